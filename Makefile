@@ -1,0 +1,32 @@
+# make demo and make test work on a fresh Debian machine: they install what is missing, build, and run.
+PACKAGES = g++ cmake ninja-build pkg-config libgdal-dev gdal-bin python3-gdal python3-numpy libgtest-dev \
+           nlohmann-json3-dev
+PRESET ?= release
+BUILD = build/$(PRESET)
+
+.PHONY: demo test bench build packages format
+
+demo: build
+	examples/demo.sh $(BUILD)/render
+
+test: build
+	ctest --preset $(PRESET)
+
+bench: build
+	cmake --build --preset $(PRESET) --target quarnel_bench
+	$(BUILD)/quarnel_bench
+
+build: packages
+	@cmake --preset $(PRESET) -DCMAKE_CXX_COMPILER_LAUNCHER=$$(command -v ccache || true) > /dev/null
+	@cmake --build --preset $(PRESET)
+
+packages:
+	@missing=$$(for p in $(PACKAGES); do \
+	    dpkg-query -W -f='$${Status}' $$p 2>/dev/null | grep -q 'install ok' || echo $$p; done); \
+	if [ -n "$$missing" ]; then \
+	    sudo=$$([ $$(id -u) = 0 ] || echo sudo); \
+	    $$sudo apt-get update -q && DEBIAN_FRONTEND=noninteractive $$sudo apt-get install -y -q $$missing; \
+	fi
+
+format:
+	git ls-files '*.h' '*.cpp' | xargs clang-format -i

@@ -1,0 +1,249 @@
+// The smallest host: binds one raster function to its arguments and writes its output to a file.
+#include <signal.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <charconv>
+#include <condition_variable>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <mutex>
+#include <stdexcept>
+#include <thread>
+
+#include <nlohmann/json.hpp>
+
+#include "apps/render/Output.h"
+#include "platform/pelmora/FunctionDataset.h"
+#include "platform/pelmora/Threads.h"
+#include "platform/runtime/ErrorInfo.h"
+
+using namespace tovi;
+
+namespace {
+
+constexpr char usage[] =
+    "render FUNCTION [NAME=VALUE …] -o OUT [--size W H] [--window X Y W H] [--type T] [--threads N]\n"
+    "render --list\n\n"
+    "FUNCTION is a class name, with or without \"Function\". A VALUE that names a file is a raster; else a number,\n"
+    "true or false, a JSON array, or text. The extension of OUT chooses the format.\n";
+
+struct Settings {
+  std::string function, out;
+  std::vector<std::pair<std::string, std::string>> arguments;
+  std::int32_t width = 0, height = 0;  // 0: the function's own size
+  std::int32_t window[4] = {};         // no width: all
+  rstPixelType type = rstUnknown;
+  std::int32_t threads = GetProcessorCount();
+  bool list = false;
+};
+
+[[noreturn]] void Complain(const std::string& message) { throw std::runtime_error(message); }
+
+[[noreturn]] void FailWithChain() {
+  const std::string text = ToUtf8(ErrorText());
+  Complain(text.empty() ? "The operation failed." : text);
+}
+
+Settings ParseCommandLine(int count, char** words) {
+  Settings settings;
+  int next = 1;
+  const auto word = [&](const char* option) -> std::string {
+    if (next == count) Complain(std::string(option) + " needs more values.\n\n" + usage);
+    return words[next++];
+  };
+  const auto number = [&](const char* option, std::int32_t least) {
+    const std::string text = word(option);
+    std::int32_t value = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (error != std::errc() || end != text.data() + text.size() || value < least)
+      Complain(std::string(option) + ": " + text + " is no number that fits.");
+    return value;
+  };
+  while (next < count) {
+    const std::string item = words[next++];
+    if (item == "--list") settings.list = true;
+    else if (item == "-h" || item == "--help") std::fputs(usage, stdout), std::exit(0);
+    else if (item == "-o") settings.out = word("-o");
+    else if (item == "--size") settings.width = number("--size", 1), settings.height = number("--size", 1);
+    else if (item == "--window")
+      for (int i = 0; i < 4; ++i) settings.window[i] = number("--window", i < 2 ? 0 : 1);
+    else if (item == "--threads") settings.threads = number("--threads", 1);
+    else if (item == "--type") {
+      const std::string name = word("--type");
+      settings.type = PixelTypeFromName(FromUtf8(name));
+      if (settings.type == rstUnknown) Complain("--type: there is no pixel type " + name + ".");
+    } else if (const std::size_t equal = item.find('=');
+               equal != std::string::npos && equal > 0 && !settings.function.empty())
+      settings.arguments.emplace_back(item.substr(0, equal), item.substr(equal + 1));
+    else if (settings.function.empty() && item[0] != '-') settings.function = item;
+    else Complain("What is " + item + "?\n\n" + usage);
+  }
+  if (!settings.list && (settings.function.empty() || settings.out.empty())) Complain(usage);
+  return settings;
+}
+
+Variant ArrayValue(const nlohmann::json& array) {
+  const auto all = [&](auto is) { return std::all_of(array.begin(), array.end(), is); };
+  if (all([](const auto& e) { return e.is_number_integer(); }))
+    return MakeLongArray(array.get<std::vector<std::int32_t>>());
+  if (all([](const auto& e) { return e.is_number(); })) return MakeDoubleArray(array.get<std::vector<double>>());
+  std::vector<String> texts;
+  for (const auto& element : array)
+    texts.push_back(FromUtf8(element.is_string() ? element.template get<std::string>() : element.dump()));
+  return MakeStringArray(texts);
+}
+
+// A file, and whatever else GDAL opens, stays a text that the function opens: so a failure names its argument.
+Variant ValueOf(const std::string& text) {
+  std::error_code ignored;
+  if (!std::filesystem::exists(text, ignored)) {
+    if (double number = 0; ParseNumber(FromUtf8(text), number)) {
+      const auto whole = static_cast<std::int32_t>(std::clamp(number, -2147483648.0, 2147483647.0));
+      return whole == number ? Variant(whole) : Variant(number);
+    }
+    if (text == "true" || text == "false") return Variant(text == "true");
+    if (text.starts_with('[')) {
+      const auto json = nlohmann::json::parse(text, nullptr, false);
+      if (json.is_array()) return ArrayValue(json);
+    }
+  }
+  return Variant(FromUtf8(text));
+}
+
+GUID FindClass(const std::string& name) {
+  GUID clsid;
+  for (const char* ending : {"Function", ""})
+    if (Succeeded(CLSIDFromProgID(u"toviDataSourcesRaster." + FromUtf8(name + ending), &clsid))) return clsid;
+  Complain("There is no function " + name + ". See render --list.");
+}
+
+// The arguments class of a function is called like it; functions without one take any named values.
+ComPtr<IRasterFunctionArguments> MakeArguments(const GUID& function) {
+  BString name;
+  ProgIDFromCLSID(function, &name);
+  GUID clsid;
+  if (Failed(CLSIDFromProgID(String(name.Text()) + u"Arguments", &clsid)))
+    CLSIDFromProgID(u"toviDataSourcesRaster.RasterFunctionArguments", &clsid);
+  return Create<IRasterFunctionArguments>(clsid);
+}
+
+ComPtr<Raster> OpenOutput(const Settings& settings) {
+  const GUID clsid = FindClass(settings.function);
+  const auto function = Create<IRasterFunction>(clsid);
+  const auto arguments = MakeArguments(clsid);
+  if (!function || !arguments) Complain(settings.function + " is no raster function.");
+  for (const auto& [name, text] : settings.arguments) arguments->PutValue(FromUtf8(name).c_str(), ValueOf(text));
+  ComPtr<BasicRasterDataset> dataset;
+  if (Failed(MakeFunctionDataset(function, arguments, dataset))) FailWithChain();
+
+  const ComPtr<Raster> raster = dataset->FullRaster();
+  Grid& grid = raster->view.grid;
+  if (settings.type != rstUnknown) raster->view.pixelType = settings.type;
+  if (settings.width > 0) grid.columns = settings.width, grid.rows = settings.height;
+  if (const auto [x, y, width, height] = settings.window; width > 0) {
+    const double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight();
+    const double left = grid.extent.xmin + x * cellWidth, top = grid.extent.ymax - y * cellHeight;
+    grid.extent = {left, top - height * cellHeight, left + width * cellWidth, top};
+    grid.columns = width, grid.rows = height;
+  }
+  return raster;
+}
+
+std::atomic<bool> stopped{false};
+
+// Threads take the blocks one after the other, compute them side by side and write them in turn.
+class Renderer {
+ public:
+  Renderer(const Raster& raster, Output& output) : m_raster(raster), m_output(output) {}
+
+  void Run(std::int32_t threads) {
+    std::vector<std::thread> others;
+    for (std::int32_t i = 1; i < threads; ++i) others.emplace_back([this] { Work(); });
+    Work();
+    for (std::thread& thread : others) thread.join();
+    if (!m_error.empty()) Complain(m_error);
+  }
+
+ private:
+  void Work() {
+    SetCancelCallback([](void* self) { return stopped || static_cast<Renderer*>(self)->m_failed; }, this);
+    try {
+      for (std::int32_t index; (index = m_next++) < m_across * m_down && !m_failed;) {
+        const std::int32_t column = index % m_across * blockWidth, row = index / m_across * blockHeight;
+        const auto block =
+            PixelBlock::Create(std::min(blockWidth, m_grid.columns - column), std::min(blockHeight, m_grid.rows - row),
+                               m_raster.BandCount(), m_raster.view.pixelType);
+        if (Failed(m_raster.Read(column, row, *block))) FailWithChain();
+        std::unique_lock lock(m_mutex);
+        m_turn.wait(lock, [&] { return m_written == index || m_failed; });
+        if (m_failed) return;
+        m_output.Write(column, row, *block);
+        ++m_written;
+        ShowProgress();
+        m_turn.notify_all();
+      }
+    } catch (const std::exception& error) {
+      const std::lock_guard lock(m_mutex);
+      if (!m_failed) m_error = error.what();
+      m_failed = true;
+      m_turn.notify_all();
+    }
+  }
+
+  void ShowProgress() const {
+    if (!m_terminal) return;
+    const int percent = static_cast<int>(std::int64_t{m_written} * 100 / (std::int64_t{m_across} * m_down));
+    char bar[41] = "                                        ";
+    std::memset(bar, '=', static_cast<std::size_t>(percent * 2 / 5));
+    std::fprintf(stderr, "\r[%s] %3d %%%s", bar, percent, percent == 100 ? "\n" : "");
+  }
+
+  const Raster& m_raster;
+  Output& m_output;
+  const Grid& m_grid = m_raster.view.grid;
+  const std::int32_t m_across = (m_grid.columns + blockWidth - 1) / blockWidth;
+  const std::int32_t m_down = (m_grid.rows + blockHeight - 1) / blockHeight;
+  const bool m_terminal = isatty(STDERR_FILENO);
+  std::atomic<std::int32_t> m_next{0};
+  std::atomic<bool> m_failed{false};
+  std::mutex m_mutex;
+  std::condition_variable m_turn;
+  std::int32_t m_written = 0;
+  std::string m_error;
+};
+
+void ListFunctions() {
+  for (const GUID& clsid : ClassesOfCategory(CATID_RasterFunction)) {
+    BString progId, title;
+    ProgIDFromCLSID(clsid, &progId);
+    if (const auto function = Create<IRasterFunction>(clsid)) function->get_Name(&title);
+    const std::string name = ToUtf8(progId.Text().substr(progId.Text().find(u'.') + 1));
+    std::printf("%-36s %s\n", name.c_str(), ToUtf8(title).c_str());
+  }
+}
+
+}  // namespace
+
+int main(int count, char** words) {
+  try {
+    const Settings settings = ParseCommandLine(count, words);
+    const auto library = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "libquarnel.so";
+    if (Failed(LoadClassLibrary(library))) FailWithChain();
+    if (settings.list) {
+      ListFunctions();
+      return 0;
+    }
+    signal(SIGINT, [](int) { stopped = true; });
+    signal(SIGTERM, [](int) { stopped = true; });
+    const ComPtr<Raster> raster = OpenOutput(settings);
+    Output output(settings.out, *raster);
+    Renderer(*raster, output).Run(settings.threads);
+    output.Finish();
+    return 0;
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "render: %s\n", error.what());
+    return 1;
+  }
+}

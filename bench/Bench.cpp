@@ -1,0 +1,63 @@
+// Times whole reads, file to file: ours, and the open tool that a user would otherwise take, in turn. Prints seconds
+// and the ratio. Every row begins without an output file and with the inputs in the system's cache.
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+namespace {
+
+struct Row {
+  const char* what;
+  std::string ours, theirs;  // commands; OUT stands for the output file
+};
+
+double Seconds(std::string command, const std::filesystem::path& out) {
+  std::filesystem::remove(out);
+  for (std::size_t at; (at = command.find("OUT")) != std::string::npos;) command.replace(at, 3, out.string());
+  const auto start = std::chrono::steady_clock::now();
+  if (std::system((command + " > /dev/null").c_str()) != 0) {
+    std::fprintf(stderr, "failed: %s\n", command.c_str());
+    std::exit(1);
+  }
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+double Median(std::vector<double> values) {
+  std::sort(values.begin(), values.end());
+  return values[values.size() / 2];
+}
+
+}  // namespace
+
+int main(int count, char** words) {
+  const std::string render = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "render";
+  const auto folder = std::filesystem::temp_directory_path() / "quarnel-bench";
+  const std::string data = folder.string() + "/";
+  std::filesystem::create_directories(folder);
+  if (!std::filesystem::exists(folder / "b.tif") &&
+      std::system(("/usr/bin/python3 " SOURCE_FOLDER "/bench/make-data.py " + folder.string()).c_str()) != 0)
+    return 1;
+
+  const Row rows[] = {
+      {"Arithmetic, two rasters | copying one",
+       render + " Arithmetic Raster=" + data + "a.tif Raster2=" + data + "b.tif -o OUT",
+       "gdal_translate -q -co TILED=YES " + data + "a.tif OUT"},
+  };
+  constexpr int runs = 5;
+  std::printf("%-45s %8s %8s %8s\n", "8000 x 8000 pixels, median of 5", "ours", "theirs", "ratio");
+  for (const Row& row : rows) {
+    if (count > 1 && std::string(row.what).find(words[1]) == std::string::npos) continue;
+    std::vector<double> ours, theirs, ratios;
+    for (int run = 0; run <= runs; ++run) {
+      const double a = Seconds(row.ours, folder / "out.tif"), b = Seconds(row.theirs, folder / "out.tif");
+      if (run == 0) continue;  // fills the caches
+      ours.push_back(a), theirs.push_back(b), ratios.push_back(a / b);
+    }
+    std::printf("%-45s %7.2fs %7.2fs %8.2f\n", row.what, Median(ours), Median(theirs), Median(ratios));
+  }
+  std::filesystem::remove(folder / "out.tif");
+}

@@ -1,0 +1,119 @@
+// An ordered list of argument values: rasters, functions, templates, variables, scalars. It shows the layer's object
+// array, which it holds as a part of itself, as its own list.
+#include "platform/pelmora/ArgumentArray.h"
+#include "platform/host/Array.h"
+#include "platform/pelmora/Opening.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int16_t version = 1;
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, version};
+
+class ArgumentArray final : public Object<IArgumentArray, IPersistStream, IClone> {
+ public:
+  ArgumentArray() {
+    void* inner = nullptr;
+    const HRESULT result = CreateInstance(CLSID_Array, Identity(), IUnknown::iid, &inner);
+    if (Failed(result)) throw ResultError(result);
+    m_inner = ComPtr<IUnknown>::Attach(static_cast<IUnknown*>(inner));
+  }
+
+  HRESULT PutFromArray(IArray* source) override {
+    if (!source) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      const auto elements = ElementsOf(source);
+      if (elements.empty()) return S_FALSE;
+      const ComPtr<IArray> list = List();
+      list->RemoveAll();
+      for (ComPtr<IUnknown> element : elements) {
+        ComPtr<IUnknown> opened;
+        if (const auto name = element.Query<IName>(); name && Succeeded(name->Open(&opened)) && opened)
+          element = opened;
+        list->Add(element);
+      }
+      return S_OK;
+    });
+  }
+
+  HRESULT GetClassID(GUID* out) override { return *out = CLSID_ArgumentArray, S_OK; }
+  HRESULT IsDirty() override { return S_OK; }  // elements change without this object's knowledge
+  HRESULT Load(IStream* stream) override {
+    if (!stream) return E_POINTER;
+    std::int16_t read = 0;
+    RETURN_IF_FAILED(Read(stream, read));
+    if (read > version) return E_FAIL;
+    return Guard([&]() -> HRESULT {
+      String name, space;
+      std::uint32_t count = 0;
+      RETURN_IF_FAILED(Read(stream, name));
+      RETURN_IF_FAILED(Read(stream, space));
+      RETURN_IF_FAILED(Read(stream, count));
+      const auto names = m_inner.Query<IArrayNames>();
+      names->put_ElementName(name.c_str());
+      names->put_ElementNamespace(space.c_str());
+      for (std::uint32_t i = 0; i < count; ++i) {  // appended to what is there
+        ComPtr<IUnknown> element;
+        RETURN_IF_FAILED(LoadObject(element, stream));
+        List()->Add(element);
+      }
+      return S_OK;
+    });
+  }
+  HRESULT Save(IStream* stream, bool clearDirty) override {
+    if (!stream) return E_POINTER;
+    const std::int16_t written = GetClassVersion(GetDocumentVersion(stream), versions);
+    if (written < 1) return E_FAIL;
+    return Guard([&]() -> HRESULT {
+      BString name, space;
+      const auto names = m_inner.Query<IArrayNames>();
+      names->get_ElementName(&name);
+      names->get_ElementNamespace(&space);
+      const auto elements = ElementsOf(List().Get());
+      RETURN_IF_FAILED(Write(stream, written));
+      RETURN_IF_FAILED(Write(stream, name.Text()));
+      RETURN_IF_FAILED(Write(stream, space.Text()));
+      RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(elements.size())));
+      for (const auto& element : elements) RETURN_IF_FAILED(SaveObject(element, stream, clearDirty));
+      return S_OK;
+    });
+  }
+  HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
+
+  HRESULT Clone(IClone** out) override { return CloneByStream(*this, out); }
+  HRESULT Assign(IClone* source) override {
+    std::int32_t earlier = 0;  // loading appends, assigning replaces
+    List()->get_Count(&earlier);
+    RETURN_IF_FAILED(AssignByStream(*this, source));
+    while (earlier-- > 0) List()->Remove(0);
+    return S_OK;
+  }
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
+
+  const char16_t* ErrorSource() const noexcept override { return u"\"toviDataSourcesRaster.ArgumentArray\""; }
+  const char16_t* ErrorHelpFile() const noexcept override { return u"MOSAICDATASET_HELPFILE"; }
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override {
+    if (void* own = Object::Find(wanted)) return own;
+    if (wanted == IUnknown::iid || !m_inner) return nullptr;
+    void* part = nullptr;  // the part counts its references on this object; the caller takes one of its own
+    if (Succeeded(m_inner->QueryInterface(wanted, &part))) Release();
+    return part;
+  }
+
+ private:
+  ComPtr<IArray> List() { return m_inner.Query<IArray>(); }
+
+  ComPtr<IUnknown> m_inner;
+};
+
+}  // namespace
+
+const Class& ArgumentArrayClass() {
+  static constexpr Class row{CLSID_ArgumentArray, u"ArgumentArray", CreateObject<ArgumentArray>};
+  return row;
+}
+
+}  // namespace tovi

@@ -1,0 +1,145 @@
+// Turns what a function receives as an input into one raster and its description, and reads blocks of it.
+#include "framework/SimpleRasterLODInfos.h"
+#include "platform/pelmora/FunctionHelper.h"
+#include "platform/pelmora/Opening.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int32_t allOptions = -1;
+
+class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
+ public:
+  HRESULT Init(IUnknown* input) override {
+    if (!input) return E_INVALIDARG;
+    m_raster = nullptr;
+    m_info = nullptr;
+    return Guard([&]() -> HRESULT {
+      ComPtr<Raster> raster;
+      RETURN_IF_FAILED(OpenRaster(Variant(input), raster));
+      raster = raster->Copy();  // the caller's object never changes
+      return Describe(*raster);
+    });
+  }
+
+  HRESULT get_RasterInfo(IRasterInfo3** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    if (!m_info) m_info = Create<IRasterInfo3>(CLSID_RasterInfo);
+    return m_info ? HandOut(m_info, out) : REGDB_E_CLASSNOTREG;
+  }
+
+  HRESULT Read(IPnt* topLeft, IRaster* source, IRaster* output, IPixelBlock* block) override {
+    const ComPtr<Raster> raster = source ? Query<Raster>(source) : m_raster;
+    const ComPtr<Raster> reader = Query<Raster>(output);
+    const ComPtr<PixelBlock> pixels = Query<PixelBlock>(block);
+    if (!raster || !pixels || !topLeft) return E_INVALIDARG;
+    const PointPair at = CoordsOf(topLeft);
+    return Guard([&] {
+      return ReadAligned(*raster, reader, static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), *pixels,
+                         m_options);
+    });
+  }
+
+  HRESULT get_KeepTransform(VARIANT_BOOL* out) override { return *out = ToVariantBool(KeepsTransform()), S_OK; }
+  HRESULT put_KeepTransform(VARIANT_BOOL value) override { return m_keepTransform = value, S_OK; }
+  HRESULT get_PropertyMask(std::int32_t* out) override { return *out = m_options, S_OK; }
+  HRESULT put_PropertyMask(std::int32_t options) override { return m_options = options, S_OK; }
+  HRESULT get_RasterInfoFlag(VARIANT_BOOL* out) override { return *out = m_picksBands, S_OK; }
+  HRESULT put_RasterInfoFlag(VARIANT_BOOL value) override { return m_picksBands = value, S_OK; }
+
+  HRESULT MatchBands(IRaster* source, IRaster* bandSource, ILongArray** indices, IRaster** out) override {
+    const ComPtr<Raster> raster = source ? Query<Raster>(source) : m_raster;
+    const ComPtr<Raster> asked = Query<Raster>(bandSource);
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    if (!raster) return E_FAIL;
+    return Guard([&] {
+      const ComPtr<Raster> matched = tovi::MatchBands(raster, asked);
+      HandOut(matched, out);
+      if (matched == raster) return S_FALSE;
+      if (indices) {
+        std::vector<std::int32_t> list;
+        for (const BandOf& band : asked->view.bands) list.push_back(band.index);
+        HandOut(MakeLongArray(list), indices);
+      }
+      return S_OK;
+    });
+  }
+
+  HRESULT get_Raster(IRaster** out) override { return HandOut(m_raster, out); }
+
+  HRESULT Reset() override {
+    m_raster = nullptr;
+    m_info = nullptr;
+    m_keepTransform = m_picksBands = VARIANT_FALSE;
+    m_options = allOptions;
+    return S_OK;
+  }
+
+  HRESULT GetClassID(GUID* out) override { return *out = CLSID_RasterFunctionHelper, S_OK; }
+  const char16_t* ErrorSource() const noexcept override { return u"\"toviDataSourcesRaster.RasterFunctionHelper\""; }
+  const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
+
+ private:
+  bool KeepsTransform() const { return m_keepTransform == VARIANT_TRUE; }
+  HRESULT Describe(Raster& raster);
+
+  ComPtr<IRasterInfo3> m_info;
+  ComPtr<Raster> m_raster;
+  VARIANT_BOOL m_keepTransform = VARIANT_FALSE, m_picksBands = VARIANT_FALSE;
+  std::int32_t m_options = allOptions;
+};
+
+HRESULT RasterFunctionHelper::Describe(Raster& raster) {
+  RasterView& view = raster.view;
+  if (view.bands.empty() || !(view.grid.CellWidth() > 0 && view.grid.CellHeight() > 0)) return E_FAIL;
+  BasicRasterDataset& first = *view.bands.front().dataset;
+  const Grid placed = view.grid;
+  const ComPtr<IGeodataXform> transform = view.transform;
+  const bool moves = IsRealTransform(transform);
+  // Once an input computes on its reader's grid, the functions above it do too.
+  if (!KeepsTransform() && first.About().computesOnAnyGrid) m_keepTransform = VARIANT_TRUE;
+
+  ComPtr<ISpatialReference> mapReference;
+  if (moves) transform->get_SpatialReference(&mapReference);
+  if (moves && !KeepsTransform()) {  // the native grid; rasters made over the function apply the transform
+    view.grid = first.About().native;
+    view.transform = nullptr;
+  }
+
+  const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
+  if (!info) return REGDB_E_CLASSNOTREG;
+  RETURN_IF_FAILED(info->InitFromRaster(raster.Identity()));
+  info->put_GeodataXform(moves && KeepsTransform() ? MakeIdentityTransform(mapReference) : transform);
+  info->put_Format(first.About().format.c_str());
+  info->put_Flag1(ToVariantBool(KeepsTransform()));
+  info->put_Flag2(m_picksBands);
+  const double cellWidth = view.grid.CellWidth(), cellHeight = view.grid.CellHeight();
+  info->put_CellSize(Make<Pnt>(cellWidth, cellHeight));
+  ComPtr<IRasterLODInfos> levels;
+  if (KeepsTransform()) {
+    m_options |= ReadGrid;
+    if (moves) {
+      view.grid = SnapGrid(placed.extent, placed.CellWidth(), placed.CellHeight(), placed.reference, 0.6);
+      info->put_NativeSpatialReference(mapReference);
+      info->put_NativeExtent(MakeEnvelope(placed.extent, placed.reference));
+    }
+  } else {
+    info->get_LODInfos(&levels);
+  }
+  if (raster.BandCount() == 1 && first.About().isThematic) m_options &= ~ReadResampling;  // classes are never averaged
+  info->put_LODInfos(MakeSimpleRasterLODInfos(levels, KeepsTransform(), cellWidth, cellHeight));
+  m_info = info;
+  m_raster = &raster;
+  return S_OK;
+}
+
+}  // namespace
+
+const Class& RasterFunctionHelperClass() {
+  static constexpr Class row{CLSID_RasterFunctionHelper, u"RasterFunctionHelper", CreateObject<RasterFunctionHelper>};
+  return row;
+}
+
+}  // namespace tovi

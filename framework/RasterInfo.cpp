@@ -1,0 +1,240 @@
+#include "framework/RasterInfo.h"
+
+namespace tovi {
+namespace {
+
+struct CacheFormat {
+  const char16_t *format, *compression;
+};
+constexpr CacheFormat cacheFormats[] = {
+    {u"CACHE/JPEG", u"JPEG"},     {u"CACHE/JPEGPlus", u"JPEG"}, {u"CACHE/PNG24", u"PNG"},
+    {u"CACHE/PNG8", u"PNG"},      {u"CACHE/PNG", u"PNG"},       {u"CACHE/PNG32", u"PNG"},
+    {u"CACHE/MIXED", u"JPEGPNG"}, {u"CACHE/*", u"JPEGPNG"},     {u"CACHE/JPEGPNG", u"JPEGPNG"},
+    {u"CACHE/RAW", u""},          {u"CACHE/LERC", u"LERC"},     {u"CACHE/LERC2D", u"LERC"},
+};
+
+// A reference that says something.
+bool IsKnownReference(ISpatialReference* reference) { return IsValidSpatialReference(reference); }
+
+template <class T>
+HRESULT PutElement(std::vector<ComPtr<T>>& list, std::int32_t band, T* element, ComPtr<T> (*makeEmpty)()) {
+  if (band < 0) return E_INVALIDARG;
+  return Guard([&] {
+    while (list.size() <= static_cast<std::size_t>(band)) list.push_back(makeEmpty());
+    list[static_cast<std::size_t>(band)] = element;
+    return S_OK;
+  });
+}
+
+template <class T>
+HRESULT GetElement(const std::vector<ComPtr<T>>& list, std::int32_t band, T** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (band < 0 || static_cast<std::size_t>(band) >= list.size()) return E_INVALIDARG;
+  return HandOut(list[static_cast<std::size_t>(band)], out);
+}
+
+// Columns or rows of a side: a last cell counts from a fifth of its size on.
+HRESULT CellCount(const ComPtr<IEnvelope>& extent, double side, double cell, std::int32_t* out) {
+  if (!extent || !(cell > 0)) return E_PENDING;
+  const double count = std::trunc(side / cell + 0.8);
+  if (!(count >= 0 && count <= INT32_MAX)) return E_FAIL;
+  *out = static_cast<std::int32_t>(count);
+  return S_OK;
+}
+
+}  // namespace
+
+RasterInfo::RasterInfo() : m_nativeExtent(MakeEnvelope({})) {}
+RasterInfo::~RasterInfo() = default;
+
+HRESULT RasterInfo::get_Origin(IMapPoint** out) {
+  if (!m_origin && m_extent) m_extent->get_UpperLeft(&m_origin);  // kept: a later extent does not move it
+  return HandOut(m_origin, out);
+}
+
+HRESULT RasterInfo::get_SpatialReference(ISpatialReference** out) {
+  if (!out) return E_POINTER;
+  const bool native = IsKnownReference(m_nativeReference);
+  if (!m_transform) return HandOut(native ? m_nativeReference : ComPtr<ISpatialReference>(), out);
+  ComPtr<ISpatialReference> reference;
+  m_transform->get_SpatialReference(&reference);
+  if (!IsKnownReference(reference) && native && !IsRealTransform(m_transform)) reference = m_nativeReference;
+  return HandOut(reference, out);
+}
+
+HRESULT RasterInfo::get_Extent(IEnvelope** out) { return out ? CloneAs<IEnvelope>(m_extent.Get(), out) : E_POINTER; }
+HRESULT RasterInfo::put_Extent(IEnvelope* extent) {
+  ComPtr<IEnvelope> copy;
+  RETURN_IF_FAILED(CloneAs<IEnvelope>(extent, &copy));
+  m_extent = copy;
+  return S_OK;
+}
+HRESULT RasterInfo::get_NativeExtent(IEnvelope** out) {
+  return out ? CloneAs<IEnvelope>(m_nativeExtent.Get(), out) : E_POINTER;
+}
+HRESULT RasterInfo::put_NativeExtent(IEnvelope* extent) {
+  ComPtr<IEnvelope> copy;
+  RETURN_IF_FAILED(CloneAs<IEnvelope>(extent, &copy));
+  m_nativeExtent = copy;
+  return S_OK;
+}
+
+HRESULT RasterInfo::get_CellSize(IPnt** out) { return HandOut(Make<Pnt>(m_cellSize.x, m_cellSize.y), out); }
+HRESULT RasterInfo::put_CellSize(IPnt* size) { return m_cellSize = CoordsOf(size), S_OK; }
+
+HRESULT RasterInfo::get_Width(std::int32_t* out) {
+  return CellCount(m_extent, CoordsOf(m_extent).Width(), m_cellSize.x, out);
+}
+HRESULT RasterInfo::get_Height(std::int32_t* out) {
+  return CellCount(m_extent, CoordsOf(m_extent).Height(), m_cellSize.y, out);
+}
+
+HRESULT RasterInfo::put_PixelType(rstPixelType value) {
+  if (value < rstU1 || value > rstRecord22) return E_INVALIDARG;
+  m_pixelType = value;
+  return S_OK;
+}
+HRESULT RasterInfo::get_NoData(VARIANT* out) { return out ? VariantCopy(out, m_noData) : E_POINTER; }
+HRESULT RasterInfo::put_NoData(const VARIANT& value) {
+  return Guard([&] { return m_noData = Variant(value), S_OK; });
+}
+
+HRESULT RasterInfo::put_Format(const char16_t* text) {
+  m_format = View(text);
+  for (const CacheFormat& cache : cacheFormats)
+    if (EqualNoCase(m_format, cache.format)) return put_CompressionType(cache.compression);
+  return S_OK;
+}
+
+HRESULT RasterInfo::InitFromRaster(IUnknown* source) {
+  const ComPtr<Raster> raster = Query<Raster>(source);
+  if (!raster) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    const RasterView& view = raster->view;
+    if (BasicRasterDataset* dataset = view.Dataset()) {
+      const auto& about = dataset->About();
+      m_blockWidth = about.blockWidth, m_blockHeight = about.blockHeight;
+      m_maximumPyramidLevel = static_cast<std::int32_t>(about.overviews.size());
+      m_flag1 = ToVariantBool(about.computesOnAnyGrid);
+    }
+    if (view.bands.empty() || !(view.grid.CellWidth() > 0 && view.grid.CellHeight() > 0)) return E_FAIL;
+    m_extent = MakeEnvelope(view.grid.extent, view.grid.reference);
+    m_nativeExtent = MakeEnvelope(view.grid.extent, view.grid.reference);
+    m_nativeReference = view.grid.reference;
+    m_bandCount = raster->BandCount();
+    m_cellSize = m_nativeCellSize = {view.grid.CellWidth(), view.grid.CellHeight()};
+    m_pixelType = view.pixelType;
+    m_noData = view.noData;
+    for (const BandOf& band : view.bands) {  // appended to what is there
+      if (const auto statistics = band.dataset->Statistics(band.index)) m_statistics.push_back(statistics);
+      if (const auto histogram = band.dataset->Histogram(band.index)) m_histograms.push_back(histogram);
+    }
+    return S_OK;
+  });
+}
+
+HRESULT RasterInfo::RemoveStatisticsAndHistograms() {
+  m_statistics.clear();
+  m_histograms.clear();
+  return S_OK;
+}
+HRESULT RasterInfo::get_AttributeTable(IUnknown** out) {
+  RETURN_IF_FAILED(HandOut(m_attributeTable, out));
+  return *out ? S_OK : S_FALSE;
+}
+HRESULT RasterInfo::get_Statistics(std::int32_t band, IRasterStatistics** out) {
+  return GetElement(m_statistics, band, out);
+}
+HRESULT RasterInfo::put_Statistics(std::int32_t band, IRasterStatistics* statistics) {
+  return PutElement<IRasterStatistics>(m_statistics, band, statistics, [] { return MakeStatistics(); });
+}
+HRESULT RasterInfo::get_Histogram(std::int32_t band, IRasterHistogram** out) {
+  return GetElement(m_histograms, band, out);
+}
+HRESULT RasterInfo::put_Histogram(std::int32_t band, IRasterHistogram* histogram) {
+  return PutElement<IRasterHistogram>(m_histograms, band, histogram, [] { return MakeHistogram(); });
+}
+
+HRESULT RasterInfo::get_ValuePair(IPnt** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return m_valuePair ? HandOut(Make<Pnt>(m_valuePair->x, m_valuePair->y), out) : S_FALSE;
+}
+HRESULT RasterInfo::put_ValuePair(IPnt* pair) {
+  m_valuePair = pair ? std::optional(CoordsOf(pair)) : std::nullopt;
+  return S_OK;
+}
+HRESULT RasterInfo::put_PacketSize(std::int32_t value) {
+  if (value < 1) return E_INVALIDARG;
+  m_packetSize = value;
+  return S_OK;
+}
+HRESULT RasterInfo::get_MdInfo(IUnknown** out) {
+  RETURN_IF_FAILED(HandOut(m_mdInfo, out));
+  return *out ? S_OK : S_FALSE;
+}
+
+HRESULT RasterInfo::GetNativeCellSize(double* x, double* y) {
+  if (!x || !y) return E_POINTER;
+  const PointPair size = IsRealTransform(m_transform) ? m_nativeCellSize : m_cellSize;
+  *x = size.x, *y = size.y;
+  return S_OK;
+}
+
+// ---- copies
+
+HRESULT RasterInfo::Clone(IClone** out) {
+  if (!out) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    auto copy = Make<RasterInfo>();
+    RETURN_IF_FAILED(copy->Assign(this));
+    return HandOut(copy, out);
+  });
+}
+
+HRESULT RasterInfo::Assign(IClone* source) {
+  const ComPtr<RasterInfo> other = Query<RasterInfo>(source);
+  if (!other) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    other->get_Origin(&m_origin);
+    m_blockWidth = other->m_blockWidth, m_blockHeight = other->m_blockHeight;
+    m_firstPyramidLevel = other->m_firstPyramidLevel, m_maximumPyramidLevel = other->m_maximumPyramidLevel;
+    m_transform = other->m_transform;
+    put_Extent(other->m_extent);
+    m_nativeReference = other->m_nativeReference;
+    put_NativeExtent(other->m_nativeExtent);
+    m_bandCount = other->m_bandCount;
+    m_pixelType = other->m_pixelType;
+    m_noData = other->m_noData;
+    m_cellSize = other->m_cellSize;
+    m_flag1 = other->m_flag1, m_flag2 = other->m_flag2;
+    put_Format(other->m_format.c_str());  // of a cache format the compression too; else the own one stays
+    m_lodInfos = other->m_lodInfos;
+    m_colormap = other->m_colormap;
+    m_attributeTable = other->m_attributeTable;
+    for (std::int32_t band = 0; band < m_bandCount; ++band) {
+      ComPtr<IRasterStatistics> statistics;
+      ComPtr<IRasterHistogram> histogram;
+      other->get_Statistics(band, &statistics);
+      other->get_Histogram(band, &histogram);
+      if (statistics) put_Statistics(band, statistics);
+      if (histogram) put_Histogram(band, histogram);
+    }
+    m_attachedObject = other->m_attachedObject;
+    m_valuePair = other->m_valuePair;
+    m_pyramidResamplingType = other->m_pyramidResamplingType;
+    m_packetSize = other->m_packetSize;
+    m_compressionQuality = other->m_compressionQuality;
+    m_properties = other->m_properties;
+    m_mdInfo = other->m_mdInfo;
+    return S_OK;
+  });
+}
+
+const Class& RasterInfoClass() {
+  static constexpr Class row{CLSID_RasterInfo, u"RasterInfo", CreateObject<RasterInfo>};
+  return row;
+}
+
+}  // namespace tovi

@@ -1,0 +1,122 @@
+// The description of a raster's storage. Extents are copied in and out, all other objects are shared.
+#pragma once
+
+#include <optional>
+
+#include "platform/pelmora/RasterInfo.h"
+
+namespace tovi {
+
+class RasterInfo final : public Object<IRasterInfo3, IRasterInfoImpl, IClone> {
+ public:
+  static constexpr GUID iid = "E1C7A0B4-5D0E-4B8D-9A57-1C3A0F5E8B26"_guid;
+
+  RasterInfo();
+  ~RasterInfo() override;
+
+  HRESULT get_Origin(IMapPoint** out) override;
+  HRESULT put_Origin(IMapPoint* point) override { return m_origin = point, S_OK; }
+  HRESULT get_BlockWidth(std::int32_t* out) override { return *out = m_blockWidth, S_OK; }
+  HRESULT put_BlockWidth(std::int32_t value) override { return m_blockWidth = value, S_OK; }
+  HRESULT get_BlockHeight(std::int32_t* out) override { return *out = m_blockHeight, S_OK; }
+  HRESULT put_BlockHeight(std::int32_t value) override { return m_blockHeight = value, S_OK; }
+  HRESULT get_FirstPyramidLevel(std::int32_t* out) override { return *out = m_firstPyramidLevel, S_OK; }
+  HRESULT put_FirstPyramidLevel(std::int32_t value) override { return m_firstPyramidLevel = value, S_OK; }
+  HRESULT get_MaximumPyramidLevel(std::int32_t* out) override { return *out = m_maximumPyramidLevel, S_OK; }
+  HRESULT put_MaximumPyramidLevel(std::int32_t value) override { return m_maximumPyramidLevel = value, S_OK; }
+  HRESULT get_GeodataXform(IGeodataXform** out) override { return HandOut(m_transform, out); }
+  HRESULT put_GeodataXform(IGeodataXform* transform) override { return m_transform = transform, S_OK; }
+  HRESULT get_SpatialReference(ISpatialReference** out) override;
+  HRESULT get_Extent(IEnvelope** out) override;
+  HRESULT put_Extent(IEnvelope* extent) override;
+  HRESULT get_NativeSpatialReference(ISpatialReference** out) override { return HandOut(m_nativeReference, out); }
+  HRESULT put_NativeSpatialReference(ISpatialReference* reference) override {
+    return m_nativeReference = reference, S_OK;
+  }
+  HRESULT get_NativeExtent(IEnvelope** out) override;
+  HRESULT put_NativeExtent(IEnvelope* extent) override;
+  HRESULT get_CellSize(IPnt** out) override;
+  HRESULT put_CellSize(IPnt* size) override;
+  HRESULT get_Width(std::int32_t* out) override;
+  HRESULT get_Height(std::int32_t* out) override;
+  HRESULT get_BandCount(std::int32_t* out) override { return *out = m_bandCount, S_OK; }
+  HRESULT put_BandCount(std::int32_t value) override { return m_bandCount = value, S_OK; }
+  HRESULT get_PixelType(rstPixelType* out) override { return *out = m_pixelType, S_OK; }
+  HRESULT put_PixelType(rstPixelType value) override;
+  HRESULT get_NoData(VARIANT* out) override;
+  HRESULT put_NoData(const VARIANT& value) override;
+  HRESULT get_Flag1(VARIANT_BOOL* out) override { return *out = m_flag1, S_OK; }
+  HRESULT put_Flag1(VARIANT_BOOL value) override { return m_flag1 = value, S_OK; }
+  HRESULT get_Flag2(VARIANT_BOOL* out) override { return *out = m_flag2, S_OK; }
+  HRESULT put_Flag2(VARIANT_BOOL value) override { return m_flag2 = value, S_OK; }
+
+  HRESULT get_Format(BSTR* out) override { return HandOut(m_format, out); }
+  HRESULT put_Format(const char16_t* text) override;
+  HRESULT InitFromRaster(IUnknown* raster) override;
+  HRESULT RemoveStatisticsAndHistograms() override;
+  HRESULT get_LODInfos(IRasterLODInfos** out) override { return HandOut(m_lodInfos, out); }
+  HRESULT put_LODInfos(IRasterLODInfos* infos) override { return m_lodInfos = infos, S_OK; }
+  HRESULT get_Colormap(IUnknown** out) override { return HandOut(m_colormap, out); }
+  HRESULT put_Colormap(IUnknown* colormap) override { return m_colormap = colormap, S_OK; }
+  HRESULT get_AttributeTable(IUnknown** out) override;
+  HRESULT put_AttributeTable(IUnknown* table) override { return m_attributeTable = table, S_OK; }
+  HRESULT get_Statistics(std::int32_t band, IRasterStatistics** out) override;
+  HRESULT put_Statistics(std::int32_t band, IRasterStatistics* statistics) override;
+  HRESULT get_Histogram(std::int32_t band, IRasterHistogram** out) override;
+  HRESULT put_Histogram(std::int32_t band, IRasterHistogram* histogram) override;
+
+  HRESULT get_AttachedObject(IUnknown** out) override { return HandOut(m_attachedObject, out); }
+  HRESULT put_AttachedObject(IUnknown* object) override { return m_attachedObject = object, S_OK; }
+  HRESULT get_ValuePair(IPnt** out) override;
+  HRESULT put_ValuePair(IPnt* pair) override;
+  HRESULT get_PyramidResamplingType(std::int32_t* out) override { return *out = m_pyramidResamplingType, S_OK; }
+  HRESULT put_PyramidResamplingType(std::int32_t value) override { return m_pyramidResamplingType = value, S_OK; }
+  HRESULT get_PacketSize(std::int32_t* out) override { return *out = m_packetSize, S_OK; }
+  HRESULT put_PacketSize(std::int32_t value) override;
+  HRESULT get_CompressionQuality(std::int32_t* out) override { return *out = m_compressionQuality, S_OK; }
+  HRESULT put_CompressionQuality(std::int32_t value) override { return m_compressionQuality = value, S_OK; }
+  HRESULT get_Properties(IPropertySet** out) override { return HandOut(m_properties, out); }
+  HRESULT put_Properties(IPropertySet* properties) override { return m_properties = properties, S_OK; }
+  HRESULT get_MdInfo(IUnknown** out) override;
+  HRESULT put_MdInfo(IUnknown* info) override { return m_mdInfo = info, S_OK; }
+  HRESULT get_AttributeTableRowCount(std::int32_t* out) override { return *out = 0, S_OK; }
+  HRESULT get_AttributeTableRowLimit(std::int32_t* out) override { return *out = m_attributeTableRowLimit, S_OK; }
+  HRESULT put_AttributeTableRowLimit(std::int32_t value) override { return m_attributeTableRowLimit = value, S_OK; }
+
+  HRESULT get_CompressionType(BSTR* out) override { return HandOut(m_compressionType, out); }
+  HRESULT put_CompressionType(const char16_t* text) override { return m_compressionType = View(text), S_OK; }
+  HRESULT GetNativeCellSize(double* x, double* y) override;
+
+  HRESULT Clone(IClone** out) override;
+  HRESULT Assign(IClone* source) override;
+  // Two raster infos are equal only when they are one object.
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsIdentical(other, out); }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
+  HRESULT GetClassID(GUID* out) override { return *out = CLSID_RasterInfo, S_OK; }
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
+
+ private:
+  ComPtr<IGeodataXform> m_transform;
+  ComPtr<IEnvelope> m_extent, m_nativeExtent;
+  ComPtr<ISpatialReference> m_nativeReference;
+  ComPtr<IMapPoint> m_origin;
+  ComPtr<IUnknown> m_attributeTable, m_colormap, m_mdInfo, m_attachedObject;
+  ComPtr<IRasterLODInfos> m_lodInfos;
+  ComPtr<IPropertySet> m_properties;
+  std::vector<ComPtr<IRasterStatistics>> m_statistics;  // element i belongs to band i
+  std::vector<ComPtr<IRasterHistogram>> m_histograms;
+  Variant m_noData;  // one value, or an array with one a band
+  PointPair m_cellSize, m_nativeCellSize;
+  std::optional<PointPair> m_valuePair;
+  std::int32_t m_bandCount = 0, m_blockWidth = 2048, m_blockHeight = 256;
+  std::int32_t m_firstPyramidLevel = 1, m_maximumPyramidLevel = 30;
+  rstPixelType m_pixelType = rstUnknown;
+  VARIANT_BOOL m_flag1 = VARIANT_FALSE, m_flag2 = VARIANT_FALSE;
+  String m_format, m_compressionType;
+  std::int32_t m_pyramidResamplingType = -1, m_packetSize = 4, m_compressionQuality = 0;
+  std::int32_t m_attributeTableRowLimit = 0;
+};
+
+}  // namespace tovi

@@ -1,0 +1,91 @@
+#include "framework/SimpleRasterLODInfos.h"
+
+#include <algorithm>
+
+namespace tovi {
+namespace {
+
+constexpr std::int32_t rollingLevels = 8;
+
+class SimpleRasterLODInfos final : public Object<IRasterLODInfos, IClone> {
+ public:
+  static constexpr GUID iid = "218C244F-F3D2-4106-A114-80144347358A"_guid;
+
+  SimpleRasterLODInfos(IUnknown* source, bool synthesize, double x, double y)
+      : m_source(synthesize ? nullptr : Query<IRasterLODInfos>(source)),
+        m_synthesize(synthesize),
+        m_minimum{x, y},
+        m_baseLevel(synthesize ? 42 : 30) {}
+
+  HRESULT get_BaseLevel(std::int32_t* out) override {
+    if (m_source) return m_source->get_BaseLevel(out);
+    if (!out) return E_POINTER;
+    *out = m_baseLevel;
+    return S_OK;
+  }
+  HRESULT GetLevel(double x, double y, std::int32_t* out) override { return GetLevelEx(x, y, 0, out); }
+  HRESULT GetCellSize(std::int32_t level, double* x, double* y) override {
+    if (!x || !y) return E_POINTER;
+    if (m_source) return m_source->GetCellSize(level, x, y);
+    if (!m_synthesize || level != m_baseLevel + m_counter) return E_FAIL;
+    *x = m_current.x, *y = m_current.y;
+    return S_OK;
+  }
+  HRESULT GetLevelEx(double x, double y, std::int32_t reserved, std::int32_t* out) override {
+    if (m_source) return m_source->GetLevelEx(x, y, reserved, out);
+    if (!m_synthesize) return E_FAIL;
+    const PointPair asked{std::max(m_minimum.x, x), std::max(m_minimum.y, y)};
+    const auto near = [](double current, double wanted) { return !(std::fabs(current - wanted) / wanted > 1e-10); };
+    if (!near(m_current.x, asked.x) || !near(m_current.y, asked.y)) {
+      m_current = asked;  // only the last size is remembered
+      m_counter = (m_counter + 1) % rollingLevels;
+    }
+    *out = m_baseLevel + m_counter;
+    return S_OK;
+  }
+  HRESULT Reproject(ISpatialReference* reference, IEnvelope* extent) override {
+    return m_source ? m_source->Reproject(reference, extent) : S_FALSE;
+  }
+
+  HRESULT Clone(IClone** out) override {
+    if (!out) return E_POINTER;
+    return Guard([&]() -> HRESULT {
+      auto copy = Make<SimpleRasterLODInfos>(nullptr, m_synthesize, m_minimum.x, m_minimum.y);
+      RETURN_IF_FAILED(copy->Assign(this));
+      return HandOut(copy, out);
+    });
+  }
+  HRESULT Assign(IClone* source) override {
+    const auto other = Query<SimpleRasterLODInfos>(source);
+    if (!other) return E_INVALIDARG;
+    RETURN_IF_FAILED(CloneAs<IRasterLODInfos>(other->m_source.Get(), &m_source));
+    m_synthesize = other->m_synthesize;
+    m_minimum = other->m_minimum, m_current = other->m_current;
+    m_baseLevel = other->m_baseLevel, m_counter = other->m_counter;
+    return S_OK;
+  }
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override {
+    *out = VARIANT_FALSE;
+    const auto source = m_source.Query<IClone>();
+    return source ? source->IsEqual(other, out) : S_FALSE;
+  }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
+
+ private:
+  ComPtr<IRasterLODInfos> m_source;
+  bool m_synthesize;
+  PointPair m_minimum, m_current;
+  std::int32_t m_baseLevel, m_counter = 0;
+};
+
+}  // namespace
+
+ComPtr<IRasterLODInfos> MakeSimpleRasterLODInfos(IUnknown* source, bool synthesize, double minCellSizeX,
+                                                 double minCellSizeY) {
+  return Make<SimpleRasterLODInfos>(source, synthesize, minCellSizeX, minCellSizeY);
+}
+
+}  // namespace tovi

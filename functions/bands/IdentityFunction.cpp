@@ -1,0 +1,55 @@
+// Makes the first link of a chain out of any raster. An image without a place on the map can be given one.
+#include "platform/pelmora/RasterFunction.h"
+
+namespace tovi {
+namespace {
+
+// The upper left corner stays; square cells as large as fit cover the image. A point becomes a tiny extent around it.
+WKSEnvelope FitCells(WKSEnvelope box, std::int32_t columns, std::int32_t rows, bool geographic) {
+  double cell = std::min((box.ymax - box.ymin) / rows, (box.xmax - box.xmin) / columns);
+  if (cell == 0) {
+    cell = geographic ? 8.983152841195215e-9 : 0.001;
+    box.xmin -= columns / 2 * cell;
+    box.ymax += rows / 2 * cell;
+  }
+  return {box.xmin, box.ymax - rows * cell, box.xmin + columns * cell, box.ymax};
+}
+
+class IdentityFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    const bool item = binding.arguments.Has(u"$$RasterValue");
+    RETURN_IF_FAILED(binding.Open(item ? u"$$RasterValue" : u"Raster", m_input));
+    const auto extent = ObjectOf<IEnvelope>(binding.arguments.Value(u"Extent"));
+    const RasterView& view = m_input.raster->view;
+    if (extent && !IsValidSpatialReference(view.grid.reference) && !IsRealTransform(view.transform)) {
+      const ComPtr<ISpatialReference> reference = ReferenceOf(extent);
+      const WKSEnvelope place = FitCells(CoordsOf(extent), view.grid.columns, view.grid.rows, IsGeographic(reference));
+      const ComPtr<Raster> placed = m_input.raster->Copy();
+      placed->view.transform = MakeRectangleTransform(view.grid.extent, place, reference);
+      placed->view.grid = {place, view.grid.columns, view.grid.rows, reference};
+      m_input.raster = placed;
+    }
+    binding.picksBands = true;
+    return binding.Describe(m_input);
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
+
+ private:
+  Input m_input;
+};
+
+constexpr FunctionClass about{
+    .clsid = "DC71D132-E02E-4DFF-852B-7E1F10024D9B"_guid,
+    .name = u"IdentityFunction",
+    .title = u"Identity Function",
+    .description = u"Make a Raster or Raster Dataset into a Function Raster Dataset.",
+    .make = MakeFunction<IdentityFunction>,
+};
+
+}  // namespace
+
+const Class& IdentityFunctionClass() { return FunctionRow<about>; }
+
+}  // namespace tovi

@@ -1,0 +1,185 @@
+// Combines two rasters, or a raster and constants, pixel by pixel and band by band.
+#include <algorithm>
+
+#include "functions/local/ArithmeticFunctionArguments.h"
+#include "platform/host/PixelRows.h"
+#include "platform/pelmora/CommonGrid.h"
+#include "platform/pelmora/Opening.h"
+#include "platform/pelmora/RasterFunction.h"
+
+namespace tovi {
+namespace {
+
+// The type in which both inputs are read, wide enough for the results of the larger one's values.
+rstPixelType WorkType(rstPixelType larger, std::int32_t operation) {
+  const bool small = larger <= rstS16;
+  switch (operation) {
+    case toviArithmeticSum:
+    case toviArithmeticProduct: return small ? static_cast<rstPixelType>(larger + 2) : rstF64;
+    case toviArithmeticDifference: return larger < rstU8 ? larger : larger < rstU16 ? rstS16 : small ? rstS32 : rstF64;
+    case toviArithmeticPower: return small ? rstS32 : rstF64;
+    case toviArithmeticRemainder: return small ? larger : rstS32;
+    default: return small ? larger : rstF64;
+  }
+}
+
+class ArithmeticFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT OpenInputs(const Binding& binding);
+  HRESULT ComputeBand(const PixelBlock& first, const PixelBlock& second, PixelBlock& out, std::int32_t band) const;
+
+  Input m_first, m_second;
+  std::int32_t m_operation = toviArithmeticSum;
+  rstPixelType m_workType = rstUnknown;
+  PixelRange m_range{};  // of the output's type; results are limited to it
+  std::int16_t m_toleranceType = 0;
+  double m_tolerance = 0;
+};
+
+// A constant takes its shape from the other input or, when that is one too, from the argument "RasterInfo".
+HRESULT ArithmeticFunction::OpenInputs(const Binding& binding) {
+  m_second.argument = u"Raster2";
+  struct Side {
+    Input& input;
+    Variant value;
+  };
+  Side sides[] = {{m_first, binding.arguments.Value(m_first.argument)},
+                  {m_second, binding.arguments.Value(m_second.argument)}};
+  RasterShape shape;
+  bool shaped = ShapeOf(binding.arguments.Value(u"RasterInfo"), shape);
+  for (Side& side : sides) {
+    if (IsConstant(side.value)) continue;
+    const HRESULT result = OpenRaster(side.value, side.input.raster);
+    if (Failed(result)) return binding.Refuse(side.input.argument, result);
+    shaped = ShapeOf(Variant(static_cast<IRaster*>(side.input.raster)), shape);
+  }
+  for (Side& side : sides) {
+    if (!side.input.raster && shaped) OpenRaster(side.value, shape, side.input.raster);
+    if (!side.input.raster) return binding.Refuse(side.input.argument, E_INVALIDARG);
+    if (side.input.BandCount() == 0) return binding.Refuse(side.input.argument, E_BAND_COUNT);
+  }
+  return S_OK;
+}
+
+HRESULT ArithmeticFunction::Bind(Binding& binding) {
+  const auto typed = binding.Typed<IArithmeticFunctionArguments>();
+  RETURN_IF_FAILED(OpenInputs(binding));
+  // The raster with more bands is reduced to those of the other.
+  if (m_first.BandCount() > m_second.BandCount()) m_first.raster = MatchBands(m_first.raster, m_second.raster);
+  else if (m_first.BandCount() < m_second.BandCount()) m_second.raster = MatchBands(m_second.raster, m_first.raster);
+
+  std::int32_t extentType = 0, cellsizeType = 0;
+  typed->get_Operation(&m_operation);
+  typed->get_ExtentType(&extentType);
+  typed->get_CellsizeType(&cellsizeType);
+  binding.arguments.Get(u"ToleranceType", &m_toleranceType);
+  binding.arguments.Get(u"ToleranceSize", &m_tolerance);
+  if (m_operation < toviArithmeticSum || m_operation > toviArithmeticFractionDifference)
+    return binding.Refuse(u"Operation", E_NOTIMPL);
+
+  const ComPtr<Raster> rasters[] = {m_first.raster, m_second.raster};
+  Grid grid;
+  if (const HRESULT result = ComputeCommonGrid(rasters, extentType, cellsizeType, 0.5, grid); Failed(result))
+    return binding.Refuse(nullptr, result);
+  const rstPixelType larger = std::max(m_first.PixelType(), m_second.PixelType());
+  if (!IsReal(larger)) return binding.Refuse(nullptr, E_PIXEL_TYPE);
+  const Variant adjust = binding.arguments.Value(u"AdjustPixelType");
+  m_workType = adjust.vt == VT_BOOL && !adjust.boolVal ? larger : WorkType(larger, m_operation);
+  for (Input* input : {&m_first, &m_second}) {
+    input->raster = input->raster->Copy();
+    input->raster->view.grid = grid;
+    input->raster->view.pixelType = m_workType;
+  }
+
+  binding.computesOnAnyGrid = binding.picksBands = true;
+  RETURN_IF_FAILED(binding.Describe(m_first));
+  binding.Join(m_second);
+  if (binding.pixelType == rstUnknown) binding.pixelType = m_workType;
+  m_range = QueryMinMax(binding.pixelType);
+  binding.DescribeNewValues();
+  return binding.info->put_PixelType(binding.pixelType);
+}
+
+HRESULT ArithmeticFunction::Read(const Request& request, PixelBlock& out) const {
+  ComPtr<PixelBlock> first, second;
+  RETURN_IF_FAILED(m_first.Read(request, out, out.Bands(), m_workType, first));
+  RETURN_IF_FAILED(m_second.Read(request, out, out.Bands(), m_workType, second));
+  for (std::int32_t band = 0; band < out.Bands(); ++band) {
+    const BandOfBlock inputs[] = {{*first, band}, {*second, band}};
+    IntersectMasks(inputs, out, band);
+    RETURN_IF_FAILED(ComputeBand(*first, *second, out, band));
+  }
+  return S_OK;
+}
+
+// `combine(a, b)` gives the result of two values; the pixel becomes invalid unless `isDefined(a, b, result)`.
+HRESULT ArithmeticFunction::ComputeBand(const PixelBlock& first, const PixelBlock& second, PixelBlock& out,
+                                        std::int32_t band) const {
+  const bool rounds = !IsFloating(out.Type());
+  // Sums, differences and products of single-precision inputs are single-precision numbers.
+  const bool single = m_workType == rstF32;
+  BitMask mask = out.Mask(band);
+  const auto run = [&](auto&& combine, auto&& isDefined) {
+    MapPixels({{first, band}, {second, band}}, out, band, Store::RoundClamp,
+              [&](const double(&in)[2][runLength], std::int64_t start, std::int64_t count, double* results) {
+                for (std::int64_t i = 0; i < count; ++i) {
+                  const double x = combine(in[0][i], in[1][i]);
+                  const double limited = m_range.low > x ? m_range.low : m_range.high < x ? m_range.high : x;
+                  results[i] = rounds ? std::floor(limited + 0.5) : limited;
+                }
+                for (std::int64_t i = 0; i < count; ++i)
+                  if (!isDefined(in[0][i], in[1][i], results[i])) mask.SetInvalid(start + i);
+              });
+    return S_OK;
+  };
+  const auto always = [](double, double, double) { return true; };
+  const auto rounded = [single](double x) { return single ? static_cast<double>(static_cast<float>(x)) : x; };
+  switch (m_operation) {
+    case toviArithmeticSum: return run([&](double a, double b) { return rounded(a + b); }, always);
+    case toviArithmeticDifference: return run([&](double a, double b) { return rounded(a - b); }, always);
+    case toviArithmeticProduct: return run([&](double a, double b) { return rounded(a * b); }, always);
+    case toviArithmeticQuotient:
+      return run([](double a, double b) { return a / b; }, [](double, double b, double) { return b != 0; });
+    case toviArithmeticPower:
+      return run([](double a, double b) { return std::pow(a, b); },
+                 [](double, double, double x) { return !std::isnan(x); });
+    case toviArithmeticRemainder:
+      return run([](double a, double b) { return std::fmod(std::trunc(a), std::trunc(b)) + 0.0; },
+                 [](double, double b, double) { return std::trunc(b) != 0; });
+    default:  // the difference, or 0 where it is below the tolerance
+      return run(
+          [&](double a, double b) {
+            const double difference = std::fabs(rounded(a - b));
+            const double compared = m_toleranceType ? difference : difference / b;
+            return m_tolerance > compared ? 0 : difference;
+          },
+          [&](double, double b, double) { return m_toleranceType || b != 0; });
+  }
+}
+
+// Calibration constants belong to the values that were combined, not to the result.
+constexpr const char16_t* withheld[] = {u"RadianceGain",      u"RadianceBias",    u"SolarIrradiance",
+                                        u"ReflectanceGain",   u"ReflectanceBias", u"ThermalConstant_K1",
+                                        u"ThermalConstant_K2"};
+
+constexpr FunctionClass about{
+    .clsid = "04E0F604-76F5-4A7A-A1C4-57F54B9CC4AF"_guid,
+    .name = u"ArithmeticFunction",
+    .title = u"Arithmetic Function",
+    .description =
+        u"Performs an arithmetic operation between two partially or completely spatially overlapping rasters "
+        u"or a raster and one or more constant values.",
+    .make = MakeFunction<ArithmeticFunction>,
+    .arguments = IArithmeticFunctionArguments::iid,
+    .withheld = withheld,
+};
+
+}  // namespace
+
+const Class& ArithmeticFunctionClass() { return FunctionRow<about>; }
+
+}  // namespace tovi

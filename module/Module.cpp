@@ -1,0 +1,113 @@
+// The door of the library: what a host calls to get classes and to have them registered.
+#include <dlfcn.h>
+
+#include <unordered_map>
+
+#include "module/ClassFactory.h"
+#include "module/ObjectMap.h"
+#include "platform/runtime/Registry.h"
+
+#define EXPORTED extern "C" __attribute__((visibility("default")))
+
+namespace tovi {
+namespace {
+
+// A factory for each class; of a class that stands twice, the first entry's.
+const std::unordered_map<GUID, ComPtr<IClassFactory>>& Factories() {
+  static const auto factories = [] {
+    std::unordered_map<GUID, ComPtr<IClassFactory>> made;
+    for (const ObjectMapEntry& entry : ObjectMap())
+      if (!made.contains(entry.row->clsid)) made.emplace(entry.row->clsid, MakeClassFactory(*entry.row));
+    return made;
+  }();
+  return factories;
+}
+
+String ProgID(const Class& row) { return FormatString(u"%s.%s", u"toviDataSourcesRaster", row.name); }
+String VersionedProgID(const Class& row) { return FormatString(u"%s.%ld", ProgID(row), 1); }
+String ClassKey(const GUID& clsid) { return FormatString(u"CLSID\\%s", StringFromGUID(clsid)); }
+String CategoryKey(const GUID& clsid, const GUID& category) {
+  return FormatString(u"%s\\Implemented Categories\\%s", ClassKey(clsid), StringFromGUID(category));
+}
+
+constexpr TextView typeLibrary = u"{41C506B6-F92F-4F6E-BA5B-AFC4AD597ABF}";
+
+// Removes what an earlier registration of the class left, also under another prefix. True when nothing remains.
+bool RemoveStaleRegistration(const Class& row) {
+  BString registered;
+  if (Failed(ProgIDFromCLSID(row.clsid, &registered))) return true;
+  const std::size_t point = registered.Text().find(u'.');
+  if (point == TextView::npos) return true;
+  const String stale = String(registered.Text().substr(0, point)) + u"." + row.name;
+  return registry::DeleteTree(ClassKey(row.clsid)) && registry::DeleteTree(stale) &&
+         registry::DeleteTree(stale + u".1");
+}
+
+String OwnPath() {
+  Dl_info info;
+  return dladdr(reinterpret_cast<void*>(&OwnPath), &info) ? FromUtf8(info.dli_fname) : String();
+}
+
+HRESULT Register(const ObjectMapEntry& entry, const String& path) {
+  const Class& row = *entry.row;
+  const String clsid = StringFromGUID(row.clsid), key = ClassKey(row.clsid), plain = ProgID(row),
+               versioned = VersionedProgID(row);
+  RemoveStaleRegistration(row);
+  registry::PutText(key, {}, plain);
+  registry::PutText(key + u"\\InprocServer32", {}, path);
+  registry::PutText(key + u"\\InprocServer32", u"ThreadingModel", u"Apartment");
+  registry::PutText(plain, {}, plain);
+  registry::PutText(plain + u"\\CLSID", {}, clsid);
+  registry::PutText(plain + u"\\CurVer", {}, versioned);
+  registry::PutText(versioned, {}, plain);
+  registry::PutText(versioned + u"\\CLSID", {}, clsid);
+  registry::PutText(key + u"\\VersionIndependentProgID", {}, plain);
+  registry::PutText(key + u"\\ProgID", {}, versioned);
+  registry::PutText(key + u"\\TypeLib", {}, typeLibrary);
+  registry::PutText(CategoryKey(row.clsid, CATID_Programmable), {}, {});
+  if (entry.category != GUID()) registry::PutText(CategoryKey(row.clsid, entry.category), {}, {});
+  return S_OK;
+}
+
+}  // namespace
+}  // namespace tovi
+
+using namespace tovi;
+
+EXPORTED HRESULT DllGetClassObject(const GUID& clsid, const GUID& iid, void** out) {
+  return Guard([&]() -> HRESULT {
+    const auto& factories = Factories();
+    const auto factory = factories.find(clsid);
+    return factory == factories.end() ? CLASS_E_CLASSNOTAVAILABLE : factory->second->QueryInterface(iid, out);
+  });
+}
+
+// The library stays loaded. It only lets go of the calling thread's instances that nobody else holds.
+EXPORTED HRESULT DllCanUnloadNow() {
+  return Guard([&] {
+    for (const auto& [clsid, factory] : Factories())
+      if (const auto singleton = factory.Query<ISingleton>()) singleton->ReleaseInstance();
+    return S_FALSE;
+  });
+}
+
+// Hosts register through their own entry points below.
+EXPORTED HRESULT DllRegisterServer() { return S_OK; }
+EXPORTED HRESULT DllUnregisterServer() { return S_OK; }
+
+EXPORTED HRESULT toviDllRegisterServer() {
+  return Guard([&]() -> HRESULT {
+    const String path = OwnPath();
+    if (path.empty()) return SELFREG_E_CLASS;
+    for (const ObjectMapEntry& entry : ObjectMap()) RETURN_IF_FAILED(Register(entry, path));
+    return S_OK;
+  });
+}
+
+EXPORTED HRESULT toviDllUnregisterServer() {
+  return Guard([&] {
+    for (const ObjectMapEntry& entry : ObjectMap())
+      if (!RemoveStaleRegistration(*entry.row)) return SELFREG_E_CLASS;
+    return S_OK;
+  });
+}

@@ -1,0 +1,35 @@
+#include "module/ObjectMap.h"
+
+// One line for each class: its own file defines `const Class& <name>Class()`. Plain classes come first, then the raster
+// functions that hosts offer; a few stand in both lists.
+#define PLAIN_CLASSES(CLASS)         \
+  CLASS(FunctionRasterDataset)       \
+  CLASS(RasterInfo)                  \
+  CLASS(RasterFunctionHelper)        \
+  CLASS(Scalar)                      \
+  CLASS(ArgumentArray)               \
+  CLASS(IdentityFunction)            \
+  CLASS(ArithmeticFunctionArguments) \
+  CLASS(RasterFunctionArguments)
+
+#define RASTER_FUNCTIONS(CLASS) CLASS(ArithmeticFunction)
+
+namespace tovi {
+
+#define DECLARE(name) const Class& name##Class();
+PLAIN_CLASSES(DECLARE)
+RASTER_FUNCTIONS(DECLARE)
+#undef DECLARE
+
+std::span<const ObjectMapEntry> ObjectMap() {
+  static const ObjectMapEntry entries[] = {
+#define PLAIN(name) {&name##Class(), GUID()},
+#define FUNCTION(name) {&name##Class(), CATID_RasterFunction},
+      PLAIN_CLASSES(PLAIN) RASTER_FUNCTIONS(FUNCTION)
+#undef PLAIN
+#undef FUNCTION
+  };
+  return entries;
+}
+
+}  // namespace tovi

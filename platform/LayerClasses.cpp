@@ -1,0 +1,35 @@
+#include "platform/LayerClasses.h"
+
+#include "platform/host/Array.h"
+#include "platform/host/GeodataXform.h"
+#include "platform/host/PixelBlock.h"
+#include "platform/host/PropertySet.h"
+#include "platform/host/Raster.h"
+#include "platform/host/Statistics.h"
+
+namespace tovi {
+
+std::span<const Class* const> LayerClasses() {
+  static const Class* const classes[] = {
+      &ArrayClass,
+      &StringArrayClass,
+      &DoubleArrayClass,
+      &LongArrayClass,
+      &VariantArrayClass,
+      &PropertySetClass,
+      &PntClass,
+      &PointClass,
+      &EnvelopeClass,
+      &SpatialReferenceClass,
+      &UnknownSystemClass,
+      &IdentityTransformClass,
+      &PixelBlockClass,
+      &RasterClass,
+      &RasterStatisticsClass,
+      &RasterHistogramClass,
+      &RectangleTransformClass,
+  };
+  return classes;
+}
+
+}  // namespace tovi

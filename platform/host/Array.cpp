@@ -1,0 +1,198 @@
+#include "platform/host/Array.h"
+
+namespace tovi {
+namespace {
+
+// How each kind of element is kept, handed out and persisted.
+struct ObjectElement {
+  using Kept = ComPtr<IUnknown>;
+  using List = IArray;
+  static constexpr GUID clsid = CLSID_Array;
+  static HRESULT Out(const Kept& kept, IUnknown** out) { return HandOut(kept, out); }
+  static HRESULT Save(IStream* stream, const Kept& kept) { return SaveObject(kept, stream); }
+  static HRESULT Load(IStream* stream, Kept& kept) { return LoadObject(kept, stream); }
+};
+struct TextElement {
+  using Kept = BString;
+  using List = IStringArray;
+  static constexpr GUID clsid = "A7F92065-36CE-47B6-A463-4763DA947CC2"_guid;
+  static HRESULT Out(const Kept& kept, BSTR* out) { return HandOut(kept.Text(), out); }
+  static HRESULT Save(IStream* stream, const Kept& kept) { return Write(stream, kept.Text()); }
+  static HRESULT Load(IStream* stream, Kept& kept) {
+    String text;
+    RETURN_IF_FAILED(Read(stream, text));
+    kept = BString(text);
+    return S_OK;
+  }
+};
+template <class T, class I, GUID id>
+struct NumberElement {
+  using Kept = T;
+  using List = I;
+  static constexpr GUID clsid = id;
+  static HRESULT Out(const Kept& kept, T* out) { return *out = kept, S_OK; }
+  static HRESULT Save(IStream* stream, const Kept& kept) { return Write(stream, kept); }
+  static HRESULT Load(IStream* stream, Kept& kept) { return Read(stream, kept); }
+};
+using DoubleElement = NumberElement<double, IDoubleArray, "60C06CA7-E09E-11D2-9F7B-00C04F8ECE27"_guid>;
+using LongElement = NumberElement<std::int32_t, ILongArray, "98BFB808-E91F-11D2-9F81-00C04F8ECE27"_guid>;
+struct ValueElement {
+  using Kept = Variant;
+  using List = IVariantArray;
+  static constexpr GUID clsid = "762F0474-ECA2-475B-99F4-26678D79436E"_guid;
+  static HRESULT Out(const Kept& kept, VARIANT* out) { return VariantCopy(out, kept); }
+  static HRESULT Save(IStream* stream, const Kept& kept) { return WriteVariant(stream, kept); }
+  static HRESULT Load(IStream* stream, Kept& kept) { return ReadVariant(stream, kept); }
+};
+
+BString Keep(const char16_t* text) { return BString(View(text)); }
+template <class T>
+const T& Keep(const T& value) {
+  return value;
+}
+
+template <class Element>
+class ListObject : public Object<typename Element::List, IPersistStream, IClone> {
+ public:
+  using List = typename Element::List;
+  using In = typename List::ElementIn;
+  using OutValue = typename List::ElementOut;
+  static constexpr std::size_t smallestRecord = 4;
+
+  std::vector<typename Element::Kept> elements;
+
+  HRESULT get_Count(std::int32_t* out) override { return *out = static_cast<std::int32_t>(elements.size()), S_OK; }
+  HRESULT get_Element(std::int32_t index, OutValue* out) override {
+    return IsInside(index) ? Element::Out(elements[static_cast<std::size_t>(index)], out) : E_INVALIDARG;
+  }
+  HRESULT Add(In value) override {
+    return Guard([&] { return elements.emplace_back(Keep(value)), S_OK; });
+  }
+  HRESULT Insert(std::int32_t index, In value) override {
+    if (index < 0 || static_cast<std::size_t>(index) > elements.size()) return E_INVALIDARG;
+    return Guard([&] { return elements.emplace(elements.begin() + index, Keep(value)), S_OK; });
+  }
+  HRESULT Remove(std::int32_t index) override {
+    if (!IsInside(index)) return E_INVALIDARG;
+    elements.erase(elements.begin() + index);
+    return S_OK;
+  }
+  HRESULT RemoveAll() override { return elements.clear(), S_OK; }
+  HRESULT put_Element(std::int32_t index, In value) override {
+    if (!IsInside(index)) return E_INVALIDARG;
+    return Guard([&] { return elements[static_cast<std::size_t>(index)] = Keep(value), S_OK; });
+  }
+
+  HRESULT GetClassID(GUID* out) override { return *out = Element::clsid, S_OK; }
+  HRESULT IsDirty() override { return S_OK; }
+  HRESULT Load(IStream* stream) override {
+    std::uint32_t count = 0;
+    RETURN_IF_FAILED(Read(stream, count));
+    return Guard([&]() -> HRESULT {
+      std::vector<typename Element::Kept> read;
+      for (std::uint32_t i = 0; i < count; ++i) RETURN_IF_FAILED(Element::Load(stream, read.emplace_back()));
+      elements = std::move(read);
+      return S_OK;
+    });
+  }
+  HRESULT Save(IStream* stream, bool) override {
+    RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(elements.size())));
+    for (const auto& element : elements) RETURN_IF_FAILED(Element::Save(stream, element));
+    return S_OK;
+  }
+  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+
+  HRESULT Clone(IClone** out) override {
+    return Guard([&] {
+      auto copy = Make<ListObject>();
+      copy->elements = elements;
+      return HandOut(copy, out);
+    });
+  }
+  HRESULT Assign(IClone* source) override {
+    const ComPtr<List> other = Query<List>(source);
+    if (!other) return source ? E_FAIL : E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      elements.clear();
+      for (const auto& element : ElementsOf(other.Get())) elements.emplace_back(element);
+      return S_OK;
+    });
+  }
+  HRESULT IsEqual(IClone* source, VARIANT_BOOL* out) override {
+    const ComPtr<List> other = Query<List>(source);
+    const auto theirs = ElementsOf(other.Get());
+    bool equal = other && theirs.size() == elements.size();
+    for (std::size_t i = 0; equal && i < theirs.size(); ++i)
+      equal = tovi::IsEqual(Variant(theirs[i]), AsVariant(elements[i]));
+    *out = ToVariantBool(equal);
+    return S_OK;
+  }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override {
+    return AnswerIsIdentical(this->Identity(), other, out);
+  }
+
+ private:
+  static Variant AsVariant(const BString& text) { return Variant(text.Text()); }
+  template <class T>
+  static Variant AsVariant(const T& value) {
+    return Variant(value);
+  }
+  bool IsInside(std::int32_t index) const { return index >= 0 && static_cast<std::size_t>(index) < elements.size(); }
+};
+
+class ObjectArray final : public Extended<ListObject<ObjectElement>, IArrayNames> {
+ public:
+  HRESULT get_ElementName(BSTR* out) override { return HandOut(m_name, out); }
+  HRESULT get_ElementNamespace(BSTR* out) override { return HandOut(m_namespace, out); }
+  HRESULT put_ElementName(const char16_t* text) override { return m_name = View(text), S_OK; }
+  HRESULT put_ElementNamespace(const char16_t* text) override { return m_namespace = View(text), S_OK; }
+
+ private:
+  String m_name, m_namespace;
+};
+
+template <class Element, class Values>
+ComPtr<typename Element::List> MakeList(const Values& values) {
+  auto list = Make<ListObject<Element>>();
+  for (const auto& value : values) list->elements.emplace_back(value);
+  return list;
+}
+
+template <class T, class List>
+std::vector<T> Elements(List* list) {
+  std::vector<T> elements;
+  std::int32_t count = 0;
+  if (list) list->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    T value{};
+    list->get_Element(i, &value);
+    elements.push_back(std::move(value));
+  }
+  return elements;
+}
+
+}  // namespace
+
+ComPtr<IArray> MakeObjectArray() { return Make<ObjectArray>(); }
+ComPtr<IStringArray> MakeStringArray(std::span<const String> values) { return MakeList<TextElement>(values); }
+ComPtr<IDoubleArray> MakeDoubleArray(std::span<const double> values) { return MakeList<DoubleElement>(values); }
+ComPtr<ILongArray> MakeLongArray(std::span<const std::int32_t> values) { return MakeList<LongElement>(values); }
+ComPtr<IVariantArray> MakeVariantArray() { return Make<ListObject<ValueElement>>(); }
+
+std::vector<ComPtr<IUnknown>> ElementsOf(IArray* array) { return Elements<ComPtr<IUnknown>>(array); }
+std::vector<double> ElementsOf(IDoubleArray* array) { return Elements<double>(array); }
+std::vector<std::int32_t> ElementsOf(ILongArray* array) { return Elements<std::int32_t>(array); }
+std::vector<Variant> ElementsOf(IVariantArray* array) { return Elements<Variant>(array); }
+std::vector<String> ElementsOf(IStringArray* array) {
+  std::vector<String> texts;
+  for (const BString& text : Elements<BString>(array)) texts.emplace_back(text.Text());
+  return texts;
+}
+
+const Class ArrayClass{ObjectElement::clsid, u"Array", CreateObject<ObjectArray>};
+const Class StringArrayClass{TextElement::clsid, u"ArrayOfString", CreateObject<ListObject<TextElement>>};
+const Class DoubleArrayClass{DoubleElement::clsid, u"ArrayOfDouble", CreateObject<ListObject<DoubleElement>>};
+const Class LongArrayClass{LongElement::clsid, u"ArrayOfLong", CreateObject<ListObject<LongElement>>};
+const Class VariantArrayClass{ValueElement::clsid, u"ArrayOfVariant", CreateObject<ListObject<ValueElement>>};
+
+}  // namespace tovi

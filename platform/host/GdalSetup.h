@@ -1,0 +1,13 @@
+// GDAL as the layer uses it: set up once, its messages kept for the thread instead of printed.
+#pragma once
+
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+
+void SetUpGdal();
+// Chains what GDAL said last on this thread. `fallback` is the code when the message tells of nothing special.
+HRESULT ChainGdalError(TextView context, HRESULT fallback = E_FAIL);
+void ForgetGdalError() noexcept;
+
+}  // namespace tovi

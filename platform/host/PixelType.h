@@ -1,0 +1,88 @@
+// The cell types of rasters.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "platform/runtime/Variant.h"
+
+namespace tovi {
+
+// U1, U2 and U4 hold small numbers in whole bytes. Complex pixels are (real, imaginary) pairs. Codes 15 to 22 are
+// records whose meaning only the function knows that makes them.
+enum rstPixelType : std::int32_t {
+  rstUnknown = -1,
+  rstU1,
+  rstU2,
+  rstU4,
+  rstU8,
+  rstS8,
+  rstU16,
+  rstS16,
+  rstU32,
+  rstS32,
+  rstF32,
+  rstF64,
+  rstComplexF32,
+  rstComplexF64,
+  rstComplexS16,
+  rstComplexS32,
+  rstRecord15,
+  rstRecord16,
+  rstRecord17,
+  rstRecord18,
+  rstRecord19,
+  rstRecord20,
+  rstRecord21,
+  rstRecord22,
+  rstComplexS8,
+};
+
+constexpr bool IsKnown(rstPixelType type) { return type >= rstU1 && type <= rstComplexS8; }
+constexpr bool IsReal(rstPixelType type) { return type >= rstU1 && type <= rstF64; }
+constexpr bool IsInteger(rstPixelType type) { return type >= rstU1 && type < rstF32; }
+constexpr bool IsFloating(rstPixelType type) { return type == rstF32 || type == rstF64; }
+constexpr bool IsComplex(rstPixelType type) {
+  return (type >= rstComplexF32 && type <= rstComplexS32) || type == rstComplexS8;
+}
+
+std::size_t PixelSize(rstPixelType type) noexcept;  // bytes; 0 for an unknown type
+
+struct PixelRange {
+  double low, high;
+};
+PixelRange QueryMinMax(rstPixelType type) noexcept;  // by type and not by storage: 0 … 15 for U4
+
+// The default NoData of a type, in the kind that holds its values; empty for records.
+Variant GetNoDataValue(rstPixelType type);
+
+rstPixelType PixelTypeOfKind(VARTYPE kind) noexcept;        // the type that holds values of this kind
+rstPixelType RealPixelType(rstPixelType type) noexcept;     // the type of the parts of a complex one; others unchanged
+const char16_t* PixelTypeName(rstPixelType type) noexcept;  // "U8", "F32"
+rstPixelType PixelTypeFromName(TextView name) noexcept;     // any letter case; rstUnknown for other texts
+
+// The smallest real type that holds both ranges.
+rstPixelType CommonPixelType(rstPixelType a, rstPixelType b) noexcept;
+// Whether every value of `from` is also one of `to`.
+bool Holds(rstPixelType to, rstPixelType from) noexcept;
+
+// Calls `use` with a value of the C++ type that stores a real type's pixels; false for other types.
+template <class Use>
+bool VisitPixelType(rstPixelType type, Use&& use) {
+  switch (type) {
+    case rstU1:
+    case rstU2:
+    case rstU4:
+    case rstU8: use(std::uint8_t{}); return true;
+    case rstS8: use(std::int8_t{}); return true;
+    case rstU16: use(std::uint16_t{}); return true;
+    case rstS16: use(std::int16_t{}); return true;
+    case rstU32: use(std::uint32_t{}); return true;
+    case rstS32: use(std::int32_t{}); return true;
+    case rstF32: use(float{}); return true;
+    case rstF64: use(double{}); return true;
+    default: return false;
+  }
+}
+
+}  // namespace tovi

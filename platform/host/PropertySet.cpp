@@ -1,0 +1,157 @@
+#include "platform/host/PropertySet.h"
+
+#include <algorithm>
+
+namespace tovi {
+
+const Variant* NamedValues::Find(TextView name) const noexcept {
+  const auto entry =
+      std::find_if(m_entries.begin(), m_entries.end(), [&](const Entry& e) { return EqualNoCase(e.name, name); });
+  return entry == m_entries.end() ? nullptr : std::addressof(entry->value);
+}
+
+void NamedValues::Put(TextView name, Variant value) {
+  if (const Variant* present = Find(name)) const_cast<Variant&>(*present) = std::move(value);
+  else m_entries.push_back({String(name), std::move(value)});
+}
+
+bool NamedValues::Remove(TextView name) noexcept {
+  return std::erase_if(m_entries, [&](const Entry& e) { return EqualNoCase(e.name, name); }) > 0;
+}
+
+HRESULT NamedValues::Save(IStream* stream) const {
+  RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(m_entries.size())));
+  for (const auto& [name, value] : m_entries) {
+    RETURN_IF_FAILED(Write(stream, TextView(name)));
+    RETURN_IF_FAILED(WriteVariant(stream, value));
+  }
+  return S_OK;
+}
+
+HRESULT NamedValues::Load(IStream* stream) {
+  std::uint32_t count = 0;
+  RETURN_IF_FAILED(Read(stream, count));
+  NamedValues read;
+  for (std::uint32_t i = 0; i < count; ++i) {
+    String name;
+    Variant value;
+    RETURN_IF_FAILED(Read(stream, name));
+    RETURN_IF_FAILED(ReadVariant(stream, value));
+    read.m_entries.push_back({std::move(name), std::move(value)});
+  }
+  *this = std::move(read);
+  return S_OK;
+}
+
+namespace {
+
+constexpr std::int16_t version = 1;
+
+class PropertySet final : public Object<IPropertySet, IPersistStream, IClone> {
+ public:
+  HRESULT get_Count(std::int32_t* out) override { return *out = static_cast<std::int32_t>(m_values.Count()), S_OK; }
+  HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
+    VariantClear(out);
+    const Variant* value = m_values.Find(View(name));
+    return value ? VariantCopy(out, *value) : S_FALSE;
+  }
+  HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override {
+    VariantClear(names);
+    VariantClear(values);
+    if (m_values.Count() == 0) return S_OK;
+    return Guard([&] {
+      Variant nameArray = MakeArray(VT_BSTR, m_values.Count()), valueArray = MakeArray(VT_VARIANT, m_values.Count());
+      std::size_t i = 0;
+      for (const auto& [name, value] : m_values) {
+        ArrayElements<BSTR>(nameArray, VT_BSTR)[i] = BString(name).Detach();
+        ArrayElements<VARIANT>(valueArray, VT_VARIANT)[i++] = Variant(value).Detach();
+      }
+      *names = nameArray.Detach();
+      *values = valueArray.Detach();
+      return S_OK;
+    });
+  }
+  HRESULT SetProperty(const char16_t* name, const VARIANT& value) override {
+    if (View(name).empty()) return E_INVALIDARG;
+    return Guard([&] { return m_values.Put(name, Variant(value)), S_OK; });
+  }
+  HRESULT RemoveProperty(const char16_t* name) override { return m_values.Remove(View(name)) ? S_OK : S_FALSE; }
+  HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) override {
+    std::int32_t count = -1;
+    if (other) other->get_Count(&count);
+    bool equal = count == static_cast<std::int32_t>(m_values.Count());
+    for (const auto& [name, value] : m_values) {
+      Variant theirs;
+      equal = equal && other->GetProperty(name.c_str(), &theirs) == S_OK && tovi::IsEqual(value, theirs);
+    }
+    *out = ToVariantBool(equal);
+    return S_OK;
+  }
+
+  HRESULT GetClassID(GUID* out) override { return *out = CLSID_PropertySet, S_OK; }
+  HRESULT IsDirty() override { return S_OK; }
+  HRESULT Load(IStream* stream) override {
+    std::int16_t read = 0;
+    RETURN_IF_FAILED(Read(stream, read));
+    return read > version ? E_FAIL : m_values.Load(stream);
+  }
+  HRESULT Save(IStream* stream, bool) override {
+    RETURN_IF_FAILED(Write(stream, version));
+    return m_values.Save(stream);
+  }
+  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+
+  // Objects that can be cloned are; the others are shared.
+  HRESULT Clone(IClone** out) override {
+    return Guard([&] {
+      auto copy = Make<PropertySet>();
+      for (const auto& [name, value] : m_values) {
+        ComPtr<IUnknown> object;
+        if (value.vt == VT_UNKNOWN && Succeeded(CloneAs<IUnknown>(value.punkVal, &object)) && object)
+          copy->m_values.Put(name, object);
+        else copy->m_values.Put(name, value);
+      }
+      return HandOut(copy, out);
+    });
+  }
+  HRESULT Assign(IClone* source) override {
+    const ComPtr<IPropertySet> other = Query<IPropertySet>(source);
+    if (!other) return source ? E_FAIL : E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      Variant names, values;
+      RETURN_IF_FAILED(other->GetAllProperties(&names, &values));
+      m_values.Clear();
+      const auto nameList = ArrayElements<BSTR>(names, VT_BSTR);
+      for (std::size_t i = 0; i < nameList.size(); ++i) m_values.Put(View(nameList[i]), ArrayElement(values, i));
+      return S_OK;
+    });
+  }
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqual(Query<IPropertySet>(other).Get(), out); }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
+
+ private:
+  NamedValues m_values;
+};
+
+}  // namespace
+
+ComPtr<IPropertySet> MakePropertySet() { return Make<PropertySet>(); }
+
+Variant PropertyOf(IPropertySet* set, const char16_t* name) {
+  Variant value;
+  if (!set || set->GetProperty(name, &value) != S_OK) return {};
+  return value;
+}
+
+HRESULT GetPropertyText(IPropertySet* set, const char16_t* name, String& out) {
+  const Variant value = PropertyOf(set, name);
+  return !IsEmpty(value) && To(value, out) ? S_OK : E_FAIL;
+}
+HRESULT GetBoolProperty(IPropertySet* set, const char16_t* name, bool& out) {
+  const Variant value = PropertyOf(set, name);
+  return !IsEmpty(value) && To(value, out) ? S_OK : E_FAIL;
+}
+
+const Class PropertySetClass{CLSID_PropertySet, u"PropertySet", CreateObject<PropertySet>};
+
+}  // namespace tovi

@@ -1,0 +1,52 @@
+// An ordered map from name to value. Names are compared ignoring case; a value that is put again keeps its place.
+#pragma once
+
+#include "platform/host/Array.h"
+
+namespace tovi {
+
+struct IPropertySet : Interface<> {
+  static constexpr GUID iid = "F0BA6ABC-8E9F-11D0-B4AB-0000F8037368"_guid;
+  virtual HRESULT get_Count(std::int32_t* out) = 0;
+  virtual HRESULT GetProperty(const char16_t* name, VARIANT* out) = 0;    // absent: S_FALSE and empty
+  virtual HRESULT GetAllProperties(VARIANT* names, VARIANT* values) = 0;  // parallel arrays of texts and of values
+  virtual HRESULT SetProperty(const char16_t* name, const VARIANT& value) = 0;
+  virtual HRESULT RemoveProperty(const char16_t* name) = 0;  // S_FALSE when absent
+  virtual HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) = 0;
+};
+
+// The map itself, for classes that hold one.
+class NamedValues {
+ public:
+  struct Entry {
+    String name;
+    Variant value;
+  };
+  const Variant* Find(TextView name) const noexcept;
+  void Put(TextView name, Variant value);
+  bool Remove(TextView name) noexcept;
+  void Clear() noexcept { m_entries.clear(); }
+  std::size_t Count() const noexcept { return m_entries.size(); }
+  auto begin() const noexcept { return m_entries.begin(); }
+  auto end() const noexcept { return m_entries.end(); }
+
+  HRESULT Save(IStream* stream) const;
+  HRESULT Load(IStream* stream);
+
+ private:
+  std::vector<Entry> m_entries;
+};
+
+inline constexpr GUID CLSID_PropertySet = "588E5A11-D09B-11D1-AA7C-00C04FA33A15"_guid;
+ComPtr<IPropertySet> MakePropertySet();
+
+// The named value; empty when it is missing or there is no set.
+Variant PropertyOf(IPropertySet* set, const char16_t* name);
+// As text (dates in ISO form) or as a boolean: E_FAIL and `out` untouched when the value is missing, empty or does not
+// convert.
+HRESULT GetPropertyText(IPropertySet* set, const char16_t* name, String& out);
+HRESULT GetBoolProperty(IPropertySet* set, const char16_t* name, bool& out);
+
+extern const Class PropertySetClass;
+
+}  // namespace tovi

@@ -1,0 +1,126 @@
+#include "platform/host/Raster.h"
+
+namespace tovi {
+
+// The band keeps a plain pointer, because the dataset keeps the band; it is cleared when the dataset lets go of it.
+class BasicRasterDataset::BandObject final : public Object<IRasterBand, IRasterBandImpl> {
+ public:
+  BandObject(BasicRasterDataset& dataset, std::int32_t index) : m_dataset(&dataset), m_index(index) {}
+  void Detach() noexcept { m_dataset = nullptr; }
+
+  HRESULT get_HasStatistics(VARIANT_BOOL* out) override {
+    if (!m_dataset) return E_FAIL;
+    *out = ToVariantBool(m_dataset->Statistics(m_index) != nullptr);
+    return S_OK;
+  }
+  HRESULT get_Statistics(IRasterStatistics** out) override {
+    return m_dataset ? HandOut(m_dataset->Statistics(m_index), out) : E_FAIL;
+  }
+  HRESULT get_Histogram(IRasterHistogram** out) override {
+    return m_dataset ? HandOut(m_dataset->Histogram(m_index), out) : E_FAIL;
+  }
+  HRESULT get_RasterDataset(IRasterDataset** out) override {
+    return m_dataset ? HandOut(static_cast<IRasterDataset*>(m_dataset), out) : E_FAIL;
+  }
+  HRESULT get_Bandname(BSTR* out) override { return m_dataset ? HandOut(m_dataset->BandName(m_index), out) : E_FAIL; }
+  HRESULT get_RepresentationType(std::int32_t* out) override {
+    if (!m_dataset) return E_FAIL;
+    *out = m_dataset->About().isThematic ? 0 : 1;
+    return S_OK;
+  }
+  HRESULT get_HasHistogram(VARIANT_BOOL* out) override {
+    if (!m_dataset) return E_FAIL;
+    *out = ToVariantBool(m_dataset->Histogram(m_index) != nullptr);
+    return S_OK;
+  }
+  HRESULT get_BandIndex(std::int32_t* out) override { return *out = m_index, S_OK; }
+
+ private:
+  BasicRasterDataset* m_dataset;
+  std::int32_t m_index;
+};
+
+BasicRasterDataset::BasicRasterDataset() = default;
+BasicRasterDataset::~BasicRasterDataset() { ReleaseBands(); }
+
+void BasicRasterDataset::ReleaseBands() noexcept {
+  const std::lock_guard lock(m_bandsMutex);
+  for (const auto& band : m_bands)
+    if (band) band->Detach();
+  m_bands.clear();
+}
+
+ComPtr<IRasterBand> BasicRasterDataset::Band(std::int32_t index) {
+  if (index < 0 || index >= m_about.bandCount) return nullptr;
+  const std::lock_guard lock(m_bandsMutex);
+  if (m_bands.size() <= static_cast<std::size_t>(index)) m_bands.resize(static_cast<std::size_t>(index) + 1);
+  auto& band = m_bands[static_cast<std::size_t>(index)];
+  if (!band) band = Make<BandObject>(*this, index);
+  return band;
+}
+
+String BasicRasterDataset::BandName(std::int32_t index) const { return FormatString(u"Band_%ld", index + 1); }
+
+ComPtr<Raster> BasicRasterDataset::FullRaster() {
+  RasterView view;
+  for (std::int32_t band = 0; band < m_about.bandCount; ++band) view.bands.push_back({this, band});
+  view.grid = {m_about.extent, m_about.native.columns, m_about.native.rows, m_about.reference};
+  view.transform = m_about.transform;
+  view.pixelType = m_about.pixelType;
+  view.noData = m_about.noData;
+  view.resampling = m_about.isThematic ? rstNearest : rstBilinear;
+  return Make<Raster>(std::move(view));
+}
+
+HRESULT BasicRasterDataset::CreateFullRaster(IRaster** out) {
+  return Guard([&] { return HandOut(FullRaster(), out); });
+}
+HRESULT BasicRasterDataset::CreateDefaultRaster(IRaster** out) {
+  return Guard([&] {
+    const ComPtr<Raster> raster = FullRaster();
+    if (raster->BandCount() > 3) raster->view.bands.resize(3);
+    return HandOut(raster, out);
+  });
+}
+
+HRESULT BasicRasterDataset::get_IsEmpty(VARIANT_BOOL* out) {
+  *out = ToVariantBool(m_about.bandCount < 1 || m_about.native.columns < 1 || m_about.native.rows < 1);
+  return S_OK;
+}
+HRESULT BasicRasterDataset::get_Extent(IEnvelope** out) {
+  return Guard([&] { return HandOut(MakeEnvelope(m_about.extent, m_about.reference), out); });
+}
+HRESULT BasicRasterDataset::get_NativeExtent(IEnvelope** out) {
+  return Guard([&] { return HandOut(MakeEnvelope(m_about.native.extent, m_about.native.reference), out); });
+}
+
+HRESULT BasicRasterDataset::ReadPixels(IPnt* topLeft, IRaster* raster, IPixelBlock* block) {
+  const ComPtr<Raster> view = Query<Raster>(raster);
+  const ComPtr<PixelBlock> pixels = Query<PixelBlock>(block);
+  if (!view || !pixels || !topLeft) return E_INVALIDARG;
+  const PointPair at = CoordsOf(topLeft);
+  return Guard(
+      [&] { return ReadPixels(static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), *view, *pixels); });
+}
+
+HRESULT BasicRasterDataset::ReadNative(const NativeWindow&, std::span<const std::int32_t>, PixelBlock&) const {
+  return E_NOTIMPL;
+}
+
+HRESULT BasicRasterDataset::Item(std::int32_t index, IRasterBand** out) {
+  return Guard([&]() -> HRESULT {
+    const ComPtr<IRasterBand> band = Band(index);
+    return band ? HandOut(band, out) : E_INVALIDARG;
+  });
+}
+
+HRESULT BasicRasterDataset::GetProperty(const char16_t*, VARIANT* out) {
+  VariantClear(out);
+  return S_FALSE;
+}
+HRESULT BasicRasterDataset::GetBandProperty(const char16_t*, std::int32_t, VARIANT* out) {
+  VariantClear(out);
+  return S_FALSE;
+}
+
+}  // namespace tovi

@@ -1,0 +1,165 @@
+// Raster datasets: stored ones over GDAL, and the base that they share with datasets whose pixels a function computes.
+#pragma once
+
+#include <mutex>
+#include <string>
+
+#include "platform/host/GeodataXform.h"
+#include "platform/host/Grid.h"
+#include "platform/host/PixelBlock.h"
+#include "platform/host/Statistics.h"
+
+namespace tovi {
+
+class Raster;
+struct IRaster;
+
+struct IRasterDataset : Interface<> {
+  static constexpr GUID iid = "7ACA3D01-0629-11D2-8D24-0000F8780535"_guid;
+  virtual HRESULT get_Format(BSTR* out) = 0;
+  virtual HRESULT get_CompressionType(BSTR* out) = 0;
+  virtual HRESULT CreateDefaultRaster(IRaster** out) = 0;  // the first three bands, all when there are fewer
+  virtual HRESULT get_CompleteName(BSTR* out) = 0;         // full path or URL
+};
+
+struct IRasterDataset2 : Interface<IRasterDataset> {
+  static constexpr GUID iid = "76AA6A59-25B4-4F26-9079-7A634759FED9"_guid;
+  virtual HRESULT CreateFullRaster(IRaster** out) = 0;  // all bands on the dataset's grid
+  virtual HRESULT get_IsEmpty(VARIANT_BOOL* out) = 0;
+};
+
+struct IRasterDataset3 : Interface<IRasterDataset2> {
+  static constexpr GUID iid = "2C046294-251C-43B4-8CFF-D80C24DEC088"_guid;
+  virtual HRESULT get_BlockWidth(std::int32_t* out) = 0;
+  virtual HRESULT get_BlockHeight(std::int32_t* out) = 0;
+  // The pixels of that raster's grid and bands. For a function dataset this is the door into its function.
+  virtual HRESULT ReadPixels(IPnt* topLeft, IRaster* raster, IPixelBlock* block) = 0;
+  virtual HRESULT Refresh() = 0;
+};
+
+struct IGeoDataset : Interface<> {
+  static constexpr GUID iid = "34C20004-4D3C-11D0-92D8-00805F7C28B0"_guid;
+  virtual HRESULT get_SpatialReference(ISpatialReference** out) = 0;
+  virtual HRESULT get_Extent(IEnvelope** out) = 0;
+};
+
+struct IGeoDataset2 : Interface<IGeoDataset> {
+  static constexpr GUID iid = "8FEFCCB6-9519-4700-9E01-3450106A11A4"_guid;
+  virtual HRESULT get_GeodataXform(IGeodataXform** out) = 0;  // never null
+  virtual HRESULT get_NativeSpatialReference(ISpatialReference** out) = 0;
+  virtual HRESULT get_NativeExtent(IEnvelope** out) = 0;
+};
+
+struct IRasterBand : Interface<> {
+  static constexpr GUID iid = "31E6C041-EC46-11D1-8D21-0000F8780535"_guid;
+  virtual HRESULT get_HasStatistics(VARIANT_BOOL* out) = 0;
+  virtual HRESULT get_Statistics(IRasterStatistics** out) = 0;
+  virtual HRESULT get_Histogram(IRasterHistogram** out) = 0;
+  virtual HRESULT get_RasterDataset(IRasterDataset** out) = 0;
+  virtual HRESULT get_Bandname(BSTR* out) = 0;
+  virtual HRESULT get_RepresentationType(std::int32_t* out) = 0;  // 0 thematic, 1 measured
+};
+
+struct IRasterBandCollection : Interface<> {
+  static constexpr GUID iid = "7ACA3D10-0629-11D2-8D24-0000F8780535"_guid;
+  virtual HRESULT get_Count(std::int32_t* out) = 0;
+  virtual HRESULT Item(std::int32_t index, IRasterBand** out) = 0;
+  virtual HRESULT AppendBand(IRasterBand* band) = 0;
+};
+
+struct IRasterBandImpl : Interface<> {
+  static constexpr GUID iid = "C86BCE16-FAB5-429D-AFC8-6B706804577E"_guid;
+  virtual HRESULT get_HasHistogram(VARIANT_BOOL* out) = 0;
+  virtual HRESULT get_BandIndex(std::int32_t* out) = 0;  // in the band's dataset, also when a raster holds the band
+};
+
+// Named facts about a raster and its bands, like "SensorName" and "Wavelength"; a missing one is S_FALSE and empty.
+struct IRasterKeyProperties : Interface<> {
+  static constexpr GUID iid = "01002227-F833-40AA-A0C9-429EA383C51F"_guid;
+  virtual HRESULT GetProperty(const char16_t* name, VARIANT* out) = 0;
+  virtual HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) = 0;
+};
+
+// A window of pixels in native space, at full resolution (level 0) or at an overview.
+struct NativeWindow {
+  std::int32_t level;
+  std::int64_t column, row;
+};
+
+class BasicRasterDataset : public Object<IRasterDataset3, IGeoDataset2, IRasterBandCollection, IRasterKeyProperties> {
+ public:
+  static constexpr GUID iid = "A4C9E5B2-3B61-4E0A-9A7F-1C0C0F7F5D43"_guid;
+
+  BasicRasterDataset();
+  ~BasicRasterDataset() override;
+
+  // What a dataset is; filled when it opens or is initialised, and unchanged while pixels are read.
+  struct Description {
+    String format, compression = u"None", path;
+    Grid native;                      // columns and rows over the native extent
+    ComPtr<IGeodataXform> transform;  // from native to map space; an identity where both are one
+    WKSEnvelope extent;               // in map space
+    ComPtr<ISpatialReference> reference;
+    std::int32_t bandCount = 0, blockWidth = 0, blockHeight = 0;
+    rstPixelType pixelType = rstUnknown;
+    Variant noData;
+    bool isThematic = false;         // classes, which are never averaged
+    bool isComputed = false;         // the pixels come from a function
+    bool computesOnAnyGrid = false;  // a reader's grid is handed on, instead of resampling native pixels
+    std::vector<std::pair<std::int32_t, std::int32_t>> overviews;  // columns and rows, from fine to coarse
+  };
+  const Description& About() const { return m_about; }
+
+  // A raster of all bands on the dataset's own grid.
+  ComPtr<Raster> FullRaster();
+  ComPtr<IRasterBand> Band(std::int32_t index);
+
+  // The pixels of the raster's grid and bands, all of which belong to this dataset.
+  virtual HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) = 0;
+  // Stored datasets: bands of a native window, in the dataset's own type. E_NOTIMPL for computed pixels.
+  virtual HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands, PixelBlock& block) const;
+
+  virtual String BandName(std::int32_t index) const;
+  virtual ComPtr<IRasterStatistics> Statistics(std::int32_t) const { return nullptr; }
+  virtual ComPtr<IRasterHistogram> Histogram(std::int32_t) const { return nullptr; }
+
+  HRESULT get_Format(BSTR* out) override { return HandOut(m_about.format, out); }
+  HRESULT get_CompressionType(BSTR* out) override { return HandOut(m_about.compression, out); }
+  HRESULT CreateDefaultRaster(IRaster** out) override;
+  HRESULT get_CompleteName(BSTR* out) override { return HandOut(m_about.path, out); }
+  HRESULT CreateFullRaster(IRaster** out) override;
+  HRESULT get_IsEmpty(VARIANT_BOOL* out) override;
+  HRESULT get_BlockWidth(std::int32_t* out) override { return *out = m_about.blockWidth, S_OK; }
+  HRESULT get_BlockHeight(std::int32_t* out) override { return *out = m_about.blockHeight, S_OK; }
+  HRESULT ReadPixels(IPnt* topLeft, IRaster* raster, IPixelBlock* block) override;
+  HRESULT Refresh() override { return S_OK; }
+  HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(m_about.reference, out); }
+  HRESULT get_Extent(IEnvelope** out) override;
+  HRESULT get_GeodataXform(IGeodataXform** out) override { return HandOut(m_about.transform, out); }
+  HRESULT get_NativeSpatialReference(ISpatialReference** out) override {
+    return HandOut(m_about.native.reference, out);
+  }
+  HRESULT get_NativeExtent(IEnvelope** out) override;
+  HRESULT get_Count(std::int32_t* out) override { return *out = m_about.bandCount, S_OK; }
+  HRESULT Item(std::int32_t index, IRasterBand** out) override;
+  HRESULT AppendBand(IRasterBand*) override { return E_NOTIMPL; }
+  HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
+  HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override;
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
+  // Bands that a host still holds answer E_FAIL from then on.
+  void ReleaseBands() noexcept;
+
+  Description m_about;
+
+ private:
+  class BandObject;
+  std::mutex m_bandsMutex;
+  std::vector<ComPtr<BandObject>> m_bands;
+};
+
+// Opens whatever GDAL opens. The failure is chained with GDAL's own message.
+HRESULT OpenRasterDataset(const String& path, ComPtr<BasicRasterDataset>& out);
+
+}  // namespace tovi

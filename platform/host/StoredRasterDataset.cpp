@@ -1,0 +1,276 @@
+// Datasets in files and in all else that GDAL opens.
+#include <cpl_conv.h>
+#include <gdal_priv.h>
+
+#include <filesystem>
+
+#include "platform/host/GdalSetup.h"
+#include "platform/host/PixelRows.h"
+#include "platform/host/Raster.h"
+
+namespace tovi {
+namespace {
+
+struct Close {
+  void operator()(GDALDataset* dataset) const { GDALClose(GDALDataset::ToHandle(dataset)); }
+};
+using Handle = std::unique_ptr<GDALDataset, Close>;
+
+Handle OpenHandle(const std::string& path) {
+  // Windows of uncompressed tiles go straight into our blocks instead of through GDAL's block cache: ten times as fast.
+  // The option is read when a file is opened.
+  const CPLConfigOptionSetter direct("GTIFF_DIRECT_IO", "YES", true);
+  return Handle(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY));
+}
+
+// A GDAL handle serves one thread at a time. Readers borrow one; there are as many as ever read at once.
+class HandlePool {
+ public:
+  explicit HandlePool(std::string path) : m_path(std::move(path)) {}
+
+  Handle Borrow() const {
+    {
+      const std::lock_guard lock(m_mutex);
+      if (!m_free.empty()) {
+        Handle handle = std::move(m_free.back());
+        m_free.pop_back();
+        return handle;
+      }
+    }
+    return OpenHandle(m_path);
+  }
+  void Return(Handle handle) const {
+    const std::lock_guard lock(m_mutex);
+    m_free.push_back(std::move(handle));
+  }
+
+ private:
+  std::string m_path;
+  mutable std::mutex m_mutex;
+  mutable std::vector<Handle> m_free;
+};
+
+rstPixelType TypeOfBand(GDALRasterBand& band) {
+  const auto item = [&](const char* name) {
+    const char* text = band.GetMetadataItem(name, "IMAGE_STRUCTURE");
+    return std::string_view(text ? text : "");
+  };
+  switch (band.GetRasterDataType()) {
+    case GDT_Byte:
+      if (item("PIXELTYPE") == "SIGNEDBYTE") return rstS8;
+      return item("NBITS") == "1" ? rstU1 : item("NBITS") == "2" ? rstU2 : item("NBITS") == "4" ? rstU4 : rstU8;
+    case GDT_UInt16: return rstU16;
+    case GDT_Int16: return rstS16;
+    case GDT_UInt32: return rstU32;
+    case GDT_Int32: return rstS32;
+    case GDT_Float32: return rstF32;
+    case GDT_Float64:
+    case GDT_Int64:
+    case GDT_UInt64: return rstF64;
+    case GDT_CInt16: return rstComplexS16;
+    case GDT_CInt32: return rstComplexS32;
+    case GDT_CFloat32: return rstComplexF32;
+    case GDT_CFloat64: return rstComplexF64;
+    default: return rstUnknown;
+  }
+}
+
+GDALDataType GdalType(rstPixelType type) {
+  switch (type) {
+    case rstU1:
+    case rstU2:
+    case rstU4:
+    case rstU8:
+    case rstS8: return GDT_Byte;
+    case rstU16: return GDT_UInt16;
+    case rstS16: return GDT_Int16;
+    case rstU32: return GDT_UInt32;
+    case rstS32: return GDT_Int32;
+    case rstF32: return GDT_Float32;
+    case rstF64: return GDT_Float64;
+    case rstComplexS16: return GDT_CInt16;
+    case rstComplexS32: return GDT_CInt32;
+    case rstComplexF32: return GDT_CFloat32;
+    case rstComplexF64: return GDT_CFloat64;
+    default: return GDT_Unknown;
+  }
+}
+
+String FormatName(const GDALDataset& dataset) {
+  const std::string_view driver = const_cast<GDALDataset&>(dataset).GetDriver()->GetDescription();
+  return driver == "GTiff" ? u"TIFF" : driver == "HFA" ? u"IMAGINE Image" : FromUtf8(driver);
+}
+
+class StoredRasterDataset final : public BasicRasterDataset {
+ public:
+  StoredRasterDataset(const String& path, Handle handle) : m_handles(ToUtf8(path)) {
+    Describe(path, *handle);
+    m_handles.Return(std::move(handle));
+  }
+
+  HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
+    return raster.Read(column, row, block);
+  }
+  HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands, PixelBlock& block) const override;
+  String BandName(std::int32_t index) const override { return m_bands[static_cast<std::size_t>(index)].name; }
+
+ private:
+  struct StoredBand {
+    String name;
+    double noData = 0;
+    bool hasNoData = false, hasMask = false;
+  };
+
+  void Describe(const String& path, GDALDataset& dataset);
+  HRESULT ReadMask(GDALRasterBand& band, int x, int y, int width, int height, BitMask mask, std::int32_t column,
+                   std::int32_t row) const;
+
+  HandlePool m_handles;
+  std::vector<StoredBand> m_bands;
+};
+
+void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
+  const int columns = dataset.GetRasterXSize(), rows = dataset.GetRasterYSize();
+  m_about.path = path;
+  m_about.format = FormatName(dataset);
+  if (const char* text = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"))
+    m_about.compression = FromUtf8(text);
+
+  // Native space: map coordinates where the file has an upright placement, else columns and rows.
+  double placement[6];
+  m_about.reference = MakeSpatialReference(dataset.GetSpatialRef());
+  m_about.transform = MakeImageTransform(dataset);
+  if (!m_about.transform && dataset.GetGeoTransform(placement) == CE_None) {
+    const double left = placement[0], top = placement[3];
+    m_about.native = {
+        {left, top + rows * placement[5], left + columns * placement[1], top}, columns, rows, m_about.reference};
+  } else {
+    m_about.native = {{-0.5, 0.5 - rows, columns - 0.5, 0.5}, columns, rows, nullptr};
+  }
+  m_about.extent = m_about.native.extent;
+  if (m_about.transform) {
+    m_about.transform->get_SpatialReference(&m_about.reference);
+    const ComPtr<IEnvelope> extent = MakeEnvelope(m_about.extent);
+    m_about.transform->TransformExtent(toviNativeToMap, extent);
+    m_about.extent = CoordsOf(extent);
+  } else {
+    m_about.transform = MakeIdentityTransform(m_about.reference);
+  }
+
+  m_about.bandCount = dataset.GetRasterCount();
+  std::vector<Variant> noData;
+  bool anyNoData = false;
+  for (int i = 1; i <= m_about.bandCount; ++i) {
+    GDALRasterBand& band = *dataset.GetRasterBand(i);
+    const rstPixelType type = TypeOfBand(band);
+    m_about.pixelType = i == 1 ? type : type == m_about.pixelType ? type : CommonPixelType(type, m_about.pixelType);
+    StoredBand stored;
+    const std::string_view description = band.GetDescription();
+    stored.name = description.empty() ? BasicRasterDataset::BandName(i - 1) : FromUtf8(description);
+    int hasNoData = FALSE;
+    stored.noData = band.GetNoDataValue(&hasNoData);
+    stored.hasNoData = hasNoData;
+    const int flags = band.GetMaskFlags();
+    stored.hasMask = !(flags & (GMF_ALL_VALID | GMF_NODATA));
+    anyNoData |= stored.hasNoData;
+    m_bands.push_back(std::move(stored));
+  }
+  if (m_about.bandCount == 0) return;
+  if (anyNoData) m_about.noData = m_bands[0].hasNoData ? Variant(m_bands[0].noData) : Variant();
+  GDALRasterBand& first = *dataset.GetRasterBand(1);
+  first.GetBlockSize(&m_about.blockWidth, &m_about.blockHeight);
+  m_about.isThematic = m_about.bandCount == 1 && (first.GetColorTable() || first.GetCategoryNames());
+  for (int level = 0; level < first.GetOverviewCount(); ++level)
+    if (GDALRasterBand* overview = first.GetOverview(level))
+      m_about.overviews.emplace_back(overview->GetXSize(), overview->GetYSize());
+}
+
+HRESULT StoredRasterDataset::ReadMask(GDALRasterBand& band, int x, int y, int width, int height, BitMask mask,
+                                      std::int32_t column, std::int32_t row) const {
+  std::vector<std::uint8_t> valid(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
+  if (band.GetMaskBand()->RasterIO(GF_Read, x, y, width, height, valid.data(), width, height, GDT_Byte, 0, 0,
+                                   nullptr) != CE_None)
+    return ChainGdalError(m_about.path);
+  for (int r = 0; r < height; ++r)
+    for (int c = 0; c < width; ++c)
+      if (!valid[static_cast<std::size_t>(r) * static_cast<std::size_t>(width) + static_cast<std::size_t>(c)])
+        mask.SetInvalid(std::int64_t{row + r} * mask.GetWidth() + column + c);
+  return S_OK;
+}
+
+HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands,
+                                        PixelBlock& block) const {
+  const auto [columns, rows] = window.level == 0 ? std::pair(m_about.native.columns, m_about.native.rows)
+                                                 : m_about.overviews[static_cast<std::size_t>(window.level) - 1];
+  const std::int64_t left = std::max<std::int64_t>(window.column, 0), top = std::max<std::int64_t>(window.row, 0);
+  const std::int64_t right = std::min<std::int64_t>(window.column + block.Width(), columns);
+  const std::int64_t bottom = std::min<std::int64_t>(window.row + block.Height(), rows);
+  const bool inside = right - left == block.Width() && bottom - top == block.Height();
+  if (!inside) block.Clear();
+  if (left >= right || top >= bottom) return S_OK;
+
+  Handle handle = m_handles.Borrow();
+  if (!handle) return ChainGdalError(m_about.path);
+  const auto x = static_cast<int>(left), y = static_cast<int>(top);
+  const auto width = static_cast<int>(right - left), height = static_cast<int>(bottom - top);
+  const auto column = static_cast<std::int32_t>(left - window.column);
+  const auto row = static_cast<std::int32_t>(top - window.row);
+  const auto pixelBytes = static_cast<GSpacing>(block.BytesPerPixel());
+  const GSpacing lineBytes = pixelBytes * block.Width();
+  const GSpacing offset = row * lineBytes + column * pixelBytes;
+  const GDALDataType type = GdalType(block.Type());
+  CPLErr result = CE_None;
+  if (window.level == 0) {  // all bands at once: pixel-interleaved files are then read once
+    std::vector<int> numbers;
+    for (const std::int32_t band : bands) numbers.push_back(band + 1);
+    const GSpacing bandBytes = bands.size() > 1 ? block.Pixels(1) - block.Pixels(0) : 0;
+    result =
+        handle->RasterIO(GF_Read, x, y, width, height, block.Pixels(0) + offset, width, height, type,
+                         static_cast<int>(numbers.size()), numbers.data(), pixelBytes, lineBytes, bandBytes, nullptr);
+  }
+  for (std::size_t i = 0; i < bands.size() && result == CE_None; ++i) {
+    const auto index = static_cast<std::int32_t>(i);
+    const StoredBand& stored = m_bands[static_cast<std::size_t>(bands[i])];
+    GDALRasterBand* band = handle->GetRasterBand(bands[i] + 1);
+    if (window.level > 0) {
+      band = band->GetOverview(window.level - 1);
+      result = band ? band->RasterIO(GF_Read, x, y, width, height, block.Pixels(index) + offset, width, height, type,
+                                     pixelBytes, lineBytes, nullptr)
+                    : CE_Failure;
+      if (result != CE_None) break;
+    }
+    BitMask mask = block.Mask(index);
+    if (inside) mask.SetAllValid();
+    else mask.SetValid(column, row, width, height);
+    if (stored.hasMask) RETURN_IF_FAILED(ReadMask(*band, x, y, width, height, mask, column, row));
+    MaskValue(block, index, stored.noData, stored.hasNoData, true);
+  }
+  // A handle that failed is not used again.
+  if (result != CE_None) return ChainGdalError(m_about.path);
+  m_handles.Return(std::move(handle));
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT OpenRasterDataset(const String& path, ComPtr<BasicRasterDataset>& out) {
+  SetUpGdal();
+  ForgetGdalError();
+  out = nullptr;
+  const std::string name = ToUtf8(path);
+  Handle handle = OpenHandle(name);
+  if (!handle) {
+    std::error_code ignored;
+    const bool missing = !std::filesystem::exists(name, ignored) && name.find(':') == std::string::npos;
+    return ChainGdalError(path, missing ? E_FILE_NOT_FOUND : E_FAIL);
+  }
+  if (handle->GetRasterCount() == 0) return ChainError(E_FAIL, path, {}, u"The dataset has no bands.");
+  out = Make<StoredRasterDataset>(path, std::move(handle));
+  if (out->About().pixelType == rstUnknown) {
+    out = nullptr;
+    return ChainError(E_PIXEL_TYPE, path, {});
+  }
+  return S_OK;
+}
+
+}  // namespace tovi

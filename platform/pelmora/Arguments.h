@@ -1,0 +1,139 @@
+// The named arguments of a function. A class states them in one table; reading with defaults, checks, persistence and
+// all else follows from it.
+#pragma once
+
+#include "platform/host/PropertySet.h"
+#include "platform/host/Raster.h"
+
+namespace tovi {
+
+enum class ArgumentKind {
+  Raster,   // anything that opens as a raster
+  Rasters,  // a list of them
+  Long,
+  Short,
+  Double,
+  Boolean,
+  Text,
+  Object,  // any other object
+  DoubleArray,
+  LongArray,
+  StringArray,
+  Geometry,
+  Envelope,
+};
+
+struct ArgumentRow {
+  const char16_t* name;
+  ArgumentKind kind;
+  double fallback = 0;              // what an absent number or boolean reads as
+  const char16_t* text = nullptr;   // what an absent text reads as
+  const char16_t* alias = nullptr;  // read in place of `name` when that is absent
+  bool acceptsNumbers = false;      // a raster that may be a plain number
+  bool resolves = true;             // against the row of a catalog
+  bool inJson = true;
+};
+
+struct ArgumentsClass {
+  GUID clsid;
+  const char16_t* name;  // "SlopeFunctionArguments"
+  GUID function;         // the class it belongs to
+  std::span<const ArgumentRow> rows;
+  bool namesErrorSource = true;  // answers ISupportErrorInfo
+  std::int32_t documentVersion = 4;
+};
+
+struct IRasterFunctionArguments : Interface<> {
+  static constexpr GUID iid = "04AA081E-28B0-47E4-B375-F367046DA924"_guid;
+  virtual HRESULT GetValue(const char16_t* name, VARIANT* out) = 0;  // absent: empty, S_FALSE
+  virtual HRESULT PutValue(const char16_t* name, const VARIANT& value) = 0;
+  virtual HRESULT Remove(const char16_t* name) = 0;
+  virtual HRESULT RemoveAll() = 0;
+  virtual HRESULT get_Names(IStringArray** out) = 0;  // parallel to the values, in order
+  virtual HRESULT get_Values(IVariantArray** out) = 0;
+};
+
+class BasicFunctionArguments : public Object<IRasterFunctionArguments, IPersistStream> {
+ public:
+  static constexpr GUID iid = "7D0F3A7E-3F43-4C5B-8D67-1B3E25A0C9F4"_guid;
+
+  explicit BasicFunctionArguments(const ArgumentsClass& about);
+  const ArgumentsClass& About() const { return m_about; }
+
+  // The value that counts: variables and scalars followed, an absent argument looked for under its alias. Empty when
+  // there is none.
+  Variant Value(TextView name) const;
+  bool Has(TextView name) const { return !IsEmpty(Value(name)); }
+  // The value as T (bool, int16, int32, double, String). When it is absent or does not convert, the class's default and
+  // S_FALSE.
+  template <class T>
+  HRESULT Get(TextView name, T* out) const;
+  template <class T>
+  T Get(TextView name) const {
+    T value{};
+    Get(name, &value);
+    return value;
+  }
+  // The object that is stored, with a new reference; null and S_FALSE when there is none.
+  HRESULT GetObject(TextView name, IUnknown** out) const;
+  // Numbers from an array, a text with commas or blanks between, or one number; empty when absent.
+  std::vector<double> Numbers(TextView name) const;
+  std::vector<String> Texts(TextView name) const;
+
+  HRESULT GetValue(const char16_t* name, VARIANT* out) override;
+  HRESULT PutValue(const char16_t* name, const VARIANT& value) override;
+  HRESULT Remove(const char16_t* name) override { return m_values.Remove(View(name)) ? S_OK : S_FALSE; }
+  HRESULT RemoveAll() override { return m_values.Clear(), S_OK; }
+  HRESULT get_Names(IStringArray** out) override;
+  HRESULT get_Values(IVariantArray** out) override;
+
+  HRESULT GetClassID(GUID* out) override;
+  HRESULT IsDirty() override { return S_OK; }
+  HRESULT Load(IStream* stream) override { return m_values.Load(stream); }
+  HRESULT Save(IStream* stream, bool clearDirty) override;
+  HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
+  const char16_t* ErrorSource() const noexcept override {
+    return m_errorSource.empty() ? nullptr : m_errorSource.c_str();
+  }
+  const char16_t* ErrorHelpFile() const noexcept override {
+    return m_about.namesErrorSource ? u"\"raster.hlp\"" : nullptr;
+  }
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
+  // Typed puts go through PutValue of the object itself, so that an override sees them.
+  HRESULT Put(const char16_t* name, Variant value) { return PutValue(name, value); }
+
+ private:
+  const ArgumentRow* Row(TextView name) const;
+
+  const ArgumentsClass& m_about;
+  NamedValues m_values;
+  String m_errorSource;
+};
+
+// The class of a function's arguments:
+// `const Class& SlopeFunctionArgumentsClass() { return ArgumentsRow<SlopeFunctionArguments, about>; }`
+template <class T, const ArgumentsClass& about>
+inline constexpr Class ArgumentsRow{about.clsid, about.name, [] { return static_cast<Unknown*>(new T); }};
+
+// Follows variables and scalars to the value behind them.
+Variant Dereference(const VARIANT& value);
+
+struct IScalar : Interface<> {
+  static constexpr GUID iid = "3F1DF485-3892-4EE3-BC03-403C63460005"_guid;
+  virtual HRESULT get_Value(VARIANT* out) = 0;
+  virtual HRESULT put_Value(const VARIANT& value) = 0;
+};
+inline constexpr GUID CLSID_Scalar = "A5B2BF59-7876-4BAC-AB34-7C2F3684B95F"_guid;
+
+// A placeholder in a template, or the value that was put there.
+struct IRasterFunctionVariable : Interface<> {
+  static constexpr GUID iid = "BF661E16-879D-4B7E-8A05-96E2476EEF17"_guid;
+  virtual HRESULT get_Name(BSTR* out) = 0;
+  virtual HRESULT put_Name(const char16_t* text) = 0;
+  virtual HRESULT get_Value(VARIANT* out) = 0;
+  virtual HRESULT put_Value(const VARIANT& value) = 0;
+};
+
+}  // namespace tovi

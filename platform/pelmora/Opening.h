@@ -1,0 +1,32 @@
+// Whatever an argument holds, these make a raster of it.
+#pragma once
+
+#include "platform/pelmora/RasterInfo.h"
+
+namespace tovi {
+
+// A raster as it is, a dataset's full raster, what a name or a text leads to, a function with its arguments, the first
+// element of an array, the raster argument of an arguments object. Opening never changes the value.
+HRESULT OpenRaster(const VARIANT& value, ComPtr<Raster>& out);
+
+// A number, a scalar or an array of numbers: what can stand for a raster once there is a shape for it.
+bool IsConstant(const VARIANT& value);
+
+// The same, but a constant becomes a raster of the shape: one value for each band of an array, else one for every band.
+struct RasterShape {
+  Grid grid;
+  std::int32_t bands = 1;
+};
+HRESULT OpenRaster(const VARIANT& value, const RasterShape& shape, ComPtr<Raster>& out);
+// The shape that a raster or a raster info object gives; false for anything else.
+bool ShapeOf(const VARIANT& value, RasterShape& out);
+
+// Names open datasets.
+struct IName : Interface<> {
+  static constexpr GUID iid = "4BA33331-D55F-11D1-8882-0000F877762D"_guid;
+  virtual HRESULT put_NameString(const char16_t* text) = 0;
+  virtual HRESULT get_NameString(BSTR* out) = 0;
+  virtual HRESULT Open(IUnknown** out) = 0;  // an object, or a failure and null
+};
+
+}  // namespace tovi

@@ -1,0 +1,194 @@
+#include "platform/pelmora/RasterFunction.h"
+
+#include "platform/pelmora/Opening.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+
+// ---- inputs
+
+HRESULT Input::Read(const Request& request, PixelBlock& block) const {
+  if (!raster) return E_PENDING;
+  const ComPtr<Raster> source = m_matchesBands ? MatchBands(raster, request.output) : raster;
+  const HRESULT result = ReadAligned(*source, request.output, request.column, request.row, block, m_options);
+  return Failed(result) ? ChainError(result, {}, argument, u"The raster cannot be read.") : result;
+}
+
+HRESULT Input::Read(const Request& request, const PixelBlock& like, std::int32_t bands, rstPixelType type,
+                    ComPtr<PixelBlock>& out, std::int32_t border) const {
+  out = PixelBlock::Create(like.Width() + 2 * border, like.Height() + 2 * border, bands, type);
+  return Read(request.Grown(border, border), *out);
+}
+
+// ---- binding
+
+Binding::Binding(const BasicFunctionArguments& a, BasicFunction& function)
+    : arguments(a),
+      pixelType(function.m_pixelType),
+      m_function(function),
+      m_helper(Create<IRasterFunctionHelper>(CLSID_RasterFunctionHelper)) {
+  if (!m_helper) throw ResultError(REGDB_E_CLASSNOTREG);
+  m_helper->get_RasterInfo(&info);
+}
+
+HRESULT Binding::Open(const char16_t* name, Input& out) {
+  const Variant value = arguments.Value(name);
+  if (IsEmpty(value)) return Refuse(name, E_INVALIDARG);
+  out.argument = name;
+  const HRESULT result = OpenRaster(value, out.raster);
+  return Failed(result) ? Refuse(name, result) : S_OK;
+}
+
+HRESULT Binding::Describe(Input& input) {
+  m_helper->put_KeepTransform(ToVariantBool(computesOnAnyGrid));
+  m_helper->put_PropertyMask(readOptions);
+  m_helper->put_RasterInfoFlag(ToVariantBool(picksBands));
+  const HRESULT result = m_helper->Init(static_cast<IRaster*>(input.raster));
+  if (Failed(result)) return Refuse(nullptr, result);
+  m_helper->get_RasterInfo(&info);
+  // The helper may have set the raster's own transform aside, and knows whether classes forbid resampling.
+  ComPtr<IRaster> bound;
+  m_helper->get_Raster(&bound);
+  input.raster = bound.Query<Raster>();
+  m_helper->get_PropertyMask(&readOptions);
+  Join(input);
+  return S_OK;
+}
+
+void Binding::DescribeNewValues() {
+  RemoveColormapStatsHistograms(info);
+  info->put_NoData(Variant());
+}
+
+void Binding::Join(Input& input) const {
+  input.m_options = readOptions;
+  input.m_matchesBands = picksBands;
+}
+
+HRESULT Binding::Refuse(const char16_t* name, HRESULT code, TextView message) const {
+  return ChainError(code, m_function.m_name, View(name), message);
+}
+
+// ---- the function object
+
+namespace {
+
+// A function that is bound with a bare raster sees it as its argument "Raster".
+constexpr ArgumentsClass bareArguments{.clsid = {}, .name = u"", .function = {}, .rows = {}, .namesErrorSource = false};
+
+constexpr std::int16_t classVersion = 1;
+
+}  // namespace
+
+BasicFunction::BasicFunction(const FunctionClass& about)
+    : m_about(about), m_name(about.title), m_description(about.description) {}
+BasicFunction::~BasicFunction() = default;
+
+HRESULT BasicFunction::Bind(IUnknown* arguments) {
+  return Guard([&]() -> HRESULT {
+    m_bound = nullptr;
+    m_helper = nullptr;
+    m_keyProperties.Clear();
+    ComPtr<BasicFunctionArguments> values = Query<BasicFunctionArguments>(arguments);
+    void* typed = nullptr;
+    if (values && m_about.arguments != GUID()) {
+      if (Failed(values->QueryInterface(m_about.arguments, &typed))) return ChainError(E_INVALIDARG, m_name, {});
+      static_cast<IUnknown*>(typed)->Release();
+    } else if (!values) {
+      if (!arguments || m_about.arguments != GUID()) return ChainError(E_INVALIDARG, m_name, {});
+      values = Make<BasicFunctionArguments>(bareArguments);
+      values->PutValue(u"Raster", Variant(arguments));
+    }
+    Binding binding(*values, *this);
+    std::unique_ptr<RasterFunction> bound = m_about.make();
+    RETURN_IF_FAILED(bound->Bind(binding));
+    m_arguments = arguments;
+    m_helper = binding.m_helper;
+    m_pixelType = binding.pixelType;
+    m_keyProperties = std::move(binding.m_keyProperties);
+    m_bound = std::move(bound);
+    return S_OK;
+  });
+}
+
+HRESULT BasicFunction::Update() { return m_arguments ? Bind(ComPtr<IUnknown>(m_arguments)) : E_FAIL; }
+
+HRESULT BasicFunction::get_RasterInfo(IRasterInfo3** out) {
+  if (!out) return E_POINTER;
+  if (!m_helper) m_helper = Create<IRasterFunctionHelper>(CLSID_RasterFunctionHelper);
+  return m_helper ? m_helper->get_RasterInfo(out) : REGDB_E_CLASSNOTREG;
+}
+
+HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) {
+  if (!m_bound) return E_PENDING;
+  const ComPtr<Raster> reader = Query<Raster>(output);
+  const ComPtr<PixelBlock> pixels = Query<PixelBlock>(block);
+  if (!topLeft || !pixels || (output && !reader)) return E_INVALIDARG;
+  const PointPair at = CoordsOf(topLeft);
+  return Guard([&] {
+    return m_bound->Read({static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), reader}, *pixels);
+  });
+}
+
+// ---- key properties: the function's own, then the input's unless the function made them untrue
+
+bool BasicFunction::IsWithheld(TextView name) const {
+  for (const char16_t* withheld : m_about.withheld)
+    if (EqualNoCase(withheld, name)) return true;
+  return false;
+}
+
+HRESULT BasicFunction::GetProperty(const char16_t* name, VARIANT* out) {
+  if (!out) return E_POINTER;
+  VariantClear(out);
+  if (const Variant* own = m_keyProperties.Find(View(name))) return VariantCopy(out, *own);
+  if (IsWithheld(View(name))) return S_OK;
+  ComPtr<IRaster> input;
+  if (m_helper) m_helper->get_Raster(&input);
+  const ComPtr<Raster> raster = input.Query<Raster>();
+  BasicRasterDataset* dataset = raster ? raster->view.Dataset() : nullptr;
+  return dataset ? dataset->GetProperty(name, out) : S_FALSE;
+}
+
+HRESULT BasicFunction::GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) {
+  if (!out) return E_POINTER;
+  VariantClear(out);
+  if (IsWithheld(View(name))) return S_OK;
+  ComPtr<IRaster> input;
+  if (m_helper) m_helper->get_Raster(&input);
+  const ComPtr<Raster> raster = input.Query<Raster>();
+  if (!raster || band < 0 || band >= raster->BandCount()) return S_FALSE;
+  const BandOf& source = raster->view.bands[static_cast<std::size_t>(band)];
+  return source.dataset->GetBandProperty(name, source.index, out);
+}
+
+// ---- persistence: names and settings; all else comes from the arguments at the next Bind
+
+HRESULT BasicFunction::GetClassID(GUID* out) {
+  if (!out) return E_POINTER;
+  *out = m_about.clsid;
+  return S_OK;
+}
+
+HRESULT BasicFunction::Save(IStream* stream, bool) {
+  if (!stream) return E_POINTER;
+  if (GetDocumentVersion(stream) < m_about.documentVersion) return E_FAIL;
+  RETURN_IF_FAILED(Write(stream, TextView(m_name)));
+  RETURN_IF_FAILED(Write(stream, TextView(m_description)));
+  RETURN_IF_FAILED(Write(stream, m_pixelType));
+  return Write(stream, classVersion);
+}
+
+HRESULT BasicFunction::Load(IStream* stream) {
+  if (!stream) return E_POINTER;
+  m_bound = nullptr;
+  m_helper = nullptr;
+  std::int16_t version = 0;
+  RETURN_IF_FAILED(tovi::Read(stream, m_name));
+  RETURN_IF_FAILED(tovi::Read(stream, m_description));
+  RETURN_IF_FAILED(tovi::Read(stream, m_pixelType));
+  RETURN_IF_FAILED(tovi::Read(stream, version));
+  return version > classVersion ? E_FAIL : S_OK;
+}
+
+}  // namespace tovi

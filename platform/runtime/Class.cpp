@@ -1,0 +1,150 @@
+#include "platform/runtime/Class.h"
+
+#include <dlfcn.h>
+
+#include <mutex>
+#include <unordered_map>
+
+#include "platform/LayerClasses.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Guid.h"
+#include "platform/runtime/Registry.h"
+
+#include <sys/random.h>
+
+namespace tovi {
+namespace {
+
+using GetClassObject = HRESULT (*)(const GUID& clsid, const GUID& iid, void** out);
+
+struct Libraries {
+  std::mutex mutex;
+  std::unordered_map<String, GetClassObject> byPath;
+};
+Libraries& TheLibraries() {
+  static Libraries libraries;
+  return libraries;
+}
+
+String ClassKey(const GUID& clsid) { return u"CLSID\\" + StringFromGUID(clsid); }
+
+const Class* FindLayerClass(const GUID& clsid) {
+  static const auto table = [] {
+    std::unordered_map<GUID, const Class*> classes;
+    for (const Class* row : LayerClasses()) classes.emplace(row->clsid, row);
+    return classes;
+  }();
+  const auto found = table.find(clsid);
+  return found == table.end() ? nullptr : found->second;
+}
+
+// The factory of a library's class. Each thread remembers those it asked for until the registry changes.
+HRESULT FindFactory(const GUID& clsid, ComPtr<IClassFactory>& out) {
+  struct Known {
+    std::uint64_t generation = ~std::uint64_t{0};
+    std::unordered_map<GUID, ComPtr<IClassFactory>> factories;
+  };
+  thread_local Known known;
+  if (const std::uint64_t generation = registry::Generation(); known.generation != generation) {
+    known.factories.clear();
+    known.generation = generation;
+  }
+  if (const auto found = known.factories.find(clsid); found != known.factories.end()) {
+    out = found->second;
+    return S_OK;
+  }
+  const std::optional<String> path = registry::GetText(ClassKey(clsid) + u"\\InprocServer32");
+  if (!path) return REGDB_E_CLASSNOTREG;
+  GetClassObject getClassObject = nullptr;
+  {
+    Libraries& libraries = TheLibraries();
+    const std::lock_guard lock(libraries.mutex);
+    const auto library = libraries.byPath.find(*path);
+    if (library == libraries.byPath.end()) return REGDB_E_CLASSNOTREG;
+    getClassObject = library->second;
+  }
+  void* factory = nullptr;
+  RETURN_IF_FAILED(getClassObject(clsid, IClassFactory::iid, &factory));
+  out = ComPtr<IClassFactory>::Attach(static_cast<IClassFactory*>(factory));
+  known.factories.emplace(clsid, out);
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT CreateInstance(const GUID& clsid, IUnknown* outer, const GUID& iid, void** out) noexcept {
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    if (const Class* row = FindLayerClass(clsid)) {
+      if (outer && iid != IUnknown::iid) return CLASS_E_NOAGGREGATION;
+      Unknown* object = row->create();
+      if (outer) {
+        object->JoinAggregate(outer);
+        *out = object->Identity();
+        return S_OK;
+      }
+      const HRESULT result = object->Identity()->QueryInterface(iid, out);
+      object->Identity()->Release();
+      return result;
+    }
+    ComPtr<IClassFactory> factory;
+    RETURN_IF_FAILED(FindFactory(clsid, factory));
+    return factory->CreateInstance(outer, iid, out);
+  });
+}
+
+HRESULT ProgIDFromCLSID(const GUID& clsid, BSTR* out) {
+  const std::optional<String> text = registry::GetText(ClassKey(clsid) + u"\\VersionIndependentProgID");
+  return text ? HandOut(*text, out) : REGDB_E_CLASSNOTREG;
+}
+
+HRESULT CLSIDFromProgID(TextView text, GUID* out) {
+  if (text.starts_with(u'{')) return GUIDFromString(text, *out) ? S_OK : CO_E_CLASSSTRING;
+  if (text.find(u'\\') != TextView::npos) return CO_E_CLASSSTRING;
+  const std::optional<String> clsid = registry::GetText(String(text) + u"\\CLSID");
+  return clsid && GUIDFromString(*clsid, *out) ? S_OK : CO_E_CLASSSTRING;
+}
+
+HRESULT LoadClassLibrary(const std::filesystem::path& path) {
+  void* library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+  if (!library) {
+    const char* reason = dlerror();
+    return ChainError(E_FAIL, u"", u"", FromUtf8(reason ? reason : "The library cannot be loaded."));
+  }
+  const auto getClassObject = reinterpret_cast<GetClassObject>(dlsym(library, "DllGetClassObject"));
+  const auto registerServer = reinterpret_cast<HRESULT (*)()>(dlsym(library, "toviDllRegisterServer"));
+  if (!getClassObject || !registerServer) return E_FAIL;
+  Dl_info info;
+  if (!dladdr(reinterpret_cast<void*>(getClassObject), &info)) return E_FAIL;
+  {
+    Libraries& libraries = TheLibraries();
+    const std::lock_guard lock(libraries.mutex);
+    libraries.byPath[FromUtf8(info.dli_fname)] = getClassObject;
+  }
+  return registerServer();
+}
+
+std::vector<GUID> ClassesOfCategory(const GUID& category) {
+  std::vector<GUID> classes;
+  const String key = u"\\Implemented Categories\\" + StringFromGUID(category);
+  for (const String& name : registry::Subkeys(u"CLSID")) {
+    GUID clsid;
+    if (GUIDFromString(name, clsid) && registry::Exists(u"CLSID\\" + name + key)) classes.push_back(clsid);
+  }
+  return classes;
+}
+
+String StringFromGUID(const GUID& g) {
+  return FormatString(u"{%08X-%04X-%04X-%02X%02X-%02X%02X%02X%02X%02X%02X}", g.Data1, g.Data2, g.Data3, g.Data4[0],
+                      g.Data4[1], g.Data4[2], g.Data4[3], g.Data4[4], g.Data4[5], g.Data4[6], g.Data4[7]);
+}
+
+GUID CreateGuid() {
+  GUID guid;
+  if (getrandom(&guid, sizeof guid, 0) != sizeof guid) throw ResultError(E_FAIL);
+  guid.Data3 = static_cast<std::uint16_t>((guid.Data3 & 0x0FFF) | 0x4000);
+  guid.Data4[0] = static_cast<std::uint8_t>((guid.Data4[0] & 0x3F) | 0x80);
+  return guid;
+}
+
+}  // namespace tovi

@@ -1,0 +1,67 @@
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+class ErrorObject final : public Object<ICreateErrorInfo, IErrorInfo> {
+ public:
+  GUID guid;
+  String source, description, helpFile;
+  std::uint32_t helpContext = 0;
+
+  HRESULT SetGUID(const GUID& value) override { return guid = value, S_OK; }
+  HRESULT SetSource(const char16_t* text) override { return source = View(text), S_OK; }
+  HRESULT SetDescription(const char16_t* text) override { return description = View(text), S_OK; }
+  HRESULT SetHelpFile(const char16_t* text) override { return helpFile = View(text), S_OK; }
+  HRESULT SetHelpContext(std::uint32_t context) override { return helpContext = context, S_OK; }
+  HRESULT GetGUID(GUID* out) override { return *out = guid, S_OK; }
+  HRESULT GetSource(BSTR* out) override { return HandOut(source, out); }
+  HRESULT GetDescription(BSTR* out) override { return HandOut(description, out); }
+  HRESULT GetHelpFile(BSTR* out) override { return HandOut(helpFile, out); }
+  HRESULT GetHelpContext(std::uint32_t* out) override { return *out = helpContext, S_OK; }
+};
+
+thread_local ComPtr<IErrorInfo> threadError;
+
+}  // namespace
+
+HRESULT CreateErrorInfo(ICreateErrorInfo** out) {
+  return Guard([&] { return HandOut(Make<ErrorObject>(), out); });
+}
+
+HRESULT SetErrorInfo(IErrorInfo* info) {
+  threadError = info;
+  return S_OK;
+}
+
+HRESULT GetErrorInfo(IErrorInfo** out) {
+  *out = threadError.Detach();
+  return *out ? S_OK : S_FALSE;
+}
+
+HRESULT ChainError(HRESULT code, TextView context, TextView argument, TextView message) {
+  return Guard([&] {
+    if (message.empty()) message = View(RasterErrorMessage(code));
+    String line;
+    for (const TextView part : {context, argument, message}) {
+      if (part.empty()) continue;
+      if (!line.empty()) line += u": ";
+      line += part;
+    }
+    const String earlier = ErrorText();
+    auto error = Make<ErrorObject>();
+    error->description = earlier.empty() ? line : line + u"\n" + earlier;
+    threadError = error;
+    return code;
+  });
+}
+
+void ClearErrors() { threadError = nullptr; }
+
+String ErrorText() {
+  BString text;
+  if (threadError) threadError->GetDescription(&text);
+  return String(text.Text());
+}
+
+}  // namespace tovi

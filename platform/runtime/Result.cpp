@@ -1,0 +1,46 @@
+#include "platform/runtime/Result.h"
+
+#include <cerrno>
+
+namespace tovi {
+
+const char16_t* RasterErrorMessage(HRESULT code) noexcept {
+  switch (code) {
+#define RASTER_CODE(name, number, message) \
+  case ResultCode(number):                 \
+    return u##message;
+#include "platform/runtime/RasterCodes.inc"
+#undef RASTER_CODE
+    case E_PENDING: return u"Asked too early.";
+    case E_NOTIMPL: return u"This is not offered.";
+    case E_NOINTERFACE: return u"The object is of another kind.";
+    case E_POINTER: return u"A required object is missing.";
+    case E_ABORT: return u"Stopped.";
+    case E_FAIL: return u"The operation failed.";
+    case E_INVALIDARG: return u"The value is missing, of a wrong kind or out of range.";
+    case E_OUTOFMEMORY: return u"There is not enough memory.";
+    case E_ACCESSDENIED: return u"Access is denied.";
+    case E_FILE_NOT_FOUND: return u"There is no such file.";
+    case E_FILE_EXISTS: return u"The file exists already.";
+    case E_DISK_FULL: return u"The disk is full.";
+    case REGDB_E_CLASSNOTREG: return u"There is no such class.";
+    case E_WHERE_CLAUSE: return u"The where clause cannot be read.";
+    case E_UNKNOWN_COLUMN: return u"The where clause names an unknown column.";
+    default: return nullptr;
+  }
+}
+
+HRESULT ResultFromErrno(int error) noexcept {
+  switch (error) {
+    case 0: return S_OK;
+    case ENOENT: return E_FILE_NOT_FOUND;
+    case EACCES:
+    case EPERM: return E_ACCESSDENIED;
+    case EEXIST: return E_FILE_EXISTS;
+    case ENOSPC: return E_DISK_FULL;
+    case ENOMEM: return E_OUTOFMEMORY;
+    default: return E_FAIL;
+  }
+}
+
+}  // namespace tovi

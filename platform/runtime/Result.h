@@ -1,0 +1,89 @@
+// Result codes: a signed 32-bit integer, negative for a failure.
+#pragma once
+
+#include <cstdint>
+#include <exception>
+#include <new>
+
+namespace tovi {
+
+using HRESULT = std::int32_t;
+
+constexpr HRESULT ResultCode(std::uint32_t code) { return static_cast<HRESULT>(code); }
+constexpr bool Failed(HRESULT result) { return result < 0; }
+constexpr bool Succeeded(HRESULT result) { return result >= 0; }
+
+inline constexpr HRESULT S_OK = 0;
+inline constexpr HRESULT S_FALSE = 1;  // done, with nothing to give
+inline constexpr HRESULT E_PENDING = ResultCode(0x8000000A);
+inline constexpr HRESULT E_ILLEGAL_METHOD_CALL = ResultCode(0x8000000E);
+inline constexpr HRESULT E_UNEXPECTED = ResultCode(0x8000FFFF);
+inline constexpr HRESULT E_NOTIMPL = ResultCode(0x80004001);
+inline constexpr HRESULT E_NOINTERFACE = ResultCode(0x80004002);
+inline constexpr HRESULT E_POINTER = ResultCode(0x80004003);
+inline constexpr HRESULT E_ABORT = ResultCode(0x80004004);
+inline constexpr HRESULT E_FAIL = ResultCode(0x80004005);
+inline constexpr HRESULT E_INVALIDARG = ResultCode(0x80070057);
+inline constexpr HRESULT E_OUTOFMEMORY = ResultCode(0x8007000E);
+inline constexpr HRESULT E_ACCESSDENIED = ResultCode(0x80070005);
+inline constexpr HRESULT E_FILE_NOT_FOUND = ResultCode(0x80070002);
+inline constexpr HRESULT E_FILE_EXISTS = ResultCode(0x80070050);
+inline constexpr HRESULT E_DISK_FULL = ResultCode(0x80070070);
+inline constexpr HRESULT DISP_E_TYPEMISMATCH = ResultCode(0x80020005);
+inline constexpr HRESULT DISP_E_OVERFLOW = ResultCode(0x8002000A);
+inline constexpr HRESULT E_NO_CONNECTIONS = ResultCode(0x80040004);
+inline constexpr HRESULT CLASS_E_NOAGGREGATION = ResultCode(0x80040110);
+inline constexpr HRESULT CLASS_E_CLASSNOTAVAILABLE = ResultCode(0x80040111);
+inline constexpr HRESULT REGDB_E_CLASSNOTREG = ResultCode(0x80040154);
+inline constexpr HRESULT CO_E_CLASSSTRING = ResultCode(0x800401F3);
+inline constexpr HRESULT CONNECT_E_NOCONNECTION = ResultCode(0x80040200);
+inline constexpr HRESULT SELFREG_E_CLASS = ResultCode(0x80040201);
+inline constexpr HRESULT CONNECT_E_CANNOTCONNECT = ResultCode(0x80040202);
+inline constexpr HRESULT E_WHERE_CLAUSE = ResultCode(0x80040207);
+inline constexpr HRESULT E_UNKNOWN_COLUMN = ResultCode(0x80040358);
+inline constexpr HRESULT E_METADATA_DOCUMENT = ResultCode(0x80040365);
+inline constexpr HRESULT E_VALUE_32BIT = ResultCode(0x80040959);
+inline constexpr HRESULT E_READONLY_CURSOR = ResultCode(0x80041051);
+inline constexpr HRESULT E_PYTHON = ResultCode(0x80041217);
+
+#define RASTER_CODE(name, code, message) inline constexpr HRESULT name = ResultCode(code);
+#include "platform/runtime/RasterCodes.inc"
+#undef RASTER_CODE
+
+// The message of a raster code, or the meaning of a general one; null for an unknown code.
+const char16_t* RasterErrorMessage(HRESULT code) noexcept;
+
+// The code of a system error number (`errno`).
+HRESULT ResultFromErrno(int error) noexcept;
+
+// Carries a result code through code that cannot return one.
+class ResultError : public std::exception {
+ public:
+  explicit ResultError(HRESULT code) noexcept : m_code(code) {}
+  HRESULT Code() const noexcept { return m_code; }
+  const char* what() const noexcept override { return "result code"; }
+
+ private:
+  HRESULT m_code;
+};
+
+// Exceptions stop at an interface: runs `body` and turns what it throws into a result code.
+template <class Body>
+HRESULT Guard(Body&& body) noexcept {
+  try {
+    return body();
+  } catch (const std::bad_alloc&) {
+    return E_OUTOFMEMORY;
+  } catch (const ResultError& error) {
+    return error.Code();
+  } catch (...) {
+    return E_FAIL;
+  }
+}
+
+}  // namespace tovi
+
+#define RETURN_IF_FAILED(expression)                                                  \
+  do {                                                                                \
+    if (const ::tovi::HRESULT failure_ = (expression); failure_ < 0) return failure_; \
+  } while (false)

@@ -1,0 +1,337 @@
+#include "platform/runtime/Stream.h"
+
+#include <algorithm>
+
+#include "platform/runtime/Class.h"
+
+namespace tovi {
+namespace {
+
+class MemoryStream final : public Object<IStream> {
+ public:
+  HRESULT Read(void* data, std::uint32_t bytes, std::uint32_t* read) override {
+    const std::size_t count = std::min<std::size_t>(bytes, m_bytes.size() - std::min(m_position, m_bytes.size()));
+    std::memcpy(data, m_bytes.data() + m_position, count);
+    m_position += count;
+    if (read) *read = static_cast<std::uint32_t>(count);
+    return count == bytes ? S_OK : S_FALSE;
+  }
+  HRESULT Write(const void* data, std::uint32_t bytes, std::uint32_t* written) override {
+    return Guard([&] {
+      if (m_position + bytes > m_bytes.size()) m_bytes.resize(m_position + bytes);
+      std::memcpy(m_bytes.data() + m_position, data, bytes);
+      m_position += bytes;
+      if (written) *written = bytes;
+      return S_OK;
+    });
+  }
+  HRESULT Seek(std::int64_t move, std::uint32_t origin, std::uint64_t* position) override {
+    const std::size_t base = origin == SeekFromHere ? m_position : origin == SeekFromEnd ? m_bytes.size() : 0;
+    const std::int64_t target = static_cast<std::int64_t>(base) + move;
+    if (target < 0 || static_cast<std::size_t>(target) > m_bytes.size()) return E_INVALIDARG;
+    m_position = static_cast<std::size_t>(target);
+    if (position) *position = m_position;
+    return S_OK;
+  }
+  HRESULT SetSize(std::uint64_t size) override {
+    return Guard([&] {
+      m_bytes.resize(size);
+      m_position = std::min(m_position, m_bytes.size());
+      return S_OK;
+    });
+  }
+  HRESULT CopyTo(IStream* target, std::uint64_t bytes, std::uint64_t* read, std::uint64_t* written) override {
+    const std::size_t count = std::min<std::uint64_t>(bytes, m_bytes.size() - m_position);
+    RETURN_IF_FAILED(WriteRaw(target, m_bytes.data() + m_position, count));
+    m_position += count;
+    if (read) *read = count;
+    if (written) *written = count;
+    return S_OK;
+  }
+  HRESULT Commit(std::uint32_t) override { return S_OK; }
+  HRESULT Revert() override { return S_OK; }
+  HRESULT LockRegion(std::uint64_t, std::uint64_t, std::uint32_t) override { return E_NOTIMPL; }
+  HRESULT UnlockRegion(std::uint64_t, std::uint64_t, std::uint32_t) override { return E_NOTIMPL; }
+  HRESULT Stat(StreamStatus* out, std::uint32_t) override {
+    out->size = m_bytes.size();
+    return S_OK;
+  }
+  HRESULT Clone(IStream** out) override {
+    return Guard([&] {
+      auto copy = Make<MemoryStream>();
+      copy->m_bytes = m_bytes;
+      copy->m_position = m_position;
+      return HandOut(copy, out);
+    });
+  }
+
+ private:
+  std::vector<char> m_bytes;
+  std::size_t m_position = 0;
+};
+
+std::uint64_t Position(IStream* stream) {
+  std::uint64_t position = 0;
+  stream->Seek(0, SeekFromHere, &position);
+  return position;
+}
+
+// Counts records inside each other, so that a crafted stream cannot exhaust the stack.
+struct Nesting {
+  static constexpr int limit = 1000;
+  static thread_local int depth;
+  Nesting() { ++depth; }
+  ~Nesting() { --depth; }
+};
+thread_local int Nesting::depth = 0;
+
+constexpr std::uint32_t nullText = 0xFFFFFFFF;
+
+HRESULT WriteBstr(IStream* stream, const char16_t* text) {
+  return text ? Write(stream, TextView(text, SysStringLen(text))) : Write(stream, nullText);
+}
+
+HRESULT ReadBstr(IStream* stream, BSTR& out) {
+  std::uint32_t length = 0;
+  RETURN_IF_FAILED(Read(stream, length));
+  if (length == nullText) return S_OK;
+  if (length > BytesLeft(stream) / sizeof(char16_t)) return E_FAIL;
+  BString text(String(length, u' '));
+  RETURN_IF_FAILED(ReadRaw(stream, const_cast<char16_t*>(text.Get()), length * sizeof(char16_t)));
+  out = text.Detach();
+  return S_OK;
+}
+
+HRESULT WriteArray(IStream* stream, const SAFEARRAY* array) {
+  const std::size_t count = array ? array->Count() : 0;
+  RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(count)));
+  const VARTYPE kind = array ? array->kind : VARTYPE{VT_EMPTY};
+  const auto* data = array ? static_cast<const char*>(array->data) : nullptr;
+  for (std::size_t i = 0; i < count; ++i) {
+    if (kind == VT_VARIANT) RETURN_IF_FAILED(WriteVariant(stream, reinterpret_cast<const VARIANT*>(data)[i]));
+    else if (kind == VT_BSTR) RETURN_IF_FAILED(WriteBstr(stream, reinterpret_cast<const BSTR*>(data)[i]));
+    else if (kind == VT_UNKNOWN) RETURN_IF_FAILED(SaveObject(reinterpret_cast<IUnknown* const*>(data)[i], stream));
+    else return WriteRaw(stream, data, count * ElementSize(kind));
+  }
+  return S_OK;
+}
+
+HRESULT ReadArray(IStream* stream, VARTYPE kind, Variant& out) {
+  std::uint32_t count = 0;
+  RETURN_IF_FAILED(Read(stream, count));
+  const std::size_t size = ElementSize(kind);
+  // The smallest record of an element: the kind of a value, the length of a text, the header of an object.
+  const std::size_t record = kind == VT_VARIANT ? 2 : kind == VT_BSTR ? 4 : kind == VT_UNKNOWN ? 20 : size;
+  if (size == 0 || count > BytesLeft(stream) / record) return E_FAIL;
+  Variant array = MakeArray(kind, count);
+  auto* data = static_cast<char*>(array.parray->data);
+  for (std::size_t i = 0; i < count; ++i) {
+    if (kind == VT_VARIANT) {
+      Variant element;
+      RETURN_IF_FAILED(ReadVariant(stream, element));
+      reinterpret_cast<VARIANT*>(data)[i] = element.Detach();
+    } else if (kind == VT_BSTR) {
+      RETURN_IF_FAILED(ReadBstr(stream, reinterpret_cast<BSTR*>(data)[i]));
+    } else if (kind == VT_UNKNOWN) {
+      ComPtr<IUnknown> element;
+      RETURN_IF_FAILED(LoadObject(element, stream));
+      reinterpret_cast<IUnknown**>(data)[i] = element.Detach();
+    } else {
+      RETURN_IF_FAILED(ReadRaw(stream, data, count * size));
+      break;
+    }
+  }
+  out = std::move(array);
+  return S_OK;
+}
+
+}  // namespace
+
+ComPtr<IStream> CreateMemoryStream() { return Make<MemoryStream>(); }
+
+HRESULT Rewind(IStream* stream) { return stream->Seek(0, SeekFromStart, nullptr); }
+
+std::uint64_t BytesLeft(IStream* stream) {
+  StreamStatus status;
+  if (Failed(stream->Stat(&status, 1))) return 0;
+  const std::uint64_t position = Position(stream);
+  return status.size > position ? status.size - position : 0;
+}
+
+HRESULT WriteRaw(IStream* stream, const void* value, std::size_t bytes) {
+  const auto* data = static_cast<const char*>(value);
+  while (bytes > 0) {
+    const auto part = static_cast<std::uint32_t>(std::min<std::size_t>(bytes, 1u << 30));
+    std::uint32_t written = 0;
+    RETURN_IF_FAILED(stream->Write(data, part, &written));
+    if (written != part) return E_FAIL;
+    data += part;
+    bytes -= part;
+  }
+  return S_OK;
+}
+
+HRESULT ReadRaw(IStream* stream, void* value, std::size_t bytes) {
+  if (bytes > BytesLeft(stream)) return E_FAIL;
+  auto* data = static_cast<char*>(value);
+  while (bytes > 0) {
+    const auto part = static_cast<std::uint32_t>(std::min<std::size_t>(bytes, 1u << 30));
+    std::uint32_t read = 0;
+    RETURN_IF_FAILED(stream->Read(data, part, &read));
+    if (read != part) return E_FAIL;
+    data += part;
+    bytes -= part;
+  }
+  return S_OK;
+}
+
+HRESULT Write(IStream* stream, TextView text) {
+  RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(text.size())));
+  return WriteRaw(stream, text.data(), text.size() * sizeof(char16_t));
+}
+
+HRESULT Read(IStream* stream, String& text) {
+  std::uint32_t length = 0;
+  RETURN_IF_FAILED(Read(stream, length));
+  if (length > BytesLeft(stream) / sizeof(char16_t)) return E_FAIL;
+  String read(length, u' ');
+  RETURN_IF_FAILED(ReadRaw(stream, read.data(), length * sizeof(char16_t)));
+  text = std::move(read);
+  return S_OK;
+}
+
+HRESULT WriteVariant(IStream* stream, const VARIANT& value) {
+  RETURN_IF_FAILED(Write(stream, static_cast<VARTYPE>(value.vt & ~VT_BYREF)));
+  if (value.vt & VT_ARRAY) return WriteArray(stream, value.parray);
+  if (value.vt == VT_BSTR) return WriteBstr(stream, value.bstrVal);
+  if (value.vt == VT_UNKNOWN) return SaveObject(value.punkVal, stream);
+  return WriteRaw(stream, &value.llVal, ElementSize(value.vt));
+}
+
+HRESULT ReadVariant(IStream* stream, Variant& value) {
+  Variant read;
+  VARTYPE kind = VT_EMPTY;
+  RETURN_IF_FAILED(Read(stream, kind));
+  if (kind & VT_ARRAY) {
+    RETURN_IF_FAILED(ReadArray(stream, static_cast<VARTYPE>(kind & ~VT_ARRAY), read));
+  } else if (kind == VT_BSTR) {
+    RETURN_IF_FAILED(ReadBstr(stream, read.bstrVal));
+    read.vt = kind;
+  } else if (kind == VT_UNKNOWN) {
+    ComPtr<IUnknown> object;
+    RETURN_IF_FAILED(LoadObject(object, stream));
+    read = object;
+  } else {
+    const std::size_t size = ElementSize(kind);
+    if (kind == VT_VARIANT || (size == 0 && kind != VT_EMPTY && kind != VT_NULL)) return E_FAIL;
+    RETURN_IF_FAILED(ReadRaw(stream, &read.llVal, size));
+    read.vt = kind;
+  }
+  value = std::move(read);
+  return S_OK;
+}
+
+HRESULT SaveObject(IUnknown* object, IStream* stream, bool clearDirty) {
+  if (!object) {
+    RETURN_IF_FAILED(Write(stream, GUID()));
+    return Write(stream, std::uint32_t{0});
+  }
+  const ComPtr<IPersistStream> persist = Query<IPersistStream>(object);
+  if (!persist) return E_NOINTERFACE;
+  GUID clsid;
+  RETURN_IF_FAILED(persist->GetClassID(&clsid));
+  RETURN_IF_FAILED(Write(stream, clsid));
+  const std::uint64_t lengthAt = Position(stream);
+  RETURN_IF_FAILED(Write(stream, std::uint32_t{0}));
+  RETURN_IF_FAILED(persist->Save(stream, clearDirty));
+  const std::uint64_t end = Position(stream);
+  const std::uint64_t length = end - lengthAt - sizeof(std::uint32_t);
+  if (length > UINT32_MAX) return E_FAIL;
+  RETURN_IF_FAILED(stream->Seek(static_cast<std::int64_t>(lengthAt), SeekFromStart, nullptr));
+  RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(length)));
+  return stream->Seek(static_cast<std::int64_t>(end), SeekFromStart, nullptr);
+}
+
+HRESULT LoadObject(const GUID& iid, void** out, IStream* stream) {
+  *out = nullptr;
+  GUID clsid;
+  std::uint32_t length = 0;
+  RETURN_IF_FAILED(Read(stream, clsid));
+  RETURN_IF_FAILED(Read(stream, length));
+  if (clsid == GUID()) return S_OK;
+  const Nesting nesting;
+  if (length > BytesLeft(stream) || Nesting::depth > Nesting::limit) return E_FAIL;
+  const auto end = static_cast<std::int64_t>(Position(stream) + length);
+  const ComPtr<IPersistStream> object = Create<IPersistStream>(clsid);
+  if (!object) return E_FAIL;
+  RETURN_IF_FAILED(object->Load(stream));
+  RETURN_IF_FAILED(stream->Seek(end, SeekFromStart, nullptr));
+  return object->QueryInterface(iid, out);
+}
+
+HRESULT CloneThroughStream(IUnknown* source, ComPtr<IUnknown>& out) {
+  if (!Query<IPersistStream>(source)) return E_INVALIDARG;
+  out = nullptr;
+  const ComPtr<IStream> stream = CreateMemoryStream();
+  RETURN_IF_FAILED(SaveObject(source, stream, true));
+  RETURN_IF_FAILED(Rewind(stream));
+  return LoadObject(out, stream);
+}
+
+HRESULT CloneByStream(Unknown& object, IClone** out) {
+  if (!out) return E_INVALIDARG;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    ComPtr<IUnknown> copy;
+    RETURN_IF_FAILED(CloneThroughStream(object.Identity(), copy));
+    return HandOut(copy.Query<IClone>(), out);
+  });
+}
+
+HRESULT AssignByStream(Unknown& object, IClone* source) {
+  if (!source) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    const ComPtr<IPersistStream> own = Query<IPersistStream>(object.Identity());
+    const ComPtr<IStream> stream = CreateMemoryStream();
+    RETURN_IF_FAILED(SaveObject(source, stream));
+    RETURN_IF_FAILED(Rewind(stream));
+    GUID theirs, ours;
+    std::uint32_t length = 0;
+    RETURN_IF_FAILED(Read(stream, theirs));
+    RETURN_IF_FAILED(own->GetClassID(&ours));
+    if (theirs != ours) return E_FAIL;
+    RETURN_IF_FAILED(Read(stream, length));
+    return own->Load(stream);
+  });
+}
+
+HRESULT IsEqualByStream(Unknown& object, IClone* other, VARIANT_BOOL* out) {
+  *out = VARIANT_FALSE;
+  if (!other) return S_OK;
+  return Guard([&]() -> HRESULT {
+    std::vector<char> saved[2];
+    IUnknown* const objects[] = {object.Identity(), other};
+    for (int i = 0; i < 2; ++i) {
+      const ComPtr<IStream> stream = CreateMemoryStream();
+      if (Failed(SaveObject(objects[i], stream))) return S_OK;
+      RETURN_IF_FAILED(Rewind(stream));
+      saved[i].resize(BytesLeft(stream));
+      RETURN_IF_FAILED(ReadRaw(stream, saved[i].data(), saved[i].size()));
+    }
+    *out = ToVariantBool(saved[0] == saved[1]);
+    return S_OK;
+  });
+}
+
+std::int32_t GetDocumentVersion(IStream* stream) {
+  std::int32_t version = newestDocumentVersion;
+  if (const ComPtr<IObjectStream> document = Query<IObjectStream>(stream)) document->get_DocumentVersion(&version);
+  return version;
+}
+
+std::int16_t GetClassVersion(std::int32_t documentVersion, std::span<const std::int16_t> table) {
+  if (documentVersion < 0 || table.empty()) return -1;
+  return table[std::min<std::size_t>(static_cast<std::size_t>(documentVersion), table.size() - 1)];
+}
+
+}  // namespace tovi

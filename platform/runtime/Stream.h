@@ -1,0 +1,107 @@
+// Byte streams, and the records that persisted objects, values and texts make in them. Numbers are little-endian. Every
+// count is compared with what is left of the stream before memory is taken for it.
+#pragma once
+
+#include "platform/runtime/Variant.h"
+
+namespace tovi {
+
+enum StreamSeek : std::uint32_t { SeekFromStart = 0, SeekFromHere = 1, SeekFromEnd = 2 };
+
+struct StreamStatus {
+  std::uint64_t size = 0;
+};
+
+struct ISequentialStream : Interface<> {
+  static constexpr GUID iid = "0C733A30-2A1C-11CE-ADE5-00AA0044773D"_guid;
+  // At the end S_FALSE and a smaller count.
+  virtual HRESULT Read(void* data, std::uint32_t bytes, std::uint32_t* read) = 0;
+  virtual HRESULT Write(const void* data, std::uint32_t bytes, std::uint32_t* written) = 0;
+};
+
+struct IStream : Interface<ISequentialStream> {
+  static constexpr GUID iid = "0000000C-0000-0000-C000-000000000046"_guid;
+  virtual HRESULT Seek(std::int64_t move, std::uint32_t origin, std::uint64_t* position) = 0;
+  virtual HRESULT SetSize(std::uint64_t size) = 0;
+  virtual HRESULT CopyTo(IStream* target, std::uint64_t bytes, std::uint64_t* read, std::uint64_t* written) = 0;
+  virtual HRESULT Commit(std::uint32_t flags) = 0;
+  virtual HRESULT Revert() = 0;
+  virtual HRESULT LockRegion(std::uint64_t offset, std::uint64_t bytes, std::uint32_t type) = 0;
+  virtual HRESULT UnlockRegion(std::uint64_t offset, std::uint64_t bytes, std::uint32_t type) = 0;
+  virtual HRESULT Stat(StreamStatus* out, std::uint32_t flags) = 0;
+  virtual HRESULT Clone(IStream** out) = 0;
+};
+
+// Grows as it is written.
+ComPtr<IStream> CreateMemoryStream();
+
+HRESULT Rewind(IStream* stream);
+// Bytes from here to the end.
+std::uint64_t BytesLeft(IStream* stream);
+
+// All bytes or a failure; a failed read leaves the value untouched.
+HRESULT WriteRaw(IStream* stream, const void* value, std::size_t bytes);
+HRESULT ReadRaw(IStream* stream, void* value, std::size_t bytes);
+template <class T>
+requires std::is_trivially_copyable_v<T> HRESULT Write(IStream* stream, const T& value) {
+  return WriteRaw(stream, &value, sizeof value);
+}
+template <class T>
+requires std::is_trivially_copyable_v<T> HRESULT Read(IStream* stream, T& value) {
+  return ReadRaw(stream, &value, sizeof value);
+}
+HRESULT Write(IStream* stream, TextView text);
+HRESULT Read(IStream* stream, String& text);
+HRESULT WriteVariant(IStream* stream, const VARIANT& value);
+HRESULT ReadVariant(IStream* stream, Variant& value);
+
+struct IPersist : Interface<> {
+  static constexpr GUID iid = "0000010C-0000-0000-C000-000000000046"_guid;
+  virtual HRESULT GetClassID(GUID* out) = 0;
+};
+
+struct IPersistStream : Interface<IPersist> {
+  static constexpr GUID iid = "00000109-0000-0000-C000-000000000046"_guid;
+  virtual HRESULT IsDirty() = 0;
+  virtual HRESULT Load(IStream* stream) = 0;
+  virtual HRESULT Save(IStream* stream, bool clearDirty) = 0;
+  virtual HRESULT GetSizeMax(std::uint64_t* out) = 0;
+};
+
+// A byte stream that knows the version of the document it belongs to.
+struct IObjectStream : Interface<IStream> {
+  static constexpr GUID iid = "18A45BA7-1266-11D1-86AD-0000F8751720"_guid;
+  virtual HRESULT Attach(IStream* stream) = 0;
+  virtual HRESULT get_DocumentVersion(std::int32_t* out) = 0;
+  virtual HRESULT put_DocumentVersion(std::int32_t version) = 0;
+};
+
+// Class identifier, length of the data, and the data that the object saves; null is a record too. An object without
+// IPersistStream answers E_NOINTERFACE, and nothing is written.
+HRESULT SaveObject(IUnknown* object, IStream* stream, bool clearDirty = false);
+// Makes the object anew and stands behind its record, however much of it the object read. Only known classes are made.
+HRESULT LoadObject(const GUID& iid, void** out, IStream* stream);
+template <class T>
+HRESULT LoadObject(ComPtr<T>& out, IStream* stream) {
+  void* answer = nullptr;
+  const HRESULT result = LoadObject(T::iid, &answer, stream);
+  out = ComPtr<T>::Attach(static_cast<T*>(answer));
+  return result;
+}
+
+// A new object loaded from what `source` saves.
+HRESULT CloneThroughStream(IUnknown* source, ComPtr<IUnknown>& out);
+
+// IClone for classes that persist: copies, content and comparison by what the objects save.
+HRESULT CloneByStream(Unknown& object, IClone** out);
+HRESULT AssignByStream(Unknown& object, IClone* source);  // E_FAIL and unchanged for another class
+HRESULT IsEqualByStream(Unknown& object, IClone* other, VARIANT_BOOL* out);
+
+// The version of the document that a stream belongs to: the newest when it states none.
+inline constexpr std::int32_t newestDocumentVersion = 370;
+std::int32_t GetDocumentVersion(IStream* stream);
+// The version that a class writes into a document: the table's entry, its last one for newer documents; below 1 the
+// class cannot be stored there.
+std::int16_t GetClassVersion(std::int32_t documentVersion, std::span<const std::int16_t> table);
+
+}  // namespace tovi

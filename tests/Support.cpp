@@ -1,0 +1,97 @@
+#include "tests/Support.h"
+
+#include <cstring>
+
+#include "platform/host/PixelRows.h"
+
+namespace tovi::test {
+namespace {
+
+// Loaded before the first test, as a host does at its start.
+class LibraryEnvironment final : public ::testing::Environment {
+ public:
+  void SetUp() override { ASSERT_EQ(LoadClassLibrary(QUARNEL_LIBRARY), S_OK) << ToUtf8(ErrorText()); }
+};
+const auto* const environment = ::testing::AddGlobalTestEnvironment(new LibraryEnvironment);
+
+String ProgID(const char* name) { return u"toviDataSourcesRaster." + FromUtf8(name); }
+
+}  // namespace
+
+ComPtr<Raster> MakeRaster(const Picture& p) {
+  const auto block = PixelBlock::Create(p.columns, p.rows, static_cast<std::int32_t>(p.bands.size()), p.type);
+  for (std::size_t band = 0; band < p.bands.size(); ++band) {
+    const auto index = static_cast<std::int32_t>(band);
+    EXPECT_EQ(p.bands[band].size(), static_cast<std::size_t>(block->Count()));
+    for (std::size_t i = 0; i < p.bands[band].size(); ++i) {
+      const auto pixel = static_cast<std::int64_t>(i);
+      const double value = p.bands[band][i].value_or(0);
+      StorePixels(&value, *block, index, pixel, 1, Store::RoundClamp);
+      if (!p.bands[band][i]) block->Mask(index).SetInvalid(pixel);
+    }
+  }
+  const WKSEnvelope extent{p.left, p.top - p.rows * p.cellSize, p.left + p.columns * p.cellSize, p.top};
+  return MakeMemoryDataset({extent, p.columns, p.rows, p.reference ? MakeSpatialReference(p.reference) : nullptr},
+                           block)
+      ->FullRaster();
+}
+
+ComPtr<IRasterFunction> CreateFunction(const char* name) {
+  GUID clsid;
+  EXPECT_EQ(CLSIDFromProgID(ProgID(name), &clsid), S_OK) << name;
+  return Create<IRasterFunction>(clsid);
+}
+
+ComPtr<IRasterFunctionArguments> CreateArguments(const char* function, const Named& values) {
+  GUID clsid;
+  if (Failed(CLSIDFromProgID(ProgID(function) + u"Arguments", &clsid)))
+    CLSIDFromProgID(ProgID("RasterFunctionArguments"), &clsid);
+  auto arguments = Create<IRasterFunctionArguments>(clsid);
+  for (const auto& [name, value] : values) EXPECT_EQ(arguments->PutValue(name, value), S_OK);
+  return arguments;
+}
+
+HRESULT Bind(const char* function, const Named& values, ComPtr<BasicRasterDataset>& out) {
+  ClearErrors();
+  return MakeFunctionDataset(CreateFunction(function), CreateArguments(function, values), out);
+}
+
+ComPtr<Raster> Apply(const char* function, const Named& values) {
+  ComPtr<BasicRasterDataset> dataset;
+  const HRESULT result = Bind(function, values, dataset);
+  if (Failed(result)) throw std::runtime_error(ToUtf8(ErrorText()));
+  return dataset->FullRaster();
+}
+
+Values Read(const ComPtr<Raster>& raster, std::int32_t band, std::int32_t blockSize) {
+  const Grid& grid = raster->view.grid;
+  const std::int32_t size = blockSize ? blockSize : std::max(grid.columns, grid.rows);
+  Values all(static_cast<std::size_t>(grid.columns) * static_cast<std::size_t>(grid.rows));
+  for (std::int32_t row = 0; row < grid.rows; row += size)
+    for (std::int32_t column = 0; column < grid.columns; column += size) {
+      const auto block = PixelBlock::Create(std::min(size, grid.columns - column), std::min(size, grid.rows - row),
+                                            raster->BandCount(), raster->view.pixelType);
+      // A reader's block holds whatever was there before.
+      std::memset(block->Pixels(band), 0x5A, static_cast<std::size_t>(block->Count()) * block->BytesPerPixel());
+      if (const HRESULT result = raster->Read(column, row, *block); Failed(result))
+        throw std::runtime_error(ToUtf8(ErrorText()));
+      for (std::int64_t i = 0; i < block->Count(); ++i) {
+        if (!block->Mask(band).IsValid(i)) continue;
+        double value = 0;
+        LoadPixels(*block, band, i, 1, &value);
+        all[static_cast<std::size_t>((row + i / block->Width()) * grid.columns + column + i % block->Width())] = value;
+      }
+    }
+  return all;
+}
+
+void ExpectValues(const Values& actual, const Values& expected, double tolerance) {
+  ASSERT_EQ(actual.size(), expected.size());
+  for (std::size_t i = 0; i < expected.size(); ++i) {
+    ASSERT_EQ(actual[i].has_value(), expected[i].has_value()) << "pixel " << i;
+    if (!expected[i] || *actual[i] == *expected[i] || (std::isnan(*actual[i]) && std::isnan(*expected[i]))) continue;
+    EXPECT_NEAR(*actual[i], *expected[i], tolerance) << "pixel " << i;
+  }
+}
+
+}  // namespace tovi::test

@@ -1,0 +1,107 @@
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+ComPtr<Raster> Row(rstPixelType type, const Values& values) {
+  return MakeRaster({.columns = static_cast<std::int32_t>(values.size()), .rows = 1, .type = type, .bands = {values}});
+}
+
+struct Case {
+  const char* what;
+  rstPixelType type;
+  std::int32_t operation;
+  Values first, second;
+  rstPixelType outputType;
+  Values expected;
+  Named more = {};
+};
+
+class Arithmetic : public ::testing::TestWithParam<Case> {};
+
+TEST_P(Arithmetic, Computes) {
+  const Case& c = GetParam();
+  Named arguments{{u"Raster", ValueOf(Row(c.type, c.first))},
+                  {u"Raster2", ValueOf(Row(c.type, c.second))},
+                  {u"Operation", c.operation}};
+  arguments.insert(arguments.end(), c.more.begin(), c.more.end());
+  const auto output = Apply("ArithmeticFunction", arguments);
+  EXPECT_EQ(output->view.pixelType, c.outputType);
+  ExpectValues(Read(output), c.expected);
+}
+
+const Named asIs{{u"AdjustPixelType", false}};
+Named Tolerance(std::int16_t type, double size) {
+  Variant kind;
+  kind.vt = VT_I2, kind.iVal = type;
+  return {{u"ToleranceType", kind}, {u"ToleranceSize", size}};
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Operations, Arithmetic,
+    ::testing::Values(
+        Case{"a sum has room to grow", rstU8, 1, {200, 1, hole}, {100, hole, 1}, rstU16, {300, hole, hole}},
+        Case{"without that it saturates", rstU8, 1, {200}, {100}, rstU8, {255}, asIs},
+        Case{"differences become signed", rstU8, 2, {10}, {20}, rstS16, {-10}},
+        Case{"and saturate in unsigned types", rstU32, 2, {1}, {2}, rstU32, {0}, asIs},
+        Case{"products of large unsigned numbers", rstU16, 3, {65535}, {65535}, rstU16, {65535}, asIs},
+        Case{"quotients round, zero divides nothing", rstU8, 4, {10, 9, 5}, {4, 4, 0}, rstU8, {3, 2, hole}},
+        Case{"powers", rstF64, 5, {-8, 2, 0}, {1.0 / 3, 10, -1}, rstF64, {hole, 1024, 1.7976931348623157e308}},
+        Case{"remainders keep the first sign", rstS8, 6, {-7, 7, -128, 5}, {3, -3, -1, 0}, rstS8, {-1, 1, 0, hole}},
+        Case{"remainders of fractions", rstF32, 6, {7.9, 7.9}, {2.5, 0.5}, rstF32, {1, hole}, asIs},
+        Case{"relative difference",
+             rstF64,
+             7,
+             {12, 10.5, -12, 1},
+             {10, 10, -10, 0},
+             rstF64,
+             {2, 0, 0, hole},
+             Tolerance(0, 0.1)},
+        Case{"absolute difference", rstF64, 7, {12, 15}, {10, 10}, rstF64, {0, 5}, Tolerance(1, 3)},
+        Case{"differences are limited too", rstS8, 7, {-100}, {100}, rstS8, {127}, Tolerance(1, 0)},
+        Case{"single precision stays single", rstF32, 1, {16777216}, {1}, rstF32, {16777216}, asIs}),
+    [](const auto& test) { return std::to_string(test.index); });
+
+TEST(ArithmeticTest, TakesConstantsAndTexts) {
+  const auto raster = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 2}, {3, hole}}});
+  const auto sum =
+      Apply("ArithmeticFunction", {{u"Raster", ValueOf(raster)}, {u"Raster2", 10}, {u"Operation", u"sum"}});
+  ExpectValues(Read(sum, 0), {11, 12});
+  ExpectValues(Read(sum, 1), {13, hole});
+  const double perBand[] = {1, 2};
+  const auto difference = Apply(
+      "ArithmeticFunction", {{u"Raster", MakeDoubleArray(perBand)}, {u"Raster2", ValueOf(raster)}, {u"Operation", 2}});
+  ExpectValues(Read(difference, 1), {-1, hole});
+}
+
+TEST(ArithmeticTest, BringsRastersOntoOneGrid) {
+  // Cells of 1 and of 2 that overlap in part: the extent of the first, the smaller cells.
+  const auto fine = MakeRaster({.columns = 4, .rows = 1, .type = rstS32, .bands = {{1, 2, 3, 4}}});
+  const auto coarse =
+      MakeRaster({.columns = 2, .rows = 1, .type = rstS32, .bands = {{10, 20}}, .left = 1, .top = 1, .cellSize = 2});
+  coarse->view.resampling = rstNearest;
+  const auto sum = Apply("ArithmeticFunction", {{u"Raster", ValueOf(fine)}, {u"Raster2", ValueOf(coarse)}});
+  const auto nearest = sum->Copy();
+  nearest->view.resampling = rstNearest;
+  ExpectValues(Read(nearest), {hole, 12, 13, 24});
+}
+
+TEST(ArithmeticTest, ReducesTheRasterWithMoreBands) {
+  const auto three = MakeRaster({.columns = 1, .rows = 1, .bands = {{1}, {2}, {3}}});
+  const auto one = MakeRaster({.columns = 1, .rows = 1, .bands = {{10}}});
+  const auto sum = Apply("ArithmeticFunction", {{u"Raster", ValueOf(three)}, {u"Raster2", ValueOf(one)}});
+  EXPECT_EQ(sum->BandCount(), 1);
+  ExpectValues(Read(sum), {11});
+}
+
+TEST(ArithmeticTest, NamesTheArgumentThatFails) {
+  const auto raster = MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}});
+  ComPtr<BasicRasterDataset> dataset;
+  EXPECT_EQ(Bind("ArithmeticFunction", {{u"Raster", ValueOf(raster)}}, dataset), E_INVALIDARG);
+  EXPECT_NE(ErrorText().find(u"Arithmetic Function: Raster2"), String::npos);
+  EXPECT_EQ(Bind("ArithmeticFunction", {{u"Raster", u"/no/such.tif"}, {u"Raster2", 1}}, dataset), E_FILE_NOT_FOUND);
+  EXPECT_NE(ErrorText().find(u"Arithmetic Function: Raster:"), String::npos);
+}
+
+}  // namespace
+}  // namespace tovi::test
