@@ -7,6 +7,7 @@
 #include "platform/host/PixelRows.h"
 #include "platform/pelmora/Threads.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
 
@@ -96,7 +97,7 @@ HRESULT FunctionRasterDataset::NameBands() {
   for (std::int32_t band = 0; band < m_about.bandCount; ++band) {
     Variant named;
     String name = FormatString(u"Band_%ld", band + 1);
-    if (GetBandProperty(u"BandName", band, &named) == S_OK && named.vt == VT_BSTR && !View(named.bstrVal).empty())
+    if (GetBandProperty(c_name_BandName, band, &named) == S_OK && named.vt == VT_BSTR && !View(named.bstrVal).empty())
       name = View(named.bstrVal);
     names.insert(name);
     m_bandNames.push_back(std::move(name));

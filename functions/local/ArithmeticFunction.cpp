@@ -6,6 +6,7 @@
 #include "platform/pelmora/CommonGrid.h"
 #include "platform/pelmora/Opening.h"
 #include "platform/pelmora/RasterFunction.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -162,9 +163,9 @@ HRESULT ArithmeticFunction::ComputeBand(const PixelBlock& first, const PixelBloc
 }
 
 // Calibration constants belong to the values that were combined, not to the result.
-constexpr const char16_t* withheld[] = {u"RadianceGain",      u"RadianceBias",    u"SolarIrradiance",
-                                        u"ReflectanceGain",   u"ReflectanceBias", u"ThermalConstant_K1",
-                                        u"ThermalConstant_K2"};
+constexpr const char16_t* withheld[] = {c_name_RadianceGain,      c_name_RadianceBias,    c_name_SolarIrradiance,
+                                        c_name_ReflectanceGain,   c_name_ReflectanceBias, c_name_ThermalConstant_K1,
+                                        c_name_ThermalConstant_K2};
 
 constexpr FunctionClass about{
     .clsid = "04E0F604-76F5-4A7A-A1C4-57F54B9CC4AF"_guid,

@@ -1,0 +1,192 @@
+// Names and texts that functions, readers of file metadata and stored documents share. All are compared ignoring case.
+#pragma once
+
+namespace tovi {
+
+// key properties of a raster
+inline constexpr const char16_t* c_name_ABPP = u"ABPP";
+inline constexpr const char16_t* c_name_AcquisitionDate = u"AcquisitionDate";
+inline constexpr const char16_t* c_name_BandProperties = u"BandProperties";
+inline constexpr const char16_t* c_name_BOA_Quantification_Value = u"BOA_Quantification_Value";
+inline constexpr const char16_t* c_name_ChangeAnalysisParameters = u"ChangeAnalysisParameters";
+inline constexpr const char16_t* c_name_CloudCover = u"CloudCover";
+inline constexpr const char16_t* c_name_ComputeChangeParameters = u"ComputeChangeParameters";
+inline constexpr const char16_t* c_name_DatasetTag = u"DatasetTag";
+inline constexpr const char16_t* c_name_DataType = u"DataType";
+inline constexpr const char16_t* c_name_Footprint = u"Footprint";
+inline constexpr const char16_t* c_name_HighCellSize = u"HighCellSize";
+inline constexpr const char16_t* c_name_LowCellSize = u"LowCellSize";
+inline constexpr const char16_t* c_name_MaxCellSize = u"MaxCellSize";
+inline constexpr const char16_t* c_name_MinCellSize = u"MinCellSize";
+inline constexpr const char16_t* c_name_InfraredBandID = u"InfraredBandID";
+inline constexpr const char16_t* c_name_VisibleBandID = u"VisibleBandID";
+inline constexpr const char16_t* c_name_Memoization = u"Memoization";
+inline constexpr const char16_t* c_name_OffNadir = u"OffNadir";
+inline constexpr const char16_t* c_name_ParentRasterType = u"ParentRasterType";
+inline constexpr const char16_t* c_name_ParentTemplate = u"ParentTemplate";
+inline constexpr const char16_t* c_name_ProcessingHistory = u"ProcessingHistory";
+inline constexpr const char16_t* c_name_RealPyramidLevel = u"RealPyramidLevel";
+inline constexpr const char16_t* c_name_SARDataType = u"SARDataType";
+inline constexpr const char16_t* c_name_Segmented = u"Segmented";
+inline constexpr const char16_t* c_name_SensorName = u"SensorName";
+inline constexpr const char16_t* c_name_SensorAzimuth = u"SensorAzimuth";
+inline constexpr const char16_t* c_name_SensorElevation = u"SensorElevation";
+inline constexpr const char16_t* c_name_SunDistance = u"SunDistance";
+inline constexpr const char16_t* c_name_SunElevation = u"SunElevation";
+inline constexpr const char16_t* c_name_TrendParameters = u"TrendParameters";
+inline constexpr const char16_t* c_name_Unit = u"Unit";
+
+// key properties of a band
+inline constexpr const char16_t* c_name_BandName = u"BandName";
+inline constexpr const char16_t* c_name_BOA_Add_Offset = u"BOA_Add_Offset";
+inline constexpr const char16_t* c_name_IsBadBand = u"IsBadBand";
+inline constexpr const char16_t* c_name_RadianceGain = u"RadianceGain";
+inline constexpr const char16_t* c_name_RadianceBias = u"RadianceBias";
+inline constexpr const char16_t* c_name_ReflectanceGain = u"ReflectanceGain";
+inline constexpr const char16_t* c_name_ReflectanceBias = u"ReflectanceBias";
+inline constexpr const char16_t* c_name_SolarIrradiance = u"SolarIrradiance";
+inline constexpr const char16_t* c_name_SourceBandIndex = u"SourceBandIndex";
+inline constexpr const char16_t* c_name_ThermalConstant_K1 = u"ThermalConstant_K1";
+inline constexpr const char16_t* c_name_ThermalConstant_K2 = u"ThermalConstant_K2";
+inline constexpr const char16_t* c_name_Wavelength = u"Wavelength";
+inline constexpr const char16_t* c_name_WavelengthMin = u"WavelengthMin";
+inline constexpr const char16_t* c_name_WavelengthMax = u"WavelengthMax";
+
+// multidimensional
+inline constexpr const char16_t* c_name_StdTime = u"StdTime";
+inline constexpr const char16_t* c_name_Variable = u"Variable";
+inline constexpr const char16_t* c_name_MdInfo_Dimension_Alias = u"Alias";
+inline constexpr const char16_t* c_name_MdInfo_Dimension_Unit = u"Unit";
+inline constexpr const char16_t* c_name_MdInfo_Dimension_IntervalUnit = u"IntervalUnit";
+inline constexpr const char16_t* c_name_MdInfo_Dimension_HasRanges = u"HasRanges";
+inline constexpr const char16_t* c_name_MdInfo_Dimension_Recurring = u"Recurring";
+inline constexpr const char16_t* c_name_MdInfo_Variable_Unit = u"Unit";
+inline constexpr const char16_t* c_name_MdInfo_MatchVariable = u"MatchVariable";
+inline constexpr const char16_t* c_name_MdInfo_UnionDimension = u"UnionDimension";
+inline constexpr const char16_t* c_name_MdInfo_RenameVariableMap = u"RenameVariableMap";
+inline constexpr const char16_t* c_name_MdInfo_RenameDimensionMap = u"RenameDimensionMap";
+
+// arguments and settings
+inline constexpr const char16_t* c_name_BlockUntrustedModules = u"BlockUntrustedModules";
+inline constexpr const char16_t* c_name_IsOnline = u"IsOnline";
+inline constexpr const char16_t* c_name_ScientificOutput = u"ScientificOutput";
+inline constexpr const char16_t* c_property_MD_MinimumPixelContribution = u"MinimumPixelContribution";
+inline constexpr const char16_t* c_property_Hyper_ExcludeBadBands = u"ExcludeBadBands";
+
+// Python functions
+inline constexpr const char16_t* c_name_PAF_Name = u"Name";
+inline constexpr const char16_t* c_name_PAF_Description = u"Description";
+inline constexpr const char16_t* c_name_PAF_CompositeRasters = u"CompositeRasters";
+inline constexpr const char16_t* c_name_PAF_SupportsBandSelection = u"SupportsBandSelection";
+inline constexpr const char16_t* c_name_PAF_Resampling = u"Resampling";
+inline constexpr const char16_t* c_name_PAF_InheritProperties = u"InheritProperties";
+inline constexpr const char16_t* c_name_PAF_InvalidateProperties = u"InvalidateProperties";
+inline constexpr const char16_t* c_name_PAF_Padding = u"Padding";
+inline constexpr const char16_t* c_name_PAF_ResamplingType = u"ResamplingType";
+inline constexpr const char16_t* c_name_PAF_SamplingFactor = u"SamplingFactor";
+inline constexpr const char16_t* c_name_PAF_DataRange = u"DataRange";
+inline constexpr const char16_t* c_name_PAF_ExtractBands = u"ExtractBands";
+inline constexpr const char16_t* c_name_PAF_KeyMetadata = u"KeyMetadata";
+inline constexpr const char16_t* c_name_PAF_Parameter_Name = u"Name";
+inline constexpr const char16_t* c_name_PAF_Parameter_DataType = u"DataType";
+inline constexpr const char16_t* c_name_PAF_Parameter_Value = u"Value";
+inline constexpr const char16_t* c_name_PAF_Parameter_Required = u"Required";
+inline constexpr const char16_t* c_name_PAF_Parameter_PreloadPixels = u"PreloadPixels";
+inline constexpr const char16_t* c_value_PAF_Parameter_DataType_Raster = u"Raster";
+inline constexpr const char16_t* c_value_PAF_Parameter_DataType_Rasters = u"Rasters";
+inline constexpr const char16_t* c_value_PAF_Parameter_DataType_String = u"String";
+inline constexpr const char16_t* c_value_PAF_Parameter_DataType_Numeric = u"Numeric";
+inline constexpr const char16_t* c_value_PAF_Parameter_DataType_Boolean = u"Boolean";
+inline constexpr const char16_t* c_value_PAF_HomePrefix = u"$modules/";
+
+// data types
+inline constexpr const char16_t* c_value_Generic = u"Generic";
+inline constexpr const char16_t* c_value_Thematic = u"Thematic";
+inline constexpr const char16_t* c_value_Scientific = u"Scientific";
+inline constexpr const char16_t* c_value_Processed = u"Processed";
+inline constexpr const char16_t* c_value_Vector_UV = u"Vector_UV";
+inline constexpr const char16_t* c_value_Vector_MagDir = u"Vector_MagDir";
+inline constexpr const char16_t* c_value_Vector_U = u"Vector_U";
+inline constexpr const char16_t* c_value_Vector_V = u"Vector_V";
+inline constexpr const char16_t* c_value_Vector_Magnitude = u"Vector_Magnitude";
+inline constexpr const char16_t* c_value_Vector_Direction = u"Vector_Direction";
+inline constexpr const char16_t* c_value_Flow_Direction = u"Flow_Direction";
+inline constexpr const char16_t* c_value_Flow_MFD = u"Flow_MFD";
+inline constexpr const char16_t* c_value_Flow_Partition = u"Flow_Partition";
+inline constexpr const char16_t* c_value_Flow_Pattern = u"Flow_Pattern";
+
+// parts of band names
+inline constexpr const char16_t* c_value_Slope = u"Slope";
+inline constexpr const char16_t* c_value_Intercept = u"Intercept";
+inline constexpr const char16_t* c_value_Harmonic_sin = u"Harmonic_sin";
+inline constexpr const char16_t* c_value_Harmonic_cos = u"Harmonic_cos";
+inline constexpr const char16_t* c_value_Polynomial = u"Polynomial";
+inline constexpr const char16_t* c_value_RMSE = u"RMSE";
+inline constexpr const char16_t* c_value_R2 = u"R2";
+inline constexpr const char16_t* c_value_P_Value = u"P_Value";
+inline constexpr const char16_t* c_value_Sens_Slope = u"Sens_Slope";
+inline constexpr const char16_t* c_value_Score = u"Score";
+inline constexpr const char16_t* c_value_Score_Variance = u"Score_Variance";
+inline constexpr const char16_t* c_value_Z_Score = u"Z_Score";
+inline constexpr const char16_t* c_value_Increase_Trend = u"Increase_Trend";
+inline constexpr const char16_t* c_value_Decrease_Trend = u"Decrease_Trend";
+inline constexpr const char16_t* c_value_Fitted_Value = u"Fitted_Value";
+inline constexpr const char16_t* c_value_Change_Magnitude = u"Change_Magnitude";
+inline constexpr const char16_t* c_value_Latest_Change = u"Latest_Change";
+inline constexpr const char16_t* c_value_Earliest_Change = u"Earliest_Change";
+inline constexpr const char16_t* c_value_Largest_Change = u"Largest_Change";
+inline constexpr const char16_t* c_value_Longest_Change = u"Longest_Change";
+inline constexpr const char16_t* c_value_Shortest_Change = u"Shortest_Change";
+inline constexpr const char16_t* c_value_Fastest_Change = u"Fastest_Change";
+inline constexpr const char16_t* c_value_Slowest_Change = u"Slowest_Change";
+inline constexpr const char16_t* c_value_Number_Of_Changes = u"Number_Of_Changes";
+
+// bands and sensors
+inline constexpr const char16_t* c_band_Blue = u"Blue";
+inline constexpr const char16_t* c_band_Green = u"Green";
+inline constexpr const char16_t* c_band_Red = u"Red";
+inline constexpr const char16_t* c_band_NearInfrared = u"NearInfrared";
+inline constexpr const char16_t* c_band_ShortWaveInfrared_1 = u"ShortWaveInfrared_1";
+inline constexpr const char16_t* c_band_ShortWaveInfrared_2 = u"ShortWaveInfrared_2";
+inline constexpr const char16_t* c_band_Thermal = u"Thermal";
+inline constexpr const char16_t* c_band_PseudoRed = u"PseudoRed";
+inline constexpr const char16_t* c_band_PseudoGreen = u"PseudoGreen";
+inline constexpr const char16_t* c_band_PseudoBlue = u"PseudoBlue";
+inline constexpr const char16_t* c_SensorName_Landsat_8 = u"Landsat_8";
+inline constexpr const char16_t* c_SensorName_Landsat_9 = u"Landsat_9";
+inline constexpr const char16_t* c_SensorName_WorldView_2 = u"WorldView_2";
+inline constexpr double c_WavelengthMid_Red = 660.0, c_WavelengthMid_Infrared = 840.0;  // nanometres
+
+// fields of raster catalogs
+inline constexpr const char16_t* c_name_ObjectIdField = u"OBJECTID";
+inline constexpr const char16_t* c_name_ShapeField = u"SHAPE";
+inline constexpr const char16_t* c_name_RasterField = u"Raster";
+inline constexpr const char16_t* c_name_NameField = u"Name";
+inline constexpr const char16_t* c_name_GroupField = u"GroupName";
+
+// XML elements and types
+inline constexpr const char16_t* c_xml_element_Name = u"Name";
+inline constexpr const char16_t* c_xml_element_Description = u"Description";
+inline constexpr const char16_t* c_xml_element_Extent = u"Extent";
+inline constexpr const char16_t* c_xml_element_NativeExtent = u"NativeExtent";
+inline constexpr const char16_t* c_xml_element_GeodataXform = u"GeodataXform";
+inline constexpr const char16_t* c_xml_element_PixelType = u"PixelType";
+inline constexpr const char16_t* c_xml_element_ConstantZ = u"ConstantZ";
+inline constexpr const char16_t* c_xml_type_Point = u"Point";
+inline constexpr const char16_t* c_xml_type_Envelope = u"Envelope";
+inline constexpr const char16_t* c_xml_type_SpatialReference = u"SpatialReference";
+inline constexpr const char16_t* c_xml_type_PropertySet = u"PropertySet";
+inline constexpr const char16_t* c_xml_type_GeodataXform = u"GeodataXform";
+inline constexpr const char16_t* c_xml_type_RasterColormap = u"RasterColormap";
+inline constexpr const char16_t* c_xml_type_RasterStatistics = u"RasterStatistics";
+inline constexpr const char16_t* c_xml_type_RasterHistogram = u"RasterHistogram";
+inline constexpr const char16_t* c_xml_type_ArrayOfString = u"ArrayOfString";
+inline constexpr const char16_t* c_xml_type_ArrayOfDouble = u"ArrayOfDouble";
+inline constexpr const char16_t* c_xml_type_ArrayOfVariant = u"ArrayOfVariant";
+inline constexpr const char16_t* c_xml_type_MultidimensionalInfo = u"MultidimensionalInfo";
+inline constexpr const char16_t* c_xml_ns_tovi = u"urn:tovi";
+inline constexpr const char16_t* c_xml_ns_tovi_10 = u"urn:tovi:10";
+inline constexpr const char16_t* c_xml_ns_tovi_106 = u"urn:tovi:10.6";
+inline constexpr const char16_t* c_xml_ns_tovi_107 = u"urn:tovi:10.7";
+
+}  // namespace tovi
