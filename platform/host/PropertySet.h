@@ -15,6 +15,11 @@ struct IPropertySet : Interface<> {
   virtual HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) = 0;
 };
 
+// Marks a property set for the writers of documents; whoever answers it answers IPropertySet.
+struct IPropertySetOwner : Interface<> {
+  static constexpr GUID iid = "A913D3DA-5878-479F-8A74-C80B7F54B445"_guid;
+};
+
 // The map itself, for classes that hold one.
 class NamedValues {
  public:
