@@ -1,12 +1,15 @@
 #include "platform/pelmora/Arguments.h"
 
+#include "platform/pelmora/Template.h"
+
 namespace tovi {
 
 Variant Dereference(const VARIANT& value) {
   Variant current(value);
   for (int depth = 0; depth < 64; ++depth) {  // a cycle of variables ends here
     Variant next;
-    if (const auto variable = ObjectOf<IRasterFunctionVariable>(current)) variable->get_Value(&next);
+    const auto variable = ObjectOf<IRasterFunctionVariable>(current);
+    if (variable && !variable.Query<IRasterFunctionTemplate>()) variable->get_Value(&next);
     else if (const auto scalar = ObjectOf<IScalar>(current)) scalar->get_Value(&next);
     else return current;
     current = std::move(next);

@@ -117,7 +117,7 @@ class BasicFunctionArguments : public Object<IRasterFunctionArguments, IPersistS
 template <class T, const ArgumentsClass& about>
 inline constexpr Class ArgumentsRow{about.clsid, about.name, [] { return static_cast<Unknown*>(new T); }};
 
-// Follows variables and scalars to the value behind them.
+// Follows variables and scalars to the value behind them. A template is a value: it stands for its result.
 Variant Dereference(const VARIANT& value);
 
 struct IScalar : Interface<> {
@@ -126,14 +126,5 @@ struct IScalar : Interface<> {
   virtual HRESULT put_Value(const VARIANT& value) = 0;
 };
 inline constexpr GUID CLSID_Scalar = "A5B2BF59-7876-4BAC-AB34-7C2F3684B95F"_guid;
-
-// A placeholder in a template, or the value that was put there.
-struct IRasterFunctionVariable : Interface<> {
-  static constexpr GUID iid = "BF661E16-879D-4B7E-8A05-96E2476EEF17"_guid;
-  virtual HRESULT get_Name(BSTR* out) = 0;
-  virtual HRESULT put_Name(const char16_t* text) = 0;
-  virtual HRESULT get_Value(VARIANT* out) = 0;
-  virtual HRESULT put_Value(const VARIANT& value) = 0;
-};
 
 }  // namespace tovi
