@@ -6,6 +6,7 @@
 #include "platform/host/PropertySet.h"
 #include "platform/host/Raster.h"
 #include "platform/host/Statistics.h"
+#include "platform/runtime/Settings.h"
 
 namespace tovi {
 
@@ -28,6 +29,7 @@ std::span<const Class* const> LayerClasses() {
       &RasterStatisticsClass,
       &RasterHistogramClass,
       &RectangleTransformClass,
+      &EnvironmentSettingsClass,
   };
   return classes;
 }
