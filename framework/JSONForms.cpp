@@ -48,7 +48,7 @@ HRESULT WritePropertySet(IRasterJSONConverter& converter, IPropertySet* set, IJS
     }
     RETURN_IF_FAILED(json->AddValue(nameList[i], written));
   }
-  return json->AddValue(u"type", u"PropertySet");
+  return json->AddValue(u"type", Variant(u"PropertySet"));
 }
 
 HRESULT ReadPropertySet(IRasterJSONConverter& converter, IUnknown* value, ComPtr<IUnknown>& out) {

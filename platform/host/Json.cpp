@@ -253,8 +253,6 @@ class Builder final : public nlohmann::json_sax<nlohmann::json> {
   std::vector<Node*> m_open;
 };
 
-}  // namespace
-
 template <class I, bool object>
 HRESULT NodeObject<I, object>::Parse(const char16_t* text) {
   return Guard([&]() -> HRESULT {

@@ -1,5 +1,5 @@
-// JSON as a tree of values: an object is an ordered list of named values, an array a list of values, and nested ones are
-// objects held by reference. Whole numbers are VT_I4 (VT_I8 where they need it), others VT_R8.
+// JSON as a tree of values: an object is an ordered list of named values, an array a list of values, and nested ones
+// are objects held by reference. Whole numbers are VT_I4 (VT_I8 where they need it), others VT_R8.
 #pragma once
 
 #include "platform/host/Array.h"
@@ -19,7 +19,7 @@ struct IJSONObject : Interface<> {
   virtual HRESULT TryGetValue(const char16_t* name, VARIANT* out, VARIANT_BOOL* found) = 0;
   // Replaces a member of that name in place. Objects must be JSON themselves: E_INVALIDARG.
   virtual HRESULT AddValue(const char16_t* name, const VARIANT& value) = 0;
-  virtual HRESULT Remove(const char16_t* name) = 0;                // S_FALSE when absent
+  virtual HRESULT Remove(const char16_t* name) = 0;              // S_FALSE when absent
   virtual HRESULT ToText(std::int32_t reserved, BSTR* out) = 0;  // one line, no blanks
 };
 struct IJSONObjectEx : Interface<IJSONObject> {

@@ -36,9 +36,12 @@ struct IRasterJSONConverter : Interface<> {
 };
 inline constexpr GUID CLSID_RasterJSONConverter = "AC906933-870D-41BC-A78A-506389AB67BC"_guid;
 
-// The same without the ceremony. Null objects add no member.
-HRESULT AddObject(IJSONObject* parent, const char16_t* name, IUnknown* object);
+// The same without the ceremony.
 HRESULT ObjectToJSON(IUnknown* object, ComPtr<IUnknown>& out);
 HRESULT ObjectFromJSON(IUnknown* json, const char16_t* typeName, ComPtr<IUnknown>& out);
+
+// A value of any kind: objects go through the converter, all others stay. JSON that is no known object stays JSON.
+HRESULT ValueToJSON(const VARIANT& value, Variant& out);
+Variant ValueFromJSON(const VARIANT& json);
 
 }  // namespace tovi

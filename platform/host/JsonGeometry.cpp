@@ -52,7 +52,7 @@ HRESULT ReadGeometry(IJSONObject* json, toviGeometryType type, ComPtr<IGeometry>
   ComPtr<IJSONObject> system;
   TryGet(json, u"spatialReference", system);
   const ComPtr<ISpatialReference> reference = ParseSpatialReference(system);
-  out = type == toviGeometryPoint ? ReadPoint(json, reference)
+  out = type == toviGeometryPoint      ? ReadPoint(json, reference)
         : type == toviGeometryEnvelope ? ReadEnvelope(json, reference)
                                        : nullptr;
   return out ? S_OK : E_FAIL;

@@ -91,22 +91,21 @@ class JsonArchive final : public Archive {
 
  protected:
   HRESULT Put(const char16_t* name, const VARIANT& value, bool plain) override {
-    const String member = AsJSONName(name);
-    if (value.vt == VT_UNKNOWN) return AddObject(m_json, member.c_str(), value.punkVal);
-    if (!plain && IsEmpty(value)) return S_OK;
-    return m_json->AddValue(member.c_str(), value);
+    Variant json;
+    RETURN_IF_FAILED(ValueToJSON(value, json));
+    const bool missing = IsEmpty(json) || (json.vt == VT_UNKNOWN && !json.punkVal);
+    return missing && (value.vt == VT_UNKNOWN || !plain) ? S_OK : m_json->AddValue(AsJSONName(name).c_str(), json);
   }
   HRESULT Get(const char16_t* name, const char16_t* type, bool plain, Variant& value) override {
     Variant member;
     if (!TryGet(m_json, AsJSONName(name).c_str(), member) && !TryGet(m_json, name, member)) return S_FALSE;
-    if (value.vt == VT_UNKNOWN || !plain) {
-      ComPtr<IUnknown> object;
-      if (member.vt == VT_UNKNOWN && ObjectFromJSON(member.punkVal, type, object) == S_OK) value = object;
-      else if (plain) return S_FALSE;
-      else value = std::move(member);
-      return S_OK;
-    }
+    if (!plain) return value = ValueFromJSON(member), S_OK;
     switch (value.vt) {
+      case VT_UNKNOWN: {
+        ComPtr<IUnknown> object;
+        if (member.vt != VT_UNKNOWN || ObjectFromJSON(member.punkVal, type, object) != S_OK) return S_FALSE;
+        return value = object, S_OK;
+      }
       case VT_BSTR: return Take<String>(member, value);
       case VT_BOOL: return Take<bool>(member, value);
       case VT_R8: return Take<double>(member, value);

@@ -1,5 +1,5 @@
-// Persistence written once. A class lists its fields in Persist(); the list serves the stream, XML and JSON, writing and
-// reading.
+// Persistence written once. A class lists its fields in Persist(); the list serves the stream, XML and JSON, writing
+// and reading.
 //
 //   void Scalar::Persist(Archive& archive) { archive(u"Value", m_value); }
 #pragma once
@@ -82,7 +82,7 @@ struct IDocumentVersionSupport : Interface<> {
 
 struct PersistedClass {
   GUID clsid;
-  const char16_t* name;                     // "Scalar"; also the type name in documents
+  const char16_t* name;                    // "Scalar"; also the type name in documents
   std::span<const std::int16_t> versions;  // that the class writes, by document version; the last entry is the highest
 };
 
@@ -122,7 +122,9 @@ class Persisted : public Object<Interfaces..., IPersistStream, IDocumentVersionS
   HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
   HRESULT get_MinNamespaceSupported(BSTR* out) override { return HandOut(MapVersionToNamespace(4), out); }
   HRESULT get_TypeName(BSTR* out) override { return HandOut(View(m_about.name), out); }
-  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override { return WriteFields(options, json); }
+  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return WriteFields(options, json);
+  }
   HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
     return ReadFields(options, json);
   }

@@ -5,6 +5,8 @@
 
 namespace tovi {
 
+struct IXMLSerializeData;
+
 struct IPropertySet : Interface<> {
   static constexpr GUID iid = "F0BA6ABC-8E9F-11D0-B4AB-0000F8037368"_guid;
   virtual HRESULT get_Count(std::int32_t* out) = 0;
@@ -37,6 +39,8 @@ class NamedValues {
 
   HRESULT Save(IStream* stream) const;
   HRESULT Load(IStream* stream);
+  HRESULT Serialize(const char16_t* typeName, IXMLSerializeData* data) const;
+  HRESULT Deserialize(IXMLSerializeData* data);
 
  private:
   std::vector<Entry> m_entries;

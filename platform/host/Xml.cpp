@@ -69,7 +69,7 @@ struct Kind {
   VARTYPE kind;
   const char* name;
 };
-constexpr Kind kinds[] = {{VT_I2, "short"},  {VT_I4, "int"},      {VT_I8, "long"},      {VT_R4, "float"},
+constexpr Kind kinds[] = {{VT_I2, "short"},  {VT_I4, "int"},       {VT_I8, "long"},       {VT_R4, "float"},
                           {VT_R8, "double"}, {VT_BOOL, "boolean"}, {VT_DATE, "dateTime"}, {VT_BSTR, "string"}};
 
 // Small and unsigned numbers travel as the next larger kind.
@@ -303,7 +303,8 @@ HRESULT Element::ReadObject(pugi::xml_node element, TextView typeName, IUnknown*
       return HandOut(object, out);
     }
     RETURN_IF_FAILED(CreateByTypeName(own.empty() ? String(typeName) : FromUtf8(own), object));
-    if (const pugi::xml_node json = element.child("JSON"); json && (object.Query<IGeometry>() || object.Query<ISpatialReference>())) {
+    if (const pugi::xml_node json = element.child("JSON");
+        json && (object.Query<IGeometry>() || object.Query<ISpatialReference>())) {
       const ComPtr<IUnknown> sample = std::move(object);
       RETURN_IF_FAILED(ReadFromJSON(sample, FromUtf8(json.text().get()), object));
       return HandOut(object, out);
