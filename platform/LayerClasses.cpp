@@ -2,6 +2,7 @@
 
 #include "platform/host/Array.h"
 #include "platform/host/GeodataXform.h"
+#include "platform/host/Json.h"
 #include "platform/host/PixelBlock.h"
 #include "platform/host/PropertySet.h"
 #include "platform/host/Raster.h"
@@ -18,6 +19,8 @@ std::span<const Class* const> LayerClasses() {
       &LongArrayClass,
       &VariantArrayClass,
       &PropertySetClass,
+      &JSONObjectClass,
+      &JSONArrayClass,
       &PntClass,
       &PointClass,
       &EnvelopeClass,
