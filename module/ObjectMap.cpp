@@ -3,6 +3,7 @@
 // One line for each class: its own file defines `const Class& <name>Class()`. Plain classes come first, then the raster
 // functions that hosts offer; a few stand in both lists.
 #define PLAIN_CLASSES(CLASS)         \
+  CLASS(FunctionRasterDatasetName)   \
   CLASS(FunctionRasterDataset)       \
   CLASS(RasterInfo)                  \
   CLASS(RasterFunctionHelper)        \

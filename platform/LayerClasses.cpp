@@ -2,6 +2,7 @@
 
 #include "platform/host/Array.h"
 #include "platform/host/GeodataXform.h"
+#include "platform/host/Names.h"
 #include "platform/host/PixelBlock.h"
 #include "platform/host/PropertySet.h"
 #include "platform/host/Raster.h"
@@ -17,6 +18,9 @@ std::span<const Class* const> LayerClasses() {
       &LongArrayClass,
       &VariantArrayClass,
       &PropertySetClass,
+      &RasterDatasetNameClass,
+      &WorkspaceNameClass,
+      &ObjectHolderClass,
       &PntClass,
       &PointClass,
       &EnvelopeClass,

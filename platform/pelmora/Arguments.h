@@ -106,6 +106,7 @@ class BasicFunctionArguments : public Object<IRasterFunctionArguments, IPersistS
 
  private:
   const ArgumentRow* Row(TextView name) const;
+  bool HoldsRaster(TextView name) const;
 
   const ArgumentsClass& m_about;
   NamedValues m_values;
