@@ -1,6 +1,9 @@
 #include "platform/pelmora/Arguments.h"
 
+#include "platform/host/Names.h"
+#include "platform/pelmora/Naming.h"
 #include "platform/pelmora/Template.h"
+#include "platform/runtime/Files.h"
 
 namespace tovi {
 
@@ -135,7 +138,24 @@ HRESULT BasicFunctionArguments::GetClassID(GUID* out) {
 HRESULT BasicFunctionArguments::Save(IStream* stream, bool) {
   if (!stream) return E_POINTER;
   if (GetDocumentVersion(stream) < m_about.documentVersion) return E_FAIL;
-  return m_values.Save(stream);
+  return Guard([&]() -> HRESULT {
+    NamedValues stored;
+    for (const auto& [name, value] : m_values) {
+      Variant converted;
+      RETURN_IF_FAILED(ConvertFunctionArgument(value, false, converted));
+      // In a document the path of a raster becomes a name, which finds its data after both have moved.
+      if (DocumentFolder::IsOpen() && HoldsRaster(name) && value.vt == VT_BSTR && FileExists(View(value.bstrVal)))
+        converted = MakeRasterDatasetName(View(value.bstrVal));
+      stored.Put(name, std::move(converted));
+    }
+    return stored.Save(stream);
+  });
+}
+
+bool BasicFunctionArguments::HoldsRaster(TextView name) const {
+  if (const ArgumentRow* row = Row(name))
+    return row->kind == ArgumentKind::Raster || row->kind == ArgumentKind::Rasters;
+  return EqualNoCase(name.substr(0, 6), u"Raster");
 }
 
 }  // namespace tovi

@@ -123,6 +123,7 @@ class BasicFunctionArguments : public Object<IRasterFunctionArguments2, IPersist
 
  private:
   const ArgumentRow* Row(TextView name) const;
+  bool HoldsRaster(TextView name) const;
 
   const ArgumentsClass& m_about;
   NamedValues m_values;
