@@ -3,6 +3,7 @@
 #include "platform/host/Array.h"
 #include "platform/host/GeodataXform.h"
 #include "platform/host/Json.h"
+#include "platform/host/Names.h"
 #include "platform/host/PixelBlock.h"
 #include "platform/host/PropertySet.h"
 #include "platform/host/Raster.h"
@@ -21,6 +22,9 @@ std::span<const Class* const> LayerClasses() {
       &PropertySetClass,
       &JSONObjectClass,
       &JSONArrayClass,
+      &RasterDatasetNameClass,
+      &WorkspaceNameClass,
+      &ObjectHolderClass,
       &PntClass,
       &PointClass,
       &EnvelopeClass,
