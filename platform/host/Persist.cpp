@@ -139,29 +139,20 @@ void Archive::Flag(const char16_t* name, VARIANT_BOOL& value) {
   value = ToVariantBool(yes);
 }
 
-bool IsStorable(std::int32_t documentVersion, std::span<const std::int16_t> versions) {
-  return GetClassVersion(documentVersion, versions) >= 1;
-}
-
-HRESULT PersistedFields::SaveFields(const PersistedClass& about, IStream* stream) {
-  if (!stream) return E_POINTER;
+HRESULT PersistedFields::WriteFields(IStream* stream, std::int16_t version) {
   StreamArchive archive(stream, false);
-  archive.version = GetClassVersion(GetDocumentVersion(stream), about.versions);
-  if (archive.version < 1) return E_FAIL;
-  RETURN_IF_FAILED(Write(stream, archive.version));
+  archive.version = version;
+  return Run(*this, archive);
+}
+HRESULT PersistedFields::ReadFields(IStream* stream, std::int16_t version) {
+  StreamArchive archive(stream, true);
+  archive.version = version;
   return Run(*this, archive);
 }
 
-HRESULT PersistedFields::LoadFields(const PersistedClass& about, IStream* stream) {
-  if (!stream) return E_POINTER;
-  StreamArchive archive(stream, true);
-  RETURN_IF_FAILED(Read(stream, archive.version));
-  return archive.version > about.versions.back() ? E_FAIL : Run(*this, archive);
-}
-
-HRESULT PersistedFields::WriteFields(const char16_t* typeName, IXMLSerializeData* data) {
+HRESULT PersistedFields::WriteFields(IXMLSerializeData* data, const String& typeName) {
   if (!data) return E_POINTER;
-  RETURN_IF_FAILED(data->put_TypeName(typeName));
+  RETURN_IF_FAILED(data->put_TypeName(typeName.c_str()));
   XmlArchive archive(data, false);
   return Run(*this, archive);
 }
@@ -171,12 +162,12 @@ HRESULT PersistedFields::ReadFields(IXMLSerializeData* data) {
   return Run(*this, archive);
 }
 
-HRESULT PersistedFields::WriteFields(IPropertySet*, IJSONObjectEx* json) {
+HRESULT PersistedFields::WriteFields(IJSONObject* json) {
   if (!json) return E_INVALIDARG;
   JsonArchive archive(json, false);
   return Run(*this, archive);
 }
-HRESULT PersistedFields::ReadFields(IPropertySet*, IJSONObjectEx* json) {
+HRESULT PersistedFields::ReadFields(IJSONObject* json) {
   if (!json) return E_INVALIDARG;
   JsonArchive archive(json, true);
   return Run(*this, archive);

@@ -1,9 +1,6 @@
 #include "platform/pelmora/Arguments.h"
 
-#include "platform/host/Names.h"
-#include "platform/pelmora/Naming.h"
 #include "platform/pelmora/Template.h"
-#include "platform/runtime/Files.h"
 
 namespace tovi {
 
@@ -28,7 +25,8 @@ ComPtr<IUnknown> AsObject(const VARIANT& value) {
   return scalar.Query<IUnknown>();
 }
 
-BasicFunctionArguments::BasicFunctionArguments(const ArgumentsClass& about) : m_about(about) {
+BasicFunctionArguments::BasicFunctionArguments(const ArgumentsClass& about)
+    : DocumentObject(about.clsid, about.name, about.documentVersion), m_about(about) {
   if (about.namesErrorSource) m_errorSource = FormatString(u"\"toviDataSourcesRaster.%s\"", about.name);
 }
 
@@ -126,29 +124,6 @@ HRESULT BasicFunctionArguments::get_Values(IVariantArray** out) {
     const ComPtr<IVariantArray> values = MakeVariantArray();
     for (const auto& [name, value] : m_values) values->Add(value);
     return HandOut(values, out);
-  });
-}
-
-HRESULT BasicFunctionArguments::GetClassID(GUID* out) {
-  if (!out) return E_POINTER;
-  *out = m_about.clsid;
-  return S_OK;
-}
-
-HRESULT BasicFunctionArguments::Save(IStream* stream, bool) {
-  if (!stream) return E_POINTER;
-  if (GetDocumentVersion(stream) < m_about.documentVersion) return E_FAIL;
-  return Guard([&]() -> HRESULT {
-    NamedValues stored;
-    for (const auto& [name, value] : m_values) {
-      Variant converted;
-      RETURN_IF_FAILED(ConvertFunctionArgument(value, false, converted));
-      // In a document the path of a raster becomes a name, which finds its data after both have moved.
-      if (DocumentFolder::IsOpen() && HoldsRaster(name) && value.vt == VT_BSTR && FileExists(View(value.bstrVal)))
-        converted = MakeRasterDatasetName(View(value.bstrVal));
-      stored.Put(name, std::move(converted));
-    }
-    return stored.Save(stream);
   });
 }
 
