@@ -138,10 +138,9 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2> 
 
  private:
   const ArgumentRow* Row(TextView name) const;
-  bool HoldsRaster(TextView name) const;
-  // What persists: open datasets go as their names.
-  HRESULT GetStoredValues(bool inDocument, NamedValues& out) const;
   bool IsFirstRaster(const ArgumentRow& row) const;
+  // The values as a document holds them: names in place of open datasets.
+  HRESULT ConvertValues(bool inDocument, NamedValues& out) const;
 
   const ArgumentsClass& m_about;
   NamedValues m_values;
@@ -158,7 +157,7 @@ HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mappe
 template <class T, const ArgumentsClass& about>
 inline constexpr Class ArgumentsRow{about.clsid, about.name, [] { return static_cast<Unknown*>(new T); }};
 
-// Follows variables and scalars to the value behind them. A template is a value: it stands for its result.
+// Follows variables, scalars and holders to the value behind them. A template is a value: it stands for its result.
 Variant Dereference(const VARIANT& value);
 
 struct IScalar : Interface<> {
