@@ -184,10 +184,11 @@ HRESULT PersistedFields::ReadFields(IStream* stream, std::int16_t version) {
   return Run(*this, archive);
 }
 
-HRESULT PersistedFields::WriteFields(IXMLSerializeData* data, const String& typeName) {
+HRESULT PersistedFields::WriteFields(IXMLSerializeData* data, const String& typeName, std::int16_t version) {
   if (!data) return E_POINTER;
   RETURN_IF_FAILED(data->put_TypeName(typeName.c_str()));
   XmlArchive archive(data, false);
+  archive.version = version;
   return Run(*this, archive);
 }
 HRESULT PersistedFields::ReadFields(IXMLSerializeData* data) {

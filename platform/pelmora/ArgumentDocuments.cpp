@@ -44,9 +44,9 @@ HRESULT ReadRasters(IJSONArray* json, IRasterFunctionTemplateMapper* mapper, Var
   return out = list, S_OK;
 }
 
-// The value in the form in which an argument of the kind is kept. What does not fit stays as it is: the class may know
-// texts for numbers.
-Variant ReadPlainValue(ArgumentKind kind, const VARIANT& json) {
+}  // namespace
+
+Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
   if (const TextView name = VariableNameOf(json); !name.empty()) return MakeVariable(name, false);
   const auto array = ObjectOf<IJSONArray>(json);
   const auto object = ObjectOf<IJSONObject>(json);
@@ -71,8 +71,6 @@ Variant ReadPlainValue(ArgumentKind kind, const VARIANT& json) {
     default: return ValueFromJSON(json);
   }
 }
-
-}  // namespace
 
 HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mapper, bool acceptsNumbers, Variant& out) {
   if (IsPlaceholder(json)) return out = MakeVariable(u"Raster", true), S_OK;
@@ -112,7 +110,7 @@ HRESULT BasicFunctionArguments::UpdateFromJSON(TextView name, IJSONObject* json,
     if (!IsFirstRaster(*row) || m_values.Find(row->name)) return S_OK;
     value = MakeVariable(isList ? u"Rasters" : u"Raster", true);
   } else if (!isRaster) {
-    value = ReadPlainValue(row->kind, member);
+    value = GetPlainValue(row->kind, member);
   } else if (isList && IsPlaceholder(member)) {
     value = MakeVariable(u"Rasters", true);
   } else {
