@@ -90,7 +90,7 @@ class XmlArchive final : public Archive {
   IXMLSerializeData* m_data;
 };
 
-// Reading is lenient: a member of another kind counts as absent.
+// Plain members of another kind count as absent. An object that is there and cannot be read is a failure.
 class JsonArchive final : public Archive {
  public:
   JsonArchive(IJSONObject* object, IPropertySet* settings, bool r) : Archive(Json, r) {
@@ -111,8 +111,11 @@ class JsonArchive final : public Archive {
     if (!plain) return value = ValueFromJSON(member), S_OK;
     switch (value.vt) {
       case VT_UNKNOWN: {
+        if (member.vt != VT_UNKNOWN) return S_FALSE;
         ComPtr<IUnknown> object;
-        if (member.vt != VT_UNKNOWN || ObjectFromJSON(member.punkVal, type, object) != S_OK) return S_FALSE;
+        String own;  // what the object says about itself counts
+        const bool saysItsType = TryGet(ObjectOf<IJSONObject>(member).Get(), u"type", own);
+        RETURN_IF_FAILED(ObjectFromJSON(member.punkVal, saysItsType ? nullptr : type, object));
         return value = object, S_OK;
       }
       case VT_BSTR: return Take<String>(member, value);

@@ -9,6 +9,7 @@
 #include "platform/pelmora/ArgumentArray.h"
 #include "platform/pelmora/PathManagers.h"
 #include "platform/pelmora/Template.h"
+#include "tests/Samples.h"
 #include "tests/Support.h"
 
 namespace tovi::test {
@@ -45,84 +46,16 @@ void ExpectRoundTrips(const ComPtr<IUnknown>& object, bool inJSON = true) {
   EXPECT_EQ(JSONOf(copy), json);
 }
 
-template <class T>
-ComPtr<IUnknown> AsUnknown(const ComPtr<T>& object) {
-  return object.template Query<IUnknown>();
-}
-
-ComPtr<IRasterInfo3> MakeFullInfo() {
-  const auto reference = MakeSpatialReference("EPSG:32633");
-  const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
-  info->put_Origin(MakePoint(10, 40, reference));
-  info->put_BlockWidth(128);
-  info->put_BlockHeight(64);
-  info->put_FirstPyramidLevel(2);
-  info->put_MaximumPyramidLevel(5);
-  info->put_GeodataXform(MakeRectangleTransform({0, 0, 4, 2}, {10, 20, 50, 40}, reference));
-  info->put_Extent(MakeEnvelope({10, 20, 50, 40}, reference));
-  info->put_NativeSpatialReference(reference);
-  info->put_NativeExtent(MakeEnvelope({0, 0, 4, 2}));
-  info->put_CellSize(Make<Pnt>(10, 10));
-  info->put_BandCount(2);
-  info->put_PixelType(rstS16);
-  Variant noData = MakeArray(VT_I2, 2);
-  ArrayElements<std::int16_t>(noData, VT_I2)[1] = -1;
-  info->put_NoData(noData);
-  info->put_Flag1(VARIANT_TRUE);
-  info->put_Format(u"CACHE/LERC");
-  info->put_Statistics(0, MakeStatistics({.isValid = true, .minimum = -3, .maximum = 7.5, .pixelCount = 8}));
-  info->put_Histogram(1, MakeHistogram({.low = 0, .high = 2, .counts = {5, 3}}));
-  info->put_ValuePair(Make<Pnt>(1, 2));
-  info->put_PyramidResamplingType(1);
-  info->put_PacketSize(7);
-  info->put_CompressionQuality(1000);
-  return info;
-}
-
 TEST(PersistenceTest, EveryClassRoundTripsFullAndEmpty) {
-  const auto wgs84 = MakeSpatialReference("EPSG:4326");
-  const auto set = MakePropertySet();
-  const auto list = Create<IArray>(CLSID_ArgumentArray);
-  const auto scalar = Create<IScalar>(CLSID_Scalar);
-  const auto colour = Create<IColour>(ColourClass.clsid);
-  const double reals[] = {0.1, -3, 1e300};
-  const std::int32_t wholes[] = {1, -2};
-  const String texts[] = {u"a", u" b & <c>\n"};
-  scalar->put_Value(Variant(2.5));
-  colour->put_RGB(0x123456);
-  set->SetProperty(u"Name", Variant(u"x"));
-  set->SetProperty(u"Place", Variant(MakePoint(1, 2, wgs84)));
-  list->Add(scalar);
-  list->Add(AsUnknown(MakeRasterDatasetName(u"/data/a.tif")));
-  const auto infos = Create<IRasterInfos>(CLSID_RasterInfos);
-  infos->Add(MakeFullInfo());
-
-  for (const auto& object :
-       {AsUnknown(scalar), AsUnknown(set), AsUnknown(list), AsUnknown(colour), AsUnknown(MakeDoubleArray(reals)),
-        AsUnknown(MakeLongArray(wholes)), AsUnknown(MakeStringArray(texts)), AsUnknown(MakeFullInfo()),
-        AsUnknown(infos), AsUnknown(MakeIdentityTransform(wgs84)), AsUnknown(MakeRasterDatasetName(u"/data/a.tif")),
-        AsUnknown(MakeObjectHolder(MakeRasterDatasetName(u"https://x/y.tif"))),
-        AsUnknown(CreateFunction("ArithmeticFunction")),
-        AsUnknown(CreateArguments("ArithmeticFunction",
-                                  {{u"Raster", u"a.tif"}, {u"Raster2", 2.5}, {u"AdjustPixelType", false}}))}) {
+  for (const auto& object : PersistedObjects()) {
     const bool isList = object.Query<IJSONArraySerialize>() != nullptr;  // a document begins with an object
     ExpectRoundTrips(object, !isList);
-  }
-  // As they are when they are new.
-  for (const char16_t* type :
-       {u"Scalar", u"PropertySet", u"RgbColor", u"RasterInfo", u"RasterStatistics", u"RasterHistogram", u"ObjectHolder",
-        u"ArgumentArray", u"RasterDatasetName", u"GeodataXform", u"ArithmeticFunction", u"ArithmeticFunctionArguments",
-        u"RasterFunctionArguments", u"RasterFunctionVariable", u"RasterFunctionTemplate"}) {
-    ComPtr<IUnknown> object;
-    ASSERT_EQ(CreateByTypeName(type, object), S_OK) << ToUtf8(type);
-    SCOPED_TRACE(ToUtf8(type));
-    ExpectRoundTrips(object);
   }
 }
 
 TEST(PersistenceTest, RasterInfosHaveTheirMembersInJSON) {
   const std::string box = R"({"xmin":10.0,"ymin":20.0,"xmax":50.0,"ymax":40.0)";
-  EXPECT_EQ(JSONOf(MakeFullInfo()),
+  EXPECT_EQ(JSONOf(MakeRasterInfo()),
             R"({"origin":{"x":10.0,"y":40.0,"spatialReference":{"wkid":32633}},)"
             R"("extent":)" +
                 box +
@@ -170,7 +103,7 @@ TEST(PersistenceTest, RasterInfosTakeHandWrittenJSON) {
 
 TEST(PersistenceTest, RasterInfosHaveTheirElementsInXml) {
   std::string elements;
-  std::istringstream lines(XmlOf(MakeFullInfo()));
+  std::istringstream lines(XmlOf(MakeRasterInfo()));
   for (std::string line; std::getline(lines, line);)
     if (line.size() > 3 && line.starts_with("  <") && line[3] != '/')
       elements += line.substr(3, line.find_first_of(" >", 3) - 3) + " ";
@@ -213,7 +146,7 @@ class VersionedStream final : public Object<IObjectStream> {
 TEST(PersistenceTest, OlderDocumentsHoldOlderVersions) {
   const std::pair<std::int32_t, std::int16_t> written[] = {{3, 0}, {4, 6}, {5, 7}, {7, 7}, {8, 8}, {370, 8}};
   for (const auto& [document, expected] : written) {
-    const auto info = MakeFullInfo();
+    const auto info = MakeRasterInfo();
     const auto persist = info.Query<IPersistStream>();
     const auto stream = Make<VersionedStream>(document);
     std::int16_t version = 0;
