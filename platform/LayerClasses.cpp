@@ -5,6 +5,7 @@
 #include "platform/host/PixelBlock.h"
 #include "platform/host/PropertySet.h"
 #include "platform/host/Raster.h"
+#include "platform/host/Shape.h"
 #include "platform/host/Statistics.h"
 
 namespace tovi {
@@ -20,6 +21,10 @@ std::span<const Class* const> LayerClasses() {
       &PntClass,
       &PointClass,
       &EnvelopeClass,
+      &MultipointClass,
+      &PolylineClass,
+      &PolygonClass,
+      &GeometryBagClass,
       &SpatialReferenceClass,
       &UnknownSystemClass,
       &IdentityTransformClass,
