@@ -10,9 +10,12 @@
   CLASS(ArgumentArray)               \
   CLASS(IdentityFunction)            \
   CLASS(ArithmeticFunctionArguments) \
+  CLASS(ClipFunctionArguments)       \
   CLASS(RasterFunctionArguments)
 
-#define RASTER_FUNCTIONS(CLASS) CLASS(ArithmeticFunction)
+#define RASTER_FUNCTIONS(CLASS) \
+  CLASS(ArithmeticFunction)     \
+  CLASS(ClipFunction)
 
 namespace tovi {
 

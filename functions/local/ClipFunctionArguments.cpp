@@ -1,0 +1,64 @@
+#include "functions/local/ClipFunctionArguments.h"
+
+#include "platform/host/GeometryClipFilter.h"
+
+namespace tovi {
+namespace {
+
+constexpr ArgumentRow rows[] = {
+    {.name = u"Raster", .kind = ArgumentKind::Raster},
+    {.name = u"ClippingType", .kind = ArgumentKind::Long, .fallback = toviClippingOutside},
+    {.name = u"ClippingGeometry", .kind = ArgumentKind::Geometry},
+    {.name = u"Extent", .kind = ArgumentKind::Envelope},
+    {.name = u"ClippingRaster", .kind = ArgumentKind::Raster, .resolves = false},
+    {.name = u"UseInputFeatureGeometry", .kind = ArgumentKind::Boolean, .resolves = false},
+    {.name = u"ComputeExtent", .kind = ArgumentKind::Boolean, .resolves = false},
+    {.name = u"KeepStatistics", .kind = ArgumentKind::Boolean, .resolves = false, .inJson = false},
+};
+
+constexpr ArgumentsClass about{
+    .clsid = "F72BE5E4-FA3F-4626-95CF-4A78102F5F6E"_guid,
+    .name = u"ClipFunctionArguments",
+    .function = "DFF0D3B8-FD42-4250-BE65-842828DC8E99"_guid,
+    .rows = rows,
+};
+
+class ClipFunctionArguments final : public Extended<BasicFunctionArguments, IClipFunctionArguments2> {
+ public:
+  ClipFunctionArguments() : Extended(about) {}
+
+  HRESULT get_Raster(IUnknown** out) override { return GetObject(u"Raster", out); }
+  HRESULT put_Raster(IUnknown* raster) override { return Put(u"Raster", raster); }
+  HRESULT get_ClippingGeometry(IGeometry** out) override;
+  HRESULT put_ClippingGeometry(IGeometry* geometry) override { return Put(u"ClippingGeometry", geometry); }
+  HRESULT get_ClippingType(std::int32_t* out) override { return Get(u"ClippingType", out), S_OK; }
+  HRESULT put_ClippingType(std::int32_t type) override { return Put(u"ClippingType", type); }
+  HRESULT get_Extent(IEnvelope** out) override;
+  HRESULT put_Extent(IEnvelope* extent) override { return Put(u"Extent", extent); }
+  HRESULT get_ClippingRaster(IUnknown** out) override { return GetObject(u"ClippingRaster", out); }
+  HRESULT put_ClippingRaster(IUnknown* raster) override { return Put(u"ClippingRaster", raster); }
+};
+
+HRESULT ClipFunctionArguments::get_ClippingGeometry(IGeometry** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const Variant value = Value(u"ClippingGeometry");
+  if (value.vt != VT_UNKNOWN || !value.punkVal) return S_FALSE;
+  const auto geometry = ObjectOf<IGeometry>(value);
+  return geometry ? HandOut(geometry, out) : E_NOINTERFACE;
+}
+
+HRESULT ClipFunctionArguments::get_Extent(IEnvelope** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (const auto extent = ObjectOf<IEnvelope>(Value(u"Extent"))) return HandOut(extent, out);
+  ComPtr<IGeometry> geometry;
+  if (Get<bool>(u"ComputeExtent") || Get<bool>(u"UseInputFeatureGeometry")) get_ClippingGeometry(&geometry);
+  return geometry ? geometry->get_Envelope(out) : S_FALSE;
+}
+
+}  // namespace
+
+const Class& ClipFunctionArgumentsClass() { return ArgumentsRow<ClipFunctionArguments, about>; }
+
+}  // namespace tovi
