@@ -2,11 +2,13 @@
 
 #include "platform/host/Array.h"
 #include "platform/host/GeodataXform.h"
+#include "platform/host/Json.h"
 #include "platform/host/PixelBlock.h"
 #include "platform/host/PropertySet.h"
 #include "platform/host/Raster.h"
 #include "platform/host/Shape.h"
 #include "platform/host/Statistics.h"
+#include "platform/runtime/Settings.h"
 
 namespace tovi {
 
@@ -18,6 +20,8 @@ std::span<const Class* const> LayerClasses() {
       &LongArrayClass,
       &VariantArrayClass,
       &PropertySetClass,
+      &JSONObjectClass,
+      &JSONArrayClass,
       &PntClass,
       &PointClass,
       &EnvelopeClass,
@@ -33,6 +37,7 @@ std::span<const Class* const> LayerClasses() {
       &RasterStatisticsClass,
       &RasterHistogramClass,
       &RectangleTransformClass,
+      &EnvironmentSettingsClass,
   };
   return classes;
 }

@@ -1,6 +1,9 @@
 #include "functions/local/ClipFunctionArguments.h"
 
 #include "platform/host/GeometryClipFilter.h"
+#include "platform/host/JsonGeometry.h"
+#include "platform/host/LayerShapes.h"
+#include "platform/host/Shape.h"
 
 namespace tovi {
 namespace {
@@ -23,6 +26,14 @@ constexpr ArgumentsClass about{
     .rows = rows,
 };
 
+// A polygon or an envelope; null for other JSON.
+ComPtr<IGeometry> GeometryOf(IJSONObject* json) {
+  ComPtr<IGeometry> geometry;
+  if (ReadGeometry(json, toviGeometryPolygon, geometry) == S_OK) return RepairPolygon(geometry);
+  ReadGeometry(json, toviGeometryEnvelope, geometry);
+  return geometry;
+}
+
 class ClipFunctionArguments final : public Extended<BasicFunctionArguments, IClipFunctionArguments2> {
  public:
   ClipFunctionArguments() : Extended(about) {}
@@ -39,13 +50,21 @@ class ClipFunctionArguments final : public Extended<BasicFunctionArguments, ICli
   HRESULT put_ClippingRaster(IUnknown* raster) override { return Put(u"ClippingRaster", raster); }
 };
 
+// What had to be read first replaces the value, so that it is read once.
 HRESULT ClipFunctionArguments::get_ClippingGeometry(IGeometry** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
-  const Variant value = Value(u"ClippingGeometry");
-  if (value.vt != VT_UNKNOWN || !value.punkVal) return S_FALSE;
-  const auto geometry = ObjectOf<IGeometry>(value);
-  return geometry ? HandOut(geometry, out) : E_NOINTERFACE;
+  return Guard([&]() -> HRESULT {
+    const Variant value = Value(u"ClippingGeometry");
+    ComPtr<IGeometry> geometry = ObjectOf<IGeometry>(value);
+    if (geometry) return HandOut(geometry, out);
+    if (value.vt == VT_BSTR) RETURN_IF_FAILED(ReadShapes(String(View(value.bstrVal)), geometry));
+    else if (const auto json = ObjectOf<IJSONObject>(value)) geometry = GeometryOf(json);
+    else if (value.vt == VT_UNKNOWN && value.punkVal) return E_NOINTERFACE;
+    if (!geometry) return S_FALSE;
+    RETURN_IF_FAILED(put_ClippingGeometry(geometry));
+    return HandOut(geometry, out);
+  });
 }
 
 HRESULT ClipFunctionArguments::get_Extent(IEnvelope** out) {
