@@ -4,6 +4,7 @@
 #include "platform/host/JsonGeometry.h"
 #include "platform/host/LayerShapes.h"
 #include "platform/host/Shape.h"
+#include "platform/pelmora/Opening.h"
 
 namespace tovi {
 namespace {
@@ -26,11 +27,11 @@ constexpr ArgumentsClass about{
     .rows = rows,
 };
 
-// A polygon or an envelope; null for other JSON.
+// A polygon, an envelope or a bag; null for other JSON.
 ComPtr<IGeometry> GeometryOf(IJSONObject* json) {
   ComPtr<IGeometry> geometry;
   if (ReadGeometry(json, toviGeometryPolygon, geometry) == S_OK) return RepairPolygon(geometry);
-  ReadGeometry(json, toviGeometryEnvelope, geometry);
+  if (ReadGeometry(json, toviGeometryEnvelope, geometry) != S_OK) ReadGeometry(json, toviGeometryBag, geometry);
   return geometry;
 }
 
@@ -48,6 +49,7 @@ class ClipFunctionArguments final : public Extended<BasicFunctionArguments, ICli
   HRESULT put_Extent(IEnvelope* extent) override { return Put(u"Extent", extent); }
   HRESULT get_ClippingRaster(IUnknown** out) override { return GetObject(u"ClippingRaster", out); }
   HRESULT put_ClippingRaster(IUnknown* raster) override { return Put(u"ClippingRaster", raster); }
+  HRESULT Resolve(IRow* row, IPropertySet* properties) override;
 };
 
 // What had to be read first replaces the value, so that it is read once.
@@ -74,6 +76,37 @@ HRESULT ClipFunctionArguments::get_Extent(IEnvelope** out) {
   ComPtr<IGeometry> geometry;
   if (Get<bool>(u"ComputeExtent") || Get<bool>(u"UseInputFeatureGeometry")) get_ClippingGeometry(&geometry);
   return geometry ? geometry->get_Envelope(out) : S_FALSE;
+}
+
+// What the row left open comes from the raster: its extent, and the reference of a geometry that has none.
+HRESULT ClipFunctionArguments::Resolve(IRow* row, IPropertySet* properties) {
+  RETURN_IF_FAILED(Extended::Resolve(row, properties));
+  return Guard([&]() -> HRESULT {
+    const Variant value = Value(u"Raster");
+    if (IsEmpty(value)) return S_FALSE;
+    const auto isPlaced = [](IGeometry* geometry) { return IsValidSpatialReference(ReferenceOf(geometry)); };
+    ComPtr<IEnvelope> extent;
+    ComPtr<IGeometry> area;
+    get_Extent(&extent);
+    get_ClippingGeometry(&area);
+    if (Has(u"ClippingRaster") || (isPlaced(extent) && isPlaced(area))) return S_OK;
+
+    ComPtr<Raster> raster;
+    RETURN_IF_FAILED(OpenRaster(value, raster));
+    const Grid& grid = raster->view.grid;
+    if (!extent) extent = MakeEnvelope(grid.extent, grid.reference);
+    if (!area) area = extent;
+    const auto place = [&]<class T>(ComPtr<T>& geometry) {
+      const ComPtr<T> given = geometry;
+      if (isPlaced(given)) return S_OK;
+      RETURN_IF_FAILED(CloneAs<T>(given.Get(), &geometry));
+      return geometry->putref_SpatialReference(grid.reference);
+    };
+    RETURN_IF_FAILED(place(extent));
+    RETURN_IF_FAILED(place(area));
+    RETURN_IF_FAILED(put_Extent(extent));
+    return put_ClippingGeometry(area);
+  });
 }
 
 }  // namespace
