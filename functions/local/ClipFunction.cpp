@@ -29,9 +29,11 @@ WKSEnvelope SnapToCells(const WKSEnvelope& box, const WKSEnvelope& extent, std::
 void ClearInvalidPixels(PixelBlock& block, std::int32_t band) {
   const BitMask mask = block.Mask(band);
   if (!IsReal(block.Type()) || mask.AllValid()) return;
-  const std::size_t size = block.BytesPerPixel();
-  for (std::int64_t i = 0; i < block.Count(); ++i)
-    if (!mask.IsValid(i)) std::memset(block.Pixels(band) + static_cast<std::size_t>(i) * size, 0, size);
+  const auto size = static_cast<std::int64_t>(block.BytesPerPixel());
+  for (std::int64_t first = 0, end; first < block.Count(); first = end + 1) {
+    for (end = first; end < block.Count() && !mask.IsValid(end);) ++end;
+    std::memset(block.Pixels(band) + first * size, 0, static_cast<std::size_t>((end - first) * size));
+  }
 }
 
 class ClipFunction final : public RasterFunction {
@@ -57,6 +59,7 @@ HRESULT ClipFunction::OpenClippingRaster(const Binding& binding) {
   ComPtr<Raster> raster;
   if (const HRESULT result = OpenRaster(value, raster); Failed(result))
     return binding.Refuse(u"ClippingRaster", result);
+  if (raster->BandCount() == 0) return binding.Refuse(u"ClippingRaster", E_BAND_COUNT);
   m_clippingRaster = raster->Copy();
   m_clippingRaster->view.bands.resize(1);
   m_clippingRaster->view.resampling = rstNearest;  // a pixel belongs to the cell that its centre lies in
@@ -80,15 +83,16 @@ HRESULT ClipFunction::CropOutput(const Binding& binding, IEnvelope* asked, WKSEn
 HRESULT ClipFunction::MakeFilter(const ComPtr<IGeometry>& area) {
   const Grid& grid = m_input.raster->view.grid;
   const ComPtr<ISpatialReference> reference = ReferenceOf(area);
+  const bool areaIsPlaced = IsValidSpatialReference(reference);
   WKSEnvelope box = grid.extent;
   ComPtr<IGeometry> near = area;
-  if (IsValidSpatialReference(grid.reference) || !IsValidSpatialReference(reference))
-    if (Succeeded(Project(box, grid.reference, reference))) {
-      const ComPtr<IEnvelope> around = MakeEnvelope(box);
-      around->Expand(1.5, 1.5, VARIANT_TRUE);
-      near = CutPolygon(area, CoordsOf(around));
-      if (!IsValidSpatialReference(reference)) near->putref_SpatialReference(grid.reference);
-    }
+  if ((IsValidSpatialReference(grid.reference) || !areaIsPlaced) &&
+      Succeeded(Project(box, grid.reference, reference))) {
+    const ComPtr<IEnvelope> around = MakeEnvelope(box);
+    around->Expand(1.5, 1.5, VARIANT_TRUE);
+    near = CutPolygon(area, CoordsOf(around));
+    if (!areaIsPlaced) near->putref_SpatialReference(grid.reference);
+  }
   m_filter = std::make_unique<GeometryClipFilter>(near, m_type);
   const PolygonRasterizer* prepared = nullptr;
   return m_filter->AreaIn(grid.reference, prepared);

@@ -1,7 +1,7 @@
 #include "platform/host/Shape.h"
 
+#include "platform/host/GeometryClipFilter.h"
 #include "platform/host/JsonGeometry.h"
-#include "platform/host/PolygonRasterizer.h"
 #include "tests/Support.h"
 
 namespace tovi::test {
@@ -103,6 +103,15 @@ TEST(PolygonRasterizerTest, SharesNoCellBetweenNeighbours) {
             (std::vector{0, 0, 0, 1, 0, 0, 1, 1, 0, 1, 1, 1, 0, 1, 1, 1}));
   EXPECT_EQ(cellsOf(uR"({"rings":[[[0,0],[4,4],[0,4]]]})"),
             (std::vector{0, 1, 1, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
+}
+
+TEST(GeometryClipFilterTest, WorksOnEveryReadOfARaster) {
+  const auto raster = MakeRaster({.columns = 3, .rows = 1, .bands = {{1, 2, 3}}, .top = 1});
+  const ComPtr<IGeometry> area = MakePolygon({1, 0, 2, 1}, nullptr);
+  raster->view.filter = std::make_shared<GeometryClipFilter>(area, toviClippingOutside);
+  ExpectValues(Read(raster), {hole, 2, hole});
+  raster->view.filter = std::make_shared<GeometryClipFilter>(area, toviClippingInside);
+  ExpectValues(Read(raster, 0, 1), {1, hole, 3});
 }
 
 }  // namespace
