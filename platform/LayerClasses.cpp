@@ -3,9 +3,11 @@
 #include "platform/host/Array.h"
 #include "platform/host/GeodataXform.h"
 #include "platform/host/Json.h"
+#include "platform/host/Names.h"
 #include "platform/host/PixelBlock.h"
 #include "platform/host/PropertySet.h"
 #include "platform/host/Raster.h"
+#include "platform/host/Records.h"
 #include "platform/host/Shape.h"
 #include "platform/host/Statistics.h"
 #include "platform/runtime/Settings.h"
@@ -22,6 +24,11 @@ std::span<const Class* const> LayerClasses() {
       &PropertySetClass,
       &JSONObjectClass,
       &JSONArrayClass,
+      &RasterDatasetNameClass,
+      &WorkspaceNameClass,
+      &ObjectHolderClass,
+      &ColourClass,
+      &GPMessageClass,
       &PntClass,
       &PointClass,
       &EnvelopeClass,
@@ -32,6 +39,7 @@ std::span<const Class* const> LayerClasses() {
       &SpatialReferenceClass,
       &UnknownSystemClass,
       &IdentityTransformClass,
+      &ImageTransformClass,
       &PixelBlockClass,
       &RasterClass,
       &RasterStatisticsClass,

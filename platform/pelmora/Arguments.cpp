@@ -1,5 +1,6 @@
 #include "platform/pelmora/Arguments.h"
 
+#include "platform/host/Names.h"
 #include "platform/pelmora/Template.h"
 
 namespace tovi {
@@ -8,10 +9,18 @@ Variant Dereference(const VARIANT& value) {
   Variant current(value);
   for (int depth = 0; depth < 64; ++depth) {  // a cycle of variables ends here
     Variant next;
-    const auto variable = ObjectOf<IRasterFunctionVariable>(current);
-    if (variable && !variable.Query<IRasterFunctionTemplate>()) variable->get_Value(&next);
-    else if (const auto scalar = ObjectOf<IScalar>(current)) scalar->get_Value(&next);
-    else return current;
+    if (const auto holder = ObjectOf<IObjectHolder>(current)) {
+      ComPtr<IUnknown> held;
+      holder->get_Object(&held);
+      next = held;
+    } else if (const auto scalar = ObjectOf<IScalar>(current)) {
+      scalar->get_Value(&next);
+    } else if (const auto variable = ObjectOf<IRasterFunctionVariable>(current);
+               variable && !variable.Query<IRasterFunctionTemplate>()) {
+      variable->get_Value(&next);
+    } else {
+      return current;
+    }
     current = std::move(next);
   }
   return {};
@@ -25,7 +34,8 @@ ComPtr<IUnknown> AsObject(const VARIANT& value) {
   return scalar.Query<IUnknown>();
 }
 
-BasicFunctionArguments::BasicFunctionArguments(const ArgumentsClass& about) : m_about(about) {
+BasicFunctionArguments::BasicFunctionArguments(const ArgumentsClass& about)
+    : DocumentObject(about.clsid, about.name, about.documentVersion), m_about(about) {
   if (about.namesErrorSource) m_errorSource = FormatString(u"\"toviDataSourcesRaster.%s\"", about.name);
 }
 
@@ -124,18 +134,6 @@ HRESULT BasicFunctionArguments::get_Values(IVariantArray** out) {
     for (const auto& [name, value] : m_values) values->Add(value);
     return HandOut(values, out);
   });
-}
-
-HRESULT BasicFunctionArguments::GetClassID(GUID* out) {
-  if (!out) return E_POINTER;
-  *out = m_about.clsid;
-  return S_OK;
-}
-
-HRESULT BasicFunctionArguments::Save(IStream* stream, bool) {
-  if (!stream) return E_POINTER;
-  if (GetDocumentVersion(stream) < m_about.documentVersion) return E_FAIL;
-  return m_values.Save(stream);
 }
 
 }  // namespace tovi

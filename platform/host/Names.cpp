@@ -1,0 +1,185 @@
+#include "platform/host/Names.h"
+
+#include "platform/host/Dataset.h"
+#include "platform/host/Persist.h"
+#include "platform/host/RasterDataset.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+namespace {
+
+thread_local DocumentFolder* innermost = nullptr;
+
+}  // namespace
+
+DocumentFolder::DocumentFolder(TextView folder) : m_folder(FullPath(folder)), m_outer(innermost) { innermost = this; }
+DocumentFolder::~DocumentFolder() { innermost = m_outer; }
+
+bool DocumentFolder::IsOpen() { return innermost != nullptr; }
+
+String DocumentFolder::WayTo(TextView path) { return innermost ? RelativePath(path, innermost->m_folder) : String(); }
+
+String DocumentFolder::Find(TextView path, TextView way) {
+  if (!innermost || way.empty()) return String(path);
+  String moved = NormalizePath(JoinPath(innermost->m_folder, way));
+  return FileExists(moved) || !FileExists(path) ? moved : String(path);
+}
+
+// ---- what all names share
+
+HRESULT BasicDatasetName::get_NameString(BSTR* out) {
+  return Guard([&] { return HandOut(m_nameString.empty() ? CompleteName() : m_nameString, out); });
+}
+
+String BasicDatasetName::CompleteName() const {
+  if (!m_workspace || m_name.empty() || IsFullPath(m_name) || m_name.find(u"://") != String::npos) return m_name;
+  BString folder;
+  m_workspace->get_PathName(&folder);
+  return JoinPath(folder, m_name);
+}
+
+void BasicDatasetName::PutCompleteName(TextView text) {
+  const String path = FileExists(text) ? FullPath(text) : String(text);
+  const bool isFile = IsFullPath(path) && !path.starts_with(u"/vsi") && !FileOf(path).empty();
+  m_workspace = isFile ? MakeWorkspaceName(FolderOf(path)) : nullptr;
+  m_name = isFile ? FileOf(path) : TextView(path);
+}
+
+HRESULT BasicDatasetName::Save(IStream* stream, bool clearDirty) {
+  if (!stream) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    RETURN_IF_FAILED(Write(stream, TextView(m_name)));
+    RETURN_IF_FAILED(Write(stream, TextView(m_workspace ? DocumentFolder::WayTo(CompleteName()) : String())));
+    RETURN_IF_FAILED(Write(stream, TextView(m_category)));
+    return SaveObject(m_workspace, stream, clearDirty);
+  });
+}
+
+HRESULT BasicDatasetName::Load(IStream* stream) {
+  if (!stream) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    String way;
+    RETURN_IF_FAILED(Read(stream, m_name));
+    RETURN_IF_FAILED(Read(stream, way));
+    RETURN_IF_FAILED(Read(stream, m_category));
+    RETURN_IF_FAILED(LoadObject(m_workspace, stream));
+    if (m_workspace && !way.empty()) PutCompleteName(DocumentFolder::Find(CompleteName(), way));
+    return S_OK;
+  });
+}
+
+void BasicDatasetName::PersistPlace(Archive& archive) {
+  String way = archive.reads || !m_workspace ? String() : DocumentFolder::WayTo(CompleteName());
+  archive(u"Name", m_name);
+  archive(u"Category", m_category);
+  archive(u"WorkspaceName", m_workspace, u"WorkspaceName");
+  if (archive.reads || !way.empty()) archive(u"RelativePath", way);
+  if (archive.reads && m_workspace && !way.empty()) PutCompleteName(DocumentFolder::Find(CompleteName(), way));
+}
+
+// ---- the classes
+
+namespace {
+
+// Its JSON is one of the converter's own forms.
+class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream, IXMLSerialize, IClone>,
+                            public PersistedFields {
+ public:
+  static constexpr GUID clsid = "5A350011-E371-11D1-AA82-00C04FA33A15"_guid;
+
+  HRESULT get_PathName(BSTR* out) override { return HandOut(m_path, out); }
+  HRESULT put_PathName(const char16_t* path) override { return m_path = View(path), S_OK; }
+  HRESULT get_Type(std::int32_t* out) override { return *out = toviFolderWorkspace, S_OK; }
+  HRESULT put_NameString(const char16_t* text) override { return put_PathName(text); }
+  HRESULT get_NameString(BSTR* out) override { return get_PathName(out); }
+  HRESULT Open(IUnknown** out) override {
+    return Guard([&]() -> HRESULT {
+      *out = nullptr;
+      ComPtr<IWorkspace> workspace;
+      RETURN_IF_FAILED(OpenFolderWorkspace(m_path, workspace));
+      return HandOut(workspace, out);
+    });
+  }
+
+  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+  HRESULT IsDirty() override { return S_OK; }
+  void Persist(Archive& archive) override { archive(u"PathName", m_path); }
+  HRESULT Load(IStream* stream) override { return ReadFields(stream); }
+  HRESULT Save(IStream* stream, bool) override { return WriteFields(stream); }
+  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, u"WorkspaceName"); }
+  HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
+  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+  HRESULT Clone(IClone** out) override { return CloneByStream(*this, out); }
+  HRESULT Assign(IClone* source) override { return AssignByStream(*this, source); }
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
+
+ private:
+  String m_path;
+};
+
+class RasterDatasetName final
+    : public Extended<BasicDatasetName, IRasterDatasetName, IXMLSerialize, IJSONRasterSerialize>,
+      public PersistedFields {
+ public:
+  static constexpr GUID clsid = "75BCE6E2-8AF5-478E-8892-FA45CA50AF4D"_guid;
+
+  HRESULT Open(IUnknown** out) override {
+    return Guard([&]() -> HRESULT {
+      *out = nullptr;
+      ComPtr<BasicRasterDataset> dataset;
+      RETURN_IF_FAILED(OpenRasterDataset(CompleteName(), dataset));
+      return HandOut(dataset->Identity(), out);
+    });
+  }
+  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+  void Persist(Archive& archive) override { PersistPlace(archive); }
+  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, u"RasterDatasetName"); }
+  HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
+  HRESULT get_TypeName(BSTR* out) override { return HandOut(u"RasterDatasetName", out); }
+  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return WriteFields(options, json);
+  }
+  HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return ReadFields(options, json);
+  }
+};
+
+constexpr std::int16_t holderVersions[] = {1};
+constexpr PersistedClass aboutHolder{"C0D4AD6B-ADB3-4B98-8927-1F0EC039BB5E"_guid, u"ObjectHolder", holderVersions};
+
+class ObjectHolder final : public Persisted<IObjectHolder> {
+ public:
+  ObjectHolder() : Persisted(aboutHolder) {}
+
+  HRESULT get_Object(IUnknown** out) override { return HandOut(m_object, out); }
+  HRESULT put_Object(IUnknown* object) override { return m_object = object, S_OK; }
+  void Persist(Archive& archive) override { archive(u"Object", m_object); }
+
+ private:
+  ComPtr<IUnknown> m_object;
+};
+
+}  // namespace
+
+ComPtr<IName> MakeRasterDatasetName(TextView path) {
+  auto name = Make<RasterDatasetName>();
+  name->PutCompleteName(path);
+  return name;
+}
+ComPtr<IWorkspaceName> MakeWorkspaceName(TextView folder) {
+  auto name = Make<WorkspaceName>();
+  name->put_PathName(String(folder).c_str());
+  return name;
+}
+ComPtr<IObjectHolder> MakeObjectHolder(IUnknown* object) {
+  auto holder = Make<ObjectHolder>();
+  holder->put_Object(object);
+  return holder;
+}
+
+const Class RasterDatasetNameClass{RasterDatasetName::clsid, u"RasterDatasetName", CreateObject<RasterDatasetName>};
+const Class WorkspaceNameClass{WorkspaceName::clsid, u"WorkspaceName", CreateObject<WorkspaceName>};
+const Class ObjectHolderClass{aboutHolder.clsid, u"ObjectHolder", CreateObject<ObjectHolder>};
+
+}  // namespace tovi
