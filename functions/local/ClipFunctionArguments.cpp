@@ -87,8 +87,8 @@ HRESULT ClipFunctionArguments::Resolve(IRow* row, IPropertySet* properties) {
     const auto isPlaced = [](IGeometry* geometry) { return IsValidSpatialReference(ReferenceOf(geometry)); };
     ComPtr<IEnvelope> extent;
     ComPtr<IGeometry> area;
-    get_Extent(&extent);
-    get_ClippingGeometry(&area);
+    RETURN_IF_FAILED(get_ClippingGeometry(&area));
+    RETURN_IF_FAILED(get_Extent(&extent));
     if (Has(u"ClippingRaster") || (isPlaced(extent) && isPlaced(area))) return S_OK;
 
     ComPtr<Raster> raster;

@@ -162,6 +162,10 @@ TEST(ClipTest, TakesWhatIsMissingFromTheRaster) {
   EXPECT_EQ(CoordsOf(ObjectOf<IEnvelope>(extent)).xmax, 4);
   EXPECT_EQ(CoordsOf(ObjectOf<IEnvelope>(area)).xmax, 3);
   EXPECT_TRUE(IsGeographic(ReferenceOf(ObjectOf<IGeometry>(area))));
+
+  // A path that leads nowhere is not missing.
+  arguments->PutValue(u"ClippingGeometry", Variant(u"/no/such.shp"));
+  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->Resolve(nullptr, nullptr), E_FILE_NOT_FOUND);
 }
 
 TEST(ClipTest, RefusesWhatItCannotClipBy) {
