@@ -73,8 +73,8 @@ int main(int count, char** words) {
        "gdal_translate -q -co TILED=YES " + data + "a.tif OUT"},
       {"Clip, 100000 vertices | gdalwarp -cutline",
        render + " Clip Raster=" + data + "a.tif ClippingGeometry=" + data + "coast.shp -o OUT",
-       "gdalwarp -q -multi -wo NUM_THREADS=ALL_CPUS -dstnodata 0 -co TILED=YES -cutline " + data + "coast.shp " +
-           data + "a.tif OUT"},
+       "gdalwarp -q -multi -wo NUM_THREADS=ALL_CPUS -dstnodata 0 -co TILED=YES -cutline " + data + "coast.shp " + data +
+           "a.tif OUT"},
   };
   constexpr int runs = 5;
   std::printf("%-45s %8s %8s %8s\n", "8000 x 8000 pixels, median of 5", "ours", "theirs", "ratio");
