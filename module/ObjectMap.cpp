@@ -20,9 +20,12 @@
   CLASS(RasterFunctionTemplate)          \
   CLASS(RasterFunctionTemplateArguments) \
   CLASS(RasterFunctionVariable)          \
+  CLASS(ClipFunctionArguments)           \
   CLASS(RasterFunctionArguments)
 
-#define RASTER_FUNCTIONS(CLASS) CLASS(ArithmeticFunction)
+#define RASTER_FUNCTIONS(CLASS) \
+  CLASS(ArithmeticFunction)     \
+  CLASS(ClipFunction)
 
 namespace tovi {
 

@@ -8,6 +8,7 @@
 #include "platform/host/PropertySet.h"
 #include "platform/host/Raster.h"
 #include "platform/host/Records.h"
+#include "platform/host/Shape.h"
 #include "platform/host/Statistics.h"
 #include "platform/runtime/Settings.h"
 
@@ -31,6 +32,10 @@ std::span<const Class* const> LayerClasses() {
       &PntClass,
       &PointClass,
       &EnvelopeClass,
+      &MultipointClass,
+      &PolylineClass,
+      &PolygonClass,
+      &GeometryBagClass,
       &SpatialReferenceClass,
       &UnknownSystemClass,
       &IdentityTransformClass,

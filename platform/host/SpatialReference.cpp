@@ -6,6 +6,7 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "platform/host/GdalSetup.h"
 #include "platform/runtime/Stream.h"
 
 namespace tovi {
@@ -100,26 +101,18 @@ Known& KnownReferences() {
   return known;
 }
 
-ComPtr<SpatialReference> Concrete(ISpatialReference* reference) { return Query<SpatialReference>(reference); }
-
-// PROJ's objects serve one thread at a time, and a rendered chain asks for few pairs.
-OGRCoordinateTransformation* ThreadTransformation(ISpatialReference* from, ISpatialReference* to) {
-  struct Destroy {
-    void operator()(OGRCoordinateTransformation* t) const { OGRCoordinateTransformation::DestroyCT(t); }
-  };
-  using Entry = std::unique_ptr<OGRCoordinateTransformation, Destroy>;
-  thread_local std::map<std::pair<std::string, std::string>, Entry> known;
-  const ComPtr<SpatialReference> a = Concrete(from), b = Concrete(to);
-  if (!a || !b) return nullptr;
-  const auto [entry, isNew] = known.try_emplace({a->text, b->text});
-  if (isNew) entry->second.reset(OGRCreateCoordinateTransformation(&a->system, &b->system));
-  return entry->second.get();
+// GeoPackage files have a system also for coordinates without one.
+bool IsPlaceholder(const OGRSpatialReference& system) {
+  const std::string_view name = system.GetName() ? system.GetName() : "";
+  return name == "Undefined geographic SRS" || name == "Undefined Cartesian SRS";
 }
+
+ComPtr<SpatialReference> Concrete(ISpatialReference* reference) { return Query<SpatialReference>(reference); }
 
 }  // namespace
 
 ComPtr<ISpatialReference> MakeSpatialReference(const OGRSpatialReference* source) {
-  if (!source || source->IsEmpty()) return nullptr;
+  if (!source || source->IsEmpty() || IsPlaceholder(*source)) return nullptr;
   char* wkt = nullptr;
   const char* const options[] = {"FORMAT=WKT2_2019", nullptr};
   const bool exported = source->exportToWkt(&wkt, options) == OGRERR_NONE && wkt;
@@ -163,6 +156,23 @@ bool IsSameSpatialReference(ISpatialReference* a, ISpatialReference* b) {
   const char* const options[] = {"IGNORE_DATA_AXIS_TO_SRS_AXIS_MAPPING=YES",
                                  "CRITERION=EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS", nullptr};
   return first->system.IsSame(&second->system, options);
+}
+
+// PROJ's objects serve one thread at a time, and a rendered chain asks for few pairs.
+OGRCoordinateTransformation* ThreadTransformation(ISpatialReference* from, ISpatialReference* to) {
+  struct Destroy {
+    void operator()(OGRCoordinateTransformation* t) const { OGRCoordinateTransformation::DestroyCT(t); }
+  };
+  using Entry = std::unique_ptr<OGRCoordinateTransformation, Destroy>;
+  thread_local std::map<std::pair<std::string, std::string>, Entry> known;
+  const ComPtr<SpatialReference> a = Concrete(from), b = Concrete(to);
+  if (!a || !b) return nullptr;
+  const auto [entry, isNew] = known.try_emplace({a->text, b->text});
+  if (isNew) {
+    SetUpGdal();
+    entry->second.reset(OGRCreateCoordinateTransformation(&a->system, &b->system));
+  }
+  return entry->second.get();
 }
 
 bool TransformPoints(ISpatialReference* from, ISpatialReference* to, std::span<double> x, std::span<double> y) {
