@@ -33,6 +33,19 @@ Raster::Raster() = default;
 Raster::Raster(RasterView v) : view(std::move(v)) {}
 Raster::~Raster() = default;
 
+bool Raster::ShowsWholeDataset() const {
+  BasicRasterDataset* dataset = view.Dataset();
+  if (!dataset) return false;
+  const RasterView whole = dataset->FullRaster()->view;
+  const auto sameBand = [](const BandOf& a, const BandOf& b) { return a.index == b.index; };
+  return std::equal(view.bands.begin(), view.bands.end(), whole.bands.begin(), whole.bands.end(), sameBand) &&
+         std::memcmp(&view.grid.extent, &whole.grid.extent, sizeof view.grid.extent) == 0 &&
+         view.grid.columns == whole.grid.columns && view.grid.rows == whole.grid.rows &&
+         IsSameSpatialReference(view.grid.reference, whole.grid.reference) && view.transform == whole.transform &&
+         view.pixelType == whole.pixelType && tovi::IsEqual(view.noData, whole.noData) &&
+         view.resampling == whole.resampling && !view.filter;
+}
+
 // ---- reading
 
 namespace {

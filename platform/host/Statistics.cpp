@@ -1,5 +1,7 @@
 #include "platform/host/Statistics.h"
 
+#include <array>
+
 namespace tovi {
 namespace {
 
@@ -9,11 +11,31 @@ class RasterStatistics final : public Object<IRasterStatistics, IPersistStream> 
   HRESULT put_Values(const BandStatistics& values) override { return m_values = values, S_OK; }
   HRESULT GetClassID(GUID* out) override { return *out = CLSID_RasterStatistics, S_OK; }
   HRESULT IsDirty() override { return S_OK; }
-  HRESULT Load(IStream* stream) override { return Read(stream, m_values); }
-  HRESULT Save(IStream* stream, bool) override { return Write(stream, m_values); }
+  HRESULT Load(IStream* stream) override {
+    BandStatistics read;
+    std::uint8_t isValid = 0;
+    RETURN_IF_FAILED(Read(stream, isValid));
+    for (double* value : NumbersOf(read)) RETURN_IF_FAILED(Read(stream, *value));
+    RETURN_IF_FAILED(Read(stream, read.skipFactorX));
+    RETURN_IF_FAILED(Read(stream, read.skipFactorY));
+    RETURN_IF_FAILED(Read(stream, read.pixelCount));
+    read.isValid = isValid != 0;
+    return m_values = read, S_OK;
+  }
+  HRESULT Save(IStream* stream, bool) override {
+    RETURN_IF_FAILED(Write(stream, static_cast<std::uint8_t>(m_values.isValid)));
+    for (const double* value : NumbersOf(m_values)) RETURN_IF_FAILED(Write(stream, *value));
+    RETURN_IF_FAILED(Write(stream, m_values.skipFactorX));
+    RETURN_IF_FAILED(Write(stream, m_values.skipFactorY));
+    return Write(stream, m_values.pixelCount);
+  }
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
 
  private:
+  static std::array<double*, 5> NumbersOf(BandStatistics& values) {
+    return {&values.minimum, &values.maximum, &values.mean, &values.standardDeviation, &values.median};
+  }
+
   BandStatistics m_values;
 };
 

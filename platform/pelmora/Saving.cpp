@@ -1,4 +1,4 @@
-#include "apps/render/Output.h"
+#include "platform/pelmora/Saving.h"
 
 #include <cpl_conv.h>
 #include <gdal_priv.h>
@@ -6,18 +6,21 @@
 
 #include <algorithm>
 #include <cstring>
-#include <stdexcept>
+#include <filesystem>
 
 #include "platform/host/GdalSetup.h"
 #include "platform/host/PixelRows.h"
+#include "platform/pelmora/Tiles.h"
+#include "platform/runtime/Files.h"
 
 namespace tovi {
 namespace {
 
-[[noreturn]] void Fail(const std::filesystem::path& target) {
-  ClearErrors();
-  ChainGdalError(FromUtf8(target.string()));
-  throw std::runtime_error(ToUtf8(ErrorText()));
+namespace fs = std::filesystem;
+
+[[noreturn]] void Fail(const fs::path& target) { throw ResultError(ChainGdalError(FromUtf8(target.string()))); }
+[[noreturn]] void Refuse(const fs::path& target, HRESULT code, TextView reason) {
+  throw ResultError(ChainError(code, FromUtf8(target.string()), {}, reason));
 }
 
 GDALDataType FileType(rstPixelType type) {
@@ -36,54 +39,95 @@ GDALDataType FileType(rstPixelType type) {
   }
 }
 
-// The driver that writes files with this extension; empty when there is none.
-std::string DriverFor(const std::filesystem::path& target) {
+bool Writes(GDALDriver* driver) {
+  return driver && driver->GetMetadataItem(GDAL_DCAP_RASTER) &&
+         (driver->GetMetadataItem(GDAL_DCAP_CREATE) || driver->GetMetadataItem(GDAL_DCAP_CREATECOPY));
+}
+
+// The driver that writes a format, or files with this extension; empty when there is none.
+std::string DriverFor(TextView format, const fs::path& target) {
+  SetUpGdal();
+  GDALDriverManager* drivers = GetGDALDriverManager();
+  if (!format.empty()) {
+    const std::string name = EqualNoCase(format, u"TIFF")            ? "GTiff"
+                             : EqualNoCase(format, u"IMAGINE Image") ? "HFA"
+                             : EqualNoCase(format, u"ZRF")           ? "Zarr"
+                                                                     : ToUtf8(format);
+    GDALDriver* driver = drivers->GetDriverByName(name.c_str());
+    return Writes(driver) ? driver->GetDescription() : "";
+  }
   std::string extension = target.extension().string();
   if (!extension.empty()) extension.erase(0, 1);
-  for (int i = 0; i < GDALGetDriverCount(); ++i) {
-    GDALDriver* driver = GetGDALDriverManager()->GetDriver(i);
-    if (!driver->GetMetadataItem(GDAL_DCAP_RASTER)) continue;
-    if (!driver->GetMetadataItem(GDAL_DCAP_CREATE) && !driver->GetMetadataItem(GDAL_DCAP_CREATECOPY)) continue;
+  for (int i = 0; i < drivers->GetDriverCount() && !extension.empty(); ++i) {
+    GDALDriver* driver = drivers->GetDriver(i);
     const char* known = driver->GetMetadataItem(GDAL_DMD_EXTENSIONS);
     const CPLStringList extensions(CSLTokenizeString(known ? known : ""), TRUE);
-    if (!extension.empty() && extensions.FindString(extension.c_str()) >= 0) return driver->GetDescription();
+    if (Writes(driver) && extensions.FindString(extension.c_str()) >= 0) return driver->GetDescription();
   }
   return {};
 }
 
-}  // namespace
+// Whole tiles of a TIFF are written past GDAL's block cache.
+constexpr std::int32_t tileSize = 256;
+constexpr TileSize blockSize{4 * tileSize, tileSize};
 
-void Output::Close::operator()(GDALDataset* dataset) const { GDALClose(GDALDataset::ToHandle(dataset)); }
+class Output {
+ public:
+  Output(const fs::path& target, const Raster& raster, const SaveOptions& options);
+  ~Output();  // removes what was not finished
 
-Output::Output(const std::filesystem::path& target, const Raster& raster)
-    : m_target(target), m_type(raster.view.pixelType) {
-  SetUpGdal();
+  // Blocks come in order, row by row of blocks; each one begins at a tile's corner.
+  void Write(std::int32_t column, std::int32_t row, PixelBlock& block);
+  void Finish();
+
+ private:
+  void Describe(const Raster& raster, const SaveOptions& options);
+  void MarkInvalid(std::int32_t column, std::int32_t row, PixelBlock& block);
+  void WriteMask(std::int32_t column, std::int32_t row, const PixelBlock* block, std::int32_t width,
+                 std::int32_t height);
+  void Convert();
+
+  fs::path m_target, m_folder, m_raw;  // the file asked for, a folder for unfinished files, the pixels
+  std::string m_driver;
+  GDALDatasetUniquePtr m_dataset;
+  rstPixelType m_type;
+  std::vector<double> m_noData;  // one a band; empty when the validity goes into a mask
+  bool m_anyInvalid = false;
+  std::vector<std::uint8_t> m_tile;
+};
+
+Output::Output(const fs::path& target, const Raster& raster, const SaveOptions& options)
+    : m_target(fs::absolute(target)), m_driver(DriverFor(options.format, target)), m_type(raster.view.pixelType) {
   ForgetGdalError();
-  m_driver = DriverFor(target);
-  if (m_driver.empty()) throw std::runtime_error(target.string() + ": GDAL writes no format with this extension.");
-  if (FileType(m_type) == GDT_Unknown)
-    throw std::runtime_error(target.string() + ": pixels of this type cannot be written.");
+  if (m_driver.empty()) Refuse(target, E_NOTIMPL, u"GDAL writes no such format.");
+  if (FileType(m_type) == GDT_Unknown) Refuse(target, E_PIXEL_TYPE, u"Pixels of this type cannot be written.");
   // Everything is made in a folder of its own beside the target, whatever files the format needs.
-  std::string folder = (std::filesystem::absolute(target).parent_path() / ".render-XXXXXX").string();
-  if (!mkdtemp(folder.data())) throw std::runtime_error(target.string() + ": " + std::strerror(errno));
-  m_folder = folder;
+  const String folder = GenerateFileName(FromUtf8(m_target.parent_path().string()), u".new-", {});
+  std::error_code error;
+  if (!fs::create_directory(ToNative(folder), error)) Refuse(target, ResultFromErrno(error.value()), {});
+  m_folder = ToNative(folder);
   m_raw = m_folder / "pixels.tif";
 
   const RasterView& view = raster.view;
-  CPLStringList options;
-  options.SetNameValue("TILED", "YES");
-  options.SetNameValue("INTERLEAVE", "BAND");
-  options.SetNameValue("BIGTIFF", "IF_SAFER");
-  if (m_type == rstS8) options.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
-  if (m_type < rstU8) options.SetNameValue("NBITS", m_type == rstU1 ? "1" : m_type == rstU2 ? "2" : "4");
+  const bool compresses = options.compression != Compression::None && m_driver == "GTiff" && !IsComplex(m_type);
+  CPLStringList creation;
+  creation.SetNameValue("TILED", "YES");
+  creation.SetNameValue("INTERLEAVE", "BAND");
+  creation.SetNameValue("BIGTIFF", "IF_SAFER");
+  if (compresses && options.compression == Compression::Jpeg) {
+    creation.SetNameValue("COMPRESS", "JPEG");
+    creation.SetNameValue("JPEG_QUALITY", CPLSPrintf("%d", std::clamp(options.quality, 1, 100)));
+  } else if (compresses) {
+    creation.SetNameValue("COMPRESS", "DEFLATE");
+    creation.SetNameValue("PREDICTOR", IsFloating(m_type) ? "3" : m_type < rstU8 ? "1" : "2");
+  }
+  if (m_type == rstS8) creation.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
+  if (m_type < rstU8) creation.SetNameValue("NBITS", m_type == rstU1 ? "1" : m_type == rstU2 ? "2" : "4");
   GDALDriver* tiff = GetGDALDriverManager()->GetDriverByName("GTiff");
   m_dataset.reset(tiff->Create(m_raw.c_str(), view.grid.columns, view.grid.rows, raster.BandCount(), FileType(m_type),
-                               options.List()));
+                               creation.List()));
   if (!m_dataset) Fail(target);
-  double placement[] = {view.grid.extent.xmin,  view.grid.CellWidth(), 0, view.grid.extent.ymax, 0,
-                        -view.grid.CellHeight()};
-  m_dataset->SetGeoTransform(placement);
-  if (const OGRSpatialReference* reference = OgrReference(view.grid.reference)) m_dataset->SetSpatialRef(reference);
+  Describe(raster, options);
 
   // Invalid pixels are written as the raster's NoData. Without one floating types have a value to spare; in integers
   // each value may be meant, so the validity goes into a mask.
@@ -96,7 +140,24 @@ Output::Output(const std::filesystem::path& target, const Raster& raster)
 Output::~Output() {
   m_dataset.reset();
   std::error_code ignored;
-  std::filesystem::remove_all(m_folder, ignored);
+  if (!m_folder.empty()) fs::remove_all(m_folder, ignored);
+}
+
+void Output::Describe(const Raster& raster, const SaveOptions& options) {
+  const Grid& grid = raster.view.grid;
+  double placement[] = {grid.extent.xmin, grid.CellWidth(), 0, grid.extent.ymax, 0, -grid.CellHeight()};
+  m_dataset->SetGeoTransform(placement);
+  if (const OGRSpatialReference* reference = OgrReference(grid.reference)) m_dataset->SetSpatialRef(reference);
+  for (const auto& [name, text] : options.notes) m_dataset->SetMetadataItem(ToUtf8(name).c_str(), ToUtf8(text).c_str());
+  for (std::int32_t i = 0; i < raster.BandCount(); ++i) {
+    const BandOf& band = raster.view.bands[static_cast<std::size_t>(i)];
+    GDALRasterBand* out = m_dataset->GetRasterBand(i + 1);
+    const String name = band.dataset->BandName(band.index);
+    if (name != FormatString(u"Band_%ld", i + 1)) out->SetDescription(ToUtf8(name).c_str());
+    const auto statistics = raster.ShowsWholeDataset() ? band.dataset->Statistics(band.index) : nullptr;
+    if (BandStatistics known; statistics && statistics->get_Values(&known) == S_OK)
+      out->SetStatistics(known.minimum, known.maximum, known.mean, known.standardDeviation);
+  }
 }
 
 void Output::WriteMask(std::int32_t column, std::int32_t row, const PixelBlock* block, std::int32_t width,
@@ -118,8 +179,8 @@ void Output::MarkInvalid(std::int32_t column, std::int32_t row, PixelBlock& bloc
     if (m_dataset->CreateMaskBand(GMF_PER_DATASET) != CE_None) Fail(m_target);
     // All before this block was valid: the rows of blocks above it, and those to its left.
     const std::int32_t columns = m_dataset->GetRasterXSize();
-    for (std::int32_t r = 0; r < row; r += blockHeight)
-      WriteMask(0, r, nullptr, columns, std::min(blockHeight, row - r));
+    for (std::int32_t r = 0; r < row; r += blockSize.height)
+      WriteMask(0, r, nullptr, columns, std::min(blockSize.height, row - r));
     if (column > 0) WriteMask(0, row, nullptr, column, block.Height());
   }
   m_anyInvalid = m_anyInvalid || !allValid;
@@ -190,14 +251,14 @@ void Output::Convert() {
   // A picture is one file, without a side file that tells its place on the map.
   const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", picture ? "NO" : "YES", false);
   GDALTranslateOptions* parsed = GDALTranslateOptionsNew(options.List(), nullptr);
-  const std::filesystem::path made = m_folder / m_target.filename();
+  const fs::path made = m_folder / m_target.filename();
   int usage = FALSE;
   const GDALDatasetH written = GDALTranslate(made.c_str(), GDALDataset::ToHandle(m_dataset.get()), parsed, &usage);
   GDALTranslateOptionsFree(parsed);
   if (!written) Fail(m_target);
   GDALClose(written);
   m_dataset.reset();
-  std::filesystem::remove(m_raw);
+  fs::remove(m_raw);
 }
 
 void Output::Finish() {
@@ -208,10 +269,42 @@ void Output::Finish() {
   m_dataset->FlushCache(true);
   if (CPLGetLastErrorType() >= CE_Failure) Fail(m_target);
   m_dataset.reset();
-  if (m_driver == "GTiff") std::filesystem::rename(m_raw, m_folder / m_target.filename());
+  if (m_driver == "GTiff") fs::rename(m_raw, m_folder / m_target.filename());
   else Convert();
-  for (const auto& file : std::filesystem::directory_iterator(m_folder))
-    std::filesystem::rename(file.path(), std::filesystem::absolute(m_target).parent_path() / file.path().filename());
+  // What GDAL derived from an earlier file must not describe the new one. The new one itself comes last: it leads to
+  // the others.
+  std::error_code ignored;
+  for (const char* derived : {".aux.xml", ".ovr"}) fs::remove(fs::path(m_target) += derived, ignored);
+  for (const auto& file : fs::directory_iterator(m_folder))
+    if (file.path().filename() != m_target.filename())
+      fs::rename(file.path(), m_target.parent_path() / file.path().filename());
+  fs::rename(m_folder / m_target.filename(), m_target);
 }
+
+}  // namespace
+
+HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& options) {
+  return Guard([&]() -> HRESULT {
+    try {
+      Output output(ToNative(path), raster, options);
+      const Grid& grid = raster.view.grid;
+      const double total = static_cast<double>(grid.columns) * grid.rows;
+      double done = 0;
+      const auto take = [&](std::int32_t column, std::int32_t row, PixelBlock& block) {
+        output.Write(column, row, block);
+        done += static_cast<double>(block.Count());
+        if (options.showProgress) options.showProgress(done / total);
+        return S_OK;
+      };
+      RETURN_IF_FAILED(ReadTiles(raster, raster.view.pixelType, blockSize, take, options.threads));
+      output.Finish();
+      return S_OK;
+    } catch (const fs::filesystem_error& error) {
+      return ChainError(ResultFromErrno(error.code().value()), path, {});
+    }
+  });
+}
+
+bool CanSaveAs(TextView format) { return !DriverFor(format, {}).empty(); }
 
 }  // namespace tovi
