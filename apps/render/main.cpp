@@ -158,12 +158,6 @@ ComPtr<Raster> ChooseOutput(const Settings& settings, BasicRasterDataset& datase
   Grid& grid = raster->view.grid;
   if (settings.type != rstUnknown) raster->view.pixelType = settings.type;
   if (settings.width > 0) grid.columns = settings.width, grid.rows = settings.height;
-  if (const auto [x, y, width, height] = settings.window; width > 0) {
-    const double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight();
-    const double left = grid.extent.xmin + x * cellWidth, top = grid.extent.ymax - y * cellHeight;
-    grid.extent = {left, top - height * cellHeight, left + width * cellWidth, top};
-    grid.columns = width, grid.rows = height;
-  }
   return raster;
 }
 
@@ -206,7 +200,8 @@ int main(int count, char** words) {
     }
     const ComPtr<Raster> raster = ChooseOutput(settings, *dataset);
     SetCancelCallback([](void*) { return stopped.load(); }, nullptr);
-    SaveOptions options{.threads = settings.threads};
+    const auto [x, y, width, height] = settings.window;
+    SaveOptions options{.window = {x, y, width, height}, .threads = settings.threads};
     if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
     if (Failed(SaveRaster(*raster, FromUtf8(settings.out), options))) FailWithChain();
     return 0;

@@ -111,7 +111,7 @@ HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, 
     };
     const bool small = type <= rstS8;
     if (small) makeBins();
-    RETURN_IF_FAILED(ReadTiles(raster, type, tile, [&](std::int32_t, std::int32_t, PixelBlock& block) {
+    RETURN_IF_FAILED(ReadTiles(raster, {}, type, tile, [&](std::int32_t, std::int32_t, PixelBlock& block) {
       return forRuns(block, [&](std::size_t band, const double* values, std::int64_t count) {
         AddRun(values, count, all[band].statistics, squares[band]);
         if (small) bins[band].Add(values, count);
@@ -125,7 +125,7 @@ HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, 
     }
     if (secondPass && !small) {
       makeBins();
-      RETURN_IF_FAILED(ReadTiles(raster, type, tile, [&](std::int32_t, std::int32_t, PixelBlock& block) {
+      RETURN_IF_FAILED(ReadTiles(raster, {}, type, tile, [&](std::int32_t, std::int32_t, PixelBlock& block) {
         return forRuns(
             block, [&](std::size_t band, const double* values, std::int64_t count) { bins[band].Add(values, count); });
       }));

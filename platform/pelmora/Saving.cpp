@@ -10,7 +10,6 @@
 
 #include "platform/host/GdalSetup.h"
 #include "platform/host/PixelRows.h"
-#include "platform/pelmora/Tiles.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -67,13 +66,25 @@ std::string DriverFor(TextView format, const fs::path& target) {
   return {};
 }
 
+// The cells of a window of a grid.
+Grid GridOf(const Grid& grid, const PixelWindow& window) {
+  if (window.width == 0) return grid;
+  const double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight();
+  const double left = grid.extent.xmin + window.column * cellWidth, top = grid.extent.ymax - window.row * cellHeight;
+  return {{left, top - window.height * cellHeight, left + window.width * cellWidth, top},
+          window.width,
+          window.height,
+          grid.reference};
+}
+
 // Whole tiles of a TIFF are written past GDAL's block cache.
 constexpr std::int32_t tileSize = 256;
 constexpr TileSize blockSize{4 * tileSize, tileSize};
 
 class Output {
  public:
-  Output(const fs::path& target, const Raster& raster, const SaveOptions& options);
+  // The file has the raster's bands and pixel type, and the cells of `grid`.
+  Output(const fs::path& target, const Raster& raster, const Grid& grid, const SaveOptions& options);
   ~Output();  // removes what was not finished
 
   // Blocks come in order, row by row of blocks; each one begins at a tile's corner.
@@ -81,7 +92,7 @@ class Output {
   void Finish();
 
  private:
-  void Describe(const Raster& raster, const SaveOptions& options);
+  void Describe(const Raster& raster, const Grid& grid, const SaveOptions& options);
   void MarkInvalid(std::int32_t column, std::int32_t row, PixelBlock& block);
   void WriteMask(std::int32_t column, std::int32_t row, const PixelBlock* block, std::int32_t width,
                  std::int32_t height);
@@ -96,7 +107,7 @@ class Output {
   std::vector<std::uint8_t> m_tile;
 };
 
-Output::Output(const fs::path& target, const Raster& raster, const SaveOptions& options)
+Output::Output(const fs::path& target, const Raster& raster, const Grid& grid, const SaveOptions& options)
     : m_target(fs::absolute(target)), m_driver(DriverFor(options.format, target)), m_type(raster.view.pixelType) {
   ForgetGdalError();
   if (m_driver.empty()) Refuse(target, E_NOTIMPL, u"GDAL writes no such format.");
@@ -108,7 +119,6 @@ Output::Output(const fs::path& target, const Raster& raster, const SaveOptions& 
   m_folder = ToNative(folder);
   m_raw = m_folder / "pixels.tif";
 
-  const RasterView& view = raster.view;
   const bool compresses = options.compression != Compression::None && m_driver == "GTiff" && !IsComplex(m_type);
   CPLStringList creation;
   creation.SetNameValue("TILED", "YES");
@@ -124,16 +134,16 @@ Output::Output(const fs::path& target, const Raster& raster, const SaveOptions& 
   if (m_type == rstS8) creation.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
   if (m_type < rstU8) creation.SetNameValue("NBITS", m_type == rstU1 ? "1" : m_type == rstU2 ? "2" : "4");
   GDALDriver* tiff = GetGDALDriverManager()->GetDriverByName("GTiff");
-  m_dataset.reset(tiff->Create(m_raw.c_str(), view.grid.columns, view.grid.rows, raster.BandCount(), FileType(m_type),
+  m_dataset.reset(tiff->Create(m_raw.c_str(), grid.columns, grid.rows, raster.BandCount(), FileType(m_type),
                                creation.List()));
   if (!m_dataset) Fail(target);
-  Describe(raster, options);
+  Describe(raster, grid, options);
 
-  // Invalid pixels are written as the raster's NoData. Without one floating types have a value to spare; in integers
-  // each value may be meant, so the validity goes into a mask.
+  // Invalid pixels are written as the raster's NoData. Without one floating types have NaN, which readers take for
+  // NoData anyway; in integers each value may be meant, so the validity goes into a mask.
   for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
-    double value = QueryMinMax(m_type).low;
-    if (NoDataOfBand(view.noData, band, value) || IsFloating(m_type)) m_noData.push_back(value);
+    double value = std::numeric_limits<double>::quiet_NaN();
+    if (NoDataOfBand(raster.view.noData, band, value) || IsFloating(m_type)) m_noData.push_back(value);
   }
 }
 
@@ -143,8 +153,7 @@ Output::~Output() {
   if (!m_folder.empty()) fs::remove_all(m_folder, ignored);
 }
 
-void Output::Describe(const Raster& raster, const SaveOptions& options) {
-  const Grid& grid = raster.view.grid;
+void Output::Describe(const Raster& raster, const Grid& grid, const SaveOptions& options) {
   double placement[] = {grid.extent.xmin, grid.CellWidth(), 0, grid.extent.ymax, 0, -grid.CellHeight()};
   m_dataset->SetGeoTransform(placement);
   if (const OGRSpatialReference* reference = OgrReference(grid.reference)) m_dataset->SetSpatialRef(reference);
@@ -154,7 +163,7 @@ void Output::Describe(const Raster& raster, const SaveOptions& options) {
     GDALRasterBand* out = m_dataset->GetRasterBand(i + 1);
     const String name = band.dataset->BandName(band.index);
     if (name != FormatString(u"Band_%ld", i + 1)) out->SetDescription(ToUtf8(name).c_str());
-    const auto statistics = raster.ShowsWholeDataset() ? band.dataset->Statistics(band.index) : nullptr;
+    const auto statistics = options.window.width == 0 && raster.ShowsWholeDataset() ? band.dataset->Statistics(band.index) : nullptr;
     if (BandStatistics known; statistics && statistics->get_Values(&known) == S_OK)
       out->SetStatistics(known.minimum, known.maximum, known.mean, known.standardDeviation);
   }
@@ -286,8 +295,8 @@ void Output::Finish() {
 HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& options) {
   return Guard([&]() -> HRESULT {
     try {
-      Output output(ToNative(path), raster, options);
-      const Grid& grid = raster.view.grid;
+      const Grid grid = GridOf(raster.view.grid, options.window);
+      Output output(ToNative(path), raster, grid, options);
       const double total = static_cast<double>(grid.columns) * grid.rows;
       double done = 0;
       const auto take = [&](std::int32_t column, std::int32_t row, PixelBlock& block) {
@@ -296,7 +305,7 @@ HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& optio
         if (options.showProgress) options.showProgress(done / total);
         return S_OK;
       };
-      RETURN_IF_FAILED(ReadTiles(raster, raster.view.pixelType, blockSize, take, options.threads));
+      RETURN_IF_FAILED(ReadTiles(raster, options.window, raster.view.pixelType, blockSize, take, options.threads));
       output.Finish();
       return S_OK;
     } catch (const fs::filesystem_error& error) {

@@ -3,14 +3,14 @@
 
 #include <functional>
 
-#include "platform/host/Raster.h"
-#include "platform/pelmora/Threads.h"
+#include "platform/pelmora/Tiles.h"
 
 namespace tovi {
 
 enum class Compression { None, Lossless, Jpeg };
 
 struct SaveOptions {
+  PixelWindow window = {};
   String format = {};  // "TIFF", "IMAGINE Image", "MRF"; empty: what the file's extension says
   Compression compression = Compression::None;
   std::int32_t quality = 80;                          // of JPEG, 1 to 100

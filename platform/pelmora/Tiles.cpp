@@ -12,8 +12,8 @@ namespace {
 
 class TileReader {
  public:
-  TileReader(const Raster& raster, rstPixelType type, TileSize size, const TakeTile& take)
-      : m_raster(raster), m_grid(raster.view.grid), m_type(type), m_size(size), m_take(take) {}
+  TileReader(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size, const TakeTile& take)
+      : m_raster(raster), m_window(window), m_type(type), m_size(size), m_take(take) {}
 
   HRESULT Run(std::int32_t threads) {
     threads = static_cast<std::int32_t>(std::min<std::int64_t>(threads, m_across * m_down));
@@ -48,10 +48,10 @@ class TileReader {
   HRESULT HandleTile(std::int64_t index) {
     const auto column = static_cast<std::int32_t>(index % m_across * m_size.width);
     const auto row = static_cast<std::int32_t>(index / m_across * m_size.height);
-    const auto tile = PixelBlock::Create(std::min(m_size.width, m_grid.columns - column),
-                                         std::min(m_size.height, m_grid.rows - row), m_raster.BandCount(), m_type);
+    const auto tile = PixelBlock::Create(std::min(m_size.width, m_window.width - column),
+                                         std::min(m_size.height, m_window.height - row), m_raster.BandCount(), m_type);
     if (IsCancelled()) return E_CANCELLED;
-    RETURN_IF_FAILED(m_raster.Read(column, row, *tile));
+    RETURN_IF_FAILED(m_raster.Read(m_window.column + column, m_window.row + row, *tile));
     std::unique_lock lock(m_mutex);
     m_turn.wait(lock, [&] { return m_taken == index || m_failed; });
     if (m_failed) return S_OK;
@@ -62,12 +62,12 @@ class TileReader {
   }
 
   const Raster& m_raster;
-  const Grid& m_grid;
+  const PixelWindow m_window;
   const rstPixelType m_type;
   const TileSize m_size;
   const TakeTile& m_take;
-  const std::int64_t m_across = (m_grid.columns + m_size.width - 1) / m_size.width;
-  const std::int64_t m_down = (m_grid.rows + m_size.height - 1) / m_size.height;
+  const std::int64_t m_across = (m_window.width + m_size.width - 1) / m_size.width;
+  const std::int64_t m_down = (m_window.height + m_size.height - 1) / m_size.height;
   std::atomic<std::int64_t> m_next{0};
   std::atomic<bool> m_failed{false};
   std::mutex m_mutex;
@@ -79,9 +79,15 @@ class TileReader {
 
 }  // namespace
 
-HRESULT ReadTiles(const Raster& raster, rstPixelType type, TileSize size, const TakeTile& take, std::int32_t threads) {
+PixelWindow WholeUnlessGiven(const PixelWindow& window, const Grid& grid) {
+  if (window.width < 1) return {0, 0, grid.columns, grid.rows};
+  return window;
+}
+
+HRESULT ReadTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,
+                  const TakeTile& take, std::int32_t threads) {
   if (size.width < 1 || size.height < 1) return E_INVALIDARG;
-  return TileReader(raster, type, size, take).Run(threads);
+  return TileReader(raster, WholeUnlessGiven(window, raster.view.grid), type, size, take).Run(threads);
 }
 
 }  // namespace tovi
