@@ -2,18 +2,21 @@
 
 // One line for each class: its own file defines `const Class& <name>Class()`. Plain classes come first, then the raster
 // functions that hosts offer; a few stand in both lists.
-#define PLAIN_CLASSES(CLASS)         \
-  CLASS(FunctionRasterDatasetName)   \
-  CLASS(FunctionRasterDataset)       \
-  CLASS(RasterInfo)                  \
-  CLASS(RasterFunctionHelper)        \
-  CLASS(Scalar)                      \
-  CLASS(ArgumentArray)               \
-  CLASS(IdentityFunction)            \
-  CLASS(ArithmeticFunctionArguments) \
+#define PLAIN_CLASSES(CLASS)             \
+  CLASS(FunctionRasterDatasetName)       \
+  CLASS(FunctionRasterDataset)           \
+  CLASS(RasterInfo)                      \
+  CLASS(RasterFunctionHelper)            \
+  CLASS(Scalar)                          \
+  CLASS(ArgumentArray)                   \
+  CLASS(IdentityFunction)                \
+  CLASS(ArithmeticFunctionArguments)     \
+  CLASS(BandArithmeticFunctionArguments) \
   CLASS(RasterFunctionArguments)
 
-#define RASTER_FUNCTIONS(CLASS) CLASS(ArithmeticFunction)
+#define RASTER_FUNCTIONS(CLASS) \
+  CLASS(ArithmeticFunction)     \
+  CLASS(BandArithmeticFunction)
 
 namespace tovi {
 

@@ -46,6 +46,19 @@ bool Raster::ShowsWholeDataset() const {
          view.resampling == whole.resampling && !view.filter;
 }
 
+ComPtr<Raster> Raster::WithBands(std::span<const std::int32_t> bands) const {
+  ComPtr<Raster> chosen = Copy();
+  chosen->view.bands.clear();
+  for (const std::int32_t band : bands) chosen->view.bands.push_back(view.bands[static_cast<std::size_t>(band)]);
+  return chosen;
+}
+
+Variant Raster::BandProperty(const char16_t* name, std::int32_t band) const {
+  Variant value;
+  const BandOf& source = view.bands[static_cast<std::size_t>(band)];
+  return source.dataset->GetBandProperty(name, source.index, &value) == S_OK ? value : Variant();
+}
+
 // ---- reading
 
 namespace {
