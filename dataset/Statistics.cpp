@@ -130,7 +130,7 @@ HRESULT FunctionRasterDataset::ComputeStatistics(std::int32_t level) {
 }
 HRESULT FunctionRasterDataset::ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
                                                       VARIANT_BOOL secondPass) {
-  return AlterStatistics(AllBands(), {skipX, skipY, NumbersOf(ignored), secondPass == VARIANT_TRUE});
+  return AlterStatistics(AllBands(), {skipX, skipY, PlainNumbers(ignored), secondPass == VARIANT_TRUE});
 }
 
 HRESULT FunctionRasterDataset::DeleteStatsHistograms() {

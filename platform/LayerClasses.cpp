@@ -2,11 +2,13 @@
 
 #include "platform/host/Array.h"
 #include "platform/host/GeodataXform.h"
+#include "platform/host/Json.h"
 #include "platform/host/Names.h"
 #include "platform/host/PixelBlock.h"
 #include "platform/host/PropertySet.h"
 #include "platform/host/Raster.h"
 #include "platform/host/Statistics.h"
+#include "platform/runtime/Settings.h"
 
 namespace tovi {
 
@@ -18,6 +20,8 @@ std::span<const Class* const> LayerClasses() {
       &LongArrayClass,
       &VariantArrayClass,
       &PropertySetClass,
+      &JSONObjectClass,
+      &JSONArrayClass,
       &RasterDatasetNameClass,
       &WorkspaceNameClass,
       &ObjectHolderClass,
@@ -32,6 +36,7 @@ std::span<const Class* const> LayerClasses() {
       &RasterStatisticsClass,
       &RasterHistogramClass,
       &RectangleTransformClass,
+      &EnvironmentSettingsClass,
   };
   return classes;
 }

@@ -50,7 +50,7 @@ class BasicRasterDataset::BandObject final : public Object<IRasterBand, IRasterB
   HRESULT ComputeStatistics(std::int32_t level) override { return Compute(SamplingOfLevel(level)); }
   HRESULT ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
                                  VARIANT_BOOL secondPass) override {
-    return Guard([&] { return Compute({skipX, skipY, NumbersOf(ignored), secondPass == VARIANT_TRUE}); });
+    return Guard([&] { return Compute({skipX, skipY, PlainNumbers(ignored), secondPass == VARIANT_TRUE}); });
   }
   HRESULT put_NoDataValue(const VARIANT& value) override {
     return m_dataset ? m_dataset->PutNoData(m_index, value) : E_FAIL;

@@ -1,8 +1,6 @@
 #include "platform/pelmora/Arguments.h"
 
-#include "platform/host/Names.h"
-#include "platform/pelmora/Naming.h"
-#include "platform/runtime/Files.h"
+#include "platform/pelmora/Template.h"
 
 namespace tovi {
 
@@ -10,7 +8,8 @@ Variant Dereference(const VARIANT& value) {
   Variant current(value);
   for (int depth = 0; depth < 64; ++depth) {  // a cycle of variables ends here
     Variant next;
-    if (const auto variable = ObjectOf<IRasterFunctionVariable>(current)) variable->get_Value(&next);
+    const auto variable = ObjectOf<IRasterFunctionVariable>(current);
+    if (variable && !variable.Query<IRasterFunctionTemplate>()) variable->get_Value(&next);
     else if (const auto scalar = ObjectOf<IScalar>(current)) scalar->get_Value(&next);
     else return current;
     current = std::move(next);
@@ -18,7 +17,16 @@ Variant Dereference(const VARIANT& value) {
   return {};
 }
 
-BasicFunctionArguments::BasicFunctionArguments(const ArgumentsClass& about) : m_about(about) {
+ComPtr<IUnknown> AsObject(const VARIANT& value) {
+  if (value.vt == VT_UNKNOWN) return value.punkVal;
+  const auto scalar = Create<IScalar>(CLSID_Scalar);
+  if (!scalar) throw ResultError(REGDB_E_CLASSNOTREG);
+  scalar->put_Value(value);
+  return scalar.Query<IUnknown>();
+}
+
+BasicFunctionArguments::BasicFunctionArguments(const ArgumentsClass& about)
+    : DocumentObject(about.clsid, about.name, about.documentVersion), m_about(about) {
   if (about.namesErrorSource) m_errorSource = FormatString(u"\"toviDataSourcesRaster.%s\"", about.name);
 }
 
@@ -61,8 +69,7 @@ HRESULT BasicFunctionArguments::GetObject(TextView name, IUnknown** out) const {
   return HandOut(stored->punkVal, out);
 }
 
-std::vector<double> BasicFunctionArguments::Numbers(TextView name) const {
-  const Variant value = Value(name);
+std::vector<double> NumbersOf(const VARIANT& value) {
   if (const auto numbers = ObjectOf<IDoubleArray>(value)) return ElementsOf(numbers.Get());
   std::vector<double> found;
   if (const auto numbers = ObjectOf<ILongArray>(value)) {
@@ -83,8 +90,7 @@ std::vector<double> BasicFunctionArguments::Numbers(TextView name) const {
   return found;
 }
 
-std::vector<String> BasicFunctionArguments::Texts(TextView name) const {
-  const Variant value = Value(name);
+std::vector<String> TextsOf(const VARIANT& value) {
   if (const auto texts = ObjectOf<IStringArray>(value)) return ElementsOf(texts.Get());
   if (value.vt == VT_BSTR) return Split(View(value.bstrVal), u",");
   std::vector<String> found;
@@ -118,29 +124,6 @@ HRESULT BasicFunctionArguments::get_Values(IVariantArray** out) {
     const ComPtr<IVariantArray> values = MakeVariantArray();
     for (const auto& [name, value] : m_values) values->Add(value);
     return HandOut(values, out);
-  });
-}
-
-HRESULT BasicFunctionArguments::GetClassID(GUID* out) {
-  if (!out) return E_POINTER;
-  *out = m_about.clsid;
-  return S_OK;
-}
-
-HRESULT BasicFunctionArguments::Save(IStream* stream, bool) {
-  if (!stream) return E_POINTER;
-  if (GetDocumentVersion(stream) < m_about.documentVersion) return E_FAIL;
-  return Guard([&]() -> HRESULT {
-    NamedValues stored;
-    for (const auto& [name, value] : m_values) {
-      Variant converted;
-      RETURN_IF_FAILED(ConvertFunctionArgument(value, false, converted));
-      // In a document the path of a raster becomes a name, which finds its data after both have moved.
-      if (DocumentFolder::IsOpen() && HoldsRaster(name) && value.vt == VT_BSTR && FileExists(View(value.bstrVal)))
-        converted = MakeRasterDatasetName(View(value.bstrVal));
-      stored.Put(name, std::move(converted));
-    }
-    return stored.Save(stream);
   });
 }
 

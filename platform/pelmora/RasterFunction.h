@@ -2,6 +2,7 @@
 // FunctionClass, with its names. BasicFunction is the object that a host holds; it serves every class alike.
 #pragma once
 
+#include "platform/host/Persist.h"
 #include "platform/pelmora/Arguments.h"
 #include "platform/pelmora/FunctionHelper.h"
 
@@ -103,7 +104,6 @@ struct FunctionClass {
   GUID arguments = {};                             // the interface that its arguments must answer; none: any
   std::int32_t documentVersion = 4;                // of the first document that can store it
   std::span<const char16_t* const> withheld = {};  // key properties of the input that are not true for the output
-  const char16_t* xmlName = nullptr;               // where it differs from the class's name
   rstPixelType pixelType = rstUnknown;             // of a new function's output, until a host asks for another
 };
 
@@ -123,11 +123,14 @@ struct IRasterFunction : Interface<> {
   virtual HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) = 0;
 };
 
-class BasicFunction : public Object<IRasterFunction, IRasterKeyProperties, IPersistStream> {
+class BasicFunction : public DocumentObject<IRasterFunction, IRasterKeyProperties>, public PersistedFields {
  public:
+  static constexpr GUID iid = "C2B0A5E4-6F0B-4D55-9E6F-2D1E7A9B3C81"_guid;
+
   explicit BasicFunction(const FunctionClass& about);
   ~BasicFunction() override;
   const FunctionClass& About() const { return m_about; }
+  IUnknown* Arguments() const { return m_arguments; }  // of the last Bind; null before
 
   HRESULT get_Name(BSTR* out) override { return HandOut(m_name, out); }
   HRESULT put_Name(const char16_t* text) override { return m_name = View(text), S_OK; }
@@ -151,11 +154,17 @@ class BasicFunction : public Object<IRasterFunction, IRasterKeyProperties, IPers
   HRESULT RemoveBandProperty(const char16_t* name, std::int32_t band) override;
   HRESULT GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) override;
 
-  HRESULT GetClassID(GUID* out) override;
-  HRESULT IsDirty() override { return S_OK; }
+  // Names and settings persist; all else comes from the arguments at the next Bind.
+  void Persist(Archive& archive) override;
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
-  HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
+  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, TypeName()); }
+  HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
+  HRESULT SerializeJSONObject(IPropertySet*, IJSONObjectEx* json) override { return WriteFields(json); }
+  HRESULT DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json) override { return ReadFields(json); }
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
 
  private:
   friend class Binding;

@@ -333,7 +333,7 @@ Variant MakeArray(std::span<const double> values) {
   return value;
 }
 
-std::vector<double> NumbersOf(const VARIANT& value) {
+std::vector<double> PlainNumbers(const VARIANT& value) {
   std::vector<double> numbers;
   const std::size_t count = value.vt & VT_ARRAY && value.parray ? value.parray->Count() : 0;
   for (std::size_t i = 0; i < count; ++i)

@@ -76,6 +76,7 @@ class Variant : public VARIANT {
   Variant(const VARIANT& other);
   Variant(const Variant& other) : Variant(static_cast<const VARIANT&>(other)) {}
   Variant(Variant&& other) noexcept : VARIANT(other) { static_cast<VARIANT&>(other) = VARIANT(); }
+  Variant(std::int16_t value) noexcept { vt = VT_I2, iVal = value; }
   Variant(std::int32_t value) noexcept { vt = VT_I4, lVal = value; }
   Variant(std::int64_t value) noexcept { vt = VT_I8, llVal = value; }
   Variant(double value) noexcept { vt = VT_R8, dblVal = value; }
@@ -168,7 +169,7 @@ std::span<T> ArrayElements(const VARIANT& value, VARTYPE kind) noexcept {
   return {static_cast<T*>(value.parray->data), value.parray->Count()};
 }
 // One number, or those of an array; nothing else gives any.
-std::vector<double> NumbersOf(const VARIANT& value);
+std::vector<double> PlainNumbers(const VARIANT& value);
 // Element i as a value of its own; empty outside the array.
 Variant ArrayElement(const VARIANT& array, std::size_t index);
 

@@ -1,0 +1,217 @@
+// A named value in the arguments of a template. When the template is bound, the variable takes the value that the host
+// supplies under its name or one of its aliases.
+#include "platform/host/Names.h"
+#include "platform/host/Persist.h"
+#include "platform/pelmora/Arguments.h"
+#include "platform/pelmora/Naming.h"
+#include "platform/pelmora/Template.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, 2};
+constexpr PersistedClass about{CLSID_RasterFunctionVariable, u"RasterFunctionVariable", versions};
+constexpr VARIANT_BOOL notSet = -2;  // a stream does not say whether a variable is public
+
+bool IsNothing(const VARIANT& value) {
+  return value.vt == VT_EMPTY || value.vt == VT_NULL || (value.vt == VT_UNKNOWN && !value.punkVal);
+}
+
+// What an object holder was put around; any other value as it is.
+Variant TakeOut(const VARIANT& value) {
+  const auto holder = ObjectOf<IObjectHolder>(value);
+  ComPtr<IUnknown> held;
+  if (holder) holder->get_Object(&held);
+  return holder ? Variant(held) : Variant(value);
+}
+
+class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, IClone> {
+ public:
+  static constexpr GUID iid = "0C5B0F0E-9E0B-4B65-8F5C-6B0B1E2D6A37"_guid;
+
+  RasterFunctionVariable() : Persisted(about) {}
+
+  HRESULT get_Name(BSTR* out) override { return out ? HandOut(m_name, out) : E_PENDING; }
+  HRESULT put_Name(const char16_t* text) override { return m_name = View(text), S_OK; }
+  HRESULT get_Value(VARIANT* out) override;
+  HRESULT put_Value(const VARIANT& value) override {
+    m_holdsSource = false;
+    return VariantCopy(&m_value, value);
+  }
+  HRESULT UpdateValue(IUnknown* source) override;
+  HRESULT put_Description(const char16_t* text) override { return m_description = View(text), S_OK; }
+  HRESULT get_Description(BSTR* out) override { return HandOut(m_description, out); }
+  HRESULT put_Aliases(IStringArray* aliases) override {
+    if (!aliases) return E_INVALIDARG;
+    m_aliases = aliases;
+    return S_OK;
+  }
+  HRESULT get_Aliases(IStringArray** out) override { return HandOut(m_aliases, out); }
+  HRESULT put_IsDataset(VARIANT_BOOL value) override { return m_isDataset = value, S_OK; }
+  HRESULT get_IsDataset(VARIANT_BOOL* out) override { return out ? *out = m_isDataset, S_OK : E_POINTER; }
+  HRESULT get_IsFixed(VARIANT_BOOL* out) override { return out ? *out = m_isFixed, S_OK : E_POINTER; }
+  HRESULT put_IsFixed(VARIANT_BOOL value) override { return m_isFixed = value, S_OK; }
+  HRESULT put_IsPublic(VARIANT_BOOL value) override { return m_isPublic = value, S_OK; }
+  HRESULT get_IsPublic(VARIANT_BOOL* out) override {
+    if (!out) return E_POINTER;
+    *out = m_isPublic == notSet ? VARIANT_FALSE : m_isPublic;
+    return m_isPublic == notSet ? S_FALSE : S_OK;
+  }
+
+  HRESULT Clone(IClone** out) override {
+    return Guard([&]() -> HRESULT {
+      const auto copy = Make<RasterFunctionVariable>();
+      RETURN_IF_FAILED(copy->Assign(this));
+      return HandOut(copy, out);
+    });
+  }
+  HRESULT Assign(IClone* source) override;
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsIdentical(other, out); }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
+
+  void Persist(Archive& archive) override;
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
+
+ private:
+  bool StandsForDataset() const { return m_isDataset || EqualNoCase(TextView(m_name).substr(0, 6), u"Raster"); }
+  HRESULT Match(TextView name, IUnknown* source);
+  HRESULT UpdateNestedVariables(IUnknown* source);
+  void PersistValue(Archive& archive);
+
+  String m_name, m_description;
+  Variant m_value;
+  ComPtr<IStringArray> m_aliases;
+  VARIANT_BOOL m_isDataset = VARIANT_FALSE, m_isFixed = VARIANT_FALSE, m_isPublic = VARIANT_FALSE;
+  bool m_holdsSource = false;  // the value is the raster of an earlier binding, and the next one replaces it
+  bool m_isUpdating = false;   // ends a cycle of variables
+};
+
+// The value is kept as callers have seen it.
+HRESULT RasterFunctionVariable::get_Value(VARIANT* out) {
+  if (!out) return E_POINTER;
+  return Guard([&] {
+    m_value = TakeOut(m_value);
+    if (m_value.vt == VT_BSTR) m_value = Trim(View(m_value.bstrVal));
+    return VariantCopy(out, m_value);
+  });
+}
+
+HRESULT RasterFunctionVariable::UpdateValue(IUnknown* source) {
+  if (m_isFixed || m_isUpdating) return S_OK;
+  m_isUpdating = true;
+  const HRESULT result = Guard([&] {
+    HRESULT matched = Match(m_name, source);
+    for (const String& alias : ElementsOf(m_aliases)) {
+      if (matched != S_FALSE) break;
+      matched = Match(alias, source);
+    }
+    return matched;
+  });
+  m_isUpdating = false;
+  return result;
+}
+
+HRESULT RasterFunctionVariable::Match(TextView name, IUnknown* source) {
+  if (name.empty()) return S_FALSE;
+  const auto set = Query<IPropertySet>(source);
+  const auto arguments = Query<IRasterFunctionArguments>(source);
+  if (set || arguments) {
+    const String asked(EqualNoCase(name, u"_Rasters") ? u"Rasters" : name);
+    Variant found;
+    const HRESULT read = set ? set->GetProperty(asked.c_str(), &found) : arguments->GetValue(asked.c_str(), &found);
+    const bool isBlank = IsEmpty(found) || (found.vt == VT_BSTR && View(found.bstrVal).empty());
+    if (read != S_OK || isBlank) {
+      if (IsNothing(m_value)) return S_FALSE;
+    } else if (const auto own = ObjectOf<IRasterFunctionVariable>(found); own && IsSameObject(own.Get(), Identity())) {
+      return S_OK;
+    } else {
+      put_Value(found);
+    }
+  }
+  const HRESULT nested = UpdateNestedVariables(source);
+  if (Query<Raster>(source) || Query<BasicRasterDataset>(source) || Query<IName>(source)) {
+    const bool awaitsSource = m_holdsSource || IsNothing(m_value);
+    if (nested != S_OK || (awaitsSource && StandsForDataset())) {
+      put_Value(Variant(source));
+      m_holdsSource = true;
+    }
+  }
+  return S_OK;
+}
+
+// A value that is a variable itself, or a list of them, takes its values from the same source.
+HRESULT RasterFunctionVariable::UpdateNestedVariables(IUnknown* source) {
+  if (const auto variable = ObjectOf<IRasterFunctionVariable>(m_value)) return variable->UpdateValue(source);
+  const ComPtr<IArray> list = ObjectOf<IArray>(m_value);
+  for (const auto& element : ElementsOf(list))
+    if (const auto variable = element.Query<IRasterFunctionVariable>()) RETURN_IF_FAILED(variable->UpdateValue(source));
+  return S_OK;
+}
+
+HRESULT RasterFunctionVariable::Assign(IClone* source) {
+  const auto other = Query<RasterFunctionVariable>(source);
+  if (!other) return E_INVALIDARG;
+  return Guard([&] {
+    m_name = other->m_name;
+    m_description = other->m_description;
+    m_value = other->m_value;
+    m_aliases = other->m_aliases;
+    m_isDataset = other->m_isDataset;
+    m_isFixed = other->m_isFixed;
+    m_isPublic = other->m_isPublic;
+    m_holdsSource = other->m_holdsSource;
+    return S_OK;
+  });
+}
+
+void RasterFunctionVariable::Persist(Archive& archive) {
+  const bool isStream = archive.form == Archive::Stream;
+  if (archive.reads) m_holdsSource = false;
+  if (archive.reads && isStream) m_isPublic = notSet;
+  archive(u"Name", m_name);
+  if (isStream && archive.version < 2) return;
+  if (!isStream) archive.Optional(u"Description", m_description);
+  PersistValue(archive);
+  if (isStream) {
+    archive(u"Description", m_description);
+    archive(u"IsDataset", m_isDataset);
+  }
+  archive(u"Aliases", m_aliases, u"ArrayOfString");
+  if (isStream) return;
+  archive.Flag(u"IsDataset", m_isDataset);
+  if (archive.form == Archive::Xml) return;
+  Variant isPublic = m_isPublic == notSet ? Variant() : Variant(m_isPublic != 0);
+  archive(u"isPublic", isPublic);
+  if (!IsEmpty(isPublic)) m_isPublic = ToVariantBool(To<bool>(isPublic));
+}
+
+// JSON travels as text, and open datasets as their names.
+void RasterFunctionVariable::PersistValue(Archive& archive) {
+  const bool isStream = archive.form == Archive::Stream;
+  Variant value = m_value;
+  if (!archive.reads) {
+    if (String text; archive.form != Archive::Json && value.vt == VT_UNKNOWN && TextOf(value.punkVal, text) == S_OK)
+      value = text;
+    archive.Note(ConvertFunctionArgument(Variant(value), !isStream, value));
+  }
+  archive(u"Value", value);
+  if (!archive.reads) return;
+  m_value = TakeOut(value);
+  const TextView text = m_value.vt == VT_BSTR ? View(m_value.bstrVal) : TextView();
+  if (archive.form == Archive::Xml && m_value.vt == VT_BSTR && text.empty()) m_value = Variant();
+  if (!isStream || !text.starts_with(u'[')) return;
+  const ComPtr<IJSONArrayEx> array = MakeJSONArray();
+  if (Succeeded(array->Parse(m_value.bstrVal)) && !ElementsOf(array).empty()) m_value = array;
+}
+
+}  // namespace
+
+const Class& RasterFunctionVariableClass() {
+  static constexpr Class row{CLSID_RasterFunctionVariable, u"RasterFunctionVariable",
+                             CreateObject<RasterFunctionVariable>};
+  return row;
+}
+
+}  // namespace tovi
