@@ -31,13 +31,17 @@ Variant ValueFromJSON(const VARIANT& json) {
   return object;
 }
 
-ComPtr<IArray> ObjectsFromJSON(IJSONArray* json) {
+ComPtr<IArray> ObjectsFromJSON(IJSONArray* json, const char16_t* typeName) {
   ComPtr<IArray> objects = MakeObjectArray();
   for (const Variant& element : ElementsOf(json)) {
     const auto member = ObjectOf<IJSONObject>(element);
-    if (!member) return nullptr;
     ComPtr<IUnknown> object;
-    ObjectFromJSON(member, nullptr, object);
+    if (typeName && element.vt == VT_NULL) {
+      objects->Add(nullptr);
+      continue;
+    }
+    if (!member) return nullptr;
+    ObjectFromJSON(member, typeName, object);
     objects->Add(object ? object.Get() : member.Get());
   }
   return objects;

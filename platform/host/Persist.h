@@ -17,7 +17,9 @@ class Archive {
   enum Form { Stream, Xml, Json };
   const Form form;
   const bool reads;
-  std::int16_t version = 0;  // of the class, in a stream: which fields there are
+  std::int16_t version = 0;         // of the class, in a stream: which fields there are
+  IPropertySet* options = nullptr;  // of a JSON document; may be null
+  IJSONObject* json = nullptr;      // its object, for members with rules of their own
 
   virtual ~Archive() = default;
   HRESULT Result() const { return m_result; }
@@ -36,6 +38,17 @@ class Archive {
   void Optional(const char16_t* name, String& value) {
     if (form != Json || reads || !value.empty()) (*this)(name, value);
   }
+  // Objects of one type. A stream holds their count and appends when it is read; XML calls them "<type>_0", "<type>_1",
+  // JSON has an array under the name.
+  template <class I>
+  void List(const char16_t* name, const char16_t* type, std::vector<ComPtr<I>>& list) {
+    std::vector<ComPtr<IUnknown>> objects;
+    for (const auto& object : list) objects.push_back(object.template Query<IUnknown>());
+    CarryList(name, type, objects);
+    if (!reads) return;
+    list.clear();
+    for (const auto& object : objects) list.push_back(object.template Query<I>());
+  }
 
  protected:
   Archive(Form f, bool r) : form(f), reads(r) {}
@@ -44,6 +57,8 @@ class Archive {
   virtual HRESULT Get(const char16_t* name, const char16_t* type, bool plain, Variant& value) = 0;
 
  private:
+  void CarryList(const char16_t* name, const char16_t* type, std::vector<ComPtr<IUnknown>>& list);
+
   HRESULT m_result = S_OK;
 };
 
@@ -123,8 +138,8 @@ class PersistedFields {
   HRESULT ReadFields(IStream* stream, std::int16_t version = 0);
   HRESULT WriteFields(IXMLSerializeData* data, const String& typeName);
   HRESULT ReadFields(IXMLSerializeData* data);
-  HRESULT WriteFields(IJSONObject* json);
-  HRESULT ReadFields(IJSONObject* json);
+  HRESULT WriteFields(IPropertySet* options, IJSONObject* json);
+  HRESULT ReadFields(IPropertySet* options, IJSONObject* json);
 };
 
 struct PersistedClass {
@@ -155,8 +170,12 @@ class Persisted : public DocumentObject<Interfaces...>, public PersistedFields {
   }
   HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, this->TypeName()); }
   HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
-  HRESULT SerializeJSONObject(IPropertySet*, IJSONObjectEx* json) override { return WriteFields(json); }
-  HRESULT DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json) override { return ReadFields(json); }
+  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return WriteFields(options, json);
+  }
+  HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return ReadFields(options, json);
+  }
 
  private:
   static std::int32_t FirstVersion(std::span<const std::int16_t> versions) {

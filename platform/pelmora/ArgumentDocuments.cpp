@@ -142,13 +142,16 @@ HRESULT BasicFunctionArguments::ToJSON(IJSONObject** out) {
 
 // ---- all values
 
-HRESULT BasicFunctionArguments::GetStoredValues(bool inDocument, NamedValues& out) const {
+HRESULT BasicFunctionArguments::ConvertValues(bool inDocument, NamedValues& out) const {
   for (const auto& [name, value] : m_values) {
-    Variant converted;
-    RETURN_IF_FAILED(ConvertFunctionArgument(value, inDocument, converted));
+    const ArgumentRow* row = Row(name);
+    const bool isRaster = row ? row->kind == ArgumentKind::Raster || row->kind == ArgumentKind::Rasters
+                              : EqualNoCase(TextView(name).substr(0, 6), u"Raster");
     // In a document the path of a raster becomes a name, which finds its data after both have moved.
-    if (DocumentFolder::IsOpen() && HoldsRaster(name) && value.vt == VT_BSTR && FileExists(View(value.bstrVal)))
-      converted = MakeRasterDatasetName(View(value.bstrVal));
+    const bool isPath = isRaster && DocumentFolder::IsOpen() && value.vt == VT_BSTR && FileExists(View(value.bstrVal));
+    const Variant stored = isPath ? Variant(MakeRasterDatasetName(View(value.bstrVal))) : value;
+    Variant converted;
+    RETURN_IF_FAILED(ConvertFunctionArgument(stored, inDocument, converted));
     out.Put(name, std::move(converted));
   }
   return S_OK;
@@ -158,9 +161,9 @@ HRESULT BasicFunctionArguments::Save(IStream* stream, bool) {
   if (!stream) return E_POINTER;
   if (!IsStorable(stream)) return E_FAIL;
   return Guard([&]() -> HRESULT {
-    NamedValues stored;
-    RETURN_IF_FAILED(GetStoredValues(false, stored));
-    return stored.Save(stream);
+    NamedValues values;
+    RETURN_IF_FAILED(ConvertValues(false, values));
+    return values.Save(stream);
   });
 }
 HRESULT BasicFunctionArguments::Load(IStream* stream) {
@@ -169,9 +172,9 @@ HRESULT BasicFunctionArguments::Load(IStream* stream) {
 
 HRESULT BasicFunctionArguments::Serialize(IXMLSerializeData* data) {
   return Guard([&]() -> HRESULT {
-    NamedValues stored;
-    RETURN_IF_FAILED(GetStoredValues(true, stored));
-    return stored.Serialize(TypeName(), data);
+    NamedValues values;
+    RETURN_IF_FAILED(ConvertValues(true, values));
+    return values.Serialize(TypeName(), data);
   });
 }
 HRESULT BasicFunctionArguments::Deserialize(IXMLSerializeData* data) { return m_values.Deserialize(data); }
@@ -179,9 +182,9 @@ HRESULT BasicFunctionArguments::Deserialize(IXMLSerializeData* data) { return m_
 HRESULT BasicFunctionArguments::SerializeJSONObject(IPropertySet*, IJSONObjectEx* json) {
   if (!json) return E_POINTER;
   return Guard([&]() -> HRESULT {
-    NamedValues stored;
-    RETURN_IF_FAILED(GetStoredValues(true, stored));
-    for (const auto& [name, value] : stored) {
+    NamedValues values;
+    RETURN_IF_FAILED(ConvertValues(true, values));
+    for (const auto& [name, value] : values) {
       const ArgumentRow* row = Row(name);
       Variant written;
       RETURN_IF_FAILED(ValueToJSON(value, written));

@@ -127,10 +127,4 @@ HRESULT BasicFunctionArguments::get_Values(IVariantArray** out) {
   });
 }
 
-bool BasicFunctionArguments::HoldsRaster(TextView name) const {
-  if (const ArgumentRow* row = Row(name))
-    return row->kind == ArgumentKind::Raster || row->kind == ArgumentKind::Rasters;
-  return EqualNoCase(name.substr(0, 6), u"Raster");
-}
-
 }  // namespace tovi

@@ -138,10 +138,9 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2> 
 
  private:
   const ArgumentRow* Row(TextView name) const;
-  bool HoldsRaster(TextView name) const;
-  // What persists: open datasets go as their names.
-  HRESULT GetStoredValues(bool inDocument, NamedValues& out) const;
   bool IsFirstRaster(const ArgumentRow& row) const;
+  // The values as a document holds them: names in place of open datasets.
+  HRESULT ConvertValues(bool inDocument, NamedValues& out) const;
 
   const ArgumentsClass& m_about;
   NamedValues m_values;

@@ -160,8 +160,12 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterKeyPropertie
   HRESULT Save(IStream* stream, bool clearDirty) override;
   HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, TypeName()); }
   HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
-  HRESULT SerializeJSONObject(IPropertySet*, IJSONObjectEx* json) override { return WriteFields(json); }
-  HRESULT DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json) override { return ReadFields(json); }
+  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return WriteFields(options, json);
+  }
+  HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return ReadFields(options, json);
+  }
 
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
