@@ -1,9 +1,11 @@
 #include "platform/LayerClasses.h"
 
 #include "platform/host/Array.h"
+#include "platform/host/Fields.h"
 #include "platform/host/GeodataXform.h"
 #include "platform/host/PixelBlock.h"
 #include "platform/host/PropertySet.h"
+#include "platform/host/QueryFilter.h"
 #include "platform/host/Raster.h"
 #include "platform/host/Statistics.h"
 
@@ -28,6 +30,10 @@ std::span<const Class* const> LayerClasses() {
       &RasterStatisticsClass,
       &RasterHistogramClass,
       &RectangleTransformClass,
+      &FieldsClass,
+      &IdentifierSetClass,
+      &QueryFilterClass,
+      &SpatialQueryFilterClass,
   };
   return classes;
 }
