@@ -7,6 +7,7 @@
 #include "platform/host/PropertySet.h"
 #include "platform/host/QueryFilter.h"
 #include "platform/host/Raster.h"
+#include "platform/host/Shape.h"
 #include "platform/host/Statistics.h"
 
 namespace tovi {
@@ -22,6 +23,10 @@ std::span<const Class* const> LayerClasses() {
       &PntClass,
       &PointClass,
       &EnvelopeClass,
+      &MultipointClass,
+      &PolylineClass,
+      &PolygonClass,
+      &GeometryBagClass,
       &SpatialReferenceClass,
       &UnknownSystemClass,
       &IdentityTransformClass,
