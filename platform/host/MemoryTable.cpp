@@ -227,7 +227,7 @@ std::shared_ptr<const RowMap> MemoryTable::Candidates(const RowTest& test) const
   }
   if (!test.HasPlace()) return m_rows;
   if (!m_places) m_places = std::make_shared<PlaceIndex>(*m_rows, m_fields->IndexOf(toviFieldGeometry));
-  return std::make_shared<RowMap>(m_places->Find(test.Place()));
+  return std::make_shared<RowMap>(m_places->Find(test.PlaceEnvelope()));
 }
 
 HRESULT MemoryTable::Open(IQueryFilter* filter, VARIANT_BOOL recycling, bool edits, ICursor** out) {

@@ -1,6 +1,10 @@
 #include "platform/host/RowTest.h"
 
+#include <ogr_geometry.h>
+
 #include <array>
+
+#include "platform/host/Shape.h"
 
 namespace tovi {
 namespace {
@@ -44,12 +48,18 @@ HRESULT RowTest::Prepare(BasicTable& table, IQueryFilter* filter) {
   m_oidField = fields.IndexOf(toviFieldOID);
   m_shapeField = fields.IndexOf(toviFieldGeometry);
   if (terms.geometry && m_shapeField >= 0) {
-    RETURN_IF_FAILED(CloneAs(terms.geometry.Get(), &m_place));
-    RETURN_IF_FAILED(m_place->Project(fields[m_shapeField].reference));
+    ComPtr<IGeometry> place;
     ComPtr<IEnvelope> envelope;
-    RETURN_IF_FAILED(m_place->get_Envelope(&envelope));
+    toviGeometryType type = toviGeometryNull;
+    RETURN_IF_FAILED(CloneAs(terms.geometry.Get(), &place));
+    RETURN_IF_FAILED(place->Project(fields[m_shapeField].reference));
+    RETURN_IF_FAILED(place->get_Envelope(&envelope));
+    RETURN_IF_FAILED(place->get_GeometryType(&type));
+    m_hasPlace = true;
+    m_place = OgrGeometry(place);
     m_envelope = CoordsOf(envelope);
-    m_relation = terms.relation;
+    m_comparesEnvelopes = terms.relation == toviEnvelopesIntersect;
+    m_isRectangle = type == toviGeometryEnvelope;
   }
   if (Trim(terms.whereClause).empty()) return S_OK;
 
@@ -70,7 +80,7 @@ HRESULT RowTest::Prepare(BasicTable& table, IQueryFilter* filter) {
 
 bool RowTest::Accepts(std::int64_t identifier, const RowValues& values) const {
   if (m_identifiers && !m_identifiers->values.contains(identifier)) return false;
-  if (m_place && !IsInPlace(values)) return false;
+  if (m_hasPlace && !IsInPlace(values)) return false;
   if (!m_query) return true;
   std::array<const VARIANT*, 8> few;
   std::vector<const VARIANT*> many(m_columns.size() > few.size() ? m_columns.size() : 0);
@@ -84,7 +94,12 @@ bool RowTest::Accepts(std::int64_t identifier, const RowValues& values) const {
 bool RowTest::IsInPlace(const RowValues& values) const {
   const ComPtr<IGeometry> shape = ObjectOf<IGeometry>(values[static_cast<std::size_t>(m_shapeField)]);
   ComPtr<IEnvelope> envelope;
-  return shape && Succeeded(shape->get_Envelope(&envelope)) && !m_envelope.Disjoint(CoordsOf(envelope));
+  if (!shape || Failed(shape->get_Envelope(&envelope))) return false;
+  const WKSEnvelope box = CoordsOf(envelope);
+  if (m_envelope.Disjoint(box)) return false;
+  if (m_comparesEnvelopes || (m_isRectangle && m_envelope.Contains(box))) return true;
+  const std::shared_ptr<const OGRGeometry> exact = OgrGeometry(shape);
+  return exact && exact->Intersects(m_place.get());
 }
 
 }  // namespace tovi
