@@ -1,36 +1,24 @@
 // A single value as an object, for places that take objects only.
+#include "platform/host/Persist.h"
 #include "platform/pelmora/Arguments.h"
 
 namespace tovi {
 namespace {
 
-constexpr std::int16_t version = 1;
-constexpr std::int16_t versions[] = {-1, -1, -1, -1, version};
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, 1};
+constexpr PersistedClass about{CLSID_Scalar, u"Scalar", versions};
 
-class Scalar final : public Object<IScalar, IPersistStream> {
+class Scalar final : public Persisted<IScalar> {
  public:
+  Scalar() : Persisted(about) {}
+
   HRESULT get_Value(VARIANT* out) override { return out ? VariantCopy(out, m_value) : E_POINTER; }
   HRESULT put_Value(const VARIANT& value) override { return VariantCopy(&m_value, value); }
-  HRESULT GetClassID(GUID* out) override {
-    if (!out) return E_POINTER;
-    *out = CLSID_Scalar;
-    return S_OK;
+
+  void Persist(Archive& archive) override {
+    archive(u"Value", m_value);
+    if (archive.reads && archive.form == Archive::Json) m_value.ChangeType(VT_R8);  // JSON knows one kind of number
   }
-  HRESULT IsDirty() override { return S_OK; }
-  HRESULT Load(IStream* stream) override {
-    if (!stream) return E_POINTER;
-    std::int16_t read = 0;
-    RETURN_IF_FAILED(Read(stream, read));
-    return read > version ? E_FAIL : ReadVariant(stream, m_value);
-  }
-  HRESULT Save(IStream* stream, bool) override {
-    if (!stream) return E_POINTER;
-    const std::int16_t written = GetClassVersion(GetDocumentVersion(stream), versions);
-    if (written < 1) return E_FAIL;
-    RETURN_IF_FAILED(Write(stream, written));
-    return WriteVariant(stream, m_value);
-  }
-  HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
 
  private:
   Variant m_value;

@@ -2,14 +2,20 @@
 
 // One line for each class: its own file defines `const Class& <name>Class()`. Plain classes come first, then the raster
 // functions that hosts offer; a few stand in both lists.
-#define PLAIN_CLASSES(CLASS)         \
-  CLASS(FunctionRasterDataset)       \
-  CLASS(RasterInfo)                  \
-  CLASS(RasterFunctionHelper)        \
-  CLASS(Scalar)                      \
-  CLASS(ArgumentArray)               \
-  CLASS(IdentityFunction)            \
-  CLASS(ArithmeticFunctionArguments) \
+#define PLAIN_CLASSES(CLASS)             \
+  CLASS(RasterJSONConverter)             \
+  CLASS(RasterJSONTypeMapper)            \
+  CLASS(FunctionRasterDataset)           \
+  CLASS(RasterInfo)                      \
+  CLASS(RasterFunctionHelper)            \
+  CLASS(Scalar)                          \
+  CLASS(ArgumentArray)                   \
+  CLASS(RasterFunctionCollection)        \
+  CLASS(IdentityFunction)                \
+  CLASS(ArithmeticFunctionArguments)     \
+  CLASS(RasterFunctionTemplate)          \
+  CLASS(RasterFunctionTemplateArguments) \
+  CLASS(RasterFunctionVariable)          \
   CLASS(RasterFunctionArguments)
 
 #define RASTER_FUNCTIONS(CLASS) CLASS(ArithmeticFunction)

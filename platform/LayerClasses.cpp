@@ -3,12 +3,14 @@
 #include "platform/host/Array.h"
 #include "platform/host/Fields.h"
 #include "platform/host/GeodataXform.h"
+#include "platform/host/Json.h"
 #include "platform/host/PixelBlock.h"
 #include "platform/host/PropertySet.h"
 #include "platform/host/QueryFilter.h"
 #include "platform/host/Raster.h"
 #include "platform/host/Shape.h"
 #include "platform/host/Statistics.h"
+#include "platform/runtime/Settings.h"
 
 namespace tovi {
 
@@ -20,6 +22,8 @@ std::span<const Class* const> LayerClasses() {
       &LongArrayClass,
       &VariantArrayClass,
       &PropertySetClass,
+      &JSONObjectClass,
+      &JSONArrayClass,
       &PntClass,
       &PointClass,
       &EnvelopeClass,
@@ -39,6 +43,7 @@ std::span<const Class* const> LayerClasses() {
       &IdentifierSetClass,
       &QueryFilterClass,
       &SpatialQueryFilterClass,
+      &EnvironmentSettingsClass,
   };
   return classes;
 }

@@ -63,6 +63,15 @@ ComPtr<Raster> Apply(const char* function, const Named& values) {
   return dataset->FullRaster();
 }
 
+std::string Saved(IUnknown* object) {
+  const auto stream = CreateMemoryStream();
+  EXPECT_EQ(SaveObject(object, stream), S_OK);
+  Rewind(stream);
+  std::string bytes(BytesLeft(stream), '\0');
+  ReadRaw(stream, bytes.data(), bytes.size());
+  return bytes;
+}
+
 Values Read(const ComPtr<Raster>& raster, std::int32_t band, std::int32_t blockSize) {
   const Grid& grid = raster->view.grid;
   const std::int32_t size = blockSize ? blockSize : std::max(grid.columns, grid.rows);

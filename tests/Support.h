@@ -39,6 +39,9 @@ HRESULT Bind(const char* function, const Named& values, ComPtr<BasicRasterDatase
 // The same, expected to succeed; the output as a raster on its own grid.
 ComPtr<Raster> Apply(const char* function, const Named& values);
 
+// What the object writes into a stream.
+std::string Saved(IUnknown* object);
+
 // All pixels of a band, read in one block or in blocks of that many columns and rows.
 Values Read(const ComPtr<Raster>& raster, std::int32_t band = 0, std::int32_t blockSize = 0);
 

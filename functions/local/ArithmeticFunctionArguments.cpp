@@ -41,10 +41,7 @@ class ArithmeticFunctionArguments final
   HRESULT get_Raster2(IUnknown** out) override {
     const Variant value = Value(u"Raster2");
     if (IsEmpty(value) || value.vt == VT_UNKNOWN) return GetObject(u"Raster2", out);
-    const auto scalar = Create<IScalar>(CLSID_Scalar);
-    if (!scalar) return E_FAIL;
-    scalar->put_Value(value);
-    return HandOut(scalar, out);
+    return Guard([&] { return HandOut(AsObject(value), out); });
   }
   HRESULT put_Raster2(IUnknown* raster) override { return Put(u"Raster2", raster); }
   HRESULT put_Operation(std::int32_t operation) override { return Put(u"Operation", operation); }

@@ -1,13 +1,17 @@
 #include "platform/host/Array.h"
 
+#include "platform/host/JsonConverter.h"
+#include "platform/host/Xml.h"
+
 namespace tovi {
 namespace {
 
-// How each kind of element is kept, handed out and persisted.
+// How each kind of element is kept, handed out and persisted. The name is that of an element in XML.
 struct ObjectElement {
   using Kept = ComPtr<IUnknown>;
   using List = IArray;
   static constexpr GUID clsid = CLSID_Array;
+  static constexpr const char16_t* name = u"Element";
   static HRESULT Out(const Kept& kept, IUnknown** out) { return HandOut(kept, out); }
   static HRESULT Save(IStream* stream, const Kept& kept) { return SaveObject(kept, stream); }
   static HRESULT Load(IStream* stream, Kept& kept) { return LoadObject(kept, stream); }
@@ -16,6 +20,7 @@ struct TextElement {
   using Kept = BString;
   using List = IStringArray;
   static constexpr GUID clsid = "A7F92065-36CE-47B6-A463-4763DA947CC2"_guid;
+  static constexpr const char16_t* name = u"String";
   static HRESULT Out(const Kept& kept, BSTR* out) { return HandOut(kept.Text(), out); }
   static HRESULT Save(IStream* stream, const Kept& kept) { return Write(stream, kept.Text()); }
   static HRESULT Load(IStream* stream, Kept& kept) {
@@ -30,6 +35,7 @@ struct NumberElement {
   using Kept = T;
   using List = I;
   static constexpr GUID clsid = id;
+  static constexpr const char16_t* name = std::is_same_v<T, double> ? u"Double" : u"Long";
   static HRESULT Out(const Kept& kept, T* out) { return *out = kept, S_OK; }
   static HRESULT Save(IStream* stream, const Kept& kept) { return Write(stream, kept); }
   static HRESULT Load(IStream* stream, Kept& kept) { return Read(stream, kept); }
@@ -40,6 +46,7 @@ struct ValueElement {
   using Kept = Variant;
   using List = IVariantArray;
   static constexpr GUID clsid = "762F0474-ECA2-475B-99F4-26678D79436E"_guid;
+  static constexpr const char16_t* name = u"Variant";
   static HRESULT Out(const Kept& kept, VARIANT* out) { return VariantCopy(out, kept); }
   static HRESULT Save(IStream* stream, const Kept& kept) { return WriteVariant(stream, kept); }
   static HRESULT Load(IStream* stream, Kept& kept) { return ReadVariant(stream, kept); }
@@ -51,13 +58,44 @@ const T& Keep(const T& value) {
   return value;
 }
 
+HRESULT Put(IXMLSerializeData* data, const char16_t* name, const BString& text) {
+  return data->AddString(name, text.Get());
+}
+HRESULT Put(IXMLSerializeData* data, const char16_t* name, double number) { return data->AddDouble(name, number); }
+HRESULT Put(IXMLSerializeData* data, const char16_t* name, std::int32_t number) {
+  return data->AddInteger(name, number);
+}
+HRESULT Put(IXMLSerializeData* data, const char16_t* name, const Variant& value) {
+  return data->AddVariant(name, value);
+}
+HRESULT Put(IXMLSerializeData* data, const char16_t* name, const ComPtr<IUnknown>& object) {
+  return data->AddObject(name, object);
+}
+HRESULT Get(IXMLSerializeData* data, std::int32_t index, BString& text) { return data->GetString(index, &text); }
+HRESULT Get(IXMLSerializeData* data, std::int32_t index, double& number) { return data->GetDouble(index, &number); }
+HRESULT Get(IXMLSerializeData* data, std::int32_t index, std::int32_t& n) { return data->GetInteger(index, &n); }
+HRESULT Get(IXMLSerializeData* data, std::int32_t index, Variant& value) { return data->GetVariant(index, &value); }
+HRESULT Get(IXMLSerializeData* data, std::int32_t index, ComPtr<IUnknown>& object) {
+  return data->GetObject(index, nullptr, &object);
+}
+
+bool FromJSON(const VARIANT& json, Variant& out) { return out = ValueFromJSON(json), true; }
+bool FromJSON(const VARIANT& json, BString& out) {
+  String text;
+  if (!JSONTo(json, text)) return false;
+  return out = BString(text), true;
+}
+template <class T>
+bool FromJSON(const VARIANT& json, T& out) {
+  return JSONTo(json, out);
+}
+
 template <class Element>
-class ListObject : public Object<typename Element::List, IPersistStream, IClone> {
+class ListObject : public Object<typename Element::List, IPersistStream, IXMLSerialize, IJSONArraySerialize, IClone> {
  public:
   using List = typename Element::List;
   using In = typename List::ElementIn;
   using OutValue = typename List::ElementOut;
-  static constexpr std::size_t smallestRecord = 4;
 
   std::vector<typename Element::Kept> elements;
 
@@ -102,9 +140,37 @@ class ListObject : public Object<typename Element::List, IPersistStream, IClone>
   }
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
 
+  HRESULT Serialize(IXMLSerializeData* data) override {
+    const String name = ElementName();
+    RETURN_IF_FAILED(data->put_TypeName((u"ArrayOf" + name).c_str()));
+    for (const auto& element : elements) RETURN_IF_FAILED(Put(data, name.c_str(), element));
+    return S_OK;
+  }
+  HRESULT Deserialize(IXMLSerializeData* data) override {
+    std::int32_t count = 0;
+    data->get_Count(&count);
+    elements.clear();
+    for (std::int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(Get(data, i, elements.emplace_back()));
+    return S_OK;
+  }
+  HRESULT SerializeJSONArray(IPropertySet*, IJSONArrayEx* json) override {
+    for (const auto& element : elements) {
+      Variant value;
+      RETURN_IF_FAILED(ValueToJSON(AsVariant(element), value));
+      RETURN_IF_FAILED(json->AddValue(value));
+    }
+    return S_OK;
+  }
+  HRESULT DeserializeJSONArray(IPropertySet*, IJSONArrayEx* json) override {
+    elements.clear();
+    for (const Variant& value : ElementsOf(json))
+      if (!FromJSON(value, elements.emplace_back())) return E_FAIL;
+    return S_OK;
+  }
+
   HRESULT Clone(IClone** out) override {
     return Guard([&] {
-      auto copy = Make<ListObject>();
+      const ComPtr<ListObject> copy = MakeEmpty();
       copy->elements = elements;
       return HandOut(copy, out);
     });
@@ -131,6 +197,10 @@ class ListObject : public Object<typename Element::List, IPersistStream, IClone>
     return AnswerIsIdentical(this->Identity(), other, out);
   }
 
+ protected:
+  virtual String ElementName() const { return Element::name; }
+  virtual ComPtr<ListObject> MakeEmpty() const { return Make<ListObject>(); }
+
  private:
   static Variant AsVariant(const BString& text) { return Variant(text.Text()); }
   template <class T>
@@ -146,6 +216,19 @@ class ObjectArray final : public Extended<ListObject<ObjectElement>, IArrayNames
   HRESULT get_ElementNamespace(BSTR* out) override { return HandOut(m_namespace, out); }
   HRESULT put_ElementName(const char16_t* text) override { return m_name = View(text), S_OK; }
   HRESULT put_ElementNamespace(const char16_t* text) override { return m_namespace = View(text), S_OK; }
+
+ protected:
+  // The JSON converter knows a list of objects by its interface, and leaves empty elements out.
+  void* Find(const GUID& wanted) noexcept override {
+    return wanted == IJSONArraySerialize::iid ? nullptr : Extended::Find(wanted);
+  }
+  String ElementName() const override { return m_name.empty() ? ListObject::ElementName() : m_name; }
+  ComPtr<ListObject> MakeEmpty() const override {
+    auto copy = Make<ObjectArray>();
+    copy->m_name = m_name;
+    copy->m_namespace = m_namespace;
+    return copy;
+  }
 
  private:
   String m_name, m_namespace;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/host/Xml.h"
+
 namespace tovi {
 
 const Variant* NamedValues::Find(TextView name) const noexcept {
@@ -43,11 +45,43 @@ HRESULT NamedValues::Load(IStream* stream) {
   return S_OK;
 }
 
+HRESULT NamedValues::Serialize(const char16_t* typeName, IXMLSerializeData* data) const {
+  if (!data) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    std::vector<String> names;
+    const ComPtr<IVariantArray> values = MakeVariantArray();
+    for (const auto& [name, value] : m_entries) {
+      names.push_back(name);
+      values->Add(value);
+    }
+    RETURN_IF_FAILED(data->put_TypeName(typeName));
+    RETURN_IF_FAILED(data->AddObject(u"Names", MakeStringArray(names)));
+    return data->AddObject(u"Values", values);
+  });
+}
+
+HRESULT NamedValues::Deserialize(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    std::int32_t nameIndex = 0, valueIndex = 0;
+    if (data->Find(u"Names", &nameIndex) != S_OK || data->Find(u"Values", &valueIndex) != S_OK) return S_OK;
+    ComPtr<IUnknown> names, values;
+    RETURN_IF_FAILED(data->GetObject(nameIndex, u"ArrayOfString", &names));
+    RETURN_IF_FAILED(data->GetObject(valueIndex, u"ArrayOfVariant", &values));
+    const std::vector<String> nameList = ElementsOf(names.Query<IStringArray>().Get());
+    std::vector<Variant> valueList = ElementsOf(values.Query<IVariantArray>().Get());
+    if (nameList.size() != valueList.size()) return E_FAIL;
+    Clear();
+    for (std::size_t i = 0; i < nameList.size(); ++i) Put(nameList[i], std::move(valueList[i]));
+    return S_OK;
+  });
+}
+
 namespace {
 
 constexpr std::int16_t version = 1;
 
-class PropertySet final : public Object<IPropertySet, IPersistStream, IClone> {
+class PropertySet final : public Object<IPropertySet, IPropertySetOwner, IPersistStream, IXMLSerialize, IClone> {
  public:
   HRESULT get_Count(std::int32_t* out) override { return *out = static_cast<std::int32_t>(m_values.Count()), S_OK; }
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
@@ -100,6 +134,9 @@ class PropertySet final : public Object<IPropertySet, IPersistStream, IClone> {
     return m_values.Save(stream);
   }
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+
+  HRESULT Serialize(IXMLSerializeData* data) override { return m_values.Serialize(u"PropertySet", data); }
+  HRESULT Deserialize(IXMLSerializeData* data) override { return m_values.Deserialize(data); }
 
   // Objects that can be cloned are; the others are shared.
   HRESULT Clone(IClone** out) override {

@@ -5,6 +5,8 @@
 
 namespace tovi {
 
+struct IXMLSerializeData;
+
 struct IPropertySet : Interface<> {
   static constexpr GUID iid = "F0BA6ABC-8E9F-11D0-B4AB-0000F8037368"_guid;
   virtual HRESULT get_Count(std::int32_t* out) = 0;
@@ -13,6 +15,11 @@ struct IPropertySet : Interface<> {
   virtual HRESULT SetProperty(const char16_t* name, const VARIANT& value) = 0;
   virtual HRESULT RemoveProperty(const char16_t* name) = 0;  // S_FALSE when absent
   virtual HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) = 0;
+};
+
+// Marks a property set for the writers of documents; whoever answers it answers IPropertySet.
+struct IPropertySetOwner : Interface<> {
+  static constexpr GUID iid = "A913D3DA-5878-479F-8A74-C80B7F54B445"_guid;
 };
 
 // The map itself, for classes that hold one.
@@ -32,6 +39,8 @@ class NamedValues {
 
   HRESULT Save(IStream* stream) const;
   HRESULT Load(IStream* stream);
+  HRESULT Serialize(const char16_t* typeName, IXMLSerializeData* data) const;
+  HRESULT Deserialize(IXMLSerializeData* data);
 
  private:
   std::vector<Entry> m_entries;

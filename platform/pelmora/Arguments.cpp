@@ -1,17 +1,28 @@
 #include "platform/pelmora/Arguments.h"
 
+#include "platform/pelmora/Template.h"
+
 namespace tovi {
 
 Variant Dereference(const VARIANT& value) {
   Variant current(value);
   for (int depth = 0; depth < 64; ++depth) {  // a cycle of variables ends here
     Variant next;
-    if (const auto variable = ObjectOf<IRasterFunctionVariable>(current)) variable->get_Value(&next);
+    const auto variable = ObjectOf<IRasterFunctionVariable>(current);
+    if (variable && !variable.Query<IRasterFunctionTemplate>()) variable->get_Value(&next);
     else if (const auto scalar = ObjectOf<IScalar>(current)) scalar->get_Value(&next);
     else return current;
     current = std::move(next);
   }
   return {};
+}
+
+ComPtr<IUnknown> AsObject(const VARIANT& value) {
+  if (value.vt == VT_UNKNOWN) return value.punkVal;
+  const auto scalar = Create<IScalar>(CLSID_Scalar);
+  if (!scalar) throw ResultError(REGDB_E_CLASSNOTREG);
+  scalar->put_Value(value);
+  return scalar.Query<IUnknown>();
 }
 
 BasicFunctionArguments::BasicFunctionArguments(const ArgumentsClass& about) : m_about(about) {
@@ -57,8 +68,7 @@ HRESULT BasicFunctionArguments::GetObject(TextView name, IUnknown** out) const {
   return HandOut(stored->punkVal, out);
 }
 
-std::vector<double> BasicFunctionArguments::Numbers(TextView name) const {
-  const Variant value = Value(name);
+std::vector<double> NumbersOf(const VARIANT& value) {
   if (const auto numbers = ObjectOf<IDoubleArray>(value)) return ElementsOf(numbers.Get());
   std::vector<double> found;
   if (const auto numbers = ObjectOf<ILongArray>(value)) {
@@ -79,8 +89,7 @@ std::vector<double> BasicFunctionArguments::Numbers(TextView name) const {
   return found;
 }
 
-std::vector<String> BasicFunctionArguments::Texts(TextView name) const {
-  const Variant value = Value(name);
+std::vector<String> TextsOf(const VARIANT& value) {
   if (const auto texts = ObjectOf<IStringArray>(value)) return ElementsOf(texts.Get());
   if (value.vt == VT_BSTR) return Split(View(value.bstrVal), u",");
   std::vector<String> found;

@@ -53,7 +53,22 @@ struct IRasterFunctionArguments : Interface<> {
   virtual HRESULT get_Values(IVariantArray** out) = 0;
 };
 
-class BasicFunctionArguments : public Object<IRasterFunctionArguments, IPersistStream> {
+// Numbers from an array, a text with commas or blanks between, or one number; texts likewise. Empty for anything else.
+std::vector<double> NumbersOf(const VARIANT& value);
+std::vector<String> TextsOf(const VARIANT& value);
+
+struct IRow;
+
+struct IRasterFunctionArguments2 : Interface<IRasterFunctionArguments> {
+  static constexpr GUID iid = "FD4F0D2D-1F81-4B2D-8AE5-90CEF59C3CFE"_guid;
+  virtual HRESULT get_FileList(IStringArray** out) = 0;  // files that the arguments name besides rasters
+  // Puts the values that arguments refer to in their places: those of a catalog's row and of a set of properties.
+  virtual HRESULT Resolve(IRow* row, IPropertySet* properties) = 0;
+  // Takes over what a template's arguments hold for the same function, and resolves it. S_FALSE when they hold nothing.
+  virtual HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) = 0;
+};
+
+class BasicFunctionArguments : public Object<IRasterFunctionArguments2, IPersistStream> {
  public:
   static constexpr GUID iid = "7D0F3A7E-3F43-4C5B-8D67-1B3E25A0C9F4"_guid;
 
@@ -76,9 +91,8 @@ class BasicFunctionArguments : public Object<IRasterFunctionArguments, IPersistS
   }
   // The object that is stored, with a new reference; null and S_FALSE when there is none.
   HRESULT GetObject(TextView name, IUnknown** out) const;
-  // Numbers from an array, a text with commas or blanks between, or one number; empty when absent.
-  std::vector<double> Numbers(TextView name) const;
-  std::vector<String> Texts(TextView name) const;
+  std::vector<double> Numbers(TextView name) const { return NumbersOf(Value(name)); }
+  std::vector<String> Texts(TextView name) const { return TextsOf(Value(name)); }
 
   HRESULT GetValue(const char16_t* name, VARIANT* out) override;
   HRESULT PutValue(const char16_t* name, const VARIANT& value) override;
@@ -86,6 +100,9 @@ class BasicFunctionArguments : public Object<IRasterFunctionArguments, IPersistS
   HRESULT RemoveAll() override { return m_values.Clear(), S_OK; }
   HRESULT get_Names(IStringArray** out) override;
   HRESULT get_Values(IVariantArray** out) override;
+  HRESULT get_FileList(IStringArray** out) override { return out ? *out = nullptr, S_FALSE : E_POINTER; }
+  HRESULT Resolve(IRow* row, IPropertySet* properties) override;
+  HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) override;
 
   HRESULT GetClassID(GUID* out) override;
   HRESULT IsDirty() override { return S_OK; }
@@ -117,7 +134,7 @@ class BasicFunctionArguments : public Object<IRasterFunctionArguments, IPersistS
 template <class T, const ArgumentsClass& about>
 inline constexpr Class ArgumentsRow{about.clsid, about.name, [] { return static_cast<Unknown*>(new T); }};
 
-// Follows variables and scalars to the value behind them.
+// Follows variables and scalars to the value behind them. A template is a value: it stands for its result.
 Variant Dereference(const VARIANT& value);
 
 struct IScalar : Interface<> {
@@ -126,14 +143,7 @@ struct IScalar : Interface<> {
   virtual HRESULT put_Value(const VARIANT& value) = 0;
 };
 inline constexpr GUID CLSID_Scalar = "A5B2BF59-7876-4BAC-AB34-7C2F3684B95F"_guid;
-
-// A placeholder in a template, or the value that was put there.
-struct IRasterFunctionVariable : Interface<> {
-  static constexpr GUID iid = "BF661E16-879D-4B7E-8A05-96E2476EEF17"_guid;
-  virtual HRESULT get_Name(BSTR* out) = 0;
-  virtual HRESULT put_Name(const char16_t* text) = 0;
-  virtual HRESULT get_Value(VARIANT* out) = 0;
-  virtual HRESULT put_Value(const VARIANT& value) = 0;
-};
+// The value for places that take objects only: an object itself, anything else in a scalar.
+ComPtr<IUnknown> AsObject(const VARIANT& value);
 
 }  // namespace tovi

@@ -3,7 +3,8 @@
 #include <algorithm>
 
 #include "platform/host/PixelRows.h"
-#include "platform/pelmora/Arguments.h"
+#include "platform/pelmora/FunctionDataset.h"
+#include "platform/pelmora/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -53,6 +54,15 @@ class ConstantDataset final : public BasicRasterDataset {
   std::vector<double> m_values;
 };
 
+HRESULT OpenFunction(IRasterFunction* function, IUnknown* arguments, IPropertySet* properties, ComPtr<Raster>& out) {
+  const auto dataset = Create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+  if (!dataset) return REGDB_E_CLASSNOTREG;
+  if (properties) dataset->putref_Properties(properties);
+  RETURN_IF_FAILED(dataset->Init(function, arguments));
+  out = dataset.Query<BasicRasterDataset>()->FullRaster();
+  return S_OK;
+}
+
 HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
   if (!object) return E_INVALIDARG;
   if (const auto raster = Query<Raster>(object)) {
@@ -68,6 +78,18 @@ HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
     RETURN_IF_FAILED(name->Open(&opened));
     return OpenObject(opened, out);
   }
+  if (const auto nested = Query<IRasterFunctionTemplate>(object)) {
+    ComPtr<IRasterFunction> function;
+    ComPtr<IUnknown> arguments;
+    ComPtr<IPropertySet> properties;
+    nested->get_Function(&function);
+    nested->get_Arguments(&arguments);
+    nested->get_Properties(&properties);
+    // Without a function the template itself looks for the one of its name.
+    return OpenFunction(function ? function : nested.Query<IRasterFunction>(), arguments, properties, out);
+  }
+  if (const auto function = Query<BasicFunction>(object))
+    return OpenFunction(function, function->Arguments(), nullptr, out);
   if (const auto array = Query<IArray>(object)) {
     ComPtr<IUnknown> first;
     RETURN_IF_FAILED(array->get_Element(0, &first));

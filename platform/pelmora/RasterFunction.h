@@ -124,9 +124,12 @@ struct IRasterFunction : Interface<> {
 
 class BasicFunction : public Object<IRasterFunction, IRasterKeyProperties, IPersistStream> {
  public:
+  static constexpr GUID iid = "C2B0A5E4-6F0B-4D55-9E6F-2D1E7A9B3C81"_guid;
+
   explicit BasicFunction(const FunctionClass& about);
   ~BasicFunction() override;
   const FunctionClass& About() const { return m_about; }
+  IUnknown* Arguments() const { return m_arguments; }  // of the last Bind; null before
 
   HRESULT get_Name(BSTR* out) override { return HandOut(m_name, out); }
   HRESULT put_Name(const char16_t* text) override { return m_name = View(text), S_OK; }
@@ -148,6 +151,9 @@ class BasicFunction : public Object<IRasterFunction, IRasterKeyProperties, IPers
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
   HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
 
  private:
   friend class Binding;

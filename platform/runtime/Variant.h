@@ -76,6 +76,7 @@ class Variant : public VARIANT {
   Variant(const VARIANT& other);
   Variant(const Variant& other) : Variant(static_cast<const VARIANT&>(other)) {}
   Variant(Variant&& other) noexcept : VARIANT(other) { static_cast<VARIANT&>(other) = VARIANT(); }
+  Variant(std::int16_t value) noexcept { vt = VT_I2, iVal = value; }
   Variant(std::int32_t value) noexcept { vt = VT_I4, lVal = value; }
   Variant(std::int64_t value) noexcept { vt = VT_I8, llVal = value; }
   Variant(double value) noexcept { vt = VT_R8, dblVal = value; }

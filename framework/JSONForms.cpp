@@ -1,0 +1,97 @@
+#include "framework/JSONForms.h"
+
+#include "platform/host/PropertySet.h"
+
+namespace tovi {
+namespace {
+
+// A date outside the years 100 to 9999 has no text.
+bool ToPropertyText(const VARIANT& value, String& out) {
+  if (value.vt != VT_DATE || (value.date > earliestDate && value.date < latestDate)) return To(value, out);
+  return out = u"<?>", true;
+}
+
+Variant ReadElements(IRasterJSONConverter& converter, IJSONArray* json) {
+  const ComPtr<IArray> objects = MakeObjectArray();
+  for (const Variant& element : ElementsOf(json)) {
+    const auto member = ObjectOf<IJSONObject>(element);
+    if (!member) {
+      String text;
+      TextOf(json, text);
+      return text;
+    }
+    ComPtr<IUnknown> object;
+    converter.FromJSON(member, nullptr, &object);
+    objects->Add(object ? object.Get() : member.Get());
+  }
+  return objects;
+}
+
+}  // namespace
+
+HRESULT WritePropertySet(IRasterJSONConverter& converter, IPropertySet* set, IJSONObject* json) {
+  if (!set) return E_INVALIDARG;
+  Variant names, values;
+  RETURN_IF_FAILED(set->GetAllProperties(&names, &values));
+  const auto nameList = ArrayElements<BSTR>(names, VT_BSTR);
+  for (std::size_t i = 0; i < nameList.size(); ++i) {
+    const Variant value = ArrayElement(values, i);
+    Variant written;
+    if (value.vt == VT_UNKNOWN && value.punkVal) {
+      ComPtr<IUnknown> object;
+      RETURN_IF_FAILED(converter.ToJSON(value.punkVal, &object));
+      written = object;
+    } else if (String text; ToPropertyText(value, text)) {
+      written = text;
+    } else {
+      continue;
+    }
+    RETURN_IF_FAILED(json->AddValue(nameList[i], written));
+  }
+  return json->AddValue(u"type", Variant(u"PropertySet"));
+}
+
+HRESULT ReadPropertySet(IRasterJSONConverter& converter, IUnknown* value, ComPtr<IUnknown>& out) {
+  const auto json = Query<IJSONObject>(value);
+  if (!json) return E_INVALIDARG;
+  const ComPtr<IPropertySet> set = MakePropertySet();
+  std::int32_t count = 0;
+  json->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    BString name;
+    Variant member;
+    RETURN_IF_FAILED(json->get_Member(i, &name, &member));
+    if (const auto array = ObjectOf<IJSONArray>(member)) {
+      member = ReadElements(converter, array);
+    } else if (member.vt == VT_UNKNOWN) {
+      ComPtr<IUnknown> object;
+      String text;
+      if (converter.FromJSON(member.punkVal, nullptr, &object) == S_OK) member = object;
+      else if (Succeeded(TextOf(member.punkVal, text))) member = text;
+    }
+    if (!name.IsEmpty()) RETURN_IF_FAILED(set->SetProperty(name.Get(), member));
+  }
+  out = set.Query<IUnknown>();
+  return S_OK;
+}
+
+HRESULT WriteArray(IRasterJSONConverter& converter, IArray* array, IJSONArray* json) {
+  for (const auto& element : ElementsOf(array)) {
+    if (!element) continue;
+    ComPtr<IUnknown> written;
+    RETURN_IF_FAILED(converter.ToJSON(element, &written));
+    RETURN_IF_FAILED(json->AddValue(Variant(written)));
+  }
+  return S_OK;
+}
+
+ComPtr<IUnknown> ReadArray(IJSONArray* json) {
+  const std::vector<Variant> elements = ElementsOf(json);
+  ComPtr<IUnknown> converted;
+  if (!elements.empty() && elements[0].vt == VT_BSTR) converted = ToStringArray(json).Query<IUnknown>();
+  else if (IsArrayDouble(json)) converted = ToDoubleArray(json).Query<IUnknown>();
+  else if (IsArrayLong(json)) converted = ToLongArray(json).Query<IUnknown>();
+  return converted ? converted : ComPtr<IUnknown>(json);
+}
+
+}  // namespace tovi

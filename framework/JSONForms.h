@@ -1,0 +1,18 @@
+// The JSON forms of objects that do not write themselves.
+#pragma once
+
+#include "platform/host/JsonConverter.h"
+
+namespace tovi {
+
+// Numbers and booleans become texts; objects go through the converter. "type" comes last.
+HRESULT WritePropertySet(IRasterJSONConverter& converter, IPropertySet* set, IJSONObject* json);
+// Every member becomes a property, "type" too. An object that cannot be read stays as its text.
+HRESULT ReadPropertySet(IRasterJSONConverter& converter, IUnknown* json, ComPtr<IUnknown>& out);
+
+// One element for each object; null elements are left out.
+HRESULT WriteArray(IRasterJSONConverter& converter, IArray* array, IJSONArray* json);
+// Texts and numbers become arrays of their kind; any other array stays JSON.
+ComPtr<IUnknown> ReadArray(IJSONArray* json);
+
+}  // namespace tovi

@@ -1,0 +1,135 @@
+#include <algorithm>
+
+#include "platform/pelmora/FunctionCollection.h"
+#include "platform/pelmora/FunctionDataset.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int16_t version = 1;
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, version};
+
+constexpr FunctionClass about{
+    .clsid = CLSID_RasterFunctionCollection,
+    .name = u"RasterFunctionCollection",
+    .title = u"Raster Function Collection",
+    .description = u"A collection of raster functions as a single function.",
+    .make = nullptr,
+};
+
+class RasterFunctionCollection final : public Extended<BasicFunction, IRasterFunctionCollection> {
+ public:
+  RasterFunctionCollection() : Extended(about) {}
+
+  HRESULT Insert(std::int32_t index, IRasterFunction* function) override {
+    if (!function || index > Count()) return E_INVALIDARG;
+    return Guard([&] {
+      m_functions.insert(index < 0 ? m_functions.end() : m_functions.begin() + index, function);
+      return S_OK;
+    });
+  }
+  HRESULT Add(IRasterFunction* function) override { return Insert(-1, function); }
+  HRESULT Remove(std::int32_t index) override {
+    if (!Holds(index)) return E_INVALIDARG;
+    m_functions.erase(m_functions.begin() + index);
+    return S_OK;
+  }
+  HRESULT Find(IRasterFunction* function, std::int32_t* index) override {
+    const auto found = std::find(m_functions.begin(), m_functions.end(), function);
+    *index = found == m_functions.end() ? -1 : static_cast<std::int32_t>(found - m_functions.begin());
+    return *index < 0 ? S_FALSE : S_OK;
+  }
+  HRESULT get_Element(std::int32_t index, IRasterFunction** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Holds(index) ? HandOut(m_functions[static_cast<std::size_t>(index)], out) : S_FALSE;
+  }
+  HRESULT put_Element(std::int32_t index, IRasterFunction* function) override {
+    if (!function || !Holds(index)) return E_INVALIDARG;
+    m_functions[static_cast<std::size_t>(index)] = function;
+    return S_OK;
+  }
+  HRESULT get_Count(std::int32_t* out) override { return *out = Count(), S_OK; }
+  HRESULT RemoveAll() override { return m_functions.clear(), S_OK; }
+
+  HRESULT Bind(IUnknown* arguments) override;
+  HRESULT get_Valid(VARIANT_BOOL* out) override { return m_last ? m_last->get_Valid(out) : E_PENDING; }
+  HRESULT get_RasterInfo(IRasterInfo3** out) override { return m_last ? m_last->get_RasterInfo(out) : E_PENDING; }
+  HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) override {
+    return m_last ? m_last->Read(topLeft, output, block) : E_PENDING;
+  }
+
+  HRESULT Load(IStream* stream) override;
+  HRESULT Save(IStream* stream, bool clearDirty) override;
+
+ private:
+  std::int32_t Count() const { return static_cast<std::int32_t>(m_functions.size()); }
+  bool Holds(std::int32_t index) const { return index >= 0 && index < Count(); }
+
+  std::vector<ComPtr<IRasterFunction>> m_functions;
+  ComPtr<IRasterFunction> m_last;  // the one that is bound to the output of all others
+};
+
+HRESULT RasterFunctionCollection::Bind(IUnknown* arguments) {
+  m_last = nullptr;
+  return Guard([&]() -> HRESULT {
+    ComPtr<IUnknown> input = arguments;
+    ComPtr<IRasterFunction> last;
+    for (auto function = m_functions.begin(); function != m_functions.end(); ++function) {
+      last = *function;
+      // An object serves one place in the chain: bound a second time it would read itself.
+      if (std::find(m_functions.begin(), function, *function) != function) {
+        ComPtr<IUnknown> copy;
+        RETURN_IF_FAILED(CloneThroughStream(*function, copy));
+        last = copy.Query<IRasterFunction>();
+      }
+      ComPtr<BasicRasterDataset> dataset;
+      if (const HRESULT result = MakeFunctionDataset(last, input, dataset); Failed(result))
+        return ChainError(result, about.title, {});
+      input = dataset.Query<IUnknown>();
+    }
+    m_last = last;
+    return S_OK;
+  });
+}
+
+HRESULT RasterFunctionCollection::Save(IStream* stream, bool clearDirty) {
+  if (!stream) return E_POINTER;
+  const std::int16_t written = GetClassVersion(GetDocumentVersion(stream), versions);
+  if (written < 1) return E_FAIL;
+  RETURN_IF_FAILED(Write(stream, written));
+  RETURN_IF_FAILED(Write(stream, Count()));
+  for (const auto& function : m_functions) RETURN_IF_FAILED(SaveObject(function, stream, clearDirty));
+  return S_OK;
+}
+
+// Appends to what is there.
+HRESULT RasterFunctionCollection::Load(IStream* stream) {
+  if (!stream) return E_POINTER;
+  std::int16_t read = 0;
+  std::int32_t count = 0;
+  RETURN_IF_FAILED(tovi::Read(stream, read));
+  if (read > version) return E_FAIL;
+  RETURN_IF_FAILED(tovi::Read(stream, count));
+  if (count < 0) return E_FAIL;
+  return Guard([&]() -> HRESULT {
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IRasterFunction> function;
+      RETURN_IF_FAILED(LoadObject(function, stream));
+      if (!function) return E_FAIL;
+      m_functions.push_back(function);
+    }
+    return S_OK;
+  });
+}
+
+}  // namespace
+
+const Class& RasterFunctionCollectionClass() {
+  static constexpr Class row{CLSID_RasterFunctionCollection, u"RasterFunctionCollection",
+                             CreateObject<RasterFunctionCollection>};
+  return row;
+}
+
+}  // namespace tovi

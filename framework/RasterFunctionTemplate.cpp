@@ -1,0 +1,170 @@
+#include "framework/RasterFunctionTemplate.h"
+
+#include "framework/TemplateResolution.h"
+#include "platform/pelmora/Chain.h"
+#include "platform/runtime/Settings.h"
+
+namespace tovi {
+namespace {
+
+constexpr FunctionClass about{
+    .clsid = CLSID_RasterFunctionTemplate,
+    .name = u"RasterFunctionTemplate",
+    .title = u"Raster Function Template",
+    .description = u"A raster function template.",
+    .make = nullptr,
+};
+
+// Functions and arguments have no clone interface; what they save makes a new one.
+HRESULT CloneArgument(IUnknown* object, ComPtr<IUnknown>& out) {
+  ComPtr<IUnknown> copy;
+  if (Failed(CloneAs<IUnknown>(object, &copy))) RETURN_IF_FAILED(CloneThroughStream(object, copy));
+  out = copy;
+  return S_OK;
+}
+
+}  // namespace
+
+RasterFunctionTemplate::RasterFunctionTemplate() : Extended(about) {}
+
+// ---- the template
+
+HRESULT RasterFunctionTemplate::get_Variables(IArray** out) {
+  if (!out) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    const ComPtr<IArray> variables = MakeObjectArray();
+    RETURN_IF_FAILED(QueryVariables(m_arguments, variables));
+    return HandOut(variables, out);
+  });
+}
+
+HRESULT RasterFunctionTemplate::FindMemberFunctionsByCLSID(const GUID& clsid, IArray** out) {
+  return tovi::FindMemberFunctionsByCLSID(Identity(), clsid, out);
+}
+HRESULT RasterFunctionTemplate::FindMemberFunctionsByName(const char16_t* name, IArray** out) {
+  return tovi::FindMemberFunctionsByName(Identity(), name, out);
+}
+HRESULT RasterFunctionTemplate::FindMemberFunctionsArgumentsByCLSID(const GUID& clsid, IArray** out) {
+  return tovi::FindMemberFunctionsArgumentsByCLSID(Identity(), clsid, out);
+}
+
+HRESULT RasterFunctionTemplate::get_FunctionType(std::int32_t* out) {
+  if (!out) return E_POINTER;
+  const bool isCollection = m_functionType == 0 && m_function.Query<IRasterCollectionFunction>();
+  *out = isCollection ? std::int32_t{toviFunctionCollection} : m_functionType;
+  return S_OK;
+}
+
+// ---- the function
+
+HRESULT RasterFunctionTemplate::get_PixelType(rstPixelType* out) {
+  RETURN_IF_FAILED(BasicFunction::get_PixelType(out));
+  if (*out == rstUnknown && m_function) m_function->get_PixelType(out);
+  return S_OK;
+}
+
+// A template without a function stands for the one that is registered under its name.
+HRESULT RasterFunctionTemplate::TakeRegisteredTemplate() {
+  BString name;
+  RETURN_IF_FAILED(get_Name(&name));
+  ComPtr<IRasterFunctionTemplate> registered;
+  const auto mapper = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper);
+  if (!mapper || Failed(mapper->CreateFunctionTemplate(name.Get(), &registered)) || !registered) return E_PENDING;
+  RETURN_IF_FAILED(CopyTemplate(registered, true));
+  return put_Name(name.Get());
+}
+
+HRESULT RasterFunctionTemplate::Bind(IUnknown* source) {
+  return Guard([&]() -> HRESULT {
+    if (!m_function) RETURN_IF_FAILED(TakeRegisteredTemplate());
+    if (!m_function) return E_PENDING;
+    RETURN_IF_FAILED(ResolveTemplateArguments(m_arguments, source));
+    ScopedRasterEnvironmentSetting setting;  // functions see the definition of the template that they belong to
+    if (!m_definition.empty()) setting.put(u"_RFT_Definition", m_definition);
+    return m_function->Bind(m_arguments);
+  });
+}
+
+HRESULT RasterFunctionTemplate::GetProperty(const char16_t* name, VARIANT* out) {
+  const auto properties = m_function.Query<IRasterKeyProperties>();
+  return properties ? properties->GetProperty(name, out) : BasicFunction::GetProperty(name, out);
+}
+HRESULT RasterFunctionTemplate::GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) {
+  const auto properties = m_function.Query<IRasterKeyProperties>();
+  return properties ? properties->GetBandProperty(name, band, out) : BasicFunction::GetBandProperty(name, band, out);
+}
+
+// ---- the variable
+
+HRESULT RasterFunctionTemplate::get_Value(VARIANT* out) {
+  if (!out) return E_POINTER;
+  return E_NOTIMPL;
+}
+
+HRESULT RasterFunctionTemplate::UpdateValue(IUnknown* source) {
+  if (m_isUpdating) return S_OK;
+  m_isUpdating = true;
+  const HRESULT result = Guard([&] { return ResolveTemplateArguments(m_arguments, source); });
+  m_isUpdating = false;
+  return result;
+}
+
+HRESULT RasterFunctionTemplate::put_Aliases(IStringArray* aliases) {
+  if (!aliases) return E_INVALIDARG;
+  m_aliases = aliases;
+  return S_OK;
+}
+
+// ---- copies
+
+HRESULT RasterFunctionTemplate::CopyTemplate(IUnknown* source, bool deep) {
+  const auto other = Query<RasterFunctionTemplate>(source);
+  if (!other) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    ComPtr<IRasterFunction> function = other->m_function;
+    ComPtr<IUnknown> arguments = other->m_arguments;
+    ComPtr<IPropertySet> properties = other->m_properties;
+    if (deep) {
+      ComPtr<IUnknown> copy;
+      if (Succeeded(CloneArgument(function, copy))) function = copy.Query<IRasterFunction>();
+      RETURN_IF_FAILED(CloneArgument(other->m_arguments, arguments));
+      RETURN_IF_FAILED(CloneAs<IPropertySet>(other->m_properties.Get(), &properties));
+    }
+    BString name, description;
+    other->get_Name(&name);
+    other->get_Description(&description);
+    put_Name(name.Get());
+    put_Description(description.Get());
+    put_Function(function);
+    put_Arguments(arguments);
+    put_Properties(properties);
+    other->get_FunctionType(&m_functionType);
+    m_thumbnail = other->m_thumbnail;
+    m_definition = other->m_definition;
+    m_group = other->m_group;
+    m_tag = other->m_tag;
+    m_help = other->m_help;
+    m_thumbnailEx = other->m_thumbnailEx;
+    if (other->m_aliases) m_aliases = MakeStringArray(ElementsOf(other->m_aliases));
+    return S_OK;
+  });
+}
+
+HRESULT RasterFunctionTemplate::Clone(IClone** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    const auto copy = Make<RasterFunctionTemplate>();
+    RETURN_IF_FAILED(copy->Assign(this));
+    return HandOut(copy, out);
+  });
+}
+
+HRESULT RasterFunctionTemplate::Assign(IClone* source) { return CopyTemplate(source, true); }
+
+const Class& RasterFunctionTemplateClass() {
+  static constexpr Class row{CLSID_RasterFunctionTemplate, about.name, CreateObject<RasterFunctionTemplate>};
+  return row;
+}
+
+}  // namespace tovi

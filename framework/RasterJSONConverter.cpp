@@ -1,0 +1,215 @@
+// Turns objects into JSON and back. A few kinds have fixed forms; all others write and read themselves, and their class
+// travels as "type".
+#include <unordered_map>
+
+#include "framework/JSONForms.h"
+#include "platform/host/JsonGeometry.h"
+#include "platform/host/PropertySet.h"
+#include "platform/pelmora/Template.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+constexpr const char16_t* objectId = u"_object_id";
+constexpr const char16_t* referenceId = u"_object_ref_id";
+
+// Objects that hold themselves end here.
+struct Nesting {
+  static constexpr int limit = 200;
+  explicit Nesting(int& d) : depth(++d) {}
+  ~Nesting() { --depth; }
+  int& depth;
+};
+
+class RasterJSONConverter final : public Object<IRasterJSONConverter> {
+ public:
+  RasterJSONConverter() : m_typeMapper(Create<IRasterObjectTypeMapper>(CLSID_RasterJSONTypeMapper)) {}
+
+  HRESULT AddObjectMember(IJSONObject* parent, const char16_t* name, IUnknown* object) override {
+    ComPtr<IUnknown> json;
+    RETURN_IF_FAILED(ToJSON(object, &json));
+    return json ? parent->AddValue(name, Variant(json)) : S_OK;
+  }
+  HRESULT GetObjectMember(IJSONObject* parent, const char16_t* name, const char16_t* typeName,
+                          IUnknown** out) override {
+    if (!parent) return E_INVALIDARG;
+    ComPtr<IUnknown> member;
+    return TryGet(parent, name, member) ? FromJSON(member, typeName, out) : E_FAIL;
+  }
+  HRESULT ToJSON(IUnknown* object, IUnknown** out) override;
+  HRESULT FromJSON(IUnknown* json, const char16_t* typeName, IUnknown** out) override;
+
+  HRESULT get_TypeMapper(IRasterObjectTypeMapper** out) override { return HandOut(m_typeMapper, out); }
+  HRESULT get_UseObjectDictionary(VARIANT_BOOL* out) override {
+    return out ? *out = ToVariantBool(m_usesDictionary), S_OK : E_POINTER;
+  }
+  HRESULT put_UseObjectDictionary(VARIANT_BOOL value) override {
+    m_usesDictionary = value == VARIANT_TRUE;
+    m_written.clear();
+    m_read.clear();
+    m_lastId = 0;
+    return S_OK;
+  }
+  HRESULT get_SerializeOptions(IPropertySet** out) override { return HandOut(m_options, out); }
+  HRESULT putref_SerializeOptions(IPropertySet* options) override { return m_options = options, S_OK; }
+
+  HRESULT GetClassID(GUID* out) override { return *out = CLSID_RasterJSONConverter, S_OK; }
+
+ private:
+  HRESULT WriteByKind(IUnknown* object, ComPtr<IUnknown>& out);
+  HRESULT ReadByType(IUnknown* json, String type, ComPtr<IUnknown>& out);
+  HRESULT ReadItself(IUnknown* json, const String& type, ComPtr<IUnknown>& out);
+  static HRESULT Fail(TextView message, TextView insert) {
+    return ChainError(E_FAIL, u"RasterJSONConverter", {}, FormatString(message, insert));
+  }
+  static HRESULT FailToRead(TextView message, IUnknown* json) {
+    String text = u"*";
+    if (Query<IJSONObject>(json)) TextOf(json, text);
+    return Fail(message, text);
+  }
+
+  ComPtr<IRasterObjectTypeMapper> m_typeMapper;
+  ComPtr<IPropertySet> m_options;
+  bool m_usesDictionary = false;
+  std::int32_t m_lastId = 0;
+  int m_depth = 0;
+  std::unordered_map<IUnknown*, std::pair<std::int32_t, ComPtr<IUnknown>>> m_written;  // the objects stay alive
+  std::unordered_map<std::int32_t, ComPtr<IUnknown>> m_read;
+};
+
+HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!object) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    const Nesting nesting(m_depth);
+    if (m_depth > Nesting::limit) return E_FAIL;
+    if (const auto earlier = m_written.find(object); m_usesDictionary && earlier != m_written.end()) {
+      const ComPtr<IJSONObjectEx> reference = MakeJSONObject();
+      RETURN_IF_FAILED(reference->AddValue(referenceId, Variant(earlier->second.first)));
+      return HandOut(reference, out);
+    }
+    ComPtr<IUnknown> written;
+    RETURN_IF_FAILED(WriteByKind(object, written));
+    if (const auto json = written.Query<IJSONObject>(); json && m_usesDictionary) {
+      m_written[object] = {++m_lastId, object};
+      RETURN_IF_FAILED(json->AddValue(objectId, Variant(m_lastId)));
+    }
+    return HandOut(written, out);
+  });
+}
+
+HRESULT RasterJSONConverter::WriteByKind(IUnknown* object, ComPtr<IUnknown>& out) {
+  const ComPtr<IJSONObjectEx> json = MakeJSONObject();
+  const ComPtr<IJSONArrayEx> array = MakeJSONArray();
+  const auto give = [&out](HRESULT result, auto& written) {
+    if (Succeeded(result)) out = ComPtr<IUnknown>(written.Get());
+    return result;
+  };
+  if (const auto owner = Query<IPropertySetOwner>(object))
+    return give(WritePropertySet(*this, Query<IPropertySet>(object), json), json);
+  if (const auto itself = Query<IJSONObjectSerialize>(object)) {
+    RETURN_IF_FAILED(itself->SerializeJSONObject(m_options, json));
+    BString type;
+    if (const auto named = Query<IJSONRasterSerialize>(object); named && Succeeded(named->get_TypeName(&type)))
+      RETURN_IF_FAILED(json->AddValue(u"type", Variant(type.Text())));
+    return give(S_OK, json);
+  }
+  if (const auto itself = Query<IJSONArraySerialize>(object))
+    return give(itself->SerializeJSONArray(m_options, array), array);
+  if (const auto list = Query<IArray>(object)) return give(WriteArray(*this, list, array), array);
+  if (const auto reference = Query<ISpatialReference>(object))
+    return IsValidSpatialReference(reference) ? give(WriteSpatialReference(reference, json), json) : S_OK;
+  if (const auto geometry = Query<IGeometry>(object)) return give(WriteGeometry(geometry, json), json);
+  if (Query<IJSONObject>(object) || Query<IJSONArray>(object)) return out = object, S_OK;
+
+  BString name;
+  const auto persist = Query<IPersist>(object);
+  GUID clsid;
+  if (!persist || Failed(persist->GetClassID(&clsid)) || Failed(ProgIDFromCLSID(clsid, &name)))
+    return Fail(u"%s can't be Serialized to JSON.", u"Object");
+  return Fail(u"%s can't be Serialized to JSON.", name);
+}
+
+HRESULT RasterJSONConverter::FromJSON(IUnknown* json, const char16_t* typeName, IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    const Nesting nesting(m_depth);
+    if (m_depth > Nesting::limit) return E_FAIL;
+    const auto object = Query<IJSONObject>(json);
+    std::int32_t id = 0;
+    if (TryGet(object.Get(), referenceId, id))
+      if (const auto known = m_read.find(id); known != m_read.end()) return HandOut(known->second, out);
+    ComPtr<IUnknown> read;
+    const HRESULT result = ReadByType(json, String(View(typeName)), read);
+    if (Succeeded(result) && TryGet(object.Get(), objectId, id)) m_read[id] = read;
+    HandOut(read, out);
+    return result;
+  });
+}
+
+HRESULT RasterJSONConverter::ReadByType(IUnknown* json, String type, ComPtr<IUnknown>& out) {
+  const auto object = Query<IJSONObject>(json);
+  if (type.empty()) {
+    if (const auto array = Query<IJSONArray>(json)) return out = ReadArray(array), S_OK;
+    if (object) TryGet(object.Get(), u"type", type);
+    double x = 0, y = 0;
+    std::int32_t count = 0;
+    Variant member;
+    const auto has = [&](const char16_t* name) { return TryGet(object.Get(), name, member); };
+    if (type.empty() && TryGet(object.Get(), u"x", x) && TryGet(object.Get(), u"y", y)) {
+      object->get_Count(&count);
+      if (count == 2) return out = Make<Pnt>(x, y).Query<IUnknown>(), S_OK;
+      type = u"Point";
+    }
+    if (type.empty() && has(u"rings")) type = u"Polygon";
+    if (type.empty() && has(u"xmin") && has(u"ymin") && has(u"xmax") && has(u"ymax")) type = u"Envelope";
+    if (type.empty()) return FailToRead(u"Missing Type Name: %s", json);
+  }
+  if (EqualNoCase(type, u"SpatialReference")) {
+    out = ParseSpatialReference(object).Query<IUnknown>();
+    return out ? S_OK : E_FAIL;
+  }
+  constexpr std::pair<const char16_t*, toviGeometryType> geometries[] = {{u"Envelope", toviGeometryEnvelope},
+                                                                         {u"Polygon", toviGeometryPolygon},
+                                                                         {u"Polyline", toviGeometryPolyline},
+                                                                         {u"Path", toviGeometryPath},
+                                                                         {u"Point", toviGeometryPoint}};
+  for (const auto& [name, kind] : geometries) {
+    if (!EqualNoCase(type, name)) continue;
+    ComPtr<IGeometry> geometry;
+    const HRESULT result = ReadGeometry(object, kind, geometry);
+    out = geometry.Query<IUnknown>();
+    return result;
+  }
+  if (type == u"PropertySet") return ReadPropertySet(*this, json, out);
+  if (type == u"BundleLog") return out = json, S_OK;
+  return ReadItself(json, type, out);
+}
+
+HRESULT RasterJSONConverter::ReadItself(IUnknown* json, const String& type, ComPtr<IUnknown>& out) {
+  if (m_typeMapper && m_typeMapper->CreateObject(type.c_str(), &out) == S_OK && out) {
+    if (const auto itself = out.Query<IJSONObjectSerialize>())
+      if (const auto object = Query<IJSONObjectEx>(json)) return itself->DeserializeJSONObject(m_options, object);
+    if (const auto itself = out.Query<IJSONArraySerialize>())
+      if (const auto array = Query<IJSONArrayEx>(json)) return itself->DeserializeJSONArray(m_options, array);
+  }
+  out = nullptr;
+  return FailToRead(u"Can't be Deserialized: %s", json);
+}
+
+}  // namespace
+
+const Class& RasterJSONConverterClass() {
+  static constexpr Class row{
+      .clsid = CLSID_RasterJSONConverter,
+      .name = u"RasterJSONConverter",
+      .create = CreateObject<RasterJSONConverter>,
+      .perThread = true,
+  };
+  return row;
+}
+
+}  // namespace tovi

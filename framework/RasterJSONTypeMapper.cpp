@@ -1,0 +1,67 @@
+// Which object a type name stands for: copies of what the host has registered, else the classes that documents know.
+#include <map>
+
+#include "platform/host/JsonConverter.h"
+#include "platform/host/TypeNames.h"
+#include "platform/pelmora/Template.h"
+
+namespace tovi {
+namespace {
+
+class RasterJSONTypeMapper final : public Object<IRasterJSONTypeMapper, IRasterFunctionTemplateMapper> {
+ public:
+  HRESULT CreateObject(const char16_t* typeName, IUnknown** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Guard([&]() -> HRESULT {
+      ComPtr<IUnknown> object;
+      const auto known = m_prototypes.find(View(typeName));
+      if (known == m_prototypes.end()) RETURN_IF_FAILED(CreateByTypeName(View(typeName), object));
+      else CloneAs<IUnknown>(known->second.Get(), &object);
+      return HandOut(object, out);
+    });
+  }
+  HRESULT Register(const char16_t* typeName, IUnknown* prototype) override {
+    return Guard([&] { return m_prototypes[String(View(typeName))] = prototype, S_OK; });
+  }
+  HRESULT Unregister(const char16_t* typeNames) override {
+    return Guard([&] {
+      std::size_t removed = 0;
+      for (const String& name : Split(View(typeNames), u",")) removed += m_prototypes.erase(name);
+      return removed > 0 ? S_OK : S_FALSE;
+    });
+  }
+  HRESULT Clear() override { return m_prototypes.clear(), S_OK; }
+
+  HRESULT CreateFunctionTemplate(const char16_t* name, IRasterFunctionTemplate** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    if (View(name).empty() || EqualNoCase(View(name), u"None")) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      const auto known = m_prototypes.find(View(name));
+      ComPtr<IUnknown> copy;
+      if (known == m_prototypes.end() || Failed(CloneThroughStream(known->second, copy))) return E_FAIL;
+      const auto function = copy.Query<IRasterFunctionTemplate>();
+      return function ? HandOut(function, out) : E_NOINTERFACE;
+    });
+  }
+
+  HRESULT GetClassID(GUID* out) override { return *out = CLSID_RasterJSONTypeMapper, S_OK; }
+
+ private:
+  std::map<String, ComPtr<IUnknown>, std::less<>> m_prototypes;
+};
+
+}  // namespace
+
+const Class& RasterJSONTypeMapperClass() {
+  static constexpr Class row{
+      .clsid = CLSID_RasterJSONTypeMapper,
+      .name = u"RasterJSONTypeMapper",
+      .create = CreateObject<RasterJSONTypeMapper>,
+      .perThread = true,
+  };
+  return row;
+}
+
+}  // namespace tovi

@@ -1,0 +1,113 @@
+#include "framework/TemplateResolution.h"
+
+#include "platform/pelmora/Arguments.h"
+#include "platform/pelmora/Chain.h"
+#include "platform/pelmora/FunctionDataset.h"
+#include "platform/pelmora/Opening.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+Variant NamedValue(IUnknown* source, const char16_t* name) {
+  if (const auto set = Query<IPropertySet>(source)) return PropertyOf(set, name);
+  Variant value;
+  if (const auto arguments = Query<IRasterFunctionArguments>(source)) arguments->GetValue(name, &value);
+  return value;
+}
+
+// How several multidimensional rasters meet is the caller's choice, unless the template has made one.
+void TakeMultidimensionalSettings(IRasterFunctionArguments& arguments, IUnknown* source) {
+  for (const char16_t* name : {c_name_MdInfo_MatchVariable, c_name_MdInfo_UnionDimension}) {
+    Variant own;
+    if (arguments.GetValue(name, &own) == S_OK) continue;
+    if (const Variant value = NamedValue(source, name); !IsEmpty(value)) arguments.PutValue(name, value);
+  }
+}
+
+void MakePublic(const VARIANT& value) {
+  if (const auto variable = ObjectOf<IRasterFunctionVariable2>(value)) variable->put_IsPublic(VARIANT_TRUE);
+}
+
+// "InRaster" is the first raster of the list "Rasters", "InRaster2" the second, and so on.
+void MakeInputPublic(IRasterFunctionArguments& arguments, TextView name) {
+  Variant rasters;
+  arguments.GetValue(u"Rasters", &rasters);
+  const Variant list = Dereference(rasters);
+  std::int32_t number = 1;
+  for (const auto& element : ElementsOf(ObjectOf<IArray>(list))) {
+    if (EqualNoCase(name, number == 1 ? String(u"InRaster") : FormatString(u"InRaster%ld", number))) {
+      VARIANT_BOOL isDataset = VARIANT_FALSE;
+      const auto variable = element.Query<IRasterFunctionVariable>();
+      if (variable && Succeeded(variable->get_IsDataset(&isDataset)) && isDataset) MakePublic(Variant(element));
+      return;
+    }
+    ++number;
+  }
+}
+
+}  // namespace
+
+HRESULT ResolveTemplateArguments(IUnknown* arguments, IUnknown* source) {
+  return ForeachDatasetName(
+      arguments, {.beforeOperate = [&](IUnknown* object) -> HRESULT {
+        if (const auto variable = Query<IRasterFunctionVariable>(object)) {
+          // A nested template resolves its own arguments.
+          const HRESULT result = variable->UpdateValue(source);
+          return Failed(result) ? result : S_FALSE;
+        }
+        // What is a dataset already has its values.
+        if (Query<IFunctionRasterDataset>(object) || Query<Raster>(object) || Query<IName>(object)) return S_FALSE;
+        if (const auto values = Query<IRasterFunctionArguments>(object)) TakeMultidimensionalSettings(*values, source);
+        return S_OK;
+      }});
+}
+
+HRESULT RaiseFunctionType(IUnknown* arguments, std::int32_t& type) {
+  return ForeachDatasetName(arguments, {.beforeOperate = [&](IUnknown* object) -> HRESULT {
+                              const auto nested = Query<IRasterFunctionTemplate>(object);
+                              if (!nested) return S_OK;
+                              std::int32_t own = 0;
+                              nested->get_FunctionType(&own);
+                              type = std::max(type, own);
+                              return S_FALSE;
+                            }});
+}
+
+String PublicVariableList(IUnknown* arguments) {
+  const auto values = Query<IRasterFunctionArguments>(arguments);
+  if (!values) return {};
+  ComPtr<IStringArray> names;
+  values->get_Names(&names);
+  String list;
+  for (const String& name : ElementsOf(names)) {
+    Variant value;
+    values->GetValue(name.c_str(), &value);
+    VARIANT_BOOL isPublic = VARIANT_FALSE;
+    const auto variable = ObjectOf<IRasterFunctionVariable2>(value);
+    if (variable && variable->get_IsPublic(&isPublic) == S_OK && isPublic) list += (list.empty() ? u"" : u",") + name;
+  }
+  return list.empty() ? list : u"__tans__(" + list + u")";
+}
+
+HRESULT ApplyPublicVariableList(IStringArray* aliases, IUnknown* arguments) {
+  const std::vector<String> texts = ElementsOf(aliases);
+  if (texts.size() != 1) return S_OK;
+  const std::size_t open = texts[0].find(u'('), close = texts[0].find(u')');
+  if (open == String::npos || close == String::npos || close < open) return S_OK;
+  const std::vector<String> names = Split(TextView(texts[0]).substr(open + 1, close - open - 1), u",");
+  const auto values = Query<IRasterFunctionArguments>(arguments);
+  if (!values) {  // a function that takes its raster without a name
+    if (names.size() == 1 && EqualNoCase(TextView(names[0]).substr(0, 6), u"Raster")) MakePublic(Variant(arguments));
+    return S_OK;
+  }
+  for (const String& name : names) {
+    Variant value;
+    values->GetValue(name.c_str(), &value);
+    if (!IsEmpty(value)) MakePublic(value);
+    else if (EqualNoCase(TextView(name).substr(0, 8), u"InRaster")) MakeInputPublic(*values, name);
+  }
+  return S_OK;
+}
+
+}  // namespace tovi

@@ -1,0 +1,19 @@
+// Geometries and coordinate systems in JSON: {"x", "y", "z"}, {"xmin", "ymin", "xmax", "ymax"}, each with
+// "spatialReference": {"wkid": 4326} or {"wkt": "…"}.
+#pragma once
+
+#include "platform/host/Geometry.h"
+#include "platform/host/Json.h"
+
+namespace tovi {
+
+// The system that "wkid" names, as a code of EPSG or else of another authority that PROJ knows, or that "wkt" defines.
+// Null when neither helps.
+ComPtr<ISpatialReference> ParseSpatialReference(IJSONObject* json);
+HRESULT WriteSpatialReference(ISpatialReference* reference, IJSONObject* json);
+
+// E_FAIL and null unless the JSON is a geometry of that type.
+HRESULT ReadGeometry(IJSONObject* json, toviGeometryType type, ComPtr<IGeometry>& out);
+HRESULT WriteGeometry(IGeometry* geometry, IJSONObject* json);
+
+}  // namespace tovi

@@ -1,0 +1,185 @@
+#include "platform/host/Persist.h"
+
+#include "platform/host/JsonConverter.h"
+#include "platform/host/PropertySet.h"
+#include "platform/runtime/Stream.h"
+
+namespace tovi {
+namespace {
+
+// Values in the order of the calls, each in its own width.
+class StreamArchive final : public Archive {
+ public:
+  StreamArchive(IStream* stream, bool r) : Archive(Stream, r), m_stream(stream) {}
+
+ protected:
+  HRESULT Put(const char16_t*, const VARIANT& value, bool plain) override {
+    if (!plain) return WriteVariant(m_stream, value);
+    if (value.vt == VT_BSTR) return Write(m_stream, View(value.bstrVal));
+    if (value.vt == VT_UNKNOWN) return SaveObject(value.punkVal, m_stream);
+    return WriteRaw(m_stream, &value.llVal, ElementSize(value.vt));
+  }
+  HRESULT Get(const char16_t*, const char16_t*, bool plain, Variant& value) override {
+    if (!plain) return ReadVariant(m_stream, value);
+    if (value.vt == VT_UNKNOWN) {
+      ComPtr<IUnknown> object;
+      RETURN_IF_FAILED(LoadObject(object, m_stream));
+      value = object;
+    } else if (value.vt == VT_BSTR) {
+      String text;
+      RETURN_IF_FAILED(Read(m_stream, text));
+      value = text;
+    } else {
+      RETURN_IF_FAILED(ReadRaw(m_stream, &value.llVal, ElementSize(value.vt)));
+    }
+    return S_OK;
+  }
+
+ private:
+  IStream* m_stream;
+};
+
+class XmlArchive final : public Archive {
+ public:
+  XmlArchive(IXMLSerializeData* data, bool r) : Archive(Xml, r), m_data(data) {}
+
+ protected:
+  HRESULT Put(const char16_t* name, const VARIANT& value, bool plain) override {
+    if (!plain) return m_data->AddVariant(name, value);
+    switch (value.vt) {
+      case VT_UNKNOWN: return value.punkVal ? m_data->AddObject(name, value.punkVal) : S_OK;
+      case VT_BSTR: return m_data->AddString(name, value.bstrVal);
+      case VT_BOOL: return m_data->AddBoolean(name, value.boolVal);
+      case VT_R8: return m_data->AddDouble(name, value.dblVal);
+      default: return m_data->AddInteger(name, To<std::int32_t>(value));
+    }
+  }
+  HRESULT Get(const char16_t* name, const char16_t* type, bool plain, Variant& value) override {
+    std::int32_t index = 0;
+    if (m_data->Find(name, &index) != S_OK) return S_FALSE;
+    if (!plain) return m_data->GetVariant(index, &value);
+    switch (const VARTYPE kind = value.vt) {
+      case VT_UNKNOWN: {
+        ComPtr<IUnknown> object;
+        RETURN_IF_FAILED(m_data->GetObject(index, type, &object));
+        return value = object, S_OK;
+      }
+      case VT_BSTR: {
+        BString text;
+        RETURN_IF_FAILED(m_data->GetString(index, &text));
+        return value = text.Text(), S_OK;
+      }
+      case VT_BOOL: return m_data->GetBoolean(index, &value.boolVal);
+      case VT_R8: return m_data->GetDouble(index, &value.dblVal);
+      default: {
+        std::int32_t number = 0;
+        RETURN_IF_FAILED(m_data->GetInteger(index, &number));
+        value = number;
+        return value.ChangeType(kind);
+      }
+    }
+  }
+
+ private:
+  IXMLSerializeData* m_data;
+};
+
+// Reading is lenient: a member of another kind counts as absent.
+class JsonArchive final : public Archive {
+ public:
+  JsonArchive(IJSONObject* json, bool r) : Archive(Json, r), m_json(json) {}
+
+ protected:
+  HRESULT Put(const char16_t* name, const VARIANT& value, bool plain) override {
+    Variant json;
+    RETURN_IF_FAILED(ValueToJSON(value, json));
+    const bool missing = IsEmpty(json) || (json.vt == VT_UNKNOWN && !json.punkVal);
+    return missing && (value.vt == VT_UNKNOWN || !plain) ? S_OK : m_json->AddValue(AsJSONName(name).c_str(), json);
+  }
+  HRESULT Get(const char16_t* name, const char16_t* type, bool plain, Variant& value) override {
+    Variant member;
+    if (!TryGet(m_json, AsJSONName(name).c_str(), member) && !TryGet(m_json, name, member)) return S_FALSE;
+    if (!plain) return value = ValueFromJSON(member), S_OK;
+    switch (value.vt) {
+      case VT_UNKNOWN: {
+        ComPtr<IUnknown> object;
+        if (member.vt != VT_UNKNOWN || ObjectFromJSON(member.punkVal, type, object) != S_OK) return S_FALSE;
+        return value = object, S_OK;
+      }
+      case VT_BSTR: return Take<String>(member, value);
+      case VT_BOOL: return Take<bool>(member, value);
+      case VT_R8: return Take<double>(member, value);
+      default: return Take<std::int32_t>(member, value);
+    }
+  }
+
+ private:
+  template <class T>
+  static HRESULT Take(const VARIANT& member, Variant& out) {
+    T value{};
+    if (!JSONTo(member, value)) return S_FALSE;
+    return out = value, S_OK;
+  }
+
+  IJSONObject* m_json;
+};
+
+HRESULT Run(PersistedFields& fields, Archive& archive) {
+  return Guard([&] {
+    fields.Persist(archive);
+    return archive.Result();
+  });
+}
+
+}  // namespace
+
+void Archive::Flag(const char16_t* name, VARIANT_BOOL& value) {
+  bool yes = value != 0;
+  (*this)(name, yes);
+  value = ToVariantBool(yes);
+}
+
+bool IsStorable(std::int32_t documentVersion, std::span<const std::int16_t> versions) {
+  return GetClassVersion(documentVersion, versions) >= 1;
+}
+
+HRESULT PersistedFields::SaveFields(const PersistedClass& about, IStream* stream) {
+  if (!stream) return E_POINTER;
+  StreamArchive archive(stream, false);
+  archive.version = GetClassVersion(GetDocumentVersion(stream), about.versions);
+  if (archive.version < 1) return E_FAIL;
+  RETURN_IF_FAILED(Write(stream, archive.version));
+  return Run(*this, archive);
+}
+
+HRESULT PersistedFields::LoadFields(const PersistedClass& about, IStream* stream) {
+  if (!stream) return E_POINTER;
+  StreamArchive archive(stream, true);
+  RETURN_IF_FAILED(Read(stream, archive.version));
+  return archive.version > about.versions.back() ? E_FAIL : Run(*this, archive);
+}
+
+HRESULT PersistedFields::WriteFields(const char16_t* typeName, IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
+  RETURN_IF_FAILED(data->put_TypeName(typeName));
+  XmlArchive archive(data, false);
+  return Run(*this, archive);
+}
+HRESULT PersistedFields::ReadFields(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
+  XmlArchive archive(data, true);
+  return Run(*this, archive);
+}
+
+HRESULT PersistedFields::WriteFields(IPropertySet*, IJSONObjectEx* json) {
+  if (!json) return E_INVALIDARG;
+  JsonArchive archive(json, false);
+  return Run(*this, archive);
+}
+HRESULT PersistedFields::ReadFields(IPropertySet*, IJSONObjectEx* json) {
+  if (!json) return E_INVALIDARG;
+  JsonArchive archive(json, true);
+  return Run(*this, archive);
+}
+
+}  // namespace tovi

@@ -1,0 +1,15 @@
+// What a document can create: the type names of the layer's own classes, and the class names of the loaded library.
+#pragma once
+
+#include "platform/runtime/Class.h"
+
+namespace tovi {
+
+// A new object of the type that JSON's "type" or XML's "xsi:type" names. Unknown: null and REGDB_E_CLASSNOTREG.
+HRESULT CreateByTypeName(TextView type, ComPtr<IUnknown>& out);
+
+// The type name of a class of the library, where it is not the class name: "KauthThomasFunction" is
+// "TasseledCapFunction" in documents.
+TextView DocumentTypeName(TextView className);
+
+}  // namespace tovi

@@ -1,0 +1,183 @@
+#include "platform/runtime/Files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+
+#include "platform/runtime/Guid.h"
+#include "platform/runtime/Variant.h"
+
+namespace tovi {
+namespace {
+
+namespace fs = std::filesystem;
+
+class Descriptor {
+ public:
+  explicit Descriptor(int number) : m_number(number) {}
+  ~Descriptor() {
+    if (m_number >= 0) close(m_number);
+  }
+  Descriptor(const Descriptor&) = delete;
+  Descriptor& operator=(const Descriptor&) = delete;
+  operator int() const { return m_number; }
+
+ private:
+  int m_number;
+};
+
+// A new file beside a target, which disappears unless it is moved into the target's place.
+class FileBeside {
+ public:
+  explicit FileBeside(TextView target) : m_target(ToNative(target)) {
+    std::error_code none;
+    if (fs::is_symlink(m_target, none)) m_target = fs::canonical(m_target, none).string();  // the link stays
+    const String folder = FromUtf8(fs::path(m_target).parent_path().string());
+    path = ToNative(GenerateFileName(folder, u".new-", {}));
+  }
+  ~FileBeside() {
+    if (!m_moved) unlink(path.c_str());
+  }
+
+  std::string path;
+
+  HRESULT MoveIntoPlace(bool replace) {
+    const int result = replace ? rename(path.c_str(), m_target.c_str()) : RenameIfFree(path, m_target);
+    if (result != 0) return ResultFromErrno(errno);
+    m_moved = true;
+    // The new entry outlasts a power failure once the folder is written too.
+    const fs::path parent = fs::path(m_target).parent_path();
+    const Descriptor folder(open(parent.empty() ? "." : parent.c_str(), O_RDONLY | O_DIRECTORY));
+    if (folder >= 0) fsync(folder);
+    return S_OK;
+  }
+
+  // rename() replaces silently; this one fails. Where the file system does not know it, a second link does the same.
+  static int RenameIfFree(const std::string& from, const std::string& to) {
+    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
+    if (errno != EINVAL) return -1;
+    return link(from.c_str(), to.c_str()) == 0 ? unlink(from.c_str()) : -1;
+  }
+
+ private:
+  std::string m_target;
+  bool m_moved = false;
+};
+
+HRESULT WriteAll(int file, const char* data, std::size_t bytes) {
+  while (bytes > 0) {
+    const ssize_t written = write(file, data, bytes);
+    if (written < 0 && errno == EINTR) continue;
+    if (written <= 0) return written < 0 ? ResultFromErrno(errno) : E_DISK_FULL;
+    data += written;
+    bytes -= static_cast<std::size_t>(written);
+  }
+  return S_OK;
+}
+
+}  // namespace
+
+std::string ToNative(TextView path) {
+  std::string text = ToUtf8(path);
+  std::replace(text.begin(), text.end(), '\\', '/');
+  return text;
+}
+
+String FullPath(TextView path) {
+  std::error_code none;
+  return IsFullPath(path) ? String(path) : FromUtf8(fs::absolute(ToNative(path), none).lexically_normal().string());
+}
+
+bool FileExists(TextView path) {
+  std::error_code none;
+  return !path.empty() && fs::exists(ToNative(path), none);
+}
+bool IsFolder(TextView path) {
+  std::error_code none;
+  return !path.empty() && fs::is_directory(ToNative(path), none);
+}
+HRESULT MakeFolder(TextView path) {
+  std::error_code error;
+  fs::create_directories(ToNative(path), error);
+  return IsFolder(path) ? S_OK : error ? ResultFromErrno(error.value()) : E_FAIL;
+}
+
+HRESULT ReadFile(TextView path, std::vector<char>& out) {
+  const Descriptor file(open(ToNative(path).c_str(), O_RDONLY | O_CLOEXEC));
+  struct stat status {};
+  if (file < 0 || fstat(file, &status) != 0) return ResultFromErrno(errno);
+  if (!S_ISREG(status.st_mode)) return E_FAIL;
+  std::vector<char> bytes(static_cast<std::size_t>(status.st_size));
+  std::size_t done = 0;
+  while (done < bytes.size()) {
+    const ssize_t count = read(file, bytes.data() + done, bytes.size() - done);
+    if (count < 0 && errno == EINTR) continue;
+    if (count < 0) return ResultFromErrno(errno);
+    if (count == 0) return E_FAIL;
+    done += static_cast<std::size_t>(count);
+  }
+  out = std::move(bytes);
+  return S_OK;
+}
+
+HRESULT WriteFile(TextView path, std::span<const char> bytes) {
+  FileBeside beside(path);
+  {
+    const Descriptor file(open(beside.path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    if (file < 0) return ResultFromErrno(errno);
+    struct stat earlier {};
+    if (stat(ToNative(path).c_str(), &earlier) == 0 && fchmod(file, earlier.st_mode & 07777) != 0)
+      return ResultFromErrno(errno);
+    RETURN_IF_FAILED(WriteAll(file, bytes.data(), bytes.size()));
+    if (fsync(file) != 0) return ResultFromErrno(errno);
+  }
+  return beside.MoveIntoPlace(true);
+}
+
+HRESULT CopyFile(TextView from, TextView to, bool failIfExists) {
+  if (failIfExists && FileExists(to)) return E_FILE_EXISTS;
+  FileBeside beside(to);
+  std::error_code error;
+  fs::copy_file(ToNative(from), beside.path, error);
+  return error ? ResultFromErrno(error.value()) : beside.MoveIntoPlace(!failIfExists);
+}
+HRESULT MoveFile(TextView from, TextView to) {
+  return FileBeside::RenameIfFree(ToNative(from), ToNative(to)) == 0 ? S_OK : ResultFromErrno(errno);
+}
+HRESULT DeleteFile(TextView path) {
+  return unlink(ToNative(path).c_str()) == 0 ? S_OK : ResultFromErrno(errno);
+}
+
+HRESULT GetTimeStamp(TextView path, double& date) {
+  struct stat status {};
+  if (stat(ToNative(path).c_str(), &status) != 0) return ResultFromErrno(errno);
+  date = DateFromMilliseconds(static_cast<double>(status.st_mtim.tv_sec) * 1000 +
+                              static_cast<double>(status.st_mtim.tv_nsec) / 1e6);
+  return S_OK;
+}
+
+String TempFolder() {
+  const char* folder = std::getenv("TMPDIR");
+  String path = FromUtf8(folder && *folder ? folder : "/tmp");
+  while (path.size() > 1 && path.back() == u'/') path.pop_back();
+  return path;
+}
+
+String GenerateFileName(TextView folder, TextView prefix, TextView extension) {
+  for (;;) {
+    const GUID random = CreateGuid();
+    std::uint64_t digits = 0;
+    std::memcpy(&digits, random.Data4, sizeof digits);
+    const String name = String(prefix) + FormatString(u"%08x%08x", random.Data1, static_cast<std::uint32_t>(digits));
+    const String path = JoinPath(folder, extension.empty() ? name : name + u"." + String(extension));
+    if (!FileExists(path)) return path;
+  }
+}
+
+}  // namespace tovi

@@ -1,0 +1,31 @@
+// Files and folders. Whoever writes a file leaves the earlier one whole until the new one is complete.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "platform/runtime/Path.h"
+
+namespace tovi {
+
+std::string ToNative(TextView path);  // as the disk wants it: with "/", whatever separated before
+
+String FullPath(TextView path);       // from the root on; a relative path begins in the process's folder
+
+bool FileExists(TextView path);  // a file or a folder
+bool IsFolder(TextView path);
+HRESULT MakeFolder(TextView path);  // with its parents; an existing one is fine
+
+HRESULT ReadFile(TextView path, std::vector<char>& out);
+// Written beside the target and moved into its place. After a failure, or when the process dies, the target is what it
+// was.
+HRESULT WriteFile(TextView path, std::span<const char> bytes);
+HRESULT CopyFile(TextView from, TextView to, bool failIfExists = false);
+HRESULT MoveFile(TextView from, TextView to);  // E_FILE_EXISTS when there is something already
+HRESULT DeleteFile(TextView path);
+HRESULT GetTimeStamp(TextView path, double& date);  // of the last change, as a date in UTC
+
+String TempFolder();
+String GenerateFileName(TextView folder, TextView prefix, TextView extension);  // a path that does not exist yet
+
+}  // namespace tovi

@@ -1,0 +1,133 @@
+#include "platform/runtime/Path.h"
+
+#include <algorithm>
+
+namespace tovi {
+namespace {
+
+constexpr TextView separators = u"/\\", longPrefix = u"\\\\?\\";
+
+bool IsSeparator(char16_t c) { return separators.find(c) != TextView::npos; }
+bool HasDrive(TextView path) {
+  const char16_t letter = path.size() >= 2 && path[1] == u':' ? UpperCase(path[0]) : u' ';
+  return letter >= u'A' && letter <= u'Z';
+}
+
+// A drive, a server, or nothing, and the separator behind it.
+struct Root {
+  TextView name;
+  bool isAbsolute = false;
+  std::size_t length = 0;
+};
+Root RootOf(TextView path) {
+  Root root;
+  if (path.starts_with(longPrefix) && HasDrive(path.substr(longPrefix.size()))) root.length = longPrefix.size() + 2;
+  else if (path.starts_with(u"\\\\")) root.length = std::min(path.find_first_of(separators, 2), path.size());
+  else if (HasDrive(path)) root.length = 2;
+  root.name = path.substr(0, root.length);
+  root.isAbsolute = root.length < path.size() && IsSeparator(path[root.length]);
+  while (root.length < path.size() && IsSeparator(path[root.length])) ++root.length;
+  return root;
+}
+
+std::vector<TextView> ElementsOf(TextView path) {
+  std::vector<TextView> elements;
+  while (!path.empty()) {
+    const std::size_t end = std::min(path.find_first_of(separators), path.size());
+    if (end > 0 && path.substr(0, end) != u".") elements.push_back(path.substr(0, end));
+    path.remove_prefix(std::min(end + 1, path.size()));
+  }
+  return elements;
+}
+
+String Join(String text, const std::vector<TextView>& elements, char16_t separator) {
+  bool first = true;
+  for (const TextView element : elements) {
+    if (!first) text += separator;
+    text += element;
+    first = false;
+  }
+  return text;
+}
+
+}  // namespace
+
+bool IsFullPath(TextView path) { return path.starts_with(u'/') || path.starts_with(u"\\\\") || HasDrive(path); }
+
+bool IsPlainName(TextView name) {
+  return !name.empty() && name != u"." && name != u".." && ToUtf8(name).size() <= 255 &&
+         std::none_of(name.begin(), name.end(), [](char16_t c) { return IsSeparator(c) || c < 0x20; });
+}
+
+TextView FileOf(TextView path) {
+  path.remove_prefix(RootOf(path).length);
+  return path.substr(path.find_last_of(separators) + 1);
+}
+TextView FolderOf(TextView path) {
+  const std::size_t root = RootOf(path).length;
+  path.remove_suffix(FileOf(path).size());
+  while (path.size() > root && IsSeparator(path.back())) path.remove_suffix(1);
+  return path;
+}
+
+TextView ExtensionOf(TextView path) {
+  const TextView file = FileOf(path);
+  const std::size_t point = file.rfind(u'.');
+  return point == TextView::npos || point == 0 ? TextView() : file.substr(point + 1);
+}
+TextView BaseNameOf(TextView path) {
+  const TextView file = FileOf(path), extension = ExtensionOf(path);
+  return extension.empty() ? file : file.substr(0, file.size() - extension.size() - 1);
+}
+bool HasExtension(TextView path, TextView extension) { return EqualNoCase(ExtensionOf(path), extension); }
+
+String WithExtension(TextView path, TextView extension) {
+  const TextView old = ExtensionOf(path);
+  String text(path.substr(0, path.size() - (old.empty() ? 0 : old.size() + 1)));
+  if (extension.empty()) return text;
+  return text + u"." + String(extension);
+}
+
+String JoinPath(TextView folder, TextView name) {
+  String path(folder);
+  if (folder.empty() || IsSeparator(folder.back())) return path += name;
+  const std::size_t known = folder.find_first_of(separators);
+  path += known == TextView::npos ? u'/' : folder[known];
+  return path += name;
+}
+
+String NormalizePath(TextView path) {
+  const Root root = RootOf(path);
+  std::vector<TextView> kept;
+  for (const TextView element : ElementsOf(path.substr(root.length))) {
+    if (element != u"..") kept.push_back(element);
+    else if (!kept.empty() && kept.back() != u"..") kept.pop_back();
+    else if (!root.isAbsolute) kept.push_back(element);
+  }
+  const char16_t separator = root.name.empty() ? u'/' : u'\\';
+  String text(root.name);
+  if (root.isAbsolute) text += separator;
+  text = Join(std::move(text), kept, separator);
+  return text.empty() ? u"." : text;
+}
+
+String RelativePath(TextView path, TextView folder) {
+  if (path.starts_with(longPrefix) && folder.starts_with(longPrefix)) {
+    path.remove_prefix(longPrefix.size());
+    folder.remove_prefix(longPrefix.size());
+  }
+  const Root from = RootOf(folder), to = RootOf(path);
+  if (from.name != to.name || from.isAbsolute != to.isAbsolute) return {};
+  const std::vector<TextView> start = ElementsOf(folder.substr(from.length)), end = ElementsOf(path.substr(to.length));
+  const auto [a, b] = std::mismatch(start.begin(), start.end(), end.begin(), end.end());
+  std::vector<TextView> way;
+  for (auto element = a; element != start.end(); ++element) {
+    if (*element != u"..") way.push_back(u"..");
+    else if (way.empty()) return {};  // nobody knows what the folder's ".." leaves
+    else way.pop_back();
+  }
+  way.insert(way.end(), b, end.end());
+  return way.empty() ? u"." : Join({}, way, u'/');
+}
+
+}  // namespace tovi

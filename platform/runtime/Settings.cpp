@@ -1,0 +1,35 @@
+#include "platform/runtime/Settings.h"
+
+namespace tovi {
+namespace {
+
+struct Setting {
+  String name;
+  Variant value;
+};
+thread_local std::vector<Setting> settings;  // the innermost last
+
+class EnvironmentSettings final : public Object<IEnvironmentSettings> {
+ public:
+  HRESULT Get(const char16_t* name, VARIANT* out) override {
+    if (!out) return E_POINTER;
+    VariantClear(out);
+    for (auto setting = settings.rbegin(); setting != settings.rend(); ++setting)
+      if (EqualNoCase(setting->name, View(name))) return VariantCopy(out, setting->value);
+    return S_FALSE;
+  }
+  HRESULT GetClassID(GUID* out) override { return *out = CLSID_EnvironmentSettings, S_OK; }
+};
+
+}  // namespace
+
+ScopedRasterEnvironmentSetting::ScopedRasterEnvironmentSetting() noexcept : m_before(settings.size()) {}
+ScopedRasterEnvironmentSetting::~ScopedRasterEnvironmentSetting() { settings.resize(m_before); }
+void ScopedRasterEnvironmentSetting::put(TextView name, Variant value) {
+  settings.push_back({String(name), std::move(value)});
+}
+
+const Class EnvironmentSettingsClass{CLSID_EnvironmentSettings, u"EnvironmentSettings",
+                                     CreateObject<EnvironmentSettings>};
+
+}  // namespace tovi

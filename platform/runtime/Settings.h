@@ -1,0 +1,30 @@
+// Named settings that travel to what is made or bound further down on the same thread.
+#pragma once
+
+#include "platform/runtime/Class.h"
+#include "platform/runtime/Variant.h"
+
+namespace tovi {
+
+// Sets values until the object dies; the innermost wins.
+class ScopedRasterEnvironmentSetting {
+ public:
+  ScopedRasterEnvironmentSetting() noexcept;
+  ~ScopedRasterEnvironmentSetting();
+  ScopedRasterEnvironmentSetting(const ScopedRasterEnvironmentSetting&) = delete;
+  ScopedRasterEnvironmentSetting& operator=(const ScopedRasterEnvironmentSetting&) = delete;
+
+  void put(TextView name, Variant value);
+
+ private:
+  std::size_t m_before;
+};
+
+struct IEnvironmentSettings : Interface<> {
+  static constexpr GUID iid = "67A6A891-6328-410A-B06C-F838DFC6FBE2"_guid;
+  virtual HRESULT Get(const char16_t* name, VARIANT* out) = 0;  // S_FALSE and empty when it is not set
+};
+inline constexpr GUID CLSID_EnvironmentSettings = "FD11A9D1-5E34-4A95-802A-5B9CEC40AF10"_guid;
+extern const Class EnvironmentSettingsClass;
+
+}  // namespace tovi
