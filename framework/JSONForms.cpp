@@ -11,22 +11,6 @@ bool ToPropertyText(const VARIANT& value, String& out) {
   return out = u"<?>", true;
 }
 
-Variant ReadElements(IRasterJSONConverter& converter, IJSONArray* json) {
-  const ComPtr<IArray> objects = MakeObjectArray();
-  for (const Variant& element : ElementsOf(json)) {
-    const auto member = ObjectOf<IJSONObject>(element);
-    if (!member) {
-      String text;
-      TextOf(json, text);
-      return text;
-    }
-    ComPtr<IUnknown> object;
-    converter.FromJSON(member, nullptr, &object);
-    objects->Add(object ? object.Get() : member.Get());
-  }
-  return objects;
-}
-
 }  // namespace
 
 HRESULT WritePropertySet(IRasterJSONConverter& converter, IPropertySet* set, IJSONObject* json) {
@@ -62,7 +46,10 @@ HRESULT ReadPropertySet(IRasterJSONConverter& converter, IUnknown* value, ComPtr
     Variant member;
     RETURN_IF_FAILED(json->get_Member(i, &name, &member));
     if (const auto array = ObjectOf<IJSONArray>(member)) {
-      member = ReadElements(converter, array);
+      const ComPtr<IArray> objects = ObjectsFromJSON(array);
+      String text;
+      if (!objects) TextOf(array, text);
+      member = objects ? Variant(objects) : Variant(text);
     } else if (member.vt == VT_UNKNOWN) {
       ComPtr<IUnknown> object;
       String text;

@@ -45,7 +45,11 @@ HRESULT CellCount(const ComPtr<IEnvelope>& extent, double side, double cell, std
 
 }  // namespace
 
-RasterInfo::RasterInfo() : m_nativeExtent(MakeEnvelope({})) {}
+// Documents before version 4 have no raster infos.
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, 6, 7, 7, 7, 8};
+constexpr PersistedClass persisted{CLSID_RasterInfo, u"RasterInfo", versions};
+
+RasterInfo::RasterInfo() : Persisted(persisted), m_nativeExtent(MakeEnvelope({})) {}
 RasterInfo::~RasterInfo() = default;
 
 HRESULT RasterInfo::get_Origin(IMapPoint** out) {

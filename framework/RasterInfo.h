@@ -3,11 +3,12 @@
 
 #include <optional>
 
+#include "platform/host/Persist.h"
 #include "platform/pelmora/RasterInfo.h"
 
 namespace tovi {
 
-class RasterInfo final : public Object<IRasterInfo3, IRasterInfoImpl, IClone> {
+class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone> {
  public:
   static constexpr GUID iid = "E1C7A0B4-5D0E-4B8D-9A57-1C3A0F5E8B26"_guid;
 
@@ -92,12 +93,19 @@ class RasterInfo final : public Object<IRasterInfo3, IRasterInfoImpl, IClone> {
   // Two raster infos are equal only when they are one object.
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsIdentical(other, out); }
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
-  HRESULT GetClassID(GUID* out) override { return *out = CLSID_RasterInfo, S_OK; }
+
+  // Levels of detail, the native cell size and the second flag are of one process and do not persist.
+  void Persist(Archive& archive) override;
 
  protected:
-  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
+  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Persisted::Find(wanted); }
 
  private:
+  void PersistStream(Archive& archive);
+  void PersistXml(Archive& archive);
+  void PersistJSON(Archive& archive);
+  void PersistNoData(Archive& archive);
+
   ComPtr<IGeodataXform> m_transform;
   ComPtr<IEnvelope> m_extent, m_nativeExtent;
   ComPtr<ISpatialReference> m_nativeReference;

@@ -5,6 +5,7 @@
 #include "framework/JSONForms.h"
 #include "platform/host/JsonGeometry.h"
 #include "platform/host/PropertySet.h"
+#include "platform/host/TypeNames.h"
 #include "platform/pelmora/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -186,6 +187,11 @@ HRESULT RasterJSONConverter::ReadByType(IUnknown* json, String type, ComPtr<IUnk
   }
   if (type == u"PropertySet") return ReadPropertySet(*this, json, out);
   if (type == u"BundleLog") return out = json, S_OK;
+  if (const auto array = Query<IJSONArray>(json); array && type.starts_with(u"ArrayOf")) {
+    ComPtr<IUnknown> list;  // of objects, unless there is a class for such an array
+    if (Succeeded(CreateByTypeName(type, list)) && !list.Query<IJSONArraySerialize>() && list.Query<IArray>())
+      if (const auto objects = ObjectsFromJSON(array, type.c_str() + 7)) return out = objects.Query<IUnknown>(), S_OK;
+  }
   return ReadItself(json, type, out);
 }
 

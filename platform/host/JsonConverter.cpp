@@ -24,9 +24,27 @@ HRESULT ValueToJSON(const VARIANT& value, Variant& out) {
 }
 Variant ValueFromJSON(const VARIANT& json) {
   if (json.vt == VT_NULL) return {};
+  if (const auto array = ObjectOf<IJSONArray>(json); ElementsOf(array).size() > 0)
+    if (const ComPtr<IArray> objects = ObjectsFromJSON(array)) return objects;
   ComPtr<IUnknown> object;
   if (json.vt != VT_UNKNOWN || ObjectFromJSON(json.punkVal, nullptr, object) != S_OK) return json;
   return object;
+}
+
+ComPtr<IArray> ObjectsFromJSON(IJSONArray* json, const char16_t* typeName) {
+  ComPtr<IArray> objects = MakeObjectArray();
+  for (const Variant& element : ElementsOf(json)) {
+    const auto member = ObjectOf<IJSONObject>(element);
+    ComPtr<IUnknown> object;
+    if (typeName && element.vt == VT_NULL) {
+      objects->Add(nullptr);
+      continue;
+    }
+    if (!member) return nullptr;
+    ObjectFromJSON(member, typeName, object);
+    objects->Add(object ? object.Get() : member.Get());
+  }
+  return objects;
 }
 
 }  // namespace tovi

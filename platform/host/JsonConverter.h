@@ -43,5 +43,8 @@ HRESULT ObjectFromJSON(IUnknown* json, const char16_t* typeName, ComPtr<IUnknown
 // A value of any kind: objects go through the converter, all others stay. JSON that is no known object stays JSON.
 HRESULT ValueToJSON(const VARIANT& value, Variant& out);
 Variant ValueFromJSON(const VARIANT& json);
+// A list of objects, each as JSON where it cannot be read; null when an element is no object. `typeName` is that of
+// elements that state none.
+ComPtr<IArray> ObjectsFromJSON(IJSONArray* json, const char16_t* typeName = nullptr);
 
 }  // namespace tovi

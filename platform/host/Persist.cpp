@@ -87,18 +87,21 @@ class XmlArchive final : public Archive {
 // Reading is lenient: a member of another kind counts as absent.
 class JsonArchive final : public Archive {
  public:
-  JsonArchive(IJSONObject* json, bool r) : Archive(Json, r), m_json(json) {}
+  JsonArchive(IJSONObject* object, IPropertySet* settings, bool r) : Archive(Json, r) {
+    json = object;
+    options = settings;
+  }
 
  protected:
   HRESULT Put(const char16_t* name, const VARIANT& value, bool plain) override {
-    Variant json;
-    RETURN_IF_FAILED(ValueToJSON(value, json));
-    const bool missing = IsEmpty(json) || (json.vt == VT_UNKNOWN && !json.punkVal);
-    return missing && (value.vt == VT_UNKNOWN || !plain) ? S_OK : m_json->AddValue(AsJSONName(name).c_str(), json);
+    Variant member;
+    RETURN_IF_FAILED(ValueToJSON(value, member));
+    const bool isMissing = IsEmpty(member) || (member.vt == VT_UNKNOWN && !member.punkVal);
+    return isMissing && (value.vt == VT_UNKNOWN || !plain) ? S_OK : json->AddValue(AsJSONName(name).c_str(), member);
   }
   HRESULT Get(const char16_t* name, const char16_t* type, bool plain, Variant& value) override {
     Variant member;
-    if (!TryGet(m_json, AsJSONName(name).c_str(), member) && !TryGet(m_json, name, member)) return S_FALSE;
+    if (!TryGet(json, AsJSONName(name).c_str(), member) && !TryGet(json, name, member)) return S_FALSE;
     if (!plain) return value = ValueFromJSON(member), S_OK;
     switch (value.vt) {
       case VT_UNKNOWN: {
@@ -120,8 +123,6 @@ class JsonArchive final : public Archive {
     if (!JSONTo(member, value)) return S_FALSE;
     return out = value, S_OK;
   }
-
-  IJSONObject* m_json;
 };
 
 HRESULT Run(PersistedFields& fields, Archive& archive) {
@@ -139,29 +140,53 @@ void Archive::Flag(const char16_t* name, VARIANT_BOOL& value) {
   value = ToVariantBool(yes);
 }
 
-bool IsStorable(std::int32_t documentVersion, std::span<const std::int16_t> versions) {
-  return GetClassVersion(documentVersion, versions) >= 1;
+void Archive::CarryList(const char16_t* name, const char16_t* type, std::vector<ComPtr<IUnknown>>& list) {
+  if (form == Stream) {
+    auto count = static_cast<std::int32_t>(list.size());
+    (*this)(name, count);
+    if (count < 0) return Note(E_FAIL);
+    for (std::int32_t i = 0; i < count && Succeeded(m_result); ++i)
+      (*this)(name, reads ? list.emplace_back() : list[static_cast<std::size_t>(i)]);
+  } else if (form == Xml) {
+    for (std::size_t i = 0; reads || i < list.size(); ++i) {
+      const String element = FormatString(u"%s_%lu", type, i);
+      if (!reads) {
+        (*this)(element.c_str(), list[i]);
+        continue;
+      }
+      Variant object(static_cast<IUnknown*>(nullptr));
+      const HRESULT result = Get(element.c_str(), type, true, object);
+      if (result != S_OK) return Note(result);
+      list.resize(std::max(list.size(), i + 1));
+      list[i] = ObjectOf<IUnknown>(object);
+    }
+  } else {
+    ComPtr<IArray> array = MakeObjectArray();
+    for (const auto& object : list) array->Add(object);
+    if (!reads && list.empty()) return;
+    (*this)(name, array, (u"ArrayOf" + String(type)).c_str());
+    const auto read = ElementsOf(array);
+    for (std::size_t i = 0; reads && i < read.size(); ++i) {
+      list.resize(std::max(list.size(), i + 1));
+      list[i] = read[i];
+    }
+  }
 }
 
-HRESULT PersistedFields::SaveFields(const PersistedClass& about, IStream* stream) {
-  if (!stream) return E_POINTER;
+HRESULT PersistedFields::WriteFields(IStream* stream, std::int16_t version) {
   StreamArchive archive(stream, false);
-  archive.version = GetClassVersion(GetDocumentVersion(stream), about.versions);
-  if (archive.version < 1) return E_FAIL;
-  RETURN_IF_FAILED(Write(stream, archive.version));
+  archive.version = version;
+  return Run(*this, archive);
+}
+HRESULT PersistedFields::ReadFields(IStream* stream, std::int16_t version) {
+  StreamArchive archive(stream, true);
+  archive.version = version;
   return Run(*this, archive);
 }
 
-HRESULT PersistedFields::LoadFields(const PersistedClass& about, IStream* stream) {
-  if (!stream) return E_POINTER;
-  StreamArchive archive(stream, true);
-  RETURN_IF_FAILED(Read(stream, archive.version));
-  return archive.version > about.versions.back() ? E_FAIL : Run(*this, archive);
-}
-
-HRESULT PersistedFields::WriteFields(const char16_t* typeName, IXMLSerializeData* data) {
+HRESULT PersistedFields::WriteFields(IXMLSerializeData* data, const String& typeName) {
   if (!data) return E_POINTER;
-  RETURN_IF_FAILED(data->put_TypeName(typeName));
+  RETURN_IF_FAILED(data->put_TypeName(typeName.c_str()));
   XmlArchive archive(data, false);
   return Run(*this, archive);
 }
@@ -171,14 +196,14 @@ HRESULT PersistedFields::ReadFields(IXMLSerializeData* data) {
   return Run(*this, archive);
 }
 
-HRESULT PersistedFields::WriteFields(IPropertySet*, IJSONObjectEx* json) {
+HRESULT PersistedFields::WriteFields(IPropertySet* options, IJSONObject* json) {
   if (!json) return E_INVALIDARG;
-  JsonArchive archive(json, false);
+  JsonArchive archive(json, options, false);
   return Run(*this, archive);
 }
-HRESULT PersistedFields::ReadFields(IPropertySet*, IJSONObjectEx* json) {
+HRESULT PersistedFields::ReadFields(IPropertySet* options, IJSONObject* json) {
   if (!json) return E_INVALIDARG;
-  JsonArchive archive(json, true);
+  JsonArchive archive(json, options, true);
   return Run(*this, archive);
 }
 

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "platform/host/Json.h"
+#include "platform/host/TypeNames.h"
 #include "platform/host/Xml.h"
 
 namespace tovi {
@@ -16,7 +17,9 @@ class Archive {
   enum Form { Stream, Xml, Json };
   const Form form;
   const bool reads;
-  std::int16_t version = 0;  // of the class, in a stream: which fields there are
+  std::int16_t version = 0;         // of the class, in a stream: which fields there are
+  IPropertySet* options = nullptr;  // of a JSON document; may be null
+  IJSONObject* json = nullptr;      // its object, for members with rules of their own
 
   virtual ~Archive() = default;
   HRESULT Result() const { return m_result; }
@@ -35,6 +38,17 @@ class Archive {
   void Optional(const char16_t* name, String& value) {
     if (form != Json || reads || !value.empty()) (*this)(name, value);
   }
+  // Objects of one type. A stream holds their count and appends when it is read; XML calls them "<type>_0", "<type>_1",
+  // JSON has an array under the name.
+  template <class I>
+  void List(const char16_t* name, const char16_t* type, std::vector<ComPtr<I>>& list) {
+    std::vector<ComPtr<IUnknown>> objects;
+    for (const auto& object : list) objects.push_back(object.template Query<IUnknown>());
+    CarryList(name, type, objects);
+    if (!reads) return;
+    list.clear();
+    for (const auto& object : objects) list.push_back(object.template Query<I>());
+  }
 
  protected:
   Archive(Form f, bool r) : form(f), reads(r) {}
@@ -43,6 +57,8 @@ class Archive {
   virtual HRESULT Get(const char16_t* name, const char16_t* type, bool plain, Variant& value) = 0;
 
  private:
+  void CarryList(const char16_t* name, const char16_t* type, std::vector<ComPtr<IUnknown>>& list);
+
   HRESULT m_result = S_OK;
 };
 
@@ -80,48 +96,80 @@ struct IDocumentVersionSupport : Interface<> {
   virtual HRESULT ConvertToSupportedObject(std::int32_t version, IUnknown** out) = 0;
 };
 
-struct PersistedClass {
-  GUID clsid;
-  const char16_t* name;                    // "Scalar"; also the type name in documents
-  std::span<const std::int16_t> versions;  // that the class writes, by document version; the last entry is the highest
+// What persisted objects answer alike.
+template <class... Interfaces>
+class DocumentObject : public Object<Interfaces..., IPersistStream, IDocumentVersionSupport, IXMLSerialize,
+                                     IXMLVersionSupport, IJSONRasterSerialize> {
+ public:
+  // `firstVersion` is that of the oldest document that can hold the class.
+  DocumentObject(const GUID& clsid, const char16_t* className, std::int32_t firstVersion)
+      : m_clsid(clsid), m_className(className), m_firstVersion(firstVersion) {}
+
+  HRESULT GetClassID(GUID* out) override { return out ? *out = m_clsid, S_OK : E_POINTER; }
+  HRESULT IsDirty() override { return S_OK; }
+  HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
+  HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
+    return out ? *out = ToVariantBool(version >= m_firstVersion), S_OK : E_POINTER;
+  }
+  HRESULT ConvertToSupportedObject(std::int32_t, IUnknown**) override { return S_OK; }
+  HRESULT get_MinNamespaceSupported(BSTR* out) override {
+    return HandOut(View(MapVersionToNamespace(m_firstVersion)), out);
+  }
+  HRESULT get_TypeName(BSTR* out) override { return HandOut(DocumentTypeName(m_className), out); }
+
+ protected:
+  String TypeName() const { return String(DocumentTypeName(m_className)); }
+  bool IsStorable(IStream* stream) const { return GetDocumentVersion(stream) >= m_firstVersion; }
+
+ private:
+  const GUID& m_clsid;
+  const char16_t* m_className;
+  std::int32_t m_firstVersion;
 };
 
-// What every persisted class answers.
+// Writes and reads a list of fields in each form.
 class PersistedFields {
  public:
   virtual void Persist(Archive& archive) = 0;
 
  protected:
   ~PersistedFields() = default;
-  HRESULT SaveFields(const PersistedClass& about, IStream* stream);
-  HRESULT LoadFields(const PersistedClass& about, IStream* stream);
-  HRESULT WriteFields(const char16_t* typeName, IXMLSerializeData* data);
+  HRESULT WriteFields(IStream* stream, std::int16_t version = 0);
+  HRESULT ReadFields(IStream* stream, std::int16_t version = 0);
+  HRESULT WriteFields(IXMLSerializeData* data, const String& typeName);
   HRESULT ReadFields(IXMLSerializeData* data);
-  HRESULT WriteFields(IPropertySet* options, IJSONObjectEx* json);
-  HRESULT ReadFields(IPropertySet* options, IJSONObjectEx* json);
+  HRESULT WriteFields(IPropertySet* options, IJSONObject* json);
+  HRESULT ReadFields(IPropertySet* options, IJSONObject* json);
 };
-bool IsStorable(std::int32_t documentVersion, std::span<const std::int16_t> versions);
 
+struct PersistedClass {
+  GUID clsid;
+  const char16_t* name;
+  std::span<const std::int16_t> versions;  // of the class, by document version; the last one is the highest
+};
+
+// The whole persistence of a class that has a Persist. A stream begins with the version of the class.
 template <class... Interfaces>
-class Persisted : public Object<Interfaces..., IPersistStream, IDocumentVersionSupport, IXMLSerialize,
-                                IXMLVersionSupport, IJSONRasterSerialize>,
-                  public PersistedFields {
+class Persisted : public DocumentObject<Interfaces...>, public PersistedFields {
  public:
-  explicit Persisted(const PersistedClass& about) : m_about(about) {}
+  explicit Persisted(const PersistedClass& about)
+      : DocumentObject<Interfaces...>(about.clsid, about.name, FirstVersion(about.versions)), m_about(about) {}
 
-  HRESULT GetClassID(GUID* out) override { return out ? (*out = m_about.clsid, S_OK) : E_POINTER; }
-  HRESULT IsDirty() override { return S_OK; }
-  HRESULT Load(IStream* stream) override { return LoadFields(m_about, stream); }
-  HRESULT Save(IStream* stream, bool) override { return SaveFields(m_about, stream); }
-  HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
-  HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
-    return out ? (*out = ToVariantBool(IsStorable(version, m_about.versions)), S_OK) : E_POINTER;
+  HRESULT Load(IStream* stream) override {
+    if (!stream) return E_POINTER;
+    std::int16_t version = 0;
+    RETURN_IF_FAILED(Read(stream, version));
+    return version > m_about.versions.back() ? E_FAIL : ReadFields(stream, version);
   }
-  HRESULT ConvertToSupportedObject(std::int32_t, IUnknown**) override { return S_OK; }
-  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(m_about.name, data); }
+  HRESULT Save(IStream* stream, bool) override {
+    if (!stream) return E_POINTER;
+    const std::int16_t version = GetClassVersion(GetDocumentVersion(stream), m_about.versions);
+    if (version < 1) return E_FAIL;
+    RETURN_IF_FAILED(Write(stream, version));
+    return WriteFields(stream, version);
+  }
+  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, this->TypeName()); }
   HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
-  HRESULT get_MinNamespaceSupported(BSTR* out) override { return HandOut(MapVersionToNamespace(4), out); }
-  HRESULT get_TypeName(BSTR* out) override { return HandOut(View(m_about.name), out); }
   HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
     return WriteFields(options, json);
   }
@@ -130,6 +178,12 @@ class Persisted : public Object<Interfaces..., IPersistStream, IDocumentVersionS
   }
 
  private:
+  static std::int32_t FirstVersion(std::span<const std::int16_t> versions) {
+    std::int32_t first = 0;
+    while (versions[static_cast<std::size_t>(first)] < 1) ++first;
+    return first;
+  }
+
   const PersistedClass& m_about;
 };
 

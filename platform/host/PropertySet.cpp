@@ -45,7 +45,7 @@ HRESULT NamedValues::Load(IStream* stream) {
   return S_OK;
 }
 
-HRESULT NamedValues::Serialize(const char16_t* typeName, IXMLSerializeData* data) const {
+HRESULT NamedValues::Serialize(const String& typeName, IXMLSerializeData* data) const {
   if (!data) return E_POINTER;
   return Guard([&]() -> HRESULT {
     std::vector<String> names;
@@ -54,7 +54,7 @@ HRESULT NamedValues::Serialize(const char16_t* typeName, IXMLSerializeData* data
       names.push_back(name);
       values->Add(value);
     }
-    RETURN_IF_FAILED(data->put_TypeName(typeName));
+    RETURN_IF_FAILED(data->put_TypeName(typeName.c_str()));
     RETURN_IF_FAILED(data->AddObject(u"Names", MakeStringArray(names)));
     return data->AddObject(u"Values", values);
   });

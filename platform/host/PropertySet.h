@@ -39,7 +39,7 @@ class NamedValues {
 
   HRESULT Save(IStream* stream) const;
   HRESULT Load(IStream* stream);
-  HRESULT Serialize(const char16_t* typeName, IXMLSerializeData* data) const;
+  HRESULT Serialize(const String& typeName, IXMLSerializeData* data) const;
   HRESULT Deserialize(IXMLSerializeData* data);
 
  private:

@@ -1,45 +1,64 @@
 #include "platform/host/Statistics.h"
 
+#include <cmath>
+#include <limits>
+
+#include "platform/host/Persist.h"
+
 namespace tovi {
 namespace {
 
-class RasterStatistics final : public Object<IRasterStatistics, IPersistStream> {
+constexpr std::int16_t versions[] = {1};
+constexpr PersistedClass aboutStatistics{CLSID_RasterStatistics, u"RasterStatistics", versions};
+constexpr PersistedClass aboutHistogram{CLSID_RasterHistogram, u"RasterHistogram", versions};
+
+class RasterStatistics final : public Persisted<IRasterStatistics> {
  public:
+  RasterStatistics() : Persisted(aboutStatistics) {}
+
   HRESULT get_Values(BandStatistics* out) override { return *out = m_values, m_values.isValid ? S_OK : S_FALSE; }
   HRESULT put_Values(const BandStatistics& values) override { return m_values = values, S_OK; }
-  HRESULT GetClassID(GUID* out) override { return *out = CLSID_RasterStatistics, S_OK; }
-  HRESULT IsDirty() override { return S_OK; }
-  HRESULT Load(IStream* stream) override { return Read(stream, m_values); }
-  HRESULT Save(IStream* stream, bool) override { return Write(stream, m_values); }
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+
+  // Statistics are valid when a document has the range. Without it there is nothing to tell.
+  void Persist(Archive& archive) override {
+    constexpr double absent = std::numeric_limits<double>::quiet_NaN();
+    if (archive.reads) m_values = {.minimum = absent, .maximum = absent};
+    if (archive.form == Archive::Stream) archive(u"IsValid", m_values.isValid);
+    else if (!archive.reads && !m_values.isValid) return;
+    auto count = static_cast<double>(m_values.pixelCount);
+    archive(u"Min", m_values.minimum);
+    archive(u"Max", m_values.maximum);
+    archive(u"Mean", m_values.mean);
+    archive(u"StandardDeviation", m_values.standardDeviation);
+    archive(u"Median", m_values.median);
+    archive(u"Count", count);
+    archive(u"SkipX", m_values.skipFactorX);
+    archive(u"SkipY", m_values.skipFactorY);
+    if (!archive.reads) return;
+    m_values.pixelCount = std::fabs(count) < 0x1p53 ? static_cast<std::int64_t>(count) : 0;
+    if (archive.form != Archive::Stream)
+      m_values.isValid = !std::isnan(m_values.minimum) && !std::isnan(m_values.maximum);
+    if (!m_values.isValid) m_values = {};
+  }
 
  private:
   BandStatistics m_values;
 };
 
-class RasterHistogram final : public Object<IRasterHistogram, IPersistStream> {
+class RasterHistogram final : public Persisted<IRasterHistogram> {
  public:
+  RasterHistogram() : Persisted(aboutHistogram) {}
+
   HRESULT get_Values(BandHistogram* out) override { return *out = m_values, S_OK; }
   HRESULT put_Values(const BandHistogram& values) override { return m_values = values, S_OK; }
-  HRESULT GetClassID(GUID* out) override { return *out = CLSID_RasterHistogram, S_OK; }
-  HRESULT IsDirty() override { return S_OK; }
-  HRESULT Load(IStream* stream) override {
-    BandHistogram read;
-    Variant counts;
-    RETURN_IF_FAILED(Read(stream, read.low));
-    RETURN_IF_FAILED(Read(stream, read.high));
-    RETURN_IF_FAILED(ReadVariant(stream, counts));
-    const auto elements = ArrayElements<double>(counts, VT_R8);
-    read.counts.assign(elements.begin(), elements.end());
-    m_values = std::move(read);
-    return S_OK;
+
+  void Persist(Archive& archive) override {
+    archive(u"Min", m_values.low);
+    archive(u"Max", m_values.high);
+    ComPtr<IDoubleArray> counts = MakeDoubleArray(m_values.counts);
+    archive(u"Counts", counts, u"ArrayOfDouble");
+    if (archive.reads) m_values.counts = ElementsOf(counts.Get());
   }
-  HRESULT Save(IStream* stream, bool) override {
-    RETURN_IF_FAILED(Write(stream, m_values.low));
-    RETURN_IF_FAILED(Write(stream, m_values.high));
-    return WriteVariant(stream, MakeArray(m_values.counts));
-  }
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
 
  private:
   BandHistogram m_values;

@@ -25,7 +25,8 @@ ComPtr<IUnknown> AsObject(const VARIANT& value) {
   return scalar.Query<IUnknown>();
 }
 
-BasicFunctionArguments::BasicFunctionArguments(const ArgumentsClass& about) : m_about(about) {
+BasicFunctionArguments::BasicFunctionArguments(const ArgumentsClass& about)
+    : DocumentObject(about.clsid, about.name, about.documentVersion), m_about(about) {
   if (about.namesErrorSource) m_errorSource = FormatString(u"\"toviDataSourcesRaster.%s\"", about.name);
 }
 
@@ -124,18 +125,6 @@ HRESULT BasicFunctionArguments::get_Values(IVariantArray** out) {
     for (const auto& [name, value] : m_values) values->Add(value);
     return HandOut(values, out);
   });
-}
-
-HRESULT BasicFunctionArguments::GetClassID(GUID* out) {
-  if (!out) return E_POINTER;
-  *out = m_about.clsid;
-  return S_OK;
-}
-
-HRESULT BasicFunctionArguments::Save(IStream* stream, bool) {
-  if (!stream) return E_POINTER;
-  if (GetDocumentVersion(stream) < m_about.documentVersion) return E_FAIL;
-  return m_values.Save(stream);
 }
 
 }  // namespace tovi

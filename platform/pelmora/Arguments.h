@@ -2,6 +2,7 @@
 // all else follows from it.
 #pragma once
 
+#include "platform/host/Persist.h"
 #include "platform/host/PropertySet.h"
 #include "platform/host/Raster.h"
 
@@ -26,12 +27,13 @@ enum class ArgumentKind {
 struct ArgumentRow {
   const char16_t* name;
   ArgumentKind kind;
-  double fallback = 0;              // what an absent number or boolean reads as
-  const char16_t* text = nullptr;   // what an absent text reads as
-  const char16_t* alias = nullptr;  // read in place of `name` when that is absent
-  bool acceptsNumbers = false;      // a raster that may be a plain number
-  bool resolves = true;             // against the row of a catalog
-  bool inJson = true;
+  double fallback = 0;                 // what an absent number or boolean reads as
+  const char16_t* text = nullptr;      // what an absent text reads as
+  const char16_t* alias = nullptr;     // read in place of `name` when that is absent
+  bool acceptsNumbers = false;         // a raster that may be a plain number
+  bool resolves = true;                // against the row of a catalog
+  bool inJson = true;                  // read from a function's JSON
+  const char16_t* jsonName = nullptr;  // what JSON calls it, when that is another name; both are read
 };
 
 struct ArgumentsClass {
@@ -58,6 +60,7 @@ std::vector<double> NumbersOf(const VARIANT& value);
 std::vector<String> TextsOf(const VARIANT& value);
 
 struct IRow;
+struct IRasterFunctionTemplateMapper;
 
 struct IRasterFunctionArguments2 : Interface<IRasterFunctionArguments> {
   static constexpr GUID iid = "FD4F0D2D-1F81-4B2D-8AE5-90CEF59C3CFE"_guid;
@@ -66,9 +69,14 @@ struct IRasterFunctionArguments2 : Interface<IRasterFunctionArguments> {
   virtual HRESULT Resolve(IRow* row, IPropertySet* properties) = 0;
   // Takes over what a template's arguments hold for the same function, and resolves it. S_FALSE when they hold nothing.
   virtual HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) = 0;
+  virtual HRESULT ToJSON(IJSONObject** out) = 0;
+  // From the members that people and web clients write: {"Raster": "$$", "Operation": 3}. Absent ones change nothing,
+  // but without any raster the first one is left open, for the raster that the function is applied to. The mapper, or
+  // null, knows templates by name.
+  virtual HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) = 0;
 };
 
-class BasicFunctionArguments : public Object<IRasterFunctionArguments2, IPersistStream> {
+class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2> {
  public:
   static constexpr GUID iid = "7D0F3A7E-3F43-4C5B-8D67-1B3E25A0C9F4"_guid;
 
@@ -104,11 +112,16 @@ class BasicFunctionArguments : public Object<IRasterFunctionArguments2, IPersist
   HRESULT Resolve(IRow* row, IPropertySet* properties) override;
   HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) override;
 
-  HRESULT GetClassID(GUID* out) override;
-  HRESULT IsDirty() override { return S_OK; }
-  HRESULT Load(IStream* stream) override { return m_values.Load(stream); }
+  HRESULT ToJSON(IJSONObject** out) override;
+  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
+
+  // All values persist, those of the table and any other.
+  HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
-  HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
+  HRESULT Serialize(IXMLSerializeData* data) override;
+  HRESULT Deserialize(IXMLSerializeData* data) override;
+  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
+  HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
   const char16_t* ErrorSource() const noexcept override {
     return m_errorSource.empty() ? nullptr : m_errorSource.c_str();
   }
@@ -120,14 +133,22 @@ class BasicFunctionArguments : public Object<IRasterFunctionArguments2, IPersist
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
   // Typed puts go through PutValue of the object itself, so that an override sees them.
   HRESULT Put(const char16_t* name, Variant value) { return PutValue(name, value); }
+  // One argument of the table from a function's JSON, for classes with rules of their own.
+  HRESULT UpdateFromJSON(TextView name, IJSONObject* json, IRasterFunctionTemplateMapper* mapper);
 
  private:
   const ArgumentRow* Row(TextView name) const;
+  bool IsFirstRaster(const ArgumentRow& row) const;
 
   const ArgumentsClass& m_about;
   NamedValues m_values;
   String m_errorSource;
 };
+
+// What a raster argument is in a function's JSON: {"rasterFunction": …} is a template, an object with a "type" itself,
+// "$$" the raster that the function is applied to, "$Name" a variable, another text the place of a dataset, an array a
+// list of these. Numbers are constants, where the argument takes them; E_INVALIDARG for anything else.
+HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mapper, bool acceptsNumbers, Variant& out);
 
 // The class of a function's arguments:
 // `const Class& SlopeFunctionArgumentsClass() { return ArgumentsRow<SlopeFunctionArguments, about>; }`

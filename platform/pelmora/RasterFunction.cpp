@@ -81,7 +81,10 @@ constexpr std::int16_t classVersion = 1;
 }  // namespace
 
 BasicFunction::BasicFunction(const FunctionClass& about)
-    : m_about(about), m_name(about.title), m_description(about.description) {}
+    : DocumentObject(about.clsid, about.name, about.documentVersion),
+      m_about(about),
+      m_name(about.title),
+      m_description(about.description) {}
 BasicFunction::~BasicFunction() = default;
 
 HRESULT BasicFunction::Bind(IUnknown* arguments) {
@@ -162,31 +165,29 @@ HRESULT BasicFunction::GetBandProperty(const char16_t* name, std::int32_t band, 
   return source.dataset->GetBandProperty(name, source.index, out);
 }
 
-// ---- persistence: names and settings; all else comes from the arguments at the next Bind
+// ---- persistence
 
-HRESULT BasicFunction::GetClassID(GUID* out) {
-  if (!out) return E_POINTER;
-  *out = m_about.clsid;
-  return S_OK;
+void BasicFunction::Persist(Archive& archive) {
+  if (archive.reads) {
+    m_bound = nullptr;
+    m_helper = nullptr;
+  }
+  archive(u"Name", m_name);
+  archive(u"Description", m_description);
+  archive(u"PixelType", m_pixelType);
 }
 
 HRESULT BasicFunction::Save(IStream* stream, bool) {
   if (!stream) return E_POINTER;
-  if (GetDocumentVersion(stream) < m_about.documentVersion) return E_FAIL;
-  RETURN_IF_FAILED(Write(stream, TextView(m_name)));
-  RETURN_IF_FAILED(Write(stream, TextView(m_description)));
-  RETURN_IF_FAILED(Write(stream, m_pixelType));
+  if (!IsStorable(stream)) return E_FAIL;
+  RETURN_IF_FAILED(WriteFields(stream));
   return Write(stream, classVersion);
 }
 
 HRESULT BasicFunction::Load(IStream* stream) {
   if (!stream) return E_POINTER;
-  m_bound = nullptr;
-  m_helper = nullptr;
   std::int16_t version = 0;
-  RETURN_IF_FAILED(tovi::Read(stream, m_name));
-  RETURN_IF_FAILED(tovi::Read(stream, m_description));
-  RETURN_IF_FAILED(tovi::Read(stream, m_pixelType));
+  RETURN_IF_FAILED(ReadFields(stream));
   RETURN_IF_FAILED(tovi::Read(stream, version));
   return version > classVersion ? E_FAIL : S_OK;
 }

@@ -2,6 +2,7 @@
 // FunctionClass, with its names. BasicFunction is the object that a host holds; it serves every class alike.
 #pragma once
 
+#include "platform/host/Persist.h"
 #include "platform/pelmora/Arguments.h"
 #include "platform/pelmora/FunctionHelper.h"
 
@@ -103,7 +104,6 @@ struct FunctionClass {
   GUID arguments = {};                             // the interface that its arguments must answer; none: any
   std::int32_t documentVersion = 4;                // of the first document that can store it
   std::span<const char16_t* const> withheld = {};  // key properties of the input that are not true for the output
-  const char16_t* xmlName = nullptr;               // where it differs from the class's name
 };
 
 struct IRasterFunction : Interface<> {
@@ -122,7 +122,7 @@ struct IRasterFunction : Interface<> {
   virtual HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) = 0;
 };
 
-class BasicFunction : public Object<IRasterFunction, IRasterKeyProperties, IPersistStream> {
+class BasicFunction : public DocumentObject<IRasterFunction, IRasterKeyProperties>, public PersistedFields {
  public:
   static constexpr GUID iid = "C2B0A5E4-6F0B-4D55-9E6F-2D1E7A9B3C81"_guid;
 
@@ -146,11 +146,18 @@ class BasicFunction : public Object<IRasterFunction, IRasterKeyProperties, IPers
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override;
 
-  HRESULT GetClassID(GUID* out) override;
-  HRESULT IsDirty() override { return S_OK; }
+  // Names and settings persist; all else comes from the arguments at the next Bind.
+  void Persist(Archive& archive) override;
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
-  HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
+  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, TypeName()); }
+  HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
+  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return WriteFields(options, json);
+  }
+  HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return ReadFields(options, json);
+  }
 
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }

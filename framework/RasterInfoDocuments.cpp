@@ -1,0 +1,189 @@
+// Raster infos as streams, XML and JSON. Each form has its own order and its own selection of properties.
+#include <algorithm>
+
+#include "framework/RasterInfo.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int32_t mostBands = 1 << 20;  // a document with more is damaged
+
+// NoData is one value for all bands, or an array with one for each.
+Variant MakeNoData(const std::vector<Variant>& values) {
+  if (values.size() == 1) return values[0];
+  const VARTYPE kind = values.back().vt;
+  if (!IsNumeric(values.back())) return {};
+  Variant array = MakeArray(kind, values.size());
+  const std::size_t size = ElementSize(kind);
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    Variant value = values[i];
+    if (!IsNumeric(value) || Failed(value.ChangeType(kind))) return {};
+    std::memcpy(static_cast<char*>(array.parray->data) + i * size, &value.llVal, size);
+  }
+  return array;
+}
+Variant NoDataOfBand(const Variant& noData, std::int32_t band) {
+  return noData.vt & VT_ARRAY ? ArrayElement(noData, static_cast<std::size_t>(band)) : noData;
+}
+
+bool HasPrefix(TextView text, TextView prefix) { return text.substr(0, prefix.size()) == prefix; }
+
+}  // namespace
+
+void RasterInfo::Persist(Archive& archive) {
+  if (archive.form == Archive::Stream) PersistStream(archive);
+  else if (archive.form == Archive::Xml) PersistXml(archive);
+  else PersistJSON(archive);
+  if (!archive.reads) return;
+  if (m_bandCount > mostBands || m_pixelType < rstUnknown || m_pixelType > rstRecord22) archive.Note(E_FAIL);
+}
+
+void RasterInfo::PersistStream(Archive& archive) {
+  archive(c_xml_element_GeodataXform, m_transform);
+  archive(c_xml_element_Extent, m_extent);
+  archive(u"NativeSpatialReference", m_nativeReference);
+  archive(c_xml_element_NativeExtent, m_nativeExtent);
+  archive(u"PixelSizeX", m_cellSize.x);
+  archive(u"PixelSizeY", m_cellSize.y);
+  archive(u"BandCount", m_bandCount);
+  archive(c_xml_element_PixelType, m_pixelType);
+  archive(u"NoData", m_noData);
+  archive(u"BlockWidth", m_blockWidth);
+  archive(u"BlockHeight", m_blockHeight);
+  archive(u"FirstPyramidLevel", m_firstPyramidLevel);
+  archive(u"MaximumPyramidLevel", m_maximumPyramidLevel);
+  archive(u"Flag1", m_flag1);
+  if (archive.version >= 2) archive(u"Origin", m_origin);
+  if (archive.version >= 3) archive(u"Format", m_format);
+  if (archive.version >= 4) {
+    archive.List(u"Statistics", c_xml_type_RasterStatistics, m_statistics);
+    archive.List(u"Histograms", c_xml_type_RasterHistogram, m_histograms);
+  }
+  if (archive.version >= 5) archive(u"Colormap", m_colormap);
+  if (archive.version >= 6) {
+    ComPtr<IPnt> pair;
+    get_ValuePair(&pair);
+    archive(u"ValuePair", pair);
+    put_ValuePair(pair);
+  }
+  if (archive.version >= 7) archive(u"PyramidResamplingType", m_pyramidResamplingType);
+  if (archive.version >= 8) {
+    std::int32_t rows = 0;
+    get_AttributeTableRowCount(&rows);
+    archive(u"AttributeTableRowCount", rows);
+    archive(u"AttributeTableRowLimit", m_attributeTableRowLimit);
+    if (rows >= 1 && m_attributeTableRowLimit >= 1) archive(u"AttributeTable", m_attributeTable);
+  }
+}
+
+void RasterInfo::PersistXml(Archive& archive) {
+  archive(u"Origin", m_origin, c_xml_type_Point);
+  archive(u"BlockWidth", m_blockWidth);
+  archive(u"BlockHeight", m_blockHeight);
+  archive(u"PixelSizeX", m_cellSize.x);
+  archive(u"PixelSizeY", m_cellSize.y);
+  archive(c_xml_element_GeodataXform, m_transform, c_xml_type_GeodataXform);
+  archive(c_xml_element_Extent, m_extent, c_xml_type_Envelope);
+  archive(u"NativeSpatialReference", m_nativeReference, c_xml_type_SpatialReference);
+  archive(c_xml_element_NativeExtent, m_nativeExtent, c_xml_type_Envelope);
+  archive(u"BandCount", m_bandCount);
+  String type = PixelTypeName(m_pixelType);
+  archive(c_xml_element_PixelType, type);
+  m_pixelType = PixelTypeFromName(type);
+
+  ComPtr<IVariantArray> noData;
+  if (!archive.reads && !IsEmpty(m_noData)) {
+    noData = MakeVariantArray();
+    const std::int32_t count = m_noData.vt & VT_ARRAY ? m_bandCount : 1;
+    for (std::int32_t band = 0; band < count; ++band)
+      if (const Variant value = NoDataOfBand(m_noData, band); !IsEmpty(value)) noData->Add(value);
+  }
+  archive(u"NoData", noData, c_xml_type_ArrayOfVariant);
+  if (const std::vector<Variant> values = ElementsOf(noData); archive.reads && !values.empty())
+    m_noData = MakeNoData(values);
+
+  archive(u"FirstPyramidLevel", m_firstPyramidLevel);
+  archive(u"MaximumPyramidLevel", m_maximumPyramidLevel);
+  archive(u"Format", m_format);
+  archive.List(u"Statistics", c_xml_type_RasterStatistics, m_statistics);
+  archive.List(u"Histograms", c_xml_type_RasterHistogram, m_histograms);
+  archive(u"Colormap", m_colormap, c_xml_type_RasterColormap);
+  archive(u"MdInfo", m_mdInfo, c_xml_type_MultidimensionalInfo);
+}
+
+void RasterInfo::PersistJSON(Archive& archive) {
+  const bool reads = archive.reads;
+  if (reads) {  // what a document leaves out is none
+    m_origin = nullptr;
+    m_extent = nullptr;
+    m_transform = nullptr;
+    m_properties = nullptr;
+    m_colormap = m_mdInfo = nullptr;
+    m_lodInfos = nullptr;
+  }
+  archive(u"Origin", m_origin, c_xml_type_Point);
+  archive(c_xml_element_Extent, m_extent, c_xml_type_Envelope);
+  archive(c_xml_element_GeodataXform, m_transform);
+  const bool isStoredUpright = HasPrefix(m_format, u"CACHE") || HasPrefix(m_format, u"ZRF");
+  if (reads || (IsRealTransform(m_transform) && !isStoredUpright)) archive(c_xml_element_NativeExtent, m_nativeExtent);
+  archive(u"BlockWidth", m_blockWidth);
+  archive(u"BlockHeight", m_blockHeight);
+  archive(u"BandCount", m_bandCount);
+
+  bool asText = false;
+  GetBoolProperty(archive.options, u"pixelTypeXMLString", asText);
+  String typeName;
+  if (reads || asText) {
+    if (!reads) typeName = PixelTypeName(m_pixelType);
+    archive(c_xml_element_PixelType, typeName);
+    if (!typeName.empty()) m_pixelType = PixelTypeFromName(typeName);
+  }
+  if (typeName.empty()) archive(c_xml_element_PixelType, m_pixelType);
+  PersistNoData(archive);
+
+  if (reads || (m_cellSize.x > 0 && m_cellSize.y > 0)) {
+    if (reads) {
+      archive(u"dx", m_cellSize.x);
+      archive(u"dy", m_cellSize.y);
+    }
+    archive(u"PixelSizeX", m_cellSize.x);
+    archive(u"PixelSizeY", m_cellSize.y);
+  }
+  archive(u"Format", m_format);
+  archive(u"CompressionType", m_compressionType);
+  archive(u"FirstPyramidLevel", m_firstPyramidLevel);
+  archive(u"MaximumPyramidLevel", m_maximumPyramidLevel);
+  archive(u"PacketSize", m_packetSize);
+  archive(u"CompressionQuality", m_compressionQuality);
+  archive(u"PyramidResamplingType", m_pyramidResamplingType);
+  if (!reads && FindNoCase(m_format, u"LERC") >= 0)
+    archive.Note(archive.json->AddValue(u"LERCError", Variant(m_compressionQuality / 1000000.0)));
+  archive(u"Properties", m_properties, c_xml_type_PropertySet);
+  archive.List(u"Statistics", c_xml_type_RasterStatistics, m_statistics);
+  archive.List(u"Histograms", c_xml_type_RasterHistogram, m_histograms);
+  archive(u"Colormap", m_colormap, c_xml_type_RasterColormap);
+  archive(u"MdInfo", m_mdInfo, c_xml_type_MultidimensionalInfo);
+}
+
+// One number for one band, else an array with one for each.
+void RasterInfo::PersistNoData(Archive& archive) {
+  constexpr const char16_t* name = u"noData";
+  if (!archive.reads) {
+    if (IsEmpty(m_noData)) return;
+    const ComPtr<IJSONArrayEx> values = MakeJSONArray();
+    for (std::int32_t band = 0; band < m_bandCount; ++band)
+      archive.Note(values->AddValue(NoDataOfBand(m_noData, band)));
+    archive.Note(archive.json->AddValue(name, m_bandCount == 1 ? NoDataOfBand(m_noData, 0) : Variant(values)));
+    return;
+  }
+  Variant member;
+  if (!TryGet(archive.json, name, member)) TryGet(archive.json, u"NoData", member);
+  std::vector<Variant> values = ElementsOf(ObjectOf<IJSONArray>(member));
+  if (m_bandCount == 1 && IsNumeric(member)) m_noData = member;
+  if (m_bandCount >= 0 && values.size() > static_cast<std::size_t>(m_bandCount))
+    values.resize(static_cast<std::size_t>(m_bandCount));
+  if (m_bandCount >= 0 && !values.empty()) m_noData = MakeNoData(values);
+}
+
+}  // namespace tovi
