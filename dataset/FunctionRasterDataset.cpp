@@ -170,6 +170,11 @@ ComPtr<IRasterHistogram> FunctionRasterDataset::Histogram(std::int32_t band) con
   return histogram;
 }
 
+ComPtr<IUnknown> FunctionRasterDataset::AttributeTable() const {
+  ComPtr<IUnknown> table;
+  if (m_info) m_info->get_AttributeTable(&table);
+  return table;
+}
 HRESULT FunctionRasterDataset::GetProperty(const char16_t* name, VARIANT* out) {
   if (m_properties && m_properties->GetProperty(name, out) == S_OK && !IsEmpty(*out)) return S_OK;
   const auto chain = m_function.Query<IRasterKeyProperties>();

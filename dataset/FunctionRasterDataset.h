@@ -24,6 +24,7 @@ class FunctionRasterDataset final : public Extended<BasicRasterDataset, IFunctio
   String BandName(std::int32_t index) const override { return m_bandNames[static_cast<std::size_t>(index)]; }
   ComPtr<IRasterStatistics> Statistics(std::int32_t band) const override;
   ComPtr<IRasterHistogram> Histogram(std::int32_t band) const override;
+  ComPtr<IUnknown> AttributeTable() const override;
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override;
 

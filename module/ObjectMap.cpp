@@ -16,6 +16,8 @@
   CLASS(RasterFunctionTemplate)          \
   CLASS(RasterFunctionTemplateArguments) \
   CLASS(RasterFunctionVariable)          \
+  CLASS(SelectionFunction)               \
+  CLASS(SelectionFunctionArguments)      \
   CLASS(RasterFunctionArguments)
 
 #define RASTER_FUNCTIONS(CLASS) CLASS(ArithmeticFunction)

@@ -7,6 +7,7 @@
 #include "platform/host/PixelBlock.h"
 #include "platform/host/PropertySet.h"
 #include "platform/host/QueryFilter.h"
+#include "platform/host/RecordSet.h"
 #include "platform/host/Raster.h"
 #include "platform/host/Shape.h"
 #include "platform/host/Statistics.h"
@@ -40,6 +41,7 @@ std::span<const Class* const> LayerClasses() {
       &RasterHistogramClass,
       &RectangleTransformClass,
       &FieldsClass,
+      &RecordSetClass,
       &IdentifierSetClass,
       &QueryFilterClass,
       &SpatialQueryFilterClass,

@@ -148,6 +148,8 @@ void SelectionFunction::SelectPixels(PixelBlock& block, std::int32_t band, BitMa
 HRESULT SelectionFunction::ReadTableSource(const Request& request, PixelBlock& out) const {
   if (!request.output) return E_FAIL;
   const Grid &grid = request.output->view.grid, &cells = m_tableSource.grid;
+  const bool moves = IsValidSpatialReference(grid.reference) && IsValidSpatialReference(cells.reference) &&
+                     !IsSameSpatialReference(grid.reference, cells.reference);
   out.Clear();
   const auto width = static_cast<std::size_t>(out.Width());
   std::vector<double> x(width), y(width), values(width);
@@ -156,7 +158,7 @@ HRESULT SelectionFunction::ReadTableSource(const Request& request, PixelBlock& o
       x[i] = grid.extent.xmin + (static_cast<double>(request.column) + static_cast<double>(i) + 0.5) * grid.CellWidth();
     std::fill(y.begin(), y.end(),
               grid.extent.ymax - (static_cast<double>(request.row + row) + 0.5) * grid.CellHeight());
-    if (!TransformPoints(grid.reference, cells.reference, x, y)) return E_FAIL;
+    if (moves && !TransformPoints(grid.reference, cells.reference, x, y)) return E_FAIL;
     const std::int64_t first = std::int64_t{row} * out.Width();
     for (std::size_t i = 0; i < width; ++i) {
       const double column = std::floor((x[i] - cells.extent.xmin) / cells.CellWidth());
@@ -173,7 +175,7 @@ HRESULT SelectionFunction::ReadTableSource(const Request& request, PixelBlock& o
 }
 
 // What is true for the whole raster need not be for its selected pixels.
-constexpr const char16_t* withheld[] = {c_name_DataType,      c_name_ParentRasterType, c_name_BandName,
+constexpr const char16_t* withheld[] = {c_name_DataType,       c_name_ParentRasterType, c_name_BandName,
                                         c_name_BandProperties, c_name_WavelengthMin,    c_name_WavelengthMax,
                                         c_name_DatasetTag};
 

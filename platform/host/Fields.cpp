@@ -37,6 +37,17 @@ void Fields::Add(Field field) {
   m_fields.push_back(std::move(field));
 }
 
+void Fields::Rename(std::int32_t index, TextView name) {
+  Field& field = m_fields[static_cast<std::size_t>(index)];
+  field.name = field.alias = name;
+}
+
+void Fields::DefineShape(toviGeometryType type, ComPtr<ISpatialReference> reference) {
+  Field& field = m_fields[static_cast<std::size_t>(IndexOf(toviFieldGeometry))];
+  field.geometryType = type;
+  field.reference = std::move(reference);
+}
+
 HRESULT Fields::get_Field(std::int32_t index, Field* out) {
   if (!Has(index)) return E_INVALIDARG;
   return Guard([&] { return *out = (*this)[index], S_OK; });

@@ -122,6 +122,7 @@ class BasicRasterDataset : public Object<IRasterDataset3, IGeoDataset2, IRasterB
   virtual String BandName(std::int32_t index) const;
   virtual ComPtr<IRasterStatistics> Statistics(std::int32_t) const { return nullptr; }
   virtual ComPtr<IRasterHistogram> Histogram(std::int32_t) const { return nullptr; }
+  virtual ComPtr<IUnknown> AttributeTable() const { return nullptr; }  // an ITable
 
   HRESULT get_Format(BSTR* out) override { return HandOut(m_about.format, out); }
   HRESULT get_CompressionType(BSTR* out) override { return HandOut(m_about.compression, out); }
