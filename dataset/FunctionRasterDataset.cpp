@@ -3,10 +3,7 @@
 #include <algorithm>
 #include <set>
 
-#include "module/ErrorInformation.h"
-#include "platform/host/PixelRows.h"
-#include "platform/pelmora/Threads.h"
-#include "platform/runtime/ErrorInfo.h"
+#include "dataset/FunctionRasterDatasetName.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -15,17 +12,31 @@ FunctionRasterDataset::~FunctionRasterDataset() = default;
 
 // ---- initialisation
 
+HRESULT FunctionRasterDataset::putref_DatasetName(IUnknown* name) {
+  if (!m_isTemporary) return E_FAIL;
+  return Guard([&]() -> HRESULT {
+    m_about.path.clear();
+    if (const auto own = Query<FunctionRasterDatasetName>(name)) {
+      BString browseName;
+      own->get_BrowseName(&browseName);
+      m_about.path = own->CompleteName();
+      m_browseName = browseName.Text();
+    }
+    return m_chain.function && m_chain.arguments ? Refresh() : S_OK;
+  });
+}
+
 HRESULT FunctionRasterDataset::Init(IRasterFunction* newFunction, IUnknown* newArguments) {
   // The caller may hand over the very members that are released first.
   const ComPtr<IRasterFunction> function = newFunction;
   const ComPtr<IUnknown> arguments = newArguments;
   ReleaseBands();
-  m_function = nullptr;
-  m_arguments = nullptr;
+  m_chain.function = nullptr;
+  m_chain.arguments = nullptr;
   if (!function || !arguments) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
-    m_function = function;
-    m_arguments = arguments;
+    m_chain.function = function;
+    m_chain.arguments = arguments;
     RETURN_IF_FAILED(function->Bind(arguments));
     RETURN_IF_FAILED(function->get_RasterInfo(&m_info));
     if (!m_info) return E_INVALIDARG;
@@ -83,6 +94,7 @@ HRESULT FunctionRasterDataset::TakeDescription() {
     if (Succeeded(about.transform->TransformExtent(toviNativeToMap, placed))) about.extent = CoordsOf(placed);
   }
   about.format = u"ZFR";
+  about.path = m_about.path;
   about.isComputed = true;
   about.computesOnAnyGrid = onAnyGrid == VARIANT_TRUE;
   m_picksBands = picksBands == VARIANT_TRUE;
@@ -108,53 +120,11 @@ HRESULT FunctionRasterDataset::NameBands() {
   return S_OK;
 }
 
-HRESULT FunctionRasterDataset::Refresh() { return Init(m_function, m_arguments); }
+HRESULT FunctionRasterDataset::Refresh() { return Init(m_chain.function, m_chain.arguments); }
 
 HRESULT FunctionRasterDataset::putref_Properties(IPropertySet* properties) {
-  return Guard([&] { return m_properties = properties ? ComPtr<IPropertySet>(properties) : MakePropertySet(), S_OK; });
-}
-
-// ---- reading
-
-std::vector<std::int32_t> FunctionRasterDataset::MapBands(const Raster& raster, bool& inOrder) const {
-  std::vector<std::int32_t> map;
-  inOrder = m_picksBands || raster.BandCount() == m_about.bandCount;
-  for (std::int32_t i = 0; i < raster.BandCount(); ++i) {
-    const BandOf& band = raster.view.bands[static_cast<std::size_t>(i)];
-    const bool own = band.dataset.Get() == this;
-    map.push_back(m_picksBands ? i : own ? band.index : -1);
-    inOrder = inOrder && map.back() == i;
-  }
-  return map;
-}
-
-HRESULT FunctionRasterDataset::ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster,
-                                          PixelBlock& block) {
-  if (!m_function) return E_FAIL;
-  if (IsCancelled()) return RaiseErrorInfo(*this, 0, RasterErrorMessage(E_CANCELLED));
-  const ReadScope scope;
-  const auto topLeft = Make<Pnt>(static_cast<double>(column), static_cast<double>(row));
-  bool inOrder = false;
-  const std::vector<std::int32_t> map = MapBands(raster, inOrder);
-
-  // The function writes straight into the reader's block when that shows all bands in order. Otherwise it computes all
-  // of them, and those asked for are taken.
-  ComPtr<PixelBlock> all;
-  ComPtr<Raster> reader = const_cast<Raster*>(&raster);
-  if (!inOrder) {
-    all = PixelBlock::Create(block.Width(), block.Height(), m_about.bandCount, block.Type(), block.SeriesLength());
-    reader = raster.Copy();
-    reader->view.bands = FullRaster()->view.bands;
-  }
-  const HRESULT result = m_function->Read(topLeft, reader, inOrder ? &block : all.Get());
-  if (Failed(result)) {
-    BString name;
-    m_function->get_Name(&name);
-    return ChainError(result, name, {}, u"Function Read Error");
-  }
-  if (all) RETURN_IF_FAILED(Convert(*all, block, map));
-  if (!IsEmpty(raster.view.noData)) MaskNoData(raster.view.noData, block);
-  return S_OK;
+  return Guard(
+      [&] { return m_chain.properties = properties ? ComPtr<IPropertySet>(properties) : MakePropertySet(), S_OK; });
 }
 
 // ---- what is known about the output
@@ -176,12 +146,12 @@ ComPtr<IUnknown> FunctionRasterDataset::AttributeTable() const {
   return table;
 }
 HRESULT FunctionRasterDataset::GetProperty(const char16_t* name, VARIANT* out) {
-  if (m_properties && m_properties->GetProperty(name, out) == S_OK && !IsEmpty(*out)) return S_OK;
-  const auto chain = m_function.Query<IRasterKeyProperties>();
+  if (m_chain.properties && m_chain.properties->GetProperty(name, out) == S_OK && !IsEmpty(*out)) return S_OK;
+  const auto chain = m_chain.function.Query<IRasterKeyProperties>();
   return chain ? chain->GetProperty(name, out) : BasicRasterDataset::GetProperty(name, out);
 }
 HRESULT FunctionRasterDataset::GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) {
-  const auto chain = m_function.Query<IRasterKeyProperties>();
+  const auto chain = m_chain.function.Query<IRasterKeyProperties>();
   return chain ? chain->GetBandProperty(name, band, out) : BasicRasterDataset::GetBandProperty(name, band, out);
 }
 

@@ -5,6 +5,7 @@
 #define PLAIN_CLASSES(CLASS)             \
   CLASS(RasterJSONConverter)             \
   CLASS(RasterJSONTypeMapper)            \
+  CLASS(FunctionRasterDatasetName)       \
   CLASS(FunctionRasterDataset)           \
   CLASS(RasterInfo)                      \
   CLASS(RasterFunctionHelper)            \

@@ -4,6 +4,7 @@
 #include "platform/host/Fields.h"
 #include "platform/host/GeodataXform.h"
 #include "platform/host/Json.h"
+#include "platform/host/Names.h"
 #include "platform/host/PixelBlock.h"
 #include "platform/host/PropertySet.h"
 #include "platform/host/QueryFilter.h"
@@ -25,6 +26,9 @@ std::span<const Class* const> LayerClasses() {
       &PropertySetClass,
       &JSONObjectClass,
       &JSONArrayClass,
+      &RasterDatasetNameClass,
+      &WorkspaceNameClass,
+      &ObjectHolderClass,
       &PntClass,
       &PointClass,
       &EnvelopeClass,

@@ -18,6 +18,7 @@
 #include "platform/pelmora/FunctionDataset.h"
 #include "platform/pelmora/Threads.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
 
 using namespace tovi;
 
@@ -25,9 +26,11 @@ namespace {
 
 constexpr char usage[] =
     "render FUNCTION [NAME=VALUE …] -o OUT [--size W H] [--window X Y W H] [--type T] [--threads N]\n"
+    "render CHAIN.zfr -o OUT …\n"
     "render --list\n\n"
     "FUNCTION is a class name, with or without \"Function\". A VALUE that names a file is a raster; else a number,\n"
-    "true or false, a JSON array, or text. The extension of OUT chooses the format.\n";
+    "true or false, a JSON array, or text. The extension of OUT chooses the format; \"zfr\" keeps the\n"
+    "chain of functions itself, which renders again later.\n";
 
 struct Settings {
   std::string function, out;
@@ -129,16 +132,33 @@ ComPtr<IRasterFunctionArguments> MakeArguments(const GUID& function) {
   return Create<IRasterFunctionArguments>(clsid);
 }
 
-ComPtr<Raster> OpenOutput(const Settings& settings) {
+ComPtr<BasicRasterDataset> OpenDataset(const Settings& settings) {
+  ComPtr<BasicRasterDataset> dataset;
+  if (IsFunctionDatasetFile(FromUtf8(settings.function))) {
+    if (Failed(OpenRasterDataset(FromUtf8(settings.function), dataset))) FailWithChain();
+    return dataset;
+  }
   const GUID clsid = FindClass(settings.function);
   const auto function = Create<IRasterFunction>(clsid);
   const auto arguments = MakeArguments(clsid);
   if (!function || !arguments) Complain(settings.function + " is no raster function.");
   for (const auto& [name, text] : settings.arguments) arguments->PutValue(FromUtf8(name).c_str(), ValueOf(text));
-  ComPtr<BasicRasterDataset> dataset;
   if (Failed(MakeFunctionDataset(function, arguments, dataset))) FailWithChain();
+  return dataset;
+}
 
-  const ComPtr<Raster> raster = dataset->FullRaster();
+// Keeps the chain instead of its pixels.
+void SaveChain(const ComPtr<BasicRasterDataset>& dataset, const std::filesystem::path& target) {
+  ComPtr<IWorkspace> folder;
+  ComPtr<IDataset> saved;
+  if (Failed(OpenFolderWorkspace(FolderOf(FullPath(FromUtf8(target.string()))), folder)) ||
+      Failed(dataset.Query<ITemporaryDataset>()->MakePermanentAs(target.filename().u16string().c_str(), folder, nullptr,
+                                                                 &saved)))
+    FailWithChain();
+}
+
+ComPtr<Raster> ChooseOutput(const Settings& settings, BasicRasterDataset& dataset) {
+  const ComPtr<Raster> raster = dataset.FullRaster();
   Grid& grid = raster->view.grid;
   if (settings.type != rstUnknown) raster->view.pixelType = settings.type;
   if (settings.width > 0) grid.columns = settings.width, grid.rows = settings.height;
@@ -243,7 +263,12 @@ int main(int count, char** words) {
     }
     signal(SIGINT, [](int) { stopped = true; });
     signal(SIGTERM, [](int) { stopped = true; });
-    const ComPtr<Raster> raster = OpenOutput(settings);
+    const ComPtr<BasicRasterDataset> dataset = OpenDataset(settings);
+    if (IsFunctionDatasetFile(FromUtf8(settings.out))) {
+      SaveChain(dataset, settings.out);
+      return 0;
+    }
+    const ComPtr<Raster> raster = ChooseOutput(settings, *dataset);
     const Grid grid = WindowOf(raster->view.grid, settings.window);
     Output output(settings.out, *raster, grid);
     Renderer(*raster, settings.window[0], settings.window[1], grid, output).Run(settings.threads);

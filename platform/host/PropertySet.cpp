@@ -21,6 +21,11 @@ bool NamedValues::Remove(TextView name) noexcept {
   return std::erase_if(m_entries, [&](const Entry& e) { return EqualNoCase(e.name, name); }) > 0;
 }
 
+void NamedValues::Merge(const NamedValues& more) {
+  for (const auto& [name, value] : more)
+    if (!Find(name)) m_entries.push_back({name, value});
+}
+
 HRESULT NamedValues::Save(IStream* stream) const {
   RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(m_entries.size())));
   for (const auto& [name, value] : m_entries) {
@@ -154,14 +159,7 @@ class PropertySet final : public Object<IPropertySet, IPropertySetOwner, IPersis
   HRESULT Assign(IClone* source) override {
     const ComPtr<IPropertySet> other = Query<IPropertySet>(source);
     if (!other) return source ? E_FAIL : E_INVALIDARG;
-    return Guard([&]() -> HRESULT {
-      Variant names, values;
-      RETURN_IF_FAILED(other->GetAllProperties(&names, &values));
-      m_values.Clear();
-      const auto nameList = ArrayElements<BSTR>(names, VT_BSTR);
-      for (std::size_t i = 0; i < nameList.size(); ++i) m_values.Put(View(nameList[i]), ArrayElement(values, i));
-      return S_OK;
-    });
+    return Guard([&] { return m_values = ValuesOf(other), S_OK; });
   }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqual(Query<IPropertySet>(other).Get(), out); }
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
@@ -178,6 +176,36 @@ Variant PropertyOf(IPropertySet* set, const char16_t* name) {
   Variant value;
   if (!set || set->GetProperty(name, &value) != S_OK) return {};
   return value;
+}
+
+NamedValues ValuesOf(IPropertySet* set) {
+  NamedValues all;
+  Variant names, values;
+  if (!set || Failed(set->GetAllProperties(&names, &values))) return all;
+  const auto nameList = ArrayElements<BSTR>(names, VT_BSTR);
+  for (std::size_t i = 0; i < nameList.size(); ++i) all.Put(View(nameList[i]), ArrayElement(values, i));
+  return all;
+}
+NamedValues ValuesOf(IStringArray* names, IVariantArray* values) {
+  NamedValues all;
+  const std::vector<String> nameList = ElementsOf(names);
+  const std::vector<Variant> valueList = ElementsOf(values);
+  for (std::size_t i = 0; i < std::min(nameList.size(), valueList.size()); ++i) all.Put(nameList[i], valueList[i]);
+  return all;
+}
+HRESULT HandOut(const NamedValues& entries, IStringArray** names, IVariantArray** values) {
+  if (!names || !values) return E_POINTER;
+  return Guard([&] {
+    const ComPtr<IStringArray> nameList = MakeStringArray();
+    const ComPtr<IVariantArray> valueList = MakeVariantArray();
+    for (const auto& [name, value] : entries) {
+      nameList->Add(name.c_str());
+      valueList->Add(value);
+    }
+    HandOut(nameList, names);
+    HandOut(valueList, values);
+    return entries.Count() > 0 ? S_OK : S_FALSE;
+  });
 }
 
 HRESULT GetPropertyText(IPropertySet* set, const char16_t* name, String& out) {

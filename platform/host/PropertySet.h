@@ -37,6 +37,9 @@ class NamedValues {
   auto begin() const noexcept { return m_entries.begin(); }
   auto end() const noexcept { return m_entries.end(); }
 
+  // Takes over what this one lacks.
+  void Merge(const NamedValues& more);
+
   HRESULT Save(IStream* stream) const;
   HRESULT Load(IStream* stream);
   HRESULT Serialize(const String& typeName, IXMLSerializeData* data) const;
@@ -51,6 +54,11 @@ ComPtr<IPropertySet> MakePropertySet();
 
 // The named value; empty when it is missing or there is no set.
 Variant PropertyOf(IPropertySet* set, const char16_t* name);
+// All of a set; empty for null.
+NamedValues ValuesOf(IPropertySet* set);
+// The form in which key properties are listed: parallel arrays. S_FALSE when there are none.
+NamedValues ValuesOf(IStringArray* names, IVariantArray* values);
+HRESULT HandOut(const NamedValues& entries, IStringArray** names, IVariantArray** values);
 // As text (dates in ISO form) or as a boolean: E_FAIL and `out` untouched when the value is missing, empty or does not
 // convert.
 HRESULT GetPropertyText(IPropertySet* set, const char16_t* name, String& out);

@@ -75,7 +75,7 @@ struct RasterView {
   BasicRasterDataset* Dataset() const;
 };
 
-class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection, IClone> {
+class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection, IPersistStream, IClone> {
  public:
   static constexpr GUID iid = "3F7AE3B5-54B1-4F0E-8A0D-8E1A6F4C2D17"_guid;
   static constexpr GUID clsid = "EDF73EFF-8ABF-4FFA-9A97-54778281ED3B"_guid;
@@ -117,7 +117,13 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
   HRESULT Assign(IClone* source) override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsIdentical(other, out); }
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
+
+  // The view, with the names of its datasets; a filter does not persist.
   HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+  HRESULT IsDirty() override { return S_OK; }
+  HRESULT Load(IStream* stream) override;
+  HRESULT Save(IStream* stream, bool clearDirty) override;
+  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
 
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }

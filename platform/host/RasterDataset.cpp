@@ -1,4 +1,6 @@
 #include "platform/host/Raster.h"
+#include "platform/host/RasterFiles.h"
+#include "platform/runtime/Files.h"
 
 namespace tovi {
 
@@ -94,6 +96,45 @@ HRESULT BasicRasterDataset::get_NativeExtent(IEnvelope** out) {
   return Guard([&] { return HandOut(MakeEnvelope(m_about.native.extent, m_about.native.reference), out); });
 }
 
+// ---- a dataset among others
+
+HRESULT BasicRasterDataset::get_FullName(IName** out) {
+  return Guard([&]() -> HRESULT {
+    *out = nullptr;
+    return m_about.path.empty() ? E_FAIL : HandOut(MakeRasterDatasetName(m_about.path), out);
+  });
+}
+HRESULT BasicRasterDataset::get_BrowseName(BSTR* out) {
+  return m_browseName.empty() ? get_Name(out) : HandOut(m_browseName, out);
+}
+HRESULT BasicRasterDataset::get_Workspace(IWorkspace** out) {
+  return Guard([&] {
+    ComPtr<IWorkspace> workspace;
+    if (IsFolder(FolderOf(m_about.path))) OpenFolderWorkspace(FolderOf(m_about.path), workspace);
+    return HandOut(workspace, out);
+  });
+}
+HRESULT BasicRasterDataset::AnswerWhetherFile(VARIANT_BOOL* out) const {
+  const bool isFile = FileExists(m_about.path);
+  *out = ToVariantBool(isFile);
+  return isFile ? S_OK : S_FALSE;
+}
+HRESULT BasicRasterDataset::Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) {
+  return Guard([&]() -> HRESULT {
+    *out = nullptr;
+    const String folder = FolderOf(workspace);
+    if (!IsPlainName(View(name)) || folder.empty()) return E_INVALIDARG;
+    const String target = JoinPath(folder, name);
+    RETURN_IF_FAILED(CopyRasterFiles(m_about.path, target));
+    ComPtr<BasicRasterDataset> copy;
+    RETURN_IF_FAILED(OpenRasterDataset(target, copy));
+    return HandOut(copy, out);
+  });
+}
+HRESULT BasicRasterDataset::Delete() {
+  return Guard([&] { return DeleteRasterFiles(m_about.path); });
+}
+
 HRESULT BasicRasterDataset::ReadPixels(IPnt* topLeft, IRaster* raster, IPixelBlock* block) {
   const ComPtr<Raster> view = Query<Raster>(raster);
   const ComPtr<PixelBlock> pixels = Query<PixelBlock>(block);
@@ -118,9 +159,26 @@ HRESULT BasicRasterDataset::GetProperty(const char16_t*, VARIANT* out) {
   VariantClear(out);
   return S_FALSE;
 }
+HRESULT BasicRasterDataset::GetAllProperties(IStringArray** names, IVariantArray** values) {
+  return HandOut(NamedValues(), names, values);
+}
 HRESULT BasicRasterDataset::GetBandProperty(const char16_t*, std::int32_t, VARIANT* out) {
   VariantClear(out);
   return S_FALSE;
+}
+
+bool IsFunctionDatasetFile(TextView path) {
+  return HasExtension(path, u"zfr") || HasExtension(path, u"zmd") || HasExtension(path, u"zfrx");
+}
+
+HRESULT OpenRasterDataset(const String& path, ComPtr<BasicRasterDataset>& out) {
+  if (!IsFunctionDatasetFile(path)) return OpenStoredRasterDataset(path, out);
+  out = nullptr;
+  const auto dataset = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
+  if (!dataset) return REGDB_E_CLASSNOTREG;
+  RETURN_IF_FAILED(dataset->OpenFromPath(path.c_str()));
+  out = dataset;
+  return S_OK;
 }
 
 }  // namespace tovi

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <string>
 
+#include "platform/host/Dataset.h"
 #include "platform/host/GeodataXform.h"
 #include "platform/host/Grid.h"
 #include "platform/host/PixelBlock.h"
@@ -19,6 +20,7 @@ struct IRasterDataset : Interface<> {
   virtual HRESULT get_Format(BSTR* out) = 0;
   virtual HRESULT get_CompressionType(BSTR* out) = 0;
   virtual HRESULT CreateDefaultRaster(IRaster** out) = 0;  // the first three bands, all when there are fewer
+  virtual HRESULT OpenFromPath(const char16_t* path) = 0;  // turns a function dataset into the one stored there
   virtual HRESULT get_CompleteName(BSTR* out) = 0;         // full path or URL
 };
 
@@ -73,11 +75,18 @@ struct IRasterBandImpl : Interface<> {
   virtual HRESULT get_BandIndex(std::int32_t* out) = 0;  // in the band's dataset, also when a raster holds the band
 };
 
-// Named facts about a raster and its bands, like "SensorName" and "Wavelength"; a missing one is S_FALSE and empty.
+// Named facts about a raster and its bands, like "SensorName" and "Wavelength"; a missing one is S_FALSE and empty. The
+// lists are parallel; without an entry they are empty, and the answer is S_FALSE.
 struct IRasterKeyProperties : Interface<> {
   static constexpr GUID iid = "01002227-F833-40AA-A0C9-429EA383C51F"_guid;
   virtual HRESULT GetProperty(const char16_t* name, VARIANT* out) = 0;
+  virtual HRESULT SetProperty(const char16_t* name, const VARIANT& value) = 0;
+  virtual HRESULT RemoveProperty(const char16_t* name) = 0;
+  virtual HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) = 0;
   virtual HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) = 0;
+  virtual HRESULT SetBandProperty(const char16_t* name, std::int32_t band, const VARIANT& value) = 0;
+  virtual HRESULT RemoveBandProperty(const char16_t* name, std::int32_t band) = 0;
+  virtual HRESULT GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) = 0;
 };
 
 // A window of pixels in native space, at full resolution (level 0) or at an overview.
@@ -86,7 +95,8 @@ struct NativeWindow {
   std::int64_t column, row;
 };
 
-class BasicRasterDataset : public Object<IRasterDataset3, IGeoDataset2, IRasterBandCollection, IRasterKeyProperties> {
+class BasicRasterDataset
+    : public Object<IRasterDataset3, IDataset, IGeoDataset2, IRasterBandCollection, IRasterKeyProperties> {
  public:
   static constexpr GUID iid = "A4C9E5B2-3B61-4E0A-9A7F-1C0C0F7F5D43"_guid;
 
@@ -127,6 +137,7 @@ class BasicRasterDataset : public Object<IRasterDataset3, IGeoDataset2, IRasterB
   HRESULT get_Format(BSTR* out) override { return HandOut(m_about.format, out); }
   HRESULT get_CompressionType(BSTR* out) override { return HandOut(m_about.compression, out); }
   HRESULT CreateDefaultRaster(IRaster** out) override;
+  HRESULT OpenFromPath(const char16_t*) override { return E_NOTIMPL; }
   HRESULT get_CompleteName(BSTR* out) override { return HandOut(m_about.path, out); }
   HRESULT CreateFullRaster(IRaster** out) override;
   HRESULT get_IsEmpty(VARIANT_BOOL* out) override;
@@ -134,6 +145,20 @@ class BasicRasterDataset : public Object<IRasterDataset3, IGeoDataset2, IRasterB
   HRESULT get_BlockHeight(std::int32_t* out) override { return *out = m_about.blockHeight, S_OK; }
   HRESULT ReadPixels(IPnt* topLeft, IRaster* raster, IPixelBlock* block) override;
   HRESULT Refresh() override { return S_OK; }
+  HRESULT get_Name(BSTR* out) override { return HandOut(FileOf(m_about.path), out); }
+  HRESULT get_FullName(IName** out) override;  // E_FAIL for pixels in memory, which nothing leads to
+  HRESULT get_BrowseName(BSTR* out) override;
+  HRESULT put_BrowseName(const char16_t* text) override { return m_browseName = View(text), S_OK; }
+  HRESULT get_Type(std::int32_t* out) override { return *out = toviRasterDataset, S_OK; }
+  HRESULT get_Category(BSTR* out) override { return HandOut(u"Raster Dataset", out); }
+  HRESULT get_Workspace(IWorkspace** out) override;
+  HRESULT get_PropertySet(IPropertySet** out) override { return *out = nullptr, S_OK; }
+  HRESULT CanCopy(VARIANT_BOOL* out) override { return AnswerWhetherFile(out); }
+  HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
+  HRESULT CanDelete(VARIANT_BOOL* out) override { return AnswerWhetherFile(out); }
+  HRESULT Delete() override;
+  HRESULT CanRename(VARIANT_BOOL* out) override { return *out = VARIANT_FALSE, S_FALSE; }
+  HRESULT Rename(const char16_t*) override { return E_NOTIMPL; }
   HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(m_about.reference, out); }
   HRESULT get_Extent(IEnvelope** out) override;
   HRESULT get_GeodataXform(IGeodataXform** out) override { return HandOut(m_about.transform, out); }
@@ -145,7 +170,15 @@ class BasicRasterDataset : public Object<IRasterDataset3, IGeoDataset2, IRasterB
   HRESULT Item(std::int32_t index, IRasterBand** out) override;
   HRESULT AppendBand(IRasterBand*) override { return E_NOTIMPL; }
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
+  HRESULT SetProperty(const char16_t*, const VARIANT&) override { return E_NOTIMPL; }
+  HRESULT RemoveProperty(const char16_t*) override { return S_FALSE; }
+  HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override;
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override;
+  HRESULT SetBandProperty(const char16_t*, std::int32_t, const VARIANT&) override { return E_NOTIMPL; }
+  HRESULT RemoveBandProperty(const char16_t*, std::int32_t) override { return S_FALSE; }
+  HRESULT GetAllBandProperties(std::int32_t, IStringArray** names, IVariantArray** values) override {
+    return GetAllProperties(names, values);
+  }
 
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
@@ -153,14 +186,23 @@ class BasicRasterDataset : public Object<IRasterDataset3, IGeoDataset2, IRasterB
   void ReleaseBands() noexcept;
 
   Description m_about;
+  String m_browseName;
 
  private:
+  HRESULT AnswerWhetherFile(VARIANT_BOOL* out) const;
+
   class BandObject;
   std::mutex m_bandsMutex;
   std::vector<ComPtr<BandObject>> m_bands;
 };
 
-// Opens whatever GDAL opens. The failure is chained with GDAL's own message.
+// Whatever GDAL opens, and files of function datasets. A failure is chained with the reason.
 HRESULT OpenRasterDataset(const String& path, ComPtr<BasicRasterDataset>& out);
+HRESULT OpenStoredRasterDataset(const String& path, ComPtr<BasicRasterDataset>& out);  // the former only
+
+// The class of datasets whose pixels a chain of functions computes; it belongs to the class library. Their files hold
+// the chain, never pixels.
+inline constexpr GUID CLSID_FunctionRasterDataset = "D0CC7770-AA1A-4FE3-BD82-1D8BB7B3781F"_guid;
+bool IsFunctionDatasetFile(TextView path);  // by its extension: zfr, zmd, zfrx
 
 }  // namespace tovi

@@ -267,7 +267,7 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
 
 }  // namespace
 
-HRESULT OpenRasterDataset(const String& path, ComPtr<BasicRasterDataset>& out) {
+HRESULT OpenStoredRasterDataset(const String& path, ComPtr<BasicRasterDataset>& out) {
   SetUpGdal();
   ForgetGdalError();
   out = nullptr;

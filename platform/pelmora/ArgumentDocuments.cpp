@@ -1,9 +1,12 @@
 // Arguments in documents: all values as stream, XML and JSON, and the short JSON in which people write functions.
 #include "platform/host/JsonConverter.h"
 #include "platform/host/JsonGeometry.h"
+#include "platform/host/Names.h"
 #include "platform/pelmora/ArgumentArray.h"
 #include "platform/pelmora/Arguments.h"
+#include "platform/pelmora/Naming.h"
 #include "platform/pelmora/Template.h"
+#include "platform/runtime/Files.h"
 
 namespace tovi {
 namespace {
@@ -139,21 +142,49 @@ HRESULT BasicFunctionArguments::ToJSON(IJSONObject** out) {
 
 // ---- all values
 
+HRESULT BasicFunctionArguments::ConvertValues(bool inDocument, NamedValues& out) const {
+  for (const auto& [name, value] : m_values) {
+    const ArgumentRow* row = Row(name);
+    const bool isRaster = row ? row->kind == ArgumentKind::Raster || row->kind == ArgumentKind::Rasters
+                              : EqualNoCase(TextView(name).substr(0, 6), u"Raster");
+    // In a document the path of a raster becomes a name, which finds its data after both have moved.
+    const bool isPath = isRaster && DocumentFolder::IsOpen() && value.vt == VT_BSTR && FileExists(View(value.bstrVal));
+    const Variant stored = isPath ? Variant(MakeRasterDatasetName(View(value.bstrVal))) : value;
+    Variant converted;
+    RETURN_IF_FAILED(ConvertFunctionArgument(stored, inDocument, converted));
+    out.Put(name, std::move(converted));
+  }
+  return S_OK;
+}
+
 HRESULT BasicFunctionArguments::Save(IStream* stream, bool) {
   if (!stream) return E_POINTER;
-  return IsStorable(stream) ? m_values.Save(stream) : E_FAIL;
+  if (!IsStorable(stream)) return E_FAIL;
+  return Guard([&]() -> HRESULT {
+    NamedValues values;
+    RETURN_IF_FAILED(ConvertValues(false, values));
+    return values.Save(stream);
+  });
 }
 HRESULT BasicFunctionArguments::Load(IStream* stream) {
   return stream ? Guard([&] { return m_values.Load(stream); }) : E_POINTER;
 }
 
-HRESULT BasicFunctionArguments::Serialize(IXMLSerializeData* data) { return m_values.Serialize(TypeName(), data); }
+HRESULT BasicFunctionArguments::Serialize(IXMLSerializeData* data) {
+  return Guard([&]() -> HRESULT {
+    NamedValues values;
+    RETURN_IF_FAILED(ConvertValues(true, values));
+    return values.Serialize(TypeName(), data);
+  });
+}
 HRESULT BasicFunctionArguments::Deserialize(IXMLSerializeData* data) { return m_values.Deserialize(data); }
 
 HRESULT BasicFunctionArguments::SerializeJSONObject(IPropertySet*, IJSONObjectEx* json) {
   if (!json) return E_POINTER;
   return Guard([&]() -> HRESULT {
-    for (const auto& [name, value] : m_values) {
+    NamedValues values;
+    RETURN_IF_FAILED(ConvertValues(true, values));
+    for (const auto& [name, value] : values) {
       const ArgumentRow* row = Row(name);
       Variant written;
       RETURN_IF_FAILED(ValueToJSON(value, written));

@@ -139,6 +139,8 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2> 
  private:
   const ArgumentRow* Row(TextView name) const;
   bool IsFirstRaster(const ArgumentRow& row) const;
+  // The values as a document holds them: names in place of open datasets.
+  HRESULT ConvertValues(bool inDocument, NamedValues& out) const;
 
   const ArgumentsClass& m_about;
   NamedValues m_values;

@@ -1,4 +1,4 @@
-// A function's result as a dataset. The class belongs to the class library.
+// A function's result as a dataset, and the name of such a dataset. The classes belong to the class library.
 #pragma once
 
 #include "platform/pelmora/RasterFunction.h"
@@ -7,6 +7,8 @@ namespace tovi {
 
 struct IFunctionRasterDataset : Interface<> {
   static constexpr GUID iid = "8ACCD1A4-1F81-42A8-AC88-B27564EB84DD"_guid;
+  // Gives a dataset without a file the place and the name to show of another one's name; it is bound anew.
+  virtual HRESULT putref_DatasetName(IUnknown* name) = 0;
   // Binds the function and takes over its output's description. A failure is the inner Bind's.
   virtual HRESULT Init(IRasterFunction* function, IUnknown* arguments) = 0;
   virtual HRESULT get_Function(IRasterFunction** out) = 0;
@@ -18,7 +20,23 @@ struct IFunctionRasterDataset : Interface<> {
   virtual HRESULT get_RasterInfo(IRasterInfo3** out) = 0;
 };
 
-inline constexpr GUID CLSID_FunctionRasterDataset = "D0CC7770-AA1A-4FE3-BD82-1D8BB7B3781F"_guid;
+// The name holds a chain, or the place of a file that does, or both: then the file counts while it exists.
+struct IFunctionRasterDatasetName : Interface<> {
+  static constexpr GUID iid = "5769D656-8973-4D0C-81CB-ACF0AC035AC2"_guid;
+  // The folder must exist. Another extension than those of function datasets becomes "zfr".
+  virtual HRESULT put_Path(const char16_t* path) = 0;
+  virtual HRESULT get_Path(BSTR* out) = 0;  // a new one in the temporary folder when there was none
+  virtual HRESULT get_Function(IRasterFunction** out) = 0;
+  virtual HRESULT putref_Function(IRasterFunction* function) = 0;
+  virtual HRESULT get_Arguments(IUnknown** out) = 0;
+  virtual HRESULT putref_Arguments(IUnknown* arguments) = 0;
+  virtual HRESULT putref_Properties(IPropertySet* properties) = 0;
+  virtual HRESULT get_Properties(IPropertySet** out) = 0;
+  virtual HRESULT put_BrowseName(const char16_t* text) = 0;
+  virtual HRESULT get_BrowseName(BSTR* out) = 0;
+};
+
+inline constexpr GUID CLSID_FunctionRasterDatasetName = "EB07E8CC-EE78-438A-A2C1-BA80455ACB02"_guid;
 
 // A new dataset over a function and its arguments.
 HRESULT MakeFunctionDataset(IRasterFunction* function, IUnknown* arguments, ComPtr<BasicRasterDataset>& out);

@@ -21,12 +21,4 @@ HRESULT OpenRaster(const VARIANT& value, const RasterShape& shape, ComPtr<Raster
 // The shape that a raster or a raster info object gives; false for anything else.
 bool ShapeOf(const VARIANT& value, RasterShape& out);
 
-// Names open datasets.
-struct IName : Interface<> {
-  static constexpr GUID iid = "4BA33331-D55F-11D1-8882-0000F877762D"_guid;
-  virtual HRESULT put_NameString(const char16_t* text) = 0;
-  virtual HRESULT get_NameString(BSTR* out) = 0;
-  virtual HRESULT Open(IUnknown** out) = 0;  // an object, or a failure and null
-};
-
 }  // namespace tovi

@@ -133,38 +133,6 @@ HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) 
   });
 }
 
-// ---- key properties: the function's own, then the input's unless the function made them untrue
-
-bool BasicFunction::IsWithheld(TextView name) const {
-  for (const char16_t* withheld : m_about.withheld)
-    if (EqualNoCase(withheld, name)) return true;
-  return false;
-}
-
-HRESULT BasicFunction::GetProperty(const char16_t* name, VARIANT* out) {
-  if (!out) return E_POINTER;
-  VariantClear(out);
-  if (const Variant* own = m_keyProperties.Find(View(name))) return VariantCopy(out, *own);
-  if (IsWithheld(View(name))) return S_OK;
-  ComPtr<IRaster> input;
-  if (m_helper) m_helper->get_Raster(&input);
-  const ComPtr<Raster> raster = input.Query<Raster>();
-  BasicRasterDataset* dataset = raster ? raster->view.Dataset() : nullptr;
-  return dataset ? dataset->GetProperty(name, out) : S_FALSE;
-}
-
-HRESULT BasicFunction::GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) {
-  if (!out) return E_POINTER;
-  VariantClear(out);
-  if (IsWithheld(View(name))) return S_OK;
-  ComPtr<IRaster> input;
-  if (m_helper) m_helper->get_Raster(&input);
-  const ComPtr<Raster> raster = input.Query<Raster>();
-  if (!raster || band < 0 || band >= raster->BandCount()) return S_FALSE;
-  const BandOf& source = raster->view.bands[static_cast<std::size_t>(band)];
-  return source.dataset->GetBandProperty(name, source.index, out);
-}
-
 // ---- persistence
 
 void BasicFunction::Persist(Archive& archive) {

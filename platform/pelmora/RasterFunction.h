@@ -143,8 +143,15 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterKeyPropertie
   HRESULT get_RasterInfo(IRasterInfo3** out) override;
   HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) override;
 
+  // The function's own properties, then the first input's unless the function made them untrue.
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
+  HRESULT SetProperty(const char16_t* name, const VARIANT& value) override;
+  HRESULT RemoveProperty(const char16_t* name) override;
+  HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override;
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override;
+  HRESULT SetBandProperty(const char16_t* name, std::int32_t band, const VARIANT& value) override;
+  HRESULT RemoveBandProperty(const char16_t* name, std::int32_t band) override;
+  HRESULT GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) override;
 
   // Names and settings persist; all else comes from the arguments at the next Bind.
   void Persist(Archive& archive) override;
@@ -165,6 +172,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterKeyPropertie
  private:
   friend class Binding;
   bool IsWithheld(TextView name) const;
+  ComPtr<Raster> BoundRaster() const;
 
   const FunctionClass& m_about;
   String m_name, m_description;

@@ -150,9 +150,7 @@ HRESULT CopyFile(TextView from, TextView to, bool failIfExists) {
 HRESULT MoveFile(TextView from, TextView to) {
   return FileBeside::RenameIfFree(ToNative(from), ToNative(to)) == 0 ? S_OK : ResultFromErrno(errno);
 }
-HRESULT DeleteFile(TextView path) {
-  return unlink(ToNative(path).c_str()) == 0 ? S_OK : ResultFromErrno(errno);
-}
+HRESULT DeleteFile(TextView path) { return unlink(ToNative(path).c_str()) == 0 ? S_OK : ResultFromErrno(errno); }
 
 HRESULT GetTimeStamp(TextView path, double& date) {
   struct stat status {};

@@ -10,7 +10,7 @@ namespace tovi {
 
 std::string ToNative(TextView path);  // as the disk wants it: with "/", whatever separated before
 
-String FullPath(TextView path);       // from the root on; a relative path begins in the process's folder
+String FullPath(TextView path);  // from the root on; a relative path begins in the process's folder
 
 bool FileExists(TextView path);  // a file or a folder
 bool IsFolder(TextView path);

@@ -20,7 +20,8 @@ String JoinPath(TextView folder, TextView name);
 
 // Without ".", "..", doubled and trailing separators, as far as the text tells.
 String NormalizePath(TextView path);
-// The way from the folder to the path, like "../data/a.tif"; empty when the two have no common root. Letter case counts.
+// The way from the folder to the path, like "../data/a.tif"; empty when the two have no common root. Letter case
+// counts.
 String RelativePath(TextView path, TextView folder);
 
 }  // namespace tovi

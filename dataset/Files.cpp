@@ -1,0 +1,127 @@
+// Function datasets in streams and files. A file holds exactly what the stream does.
+#include "platform/runtime/Files.h"
+#include "dataset/FunctionRasterDataset.h"
+#include "dataset/FunctionRasterDatasetName.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/FileStream.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int16_t oldest = 940, newest = 944;
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, newest};
+
+bool IsOwnFormat(TextView format) {
+  return format.empty() || EqualNoCase(format, u"ZFR") || EqualNoCase(format, u"ZMD");
+}
+
+}  // namespace
+
+HRESULT FunctionRasterDataset::Save(IStream* stream, bool clearDirty) {
+  if (!stream) return E_POINTER;
+  const std::int16_t version = GetClassVersion(GetDocumentVersion(stream), versions);
+  if (version < 1) return E_FAIL;
+  return Guard([&]() -> HRESULT {
+    RETURN_IF_FAILED(Write(stream, version));
+    RETURN_IF_FAILED(m_chain.Save(stream, clearDirty));
+    return Write(stream, TextView(m_browseName));
+  });
+}
+
+HRESULT FunctionRasterDataset::Load(IStream* stream) {
+  if (!stream) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    std::int16_t version = 0;
+    RETURN_IF_FAILED(Read(stream, version));
+    if (version < oldest || version > newest) return E_FAIL;
+    StoredChain read;
+    RETURN_IF_FAILED(read.Load(stream));
+    putref_Properties(read.properties);
+    if (read.function) RETURN_IF_FAILED(Init(read.function, read.arguments));
+    if (version < 944) RETURN_IF_FAILED(LoadBandStatistics(stream));
+    if (version >= 943) RETURN_IF_FAILED(Read(stream, m_browseName));
+    m_isTemporary = true;
+    return S_OK;
+  });
+}
+
+// Earlier versions kept statistics beside the properties.
+HRESULT FunctionRasterDataset::LoadBandStatistics(IStream* stream) {
+  std::uint16_t marker = 0;
+  std::int32_t count = 0;
+  RETURN_IF_FAILED(Read(stream, marker));
+  if (marker != 0xFFFF) return S_OK;
+  RETURN_IF_FAILED(Read(stream, count));
+  for (std::int32_t band = 0; band < count; ++band) {
+    ComPtr<IRasterStatistics> statistics;
+    ComPtr<IRasterHistogram> histogram;
+    RETURN_IF_FAILED(LoadObject(statistics, stream));
+    RETURN_IF_FAILED(LoadObject(histogram, stream));
+    if (!m_info || band >= m_about.bandCount) continue;
+    m_info->put_Statistics(band, statistics);
+    m_info->put_Histogram(band, histogram);
+  }
+  return S_OK;
+}
+
+HRESULT FunctionRasterDataset::OpenFromPath(const char16_t* path) {
+  return Guard([&]() -> HRESULT {
+    const String full = FullPath(View(path));
+    if (!IsFunctionDatasetFile(full)) return E_INVALIDARG;
+    ComPtr<IStream> file;
+    if (const HRESULT result = OpenFileStream(full, file); Failed(result)) return ChainError(result, full, {});
+    const DocumentFolder document(FolderOf(full));
+    m_about.path = full;
+    const HRESULT result = Load(CreateObjectStream(file));
+    if (Failed(result)) return ChainError(result, full, {}, u"The function dataset cannot be opened.");
+    m_isTemporary = HasExtension(full, u"zfrx");
+    return S_OK;
+  });
+}
+
+HRESULT FunctionRasterDataset::WriteFile(const String& path) {
+  if (!IsFolder(FolderOf(path))) return ChainError(E_FAIL, FolderOf(path), {}, u"Invalid file system workspace");
+  const DocumentFolder document(FolderOf(path));
+  const ComPtr<IStream> file = CreateFileStream(path);
+  RETURN_IF_FAILED(Save(CreateObjectStream(file), true));
+  if (const HRESULT result = file->Commit(0); Failed(result)) return ChainError(result, path, {});
+  m_isTemporary = false;
+  return S_OK;
+}
+
+HRESULT FunctionRasterDataset::get_FullName(IName** out) {
+  return Guard([&] {
+    const auto name = Make<FunctionRasterDatasetName>();
+    if (!m_about.path.empty()) name->PutCompleteName(m_about.path);
+    name->put_BrowseName(m_browseName.c_str());
+    name->chain = m_chain;
+    return HandOut<IName>(name.Get(), out);
+  });
+}
+
+HRESULT FunctionRasterDataset::MakePermanent() {
+  if (!m_isTemporary) return S_OK;
+  return Guard([&] {
+    if (m_about.path.empty()) m_about.path = GenerateFileName(TempFolder(), u"", u"zfr");
+    return WriteFile(m_about.path);
+  });
+}
+
+HRESULT FunctionRasterDataset::MakePermanentAs(const char16_t* name, IWorkspace* workspace, const char16_t* format,
+                                               IDataset** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    const String folder = FolderOf(workspace);
+    if (folder.empty() || !IsPlainName(View(name))) return E_INVALIDARG;
+    if (!IsOwnFormat(View(format))) return E_NOTIMPL;
+    const String path = FullPath(JoinPath(folder, View(name)));
+    RETURN_IF_FAILED(WriteFile(path));
+    if (m_about.path.empty()) m_about.path = path;
+    ComPtr<BasicRasterDataset> saved;
+    RETURN_IF_FAILED(OpenRasterDataset(path, saved));
+    return HandOut(saved, out);
+  });
+}
+
+}  // namespace tovi

@@ -1,0 +1,111 @@
+#include "dataset/FunctionRasterDatasetName.h"
+
+#include "dataset/FunctionRasterDataset.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, 7};
+
+String WithOwnExtension(TextView path) {
+  return IsFunctionDatasetFile(path) ? String(path) : WithExtension(path, u"zfr");
+}
+
+}  // namespace
+
+HRESULT FunctionRasterDatasetName::put_Path(const char16_t* path) {
+  if (!path) return E_FAIL;
+  return Guard([&]() -> HRESULT {
+    const String repaired = WithOwnExtension(FullPath(path));
+    if (!IsFolder(FolderOf(repaired))) return E_FAIL;
+    PutCompleteName(repaired);
+    return S_OK;
+  });
+}
+
+HRESULT FunctionRasterDatasetName::get_Path(BSTR* out) {
+  if (!out) return E_POINTER;
+  return Guard([&] {
+    if (m_name.empty()) put_Path(GenerateFileName(TempFolder(), u"", u"zfr").c_str());
+    return HandOut(CompleteName(), out);
+  });
+}
+
+HRESULT FunctionRasterDatasetName::Open(IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    const String path = CompleteName();
+    if (chain.function && !FileExists(path)) return OpenChain(out);
+    const auto dataset = Make<FunctionRasterDataset>();
+    RETURN_IF_FAILED(dataset->OpenFromPath(path.c_str()));
+    chain = dataset->Chain();
+    return HandOut(dataset->Identity(), out);
+  });
+}
+
+// Every opening binds a function of its own: several datasets of one name are read at the same time.
+HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
+  ComPtr<IUnknown> function;
+  ComPtr<IPropertySet> properties;
+  RETURN_IF_FAILED(CloneThroughStream(chain.function, function));
+  RETURN_IF_FAILED(CloneAs<IPropertySet>(chain.properties.Get(), &properties));
+  const auto dataset = Make<FunctionRasterDataset>();
+  dataset->putref_DatasetName(Identity());
+  dataset->putref_Properties(properties);
+  RETURN_IF_FAILED(dataset->Init(function.Query<IRasterFunction>(), chain.arguments));
+  return HandOut(dataset->Identity(), out);
+}
+
+// ---- persistence
+
+HRESULT FunctionRasterDatasetName::Save(IStream* stream, bool clearDirty) {
+  if (!stream) return E_POINTER;
+  const std::int16_t version = GetClassVersion(GetDocumentVersion(stream), versions);
+  if (version < 1) return E_FAIL;
+  return Guard([&]() -> HRESULT {
+    RETURN_IF_FAILED(Write(stream, version));
+    RETURN_IF_FAILED(BasicDatasetName::Save(stream, clearDirty));
+    RETURN_IF_FAILED(Write(stream, TextView(CompleteName())));
+    RETURN_IF_FAILED(chain.Save(stream, clearDirty));
+    RETURN_IF_FAILED(Write(stream, TextView(m_browseName)));
+    return Write(stream, TextView());  // metadata of a table's item
+  });
+}
+
+HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
+  if (!stream) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    std::int16_t version = 0;
+    String text;
+    RETURN_IF_FAILED(Read(stream, version));
+    if (version < 1 || version > 7) return E_FAIL;
+    RETURN_IF_FAILED(BasicDatasetName::Load(stream));
+    if (version < 4) RETURN_IF_FAILED(Read(stream, text));  // a tag
+    RETURN_IF_FAILED(Read(stream, text));                   // the path once more
+    if (version < 4) {                                      // the row of a table
+      std::int32_t row = 0;
+      ComPtr<IUnknown> table;
+      RETURN_IF_FAILED(Read(stream, row));
+      RETURN_IF_FAILED(LoadObject(table, stream));
+    }
+    RETURN_IF_FAILED(chain.Load(stream, version >= 2, version >= 3));
+    if (version == 3 || version == 4) {
+      ComPtr<IUnknown> unused;
+      RETURN_IF_FAILED(LoadObject(unused, stream));
+    }
+    if (version >= 6) RETURN_IF_FAILED(Read(stream, m_browseName));
+    if (version >= 7) RETURN_IF_FAILED(Read(stream, text));
+    if (m_workspace && !m_name.empty()) m_name = WithOwnExtension(m_name);
+    return S_OK;
+  });
+}
+
+const Class& FunctionRasterDatasetNameClass() {
+  static constexpr Class row{CLSID_FunctionRasterDatasetName, u"FunctionRasterDatasetName",
+                             CreateObject<FunctionRasterDatasetName>};
+  return row;
+}
+
+}  // namespace tovi

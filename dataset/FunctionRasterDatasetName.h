@@ -1,0 +1,44 @@
+// The name of a function dataset.
+#pragma once
+
+#include "dataset/StoredChain.h"
+
+namespace tovi {
+
+class FunctionRasterDatasetName final : public Extended<BasicDatasetName, IFunctionRasterDatasetName> {
+ public:
+  static constexpr GUID iid = "EE12E323-FBAB-45F7-914C-07B9EFB6A48A"_guid;
+
+  StoredChain chain;
+
+  HRESULT Open(IUnknown** out) override;
+
+  HRESULT put_Path(const char16_t* path) override;
+  HRESULT get_Path(BSTR* out) override;
+  HRESULT get_Function(IRasterFunction** out) override { return HandOut(chain.function, out); }
+  HRESULT putref_Function(IRasterFunction* function) override { return chain.function = function, S_OK; }
+  HRESULT get_Arguments(IUnknown** out) override { return HandOut(chain.arguments, out); }
+  HRESULT putref_Arguments(IUnknown* arguments) override { return chain.arguments = arguments, S_OK; }
+  HRESULT putref_Properties(IPropertySet* properties) override { return chain.properties = properties, S_OK; }
+  HRESULT get_Properties(IPropertySet** out) override { return HandOut(chain.properties, out); }
+  HRESULT put_BrowseName(const char16_t* text) override { return m_browseName = View(text), S_OK; }
+  HRESULT get_BrowseName(BSTR* out) override { return HandOut(m_browseName, out); }
+
+  HRESULT GetClassID(GUID* out) override { return *out = CLSID_FunctionRasterDatasetName, S_OK; }
+  HRESULT Load(IStream* stream) override;
+  HRESULT Save(IStream* stream, bool clearDirty) override;
+  const char16_t* ErrorSource() const noexcept override {
+    return u"\"toviDataSourcesRaster.FunctionRasterDatasetName\"";
+  }
+  const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Extended::Find(wanted); }
+
+ private:
+  HRESULT OpenChain(IUnknown** out);
+
+  String m_browseName;
+};
+
+}  // namespace tovi

@@ -1,0 +1,47 @@
+#include "dataset/StoredChain.h"
+
+#include "platform/pelmora/Naming.h"
+
+namespace tovi {
+namespace {
+
+HRESULT SaveConverted(IUnknown* object, IStream* stream, bool clearDirty) {
+  Variant converted;
+  RETURN_IF_FAILED(ConvertFunctionArgument(Variant(object), false, converted));
+  return SaveObject(converted.punkVal, stream, clearDirty);
+}
+
+}  // namespace
+
+HRESULT StoredChain::Save(IStream* stream, bool clearDirty) const {
+  RETURN_IF_FAILED(SaveObject(function, stream, clearDirty));
+  const auto list = ElementsOf(arguments.Query<IArray>().Get());
+  RETURN_IF_FAILED(Write(stream, static_cast<std::int32_t>(list.size())));
+  for (const auto& element : list) RETURN_IF_FAILED(SaveConverted(element, stream, clearDirty));
+  // An empty list follows as the object that it is.
+  if (list.empty()) RETURN_IF_FAILED(SaveConverted(arguments, stream, clearDirty));
+  return SaveConverted(properties, stream, clearDirty);
+}
+
+HRESULT StoredChain::Load(IStream* stream, bool countsArguments, bool hasProperties) {
+  StoredChain read;
+  std::int32_t count = 0;
+  RETURN_IF_FAILED(LoadObject(read.function, stream));
+  if (countsArguments) RETURN_IF_FAILED(Read(stream, count));
+  if (count > 0) {
+    const ComPtr<IArray> list = MakeObjectArray();
+    for (; count > 0; --count) {
+      ComPtr<IUnknown> element;
+      RETURN_IF_FAILED(LoadObject(element, stream));
+      list->Add(element);
+    }
+    read.arguments = list;
+  } else {
+    RETURN_IF_FAILED(LoadObject(read.arguments, stream));
+  }
+  if (hasProperties) RETURN_IF_FAILED(LoadObject(read.properties, stream));
+  *this = std::move(read);
+  return S_OK;
+}
+
+}  // namespace tovi

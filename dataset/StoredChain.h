@@ -1,0 +1,20 @@
+// A function with its arguments and the properties of its result: all that a function dataset is made of, and all that
+// streams keep of it.
+#pragma once
+
+#include "platform/pelmora/FunctionDataset.h"
+
+namespace tovi {
+
+struct StoredChain {
+  ComPtr<IRasterFunction> function;
+  ComPtr<IUnknown> arguments;  // one object, or an IArray of them
+  ComPtr<IPropertySet> properties;
+
+  // Open datasets among the arguments are written as their names.
+  HRESULT Save(IStream* stream, bool clearDirty) const;
+  // Streams of old names have neither a count of arguments nor properties.
+  HRESULT Load(IStream* stream, bool countsArguments = true, bool hasProperties = true);
+};
+
+}  // namespace tovi

@@ -1,0 +1,59 @@
+// What every dataset answers, whatever it holds, and the places where datasets lie.
+#pragma once
+
+#include "platform/host/Names.h"
+#include "platform/host/PropertySet.h"
+#include "platform/runtime/Path.h"
+
+namespace tovi {
+
+struct IRasterDataset;
+
+enum toviWorkspaceType : std::int32_t { toviFolderWorkspace = 0, toviDatabaseWorkspace = 1 };
+
+struct IWorkspace : Interface<> {
+  static constexpr GUID iid = "D4803EE1-79F4-11D0-97FC-0080C7F79481"_guid;
+  virtual HRESULT get_Type(std::int32_t* out) = 0;
+  virtual HRESULT get_PathName(BSTR* out) = 0;
+};
+
+// Answered by folders.
+struct IRasterFolder : Interface<> {
+  static constexpr GUID iid = "AAE25031-35FB-11D2-B1F2-00C04F8EDEFF"_guid;
+  virtual HRESULT OpenRasterDataset(const char16_t* name, IRasterDataset** out) = 0;
+};
+
+struct IDataset : Interface<> {
+  static constexpr GUID iid = "2D04C042-7766-11D0-B77D-00805F7CED21"_guid;
+  virtual HRESULT get_Name(BSTR* out) = 0;
+  virtual HRESULT get_FullName(IName** out) = 0;  // opens this dataset again, also in another process
+  virtual HRESULT get_BrowseName(BSTR* out) = 0;
+  virtual HRESULT put_BrowseName(const char16_t* text) = 0;
+  virtual HRESULT get_Type(std::int32_t* out) = 0;
+  virtual HRESULT get_Category(BSTR* out) = 0;
+  virtual HRESULT get_Workspace(IWorkspace** out) = 0;  // may be null
+  virtual HRESULT get_PropertySet(IPropertySet** out) = 0;
+  virtual HRESULT CanCopy(VARIANT_BOOL* out) = 0;  // a false answer comes with S_FALSE
+  virtual HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) = 0;
+  virtual HRESULT CanDelete(VARIANT_BOOL* out) = 0;
+  virtual HRESULT Delete() = 0;
+  virtual HRESULT CanRename(VARIANT_BOOL* out) = 0;
+  virtual HRESULT Rename(const char16_t* name) = 0;
+};
+
+// Answered by datasets that exist before they have a file.
+struct ITemporaryDataset : Interface<> {
+  static constexpr GUID iid = "C9E5B7D0-3758-11D4-A421-0004AC1B1D86"_guid;
+  virtual HRESULT get_IsTemporary(VARIANT_BOOL* out) = 0;
+  virtual HRESULT MakePermanent() = 0;
+  // Answers what was saved, opened anew. An empty format is the dataset's own.
+  virtual HRESULT MakePermanentAs(const char16_t* name, IWorkspace* workspace, const char16_t* format,
+                                  IDataset** out) = 0;
+};
+
+// A failure when there is no such folder.
+HRESULT OpenFolderWorkspace(TextView folder, ComPtr<IWorkspace>& out);
+// The folder behind a workspace; empty for null and for databases.
+String FolderOf(IWorkspace* workspace);
+
+}  // namespace tovi

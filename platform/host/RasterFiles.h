@@ -1,0 +1,15 @@
+// The files that stored rasters are made of.
+#pragma once
+
+#include <vector>
+
+#include "platform/runtime/Text.h"
+
+namespace tovi {
+
+std::vector<String> QueryFileList(TextView path);  // none for what is no file
+// Copies a raster with all its side files, which take the new name too. Nothing appears before all is copied.
+HRESULT CopyRasterFiles(TextView path, TextView target);
+HRESULT DeleteRasterFiles(TextView path);
+
+}  // namespace tovi

@@ -1,0 +1,79 @@
+#include "platform/pelmora/Naming.h"
+
+#include <algorithm>
+
+#include "platform/pelmora/ArgumentArray.h"
+#include "platform/pelmora/Arguments.h"
+
+namespace tovi {
+namespace {
+
+bool ShowsWholeDataset(const Raster& raster) {
+  BasicRasterDataset* dataset = raster.view.Dataset();
+  if (!dataset) return false;
+  const RasterView &view = raster.view, &whole = dataset->FullRaster()->view;
+  const auto sameBand = [](const BandOf& a, const BandOf& b) { return a.index == b.index; };
+  return std::equal(view.bands.begin(), view.bands.end(), whole.bands.begin(), whole.bands.end(), sameBand) &&
+         std::memcmp(&view.grid.extent, &whole.grid.extent, sizeof view.grid.extent) == 0 &&
+         view.grid.columns == whole.grid.columns && view.grid.rows == whole.grid.rows &&
+         IsSameSpatialReference(view.grid.reference, whole.grid.reference) && view.transform == whole.transform &&
+         view.pixelType == whole.pixelType && IsEqual(view.noData, whole.noData) &&
+         view.resampling == whole.resampling && !view.filter;
+}
+
+// Copies a list into a new object of the same kind, its elements converted.
+HRESULT ConvertArray(IArray* list, bool inDocument, Variant& out) {
+  const bool ofArguments = Query<IArgumentArray>(list) != nullptr;
+  const ComPtr<IArray> copy = ofArguments ? Create<IArray>(CLSID_ArgumentArray) : MakeObjectArray();
+  if (!copy) return REGDB_E_CLASSNOTREG;
+  const auto names = Query<IArrayNames>(list), copyNames = copy.Query<IArrayNames>();
+  if (names && copyNames) {
+    BString name, space;
+    names->get_ElementName(&name);
+    names->get_ElementNamespace(&space);
+    copyNames->put_ElementName(name.Get());
+    copyNames->put_ElementNamespace(space.Get());
+  }
+  for (const auto& element : ElementsOf(list)) {
+    Variant converted;
+    RETURN_IF_FAILED(ConvertFunctionArgument(Variant(element), inDocument, converted));
+    copy->Add(converted.punkVal);
+  }
+  out = copy;
+  return S_OK;
+}
+
+HRESULT ConvertSet(IPropertySet* set, bool inDocument, Variant& out) {
+  const ComPtr<IPropertySet> copy = MakePropertySet();
+  for (const auto& [name, value] : ValuesOf(set)) {
+    Variant converted;
+    RETURN_IF_FAILED(ConvertFunctionArgument(value, inDocument, converted));
+    copy->SetProperty(name.c_str(), converted);
+  }
+  out = copy;
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& out) {
+  return Guard([&]() -> HRESULT {
+    out = Variant(value);
+    if (value.vt != VT_UNKNOWN || Query<IRasterFunctionArguments>(value.punkVal)) return S_OK;
+    if (const auto array = Query<IArray>(value.punkVal)) return ConvertArray(array, inDocument, out);
+    if (const auto set = Query<IPropertySet>(value.punkVal)) return ConvertSet(set, inDocument, out);
+
+    ComPtr<IDataset> dataset = Query<IDataset>(value.punkVal);
+    const ComPtr<Raster> raster = Query<Raster>(value.punkVal);
+    if (raster && ShowsWholeDataset(*raster)) dataset = raster->view.Dataset();
+    ComPtr<IName> name;
+    if (dataset && Failed(dataset->get_FullName(&name))) return S_OK;  // pixels in memory
+    if (!name) name = inDocument ? Query<IName>(value.punkVal) : nullptr;
+    if (!name) return S_OK;
+    if (inDocument) out = MakeObjectHolder(name);
+    else out = name;
+    return S_OK;
+  });
+}
+
+}  // namespace tovi

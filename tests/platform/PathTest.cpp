@@ -1,0 +1,54 @@
+#include <gtest/gtest.h>
+
+#include "platform/runtime/Path.h"
+
+namespace tovi {
+namespace {
+
+std::string Way(TextView path, TextView folder) { return ToUtf8(RelativePath(path, folder)); }
+
+TEST(Path, TakesTextsApart) {
+  EXPECT_EQ(FolderOf(u"/a/b.c.tif"), u"/a");
+  EXPECT_EQ(FolderOf(u"/b.tif"), u"/");
+  EXPECT_EQ(FolderOf(u"b.tif"), u"");
+  EXPECT_EQ(FolderOf(u"C:\\d\\\\b.tif"), u"C:\\d");
+  EXPECT_EQ(FolderOf(u"C:\\b.tif"), u"C:\\");
+  EXPECT_EQ(FolderOf(u"\\\\server\\b.tif"), u"\\\\server\\");
+  EXPECT_EQ(FileOf(u"C:\\d/a.b.tif"), u"a.b.tif");
+  EXPECT_EQ(BaseNameOf(u"/a/b.c.tif"), u"b.c");
+  EXPECT_EQ(ExtensionOf(u"/a.b/c"), u"");
+  EXPECT_EQ(ExtensionOf(u"/a/.hidden"), u"");
+  EXPECT_EQ(WithExtension(u"/a.b/c.tif", u"zfr"), u"/a.b/c.zfr");
+  EXPECT_EQ(WithExtension(u"/a.b/c", u"zfr"), u"/a.b/c.zfr");
+  EXPECT_EQ(JoinPath(u"C:\\d", u"a.tif"), u"C:\\d\\a.tif");
+  EXPECT_EQ(JoinPath(u"/", u"a.tif"), u"/a.tif");
+}
+
+TEST(Path, FindsTheWayBetweenPaths) {
+  EXPECT_EQ(Way(u"C:\\a\\data", u"C:\\a"), "data");
+  EXPECT_EQ(Way(u"C:\\other", u"C:\\a"), "../other");
+  EXPECT_EQ(Way(u"C:\\A\\data", u"C:\\a"), "../A/data");  // letter case counts
+  EXPECT_EQ(Way(u"/a/b/./c", u"/a//b/"), "c");
+  EXPECT_EQ(Way(u"/a/b", u"/a/b"), ".");
+  EXPECT_EQ(Way(u"E:\\x", u"C:\\a"), "");
+  EXPECT_EQ(Way(u"c:\\a\\x", u"C:\\a"), "");
+  EXPECT_EQ(Way(u"data", u"/a"), "");
+  EXPECT_EQ(Way(u"\\\\?\\C:\\a\\x", u"\\\\?\\C:\\a"), "x");
+  EXPECT_EQ(Way(u"\\\\?\\C:\\a\\x", u"C:\\a"), "");  // only one is in the long form
+}
+
+TEST(Path, Normalizes) {
+  EXPECT_EQ(NormalizePath(u"/a/./b//../c/"), u"/a/c");
+  EXPECT_EQ(NormalizePath(u"/../a"), u"/a");
+  EXPECT_EQ(NormalizePath(u"D:/b/../other"), u"D:\\other");
+  EXPECT_EQ(NormalizePath(u"../a/../.."), u"../..");
+  EXPECT_EQ(NormalizePath(u"a/.."), u".");
+}
+
+TEST(Path, KnowsPlainNames) {
+  for (const TextView name : {u"a.tif", u"a b", u"..a"}) EXPECT_TRUE(IsPlainName(name));
+  for (const TextView name : {u"", u".", u"..", u"a/b", u"a\\b", u"a\nb"}) EXPECT_FALSE(IsPlainName(name));
+}
+
+}  // namespace
+}  // namespace tovi
