@@ -21,10 +21,14 @@
   CLASS(RasterFunctionTemplateArguments) \
   CLASS(RasterFunctionVariable)          \
   CLASS(ClipFunctionArguments)           \
+  CLASS(BandArithmeticFunctionArguments) \
+  CLASS(SelectionFunction)               \
+  CLASS(SelectionFunctionArguments)      \
   CLASS(RasterFunctionArguments)
 
 #define RASTER_FUNCTIONS(CLASS) \
   CLASS(ArithmeticFunction)     \
+  CLASS(BandArithmeticFunction) \
   CLASS(ClipFunction)
 
 namespace tovi {

@@ -1,12 +1,15 @@
 #include "platform/LayerClasses.h"
 
 #include "platform/host/Array.h"
+#include "platform/host/Fields.h"
 #include "platform/host/GeodataXform.h"
 #include "platform/host/Json.h"
 #include "platform/host/Names.h"
 #include "platform/host/PixelBlock.h"
 #include "platform/host/PropertySet.h"
+#include "platform/host/QueryFilter.h"
 #include "platform/host/Raster.h"
+#include "platform/host/RecordSet.h"
 #include "platform/host/Records.h"
 #include "platform/host/Shape.h"
 #include "platform/host/Statistics.h"
@@ -45,6 +48,11 @@ std::span<const Class* const> LayerClasses() {
       &RasterStatisticsClass,
       &RasterHistogramClass,
       &RectangleTransformClass,
+      &FieldsClass,
+      &RecordSetClass,
+      &IdentifierSetClass,
+      &QueryFilterClass,
+      &SpatialQueryFilterClass,
       &EnvironmentSettingsClass,
   };
   return classes;
