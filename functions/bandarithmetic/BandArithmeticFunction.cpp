@@ -33,7 +33,7 @@ class BandArithmeticFunction final : public RasterFunction {
 };
 
 // The items of a band list as numbers. Bands may be called by number ("4", "B4") or by their light ("N860", "U0.86").
-// On failure `wrong` is the item that cannot be read.
+// On failure `wrong` tells why.
 HRESULT ReadItems(TextView list, BandFinder& finder, std::vector<double>& out, String& wrong) {
   constexpr TextView letters = u"bnu";
   const String text = MakeLower(list);
@@ -139,7 +139,7 @@ HRESULT BandArithmeticFunction::Read(const Request& request, PixelBlock& out) co
   for (std::int32_t band = 0; band < in->Bands(); ++band) inputs.push_back({*in, band});
   for (std::int32_t band = 0; band < out.Bands(); ++band) IntersectMasks(inputs, out, band);
   if (m_expression) return m_expression->Evaluate(*in, out);
-  if (!IndexMethod::Reads(in->Type()) || !m_index->Makes(out.Type()))
+  if (!m_index->Computes(in->Type(), out.Type()))
     return ChainError(E_NOTIMPL, {}, {}, u"The method does not compute pixels of this type.");
   for (std::int32_t band = 0; band < std::min(out.Bands(), m_index->OutputBands()); ++band)
     m_index->formulas[static_cast<std::size_t>(band)](*in, m_constants, out, band);
