@@ -21,11 +21,13 @@
   CLASS(RasterFunctionTemplateArguments) \
   CLASS(RasterFunctionVariable)          \
   CLASS(ClipFunctionArguments)           \
+  CLASS(BandArithmeticFunctionArguments) \
   CLASS(RasterFunctionArguments)
 
 #define RASTER_FUNCTIONS(CLASS) \
   CLASS(ArithmeticFunction)     \
-  CLASS(ClipFunction)
+  CLASS(ClipFunction)           \
+  CLASS(BandArithmeticFunction)
 
 namespace tovi {
 
