@@ -10,9 +10,19 @@
   CLASS(ArgumentArray)               \
   CLASS(IdentityFunction)            \
   CLASS(ArithmeticFunctionArguments) \
+  CLASS(HillshadeFunctionArguments)  \
+  CLASS(SlopeFunctionArguments)      \
+  CLASS(SAIFunction)                 \
+  CLASS(SAIFunctionArguments)        \
+  CLASS(CurvatureFunctionArguments)  \
   CLASS(RasterFunctionArguments)
 
-#define RASTER_FUNCTIONS(CLASS) CLASS(ArithmeticFunction)
+#define RASTER_FUNCTIONS(CLASS) \
+  CLASS(ArithmeticFunction)     \
+  CLASS(HillshadeFunction)      \
+  CLASS(SlopeFunction)          \
+  CLASS(AspectFunction)         \
+  CLASS(CurvatureFunction)
 
 namespace tovi {
 
