@@ -67,10 +67,14 @@ int main(int count, char** words) {
       std::system(("/usr/bin/python3 " SOURCE_FOLDER "/bench/make-data.py " + folder.string()).c_str()) != 0)
     return 1;
 
+  const std::string hillshade = render + " Hillshade DEM=" + data + "a.tif";
   const Row rows[] = {
       {"Arithmetic, two rasters | copying one",
        render + " Arithmetic Raster=" + data + "a.tif Raster2=" + data + "b.tif -o OUT",
        "gdal_translate -q -co TILED=YES " + data + "a.tif OUT"},
+      {"Hillshade | gdaldem", hillshade + " -o OUT", "gdaldem hillshade -q " + data + "a.tif OUT"},
+      {"Hillshade, six lights | one", hillshade + " HillshadeType=1 -o OUT", hillshade + " -o OUT"},
+      {"Slope | gdaldem", render + " Slope DEM=" + data + "a.tif -o OUT", "gdaldem slope -q " + data + "a.tif OUT"},
   };
   constexpr int runs = 5;
   std::printf("%-45s %8s %8s %8s\n", "8000 x 8000 pixels, median of 5", "ours", "theirs", "ratio");
