@@ -5,5 +5,7 @@ render=$(realpath "$1")
 cd "$(dirname "$0")"
 mkdir -p out
 /usr/bin/python3 make-data.py out
+"$render" Hillshade DEM=out/elevation.tif -o out/hillshade.png
 "$render" Arithmetic Raster=out/elevation.tif Raster2=330 Operation=Difference -o out/above-lake.png
-echo "examples/out/above-lake.png: the height above the lake, computed by the library."
+echo "examples/out/hillshade.png: valleys around a lake, in the light of the northwest."
+echo "examples/out/above-lake.png: their height above the lake."
