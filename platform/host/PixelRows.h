@@ -9,7 +9,7 @@
 
 // Makes a function for wide vectors too; which one runs is chosen when the library is loaded. Both give the same bits.
 #if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-#define FOR_WIDE_VECTORS __attribute__((target_clones("arch=x86-64-v3", "default")))
+#define FOR_WIDE_VECTORS __attribute__((target_clones("avx2", "default")))
 #else
 #define FOR_WIDE_VECTORS
 #endif
