@@ -2,19 +2,20 @@
 
 // One line for each class: its own file defines `const Class& <name>Class()`. Plain classes come first, then the raster
 // functions that hosts offer; a few stand in both lists.
-#define PLAIN_CLASSES(CLASS)         \
-  CLASS(FunctionRasterDataset)       \
-  CLASS(RasterInfo)                  \
-  CLASS(RasterFunctionHelper)        \
-  CLASS(Scalar)                      \
-  CLASS(ArgumentArray)               \
-  CLASS(IdentityFunction)            \
-  CLASS(ArithmeticFunctionArguments) \
-  CLASS(HillshadeFunctionArguments)  \
-  CLASS(SlopeFunctionArguments)      \
-  CLASS(SAIFunction)                 \
-  CLASS(SAIFunctionArguments)        \
-  CLASS(CurvatureFunctionArguments)  \
+#define PLAIN_CLASSES(CLASS)             \
+  CLASS(FunctionRasterDataset)           \
+  CLASS(RasterInfo)                      \
+  CLASS(RasterFunctionHelper)            \
+  CLASS(Scalar)                          \
+  CLASS(ArgumentArray)                   \
+  CLASS(IdentityFunction)                \
+  CLASS(ArithmeticFunctionArguments)     \
+  CLASS(HillshadeFunctionArguments)      \
+  CLASS(SlopeFunctionArguments)          \
+  CLASS(SAIFunction)                     \
+  CLASS(SAIFunctionArguments)            \
+  CLASS(CurvatureFunctionArguments)      \
+  CLASS(BandArithmeticFunctionArguments) \
   CLASS(RasterFunctionArguments)
 
 #define RASTER_FUNCTIONS(CLASS) \
@@ -22,6 +23,7 @@
   CLASS(HillshadeFunction)      \
   CLASS(SlopeFunction)          \
   CLASS(AspectFunction)         \
+  CLASS(BandArithmeticFunction) \
   CLASS(CurvatureFunction)
 
 namespace tovi {
