@@ -21,6 +21,11 @@
   CLASS(RasterFunctionTemplateArguments) \
   CLASS(RasterFunctionVariable)          \
   CLASS(ClipFunctionArguments)           \
+  CLASS(HillshadeFunctionArguments)      \
+  CLASS(SlopeFunctionArguments)          \
+  CLASS(SAIFunction)                     \
+  CLASS(SAIFunctionArguments)            \
+  CLASS(CurvatureFunctionArguments)      \
   CLASS(BandArithmeticFunctionArguments) \
   CLASS(SelectionFunction)               \
   CLASS(SelectionFunctionArguments)      \
@@ -28,8 +33,12 @@
 
 #define RASTER_FUNCTIONS(CLASS) \
   CLASS(ArithmeticFunction)     \
+  CLASS(ClipFunction)           \
+  CLASS(HillshadeFunction)      \
+  CLASS(SlopeFunction)          \
+  CLASS(AspectFunction)         \
   CLASS(BandArithmeticFunction) \
-  CLASS(ClipFunction)
+  CLASS(CurvatureFunction)
 
 namespace tovi {
 
