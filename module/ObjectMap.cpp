@@ -17,11 +17,14 @@
   CLASS(RasterFunctionTemplate)          \
   CLASS(RasterFunctionTemplateArguments) \
   CLASS(RasterFunctionVariable)          \
+  CLASS(TableFunctionArguments)          \
   CLASS(SelectionFunction)               \
   CLASS(SelectionFunctionArguments)      \
   CLASS(RasterFunctionArguments)
 
-#define RASTER_FUNCTIONS(CLASS) CLASS(ArithmeticFunction)
+#define RASTER_FUNCTIONS(CLASS) \
+  CLASS(ArithmeticFunction)     \
+  CLASS(TableFunction)
 
 namespace tovi {
 
