@@ -1,23 +1,35 @@
 // A named value in the arguments of a template. When the template is bound, the variable takes the value that the host
 // supplies under its name or one of its aliases.
+#include "platform/host/Names.h"
+#include "platform/host/Persist.h"
 #include "platform/pelmora/Arguments.h"
-#include "platform/pelmora/Opening.h"
+#include "platform/pelmora/Naming.h"
 #include "platform/pelmora/Template.h"
 
 namespace tovi {
 namespace {
 
-constexpr std::int16_t version = 2;
-constexpr std::int16_t versions[] = {-1, -1, -1, -1, version};
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, 2};
+constexpr PersistedClass about{CLSID_RasterFunctionVariable, u"RasterFunctionVariable", versions};
 constexpr VARIANT_BOOL notSet = -2;  // a stream does not say whether a variable is public
 
 bool IsNothing(const VARIANT& value) {
   return value.vt == VT_EMPTY || value.vt == VT_NULL || (value.vt == VT_UNKNOWN && !value.punkVal);
 }
 
-class RasterFunctionVariable final : public Object<IRasterFunctionVariable2, IClone, IPersistStream> {
+// What an object holder was put around; any other value as it is.
+Variant TakeOut(const VARIANT& value) {
+  const auto holder = ObjectOf<IObjectHolder>(value);
+  ComPtr<IUnknown> held;
+  if (holder) holder->get_Object(&held);
+  return holder ? Variant(held) : Variant(value);
+}
+
+class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, IClone> {
  public:
   static constexpr GUID iid = "0C5B0F0E-9E0B-4B65-8F5C-6B0B1E2D6A37"_guid;
+
+  RasterFunctionVariable() : Persisted(about) {}
 
   HRESULT get_Name(BSTR* out) override { return out ? HandOut(m_name, out) : E_PENDING; }
   HRESULT put_Name(const char16_t* text) override { return m_name = View(text), S_OK; }
@@ -57,11 +69,7 @@ class RasterFunctionVariable final : public Object<IRasterFunctionVariable2, ICl
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsIdentical(other, out); }
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
-  HRESULT GetClassID(GUID* out) override { return out ? *out = CLSID_RasterFunctionVariable, S_OK : E_POINTER; }
-  HRESULT IsDirty() override { return S_OK; }
-  HRESULT Load(IStream* stream) override;
-  HRESULT Save(IStream* stream, bool clearDirty) override;
-  HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
+  void Persist(Archive& archive) override;
 
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
@@ -70,6 +78,7 @@ class RasterFunctionVariable final : public Object<IRasterFunctionVariable2, ICl
   bool StandsForDataset() const { return m_isDataset || EqualNoCase(TextView(m_name).substr(0, 6), u"Raster"); }
   HRESULT Match(TextView name, IUnknown* source);
   HRESULT UpdateNestedVariables(IUnknown* source);
+  void PersistValue(Archive& archive);
 
   String m_name, m_description;
   Variant m_value;
@@ -79,10 +88,11 @@ class RasterFunctionVariable final : public Object<IRasterFunctionVariable2, ICl
   bool m_isUpdating = false;   // ends a cycle of variables
 };
 
-// The text is kept trimmed: what is saved later is what callers have seen.
+// The value is kept as callers have seen it.
 HRESULT RasterFunctionVariable::get_Value(VARIANT* out) {
   if (!out) return E_POINTER;
   return Guard([&] {
+    m_value = TakeOut(m_value);
     if (m_value.vt == VT_BSTR) m_value = Trim(View(m_value.bstrVal));
     return VariantCopy(out, m_value);
   });
@@ -156,39 +166,44 @@ HRESULT RasterFunctionVariable::Assign(IClone* source) {
   });
 }
 
-HRESULT RasterFunctionVariable::Save(IStream* stream, bool clearDirty) {
-  if (!stream) return E_POINTER;
-  const std::int16_t written = GetClassVersion(GetDocumentVersion(stream), versions);
-  if (written < 1) return E_FAIL;
-  return Guard([&]() -> HRESULT {
-    RETURN_IF_FAILED(Write(stream, written));
-    RETURN_IF_FAILED(Write(stream, TextView(m_name)));
-    RETURN_IF_FAILED(WriteVariant(stream, m_value));
-    RETURN_IF_FAILED(Write(stream, TextView(m_description)));
-    RETURN_IF_FAILED(Write(stream, m_isDataset));
-    return SaveObject(m_aliases, stream, clearDirty);
-  });
+void RasterFunctionVariable::Persist(Archive& archive) {
+  const bool isStream = archive.form == Archive::Stream;
+  if (archive.reads) m_holdsSource = false;
+  if (archive.reads && isStream) m_isPublic = notSet;
+  archive(u"Name", m_name);
+  if (isStream && archive.version < 2) return;
+  if (!isStream) archive.Optional(u"Description", m_description);
+  PersistValue(archive);
+  if (isStream) {
+    archive(u"Description", m_description);
+    archive(u"IsDataset", m_isDataset);
+  }
+  archive(u"Aliases", m_aliases, u"ArrayOfString");
+  if (isStream) return;
+  archive.Flag(u"IsDataset", m_isDataset);
+  if (archive.form == Archive::Xml) return;
+  Variant isPublic = m_isPublic == notSet ? Variant() : Variant(m_isPublic != 0);
+  archive(u"isPublic", isPublic);
+  if (!IsEmpty(isPublic)) m_isPublic = ToVariantBool(To<bool>(isPublic));
 }
 
-HRESULT RasterFunctionVariable::Load(IStream* stream) {
-  if (!stream) return E_POINTER;
-  return Guard([&]() -> HRESULT {
-    std::int16_t read = 0;
-    RETURN_IF_FAILED(Read(stream, read));
-    if (read > version) return E_FAIL;
-    RETURN_IF_FAILED(Read(stream, m_name));
-    if (read >= 2) {
-      ComPtr<IUnknown> aliases;
-      RETURN_IF_FAILED(ReadVariant(stream, m_value));
-      RETURN_IF_FAILED(Read(stream, m_description));
-      RETURN_IF_FAILED(Read(stream, m_isDataset));
-      RETURN_IF_FAILED(LoadObject(aliases, stream));
-      m_aliases = aliases.Query<IStringArray>();
-    }
-    m_isPublic = notSet;
-    m_holdsSource = false;
-    return S_OK;
-  });
+// JSON travels as text, and open datasets as their names.
+void RasterFunctionVariable::PersistValue(Archive& archive) {
+  const bool isStream = archive.form == Archive::Stream;
+  Variant value = m_value;
+  if (!archive.reads) {
+    if (String text; archive.form != Archive::Json && value.vt == VT_UNKNOWN && TextOf(value.punkVal, text) == S_OK)
+      value = text;
+    archive.Note(ConvertFunctionArgument(Variant(value), !isStream, value));
+  }
+  archive(u"Value", value);
+  if (!archive.reads) return;
+  m_value = TakeOut(value);
+  const TextView text = m_value.vt == VT_BSTR ? View(m_value.bstrVal) : TextView();
+  if (archive.form == Archive::Xml && m_value.vt == VT_BSTR && text.empty()) m_value = Variant();
+  if (!isStream || !text.starts_with(u'[')) return;
+  const ComPtr<IJSONArrayEx> array = MakeJSONArray();
+  if (Succeeded(array->Parse(m_value.bstrVal)) && !ElementsOf(array).empty()) m_value = array;
 }
 
 }  // namespace

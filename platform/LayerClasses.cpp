@@ -11,6 +11,7 @@
 #include "platform/host/RecordSet.h"
 #include "platform/host/Raster.h"
 #include "platform/host/Shape.h"
+#include "platform/host/Records.h"
 #include "platform/host/Statistics.h"
 #include "platform/runtime/Settings.h"
 
@@ -29,6 +30,8 @@ std::span<const Class* const> LayerClasses() {
       &RasterDatasetNameClass,
       &WorkspaceNameClass,
       &ObjectHolderClass,
+      &ColourClass,
+      &GPMessageClass,
       &PntClass,
       &PointClass,
       &EnvelopeClass,
@@ -39,6 +42,7 @@ std::span<const Class* const> LayerClasses() {
       &SpatialReferenceClass,
       &UnknownSystemClass,
       &IdentityTransformClass,
+      &ImageTransformClass,
       &PixelBlockClass,
       &RasterClass,
       &RasterStatisticsClass,

@@ -169,13 +169,14 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterKeyPropertie
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
 
+  String m_name, m_description;
+
  private:
   friend class Binding;
   bool IsWithheld(TextView name) const;
   ComPtr<Raster> BoundRaster() const;
 
   const FunctionClass& m_about;
-  String m_name, m_description;
   rstPixelType m_pixelType = rstUnknown;
   ComPtr<IUnknown> m_arguments;
   ComPtr<IRasterFunctionHelper> m_helper;
