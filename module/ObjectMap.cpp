@@ -23,7 +23,9 @@
   CLASS(TableFunctionArguments)          \
   CLASS(SelectionFunction)               \
   CLASS(SelectionFunctionArguments)      \
-  CLASS(RasterFunctionArguments)
+  CLASS(RasterFunctionArguments)         \
+  CLASS(RasterFunctionTable)             \
+  CLASS(RasterFunctionTableName)
 
 #define RASTER_FUNCTIONS(CLASS) \
   CLASS(ArithmeticFunction)     \

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <fstream>
 #include <sstream>
 
@@ -31,6 +32,15 @@ std::vector<T> Numbers(const std::string& text) {
   return {std::istream_iterator<T>(stream), {}};
 }
 
+// Tables that are found in tiles have an order of their own.
+std::string Sorted(const std::string& identifiers) {
+  std::vector<std::int64_t> numbers = Numbers<std::int64_t>(identifiers);
+  std::sort(numbers.begin(), numbers.end());
+  std::string text;
+  for (const std::int64_t number : numbers) text += (text.empty() ? "" : " ") + std::to_string(number);
+  return text;
+}
+
 }  // namespace
 
 ComPtr<Fields> QueryFields() {
@@ -40,6 +50,12 @@ ComPtr<Fields> QueryFields() {
                      {.name = u"s", .type = toviFieldText},
                      {.name = u"d", .type = toviFieldDate},
                      {.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryPoint}});
+}
+
+ComPtr<BasicTable> QueryTable() {
+  RowMap rows;
+  for (const RowValues& values : QueryRows()) rows.emplace(values[0].lVal, std::make_shared<const RowValues>(values));
+  return MakeMemoryTable(QueryFields(), u"T", std::move(rows));
 }
 
 std::vector<RowValues> QueryRows() {
@@ -75,7 +91,7 @@ void ExpectAnswers(ITable* table) {
     const std::string asked = query[0] + " | " + query[1] + " | " + query[2];
     ComPtr<ICursor> cursor;
     ASSERT_EQ(table->Search(filter, VARIANT_TRUE, &cursor), S_OK) << asked;
-    EXPECT_EQ(IdentifiersOf(cursor), query[3]) << asked;
+    EXPECT_EQ(Sorted(IdentifiersOf(cursor)), query[3]) << asked;
     ComPtr<ISelectedRows> selection;
     std::int64_t count = -1;
     ASSERT_EQ(table->Select(filter, 1, 3, nullptr, &selection), S_OK) << asked;
