@@ -20,6 +20,7 @@
   CLASS(RasterFunctionTemplate)          \
   CLASS(RasterFunctionTemplateArguments) \
   CLASS(RasterFunctionVariable)          \
+  CLASS(SimpleRasterTable)               \
   CLASS(TableFunctionArguments)          \
   CLASS(SelectionFunction)               \
   CLASS(SelectionFunctionArguments)      \
