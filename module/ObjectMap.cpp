@@ -26,7 +26,8 @@
   CLASS(SelectionFunctionArguments)      \
   CLASS(RasterFunctionArguments)         \
   CLASS(RasterFunctionTable)             \
-  CLASS(RasterFunctionTableName)
+  CLASS(RasterFunctionTableName)         \
+  CLASS(EnumRecordSet)
 
 #define RASTER_FUNCTIONS(CLASS) \
   CLASS(ArithmeticFunction)     \

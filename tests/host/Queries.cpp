@@ -100,6 +100,13 @@ void ExpectAnswers(ITable* table) {
   }
 }
 
+std::vector<std::pair<String, std::vector<std::int64_t>>> QueryAnswers() {
+  std::vector<std::pair<String, std::vector<std::int64_t>>> answers;
+  for (const auto& query : ReadLines("query"))
+    if (query[1] == "-" && query[2] == "-") answers.emplace_back(FromUtf8(query[0]), Numbers<std::int64_t>(query[3]));
+  return answers;
+}
+
 std::string IdentifiersOf(ICursor* cursor) {
   std::string found;
   ComPtr<IRow> row;

@@ -15,6 +15,9 @@ ComPtr<BasicTable> QueryTable();
 // Runs the queries on a table that holds these rows.
 void ExpectAnswers(ITable* table);
 
+// Where clauses of queries that ask for nothing else, and the rows that they find.
+std::vector<std::pair<String, std::vector<std::int64_t>>> QueryAnswers();
+
 // The identifiers that a cursor yields, with blanks between.
 std::string IdentifiersOf(ICursor* cursor);
 
