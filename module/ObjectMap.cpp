@@ -20,6 +20,7 @@
   CLASS(RasterFunctionTemplate)          \
   CLASS(RasterFunctionTemplateArguments) \
   CLASS(RasterFunctionVariable)          \
+  CLASS(ClipFunctionArguments)           \
   CLASS(SimpleRasterTable)               \
   CLASS(TableFunctionArguments)          \
   CLASS(SelectionFunction)               \
@@ -31,6 +32,7 @@
 
 #define RASTER_FUNCTIONS(CLASS) \
   CLASS(ArithmeticFunction)     \
+  CLASS(ClipFunction)           \
   CLASS(TableFunction)
 
 namespace tovi {
