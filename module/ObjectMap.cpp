@@ -26,10 +26,15 @@
   CLASS(SAIFunction)                     \
   CLASS(SAIFunctionArguments)            \
   CLASS(CurvatureFunctionArguments)      \
+  CLASS(SimpleRasterTable)               \
+  CLASS(TableFunctionArguments)          \
   CLASS(BandArithmeticFunctionArguments) \
   CLASS(SelectionFunction)               \
   CLASS(SelectionFunctionArguments)      \
-  CLASS(RasterFunctionArguments)
+  CLASS(RasterFunctionArguments)         \
+  CLASS(RasterFunctionTable)             \
+  CLASS(RasterFunctionTableName)         \
+  CLASS(EnumRecordSet)
 
 #define RASTER_FUNCTIONS(CLASS) \
   CLASS(ArithmeticFunction)     \
@@ -37,6 +42,7 @@
   CLASS(HillshadeFunction)      \
   CLASS(SlopeFunction)          \
   CLASS(AspectFunction)         \
+  CLASS(TableFunction)          \
   CLASS(BandArithmeticFunction) \
   CLASS(CurvatureFunction)
 

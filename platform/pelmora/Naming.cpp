@@ -1,5 +1,6 @@
 #include "platform/pelmora/Naming.h"
 
+#include "platform/host/RecordSet.h"
 #include "platform/pelmora/ArgumentArray.h"
 #include "platform/pelmora/Arguments.h"
 
@@ -52,7 +53,10 @@ HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& 
     const ComPtr<Raster> raster = Query<Raster>(value.punkVal);
     if (raster && raster->ShowsWholeDataset()) dataset = raster->view.Dataset();
     ComPtr<IName> name;
-    if (dataset && Failed(dataset->get_FullName(&name))) return S_OK;  // pixels in memory
+    if (dataset && Failed(dataset->get_FullName(&name))) {  // in memory
+      if (const auto table = dataset.Query<BasicTable>()) out = MakeRecordSet(table);
+      return S_OK;
+    }
     if (!name) name = inDocument ? Query<IName>(value.punkVal) : nullptr;
     if (!name) return S_OK;
     if (inDocument) out = MakeObjectHolder(name);
