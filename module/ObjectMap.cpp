@@ -2,20 +2,29 @@
 
 // One line for each class: its own file defines `const Class& <name>Class()`. Plain classes come first, then the raster
 // functions that hosts offer; a few stand in both lists.
-#define PLAIN_CLASSES(CLASS)             \
-  CLASS(FunctionRasterDataset)           \
-  CLASS(RasterInfo)                      \
-  CLASS(RasterFunctionHelper)            \
-  CLASS(Scalar)                          \
-  CLASS(ArgumentArray)                   \
-  CLASS(IdentityFunction)                \
-  CLASS(ArithmeticFunctionArguments)     \
-  CLASS(BandArithmeticFunctionArguments) \
+#define PLAIN_CLASSES(CLASS)               \
+  CLASS(FunctionRasterDataset)             \
+  CLASS(RasterInfo)                        \
+  CLASS(RasterFunctionHelper)              \
+  CLASS(Scalar)                            \
+  CLASS(ArgumentArray)                     \
+  CLASS(IdentityFunction)                  \
+  CLASS(ArithmeticFunctionArguments)       \
+  CLASS(BandArithmeticFunctionArguments)   \
+  CLASS(UnitConversionFunctionArguments)   \
+  CLASS(TransposeBitsFunctionArguments)    \
+  CLASS(AnomalyDetectionFunction)          \
+  CLASS(AnomalyDetectionFunctionArguments) \
+  CLASS(ApplyMaskFunctionArguments)        \
   CLASS(RasterFunctionArguments)
 
-#define RASTER_FUNCTIONS(CLASS) \
-  CLASS(ArithmeticFunction)     \
-  CLASS(BandArithmeticFunction)
+#define RASTER_FUNCTIONS(CLASS)   \
+  CLASS(ArithmeticFunction)       \
+  CLASS(BandArithmeticFunction)   \
+  CLASS(UnitConversionFunction)   \
+  CLASS(TransposeBitsFunction)    \
+  CLASS(AnomalyDetectionFunction) \
+  CLASS(ApplyMaskFunction)
 
 namespace tovi {
 
