@@ -13,50 +13,44 @@ namespace {
 
 constexpr float nan = std::numeric_limits<float>::quiet_NaN();
 
+using Matrix = cv::Mat_<float>;  // vectors are matrices of one column
+
 struct Settings {
   std::int32_t method = 0, kernelSize = 1;
-  std::vector<float> globalMean;  // of each band; empty when pixels are measured from the mean around them
+  Matrix globalMean;  // of each band; empty when pixels are measured from the mean around them
 };
 
-// A block's pixels in single precision, NaN where they are invalid.
-struct Samples {
-  explicit Samples(const PixelBlock& block)
-      : width(block.Width()), height(block.Height()), bands(static_cast<std::size_t>(block.Bands())) {
-    const auto count = static_cast<std::size_t>(block.Count());
-    for (std::int32_t band = 0; band < block.Bands(); ++band) {
-      std::vector<float>& values = bands[static_cast<std::size_t>(band)];
-      values.resize(count);
-      LoadPixels(block, band, 0, block.Count(), values.data());
-      const BitMask mask = block.Mask(band);
-      if (mask.AllValid()) continue;
-      for (std::size_t i = 0; i < count; ++i)
-        if (!mask.IsValid(static_cast<std::int64_t>(i))) values[i] = nan;
-    }
+// A block's pixels, a row for each band, with NaN where they are invalid.
+Matrix SamplesOf(const PixelBlock& block) {
+  Matrix samples(block.Bands(), static_cast<int>(block.Count()));
+  for (std::int32_t band = 0; band < block.Bands(); ++band) {
+    LoadPixels(block, band, 0, block.Count(), samples[band]);
+    const BitMask mask = block.Mask(band);
+    if (mask.AllValid()) continue;
+    for (std::int64_t i = 0; i < block.Count(); ++i)
+      if (!mask.IsValid(i)) samples[band][i] = nan;
   }
+  return samples;
+}
 
-  std::int32_t width, height;
-  std::vector<std::vector<float>> bands;
-};
-
-// Scores one pixel after the other. The matrices hold single-precision numbers; products are summed in double
-// precision.
+// Scores one pixel of a block after the other, in single precision; only sums of products are made in double precision.
 class Scorer {
  public:
-  Scorer(const Settings& settings, const Samples& samples)
+  Scorer(const Settings& settings, const Matrix& samples, std::int32_t width, std::int32_t height)
       : m_settings(settings),
         m_samples(samples),
-        m_bands(static_cast<int>(samples.bands.size())),
-        m_deviations(m_bands,
-                     std::min(settings.kernelSize, samples.width) * std::min(settings.kernelSize, samples.height)),
-        m_scatter(m_bands, m_bands),
-        m_inverse(m_bands, m_bands),
-        m_mean(samples.bands.size()),
-        m_centre(samples.bands.size()) {}
+        m_width(width),
+        m_height(height),
+        m_deviations(samples.rows, std::min(settings.kernelSize, width) * std::min(settings.kernelSize, height)),
+        m_mean(samples.rows, 1),
+        m_centre(samples.rows, 1),
+        m_scatter(samples.rows, samples.rows),
+        m_inverse(samples.rows, samples.rows) {}
 
   // NaN for a score that is not plausible.
   float Score(std::int32_t column, std::int32_t row) {
     const int count = TakeNeighbourhood(column, row);
-    for (int i = 0; i < m_bands; ++i)
+    for (int i = 0; i < m_scatter.rows; ++i)
       for (int j = 0; j <= i; ++j) {
         const float *const a = m_deviations[i], *const b = m_deviations[j];
         double sum = 0;
@@ -65,7 +59,7 @@ class Scorer {
       }
     cv::invert(m_scatter, m_inverse, cv::DECOMP_LU);  // of a singular matrix all zeros
     const float score = Distance();
-    return (score >= 0 && score <= 1) || std::fabs(score) < 10 * m_mean[0] ? score : nan;
+    return (score >= 0 && score <= 1) || std::fabs(score) < 10 * m_mean(0) ? score : nan;
   }
 
  private:
@@ -73,50 +67,46 @@ class Scorer {
   // how many they are.
   int TakeNeighbourhood(std::int32_t column, std::int32_t row) {
     const std::int32_t size = m_settings.kernelSize, half = size / 2;
-    const std::int32_t left = std::max(column - half, 0), right = std::min(column - half + size, m_samples.width);
-    const std::int32_t top = std::max(row - half, 0), bottom = std::min(row - half + size, m_samples.height);
+    const std::int32_t left = std::max(column - half, 0), right = std::min(column - half + size, m_width);
+    const std::int32_t top = std::max(row - half, 0), bottom = std::min(row - half + size, m_height);
     const int count = (right - left) * (bottom - top), centre = (row - top) * (right - left) + column - left;
-    for (int band = 0; band < m_bands; ++band) {
-      const auto index = static_cast<std::size_t>(band);
-      const float* const values = m_samples.bands[index].data();
+    for (int band = 0; band < m_samples.rows; ++band) {
       float* const deviations = m_deviations[band];
       float sum = 0, found = 0, *next = deviations;
-      for (std::int64_t y = top; y < bottom; ++y)
-        for (std::int64_t x = left; x < right; ++x) {
-          const float value = values[y * m_samples.width + x];
+      for (std::int32_t y = top; y < bottom; ++y)
+        for (std::int32_t x = left; x < right; ++x) {
+          const float value = m_samples[band][y * m_width + x];
           *next++ = value;
           if (!std::isnan(value)) sum += value, ++found;
         }
-      m_mean[index] = sum / found;
-      for (int k = 0; k < count; ++k) deviations[k] = std::isnan(deviations[k]) ? 0 : deviations[k] - m_mean[index];
-      m_centre[index] = deviations[centre];
+      const float mean = m_mean(band) = sum / found;
+      for (int k = 0; k < count; ++k) deviations[k] = std::isnan(deviations[k]) ? 0 : deviations[k] - mean;
+      m_centre(band) = deviations[centre];
     }
     return count;
   }
 
   // From the mean to the pixel, in units of the scatter. Method 1 compares with a pixel of ones.
   float Distance() {
-    const std::vector<float>& global = m_settings.globalMean;
-    for (std::size_t i = 0; i < global.size(); ++i) m_centre[i] = m_centre[i] + m_mean[i] - global[i];
-    const std::vector<float>& compared = global.empty() ? m_mean : m_centre;
+    const Matrix& global = m_settings.globalMean;
+    for (int i = 0; i < global.rows; ++i) m_centre(i) = m_centre(i) + m_mean(i) - global(i);
+    const Matrix& compared = global.empty() ? m_mean : m_centre;
     double distance = 0;
-    for (int j = 0; j < m_bands; ++j) {
+    for (int j = 0; j < m_inverse.cols; ++j) {
       double sum = 0;
-      for (int i = 0; i < m_bands; ++i) {
-        const auto index = static_cast<std::size_t>(i);
-        const float factor = m_settings.method == 0 ? m_centre[index] : 1 - compared[index];
+      for (int i = 0; i < m_inverse.rows; ++i) {
+        const float factor = m_settings.method == 0 ? m_centre(i) : 1 - compared(i);
         sum += static_cast<double>(factor) * m_inverse(i, j);
       }
-      distance += static_cast<double>(static_cast<float>(sum)) * m_centre[static_cast<std::size_t>(j)];
+      distance += static_cast<double>(static_cast<float>(sum)) * m_centre(j);
     }
     return m_settings.method == 0 || m_settings.method == 1 ? static_cast<float>(distance) : 0;
   }
 
   const Settings& m_settings;
-  const Samples& m_samples;
-  const int m_bands;
-  cv::Mat_<float> m_deviations, m_scatter, m_inverse;  // a row for each band
-  std::vector<float> m_mean, m_centre;
+  const Matrix& m_samples;
+  const std::int32_t m_width, m_height;
+  Matrix m_deviations, m_mean, m_centre, m_scatter, m_inverse;
 };
 
 class AnomalyDetectionFunction final : public RasterFunction {
@@ -151,10 +141,10 @@ class AnomalyDetectionFunction final : public RasterFunction {
     mask.SetAllValid();
     for (std::int32_t band = 0; band < in->Bands(); ++band) mask.Intersect(in->Mask(band));
 
-    const Samples samples(*in);
+    const Matrix samples = SamplesOf(*in);
     std::vector<double> scores(static_cast<std::size_t>(out.Count()));
     ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) {
-      Scorer scorer(m_settings, samples);
+      Scorer scorer(m_settings, samples, out.Width(), out.Height());
       for (std::int32_t row = first; row < end; ++row)
         for (std::int32_t column = 0; column < out.Width(); ++column)
           if (const std::int64_t pixel = std::int64_t{row} * out.Width() + column; mask.IsValid(pixel))
