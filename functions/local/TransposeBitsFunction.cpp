@@ -1,5 +1,6 @@
 // Takes bits out of integer pixels, like the flags of a quality band, and puts them together in a new order.
 #include <algorithm>
+#include <numeric>
 
 #include "functions/local/TransposeBitsFunctionArguments.h"
 #include "platform/host/PixelRows.h"
@@ -37,7 +38,7 @@ class TransposeBitsFunction final : public RasterFunction {
   HRESULT BindMoves(const Binding& binding);
 
   struct Move {
-    unsigned from, to;
+    std::int32_t from, to;
   };
   Input m_input;
   std::vector<Move> m_moves = {{0, 0}};
@@ -47,13 +48,14 @@ class TransposeBitsFunction final : public RasterFunction {
   bool m_inverts = false;
 };
 
-// The numbers of bits, counted from the lowest; they go round after 31. S_FALSE when there is no such argument.
-HRESULT ReadPositions(const Binding& binding, const char16_t* name, std::vector<unsigned>& out) {
+// The numbers of bits, counted from the lowest. They stay as they are when there is no such argument.
+HRESULT ReadPositions(const Binding& binding, const char16_t* name, std::vector<std::int32_t>& positions) {
   const Variant value = binding.arguments.Value(name);
-  if (IsEmpty(value)) return S_FALSE;
+  if (IsEmpty(value)) return S_OK;
+  positions.clear();
   for (const double position : binding.arguments.Numbers(name))
-    out.push_back(static_cast<unsigned>(StoreValue<std::int32_t>(position, Store::TruncateWrap)) & 31);
-  return out.empty() && value.vt == VT_BSTR ? binding.Refuse(name, E_INVALIDARG) : S_OK;
+    positions.push_back(StoreValue<std::int32_t>(position, Store::TruncateWrap));
+  return positions.empty() && value.vt == VT_BSTR ? binding.Refuse(name, E_INVALIDARG) : S_OK;
 }
 
 HRESULT TransposeBitsFunction::Bind(Binding& binding) {
@@ -81,19 +83,17 @@ HRESULT TransposeBitsFunction::BindFill(Binding& binding) {
   return S_OK;
 }
 
-// Bits go to the lowest ones of the output, in their order, when nothing else is said.
+// Unless something else is said, bits go to the lowest ones of the output, in their order.
 HRESULT TransposeBitsFunction::BindMoves(const Binding& binding) {
-  std::vector<unsigned> from, to;
-  const HRESULT givesInput = ReadPositions(binding, u"InputBitPositions", from);
-  const HRESULT givesOutput = ReadPositions(binding, u"OutputBitPositions", to);
-  if (Failed(givesInput) || Failed(givesOutput)) return E_INVALIDARG;
-  if (givesInput == S_FALSE) from = {0};
-  if (givesOutput == S_FALSE)
-    for (unsigned i = 0; i < from.size(); ++i) to.push_back(i & 31);
+  std::vector<std::int32_t> from = {0};
+  RETURN_IF_FAILED(ReadPositions(binding, u"InputBitPositions", from));
+  std::vector<std::int32_t> to(from.size());
+  std::iota(to.begin(), to.end(), 0);
+  RETURN_IF_FAILED(ReadPositions(binding, u"OutputBitPositions", to));
   if (from.size() != to.size())
     return binding.Refuse(u"OutputBitPositions", E_FAIL, u"Each input position needs one output position.");
   m_moves.clear();
-  for (std::size_t i = 0; i < from.size(); ++i) m_moves.push_back({from[i], to[i]});
+  for (std::size_t i = 0; i < from.size(); ++i) m_moves.push_back({from[i] & 31, to[i] & 31});  // they go round
   return S_OK;
 }
 
