@@ -10,18 +10,27 @@
   CLASS(ArgumentArray)                     \
   CLASS(IdentityFunction)                  \
   CLASS(ArithmeticFunctionArguments)       \
+  CLASS(HillshadeFunctionArguments)        \
+  CLASS(SlopeFunctionArguments)            \
+  CLASS(SAIFunction)                       \
+  CLASS(SAIFunctionArguments)              \
+  CLASS(CurvatureFunctionArguments)        \
   CLASS(BandArithmeticFunctionArguments)   \
   CLASS(UnitConversionFunctionArguments)   \
   CLASS(TransposeBitsFunctionArguments)    \
+  CLASS(RasterFunctionArguments)           \
   CLASS(AnomalyDetectionFunction)          \
   CLASS(AnomalyDetectionFunctionArguments) \
-  CLASS(ApplyMaskFunctionArguments)        \
-  CLASS(RasterFunctionArguments)
+  CLASS(ApplyMaskFunctionArguments)
 
 #define RASTER_FUNCTIONS(CLASS)   \
   CLASS(ArithmeticFunction)       \
+  CLASS(HillshadeFunction)        \
+  CLASS(SlopeFunction)            \
+  CLASS(AspectFunction)           \
   CLASS(BandArithmeticFunction)   \
   CLASS(UnitConversionFunction)   \
+  CLASS(CurvatureFunction)        \
   CLASS(TransposeBitsFunction)    \
   CLASS(AnomalyDetectionFunction) \
   CLASS(ApplyMaskFunction)
