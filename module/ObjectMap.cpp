@@ -2,17 +2,24 @@
 
 // One line for each class: its own file defines `const Class& <name>Class()`. Plain classes come first, then the raster
 // functions that hosts offer; a few stand in both lists.
-#define PLAIN_CLASSES(CLASS)         \
-  CLASS(FunctionRasterDataset)       \
-  CLASS(RasterInfo)                  \
-  CLASS(RasterFunctionHelper)        \
-  CLASS(Scalar)                      \
-  CLASS(ArgumentArray)               \
-  CLASS(IdentityFunction)            \
-  CLASS(ArithmeticFunctionArguments) \
-  CLASS(RasterFunctionArguments)
+#define PLAIN_CLASSES(CLASS)          \
+  CLASS(FunctionRasterDataset)        \
+  CLASS(RasterInfo)                   \
+  CLASS(RasterFunctionHelper)         \
+  CLASS(Scalar)                       \
+  CLASS(ArgumentArray)                \
+  CLASS(IdentityFunction)             \
+  CLASS(ArithmeticFunctionArguments)  \
+  CLASS(ConvolutionFunctionArguments) \
+  CLASS(RasterFunctionArguments)      \
+  CLASS(ContourFunction)              \
+  CLASS(ContourFunctionArguments)     \
+  CLASS(FlowDirectionFunction)        \
+  CLASS(FlowDirectionFunctionArguments)
 
-#define RASTER_FUNCTIONS(CLASS) CLASS(ArithmeticFunction)
+#define RASTER_FUNCTIONS(CLASS) \
+  CLASS(ArithmeticFunction)     \
+  CLASS(ConvolutionFunction)
 
 namespace tovi {
 

@@ -69,6 +69,9 @@ struct RasterView {
   rstPixelType pixelType = rstUnknown;
   Variant noData;  // one value, or an array with one a band; what is NoData in a stored dataset is always invalid
   rstResamplingTypes resampling = rstBilinear;
+  // How far the size of a pixel must be on the way from one overview's cells to the next coarser one's before that one
+  // serves.
+  double overviewStep = 0.99;
   std::shared_ptr<const PixelFilter> filter;
 
   // The dataset of all bands; null when there are several.
