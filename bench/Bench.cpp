@@ -8,6 +8,9 @@
 #include <string>
 #include <vector>
 
+#include "platform/pelmora/FunctionDataset.h"
+#include "platform/runtime/ErrorInfo.h"
+
 namespace {
 
 struct Row {
@@ -29,6 +32,28 @@ double Seconds(std::string command, const std::filesystem::path& out) {
 double Median(std::vector<double> values) {
   std::sort(values.begin(), values.end());
   return values[values.size() / 2];
+}
+
+// Opening a file and binding a chain of ten functions over it.
+double SecondsToBind(const std::string& file) {
+  using namespace tovi;
+  const auto start = std::chrono::steady_clock::now();
+  Variant value(FromUtf8(file));
+  for (int i = 0; i < 10; ++i) {
+    GUID function, argumentsClass;
+    CLSIDFromProgID(u"toviDataSourcesRaster.ArithmeticFunction", &function);
+    CLSIDFromProgID(u"toviDataSourcesRaster.ArithmeticFunctionArguments", &argumentsClass);
+    const auto arguments = Create<IRasterFunctionArguments>(argumentsClass);
+    arguments->PutValue(u"Raster", value);
+    arguments->PutValue(u"Raster2", Variant(i));
+    ComPtr<BasicRasterDataset> dataset;
+    if (Failed(MakeFunctionDataset(Create<IRasterFunction>(function), arguments, dataset))) {
+      std::fprintf(stderr, "%s\n", ToUtf8(ErrorText()).c_str());
+      std::exit(1);
+    }
+    value = Variant(static_cast<IRaster*>(dataset->FullRaster()));
+  }
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
 }  // namespace
@@ -60,4 +85,11 @@ int main(int count, char** words) {
     std::printf("%-45s %7.2fs %7.2fs %8.2f\n", row.what, Median(ours), Median(theirs), Median(ratios));
   }
   std::filesystem::remove(folder / "out.tif");
+  if (count == 1 &&
+      tovi::Succeeded(tovi::LoadClassLibrary(std::filesystem::path(render).replace_filename("libquarnel.so")))) {
+    std::vector<double> times;
+    for (int run = 0; run <= runs; ++run) times.push_back(SecondsToBind(data + "a.tif"));
+    std::printf("%-45s %6.2fms, the first time %.2fms\n", "Open a file, bind ten functions", Median(times) * 1e3,
+                times.front() * 1e3);
+  }
 }

@@ -55,7 +55,7 @@ std::string DriverFor(const std::filesystem::path& target) {
 
 void Output::Close::operator()(GDALDataset* dataset) const { GDALClose(GDALDataset::ToHandle(dataset)); }
 
-Output::Output(const std::filesystem::path& target, const Raster& raster)
+Output::Output(const std::filesystem::path& target, const Raster& raster, const Grid& grid)
     : m_target(target), m_type(raster.view.pixelType) {
   SetUpGdal();
   ForgetGdalError();
@@ -77,18 +77,17 @@ Output::Output(const std::filesystem::path& target, const Raster& raster)
   if (m_type == rstS8) options.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
   if (m_type < rstU8) options.SetNameValue("NBITS", m_type == rstU1 ? "1" : m_type == rstU2 ? "2" : "4");
   GDALDriver* tiff = GetGDALDriverManager()->GetDriverByName("GTiff");
-  m_dataset.reset(tiff->Create(m_raw.c_str(), view.grid.columns, view.grid.rows, raster.BandCount(), FileType(m_type),
-                               options.List()));
+  m_dataset.reset(
+      tiff->Create(m_raw.c_str(), grid.columns, grid.rows, raster.BandCount(), FileType(m_type), options.List()));
   if (!m_dataset) Fail(target);
-  double placement[] = {view.grid.extent.xmin,  view.grid.CellWidth(), 0, view.grid.extent.ymax, 0,
-                        -view.grid.CellHeight()};
+  double placement[] = {grid.extent.xmin, grid.CellWidth(), 0, grid.extent.ymax, 0, -grid.CellHeight()};
   m_dataset->SetGeoTransform(placement);
-  if (const OGRSpatialReference* reference = OgrReference(view.grid.reference)) m_dataset->SetSpatialRef(reference);
+  if (const OGRSpatialReference* reference = OgrReference(grid.reference)) m_dataset->SetSpatialRef(reference);
 
-  // Invalid pixels are written as the raster's NoData. Without one floating types have a value to spare; in integers
-  // each value may be meant, so the validity goes into a mask.
+  // Invalid pixels are written as the raster's NoData. Without one floating types have NaN, which readers take for
+  // NoData anyway; in integers each value may be meant, so the validity goes into a mask.
   for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
-    double value = QueryMinMax(m_type).low;
+    double value = std::numeric_limits<double>::quiet_NaN();
     if (NoDataOfBand(view.noData, band, value) || IsFloating(m_type)) m_noData.push_back(value);
   }
 }

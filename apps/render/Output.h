@@ -16,7 +16,8 @@ inline constexpr std::int32_t tileSize = 256, blockWidth = 4 * tileSize, blockHe
 class Output {
  public:
   // Throws std::runtime_error with a message for the user, like all that follows.
-  Output(const std::filesystem::path& target, const Raster& raster);
+  // The file has the raster's bands and pixel type, and the cells of `grid`.
+  Output(const std::filesystem::path& target, const Raster& raster, const Grid& grid);
   ~Output();  // removes what was not finished
 
   // Blocks come in order, row by row of blocks; each one begins at a tile's corner.

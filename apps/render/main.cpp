@@ -142,13 +142,16 @@ ComPtr<Raster> OpenOutput(const Settings& settings) {
   Grid& grid = raster->view.grid;
   if (settings.type != rstUnknown) raster->view.pixelType = settings.type;
   if (settings.width > 0) grid.columns = settings.width, grid.rows = settings.height;
-  if (const auto [x, y, width, height] = settings.window; width > 0) {
-    const double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight();
-    const double left = grid.extent.xmin + x * cellWidth, top = grid.extent.ymax - y * cellHeight;
-    grid.extent = {left, top - height * cellHeight, left + width * cellWidth, top};
-    grid.columns = width, grid.rows = height;
-  }
   return raster;
+}
+
+// The cells of a window of a grid.
+Grid WindowOf(const Grid& grid, const std::int32_t (&window)[4]) {
+  const auto [x, y, width, height] = window;
+  if (width == 0) return grid;
+  const double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight();
+  const double left = grid.extent.xmin + x * cellWidth, top = grid.extent.ymax - y * cellHeight;
+  return {{left, top - height * cellHeight, left + width * cellWidth, top}, width, height, grid.reference};
 }
 
 std::atomic<bool> stopped{false};
@@ -156,7 +159,9 @@ std::atomic<bool> stopped{false};
 // Threads take the blocks one after the other, compute them side by side and write them in turn.
 class Renderer {
  public:
-  Renderer(const Raster& raster, Output& output) : m_raster(raster), m_output(output) {}
+  // The raster's pixels from (left, top) on become the output's.
+  Renderer(const Raster& raster, std::int32_t left, std::int32_t top, const Grid& grid, Output& output)
+      : m_raster(raster), m_left(left), m_top(top), m_grid(grid), m_output(output) {}
 
   void Run(std::int32_t threads) {
     std::vector<std::thread> others;
@@ -175,7 +180,7 @@ class Renderer {
         const auto block =
             PixelBlock::Create(std::min(blockWidth, m_grid.columns - column), std::min(blockHeight, m_grid.rows - row),
                                m_raster.BandCount(), m_raster.view.pixelType);
-        if (Failed(m_raster.Read(column, row, *block))) FailWithChain();
+        if (Failed(m_raster.Read(m_left + column, m_top + row, *block))) FailWithChain();
         std::unique_lock lock(m_mutex);
         m_turn.wait(lock, [&] { return m_written == index || m_failed; });
         if (m_failed) return;
@@ -201,8 +206,9 @@ class Renderer {
   }
 
   const Raster& m_raster;
+  const std::int32_t m_left, m_top;
+  const Grid& m_grid;
   Output& m_output;
-  const Grid& m_grid = m_raster.view.grid;
   const std::int32_t m_across = (m_grid.columns + blockWidth - 1) / blockWidth;
   const std::int32_t m_down = (m_grid.rows + blockHeight - 1) / blockHeight;
   const bool m_terminal = isatty(STDERR_FILENO);
@@ -238,8 +244,9 @@ int main(int count, char** words) {
     signal(SIGINT, [](int) { stopped = true; });
     signal(SIGTERM, [](int) { stopped = true; });
     const ComPtr<Raster> raster = OpenOutput(settings);
-    Output output(settings.out, *raster);
-    Renderer(*raster, output).Run(settings.threads);
+    const Grid grid = WindowOf(raster->view.grid, settings.window);
+    Output output(settings.out, *raster, grid);
+    Renderer(*raster, settings.window[0], settings.window[1], grid, output).Run(settings.threads);
     output.Finish();
     return 0;
   } catch (const std::exception& error) {

@@ -1,0 +1,62 @@
+#include <dlfcn.h>
+
+#include "platform/runtime/Registry.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+template <class F>
+F* Entry(const char* name) {
+  static void* const library = dlopen(QUARNEL_LIBRARY, RTLD_NOW);
+  return reinterpret_cast<F*>(dlsym(library, name));
+}
+
+constexpr GUID arithmetic = "04E0F604-76F5-4A7A-A1C4-57F54B9CC4AF"_guid;
+
+TEST(ModuleTest, HandsOutFactories) {
+  const auto getClassObject = Entry<HRESULT(const GUID&, const GUID&, void**)>("DllGetClassObject");
+  void* out = &out;
+  EXPECT_EQ(getClassObject("00000000-1111-2222-3333-444444444444"_guid, IClassFactory::iid, &out),
+            CLASS_E_CLASSNOTAVAILABLE);
+  EXPECT_EQ(out, &out);
+  EXPECT_EQ(getClassObject(arithmetic, ISingleton::iid, &out), E_NOINTERFACE);
+  ASSERT_EQ(getClassObject(arithmetic, IClassFactory::iid, &out), S_OK);
+  const auto factory = ComPtr<IClassFactory>::Attach(static_cast<IClassFactory*>(out));
+  const std::int32_t before = Unknown::LiveCount();
+  EXPECT_EQ(factory->CreateInstance(nullptr, IArray::iid, &out), E_NOINTERFACE);
+  EXPECT_EQ(out, nullptr);
+  EXPECT_EQ(Unknown::LiveCount(), before);
+  EXPECT_EQ(Entry<HRESULT()>("DllCanUnloadNow")(), S_FALSE);
+}
+
+TEST(ModuleTest, RegistersEachClassOnce) {
+  const String key = u"CLSID\\" + StringFromGUID(arithmetic);
+  const auto registerServer = Entry<HRESULT()>("toviDllRegisterServer");
+  EXPECT_EQ(registerServer(), S_OK);
+  const auto before = registry::Subkeys({});
+  EXPECT_EQ(registerServer(), S_OK);
+  EXPECT_EQ(registry::Subkeys({}), before);
+  EXPECT_EQ(registry::GetText(key), u"toviDataSourcesRaster.ArithmeticFunction");
+  EXPECT_EQ(registry::GetText(key + u"\\ProgID"), u"toviDataSourcesRaster.ArithmeticFunction.1");
+  EXPECT_EQ(registry::GetText(key + u"\\InprocServer32", u"ThreadingModel"), u"Apartment");
+  EXPECT_EQ(registry::GetText(u"toviDataSourcesRaster.ArithmeticFunction.1\\CLSID"), StringFromGUID(arithmetic));
+  const auto offered = ClassesOfCategory(CATID_RasterFunction);
+  EXPECT_NE(std::find(offered.begin(), offered.end(), arithmetic), offered.end());
+}
+
+TEST(ModuleTest, ReplacesARegistrationUnderAnotherPrefix) {
+  const String key = u"CLSID\\" + StringFromGUID(arithmetic);
+  EXPECT_EQ(Entry<HRESULT()>("toviDllUnregisterServer")(), S_OK);
+  EXPECT_FALSE(registry::Exists(key));
+  EXPECT_FALSE(Create<IRasterFunction>(arithmetic));
+  registry::PutText(key + u"\\VersionIndependentProgID", {}, u"older.ArithmeticFunction");
+  registry::PutText(u"older.ArithmeticFunction", {}, u"x");
+  registry::PutText(u"older.ArithmeticFunction.1", {}, u"x");
+  EXPECT_EQ(Entry<HRESULT()>("toviDllRegisterServer")(), S_OK);
+  EXPECT_FALSE(registry::Exists(u"older.ArithmeticFunction") || registry::Exists(u"older.ArithmeticFunction.1"));
+  EXPECT_TRUE(Create<IRasterFunction>(arithmetic));
+}
+
+}  // namespace
+}  // namespace tovi::test
