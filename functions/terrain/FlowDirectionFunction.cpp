@@ -24,6 +24,15 @@ constexpr Form forms[] = {
     {rstRecord22, c_value_Flow_Pattern},
 };
 
+// Elevations, and the records that other forms can be computed from.
+bool CanRead(const RasterView& view) {
+  if (view.pixelType != rstRecord15)
+    return IsReal(view.pixelType) || view.pixelType == rstRecord16 || view.pixelType == rstRecord22;
+  Variant content;  // weights and patterns have this type, and only weights lead anywhere
+  if (BasicRasterDataset* dataset = view.Dataset()) dataset->GetProperty(c_name_DataType, &content);
+  return !IsEqual(content, Variant(c_value_Flow_Pattern));
+}
+
 // Neighbour k of a cell.
 constexpr std::int32_t columnOf[] = {1, 1, 0, -1, -1, -1, 0, 1}, rowOf[] = {0, 1, 1, 1, 0, -1, -1, -1};
 
@@ -79,7 +88,7 @@ bool FlowDirectionFunction::CanCompute(std::int32_t form) const {
     case rstRecord15: return form <= toviFlowDirectionWeights || form == toviFlowDirectionPartition;
     case rstRecord16: return form == toviFlowDirectionD8 || form == toviFlowDirectionPartition;
     case rstRecord22: return form != toviFlowDirectionVector && form != toviFlowDirectionPattern;
-    default: return ReadsElevations();
+    default: return true;
   }
 }
 
@@ -90,6 +99,7 @@ HRESULT FlowDirectionFunction::Bind(Binding& binding) {
   RasterView& view = m_input.raster->view;
   if (view.bands.empty()) return binding.Refuse(u"DEM", E_BAND_COUNT);
   view.bands.resize(1);
+  if (!CanRead(view)) return binding.Refuse(u"DEM", E_PIXEL_TYPE);
   view.overviewStep = 0.5;
   binding.computesOnAnyGrid = true;
   binding.readOptions = ReadGrid;

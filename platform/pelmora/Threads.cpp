@@ -38,7 +38,8 @@ namespace detail {
 
 void ForRows(std::int32_t rows, void* context, void (*body)(void*, std::int32_t, std::int32_t)) {
 #ifdef _OPENMP
-  const std::int32_t threads = readers > 1 ? 1 : std::min(GetDefaultThreadCount(), rows);
+  constexpr std::int32_t fewest = 4;  // rows that repay waking a thread
+  const std::int32_t threads = readers > 1 ? 1 : std::min(GetDefaultThreadCount(), rows / fewest);
   if (threads > 1) {
     std::exception_ptr error;
 #pragma omp parallel for schedule(static) num_threads(threads)
