@@ -11,6 +11,11 @@
   CLASS(IdentityFunction)             \
   CLASS(ArithmeticFunctionArguments)  \
   CLASS(ConvolutionFunctionArguments) \
+  CLASS(HillshadeFunctionArguments)   \
+  CLASS(SlopeFunctionArguments)       \
+  CLASS(SAIFunction)                  \
+  CLASS(SAIFunctionArguments)         \
+  CLASS(CurvatureFunctionArguments)   \
   CLASS(RasterFunctionArguments)      \
   CLASS(ContourFunction)              \
   CLASS(ContourFunctionArguments)     \
@@ -19,7 +24,11 @@
 
 #define RASTER_FUNCTIONS(CLASS) \
   CLASS(ArithmeticFunction)     \
-  CLASS(ConvolutionFunction)
+  CLASS(ConvolutionFunction)    \
+  CLASS(HillshadeFunction)      \
+  CLASS(SlopeFunction)          \
+  CLASS(AspectFunction)         \
+  CLASS(CurvatureFunction)
 
 namespace tovi {
 

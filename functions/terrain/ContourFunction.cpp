@@ -3,11 +3,9 @@
 
 #include "functions/terrain/ContourFunctionArguments.h"
 #include "functions/terrain/ContourTracing.h"
+#include "functions/terrain/Elevation.h"
 #include "platform/pelmora/GaussianFilter.h"
-#include "platform/pelmora/Opening.h"
-#include "platform/pelmora/RasterFunction.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -27,13 +25,9 @@ class ContourFunction final : public RasterFunction {
 
 HRESULT ContourFunction::Bind(Binding& binding) {
   const BasicFunctionArguments& arguments = binding.arguments;
-  const HRESULT opened = OpenRaster(arguments.Value(u"DEM"), m_input.raster);
-  if (Failed(opened)) return binding.Refuse(u"Raster", opened);
-  m_input.raster = m_input.raster->Copy();
-  RasterView& view = m_input.raster->view;
-  if (view.bands.size() > 1) view.bands.resize(1);
-  if (!IsReal(view.pixelType)) return binding.Refuse(u"Raster", E_PIXEL_TYPE);
-  view.resampling = arguments.Get<bool>(u"RemoveEdgeEffect") ? rstCubicSpline : rstBilinear;
+  RETURN_IF_FAILED(OpenElevation(binding, arguments.Value(u"DEM"), u"Raster",
+                                 arguments.Get<bool>(u"RemoveEdgeEffect") ? rstCubicSpline : rstBilinear, m_input));
+  if (!IsReal(m_input.PixelType())) return binding.Refuse(u"Raster", E_PIXEL_TYPE);
   binding.computesOnAnyGrid = true;
   binding.readOptions = ReadGrid | ReadSlices;
   RETURN_IF_FAILED(binding.Describe(m_input));
@@ -96,10 +90,6 @@ HRESULT ContourFunction::Read(const Request& request, PixelBlock& out) const {
   return FillContours(*surface, levels, range, out), S_OK;
 }
 
-// They tell about the bands of the input.
-constexpr const char16_t* withheld[] = {c_name_BandName,      c_name_SourceBandIndex, c_name_BandProperties,
-                                        c_name_WavelengthMin, c_name_WavelengthMax,   c_name_DatasetTag};
-
 constexpr FunctionClass about{
     .clsid = "20B56B73-8EA8-4288-8BA7-4C997059705C"_guid,
     .name = u"ContourFunction",
@@ -108,7 +98,7 @@ constexpr FunctionClass about{
     .make = MakeFunction<ContourFunction>,
     .arguments = IContourFunctionArguments::iid,
     .documentVersion = 9,
-    .withheld = withheld,
+    .withheld = bandDescriptions,
 };
 
 }  // namespace

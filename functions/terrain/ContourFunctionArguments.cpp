@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "functions/terrain/SlopeScaling.h"
+
 namespace tovi {
 namespace {
 
@@ -13,8 +15,8 @@ constexpr ArgumentRow rows[] = {
     {.name = u"NumberOfContours", .kind = ArgumentKind::Long},
     {.name = u"ContourInterval", .kind = ArgumentKind::Double, .fallback = 100},
     {.name = u"NthContourLineInBold", .kind = ArgumentKind::Long, .fallback = 5},
-    {.name = u"ZFactor", .kind = ArgumentKind::Double, .fallback = 1},
-    {.name = u"RemoveEdgeEffect", .kind = ArgumentKind::Boolean},
+    {.name = u"ZFactor", .kind = ArgumentKind::Double, .fallback = 1, .low = 0},
+    removeEdgeEffectRow,
 };
 
 constexpr ArgumentsClass about{
@@ -31,10 +33,7 @@ class ContourFunctionArguments final
  public:
   ContourFunctionArguments() : Extended(about) {}
 
-  HRESULT get_DEM(IUnknown** out) override {
-    const HRESULT result = GetObject(u"DEM", out);
-    return result == S_OK ? S_OK : GetObject(u"Raster", out);
-  }
+  HRESULT get_DEM(IUnknown** out) override { return GetObject(u"DEM", out); }
   HRESULT put_DEM(IUnknown* raster) override { return Put(u"DEM", raster); }
   HRESULT get_SigmaGaussian(double* out) override { return Get(u"SigmaGaussian", out); }
   HRESULT put_SigmaGaussian(double sigma) override { return Put(u"SigmaGaussian", std::max(sigma, 0.0)); }
@@ -49,12 +48,9 @@ class ContourFunctionArguments final
   HRESULT get_NthContourLineInBold(std::int32_t* out) override { return Get(u"NthContourLineInBold", out); }
   HRESULT put_NthContourLineInBold(std::int32_t n) override { return Put(u"NthContourLineInBold", std::max(n, 0)); }
   HRESULT get_ZFactor(double* out) override { return Get(u"ZFactor", out); }
-  HRESULT put_ZFactor(double factor) override { return factor < 0 ? E_INVALIDARG : Put(u"ZFactor", factor); }
+  HRESULT put_ZFactor(double factor) override { return PutInRange(u"ZFactor", factor); }
 
-  HRESULT get_RemoveEdgeEffect(VARIANT_BOOL* out) override {
-    *out = ToVariantBool(Get<bool>(u"RemoveEdgeEffect"));
-    return S_OK;
-  }
+  HRESULT get_RemoveEdgeEffect(VARIANT_BOOL* out) override { return Get(u"RemoveEdgeEffect", out); }
   HRESULT put_RemoveEdgeEffect(VARIANT_BOOL value) override { return Put(u"RemoveEdgeEffect", value != 0); }
   // Contours have no slope.
   HRESULT get_PSPower(double*) override { return E_NOTIMPL; }

@@ -1,7 +1,6 @@
 // Arguments of the contour function.
 #pragma once
 
-#include "functions/terrain/SlopeScalingArguments.h"
 #include "platform/pelmora/Arguments.h"
 
 namespace tovi {

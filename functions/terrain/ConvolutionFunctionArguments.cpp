@@ -39,10 +39,7 @@ class ConvolutionFunctionArguments final
   }
   HRESULT put_Kernel(IDoubleArray* kernel) override { return Put(u"Kernel", kernel); }
   HRESULT put_MirrorEdges(VARIANT_BOOL value) override { return Put(u"MirrorEdges", value != 0); }
-  HRESULT get_MirrorEdges(VARIANT_BOOL* out) override {
-    *out = ToVariantBool(Get<bool>(u"MirrorEdges"));
-    return S_OK;
-  }
+  HRESULT get_MirrorEdges(VARIANT_BOOL* out) override { return Get(u"MirrorEdges", out); }
 };
 
 }  // namespace

@@ -7,7 +7,7 @@ constexpr ArgumentRow rows[] = {
     {.name = u"DEM", .kind = ArgumentKind::Raster, .alias = u"Raster"},
     {.name = u"FlowDirectionType", .kind = ArgumentKind::Long, .fallback = toviFlowDirectionD8},
     {.name = u"ForceFlow", .kind = ArgumentKind::Boolean, .resolves = false},
-    {.name = u"ZFactor", .kind = ArgumentKind::Double, .fallback = 1},
+    {.name = u"ZFactor", .kind = ArgumentKind::Double, .fallback = 1, .low = 0},
 };
 
 constexpr ArgumentsClass about{
@@ -23,20 +23,14 @@ class FlowDirectionFunctionArguments final : public Extended<BasicFunctionArgume
  public:
   FlowDirectionFunctionArguments() : Extended(about) {}
 
-  HRESULT get_DEM(IUnknown** out) override {
-    const HRESULT result = GetObject(u"DEM", out);
-    return result == S_OK ? S_OK : GetObject(u"Raster", out);
-  }
+  HRESULT get_DEM(IUnknown** out) override { return GetObject(u"DEM", out); }
   HRESULT put_DEM(IUnknown* raster) override { return Put(u"DEM", raster); }
   HRESULT get_FlowDirectionType(std::int32_t* out) override { return Get(u"FlowDirectionType", out); }
   HRESULT put_FlowDirectionType(std::int32_t type) override { return Put(u"FlowDirectionType", type); }
-  HRESULT get_ForceFlow(VARIANT_BOOL* out) override {
-    *out = ToVariantBool(Get<bool>(u"ForceFlow"));
-    return S_OK;
-  }
+  HRESULT get_ForceFlow(VARIANT_BOOL* out) override { return Get(u"ForceFlow", out); }
   HRESULT put_ForceFlow(VARIANT_BOOL value) override { return Put(u"ForceFlow", value != 0); }
   HRESULT get_ZFactor(double* out) override { return Get(u"ZFactor", out); }
-  HRESULT put_ZFactor(double factor) override { return factor < 0 ? E_INVALIDARG : Put(u"ZFactor", factor); }
+  HRESULT put_ZFactor(double factor) override { return PutInRange(u"ZFactor", factor); }
 };
 
 }  // namespace

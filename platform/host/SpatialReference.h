@@ -45,6 +45,9 @@ inline bool IsProjected(ISpatialReference* reference) { return Query<IProjectedS
 // Equivalent horizontal systems, names and axis order aside. Two missing ones are the same, one alone is not.
 bool IsSameSpatialReference(ISpatialReference* a, ISpatialReference* b);
 
+// Converts a cell size by the units of both systems alone: metres, feet, or degrees of the equator.
+void ProjectCellSize(ISpatialReference* from, ISpatialReference* to, double& width, double& height);
+
 // Carries points from one system to another; made once a thread for each pair. Points without a finite image become
 // NaN. False when there is no way between the systems.
 bool TransformPoints(ISpatialReference* from, ISpatialReference* to, std::span<double> x, std::span<double> y);

@@ -2,6 +2,8 @@
 // all else follows from it.
 #pragma once
 
+#include <limits>
+
 #include "platform/host/PropertySet.h"
 #include "platform/host/Raster.h"
 
@@ -26,11 +28,13 @@ enum class ArgumentKind {
 struct ArgumentRow {
   const char16_t* name;
   ArgumentKind kind;
-  double fallback = 0;              // what an absent number or boolean reads as
-  const char16_t* text = nullptr;   // what an absent text reads as
-  const char16_t* alias = nullptr;  // read in place of `name` when that is absent
-  bool acceptsNumbers = false;      // a raster that may be a plain number
-  bool resolves = true;             // against the row of a catalog
+  double fallback = 0;                                    // what an absent number or boolean reads as
+  const char16_t* text = nullptr;                         // what an absent text reads as
+  const char16_t* alias = nullptr;                        // read in place of `name` when that is absent
+  double low = -std::numeric_limits<double>::infinity();  // the numbers that a typed put takes
+  double high = std::numeric_limits<double>::infinity();
+  bool acceptsNumbers = false;  // a raster that may be a plain number
+  bool resolves = true;         // against the row of a catalog
   bool inJson = true;
 };
 
@@ -103,9 +107,12 @@ class BasicFunctionArguments : public Object<IRasterFunctionArguments, IPersistS
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
   // Typed puts go through PutValue of the object itself, so that an override sees them.
   HRESULT Put(const char16_t* name, Variant value) { return PutValue(name, value); }
+  // The same for numbers with a range: E_INVALIDARG outside, and the former value stays.
+  HRESULT PutInRange(const char16_t* name, double value);
 
  private:
   const ArgumentRow* Row(TextView name) const;
+  const Variant* Stored(TextView name) const;  // under the name or its alias
 
   const ArgumentsClass& m_about;
   NamedValues m_values;

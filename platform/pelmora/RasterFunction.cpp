@@ -81,7 +81,7 @@ constexpr std::int16_t classVersion = 1;
 }  // namespace
 
 BasicFunction::BasicFunction(const FunctionClass& about)
-    : m_about(about), m_name(about.title), m_description(about.description) {}
+    : m_about(about), m_name(about.title), m_description(about.description), m_pixelType(about.pixelType) {}
 BasicFunction::~BasicFunction() = default;
 
 HRESULT BasicFunction::Bind(IUnknown* arguments) {

@@ -101,6 +101,7 @@ struct FunctionClass {
   const char16_t* description;
   std::unique_ptr<RasterFunction> (*make)();
   GUID arguments = {};                             // the interface that its arguments must answer; none: any
+  rstPixelType pixelType = rstUnknown;             // of the output, until somebody asks for another; none: Bind decides
   std::int32_t documentVersion = 4;                // of the first document that can store it
   std::span<const char16_t* const> withheld = {};  // key properties of the input that are not true for the output
   const char16_t* xmlName = nullptr;               // where it differs from the class's name
