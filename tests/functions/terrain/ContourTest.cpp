@@ -1,3 +1,4 @@
+#include "functions/terrain/ContourFunctionArguments.h"
 #include "tests/Support.h"
 
 namespace tovi::test {
@@ -84,6 +85,28 @@ TEST(ContourTest, TakesTheFirstBand) {
   const auto contours = Contour(MakeRaster({.columns = 2, .rows = 1, .bands = {{8, 12}, {0, 0}}}));
   EXPECT_EQ(contours->BandCount(), 1);
   ExpectValues(Read(contours), {1, hole});
+}
+
+TEST(ContourTest, SettingsHaveDefaultsAndLimits) {
+  const auto dem = Profile({1, 30});
+  const auto settings =
+      CreateArguments("ContourFunction", {{u"Raster", ValueOf(dem)}}).Query<IContourFunctionArguments>();
+  double sigma = 0, factor = 0;
+  std::int32_t nth = 0;
+  ComPtr<IUnknown> raster;
+  settings->get_SigmaGaussian(&sigma), settings->get_NthContourLineInBold(&nth), settings->get_DEM(&raster);
+  EXPECT_EQ(sigma, 2.5);
+  EXPECT_EQ(nth, 5);
+  EXPECT_TRUE(IsSameObject(raster.Get(), static_cast<IRaster*>(dem.Get())));
+
+  settings->put_SigmaGaussian(-1), settings->put_NthContourLineInBold(-3);
+  settings->get_SigmaGaussian(&sigma), settings->get_NthContourLineInBold(&nth);
+  EXPECT_EQ(sigma, 0);
+  EXPECT_EQ(nth, 0);
+  EXPECT_EQ(settings->put_ZFactor(2), S_OK);
+  EXPECT_EQ(settings->put_ZFactor(-2), E_INVALIDARG);
+  settings->get_ZFactor(&factor);
+  EXPECT_EQ(factor, 2);
 }
 
 TEST(ContourTest, NamesTheArgumentThatFails) {

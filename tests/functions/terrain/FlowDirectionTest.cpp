@@ -109,6 +109,14 @@ TEST(FlowRecordTest, GiveTheSimplerForms) {
   EXPECT_EQ(Record(Flow(Flow(slope, 7), 5)), (std::vector<int>{109, 146, 0, 0, 0, 0, 0, 0, 2, 0}));
 }
 
+TEST(FlowDirectionTest, FillsPitsAcrossBlocks) {
+  // Low steps make pits everywhere, also beside each other's rims.
+  Values heights;
+  for (int i = 0; i < 15 * 11; ++i) heights.push_back(i * i * 7 % 11 % 4);
+  const auto flow = Flow(MakeRaster({.columns = 15, .rows = 11, .type = rstU8, .bands = {heights}}), 2);
+  for (const std::int32_t size : {1, 2, 5}) ExpectValues(Read(flow, 0, size), Read(flow));
+}
+
 TEST(FlowDirectionTest, RefusesWhatItCannotCompute) {
   const auto terrain = Terrain({1, 2, 3, 4, 5, 6, 7, 8, 9});
   struct Refusal {
