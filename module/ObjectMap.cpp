@@ -2,24 +2,25 @@
 
 // One line for each class: its own file defines `const Class& <name>Class()`. Plain classes come first, then the raster
 // functions that hosts offer; a few stand in both lists.
-#define PLAIN_CLASSES(CLASS)          \
-  CLASS(FunctionRasterDataset)        \
-  CLASS(RasterInfo)                   \
-  CLASS(RasterFunctionHelper)         \
-  CLASS(Scalar)                       \
-  CLASS(ArgumentArray)                \
-  CLASS(IdentityFunction)             \
-  CLASS(ArithmeticFunctionArguments)  \
-  CLASS(ConvolutionFunctionArguments) \
-  CLASS(HillshadeFunctionArguments)   \
-  CLASS(SlopeFunctionArguments)       \
-  CLASS(SAIFunction)                  \
-  CLASS(SAIFunctionArguments)         \
-  CLASS(CurvatureFunctionArguments)   \
-  CLASS(RasterFunctionArguments)      \
-  CLASS(ContourFunction)              \
-  CLASS(ContourFunctionArguments)     \
-  CLASS(FlowDirectionFunction)        \
+#define PLAIN_CLASSES(CLASS)             \
+  CLASS(FunctionRasterDataset)           \
+  CLASS(RasterInfo)                      \
+  CLASS(RasterFunctionHelper)            \
+  CLASS(Scalar)                          \
+  CLASS(ArgumentArray)                   \
+  CLASS(IdentityFunction)                \
+  CLASS(ArithmeticFunctionArguments)     \
+  CLASS(ConvolutionFunctionArguments)    \
+  CLASS(HillshadeFunctionArguments)      \
+  CLASS(SlopeFunctionArguments)          \
+  CLASS(SAIFunction)                     \
+  CLASS(SAIFunctionArguments)            \
+  CLASS(CurvatureFunctionArguments)      \
+  CLASS(BandArithmeticFunctionArguments) \
+  CLASS(RasterFunctionArguments)         \
+  CLASS(ContourFunction)                 \
+  CLASS(ContourFunctionArguments)        \
+  CLASS(FlowDirectionFunction)           \
   CLASS(FlowDirectionFunctionArguments)
 
 #define RASTER_FUNCTIONS(CLASS) \
@@ -28,6 +29,7 @@
   CLASS(HillshadeFunction)      \
   CLASS(SlopeFunction)          \
   CLASS(AspectFunction)         \
+  CLASS(BandArithmeticFunction) \
   CLASS(CurvatureFunction)
 
 namespace tovi {

@@ -176,7 +176,12 @@ void Output::Convert() {
     for (int band = 1; band <= m_dataset->GetRasterCount(); ++band) {
       options.AddString("-b");
       options.AddString(CPLSPrintf("%d", band));
-      if (m_type > rstU8) options.AddString(CPLSPrintf("-scale_%d", band));
+      // GDAL on its own would take the range of a sample, which misses what is small and far out.
+      if (double range[2];
+          m_type > rstU8 && m_dataset->GetRasterBand(band)->ComputeRasterMinMax(FALSE, range) == CE_None)
+        for (const char* word :
+             {CPLSPrintf("-scale_%d", band), CPLSPrintf("%.17g", range[0]), CPLSPrintf("%.17g", range[1]), "0", "255"})
+          options.AddString(word);
     }
     if (m_anyInvalid && alpha) {
       options.AddString("-b");

@@ -68,9 +68,9 @@ constexpr FunctionClass about{
     .description = u"Calculates the curvature from raster.",
     .make = MakeFunction<CurvatureFunction>,
     .arguments = ICurvatureFunctionArguments::iid,
-    .pixelType = rstF32,
     .documentVersion = 6,
     .withheld = bandDescriptions,
+    .pixelType = rstF32,
 };
 
 }  // namespace

@@ -96,8 +96,8 @@ constexpr FunctionClass about{
         u"shading the terrain.",
     .make = MakeFunction<HillshadeFunction>,
     .arguments = IHillshadeFunctionArguments::iid,
-    .pixelType = rstU8,
     .withheld = bandDescriptions,
+    .pixelType = rstU8,
 };
 
 }  // namespace

@@ -33,6 +33,19 @@ Raster::Raster() = default;
 Raster::Raster(RasterView v) : view(std::move(v)) {}
 Raster::~Raster() = default;
 
+ComPtr<Raster> Raster::WithBands(std::span<const std::int32_t> bands) const {
+  ComPtr<Raster> chosen = Copy();
+  chosen->view.bands.clear();
+  for (const std::int32_t band : bands) chosen->view.bands.push_back(view.bands[static_cast<std::size_t>(band)]);
+  return chosen;
+}
+
+Variant Raster::BandProperty(const char16_t* name, std::int32_t band) const {
+  Variant value;
+  const BandOf& source = view.bands[static_cast<std::size_t>(band)];
+  return source.dataset->GetBandProperty(name, source.index, &value) == S_OK ? value : Variant();
+}
+
 // ---- reading
 
 namespace {

@@ -101,10 +101,10 @@ struct FunctionClass {
   const char16_t* description;
   std::unique_ptr<RasterFunction> (*make)();
   GUID arguments = {};                             // the interface that its arguments must answer; none: any
-  rstPixelType pixelType = rstUnknown;             // of the output, until somebody asks for another; none: Bind decides
   std::int32_t documentVersion = 4;                // of the first document that can store it
   std::span<const char16_t* const> withheld = {};  // key properties of the input that are not true for the output
   const char16_t* xmlName = nullptr;               // where it differs from the class's name
+  rstPixelType pixelType = rstUnknown;             // of a new function's output, until a host asks for another
 };
 
 struct IRasterFunction : Interface<> {
@@ -156,7 +156,7 @@ class BasicFunction : public Object<IRasterFunction, IRasterKeyProperties, IPers
 
   const FunctionClass& m_about;
   String m_name, m_description;
-  rstPixelType m_pixelType = rstUnknown;
+  rstPixelType m_pixelType;
   ComPtr<IUnknown> m_arguments;
   ComPtr<IRasterFunctionHelper> m_helper;
   NamedValues m_keyProperties;
