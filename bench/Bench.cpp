@@ -78,6 +78,7 @@ int main(int count, char** words) {
       data +
       "a.tif</SourceFilename><Kernel><Size>3</Size><Coefs>0 -1 0 -1 5 -1 0 -1 0</Coefs></Kernel>"
       "</KernelFilteredSource></VRTRasterBand></VRTDataset>'";
+  const std::string hillshade = render + " Hillshade DEM=" + data + "a.tif";
   const Row rows[] = {
       {"Arithmetic, two rasters | copying one",
        render + " Arithmetic Raster=" + data + "a.tif Raster2=" + data + "b.tif -o OUT", copy},
@@ -85,6 +86,9 @@ int main(int count, char** words) {
       {"NDVI | gdal_calc", ndvi,
        "gdal_calc.py --quiet --co TILED=YES --type Float32 -A " + data + "image.tif --A_band 1 -B " + data +
            "image.tif --B_band 2 --calc '(B.astype(float)-A)/(B.astype(float)+A)' --outfile OUT"},
+      {"Hillshade | gdaldem", hillshade + " -o OUT", "gdaldem hillshade -q " + data + "a.tif OUT"},
+      {"Hillshade, six lights | one", hillshade + " HillshadeType=1 -o OUT", hillshade + " -o OUT"},
+      {"Slope | gdaldem", render + " Slope DEM=" + data + "a.tif -o OUT", "gdaldem slope -q " + data + "a.tif OUT"},
       {"Convolution | a kernel of gdal_translate", render + " Convolution Raster=" + data + "a.tif -o OUT",
        "gdal_translate -q -co TILED=YES " + sharpened + " OUT"},
       {"Contour lines | gdal_contour", render + " Contour DEM=" + data + "a.tif -o OUT",

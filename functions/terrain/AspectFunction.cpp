@@ -1,4 +1,5 @@
 // The compass direction in which a surface falls, in degrees clockwise from north.
+#include "functions/terrain/Arctangent.h"
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/Neighbourhood.h"
 
@@ -36,7 +37,7 @@ class AspectFunction final : public RasterFunction {
     return MapNeighbourhoods<Rise>(m_input, request, out, [=](const Rise& rise, std::int32_t) {
       const double dx = rise.x * xFactor, dy = rise.y * yFactor;
       if (dx == 0 && dy == 0) return flat;
-      double aspect = 90 - std::atan2(dy, -dx) * degreesPerRadian;
+      double aspect = 90 - Arctangent(dy, -dx) * degreesPerRadian;
       if (aspect < 0) aspect += 360;
       // A hair to the west of north is north once it is rounded to the pixel's type.
       const double stored = type == rstF64   ? aspect

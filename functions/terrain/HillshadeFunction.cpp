@@ -68,7 +68,8 @@ class HillshadeFunction final : public RasterFunction {
       }
       return sum;
     });
-    return result;
+    // A block without elevations is as good as any other.
+    return result == S_FALSE && out.Bands() == 1 ? S_OK : result;
   }
 
   // Many lights flatten the relief, so they see it twice as high.

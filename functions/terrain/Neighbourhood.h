@@ -44,6 +44,22 @@ HRESULT ReadAround(const Input& input, const Request& request, PixelBlock& out, 
 // their own become invalid.
 void FindGaps(const BitMask& in, std::int32_t row, BitMask out, std::vector<Gap>& gaps);
 
+// Three rows of elevations, of which the first pixels are one cell to the left of the first window.
+struct Rows {
+  const double *above, *here, *below;
+
+  Window At(std::int32_t i) const {
+    return {above[i],    above[i + 1], above[i + 2], here[i],     here[i + 1],
+            here[i + 2], below[i],     below[i + 1], below[i + 2]};
+  }
+};
+
+template <class Surface, class Formula>
+FOR_WIDE_VECTORS void MapRow(const Rows& rows, std::int32_t count, std::int32_t row, const Formula& formula,
+                             double* __restrict results) {
+  for (std::int32_t i = 0; i < count; ++i) results[i] = formula(Surface::Of(rows.At(i)), row);
+}
+
 // Fills the block with `formula(surface, row of the block)`. Surface::Of takes what the formula needs out of a full
 // window; Surface::Around does it beside a gap, or gives nothing, and the pixel is invalid.
 template <class Surface, class Formula>
@@ -66,23 +82,18 @@ HRESULT MapNeighbourhoods(const Input& input, const Request& request, PixelBlock
     load(first), load(first + 1);
     for (std::int32_t row = first; row < end; ++row) {
       load(row + 2);
-      const double *above = line(row), *here = line(row + 1), *below = line(row + 2);
-      const auto window = [=](std::int32_t i) {
-        return Window{above[i],    above[i + 1], above[i + 2], here[i],     here[i + 1],
-                      here[i + 2], below[i],     below[i + 1], below[i + 2]};
-      };
-      double* __restrict values = results.data();
-      for (std::int32_t i = 0; i < width; ++i) values[i] = formula(Surface::Of(window(i)), row);
+      const Rows rows{line(row), line(row + 1), line(row + 2)};
+      MapRow<Surface>(rows, width, row, formula, results.data());
       const std::int64_t start = std::int64_t{row} * width;
       if (!allValid) {
         FindGaps(around, row, mask, gaps);
         for (const Gap& gap : gaps) {
-          if (const auto surface = Surface::Around(window(gap.column), gap))
-            values[gap.column] = formula(*surface, row);
+          if (const auto surface = Surface::Around(rows.At(gap.column), gap))
+            results[gap.column] = formula(*surface, row);
           else mask.SetInvalid(start + gap.column);
         }
       }
-      StorePixels(values, out, 0, start, width, Store::RoundWrap);
+      StorePixels(results.data(), out, 0, start, width, Store::RoundWrap);
     }
   });
   return S_OK;

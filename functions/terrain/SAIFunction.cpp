@@ -1,5 +1,6 @@
 // The slope aspect index: steepness and direction of a surface in one number, 0xFF00AASS. SS runs from flat to upright,
 // AA around the compass.
+#include "functions/terrain/Arctangent.h"
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/Neighbourhood.h"
 #include "functions/terrain/SAIFunctionArguments.h"
@@ -37,10 +38,10 @@ class SAIFunction final : public RasterFunction {
     const double xFactor = m_zFactor / (8 * grid.CellWidth()), yFactor = m_zFactor / (8 * grid.CellHeight());
     return MapNeighbourhoods<Rise>(m_input, request, out, [=](const Rise& rise, std::int32_t) {
       const double dx = rise.x * xFactor, dy = rise.y * yFactor;
-      double aspect = quarterTurn - std::atan2(dy, -dx);
+      double aspect = quarterTurn - Arctangent(dy, -dx);
       if (aspect < 0) aspect += fullTurn;
       return static_cast<double>(0xFF000000 | Code(aspect, fullTurn) << 8 |
-                                 Code(std::atan(std::sqrt(dx * dx + dy * dy)), quarterTurn));
+                                 Code(Arctangent(std::sqrt(dx * dx + dy * dy)), quarterTurn));
     });
   }
 

@@ -1,4 +1,5 @@
 // The steepness of a surface, from the elevations around each pixel.
+#include "functions/terrain/Arctangent.h"
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/Neighbourhood.h"
 #include "functions/terrain/SlopeFunctionArguments.h"
@@ -42,13 +43,15 @@ class SlopeFunction final : public RasterFunction {
       auto row = static_cast<double>(request.row);
       for (double& scale : scales) scale = MercatorScale(grid.extent.ymax - row++ * cellHeight);
     }
-    const bool percent = m_scaling->type == toviSlopePercentRise;
-    return MapNeighbourhoods<Rise>(m_input, request, out,
-                                   [=, rows = scales.data()](const Rise& rise, std::int32_t row) {
-                                     const double p = rise.x * xFactor, q = rise.y * yFactor;
-                                     const double slope = std::sqrt(p * p + q * q) * rows[row];
-                                     return percent ? slope * 100 : std::atan(slope) * degreesPerRadian;
-                                   });
+    const auto map = [&, rows = scales.data()](auto&& measure) {
+      return MapNeighbourhoods<Rise>(m_input, request, out, [=](const Rise& rise, std::int32_t row) {
+        const double p = rise.x * xFactor, q = rise.y * yFactor;
+        return measure(std::sqrt(p * p + q * q) * rows[row]);
+      });
+    };
+    return m_scaling->type == toviSlopePercentRise
+               ? map([](double slope) { return slope * 100; })
+               : map([](double slope) { return Arctangent(slope) * degreesPerRadian; });
   }
 
  private:
