@@ -70,6 +70,7 @@ int main(int count, char** words) {
       std::system(("/usr/bin/python3 " SOURCE_FOLDER "/bench/make-data.py " + folder.string()).c_str()) != 0)
     return 1;
 
+  const std::string hillshade = render + " Hillshade DEM=" + data + "a.tif";
   const std::string copy = "gdal_translate -q -co TILED=YES " + data + "a.tif OUT";
   const std::string ndvi = render + " BandArithmetic Raster=" + data + "image.tif 'BandIndexes=2 1' -o OUT";
   const std::string sharpened =
@@ -78,7 +79,6 @@ int main(int count, char** words) {
       data +
       "a.tif</SourceFilename><Kernel><Size>3</Size><Coefs>0 -1 0 -1 5 -1 0 -1 0</Coefs></Kernel>"
       "</KernelFilteredSource></VRTRasterBand></VRTDataset>'";
-  const std::string hillshade = render + " Hillshade DEM=" + data + "a.tif";
   const Row rows[] = {
       {"Arithmetic, two rasters | copying one",
        render + " Arithmetic Raster=" + data + "a.tif Raster2=" + data + "b.tif -o OUT", copy},

@@ -90,6 +90,19 @@ def check_flow():
         assert np.allclose(drops[valid], 2 * 100 / 10 * steepest[valid], rtol=1e-6)
 
 
+def check_overviews():
+    """A reader of large cells gets the flow over the nearest overview; this one falls to the west, unlike its plain."""
+    plain = write("plain.tif", np.zeros(hills.shape, "f4"))
+    data = gdal.Open(plain, gdal.GA_Update)
+    data.BuildOverviews("NEAREST", [4])
+    overview = data.GetRasterBand(1).GetOverview(0)
+    overview.WriteArray(np.tile(np.arange(overview.XSize, dtype="f4"), (overview.YSize, 1)))
+    del overview, data
+    for size, direction in ((3, 16), (2, 255)):  # two thirds and one third of the way from 1 to 4
+        values, _ = render("FlowDirection", "coarse.tif", "DEM=" + plain, "--size", str(COLUMNS // size), str(ROWS // size))
+        assert (values[5:-5, 5:-5] == direction).all(), np.unique(values)
+
+
 def check_convolution():
     image = random.integers(0, 256, hills.shape).astype("u1")
     kernel = np.array([[1, 0, 2, 0, -1], [0, 3, 1, -2, 0], [2, 0, 1, 0, 0]]) / 4
@@ -124,5 +137,6 @@ def check_split():
 check_smoothing()
 check_contours()
 check_flow()
+check_overviews()
 check_convolution()
 check_split()
