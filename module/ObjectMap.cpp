@@ -10,6 +10,7 @@
   CLASS(ArgumentArray)                     \
   CLASS(IdentityFunction)                  \
   CLASS(ArithmeticFunctionArguments)       \
+  CLASS(ConvolutionFunctionArguments)      \
   CLASS(HillshadeFunctionArguments)        \
   CLASS(SlopeFunctionArguments)            \
   CLASS(SAIFunction)                       \
@@ -19,12 +20,17 @@
   CLASS(UnitConversionFunctionArguments)   \
   CLASS(TransposeBitsFunctionArguments)    \
   CLASS(RasterFunctionArguments)           \
+  CLASS(ContourFunction)                   \
+  CLASS(ContourFunctionArguments)          \
+  CLASS(FlowDirectionFunction)             \
+  CLASS(FlowDirectionFunctionArguments)    \
   CLASS(AnomalyDetectionFunction)          \
   CLASS(AnomalyDetectionFunctionArguments) \
   CLASS(ApplyMaskFunctionArguments)
 
 #define RASTER_FUNCTIONS(CLASS)   \
   CLASS(ArithmeticFunction)       \
+  CLASS(ConvolutionFunction)      \
   CLASS(HillshadeFunction)        \
   CLASS(SlopeFunction)            \
   CLASS(AspectFunction)           \

@@ -69,6 +69,9 @@ struct RasterView {
   rstPixelType pixelType = rstUnknown;
   Variant noData;  // one value, or an array with one a band; what is NoData in a stored dataset is always invalid
   rstResamplingTypes resampling = rstBilinear;
+  // Where on the way from one overview's cells to the next coarser one's the latter begins to serve: at the end, so
+  // that no detail is lost, or earlier, so that little has to be averaged.
+  double overviewStep = 0.99;
   std::shared_ptr<const PixelFilter> filter;
 
   // The dataset of all bands; null when there are several.
