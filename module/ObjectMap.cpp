@@ -17,9 +17,12 @@
   CLASS(RasterFunctionTemplate)          \
   CLASS(RasterFunctionTemplateArguments) \
   CLASS(RasterFunctionVariable)          \
+  CLASS(BandArithmeticFunctionArguments) \
   CLASS(RasterFunctionArguments)
 
-#define RASTER_FUNCTIONS(CLASS) CLASS(ArithmeticFunction)
+#define RASTER_FUNCTIONS(CLASS) \
+  CLASS(ArithmeticFunction)     \
+  CLASS(BandArithmeticFunction)
 
 namespace tovi {
 
