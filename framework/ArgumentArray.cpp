@@ -1,18 +1,20 @@
 // An ordered list of argument values: rasters, functions, templates, variables, scalars. It shows the layer's object
 // array, which it holds as a part of itself, as its own list.
 #include "platform/pelmora/ArgumentArray.h"
-#include "platform/host/Array.h"
+#include "platform/host/JsonConverter.h"
+#include "platform/host/Persist.h"
+#include "platform/pelmora/Naming.h"
 #include "platform/pelmora/Opening.h"
 
 namespace tovi {
 namespace {
 
 constexpr std::int16_t version = 1;
-constexpr std::int16_t versions[] = {-1, -1, -1, -1, version};
+constexpr std::int32_t firstDocumentVersion = 4;
 
-class ArgumentArray final : public Object<IArgumentArray, IPersistStream, IClone> {
+class ArgumentArray final : public DocumentObject<IArgumentArray, IClone> {
  public:
-  ArgumentArray() {
+  ArgumentArray() : DocumentObject(CLSID_ArgumentArray, u"ArgumentArray", firstDocumentVersion) {
     void* inner = nullptr;
     const HRESULT result = CreateInstance(CLSID_Array, Identity(), IUnknown::iid, &inner);
     if (Failed(result)) throw ResultError(result);
@@ -36,8 +38,6 @@ class ArgumentArray final : public Object<IArgumentArray, IPersistStream, IClone
     });
   }
 
-  HRESULT GetClassID(GUID* out) override { return *out = CLSID_ArgumentArray, S_OK; }
-  HRESULT IsDirty() override { return S_OK; }  // elements change without this object's knowledge
   HRESULT Load(IStream* stream) override {
     if (!stream) return E_POINTER;
     std::int16_t read = 0;
@@ -62,23 +62,61 @@ class ArgumentArray final : public Object<IArgumentArray, IPersistStream, IClone
   }
   HRESULT Save(IStream* stream, bool clearDirty) override {
     if (!stream) return E_POINTER;
-    const std::int16_t written = GetClassVersion(GetDocumentVersion(stream), versions);
-    if (written < 1) return E_FAIL;
+    if (!IsStorable(stream)) return E_FAIL;
     return Guard([&]() -> HRESULT {
       BString name, space;
       const auto names = m_inner.Query<IArrayNames>();
       names->get_ElementName(&name);
       names->get_ElementNamespace(&space);
       const auto elements = ElementsOf(List().Get());
-      RETURN_IF_FAILED(Write(stream, written));
+      RETURN_IF_FAILED(Write(stream, version));
       RETURN_IF_FAILED(Write(stream, name.Text()));
       RETURN_IF_FAILED(Write(stream, space.Text()));
       RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(elements.size())));
-      for (const auto& element : elements) RETURN_IF_FAILED(SaveObject(element, stream, clearDirty));
+      for (const auto& element : elements) {
+        Variant stored;
+        RETURN_IF_FAILED(ConvertFunctionArgument(Variant(element), false, stored));
+        RETURN_IF_FAILED(SaveObject(stored.punkVal, stream, clearDirty));
+      }
       return S_OK;
     });
   }
-  HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
+
+  // In XML it is the list that it shows.
+  HRESULT Serialize(IXMLSerializeData* data) override {
+    m_inner.Query<IArrayNames>()->put_ElementName(u"Argument");
+    return m_inner.Query<IXMLSerialize>()->Serialize(data);
+  }
+  HRESULT Deserialize(IXMLSerializeData* data) override { return m_inner.Query<IXMLSerialize>()->Deserialize(data); }
+
+  HRESULT SerializeJSONObject(IPropertySet*, IJSONObjectEx* json) override {
+    if (!json) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      const ComPtr<IJSONArrayEx> elements = MakeJSONArray();
+      for (const auto& element : ElementsOf(List().Get())) {
+        Variant stored, written;
+        RETURN_IF_FAILED(ConvertFunctionArgument(Variant(element), true, stored));
+        RETURN_IF_FAILED(ValueToJSON(stored, written));
+        RETURN_IF_FAILED(elements->AddValue(written));
+      }
+      return json->AddValue(u"elements", Variant(elements));
+    });
+  }
+  HRESULT DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json) override {
+    if (!json) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      ComPtr<IJSONArray> elements;
+      if (!TryGet(json, u"elements", elements)) return S_OK;
+      List()->RemoveAll();
+      for (const Variant& element : ElementsOf(elements)) {
+        if (element.vt != VT_UNKNOWN) return E_FAIL;
+        ComPtr<IUnknown> read;
+        RETURN_IF_FAILED(ObjectFromJSON(element.punkVal, nullptr, read));
+        List()->Add(read);
+      }
+      return S_OK;
+    });
+  }
 
   HRESULT Clone(IClone** out) override { return CloneByStream(*this, out); }
   HRESULT Assign(IClone* source) override {
@@ -96,7 +134,7 @@ class ArgumentArray final : public Object<IArgumentArray, IPersistStream, IClone
 
  protected:
   void* Find(const GUID& wanted) noexcept override {
-    if (void* own = Object::Find(wanted)) return own;
+    if (void* own = DocumentObject::Find(wanted)) return own;
     if (wanted == IUnknown::iid || !m_inner) return nullptr;
     void* part = nullptr;  // the part counts its references on this object; the caller takes one of its own
     if (Succeeded(m_inner->QueryInterface(wanted, &part))) Release();

@@ -1,6 +1,7 @@
 #include "framework/JSONForms.h"
 
 #include "platform/host/PropertySet.h"
+#include "platform/runtime/Path.h"
 
 namespace tovi {
 namespace {
@@ -59,6 +60,66 @@ HRESULT ReadPropertySet(IRasterJSONConverter& converter, IUnknown* value, ComPtr
     if (!name.IsEmpty()) RETURN_IF_FAILED(set->SetProperty(name.Get(), member));
   }
   out = set.Query<IUnknown>();
+  return S_OK;
+}
+
+HRESULT WriteWorkspaceName(IWorkspaceName* name, IJSONObject* json) {
+  BString path;
+  RETURN_IF_FAILED(name->get_PathName(&path));
+  RETURN_IF_FAILED(json->AddValue(u"factoryProgID", Variant(u"toviDataSources.Folder")));
+  RETURN_IF_FAILED(json->AddValue(u"namestring", Variant(path.Text())));
+  RETURN_IF_FAILED(json->AddValue(u"path", Variant(path.Text())));
+  RETURN_IF_FAILED(json->AddValue(u"type", Variant(u"WorkspaceName")));
+  RETURN_IF_FAILED(json->AddValue(u"browsename", Variant(FileOf(path))));
+  return json->AddValue(u"connectionproperties", Variant());
+}
+HRESULT ReadWorkspaceName(IJSONObject* json, ComPtr<IUnknown>& out) {
+  if (!json) return E_INVALIDARG;
+  String path;
+  if (!TryGet(json, u"path", path)) TryGet(json, u"namestring", path);
+  out = MakeWorkspaceName(path).Query<IUnknown>();
+  return S_OK;
+}
+
+HRESULT WriteColour(IColour* colour, IJSONObject* json) {
+  std::int32_t rgb = 0;
+  VARIANT_BOOL isNull = VARIANT_FALSE;
+  RETURN_IF_FAILED(colour->get_RGB(&rgb));
+  RETURN_IF_FAILED(colour->get_NullColor(&isNull));
+  RETURN_IF_FAILED(json->AddValue(u"rgb", Variant(rgb)));
+  RETURN_IF_FAILED(json->AddValue(u"null", Variant(isNull != 0)));
+  return json->AddValue(u"type", Variant(u"RgbColor"));
+}
+HRESULT ReadColour(IJSONObject* json, ComPtr<IUnknown>& out) {
+  const auto colour = Create<IColour>(ColourClass.clsid);
+  std::int32_t rgb = 0;
+  bool isNull = false;
+  if (!json) return E_INVALIDARG;
+  if (TryGet(json, u"rgb", rgb)) colour->put_RGB(rgb);
+  if (TryGet(json, u"null", isNull)) colour->put_NullColor(ToVariantBool(isNull));
+  out = colour.Query<IUnknown>();
+  return S_OK;
+}
+
+HRESULT WriteMessage(IGPMessage* message, IJSONObject* json) {
+  std::int32_t type = 0, code = 0;
+  BString description;
+  RETURN_IF_FAILED(message->get_MessageType(&type));
+  RETURN_IF_FAILED(message->get_ErrorCode(&code));
+  RETURN_IF_FAILED(message->get_Description(&description));
+  RETURN_IF_FAILED(json->AddValue(u"messageType", Variant(type)));
+  RETURN_IF_FAILED(json->AddValue(u"errorCode", Variant(code)));
+  return json->AddValue(u"description", Variant(description.Text()));
+}
+HRESULT ReadMessage(IJSONObject* json, ComPtr<IUnknown>& out) {
+  const auto message = Create<IGPMessage>(GPMessageClass.clsid);
+  std::int32_t type = 0, code = 0;
+  String description;
+  if (!json) return E_INVALIDARG;
+  if (TryGet(json, u"messageType", type)) message->put_MessageType(type);
+  if (TryGet(json, u"errorCode", code)) message->put_ErrorCode(code);
+  if (TryGet(json, u"description", description)) message->put_Description(description.c_str());
+  out = message.Query<IUnknown>();
   return S_OK;
 }
 

@@ -2,6 +2,8 @@
 #pragma once
 
 #include "platform/host/JsonConverter.h"
+#include "platform/host/Names.h"
+#include "platform/host/Records.h"
 
 namespace tovi {
 
@@ -9,6 +11,15 @@ namespace tovi {
 HRESULT WritePropertySet(IRasterJSONConverter& converter, IPropertySet* set, IJSONObject* json);
 // Every member becomes a property, "type" too. An object that cannot be read stays as its text.
 HRESULT ReadPropertySet(IRasterJSONConverter& converter, IUnknown* json, ComPtr<IUnknown>& out);
+
+HRESULT WriteWorkspaceName(IWorkspaceName* name, IJSONObject* json);
+HRESULT ReadWorkspaceName(IJSONObject* json, ComPtr<IUnknown>& out);
+
+HRESULT WriteColour(IColour* colour, IJSONObject* json);
+HRESULT ReadColour(IJSONObject* json, ComPtr<IUnknown>& out);
+
+HRESULT WriteMessage(IGPMessage* message, IJSONObject* json);
+HRESULT ReadMessage(IJSONObject* json, ComPtr<IUnknown>& out);
 
 // One element for each object; null elements are left out.
 HRESULT WriteArray(IRasterJSONConverter& converter, IArray* array, IJSONArray* json);

@@ -120,6 +120,14 @@ HRESULT RasterJSONConverter::WriteByKind(IUnknown* object, ComPtr<IUnknown>& out
   if (const auto itself = Query<IJSONArraySerialize>(object))
     return give(itself->SerializeJSONArray(m_options, array), array);
   if (const auto list = Query<IArray>(object)) return give(WriteArray(*this, list, array), array);
+  if (const auto stream = Query<IObjectStream>(object)) {
+    ComPtr<IUnknown> stored;
+    RETURN_IF_FAILED(LoadObject(stored, stream));
+    return stored ? ToJSON(stored, &out) : E_INVALIDARG;
+  }
+  if (const auto colour = Query<IColour>(object)) return give(WriteColour(colour, json), json);
+  if (const auto name = Query<IWorkspaceName>(object)) return give(WriteWorkspaceName(name, json), json);
+  if (const auto message = Query<IGPMessage>(object)) return give(WriteMessage(message, json), json);
   if (const auto reference = Query<ISpatialReference>(object))
     return IsValidSpatialReference(reference) ? give(WriteSpatialReference(reference, json), json) : S_OK;
   if (const auto geometry = Query<IGeometry>(object)) return give(WriteGeometry(geometry, json), json);
@@ -186,6 +194,16 @@ HRESULT RasterJSONConverter::ReadByType(IUnknown* json, String type, ComPtr<IUnk
     return result;
   }
   if (type == u"PropertySet") return ReadPropertySet(*this, json, out);
+  if (type == u"RgbColor") return ReadColour(object, out);
+  if (type == u"WorkspaceName") return ReadWorkspaceName(object, out);
+  if (type == u"GPMessage") return ReadMessage(object, out);
+  if (type == u"RasterHistograms") {
+    ComPtr<IJSONArray> histograms;
+    ComPtr<IArray> list;
+    if (TryGet(object.Get(), u"histograms", histograms)) list = ObjectsFromJSON(histograms, u"RasterHistogram");
+    out = list.Query<IUnknown>();
+    return out ? S_OK : E_INVALIDARG;
+  }
   if (type == u"BundleLog") return out = json, S_OK;
   if (const auto array = Query<IJSONArray>(json); array && type.starts_with(u"ArrayOf")) {
     ComPtr<IUnknown> list;  // of objects, unless there is a class for such an array

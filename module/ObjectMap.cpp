@@ -3,11 +3,14 @@
 // One line for each class: its own file defines `const Class& <name>Class()`. Plain classes come first, then the raster
 // functions that hosts offer; a few stand in both lists.
 #define PLAIN_CLASSES(CLASS)             \
+  CLASS(RelativePathManager)             \
+  CLASS(CopyToPathManager)               \
   CLASS(RasterJSONConverter)             \
   CLASS(RasterJSONTypeMapper)            \
   CLASS(FunctionRasterDatasetName)       \
   CLASS(FunctionRasterDataset)           \
   CLASS(RasterInfo)                      \
+  CLASS(RasterInfos)                     \
   CLASS(RasterFunctionHelper)            \
   CLASS(Scalar)                          \
   CLASS(ArgumentArray)                   \

@@ -7,6 +7,7 @@
 #include "platform/host/PixelBlock.h"
 #include "platform/host/PropertySet.h"
 #include "platform/host/Raster.h"
+#include "platform/host/Records.h"
 #include "platform/host/Statistics.h"
 #include "platform/runtime/Settings.h"
 
@@ -25,12 +26,15 @@ std::span<const Class* const> LayerClasses() {
       &RasterDatasetNameClass,
       &WorkspaceNameClass,
       &ObjectHolderClass,
+      &ColourClass,
+      &GPMessageClass,
       &PntClass,
       &PointClass,
       &EnvelopeClass,
       &SpatialReferenceClass,
       &UnknownSystemClass,
       &IdentityTransformClass,
+      &ImageTransformClass,
       &PixelBlockClass,
       &RasterClass,
       &RasterStatisticsClass,

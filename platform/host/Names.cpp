@@ -1,6 +1,7 @@
 #include "platform/host/Names.h"
 
 #include "platform/host/Dataset.h"
+#include "platform/host/Persist.h"
 #include "platform/host/RasterDataset.h"
 #include "platform/runtime/Files.h"
 
@@ -67,11 +68,22 @@ HRESULT BasicDatasetName::Load(IStream* stream) {
   });
 }
 
+void BasicDatasetName::PersistPlace(Archive& archive) {
+  String way = archive.reads || !m_workspace ? String() : DocumentFolder::WayTo(CompleteName());
+  archive(u"Name", m_name);
+  archive(u"Category", m_category);
+  archive(u"WorkspaceName", m_workspace, u"WorkspaceName");
+  if (archive.reads || !way.empty()) archive(u"RelativePath", way);
+  if (archive.reads && m_workspace && !way.empty()) PutCompleteName(DocumentFolder::Find(CompleteName(), way));
+}
+
 // ---- the classes
 
 namespace {
 
-class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream, IClone> {
+// Its JSON is one of the converter's own forms.
+class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream, IXMLSerialize, IClone>,
+                            public PersistedFields {
  public:
   static constexpr GUID clsid = "5A350011-E371-11D1-AA82-00C04FA33A15"_guid;
 
@@ -91,8 +103,11 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
 
   HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
   HRESULT IsDirty() override { return S_OK; }
-  HRESULT Load(IStream* stream) override { return Read(stream, m_path); }
-  HRESULT Save(IStream* stream, bool) override { return Write(stream, TextView(m_path)); }
+  void Persist(Archive& archive) override { archive(u"PathName", m_path); }
+  HRESULT Load(IStream* stream) override { return ReadFields(stream); }
+  HRESULT Save(IStream* stream, bool) override { return WriteFields(stream); }
+  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, u"WorkspaceName"); }
+  HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
   HRESULT Clone(IClone** out) override { return CloneByStream(*this, out); }
   HRESULT Assign(IClone* source) override { return AssignByStream(*this, source); }
@@ -103,7 +118,9 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
   String m_path;
 };
 
-class RasterDatasetName final : public Extended<BasicDatasetName, IRasterDatasetName> {
+class RasterDatasetName final
+    : public Extended<BasicDatasetName, IRasterDatasetName, IXMLSerialize, IJSONRasterSerialize>,
+      public PersistedFields {
  public:
   static constexpr GUID clsid = "75BCE6E2-8AF5-478E-8892-FA45CA50AF4D"_guid;
 
@@ -116,20 +133,28 @@ class RasterDatasetName final : public Extended<BasicDatasetName, IRasterDataset
     });
   }
   HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+  void Persist(Archive& archive) override { PersistPlace(archive); }
+  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, u"RasterDatasetName"); }
+  HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
+  HRESULT get_TypeName(BSTR* out) override { return HandOut(u"RasterDatasetName", out); }
+  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return WriteFields(options, json);
+  }
+  HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return ReadFields(options, json);
+  }
 };
 
-class ObjectHolder final : public Object<IObjectHolder, IPersistStream> {
+constexpr std::int16_t holderVersions[] = {1};
+constexpr PersistedClass aboutHolder{"C0D4AD6B-ADB3-4B98-8927-1F0EC039BB5E"_guid, u"ObjectHolder", holderVersions};
+
+class ObjectHolder final : public Persisted<IObjectHolder> {
  public:
-  static constexpr GUID clsid = "C0D4AD6B-ADB3-4B98-8927-1F0EC039BB5E"_guid;
+  ObjectHolder() : Persisted(aboutHolder) {}
 
   HRESULT get_Object(IUnknown** out) override { return HandOut(m_object, out); }
   HRESULT put_Object(IUnknown* object) override { return m_object = object, S_OK; }
-
-  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
-  HRESULT IsDirty() override { return S_OK; }
-  HRESULT Load(IStream* stream) override { return LoadObject(m_object, stream); }
-  HRESULT Save(IStream* stream, bool clearDirty) override { return SaveObject(m_object, stream, clearDirty); }
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+  void Persist(Archive& archive) override { archive(u"Object", m_object); }
 
  private:
   ComPtr<IUnknown> m_object;
@@ -155,6 +180,6 @@ ComPtr<IObjectHolder> MakeObjectHolder(IUnknown* object) {
 
 const Class RasterDatasetNameClass{RasterDatasetName::clsid, u"RasterDatasetName", CreateObject<RasterDatasetName>};
 const Class WorkspaceNameClass{WorkspaceName::clsid, u"WorkspaceName", CreateObject<WorkspaceName>};
-const Class ObjectHolderClass{ObjectHolder::clsid, u"ObjectHolder", CreateObject<ObjectHolder>};
+const Class ObjectHolderClass{aboutHolder.clsid, u"ObjectHolder", CreateObject<ObjectHolder>};
 
 }  // namespace tovi

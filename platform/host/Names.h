@@ -7,6 +7,8 @@
 
 namespace tovi {
 
+class Archive;
+
 enum toviDatasetType : std::int32_t { toviFeatureClass = 5, toviTable = 10, toviRasterDataset = 12 };
 
 struct IName : Interface<> {
@@ -84,6 +86,8 @@ class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClo
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+  // The fields that all names share, in XML and JSON.
+  void PersistPlace(Archive& archive);
   HRESULT Clone(IClone** out) override { return CloneByStream(*this, out); }
   HRESULT Assign(IClone* source) override { return AssignByStream(*this, source); }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }

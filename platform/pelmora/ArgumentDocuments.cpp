@@ -82,13 +82,16 @@ HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mappe
   }
   if (const auto object = ObjectOf<IJSONObject>(json)) {
     Variant member;
-    const bool isTemplate = TryGet(object.Get(), u"rasterFunction", member);
-    if (!isTemplate && !TryGet(object.Get(), u"type", member)) return E_INVALIDARG;
+    if (TryGet(object.Get(), u"rasterFunction", member)) {
+      const auto nested = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+      return nested ? out = nested, nested->FromJSON(object, mapper) : REGDB_E_CLASSNOTREG;
+    }
+    if (!TryGet(object.Get(), u"type", member)) return E_INVALIDARG;
     ComPtr<IUnknown> read;
-    RETURN_IF_FAILED(ObjectFromJSON(object, isTemplate ? u"RasterFunctionTemplate" : nullptr, read));
+    RETURN_IF_FAILED(ObjectFromJSON(object, nullptr, read));
     return out = read, S_OK;
   }
-  if (!acceptsNumbers || !IsNumeric(json)) return E_INVALIDARG;
+  if (!acceptsNumbers || !IsNumeric(json) || json.vt == VT_BOOL) return E_INVALIDARG;
   return out = Variant(json), S_OK;
 }
 

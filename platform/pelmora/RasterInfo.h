@@ -102,6 +102,26 @@ struct IRasterInfoImpl : Interface<> {
 
 inline constexpr GUID CLSID_RasterInfo = "4F1E5FCA-2334-4280-B109-17B3CAF9290E"_guid;
 
+struct IRasterInfos : Interface<> {
+  static constexpr GUID iid = "8FE2A546-C990-4AE3-BA5F-2E6737944414"_guid;
+  virtual HRESULT get_Count(std::int32_t* out) = 0;
+  virtual HRESULT get_Element(std::int32_t index, IRasterInfo** out) = 0;
+  virtual HRESULT Remove(std::int32_t index) = 0;
+  virtual HRESULT RemoveAll() = 0;
+  virtual HRESULT Add(IRasterInfo* info) = 0;
+  virtual HRESULT Insert(std::int32_t index, IRasterInfo* info) = 0;  // -1 appends too
+};
+
+// A list of objects, whatever their interface.
+struct IXMLObjectArrayImpl : Interface<> {
+  static constexpr GUID iid = "87EDD101-3431-4518-823D-F62D10CCABF6"_guid;
+  virtual HRESULT get_Count(std::int32_t* out) = 0;
+  virtual HRESULT get_Object(std::int32_t index, IUnknown** out) = 0;
+  virtual HRESULT RemoveObject(IUnknown* object) = 0;  // S_FALSE when it is not there
+  virtual HRESULT AddObject(IUnknown* object) = 0;
+};
+inline constexpr GUID CLSID_RasterInfos = "F01B2CC6-A685-456D-B23F-909596DFD9A2"_guid;
+
 // Drops what the pixels of a changed raster no longer have; the attribute table stays.
 void RemoveColormapStatsHistograms(IRasterInfo3* info);
 

@@ -1,0 +1,177 @@
+// A list of raster infos that persists in all forms.
+#include <algorithm>
+
+#include "platform/host/JsonConverter.h"
+#include "platform/host/Persist.h"
+#include "platform/host/PropertySet.h"
+#include "platform/pelmora/RasterInfo.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int16_t version = 1;
+constexpr std::int32_t firstDocumentVersion = 4;
+constexpr const char16_t* elementName = u"RasterInfo";
+
+class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArraySerialize, IDocumentVersionSupport,
+                                        IXMLVersionSupport, IXMLObjectArrayImpl, IPersistStream, IClone> {
+ public:
+  HRESULT get_Count(std::int32_t* out) override {
+    return out ? *out = static_cast<std::int32_t>(m_elements.size()), S_OK : E_POINTER;
+  }
+  HRESULT get_Element(std::int32_t index, IRasterInfo** out) override {
+    if (!out) return E_POINTER;
+    return IsInside(index) ? HandOut(m_elements[static_cast<std::size_t>(index)], out) : E_INVALIDARG;
+  }
+  HRESULT Remove(std::int32_t index) override {
+    if (!IsInside(index)) return E_INVALIDARG;
+    m_elements.erase(m_elements.begin() + index);
+    return m_isDirty = true, S_OK;
+  }
+  HRESULT RemoveAll() override { return m_elements.clear(), m_isDirty = true, S_OK; }
+  HRESULT Add(IRasterInfo* info) override { return Insert(-1, info); }
+  HRESULT Insert(std::int32_t index, IRasterInfo* info) override {
+    const auto count = static_cast<std::int32_t>(m_elements.size());
+    if (index < -1 || index > count) return E_INVALIDARG;
+    return Guard([&] {
+      m_elements.emplace(m_elements.begin() + (index < 0 ? count : index), info);
+      return m_isDirty = true, S_OK;
+    });
+  }
+
+  HRESULT get_Object(std::int32_t index, IUnknown** out) override {
+    if (!out) return E_POINTER;
+    return IsInside(index) ? HandOut(m_elements[static_cast<std::size_t>(index)], out) : E_INVALIDARG;
+  }
+  HRESULT RemoveObject(IUnknown* object) override {
+    if (!object) return E_POINTER;
+    const auto found = std::find_if(m_elements.begin(), m_elements.end(),
+                                    [&](const auto& element) { return IsSameObject(element.Get(), object); });
+    return found == m_elements.end() ? S_FALSE : Remove(static_cast<std::int32_t>(found - m_elements.begin()));
+  }
+  HRESULT AddObject(IUnknown* object) override { return Add(Query<IRasterInfo>(object)); }
+
+  HRESULT GetClassID(GUID* out) override { return *out = CLSID_RasterInfos, S_OK; }
+  HRESULT IsDirty() override { return m_isDirty ? -1 : S_OK; }
+  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+  HRESULT IsSupportedAtVersion(std::int32_t document, VARIANT_BOOL* out) override {
+    return *out = ToVariantBool(document >= firstDocumentVersion), S_OK;
+  }
+  HRESULT ConvertToSupportedObject(std::int32_t, IUnknown** out) override { return *out = nullptr, S_OK; }
+  HRESULT get_MinNamespaceSupported(BSTR* out) override {
+    return HandOut(View(MapVersionToNamespace(firstDocumentVersion)), out);
+  }
+
+  HRESULT Save(IStream* stream, bool clearDirty) override;
+  HRESULT Load(IStream* stream) override;
+  HRESULT Serialize(IXMLSerializeData* data) override;
+  HRESULT Deserialize(IXMLSerializeData* data) override;
+  HRESULT SerializeJSONArray(IPropertySet* options, IJSONArrayEx* json) override;
+  HRESULT DeserializeJSONArray(IPropertySet* options, IJSONArrayEx* json) override;
+
+  HRESULT Clone(IClone** out) override { return CloneByStream(*this, out); }
+  HRESULT Assign(IClone* source) override {
+    const auto earlier = static_cast<std::ptrdiff_t>(m_elements.size());  // loading appends, assigning replaces
+    RETURN_IF_FAILED(AssignByStream(*this, source));
+    m_elements.erase(m_elements.begin(), m_elements.begin() + earlier);
+    return S_OK;
+  }
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
+
+ private:
+  bool IsInside(std::int32_t index) const { return index >= 0 && static_cast<std::size_t>(index) < m_elements.size(); }
+
+  std::vector<ComPtr<IRasterInfo>> m_elements;
+  bool m_isDirty = false;  // since the last stream was loaded
+};
+
+HRESULT RasterInfos::Save(IStream* stream, bool clearDirty) {
+  if (!stream) return E_POINTER;
+  RETURN_IF_FAILED(Write(stream, version));
+  RETURN_IF_FAILED(Write(stream, static_cast<std::int32_t>(m_elements.size())));
+  for (const auto& element : m_elements) RETURN_IF_FAILED(SaveObject(element, stream, clearDirty));
+  return S_OK;
+}
+
+// Appends to what is there.
+HRESULT RasterInfos::Load(IStream* stream) {
+  if (!stream) return E_POINTER;
+  std::int16_t read = 0;
+  std::int32_t count = 0;
+  RETURN_IF_FAILED(Read(stream, read));
+  if (read > version) return E_FAIL;
+  RETURN_IF_FAILED(Read(stream, count));
+  if (count < 0) return E_FAIL;
+  return Guard([&]() -> HRESULT {
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IUnknown> element;
+      RETURN_IF_FAILED(LoadObject(element, stream));
+      if (!element) return E_UNEXPECTED;
+      m_elements.push_back(element.Query<IRasterInfo>());
+      if (!m_elements.back()) return E_NOINTERFACE;
+    }
+    m_isDirty = false;
+    return S_OK;
+  });
+}
+
+HRESULT RasterInfos::Serialize(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
+  RETURN_IF_FAILED(data->put_TypeName(u"ArrayOfRasterInfo"));
+  for (const auto& element : m_elements) RETURN_IF_FAILED(data->AddObject(elementName, element));
+  return S_OK;
+}
+
+HRESULT RasterInfos::Deserialize(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    RemoveAll();
+    std::int32_t count = 0;
+    RETURN_IF_FAILED(data->get_Count(&count));
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IUnknown> element;
+      RETURN_IF_FAILED(data->GetObject(i, elementName, &element));
+      if (element) RETURN_IF_FAILED(Add(element.Query<IRasterInfo>()));
+    }
+    return S_OK;
+  });
+}
+
+HRESULT RasterInfos::SerializeJSONArray(IPropertySet*, IJSONArrayEx* json) {
+  if (!json) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    for (const auto& element : m_elements) {
+      ComPtr<IUnknown> written;
+      if (!element) continue;
+      RETURN_IF_FAILED(ObjectToJSON(element, written));
+      RETURN_IF_FAILED(json->AddValue(Variant(written)));
+    }
+    return S_OK;
+  });
+}
+
+HRESULT RasterInfos::DeserializeJSONArray(IPropertySet* options, IJSONArrayEx* json) {
+  if (!json) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    RemoveAll();
+    const Variant ignore = PropertyOf(options, u"IgnoreMissingArrayElements");
+    for (const Variant& member : ElementsOf(json)) {
+      ComPtr<IUnknown> element;
+      if (member.vt == VT_UNKNOWN && Failed(ObjectFromJSON(member.punkVal, nullptr, element)))
+        ObjectFromJSON(member.punkVal, elementName, element);
+      if (const auto info = element.Query<IRasterInfo>()) Add(info);
+      else if (ignore.vt != VT_BOOL || !ignore.boolVal) return element ? E_NOINTERFACE : E_FAIL;
+    }
+    return S_OK;
+  });
+}
+
+}  // namespace
+
+const Class& RasterInfosClass() {
+  static constexpr Class row{CLSID_RasterInfos, u"RasterInfos", CreateObject<RasterInfos>};
+  return row;
+}
+
+}  // namespace tovi
