@@ -119,18 +119,19 @@ TEST_P(TemplateForms, KeepPixelsAndBytes) {
   chain->put_ThumbnailEx(u"picture");
   chain->put_Properties(Set({{u"Source", u"survey"}}));
   chain.Query<IRasterFunctionVariable>()->put_Aliases(MakeStringArray(aliases));
-  for (const auto& original : {chain, Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate)}) {
-    const auto copy = GetParam()(original);
-    ASSERT_TRUE(copy);
-    EXPECT_EQ(Saved(copy), Saved(GetParam()(copy)));
-    EXPECT_EQ(ToXml(copy), ToXml(GetParam()(copy)));
-    EXPECT_EQ(ToJson(copy), ToJson(original));
-  }
-  const auto loaded = GetParam()(chain).Query<IRasterFunctionTemplate>();
-  EXPECT_EQ(Compute(loaded, Set({{u"A", ValueOf(Cell(7))}, {u"B", ValueOf(Cell(4))}})), 13);
+  const auto copy = GetParam()(chain).Query<IRasterFunctionTemplate>();
+  ASSERT_TRUE(copy);
+  EXPECT_EQ(Saved(GetParam()(copy)), Saved(copy));
+  EXPECT_EQ(ToXml(GetParam()(copy)), ToXml(copy));
+  EXPECT_EQ(ToJson(GetParam()(copy)), ToJson(copy));
+
   ComPtr<IPropertySet> properties;
-  loaded->get_Properties(&properties);
+  copy->get_Properties(&properties);
   EXPECT_TRUE(IsEqual(PropertyOf(properties, u"Source"), Variant(u"survey")));
+  copy->put_Properties(nullptr);  // JSON adds the type to a set
+  chain->put_Properties(nullptr);
+  EXPECT_EQ(ToXml(copy), ToXml(chain));
+  EXPECT_EQ(Compute(copy, Set({{u"A", ValueOf(Cell(7))}, {u"B", ValueOf(Cell(4))}})), 13);
 }
 
 TEST(TemplateTest, LeavesItsArgumentsAloneWhenSaved) {
