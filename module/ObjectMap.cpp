@@ -21,11 +21,13 @@
   CLASS(RasterFunctionTemplateArguments) \
   CLASS(RasterFunctionVariable)          \
   CLASS(BandArithmeticFunctionArguments) \
+  CLASS(RecastFunctionArguments)         \
   CLASS(RasterFunctionArguments)
 
 #define RASTER_FUNCTIONS(CLASS) \
   CLASS(ArithmeticFunction)     \
-  CLASS(BandArithmeticFunction)
+  CLASS(BandArithmeticFunction) \
+  CLASS(RecastFunction)
 
 namespace tovi {
 
