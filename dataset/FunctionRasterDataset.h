@@ -54,6 +54,7 @@ class FunctionRasterDataset final : public Extended<BasicRasterDataset, IFunctio
   HRESULT DeleteColormap() override { return AlterColormap(nullptr); }
   HRESULT ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
                                  VARIANT_BOOL secondPass) override;
+  ComPtr<IUnknown> AttributeTable() const override;
 
   // Files.cpp
   HRESULT OpenFromPath(const char16_t* path) override;

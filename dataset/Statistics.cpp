@@ -74,6 +74,12 @@ ComPtr<IRasterHistogram> FunctionRasterDataset::Histogram(std::int32_t band) con
   return histogram;
 }
 
+ComPtr<IUnknown> FunctionRasterDataset::AttributeTable() const {
+  ComPtr<IUnknown> table;
+  if (m_info) m_info->get_AttributeTable(&table);
+  return table;
+}
+
 // ---- computing
 
 HRESULT FunctionRasterDataset::ComputeBands(std::span<const std::int32_t> bands, const Sampling& sampling) {

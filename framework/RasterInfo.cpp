@@ -1,5 +1,7 @@
 #include "framework/RasterInfo.h"
 
+#include "platform/host/Table.h"
+
 namespace tovi {
 namespace {
 
@@ -121,6 +123,7 @@ HRESULT RasterInfo::InitFromRaster(IUnknown* source) {
       m_blockWidth = about.blockWidth, m_blockHeight = about.blockHeight;
       m_maximumPyramidLevel = static_cast<std::int32_t>(about.overviews.size());
       m_flag1 = ToVariantBool(about.computesOnAnyGrid);
+      m_attributeTable = dataset->AttributeTable();
     }
     if (view.bands.empty() || !(view.grid.CellWidth() > 0 && view.grid.CellHeight() > 0)) return E_FAIL;
     m_extent = MakeEnvelope(view.grid.extent, view.grid.reference);
@@ -146,6 +149,14 @@ HRESULT RasterInfo::RemoveStatisticsAndHistograms() {
 HRESULT RasterInfo::get_AttributeTable(IUnknown** out) {
   RETURN_IF_FAILED(HandOut(m_attributeTable, out));
   return *out ? S_OK : S_FALSE;
+}
+HRESULT RasterInfo::get_AttributeTableRowCount(std::int32_t* out) {
+  *out = 0;
+  std::int64_t count = 0;
+  if (const auto table = m_attributeTable.Query<ITable>()) RETURN_IF_FAILED(table->RowCount(nullptr, &count));
+  if (!std::in_range<std::int32_t>(count)) return E_VALUE_32BIT;
+  *out = static_cast<std::int32_t>(count);
+  return S_OK;
 }
 HRESULT RasterInfo::get_Statistics(std::int32_t band, IRasterStatistics** out) {
   return GetElement(m_statistics, band, out);

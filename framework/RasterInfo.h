@@ -80,7 +80,7 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone>
   HRESULT put_Properties(IPropertySet* properties) override { return m_properties = properties, S_OK; }
   HRESULT get_MdInfo(IUnknown** out) override;
   HRESULT put_MdInfo(IUnknown* info) override { return m_mdInfo = info, S_OK; }
-  HRESULT get_AttributeTableRowCount(std::int32_t* out) override { return *out = 0, S_OK; }
+  HRESULT get_AttributeTableRowCount(std::int32_t* out) override;
   HRESULT get_AttributeTableRowLimit(std::int32_t* out) override { return *out = m_attributeTableRowLimit, S_OK; }
   HRESULT put_AttributeTableRowLimit(std::int32_t value) override { return m_attributeTableRowLimit = value, S_OK; }
 

@@ -21,6 +21,8 @@
   CLASS(RasterFunctionTemplateArguments) \
   CLASS(RasterFunctionVariable)          \
   CLASS(BandArithmeticFunctionArguments) \
+  CLASS(SelectionFunction)               \
+  CLASS(SelectionFunctionArguments)      \
   CLASS(RecastFunctionArguments)         \
   CLASS(RasterFunctionArguments)
 

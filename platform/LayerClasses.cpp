@@ -1,13 +1,17 @@
 #include "platform/LayerClasses.h"
 
 #include "platform/host/Array.h"
+#include "platform/host/Fields.h"
 #include "platform/host/GeodataXform.h"
 #include "platform/host/Json.h"
 #include "platform/host/Names.h"
 #include "platform/host/PixelBlock.h"
 #include "platform/host/PropertySet.h"
+#include "platform/host/QueryFilter.h"
 #include "platform/host/Raster.h"
+#include "platform/host/RecordSet.h"
 #include "platform/host/Records.h"
+#include "platform/host/Shape.h"
 #include "platform/host/Statistics.h"
 #include "platform/runtime/Settings.h"
 
@@ -31,6 +35,10 @@ std::span<const Class* const> LayerClasses() {
       &PntClass,
       &PointClass,
       &EnvelopeClass,
+      &MultipointClass,
+      &PolylineClass,
+      &PolygonClass,
+      &GeometryBagClass,
       &SpatialReferenceClass,
       &UnknownSystemClass,
       &IdentityTransformClass,
@@ -40,6 +48,11 @@ std::span<const Class* const> LayerClasses() {
       &RasterStatisticsClass,
       &RasterHistogramClass,
       &RectangleTransformClass,
+      &FieldsClass,
+      &RecordSetClass,
+      &IdentifierSetClass,
+      &QueryFilterClass,
+      &SpatialQueryFilterClass,
       &EnvironmentSettingsClass,
   };
   return classes;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/host/GeometryObject.h"
+
 namespace tovi {
 
 // ---- plain records
@@ -76,67 +78,22 @@ PointPair CoordsOf(IPnt* point) {
 
 namespace {
 
-// What a point and an envelope share: a reference, persistence of plain coordinates, copies.
-template <class Self, class I>
-class PlainGeometry : public Object<I, IPersistStream, IClone> {
- public:
-  HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(m_reference, out); }
-  HRESULT putref_SpatialReference(ISpatialReference* reference) override { return m_reference = reference, S_OK; }
-
-  HRESULT GetClassID(GUID* out) override { return *out = Self::clsid, S_OK; }
-  HRESULT IsDirty() override { return S_OK; }
-  HRESULT Load(IStream* stream) override {
-    RETURN_IF_FAILED(Read(stream, Me().m_coords));
-    return LoadObject(m_reference, stream);
-  }
-  HRESULT Save(IStream* stream, bool clearDirty) override {
-    RETURN_IF_FAILED(Write(stream, Me().m_coords));
-    return SaveObject(m_reference, stream, clearDirty);
-  }
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
-
-  HRESULT Clone(IClone** out) override {
-    auto copy = Make<Self>();
-    copy->m_coords = Me().m_coords;
-    copy->m_reference = m_reference;
-    return HandOut(copy, out);
-  }
-  HRESULT Assign(IClone* source) override {
-    const ComPtr<Self> other = Query<Self>(source);
-    if (!other) return source ? E_FAIL : E_INVALIDARG;
-    Me().m_coords = other->m_coords;
-    m_reference = other->m_reference;
-    return S_OK;
-  }
-  HRESULT IsEqual(IClone* source, VARIANT_BOOL* out) override {
-    const ComPtr<Self> other = Query<Self>(source);
-    *out = ToVariantBool(other && std::memcmp(&other->m_coords, &Me().m_coords, sizeof Me().m_coords) == 0 &&
-                         IsSameSpatialReference(other->m_reference, m_reference));
-    return S_OK;
-  }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override {
-    return AnswerIsIdentical(this->Identity(), other, out);
-  }
-
- protected:
-  void* Find(const GUID& wanted) noexcept override {
-    return wanted == Self::iid ? &Me() : Object<I, IPersistStream, IClone>::Find(wanted);
-  }
-  Self& Me() { return static_cast<Self&>(*this); }
-
-  ComPtr<ISpatialReference> m_reference;
-};
-
 struct MapCoords {
   double x = noCoordinate, y = noCoordinate, z = noCoordinate;
 };
 
-class Point final : public PlainGeometry<Point, IMapPoint> {
+class Point final : public GeometryObject<Point, MapCoords, IMapPoint> {
  public:
+  using GeometryObject::GeometryObject;
   static constexpr GUID iid = "0E6B3E4E-7E0B-4C0E-8D8E-5D3B0F0E2B61"_guid;
   static constexpr GUID clsid = "00A5CB41-52DA-11D0-A8F2-00608C85EDE5"_guid;
-  MapCoords m_coords;
 
+  HRESULT Transform(ISpatialReference* target) {
+    double x = m_coords.x, y = m_coords.y;
+    if (!TransformPoints(m_reference, target, {&x, 1}, {&y, 1}) || std::isnan(x)) return E_FAIL;
+    return PutCoords(x, y);
+  }
+  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
   HRESULT get_GeometryType(toviGeometryType* out) override { return *out = toviGeometryPoint, S_OK; }
   HRESULT get_IsEmpty(VARIANT_BOOL* out) override {
     *out = ToVariantBool(std::isnan(m_coords.x) || std::isnan(m_coords.y));
@@ -144,16 +101,6 @@ class Point final : public PlainGeometry<Point, IMapPoint> {
   }
   HRESULT get_Envelope(IEnvelope** out) override {
     return HandOut(MakeEnvelope({m_coords.x, m_coords.y, m_coords.x, m_coords.y}, m_reference), out);
-  }
-  HRESULT Project(ISpatialReference* target) override {
-    if (!IsValidSpatialReference(target)) return S_OK;
-    if (IsValidSpatialReference(m_reference) && !IsSameSpatialReference(m_reference, target)) {
-      double x = m_coords.x, y = m_coords.y;
-      if (!TransformPoints(m_reference, target, {&x, 1}, {&y, 1}) || std::isnan(x)) return E_FAIL;
-      m_coords.x = x, m_coords.y = y;
-    }
-    m_reference = target;
-    return S_OK;
   }
   HRESULT get_X(double* out) override { return *out = m_coords.x, S_OK; }
   HRESULT put_X(double value) override { return m_coords.x = value, S_OK; }
@@ -164,21 +111,17 @@ class Point final : public PlainGeometry<Point, IMapPoint> {
   HRESULT PutCoords(double x, double y) override { return m_coords.x = x, m_coords.y = y, S_OK; }
 };
 
-class Envelope final : public PlainGeometry<Envelope, IEnvelope> {
+class Envelope final : public GeometryObject<Envelope, WKSEnvelope, IEnvelope> {
  public:
+  using GeometryObject::GeometryObject;
   static constexpr GUID iid = "9D1A2C57-0B52-4E34-9C66-2E1C1D7A4F80"_guid;
   static constexpr GUID clsid = "30707212-52D5-11D0-A8F2-00608C85EDE5"_guid;
-  WKSEnvelope m_coords;
 
+  HRESULT Transform(ISpatialReference* target) { return tovi::Project(m_coords, m_reference, target); }
+  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
   HRESULT get_GeometryType(toviGeometryType* out) override { return *out = toviGeometryEnvelope, S_OK; }
   HRESULT get_IsEmpty(VARIANT_BOOL* out) override { return *out = ToVariantBool(m_coords.IsEmpty()), S_OK; }
   HRESULT get_Envelope(IEnvelope** out) override { return HandOut(MakeEnvelope(m_coords, m_reference), out); }
-  HRESULT Project(ISpatialReference* target) override {
-    if (!IsValidSpatialReference(target)) return S_OK;
-    RETURN_IF_FAILED(tovi::Project(m_coords, m_reference, target));
-    m_reference = target;
-    return S_OK;
-  }
   HRESULT QueryCoords(double* xmin, double* ymin, double* xmax, double* ymax) override {
     const WKSEnvelope box = m_coords.IsEmpty() ? WKSEnvelope() : m_coords;
     *xmin = box.xmin, *ymin = box.ymin, *xmax = box.xmax, *ymax = box.ymax;
@@ -210,16 +153,10 @@ class Envelope final : public PlainGeometry<Envelope, IEnvelope> {
 }  // namespace
 
 ComPtr<IEnvelope> MakeEnvelope(const WKSEnvelope& box, ISpatialReference* reference) {
-  auto envelope = Make<Envelope>();
-  envelope->m_coords = box;
-  envelope->putref_SpatialReference(reference);
-  return envelope;
+  return Make<Envelope>(box, reference);
 }
 ComPtr<IMapPoint> MakePoint(double x, double y, ISpatialReference* reference) {
-  auto point = Make<Point>();
-  point->PutCoords(x, y);
-  point->putref_SpatialReference(reference);
-  return point;
+  return Make<Point>(MapCoords{x, y}, reference);
 }
 
 WKSEnvelope CoordsOf(IEnvelope* envelope) {

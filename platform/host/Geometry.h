@@ -24,6 +24,9 @@ struct WKSEnvelope {
   bool Disjoint(const WKSEnvelope& other) const {  // touching edges are not disjoint
     return !(xmin <= other.xmax && other.xmin <= xmax && ymin <= other.ymax && other.ymin <= ymax);
   }
+  bool Contains(const WKSEnvelope& other) const {
+    return xmin <= other.xmin && other.xmax <= xmax && ymin <= other.ymin && other.ymax <= ymax;
+  }
 };
 WKSEnvelope Intersection(const WKSEnvelope& a, const WKSEnvelope& b);  // empty when they share no point
 WKSEnvelope Union(const WKSEnvelope& a, const WKSEnvelope& b);         // passes over empty ones

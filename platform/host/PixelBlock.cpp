@@ -81,6 +81,9 @@ int BitMask::CountValidAroundValidPixel(std::int64_t pixel) const noexcept {
 
 void BitMask::SetAllValid() noexcept { std::memset(m_bits, 0xFF, MaskBytes(Count())); }
 void BitMask::SetAllInvalid() noexcept { std::memset(m_bits, 0, MaskBytes(Count())); }
+void BitMask::Invert() noexcept {
+  for (std::size_t i = 0; i < MaskBytes(Count()); ++i) m_bits[i] = static_cast<std::uint8_t>(~m_bits[i]);
+}
 
 void BitMask::SetValid(std::int32_t column, std::int32_t row, std::int32_t width, std::int32_t height) noexcept {
   const std::int32_t left = std::max(column, 0), right = std::min(column + width, m_width);

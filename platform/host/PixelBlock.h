@@ -60,6 +60,7 @@ class BitMask {
 
   void SetAllValid() noexcept;
   void SetAllInvalid() noexcept;
+  void Invert() noexcept;
   void SetValid(std::int32_t column, std::int32_t row, std::int32_t width, std::int32_t height) noexcept;
   // Copies (or combines) the w × h window at (sc, sr) of another mask to (tc, tr), cut to both masks.
   void Copy(const BitMask& source, std::int32_t tc, std::int32_t tr, std::int32_t sc, std::int32_t sr, std::int32_t w,

@@ -102,20 +102,6 @@ Known& KnownReferences() {
 
 ComPtr<SpatialReference> Concrete(ISpatialReference* reference) { return Query<SpatialReference>(reference); }
 
-// PROJ's objects serve one thread at a time, and a rendered chain asks for few pairs.
-OGRCoordinateTransformation* ThreadTransformation(ISpatialReference* from, ISpatialReference* to) {
-  struct Destroy {
-    void operator()(OGRCoordinateTransformation* t) const { OGRCoordinateTransformation::DestroyCT(t); }
-  };
-  using Entry = std::unique_ptr<OGRCoordinateTransformation, Destroy>;
-  thread_local std::map<std::pair<std::string, std::string>, Entry> known;
-  const ComPtr<SpatialReference> a = Concrete(from), b = Concrete(to);
-  if (!a || !b) return nullptr;
-  const auto [entry, isNew] = known.try_emplace({a->text, b->text});
-  if (isNew) entry->second.reset(OGRCreateCoordinateTransformation(&a->system, &b->system));
-  return entry->second.get();
-}
-
 }  // namespace
 
 ComPtr<ISpatialReference> MakeSpatialReference(const OGRSpatialReference* source) {
@@ -163,6 +149,20 @@ bool IsSameSpatialReference(ISpatialReference* a, ISpatialReference* b) {
   const char* const options[] = {"IGNORE_DATA_AXIS_TO_SRS_AXIS_MAPPING=YES",
                                  "CRITERION=EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS", nullptr};
   return first->system.IsSame(&second->system, options);
+}
+
+// PROJ's objects serve one thread at a time, and a rendered chain asks for few pairs.
+OGRCoordinateTransformation* ThreadTransformation(ISpatialReference* from, ISpatialReference* to) {
+  struct Destroy {
+    void operator()(OGRCoordinateTransformation* t) const { OGRCoordinateTransformation::DestroyCT(t); }
+  };
+  using Entry = std::unique_ptr<OGRCoordinateTransformation, Destroy>;
+  thread_local std::map<std::pair<std::string, std::string>, Entry> known;
+  const ComPtr<SpatialReference> a = Concrete(from), b = Concrete(to);
+  if (!a || !b) return nullptr;
+  const auto [entry, isNew] = known.try_emplace({a->text, b->text});
+  if (isNew) entry->second.reset(OGRCreateCoordinateTransformation(&a->system, &b->system));
+  return entry->second.get();
 }
 
 bool TransformPoints(ISpatialReference* from, ISpatialReference* to, std::span<double> x, std::span<double> y) {

@@ -45,8 +45,9 @@ inline bool IsProjected(ISpatialReference* reference) { return Query<IProjectedS
 // Equivalent horizontal systems, names and axis order aside. Two missing ones are the same, one alone is not.
 bool IsSameSpatialReference(ISpatialReference* a, ISpatialReference* b);
 
-// Carries points from one system to another; made once a thread for each pair. Points without a finite image become
-// NaN. False when there is no way between the systems.
+// The way between two systems, made once a thread for each pair; null when there is none.
+OGRCoordinateTransformation* ThreadTransformation(ISpatialReference* from, ISpatialReference* to);
+// Carries points along it. Those without a finite image become NaN. False when there is no way.
 bool TransformPoints(ISpatialReference* from, ISpatialReference* to, std::span<double> x, std::span<double> y);
 
 extern const Class SpatialReferenceClass, UnknownSystemClass;

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "platform/host/AttributeTable.h"
 #include "platform/host/GdalSetup.h"
 #include "platform/host/KeyProperties.h"
 #include "platform/host/PixelRows.h"
@@ -118,6 +119,7 @@ class StoredRasterDataset final : public BasicRasterDataset {
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override {
     return AnswerProperty(out, band, View(name));
   }
+  ComPtr<IUnknown> AttributeTable() const override;
 
  private:
   struct StoredBand {
@@ -146,6 +148,8 @@ class StoredRasterDataset final : public BasicRasterDataset {
 
   HandlePool m_handles;
   std::vector<StoredBand> m_bands;
+  mutable std::once_flag m_readsTable;
+  mutable ComPtr<ITable> m_table;
 };
 
 void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
@@ -202,6 +206,16 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
   for (int level = 0; level < first.GetOverviewCount(); ++level)
     if (GDALRasterBand* overview = first.GetOverview(level))
       m_about.overviews.emplace_back(overview->GetXSize(), overview->GetYSize());
+}
+
+ComPtr<IUnknown> StoredRasterDataset::AttributeTable() const {
+  std::call_once(m_readsTable, [&] {
+    if (Handle handle = m_about.bandCount == 1 ? m_handles.Borrow() : nullptr) {
+      m_table = ReadAttributeTable(*handle->GetRasterBand(1));
+      m_handles.Return(std::move(handle));
+    }
+  });
+  return m_table.Query<IUnknown>();
 }
 
 HRESULT StoredRasterDataset::ReadMask(GDALRasterBand& band, int x, int y, int width, int height, BitMask mask,

@@ -1,0 +1,188 @@
+#include "platform/gavrinth/SqlQuery.h"
+
+#include <algorithm>
+#include <compare>
+
+namespace tovi {
+namespace {
+
+// ---- types
+
+enum class Type { None, Number, Text, Date, Other };
+
+Type TypeOf(toviFieldType type) {
+  if (IsNumeric(type)) return Type::Number;
+  return type == toviFieldText ? Type::Text : type == toviFieldDate ? Type::Date : Type::Other;
+}
+
+// The type of a value; None where its parts do not fit.
+Type TypeOf(const SqlNode& value, std::span<const toviFieldType> columns) {
+  const auto only = [&](Type type) { return TypeOf(value.parts[0], columns) == type ? type : Type::None; };
+  switch (value.kind) {
+    case Sql::Column: return TypeOf(columns[value.column]);
+    case Sql::Number: return Type::Number;
+    case Sql::Text: return Type::Text;
+    case Sql::Date: return Type::Date;
+    case Sql::Null: return Type::Other;
+    case Sql::Negative: return only(Type::Number);
+    case Sql::Lower:
+    case Sql::Upper: return only(Type::Text);
+    default: return Type::None;  // a SELECT that nobody put a value in place of
+  }
+}
+
+bool TypesFit(const SqlNode& test, std::span<const toviFieldType> columns) {
+  if (test.kind == Sql::Not || test.kind == Sql::And || test.kind == Sql::Or)
+    return std::all_of(test.parts.begin(), test.parts.end(), [&](const SqlNode& t) { return TypesFit(t, columns); });
+  const Type first = TypeOf(test.parts[0], columns);
+  if (test.kind == Sql::IsNull) return first != Type::None;
+  if (test.kind == Sql::Like) return first == Type::Text;
+  return std::all_of(test.parts.begin(), test.parts.end(), [&](const SqlNode& part) {
+    const Type type = TypeOf(part, columns);
+    if (type == Type::None || first == Type::None) return false;
+    if (part.kind == Sql::Null || test.parts[0].kind == Sql::Null) return true;
+    if (type == Type::Other) return false;
+    return type == first || type == Type::Number || first == Type::Number;
+  });
+}
+
+// ---- values
+
+struct Value {
+  Type type = Type::None;  // of null
+  double number = 0;
+  TextView text = {};
+  String made = {};  // a text that no row and no clause holds
+
+  TextView Text() const { return made.empty() ? text : TextView(made); }
+};
+
+Value ValueOf(const VARIANT& value) {
+  if (value.vt == VT_EMPTY || value.vt == VT_NULL || (value.vt == VT_UNKNOWN && !value.punkVal)) return {};
+  if (value.vt == VT_BSTR) return {Type::Text, 0, {value.bstrVal ? value.bstrVal : u"", SysStringLen(value.bstrVal)}};
+  double number = 0;
+  if (value.vt == VT_UNKNOWN || value.vt & VT_ARRAY || !To(value, number)) return {Type::Other};
+  return {value.vt == VT_DATE ? Type::Date : Type::Number, number};
+}
+
+Value ValueOf(const SqlNode& node, std::span<const VARIANT* const> columns) {
+  switch (node.kind) {
+    case Sql::Column: return ValueOf(*columns[node.column]);
+    case Sql::Number: return {Type::Number, node.number};
+    case Sql::Text: return {Type::Text, 0, node.text};
+    case Sql::Date: return {Type::Date, node.number};
+    case Sql::Null: return {};
+    default: break;
+  }
+  Value value = ValueOf(node.parts[0], columns);
+  if (value.type == Type::None) return value;
+  if (node.kind == Sql::Negative) return {value.type, -value.number};
+  String made(value.Text());
+  std::transform(made.begin(), made.end(), made.begin(), node.kind == Sql::Lower ? LowerCase : UpperCase);
+  return {Type::Text, 0, {}, std::move(made)};
+}
+
+// Days may run backwards before day 0, where the fraction still runs forwards.
+double Milliseconds(double date) {
+  const double day = std::trunc(date);
+  return day * 86400000 + std::round(std::fabs(date - day) * 86400000);
+}
+
+std::partial_ordering Compare(const Value& a, const Value& b) {
+  if (a.type == Type::None || b.type == Type::None) return std::partial_ordering::unordered;
+  if (a.type == Type::Text && b.type == Type::Text) return a.Text() <=> b.Text();
+  double x = a.number, y = b.number;
+  if (a.type == Type::Text && !ParseNumber(a.Text(), x)) return std::partial_ordering::unordered;
+  if (b.type == Type::Text && !ParseNumber(b.Text(), y)) return std::partial_ordering::unordered;
+  if (a.type == Type::Date || b.type == Type::Date) return Milliseconds(x) <=> Milliseconds(y);
+  return x <=> y;
+}
+
+// "%" stands for any characters, "_" for one, which may take two code units.
+bool IsLike(TextView text, TextView pattern) {
+  const auto isLow = [](char16_t c) { return c >= 0xDC00 && c < 0xE000; };
+  std::size_t t = 0, p = 0, retryText = 0, retryPattern = TextView::npos;
+  while (t < text.size()) {
+    if (p < pattern.size() && pattern[p] == u'%') {
+      retryPattern = ++p;
+      retryText = t;
+    } else if (p < pattern.size() && (pattern[p] == u'_' || pattern[p] == text[t])) {
+      ++t;
+      if (pattern[p++] == u'_' && t < text.size() && isLow(text[t])) ++t;
+    } else if (retryPattern != TextView::npos) {  // the last "%" takes one character more
+      p = retryPattern;
+      t = ++retryText;
+    } else {
+      return false;
+    }
+  }
+  while (p < pattern.size() && pattern[p] == u'%') ++p;
+  return p == pattern.size();
+}
+
+// ---- tests
+
+enum class Truth { No, Unknown, Yes };  // AND is the least of its parts, OR the greatest
+
+Truth Opposite(Truth truth) { return static_cast<Truth>(2 - static_cast<int>(truth)); }
+
+Truth Holds(Sql comparison, const Value& a, const Value& b) {
+  const std::partial_ordering order = Compare(a, b);
+  if (order == std::partial_ordering::unordered) return Truth::Unknown;
+  const bool holds = comparison == Sql::Equal         ? order == 0
+                     : comparison == Sql::NotEqual    ? order != 0
+                     : comparison == Sql::Less        ? order < 0
+                     : comparison == Sql::LessOrEqual ? order <= 0
+                     : comparison == Sql::Greater     ? order > 0
+                                                      : order >= 0;
+  return holds ? Truth::Yes : Truth::No;
+}
+
+Truth Test(const SqlNode& test, std::span<const VARIANT* const> columns) {
+  if (test.kind == Sql::Not) return Opposite(Test(test.parts[0], columns));
+  if (test.kind == Sql::And || test.kind == Sql::Or) {
+    const Truth decisive = test.kind == Sql::And ? Truth::No : Truth::Yes;
+    Truth truth = Opposite(decisive);
+    for (const SqlNode& part : test.parts) {
+      const Truth next = Test(part, columns);
+      truth = test.kind == Sql::And ? std::min(truth, next) : std::max(truth, next);
+      if (truth == decisive) break;
+    }
+    return truth;
+  }
+  const Value first = ValueOf(test.parts[0], columns);
+  if (test.kind == Sql::IsNull) return first.type == Type::None ? Truth::Yes : Truth::No;
+  if (test.kind == Sql::Like) {
+    if (first.type == Type::None) return Truth::Unknown;
+    return IsLike(first.Text(), test.parts[1].text) ? Truth::Yes : Truth::No;
+  }
+  if (test.kind == Sql::Between)
+    return std::min(Holds(Sql::GreaterOrEqual, first, ValueOf(test.parts[1], columns)),
+                    Holds(Sql::LessOrEqual, first, ValueOf(test.parts[2], columns)));
+  const Sql comparison = test.kind == Sql::In ? Sql::Equal : test.kind;
+  Truth truth = Truth::No;
+  for (std::size_t i = 1; i < test.parts.size() && truth != Truth::Yes; ++i)
+    truth = std::max(truth, Holds(comparison, first, ValueOf(test.parts[i], columns)));
+  return truth;
+}
+
+}  // namespace
+
+SqlQuery::SqlQuery(TextView clause) {
+  std::optional<SqlNode> tree = ParseWhereClause(clause);
+  if (tree) *this = SqlQuery(std::move(*tree));
+  else m_code = DoesNotParse;
+}
+
+SqlQuery::SqlQuery(SqlNode clause) : m_clause(std::move(clause)), m_columns(ColumnNames(m_clause)) {
+  if (m_columns.empty()) SetColumnTypes({});
+}
+
+void SqlQuery::SetColumnTypes(std::span<const toviFieldType> types) {
+  if (m_code == DoesNotParse) return;
+  m_code = types.size() == m_columns.size() && TypesFit(m_clause, types) ? Ready : TypesDoNotFit;
+}
+
+bool SqlQuery::Evaluate(std::span<const VARIANT* const> values) const { return Test(m_clause, values) == Truth::Yes; }
+
+}  // namespace tovi

@@ -1,0 +1,372 @@
+#include "platform/gavrinth/WhereClause.h"
+
+#include <algorithm>
+
+namespace tovi {
+namespace {
+
+// Levels of parentheses, so that a crafted clause cannot exhaust the stack.
+constexpr int deepest = 200;
+
+bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
+bool IsBlank(char16_t c) { return c == u' ' || (c >= u'\t' && c <= u'\r'); }
+bool BeginsName(char16_t c) { return (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z') || c == u'_' || c >= 0x80; }
+
+constexpr TextView reserved[] = {u"AND", u"OR", u"NOT", u"IN", u"BETWEEN", u"LIKE", u"IS", u"NULL", u"SELECT"};
+bool IsReserved(TextView word) {
+  return std::any_of(std::begin(reserved), std::end(reserved), [&](TextView r) { return EqualNoCase(r, word); });
+}
+
+// Each function reads one rule of the grammar and answers false where the text does not follow it.
+class Parser {
+ public:
+  explicit Parser(TextView text) : m_text(text) { Next(); }
+
+  bool Clause(SqlNode& out) { return m_token.kind == Token::End ? true : Or(out) && m_token.kind == Token::End; }
+
+ private:
+  struct Token {
+    enum Kind { End, Word, QuotedName, Text, Number, Symbol, Bad } kind = End;
+    TextView raw;  // without quotes; those inside are still doubled
+  };
+
+  void Next() {
+    while (m_at < m_text.size() && IsBlank(m_text[m_at])) ++m_at;
+    const std::size_t start = m_at;
+    if (start == m_text.size()) {
+      m_token = {};
+      return;
+    }
+    const char16_t c = m_text[start];
+    Token::Kind kind = Token::Symbol;
+    if (c == u'\'' || c == u'"') {
+      m_token = Quoted(c);
+      return;
+    }
+    if (BeginsName(c)) {
+      kind = Token::Word;
+      SkipName();
+    } else if (IsDigit(c) || (c == u'.' && start + 1 < m_text.size() && IsDigit(m_text[start + 1]))) {
+      kind = Token::Number;
+      SkipNumber();
+    } else {
+      const TextView two = m_text.substr(start, 2);
+      m_at += two == u"<=" || two == u">=" || two == u"<>" || two == u"!=" ? 2 : 1;
+    }
+    m_token = {kind, m_text.substr(start, m_at - start)};
+  }
+  void SkipName() {
+    while (m_at < m_text.size() && (BeginsName(m_text[m_at]) || IsDigit(m_text[m_at]))) ++m_at;
+  }
+  void SkipNumber() {
+    const auto skipDigits = [&] {
+      while (m_at < m_text.size() && IsDigit(m_text[m_at])) ++m_at;
+    };
+    skipDigits();
+    if (m_at < m_text.size() && m_text[m_at] == u'.') {
+      ++m_at;
+      skipDigits();
+    }
+    if (m_at < m_text.size() && (m_text[m_at] | 0x20) == u'e') {
+      const std::size_t sign = m_at + 1 < m_text.size() && (m_text[m_at + 1] == u'+' || m_text[m_at + 1] == u'-');
+      if (m_at + 1 + sign < m_text.size() && IsDigit(m_text[m_at + 1 + sign])) m_at += 1 + sign;
+      skipDigits();
+    }
+    SkipName();  // "12abc" is one token, and no number
+  }
+  Token Quoted(char16_t quote) {
+    const std::size_t start = ++m_at;
+    while (m_at < m_text.size()) {
+      if (m_text[m_at++] != quote) continue;
+      if (m_at == m_text.size() || m_text[m_at] != quote)
+        return {quote == u'"' ? Token::QuotedName : Token::Text, m_text.substr(start, m_at - 1 - start)};
+      ++m_at;
+    }
+    return {Token::Bad, {}};
+  }
+  static String Unquote(TextView raw, TextView quote) {
+    String text;
+    for (std::size_t i = 0; i < raw.size(); ++i) {
+      text += raw[i];
+      if (raw[i] == quote[0]) ++i;
+    }
+    return text;
+  }
+
+  bool IsWord(TextView word) const { return m_token.kind == Token::Word && EqualNoCase(m_token.raw, word); }
+  bool IsSymbol(TextView symbol) const { return m_token.kind == Token::Symbol && m_token.raw == symbol; }
+  bool Take(bool present) {
+    if (present) Next();
+    return present;
+  }
+  bool TakeWord(TextView word) { return Take(IsWord(word)); }
+  bool TakeSymbol(TextView symbol) { return Take(IsSymbol(symbol)); }
+
+  // One or more of `part` with `word` between them.
+  bool List(Sql kind, TextView word, bool (Parser::*part)(SqlNode&), SqlNode& out) {
+    SqlNode first;
+    if (!(this->*part)(first)) return false;
+    if (!IsWord(word)) {
+      out = std::move(first);
+      return true;
+    }
+    out = {kind};
+    out.parts.push_back(std::move(first));
+    while (TakeWord(word))
+      if (!(this->*part)(out.parts.emplace_back())) return false;
+    return true;
+  }
+  bool Or(SqlNode& out) { return List(Sql::Or, u"OR", &Parser::And, out); }
+  bool And(SqlNode& out) { return List(Sql::And, u"AND", &Parser::Not, out); }
+  bool Not(SqlNode& out) {
+    if (!TakeWord(u"NOT")) return Test(out);
+    out = {Sql::Not, std::vector<SqlNode>(1)};
+    return Test(out.parts[0]);
+  }
+
+  bool Test(SqlNode& out) {
+    if (IsSymbol(u"(") && !IsSelect()) {
+      const Level level(*this);
+      return level.fits && TakeSymbol(u"(") && Or(out) && TakeSymbol(u")");
+    }
+    SqlNode value;
+    if (!Value(value)) return false;
+    static constexpr std::pair<TextView, Sql> comparisons[] = {
+        {u"=", Sql::Equal},   {u"<>", Sql::NotEqual},    {u"!=", Sql::NotEqual},      {u"<", Sql::Less},
+        {u">", Sql::Greater}, {u"<=", Sql::LessOrEqual}, {u">=", Sql::GreaterOrEqual}};
+    for (const auto& [symbol, kind] : comparisons)
+      if (TakeSymbol(symbol)) {
+        out = {kind};
+        out.parts.push_back(std::move(value));
+        return Value(out.parts.emplace_back());
+      }
+    if (TakeWord(u"IS")) {
+      const bool negated = TakeWord(u"NOT");
+      out = {Sql::IsNull};
+      out.parts.push_back(std::move(value));
+      if (negated) Negate(out);
+      return TakeWord(u"NULL");
+    }
+    const bool negated = TakeWord(u"NOT");
+    out = {TakeWord(u"IN") ? Sql::In : TakeWord(u"BETWEEN") ? Sql::Between : TakeWord(u"LIKE") ? Sql::Like : Sql::Null};
+    out.parts.push_back(std::move(value));
+    bool read = false;
+    if (out.kind == Sql::In) {
+      read = TakeSymbol(u"(");
+      do read = read && Value(out.parts.emplace_back());
+      while (read && TakeSymbol(u","));
+      read = read && TakeSymbol(u")");
+    } else if (out.kind == Sql::Between) {
+      read = Value(out.parts.emplace_back()) && TakeWord(u"AND") && Value(out.parts.emplace_back());
+    } else if (out.kind == Sql::Like) {
+      read = m_token.kind == Token::Text && Value(out.parts.emplace_back());
+    }
+    if (negated) Negate(out);
+    return read;
+  }
+  static void Negate(SqlNode& test) {
+    SqlNode negated{Sql::Not};
+    negated.parts.push_back(std::move(test));
+    test = std::move(negated);
+  }
+
+  bool Value(SqlNode& out) {
+    const Token token = m_token;
+    if (token.kind == Token::Number) {
+      out = {Sql::Number, {}, String(token.raw)};
+      Next();
+      return ParseNumber(out.text, out.number);
+    }
+    if (token.kind == Token::Text) {
+      out = {Sql::Text, {}, Unquote(token.raw, u"'")};
+      Next();
+      return true;
+    }
+    if (token.kind == Token::QuotedName) return Name(out);
+    if (IsSymbol(u"(")) return Select(out);
+    const Level level(*this);
+    if (!level.fits) return false;
+    if (TakeSymbol(u"-")) {
+      out = {Sql::Negative, std::vector<SqlNode>(1)};
+      return Value(out.parts[0]);
+    }
+    if (token.kind != Token::Word) return false;
+    // These words are names too, unless what follows makes more of them.
+    Next();
+    if (m_token.kind == Token::Text && (EqualNoCase(token.raw, u"DATE") || EqualNoCase(token.raw, u"TIMESTAMP"))) {
+      out = {Sql::Date, {}, String(m_token.raw)};
+      Next();
+      return ParseDate(out.text, out.number);
+    }
+    if (IsSymbol(u"(") && (EqualNoCase(token.raw, u"LOWER") || EqualNoCase(token.raw, u"UPPER"))) {
+      out = {EqualNoCase(token.raw, u"LOWER") ? Sql::Lower : Sql::Upper, std::vector<SqlNode>(1)};
+      return TakeSymbol(u"(") && Value(out.parts[0]) && TakeSymbol(u")");
+    }
+    out = SqlColumn(token.raw);
+    return !IsReserved(token.raw);
+  }
+  bool Name(SqlNode& out) {
+    if (m_token.kind == Token::QuotedName) out = SqlColumn(Unquote(m_token.raw, u"\""));
+    else if (m_token.kind == Token::Word && !IsReserved(m_token.raw)) out = SqlColumn(m_token.raw);
+    else return false;
+    Next();
+    return true;
+  }
+
+  bool IsSelect() {
+    const std::size_t at = m_at;
+    const Token token = m_token;
+    Next();
+    const bool select = IsWord(u"SELECT");
+    m_at = at;
+    m_token = token;
+    return select;
+  }
+  bool Select(SqlNode& out) {
+    const Level level(*this);
+    if (!level.fits || !TakeSymbol(u"(") || !TakeWord(u"SELECT")) return false;
+    if (!IsWord(u"MIN") && !IsWord(u"MAX")) return false;
+    out = {IsWord(u"MIN") ? Sql::Minimum : Sql::Maximum, std::vector<SqlNode>(2)};
+    Next();
+    if (!TakeSymbol(u"(") || !Name(out.parts[0]) || !TakeSymbol(u")")) return false;
+    if (!TakeWord(u"FROM") || !Name(out.parts[1])) return false;
+    return (!TakeWord(u"WHERE") || Or(out.parts.emplace_back())) && TakeSymbol(u")");
+  }
+
+  struct Level {
+    explicit Level(Parser& parser) : depth(parser.m_depth), fits(++depth <= deepest) {}
+    ~Level() { --depth; }
+    int& depth;
+    bool fits;
+  };
+
+  TextView m_text;
+  std::size_t m_at = 0;
+  Token m_token;
+  int m_depth = 0;
+};
+
+// ---- writing
+
+String Quote(TextView text, char16_t quote) {
+  String quoted(1, quote);
+  for (const char16_t c : text) quoted.append(c == quote ? 2 : 1, c);
+  return quoted + quote;
+}
+
+bool IsPlainName(TextView name) {
+  return !name.empty() && BeginsName(name[0]) && !IsReserved(name) &&
+         std::all_of(name.begin(), name.end(), [](char16_t c) { return BeginsName(c) || IsDigit(c); });
+}
+
+bool HasOwnNot(const SqlNode& test) { return test.kind >= Sql::Like && test.kind <= Sql::IsNull; }
+
+// A part of a list or of a NOT, in parentheses where it would else be read as something different.
+String PartOf(Sql parent, const SqlNode& part) {
+  const bool binds = part.kind == Sql::Not   ? parent != Sql::Not || HasOwnNot(part.parts[0])
+                     : part.kind == Sql::And ? parent == Sql::Or
+                                             : part.kind != Sql::Or;
+  return binds ? ToText(part) : u"(" + ToText(part) + u")";
+}
+
+String Join(Sql parent, const std::vector<SqlNode>& parts, std::size_t first, TextView between) {
+  String text;
+  for (std::size_t i = first; i < parts.size(); ++i) {
+    if (i > first) text += between;
+    text += PartOf(parent, parts[i]);
+  }
+  return text;
+}
+
+}  // namespace
+
+SqlNode SqlColumn(TextView name) { return {Sql::Column, {}, String(name)}; }
+SqlNode SqlNumber(std::int64_t number) { return {Sql::Number, {}, NumberToText(number), static_cast<double>(number)}; }
+
+SqlNode SqlLiteral(const VARIANT& value) {
+  const Sql kind = value.vt == VT_BSTR ? Sql::Text : value.vt == VT_DATE ? Sql::Date : Sql::Number;
+  SqlNode literal{kind};
+  const bool known = value.vt == VT_BSTR || value.vt == VT_DATE || IsNumeric(value);
+  if (!known || !To(value, literal.text)) return {Sql::Null};
+  if (kind != Sql::Text) To(value, literal.number);
+  return literal;
+}
+
+std::optional<SqlNode> ParseWhereClause(TextView clause) {
+  SqlNode tree;
+  if (!Parser(clause).Clause(tree)) return std::nullopt;
+  return tree;
+}
+
+namespace {
+
+void CollectColumns(SqlNode& node, std::vector<String>& names) {
+  if (node.kind == Sql::Minimum || node.kind == Sql::Maximum) return;  // columns of another table
+  if (node.kind == Sql::Column) {
+    const auto known =
+        std::find_if(names.begin(), names.end(), [&](const String& name) { return EqualNoCase(name, node.text); });
+    node.column = static_cast<std::size_t>(known - names.begin());
+    if (known == names.end()) names.push_back(node.text);
+  }
+  for (SqlNode& part : node.parts) CollectColumns(part, names);
+}
+
+}  // namespace
+
+std::vector<String> ColumnNames(SqlNode& clause) {
+  std::vector<String> names;
+  CollectColumns(clause, names);
+  return names;
+}
+
+String ToText(const SqlNode& node) {
+  const auto part = [&](std::size_t i) { return ToText(node.parts[i]); };
+  const auto compare = [&](TextView symbol) { return part(0) + u" " + String(symbol) + u" " + part(1); };
+  // The tests that have a "NOT" of their own.
+  const auto test = [&](const SqlNode& t, TextView no) -> String {
+    const String value = ToText(t.parts[0]);
+    switch (t.kind) {
+      case Sql::In: return value + String(no) + u" IN (" + Join(t.kind, t.parts, 1, u", ") + u")";
+      case Sql::Between: return value + String(no) + u" BETWEEN " + Join(t.kind, t.parts, 1, u" AND ");
+      case Sql::Like: return value + String(no) + u" LIKE " + ToText(t.parts[1]);
+      default: return value + u" IS" + String(no) + u" NULL";
+    }
+  };
+  switch (node.kind) {
+    case Sql::Null: return u"NULL";
+    case Sql::Number: return node.text;
+    case Sql::Text: return Quote(node.text, u'\'');
+    case Sql::Date: return u"TIMESTAMP " + Quote(node.text, u'\'');
+    case Sql::Column: return IsPlainName(node.text) ? node.text : Quote(node.text, u'"');
+    case Sql::Negative: return u"-" + part(0);
+    case Sql::Lower: return u"LOWER(" + part(0) + u")";
+    case Sql::Upper: return u"UPPER(" + part(0) + u")";
+    case Sql::Minimum:
+    case Sql::Maximum:
+      return (node.kind == Sql::Minimum ? u"(SELECT MIN(" : u"(SELECT MAX(") + part(0) + u") FROM " + part(1) +
+             (node.parts.size() > 2 ? u" WHERE " + part(2) : String()) + u")";
+    case Sql::Equal: return compare(u"=");
+    case Sql::NotEqual: return compare(u"<>");
+    case Sql::Less: return compare(u"<");
+    case Sql::LessOrEqual: return compare(u"<=");
+    case Sql::Greater: return compare(u">");
+    case Sql::GreaterOrEqual: return compare(u">=");
+    case Sql::Like:
+    case Sql::In:
+    case Sql::Between:
+    case Sql::IsNull: return test(node, u"");
+    case Sql::Not:
+      return HasOwnNot(node.parts[0]) ? test(node.parts[0], u" NOT") : u"NOT " + PartOf(Sql::Not, node.parts[0]);
+    case Sql::And: return Join(Sql::And, node.parts, 0, u" AND ");
+    case Sql::Or: return Join(Sql::Or, node.parts, 0, u" OR ");
+  }
+  return {};
+}
+
+String CombineQueryExpression(TextView a, TextView b) {
+  if (Trim(a).empty()) return String(b);
+  if (Trim(b).empty()) return String(a);
+  return u"( " + String(a) + u" ) AND ( " + String(b) + u" )";
+}
+
+}  // namespace tovi

@@ -1,0 +1,159 @@
+#include "platform/host/BasicTable.h"
+
+namespace tovi {
+namespace {
+
+// What a call on the table face gives, for the feature face.
+template <class Plain, class Feature, class Call>
+HRESULT AsFeature(Feature** out, Call&& call) {
+  *out = nullptr;
+  ComPtr<Plain> plain;
+  const HRESULT result = call(&plain);
+  if (result != S_OK) return result;
+  void* feature = nullptr;
+  RETURN_IF_FAILED(plain->QueryInterface(Feature::iid, &feature));
+  *out = static_cast<Feature*>(feature);
+  return S_OK;
+}
+
+class NoRelationships final : public Object<IEnumRelationshipClass> {
+ public:
+  HRESULT Next(IUnknown** out) override { return *out = nullptr, S_FALSE; }
+  HRESULT Reset() override { return S_OK; }
+};
+
+class SelectedRows final : public Object<ISelectedRows> {
+ public:
+  SelectedRows(ITable* table, ComPtr<IdentifierSet> identifiers)
+      : m_table(table), m_identifiers(std::move(identifiers)) {}
+
+  HRESULT get_Table(ITable** out) override { return HandOut(m_table, out); }
+  HRESULT get_Count(std::int64_t* out) override {
+    return *out = static_cast<std::int64_t>(m_identifiers->values.size()), S_OK;
+  }
+  HRESULT get_Identifiers(IIdentifierSet** out) override { return CloneAs(m_identifiers.Get(), out); }
+
+ private:
+  ComPtr<ITable> m_table;
+  ComPtr<IdentifierSet> m_identifiers;
+};
+
+}  // namespace
+
+HRESULT MakeSelection(ITable* table, ICursor* cursor, ISelectedRows** out) {
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    auto identifiers = Make<IdentifierSet>();
+    ComPtr<IRow> row;
+    HRESULT result = S_OK;
+    while ((result = cursor->Next(&row)) == S_OK) {
+      std::int64_t identifier = 0;
+      if (row->get_OID(&identifier) == S_OK) identifiers->values.insert(identifier);
+    }
+    if (Failed(result)) return result;
+    return HandOut(Make<SelectedRows>(table, std::move(identifiers)), out);
+  });
+}
+
+// ---- tables
+
+void* BasicTable::Find(const GUID& wanted) noexcept {
+  if (wanted == iid) return this;
+  const bool hidden = wanted == IFeatureClass::iid && m_fields->IndexOf(toviFieldGeometry) < 0;
+  return hidden ? nullptr : Object::Find(wanted);
+}
+
+HRESULT BasicTable::get_HasOID(VARIANT_BOOL* out) {
+  return *out = ToVariantBool(m_fields->IndexOf(toviFieldOID) >= 0), S_OK;
+}
+HRESULT BasicTable::get_OIDFieldName(BSTR* out) {
+  const std::int32_t field = m_fields->IndexOf(toviFieldOID);
+  if (field < 0) return *out = nullptr, S_FALSE;
+  return HandOut((*m_fields)[field].name, out);
+}
+
+HRESULT BasicTable::GetRow(std::int64_t identifier, IRow** out) {
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    auto wanted = Make<IdentifierSet>();
+    wanted->values.insert(identifier);
+    ComPtr<ICursor> cursor;
+    RETURN_IF_FAILED(Search(MakeQueryFilter({.identifiers = wanted}), VARIANT_FALSE, &cursor));
+    return cursor->Next(out);
+  });
+}
+
+HRESULT BasicTable::GetRows(const VARIANT& identifiers, VARIANT_BOOL recycling, ICursor** out) {
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    ComPtr<IdentifierSet> wanted;
+    RETURN_IF_FAILED(MakeIdentifierSet(identifiers, wanted));
+    return Search(MakeQueryFilter({.identifiers = wanted}), recycling, out);
+  });
+}
+
+HRESULT BasicTable::RowCount(IQueryFilter* filter, std::int64_t* out) {
+  *out = 0;
+  return Guard([&]() -> HRESULT {
+    ComPtr<ICursor> cursor;
+    RETURN_IF_FAILED(Search(filter, VARIANT_TRUE, &cursor));
+    ComPtr<IRow> row;
+    HRESULT result = S_OK;
+    while ((result = cursor->Next(&row)) == S_OK) ++*out;
+    return Failed(result) ? result : S_OK;
+  });
+}
+
+HRESULT BasicTable::Select(IQueryFilter* filter, std::int32_t, std::int32_t, IWorkspace*, ISelectedRows** out) {
+  *out = nullptr;
+  ComPtr<ICursor> cursor;
+  RETURN_IF_FAILED(Search(filter, VARIANT_TRUE, &cursor));
+  return MakeSelection(this, cursor, out);
+}
+
+// ---- feature classes
+
+HRESULT BasicTable::get_RelationshipClasses(std::int32_t, IEnumRelationshipClass** out) {
+  return Guard([&] { return HandOut(Make<NoRelationships>(), out), S_FALSE; });
+}
+
+HRESULT BasicTable::get_ShapeType(toviGeometryType* out) {
+  const std::int32_t field = m_fields->IndexOf(toviFieldGeometry);
+  *out = field < 0 ? toviGeometryNull : (*m_fields)[field].geometryType;
+  return *out == toviGeometryNull ? E_FAIL : S_OK;
+}
+HRESULT BasicTable::get_FeatureType(std::int32_t* out) {
+  const std::int32_t path = m_fields->IndexOf(u"ImagePath");
+  const bool holdsPaths =
+      path >= 0 && (*m_fields)[path].type == toviFieldText && m_fields->IndexOf(toviFieldRaster) < 0;
+  return *out = holdsPaths ? toviImagePathFeature : toviSimpleFeature, S_OK;
+}
+HRESULT BasicTable::get_ShapeFieldName(BSTR* out) {
+  *out = nullptr;
+  const std::int32_t field = m_fields->IndexOf(toviFieldGeometry);
+  return field < 0 ? E_FAIL : HandOut((*m_fields)[field].name, out);
+}
+
+HRESULT BasicTable::GetFeature(std::int64_t identifier, IFeatureRow** out) {
+  return AsFeature<IRow>(out, [&](IRow** row) { return GetRow(identifier, row); });
+}
+HRESULT BasicTable::GetFeatures(const VARIANT& identifiers, VARIANT_BOOL recycling, IFeatureCursor** out) {
+  return AsFeature<ICursor>(out, [&](ICursor** cursor) { return GetRows(identifiers, recycling, cursor); });
+}
+HRESULT BasicTable::Search(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** out) {
+  return AsFeature<ICursor>(out, [&](ICursor** cursor) { return Search(filter, recycling, cursor); });
+}
+
+// ---- cursors
+
+HRESULT BasicCursor::Next(IFeatureRow** out) {
+  return AsFeature<IRow>(out, [&](IRow** row) { return Next(row); });
+}
+
+ComPtr<Row> BasicCursor::NewRow() {
+  if (!m_row || !m_recycles) m_row = Make<Row>(m_table->TableFields(), m_table);
+  m_row->outputReference = m_outputReference;
+  return m_row;
+}
+
+}  // namespace tovi

@@ -1,0 +1,92 @@
+// What all tables and cursors share. A table states where its rows come from, in Search; counting, selecting and the
+// face of a feature class follow. Editing is refused unless a table does better.
+#pragma once
+
+#include "platform/host/Selection.h"
+
+namespace tovi {
+
+// A table without a field for shapes does not answer IFeatureClass.
+class BasicTable : public Object<ITable, IFeatureClass> {
+ public:
+  static constexpr GUID iid = "95D1D766-2E0E-4E84-A7A6-D0801F0CD9A8"_guid;
+
+  const String& Name() const { return m_name; }
+  const ComPtr<Fields>& TableFields() const { return m_fields; }
+  virtual HRESULT StoreRow(Row&) { return E_NOTIMPL; }
+
+  HRESULT FindField(const char16_t* name, std::int32_t* out) override { return m_fields->FindField(name, out); }
+  HRESULT get_Fields(IFields** out) override { return HandOut(m_fields, out); }
+  HRESULT get_Indexes(IUnknown** out) override { return *out = nullptr, E_NOTIMPL; }
+  HRESULT AddField(const Field&) override { return E_NOTIMPL; }
+  HRESULT DeleteField(const char16_t*) override { return E_NOTIMPL; }
+  HRESULT AddIndex(IUnknown*) override { return E_NOTIMPL; }
+  HRESULT DeleteIndex(IUnknown*) override { return E_NOTIMPL; }
+  HRESULT get_HasOID(VARIANT_BOOL* out) override;
+  HRESULT get_OIDFieldName(BSTR* out) override;
+  HRESULT get_CLSID(GUID* out) override { return *out = GUID(), S_OK; }
+  HRESULT get_EXTCLSID(GUID* out) override { return *out = GUID(), S_OK; }
+  HRESULT get_Extension(IUnknown** out) override { return *out = nullptr, S_OK; }
+  HRESULT get_ExtensionProperties(IPropertySet** out) override { return *out = nullptr, E_NOTIMPL; }
+
+  HRESULT CreateRow(IRow** out) override { return *out = nullptr, E_NOTIMPL; }
+  HRESULT GetRow(std::int64_t identifier, IRow** out) override;  // S_FALSE when missing
+  HRESULT GetRows(const VARIANT& identifiers, VARIANT_BOOL recycling, ICursor** out) override;
+  HRESULT CreateRowBuffer(IRowValues** out) override { return *out = nullptr, E_NOTIMPL; }
+  HRESULT UpdateSearchedRows(IQueryFilter*, IRowValues*) override { return E_NOTIMPL; }
+  HRESULT DeleteSearchedRows(IQueryFilter*) override { return E_NOTIMPL; }
+  HRESULT RowCount(IQueryFilter* filter, std::int64_t* out) override;
+  HRESULT Update(IQueryFilter*, VARIANT_BOOL, ICursor** out) override { return *out = nullptr, E_NOTIMPL; }
+  HRESULT Insert(VARIANT_BOOL, ICursor** out) override { return *out = nullptr, E_NOTIMPL; }
+  HRESULT Select(IQueryFilter* filter, std::int32_t type, std::int32_t option, IWorkspace* workspace,
+                 ISelectedRows** out) override;
+  using ITable::Search;
+
+  HRESULT get_ObjectClassID(std::int32_t* out) override { return *out = -1, S_OK; }
+  HRESULT get_RelationshipClasses(std::int32_t role, IEnumRelationshipClass** out) override;
+  HRESULT get_AliasName(BSTR* out) override { return HandOut(m_name, out); }
+  HRESULT get_ShapeType(toviGeometryType* out) override;
+  HRESULT get_FeatureType(std::int32_t* out) override;
+  HRESULT get_ShapeFieldName(BSTR* out) override;
+  HRESULT GetFeature(std::int64_t identifier, IFeatureRow** out) override;
+  HRESULT GetFeatures(const VARIANT& identifiers, VARIANT_BOOL recycling, IFeatureCursor** out) override;
+  HRESULT FeatureCount(IQueryFilter* filter, std::int64_t* out) override { return RowCount(filter, out); }
+  HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** out) override;
+
+ protected:
+  explicit BasicTable(ComPtr<Fields> fields = Make<Fields>(), TextView name = {})
+      : m_fields(std::move(fields)), m_name(name) {}
+  void* Find(const GUID& wanted) noexcept override;
+
+  ComPtr<Fields> m_fields;
+  String m_name;
+};
+
+// A cursor states its next row.
+class BasicCursor : public Object<ICursor, IFeatureCursor> {
+ public:
+  explicit BasicCursor(ComPtr<BasicTable> table, IQueryFilter* filter = nullptr, bool recycles = false)
+      : m_table(std::move(table)), m_outputReference(TermsOf(filter).outputReference), m_recycles(recycles) {}
+
+  HRESULT FindField(const char16_t* name, std::int32_t* out) override { return m_table->FindField(name, out); }
+  HRESULT get_Fields(IFields** out) override { return m_table->get_Fields(out); }
+  HRESULT Next(IFeatureRow** out) override;
+  using ICursor::Next;
+  HRESULT UpdateRow(IRow*) override { return E_READONLY_CURSOR; }
+  HRESULT DeleteRow() override { return E_READONLY_CURSOR; }
+  HRESULT InsertRow(IRowValues*, VARIANT*) override { return E_READONLY_CURSOR; }
+  HRESULT Flush() override { return E_READONLY_CURSOR; }
+
+ protected:
+  // A row of the table, to be filled; with recycling always the same object.
+  ComPtr<Row> NewRow();
+
+  ComPtr<BasicTable> m_table;
+
+ private:
+  ComPtr<ISpatialReference> m_outputReference;
+  bool m_recycles;
+  ComPtr<Row> m_row;
+};
+
+}  // namespace tovi

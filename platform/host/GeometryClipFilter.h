@@ -1,0 +1,38 @@
+// Cuts the pixels of a raster to an area.
+#pragma once
+
+#include <list>
+
+#include "platform/host/PolygonRasterizer.h"
+#include "platform/host/Raster.h"
+
+namespace tovi {
+
+enum toviClippingType : std::int32_t {
+  toviClippingOutside = 1,  // what lies outside the area goes; any other value but 2 means the same
+  toviClippingInside = 2,
+};
+
+// Pixels on a grid without a reference stay as they are when the area has one: nobody knows where they lie.
+class GeometryClipFilter final : public PixelFilter {
+ public:
+  GeometryClipFilter(ComPtr<IGeometry> area, std::int32_t type);
+
+  HRESULT Transform(PixelBlock& block, const Place& place) const override;
+  // Makes the mask of a block valid where its pixels stay.
+  HRESULT Select(const Place& place, BitMask& staying) const;
+
+ private:
+  struct Prepared {
+    ComPtr<ISpatialReference> reference;
+    PolygonRasterizer area;
+  };
+  HRESULT Prepare(ISpatialReference* reference, const PolygonRasterizer*& out) const;
+
+  ComPtr<IGeometry> m_area;
+  std::int32_t m_type;
+  mutable std::mutex m_mutex;
+  mutable std::list<Prepared> m_prepared;  // one for each reference that pixels were read in
+};
+
+}  // namespace tovi

@@ -1,0 +1,185 @@
+#include "platform/runtime/ConnectionPoint.h"
+
+#include <algorithm>
+
+namespace tovi {
+
+class ConnectionPoints::Point final : public Object<IConnectionPoint> {
+ public:
+  Point(IConnectionPointContainer& container, const GUID& events) : m_container(&container), m_interface(events) {}
+
+  void LeaveContainer() { m_container = nullptr; }
+
+  HRESULT GetConnectionInterface(GUID* out) override { return out ? (*out = m_interface, S_OK) : E_POINTER; }
+  HRESULT GetConnectionPointContainer(IConnectionPointContainer** out) override {
+    RETURN_IF_FAILED(HandOut(m_container, out));
+    return m_container ? S_OK : E_FAIL;
+  }
+  HRESULT Advise(IUnknown* sink, std::uint32_t* cookie) override;
+  HRESULT Unadvise(std::uint32_t cookie) override;
+  HRESULT EnumConnections(IEnumConnections** out) override;
+
+ private:
+  class Walk;
+  struct Sink {
+    ComPtr<IUnknown> object;
+    std::uint32_t cookie;
+    bool isLeaving = false;  // while somebody walks the list, its places must not move
+  };
+
+  IConnectionPointContainer* m_container;  // which owns this object
+  GUID m_interface;
+  std::vector<Sink> m_sinks;
+  std::uint32_t m_nextCookie = 100;
+  std::int32_t m_walks = 0;
+};
+
+class ConnectionPoints::Point::Walk final : public Object<IEnumConnections> {
+ public:
+  explicit Walk(ComPtr<Point> point, std::size_t at = 0) : m_point(std::move(point)), m_at(at) { ++m_point->m_walks; }
+  ~Walk() override {
+    if (--m_point->m_walks > 0) return;
+    auto& sinks = m_point->m_sinks;
+    const auto find = [&] {
+      return std::find_if(sinks.begin(), sinks.end(), [](const Sink& s) { return s.isLeaving; });
+    };
+    for (auto leaving = find(); leaving != sinks.end(); leaving = find()) {
+      const Sink left = std::move(*leaving);  // let go of when the list is whole again
+      sinks.erase(leaving);
+    }
+  }
+
+  HRESULT Next(std::uint32_t count, ConnectData* out, std::uint32_t* fetched) override {
+    if (!out || (!fetched && count > 1)) return E_POINTER;
+    std::uint32_t found = 0;
+    while (found < count && Find()) {
+      const Sink& sink = m_point->m_sinks[m_at++];
+      out[found++] = {ComPtr<IUnknown>(sink.object).Detach(), sink.cookie};
+    }
+    if (fetched) *fetched = found;
+    return found == count ? S_OK : S_FALSE;
+  }
+  HRESULT Skip(std::uint32_t count) override {
+    for (; count > 0; --count, ++m_at)
+      if (!Find()) return S_FALSE;
+    return S_OK;
+  }
+  HRESULT Reset() override { return m_at = 0, S_OK; }
+  HRESULT Clone(IEnumConnections** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Guard([&] { return HandOut(Make<Walk>(m_point, m_at), out); });
+  }
+
+ private:
+  // Goes to the next sink that stays; false at the end.
+  bool Find() {
+    const auto& sinks = m_point->m_sinks;
+    while (m_at < sinks.size() && sinks[m_at].isLeaving) ++m_at;
+    return m_at < sinks.size();
+  }
+
+  ComPtr<Point> m_point;
+  std::size_t m_at;
+};
+
+HRESULT ConnectionPoints::Point::Advise(IUnknown* sink, std::uint32_t* cookie) {
+  if (!cookie) return E_POINTER;
+  *cookie = 0;
+  void* object = nullptr;
+  if (!sink || Failed(sink->QueryInterface(m_interface, &object))) return CONNECT_E_CANNOTCONNECT;
+  auto held = ComPtr<IUnknown>::Attach(static_cast<IUnknown*>(object));
+  return Guard([&] {
+    m_sinks.push_back({std::move(held), m_nextCookie});
+    *cookie = m_nextCookie++;
+    return S_OK;
+  });
+}
+
+HRESULT ConnectionPoints::Point::Unadvise(std::uint32_t cookie) {
+  if (cookie == 0) return E_INVALIDARG;
+  const auto sink = std::find_if(m_sinks.begin(), m_sinks.end(), [&](const Sink& s) { return s.cookie == cookie; });
+  if (sink == m_sinks.end()) return CONNECT_E_NOCONNECTION;
+  if (m_walks > 0) {
+    sink->isLeaving = true;
+  } else {
+    const Sink left = std::move(*sink);
+    m_sinks.erase(sink);
+  }
+  return S_OK;
+}
+
+HRESULT ConnectionPoints::Point::EnumConnections(IEnumConnections** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (m_sinks.empty()) return E_NO_CONNECTIONS;
+  return Guard([&] { return HandOut(Make<Walk>(this), out); });
+}
+
+// ---- the points of one object
+
+namespace {
+
+class PointWalk final : public Object<IEnumConnectionPoints> {
+ public:
+  PointWalk(IConnectionPointContainer* container, std::vector<ComPtr<IConnectionPoint>> points, std::size_t at = 0)
+      : m_container(container), m_points(std::move(points)), m_at(at) {}
+
+  HRESULT Next(std::uint32_t count, IConnectionPoint** out, std::uint32_t* fetched) override {
+    if (!out || !fetched) return E_POINTER;
+    std::fill_n(out, count, nullptr);
+    for (*fetched = 0; *fetched < count && m_at < m_points.size(); ++*fetched)
+      HandOut(m_points[m_at++], out + *fetched);
+    return *fetched == count ? S_OK : S_FALSE;
+  }
+  HRESULT Skip(std::uint32_t count) override {
+    const std::size_t left = m_points.size() - m_at;
+    m_at += std::min<std::size_t>(count, left);
+    return count <= left ? S_OK : S_FALSE;
+  }
+  HRESULT Reset() override { return m_at = 0, S_OK; }
+  HRESULT Clone(IEnumConnectionPoints** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Guard([&] { return HandOut(Make<PointWalk>(m_container, m_points, m_at), out); });
+  }
+
+ private:
+  ComPtr<IConnectionPointContainer> m_container;
+  std::vector<ComPtr<IConnectionPoint>> m_points;
+  std::size_t m_at;
+};
+
+}  // namespace
+
+ConnectionPoints::ConnectionPoints(IConnectionPointContainer& container, std::initializer_list<GUID> events) {
+  for (const GUID& iid : events) m_points.push_back(Make<Point>(container, iid));
+}
+ConnectionPoints::~ConnectionPoints() {
+  for (const auto& point : m_points) point->LeaveContainer();
+}
+
+HRESULT ConnectionPoints::Enumerate(IEnumConnectionPoints** out) const {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (m_points.empty()) return E_NO_CONNECTIONS;
+  return Guard([&]() -> HRESULT {
+    ComPtr<IConnectionPointContainer> container;
+    RETURN_IF_FAILED(m_points.front()->GetConnectionPointContainer(&container));
+    return HandOut(Make<PointWalk>(container, std::vector<ComPtr<IConnectionPoint>>(m_points.begin(), m_points.end())),
+                   out);
+  });
+}
+
+HRESULT ConnectionPoints::Find(const GUID& events, IConnectionPoint** out) const {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  for (const auto& point : m_points) {
+    GUID iid;
+    point->GetConnectionInterface(&iid);
+    if (iid == events) return HandOut(point, out);
+  }
+  return E_NOINTERFACE;
+}
+
+}  // namespace tovi

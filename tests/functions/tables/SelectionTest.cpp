@@ -1,0 +1,97 @@
+#include "platform/host/MemoryTable.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+Variant Integers(std::vector<std::int32_t> values) { return MakeLongArray(values); }
+Variant Doubles(std::vector<double> values) { return MakeDoubleArray(values); }
+
+TEST(SelectionTest, SelectsListedValues) {
+  const Values pixels{0, 1, 5, 5.9, hole, 300, -1};
+  struct Case {
+    rstPixelType type;
+    Variant values;
+    Values expected;
+  };
+  const Case cases[] = {
+      {rstF32, Doubles({1, 5}), {hole, 1, 1, hole, hole, hole, hole}},
+      {rstF32, Integers({1, 5}), {hole, 1, 1, 1, hole, hole, hole}},  // a fraction counts for its whole part
+      {rstF64, Doubles({5.9, 1e300}), {hole, hole, hole, 1, hole, hole, hole}},
+      {rstS16, Integers({-1, 2000000000}), {hole, hole, hole, hole, hole, hole, 1}},
+      {rstU16, Integers({300, 0}), {1, hole, hole, hole, hole, 1, 1}},  // -1 is stored as 0
+      {rstF32, u"5", {hole, hole, 1, 1, hole, hole, hole}},
+  };
+  for (const Case& c : cases) {
+    const auto raster = MakeRaster({.columns = 7, .rows = 1, .type = c.type, .bands = {pixels}});
+    ExpectValues(Read(Apply("SelectionFunction", {{u"Raster", ValueOf(raster)}, {u"UniqueValues", c.values}})),
+                 c.expected);
+  }
+}
+
+TEST(SelectionTest, APixelIsSelectedByAnyBand) {
+  const auto raster = MakeRaster({.columns = 4, .rows = 1, .type = rstU8, .bands = {{3, 4, 3, 5}, {7, 3, hole, 6}}});
+  const auto selected = Apply("SelectionFunction", {{u"Raster", ValueOf(raster)}, {u"UniqueValues", Integers({3})}});
+  ExpectValues(Read(selected, 0), {1, 4, 1, hole});
+  ExpectValues(Read(selected, 1), {7, 1, hole, hole});
+}
+
+// A raster with a table of its own, made by the function for that.
+Variant WithTable(toviFieldType type) {
+  const auto table = MakeMemoryTable(
+      MakeFields({{.name = u"OID", .type = toviFieldOID}, {.name = u"Value", .type = type}, {.name = u"Name"}}));
+  for (const auto& [value, name] : {std::pair(3, u"ash"), {7, u"oak"}, {8, u"elm"}}) {
+    ComPtr<IRow> row;
+    table->CreateRow(&row);
+    row->put_Value(1, Variant(value));
+    row->put_Value(2, Variant(name));
+    row->Store();
+  }
+  const auto raster = MakeRaster({.columns = 4, .rows = 1, .type = rstU8, .bands = {{3, 7, 8, 9}}});
+  return ValueOf(
+      Apply("TableFunction", {{u"Raster", ValueOf(raster)}, {u"AttributeTable", Variant(table->Identity())}}));
+}
+
+TEST(SelectionTest, SelectsRowsOfTheAttributeTable) {
+  const auto filter = MakeQueryFilter({.whereClause = u"Name LIKE '%a%'"});
+  for (const toviFieldType type : {toviFieldInteger, toviFieldDouble}) {
+    const auto selected =
+        Apply("SelectionFunction", {{u"Raster", WithTable(type)}, {u"QueryFilter", Variant(filter->Identity())}});
+    ExpectValues(Read(selected), {3, 7, hole, hole});
+  }
+}
+
+TEST(SelectionTest, NamesWhatIsMissing) {
+  const auto raster = MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{3}}});
+  const auto filter = Variant(MakeQueryFilter({.whereClause = u"Height = 3"})->Identity());
+  ComPtr<BasicRasterDataset> out;
+  EXPECT_EQ(Bind("SelectionFunction", {{u"Raster", ValueOf(raster)}, {u"QueryFilter", filter}}, out), E_INVALIDARG);
+  EXPECT_EQ(Bind("SelectionFunction", {{u"Raster", WithTable(toviFieldInteger)}, {u"QueryFilter", filter}}, out),
+            E_UNKNOWN_COLUMN);
+  EXPECT_EQ(Bind("SelectionFunction", {{u"Raster", ValueOf(raster)}, {u"UniqueValues", u"none"}}, out), E_INVALIDARG);
+}
+
+TEST(SelectionTest, ShowsSelectedCellsOfAnotherRaster) {
+  // The source has 10 x 10 cells of one unit; cell 24 is in row 2, column 3, and cell 100 in the last corner.
+  const auto source = MakeRaster({.columns = 10, .rows = 10, .type = rstU8, .bands = {Values(100, 0)}, .top = 10});
+  const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
+  ASSERT_EQ(info->InitFromRaster(static_cast<IRaster*>(source)), S_OK);
+  // The output's cells are half as large and reach over the source's edge.
+  const auto raster = MakeRaster({.columns = 4,
+                                  .rows = 2,
+                                  .type = rstF32,
+                                  .bands = {Values(8, 9), Values(8, 9)},
+                                  .left = 2.5,
+                                  .top = 8,
+                                  .cellSize = 0.5});
+  const auto shown = Apply("SelectionFunction", {{u"Raster", ValueOf(raster)},
+                                                 {u"TableSourceRasterInfo", Variant(info)},
+                                                 {u"UniqueValues", Integers({24, 25, 100})},
+                                                 {u"MaxValOIDs", Integers({25})}});
+  EXPECT_EQ(shown->BandCount(), 1);
+  EXPECT_EQ(shown->view.pixelType, rstU8);
+  ExpectValues(Read(shown), {hole, 1, 1, 2, hole, 1, 1, 2});
+}
+
+}  // namespace
+}  // namespace tovi::test

@@ -1,0 +1,100 @@
+#include "tests/host/Queries.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <sstream>
+
+#include "platform/host/QueryFilter.h"
+#include "platform/host/Selection.h"
+
+namespace tovi::test {
+namespace {
+
+// The lines of one kind, without their first column.
+std::vector<std::vector<std::string>> ReadLines(const std::string& kind) {
+  std::vector<std::vector<std::string>> lines;
+  std::ifstream file(SOURCE_FOLDER "/tests/host/queries.tsv");
+  for (std::string line; std::getline(file, line);) {
+    std::vector<std::string> columns(1);
+    for (const char c : line)
+      if (c == '\t') columns.emplace_back();
+      else columns.back() += c;
+    if (columns[0] == kind) lines.emplace_back(columns.begin() + 1, columns.end());
+  }
+  return lines;
+}
+
+template <class T>
+std::vector<T> Numbers(const std::string& text) {
+  std::istringstream stream(text);
+  return {std::istream_iterator<T>(stream), {}};
+}
+
+}  // namespace
+
+ComPtr<Fields> QueryFields() {
+  return MakeFields({{.name = u"OBJECTID", .type = toviFieldOID},
+                     {.name = u"i", .type = toviFieldInteger},
+                     {.name = u"r", .type = toviFieldDouble},
+                     {.name = u"s", .type = toviFieldText},
+                     {.name = u"d", .type = toviFieldDate},
+                     {.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryPoint}});
+}
+
+std::vector<RowValues> QueryRows() {
+  std::vector<RowValues> rows;
+  for (const auto& line : ReadLines("row")) {
+    RowValues& values = rows.emplace_back();
+    for (const std::string& text : line) values.push_back(text.empty() ? Variant() : Variant(FromUtf8(text)));
+    if (line[3] == "''") values[3] = Variant(u"");
+    const VARTYPE kinds[] = {VT_I4, VT_I4, VT_R8, VT_BSTR, VT_DATE, VT_R8, VT_R8};
+    for (std::size_t i = 0; i < values.size(); ++i)
+      if (!IsEmpty(values[i]) && Failed(values[i].ChangeType(kinds[i]))) ADD_FAILURE() << line[i];
+    values[5] = Variant(MakePoint(values[5].dblVal, values[6].dblVal));
+    values.pop_back();
+  }
+  return rows;
+}
+
+void ExpectAnswers(ITable* table) {
+  const auto queries = ReadLines("query");
+  ASSERT_GT(queries.size(), 200u);
+  for (const auto& query : queries) {
+    QueryFilter::Terms terms{.whereClause = FromUtf8(query[0])};
+    if (query[1] != "-") {
+      auto identifiers = Make<IdentifierSet>();
+      for (const std::int64_t identifier : Numbers<std::int64_t>(query[1])) identifiers->Add(identifier);
+      terms.identifiers = identifiers;
+    }
+    if (query[2] != "-") {
+      const auto box = Numbers<double>(query[2]);
+      terms.geometry = MakeEnvelope({box[0], box[1], box[2], box[3]});
+    }
+    const auto filter = MakeQueryFilter(terms);
+    const std::string asked = query[0] + " | " + query[1] + " | " + query[2];
+    ComPtr<ICursor> cursor;
+    ASSERT_EQ(table->Search(filter, VARIANT_TRUE, &cursor), S_OK) << asked;
+    EXPECT_EQ(IdentifiersOf(cursor), query[3]) << asked;
+    ComPtr<ISelectedRows> selection;
+    std::int64_t count = -1;
+    ASSERT_EQ(table->Select(filter, 1, 3, nullptr, &selection), S_OK) << asked;
+    selection->get_Count(&count);
+    EXPECT_EQ(count, static_cast<std::int64_t>(Numbers<std::int64_t>(query[3]).size())) << asked;
+  }
+}
+
+std::string IdentifiersOf(ICursor* cursor) {
+  std::string found;
+  ComPtr<IRow> row;
+  HRESULT result = S_OK;
+  while ((result = cursor->Next(&row)) == S_OK) {
+    std::int64_t identifier = -1;
+    row->get_OID(&identifier);
+    found += (found.empty() ? "" : " ") + std::to_string(identifier);
+  }
+  EXPECT_EQ(result, S_FALSE);
+  return found;
+}
+
+}  // namespace tovi::test

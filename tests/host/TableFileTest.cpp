@@ -1,0 +1,84 @@
+#include "platform/host/TableFile.h"
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "platform/host/Shape.h"
+#include "tests/Support.h"
+#include "tests/host/Queries.h"
+
+namespace tovi::test {
+namespace {
+
+class TableFileTest : public ::testing::Test {
+ protected:
+  TableFileTest() {
+    char name[] = "/tmp/tables-XXXXXX";
+    folder = mkdtemp(name);
+  }
+  ~TableFileTest() override { std::filesystem::remove_all(folder); }
+  String Path(const char* name) { return FromUtf8((folder / name).string()); }
+
+  std::filesystem::path folder;
+};
+
+Variant ValueAt(ITable* table, std::int64_t identifier, const char16_t* field) {
+  ComPtr<IRow> row;
+  std::int32_t index = -1;
+  Variant value;
+  EXPECT_EQ(table->GetRow(identifier, &row), S_OK);
+  table->FindField(field, &index);
+  if (row) row->get_Value(index, &value);
+  return value;
+}
+
+TEST_F(TableFileTest, ReadsWhatOthersWrote) {
+  std::ofstream(folder / "places.geojson") << R"({"type": "FeatureCollection", "features": [
+    {"type": "Feature", "id": 4, "geometry": {"type": "Point", "coordinates": [8.5, 50]},
+     "properties": {"name": "Köln", "height": 53, "area": 405.5, "seen": "2020-01-01T12:00:00.250Z"}},
+    {"type": "Feature", "id": 9, "geometry": null, "properties": {"name": null, "height": -1, "area": 2}}]})";
+  ComPtr<BasicTable> table;
+  ASSERT_EQ(OpenTableFile(Path("places.geojson"), table), S_OK);
+  EXPECT_EQ(ToUtf8(table->Name()), "places");
+  EXPECT_TRUE(IsEqual(ValueAt(table, 4, u"name"), Variant(u"Köln")));
+  EXPECT_TRUE(IsEqual(ValueAt(table, 4, u"height"), Variant(53)));
+  EXPECT_TRUE(IsEqual(ValueAt(table, 4, u"area"), Variant(405.5)));
+  EXPECT_NEAR(ValueAt(table, 4, u"seen").date, 43831.5 + 0.25 / 86400, 1e-9);
+  EXPECT_TRUE(IsEmpty(ValueAt(table, 9, u"name")));
+  ComPtr<IFeatureRow> feature;
+  ComPtr<IGeometry> shape;
+  ASSERT_EQ(table->GetFeature(4, &feature), S_OK);
+  ASSERT_EQ(feature->get_ShapeCopy(&shape), S_OK);
+  double x = 0;
+  shape.Query<IMapPoint>()->get_X(&x);
+  EXPECT_EQ(x, 8.5);
+  toviGeometryType type;
+  EXPECT_EQ(table->get_ShapeType(&type), S_OK);
+  EXPECT_EQ(type, toviGeometryPoint);
+}
+
+TEST_F(TableFileTest, KeepsSeveralTablesInOneFile) {
+  RowMap rows;
+  for (const RowValues& values : QueryRows()) rows.emplace(values[0].lVal, std::make_shared<const RowValues>(values));
+  const String path = Path("all.zdb");
+  ASSERT_EQ(WriteTableFile(path, u"T", *QueryFields(), rows), S_OK);
+  const auto areas = MakeFields({{.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryPolygon}});
+  const auto area = std::make_shared<const RowValues>(RowValues{Variant(MakePolygon({0, 0, 2, 1}, nullptr))});
+  for (int time = 0; time < 2; ++time)  // the second one takes the place of the first
+    ASSERT_EQ(WriteTableFile(path, u"areas", *areas, {{7, area}}), S_OK);
+  ComPtr<BasicTable> table;
+  ASSERT_EQ(OpenTableFile(path + u"/T", table), S_OK);
+  ExpectAnswers(table);
+  ASSERT_EQ(OpenTableFile(path + u"/areas", table), S_OK);
+  std::int64_t count = 0;
+  EXPECT_EQ(table->RowCount(MakeQueryFilter({.geometry = MakePoint(1, 0.5)}), &count), S_OK);
+  EXPECT_EQ(count, 1);
+  EXPECT_EQ(table->RowCount(MakeQueryFilter({.geometry = MakePoint(1, 1.5)}), &count), S_OK);
+  EXPECT_EQ(count, 0);
+  EXPECT_EQ(OpenTableFile(path + u"/none", table), E_FILE_NOT_FOUND);
+  EXPECT_EQ(OpenTableFile(Path("none.shp"), table), E_FILE_NOT_FOUND);
+}
+
+}  // namespace
+}  // namespace tovi::test

@@ -1,0 +1,108 @@
+#include "platform/gavrinth/SqlQuery.h"
+
+#include <gtest/gtest.h>
+
+namespace tovi::test {
+namespace {
+
+// Columns by which the clauses below refer to one row.
+const struct {
+  const char16_t* name;
+  toviFieldType type;
+  Variant value;
+} row[] = {
+    {u"a", toviFieldInteger, 5},         {u"t", toviFieldText, u"O'Hara"},
+    {u"n", toviFieldDouble, Variant()},  {u"d", toviFieldDate, Variant::Date(43831.5)},  // 2020-01-01 12:00
+    {u"digits", toviFieldText, u" 10 "}, {u"Date", toviFieldInteger, 7},
+    {u"two words", toviFieldInteger, 2}, {u"shape", toviFieldGeometry, Variant()},
+};
+
+// The answer of a clause for the row, or the code of the query.
+std::string Ask(TextView clause) {
+  SqlQuery query(clause);
+  std::vector<toviFieldType> types;
+  std::vector<const VARIANT*> values;
+  for (const String& column : query.Columns())
+    for (const auto& [name, type, value] : row)
+      if (EqualNoCase(column, name)) {
+        types.push_back(type);
+        values.push_back(std::addressof(value));
+      }
+  if (!query.IsValid()) query.SetColumnTypes(types);
+  return query.IsValid() ? query.Evaluate(values) ? "yes" : "no" : std::to_string(query.ReturnCode());
+}
+
+TEST(WhereClauseTest, AnswersForARow) {
+  const std::pair<const char16_t*, const char*> cases[] = {
+      {u"", "yes"},
+      {u" 1 = 1 ", "yes"},
+      {u"a=5 and not A<>5", "yes"},
+      {u"t = 'O''Hara'", "yes"},
+      {u"t = 'o''hara'", "no"},
+      {u"LOWER(t) = 'o''hara' AND upper(t) LIKE 'O%A'", "yes"},
+      {u"t LIKE 'O_H%' AND t NOT LIKE 'o%'", "yes"},
+      {u"t LIKE '%a%a%'", "yes"},
+      {u"t LIKE '%a%a%a%'", "no"},
+      // Null is neither equal nor different, and NOT does not change that.
+      {u"n = 1", "no"},
+      {u"NOT n = 1", "no"},
+      {u"n <> 1 OR n IS NULL", "yes"},
+      {u"n NOT IN (1, 2)", "no"},
+      {u"n BETWEEN 1 AND 2 OR a BETWEEN 5 AND 5", "yes"},
+      {u"shape IS NULL", "yes"},
+      // Dates to the millisecond, and as day numbers.
+      {u"d = timestamp '2020-01-01 12:00:00.000'", "yes"},
+      {u"d = TIMESTAMP '2020-01-01 12:00:00.001'", "no"},
+      {u"d > DATE '2020-01-01' AND d < date '2020-1-2'", "yes"},
+      {u"d = 43831.5", "yes"},
+      // A text holds a number or compares with none.
+      {u"digits = 10 AND digits > 9.5", "yes"},
+      {u"t < 10 OR t >= 10", "no"},
+      // Words of the language as names.
+      {u"Date = 7 AND \"two words\" = 2", "yes"},
+      {u"-a = -5 AND a > -1e2 AND a < +5", "1"},
+      {u"- -a = 5", "yes"},
+      {u"a IN (1, 2, 5, -3)", "yes"},
+      // What does not parse, and types that do not fit.
+      {u"a = ", "1"},
+      {u"a = 5 AND", "1"},
+      {u"a = 5)", "1"},
+      {u"t = 'open", "1"},
+      {u"a = 5 -- b", "1"},
+      {u"a; DROP TABLE x", "1"},
+      {u"and = 5", "1"},
+      {u"12a = 5", "1"},
+      {u"t LIKE t", "1"},
+      {u"a LIKE '5'", "2"},
+      {u"d = '2020-01-01'", "2"},
+      {u"shape = 5", "2"},
+      {u"-t = 5", "2"},
+  };
+  for (const auto& [clause, answer] : cases) EXPECT_EQ(Ask(clause), answer) << ToUtf8(clause);
+}
+
+TEST(WhereClauseTest, WritesWhatItRead) {
+  const std::pair<const char16_t*, const char16_t*> cases[] = {
+      {u"a=1 or b=2 and(c=3 or d=4)", u"a = 1 OR b = 2 AND (c = 3 OR d = 4)"},
+      {u"not(a=1 and b=2)", u"NOT (a = 1 AND b = 2)"},
+      {u"not (not a=1)", u"NOT (NOT a = 1)"},
+      {u"not a is not null", u"NOT a IS NOT NULL"},
+      {u"\"Two\"\"s\" not in('it''s',-1.50)", u"\"Two\"\"s\" NOT IN ('it''s', -1.50)"},
+      {u"p = (select min(p) from T where a<2)", u"p = (SELECT MIN(p) FROM T WHERE a < 2)"},
+  };
+  for (const auto& [clause, text] : cases) {
+    const auto tree = ParseWhereClause(clause);
+    ASSERT_TRUE(tree) << ToUtf8(clause);
+    EXPECT_EQ(ToUtf8(ToText(*tree)), ToUtf8(text));
+  }
+}
+
+TEST(WhereClauseTest, RefusesEndlessNesting) {
+  const auto nested = [](std::size_t levels) { return String(levels, u'(') + u"a = 1" + String(levels, u')'); };
+  EXPECT_TRUE(ParseWhereClause(nested(100)));
+  EXPECT_FALSE(ParseWhereClause(nested(100000)));
+  EXPECT_FALSE(ParseWhereClause(u"a = " + String(100000, u'-') + u"1"));
+}
+
+}  // namespace
+}  // namespace tovi::test
