@@ -20,6 +20,7 @@
   CLASS(RasterFunctionTemplate)          \
   CLASS(RasterFunctionTemplateArguments) \
   CLASS(RasterFunctionVariable)          \
+  CLASS(TableFunctionArguments)          \
   CLASS(BandArithmeticFunctionArguments) \
   CLASS(SelectionFunction)               \
   CLASS(SelectionFunctionArguments)      \
@@ -28,6 +29,7 @@
 
 #define RASTER_FUNCTIONS(CLASS) \
   CLASS(ArithmeticFunction)     \
+  CLASS(TableFunction)          \
   CLASS(BandArithmeticFunction) \
   CLASS(RecastFunction)
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "platform/host/PixelRows.h"
+#include "platform/host/RecordSet.h"
+#include "platform/host/TableFile.h"
 #include "platform/pelmora/Chain.h"
 #include "platform/pelmora/FunctionDataset.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -150,6 +152,25 @@ HRESULT OpenRaster(const VARIANT& value, const RasterShape& shape, ComPtr<Raster
   if (numbers.size() == 1) numbers.assign(static_cast<std::size_t>(std::max(shape.bands, 1)), numbers[0]);
   out = Make<ConstantDataset>(shape.grid, numbers)->FullRaster();
   return S_OK;
+}
+
+HRESULT OpenTable(const VARIANT& value, ComPtr<ITable>& out) {
+  out = nullptr;
+  const Variant followed = Dereference(value);
+  if (followed.vt == VT_BSTR && !View(followed.bstrVal).empty()) {
+    ComPtr<BasicTable> table;
+    RETURN_IF_FAILED(OpenTableFile(View(followed.bstrVal), table));
+    out = table;
+  } else if (const auto records = ObjectOf<IRecordSet>(followed)) {
+    return records->get_Table(&out);
+  } else if (const auto name = ObjectOf<IName>(followed)) {
+    ComPtr<IUnknown> opened;
+    RETURN_IF_FAILED(name->Open(&opened));
+    out = opened.Query<ITable>();
+  } else {
+    out = ObjectOf<ITable>(followed);
+  }
+  return out ? S_OK : E_INVALIDARG;
 }
 
 }  // namespace tovi
