@@ -1,5 +1,10 @@
 #include "platform/pelmora/Template.h"
 
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
 #include "platform/host/JsonConverter.h"
 #include "platform/host/Xml.h"
 #include "platform/pelmora/Chain.h"
@@ -8,6 +13,8 @@
 
 namespace tovi::test {
 namespace {
+
+namespace fs = std::filesystem;
 
 ComPtr<IRasterFunctionVariable2> MakeVariable(const char16_t* name, Variant value = {}) {
   const auto variable = Create<IRasterFunctionVariable2>(CLSID_RasterFunctionVariable);
@@ -223,6 +230,44 @@ TEST(TemplateTest, CarriesTheListOfPublicVariablesAsItsOnlyAlias) {
   for (const auto& variable : ElementsOf(variables))
     variable.Query<IRasterFunctionVariable2>()->get_IsPublic(&isPublic.emplace_back());
   EXPECT_EQ(isPublic, (std::vector<VARIANT_BOOL>{VARIANT_TRUE, VARIANT_FALSE}));
+}
+
+// ---- files
+
+class TemplateFiles : public ::testing::Test {
+ protected:
+  void SetUp() override {
+    fs::remove_all(root);
+    for (const char* folder : {"here", "there"}) {
+      fs::create_directories(root / folder);
+      std::ofstream(root / folder / "height.asc") << "ncols 1\nnrows 1\nxllcorner 0\nyllcorner 0\ncellsize 1\n"
+                                                  << (folder[0] == 'h' ? 7 : 8) << "\n";
+    }
+  }
+  void TearDown() override { fs::remove_all(root); }
+  static double ComputeFile(const fs::path& path) {
+    ComPtr<IRasterFunctionTemplate> chain;
+    EXPECT_EQ(LoadRasterFunction(path.u16string(), chain), S_OK) << ToUtf8(ErrorText());
+    return Compute(chain, MakePropertySet());
+  }
+
+  const fs::path root = fs::temp_directory_path() / ("templates-" + std::to_string(getpid()));
+};
+
+TEST_F(TemplateFiles, MoveWithTheirData) {
+  const auto chain =
+      MakeTemplate("ArithmeticFunction", {{u"Raster", (root / "here/height.asc").u16string()}, {u"Raster2", 1}});
+  ASSERT_EQ(chain->SaveToFile((root / "here/chain.xml").u16string().c_str()), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(ComputeFile(root / "here/chain.xml"), 8);
+  fs::rename(root / "here/chain.xml", root / "there/chain.xml");
+  EXPECT_EQ(ComputeFile(root / "there/chain.xml"), 9) << "the data that lie beside the file count";
+  EXPECT_TRUE(Failed(chain->SaveToFile((root / "nowhere/chain.xml").u16string().c_str())));
+}
+
+TEST_F(TemplateFiles, NameOtherFilesFromWhereTheyLie) {
+  std::ofstream(root / "there/chain.json")
+      << R"({"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": "height.asc", "Raster2": 1}})";
+  EXPECT_EQ(ComputeFile(root / "there/chain.json"), 9);
 }
 
 TEST(TemplateTest, RefusesWhatIsNoTemplate) {
