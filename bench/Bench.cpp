@@ -63,7 +63,7 @@ int main(int count, char** words) {
   const auto folder = std::filesystem::temp_directory_path() / "quarnel-bench";
   const std::string data = folder.string() + "/";
   std::filesystem::create_directories(folder);
-  if (!std::filesystem::exists(folder / "b.tif") &&
+  if (!std::filesystem::exists(folder / "coast.shp") &&
       std::system(("/usr/bin/python3 " SOURCE_FOLDER "/bench/make-data.py " + folder.string()).c_str()) != 0)
     return 1;
 
@@ -71,6 +71,10 @@ int main(int count, char** words) {
       {"Arithmetic, two rasters | copying one",
        render + " Arithmetic Raster=" + data + "a.tif Raster2=" + data + "b.tif -o OUT",
        "gdal_translate -q -co TILED=YES " + data + "a.tif OUT"},
+      {"Clip, 100000 vertices | gdalwarp -cutline",
+       render + " Clip Raster=" + data + "a.tif ClippingGeometry=" + data + "coast.shp -o OUT",
+       "gdalwarp -q -multi -wo NUM_THREADS=ALL_CPUS -dstnodata 0 -co TILED=YES -cutline " + data + "coast.shp " + data +
+           "a.tif OUT"},
   };
   constexpr int runs = 5;
   std::printf("%-45s %8s %8s %8s\n", "8000 x 8000 pixels, median of 5", "ours", "theirs", "ratio");

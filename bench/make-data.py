@@ -1,9 +1,9 @@
 #!/usr/bin/python3
-"""Makes large rasters to time: a.tif is an elevation model, b.tif noise, both 8000 x 8000 floats."""
+"""Makes data to time: a.tif is an elevation model, b.tif noise, both 8000 x 8000 floats; coast.shp is a rugged area."""
 import sys
 
 import numpy as np
-from osgeo import gdal
+from osgeo import gdal, ogr
 
 gdal.UseExceptions()
 size = 8000
@@ -17,3 +17,17 @@ for name in ("a", "b"):
         hills = 800 + 400 * np.sin(x) * np.cos(y) + 30 * np.sin(9 * x + 4 * y)
         values = hills if name == "a" else noise.random((500, size), dtype="f4") * 1000
         data.GetRasterBand(1).WriteArray(values.astype("f4"), 0, row)
+
+angles = np.linspace(0, 2 * np.pi, 100000)
+radius = 30000 + sum(9000 / k * np.sin(k * angles + k * k) for k in 2 ** np.arange(1, 14))
+coast = ogr.Geometry(ogr.wkbLinearRing)
+for x, y in zip(540000 + radius * np.cos(angles), 4960000 + radius * np.sin(angles)):
+    coast.AddPoint_2D(x, y)
+coast.CloseRings()
+area = ogr.Geometry(ogr.wkbPolygon)
+area.AddGeometry(coast)
+file = ogr.GetDriverByName("ESRI Shapefile").CreateDataSource(f"{sys.argv[1]}/coast.shp")
+layer = file.CreateLayer("coast")
+feature = ogr.Feature(layer.GetLayerDefn())
+feature.SetGeometry(area)
+layer.CreateFeature(feature)

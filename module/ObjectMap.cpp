@@ -20,6 +20,7 @@
   CLASS(RasterFunctionTemplate)          \
   CLASS(RasterFunctionTemplateArguments) \
   CLASS(RasterFunctionVariable)          \
+  CLASS(ClipFunctionArguments)           \
   CLASS(TableFunctionArguments)          \
   CLASS(BandArithmeticFunctionArguments) \
   CLASS(SelectionFunction)               \
@@ -29,6 +30,7 @@
 
 #define RASTER_FUNCTIONS(CLASS) \
   CLASS(ArithmeticFunction)     \
+  CLASS(ClipFunction)           \
   CLASS(TableFunction)          \
   CLASS(BandArithmeticFunction) \
   CLASS(RecastFunction)

@@ -10,8 +10,7 @@
 #include <set>
 #include <stdexcept>
 
-#include <nlohmann/json.hpp>
-
+#include "platform/host/JsonConverter.h"
 #include "platform/pelmora/FunctionDataset.h"
 #include "platform/pelmora/Saving.h"
 #include "platform/pelmora/Template.h"
@@ -28,8 +27,8 @@ constexpr char usage[] =
     "render CHAIN.zfr -o OUT …\n"
     "render --list\n\n"
     "FUNCTION is a class name, with or without \"Function\". TEMPLATE is a JSON or XML file of nested functions, and\n"
-    "NAME one of its variables. A VALUE that names a file is a raster; else a number, true or false, a JSON array, or\n"
-    "text. The extension of OUT chooses the format; \"zfr\" keeps the chain of functions itself, which renders again\n"
+    "NAME one of its variables. A VALUE that names a file is a raster; else a number, true or false, JSON, or text.\n"
+    "The extension of OUT chooses the format; \"zfr\" keeps the chain of functions itself, which renders again\n"
     "later.\n";
 
 struct Settings {
@@ -87,17 +86,6 @@ Settings ParseCommandLine(int count, char** words) {
   return settings;
 }
 
-Variant ArrayValue(const nlohmann::json& array) {
-  const auto all = [&](auto is) { return std::all_of(array.begin(), array.end(), is); };
-  if (all([](const auto& e) { return e.is_number_integer(); }))
-    return MakeLongArray(array.get<std::vector<std::int32_t>>());
-  if (all([](const auto& e) { return e.is_number(); })) return MakeDoubleArray(array.get<std::vector<double>>());
-  std::vector<String> texts;
-  for (const auto& element : array)
-    texts.push_back(FromUtf8(element.is_string() ? element.template get<std::string>() : element.dump()));
-  return MakeStringArray(texts);
-}
-
 // A file, and whatever else GDAL opens, stays a text that the function opens: so a failure names its argument.
 Variant ValueOf(const std::string& text) {
   std::error_code ignored;
@@ -107,10 +95,9 @@ Variant ValueOf(const std::string& text) {
       return whole == number ? Variant(whole) : Variant(number);
     }
     if (text == "true" || text == "false") return Variant(text == "true");
-    if (text.starts_with('[')) {
-      const auto json = nlohmann::json::parse(text, nullptr, false);
-      if (json.is_array()) return ArrayValue(json);
-    }
+    if (const auto json = ParseJSONObject(FromUtf8(text))) return ValueFromJSON(Variant(json));
+    if (const auto json = MakeJSONArray(); Succeeded(json->Parse(FromUtf8(text).c_str())))
+      return ValueFromJSON(Variant(json));
   }
   return Variant(FromUtf8(text));
 }

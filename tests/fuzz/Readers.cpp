@@ -77,8 +77,10 @@ void SetUp() {
   OpenRasterDataset(u"/", none);  // registers GDAL's drivers
   GDALDriverManager& drivers = *GetGDALDriverManager();
   for (int i = drivers.GetDriverCount() - 1; i >= 0; --i)
-    if (GDALDriver* driver = drivers.GetDriver(i); std::string_view(driver->GetDescription()) != "MEM")
+    if (GDALDriver* driver = drivers.GetDriver(i); std::string_view(driver->GetDescription()) != "MEM") {
       drivers.DeregisterDriver(driver);
+      delete driver;
+    }
   CPLPushErrorHandler(CPLQuietErrorHandler);
 }
 
