@@ -13,13 +13,8 @@ ComPtr<IPropertySet> NewValues(const Binding& binding) {
   const auto typed = binding.Typed<IRecastFunctionArguments>();
   ComPtr<IUnknown> given;
   if (typed->get_Arguments(&given) == S_OK) return given.Query<IPropertySet>();
-  const auto arguments = binding.Typed<IRasterFunctionArguments>();
-  ComPtr<IStringArray> names;
-  ComPtr<IVariantArray> values;
-  arguments->get_Names(&names);
-  arguments->get_Values(&values);
   ComPtr<IPropertySet> set = MakePropertySet();
-  for (const auto& [name, value] : ValuesOf(names, values))
+  for (const auto& [name, value] : ValuesOf(binding.Typed<IPropertySet>()))
     if (!EqualNoCase(name, u"Raster")) set->SetProperty(name.c_str(), value);
   return set;
 }
