@@ -27,6 +27,7 @@
   CLASS(SAIFunction)                       \
   CLASS(SAIFunctionArguments)              \
   CLASS(CurvatureFunctionArguments)        \
+  CLASS(SimpleRasterTable)                 \
   CLASS(TableFunctionArguments)            \
   CLASS(BandArithmeticFunctionArguments)   \
   CLASS(SelectionFunction)                 \
@@ -39,6 +40,9 @@
   CLASS(ContourFunctionArguments)          \
   CLASS(FlowDirectionFunction)             \
   CLASS(FlowDirectionFunctionArguments)    \
+  CLASS(RasterFunctionTable)               \
+  CLASS(RasterFunctionTableName)           \
+  CLASS(EnumRecordSet)                     \
   CLASS(AnomalyDetectionFunction)          \
   CLASS(AnomalyDetectionFunctionArguments) \
   CLASS(ApplyMaskFunctionArguments)

@@ -86,31 +86,44 @@ VARTYPE StoredKind(const VARIANT& value) {
   }
 }
 
-// Geometries and coordinate systems have one text form, that of JSON. Gives the type name with it; null for other
-// objects.
+// Geometries, coordinate systems and pairs of numbers have one text form, that of JSON. Gives the type name with it;
+// null for other objects.
 const char16_t* WriteAsJSON(IUnknown* object, String& text) {
   constexpr const char16_t* types[] = {nullptr, u"Point", u"Multipoint", u"Polyline", u"Polygon", u"Envelope"};
-  const auto geometry = Query<IGeometry>(object);
-  const auto reference = Query<ISpatialReference>(object);
   const ComPtr<IJSONObjectEx> json = MakeJSONObject();
-  toviGeometryType type = toviGeometryNull;
-  if (geometry) geometry->get_GeometryType(&type);
-  if (geometry ? type > toviGeometryEnvelope || Failed(WriteGeometry(geometry, json))
-               : !IsValidSpatialReference(reference) || Failed(WriteSpatialReference(reference, json)))
-    return nullptr;
-  return Failed(TextOf(json, text)) ? nullptr : geometry ? types[type] : u"SpatialReference";
+  const char16_t* name = nullptr;
+  HRESULT result = E_NOINTERFACE;
+  if (const auto geometry = Query<IGeometry>(object)) {
+    toviGeometryType type = toviGeometryNull;
+    geometry->get_GeometryType(&type);
+    if (type <= toviGeometryEnvelope) name = types[type], result = WriteGeometry(geometry, json);
+  } else if (const auto reference = Query<ISpatialReference>(object); IsValidSpatialReference(reference)) {
+    name = u"SpatialReference", result = WriteSpatialReference(reference, json);
+  } else if (const auto pair = Query<IPnt>(object)) {
+    name = PntClass.name, result = WritePair(pair, json);
+  }
+  return Succeeded(result) && Succeeded(TextOf(json, text)) ? name : nullptr;
 }
-HRESULT ReadFromJSON(IUnknown* sample, TextView text, ComPtr<IUnknown>& out) {
-  const ComPtr<IJSONObjectEx> json = ParseJSONObject(text);
-  if (!json) return E_FAIL;
-  if (const auto kind = Query<IGeometry>(sample)) {
+
+// Null when the sample, a new object of the type, is none of these. Else the object that the JSON describes.
+HRESULT ReadFromJSON(IUnknown* sample, const pugi::xml_node& element, ComPtr<IUnknown>& out) {
+  const auto kind = Query<IGeometry>(sample);
+  const auto pair = Query<IPnt>(sample);
+  out = nullptr;
+  if (!kind && !pair && !Query<ISpatialReference>(sample)) return S_OK;
+  const ComPtr<IJSONObjectEx> json = ParseJSONObject(FromUtf8(element.child("JSON").text().get()));
+  PointPair coords;
+  if (kind) {
     toviGeometryType type = toviGeometryNull;
     ComPtr<IGeometry> geometry;
     kind->get_GeometryType(&type);
-    RETURN_IF_FAILED(ReadGeometry(json, type, geometry));
+    if (json) ReadGeometry(json, type, geometry);
     out = geometry.Query<IUnknown>();
-  } else {
+  } else if (!pair) {
     out = ParseSpatialReference(json).Query<IUnknown>();
+  } else if (TryGet(json.Get(), u"x", coords.x) && TryGet(json.Get(), u"y", coords.y)) {
+    pair->SetCoords(coords.x, coords.y);
+    out = sample;
   }
   return out ? S_OK : E_FAIL;
 }
@@ -303,12 +316,9 @@ HRESULT Element::ReadObject(pugi::xml_node element, TextView typeName, IUnknown*
       return HandOut(object, out);
     }
     RETURN_IF_FAILED(CreateByTypeName(own.empty() ? String(typeName) : FromUtf8(own), object));
-    if (const pugi::xml_node json = element.child("JSON");
-        json && (object.Query<IGeometry>() || object.Query<ISpatialReference>())) {
-      const ComPtr<IUnknown> sample = std::move(object);
-      RETURN_IF_FAILED(ReadFromJSON(sample, FromUtf8(json.text().get()), object));
-      return HandOut(object, out);
-    }
+    ComPtr<IUnknown> described;
+    RETURN_IF_FAILED(ReadFromJSON(object, element, described));
+    if (described) return HandOut(described, out);
     const auto serialize = object.Query<IXMLSerialize>();
     if (!serialize) return E_NOINTERFACE;
     RETURN_IF_FAILED(serialize->Deserialize(Make<Element>(m_document, element, m_depth + 1)));

@@ -7,6 +7,7 @@
 #include "platform/host/TypeNames.h"
 #include "platform/host/Xml.h"
 #include "platform/pelmora/ArgumentArray.h"
+#include "platform/pelmora/FunctionHelper.h"
 #include "platform/pelmora/PathManagers.h"
 #include "platform/pelmora/Template.h"
 #include "tests/Samples.h"
@@ -50,6 +51,23 @@ TEST(PersistenceTest, EveryClassRoundTripsFullAndEmpty) {
   for (const auto& object : PersistedObjects()) {
     const bool isList = object.Query<IJSONArraySerialize>() != nullptr;  // a document begins with an object
     ExpectRoundTrips(object, !isList);
+  }
+}
+
+TEST(PersistenceTest, AWriterReturnsTheFirstFailure) {
+  const auto unwritable = Create<IUnknown>(CLSID_RasterFunctionHelper);
+  const auto set = MakePropertySet();
+  const auto info = MakeRasterInfo();
+  const auto list = Create<IArray>(CLSID_ArgumentArray);
+  set->SetProperty(u"Helper", Variant(unwritable));
+  info->put_Colormap(unwritable);
+  list->Add(unwritable);
+  for (const auto& object : {set.Query<IUnknown>(), info.Query<IUnknown>(), list.Query<IUnknown>()}) {
+    String text;
+    ComPtr<IUnknown> json;
+    EXPECT_EQ(SaveObject(object, CreateMemoryStream()), E_NOINTERFACE);
+    EXPECT_EQ(SaveAsXmlString(object, u"Object", text), E_NOINTERFACE);
+    EXPECT_EQ(ObjectToJSON(object, json), E_FAIL);
   }
 }
 
