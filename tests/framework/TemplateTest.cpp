@@ -8,8 +8,10 @@
 #include "platform/host/JsonConverter.h"
 #include "platform/host/Xml.h"
 #include "platform/pelmora/Chain.h"
+#include "platform/pelmora/Vectorization.h"
 #include "platform/runtime/Settings.h"
 #include "tests/Support.h"
+#include "tests/host/Queries.h"
 
 namespace tovi::test {
 namespace {
@@ -275,6 +277,17 @@ TEST(TemplateTest, RefusesWhatIsNoTemplate) {
   for (const char16_t* text : {u"{}", u"{\"rasterFunction\": ", u"<Point/>", u"no such name",
                                uR"({"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": {}}})"})
     EXPECT_TRUE(Failed(LoadRasterFunction(text, chain))) << ToUtf8(text);
+}
+
+TEST(TemplateTest, FindsFeaturesIfItsFunctionDoes) {
+  ASSERT_EQ(LoadClassLibrary(TEST_FUNCTIONS), S_OK);
+  ComPtr<IFields> fields;
+  EXPECT_EQ(MakeChain().Query<IVectorizationFunction>()->get_Fields(&fields), E_NOTIMPL);
+  const auto finder =
+      MakeTemplate("TestTileFunction", {{u"Raster", ValueOf(Cell(1))}, {u"Table", Variant(QueryTable()->Identity())}});
+  ASSERT_EQ(finder.Query<IRasterFunction>()->Bind(MakePropertySet()), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(finder.Query<IVectorizationFunction>()->get_Fields(&fields), S_OK);
+  EXPECT_TRUE(fields);
 }
 
 TEST(TemplateTest, ClonesStandAlone) {
