@@ -1,6 +1,5 @@
 // A named value in the arguments of a template. When the template is bound, the variable takes the value that the host
 // supplies under its name or one of its aliases.
-#include "platform/host/Names.h"
 #include "platform/host/Persist.h"
 #include "platform/pelmora/Arguments.h"
 #include "platform/pelmora/Naming.h"
@@ -15,14 +14,6 @@ constexpr VARIANT_BOOL notSet = -2;  // a stream does not say whether a variable
 
 bool IsNothing(const VARIANT& value) {
   return value.vt == VT_EMPTY || value.vt == VT_NULL || (value.vt == VT_UNKNOWN && !value.punkVal);
-}
-
-// What an object holder was put around; any other value as it is.
-Variant TakeOut(const VARIANT& value) {
-  const auto holder = ObjectOf<IObjectHolder>(value);
-  ComPtr<IUnknown> held;
-  if (holder) holder->get_Object(&held);
-  return holder ? Variant(held) : Variant(value);
 }
 
 class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, IClone> {
@@ -92,7 +83,7 @@ class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, 
 HRESULT RasterFunctionVariable::get_Value(VARIANT* out) {
   if (!out) return E_POINTER;
   return Guard([&] {
-    m_value = TakeOut(m_value);
+    if (m_value.vt == VT_UNKNOWN) m_value = TakeOut(m_value.punkVal);
     if (m_value.vt == VT_BSTR) m_value = Trim(View(m_value.bstrVal));
     return VariantCopy(out, m_value);
   });
@@ -198,7 +189,7 @@ void RasterFunctionVariable::PersistValue(Archive& archive) {
   }
   archive(u"Value", value);
   if (!archive.reads) return;
-  m_value = TakeOut(value);
+  m_value = value.vt == VT_UNKNOWN ? Variant(TakeOut(value.punkVal)) : value;
   const TextView text = m_value.vt == VT_BSTR ? View(m_value.bstrVal) : TextView();
   if (archive.form == Archive::Xml && m_value.vt == VT_BSTR && text.empty()) m_value = Variant();
   if (!isStream || !text.starts_with(u'[')) return;

@@ -202,6 +202,17 @@ TEST(TemplateTest, LeavesTheRasterOpenThatJsonDoesNotName) {
   EXPECT_EQ(Compute(named, Set({{u"Height", ValueOf(Cell(5))}})), 5);
 }
 
+TEST(TemplateTest, GivesAListOfRastersToAFunctionThatTakesOne) {
+  const auto chain = FromText(
+      uR"({"function": {"type": "AspectFunction"},
+      "arguments": [{"rasterFunction": "Identity", "rasterFunctionArguments": {"Raster": "$Height"}}]})");
+  const auto slope = MakeRaster({.columns = 3, .rows = 3, .bands = {{0, 1, 2, 0, 1, 2, 0, 1, 2}}});
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(MakeFunctionDataset(chain.Query<IRasterFunction>(), Set({{u"Height", ValueOf(slope)}}), dataset), S_OK)
+      << ToUtf8(ErrorText());
+  EXPECT_EQ(Read(dataset->FullRaster())[4], 270) << "down to the west";
+}
+
 TEST(TemplateTest, StandsForTheOneThatIsRegisteredUnderItsName) {
   const auto mapper = Create<IRasterJSONTypeMapper>(CLSID_RasterJSONTypeMapper);
   const char16_t* call = uR"({"rasterFunction": "Add", "rasterFunctionArguments": {"Raster": "$A", "Amount": 3}})";
