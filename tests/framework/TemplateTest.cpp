@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "platform/host/JsonConverter.h"
+#include "platform/host/Names.h"
 #include "platform/host/Xml.h"
 #include "platform/pelmora/Chain.h"
 #include "platform/pelmora/Vectorization.h"
@@ -70,6 +71,19 @@ TEST(TemplateTest, TakesARasterForWhatStandsForOne) {
                                   {{u"Raster", MakeVariable(u"Raster")}, {u"Raster2", MakeVariable(u"Amount", 3)}});
   EXPECT_EQ(Compute(chain, Cell(1)->Identity()), 4);
   EXPECT_EQ(Compute(chain, Cell(2)->Identity()), 5) << "the raster of the first binding stays";
+}
+
+TEST(TemplateTest, StandsWhereverARasterCan) {
+  const auto bound = CreateFunction("ArithmeticFunction");
+  ASSERT_EQ(bound->Bind(CreateArguments("ArithmeticFunction", {{u"Raster", ValueOf(Cell(3))}, {u"Raster2", 4}})), S_OK);
+  const auto inner = MakeTemplate("ArithmeticFunction", {{u"Raster", bound}, {u"Raster2", 10}});
+  for (const Variant& raster : {Variant(inner), Variant(MakeVariable(u"A", inner))})
+    EXPECT_EQ(Read(Apply("ArithmeticFunction", {{u"Raster", raster}, {u"Raster2", 100}}))[0], 117);
+  Variant name;  // as a variable, a template is the name of its result
+  ComPtr<IUnknown> opened;
+  ASSERT_EQ(inner.Query<IRasterFunctionVariable>()->get_Value(&name), S_OK);
+  ASSERT_EQ(ObjectOf<IName>(name)->Open(&opened), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(Read(opened.Query<BasicRasterDataset>()->FullRaster())[0], 17);
 }
 
 TEST(TemplateTest, NamesTheArgumentThatFoundNoValue) {
@@ -334,7 +348,7 @@ TEST(TemplateTest, ListsVariablesAndFunctionsFromOutsideInwards) {
 // ---- variables
 
 TEST(VariableTest, LooksForItsNameThenItsAliases) {
-  const String aliases[] = {u"Height", u"Level"};
+  const String aliases[] = {u"Level", u"Height"};
   const auto variable = MakeVariable(u"Elevation");
   variable->put_Aliases(MakeStringArray(aliases));
   const auto value = [&] {
@@ -347,11 +361,13 @@ TEST(VariableTest, LooksForItsNameThenItsAliases) {
   EXPECT_EQ(value(), 2);
   EXPECT_EQ(variable->UpdateValue(Set({{u"Depth", 3}})), S_OK) << "a value that is there counts as found";
   EXPECT_EQ(value(), 2);
+  EXPECT_EQ(variable->UpdateValue(Set({{u"Height", 5}, {u"Level", 4}})), S_OK);
+  EXPECT_EQ(value(), 4);
   EXPECT_EQ(variable->UpdateValue(Set({{u"Elevation", variable}})), S_OK);
-  EXPECT_EQ(value(), 2);
+  EXPECT_EQ(value(), 4);
   variable->put_IsFixed(VARIANT_TRUE);
-  EXPECT_EQ(variable->UpdateValue(Set({{u"Elevation", 4}})), S_OK);
-  EXPECT_EQ(value(), 2);
+  EXPECT_EQ(variable->UpdateValue(Set({{u"Elevation", 6}})), S_OK);
+  EXPECT_EQ(value(), 4);
 }
 
 TEST(VariableTest, EndsCycles) {
