@@ -86,12 +86,13 @@ class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, 
   bool m_isUpdating = false;   // ends a cycle of variables
 };
 
-// The value is kept as callers have seen it.
+// The value is kept as callers have seen it. Once it is, getting it changes nothing.
 HRESULT RasterFunctionVariable::get_Value(VARIANT* out) {
   if (!out) return E_POINTER;
   return Guard([&] {
-    if (m_value.vt == VT_UNKNOWN) m_value = TakeOut(m_value.punkVal);
-    if (m_value.vt == VT_BSTR) m_value = Trim(View(m_value.bstrVal));
+    if (ObjectOf<IObjectHolder>(m_value)) m_value = TakeOut(m_value.punkVal);
+    const TextView text = m_value.vt == VT_BSTR ? View(m_value.bstrVal) : TextView();
+    if (const TextView trimmed = Trim(text); trimmed.size() < text.size()) m_value = trimmed;
     return VariantCopy(out, m_value);
   });
 }

@@ -88,6 +88,7 @@ void RasterFunctionTemplate::PersistChain(Archive& archive) {
   const auto elements = ElementsOf(list);
   auto count = static_cast<std::int32_t>(elements.size());
   if (isStream) archive(u"Count", count);
+  if (count < 0) return archive.Note(E_FAIL);
   if (!isStream || count < 1) {
     const PropertiesInside inside(isStream && !archive.reads ? arguments.Get() : nullptr, m_properties);
     archive(u"Arguments", arguments, archive.form == Archive::Xml ? u"RasterFunctionArguments" : nullptr);

@@ -315,6 +315,16 @@ TEST(TemplateTest, FindsFeaturesIfItsFunctionDoes) {
   EXPECT_TRUE(fields);
 }
 
+TEST(TemplateTest, GivesItsPropertiesToItsResult) {
+  const auto chain = MakeTemplate("IdentityFunction", {{u"Raster", ValueOf(Cell(1))}});
+  chain->put_Properties(Set({{u"SensorName", u"Mine"}}));
+  ComPtr<BasicRasterDataset> dataset;
+  Variant name;
+  ASSERT_EQ(MakeFunctionDataset(chain.Query<IRasterFunction>(), MakePropertySet(), dataset), S_OK);
+  EXPECT_EQ(dataset->GetProperty(u"SensorName", &name), S_OK);
+  EXPECT_TRUE(IsEqual(name, Variant(u"Mine")));
+}
+
 TEST(TemplateTest, ClonesStandAlone) {
   const auto chain = MakeChain();
   ComPtr<IRasterFunctionTemplate> copy;
@@ -386,6 +396,22 @@ TEST(VariableTest, KeepsTheTrimmedText) {
   variable->get_Value(&value);
   EXPECT_EQ(View(value.bstrVal), u"metre");
   EXPECT_EQ(Saved(variable), Saved(MakeVariable(u"Unit", u"metre")));
+}
+
+TEST(VariableTest, KeepsJsonThroughAStream) {
+  const auto array = MakeJSONArray(), none = MakeJSONArray();
+  const auto object = MakeJSONObject();
+  array->AddValue(Variant(5));
+  object->AddValue(u"a", Variant(1));
+  const auto after = [](const Variant& value) {
+    Variant loaded;
+    ThroughStream(MakeVariable(u"A", value)).Query<IRasterFunctionVariable>()->get_Value(&loaded);
+    return loaded;
+  };
+  EXPECT_EQ(ElementsOf(ObjectOf<IJSONArray>(after(array))).size(), 1u);
+  EXPECT_TRUE(IsEqual(after(none), Variant(u"[]")));
+  EXPECT_TRUE(IsEqual(after(object), Variant(u"{\"a\":1}")));
+  EXPECT_TRUE(IsEqual(after(u"[no JSON"), Variant(u"[no JSON")));
 }
 
 TEST(VariableTest, DoesNotKnowAfterAStreamWhetherItIsPublic) {
