@@ -388,6 +388,7 @@ TEST(VariableTest, EndsCycles) {
   EXPECT_EQ(QueryVariables(first, found), S_OK);
   EXPECT_EQ(ElementsOf(found).size(), 2u);
   EXPECT_TRUE(IsEmpty(Dereference(Variant(first))));
+  first->put_Value(Variant());  // or the two would keep each other
 }
 
 TEST(VariableTest, KeepsTheTrimmedText) {
