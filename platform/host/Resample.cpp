@@ -186,8 +186,8 @@ struct Source {
   std::int64_t At(std::int64_t c, std::int64_t r) const { return (r - row) * block.Width() + c - column; }
 };
 
-// Between equal values there is exactly that value, so that a lake stays flat: the weights apply to the differences from
-// one of the values.
+// Between equal values there is exactly that value, so that a lake stays flat: the weights apply to the differences
+// from one of the values.
 template <class T>
 double Interpolate(const Source& source, const T* pixels, const BitMask& mask, const Support& across,
                    const Support& down) {
