@@ -64,6 +64,15 @@ HRESULT FunctionRasterDataset::LoadBandStatistics(IStream* stream) {
   return S_OK;
 }
 
+void FunctionRasterDataset::Persist(Archive& archive) {
+  m_chain.Persist(archive);
+  archive(u"BrowseName", m_browseName);
+}
+HRESULT FunctionRasterDataset::Deserialize(IXMLSerializeData* data) {
+  RETURN_IF_FAILED(ReadFields(data));
+  return Init(m_chain.function, m_chain.arguments);
+}
+
 HRESULT FunctionRasterDataset::OpenFromPath(const char16_t* path) {
   return Guard([&]() -> HRESULT {
     const String full = FullPath(View(path));
@@ -75,6 +84,7 @@ HRESULT FunctionRasterDataset::OpenFromPath(const char16_t* path) {
     const HRESULT result = Load(CreateObjectStream(file));
     if (Failed(result)) return ChainError(result, full, {}, u"The function dataset cannot be opened.");
     m_isTemporary = HasExtension(full, u"zfrx");
+    m_deleteOnRelease = false;
     return S_OK;
   });
 }
@@ -85,7 +95,7 @@ HRESULT FunctionRasterDataset::WriteFile(const String& path) {
   const ComPtr<IStream> file = CreateFileStream(path);
   RETURN_IF_FAILED(Save(CreateObjectStream(file), true));
   if (const HRESULT result = file->Commit(0); Failed(result)) return ChainError(result, path, {});
-  m_isTemporary = false;
+  m_isTemporary = m_deleteOnRelease = false;
   return S_OK;
 }
 

@@ -3,12 +3,19 @@
 #pragma once
 
 #include "dataset/StoredChain.h"
+#include "platform/runtime/ConnectionPoint.h"
 
 namespace tovi {
 
-class FunctionRasterDataset final : public Extended<BasicRasterDataset, IFunctionRasterDataset, ITemporaryDataset,
-                                                    IRasterDatasetEdit3, IPersistStream> {
+using FunctionRasterDatasetBase =
+    Extended<BasicRasterDataset, IFunctionRasterDataset, IRasterDataset4, ITemporaryDataset, IRasterDatasetPrivate,
+             IRasterDatasetEdit3, IRasterDatasetImpl, IItemPaths, IPersistStream, IXMLSerialize>;
+
+class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase>, public PersistedFields {
  public:
+  static constexpr GUID iid = "5B6E7C7A-0C5D-4F2E-9C0B-3E0D1F6A7B58"_guid;
+
+  FunctionRasterDataset();
   ~FunctionRasterDataset() override;
 
   const StoredChain& Chain() const { return m_chain; }
@@ -28,6 +35,7 @@ class FunctionRasterDataset final : public Extended<BasicRasterDataset, IFunctio
   using BasicRasterDataset::ReadPixels;
 
   HRESULT Refresh() override;
+  HRESULT Update() override;
 
   // KeyProperties.cpp: the dataset's own set counts, then what the chain knows.
   String BandName(std::int32_t index) const override { return m_bandNames[static_cast<std::size_t>(index)]; }
@@ -56,6 +64,24 @@ class FunctionRasterDataset final : public Extended<BasicRasterDataset, IFunctio
                                  VARIANT_BOOL secondPass) override;
   ComPtr<IUnknown> AttributeTable() const override;
 
+  // Identity.cpp
+  HRESULT Close() override;
+  HRESULT Reopen() override;
+  HRESULT get_IsPermanent(VARIANT_BOOL* out) override { return *out = ToVariantBool(!m_isTemporary), S_OK; }
+  HRESULT put_IsPermanent(VARIANT_BOOL value) override;
+  HRESULT CanDelete(VARIANT_BOOL* out) override { return *out = VARIANT_TRUE, S_OK; }
+  HRESULT Delete() override;
+  HRESULT CanRename(VARIANT_BOOL* out) override { return *out = VARIANT_TRUE, S_OK; }
+  HRESULT Rename(const char16_t* name) override;
+
+  // Copying.cpp
+  HRESULT CanCopy(VARIANT_BOOL* out) override { return *out = VARIANT_TRUE, S_OK; }
+  HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
+  HRESULT CopyToFolder(const char16_t* folder, IDataset** out) override;
+  HRESULT CreateCopyWithNewPaths(IDataset** out) override;
+  HRESULT GetPaths(IStringArray** out) override;
+  HRESULT ReplacePaths(IStringArray* old, IStringArray* replacements) override;
+
   // Files.cpp
   HRESULT OpenFromPath(const char16_t* path) override;
   HRESULT get_FullName(IName** out) override;
@@ -67,11 +93,20 @@ class FunctionRasterDataset final : public Extended<BasicRasterDataset, IFunctio
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
   HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
+  void Persist(Archive& archive) override;
+  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, u"FunctionRasterDataset"); }
+  HRESULT Deserialize(IXMLSerializeData* data) override;
 
   const char16_t* ErrorSource() const noexcept override { return u"\"toviDataSourcesRaster.FunctionRasterDataset\""; }
   const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
 
+ protected:
+  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : EventSource::Find(wanted); }
+
  private:
+  void Raise(const char16_t* event, IUnknown* value);
+  void LetGo();  // of the chain and the bands; the place stays
+
   // The dataset's bands that a raster shows, in the raster's order; -1 for a band of another dataset.
   std::vector<std::int32_t> MapBands(const Raster& raster, bool& inOrder) const;
   HRESULT TakeDescription();
@@ -99,6 +134,7 @@ class FunctionRasterDataset final : public Extended<BasicRasterDataset, IFunctio
   std::vector<String> m_bandNames;
   bool m_picksBands = false;  // the function computes the bands that its reader asks for
   bool m_isTemporary = true;  // not saved as a file of its own
+  bool m_deleteOnRelease = false;
 };
 
 }  // namespace tovi

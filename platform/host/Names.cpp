@@ -8,21 +8,20 @@
 namespace tovi {
 namespace {
 
-thread_local DocumentFolder* innermost = nullptr;
+thread_local DataPlaces* innermost = nullptr;
 
 }  // namespace
 
-DocumentFolder::DocumentFolder(TextView folder) : m_folder(FullPath(folder)), m_outer(innermost) { innermost = this; }
-DocumentFolder::~DocumentFolder() { innermost = m_outer; }
+DataPlaces::DataPlaces() : m_outer(innermost) { innermost = this; }
+DataPlaces::~DataPlaces() { innermost = m_outer; }
+DataPlaces* DataPlaces::Current() { return innermost; }
 
-bool DocumentFolder::IsOpen() { return innermost != nullptr; }
-
-String DocumentFolder::WayTo(TextView path) { return innermost ? RelativePath(path, innermost->m_folder) : String(); }
-
-String DocumentFolder::Find(TextView path, TextView way) {
-  if (!innermost || way.empty()) return String(path);
-  String moved = NormalizePath(JoinPath(innermost->m_folder, way));
-  return FileExists(moved) || !FileExists(path) ? moved : String(path);
+DocumentFolder::DocumentFolder(TextView folder) : m_folder(FullPath(folder)) {}
+String DocumentFolder::Note(const String& path) { return RelativePath(path, m_folder); }
+String DocumentFolder::Find(const String& path, const String& way) {
+  if (way.empty()) return path;
+  String moved = NormalizePath(JoinPath(m_folder, way));
+  return FileExists(moved) || !FileExists(path) ? moved : path;
 }
 
 // ---- what all names share
@@ -45,11 +44,20 @@ void BasicDatasetName::PutCompleteName(TextView text) {
   m_name = isFile ? FileOf(path) : TextView(path);
 }
 
+String BasicDatasetName::NoteOfPlace() const {
+  DataPlaces* const places = m_workspace ? DataPlaces::Current() : nullptr;
+  return places ? places->Note(CompleteName()) : String();
+}
+void BasicDatasetName::FindPlace(const String& note) {
+  if (DataPlaces* places = m_workspace ? DataPlaces::Current() : nullptr)
+    PutCompleteName(places->Find(CompleteName(), note));
+}
+
 HRESULT BasicDatasetName::Save(IStream* stream, bool clearDirty) {
   if (!stream) return E_POINTER;
   return Guard([&]() -> HRESULT {
     RETURN_IF_FAILED(Write(stream, TextView(m_name)));
-    RETURN_IF_FAILED(Write(stream, TextView(m_workspace ? DocumentFolder::WayTo(CompleteName()) : String())));
+    RETURN_IF_FAILED(Write(stream, TextView(NoteOfPlace())));
     RETURN_IF_FAILED(Write(stream, TextView(m_category)));
     return SaveObject(m_workspace, stream, clearDirty);
   });
@@ -58,23 +66,23 @@ HRESULT BasicDatasetName::Save(IStream* stream, bool clearDirty) {
 HRESULT BasicDatasetName::Load(IStream* stream) {
   if (!stream) return E_POINTER;
   return Guard([&]() -> HRESULT {
-    String way;
+    String note;
     RETURN_IF_FAILED(Read(stream, m_name));
-    RETURN_IF_FAILED(Read(stream, way));
+    RETURN_IF_FAILED(Read(stream, note));
     RETURN_IF_FAILED(Read(stream, m_category));
     RETURN_IF_FAILED(LoadObject(m_workspace, stream));
-    if (m_workspace && !way.empty()) PutCompleteName(DocumentFolder::Find(CompleteName(), way));
+    FindPlace(note);
     return S_OK;
   });
 }
 
 void BasicDatasetName::PersistPlace(Archive& archive) {
-  String way = archive.reads || !m_workspace ? String() : DocumentFolder::WayTo(CompleteName());
+  String way = archive.reads ? String() : NoteOfPlace();
   archive(u"Name", m_name);
   archive(u"Category", m_category);
   archive(u"WorkspaceName", m_workspace, u"WorkspaceName");
   if (archive.reads || !way.empty()) archive(u"RelativePath", way);
-  if (archive.reads && m_workspace && !way.empty()) PutCompleteName(DocumentFolder::Find(CompleteName(), way));
+  if (archive.reads) FindPlace(way);
 }
 
 // ---- the classes

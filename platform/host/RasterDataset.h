@@ -39,6 +39,12 @@ struct IRasterDataset3 : Interface<IRasterDataset2> {
   virtual HRESULT Refresh() = 0;
 };
 
+struct IRasterDataset4 : Interface<> {
+  static constexpr GUID iid = "CEB04628-FE3E-4244-AD06-FBB0754E0016"_guid;
+  virtual HRESULT Close() = 0;
+  virtual HRESULT Reopen() = 0;
+};
+
 struct IGeoDataset : Interface<> {
   static constexpr GUID iid = "34C20004-4D3C-11D0-92D8-00805F7C28B0"_guid;
   virtual HRESULT get_SpatialReference(ISpatialReference** out) = 0;

@@ -148,7 +148,8 @@ HRESULT BasicFunctionArguments::ConvertValues(bool inDocument, NamedValues& out)
     const bool isRaster = row ? row->kind == ArgumentKind::Raster || row->kind == ArgumentKind::Rasters
                               : EqualNoCase(TextView(name).substr(0, 6), u"Raster");
     // In a document the path of a raster becomes a name, which finds its data after both have moved.
-    const bool isPath = isRaster && DocumentFolder::IsOpen() && value.vt == VT_BSTR && FileExists(View(value.bstrVal));
+    const bool isPath = isRaster && DataPlaces::Current() && value.vt == VT_BSTR &&
+                        (FileExists(View(value.bstrVal)) || IsFullPath(View(value.bstrVal)));
     const Variant stored = isPath ? Variant(MakeRasterDatasetName(View(value.bstrVal))) : value;
     Variant converted;
     RETURN_IF_FAILED(ConvertFunctionArgument(stored, inDocument, converted));

@@ -22,6 +22,7 @@ Objects FunctionAndArguments(Holder& holder) {
 // What an object holds.
 Objects MembersOf(IUnknown* object) {
   if (const auto dataset = Query<IFunctionRasterDataset>(object)) return FunctionAndArguments(*dataset);
+  if (const auto name = Query<IFunctionRasterDatasetName>(object)) return FunctionAndArguments(*name);
   if (const auto nested = Query<IRasterFunctionTemplate>(object)) return FunctionAndArguments(*nested);
   if (const auto variable = Query<IRasterFunctionVariable>(object)) {
     Variant value;
