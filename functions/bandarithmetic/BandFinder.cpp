@@ -41,9 +41,9 @@ bool BandFinder::HasWavelengths() {
 }
 
 std::int32_t BandFinder::Find(double nanometres) {
-  if (!(nanometres > 0) || !HasWavelengths()) return none;
+  if (!(nanometres > 0) || !HasWavelengths()) return -1;
   const std::ptrdiff_t found = Search(nanometres);
-  return found == none ? static_cast<std::int32_t>(none) : m_bands[static_cast<std::size_t>(found)];
+  return found == none ? -1 : m_bands[static_cast<std::size_t>(found)];
 }
 
 // The first rule that finds a band counts.

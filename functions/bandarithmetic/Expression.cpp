@@ -1,6 +1,7 @@
 #include "functions/bandarithmetic/Expression.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "platform/host/PixelRows.h"
 
@@ -165,21 +166,18 @@ void Expression::EvaluateRun(const PixelBlock& in, std::int64_t first, std::int6
     float* left = end - runLength;
     for (std::int64_t i = 0; i < count; ++i) left[i] = operation(left[i], right[i]);
   };
-  for (const Step& step : m_steps) switch (step.kind) {
+  for (const Step& step : m_steps) {
+    switch (step.kind) {
       case Step::Number: std::fill_n(push(), count, step.number); break;
       case Step::Band: LoadPixels(in, step.band, first, count, push()); break;
       case Step::Negate: std::transform(end - runLength, end, end - runLength, std::negate<float>()); break;
-      case Step::Add: combine([](float l, float r) { return l + r; }); break;
-      case Step::Subtract: combine([](float l, float r) { return l - r; }); break;
-      case Step::Multiply: combine([](float l, float r) { return l * r; }); break;
-      case Step::Divide:
-        combine([](float l, float r) {
-          const float quotient = l / r;
-          return r == 0 ? 0 : quotient;
-        });
-        break;
+      case Step::Add: combine(std::plus<float>()); break;
+      case Step::Subtract: combine(std::minus<float>()); break;
+      case Step::Multiply: combine(std::multiplies<float>()); break;
+      case Step::Divide: combine([](float l, float r) { return r == 0 ? 0 : l / r; }); break;
       case Step::Power: combine([](float l, float r) { return std::pow(l, r); }); break;
     }
+  }
 }
 
 HRESULT Expression::Evaluate(const PixelBlock& in, PixelBlock& out) const {

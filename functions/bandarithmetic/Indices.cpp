@@ -123,15 +123,23 @@ constexpr IndexFormula burnedArea = Over<2>([](Constants, double a, double b) {
 
 // ---- The methods
 
+constexpr bool alsoLongs = true, takesShare = true;
+
 constexpr IndexMethod WithList(IndexFormula formula, std::int32_t parameters = 0) {
   return {.bands = 2, .parameters = parameters, .formulas = {formula}};
 }
-constexpr IndexMethod TwoBands(IndexFormula formula, bool makesLongs) {
+constexpr IndexMethod TwoBands(IndexFormula formula, bool makesLongs = false) {
   return {.bands = 2, .formulas = {formula}, .defaultBands = {1, 2}, .makesLongs = makesLongs};
 }
-constexpr IndexMethod ThreeBands(IndexFormula formula, bool takesShare = false) {
-  return {.bands = 3, .formulas = {formula}, .defaultBands = {3, 2, 1}, .makesLongs = true, .takesShare = takesShare};
+constexpr IndexMethod ThreeBands(IndexFormula formula, bool share = false) {
+  return {.bands = 3, .formulas = {formula}, .defaultBands = {3, 2, 1}, .makesLongs = true, .takesShare = share};
 }
+constexpr IndexMethod sixBands{
+    .bands = 6, .formulas = {greenness}, .defaultBands = {1, 2, 3, 4, 5, 7}, .defaultType = rstF64};
+constexpr IndexMethod threeRatios{.bands = 5,
+                                  .formulas = {ratioToLast, ratioToFirst, productOfRatios},
+                                  .defaultBands = {1, 3, 4, 5, 6},
+                                  .defaultType = rstU8};
 
 constexpr IndexMethod methods[] = {
     /*  1 */ WithList(normalizedDifference),
@@ -140,40 +148,36 @@ constexpr IndexMethod methods[] = {
     /*  4 */ WithList(modifiedSoilAdjusted),
     /*  5 */ WithList(globalMonitoring),
     /*  6 */ WithList(perpendicular, 2),
-    /*  7 */
-    {.bands = 6, .formulas = {greenness}, .defaultBands = {1, 2, 3, 4, 5, 7}, .defaultType = rstF64},
-    /*  8 */
-    {.bands = 5,
-     .formulas = {ratioToLast, ratioToFirst, productOfRatios},
-     .defaultBands = {1, 3, 4, 5, 6},
-     .defaultType = rstU8},
+    /*  7 */ sixBands,
+    /*  8 */ threeRatios,
     /*  9 */ ThreeBands(atmosphericallyResistant),
-    /* 10 */ TwoBands(normalizedDifference, false),
-    /* 11 */ TwoBands(ratio, false),
-    /* 12 */ TwoBands(normalizedDifference, false),
-    /* 13 */ TwoBands(ratio, false),
+    /* 10 */ TwoBands(normalizedDifference),
+    /* 11 */ TwoBands(ratio),
+    /* 12 */ TwoBands(normalizedDifference),
+    /* 13 */ TwoBands(ratio),
     /* 14 */ ThreeBands(modifiedTriangular),
     /* 15 */ ThreeBands(triangularCore),
-    /* 16 */ TwoBands(ratioLessOne, false),
-    /* 17 */ TwoBands(ratioLessOne, false),
-    /* 18 */ TwoBands(reversedDifference, true),
+    /* 16 */ TwoBands(ratioLessOne),
+    /* 17 */ TwoBands(ratioLessOne),
+    /* 18 */ TwoBands(reversedDifference, alsoLongs),
     /* 19 */ ThreeBands(enhanced),
-    /* 20 */ TwoBands(ratio, true),
-    /* 21 */ TwoBands(ratio, true),
-    /* 22 */ TwoBands(ratio, true),
-    /* 23 */ ThreeBands(weightedDifference, true),
-    /* 24 */ TwoBands(burnedArea, true),
-    /* 25 */ TwoBands(normalizedDifference, true),
-    /* 26 */ TwoBands(normalizedDifference, true),
-    /* 27 */ TwoBands(normalizedDifference, true),
-    /* 28 */ TwoBands(normalizedDifference, true),
-    /* 29 */ TwoBands(normalizedDifference, true),
+    /* 20 */ TwoBands(ratio, alsoLongs),
+    /* 21 */ TwoBands(ratio, alsoLongs),
+    /* 22 */ TwoBands(ratio, alsoLongs),
+    /* 23 */ ThreeBands(weightedDifference, takesShare),
+    /* 24 */ TwoBands(burnedArea, alsoLongs),
+    /* 25 */ TwoBands(normalizedDifference, alsoLongs),
+    /* 26 */ TwoBands(normalizedDifference, alsoLongs),
+    /* 27 */ TwoBands(normalizedDifference, alsoLongs),
+    /* 28 */ TwoBands(normalizedDifference, alsoLongs),
+    /* 29 */ TwoBands(normalizedDifference, alsoLongs),
 };
 
 }  // namespace
 
-bool IndexMethod::Makes(rstPixelType type) const {
-  return IsReal(type) && type != rstS8 && (makesLongs || (type != rstU32 && type != rstS32));
+bool IndexMethod::Computes(rstPixelType from, rstPixelType to) const {
+  const auto isServed = [](rstPixelType type) { return IsReal(type) && type != rstS8; };
+  return isServed(from) && isServed(to) && (makesLongs || (to != rstU32 && to != rstS32));
 }
 
 const IndexMethod* FindIndexMethod(std::int32_t number) {

@@ -29,8 +29,7 @@ struct IndexMethod {
 
   std::int32_t OutputBands() const { return formulas[1] ? 3 : 1; }
   bool HasDefaultBands() const { return defaultBands[0] != 0; }
-  bool Makes(rstPixelType type) const;
-  static bool Reads(rstPixelType type) { return IsReal(type) && type != rstS8; }
+  bool Computes(rstPixelType from, rstPixelType to) const;
 };
 
 // Methods 1 to 29; null for any other number.
