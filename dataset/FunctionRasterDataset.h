@@ -30,6 +30,12 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT putref_Properties(IPropertySet* properties) override;
   HRESULT get_RasterInfo(IRasterInfo3** out) override { return HandOut(m_info, out); }
 
+  // Caches.cpp
+  HRESULT RefreshCache() override;
+  HRESULT ClearCache() override;
+  HRESULT get_IsCacheStale(VARIANT_BOOL* out) override;
+  HRESULT GetFiles(IStringArray** out) override;
+
   // Reading.cpp
   HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override;
   using BasicRasterDataset::ReadPixels;
@@ -102,6 +108,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
 
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : EventSource::Find(wanted); }
+  HRESULT Describe(IMetadataDocument& document) override;  // Metadata.cpp
 
  private:
   void Raise(const char16_t* event, IUnknown* value);

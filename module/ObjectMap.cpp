@@ -21,13 +21,17 @@
   CLASS(RasterFunctionTemplateArguments) \
   CLASS(RasterFunctionVariable)          \
   CLASS(BandArithmeticFunctionArguments) \
+  CLASS(CachedRasterFunctionArguments)   \
   CLASS(SelectionFunction)               \
   CLASS(SelectionFunctionArguments)      \
+  CLASS(BufferedRasterFunction)          \
+  CLASS(BufferedRasterFunctionArguments) \
   CLASS(RasterFunctionArguments)
 
 #define RASTER_FUNCTIONS(CLASS) \
   CLASS(ArithmeticFunction)     \
-  CLASS(BandArithmeticFunction)
+  CLASS(BandArithmeticFunction) \
+  CLASS(CachedRasterFunction)
 
 namespace tovi {
 

@@ -7,6 +7,7 @@
 #include "platform/host/Dataset.h"
 #include "platform/host/GeodataXform.h"
 #include "platform/host/Grid.h"
+#include "platform/host/Metadata.h"
 #include "platform/host/PixelBlock.h"
 #include "platform/host/Statistics.h"
 
@@ -132,7 +133,7 @@ struct NativeWindow {
 };
 
 class BasicRasterDataset
-    : public Object<IRasterDataset3, IDataset, IGeoDataset2, IRasterBandCollection, IRasterKeyProperties> {
+    : public Object<IRasterDataset3, IDataset, IGeoDataset2, IRasterBandCollection, IRasterKeyProperties, IMetadata> {
  public:
   static constexpr GUID iid = "A4C9E5B2-3B61-4E0A-9A7F-1C0C0F7F5D43"_guid;
 
@@ -210,6 +211,9 @@ class BasicRasterDataset
   HRESULT get_Count(std::int32_t* out) override { return *out = m_about.bandCount, S_OK; }
   HRESULT Item(std::int32_t index, IRasterBand** out) override;
   HRESULT AppendBand(IRasterBand*) override { return E_NOTIMPL; }
+  HRESULT get_Metadata(IMetadataDocument** out) override;
+  HRESULT put_Metadata(IMetadataDocument* document) override;
+  HRESULT Synchronize() override;
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
   HRESULT SetProperty(const char16_t*, const VARIANT&) override { return E_NOTIMPL; }
   HRESULT RemoveProperty(const char16_t*) override { return S_FALSE; }
@@ -223,6 +227,8 @@ class BasicRasterDataset
 
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
+  // What a dataset writes about itself into its metadata.
+  virtual HRESULT Describe(IMetadataDocument&) { return S_OK; }
   // Bands that a host still holds answer E_FAIL from then on.
   void ReleaseBands() noexcept;
 

@@ -45,6 +45,11 @@ class HandlePool {
     const std::lock_guard lock(m_mutex);
     m_free.push_back(std::move(handle));
   }
+  // What is read from now on comes from the files as they are now.
+  void Forget() const {
+    const std::lock_guard lock(m_mutex);
+    m_free.clear();
+  }
 
  private:
   std::string m_path;
@@ -119,6 +124,21 @@ class StoredRasterDataset final : public BasicRasterDataset {
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override {
     return AnswerProperty(out, band, View(name));
   }
+  HRESULT SetProperty(const char16_t* name, const VARIANT& value) override {
+    return ChangeProperty(View(name), value, [](GDALDataset& dataset) { return &dataset; });
+  }
+  HRESULT SetBandProperty(const char16_t* name, std::int32_t band, const VARIANT& value) override {
+    if (band < 0 || band >= m_about.bandCount) return E_INVALIDARG;
+    return ChangeProperty(View(name), value, [&](GDALDataset& dataset) { return dataset.GetRasterBand(band + 1); });
+  }
+  HRESULT RemoveProperty(const char16_t* name) override { return SetProperty(name, {}); }
+  HRESULT RemoveBandProperty(const char16_t* name, std::int32_t band) override {
+    return SetBandProperty(name, band, {});
+  }
+  HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override { return AnswerList(names, values); }
+  HRESULT GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) override {
+    return AnswerList(names, values, band);
+  }
   ComPtr<IUnknown> AttributeTable() const override;
 
  private:
@@ -141,6 +161,29 @@ class StoredRasterDataset final : public BasicRasterDataset {
       m_handles.Return(std::move(handle));
       *out = value.Detach();
       return IsEmpty(*out) ? S_FALSE : S_OK;
+    });
+  }
+  template <class... Which>
+  HRESULT AnswerList(IStringArray** names, IVariantArray** values, const Which&... which) const {
+    return Guard([&]() -> HRESULT {
+      Handle handle = m_handles.Borrow();
+      if (!handle) return ChainGdalError(m_about.path);
+      const NamedValues all = ListKeyProperties(*handle, which...);
+      m_handles.Return(std::move(handle));
+      return HandOut(all, names, values);
+    });
+  }
+  // GDAL writes when the handle is closed.
+  template <class Choose>
+  HRESULT ChangeProperty(TextView name, const VARIANT& value, Choose&& choose) {
+    if (name.empty()) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      Handle handle = m_handles.Borrow();
+      if (!handle) return ChainGdalError(m_about.path);
+      if (!WriteKeyProperty(*choose(*handle), name, value)) return DISP_E_TYPEMISMATCH;
+      handle.reset();
+      m_handles.Forget();
+      return S_OK;
     });
   }
   HRESULT ReadMask(GDALRasterBand& band, int x, int y, int width, int height, BitMask mask, std::int32_t column,

@@ -32,10 +32,10 @@ bool IsSeparator(char16_t c) { return c == u'/' || c == u'\\'; }
 
 }  // namespace
 
-HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out) {
+HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out, IStream* record) {
   return Guard([&]() -> HRESULT {
     Collector collector;
-    RETURN_IF_FAILED(SaveObject(object, CreateMemoryStream()));
+    RETURN_IF_FAILED(SaveObject(object, record ? ComPtr<IStream>(record) : CreateMemoryStream()));
     out = std::move(collector.paths);
     return S_OK;
   });

@@ -7,8 +7,8 @@
 
 namespace tovi {
 
-// Of datasets in files, each once. The object must persist.
-HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out);
+// Of datasets in files, each once. The object must persist; its record, the same wherever it is made, can be kept.
+HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out, IStream* record = nullptr);
 // A copy of the object whose names lead to other places. The object itself stays as it is.
 HRESULT CopyWithPlaces(IUnknown* object, const std::function<String(const String& path)>& place, ComPtr<IUnknown>& out);
 

@@ -20,6 +20,11 @@ struct IFunctionRasterDataset : Interface<> {
   virtual HRESULT get_RasterInfo(IRasterInfo3** out) = 0;
   // Binds the datasets among the arguments anew, the innermost first, and then this one.
   virtual HRESULT Update() = 0;
+  // Caches of the whole chain, the innermost first.
+  virtual HRESULT RefreshCache() = 0;
+  virtual HRESULT ClearCache() = 0;
+  virtual HRESULT get_IsCacheStale(VARIANT_BOOL* out) = 0;
+  virtual HRESULT GetFiles(IStringArray** out) = 0;  // all that the pixels come from, with their side files
 };
 
 // What a function dataset tells its listeners: "CLOSE", "REOPEN", "RENAME_BEGIN" and "DELETE" with the dataset,

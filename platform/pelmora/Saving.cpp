@@ -9,6 +9,7 @@
 #include <filesystem>
 
 #include "platform/host/GdalSetup.h"
+#include "platform/host/KeyProperties.h"
 #include "platform/host/PixelRows.h"
 #include "platform/runtime/Files.h"
 
@@ -81,15 +82,22 @@ Grid GridOf(const Grid& grid, const PixelWindow& window) {
 constexpr std::int32_t tileSize = 256;
 constexpr TileSize blockSize{4 * tileSize, tileSize};
 
+// The smallest type that holds all values of an integer type and one more.
+rstPixelType WithRoom(rstPixelType type) { return type <= rstS8 ? rstS16 : type <= rstS16 ? rstS32 : rstF64; }
+
+constexpr const char16_t* typeNote = u"PixelType";  // of a stand-in whose pixels are stored in another one
+
 class Output {
  public:
-  // The file has the raster's bands and pixel type, and the cells of `grid`.
-  Output(const fs::path& target, const Raster& raster, const Grid& grid, const SaveOptions& options);
+  // The file has the raster's bands, pixels of this type, and the cells of `grid`.
+  Output(const fs::path& target, const Raster& raster, rstPixelType type, const Grid& grid, const SaveOptions& options);
   ~Output();  // removes what was not finished
 
   // Blocks come in order, row by row of blocks; each one begins at a tile's corner.
   void Write(std::int32_t column, std::int32_t row, PixelBlock& block);
   void Finish();
+  // Pixels that are invalid in some bands only become invalid in all.
+  bool LosesPixels() const { return m_losesPixels; }
 
  private:
   void Describe(const Raster& raster, const Grid& grid, const SaveOptions& options);
@@ -102,13 +110,15 @@ class Output {
   std::string m_driver;
   GDALDatasetUniquePtr m_dataset;
   rstPixelType m_type;
-  std::vector<double> m_noData;  // one a band; empty when the validity goes into a mask
-  bool m_anyInvalid = false;
+  double m_noData = 0;
+  bool m_hasNoData = false;  // else the validity goes into a mask
+  bool m_anyInvalid = false, m_losesPixels = false;
   std::vector<std::uint8_t> m_tile;
 };
 
-Output::Output(const fs::path& target, const Raster& raster, const Grid& grid, const SaveOptions& options)
-    : m_target(fs::absolute(target)), m_driver(DriverFor(options.format, target)), m_type(raster.view.pixelType) {
+Output::Output(const fs::path& target, const Raster& raster, rstPixelType type, const Grid& grid,
+               const SaveOptions& options)
+    : m_target(fs::absolute(target)), m_driver(DriverFor(options.format, target)), m_type(type) {
   ForgetGdalError();
   if (m_driver.empty()) Refuse(target, E_NOTIMPL, u"GDAL writes no such format.");
   if (FileType(m_type) == GDT_Unknown) Refuse(target, E_PIXEL_TYPE, u"Pixels of this type cannot be written.");
@@ -134,17 +144,21 @@ Output::Output(const fs::path& target, const Raster& raster, const Grid& grid, c
   if (m_type == rstS8) creation.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
   if (m_type < rstU8) creation.SetNameValue("NBITS", m_type == rstU1 ? "1" : m_type == rstU2 ? "2" : "4");
   GDALDriver* tiff = GetGDALDriverManager()->GetDriverByName("GTiff");
-  m_dataset.reset(tiff->Create(m_raw.c_str(), grid.columns, grid.rows, raster.BandCount(), FileType(m_type),
-                               creation.List()));
+  m_dataset.reset(
+      tiff->Create(m_raw.c_str(), grid.columns, grid.rows, raster.BandCount(), FileType(m_type), creation.List()));
   if (!m_dataset) Fail(target);
   Describe(raster, grid, options);
 
-  // Invalid pixels are written as the raster's NoData. Without one floating types have NaN, which readers take for
-  // NoData anyway; in integers each value may be meant, so the validity goes into a mask.
-  for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
-    double value = std::numeric_limits<double>::quiet_NaN();
-    if (NoDataOfBand(raster.view.noData, band, value) || IsFloating(m_type)) m_noData.push_back(value);
-  }
+  // Invalid pixels are written as the raster's NoData, which a file has one of. Without one floating types have NaN,
+  // which readers take for NoData anyway; in integers each value may be meant, so the validity goes into a mask.
+  double noData = std::numeric_limits<double>::quiet_NaN(), other = noData;
+  bool isCommon = type == raster.view.pixelType && NoDataOfBand(raster.view.noData, 0, noData);
+  for (std::int32_t band = 1; isCommon && band < raster.BandCount(); ++band)
+    isCommon = NoDataOfBand(raster.view.noData, band, other) && other == noData;
+  if (type != raster.view.pixelType && !IsFloating(type)) noData = QueryMinMax(type).low;
+  else if (!isCommon) noData = std::numeric_limits<double>::quiet_NaN();
+  m_hasNoData = isCommon || IsFloating(type) || type != raster.view.pixelType;
+  m_noData = noData;
 }
 
 Output::~Output() {
@@ -158,12 +172,25 @@ void Output::Describe(const Raster& raster, const Grid& grid, const SaveOptions&
   m_dataset->SetGeoTransform(placement);
   if (const OGRSpatialReference* reference = OgrReference(grid.reference)) m_dataset->SetSpatialRef(reference);
   for (const auto& [name, text] : options.notes) m_dataset->SetMetadataItem(ToUtf8(name).c_str(), ToUtf8(text).c_str());
+  if (options.standsIn && m_type != raster.view.pixelType)
+    m_dataset->SetMetadataItem(ToUtf8(typeNote).c_str(), ToUtf8(PixelTypeName(raster.view.pixelType)).c_str());
+  ComPtr<IStringArray> names;
+  ComPtr<IVariantArray> values;
+  const auto keepProperties = [&](GDALMajorObject& object) {
+    for (const auto& [name, value] : ValuesOf(names, values)) WriteKeyProperty(object, name, value);
+  };
+  if (BasicRasterDataset* dataset = raster.view.Dataset();
+      options.standsIn && dataset && dataset->GetAllProperties(&names, &values) == S_OK)
+    keepProperties(*m_dataset);
   for (std::int32_t i = 0; i < raster.BandCount(); ++i) {
     const BandOf& band = raster.view.bands[static_cast<std::size_t>(i)];
     GDALRasterBand* out = m_dataset->GetRasterBand(i + 1);
+    if (options.standsIn && band.dataset->GetAllBandProperties(band.index, &names, &values) == S_OK)
+      keepProperties(*out);
     const String name = band.dataset->BandName(band.index);
     if (name != FormatString(u"Band_%ld", i + 1)) out->SetDescription(ToUtf8(name).c_str());
-    const auto statistics = options.window.width == 0 && raster.ShowsWholeDataset() ? band.dataset->Statistics(band.index) : nullptr;
+    const auto statistics =
+        options.window.width == 0 && raster.ShowsWholeDataset() ? band.dataset->Statistics(band.index) : nullptr;
     if (BandStatistics known; statistics && statistics->get_Values(&known) == S_OK)
       out->SetStatistics(known.minimum, known.maximum, known.mean, known.standardDeviation);
   }
@@ -173,8 +200,11 @@ void Output::WriteMask(std::int32_t column, std::int32_t row, const PixelBlock* 
                        std::int32_t height) {
   std::vector<std::uint8_t> valid(static_cast<std::size_t>(width) * static_cast<std::size_t>(height), 255);
   for (std::int32_t band = 0; block && band < block->Bands(); ++band)
-    for (std::size_t i = 0; i < valid.size(); ++i)
-      if (!block->Mask(band).IsValid(static_cast<std::int64_t>(i))) valid[i] = 0;
+    for (std::size_t i = 0; i < valid.size(); ++i) {
+      const bool isValid = block->Mask(band).IsValid(static_cast<std::int64_t>(i));
+      m_losesPixels = m_losesPixels || (band > 0 && isValid != (valid[i] != 0));
+      if (!isValid) valid[i] = 0;
+    }
   if (m_dataset->GetRasterBand(1)->GetMaskBand()->RasterIO(GF_Write, column, row, width, height, valid.data(), width,
                                                            height, GDT_Byte, 0, 0, nullptr) != CE_None)
     Fail(m_target);
@@ -183,7 +213,7 @@ void Output::WriteMask(std::int32_t column, std::int32_t row, const PixelBlock* 
 void Output::MarkInvalid(std::int32_t column, std::int32_t row, PixelBlock& block) {
   bool allValid = true;
   for (std::int32_t band = 0; band < block.Bands(); ++band) allValid = allValid && block.Mask(band).AllValid();
-  if (m_noData.empty() && !allValid && !m_anyInvalid) {
+  if (!m_hasNoData && !allValid && !m_anyInvalid) {
     const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", false);
     if (m_dataset->CreateMaskBand(GMF_PER_DATASET) != CE_None) Fail(m_target);
     // All before this block was valid: the rows of blocks above it, and those to its left.
@@ -193,10 +223,10 @@ void Output::MarkInvalid(std::int32_t column, std::int32_t row, PixelBlock& bloc
     if (column > 0) WriteMask(0, row, nullptr, column, block.Height());
   }
   m_anyInvalid = m_anyInvalid || !allValid;
-  if (m_noData.empty() && m_anyInvalid) WriteMask(column, row, &block, block.Width(), block.Height());
+  if (!m_hasNoData && m_anyInvalid) WriteMask(column, row, &block, block.Width(), block.Height());
   if (allValid) return;
   for (std::int32_t band = 0; band < block.Bands(); ++band) {
-    const double value = m_noData.empty() ? 0 : m_noData[static_cast<std::size_t>(band)];
+    const double value = m_hasNoData ? m_noData : 0;
     const BitMask mask = block.Mask(band);
     const std::int64_t count = block.Count();
     VisitPixelType(RealPixelType(m_type), [&](auto tag) {
@@ -276,13 +306,12 @@ void Output::Convert() {
 }
 
 void Output::Finish() {
-  if (m_anyInvalid)
-    for (std::size_t band = 0; band < m_noData.size(); ++band)
-      m_dataset->GetRasterBand(static_cast<int>(band) + 1)->SetNoDataValue(m_noData[band]);
+  for (int band = 1; m_anyInvalid && m_hasNoData && band <= m_dataset->GetRasterCount(); ++band)
+    m_dataset->GetRasterBand(band)->SetNoDataValue(m_noData);
   ForgetGdalError();
   m_dataset->FlushCache(true);
-  if (CPLGetLastErrorType() >= CE_Failure) Fail(m_target);
-  m_dataset.reset();
+  m_dataset.reset();  // writes the file's directory
+  if (HasGdalError()) Fail(m_target);
   if (m_driver == "GTiff") fs::rename(m_raw, m_folder / m_target.filename());
   else Convert();
   // What GDAL derived from an earlier file must not describe the new one. The new one itself comes last: it leads to
@@ -297,26 +326,58 @@ void Output::Finish() {
 
 }  // namespace
 
+namespace {
+
+// S_FALSE, and the target as it was, when a stand-in would lose pixels.
+HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, const SaveOptions& options) {
+  const Grid grid = GridOf(raster.view.grid, options.window);
+  Output output(target, raster, type, grid, options);
+  const double total = static_cast<double>(grid.columns) * grid.rows;
+  double done = 0;
+  const auto take = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> HRESULT {
+    if (type == block.Type()) {
+      output.Write(column, row, block);
+    } else {
+      const auto stored = PixelBlock::Create(block.Width(), block.Height(), block.Bands(), type);
+      RETURN_IF_FAILED(tovi::Convert(block, *stored));
+      output.Write(column, row, *stored);
+    }
+    done += static_cast<double>(block.Count());
+    if (options.showProgress) options.showProgress(done / total);
+    return options.standsIn && output.LosesPixels() ? E_ABORT : S_OK;
+  };
+  const HRESULT result = ReadTiles(raster, options.window, raster.view.pixelType, blockSize, take, options.threads);
+  if (result == E_ABORT) return S_FALSE;
+  RETURN_IF_FAILED(result);
+  output.Finish();
+  return S_OK;
+}
+
+}  // namespace
+
 HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& options) {
   return Guard([&]() -> HRESULT {
     try {
-      const Grid grid = GridOf(raster.view.grid, options.window);
-      Output output(ToNative(path), raster, grid, options);
-      const double total = static_cast<double>(grid.columns) * grid.rows;
-      double done = 0;
-      const auto take = [&](std::int32_t column, std::int32_t row, PixelBlock& block) {
-        output.Write(column, row, block);
-        done += static_cast<double>(block.Count());
-        if (options.showProgress) options.showProgress(done / total);
-        return S_OK;
-      };
-      RETURN_IF_FAILED(ReadTiles(raster, options.window, raster.view.pixelType, blockSize, take, options.threads));
-      output.Finish();
-      return S_OK;
+      const rstPixelType type = raster.view.pixelType;
+      const std::string target = ToNative(path);
+      const HRESULT result = SaveAs(raster, type, target, options);
+      return result == S_FALSE && IsInteger(type) ? SaveAs(raster, WithRoom(type), target, options) : result;
     } catch (const fs::filesystem_error& error) {
       return ChainError(ResultFromErrno(error.code().value()), path, {});
     }
   });
+}
+
+HRESULT OpenStandIn(const String& path, ComPtr<Raster>& out) {
+  ComPtr<BasicRasterDataset> dataset;
+  Variant type;
+  RETURN_IF_FAILED(OpenRasterDataset(path, dataset));
+  out = dataset->FullRaster();
+  if (dataset->GetProperty(typeNote, &type) == S_OK && PixelTypeFromName(To<String>(type)) != rstUnknown) {
+    out->view.pixelType = PixelTypeFromName(To<String>(type));
+    out->view.noData = Variant();  // it stands for nothing in that type
+  }
+  return S_OK;
 }
 
 bool CanSaveAs(TextView format) { return !DriverFor(format, {}).empty(); }
