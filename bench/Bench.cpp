@@ -70,6 +70,7 @@ int main(int count, char** words) {
       std::system(("/usr/bin/python3 " SOURCE_FOLDER "/bench/make-data.py " + folder.string()).c_str()) != 0)
     return 1;
 
+  const std::string hillshade = render + " Hillshade DEM=" + data + "a.tif";
   const std::string copy = "gdal_translate -q -co TILED=YES " + data + "a.tif OUT";
   const std::string ndvi = render + " BandArithmetic Raster=" + data + "image.tif 'BandIndexes=2 1' -o OUT";
   const Row rows[] = {
@@ -79,6 +80,9 @@ int main(int count, char** words) {
       {"NDVI | gdal_calc", ndvi,
        "gdal_calc.py --quiet --co TILED=YES --type Float32 -A " + data + "image.tif --A_band 1 -B " + data +
            "image.tif --B_band 2 --calc '(B.astype(float)-A)/(B.astype(float)+A)' --outfile OUT"},
+      {"Hillshade | gdaldem", hillshade + " -o OUT", "gdaldem hillshade -q " + data + "a.tif OUT"},
+      {"Hillshade, six lights | one", hillshade + " HillshadeType=1 -o OUT", hillshade + " -o OUT"},
+      {"Slope | gdaldem", render + " Slope DEM=" + data + "a.tif -o OUT", "gdaldem slope -q " + data + "a.tif OUT"},
   };
   constexpr int runs = 5;
   std::printf("%-45s %8s %8s %8s\n", "8000 x 8000 pixels, median of 5", "ours", "theirs", "ratio");

@@ -20,6 +20,11 @@
   CLASS(RasterFunctionTemplate)          \
   CLASS(RasterFunctionTemplateArguments) \
   CLASS(RasterFunctionVariable)          \
+  CLASS(HillshadeFunctionArguments)      \
+  CLASS(SlopeFunctionArguments)          \
+  CLASS(SAIFunction)                     \
+  CLASS(SAIFunctionArguments)            \
+  CLASS(CurvatureFunctionArguments)      \
   CLASS(BandArithmeticFunctionArguments) \
   CLASS(CachedRasterFunctionArguments)   \
   CLASS(SelectionFunction)               \
@@ -30,8 +35,12 @@
 
 #define RASTER_FUNCTIONS(CLASS) \
   CLASS(ArithmeticFunction)     \
+  CLASS(HillshadeFunction)      \
+  CLASS(SlopeFunction)          \
+  CLASS(AspectFunction)         \
   CLASS(BandArithmeticFunction) \
-  CLASS(CachedRasterFunction)
+  CLASS(CachedRasterFunction)   \
+  CLASS(CurvatureFunction)
 
 namespace tovi {
 

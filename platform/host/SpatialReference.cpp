@@ -165,6 +165,17 @@ OGRCoordinateTransformation* ThreadTransformation(ISpatialReference* from, ISpat
   return entry->second.get();
 }
 
+void ProjectCellSize(ISpatialReference* from, ISpatialReference* to, double& width, double& height) {
+  if (!IsValidSpatialReference(from) || !IsValidSpatialReference(to) || IsSameSpatialReference(from, to)) return;
+  const auto metersPerUnit = [](ISpatialReference* reference) {
+    double meters = 1;
+    reference->get_MetersPerUnit(&meters);
+    return IsGeographic(reference) ? 111319.49079327357 : meters;
+  };
+  const double factor = metersPerUnit(from) / metersPerUnit(to);
+  width *= factor, height *= factor;
+}
+
 bool TransformPoints(ISpatialReference* from, ISpatialReference* to, std::span<double> x, std::span<double> y) {
   OGRCoordinateTransformation* transformation = ThreadTransformation(from, to);
   if (!transformation) return false;
