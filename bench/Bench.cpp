@@ -66,7 +66,7 @@ int main(int count, char** words) {
   const std::string data = folder.string() + "/";
   const auto out = folder / ("out" + std::to_string(getpid()) + ".tif");  // others may time at the same time
   std::filesystem::create_directories(folder);
-  if (!std::filesystem::exists(folder / "image.tif") &&
+  if (!std::filesystem::exists(folder / "coast.shp") &&
       std::system(("/usr/bin/python3 " SOURCE_FOLDER "/bench/make-data.py " + folder.string()).c_str()) != 0)
     return 1;
 
@@ -83,6 +83,10 @@ int main(int count, char** words) {
       {"Hillshade | gdaldem", hillshade + " -o OUT", "gdaldem hillshade -q " + data + "a.tif OUT"},
       {"Hillshade, six lights | one", hillshade + " HillshadeType=1 -o OUT", hillshade + " -o OUT"},
       {"Slope | gdaldem", render + " Slope DEM=" + data + "a.tif -o OUT", "gdaldem slope -q " + data + "a.tif OUT"},
+      {"Clip, 100000 vertices | gdalwarp -cutline",
+       render + " Clip Raster=" + data + "a.tif ClippingGeometry=" + data + "coast.shp -o OUT",
+       "gdalwarp -q -multi -wo NUM_THREADS=ALL_CPUS -dstnodata 0 -co TILED=YES -cutline " + data + "coast.shp " + data +
+           "a.tif OUT"},
   };
   constexpr int runs = 5;
   std::printf("%-45s %8s %8s %8s\n", "8000 x 8000 pixels, median of 5", "ours", "theirs", "ratio");

@@ -62,7 +62,7 @@ HRESULT CachedRasterFunction::NameCache(Binding& binding) {
   m_name = asked.empty() ? String(FileOf(GenerateFileName(m_folder, {}, {}))) : asked;
   if (!IsPlainName(m_name)) return binding.Refuse(u"CacheBaseName", E_INVALIDARG);
   const char16_t* extension = ExtensionOfFormat(m_format);
-  if (extension && !HasExtension(m_name, extension)) m_name += u"." + String(extension);
+  if (extension && !HasExtension(m_name, extension)) m_name.append(u".").append(extension);
   return m_name == asked ? S_OK : binding.Typed<ICachedRasterFunctionArguments>()->put_CacheBaseName(m_name.c_str());
 }
 

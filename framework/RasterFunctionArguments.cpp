@@ -34,6 +34,38 @@ constexpr ArgumentsClass aboutTemplate{
 class RasterFunctionTemplateArguments final : public BasicFunctionArguments {
  public:
   RasterFunctionTemplateArguments() : BasicFunctionArguments(aboutTemplate) {}
+
+  // Every member is an argument. "$$RasterVariable" names the one that is the raster.
+  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
+    if (!json) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      String raster;
+      TryGet(json, u"$$RasterVariable", raster);
+      std::int32_t count = 0;
+      json->get_Count(&count);
+      for (std::int32_t i = 0; i < count; ++i) {
+        BString name;
+        Variant member, value;
+        RETURN_IF_FAILED(json->get_Member(i, &name, &member));
+        const auto array = ObjectOf<IJSONArray>(member);
+        if (name.Text() == u"$$RasterVariable" || (array && ElementsOf(array).empty())) continue;
+        if (name.Text() == raster) RETURN_IF_FAILED(GetRasterValue(member, mapper, true, value));
+        else value = GetPlainValue(KindOf(name), member);
+        PutValue(name.Get(), value);
+      }
+      Variant value;  // an argument that is left out is the raster that the template is applied to
+      if (raster.empty() || GetValue(raster.c_str(), &value) == S_OK) return S_OK;
+      RETURN_IF_FAILED(GetRasterValue(Variant(u"$$"), mapper, false, value));
+      return PutValue(raster.c_str(), value);
+    });
+  }
+
+ private:
+  static ArgumentKind KindOf(TextView name) {
+    return name == u"ClippingGeometry" ? ArgumentKind::Geometry
+           : name == u"Extent"         ? ArgumentKind::Envelope
+                                       : ArgumentKind::Object;
+  }
 };
 
 }  // namespace

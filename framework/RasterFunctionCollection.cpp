@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "framework/ForwardingFunction.h"
 #include "platform/pelmora/FunctionCollection.h"
 #include "platform/pelmora/FunctionDataset.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -18,7 +19,7 @@ constexpr FunctionClass about{
     .make = nullptr,
 };
 
-class RasterFunctionCollection final : public Extended<BasicFunction, IRasterFunctionCollection> {
+class RasterFunctionCollection final : public Extended<ForwardingFunction, IRasterFunctionCollection> {
  public:
   RasterFunctionCollection() : Extended(about) {}
 
@@ -54,11 +55,7 @@ class RasterFunctionCollection final : public Extended<BasicFunction, IRasterFun
   HRESULT RemoveAll() override { return m_functions.clear(), S_OK; }
 
   HRESULT Bind(IUnknown* arguments) override;
-  HRESULT get_Valid(VARIANT_BOOL* out) override { return m_last ? m_last->get_Valid(out) : E_PENDING; }
-  HRESULT get_RasterInfo(IRasterInfo3** out) override { return m_last ? m_last->get_RasterInfo(out) : E_PENDING; }
-  HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) override {
-    return m_last ? m_last->Read(topLeft, output, block) : E_PENDING;
-  }
+  HRESULT Update() override { return m_arguments ? Bind(ComPtr<IUnknown>(m_arguments)) : E_FAIL; }
 
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
@@ -67,12 +64,12 @@ class RasterFunctionCollection final : public Extended<BasicFunction, IRasterFun
   std::int32_t Count() const { return static_cast<std::int32_t>(m_functions.size()); }
   bool Holds(std::int32_t index) const { return index >= 0 && index < Count(); }
 
-  std::vector<ComPtr<IRasterFunction>> m_functions;
-  ComPtr<IRasterFunction> m_last;  // the one that is bound to the output of all others
+  std::vector<ComPtr<IRasterFunction>> m_functions;  // m_function is the one that takes the output of all others
+  ComPtr<IUnknown> m_arguments;
 };
 
 HRESULT RasterFunctionCollection::Bind(IUnknown* arguments) {
-  m_last = nullptr;
+  m_function = nullptr;
   return Guard([&]() -> HRESULT {
     ComPtr<IUnknown> input = arguments;
     ComPtr<IRasterFunction> last;
@@ -89,7 +86,8 @@ HRESULT RasterFunctionCollection::Bind(IUnknown* arguments) {
         return ChainError(result, about.title, {});
       input = dataset.Query<IUnknown>();
     }
-    m_last = last;
+    m_function = last;
+    m_arguments = arguments;
     return S_OK;
   });
 }

@@ -2,6 +2,8 @@
 
 #include "framework/TemplateResolution.h"
 #include "platform/pelmora/Chain.h"
+#include "platform/pelmora/FunctionDataset.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Settings.h"
 
 namespace tovi {
@@ -28,6 +30,19 @@ HRESULT CloneArgument(IUnknown* object, ComPtr<IUnknown>& out) {
 RasterFunctionTemplate::RasterFunctionTemplate() : Extended(about) {}
 
 // ---- the template
+
+HRESULT RasterFunctionTemplate::put_Function(IRasterFunction* function) {
+  m_value = nullptr;
+  return m_function = function, S_OK;
+}
+HRESULT RasterFunctionTemplate::put_Arguments(IUnknown* arguments) {
+  m_value = nullptr;
+  return m_arguments = arguments, S_OK;
+}
+HRESULT RasterFunctionTemplate::put_Properties(IPropertySet* properties) {
+  m_value = nullptr;
+  return m_properties = properties, S_OK;
+}
 
 HRESULT RasterFunctionTemplate::get_Variables(IArray** out) {
   if (!out) return E_POINTER;
@@ -65,19 +80,28 @@ HRESULT RasterFunctionTemplate::get_PixelType(rstPixelType* out) {
 
 // A template without a function stands for the one that is registered under its name.
 HRESULT RasterFunctionTemplate::TakeRegisteredTemplate() {
-  BString name;
-  RETURN_IF_FAILED(get_Name(&name));
+  const String name = m_name;
   ComPtr<IRasterFunctionTemplate> registered;
   const auto mapper = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper);
-  if (!mapper || Failed(mapper->CreateFunctionTemplate(name.Get(), &registered)) || !registered) return E_PENDING;
+  if (!mapper || Failed(mapper->CreateFunctionTemplate(name.c_str(), &registered)) || !registered)
+    return ChainError(E_PENDING, name, {}, u"There is no function or template of this name.");
   RETURN_IF_FAILED(CopyTemplate(registered, true));
-  return put_Name(name.Get());
+  m_name = name;
+  return m_function ? S_OK : E_PENDING;
 }
 
 HRESULT RasterFunctionTemplate::Bind(IUnknown* source) {
+  static thread_local int lookups = 0;  // inside each other: a registered template may lead back to itself
+  struct Lookup {
+    ~Lookup() { lookups -= counted; }
+    int counted = 0;
+  } lookup;
   return Guard([&]() -> HRESULT {
-    if (!m_function) RETURN_IF_FAILED(TakeRegisteredTemplate());
-    if (!m_function) return E_PENDING;
+    if (!m_function) {
+      if (lookups >= 100) return E_FAIL;
+      lookups += ++lookup.counted;
+      RETURN_IF_FAILED(TakeRegisteredTemplate());
+    }
     RETURN_IF_FAILED(ResolveTemplateArguments(m_arguments, source));
     ScopedRasterEnvironmentSetting setting;  // functions see the definition of the template that they belong to
     if (!m_definition.empty()) setting.put(u"_RFT_Definition", m_definition);
@@ -85,23 +109,31 @@ HRESULT RasterFunctionTemplate::Bind(IUnknown* source) {
   });
 }
 
-HRESULT RasterFunctionTemplate::GetProperty(const char16_t* name, VARIANT* out) {
-  const auto properties = m_function.Query<IRasterKeyProperties>();
-  return properties ? properties->GetProperty(name, out) : BasicFunction::GetProperty(name, out);
-}
-HRESULT RasterFunctionTemplate::GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) {
-  const auto properties = m_function.Query<IRasterKeyProperties>();
-  return properties ? properties->GetBandProperty(name, band, out) : BasicFunction::GetBandProperty(name, band, out);
-}
-
 // ---- the variable
 
 HRESULT RasterFunctionTemplate::get_Value(VARIANT* out) {
   if (!out) return E_POINTER;
-  return E_NOTIMPL;
+  return Guard([&]() -> HRESULT {
+    if (!m_properties) m_properties = MakePropertySet();
+    // What only wraps a raster value gives that value to its function.
+    Variant wrapped;
+    if (const auto arguments = m_arguments.Query<IRasterFunctionArguments>())
+      arguments->GetValue(u"$$RasterValue", &wrapped);
+    if (wrapped.vt == VT_UNKNOWN && wrapped.punkVal) m_arguments = wrapped.punkVal;
+    if (!m_value) {
+      const auto name = Create<IFunctionRasterDatasetName>(CLSID_FunctionRasterDatasetName);
+      if (!name) return REGDB_E_CLASSNOTREG;
+      RETURN_IF_FAILED(name->putref_Function(m_function));
+      RETURN_IF_FAILED(name->putref_Arguments(m_arguments));
+      RETURN_IF_FAILED(name->putref_Properties(m_properties));
+      m_value = name.Query<IUnknown>();
+    }
+    return VariantCopy(out, Variant(m_value));
+  });
 }
 
 HRESULT RasterFunctionTemplate::UpdateValue(IUnknown* source) {
+  m_value = nullptr;
   if (m_isUpdating) return S_OK;
   m_isUpdating = true;
   const HRESULT result = Guard([&] { return ResolveTemplateArguments(m_arguments, source); });
@@ -130,11 +162,8 @@ HRESULT RasterFunctionTemplate::CopyTemplate(IUnknown* source, bool deep) {
       RETURN_IF_FAILED(CloneArgument(other->m_arguments, arguments));
       RETURN_IF_FAILED(CloneAs<IPropertySet>(other->m_properties.Get(), &properties));
     }
-    BString name, description;
-    other->get_Name(&name);
-    other->get_Description(&description);
-    put_Name(name.Get());
-    put_Description(description.Get());
+    m_name = other->m_name;
+    m_description = other->m_description;
     put_Function(function);
     put_Arguments(arguments);
     put_Properties(properties);
@@ -159,8 +188,6 @@ HRESULT RasterFunctionTemplate::Clone(IClone** out) {
     return HandOut(copy, out);
   });
 }
-
-HRESULT RasterFunctionTemplate::Assign(IClone* source) { return CopyTemplate(source, true); }
 
 const Class& RasterFunctionTemplateClass() {
   static constexpr Class row{CLSID_RasterFunctionTemplate, about.name, CreateObject<RasterFunctionTemplate>};

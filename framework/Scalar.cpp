@@ -17,7 +17,8 @@ class Scalar final : public Persisted<IScalar> {
 
   void Persist(Archive& archive) override {
     archive(u"Value", m_value);
-    if (archive.reads && archive.form == Archive::Json) m_value.ChangeType(VT_R8);  // JSON knows one kind of number
+    // JSON knows one kind of number.
+    if (archive.reads && archive.form == Archive::Json && !IsEmpty(m_value)) m_value.ChangeType(VT_R8);
   }
 
  private:

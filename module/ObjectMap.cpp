@@ -20,6 +20,7 @@
   CLASS(RasterFunctionTemplate)          \
   CLASS(RasterFunctionTemplateArguments) \
   CLASS(RasterFunctionVariable)          \
+  CLASS(ClipFunctionArguments)           \
   CLASS(HillshadeFunctionArguments)      \
   CLASS(SlopeFunctionArguments)          \
   CLASS(SAIFunction)                     \
@@ -35,6 +36,7 @@
 
 #define RASTER_FUNCTIONS(CLASS) \
   CLASS(ArithmeticFunction)     \
+  CLASS(ClipFunction)           \
   CLASS(HillshadeFunction)      \
   CLASS(SlopeFunction)          \
   CLASS(AspectFunction)         \

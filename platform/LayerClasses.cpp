@@ -42,6 +42,7 @@ std::span<const Class* const> LayerClasses() {
       &SpatialReferenceClass,
       &UnknownSystemClass,
       &IdentityTransformClass,
+      &ImageTransformClass,
       &PixelBlockClass,
       &RasterClass,
       &RasterStatisticsClass,

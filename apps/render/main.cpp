@@ -9,8 +9,7 @@
 #include <filesystem>
 #include <stdexcept>
 
-#include <nlohmann/json.hpp>
-
+#include "platform/host/JsonConverter.h"
 #include "platform/pelmora/FunctionDataset.h"
 #include "platform/pelmora/Saving.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -25,7 +24,7 @@ constexpr char usage[] =
     "render CHAIN.zfr -o OUT …\n"
     "render --list\n\n"
     "FUNCTION is a class name, with or without \"Function\". A VALUE that names a file is a raster; else a number,\n"
-    "true or false, a JSON array, or text. The extension of OUT chooses the format; \"zfr\" keeps the\n"
+    "true or false, JSON, or text. The extension of OUT chooses the format; \"zfr\" keeps the\n"
     "chain of functions itself, which renders again later.\n";
 
 struct Settings {
@@ -83,17 +82,6 @@ Settings ParseCommandLine(int count, char** words) {
   return settings;
 }
 
-Variant ArrayValue(const nlohmann::json& array) {
-  const auto all = [&](auto is) { return std::all_of(array.begin(), array.end(), is); };
-  if (all([](const auto& e) { return e.is_number_integer(); }))
-    return MakeLongArray(array.get<std::vector<std::int32_t>>());
-  if (all([](const auto& e) { return e.is_number(); })) return MakeDoubleArray(array.get<std::vector<double>>());
-  std::vector<String> texts;
-  for (const auto& element : array)
-    texts.push_back(FromUtf8(element.is_string() ? element.template get<std::string>() : element.dump()));
-  return MakeStringArray(texts);
-}
-
 // A file, and whatever else GDAL opens, stays a text that the function opens: so a failure names its argument.
 Variant ValueOf(const std::string& text) {
   std::error_code ignored;
@@ -103,10 +91,9 @@ Variant ValueOf(const std::string& text) {
       return whole == number ? Variant(whole) : Variant(number);
     }
     if (text == "true" || text == "false") return Variant(text == "true");
-    if (text.starts_with('[')) {
-      const auto json = nlohmann::json::parse(text, nullptr, false);
-      if (json.is_array()) return ArrayValue(json);
-    }
+    if (const auto json = ParseJSONObject(FromUtf8(text))) return ValueFromJSON(Variant(json));
+    if (const auto json = MakeJSONArray(); Succeeded(json->Parse(FromUtf8(text).c_str())))
+      return ValueFromJSON(Variant(json));
   }
   return Variant(FromUtf8(text));
 }

@@ -3,7 +3,11 @@
 #include <gdal_alg.h>
 #include <gdal_priv.h>
 
+#include <memory>
 #include <mutex>
+
+#include "platform/host/GdalSetup.h"
+#include "platform/host/Persist.h"
 
 namespace tovi {
 namespace {
@@ -26,21 +30,22 @@ HRESULT TransformOutline(IGeodataXform& transform, toviTransformDirection direct
   return extent->PutCoords(bounds.xmin, bounds.ymin, bounds.xmax, bounds.ymax);
 }
 
-class IdentityTransform final : public Object<IGeodataXform, IIdentityTransform, IPersistStream, IClone> {
+constexpr std::int16_t versions[] = {1};
+constexpr PersistedClass aboutIdentity{"C4709A2E-299E-4609-9904-6C595319B30F"_guid, u"IdentityTransform", versions};
+constexpr PersistedClass aboutRectangle{"067C3B10-6091-4804-82AB-1E066F3151A6"_guid, u"RectangleTransform", versions};
+constexpr PersistedClass aboutImage{"6C0D3C0A-3B0B-4E77-8F39-5F0B9D1B7A52"_guid, u"ImageTransform", versions};
+
+class IdentityTransform final : public Persisted<IGeodataXform, IIdentityTransform, IClone> {
  public:
-  static constexpr GUID clsid = "C4709A2E-299E-4609-9904-6C595319B30F"_guid;
+  IdentityTransform() : Persisted(aboutIdentity) {}
   ComPtr<ISpatialReference> reference;
 
   HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(reference, out); }
   HRESULT put_SpatialReference(ISpatialReference* value) override { return reference = value, S_OK; }
   HRESULT TransformPoints(toviTransformDirection, std::int32_t, WKSPoint*) override { return S_OK; }
   HRESULT TransformExtent(toviTransformDirection, IEnvelope*) override { return S_OK; }
+  void Persist(Archive& archive) override { archive(u"SpatialReference", reference, u"SpatialReference"); }
 
-  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
-  HRESULT IsDirty() override { return S_OK; }
-  HRESULT Load(IStream* stream) override { return LoadObject(reference, stream); }
-  HRESULT Save(IStream* stream, bool clearDirty) override { return SaveObject(reference, stream, clearDirty); }
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
   HRESULT Clone(IClone** out) override {
     auto copy = Make<IdentityTransform>();
     copy->reference = reference;
@@ -60,9 +65,9 @@ class IdentityTransform final : public Object<IGeodataXform, IIdentityTransform,
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 };
 
-class RectangleTransform final : public Object<IGeodataXform, IPersistStream> {
+class RectangleTransform final : public Persisted<IGeodataXform> {
  public:
-  static constexpr GUID clsid = "067C3B10-6091-4804-82AB-1E066F3151A6"_guid;
+  RectangleTransform() : Persisted(aboutRectangle) {}
   WKSEnvelope native, map;
   ComPtr<ISpatialReference> reference;
 
@@ -85,32 +90,85 @@ class RectangleTransform final : public Object<IGeodataXform, IPersistStream> {
     return TransformOutline(*this, direction, extent);
   }
 
-  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
-  HRESULT IsDirty() override { return S_OK; }
-  HRESULT Load(IStream* stream) override {
-    RETURN_IF_FAILED(Read(stream, native));
-    RETURN_IF_FAILED(Read(stream, map));
-    return LoadObject(reference, stream);
+  void Persist(Archive& archive) override {
+    ComPtr<IEnvelope> from = MakeEnvelope(native), to = MakeEnvelope(map);
+    archive(u"NativeExtent", from, u"Envelope");
+    archive(u"Extent", to, u"Envelope");
+    archive(u"SpatialReference", reference, u"SpatialReference");
+    native = CoordsOf(from), map = CoordsOf(to);
+    if (!(native.Width() > 0 && native.Height() > 0 && map.Width() > 0 && map.Height() > 0)) archive.Note(E_FAIL);
   }
-  HRESULT Save(IStream* stream, bool clearDirty) override {
-    RETURN_IF_FAILED(Write(stream, native));
-    RETURN_IF_FAILED(Write(stream, map));
-    return SaveObject(reference, stream, clearDirty);
-  }
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
 };
+
+// What places an image on the map.
+struct ImageModel {
+  std::vector<double> affine;           // six numbers from corners of pixels to the map, or none
+  std::vector<double> points;           // control points: column, row, x, y, z
+  std::vector<String> rational;         // "LINE_OFF=…" and so on
+  ComPtr<ISpatialReference> reference;  // of the map
+};
+
+// Null for a model that GDAL refuses.
+void* MakeTransformer(const ImageModel& model) {
+  SetUpGdal();
+  const std::unique_ptr<GDALDataset> image(
+      GetGDALDriverManager()->GetDriverByName("MEM")->Create("", 1, 1, 0, GDT_Byte, nullptr));
+  const OGRSpatialReference* reference = OgrReference(model.reference);
+  if (model.affine.size() == 6) image->SetGeoTransform(const_cast<double*>(model.affine.data()));
+  if (reference) image->SetSpatialRef(reference);
+  std::vector<GDAL_GCP> points(model.points.size() / 5);
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    const double* p = &model.points[i * 5];
+    static char none[] = "";
+    points[i] = {none, none, p[0], p[1], p[2], p[3], p[4]};
+  }
+  if (!points.empty()) image->SetGCPs(static_cast<int>(points.size()), points.data(), reference);
+  CPLStringList rational;
+  for (const String& item : model.rational) rational.AddString(ToUtf8(item).c_str());
+  if (!rational.empty()) image->SetMetadata(rational.List(), "RPC");
+  return GDALCreateGenImgProjTransformer2(GDALDataset::ToHandle(image.get()), nullptr, nullptr);
+}
 
 // GDAL's transformer from pixels to map coordinates. It keeps state while it works, so one thread uses it at a time;
 // rasters ask for few points a block.
-class ImageTransform final : public Object<IGeodataXform> {
+class ImageTransform final : public Persisted<IGeodataXform> {
  public:
-  ImageTransform(void* transformer, ComPtr<ISpatialReference> mapReference)
-      : m_transformer(transformer), m_fileReference(mapReference), m_reference(mapReference) {}
-  ~ImageTransform() override { GDALDestroyGenImgProjTransformer(m_transformer); }
+  ImageTransform() : Persisted(aboutImage) {}
+  ~ImageTransform() override {
+    if (m_transformer) GDALDestroyGenImgProjTransformer(m_transformer);
+  }
+
+  bool Take(ImageModel model) {
+    if (m_transformer) GDALDestroyGenImgProjTransformer(m_transformer);
+    m_model = std::move(model);
+    m_reference = m_model.reference;
+    m_transformer = MakeTransformer(m_model);
+    return m_transformer != nullptr;
+  }
+
+  void Persist(Archive& archive) override {
+    ImageModel model = m_model;
+    ComPtr<ISpatialReference> reference = m_reference;
+    ComPtr<IDoubleArray> affine = MakeDoubleArray(model.affine), points = MakeDoubleArray(model.points);
+    ComPtr<IStringArray> rational = MakeStringArray(model.rational);
+    archive(u"Affine", affine, u"ArrayOfDouble");
+    archive(u"ControlPoints", points, u"ArrayOfDouble");
+    archive(u"RationalModel", rational, u"ArrayOfString");
+    archive(u"ModelReference", model.reference, u"SpatialReference");
+    archive(u"SpatialReference", reference, u"SpatialReference");
+    if (!archive.reads) return;
+    model.affine = ElementsOf(affine.Get());
+    model.points = ElementsOf(points.Get());
+    model.rational = ElementsOf(rational.Get());
+    if (Failed(archive.Result())) return;
+    if (!Take(std::move(model))) archive.Note(E_FAIL);
+    m_reference = reference;
+  }
 
   HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(m_reference, out); }
   HRESULT put_SpatialReference(ISpatialReference* value) override { return m_reference = value, S_OK; }
   HRESULT TransformPoints(toviTransformDirection direction, std::int32_t count, WKSPoint* points) override {
+    if (!m_transformer) return E_PENDING;
     const bool toMap = direction == toviNativeToMap;
     const auto size = static_cast<std::size_t>(count);
     std::vector<double> x(size), y(size), z(size);
@@ -119,14 +177,14 @@ class ImageTransform final : public Object<IGeodataXform> {
       x[i] = toMap ? points[i].x + 0.5 : points[i].x;
       y[i] = toMap ? 0.5 - points[i].y : points[i].y;
     }
-    const bool other = IsValidSpatialReference(m_reference) && IsValidSpatialReference(m_fileReference) &&
-                       !IsSameSpatialReference(m_reference, m_fileReference);
-    if (other && !toMap && !tovi::TransformPoints(m_reference, m_fileReference, x, y)) return E_FAIL;
+    const bool other = IsValidSpatialReference(m_reference) && IsValidSpatialReference(m_model.reference) &&
+                       !IsSameSpatialReference(m_reference, m_model.reference);
+    if (other && !toMap && !tovi::TransformPoints(m_reference, m_model.reference, x, y)) return E_FAIL;
     {
       const std::lock_guard lock(m_mutex);
       GDALGenImgProjTransform(m_transformer, toMap ? FALSE : TRUE, count, x.data(), y.data(), z.data(), done.data());
     }
-    if (other && toMap && !tovi::TransformPoints(m_fileReference, m_reference, x, y)) return E_FAIL;
+    if (other && toMap && !tovi::TransformPoints(m_model.reference, m_reference, x, y)) return E_FAIL;
     for (std::size_t i = 0; i < size; ++i) {
       if (!done[i] || !std::isfinite(x[i]) || !std::isfinite(y[i])) points[i] = {};
       else points[i] = toMap ? WKSPoint{x[i], y[i]} : WKSPoint{x[i] - 0.5, 0.5 - y[i]};
@@ -139,8 +197,9 @@ class ImageTransform final : public Object<IGeodataXform> {
 
  private:
   std::mutex m_mutex;
-  void* m_transformer;
-  ComPtr<ISpatialReference> m_fileReference, m_reference;
+  void* m_transformer = nullptr;
+  ImageModel m_model;
+  ComPtr<ISpatialReference> m_reference;  // asked for, where it is not the model's own
 };
 
 }  // namespace
@@ -164,17 +223,23 @@ ComPtr<IGeodataXform> MakeImageTransform(GDALDataset& dataset) {
   double placement[6];
   const bool affine = dataset.GetGeoTransform(placement) == CE_None;
   if (affine && placement[2] == 0 && placement[4] == 0 && placement[1] > 0 && placement[5] < 0) return nullptr;
-  const bool model = dataset.GetGCPCount() > 0 || dataset.GetMetadata("RPC");
-  if (!affine && !model) return nullptr;
-  void* transformer = GDALCreateGenImgProjTransformer2(GDALDataset::ToHandle(&dataset), nullptr, nullptr);
-  if (!transformer) return nullptr;
-  ComPtr<ISpatialReference> reference = MakeSpatialReference(dataset.GetSpatialRef());
-  if (!reference) reference = MakeSpatialReference(dataset.GetGCPSpatialRef());
-  if (!reference && !affine && dataset.GetGCPCount() == 0) reference = MakeSpatialReference("EPSG:4326");
-  return Make<ImageTransform>(transformer, reference);
+  if (!affine && dataset.GetGCPCount() == 0 && !dataset.GetMetadata("RPC")) return nullptr;
+  ImageModel model;
+  if (affine) model.affine.assign(placement, placement + 6);
+  for (int i = 0; i < dataset.GetGCPCount(); ++i) {
+    const GDAL_GCP& p = dataset.GetGCPs()[i];
+    model.points.insert(model.points.end(), {p.dfGCPPixel, p.dfGCPLine, p.dfGCPX, p.dfGCPY, p.dfGCPZ});
+  }
+  for (char** item = dataset.GetMetadata("RPC"); item && *item; ++item) model.rational.push_back(FromUtf8(*item));
+  model.reference = MakeSpatialReference(dataset.GetSpatialRef());
+  if (!model.reference) model.reference = MakeSpatialReference(dataset.GetGCPSpatialRef());
+  if (!model.reference && !affine && dataset.GetGCPCount() == 0) model.reference = MakeSpatialReference("EPSG:4326");
+  const auto transform = Make<ImageTransform>();
+  return transform->Take(std::move(model)) ? transform : nullptr;
 }
 
-const Class IdentityTransformClass{IdentityTransform::clsid, u"IdentityTransform", CreateObject<IdentityTransform>};
-const Class RectangleTransformClass{RectangleTransform::clsid, u"RectangleTransform", CreateObject<RectangleTransform>};
+const Class IdentityTransformClass{aboutIdentity.clsid, aboutIdentity.name, CreateObject<IdentityTransform>};
+const Class RectangleTransformClass{aboutRectangle.clsid, aboutRectangle.name, CreateObject<RectangleTransform>};
+const Class ImageTransformClass{aboutImage.clsid, aboutImage.name, CreateObject<ImageTransform>};
 
 }  // namespace tovi

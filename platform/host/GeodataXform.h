@@ -36,6 +36,6 @@ ComPtr<IGeodataXform> MakeImageTransform(GDALDataset& dataset);
 ComPtr<IGeodataXform> MakeRectangleTransform(const WKSEnvelope& native, const WKSEnvelope& map,
                                              ISpatialReference* reference);
 
-extern const Class IdentityTransformClass, RectangleTransformClass;
+extern const Class IdentityTransformClass, RectangleTransformClass, ImageTransformClass;
 
 }  // namespace tovi

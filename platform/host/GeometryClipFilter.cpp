@@ -7,7 +7,7 @@ namespace tovi {
 GeometryClipFilter::GeometryClipFilter(ComPtr<IGeometry> area, std::int32_t type)
     : m_area(std::move(area)), m_type(type) {}
 
-HRESULT GeometryClipFilter::Prepare(ISpatialReference* reference, const PolygonRasterizer*& out) const {
+HRESULT GeometryClipFilter::AreaIn(ISpatialReference* reference, const PolygonRasterizer*& out) const {
   const std::lock_guard lock(m_mutex);
   for (const Prepared& prepared : m_prepared)
     if (IsSameSpatialReference(prepared.reference, reference)) return out = &prepared.area, S_OK;
@@ -21,7 +21,7 @@ HRESULT GeometryClipFilter::Select(const Place& place, BitMask& staying) const {
   staying.SetAllValid();
   if (!IsValidSpatialReference(place.grid.reference) && IsValidSpatialReference(ReferenceOf(m_area))) return S_OK;
   const PolygonRasterizer* area = nullptr;
-  RETURN_IF_FAILED(Prepare(place.grid.reference, area));
+  RETURN_IF_FAILED(AreaIn(place.grid.reference, area));
   staying.SetAllInvalid();
   area->ForEachRun(
       place.grid, place.column, place.row, staying.GetWidth(), staying.GetHeight(),

@@ -21,18 +21,19 @@ class GeometryClipFilter final : public PixelFilter {
   HRESULT Transform(PixelBlock& block, const Place& place) const override;
   // Makes the mask of a block valid where its pixels stay.
   HRESULT Select(const Place& place, BitMask& staying) const;
+  // The area in the coordinates of a reference, prepared when it is first asked for.
+  HRESULT AreaIn(ISpatialReference* reference, const PolygonRasterizer*& out) const;
 
  private:
   struct Prepared {
     ComPtr<ISpatialReference> reference;
     PolygonRasterizer area;
   };
-  HRESULT Prepare(ISpatialReference* reference, const PolygonRasterizer*& out) const;
 
   ComPtr<IGeometry> m_area;
   std::int32_t m_type;
   mutable std::mutex m_mutex;
-  mutable std::list<Prepared> m_prepared;  // one for each reference that pixels were read in
+  mutable std::list<Prepared> m_prepared;
 };
 
 }  // namespace tovi

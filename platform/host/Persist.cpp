@@ -50,7 +50,8 @@ class XmlArchive final : public Archive {
       case VT_UNKNOWN: return value.punkVal ? m_data->AddObject(name, value.punkVal) : S_OK;
       case VT_BSTR: return m_data->AddString(name, value.bstrVal);
       case VT_BOOL: return m_data->AddBoolean(name, value.boolVal);
-      case VT_R8: return m_data->AddDouble(name, value.dblVal);
+      case VT_R8:
+      case VT_I8: return m_data->AddDouble(name, To<double>(value));
       default: return m_data->AddInteger(name, To<std::int32_t>(value));
     }
   }
@@ -70,7 +71,12 @@ class XmlArchive final : public Archive {
         return value = text.Text(), S_OK;
       }
       case VT_BOOL: return m_data->GetBoolean(index, &value.boolVal);
-      case VT_R8: return m_data->GetDouble(index, &value.dblVal);
+      case VT_R8:
+      case VT_I8: {
+        double number = 0;
+        RETURN_IF_FAILED(m_data->GetDouble(index, &number));
+        return value = number, S_OK;
+      }
       default: {
         std::int32_t number = 0;
         RETURN_IF_FAILED(m_data->GetInteger(index, &number));
@@ -84,7 +90,7 @@ class XmlArchive final : public Archive {
   IXMLSerializeData* m_data;
 };
 
-// Reading is lenient: a member of another kind counts as absent.
+// Plain members of another kind count as absent. An object that is there and cannot be read is a failure.
 class JsonArchive final : public Archive {
  public:
   JsonArchive(IJSONObject* object, IPropertySet* settings, bool r) : Archive(Json, r) {
@@ -105,13 +111,17 @@ class JsonArchive final : public Archive {
     if (!plain) return value = ValueFromJSON(member), S_OK;
     switch (value.vt) {
       case VT_UNKNOWN: {
+        if (member.vt != VT_UNKNOWN) return S_FALSE;
         ComPtr<IUnknown> object;
-        if (member.vt != VT_UNKNOWN || ObjectFromJSON(member.punkVal, type, object) != S_OK) return S_FALSE;
+        String own;  // what the object says about itself counts
+        const bool saysItsType = TryGet(ObjectOf<IJSONObject>(member).Get(), u"type", own);
+        RETURN_IF_FAILED(ObjectFromJSON(member.punkVal, saysItsType ? nullptr : type, object));
         return value = object, S_OK;
       }
       case VT_BSTR: return Take<String>(member, value);
       case VT_BOOL: return Take<bool>(member, value);
-      case VT_R8: return Take<double>(member, value);
+      case VT_R8:
+      case VT_I8: return Take<double>(member, value);
       default: return Take<std::int32_t>(member, value);
     }
   }
@@ -184,10 +194,11 @@ HRESULT PersistedFields::ReadFields(IStream* stream, std::int16_t version) {
   return Run(*this, archive);
 }
 
-HRESULT PersistedFields::WriteFields(IXMLSerializeData* data, const String& typeName) {
+HRESULT PersistedFields::WriteFields(IXMLSerializeData* data, const String& typeName, std::int16_t version) {
   if (!data) return E_POINTER;
   RETURN_IF_FAILED(data->put_TypeName(typeName.c_str()));
   XmlArchive archive(data, false);
+  archive.version = version;
   return Run(*this, archive);
 }
 HRESULT PersistedFields::ReadFields(IXMLSerializeData* data) {

@@ -136,7 +136,7 @@ class PersistedFields {
   ~PersistedFields() = default;
   HRESULT WriteFields(IStream* stream, std::int16_t version = 0);
   HRESULT ReadFields(IStream* stream, std::int16_t version = 0);
-  HRESULT WriteFields(IXMLSerializeData* data, const String& typeName);
+  HRESULT WriteFields(IXMLSerializeData* data, const String& typeName, std::int16_t version = 0);
   HRESULT ReadFields(IXMLSerializeData* data);
   HRESULT WriteFields(IPropertySet* options, IJSONObject* json);
   HRESULT ReadFields(IPropertySet* options, IJSONObject* json);

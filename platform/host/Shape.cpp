@@ -178,6 +178,19 @@ ComPtr<IGeometry> RepairPolygon(IGeometry* polygon) {
   return valid && !valid->IsEmpty() ? MakeShape(std::move(valid), ReferenceOf(polygon)) : nullptr;
 }
 
+ComPtr<IGeometry> CutPolygon(IGeometry* polygon, const WKSEnvelope& box) {
+  const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(polygon);
+  if (!shape) return nullptr;
+  const ComPtr<ISpatialReference> reference = ReferenceOf(polygon);
+  OGREnvelope bounds, frame;
+  shape->getEnvelope(&bounds);
+  const std::unique_ptr<OGRPolygon> rectangle = Rectangle(box);
+  rectangle->getEnvelope(&frame);
+  std::unique_ptr<OGRGeometry> inside;
+  if (!frame.Contains(bounds)) inside.reset(ValidPolygons(*shape)->Intersection(rectangle.get()));
+  return inside ? MakeShape(ValidPolygons(*inside), reference) : MakeGeometry(shape.get(), reference);
+}
+
 HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeometry>& out) {
   out = nullptr;
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(source);

@@ -22,6 +22,9 @@ ComPtr<IGeometry> UniteAreas(IGeometry* geometry);
 // The polygon without borders that cross themselves; null when no area is left.
 ComPtr<IGeometry> RepairPolygon(IGeometry* polygon);
 
+// A new polygon: the part inside a box. It may be empty.
+ComPtr<IGeometry> CutPolygon(IGeometry* polygon, const WKSEnvelope& box);
+
 // A copy in another reference whose edges run where the straight ones of the source do: long edges get more vertices.
 HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeometry>& out);
 

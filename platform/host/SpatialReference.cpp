@@ -6,6 +6,7 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "platform/host/GdalSetup.h"
 #include "platform/runtime/Stream.h"
 
 namespace tovi {
@@ -100,12 +101,18 @@ Known& KnownReferences() {
   return known;
 }
 
+// GeoPackage files have a system also for coordinates without one.
+bool IsPlaceholder(const OGRSpatialReference& system) {
+  const std::string_view name = system.GetName() ? system.GetName() : "";
+  return name == "Undefined geographic SRS" || name == "Undefined Cartesian SRS";
+}
+
 ComPtr<SpatialReference> Concrete(ISpatialReference* reference) { return Query<SpatialReference>(reference); }
 
 }  // namespace
 
 ComPtr<ISpatialReference> MakeSpatialReference(const OGRSpatialReference* source) {
-  if (!source || source->IsEmpty()) return nullptr;
+  if (!source || source->IsEmpty() || IsPlaceholder(*source)) return nullptr;
   char* wkt = nullptr;
   const char* const options[] = {"FORMAT=WKT2_2019", nullptr};
   const bool exported = source->exportToWkt(&wkt, options) == OGRERR_NONE && wkt;
@@ -161,7 +168,10 @@ OGRCoordinateTransformation* ThreadTransformation(ISpatialReference* from, ISpat
   const ComPtr<SpatialReference> a = Concrete(from), b = Concrete(to);
   if (!a || !b) return nullptr;
   const auto [entry, isNew] = known.try_emplace({a->text, b->text});
-  if (isNew) entry->second.reset(OGRCreateCoordinateTransformation(&a->system, &b->system));
+  if (isNew) {
+    SetUpGdal();
+    entry->second.reset(OGRCreateCoordinateTransformation(&a->system, &b->system));
+  }
   return entry->second.get();
 }
 

@@ -25,17 +25,15 @@ class RasterStatistics final : public Persisted<IRasterStatistics> {
     if (archive.reads) m_values = {.minimum = absent, .maximum = absent};
     if (archive.form == Archive::Stream) archive(u"IsValid", m_values.isValid);
     else if (!archive.reads && !m_values.isValid) return;
-    auto count = static_cast<double>(m_values.pixelCount);
     archive(u"Min", m_values.minimum);
     archive(u"Max", m_values.maximum);
     archive(u"Mean", m_values.mean);
     archive(u"StandardDeviation", m_values.standardDeviation);
     archive(u"Median", m_values.median);
-    archive(u"Count", count);
+    archive(u"Count", m_values.pixelCount);
     archive(u"SkipX", m_values.skipFactorX);
     archive(u"SkipY", m_values.skipFactorY);
     if (!archive.reads) return;
-    m_values.pixelCount = std::fabs(count) < 0x1p53 ? static_cast<std::int64_t>(count) : 0;
     if (archive.form != Archive::Stream)
       m_values.isValid = !std::isnan(m_values.minimum) && !std::isnan(m_values.maximum);
     if (!m_values.isValid) m_values = {};

@@ -44,9 +44,9 @@ HRESULT ReadRasters(IJSONArray* json, IRasterFunctionTemplateMapper* mapper, Var
   return out = list, S_OK;
 }
 
-// The value in the form in which an argument of the kind is kept. What does not fit stays as it is: the class may know
-// texts for numbers.
-Variant ReadPlainValue(ArgumentKind kind, const VARIANT& json) {
+}  // namespace
+
+Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
   if (const TextView name = VariableNameOf(json); !name.empty()) return MakeVariable(name, false);
   const auto array = ObjectOf<IJSONArray>(json);
   const auto object = ObjectOf<IJSONObject>(json);
@@ -72,8 +72,6 @@ Variant ReadPlainValue(ArgumentKind kind, const VARIANT& json) {
   }
 }
 
-}  // namespace
-
 HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mapper, bool acceptsNumbers, Variant& out) {
   if (IsPlaceholder(json)) return out = MakeVariable(u"Raster", true), S_OK;
   if (const TextView name = VariableNameOf(json); !name.empty()) return out = MakeVariable(name, true), S_OK;
@@ -84,13 +82,16 @@ HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mappe
   }
   if (const auto object = ObjectOf<IJSONObject>(json)) {
     Variant member;
-    const bool isTemplate = TryGet(object.Get(), u"rasterFunction", member);
-    if (!isTemplate && !TryGet(object.Get(), u"type", member)) return E_INVALIDARG;
+    if (TryGet(object.Get(), u"rasterFunction", member)) {
+      const auto nested = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+      return nested ? out = nested, nested->FromJSON(object, mapper) : REGDB_E_CLASSNOTREG;
+    }
+    if (!TryGet(object.Get(), u"type", member)) return E_INVALIDARG;
     ComPtr<IUnknown> read;
-    RETURN_IF_FAILED(ObjectFromJSON(object, isTemplate ? u"RasterFunctionTemplate" : nullptr, read));
+    RETURN_IF_FAILED(ObjectFromJSON(object, nullptr, read));
     return out = read, S_OK;
   }
-  if (!acceptsNumbers || !IsNumeric(json)) return E_INVALIDARG;
+  if (!acceptsNumbers || !IsNumeric(json) || json.vt == VT_BOOL) return E_INVALIDARG;
   return out = Variant(json), S_OK;
 }
 
@@ -112,7 +113,7 @@ HRESULT BasicFunctionArguments::UpdateFromJSON(TextView name, IJSONObject* json,
     if (!IsFirstRaster(*row) || m_values.Find(row->name)) return S_OK;
     value = MakeVariable(isList ? u"Rasters" : u"Raster", true);
   } else if (!isRaster) {
-    value = ReadPlainValue(row->kind, member);
+    value = GetPlainValue(row->kind, member);
   } else if (isList && IsPlaceholder(member)) {
     value = MakeVariable(u"Rasters", true);
   } else {

@@ -1,5 +1,6 @@
 #include "platform/pelmora/Arguments.h"
 
+#include "platform/host/Names.h"
 #include "platform/pelmora/Template.h"
 
 namespace tovi {
@@ -8,10 +9,18 @@ Variant Dereference(const VARIANT& value) {
   Variant current(value);
   for (int depth = 0; depth < 64; ++depth) {  // a cycle of variables ends here
     Variant next;
-    const auto variable = ObjectOf<IRasterFunctionVariable>(current);
-    if (variable && !variable.Query<IRasterFunctionTemplate>()) variable->get_Value(&next);
-    else if (const auto scalar = ObjectOf<IScalar>(current)) scalar->get_Value(&next);
-    else return current;
+    if (const auto holder = ObjectOf<IObjectHolder>(current)) {
+      ComPtr<IUnknown> held;
+      holder->get_Object(&held);
+      next = held;
+    } else if (const auto scalar = ObjectOf<IScalar>(current)) {
+      scalar->get_Value(&next);
+    } else if (const auto variable = ObjectOf<IRasterFunctionVariable>(current);
+               variable && !variable.Query<IRasterFunctionTemplate>()) {
+      variable->get_Value(&next);
+    } else {
+      return current;
+    }
     current = std::move(next);
   }
   return {};

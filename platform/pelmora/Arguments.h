@@ -158,13 +158,16 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2> 
 // "$$" the raster that the function is applied to, "$Name" a variable, another text the place of a dataset, an array a
 // list of these. Numbers are constants, where the argument takes them; E_INVALIDARG for anything else.
 HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mapper, bool acceptsNumbers, Variant& out);
+// What any other argument is, in the form in which one of that kind is kept. "$Name" is a variable here too. What does
+// not fit stays as it is: the class may know texts for numbers.
+Variant GetPlainValue(ArgumentKind kind, const VARIANT& json);
 
 // The class of a function's arguments:
 // `const Class& SlopeFunctionArgumentsClass() { return ArgumentsRow<SlopeFunctionArguments, about>; }`
 template <class T, const ArgumentsClass& about>
 inline constexpr Class ArgumentsRow{about.clsid, about.name, [] { return static_cast<Unknown*>(new T); }};
 
-// Follows variables and scalars to the value behind them. A template is a value: it stands for its result.
+// Follows variables, scalars and holders to the value behind them. A template is a value: it stands for its result.
 Variant Dereference(const VARIANT& value);
 
 struct IScalar : Interface<> {

@@ -84,9 +84,9 @@ constexpr std::int16_t classVersion = 1;
 
 BasicFunction::BasicFunction(const FunctionClass& about)
     : DocumentObject(about.clsid, about.name, about.documentVersion),
-      m_about(about),
       m_name(about.title),
       m_description(about.description),
+      m_about(about),
       m_pixelType(about.pixelType) {}
 BasicFunction::~BasicFunction() = default;
 

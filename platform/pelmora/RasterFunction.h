@@ -197,6 +197,8 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
 
+  String m_name, m_description;
+
  private:
   friend class Binding;
   const CachingFunction* Cache() const { return dynamic_cast<const CachingFunction*>(m_bound.get()); }
@@ -204,7 +206,6 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   ComPtr<Raster> BoundRaster() const;
 
   const FunctionClass& m_about;
-  String m_name, m_description;
   rstPixelType m_pixelType;
   ComPtr<IUnknown> m_arguments;
   ComPtr<IRasterFunctionHelper> m_helper;

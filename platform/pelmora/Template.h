@@ -7,7 +7,9 @@
 
 namespace tovi {
 
+struct IJSONObject;
 struct IRasterFunction;
+struct IRasterFunctionTemplateMapper;
 
 // A placeholder, or the value that was put there.
 struct IRasterFunctionVariable : Interface<> {
@@ -52,6 +54,11 @@ struct IRasterFunctionTemplate : Interface<> {
   virtual HRESULT FindMemberFunctionsByCLSID(const GUID& clsid, IArray** out) = 0;
   virtual HRESULT FindMemberFunctionsByName(const char16_t* name, IArray** out) = 0;
   virtual HRESULT FindMemberFunctionsArgumentsByCLSID(const GUID& clsid, IArray** out) = 0;
+  virtual HRESULT ToJSON(IJSONObject** out) = 0;
+  // Also from the short form that people write:
+  // {"rasterFunction": "Slope", "rasterFunctionArguments": {"DEM": "$Elevation", "ZFactor": 2}}
+  // The mapper, or null, knows templates by name.
+  virtual HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) = 0;
   virtual HRESULT get_FunctionType(std::int32_t* out) = 0;
   virtual HRESULT put_FunctionType(std::int32_t type) = 0;
   virtual HRESULT get_Thumbnail(VARIANT* out) = 0;
@@ -62,6 +69,11 @@ struct IRasterFunctionTemplate : Interface<> {
   virtual HRESULT put_Group(const char16_t* text) = 0;
   virtual HRESULT get_Tag(BSTR* out) = 0;
   virtual HRESULT put_Tag(const char16_t* text) = 0;
+  // As XML. Data that lie beside the file are found again after both have moved.
+  virtual HRESULT SaveToFile(const char16_t* path) = 0;
+  virtual HRESULT LoadFromFile(const char16_t* path) = 0;
+  virtual HRESULT SaveToString(BSTR* out) = 0;
+  virtual HRESULT LoadFromString(const char16_t* text) = 0;
   virtual HRESULT get_ThumbnailEx(BSTR* out) = 0;
   virtual HRESULT put_ThumbnailEx(const char16_t* text) = 0;
 };
@@ -94,5 +106,8 @@ struct IRasterFunctionTemplateMapper : Interface<> {
   virtual HRESULT CreateFunctionTemplate(const char16_t* name, IRasterFunctionTemplate** out) = 0;  // a new copy
 };
 inline constexpr GUID CLSID_RasterJSONTypeMapper = "246DB223-ADA0-49BB-9C2E-F9525FF45661"_guid;
+
+// A new template: from its XML or JSON, from a file of either, or the one that is registered under a name.
+HRESULT LoadRasterFunction(TextView text, ComPtr<IRasterFunctionTemplate>& out);
 
 }  // namespace tovi

@@ -1,0 +1,53 @@
+// A function that lets another one do its work.
+#pragma once
+
+#include "platform/pelmora/RasterFunction.h"
+
+namespace tovi {
+
+class ForwardingFunction : public BasicFunction {
+ public:
+  using BasicFunction::BasicFunction;
+
+  HRESULT get_Valid(VARIANT_BOOL* out) override { return Ask(&IRasterFunction::get_Valid, out); }
+  HRESULT Update() override { return Ask(&IRasterFunction::Update); }
+  HRESULT get_RasterInfo(IRasterInfo3** out) override { return Ask(&IRasterFunction::get_RasterInfo, out); }
+  HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) override {
+    return Ask(&IRasterFunction::Read, topLeft, output, block);
+  }
+
+  HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
+    return Ask(&IRasterKeyProperties::GetProperty, name, out);
+  }
+  HRESULT SetProperty(const char16_t* name, const VARIANT& value) override {
+    return Ask(&IRasterKeyProperties::SetProperty, name, value);
+  }
+  HRESULT RemoveProperty(const char16_t* name) override { return Ask(&IRasterKeyProperties::RemoveProperty, name); }
+  HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override {
+    return Ask(&IRasterKeyProperties::GetAllProperties, names, values);
+  }
+  HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override {
+    return Ask(&IRasterKeyProperties::GetBandProperty, name, band, out);
+  }
+  HRESULT SetBandProperty(const char16_t* name, std::int32_t band, const VARIANT& value) override {
+    return Ask(&IRasterKeyProperties::SetBandProperty, name, band, value);
+  }
+  HRESULT RemoveBandProperty(const char16_t* name, std::int32_t band) override {
+    return Ask(&IRasterKeyProperties::RemoveBandProperty, name, band);
+  }
+  HRESULT GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) override {
+    return Ask(&IRasterKeyProperties::GetAllBandProperties, band, names, values);
+  }
+
+ protected:
+  ComPtr<IRasterFunction> m_function;  // null until there is one
+
+ private:
+  template <class I, class... Parameters, class... Values>
+  HRESULT Ask(HRESULT (I::*operation)(Parameters...), Values&&... values) {
+    const auto function = m_function.Query<I>();
+    return function ? (function.Get()->*operation)(values...) : E_PENDING;
+  }
+};
+
+}  // namespace tovi

@@ -1,0 +1,175 @@
+// Templates as streams, XML and JSON.
+#include "framework/RasterFunctionTemplate.h"
+#include "framework/TemplateResolution.h"
+#include "platform/host/JsonConverter.h"
+#include "platform/host/Names.h"
+#include "platform/pelmora/Naming.h"
+#include "platform/runtime/Files.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int16_t newest = 5;
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, 2, 3, 4, 4, newest};
+
+// In a stream the properties travel among the arguments.
+constexpr const char16_t* propertiesName = u"__Properties";
+
+class PropertiesInside {
+ public:
+  PropertiesInside(IUnknown* arguments, IPropertySet* properties) {
+    if (properties) m_arguments = Query<IRasterFunctionArguments>(arguments);
+    if (m_arguments) m_arguments->PutValue(propertiesName, Variant(properties));
+  }
+  ~PropertiesInside() {
+    if (m_arguments) m_arguments->Remove(propertiesName);
+  }
+  PropertiesInside(const PropertiesInside&) = delete;
+  PropertiesInside& operator=(const PropertiesInside&) = delete;
+
+ private:
+  ComPtr<IRasterFunctionArguments> m_arguments;
+};
+
+ComPtr<IUnknown> Converted(Archive& archive, IUnknown* object) {
+  Variant converted;
+  if (object) archive.Note(ConvertFunctionArgument(Variant(object), archive.form != Archive::Stream, converted));
+  return ObjectOf<IUnknown>(converted);
+}
+
+}  // namespace
+
+void RasterFunctionTemplate::Persist(Archive& archive) {
+  const bool isStream = archive.form == Archive::Stream, isJson = archive.form == Archive::Json;
+  if (isStream) {
+    std::int16_t baseVersion = 1;
+    BasicFunction::Persist(archive);
+    archive(u"BaseVersion", baseVersion);
+    archive(u"Version", archive.version);
+    if (archive.version > newest) return archive.Note(E_FAIL);
+  } else if (archive.reads) {
+    archive.version = newest;
+  }
+  archive(u"Name", m_name);
+  if (!isStream) archive(u"Description", m_description);
+  PersistChain(archive);
+  if (isStream) archive(u"Description", m_description);
+  archive(u"Aliases", m_aliases, u"ArrayOfString");
+  if (archive.version >= 3) archive.Optional(u"Help", m_help);
+  if (archive.version >= 4) {
+    archive(isJson ? u"functionType" : u"Type", m_functionType);
+    archive(u"Thumbnail", m_thumbnail);
+    archive.Optional(u"Definition", m_definition);
+    archive.Optional(u"Group", m_group);
+    archive.Optional(u"Tag", m_tag);
+  }
+  if (archive.version >= 5) archive.Optional(u"ThumbnailEx", m_thumbnailEx);
+  if (isStream) return;
+  if (archive.reads) {
+    m_group = Trim(m_group);
+    m_tag = Trim(m_tag);
+  }
+  if (archive.version >= 5) {
+    ComPtr<IUnknown> properties = archive.reads ? ComPtr<IUnknown>(m_properties) : Converted(archive, m_properties);
+    archive(u"Properties", properties, u"Properties");
+    if (archive.reads) put_Properties(properties.Query<IPropertySet>());
+  }
+}
+
+void RasterFunctionTemplate::PersistChain(Archive& archive) {
+  const bool isStream = archive.form == Archive::Stream;
+  ComPtr<IRasterFunction> function = m_function;
+  ComPtr<IUnknown> arguments = archive.reads ? m_arguments : Converted(archive, m_arguments);
+  archive(u"Function", function, u"RasterFunction");
+  const ComPtr<IArray> list = archive.reads ? MakeObjectArray() : arguments.Query<IArray>();
+  const auto elements = ElementsOf(list);
+  auto count = static_cast<std::int32_t>(elements.size());
+  if (isStream) archive(u"Count", count);
+  if (!isStream || count < 1) {
+    const PropertiesInside inside(isStream && !archive.reads ? arguments.Get() : nullptr, m_properties);
+    archive(u"Arguments", arguments, u"RasterFunctionArguments");
+  }
+  for (std::int32_t i = 0; isStream && i < count && Succeeded(archive.Result()); ++i) {
+    ComPtr<IUnknown> element = archive.reads ? nullptr : elements[static_cast<std::size_t>(i)];
+    archive(u"Argument", element);
+    if (archive.reads) list->Add(element);
+  }
+  if (!archive.reads || Failed(archive.Result())) return;
+  if (isStream && count > 0) arguments = list;
+  PutFunctionAndArguments(function, arguments);
+}
+
+HRESULT RasterFunctionTemplate::Save(IStream* stream, bool) {
+  if (!stream) return E_POINTER;
+  const std::int16_t version = GetClassVersion(GetDocumentVersion(stream), versions);
+  return version < 1 ? E_FAIL : WriteFields(stream, version);
+}
+
+HRESULT RasterFunctionTemplate::Load(IStream* stream) {
+  if (!stream) return E_POINTER;
+  RETURN_IF_FAILED(ReadFields(stream));
+  const auto arguments = m_arguments.Query<IRasterFunctionArguments>();
+  Variant properties;
+  if (arguments) arguments->GetValue(propertiesName, &properties);
+  if (properties.vt != VT_UNKNOWN) return S_OK;
+  put_Properties(ObjectOf<IPropertySet>(properties));
+  arguments->Remove(propertiesName);
+  return S_OK;
+}
+
+// The oldest hosts know no more than the first fields.
+HRESULT RasterFunctionTemplate::Serialize(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
+  BString space;
+  data->get_DocumentNamespace(&space);
+  return WriteFields(data, TypeName(), EqualNoCase(space, c_xml_ns_tovi_10) ? std::int16_t{2} : newest);
+}
+
+HRESULT RasterFunctionTemplate::Deserialize(IXMLSerializeData* data) {
+  RETURN_IF_FAILED(ReadFields(data));
+  return Guard([&] { return ApplyPublicVariableList(m_aliases, m_arguments); });
+}
+
+// ---- files and texts
+
+namespace {
+constexpr const char16_t* rootElement = u"RasterFunctionTemplate";
+}
+
+HRESULT RasterFunctionTemplate::SaveToFile(const char16_t* path) {
+  return Guard([&] {
+    const String target = FullPath(View(path));
+    const DocumentFolder folder(FolderOf(target));
+    return SaveAsXmlFile(Identity(), rootElement, target);
+  });
+}
+
+HRESULT RasterFunctionTemplate::LoadFromFile(const char16_t* path) {
+  return Guard([&]() -> HRESULT {
+    const String source = FullPath(View(path));
+    const DocumentFolder folder(FolderOf(source));
+    ComPtr<IUnknown> loaded;
+    RETURN_IF_FAILED(LoadFromXmlFile(source, loaded));
+    return CopyTemplate(loaded, false);
+  });
+}
+
+HRESULT RasterFunctionTemplate::SaveToString(BSTR* out) {
+  if (!out) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    String text;
+    RETURN_IF_FAILED(SaveAsXmlString(Identity(), rootElement, text));
+    return HandOut(text, out);
+  });
+}
+
+HRESULT RasterFunctionTemplate::LoadFromString(const char16_t* text) {
+  return Guard([&]() -> HRESULT {
+    ComPtr<IUnknown> loaded;
+    RETURN_IF_FAILED(LoadFromXmlString(View(text), loaded));
+    return CopyTemplate(loaded, false);
+  });
+}
+
+}  // namespace tovi

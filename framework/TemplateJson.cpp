@@ -1,0 +1,182 @@
+// The JSON of templates, and the short form of it that people and web clients write.
+#include "framework/RasterFunctionTemplate.h"
+#include "framework/TemplateResolution.h"
+#include "platform/host/JsonConverter.h"
+#include "platform/pelmora/ArgumentArray.h"
+#include "platform/pelmora/Chain.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+constexpr const char16_t* wrappedValue = u"$$RasterValue";
+constexpr const char16_t* rasterVariable = u"$$RasterVariable";  // names the member that is the raster
+
+// A member under its JSON name or the name of the element.
+template <class T>
+bool TryGetEither(IJSONObject* json, const char16_t* name, T& out) {
+  return TryGet(json, AsJSONName(name).c_str(), out) || TryGet(json, name, out);
+}
+
+// The caller's JSON stays as it is.
+ComPtr<IJSONObjectEx> CopyOf(IJSONObject* json) {
+  const ComPtr<IJSONObjectEx> copy = MakeJSONObject();
+  std::int32_t count = 0;
+  if (json) json->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    BString name;
+    Variant value;
+    json->get_Member(i, &name, &value);
+    copy->AddValue(name.Get(), value);
+  }
+  return copy;
+}
+
+// Functions that take a raster, or a list of them, in place of arguments.
+bool TakesRaster(IRasterFunction* function) {
+  BString type;
+  if (const auto named = Query<IJSONRasterSerialize>(function)) named->get_TypeName(&type);
+  for (const char16_t* name : {u"CompositeBandFunction", u"AspectFunction", u"ComplexFunction", u"TasseledCapFunction"})
+    if (EqualNoCase(type, name)) return true;
+  return false;
+}
+
+// What a function without an arguments class works on: the first raster among the members, or the one that the template
+// is applied to.
+HRESULT WrapRaster(IJSONObject* json, const String& variable, IRasterFunctionTemplateMapper* mapper,
+                   IRasterFunctionArguments& out) {
+  Variant member, value;
+  const String names[] = {variable, u"Raster", u"Rasters", u"Raster[]"};
+  for (const String& name : names)
+    if (json && !name.empty() && IsEmpty(member)) TryGet(json, name.c_str(), member);
+  if (IsEmpty(member)) member = variable.empty() ? u"$$" : u"$" + variable;
+  RETURN_IF_FAILED(GetRasterValue(member, mapper, false, value));
+  return out.PutValue(wrappedValue, value);
+}
+
+HRESULT ReadArguments(IJSONObject* json, String variable, bool ofTemplate, IRasterFunctionTemplateMapper* mapper,
+                      IRasterFunctionArguments2& out) {
+  const ComPtr<IJSONObjectEx> members = CopyOf(json);
+  Variant member;
+  const bool hasList = ofTemplate && TryGet(members.Get(), u"Rasters", member);
+  if (variable.empty()) variable = hasList ? u"Rasters" : u"Raster";
+  if (!json) members->AddValue(variable.c_str(), Variant(u"$$"));
+  if (ofTemplate) members->AddValue(rasterVariable, Variant(variable));
+  for (const char16_t* name : {c_name_MdInfo_MatchVariable, c_name_MdInfo_UnionDimension})
+    if (TryGet(members.Get(), name, member)) out.PutValue(name, member);
+  return out.FromJSON(members, mapper);
+}
+
+// A template that must not run foreign modules tells its functions.
+HRESULT BlockUntrustedModules(IPropertySet* properties, IUnknown* arguments) {
+  bool blocks = false;
+  GetBoolProperty(properties, c_name_BlockUntrustedModules, blocks);
+  if (!blocks) return S_OK;
+  return ForeachDatasetName(arguments, {.operate = [](IUnknown* object) {
+                              const auto found = Query<IRasterFunctionArguments>(object);
+                              return found ? found->PutValue(c_name_BlockUntrustedModules, Variant(true)) : S_OK;
+                            }});
+}
+
+}  // namespace
+
+HRESULT RasterFunctionTemplate::ToJSON(IJSONObject** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    const ComPtr<IJSONObjectEx> json = MakeJSONObject();
+    RETURN_IF_FAILED(SerializeJSONObject(nullptr, json));
+    return HandOut(json, out);
+  });
+}
+
+HRESULT RasterFunctionTemplate::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
+  if (!json) return E_INVALIDARG;
+  return Guard([&] {
+    String function;
+    TryGet(json, u"rasterFunction", function);
+    return function.empty() ? DeserializeJSONObject(nullptr, Query<IJSONObjectEx>(json)) : ReadShortForm(json, mapper);
+  });
+}
+
+HRESULT RasterFunctionTemplate::DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) {
+  if (!json) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    Variant member;
+    const bool hasFunction = TryGetEither(json, u"Function", member);
+    if (hasFunction || TryGetEither(json, u"Name", member)) {
+      m_function = nullptr;
+      RETURN_IF_FAILED(ReadFields(options, json));
+      if (hasFunction && !m_function) return E_FAIL;
+      if (const String names = PublicVariableList(m_arguments);
+          !names.empty() && !TryGetEither(json, u"Aliases", member)) {
+        if (!m_aliases) m_aliases = MakeStringArray();
+        m_aliases->Add(names.c_str());
+      }
+    } else {
+      if (!TryGet(json, u"rasterFunction", member)) return E_FAIL;
+      const auto mapper = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper);
+      RETURN_IF_FAILED(ReadShortForm(json, mapper));
+    }
+    return ApplyPublicVariableList(m_aliases, m_arguments);
+  });
+}
+
+HRESULT RasterFunctionTemplate::ReadShortForm(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
+  String name, variable, text;
+  TryGet(json, u"rasterFunction", name);
+  TryGet(json, u"variableName", variable);
+  if (name.empty()) return E_FAIL;
+
+  ComPtr<IUnknown> made;
+  CreateByTypeName(name + u"Function", made);
+  ComPtr<IRasterFunction> function = made.Query<IRasterFunction>();
+  ComPtr<IRasterFunctionArguments2> arguments;
+  const bool isTemplate = !function;
+  if (function) {
+    CreateByTypeName(name + u"FunctionArguments", made);
+    arguments = made.Query<IRasterFunctionArguments2>();
+  } else {  // the name of another template, if only of one that will be known when this one is bound
+    if (!mapper) return ChainError(E_FAIL, name, {}, u"There is no function of this name.");
+    ComPtr<IRasterFunctionTemplate> known;
+    if (mapper->CreateFunctionTemplate(name.c_str(), &known) != S_OK) {
+      known = Make<RasterFunctionTemplate>();
+      known.Query<IRasterFunction>()->put_Name(name.c_str());
+    }
+    known->get_FunctionType(&m_functionType);
+    function = known.Query<IRasterFunction>();
+  }
+
+  ComPtr<IJSONObject> members;
+  TryGet(json, u"rasterFunctionArguments", members);
+  const bool hasClass = arguments != nullptr;
+  if (!hasClass) arguments = Create<IRasterFunctionArguments2>(CLSID_RasterFunctionTemplateArguments);
+  const HRESULT result = hasClass || isTemplate ? ReadArguments(members, variable, isTemplate, mapper, *arguments)
+                                                : WrapRaster(members, variable, mapper, *arguments);
+  if (result != S_OK) return result;
+  RETURN_IF_FAILED(RaiseFunctionType(arguments, m_functionType));
+  RETURN_IF_FAILED(BlockUntrustedModules(m_properties, arguments));
+
+  if (TryGet(json, u"outputPixelType", text)) function->put_PixelType(PixelTypeFromName(text));
+  TryGet(json, u"functionType", m_functionType);
+  if (TryGetEither(json, u"Tag", text)) put_Tag(text.c_str());
+  if (TryGetEither(json, u"Group", text)) put_Group(text.c_str());
+  if (TryGetEither(json, u"Definition", text)) m_definition = Trim(text);
+  return PutFunctionAndArguments(function, arguments);
+}
+
+HRESULT RasterFunctionTemplate::PutFunctionAndArguments(IRasterFunction* function, IUnknown* newArguments) {
+  ComPtr<IUnknown> arguments = newArguments;
+  if (!Query<IRasterFunctionArguments>(newArguments)) {
+    if (const auto value = ObjectOf<IUnknown>(Dereference(Variant(newArguments)))) arguments = value;
+    Variant raster;
+    const bool isList = arguments.Query<IJSONObject>() || arguments.Query<IJSONArray>();
+    if (isList && TakesRaster(function) && Succeeded(GetRasterValue(Variant(arguments), nullptr, false, raster)))
+      arguments = ObjectOf<IUnknown>(raster);
+  }
+  put_Function(function);
+  return put_Arguments(arguments);
+}
+
+}  // namespace tovi

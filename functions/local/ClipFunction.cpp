@@ -1,0 +1,182 @@
+// Passes the pixels of a raster through and cuts off what lies outside an area, or inside it.
+#include <cstring>
+
+#include "functions/local/ClipFunctionArguments.h"
+#include "platform/host/GeometryClipFilter.h"
+#include "platform/host/PixelRows.h"
+#include "platform/host/Shape.h"
+#include "platform/pelmora/Opening.h"
+#include "platform/pelmora/RasterFunction.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+// The extent of the cells that a box touches; empty when it touches none. A side less than a tenth of a cell beyond a
+// border of cells lies on that border.
+WKSEnvelope SnapToCells(const WKSEnvelope& box, const WKSEnvelope& extent, std::int32_t columns, std::int32_t rows) {
+  const WKSEnvelope common = Intersection(box, extent);
+  const double width = extent.Width() / columns, height = extent.Height() / rows;
+  const double left = std::trunc((common.xmin - extent.xmin) / width + 0.1);
+  const double right = std::trunc((common.xmax - extent.xmin) / width + 0.9);
+  const double top = std::trunc((extent.ymax - common.ymax) / height + 0.1);
+  const double bottom = std::trunc((extent.ymax - common.ymin) / height + 0.9);
+  if (!(left < right && top < bottom)) return {};
+  return {extent.xmin + left * width, extent.ymax - bottom * height, extent.xmin + right * width,
+          extent.ymax - top * height};
+}
+
+void ClearInvalidPixels(PixelBlock& block, std::int32_t band) {
+  const BitMask mask = block.Mask(band);
+  if (!IsReal(block.Type()) || mask.AllValid()) return;
+  const auto size = static_cast<std::int64_t>(block.BytesPerPixel());
+  for (std::int64_t first = 0, end; first < block.Count(); first = end + 1) {
+    for (end = first; end < block.Count() && !mask.IsValid(end);) ++end;
+    std::memset(block.Pixels(band) + first * size, 0, static_cast<std::size_t>((end - first) * size));
+  }
+}
+
+class ClipFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT OpenClippingRaster(const Binding& binding);
+  HRESULT CropOutput(const Binding& binding, IEnvelope* asked, WKSEnvelope& out) const;
+  HRESULT MakeFilter(const ComPtr<IGeometry>& area);
+  HRESULT SelectByRaster(const Request& request, BitMask& staying) const;
+
+  Input m_input;
+  ComPtr<Raster> m_clippingRaster;
+  std::unique_ptr<GeometryClipFilter> m_filter;  // when there is no clipping raster
+  std::int32_t m_type = toviClippingOutside;
+};
+
+HRESULT ClipFunction::OpenClippingRaster(const Binding& binding) {
+  const Variant value = binding.arguments.Value(u"ClippingRaster");
+  if (IsEmpty(value)) return S_OK;
+  ComPtr<Raster> raster;
+  if (const HRESULT result = OpenRaster(value, raster); Failed(result))
+    return binding.Refuse(u"ClippingRaster", result);
+  if (raster->BandCount() == 0) return binding.Refuse(u"ClippingRaster", E_BAND_COUNT);
+  m_clippingRaster = raster->Copy();
+  m_clippingRaster->view.bands.resize(1);
+  m_clippingRaster->view.resampling = rstNearest;  // a pixel belongs to the cell that its centre lies in
+  return S_OK;
+}
+
+// The output shrinks to the cells that the extent touches; it stays as it is when there are none.
+HRESULT ClipFunction::CropOutput(const Binding& binding, IEnvelope* asked, WKSEnvelope& out) const {
+  const Grid& grid = m_input.raster->view.grid;
+  WKSEnvelope box = CoordsOf(asked);
+  RETURN_IF_FAILED(Project(box, ReferenceOf(asked), grid.reference));
+  out = SnapToCells(box, grid.extent, grid.columns, grid.rows);
+  if (out.IsEmpty()) return S_OK;
+  const ComPtr<IEnvelope> extent = MakeEnvelope(out, grid.reference);
+  RETURN_IF_FAILED(binding.info->put_Extent(extent));
+  return binding.info->put_NativeExtent(extent);
+}
+
+// Only the area around the input can cut it, and what lies far away may have no place in the references in which the
+// output is read.
+HRESULT ClipFunction::MakeFilter(const ComPtr<IGeometry>& area) {
+  const Grid& grid = m_input.raster->view.grid;
+  const ComPtr<ISpatialReference> reference = ReferenceOf(area);
+  const bool areaIsPlaced = IsValidSpatialReference(reference);
+  WKSEnvelope box = grid.extent;
+  ComPtr<IGeometry> near = area;
+  if ((IsValidSpatialReference(grid.reference) || !areaIsPlaced) &&
+      Succeeded(Project(box, grid.reference, reference))) {
+    const ComPtr<IEnvelope> around = MakeEnvelope(box);
+    around->Expand(1.5, 1.5, VARIANT_TRUE);
+    near = CutPolygon(area, CoordsOf(around));
+    if (!areaIsPlaced) near->putref_SpatialReference(grid.reference);
+  }
+  m_filter = std::make_unique<GeometryClipFilter>(near, m_type);
+  const PolygonRasterizer* prepared = nullptr;
+  return m_filter->AreaIn(grid.reference, prepared);
+}
+
+HRESULT ClipFunction::Bind(Binding& binding) {
+  const auto typed = binding.Typed<IClipFunctionArguments2>();
+  RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
+  RETURN_IF_FAILED(OpenClippingRaster(binding));
+  ComPtr<IGeometry> area;
+  if (!m_clippingRaster) {
+    if (const HRESULT result = typed->get_ClippingGeometry(&area); Failed(result))
+      return binding.Refuse(u"ClippingGeometry", result);
+    area = UniteAreas(area);
+  }
+
+  binding.computesOnAnyGrid = binding.picksBands = true;
+  RETURN_IF_FAILED(binding.Describe(m_input));
+  const ComPtr<ISpatialReference> reference = m_input.raster->view.grid.reference;
+  ComPtr<IEnvelope> asked;
+  typed->get_Extent(&asked);
+  if (asked) {
+    WKSEnvelope extent;
+    if (const HRESULT result = CropOutput(binding, asked, extent); Failed(result))
+      return binding.Refuse(u"Extent", result);
+    if (!area && !extent.IsEmpty()) area = MakePolygon(extent, reference);
+  }
+  if (!binding.arguments.Get<bool>(u"KeepStatistics")) binding.info->RemoveStatisticsAndHistograms();
+
+  typed->get_ClippingType(&m_type);
+  if (m_clippingRaster) return S_OK;
+  if (!area) return binding.Refuse(u"ClippingGeometry", E_INVALIDARG);
+  if (m_type == toviClippingOutside) binding.DefineKeyProperty(c_name_Footprint, Variant(area));
+  const HRESULT result = MakeFilter(area);
+  return Failed(result) ? binding.Refuse(u"ClippingGeometry", result) : S_OK;
+}
+
+// Cells that are valid and not 0 are the area.
+HRESULT ClipFunction::SelectByRaster(const Request& request, BitMask& staying) const {
+  const auto cells = PixelBlock::Create(staying.GetWidth(), staying.GetHeight(), 1, m_clippingRaster->view.pixelType);
+  RETURN_IF_FAILED(
+      ReadAligned(*m_clippingRaster, request.output, request.column, request.row, *cells, ReadGrid | ReadSlices));
+  staying.Copy(cells->Mask(0), 0, 0, 0, 0, staying.GetWidth(), staying.GetHeight());
+  if (!IsReal(cells->Type())) return S_OK;
+  double values[runLength];
+  for (std::int64_t first = 0; first < cells->Count(); first += runLength) {
+    const std::int64_t count = std::min(runLength, cells->Count() - first);
+    LoadPixels(*cells, 0, first, count, values);
+    for (std::int64_t i = 0; i < count; ++i)
+      if (values[i] == 0) staying.SetInvalid(first + i);
+  }
+  if (m_type == toviClippingInside) staying.Invert();
+  return S_OK;
+}
+
+HRESULT ClipFunction::Read(const Request& request, PixelBlock& out) const {
+  std::vector<std::uint8_t> bits(MaskBytes(out.Count()));
+  BitMask staying(bits.data(), out.Width(), out.Height());
+  const Grid& grid = (request.output ? request.output : m_input.raster.Get())->view.grid;
+  RETURN_IF_FAILED(m_clippingRaster ? SelectByRaster(request, staying)
+                                    : m_filter->Select({grid, request.column, request.row}, staying));
+  if (!staying.AnyValid()) return out.Clear(), S_OK;
+  RETURN_IF_FAILED(m_input.Read(request, out));
+  for (std::int32_t band = 0; band < out.Bands(); ++band) {
+    out.Mask(band).Intersect(staying);
+    ClearInvalidPixels(out, band);
+  }
+  return S_OK;
+}
+
+constexpr const char16_t* withheld[] = {c_name_CloudCover};  // that of the whole image
+
+constexpr FunctionClass about{
+    .clsid = "DFF0D3B8-FD42-4250-BE65-842828DC8E99"_guid,
+    .name = u"ClipFunction",
+    .title = u"Clip Function",
+    .description = u"Extracts or excludes an area in a raster according to a set of extents.",
+    .make = MakeFunction<ClipFunction>,
+    .arguments = IClipFunctionArguments2::iid,
+    .withheld = withheld,
+};
+
+}  // namespace
+
+const Class& ClipFunctionClass() { return FunctionRow<about>; }
+
+}  // namespace tovi

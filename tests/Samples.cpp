@@ -1,0 +1,125 @@
+#include "tests/Samples.h"
+
+#include "platform/host/Names.h"
+#include "platform/host/Records.h"
+#include "platform/host/TypeNames.h"
+#include "platform/pelmora/ArgumentArray.h"
+#include "platform/pelmora/Template.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+template <class T>
+ComPtr<IUnknown> AsUnknown(const ComPtr<T>& object) {
+  return object.template Query<IUnknown>();
+}
+
+// How an image lies on the map that is rotated, or placed by control points.
+ComPtr<IUnknown> MakePlacement(const char16_t* placement) {
+  ComPtr<BasicRasterDataset> dataset;
+  const String image = u"<VRTDataset rasterXSize='4' rasterYSize='2'>" + String(placement) +
+                       u"<VRTRasterBand dataType='Byte' band='1'/></VRTDataset>";
+  EXPECT_EQ(OpenRasterDataset(image, dataset), S_OK);
+  return AsUnknown(dataset->About().transform);
+}
+
+// A template inside a template, with variables.
+ComPtr<IUnknown> MakeChain() {
+  const auto inner = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate),
+             outer = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+  const auto variable = Create<IRasterFunctionVariable2>(CLSID_RasterFunctionVariable);
+  const String aliases[] = {u"First", u"Second"};
+  variable->put_Name(u"A");
+  variable->put_Description(u"The first raster");
+  variable->put_Aliases(MakeStringArray(aliases));
+  variable->put_IsDataset(VARIANT_TRUE);
+  inner->put_Function(CreateFunction("ArithmeticFunction"));
+  inner->put_Arguments(CreateArguments("ArithmeticFunction", {{u"Raster", variable}, {u"Raster2", 2}}));
+  outer->put_Function(CreateFunction("ArithmeticFunction"));
+  outer->put_Arguments(CreateArguments("ArithmeticFunction", {{u"Raster", inner}, {u"Raster2", u"/data/b.tif"}}));
+  outer->put_Help(u"Help");
+  outer->put_Tag(u"tag");
+  return AsUnknown(outer);
+}
+
+}  // namespace
+
+ComPtr<IRasterInfo3> MakeRasterInfo() {
+  const auto reference = MakeSpatialReference("EPSG:32633");
+  const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
+  info->put_Origin(MakePoint(10, 40, reference));
+  info->put_BlockWidth(128);
+  info->put_BlockHeight(64);
+  info->put_FirstPyramidLevel(2);
+  info->put_MaximumPyramidLevel(5);
+  info->put_GeodataXform(MakeRectangleTransform({0, 0, 4, 2}, {10, 20, 50, 40}, reference));
+  info->put_Extent(MakeEnvelope({10, 20, 50, 40}, reference));
+  info->put_NativeSpatialReference(reference);
+  info->put_NativeExtent(MakeEnvelope({0, 0, 4, 2}));
+  info->put_CellSize(Make<Pnt>(10, 10));
+  info->put_BandCount(2);
+  info->put_PixelType(rstS16);
+  Variant noData = MakeArray(VT_I2, 2);
+  ArrayElements<std::int16_t>(noData, VT_I2)[1] = -1;
+  info->put_NoData(noData);
+  info->put_Flag1(VARIANT_TRUE);
+  info->put_Format(u"CACHE/LERC");
+  info->put_Statistics(0, MakeStatistics({.isValid = true, .minimum = -3, .maximum = 7.5, .pixelCount = 8}));
+  info->put_Histogram(1, MakeHistogram({.low = 0, .high = 2, .counts = {5, 3}}));
+  info->put_ValuePair(Make<Pnt>(1, 2));
+  info->put_PyramidResamplingType(1);
+  info->put_PacketSize(7);
+  info->put_CompressionQuality(1000);
+  return info;
+}
+
+std::vector<ComPtr<IUnknown>> PersistedObjects() {
+  const auto wgs84 = MakeSpatialReference("EPSG:4326");
+  const auto set = MakePropertySet();
+  const auto list = Create<IArray>(CLSID_ArgumentArray);
+  const auto scalar = Create<IScalar>(CLSID_Scalar);
+  const auto colour = Create<IColour>(ColourClass.clsid);
+  const auto infos = Create<IRasterInfos>(CLSID_RasterInfos);
+  const double reals[] = {0.1, -3, 1e300};
+  const std::int32_t wholes[] = {1, -2};
+  const String texts[] = {u"a", u" b & <c>\n"};
+  scalar->put_Value(Variant(2.5));
+  colour->put_RGB(0x123456);
+  set->SetProperty(u"Name", Variant(u"x"));
+  set->SetProperty(u"Place", Variant(MakePoint(1, 2, wgs84)));
+  list->Add(scalar);
+  list->Add(AsUnknown(MakeRasterDatasetName(u"/data/a.tif")));
+  infos->Add(MakeRasterInfo());
+
+  std::vector<ComPtr<IUnknown>> objects{
+      AsUnknown(scalar),
+      AsUnknown(set),
+      AsUnknown(list),
+      AsUnknown(colour),
+      AsUnknown(MakeDoubleArray(reals)),
+      AsUnknown(MakeLongArray(wholes)),
+      AsUnknown(MakeStringArray(texts)),
+      AsUnknown(MakeRasterInfo()),
+      AsUnknown(infos),
+      AsUnknown(MakeIdentityTransform(wgs84)),
+      MakePlacement(u"<GeoTransform>10, 1, 0.5, 40, 0.5, -1</GeoTransform>"),
+      MakePlacement(
+          u"<GCPList Projection='EPSG:4326'><GCP Id='' Pixel='0' Line='0' X='1' Y='2'/>"
+          u"<GCP Id='' Pixel='4' Line='0' X='5' Y='2.5'/><GCP Id='' Pixel='0' Line='2' X='1' Y='0'/></GCPList>"),
+      AsUnknown(MakeRasterDatasetName(u"/data/a.tif")),
+      AsUnknown(MakeObjectHolder(MakeRasterDatasetName(u"https://x/y.tif"))),
+      AsUnknown(CreateFunction("ArithmeticFunction")),
+      AsUnknown(CreateArguments("ArithmeticFunction",
+                                {{u"Raster", u"a.tif"}, {u"Raster2", 2.5}, {u"AdjustPixelType", false}})),
+      MakeChain(),
+  };
+  for (const char16_t* type :
+       {u"Scalar", u"PropertySet", u"RgbColor", u"RasterInfo", u"RasterStatistics", u"RasterHistogram", u"ObjectHolder",
+        u"ArgumentArray", u"RasterDatasetName", u"GeodataXform", u"ArithmeticFunction", u"ArithmeticFunctionArguments",
+        u"RasterFunctionArguments", u"RasterFunctionVariable", u"RasterFunctionTemplate"})
+    EXPECT_EQ(CreateByTypeName(type, objects.emplace_back()), S_OK) << ToUtf8(type);
+  return objects;
+}
+
+}  // namespace tovi::test

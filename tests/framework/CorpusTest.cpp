@@ -1,0 +1,34 @@
+#include "platform/host/JsonConverter.h"
+#include "platform/host/Xml.h"
+#include "platform/runtime/Files.h"
+#include "tests/Samples.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+void WriteSeed(const std::string& reader, std::size_t number, const std::string& bytes) {
+  const String folder = FromUtf8(SOURCE_FOLDER "/tests/fuzz/corpus/" + reader);
+  ASSERT_EQ(MakeFolder(folder), S_OK);
+  ASSERT_EQ(WriteFile(folder + FormatString(u"/sample%02lu", number), bytes), S_OK);
+}
+
+// Writes the seeds of the fuzzers anew, after a form has changed:
+// quarnel_tests --gtest_also_run_disabled_tests --gtest_filter=CorpusTest.*
+TEST(CorpusTest, DISABLED_WritesSeeds) {
+  std::size_t number = 0;
+  for (const auto& object : PersistedObjects()) {
+    String text;
+    ComPtr<IUnknown> json;
+    ++number;
+    WriteSeed("stream", number, Saved(object));
+    ASSERT_EQ(SaveAsXmlString(object, u"Object", text), S_OK);
+    WriteSeed("xml", number, ToUtf8(text));
+    ASSERT_EQ(ObjectToJSON(object, json), S_OK);
+    ASSERT_EQ(TextOf(json, text), S_OK);
+    WriteSeed("json", number, ToUtf8(text));
+  }
+}
+
+}  // namespace
+}  // namespace tovi::test

@@ -1,0 +1,193 @@
+#include <cstring>
+
+#include "platform/host/Json.h"
+#include "platform/host/PixelRows.h"
+#include "platform/vorlish/Names.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+Variant Json(const char16_t* text) { return ParseJSONObject(text); }
+Variant Box(double xmin, double ymin, double xmax, double ymax, const char* reference = nullptr) {
+  return MakeEnvelope({xmin, ymin, xmax, ymax}, reference ? MakeSpatialReference(reference) : nullptr);
+}
+
+// Four by four cells of size 1 over (0, 0) … (4, 4).
+ComPtr<Raster> Square(const char* reference = nullptr) {
+  return MakeRaster({.columns = 4,
+                     .rows = 4,
+                     .type = rstU8,
+                     .bands = {{1, 2, 3, 4, 5, 6, hole, 8, 9, 10, 11, 12, 13, 14, 15, 16}},
+                     .top = 4,
+                     .reference = reference});
+}
+
+const Values everything{1, 2, 3, 4, 5, 6, hole, 8, 9, 10, 11, 12, 13, 14, 15, 16};
+const Values nothing(16, hole);
+const Values middle{hole, hole, hole, hole, hole, 6, hole, hole, hole, 10, 11, hole, hole, hole, hole, hole};
+const Values border{1, 2, 3, 4, 5, hole, hole, 8, 9, hole, hole, 12, 13, 14, 15, 16};
+
+TEST(ClipTest, KeepsTheAreaOrWhatLiesAroundIt) {
+  const Variant ring = Json(uR"({"rings":[[[1,1],[1,3],[3,3],[3,1],[1,1]]]})");
+  const Variant holed = Json(uR"({"rings":[[[-1,-1],[-1,5],[5,5],[5,-1]],[[1,1],[1,3],[3,3],[3,1]]]})");
+  const Variant envelope = Json(uR"({"xmin":1,"ymin":1,"xmax":3,"ymax":3})");
+  const Variant elsewhere = Json(uR"({"rings":[[[50,50],[50,60],[60,60]]]})");
+  const struct {
+    Variant geometry;
+    std::int32_t type;
+    Values expected;
+  } cases[] = {{ring, 1, middle},       {ring, 2, border},          {holed, 1, border},
+               {holed, 2, middle},      {envelope, 1, middle},      {envelope, 2, border},
+               {elsewhere, 1, nothing}, {elsewhere, 2, everything}, {Box(1, 1, 3, 3), 1, middle}};
+  for (const auto& c : cases) {
+    const auto clipped = Apply(
+        "ClipFunction", {{u"Raster", ValueOf(Square())}, {u"ClippingGeometry", c.geometry}, {u"ClippingType", c.type}});
+    for (const std::int32_t blockSize : {0, 1, 3}) ExpectValues(Read(clipped, 0, blockSize), c.expected);
+  }
+}
+
+TEST(ClipTest, UnitesTheShapesOfABag) {
+  const Variant bag = Json(
+      uR"({"geometries":[{"xmin":1,"ymin":1,"xmax":3,"ymax":3},)"
+      uR"({"xmin":1,"ymin":0,"xmax":3,"ymax":3},{"x":0,"y":0}]})");
+  const auto clipped = Apply("ClipFunction", {{u"Raster", ValueOf(Square())}, {u"ClippingGeometry", bag}});
+  ExpectValues(Read(clipped), {hole, hole, hole, hole, hole, 6, hole, hole, hole, 10, 11, hole, hole, 14, 15, hole});
+}
+
+TEST(ClipTest, ShrinksToTheCellsOfTheExtent) {
+  const struct {
+    Variant extent;
+    WKSEnvelope expected;
+  } cases[] = {
+      {Box(1.05, 1, 2.95, 3), {1, 1, 3, 3}},   {Box(0.95, 0.95, 3.05, 3.05), {1, 1, 3, 3}},
+      {Box(0.8, 0.8, 3.2, 3.2), {0, 0, 4, 4}}, {Box(1.2, 1.2, 1.3, 1.3), {1, 1, 2, 2}},
+      {Box(-9, 2, 2, 99), {0, 2, 2, 4}},
+  };
+  for (const auto& c : cases) {
+    const auto clipped = Apply("ClipFunction", {{u"Raster", ValueOf(Square())}, {u"Extent", c.extent}});
+    const WKSEnvelope& extent = clipped->view.grid.extent;
+    EXPECT_TRUE(std::memcmp(&extent, &c.expected, sizeof extent) == 0)
+        << extent.xmin << " " << extent.ymin << " " << extent.xmax << " " << extent.ymax;
+  }
+}
+
+// The output is 0 wherever it is invalid, and each band keeps its own holes.
+TEST(ClipTest, KeepsTheCellsOfARaster) {
+  const auto input =
+      MakeRaster({.columns = 5, .rows = 1, .type = rstS16, .bands = {{1, 2, 3, 4, 5}, {6, hole, 8, 9, 10}}});
+  const double nan = std::numeric_limits<double>::quiet_NaN();
+  const auto bytes = MakeRaster(
+      {.columns = 5, .rows = 1, .type = rstU8, .bands = {{0, 5, hole, 5, 0}, {1, 1, 1, 1, 1}, {0, 0, 0, 0, 0}}});
+  const auto reals = MakeRaster({.columns = 5, .rows = 1, .type = rstF32, .bands = {{0, nan, hole, 0.1, -0.0}}});
+  for (const auto& cells : {bytes, reals}) {
+    const Named arguments{{u"Raster", ValueOf(input)}, {u"ClippingRaster", ValueOf(cells)}};
+    const auto inside = Apply("ClipFunction", arguments);
+    ExpectValues(Read(inside, 0), {hole, 2, hole, 4, hole});
+    ExpectValues(Read(inside, 1), {hole, hole, hole, 9, hole});
+    Named inverse = arguments;
+    inverse.emplace_back(u"ClippingType", 2);
+    ExpectValues(Read(Apply("ClipFunction", inverse), 0), {1, hole, 3, hole, 5});
+
+    const auto block = PixelBlock::Create(5, 1, 2, rstS16);
+    std::memset(block->Pixels(0), 0x5A, 10);
+    std::memset(block->Pixels(1), 0x5A, 10);
+    ASSERT_EQ(inside->Read(0, 0, *block), S_OK);
+    EXPECT_EQ(std::vector(block->Pixels<std::int16_t>(0), block->Pixels<std::int16_t>(0) + 5),
+              (std::vector<std::int16_t>{0, 2, 0, 4, 0}));
+    EXPECT_EQ(std::vector(block->Pixels<std::int16_t>(1), block->Pixels<std::int16_t>(1) + 5),
+              (std::vector<std::int16_t>{0, 0, 0, 9, 0}));
+  }
+}
+
+// In Mercator the meridians and parallels that bound the area stay straight, so the cells are known.
+TEST(ClipTest, CutsWhereverItIsRead) {
+  const double degree = 6378137 * std::acos(-1.0) / 180;
+  const auto placed = Square("EPSG:4326");
+  const Variant ring = Json(uR"({"rings":[[[1,1],[1,3],[3,3],[3,1]]]})");  // in the raster's reference
+  const Named cases[] = {
+      {{u"ClippingGeometry", ring}},
+      {{u"ClippingGeometry", Box(degree, 1.00005 * degree, 3 * degree, 3.0014 * degree, "EPSG:3857")}}};
+  for (Named arguments : cases) {
+    arguments.emplace_back(u"Raster", ValueOf(placed));
+    const auto clipped = Apply("ClipFunction", arguments);
+    ExpectValues(Read(clipped), middle);
+    const auto mercator = clipped->Copy();
+    mercator->view.grid = {{0, 0, 4 * degree, 4 * degree}, 4, 4, MakeSpatialReference("EPSG:3857")};
+    mercator->view.resampling = rstNearest;
+    ExpectValues(Read(mercator), middle);
+  }
+  // Nobody knows where a raster without a reference lies.
+  ExpectValues(Read(Apply("ClipFunction",
+                          {{u"Raster", ValueOf(Square())}, {u"ClippingGeometry", Box(1, 1, 3, 3, "EPSG:4326")}})),
+               everything);
+}
+
+TEST(ClipTest, DescribesItsOutput) {
+  ComPtr<BasicRasterDataset> input, clipped;
+  ASSERT_EQ(Bind("IdentityFunction", {{u"Raster", ValueOf(Square())}}, input), S_OK);
+  const auto known = input.Query<IFunctionRasterDataset>();
+  ComPtr<IRasterInfo3> info;
+  known->get_RasterInfo(&info);
+  info->put_Statistics(0, MakeStatistics());
+  const auto properties = MakePropertySet();
+  properties->SetProperty(c_name_CloudCover, Variant(0.5));
+  known->putref_Properties(properties);
+
+  for (const std::int32_t type : {1, 2}) {
+    const bool keep = type == 2;
+    ASSERT_EQ(Bind("ClipFunction",
+                   {{u"Raster", Variant(static_cast<IRasterDataset*>(input))},
+                    {u"Extent", Box(1, 1, 3, 3)},
+                    {u"ClippingType", type},
+                    {u"KeepStatistics", keep}},
+                   clipped),
+              S_OK);
+    EXPECT_EQ(clipped->Statistics(0) != nullptr, keep);
+    Variant cloudCover, footprint;
+    clipped->GetProperty(c_name_CloudCover, &cloudCover);
+    clipped->GetProperty(c_name_Footprint, &footprint);
+    EXPECT_TRUE(IsEmpty(cloudCover));
+    EXPECT_EQ(ObjectOf<IGeometry>(footprint) != nullptr, type == 1);
+  }
+}
+
+TEST(ClipTest, TakesWhatIsMissingFromTheRaster) {
+  const auto arguments = CreateArguments(
+      "ClipFunction", {{u"Raster", ValueOf(Square("EPSG:4326"))}, {u"ClippingGeometry", Box(1, 1, 3, 3)}});
+  ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->Resolve(nullptr, nullptr), S_OK);
+  Variant extent, area;
+  arguments->GetValue(u"Extent", &extent);
+  arguments->GetValue(u"ClippingGeometry", &area);
+  EXPECT_EQ(CoordsOf(ObjectOf<IEnvelope>(extent)).xmax, 4);
+  EXPECT_EQ(CoordsOf(ObjectOf<IEnvelope>(area)).xmax, 3);
+  EXPECT_TRUE(IsGeographic(ReferenceOf(ObjectOf<IGeometry>(area))));
+
+  // A path that leads nowhere is not missing.
+  arguments->PutValue(u"ClippingGeometry", Variant(u"/no/such.shp"));
+  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->Resolve(nullptr, nullptr), E_FILE_NOT_FOUND);
+}
+
+TEST(ClipTest, RefusesWhatItCannotClipBy) {
+  const struct {
+    Named arguments;
+    HRESULT code;
+    const char16_t* argument;
+  } cases[] = {
+      {{}, E_INVALIDARG, u"ClippingGeometry"},
+      {{{u"Extent", Box(50, 50, 60, 60)}}, E_INVALIDARG, u"ClippingGeometry"},
+      {{{u"ClippingGeometry", Json(uR"({"paths":[[[0,0],[1,1]]]})")}}, E_INVALIDARG, u"ClippingGeometry"},
+      {{{u"ClippingGeometry", u"/no/such.shp"}, {u"Extent", Box(1, 1, 3, 3)}}, E_FILE_NOT_FOUND, u"ClippingGeometry"},
+      {{{u"ClippingRaster", u"/no/such.tif"}, {u"Extent", Box(1, 1, 3, 3)}}, E_FILE_NOT_FOUND, u"ClippingRaster"},
+  };
+  for (const auto& c : cases) {
+    Named arguments = c.arguments;
+    arguments.emplace_back(u"Raster", ValueOf(Square()));
+    ComPtr<BasicRasterDataset> clipped;
+    EXPECT_EQ(Bind("ClipFunction", arguments, clipped), c.code);
+    EXPECT_NE(ErrorText().find(String(u"Clip Function: ") + c.argument), String::npos) << ToUtf8(ErrorText());
+  }
+}
+
+}  // namespace
+}  // namespace tovi::test

@@ -1,0 +1,78 @@
+#include "tests/fuzz/Readers.h"
+
+#include <gdal_priv.h>
+
+#include <stdexcept>
+
+#include "platform/host/JsonConverter.h"
+#include "platform/host/RasterDataset.h"
+#include "platform/host/Xml.h"
+#include "platform/pelmora/Template.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Stream.h"
+
+namespace tovi::fuzz {
+namespace {
+
+// What could be read can be written.
+void Write(IUnknown* object) {
+  String text;
+  ComPtr<IUnknown> json;
+  if (!object) return;
+  SaveObject(object, CreateMemoryStream());
+  SaveAsXmlString(object, u"Object", text);
+  if (Succeeded(ObjectToJSON(object, json)) && json) TextOf(json, text);
+}
+
+void ReadStream(std::string_view bytes) {
+  const auto stream = CreateMemoryStream();
+  ComPtr<IUnknown> object;
+  WriteRaw(stream, bytes.data(), bytes.size());
+  Rewind(stream);
+  if (Succeeded(LoadObject(object, stream))) Write(object);
+}
+
+void ReadXml(std::string_view bytes) {
+  ComPtr<IUnknown> object;
+  if (Succeeded(LoadFromXmlString(FromUtf8(bytes), object))) Write(object);
+}
+
+void ReadJSON(std::string_view bytes) {
+  ComPtr<IUnknown> object;
+  const auto json = ParseJSONObject(FromUtf8(bytes));
+  if (json && Succeeded(ObjectFromJSON(json, nullptr, object))) Write(object);
+}
+
+// The short JSON in which people write chains of functions.
+void ReadTemplate(std::string_view bytes) {
+  const auto json = ParseJSONObject(FromUtf8(bytes));
+  const auto chain = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+  if (json && Succeeded(chain->FromJSON(json, nullptr))) Write(chain);
+}
+
+constexpr Reader readers[] = {{"stream", ReadStream}, {"xml", ReadXml}, {"json", ReadJSON}, {"template", ReadTemplate}};
+
+}  // namespace
+
+std::span<const Reader> Readers() { return readers; }
+
+const Reader& FindReader(std::string_view name) {
+  for (const Reader& reader : readers)
+    if (name == reader.name) return reader;
+  throw std::invalid_argument("no such reader");
+}
+
+void SetUp() {
+  if (Failed(LoadClassLibrary(QUARNEL_LIBRARY))) throw std::runtime_error(ToUtf8(ErrorText()));
+  ComPtr<BasicRasterDataset> none;
+  OpenRasterDataset(u"/", none);  // registers GDAL's drivers
+  GDALDriverManager& drivers = *GetGDALDriverManager();
+  for (int i = drivers.GetDriverCount() - 1; i >= 0; --i)
+    if (GDALDriver* driver = drivers.GetDriver(i); std::string_view(driver->GetDescription()) != "MEM") {
+      drivers.DeregisterDriver(driver);
+      delete driver;
+    }
+  CPLPushErrorHandler(CPLQuietErrorHandler);
+}
+
+}  // namespace tovi::fuzz

@@ -1,0 +1,25 @@
+// Reads every file of the corpus once, with any compiler. A crash or a sanitizer's report fails the test.
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "tests/fuzz/Readers.h"
+
+int main(int count, char** words) {
+  if (count != 2) {
+    std::fprintf(stderr, "replay CORPUS\n");
+    return 2;
+  }
+  tovi::fuzz::SetUp();
+  int files = 0;
+  for (const tovi::fuzz::Reader& reader : tovi::fuzz::Readers()) {
+    for (const auto& entry : std::filesystem::directory_iterator(std::filesystem::path(words[1]) / reader.name)) {
+      std::ifstream file(entry.path(), std::ios::binary);
+      reader.read(std::string(std::istreambuf_iterator<char>(file), {}));
+      ++files;
+    }
+  }
+  std::printf("%d documents read\n", files);
+  return files > 0 ? 0 : 1;
+}
