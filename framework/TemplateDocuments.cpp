@@ -48,7 +48,7 @@ void RasterFunctionTemplate::Persist(Archive& archive) {
     archive(u"BaseVersion", baseVersion);
     archive(u"Version", archive.version);
     if (archive.version > newest) return archive.Note(E_FAIL);
-  } else if (archive.reads) {
+  } else if (archive.reads || isJson) {
     archive.version = newest;
   }
   archive(u"Name", m_name);

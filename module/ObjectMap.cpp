@@ -26,10 +26,12 @@
   CLASS(SAIFunction)                     \
   CLASS(SAIFunctionArguments)            \
   CLASS(CurvatureFunctionArguments)      \
+  CLASS(TableFunctionArguments)          \
   CLASS(BandArithmeticFunctionArguments) \
   CLASS(CachedRasterFunctionArguments)   \
   CLASS(SelectionFunction)               \
   CLASS(SelectionFunctionArguments)      \
+  CLASS(RecastFunctionArguments)         \
   CLASS(BufferedRasterFunction)          \
   CLASS(BufferedRasterFunctionArguments) \
   CLASS(RasterFunctionArguments)
@@ -40,9 +42,11 @@
   CLASS(HillshadeFunction)      \
   CLASS(SlopeFunction)          \
   CLASS(AspectFunction)         \
+  CLASS(TableFunction)          \
   CLASS(BandArithmeticFunction) \
   CLASS(CachedRasterFunction)   \
-  CLASS(CurvatureFunction)
+  CLASS(CurvatureFunction)      \
+  CLASS(RecastFunction)
 
 namespace tovi {
 

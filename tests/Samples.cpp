@@ -1,6 +1,7 @@
 #include "tests/Samples.h"
 
 #include "platform/host/Names.h"
+#include "platform/host/RecordSet.h"
 #include "platform/host/Records.h"
 #include "platform/host/TypeNames.h"
 #include "platform/pelmora/ArgumentArray.h"
@@ -41,6 +42,38 @@ ComPtr<IUnknown> MakeChain() {
   outer->put_Help(u"Help");
   outer->put_Tag(u"tag");
   return AsUnknown(outer);
+}
+
+// Two towns, one without a name.
+ComPtr<BasicTable> MakeTowns() {
+  const auto wgs84 = MakeSpatialReference("EPSG:4326");
+  const auto table = MakeMemoryTable(MakeFields(
+      {{.name = u"ID", .type = toviFieldOID},
+       {.name = u"Name", .alias = u"Town", .length = 50},
+       {.name = u"Size", .type = toviFieldDouble},
+       {.name = u"Founded", .type = toviFieldDate},
+       {.name = u"Place", .type = toviFieldGeometry, .geometryType = toviGeometryPoint, .reference = wgs84}}));
+  for (const char16_t* name : {u"Bad \"X\"", u""}) {
+    ComPtr<IRow> row;
+    table->CreateRow(&row);
+    row->put_Value(1, *name ? Variant(name) : Variant());
+    row->put_Value(2, Variant(0.5));
+    row->put_Value(3, Variant::Date(43831.5));
+    row.Query<IFeatureRow>()->putref_Shape(MakePoint(8.5, 50, wgs84));
+    row->Store();
+  }
+  return table;
+}
+
+ComPtr<IUnknown> MakeFilter() {
+  const auto identifiers = Make<IdentifierSet>();
+  identifiers->values = {3, std::int64_t{1} << 40};
+  return AsUnknown(MakeQueryFilter({.subFields = u"a,b",
+                                    .whereClause = u"a < 'x'",
+                                    .identifiers = identifiers,
+                                    .geometry = MakeEnvelope({1, 2, 3, 4}),
+                                    .relation = toviEnvelopesIntersect,
+                                    .outputReference = MakeSpatialReference("EPSG:3857")}));
 }
 
 }  // namespace
@@ -113,11 +146,15 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
       AsUnknown(CreateArguments("ArithmeticFunction",
                                 {{u"Raster", u"a.tif"}, {u"Raster2", 2.5}, {u"AdjustPixelType", false}})),
       MakeChain(),
+      AsUnknown(MakeRecordSet(MakeTowns())),
+      MakeFilter(),
+      AsUnknown(CreateArguments("SelectionFunction", {{u"Raster", u"a.tif"}, {u"QueryFilter", Variant(MakeFilter())}})),
+      AsUnknown(CreateArguments("TableFunction", {{u"AttributeTable", Variant(MakeTowns()->Identity())}})),
   };
   for (const char16_t* type :
        {u"Scalar", u"PropertySet", u"RgbColor", u"RasterInfo", u"RasterStatistics", u"RasterHistogram", u"ObjectHolder",
         u"ArgumentArray", u"RasterDatasetName", u"GeodataXform", u"ArithmeticFunction", u"ArithmeticFunctionArguments",
-        u"RasterFunctionArguments", u"RasterFunctionVariable", u"RasterFunctionTemplate"})
+        u"RasterFunctionArguments", u"RasterFunctionVariable", u"RasterFunctionTemplate", u"RecordSet", u"QueryFilter"})
     EXPECT_EQ(CreateByTypeName(type, objects.emplace_back()), S_OK) << ToUtf8(type);
   return objects;
 }

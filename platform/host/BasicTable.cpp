@@ -1,5 +1,7 @@
 #include "platform/host/BasicTable.h"
 
+#include "platform/host/MemoryTable.h"
+
 namespace tovi {
 namespace {
 
@@ -59,8 +61,7 @@ HRESULT MakeSelection(ITable* table, ICursor* cursor, ISelectedRows** out) {
 
 void* BasicTable::Find(const GUID& wanted) noexcept {
   if (wanted == iid) return this;
-  const bool hidden = wanted == IFeatureClass::iid && m_fields->IndexOf(toviFieldGeometry) < 0;
-  return hidden ? nullptr : Object::Find(wanted);
+  return wanted == IFeatureClass::iid && !HasShapes() ? nullptr : Object::Find(wanted);
 }
 
 HRESULT BasicTable::get_HasOID(VARIANT_BOOL* out) {
@@ -109,6 +110,18 @@ HRESULT BasicTable::Select(IQueryFilter* filter, std::int32_t, std::int32_t, IWo
   ComPtr<ICursor> cursor;
   RETURN_IF_FAILED(Search(filter, VARIANT_TRUE, &cursor));
   return MakeSelection(this, cursor, out);
+}
+
+HRESULT BasicTable::Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) {
+  *out = nullptr;
+  if (workspace) return E_NOTIMPL;
+  return Guard([&]() -> HRESULT {
+    ComPtr<Fields> fields;
+    RETURN_IF_FAILED(CloneAs(m_fields.Get(), &fields));
+    const ComPtr<BasicTable> copy = MakeMemoryTable(fields, View(name));
+    RETURN_IF_FAILED(CopyRows(this, nullptr, 0, copy));
+    return HandOut(copy, out);
+  });
 }
 
 // ---- feature classes

@@ -2,12 +2,13 @@
 // face of a feature class follow. Editing is refused unless a table does better.
 #pragma once
 
+#include "platform/host/Dataset.h"
 #include "platform/host/Selection.h"
 
 namespace tovi {
 
 // A table without a field for shapes does not answer IFeatureClass.
-class BasicTable : public Object<ITable, IFeatureClass> {
+class BasicTable : public Object<ITable, IFeatureClass, IDataset> {
  public:
   static constexpr GUID iid = "95D1D766-2E0E-4E84-A7A6-D0801F0CD9A8"_guid;
 
@@ -53,13 +54,30 @@ class BasicTable : public Object<ITable, IFeatureClass> {
   HRESULT FeatureCount(IQueryFilter* filter, std::int64_t* out) override { return RowCount(filter, out); }
   HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** out) override;
 
+  HRESULT get_Name(BSTR* out) override { return HandOut(m_name, out); }
+  HRESULT get_FullName(IName** out) override { return *out = nullptr, E_FAIL; }
+  HRESULT get_BrowseName(BSTR* out) override { return HandOut(m_browseName, out); }
+  HRESULT put_BrowseName(const char16_t* text) override { return m_browseName = View(text), S_OK; }
+  HRESULT get_Type(std::int32_t* out) override { return *out = HasShapes() ? toviFeatureClass : toviTable, S_OK; }
+  HRESULT get_Category(BSTR* out) override { return HandOut(HasShapes() ? u"Feature Class" : u"Table", out); }
+  HRESULT get_Workspace(IWorkspace** out) override { return *out = nullptr, S_OK; }
+  HRESULT get_PropertySet(IPropertySet** out) override { return *out = nullptr, S_OK; }
+  HRESULT CanCopy(VARIANT_BOOL* out) override { return *out = VARIANT_TRUE, S_OK; }
+  // All rows into a new table in memory.
+  HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
+  HRESULT CanDelete(VARIANT_BOOL* out) override { return *out = VARIANT_FALSE, S_FALSE; }
+  HRESULT Delete() override { return E_NOTIMPL; }
+  HRESULT CanRename(VARIANT_BOOL* out) override { return *out = VARIANT_FALSE, S_FALSE; }
+  HRESULT Rename(const char16_t*) override { return E_NOTIMPL; }
+
  protected:
   explicit BasicTable(ComPtr<Fields> fields = Make<Fields>(), TextView name = {})
-      : m_fields(std::move(fields)), m_name(name) {}
+      : m_fields(std::move(fields)), m_name(name), m_browseName(name) {}
   void* Find(const GUID& wanted) noexcept override;
+  bool HasShapes() const { return m_fields->IndexOf(toviFieldGeometry) >= 0; }
 
   ComPtr<Fields> m_fields;
-  String m_name;
+  String m_name, m_browseName;
 };
 
 // A cursor states its next row.

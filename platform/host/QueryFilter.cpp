@@ -1,8 +1,20 @@
 #include "platform/host/QueryFilter.h"
 
+#include "platform/vorlish/Names.h"
+
 namespace tovi {
+namespace {
+
+constexpr std::int16_t versions[] = {1};
+constexpr PersistedClass aboutIdentifiers{"D79BDAF0-CAA8-11D2-B2BE-0000F878229E"_guid, u"IdentifierSet", versions};
+constexpr PersistedClass aboutPlain{"FDFEBD95-ED75-11D0-9A95-080009EC734B"_guid, u"QueryFilter", versions};
+constexpr PersistedClass aboutSpatial{"FDFEBD96-ED75-11D0-9A95-080009EC734B"_guid, u"SpatialQueryFilter", versions};
+
+}  // namespace
 
 // ---- identifiers
+
+IdentifierSet::IdentifierSet() : Persisted(aboutIdentifiers) {}
 
 HRESULT IdentifierSet::Add(std::int64_t identifier) {
   return Guard([&] { return values.insert(identifier), S_OK; });
@@ -16,24 +28,15 @@ HRESULT IdentifierSet::Next(std::int64_t* out) {
   return S_OK;
 }
 
-HRESULT IdentifierSet::Save(IStream* stream, bool) {
-  RETURN_IF_FAILED(Write(stream, static_cast<std::uint64_t>(values.size())));
-  for (const std::int64_t identifier : values) RETURN_IF_FAILED(Write(stream, identifier));
-  return S_OK;
-}
-HRESULT IdentifierSet::Load(IStream* stream) {
-  return Guard([&]() -> HRESULT {
-    std::uint64_t count = 0;
-    std::set<std::int64_t> read;
-    RETURN_IF_FAILED(Read(stream, count));
-    for (std::uint64_t i = 0; i < count; ++i) {
-      std::int64_t identifier = 0;
-      RETURN_IF_FAILED(Read(stream, identifier));
-      read.insert(identifier);
-    }
-    values = std::move(read);
-    return S_OK;
-  });
+// As a text: documents have no numbers of 64 bits.
+void IdentifierSet::Persist(Archive& archive) {
+  String list;
+  for (const std::int64_t identifier : values) list += (list.empty() ? u"" : u" ") + NumberToText(identifier);
+  archive(u"Identifiers", list);
+  if (!archive.reads) return;
+  values.clear();
+  for (const String& text : Split(list, u" "))
+    if (std::int64_t identifier = 0; To(Variant(text), identifier)) values.insert(identifier);
 }
 
 HRESULT IdentifierSet::Clone(IClone** out) {
@@ -68,6 +71,8 @@ HRESULT MakeIdentifierSet(const VARIANT& identifiers, ComPtr<IdentifierSet>& out
 
 // ---- filters
 
+QueryFilter::QueryFilter(bool isSpatial) : Persisted(isSpatial ? aboutSpatial : aboutPlain), m_isSpatial(isSpatial) {}
+
 HRESULT QueryFilter::AddField(const char16_t* name) {
   return Guard([&] {
     if (!terms.subFields.empty()) terms.subFields += u',';
@@ -76,27 +81,13 @@ HRESULT QueryFilter::AddField(const char16_t* name) {
   });
 }
 
-HRESULT QueryFilter::Save(IStream* stream, bool clearDirty) {
-  RETURN_IF_FAILED(Write(stream, TextView(terms.subFields)));
-  RETURN_IF_FAILED(Write(stream, TextView(terms.whereClause)));
-  RETURN_IF_FAILED(Write(stream, terms.relation));
-  for (IUnknown* part : {static_cast<IUnknown*>(terms.identifiers), static_cast<IUnknown*>(terms.geometry),
-                         static_cast<IUnknown*>(terms.outputReference)})
-    RETURN_IF_FAILED(SaveObject(part, stream, clearDirty));
-  return S_OK;
-}
-HRESULT QueryFilter::Load(IStream* stream) {
-  return Guard([&]() -> HRESULT {
-    Terms read;
-    RETURN_IF_FAILED(Read(stream, read.subFields));
-    RETURN_IF_FAILED(Read(stream, read.whereClause));
-    RETURN_IF_FAILED(Read(stream, read.relation));
-    RETURN_IF_FAILED(LoadObject(read.identifiers, stream));
-    RETURN_IF_FAILED(LoadObject(read.geometry, stream));
-    RETURN_IF_FAILED(LoadObject(read.outputReference, stream));
-    terms = std::move(read);
-    return S_OK;
-  });
+void QueryFilter::Persist(Archive& archive) {
+  archive(u"SubFields", terms.subFields);
+  archive(u"WhereClause", terms.whereClause);
+  archive(u"IdentifierSet", terms.identifiers);
+  archive(u"SpatialRelation", terms.relation);
+  archive(u"Geometry", terms.geometry);
+  archive(u"OutputReference", terms.outputReference, c_xml_type_SpatialReference);
 }
 
 HRESULT QueryFilter::Clone(IClone** out) {
@@ -114,7 +105,7 @@ HRESULT QueryFilter::Assign(IClone* source) {
 
 void* QueryFilter::Find(const GUID& wanted) noexcept {
   if (wanted == iid) return this;
-  return wanted == ISpatialQueryFilter::iid && !m_isSpatial ? nullptr : Object::Find(wanted);
+  return wanted == ISpatialQueryFilter::iid && !m_isSpatial ? nullptr : Persisted::Find(wanted);
 }
 
 ComPtr<QueryFilter> MakeQueryFilter(QueryFilter::Terms terms) {
@@ -128,10 +119,10 @@ QueryFilter::Terms TermsOf(IQueryFilter* filter) {
   return own ? own->terms : QueryFilter::Terms();
 }
 
-const Class IdentifierSetClass{IdentifierSet::clsid, u"IdentifierSet", CreateObject<IdentifierSet>};
-const Class QueryFilterClass{QueryFilter::clsid, u"QueryFilter",
+const Class IdentifierSetClass{aboutIdentifiers.clsid, aboutIdentifiers.name, CreateObject<IdentifierSet>};
+const Class QueryFilterClass{aboutPlain.clsid, aboutPlain.name,
                              [] { return static_cast<Unknown*>(new QueryFilter(false)); }};
-const Class SpatialQueryFilterClass{QueryFilter::spatialClsid, u"SpatialQueryFilter",
+const Class SpatialQueryFilterClass{aboutSpatial.clsid, aboutSpatial.name,
                                     [] { return static_cast<Unknown*>(new QueryFilter(true)); }};
 
 }  // namespace tovi

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "platform/host/Geometry.h"
+#include "platform/host/Persist.h"
 
 namespace tovi {
 
@@ -16,10 +17,11 @@ struct IIdentifierSet : Interface<> {
   virtual HRESULT Reset() = 0;                  // before the first
 };
 
-class IdentifierSet final : public Object<IIdentifierSet, IPersistStream, IClone> {
+class IdentifierSet final : public Persisted<IIdentifierSet, IClone> {
  public:
   static constexpr GUID iid = "D1227548-4586-4888-8E35-0263199C07AB"_guid;
-  static constexpr GUID clsid = "D79BDAF0-CAA8-11D2-B2BE-0000F878229E"_guid;
+
+  IdentifierSet();
 
   std::set<std::int64_t> values;
 
@@ -27,18 +29,14 @@ class IdentifierSet final : public Object<IIdentifierSet, IPersistStream, IClone
   HRESULT Next(std::int64_t* out) override;
   HRESULT Reset() override { return m_next = INT64_MIN, S_OK; }
 
-  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
-  HRESULT IsDirty() override { return S_OK; }
-  HRESULT Load(IStream* stream) override;
-  HRESULT Save(IStream* stream, bool clearDirty) override;
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+  void Persist(Archive& archive) override;
   HRESULT Clone(IClone** out) override;
   HRESULT Assign(IClone* source) override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override;
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
  protected:
-  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
+  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Persisted::Find(wanted); }
 
  private:
   std::int64_t m_next = INT64_MIN;  // the walk goes on with the first identifier that is not below
@@ -75,11 +73,9 @@ struct IFilterIdentifiers : Interface<> {
 };
 
 // The filter of every search. A plain one has no geometry and does not answer ISpatialQueryFilter.
-class QueryFilter final : public Object<ISpatialQueryFilter, IFilterIdentifiers, IPersistStream, IClone> {
+class QueryFilter final : public Persisted<ISpatialQueryFilter, IFilterIdentifiers, IClone> {
  public:
   static constexpr GUID iid = "B7AF9852-669D-4496-9041-C2AFD5598265"_guid;
-  static constexpr GUID clsid = "FDFEBD95-ED75-11D0-9A95-080009EC734B"_guid;
-  static constexpr GUID spatialClsid = "FDFEBD96-ED75-11D0-9A95-080009EC734B"_guid;
 
   // All that a search asks for. A copy shares identifiers and geometry.
   struct Terms {
@@ -91,7 +87,7 @@ class QueryFilter final : public Object<ISpatialQueryFilter, IFilterIdentifiers,
   };
   Terms terms;
 
-  explicit QueryFilter(bool isSpatial) : m_isSpatial(isSpatial) {}
+  explicit QueryFilter(bool isSpatial);
 
   HRESULT AddField(const char16_t* name) override;
   HRESULT get_SubFields(BSTR* out) override { return HandOut(terms.subFields, out); }
@@ -109,11 +105,7 @@ class QueryFilter final : public Object<ISpatialQueryFilter, IFilterIdentifiers,
   HRESULT get_IdentifierSet(IIdentifierSet** out) override { return HandOut(terms.identifiers, out); }
   HRESULT putref_IdentifierSet(IIdentifierSet* identifiers) override { return terms.identifiers = identifiers, S_OK; }
 
-  HRESULT GetClassID(GUID* out) override { return *out = m_isSpatial ? spatialClsid : clsid, S_OK; }
-  HRESULT IsDirty() override { return S_OK; }
-  HRESULT Load(IStream* stream) override;
-  HRESULT Save(IStream* stream, bool clearDirty) override;
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+  void Persist(Archive& archive) override;
   HRESULT Clone(IClone** out) override;
   HRESULT Assign(IClone* source) override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }

@@ -1,5 +1,8 @@
 #include "platform/pelmora/Naming.h"
 
+#include <algorithm>
+
+#include "platform/host/RecordSet.h"
 #include "platform/pelmora/ArgumentArray.h"
 #include "platform/pelmora/Arguments.h"
 
@@ -47,6 +50,7 @@ HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& 
     if (value.vt != VT_UNKNOWN || Query<IRasterFunctionArguments>(value.punkVal)) return S_OK;
     if (const auto array = Query<IArray>(value.punkVal)) return ConvertArray(array, inDocument, out);
     if (const auto set = Query<IPropertySet>(value.punkVal)) return ConvertSet(set, inDocument, out);
+    if (const auto table = Query<BasicTable>(value.punkVal)) return out = MakeRecordSet(table), S_OK;
 
     ComPtr<IDataset> dataset = Query<IDataset>(value.punkVal);
     const ComPtr<Raster> raster = Query<Raster>(value.punkVal);

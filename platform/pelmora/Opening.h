@@ -5,6 +5,8 @@
 
 namespace tovi {
 
+struct ITable;
+
 // A raster as it is, a dataset's full raster, what a name or a text leads to, a function with its arguments, the first
 // element of an array, the raster argument of an arguments object. Opening never changes the value.
 HRESULT OpenRaster(const VARIANT& value, ComPtr<Raster>& out);
@@ -20,5 +22,8 @@ struct RasterShape {
 HRESULT OpenRaster(const VARIANT& value, const RasterShape& shape, ComPtr<Raster>& out);
 // The shape that a raster or a raster info object gives; false for anything else.
 bool ShapeOf(const VARIANT& value, RasterShape& out);
+
+// A table as it is, that of a record set, or what a name or a text leads to.
+HRESULT OpenTable(const VARIANT& value, ComPtr<ITable>& out);
 
 }  // namespace tovi

@@ -103,6 +103,12 @@ std::uint32_t Unknown::Self::Release() noexcept {
   return left;
 }
 
+bool Unknown::AddRefIfAlive() noexcept {
+  std::uint32_t count = m_count;
+  while (count > 0 && !m_count.compare_exchange_weak(count, count + 1)) {}
+  return count > 0;
+}
+
 HRESULT AnswerIsIdentical(IUnknown* self, IClone* other, std::int16_t* out) noexcept {
   if (!out || !other) return E_POINTER;
   const bool same = IsSameObject(self, other);

@@ -121,6 +121,8 @@ class Unknown {
 
   // The object's own unknown. It counts the object itself, also while an outer object answers for it.
   IUnknown* Identity() noexcept { return &m_self; }
+  // A new reference unless the last one is gone already; for lists that hold objects without counting.
+  bool AddRefIfAlive() noexcept;
   // Makes the object a part of `outer`, which holds Identity() and answers all other interfaces' IUnknown calls.
   void JoinAggregate(IUnknown* outer) noexcept { m_controlling = outer; }
 

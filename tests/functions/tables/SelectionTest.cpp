@@ -20,7 +20,7 @@ TEST(SelectionTest, SelectsListedValues) {
       {rstF64, Doubles({5.9, 1e300}), {hole, hole, hole, 1, hole, hole, hole}},
       {rstS16, Integers({-1, 2000000000}), {hole, hole, hole, hole, hole, hole, 1}},
       {rstU16, Integers({300, 0}), {1, hole, hole, hole, hole, 1, 1}},  // -1 is stored as 0
-      {rstF32, u"5", {hole, hole, 1, 1, hole, hole, hole}},
+      {rstF32, u"5 1", {hole, 1, 1, hole, hole, hole, hole}},
   };
   for (const Case& c : cases) {
     const auto raster = MakeRaster({.columns = 7, .rows = 1, .type = c.type, .bands = {pixels}});

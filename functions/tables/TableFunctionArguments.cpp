@@ -1,0 +1,105 @@
+#include "functions/tables/TableFunctionArguments.h"
+
+#include "platform/host/RecordSet.h"
+
+namespace tovi {
+namespace {
+
+constexpr const char16_t *tableName = u"AttributeTable", *recordSetName = u"AttributeTableAsRecordSet";
+
+constexpr ArgumentRow rows[] = {
+    {.name = u"Raster", .kind = ArgumentKind::Raster},
+    {.name = tableName, .kind = ArgumentKind::Object, .resolves = false},
+    {.name = recordSetName, .kind = ArgumentKind::Object, .resolves = false},  // as older documents have it
+};
+
+constexpr ArgumentsClass about{
+    .clsid = "4C912271-D13A-43BF-ADDE-722902DE115F"_guid,
+    .name = u"TableFunctionArguments",
+    .function = "A3DA7CE4-0AF9-4130-954C-EA3294F549ED"_guid,
+    .rows = rows,
+    .namesErrorSource = false,
+};
+
+// The table that people write as lists: a value and a name for each class, and four numbers for its colour.
+HRESULT MakeClassTable(std::span<const double> values, std::span<const String> names, std::span<const double> colours,
+                       ComPtr<IRecordSet>& out) {
+  if (values.empty() || names.size() != values.size() || colours.size() != 4 * values.size()) return E_INVALIDARG;
+  const auto number = [](const char16_t* name) { return Field{.name = name, .type = toviFieldInteger, .length = 32}; };
+  const auto table = MakeMemoryTable(MakeFields({{.name = u"ObjectID", .type = toviFieldOID, .alias = u"OID"},
+                                                 number(u"Value"),
+                                                 {.name = u"ClassName", .type = toviFieldText, .length = 256},
+                                                 number(u"Red"),
+                                                 number(u"Green"),
+                                                 number(u"Blue"),
+                                                 number(u"Alpha")}));
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    ComPtr<IRow> row;
+    RETURN_IF_FAILED(table->CreateRow(&row));
+    RETURN_IF_FAILED(row->put_Value(1, Variant(values[i])));
+    RETURN_IF_FAILED(row->put_Value(2, Variant(names[i])));
+    for (std::int32_t part = 0; part < 4; ++part) {
+      const auto colour = To<std::int32_t>(Variant(colours[4 * i + static_cast<std::size_t>(part)]));
+      RETURN_IF_FAILED(row->put_Value(3 + part, Variant(part < 3 ? colour & 0xFF : colour)));
+    }
+    RETURN_IF_FAILED(row->Store());
+  }
+  out = MakeRecordSet(table);
+  return S_OK;
+}
+
+class TableFunctionArguments final : public Extended<BasicFunctionArguments, ITableFunctionArguments> {
+ public:
+  TableFunctionArguments() : Extended(about) {}
+
+  HRESULT get_Raster(IUnknown** out) override { return GetObject(u"Raster", out); }
+  HRESULT put_Raster(IUnknown* raster) override { return Put(u"Raster", raster); }
+  HRESULT get_AttributeTable(IUnknown** out) override { return GetObject(tableName, out); }
+  HRESULT put_AttributeTable(IUnknown* table) override { return Put(tableName, table); }
+
+  // A record set is the same table in another form, and goes with it.
+  HRESULT PutValue(const char16_t* name, const VARIANT& value) override {
+    if (EqualNoCase(View(name), tableName)) Extended::Remove(recordSetName);
+    return Extended::PutValue(name, value);
+  }
+  HRESULT Remove(const char16_t* name) override {
+    if (EqualNoCase(View(name), tableName)) Extended::Remove(recordSetName);
+    return Extended::Remove(name);
+  }
+
+  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
+    if (!json) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      bool onlyLists = false;
+      TryGet(json, u"IsSimpleRATOnlyInit", onlyLists);
+      if (!onlyLists) {
+        RETURN_IF_FAILED(UpdateFromJSON(u"Raster", json, mapper));
+        for (const char16_t* name : {tableName, recordSetName}) {
+          ComPtr<IJSONObject> written;
+          ComPtr<BasicTable> table;
+          Variant other;
+          if (TryGet(json, name, written) && Succeeded(ReadTable(written, table)))
+            return put_AttributeTable(MakeRecordSet(table).Query<IUnknown>());
+          if (TryGet(json, name, other)) return UpdateFromJSON(name, json, mapper);
+        }
+      }
+      Variant values, names, colours;
+      ComPtr<IRecordSet> table;
+      TryGet(json, u"Values", values);
+      TryGet(json, u"ClassNames", names);
+      TryGet(json, u"RGBAColors", colours);
+      const auto list = [](const Variant& value) {
+        return ElementsOf(ToDoubleArray(ObjectOf<IJSONArray>(value)).Get());
+      };
+      RETURN_IF_FAILED(MakeClassTable(list(values), ElementsOf(ToStringArray(ObjectOf<IJSONArray>(names)).Get()),
+                                      list(colours), table));
+      return put_AttributeTable(table.Query<IUnknown>());
+    });
+  }
+};
+
+}  // namespace
+
+const Class& TableFunctionArgumentsClass() { return ArgumentsRow<TableFunctionArguments, about>; }
+
+}  // namespace tovi

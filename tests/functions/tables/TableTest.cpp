@@ -1,0 +1,118 @@
+#include "platform/host/JsonConverter.h"
+#include "platform/host/RecordSet.h"
+#include "platform/pelmora/Opening.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+ComPtr<Raster> Bytes() { return MakeRaster({.columns = 3, .rows = 1, .type = rstU8, .bands = {{1, 2, hole}}}); }
+
+// The rows as text: the values of a row with blanks between, the rows with lines between.
+std::string RowsOf(ITable* table) {
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ComPtr<IFields> fields;
+  std::int32_t count = 0;
+  std::string text;
+  if (!table) return "no table";
+  EXPECT_EQ(table->get_Fields(&fields), S_OK);
+  fields->get_Count(&count);
+  EXPECT_EQ(table->Search(nullptr, VARIANT_FALSE, &cursor), S_OK);
+  while (cursor->Next(&row) == S_OK) {
+    for (std::int32_t i = 0; i < count; ++i) {
+      Variant value;
+      row->get_Value(i, &value);
+      text += (i ? " " : "") + ToUtf8(To<String>(value));
+    }
+    text += "\n";
+  }
+  return text;
+}
+
+ComPtr<IRasterFunctionArguments> FromJSON(const char16_t* text, HRESULT expected = S_OK) {
+  const auto arguments = CreateArguments("TableFunction", {});
+  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(ParseJSONObject(text), nullptr), expected);
+  return arguments;
+}
+
+// The table that the bound function gives its raster.
+std::string TableOf(IRasterFunctionArguments* arguments) {
+  arguments->PutValue(u"Raster", ValueOf(Bytes()));
+  ComPtr<BasicRasterDataset> dataset;
+  EXPECT_EQ(MakeFunctionDataset(CreateFunction("TableFunction"), arguments, dataset), S_OK) << ToUtf8(ErrorText());
+  if (!dataset) return "not bound";
+  ExpectValues(Read(dataset->FullRaster()), {1, 2, hole});
+  return RowsOf(dataset->AttributeTable().Query<ITable>());
+}
+
+constexpr const char16_t* classes =
+    uR"({"IsSimpleRATOnlyInit": true, "Values": [1, 2], "ClassNames": ["a", "b"],
+                                         "RGBAColors": [256, 0, 0, 300, 0, 255, 0, 128]})";
+
+TEST(TableTest, MakesATableOfLists) {
+  EXPECT_EQ(TableOf(FromJSON(classes)), "1 1 a 0 0 0 300\n2 2 b 0 255 0 128\n");
+  FromJSON(uR"({"Values": [1, 2, 3], "ClassNames": ["a", "b", "c"], "RGBAColors": [1, 2, 3, 4, 5, 6, 7]})",
+           E_INVALIDARG);
+  FromJSON(uR"({"Values": [], "ClassNames": [], "RGBAColors": []})", E_INVALIDARG);
+}
+
+TEST(TableTest, TakesTheRowsOfADocument) {
+  const auto arguments = FromJSON(
+      uR"({"AttributeTable": {"fields": [{"name": "Value", "type": "int32"},
+      {"name": "Class", "type": "text"}], "features": [{"attributes": {"Value": 7, "Class": "roof"}}]}})");
+  EXPECT_EQ(TableOf(arguments), "7 roof\n");
+}
+
+TEST(TableTest, TheTableTravelsWithTheArguments) {
+  const auto arguments = FromJSON(classes);
+  // A live table as well as a record set.
+  ComPtr<ITable> table;
+  ASSERT_EQ(OpenTable(Dereference([&] {
+                        Variant value;
+                        arguments->GetValue(u"AttributeTable", &value);
+                        return value;
+                      }()),
+                      table),
+            S_OK);
+  EXPECT_EQ(arguments->PutValue(u"AttributeTable", Variant(table.Query<IUnknown>())), S_OK);
+  const std::string rows = RowsOf(table);
+
+  ComPtr<IUnknown> copy;
+  ASSERT_EQ(CloneThroughStream(arguments.Query<IUnknown>(), copy), S_OK);
+  EXPECT_EQ(TableOf(copy.Query<IRasterFunctionArguments>()), rows);
+
+  String xml;
+  ASSERT_EQ(SaveAsXmlString(arguments.Query<IUnknown>(), u"Arguments", xml), S_OK);
+  ASSERT_EQ(LoadFromXmlString(xml, copy), S_OK);
+  EXPECT_EQ(TableOf(copy.Query<IRasterFunctionArguments>()), rows);
+
+  ComPtr<IUnknown> json;
+  ASSERT_EQ(ObjectToJSON(arguments.Query<IUnknown>(), json), S_OK);
+  ASSERT_EQ(ObjectFromJSON(json, nullptr, copy), S_OK);
+  EXPECT_EQ(TableOf(copy.Query<IRasterFunctionArguments>()), rows);
+}
+
+TEST(TableTest, ReplacesTheRecordSetOfAnOlderDocument) {
+  const auto arguments = FromJSON(classes);
+  Variant records;
+  ASSERT_EQ(arguments->GetValue(u"AttributeTable", &records), S_OK);
+  ASSERT_EQ(arguments->Remove(u"attributetable"), S_OK);
+  ASSERT_EQ(arguments->PutValue(u"AttributeTableAsRecordSet", records), S_OK);
+  EXPECT_EQ(TableOf(arguments), "1 1 a 0 0 0 300\n2 2 b 0 255 0 128\n");
+  EXPECT_EQ(arguments->PutValue(u"ATTRIBUTETABLE", Variant()), S_OK);
+  EXPECT_EQ(TableOf(arguments), "no table");
+}
+
+TEST(TableTest, RefusesOtherRasters) {
+  ComPtr<BasicRasterDataset> out;
+  const auto three = MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{1}, {2}, {3}}});
+  EXPECT_EQ(Bind("TableFunction", {{u"Raster", ValueOf(three)}}, out), E_BAND_COUNT);
+  const auto real = MakeRaster({.columns = 1, .rows = 1, .type = rstF32, .bands = {{1}}});
+  EXPECT_EQ(Bind("TableFunction", {{u"Raster", ValueOf(real)}}, out), E_PIXEL_TYPE);
+  EXPECT_EQ(Bind("TableFunction", {{u"Raster", ValueOf(Bytes())}, {u"AttributeTable", u"/no/such.csv"}}, out),
+            E_FILE_NOT_FOUND);
+}
+
+}  // namespace
+}  // namespace tovi::test
