@@ -1,5 +1,7 @@
 // Times whole reads, file to file: ours, and the open tool that a user would otherwise take, in turn. Prints seconds
 // and the ratio. Every row begins without an output file and with the inputs in the system's cache.
+#include <unistd.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -62,15 +64,21 @@ int main(int count, char** words) {
   const std::string render = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "render";
   const auto folder = std::filesystem::temp_directory_path() / "quarnel-bench";
   const std::string data = folder.string() + "/";
+  const auto out = folder / ("out" + std::to_string(getpid()) + ".tif");  // others may time at the same time
   std::filesystem::create_directories(folder);
   if (!std::filesystem::exists(folder / "coast.shp") &&
       std::system(("/usr/bin/python3 " SOURCE_FOLDER "/bench/make-data.py " + folder.string()).c_str()) != 0)
     return 1;
 
+  const std::string copy = "gdal_translate -q -co TILED=YES " + data + "a.tif OUT";
+  const std::string ndvi = render + " BandArithmetic Raster=" + data + "image.tif 'BandIndexes=2 1' -o OUT";
   const Row rows[] = {
       {"Arithmetic, two rasters | copying one",
-       render + " Arithmetic Raster=" + data + "a.tif Raster2=" + data + "b.tif -o OUT",
-       "gdal_translate -q -co TILED=YES " + data + "a.tif OUT"},
+       render + " Arithmetic Raster=" + data + "a.tif Raster2=" + data + "b.tif -o OUT", copy},
+      {"NDVI | copying one band like it", ndvi, copy},
+      {"NDVI | gdal_calc", ndvi,
+       "gdal_calc.py --quiet --co TILED=YES --type Float32 -A " + data + "image.tif --A_band 1 -B " + data +
+           "image.tif --B_band 2 --calc '(B.astype(float)-A)/(B.astype(float)+A)' --outfile OUT"},
       {"Clip, 100000 vertices | gdalwarp -cutline",
        render + " Clip Raster=" + data + "a.tif ClippingGeometry=" + data + "coast.shp -o OUT",
        "gdalwarp -q -multi -wo NUM_THREADS=ALL_CPUS -dstnodata 0 -co TILED=YES -cutline " + data + "coast.shp " + data +
@@ -82,13 +90,13 @@ int main(int count, char** words) {
     if (count > 1 && std::string(row.what).find(words[1]) == std::string::npos) continue;
     std::vector<double> ours, theirs, ratios;
     for (int run = 0; run <= runs; ++run) {
-      const double a = Seconds(row.ours, folder / "out.tif"), b = Seconds(row.theirs, folder / "out.tif");
+      const double a = Seconds(row.ours, out), b = Seconds(row.theirs, out);
       if (run == 0) continue;  // fills the caches
       ours.push_back(a), theirs.push_back(b), ratios.push_back(a / b);
     }
     std::printf("%-45s %7.2fs %7.2fs %8.2f\n", row.what, Median(ours), Median(theirs), Median(ratios));
   }
-  std::filesystem::remove(folder / "out.tif");
+  std::filesystem::remove(out);
   if (count == 1 &&
       tovi::Succeeded(tovi::LoadClassLibrary(std::filesystem::path(render).replace_filename("libquarnel.so")))) {
     std::vector<double> times;

@@ -1,5 +1,6 @@
 #!/usr/bin/python3
-"""Makes data to time: a.tif is an elevation model, b.tif noise, both 8000 x 8000 floats; coast.shp is a rugged area."""
+"""Makes data to time. Rasters of 8000 x 8000 pixels: a.tif is an elevation model, b.tif noise, both floats; image.tif has
+a red and a near-infrared band of 16-bit numbers. coast.shp is an area with a rugged border."""
 import sys
 
 import numpy as np
@@ -17,6 +18,10 @@ for name in ("a", "b"):
         hills = 800 + 400 * np.sin(x) * np.cos(y) + 30 * np.sin(9 * x + 4 * y)
         values = hills if name == "a" else noise.random((500, size), dtype="f4") * 1000
         data.GetRasterBand(1).WriteArray(values.astype("f4"), 0, row)
+
+data = gdal.GetDriverByName("GTiff").Create(f"{sys.argv[1]}/image.tif", size, size, 2, gdal.GDT_UInt16, ["TILED=YES"])
+for row in range(0, size, 500):
+    data.WriteArray(noise.integers(100, 5000, (2, 500, size), "u2"), 0, row)
 
 angles = np.linspace(0, 2 * np.pi, 100000)
 radius = 30000 + sum(9000 / k * np.sin(k * angles + k * k) for k in 2 ** np.arange(1, 14))

@@ -1,7 +1,6 @@
 #include "dataset/FunctionRasterDataset.h"
 
 #include <algorithm>
-#include <set>
 
 #include "dataset/FunctionRasterDatasetName.h"
 #include "platform/vorlish/Names.h"
@@ -49,9 +48,25 @@ HRESULT FunctionRasterDataset::Init(IRasterFunction* newFunction, IUnknown* newA
       m_info->get_NoData(&noData);
       if (!IsEmpty(noData)) m_info->put_NoData(GetNoDataValue(own));
     }
+    TakeStoredInfo();
     RETURN_IF_FAILED(TakeDescription());
-    return NameBands();
+    NameBands();
+    const auto values = Query<BasicFunctionArguments>(arguments.Get());
+    const Variant scientific = values ? values->Value(c_name_ScientificOutput) : Variant();
+    if (scientific.vt == VT_BOOL && scientific.boolVal == VARIANT_TRUE)
+      SetProperty(c_name_DataType, Variant(c_value_Scientific));
+    return S_OK;
   });
+}
+
+// Classes have colours or a table, or are said to be classes.
+bool FunctionRasterDataset::IsThematic() {
+  ComPtr<IUnknown> colormap, table;
+  Variant dataType;
+  m_info->get_Colormap(&colormap);
+  m_info->get_AttributeTable(&table);
+  GetProperty(c_name_DataType, &dataType);
+  return colormap || table || EqualNoCase(To<String>(dataType), c_value_Thematic);
 }
 
 HRESULT FunctionRasterDataset::TakeDescription() {
@@ -95,6 +110,7 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   }
   about.format = u"ZFR";
   about.path = m_about.path;
+  about.isThematic = about.bandCount == 1 && IsThematic();
   about.isComputed = true;
   about.computesOnAnyGrid = onAnyGrid == VARIANT_TRUE;
   m_picksBands = picksBands == VARIANT_TRUE;
@@ -102,57 +118,14 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   return S_OK;
 }
 
-// "Band_1" and so on, unless a property names the band. When two names are equal, none counts.
-HRESULT FunctionRasterDataset::NameBands() {
-  m_bandNames.clear();
-  std::set<String, StringLess> names;
-  for (std::int32_t band = 0; band < m_about.bandCount; ++band) {
-    Variant named;
-    String name = FormatString(u"Band_%ld", band + 1);
-    if (GetBandProperty(c_name_BandName, band, &named) == S_OK && named.vt == VT_BSTR && !View(named.bstrVal).empty())
-      name = View(named.bstrVal);
-    names.insert(name);
-    m_bandNames.push_back(std::move(name));
-  }
-  if (names.size() < m_bandNames.size())
-    for (std::int32_t band = 0; band < m_about.bandCount; ++band)
-      m_bandNames[static_cast<std::size_t>(band)] = FormatString(u"Band_%ld", band + 1);
-  return S_OK;
+HRESULT FunctionRasterDataset::Refresh() {
+  RETURN_IF_FAILED(Init(m_chain.function, m_chain.arguments));
+  return Commit();
 }
-
-HRESULT FunctionRasterDataset::Refresh() { return Init(m_chain.function, m_chain.arguments); }
 
 HRESULT FunctionRasterDataset::putref_Properties(IPropertySet* properties) {
   return Guard(
       [&] { return m_chain.properties = properties ? ComPtr<IPropertySet>(properties) : MakePropertySet(), S_OK; });
-}
-
-// ---- what is known about the output
-
-ComPtr<IRasterStatistics> FunctionRasterDataset::Statistics(std::int32_t band) const {
-  ComPtr<IRasterStatistics> statistics;
-  if (m_info) m_info->get_Statistics(band, &statistics);
-  return statistics;
-}
-ComPtr<IRasterHistogram> FunctionRasterDataset::Histogram(std::int32_t band) const {
-  ComPtr<IRasterHistogram> histogram;
-  if (m_info) m_info->get_Histogram(band, &histogram);
-  return histogram;
-}
-
-ComPtr<IUnknown> FunctionRasterDataset::AttributeTable() const {
-  ComPtr<IUnknown> table;
-  if (m_info) m_info->get_AttributeTable(&table);
-  return table;
-}
-HRESULT FunctionRasterDataset::GetProperty(const char16_t* name, VARIANT* out) {
-  if (m_chain.properties && m_chain.properties->GetProperty(name, out) == S_OK && !IsEmpty(*out)) return S_OK;
-  const auto chain = m_chain.function.Query<IRasterKeyProperties>();
-  return chain ? chain->GetProperty(name, out) : BasicRasterDataset::GetProperty(name, out);
-}
-HRESULT FunctionRasterDataset::GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) {
-  const auto chain = m_chain.function.Query<IRasterKeyProperties>();
-  return chain ? chain->GetBandProperty(name, band, out) : BasicRasterDataset::GetBandProperty(name, band, out);
 }
 
 const Class& FunctionRasterDatasetClass() {

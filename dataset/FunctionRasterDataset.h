@@ -6,8 +6,8 @@
 
 namespace tovi {
 
-class FunctionRasterDataset final
-    : public Extended<BasicRasterDataset, IFunctionRasterDataset, ITemporaryDataset, IPersistStream> {
+class FunctionRasterDataset final : public Extended<BasicRasterDataset, IFunctionRasterDataset, ITemporaryDataset,
+                                                    IRasterDatasetEdit3, IPersistStream> {
  public:
   ~FunctionRasterDataset() override;
 
@@ -28,12 +28,33 @@ class FunctionRasterDataset final
   using BasicRasterDataset::ReadPixels;
 
   HRESULT Refresh() override;
+
+  // KeyProperties.cpp: the dataset's own set counts, then what the chain knows.
   String BandName(std::int32_t index) const override { return m_bandNames[static_cast<std::size_t>(index)]; }
+  HRESULT get_PropertySet(IPropertySet** out) override;
+  HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
+  HRESULT SetProperty(const char16_t* name, const VARIANT& value) override;
+  HRESULT RemoveProperty(const char16_t* name) override;
+  HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override;
+  HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override;
+  HRESULT SetBandProperty(const char16_t* name, std::int32_t band, const VARIANT& value) override;
+  HRESULT RemoveBandProperty(const char16_t* name, std::int32_t band) override;
+  HRESULT GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) override;
+
+  // Statistics.cpp
   ComPtr<IRasterStatistics> Statistics(std::int32_t band) const override;
   ComPtr<IRasterHistogram> Histogram(std::int32_t band) const override;
+  HRESULT PutStatistics(std::int32_t band, IRasterStatistics* statistics) override;
+  HRESULT PutHistogram(std::int32_t band, IRasterHistogram* histogram) override;
+  HRESULT PutNoData(std::int32_t band, const VARIANT& value) override;
+  HRESULT AlterStatistics(std::span<const std::int32_t> bands, const Sampling& sampling) override;
+  HRESULT ComputeStatistics(std::int32_t level) override;
+  HRESULT DeleteStatsHistograms() override;
+  HRESULT AlterColormap(IUnknown* colormap) override;
+  HRESULT DeleteColormap() override { return AlterColormap(nullptr); }
+  HRESULT ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
+                                 VARIANT_BOOL secondPass) override;
   ComPtr<IUnknown> AttributeTable() const override;
-  HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
-  HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override;
 
   // Files.cpp
   HRESULT OpenFromPath(const char16_t* path) override;
@@ -54,7 +75,22 @@ class FunctionRasterDataset final
   // The dataset's bands that a raster shows, in the raster's order; -1 for a band of another dataset.
   std::vector<std::int32_t> MapBands(const Raster& raster, bool& inOrder) const;
   HRESULT TakeDescription();
-  HRESULT NameBands();
+  bool IsThematic();
+  void NameBands();
+  // Brings the file up to date, when there is one.
+  HRESULT Commit() { return m_isTemporary ? S_OK : WriteFile(m_about.path); }
+
+  HRESULT CheckBand(const char16_t* name, std::int32_t band) const;
+  ComPtr<IPropertySet> BandSet(std::int32_t band) const;  // the dataset's own properties of a band, or null
+
+  // The raster info among the properties; null when there is none and none is made.
+  ComPtr<IRasterInfo3> StoredInfo(bool make);
+  void TakeStoredInfo();
+  void TakeStoredTransform(IRasterInfo3& stored);
+  std::vector<std::int32_t> AllBands() const;
+  HRESULT ComputeBands(std::span<const std::int32_t> bands, const Sampling& sampling);
+  HRESULT KeepStatistics();
+
   HRESULT WriteFile(const String& path);
   HRESULT LoadBandStatistics(IStream* stream);
 

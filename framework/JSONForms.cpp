@@ -9,7 +9,7 @@ namespace {
 // A date outside the years 100 to 9999 has no text.
 bool ToPropertyText(const VARIANT& value, String& out) {
   if (value.vt != VT_DATE || (value.date > earliestDate && value.date < latestDate)) return To(value, out);
-  return out = u"<?>", true;
+  return out = String(u"<?>"), true;
 }
 
 }  // namespace

@@ -23,6 +23,7 @@
   CLASS(ClipFunctionArguments)           \
   CLASS(SimpleRasterTable)               \
   CLASS(TableFunctionArguments)          \
+  CLASS(BandArithmeticFunctionArguments) \
   CLASS(SelectionFunction)               \
   CLASS(SelectionFunctionArguments)      \
   CLASS(RasterFunctionArguments)         \
@@ -33,7 +34,8 @@
 #define RASTER_FUNCTIONS(CLASS) \
   CLASS(ArithmeticFunction)     \
   CLASS(ClipFunction)           \
-  CLASS(TableFunction)
+  CLASS(TableFunction)          \
+  CLASS(BandArithmeticFunction)
 
 namespace tovi {
 

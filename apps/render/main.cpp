@@ -4,18 +4,14 @@
 
 #include <atomic>
 #include <charconv>
-#include <condition_variable>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
-#include <mutex>
 #include <stdexcept>
-#include <thread>
 
-#include "apps/render/Output.h"
 #include "platform/host/JsonConverter.h"
 #include "platform/pelmora/FunctionDataset.h"
-#include "platform/pelmora/Threads.h"
+#include "platform/pelmora/Saving.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 
@@ -152,80 +148,14 @@ ComPtr<Raster> ChooseOutput(const Settings& settings, BasicRasterDataset& datase
   return raster;
 }
 
-// The cells of a window of a grid.
-Grid WindowOf(const Grid& grid, const std::int32_t (&window)[4]) {
-  const auto [x, y, width, height] = window;
-  if (width == 0) return grid;
-  const double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight();
-  const double left = grid.extent.xmin + x * cellWidth, top = grid.extent.ymax - y * cellHeight;
-  return {{left, top - height * cellHeight, left + width * cellWidth, top}, width, height, grid.reference};
-}
-
 std::atomic<bool> stopped{false};
 
-// Threads take the blocks one after the other, compute them side by side and write them in turn.
-class Renderer {
- public:
-  // The raster's pixels from (left, top) on become the output's.
-  Renderer(const Raster& raster, std::int32_t left, std::int32_t top, const Grid& grid, Output& output)
-      : m_raster(raster), m_left(left), m_top(top), m_grid(grid), m_output(output) {}
-
-  void Run(std::int32_t threads) {
-    std::vector<std::thread> others;
-    for (std::int32_t i = 1; i < threads; ++i) others.emplace_back([this] { Work(); });
-    Work();
-    for (std::thread& thread : others) thread.join();
-    if (!m_error.empty()) Complain(m_error);
-  }
-
- private:
-  void Work() {
-    SetCancelCallback([](void* self) { return stopped || static_cast<Renderer*>(self)->m_failed; }, this);
-    try {
-      for (std::int32_t index; (index = m_next++) < m_across * m_down && !m_failed;) {
-        const std::int32_t column = index % m_across * blockWidth, row = index / m_across * blockHeight;
-        const auto block =
-            PixelBlock::Create(std::min(blockWidth, m_grid.columns - column), std::min(blockHeight, m_grid.rows - row),
-                               m_raster.BandCount(), m_raster.view.pixelType);
-        if (Failed(m_raster.Read(m_left + column, m_top + row, *block))) FailWithChain();
-        std::unique_lock lock(m_mutex);
-        m_turn.wait(lock, [&] { return m_written == index || m_failed; });
-        if (m_failed) return;
-        m_output.Write(column, row, *block);
-        ++m_written;
-        ShowProgress();
-        m_turn.notify_all();
-      }
-    } catch (const std::exception& error) {
-      const std::lock_guard lock(m_mutex);
-      if (!m_failed) m_error = error.what();
-      m_failed = true;
-      m_turn.notify_all();
-    }
-  }
-
-  void ShowProgress() const {
-    if (!m_terminal) return;
-    const int percent = static_cast<int>(std::int64_t{m_written} * 100 / (std::int64_t{m_across} * m_down));
-    char bar[41] = "                                        ";
-    std::memset(bar, '=', static_cast<std::size_t>(percent * 2 / 5));
-    std::fprintf(stderr, "\r[%s] %3d %%%s", bar, percent, percent == 100 ? "\n" : "");
-  }
-
-  const Raster& m_raster;
-  const std::int32_t m_left, m_top;
-  const Grid& m_grid;
-  Output& m_output;
-  const std::int32_t m_across = (m_grid.columns + blockWidth - 1) / blockWidth;
-  const std::int32_t m_down = (m_grid.rows + blockHeight - 1) / blockHeight;
-  const bool m_terminal = isatty(STDERR_FILENO);
-  std::atomic<std::int32_t> m_next{0};
-  std::atomic<bool> m_failed{false};
-  std::mutex m_mutex;
-  std::condition_variable m_turn;
-  std::int32_t m_written = 0;
-  std::string m_error;
-};
+void ShowProgress(double done) {
+  const int percent = static_cast<int>(done * 100);
+  char bar[41] = "                                        ";
+  std::memset(bar, '=', static_cast<std::size_t>(percent * 2 / 5));
+  std::fprintf(stderr, "\r[%s] %3d %%%s", bar, percent, percent == 100 ? "\n" : "");
+}
 
 void ListFunctions() {
   for (const GUID& clsid : ClassesOfCategory(CATID_RasterFunction)) {
@@ -256,10 +186,11 @@ int main(int count, char** words) {
       return 0;
     }
     const ComPtr<Raster> raster = ChooseOutput(settings, *dataset);
-    const Grid grid = WindowOf(raster->view.grid, settings.window);
-    Output output(settings.out, *raster, grid);
-    Renderer(*raster, settings.window[0], settings.window[1], grid, output).Run(settings.threads);
-    output.Finish();
+    SetCancelCallback([](void*) { return stopped.load(); }, nullptr);
+    const auto [x, y, width, height] = settings.window;
+    SaveOptions options{.window = {x, y, width, height}, .threads = settings.threads};
+    if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
+    if (Failed(SaveRaster(*raster, FromUtf8(settings.out), options))) FailWithChain();
     return 0;
   } catch (const std::exception& error) {
     std::fprintf(stderr, "render: %s\n", error.what());

@@ -1,8 +1,7 @@
-// Geometries and coordinate systems in JSON: {"x", "y", "z"}, {"xmin", "ymin", "xmax", "ymax"}, {"points": [[x, y],
-// …]},
-// {"paths": [[[x, y], …], …]}, {"rings": …} and {"geometries": […]}, each with "spatialReference": {"wkid": 4326} or
-// {"wkt": "…"}. A third number of a vertex is z. Rings run in any direction: those in an odd number of others are
-// holes.
+// Geometries and coordinate systems in JSON:
+//   {"x", "y", "z"}, {"xmin", "ymin", "xmax", "ymax"}, {"points": [[x, y], …]}, {"paths": [[[x, y], …], …]},
+//   {"rings": [[[x, y], …], …]}, {"geometries": […]}, each with "spatialReference": {"wkid": 4326} or {"wkt": "…"}.
+// A third number of a vertex is z. Rings run in any direction: those inside an odd number of others are holes.
 #pragma once
 
 #include "platform/host/Geometry.h"

@@ -1,5 +1,7 @@
 #include "platform/host/PixelBlock.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
@@ -113,18 +115,26 @@ void BitMask::Union(const BitMask& sameSize) noexcept {
 namespace {
 
 // Chains make and drop blocks of the same few sizes for every read. Fresh memory costs more than all their arithmetic,
-// because the system hands it out page by page, so each thread keeps what it dropped last.
+// because the system hands it out page by page. So each thread keeps what it dropped last, and larger blocks ask for
+// huge pages, one in place of 512.
 class Recycler {
  public:
   ~Recycler() {
     for (const Piece& piece : m_pieces) std::free(piece.memory);
     s_ended = true;
   }
+  // What is taken for a block of so many bytes.
+  static std::size_t SizeFor(std::size_t bytes) noexcept {
+    return bytes <= hugePage / 4 ? bytes : (bytes + hugePage - 1) / hugePage * hugePage;
+  }
   static std::uint8_t* Take(std::size_t bytes) noexcept {
     if (!s_ended)
       for (Piece& piece : Mine().m_pieces)
         if (piece.memory && piece.bytes == bytes) return std::exchange(piece.memory, nullptr);
-    return static_cast<std::uint8_t*>(std::aligned_alloc(alignment, bytes));
+    if (bytes < hugePage) return static_cast<std::uint8_t*>(std::aligned_alloc(alignment, bytes));
+    void* const memory = std::aligned_alloc(hugePage, bytes);
+    if (memory) madvise(memory, bytes, MADV_HUGEPAGE);
+    return static_cast<std::uint8_t*>(memory);
   }
   static void Drop(std::uint8_t* memory, std::size_t bytes) noexcept {
     if (s_ended || bytes > largest) return std::free(memory);
@@ -135,7 +145,7 @@ class Recycler {
   }
 
  private:
-  static constexpr std::size_t largest = 16 << 20;
+  static constexpr std::size_t hugePage = 2 << 20, largest = 16 << 20;
   struct Piece {
     std::uint8_t* memory = nullptr;
     std::size_t bytes = 0;
@@ -173,12 +183,14 @@ HRESULT PixelBlock::Init(std::int32_t bands, std::int32_t width, std::int32_t he
   const std::size_t maskBytes = Padded(MaskBytes(static_cast<std::int64_t>(pixels)) + 1);
   const std::size_t bandBytes = Padded(bytes) + maskBytes;
   std::size_t total = 0;
-  if (__builtin_mul_overflow(bandBytes, static_cast<std::size_t>(bands), &total)) return E_OUTOFMEMORY;
+  if (__builtin_mul_overflow(bandBytes, static_cast<std::size_t>(bands), &total) || total > PTRDIFF_MAX)
+    return E_OUTOFMEMORY;
   total = std::max(total, alignment);
   m_memory = nullptr;
-  std::uint8_t* memory = Recycler::Take(total);
+  const std::size_t taken = Recycler::SizeFor(total);
+  std::uint8_t* memory = Recycler::Take(taken);
   if (!memory) return E_OUTOFMEMORY;
-  m_memory = {memory, Free{total}};
+  m_memory = {memory, Free{taken}};
   m_bandBytes = bandBytes;
   m_maskBytes = maskBytes;
   m_bands = bands, m_width = width, m_height = height, m_series = series, m_type = type;

@@ -33,6 +33,32 @@ Raster::Raster() = default;
 Raster::Raster(RasterView v) : view(std::move(v)) {}
 Raster::~Raster() = default;
 
+bool Raster::ShowsWholeDataset() const {
+  BasicRasterDataset* dataset = view.Dataset();
+  if (!dataset) return false;
+  const RasterView whole = dataset->FullRaster()->view;
+  const auto sameBand = [](const BandOf& a, const BandOf& b) { return a.index == b.index; };
+  return std::equal(view.bands.begin(), view.bands.end(), whole.bands.begin(), whole.bands.end(), sameBand) &&
+         std::memcmp(&view.grid.extent, &whole.grid.extent, sizeof view.grid.extent) == 0 &&
+         view.grid.columns == whole.grid.columns && view.grid.rows == whole.grid.rows &&
+         IsSameSpatialReference(view.grid.reference, whole.grid.reference) && view.transform == whole.transform &&
+         view.pixelType == whole.pixelType && tovi::IsEqual(view.noData, whole.noData) &&
+         view.resampling == whole.resampling && !view.filter;
+}
+
+ComPtr<Raster> Raster::WithBands(std::span<const std::int32_t> bands) const {
+  ComPtr<Raster> chosen = Copy();
+  chosen->view.bands.clear();
+  for (const std::int32_t band : bands) chosen->view.bands.push_back(view.bands[static_cast<std::size_t>(band)]);
+  return chosen;
+}
+
+Variant Raster::BandProperty(const char16_t* name, std::int32_t band) const {
+  Variant value;
+  const BandOf& source = view.bands[static_cast<std::size_t>(band)];
+  return source.dataset->GetBandProperty(name, source.index, &value) == S_OK ? value : Variant();
+}
+
 // ---- reading
 
 namespace {

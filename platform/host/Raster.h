@@ -88,6 +88,12 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
 
   std::int32_t BandCount() const { return static_cast<std::int32_t>(view.bands.size()); }
   ComPtr<Raster> Copy() const { return Make<Raster>(view); }
+  // Whether it is what FullRaster of its dataset gives.
+  bool ShowsWholeDataset() const;
+  // The same raster with only these of its bands, in this order.
+  ComPtr<Raster> WithBands(std::span<const std::int32_t> bands) const;
+  // A fact about one of the bands, like "Wavelength"; empty when its dataset does not know.
+  Variant BandProperty(const char16_t* name, std::int32_t band) const;
 
   // Fills the block with the window at (column, row) in the block's own type. A block with more bands than the raster
   // keeps the surplus invalid. With `beyond`, pixels of the datasets that lie outside the grid's extent are read too.

@@ -5,14 +5,16 @@
 namespace tovi {
 
 // The band keeps a plain pointer, because the dataset keeps the band; it is cleared when the dataset lets go of it.
-class BasicRasterDataset::BandObject final : public Object<IRasterBand, IRasterBandImpl> {
+class BasicRasterDataset::BandObject final : public Object<IRasterBand, IRasterBandImpl, IRasterBandEdit2> {
  public:
   BandObject(BasicRasterDataset& dataset, std::int32_t index) : m_dataset(&dataset), m_index(index) {}
   void Detach() noexcept { m_dataset = nullptr; }
 
   HRESULT get_HasStatistics(VARIANT_BOOL* out) override {
     if (!m_dataset) return E_FAIL;
-    *out = ToVariantBool(m_dataset->Statistics(m_index) != nullptr);
+    BandStatistics values;
+    const auto statistics = m_dataset->Statistics(m_index);
+    *out = ToVariantBool(statistics && statistics->get_Values(&values) == S_OK);
     return S_OK;
   }
   HRESULT get_Statistics(IRasterStatistics** out) override {
@@ -32,15 +34,41 @@ class BasicRasterDataset::BandObject final : public Object<IRasterBand, IRasterB
   }
   HRESULT get_HasHistogram(VARIANT_BOOL* out) override {
     if (!m_dataset) return E_FAIL;
-    *out = ToVariantBool(m_dataset->Histogram(m_index) != nullptr);
+    BandHistogram values;
+    const auto histogram = m_dataset->Histogram(m_index);
+    *out = ToVariantBool(histogram && histogram->get_Values(&values) == S_OK && !values.counts.empty());
     return S_OK;
   }
   HRESULT get_BandIndex(std::int32_t* out) override { return *out = m_index, S_OK; }
 
+  HRESULT SetStatistics(IRasterStatistics* statistics) override {
+    return m_dataset ? m_dataset->PutStatistics(m_index, statistics) : E_FAIL;
+  }
+  HRESULT SetHistogram(IRasterHistogram* histogram) override {
+    return m_dataset ? m_dataset->PutHistogram(m_index, histogram) : E_FAIL;
+  }
+  HRESULT ComputeStatistics(std::int32_t level) override { return Compute(SamplingOfLevel(level)); }
+  HRESULT ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
+                                 VARIANT_BOOL secondPass) override {
+    return Guard([&] { return Compute({skipX, skipY, PlainNumbers(ignored), secondPass == VARIANT_TRUE}); });
+  }
+  HRESULT put_NoDataValue(const VARIANT& value) override {
+    return m_dataset ? m_dataset->PutNoData(m_index, value) : E_FAIL;
+  }
+
  private:
+  HRESULT Compute(const Sampling& sampling) {
+    return m_dataset ? m_dataset->AlterStatistics({&m_index, 1}, sampling) : E_FAIL;
+  }
+
   BasicRasterDataset* m_dataset;
   std::int32_t m_index;
 };
+
+Sampling SamplingOfLevel(std::int32_t level) {
+  const std::int32_t skip = level < 0 || level > 30 ? 0 : 1 << level;
+  return {.skipX = skip, .skipY = skip};
+}
 
 BasicRasterDataset::BasicRasterDataset() = default;
 BasicRasterDataset::~BasicRasterDataset() { ReleaseBands(); }

@@ -62,6 +62,36 @@ struct IRasterBand : Interface<> {
   virtual HRESULT get_RepresentationType(std::int32_t* out) = 0;  // 0 thematic, 1 measured
 };
 
+// How statistics are computed: from every pixel, or from a sample of one in skipX × skipY.
+struct Sampling {
+  std::int32_t skipX = 1, skipY = 1;
+  std::vector<double> ignored = {};  // values that do not count
+  bool secondPass = true;            // for the histograms of types with more than 8 bits
+};
+
+Sampling SamplingOfLevel(std::int32_t level);  // one pixel in 2^level × 2^level
+
+struct IRasterBandEdit2 : Interface<> {
+  static constexpr GUID iid = "09931854-A240-46ED-A9C0-E15DD777F805"_guid;
+  virtual HRESULT SetStatistics(IRasterStatistics* statistics) = 0;
+  virtual HRESULT SetHistogram(IRasterHistogram* histogram) = 0;
+  virtual HRESULT ComputeStatistics(std::int32_t level) = 0;
+  virtual HRESULT ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
+                                         VARIANT_BOOL secondPass) = 0;
+  virtual HRESULT put_NoDataValue(const VARIANT& value) = 0;  // empty: none
+};
+
+// The same for all bands of a dataset.
+struct IRasterDatasetEdit3 : Interface<> {
+  static constexpr GUID iid = "8E68E3DA-30D6-492B-B12E-CA2669A106EF"_guid;
+  virtual HRESULT ComputeStatistics(std::int32_t level) = 0;
+  virtual HRESULT DeleteStatsHistograms() = 0;
+  virtual HRESULT AlterColormap(IUnknown* colormap) = 0;
+  virtual HRESULT DeleteColormap() = 0;
+  virtual HRESULT ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
+                                         VARIANT_BOOL secondPass) = 0;
+};
+
 struct IRasterBandCollection : Interface<> {
   static constexpr GUID iid = "7ACA3D10-0629-11D2-8D24-0000F8780535"_guid;
   virtual HRESULT get_Count(std::int32_t* out) = 0;
@@ -132,6 +162,11 @@ class BasicRasterDataset
   virtual String BandName(std::int32_t index) const;
   virtual ComPtr<IRasterStatistics> Statistics(std::int32_t) const { return nullptr; }
   virtual ComPtr<IRasterHistogram> Histogram(std::int32_t) const { return nullptr; }
+  // What editing a band comes to.
+  virtual HRESULT PutStatistics(std::int32_t, IRasterStatistics*) { return E_NOTIMPL; }
+  virtual HRESULT PutHistogram(std::int32_t, IRasterHistogram*) { return E_NOTIMPL; }
+  virtual HRESULT PutNoData(std::int32_t, const VARIANT&) { return E_NOTIMPL; }
+  virtual HRESULT AlterStatistics(std::span<const std::int32_t>, const Sampling&) { return E_NOTIMPL; }
   virtual ComPtr<IUnknown> AttributeTable() const { return nullptr; }  // an ITable
 
   HRESULT get_Format(BSTR* out) override { return HandOut(m_about.format, out); }

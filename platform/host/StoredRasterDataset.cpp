@@ -6,6 +6,7 @@
 
 #include "platform/host/AttributeTable.h"
 #include "platform/host/GdalSetup.h"
+#include "platform/host/KeyProperties.h"
 #include "platform/host/PixelRows.h"
 #include "platform/host/Raster.h"
 
@@ -114,6 +115,10 @@ class StoredRasterDataset final : public BasicRasterDataset {
   }
   HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands, PixelBlock& block) const override;
   String BandName(std::int32_t index) const override { return m_bands[static_cast<std::size_t>(index)].name; }
+  HRESULT GetProperty(const char16_t* name, VARIANT* out) override { return AnswerProperty(out, View(name)); }
+  HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override {
+    return AnswerProperty(out, band, View(name));
+  }
   ComPtr<IUnknown> AttributeTable() const override;
 
  private:
@@ -124,6 +129,20 @@ class StoredRasterDataset final : public BasicRasterDataset {
   };
 
   void Describe(const String& path, GDALDataset& dataset);
+  // Asked of the file when somebody wants to know: a file of many bands has thousands of properties.
+  template <class... Which>
+  HRESULT AnswerProperty(VARIANT* out, const Which&... which) const {
+    if (!out) return E_POINTER;
+    VariantClear(out);
+    return Guard([&]() -> HRESULT {
+      Handle handle = m_handles.Borrow();
+      if (!handle) return ChainGdalError(m_about.path);
+      Variant value = ReadKeyProperty(*handle, which...);
+      m_handles.Return(std::move(handle));
+      *out = value.Detach();
+      return IsEmpty(*out) ? S_FALSE : S_OK;
+    });
+  }
   HRESULT ReadMask(GDALRasterBand& band, int x, int y, int width, int height, BitMask mask, std::int32_t column,
                    std::int32_t row) const;
 
@@ -183,7 +202,7 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
   if (anyNoData) m_about.noData = m_bands[0].hasNoData ? Variant(m_bands[0].noData) : Variant();
   GDALRasterBand& first = *dataset.GetRasterBand(1);
   first.GetBlockSize(&m_about.blockWidth, &m_about.blockHeight);
-  m_about.isThematic = m_about.bandCount == 1 && (first.GetColorTable() || first.GetCategoryNames());
+  m_about.isThematic = IsThematic(dataset);
   for (int level = 0; level < first.GetOverviewCount(); ++level)
     if (GDALRasterBand* overview = first.GetOverview(level))
       m_about.overviews.emplace_back(overview->GetXSize(), overview->GetYSize());

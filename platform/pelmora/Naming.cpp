@@ -1,26 +1,11 @@
 #include "platform/pelmora/Naming.h"
 
-#include <algorithm>
-
 #include "platform/host/RecordSet.h"
 #include "platform/pelmora/ArgumentArray.h"
 #include "platform/pelmora/Arguments.h"
 
 namespace tovi {
 namespace {
-
-bool ShowsWholeDataset(const Raster& raster) {
-  BasicRasterDataset* dataset = raster.view.Dataset();
-  if (!dataset) return false;
-  const RasterView &view = raster.view, &whole = dataset->FullRaster()->view;
-  const auto sameBand = [](const BandOf& a, const BandOf& b) { return a.index == b.index; };
-  return std::equal(view.bands.begin(), view.bands.end(), whole.bands.begin(), whole.bands.end(), sameBand) &&
-         std::memcmp(&view.grid.extent, &whole.grid.extent, sizeof view.grid.extent) == 0 &&
-         view.grid.columns == whole.grid.columns && view.grid.rows == whole.grid.rows &&
-         IsSameSpatialReference(view.grid.reference, whole.grid.reference) && view.transform == whole.transform &&
-         view.pixelType == whole.pixelType && IsEqual(view.noData, whole.noData) &&
-         view.resampling == whole.resampling && !view.filter;
-}
 
 // Copies a list into a new object of the same kind, its elements converted.
 HRESULT ConvertArray(IArray* list, bool inDocument, Variant& out) {
@@ -66,7 +51,7 @@ HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& 
 
     ComPtr<IDataset> dataset = Query<IDataset>(value.punkVal);
     const ComPtr<Raster> raster = Query<Raster>(value.punkVal);
-    if (raster && ShowsWholeDataset(*raster)) dataset = raster->view.Dataset();
+    if (raster && raster->ShowsWholeDataset()) dataset = raster->view.Dataset();
     ComPtr<IName> name;
     if (dataset && Failed(dataset->get_FullName(&name))) {  // in memory
       if (const auto table = dataset.Query<BasicTable>()) out = MakeRecordSet(table);

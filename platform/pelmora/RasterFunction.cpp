@@ -84,7 +84,8 @@ BasicFunction::BasicFunction(const FunctionClass& about)
     : DocumentObject(about.clsid, about.name, about.documentVersion),
       m_name(about.title),
       m_description(about.description),
-      m_about(about) {}
+      m_about(about),
+      m_pixelType(about.pixelType) {}
 BasicFunction::~BasicFunction() = default;
 
 HRESULT BasicFunction::Bind(IUnknown* arguments) {

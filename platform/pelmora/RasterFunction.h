@@ -104,6 +104,7 @@ struct FunctionClass {
   GUID arguments = {};                             // the interface that its arguments must answer; none: any
   std::int32_t documentVersion = 4;                // of the first document that can store it
   std::span<const char16_t* const> withheld = {};  // key properties of the input that are not true for the output
+  rstPixelType pixelType = rstUnknown;             // of a new function's output, until a host asks for another
 };
 
 struct IRasterFunction : Interface<> {
@@ -177,7 +178,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterKeyPropertie
   ComPtr<Raster> BoundRaster() const;
 
   const FunctionClass& m_about;
-  rstPixelType m_pixelType = rstUnknown;
+  rstPixelType m_pixelType;
   ComPtr<IUnknown> m_arguments;
   ComPtr<IRasterFunctionHelper> m_helper;
   NamedValues m_keyProperties;

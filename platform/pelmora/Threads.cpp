@@ -10,8 +10,7 @@ namespace {
 std::atomic<std::int32_t> readers{0};
 thread_local std::int32_t readDepth = 0;
 
-thread_local CancelCallback cancelCallback = nullptr;
-thread_local void* cancelContext = nullptr;
+thread_local CancelQuestion cancelQuestion;
 
 }  // namespace
 
@@ -27,11 +26,9 @@ ReadScope::~ReadScope() {
   if (--readDepth == 0) --readers;
 }
 
-void SetCancelCallback(CancelCallback callback, void* context) noexcept {
-  cancelCallback = callback;
-  cancelContext = context;
-}
-bool IsCancelled() noexcept { return cancelCallback && cancelCallback(cancelContext); }
+void SetCancelCallback(CancelCallback callback, void* context) noexcept { cancelQuestion = {callback, context}; }
+bool IsCancelled() noexcept { return cancelQuestion.callback && cancelQuestion.callback(cancelQuestion.context); }
+CancelQuestion GetCancelQuestion() noexcept { return cancelQuestion; }
 
 namespace detail {
 

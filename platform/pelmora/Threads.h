@@ -36,5 +36,11 @@ class ReadScope {
 using CancelCallback = bool (*)(void* context);
 void SetCancelCallback(CancelCallback callback, void* context) noexcept;
 bool IsCancelled() noexcept;
+// The thread's question, for the threads that work for it.
+struct CancelQuestion {
+  CancelCallback callback = nullptr;
+  void* context = nullptr;
+};
+CancelQuestion GetCancelQuestion() noexcept;
 
 }  // namespace tovi

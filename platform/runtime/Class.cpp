@@ -105,7 +105,7 @@ HRESULT CLSIDFromProgID(TextView text, GUID* out) {
   return clsid && GUIDFromString(*clsid, *out) ? S_OK : CO_E_CLASSSTRING;
 }
 
-HRESULT LoadClassLibrary(const std::filesystem::path& path) {
+HRESULT LoadClassLibrary(const std::string& path) {
   void* library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) {
     const char* reason = dlerror();

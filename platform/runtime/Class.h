@@ -1,7 +1,7 @@
 // Creating objects by class identifier: of the layer's own classes, and of class libraries that the host has loaded.
 #pragma once
 
-#include <filesystem>
+#include <string>
 #include <vector>
 
 #include "platform/runtime/Text.h"
@@ -50,7 +50,7 @@ HRESULT CLSIDFromProgID(TextView text, GUID* out);
 
 // Opens a library and lets it register its classes. Libraries stay until the process ends. Only the host's own paths
 // belong here, never one from a document.
-HRESULT LoadClassLibrary(const std::filesystem::path& path);
+HRESULT LoadClassLibrary(const std::string& path);
 
 inline constexpr GUID CATID_RasterFunction = "01D1412F-EB0F-4CFB-B9E5-F248BE838131"_guid;
 inline constexpr GUID CATID_Programmable = "40FC6ED5-2438-11CF-A3DB-080036F12502"_guid;

@@ -333,6 +333,15 @@ Variant MakeArray(std::span<const double> values) {
   return value;
 }
 
+std::vector<double> PlainNumbers(const VARIANT& value) {
+  std::vector<double> numbers;
+  const std::size_t count = value.vt & VT_ARRAY && value.parray ? value.parray->Count() : 0;
+  for (std::size_t i = 0; i < count; ++i)
+    if (const Variant element = ArrayElement(value, i); IsNumeric(element)) numbers.push_back(To<double>(element));
+  if (IsNumeric(value)) numbers.push_back(To<double>(value));
+  return numbers;
+}
+
 Variant ArrayElement(const VARIANT& array, std::size_t index) {
   if (!IsArray(array) || !array.parray || index >= array.parray->Count()) return {};
   const VARTYPE kind = array.parray->kind;

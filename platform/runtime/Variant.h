@@ -168,6 +168,8 @@ std::span<T> ArrayElements(const VARIANT& value, VARTYPE kind) noexcept {
   if (!(value.vt & VT_ARRAY) || !value.parray || value.parray->kind != kind) return {};
   return {static_cast<T*>(value.parray->data), value.parray->Count()};
 }
+// One number, or those of an array; nothing else gives any.
+std::vector<double> PlainNumbers(const VARIANT& value);
 // Element i as a value of its own; empty outside the array.
 Variant ArrayElement(const VARIANT& array, std::size_t index);
 

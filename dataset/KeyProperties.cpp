@@ -1,0 +1,144 @@
+// Key properties of a function dataset: its own, and behind them those that the chain passes on. The bands' own stand
+// in a list of sets, which is one property of the dataset.
+#include <set>
+
+#include "dataset/FunctionRasterDataset.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+bool IsFound(HRESULT result, const VARIANT& value) { return result == S_OK && !IsEmpty(value); }
+
+// Bits of a value that are in use, as far as the type tells.
+std::int32_t EstimateABPP(rstPixelType type) {
+  switch (type) {
+    case rstU1: return 1;
+    case rstU2: return 2;
+    case rstU4: return 4;
+    default: return static_cast<std::int32_t>(PixelSize(RealPixelType(type)) * 8);
+  }
+}
+
+// What a holder of key properties lists.
+template <class List>
+NamedValues Listed(List&& list) {
+  ComPtr<IStringArray> names;
+  ComPtr<IVariantArray> values;
+  return list(&names, &values) == S_OK ? ValuesOf(names, values) : NamedValues();
+}
+
+}  // namespace
+
+// "Band_1" and so on, unless a property names the band. When two names are equal, none counts.
+void FunctionRasterDataset::NameBands() {
+  m_bandNames.clear();
+  std::set<String, StringLess> names;
+  for (std::int32_t band = 0; band < m_about.bandCount; ++band) {
+    Variant named;
+    String name = FormatString(u"Band_%ld", band + 1);
+    if (GetBandProperty(c_name_BandName, band, &named) == S_OK && named.vt == VT_BSTR && !View(named.bstrVal).empty())
+      name = View(named.bstrVal);
+    names.insert(name);
+    m_bandNames.push_back(std::move(name));
+  }
+  if (names.size() == m_bandNames.size()) return;
+  for (std::int32_t band = 0; band < m_about.bandCount; ++band)
+    SetBandProperty(c_name_BandName, band, Variant(FormatString(u"Band_%ld", band + 1)));
+}
+
+HRESULT FunctionRasterDataset::get_PropertySet(IPropertySet** out) {
+  if (!m_chain.properties) RETURN_IF_FAILED(putref_Properties(nullptr));
+  return get_Properties(out);
+}
+
+HRESULT FunctionRasterDataset::GetProperty(const char16_t* name, VARIANT* out) {
+  if (!out) return E_POINTER;
+  if (View(name).empty()) return E_INVALIDARG;
+  VariantClear(out);
+  if (m_chain.properties && IsFound(m_chain.properties->GetProperty(name, out), *out)) return S_OK;
+  const auto chain = m_chain.function.Query<IRasterKeyProperties>();
+  if (chain && IsFound(chain->GetProperty(name, out), *out)) return S_OK;
+  VariantClear(out);
+  if (!EqualNoCase(name, c_name_ABPP) || m_about.bandCount < 1) return S_FALSE;
+  *out = Variant(EstimateABPP(m_about.pixelType)).Detach();
+  return S_OK;
+}
+
+HRESULT FunctionRasterDataset::SetProperty(const char16_t* name, const VARIANT& value) {
+  if (View(name).empty()) return E_INVALIDARG;
+  ComPtr<IPropertySet> own;
+  RETURN_IF_FAILED(get_PropertySet(&own));
+  return own->SetProperty(name, value);
+}
+
+HRESULT FunctionRasterDataset::RemoveProperty(const char16_t* name) {
+  if (View(name).empty()) return E_INVALIDARG;
+  if (m_chain.properties) m_chain.properties->RemoveProperty(name);
+  const auto chain = m_chain.function.Query<IRasterKeyProperties>();
+  return chain ? chain->RemoveProperty(name) : S_FALSE;
+}
+
+HRESULT FunctionRasterDataset::GetAllProperties(IStringArray** names, IVariantArray** values) {
+  return Guard([&] {
+    NamedValues all = ValuesOf(m_chain.properties);
+    if (const auto chain = m_chain.function.Query<IRasterKeyProperties>())
+      all.Merge(Listed([&](auto n, auto v) { return chain->GetAllProperties(n, v); }));
+    return HandOut(all, names, values);
+  });
+}
+
+// ---- of bands
+
+HRESULT FunctionRasterDataset::CheckBand(const char16_t* name, std::int32_t band) const {
+  if (m_about.bandCount < 1) return E_PENDING;
+  return View(name).empty() || band < 0 || band >= m_about.bandCount ? E_INVALIDARG : S_OK;
+}
+
+ComPtr<IPropertySet> FunctionRasterDataset::BandSet(std::int32_t band) const {
+  const auto sets = ObjectOf<IArray>(PropertyOf(m_chain.properties, c_name_BandProperties));
+  ComPtr<IUnknown> set;
+  if (sets) sets->get_Element(band, &set);
+  return set.Query<IPropertySet>();
+}
+
+HRESULT FunctionRasterDataset::GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) {
+  RETURN_IF_FAILED(CheckBand(name, band));
+  if (!out) return E_POINTER;
+  VariantClear(out);
+  if (const auto own = BandSet(band); own && IsFound(own->GetProperty(name, out), *out)) return S_OK;
+  const auto chain = m_chain.function.Query<IRasterKeyProperties>();
+  return chain ? chain->GetBandProperty(name, band, out) : S_FALSE;
+}
+
+HRESULT FunctionRasterDataset::SetBandProperty(const char16_t* name, std::int32_t band, const VARIANT& value) {
+  RETURN_IF_FAILED(CheckBand(name, band));
+  return Guard([&] {
+    if (!ObjectOf<IArray>(PropertyOf(m_chain.properties, c_name_BandProperties))) {
+      const ComPtr<IArray> sets = MakeObjectArray();
+      for (std::int32_t i = 0; i < m_about.bandCount; ++i) sets->Add(MakePropertySet());
+      SetProperty(c_name_BandProperties, Variant(sets));
+    }
+    if (EqualNoCase(name, c_name_BandName) && value.vt == VT_BSTR && !View(value.bstrVal).empty())
+      m_bandNames[static_cast<std::size_t>(band)] = View(value.bstrVal);
+    const auto own = BandSet(band);  // none for a band that is newer than the list
+    return own && own->SetProperty(name, value) == S_OK ? S_OK : S_FALSE;
+  });
+}
+
+HRESULT FunctionRasterDataset::RemoveBandProperty(const char16_t* name, std::int32_t band) {
+  if (const auto own = BandSet(band)) own->RemoveProperty(name);
+  const auto chain = m_chain.function.Query<IRasterKeyProperties>();
+  return chain ? chain->RemoveBandProperty(name, band) : S_FALSE;
+}
+
+HRESULT FunctionRasterDataset::GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) {
+  return Guard([&] {
+    NamedValues all = ValuesOf(BandSet(band));
+    if (const auto chain = m_chain.function.Query<IRasterKeyProperties>())
+      all.Merge(Listed([&](auto n, auto v) { return chain->GetAllBandProperties(band, n, v); }));
+    return HandOut(all, names, values);
+  });
+}
+
+}  // namespace tovi

@@ -1,0 +1,199 @@
+#include "functions/bandarithmetic/Expression.h"
+
+#include <algorithm>
+#include <functional>
+
+#include "platform/host/PixelRows.h"
+
+namespace tovi {
+namespace {
+
+struct SyntaxError {
+  String message;
+};
+
+}  // namespace
+
+// ---- reading
+
+// Operators wait on a stack of their own until their operands are complete; so no depth of parentheses is too deep.
+class Expression::Parser {
+ public:
+  Parser(TextView text, BandFinder& finder, Expression& out) : m_text(text), m_finder(finder), m_out(out) {}
+
+  void Parse() {
+    bool wantsOperand = true;
+    for (SkipBlanks(); m_at < m_text.size(); SkipBlanks()) {
+      const char16_t c = m_text[m_at];
+      if (wantsOperand) {
+        if (c == u'(') Push(Opening);
+        else if (c == u'-') Push(Step::Negate);
+        else if (c == u'+') ++m_at;
+        else ReadOperand(), wantsOperand = false;
+      } else if (c == u')') {
+        CloseParenthesis();
+      } else {
+        ReadOperator();
+        wantsOperand = true;
+      }
+    }
+    if (wantsOperand) Fail(m_at, u"A band or a number is missing");
+    for (; !m_waiting.empty(); Complete())
+      if (m_waiting.back().kind == Opening) Fail(m_waiting.back().at, u"This parenthesis is not closed");
+  }
+
+ private:
+  static constexpr int Opening = -1;
+  struct Waiting {
+    int kind;  // of the step that it becomes, or Opening
+    std::size_t at;
+  };
+
+  static int Rank(int kind) {
+    switch (kind) {
+      case Opening: return 0;
+      case Step::Add:
+      case Step::Subtract: return 1;
+      case Step::Multiply:
+      case Step::Divide: return 2;
+      case Step::Negate: return 3;
+      default: return 4;
+    }
+  }
+
+  [[noreturn]] void Fail(std::size_t at, TextView what) const {
+    throw SyntaxError{at < m_text.size() ? FormatString(u"%s, at character %d: %s", what, at + 1, m_text.substr(at))
+                                         : FormatString(u"%s at the end.", what)};
+  }
+
+  void SkipBlanks() {
+    while (m_at < m_text.size() && (m_text[m_at] == u' ' || m_text[m_at] == u'\t')) ++m_at;
+  }
+  void Push(int kind) { m_waiting.push_back({kind, m_at++}); }
+  // The operator that came last has its operands.
+  void Complete() {
+    Add({.kind = static_cast<Step::Kind>(m_waiting.back().kind)});
+    m_waiting.pop_back();
+  }
+  void Add(const Step& step) {
+    if (step.kind <= Step::Band) m_out.m_depth = std::max(m_out.m_depth, ++m_operands);
+    else if (step.kind != Step::Negate) --m_operands;
+    m_out.m_steps.push_back(step);
+  }
+
+  void ReadOperator() {
+    constexpr TextView signs = u"+-*/^";
+    const std::size_t sign = signs.find(m_text[m_at]);
+    if (sign == TextView::npos) Fail(m_at, u"An operator is missing");
+    const int kind = Step::Add + static_cast<int>(sign);
+    const int rank = Rank(kind) + (kind == Step::Power);  // powers are taken from right to left
+    while (!m_waiting.empty() && Rank(m_waiting.back().kind) >= rank) Complete();
+    Push(kind);
+  }
+
+  void CloseParenthesis() {
+    while (!m_waiting.empty() && m_waiting.back().kind != Opening) Complete();
+    if (m_waiting.empty()) Fail(m_at, u"This parenthesis was not opened");
+    m_waiting.pop_back();
+    ++m_at;
+  }
+
+  void ReadOperand() {
+    const std::size_t start = m_at;
+    const char16_t letter = LowerCase(m_text[m_at]);
+    if (letter != u'b' && letter != u'n' && letter != u'u') {
+      double number = 0;
+      if (!ReadNumber(true, number)) Fail(start, u"A band or a number is missing");
+      return Add({.kind = Step::Number, .number = static_cast<float>(number)});
+    }
+    ++m_at;
+    double number = 0;
+    if (letter != u'b') SkipBlanks();
+    if (!ReadNumber(false, number)) Fail(start, letter == u'b' ? u"A band needs a number" : u"A wavelength is missing");
+    std::int32_t band = -1;
+    if (letter != u'b') {
+      if (!m_finder.HasWavelengths()) Fail(start, u"The raster does not know the wavelengths of its bands");
+      band = m_finder.Find(letter == u'n' ? number : number * 1000);
+    } else if (number >= 1 && number <= m_finder.Input().BandCount() && number == std::trunc(number)) {
+      band = static_cast<std::int32_t>(number) - 1;
+    }
+    if (band < 0) Fail(start, u"The raster has no such band");
+    std::vector<std::int32_t>& bands = m_out.m_bands;
+    const auto known = std::find(bands.begin(), bands.end(), band);
+    Add({.kind = Step::Band, .band = static_cast<std::int32_t>(known - bands.begin())});
+    if (known == bands.end()) bands.push_back(band);
+  }
+
+  // Digits with a point and, in a plain number, an exponent.
+  bool ReadNumber(bool mayHaveExponent, double& number) {
+    const auto isDigit = [&](std::size_t i) { return i < m_text.size() && m_text[i] >= u'0' && m_text[i] <= u'9'; };
+    const std::size_t start = m_at;
+    while (isDigit(m_at) || (m_at < m_text.size() && m_text[m_at] == u'.')) ++m_at;
+    if (mayHaveExponent && m_at > start && m_at < m_text.size() && LowerCase(m_text[m_at]) == u'e') {
+      std::size_t exponent = m_at + 1;
+      if (exponent < m_text.size() && (m_text[exponent] == u'-' || m_text[exponent] == u'+')) ++exponent;
+      if (isDigit(exponent))
+        for (m_at = exponent; isDigit(m_at);) ++m_at;
+    }
+    return ParseNumber(m_text.substr(start, m_at - start), number);
+  }
+
+  TextView m_text;
+  BandFinder& m_finder;
+  Expression& m_out;
+  std::size_t m_at = 0, m_operands = 0;
+  std::vector<Waiting> m_waiting;
+};
+
+HRESULT Expression::Parse(TextView text, BandFinder& finder, Expression& out, String& wrong) {
+  out = {};
+  try {
+    Parser(text, finder, out).Parse();
+    return S_OK;
+  } catch (const SyntaxError& error) {
+    wrong = error.message;
+    return E_INVALIDARG;
+  }
+}
+
+// ---- computing
+
+void Expression::EvaluateRun(const PixelBlock& in, std::int64_t first, std::int64_t count, float* stack) const {
+  float* end = stack;
+  const auto push = [&] { return std::exchange(end, end + runLength); };
+  const auto combine = [&](auto&& operation) {
+    const float* right = end -= runLength;
+    float* left = end - runLength;
+    for (std::int64_t i = 0; i < count; ++i) left[i] = operation(left[i], right[i]);
+  };
+  for (const Step& step : m_steps) {
+    switch (step.kind) {
+      case Step::Number: std::fill_n(push(), count, step.number); break;
+      case Step::Band: LoadPixels(in, step.band, first, count, push()); break;
+      case Step::Negate: std::transform(end - runLength, end, end - runLength, std::negate<float>()); break;
+      case Step::Add: combine(std::plus<float>()); break;
+      case Step::Subtract: combine(std::minus<float>()); break;
+      case Step::Multiply: combine(std::multiplies<float>()); break;
+      case Step::Divide: combine([](float l, float r) { return r == 0 ? 0 : l / r; }); break;
+      case Step::Power: combine([](float l, float r) { return std::pow(l, r); }); break;
+    }
+  }
+}
+
+HRESULT Expression::Evaluate(const PixelBlock& in, PixelBlock& out) const {
+  const rstPixelType type = out.Type();
+  if (!IsFloating(type) && type > rstU8 && type != rstU16 && type != rstS16) return E_NOTIMPL;
+  std::vector<float> stack(m_depth * runLength);
+  double results[runLength];
+  for (std::int64_t first = 0; first < out.Count(); first += runLength) {
+    const std::int64_t count = std::min(runLength, out.Count() - first);
+    EvaluateRun(in, first, count, stack.data());
+    // Unsigned integers are cut off behind the added half and signed ones rounded down, both in single precision.
+    for (std::int64_t i = 0; i < count; ++i)
+      results[i] = IsFloating(type) ? stack[i] : type == rstS16 ? std::floor(stack[i] + 0.5f) : stack[i] + 0.5f;
+    StorePixels(results, out, 0, first, count, Store::TruncateWrap);
+  }
+  return S_OK;
+}
+
+}  // namespace tovi

@@ -1,0 +1,175 @@
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+ComPtr<Raster> Pixel(const std::vector<double>& bands, rstPixelType type = rstF64) {
+  Picture picture{.columns = 1, .rows = 1, .type = type, .bands = {}};
+  for (const double value : bands) picture.bands.push_back({value});
+  return MakeRaster(picture);
+}
+
+Named Arguments(const ComPtr<Raster>& raster, std::int32_t method, const char16_t* bands) {
+  Named arguments{{u"Raster", ValueOf(raster)}, {u"Method", method}};
+  if (bands) arguments.emplace_back(u"BandIndexes", bands);
+  return arguments;
+}
+
+// The output's pixel as a type that keeps all bits.
+double Compute(const ComPtr<Raster>& raster, std::int32_t method, const char16_t* bands, std::int32_t band = 0,
+               rstPixelType type = rstF64) {
+  const auto output = Apply("BandArithmeticFunction", Arguments(raster, method, bands));
+  output->view.pixelType = type;
+  return Read(output, band)[0].value();
+}
+
+// Worked values whose last digits tell the order of the operations.
+TEST(BandArithmeticTest, ComputesWorkedValues) {
+  struct Case {
+    std::int32_t method;
+    std::vector<double> bands;
+    double expected;
+    const char16_t* list = u"1 2 3 4 5 6";
+  };
+  const Case cases[] = {
+      {1, {200, 100}, 0.3333333333333333, u"1 2"},
+      {2, {2, 1}, 0, u"1 2 -3"},
+      {3, {0.5, 0.1}, 1.5269461077844313, u"1 2 1.2 0.04 0.08"},
+      {3, {1e16, 1}, 0, u"1 2 1e16 1 0"},
+      {4, {10, 3}, 0.6892915648257087, u"1 2"},
+      {5, {10, 2}, -50.70740000000001, u"1 2"},
+      {5, {0.5, -1}, 0, u"1 2"},
+      {6, {10, 3}, 4.949747468305832, u"1 2 1 0"},
+      {9, {1e17, 1, 1e17}, 0, u"1 2 3"},
+      {14, {0, 1, 0}, -1.5990053726670783, u"1 2 3"},
+      {14, {0.25, 0, 0}, 0.8999999999999999, u"1 2 3"},
+      {15, {0.3, 0.2, 0.1}, 7.999999999999998, u"1 2 3"},
+      {16, {2, 3}, -0.33333333333333337, u"1 2"},
+      {18, {3, 1}, -0.5, u"1 2"},
+      {19, {10, 2, 0}, 0.8695652173913043, u"1 2 3"},
+      {23, {100, 50, 30}, 60.0 / 140, u"1 2 3"},
+      {23, {100, 50, 30}, 50.0 / 150, u"1 2 3 1"},
+      {24, {0.1, 0}, 277.77777777777777, u"1 2"},
+      {24, {0.1, 0.06}, 0, u"1 2"},
+  };
+  for (const Case& c : cases) EXPECT_EQ(Compute(Pixel(c.bands), c.method, c.list), c.expected) << c.method;
+  EXPECT_NEAR(Compute(Pixel({10, 20, 30, 40, 50, 60}), 7, u"1 2 3 4 5 6"), -1.654, 1e-12);
+}
+
+TEST(BandArithmeticTest, ChoosesBandsWithoutAList) {
+  // Three-band formulas take them from the last to the first; the longer ones leave one out.
+  EXPECT_EQ(Compute(Pixel({20, 30, 10}), 9, nullptr), 1);
+  EXPECT_EQ(Compute(Pixel({20, 30, 10}), 9, u"1 2 3"), 0.25);
+  EXPECT_EQ(Compute(Pixel({30, 10, 5}), 10, nullptr), 0.5);
+  EXPECT_NEAR(Compute(Pixel({10, 20, 30, 40, 50, 1e9, 60}), 7, nullptr), -1.654, 1e-12);
+  const auto six = Pixel({50, 1e9, 30, 60, 90, 45});
+  EXPECT_EQ(Compute(six, 8, nullptr, 0), 200);
+  EXPECT_EQ(Compute(six, 8, nullptr, 1), 180);
+  EXPECT_EQ(Compute(six, 8, nullptr, 2), 75);
+}
+
+TEST(BandArithmeticTest, DescribesItsOutput) {
+  struct Case {
+    std::int32_t method;
+    const char16_t* list;
+    std::int32_t bands;
+    rstPixelType type;
+  };
+  const auto raster = Pixel({1, 2, 3, 4, 5, 6, 7}, rstU16);
+  for (const Case& c : {Case{0, u"B1", 1, rstF32}, Case{1, u"1 2", 1, rstF32}, Case{8, u"1 2 3 4 5", 3, rstF32},
+                        Case{7, u"", 1, rstF64}, Case{8, u"", 3, rstU8}, Case{25, u"", 1, rstU16}}) {
+    const auto function = CreateFunction("BandArithmeticFunction");
+    ASSERT_EQ(function->Bind(CreateArguments("BandArithmeticFunction", Arguments(raster, c.method, c.list))), S_OK);
+    ComPtr<IRasterInfo3> info;
+    function->get_RasterInfo(&info);
+    std::int32_t bands = 0;
+    rstPixelType type = rstUnknown;
+    info->get_BandCount(&bands);
+    info->get_PixelType(&type);
+    EXPECT_EQ(bands, c.bands) << c.method;
+    EXPECT_EQ(type, c.type) << c.method;
+    // A dataset makes single-precision pixels of all of them: an index in whole numbers would say nothing.
+    EXPECT_EQ(Apply("BandArithmeticFunction", Arguments(raster, c.method, c.list))->view.pixelType, rstF32);
+  }
+}
+
+TEST(BandArithmeticTest, NeedsAllBandsOfTheFormula) {
+  const auto raster =
+      MakeRaster({.columns = 4, .rows = 1, .bands = {{3, hole, 3, 3}, {1, 1, hole, 1}, {9, 9, 9, hole}}});
+  ExpectValues(Read(Apply("BandArithmeticFunction", Arguments(raster, 1, u"1 2 3"))), {0.5, hole, hole, 0.5});
+  ExpectValues(Read(Apply("BandArithmeticFunction", Arguments(raster, 0, u"B1 + 0 * B2"))), {3, hole, hole, 3});
+  ExpectValues(Read(Apply("BandArithmeticFunction", Arguments(raster, 15, nullptr))), {740, hole, hole, hole});
+}
+
+TEST(BandArithmeticTest, ForgetsAnEarlierBind) {
+  const auto raster = Pixel({100, 50, 30});
+  const auto function = CreateFunction("BandArithmeticFunction");
+  const auto compute = [&](const char16_t* list) {
+    ComPtr<BasicRasterDataset> dataset;
+    EXPECT_EQ(
+        MakeFunctionDataset(function, CreateArguments("BandArithmeticFunction", Arguments(raster, 23, list)), dataset),
+        S_OK);
+    const auto output = dataset->FullRaster();
+    output->view.pixelType = rstF64;
+    return Read(output)[0].value();
+  };
+  EXPECT_EQ(compute(u"1 2 3 1"), 50.0 / 150);
+  EXPECT_EQ(compute(u""), (30 - 0.5 * 50 - 0.5 * 100) / (0.5 * 50 + 30 + 0.5 * 100));
+}
+
+struct Refusal {
+  std::int32_t method;
+  const char16_t* list;
+  HRESULT code;
+  const char16_t* message = u"BandIndexes";
+};
+
+TEST(BandArithmeticTest, RefusesWhatItCannotRead) {
+  const Refusal refusals[] = {
+      {1, u"", E_BAND_LIST},
+      {1, u"4", E_BAND_LIST},
+      {2, u"4 3", E_BAND_LIST},
+      {2, u"4 3 half", E_BAND_LIST, u"\"half\""},
+      {1, u"1 9", E_BAND_NUMBER},
+      {1, u"0 1", E_BAND_NUMBER},
+      {9, u"1 2 3 0.5 4", E_BAND_NUMBER},
+      {23, u"1 2 3 1.5", E_PARAMETER_0_1},
+      {7, u"", E_TOO_FEW_BANDS, u"Raster"},
+      {1, u"B4 B3", E_BAND_LIST, u"wavelengths"},
+      {0, u"", E_INVALIDARG, u"at the end"},
+      {0, u"_B1", E_INVALIDARG, u"at character 1: _B1"},
+      {0, u"B4 - * B3", E_INVALIDARG, u"at character 6: * B3"},
+      {0, u"(B4 - B3", E_INVALIDARG, u"at character 1: (B4"},
+      {0, u"B4) - B3", E_INVALIDARG, u"at character 3: )"},
+      {0, u"B4 B3", E_INVALIDARG, u"at character 4: B3"},
+      {0, u"B4 + ()", E_INVALIDARG, u"at character 7: )"},
+      {0, u"B1 + B5", E_INVALIDARG, u"at character 6: B5"},
+      {0, u"1.2.3 * B1", E_INVALIDARG, u"at character 1"},
+      {0, u"B1 + N650", E_INVALIDARG, u"at character 6: N650"},
+  };
+  const auto raster = Pixel({1, 2, 3, 4});
+  for (const Refusal& r : refusals) {
+    ComPtr<BasicRasterDataset> dataset;
+    EXPECT_EQ(Bind("BandArithmeticFunction", Arguments(raster, r.method, r.list), dataset), r.code) << ToUtf8(r.list);
+    EXPECT_NE(ErrorText().find(r.message), String::npos) << ToUtf8(ErrorText());
+  }
+}
+
+TEST(BandArithmeticTest, FailsToReadWhatItDoesNotMake) {
+  const auto raster = Pixel({1, 2, 3});
+  const auto read = [&](const ComPtr<Raster>& input, std::int32_t method, const char16_t* list, rstPixelType type) {
+    const auto output = Apply("BandArithmeticFunction", Arguments(input, method, list));
+    output->view.pixelType = type;
+    return output->Read(0, 0, *PixelBlock::Create(1, 1, 1, type));
+  };
+  EXPECT_EQ(read(raster, 1, u"1 2", rstS32), E_NOTIMPL);
+  EXPECT_EQ(read(raster, 25, u"1 2", rstS32), S_OK);
+  EXPECT_EQ(read(raster, 25, u"1 2", rstS8), E_NOTIMPL);
+  EXPECT_EQ(read(Pixel({1, 2, 3}, rstS8), 25, u"1 2", rstF32), E_NOTIMPL);
+  EXPECT_EQ(read(raster, 30, u"1 2", rstF32), E_NOTIMPL);
+  EXPECT_EQ(read(raster, 0, u"B1", rstU32), E_NOTIMPL);
+  EXPECT_EQ(read(raster, 0, u"5 + 3", rstF32), E_FAIL);
+}
+
+}  // namespace
+}  // namespace tovi::test
