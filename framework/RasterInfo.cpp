@@ -147,13 +147,18 @@ HRESULT RasterInfo::RemoveStatisticsAndHistograms() {
   return S_OK;
 }
 HRESULT RasterInfo::get_AttributeTable(IUnknown** out) {
-  RETURN_IF_FAILED(HandOut(m_attributeTable, out));
+  if (!out) return E_POINTER;
+  ComPtr<ITable> stored;
+  if (!m_attributeTable && m_storedRows) RETURN_IF_FAILED(m_storedRows->get_Table(&stored));
+  RETURN_IF_FAILED(HandOut(stored ? stored.Query<IUnknown>() : m_attributeTable, out));
   return *out ? S_OK : S_FALSE;
 }
 HRESULT RasterInfo::get_AttributeTableRowCount(std::int32_t* out) {
-  *out = 0;
+  *out = m_storedRowCount;
+  const auto table = m_attributeTable.Query<ITable>();
+  if (!table) return S_OK;
   std::int64_t count = 0;
-  if (const auto table = m_attributeTable.Query<ITable>()) RETURN_IF_FAILED(table->RowCount(nullptr, &count));
+  RETURN_IF_FAILED(table->RowCount(nullptr, &count));
   if (!std::in_range<std::int32_t>(count)) return E_VALUE_32BIT;
   *out = static_cast<std::int32_t>(count);
   return S_OK;
@@ -228,6 +233,8 @@ HRESULT RasterInfo::Assign(IClone* source) {
     m_lodInfos = other->m_lodInfos;
     m_colormap = other->m_colormap;
     m_attributeTable = other->m_attributeTable;
+    m_storedRows = other->m_storedRows;
+    m_storedRowCount = other->m_storedRowCount;
     for (std::int32_t band = 0; band < m_bandCount; ++band) {
       ComPtr<IRasterStatistics> statistics;
       ComPtr<IRasterHistogram> histogram;

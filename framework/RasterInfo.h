@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "platform/host/Persist.h"
+#include "platform/host/RecordSet.h"
 #include "platform/pelmora/RasterInfo.h"
 
 namespace tovi {
@@ -60,7 +61,9 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone>
   HRESULT get_Colormap(IUnknown** out) override { return HandOut(m_colormap, out); }
   HRESULT put_Colormap(IUnknown* colormap) override { return m_colormap = colormap, S_OK; }
   HRESULT get_AttributeTable(IUnknown** out) override;
-  HRESULT put_AttributeTable(IUnknown* table) override { return m_attributeTable = table, S_OK; }
+  HRESULT put_AttributeTable(IUnknown* table) override {
+    return m_attributeTable = table, m_storedRows = nullptr, m_storedRowCount = 0, S_OK;
+  }
   HRESULT get_Statistics(std::int32_t band, IRasterStatistics** out) override;
   HRESULT put_Statistics(std::int32_t band, IRasterStatistics* statistics) override;
   HRESULT get_Histogram(std::int32_t band, IRasterHistogram** out) override;
@@ -125,6 +128,9 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone>
   String m_format, m_compressionType;
   std::int32_t m_pyramidResamplingType = -1, m_packetSize = 4, m_compressionQuality = 0;
   std::int32_t m_attributeTableRowLimit = 0;
+  // The table as a document had it: a large one came with its first rows only.
+  ComPtr<IRecordSet> m_storedRows;
+  std::int32_t m_storedRowCount = 0;
 };
 
 }  // namespace tovi

@@ -73,7 +73,19 @@ void RasterInfo::PersistStream(Archive& archive) {
     get_AttributeTableRowCount(&rows);
     archive(u"AttributeTableRowCount", rows);
     archive(u"AttributeTableRowLimit", m_attributeTableRowLimit);
-    if (rows >= 1 && m_attributeTableRowLimit >= 1) archive(u"AttributeTable", m_attributeTable);
+    if (rows >= 1 && m_attributeTableRowLimit >= 1) {
+      ComPtr<IRecordSet> records = m_storedRows;
+      if (m_attributeTable && !archive.reads) {
+        constexpr std::int32_t firstRows = 200;  // of a table beyond the limit
+        const auto fill = Create<IRecordSetFill>(CLSID_RecordSet);
+        fill->put_RowLimit(rows > m_attributeTableRowLimit ? firstRows : rows);
+        archive.Note(fill->Init(m_attributeTable.Query<ITable>(), nullptr));
+        records = fill.Query<IRecordSet>();
+      }
+      archive(u"AttributeTable", records);
+      if (archive.reads) m_storedRows = records;
+    }
+    if (archive.reads) m_storedRowCount = rows;
   }
 }
 

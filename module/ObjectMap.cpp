@@ -26,6 +26,7 @@
   CLASS(SAIFunction)                     \
   CLASS(SAIFunctionArguments)            \
   CLASS(CurvatureFunctionArguments)      \
+  CLASS(SimpleRasterTable)               \
   CLASS(TableFunctionArguments)          \
   CLASS(BandArithmeticFunctionArguments) \
   CLASS(CachedRasterFunctionArguments)   \
@@ -34,7 +35,10 @@
   CLASS(RecastFunctionArguments)         \
   CLASS(BufferedRasterFunction)          \
   CLASS(BufferedRasterFunctionArguments) \
-  CLASS(RasterFunctionArguments)
+  CLASS(RasterFunctionArguments)         \
+  CLASS(RasterFunctionTable)             \
+  CLASS(RasterFunctionTableName)         \
+  CLASS(EnumRecordSet)
 
 #define RASTER_FUNCTIONS(CLASS) \
   CLASS(ArithmeticFunction)     \

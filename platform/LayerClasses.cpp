@@ -28,6 +28,7 @@ std::span<const Class* const> LayerClasses() {
       &JSONObjectClass,
       &JSONArrayClass,
       &RasterDatasetNameClass,
+      &FeatureClassNameClass,
       &WorkspaceNameClass,
       &ObjectHolderClass,
       &ColourClass,

@@ -57,6 +57,13 @@ HRESULT MakeSelection(ITable* table, ICursor* cursor, ISelectedRows** out) {
   });
 }
 
+HRESULT MakeSelection(ITable* table, IIdentifierSet* identifiers, ISelectedRows** out) {
+  *out = nullptr;
+  ComPtr<IdentifierSet> copy;
+  RETURN_IF_FAILED(CloneAs(identifiers, &copy));
+  return copy ? Guard([&] { return HandOut(Make<SelectedRows>(table, copy), out); }) : E_INVALIDARG;
+}
+
 // ---- tables
 
 void* BasicTable::Find(const GUID& wanted) noexcept {

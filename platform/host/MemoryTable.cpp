@@ -164,18 +164,8 @@ class InsertCursor final : public BasicCursor {
       const ComPtr<Row> source = Query<Row>(values);
       if (!source) return E_INVALIDARG;
       const ComPtr<Row> row = NewRow();
-      const Fields &from = *source->TableFields(), &to = *m_owner->TableFields();
-      if (&from == &to) {
-        row->Show(-1, source->ShareValues());
-      } else {  // a row of another table: by the names of the fields
-        for (std::int32_t field = 0; field < to.Count(); ++field) {
-          const std::int32_t match = from.IndexOf(to[field].name);
-          Variant value;
-          if (match < 0 || to[field].type == toviFieldOID) continue;
-          RETURN_IF_FAILED(source->get_Value(match, &value));
-          RETURN_IF_FAILED(row->put_Value(field, value));
-        }
-      }
+      RETURN_IF_FAILED(row->TakeValues(*source));
+      row->identifier = -1;
       RETURN_IF_FAILED(m_owner->StoreRow(*row));
       if (identifier) {
         VariantClear(identifier);

@@ -1,8 +1,9 @@
 #include "platform/host/Names.h"
 
-#include "platform/host/Dataset.h"
+#include "platform/host/MemoryWorkspace.h"
 #include "platform/host/Persist.h"
 #include "platform/host/RasterDataset.h"
+#include "platform/host/TableFile.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -103,8 +104,9 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
   HRESULT Open(IUnknown** out) override {
     return Guard([&]() -> HRESULT {
       *out = nullptr;
-      ComPtr<IWorkspace> workspace;
-      RETURN_IF_FAILED(OpenFolderWorkspace(m_path, workspace));
+      // Workspaces in memory have plain names.
+      ComPtr<IWorkspace> workspace = IsFullPath(m_path) ? nullptr : FindMemoryWorkspace(m_path);
+      if (!workspace) RETURN_IF_FAILED(OpenFolderWorkspace(m_path, workspace));
       return HandOut(workspace, out);
     });
   }
@@ -126,11 +128,32 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
   String m_path;
 };
 
-class RasterDatasetName final
-    : public Extended<BasicDatasetName, IRasterDatasetName, IXMLSerialize, IJSONRasterSerialize>,
-      public PersistedFields {
+// The name of something in a file.
+template <class Mark>
+class StoredName : public Extended<BasicDatasetName, Mark, IXMLSerialize, IJSONRasterSerialize>,
+                   public PersistedFields {
+ public:
+  explicit StoredName(const char16_t* type) : m_type(type) {}
+
+  void Persist(Archive& archive) override { this->PersistPlace(archive); }
+  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, m_type); }
+  HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
+  HRESULT get_TypeName(BSTR* out) override { return HandOut(View(m_type), out); }
+  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return WriteFields(options, json);
+  }
+  HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return ReadFields(options, json);
+  }
+
+ private:
+  const char16_t* m_type;
+};
+
+class RasterDatasetName final : public StoredName<IRasterDatasetName> {
  public:
   static constexpr GUID clsid = "75BCE6E2-8AF5-478E-8892-FA45CA50AF4D"_guid;
+  RasterDatasetName() : StoredName(u"RasterDatasetName") {}
 
   HRESULT Open(IUnknown** out) override {
     return Guard([&]() -> HRESULT {
@@ -141,16 +164,23 @@ class RasterDatasetName final
     });
   }
   HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
-  void Persist(Archive& archive) override { PersistPlace(archive); }
-  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, u"RasterDatasetName"); }
-  HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
-  HRESULT get_TypeName(BSTR* out) override { return HandOut(u"RasterDatasetName", out); }
-  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
-    return WriteFields(options, json);
+};
+
+class FeatureClassName final : public StoredName<ITableName> {
+ public:
+  static constexpr GUID clsid = "198846D0-CA42-11D1-AA7C-00C04FA33A15"_guid;
+  FeatureClassName() : StoredName(u"FeatureClassName") { m_category = u"Feature Class"; }
+
+  HRESULT get_Type(std::int32_t* out) override { return *out = toviFeatureClass, S_OK; }
+  HRESULT Open(IUnknown** out) override {
+    return Guard([&]() -> HRESULT {
+      *out = nullptr;
+      ComPtr<BasicTable> table;
+      RETURN_IF_FAILED(OpenTableFile(CompleteName(), table));
+      return HandOut(table->Identity(), out);
+    });
   }
-  HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
-    return ReadFields(options, json);
-  }
+  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
 };
 
 constexpr std::int16_t holderVersions[] = {1};
@@ -175,6 +205,11 @@ ComPtr<IName> MakeRasterDatasetName(TextView path) {
   name->PutCompleteName(path);
   return name;
 }
+ComPtr<IName> MakeFeatureClassName(TextView path) {
+  auto name = Make<FeatureClassName>();
+  name->PutCompleteName(path);
+  return name;
+}
 ComPtr<IWorkspaceName> MakeWorkspaceName(TextView folder) {
   auto name = Make<WorkspaceName>();
   name->put_PathName(String(folder).c_str());
@@ -187,6 +222,7 @@ ComPtr<IObjectHolder> MakeObjectHolder(IUnknown* object) {
 }
 
 const Class RasterDatasetNameClass{RasterDatasetName::clsid, u"RasterDatasetName", CreateObject<RasterDatasetName>};
+const Class FeatureClassNameClass{FeatureClassName::clsid, u"FeatureClassName", CreateObject<FeatureClassName>};
 const Class WorkspaceNameClass{WorkspaceName::clsid, u"WorkspaceName", CreateObject<WorkspaceName>};
 const Class ObjectHolderClass{aboutHolder.clsid, u"ObjectHolder", CreateObject<ObjectHolder>};
 

@@ -41,6 +41,11 @@ struct IRasterDatasetName : Interface<> {
   static constexpr GUID iid = "BC25E11E-168B-11D2-8D25-0000F8780535"_guid;
 };
 
+// Marks the name of a table.
+struct ITableName : Interface<> {
+  static constexpr GUID iid = "62EE07D6-09C4-11D4-A05E-00C04F6BDD84"_guid;
+};
+
 // Carries a name through XML and JSON. Whoever reads one takes the object out.
 struct IObjectHolder : Interface<> {
   static constexpr GUID iid = "E2015546-27B9-4AC4-BB8B-64B429513D44"_guid;
@@ -117,9 +122,10 @@ class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClo
 };
 
 ComPtr<IName> MakeRasterDatasetName(TextView path);
+ComPtr<IName> MakeFeatureClassName(TextView path);  // of a table, with or without shapes
 ComPtr<IWorkspaceName> MakeWorkspaceName(TextView folder);
 ComPtr<IObjectHolder> MakeObjectHolder(IUnknown* object);
 
-extern const Class RasterDatasetNameClass, WorkspaceNameClass, ObjectHolderClass;
+extern const Class RasterDatasetNameClass, FeatureClassNameClass, WorkspaceNameClass, ObjectHolderClass;
 
 }  // namespace tovi

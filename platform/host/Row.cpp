@@ -1,5 +1,7 @@
 #include "platform/host/Row.h"
 
+#include <algorithm>
+
 #include "platform/host/BasicTable.h"
 
 namespace tovi {
@@ -23,6 +25,25 @@ void Row::Clear() { Show(-1, std::make_shared<RowValues>(static_cast<std::size_t
 void Row::Show(std::int64_t id, const std::shared_ptr<const RowValues>& values) {
   identifier = id;
   m_values = std::const_pointer_cast<RowValues>(values);
+}
+
+HRESULT Row::TakeValues(Row& source) {
+  const Fields &from = *source.m_fields, &to = *m_fields;
+  const auto isSame = [](const Field& a, const Field& b) { return a.type == b.type && EqualNoCase(a.name, b.name); };
+  if (std::equal(from.List().begin(), from.List().end(), to.List().begin(), to.List().end(), isSame)) {
+    Show(source.identifier, source.m_values);
+    return S_OK;
+  }
+  Clear();
+  for (std::int32_t field = 0; field < to.Count(); ++field) {
+    const std::int32_t match = from.IndexOf(to[field].name);
+    Variant value;
+    if (match < 0 || field == m_oidField) continue;
+    RETURN_IF_FAILED(source.get_Value(match, &value));
+    RETURN_IF_FAILED(put_Value(field, value));
+  }
+  identifier = source.identifier;
+  return S_OK;
 }
 
 void Row::Put(std::int32_t field, Variant value) {

@@ -48,6 +48,8 @@ class Row final : public Object<IFeatureRow> {
   std::shared_ptr<const RowValues> ShareValues() const { return m_values; }
   // Becomes another row, whose values it shares until it changes one.
   void Show(std::int64_t id, const std::shared_ptr<const RowValues>& values);
+  // Becomes a copy of a row of another table, matched by the names of the fields.
+  HRESULT TakeValues(Row& source);
   // All values empty and no identifier, for reuse after the row was inserted.
   void Clear();
 

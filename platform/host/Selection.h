@@ -15,5 +15,6 @@ struct ISelectedRows : Interface<> {
 
 // Selects the rows that a cursor over the table yields.
 HRESULT MakeSelection(ITable* table, ICursor* cursor, ISelectedRows** out);
+HRESULT MakeSelection(ITable* table, IIdentifierSet* identifiers, ISelectedRows** out);
 
 }  // namespace tovi

@@ -50,13 +50,15 @@ HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& 
     if (value.vt != VT_UNKNOWN || Query<IRasterFunctionArguments>(value.punkVal)) return S_OK;
     if (const auto array = Query<IArray>(value.punkVal)) return ConvertArray(array, inDocument, out);
     if (const auto set = Query<IPropertySet>(value.punkVal)) return ConvertSet(set, inDocument, out);
-    if (const auto table = Query<BasicTable>(value.punkVal)) return out = MakeRecordSet(table), S_OK;
 
     ComPtr<IDataset> dataset = Query<IDataset>(value.punkVal);
     const ComPtr<Raster> raster = Query<Raster>(value.punkVal);
     if (raster && raster->ShowsWholeDataset()) dataset = raster->view.Dataset();
     ComPtr<IName> name;
-    if (dataset && Failed(dataset->get_FullName(&name))) return S_OK;  // pixels in memory
+    if (dataset && Failed(dataset->get_FullName(&name))) {  // in memory
+      if (const auto table = dataset.Query<BasicTable>()) out = MakeRecordSet(table);
+      return S_OK;
+    }
     if (!name) name = inDocument ? Query<IName>(value.punkVal) : nullptr;
     if (!name) return S_OK;
     if (inDocument) out = MakeObjectHolder(name);

@@ -7,7 +7,8 @@ namespace tovi {
 
 // An open raster or dataset becomes its name, also inside arrays and property sets, which are copied for it. A raster
 // that shows something else than its whole dataset, and all other values, stay as they are and persist themselves. In
-// XML and JSON (`inDocument`) names travel in an object holder. A table becomes a record set: it goes with its rows.
+// XML and JSON (`inDocument`) names travel in an object holder. A table without a name goes with its rows, as a record
+// set.
 HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& out);
 
 }  // namespace tovi

@@ -3,6 +3,7 @@
 #include "platform/runtime/Files.h"
 #include "tests/Samples.h"
 #include "tests/Support.h"
+#include "tests/host/Queries.h"
 
 namespace tovi::test {
 namespace {
@@ -28,6 +29,8 @@ TEST(CorpusTest, DISABLED_WritesSeeds) {
     ASSERT_EQ(TextOf(json, text), S_OK);
     WriteSeed("json", number, ToUtf8(text));
   }
+  const auto queries = QueryAnswers();
+  for (std::size_t i = 0; i < queries.size(); i += 8) WriteSeed("where", i / 8 + 1, ToUtf8(queries[i].first));
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "platform/pelmora/RasterInfo.h"
 
+#include "platform/host/MemoryTable.h"
 #include "platform/pelmora/ArgumentArray.h"
 #include "platform/pelmora/FunctionHelper.h"
 #include "tests/Support.h"
@@ -38,7 +39,8 @@ TEST(RasterInfoTest, KeepsItsRules) {
   const auto info = NewInfo();
   EXPECT_EQ(Get<std::int32_t>(info, &IRasterInfo3::get_BlockWidth), 2048);
   EXPECT_EQ(Get<std::int32_t>(info, &IRasterInfo3::get_MaximumPyramidLevel), 30);
-  for (const std::int32_t refused : {-1, 23}) EXPECT_EQ(info->put_PixelType(static_cast<rstPixelType>(refused)), E_INVALIDARG);
+  for (const std::int32_t refused : {-1, 23})
+    EXPECT_EQ(info->put_PixelType(static_cast<rstPixelType>(refused)), E_INVALIDARG);
   EXPECT_EQ(info->put_PixelType(rstRecord22), S_OK);
   EXPECT_EQ(info->put_PacketSize(0), E_INVALIDARG);
 
@@ -109,6 +111,31 @@ TEST(RasterFunctionHelperTest, MadeUpLevelsTellCellSizesApart) {
   EXPECT_EQ(levels->GetCellSize(43, &x, &y), E_FAIL);
   for (int i = 3; i < 9; ++i) levelOf(i * 10);
   EXPECT_EQ(level, 42);
+}
+
+TEST(RasterInfoTest, AttributeTablesPersistUpToALimit) {
+  const auto table = MakeMemoryTable(MakeFields({{.name = u"Value", .type = toviFieldInteger}}));
+  for (int i = 0; i < 500; ++i) {
+    ComPtr<IRow> row;
+    table->CreateRow(&row);
+    row->put_Value(0, Variant(i));
+    row->Store();
+  }
+  for (const auto& [limit, expected] : {std::pair(0, 0), {100, 200}, {1000, 500}}) {
+    const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
+    info->put_AttributeTable(table->Identity());
+    info->put_AttributeTableRowLimit(limit);
+    ComPtr<IUnknown> copy, stored;
+    std::int32_t count = 0;
+    std::int64_t kept = 0;
+    ASSERT_EQ(CloneThroughStream(info.Query<IUnknown>(), copy), S_OK);
+    const auto read = copy.Query<IRasterInfo3>();
+    EXPECT_EQ(read->get_AttributeTableRowCount(&count), S_OK);
+    EXPECT_EQ(count, 500);
+    EXPECT_EQ(read->get_AttributeTable(&stored), expected ? S_OK : S_FALSE);
+    if (stored) stored.Query<ITable>()->RowCount(nullptr, &kept);
+    EXPECT_EQ(kept, expected);
+  }
 }
 
 TEST(RasterFunctionHelperTest, TakesTheFirstOfAnArrayAndLeavesTheCallersRasterAlone) {

@@ -2,12 +2,15 @@
 
 #include <gdal_priv.h>
 
+#include <cstdlib>
 #include <stdexcept>
 
+#include "platform/gavrinth/SqlQuery.h"
 #include "platform/host/JsonConverter.h"
 #include "platform/host/MemoryDataset.h"
 #include "platform/host/Xml.h"
 #include "platform/pelmora/FunctionDataset.h"
+#include "platform/pelmora/ItemClause.h"
 #include "platform/pelmora/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Stream.h"
@@ -59,7 +62,36 @@ void ReadTemplate(std::string_view bytes) {
   if (raster->BandCount() <= 16) raster->Read(0, 0, *PixelBlock::Create(2, 2, raster->BandCount(), rstF64));
 }
 
-constexpr Reader readers[] = {{"stream", ReadStream}, {"xml", ReadXml}, {"json", ReadJSON}, {"template", ReadTemplate}};
+// A clause means the same after it was written again, for rows with and without values.
+void ReadWhere(std::string_view bytes) {
+  const String clause = FromUtf8(bytes);
+  const auto tree = ParseWhereClause(clause);
+  if (!tree) return;
+  const String text = ToText(*tree);
+  SqlQuery queries[] = {SqlQuery(clause), SqlQuery(text)};
+  if (queries[1].ReturnCode() == SqlQuery::DoesNotParse) std::abort();
+  const auto fields = Make<Fields>();
+  const Variant values[] = {5, 0.5, u"5", Variant::Date(43831.5), Variant()};
+  const toviFieldType types[] = {toviFieldInteger, toviFieldDouble, toviFieldText, toviFieldDate, toviFieldText};
+  std::vector<toviFieldType> columnTypes;
+  std::vector<const VARIANT*> row;
+  for (const String& column : queries[0].Columns()) {
+    const std::size_t kind = column.size() % std::size(types);
+    columnTypes.push_back(types[kind]);
+    row.push_back(std::addressof(values[kind]));
+    for (const char16_t* part : {u"", u"_Min", u"_Max"}) fields->Add({.name = column + part, .type = types[kind]});
+  }
+  bool answers[2] = {};
+  for (int i = 0; i < 2; ++i) {
+    queries[i].SetColumnTypes(columnTypes);
+    if (queries[i].IsValid()) answers[i] = queries[i].Evaluate(row);
+  }
+  if (queries[0].ReturnCode() != queries[1].ReturnCode() || answers[0] != answers[1]) std::abort();
+  if (const auto items = MakeItemClause(*tree, *fields); items && !ParseWhereClause(ToText(*items))) std::abort();
+}
+
+constexpr Reader readers[] = {
+    {"stream", ReadStream}, {"xml", ReadXml}, {"json", ReadJSON}, {"template", ReadTemplate}, {"where", ReadWhere}};
 
 }  // namespace
 

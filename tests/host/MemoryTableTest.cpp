@@ -6,11 +6,7 @@
 namespace tovi::test {
 namespace {
 
-TEST(MemoryTableTest, AnswersQueriesLikeSqlite) {
-  RowMap rows;
-  for (const RowValues& values : QueryRows()) rows.emplace(values[0].lVal, std::make_shared<const RowValues>(values));
-  ExpectAnswers(MakeMemoryTable(QueryFields(), u"T", rows));
-}
+TEST(MemoryTableTest, AnswersQueriesLikeSqlite) { ExpectAnswers(QueryTable()); }
 
 class Places : public ::testing::Test {
  protected:

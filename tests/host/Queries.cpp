@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <fstream>
 #include <sstream>
 
@@ -31,6 +32,15 @@ std::vector<T> Numbers(const std::string& text) {
   return {std::istream_iterator<T>(stream), {}};
 }
 
+// Tables that are found in tiles have an order of their own.
+std::string Sorted(const std::string& identifiers) {
+  std::vector<std::int64_t> numbers = Numbers<std::int64_t>(identifiers);
+  std::sort(numbers.begin(), numbers.end());
+  std::string text;
+  for (const std::int64_t number : numbers) text += (text.empty() ? "" : " ") + std::to_string(number);
+  return text;
+}
+
 }  // namespace
 
 ComPtr<Fields> QueryFields() {
@@ -40,6 +50,12 @@ ComPtr<Fields> QueryFields() {
                      {.name = u"s", .type = toviFieldText},
                      {.name = u"d", .type = toviFieldDate},
                      {.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryPoint}});
+}
+
+ComPtr<BasicTable> QueryTable() {
+  RowMap rows;
+  for (const RowValues& values : QueryRows()) rows.emplace(values[0].lVal, std::make_shared<const RowValues>(values));
+  return MakeMemoryTable(QueryFields(), u"T", std::move(rows));
 }
 
 std::vector<RowValues> QueryRows() {
@@ -75,13 +91,20 @@ void ExpectAnswers(ITable* table) {
     const std::string asked = query[0] + " | " + query[1] + " | " + query[2];
     ComPtr<ICursor> cursor;
     ASSERT_EQ(table->Search(filter, VARIANT_TRUE, &cursor), S_OK) << asked;
-    EXPECT_EQ(IdentifiersOf(cursor), query[3]) << asked;
+    EXPECT_EQ(Sorted(IdentifiersOf(cursor)), query[3]) << asked;
     ComPtr<ISelectedRows> selection;
     std::int64_t count = -1;
     ASSERT_EQ(table->Select(filter, 1, 3, nullptr, &selection), S_OK) << asked;
     selection->get_Count(&count);
     EXPECT_EQ(count, static_cast<std::int64_t>(Numbers<std::int64_t>(query[3]).size())) << asked;
   }
+}
+
+std::vector<std::pair<String, std::vector<std::int64_t>>> QueryAnswers() {
+  std::vector<std::pair<String, std::vector<std::int64_t>>> answers;
+  for (const auto& query : ReadLines("query"))
+    if (query[1] == "-" && query[2] == "-") answers.emplace_back(FromUtf8(query[0]), Numbers<std::int64_t>(query[3]));
+  return answers;
 }
 
 std::string IdentifiersOf(ICursor* cursor) {

@@ -1,7 +1,7 @@
 // One table and a few hundred queries over it, with the rows that SQLite finds (queries.py).
 #pragma once
 
-#include "platform/host/Table.h"
+#include "platform/host/MemoryTable.h"
 
 namespace tovi::test {
 
@@ -10,8 +10,13 @@ ComPtr<Fields> QueryFields();
 // The table's rows by their identifiers, in the order of the fields.
 std::vector<RowValues> QueryRows();
 
+ComPtr<BasicTable> QueryTable();
+
 // Runs the queries on a table that holds these rows.
 void ExpectAnswers(ITable* table);
+
+// Where clauses of queries that ask for nothing else, and the rows that they find.
+std::vector<std::pair<String, std::vector<std::int64_t>>> QueryAnswers();
 
 // The identifiers that a cursor yields, with blanks between.
 std::string IdentifiersOf(ICursor* cursor);

@@ -1,0 +1,195 @@
+#include "framework/EnumRecordSet.h"
+
+#include "platform/pelmora/FunctionDataset.h"
+#include "platform/pelmora/ItemClause.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+constexpr const char16_t* primaryItems = u"Category = 1";
+
+class EnumRecordSet final : public Object<IEnumRecordSet, IEnumRecordSet2, IEnumRecordSetInit> {
+ public:
+  HRESULT Init(ITable* items, IQueryFilter* records, IPropertySet* properties) override;
+  HRESULT InitTile(ITable* items, const PixelWindow* window, IRaster* raster, IPropertySet* properties) override;
+
+  HRESULT Next(IRecordSet** out) override;
+  HRESULT Reset() override { return m_items ? E_NOTIMPL : E_PENDING; }
+  HRESULT NextFunction(IRow** row, IVectorizationFunction** out) override;
+  HRESULT get_IsFiltered(VARIANT_BOOL* out) override {
+    return out ? *out = ToVariantBool(m_isFiltered), S_OK : E_POINTER;
+  }
+  HRESULT SumField(const char16_t* name, std::int64_t* out) override;
+
+  HRESULT GetClassID(GUID* out) override { return *out = CLSID_EnumRecordSet, S_OK; }
+
+ private:
+  HRESULT Search(ITable* items, QueryFilter::Terms terms);
+  // The next item whose function answers F, or S_FALSE.
+  template <class F>
+  HRESULT NextItem(ComPtr<IRow>& row, ComPtr<F>& function);
+
+  void NumberRecords(IRow& item);
+
+  ComPtr<ICursor> m_items;  // null before the first item and after the last
+  ComPtr<QueryFilter> m_records;
+  ComPtr<IPropertySet> m_properties;
+  bool m_isFiltered = false;
+  ComPtr<IRaster> m_raster;  // null unless the records of a window are wanted
+  PixelWindow m_window{};
+};
+
+HRESULT EnumRecordSet::Search(ITable* items, QueryFilter::Terms terms) {
+  m_isFiltered = terms.geometry || terms.identifiers || !terms.whereClause.empty();
+  terms.whereClause = CombineQueryExpression(primaryItems, terms.whereClause);
+  terms.relation = toviShapesIntersect;
+  terms.subFields = c_name_RasterField;
+  return items->Search(MakeQueryFilter(std::move(terms)), VARIANT_FALSE, &m_items);
+}
+
+HRESULT EnumRecordSet::Init(ITable* items, IQueryFilter* records, IPropertySet* properties) {
+  if (!items) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    const QueryFilter::Terms asked = TermsOf(records);
+    QueryFilter::Terms terms{.geometry = asked.geometry};
+    if (const auto identifiers = asked.identifiers.Query<IdentifierSet>()) {
+      const auto itemIdentifiers = Make<IdentifierSet>();
+      for (const std::int64_t record : identifiers->values) itemIdentifiers->values.insert(record >> recordBits);
+      terms.identifiers = itemIdentifiers;
+    }
+    ComPtr<IFields> fields;
+    RETURN_IF_FAILED(items->get_Fields(&fields));
+    if (const auto clause = ParseWhereClause(asked.whereClause))
+      if (const auto itemClause = MakeItemClause(*clause, *fields.Query<Fields>()))
+        terms.whereClause = ToText(*itemClause);
+    RETURN_IF_FAILED(Search(items, std::move(terms)));
+    m_raster = nullptr;
+    m_records = nullptr;
+    m_properties = MakePropertySet();
+    RETURN_IF_FAILED(CloneAs(records, &m_records));
+    return properties ? CloneAs(properties, &m_properties) : S_OK;
+  });
+}
+
+HRESULT EnumRecordSet::InitTile(ITable* items, const PixelWindow* window, IRaster* raster, IPropertySet* properties) {
+  const auto shown = Query<Raster>(raster);
+  if (!items || !shown) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    const Grid& grid = shown->view.grid;
+    const PixelWindow part =
+        window ? *window : PixelWindow{0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)};
+    if (part.firstColumn >= part.endColumn || part.firstRow >= part.endRow) return S_FALSE;
+    const double columns = std::trunc(part.endColumn - part.firstColumn + 0.5);
+    const double rows = std::trunc(part.endRow - part.firstRow + 0.5);
+    const double left = grid.extent.xmin + part.firstColumn * grid.CellWidth();
+    const double top = grid.extent.ymax - part.firstRow * grid.CellHeight();
+    const WKSEnvelope place{left, top - rows * grid.CellHeight(), left + columns * grid.CellWidth(), top};
+    RETURN_IF_FAILED(Search(items, {.geometry = MakeEnvelope(place, grid.reference)}));
+    m_raster = raster;
+    m_window = part;
+    m_records = nullptr;
+    m_properties = properties;
+    return S_OK;
+  });
+}
+
+// The function behind the raster of an item.
+ComPtr<IVectorizationFunction> FunctionOf(IRow& item) {
+  ComPtr<IFields> fields;
+  Variant value;
+  item.get_Fields(&fields);
+  const std::int32_t field = fields.Query<Fields>()->IndexOf(toviFieldRaster);
+  if (field < 0 || Failed(item.get_Value(field, &value))) return nullptr;
+  ComPtr<IUnknown> object = ObjectOf<IUnknown>(value), opened;
+  if (const auto name = object.Query<IName>(); name && Succeeded(name->Open(&opened))) object = opened;
+  ComPtr<IRasterFunction> function;
+  if (const auto dataset = object.Query<IFunctionRasterDataset>()) dataset->get_Function(&function);
+  return function.Query<IVectorizationFunction>();
+}
+
+template <class F>
+HRESULT EnumRecordSet::NextItem(ComPtr<IRow>& row, ComPtr<F>& function) {
+  if (!m_items) return E_PENDING;
+  HRESULT result = S_OK;
+  while ((result = m_items->Next(&row)) == S_OK) {
+    function = FunctionOf(*row).template Query<F>();
+    if (function) return S_OK;
+  }
+  if (Failed(result)) return result;
+  m_items = nullptr;
+  m_records = nullptr;
+  m_properties = nullptr;
+  m_raster = nullptr;
+  return S_FALSE;
+}
+
+// The records of each item get identifiers of their own.
+void EnumRecordSet::NumberRecords(IRow& item) {
+  std::int64_t identifier = 0;
+  item.get_OID(&identifier);
+  if (m_properties) m_properties->SetProperty(u"_BaseOID", Variant(identifier << recordBits));
+}
+
+HRESULT EnumRecordSet::Next(IRecordSet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    ComPtr<IRow> item;
+    if (m_raster) {
+      ComPtr<IVectorizationFunction> function;
+      const HRESULT result = NextItem(item, function);
+      return result == S_OK ? function->Vectorize(m_window, m_raster, out) : result;
+    }
+    ComPtr<IVectorizationFunction2> function;
+    if (const HRESULT result = NextItem(item, function); result != S_OK) return result;
+    NumberRecords(*item);
+    return function->GetRecords(m_records, m_properties, out);
+  });
+}
+
+HRESULT EnumRecordSet::NextFunction(IRow** row, IVectorizationFunction** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (row) *row = nullptr;
+  return Guard([&]() -> HRESULT {
+    ComPtr<IRow> item;
+    ComPtr<IVectorizationFunction2> function;
+    if (const HRESULT result = NextItem(item, function); result != S_OK) return result;
+    NumberRecords(*item);
+    // A clause that only chooses items has done its work.
+    if (auto clause = m_records ? ParseWhereClause(m_records->terms.whereClause) : std::nullopt)
+      if (ColumnNames(*clause) == std::vector<String>{u"TrajectoryID"}) m_records->terms.whereClause.clear();
+    RETURN_IF_FAILED(function->BeginQuery(m_records, m_properties));
+    if (row) HandOut(item, row);
+    return HandOut(function, out);
+  });
+}
+
+HRESULT EnumRecordSet::SumField(const char16_t* name, std::int64_t* out) {
+  if (!out) return E_POINTER;
+  if (!m_items) return E_PENDING;
+  return Guard([&]() -> HRESULT {
+    std::int32_t field = -1;
+    RETURN_IF_FAILED(m_items->FindField(name, &field));
+    if (field < 0) return E_FAIL;
+    std::int64_t sum = 0;
+    ComPtr<IRow> row;
+    HRESULT result = S_OK;
+    while ((result = m_items->Next(&row)) == S_OK) {
+      Variant value;
+      RETURN_IF_FAILED(row->get_Value(field, &value));
+      if (value.vt == VT_I4) sum += value.lVal;
+    }
+    return Failed(result) ? result : (*out = sum, S_OK);
+  });
+}
+
+}  // namespace
+
+const Class& EnumRecordSetClass() {
+  static constexpr Class row{CLSID_EnumRecordSet, u"EnumRecordSet", CreateObject<EnumRecordSet>};
+  return row;
+}
+
+}  // namespace tovi

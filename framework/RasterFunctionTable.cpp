@@ -1,0 +1,229 @@
+#include "framework/RasterFunctionTable.h"
+
+#include "platform/gavrinth/WhereClause.h"
+#include "platform/host/Shape.h"
+#include "platform/host/TableFile.h"
+#include "platform/runtime/Files.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+
+RasterFunctionTable::~RasterFunctionTable() { LeaveWorkspace(); }
+
+HRESULT RasterFunctionTable::Init(const char16_t* name, IRasterFunction* function, IUnknown* arguments,
+                                  IPropertySet* properties) {
+  const auto finder = Query<IVectorizationFunction>(function);
+  if (!finder) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    ComPtr<IRasterInfo3> info;
+    ComPtr<IFields> found;
+    RETURN_IF_FAILED(function->Bind(arguments));
+    RETURN_IF_FAILED(function->get_RasterInfo(&info));
+    if (!info) return E_INVALIDARG;
+    RETURN_IF_FAILED(finder->get_Fields(&found));
+    ComPtr<Fields> fields = found.Query<Fields>();
+    if (!fields) {
+      fields = MakeFields({{.name = c_name_ObjectIdField, .type = toviFieldOID, .length = 8}});
+    } else {
+      const std::int32_t shape = fields->IndexOf(toviFieldGeometry);
+      if (fields->IndexOf(toviFieldOID) < 0 || shape < 0 || (*fields)[shape].geometryType == toviGeometryNull)
+        return E_INVALIDARG;
+      // The function fills this field too, so it belongs into its own collection.
+      if (Query<IMergeFunction>(function)) fields->Add({.name = u"TrajectoryID", .type = toviFieldInteger});
+    }
+    const auto queries = Query<IVectorizationFunction2>(function);
+    ComPtr<IPropertySet> settings;
+    if (queries) queries->get_VectorizationProperties(&settings);
+
+    LeaveWorkspace();
+    m_fields = fields;
+    m_name = View(name);
+    m_function = function;
+    m_arguments = arguments;
+    m_properties = properties;
+    m_info = info;
+    m_queries = queries;
+    m_fullName = nullptr;
+    m_idle.clear();
+    m_copy = nullptr;
+    m_readsCopy = false;
+    GetBoolProperty(settings, u"COPY", m_readsCopy);
+    JoinWorkspace();
+    return S_OK;
+  });
+}
+
+// ---- functions for cursors
+
+HRESULT RasterFunctionTable::AcquireFunction(IRasterFunction** out) {
+  *out = nullptr;
+  if (!m_function) return E_PENDING;
+  return Guard([&]() -> HRESULT {
+    {
+      const std::lock_guard lock(m_mutex);
+      if (!m_idle.empty()) {
+        *out = m_idle.back().Detach();
+        m_idle.pop_back();
+        return S_OK;
+      }
+    }
+    ComPtr<IUnknown> copy;
+    RETURN_IF_FAILED(CloneThroughStream(m_function.Query<IUnknown>(), copy));
+    const auto function = copy.Query<IRasterFunction>();
+    if (!function) return E_FAIL;
+    RETURN_IF_FAILED(function->Bind(m_arguments));
+    return HandOut(function, out);
+  });
+}
+
+HRESULT RasterFunctionTable::ReleaseFunction(IRasterFunction* function) {
+  if (!function) return S_OK;
+  return Guard([&] {
+    const std::lock_guard lock(m_mutex);
+    m_idle.push_back(function);
+    return S_OK;
+  });
+}
+
+// ---- rows
+
+HRESULT RasterFunctionTable::put_WhereClause(const char16_t* clause) {
+  if (!clause) return E_INVALIDARG;
+  return m_whereClause = clause, S_OK;
+}
+
+ComPtr<IQueryFilter> RasterFunctionTable::Restrict(IQueryFilter* filter) const {
+  if (m_whereClause.empty()) return filter;
+  QueryFilter::Terms terms = TermsOf(filter);
+  terms.whereClause = CombineQueryExpression(m_whereClause, terms.whereClause);
+  return MakeQueryFilter(std::move(terms));
+}
+
+HRESULT RasterFunctionTable::CreateRowBuffer(IRowValues** out) {
+  *out = nullptr;
+  if (!m_function) return E_PENDING;
+  return Guard([&] { return HandOut(Make<Row>(m_fields), out); });
+}
+
+HRESULT RasterFunctionTable::RowCount(IQueryFilter* filter, std::int64_t* out) {
+  *out = -1;
+  if (!m_queries) return S_FALSE;
+  return Guard([&]() -> HRESULT {
+    RETURN_IF_FAILED(m_queries->BeginQuery(Restrict(filter), nullptr));
+    return m_queries->get_Count(out);
+  });
+}
+
+HRESULT RasterFunctionTable::ReadCopy(ComPtr<ITable>& out) {
+  const std::lock_guard lock(m_mutex);
+  if (!m_copy) {
+    ComPtr<IRecordSet> records;
+    RETURN_IF_FAILED(m_queries->GetRecords(nullptr, nullptr, &records));
+    if (!records) return E_FAIL;
+    RETURN_IF_FAILED(records->get_Table(&m_copy));
+  }
+  out = m_copy;
+  return S_OK;
+}
+
+HRESULT RasterFunctionTable::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) {
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    const ComPtr<IQueryFilter> restricted = Restrict(filter);
+    if (!m_readsCopy) return OpenFunctionCursor(this, restricted, recycling != VARIANT_FALSE, out);
+    ComPtr<ITable> copy;
+    RETURN_IF_FAILED(ReadCopy(copy));
+    return copy->Search(restricted, recycling, out);
+  });
+}
+
+HRESULT RasterFunctionTable::Select(IQueryFilter* filter, std::int32_t type, std::int32_t option, IWorkspace* workspace,
+                                    ISelectedRows** out) {
+  constexpr std::int32_t bySearch = 3;
+  if (!m_queries || option == bySearch) return Extended::Select(filter, type, option, workspace, out);
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    ComPtr<IIdentifierSet> identifiers;
+    RETURN_IF_FAILED(m_queries->BeginQuery(Restrict(filter), nullptr));
+    RETURN_IF_FAILED(m_queries->get_SelectedIdentifiers(&identifiers));
+    return MakeSelection(this, identifiers, out);
+  });
+}
+
+// ---- the table as a dataset
+
+HRESULT RasterFunctionTable::get_SpatialReference(ISpatialReference** out) {
+  return m_info ? m_info->get_SpatialReference(out) : (*out = nullptr, E_PENDING);
+}
+HRESULT RasterFunctionTable::get_Extent(IEnvelope** out) {
+  return m_info ? m_info->get_Extent(out) : (*out = nullptr, E_PENDING);
+}
+
+// The table lives in a workspace that bears its name, and is found there as long as it lives.
+void RasterFunctionTable::JoinWorkspace() {
+  m_workspace = m_name.empty() ? nullptr : FindMemoryWorkspace(m_name);
+  if (!m_workspace) m_workspace = MakeMemoryWorkspace(m_name);
+  BString name;
+  m_workspace->get_PathName(&name);
+  m_name = name.Text();
+  m_workspace.Query<ITableRegistry>()->RegisterTable(m_name.c_str(), this);
+}
+void RasterFunctionTable::LeaveWorkspace() {
+  if (const auto registry = m_workspace.Query<ITableRegistry>()) registry->UnregisterTable(this);
+  m_workspace = nullptr;
+}
+
+HRESULT RasterFunctionTable::get_FullName(IName** out) {
+  return Guard([&]() -> HRESULT {
+    if (!m_fullName) {
+      const auto name = Create<IRasterFunctionTableName>(CLSID_RasterFunctionTableName);
+      if (!name) return REGDB_E_CLASSNOTREG;
+      RETURN_IF_FAILED(name->Init(m_function, m_arguments, m_properties));
+      const auto place = name.Query<IDatasetName>();
+      RETURN_IF_FAILED(place->putref_WorkspaceName(MakeWorkspaceName(m_name)));
+      RETURN_IF_FAILED(place->put_Name(m_name.c_str()));
+      m_fullName = name.Query<IName>();
+    }
+    return HandOut(m_fullName, out);
+  });
+}
+
+HRESULT RasterFunctionTable::GetFootprintFeatureClass(IFeatureClass** out) {
+  *out = nullptr;
+  if (const auto merge = m_function.Query<IMergeFunction>()) return merge->get_FootprintFeatureClass(out);
+  if (!m_info) return S_FALSE;
+  return Guard([&]() -> HRESULT {
+    ComPtr<IEnvelope> extent;
+    ComPtr<ISpatialReference> reference;
+    RETURN_IF_FAILED(m_info->get_Extent(&extent));
+    RETURN_IF_FAILED(m_info->get_SpatialReference(&reference));
+    if (CoordsOf(extent).IsEmpty()) return E_FAIL;
+    // It outlives this process: hosts show it as a layer.
+    const String path = GenerateFileName(TempFolder(), u"footprint-", u"zdb"), name = u"Footprint";
+    const auto fields = MakeFields({{.name = c_name_ObjectIdField, .type = toviFieldOID},
+                                    {.name = c_name_ShapeField,
+                                     .type = toviFieldGeometry,
+                                     .isRequired = true,
+                                     .geometryType = toviGeometryPolygon,
+                                     .reference = reference},
+                                    {.name = u"Count", .type = toviFieldInteger, .isRequired = true}});
+    const auto table = MakeMemoryTable(fields, name, {}, [path, name](const Fields& columns, const RowMap& rows) {
+      return WriteTableFile(path, name, columns, rows);
+    });
+    ComPtr<ICursor> cursor;
+    const auto row = Make<Row>(fields);
+    RETURN_IF_FAILED(row->putref_Shape(MakePolygon(CoordsOf(extent), reference)));
+    RETURN_IF_FAILED(row->put_Value(2, Variant(0)));
+    RETURN_IF_FAILED(table->Insert(VARIANT_TRUE, &cursor));
+    RETURN_IF_FAILED(cursor->InsertRow(row, nullptr));
+    RETURN_IF_FAILED(cursor->Flush());
+    return HandOut(table, out);
+  });
+}
+
+const Class& RasterFunctionTableClass() {
+  static constexpr Class row{CLSID_RasterFunctionTable, u"RasterFunctionTable", CreateObject<RasterFunctionTable>};
+  return row;
+}
+
+}  // namespace tovi

@@ -1,0 +1,81 @@
+// The features that a function finds, as a feature class that nobody can edit. No row is stored: each cursor runs the
+// function.
+#pragma once
+
+#include <mutex>
+
+#include "platform/host/MemoryWorkspace.h"
+#include "platform/host/TableEditing.h"
+#include "platform/pelmora/Vectorization.h"
+
+namespace tovi {
+
+class RasterFunctionTable final : public Extended<BasicTable, IRasterFunctionTable, IGeoDataset, IDatasetEditInfo,
+                                                  IDatasetEdit, IDatasetEditEx, ITableCapabilities, ISchemaLock> {
+ public:
+  ~RasterFunctionTable() override;
+
+  HRESULT Init(const char16_t* name, IRasterFunction* function, IUnknown* arguments, IPropertySet* properties) override;
+  HRESULT get_Function(IRasterFunction** out) override { return HandOut(m_function, out); }
+  HRESULT get_Arguments(IUnknown** out) override { return HandOut(m_arguments, out); }
+  HRESULT get_Properties(IPropertySet** out) override { return HandOut(m_properties, out); }
+  HRESULT AcquireFunction(IRasterFunction** out) override;
+  HRESULT ReleaseFunction(IRasterFunction* function) override;
+  HRESULT GetFootprintFeatureClass(IFeatureClass** out) override;
+  HRESULT put_WhereClause(const char16_t* clause) override;
+  HRESULT get_WhereClause(BSTR* out) override { return HandOut(m_whereClause, out); }
+
+  HRESULT CreateRowBuffer(IRowValues** out) override;
+  HRESULT RowCount(IQueryFilter* filter, std::int64_t* out) override;
+  HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) override;
+  HRESULT Select(IQueryFilter* filter, std::int32_t type, std::int32_t option, IWorkspace* workspace,
+                 ISelectedRows** out) override;
+  using Extended::Search;
+
+  HRESULT get_FullName(IName** out) override;
+  HRESULT get_Type(std::int32_t* out) override { return *out = toviFeatureClass, S_OK; }
+  HRESULT get_Category(BSTR* out) override { return HandOut(u"Feature Class", out); }
+  HRESULT get_Workspace(IWorkspace** out) override { return HandOut(m_workspace, out); }
+  HRESULT get_PropertySet(IPropertySet** out) override { return get_Properties(out); }
+  HRESULT CanCopy(VARIANT_BOOL* out) override { return *out = VARIANT_FALSE, S_FALSE; }
+  HRESULT Copy(const char16_t*, IWorkspace*, IDataset** out) override { return *out = nullptr, E_NOTIMPL; }
+
+  HRESULT get_SpatialReference(ISpatialReference** out) override;
+  HRESULT get_Extent(IEnvelope** out) override;
+
+  HRESULT get_CanEdit(VARIANT_BOOL* out) override { return *out = VARIANT_FALSE, S_FALSE; }
+  HRESULT get_CanUndo(VARIANT_BOOL* out) override { return *out = VARIANT_FALSE, S_FALSE; }
+  HRESULT get_CanRedo(VARIANT_BOOL* out) override { return *out = VARIANT_FALSE, S_FALSE; }
+  HRESULT get_IsBeingEdited(VARIANT_BOOL* out) override { return *out = VARIANT_FALSE, S_OK; }
+  HRESULT get_CanSelect(VARIANT_BOOL* out) override { return *out = VARIANT_FALSE, S_OK; }
+  HRESULT ChangeSchemaLock(std::int32_t) override { return E_FAIL; }
+  HRESULT GetCurrentSchemaLocks(IUnknown** out) override { return *out = nullptr, E_FAIL; }
+
+  HRESULT GetClassID(GUID* out) override { return *out = CLSID_RasterFunctionTable, S_OK; }
+
+ private:
+  // What a search asks for, with the table's own clause.
+  ComPtr<IQueryFilter> Restrict(IQueryFilter* filter) const;
+  HRESULT ReadCopy(ComPtr<ITable>& out);
+  void JoinWorkspace();
+  void LeaveWorkspace();
+
+  ComPtr<IRasterFunction> m_function;
+  ComPtr<IUnknown> m_arguments;
+  ComPtr<IPropertySet> m_properties;
+  ComPtr<IRasterInfo3> m_info;
+  ComPtr<IVectorizationFunction2> m_queries;  // null for a function that sees one tile after the other
+  String m_whereClause;
+  ComPtr<IWorkspace> m_workspace;
+  ComPtr<IName> m_fullName;
+
+  std::mutex m_mutex;
+  std::vector<ComPtr<IRasterFunction>> m_idle;  // bound functions that closed cursors gave back
+  bool m_readsCopy = false;
+  ComPtr<ITable> m_copy;  // all rows, read once
+};
+
+// A cursor over the rows that the filter selects.
+HRESULT OpenFunctionCursor(ComPtr<RasterFunctionTable> table, IQueryFilter* filter, bool recycles, ICursor** out);
+
+}  // namespace tovi

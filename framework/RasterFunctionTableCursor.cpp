@@ -1,0 +1,154 @@
+// Cursors over the features that a function finds.
+#include <algorithm>
+
+#include "framework/RasterFunctionTable.h"
+#include "platform/host/RowTest.h"
+#include "platform/pelmora/Opening.h"
+#include "platform/pelmora/Threads.h"
+
+namespace tovi {
+namespace {
+
+// Borrows a bound function from the table.
+class FunctionCursor : public BasicCursor {
+ public:
+  FunctionCursor(ComPtr<RasterFunctionTable> table, ComPtr<IRasterFunction> function, IQueryFilter* filter,
+                 bool recycles)
+      : BasicCursor(table, filter, recycles), m_owner(std::move(table)), m_function(std::move(function)) {}
+  ~FunctionCursor() override { m_owner->ReleaseFunction(m_function); }
+
+ protected:
+  ComPtr<RasterFunctionTable> m_owner;
+  ComPtr<IRasterFunction> m_function;
+};
+
+// The function runs the query itself and fills one row after the other.
+class QueryCursor final : public FunctionCursor {
+ public:
+  using FunctionCursor::FunctionCursor;
+  ~QueryCursor() override { m_query->EndQuery(); }
+
+  HRESULT Prepare(IQueryFilter* filter) { return m_query->BeginQuery(filter, nullptr); }
+
+  HRESULT Next(IRow** out) override {
+    *out = nullptr;
+    return Guard([&]() -> HRESULT {
+      if (IsCancelled()) return E_CANCELLED;
+      const ComPtr<Row> row = NewRow();
+      row->Clear();
+      const HRESULT result = m_query->NextRow(row);
+      return result == S_OK ? HandOut(row, out) : result;
+    });
+  }
+  using FunctionCursor::Next;
+
+ private:
+  const ComPtr<IVectorizationFunction2> m_query = m_function.Query<IVectorizationFunction2>();
+};
+
+// The function sees the raster in tiles, and the cursor asks its features whether they belong to the answer. So memory
+// holds the features of one tile, however large the raster is.
+class TileCursor final : public FunctionCursor {
+ public:
+  using FunctionCursor::FunctionCursor;
+
+  HRESULT Prepare(IQueryFilter* filter);
+  HRESULT Next(IRow** out) override;
+  using FunctionCursor::Next;
+
+ private:
+  HRESULT OpenNextTile();
+
+  const ComPtr<IVectorizationFunction> m_finder = m_function.Query<IVectorizationFunction>();
+  RowTest m_test;
+  ComPtr<Raster> m_raster;  // all ones, over the cells in which features can lie
+  std::int32_t m_tileWidth = 0, m_tileHeight = 0;
+  std::int32_t m_column = 0, m_row = 0;  // of the next tile's first pixel
+  ComPtr<ICursor> m_features;            // of the current tile
+};
+
+std::int32_t TileSize(IPropertySet* properties, const char16_t* name) {
+  std::int32_t size = 0;
+  return To(PropertyOf(properties, name), size) && size > 0 ? size : 512;
+}
+
+// The part of a grid that covers a place, in whole cells; without columns when they share none.
+Grid CutGrid(const Grid& grid, const WKSEnvelope& place) {
+  const WKSEnvelope box = Intersection(grid.extent, place);
+  if (box.IsEmpty()) return {};
+  const double width = grid.CellWidth(), height = grid.CellHeight();
+  const double left = std::floor((box.xmin - grid.extent.xmin) / width) * width + grid.extent.xmin;
+  const double top = grid.extent.ymax - std::floor((grid.extent.ymax - box.ymax) / height) * height;
+  const auto columns = static_cast<std::int32_t>(std::ceil((box.xmax - left) / width));
+  const auto rows = static_cast<std::int32_t>(std::ceil((top - box.ymin) / height));
+  return {{left, top - rows * height, left + columns * width, top}, columns, rows, grid.reference};
+}
+
+HRESULT TileCursor::Prepare(IQueryFilter* filter) {
+  ComPtr<IRasterInfo3> info;
+  ComPtr<IPropertySet> properties;
+  RasterShape shape;
+  RETURN_IF_FAILED(m_test.Prepare(*m_owner, filter));
+  RETURN_IF_FAILED(m_function->get_RasterInfo(&info));
+  RETURN_IF_FAILED(m_finder->get_VectorizationProperties(&properties));
+  if (!ShapeOf(Variant(info), shape)) return E_FAIL;
+  RETURN_IF_FAILED(OpenRaster(Variant(1), {shape.grid, 1}, m_raster));
+  if (m_test.HasPlace()) m_raster->view.grid = CutGrid(shape.grid, m_test.PlaceEnvelope());
+  m_tileWidth = TileSize(properties, u"tx");
+  m_tileHeight = TileSize(properties, u"ty");
+  return S_OK;
+}
+
+// Tiles run from left to right, then down. S_FALSE after the last one.
+HRESULT TileCursor::OpenNextTile() {
+  const Grid& grid = m_raster->view.grid;
+  if (grid.columns < 1 || m_row >= grid.rows) return S_FALSE;
+  if (IsCancelled()) return E_CANCELLED;
+  const std::int32_t endColumn = m_column + std::min(m_tileWidth, grid.columns - m_column);
+  const std::int32_t endRow = m_row + std::min(m_tileHeight, grid.rows - m_row);
+  const PixelWindow window{static_cast<double>(m_column), static_cast<double>(m_row), static_cast<double>(endColumn),
+                           static_cast<double>(endRow)};
+  const bool isLastInRow = endColumn == grid.columns;
+  m_column = isLastInRow ? 0 : endColumn;
+  if (isLastInRow) m_row = endRow;
+  ComPtr<IRecordSet> records;
+  RETURN_IF_FAILED(m_finder->Vectorize(window, m_raster, &records));
+  return records ? records->get_Cursor(VARIANT_TRUE, &m_features) : S_OK;
+}
+
+HRESULT TileCursor::Next(IRow** out) {
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    while (true) {
+      ComPtr<IRow> feature;
+      const HRESULT result = m_features ? m_features->Next(&feature) : S_FALSE;
+      if (Failed(result)) return result;
+      if (result != S_OK) {
+        m_features = nullptr;
+        if (const HRESULT tile = OpenNextTile(); tile != S_OK) return tile;
+        continue;
+      }
+      const ComPtr<Row> row = NewRow();
+      RETURN_IF_FAILED(row->TakeValues(*feature.Query<Row>()));
+      if (m_test.Accepts(*row)) return HandOut(row, out);
+    }
+  });
+}
+
+template <class Cursor>
+HRESULT Open(const ComPtr<Cursor>& cursor, IQueryFilter* filter, ICursor** out) {
+  RETURN_IF_FAILED(cursor->Prepare(filter));
+  return HandOut(cursor, out);
+}
+
+}  // namespace
+
+HRESULT OpenFunctionCursor(ComPtr<RasterFunctionTable> table, IQueryFilter* filter, bool recycles, ICursor** out) {
+  ComPtr<IRasterFunction> function;
+  RETURN_IF_FAILED(table->AcquireFunction(&function));
+  if (function.Query<IVectorizationFunction2>())
+    return Open(Make<QueryCursor>(table, function, filter, recycles), filter, out);
+  return Open(Make<TileCursor>(table, function, filter, recycles), filter, out);
+}
+
+}  // namespace tovi

@@ -1,0 +1,90 @@
+// The name of a function's feature class: it persists with the function and makes the table anew when it is gone.
+#include "platform/host/MemoryWorkspace.h"
+#include "platform/host/Persist.h"
+#include "platform/pelmora/Naming.h"
+#include "platform/pelmora/Vectorization.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, 1};
+constexpr PersistedClass about{CLSID_RasterFunctionTableName, u"RasterFunctionTableName", versions};
+
+class RasterFunctionTableName final : public Persisted<IRasterFunctionTableName, IName, ITableName, IDatasetName> {
+ public:
+  RasterFunctionTableName() : Persisted(about) {}
+
+  HRESULT Init(IRasterFunction* function, IUnknown* arguments, IPropertySet* properties) override {
+    m_function = function;
+    m_arguments = arguments;
+    m_properties = properties;
+    return S_OK;
+  }
+
+  HRESULT put_NameString(const char16_t*) override { return E_NOTIMPL; }
+  HRESULT get_NameString(BSTR* out) override { return m_place.Query<IName>()->get_NameString(out); }
+  HRESULT Open(IUnknown** out) override;
+
+  HRESULT get_Name(BSTR* out) override { return m_place->get_Name(out); }
+  HRESULT put_Name(const char16_t* text) override { return m_place->put_Name(text); }
+  HRESULT get_Type(std::int32_t* out) override { return m_place->get_Type(out); }
+  HRESULT get_Category(BSTR* out) override { return m_place->get_Category(out); }
+  HRESULT put_Category(const char16_t*) override { return E_NOTIMPL; }
+  HRESULT get_WorkspaceName(IWorkspaceName** out) override { return m_place->get_WorkspaceName(out); }
+  HRESULT putref_WorkspaceName(IWorkspaceName* workspace) override { return m_place->putref_WorkspaceName(workspace); }
+
+  void Persist(Archive& archive) override;
+  HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
+    return out ? *out = ToVariantBool(version >= 10), S_OK : E_POINTER;
+  }
+  HRESULT get_MinNamespaceSupported(BSTR* out) override { return HandOut(c_xml_ns_tovi_106, out); }
+
+ private:
+  ComPtr<IDatasetName> m_place = MakeFeatureClassName({}).Query<IDatasetName>();
+  ComPtr<IRasterFunction> m_function;
+  ComPtr<IUnknown> m_arguments;
+  ComPtr<IPropertySet> m_properties;
+};
+
+HRESULT RasterFunctionTableName::Open(IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    BString name;
+    ComPtr<IWorkspaceName> workspaceName;
+    ComPtr<IUnknown> workspace;
+    RETURN_IF_FAILED(m_place->get_Name(&name));
+    RETURN_IF_FAILED(m_place->get_WorkspaceName(&workspaceName));
+    if (const auto place = workspaceName.Query<IName>()) place->Open(&workspace);
+    // A merge runs a query of its own for each table.
+    const auto registry = m_function.Query<IMergeFunction>() ? nullptr : workspace.Query<ITableRegistry>();
+    ComPtr<ITable> living;
+    if (registry && registry->FindTable(name.Get(), &living) == S_OK) return HandOut(living.Query<IUnknown>(), out);
+    const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
+    if (!table) return REGDB_E_CLASSNOTREG;
+    RETURN_IF_FAILED(table->Init(name.Get(), m_function, m_arguments, m_properties));
+    return HandOut(table.Query<IUnknown>(), out);
+  });
+}
+
+// In documents the place is wrapped, as every name is.
+void RasterFunctionTableName::Persist(Archive& archive) {
+  ComPtr<IUnknown> place = m_place.Query<IUnknown>();
+  if (archive.form != Archive::Stream && !archive.reads) place = MakeObjectHolder(place).Query<IUnknown>();
+  archive(u"InternalName", place);
+  if (const auto holder = place.Query<IObjectHolder>(); holder && archive.reads) holder->get_Object(&place);
+  if (const auto read = place.Query<IDatasetName>()) m_place = read;
+  archive(u"Function", m_function, u"RasterFunction");
+  archive(u"Arguments", m_arguments);
+  archive(u"Properties", m_properties, c_xml_type_PropertySet);
+}
+
+}  // namespace
+
+const Class& RasterFunctionTableNameClass() {
+  static constexpr Class row{about.clsid, about.name, CreateObject<RasterFunctionTableName>};
+  return row;
+}
+
+}  // namespace tovi

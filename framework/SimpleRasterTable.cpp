@@ -1,0 +1,100 @@
+#include "framework/SimpleRasterTable.h"
+
+namespace tovi {
+namespace {
+
+class SimpleRasterTableCursor final : public BasicCursor {
+ public:
+  SimpleRasterTableCursor(ComPtr<SimpleRasterTable> table, IQueryFilter* filter, bool recycles)
+      : BasicCursor(table, filter, recycles), m_owner(std::move(table)), m_count(m_owner->Count()) {}
+
+  HRESULT Prepare(IQueryFilter* filter) {
+    RETURN_IF_FAILED(m_test.Prepare(*m_owner, filter));
+    if (const IdentifierSet* listed = m_test.Identifiers())
+      for (const std::int64_t identifier : listed->values)
+        if (!std::in_range<std::int32_t>(identifier)) return E_VALUE_32BIT;
+    return S_OK;
+  }
+
+  HRESULT Next(IRow** out) override {
+    *out = nullptr;
+    return Guard([&]() -> HRESULT {
+      while (FindNext()) {
+        const ComPtr<Row> row = NewRow();
+        RETURN_IF_FAILED(m_owner->ReadRow(m_next++, *row));
+        if (m_test.Accepts(*row)) return HandOut(row, out);
+      }
+      return S_FALSE;
+    });
+  }
+  using BasicCursor::Next;
+
+ private:
+  // Only listed rows are asked for.
+  bool FindNext() {
+    if (const IdentifierSet* listed = m_test.Identifiers()) {
+      const auto next = listed->values.lower_bound(m_next);
+      m_next = next == listed->values.end() ? m_count : *next;
+    }
+    return m_next < m_count;
+  }
+
+  ComPtr<SimpleRasterTable> m_owner;
+  std::int64_t m_count, m_next = 0;
+  RowTest m_test;
+};
+
+}  // namespace
+
+HRESULT SimpleRasterTable::Init(const char16_t* name, IRasterRowSource* source) {
+  if (!source) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    ComPtr<IFields> fields;
+    std::int32_t count = 0;
+    RETURN_IF_FAILED(source->get_Fields(&fields));
+    RETURN_IF_FAILED(source->get_RowCount(&count));
+    const auto own = fields.Query<Fields>();
+    if (!own) return E_FAIL;
+    m_fields = own;
+    m_count = count;
+    m_source = source;
+    m_name = m_browseName = View(name);
+    return S_OK;
+  });
+}
+
+HRESULT SimpleRasterTable::ReadRow(std::int64_t identifier, Row& row) const {
+  if (!m_source || identifier < 0 || identifier >= m_count) return E_FAIL;
+  const auto values = std::make_shared<RowValues>(static_cast<std::size_t>(m_fields->Count()));
+  for (std::int32_t field = 0; field < m_fields->Count(); ++field)
+    RETURN_IF_FAILED(
+        m_source->get_Value(static_cast<std::int32_t>(identifier), field, &(*values)[static_cast<std::size_t>(field)]));
+  row.Show(identifier, values);
+  return S_OK;
+}
+
+HRESULT SimpleRasterTable::GetRow(std::int64_t identifier, IRow** out) {
+  *out = nullptr;
+  if (!std::in_range<std::int32_t>(identifier)) return E_VALUE_32BIT;
+  return Guard([&]() -> HRESULT {
+    const auto row = Make<Row>(m_fields, this);
+    RETURN_IF_FAILED(ReadRow(identifier, *row));
+    return HandOut(row, out);
+  });
+}
+
+HRESULT SimpleRasterTable::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) {
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    const auto cursor = Make<SimpleRasterTableCursor>(this, filter, recycling != VARIANT_FALSE);
+    RETURN_IF_FAILED(cursor->Prepare(filter));
+    return HandOut(cursor, out);
+  });
+}
+
+const Class& SimpleRasterTableClass() {
+  static constexpr Class row{CLSID_SimpleRasterTable, u"SimpleRasterTable", CreateObject<SimpleRasterTable>};
+  return row;
+}
+
+}  // namespace tovi

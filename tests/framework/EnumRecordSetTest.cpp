@@ -1,0 +1,128 @@
+#include "framework/EnumRecordSet.h"
+#include "tests/Support.h"
+#include "tests/host/Queries.h"
+
+namespace tovi::test {
+namespace {
+
+// A catalog of three items; the first and the last one hold rasters whose functions find records.
+class EnumRecordSetTest : public ::testing::Test {
+ protected:
+  static void SetUpTestSuite() { ASSERT_EQ(LoadClassLibrary(TEST_FUNCTIONS), S_OK); }
+
+  void SetUp() override {
+    const char* names[] = {"TestQueryFunction", "ArithmeticFunction", "TestQueryFunction"};
+    for (std::int32_t i = 0; i < 3; ++i) {
+      const auto raster =
+          MakeRaster({.columns = 2, .rows = 2, .type = rstU8, .bands = {Values(4, 0)}, .left = 10.0 * i, .top = 2});
+      ComPtr<BasicRasterDataset> dataset;
+      ASSERT_EQ(MakeFunctionDataset(CreateFunction(names[i]),
+                                    CreateArguments(names[i], {{u"Raster", ValueOf(raster)},
+                                                               {u"Raster2", 1},
+                                                               {u"Table", Variant(QueryTable()->Identity())}}),
+                                    dataset),
+                S_OK);
+      ComPtr<IRow> row;
+      ASSERT_EQ(items->CreateRow(&row), S_OK);
+      row->put_Value(1, Variant(1));
+      row->put_Value(2, Variant(dataset->Identity()));
+      row->put_Value(3, Variant(MakeEnvelope(raster->view.grid.extent)));
+      row->put_Value(4, Variant(i));
+      row->put_Value(5, Variant(i));
+      ASSERT_EQ(row->Store(), S_OK);
+    }
+  }
+
+  // What the item's function was asked, by the records that it gave.
+  static std::string Asked(IRecordSet* records) {
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    Variant base, clause;
+    if (Failed(records->get_Cursor(VARIANT_FALSE, &cursor)) || cursor->Next(&row) != S_OK) return "nothing";
+    row->get_Value(0, &base);
+    row->get_Value(1, &clause);
+    return ToUtf8(To<String>(base) + u" " + To<String>(clause));
+  }
+
+  const ComPtr<BasicTable> items =
+      MakeMemoryTable(MakeFields({{.name = u"OBJECTID", .type = toviFieldOID},
+                                  {.name = u"Category", .type = toviFieldInteger},
+                                  {.name = u"Raster", .type = toviFieldRaster},
+                                  {.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryPolygon},
+                                  {.name = u"Depth_Min", .type = toviFieldDouble},
+                                  {.name = u"Depth_Max", .type = toviFieldDouble}}));
+  const ComPtr<IEnumRecordSetInit> init = Create<IEnumRecordSetInit>(CLSID_EnumRecordSet);
+  const ComPtr<IEnumRecordSet> records = init.Query<IEnumRecordSet>();
+  const ComPtr<IEnumRecordSet2> functions = init.Query<IEnumRecordSet2>();
+  ComPtr<IRecordSet> found;
+};
+
+TEST_F(EnumRecordSetTest, HandsOutTheRecordsOfOneItemAfterTheOther) {
+  EXPECT_EQ(records->Next(&found), E_PENDING);
+  VARIANT_BOOL isFiltered = VARIANT_TRUE;
+  ASSERT_EQ(init->Init(items, nullptr, nullptr), S_OK);
+  EXPECT_EQ(functions->get_IsFiltered(&isFiltered), S_OK);
+  EXPECT_FALSE(isFiltered);
+  ASSERT_EQ(records->Next(&found), S_OK);
+  EXPECT_EQ(Asked(found), "1048576 ");
+  ASSERT_EQ(records->Next(&found), S_OK);
+  EXPECT_EQ(Asked(found), "3145728 ");
+  EXPECT_EQ(records->Next(&found), S_FALSE);
+  EXPECT_EQ(records->Next(&found), E_PENDING);
+}
+
+TEST_F(EnumRecordSetTest, PassesOverItemsThatHoldNoWantedRecord) {
+  const auto filter = MakeQueryFilter({.whereClause = u"Depth > 1 OR Depth = 1"});
+  VARIANT_BOOL isFiltered = VARIANT_FALSE;
+  ASSERT_EQ(init->Init(items, filter, nullptr), S_OK);
+  EXPECT_EQ(functions->get_IsFiltered(&isFiltered), S_OK);
+  EXPECT_TRUE(isFiltered);
+  ASSERT_EQ(records->Next(&found), S_OK);
+  EXPECT_EQ(Asked(found), "3145728 Depth > 1 OR Depth = 1");
+  EXPECT_EQ(records->Next(&found), S_FALSE);
+
+  const auto identifiers = Make<IdentifierSet>();
+  identifiers->Add((std::int64_t{1} << 20) + 5);
+  ASSERT_EQ(init->Init(items, MakeQueryFilter({.identifiers = identifiers}), nullptr), S_OK);
+  ASSERT_EQ(records->Next(&found), S_OK);
+  EXPECT_EQ(Asked(found), "1048576 ");
+  EXPECT_EQ(records->Next(&found), S_FALSE);
+}
+
+TEST_F(EnumRecordSetTest, BeginsTheQueriesOfItems) {
+  const auto filter = MakeQueryFilter({.whereClause = u"TrajectoryID = 3"});
+  ASSERT_EQ(init->Init(items, filter, nullptr), S_OK);
+  ComPtr<IRow> item;
+  ComPtr<IVectorizationFunction> function;
+  std::int64_t number = 0;
+  ASSERT_EQ(functions->NextFunction(&item, &function), S_OK);
+  EXPECT_EQ(item->get_OID(&number), S_OK);
+  EXPECT_EQ(number, 3);
+  EXPECT_EQ(function.Query<IVectorizationFunction2>()->get_Count(&number), S_OK);
+  EXPECT_EQ(number, 60) << "the function does not know the items";
+  EXPECT_EQ(filter->terms.whereClause, u"TrajectoryID = 3");
+  EXPECT_EQ(functions->NextFunction(&item, &function), S_FALSE);
+}
+
+TEST_F(EnumRecordSetTest, FindsTheItemsUnderAWindow) {
+  const auto raster = MakeRaster({.columns = 30, .rows = 2, .type = rstU8, .bands = {Values(60, 0)}, .top = 2});
+  const PixelWindow window{20, 0, 22, 2}, empty{5, 0, 5, 2};
+  ASSERT_EQ(init->InitTile(items, &window, raster, nullptr), S_OK);
+  ASSERT_EQ(records->Next(&found), S_OK);
+  EXPECT_FALSE(found) << "no point lies there";
+  EXPECT_EQ(records->Next(&found), S_FALSE);
+  EXPECT_EQ(init->InitTile(items, &empty, raster, nullptr), S_FALSE);
+  EXPECT_EQ(init->InitTile(items, &window, nullptr, nullptr), E_INVALIDARG);
+}
+
+TEST_F(EnumRecordSetTest, SumsAFieldOfTheItems) {
+  ASSERT_EQ(init->Init(items, nullptr, nullptr), S_OK);
+  std::int64_t sum = 0;
+  EXPECT_EQ(functions->SumField(u"Height", &sum), E_FAIL);
+  EXPECT_EQ(functions->SumField(u"Category", &sum), S_OK);
+  EXPECT_EQ(sum, 3);
+  EXPECT_EQ(records->Next(&found), S_FALSE);
+}
+
+}  // namespace
+}  // namespace tovi::test

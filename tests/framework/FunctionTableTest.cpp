@@ -1,0 +1,175 @@
+#include <filesystem>
+
+#include "platform/host/MemoryWorkspace.h"
+#include "platform/host/TableFile.h"
+#include "platform/pelmora/Threads.h"
+#include "platform/pelmora/Vectorization.h"
+#include "tests/Support.h"
+#include "tests/host/Queries.h"
+
+namespace tovi::test {
+namespace {
+
+// The functions find the rows of a table as features. No point lies between two cells.
+class FunctionTableTest : public ::testing::Test {
+ protected:
+  static void SetUpTestSuite() { ASSERT_EQ(LoadClassLibrary(TEST_FUNCTIONS), S_OK); }
+
+  static ComPtr<IRasterFunctionArguments> Features(const Named& more = {}) {
+    const auto settings = MakePropertySet();
+    settings->SetProperty(u"tx", Variant(u"4"));
+    settings->SetProperty(u"ty", Variant(3));
+    const char16_t* raster =
+        u"<VRTDataset rasterXSize='11' rasterYSize='11'><GeoTransform>-0.1, 1, 0, 10.9, 0, -1</GeoTransform>"
+        u"<VRTRasterBand dataType='Byte' band='1'/></VRTDataset>";
+    Named values{{u"Raster", raster}, {u"Table", Variant(QueryTable()->Identity())}, {u"Settings", settings}};
+    values.insert(values.end(), more.begin(), more.end());
+    return CreateArguments("RasterFunction", values);
+  }
+  static ComPtr<IRasterFunctionTable> MakeTable(const char* function, const Named& more = {},
+                                                const char16_t* name = u"T") {
+    const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
+    EXPECT_EQ(table->Init(name, CreateFunction(function), Features(more), nullptr), S_OK) << ToUtf8(ErrorText());
+    return table;
+  }
+  static std::string Find(ITable* table, const char16_t* clause) {
+    ComPtr<ICursor> cursor;
+    EXPECT_EQ(table->Search(MakeQueryFilter({.whereClause = clause}), VARIANT_TRUE, &cursor), S_OK);
+    return cursor ? IdentifiersOf(cursor) : "no cursor";
+  }
+};
+
+TEST_F(FunctionTableTest, AnswersQueriesLikeSqlite) {
+  ExpectAnswers(MakeTable("TestTileFunction").Query<ITable>());
+  ExpectAnswers(MakeTable("TestQueryFunction").Query<ITable>());
+  const auto copy = MakePropertySet();
+  copy->SetProperty(u"COPY", Variant(true));
+  ExpectAnswers(MakeTable("TestQueryFunction", {{u"Settings", copy}}).Query<ITable>());
+}
+
+TEST_F(FunctionTableTest, FindsSingleRows) {
+  for (const char* function : {"TestTileFunction", "TestQueryFunction"}) {
+    const auto table = MakeTable(function).Query<ITable>();
+    ComPtr<IRow> row;
+    std::int64_t identifier = 0;
+    ASSERT_EQ(table->GetRow(41, &row), S_OK);
+    EXPECT_EQ(row->get_OID(&identifier), S_OK);
+    EXPECT_EQ(identifier, 41);
+    EXPECT_EQ(table->GetRow(1000, &row), S_FALSE);
+    EXPECT_FALSE(row);
+  }
+}
+
+TEST_F(FunctionTableTest, KeepsToItsOwnClause) {
+  const auto table = MakeTable("TestTileFunction");
+  EXPECT_EQ(table->put_WhereClause(u"OBJECTID IN (3, 4, 5)"), S_OK);
+  const auto filter = MakeQueryFilter({.whereClause = u"OBJECTID > 3 OR OBJECTID = 1"});
+  ComPtr<ISelectedRows> selection;
+  std::int64_t count = 0;
+  ASSERT_EQ(table.Query<ITable>()->Select(filter, 1, 1, nullptr, &selection), S_OK);
+  EXPECT_EQ(selection->get_Count(&count), S_OK);
+  EXPECT_EQ(count, 2);
+  EXPECT_EQ(filter->terms.whereClause, u"OBJECTID > 3 OR OBJECTID = 1");
+  ComPtr<ICursor> all;
+  ASSERT_EQ(table.Query<ITable>()->Search(nullptr, VARIANT_TRUE, &all), S_OK);
+  EXPECT_EQ(IdentifiersOf(all).size(), std::string("3 4 5").size());
+}
+
+TEST_F(FunctionTableTest, FailuresAreNoEmptyTables) {
+  for (const char* function : {"TestTileFunction", "TestQueryFunction"}) {
+    const auto table = MakeTable(function).Query<ITable>();
+    ComPtr<ICursor> cursor;
+    EXPECT_EQ(table->Search(MakeQueryFilter({.whereClause = u"none = 1"}), VARIANT_TRUE, &cursor), E_UNKNOWN_COLUMN);
+    EXPECT_FALSE(cursor);
+  }
+  const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
+  EXPECT_EQ(table->Init(u"", CreateFunction("ArithmeticFunction"), Features(), nullptr), E_INVALIDARG);
+  EXPECT_EQ(table->Init(u"", CreateFunction("TestTileFunction"), CreateArguments("RasterFunction", {}), nullptr),
+            E_INVALIDARG);
+  ComPtr<ICursor> cursor;
+  ComPtr<IRowValues> row;
+  EXPECT_EQ(table.Query<ITable>()->Search(nullptr, VARIANT_TRUE, &cursor), E_PENDING);
+  EXPECT_EQ(table.Query<ITable>()->CreateRowBuffer(&row), E_PENDING);
+}
+
+TEST_F(FunctionTableTest, StopsWhenNobodyWaits) {
+  const auto table = MakeTable("TestTileFunction").Query<ITable>();
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_EQ(table->Search(nullptr, VARIANT_TRUE, &cursor), S_OK);
+  SetCancelCallback([](void*) { return true; }, nullptr);
+  EXPECT_EQ(cursor->Next(&row), E_CANCELLED);
+  SetCancelCallback(nullptr, nullptr);
+  EXPECT_EQ(cursor->Next(&row), S_OK);
+}
+
+TEST_F(FunctionTableTest, CursorsHaveFunctionsOfTheirOwn) {
+  const auto table = MakeTable("TestQueryFunction");
+  ComPtr<IRasterFunction> first, second, again;
+  ASSERT_EQ(table->AcquireFunction(&first), S_OK);
+  ASSERT_EQ(table->AcquireFunction(&second), S_OK);
+  EXPECT_NE(first.Get(), second.Get());
+  table->ReleaseFunction(first);
+  table->ReleaseFunction(second);
+  ASSERT_EQ(table->AcquireFunction(&again), S_OK);
+  EXPECT_EQ(again.Get(), second.Get());
+  // Another function makes another table.
+  ASSERT_EQ(table->Init(u"T", CreateFunction("TestTileFunction"), Features(), nullptr), S_OK);
+  ASSERT_EQ(table->AcquireFunction(&again), S_OK);
+  EXPECT_FALSE(again.Query<IVectorizationFunction2>());
+}
+
+TEST_F(FunctionTableTest, DescribesItselfAsAFeatureClass) {
+  const auto table = MakeTable("TestTileFunction");
+  const auto features = table.Query<IFeatureClass>();
+  toviGeometryType shape;
+  std::int64_t count = 0;
+  BString text;
+  EXPECT_EQ(features->get_ShapeType(&shape), S_OK);
+  EXPECT_EQ(shape, toviGeometryPoint);
+  EXPECT_EQ(features->FeatureCount(nullptr, &count), S_FALSE);
+  EXPECT_EQ(count, -1);
+  EXPECT_EQ(MakeTable("TestQueryFunction").Query<ITable>()->RowCount(nullptr, &count), S_OK);
+  EXPECT_EQ(count, 60);
+  // A function that does not tell its fields.
+  const auto bare = MakeTable("TestTileFunction", {{u"HidesFields", true}}).Query<ITable>();
+  EXPECT_EQ(bare->get_OIDFieldName(&text), S_OK);
+  EXPECT_EQ(text.Text(), u"OBJECTID");
+  EXPECT_FALSE(bare.Query<IFeatureClass>());
+  EXPECT_EQ(Find(bare, u"OBJECTID = 7"), "7");
+}
+
+TEST_F(FunctionTableTest, IsFoundByItsNameWhileItLives) {
+  auto table = MakeTable("TestTileFunction", {}, u"");
+  ComPtr<IName> name;
+  ComPtr<IUnknown> opened;
+  ASSERT_EQ(table.Query<IDataset>()->get_FullName(&name), S_OK);
+  ASSERT_EQ(name->Open(&opened), S_OK);
+  EXPECT_TRUE(IsSameObject(opened.Get(), table.Get()));
+  opened = nullptr;
+  table = nullptr;
+  ComPtr<IUnknown> copy;
+  ASSERT_EQ(CloneThroughStream(name.Query<IUnknown>(), copy), S_OK) << "with the function and the features";
+  ASSERT_EQ(copy.Query<IName>()->Open(&opened), S_OK);
+  EXPECT_EQ(Find(opened.Query<ITable>(), u"OBJECTID = 7"), "7");
+}
+
+TEST_F(FunctionTableTest, ShowsWhereItSeesSomething) {
+  ComPtr<IFeatureClass> footprint;
+  ComPtr<IFeatureRow> feature;
+  ComPtr<IGeometry> shape;
+  ComPtr<IEnvelope> envelope;
+  char folder[] = "/tmp/footprint-XXXXXX";  // where it writes its file
+  setenv("TMPDIR", mkdtemp(folder), 1);
+  const HRESULT result = MakeTable("TestTileFunction")->GetFootprintFeatureClass(&footprint);
+  unsetenv("TMPDIR");
+  EXPECT_EQ(std::filesystem::remove_all(folder), 2u);
+  ASSERT_EQ(result, S_OK);
+  ASSERT_EQ(footprint->GetFeature(1, &feature), S_OK);
+  ASSERT_EQ(feature->get_ShapeCopy(&shape), S_OK);
+  ASSERT_EQ(shape->get_Envelope(&envelope), S_OK);
+  EXPECT_NEAR(CoordsOf(envelope).xmax, 10.9, 1e-9);
+}
+
+}  // namespace
+}  // namespace tovi::test

@@ -1,0 +1,85 @@
+#include "framework/SimpleRasterTable.h"
+#include "tests/Support.h"
+#include "tests/host/Queries.h"
+
+namespace tovi::test {
+namespace {
+
+class QuerySource final : public Object<IRasterRowSource> {
+ public:
+  HRESULT get_Fields(IFields** out) override { return HandOut(m_fields, out); }
+  HRESULT get_HasOID(VARIANT_BOOL* out) override { return *out = VARIANT_TRUE, S_OK; }
+  HRESULT get_OIDFieldName(BSTR* out) override { return HandOut(u"OBJECTID", out); }
+  HRESULT get_RowCount(std::int32_t* out) override { return *out = static_cast<std::int32_t>(m_rows.size()), S_OK; }
+  HRESULT get_Value(std::int32_t row, std::int32_t field, VARIANT* out) override {
+    ++asked;
+    return VariantCopy(out, m_rows.at(static_cast<std::size_t>(row)).at(static_cast<std::size_t>(field)));
+  }
+  int asked = 0;
+
+ private:
+  const ComPtr<Fields> m_fields = QueryFields();
+  const std::vector<RowValues> m_rows = QueryRows();
+};
+
+class SimpleRasterTableTest : public ::testing::Test {
+ protected:
+  const ComPtr<QuerySource> source = Make<QuerySource>();
+  const ComPtr<ITable> table = Create<ITable>(CLSID_SimpleRasterTable);
+  void Init() { ASSERT_EQ(table.Query<ISimpleRasterTable>()->Init(u"T", source), S_OK); }
+};
+
+TEST_F(SimpleRasterTableTest, AnswersQueriesLikeSqlite) {
+  Init();
+  ExpectAnswers(table);
+}
+
+TEST_F(SimpleRasterTableTest, AsksOnlyForListedRows) {
+  Init();
+  Variant identifiers = MakeArray(VT_I4, 4);
+  const std::int32_t listed[] = {5, 2, 5, 1000};
+  std::copy(std::begin(listed), std::end(listed), ArrayElements<std::int32_t>(identifiers, VT_I4).begin());
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(table->GetRows(identifiers, VARIANT_FALSE, &cursor), S_OK);
+  EXPECT_EQ(IdentifiersOf(cursor), "2 5");
+  EXPECT_EQ(source->asked, 2 * 6);
+}
+
+TEST_F(SimpleRasterTableTest, RefusesRowsThatItCannotHave) {
+  Init();
+  ComPtr<IRow> row;
+  EXPECT_EQ(table->GetRow(60, &row), E_FAIL);
+  EXPECT_EQ(table->GetRow(-1, &row), E_FAIL);
+  EXPECT_EQ(table->GetRow(std::int64_t{1} << 32, &row), E_VALUE_32BIT);
+  const auto wide = Make<IdentifierSet>();
+  wide->Add(std::int64_t{1} << 32);
+  ComPtr<ICursor> cursor;
+  EXPECT_EQ(table->Search(MakeQueryFilter({.identifiers = wide}), VARIANT_FALSE, &cursor), E_VALUE_32BIT);
+  EXPECT_EQ(source->asked, 0);
+}
+
+TEST_F(SimpleRasterTableTest, IsEmptyWithoutASource) {
+  std::int64_t count = -1;
+  ComPtr<ICursor> cursor;
+  VARIANT_BOOL flag;
+  EXPECT_EQ(table->RowCount(nullptr, &count), S_OK);
+  EXPECT_EQ(count, 0);
+  ASSERT_EQ(table->Search(nullptr, VARIANT_FALSE, &cursor), S_OK);
+  EXPECT_EQ(IdentifiersOf(cursor), "");
+  EXPECT_EQ(table->get_HasOID(&flag), E_FAIL);
+  EXPECT_EQ(table.Query<ISimpleRasterTable>()->Init(u"T", nullptr), E_INVALIDARG);
+}
+
+TEST_F(SimpleRasterTableTest, BecomesARealTable) {
+  Init();
+  ComPtr<IDataset> copy;
+  ASSERT_EQ(table.Query<IDataset>()->Copy(u"Copy", nullptr, &copy), S_OK);
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(copy.Query<ITable>()->Search(MakeQueryFilter({.whereClause = u"i = 9"}), VARIANT_FALSE, &cursor), S_OK);
+  ComPtr<ICursor> original;
+  ASSERT_EQ(table->Search(MakeQueryFilter({.whereClause = u"i = 9"}), VARIANT_FALSE, &original), S_OK);
+  EXPECT_EQ(IdentifiersOf(cursor).size(), IdentifiersOf(original).size());
+}
+
+}  // namespace
+}  // namespace tovi::test
