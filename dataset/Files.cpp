@@ -1,9 +1,10 @@
 // Function datasets in streams and files. A file holds exactly what the stream does.
-#include "platform/runtime/Files.h"
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
+#include "platform/pelmora/Saving.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileStream.h"
+#include "platform/runtime/Files.h"
 
 namespace tovi {
 namespace {
@@ -123,11 +124,16 @@ HRESULT FunctionRasterDataset::MakePermanentAs(const char16_t* name, IWorkspace*
   *out = nullptr;
   return Guard([&]() -> HRESULT {
     const String folder = FolderOf(workspace);
-    if (folder.empty() || !IsPlainName(View(name))) return E_INVALIDARG;
-    if (!IsOwnFormat(View(format))) return E_NOTIMPL;
-    const String path = FullPath(JoinPath(folder, View(name)));
-    RETURN_IF_FAILED(WriteFile(path));
-    if (m_about.path.empty()) m_about.path = path;
+    if (folder.empty()) return E_FAIL;
+    if (!IsPlainName(View(name))) return E_INVALIDARG;
+    String path = FullPath(JoinPath(folder, View(name)));
+    if (IsOwnFormat(View(format))) {
+      if (!IsFunctionDatasetFile(path)) path += EqualNoCase(View(format), u"ZMD") ? u".zmd" : u".zfr";
+      RETURN_IF_FAILED(WriteFile(path));
+      if (m_about.path.empty()) m_about.path = path;
+    } else {
+      RETURN_IF_FAILED(SaveRaster(*FullRaster(), path, {.format = String(View(format))}));
+    }
     ComPtr<BasicRasterDataset> saved;
     RETURN_IF_FAILED(OpenRasterDataset(path, saved));
     return HandOut(saved, out);
