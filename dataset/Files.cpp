@@ -1,10 +1,10 @@
 // Function datasets in streams and files. A file holds exactly what the stream does.
+#include "platform/runtime/Files.h"
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
 #include "platform/pelmora/Saving.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileStream.h"
-#include "platform/runtime/Files.h"
 
 namespace tovi {
 namespace {

@@ -63,6 +63,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT PutNoData(std::int32_t band, const VARIANT& value) override;
   HRESULT AlterStatistics(std::span<const std::int32_t> bands, const Sampling& sampling) override;
   HRESULT ComputeStatistics(std::int32_t level) override;
+  HRESULT ComputeStatisticsForBands(const VARIANT& bands) override;
   HRESULT DeleteStatsHistograms() override;
   HRESULT AlterColormap(IUnknown* colormap) override;
   HRESULT DeleteColormap() override { return AlterColormap(nullptr); }

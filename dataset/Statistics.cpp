@@ -134,6 +134,14 @@ std::vector<std::int32_t> FunctionRasterDataset::AllBands() const {
 HRESULT FunctionRasterDataset::ComputeStatistics(std::int32_t level) {
   return AlterStatistics(AllBands(), SamplingOfLevel(level));
 }
+HRESULT FunctionRasterDataset::ComputeStatisticsForBands(const VARIANT& bands) {
+  return Guard([&] {
+    std::vector<std::int32_t> wanted;
+    for (const double band : NumbersOf(bands))
+      if (std::int32_t index = 0; To(Variant(band), index)) wanted.push_back(index);
+    return wanted.empty() ? E_INVALIDARG : AlterStatistics(wanted, {});
+  });
+}
 HRESULT FunctionRasterDataset::ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
                                                       VARIANT_BOOL secondPass) {
   return AlterStatistics(AllBands(), {skipX, skipY, PlainNumbers(ignored), secondPass == VARIANT_TRUE});

@@ -22,7 +22,8 @@ struct IRasterDataset : Interface<> {
   virtual HRESULT get_CompressionType(BSTR* out) = 0;
   virtual HRESULT CreateDefaultRaster(IRaster** out) = 0;  // the first three bands, all when there are fewer
   virtual HRESULT OpenFromPath(const char16_t* path) = 0;  // turns a function dataset into the one stored there
-  virtual HRESULT get_CompleteName(BSTR* out) = 0;         // full path or URL
+  virtual HRESULT ComputeStatisticsForBands(const VARIANT& bands) = 0;
+  virtual HRESULT get_CompleteName(BSTR* out) = 0;  // full path or URL
 };
 
 struct IRasterDataset2 : Interface<IRasterDataset> {
@@ -180,6 +181,7 @@ class BasicRasterDataset
   HRESULT get_CompressionType(BSTR* out) override { return HandOut(m_about.compression, out); }
   HRESULT CreateDefaultRaster(IRaster** out) override;
   HRESULT OpenFromPath(const char16_t*) override { return E_NOTIMPL; }
+  HRESULT ComputeStatisticsForBands(const VARIANT&) override { return E_NOTIMPL; }
   HRESULT get_CompleteName(BSTR* out) override { return HandOut(m_about.path, out); }
   HRESULT CreateFullRaster(IRaster** out) override;
   HRESULT get_IsEmpty(VARIANT_BOOL* out) override;

@@ -9,6 +9,7 @@
 #include "platform/host/KeyProperties.h"
 #include "platform/host/PixelRows.h"
 #include "platform/host/Raster.h"
+#include "platform/host/StoredStatistics.h"
 
 namespace tovi {
 namespace {
@@ -140,6 +141,8 @@ class StoredRasterDataset final : public BasicRasterDataset {
     return AnswerList(names, values, band);
   }
   ComPtr<IUnknown> AttributeTable() const override;
+  ComPtr<IRasterStatistics> Statistics(std::int32_t band) const override { return Summary(band).statistics; }
+  ComPtr<IRasterHistogram> Histogram(std::int32_t band) const override { return Summary(band).histogram; }
 
  private:
   struct StoredBand {
@@ -188,10 +191,12 @@ class StoredRasterDataset final : public BasicRasterDataset {
   }
   HRESULT ReadMask(GDALRasterBand& band, int x, int y, int width, int height, BitMask mask, std::int32_t column,
                    std::int32_t row) const;
+  const StoredSummary& Summary(std::int32_t band) const;
 
   HandlePool m_handles;
   std::vector<StoredBand> m_bands;
-  mutable std::once_flag m_readsTable;
+  mutable std::once_flag m_readsSummaries, m_readsTable;
+  mutable std::vector<StoredSummary> m_summaries;
   mutable ComPtr<ITable> m_table;
 };
 
@@ -259,6 +264,17 @@ ComPtr<IUnknown> StoredRasterDataset::AttributeTable() const {
     }
   });
   return m_table.Query<IUnknown>();
+}
+
+const StoredSummary& StoredRasterDataset::Summary(std::int32_t band) const {
+  std::call_once(m_readsSummaries, [&] {
+    m_summaries.resize(m_bands.size());
+    Handle handle = m_handles.Borrow();
+    for (int i = 0; handle && i < m_about.bandCount; ++i)
+      m_summaries[static_cast<std::size_t>(i)] = ReadSummary(*handle->GetRasterBand(i + 1));
+    if (handle) m_handles.Return(std::move(handle));
+  });
+  return m_summaries[static_cast<std::size_t>(band)];
 }
 
 HRESULT StoredRasterDataset::ReadMask(GDALRasterBand& band, int x, int y, int width, int height, BitMask mask,
