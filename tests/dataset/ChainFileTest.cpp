@@ -12,9 +12,7 @@ class ChainFile : public FolderTest {
   ChainFile() {
     Store(u"old/data/a.tif", {.columns = 2, .rows = 2, .type = rstU8, .bands = {{1, 2, 3, hole}, {5, 6, 7, hole}}});
   }
-  void Move(TextView from, TextView to) const {
-    std::filesystem::rename(ToNative(PathOf(from)), ToNative(PathOf(to)));
-  }
+  void Move(TextView from, TextView to) const { std::filesystem::rename(ToNative(PathOf(from)), ToNative(PathOf(to))); }
   Named Sum() const { return {{u"Raster", PathOf(u"old/data/a.tif")}, {u"Raster2", 10}}; }
 };
 
@@ -49,8 +47,8 @@ TEST_F(ChainFile, FindsDataThatStayedWhereTheyWere) {
   ExpectValues(Read(Open(u"far/away/sum.zfr")->FullRaster()), {11, 12, 13, hole});
 }
 
-// Open rasters among the arguments are kept as they are: whole datasets, other chains, and views with bands and cells of
-// their own.
+// Open rasters among the arguments are kept as they are: whole datasets, other chains, and views with bands and cells
+// of their own.
 TEST_F(ChainFile, KeepsOpenRasters) {
   const auto stored = Open(u"old/data/a.tif")->FullRaster();
   const auto view = stored->Copy();
@@ -74,8 +72,9 @@ TEST_F(ChainFile, KeepsOpenRasters) {
 }
 
 TEST_F(ChainFile, PixelsInMemoryCannotBeSaved) {
-  const auto chain = Chain("ArithmeticFunction",
-                           {{u"Raster", ValueOf(MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}}))}, {u"Raster2", 1}});
+  const auto chain =
+      Chain("ArithmeticFunction",
+            {{u"Raster", ValueOf(MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}}))}, {u"Raster2", 1}});
   ComPtr<IDataset> saved;
   EXPECT_EQ(chain.Query<ITemporaryDataset>()->MakePermanentAs(u"x.zfr", Workspace(), nullptr, &saved), E_NOINTERFACE);
   EXPECT_FALSE(FileExists(PathOf(u"x.zfr")));
