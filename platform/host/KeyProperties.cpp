@@ -196,6 +196,15 @@ bool WriteKeyProperty(GDALMajorObject& object, TextView name, const VARIANT& val
   return true;
 }
 
+void CopyKeyProperties(GDALDataset& from, GDALDataset& to) {
+  const auto copy = [](GDALMajorObject& source, GDALMajorObject& target) {
+    if (char** items = source.GetMetadata(putDomain)) target.SetMetadata(items, putDomain);
+  };
+  copy(from, to);
+  for (int band = 1; band <= std::min(from.GetRasterCount(), to.GetRasterCount()); ++band)
+    copy(*from.GetRasterBand(band), *to.GetRasterBand(band));
+}
+
 bool IsThematic(GDALDataset& dataset) {
   if (dataset.GetRasterCount() != 1) return false;
   GDALRasterBand& band = *dataset.GetRasterBand(1);

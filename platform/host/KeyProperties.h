@@ -19,6 +19,8 @@ NamedValues ListKeyProperties(GDALDataset& dataset, std::int32_t band);
 // Into the file's own metadata, or beside a file that is only read. An empty value takes the property away; false when
 // the value is no text, number or date.
 bool WriteKeyProperty(GDALMajorObject& object, TextView name, const VARIANT& value);
+// Copies all that was put.
+void CopyKeyProperties(GDALDataset& from, GDALDataset& to);
 
 // A single band of classes, with names or colours for them.
 bool IsThematic(GDALDataset& dataset);

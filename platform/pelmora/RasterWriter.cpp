@@ -271,6 +271,7 @@ void RasterWriter::Convert() {
   const GDALDatasetH written = GDALTranslate(made.c_str(), GDALDataset::ToHandle(m_dataset.get()), parsed, &usage);
   GDALTranslateOptionsFree(parsed);
   if (!written) Fail(m_target);
+  if (!picture) CopyKeyProperties(*m_dataset, *GDALDataset::FromHandle(written));
   GDALClose(written);
   if (HasGdalError()) Fail(m_target);
   m_dataset.reset();
