@@ -40,17 +40,56 @@
   CLASS(RasterFunctionTableName)         \
   CLASS(EnumRecordSet)
 
-#define RASTER_FUNCTIONS(CLASS) \
-  CLASS(ArithmeticFunction)     \
-  CLASS(ClipFunction)           \
-  CLASS(HillshadeFunction)      \
-  CLASS(SlopeFunction)          \
-  CLASS(AspectFunction)         \
-  CLASS(TableFunction)          \
-  CLASS(BandArithmeticFunction) \
-  CLASS(CachedRasterFunction)   \
-  CLASS(CurvatureFunction)      \
-  CLASS(RecastFunction)
+#define RASTER_FUNCTIONS(CLASS)            \
+  CLASS(RelativePathManager)               \
+  CLASS(CopyToPathManager)                 \
+  CLASS(RasterJSONConverter)               \
+  CLASS(RasterJSONTypeMapper)              \
+  CLASS(FunctionRasterDatasetName)         \
+  CLASS(FunctionRasterDataset)             \
+  CLASS(RasterInfo)                        \
+  CLASS(RasterInfos)                       \
+  CLASS(RasterFunctionHelper)              \
+  CLASS(Scalar)                            \
+  CLASS(ArgumentArray)                     \
+  CLASS(RasterFunctionCollection)          \
+  CLASS(IdentityFunction)                  \
+  CLASS(ArithmeticFunctionArguments)       \
+  CLASS(ConvolutionFunctionArguments)      \
+  CLASS(RasterFunctionTemplate)            \
+  CLASS(RasterFunctionTemplateArguments)   \
+  CLASS(RasterFunctionVariable)            \
+  CLASS(ClipFunctionArguments)             \
+  CLASS(HillshadeFunctionArguments)        \
+  CLASS(SlopeFunctionArguments)            \
+  CLASS(SAIFunction)                       \
+  CLASS(SAIFunctionArguments)              \
+  CLASS(CurvatureFunctionArguments)        \
+  CLASS(BandArithmeticFunctionArguments)   \
+  CLASS(UnitConversionFunctionArguments)   \
+  CLASS(TransposeBitsFunctionArguments)    \
+  CLASS(RasterFunctionArguments)           \
+  CLASS(ContourFunction)                   \
+  CLASS(ContourFunctionArguments)          \
+  CLASS(FlowDirectionFunction)             \
+  CLASS(FlowDirectionFunctionArguments)    \
+  CLASS(AnomalyDetectionFunction)          \
+  CLASS(AnomalyDetectionFunctionArguments) \
+  CLASS(ApplyMaskFunctionArguments)        \
+  CLASS(ArithmeticFunction)                \
+  CLASS(ConvolutionFunction)               \
+  CLASS(ClipFunction)                      \
+  CLASS(HillshadeFunction)                 \
+  CLASS(SlopeFunction)                     \
+  CLASS(AspectFunction)                    \
+  CLASS(TableFunction)                     \
+  CLASS(BandArithmeticFunction)            \
+  CLASS(CachedRasterFunction)              \
+  CLASS(UnitConversionFunction)            \
+  CLASS(CurvatureFunction)                 \
+  CLASS(TransposeBitsFunction)             \
+  CLASS(RecastFunction)                    \
+  CLASS(ApplyMaskFunction)
 
 namespace tovi {
 

@@ -28,6 +28,7 @@ class CurvatureFunction final : public RasterFunction {
     if (!HasCells(m_input)) return binding.Refuse(u"Raster", E_CELL_SIZE);
     m_input.raster = m_input.raster->Copy();
     m_input.raster->view.resampling = rstBilinear;
+    m_input.raster->view.overviewStep = 0.5;
     binding.readOptions = ReadGrid;
     RETURN_IF_FAILED(binding.Describe(m_input));
     binding.DescribeNewValues();

@@ -103,6 +103,14 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   }
   // The object that is stored, with a new reference; null and S_FALSE when there is none.
   HRESULT GetObject(TextView name, IUnknown** out) const;
+  // The same for a list, of a variable the one that it holds.
+  template <class Array>
+  HRESULT GetArray(TextView name, Array** out) const {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    const auto array = ObjectOf<Array>(Value(name));
+    return array ? HandOut(array, out) : S_FALSE;
+  }
   std::vector<double> Numbers(TextView name) const { return NumbersOf(Value(name)); }
   std::vector<String> Texts(TextView name) const { return TextsOf(Value(name)); }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <exception>
 #include <thread>
 
 namespace tovi {
@@ -43,12 +44,21 @@ namespace detail {
 
 void ForRows(std::int32_t rows, void* context, void (*body)(void*, std::int32_t, std::int32_t)) {
 #ifdef _OPENMP
-  const std::int32_t threads = IsOnlyReader() ? std::min(GetDefaultThreadCount(), rows) : 1;
+  constexpr std::int32_t fewest = 4;  // rows that repay waking a thread
+  const std::int32_t threads = IsOnlyReader() ? std::min(GetDefaultThreadCount(), rows / fewest) : 1;
   if (threads > 1) {
+    std::exception_ptr error;
 #pragma omp parallel for schedule(static) num_threads(threads)
-    for (std::int32_t part = 0; part < threads; ++part)
-      body(context, static_cast<std::int32_t>(std::int64_t{rows} * part / threads),
-           static_cast<std::int32_t>(std::int64_t{rows} * (part + 1) / threads));
+    for (std::int32_t part = 0; part < threads; ++part) {
+      try {
+        body(context, static_cast<std::int32_t>(std::int64_t{rows} * part / threads),
+             static_cast<std::int32_t>(std::int64_t{rows} * (part + 1) / threads));
+      } catch (...) {
+#pragma omp critical
+        error = std::current_exception();
+      }
+    }
+    if (error) std::rethrow_exception(error);
     return;
   }
 #endif
