@@ -76,18 +76,21 @@ HRESULT FunctionRasterDataset::Deserialize(IXMLSerializeData* data) {
 
 HRESULT FunctionRasterDataset::OpenFromPath(const char16_t* path) {
   return Guard([&]() -> HRESULT {
-    const String full = FullPath(View(path));
-    if (!IsFunctionDatasetFile(full)) return E_INVALIDARG;
-    ComPtr<IStream> file;
-    if (const HRESULT result = OpenFileStream(full, file); Failed(result)) return ChainError(result, full, {});
-    const DocumentFolder document(FolderOf(full));
-    m_about.path = full;
-    const HRESULT result = Load(CreateObjectStream(file));
-    if (Failed(result)) return ChainError(result, full, {}, u"The function dataset cannot be opened.");
-    m_isTemporary = HasExtension(full, u"zfrx");
-    m_deleteOnRelease = false;
-    return S_OK;
+    m_product = {};
+    return IsFunctionDatasetFile(View(path)) ? OpenChainFile(FullPath(View(path))) : OpenProduct(View(path));
   });
+}
+
+HRESULT FunctionRasterDataset::OpenChainFile(const String& path) {
+  ComPtr<IStream> file;
+  if (const HRESULT result = OpenFileStream(path, file); Failed(result)) return ChainError(result, path, {});
+  const DocumentFolder document(FolderOf(path));
+  m_about.path = path;
+  const HRESULT result = Load(CreateObjectStream(file));
+  if (Failed(result)) return ChainError(result, path, {}, u"The function dataset cannot be opened.");
+  m_isTemporary = HasExtension(path, u"zfrx");
+  m_deleteOnRelease = false;
+  return S_OK;
 }
 
 HRESULT FunctionRasterDataset::WriteFile(const String& path) {

@@ -9,7 +9,8 @@ namespace tovi {
 
 using FunctionRasterDatasetBase =
     Extended<BasicRasterDataset, IFunctionRasterDataset, IRasterDataset4, ITemporaryDataset, IRasterDatasetPrivate,
-             IRasterDatasetEdit3, IRasterDatasetImpl, IItemPaths, IPersistStream, IXMLSerialize>;
+             IRasterDatasetEdit3, IRasterDatasetImpl, IItemPaths, IPersistStream, IXMLSerialize,
+             IRasterDatasetContainer>;
 
 class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase>, public PersistedFields {
  public:
@@ -89,6 +90,15 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT GetPaths(IStringArray** out) override;
   HRESULT ReplacePaths(IStringArray* old, IStringArray* replacements) override;
 
+  // Products.cpp
+  HRESULT get_Category(BSTR* out) override;
+  HRESULT get_ItemCount(std::int32_t* out) override;
+  HRESULT get_ItemName(std::int32_t index, BSTR* out) override;
+  HRESULT get_ItemPath(std::int32_t index, BSTR* out) override;
+  HRESULT get_ItemDatasetName(std::int32_t index, IName** out) override;
+  HRESULT OpenItem(std::int32_t index, IRasterDataset** out) override;
+  HRESULT OpenItemByName(const char16_t* name, IRasterDataset** out) override;
+
   // Files.cpp
   HRESULT OpenFromPath(const char16_t* path) override;
   HRESULT get_FullName(IName** out) override;
@@ -108,7 +118,10 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
 
  protected:
-  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : EventSource::Find(wanted); }
+  void* Find(const GUID& wanted) noexcept override {
+    if (wanted == IRasterDatasetContainer::iid && !m_product.isWhole) return nullptr;
+    return wanted == iid ? this : EventSource::Find(wanted);
+  }
   HRESULT Describe(IMetadataDocument& document) override;  // Metadata.cpp
 
  private:
@@ -134,10 +147,23 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT ComputeBands(std::span<const std::int32_t> bands, const Sampling& sampling);
   HRESULT KeepStatistics();
 
+  HRESULT OpenChainFile(const String& path);
+  HRESULT KeepProduct();
   HRESULT WriteFile(const String& path);
   HRESULT LoadBandStatistics(IStream* stream);
 
+  // A raster inside a file of several, or that file as a whole.
+  struct Product {
+    String path, item;
+    bool isWhole = false;
+    String SideFile() const;  // keeps what was computed about it
+  };
+  HRESULT OpenProduct(TextView path);
+  HRESULT BindProduct(const Product& product);
+  std::vector<String> ItemNames() const;
+
   StoredChain m_chain;
+  Product m_product;
   ComPtr<IRasterInfo3> m_info;
   std::vector<String> m_bandNames;
   bool m_picksBands = false;  // the function computes the bands that its reader asks for

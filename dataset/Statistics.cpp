@@ -122,7 +122,7 @@ HRESULT FunctionRasterDataset::KeepStatistics() {
     stored->put_Statistics(band, Statistics(band));
     stored->put_Histogram(band, Histogram(band));
   }
-  return Commit();
+  return m_product.path.empty() ? Commit() : KeepProduct();
 }
 
 std::vector<std::int32_t> FunctionRasterDataset::AllBands() const {

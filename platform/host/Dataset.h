@@ -41,6 +41,17 @@ struct IDataset : Interface<> {
   virtual HRESULT Rename(const char16_t* name) = 0;
 };
 
+// Answered by datasets that were opened as a whole file of several rasters.
+struct IRasterDatasetContainer : Interface<> {
+  static constexpr GUID iid = "EFF39177-B690-40A3-BF51-59CEA71FD197"_guid;
+  virtual HRESULT get_ItemCount(std::int32_t* out) = 0;
+  virtual HRESULT get_ItemName(std::int32_t index, BSTR* out) = 0;  // E_FAIL outside, as below
+  virtual HRESULT get_ItemPath(std::int32_t index, BSTR* out) = 0;
+  virtual HRESULT get_ItemDatasetName(std::int32_t index, IName** out) = 0;
+  virtual HRESULT OpenItem(std::int32_t index, IRasterDataset** out) = 0;
+  virtual HRESULT OpenItemByName(const char16_t* name, IRasterDataset** out) = 0;
+};
+
 // Answered by datasets that exist before they have a file.
 struct ITemporaryDataset : Interface<> {
   static constexpr GUID iid = "C9E5B7D0-3758-11D4-A421-0004AC1B1D86"_guid;

@@ -1,5 +1,6 @@
 #include "platform/host/Names.h"
 
+#include "platform/host/CloudAccess.h"
 #include "platform/host/MemoryWorkspace.h"
 #include "platform/host/Persist.h"
 #include "platform/host/RasterDataset.h"
@@ -38,20 +39,26 @@ String BasicDatasetName::CompleteName() const {
   return JoinPath(folder, m_name);
 }
 
-void BasicDatasetName::PutCompleteName(TextView text) {
-  const String path = FileExists(text) ? FullPath(text) : String(text);
+void BasicDatasetName::PutCompleteName(TextView signedPath) {
+  const String text = GrantCloudAccess(signedPath);
+  const TextView file = ContainerOf(text), item = TextView(text).substr(file.size());
+  const String path = FileExists(file) ? FullPath(file) : String(file);
   const bool isFile = IsFullPath(path) && !path.starts_with(u"/vsi") && !FileOf(path).empty();
   m_workspace = isFile ? MakeWorkspaceName(FolderOf(path)) : nullptr;
-  m_name = isFile ? FileOf(path) : TextView(path);
+  m_name = String(isFile ? FileOf(path) : TextView(path)).append(item);
 }
 
+// An item goes where its file does.
 String BasicDatasetName::NoteOfPlace() const {
   DataPlaces* const places = m_workspace ? DataPlaces::Current() : nullptr;
-  return places ? places->Note(CompleteName()) : String();
+  return places ? places->Note(String(ContainerOf(CompleteName()))) : String();
 }
 void BasicDatasetName::FindPlace(const String& note) {
-  if (DataPlaces* places = m_workspace ? DataPlaces::Current() : nullptr)
-    PutCompleteName(places->Find(CompleteName(), note));
+  DataPlaces* const places = m_workspace ? DataPlaces::Current() : nullptr;
+  if (!places) return;
+  const String path = CompleteName();
+  const TextView file = ContainerOf(path);
+  PutCompleteName(places->Find(String(file), note).append(TextView(path).substr(file.size())));
 }
 
 HRESULT BasicDatasetName::Save(IStream* stream, bool clearDirty) {

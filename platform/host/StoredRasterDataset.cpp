@@ -5,11 +5,13 @@
 #include <filesystem>
 
 #include "platform/host/AttributeTable.h"
+#include "platform/host/CloudAccess.h"
 #include "platform/host/GdalSetup.h"
 #include "platform/host/KeyProperties.h"
 #include "platform/host/PixelRows.h"
 #include "platform/host/Raster.h"
 #include "platform/host/StoredStatistics.h"
+#include "platform/host/Subdatasets.h"
 
 namespace tovi {
 namespace {
@@ -111,7 +113,7 @@ String FormatName(const GDALDataset& dataset) {
 
 class StoredRasterDataset final : public BasicRasterDataset {
  public:
-  StoredRasterDataset(const String& path, Handle handle) : m_handles(ToUtf8(path)) {
+  StoredRasterDataset(const String& path, const std::string& source, Handle handle) : m_handles(source) {
     Describe(path, *handle);
     m_handles.Return(std::move(handle));
   }
@@ -345,11 +347,13 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
 
 }  // namespace
 
-HRESULT OpenStoredRasterDataset(const String& path, ComPtr<BasicRasterDataset>& out) {
+HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterDataset>& out) {
   SetUpGdal();
   ForgetGdalError();
   out = nullptr;
-  const std::string name = ToUtf8(path);
+  const String path = GrantCloudAccess(signedPath);
+  const std::string name = ToUtf8(ResolveItem(path));
+  if (name.empty()) return ChainError(E_INVALIDARG, path, {}, u"The file has no such raster.");
   Handle handle = OpenHandle(name);
   if (!handle) {
     std::error_code ignored;
@@ -357,7 +361,7 @@ HRESULT OpenStoredRasterDataset(const String& path, ComPtr<BasicRasterDataset>& 
     return ChainGdalError(path, missing ? E_FILE_NOT_FOUND : E_FAIL);
   }
   if (handle->GetRasterCount() == 0) return ChainError(E_FAIL, path, {}, u"The dataset has no bands.");
-  out = Make<StoredRasterDataset>(path, std::move(handle));
+  out = Make<StoredRasterDataset>(path, name, std::move(handle));
   if (out->About().pixelType == rstUnknown) {
     out = nullptr;
     return ChainError(E_PIXEL_TYPE, path, {});
