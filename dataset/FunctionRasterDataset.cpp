@@ -3,12 +3,17 @@
 #include <algorithm>
 
 #include "dataset/FunctionRasterDatasetName.h"
+#include "platform/pelmora/Chain.h"
 #include "platform/pelmora/Template.h"
+#include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
 
-FunctionRasterDataset::~FunctionRasterDataset() = default;
+FunctionRasterDataset::FunctionRasterDataset() : EventSource({IFunctionRasterDatasetEvents::iid}) {}
+FunctionRasterDataset::~FunctionRasterDataset() {
+  if (m_deleteOnRelease) DeleteFile(m_about.path);
+}
 
 // ---- initialisation
 
@@ -125,6 +130,18 @@ HRESULT FunctionRasterDataset::TakeDescription() {
 HRESULT FunctionRasterDataset::Refresh() {
   RETURN_IF_FAILED(Init(m_chain.function, m_chain.arguments));
   return Commit();
+}
+
+HRESULT FunctionRasterDataset::Update() {
+  return Guard([&]() -> HRESULT {
+    const ForeachOperator rebind{.operate = [](IUnknown* object) -> HRESULT {
+      if (const auto nested = Query<FunctionRasterDataset>(object))
+        nested->Init(nested->m_chain.function, nested->m_chain.arguments);
+      return S_OK;
+    }};
+    RETURN_IF_FAILED(ForeachDatasetName(m_chain.arguments, rebind));
+    return Refresh();
+  });
 }
 
 HRESULT FunctionRasterDataset::putref_Properties(IPropertySet* properties) {

@@ -7,6 +7,7 @@
 #include "platform/host/Dataset.h"
 #include "platform/host/GeodataXform.h"
 #include "platform/host/Grid.h"
+#include "platform/host/Metadata.h"
 #include "platform/host/PixelBlock.h"
 #include "platform/host/Statistics.h"
 
@@ -21,7 +22,8 @@ struct IRasterDataset : Interface<> {
   virtual HRESULT get_CompressionType(BSTR* out) = 0;
   virtual HRESULT CreateDefaultRaster(IRaster** out) = 0;  // the first three bands, all when there are fewer
   virtual HRESULT OpenFromPath(const char16_t* path) = 0;  // turns a function dataset into the one stored there
-  virtual HRESULT get_CompleteName(BSTR* out) = 0;         // full path or URL
+  virtual HRESULT ComputeStatisticsForBands(const VARIANT& bands) = 0;
+  virtual HRESULT get_CompleteName(BSTR* out) = 0;  // full path or URL
 };
 
 struct IRasterDataset2 : Interface<IRasterDataset> {
@@ -37,6 +39,12 @@ struct IRasterDataset3 : Interface<IRasterDataset2> {
   // The pixels of that raster's grid and bands. For a function dataset this is the door into its function.
   virtual HRESULT ReadPixels(IPnt* topLeft, IRaster* raster, IPixelBlock* block) = 0;
   virtual HRESULT Refresh() = 0;
+};
+
+struct IRasterDataset4 : Interface<> {
+  static constexpr GUID iid = "CEB04628-FE3E-4244-AD06-FBB0754E0016"_guid;
+  virtual HRESULT Close() = 0;
+  virtual HRESULT Reopen() = 0;
 };
 
 struct IGeoDataset : Interface<> {
@@ -126,7 +134,7 @@ struct NativeWindow {
 };
 
 class BasicRasterDataset
-    : public Object<IRasterDataset3, IDataset, IGeoDataset2, IRasterBandCollection, IRasterKeyProperties> {
+    : public Object<IRasterDataset3, IDataset, IGeoDataset2, IRasterBandCollection, IRasterKeyProperties, IMetadata> {
  public:
   static constexpr GUID iid = "A4C9E5B2-3B61-4E0A-9A7F-1C0C0F7F5D43"_guid;
 
@@ -173,6 +181,7 @@ class BasicRasterDataset
   HRESULT get_CompressionType(BSTR* out) override { return HandOut(m_about.compression, out); }
   HRESULT CreateDefaultRaster(IRaster** out) override;
   HRESULT OpenFromPath(const char16_t*) override { return E_NOTIMPL; }
+  HRESULT ComputeStatisticsForBands(const VARIANT&) override { return E_NOTIMPL; }
   HRESULT get_CompleteName(BSTR* out) override { return HandOut(m_about.path, out); }
   HRESULT CreateFullRaster(IRaster** out) override;
   HRESULT get_IsEmpty(VARIANT_BOOL* out) override;
@@ -204,6 +213,9 @@ class BasicRasterDataset
   HRESULT get_Count(std::int32_t* out) override { return *out = m_about.bandCount, S_OK; }
   HRESULT Item(std::int32_t index, IRasterBand** out) override;
   HRESULT AppendBand(IRasterBand*) override { return E_NOTIMPL; }
+  HRESULT get_Metadata(IMetadataDocument** out) override;
+  HRESULT put_Metadata(IMetadataDocument* document) override;
+  HRESULT Synchronize() override;
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
   HRESULT SetProperty(const char16_t*, const VARIANT&) override { return E_NOTIMPL; }
   HRESULT RemoveProperty(const char16_t*) override { return S_FALSE; }
@@ -217,6 +229,8 @@ class BasicRasterDataset
 
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
+  // What a dataset writes about itself into its metadata.
+  virtual HRESULT Describe(IMetadataDocument&) { return S_OK; }
   // Bands that a host still holds answer E_FAIL from then on.
   void ReleaseBands() noexcept;
 

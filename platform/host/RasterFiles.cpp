@@ -13,6 +13,7 @@ std::vector<String> QueryFileList(TextView path) {
   SetUpGdal();
   std::vector<String> files;
   const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToUtf8(path).c_str(), GDAL_OF_RASTER));
+  if (!dataset && FileExists(path)) files.push_back(String(path));  // a chain of functions
   if (!dataset) return files;
   char** const list = dataset->GetFileList();
   for (char** file = list; file && *file; ++file) files.push_back(FromUtf8(*file));

@@ -18,6 +18,20 @@ struct IFunctionRasterDataset : Interface<> {
   virtual HRESULT get_Properties(IPropertySet** out) = 0;
   virtual HRESULT putref_Properties(IPropertySet* properties) = 0;
   virtual HRESULT get_RasterInfo(IRasterInfo3** out) = 0;
+  // Binds the datasets among the arguments anew, the innermost first, and then this one.
+  virtual HRESULT Update() = 0;
+  // Caches of the whole chain, the innermost first.
+  virtual HRESULT RefreshCache() = 0;
+  virtual HRESULT ClearCache() = 0;
+  virtual HRESULT get_IsCacheStale(VARIANT_BOOL* out) = 0;
+  virtual HRESULT GetFiles(IStringArray** out) = 0;  // all that the pixels come from, with their side files
+};
+
+// What a function dataset tells its listeners: "CLOSE", "REOPEN", "RENAME_BEGIN" and "DELETE" with the dataset,
+// "RENAME_FAILED" with its old full name, "RENAME_SUCCEEDED" with the new one.
+struct IFunctionRasterDatasetEvents : Interface<> {
+  static constexpr GUID iid = "5901C657-D66F-4C40-8976-05B663CB38E2"_guid;
+  virtual HRESULT OnDatasetEvent(const char16_t* event, const VARIANT& value) = 0;
 };
 
 // The name holds a chain, or the place of a file that does, or both: then the file counts while it exists.
