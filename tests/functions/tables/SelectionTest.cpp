@@ -8,22 +8,22 @@ Variant Integers(std::vector<std::int32_t> values) { return MakeLongArray(values
 Variant Doubles(std::vector<double> values) { return MakeDoubleArray(values); }
 
 TEST(SelectionTest, SelectsListedValues) {
-  const Values pixels{0, 1, 5, 5.9, hole, 300, -1};
+  const Values pixels{0, 1, 5, 5.9, hole, 300, -1, NAN};
   struct Case {
     rstPixelType type;
     Variant values;
     Values expected;
   };
   const Case cases[] = {
-      {rstF32, Doubles({1, 5}), {hole, 1, 1, hole, hole, hole, hole}},
-      {rstF32, Integers({1, 5}), {hole, 1, 1, 1, hole, hole, hole}},  // a fraction counts for its whole part
-      {rstF64, Doubles({5.9, 1e300}), {hole, hole, hole, 1, hole, hole, hole}},
-      {rstS16, Integers({-1, 2000000000}), {hole, hole, hole, hole, hole, hole, 1}},
-      {rstU16, Integers({300, 0}), {1, hole, hole, hole, hole, 1, 1}},  // -1 is stored as 0
-      {rstF32, u"5 1", {hole, 1, 1, hole, hole, hole, hole}},
+      {rstF32, Doubles({1, 5}), {hole, 1, 1, hole, hole, hole, hole, hole}},
+      {rstF32, Integers({1, 5}), {hole, 1, 1, 1, hole, hole, hole, hole}},  // a fraction counts for its whole part
+      {rstF64, Doubles({5.9, 1e300}), {hole, hole, hole, 1, hole, hole, hole, hole}},
+      {rstS16, Integers({-1, 2000000000}), {hole, hole, hole, hole, hole, hole, 1, hole}},
+      {rstU16, Integers({300, 0}), {1, hole, hole, hole, hole, 1, 1, 1}},  // -1 and NaN are stored as 0
+      {rstF32, u"5 1", {hole, 1, 1, hole, hole, hole, hole, hole}},
   };
   for (const Case& c : cases) {
-    const auto raster = MakeRaster({.columns = 7, .rows = 1, .type = c.type, .bands = {pixels}});
+    const auto raster = MakeRaster({.columns = 8, .rows = 1, .type = c.type, .bands = {pixels}});
     ExpectValues(Read(Apply("SelectionFunction", {{u"Raster", ValueOf(raster)}, {u"UniqueValues", c.values}})),
                  c.expected);
   }
