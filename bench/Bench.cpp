@@ -70,8 +70,15 @@ int main(int count, char** words) {
       std::system(("/usr/bin/python3 " SOURCE_FOLDER "/bench/make-data.py " + folder.string()).c_str()) != 0)
     return 1;
 
+  const std::string hillshade = render + " Hillshade DEM=" + data + "a.tif";
   const std::string copy = "gdal_translate -q -co TILED=YES " + data + "a.tif OUT";
   const std::string ndvi = render + " BandArithmetic Raster=" + data + "image.tif 'BandIndexes=2 1' -o OUT";
+  const std::string sharpened =
+      "'<VRTDataset rasterXSize=\"8000\" rasterYSize=\"8000\"><VRTRasterBand dataType=\"Float32\" band=\"1\">"
+      "<KernelFilteredSource><SourceFilename>" +
+      data +
+      "a.tif</SourceFilename><Kernel><Size>3</Size><Coefs>0 -1 0 -1 5 -1 0 -1 0</Coefs></Kernel>"
+      "</KernelFilteredSource></VRTRasterBand></VRTDataset>'";
   const Row rows[] = {
       {"Arithmetic, two rasters | copying one",
        render + " Arithmetic Raster=" + data + "a.tif Raster2=" + data + "b.tif -o OUT", copy},
@@ -79,6 +86,13 @@ int main(int count, char** words) {
       {"NDVI | gdal_calc", ndvi,
        "gdal_calc.py --quiet --co TILED=YES --type Float32 -A " + data + "image.tif --A_band 1 -B " + data +
            "image.tif --B_band 2 --calc '(B.astype(float)-A)/(B.astype(float)+A)' --outfile OUT"},
+      {"Hillshade | gdaldem", hillshade + " -o OUT", "gdaldem hillshade -q " + data + "a.tif OUT"},
+      {"Hillshade, six lights | one", hillshade + " HillshadeType=1 -o OUT", hillshade + " -o OUT"},
+      {"Slope | gdaldem", render + " Slope DEM=" + data + "a.tif -o OUT", "gdaldem slope -q " + data + "a.tif OUT"},
+      {"Convolution | a kernel of gdal_translate", render + " Convolution Raster=" + data + "a.tif -o OUT",
+       "gdal_translate -q -co TILED=YES " + sharpened + " OUT"},
+      {"Contour lines | gdal_contour", render + " Contour DEM=" + data + "a.tif -o OUT",
+       "gdal_contour -q -i 100 -f GPKG " + data + "a.tif OUT 2> /dev/null"},
       {"Clip, 100000 vertices | gdalwarp -cutline",
        render + " Clip Raster=" + data + "a.tif ClippingGeometry=" + data + "coast.shp -o OUT",
        "gdalwarp -q -multi -wo NUM_THREADS=ALL_CPUS -dstnodata 0 -co TILED=YES -cutline " + data + "coast.shp " + data +

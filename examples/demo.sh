@@ -5,7 +5,11 @@ render=$(realpath "$1")
 cd "$(dirname "$0")"
 mkdir -p out
 /usr/bin/python3 make-data.py out
+"$render" Hillshade DEM=out/elevation.tif -o out/hillshade.png
+echo "examples/out/hillshade.png: valleys around a lake, with the light in the northwest."
 "$render" Arithmetic Raster=out/elevation.tif Raster2=330 Operation=Difference -o out/above-lake.png
 echo "examples/out/above-lake.png: the height above the lake, computed by the library."
+"$render" Contour DEM=out/elevation.tif ContourInterval=50 -o out/contours.png
+echo "examples/out/contours.png: contour lines every 50 m."
 "$render" BandArithmetic Raster=out/image.tif BandIndexes="4 3" -o out/vegetation.png
 echo "examples/out/vegetation.png: the vegetation index of the near-infrared and the red band."

@@ -1,24 +1,57 @@
 #!/usr/bin/python3
-"""Makes a small elevation model and a multiband image: hills with a lake, and what a sensor sees of them."""
+"""Makes a small elevation model and a multiband image: valleys around a lake, and what a sensor sees of them."""
 import sys
 
 import numpy as np
-from osgeo import gdal, osr
+from osgeo import gdal, gdal_array, osr
 
 gdal.UseExceptions()
 folder = sys.argv[1] if len(sys.argv) > 1 else "."
 size, cell = 1000, 30.0
+random = np.random.default_rng(3)
+
+
+def hills(size, smoothness):
+    frequency = np.hypot(*np.meshgrid(np.fft.fftfreq(size), np.fft.fftfreq(size)))
+    frequency[0, 0] = np.inf
+    field = np.fft.ifft2(np.fft.fft2(random.standard_normal((size, size))) / frequency**smoothness).real
+    return field / field.std()
+
+
+def enlarge(field, size):
+    return gdal_array.OpenArray(field).ReadAsArray(buf_xsize=size, buf_ysize=size, resample_alg=gdal.GRIORA_CubicSpline)
+
+
+def erode(land, water, steps):
+    """The land rises, rain runs down the steepest way and carves valleys, and slopes creep."""
+    size = len(land)
+    cells = np.arange(size * size).reshape(size, size)
+    rain = np.ones((size, size))
+    for _ in range(steps):
+        around = np.pad(land, 1, mode="edge")
+        fall, way = np.zeros((size, size)), cells
+        for r, c in [(r, c) for r in (-1, 0, 1) for c in (-1, 0, 1) if r or c]:
+            drop = (land - around[1 + r : size + 1 + r, 1 + c : size + 1 + c]) / np.hypot(r, c)
+            way = np.where(drop > fall, cells + r * size + c, way)
+            fall = np.maximum(drop, fall)
+        rain = 1 + np.bincount(way.ravel(), (rain * (fall > 0)).ravel(), size * size).reshape(size, size)
+        creep = around[:-2, 1:-1] + around[2:, 1:-1] + around[1:-1, :-2] + around[1:-1, 2:] - 4 * land
+        land = land + 3 - np.minimum(0.02 * np.sqrt(rain), 0.5) * fall + 0.03 * creep
+        land[water] = 0
+    return land
+
+
+# A rim of mountains between a lake and the sea; the coarse valleys first. The coast is cut off.
+y, x = np.mgrid[0:250, 0:250] / 250
+bend = 0.05 * hills(250, 2.2)
+shore = np.hypot(x - 0.57 + bend, 1.5 * (y - 0.42 + bend.T)) - 0.1
+coast = np.minimum(np.minimum(x, 1 - x), np.minimum(y, 1 - y))
+water = (shore < 0) | (coast <= 1 / 250)
+land = erode(1500 * np.clip(np.minimum(coast + bend, shore), 0, 1) + 50 * hills(250, 1.6), water, 250)
+land = erode(enlarge(land, 500) + 3 * hills(500, 1.2), enlarge(water.astype("f8"), 500) > 0.5, 60)
+elevation = 330 + np.maximum(enlarge(land, 1300)[150:1150, 150:1150], 0)
+lake = elevation == 330
 y, x = np.mgrid[0:size, 0:size] / size
-
-
-def hill(cx, cy, width, height):
-    return height * np.exp(-((x - cx) ** 2 + (y - cy) ** 2) / width**2)
-
-
-ridges = sum(60 / k * np.sin(2 * np.pi * k * (x * np.cos(k) + y * np.sin(k)) + k) for k in range(1, 12))
-elevation = 600 + ridges + hill(0.3, 0.35, 0.18, 900) + hill(0.7, 0.6, 0.22, 700) - hill(0.62, 0.2, 0.12, 500)
-lake = elevation < 330
-elevation[lake] = 330
 
 
 def write(name, bands, kind, names=()):

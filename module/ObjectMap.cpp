@@ -2,40 +2,64 @@
 
 // One line for each class: its own file defines `const Class& <name>Class()`. Plain classes come first, then the raster
 // functions that hosts offer; a few stand in both lists.
-#define PLAIN_CLASSES(CLASS)             \
-  CLASS(RelativePathManager)             \
-  CLASS(CopyToPathManager)               \
-  CLASS(RasterJSONConverter)             \
-  CLASS(RasterJSONTypeMapper)            \
-  CLASS(FunctionRasterDatasetName)       \
-  CLASS(FunctionRasterDataset)           \
-  CLASS(RasterInfo)                      \
-  CLASS(RasterInfos)                     \
-  CLASS(RasterFunctionHelper)            \
-  CLASS(Scalar)                          \
-  CLASS(ArgumentArray)                   \
-  CLASS(RasterFunctionCollection)        \
-  CLASS(IdentityFunction)                \
-  CLASS(ArithmeticFunctionArguments)     \
-  CLASS(RasterFunctionTemplate)          \
-  CLASS(RasterFunctionTemplateArguments) \
-  CLASS(RasterFunctionVariable)          \
-  CLASS(ClipFunctionArguments)           \
-  CLASS(SimpleRasterTable)               \
-  CLASS(TableFunctionArguments)          \
-  CLASS(BandArithmeticFunctionArguments) \
-  CLASS(SelectionFunction)               \
-  CLASS(SelectionFunctionArguments)      \
-  CLASS(RasterFunctionArguments)         \
-  CLASS(RasterFunctionTable)             \
-  CLASS(RasterFunctionTableName)         \
-  CLASS(EnumRecordSet)
+#define PLAIN_CLASSES(CLASS)               \
+  CLASS(RelativePathManager)               \
+  CLASS(CopyToPathManager)                 \
+  CLASS(RasterJSONConverter)               \
+  CLASS(RasterJSONTypeMapper)              \
+  CLASS(FunctionRasterDatasetName)         \
+  CLASS(FunctionRasterDataset)             \
+  CLASS(RasterInfo)                        \
+  CLASS(RasterInfos)                       \
+  CLASS(RasterFunctionHelper)              \
+  CLASS(Scalar)                            \
+  CLASS(ArgumentArray)                     \
+  CLASS(RasterFunctionCollection)          \
+  CLASS(IdentityFunction)                  \
+  CLASS(ArithmeticFunctionArguments)       \
+  CLASS(ConvolutionFunctionArguments)      \
+  CLASS(RasterFunctionTemplate)            \
+  CLASS(RasterFunctionTemplateArguments)   \
+  CLASS(RasterFunctionVariable)            \
+  CLASS(ClipFunctionArguments)             \
+  CLASS(HillshadeFunctionArguments)        \
+  CLASS(SlopeFunctionArguments)            \
+  CLASS(SAIFunction)                       \
+  CLASS(SAIFunctionArguments)              \
+  CLASS(CurvatureFunctionArguments)        \
+  CLASS(SimpleRasterTable)                 \
+  CLASS(TableFunctionArguments)            \
+  CLASS(BandArithmeticFunctionArguments)   \
+  CLASS(SelectionFunction)                 \
+  CLASS(SelectionFunctionArguments)        \
+  CLASS(UnitConversionFunctionArguments)   \
+  CLASS(TransposeBitsFunctionArguments)    \
+  CLASS(RasterFunctionArguments)           \
+  CLASS(ContourFunction)                   \
+  CLASS(ContourFunctionArguments)          \
+  CLASS(FlowDirectionFunction)             \
+  CLASS(FlowDirectionFunctionArguments)    \
+  CLASS(RasterFunctionTable)               \
+  CLASS(RasterFunctionTableName)           \
+  CLASS(EnumRecordSet)                     \
+  CLASS(AnomalyDetectionFunction)          \
+  CLASS(AnomalyDetectionFunctionArguments) \
+  CLASS(ApplyMaskFunctionArguments)
 
-#define RASTER_FUNCTIONS(CLASS) \
-  CLASS(ArithmeticFunction)     \
-  CLASS(ClipFunction)           \
-  CLASS(TableFunction)          \
-  CLASS(BandArithmeticFunction)
+#define RASTER_FUNCTIONS(CLASS)   \
+  CLASS(AnomalyDetectionFunction) \
+  CLASS(ArithmeticFunction)       \
+  CLASS(ConvolutionFunction)      \
+  CLASS(ClipFunction)             \
+  CLASS(HillshadeFunction)        \
+  CLASS(SlopeFunction)            \
+  CLASS(AspectFunction)           \
+  CLASS(TableFunction)            \
+  CLASS(BandArithmeticFunction)   \
+  CLASS(UnitConversionFunction)   \
+  CLASS(CurvatureFunction)        \
+  CLASS(TransposeBitsFunction)    \
+  CLASS(ApplyMaskFunction)
 
 namespace tovi {
 

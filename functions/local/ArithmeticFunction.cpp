@@ -3,7 +3,6 @@
 
 #include "functions/local/ArithmeticFunctionArguments.h"
 #include "platform/host/PixelRows.h"
-#include "platform/pelmora/CommonGrid.h"
 #include "platform/pelmora/Opening.h"
 #include "platform/pelmora/RasterFunction.h"
 #include "platform/vorlish/Names.h"
@@ -61,48 +60,35 @@ HRESULT ArithmeticFunction::OpenInputs(const Binding& binding) {
   for (Side& side : sides) {
     if (!side.input.raster && shaped) OpenRaster(side.value, shape, side.input.raster);
     if (!side.input.raster) return binding.Refuse(side.input.argument, E_INVALIDARG);
-    if (side.input.BandCount() == 0) return binding.Refuse(side.input.argument, E_BAND_COUNT);
   }
   return S_OK;
 }
 
 HRESULT ArithmeticFunction::Bind(Binding& binding) {
-  const auto typed = binding.Typed<IArithmeticFunctionArguments>();
   RETURN_IF_FAILED(OpenInputs(binding));
+  RETURN_IF_FAILED(binding.ShareGrid({&m_first, &m_second}));
   // The raster with more bands is reduced to those of the other.
   if (m_first.BandCount() > m_second.BandCount()) m_first.raster = MatchBands(m_first.raster, m_second.raster);
   else if (m_first.BandCount() < m_second.BandCount()) m_second.raster = MatchBands(m_second.raster, m_first.raster);
 
-  std::int32_t extentType = 0, cellsizeType = 0;
-  typed->get_Operation(&m_operation);
-  typed->get_ExtentType(&extentType);
-  typed->get_CellsizeType(&cellsizeType);
+  binding.Typed<IArithmeticFunctionArguments>()->get_Operation(&m_operation);
   binding.arguments.Get(u"ToleranceType", &m_toleranceType);
   binding.arguments.Get(u"ToleranceSize", &m_tolerance);
   if (m_operation < toviArithmeticSum || m_operation > toviArithmeticFractionDifference)
     return binding.Refuse(u"Operation", E_NOTIMPL);
 
-  const ComPtr<Raster> rasters[] = {m_first.raster, m_second.raster};
-  Grid grid;
-  if (const HRESULT result = ComputeCommonGrid(rasters, extentType, cellsizeType, 0.5, grid); Failed(result))
-    return binding.Refuse(nullptr, result);
   const rstPixelType larger = std::max(m_first.PixelType(), m_second.PixelType());
   if (!IsReal(larger)) return binding.Refuse(nullptr, E_PIXEL_TYPE);
   const Variant adjust = binding.arguments.Value(u"AdjustPixelType");
   m_workType = adjust.vt == VT_BOOL && !adjust.boolVal ? larger : WorkType(larger, m_operation);
-  for (Input* input : {&m_first, &m_second}) {
-    input->raster = input->raster->Copy();
-    input->raster->view.grid = grid;
-    input->raster->view.pixelType = m_workType;
-  }
+  m_first.raster->view.pixelType = m_second.raster->view.pixelType = m_workType;
 
-  binding.computesOnAnyGrid = binding.picksBands = true;
   RETURN_IF_FAILED(binding.Describe(m_first));
   binding.Join(m_second);
-  if (binding.pixelType == rstUnknown) binding.pixelType = m_workType;
-  m_range = QueryMinMax(binding.pixelType);
   binding.DescribeNewValues();
-  return binding.info->put_PixelType(binding.pixelType);
+  RETURN_IF_FAILED(binding.DescribePixelType(m_workType));
+  m_range = QueryMinMax(binding.pixelType);
+  return S_OK;
 }
 
 HRESULT ArithmeticFunction::Read(const Request& request, PixelBlock& out) const {

@@ -1,9 +1,7 @@
 #include "functions/local/ClipFunctionArguments.h"
 
 #include "platform/host/GeometryClipFilter.h"
-#include "platform/host/JsonGeometry.h"
 #include "platform/host/LayerShapes.h"
-#include "platform/host/Shape.h"
 #include "platform/pelmora/Opening.h"
 
 namespace tovi {
@@ -27,14 +25,6 @@ constexpr ArgumentsClass about{
     .rows = rows,
 };
 
-// A polygon, an envelope or a bag; null for other JSON.
-ComPtr<IGeometry> GeometryOf(IJSONObject* json) {
-  ComPtr<IGeometry> geometry;
-  if (ReadGeometry(json, toviGeometryPolygon, geometry) == S_OK) return RepairPolygon(geometry);
-  if (ReadGeometry(json, toviGeometryEnvelope, geometry) != S_OK) ReadGeometry(json, toviGeometryBag, geometry);
-  return geometry;
-}
-
 class ClipFunctionArguments final : public Extended<BasicFunctionArguments, IClipFunctionArguments2> {
  public:
   ClipFunctionArguments() : Extended(about) {}
@@ -50,6 +40,7 @@ class ClipFunctionArguments final : public Extended<BasicFunctionArguments, ICli
   HRESULT get_ClippingRaster(IUnknown** out) override { return GetObject(u"ClippingRaster", out); }
   HRESULT put_ClippingRaster(IUnknown* raster) override { return Put(u"ClippingRaster", raster); }
   HRESULT Resolve(IRow* row, IPropertySet* properties) override;
+  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
 };
 
 // What had to be read first replaces the value, so that it is read once.
@@ -61,7 +52,7 @@ HRESULT ClipFunctionArguments::get_ClippingGeometry(IGeometry** out) {
     ComPtr<IGeometry> geometry = ObjectOf<IGeometry>(value);
     if (geometry) return HandOut(geometry, out);
     if (value.vt == VT_BSTR) RETURN_IF_FAILED(ReadShapes(String(View(value.bstrVal)), geometry));
-    else if (const auto json = ObjectOf<IJSONObject>(value)) geometry = GeometryOf(json);
+    else if (ObjectOf<IJSONObject>(value)) geometry = ObjectOf<IGeometry>(GetPlainValue(ArgumentKind::Geometry, value));
     else if (value.vt == VT_UNKNOWN && value.punkVal) return E_NOINTERFACE;
     if (!geometry) return S_FALSE;
     RETURN_IF_FAILED(put_ClippingGeometry(geometry));
@@ -107,6 +98,13 @@ HRESULT ClipFunctionArguments::Resolve(IRow* row, IPropertySet* properties) {
     RETURN_IF_FAILED(put_Extent(extent));
     return put_ClippingGeometry(area);
   });
+}
+
+// An extent without an area is the area too.
+HRESULT ClipFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
+  RETURN_IF_FAILED(Extended::FromJSON(json, mapper));
+  const auto extent = ObjectOf<IEnvelope>(Value(u"Extent"));
+  return extent && !Has(u"ClippingGeometry") ? put_ClippingGeometry(extent) : S_OK;
 }
 
 }  // namespace

@@ -63,12 +63,18 @@ bool BitMask::AnyValid() const noexcept {
          ((count & 7) && (*end & 0xFF00 >> (count & 7) & 0xFF));
 }
 
-bool BitMask::AllValid() const noexcept {
-  const std::int64_t count = Count();
-  const std::uint8_t* end = m_bits + (count >> 3);
-  const int rest = 0xFF00 >> (count & 7) & 0xFF;
-  return std::all_of<const std::uint8_t*>(m_bits, end, [](std::uint8_t byte) { return byte == 0xFF; }) &&
-         (!(count & 7) || (*end & rest) == rest);
+bool BitMask::AllValid(std::int64_t first, std::int64_t count) const noexcept {
+  const std::int64_t end = first + count;
+  for (; first < end && first & 7; ++first)
+    if (!IsValid(first)) return false;
+  for (; end - first >= 64; first += 64) {
+    std::uint64_t word;
+    std::memcpy(&word, m_bits + (first >> 3), sizeof word);
+    if (~word) return false;
+  }
+  for (; first < end; ++first)
+    if (!IsValid(first)) return false;
+  return true;
 }
 
 int BitMask::CountValidAroundValidPixel(std::int64_t pixel) const noexcept {

@@ -54,7 +54,8 @@ class BitMask {
 
   std::int64_t CountValidBits() const noexcept;
   bool AnyValid() const noexcept;
-  bool AllValid() const noexcept;
+  bool AllValid() const noexcept { return AllValid(0, Count()); }
+  bool AllValid(std::int64_t first, std::int64_t count) const noexcept;  // running on across rows
   // Valid pixels among the eight neighbours; 0 when the pixel itself is invalid. What lies outside counts as invalid.
   int CountValidAroundValidPixel(std::int64_t pixel) const noexcept;
 

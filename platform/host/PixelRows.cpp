@@ -14,6 +14,11 @@ void Load(const PixelBlock& block, std::int32_t band, std::int64_t first, std::i
   });
 }
 
+template <Store rule, class T>
+FOR_WIDE_VECTORS void StoreAll(const double* __restrict values, T* __restrict pixels, std::int64_t count) {
+  for (std::int64_t i = 0; i < count; ++i) pixels[i] = StoreValue<T>(values[i], rule);
+}
+
 template <class T>
 void StoreRun(const double* values, T* pixels, const BitMask& mask, std::int64_t first, std::int64_t count,
               Store rule) {
@@ -26,7 +31,7 @@ void StoreRun(const double* values, T* pixels, const BitMask& mask, std::int64_t
       if (((first + i) & 7) == 0) {
         std::int64_t end = i;
         while (end + 8 <= count && bits[(first + end) >> 3] == 0xFF) end += 8;
-        for (std::int64_t k = i; k < end; ++k) pixels[first + k] = StoreValue<T>(values[k], fixed);
+        StoreAll<fixed>(values + i, pixels + first + i, end - i);
         i = end;
         if (i == count) break;
       }

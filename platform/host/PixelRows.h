@@ -7,6 +7,13 @@
 
 #include "platform/host/PixelBlock.h"
 
+// Makes a function for wide vectors too; which one runs is chosen when the library is loaded. Both give the same bits.
+#if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#define FOR_WIDE_VECTORS __attribute__((target_clones("avx2", "default")))
+#else
+#define FOR_WIDE_VECTORS
+#endif
+
 namespace tovi {
 
 // How a result becomes an integer pixel. Floating types take the value as it is, F32 to the nearest float.
@@ -52,23 +59,26 @@ void MapPixels(const BandOfBlock (&inputs)[N], PixelBlock& out, std::int32_t ban
 // Makes the output valid only where all inputs are.
 void IntersectMasks(std::span<const BandOfBlock> inputs, PixelBlock& out, std::int32_t band);
 
-// One value into the type of a pixel.
+// One value into the type of a pixel, without a branch or a call, so that loops vectorise.
 template <class T>
 T StoreValue(double v, Store rule) {
   if constexpr (std::is_floating_point_v<T>) {
     return static_cast<T>(v);
   } else {
     using Wide = std::conditional_t<std::is_same_v<T, std::uint32_t>, std::int64_t, std::int32_t>;
-    if (rule != Store::TruncateWrap) v = std::floor(v + 0.5);
+    if (rule != Store::TruncateWrap) v += 0.5;
     if (rule == Store::RoundClamp) {
       constexpr double low = std::numeric_limits<T>::min(), high = std::numeric_limits<T>::max();
-      return v >= low        ? v <= high ? static_cast<T>(v) : std::numeric_limits<T>::max()
-                    : std::isnan(v) ? T{0}
-                             : std::numeric_limits<T>::min();
+      v = v == v ? v : 0;
+      v = v > low ? v : low;
+      v = v < high ? v : high;
+    } else {
+      constexpr double least = static_cast<double>(std::numeric_limits<Wide>::min());
+      v = (v >= least) & (v < -least) ? v : least;
     }
-    constexpr double limit = static_cast<double>(std::numeric_limits<Wide>::min());
-    const Wide wide = v > limit - 1 && v < -limit ? static_cast<Wide>(v) : std::numeric_limits<Wide>::min();
-    return static_cast<T>(wide);
+    Wide whole = static_cast<Wide>(v);
+    if (rule != Store::TruncateWrap) whole -= v < static_cast<double>(whole);  // towards minus infinity
+    return static_cast<T>(whole);
   }
 }
 

@@ -53,6 +53,12 @@ ComPtr<Raster> Raster::WithBands(std::span<const std::int32_t> bands) const {
   return chosen;
 }
 
+Variant Raster::Property(const char16_t* name) const {
+  Variant value;
+  BasicRasterDataset* dataset = view.Dataset();
+  return dataset && dataset->GetProperty(name, &value) == S_OK ? value : Variant();
+}
+
 Variant Raster::BandProperty(const char16_t* name, std::int32_t band) const {
   Variant value;
   const BandOf& source = view.bands[static_cast<std::size_t>(band)];

@@ -69,6 +69,9 @@ struct RasterView {
   rstPixelType pixelType = rstUnknown;
   Variant noData;  // one value, or an array with one a band; what is NoData in a stored dataset is always invalid
   rstResamplingTypes resampling = rstBilinear;
+  // Where on the way from one overview's cells to the next coarser one's the latter begins to serve: at the end, so
+  // that no detail is lost, or earlier, so that little has to be averaged.
+  double overviewStep = 0.99;
   std::shared_ptr<const PixelFilter> filter;
 
   // The dataset of all bands; null when there are several.
@@ -92,7 +95,9 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
   bool ShowsWholeDataset() const;
   // The same raster with only these of its bands, in this order.
   ComPtr<Raster> WithBands(std::span<const std::int32_t> bands) const;
-  // A fact about one of the bands, like "Wavelength"; empty when its dataset does not know.
+  // A fact about the raster, like "Unit", or about one of its bands, like "Wavelength"; empty when its dataset does not
+  // know.
+  Variant Property(const char16_t* name) const;
   Variant BandProperty(const char16_t* name, std::int32_t band) const;
 
   // Fills the block with the window at (column, row) in the block's own type. A block with more bands than the raster

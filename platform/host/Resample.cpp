@@ -255,13 +255,12 @@ HRESULT Resampler::Run(std::int64_t column, std::int64_t row) {
   RETURN_IF_FAILED(placement.Window(column, row, m_block.Width(), m_block.Height(), m_x, m_y));
   m_coarseness = placement.Coarseness();
 
-  // An overview serves as soon as its cells are hardly larger than the pixels asked for.
   m_levelColumns = about.native.columns, m_levelRows = about.native.rows;
   double finer = 1, scaleX = 1, scaleY = 1;
   for (std::size_t i = 0; i < about.overviews.size(); ++i) {
     const auto [columns, rows] = about.overviews[i];
     const double coarser = static_cast<double>(about.native.columns) / columns;
-    if (!(m_coarseness - finer > 0.99 * (coarser - finer))) break;
+    if (!(m_coarseness - finer > m_view.overviewStep * (coarser - finer))) break;
     m_level = static_cast<std::int32_t>(i) + 1;
     m_levelColumns = columns, m_levelRows = rows;
     scaleX = coarser, scaleY = static_cast<double>(about.native.rows) / rows;

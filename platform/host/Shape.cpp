@@ -160,22 +160,20 @@ ComPtr<IGeometry> MakePolygon(const WKSEnvelope& box, ISpatialReference* referen
 }
 
 ComPtr<IGeometry> UniteAreas(IGeometry* geometry) {
+  const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(geometry);
   toviGeometryType type = toviGeometryNull;
   if (geometry) geometry->get_GeometryType(&type);
-  if (type == toviGeometryPolygon) return geometry;
   const ComPtr<ISpatialReference> reference = ReferenceOf(geometry);
   if (type == toviGeometryEnvelope) return MakePolygon(CoordsOf(Query<IEnvelope>(geometry)), reference);
-  if (type != toviGeometryBag) return nullptr;
-  OGRMultiPolygon all;
-  for (const OGRGeometry* part : *OgrGeometry(geometry)->toGeometryCollection())
-    ForEachPolygon(*ValidPolygons(*part), [&](const OGRPolygon& polygon) { all.addGeometry(&polygon); });
-  return all.IsEmpty() ? nullptr : MakeGeometry(std::unique_ptr<OGRGeometry>(all.UnionCascaded()).get(), reference);
-}
-
-ComPtr<IGeometry> RepairPolygon(IGeometry* polygon) {
-  const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(polygon);
-  std::unique_ptr<OGRMultiPolygon> valid = shape ? ValidPolygons(*shape) : nullptr;
-  return valid && !valid->IsEmpty() ? MakeShape(std::move(valid), ReferenceOf(polygon)) : nullptr;
+  if (type == toviGeometryPolygon && shape->IsValid()) return geometry;
+  OGRMultiPolygon areas;
+  const auto add = [&](const OGRGeometry& part) {
+    ForEachPolygon(*ValidPolygons(part), [&](const OGRPolygon& polygon) { areas.addGeometry(&polygon); });
+  };
+  if (type == toviGeometryBag)  // its parts may overlap
+    for (const OGRGeometry* part : *shape->toGeometryCollection()) add(*part);
+  else if (shape) add(*shape);
+  return areas.IsEmpty() ? nullptr : MakeGeometry(std::unique_ptr<OGRGeometry>(areas.UnionCascaded()).get(), reference);
 }
 
 ComPtr<IGeometry> CutPolygon(IGeometry* polygon, const WKSEnvelope& box) {

@@ -16,12 +16,9 @@ std::shared_ptr<const OGRGeometry> OgrGeometry(IGeometry* geometry);
 // The rectangle with so many vertices that it keeps its form when others project them.
 ComPtr<IGeometry> MakePolygon(const WKSEnvelope& box, ISpatialReference* reference);
 
-// One area of all areas that a bag, a polygon or an envelope holds; null when there are none. A polygon is its own
-// answer.
+// One valid area of all areas that a bag, a polygon or an envelope holds; null when there are none. A valid polygon is
+// its own answer.
 ComPtr<IGeometry> UniteAreas(IGeometry* geometry);
-// The polygon without borders that cross themselves; null when no area is left.
-ComPtr<IGeometry> RepairPolygon(IGeometry* polygon);
-
 // A new polygon: the part inside a box. It may be empty.
 ComPtr<IGeometry> CutPolygon(IGeometry* polygon, const WKSEnvelope& box);
 

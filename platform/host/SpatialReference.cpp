@@ -158,6 +158,17 @@ bool IsSameSpatialReference(ISpatialReference* a, ISpatialReference* b) {
   return first->system.IsSame(&second->system, options);
 }
 
+void ProjectCellSize(ISpatialReference* from, ISpatialReference* to, double& width, double& height) {
+  if (!IsValidSpatialReference(from) || !IsValidSpatialReference(to) || IsSameSpatialReference(from, to)) return;
+  const auto metersPerUnit = [](ISpatialReference* reference) {
+    double meters = 1;
+    reference->get_MetersPerUnit(&meters);
+    return IsGeographic(reference) ? 111319.49079327357 : meters;
+  };
+  const double factor = metersPerUnit(from) / metersPerUnit(to);
+  width *= factor, height *= factor;
+}
+
 // PROJ's objects serve one thread at a time, and a rendered chain asks for few pairs.
 OGRCoordinateTransformation* ThreadTransformation(ISpatialReference* from, ISpatialReference* to) {
   struct Destroy {

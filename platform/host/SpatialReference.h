@@ -45,6 +45,9 @@ inline bool IsProjected(ISpatialReference* reference) { return Query<IProjectedS
 // Equivalent horizontal systems, names and axis order aside. Two missing ones are the same, one alone is not.
 bool IsSameSpatialReference(ISpatialReference* a, ISpatialReference* b);
 
+// Converts a cell size by the units of both systems alone: metres, feet, or degrees of the equator.
+void ProjectCellSize(ISpatialReference* from, ISpatialReference* to, double& width, double& height);
+
 // The way between two systems, made once a thread for each pair; null when there is none.
 OGRCoordinateTransformation* ThreadTransformation(ISpatialReference* from, ISpatialReference* to);
 // Carries points along it. Those without a finite image become NaN. False when there is no way.

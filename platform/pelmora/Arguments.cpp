@@ -45,12 +45,15 @@ const ArgumentRow* BasicFunctionArguments::Row(TextView name) const {
   return nullptr;
 }
 
-Variant BasicFunctionArguments::Value(TextView name) const {
+const Variant* BasicFunctionArguments::Stored(TextView name) const {
   const Variant* stored = m_values.Find(name);
-  if (!stored) {
-    const ArgumentRow* row = Row(name);
-    if (row && row->alias) stored = m_values.Find(row->alias);
-  }
+  if (stored) return stored;
+  const ArgumentRow* row = Row(name);
+  return row && row->alias ? m_values.Find(row->alias) : nullptr;
+}
+
+Variant BasicFunctionArguments::Value(TextView name) const {
+  const Variant* stored = Stored(name);
   return stored ? Dereference(*stored) : Variant();
 }
 
@@ -72,7 +75,7 @@ template HRESULT BasicFunctionArguments::Get(TextView, String*) const;
 
 HRESULT BasicFunctionArguments::GetObject(TextView name, IUnknown** out) const {
   if (!out) return E_POINTER;
-  const Variant* stored = m_values.Find(name);
+  const Variant* stored = Stored(name);
   *out = nullptr;
   if (!stored || stored->vt != VT_UNKNOWN) return S_FALSE;
   return HandOut(stored->punkVal, out);
@@ -118,6 +121,11 @@ HRESULT BasicFunctionArguments::GetValue(const char16_t* name, VARIANT* out) {
 HRESULT BasicFunctionArguments::PutValue(const char16_t* name, const VARIANT& value) {
   if (View(name).empty()) return E_INVALIDARG;
   return Guard([&] { return m_values.Put(name, Variant(value)), S_OK; });
+}
+
+HRESULT BasicFunctionArguments::PutInRange(const char16_t* name, double value) {
+  const ArgumentRow* row = Row(View(name));
+  return row && (value < row->low || value > row->high) ? E_INVALIDARG : Put(name, value);
 }
 
 HRESULT BasicFunctionArguments::get_Names(IStringArray** out) {

@@ -2,6 +2,8 @@
 // all else follows from it.
 #pragma once
 
+#include <limits>
+
 #include "platform/host/Persist.h"
 #include "platform/host/PropertySet.h"
 #include "platform/host/Raster.h"
@@ -27,9 +29,11 @@ enum class ArgumentKind {
 struct ArgumentRow {
   const char16_t* name;
   ArgumentKind kind;
-  double fallback = 0;                 // what an absent number or boolean reads as
-  const char16_t* text = nullptr;      // what an absent text reads as
-  const char16_t* alias = nullptr;     // read in place of `name` when that is absent
+  double fallback = 0;                                    // what an absent number or boolean reads as
+  const char16_t* text = nullptr;                         // what an absent text reads as
+  const char16_t* alias = nullptr;                        // read in place of `name` when that is absent
+  double low = -std::numeric_limits<double>::infinity();  // the numbers that a typed put takes
+  double high = std::numeric_limits<double>::infinity();
   bool acceptsNumbers = false;         // a raster that may be a plain number
   bool resolves = true;                // against the row of a catalog
   bool inJson = true;                  // read from a function's JSON
@@ -99,6 +103,14 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2> 
   }
   // The object that is stored, with a new reference; null and S_FALSE when there is none.
   HRESULT GetObject(TextView name, IUnknown** out) const;
+  // The same for a list, of a variable the one that it holds.
+  template <class Array>
+  HRESULT GetArray(TextView name, Array** out) const {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    const auto array = ObjectOf<Array>(Value(name));
+    return array ? HandOut(array, out) : S_FALSE;
+  }
   std::vector<double> Numbers(TextView name) const { return NumbersOf(Value(name)); }
   std::vector<String> Texts(TextView name) const { return TextsOf(Value(name)); }
 
@@ -133,11 +145,14 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2> 
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
   // Typed puts go through PutValue of the object itself, so that an override sees them.
   HRESULT Put(const char16_t* name, Variant value) { return PutValue(name, value); }
+  // The same for numbers with a range: E_INVALIDARG outside, and the former value stays.
+  HRESULT PutInRange(const char16_t* name, double value);
   // One argument of the table from a function's JSON, for classes with rules of their own.
   HRESULT UpdateFromJSON(TextView name, IJSONObject* json, IRasterFunctionTemplateMapper* mapper);
 
  private:
   const ArgumentRow* Row(TextView name) const;
+  const Variant* Stored(TextView name) const;  // under the name or its alias
   bool IsFirstRaster(const ArgumentRow& row) const;
   // The values as a document holds them: names in place of open datasets.
   HRESULT ConvertValues(bool inDocument, NamedValues& out) const;

@@ -1,5 +1,6 @@
 #include "platform/pelmora/RasterFunction.h"
 
+#include "platform/pelmora/CommonGrid.h"
 #include "platform/pelmora/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -39,6 +40,24 @@ HRESULT Binding::Open(const char16_t* name, Input& out) {
   return Failed(result) ? Refuse(name, result) : S_OK;
 }
 
+HRESULT Binding::ShareGrid(std::initializer_list<Input*> inputs) {
+  std::vector<ComPtr<Raster>> rasters;
+  for (const Input* input : inputs) {
+    if (input->BandCount() == 0) return Refuse(input->argument, E_BAND_COUNT);
+    rasters.push_back(input->raster);
+  }
+  Grid grid;
+  const HRESULT result = ComputeCommonGrid(rasters, arguments.Get<std::int32_t>(u"ExtentType"),
+                                           arguments.Get<std::int32_t>(u"CellsizeType"), 0.5, grid);
+  if (Failed(result)) return Refuse(nullptr, result);
+  for (Input* input : inputs) {
+    input->raster = input->raster->Copy();
+    input->raster->view.grid = grid;
+  }
+  computesOnAnyGrid = picksBands = true;
+  return S_OK;
+}
+
 HRESULT Binding::Describe(Input& input) {
   m_helper->put_KeepTransform(ToVariantBool(computesOnAnyGrid));
   m_helper->put_PropertyMask(readOptions);
@@ -58,6 +77,11 @@ HRESULT Binding::Describe(Input& input) {
 void Binding::DescribeNewValues() {
   RemoveColormapStatsHistograms(info);
   info->put_NoData(Variant());
+}
+
+HRESULT Binding::DescribePixelType(rstPixelType own) {
+  if (pixelType == rstUnknown) pixelType = own;
+  return info->put_PixelType(pixelType);
 }
 
 void Binding::Join(Input& input) const {

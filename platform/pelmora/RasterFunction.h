@@ -62,11 +62,16 @@ class Binding {
 
   // Opens an argument as a raster. A failure is chained with the argument's name and returned.
   HRESULT Open(const char16_t* name, Input& out);
+  // Puts the inputs on the one grid that the arguments "ExtentType" and "CellsizeType" choose. Their rasters are copies
+  // from then on. The function computes on any grid and picks bands.
+  HRESULT ShareGrid(std::initializer_list<Input*> inputs);
   // Binds the first input: the output starts as its description.
   HRESULT Describe(Input& input);
   // The function makes new values: what described those of the input (colormap, statistics, histograms, the number that
   // stood for NoData) says nothing about them. Their validity is in the masks.
   void DescribeNewValues();
+  // The output's pixel type: the one that was asked for, else the function's own choice, which stays.
+  HRESULT DescribePixelType(rstPixelType own);
   // Gives a further input the settings of the function.
   void Join(Input& input) const;
 

@@ -171,13 +171,21 @@ void Output::Describe(const Raster& raster, const Grid& grid, const SaveOptions&
 
 void Output::WriteMask(std::int32_t column, std::int32_t row, const PixelBlock* block, std::int32_t width,
                        std::int32_t height) {
-  std::vector<std::uint8_t> valid(static_cast<std::size_t>(width) * static_cast<std::size_t>(height), 255);
-  for (std::int32_t band = 0; block && band < block->Bands(); ++band)
-    for (std::size_t i = 0; i < valid.size(); ++i)
-      if (!block->Mask(band).IsValid(static_cast<std::int64_t>(i))) valid[i] = 0;
-  if (m_dataset->GetRasterBand(1)->GetMaskBand()->RasterIO(GF_Write, column, row, width, height, valid.data(), width,
-                                                           height, GDT_Byte, 0, 0, nullptr) != CE_None)
-    Fail(m_target);
+  GDALRasterBand* band = m_dataset->GetRasterBand(1)->GetMaskBand();
+  for (std::int32_t x = 0; x < width; x += tileSize)
+    for (std::int32_t y = 0; y < height; y += tileSize) {
+      m_tile.assign(tileSize * tileSize, 255);
+      const std::int32_t columns = std::min(tileSize, width - x), rows = std::min(tileSize, height - y);
+      for (std::int32_t i = 0; block && i < block->Bands(); ++i)
+        for (std::int32_t r = 0; r < rows; ++r) {
+          const BitMask mask = block->Mask(i);
+          const std::int64_t first = std::int64_t{y + r} * block->Width() + x;
+          if (mask.AllValid(first, columns)) continue;
+          for (std::int32_t c = 0; c < columns; ++c)
+            if (!mask.IsValid(first + c)) m_tile[static_cast<std::size_t>(r * tileSize + c)] = 0;
+        }
+      if (band->WriteBlock((column + x) / tileSize, (row + y) / tileSize, m_tile.data()) != CE_None) Fail(m_target);
+    }
 }
 
 void Output::MarkInvalid(std::int32_t column, std::int32_t row, PixelBlock& block) {

@@ -15,7 +15,7 @@ void ForRows(std::int32_t rows, void* context, void (*body)(void* context, std::
 
 // Calls body(first row, end row) for parts of 0 … rows. The parts run on several threads when this is the only read
 // going on; a host that reads in parallel itself keeps one thread for each read. Rows do not depend on each other, so
-// the result does not depend on the split. The body must not throw.
+// the result does not depend on the split. What a body throws arrives at the caller after all parts have ended.
 template <class Body>
 void ParallelRows(std::int32_t rows, Body&& body) {
   detail::ForRows(rows, &body, [](void* context, std::int32_t first, std::int32_t end) {

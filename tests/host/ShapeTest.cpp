@@ -82,6 +82,13 @@ TEST(ShapeTest, UnitesAreas) {
   PolygonRasterizer(area).ForEachRun(grid, 0, 0, 4, 4, [&](auto, auto first, auto end) { cells += end - first; });
   EXPECT_EQ(cells, 6);
   EXPECT_FALSE(UniteAreas(Shape(uR"({"geometries":[{"x":9,"y":9}]})", toviGeometryBag)));
+  EXPECT_FALSE(UniteAreas(Shape(uR"({"paths":[[[0,0],[1,1]]]})", toviGeometryPolyline)));
+
+  const ComPtr<IGeometry> whole = Shape(uR"({"rings":[[[0,0],[0,2],[2,2]]]})");
+  EXPECT_TRUE(IsSameObject(UniteAreas(whole).Get(), whole.Get()));
+  // A border that crosses itself bounds two areas.
+  const ComPtr<IGeometry> bowTie = UniteAreas(Shape(uR"({"rings":[[[0,0],[2,2],[2,0],[0,2]]]})"));
+  EXPECT_NE(TextOf(bowTie).find(u"[1.0,1.0]"), String::npos);
 }
 
 // Cell centres lie on the borders: left and lower ones belong to the area.

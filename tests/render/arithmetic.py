@@ -1,17 +1,19 @@
 #!/usr/bin/python3
 """Compares `render Arithmetic` with numpy: every pair of pixel types, holes, other grids and references, any split."""
+import functools
 import os
 import subprocess
 import sys
-import tempfile
 from concurrent.futures import ThreadPoolExecutor
 
 import numpy as np
-from osgeo import gdal, osr
+from osgeo import osr
 
-gdal.UseExceptions()
-RENDER = sys.argv[1]
-FOLDER = tempfile.mkdtemp()
+sys.path.append(os.path.dirname(__file__) + "/..")
+import rasters
+from rasters import FOLDER, write
+
+render = functools.partial(rasters.render, "Arithmetic")
 COLUMNS, ROWS = 531, 47  # more than one block of the writer, and no multiple of anything
 TYPES = ["u1", "i1", "u2", "i2", "u4", "i4", "f4", "f8"]
 WIDER = {  # type of the larger input → type of the output, for sums and products; differences; quotients; powers; remainders
@@ -22,35 +24,6 @@ WIDER = {  # type of the larger input → type of the output, for sums and produ
     6: ["u1", "i1", "u2", "i2", "i4", "i4", "i4", "i4"],
 }
 WIDER[3] = WIDER[1]
-GDAL_TYPES = dict(u1=gdal.GDT_Byte, i1=gdal.GDT_Byte, u2=gdal.GDT_UInt16, i2=gdal.GDT_Int16, u4=gdal.GDT_UInt32,
-                  i4=gdal.GDT_Int32, f4=gdal.GDT_Float32, f8=gdal.GDT_Float64)
-
-
-def write(name, values, kind, valid=None, placement=(500000, 10, 0, 5200000, 0, -10), epsg=32633):
-    options = ["TILED=YES"] + (["PIXELTYPE=SIGNEDBYTE"] if kind == "i1" else [])
-    rows, columns = values.shape
-    data = gdal.GetDriverByName("GTiff").Create(f"{FOLDER}/{name}", columns, rows, 1, GDAL_TYPES[kind], options)
-    data.SetGeoTransform(placement)
-    reference = osr.SpatialReference()
-    reference.ImportFromEPSG(epsg)
-    data.SetSpatialRef(reference)
-    data.GetRasterBand(1).WriteArray(values.view("u1") if kind == "i1" else values)
-    if valid is not None:
-        gdal.SetConfigOption("GDAL_TIFF_INTERNAL_MASK", "YES")
-        data.CreateMaskBand(gdal.GMF_PER_DATASET)
-        data.GetRasterBand(1).GetMaskBand().WriteArray(valid.astype("u1") * 255)
-    return f"{FOLDER}/{name}"
-
-
-def render(out, *words):
-    done = subprocess.run([RENDER, "Arithmetic", *words, "-o", f"{FOLDER}/{out}"], capture_output=True, text=True)
-    assert done.returncode == 0, done.stderr
-    data = gdal.Open(f"{FOLDER}/{out}")
-    band = data.GetRasterBand(1)
-    values = band.ReadAsArray()
-    if band.GetMetadataItem("PIXELTYPE", "IMAGE_STRUCTURE") == "SIGNEDBYTE":
-        values = values.view("i1")
-    return values, band.GetMaskBand().ReadAsArray() != 0
 
 
 def expected(a, b, operation, output):
@@ -86,7 +59,7 @@ def check_pair(index):
             small = random.random((ROWS, COLUMNS)) < 0.5
             values[small] = random.integers(0, 9, small.sum())
         valid = random.random((ROWS, COLUMNS)) > 0.1
-        sides.append((write(f"{index}-{side}.tif", values, kind, valid), values, valid))
+        sides.append((write(f"{index}-{side}.tif", values, valid), values, valid))
     output = WIDER[operation][max(i, j)]
     # Both inputs are read in the work type first, which is also the output's here: a narrower one limits them.
     limit = lambda v: v if output[0] == "f" else np.clip(v.astype("f8"), np.iinfo(output).min, np.iinfo(output).max)
@@ -107,13 +80,13 @@ def check_pair(index):
 def check_grids():
     """A plane stays a plane when it is interpolated, so each pixel's value tells where it was taken."""
     y, x = np.mgrid[0:ROWS, 0:COLUMNS]
-    zero = write("zero.tif", np.zeros((ROWS, COLUMNS), "f8"), "f8")
+    zero = write("zero.tif", np.zeros((ROWS, COLUMNS), "f8"))
     east, north = 500000 + (x + 0.5) * 10, 5200000 - (y + 0.5) * 10
 
     # Twice the cell size, shifted by a third of a cell.
     placement = (499000 + 10 / 3, 20, 0, 5201000, 0, -20)
     py, px = np.mgrid[0:200, 0:400]
-    plane = write("plane.tif", placement[0] + (px + 0.5) * 20 + 3 * (placement[3] - (py + 0.5) * 20), "f8",
+    plane = write("plane.tif", placement[0] + (px + 0.5) * 20 + 3 * (placement[3] - (py + 0.5) * 20),
                   placement=placement)
     values, valid = render("grid.tif", f"Raster={zero}", f"Raster2={plane}")
     assert valid.all() and np.abs(values - (east + 3 * north)).max() < 1e-6
@@ -129,7 +102,7 @@ def check_grids():
     cell = 1e-4
     placement = (points[:, 0].min() - 0.01, cell, 0, points[:, 1].max() + 0.01, 0, -cell)
     py, px = np.mgrid[0:300, 0:1000]
-    plane = write("degrees.tif", placement[0] + (px + 0.5) * cell + 2 * (placement[3] - (py + 0.5) * cell), "f8",
+    plane = write("degrees.tif", placement[0] + (px + 0.5) * cell + 2 * (placement[3] - (py + 0.5) * cell),
                   placement=placement, epsg=4326)
     values, valid = render("reference.tif", f"Raster={zero}", f"Raster2={plane}", "CellsizeType=0")
     want = (points[:, 0] + 2 * points[:, 1]).reshape(ROWS, COLUMNS)
@@ -147,11 +120,11 @@ def check_split():
 
 
 def check_failures():
-    os.truncate(write("cut.tif", np.ones((600, 600), "f8"), "f8"), 100000)
+    os.truncate(write("cut.tif", np.ones((600, 600), "f8")), 100000)
     with open(f"{FOLDER}/text.tif", "w") as text:
         text.write("no raster")
     for name in ("missing.tif", "text.tif", "cut.tif"):
-        done = subprocess.run([RENDER, "Arithmetic", f"Raster={FOLDER}/zero.tif", f"Raster2={FOLDER}/{name}", "-o",
+        done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={FOLDER}/zero.tif", f"Raster2={FOLDER}/{name}", "-o",
                                f"{FOLDER}/never.tif"], capture_output=True, text=True)
         assert done.returncode == 1 and "Raster2" in done.stderr and name in done.stderr, (name, done.stderr)
     assert not [name for name in os.listdir(FOLDER) if name.startswith(("never", "."))]
@@ -162,4 +135,3 @@ with ThreadPoolExecutor(4) as pool:
 check_grids()
 check_split()
 check_failures()
-subprocess.run(["rm", "-r", FOLDER], check=True)

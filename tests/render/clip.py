@@ -1,34 +1,24 @@
 #!/usr/bin/python3
 """Compares `render Clip` with gdal_rasterize and gdalwarp -cutline: holes, many vertices, other references, any split."""
 import json
-import subprocess
+import os
 import sys
-import tempfile
 
 import numpy as np
 from osgeo import gdal, ogr, osr
 
-gdal.UseExceptions()
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render, write
+
 ogr.UseExceptions()
-RENDER = sys.argv[1]
-FOLDER = tempfile.mkdtemp()
 COLUMNS, ROWS, CELL = 1013, 707, 30
+PIXELS = np.random.default_rng(0).integers(1, 65535, (ROWS, COLUMNS), "u2")
+RASTER = write("in.tif", PIXELS, placement=(500000, CELL, 0, 5200000, 0, -CELL))
 DRIVERS = {"geojson": "GeoJSON", "gpkg": "GPKG", "shp": "ESRI Shapefile"}
 
 
-def reference(epsg):
-    system = osr.SpatialReference()
-    system.ImportFromEPSG(epsg)
-    system.SetAxisMappingStrategy(osr.OAMS_TRADITIONAL_GIS_ORDER)
-    return system
-
-
-def write_raster():
-    data = gdal.GetDriverByName("GTiff").Create(f"{FOLDER}/in.tif", COLUMNS, ROWS, 1, gdal.GDT_UInt16, ["TILED=YES"])
-    data.SetGeoTransform([500000, CELL, 0, 5200000, 0, -CELL])
-    data.SetSpatialRef(reference(32633))
-    data.GetRasterBand(1).WriteArray(np.random.default_rng(0).integers(1, 65535, (ROWS, COLUMNS), "u2"))
-    return data.ReadAsArray()
+def clip(*words):
+    return render("Clip", "out.tif", f"Raster={RASTER}", *words)
 
 
 def star(random, vertices, centre, size):
@@ -46,7 +36,9 @@ def star(random, vertices, centre, size):
 def write_areas(name, epsg, areas):
     driver = ogr.GetDriverByName(DRIVERS[name.split(".")[1]])
     data = driver.CreateDataSource(f"{FOLDER}/{name}")
-    layer = data.CreateLayer("areas", reference(epsg), ogr.wkbPolygon)
+    reference = osr.SpatialReference()
+    reference.ImportFromEPSG(epsg)
+    layer = data.CreateLayer("areas", reference, ogr.wkbPolygon)
     for rings in areas:
         feature = ogr.Feature(layer.GetLayerDefn())
         feature.SetGeometry(ogr.CreateGeometryFromJson(json.dumps({"type": "Polygon", "coordinates": rings})))
@@ -54,27 +46,18 @@ def write_areas(name, epsg, areas):
     return f"{FOLDER}/{name}"
 
 
-def clip(*words):
-    done = subprocess.run([RENDER, "Clip", f"Raster={FOLDER}/in.tif", *words, "-o", f"{FOLDER}/out.tif"],
-                          capture_output=True, text=True)
-    assert done.returncode == 0, done.stderr
-    data = gdal.Open(f"{FOLDER}/out.tif")
-    band = data.GetRasterBand(1)
-    return band.ReadAsArray(), band.GetMaskBand().ReadAsArray() != 0
-
-
-def check_shapes(pixels):
+def check_shapes():
     metres = dict(epsg=32633, centre=(515000, 5189000), size=(15500, 11000))
     degrees = dict(epsg=4326, centre=(15.2, 46.85), size=(0.2, 0.1))
     for vertices, ending in zip((5, 500, 5000), DRIVERS):
         for place in (metres, degrees):
             rings = star(np.random.default_rng(vertices), vertices, place["centre"], place["size"])
             path = write_areas(f"{vertices}-{place['epsg']}.{ending}", place["epsg"], [rings])
-            cut = gdal.Warp("", f"{FOLDER}/in.tif", format="MEM", cutlineDSName=path, dstNodata=0).ReadAsArray() != 0
+            cut = gdal.Warp("", RASTER, format="MEM", cutlineDSName=path, dstNodata=0).ReadAsArray() != 0
             values, valid = clip(f"ClippingGeometry={path}")
             # Edges that bend between references are followed closely, not exactly.
             assert (valid != cut).sum() <= (0 if place is metres else 3), (path, (valid != cut).sum())
-            assert (values[valid] == pixels[valid]).all()
+            assert (values[valid] == PIXELS[valid]).all()
             if vertices == 5:
                 text = json.dumps({"rings": rings, "spatialReference": {"wkid": place["epsg"]}})
                 assert (clip(f"ClippingGeometry={text}", "ClippingType=2")[1] == ~valid).all()
@@ -102,8 +85,29 @@ def check_far_away():
     assert inside.any() and (clip(f"ClippingGeometry={world}")[1] == ~inside).all()
 
 
-raster = write_raster()
-check_shapes(raster)
+def check_extent():
+    """An extent in degrees: the bounds of its image, cut like a polygon."""
+    box = dict(xmin=15.05, ymin=46.8, xmax=15.25, ymax=46.93)
+    text = json.dumps({**box, "spatialReference": {"wkid": 4326}})
+    values, valid = clip(f"Extent={text}")
+    bounds = gdal.Warp("", RASTER, format="MEM", outputBounds=list(box.values()), outputBoundsSRS="EPSG:4326", xRes=CELL,
+                       yRes=CELL, targetAlignedPixels=True)
+    assert abs(values.shape[0] - bounds.RasterYSize) <= 1 and abs(values.shape[1] - bounds.RasterXSize) <= 1 and valid.all()
+
+
+def check_raster():
+    """Cells of another size in another reference; a pixel belongs to the one that its centre lies in."""
+    cells = np.random.default_rng(3).integers(0, 2, (300, 500), "u1") * 7
+    mask = write("mask.tif", cells, cells == cells, (15.02, 0.0007, 0, 46.94, 0, -0.0006), 4326)
+    near = gdal.Warp("", mask, format="MEM", dstSRS="EPSG:32633", width=COLUMNS, height=ROWS, errorThreshold=0,
+                     outputBounds=[500000, 5200000 - ROWS * CELL, 500000 + COLUMNS * CELL, 5200000]).ReadAsArray() != 0
+    _, valid = clip(f"ClippingRaster={mask}")
+    assert near.mean() > 0.3 and (valid != near).mean() < 1e-4, (valid != near).sum()
+    assert (clip(f"ClippingRaster={mask}", "ClippingType=2")[1] == ~valid).all()
+
+
+check_shapes()
+check_extent()
+check_raster()
 check_overlap()
 check_far_away()
-subprocess.run(["rm", "-r", FOLDER], check=True)

@@ -168,6 +168,17 @@ TEST(ClipTest, TakesWhatIsMissingFromTheRaster) {
   EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->Resolve(nullptr, nullptr), E_FILE_NOT_FOUND);
 }
 
+TEST(ClipTest, ReadsItsArgumentsFromJson) {
+  const auto arguments = CreateArguments("ClipFunction", {{u"Raster", ValueOf(Square())}});
+  const auto json = ParseJSONObject(uR"({"Extent":{"xmin":1,"ymin":1,"xmax":3,"ymax":3},"ClippingType":2})");
+  ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
+  Variant area, type;
+  arguments->GetValue(u"ClippingGeometry", &area);
+  arguments->GetValue(u"ClippingType", &type);
+  EXPECT_EQ(CoordsOf(ObjectOf<IEnvelope>(area)).xmax, 3);
+  EXPECT_EQ(To<std::int32_t>(type), 2);
+}
+
 TEST(ClipTest, RefusesWhatItCannotClipBy) {
   const struct {
     Named arguments;

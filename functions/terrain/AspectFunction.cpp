@@ -1,0 +1,68 @@
+// The compass direction in which a surface falls, in degrees clockwise from north.
+#include "functions/terrain/Arctangent.h"
+#include "functions/terrain/Elevation.h"
+#include "functions/terrain/Neighbourhood.h"
+
+namespace tovi {
+namespace {
+
+constexpr double degreesPerRadian = 57.29578;
+
+class AspectFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    const BasicFunctionArguments& arguments = binding.arguments;
+    const char16_t* name = u"DEM";
+    for (const char16_t* earlier : {u"Raster", u"$$RasterValue"})
+      if (arguments.Has(earlier)) name = earlier;
+    RETURN_IF_FAILED(OpenElevation(binding, arguments.Value(name), u"Raster", rstBilinear, m_input));
+    if (!HasCells(m_input)) return binding.Refuse(u"Raster", E_INVALIDARG);
+    binding.readOptions = ReadGrid | ReadSlices;
+    RETURN_IF_FAILED(binding.Describe(m_input));
+    binding.DescribeNewValues();
+    binding.info->put_PixelType(rstS16);
+    // The processor serves all three devices that can be asked for.
+    const Variant device = arguments.Value(u"AnalysisTargetDevice");
+    if (device.vt == VT_I4 && (device.lVal < 1 || device.lVal > 3))
+      return binding.Refuse(u"AnalysisTargetDevice", E_FAIL);
+    binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
+    return S_OK;
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    const Grid& grid = GridOf(request, m_input);
+    const double xFactor = 1 / grid.CellWidth(), yFactor = 1 / grid.CellHeight();
+    const rstPixelType type = out.Type();
+    const double flat = IsFloating(type) ? -1 : 0;
+    return MapNeighbourhoods<Rise>(m_input, request, out, [=](const Rise& rise, std::int32_t) {
+      const double dx = rise.x * xFactor, dy = rise.y * yFactor;
+      if (dx == 0 && dy == 0) return flat;
+      double aspect = 90 - Arctangent(dy, -dx) * degreesPerRadian;
+      if (aspect < 0) aspect += 360;
+      // A hair to the west of north is north once it is rounded to the pixel's type.
+      const double stored = type == rstF64   ? aspect
+                            : type == rstF32 ? static_cast<double>(static_cast<float>(aspect))
+                                             : std::floor(aspect + 0.5);
+      return stored < 360 ? aspect : 0;
+    });
+  }
+
+ private:
+  Input m_input;
+};
+
+constexpr FunctionClass about{
+    .clsid = "D8730557-5A60-4B99-9E63-43F56CC1259A"_guid,
+    .name = u"AspectFunction",
+    .title = u"Aspect Function",
+    .description =
+        u"Identifies the downslope direction of the maximum rate of change in value from each cell to its neighbors.",
+    .make = MakeFunction<AspectFunction>,
+    .withheld = bandDescriptions,
+};
+
+}  // namespace
+
+const Class& AspectFunctionClass() { return FunctionRow<about>; }
+
+}  // namespace tovi

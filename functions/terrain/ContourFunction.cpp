@@ -1,0 +1,108 @@
+// Contour lines, filled contours, or the smoothed surface from which both are drawn.
+#include <limits>
+
+#include "functions/terrain/ContourFunctionArguments.h"
+#include "functions/terrain/ContourTracing.h"
+#include "functions/terrain/Elevation.h"
+#include "platform/pelmora/GaussianFilter.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+class ContourFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  Input m_input;
+  std::int32_t m_type = toviContourLines, m_count = 0;
+  ContourLevels m_levels;
+  double m_zFactor = 1;
+  std::vector<double> m_weights;  // of the smoothing
+};
+
+HRESULT ContourFunction::Bind(Binding& binding) {
+  const BasicFunctionArguments& arguments = binding.arguments;
+  RETURN_IF_FAILED(OpenElevation(binding, arguments.Value(u"DEM"), u"Raster",
+                                 arguments.Get<bool>(u"RemoveEdgeEffect") ? rstCubicSpline : rstBilinear, m_input));
+  if (!IsReal(m_input.PixelType())) return binding.Refuse(u"Raster", E_PIXEL_TYPE);
+  binding.computesOnAnyGrid = true;
+  binding.readOptions = ReadGrid | ReadSlices;
+  RETURN_IF_FAILED(binding.Describe(m_input));
+
+  m_zFactor = arguments.Get<double>(u"ZFactor");
+  m_type = arguments.Get<std::int32_t>(u"ContourType");
+  m_count = arguments.Get<std::int32_t>(u"NumberOfContours");
+  m_levels = {arguments.Get<double>(u"ZBase"), arguments.Get<double>(u"ContourInterval"),
+              arguments.Get<std::int32_t>(u"NthContourLineInBold")};
+  const double sigma = arguments.Get<double>(u"SigmaGaussian");
+  constexpr double largestSigma = 400;  // a thousand more pixels on each side of every block
+  if (!(sigma >= 0 && sigma <= largestSigma)) return binding.Refuse(u"SigmaGaussian", E_INVALIDARG);
+  m_weights = GaussianWeights(sigma, static_cast<std::int32_t>(gaussianReach * sigma + 0.5));
+
+  switch (m_type) {
+    case toviContourLines: binding.pixelType = rstU8; break;
+    case toviContourFill: binding.pixelType = rstU16; break;
+    case toviContourSmoothSurface: binding.pixelType = rstF32; break;
+    default: return binding.Refuse(u"ContourType", E_NOTIMPL);
+  }
+  binding.DescribeNewValues();
+  return binding.info->put_PixelType(binding.pixelType);
+}
+
+// Of the surface under the block, without the pixels around it; low > high when none is valid.
+PixelRange RangeOf(const PixelBlock& surface) {
+  PixelRange range{std::numeric_limits<double>::infinity(), -std::numeric_limits<double>::infinity()};
+  const BitMask mask = surface.Mask(0);
+  for (std::int32_t row = 1; row < surface.Height() - 1; ++row)
+    for (std::int64_t i = std::int64_t{row} * surface.Width() + 1, end = i + surface.Width() - 2; i < end; ++i) {
+      if (!mask.IsValid(i)) continue;
+      const double height = surface.Pixels<double>(0)[i];
+      if (height < range.low) range.low = height;
+      if (height > range.high) range.high = height;
+    }
+  return range;
+}
+
+HRESULT ContourFunction::Read(const Request& request, PixelBlock& out) const {
+  if (out.Bands() != 1) return out.Clear(), S_FALSE;
+  const auto smooth = [&](PixelBlock& surface, std::int32_t border) -> HRESULT {
+    ComPtr<PixelBlock> in;
+    border += static_cast<std::int32_t>(m_weights.size() / 2);
+    RETURN_IF_FAILED(m_input.Read(request, out, 1, m_input.PixelType(), in, border));
+    SmoothBand({*in, 0}, m_weights, m_weights, m_zFactor, surface, 0, Store::RoundClamp);
+    return S_OK;
+  };
+  if (m_type == toviContourSmoothSurface) return smooth(out, 0);
+
+  const auto surface = PixelBlock::Create(out.Width() + 2, out.Height() + 2, 1, rstF64);
+  RETURN_IF_FAILED(smooth(*surface, 1));
+  const PixelRange range = RangeOf(*surface);
+  const bool slopes = range.low < range.high;
+  ContourLevels levels = m_levels;
+  if (m_count > 0 && slopes) levels.interval = ContourLevels::ChooseInterval(range, m_count);
+  if (slopes && !levels.CanDivide(range)) return ChainError(E_FAIL, {}, u"ContourInterval");
+  // A plain shows no levels of its own, but it may lie beside a slope.
+  if (m_type == toviContourLines && (slopes || m_count <= 0)) return DrawContourLines(*surface, levels, out), S_OK;
+  if (!slopes) return out.Clear(), S_FALSE;
+  return FillContours(*surface, levels, range, out), S_OK;
+}
+
+constexpr FunctionClass about{
+    .clsid = "20B56B73-8EA8-4288-8BA7-4C997059705C"_guid,
+    .name = u"ContourFunction",
+    .title = u"Contour Function",
+    .description = u"Computes contour lines on elevation raster.",
+    .make = MakeFunction<ContourFunction>,
+    .arguments = IContourFunctionArguments::iid,
+    .documentVersion = 9,
+    .withheld = bandDescriptions,
+};
+
+}  // namespace
+
+const Class& ContourFunctionClass() { return FunctionRow<about>; }
+
+}  // namespace tovi

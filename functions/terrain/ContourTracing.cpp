@@ -1,0 +1,162 @@
+#include "functions/terrain/ContourTracing.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "platform/pelmora/Threads.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int32_t noZone = std::numeric_limits<std::int32_t>::min();
+constexpr std::int16_t noValue = -1;
+
+// The zone of every pixel of the surface; noZone where there is no height.
+std::vector<std::int32_t> FindZones(const PixelBlock& surface, const ContourLevels& levels) {
+  std::vector<std::int32_t> zones(static_cast<std::size_t>(surface.Count()));
+  const BitMask mask = surface.Mask(0);
+  const double* heights = surface.Pixels<double>(0);
+  const std::int64_t width = surface.Width();
+  ParallelRows(surface.Height(), [&](std::int32_t first, std::int32_t end) {
+    for (std::int64_t i = first * width; i < end * width; ++i) {
+      const double zone = levels.ZoneOf(heights[i]);
+      const bool found = std::fabs(zone) < std::numeric_limits<std::int32_t>::max() && mask.IsValid(i);
+      zones[static_cast<std::size_t>(i)] = found ? static_cast<std::int32_t>(zone) : noZone;
+    }
+  });
+  return zones;
+}
+
+void Write(const std::vector<std::int16_t>& values, PixelBlock& out) {
+  out.Clear();
+  BitMask mask = out.Mask(0);
+  VisitPixelType(out.Type(), [&](auto tag) {
+    auto* pixels = out.Pixels<decltype(tag)>(0);
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      if (values[i] == noValue) continue;
+      pixels[i] = static_cast<decltype(tag)>(values[i]);
+      mask.SetValid(static_cast<std::int64_t>(i));
+    }
+  });
+}
+
+// What the contour between a pixel and its neighbours to the right and below leaves on the three.
+struct Marks {
+  std::int16_t here = noValue, right = noValue, below = noValue;
+};
+
+Marks Trace(const ContourLevels& levels, const double* height, const std::int32_t* zone, std::ptrdiff_t below) {
+  Marks marks;
+  std::int32_t low = *zone, high = *zone;
+  if (low == noZone) return marks;
+  for (const std::ptrdiff_t neighbour : {std::ptrdiff_t{1}, below})
+    if (zone[neighbour] != noZone) {
+      low = std::min(low, zone[neighbour]);
+      high = std::max(high, zone[neighbour]);
+    }
+  if (low == high) return marks;
+
+  // Of several levels between them the one nearest to the pixel shows.
+  std::int32_t k = high;
+  if (low < high - 1) {
+    k = std::min(*zone, high - 1);
+    const double down = std::fabs(*height - levels.Height(k)), up = std::fabs(*height - levels.Height(k + 1));
+    // The level at the bottom of the lowest zone passes below all three, unless the pixel lies on it.
+    if (down > up || (k == low && down > 0)) ++k;
+  }
+  const double level = levels.Height(k), distance = std::fabs(*height - level);
+  const auto cross = [&](std::ptrdiff_t neighbour, std::int16_t& there) {
+    if (zone[neighbour] == noZone) return;
+    const double other = height[neighbour];
+    if (!(*height >= level && level > other) && !(*height <= level && level < other)) return;
+    if (levels.IsBold(k)) marks.here = there = 2;
+    else if (std::fabs(other - level) >= distance) marks.here = 1;
+    else there = 1;
+  };
+  cross(1, marks.right);
+  cross(below, marks.below);
+  return marks;
+}
+
+}  // namespace
+
+double ContourLevels::ChooseInterval(PixelRange range, std::int32_t count) {
+  constexpr double intervals[] = {1,   2,    2.5,  5,    10,   20,    25,    50,    100,   200,   250,
+                                  500, 1000, 2000, 2500, 5000, 10000, 20000, 25000, 50000, 100000};
+  const double wanted = (range.high - range.low) / count;
+  // Of two that fit equally well the smaller one.
+  return *std::min_element(std::begin(intervals), std::end(intervals),
+                           [&](double a, double b) { return std::fabs(wanted - a) < std::fabs(wanted - b); });
+}
+
+double ContourLevels::ZoneOf(double height) const {
+  const double k = std::floor((height - base) / interval);  // rounding may put it beside the right one
+  return Height(k) > height ? k - 1 : Height(k + 1) <= height ? k + 1 : k;
+}
+
+bool ContourLevels::CanDivide(PixelRange range) const {
+  const double lowest = std::floor((range.low - base) / interval), highest = std::ceil((range.high - base) / interval);
+  return lowest <= highest && lowest >= -1e6 && highest <= 1e6;
+}
+
+void DrawContourLines(const PixelBlock& surface, const ContourLevels& levels, PixelBlock& out) {
+  const std::vector<std::int32_t> zones = FindZones(surface, levels);
+  std::vector<std::int16_t> values(static_cast<std::size_t>(out.Count()));
+  const std::ptrdiff_t width = surface.Width();
+  const std::int32_t columns = out.Width();
+  ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) {
+    // The pixels above the block and to its left take part, else lines would have gaps where blocks meet.
+    std::vector<Marks> above(static_cast<std::size_t>(columns) + 1), marks(above.size());
+    const auto trace = [&](std::int32_t surfaceRow) {
+      std::ptrdiff_t at = surfaceRow * width;
+      for (Marks& pixel : marks) {
+        pixel = Trace(levels, surface.Pixels<double>(0) + at, zones.data() + at, width);
+        ++at;
+      }
+    };
+    trace(first);
+    for (std::int32_t row = first; row < end; ++row) {
+      above.swap(marks);
+      trace(row + 1);
+      std::int16_t* value = values.data() + std::ptrdiff_t{row} * columns;
+      for (std::size_t i = 1; i < marks.size(); ++i, ++value)
+        *value = marks[i].here != noValue        ? marks[i].here
+                 : marks[i - 1].right != noValue ? marks[i - 1].right
+                                                 : above[i].below;
+    }
+  });
+  Write(values, out);
+}
+
+void FillContours(const PixelBlock& surface, const ContourLevels& levels, PixelRange range, PixelBlock& out) {
+  const auto highest = static_cast<std::int32_t>(levels.ZoneOf(range.high));
+  auto lowest = static_cast<std::int32_t>(levels.ZoneOf(range.low));
+  if (levels.Height(lowest) < range.low) ++lowest;
+  if (lowest > highest) return out.Clear();
+
+  const std::vector<std::int32_t> zones = FindZones(surface, levels);
+  std::vector<std::int16_t> values(static_cast<std::size_t>(out.Count()));
+  const std::ptrdiff_t width = surface.Width();
+  const std::int32_t columns = out.Width();
+  ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) {
+    for (std::int32_t row = first; row < end; ++row) {
+      const std::int32_t* zone = zones.data() + (row + 1) * width + 1;
+      std::int16_t* value = values.data() + std::ptrdiff_t{row} * columns;
+      for (std::int32_t column = 0; column < columns; ++column, ++zone, ++value) {
+        const auto number = [&](std::int32_t z) { return std::clamp(z, lowest - 1, highest) - lowest; };
+        std::int32_t low = number(*zone), high = low;
+        for (const std::ptrdiff_t neighbour : {std::ptrdiff_t{1}, width})
+          if (zone[neighbour] != noZone) {
+            low = std::min(low, number(zone[neighbour]));
+            high = std::max(high, number(zone[neighbour]));
+          }
+        // On the way to the next zone a pixel still belongs to the lower one.
+        const std::int32_t own = low >= high - 1 ? low : number(*zone);
+        *value = *zone == noZone ? noValue : own < 0 ? 0 : static_cast<std::int16_t>(own % 256 + 1);
+      }
+    }
+  });
+  Write(values, out);
+}
+
+}  // namespace tovi

@@ -1,0 +1,81 @@
+// How a surface bends, after Zevenbergen and Thorne: in all, along the slope or across it. The unit is a hundredth of
+// the inverse of the cell size's.
+#include "functions/terrain/CurvatureFunctionArguments.h"
+#include "functions/terrain/Elevation.h"
+#include "functions/terrain/Neighbourhood.h"
+
+namespace tovi {
+namespace {
+
+// A window whose missing cells are level with the pixel itself.
+struct LevelWindow {
+  static const Window& Of(const Window& z) { return z; }
+  static std::optional<Window> Around(Window z, const Gap& gap) {
+    for (std::size_t cell = NW; cell <= SE; ++cell)
+      if (!gap.Has(static_cast<Cell>(cell))) z[cell] = z[Centre];
+    return z;
+  }
+};
+
+class CurvatureFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    const BasicFunctionArguments& arguments = binding.arguments;
+    m_type = arguments.Get<std::int32_t>(u"Type");
+    m_zFactor = arguments.Get<double>(u"ZFactor");
+    RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
+    if (m_input.BandCount() != 1) return binding.Refuse(u"Raster", E_BAND_COUNT);
+    if (!HasCells(m_input)) return binding.Refuse(u"Raster", E_CELL_SIZE);
+    m_input.raster = m_input.raster->Copy();
+    m_input.raster->view.resampling = rstBilinear;
+    m_input.raster->view.overviewStep = 0.5;
+    binding.readOptions = ReadGrid;
+    RETURN_IF_FAILED(binding.Describe(m_input));
+    binding.DescribeNewValues();
+    return binding.info->put_PixelType(binding.pixelType);
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    const double cell = GridOf(request, m_input).CellWidth(), square = cell * cell;  // of square cells
+    const double k = (m_zFactor + m_zFactor) * 100;
+    const auto map = [&](auto&& formula) {
+      return MapNeighbourhoods<LevelWindow>(m_input, request, out, [=](const Window& z, std::int32_t) {
+        const double d = ((z[W] + z[E]) * 0.5 - z[Centre]) / square, e = ((z[N] + z[S]) * 0.5 - z[Centre]) / square;
+        return formula(z, d, e);
+      });
+    };
+    if (m_type == toviCurvatureStandard) return map([=](const Window&, double d, double e) { return -k * (d + e); });
+
+    const bool profile = m_type == toviCurvatureProfile;
+    return map([=](const Window& z, double d, double e) {
+      const double f = (z[NE] - z[NW] + z[SW] - z[SE]) / (4 * square);
+      const double g = (z[E] - z[W]) / (2 * cell), h = (z[N] - z[S]) / (2 * cell), steepness = g * g + h * h;
+      const double bend =
+          profile ? k * (d * (g * g) + e * (h * h) + f * g * h) : -k * (d * (h * h) + e * (g * g) - f * g * h);
+      return steepness == 0 ? 0 : bend / steepness;
+    });
+  }
+
+ private:
+  Input m_input;
+  std::int32_t m_type = toviCurvatureStandard;
+  double m_zFactor = 1;
+};
+
+constexpr FunctionClass about{
+    .clsid = "43C7A728-123B-4268-95D9-1B2BEB2D8F85"_guid,
+    .name = u"CurvatureFunction",
+    .title = u"Curvature Function",
+    .description = u"Calculates the curvature from raster.",
+    .make = MakeFunction<CurvatureFunction>,
+    .arguments = ICurvatureFunctionArguments::iid,
+    .documentVersion = 6,
+    .withheld = bandDescriptions,
+    .pixelType = rstF32,
+};
+
+}  // namespace
+
+const Class& CurvatureFunctionClass() { return FunctionRow<about>; }
+
+}  // namespace tovi

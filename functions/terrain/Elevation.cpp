@@ -1,0 +1,27 @@
+#include "functions/terrain/Elevation.h"
+
+#include "platform/pelmora/Opening.h"
+
+namespace tovi {
+
+HRESULT OpenElevation(const Binding& binding, const Variant& value, const char16_t* argument,
+                      rstResamplingTypes resampling, Input& out) {
+  out.argument = argument;
+  if (const HRESULT result = OpenRaster(value, out.raster); Failed(result)) return binding.Refuse(argument, result);
+  out.raster = out.raster->Copy();
+  RasterView& view = out.raster->view;
+  if (view.bands.size() > 1) view.bands.resize(1);
+  view.resampling = resampling;
+  return S_OK;
+}
+
+bool HasCells(const Input& input) {
+  const Grid& grid = input.raster->view.grid;
+  return grid.CellWidth() > 0 && grid.CellHeight() > 0;
+}
+
+const Grid& GridOf(const Request& request, const Input& input) {
+  return request.output ? request.output->view.grid : input.raster->view.grid;
+}
+
+}  // namespace tovi

@@ -1,0 +1,43 @@
+// Flow from a cell to its eight neighbours, and the records that keep more of it than one number. Neighbour k lies
+// k · 45 degrees clockwise from east; in sets of neighbours it is bit k.
+#pragma once
+
+#include <cstdint>
+
+namespace tovi {
+
+struct Flow {
+  using Slopes = double[8];  // positive downwards
+
+  explicit Flow(const Slopes& from);
+
+  bool IsFlat() const { return steepest == 0; }
+  // The neighbour that the water takes, the first of equally steep ones. A flat cell has all neighbours on its level.
+  std::uint8_t Direction() const {
+    return IsFlat() ? steepestSet : static_cast<std::uint8_t>(steepestSet & -steepestSet);
+  }
+
+  const Slopes& slopes;
+  double steepest = 0;
+  std::uint8_t steepestSet = 0;
+};
+
+// A distance of one cell divided by the distance to neighbour k.
+constexpr double InverseDistance(int k) { return k & 1 ? 0.7071067811865476 : 1; }
+
+// How much of the water a slope takes, from 0 to 255.
+double WeightOf(double slope);
+
+// Eight bytes: the weights of the neighbours.
+void WriteWeights(const Flow& flow, std::uint8_t* record);
+void ReadWeights(const std::uint8_t* record, Flow::Slopes& slopes);
+// Ten bytes: each neighbour's share of the weights, 255 being all, then the direction, then that of a flat cell.
+void WritePartition(const Flow& flow, const Flow::Slopes& weights, std::uint8_t* record);
+void ReadPartition(const std::uint8_t* record, Flow::Slopes& slopes);  // the direction only
+// Eight bytes: rise and run to the steepest neighbour as 24-bit numbers, and the direction.
+void WritePattern(const Flow& flow, std::uint8_t* record);
+// 36 bytes: rise and run to each neighbour, the direction, and that of a flat cell.
+void WriteAllPatterns(const Flow& flow, std::uint8_t* record);
+void ReadAllPatterns(const std::uint8_t* record, Flow::Slopes& slopes);
+
+}  // namespace tovi

@@ -1,0 +1,235 @@
+// Where water flows: the steepest of the eight directions around each cell of an elevation model, in several forms. A
+// raster of records that this function made serves as input too, for the simpler forms.
+#include <bit>
+#include <limits>
+
+#include "functions/terrain/Flow.h"
+#include "functions/terrain/FlowDirectionFunctionArguments.h"
+#include "platform/host/PixelRows.h"
+#include "platform/pelmora/RasterFunction.h"
+#include "platform/pelmora/Threads.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+struct Form {
+  rstPixelType pixelType;
+  const char16_t* content;  // the output's data type property
+};
+constexpr Form forms[] = {
+    {rstU8, c_value_Flow_Direction},       {rstF32, nullptr},
+    {rstRecord15, c_value_Flow_MFD},       {rstS16, c_value_Vector_MagDir},
+    {rstRecord16, c_value_Flow_Partition}, {rstRecord15, c_value_Flow_Pattern},
+    {rstRecord22, c_value_Flow_Pattern},
+};
+
+// Elevations, and the records that other forms can be computed from.
+bool CanRead(const RasterView& view) {
+  if (view.pixelType != rstRecord15)
+    return IsReal(view.pixelType) || view.pixelType == rstRecord16 || view.pixelType == rstRecord22;
+  Variant content;  // weights and patterns have this type, and only weights lead anywhere
+  if (BasicRasterDataset* dataset = view.Dataset()) dataset->GetProperty(c_name_DataType, &content);
+  return !IsEqual(content, Variant(c_value_Flow_Pattern));
+}
+
+// Neighbour k of a cell.
+constexpr std::int32_t columnOf[] = {1, 1, 0, -1, -1, -1, 0, 1}, rowOf[] = {0, 1, 1, 1, 0, -1, -1, -1};
+
+// Heights as doubles. A pit of a single cell is raised to its lowest neighbour, so that the water leaves it.
+std::vector<double> FillPits(const PixelBlock& elevations) {
+  const std::int32_t width = elevations.Width();
+  std::vector<double> heights(static_cast<std::size_t>(elevations.Count()));
+  LoadPixels(elevations, 0, 0, elevations.Count(), heights.data());
+  std::vector<double> filled = heights;
+  const BitMask mask = elevations.Mask(0);
+  ParallelRows(elevations.Height() - 2, [&](std::int32_t first, std::int32_t end) {
+    for (std::int32_t row = first + 1; row <= end; ++row)
+      for (std::int32_t column = 1; column < width - 1; ++column) {
+        const std::int64_t cell = std::int64_t{row} * width + column;
+        const double* height = heights.data() + cell;
+        double lowest = std::numeric_limits<double>::infinity();
+        bool isPit = true;
+        for (int k = 0; k < 8 && isPit; ++k) {
+          const double neighbour = height[rowOf[k] * width + columnOf[k]];
+          isPit = neighbour > *height;
+          lowest = std::min(lowest, neighbour);
+        }
+        if (isPit && mask.CountValidAroundValidPixel(cell) == 8) filled[static_cast<std::size_t>(cell)] = lowest;
+      }
+  });
+  return filled;
+}
+
+class FlowDirectionFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  bool ReadsElevations() const { return IsReal(m_input.PixelType()); }
+  bool CanCompute(std::int32_t form) const;
+  HRESULT FromElevations(const Request& request, PixelBlock& out) const;
+  HRESULT FromRecords(const Request& request, PixelBlock& out) const;
+  // slopesAt(column, row, slopes) gives the slopes of a cell; `unit` stands for a slope of 1.
+  template <class SlopesAt>
+  void Compute(const Grid& grid, PixelBlock& out, double unit, SlopesAt&& slopesAt) const;
+  void WriteRecord(const Flow& flow, std::uint8_t* record) const;
+
+  Input m_input;
+  std::int32_t m_form = toviFlowDirectionD8;
+  bool m_forceFlow = false;
+  double m_zFactor = 1;
+};
+
+// Records hold less than the elevations from which they were made.
+bool FlowDirectionFunction::CanCompute(std::int32_t form) const {
+  switch (m_input.PixelType()) {
+    case rstRecord15: return form <= toviFlowDirectionWeights || form == toviFlowDirectionPartition;
+    case rstRecord16: return form == toviFlowDirectionD8 || form == toviFlowDirectionPartition;
+    case rstRecord22: return form != toviFlowDirectionVector && form != toviFlowDirectionPattern;
+    default: return true;
+  }
+}
+
+HRESULT FlowDirectionFunction::Bind(Binding& binding) {
+  const BasicFunctionArguments& arguments = binding.arguments;
+  RETURN_IF_FAILED(binding.Open(u"DEM", m_input));
+  m_input.raster = m_input.raster->Copy();
+  RasterView& view = m_input.raster->view;
+  if (view.bands.empty()) return binding.Refuse(u"DEM", E_BAND_COUNT);
+  view.bands.resize(1);
+  if (!CanRead(view)) return binding.Refuse(u"DEM", E_PIXEL_TYPE);
+  view.overviewStep = 0.5;
+  binding.computesOnAnyGrid = true;
+  binding.readOptions = ReadGrid;
+  RETURN_IF_FAILED(binding.Describe(m_input));
+
+  m_zFactor = arguments.Get<double>(u"ZFactor");
+  m_forceFlow = arguments.Get<bool>(u"ForceFlow");
+  m_form = arguments.Get<std::int32_t>(u"FlowDirectionType");
+  if (m_form < toviFlowDirectionD8 || m_form > toviFlowDirectionAllPatterns || !CanCompute(m_form))
+    return binding.Refuse(u"FlowDirectionType", E_INVALIDARG);
+
+  binding.DescribeNewValues();
+  const Form& form = forms[m_form - 1];
+  if (form.content) binding.DefineKeyProperty(c_name_DataType, form.content);
+  if (m_form == toviFlowDirectionVector) binding.info->put_BandCount(2);
+  return binding.info->put_PixelType(form.pixelType);
+}
+
+HRESULT FlowDirectionFunction::Read(const Request& request, PixelBlock& out) const {
+  const rstPixelType type = forms[m_form - 1].pixelType;
+  if (!request.output || out.Bands() != (m_form == toviFlowDirectionVector ? 2 : 1)) return E_INVALIDARG;
+  if (IsReal(type) ? !IsReal(out.Type()) : out.Type() != type) return E_INVALIDARG;
+  if (type == m_input.PixelType() && !ReadsElevations()) return m_input.Read(request, out);
+  return ReadsElevations() ? FromElevations(request, out) : FromRecords(request, out);
+}
+
+HRESULT FlowDirectionFunction::FromElevations(const Request& request, PixelBlock& out) const {
+  // The neighbours count as they are after their own pits were filled.
+  constexpr std::int32_t border = 2;
+  ComPtr<PixelBlock> in;
+  RETURN_IF_FAILED(m_input.Read(request, out, 1, m_input.PixelType(), in, border));
+  // This number marks missing cells, also where nothing else says so.
+  if (IsFloating(in->Type())) MaskValue(*in, 0, std::numeric_limits<float>::lowest(), true, false);
+  const BitMask mask = in->Mask(0);
+  for (std::int32_t band = 0; band < out.Bands(); ++band)
+    out.Mask(band).Copy(mask, 0, 0, border, border, out.Width(), out.Height());
+
+  const std::vector<double> heights = FillPits(*in);
+  const std::int32_t width = in->Width();
+  const bool whole = mask.AllValid(), single = in->Type() == rstF32;
+  const double slopeToMissing = m_forceFlow ? 1'000'000 : 0.000001;
+  Compute(request.output->view.grid, out, 1, [&](std::int32_t column, std::int32_t row, Flow::Slopes& slopes) {
+    const std::int64_t cell = std::int64_t{row + border} * width + column + border;
+    const double* height = heights.data() + cell;
+    for (int k = 0; k < 8; ++k) {
+      const std::ptrdiff_t neighbour = rowOf[k] * width + columnOf[k];
+      const double drop = *height - height[neighbour];
+      slopes[k] = (single ? static_cast<float>(drop) : drop) * InverseDistance(k);
+      if (!whole && !mask.IsValid(cell + neighbour)) slopes[k] = slopeToMissing;
+    }
+  });
+  return S_OK;
+}
+
+HRESULT FlowDirectionFunction::FromRecords(const Request& request, PixelBlock& out) const {
+  const rstPixelType type = m_input.PixelType();
+  ComPtr<PixelBlock> in;
+  RETURN_IF_FAILED(m_input.Read(request, out, 1, type, in));
+  out.Mask(0).Copy(in->Mask(0), 0, 0, 0, 0, out.Width(), out.Height());
+  const auto read = type == rstRecord15 ? ReadWeights : type == rstRecord16 ? ReadPartition : ReadAllPatterns;
+  const std::size_t size = PixelSize(type);
+  const double unit = type == rstRecord15 ? 200 : 1;
+  Compute(request.output->view.grid, out, unit, [&](std::int32_t column, std::int32_t row, Flow::Slopes& slopes) {
+    read(in->Pixels(0) + static_cast<std::size_t>(std::int64_t{row} * in->Width() + column) * size, slopes);
+  });
+  return S_OK;
+}
+
+template <class SlopesAt>
+void FlowDirectionFunction::Compute(const Grid& grid, PixelBlock& out, double unit, SlopesAt&& slopesAt) const {
+  const double scale = m_zFactor / ((grid.CellWidth() + grid.CellHeight()) * 0.5);
+  const BitMask mask = out.Mask(0);
+  const bool isRecord = !IsReal(out.Type());
+  ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) {
+    std::vector<double> values(static_cast<std::size_t>(out.Width())), percents(values.size());
+    for (std::int32_t row = first; row < end; ++row) {
+      const std::int64_t start = std::int64_t{row} * out.Width();
+      for (std::int32_t column = 0; column < out.Width(); ++column) {
+        if (!mask.IsValid(start + column)) continue;
+        Flow::Slopes slopes;
+        slopesAt(column, row, slopes);
+        const Flow flow(slopes);
+        if (isRecord) {
+          WriteRecord(flow, out.Pixels(0) + static_cast<std::size_t>(start + column) * out.BytesPerPixel());
+          continue;
+        }
+        double &value = values[static_cast<std::size_t>(column)], &percent = percents[static_cast<std::size_t>(column)];
+        percent = scale * 100 * flow.steepest / unit;
+        if (m_form == toviFlowDirectionD8) {
+          value = flow.Direction();
+        } else if (m_form == toviFlowDirectionDrop) {
+          value = percent;
+        } else if (std::has_single_bit(flow.steepestSet)) {
+          value = (std::countr_zero(flow.steepestSet) + 2) * 45 % 360;  // clockwise from north
+          percent = std::floor(std::min(percent, 65535.0) + 0.5);
+        } else {  // no vector leads several ways
+          value = percent = 0;
+        }
+      }
+      if (isRecord) continue;
+      StorePixels(values.data(), out, 0, start, out.Width(), Store::RoundClamp);
+      if (out.Bands() > 1) StorePixels(percents.data(), out, 1, start, out.Width(), Store::RoundClamp);
+    }
+  });
+}
+
+void FlowDirectionFunction::WriteRecord(const Flow& flow, std::uint8_t* record) const {
+  switch (m_form) {
+    case toviFlowDirectionWeights: return WriteWeights(flow, record);
+    case toviFlowDirectionPattern: return WritePattern(flow, record);
+    case toviFlowDirectionAllPatterns: return WriteAllPatterns(flow, record);
+    default: break;
+  }
+  Flow::Slopes weights;  // those of records are used as they are
+  for (int k = 0; k < 8; ++k) weights[k] = ReadsElevations() ? WeightOf(flow.slopes[k]) : flow.slopes[k];
+  WritePartition(flow, weights, record);
+}
+
+constexpr FunctionClass about{
+    .clsid = "95DE203B-6D7C-4182-AEAD-D5C1DB8DA35A"_guid,
+    .name = u"FlowDirectionFunction",
+    .title = u"Flow Direction Function",
+    .description = u"Compute flow direction from a DEM.",
+    .make = MakeFunction<FlowDirectionFunction>,
+    .arguments = IFlowDirectionFunctionArguments::iid,
+    .documentVersion = 9,
+};
+
+}  // namespace
+
+const Class& FlowDirectionFunctionClass() { return FunctionRow<about>; }
+
+}  // namespace tovi

@@ -1,0 +1,108 @@
+// How strongly a terrain faces the light: 255 upright to it, 0 in its own shade.
+#include "functions/terrain/Elevation.h"
+#include "functions/terrain/HillshadeFunctionArguments.h"
+#include "functions/terrain/Neighbourhood.h"
+
+namespace tovi {
+namespace {
+
+constexpr double metersPerDegree = 111000;
+
+// The direction towards a light, as factors of what it is multiplied with.
+struct Light {
+  double south, east, up, weight;
+
+  Light(double azimuth, double altitude, double share) : weight(share) {
+    constexpr double pi = 3.141592653589793;
+    const double zenith = (90.0 - altitude) * pi / 180.0, angle = (360.0 - azimuth + 90.0) * pi / 180.0;
+    south = std::sin(angle) * std::sin(zenith);
+    east = std::cos(angle) * std::sin(zenith);
+    up = std::cos(zenith);
+  }
+};
+
+class HillshadeFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    const BasicFunctionArguments& arguments = binding.arguments;
+    m_scaling.emplace(arguments);
+    RETURN_IF_FAILED(OpenElevation(binding, arguments.Value(u"DEM"), u"Raster",
+                                   arguments.Get<bool>(u"RemoveEdgeEffect") ? rstCubicSpline : rstBilinear, m_input));
+    binding.readOptions = ReadGrid;
+    RETURN_IF_FAILED(binding.Describe(m_input));
+    binding.DescribeNewValues();
+    binding.info->put_PixelType(rstU8);
+    binding.DefineKeyProperty(c_name_DataType, c_value_Processed);
+    m_azimuth = arguments.Get<double>(u"Azimuth");
+    m_altitude = arguments.Get<double>(u"Altitude");
+    m_type = arguments.Get<std::int32_t>(u"HillshadeType");
+    return m_type == 2 ? binding.Refuse(u"HillshadeType", E_NOTIMPL) : S_OK;
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    switch (m_type) {
+      case toviHillshadeTraditional: return Shade(request, out, std::array{Light(m_azimuth, m_altitude, 1)});
+      case toviHillshadeMultidirectional:
+        return Shade(request, out,
+                     std::array{Light(315, 60, 3 / 18.0), Light(270, 60, 5 / 18.0), Light(225, 60, 3 / 18.0),
+                                Light(360, 60, 2 / 18.0), Light(180, 60, 1 / 18.0), Light(0, 90, 4 / 18.0)});
+      default: return Shade(request, out, std::array<Light, 0>());
+    }
+  }
+
+ private:
+  template <std::size_t count>
+  HRESULT Shade(const Request& request, PixelBlock& out, const std::array<Light, count>& lights) const {
+    const Grid& grid = GridOf(request, m_input);
+    ISpatialReference* reference = m_input.raster->view.grid.reference;
+    double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight();
+    ProjectCellSize(grid.reference, reference, cellWidth, cellHeight);
+    const bool geographic = IsGeographic(reference);
+    const double xFactor = Factor(cellWidth, geographic), yFactor = Factor(cellHeight, geographic);
+    const HRESULT result = MapNeighbourhoods<Rise>(m_input, request, out, [=](const Rise& rise, std::int32_t) {
+      const double p = rise.x * xFactor, q = rise.y * yFactor, length = std::sqrt(p * p + 1.0 + q * q);
+      double sum = 0;
+      for (const Light& light : lights) {
+        const double shade = (q * light.south - p * light.east + light.up) * 255.0 / length;
+        sum += (shade < 0 ? 0 : shade) * light.weight;
+      }
+      return sum;
+    });
+    // A block without elevations is as good as any other.
+    return result == S_FALSE && out.Bands() == 1 ? S_OK : result;
+  }
+
+  // Many lights flatten the relief, so they see it twice as high.
+  double Factor(double cellSize, bool geographic) const {
+    const double z = m_type == toviHillshadeMultidirectional ? 2 * m_scaling->zFactor : m_scaling->zFactor;
+    if (m_scaling->type == toviSlopeScaled)
+      return m_scaling->Scaled(geographic ? cellSize * metersPerDegree : cellSize, z);
+    const double factor = z / (cellSize * 8.0);
+    const bool inMeters = std::fabs(z - 1) < 0.0001 || m_type != toviHillshadeTraditional;
+    return geographic && inMeters ? factor / metersPerDegree : factor;
+  }
+
+  Input m_input;
+  std::optional<SlopeScaling> m_scaling;
+  double m_azimuth = 0, m_altitude = 0;
+  std::int32_t m_type = toviHillshadeTraditional;
+};
+
+constexpr FunctionClass about{
+    .clsid = "77B291D1-4581-4B4F-A802-791DE874BC89"_guid,
+    .name = u"HillshadeFunction",
+    .title = u"Hillshade Function",
+    .description =
+        u"Generates a grayscale model of a terrain with the sun's relative position taken into account for "
+        u"shading the terrain.",
+    .make = MakeFunction<HillshadeFunction>,
+    .arguments = IHillshadeFunctionArguments::iid,
+    .withheld = bandDescriptions,
+    .pixelType = rstU8,
+};
+
+}  // namespace
+
+const Class& HillshadeFunctionClass() { return FunctionRow<about>; }
+
+}  // namespace tovi

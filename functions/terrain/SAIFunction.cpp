@@ -1,0 +1,74 @@
+// The slope aspect index: steepness and direction of a surface in one number, 0xFF00AASS. SS runs from flat to upright,
+// AA around the compass.
+#include "functions/terrain/Arctangent.h"
+#include "functions/terrain/Elevation.h"
+#include "functions/terrain/Neighbourhood.h"
+#include "functions/terrain/SAIFunctionArguments.h"
+
+namespace tovi {
+namespace {
+
+constexpr double quarterTurn = 1.5707963267948966, fullTurn = 6.283185307179586;
+constexpr double metersPerDegree = 111319.49079327357;
+
+std::uint32_t Code(double angle, double range) {
+  const double code = angle * 255.0 / range + 0.5;
+  return std::isnan(code) ? 0 : static_cast<std::uint32_t>(code);
+}
+
+class SAIFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    const BasicFunctionArguments& arguments = binding.arguments;
+    RETURN_IF_FAILED(OpenElevation(binding, arguments.Value(u"DEM"), u"DEM", rstBilinear, m_input));
+    if (!HasCells(m_input)) return binding.Refuse(u"DEM", E_INVALIDARG);
+    binding.readOptions = ReadGrid;
+    RETURN_IF_FAILED(binding.Describe(m_input));
+    binding.DescribeNewValues();
+    binding.info->put_PixelType(rstU32);
+    m_zFactor = arguments.Get<double>(u"ZFactor");
+    ComPtr<ISpatialReference> reference;
+    binding.info->get_SpatialReference(&reference);
+    if (m_zFactor == 1 && IsGeographic(reference)) m_zFactor /= metersPerDegree;
+    return S_OK;
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    const Grid& grid = GridOf(request, m_input);
+    const double xFactor = m_zFactor / (8 * grid.CellWidth()), yFactor = m_zFactor / (8 * grid.CellHeight());
+    return MapNeighbourhoods<Rise>(m_input, request, out, [=](const Rise& rise, std::int32_t) {
+      const double dx = rise.x * xFactor, dy = rise.y * yFactor;
+      double aspect = quarterTurn - Arctangent(dy, -dx);
+      if (aspect < 0) aspect += fullTurn;
+      return static_cast<double>(0xFF000000 | Code(aspect, fullTurn) << 8 |
+                                 Code(Arctangent(std::sqrt(dx * dx + dy * dy)), quarterTurn));
+    });
+  }
+
+ private:
+  Input m_input;
+  double m_zFactor = 1;
+};
+
+// A picture's origin says nothing about an index of a terrain.
+constexpr const char16_t* withheld[] = {
+    c_name_AcquisitionDate, c_name_DataType,       c_name_CloudCover,    c_name_SensorName,       c_name_SensorAzimuth,
+    c_name_SensorElevation, c_name_SunElevation,   c_name_OffNadir,      c_name_ParentRasterType, c_name_BandName,
+    c_name_SourceBandIndex, c_name_BandProperties, c_name_WavelengthMin, c_name_WavelengthMax,    c_name_DatasetTag,
+};
+
+constexpr FunctionClass about{
+    .clsid = "0BDC2211-71C1-48DA-9CF6-6903730E302D"_guid,
+    .name = u"SAIFunction",
+    .title = u"SAI Function",
+    .description = u"Compute Slope Aspect Index (SAI).",
+    .make = MakeFunction<SAIFunction>,
+    .arguments = ISAIFunctionArguments::iid,
+    .withheld = withheld,
+};
+
+}  // namespace
+
+const Class& SAIFunctionClass() { return FunctionRow<about>; }
+
+}  // namespace tovi

@@ -1,0 +1,84 @@
+// The steepness of a surface, from the elevations around each pixel.
+#include "functions/terrain/Arctangent.h"
+#include "functions/terrain/Elevation.h"
+#include "functions/terrain/Neighbourhood.h"
+#include "functions/terrain/SlopeFunctionArguments.h"
+
+namespace tovi {
+namespace {
+
+constexpr double degreesPerRadian = 57.29578;
+constexpr double metersPerDegree = 111000;
+
+// Mercator stretches distances, and so flattens slopes, by this factor at a northing.
+double MercatorScale(double y) { return std::isfinite(y) ? std::cosh(y / 6378137) : 1; }
+
+bool IsMercator(ISpatialReference* reference) {
+  std::int32_t code = 0;
+  if (reference) reference->get_FactoryCode(&code);
+  return code == 3857 || code == 54004;
+}
+
+class SlopeFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    const BasicFunctionArguments& arguments = binding.arguments;
+    m_scaling.emplace(arguments);
+    RETURN_IF_FAILED(OpenElevation(binding, arguments.Value(u"DEM"), u"Raster",
+                                   arguments.Get<bool>(u"RemoveEdgeEffect") ? rstCubicSpline : rstBilinear, m_input));
+    binding.readOptions = ReadGrid | ReadSlices;
+    RETURN_IF_FAILED(binding.Describe(m_input));
+    binding.DescribeNewValues();
+    if (binding.pixelType == rstUnknown) binding.pixelType = rstF32;
+    binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
+    return binding.info->put_PixelType(binding.pixelType);
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    const Grid& grid = GridOf(request, m_input);
+    const double cellHeight = grid.CellHeight();
+    const double xFactor = Factor(grid.CellWidth(), grid), yFactor = Factor(cellHeight, grid);
+    std::vector<double> scales(static_cast<std::size_t>(out.Height()), 1.0);
+    if (IsMercator(grid.reference)) {
+      auto row = static_cast<double>(request.row);
+      for (double& scale : scales) scale = MercatorScale(grid.extent.ymax - row++ * cellHeight);
+    }
+    const auto map = [&, rows = scales.data()](auto&& measure) {
+      return MapNeighbourhoods<Rise>(m_input, request, out, [=](const Rise& rise, std::int32_t row) {
+        const double p = rise.x * xFactor, q = rise.y * yFactor;
+        return measure(std::sqrt(p * p + q * q) * rows[row]);
+      });
+    };
+    return m_scaling->type == toviSlopePercentRise
+               ? map([](double slope) { return slope * 100; })
+               : map([](double slope) { return Arctangent(slope) * degreesPerRadian; });
+  }
+
+ private:
+  // Degrees of longitude become metres only while nobody has chosen a vertical scale.
+  double Factor(double cellSize, const Grid& grid) const {
+    const double z = m_scaling->zFactor;
+    if (m_scaling->type == toviSlopeScaled) return m_scaling->Scaled(cellSize, z);
+    const double factor = z / (8 * cellSize);
+    return std::fabs(z - 1) < 0.0001 && IsGeographic(grid.reference) ? factor / metersPerDegree : factor;
+  }
+
+  Input m_input;
+  std::optional<SlopeScaling> m_scaling;
+};
+
+constexpr FunctionClass about{
+    .clsid = "BAF9A2DE-8B1A-4DC5-AEAE-138E2A7BCF3D"_guid,
+    .name = u"SlopeFunction",
+    .title = u"Slope Function",
+    .description = u"Calculates the rate of change of elevation for each DEM cell.",
+    .make = MakeFunction<SlopeFunction>,
+    .arguments = ISlopeFunctionArguments::iid,
+    .withheld = bandDescriptions,
+};
+
+}  // namespace
+
+const Class& SlopeFunctionClass() { return FunctionRow<about>; }
+
+}  // namespace tovi

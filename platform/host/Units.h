@@ -1,0 +1,32 @@
+// Units of measurement: their codes and names.
+#pragma once
+
+#include "platform/runtime/Text.h"
+
+namespace tovi {
+
+enum toviUnits : std::int32_t {
+  toviMeters = 3,
+  toviFeet = 10,
+  toviMetersPerSecond = 100,
+  toviCelsius = 200,
+  toviFahrenheit = 201,
+  toviKelvin = 202,
+  toviAmplitude = 300,
+  toviIntensity = 301,    // the square of the amplitude
+  toviAmplitudeDB = 302,  // 10 · log10 of the value, for both
+  toviIntensityDB = 303,
+  toviComplex = 304,
+  toviRadians = 1000,
+  toviDisplacement = 1001,
+};
+
+// Any letter case; 0 for an unknown name.
+std::int32_t StringToToviUnits(TextView name) noexcept;
+// Null for an unknown code.
+const char16_t* ToviUnitsToString(std::int32_t unit) noexcept;
+
+// The length in metres, or the speed in metres per second, of one unit; 0 for the other units.
+double SizeOfUnit(std::int32_t unit) noexcept;
+
+}  // namespace tovi

@@ -1,0 +1,296 @@
+// Masks, transposed bits, converted units and anomalies, by hand; tests/render/local.py compares them with numpy.
+#include <limits>
+
+#include "platform/vorlish/Names.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr double nan = std::numeric_limits<double>::quiet_NaN(), infinity = std::numeric_limits<double>::infinity();
+
+ComPtr<Raster> Row(rstPixelType type, const Values& values) {
+  return MakeRaster({.columns = static_cast<std::int32_t>(values.size()), .rows = 1, .type = type, .bands = {values}});
+}
+Variant Positions(std::initializer_list<std::int32_t> list) {
+  return MakeLongArray(std::span(list.begin(), list.size()));
+}
+
+struct Case {
+  const char* what;
+  const char* function;
+  rstPixelType type;
+  Values input;
+  Named more;
+  rstPixelType outputType;
+  Values expected;
+  bool asksForType = false;  // the host wants that type; else the function chose it
+};
+
+class Local : public ::testing::TestWithParam<Case> {};
+
+TEST_P(Local, Computes) {
+  const Case& c = GetParam();
+  Named arguments{{u"Raster", ValueOf(Row(c.type, c.input))}};
+  arguments.insert(arguments.end(), c.more.begin(), c.more.end());
+  const auto function = CreateFunction(c.function);
+  if (c.asksForType) function->put_PixelType(c.outputType);
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(MakeFunctionDataset(function, CreateArguments(c.function, arguments), dataset), S_OK)
+      << c.what << ToUtf8(ErrorText());
+  const auto output = dataset->FullRaster();
+  EXPECT_EQ(output->view.pixelType, c.outputType) << c.what;
+  SCOPED_TRACE(c.what);
+  ExpectValues(Read(output), c.expected);
+}
+
+constexpr char mask[] = "ApplyMaskFunction", bits[] = "TransposeBitsFunction", units[] = "UnitConversionFunction";
+
+Named MaskOf(rstPixelType type, const Values& values) { return {{u"MaskRaster", ValueOf(Row(type, values))}}; }
+Named Units(Variant from, Variant to) { return {{u"FromUnit", std::move(from)}, {u"ToUnit", std::move(to)}}; }
+const Named flag{{u"ConstantFillCheck", false}, {u"Invert", u"True"}};
+
+INSTANTIATE_TEST_SUITE_P(
+    Functions, Local,
+    ::testing::Values(
+        Case{"zero masks, NaN does not",
+             mask,
+             rstU8,
+             {1, 2, 3, 4, 5, hole},
+             MaskOf(rstF32, {0.1, 0, -0.0, nan, hole, 1}),
+             rstU8,
+             {1, hole, hole, 4, hole, hole}},
+        Case{"masked pixels are limited to the output's type",
+             mask,
+             rstF64,
+             {254.4, 254.5, 300, -1, nan},
+             MaskOf(rstU8, {1, 1, 1, 1, 1}),
+             rstU8,
+             {254, 255, 255, 0, hole},
+             true},
+        Case{"and rounded upwards",
+             mask,
+             rstF64,
+             {-2.5, 2.5, -infinity},
+             MaskOf(rstU8, {1, 1, 1}),
+             rstS16,
+             {-2, 3, -32768},
+             true},
+
+        Case{"the lowest bit", bits, rstU16, {6, 7, hole}, {}, rstU16, {0, 1, hole}},
+        Case{"a field of bits",
+             bits,
+             rstU16,
+             {112, 80, 65423},
+             {{u"InputBitPositions", Positions({4, 5, 6})}},
+             rstU8,
+             {7, 5, 0},
+             true},
+        Case{"a flag for what lacks a bit",
+             bits,
+             rstU8,
+             {80, 0, hole},
+             {{u"InputBitPositions", u"4 6"}, flag[0], flag[1]},
+             rstU8,
+             {0, 1, hole}},
+        Case{"signs go on for ever", bits, rstS8, {-128, 127}, {{u"InputBitPositions", Positions({9})}}, rstS8, {1, 0}},
+        Case{"unsigned numbers end", bits, rstU8, {128}, {{u"InputBitPositions", Positions({9})}}, rstU8, {0}},
+        Case{"positions go round",
+             bits,
+             rstU32,
+             {2, 2147483648.0, 1},
+             {{u"InputBitPositions", Positions({33, -1})}},
+             rstU32,
+             {1, 2, 0}},
+        Case{"bits beyond the output are lost",
+             bits,
+             rstU8,
+             {1},
+             {{u"OutputBitPositions", Positions({9})}, {u"ConstantFillValue", 15}},
+             rstU8,
+             {15}},
+        Case{"no bits leave the constant",
+             bits,
+             rstU16,
+             {1},
+             {{u"InputBitPositions", Positions({})}, {u"ConstantFillValue", -1}},
+             rstU16,
+             {65535}},
+        Case{"bits are put into another raster",
+             bits,
+             rstS16,
+             {1, 0, 1},
+             {{u"ConstantFillCheck", false}, {u"FillRaster", ValueOf(Row(rstS16, {300, 301, hole}))}},
+             rstU8,
+             {45, 44, hole},
+             true},
+        Case{"but only when they are told to",
+             bits,
+             rstS16,
+             {1},
+             {{u"FillRaster", ValueOf(Row(rstS16, {300}))}},
+             rstS16,
+             {1}},
+
+        Case{"metres are feet", units, rstU8, {0, 1, hole}, {}, rstF64, {0, 1 / 0.3048, hole}},
+        Case{"knots", units, rstU8, {1}, Units(u"Knots", u"m/s"), rstF64, {0.514444}},
+        Case{"boiling water", units, rstF32, {212}, Units(u"fahrenheit", u"CELSIUS"), rstF64, {99.99999977777779}},
+        Case{"halves go up, also below zero", units, rstS16, {100, -40}, Units(200, 201), rstS16, {212, -39}, true},
+        Case{"what does not fit wraps", units, rstU16, {1, 2}, Units(6, 3), rstU8, {232, 208}, true},
+        Case{"nothing to convert", units, rstS16, {-7, hole}, Units(105, u"105"), rstS16, {-7, hole}},
+        Case{"intensities", units, rstU16, {3, 0}, Units(300, 301), rstF64, {9, 0}},
+        Case{"in decibels zero has no value", units, rstU16, {10, 0}, Units(300, 303), rstF64, {20, hole}},
+        Case{"from decibels", units, rstS8, {20, 0}, Units(303, 300), rstF64, {10, 1}},
+        Case{"among decibels", units, rstU8, {10, 0}, Units(302, 303), rstF64, {20, 0}},
+        Case{"roots of negative numbers", units, rstS8, {-1}, Units(301, 300), rstF64, {nan}}),
+    [](const auto& test) { return std::to_string(test.index); });
+
+TEST(ApplyMaskTest, TakesTheFirstBandOfTheMaskForEveryBand) {
+  const auto image = MakeRaster({.columns = 2, .rows = 1, .bands = {{1, 2}, {3, 4}, {5, 6}}});
+  const auto masks = MakeRaster({.columns = 2, .rows = 1, .bands = {{0, 1}, {1, 0}, {1, 0}}});
+  const auto masked = Apply(mask, {{u"Raster", ValueOf(image)}, {u"MaskRaster", ValueOf(masks)}});
+  ExpectValues(Read(masked, 2), {hole, 6});
+  const std::int32_t last[] = {2};
+  ExpectValues(Read(masked->WithBands(last)), {hole, 6});
+}
+
+TEST(ApplyMaskTest, KeepsWholeCellsFromTheUpperLeftCorner) {
+  const auto image = Row(rstU8, {1, 2, 3, 4});
+  for (const auto& [width, columns] : {std::pair{2.4, 2}, std::pair{2.5, 3}}) {
+    const auto narrow =
+        MakeMemoryDataset({{0, -1, width, 0}, 1, 1, nullptr}, PixelBlock::Create(1, 1, 1, rstU8))->FullRaster();
+    const auto masked = Apply(
+        mask,
+        {{u"Raster", ValueOf(image)}, {u"MaskRaster", ValueOf(narrow)}, {u"ExtentType", 1}, {u"CellsizeType", 0}});
+    const Grid& grid = masked->view.grid;
+    EXPECT_EQ(grid.columns, columns);
+    EXPECT_EQ(grid.extent.xmin, 0);
+    EXPECT_EQ(grid.extent.xmax, columns);
+  }
+}
+
+TEST(TransposeBitsTest, IgnoresWhatWasNoDataInTheInput) {
+  const auto flags = Row(rstU8, {1, 2, hole});
+  flags->view.noData = 1.0;
+  const auto output = Apply(bits, {{u"Raster", ValueOf(flags)}, {u"InputBitPositions", Positions({1})}});
+  ExpectValues(Read(output), {hole, 1, hole});
+}
+
+TEST(TransposeBitsTest, LeavesABareRasterAsItIs) {
+  const auto raster = Row(rstU16, {513, 7, hole});
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(MakeFunctionDataset(CreateFunction(bits), raster->Identity(), dataset), S_OK);
+  ExpectValues(Read(dataset->FullRaster()), {513, 7, hole});
+}
+
+TEST(UnitConversionTest, KnowsTheUnitOfAConvertedRaster) {
+  const auto raster = Row(rstF64, {0});
+  const auto fahrenheit = Apply(units, {{u"Raster", ValueOf(raster)}, {u"FromUnit", 200}, {u"ToUnit", 201}});
+  EXPECT_EQ(To<String>(fahrenheit->Property(c_name_Unit)), u"Fahrenheit");
+  const auto kelvin = Apply(units, {{u"Raster", ValueOf(fahrenheit)}, {u"FromUnit", 0}, {u"ToUnit", u"Kelvin"}});
+  ExpectValues(Read(kelvin), {273.15}, 1e-12);
+}
+
+TEST(UnitConversionTest, TakesTheLengthOfComplexNumbers) {
+  const auto block = PixelBlock::Create(2, 1, 1, rstComplexS16);
+  const std::int16_t parts[] = {3, 4, -5, -12};
+  std::copy_n(parts, 4, block->Pixels<std::int16_t>(0));
+  const auto raster = MakeMemoryDataset({{0, 0, 2, 1}, 2, 1, nullptr}, block)->FullRaster();
+  const auto intensity = Apply(units, {{u"Raster", ValueOf(raster)}, {u"FromUnit", 300}, {u"ToUnit", 301}});
+  ExpectValues(Read(intensity), {25, 169}, 1e-13);
+}
+
+// ---- anomalies
+
+// One pixel of 5 among ones.
+const Picture spot{.columns = 3, .rows = 3, .bands = {{1, 1, 1, 1, 5, 1, 1, 1, 1}}};
+
+double ScoreOfSpot(std::int32_t method, std::optional<double> globalMean, double threshold = 0) {
+  Named arguments{{u"Raster", ValueOf(MakeRaster(spot))}, {u"KernelSize", 3}, {u"DetectionMethod", method}};
+  const double numbers[] = {globalMean.value_or(0), threshold};
+  arguments.push_back({u"MeanVec", MakeDoubleArray(numbers)});
+  arguments.push_back({u"ComputeGlobalMean", globalMean.has_value()});
+  return Read(Apply("AnomalyDetectionFunction", arguments))[4].value_or(nan);
+}
+
+TEST(AnomalyDetectionTest, ScoresAPixel) {
+  // The mean around it is 13/9, its deviation 32/9, the scatter 128/9.
+  EXPECT_NEAR(ScoreOfSpot(0, {}), 8 / 9.0, 1e-6);
+  EXPECT_EQ(ScoreOfSpot(1, {}), 0);                // -1/9
+  EXPECT_EQ(ScoreOfSpot(0, 1.0), 1);               // 1.125
+  EXPECT_EQ(ScoreOfSpot(1, 1.0), 0);               // -0.84
+  EXPECT_EQ(ScoreOfSpot(0, -5.0), 1);              // 7.03, still below ten times the mean
+  EXPECT_TRUE(std::isnan(ScoreOfSpot(0, -10.0)));  // 15.8
+  EXPECT_EQ(ScoreOfSpot(2, {}), 0);
+  EXPECT_TRUE(std::isnan(ScoreOfSpot(2, {}, 0.1)));
+  EXPECT_TRUE(std::isnan(ScoreOfSpot(0, {}, 0.9)));
+}
+
+TEST(AnomalyDetectionTest, LeavesOutWhatIsMissing) {
+  // Two pixels: the mean is 2, each deviates by 1, the scatter is 2. A lone one has no scatter.
+  const auto raster = MakeRaster({.columns = 4, .rows = 1, .bands = {{1, 3, hole, 7}, {1, 1, 1, 1}}});
+  const std::int32_t first[] = {0};
+  const auto scores = [](const ComPtr<Raster>& input) {
+    return Read(Apply("AnomalyDetectionFunction", {{u"Raster", ValueOf(input)}, {u"KernelSize", 3}}));
+  };
+  ExpectValues(scores(raster->WithBands(first)), {0.5, 0.5, hole, 0});
+  ExpectValues(scores(raster), {0, 0, hole, 0});  // the second band has no scatter, so both together have none
+}
+
+// ---- all
+
+TEST(LocalTest, RefusesWhatCannotBeComputed) {
+  const Variant numbers = ValueOf(Row(rstF32, {1})), whole = ValueOf(Row(rstU8, {1}));
+  const struct {
+    const char* function;
+    Named arguments;
+    HRESULT code;
+  } cases[] = {
+      {mask, {{u"Raster", whole}}, E_INVALIDARG},
+      {bits, {{u"Raster", numbers}}, E_NOTIMPL},
+      {bits, {{u"Raster", whole}, {u"InputBitPositions", u"high"}}, E_INVALIDARG},
+      {bits,
+       {{u"Raster", whole}, {u"InputBitPositions", Positions({1, 2, 3})}, {u"OutputBitPositions", Positions({1, 2})}},
+       E_FAIL},
+      {units, {{u"Raster", whole}, {u"FromUnit", 0}}, E_PENDING},
+      {units, {{u"Raster", whole}, {u"FromUnit", u"Farenheit"}}, E_FROM_UNIT},
+      {units, {{u"Raster", whole}, {u"FromUnit", 150}, {u"ToUnit", 150}}, E_FROM_UNIT},
+      {units, {{u"Raster", whole}, {u"FromUnit", 5}, {u"ToUnit", 150}}, E_TO_UNIT},
+      {units, {{u"Raster", whole}, {u"FromUnit", 2}, {u"ToUnit", 5}}, E_LINEAR_UNIT},
+      {units, {{u"Raster", whole}, {u"FromUnit", 104}, {u"ToUnit", 105}}, E_FAIL},
+      {units, {{u"Raster", whole}, {u"FromUnit", 200}, {u"ToUnit", 203}}, E_FAIL},
+      {units, {{u"Raster", whole}, {u"FromUnit", 304}, {u"ToUnit", 300}}, E_FAIL},
+      {units, {{u"Raster", whole}, {u"FromUnit", 1000}, {u"ToUnit", 1002}}, E_FAIL},
+      {units, {{u"Raster", whole}, {u"FromUnit", 1000}, {u"ToUnit", 1001}}, E_NO_WAVELENGTH},
+      {"AnomalyDetectionFunction", {{u"Raster", whole}, {u"KernelSize", 0}}, E_INVALIDARG},
+      {"AnomalyDetectionFunction", {{u"Raster", whole}, {u"ComputeGlobalMean", true}}, E_INVALIDARG},
+  };
+  ComPtr<BasicRasterDataset> dataset;
+  for (const auto& c : cases)
+    EXPECT_EQ(Bind(c.function, c.arguments, dataset), c.code) << c.function << " " << &c - cases;
+}
+
+TEST(LocalTest, FunctionsOverOneRasterDoNotDisturbEachOther) {
+  const auto input =
+      MakeRaster({.columns = 4, .rows = 4, .type = rstU8, .bands = {{1, 2, 3, 4, 5, 6, 7, 8, 9, 8, 7, 6, 5, 4, 3, 2}}});
+  const auto other =
+      MakeRaster({.columns = 2, .rows = 2, .type = rstF32, .bands = {{1, 0, 2, 3}}, .left = 1, .cellSize = 1.5});
+  const Variant value = ValueOf(input), coarse = ValueOf(other);
+  const std::pair<const char*, Named> functions[] = {
+      {mask, {{u"Raster", value}, {u"MaskRaster", coarse}}},
+      {mask, {{u"Raster", coarse}, {u"MaskRaster", value}, {u"CellsizeType", 2}, {u"ExtentType", 2}}},
+      {bits, {{u"Raster", value}, {u"ConstantFillCheck", false}, {u"FillRaster", value}}},
+      {units, {{u"Raster", value}}},
+      {"AnomalyDetectionFunction", {{u"Raster", value}, {u"KernelSize", 3}}},
+  };
+  std::vector<ComPtr<Raster>> outputs;
+  std::vector<Values> pixels;
+  for (const auto& [function, arguments] : functions) {
+    outputs.push_back(Apply(function, arguments));
+    pixels.push_back(Read(outputs.back()));
+  }
+  for (std::size_t i = 0; i < outputs.size(); ++i) ExpectValues(Read(outputs[i]), pixels[i]);
+}
+
+}  // namespace
+}  // namespace tovi::test

@@ -1,0 +1,93 @@
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+ComPtr<Raster> Convolve(const ComPtr<Raster>& raster, const Named& more) {
+  Named arguments{{u"Raster", ValueOf(raster)}};
+  arguments.insert(arguments.end(), more.begin(), more.end());
+  return Apply("ConvolutionFunction", arguments);
+}
+
+ComPtr<Raster> Square(const Values& pixels, rstPixelType type = rstF64) {
+  const auto size = static_cast<std::int32_t>(std::lround(std::sqrt(pixels.size())));
+  return MakeRaster({.columns = size, .rows = size, .type = type, .bands = {pixels}});
+}
+
+// What each kernel makes of the middle of a picture that shows what it is for.
+TEST(ConvolutionTest, KernelsFindWhatTheyAreFor) {
+  Values east, south, falling, rising, dot;
+  for (int row = 0; row < 5; ++row)
+    for (int column = 0; column < 5; ++column) {
+      east.push_back(column), south.push_back(row);
+      falling.push_back(row == column), rising.push_back(row + column == 4);
+      dot.push_back(row == 2 && column == 2 ? 6400 : 0);
+    }
+  struct Case {
+    const Values& picture;
+    std::int32_t firstType;
+    std::vector<double> sums;  // of the types from the first one on
+  };
+  const Case cases[] = {
+      {east, 0, {6, 4, 0, -4, -6, -4, 0, 4, 0, 0, 0, 0, 0, 2, 2, 0, 8, 0, 2, 2, 2}},
+      {south, 0, {0, 4, 6, 4, 0, -4, -6, -4, 0, 0, 0, 0, 0, 2, 2, 0, 0, 8, 2, 2, 2}},
+      {rising, 8, {0, 0, 6, -0.0}},
+      {falling, 8, {0, 0, -0.0, 6}},
+      {dot, 12, {4 * 6400, 6400 / 9.0, 256, 8 * 6400, 0, 0, 900, 5 * 6400, 9 * 6400}},
+  };
+  for (const Case& c : cases)
+    for (std::size_t i = 0; i < c.sums.size(); ++i) {
+      const auto type = c.firstType + static_cast<std::int32_t>(i);
+      EXPECT_NEAR(Read(Convolve(Square(c.picture), {{u"Type", type}}))[12].value(), c.sums[i], 1e-9) << type;
+    }
+}
+
+const Named shift{{u"Type", -1}, {u"Columns", 2}, {u"Rows", 1}, {u"Kernel", MakeDoubleArray(std::vector{0.0, 1.0})}};
+
+TEST(ConvolutionTest, MissingPixelsCountAsThePixelItself) {
+  const auto raster = Square({1, 2, 3, 4, hole, 6, 7, 8, 9});
+  ExpectValues(Read(Convolve(raster, shift)), {2, 3, 3, 4, hole, 6, 8, 9, 9});
+}
+
+TEST(ConvolutionTest, EdgesAreMirroredAlsoWhenAPartIsRead) {
+  const Named two{{u"Type", -1},
+                  {u"Columns", 5},
+                  {u"Rows", 1},
+                  {u"Kernel", MakeDoubleArray(std::vector{1.0, 0.0, 0.0, 0.0, 10.0})},
+                  {u"MirrorEdges", true}};
+  const auto raster = MakeRaster({.columns = 4, .rows = 1, .bands = {{1, 2, 3, 4}}});
+  const auto mirrored = Convolve(raster, two);
+  const Values whole{32, 41, 41, 32};  // (2 1) 1 2 3 4 (4 3)
+  ExpectValues(Read(mirrored), whole);
+  ExpectValues(Read(mirrored, 0, 1), whole);
+  const auto part = mirrored->Copy();
+  part->view.grid = {{1, -1, 3, 0}, 2, 1, nullptr};
+  ExpectValues(Read(part), {41, 41});
+}
+
+TEST(ConvolutionTest, ASumIsNeverNoData) {
+  const auto raster = Square({9, 9, 9, 9, 1, 9, 9, 9, 9}, rstU8);
+  raster->view.noData = Variant(0);
+  EXPECT_EQ(Read(Convolve(raster, {}))[4], 0);  // 5 · 1 - 4 · 9, limited
+}
+
+TEST(ConvolutionTest, RefusesWhatIsNoKernel) {
+  const auto raster = Square({1});
+  const auto kernel = [](std::int32_t columns, std::int32_t rows, std::size_t weights) {
+    return Named{{u"Type", -1},
+                 {u"Columns", columns},
+                 {u"Rows", rows},
+                 {u"Kernel", MakeDoubleArray(std::vector<double>(weights, 1))}};
+  };
+  ComPtr<BasicRasterDataset> dataset;
+  for (Named arguments : {kernel(5, 5, 9), kernel(-3, -3, 9), kernel(0, 0, 0), kernel(9, 1'000'000, 9)}) {
+    arguments.emplace_back(u"Raster", ValueOf(raster));
+    EXPECT_EQ(Bind("ConvolutionFunction", arguments, dataset), E_INVALIDARG);
+    EXPECT_NE(ErrorText().find(u"Kernel"), String::npos);
+  }
+  EXPECT_EQ(Bind("ConvolutionFunction", {{u"Raster", ValueOf(raster)}, {u"Type", 21}}, dataset), E_INVALIDARG);
+  ExpectValues(Read(Convolve(raster, {{u"Type", 255}})), {1});
+}
+
+}  // namespace
+}  // namespace tovi::test

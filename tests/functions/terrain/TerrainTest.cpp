@@ -1,0 +1,254 @@
+#include "functions/terrain/Arctangent.h"
+#include "functions/terrain/HillshadeFunctionArguments.h"
+#include "functions/terrain/SlopeFunctionArguments.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+// What a function gives for the middle of 3 × 3 elevations, in a pixel of that type.
+struct Case {
+  const char* what;
+  const char* function;
+  Values window;
+  rstPixelType type;
+  std::optional<double> expected;
+  Named more = {};
+  double cellSize = 1, top = 0;
+  const char* reference = nullptr;
+};
+
+class Terrain : public ::testing::TestWithParam<Case> {};
+
+TEST_P(Terrain, Computes) {
+  const Case& c = GetParam();
+  const auto elevations = MakeRaster(
+      {.columns = 3, .rows = 3, .bands = {c.window}, .top = c.top, .cellSize = c.cellSize, .reference = c.reference});
+  Named arguments{{c.function == std::string("SAIFunction") ? u"DEM" : u"Raster", ValueOf(elevations)}};
+  arguments.insert(arguments.end(), c.more.begin(), c.more.end());
+  const auto output = Apply(c.function, arguments);
+  output->view.pixelType = c.type;
+  ExpectValues({Read(output)[4]}, {c.expected}, std::fabs(c.expected.value_or(0)) * 1e-14);
+}
+
+const Values flat(9, 5.0);
+const Values east{0, 1, 2, 0, 1, 2, 0, 1, 2};   // rising to the east
+const Values south{0, 0, 0, 1, 1, 1, 2, 2, 2};  // rising to the south
+const Values Times(double factor, Values values) {
+  for (auto& value : values) *value *= factor;
+  return values;
+}
+// The rise to the east without the cell at that place.
+const Values EastWithout(std::initializer_list<std::size_t> missing) {
+  Values values = east;
+  for (const std::size_t i : missing) values[i] = hole;
+  return values;
+}
+const Named percent{{u"SlopeType", 2}}, scaled{{u"SlopeType", 3}};
+const Named Z(double factor, std::int32_t slopeType = 2) { return {{u"ZFactor", factor}, {u"SlopeType", slopeType}}; }
+
+INSTANTIATE_TEST_SUITE_P(
+    Slope, Terrain,
+    ::testing::Values(
+        Case{"degrees", "SlopeFunction", east, rstF64, 0.7853981633974483 * 57.29578},
+        Case{"whole degrees", "SlopeFunction", east, rstU8, 45},
+        Case{"percent", "SlopeFunction", east, rstF64, 100, percent},
+        Case{"too steep for a byte", "SlopeFunction", Times(3, east), rstU8, 44, percent},
+        Case{"too steep for a signed byte", "SlopeFunction", Times(2, east), rstS8, -56, percent},
+        Case{"level", "SlopeFunction", flat, rstF64, 0},
+        Case{"a missing side", "SlopeFunction", EastWithout({5}), rstF64, 100, percent},
+        // Horn's sums are 8 to the east and, without the corner, 4 / 3 to the south.
+        Case{"a missing corner", "SlopeFunction", EastWithout({2}), rstF64, std::sqrt(1 + 1 / 36.0) * 100, percent},
+        Case{"two missing cells", "SlopeFunction", EastWithout({2, 3}), rstF64, hole},
+        Case{"no elevation", "SlopeFunction", EastWithout({4}), rstF64, hole},
+        Case{"degrees on the ground", "SlopeFunction", east, rstF64, 100 / 111000.0, percent, 1, 0, "EPSG:4326"},
+        Case{"a hair of z factor", "SlopeFunction", east, rstF64, 100.01 / 111000, Z(1.0001), 1, 0, "EPSG:4326"},
+        Case{"a z factor", "SlopeFunction", east, rstF64, 100.011, Z(1.00011), 1, 0, "EPSG:4326"},
+        // At a latitude of 60 degrees the map is twice as wide as the ground.
+        Case{"mercator", "SlopeFunction", east, rstF64, 200, percent, 1, 6378137 * std::acosh(2) + 1, "EPSG:3857"},
+        Case{"scaled by cells", "SlopeFunction", Times(30, east), rstF64,
+             std::atan(240 * 0.005123438789954064) * 57.29578, scaled, 30},
+        Case{"scaled by degrees", "SlopeFunction", east, rstF64, std::atan(1.024) * 57.29578, scaled, 1, 0,
+             "EPSG:4326"}),
+    [](const auto& test) { return std::to_string(test.index); });
+
+INSTANTIATE_TEST_SUITE_P(
+    Aspect, Terrain,
+    ::testing::Values(
+        Case{"east", "AspectFunction", Times(-1, east), rstF64, 90},
+        Case{"a missing corner", "AspectFunction", {3, 2, hole, 3, 2, 1, 3, 2, 1}, rstF64, 99.46232228843944},
+        Case{"south", "AspectFunction", Times(-1, south), rstF64, 180.0000007648485},
+        Case{"west", "AspectFunction", east, rstF64, 269.999998470303},
+        Case{"west in a byte", "AspectFunction", east, rstU8, 14},
+        Case{"north", "AspectFunction", south, rstF64, 359.9999992351515},
+        Case{"north, rounded", "AspectFunction", south, rstF32, 0},
+        Case{"north in degrees", "AspectFunction", south, rstS16, 0},
+        Case{"northeast", "AspectFunction", {2, 1, 0, 3, 2, 1, 4, 3, 2}, rstF64, 44.99999961757575},
+        Case{"level", "AspectFunction", flat, rstF32, -1},
+        Case{"level as a number", "AspectFunction", flat, rstS16, 0}),
+    [](const auto& test) { return std::to_string(test.index); });
+
+INSTANTIATE_TEST_SUITE_P(
+    SlopeAspectIndex, Terrain,
+    ::testing::Values(
+        Case{"level", "SAIFunction", flat, rstU32, 0xFF00BF00},
+        Case{"facing west", "SAIFunction", east, rstU32, 0xFF00BF80},
+        Case{"facing east", "SAIFunction", Times(-1, east), rstU32, 0xFF004080},
+        Case{"facing north", "SAIFunction", south, rstU32, 0xFF000080},
+        Case{"facing south", "SAIFunction", Times(-1, south), rstU32, 0xFF008080},
+        Case{"upright", "SAIFunction", Times(1e9, east), rstU32, 0xFF00BFFF},
+        Case{"degrees", "SAIFunction", Times(111319.49079327357, east), rstU32, 0xFF00BF80, {}, 1, 0, "EPSG:4326"},
+        Case{"a z factor", "SAIFunction", Times(0.5, east), rstU32, 0xFF00BF80, {{u"ZFactor", 2}}, 1, 0, "EPSG:4326"}),
+    [](const auto& test) { return std::to_string(test.index); });
+
+const Named many{{u"HillshadeType", 1}};
+INSTANTIATE_TEST_SUITE_P(
+    Hillshade, Terrain,
+    ::testing::Values(
+        Case{"level", "HillshadeFunction", flat, rstU8, 180},
+        Case{"level, exactly", "HillshadeFunction", flat, rstF64, 180.31222920256963},
+        Case{"level under six lights", "HillshadeFunction", flat, rstU8, 228, many},
+        // 255 (0.5 + cos 45°) / sqrt 2 towards the light, 255 (cos 45° - 0.5) / sqrt 2 away from it
+        Case{"facing the light", "HillshadeFunction", east, rstF64, 255 * (0.5 + std::sqrt(0.5)) / std::sqrt(2)},
+        Case{"turned away", "HillshadeFunction", Times(-1, east), rstF64, 255 * (std::sqrt(0.5) - 0.5) / std::sqrt(2)},
+        Case{"in its own shade", "HillshadeFunction", Times(-10, east), rstF64, 0},
+        Case{"a signed byte", "HillshadeFunction", flat, rstS8, 180 - 256},
+        Case{"a light overhead", "HillshadeFunction", east, rstF64, 255 / std::sqrt(2), {{u"Altitude", 90}}},
+        Case{"degrees",
+             "HillshadeFunction",
+             Times(111000, east),
+             rstF64,
+             255 * (0.5 + std::sqrt(0.5)) / std::sqrt(2),
+             {},
+             1,
+             0,
+             "EPSG:4326"},
+        Case{"degrees with a z factor", "HillshadeFunction", Times(0.5, east), rstF64,
+             255 * (0.5 + std::sqrt(0.5)) / std::sqrt(2), Z(2), 1, 0, "EPSG:4326"},
+        Case{"an unknown type", "HillshadeFunction", flat, rstU8, 0, {{u"HillshadeType", 7}}}),
+    [](const auto& test) { return std::to_string(test.index); });
+
+const Values bowl{0, 5, 2, 5, 5, 4, 3, 4, 6}, pit{1, 1, 1, 1, 0, 1, 1, 1, 1};
+Named Type(std::int32_t type) { return {{u"Type", type}}; }
+INSTANTIATE_TEST_SUITE_P(
+    Curvature, Terrain,
+    ::testing::Values(
+        Case{"in all", "CurvatureFunction", bowl, rstF64, 200},
+        Case{"along the slope", "CurvatureFunction", bowl, rstF64, -75, Type(1)},
+        Case{"across the slope", "CurvatureFunction", bowl, rstF64, 125, Type(2)},
+        Case{"any other type", "CurvatureFunction", bowl, rstF64, 125, Type(-1)},
+        Case{"larger cells", "CurvatureFunction", bowl, rstF64, 50, {}, 2},
+        Case{"a pit", "CurvatureFunction", pit, rstF32, -400},
+        Case{"a pit in a byte", "CurvatureFunction", pit, rstU8, 112},
+        Case{"no direction in a pit", "CurvatureFunction", pit, rstF64, 0, Type(1)},
+        Case{"halves round up", "CurvatureFunction", {0, 0, 0, 1, 0, 1, 0, 0, 0}, rstS16, -2, {{u"ZFactor", 0.0125}}},
+        Case{"a missing cell is level", "CurvatureFunction", {1, hole, 1, 1, 0, 1, 1, 1, 1}, rstF64, -300},
+        Case{"alone", "CurvatureFunction", {hole, hole, hole, hole, 7, hole, hole, hole, hole}, rstF64, 0},
+        Case{"no elevation", "CurvatureFunction", {1, 1, 1, 1, hole, 1, 1, 1, 1}, rstF64, hole}),
+    [](const auto& test) { return std::to_string(test.index); });
+
+// Elevations with holes, on a map where each row has a scale of its own.
+ComPtr<Raster> Hills() {
+  constexpr std::int32_t columns = 37, rows = 29;
+  Values values;
+  for (std::int32_t i = 0; i < columns * rows; ++i) {
+    const double x = i % columns, y = i / columns;
+    values.push_back(i % 13 == 5 && i % 7 < 3 ? Values::value_type(hole)
+                                              : 1e6 * std::sin(x / 5) * std::cos(y / 4) + x * y);
+  }
+  return MakeRaster(
+      {.columns = columns, .rows = rows, .bands = {values}, .top = 9e6, .cellSize = 1e5, .reference = "EPSG:3857"});
+}
+
+TEST(TerrainTest, GivesTheSamePictureInAnyBlocks) {
+  const auto hills = Hills();
+  for (const char* function :
+       {"SlopeFunction", "AspectFunction", "SAIFunction", "HillshadeFunction", "CurvatureFunction"}) {
+    SCOPED_TRACE(function);
+    const auto output = Apply(function, {{u"Raster", ValueOf(hills)}, {u"DEM", ValueOf(hills)}});
+    const Values whole = Read(output);
+    for (const std::int32_t size : {1, 5, 16}) ExpectValues(Read(output, 0, size), whole);
+  }
+}
+
+TEST(TerrainTest, ReadsElevationsInTheirOwnType) {
+  const auto high = MakeRaster(
+      {.columns = 3, .rows = 3, .type = rstF32, .bands = {{1000, 1001, 1002, 1000, 1001, 1002, 1000, 1001, 1002}}});
+  const auto function = CreateFunction("SlopeFunction");
+  function->put_PixelType(rstU8);
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(MakeFunctionDataset(function, CreateArguments("SlopeFunction", {{u"DEM", ValueOf(high)}}), dataset), S_OK);
+  const auto output = dataset->FullRaster();
+  EXPECT_EQ(output->view.pixelType, rstU8);
+  EXPECT_EQ(Read(output)[4], 45);
+}
+
+TEST(TerrainTest, TakesTheFirstBand) {
+  const auto bands = MakeRaster({.columns = 3, .rows = 3, .bands = {east, flat, flat}});
+  for (const char* function : {"SlopeFunction", "AspectFunction", "SAIFunction", "HillshadeFunction"})
+    EXPECT_EQ(Apply(function, {{u"Raster", ValueOf(bands)}, {u"DEM", ValueOf(bands)}})->BandCount(), 1) << function;
+  ComPtr<BasicRasterDataset> dataset;
+  EXPECT_EQ(Bind("CurvatureFunction", {{u"Raster", ValueOf(bands)}}, dataset), E_BAND_COUNT);
+}
+
+// The number that stands for NoData among the elevations is a value like others in the output.
+TEST(TerrainTest, KeepsNoDataOfElevationsOutOfTheOutput) {
+  const auto steep = MakeRaster({.columns = 3, .rows = 3, .bands = {Times(-10, east)}});
+  steep->view.noData = Variant(0.0);
+  const auto shade = Apply("HillshadeFunction", {{u"DEM", ValueOf(steep)}});
+  EXPECT_TRUE(IsEmpty(shade->view.noData));
+}
+
+TEST(TerrainTest, NamesWhatFails) {
+  const auto raster = ValueOf(MakeRaster({.columns = 3, .rows = 3, .bands = {flat}}));
+  struct {
+    const char* function;
+    Named arguments;
+    HRESULT result;
+    const char16_t* message;
+  } const cases[] = {
+      {"SlopeFunction", {}, E_INVALIDARG, u"Slope Function: Raster"},
+      {"SlopeFunction", {{u"DEM", u"/no/such.tif"}}, E_FILE_NOT_FOUND, u"Slope Function: Raster"},
+      {"SAIFunction", {}, E_INVALIDARG, u"SAI Function: DEM"},
+      {"HillshadeFunction", {{u"DEM", raster}, {u"HillshadeType", 2}}, E_NOTIMPL, u"Hillshade Function: HillshadeType"},
+      {"AspectFunction", {{u"Raster", raster}, {u"AnalysisTargetDevice", 4}}, E_FAIL, u"AnalysisTargetDevice"},
+      {"AspectFunction", {{u"$$RasterValue", 7}, {u"Raster", raster}}, E_INVALIDARG, u"Aspect Function: Raster"},
+  };
+  for (const auto& c : cases) {
+    ComPtr<BasicRasterDataset> dataset;
+    EXPECT_EQ(Bind(c.function, c.arguments, dataset), c.result) << c.function;
+    EXPECT_NE(ErrorText().find(c.message), String::npos) << ToUtf8(ErrorText());
+  }
+}
+
+TEST(TerrainTest, RefusesSettingsOutOfRange) {
+  const auto arguments = Query<IHillshadeFunctionArguments>(CreateArguments("HillshadeFunction", {}).Get());
+  ASSERT_TRUE(arguments);
+  double value = 0;
+  EXPECT_EQ(arguments->get_Azimuth(&value), S_FALSE);
+  EXPECT_EQ(value, 315);
+  EXPECT_EQ(arguments->put_Azimuth(360), S_OK);
+  EXPECT_EQ(arguments->put_Azimuth(360.5), E_INVALIDARG);
+  EXPECT_EQ(arguments->put_Altitude(-90.5), E_INVALIDARG);
+  EXPECT_EQ(arguments->put_ZFactor(-1), E_INVALIDARG);
+  EXPECT_EQ(arguments->get_Azimuth(&value), S_OK);
+  EXPECT_EQ(value, 360);
+  const auto scaling = Query<ISlopeScalingArguments>(arguments.Get());
+  EXPECT_EQ(scaling->put_PSPower(-0.1), E_INVALIDARG);
+  VARIANT_BOOL removes = VARIANT_FALSE;
+  EXPECT_EQ(scaling->put_RemoveEdgeEffect(1), S_OK);
+  EXPECT_EQ(scaling->get_RemoveEdgeEffect(&removes), S_OK);
+  EXPECT_EQ(removes, VARIANT_TRUE);
+}
+
+TEST(TerrainTest, ArctangentsAreThoseOfTheLibrary) {
+  for (double x = 1e-9; x < 1e9; x *= 1.01) EXPECT_NEAR(Arctangent(x), std::atan(x), std::atan(x) * 2.3e-16);
+  for (const double y : {-3.0, -1.0, -0.0, 0.0, 0.5, 2.0})
+    for (const double x : {-4.0, -1.0, -0.0, 0.0, 0.7, 2.0}) {
+      EXPECT_NEAR(Arctangent(y, x), std::atan2(y, x), 5e-16) << y << " " << x;
+      EXPECT_EQ(std::signbit(Arctangent(y, x)), std::signbit(std::atan2(y, x)));
+    }
+}
+
+}  // namespace
+}  // namespace tovi::test

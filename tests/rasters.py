@@ -1,0 +1,46 @@
+"""Small rasters as files, and what `render` makes of them. Scripts get the path of `render` as their argument."""
+import atexit
+import shutil
+import subprocess
+import sys
+import tempfile
+
+import numpy as np
+from osgeo import gdal, osr
+
+gdal.UseExceptions()
+gdal.SetConfigOption("GDAL_TIFF_INTERNAL_MASK", "YES")
+FOLDER = tempfile.mkdtemp()
+atexit.register(shutil.rmtree, FOLDER)
+GDAL_TYPES = dict(u1=gdal.GDT_Byte, i1=gdal.GDT_Byte, u2=gdal.GDT_UInt16, i2=gdal.GDT_Int16, u4=gdal.GDT_UInt32,
+                  i4=gdal.GDT_Int32, f4=gdal.GDT_Float32, f8=gdal.GDT_Float64)
+
+
+def write(name, values, valid=None, placement=(500000, 10, 0, 5200000, 0, -10), epsg=32633):
+    """A file with these pixels, of one band or several; its path. `valid` tells which of them count."""
+    kind = values.dtype.str[1:]
+    options = ["TILED=YES"] + (["PIXELTYPE=SIGNEDBYTE"] if kind == "i1" else [])
+    bands = values.reshape(-1, *values.shape[-2:])
+    count, rows, columns = bands.shape
+    data = gdal.GetDriverByName("GTiff").Create(f"{FOLDER}/{name}", columns, rows, count, GDAL_TYPES[kind], options)
+    data.SetGeoTransform(placement)
+    reference = osr.SpatialReference()
+    reference.ImportFromEPSG(epsg)
+    data.SetSpatialRef(reference)
+    data.WriteArray(bands.view("u1") if kind == "i1" else bands)
+    if valid is not None:
+        data.CreateMaskBand(gdal.GMF_PER_DATASET)
+        data.GetRasterBand(1).GetMaskBand().WriteArray(valid.astype("u1") * 255)
+    return f"{FOLDER}/{name}"
+
+
+def render(function, out, *words):
+    """A function's pixels, and the validity of its first band."""
+    done = subprocess.run([sys.argv[1], function, *words, "-o", f"{FOLDER}/{out}"], capture_output=True, text=True)
+    assert done.returncode == 0, done.stderr
+    data = gdal.Open(f"{FOLDER}/{out}")
+    band = data.GetRasterBand(1)
+    values = data.ReadAsArray()
+    if band.GetMetadataItem("PIXELTYPE", "IMAGE_STRUCTURE") == "SIGNEDBYTE":
+        values = values.view("i1")
+    return values, band.GetMaskBand().ReadAsArray() != 0

@@ -1,0 +1,149 @@
+#!/usr/bin/python3
+"""Compares masks, transposed bits, converted units and anomalies with numpy, over random rasters of all pixel types."""
+import os
+import sys
+from concurrent.futures import ThreadPoolExecutor
+
+import numpy as np
+from osgeo import gdal
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import render, write
+
+COLUMNS, ROWS = 531, 47
+NAMES = dict(u1="U8", i1="S8", u2="U16", i2="S16", u4="U32", i4="S32", f4="F32", f8="F64")
+INTEGERS = ["u1", "i1", "u2", "i2", "u4", "i4"]
+
+
+def make(random, kind, bands=1):
+    """The whole range of a type, small numbers among them."""
+    shape = (bands, ROWS, COLUMNS) if bands > 1 else (ROWS, COLUMNS)
+    if kind[0] == "f":
+        return (random.random(shape) * 200 - 100).astype(kind)
+    values = random.integers(np.iinfo(kind).min, np.iinfo(kind).max, shape, kind, endpoint=True)
+    return np.where(random.random(shape) < 0.5, values, random.integers(0, 3, shape)).astype(kind)
+
+
+def check_mask(index):
+    random = np.random.default_rng(index)
+    kind, other = list(NAMES)[index], list(NAMES)[index * 3 % 8]
+    values, mask = make(random, kind, bands=3), make(random, other, bands=2)
+    valid, valid_mask = random.random((2, ROWS, COLUMNS)) > 0.1
+    mask[:, random.random((ROWS, COLUMNS)) < 0.2] = 0
+    out, valid_out = render("ApplyMask", f"mask{index}.tif", "Raster=" + write(f"a{index}.tif", values, valid),
+                            "MaskRaster=" + write(f"b{index}.tif", mask, valid_mask))
+    assert out.dtype == kind and (valid_out == valid & valid_mask & (mask[0] != 0)).all(), (kind, other)
+    assert (out[:, valid_out] == values[:, valid_out]).all(), (kind, other)
+
+
+def check_bits(index):
+    random = np.random.default_rng(index)
+    kind, output = INTEGERS[index % 6], INTEGERS[(index * 5 + index // 6) % 6]
+    values, fill = make(random, kind), make(random, kind)
+    valid, valid_fill = random.random((2, ROWS, COLUMNS)) > 0.1
+    count = index % 11 + 1
+    source, target = random.integers(-5, 40, count), random.permutation(32)[:count]
+    constant, invert, filled = int(random.integers(-1000, 1000)), bool(index & 1), index % 3 == 0
+    words = ["Raster=" + write(f"c{index}.tif", values, valid), f"InputBitPositions={source.tolist()}",
+             f"OutputBitPositions={target.tolist()}", f"ConstantFillValue={constant}", "ConstantFillCheck=false",
+             f"Invert={str(invert).lower()}", "--type", NAMES[output]]
+    if filled:
+        words.append("FillRaster=" + write(f"d{index}.tif", fill, valid_fill))
+        valid = valid & valid_fill
+    bits = values.astype("i8")
+    want = fill.astype("i8") if filled else np.full(values.shape, constant, "i8")
+    for a, b in zip(source % 32, target):
+        want = want & ~(1 << b) | (bits >> a & 1) << b
+    want = want.astype(output)
+    if invert:
+        want = (want == 0).astype(output)
+    out, valid_out = render("TransposeBits", f"bits{index}.tif", *words)
+    assert out.dtype == output and (valid_out == valid).all(), (kind, output)
+    assert (out[valid] == want[valid]).all(), (kind, output, source, target)
+
+
+def line(scale, offset=0.0):
+    return lambda v: v * scale + offset
+
+
+def decibel(v):
+    return 10 * np.log10(v)
+
+
+UNITS = [
+    ("Feet", "m", line(0.3048)), ("mi", "Kilometers", line(1609.344 / 1000)), (102, 101, line(0.514444 / 0.277778)),
+    ("Celsius", "Fahrenheit", line(1.8, 32)), (201, 202, line(0.5555555555555556, 255.3722222222222)),
+    (202, 200, line(1, -273.15)), (300, 301, lambda v: v * v), (301, 300, np.sqrt), (300, 302, decibel),
+    (300, 303, lambda v: decibel(v * v)), (301, 302, lambda v: decibel(np.sqrt(v))), (301, 303, decibel),
+    (302, 300, lambda v: 10**(v / 10)), (302, 301, lambda v: (10**(v / 10))**2), (302, 303, line(2)),
+    (303, 300, lambda v: np.sqrt(10**(v / 10))), (303, 301, lambda v: 10**(v / 10)), (303, 302, line(0.5)),
+]
+
+
+def check_units(index):
+    source, target, formula = UNITS[index]
+    random = np.random.default_rng(index)
+    is_radar = index > 5
+    kind, output = list(NAMES)[index % 8], "f8" if is_radar else list(NAMES)[index]
+    values, valid = make(random, kind), random.random((ROWS, COLUMNS)) > 0.1
+    if is_radar:
+        values = np.abs(values % 90).astype(kind)
+    out, valid_out = render("UnitConversion", f"units{index}.tif", "Raster=" + write(f"e{index}.tif", values, valid),
+                            f"FromUnit={source}", f"ToUnit={target}", "--type", NAMES[output])
+    with np.errstate(all="ignore"):
+        want = formula(values.astype("f8"))
+        valid &= (values != 0) | (target not in (302, 303)) | (source in (302, 303))  # zero has no logarithm
+        if output[0] != "f":
+            wide = np.iinfo("i8" if output == "u4" else "i4")
+            want = np.trunc(want + 0.5)
+            want = np.where((want >= wide.min) & (want <= wide.max), want, wide.min).astype("i8")
+    want = want.astype(output)
+    assert (valid_out == valid).all(), (source, target, kind, output, np.argwhere(valid_out != valid)[:3])
+    rounding = {"f4": 2e-7, "f8": 2e-15}.get(output, 0)
+    assert np.allclose(out[valid], want[valid], rtol=rounding, atol=rounding * 100), (source, target, kind, output)
+
+
+def check_displacement():
+    """The file tells that it holds phases, and the length of the waves in nanometres."""
+    phases = np.random.default_rng(0).uniform(-np.pi, np.pi, (ROWS, COLUMNS))
+    path = write("phases.tif", phases)
+    data = gdal.Open(path, gdal.GA_Update)
+    data.SetMetadataItem("Unit", "Radians")
+    data.GetRasterBand(1).SetMetadataItem("WavelengthMin", "55465763")
+    del data
+    out, valid = render("UnitConversion", "metres.tif", f"Raster={path}", "FromUnit=0", "ToUnit=Displacement")
+    assert valid.all() and np.allclose(out, phases * 0.055465763 / (-4 * np.pi), rtol=1e-11, atol=0)
+
+
+def check_anomalies(index):
+    """One block: neighbourhoods end there."""
+    random = np.random.default_rng(index)
+    bands, size, method, is_global = 2 + index, (5, 6, 7)[index % 3], index % 2, index % 4 > 1
+    values = random.normal(5, 0.3, (bands, 60, 80)).astype("f4")
+    valid = random.random((60, 80)) > 0.1
+    means = random.normal(4.5, 0.1, bands)
+    out, valid_out = render("AnomalyDetection", f"anomalies{index}.tif",
+                            "Raster=" + write(f"f{index}.tif", values, valid), f"KernelSize={size}",
+                            f"DetectionMethod={method}", f"ComputeGlobalMean={str(is_global).lower()}",
+                            f"MeanVec={[*means, 0.05]}")
+    padded = np.pad(np.where(valid, values, np.nan).astype("f8"), ((0, 0), (size, size), (size, size)),
+                    constant_values=np.nan)
+    start = size - size // 2
+    around = np.array([padded[:, start + dy:start + dy + 60, start + dx:start + dx + 80]
+                       for dy in range(size) for dx in range(size)])
+    mean = np.nanmean(around, axis=0)
+    scatter = np.einsum("kiyx,kjyx->yxij", *[np.nan_to_num(around - mean)] * 2)
+    centre = values - (means[:, None, None] if is_global else mean)
+    left = 1 - (centre if is_global else mean) if method else centre
+    score = np.einsum("iyx,yxij,jyx->yx", left, np.linalg.inv(scatter), centre)
+    plausible = ((score >= 0) & (score <= 1)) | (np.abs(score) < 10 * mean[0])
+    clamped = np.clip(score, 0, 1)
+    clear = np.abs(clamped - 0.05) > 1e-4  # single precision may see the others on the other side
+    assert (valid_out == valid & plausible & (clamped >= 0.05))[clear].all()
+    assert 0.1 < valid_out.mean() < 0.9 and np.abs(out - clamped)[valid_out].max() < 1e-4, index
+
+
+with ThreadPoolExecutor(4) as pool:
+    for check, count in ((check_mask, 8), (check_bits, 12), (check_units, len(UNITS)), (check_anomalies, 4)):
+        list(pool.map(check, range(count)))
+check_displacement()

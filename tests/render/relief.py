@@ -1,0 +1,142 @@
+#!/usr/bin/python3
+"""Compares contours with gdal_contour, and smoothing, flow direction and convolution with numpy."""
+import os
+import subprocess
+import sys
+
+import numpy as np
+from osgeo import gdal
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render, write
+
+ROWS, COLUMNS = 301, 1100  # more than one block of the writer on each axis
+random = np.random.default_rng(1)
+y, x = np.mgrid[0:ROWS, 0:COLUMNS] / 100
+hills = 500 + 300 * np.sin(x) * np.cos(1.3 * y) + 40 * np.sin(7 * x + 3 * y)
+holes = random.random(hills.shape) > 0.02
+holes[100:120, 900:1050] = False
+
+
+def slide(values, dy, dx, outside):
+    """The neighbours at that offset."""
+    padded = np.pad(values, 40, constant_values=outside)
+    return padded[40 + dy:40 + dy + ROWS, 40 + dx:40 + dx + COLUMNS]
+
+
+def weighted_mean(values, valid, weights, axis):
+    sums, found = np.zeros(values.shape), np.zeros(values.shape)
+    for offset, weight in enumerate(weights, -(len(weights) // 2)):
+        shift = (offset, 0) if axis == 0 else (0, offset)
+        present = slide(valid, *shift, False)
+        sums += np.where(present, weight * slide(values, *shift, 0), 0)
+        found += present * weight
+    return np.where(found > 0, sums / np.where(found > 0, found, 1), 0), found > 0
+
+
+def check_smoothing():
+    for valid, sigma, radius in ((np.ones_like(holes), 2.5, 6), (holes, 2.5, 6), (holes, 8, 20)):
+        weights = np.exp(-np.arange(-radius, radius + 1.0) ** 2 / (2 * sigma**2))
+        means, found = weighted_mean(hills, valid, weights, 0)
+        want, _ = weighted_mean(means, found, weights, 1)
+        values, valid_out = render("ContourFunction", "smooth.tif", "DEM=" + write("hills.tif", hills, valid),
+                                   f"SigmaGaussian={sigma}", "ZFactor=3", "ContourType=2", "--type", "F64")
+        assert (valid_out == valid).all()
+        assert np.allclose(values[valid], 3 * want[valid], rtol=1e-13), np.abs(values - 3 * want)[valid].max()
+
+
+def near(marks):
+    """The marked pixels and those around them."""
+    return np.any([slide(marks, dy, dx, False) for dy in (-1, 0, 1) for dx in (-1, 0, 1)], axis=0)
+
+
+def check_contours():
+    """Every line has a line of gdal_contour within a cell, and the other way round; also where many meet in a pixel."""
+    for interval, sigma in ((50, 2.5), (7, 1), (1.5, 0)):
+        settings = ("DEM=" + write("hills.tif", hills), f"SigmaGaussian={sigma}")
+        render("Contour", "surface.tif", *settings, "ContourType=2", "--type", "F64")
+        ours, marked = render("Contour", "lines.tif", *settings, f"ContourInterval={interval}")
+        lines = f"{FOLDER}/lines-{interval}.gpkg"
+        subprocess.run(["gdal_contour", "-q", "-i", str(interval), f"{FOLDER}/surface.tif", lines], check=True)
+        burned = gdal.Rasterize(f"{FOLDER}/burned.tif", lines, burnValues=[1], allTouched=True, width=COLUMNS,
+                                height=ROWS, outputType=gdal.GDT_Byte,
+                                outputBounds=(500000, 5200000 - 10 * ROWS, 500000 + 10 * COLUMNS, 5200000))
+        theirs = burned.ReadAsArray() == 1
+        assert set(np.unique(ours[marked])) == {1, 2}
+        assert (near(theirs) | ~marked).all() and (near(marked) | ~theirs).all(), interval
+
+
+def check_flow():
+    """Small whole numbers make pits, plains and ties."""
+    heights = random.integers(0, 6, hills.shape).astype("i2")
+    heights[200:240, 300:400] = 3
+    steps = [(0, 1), (1, 1), (1, 0), (1, -1), (0, -1), (-1, -1), (-1, 0), (-1, 1)]
+    around = np.array([slide(heights, dy, dx, -9) for dy, dx in steps])
+    present = np.array([slide(holes, dy, dx, False) for dy, dx in steps])
+    pits = (present & (around > heights)).all(axis=0)
+    filled = np.where(pits, around.min(axis=0), heights)
+    around = np.array([slide(filled, dy, dx, 0) for dy, dx in steps])
+    distance = np.array([1, 2**0.5] * 4)[:, None, None]
+    for force, missing in (("false", 1e-6), ("true", 1e6)):
+        slopes = np.where(present, (filled - around) / distance, missing)
+        steepest = slopes.max(axis=0)
+        level = np.isclose(slopes, steepest, rtol=1e-12, atol=0)
+        directions = (level * (1 << np.arange(8))[:, None, None]).sum(axis=0)
+        want = np.where(steepest > 0, directions & -directions, directions)
+        words = ("DEM=" + write("steps.tif", heights, holes), f"ForceFlow={force}")
+        values, valid = render("FlowDirection", "flow.tif", *words)
+        assert (valid == holes).all() and (values[valid] == want[valid]).all()
+        drops, valid = render("FlowDirection", "drop.tif", *words, "FlowDirectionType=2", "ZFactor=2")
+        assert np.allclose(drops[valid], 2 * 100 / 10 * steepest[valid], rtol=1e-6)
+
+
+def check_overviews():
+    """A reader of large cells gets the flow over the nearest overview; this one falls to the west, unlike its plain."""
+    plain = write("plain.tif", np.zeros(hills.shape, "f4"))
+    data = gdal.Open(plain, gdal.GA_Update)
+    data.BuildOverviews("NEAREST", [4])
+    overview = data.GetRasterBand(1).GetOverview(0)
+    overview.WriteArray(np.tile(np.arange(overview.XSize, dtype="f4"), (overview.YSize, 1)))
+    del overview, data
+    for size, direction in ((3, 16), (2, 255)):  # two thirds and one third of the way from 1 to 4
+        values, _ = render("FlowDirection", "coarse.tif", "DEM=" + plain, "--size", str(COLUMNS // size), str(ROWS // size))
+        assert (values[5:-5, 5:-5] == direction).all(), np.unique(values)
+
+
+def check_convolution():
+    image = random.integers(0, 256, hills.shape).astype("u1")
+    kernel = np.array([[1, 0, 2, 0, -1], [0, 3, 1, -2, 0], [2, 0, 1, 0, 0]]) / 4
+    for mirrored in (False, True):
+        sums = np.zeros(image.shape)
+        mode = dict(mode="symmetric") if mirrored else dict(constant_values=0)
+        values, valid = np.pad(image.astype("f8"), 2, **mode), np.pad(holes, 2, **mode)
+        for (row, column), weight in np.ndenumerate(kernel):
+            there = np.s_[row + 1:row + 1 + ROWS, column:column + COLUMNS]
+            sums += weight * np.where(valid[there], values[there], image)
+        words = ("Raster=" + write("image.tif", image, holes), "Type=-1", "Columns=5", "Rows=3",
+                 f"Kernel={kernel.ravel().tolist()}", f"MirrorEdges={str(mirrored).lower()}")
+        values, valid = render("Convolution", "sum.tif", *words)
+        assert (valid == holes).all() and (values == np.clip(np.floor(sums + 0.5), 0, 255))[valid].all()
+        wide, _ = render("Convolution", "wide.tif", *words, "--type", "S16")
+        assert (wide == np.floor(sums + 0.5))[valid].all()
+
+
+def check_split():
+    """One thread or eight, one window or another: the same pixels."""
+    dem = "DEM=" + write("hills.tif", hills, holes)
+    for function, *words in (("Contour", dem, "ContourInterval=9"), ("Contour", dem, "ContourType=2"),
+                             ("FlowDirection", dem), ("Convolution", dem.replace("DEM", "Raster"), "MirrorEdges=true")):
+        whole, valid = render(function, "one.tif", *words, "--threads", "1")
+        again, valid_again = render(function, "eight.tif", *words, "--threads", "8")
+        assert (valid == valid_again).all() and (whole == again)[valid].all(), function
+        part, valid_part = render(function, "part.tif", *words, "--window", "501", "113", "77", "91")
+        there = np.s_[113:204, 501:578]
+        assert (valid_part == valid[there]).all() and (part == whole[there])[valid_part].all(), function
+
+
+check_smoothing()
+check_contours()
+check_flow()
+check_overviews()
+check_convolution()
+check_split()
