@@ -93,5 +93,24 @@ TEST(SelectionTest, ShowsSelectedCellsOfAnotherRaster) {
   ExpectValues(Read(shown), {hole, 1, 1, 2, hole, 1, 1, 2});
 }
 
+TEST(SelectionTest, FindsCellsInAnotherReference) {
+  const auto degrees = MakeRaster(
+      {.columns = 10, .rows = 2, .type = rstU8, .bands = {Values(20, 0)}, .top = 1, .reference = "EPSG:4326"});
+  // Cells of one degree at the equator; their centres lie at 2.5, 3.5 and 4.5 degrees.
+  constexpr double degree = 111319.49079327357;
+  const auto metres = MakeRaster({.columns = 3,
+                                  .rows = 1,
+                                  .type = rstU8,
+                                  .bands = {{0, 0, 0}},
+                                  .left = 2 * degree,
+                                  .top = degree,
+                                  .cellSize = degree,
+                                  .reference = "EPSG:3857"});
+  const auto shown = Apply(
+      "SelectionFunction",
+      {{u"Raster", ValueOf(metres)}, {u"TableSourceRasterInfo", ValueOf(degrees)}, {u"UniqueValues", Integers({4})}});
+  ExpectValues(Read(shown), {hole, 1, hole});
+}
+
 }  // namespace
 }  // namespace tovi::test
