@@ -47,6 +47,7 @@
   CLASS(ApplyMaskFunctionArguments)
 
 #define RASTER_FUNCTIONS(CLASS)   \
+  CLASS(AnomalyDetectionFunction) \
   CLASS(ArithmeticFunction)       \
   CLASS(ConvolutionFunction)      \
   CLASS(ClipFunction)             \
@@ -58,7 +59,6 @@
   CLASS(UnitConversionFunction)   \
   CLASS(CurvatureFunction)        \
   CLASS(TransposeBitsFunction)    \
-  CLASS(AnomalyDetectionFunction) \
   CLASS(ApplyMaskFunction)
 
 namespace tovi {
