@@ -45,11 +45,12 @@ HRESULT FunctionRasterDatasetName::Open(IUnknown** out) {
   });
 }
 
-// Every opening binds a function of its own: several datasets of one name are read at the same time.
+// Every opening binds a function of its own: several datasets of one name are read at the same time. A template with
+// pixels in memory cannot be copied and serves one dataset.
 HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
   ComPtr<IUnknown> function;
   ComPtr<IPropertySet> properties;
-  RETURN_IF_FAILED(CloneThroughStream(chain.function, function));
+  if (Failed(CloneThroughStream(chain.function, function))) function = chain.function;
   RETURN_IF_FAILED(CloneAs<IPropertySet>(chain.properties.Get(), &properties));
   const auto dataset = Make<FunctionRasterDataset>();
   dataset->putref_DatasetName(Identity());

@@ -34,6 +34,7 @@
   CLASS(SelectionFunctionArguments)        \
   CLASS(UnitConversionFunctionArguments)   \
   CLASS(TransposeBitsFunctionArguments)    \
+  CLASS(RecastFunctionArguments)           \
   CLASS(RasterFunctionArguments)           \
   CLASS(ContourFunction)                   \
   CLASS(ContourFunctionArguments)          \
@@ -47,7 +48,6 @@
   CLASS(ApplyMaskFunctionArguments)
 
 #define RASTER_FUNCTIONS(CLASS)   \
-  CLASS(AnomalyDetectionFunction) \
   CLASS(ArithmeticFunction)       \
   CLASS(ConvolutionFunction)      \
   CLASS(ClipFunction)             \
@@ -59,6 +59,8 @@
   CLASS(UnitConversionFunction)   \
   CLASS(CurvatureFunction)        \
   CLASS(TransposeBitsFunction)    \
+  CLASS(RecastFunction)           \
+  CLASS(AnomalyDetectionFunction) \
   CLASS(ApplyMaskFunction)
 
 namespace tovi {

@@ -81,7 +81,11 @@ Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
 HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mapper, bool acceptsNumbers, Variant& out) {
   if (IsPlaceholder(json)) return out = MakeVariable(u"Raster", true), S_OK;
   if (const TextView name = VariableNameOf(json); !name.empty()) return out = MakeVariable(name, true), S_OK;
-  if (json.vt == VT_BSTR) return out = Variant(json), S_OK;
+  if (json.vt == VT_BSTR) {  // a path in a document begins where the document lies
+    const TextView path = View(json.bstrVal);
+    const String found = IsFullPath(path) ? String(path) : DocumentFolder::Find(path, path);
+    return out = Variant(FileExists(found) ? TextView(found) : path), S_OK;
+  }
   if (const auto array = ObjectOf<IJSONArray>(json)) {
     if (!acceptsNumbers || (!IsArrayLong(array) && !IsArrayDouble(array))) return ReadRasters(array, mapper, out);
     return out = ToDoubleArray(array), S_OK;  // a constant for each band

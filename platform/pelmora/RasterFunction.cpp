@@ -2,6 +2,7 @@
 
 #include "platform/pelmora/CommonGrid.h"
 #include "platform/pelmora/Opening.h"
+#include "platform/pelmora/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -90,7 +91,12 @@ void Binding::Join(Input& input) const {
 }
 
 HRESULT Binding::Refuse(const char16_t* name, HRESULT code, TextView message) const {
-  return ChainError(code, m_function.m_name, View(name), message);
+  ComPtr<IUnknown> stored;
+  if (name && message.empty() && IsEmpty(arguments.Value(name))) arguments.GetObject(name, &stored);
+  BString variable;
+  if (const auto unfilled = stored.Query<IRasterFunctionVariable>()) unfilled->get_Name(&variable);
+  const String reason = variable.IsEmpty() ? String(message) : FormatString(u"The variable %s has no value.", variable);
+  return ChainError(code, m_function.m_name, View(name), reason);
 }
 
 // ---- the function object

@@ -134,8 +134,8 @@ Output::Output(const fs::path& target, const Raster& raster, const Grid& grid, c
   if (m_type == rstS8) creation.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
   if (m_type < rstU8) creation.SetNameValue("NBITS", m_type == rstU1 ? "1" : m_type == rstU2 ? "2" : "4");
   GDALDriver* tiff = GetGDALDriverManager()->GetDriverByName("GTiff");
-  m_dataset.reset(tiff->Create(m_raw.c_str(), grid.columns, grid.rows, raster.BandCount(), FileType(m_type),
-                               creation.List()));
+  m_dataset.reset(
+      tiff->Create(m_raw.c_str(), grid.columns, grid.rows, raster.BandCount(), FileType(m_type), creation.List()));
   if (!m_dataset) Fail(target);
   Describe(raster, grid, options);
 
@@ -163,7 +163,8 @@ void Output::Describe(const Raster& raster, const Grid& grid, const SaveOptions&
     GDALRasterBand* out = m_dataset->GetRasterBand(i + 1);
     const String name = band.dataset->BandName(band.index);
     if (name != FormatString(u"Band_%ld", i + 1)) out->SetDescription(ToUtf8(name).c_str());
-    const auto statistics = options.window.width == 0 && raster.ShowsWholeDataset() ? band.dataset->Statistics(band.index) : nullptr;
+    const auto statistics =
+        options.window.width == 0 && raster.ShowsWholeDataset() ? band.dataset->Statistics(band.index) : nullptr;
     if (BandStatistics known; statistics && statistics->get_Values(&known) == S_OK)
       out->SetStatistics(known.minimum, known.maximum, known.mean, known.standardDeviation);
   }
