@@ -82,9 +82,10 @@ HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mappe
   if (IsPlaceholder(json)) return out = MakeVariable(u"Raster", true), S_OK;
   if (const TextView name = VariableNameOf(json); !name.empty()) return out = MakeVariable(name, true), S_OK;
   if (json.vt == VT_BSTR) {  // a path in a document begins where the document lies
-    const TextView path = View(json.bstrVal);
-    const String found = IsFullPath(path) ? String(path) : DocumentFolder::Find(path, path);
-    return out = Variant(FileExists(found) ? TextView(found) : path), S_OK;
+    const String path(View(json.bstrVal));
+    DataPlaces* const places = IsFullPath(path) ? nullptr : DataPlaces::Current();
+    const String found = places ? places->Find(path, path) : path;
+    return out = Variant(FileExists(found) ? found : path), S_OK;
   }
   if (const auto array = ObjectOf<IJSONArray>(json)) {
     if (!acceptsNumbers || (!IsArrayLong(array) && !IsArrayDouble(array))) return ReadRasters(array, mapper, out);
@@ -159,7 +160,8 @@ HRESULT BasicFunctionArguments::ConvertValues(bool inDocument, NamedValues& out)
     const bool isRaster = row ? row->kind == ArgumentKind::Raster || row->kind == ArgumentKind::Rasters
                               : EqualNoCase(TextView(name).substr(0, 6), u"Raster");
     // In a document the path of a raster becomes a name, which finds its data after both have moved.
-    const bool isPath = isRaster && DocumentFolder::IsOpen() && value.vt == VT_BSTR && FileExists(View(value.bstrVal));
+    const bool isPath = isRaster && DataPlaces::Current() && value.vt == VT_BSTR &&
+                        (FileExists(View(value.bstrVal)) || IsFullPath(View(value.bstrVal)));
     const Variant stored = isPath ? Variant(MakeRasterDatasetName(View(value.bstrVal))) : value;
     Variant converted;
     RETURN_IF_FAILED(ConvertFunctionArgument(stored, inDocument, converted));

@@ -1,5 +1,7 @@
 #include "platform/pelmora/Naming.h"
 
+#include <algorithm>
+
 #include "platform/host/RecordSet.h"
 #include "platform/pelmora/ArgumentArray.h"
 #include "platform/pelmora/Arguments.h"

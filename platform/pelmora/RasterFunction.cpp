@@ -90,6 +90,8 @@ void Binding::Join(Input& input) const {
   input.m_matchesBands = picksBands;
 }
 
+String Binding::FunctionName() const { return m_function.m_name; }
+
 HRESULT Binding::Refuse(const char16_t* name, HRESULT code, TextView message) const {
   ComPtr<IUnknown> stored;
   if (name && message.empty() && IsEmpty(arguments.Value(name))) arguments.GetObject(name, &stored);
@@ -165,6 +167,32 @@ HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) 
 }
 
 // ---- persistence
+
+// ---- caches
+
+HRESULT BasicFunction::RefreshCache() {
+  if (!Cache()) return S_OK;
+  RETURN_IF_FAILED(Guard([&] { return Cache()->RefreshCache(); }));
+  return Update();  // from now on the cache is read
+}
+HRESULT BasicFunction::ClearCache(IUnknown* arguments) {
+  if (arguments) RETURN_IF_FAILED(Bind(arguments));
+  if (!Cache()) return S_OK;
+  const HRESULT result = Guard([&] { return Cache()->ClearCache(); });
+  return result == S_OK ? Update() : result;
+}
+HRESULT BasicFunction::GetFiles(IStringArray** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!Cache()) return S_FALSE;
+  return Guard([&] { return HandOut(MakeStringArray(Cache()->CacheFiles()), out); });
+}
+HRESULT BasicFunction::get_IsCacheStale(VARIANT_BOOL* out) {
+  if (!out) return E_INVALIDARG;
+  bool isStale = false;
+  if (Cache()) RETURN_IF_FAILED(Guard([&] { return Cache()->IsCacheStale(isStale); }));
+  return *out = ToVariantBool(isStale), S_OK;
+}
 
 void BasicFunction::Persist(Archive& archive) {
   if (archive.reads) {
