@@ -57,6 +57,7 @@ HRESULT FunctionRasterDataset::Init(IRasterFunction* newFunction, IUnknown* newA
       m_info->get_NoData(&noData);
       if (!IsEmpty(noData)) m_info->put_NoData(GetNoDataValue(own));
     }
+    m_isMoved = false;
     TakeStoredInfo();
     RETURN_IF_FAILED(TakeDescription());
     NameBands();
@@ -121,7 +122,7 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   about.path = m_about.path;
   about.isThematic = about.bandCount == 1 && IsThematic();
   about.isComputed = true;
-  about.computesOnAnyGrid = onAnyGrid == VARIANT_TRUE;
+  about.computesOnAnyGrid = onAnyGrid == VARIANT_TRUE && !m_isMoved;
   m_picksBands = picksBands == VARIANT_TRUE;
   m_about = std::move(about);
   return S_OK;

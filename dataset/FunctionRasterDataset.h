@@ -10,7 +10,8 @@ namespace tovi {
 using FunctionRasterDatasetBase =
     Extended<BasicRasterDataset, IFunctionRasterDataset, IRasterDataset4, ITemporaryDataset, IRasterDatasetPrivate,
              IRasterDatasetEdit3, IRasterDatasetImpl, IItemPaths, IPersistStream, IXMLSerialize,
-             IRasterDatasetContainer>;
+             IRasterDatasetContainer, IRasterPyramid3, IGeoDatasetSchemaEdit2, IRawBlocks,
+             IMultiresolutionRasterDataset>;
 
 class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase>, public PersistedFields {
  public:
@@ -37,9 +38,21 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT get_IsCacheStale(VARIANT_BOOL* out) override;
   HRESULT GetFiles(IStringArray** out) override;
 
+  // Members.cpp
+  HRESULT Build(std::int32_t levels, std::int32_t resampling) override;
+  HRESULT DeletePyramids() override;
+  HRESULT Simplify() override;
+
+  // Placement.cpp
+  HRESULT AlterSpatialReference(ISpatialReference* reference) override;
+  HRESULT AlterGeodataXform(IGeodataXform* transform) override;
+  HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) override;
+  HRESULT GetCellSizeRange(double* smallest, double* largest) override;
+
   // Reading.cpp
   HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override;
   using BasicRasterDataset::ReadPixels;
+  HRESULT ReadBlock(std::int32_t column, std::int32_t row, std::int32_t level, IPixelBlock* block) override;
 
   HRESULT Refresh() override;
   HRESULT Update() override;
@@ -134,6 +147,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   bool IsThematic();
   void NameBands();
   // Brings the file up to date, when there is one.
+  HRESULT ForStoredRasters(const std::function<HRESULT(const String&)>& use);
   HRESULT Commit() { return m_isTemporary ? S_OK : WriteFile(m_about.path); }
 
   HRESULT CheckBand(const char16_t* name, std::int32_t band) const;
@@ -166,8 +180,10 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   Product m_product;
   ComPtr<IRasterInfo3> m_info;
   std::vector<String> m_bandNames;
-  bool m_picksBands = false;  // the function computes the bands that its reader asks for
-  bool m_isTemporary = true;  // not saved as a file of its own
+  bool m_picksBands = false;                 // the function computes the bands that its reader asks for
+  bool m_isMoved = false;                    // to another place on the map than the function's
+  ComPtr<ISpatialReference> m_ownReference;  // of the function's place then
+  bool m_isTemporary = true;                 // not saved as a file of its own
   bool m_deleteOnRelease = false;
 };
 

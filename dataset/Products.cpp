@@ -9,8 +9,6 @@
 namespace tovi {
 namespace {
 
-constexpr GUID CLSID_IdentityFunction = "DC71D132-E02E-4DFF-852B-7E1F10024D9B"_guid;
-
 String ItemPath(const String& file, const String& item) { return item.empty() ? file : file + u"\\" + item; }
 
 }  // namespace

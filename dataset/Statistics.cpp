@@ -49,20 +49,6 @@ void FunctionRasterDataset::TakeStoredInfo() {
   TakeStoredTransform(*stored);
 }
 
-void FunctionRasterDataset::TakeStoredTransform(IRasterInfo3& stored) {
-  ComPtr<IGeodataXform> transform;
-  ComPtr<IEnvelope> extent;
-  stored.get_GeodataXform(&transform);
-  m_info->get_NativeExtent(&extent);
-  if (!transform || !extent) return;
-  ComPtr<ISpatialReference> reference;
-  transform->get_SpatialReference(&reference);
-  if (!IsRealTransform(transform) && !IsValidSpatialReference(reference))
-    transform = MakeIdentityTransform(ReferenceOf(extent));
-  m_info->put_GeodataXform(transform);
-  if (Succeeded(transform->TransformExtent(toviNativeToMap, extent))) m_info->put_Extent(extent);
-}
-
 ComPtr<IRasterStatistics> FunctionRasterDataset::Statistics(std::int32_t band) const {
   ComPtr<IRasterStatistics> statistics;
   if (m_info) m_info->get_Statistics(band, &statistics);

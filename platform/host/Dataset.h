@@ -69,6 +69,14 @@ struct IRasterDatasetPrivate : Interface<> {
   virtual HRESULT put_IsPermanent(VARIANT_BOOL value) = 0;
 };
 
+// Reduced copies of all stored rasters that a dataset reads. A level has half the columns and rows of the one before; -1
+// levels go down to a single block.
+struct IRasterPyramid3 : Interface<> {
+  static constexpr GUID iid = "31ED1FA3-3850-4CE2-9CE4-0D40701024D6"_guid;
+  virtual HRESULT Build(std::int32_t levels, std::int32_t resampling) = 0;
+  virtual HRESULT DeletePyramids() = 0;
+};
+
 // Where the data lie that an object leads to.
 struct IItemPaths : Interface<> {
   static constexpr GUID iid = "CAFD4E87-0672-43E0-B92D-175306C1A309"_guid;

@@ -41,6 +41,12 @@ struct IRasterDataset3 : Interface<IRasterDataset2> {
   virtual HRESULT Refresh() = 0;
 };
 
+// Pixels by the column and row of their block, which has the size of the caller's.
+struct IRawBlocks : Interface<> {
+  static constexpr GUID iid = "F20FF8FF-643A-4669-A465-E14A5095E7DD"_guid;
+  virtual HRESULT ReadBlock(std::int32_t column, std::int32_t row, std::int32_t level, IPixelBlock* block) = 0;
+};
+
 struct IRasterDataset4 : Interface<> {
   static constexpr GUID iid = "CEB04628-FE3E-4244-AD06-FBB0754E0016"_guid;
   virtual HRESULT Close() = 0;
@@ -58,6 +64,13 @@ struct IGeoDataset2 : Interface<IGeoDataset> {
   virtual HRESULT get_GeodataXform(IGeodataXform** out) = 0;  // never null
   virtual HRESULT get_NativeSpatialReference(ISpatialReference** out) = 0;
   virtual HRESULT get_NativeExtent(IEnvelope** out) = 0;
+};
+
+// Puts a dataset elsewhere on the map.
+struct IGeoDatasetSchemaEdit2 : Interface<> {
+  static constexpr GUID iid = "0A6A2FAA-047D-4792-8732-D766D496BECA"_guid;
+  virtual HRESULT AlterSpatialReference(ISpatialReference* reference) = 0;  // labels only, coordinates stay
+  virtual HRESULT AlterGeodataXform(IGeodataXform* transform) = 0;
 };
 
 struct IRasterBand : Interface<> {

@@ -8,6 +8,7 @@
 
 #include "platform/host/Array.h"
 #include "platform/host/JsonGeometry.h"
+#include "platform/host/NameIndex.h"
 #include "platform/host/TypeNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
@@ -148,9 +149,13 @@ class Element final : public Object<IXMLSerializeData> {
   HRESULT get_Count(std::int32_t* out) override { return *out = static_cast<std::int32_t>(Children().size()), S_OK; }
   HRESULT Find(const char16_t* name, std::int32_t* index) override {
     const std::string wanted = ToUtf8(View(name));
-    for (std::size_t i = 0; i < Children().size(); ++i)
-      if (wanted == m_children[i].name()) return *index = static_cast<std::int32_t>(i), S_OK;
-    return S_FALSE;
+    const auto& children = Children();
+    std::size_t place = 0;
+    if (m_places.IsThere()) place = m_places.Find(View(name));
+    else
+      while (place < children.size() && wanted != children[place].name()) ++place;
+    if (place >= children.size()) return S_FALSE;
+    return *index = static_cast<std::int32_t>(place), S_OK;
   }
   HRESULT GetString(std::int32_t index, BSTR* out) override {
     return IsInside(index) ? HandOut(TextAt(index), out) : E_INVALIDARG;
@@ -190,9 +195,10 @@ class Element final : public Object<IXMLSerializeData> {
     return child;
   }
   const std::vector<pugi::xml_node>& Children() {
-    if (m_children.empty())
-      for (const pugi::xml_node& child : m_element.children())
-        if (child.type() == pugi::node_element) m_children.push_back(child);
+    if (!m_children.empty()) return m_children;
+    for (const pugi::xml_node& child : m_element.children())
+      if (child.type() == pugi::node_element) m_children.push_back(child);
+    m_places.Grow(m_children.size(), [this](std::size_t i) { return FromUtf8(m_children[i].name()); });
     return m_children;
   }
   bool IsInside(std::int32_t index) { return index >= 0 && static_cast<std::size_t>(index) < Children().size(); }
@@ -201,6 +207,7 @@ class Element final : public Object<IXMLSerializeData> {
   std::shared_ptr<Document> m_document;
   pugi::xml_node m_element;
   std::vector<pugi::xml_node> m_children;  // of an element that is read
+  NameIndex<std::less<>> m_places;
   int m_depth;
 };
 

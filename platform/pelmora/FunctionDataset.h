@@ -25,6 +25,15 @@ struct IFunctionRasterDataset : Interface<> {
   virtual HRESULT ClearCache() = 0;
   virtual HRESULT get_IsCacheStale(VARIANT_BOOL* out) = 0;
   virtual HRESULT GetFiles(IStringArray** out) = 0;  // all that the pixels come from, with their side files
+  // Takes functions out of the chain that pass on their input as it is. S_FALSE when there is none.
+  virtual HRESULT Simplify() = 0;
+  virtual HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) = 0;
+};
+
+// Between which cell sizes the pixels differ. Stored rasters do not answer it.
+struct IMultiresolutionRasterDataset : Interface<> {
+  static constexpr GUID iid = "CD075F9E-617A-4B50-8FF8-BA20A2A0E3DF"_guid;
+  virtual HRESULT GetCellSizeRange(double* smallest, double* largest) = 0;
 };
 
 // What a function dataset tells its listeners: "CLOSE", "REOPEN", "RENAME_BEGIN" and "DELETE" with the dataset,
@@ -51,6 +60,9 @@ struct IFunctionRasterDatasetName : Interface<> {
 };
 
 inline constexpr GUID CLSID_FunctionRasterDatasetName = "EB07E8CC-EE78-438A-A2C1-BA80455ACB02"_guid;
+
+// Passes on its input as it is.
+inline constexpr GUID CLSID_IdentityFunction = "DC71D132-E02E-4DFF-852B-7E1F10024D9B"_guid;
 
 // A new dataset over a function and its arguments.
 HRESULT MakeFunctionDataset(IRasterFunction* function, IUnknown* arguments, ComPtr<BasicRasterDataset>& out);

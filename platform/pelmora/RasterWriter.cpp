@@ -49,15 +49,6 @@ bool Writes(GDALDriver* driver) {
 
 }  // namespace
 
-Workshop::Workshop(const fs::path& target)
-    : path(ToNative(GenerateFileName(FromUtf8(target.parent_path().string()), u".new-", {}))) {
-  fs::create_directory(path);
-}
-Workshop::~Workshop() {
-  std::error_code ignored;
-  fs::remove_all(path, ignored);
-}
-
 void RasterWriter::Close::operator()(GDALDataset* dataset) const { GDALClose(GDALDataset::ToHandle(dataset)); }
 
 std::string RasterWriter::DriverFor(TextView format, const fs::path& target) {
@@ -88,8 +79,8 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   ForgetGdalError();
   if (m_driver.empty()) Refuse(target, E_NOTIMPL, u"GDAL writes no such format.");
   if (FileType(m_type) == GDT_Unknown) Refuse(target, E_PIXEL_TYPE, u"Pixels of this type cannot be written.");
-  m_folder.emplace(m_target);
-  m_raw = m_folder->path / "pixels.tif";
+  m_workshop.emplace(m_target);
+  m_raw = *m_workshop / "pixels.tif";
 
   const bool compresses = options.compression != Compression::None && m_driver == "GTiff" && !IsComplex(m_type);
   CPLStringList creation;
@@ -263,7 +254,7 @@ void RasterWriter::Convert() {
   const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", picture ? "NO" : "YES", false);
   GDALTranslateOptions* parsed = GDALTranslateOptionsNew(options.List(), nullptr);
   // Libraries below some drivers open files on their own.
-  std::string made = m_folder->path / m_target.filename();
+  std::string made = m_workshop->File();
   GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(m_driver.c_str());
   if (driver->GetMetadataItem(GDAL_DCAP_VIRTUALIO) && m_driver != "netCDF") made = CheckedPath(made);
   ForgetGdalError();
@@ -286,16 +277,12 @@ void RasterWriter::Finish() {
   m_dataset->FlushCache(true);
   m_dataset.reset();  // writes the file's directory
   if (HasGdalError()) Fail(m_target);
-  if (m_driver == "GTiff") fs::rename(m_raw, m_folder->path / m_target.filename());
+  if (m_driver == "GTiff") fs::rename(m_raw, m_workshop->File());
   else Convert();
-  // What GDAL derived from an earlier file must not describe the new one. The new one itself comes last: it leads to
-  // the others.
+  // What GDAL derived from an earlier file must not describe the new one.
   std::error_code ignored;
   for (const char* derived : {".aux.xml", ".ovr"}) fs::remove(fs::path(m_target) += derived, ignored);
-  for (const auto& file : fs::directory_iterator(m_folder->path))
-    if (file.path().filename() != m_target.filename())
-      fs::rename(file.path(), m_target.parent_path() / file.path().filename());
-  fs::rename(m_folder->path / m_target.filename(), m_target);
+  m_workshop->Deliver();
 }
 
 }  // namespace tovi

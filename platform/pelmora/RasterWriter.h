@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 
+#include "platform/host/Workshop.h"
 #include "platform/pelmora/Saving.h"
 
 class GDALDataset;
@@ -13,16 +14,6 @@ namespace tovi {
 
 // Kept with a stand-in whose pixels are stored in another type.
 inline constexpr const char16_t* typeNote = u"PixelType";
-
-// A hidden folder beside a file, for whatever files its format needs while they are being written.
-struct Workshop {
-  explicit Workshop(const std::filesystem::path& target);
-  ~Workshop();
-  Workshop(const Workshop&) = delete;
-  Workshop& operator=(const Workshop&) = delete;
-
-  const std::filesystem::path path;
-};
 
 class RasterWriter {
  public:
@@ -54,7 +45,7 @@ class RasterWriter {
 
   std::filesystem::path m_target;  // the file asked for
   std::string m_driver;
-  std::optional<Workshop> m_folder;
+  std::optional<Workshop> m_workshop;
   std::filesystem::path m_raw;  // the plain pixels
   std::unique_ptr<GDALDataset, Close> m_dataset;
   rstPixelType m_type;

@@ -18,7 +18,7 @@ using Clock = std::chrono::steady_clock;
 constexpr auto moment = std::chrono::seconds(1);
 std::atomic<Clock::time_point> lastCompany{Clock::time_point::min()};  // when two threads last read at once
 
-bool IsOnlyReader() { return readers <= 1 && Clock::now() > lastCompany.load() + moment; }
+[[maybe_unused]] bool IsOnlyReader() { return readers <= 1 && Clock::now() > lastCompany.load() + moment; }
 
 thread_local CancelQuestion cancelQuestion;
 

@@ -285,6 +285,17 @@ TEST(ArgumentsJSONTest, TakesConstantsTextsAndOpenInputs) {
     EXPECT_FALSE(ArgumentsFrom(refused)) << ToUtf8(refused);
 }
 
+TEST(ArgumentsJSONTest, CallsSomeArgumentsByAnotherName) {
+  const auto arguments = CreateArguments("ConvolutionFunction", {{u"Type", 3}});
+  EXPECT_EQ(JSONOf(arguments), R"({"ConvolutionType":3,"type":"ConvolutionFunctionArguments"})");
+  for (const char16_t* json : {u"{\"Type\":4}", u"{\"ConvolutionType\":4}", u"{\"Type\":4,\"ConvolutionType\":5}"}) {
+    Variant type;
+    EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(ParseJSONObject(json), nullptr), S_OK);
+    arguments->GetValue(u"Type", &type);
+    EXPECT_EQ(To<std::int32_t>(type), 4);
+  }
+}
+
 // ---- what a document cannot do
 
 TEST(DocumentLimitsTest, KnowOnlyTheirClasses) {
