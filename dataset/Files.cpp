@@ -2,6 +2,7 @@
 #include "platform/runtime/Files.h"
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
+#include "platform/pelmora/Saving.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileStream.h"
 
@@ -36,7 +37,7 @@ HRESULT FunctionRasterDataset::Load(IStream* stream) {
     if (version < oldest || version > newest) return E_FAIL;
     StoredChain read;
     RETURN_IF_FAILED(read.Load(stream));
-    putref_Properties(read.properties);
+    m_chain.properties = read.properties;
     if (read.function) RETURN_IF_FAILED(Init(read.function, read.arguments));
     if (version < 944) RETURN_IF_FAILED(LoadBandStatistics(stream));
     if (version >= 943) RETURN_IF_FAILED(Read(stream, m_browseName));
@@ -64,19 +65,32 @@ HRESULT FunctionRasterDataset::LoadBandStatistics(IStream* stream) {
   return S_OK;
 }
 
+void FunctionRasterDataset::Persist(Archive& archive) {
+  m_chain.Persist(archive);
+  archive(u"BrowseName", m_browseName);
+}
+HRESULT FunctionRasterDataset::Deserialize(IXMLSerializeData* data) {
+  RETURN_IF_FAILED(ReadFields(data));
+  return m_chain.function ? Init(m_chain.function, m_chain.arguments) : S_OK;
+}
+
 HRESULT FunctionRasterDataset::OpenFromPath(const char16_t* path) {
   return Guard([&]() -> HRESULT {
-    const String full = FullPath(View(path));
-    if (!IsFunctionDatasetFile(full)) return E_INVALIDARG;
-    ComPtr<IStream> file;
-    if (const HRESULT result = OpenFileStream(full, file); Failed(result)) return ChainError(result, full, {});
-    const DocumentFolder document(FolderOf(full));
-    m_about.path = full;
-    const HRESULT result = Load(CreateObjectStream(file));
-    if (Failed(result)) return ChainError(result, full, {}, u"The function dataset cannot be opened.");
-    m_isTemporary = HasExtension(full, u"zfrx");
-    return S_OK;
+    m_product = {};
+    return IsFunctionDatasetFile(View(path)) ? OpenChainFile(FullPath(View(path))) : OpenProduct(View(path));
   });
+}
+
+HRESULT FunctionRasterDataset::OpenChainFile(const String& path) {
+  ComPtr<IStream> file;
+  if (const HRESULT result = OpenFileStream(path, file); Failed(result)) return ChainError(result, path, {});
+  const DocumentFolder document(FolderOf(path));
+  m_about.path = path;
+  const HRESULT result = Load(CreateObjectStream(file));
+  if (Failed(result)) return ChainError(result, path, {}, u"The function dataset cannot be opened.");
+  m_isTemporary = HasExtension(path, u"zfrx");
+  m_deleteOnRelease = false;
+  return S_OK;
 }
 
 HRESULT FunctionRasterDataset::WriteFile(const String& path) {
@@ -85,7 +99,7 @@ HRESULT FunctionRasterDataset::WriteFile(const String& path) {
   const ComPtr<IStream> file = CreateFileStream(path);
   RETURN_IF_FAILED(Save(CreateObjectStream(file), true));
   if (const HRESULT result = file->Commit(0); Failed(result)) return ChainError(result, path, {});
-  m_isTemporary = false;
+  m_isTemporary = m_deleteOnRelease = false;
   return S_OK;
 }
 
@@ -113,11 +127,16 @@ HRESULT FunctionRasterDataset::MakePermanentAs(const char16_t* name, IWorkspace*
   *out = nullptr;
   return Guard([&]() -> HRESULT {
     const String folder = FolderOf(workspace);
-    if (folder.empty() || !IsPlainName(View(name))) return E_INVALIDARG;
-    if (!IsOwnFormat(View(format))) return E_NOTIMPL;
-    const String path = FullPath(JoinPath(folder, View(name)));
-    RETURN_IF_FAILED(WriteFile(path));
-    if (m_about.path.empty()) m_about.path = path;
+    if (folder.empty()) return E_FAIL;
+    if (!IsPlainName(View(name))) return E_INVALIDARG;
+    String path = FullPath(JoinPath(folder, View(name)));
+    if (IsOwnFormat(View(format))) {
+      if (!IsFunctionDatasetFile(path)) path += EqualNoCase(View(format), u"ZMD") ? u".zmd" : u".zfr";
+      RETURN_IF_FAILED(WriteFile(path));
+      if (m_about.path.empty()) m_about.path = path;
+    } else {
+      RETURN_IF_FAILED(SaveRaster(*FullRaster(), path, {.format = String(View(format))}));
+    }
     ComPtr<BasicRasterDataset> saved;
     RETURN_IF_FAILED(OpenRasterDataset(path, saved));
     return HandOut(saved, out);

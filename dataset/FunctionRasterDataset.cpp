@@ -3,11 +3,17 @@
 #include <algorithm>
 
 #include "dataset/FunctionRasterDatasetName.h"
+#include "platform/pelmora/Chain.h"
+#include "platform/pelmora/Template.h"
+#include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
 
-FunctionRasterDataset::~FunctionRasterDataset() = default;
+FunctionRasterDataset::FunctionRasterDataset() : EventSource({IFunctionRasterDatasetEvents::iid}) {}
+FunctionRasterDataset::~FunctionRasterDataset() {
+  if (m_deleteOnRelease) DeleteFile(m_about.path);
+}
 
 // ---- initialisation
 
@@ -36,6 +42,9 @@ HRESULT FunctionRasterDataset::Init(IRasterFunction* newFunction, IUnknown* newA
   return Guard([&]() -> HRESULT {
     m_chain.function = function;
     m_chain.arguments = arguments;
+    // The properties of a template are those of its result.
+    if (const auto chain = function.Query<IRasterFunctionTemplate>(); chain && !m_chain.properties)
+      chain->get_Properties(&m_chain.properties);
     RETURN_IF_FAILED(function->Bind(arguments));
     RETURN_IF_FAILED(function->get_RasterInfo(&m_info));
     if (!m_info) return E_INVALIDARG;
@@ -48,6 +57,7 @@ HRESULT FunctionRasterDataset::Init(IRasterFunction* newFunction, IUnknown* newA
       m_info->get_NoData(&noData);
       if (!IsEmpty(noData)) m_info->put_NoData(GetNoDataValue(own));
     }
+    m_isMoved = false;
     TakeStoredInfo();
     RETURN_IF_FAILED(TakeDescription());
     NameBands();
@@ -112,7 +122,7 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   about.path = m_about.path;
   about.isThematic = about.bandCount == 1 && IsThematic();
   about.isComputed = true;
-  about.computesOnAnyGrid = onAnyGrid == VARIANT_TRUE;
+  about.computesOnAnyGrid = onAnyGrid == VARIANT_TRUE && !m_isMoved;
   m_picksBands = picksBands == VARIANT_TRUE;
   m_about = std::move(about);
   return S_OK;
@@ -121,6 +131,18 @@ HRESULT FunctionRasterDataset::TakeDescription() {
 HRESULT FunctionRasterDataset::Refresh() {
   RETURN_IF_FAILED(Init(m_chain.function, m_chain.arguments));
   return Commit();
+}
+
+HRESULT FunctionRasterDataset::Update() {
+  return Guard([&]() -> HRESULT {
+    const ForeachOperator rebind{.operate = [](IUnknown* object) -> HRESULT {
+      if (const auto nested = Query<FunctionRasterDataset>(object))
+        nested->Init(nested->m_chain.function, nested->m_chain.arguments);
+      return S_OK;
+    }};
+    RETURN_IF_FAILED(ForeachDatasetName(m_chain.arguments, rebind));
+    return Refresh();
+  });
 }
 
 HRESULT FunctionRasterDataset::putref_Properties(IPropertySet* properties) {

@@ -3,12 +3,21 @@
 #pragma once
 
 #include "dataset/StoredChain.h"
+#include "platform/runtime/ConnectionPoint.h"
 
 namespace tovi {
 
-class FunctionRasterDataset final : public Extended<BasicRasterDataset, IFunctionRasterDataset, ITemporaryDataset,
-                                                    IRasterDatasetEdit3, IPersistStream> {
+using FunctionRasterDatasetBase =
+    Extended<BasicRasterDataset, IFunctionRasterDataset, IRasterDataset4, ITemporaryDataset, IRasterDatasetPrivate,
+             IRasterDatasetEdit3, IRasterDatasetImpl, IItemPaths, IPersistStream, IXMLSerialize,
+             IRasterDatasetContainer, IRasterPyramid3, IGeoDatasetSchemaEdit2, IRawBlocks,
+             IMultiresolutionRasterDataset>;
+
+class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase>, public PersistedFields {
  public:
+  static constexpr GUID iid = "5B6E7C7A-0C5D-4F2E-9C0B-3E0D1F6A7B58"_guid;
+
+  FunctionRasterDataset();
   ~FunctionRasterDataset() override;
 
   const StoredChain& Chain() const { return m_chain; }
@@ -23,11 +32,30 @@ class FunctionRasterDataset final : public Extended<BasicRasterDataset, IFunctio
   HRESULT putref_Properties(IPropertySet* properties) override;
   HRESULT get_RasterInfo(IRasterInfo3** out) override { return HandOut(m_info, out); }
 
+  // Caches.cpp
+  HRESULT RefreshCache() override;
+  HRESULT ClearCache() override;
+  HRESULT get_IsCacheStale(VARIANT_BOOL* out) override;
+  HRESULT GetFiles(IStringArray** out) override;
+
+  // Members.cpp
+  HRESULT Build(std::int32_t levels, std::int32_t resampling) override;
+  HRESULT DeletePyramids() override;
+  HRESULT Simplify() override;
+
+  // Placement.cpp
+  HRESULT AlterSpatialReference(ISpatialReference* reference) override;
+  HRESULT AlterGeodataXform(IGeodataXform* transform) override;
+  HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) override;
+  HRESULT GetCellSizeRange(double* smallest, double* largest) override;
+
   // Reading.cpp
   HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override;
   using BasicRasterDataset::ReadPixels;
+  HRESULT ReadBlock(std::int32_t column, std::int32_t row, std::int32_t level, IPixelBlock* block) override;
 
   HRESULT Refresh() override;
+  HRESULT Update() override;
 
   // KeyProperties.cpp: the dataset's own set counts, then what the chain knows.
   String BandName(std::int32_t index) const override { return m_bandNames[static_cast<std::size_t>(index)]; }
@@ -49,12 +77,40 @@ class FunctionRasterDataset final : public Extended<BasicRasterDataset, IFunctio
   HRESULT PutNoData(std::int32_t band, const VARIANT& value) override;
   HRESULT AlterStatistics(std::span<const std::int32_t> bands, const Sampling& sampling) override;
   HRESULT ComputeStatistics(std::int32_t level) override;
+  HRESULT ComputeStatisticsForBands(const VARIANT& bands) override;
   HRESULT DeleteStatsHistograms() override;
   HRESULT AlterColormap(IUnknown* colormap) override;
   HRESULT DeleteColormap() override { return AlterColormap(nullptr); }
   HRESULT ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
                                  VARIANT_BOOL secondPass) override;
   ComPtr<IUnknown> AttributeTable() const override;
+
+  // Identity.cpp
+  HRESULT Close() override;
+  HRESULT Reopen() override;
+  HRESULT get_IsPermanent(VARIANT_BOOL* out) override { return *out = ToVariantBool(!m_isTemporary), S_OK; }
+  HRESULT put_IsPermanent(VARIANT_BOOL value) override;
+  HRESULT CanDelete(VARIANT_BOOL* out) override { return *out = VARIANT_TRUE, S_OK; }
+  HRESULT Delete() override;
+  HRESULT CanRename(VARIANT_BOOL* out) override { return *out = VARIANT_TRUE, S_OK; }
+  HRESULT Rename(const char16_t* name) override;
+
+  // Copying.cpp
+  HRESULT CanCopy(VARIANT_BOOL* out) override { return *out = VARIANT_TRUE, S_OK; }
+  HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
+  HRESULT CopyToFolder(const char16_t* folder, IDataset** out) override;
+  HRESULT CreateCopyWithNewPaths(IDataset** out) override;
+  HRESULT GetPaths(IStringArray** out) override;
+  HRESULT ReplacePaths(IStringArray* old, IStringArray* replacements) override;
+
+  // Products.cpp
+  HRESULT get_Category(BSTR* out) override;
+  HRESULT get_ItemCount(std::int32_t* out) override;
+  HRESULT get_ItemName(std::int32_t index, BSTR* out) override;
+  HRESULT get_ItemPath(std::int32_t index, BSTR* out) override;
+  HRESULT get_ItemDatasetName(std::int32_t index, IName** out) override;
+  HRESULT OpenItem(std::int32_t index, IRasterDataset** out) override;
+  HRESULT OpenItemByName(const char16_t* name, IRasterDataset** out) override;
 
   // Files.cpp
   HRESULT OpenFromPath(const char16_t* path) override;
@@ -67,17 +123,31 @@ class FunctionRasterDataset final : public Extended<BasicRasterDataset, IFunctio
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
   HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
+  void Persist(Archive& archive) override;
+  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, u"FunctionRasterDataset"); }
+  HRESULT Deserialize(IXMLSerializeData* data) override;
 
   const char16_t* ErrorSource() const noexcept override { return u"\"toviDataSourcesRaster.FunctionRasterDataset\""; }
   const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
 
+ protected:
+  void* Find(const GUID& wanted) noexcept override {
+    if (wanted == IRasterDatasetContainer::iid && !m_product.isWhole) return nullptr;
+    return wanted == iid ? this : EventSource::Find(wanted);
+  }
+  HRESULT Describe(IMetadataDocument& document) override;  // Metadata.cpp
+
  private:
+  void Raise(const char16_t* event, IUnknown* value);
+  void LetGo();  // of the chain and the bands; the place stays
+
   // The dataset's bands that a raster shows, in the raster's order; -1 for a band of another dataset.
   std::vector<std::int32_t> MapBands(const Raster& raster, bool& inOrder) const;
   HRESULT TakeDescription();
   bool IsThematic();
   void NameBands();
   // Brings the file up to date, when there is one.
+  HRESULT ForStoredRasters(const std::function<HRESULT(const String&)>& use);
   HRESULT Commit() { return m_isTemporary ? S_OK : WriteFile(m_about.path); }
 
   HRESULT CheckBand(const char16_t* name, std::int32_t band) const;
@@ -91,14 +161,30 @@ class FunctionRasterDataset final : public Extended<BasicRasterDataset, IFunctio
   HRESULT ComputeBands(std::span<const std::int32_t> bands, const Sampling& sampling);
   HRESULT KeepStatistics();
 
+  HRESULT OpenChainFile(const String& path);
+  HRESULT KeepProduct();
   HRESULT WriteFile(const String& path);
   HRESULT LoadBandStatistics(IStream* stream);
 
+  // A raster inside a file of several, or that file as a whole.
+  struct Product {
+    String path, item;
+    bool isWhole = false;
+    String SideFile() const;  // keeps what was computed about it
+  };
+  HRESULT OpenProduct(TextView path);
+  HRESULT BindProduct(const Product& product);
+  std::vector<String> ItemNames() const;
+
   StoredChain m_chain;
+  Product m_product;
   ComPtr<IRasterInfo3> m_info;
   std::vector<String> m_bandNames;
-  bool m_picksBands = false;  // the function computes the bands that its reader asks for
-  bool m_isTemporary = true;  // not saved as a file of its own
+  bool m_picksBands = false;                 // the function computes the bands that its reader asks for
+  bool m_isMoved = false;                    // to another place on the map than the function's
+  ComPtr<ISpatialReference> m_ownReference;  // of the function's place then
+  bool m_isTemporary = true;                 // not saved as a file of its own
+  bool m_deleteOnRelease = false;
 };
 
 }  // namespace tovi

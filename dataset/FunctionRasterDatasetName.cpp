@@ -1,6 +1,7 @@
 #include "dataset/FunctionRasterDatasetName.h"
 
 #include "dataset/FunctionRasterDataset.h"
+#include "platform/pelmora/Chain.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -45,11 +46,12 @@ HRESULT FunctionRasterDatasetName::Open(IUnknown** out) {
   });
 }
 
-// Every opening binds a function of its own: several datasets of one name are read at the same time.
+// Every opening binds a function of its own: several datasets of one name are read at the same time. A template with
+// pixels in memory cannot be copied and serves one dataset.
 HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
   ComPtr<IUnknown> function;
   ComPtr<IPropertySet> properties;
-  RETURN_IF_FAILED(CloneThroughStream(chain.function, function));
+  if (Failed(CloneThroughStream(chain.function, function))) function = chain.function;
   RETURN_IF_FAILED(CloneAs<IPropertySet>(chain.properties.Get(), &properties));
   const auto dataset = Make<FunctionRasterDataset>();
   dataset->putref_DatasetName(Identity());
@@ -99,6 +101,50 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
     if (version >= 7) RETURN_IF_FAILED(Read(stream, text));
     if (m_workspace && !m_name.empty()) m_name = WithOwnExtension(m_name);
     return S_OK;
+  });
+}
+
+void FunctionRasterDatasetName::Persist(Archive& archive) {
+  StoredChain carried = chain;
+  // A name that knows only its file would leave nothing.
+  if (ComPtr<IUnknown> opened; !archive.reads && !chain.function && !m_name.empty()) {
+    archive.Note(Open(&opened));
+    carried = chain;
+  }
+  carried.Persist(archive);
+  if (archive.reads) chain = carried;
+  if (archive.form == Archive::Xml) archive(u"BrowseName", m_browseName);
+}
+
+// People write "Slope" for "SlopeFunction".
+HRESULT FunctionRasterDatasetName::DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) {
+  return Guard([&] {
+    ComPtr<IJSONObject> function;
+    if (TryGet(json, u"function", function) || TryGet(json, u"Function", function)) {
+      constexpr TextView ending = u"Function";
+      String type;
+      TryGet(function, u"type", type);
+      if (type.size() < ending.size() || type.find(ending) != type.size() - ending.size())
+        function->AddValue(u"type", Variant(type + String(ending)));
+    }
+    return ReadFields(options, json);
+  });
+}
+
+HRESULT FunctionRasterDatasetName::ConvertToSupportedObject(std::int32_t, IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    ComPtr<IName> first;
+    ForeachDatasetName(chain.arguments, {.beforeOperate = [&](IUnknown* object) -> HRESULT {
+                         const ComPtr<Raster> raster = Query<Raster>(object);
+                         ComPtr<IDataset> dataset = Query<IDataset>(object);
+                         if (raster) dataset = raster->view.Dataset();
+                         if (Query<IRasterDatasetName>(object)) first = Query<IName>(object);
+                         else if (dataset && !dataset.Query<IFunctionRasterDataset>()) dataset->get_FullName(&first);
+                         return first ? E_ABORT : S_OK;
+                       }});
+    return HandOut<IUnknown>(first.Get(), out);
   });
 }
 

@@ -5,7 +5,9 @@
 
 namespace tovi {
 
-class FunctionRasterDatasetName final : public Extended<BasicDatasetName, IFunctionRasterDatasetName> {
+class FunctionRasterDatasetName final : public Extended<BasicDatasetName, IFunctionRasterDatasetName,
+                                                        IDocumentVersionSupport, IXMLSerialize, IJSONRasterSerialize>,
+                                        public PersistedFields {
  public:
   static constexpr GUID iid = "EE12E323-FBAB-45F7-914C-07B9EFB6A48A"_guid;
 
@@ -27,6 +29,20 @@ class FunctionRasterDatasetName final : public Extended<BasicDatasetName, IFunct
   HRESULT GetClassID(GUID* out) override { return *out = CLSID_FunctionRasterDatasetName, S_OK; }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
+  // XML and JSON hold the chain and no place: they are for carrying it elsewhere.
+  void Persist(Archive& archive) override;
+  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, u"FunctionRasterDatasetName"); }
+  HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
+  HRESULT get_TypeName(BSTR* out) override { return HandOut(u"FunctionRasterDatasetName", out); }
+  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return WriteFields(options, json);
+  }
+  HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
+  HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
+    return out ? *out = ToVariantBool(version >= 4), S_OK : E_POINTER;
+  }
+  // For documents that know no functions: the first stored raster that the chain reads.
+  HRESULT ConvertToSupportedObject(std::int32_t version, IUnknown** out) override;
   const char16_t* ErrorSource() const noexcept override {
     return u"\"toviDataSourcesRaster.FunctionRasterDatasetName\"";
   }

@@ -32,9 +32,10 @@ HRESULT FunctionRasterDataset::ReadPixels(std::int64_t column, std::int64_t row,
   // of them, and those asked for are taken.
   ComPtr<PixelBlock> all;
   ComPtr<Raster> reader = const_cast<Raster*>(&raster);
+  if (!inOrder || m_isMoved) reader = raster.Copy();
+  if (m_isMoved) reader->view.grid.reference = m_ownReference;
   if (!inOrder) {
     all = PixelBlock::Create(block.Width(), block.Height(), m_about.bandCount, block.Type(), block.SeriesLength());
-    reader = raster.Copy();
     reader->view.bands = FullRaster()->view.bands;
   }
   const HRESULT result = m_chain.function->Read(topLeft, reader, inOrder ? &block : all.Get());
@@ -46,6 +47,15 @@ HRESULT FunctionRasterDataset::ReadPixels(std::int64_t column, std::int64_t row,
   if (all) RETURN_IF_FAILED(Convert(*all, block, map));
   if (!IsEmpty(raster.view.noData)) MaskNoData(raster.view.noData, block);
   return S_OK;
+}
+
+HRESULT FunctionRasterDataset::ReadBlock(std::int32_t column, std::int32_t row, std::int32_t level,
+                                         IPixelBlock* block) {
+  const ComPtr<PixelBlock> pixels = Query<PixelBlock>(block);
+  if (level != 0 || !pixels) return E_INVALIDARG;
+  return Guard([&] {
+    return FullRaster()->Read(std::int64_t{column} * pixels->Width(), std::int64_t{row} * pixels->Height(), *pixels);
+  });
 }
 
 }  // namespace tovi

@@ -49,20 +49,6 @@ void FunctionRasterDataset::TakeStoredInfo() {
   TakeStoredTransform(*stored);
 }
 
-void FunctionRasterDataset::TakeStoredTransform(IRasterInfo3& stored) {
-  ComPtr<IGeodataXform> transform;
-  ComPtr<IEnvelope> extent;
-  stored.get_GeodataXform(&transform);
-  m_info->get_NativeExtent(&extent);
-  if (!transform || !extent) return;
-  ComPtr<ISpatialReference> reference;
-  transform->get_SpatialReference(&reference);
-  if (!IsRealTransform(transform) && !IsValidSpatialReference(reference))
-    transform = MakeIdentityTransform(ReferenceOf(extent));
-  m_info->put_GeodataXform(transform);
-  if (Succeeded(transform->TransformExtent(toviNativeToMap, extent))) m_info->put_Extent(extent);
-}
-
 ComPtr<IRasterStatistics> FunctionRasterDataset::Statistics(std::int32_t band) const {
   ComPtr<IRasterStatistics> statistics;
   if (m_info) m_info->get_Statistics(band, &statistics);
@@ -122,7 +108,7 @@ HRESULT FunctionRasterDataset::KeepStatistics() {
     stored->put_Statistics(band, Statistics(band));
     stored->put_Histogram(band, Histogram(band));
   }
-  return Commit();
+  return m_product.path.empty() ? Commit() : KeepProduct();
 }
 
 std::vector<std::int32_t> FunctionRasterDataset::AllBands() const {
@@ -133,6 +119,14 @@ std::vector<std::int32_t> FunctionRasterDataset::AllBands() const {
 
 HRESULT FunctionRasterDataset::ComputeStatistics(std::int32_t level) {
   return AlterStatistics(AllBands(), SamplingOfLevel(level));
+}
+HRESULT FunctionRasterDataset::ComputeStatisticsForBands(const VARIANT& bands) {
+  return Guard([&] {
+    std::vector<std::int32_t> wanted;
+    for (const double band : NumbersOf(bands))
+      if (std::int32_t index = 0; To(Variant(band), index)) wanted.push_back(index);
+    return wanted.empty() ? E_INVALIDARG : AlterStatistics(wanted, {});
+  });
 }
 HRESULT FunctionRasterDataset::ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
                                                       VARIANT_BOOL secondPass) {

@@ -23,6 +23,23 @@ HRESULT StoredChain::Save(IStream* stream, bool clearDirty) const {
   return SaveConverted(properties, stream, clearDirty);
 }
 
+void StoredChain::Persist(Archive& archive) {
+  const auto carry = [&](const char16_t* name, ComPtr<IUnknown> object, const char16_t* type) {
+    Variant converted(object);
+    if (!archive.reads) archive.Note(ConvertFunctionArgument(Variant(object), true, converted));
+    object = ObjectOf<IUnknown>(converted);
+    archive(name, object, type);
+    if (const auto holder = archive.reads ? object.Query<IObjectHolder>() : nullptr) holder->get_Object(&object);
+    return object;
+  };
+  archive(u"Function", function, u"RasterFunction");
+  const ComPtr<IUnknown> readArguments = carry(u"Arguments", arguments, nullptr);
+  const ComPtr<IUnknown> readProperties = carry(u"Properties", ComPtr<IUnknown>(properties), u"PropertySet");
+  if (!archive.reads) return;
+  arguments = readArguments;
+  properties = readProperties.Query<IPropertySet>();
+}
+
 HRESULT StoredChain::Load(IStream* stream, bool countsArguments, bool hasProperties) {
   StoredChain read;
   std::int32_t count = 0;

@@ -2,6 +2,7 @@
 // streams keep of it.
 #pragma once
 
+#include "platform/host/Persist.h"
 #include "platform/pelmora/FunctionDataset.h"
 
 namespace tovi {
@@ -13,6 +14,7 @@ struct StoredChain {
 
   // Open datasets among the arguments are written as their names.
   HRESULT Save(IStream* stream, bool clearDirty) const;
+  void Persist(Archive& archive);  // in XML and JSON
   // Streams of old names have neither a count of arguments nor properties.
   HRESULT Load(IStream* stream, bool countsArguments = true, bool hasProperties = true);
 };

@@ -18,6 +18,12 @@ constexpr ArgumentsClass about{
 class RasterFunctionArguments final : public BasicFunctionArguments {
  public:
   RasterFunctionArguments() : BasicFunctionArguments(about) {}
+
+ protected:
+  // Hosts tell it from a property set by this.
+  void* Find(const GUID& wanted) noexcept override {
+    return wanted == IPropertySet::iid ? nullptr : BasicFunctionArguments::Find(wanted);
+  }
 };
 
 // A template that only wraps a raster value keeps it under a name that no function has for an argument.

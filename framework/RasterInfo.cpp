@@ -133,9 +133,13 @@ HRESULT RasterInfo::InitFromRaster(IUnknown* source) {
     m_cellSize = m_nativeCellSize = {view.grid.CellWidth(), view.grid.CellHeight()};
     m_pixelType = view.pixelType;
     m_noData = view.noData;
-    for (const BandOf& band : view.bands) {  // appended to what is there
-      if (const auto statistics = band.dataset->Statistics(band.index)) m_statistics.push_back(statistics);
-      if (const auto histogram = band.dataset->Histogram(band.index)) m_histograms.push_back(histogram);
+    // Appended to what is there.
+    auto nextStatistics = static_cast<std::int32_t>(m_statistics.size());
+    auto nextHistogram = static_cast<std::int32_t>(m_histograms.size());
+    for (const BandOf& band : view.bands) {
+      if (const auto statistics = band.dataset->Statistics(band.index)) put_Statistics(nextStatistics, statistics);
+      if (const auto histogram = band.dataset->Histogram(band.index)) put_Histogram(nextHistogram, histogram);
+      ++nextStatistics, ++nextHistogram;
     }
     return S_OK;
   });

@@ -30,10 +30,14 @@
   CLASS(SimpleRasterTable)                 \
   CLASS(TableFunctionArguments)            \
   CLASS(BandArithmeticFunctionArguments)   \
+  CLASS(CachedRasterFunctionArguments)     \
   CLASS(SelectionFunction)                 \
   CLASS(SelectionFunctionArguments)        \
   CLASS(UnitConversionFunctionArguments)   \
   CLASS(TransposeBitsFunctionArguments)    \
+  CLASS(RecastFunctionArguments)           \
+  CLASS(BufferedRasterFunction)            \
+  CLASS(BufferedRasterFunctionArguments)   \
   CLASS(RasterFunctionArguments)           \
   CLASS(ContourFunction)                   \
   CLASS(ContourFunctionArguments)          \
@@ -55,9 +59,11 @@
   CLASS(AspectFunction)           \
   CLASS(TableFunction)            \
   CLASS(BandArithmeticFunction)   \
+  CLASS(CachedRasterFunction)     \
   CLASS(UnitConversionFunction)   \
   CLASS(CurvatureFunction)        \
   CLASS(TransposeBitsFunction)    \
+  CLASS(RecastFunction)           \
   CLASS(AnomalyDetectionFunction) \
   CLASS(ApplyMaskFunction)
 

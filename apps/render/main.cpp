@@ -7,11 +7,13 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <set>
 #include <stdexcept>
 
 #include "platform/host/JsonConverter.h"
 #include "platform/pelmora/FunctionDataset.h"
 #include "platform/pelmora/Saving.h"
+#include "platform/pelmora/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 
@@ -21,11 +23,13 @@ namespace {
 
 constexpr char usage[] =
     "render FUNCTION [NAME=VALUE …] -o OUT [--size W H] [--window X Y W H] [--type T] [--threads N]\n"
+    "render TEMPLATE [NAME=VALUE …] -o OUT …\n"
     "render CHAIN.zfr -o OUT …\n"
     "render --list\n\n"
-    "FUNCTION is a class name, with or without \"Function\". A VALUE that names a file is a raster; else a number,\n"
-    "true or false, JSON, or text. The extension of OUT chooses the format; \"zfr\" keeps the\n"
-    "chain of functions itself, which renders again later.\n";
+    "FUNCTION is a class name, with or without \"Function\". TEMPLATE is a JSON or XML file of nested functions, and\n"
+    "NAME one of its variables. A VALUE that names a file is a raster; else a number, true or false, JSON, or text.\n"
+    "The extension of OUT chooses the format; \"zfr\" keeps the chain of functions itself, which renders again\n"
+    "later.\n";
 
 struct Settings {
   std::string function, out;
@@ -115,12 +119,46 @@ ComPtr<IRasterFunctionArguments> MakeArguments(const GUID& function) {
   return Create<IRasterFunctionArguments>(clsid);
 }
 
+// A value for a name that the template does not have is a slip of the pen.
+void CheckNames(const Settings& settings, const ComPtr<IRasterFunctionTemplate>& chain) {
+  ComPtr<IArray> variables;
+  chain->get_Variables(&variables);
+  std::set<String, StringLess> known;
+  for (const auto& element : ElementsOf(variables)) {
+    const auto variable = element.Query<IRasterFunctionVariable>();
+    BString name;
+    ComPtr<IStringArray> aliases;
+    variable->get_Name(&name);
+    variable->get_Aliases(&aliases);
+    known.emplace(name.Text());
+    for (const String& alias : ElementsOf(aliases)) known.insert(alias);
+  }
+  std::string list;
+  for (const String& name : known) list += (list.empty() ? "" : ", ") + ToUtf8(name);
+  for (const auto& [name, text] : settings.arguments)
+    if (!known.contains(FromUtf8(name)))
+      Complain("The template has no variable " + name + ". " +
+               (list.empty() ? "It has none." : "It has " + list + "."));
+}
+
+ComPtr<BasicRasterDataset> BindTemplate(const Settings& settings) {
+  ComPtr<IRasterFunctionTemplate> chain;
+  ComPtr<BasicRasterDataset> dataset;
+  if (Failed(LoadRasterFunction(FromUtf8(settings.function), chain))) FailWithChain();
+  const auto values = Create<IRasterFunctionArguments>(CLSID_RasterFunctionTemplateArguments);
+  CheckNames(settings, chain);
+  for (const auto& [name, text] : settings.arguments) values->PutValue(FromUtf8(name).c_str(), ValueOf(text));
+  if (Failed(MakeFunctionDataset(chain.Query<IRasterFunction>(), values, dataset))) FailWithChain();
+  return dataset;
+}
+
 ComPtr<BasicRasterDataset> OpenDataset(const Settings& settings) {
   ComPtr<BasicRasterDataset> dataset;
   if (IsFunctionDatasetFile(FromUtf8(settings.function))) {
     if (Failed(OpenRasterDataset(FromUtf8(settings.function), dataset))) FailWithChain();
     return dataset;
   }
+  if (std::filesystem::is_regular_file(settings.function)) return BindTemplate(settings);
   const GUID clsid = FindClass(settings.function);
   const auto function = Create<IRasterFunction>(clsid);
   const auto arguments = MakeArguments(clsid);

@@ -1,5 +1,5 @@
 // Makes the first link of a chain out of any raster. An image without a place on the map can be given one.
-#include "platform/pelmora/RasterFunction.h"
+#include "platform/pelmora/FunctionDataset.h"
 
 namespace tovi {
 namespace {
@@ -41,7 +41,7 @@ class IdentityFunction final : public RasterFunction {
 };
 
 constexpr FunctionClass about{
-    .clsid = "DC71D132-E02E-4DFF-852B-7E1F10024D9B"_guid,
+    .clsid = CLSID_IdentityFunction,
     .name = u"IdentityFunction",
     .title = u"Identity Function",
     .description = u"Make a Raster or Raster Dataset into a Function Raster Dataset.",

@@ -37,6 +37,7 @@ void SetUpGdal() {
 }
 
 void ForgetGdalError() noexcept { last = {}; }
+bool HasGdalError() noexcept { return last.text[0] != 0; }
 
 HRESULT ChainGdalError(TextView context, HRESULT fallback) {
   const HRESULT code = last.number == CPLE_OutOfMemory     ? E_OUTOFMEMORY

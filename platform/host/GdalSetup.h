@@ -9,5 +9,6 @@ void SetUpGdal();
 // Chains what GDAL said last on this thread. `fallback` is the code when the message tells of nothing special.
 HRESULT ChainGdalError(TextView context, HRESULT fallback = E_FAIL);
 void ForgetGdalError() noexcept;
+bool HasGdalError() noexcept;  // since then, on this thread
 
 }  // namespace tovi

@@ -156,7 +156,54 @@ Variant KnownBandProperty(GDALDataset& dataset, std::int32_t index, TextView nam
 
 constexpr const char* putDomain = "KEY_PROPERTIES";
 
+// The names under which an object has items of its own, those that somebody put first.
+std::vector<String> ItemNames(GDALMajorObject& object) {
+  std::vector<String> names;
+  for (const char* domain : {putDomain, static_cast<const char*>(nullptr)})
+    for (char** item = object.GetMetadata(domain); item && *item; ++item)
+      if (const char* equal = std::strchr(*item, '=')) names.push_back(FromUtf8({*item, equal}));
+  return names;
+}
+
+template <class Read>
+NamedValues ListNames(std::vector<String> names, std::initializer_list<const char16_t*> known, Read&& read) {
+  NamedValues all;
+  names.insert(names.end(), known.begin(), known.end());
+  for (const String& name : names)
+    if (Variant value = read(name); !IsEmpty(value)) all.Put(name, std::move(value));
+  return all;
+}
+
 }  // namespace
+
+NamedValues ListKeyProperties(GDALDataset& dataset) {
+  return ListNames(ItemNames(dataset),
+                   {c_name_SensorName, c_name_AcquisitionDate, c_name_CloudCover, c_name_DataType, c_name_ABPP},
+                   [&](const String& name) { return ReadKeyProperty(dataset, name); });
+}
+NamedValues ListKeyProperties(GDALDataset& dataset, std::int32_t band) {
+  if (band < 0 || band >= dataset.GetRasterCount()) return {};
+  return ListNames(ItemNames(*dataset.GetRasterBand(band + 1)),
+                   {c_name_BandName, c_name_SourceBandIndex, c_name_Wavelength, c_name_WavelengthMin,
+                    c_name_WavelengthMax, c_name_SolarIrradiance, c_name_IsBadBand},
+                   [&](const String& name) { return ReadKeyProperty(dataset, band, name); });
+}
+
+bool WriteKeyProperty(GDALMajorObject& object, TextView name, const VARIANT& value) {
+  String text;
+  if (!IsEmpty(value) && !To(value, text)) return false;
+  object.SetMetadataItem(ToUtf8(name).c_str(), IsEmpty(value) ? nullptr : ToUtf8(text).c_str(), putDomain);
+  return true;
+}
+
+void CopyKeyProperties(GDALDataset& from, GDALDataset& to) {
+  const auto copy = [](GDALMajorObject& source, GDALMajorObject& target) {
+    if (char** items = source.GetMetadata(putDomain)) target.SetMetadata(items, putDomain);
+  };
+  copy(from, to);
+  for (int band = 1; band <= std::min(from.GetRasterCount(), to.GetRasterCount()); ++band)
+    copy(*from.GetRasterBand(band), *to.GetRasterBand(band));
+}
 
 bool IsThematic(GDALDataset& dataset) {
   if (dataset.GetRasterCount() != 1) return false;

@@ -1,5 +1,6 @@
 #include "platform/host/Names.h"
 
+#include "platform/host/CloudAccess.h"
 #include "platform/host/MemoryWorkspace.h"
 #include "platform/host/Persist.h"
 #include "platform/host/RasterDataset.h"
@@ -9,21 +10,20 @@
 namespace tovi {
 namespace {
 
-thread_local DocumentFolder* innermost = nullptr;
+thread_local DataPlaces* innermost = nullptr;
 
 }  // namespace
 
-DocumentFolder::DocumentFolder(TextView folder) : m_folder(FullPath(folder)), m_outer(innermost) { innermost = this; }
-DocumentFolder::~DocumentFolder() { innermost = m_outer; }
+DataPlaces::DataPlaces() : m_outer(innermost) { innermost = this; }
+DataPlaces::~DataPlaces() { innermost = m_outer; }
+DataPlaces* DataPlaces::Current() { return innermost; }
 
-bool DocumentFolder::IsOpen() { return innermost != nullptr; }
-
-String DocumentFolder::WayTo(TextView path) { return innermost ? RelativePath(path, innermost->m_folder) : String(); }
-
-String DocumentFolder::Find(TextView path, TextView way) {
-  if (!innermost || way.empty()) return String(path);
-  String moved = NormalizePath(JoinPath(innermost->m_folder, way));
-  return FileExists(moved) || !FileExists(path) ? moved : String(path);
+DocumentFolder::DocumentFolder(TextView folder) : m_folder(FullPath(folder)) {}
+String DocumentFolder::Note(const String& path) { return RelativePath(path, m_folder); }
+String DocumentFolder::Find(const String& path, const String& way) {
+  if (way.empty()) return path;
+  String moved = NormalizePath(JoinPath(m_folder, way));
+  return FileExists(moved) || !FileExists(path) ? moved : path;
 }
 
 // ---- what all names share
@@ -39,18 +39,33 @@ String BasicDatasetName::CompleteName() const {
   return JoinPath(folder, m_name);
 }
 
-void BasicDatasetName::PutCompleteName(TextView text) {
-  const String path = FileExists(text) ? FullPath(text) : String(text);
+void BasicDatasetName::PutCompleteName(TextView signedPath) {
+  const String text = GrantCloudAccess(signedPath);
+  const TextView file = ContainerOf(text), item = TextView(text).substr(file.size());
+  const String path = FileExists(file) ? FullPath(file) : String(file);
   const bool isFile = IsFullPath(path) && !path.starts_with(u"/vsi") && !FileOf(path).empty();
   m_workspace = isFile ? MakeWorkspaceName(FolderOf(path)) : nullptr;
-  m_name = isFile ? FileOf(path) : TextView(path);
+  m_name = String(isFile ? FileOf(path) : TextView(path)).append(item);
+}
+
+// An item goes where its file does.
+String BasicDatasetName::NoteOfPlace() const {
+  DataPlaces* const places = m_workspace ? DataPlaces::Current() : nullptr;
+  return places ? places->Note(String(ContainerOf(CompleteName()))) : String();
+}
+void BasicDatasetName::FindPlace(const String& note) {
+  DataPlaces* const places = m_workspace ? DataPlaces::Current() : nullptr;
+  if (!places) return;
+  const String path = CompleteName();
+  const TextView file = ContainerOf(path);
+  PutCompleteName(places->Find(String(file), note).append(TextView(path).substr(file.size())));
 }
 
 HRESULT BasicDatasetName::Save(IStream* stream, bool clearDirty) {
   if (!stream) return E_POINTER;
   return Guard([&]() -> HRESULT {
     RETURN_IF_FAILED(Write(stream, TextView(m_name)));
-    RETURN_IF_FAILED(Write(stream, TextView(m_workspace ? DocumentFolder::WayTo(CompleteName()) : String())));
+    RETURN_IF_FAILED(Write(stream, TextView(NoteOfPlace())));
     RETURN_IF_FAILED(Write(stream, TextView(m_category)));
     return SaveObject(m_workspace, stream, clearDirty);
   });
@@ -59,23 +74,23 @@ HRESULT BasicDatasetName::Save(IStream* stream, bool clearDirty) {
 HRESULT BasicDatasetName::Load(IStream* stream) {
   if (!stream) return E_POINTER;
   return Guard([&]() -> HRESULT {
-    String way;
+    String note;
     RETURN_IF_FAILED(Read(stream, m_name));
-    RETURN_IF_FAILED(Read(stream, way));
+    RETURN_IF_FAILED(Read(stream, note));
     RETURN_IF_FAILED(Read(stream, m_category));
     RETURN_IF_FAILED(LoadObject(m_workspace, stream));
-    if (m_workspace && !way.empty()) PutCompleteName(DocumentFolder::Find(CompleteName(), way));
+    FindPlace(note);
     return S_OK;
   });
 }
 
 void BasicDatasetName::PersistPlace(Archive& archive) {
-  String way = archive.reads || !m_workspace ? String() : DocumentFolder::WayTo(CompleteName());
+  String way = archive.reads ? String() : NoteOfPlace();
   archive(u"Name", m_name);
   archive(u"Category", m_category);
   archive(u"WorkspaceName", m_workspace, u"WorkspaceName");
   if (archive.reads || !way.empty()) archive(u"RelativePath", way);
-  if (archive.reads && m_workspace && !way.empty()) PutCompleteName(DocumentFolder::Find(CompleteName(), way));
+  if (archive.reads) FindPlace(way);
 }
 
 // ---- the classes

@@ -53,25 +53,35 @@ struct IObjectHolder : Interface<> {
   virtual HRESULT put_Object(IUnknown* object) = 0;
 };
 
-// The document that this thread writes or reads lies in `folder`. Names that are written then remember the way from
-// there to their data, and names that are read find data that moved along with the document.
-class DocumentFolder {
+// Says what the names that this thread writes keep of their data's place, and where the names that it reads find them.
+// The innermost one counts.
+class DataPlaces {
+ public:
+  DataPlaces();
+  virtual ~DataPlaces();
+  DataPlaces(const DataPlaces&) = delete;
+  DataPlaces& operator=(const DataPlaces&) = delete;
+
+  static DataPlaces* Current();  // null: a place is kept as it is
+
+  // What is written beside the path.
+  virtual String Note(const String& path) = 0;
+  virtual String Find(const String& path, const String& note) = 0;
+
+ private:
+  DataPlaces* m_outer;
+};
+
+// The document that is written or read lies in `folder`. Names remember the way from there to their data, and find data
+// that moved along with the document. The moved place counts unless only the old one still has them.
+class DocumentFolder final : public DataPlaces {
  public:
   explicit DocumentFolder(TextView folder);
-  ~DocumentFolder();
-  DocumentFolder(const DocumentFolder&) = delete;
-  DocumentFolder& operator=(const DocumentFolder&) = delete;
-
-  static bool IsOpen();
-  // The way from the document to a path, like "../data/a.tif"; empty without a document.
-  static String WayTo(TextView path);
-  // Where data are that lay at `path` when the document was written, and at the end of `way` as seen from it. The moved
-  // place counts unless only the old one still has them.
-  static String Find(TextView path, TextView way);
+  String Note(const String& path) override;
+  String Find(const String& path, const String& way) override;
 
  private:
   String m_folder;
-  DocumentFolder* m_outer;
 };
 
 // What the names of all datasets share: a place (workspace and name), a category, persistence, copies.
@@ -104,6 +114,9 @@ class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClo
   void PutCompleteName(TextView text);
 
  protected:
+  String NoteOfPlace() const;
+  void FindPlace(const String& note);
+
   String m_name, m_category = u"Raster Dataset", m_nameString;
   ComPtr<IWorkspaceName> m_workspace;
 };

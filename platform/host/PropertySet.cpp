@@ -94,6 +94,34 @@ HRESULT NamedValues::Deserialize(IXMLSerializeData* data) {
   });
 }
 
+HRESULT NamedValues::HandOut(VARIANT* names, VARIANT* values) const {
+  VariantClear(names);
+  VariantClear(values);
+  if (m_entries.empty()) return S_OK;
+  return Guard([&] {
+    Variant nameArray = MakeArray(VT_BSTR, Count()), valueArray = MakeArray(VT_VARIANT, Count());
+    std::size_t i = 0;
+    for (const auto& [name, value] : m_entries) {
+      ArrayElements<BSTR>(nameArray, VT_BSTR)[i] = BString(name).Detach();
+      ArrayElements<VARIANT>(valueArray, VT_VARIANT)[i++] = Variant(value).Detach();
+    }
+    *names = nameArray.Detach();
+    *values = valueArray.Detach();
+    return S_OK;
+  });
+}
+
+bool NamedValues::IsEqual(IPropertySet* other) const {
+  std::int32_t count = -1;
+  if (other) other->get_Count(&count);
+  if (count != static_cast<std::int32_t>(Count())) return false;
+  for (const auto& [name, value] : m_entries) {
+    Variant theirs;
+    if (other->GetProperty(name.c_str(), &theirs) != S_OK || !tovi::IsEqual(value, theirs)) return false;
+  }
+  return true;
+}
+
 namespace {
 
 constexpr std::int16_t version = 1;
@@ -106,37 +134,14 @@ class PropertySet final : public Object<IPropertySet, IPropertySetOwner, IPersis
     const Variant* value = m_values.Find(View(name));
     return value ? VariantCopy(out, *value) : S_FALSE;
   }
-  HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override {
-    VariantClear(names);
-    VariantClear(values);
-    if (m_values.Count() == 0) return S_OK;
-    return Guard([&] {
-      Variant nameArray = MakeArray(VT_BSTR, m_values.Count()), valueArray = MakeArray(VT_VARIANT, m_values.Count());
-      std::size_t i = 0;
-      for (const auto& [name, value] : m_values) {
-        ArrayElements<BSTR>(nameArray, VT_BSTR)[i] = BString(name).Detach();
-        ArrayElements<VARIANT>(valueArray, VT_VARIANT)[i++] = Variant(value).Detach();
-      }
-      *names = nameArray.Detach();
-      *values = valueArray.Detach();
-      return S_OK;
-    });
-  }
+  HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override { return m_values.HandOut(names, values); }
   HRESULT SetProperty(const char16_t* name, const VARIANT& value) override {
     if (View(name).empty()) return E_INVALIDARG;
     return Guard([&] { return m_values.Put(name, Variant(value)), S_OK; });
   }
   HRESULT RemoveProperty(const char16_t* name) override { return m_values.Remove(View(name)) ? S_OK : S_FALSE; }
   HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) override {
-    std::int32_t count = -1;
-    if (other) other->get_Count(&count);
-    bool equal = count == static_cast<std::int32_t>(m_values.Count());
-    for (const auto& [name, value] : m_values) {
-      Variant theirs;
-      equal = equal && other->GetProperty(name.c_str(), &theirs) == S_OK && tovi::IsEqual(value, theirs);
-    }
-    *out = ToVariantBool(equal);
-    return S_OK;
+    return *out = ToVariantBool(m_values.IsEqual(other)), S_OK;
   }
 
   HRESULT GetClassID(GUID* out) override { return *out = CLSID_PropertySet, S_OK; }

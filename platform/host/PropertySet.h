@@ -38,6 +38,10 @@ class NamedValues {
   auto begin() const noexcept { return m_entries.begin(); }
   auto end() const noexcept { return m_entries.end(); }
 
+  // As IPropertySet does it.
+  HRESULT HandOut(VARIANT* names, VARIANT* values) const;
+  bool IsEqual(IPropertySet* other) const;
+
   // Takes over what this one lacks.
   void Merge(const NamedValues& more);
 

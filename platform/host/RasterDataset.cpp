@@ -163,6 +163,40 @@ HRESULT BasicRasterDataset::Delete() {
   return Guard([&] { return DeleteRasterFiles(m_about.path); });
 }
 
+// ---- metadata
+
+HRESULT BasicRasterDataset::get_Metadata(IMetadataDocument** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    const String path = m_about.path + u".xml";
+    std::vector<char> text;
+    if (m_about.path.empty() || !FileExists(path)) return S_OK;
+    RETURN_IF_FAILED(ReadFile(path, text));
+    const ComPtr<IMetadataDocument> document = MakeMetadataDocument();
+    RETURN_IF_FAILED(document->SetXml(FromUtf8({text.data(), text.size()}).c_str()));
+    return HandOut(document, out);
+  });
+}
+HRESULT BasicRasterDataset::put_Metadata(IMetadataDocument* document) {
+  if (!document) return E_INVALIDARG;
+  if (!FileExists(m_about.path)) return E_FAIL;
+  return Guard([&]() -> HRESULT {
+    BString xml;
+    RETURN_IF_FAILED(document->GetXml(&xml));
+    return WriteFile(m_about.path + u".xml", ToUtf8(xml));
+  });
+}
+HRESULT BasicRasterDataset::Synchronize() {
+  return Guard([&]() -> HRESULT {
+    ComPtr<IMetadataDocument> document;
+    RETURN_IF_FAILED(get_Metadata(&document));
+    if (!document) document = MakeMetadataDocument();
+    RETURN_IF_FAILED(Describe(*document));
+    return put_Metadata(document);
+  });
+}
+
 HRESULT BasicRasterDataset::ReadPixels(IPnt* topLeft, IRaster* raster, IPixelBlock* block) {
   const ComPtr<Raster> view = Query<Raster>(raster);
   const ComPtr<PixelBlock> pixels = Query<PixelBlock>(block);

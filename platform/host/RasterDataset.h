@@ -7,6 +7,7 @@
 #include "platform/host/Dataset.h"
 #include "platform/host/GeodataXform.h"
 #include "platform/host/Grid.h"
+#include "platform/host/Metadata.h"
 #include "platform/host/PixelBlock.h"
 #include "platform/host/Statistics.h"
 
@@ -21,7 +22,8 @@ struct IRasterDataset : Interface<> {
   virtual HRESULT get_CompressionType(BSTR* out) = 0;
   virtual HRESULT CreateDefaultRaster(IRaster** out) = 0;  // the first three bands, all when there are fewer
   virtual HRESULT OpenFromPath(const char16_t* path) = 0;  // turns a function dataset into the one stored there
-  virtual HRESULT get_CompleteName(BSTR* out) = 0;         // full path or URL
+  virtual HRESULT ComputeStatisticsForBands(const VARIANT& bands) = 0;
+  virtual HRESULT get_CompleteName(BSTR* out) = 0;  // full path or URL
 };
 
 struct IRasterDataset2 : Interface<IRasterDataset> {
@@ -39,6 +41,18 @@ struct IRasterDataset3 : Interface<IRasterDataset2> {
   virtual HRESULT Refresh() = 0;
 };
 
+// Pixels by the column and row of their block, which has the size of the caller's.
+struct IRawBlocks : Interface<> {
+  static constexpr GUID iid = "F20FF8FF-643A-4669-A465-E14A5095E7DD"_guid;
+  virtual HRESULT ReadBlock(std::int32_t column, std::int32_t row, std::int32_t level, IPixelBlock* block) = 0;
+};
+
+struct IRasterDataset4 : Interface<> {
+  static constexpr GUID iid = "CEB04628-FE3E-4244-AD06-FBB0754E0016"_guid;
+  virtual HRESULT Close() = 0;
+  virtual HRESULT Reopen() = 0;
+};
+
 struct IGeoDataset : Interface<> {
   static constexpr GUID iid = "34C20004-4D3C-11D0-92D8-00805F7C28B0"_guid;
   virtual HRESULT get_SpatialReference(ISpatialReference** out) = 0;
@@ -50,6 +64,13 @@ struct IGeoDataset2 : Interface<IGeoDataset> {
   virtual HRESULT get_GeodataXform(IGeodataXform** out) = 0;  // never null
   virtual HRESULT get_NativeSpatialReference(ISpatialReference** out) = 0;
   virtual HRESULT get_NativeExtent(IEnvelope** out) = 0;
+};
+
+// Puts a dataset elsewhere on the map.
+struct IGeoDatasetSchemaEdit2 : Interface<> {
+  static constexpr GUID iid = "0A6A2FAA-047D-4792-8732-D766D496BECA"_guid;
+  virtual HRESULT AlterSpatialReference(ISpatialReference* reference) = 0;  // labels only, coordinates stay
+  virtual HRESULT AlterGeodataXform(IGeodataXform* transform) = 0;
 };
 
 struct IRasterBand : Interface<> {
@@ -126,7 +147,7 @@ struct NativeWindow {
 };
 
 class BasicRasterDataset
-    : public Object<IRasterDataset3, IDataset, IGeoDataset2, IRasterBandCollection, IRasterKeyProperties> {
+    : public Object<IRasterDataset3, IDataset, IGeoDataset2, IRasterBandCollection, IRasterKeyProperties, IMetadata> {
  public:
   static constexpr GUID iid = "A4C9E5B2-3B61-4E0A-9A7F-1C0C0F7F5D43"_guid;
 
@@ -173,6 +194,7 @@ class BasicRasterDataset
   HRESULT get_CompressionType(BSTR* out) override { return HandOut(m_about.compression, out); }
   HRESULT CreateDefaultRaster(IRaster** out) override;
   HRESULT OpenFromPath(const char16_t*) override { return E_NOTIMPL; }
+  HRESULT ComputeStatisticsForBands(const VARIANT&) override { return E_NOTIMPL; }
   HRESULT get_CompleteName(BSTR* out) override { return HandOut(m_about.path, out); }
   HRESULT CreateFullRaster(IRaster** out) override;
   HRESULT get_IsEmpty(VARIANT_BOOL* out) override;
@@ -204,6 +226,9 @@ class BasicRasterDataset
   HRESULT get_Count(std::int32_t* out) override { return *out = m_about.bandCount, S_OK; }
   HRESULT Item(std::int32_t index, IRasterBand** out) override;
   HRESULT AppendBand(IRasterBand*) override { return E_NOTIMPL; }
+  HRESULT get_Metadata(IMetadataDocument** out) override;
+  HRESULT put_Metadata(IMetadataDocument* document) override;
+  HRESULT Synchronize() override;
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
   HRESULT SetProperty(const char16_t*, const VARIANT&) override { return E_NOTIMPL; }
   HRESULT RemoveProperty(const char16_t*) override { return S_FALSE; }
@@ -217,6 +242,8 @@ class BasicRasterDataset
 
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
+  // What a dataset writes about itself into its metadata.
+  virtual HRESULT Describe(IMetadataDocument&) { return S_OK; }
   // Bands that a host still holds answer E_FAIL from then on.
   void ReleaseBands() noexcept;
 

@@ -2,9 +2,8 @@
 
 #include <gdal_priv.h>
 
-#include <filesystem>
-
 #include "platform/host/GdalSetup.h"
+#include "platform/host/Workshop.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -13,6 +12,7 @@ std::vector<String> QueryFileList(TextView path) {
   SetUpGdal();
   std::vector<String> files;
   const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToUtf8(path).c_str(), GDAL_OF_RASTER));
+  if (!dataset && FileExists(path)) files.push_back(String(path));  // a chain of functions
   if (!dataset) return files;
   char** const list = dataset->GetFileList();
   for (char** file = list; file && *file; ++file) files.push_back(FromUtf8(*file));
@@ -23,26 +23,15 @@ std::vector<String> QueryFileList(TextView path) {
 HRESULT CopyRasterFiles(TextView path, TextView target) {
   SetUpGdal();
   ForgetGdalError();
-  const std::string from = ToNative(path), to = ToNative(target);
-  const GDALDriverH driver = GDALIdentifyDriver(from.c_str(), nullptr);
-  if (!driver) return ChainGdalError(path);
-  const String folder = GenerateFileName(FolderOf(target), u".new-", {});
-  RETURN_IF_FAILED(MakeFolder(folder));
-  const std::string made = ToNative(folder);
-  std::error_code error;
-  const std::string copy = made + "/" + ToUtf8(FileOf(target));
-  HRESULT result = GDALCopyDatasetFiles(driver, copy.c_str(), from.c_str()) == CE_None ? S_OK : ChainGdalError(path);
-  if (Succeeded(result)) {
-    // The raster itself comes last: it leads to the others.
-    for (const auto& file : std::filesystem::directory_iterator(made, error))
-      if (file.path() != copy && Succeeded(result))
-        std::filesystem::rename(file.path(), std::filesystem::path(to).parent_path() / file.path().filename(), error);
-    if (!error) std::filesystem::rename(copy, to, error);
-    if (error) result = ResultFromErrno(error.value());
-  }
-  std::error_code ignored;
-  std::filesystem::remove_all(made, ignored);
-  return result;
+  return Guard([&]() -> HRESULT {
+    const std::string from = ToNative(path);
+    const GDALDriverH driver = GDALIdentifyDriver(from.c_str(), nullptr);
+    if (!driver) return ChainGdalError(path);
+    Workshop workshop(ToNative(target));
+    if (GDALCopyDatasetFiles(driver, workshop.File().c_str(), from.c_str()) != CE_None) return ChainGdalError(path);
+    workshop.Deliver();
+    return S_OK;
+  });
 }
 
 HRESULT DeleteRasterFiles(TextView path) {

@@ -159,6 +159,16 @@ ComPtr<IGeometry> MakePolygon(const WKSEnvelope& box, ISpatialReference* referen
   return MakeShape(std::move(rectangle), reference);
 }
 
+ComPtr<IGeometry> MakePolygon(std::span<const WKSPoint> points, ISpatialReference* reference) {
+  OGRLinearRing ring;
+  for (const WKSPoint& point : points)
+    if (!point.IsEmpty()) ring.addPoint(point.x, point.y);
+  auto area = std::make_unique<OGRPolygon>();
+  ring.closeRings();
+  if (ring.getNumPoints() > 3) area->addRing(&ring);
+  return MakeShape(std::move(area), reference);
+}
+
 ComPtr<IGeometry> UniteAreas(IGeometry* geometry) {
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(geometry);
   toviGeometryType type = toviGeometryNull;

@@ -15,6 +15,8 @@ std::shared_ptr<const OGRGeometry> OgrGeometry(IGeometry* geometry);
 
 // The rectangle with so many vertices that it keeps its form when others project them.
 ComPtr<IGeometry> MakePolygon(const WKSEnvelope& box, ISpatialReference* reference);
+// An area inside a ring; empty points are left out.
+ComPtr<IGeometry> MakePolygon(std::span<const WKSPoint> ring, ISpatialReference* reference);
 
 // One valid area of all areas that a bag, a polygon or an envelope holds; null when there are none. A valid polygon is
 // its own answer.

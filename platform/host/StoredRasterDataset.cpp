@@ -5,10 +5,13 @@
 #include <filesystem>
 
 #include "platform/host/AttributeTable.h"
+#include "platform/host/CloudAccess.h"
 #include "platform/host/GdalSetup.h"
 #include "platform/host/KeyProperties.h"
 #include "platform/host/PixelRows.h"
 #include "platform/host/Raster.h"
+#include "platform/host/StoredStatistics.h"
+#include "platform/host/Subdatasets.h"
 
 namespace tovi {
 namespace {
@@ -44,6 +47,11 @@ class HandlePool {
   void Return(Handle handle) const {
     const std::lock_guard lock(m_mutex);
     m_free.push_back(std::move(handle));
+  }
+  // What is read from now on comes from the files as they are now.
+  void Forget() const {
+    const std::lock_guard lock(m_mutex);
+    m_free.clear();
   }
 
  private:
@@ -105,7 +113,7 @@ String FormatName(const GDALDataset& dataset) {
 
 class StoredRasterDataset final : public BasicRasterDataset {
  public:
-  StoredRasterDataset(const String& path, Handle handle) : m_handles(ToUtf8(path)) {
+  StoredRasterDataset(const String& path, const std::string& source, Handle handle) : m_handles(source) {
     Describe(path, *handle);
     m_handles.Return(std::move(handle));
   }
@@ -119,7 +127,24 @@ class StoredRasterDataset final : public BasicRasterDataset {
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override {
     return AnswerProperty(out, band, View(name));
   }
+  HRESULT SetProperty(const char16_t* name, const VARIANT& value) override {
+    return ChangeProperty(View(name), value, [](GDALDataset& dataset) { return &dataset; });
+  }
+  HRESULT SetBandProperty(const char16_t* name, std::int32_t band, const VARIANT& value) override {
+    if (band < 0 || band >= m_about.bandCount) return E_INVALIDARG;
+    return ChangeProperty(View(name), value, [&](GDALDataset& dataset) { return dataset.GetRasterBand(band + 1); });
+  }
+  HRESULT RemoveProperty(const char16_t* name) override { return SetProperty(name, {}); }
+  HRESULT RemoveBandProperty(const char16_t* name, std::int32_t band) override {
+    return SetBandProperty(name, band, {});
+  }
+  HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override { return AnswerList(names, values); }
+  HRESULT GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) override {
+    return AnswerList(names, values, band);
+  }
   ComPtr<IUnknown> AttributeTable() const override;
+  ComPtr<IRasterStatistics> Statistics(std::int32_t band) const override { return Summary(band).statistics; }
+  ComPtr<IRasterHistogram> Histogram(std::int32_t band) const override { return Summary(band).histogram; }
 
  private:
   struct StoredBand {
@@ -143,12 +168,37 @@ class StoredRasterDataset final : public BasicRasterDataset {
       return IsEmpty(*out) ? S_FALSE : S_OK;
     });
   }
+  template <class... Which>
+  HRESULT AnswerList(IStringArray** names, IVariantArray** values, const Which&... which) const {
+    return Guard([&]() -> HRESULT {
+      Handle handle = m_handles.Borrow();
+      if (!handle) return ChainGdalError(m_about.path);
+      const NamedValues all = ListKeyProperties(*handle, which...);
+      m_handles.Return(std::move(handle));
+      return HandOut(all, names, values);
+    });
+  }
+  // GDAL writes when the handle is closed.
+  template <class Choose>
+  HRESULT ChangeProperty(TextView name, const VARIANT& value, Choose&& choose) {
+    if (name.empty()) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      Handle handle = m_handles.Borrow();
+      if (!handle) return ChainGdalError(m_about.path);
+      if (!WriteKeyProperty(*choose(*handle), name, value)) return DISP_E_TYPEMISMATCH;
+      handle.reset();
+      m_handles.Forget();
+      return S_OK;
+    });
+  }
   HRESULT ReadMask(GDALRasterBand& band, int x, int y, int width, int height, BitMask mask, std::int32_t column,
                    std::int32_t row) const;
+  const StoredSummary& Summary(std::int32_t band) const;
 
   HandlePool m_handles;
   std::vector<StoredBand> m_bands;
-  mutable std::once_flag m_readsTable;
+  mutable std::once_flag m_readsSummaries, m_readsTable;
+  mutable std::vector<StoredSummary> m_summaries;
   mutable ComPtr<ITable> m_table;
 };
 
@@ -216,6 +266,17 @@ ComPtr<IUnknown> StoredRasterDataset::AttributeTable() const {
     }
   });
   return m_table.Query<IUnknown>();
+}
+
+const StoredSummary& StoredRasterDataset::Summary(std::int32_t band) const {
+  std::call_once(m_readsSummaries, [&] {
+    m_summaries.resize(m_bands.size());
+    Handle handle = m_handles.Borrow();
+    for (int i = 0; handle && i < m_about.bandCount; ++i)
+      m_summaries[static_cast<std::size_t>(i)] = ReadSummary(*handle->GetRasterBand(i + 1));
+    if (handle) m_handles.Return(std::move(handle));
+  });
+  return m_summaries[static_cast<std::size_t>(band)];
 }
 
 HRESULT StoredRasterDataset::ReadMask(GDALRasterBand& band, int x, int y, int width, int height, BitMask mask,
@@ -286,11 +347,13 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
 
 }  // namespace
 
-HRESULT OpenStoredRasterDataset(const String& path, ComPtr<BasicRasterDataset>& out) {
+HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterDataset>& out) {
   SetUpGdal();
   ForgetGdalError();
   out = nullptr;
-  const std::string name = ToUtf8(path);
+  const String path = GrantCloudAccess(signedPath);
+  const std::string name = ToUtf8(ResolveItem(path));
+  if (name.empty()) return ChainError(E_INVALIDARG, path, {}, u"The file has no such raster.");
   Handle handle = OpenHandle(name);
   if (!handle) {
     std::error_code ignored;
@@ -298,7 +361,7 @@ HRESULT OpenStoredRasterDataset(const String& path, ComPtr<BasicRasterDataset>& 
     return ChainGdalError(path, missing ? E_FILE_NOT_FOUND : E_FAIL);
   }
   if (handle->GetRasterCount() == 0) return ChainError(E_FAIL, path, {}, u"The dataset has no bands.");
-  out = Make<StoredRasterDataset>(path, std::move(handle));
+  out = Make<StoredRasterDataset>(path, name, std::move(handle));
   if (out->About().pixelType == rstUnknown) {
     out = nullptr;
     return ChainError(E_PIXEL_TYPE, path, {});

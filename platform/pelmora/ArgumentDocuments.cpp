@@ -81,7 +81,12 @@ Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
 HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mapper, bool acceptsNumbers, Variant& out) {
   if (IsPlaceholder(json)) return out = MakeVariable(u"Raster", true), S_OK;
   if (const TextView name = VariableNameOf(json); !name.empty()) return out = MakeVariable(name, true), S_OK;
-  if (json.vt == VT_BSTR) return out = Variant(json), S_OK;
+  if (json.vt == VT_BSTR) {  // a path in a document begins where the document lies
+    const String path(View(json.bstrVal));
+    DataPlaces* const places = IsFullPath(path) ? nullptr : DataPlaces::Current();
+    const String found = places ? places->Find(path, path) : path;
+    return out = Variant(FileExists(found) ? found : path), S_OK;
+  }
   if (const auto array = ObjectOf<IJSONArray>(json)) {
     if (!acceptsNumbers || (!IsArrayLong(array) && !IsArrayDouble(array))) return ReadRasters(array, mapper, out);
     return out = ToDoubleArray(array), S_OK;  // a constant for each band
@@ -155,7 +160,8 @@ HRESULT BasicFunctionArguments::ConvertValues(bool inDocument, NamedValues& out)
     const bool isRaster = row ? row->kind == ArgumentKind::Raster || row->kind == ArgumentKind::Rasters
                               : EqualNoCase(TextView(name).substr(0, 6), u"Raster");
     // In a document the path of a raster becomes a name, which finds its data after both have moved.
-    const bool isPath = isRaster && DocumentFolder::IsOpen() && value.vt == VT_BSTR && FileExists(View(value.bstrVal));
+    const bool isPath = isRaster && DataPlaces::Current() && value.vt == VT_BSTR &&
+                        (FileExists(View(value.bstrVal)) || IsFullPath(View(value.bstrVal)));
     const Variant stored = isPath ? Variant(MakeRasterDatasetName(View(value.bstrVal))) : value;
     Variant converted;
     RETURN_IF_FAILED(ConvertFunctionArgument(stored, inDocument, converted));

@@ -82,7 +82,7 @@ struct IRasterFunctionArguments2 : Interface<IRasterFunctionArguments> {
   virtual HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) = 0;
 };
 
-class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2> {
+class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, IPropertySet> {
  public:
   static constexpr GUID iid = "7D0F3A7E-3F43-4C5B-8D67-1B3E25A0C9F4"_guid;
 
@@ -128,6 +128,16 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2> 
 
   HRESULT ToJSON(IJSONObject** out) override;
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
+
+  // The same values as a property set.
+  HRESULT get_Count(std::int32_t* out) override { return *out = static_cast<std::int32_t>(m_values.Count()), S_OK; }
+  HRESULT GetProperty(const char16_t* name, VARIANT* out) override { return GetValue(name, out); }
+  HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override { return m_values.HandOut(names, values); }
+  HRESULT SetProperty(const char16_t* name, const VARIANT& value) override { return PutValue(name, value); }
+  HRESULT RemoveProperty(const char16_t* name) override { return Remove(name); }
+  HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) override {
+    return *out = ToVariantBool(m_values.IsEqual(other)), S_OK;
+  }
 
   // All values persist, those of the table and any other.
   HRESULT Load(IStream* stream) override;

@@ -11,24 +11,25 @@ namespace {
 using Objects = std::vector<ComPtr<IUnknown>>;
 
 template <class Holder>
-Objects FunctionAndArguments(Holder& holder) {
-  ComPtr<IRasterFunction> function;
-  ComPtr<IUnknown> arguments;
-  holder.get_Function(&function);
-  holder.get_Arguments(&arguments);
-  return {ComPtr<IUnknown>(function), arguments};
+bool TakeParts(const ComPtr<Holder>& holder, FunctionParts& out) {
+  if (!holder) return false;
+  holder->get_Function(&out.function);
+  holder->get_Arguments(&out.arguments);
+  holder->get_Properties(&out.properties);
+  return true;
 }
 
 // What an object holds.
 Objects MembersOf(IUnknown* object) {
-  if (const auto dataset = Query<IFunctionRasterDataset>(object)) return FunctionAndArguments(*dataset);
-  if (const auto nested = Query<IRasterFunctionTemplate>(object)) return FunctionAndArguments(*nested);
+  const auto raster = Query<Raster>(object);
+  if (FunctionParts parts; !raster && GetFunctionParts(object, parts))
+    return {ComPtr<IUnknown>(parts.function), parts.arguments};
   if (const auto variable = Query<IRasterFunctionVariable>(object)) {
     Variant value;
     variable->get_Value(&value);
     return {ObjectOf<IUnknown>(value)};
   }
-  if (const auto raster = Query<Raster>(object)) {
+  if (raster) {
     Objects datasets;
     for (const BandOf& band : raster->view.bands) {
       const ComPtr<IUnknown> dataset = static_cast<IRasterDataset*>(band.dataset.Get());
@@ -89,6 +90,14 @@ bool IsOfClass(IUnknown* object, const GUID& clsid) {
 }  // namespace
 
 HRESULT ForeachDatasetName(IUnknown* root, const ForeachOperator& visitor) { return Walk(visitor).Visit(root); }
+
+bool GetFunctionParts(IUnknown* object, FunctionParts& out) {
+  out = {};
+  if (const auto raster = Query<Raster>(object)) object = static_cast<IRasterDataset*>(raster->view.Dataset());
+  return TakeParts(Query<IRasterFunctionTemplate>(object), out) ||
+         TakeParts(Query<IFunctionRasterDataset>(object), out) ||
+         TakeParts(Query<IFunctionRasterDatasetName>(object), out);
+}
 
 Objects GetObjects(IUnknown* holder) {
   Objects objects;

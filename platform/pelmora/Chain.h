@@ -4,11 +4,9 @@
 
 #include <functional>
 
-#include "platform/host/PropertySet.h"
+#include "platform/pelmora/RasterFunction.h"
 
 namespace tovi {
-
-struct IRasterFunction;
 
 // What is done with each object of a chain. S_OK and S_FALSE go on, a failure ends the walk and is its result.
 struct ForeachOperator {
@@ -28,6 +26,14 @@ std::vector<ComPtr<IUnknown>> GetObjects(IUnknown* holder);
 // Appends every variable below the object, the outermost first, each once. A template without a function is a variable
 // too: its name says which template belongs there.
 HRESULT QueryVariables(IUnknown* object, IArray* variables);
+
+// What a function dataset, the name of one, a template or a raster of one is made of.
+struct FunctionParts {
+  ComPtr<IRasterFunction> function;
+  ComPtr<IUnknown> arguments;
+  ComPtr<IPropertySet> properties;
+};
+bool GetFunctionParts(IUnknown* object, FunctionParts& out);  // false and all null for anything else
 
 // Functions of a chain, and arguments objects of a class. The outermost comes first; nothing found is an empty array.
 HRESULT FindMemberFunctionsByCLSID(IUnknown* root, const GUID& clsid, IArray** out);

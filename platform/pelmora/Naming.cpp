@@ -1,5 +1,7 @@
 #include "platform/pelmora/Naming.h"
 
+#include <algorithm>
+
 #include "platform/host/RecordSet.h"
 #include "platform/pelmora/ArgumentArray.h"
 #include "platform/pelmora/Arguments.h"
@@ -63,6 +65,13 @@ HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& 
     else out = name;
     return S_OK;
   });
+}
+
+ComPtr<IUnknown> TakeOut(IUnknown* object) {
+  const auto holder = Query<IObjectHolder>(object);
+  ComPtr<IUnknown> held;
+  if (holder) holder->get_Object(&held);
+  return holder ? held : ComPtr<IUnknown>(object);
 }
 
 }  // namespace tovi

@@ -5,8 +5,8 @@
 #include "platform/host/PixelRows.h"
 #include "platform/host/RecordSet.h"
 #include "platform/host/TableFile.h"
+#include "platform/pelmora/Chain.h"
 #include "platform/pelmora/FunctionDataset.h"
-#include "platform/pelmora/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -56,11 +56,11 @@ class ConstantDataset final : public BasicRasterDataset {
   std::vector<double> m_values;
 };
 
-HRESULT OpenFunction(IRasterFunction* function, IUnknown* arguments, IPropertySet* properties, ComPtr<Raster>& out) {
+HRESULT OpenFunction(const FunctionParts& parts, ComPtr<Raster>& out) {
   const auto dataset = Create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
   if (!dataset) return REGDB_E_CLASSNOTREG;
-  if (properties) dataset->putref_Properties(properties);
-  RETURN_IF_FAILED(dataset->Init(function, arguments));
+  if (parts.properties) dataset->putref_Properties(parts.properties);
+  RETURN_IF_FAILED(dataset->Init(parts.function, parts.arguments));
   out = dataset.Query<BasicRasterDataset>()->FullRaster();
   return S_OK;
 }
@@ -80,18 +80,13 @@ HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
     RETURN_IF_FAILED(name->Open(&opened));
     return OpenObject(opened, out);
   }
-  if (const auto nested = Query<IRasterFunctionTemplate>(object)) {
-    ComPtr<IRasterFunction> function;
-    ComPtr<IUnknown> arguments;
-    ComPtr<IPropertySet> properties;
-    nested->get_Function(&function);
-    nested->get_Arguments(&arguments);
-    nested->get_Properties(&properties);
-    // Without a function the template itself looks for the one of its name.
-    return OpenFunction(function ? function : nested.Query<IRasterFunction>(), arguments, properties, out);
+  if (FunctionParts parts; GetFunctionParts(object, parts)) {
+    // A template without a function looks itself for the one of its name.
+    if (!parts.function) parts.function = Query<IRasterFunction>(object);
+    return OpenFunction(parts, out);
   }
   if (const auto function = Query<BasicFunction>(object))
-    return OpenFunction(function, function->Arguments(), nullptr, out);
+    return OpenFunction({function, function->Arguments(), {}}, out);
   if (const auto array = Query<IArray>(object)) {
     ComPtr<IUnknown> first;
     RETURN_IF_FAILED(array->get_Element(0, &first));

@@ -2,6 +2,7 @@
 
 #include "platform/pelmora/CommonGrid.h"
 #include "platform/pelmora/Opening.h"
+#include "platform/pelmora/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -89,8 +90,15 @@ void Binding::Join(Input& input) const {
   input.m_matchesBands = picksBands;
 }
 
+String Binding::FunctionName() const { return m_function.m_name; }
+
 HRESULT Binding::Refuse(const char16_t* name, HRESULT code, TextView message) const {
-  return ChainError(code, m_function.m_name, View(name), message);
+  ComPtr<IUnknown> stored;
+  if (name && message.empty() && IsEmpty(arguments.Value(name))) arguments.GetObject(name, &stored);
+  BString variable;
+  if (const auto unfilled = stored.Query<IRasterFunctionVariable>()) unfilled->get_Name(&variable);
+  const String reason = variable.IsEmpty() ? String(message) : FormatString(u"The variable %s has no value.", variable);
+  return ChainError(code, m_function.m_name, View(name), reason);
 }
 
 // ---- the function object
@@ -159,6 +167,32 @@ HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) 
 }
 
 // ---- persistence
+
+// ---- caches
+
+HRESULT BasicFunction::RefreshCache() {
+  if (!Cache()) return S_OK;
+  RETURN_IF_FAILED(Guard([&] { return Cache()->RefreshCache(); }));
+  return Update();  // from now on the cache is read
+}
+HRESULT BasicFunction::ClearCache(IUnknown* arguments) {
+  if (arguments) RETURN_IF_FAILED(Bind(arguments));
+  if (!Cache()) return S_OK;
+  const HRESULT result = Guard([&] { return Cache()->ClearCache(); });
+  return result == S_OK ? Update() : result;
+}
+HRESULT BasicFunction::GetFiles(IStringArray** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!Cache()) return S_FALSE;
+  return Guard([&] { return HandOut(MakeStringArray(Cache()->CacheFiles()), out); });
+}
+HRESULT BasicFunction::get_IsCacheStale(VARIANT_BOOL* out) {
+  if (!out) return E_INVALIDARG;
+  bool isStale = false;
+  if (Cache()) RETURN_IF_FAILED(Guard([&] { return Cache()->IsCacheStale(isStale); }));
+  return *out = ToVariantBool(isStale), S_OK;
+}
 
 void BasicFunction::Persist(Archive& archive) {
   if (archive.reads) {

@@ -78,6 +78,8 @@ class Binding {
   // Chains a failure of an argument (or of the whole, without a name) and returns its code.
   HRESULT Refuse(const char16_t* name, HRESULT code, TextView message = {}) const;
 
+  String FunctionName() const;
+
   // A fact about the output: replaces the input's property of that name.
   void DefineKeyProperty(TextView name, Variant value) { m_keyProperties.Put(name, std::move(value)); }
 
@@ -98,6 +100,16 @@ class RasterFunction {
   virtual HRESULT Bind(Binding& binding) = 0;
   // Decides every pixel of the block: computed, or marked invalid. The block may hold earlier pixels.
   virtual HRESULT Read(const Request& request, PixelBlock& out) const = 0;
+};
+
+// A function that keeps its result in files. Each operation leaves the function as it was bound; a new Bind sees what
+// changed.
+class CachingFunction : public RasterFunction {
+ public:
+  virtual HRESULT RefreshCache() const = 0;  // writes what is missing or out of date
+  virtual HRESULT ClearCache() const = 0;    // S_FALSE when there is nothing to clear
+  virtual HRESULT IsCacheStale(bool& out) const = 0;
+  virtual std::vector<String> CacheFiles() const = 0;
 };
 
 struct FunctionClass {
@@ -128,7 +140,17 @@ struct IRasterFunction : Interface<> {
   virtual HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) = 0;
 };
 
-class BasicFunction : public DocumentObject<IRasterFunction, IRasterKeyProperties>, public PersistedFields {
+// For functions without a cache the operations succeed and do nothing.
+struct IRasterFunction2 : Interface<> {
+  static constexpr GUID iid = "CB7476D9-8621-4A5E-A693-ADBA10F25308"_guid;
+  virtual HRESULT RefreshCache() = 0;
+  virtual HRESULT ClearCache(IUnknown* arguments) = 0;  // of these arguments, or of those bound when null
+  virtual HRESULT GetFiles(IStringArray** out) = 0;     // the function's own; S_FALSE when it has none
+  virtual HRESULT get_IsCacheStale(VARIANT_BOOL* out) = 0;
+};
+
+class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, IRasterKeyProperties>,
+                      public PersistedFields {
  public:
   static constexpr GUID iid = "C2B0A5E4-6F0B-4D55-9E6F-2D1E7A9B3C81"_guid;
 
@@ -148,6 +170,11 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterKeyPropertie
   HRESULT Update() override;
   HRESULT get_RasterInfo(IRasterInfo3** out) override;
   HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) override;
+
+  HRESULT RefreshCache() override;
+  HRESULT ClearCache(IUnknown* arguments) override;
+  HRESULT GetFiles(IStringArray** out) override;
+  HRESULT get_IsCacheStale(VARIANT_BOOL* out) override;
 
   // The function's own properties, then the first input's unless the function made them untrue.
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
@@ -179,6 +206,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterKeyPropertie
 
  private:
   friend class Binding;
+  const CachingFunction* Cache() const { return dynamic_cast<const CachingFunction*>(m_bound.get()); }
   bool IsWithheld(TextView name) const;
   ComPtr<Raster> BoundRaster() const;
 

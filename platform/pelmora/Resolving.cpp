@@ -1,6 +1,7 @@
 // The arguments of an item function refer to the row of a catalog: by variables that are named like a field, and by
 // texts like "@Field.CloudCover". Resolving puts the values in their places.
-#include "platform/host/Table.h"
+#include "platform/host/JsonConverter.h"
+#include "platform/host/Row.h"
 #include "platform/pelmora/Arguments.h"
 #include "platform/pelmora/Chain.h"
 #include "platform/pelmora/Template.h"
@@ -26,6 +27,9 @@ ComPtr<IRasterFunctionVariable> VariableOf(const VARIANT& value) {
 // One member of a value that holds several.
 Variant MemberOf(const Variant& whole, TextView key) {
   if (const auto set = ObjectOf<IPropertySet>(whole)) return PropertyOf(set, String(key).c_str());
+  auto json = ObjectOf<IJSONObject>(whole);
+  if (whole.vt == VT_BSTR && !json) json = ParseJSONObject(View(whole.bstrVal));
+  if (Variant member; json && TryGet(json.Get(), String(key).c_str(), member)) return ValueFromJSON(member);
   if (whole.vt == VT_BSTR)
     for (const String& entry : Split(View(whole.bstrVal), u";"))
       if (const std::size_t equal = entry.find(u'=');

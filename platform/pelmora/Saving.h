@@ -15,6 +15,9 @@ struct SaveOptions {
   Compression compression = Compression::None;
   std::int32_t quality = 80;                          // of JPEG, 1 to 100
   std::vector<std::pair<String, String>> notes = {};  // kept in the file's metadata
+  // The file will be read in the raster's place. Key properties go along; and where bands differ in validity, which a
+  // file's mask cannot tell, integers are stored in a type with room for NoData. OpenStandIn brings back their own.
+  bool standsIn = false;
   std::int32_t threads = GetProcessorCount();
   std::function<void(double done)> showProgress = {};  // from 0 to 1
 };
@@ -23,6 +26,7 @@ struct SaveOptions {
 // Pictures hold bytes, so other data are scaled to their range for them. The file appears when it is whole, and until
 // then an earlier one stays.
 HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& options = {});
+HRESULT OpenStandIn(const String& path, ComPtr<Raster>& out);
 // Whether GDAL writes the format.
 bool CanSaveAs(TextView format);
 

@@ -98,6 +98,13 @@ bool FileExists(TextView path) {
   std::error_code none;
   return !path.empty() && fs::exists(ToNative(path), none);
 }
+TextView ContainerOf(TextView path) {
+  const std::size_t item = path.find(u'\\');
+  if (item == TextView::npos || item == 0 || item + 1 == path.size() || FileExists(path)) return path;
+  // From the root on, files of this system have no other "\\"; the file itself may have moved.
+  const TextView container = path.substr(0, item);
+  return path.front() == u'/' || FileExists(container) ? container : path;
+}
 bool IsFolder(TextView path) {
   std::error_code none;
   return !path.empty() && fs::is_directory(ToNative(path), none);

@@ -13,6 +13,8 @@ std::string ToNative(TextView path);  // as the disk wants it: with "/", whateve
 String FullPath(TextView path);  // from the root on; a relative path begins in the process's folder
 
 bool FileExists(TextView path);  // a file or a folder
+// The file that a path like "/data/scene.nc\\wind" leads into; any other path itself.
+TextView ContainerOf(TextView path);
 bool IsFolder(TextView path);
 HRESULT MakeFolder(TextView path);  // with its parents; an existing one is fine
 

@@ -111,6 +111,25 @@ String NormalizePath(TextView path) {
   return text.empty() ? u"." : text;
 }
 
+String GetSecurePath(TextView path) {
+  String text(path);
+  if (const std::size_t scheme = text.find(u"://"); scheme != String::npos) {
+    const std::size_t host = scheme + 3, end = std::min(text.find(u'/', host), text.size());
+    if (const std::size_t query = text.find(u'?', host); query != String::npos)
+      text.replace(query + 1, String::npos, u"***");
+    const std::size_t user = text.rfind(u'@', end);
+    if (user != String::npos && user > host) text.erase(host, user + 1 - host);
+  }
+  for (const TextView word : {u"password=", u"pwd=", u"token=", u"key=", u"secret=", u"sig="})
+    for (std::size_t from = 0;;) {
+      const std::ptrdiff_t at = FindNoCase(text, word, from);
+      if (at < 0) break;
+      from = static_cast<std::size_t>(at) + word.size();
+      text.replace(from, std::min(text.find_first_of(u" ;&'\"", from), text.size()) - from, u"***");
+    }
+  return text;
+}
+
 String RelativePath(TextView path, TextView folder) {
   if (path.starts_with(longPrefix) && folder.starts_with(longPrefix)) {
     path.remove_prefix(longPrefix.size());

@@ -20,6 +20,10 @@ String JoinPath(TextView folder, TextView name);
 
 // Without ".", "..", doubled and trailing separators, as far as the text tells.
 String NormalizePath(TextView path);
+// A path or URL as others may see it: without the user before "@", the query of a URL, and the values of words like
+// "password" and "token".
+String GetSecurePath(TextView path);
+
 // The way from the folder to the path, like "../data/a.tif"; empty when the two have no common root. Letter case
 // counts.
 String RelativePath(TextView path, TextView folder);

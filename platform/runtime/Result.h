@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <exception>
 #include <new>
+#include <system_error>
 
 namespace tovi {
 
@@ -76,6 +77,8 @@ HRESULT Guard(Body&& body) noexcept {
     return E_OUTOFMEMORY;
   } catch (const ResultError& error) {
     return error.Code();
+  } catch (const std::system_error& error) {
+    return ResultFromErrno(error.code().value());
   } catch (...) {
     return E_FAIL;
   }

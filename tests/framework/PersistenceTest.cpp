@@ -50,7 +50,8 @@ void ExpectRoundTrips(const ComPtr<IUnknown>& object, bool inJSON = true) {
 TEST(PersistenceTest, EveryClassRoundTripsFullAndEmpty) {
   for (const auto& object : PersistedObjects()) {
     const bool isList = object.Query<IJSONArraySerialize>() != nullptr;  // a document begins with an object
-    ExpectRoundTrips(object, !isList);
+    const bool isDataset = object.Query<IRasterDataset>() != nullptr;    // and holds the names of datasets
+    ExpectRoundTrips(object, !isList && !isDataset);
   }
 }
 

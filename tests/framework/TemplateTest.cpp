@@ -1,11 +1,23 @@
 #include "platform/pelmora/Template.h"
 
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "platform/host/JsonConverter.h"
+#include "platform/host/Names.h"
+#include "platform/host/Xml.h"
 #include "platform/pelmora/Chain.h"
+#include "platform/pelmora/Vectorization.h"
 #include "platform/runtime/Settings.h"
 #include "tests/Support.h"
+#include "tests/host/Queries.h"
 
 namespace tovi::test {
 namespace {
+
+namespace fs = std::filesystem;
 
 ComPtr<IRasterFunctionVariable2> MakeVariable(const char16_t* name, Variant value = {}) {
   const auto variable = Create<IRasterFunctionVariable2>(CLSID_RasterFunctionVariable);
@@ -61,33 +73,256 @@ TEST(TemplateTest, TakesARasterForWhatStandsForOne) {
   EXPECT_EQ(Compute(chain, Cell(2)->Identity()), 5) << "the raster of the first binding stays";
 }
 
+TEST(TemplateTest, StandsWhereverARasterCan) {
+  const auto bound = CreateFunction("ArithmeticFunction");
+  ASSERT_EQ(bound->Bind(CreateArguments("ArithmeticFunction", {{u"Raster", ValueOf(Cell(3))}, {u"Raster2", 4}})), S_OK);
+  const auto inner = MakeTemplate("ArithmeticFunction", {{u"Raster", bound}, {u"Raster2", 10}});
+  for (const Variant& raster : {Variant(inner), Variant(MakeVariable(u"A", inner))})
+    EXPECT_EQ(Read(Apply("ArithmeticFunction", {{u"Raster", raster}, {u"Raster2", 100}}))[0], 117);
+  Variant name;  // as a variable, a template is the name of its result
+  ComPtr<IUnknown> opened;
+  ASSERT_EQ(inner.Query<IRasterFunctionVariable>()->get_Value(&name), S_OK);
+  ASSERT_EQ(ObjectOf<IName>(name)->Open(&opened), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(Read(opened.Query<BasicRasterDataset>()->FullRaster())[0], 17);
+}
+
 TEST(TemplateTest, NamesTheArgumentThatFoundNoValue) {
   ComPtr<BasicRasterDataset> dataset;
   ClearErrors();
   EXPECT_EQ(MakeFunctionDataset(MakeChain().Query<IRasterFunction>(), Set({{u"A", ValueOf(Cell(7))}}), dataset),
             E_INVALIDARG);
-  EXPECT_NE(ErrorText().find(u"Raster2"), String::npos);
+  EXPECT_NE(ErrorText().find(u"Raster2: The variable B has no value."), String::npos);
   const auto unknown = Create<IRasterFunction>(CLSID_RasterFunctionTemplate);
   EXPECT_EQ(unknown->Bind(MakePropertySet()), E_PENDING);
 }
 
-TEST(TemplateTest, KeepsPixelsAndBytesThroughAStream) {
-  const auto chain = MakeChain();
-  chain->put_Tag(u" urban ");
-  chain->put_Properties(Set({{u"Source", u"survey"}}));
-  chain->put_Thumbnail(Variant(2.5));
-  const auto saved = Saved(chain);
+// ---- documents
+
+String ToXml(IUnknown* object) {
+  String text;
+  EXPECT_EQ(SaveAsXmlString(object, u"Object", text), S_OK);
+  return text;
+}
+String ToJson(IUnknown* object) {
+  ComPtr<IUnknown> json;
+  String text;
+  EXPECT_EQ(ObjectToJSON(object, json), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(TextOf(json, text), S_OK);
+  return text;
+}
+// A new object made of what the object says about itself in each form.
+ComPtr<IUnknown> ThroughStream(IUnknown* object) {
   ComPtr<IUnknown> copy;
-  ASSERT_EQ(CloneThroughStream(chain, copy), S_OK);
-  EXPECT_EQ(Saved(copy), saved);
-  const auto loaded = copy.Query<IRasterFunctionTemplate>();
-  EXPECT_EQ(Compute(loaded, Set({{u"A", ValueOf(Cell(7))}, {u"B", ValueOf(Cell(4))}})), 13);
+  EXPECT_EQ(CloneThroughStream(object, copy), S_OK);
+  return copy;
+}
+ComPtr<IUnknown> ThroughXml(IUnknown* object) {
+  ComPtr<IUnknown> copy;
+  EXPECT_EQ(LoadFromXmlString(ToXml(object), copy), S_OK) << ToUtf8(ErrorText());
+  return copy;
+}
+ComPtr<IUnknown> ThroughJson(IUnknown* object) {
+  ComPtr<IUnknown> copy;
+  EXPECT_EQ(ObjectFromJSON(ParseJSONObject(ToJson(object)), nullptr, copy), S_OK) << ToUtf8(ErrorText());
+  return copy;
+}
+
+class TemplateForms : public ::testing::TestWithParam<ComPtr<IUnknown> (*)(IUnknown*)> {};
+INSTANTIATE_TEST_SUITE_P(Forms, TemplateForms, ::testing::Values(ThroughStream, ThroughXml, ThroughJson));
+
+TEST_P(TemplateForms, KeepPixelsAndBytes) {
+  const auto chain = MakeChain();
+  const String aliases[] = {u"First", u"Second"};
+  chain->put_Help(u" how ");
+  chain->put_FunctionType(toviFunctionGroup);
+  chain->put_Thumbnail(Variant(2.5));
+  chain->put_Definition(u"d");
+  chain->put_Group(u" g ");
+  chain->put_Tag(u" urban ");
+  chain->put_ThumbnailEx(u"picture");
+  chain->put_Properties(Set({{u"Source", u"survey"}}));
+  chain.Query<IRasterFunctionVariable>()->put_Aliases(MakeStringArray(aliases));
+  const auto copy = GetParam()(chain).Query<IRasterFunctionTemplate>();
+  ASSERT_TRUE(copy);
+  EXPECT_EQ(Saved(GetParam()(copy)), Saved(copy));
+  EXPECT_EQ(ToXml(GetParam()(copy)), ToXml(copy));
+  EXPECT_EQ(ToJson(GetParam()(copy)), ToJson(copy));
+
   ComPtr<IPropertySet> properties;
-  loaded->get_Properties(&properties);
+  copy->get_Properties(&properties);
   EXPECT_TRUE(IsEqual(PropertyOf(properties, u"Source"), Variant(u"survey")));
-  BString tag;
-  loaded->get_Tag(&tag);
-  EXPECT_EQ(tag.Text(), u"urban");
+  copy->put_Properties(nullptr);  // JSON adds the type to a set
+  chain->put_Properties(nullptr);
+  EXPECT_EQ(ToXml(copy), ToXml(chain));
+  EXPECT_EQ(Compute(copy, Set({{u"A", ValueOf(Cell(7))}, {u"B", ValueOf(Cell(4))}})), 13);
+}
+
+TEST(TemplateTest, LeavesItsArgumentsAloneWhenSaved) {
+  const auto chain = MakeChain();
+  const String before = ToJson(chain);
+  chain->put_Properties(Set({{u"Source", u"survey"}}));
+  Saved(chain);
+  chain->put_Properties(nullptr);
+  EXPECT_EQ(ToJson(chain), before);
+}
+
+TEST(TemplateTest, WritesTheFirstFieldsOnlyForTheOldestHosts) {
+  const auto chain = MakeChain();
+  chain->put_Help(u"how");
+  String text;
+  ASSERT_EQ(SaveAsXmlString(chain, u"Object", text, u"urn:tovi:10"), S_OK);
+  EXPECT_EQ(text.find(u"<Help>"), String::npos);
+  EXPECT_NE(text.find(u"<Arguments"), String::npos);
+}
+
+ComPtr<IRasterFunctionTemplate> FromText(const char16_t* text) {
+  ComPtr<IRasterFunctionTemplate> chain;
+  ClearErrors();
+  EXPECT_EQ(LoadRasterFunction(text, chain), S_OK) << ToUtf8(ErrorText());
+  return chain;
+}
+
+TEST(TemplateTest, ReadsTheShortJsonThatPeopleWrite) {
+  const auto chain = FromText(
+      uR"({"rasterFunction": "Arithmetic", "rasterFunctionArguments": {
+      "Raster": {"rasterFunction": "Arithmetic", "rasterFunctionArguments": {
+          "Raster": {"rasterFunction": "Arithmetic", "functionType": 2,
+                     "rasterFunctionArguments": {"Raster": "$A", "Raster2": "$B", "Operation": "Difference"}},
+          "Raster2": 2, "Operation": 3}},
+      "Raster2": "$A"}, "outputPixelType": "S32", "tag": " t ", "definition": " d "})");
+  const auto values = Set({{u"A", ValueOf(Cell(7))}, {u"B", ValueOf(Cell(4))}});
+  EXPECT_EQ(Compute(chain, values), Compute(MakeChain(), values));
+  std::int32_t type = 0;
+  rstPixelType pixelType = rstUnknown;
+  BString definition;
+  chain->get_FunctionType(&type);
+  chain.Query<IRasterFunction>()->get_PixelType(&pixelType);
+  chain->get_Definition(&definition);
+  EXPECT_EQ(type, toviFunctionGroup) << "the highest of the nested templates";
+  EXPECT_EQ(pixelType, rstS32);
+  EXPECT_EQ(definition.Text(), u"d");
+}
+
+TEST(TemplateTest, LeavesTheRasterOpenThatJsonDoesNotName) {
+  for (const char16_t* text : {
+           uR"({"rasterFunction": "Identity"})",
+           uR"({"rasterFunction": "Identity", "rasterFunctionArguments": {}})",
+           uR"({"rasterFunction": "Identity", "rasterFunctionArguments": {"Rasters": ["$$"]}})",
+           uR"({"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster2": 0}})",
+           uR"({"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": "$$", "Raster2": 0}})",
+       })
+    EXPECT_EQ(Compute(FromText(text), Cell(7)->Identity()), 7) << ToUtf8(text);
+  const auto named = FromText(uR"({"rasterFunction": "Identity", "variableName": "Height"})");
+  EXPECT_EQ(Compute(named, Set({{u"Height", ValueOf(Cell(5))}})), 5);
+}
+
+TEST(TemplateTest, GivesAListOfRastersToAFunctionThatTakesOne) {
+  const auto chain = FromText(
+      uR"({"function": {"type": "AspectFunction"},
+      "arguments": [{"rasterFunction": "Identity", "rasterFunctionArguments": {"Raster": "$Height"}}]})");
+  const auto slope = MakeRaster({.columns = 3, .rows = 3, .bands = {{0, 1, 2, 0, 1, 2, 0, 1, 2}}});
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(MakeFunctionDataset(chain.Query<IRasterFunction>(), Set({{u"Height", ValueOf(slope)}}), dataset), S_OK)
+      << ToUtf8(ErrorText());
+  EXPECT_EQ(Read(dataset->FullRaster())[4], 270) << "down to the west";
+}
+
+TEST(TemplateTest, StandsForTheOneThatIsRegisteredUnderItsName) {
+  const auto mapper = Create<IRasterJSONTypeMapper>(CLSID_RasterJSONTypeMapper);
+  const char16_t* call = uR"({"rasterFunction": "Add", "rasterFunctionArguments": {"Raster": "$A", "Amount": 3}})";
+  const auto early = FromText(call);
+  mapper->Register(u"Add", MakeTemplate("ArithmeticFunction", {{u"Raster", MakeVariable(u"Raster")},
+                                                               {u"Raster2", MakeVariable(u"Amount", 1)}}));
+  const auto values = Set({{u"A", ValueOf(Cell(7))}});
+  EXPECT_EQ(Compute(early, values), 10);
+  EXPECT_EQ(Compute(FromText(call), values), 10);
+  EXPECT_EQ(Compute(FromText(uR"({"rasterFunction": "Add"})"), Cell(7)->Identity()), 8);
+  // One that leads back to itself ends.
+  mapper->Register(u"Loop", FromText(uR"({"rasterFunction": "Loop"})"));
+  EXPECT_TRUE(Failed(FromText(uR"({"rasterFunction": "Loop"})").Query<IRasterFunction>()->Bind(Cell(7)->Identity())));
+  mapper->Clear();
+}
+
+TEST(TemplateTest, CarriesTheListOfPublicVariablesAsItsOnlyAlias) {
+  const auto open = MakeVariable(u"A"), closed = MakeVariable(u"B");
+  open->put_IsPublic(VARIANT_TRUE);
+  const auto chain = MakeTemplate("ArithmeticFunction", {{u"Raster", open}, {u"Raster2", closed}});
+  const auto loaded = ThroughXml(ThroughJson(chain)).Query<IRasterFunctionTemplate>();
+  ComPtr<IStringArray> aliases;
+  loaded.Query<IRasterFunctionVariable>()->get_Aliases(&aliases);
+  EXPECT_EQ(ElementsOf(aliases), std::vector<String>{u"__tans__(Raster)"});
+  ComPtr<IArray> variables;
+  loaded->get_Variables(&variables);
+  std::vector<VARIANT_BOOL> isPublic;
+  for (const auto& variable : ElementsOf(variables))
+    variable.Query<IRasterFunctionVariable2>()->get_IsPublic(&isPublic.emplace_back());
+  EXPECT_EQ(isPublic, (std::vector<VARIANT_BOOL>{VARIANT_TRUE, VARIANT_FALSE}));
+}
+
+// ---- files
+
+class TemplateFiles : public ::testing::Test {
+ protected:
+  void SetUp() override {
+    fs::remove_all(root);
+    for (const char* folder : {"here", "there"}) {
+      fs::create_directories(root / folder);
+      std::ofstream(root / folder / "height.asc") << "ncols 1\nnrows 1\nxllcorner 0\nyllcorner 0\ncellsize 1\n"
+                                                  << (folder[0] == 'h' ? 7 : 8) << "\n";
+    }
+  }
+  void TearDown() override { fs::remove_all(root); }
+  static double ComputeFile(const fs::path& path) {
+    ComPtr<IRasterFunctionTemplate> chain;
+    EXPECT_EQ(LoadRasterFunction(path.u16string(), chain), S_OK) << ToUtf8(ErrorText());
+    return Compute(chain, MakePropertySet());
+  }
+
+  const fs::path root = fs::temp_directory_path() / ("templates-" + std::to_string(getpid()));
+};
+
+TEST_F(TemplateFiles, MoveWithTheirData) {
+  const auto chain =
+      MakeTemplate("ArithmeticFunction", {{u"Raster", (root / "here/height.asc").u16string()}, {u"Raster2", 1}});
+  ASSERT_EQ(chain->SaveToFile((root / "here/chain.xml").u16string().c_str()), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(ComputeFile(root / "here/chain.xml"), 8);
+  fs::rename(root / "here/chain.xml", root / "there/chain.xml");
+  EXPECT_EQ(ComputeFile(root / "there/chain.xml"), 9) << "the data that lie beside the file count";
+  EXPECT_TRUE(Failed(chain->SaveToFile((root / "nowhere/chain.xml").u16string().c_str())));
+}
+
+TEST_F(TemplateFiles, NameOtherFilesFromWhereTheyLie) {
+  std::ofstream(root / "there/chain.json")
+      << R"({"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": "height.asc", "Raster2": 1}})";
+  EXPECT_EQ(ComputeFile(root / "there/chain.json"), 9);
+}
+
+TEST(TemplateTest, RefusesWhatIsNoTemplate) {
+  ComPtr<IRasterFunctionTemplate> chain;
+  for (const char16_t* text : {u"{}", u"{\"rasterFunction\": ", u"<Point/>", u"no such name",
+                               uR"({"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": {}}})"})
+    EXPECT_TRUE(Failed(LoadRasterFunction(text, chain))) << ToUtf8(text);
+}
+
+TEST(TemplateTest, FindsFeaturesIfItsFunctionDoes) {
+  ASSERT_EQ(LoadClassLibrary(TEST_FUNCTIONS), S_OK);
+  ComPtr<IFields> fields;
+  EXPECT_EQ(MakeChain().Query<IVectorizationFunction>()->get_Fields(&fields), E_NOTIMPL);
+  const auto finder =
+      MakeTemplate("TestTileFunction", {{u"Raster", ValueOf(Cell(1))}, {u"Table", Variant(QueryTable()->Identity())}});
+  ASSERT_EQ(finder.Query<IRasterFunction>()->Bind(MakePropertySet()), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(finder.Query<IVectorizationFunction>()->get_Fields(&fields), S_OK);
+  EXPECT_TRUE(fields);
+}
+
+TEST(TemplateTest, GivesItsPropertiesToItsResult) {
+  const auto chain = MakeTemplate("IdentityFunction", {{u"Raster", ValueOf(Cell(1))}});
+  chain->put_Properties(Set({{u"SensorName", u"Mine"}}));
+  ComPtr<BasicRasterDataset> dataset;
+  Variant name;
+  ASSERT_EQ(MakeFunctionDataset(chain.Query<IRasterFunction>(), MakePropertySet(), dataset), S_OK);
+  EXPECT_EQ(dataset->GetProperty(u"SensorName", &name), S_OK);
+  EXPECT_TRUE(IsEqual(name, Variant(u"Mine")));
 }
 
 TEST(TemplateTest, ClonesStandAlone) {
@@ -123,7 +358,7 @@ TEST(TemplateTest, ListsVariablesAndFunctionsFromOutsideInwards) {
 // ---- variables
 
 TEST(VariableTest, LooksForItsNameThenItsAliases) {
-  const String aliases[] = {u"Height", u"Level"};
+  const String aliases[] = {u"Level", u"Height"};
   const auto variable = MakeVariable(u"Elevation");
   variable->put_Aliases(MakeStringArray(aliases));
   const auto value = [&] {
@@ -136,11 +371,13 @@ TEST(VariableTest, LooksForItsNameThenItsAliases) {
   EXPECT_EQ(value(), 2);
   EXPECT_EQ(variable->UpdateValue(Set({{u"Depth", 3}})), S_OK) << "a value that is there counts as found";
   EXPECT_EQ(value(), 2);
+  EXPECT_EQ(variable->UpdateValue(Set({{u"Height", 5}, {u"Level", 4}})), S_OK);
+  EXPECT_EQ(value(), 4);
   EXPECT_EQ(variable->UpdateValue(Set({{u"Elevation", variable}})), S_OK);
-  EXPECT_EQ(value(), 2);
+  EXPECT_EQ(value(), 4);
   variable->put_IsFixed(VARIANT_TRUE);
-  EXPECT_EQ(variable->UpdateValue(Set({{u"Elevation", 4}})), S_OK);
-  EXPECT_EQ(value(), 2);
+  EXPECT_EQ(variable->UpdateValue(Set({{u"Elevation", 6}})), S_OK);
+  EXPECT_EQ(value(), 4);
 }
 
 TEST(VariableTest, EndsCycles) {
@@ -151,6 +388,7 @@ TEST(VariableTest, EndsCycles) {
   EXPECT_EQ(QueryVariables(first, found), S_OK);
   EXPECT_EQ(ElementsOf(found).size(), 2u);
   EXPECT_TRUE(IsEmpty(Dereference(Variant(first))));
+  first->put_Value(Variant());  // or the two would keep each other
 }
 
 TEST(VariableTest, KeepsTheTrimmedText) {
@@ -159,6 +397,22 @@ TEST(VariableTest, KeepsTheTrimmedText) {
   variable->get_Value(&value);
   EXPECT_EQ(View(value.bstrVal), u"metre");
   EXPECT_EQ(Saved(variable), Saved(MakeVariable(u"Unit", u"metre")));
+}
+
+TEST(VariableTest, KeepsJsonThroughAStream) {
+  const auto array = MakeJSONArray(), none = MakeJSONArray();
+  const auto object = MakeJSONObject();
+  array->AddValue(Variant(5));
+  object->AddValue(u"a", Variant(1));
+  const auto after = [](const Variant& value) {
+    Variant loaded;
+    ThroughStream(MakeVariable(u"A", value)).Query<IRasterFunctionVariable>()->get_Value(&loaded);
+    return loaded;
+  };
+  EXPECT_EQ(ElementsOf(ObjectOf<IJSONArray>(after(array))).size(), 1u);
+  EXPECT_TRUE(IsEqual(after(none), Variant(u"[]")));
+  EXPECT_TRUE(IsEqual(after(object), Variant(u"{\"a\":1}")));
+  EXPECT_TRUE(IsEqual(after(u"[no JSON"), Variant(u"[no JSON")));
 }
 
 TEST(VariableTest, DoesNotKnowAfterAStreamWhetherItIsPublic) {

@@ -7,8 +7,9 @@
 
 #include "platform/gavrinth/SqlQuery.h"
 #include "platform/host/JsonConverter.h"
-#include "platform/host/RasterDataset.h"
+#include "platform/host/MemoryDataset.h"
 #include "platform/host/Xml.h"
+#include "platform/pelmora/FunctionDataset.h"
 #include "platform/pelmora/ItemClause.h"
 #include "platform/pelmora/Template.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -46,11 +47,19 @@ void ReadJSON(std::string_view bytes) {
   if (json && Succeeded(ObjectFromJSON(json, nullptr, object))) Write(object);
 }
 
-// The short JSON in which people write chains of functions.
+// The short JSON in which people write chains of functions. What could be read can be applied to a raster.
 void ReadTemplate(std::string_view bytes) {
   const auto json = ParseJSONObject(FromUtf8(bytes));
   const auto chain = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
-  if (json && Succeeded(chain->FromJSON(json, nullptr))) Write(chain);
+  const auto mapper = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper);
+  if (!json || Failed(chain->FromJSON(json, mapper))) return;
+  Write(chain);
+  const Grid grid{{0, 0, 2, 2}, 2, 2, nullptr};
+  const auto source = MakeMemoryDataset(grid, PixelBlock::Create(2, 2, 3, rstU8));
+  ComPtr<BasicRasterDataset> dataset;
+  if (Failed(MakeFunctionDataset(chain.Query<IRasterFunction>(), source->Identity(), dataset))) return;
+  const ComPtr<Raster> raster = dataset->FullRaster();
+  if (raster->BandCount() <= 16) raster->Read(0, 0, *PixelBlock::Create(2, 2, raster->BandCount(), rstF64));
 }
 
 // A clause means the same after it was written again, for rows with and without values.

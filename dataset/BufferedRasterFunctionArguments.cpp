@@ -1,0 +1,28 @@
+#include "dataset/BufferedRasterFunctionArguments.h"
+
+namespace tovi {
+namespace {
+
+constexpr ArgumentRow rows[] = {{.name = u"Raster", .kind = ArgumentKind::Raster}};
+
+constexpr ArgumentsClass about{
+    .clsid = CLSID_BufferedRasterFunctionArguments,
+    .name = u"BufferedRasterFunctionArguments",
+    .function = CLSID_BufferedRasterFunction,
+    .rows = rows,
+    .documentVersion = 7,
+};
+
+class BufferedRasterFunctionArguments final
+    : public Extended<BasicFunctionArguments, IBufferedRasterFunctionArguments> {
+ public:
+  BufferedRasterFunctionArguments() : Extended(about) {}
+  HRESULT get_Raster(IUnknown** out) override { return GetObject(u"Raster", out); }
+  HRESULT put_Raster(IUnknown* raster) override { return Put(u"Raster", raster); }
+};
+
+}  // namespace
+
+const Class& BufferedRasterFunctionArgumentsClass() { return ArgumentsRow<BufferedRasterFunctionArguments, about>; }
+
+}  // namespace tovi

@@ -1,0 +1,16 @@
+// Arguments of the buffered raster function.
+#pragma once
+
+#include "platform/pelmora/Arguments.h"
+
+namespace tovi {
+
+struct IBufferedRasterFunctionArguments : Interface<> {
+  static constexpr GUID iid = "A57DA0E2-F113-4EFB-A925-E3A78B31C3BD"_guid;
+  virtual HRESULT get_Raster(IUnknown** out) = 0;
+  virtual HRESULT put_Raster(IUnknown* raster) = 0;
+};
+inline constexpr GUID CLSID_BufferedRasterFunction = "5D90799F-8EBB-46CE-84C9-17EDBD733D7E"_guid;
+inline constexpr GUID CLSID_BufferedRasterFunctionArguments = "2DD7D878-9502-4689-AE13-74D68B75CAB5"_guid;
+
+}  // namespace tovi

@@ -1,0 +1,184 @@
+// Keeps a whole raster in a file, written when a host asks for it, and reads the file from then on.
+#include "dataset/CachedRasterFunctionArguments.h"
+#include "platform/host/Dataset.h"
+#include "platform/host/GeometryClipFilter.h"
+#include "platform/host/RasterFiles.h"
+#include "platform/pelmora/DatasetPaths.h"
+#include "platform/pelmora/FunctionDataset.h"
+#include "platform/pelmora/Opening.h"
+#include "platform/pelmora/Saving.h"
+#include "platform/runtime/Digest.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+constexpr const char16_t* keyNote = u"CacheKey";  // in the file: a digest of all that its pixels came from
+
+// A folder's name, or its path.
+String FolderOfLocation(const Variant& location) {
+  BString path;
+  if (const auto workspace = ObjectOf<IWorkspaceName>(location)) workspace->get_PathName(&path);
+  return location.vt == VT_BSTR ? String(View(location.bstrVal)) : String(path.Text());
+}
+
+const char16_t* ExtensionOfFormat(TextView format) {
+  if (format.empty() || EqualNoCase(format, u"TIFF")) return u"tif";
+  if (EqualNoCase(format, u"IMAGINE Image")) return u"img";
+  if (EqualNoCase(format, u"MRF")) return u"mrf";
+  return EqualNoCase(format, u"ZRF") ? u"zrf" : nullptr;
+}
+
+class CachedRasterFunction final : public CachingFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
+
+  HRESULT RefreshCache() const override;
+  HRESULT ClearCache() const override;
+  HRESULT IsCacheStale(bool& out) const override;
+  std::vector<String> CacheFiles() const override { return {Path()}; }
+
+ private:
+  HRESULT NameCache(Binding& binding);
+  String Path() const { return JoinPath(m_folder, m_name); }
+  HRESULT OpenSource(ComPtr<Raster>& out) const;
+  HRESULT WriteKey(const Raster& source, String& out) const;
+  Compression ChooseCompression(const Raster& source) const;
+  HRESULT Refuse(HRESULT code, TextView argument = {}) const { return ChainError(code, m_title, argument); }
+
+  Input m_input;  // the cache, or the source while there is none
+  Variant m_source;
+  String m_title, m_folder, m_name, m_format;
+  std::int32_t m_compression = 0, m_quality = 0, m_maximumColumns = 0, m_maximumRows = 0, m_sizeType = 0;
+  double m_size = 0;
+};
+
+// The name stays in the arguments, so that whoever binds them again finds the same cache.
+HRESULT CachedRasterFunction::NameCache(Binding& binding) {
+  const String asked = binding.arguments.Get<String>(u"CacheBaseName");
+  m_name = asked.empty() ? String(FileOf(GenerateFileName(m_folder, {}, {}))) : asked;
+  if (!IsPlainName(m_name)) return binding.Refuse(u"CacheBaseName", E_INVALIDARG);
+  const char16_t* extension = ExtensionOfFormat(m_format);
+  if (extension && !HasExtension(m_name, extension)) m_name.append(u".").append(extension);
+  return m_name == asked ? S_OK : binding.Typed<ICachedRasterFunctionArguments>()->put_CacheBaseName(m_name.c_str());
+}
+
+HRESULT CachedRasterFunction::Bind(Binding& binding) {
+  const BasicFunctionArguments& arguments = binding.arguments;
+  m_source = arguments.Value(u"Raster");
+  m_folder = FolderOfLocation(arguments.Value(u"CacheLocation"));
+  m_format = To<String>(arguments.Value(u"Format"));
+  m_title = binding.FunctionName();
+  arguments.Get(u"CompressionType", &m_compression);
+  arguments.Get(u"CompressionQuality", &m_quality);
+  arguments.Get(u"MaxAllowedInputCols", &m_maximumColumns);
+  arguments.Get(u"MaxAllowedInputRows", &m_maximumRows);
+  arguments.Get(u"RequestSizeType", &m_sizeType);
+  arguments.Get(u"RequestSize", &m_size);
+  if (m_folder.empty()) return binding.Refuse(u"CacheLocation", E_INVALIDARG);
+  RETURN_IF_FAILED(NameCache(binding));
+
+  const bool isCached = FileExists(Path());
+  const HRESULT opened = isCached ? OpenStandIn(Path(), m_input.raster) : OpenSource(m_input.raster);
+  if (Failed(opened)) return binding.Refuse(isCached ? u"CacheLocation" : u"Raster", opened);
+  // Overviews of a cache spread its pixels beyond the area that it was made for.
+  const auto area = ObjectOf<IGeometry>(arguments.Value(u"ClippingGeometry"));
+  if (isCached && area && !m_input.raster->view.Dataset()->About().overviews.empty())
+    m_input.raster->view.filter = std::make_shared<GeometryClipFilter>(area, toviClippingOutside);
+  binding.picksBands = true;
+  return binding.Describe(m_input);
+}
+
+HRESULT CachedRasterFunction::OpenSource(ComPtr<Raster>& out) const {
+  RETURN_IF_FAILED(OpenRaster(m_source, out));
+  if (m_size < 0 || (m_sizeType != toviRequestTimesCellSize && m_sizeType != toviRequestAsCellSize)) return S_OK;
+  Grid& grid = (out = out->Copy())->view.grid;
+  const bool isFactor = m_sizeType == toviRequestTimesCellSize;
+  const double width = isFactor ? grid.CellWidth() * m_size : m_size;
+  const double height = isFactor ? grid.CellHeight() * m_size : m_size;
+  if (!(width > 0 && height > 0)) return E_CELL_SIZE;
+  if (!isFactor || m_size != 1) grid = SnapGrid(grid.extent, width, height, grid.reference, 0.99);
+  return S_OK;
+}
+
+// ---- what the cache came from
+
+HRESULT CachedRasterFunction::WriteKey(const Raster& source, String& out) const {
+  BasicRasterDataset* dataset = source.view.Dataset();
+  const ComPtr<IStream> stream = CreateMemoryStream();
+  ComPtr<IName> name;
+  std::vector<String> paths;
+  if (!dataset) return E_FAIL;
+  RETURN_IF_FAILED(dataset->get_FullName(&name));
+  RETURN_IF_FAILED(QueryDatasetPaths(name, paths, stream));
+  for (const String& path : paths)
+    for (const String& file : QueryFileList(path)) {
+      double changed = 0;
+      RETURN_IF_FAILED(GetTimeStamp(file, changed));
+      RETURN_IF_FAILED(Write(stream, changed));
+    }
+  for (const std::int32_t setting : {m_compression, m_quality, m_maximumColumns, m_maximumRows, m_sizeType})
+    RETURN_IF_FAILED(Write(stream, setting));
+  RETURN_IF_FAILED(Write(stream, m_size));
+  out = GetDigest(stream);
+  return S_OK;
+}
+
+// A cache whose source cannot be told apart from another one counts as stale.
+HRESULT CachedRasterFunction::IsCacheStale(bool& out) const {
+  ComPtr<Raster> source;
+  ComPtr<BasicRasterDataset> cache;
+  RETURN_IF_FAILED(OpenSource(source));
+  String now;
+  Variant then;
+  out = !FileExists(Path()) || Failed(WriteKey(*source, now)) || Failed(OpenRasterDataset(Path(), cache)) ||
+        cache->GetProperty(keyNote, &then) != S_OK || To<String>(then) != now;
+  return S_OK;
+}
+
+// ---- writing
+
+Compression CachedRasterFunction::ChooseCompression(const Raster& source) const {
+  if (m_compression == 0) return Compression::None;
+  const std::int32_t bands = source.BandCount();
+  const bool isPicture = source.view.pixelType == rstU8 && (bands == 1 || bands == 3) &&
+                         !source.view.bands.front().dataset->About().isThematic;
+  return m_compression == 2 && isPicture ? Compression::Jpeg : Compression::Lossless;
+}
+
+HRESULT CachedRasterFunction::RefreshCache() const {
+  ComPtr<Raster> source;
+  RETURN_IF_FAILED(OpenSource(source));
+  const Grid& grid = source->view.grid;
+  if (grid.columns > m_maximumColumns || grid.rows > m_maximumRows) return Refuse(E_CACHE_SIZE);
+  bool isStale = true;
+  RETURN_IF_FAILED(IsCacheStale(isStale));
+  if (!isStale) return S_OK;
+  if (Failed(MakeFolder(m_folder))) return Refuse(E_CACHE_FOLDER, m_folder);
+  String key;
+  SaveOptions options{.format = m_format, .compression = ChooseCompression(*source), .standsIn = true};
+  options.quality = m_quality == 0 ? 80 : m_quality;
+  if (Succeeded(WriteKey(*source, key))) options.notes = {{keyNote, key}};
+  return SaveRaster(*source, Path(), options);
+}
+
+HRESULT CachedRasterFunction::ClearCache() const { return FileExists(Path()) ? DeleteRasterFiles(Path()) : S_FALSE; }
+
+constexpr FunctionClass about{
+    .clsid = CLSID_CachedRasterFunction,
+    .name = u"CachedRasterFunction",
+    .title = u"Cached Raster Function",
+    .description = u"Saves a cache of the current raster on disk",
+    .make = MakeFunction<CachedRasterFunction>,
+    .arguments = ICachedRasterFunctionArguments::iid,
+    .documentVersion = 5,
+};
+
+}  // namespace
+
+const Class& CachedRasterFunctionClass() { return FunctionRow<about>; }
+
+}  // namespace tovi

@@ -1,0 +1,88 @@
+// A function dataset among others: closed and reopened, renamed and deleted with its side file, and telling its
+// listeners.
+#include "dataset/FunctionRasterDataset.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+namespace {
+
+// Metadata beside the file.
+String SideFile(const String& path) { return path + u".xml"; }
+
+}  // namespace
+
+// A listener that throws does not keep the event from the others.
+void FunctionRasterDataset::Raise(const char16_t* event, IUnknown* value) {
+  m_events.Fire<IFunctionRasterDatasetEvents>(
+      [&](IFunctionRasterDatasetEvents& sink) { Guard([&] { return sink.OnDatasetEvent(event, Variant(value)); }); });
+}
+
+void FunctionRasterDataset::LetGo() {
+  m_chain = {};
+  ReleaseBands();
+}
+
+HRESULT FunctionRasterDataset::Close() {
+  Raise(u"CLOSE", Identity());
+  LetGo();
+  return S_OK;
+}
+
+HRESULT FunctionRasterDataset::Reopen() {
+  const bool isClosed = !m_chain.function && !m_about.path.empty();
+  RETURN_IF_FAILED(isClosed ? OpenFromPath(String(m_about.path).c_str()) : Update());
+  Raise(u"REOPEN", Identity());
+  return S_OK;
+}
+
+HRESULT FunctionRasterDataset::put_IsPermanent(VARIANT_BOOL value) {
+  if (!m_isTemporary && !value) m_isTemporary = m_deleteOnRelease = true;
+  return S_OK;
+}
+
+HRESULT FunctionRasterDataset::Rename(const char16_t* name) {
+  if (!IsPlainName(View(name))) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    Raise(u"RENAME_BEGIN", Identity());
+    ComPtr<IName> fullName;
+    get_FullName(&fullName);
+    HRESULT result = S_OK;
+    if (const String path = m_about.path; FileExists(path)) {
+      String target = JoinPath(FolderOf(path), name);
+      if (!IsFunctionDatasetFile(target)) target += u"." + String(ExtensionOf(path));
+      LetGo();
+      if (const HRESULT moved = MoveFile(path, target); Failed(moved)) {
+        ChainError(moved, target, {});
+        OpenFromPath(path.c_str());
+        Raise(u"RENAME_FAILED", fullName);
+        return E_FAIL;
+      }
+      MoveFile(SideFile(path), SideFile(target));
+      result = OpenFromPath(target.c_str());
+    }
+    put_BrowseName(name);
+    get_FullName(&fullName);
+    Raise(u"RENAME_SUCCEEDED", fullName);
+    return result;
+  });
+}
+
+HRESULT FunctionRasterDataset::Delete() {
+  if (m_about.path.empty()) return E_DELETE_DATASET;
+  return Guard([&]() -> HRESULT {
+    const String path = m_about.path;
+    Raise(u"DELETE", Identity());
+    LetGo();
+    if (const HRESULT deleted = DeleteFile(path); Failed(deleted)) {
+      OpenFromPath(path.c_str());
+      return ChainError(E_DELETE_DATASET, path, {}, View(RasterErrorMessage(deleted)));
+    }
+    DeleteFile(SideFile(path));
+    m_isTemporary = true;
+    m_deleteOnRelease = false;
+    return S_OK;
+  });
+}
+
+}  // namespace tovi

@@ -1,0 +1,132 @@
+// What a function dataset writes about itself into its metadata: its key properties, and the functions of its chain
+// with their arguments.
+#include "dataset/FunctionRasterDataset.h"
+#include "platform/pelmora/Chain.h"
+#include "platform/pelmora/Template.h"
+
+namespace tovi {
+namespace {
+
+#define RASTER_PROPERTIES u"Tovi/DataProperties/RasterProperties/"
+constexpr const char16_t* functionsPath = RASTER_PROPERTIES u"Functions";
+constexpr const char16_t* propertiesPath = RASTER_PROPERTIES u"Properties";
+#undef RASTER_PROPERTIES
+
+String TextOf(const VARIANT& value);
+
+String OutputOf(IRasterFunction* function) {
+  if (!function) return {};
+  BString name;
+  function->get_Name(&name);
+  String text(name.Text());
+  std::erase(text, u' ');
+  return text + u".OutputRaster";
+}
+
+String TextOfDataset(IDataset* dataset) {
+  ComPtr<IRasterFunction> function;
+  BString path;
+  if (const auto computed = Query<IFunctionRasterDataset>(dataset)) {
+    computed->get_Function(&function);
+    return OutputOf(function);
+  }
+  if (const auto raster = Query<IRasterDataset>(dataset)) raster->get_CompleteName(&path);
+  return GetSecurePath(path.Text());
+}
+
+template <class Values, class Format>
+String Joined(const Values& values, Format&& format) {
+  String text;
+  for (const auto& value : values) {
+    if (!text.empty()) text += u' ';
+    text += format(value);
+  }
+  return text;
+}
+
+String TextOfObject(IUnknown* object) {
+  if (const auto variable = Query<IRasterFunctionVariable>(object)) {
+    Variant value;
+    variable->get_Value(&value);
+    return TextOf(value);
+  }
+  if (const auto name = Query<IFunctionRasterDatasetName>(object)) {
+    ComPtr<IRasterFunction> function;
+    name->get_Function(&function);
+    return OutputOf(function);
+  }
+  if (const auto name = Query<IName>(object)) {
+    BString path;
+    name->get_NameString(&path);
+    return GetSecurePath(path.Text());
+  }
+  if (const auto raster = Query<Raster>(object)) return TextOfDataset(raster->view.Dataset());
+  if (const auto dataset = Query<IDataset>(object)) return TextOfDataset(dataset);
+  if (const auto envelope = Query<IEnvelope>(object)) {
+    const WKSEnvelope box = CoordsOf(envelope);
+    return FormatString(u"%lf %lf %lf %lf", box.xmin, box.ymin, box.xmax, box.ymax);
+  }
+  if (const auto array = Query<ILongArray>(object))
+    return Joined(ElementsOf(array.Get()), [](std::int32_t value) { return FormatString(u"%ld", value); });
+  if (const auto array = Query<IDoubleArray>(object))
+    return Joined(ElementsOf(array.Get()), [](double value) { return FormatString(u"%lf", value); });
+  if (const auto array = Query<IStringArray>(object))
+    return Joined(ElementsOf(array.Get()), [](const String& value) { return value; });
+  if (const auto array = Query<IArray>(object))
+    return Joined(ElementsOf(array.Get()), [](const auto& element) { return TextOfObject(element); });
+  if (const auto statistics = Query<IRasterStatistics>(object)) {
+    BandStatistics known;
+    statistics->get_Values(&known);
+    return FormatString(u"%lf %lf %lf %lf", known.minimum, known.maximum, known.mean, known.standardDeviation);
+  }
+  return {};
+}
+
+String TextOf(const VARIANT& value) { return value.vt == VT_UNKNOWN ? TextOfObject(value.punkVal) : To<String>(value); }
+
+HRESULT DescribeFunction(IMetadataDocument& document, IRasterFunction& function, IUnknown* arguments) {
+  BString element, name, description;
+  RETURN_IF_FAILED(document.AddChild(functionsPath, u"Function", &element));
+  const String path(element.Text());
+  function.get_Name(&name);
+  function.get_Description(&description);
+  RETURN_IF_FAILED(document.SetValue((path + u"/Name").c_str(), Variant(name.Text())));
+  RETURN_IF_FAILED(document.SetValue((path + u"/Description").c_str(), Variant(description.Text())));
+  const auto describe = [&](const String& argument, const VARIANT& value) {
+    return document.SetValue((path + u"/Arguments/" + XmlName(argument)).c_str(), Variant(TextOf(value)));
+  };
+  const auto named = Query<IRasterFunctionArguments>(arguments);
+  if (!named) return describe(u"Raster", Variant(arguments));
+  ComPtr<IStringArray> names;
+  ComPtr<IVariantArray> values;
+  RETURN_IF_FAILED(named->get_Names(&names));
+  RETURN_IF_FAILED(named->get_Values(&values));
+  for (const auto& [argument, value] : ValuesOf(names, values)) RETURN_IF_FAILED(describe(argument, value));
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT FunctionRasterDataset::Describe(IMetadataDocument& document) {
+  document.Delete(functionsPath);
+  document.Delete(propertiesPath);
+  ComPtr<IStringArray> names;
+  ComPtr<IVariantArray> values;
+  GetAllProperties(&names, &values);
+  for (const auto& [name, value] : ValuesOf(names, values))  // objects have no text and are left out
+    document.SetValue(FormatString(u"%s/%s", propertiesPath, XmlName(name)).c_str(), value);
+  return ForeachDatasetName(Identity(), {.beforeOperate = [&](IUnknown* object) -> HRESULT {
+                              ComPtr<IRasterFunction> function;
+                              ComPtr<IUnknown> arguments;
+                              if (const auto dataset = Query<IFunctionRasterDataset>(object)) {
+                                dataset->get_Function(&function);
+                                dataset->get_Arguments(&arguments);
+                              } else if (const auto name = Query<IFunctionRasterDatasetName>(object)) {
+                                name->get_Function(&function);
+                                name->get_Arguments(&arguments);
+                              }
+                              return function ? DescribeFunction(document, *function, arguments) : S_OK;
+                            }});
+}
+
+}  // namespace tovi

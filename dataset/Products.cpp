@@ -1,0 +1,126 @@
+// Rasters inside files of several, like "scene.nc\wind", and such a file as a whole, "scene.nc\Container". Nobody
+// writes into the file: what is computed about a raster is kept in a chain beside it, which is opened from then on.
+#include "dataset/FunctionRasterDataset.h"
+#include "platform/host/CloudAccess.h"
+#include "platform/host/Subdatasets.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+namespace {
+
+String ItemPath(const String& file, const String& item) { return item.empty() ? file : file + u"\\" + item; }
+
+}  // namespace
+
+String FunctionRasterDataset::Product::SideFile() const {
+  const String prefix = item.empty() ? String() : item + u"_";
+  return JoinPath(FolderOf(path), prefix + String(BaseNameOf(path)) + u".zfrx");
+}
+
+HRESULT FunctionRasterDataset::OpenProduct(TextView signedPath) {
+  const String path = GrantCloudAccess(signedPath);
+  const TextView file = ContainerOf(path);
+  if (file.size() == path.size()) return E_INVALIDARG;
+  Product product{FullPath(file), path.substr(file.size() + 1)};
+  product.isWhole = EqualNoCase(product.item, u"Container");
+  if (product.isWhole) product.item.clear();
+
+  const String sideFile = product.SideFile();
+  if (!FileExists(sideFile) || Failed(OpenChainFile(sideFile))) RETURN_IF_FAILED(BindProduct(product));
+  m_product = product;
+  put_BrowseName(String(BaseNameOf(sideFile)).c_str());
+  return SetProperty(u"CatalogPath", Variant(ItemPath(product.path, product.item)));
+}
+
+HRESULT FunctionRasterDataset::BindProduct(const Product& product) {
+  const String file = IsFolder(product.path) ? FindProductFile(product.path) : product.path;
+  if (file.empty()) return ChainError(E_FILE_NOT_FOUND, product.path, {});
+  String item = product.item;
+  if (product.isWhole)  // shows its first raster when it is nothing but a list of them
+    if (ComPtr<BasicRasterDataset> whole; Failed(OpenStoredRasterDataset(file, whole)))
+      if (const std::vector<Subdataset> all = QuerySubdatasets(file); !all.empty()) item = all.front().item;
+
+  const auto function = Create<IRasterFunction>(CLSID_IdentityFunction);
+  if (!function) return REGDB_E_CLASSNOTREG;
+  m_chain = {};
+  m_about.path.clear();
+  m_isTemporary = true;
+  m_deleteOnRelease = false;
+  return Init(function, MakeRasterDatasetName(ItemPath(file, item)));
+}
+
+HRESULT FunctionRasterDataset::KeepProduct() {
+  m_about.path = m_product.SideFile();
+  const HRESULT result = WriteFile(m_about.path);
+  m_isTemporary = true;
+  return result;
+}
+
+// ---- the file as a container
+
+HRESULT FunctionRasterDataset::get_Category(BSTR* out) {
+  return HandOut(m_product.isWhole ? u"Raster Product" : u"Raster Dataset", out);
+}
+
+std::vector<String> FunctionRasterDataset::ItemNames() const {
+  const String file = IsFolder(m_product.path) ? FindProductFile(m_product.path) : m_product.path;
+  std::vector<String> names;
+  for (const Subdataset& one : QuerySubdatasets(file)) names.push_back(one.item);
+  return names;
+}
+
+HRESULT FunctionRasterDataset::get_ItemCount(std::int32_t* out) {
+  if (!out) return E_POINTER;
+  return Guard([&] { return *out = static_cast<std::int32_t>(ItemNames().size()), S_OK; });
+}
+
+HRESULT FunctionRasterDataset::get_ItemName(std::int32_t index, BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const std::vector<String> names = ItemNames();
+    const auto at = static_cast<std::size_t>(index);
+    return index < 0 || at >= names.size() ? E_FAIL : HandOut(names[at], out);
+  });
+}
+
+HRESULT FunctionRasterDataset::get_ItemPath(std::int32_t index, BSTR* out) {
+  if (!out) return E_POINTER;
+  BString name;
+  RETURN_IF_FAILED(get_ItemName(index, &name));
+  return Guard([&] { return HandOut(ItemPath(m_product.path, String(name.Text())), out); });
+}
+
+HRESULT FunctionRasterDataset::get_ItemDatasetName(std::int32_t index, IName** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  BString path;
+  RETURN_IF_FAILED(get_ItemPath(index, &path));
+  return Guard([&] { return HandOut(MakeRasterDatasetName(path.Text()), out); });
+}
+
+HRESULT FunctionRasterDataset::OpenItem(std::int32_t index, IRasterDataset** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  BString path;
+  RETURN_IF_FAILED(get_ItemPath(index, &path));
+  return Guard([&]() -> HRESULT {
+    const auto item = Make<FunctionRasterDataset>();
+    RETURN_IF_FAILED(item->OpenFromPath(path.Get()));
+    return HandOut<IRasterDataset>(item.Get(), out);
+  });
+}
+
+HRESULT FunctionRasterDataset::OpenItemByName(const char16_t* name, IRasterDataset** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    const std::vector<String> names = ItemNames();
+    for (std::size_t i = 0; i < names.size(); ++i)
+      if (EqualNoCase(names[i], View(name))) return OpenItem(static_cast<std::int32_t>(i), out);
+    return E_INVALIDARG;
+  });
+}
+
+}  // namespace tovi

@@ -1,0 +1,88 @@
+// Binds a function dataset again, with new values for the variables of its chain, and shows the result unchanged.
+#include "functions/local/RecastFunctionArguments.h"
+#include "platform/pelmora/Chain.h"
+#include "platform/pelmora/FunctionDataset.h"
+#include "platform/pelmora/RasterFunction.h"
+#include "platform/pelmora/Template.h"
+
+namespace tovi {
+namespace {
+
+// Without a set of their own, all other arguments are the new values.
+ComPtr<IPropertySet> NewValues(const Binding& binding) {
+  const auto typed = binding.Typed<IRecastFunctionArguments>();
+  ComPtr<IUnknown> given;
+  if (typed->get_Arguments(&given) == S_OK) return given.Query<IPropertySet>();
+  ComPtr<IPropertySet> set = MakePropertySet();
+  for (const auto& [name, value] : ValuesOf(binding.Typed<IPropertySet>()))
+    if (!EqualNoCase(name, u"Raster")) set->SetProperty(name.c_str(), value);
+  return set;
+}
+
+// Gives the variables below an object the values of their names, and keeps them from taking others later. True when
+// there was one.
+bool PutValues(IUnknown* chain, IPropertySet* values) {
+  const ComPtr<IArray> variables = MakeObjectArray();
+  QueryVariables(chain, variables);
+  bool found = false;
+  for (const auto& element : ElementsOf(variables)) {
+    const auto variable = element.Query<IRasterFunctionVariable2>();
+    if (!variable) continue;
+    BString name;
+    variable->get_Name(&name);
+    const Variant value = Dereference(PropertyOf(values, name.Get()));
+    if (IsEmpty(value)) continue;
+    variable->put_Value(value);
+    variable->put_IsFixed(VARIANT_TRUE);
+    found = true;
+  }
+  return found;
+}
+
+class RecastFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
+
+ private:
+  Input m_input;
+};
+
+HRESULT RecastFunction::Bind(Binding& binding) {
+  const ComPtr<IPropertySet> values = NewValues(binding);
+  const auto given = ObjectOf<IUnknown>(binding.arguments.Value(u"Raster"));
+  FunctionParts chain;
+  // What is not open yet may need the new values to open.
+  bool isRecast = GetFunctionParts(given, chain) && PutValues(given, values);
+  RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
+  BasicRasterDataset* const dataset = m_input.raster->view.Dataset();
+  const auto functionDataset = Query<IFunctionRasterDataset>(dataset);
+  // A file shows its chain only now.
+  if (functionDataset && !chain.function)
+    isRecast = GetFunctionParts(functionDataset, chain) && PutValues(functionDataset, values);
+  if (functionDataset && isRecast) {
+    const HRESULT result = functionDataset->Init(chain.function, chain.arguments);
+    if (Failed(result)) return binding.Refuse(u"Raster", result);
+    m_input.raster = dataset->FullRaster();
+  }
+  binding.picksBands = true;
+  RETURN_IF_FAILED(binding.Describe(m_input));
+  RemoveColormapStatsHistograms(binding.info);
+  return S_OK;
+}
+
+constexpr FunctionClass about{
+    .clsid = "F8928696-FD8A-4195-9037-E93E490D7E2A"_guid,
+    .name = u"RecastFunction",
+    .title = u"Recast Function",
+    .description = u"Recast a function raster dataset with a given set of new arguments.",
+    .make = MakeFunction<RecastFunction>,
+    .arguments = IRecastFunctionArguments::iid,
+    .documentVersion = 6,
+};
+
+}  // namespace
+
+const Class& RecastFunctionClass() { return FunctionRow<about>; }
+
+}  // namespace tovi

@@ -1,0 +1,296 @@
+#include "platform/pelmora/RasterWriter.h"
+
+#include <cpl_conv.h>
+#include <gdal_priv.h>
+#include <gdal_utils.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "platform/host/CheckedFiles.h"
+#include "platform/host/GdalSetup.h"
+#include "platform/host/KeyProperties.h"
+#include "platform/host/PixelRows.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::int32_t tileSize = 256;
+
+[[noreturn]] void Fail(const fs::path& target) { throw ResultError(ChainGdalError(FromUtf8(target.string()))); }
+[[noreturn]] void Refuse(const fs::path& target, HRESULT code, TextView reason) {
+  throw ResultError(ChainError(code, FromUtf8(target.string()), {}, reason));
+}
+
+GDALDataType FileType(rstPixelType type) {
+  switch (type) {
+    case rstU16: return GDT_UInt16;
+    case rstS16: return GDT_Int16;
+    case rstU32: return GDT_UInt32;
+    case rstS32: return GDT_Int32;
+    case rstF32: return GDT_Float32;
+    case rstF64: return GDT_Float64;
+    case rstComplexF32: return GDT_CFloat32;
+    case rstComplexF64: return GDT_CFloat64;
+    case rstComplexS16: return GDT_CInt16;
+    case rstComplexS32: return GDT_CInt32;
+    default: return type <= rstS8 ? GDT_Byte : GDT_Unknown;
+  }
+}
+
+bool Writes(GDALDriver* driver) {
+  return driver && driver != GetGDALDriverManager()->GetDriverByName("VRT") &&  // refers to pixels and has none
+         driver->GetMetadataItem(GDAL_DCAP_RASTER) &&
+         (driver->GetMetadataItem(GDAL_DCAP_CREATE) || driver->GetMetadataItem(GDAL_DCAP_CREATECOPY));
+}
+
+}  // namespace
+
+void RasterWriter::Close::operator()(GDALDataset* dataset) const { GDALClose(GDALDataset::ToHandle(dataset)); }
+
+std::string RasterWriter::DriverFor(TextView format, const fs::path& target) {
+  SetUpGdal();
+  GDALDriverManager* drivers = GetGDALDriverManager();
+  if (!format.empty()) {
+    const std::string name = EqualNoCase(format, u"TIFF")            ? "GTiff"
+                             : EqualNoCase(format, u"IMAGINE Image") ? "HFA"
+                             : EqualNoCase(format, u"ZRF")           ? "Zarr"
+                                                                     : ToUtf8(format);
+    GDALDriver* driver = drivers->GetDriverByName(name.c_str());
+    return Writes(driver) ? driver->GetDescription() : "";
+  }
+  std::string extension = target.extension().string();
+  if (!extension.empty()) extension.erase(0, 1);
+  for (int i = 0; i < drivers->GetDriverCount() && !extension.empty(); ++i) {
+    GDALDriver* driver = drivers->GetDriver(i);
+    const char* known = driver->GetMetadataItem(GDAL_DMD_EXTENSIONS);
+    const CPLStringList extensions(CSLTokenizeString(known ? known : ""), TRUE);
+    if (Writes(driver) && extensions.FindString(extension.c_str()) >= 0) return driver->GetDescription();
+  }
+  return {};
+}
+
+RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixelType type, const Grid& grid,
+                           const SaveOptions& options)
+    : m_target(fs::absolute(target)), m_driver(DriverFor(options.format, target)), m_type(type) {
+  ForgetGdalError();
+  if (m_driver.empty()) Refuse(target, E_NOTIMPL, u"GDAL writes no such format.");
+  if (FileType(m_type) == GDT_Unknown) Refuse(target, E_PIXEL_TYPE, u"Pixels of this type cannot be written.");
+  m_workshop.emplace(m_target);
+  m_raw = *m_workshop / "pixels.tif";
+
+  const bool compresses = options.compression != Compression::None && m_driver == "GTiff" && !IsComplex(m_type);
+  CPLStringList creation;
+  creation.SetNameValue("TILED", "YES");
+  creation.SetNameValue("INTERLEAVE", "BAND");
+  creation.SetNameValue("BIGTIFF", "IF_SAFER");
+  if (compresses && options.compression == Compression::Jpeg) {
+    creation.SetNameValue("COMPRESS", "JPEG");
+    creation.SetNameValue("JPEG_QUALITY", CPLSPrintf("%d", std::clamp(options.quality, 1, 100)));
+  } else if (compresses) {
+    creation.SetNameValue("COMPRESS", "DEFLATE");
+    creation.SetNameValue("PREDICTOR", IsFloating(m_type) ? "3" : m_type < rstU8 ? "1" : "2");
+  }
+  if (m_type == rstS8) creation.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
+  if (m_type < rstU8) creation.SetNameValue("NBITS", m_type == rstU1 ? "1" : m_type == rstU2 ? "2" : "4");
+  GDALDriver* tiff = GetGDALDriverManager()->GetDriverByName("GTiff");
+  m_dataset.reset(tiff->Create(CheckedPath(m_raw).c_str(), grid.columns, grid.rows, raster.BandCount(),
+                               FileType(m_type), creation.List()));
+  if (!m_dataset) Fail(target);
+  Describe(raster, grid, options);
+
+  // Invalid pixels are written as the raster's NoData, which a file has one of. Without one floating types have NaN,
+  // which readers take for NoData anyway; in integers each value may be meant, so the validity goes into a mask.
+  double noData = std::numeric_limits<double>::quiet_NaN(), other = noData;
+  bool isCommon = type == raster.view.pixelType && NoDataOfBand(raster.view.noData, 0, noData);
+  for (std::int32_t band = 1; isCommon && band < raster.BandCount(); ++band)
+    isCommon = NoDataOfBand(raster.view.noData, band, other) && other == noData;
+  // What the type cannot hold would be stored as a value that may be meant.
+  const auto [low, high] = QueryMinMax(type);
+  isCommon = isCommon && noData >= low && noData <= high && (IsFloating(type) || noData == std::trunc(noData));
+  if (type != raster.view.pixelType && !IsFloating(type)) noData = low;
+  else if (!isCommon) noData = std::numeric_limits<double>::quiet_NaN();
+  m_hasNoData = isCommon || IsFloating(type) || type != raster.view.pixelType;
+  m_noData = noData;
+}
+
+void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOptions& options) {
+  double placement[] = {grid.extent.xmin, grid.CellWidth(), 0, grid.extent.ymax, 0, -grid.CellHeight()};
+  m_dataset->SetGeoTransform(placement);
+  if (const OGRSpatialReference* reference = OgrReference(grid.reference)) m_dataset->SetSpatialRef(reference);
+  for (const auto& [name, text] : options.notes) m_dataset->SetMetadataItem(ToUtf8(name).c_str(), ToUtf8(text).c_str());
+  if (options.standsIn && m_type != raster.view.pixelType)
+    m_dataset->SetMetadataItem(ToUtf8(typeNote).c_str(), ToUtf8(PixelTypeName(raster.view.pixelType)).c_str());
+  ComPtr<IStringArray> names;
+  ComPtr<IVariantArray> values;
+  const auto keepProperties = [&](GDALMajorObject& object) {
+    for (const auto& [name, value] : ValuesOf(names, values)) WriteKeyProperty(object, name, value);
+  };
+  if (BasicRasterDataset* dataset = raster.view.Dataset();
+      options.standsIn && dataset && dataset->GetAllProperties(&names, &values) == S_OK)
+    keepProperties(*m_dataset);
+  for (std::int32_t i = 0; i < raster.BandCount(); ++i) {
+    const BandOf& band = raster.view.bands[static_cast<std::size_t>(i)];
+    GDALRasterBand* out = m_dataset->GetRasterBand(i + 1);
+    if (options.standsIn && band.dataset->GetAllBandProperties(band.index, &names, &values) == S_OK)
+      keepProperties(*out);
+    const String name = band.dataset->BandName(band.index);
+    if (name != FormatString(u"Band_%ld", i + 1)) out->SetDescription(ToUtf8(name).c_str());
+    const auto statistics =
+        options.window.width == 0 && raster.ShowsWholeDataset() ? band.dataset->Statistics(band.index) : nullptr;
+    if (BandStatistics known; statistics && statistics->get_Values(&known) == S_OK)
+      out->SetStatistics(known.minimum, known.maximum, known.mean, known.standardDeviation);
+  }
+}
+
+void RasterWriter::WriteMask(std::int32_t column, std::int32_t row, const PixelBlock* block, std::int32_t width,
+                             std::int32_t height) {
+  GDALRasterBand* band = m_dataset->GetRasterBand(1)->GetMaskBand();
+  for (std::int32_t x = 0; x < width; x += tileSize)
+    for (std::int32_t y = 0; y < height; y += tileSize) {
+      m_tile.assign(tileSize * tileSize, 255);
+      const std::int32_t columns = std::min(tileSize, width - x), rows = std::min(tileSize, height - y);
+      for (std::int32_t i = 0; block && i < block->Bands(); ++i)
+        for (std::int32_t r = 0; r < rows; ++r) {
+          const BitMask mask = block->Mask(i);
+          const std::int64_t first = std::int64_t{y + r} * block->Width() + x;
+          std::uint8_t* out = m_tile.data() + r * tileSize;
+          if (mask.AllValid(first, columns) && (i == 0 || std::all_of(out, out + columns, std::identity()))) continue;
+          for (std::int32_t c = 0; c < columns; ++c) {
+            const bool isValid = mask.IsValid(first + c);
+            m_losesPixels = m_losesPixels || (i > 0 && isValid != (out[c] != 0));
+            if (!isValid) out[c] = 0;
+          }
+        }
+      if (band->WriteBlock((column + x) / tileSize, (row + y) / tileSize, m_tile.data()) != CE_None) Fail(m_target);
+    }
+}
+
+void RasterWriter::MarkInvalid(std::int32_t column, std::int32_t row, PixelBlock& block) {
+  bool allValid = true;
+  for (std::int32_t band = 0; band < block.Bands(); ++band) allValid = allValid && block.Mask(band).AllValid();
+  if (!m_hasNoData && !allValid && !m_anyInvalid) {
+    const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", false);
+    if (m_dataset->CreateMaskBand(GMF_PER_DATASET) != CE_None) Fail(m_target);
+    // All before this block was valid: the rows of blocks above it, and those to its left.
+    const std::int32_t columns = m_dataset->GetRasterXSize();
+    for (std::int32_t r = 0; r < row; r += blockSize.height)
+      WriteMask(0, r, nullptr, columns, std::min(blockSize.height, row - r));
+    if (column > 0) WriteMask(0, row, nullptr, column, block.Height());
+  }
+  m_anyInvalid = m_anyInvalid || !allValid;
+  if (!m_hasNoData && m_anyInvalid) WriteMask(column, row, &block, block.Width(), block.Height());
+  if (allValid) return;
+  for (std::int32_t band = 0; band < block.Bands(); ++band) {
+    const double value = m_hasNoData ? m_noData : 0;
+    const BitMask mask = block.Mask(band);
+    const std::int64_t count = block.Count();
+    VisitPixelType(RealPixelType(m_type), [&](auto tag) {
+      const std::int64_t parts = IsComplex(m_type) ? 2 : 1;
+      auto* pixels = block.Pixels<decltype(tag)>(band);
+      for (std::int64_t i = 0; i < count; ++i)
+        if (!mask.IsValid(i))
+          for (std::int64_t part = 0; part < parts; ++part)
+            pixels[i * parts + part] = part ? decltype(tag)(0) : StoreValue<decltype(tag)>(value, Store::RoundClamp);
+    });
+  }
+}
+
+void RasterWriter::Write(std::int32_t column, std::int32_t row, PixelBlock& block) {
+  ForgetGdalError();
+  MarkInvalid(column, row, block);
+  // Whole tiles go past GDAL's block cache.
+  const std::size_t size = block.BytesPerPixel();
+  m_tile.resize(tileSize * tileSize * size);
+  for (std::int32_t band = 0; band < block.Bands(); ++band)
+    for (std::int32_t x = 0; x < block.Width(); x += tileSize)
+      for (std::int32_t y = 0; y < block.Height(); y += tileSize) {
+        const std::int32_t width = std::min(tileSize, block.Width() - x),
+                           height = std::min(tileSize, block.Height() - y);
+        for (std::int32_t r = 0; r < height; ++r)
+          std::memcpy(m_tile.data() + static_cast<std::size_t>(r) * tileSize * size,
+                      block.Pixels(band) + (static_cast<std::size_t>(y + r) * static_cast<std::size_t>(block.Width()) +
+                                            static_cast<std::size_t>(x)) *
+                                               size,
+                      static_cast<std::size_t>(width) * size);
+        if (m_dataset->GetRasterBand(band + 1)->WriteBlock((column + x) / tileSize, (row + y) / tileSize,
+                                                           m_tile.data()) != CE_None)
+          Fail(m_target);
+      }
+  if (HasGdalError()) Fail(m_target);  // not every failing write fails the call
+}
+
+// From the plain pixels to the format asked for. Pictures hold bytes, so other data are scaled to their range; they show
+// the first three bands, or the first one in grey.
+void RasterWriter::Convert() {
+  m_dataset.reset(GDALDataset::Open(m_raw.c_str(), GDAL_OF_RASTER));
+  if (!m_dataset) Fail(m_target);
+  CPLStringList options;
+  options.AddString("-of");
+  options.AddString(m_driver.c_str());
+  const bool alpha = m_driver == "PNG" || m_driver == "WEBP";
+  const bool picture = alpha || m_driver == "JPEG" || m_driver == "GIF" || m_driver == "BMP";
+  if (picture) {
+    options.AddString("-ot");
+    options.AddString("Byte");
+    const bool colours = m_dataset->GetRasterCount() >= 3 && m_driver != "GIF";
+    const int shown = colours || m_driver == "WEBP" ? 3 : 1;  // WEBP has no grey
+    for (int out = 1; out <= shown; ++out) {
+      const int band = colours ? out : 1;
+      options.AddString("-b");
+      options.AddString(CPLSPrintf("%d", band));
+      // GDAL on its own would take the range of a sample, which misses what is small and far out.
+      if (double range[2];
+          m_type > rstU8 && m_dataset->GetRasterBand(band)->ComputeRasterMinMax(FALSE, range) == CE_None)
+        for (const char* word :
+             {CPLSPrintf("-scale_%d", out), CPLSPrintf("%.17g", range[0]), CPLSPrintf("%.17g", range[1]), "0", "255"})
+          options.AddString(word);
+    }
+    if (m_anyInvalid && alpha) {
+      options.AddString("-b");
+      options.AddString("mask");
+      options.AddString(CPLSPrintf("-colorinterp_%d", shown + 1));
+      options.AddString("alpha");
+    }
+    for (const char* word : {"-mask", "none", "-a_nodata", "none"}) options.AddString(word);
+  }
+  // A picture is one file, without a side file that tells its place on the map.
+  const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", picture ? "NO" : "YES", false);
+  GDALTranslateOptions* parsed = GDALTranslateOptionsNew(options.List(), nullptr);
+  // Libraries below some drivers open files on their own.
+  std::string made = m_workshop->File();
+  GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(m_driver.c_str());
+  if (driver->GetMetadataItem(GDAL_DCAP_VIRTUALIO) && m_driver != "netCDF") made = CheckedPath(made);
+  ForgetGdalError();
+  int usage = FALSE;
+  const GDALDatasetH written = GDALTranslate(made.c_str(), GDALDataset::ToHandle(m_dataset.get()), parsed, &usage);
+  GDALTranslateOptionsFree(parsed);
+  if (!written) Fail(m_target);
+  if (!picture) CopyKeyProperties(*m_dataset, *GDALDataset::FromHandle(written));
+  GDALClose(written);
+  if (HasGdalError()) Fail(m_target);
+  m_dataset.reset();
+  fs::remove(m_raw);
+  fs::remove(m_raw += ".aux.xml");  // some drivers leave what they found out
+}
+
+void RasterWriter::Finish() {
+  for (int band = 1; m_anyInvalid && m_hasNoData && band <= m_dataset->GetRasterCount(); ++band)
+    m_dataset->GetRasterBand(band)->SetNoDataValue(m_noData);
+  ForgetGdalError();
+  m_dataset->FlushCache(true);
+  m_dataset.reset();  // writes the file's directory
+  if (HasGdalError()) Fail(m_target);
+  if (m_driver == "GTiff") fs::rename(m_raw, m_workshop->File());
+  else Convert();
+  // What GDAL derived from an earlier file must not describe the new one.
+  std::error_code ignored;
+  for (const char* derived : {".aux.xml", ".ovr"}) fs::remove(fs::path(m_target) += derived, ignored);
+  m_workshop->Deliver();
+}
+
+}  // namespace tovi

@@ -1,0 +1,183 @@
+// Functions that keep pixels: blocks in memory, and whole rasters in files.
+#include "dataset/CachedRasterFunctionArguments.h"
+#include "platform/vorlish/Names.h"
+#include "tests/dataset/Folders.h"
+
+namespace tovi::test {
+namespace {
+
+// Each pixel is its place on the map; counts the reads.
+class Places final : public BasicRasterDataset {
+ public:
+  Places() {
+    m_about.native = {{0, 0, 16, 16}, 16, 16, nullptr};
+    m_about.extent = m_about.native.extent;
+    m_about.transform = MakeIdentityTransform(nullptr);
+    m_about.bandCount = 2;
+    m_about.blockWidth = m_about.blockHeight = 16;
+    m_about.pixelType = rstF64;
+    m_about.isComputed = m_about.computesOnAnyGrid = true;
+  }
+  HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
+    ++reads;
+    const Grid& grid = raster.view.grid;
+    for (std::int32_t band = 0; band < block.Bands(); ++band)
+      for (std::int64_t i = 0; i < block.Count(); ++i)
+        block.Pixels<double>(band)[i] =
+            grid.extent.xmin + static_cast<double>(column + i % block.Width()) * grid.CellWidth() +
+            100 * (grid.extent.ymax - static_cast<double>(row + i / block.Width()) * grid.CellHeight()) +
+            10000 * raster.view.bands[static_cast<std::size_t>(band)].index;
+    return S_OK;
+  }
+  int reads = 0;
+};
+
+TEST(BufferedRasterFunctionTest, ReadsEachBlockOnce) {
+  const auto source = Make<Places>();
+  const auto buffered = Apply("BufferedRasterFunction", {{u"Raster", ValueOf(source->FullRaster())}});
+  const auto plain = source->FullRaster();
+  const auto reads = [&](const ComPtr<Raster>& raster, std::int32_t column, std::int32_t row, std::int32_t size) {
+    source->reads = 0;
+    const auto block = PixelBlock::Create(size, size, raster->BandCount(), rstF64);
+    EXPECT_EQ(raster->Read(column, row, *block), S_OK);
+    const int count = source->reads;
+    const auto expected = PixelBlock::Create(size, size, raster->BandCount(), rstF64);
+    const auto same = plain->Copy();
+    for (std::size_t i = 0; i < raster->view.bands.size(); ++i) same->view.bands[i].index = raster->view.bands[i].index;
+    same->view.bands.resize(raster->view.bands.size());
+    same->view.grid = raster->view.grid;
+    EXPECT_EQ(same->Read(column, row, *expected), S_OK);
+    for (std::int32_t band = 0; band < raster->BandCount(); ++band)
+      EXPECT_EQ(std::memcmp(block->Pixels(band), expected->Pixels(band),
+                            static_cast<std::size_t>(block->Count()) * block->BytesPerPixel()),
+                0);
+    return count;
+  };
+  EXPECT_EQ(reads(buffered, 2, 3, 8), 1);
+  EXPECT_EQ(reads(buffered, 2, 3, 8), 0);
+  EXPECT_EQ(reads(buffered, 4, 5, 6), 0);  // inside
+  EXPECT_EQ(reads(buffered, 4, 5, 7), 1);  // not quite
+  auto other = buffered->Copy();
+  other->view.bands = {buffered->view.bands[1]};
+  EXPECT_EQ(reads(other, 2, 3, 8), 1);
+  other = buffered->Copy();
+  other->view.grid.extent.xmin += 0.5, other->view.grid.extent.xmax += 0.5;
+  EXPECT_EQ(reads(other, 2, 3, 7), 1);
+  other->view.grid.extent.xmin += 0.5, other->view.grid.extent.xmax += 0.5;
+  EXPECT_EQ(reads(other, 1, 3, 7), 0);  // the same cells, counted from elsewhere
+}
+
+class CachedRasterFunctionTest : public FolderTest {
+ protected:
+  CachedRasterFunctionTest() { StoreSource(1); }
+  void StoreSource(double value) const {
+    Store(u"a.tif", {.columns = 2, .rows = 1, .type = rstU8, .bands = {{value, value + 1}}});
+  }
+  Named Cache(const Named& more = {}) const {
+    Named all{{u"Raster", PathOf(u"a.tif")}, {u"CacheLocation", PathOf(u"cache")}, {u"CacheBaseName", u"a"}};
+    all.insert(all.end(), more.begin(), more.end());
+    return all;
+  }
+  static bool IsStale(const ComPtr<BasicRasterDataset>& chain) {
+    VARIANT_BOOL stale = VARIANT_FALSE;
+    EXPECT_EQ(chain.Query<IFunctionRasterDataset>()->get_IsCacheStale(&stale), S_OK);
+    return stale != VARIANT_FALSE;
+  }
+  static HRESULT Refresh(const ComPtr<BasicRasterDataset>& chain) {
+    return chain.Query<IFunctionRasterDataset>()->RefreshCache();
+  }
+};
+
+TEST_F(CachedRasterFunctionTest, FollowsItsSource) {
+  const auto chain = Chain("CachedRasterFunction", Cache());
+  EXPECT_TRUE(IsStale(chain));
+  ExpectValues(Read(chain->FullRaster()), {1, 2});
+  ASSERT_EQ(Refresh(chain), S_OK) << ToUtf8(ErrorText());
+  EXPECT_FALSE(IsStale(chain));
+  const std::string before = BytesOf(u"cache/a.tif");
+
+  StoreSource(5);
+  const auto outer = Chain("ArithmeticFunction", {{u"Raster", ValueOf(chain->FullRaster())}, {u"Raster2", 10}});
+  EXPECT_TRUE(IsStale(outer));
+  ExpectValues(Read(outer->FullRaster()), {11, 12});  // still the cache
+  ASSERT_EQ(Refresh(outer), S_OK);
+  EXPECT_FALSE(IsStale(outer));
+  ExpectValues(Read(outer->FullRaster()), {15, 16});
+  EXPECT_NE(BytesOf(u"cache/a.tif"), before);
+
+  ASSERT_EQ(outer.Query<IFunctionRasterDataset>()->ClearCache(), S_OK);
+  EXPECT_FALSE(FileExists(PathOf(u"cache/a.tif")));
+  ExpectValues(Read(outer->FullRaster()), {15, 16});
+}
+
+// Whoever binds the same arguments again finds the cache that is there.
+TEST_F(CachedRasterFunctionTest, KeepsItsNameInTheArguments) {
+  const auto arguments =
+      CreateArguments("CachedRasterFunction", {{u"Raster", PathOf(u"a.tif")}, {u"CacheLocation", PathOf(u"cache")}});
+  const auto name = [&] {
+    BString text;
+    arguments.Query<ICachedRasterFunctionArguments>()->get_CacheBaseName(&text);
+    return String(text.Text());
+  };
+  ComPtr<BasicRasterDataset> chain;
+  ASSERT_EQ(MakeFunctionDataset(CreateFunction("CachedRasterFunction"), arguments, chain), S_OK);
+  const String first = name();
+  EXPECT_TRUE(HasExtension(first, u"tif"));
+  ASSERT_EQ(Refresh(chain), S_OK);
+  ASSERT_EQ(MakeFunctionDataset(CreateFunction("CachedRasterFunction"), arguments, chain), S_OK);
+  EXPECT_EQ(name(), first);
+  EXPECT_FALSE(IsStale(chain));
+  EXPECT_LT(Bind("CachedRasterFunction", Cache({{u"CacheBaseName", u"../a"}}), chain), 0);
+}
+
+// A cache stands in for all that its source is.
+TEST_F(CachedRasterFunctionTest, IsLikeItsSource) {
+  const Values pixels[] = {{0, hole, 255}, {hole, 7, 8}};
+  Store(u"b.tif", {.columns = 3,
+                   .rows = 1,
+                   .type = rstU8,
+                   .bands = {{0, 9, 255}, {9, 7, 8}},
+                   .left = 500000,
+                   .top = 5000000,
+                   .cellSize = 30,
+                   .reference = "EPSG:32633"});
+  const auto chain = Chain("IdentityFunction", {{u"Raster", PathOf(u"b.tif")}});
+  for (const std::int32_t band : {0, 1})
+    ASSERT_EQ(chain->Band(band).Query<IRasterBandEdit2>()->put_NoDataValue(Variant(9)), S_OK);
+  chain->SetProperty(u"Sensor", Variant(u"eye"));
+  chain->SetBandProperty(c_name_BandName, 1, Variant(u"Red"));
+  for (const char16_t* format : {u"TIFF", u"IMAGINE Image"}) {
+    const auto cached = Chain("CachedRasterFunction", {{u"Raster", ValueOf(chain->FullRaster())},
+                                                       {u"CacheLocation", PathOf(u"cache")},
+                                                       {u"CacheBaseName", u"b"},
+                                                       {u"Format", format}});
+    ASSERT_EQ(Refresh(cached), S_OK) << ToUtf8(ErrorText());
+    EXPECT_FALSE(IsStale(cached));
+    const auto raster = cached->FullRaster();
+    EXPECT_EQ(raster->view.pixelType, rstU8);
+    EXPECT_EQ(raster->view.grid.extent.xmin, 500000);
+    EXPECT_TRUE(IsSameSpatialReference(raster->view.grid.reference, chain->About().reference));
+    for (const std::int32_t band : {0, 1}) ExpectValues(Read(raster, band), pixels[band]);
+    Variant sensor;
+    EXPECT_EQ(cached->GetProperty(u"Sensor", &sensor), S_OK);
+    EXPECT_EQ(To<String>(sensor), u"eye");
+    EXPECT_EQ(cached->BandName(1), u"Red");
+  }
+}
+
+TEST_F(CachedRasterFunctionTest, ChangesTheCellSize) {
+  Store(u"a.tif", {.columns = 5, .rows = 4, .type = rstU8, .bands = {Values(20, 3)}});
+  const auto size = [&](std::int32_t type, double cells) {
+    const auto chain = Chain("CachedRasterFunction", Cache({{u"RequestSizeType", type}, {u"RequestSize", cells}}));
+    return std::pair(chain->About().native.columns, chain->About().native.rows);
+  };
+  EXPECT_EQ(size(toviRequestTimesCellSize, 2), std::pair(3, 2));
+  EXPECT_EQ(size(toviRequestAsCellSize, 4), std::pair(2, 1));
+  EXPECT_EQ(size(toviRequestAsCellSize, -4), std::pair(5, 4));
+  const auto chain = Chain("CachedRasterFunction", Cache({{u"MaxAllowedInputCols", 4}}));
+  EXPECT_EQ(Refresh(chain), E_CACHE_SIZE);
+  EXPECT_FALSE(FileExists(PathOf(u"cache/a.tif")));
+}
+
+}  // namespace
+}  // namespace tovi::test

@@ -1,0 +1,199 @@
+// Chains in files: what comes back, wherever the files have gone.
+#include "platform/host/PixelRows.h"
+#include "platform/runtime/FileStream.h"
+#include "platform/vorlish/Names.h"
+#include "tests/dataset/Folders.h"
+
+namespace tovi::test {
+namespace {
+
+class ChainFile : public FolderTest {
+ protected:
+  ChainFile() {
+    Store(u"old/data/a.tif", {.columns = 2, .rows = 2, .type = rstU8, .bands = {{1, 2, 3, hole}, {5, 6, 7, hole}}});
+  }
+  void Move(TextView from, TextView to) const { std::filesystem::rename(ToNative(PathOf(from)), ToNative(PathOf(to))); }
+  Named Sum() const { return {{u"Raster", PathOf(u"old/data/a.tif")}, {u"Raster2", 10}}; }
+};
+
+TEST_F(ChainFile, OpensElsewhereWithItsData) {
+  for (const TextView file : {u"sum.zfr", u"sum.zmd", u"sum.ZFRX"}) {
+    SCOPED_TRACE(ToUtf8(file));
+    const auto chain = Chain("ArithmeticFunction", Sum());
+    ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK);
+    ASSERT_EQ(chain->SetBandProperty(c_name_BandName, 1, Variant(u"Second")), S_OK);
+    SaveChain(chain, u"old/" + String(file));
+    Move(u"old", u"new");
+    const auto opened = Open(u"new/" + String(file));
+    ExpectValues(Read(opened->FullRaster(), 0), {11, 12, 13, hole});
+    ExpectValues(Read(opened->FullRaster(), 1), {15, 16, 17, hole});
+    EXPECT_EQ(opened->BandName(0), u"Band_1");
+    EXPECT_EQ(opened->BandName(1), u"Second");
+    BandStatistics statistics;
+    ASSERT_EQ(opened->Statistics(1)->get_Values(&statistics), S_OK);
+    EXPECT_EQ(statistics.maximum, 17);
+    EXPECT_EQ(statistics.mean, 16);
+    VARIANT_BOOL isTemporary = VARIANT_FALSE;
+    opened.Query<ITemporaryDataset>()->get_IsTemporary(&isTemporary);
+    EXPECT_EQ(isTemporary != 0, HasExtension(file, u"zfrx"));
+    Move(u"new", u"old");
+  }
+}
+
+TEST_F(ChainFile, FindsDataThatStayedWhereTheyWere) {
+  SaveChain(Chain("ArithmeticFunction", Sum()), u"old/sum.zfr");
+  MakeFolder(PathOf(u"far/away"));
+  Move(u"old/sum.zfr", u"far/away/sum.zfr");
+  ExpectValues(Read(Open(u"far/away/sum.zfr")->FullRaster()), {11, 12, 13, hole});
+}
+
+// Open rasters among the arguments are kept as they are: whole datasets, other chains, and views with bands and cells
+// of their own.
+TEST_F(ChainFile, KeepsOpenRasters) {
+  const auto stored = Open(u"old/data/a.tif")->FullRaster();
+  const auto view = stored->Copy();
+  view->view.bands = {stored->view.bands[1], stored->view.bands[0]};
+  view->view.grid.columns = 1;
+  view->view.resampling = rstNearest;
+  const auto nested = Apply("ArithmeticFunction", Sum());
+  const struct {
+    ComPtr<Raster> raster;
+    Values expected;
+  } cases[] = {{stored, {2, 3, 4, hole}}, {nested, {12, 13, 14, hole}}, {view, Read(view)}};
+  for (const auto& [raster, expected] : cases) {
+    const auto chain = Chain("ArithmeticFunction", {{u"Raster", ValueOf(raster)}, {u"Raster2", 1}});
+    SaveChain(chain, u"old/open.zfr");
+    Move(u"old", u"new");
+    const auto opened = Open(u"new/open.zfr")->FullRaster();
+    EXPECT_EQ(opened->BandCount(), 2);
+    ExpectValues(Read(opened), Read(chain->FullRaster()->Copy()));
+    Move(u"new", u"old");
+  }
+}
+
+TEST_F(ChainFile, PixelsInMemoryCannotBeSaved) {
+  const auto chain =
+      Chain("ArithmeticFunction",
+            {{u"Raster", ValueOf(MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}}))}, {u"Raster2", 1}});
+  ComPtr<IDataset> saved;
+  EXPECT_EQ(chain.Query<ITemporaryDataset>()->MakePermanentAs(u"x.zfr", Workspace(), nullptr, &saved), E_NOINTERFACE);
+  EXPECT_FALSE(FileExists(PathOf(u"x.zfr")));
+}
+
+TEST_F(ChainFile, ChoosesTheFormatByName) {
+  const auto chain = Chain("ArithmeticFunction", Sum());
+  const auto temporary = chain.Query<ITemporaryDataset>();
+  ComPtr<IDataset> saved;
+  ASSERT_EQ(temporary->MakePermanentAs(u"copy.zmd", Workspace(), u"zMd", &saved), S_OK);
+  EXPECT_NE(saved.Query<IFunctionRasterDataset>(), nullptr);
+  ASSERT_EQ(temporary->MakePermanentAs(u"pixels.tif", Workspace(), u"TIFF", &saved), S_OK);
+  EXPECT_EQ(saved.Query<IFunctionRasterDataset>(), nullptr);
+  ExpectValues(Read(Open(u"pixels.tif")->FullRaster(), 1), {15, 16, 17, hole});
+  EXPECT_EQ(temporary->MakePermanentAs(u"../x.zfr", Workspace(), nullptr, &saved), E_INVALIDARG);
+  EXPECT_LT(temporary->MakePermanentAs(u"x.zfr", nullptr, nullptr, &saved), 0);
+}
+
+// ---- versions
+
+TEST_F(ChainFile, RefusesDocumentsThatAreTooOldOrTooNew) {
+  const auto chain = Chain("ArithmeticFunction", Sum());
+  const auto stream = CreateMemoryStream();
+  EXPECT_EQ(chain.Query<IPersistStream>()->Save(CreateObjectStream(stream, 3), false), E_FAIL);
+  EXPECT_EQ(BytesLeft(stream), 0u);
+  for (const std::int16_t version : {939, 945}) {
+    const auto other = CreateMemoryStream();
+    Write(other, version);
+    Rewind(other);
+    EXPECT_EQ(Create<IPersistStream>(CLSID_FunctionRasterDataset)->Load(other), E_FAIL);
+  }
+}
+
+// Version 942 has statistics behind the properties and no name to show.
+TEST_F(ChainFile, ReadsEarlierVersions) {
+  const auto chain = Chain("ArithmeticFunction", Sum());
+  chain->put_BrowseName(u"Sum");
+  ComPtr<IRasterFunction> function;
+  ComPtr<IUnknown> arguments;
+  chain.Query<IFunctionRasterDataset>()->get_Function(&function);
+  chain.Query<IFunctionRasterDataset>()->get_Arguments(&arguments);
+  for (const std::int16_t version : {942, 943}) {
+    const auto stream = CreateMemoryStream();
+    Write(stream, version);
+    SaveObject(function, stream);
+    Write(stream, std::int32_t{0});
+    SaveObject(arguments, stream);
+    SaveObject(nullptr, stream);
+    Write(stream, std::uint16_t{0xFFFF});
+    Write(stream, std::int32_t{1});
+    SaveObject(MakeStatistics({.isValid = true, .minimum = 3, .maximum = 4}), stream);
+    SaveObject(MakeHistogram(), stream);
+    if (version == 943) Write(stream, TextView(u"Older"));
+    Rewind(stream);
+    const auto loaded = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
+    ASSERT_EQ(loaded.Query<IPersistStream>()->Load(stream), S_OK);
+    EXPECT_EQ(BytesLeft(stream), 0u);
+    BandStatistics statistics;
+    EXPECT_EQ(loaded->Statistics(0)->get_Values(&statistics), S_OK);
+    EXPECT_EQ(statistics.maximum, 4);
+    BString browseName;
+    loaded->get_BrowseName(&browseName);
+    EXPECT_EQ(browseName.Text(), version == 943 ? u"Older" : u"");
+  }
+}
+
+// ---- names
+
+ComPtr<BasicRasterDataset> OpenName(IUnknown* name) {
+  ComPtr<IUnknown> opened;
+  EXPECT_EQ(Query<IName>(name)->Open(&opened), S_OK) << ToUtf8(ErrorText());
+  return opened.Query<BasicRasterDataset>();
+}
+
+TEST_F(ChainFile, NamesOpenTheirChainAnew) {
+  const auto chain = Chain("ArithmeticFunction", Sum());
+  ComPtr<IName> name;
+  ASSERT_EQ(chain->get_FullName(&name), S_OK);
+  ComPtr<IUnknown> copy;
+  ASSERT_EQ(CloneThroughStream(name, copy), S_OK);
+  const auto first = OpenName(copy), second = OpenName(copy);
+  EXPECT_NE(first, second);
+  second.Query<IRasterDataset4>()->Close();  // leaves the other one alone
+  ExpectValues(Read(first->FullRaster()), {11, 12, 13, hole});
+}
+
+TEST_F(ChainFile, NamesKeepTheExtensionsOfChains) {
+  const auto name = Create<IFunctionRasterDatasetName>(CLSID_FunctionRasterDatasetName);
+  const auto pathAfter = [&](TextView file) {
+    BString path;
+    EXPECT_EQ(name->put_Path(PathOf(file).c_str()), S_OK);
+    name->get_Path(&path);
+    ComPtr<IUnknown> copy;  // also through a stream
+    EXPECT_EQ(CloneThroughStream(name, copy), S_OK);
+    copy.Query<IFunctionRasterDatasetName>()->get_Path(&path);
+    return String(FileOf(path.Text()));
+  };
+  EXPECT_EQ(pathAfter(u"a.ZMD"), u"a.ZMD");
+  EXPECT_EQ(pathAfter(u"a.zfrx"), u"a.zfrx");
+  EXPECT_EQ(pathAfter(u"a.img"), u"a.zfr");
+  EXPECT_EQ(pathAfter(u"a"), u"a.zfr");
+  EXPECT_EQ(name->put_Path(PathOf(u"missing/a.zfr").c_str()), E_FAIL);
+}
+
+TEST_F(ChainFile, TravelsInXmlAndJson) {
+  const auto chain = Chain("ArithmeticFunction", Sum());
+  ComPtr<IName> name;
+  chain->get_FullName(&name);
+  const ComPtr<IJSONObjectEx> json = MakeJSONObject();
+  ASSERT_EQ(name.Query<IJSONRasterSerialize>()->SerializeJSONObject(nullptr, json), S_OK);
+  BString text;
+  json->ToText(0, &text);
+  // As people write it.
+  const String written = ReplaceNoCase(text, u"\"ArithmeticFunction\"", u"\"Arithmetic\"");
+  EXPECT_NE(written, text.Text());
+  const auto read = Create<IJSONRasterSerialize>(CLSID_FunctionRasterDatasetName);
+  ASSERT_EQ(read->DeserializeJSONObject(nullptr, ParseJSONObject(written)), S_OK);
+  ExpectValues(Read(OpenName(read)->FullRaster()), {11, 12, 13, hole});
+}
+
+}  // namespace
+}  // namespace tovi::test

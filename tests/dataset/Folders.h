@@ -1,0 +1,60 @@
+// Rasters and chains in a folder that goes with the test.
+#pragma once
+
+#include <filesystem>
+
+#include "platform/pelmora/Saving.h"
+#include "platform/runtime/Files.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+
+class FolderTest : public ::testing::Test {
+ protected:
+  FolderTest() : m_folder(GenerateFileName(TempFolder(), u"datasets-", {})) { MakeFolder(m_folder); }
+  ~FolderTest() override { std::filesystem::remove_all(ToNative(m_folder)); }
+
+  String PathOf(TextView name) const { return JoinPath(m_folder, name); }
+  ComPtr<IWorkspace> Workspace(TextView name = {}) const {
+    ComPtr<IWorkspace> workspace;
+    MakeFolder(PathOf(name));
+    EXPECT_EQ(OpenFolderWorkspace(PathOf(name), workspace), S_OK);
+    return workspace;
+  }
+  // Writes a raster; gives its path.
+  String Store(TextView name, const Picture& picture) const {
+    MakeFolder(FolderOf(PathOf(name)));
+    EXPECT_EQ(SaveRaster(*MakeRaster(picture), PathOf(name)), S_OK) << ToUtf8(ErrorText());
+    return PathOf(name);
+  }
+  ComPtr<BasicRasterDataset> Open(TextView name) const {
+    ComPtr<BasicRasterDataset> dataset;
+    EXPECT_EQ(OpenRasterDataset(PathOf(name), dataset), S_OK) << ToUtf8(ErrorText());
+    return dataset;
+  }
+  // Keeps a chain in a file, which is opened anew.
+  ComPtr<BasicRasterDataset> SaveChain(const ComPtr<BasicRasterDataset>& chain, TextView name) const {
+    ComPtr<IDataset> saved;
+    EXPECT_EQ(chain.Query<ITemporaryDataset>()->MakePermanentAs(String(FileOf(name)).c_str(),
+                                                                Workspace(FolderOf(name)), nullptr, &saved),
+              S_OK)
+        << ToUtf8(ErrorText());
+    return saved.Query<BasicRasterDataset>();
+  }
+  std::string BytesOf(TextView name) const {
+    std::vector<char> bytes;
+    EXPECT_EQ(ReadFile(PathOf(name), bytes), S_OK) << ToUtf8(name);
+    return {bytes.begin(), bytes.end()};
+  }
+
+ private:
+  const String m_folder;
+};
+
+inline ComPtr<BasicRasterDataset> Chain(const char* function, const Named& values) {
+  ComPtr<BasicRasterDataset> dataset;
+  EXPECT_EQ(Bind(function, values, dataset), S_OK) << ToUtf8(ErrorText());
+  return dataset;
+}
+
+}  // namespace tovi::test

@@ -1,0 +1,136 @@
+// A function dataset among other files: its events, and what becomes of its file, its side file and its data.
+#include <stdexcept>
+
+#include "platform/runtime/ConnectionPoint.h"
+#include "tests/dataset/Folders.h"
+
+namespace tovi::test {
+namespace {
+
+// Notes each event with the name that the dataset has at that moment.
+class Listener final : public Object<IFunctionRasterDatasetEvents> {
+ public:
+  std::vector<std::string> heard;
+  bool throws = false;
+
+  HRESULT OnDatasetEvent(const char16_t* event, const VARIANT& value) override {
+    BString name;
+    if (const auto full = ObjectOf<IName>(value)) full->get_NameString(&name);
+    else if (const auto dataset = ObjectOf<IRasterDataset>(value)) dataset->get_CompleteName(&name);
+    heard.push_back(ToUtf8(event) + " " + ToUtf8(FileOf(name.Text())));
+    if (throws) throw std::runtime_error("no");
+    return E_FAIL;
+  }
+};
+
+class Identity : public FolderTest {
+ protected:
+  Identity() {
+    Store(u"data/a.tif", {.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 2}}});
+    chain = SaveChain(Chain("ArithmeticFunction", {{u"Raster", PathOf(u"data/a.tif")}, {u"Raster2", 10}}), u"sum.zfr");
+    EXPECT_EQ(chain->Synchronize(), S_OK);  // makes the side file
+    ComPtr<IConnectionPoint> point;
+    chain.Query<IConnectionPointContainer>()->FindConnectionPoint(IFunctionRasterDatasetEvents::iid, &point);
+    for (const auto& listener : {first, second}) {
+      std::uint32_t cookie = 0;
+      EXPECT_EQ(point->Advise(listener->Identity(), &cookie), S_OK);
+    }
+  }
+  bool Has(TextView file) const { return FileExists(PathOf(file)); }
+  void ExpectHeard(const std::vector<std::string>& events) const {
+    EXPECT_EQ(first->heard, events);
+    EXPECT_EQ(second->heard, events);
+  }
+
+  ComPtr<BasicRasterDataset> chain;
+  const ComPtr<Listener> first = Make<Listener>(), second = Make<Listener>();
+};
+
+TEST_F(Identity, ClosesAndOpensAgain) {
+  first->throws = true;
+  const auto dataset = chain.Query<IRasterDataset4>();
+  ASSERT_EQ(dataset->Close(), S_OK);
+  EXPECT_LT(chain->FullRaster()->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstU8)), 0);
+  ASSERT_EQ(dataset->Reopen(), S_OK);
+  ExpectValues(Read(chain->FullRaster()), {11, 12});
+  ExpectHeard({"CLOSE sum.zfr", "REOPEN sum.zfr"});
+}
+
+TEST_F(Identity, IsRenamedWithItsSideFile) {
+  ASSERT_EQ(chain->Rename(u"total"), S_OK);
+  EXPECT_TRUE(Has(u"total.zfr") && Has(u"total.zfr.xml"));
+  EXPECT_FALSE(Has(u"sum.zfr") || Has(u"sum.zfr.xml"));
+  ExpectValues(Read(chain->FullRaster()), {11, 12});
+  ASSERT_EQ(chain->Rename(u"total.zmd"), S_OK);
+  EXPECT_TRUE(Has(u"total.zmd") && Has(u"total.zmd.xml"));
+  BString name;
+  chain->get_BrowseName(&name);
+  EXPECT_EQ(name.Text(), u"total.zmd");
+  ExpectHeard(
+      {"RENAME_BEGIN sum.zfr", "RENAME_SUCCEEDED total.zfr", "RENAME_BEGIN total.zfr", "RENAME_SUCCEEDED total.zmd"});
+}
+
+TEST_F(Identity, TakesNoNameThatIsTaken) {
+  Store(u"b.tif", {.columns = 1, .rows = 1, .type = rstU8, .bands = {{9}}});
+  SaveChain(Chain("IdentityFunction", {{u"Raster", PathOf(u"b.tif")}}), u"other.zfr");
+  const std::string other = BytesOf(u"other.zfr");
+  EXPECT_EQ(chain->Rename(u"other"), E_FAIL);
+  EXPECT_EQ(BytesOf(u"other.zfr"), other);
+  EXPECT_TRUE(Has(u"sum.zfr") && Has(u"sum.zfr.xml"));
+  ExpectValues(Read(chain->FullRaster()), {11, 12});
+  ExpectHeard({"RENAME_BEGIN sum.zfr", "RENAME_FAILED sum.zfr"});
+  EXPECT_EQ(chain->Rename(u"../sum"), E_INVALIDARG);
+}
+
+TEST_F(Identity, IsDeletedWithoutItsData) {
+  ASSERT_EQ(chain->Delete(), S_OK);
+  EXPECT_FALSE(Has(u"sum.zfr") || Has(u"sum.zfr.xml"));
+  EXPECT_TRUE(Has(u"data/a.tif"));
+  ExpectHeard({"DELETE sum.zfr"});
+  const auto unsaved = Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}});
+  EXPECT_EQ(unsaved->Delete(), E_DELETE_DATASET);
+}
+
+// A file goes with the dataset that gave it up, but never one that was saved since.
+TEST_F(Identity, ATemporaryFileGoesWithItsDataset) {
+  chain.Query<IRasterDatasetPrivate>()->put_IsPermanent(VARIANT_FALSE);
+  SaveChain(chain, u"kept.zfr");
+  chain = nullptr;
+  EXPECT_TRUE(Has(u"sum.zfr") && Has(u"kept.zfr"));
+  auto dataset = Open(u"sum.zfr");
+  dataset.Query<IRasterDatasetPrivate>()->put_IsPermanent(VARIANT_FALSE);
+  dataset->OpenFromPath(PathOf(u"kept.zfr").c_str());
+  dataset = nullptr;
+  EXPECT_TRUE(Has(u"sum.zfr") && Has(u"kept.zfr"));
+  dataset = Open(u"sum.zfr");
+  dataset.Query<IRasterDatasetPrivate>()->put_IsPermanent(VARIANT_FALSE);
+  dataset = nullptr;
+  EXPECT_FALSE(Has(u"sum.zfr"));
+}
+
+TEST_F(Identity, IsCopiedWithItsData) {
+  const auto outer = Chain("ArithmeticFunction", {{u"Raster", ValueOf(chain->FullRaster())}, {u"Raster2", 100}});
+  ComPtr<IDataset> copy;
+  ASSERT_EQ(outer->Copy(u"copy.zfr", Workspace(u"copies"), &copy), S_OK) << ToUtf8(ErrorText());
+  std::filesystem::remove_all(ToNative(PathOf(u"data")));
+  std::filesystem::rename(ToNative(PathOf(u"copies")), ToNative(PathOf(u"moved")));
+  ExpectValues(Read(Open(u"moved/copy.zfr")->FullRaster()), {111, 112});
+}
+
+TEST_F(Identity, ReadsFromOtherPaths) {
+  Store(u"new/a.tif", {.columns = 2, .rows = 1, .type = rstU8, .bands = {{5, 6}}});
+  const auto paths = chain.Query<IItemPaths>();
+  ComPtr<IStringArray> found;
+  ASSERT_EQ(paths->GetPaths(&found), S_OK);
+  EXPECT_EQ(ElementsOf(found), std::vector<String>{PathOf(u"data/a.tif")});
+  const auto replace = [&](TextView from, TextView to) {
+    const String old[] = {PathOf(from)}, replacement[] = {PathOf(to)};
+    return paths->ReplacePaths(MakeStringArray(old), MakeStringArray(replacement));
+  };
+  EXPECT_EQ(replace(u"dat", u"new"), S_FALSE);
+  ASSERT_EQ(replace(u"data", u"new"), S_OK);
+  ExpectValues(Read(chain->FullRaster()), {15, 16});
+}
+
+}  // namespace
+}  // namespace tovi::test

@@ -1,0 +1,84 @@
+// Rasters inside files of several.
+#include "tests/dataset/Folders.h"
+
+namespace tovi::test {
+namespace {
+
+class Products : public FolderTest {
+ protected:
+  Products() {
+    const auto page = [](double first) {
+      return Picture{.columns = 2, .rows = 1, .type = rstU8, .bands = {{first, first + 1}}};
+    };
+    const std::string pages = ToNative(Store(u"data/pages.tif", page(1)));
+    for (const double first : {11, 21}) {
+      const std::string next = ToNative(Store(u"page.tif", page(first)));
+      EXPECT_EQ(std::system(("gdal_translate -q -co APPEND_SUBDATASET=YES " + next + " " + pages).c_str()), 0);
+    }
+  }
+  ComPtr<BasicRasterDataset> OpenProduct(const char16_t* item) const {
+    const auto dataset = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
+    EXPECT_EQ(dataset->OpenFromPath((PathOf(u"data/pages.tif\\") + item).c_str()), S_OK) << ToUtf8(ErrorText());
+    return dataset;
+  }
+};
+
+TEST_F(Products, AreReadByTheirItems) {
+  ExpectValues(Read(Open(u"data/pages.tif\\2")->FullRaster()), {11, 12});
+  ExpectValues(Read(OpenProduct(u"3")->FullRaster()), {21, 22});
+  ComPtr<BasicRasterDataset> none;
+  EXPECT_EQ(OpenRasterDataset(PathOf(u"data/pages.tif\\9"), none), E_INVALIDARG);
+  const auto dataset = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
+  for (const char16_t* wrong : {u"data/pages.tif", u"data/pages.tif\\", u"data/pages.tif\\9", u"data/none.tif\\2"})
+    EXPECT_LT(dataset->OpenFromPath(PathOf(wrong).c_str()), 0) << ToUtf8(wrong);
+}
+
+TEST_F(Products, ListWhatIsInThem) {
+  const auto whole = OpenProduct(u"container");
+  const auto container = whole.Query<IRasterDatasetContainer>();
+  ASSERT_NE(container, nullptr);
+  std::int32_t count = 0;
+  container->get_ItemCount(&count);
+  ASSERT_EQ(count, 3);
+  BString text;
+  EXPECT_EQ(container->get_ItemPath(1, &text), S_OK);
+  EXPECT_EQ(text.Text(), PathOf(u"data/pages.tif\\2"));
+  EXPECT_EQ(container->get_ItemName(3, &text), E_FAIL);
+  ComPtr<IRasterDataset> item;
+  ASSERT_EQ(container->OpenItemByName(u"3", &item), S_OK);
+  ExpectValues(Read(item.Query<BasicRasterDataset>()->FullRaster()), {21, 22});
+  EXPECT_EQ(item.Query<IRasterDatasetContainer>(), nullptr);
+  EXPECT_EQ(container->OpenItemByName(u"4", &item), E_INVALIDARG);
+  whole->get_Category(&text);
+  EXPECT_EQ(text.Text(), u"Raster Product");
+}
+
+TEST_F(Products, KeepStatisticsBesideTheFile) {
+  const std::string before = BytesOf(u"data/pages.tif");
+  ASSERT_EQ(OpenProduct(u"2").Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(BytesOf(u"data/pages.tif"), before);
+  EXPECT_TRUE(FileExists(PathOf(u"data/2_pages.zfrx")));
+  BandStatistics statistics;
+  ASSERT_EQ(OpenProduct(u"2")->Statistics(0)->get_Values(&statistics), S_OK);
+  EXPECT_EQ(statistics.mean, 11.5);
+  EXPECT_EQ(OpenProduct(u"3")->Statistics(0), nullptr);
+}
+
+TEST_F(Products, GoWhereTheirFileGoes) {
+  SaveChain(Chain("ArithmeticFunction", {{u"Raster", PathOf(u"data/pages.tif\\2")}, {u"Raster2", 100}}),
+            u"data/sum.zfr");
+  std::filesystem::rename(ToNative(PathOf(u"data")), ToNative(PathOf(u"moved")));
+  ExpectValues(Read(Open(u"moved/sum.zfr")->FullRaster()), {111, 112});
+}
+
+// A signature opens a storage and stays out of all that is kept or shown.
+TEST_F(Products, SignaturesAreNotKept) {
+  const String path = u"/vsiaz/store/scene.tif?sv=1&sig=hidden";
+  EXPECT_EQ(Saved(MakeRasterDatasetName(path)).find("hidden"), std::string::npos);
+  ComPtr<BasicRasterDataset> dataset;
+  EXPECT_LT(OpenRasterDataset(path, dataset), 0);
+  EXPECT_EQ(ErrorText().find(u"hidden"), String::npos) << ToUtf8(ErrorText());
+}
+
+}  // namespace
+}  // namespace tovi::test

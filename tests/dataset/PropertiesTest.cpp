@@ -1,0 +1,95 @@
+// Key properties of chains, what bands say and keep, and the metadata document beside the file.
+#include "platform/host/Metadata.h"
+#include "platform/vorlish/Names.h"
+#include "tests/dataset/Folders.h"
+
+namespace tovi::test {
+namespace {
+
+class Properties : public FolderTest {
+ protected:
+  Properties() {
+    Store(u"a.tif", {.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 2}, {3, 4}, {5, 6}}});
+    stored = Open(u"a.tif");
+    EXPECT_EQ(stored->SetProperty(u"Sensor", Variant(u"file")), S_OK);
+    EXPECT_EQ(stored->SetBandProperty(c_name_BandName, 1, Variant(u"Red")), S_OK);
+    chain = Chain("IdentityFunction", {{u"Raster", PathOf(u"a.tif")}});
+  }
+  static Variant Get(BasicRasterDataset& dataset, const char16_t* name, HRESULT expected = S_OK) {
+    Variant value;
+    EXPECT_EQ(dataset.GetProperty(name, &value), expected);
+    return value;
+  }
+
+  ComPtr<BasicRasterDataset> stored, chain;
+};
+
+TEST_F(Properties, OwnOnesComeBeforeTheChains) {
+  EXPECT_EQ(To<String>(Get(*chain, u"sensor")), u"file");
+  ASSERT_EQ(chain->SetProperty(u"Sensor", Variant(u"own")), S_OK);
+  EXPECT_EQ(To<String>(Get(*chain, u"Sensor")), u"own");
+  EXPECT_EQ(To<String>(Get(*stored, u"Sensor")), u"file");
+  SaveChain(chain, u"chain.zfr");
+  EXPECT_EQ(To<String>(Get(*Open(u"chain.zfr"), u"Sensor")), u"own");
+  ASSERT_EQ(chain->RemoveProperty(u"Sensor"), S_OK);
+  Get(*chain, u"Sensor", S_FALSE);
+  EXPECT_EQ(To<std::int32_t>(Get(*chain, c_name_ABPP)), 8);
+  EXPECT_EQ(chain->SetProperty(u"", Variant(1)), E_INVALIDARG);
+}
+
+TEST_F(Properties, NameBandsUnlessTwoNamesAreEqual) {
+  const auto names = [](const ComPtr<BasicRasterDataset>& dataset) {
+    std::vector<String> all;
+    for (std::int32_t band = 0; band < dataset->About().bandCount; ++band) all.push_back(dataset->BandName(band));
+    return all;
+  };
+  EXPECT_EQ(names(chain), (std::vector<String>{u"Band_1", u"Red", u"Band_3"}));
+  stored->SetBandProperty(c_name_BandName, 2, Variant(u"RED"));
+  EXPECT_EQ(names(Chain("IdentityFunction", {{u"Raster", PathOf(u"a.tif")}})),
+            (std::vector<String>{u"Band_1", u"Band_2", u"Band_3"}));
+  Variant value;
+  EXPECT_EQ(chain->GetBandProperty(c_name_BandName, 3, &value), E_INVALIDARG);
+}
+
+TEST_F(Properties, BandsHaveNoDataOfTheirOwn) {
+  const auto put = [&](std::int32_t band, double value) {
+    return chain->Band(band).Query<IRasterBandEdit2>()->put_NoDataValue(Variant(value));
+  };
+  ASSERT_EQ(put(0, 1), S_OK);
+  ASSERT_EQ(put(2, 6), S_OK);
+  ExpectValues(Read(chain->FullRaster(), 0), {hole, 2});
+  ExpectValues(Read(chain->FullRaster(), 1), {3, 4});
+  ExpectValues(Read(chain->FullRaster(), 2), {5, hole});
+  ASSERT_EQ(put(0, -999999999.0), S_OK);  // none
+  ExpectValues(Read(chain->FullRaster(), 0), {1, 2});
+  ExpectValues(Read(chain->FullRaster(), 2), {5, hole});
+  SaveChain(chain, u"chain.zfr");
+  ExpectValues(Read(Open(u"chain.zfr")->FullRaster(), 2), {5, hole});
+}
+
+TEST_F(Properties, StandInTheMetadata) {
+  const auto sum = Chain("ArithmeticFunction", {{u"Raster", ValueOf(chain->FullRaster())}, {u"Raster2", 2.5}});
+  sum->SetProperty(u"Sensor Name (1)", Variant(u"A < B"));
+  sum->SetProperty(u"1/a:b", Variant(7));  // a path would lead elsewhere
+  const auto saved = SaveChain(sum, u"chain.zfr");
+  for (int i = 0; i < 2; ++i) ASSERT_EQ(saved->Synchronize(), S_OK);
+  ComPtr<IMetadataDocument> document;
+  ASSERT_EQ(saved->get_Metadata(&document), S_OK);
+  const auto text = [&](const char16_t* path) {
+    Variant value;
+    document->GetValue((u"Tovi/DataProperties/RasterProperties/" + String(path)).c_str(), &value);
+    return To<String>(value);
+  };
+  EXPECT_EQ(text(u"Properties/Sensor_Name__1_"), u"A < B");
+  EXPECT_EQ(text(u"Functions/Function[1]/Name"), u"Arithmetic Function");
+  EXPECT_EQ(text(u"Functions/Function[1]/Arguments/Raster"), u"IdentityFunction.OutputRaster");
+  EXPECT_EQ(text(u"Functions/Function[1]/Arguments/Raster2"), u"2.5");
+  EXPECT_EQ(text(u"Functions/Function[2]/Name"), u"Identity Function");
+  EXPECT_EQ(text(u"Functions/Function[2]/Arguments/Raster"), PathOf(u"a.tif"));
+  EXPECT_EQ(text(u"Functions/Function[3]/Name"), u"");
+  const std::string xml = BytesOf(u"chain.zfr.xml");
+  EXPECT_NE(xml.find("<_1_a_b>7</_1_a_b>"), xml.npos) << xml;
+}
+
+}  // namespace
+}  // namespace tovi::test

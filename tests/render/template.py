@@ -1,0 +1,60 @@
+#!/usr/bin/python3
+"""Renders a template, three functions deep over two files, and compares it with numpy."""
+import json
+import os
+import subprocess
+import sys
+import tempfile
+
+import numpy as np
+from osgeo import gdal
+
+gdal.UseExceptions()
+RENDER = os.path.abspath(sys.argv[1])
+random = np.random.default_rng(1)
+
+
+def function(name, **arguments):
+    return {"rasterFunction": name, "rasterFunctionArguments": arguments}
+
+
+def write(path, values):
+    data = gdal.GetDriverByName("GTiff").Create(path, values.shape[1], values.shape[0], 1, gdal.GDT_Float64)
+    data.SetGeoTransform((500000, 10, 0, 5200000, 0, -10))
+    data.GetRasterBand(1).SetNoDataValue(-9999)
+    data.GetRasterBand(1).WriteArray(np.where(np.isnan(values), -9999, values))
+
+
+def render(*words):
+    done = subprocess.run([RENDER, *words], capture_output=True, text=True, cwd=FOLDER)
+    return done.returncode, done.stderr
+
+
+with tempfile.TemporaryDirectory() as FOLDER:
+    a, b = (random.random((300, 517)) * 100 for _ in range(2))
+    a[random.random(a.shape) < 0.1] = np.nan
+    b[random.random(b.shape) < 0.1] = np.nan
+    write(f"{FOLDER}/a.tif", a)
+    write(f"{FOLDER}/b.tif", b)
+    difference = function("Arithmetic", Raster="$A", Raster2="$B", Operation="Difference")
+    product = function("Arithmetic", Raster=difference, Raster2="$Factor", Operation=3)
+    with open(f"{FOLDER}/chain.json", "w") as file:
+        json.dump(function("Arithmetic", Raster=product, Raster2="$A"), file)
+
+    code, message = render("chain.json", "A=a.tif", "b=b.tif", "Factor=2.5", "-o", "out.tif")
+    assert code == 0, message
+    out = gdal.Open(f"{FOLDER}/out.tif")
+    values, valid = out.ReadAsArray(), out.GetRasterBand(1).GetMaskBand().ReadAsArray() != 0
+    want = (a - b) * 2.5 + a
+    assert (valid == ~np.isnan(want)).all() and (values[valid] == want[valid]).all()
+
+    # The chain as a file of its own renders the same.
+    assert render("chain.json", "A=a.tif", "B=b.tif", "Factor=2.5", "-o", "chain.zfr")[0] == 0
+    assert render("chain.zfr", "-o", "again.tif") == (0, "")
+    again = gdal.Open(f"{FOLDER}/again.tif").ReadAsArray()
+    assert (again[valid] == want[valid]).all()
+
+    for words, reason in ((["A=a.tif", "Factor=1"], "The variable B has no value."),
+                          (["A=a.tif", "B=b.tif", "Faktor=1"], "The template has no variable Faktor.")):
+        code, message = render("chain.json", *words, "-o", "never.tif")
+        assert code == 1 and reason in message, message
