@@ -52,7 +52,7 @@ class RasterFunctionTemplate final : public Extended<ForwardingFunction, IVector
   HRESULT get_VectorizationProperties(IPropertySet** out) override {
     return Finder() ? Finder()->get_VectorizationProperties(out) : E_NOTIMPL;
   }
-  HRESULT Vectorize(const PixelWindow& window, IRaster* raster, IRecordSet** out) override {
+  HRESULT Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) override {
     return Finder() ? Finder()->Vectorize(window, raster, out) : E_NOTIMPL;
   }
 
