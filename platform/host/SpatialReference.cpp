@@ -175,9 +175,11 @@ OGRCoordinateTransformation* ThreadTransformation(ISpatialReference* from, ISpat
     void operator()(OGRCoordinateTransformation* t) const { OGRCoordinateTransformation::DestroyCT(t); }
   };
   using Entry = std::unique_ptr<OGRCoordinateTransformation, Destroy>;
-  thread_local std::map<std::pair<std::string, std::string>, Entry> known;
   const ComPtr<SpatialReference> a = Concrete(from), b = Concrete(to);
   if (!a || !b) return nullptr;
+  // A copy makes GDAL open its PROJ context for the thread, which transformations need until they are destroyed.
+  thread_local const OGRSpatialReference opensContext(a->system);
+  thread_local std::map<std::pair<std::string, std::string>, Entry> known;
   const auto [entry, isNew] = known.try_emplace({a->text, b->text});
   if (isNew) {
     SetUpGdal();
