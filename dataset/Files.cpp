@@ -71,7 +71,7 @@ void FunctionRasterDataset::Persist(Archive& archive) {
 }
 HRESULT FunctionRasterDataset::Deserialize(IXMLSerializeData* data) {
   RETURN_IF_FAILED(ReadFields(data));
-  return Init(m_chain.function, m_chain.arguments);
+  return Rebind();
 }
 
 HRESULT FunctionRasterDataset::OpenFromPath(const char16_t* path) {

@@ -9,9 +9,13 @@
 namespace tovi {
 namespace {
 
+constexpr const char16_t* wholeItem = u"Container";
+
 String ItemPath(const String& file, const String& item) { return item.empty() ? file : file + u"\\" + item; }
 
 }  // namespace
+
+String FunctionRasterDataset::Product::Path() const { return ItemPath(path, isWhole ? String(wholeItem) : item); }
 
 String FunctionRasterDataset::Product::SideFile() const {
   const String prefix = item.empty() ? String() : item + u"_";
@@ -23,7 +27,7 @@ HRESULT FunctionRasterDataset::OpenProduct(TextView signedPath) {
   const TextView file = ContainerOf(path);
   if (file.size() == path.size()) return E_INVALIDARG;
   Product product{FullPath(file), path.substr(file.size() + 1)};
-  product.isWhole = EqualNoCase(product.item, u"Container");
+  product.isWhole = EqualNoCase(product.item, wholeItem);
   if (product.isWhole) product.item.clear();
 
   const String sideFile = product.SideFile();
