@@ -37,7 +37,7 @@ HRESULT FunctionRasterDataset::Load(IStream* stream) {
     if (version < oldest || version > newest) return E_FAIL;
     StoredChain read;
     RETURN_IF_FAILED(read.Load(stream));
-    putref_Properties(read.properties);
+    m_chain.properties = read.properties;
     if (read.function) RETURN_IF_FAILED(Init(read.function, read.arguments));
     if (version < 944) RETURN_IF_FAILED(LoadBandStatistics(stream));
     if (version >= 943) RETURN_IF_FAILED(Read(stream, m_browseName));
@@ -71,7 +71,7 @@ void FunctionRasterDataset::Persist(Archive& archive) {
 }
 HRESULT FunctionRasterDataset::Deserialize(IXMLSerializeData* data) {
   RETURN_IF_FAILED(ReadFields(data));
-  return Rebind();
+  return m_chain.function ? Rebind() : S_OK;
 }
 
 HRESULT FunctionRasterDataset::OpenFromPath(const char16_t* path) {

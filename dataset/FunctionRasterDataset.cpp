@@ -4,6 +4,7 @@
 
 #include "dataset/FunctionRasterDatasetName.h"
 #include "platform/pelmora/Chain.h"
+#include "platform/pelmora/Template.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
 
@@ -46,6 +47,9 @@ HRESULT FunctionRasterDataset::Rebind() {
   return Guard([&]() -> HRESULT {
     m_chain.function = function;
     m_chain.arguments = arguments;
+    // The properties of a template are those of its result.
+    if (const auto chain = function.Query<IRasterFunctionTemplate>(); chain && !m_chain.properties)
+      chain->get_Properties(&m_chain.properties);
     RETURN_IF_FAILED(function->Bind(arguments));
     RETURN_IF_FAILED(function->get_RasterInfo(&m_info));
     if (!m_info) return E_INVALIDARG;

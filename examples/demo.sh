@@ -13,3 +13,5 @@ echo "examples/out/above-lake.png: the height above the lake, computed by the li
 echo "examples/out/contours.png: contour lines every 50 m."
 "$render" BandArithmetic Raster=out/image.tif BandIndexes="4 3" -o out/vegetation.png
 echo "examples/out/vegetation.png: the vegetation index of the near-infrared and the red band."
+"$render" shaded-vegetation.json Height=out/elevation.tif Image=out/image.tif -o out/shaded-vegetation.png
+echo "examples/out/shaded-vegetation.png: both in one picture, by the template beside this script."

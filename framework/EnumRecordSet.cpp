@@ -12,7 +12,7 @@ constexpr const char16_t* primaryItems = u"Category = 1";
 class EnumRecordSet final : public Object<IEnumRecordSet, IEnumRecordSet2, IEnumRecordSetInit> {
  public:
   HRESULT Init(ITable* items, IQueryFilter* records, IPropertySet* properties) override;
-  HRESULT InitTile(ITable* items, const PixelWindow* window, IRaster* raster, IPropertySet* properties) override;
+  HRESULT InitTile(ITable* items, const PixelRectangle* window, IRaster* raster, IPropertySet* properties) override;
 
   HRESULT Next(IRecordSet** out) override;
   HRESULT Reset() override { return m_items ? E_NOTIMPL : E_PENDING; }
@@ -37,7 +37,7 @@ class EnumRecordSet final : public Object<IEnumRecordSet, IEnumRecordSet2, IEnum
   ComPtr<IPropertySet> m_properties;
   bool m_isFiltered = false;
   ComPtr<IRaster> m_raster;  // null unless the records of a window are wanted
-  PixelWindow m_window{};
+  PixelRectangle m_window{};
 };
 
 HRESULT EnumRecordSet::Search(ITable* items, QueryFilter::Terms terms) {
@@ -72,13 +72,14 @@ HRESULT EnumRecordSet::Init(ITable* items, IQueryFilter* records, IPropertySet* 
   });
 }
 
-HRESULT EnumRecordSet::InitTile(ITable* items, const PixelWindow* window, IRaster* raster, IPropertySet* properties) {
+HRESULT EnumRecordSet::InitTile(ITable* items, const PixelRectangle* window, IRaster* raster,
+                                IPropertySet* properties) {
   const auto shown = Query<Raster>(raster);
   if (!items || !shown) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
     const Grid& grid = shown->view.grid;
-    const PixelWindow part =
-        window ? *window : PixelWindow{0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)};
+    const PixelRectangle part =
+        window ? *window : PixelRectangle{0, 0, static_cast<double>(grid.columns), static_cast<double>(grid.rows)};
     if (part.firstColumn >= part.endColumn || part.firstRow >= part.endRow) return S_FALSE;
     const double columns = std::trunc(part.endColumn - part.firstColumn + 0.5);
     const double rows = std::trunc(part.endRow - part.firstRow + 0.5);

@@ -24,7 +24,7 @@ struct IEnumRecordSetInit : Interface<> {
   // The records that a filter selects; null selects all.
   virtual HRESULT Init(ITable* items, IQueryFilter* records, IPropertySet* properties) = 0;
   // The records in a part of a raster; null is all of it. S_FALSE for an empty part.
-  virtual HRESULT InitTile(ITable* items, const PixelWindow* window, IRaster* raster, IPropertySet* properties) = 0;
+  virtual HRESULT InitTile(ITable* items, const PixelRectangle* window, IRaster* raster, IPropertySet* properties) = 0;
 };
 
 inline constexpr GUID CLSID_EnumRecordSet = "86A48C4C-E9C0-484B-A8BB-5D30FC0B7BD3"_guid;

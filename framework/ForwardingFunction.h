@@ -16,6 +16,14 @@ class ForwardingFunction : public BasicFunction {
     return Ask(&IRasterFunction::Read, topLeft, output, block);
   }
 
+  HRESULT RefreshCache() override { return Ask(&IRasterFunction2::RefreshCache); }
+  HRESULT ClearCache(IUnknown* arguments) override {
+    if (arguments) RETURN_IF_FAILED(Bind(arguments));
+    return Ask(&IRasterFunction2::ClearCache, nullptr);
+  }
+  HRESULT GetFiles(IStringArray** out) override { return Ask(&IRasterFunction2::GetFiles, out); }
+  HRESULT get_IsCacheStale(VARIANT_BOOL* out) override { return Ask(&IRasterFunction2::get_IsCacheStale, out); }
+
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
     return Ask(&IRasterKeyProperties::GetProperty, name, out);
   }

@@ -70,6 +70,8 @@ class RasterFunctionTemplateArguments final : public BasicFunctionArguments {
   static ArgumentKind KindOf(TextView name) {
     return name == u"ClippingGeometry" ? ArgumentKind::Geometry
            : name == u"Extent"         ? ArgumentKind::Envelope
+           : name == u"Colormap"       ? ArgumentKind::Colormap
+           : name == u"Statistics"     ? ArgumentKind::Statistics
                                        : ArgumentKind::Object;
   }
 };

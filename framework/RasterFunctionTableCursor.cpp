@@ -67,7 +67,7 @@ class TileCursor final : public FunctionCursor {
   ComPtr<ICursor> m_features;            // of the current tile
 };
 
-std::int32_t TileSize(IPropertySet* properties, const char16_t* name) {
+std::int32_t TileSide(IPropertySet* properties, const char16_t* name) {
   std::int32_t size = 0;
   return To(PropertyOf(properties, name), size) && size > 0 ? size : 512;
 }
@@ -94,8 +94,8 @@ HRESULT TileCursor::Prepare(IQueryFilter* filter) {
   if (!ShapeOf(Variant(info), shape)) return E_FAIL;
   RETURN_IF_FAILED(OpenRaster(Variant(1), {shape.grid, 1}, m_raster));
   if (m_test.HasPlace()) m_raster->view.grid = CutGrid(shape.grid, m_test.PlaceEnvelope());
-  m_tileWidth = TileSize(properties, u"tx");
-  m_tileHeight = TileSize(properties, u"ty");
+  m_tileWidth = TileSide(properties, u"tx");
+  m_tileHeight = TileSide(properties, u"ty");
   return S_OK;
 }
 
@@ -106,8 +106,8 @@ HRESULT TileCursor::OpenNextTile() {
   if (IsCancelled()) return E_CANCELLED;
   const std::int32_t endColumn = m_column + std::min(m_tileWidth, grid.columns - m_column);
   const std::int32_t endRow = m_row + std::min(m_tileHeight, grid.rows - m_row);
-  const PixelWindow window{static_cast<double>(m_column), static_cast<double>(m_row), static_cast<double>(endColumn),
-                           static_cast<double>(endRow)};
+  const PixelRectangle window{static_cast<double>(m_column), static_cast<double>(m_row), static_cast<double>(endColumn),
+                              static_cast<double>(endRow)};
   const bool isLastInRow = endColumn == grid.columns;
   m_column = isLastInRow ? 0 : endColumn;
   if (isLastInRow) m_row = endRow;

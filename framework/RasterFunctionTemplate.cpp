@@ -1,5 +1,7 @@
 #include "framework/RasterFunctionTemplate.h"
 
+#include <optional>
+
 #include "framework/TemplateResolution.h"
 #include "platform/pelmora/Chain.h"
 #include "platform/pelmora/FunctionDataset.h"
@@ -24,6 +26,15 @@ HRESULT CloneArgument(IUnknown* object, ComPtr<IUnknown>& out) {
   out = copy;
   return S_OK;
 }
+
+// Counts registered templates that are bound inside each other: one may lead back to itself.
+struct Lookup {
+  static constexpr int limit = 100;
+  static thread_local int depth;
+  Lookup() { ++depth; }
+  ~Lookup() { --depth; }
+};
+thread_local int Lookup::depth = 0;
 
 }  // namespace
 
@@ -91,15 +102,11 @@ HRESULT RasterFunctionTemplate::TakeRegisteredTemplate() {
 }
 
 HRESULT RasterFunctionTemplate::Bind(IUnknown* source) {
-  static thread_local int lookups = 0;  // inside each other: a registered template may lead back to itself
-  struct Lookup {
-    ~Lookup() { lookups -= counted; }
-    int counted = 0;
-  } lookup;
   return Guard([&]() -> HRESULT {
+    std::optional<Lookup> lookup;
     if (!m_function) {
-      if (lookups >= 100) return E_FAIL;
-      lookups += ++lookup.counted;
+      lookup.emplace();
+      if (Lookup::depth > Lookup::limit) return E_FAIL;
       RETURN_IF_FAILED(TakeRegisteredTemplate());
     }
     RETURN_IF_FAILED(ResolveTemplateArguments(m_arguments, source));

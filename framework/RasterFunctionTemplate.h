@@ -3,11 +3,12 @@
 
 #include "framework/ForwardingFunction.h"
 #include "platform/pelmora/Template.h"
+#include "platform/pelmora/Vectorization.h"
 
 namespace tovi {
 
-class RasterFunctionTemplate final
-    : public Extended<ForwardingFunction, IRasterFunctionTemplate5, IRasterFunctionVariable, IClone> {
+class RasterFunctionTemplate final : public Extended<ForwardingFunction, IVectorizationFunction,
+                                                     IRasterFunctionTemplate5, IRasterFunctionVariable, IClone> {
  public:
   static constexpr GUID iid = "5B1E0E7D-3C52-4D0F-9C1B-8C9E4B1F7A60"_guid;
 
@@ -47,6 +48,13 @@ class RasterFunctionTemplate final
   // As a function it is its inner function, bound with the template's own arguments.
   HRESULT get_PixelType(rstPixelType* out) override;
   HRESULT Bind(IUnknown* source) override;
+  HRESULT get_Fields(IFields** out) override { return Finder() ? Finder()->get_Fields(out) : E_NOTIMPL; }
+  HRESULT get_VectorizationProperties(IPropertySet** out) override {
+    return Finder() ? Finder()->get_VectorizationProperties(out) : E_NOTIMPL;
+  }
+  HRESULT Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) override {
+    return Finder() ? Finder()->Vectorize(window, raster, out) : E_NOTIMPL;
+  }
 
   // As a variable it stands for its own result.
   HRESULT get_Name(BSTR* out) override { return out ? HandOut(m_name, out) : E_PENDING; }
@@ -80,6 +88,7 @@ class RasterFunctionTemplate final
   // A deep copy has a function and arguments of its own; a shallow one shares them.
   HRESULT CopyTemplate(IUnknown* source, bool deep);
   HRESULT TakeRegisteredTemplate();
+  ComPtr<IVectorizationFunction> Finder() const { return m_function.Query<IVectorizationFunction>(); }
   void PersistChain(Archive& archive);
   HRESULT ReadShortForm(IJSONObject* json, IRasterFunctionTemplateMapper* mapper);
   HRESULT PutFunctionAndArguments(IRasterFunction* function, IUnknown* arguments);

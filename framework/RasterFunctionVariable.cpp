@@ -1,5 +1,6 @@
 // A named value in the arguments of a template. When the template is bound, the variable takes the value that the host
 // supplies under its name or one of its aliases.
+#include "framework/TemplateResolution.h"
 #include "platform/host/Names.h"
 #include "platform/host/Persist.h"
 #include "platform/pelmora/Arguments.h"
@@ -17,12 +18,8 @@ bool IsNothing(const VARIANT& value) {
   return value.vt == VT_EMPTY || value.vt == VT_NULL || (value.vt == VT_UNKNOWN && !value.punkVal);
 }
 
-// What an object holder was put around; any other value as it is.
-Variant TakeOut(const VARIANT& value) {
-  const auto holder = ObjectOf<IObjectHolder>(value);
-  ComPtr<IUnknown> held;
-  if (holder) holder->get_Object(&held);
-  return holder ? Variant(held) : Variant(value);
+bool IsBlank(const VARIANT& value) {
+  return value.vt == VT_EMPTY || (value.vt == VT_BSTR && View(value.bstrVal).empty());
 }
 
 class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, IClone> {
@@ -76,7 +73,8 @@ class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, 
 
  private:
   bool StandsForDataset() const { return m_isDataset || EqualNoCase(TextView(m_name).substr(0, 6), u"Raster"); }
-  HRESULT Match(TextView name, IUnknown* source);
+  HRESULT TakeNamed(IUnknown* source);
+  HRESULT TakeRaster(IUnknown* source);
   HRESULT UpdateNestedVariables(IUnknown* source);
   void PersistValue(Archive& archive);
 
@@ -88,12 +86,13 @@ class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, 
   bool m_isUpdating = false;   // ends a cycle of variables
 };
 
-// The value is kept as callers have seen it.
+// The value is kept as callers have seen it. Once it is, getting it changes nothing.
 HRESULT RasterFunctionVariable::get_Value(VARIANT* out) {
   if (!out) return E_POINTER;
   return Guard([&] {
-    m_value = TakeOut(m_value);
-    if (m_value.vt == VT_BSTR) m_value = Trim(View(m_value.bstrVal));
+    if (ObjectOf<IObjectHolder>(m_value)) m_value = TakeOut(m_value.punkVal);
+    const TextView text = m_value.vt == VT_BSTR ? View(m_value.bstrVal) : TextView();
+    if (const TextView trimmed = Trim(text); trimmed.size() < text.size()) m_value = trimmed;
     return VariantCopy(out, m_value);
   });
 }
@@ -101,42 +100,39 @@ HRESULT RasterFunctionVariable::get_Value(VARIANT* out) {
 HRESULT RasterFunctionVariable::UpdateValue(IUnknown* source) {
   if (m_isFixed || m_isUpdating) return S_OK;
   m_isUpdating = true;
-  const HRESULT result = Guard([&] {
-    HRESULT matched = Match(m_name, source);
-    for (const String& alias : ElementsOf(m_aliases)) {
-      if (matched != S_FALSE) break;
-      matched = Match(alias, source);
-    }
-    return matched;
-  });
+  const HRESULT result = Guard([&] { return HoldsNamedValues(source) ? TakeNamed(source) : TakeRaster(source); });
   m_isUpdating = false;
   return result;
 }
 
-HRESULT RasterFunctionVariable::Match(TextView name, IUnknown* source) {
-  if (name.empty()) return S_FALSE;
-  const auto set = Query<IPropertySet>(source);
-  const auto arguments = Query<IRasterFunctionArguments>(source);
-  if (set || arguments) {
-    const String asked(EqualNoCase(name, u"_Rasters") ? u"Rasters" : name);
-    Variant found;
-    const HRESULT read = set ? set->GetProperty(asked.c_str(), &found) : arguments->GetValue(asked.c_str(), &found);
-    const bool isBlank = IsEmpty(found) || (found.vt == VT_BSTR && View(found.bstrVal).empty());
-    if (read != S_OK || isBlank) {
-      if (IsNothing(m_value)) return S_FALSE;
-    } else if (const auto own = ObjectOf<IRasterFunctionVariable>(found); own && IsSameObject(own.Get(), Identity())) {
-      return S_OK;
-    } else {
-      put_Value(found);
-    }
+// A value that is there already counts as found.
+HRESULT RasterFunctionVariable::TakeNamed(IUnknown* source) {
+  std::vector<String> names = ElementsOf(m_aliases);
+  names.insert(names.begin(), m_name);
+  Variant found;
+  for (const String& name : names)
+    if (IsBlank(found)) found = NamedValue(source, EqualNoCase(name, u"_Rasters") ? u"Rasters" : name.c_str());
+  if (IsBlank(found)) {
+    if (IsNothing(m_value)) return S_FALSE;
+  } else if (const auto variable = ObjectOf<IRasterFunctionVariable>(found);
+             variable && IsSameObject(variable.Get(), Identity())) {
+    return S_OK;
+  } else {
+    put_Value(found);
   }
   const HRESULT nested = UpdateNestedVariables(source);
-  if (Query<Raster>(source) || Query<BasicRasterDataset>(source) || Query<IName>(source)) {
-    const bool awaitsSource = m_holdsSource || IsNothing(m_value);
-    if (nested != S_OK || (awaitsSource && StandsForDataset())) {
-      put_Value(Variant(source));
-      m_holdsSource = true;
-    }
+  return Failed(nested) ? nested : S_OK;
+}
+
+HRESULT RasterFunctionVariable::TakeRaster(IUnknown* source) {
+  if (m_name.empty() && !m_isDataset) return S_FALSE;
+  const HRESULT nested = UpdateNestedVariables(source);
+  const bool isRaster = Query<Raster>(source) || Query<BasicRasterDataset>(source) || Query<IName>(source);
+  if (Failed(nested) || !isRaster) return nested;
+  const bool awaitsRaster = StandsForDataset() && (m_holdsSource || IsNothing(m_value));
+  if (awaitsRaster || nested == S_FALSE) {
+    put_Value(Variant(source));
+    m_holdsSource = true;
   }
   return S_OK;
 }
@@ -198,7 +194,7 @@ void RasterFunctionVariable::PersistValue(Archive& archive) {
   }
   archive(u"Value", value);
   if (!archive.reads) return;
-  m_value = TakeOut(value);
+  m_value = value.vt == VT_UNKNOWN ? Variant(TakeOut(value.punkVal)) : value;
   const TextView text = m_value.vt == VT_BSTR ? View(m_value.bstrVal) : TextView();
   if (archive.form == Archive::Xml && m_value.vt == VT_BSTR && text.empty()) m_value = Variant();
   if (!isStream || !text.starts_with(u'[')) return;

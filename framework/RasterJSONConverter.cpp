@@ -5,6 +5,7 @@
 #include "framework/JSONForms.h"
 #include "platform/host/JsonGeometry.h"
 #include "platform/host/PropertySet.h"
+#include "platform/host/RecordSet.h"
 #include "platform/host/TypeNames.h"
 #include "platform/pelmora/Template.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -126,11 +127,23 @@ HRESULT RasterJSONConverter::WriteByKind(IUnknown* object, ComPtr<IUnknown>& out
     return stored ? ToJSON(stored, &out) : E_INVALIDARG;
   }
   if (const auto colour = Query<IColour>(object)) return give(WriteColour(colour, json), json);
+  if (Query<ITableName>(object)) {  // the document carries the rows
+    const auto name = Query<IName>(object);
+    ComPtr<IUnknown> table;
+    if (!name) return E_INVALIDARG;
+    RETURN_IF_FAILED(name->Open(&table));
+    return ToJSON(table, &out);
+  }
+  if (const auto table = Query<ITable>(object)) {
+    RETURN_IF_FAILED(WriteTable(table, json));
+    return give(json->AddValue(u"type", Variant(u"RecordSet")), json);
+  }
   if (const auto name = Query<IWorkspaceName>(object)) return give(WriteWorkspaceName(name, json), json);
   if (const auto message = Query<IGPMessage>(object)) return give(WriteMessage(message, json), json);
   if (const auto reference = Query<ISpatialReference>(object))
     return IsValidSpatialReference(reference) ? give(WriteSpatialReference(reference, json), json) : S_OK;
   if (const auto geometry = Query<IGeometry>(object)) return give(WriteGeometry(geometry, json), json);
+  if (const auto pair = Query<IPnt>(object)) return give(WritePair(pair, json), json);
   if (Query<IJSONObject>(object) || Query<IJSONArray>(object)) return out = object, S_OK;
 
   BString name;

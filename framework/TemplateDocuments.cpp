@@ -54,6 +54,7 @@ void RasterFunctionTemplate::Persist(Archive& archive) {
   archive(u"Name", m_name);
   if (!isStream) archive(u"Description", m_description);
   PersistChain(archive);
+  if (archive.version < 2) return;
   if (isStream) archive(u"Description", m_description);
   archive(u"Aliases", m_aliases, u"ArrayOfString");
   if (archive.version >= 3) archive.Optional(u"Help", m_help);
@@ -69,6 +70,7 @@ void RasterFunctionTemplate::Persist(Archive& archive) {
   if (archive.reads) {
     m_group = Trim(m_group);
     m_tag = Trim(m_tag);
+    if (isJson) m_definition = Trim(m_definition);
   }
   if (archive.version >= 5) {
     ComPtr<IUnknown> properties = archive.reads ? ComPtr<IUnknown>(m_properties) : Converted(archive, m_properties);
@@ -86,9 +88,10 @@ void RasterFunctionTemplate::PersistChain(Archive& archive) {
   const auto elements = ElementsOf(list);
   auto count = static_cast<std::int32_t>(elements.size());
   if (isStream) archive(u"Count", count);
+  if (count < 0) return archive.Note(E_FAIL);
   if (!isStream || count < 1) {
     const PropertiesInside inside(isStream && !archive.reads ? arguments.Get() : nullptr, m_properties);
-    archive(u"Arguments", arguments, u"RasterFunctionArguments");
+    archive(u"Arguments", arguments, archive.form == Archive::Xml ? u"RasterFunctionArguments" : nullptr);
   }
   for (std::int32_t i = 0; isStream && i < count && Succeeded(archive.Result()); ++i) {
     ComPtr<IUnknown> element = archive.reads ? nullptr : elements[static_cast<std::size_t>(i)];
@@ -97,7 +100,7 @@ void RasterFunctionTemplate::PersistChain(Archive& archive) {
   }
   if (!archive.reads || Failed(archive.Result())) return;
   if (isStream && count > 0) arguments = list;
-  PutFunctionAndArguments(function, arguments);
+  PutFunctionAndArguments(function, TakeOut(arguments));
 }
 
 HRESULT RasterFunctionTemplate::Save(IStream* stream, bool) {

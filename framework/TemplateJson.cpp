@@ -2,7 +2,6 @@
 #include "framework/RasterFunctionTemplate.h"
 #include "framework/TemplateResolution.h"
 #include "platform/host/JsonConverter.h"
-#include "platform/pelmora/ArgumentArray.h"
 #include "platform/pelmora/Chain.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
@@ -105,19 +104,17 @@ HRESULT RasterFunctionTemplate::DeserializeJSONObject(IPropertySet* options, IJS
   return Guard([&]() -> HRESULT {
     Variant member;
     const bool hasFunction = TryGetEither(json, u"Function", member);
-    if (hasFunction || TryGetEither(json, u"Name", member)) {
-      m_function = nullptr;
+    if (!hasFunction && TryGet(json, u"rasterFunction", member)) {
+      const auto mapper = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper);
+      RETURN_IF_FAILED(ReadShortForm(json, mapper));
+    } else {  // without a function at least the name of one that is registered
+      if (!hasFunction && !TryGetEither(json, u"Name", member)) return E_FAIL;
       RETURN_IF_FAILED(ReadFields(options, json));
-      if (hasFunction && !m_function) return E_FAIL;
-      if (const String names = PublicVariableList(m_arguments);
-          !names.empty() && !TryGetEither(json, u"Aliases", member)) {
+      const String names = TryGetEither(json, u"Aliases", member) ? String() : PublicVariableList(m_arguments);
+      if (!names.empty()) {
         if (!m_aliases) m_aliases = MakeStringArray();
         m_aliases->Add(names.c_str());
       }
-    } else {
-      if (!TryGet(json, u"rasterFunction", member)) return E_FAIL;
-      const auto mapper = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper);
-      RETURN_IF_FAILED(ReadShortForm(json, mapper));
     }
     return ApplyPublicVariableList(m_aliases, m_arguments);
   });
@@ -166,17 +163,13 @@ HRESULT RasterFunctionTemplate::ReadShortForm(IJSONObject* json, IRasterFunction
   return PutFunctionAndArguments(function, arguments);
 }
 
-HRESULT RasterFunctionTemplate::PutFunctionAndArguments(IRasterFunction* function, IUnknown* newArguments) {
-  ComPtr<IUnknown> arguments = newArguments;
-  if (!Query<IRasterFunctionArguments>(newArguments)) {
-    if (const auto value = ObjectOf<IUnknown>(Dereference(Variant(newArguments)))) arguments = value;
-    Variant raster;
-    const bool isList = arguments.Query<IJSONObject>() || arguments.Query<IJSONArray>();
-    if (isList && TakesRaster(function) && Succeeded(GetRasterValue(Variant(arguments), nullptr, false, raster)))
-      arguments = ObjectOf<IUnknown>(raster);
-  }
+HRESULT RasterFunctionTemplate::PutFunctionAndArguments(IRasterFunction* function, IUnknown* arguments) {
+  Variant raster;
+  const bool isList = Query<IJSONObject>(arguments) || Query<IJSONArray>(arguments);
+  const bool isRaster =
+      isList && TakesRaster(function) && Succeeded(GetRasterValue(Variant(arguments), nullptr, false, raster));
   put_Function(function);
-  return put_Arguments(arguments);
+  return put_Arguments(isRaster ? AsObject(raster).Get() : arguments);
 }
 
 }  // namespace tovi

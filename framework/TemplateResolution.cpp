@@ -9,13 +9,6 @@
 namespace tovi {
 namespace {
 
-Variant NamedValue(IUnknown* source, const char16_t* name) {
-  if (const auto set = Query<IPropertySet>(source)) return PropertyOf(set, name);
-  Variant value;
-  if (const auto arguments = Query<IRasterFunctionArguments>(source)) arguments->GetValue(name, &value);
-  return value;
-}
-
 // How several multidimensional rasters meet is the caller's choice, unless the template has made one.
 void TakeMultidimensionalSettings(IRasterFunctionArguments& arguments, IUnknown* source) {
   for (const char16_t* name : {c_name_MdInfo_MatchVariable, c_name_MdInfo_UnionDimension}) {
@@ -47,6 +40,17 @@ void MakeInputPublic(IRasterFunctionArguments& arguments, TextView name) {
 }
 
 }  // namespace
+
+bool HoldsNamedValues(IUnknown* source) {
+  return Query<IPropertySet>(source) || Query<IRasterFunctionArguments>(source);
+}
+
+Variant NamedValue(IUnknown* source, const char16_t* name) {
+  if (const auto set = Query<IPropertySet>(source)) return PropertyOf(set, name);
+  Variant value;
+  if (const auto arguments = Query<IRasterFunctionArguments>(source)) arguments->GetValue(name, &value);
+  return value;
+}
 
 HRESULT ResolveTemplateArguments(IUnknown* arguments, IUnknown* source) {
   return ForeachDatasetName(

@@ -9,6 +9,10 @@ namespace tovi {
 // finds nothing keeps what it has; whether that will do is for the function to say.
 HRESULT ResolveTemplateArguments(IUnknown* arguments, IUnknown* source);
 
+// A source of named values is a set of properties or an arguments object; empty when it lacks the name.
+bool HoldsNamedValues(IUnknown* source);
+Variant NamedValue(IUnknown* source, const char16_t* name);
+
 // The highest function type among the templates in the arguments, if above `type`.
 HRESULT RaiseFunctionType(IUnknown* arguments, std::int32_t& type);
 

@@ -1,6 +1,7 @@
 #include "platform/LayerClasses.h"
 
 #include "platform/host/Array.h"
+#include "platform/host/Colormap.h"
 #include "platform/host/Fields.h"
 #include "platform/host/GeodataXform.h"
 #include "platform/host/Json.h"
@@ -46,6 +47,7 @@ std::span<const Class* const> LayerClasses() {
       &ImageTransformClass,
       &PixelBlockClass,
       &RasterClass,
+      &RasterColormapClass,
       &RasterStatisticsClass,
       &RasterHistogramClass,
       &RectangleTransformClass,

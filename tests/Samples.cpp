@@ -1,5 +1,6 @@
 #include "tests/Samples.h"
 
+#include "platform/host/Colormap.h"
 #include "platform/host/Names.h"
 #include "platform/host/RecordSet.h"
 #include "platform/host/Records.h"
@@ -14,6 +15,12 @@ namespace {
 template <class T>
 ComPtr<IUnknown> AsUnknown(const ComPtr<T>& object) {
   return object.template Query<IUnknown>();
+}
+
+Variant ColoursOf(std::span<const std::int32_t> colours) {
+  Variant array = MakeArray(VT_I4, colours.size());
+  std::copy(colours.begin(), colours.end(), ArrayElements<std::int32_t>(array, VT_I4).begin());
+  return array;
 }
 
 // How an image lies on the map that is rotated, or placed by control points.
@@ -114,12 +121,16 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
   const auto scalar = Create<IScalar>(CLSID_Scalar);
   const auto colour = Create<IColour>(ColourClass.clsid);
   const auto infos = Create<IRasterInfos>(CLSID_RasterInfos);
+  const auto colormap = Create<IRasterColormap>(RasterColormapClass.clsid);
+  const std::int32_t colours[] = {-1, 0, 0x40302010};
   const double reals[] = {0.1, -3, 1e300};
   const std::int32_t wholes[] = {1, -2};
   const String texts[] = {u"a", u" b & <c>\n"};
   scalar->put_Value(Variant(2.5));
   colour->put_RGB(0x123456);
+  colormap->put_Colors(ColoursOf(colours));
   set->SetProperty(u"Name", Variant(u"x"));
+  set->SetProperty(u"Size", Variant(Make<Pnt>(3, 4)->Identity()));
   set->SetProperty(u"Place", Variant(MakePoint(1, 2, wgs84)));
   list->Add(scalar);
   list->Add(AsUnknown(MakeRasterDatasetName(u"/data/a.tif")));
@@ -130,6 +141,7 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
       AsUnknown(set),
       AsUnknown(list),
       AsUnknown(colour),
+      AsUnknown(colormap),
       AsUnknown(MakeDoubleArray(reals)),
       AsUnknown(MakeLongArray(wholes)),
       AsUnknown(MakeStringArray(texts)),
@@ -151,11 +163,13 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
       AsUnknown(CreateArguments("SelectionFunction", {{u"Raster", u"a.tif"}, {u"QueryFilter", Variant(MakeFilter())}})),
       AsUnknown(CreateArguments("TableFunction", {{u"AttributeTable", Variant(MakeTowns()->Identity())}})),
   };
-  for (const char16_t* type :
-       {u"Scalar", u"PropertySet", u"RgbColor", u"RasterInfo", u"RasterStatistics", u"RasterHistogram", u"ObjectHolder",
-        u"ArgumentArray", u"RasterDatasetName", u"GeodataXform", u"ArithmeticFunction", u"ArithmeticFunctionArguments",
-        u"RasterFunctionArguments", u"RasterFunctionVariable", u"RasterFunctionTemplate", u"RecordSet", u"QueryFilter"})
+  for (const char16_t* type : {u"PropertySet", u"RgbColor", u"RasterColormap", u"RasterStatistics", u"RasterHistogram",
+                               u"ObjectHolder", u"RasterDatasetName", u"GeodataXform", u"RecordSet", u"QueryFilter"})
     EXPECT_EQ(CreateByTypeName(type, objects.emplace_back()), S_OK) << ToUtf8(type);
+  for (const GUID& clsid : ClassesOfCategory(CATID_Programmable)) {  // all of the library
+    const auto object = Create<IXMLSerialize>(clsid);
+    if (object && Succeeded(SaveObject(object, CreateMemoryStream()))) objects.push_back(AsUnknown(object));
+  }
   return objects;
 }
 

@@ -27,8 +27,9 @@ bool PutValues(IUnknown* chain, IPropertySet* values) {
   bool found = false;
   for (const auto& element : ElementsOf(variables)) {
     const auto variable = element.Query<IRasterFunctionVariable2>();
+    if (!variable) continue;
     BString name;
-    if (variable) variable->get_Name(&name);
+    variable->get_Name(&name);
     const Variant value = Dereference(PropertyOf(values, name.Get()));
     if (IsEmpty(value)) continue;
     variable->put_Value(value);

@@ -26,6 +26,7 @@ class ValueSelection {
 
   bool IsEmpty() const { return m_values.empty(); }
   bool Has(double value) const {
+    if (std::isnan(value)) return false;
     if (m_whole) value = std::trunc(value);
     if (m_table.empty()) return std::binary_search(m_values.begin(), m_values.end(), value);
     const double place = value - m_values.front();

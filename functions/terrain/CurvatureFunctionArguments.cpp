@@ -5,7 +5,11 @@ namespace {
 
 constexpr ArgumentRow rows[] = {
     {.name = u"Raster", .kind = ArgumentKind::Raster},
-    {.name = u"Type", .kind = ArgumentKind::Long, .fallback = toviCurvatureStandard, .alias = u"CurvatureType"},
+    {.name = u"Type",
+     .kind = ArgumentKind::Long,
+     .fallback = toviCurvatureStandard,
+     .alias = u"CurvatureType",
+     .jsonName = u"CurvatureType"},
     {.name = u"ZFactor", .kind = ArgumentKind::Double, .fallback = 1, .low = 0},
 };
 

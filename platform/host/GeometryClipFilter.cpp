@@ -13,7 +13,7 @@ HRESULT GeometryClipFilter::AreaIn(ISpatialReference* reference, const PolygonRa
     if (IsSameSpatialReference(prepared.reference, reference)) return out = &prepared.area, S_OK;
   ComPtr<IGeometry> projected;
   RETURN_IF_FAILED(ProjectShape(m_area, reference, projected));
-  out = &m_prepared.emplace_back(reference, PolygonRasterizer(projected)).area;
+  out = &m_prepared.emplace_back(Prepared{reference, PolygonRasterizer(projected)}).area;
   return S_OK;
 }
 

@@ -4,6 +4,8 @@
 #include <nlohmann/json.hpp>
 #include <unordered_map>
 
+#include "platform/host/NameIndex.h"
+
 namespace tovi {
 namespace {
 
@@ -39,7 +41,12 @@ struct Node {
   static constexpr GUID iid = "6E1B3D52-2F0C-4C6B-9D0E-6C1B5A7C9E31"_guid;
   std::vector<String> names;  // parallel to the values; none in an array
   std::vector<Variant> values;
+  NameIndex<std::less<>> places;
   bool isObject = false;
+
+  void IndexNames() {
+    places.Grow(names.size(), [this](std::size_t i) { return TextView(names[i]); });
+  }
 
   HRESULT Write(int depth, String& out) const {
     if (depth > deepest) return E_FAIL;
@@ -108,6 +115,7 @@ class JSONObject final : public NodeObject<IJSONObjectEx, true> {
       if (i == values.size()) {
         names.emplace_back(View(name));
         values.emplace_back();
+        IndexNames();
       }
       values[i] = std::move(accepted);
       m_refused.clear();
@@ -119,11 +127,14 @@ class JSONObject final : public NodeObject<IJSONObjectEx, true> {
     if (i == values.size()) return S_FALSE;
     names.erase(names.begin() + static_cast<std::ptrdiff_t>(i));
     values.erase(values.begin() + static_cast<std::ptrdiff_t>(i));
+    places.Clear();
+    IndexNames();
     return S_OK;
   }
 
  private:
   std::size_t IndexOf(TextView name) const {
+    if (places.IsThere()) return std::min(places.Find(name), names.size());
     return static_cast<std::size_t>(std::find(names.begin(), names.end(), name) - names.begin());
   }
 };
@@ -247,6 +258,7 @@ class Builder final : public nlohmann::json_sax<nlohmann::json> {
     }
     node.names.resize(values.size());
     node.values = std::move(values);
+    node.IndexNames();
   }
 
   Node& m_root;
@@ -258,11 +270,13 @@ HRESULT NodeObject<I, object>::Parse(const char16_t* text) {
   return Guard([&]() -> HRESULT {
     names.clear();
     values.clear();
+    places.Clear();
     Builder builder(*this);
     m_refused.clear();
     if (nlohmann::json::sax_parse(ToUtf8(View(text)), &builder)) return S_OK;
     names.clear();
     values.clear();
+    places.Clear();
     m_refused = View(text);
     return E_FAIL;
   });

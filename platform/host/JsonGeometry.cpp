@@ -213,4 +213,10 @@ HRESULT WriteGeometry(IGeometry* geometry, IJSONObject* json) {
   return json->AddValue(u"spatialReference", Variant(system));
 }
 
+HRESULT WritePair(IPnt* pair, IJSONObject* json) {
+  const PointPair coords = CoordsOf(pair);
+  RETURN_IF_FAILED(json->AddValue(u"x", Variant(coords.x)));
+  return json->AddValue(u"y", Variant(coords.y));
+}
+
 }  // namespace tovi

@@ -18,4 +18,7 @@ HRESULT WriteSpatialReference(ISpatialReference* reference, IJSONObject* json);
 HRESULT ReadGeometry(IJSONObject* json, toviGeometryType type, ComPtr<IGeometry>& out);
 HRESULT WriteGeometry(IGeometry* geometry, IJSONObject* json);
 
+// A pair of numbers is exactly {"x", "y"}: that is how it is known again.
+HRESULT WritePair(IPnt* pair, IJSONObject* json);
+
 }  // namespace tovi

@@ -7,6 +7,10 @@
 namespace tovi {
 
 const Variant* NamedValues::Find(TextView name) const noexcept {
+  if (m_index.IsThere()) {
+    const std::size_t place = m_index.Find(name);
+    return place == m_index.absent ? nullptr : std::addressof(m_entries[place].value);
+  }
   const auto entry =
       std::find_if(m_entries.begin(), m_entries.end(), [&](const Entry& e) { return EqualNoCase(e.name, name); });
   return entry == m_entries.end() ? nullptr : std::addressof(entry->value);
@@ -14,16 +18,24 @@ const Variant* NamedValues::Find(TextView name) const noexcept {
 
 void NamedValues::Put(TextView name, Variant value) {
   if (const Variant* present = Find(name)) const_cast<Variant&>(*present) = std::move(value);
-  else m_entries.push_back({String(name), std::move(value)});
+  else Append(name, std::move(value));
 }
 
-bool NamedValues::Remove(TextView name) noexcept {
-  return std::erase_if(m_entries, [&](const Entry& e) { return EqualNoCase(e.name, name); }) > 0;
+void NamedValues::Append(TextView name, Variant value) {
+  m_entries.push_back({String(name), std::move(value)});
+  m_index.Grow(m_entries.size(), [this](std::size_t i) { return TextView(m_entries[i].name); });
+}
+
+bool NamedValues::Remove(TextView name) {
+  if (std::erase_if(m_entries, [&](const Entry& e) { return EqualNoCase(e.name, name); }) == 0) return false;
+  m_index.Clear();
+  m_index.Grow(m_entries.size(), [this](std::size_t i) { return TextView(m_entries[i].name); });
+  return true;
 }
 
 void NamedValues::Merge(const NamedValues& more) {
   for (const auto& [name, value] : more)
-    if (!Find(name)) m_entries.push_back({name, value});
+    if (!Find(name)) Append(name, value);
 }
 
 HRESULT NamedValues::Save(IStream* stream) const {
@@ -44,7 +56,7 @@ HRESULT NamedValues::Load(IStream* stream) {
     Variant value;
     RETURN_IF_FAILED(Read(stream, name));
     RETURN_IF_FAILED(ReadVariant(stream, value));
-    read.m_entries.push_back({std::move(name), std::move(value)});
+    read.Append(name, std::move(value));
   }
   *this = std::move(read);
   return S_OK;

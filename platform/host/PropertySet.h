@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/host/Array.h"
+#include "platform/host/NameIndex.h"
 
 namespace tovi {
 
@@ -31,8 +32,8 @@ class NamedValues {
   };
   const Variant* Find(TextView name) const noexcept;
   void Put(TextView name, Variant value);
-  bool Remove(TextView name) noexcept;
-  void Clear() noexcept { m_entries.clear(); }
+  bool Remove(TextView name);
+  void Clear() noexcept { m_entries.clear(), m_index.Clear(); }
   std::size_t Count() const noexcept { return m_entries.size(); }
   auto begin() const noexcept { return m_entries.begin(); }
   auto end() const noexcept { return m_entries.end(); }
@@ -50,7 +51,10 @@ class NamedValues {
   HRESULT Deserialize(IXMLSerializeData* data);
 
  private:
+  void Append(TextView name, Variant value);
+
   std::vector<Entry> m_entries;
+  NameIndex<StringLess> m_index;
 };
 
 inline constexpr GUID CLSID_PropertySet = "588E5A11-D09B-11D1-AA7C-00C04FA33A15"_guid;

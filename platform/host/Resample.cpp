@@ -186,10 +186,13 @@ struct Source {
   std::int64_t At(std::int64_t c, std::int64_t r) const { return (r - row) * block.Width() + c - column; }
 };
 
+// Between equal values there is exactly that value, so that a lake stays flat: the weights apply to the differences
+// from one of the values.
 template <class T>
 double Interpolate(const Source& source, const T* pixels, const BitMask& mask, const Support& across,
                    const Support& down) {
-  double sum = 0, weights = 0;
+  double base = 0, sum = 0, weights = 0;
+  bool isFirst = true;
   for (int j = 0; j < down.count; ++j)
     for (int i = 0; i < across.count; ++i) {
       const std::int64_t c = across.first + i, r = down.first + j;
@@ -197,10 +200,13 @@ double Interpolate(const Source& source, const T* pixels, const BitMask& mask, c
       const std::int64_t at = source.At(c, r);
       if (!mask.IsValid(at)) continue;
       const double weight = across.weight[i] * down.weight[j];
-      sum += weight * static_cast<double>(pixels[at]);
+      if (weight == 0) continue;
+      const auto value = static_cast<double>(pixels[at]);
+      if (std::exchange(isFirst, false) && std::isfinite(value)) base = value;
+      sum += weight * (value - base);
       weights += weight;
     }
-  return sum / weights;
+  return base + sum / weights;
 }
 
 // The most frequent value of the cells that a pixel covers; the smallest of several.

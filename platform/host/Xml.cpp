@@ -8,6 +8,7 @@
 
 #include "platform/host/Array.h"
 #include "platform/host/JsonGeometry.h"
+#include "platform/host/NameIndex.h"
 #include "platform/host/TypeNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
@@ -86,31 +87,44 @@ VARTYPE StoredKind(const VARIANT& value) {
   }
 }
 
-// Geometries and coordinate systems have one text form, that of JSON. Gives the type name with it; null for other
-// objects.
+// Geometries, coordinate systems and pairs of numbers have one text form, that of JSON. Gives the type name with it;
+// null for other objects.
 const char16_t* WriteAsJSON(IUnknown* object, String& text) {
   constexpr const char16_t* types[] = {nullptr, u"Point", u"Multipoint", u"Polyline", u"Polygon", u"Envelope"};
-  const auto geometry = Query<IGeometry>(object);
-  const auto reference = Query<ISpatialReference>(object);
   const ComPtr<IJSONObjectEx> json = MakeJSONObject();
-  toviGeometryType type = toviGeometryNull;
-  if (geometry) geometry->get_GeometryType(&type);
-  if (geometry ? type > toviGeometryEnvelope || Failed(WriteGeometry(geometry, json))
-               : !IsValidSpatialReference(reference) || Failed(WriteSpatialReference(reference, json)))
-    return nullptr;
-  return Failed(TextOf(json, text)) ? nullptr : geometry ? types[type] : u"SpatialReference";
+  const char16_t* name = nullptr;
+  HRESULT result = E_NOINTERFACE;
+  if (const auto geometry = Query<IGeometry>(object)) {
+    toviGeometryType type = toviGeometryNull;
+    geometry->get_GeometryType(&type);
+    if (type <= toviGeometryEnvelope) name = types[type], result = WriteGeometry(geometry, json);
+  } else if (const auto reference = Query<ISpatialReference>(object); IsValidSpatialReference(reference)) {
+    name = u"SpatialReference", result = WriteSpatialReference(reference, json);
+  } else if (const auto pair = Query<IPnt>(object)) {
+    name = PntClass.name, result = WritePair(pair, json);
+  }
+  return Succeeded(result) && Succeeded(TextOf(json, text)) ? name : nullptr;
 }
-HRESULT ReadFromJSON(IUnknown* sample, TextView text, ComPtr<IUnknown>& out) {
-  const ComPtr<IJSONObjectEx> json = ParseJSONObject(text);
-  if (!json) return E_FAIL;
-  if (const auto kind = Query<IGeometry>(sample)) {
+
+// Null when the sample, a new object of the type, is none of these. Else the object that the JSON describes.
+HRESULT ReadFromJSON(IUnknown* sample, const pugi::xml_node& element, ComPtr<IUnknown>& out) {
+  const auto kind = Query<IGeometry>(sample);
+  const auto pair = Query<IPnt>(sample);
+  out = nullptr;
+  if (!kind && !pair && !Query<ISpatialReference>(sample)) return S_OK;
+  const ComPtr<IJSONObjectEx> json = ParseJSONObject(FromUtf8(element.child("JSON").text().get()));
+  PointPair coords;
+  if (kind) {
     toviGeometryType type = toviGeometryNull;
     ComPtr<IGeometry> geometry;
     kind->get_GeometryType(&type);
-    RETURN_IF_FAILED(ReadGeometry(json, type, geometry));
+    if (json) ReadGeometry(json, type, geometry);
     out = geometry.Query<IUnknown>();
-  } else {
+  } else if (!pair) {
     out = ParseSpatialReference(json).Query<IUnknown>();
+  } else if (TryGet(json.Get(), u"x", coords.x) && TryGet(json.Get(), u"y", coords.y)) {
+    pair->SetCoords(coords.x, coords.y);
+    out = sample;
   }
   return out ? S_OK : E_FAIL;
 }
@@ -135,9 +149,13 @@ class Element final : public Object<IXMLSerializeData> {
   HRESULT get_Count(std::int32_t* out) override { return *out = static_cast<std::int32_t>(Children().size()), S_OK; }
   HRESULT Find(const char16_t* name, std::int32_t* index) override {
     const std::string wanted = ToUtf8(View(name));
-    for (std::size_t i = 0; i < Children().size(); ++i)
-      if (wanted == m_children[i].name()) return *index = static_cast<std::int32_t>(i), S_OK;
-    return S_FALSE;
+    const auto& children = Children();
+    std::size_t place = 0;
+    if (m_places.IsThere()) place = m_places.Find(View(name));
+    else
+      while (place < children.size() && wanted != children[place].name()) ++place;
+    if (place >= children.size()) return S_FALSE;
+    return *index = static_cast<std::int32_t>(place), S_OK;
   }
   HRESULT GetString(std::int32_t index, BSTR* out) override {
     return IsInside(index) ? HandOut(TextAt(index), out) : E_INVALIDARG;
@@ -177,9 +195,10 @@ class Element final : public Object<IXMLSerializeData> {
     return child;
   }
   const std::vector<pugi::xml_node>& Children() {
-    if (m_children.empty())
-      for (const pugi::xml_node& child : m_element.children())
-        if (child.type() == pugi::node_element) m_children.push_back(child);
+    if (!m_children.empty()) return m_children;
+    for (const pugi::xml_node& child : m_element.children())
+      if (child.type() == pugi::node_element) m_children.push_back(child);
+    m_places.Grow(m_children.size(), [this](std::size_t i) { return FromUtf8(m_children[i].name()); });
     return m_children;
   }
   bool IsInside(std::int32_t index) { return index >= 0 && static_cast<std::size_t>(index) < Children().size(); }
@@ -188,6 +207,7 @@ class Element final : public Object<IXMLSerializeData> {
   std::shared_ptr<Document> m_document;
   pugi::xml_node m_element;
   std::vector<pugi::xml_node> m_children;  // of an element that is read
+  NameIndex<std::less<>> m_places;
   int m_depth;
 };
 
@@ -303,12 +323,9 @@ HRESULT Element::ReadObject(pugi::xml_node element, TextView typeName, IUnknown*
       return HandOut(object, out);
     }
     RETURN_IF_FAILED(CreateByTypeName(own.empty() ? String(typeName) : FromUtf8(own), object));
-    if (const pugi::xml_node json = element.child("JSON");
-        json && (object.Query<IGeometry>() || object.Query<ISpatialReference>())) {
-      const ComPtr<IUnknown> sample = std::move(object);
-      RETURN_IF_FAILED(ReadFromJSON(sample, FromUtf8(json.text().get()), object));
-      return HandOut(object, out);
-    }
+    ComPtr<IUnknown> described;
+    RETURN_IF_FAILED(ReadFromJSON(object, element, described));
+    if (described) return HandOut(described, out);
     const auto serialize = object.Query<IXMLSerialize>();
     if (!serialize) return E_NOINTERFACE;
     RETURN_IF_FAILED(serialize->Deserialize(Make<Element>(m_document, element, m_depth + 1)));

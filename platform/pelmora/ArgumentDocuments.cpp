@@ -1,4 +1,5 @@
 // Arguments in documents: all values as stream, XML and JSON, and the short JSON in which people write functions.
+#include "platform/host/Colormap.h"
 #include "platform/host/JsonConverter.h"
 #include "platform/host/JsonGeometry.h"
 #include "platform/host/Names.h"
@@ -68,6 +69,11 @@ Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
           return geometry;
       return json;
     }
+    case ArgumentKind::Colormap: {
+      ComPtr<IRasterColormap> colormap;
+      return ToRasterColormap(array, colormap) == S_OK ? Variant(colormap) : ValueFromJSON(json);
+    }
+    case ArgumentKind::Statistics: return array ? orJSON(ObjectsFromJSON(array, u"RasterStatistics")) : Variant(json);
     default: return ValueFromJSON(json);
   }
 }

@@ -24,6 +24,8 @@ enum class ArgumentKind {
   StringArray,
   Geometry,
   Envelope,
+  Colormap,
+  Statistics,  // a list, one for each band
 };
 
 struct ArgumentRow {

@@ -67,4 +67,11 @@ HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& 
   });
 }
 
+ComPtr<IUnknown> TakeOut(IUnknown* object) {
+  const auto holder = Query<IObjectHolder>(object);
+  ComPtr<IUnknown> held;
+  if (holder) holder->get_Object(&held);
+  return holder ? held : ComPtr<IUnknown>(object);
+}
+
 }  // namespace tovi

@@ -10,5 +10,7 @@ namespace tovi {
 // XML and JSON (`inDocument`) names travel in an object holder. A table without a name goes with its rows, as a record
 // set.
 HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& out);
+// What a holder was put around; any other object as it is.
+ComPtr<IUnknown> TakeOut(IUnknown* object);
 
 }  // namespace tovi

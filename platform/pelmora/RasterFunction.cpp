@@ -202,6 +202,7 @@ void BasicFunction::Persist(Archive& archive) {
   archive(u"Name", m_name);
   archive(u"Description", m_description);
   archive(u"PixelType", m_pixelType);
+  if (m_pixelType != rstUnknown && !IsKnown(m_pixelType)) archive.Note(E_FAIL);
 }
 
 HRESULT BasicFunction::Save(IStream* stream, bool) {

@@ -5,6 +5,7 @@
 #include <gdal_utils.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "platform/host/CheckedFiles.h"
@@ -108,7 +109,10 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   bool isCommon = type == raster.view.pixelType && NoDataOfBand(raster.view.noData, 0, noData);
   for (std::int32_t band = 1; isCommon && band < raster.BandCount(); ++band)
     isCommon = NoDataOfBand(raster.view.noData, band, other) && other == noData;
-  if (type != raster.view.pixelType && !IsFloating(type)) noData = QueryMinMax(type).low;
+  // What the type cannot hold would be stored as a value that may be meant.
+  const auto [low, high] = QueryMinMax(type);
+  isCommon = isCommon && noData >= low && noData <= high && (IsFloating(type) || noData == std::trunc(noData));
+  if (type != raster.view.pixelType && !IsFloating(type)) noData = low;
   else if (!isCommon) noData = std::numeric_limits<double>::quiet_NaN();
   m_hasNoData = isCommon || IsFloating(type) || type != raster.view.pixelType;
   m_noData = noData;
@@ -220,7 +224,8 @@ void RasterWriter::Write(std::int32_t column, std::int32_t row, PixelBlock& bloc
   if (HasGdalError()) Fail(m_target);  // not every failing write fails the call
 }
 
-// From the plain pixels to the format asked for. Pictures hold bytes, so other data are scaled to their range.
+// From the plain pixels to the format asked for. Pictures hold bytes, so other data are scaled to their range; they show
+// the first three bands, or the first one in grey.
 void RasterWriter::Convert() {
   m_dataset.reset(GDALDataset::Open(m_raw.c_str(), GDAL_OF_RASTER));
   if (!m_dataset) Fail(m_target);
@@ -232,20 +237,23 @@ void RasterWriter::Convert() {
   if (picture) {
     options.AddString("-ot");
     options.AddString("Byte");
-    for (int band = 1; band <= m_dataset->GetRasterCount(); ++band) {
+    const bool colours = m_dataset->GetRasterCount() >= 3 && m_driver != "GIF";
+    const int shown = colours || m_driver == "WEBP" ? 3 : 1;  // WEBP has no grey
+    for (int out = 1; out <= shown; ++out) {
+      const int band = colours ? out : 1;
       options.AddString("-b");
       options.AddString(CPLSPrintf("%d", band));
       // GDAL on its own would take the range of a sample, which misses what is small and far out.
       if (double range[2];
           m_type > rstU8 && m_dataset->GetRasterBand(band)->ComputeRasterMinMax(FALSE, range) == CE_None)
         for (const char* word :
-             {CPLSPrintf("-scale_%d", band), CPLSPrintf("%.17g", range[0]), CPLSPrintf("%.17g", range[1]), "0", "255"})
+             {CPLSPrintf("-scale_%d", out), CPLSPrintf("%.17g", range[0]), CPLSPrintf("%.17g", range[1]), "0", "255"})
           options.AddString(word);
     }
     if (m_anyInvalid && alpha) {
       options.AddString("-b");
       options.AddString("mask");
-      options.AddString(CPLSPrintf("-colorinterp_%d", m_dataset->GetRasterCount() + 1));
+      options.AddString(CPLSPrintf("-colorinterp_%d", shown + 1));
       options.AddString("alpha");
     }
     for (const char* word : {"-mask", "none", "-a_nodata", "none"}) options.AddString(word);

@@ -12,15 +12,15 @@ namespace {
 std::atomic<std::int32_t> readers{0};
 thread_local std::int32_t readDepth = 0;
 
-thread_local CancelQuestion cancelQuestion;
-
 // A host's threads also write what they read, and may then leave a single reader for a moment. Threads started for it
 // would only take the processors from the others.
 using Clock = std::chrono::steady_clock;
 constexpr auto moment = std::chrono::seconds(1);
 std::atomic<Clock::time_point> lastCompany{Clock::time_point::min()};  // when two threads last read at once
 
-bool IsOnlyReader() { return readers <= 1 && Clock::now() > lastCompany.load() + moment; }
+[[maybe_unused]] bool IsOnlyReader() { return readers <= 1 && Clock::now() > lastCompany.load() + moment; }
+
+thread_local CancelQuestion cancelQuestion;
 
 }  // namespace
 

@@ -7,7 +7,7 @@
 namespace tovi {
 
 // Pixels of a raster, ends excluded.
-struct PixelWindow {
+struct PixelRectangle {
   double firstColumn, firstRow, endColumn, endRow;
 };
 
@@ -16,7 +16,7 @@ struct IVectorizationFunction : Interface<> {
   virtual HRESULT get_Fields(IFields** out) = 0;  // of the features; may be null
   // May be null. "tx", "ty": columns and rows of the tiles that the function wants to see; "COPY": read all rows once.
   virtual HRESULT get_VectorizationProperties(IPropertySet** out) = 0;
-  virtual HRESULT Vectorize(const PixelWindow& window, IRaster* raster, IRecordSet** out) = 0;  // null: no features
+  virtual HRESULT Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) = 0;  // null: no features
 };
 
 // Functions that find features by a query of their own.

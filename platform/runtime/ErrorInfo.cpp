@@ -51,6 +51,9 @@ HRESULT ChainError(HRESULT code, TextView context, TextView argument, TextView m
     const String earlier = ErrorText();
     auto error = Make<ErrorObject>();
     error->description = earlier.empty() ? line : line + u"\n" + earlier;
+    // Where nobody clears the errors, the oldest go.
+    constexpr std::size_t longest = 16000;
+    if (error->description.size() > longest) error->description.resize(longest);
     threadError = error;
     return code;
   });

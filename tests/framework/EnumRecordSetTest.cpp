@@ -106,7 +106,7 @@ TEST_F(EnumRecordSetTest, BeginsTheQueriesOfItems) {
 
 TEST_F(EnumRecordSetTest, FindsTheItemsUnderAWindow) {
   const auto raster = MakeRaster({.columns = 30, .rows = 2, .type = rstU8, .bands = {Values(60, 0)}, .top = 2});
-  const PixelWindow window{20, 0, 22, 2}, empty{5, 0, 5, 2};
+  const PixelRectangle window{20, 0, 22, 2}, empty{5, 0, 5, 2};
   ASSERT_EQ(init->InitTile(items, &window, raster, nullptr), S_OK);
   ASSERT_EQ(records->Next(&found), S_OK);
   EXPECT_FALSE(found) << "no point lies there";

@@ -7,6 +7,7 @@
 #include "platform/host/TypeNames.h"
 #include "platform/host/Xml.h"
 #include "platform/pelmora/ArgumentArray.h"
+#include "platform/pelmora/FunctionHelper.h"
 #include "platform/pelmora/PathManagers.h"
 #include "platform/pelmora/Template.h"
 #include "tests/Samples.h"
@@ -49,7 +50,25 @@ void ExpectRoundTrips(const ComPtr<IUnknown>& object, bool inJSON = true) {
 TEST(PersistenceTest, EveryClassRoundTripsFullAndEmpty) {
   for (const auto& object : PersistedObjects()) {
     const bool isList = object.Query<IJSONArraySerialize>() != nullptr;  // a document begins with an object
-    ExpectRoundTrips(object, !isList);
+    const bool isDataset = object.Query<IRasterDataset>() != nullptr;    // and holds the names of datasets
+    ExpectRoundTrips(object, !isList && !isDataset);
+  }
+}
+
+TEST(PersistenceTest, AWriterReturnsTheFirstFailure) {
+  const auto unwritable = Create<IUnknown>(CLSID_RasterFunctionHelper);
+  const auto set = MakePropertySet();
+  const auto info = MakeRasterInfo();
+  const auto list = Create<IArray>(CLSID_ArgumentArray);
+  set->SetProperty(u"Helper", Variant(unwritable));
+  info->put_Colormap(unwritable);
+  list->Add(unwritable);
+  for (const auto& object : {set.Query<IUnknown>(), info.Query<IUnknown>(), list.Query<IUnknown>()}) {
+    String text;
+    ComPtr<IUnknown> json;
+    EXPECT_EQ(SaveObject(object, CreateMemoryStream()), E_NOINTERFACE);
+    EXPECT_EQ(SaveAsXmlString(object, u"Object", text), E_NOINTERFACE);
+    EXPECT_EQ(ObjectToJSON(object, json), E_FAIL);
   }
 }
 
@@ -264,6 +283,17 @@ TEST(ArgumentsJSONTest, TakesConstantsTextsAndOpenInputs) {
             23);
   for (const char16_t* refused : {u"{\"Raster\":{}}", u"{\"Raster\":true}", u"{\"Raster\":{\"type\":\"NoSuchClass\"}}"})
     EXPECT_FALSE(ArgumentsFrom(refused)) << ToUtf8(refused);
+}
+
+TEST(ArgumentsJSONTest, CallsSomeArgumentsByAnotherName) {
+  const auto arguments = CreateArguments("ConvolutionFunction", {{u"Type", 3}});
+  EXPECT_EQ(JSONOf(arguments), R"({"ConvolutionType":3,"type":"ConvolutionFunctionArguments"})");
+  for (const char16_t* json : {u"{\"Type\":4}", u"{\"ConvolutionType\":4}", u"{\"Type\":4,\"ConvolutionType\":5}"}) {
+    Variant type;
+    EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(ParseJSONObject(json), nullptr), S_OK);
+    arguments->GetValue(u"Type", &type);
+    EXPECT_EQ(To<std::int32_t>(type), 4);
+  }
 }
 
 // ---- what a document cannot do

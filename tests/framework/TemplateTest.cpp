@@ -6,10 +6,13 @@
 #include <fstream>
 
 #include "platform/host/JsonConverter.h"
+#include "platform/host/Names.h"
 #include "platform/host/Xml.h"
 #include "platform/pelmora/Chain.h"
+#include "platform/pelmora/Vectorization.h"
 #include "platform/runtime/Settings.h"
 #include "tests/Support.h"
+#include "tests/host/Queries.h"
 
 namespace tovi::test {
 namespace {
@@ -68,6 +71,19 @@ TEST(TemplateTest, TakesARasterForWhatStandsForOne) {
                                   {{u"Raster", MakeVariable(u"Raster")}, {u"Raster2", MakeVariable(u"Amount", 3)}});
   EXPECT_EQ(Compute(chain, Cell(1)->Identity()), 4);
   EXPECT_EQ(Compute(chain, Cell(2)->Identity()), 5) << "the raster of the first binding stays";
+}
+
+TEST(TemplateTest, StandsWhereverARasterCan) {
+  const auto bound = CreateFunction("ArithmeticFunction");
+  ASSERT_EQ(bound->Bind(CreateArguments("ArithmeticFunction", {{u"Raster", ValueOf(Cell(3))}, {u"Raster2", 4}})), S_OK);
+  const auto inner = MakeTemplate("ArithmeticFunction", {{u"Raster", bound}, {u"Raster2", 10}});
+  for (const Variant& raster : {Variant(inner), Variant(MakeVariable(u"A", inner))})
+    EXPECT_EQ(Read(Apply("ArithmeticFunction", {{u"Raster", raster}, {u"Raster2", 100}}))[0], 117);
+  Variant name;  // as a variable, a template is the name of its result
+  ComPtr<IUnknown> opened;
+  ASSERT_EQ(inner.Query<IRasterFunctionVariable>()->get_Value(&name), S_OK);
+  ASSERT_EQ(ObjectOf<IName>(name)->Open(&opened), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(Read(opened.Query<BasicRasterDataset>()->FullRaster())[0], 17);
 }
 
 TEST(TemplateTest, NamesTheArgumentThatFoundNoValue) {
@@ -200,6 +216,17 @@ TEST(TemplateTest, LeavesTheRasterOpenThatJsonDoesNotName) {
   EXPECT_EQ(Compute(named, Set({{u"Height", ValueOf(Cell(5))}})), 5);
 }
 
+TEST(TemplateTest, GivesAListOfRastersToAFunctionThatTakesOne) {
+  const auto chain = FromText(
+      uR"({"function": {"type": "AspectFunction"},
+      "arguments": [{"rasterFunction": "Identity", "rasterFunctionArguments": {"Raster": "$Height"}}]})");
+  const auto slope = MakeRaster({.columns = 3, .rows = 3, .bands = {{0, 1, 2, 0, 1, 2, 0, 1, 2}}});
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(MakeFunctionDataset(chain.Query<IRasterFunction>(), Set({{u"Height", ValueOf(slope)}}), dataset), S_OK)
+      << ToUtf8(ErrorText());
+  EXPECT_EQ(Read(dataset->FullRaster())[4], 270) << "down to the west";
+}
+
 TEST(TemplateTest, StandsForTheOneThatIsRegisteredUnderItsName) {
   const auto mapper = Create<IRasterJSONTypeMapper>(CLSID_RasterJSONTypeMapper);
   const char16_t* call = uR"({"rasterFunction": "Add", "rasterFunctionArguments": {"Raster": "$A", "Amount": 3}})";
@@ -277,6 +304,27 @@ TEST(TemplateTest, RefusesWhatIsNoTemplate) {
     EXPECT_TRUE(Failed(LoadRasterFunction(text, chain))) << ToUtf8(text);
 }
 
+TEST(TemplateTest, FindsFeaturesIfItsFunctionDoes) {
+  ASSERT_EQ(LoadClassLibrary(TEST_FUNCTIONS), S_OK);
+  ComPtr<IFields> fields;
+  EXPECT_EQ(MakeChain().Query<IVectorizationFunction>()->get_Fields(&fields), E_NOTIMPL);
+  const auto finder =
+      MakeTemplate("TestTileFunction", {{u"Raster", ValueOf(Cell(1))}, {u"Table", Variant(QueryTable()->Identity())}});
+  ASSERT_EQ(finder.Query<IRasterFunction>()->Bind(MakePropertySet()), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(finder.Query<IVectorizationFunction>()->get_Fields(&fields), S_OK);
+  EXPECT_TRUE(fields);
+}
+
+TEST(TemplateTest, GivesItsPropertiesToItsResult) {
+  const auto chain = MakeTemplate("IdentityFunction", {{u"Raster", ValueOf(Cell(1))}});
+  chain->put_Properties(Set({{u"SensorName", u"Mine"}}));
+  ComPtr<BasicRasterDataset> dataset;
+  Variant name;
+  ASSERT_EQ(MakeFunctionDataset(chain.Query<IRasterFunction>(), MakePropertySet(), dataset), S_OK);
+  EXPECT_EQ(dataset->GetProperty(u"SensorName", &name), S_OK);
+  EXPECT_TRUE(IsEqual(name, Variant(u"Mine")));
+}
+
 TEST(TemplateTest, ClonesStandAlone) {
   const auto chain = MakeChain();
   ComPtr<IRasterFunctionTemplate> copy;
@@ -310,7 +358,7 @@ TEST(TemplateTest, ListsVariablesAndFunctionsFromOutsideInwards) {
 // ---- variables
 
 TEST(VariableTest, LooksForItsNameThenItsAliases) {
-  const String aliases[] = {u"Height", u"Level"};
+  const String aliases[] = {u"Level", u"Height"};
   const auto variable = MakeVariable(u"Elevation");
   variable->put_Aliases(MakeStringArray(aliases));
   const auto value = [&] {
@@ -323,11 +371,13 @@ TEST(VariableTest, LooksForItsNameThenItsAliases) {
   EXPECT_EQ(value(), 2);
   EXPECT_EQ(variable->UpdateValue(Set({{u"Depth", 3}})), S_OK) << "a value that is there counts as found";
   EXPECT_EQ(value(), 2);
+  EXPECT_EQ(variable->UpdateValue(Set({{u"Height", 5}, {u"Level", 4}})), S_OK);
+  EXPECT_EQ(value(), 4);
   EXPECT_EQ(variable->UpdateValue(Set({{u"Elevation", variable}})), S_OK);
-  EXPECT_EQ(value(), 2);
+  EXPECT_EQ(value(), 4);
   variable->put_IsFixed(VARIANT_TRUE);
-  EXPECT_EQ(variable->UpdateValue(Set({{u"Elevation", 4}})), S_OK);
-  EXPECT_EQ(value(), 2);
+  EXPECT_EQ(variable->UpdateValue(Set({{u"Elevation", 6}})), S_OK);
+  EXPECT_EQ(value(), 4);
 }
 
 TEST(VariableTest, EndsCycles) {
@@ -338,6 +388,7 @@ TEST(VariableTest, EndsCycles) {
   EXPECT_EQ(QueryVariables(first, found), S_OK);
   EXPECT_EQ(ElementsOf(found).size(), 2u);
   EXPECT_TRUE(IsEmpty(Dereference(Variant(first))));
+  first->put_Value(Variant());  // or the two would keep each other
 }
 
 TEST(VariableTest, KeepsTheTrimmedText) {
@@ -346,6 +397,22 @@ TEST(VariableTest, KeepsTheTrimmedText) {
   variable->get_Value(&value);
   EXPECT_EQ(View(value.bstrVal), u"metre");
   EXPECT_EQ(Saved(variable), Saved(MakeVariable(u"Unit", u"metre")));
+}
+
+TEST(VariableTest, KeepsJsonThroughAStream) {
+  const auto array = MakeJSONArray(), none = MakeJSONArray();
+  const auto object = MakeJSONObject();
+  array->AddValue(Variant(5));
+  object->AddValue(u"a", Variant(1));
+  const auto after = [](const Variant& value) {
+    Variant loaded;
+    ThroughStream(MakeVariable(u"A", value)).Query<IRasterFunctionVariable>()->get_Value(&loaded);
+    return loaded;
+  };
+  EXPECT_EQ(ElementsOf(ObjectOf<IJSONArray>(after(array))).size(), 1u);
+  EXPECT_TRUE(IsEqual(after(none), Variant(u"[]")));
+  EXPECT_TRUE(IsEqual(after(object), Variant(u"{\"a\":1}")));
+  EXPECT_TRUE(IsEqual(after(u"[no JSON"), Variant(u"[no JSON")));
 }
 
 TEST(VariableTest, DoesNotKnowAfterAStreamWhetherItIsPublic) {

@@ -64,6 +64,32 @@ TEST(JsonTest, ReadsNumbersFromTexts) {
   EXPECT_EQ(text, u"as before");
 }
 
+// Long lists have an index of their names.
+TEST(JsonTest, FindsNamesInLongLists) {
+  const auto json = MakeJSONObject();
+  const auto set = MakePropertySet();
+  const auto name = [](int i) { return FormatString(u"Name%d", i); };
+  for (int i = 0; i < 100; ++i) {
+    json->AddValue(name(i).c_str(), Variant(i));
+    set->SetProperty(name(i).c_str(), Variant(i));
+  }
+  json->Remove(u"Name5");
+  set->RemoveProperty(u"name5");
+  json->AddValue(u"Name6", Variant(-6));
+  set->SetProperty(u"NAME6", Variant(-6));
+  std::int32_t count = 0, value = 0;
+  for (const auto& [index, expected] : {std::pair(4, 4), {6, -6}, {99, 99}}) {
+    EXPECT_TRUE(TryGet(json.Get(), name(index).c_str(), value) && value == expected) << index;
+    EXPECT_EQ(To<std::int32_t>(PropertyOf(set, name(index).c_str())), expected);
+  }
+  EXPECT_FALSE(TryGet(json.Get(), u"Name5", value));
+  EXPECT_TRUE(IsEmpty(PropertyOf(set, u"Name5")));
+  json->get_Count(&count);
+  EXPECT_EQ(count, 99);
+  set->get_Count(&count);
+  EXPECT_EQ(count, 99);
+}
+
 TEST(JsonTest, NamesMembersLikeTheirElements) {
   const std::pair<const char16_t*, const char16_t*> names[] = {
       {u"Function", u"function"},         {u"NoData", u"noData"}, {u"LODInfos", u"lodInfos"},

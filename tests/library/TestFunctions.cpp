@@ -37,7 +37,7 @@ class TableReader : public Extended<BasicFunction, Interfaces...> {
   HRESULT get_VectorizationProperties(IPropertySet** out) override {
     return HandOut(ObjectOf<IPropertySet>(m_values->Value(u"Settings")), out);
   }
-  HRESULT Vectorize(const PixelWindow& window, IRaster* raster, IRecordSet** out) override {
+  HRESULT Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) override {
     const Grid& grid = Query<Raster>(raster)->view.grid;
     ComPtr<ICursor> features;
     ComPtr<IRow> row;

@@ -50,6 +50,7 @@ TEST(RecastTest, FollowsVariablesInTheNewValues) {
   EXPECT_EQ(Recast(ValueOf(MakeSum()), {{u"Amount", first}}), 16);
   second->put_Value(Variant(first));  // a cycle has no value
   EXPECT_EQ(Recast(ValueOf(MakeSum()), {{u"Amount", first}}), 11);
+  second->put_Value(Variant());  // or the two would keep each other
 }
 
 TEST(RecastTest, KeepsNewValuesWhenTheChainIsBoundAgain) {

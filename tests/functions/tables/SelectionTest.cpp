@@ -8,22 +8,22 @@ Variant Integers(std::vector<std::int32_t> values) { return MakeLongArray(values
 Variant Doubles(std::vector<double> values) { return MakeDoubleArray(values); }
 
 TEST(SelectionTest, SelectsListedValues) {
-  const Values pixels{0, 1, 5, 5.9, hole, 300, -1};
+  const Values pixels{0, 1, 5, 5.9, hole, 300, -1, NAN};
   struct Case {
     rstPixelType type;
     Variant values;
     Values expected;
   };
   const Case cases[] = {
-      {rstF32, Doubles({1, 5}), {hole, 1, 1, hole, hole, hole, hole}},
-      {rstF32, Integers({1, 5}), {hole, 1, 1, 1, hole, hole, hole}},  // a fraction counts for its whole part
-      {rstF64, Doubles({5.9, 1e300}), {hole, hole, hole, 1, hole, hole, hole}},
-      {rstS16, Integers({-1, 2000000000}), {hole, hole, hole, hole, hole, hole, 1}},
-      {rstU16, Integers({300, 0}), {1, hole, hole, hole, hole, 1, 1}},  // -1 is stored as 0
-      {rstF32, u"5 1", {hole, 1, 1, hole, hole, hole, hole}},
+      {rstF32, Doubles({1, 5}), {hole, 1, 1, hole, hole, hole, hole, hole}},
+      {rstF32, Integers({1, 5}), {hole, 1, 1, 1, hole, hole, hole, hole}},  // a fraction counts for its whole part
+      {rstF64, Doubles({5.9, 1e300}), {hole, hole, hole, 1, hole, hole, hole, hole}},
+      {rstS16, Integers({-1, 2000000000}), {hole, hole, hole, hole, hole, hole, 1, hole}},
+      {rstU16, Integers({300, 0}), {1, hole, hole, hole, hole, 1, 1, 1}},  // -1 and NaN are stored as 0
+      {rstF32, u"5 1", {hole, 1, 1, hole, hole, hole, hole, hole}},
   };
   for (const Case& c : cases) {
-    const auto raster = MakeRaster({.columns = 7, .rows = 1, .type = c.type, .bands = {pixels}});
+    const auto raster = MakeRaster({.columns = 8, .rows = 1, .type = c.type, .bands = {pixels}});
     ExpectValues(Read(Apply("SelectionFunction", {{u"Raster", ValueOf(raster)}, {u"UniqueValues", c.values}})),
                  c.expected);
   }
@@ -91,6 +91,25 @@ TEST(SelectionTest, ShowsSelectedCellsOfAnotherRaster) {
   EXPECT_EQ(shown->BandCount(), 1);
   EXPECT_EQ(shown->view.pixelType, rstU8);
   ExpectValues(Read(shown), {hole, 1, 1, 2, hole, 1, 1, 2});
+}
+
+TEST(SelectionTest, FindsCellsInAnotherReference) {
+  const auto degrees = MakeRaster(
+      {.columns = 10, .rows = 2, .type = rstU8, .bands = {Values(20, 0)}, .top = 1, .reference = "EPSG:4326"});
+  // Cells of one degree at the equator; their centres lie at 2.5, 3.5 and 4.5 degrees.
+  constexpr double degree = 111319.49079327357;
+  const auto metres = MakeRaster({.columns = 3,
+                                  .rows = 1,
+                                  .type = rstU8,
+                                  .bands = {{0, 0, 0}},
+                                  .left = 2 * degree,
+                                  .top = degree,
+                                  .cellSize = degree,
+                                  .reference = "EPSG:3857"});
+  const auto shown = Apply(
+      "SelectionFunction",
+      {{u"Raster", ValueOf(metres)}, {u"TableSourceRasterInfo", ValueOf(degrees)}, {u"UniqueValues", Integers({4})}});
+  ExpectValues(Read(shown), {hole, 1, hole});
 }
 
 }  // namespace

@@ -1,0 +1,102 @@
+#include "platform/host/Colormap.h"
+
+#include "platform/host/Persist.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int16_t versions[] = {1};
+constexpr PersistedClass about{"92195722-5732-11D2-AAAD-00C04FA375FB"_guid, u"RasterColormap", versions};
+constexpr std::int32_t mostValues = 1 << 16;  // of the pixel types that have colours
+
+bool ReadEntry(const VARIANT& json, std::vector<std::uint32_t>& colours) {
+  const std::vector<Variant> numbers = ElementsOf(ObjectOf<IJSONArray>(json).Get());
+  std::int32_t value = 0;
+  if (numbers.size() < 4 || numbers.size() > 5 || !JSONTo(numbers[0], value) || value < 0 || value >= mostValues)
+    return false;
+  std::uint32_t colour = numbers.size() == 4 ? 0xFF000000 : 0;
+  for (std::size_t i = 1; i < numbers.size(); ++i) {
+    std::int32_t part = 0;
+    if (!JSONTo(numbers[i], part) || part < 0 || part > 255) return false;
+    colour |= static_cast<std::uint32_t>(part) << 8 * (i - 1);
+  }
+  colours.resize(std::max(colours.size(), static_cast<std::size_t>(value) + 1));
+  colours[static_cast<std::size_t>(value)] = colour;
+  return true;
+}
+
+class RasterColormap final : public Persisted<IRasterColormap> {
+ public:
+  RasterColormap() : Persisted(about) {}
+
+  HRESULT get_Colors(VARIANT* out) override {
+    return Guard([&] {
+      Variant colours = MakeArray(VT_I4, m_colours.size());
+      std::copy(m_colours.begin(), m_colours.end(), ArrayElements<std::uint32_t>(colours, VT_I4).begin());
+      return VariantCopy(out, colours);
+    });
+  }
+  HRESULT put_Colors(const VARIANT& colours) override {
+    if (!(colours.vt & VT_ARRAY)) return E_INVALIDARG;
+    return Guard([&] {
+      const auto elements = ArrayElements<std::uint32_t>(colours, VT_I4);
+      return m_colours.assign(elements.begin(), elements.end()), S_OK;
+    });
+  }
+
+  HRESULT Read(const std::vector<Variant>& entries) {
+    std::vector<std::uint32_t> colours;
+    for (const Variant& entry : entries)
+      if (!ReadEntry(entry, colours)) return E_INVALIDARG;
+    m_colours = std::move(colours);
+    return S_OK;
+  }
+
+  void Persist(Archive& archive) override {
+    if (archive.form != Archive::Json) {
+      ComPtr<ILongArray> colours = MakeLongArray(std::vector<std::int32_t>(m_colours.begin(), m_colours.end()));
+      archive(u"Colors", colours, u"ArrayOfLong");
+      const auto read = ElementsOf(colours.Get());
+      m_colours.assign(read.begin(), read.end());
+    } else if (ComPtr<IJSONArray> entries; archive.reads) {
+      if (TryGet(archive.json, u"colors", entries)) archive.Note(Read(ElementsOf(entries.Get())));
+    } else {
+      archive.Note(archive.json->AddValue(u"colors", Variant(WriteEntries())));
+    }
+  }
+
+ private:
+  ComPtr<IJSONArrayEx> WriteEntries() const {
+    ComPtr<IJSONArrayEx> entries = MakeJSONArray();
+    for (std::size_t value = 0; value < m_colours.size(); ++value) {
+      const std::uint32_t colour = m_colours[value];
+      if (colour == 0) continue;
+      const ComPtr<IJSONArrayEx> entry = MakeJSONArray();
+      entry->AddValue(Variant(static_cast<std::int32_t>(value)));
+      for (const int shift : {0, 8, 16, 24})
+        if (shift < 24 || colour >> shift != 255)
+          entry->AddValue(Variant(static_cast<std::int32_t>(colour >> shift & 255)));
+      entries->AddValue(Variant(entry));
+    }
+    return entries;
+  }
+
+  std::vector<std::uint32_t> m_colours;
+};
+
+}  // namespace
+
+HRESULT ToRasterColormap(IJSONArray* json, ComPtr<IRasterColormap>& out) {
+  out = nullptr;
+  if (!json) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    const auto colormap = Make<RasterColormap>();
+    RETURN_IF_FAILED(colormap->Read(ElementsOf(json)));
+    out = colormap;
+    return S_OK;
+  });
+}
+
+const Class RasterColormapClass{about.clsid, about.name, CreateObject<RasterColormap>};
+
+}  // namespace tovi
