@@ -147,8 +147,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT TakeDescription();
   bool IsThematic();
   void NameBands();
+  HRESULT ForStoredRasters(const std::function<HRESULT(const String&)>& use);  // and updates itself
   // Brings the file up to date, when there is one.
-  HRESULT ForStoredRasters(const std::function<HRESULT(const String&)>& use);
   HRESULT Commit() { return m_isTemporary ? S_OK : WriteFile(m_about.path); }
 
   HRESULT CheckBand(const char16_t* name, std::int32_t band) const;

@@ -1,5 +1,7 @@
 // Rasters inside files of several, like "scene.nc\wind", and such a file as a whole, "scene.nc\Container". Nobody
 // writes into the file: what is computed about a raster is kept in a chain beside it, which is opened from then on.
+#include <algorithm>
+
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/CloudAccess.h"
 #include "platform/host/Subdatasets.h"
@@ -18,7 +20,8 @@ String ItemPath(const String& file, const String& item) { return item.empty() ? 
 String FunctionRasterDataset::Product::Path() const { return ItemPath(path, isWhole ? String(wholeItem) : item); }
 
 String FunctionRasterDataset::Product::SideFile() const {
-  const String prefix = item.empty() ? String() : item + u"_";
+  String prefix = item.empty() ? String() : item + u"_";
+  std::replace(prefix.begin(), prefix.end(), u'/', u'_');  // of groups inside the file
   return JoinPath(FolderOf(path), prefix + String(BaseNameOf(path)) + u".zfrx");
 }
 
