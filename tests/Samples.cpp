@@ -125,7 +125,7 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
   const std::int32_t colours[] = {-1, 0, 0x40302010};
   const double reals[] = {0.1, -3, 1e300};
   const std::int32_t wholes[] = {1, -2};
-  const String texts[] = {u"a", u" b & <c>\n"};
+  const String texts[] = {u"a", u" b & <c>\r\n"};
   scalar->put_Value(Variant(2.5));
   colour->put_RGB(0x123456);
   colormap->put_Colors(ColoursOf(colours));

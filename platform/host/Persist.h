@@ -28,8 +28,8 @@ class Archive {
   }
 
   // One field: a number, a bool, an enumeration, a String, a Variant, or an object. Streams hold fields in the order of
-  // the calls, XML and JSON by name. `type` is the type name of an object whose document states none. Datasets go as
-  // their names; null objects are left out of XML and JSON.
+  // the calls, XML and JSON by name. `type` is the type name of an object whose document states none. Null objects are
+  // left out of XML and JSON. Open datasets become names first: see ConvertFunctionArgument.
   template <class T>
   void operator()(const char16_t* name, T& value, const char16_t* type = nullptr);
   // A VARIANT_BOOL, which is a number in streams and true or false elsewhere.
