@@ -86,6 +86,9 @@ int main(int count, char** words) {
       {"NDVI | gdal_calc", ndvi,
        "gdal_calc.py --quiet --co TILED=YES --type Float32 -A " + data + "image.tif --A_band 1 -B " + data +
            "image.tif --B_band 2 --calc '(B.astype(float)-A)/(B.astype(float)+A)' --outfile OUT"},
+      {"A cached chain | its cache",
+       render + " CachedRaster Raster=" + data + "image.tif CacheLocation=" + data + " CacheBaseName=a.tif -o OUT",
+       render + " Identity Raster=" + data + "a.tif -o OUT"},
       {"Hillshade | gdaldem", hillshade + " -o OUT", "gdaldem hillshade -q " + data + "a.tif OUT"},
       {"Hillshade, six lights | one", hillshade + " HillshadeType=1 -o OUT", hillshade + " -o OUT"},
       {"Slope | gdaldem", render + " Slope DEM=" + data + "a.tif -o OUT", "gdaldem slope -q " + data + "a.tif OUT"},

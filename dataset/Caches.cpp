@@ -27,7 +27,7 @@ HRESULT FunctionRasterDataset::RefreshCache() {
   return Guard([&]() -> HRESULT {
     RETURN_IF_FAILED(ForMembers(m_chain.arguments, [](auto& member) { return member.RefreshCache(); }));
     if (const auto function = m_chain.function.Query<IRasterFunction2>()) RETURN_IF_FAILED(function->RefreshCache());
-    return Init(m_chain.function, m_chain.arguments);
+    return Rebind();
   });
 }
 
@@ -36,7 +36,7 @@ HRESULT FunctionRasterDataset::ClearCache() {
     RETURN_IF_FAILED(ForMembers(m_chain.arguments, [](auto& member) { return member.ClearCache(); }));
     if (const auto function = m_chain.function.Query<IRasterFunction2>())
       RETURN_IF_FAILED(function->ClearCache(nullptr));
-    return Init(m_chain.function, m_chain.arguments);
+    return Rebind();
   });
 }
 

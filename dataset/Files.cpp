@@ -71,7 +71,7 @@ void FunctionRasterDataset::Persist(Archive& archive) {
 }
 HRESULT FunctionRasterDataset::Deserialize(IXMLSerializeData* data) {
   RETURN_IF_FAILED(ReadFields(data));
-  return m_chain.function ? Init(m_chain.function, m_chain.arguments) : S_OK;
+  return m_chain.function ? Rebind() : S_OK;
 }
 
 HRESULT FunctionRasterDataset::OpenFromPath(const char16_t* path) {

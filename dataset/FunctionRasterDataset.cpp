@@ -31,13 +31,18 @@ HRESULT FunctionRasterDataset::putref_DatasetName(IUnknown* name) {
   });
 }
 
-HRESULT FunctionRasterDataset::Init(IRasterFunction* newFunction, IUnknown* newArguments) {
-  // The caller may hand over the very members that are released first.
-  const ComPtr<IRasterFunction> function = newFunction;
-  const ComPtr<IUnknown> arguments = newArguments;
+HRESULT FunctionRasterDataset::Init(IRasterFunction* function, IUnknown* arguments) {
+  m_product = {};
+  m_chain.function = function;
+  m_chain.arguments = arguments;
+  return Rebind();
+}
+
+HRESULT FunctionRasterDataset::Rebind() {
   ReleaseBands();
-  m_chain.function = nullptr;
-  m_chain.arguments = nullptr;
+  // Gone until it is bound again.
+  const ComPtr<IRasterFunction> function = std::move(m_chain.function);
+  const ComPtr<IUnknown> arguments = std::move(m_chain.arguments);
   if (!function || !arguments) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
     m_chain.function = function;
@@ -129,15 +134,14 @@ HRESULT FunctionRasterDataset::TakeDescription() {
 }
 
 HRESULT FunctionRasterDataset::Refresh() {
-  RETURN_IF_FAILED(Init(m_chain.function, m_chain.arguments));
+  RETURN_IF_FAILED(Rebind());
   return Commit();
 }
 
 HRESULT FunctionRasterDataset::Update() {
   return Guard([&]() -> HRESULT {
     const ForeachOperator rebind{.operate = [](IUnknown* object) -> HRESULT {
-      if (const auto nested = Query<FunctionRasterDataset>(object))
-        nested->Init(nested->m_chain.function, nested->m_chain.arguments);
+      if (const auto nested = Query<FunctionRasterDataset>(object)) nested->Rebind();
       return S_OK;
     }};
     RETURN_IF_FAILED(ForeachDatasetName(m_chain.arguments, rebind));

@@ -138,6 +138,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT Describe(IMetadataDocument& document) override;  // Metadata.cpp
 
  private:
+  HRESULT Rebind();  // the same function to the same arguments
   void Raise(const char16_t* event, IUnknown* value);
   void LetGo();  // of the chain and the bands; the place stays
 
@@ -146,8 +147,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT TakeDescription();
   bool IsThematic();
   void NameBands();
+  HRESULT ForStoredRasters(const std::function<HRESULT(const String&)>& use);  // and updates itself
   // Brings the file up to date, when there is one.
-  HRESULT ForStoredRasters(const std::function<HRESULT(const String&)>& use);
   HRESULT Commit() { return m_isTemporary ? S_OK : WriteFile(m_about.path); }
 
   HRESULT CheckBand(const char16_t* name, std::int32_t band) const;
@@ -170,6 +171,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   struct Product {
     String path, item;
     bool isWhole = false;
+    String Path() const;
     String SideFile() const;  // keeps what was computed about it
   };
   HRESULT OpenProduct(TextView path);

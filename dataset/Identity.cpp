@@ -30,8 +30,9 @@ HRESULT FunctionRasterDataset::Close() {
 }
 
 HRESULT FunctionRasterDataset::Reopen() {
-  const bool isClosed = !m_chain.function && !m_about.path.empty();
-  RETURN_IF_FAILED(isClosed ? OpenFromPath(String(m_about.path).c_str()) : Update());
+  const String path = m_product.path.empty() ? m_about.path : m_product.Path();
+  const bool isClosed = !m_chain.function && !path.empty();
+  RETURN_IF_FAILED(isClosed ? OpenFromPath(path.c_str()) : Update());
   Raise(u"REOPEN", Identity());
   return S_OK;
 }

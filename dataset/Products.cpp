@@ -1,5 +1,7 @@
 // Rasters inside files of several, like "scene.nc\wind", and such a file as a whole, "scene.nc\Container". Nobody
 // writes into the file: what is computed about a raster is kept in a chain beside it, which is opened from then on.
+#include <algorithm>
+
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/CloudAccess.h"
 #include "platform/host/Subdatasets.h"
@@ -9,12 +11,17 @@
 namespace tovi {
 namespace {
 
+constexpr const char16_t* wholeItem = u"Container";
+
 String ItemPath(const String& file, const String& item) { return item.empty() ? file : file + u"\\" + item; }
 
 }  // namespace
 
+String FunctionRasterDataset::Product::Path() const { return ItemPath(path, isWhole ? String(wholeItem) : item); }
+
 String FunctionRasterDataset::Product::SideFile() const {
-  const String prefix = item.empty() ? String() : item + u"_";
+  String prefix = item.empty() ? String() : item + u"_";
+  std::replace(prefix.begin(), prefix.end(), u'/', u'_');  // of groups inside the file
   return JoinPath(FolderOf(path), prefix + String(BaseNameOf(path)) + u".zfrx");
 }
 
@@ -23,7 +30,7 @@ HRESULT FunctionRasterDataset::OpenProduct(TextView signedPath) {
   const TextView file = ContainerOf(path);
   if (file.size() == path.size()) return E_INVALIDARG;
   Product product{FullPath(file), path.substr(file.size() + 1)};
-  product.isWhole = EqualNoCase(product.item, u"Container");
+  product.isWhole = EqualNoCase(product.item, wholeItem);
   if (product.isWhole) product.item.clear();
 
   const String sideFile = product.SideFile();

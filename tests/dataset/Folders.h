@@ -35,8 +35,8 @@ class FolderTest : public ::testing::Test {
   // Keeps a chain in a file, which is opened anew.
   ComPtr<BasicRasterDataset> SaveChain(const ComPtr<BasicRasterDataset>& chain, TextView name) const {
     ComPtr<IDataset> saved;
-    EXPECT_EQ(chain.Query<ITemporaryDataset>()->MakePermanentAs(String(FileOf(name)).c_str(),
-                                                                Workspace(FolderOf(name)), nullptr, &saved),
+    EXPECT_EQ(chain.Query<ITemporaryDataset>()->MakePermanentAs(String(FileOf(name)).c_str(), Workspace(FolderOf(name)),
+                                                                nullptr, &saved),
               S_OK)
         << ToUtf8(ErrorText());
     return saved.Query<BasicRasterDataset>();

@@ -51,6 +51,10 @@ TEST_F(Products, ListWhatIsInThem) {
   EXPECT_EQ(container->OpenItemByName(u"4", &item), E_INVALIDARG);
   whole->get_Category(&text);
   EXPECT_EQ(text.Text(), u"Raster Product");
+  ASSERT_EQ(whole.Query<IRasterDataset4>()->Close(), S_OK);
+  ASSERT_EQ(whole.Query<IRasterDataset4>()->Reopen(), S_OK);
+  EXPECT_EQ(container->get_ItemCount(&count), S_OK);
+  EXPECT_EQ(count, 3);
 }
 
 TEST_F(Products, KeepStatisticsBesideTheFile) {
