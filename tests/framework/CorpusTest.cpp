@@ -25,7 +25,7 @@ TEST(CorpusTest, DISABLED_WritesSeeds) {
     WriteSeed("stream", number, Saved(object));
     ASSERT_EQ(SaveAsXmlString(object, u"Object", text), S_OK);
     WriteSeed("xml", number, ToUtf8(text));
-    ASSERT_EQ(ObjectToJSON(object, json), S_OK);
+    if (Failed(ObjectToJSON(object, json))) continue;  // a dataset has no JSON, its name has
     ASSERT_EQ(TextOf(json, text), S_OK);
     WriteSeed("json", number, ToUtf8(text));
   }
