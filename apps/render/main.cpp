@@ -231,7 +231,7 @@ int main(int count, char** words) {
     if (Failed(SaveRaster(*raster, FromUtf8(settings.out), options))) FailWithChain();
     return 0;
   } catch (const std::exception& error) {
-    std::fprintf(stderr, "render: %s\n", error.what());
+    std::fprintf(stderr, "render: %s\n", stopped ? "Stopped. Nothing was written." : error.what());
     return 1;
   }
 }
