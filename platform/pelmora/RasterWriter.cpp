@@ -224,8 +224,8 @@ void RasterWriter::Write(std::int32_t column, std::int32_t row, PixelBlock& bloc
   if (HasGdalError()) Fail(m_target);  // not every failing write fails the call
 }
 
-// From the plain pixels to the format asked for. Pictures hold bytes, so other data are scaled to their range; they show
-// the first three bands, or the first one in grey.
+// From the plain pixels to the format asked for. Pictures hold bytes, so other data are scaled to their range; they
+// show the first three bands, or the first one in grey.
 void RasterWriter::Convert() {
   m_dataset.reset(GDALDataset::Open(m_raw.c_str(), GDAL_OF_RASTER));
   if (!m_dataset) Fail(m_target);
