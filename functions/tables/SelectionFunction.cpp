@@ -139,8 +139,9 @@ HRESULT SelectionFunction::Read(const Request& request, PixelBlock& out) const {
 template <class T>
 void SelectionFunction::SelectPixels(PixelBlock& block, std::int32_t band, BitMask selected) const {
   T* pixels = block.Pixels<T>(band);
+  const BitMask mask = block.Mask(band);  // what an invalid pixel happens to hold selects nothing in other bands
   for (std::int64_t i = 0; i < block.Count(); ++i) {
-    if (!m_selection.Has(static_cast<double>(pixels[i]))) continue;
+    if (!mask.IsValid(i) || !m_selection.Has(static_cast<double>(pixels[i]))) continue;
     selected.SetValid(i);
     if (m_marksAsOne) pixels[i] = 1;
   }
@@ -153,7 +154,7 @@ HRESULT SelectionFunction::ReadTableSource(const Request& request, PixelBlock& o
                      !IsSameSpatialReference(grid.reference, cells.reference);
   out.Clear();
   const auto width = static_cast<std::size_t>(out.Width());
-  std::vector<double> x(width), y(width), values(width);
+  std::vector<double> x(width), y(width), values;
   for (std::int32_t row = 0; row < out.Height(); ++row) {
     for (std::size_t i = 0; i < width; ++i)
       x[i] = grid.extent.xmin + (static_cast<double>(request.column) + static_cast<double>(i) + 0.5) * grid.CellWidth();
@@ -161,6 +162,7 @@ HRESULT SelectionFunction::ReadTableSource(const Request& request, PixelBlock& o
               grid.extent.ymax - (static_cast<double>(request.row + row) + 0.5) * grid.CellHeight());
     if (moves && !TransformPoints(grid.reference, cells.reference, x, y)) return E_FAIL;
     const std::int64_t first = std::int64_t{row} * out.Width();
+    values.assign(width, 0);
     for (std::size_t i = 0; i < width; ++i) {
       const double column = std::floor((x[i] - cells.extent.xmin) / cells.CellWidth());
       const double line = std::floor((cells.extent.ymax - y[i]) / cells.CellHeight());

@@ -42,6 +42,22 @@ GDALDataType FileType(rstPixelType type) {
   }
 }
 
+// The number that invalid pixels are written as: the raster's NoData, when all bands share one that the type can hold.
+// Else floating types have NaN, which readers take for NoData anyway; in integers each value may be meant, and the
+// validity goes into a mask. A type wider than the raster's has room below its values.
+std::optional<double> NoDataOfFile(const RasterView& view, rstPixelType type) {
+  const auto [low, high] = QueryMinMax(type);
+  std::optional<double> otherwise;
+  if (IsFloating(type)) otherwise = std::numeric_limits<double>::quiet_NaN();
+  else if (type != view.pixelType) otherwise = low;
+  double noData = 0, other = 0;
+  if (type != view.pixelType || !NoDataOfBand(view.noData, 0, noData)) return otherwise;
+  for (std::int32_t band = 1; band < std::ssize(view.bands); ++band)
+    if (!NoDataOfBand(view.noData, band, other) || other != noData) return otherwise;
+  const bool fits = noData >= low && noData <= high && (IsFloating(type) || noData == std::trunc(noData));
+  return fits ? noData : otherwise;
+}
+
 bool Writes(GDALDriver* driver) {
   return driver && driver != GetGDALDriverManager()->GetDriverByName("VRT") &&  // refers to pixels and has none
          driver->GetMetadataItem(GDAL_DCAP_RASTER) &&
@@ -103,19 +119,7 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   if (!m_dataset) Fail(target);
   Describe(raster, grid, options);
 
-  // Invalid pixels are written as the raster's NoData, which a file has one of. Without one floating types have NaN,
-  // which readers take for NoData anyway; in integers each value may be meant, so the validity goes into a mask.
-  double noData = std::numeric_limits<double>::quiet_NaN(), other = noData;
-  bool isCommon = type == raster.view.pixelType && NoDataOfBand(raster.view.noData, 0, noData);
-  for (std::int32_t band = 1; isCommon && band < raster.BandCount(); ++band)
-    isCommon = NoDataOfBand(raster.view.noData, band, other) && other == noData;
-  // What the type cannot hold would be stored as a value that may be meant.
-  const auto [low, high] = QueryMinMax(type);
-  isCommon = isCommon && noData >= low && noData <= high && (IsFloating(type) || noData == std::trunc(noData));
-  if (type != raster.view.pixelType && !IsFloating(type)) noData = low;
-  else if (!isCommon) noData = std::numeric_limits<double>::quiet_NaN();
-  m_hasNoData = isCommon || IsFloating(type) || type != raster.view.pixelType;
-  m_noData = noData;
+  m_noData = NoDataOfFile(raster.view, type);
 }
 
 void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOptions& options) {
@@ -173,7 +177,7 @@ void RasterWriter::WriteMask(std::int32_t column, std::int32_t row, const PixelB
 void RasterWriter::MarkInvalid(std::int32_t column, std::int32_t row, PixelBlock& block) {
   bool allValid = true;
   for (std::int32_t band = 0; band < block.Bands(); ++band) allValid = allValid && block.Mask(band).AllValid();
-  if (!m_hasNoData && !allValid && !m_anyInvalid) {
+  if (!m_noData && !allValid && !m_anyInvalid) {
     const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", false);
     if (m_dataset->CreateMaskBand(GMF_PER_DATASET) != CE_None) Fail(m_target);
     // All before this block was valid: the rows of blocks above it, and those to its left.
@@ -183,10 +187,10 @@ void RasterWriter::MarkInvalid(std::int32_t column, std::int32_t row, PixelBlock
     if (column > 0) WriteMask(0, row, nullptr, column, block.Height());
   }
   m_anyInvalid = m_anyInvalid || !allValid;
-  if (!m_hasNoData && m_anyInvalid) WriteMask(column, row, &block, block.Width(), block.Height());
+  if (!m_noData && m_anyInvalid) WriteMask(column, row, &block, block.Width(), block.Height());
   if (allValid) return;
   for (std::int32_t band = 0; band < block.Bands(); ++band) {
-    const double value = m_hasNoData ? m_noData : 0;
+    const double value = m_noData.value_or(0);
     const BitMask mask = block.Mask(band);
     const std::int64_t count = block.Count();
     VisitPixelType(RealPixelType(m_type), [&](auto tag) {
@@ -279,8 +283,8 @@ void RasterWriter::Convert() {
 }
 
 void RasterWriter::Finish() {
-  for (int band = 1; m_anyInvalid && m_hasNoData && band <= m_dataset->GetRasterCount(); ++band)
-    m_dataset->GetRasterBand(band)->SetNoDataValue(m_noData);
+  for (int band = 1; m_anyInvalid && m_noData && band <= m_dataset->GetRasterCount(); ++band)
+    m_dataset->GetRasterBand(band)->SetNoDataValue(*m_noData);
   ForgetGdalError();
   m_dataset->FlushCache(true);
   m_dataset.reset();  // writes the file's directory

@@ -49,8 +49,7 @@ class RasterWriter {
   std::filesystem::path m_raw;  // the plain pixels
   std::unique_ptr<GDALDataset, Close> m_dataset;
   rstPixelType m_type;
-  double m_noData = 0;
-  bool m_hasNoData = false;  // else the validity goes into a mask
+  std::optional<double> m_noData;  // else the validity goes into a mask
   bool m_anyInvalid = false, m_losesPixels = false;
   std::vector<std::uint8_t> m_tile;
 };

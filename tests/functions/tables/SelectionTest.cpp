@@ -36,6 +36,12 @@ TEST(SelectionTest, APixelIsSelectedByAnyBand) {
   ExpectValues(Read(selected, 1), {7, 1, hole, hole});
 }
 
+TEST(SelectionTest, AnInvalidPixelSelectsNothing) {
+  const auto raster = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{hole, 0}, {7, 5}}});
+  const auto selected = Apply("SelectionFunction", {{u"Raster", ValueOf(raster)}, {u"UniqueValues", Integers({0})}});
+  ExpectValues(Read(selected, 1), {hole, 5});
+}
+
 // A raster with a table of its own, made by the function for that.
 Variant WithTable(toviFieldType type) {
   const auto table = MakeMemoryTable(
