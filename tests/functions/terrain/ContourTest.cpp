@@ -1,4 +1,5 @@
 #include "functions/terrain/ContourFunctionArguments.h"
+#include "platform/host/Json.h"
 #include "tests/Support.h"
 
 namespace tovi::test {
@@ -106,6 +107,14 @@ TEST(ContourTest, SettingsHaveDefaultsAndLimits) {
   EXPECT_EQ(settings->put_ZFactor(2), S_OK);
   EXPECT_EQ(settings->put_ZFactor(-2), E_INVALIDARG);
   settings->get_ZFactor(&factor);
+  EXPECT_EQ(factor, 2);
+
+  settings->put_SigmaGaussian(1), settings->put_NthContourLineInBold(1);
+  const auto json = ParseJSONObject(u"{\"SigmaGaussian\": -2, \"NthContourLineInBold\": -3, \"ZFactor\": -2}");
+  EXPECT_EQ(settings.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
+  settings->get_SigmaGaussian(&sigma), settings->get_NthContourLineInBold(&nth), settings->get_ZFactor(&factor);
+  EXPECT_EQ(sigma, 0);
+  EXPECT_EQ(nth, 0);
   EXPECT_EQ(factor, 2);
 }
 

@@ -1,6 +1,7 @@
 #include "functions/terrain/Arctangent.h"
 #include "functions/terrain/HillshadeFunctionArguments.h"
 #include "functions/terrain/SlopeFunctionArguments.h"
+#include "platform/host/Json.h"
 #include "tests/Support.h"
 
 namespace tovi::test {
@@ -231,8 +232,12 @@ TEST(TerrainTest, RefusesSettingsOutOfRange) {
   EXPECT_EQ(arguments->put_Azimuth(360.5), E_INVALIDARG);
   EXPECT_EQ(arguments->put_Altitude(-90.5), E_INVALIDARG);
   EXPECT_EQ(arguments->put_ZFactor(-1), E_INVALIDARG);
+  const auto json = ParseJSONObject(u"{\"Azimuth\": 400, \"Altitude\": 30}");
+  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
   EXPECT_EQ(arguments->get_Azimuth(&value), S_OK);
   EXPECT_EQ(value, 360);
+  EXPECT_EQ(arguments->get_Altitude(&value), S_OK);
+  EXPECT_EQ(value, 30);
   const auto scaling = Query<ISlopeScalingArguments>(arguments.Get());
   EXPECT_EQ(scaling->put_PSPower(-0.1), E_INVALIDARG);
   VARIANT_BOOL removes = VARIANT_FALSE;
