@@ -253,6 +253,7 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
   GDALRasterBand& first = *dataset.GetRasterBand(1);
   first.GetBlockSize(&m_about.blockWidth, &m_about.blockHeight);
   m_about.isThematic = IsThematic(dataset);
+  m_about.hasMeans = !m_about.isThematic;
   for (int level = 0; level < first.GetOverviewCount(); ++level)
     if (GDALRasterBand* overview = first.GetOverview(level))
       m_about.overviews.emplace_back(overview->GetXSize(), overview->GetYSize());

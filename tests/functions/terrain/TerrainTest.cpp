@@ -172,6 +172,18 @@ TEST(TerrainTest, GivesTheSamePictureInAnyBlocks) {
   }
 }
 
+// The mean of 1 and 359 degrees is no direction, and that of two codes is no code.
+TEST(TerrainTest, GivesOtherGridsTheNearestDirection) {
+  const auto hills = Hills();
+  for (const char* function : {"AspectFunction", "SAIFunction"}) {
+    const auto whole = Apply(function, {{u"Raster", ValueOf(hills)}, {u"DEM", ValueOf(hills)}});
+    const Values values = Read(whole);
+    const auto coarse = whole->Copy();
+    coarse->view.grid.columns = 20;
+    for (const auto& value : Read(coarse)) EXPECT_GT(std::count(values.begin(), values.end(), value), 0) << function;
+  }
+}
+
 TEST(TerrainTest, ReadsElevationsInTheirOwnType) {
   const auto high = MakeRaster(
       {.columns = 3, .rows = 3, .type = rstF32, .bands = {{1000, 1001, 1002, 1000, 1001, 1002, 1000, 1001, 1002}}});
