@@ -134,10 +134,11 @@ TEST(ContourTest, NamesTheArgumentThatFails) {
     EXPECT_EQ(Bind("ContourFunction", failure.arguments, dataset), failure.code);
     EXPECT_NE(ErrorText().find(failure.named), String::npos) << ToUtf8(ErrorText());
   }
-  for (const double interval : {0.0, -10.0, 1e-6}) {
-    const auto contours = Contour(Profile({1, 30}), {{u"ContourInterval", interval}});
-    EXPECT_EQ(contours->Read(0, 0, *PixelBlock::Create(2, 1, 1, rstU8)), E_FAIL) << interval;
-  }
+  for (const double interval : {0.0, -10.0, 1e-6})
+    for (const Values& profile : {Values{1, 30}, Values{3, 7}}) {
+      const auto contours = Contour(Profile(profile), {{u"ContourInterval", interval}});
+      EXPECT_EQ(contours->Read(0, 0, *PixelBlock::Create(2, 1, 1, rstU8)), E_FAIL) << interval;
+    }
 }
 
 }  // namespace
