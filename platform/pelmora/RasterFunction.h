@@ -100,6 +100,7 @@ class RasterFunction {
   virtual HRESULT Bind(Binding& binding) = 0;
   // Decides every pixel of the block: computed, or marked invalid. The block may hold earlier pixels.
   virtual HRESULT Read(const Request& request, PixelBlock& out) const = 0;
+  virtual bool IsActive() const { return true; }
 };
 
 // A function that keeps its result in files. Each operation leaves the function as it was bound; a new Bind sees what
@@ -147,6 +148,7 @@ struct IRasterFunction2 : Interface<> {
   virtual HRESULT ClearCache(IUnknown* arguments) = 0;  // of these arguments, or of those bound when null
   virtual HRESULT GetFiles(IStringArray** out) = 0;     // the function's own; S_FALSE when it has none
   virtual HRESULT get_IsCacheStale(VARIANT_BOOL* out) = 0;
+  virtual HRESULT get_IsActive(VARIANT_BOOL* out) = 0;  // false: as it is bound, it hands on its input's pixels
 };
 
 class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, IRasterKeyProperties>,
@@ -175,6 +177,9 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   HRESULT ClearCache(IUnknown* arguments) override;
   HRESULT GetFiles(IStringArray** out) override;
   HRESULT get_IsCacheStale(VARIANT_BOOL* out) override;
+  HRESULT get_IsActive(VARIANT_BOOL* out) override {
+    return out ? *out = ToVariantBool(!m_bound || m_bound->IsActive()), S_OK : E_INVALIDARG;
+  }
 
   // The function's own properties, then the first input's unless the function made them untrue.
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
