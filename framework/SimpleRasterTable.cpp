@@ -17,6 +17,7 @@ class SimpleRasterTableCursor final : public BasicCursor {
   }
 
   HRESULT Next(IRow** out) override {
+    if (!out) return E_POINTER;
     *out = nullptr;
     return Guard([&]() -> HRESULT {
       while (FindNext()) {
@@ -74,6 +75,7 @@ HRESULT SimpleRasterTable::ReadRow(std::int64_t identifier, Row& row) const {
 }
 
 HRESULT SimpleRasterTable::GetRow(std::int64_t identifier, IRow** out) {
+  if (!out) return E_POINTER;
   *out = nullptr;
   if (!std::in_range<std::int32_t>(identifier)) return E_VALUE_32BIT;
   return Guard([&]() -> HRESULT {
@@ -84,6 +86,7 @@ HRESULT SimpleRasterTable::GetRow(std::int64_t identifier, IRow** out) {
 }
 
 HRESULT SimpleRasterTable::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) {
+  if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&]() -> HRESULT {
     const auto cursor = Make<SimpleRasterTableCursor>(this, filter, recycling != VARIANT_FALSE);
