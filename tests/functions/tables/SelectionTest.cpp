@@ -21,6 +21,7 @@ TEST(SelectionTest, SelectsListedValues) {
       {rstS16, Integers({-1, 2000000000}), {hole, hole, hole, hole, hole, hole, 1, hole}},
       {rstU16, Integers({300, 0}), {1, hole, hole, hole, hole, 1, 1, 1}},  // -1 and NaN are stored as 0
       {rstF32, u"5 1", {hole, 1, 1, hole, hole, hole, hole, hole}},
+      {rstF32, Doubles({5, NAN, 1, NAN}), {hole, 1, 1, hole, hole, hole, hole, hole}},
   };
   for (const Case& c : cases) {
     const auto raster = MakeRaster({.columns = 8, .rows = 1, .type = c.type, .bands = {pixels}});
