@@ -53,6 +53,7 @@ TEST_F(SimpleRasterTableTest, RefusesRowsThatItCannotHave) {
   EXPECT_EQ(table->GetRow(60, &row), E_FAIL);
   EXPECT_EQ(table->GetRow(-1, &row), E_FAIL);
   EXPECT_EQ(table->GetRow(std::int64_t{1} << 32, &row), E_VALUE_32BIT);
+  EXPECT_NE(ErrorText().find(u"4294967296"), String::npos) << ToUtf8(ErrorText());
   const auto wide = Make<IdentifierSet>();
   wide->Add(std::int64_t{1} << 32);
   ComPtr<ICursor> cursor;

@@ -30,6 +30,19 @@ TEST(SelectionTest, SelectsListedValues) {
   }
 }
 
+TEST(SelectionTest, TakesNumbersAsADocumentHasThem) {
+  const auto raster = MakeRaster({.columns = 3, .rows = 1, .type = rstF32, .bands = {{5, 5.5, 6}}});
+  for (const auto& [values, expected] : {std::pair(u"[5, 1]", Values{1, 1, hole}), {u"[5.0, 1]", {1, hole, hole}}}) {
+    const auto arguments = CreateArguments("SelectionFunction", {});
+    const auto json = ParseJSONObject(FormatString(u"{\"UniqueValues\": %s}", values));
+    ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
+    arguments->PutValue(u"Raster", ValueOf(raster));
+    ComPtr<BasicRasterDataset> selected;
+    ASSERT_EQ(MakeFunctionDataset(CreateFunction("SelectionFunction"), arguments, selected), S_OK);
+    ExpectValues(Read(selected->FullRaster()), expected);
+  }
+}
+
 TEST(SelectionTest, APixelIsSelectedByAnyBand) {
   const auto raster = MakeRaster({.columns = 4, .rows = 1, .type = rstU8, .bands = {{3, 4, 3, 5}, {7, 3, hole, 6}}});
   const auto selected = Apply("SelectionFunction", {{u"Raster", ValueOf(raster)}, {u"UniqueValues", Integers({3})}});
