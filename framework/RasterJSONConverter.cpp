@@ -138,7 +138,7 @@ HRESULT RasterJSONConverter::WriteByKind(IUnknown* object, ComPtr<IUnknown>& out
     RETURN_IF_FAILED(WriteTable(table, json));
     return give(json->AddValue(u"type", Variant(u"RecordSet")), json);
   }
-  if (const auto name = Query<IWorkspaceName>(object)) return give(WriteWorkspaceName(name, json), json);
+  if (const auto name = Query<IWorkspaceName>(object)) return give(WriteWorkspaceName(*this, name, json), json);
   if (const auto message = Query<IGPMessage>(object)) return give(WriteMessage(message, json), json);
   if (const auto reference = Query<ISpatialReference>(object))
     return IsValidSpatialReference(reference) ? give(WriteSpatialReference(reference, json), json) : S_OK;
@@ -208,15 +208,10 @@ HRESULT RasterJSONConverter::ReadByType(IUnknown* json, String type, ComPtr<IUnk
   }
   if (type == u"PropertySet") return ReadPropertySet(*this, json, out);
   if (type == u"RgbColor") return ReadColour(object, out);
-  if (type == u"WorkspaceName") return ReadWorkspaceName(object, out);
+  if (type == u"WorkspaceName") return ReadWorkspaceName(*this, object, out);
   if (type == u"GPMessage") return ReadMessage(object, out);
-  if (type == u"RasterHistograms") {
-    ComPtr<IJSONArray> histograms;
-    ComPtr<IArray> list;
-    if (TryGet(object.Get(), u"histograms", histograms)) list = ObjectsFromJSON(histograms, u"RasterHistogram");
-    out = list.Query<IUnknown>();
-    return out ? S_OK : E_INVALIDARG;
-  }
+  if (type == u"RecordSet") return ReadRecordSet(object, out);
+  if (type == u"RasterHistograms") return ReadHistograms(*this, object, out);
   if (type == u"BundleLog") return out = json, S_OK;
   if (const auto array = Query<IJSONArray>(json); array && type.starts_with(u"ArrayOf")) {
     ComPtr<IUnknown> list;  // of objects, unless there is a class for such an array

@@ -126,6 +126,12 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
   const double reals[] = {0.1, -3, 1e300};
   const std::int32_t wholes[] = {1, -2};
   const String texts[] = {u"a", u" b & <c>\r\n"};
+  const auto workspace = MakeWorkspaceName(u"/data");
+  const auto connection = MakePropertySet();
+  connection->SetProperty(u"Server", Variant(u"x"));
+  workspace->put_FactoryProgID(u"toviDataSources.Database");
+  workspace->put_BrowseName(u"Towns");
+  workspace->put_ConnectionProperties(connection);
   scalar->put_Value(Variant(2.5));
   colour->put_RGB(0x123456);
   colormap->put_Colors(ColoursOf(colours));
@@ -153,6 +159,7 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
           u"<GCPList Projection='EPSG:4326'><GCP Id='' Pixel='0' Line='0' X='1' Y='2'/>"
           u"<GCP Id='' Pixel='4' Line='0' X='5' Y='2.5'/><GCP Id='' Pixel='0' Line='2' X='1' Y='0'/></GCPList>"),
       AsUnknown(MakeRasterDatasetName(u"/data/a.tif")),
+      AsUnknown(workspace),
       AsUnknown(MakeObjectHolder(MakeRasterDatasetName(u"https://x/y.tif"))),
       AsUnknown(CreateFunction("ArithmeticFunction")),
       AsUnknown(CreateArguments("ArithmeticFunction",
@@ -163,8 +170,9 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
       AsUnknown(CreateArguments("SelectionFunction", {{u"Raster", u"a.tif"}, {u"QueryFilter", Variant(MakeFilter())}})),
       AsUnknown(CreateArguments("TableFunction", {{u"AttributeTable", Variant(MakeTowns()->Identity())}})),
   };
-  for (const char16_t* type : {u"PropertySet", u"RgbColor", u"RasterColormap", u"RasterStatistics", u"RasterHistogram",
-                               u"ObjectHolder", u"RasterDatasetName", u"GeodataXform", u"RecordSet", u"QueryFilter"})
+  for (const char16_t* type :
+       {u"PropertySet", u"RgbColor", u"RasterColormap", u"RasterStatistics", u"RasterHistogram", u"ObjectHolder",
+        u"RasterDatasetName", u"WorkspaceName", u"GeodataXform", u"RecordSet", u"QueryFilter"})
     EXPECT_EQ(CreateByTypeName(type, objects.emplace_back()), S_OK) << ToUtf8(type);
   for (const GUID& clsid : ClassesOfCategory(CATID_Programmable)) {  // all of the library
     const auto object = Create<IXMLSerialize>(clsid);

@@ -229,12 +229,37 @@ TEST(JSONConverterTest, KeepsPropertiesAsTexts) {
   set->SetProperty(u"Day", Variant::Date(45292));
   set->SetProperty(u"Year 10000", Variant::Date(2958466));
   set->SetProperty(u"Message", Variant(message));
+  set->SetProperty(u"Nothing", Variant(ComPtr<IUnknown>()));
   const std::string json = JSONOf(set);
   EXPECT_EQ(json, R"({"Count":"3","Half":"0.5","Day":"2024-01-01","Year 10000":"<?>",)"
-                  R"("Message":{"messageType":0,"errorCode":7,"description":""},"type":"PropertySet"})");
+                  R"("Message":{"messageType":0,"errorCode":7,"description":""},"Nothing":null,"type":"PropertySet"})");
   const auto read = FromJSONText(FromUtf8(json)).Query<IPropertySet>();
   EXPECT_EQ(To<String>(PropertyOf(read, u"type")), u"PropertySet");
   EXPECT_EQ(To<String>(PropertyOf(read, u"Message")), u"{\"messageType\":0,\"errorCode\":7,\"description\":\"\"}");
+}
+
+TEST(JSONConverterTest, KeepsWhatWorkspacesAreCalledAndHowTheyConnect) {
+  const String json =
+      u"{\"factoryProgID\":\"toviDataSources.Database\",\"namestring\":\"/data\",\"path\":\"/data\","
+      u"\"type\":\"WorkspaceName\",\"browsename\":\"Towns\","
+      u"\"connectionproperties\":{\"Server\":\"x\",\"type\":\"PropertySet\"}}";
+  EXPECT_EQ(JSONOf(FromJSONText(json)), ToUtf8(json));
+}
+
+TEST(JSONConverterTest, RefusesListsAndTablesThatItCannotReadWhole) {
+  const std::pair<const char16_t*, HRESULT> cases[] = {
+      {u"{\"type\":\"RasterHistograms\",\"histograms\":[]}", S_OK},
+      {u"{\"type\":\"RasterHistograms\",\"histograms\":[{\"min\":0,\"max\":2,\"counts\":[5,3]}]}", S_OK},
+      {u"{\"type\":\"RasterHistograms\",\"histograms\":[null]}", E_INVALIDARG},
+      {u"{\"type\":\"RasterHistograms\",\"histograms\":[{\"counts\":{\"type\":\"NoSuchClass\"}}]}", E_FAIL},
+      {u"{\"type\":\"RasterHistograms\"}", E_INVALIDARG},
+      {u"{\"type\":\"RecordSet\",\"fields\":[{\"name\":\"A\",\"type\":\"NoSuchType\"}]}", E_INVALIDARG},
+  };
+  for (const auto& [json, expected] : cases) {
+    ComPtr<IUnknown> object;
+    EXPECT_EQ(ObjectFromJSON(ParseJSONObject(json), nullptr, object), expected) << ToUtf8(json);
+    EXPECT_EQ(object != nullptr, expected == S_OK) << ToUtf8(json);
+  }
 }
 
 TEST(JSONConverterTest, MakesCopiesOfRegisteredPrototypes) {
@@ -335,6 +360,8 @@ TEST(PathManagersTest, FollowFoldersThatMoved) {
   moved->AddPathMapping(u"/old", u"/new/place", 0);
   EXPECT_EQ(resolved(u"/old/a/b.tif"), "/new/place/a/b.tif");
   EXPECT_EQ(resolved(u"/b.tif"), "stays");
+  EXPECT_EQ(moved->RemovePathMapping(u"D:\\OLD\\data"), S_OK);
+  EXPECT_EQ(resolved(u"d:\\old\\data\\x.tif"), "E:\\New\\data\\x.tif");
   moved->Clear();
   EXPECT_EQ(resolved(u"/old/a/b.tif"), "stays");
 
