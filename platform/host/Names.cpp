@@ -133,6 +133,7 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
   HRESULT IsDirty() override { return S_OK; }
   void Persist(Archive& archive) override {
     archive(u"PathName", m_path);
+    if (archive.form == Archive::Stream) return;  // files of datasets hold the path alone
     archive(u"FactoryProgID", m_factory);
     archive(u"BrowseName", m_browseName);
     archive(u"ConnectionProperties", m_connection, u"PropertySet");
