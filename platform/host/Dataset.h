@@ -69,8 +69,8 @@ struct IRasterDatasetPrivate : Interface<> {
   virtual HRESULT put_IsPermanent(VARIANT_BOOL value) = 0;
 };
 
-// Reduced copies of all stored rasters that a dataset reads. A level has half the columns and rows of the one before; -1
-// levels go down to a single block.
+// Reduced copies of all stored rasters that a dataset reads. A level has half the columns and rows of the one before;
+// -1 levels go down to a single block.
 struct IRasterPyramid3 : Interface<> {
   static constexpr GUID iid = "31ED1FA3-3850-4CE2-9CE4-0D40701024D6"_guid;
   virtual HRESULT Build(std::int32_t levels, std::int32_t resampling) = 0;
@@ -83,6 +83,10 @@ struct IItemPaths : Interface<> {
   virtual HRESULT GetPaths(IStringArray** out) = 0;
   // Each old path, or beginning of one, becomes the new one at the same place. S_FALSE when nothing matched.
   virtual HRESULT ReplacePaths(IStringArray* old, IStringArray* replacements) = 0;
+};
+struct IItemPaths2 : Interface<IItemPaths> {
+  static constexpr GUID iid = "9C76B127-61AC-4E66-99B0-8C14A9A386EA"_guid;
+  virtual HRESULT GetPathsEx(IPropertySet* options, IStringArray** out) = 0;
 };
 
 // Copies of a dataset, open and without a file of their own.
