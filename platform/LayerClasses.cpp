@@ -14,6 +14,7 @@
 #include "platform/host/Records.h"
 #include "platform/host/Shape.h"
 #include "platform/host/Statistics.h"
+#include "platform/pelmora/RasterInfo.h"
 #include "platform/runtime/Settings.h"
 
 namespace tovi {
@@ -50,6 +51,7 @@ std::span<const Class* const> LayerClasses() {
       &RasterColormapClass,
       &RasterStatisticsClass,
       &RasterHistogramClass,
+      &RasterLODInfosClass,
       &RectangleTransformClass,
       &FieldsClass,
       &RecordSetClass,

@@ -23,6 +23,13 @@ struct IPropertySetOwner : Interface<> {
   static constexpr GUID iid = "A913D3DA-5878-479F-8A74-C80B7F54B445"_guid;
 };
 
+// Carries what an object found out at run time, and is worth keeping, into the properties of a document and back.
+struct IPersistProperties : Interface<> {
+  static constexpr GUID iid = "D0A1150C-A66F-4E76-B2D9-9A81DABEFF98"_guid;
+  virtual HRESULT SaveProperties(IPropertySet* set) = 0;
+  virtual HRESULT LoadProperties(IPropertySet* set) = 0;
+};
+
 // The map itself, for classes that hold one.
 class NamedValues {
  public:

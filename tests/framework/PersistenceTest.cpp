@@ -1,8 +1,10 @@
+#include <algorithm>
 #include <sstream>
 
 #include "platform/host/JsonConverter.h"
 #include "platform/host/JsonGeometry.h"
 #include "platform/host/Names.h"
+#include "platform/host/PixelRows.h"
 #include "platform/host/Records.h"
 #include "platform/host/TypeNames.h"
 #include "platform/host/Xml.h"
@@ -130,6 +132,88 @@ TEST(PersistenceTest, RasterInfosHaveTheirElementsInXml) {
             "Origin BlockWidth BlockHeight PixelSizeX PixelSizeY GeodataXform Extent NativeSpatialReference "
             "NativeExtent BandCount PixelType NoData FirstPyramidLevel MaximumPyramidLevel Format RasterStatistics_0 "
             "RasterHistogram_0 RasterHistogram_1 ");
+}
+
+// The info read back from each form.
+std::vector<ComPtr<IRasterInfo3>> CopiesOf(const ComPtr<IRasterInfo3>& info) {
+  std::vector<ComPtr<IUnknown>> copies(3);
+  EXPECT_EQ(CloneThroughStream(info, copies[0]), S_OK);
+  EXPECT_EQ(LoadFromXmlString(FromUtf8(XmlOf(info)), copies[1]), S_OK);
+  copies[2] = FromJSONText(FromUtf8(JSONOf(info)));
+  std::vector<ComPtr<IRasterInfo3>> infos;
+  for (const auto& copy : copies) infos.push_back(copy.Query<IRasterInfo3>());
+  return infos;
+}
+
+Variant MakeVariants(std::initializer_list<Variant> values) {
+  Variant array = MakeArray(VT_VARIANT, values.size());
+  std::transform(values.begin(), values.end(), ArrayElements<VARIANT>(array, VT_VARIANT).begin(),
+                 [](Variant value) { return value.Detach(); });
+  return array;
+}
+
+TEST(PersistenceTest, NoDataStaysWithItsBand) {
+  constexpr double nan = std::numeric_limits<double>::quiet_NaN();
+  const double reals[] = {2.5, 0};
+  struct Case {
+    std::int32_t bandCount;
+    Variant noData;
+    Values expected;
+  };
+  const Case cases[] = {
+      {1, Variant(nan), {nan}},
+      {3, Variant(7), {7, 7, 7}},
+      {2, MakeArray(reals), {2.5, 0}},
+      {3, MakeArray(reals), {2.5, 0, 0}},  // the last one counts for all after it
+      {2, MakeVariants({Variant(nan), Variant(1)}), {nan, 1}},
+      {3, MakeVariants({Variant(), Variant(5), Variant()}), {hole, 5, hole}},
+      {0, MakeVariants({Variant(), Variant(5)}), {hole, 5}},  // kept among a dataset's properties
+      {0, Variant(4), {4, 4}},
+  };
+  for (const auto& [bandCount, noData, expected] : cases) {
+    const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
+    info->put_BandCount(bandCount);
+    info->put_NoData(noData);
+    for (const auto& copy : CopiesOf(info)) {
+      ASSERT_TRUE(copy);
+      Variant read;
+      copy->get_NoData(&read);
+      for (std::int32_t band = 0; band < std::ssize(expected); ++band) {
+        const auto wanted = expected[static_cast<std::size_t>(band)];
+        double value = 0;
+        ASSERT_EQ(NoDataOfBand(read, band, value), wanted.has_value()) << bandCount << " bands, band " << band;
+        EXPECT_TRUE(!wanted || value == *wanted || (std::isnan(value) && std::isnan(*wanted))) << value;
+      }
+    }
+  }
+}
+
+TEST(PersistenceTest, StatisticsStayWithTheirBand) {
+  const auto info = MakeRasterInfo();
+  info->put_Statistics(0, nullptr);
+  info->put_Statistics(1, MakeStatistics({.isValid = true, .maximum = 9}));
+  for (const auto& copy : CopiesOf(info)) {
+    ASSERT_TRUE(copy);
+    ComPtr<IRasterStatistics> first, second;
+    BandStatistics values;
+    EXPECT_EQ(copy->get_Statistics(0, &first), S_OK);
+    EXPECT_EQ(copy->get_Statistics(1, &second), S_OK);
+    EXPECT_FALSE(first);
+    ASSERT_TRUE(second);
+    second->get_Values(&values);
+    EXPECT_EQ(values.maximum, 9);
+  }
+}
+
+TEST(PersistenceTest, JSONHasTheLevelsOfStoredRasters) {
+  const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
+  info->put_LODInfos(MakeRasterLODInfos({{1, 1}, {2, 3}}));
+  ComPtr<IRasterLODInfos> levels;
+  double x = 0, y = 0;
+  FromJSONText(FromUtf8(JSONOf(info))).Query<IRasterInfo3>()->get_LODInfos(&levels);
+  ASSERT_TRUE(levels);
+  EXPECT_EQ(levels->GetCellSize(1, &x, &y), S_OK);
+  EXPECT_EQ(std::make_pair(x, y), std::make_pair(2.0, 3.0));
 }
 
 // A stream that says which version of the document it belongs to.
