@@ -51,6 +51,7 @@ std::span<const Class* const> LayerClasses() {
       &RasterStatisticsClass,
       &RasterHistogramClass,
       &RectangleTransformClass,
+      &CompositeTransformClass,
       &FieldsClass,
       &RecordSetClass,
       &IdentifierSetClass,
