@@ -256,6 +256,8 @@ TEST(JSONConverterTest, KnowsObjectsByTheirMembers) {
   EXPECT_TRUE(FromJSONText(u"{\"x\":1,\"y\":2,\"z\":3}").Query<IMapPoint>());
   EXPECT_TRUE(FromJSONText(u"{\"xmin\":1,\"ymin\":2,\"xmax\":3,\"ymax\":4}").Query<IEnvelope>());
   EXPECT_TRUE(FromJSONText(u"{\"wkid\":4326}", u"spatialreference").Query<ISpatialReference>());
+  EXPECT_TRUE(FromJSONText(u"{\"paths\":[[[0,0],[1,1]]]}", u"POLYLINE").Query<IGeometry>());
+  EXPECT_FALSE(FromJSONText(u"{\"paths\":[[[0,0],[1,1]]]}"));
   ClearErrors();
   EXPECT_FALSE(FromJSONText(u"{\"a\":1}"));
   EXPECT_NE(ErrorText().find(u"Missing Type Name: {\"a\":1}"), String::npos);
@@ -295,8 +297,13 @@ TEST(JSONConverterTest, MakesCopiesOfRegisteredPrototypes) {
   EXPECT_EQ(named->CreateFunctionTemplate(u"mine", &copy), E_FAIL);
   EXPECT_EQ(mapper->CreateObject(u"Point2", &object), S_OK);
   EXPECT_EQ(CoordsOf(object.Query<IPnt>()).y, 2);
+  mapper->Register(u"Unique", Create<IUnknown>(CLSID_RasterFunctionHelper));
+  EXPECT_EQ(mapper->CreateObject(u"Unique", &object), S_OK) << "known, but there is only the one";
+  EXPECT_FALSE(object);
+  EXPECT_EQ(named->CreateFunctionTemplate(u"Unique", &copy), E_FAIL);
   EXPECT_EQ(mapper->Unregister(u"Mine, Point2"), S_OK);
   EXPECT_EQ(mapper->Unregister(u"Mine"), S_FALSE);
+  mapper->Clear();
   EXPECT_EQ(mapper->CreateObject(u"Point2", &object), REGDB_E_CLASSNOTREG);
 }
 

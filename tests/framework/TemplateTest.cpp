@@ -407,6 +407,24 @@ TEST(VariableTest, EndsCycles) {
   first->put_Value(Variant());  // or the two would keep each other
 }
 
+TEST(VariableTest, SaysInDocumentsWhatIsSet) {
+  const String aliases[] = {u"B"};
+  const auto variable = MakeVariable(u"A");
+  EXPECT_EQ(ToUtf8(ToJson(variable)),
+            R"({"name":"A","isDataset":false,"isPublic":false,"type":"RasterFunctionVariable"})");
+  variable->put_Description(u"d");
+  variable->put_Value(Variant(5));
+  variable->put_Aliases(MakeStringArray(aliases));
+  EXPECT_EQ(ToUtf8(ToJson(ThroughStream(variable))),
+            R"({"name":"A","description":"d","value":5,"aliases":["B"],"isDataset":false,)"
+            R"("type":"RasterFunctionVariable"})");
+  ComPtr<IUnknown> loaded;
+  Variant value;
+  ASSERT_EQ(LoadFromXmlString(ToXml(MakeVariable(u"A", u"")), loaded), S_OK);
+  EXPECT_EQ(loaded.Query<IRasterFunctionVariable>()->get_Value(&value), S_OK);
+  EXPECT_TRUE(IsEmpty(value)) << "in XML no text is no value";
+}
+
 TEST(VariableTest, KeepsTheTrimmedText) {
   const auto variable = MakeVariable(u"Unit", u"  metre ");
   Variant value;
