@@ -55,7 +55,13 @@ class RasterFunctionCollection final : public Extended<ForwardingFunction, IRast
   HRESULT get_Count(std::int32_t* out) override { return out ? *out = Count(), S_OK : E_POINTER; }
   HRESULT RemoveAll() override { return m_functions.clear(), TakeLast(); }
 
-  HRESULT Bind(IUnknown* arguments) override;
+  HRESULT Bind(IUnknown* arguments) override {
+    if (m_isBinding) return E_FAIL;
+    m_isBinding = true;
+    const HRESULT result = BindChain(arguments);
+    m_isBinding = false;
+    return result;
+  }
   HRESULT Update() override { return m_arguments ? Bind(ComPtr<IUnknown>(m_arguments)) : E_FAIL; }
 
   void Persist(Archive& archive) override;
@@ -68,16 +74,16 @@ class RasterFunctionCollection final : public Extended<ForwardingFunction, IRast
   // The output is that of the last function in the list, whoever has bound it.
   HRESULT TakeLast() { return m_function = m_functions.empty() ? nullptr : m_functions.back(), S_OK; }
 
-  std::vector<ComPtr<IRasterFunction>> m_functions;
+  HRESULT BindChain(IUnknown* arguments);
+
+  bool m_isBinding = false;                          // ends a cycle of collections
+  std::vector<ComPtr<IRasterFunction>> m_functions;  // m_function is the one that takes the output of all others
   ComPtr<IUnknown> m_arguments;
-  bool m_isBinding = false;  // ends a cycle of collections
 };
 
-HRESULT RasterFunctionCollection::Bind(IUnknown* arguments) {
-  if (m_isBinding) return E_FAIL;
-  m_isBinding = true;
+HRESULT RasterFunctionCollection::BindChain(IUnknown* arguments) {
   m_function = nullptr;
-  const HRESULT result = Guard([&]() -> HRESULT {
+  return Guard([&]() -> HRESULT {
     ComPtr<IUnknown> input = arguments;
     ComPtr<IRasterFunction> last;
     for (auto function = m_functions.begin(); function != m_functions.end(); ++function) {
@@ -89,16 +95,14 @@ HRESULT RasterFunctionCollection::Bind(IUnknown* arguments) {
         last = copy.Query<IRasterFunction>();
       }
       ComPtr<BasicRasterDataset> dataset;
-      if (const HRESULT bound = MakeFunctionDataset(last, input, dataset); Failed(bound))
-        return ChainError(bound, about.title, {});
+      if (const HRESULT result = MakeFunctionDataset(last, input, dataset); Failed(result))
+        return ChainError(result, about.title, {});
       input = dataset.Query<IUnknown>();
     }
     m_function = last;
     m_arguments = arguments;
     return S_OK;
   });
-  m_isBinding = false;
-  return result;
 }
 
 // A stream holds nothing but the functions, and appends them when it is read.
