@@ -53,6 +53,7 @@ std::span<const Class* const> LayerClasses() {
       &RasterHistogramClass,
       &RasterLODInfosClass,
       &RectangleTransformClass,
+      &CompositeTransformClass,
       &FieldsClass,
       &RecordSetClass,
       &IdentifierSetClass,

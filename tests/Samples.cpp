@@ -6,6 +6,7 @@
 #include "platform/host/Records.h"
 #include "platform/host/TypeNames.h"
 #include "platform/pelmora/ArgumentArray.h"
+#include "platform/pelmora/FunctionCollection.h"
 #include "platform/pelmora/Template.h"
 #include "tests/Support.h"
 
@@ -30,6 +31,19 @@ ComPtr<IUnknown> MakePlacement(const char16_t* placement) {
                        u"<VRTRasterBand dataType='Byte' band='1'/></VRTDataset>";
   EXPECT_EQ(OpenRasterDataset(image, dataset), S_OK);
   return AsUnknown(dataset->About().transform);
+}
+
+// Two steps to the map.
+ComPtr<IGeodataXform> MakeMap() {
+  return JoinTransforms(
+      {MakeRectangleTransform({0, 0, 4, 2}, {10, 20, 50, 40}, nullptr), MakeIdentityTransform(nullptr)});
+}
+
+// A function of functions.
+ComPtr<IRasterFunctionCollection> MakeCollection() {
+  const auto collection = Create<IRasterFunctionCollection>(CLSID_RasterFunctionCollection);
+  for (const char* name : {"IdentityFunction", "ArithmeticFunction"}) collection->Add(CreateFunction(name));
+  return collection;
 }
 
 // A template inside a template, with variables.
@@ -158,6 +172,7 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
       MakePlacement(
           u"<GCPList Projection='EPSG:4326'><GCP Id='' Pixel='0' Line='0' X='1' Y='2'/>"
           u"<GCP Id='' Pixel='4' Line='0' X='5' Y='2.5'/><GCP Id='' Pixel='0' Line='2' X='1' Y='0'/></GCPList>"),
+      AsUnknown(MakeMap()),
       AsUnknown(MakeRasterDatasetName(u"/data/a.tif")),
       AsUnknown(workspace),
       AsUnknown(MakeObjectHolder(MakeRasterDatasetName(u"https://x/y.tif"))),
@@ -165,6 +180,7 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
       AsUnknown(CreateArguments("ArithmeticFunction",
                                 {{u"Raster", u"a.tif"}, {u"Raster2", 2.5}, {u"AdjustPixelType", false}})),
       MakeChain(),
+      AsUnknown(MakeCollection()),
       AsUnknown(MakeRecordSet(MakeTowns())),
       MakeFilter(),
       AsUnknown(CreateArguments("SelectionFunction", {{u"Raster", u"a.tif"}, {u"QueryFilter", Variant(MakeFilter())}})),

@@ -291,11 +291,57 @@ TEST(JSONConverterTest, WritesAnObjectOnceAndRefersToIt) {
   EXPECT_FALSE(FromJSONText(u"{\"_object_ref_id\":1}")) << "forgotten";
 }
 
+TEST(JSONConverterTest, GivesNumbersOnlyToWhatCanBeFoundAgain) {
+  const auto converter = Create<IRasterJSONConverter>(CLSID_RasterJSONConverter);
+  const auto plain = ParseJSONObject(u"{\"a\":1}");
+  const auto size = Make<Pnt>(3, 4);
+  const auto set = MakePropertySet();
+  for (const char16_t* name : {u"A", u"B"}) set->SetProperty(name, Variant(plain));
+  for (const char16_t* name : {u"C", u"D"}) set->SetProperty(name, Variant(size->Identity()));
+  converter->put_UseObjectDictionary(VARIANT_TRUE);
+  const std::string json = JSONOf(set);
+  EXPECT_EQ(json, R"({"A":{"a":1},"B":{"a":1},"C":{"x":3.0,"y":4.0,"_object_id":1},"D":{"_object_ref_id":1},)"
+                  R"("type":"PropertySet","_object_id":2})");
+  const auto read = FromJSONText(FromUtf8(json)).Query<IPropertySet>();
+  converter->put_UseObjectDictionary(VARIANT_FALSE);
+  EXPECT_TRUE(ObjectOf<IPnt>(PropertyOf(read, u"C")));
+  EXPECT_EQ(ObjectOf<IPnt>(PropertyOf(read, u"C")), ObjectOf<IPnt>(PropertyOf(read, u"D")));
+}
+
+// Lists as a host may have them.
+class HostList final : public Object<IObjectList> {
+ public:
+  HRESULT get_Objects(IArray** out) override {
+    const auto objects = MakeObjectArray();
+    for (const double value : {1.5, 2.5}) objects->Add(AsObject(Variant(value)));
+    return HandOut(objects, out);
+  }
+};
+class HostPairs final : public Object<INameValueList> {
+ public:
+  HRESULT Reset() override { return m_next = 0, S_OK; }
+  HRESULT Next(BSTR* name, BSTR* value) override {
+    if (m_next == 2) return S_FALSE;
+    HandOut(m_next == 0 ? u"b" : u"a", name);
+    return HandOut(m_next++ == 0 ? u"1" : u"", value);
+  }
+
+ private:
+  int m_next = 0;
+};
+
+TEST(JSONConverterTest, WritesListsOfHosts) {
+  EXPECT_EQ(JSONOf(Make<HostList>()->Identity()), R"([{"value":1.5,"type":"Scalar"},{"value":2.5,"type":"Scalar"}])");
+  EXPECT_EQ(JSONOf(Make<HostPairs>()->Identity()), R"({"b":"1","a":""})");
+}
+
 TEST(JSONConverterTest, KnowsObjectsByTheirMembers) {
   EXPECT_TRUE(FromJSONText(u"{\"x\":1,\"y\":2}").Query<IPnt>());
   EXPECT_TRUE(FromJSONText(u"{\"x\":1,\"y\":2,\"z\":3}").Query<IMapPoint>());
   EXPECT_TRUE(FromJSONText(u"{\"xmin\":1,\"ymin\":2,\"xmax\":3,\"ymax\":4}").Query<IEnvelope>());
   EXPECT_TRUE(FromJSONText(u"{\"wkid\":4326}", u"spatialreference").Query<ISpatialReference>());
+  EXPECT_TRUE(FromJSONText(u"{\"paths\":[[[0,0],[1,1]]]}", u"POLYLINE").Query<IGeometry>());
+  EXPECT_FALSE(FromJSONText(u"{\"paths\":[[[0,0],[1,1]]]}"));
   ClearErrors();
   EXPECT_FALSE(FromJSONText(u"{\"a\":1}"));
   EXPECT_NE(ErrorText().find(u"Missing Type Name: {\"a\":1}"), String::npos);
@@ -360,8 +406,13 @@ TEST(JSONConverterTest, MakesCopiesOfRegisteredPrototypes) {
   EXPECT_EQ(named->CreateFunctionTemplate(u"mine", &copy), E_FAIL);
   EXPECT_EQ(mapper->CreateObject(u"Point2", &object), S_OK);
   EXPECT_EQ(CoordsOf(object.Query<IPnt>()).y, 2);
+  mapper->Register(u"Unique", Create<IUnknown>(CLSID_RasterFunctionHelper));
+  EXPECT_EQ(mapper->CreateObject(u"Unique", &object), S_OK) << "known, but there is only the one";
+  EXPECT_FALSE(object);
+  EXPECT_EQ(named->CreateFunctionTemplate(u"Unique", &copy), E_FAIL);
   EXPECT_EQ(mapper->Unregister(u"Mine, Point2"), S_OK);
   EXPECT_EQ(mapper->Unregister(u"Mine"), S_FALSE);
+  mapper->Clear();
   EXPECT_EQ(mapper->CreateObject(u"Point2", &object), REGDB_E_CLASSNOTREG);
 }
 
@@ -392,6 +443,72 @@ TEST(ArgumentsJSONTest, TakesConstantsTextsAndOpenInputs) {
             23);
   for (const char16_t* refused : {u"{\"Raster\":{}}", u"{\"Raster\":true}", u"{\"Raster\":{\"type\":\"NoSuchClass\"}}"})
     EXPECT_FALSE(ArgumentsFrom(refused)) << ToUtf8(refused);
+}
+
+TEST(ArgumentsJSONTest, MakesObjectsOfWhatATemplateIsGiven) {
+  const auto arguments = Create<IRasterFunctionArguments2>(CLSID_RasterFunctionTemplateArguments);
+  const String box = u"{\"xmin\":0,\"ymin\":0,\"xmax\":2,\"ymax\":2}";
+  const String doubled = FromUtf8(JSONOf(MakeRectangleTransform({0, 0, 1, 1}, {0, 0, 2, 2}, nullptr)));
+  const String moved = FromUtf8(JSONOf(MakeRectangleTransform({0, 0, 1, 1}, {5, 5, 6, 6}, nullptr)));
+  const auto json = ParseJSONObject(u"{\"Texts\":[\"a\",\"b\"],\"Whole\":[1,2],\"Reals\":[1,2.5],\"Colormap\":[]," +
+                                    (u"\"Extent\":" + box + u",\"extent2\":" + box) + u",\"GeodataTransforms\":[" +
+                                    doubled + u"," + moved + u"]}");
+  ASSERT_TRUE(json);
+  ASSERT_EQ(arguments->FromJSON(json, nullptr), S_OK);
+  const auto check = [](IRasterFunctionArguments* read) {
+    const auto value = [&](const char16_t* name) {
+      Variant out;
+      read->GetValue(name, &out);
+      return out;
+    };
+    EXPECT_EQ(ElementsOf(ObjectOf<IStringArray>(value(u"Texts")).Get()), (std::vector<String>{u"a", u"b"}));
+    EXPECT_EQ(ElementsOf(ObjectOf<ILongArray>(value(u"Whole")).Get()), (std::vector<std::int32_t>{1, 2}));
+    EXPECT_EQ(ElementsOf(ObjectOf<IDoubleArray>(value(u"Reals")).Get()), (std::vector<double>{1, 2.5}));
+    EXPECT_TRUE(IsEmpty(value(u"Colormap")));
+    EXPECT_TRUE(ObjectOf<IEnvelope>(value(u"Extent")));
+    EXPECT_TRUE(ObjectOf<IJSONObject>(value(u"extent2"))) << "only the template knows what it is";
+    const auto transform = ObjectOf<IGeodataXform>(value(u"GeodataTransforms"));
+    ASSERT_TRUE(transform);
+    WKSPoint point{1, 3};
+    EXPECT_EQ(transform->TransformPoints(toviNativeToMap, 1, &point), S_OK);
+    EXPECT_EQ(std::make_pair(point.x, point.y), std::make_pair(7.0, 11.0)) << "the first one first";
+    EXPECT_EQ(transform->TransformPoints(toviMapToNative, 1, &point), S_OK);
+    EXPECT_EQ(std::make_pair(point.x, point.y), std::make_pair(1.0, 3.0));
+  };
+  check(arguments);
+  ComPtr<IUnknown> copy;
+  ASSERT_EQ(CloneThroughStream(arguments, copy), S_OK);
+  check(copy.Query<IRasterFunctionArguments>());
+  ASSERT_EQ(LoadFromXmlString(FromUtf8(XmlOf(arguments)), copy), S_OK);
+  check(copy.Query<IRasterFunctionArguments>());
+}
+
+TEST(ArgumentsTest, ArePropertiesToo) {
+  const auto set = Create<IPropertySet2>(CLSID_RasterFunctionTemplateArguments);
+  ASSERT_TRUE(set);
+  const auto other = MakePropertySet();
+  Variant names = MakeArray(VT_BSTR, 3), values = MakeArray(VT_VARIANT, 3), found;
+  for (const auto& [i, name] : {std::pair(0, u"A"), {2, u"B"}}) {
+    ArrayElements<BSTR>(names, VT_BSTR)[static_cast<std::size_t>(i)] = BString(TextView(name)).Detach();
+    ArrayElements<VARIANT>(values, VT_VARIANT)[static_cast<std::size_t>(i)] = Variant(name).Detach();
+    other->SetProperty(name, Variant(MakeLower(name)));
+  }
+  ASSERT_EQ(set->SetProperties(names, values), S_OK);
+  EXPECT_EQ(set->SetProperties(names, Variant()), E_INVALIDARG);
+  VARIANT_BOOL isEqual = VARIANT_TRUE;
+  std::int32_t count = 0;
+  set->get_Count(&count);
+  EXPECT_EQ(count, 2) << "without the value that has no name";
+  ASSERT_EQ(set->GetProperties(names, &found), S_OK);
+  EXPECT_TRUE(IsEmpty(ArrayElement(found, 1)));
+  EXPECT_EQ(To<String>(ArrayElement(found, 2)), u"B");
+  EXPECT_EQ(set->IsEqual(other, &isEqual), S_OK);
+  EXPECT_FALSE(isEqual);
+  EXPECT_EQ(set->IsEqualNoCase(other, &isEqual), S_OK);
+  EXPECT_TRUE(isEqual);
+  // Hosts tell the other arguments object from a property set by this.
+  const auto plain = CreateArguments("RasterFunctionArguments", {});
+  EXPECT_FALSE(plain.Query<IPropertySet>() || plain.Query<IPropertySet2>());
 }
 
 TEST(ArgumentsJSONTest, CallsSomeArgumentsByAnotherName) {
