@@ -43,6 +43,8 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"a sum has room to grow", rstU8, 1, {200, 1, hole}, {100, hole, 1}, rstU16, {300, hole, hole}},
         Case{"without that it saturates", rstU8, 1, {200}, {100}, rstU8, {255}, asIs},
         Case{"differences become signed", rstU8, 2, {10}, {20}, rstS16, {-10}},
+        Case{"also those of bits", rstU1, 2, {0, 1}, {1, 0}, rstS16, {-1, 1}},
+        Case{"products of half bytes", rstU4, 3, {15}, {15}, rstU8, {225}},
         Case{"and saturate in unsigned types", rstU32, 2, {1}, {2}, rstU32, {0}, asIs},
         Case{"products of large unsigned numbers", rstU16, 3, {65535}, {65535}, rstU16, {65535}, asIs},
         Case{"quotients round, zero divides nothing", rstU8, 4, {10, 9, 5}, {4, 4, 0}, rstU8, {3, 2, hole}},
@@ -72,6 +74,33 @@ TEST(ArithmeticTest, TakesConstantsAndTexts) {
   const auto difference = Apply(
       "ArithmeticFunction", {{u"Raster", MakeDoubleArray(perBand)}, {u"Raster2", ValueOf(raster)}, {u"Operation", 2}});
   ExpectValues(Read(difference, 1), {-1, hole});
+}
+
+TEST(ArithmeticTest, HasRoomForBothInputs) {
+  const struct {
+    rstPixelType type;
+    Values values;
+    std::int32_t operation;
+    double constant;
+    rstPixelType outputType;
+    Values expected;
+  } cases[] = {
+      {rstU16, {3, 65535}, 1, -5, rstS32, {-2, 65530}},
+      {rstU16, {3, 65535}, 3, -5, rstS32, {-15, -327675}},
+      {rstU16, {3, 65535}, 4, -1, rstS32, {-3, -65535}},
+      {rstU8, {200}, 4, -1, rstS16, {-200}},
+      {rstU8, {200}, 6, -3, rstS16, {2}},
+      {rstS16, {-30000}, 4, 60000, rstS32, {0}},
+      {rstU32, {4000000000}, 6, 4000000001, rstS32, {2147483647}},
+      {rstU32, {4000000000}, 6, 7, rstS32, {3}},
+  };
+  for (const auto& c : cases) {
+    const auto output =
+        Apply("ArithmeticFunction",
+              {{u"Raster", ValueOf(Row(c.type, c.values))}, {u"Raster2", c.constant}, {u"Operation", c.operation}});
+    EXPECT_EQ(output->view.pixelType, c.outputType);
+    ExpectValues(Read(output), c.expected);
+  }
 }
 
 TEST(ArithmeticTest, BringsRastersOntoOneGrid) {
