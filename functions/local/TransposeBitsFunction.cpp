@@ -79,6 +79,8 @@ HRESULT TransposeBitsFunction::BindFill(Binding& binding) {
   binding.arguments.Get(u"Invert", &m_inverts);
   if (!binding.arguments.Has(u"FillRaster")) return S_OK;
   RETURN_IF_FAILED(binding.Open(u"FillRaster", m_fill));
+  if (m_fill.BandCount() == 1)  // serves all bands
+    m_fill.raster = m_fill.raster->WithBands(std::vector<std::int32_t>(static_cast<std::size_t>(m_input.BandCount())));
   binding.Join(m_fill);
   return S_OK;
 }

@@ -154,6 +154,12 @@ TEST(ApplyMaskTest, TakesTheFirstBandOfTheMaskForEveryBand) {
   ExpectValues(Read(masked->WithBands(last)), {hole, 6});
 }
 
+TEST(ApplyMaskTest, MasksWhatLiesInACellOfTheMask) {
+  const auto coarse = MakeRaster({.columns = 2, .rows = 1, .type = rstF32, .bands = {{0, 1}}, .cellSize = 2});
+  const auto masked = Apply(mask, {{u"Raster", ValueOf(Row(rstU8, {1, 2, 3, 4}))}, {u"MaskRaster", ValueOf(coarse)}});
+  ExpectValues(Read(masked), {hole, hole, 3, 4});
+}
+
 TEST(ApplyMaskTest, KeepsWholeCellsFromTheUpperLeftCorner) {
   const auto image = Row(rstU8, {1, 2, 3, 4});
   for (const auto& [width, columns] : {std::pair{2.4, 2}, std::pair{2.5, 3}}) {
@@ -174,6 +180,15 @@ TEST(TransposeBitsTest, IgnoresWhatWasNoDataInTheInput) {
   flags->view.noData = 1.0;
   const auto output = Apply(bits, {{u"Raster", ValueOf(flags)}, {u"InputBitPositions", Positions({1})}});
   ExpectValues(Read(output), {hole, 1, hole});
+}
+
+TEST(TransposeBitsTest, PutsTheBitsOfAllBandsIntoOneFill) {
+  const auto flags = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 0}, {0, 1}}});
+  const auto output = Apply(
+      bits,
+      {{u"Raster", ValueOf(flags)}, {u"ConstantFillCheck", false}, {u"FillRaster", ValueOf(Row(rstU8, {16, 32}))}});
+  ExpectValues(Read(output, 0), {17, 32});
+  ExpectValues(Read(output, 1), {16, 33});
 }
 
 TEST(TransposeBitsTest, LeavesABareRasterAsItIs) {
