@@ -37,6 +37,7 @@ struct ArgumentRow {
   double low = -std::numeric_limits<double>::infinity();  // the numbers that a typed put takes
   double high = std::numeric_limits<double>::infinity();
   bool acceptsNumbers = false;         // a raster that may be a plain number
+  bool acceptsNames = false;           // a number for which the class knows texts
   bool resolves = true;                // against the row of a catalog
   bool inJson = true;                  // read from a function's JSON
   const char16_t* jsonName = nullptr;  // what JSON calls it, when that is another name; both are read
@@ -115,6 +116,8 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   }
   std::vector<double> Numbers(TextView name) const { return NumbersOf(Value(name)); }
   std::vector<String> Texts(TextView name) const { return TextsOf(Value(name)); }
+  // The first argument that holds a text where numbers belong; null when all can be read.
+  const char16_t* FindUnreadable() const;
 
   HRESULT GetValue(const char16_t* name, VARIANT* out) override;
   HRESULT PutValue(const char16_t* name, const VARIANT& value) override;

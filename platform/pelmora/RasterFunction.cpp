@@ -136,6 +136,7 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
       values->PutValue(u"Raster", Variant(arguments));
     }
     Binding binding(*values, *this);
+    if (const char16_t* name = values->FindUnreadable()) return binding.Refuse(name, E_INVALIDARG);
     std::unique_ptr<RasterFunction> bound = m_about.make();
     RETURN_IF_FAILED(bound->Bind(binding));
     m_arguments = arguments;

@@ -262,6 +262,7 @@ TEST(LocalTest, RefusesWhatCannotBeComputed) {
     HRESULT code;
   } cases[] = {
       {mask, {{u"Raster", whole}}, E_INVALIDARG},
+      {mask, {{u"Raster", whole}, {u"MaskRaster", whole}, {u"ExtentType", u"union"}}, E_INVALIDARG},
       {bits, {{u"Raster", numbers}}, E_NOTIMPL},
       {bits, {{u"Raster", whole}, {u"InputBitPositions", u"high"}}, E_INVALIDARG},
       {bits,
@@ -278,6 +279,8 @@ TEST(LocalTest, RefusesWhatCannotBeComputed) {
       {units, {{u"Raster", whole}, {u"FromUnit", 1000}, {u"ToUnit", 1002}}, E_FAIL},
       {units, {{u"Raster", whole}, {u"FromUnit", 1000}, {u"ToUnit", 1001}}, E_NO_WAVELENGTH},
       {"AnomalyDetectionFunction", {{u"Raster", whole}, {u"KernelSize", 0}}, E_INVALIDARG},
+      {"AnomalyDetectionFunction", {{u"Raster", whole}, {u"KernelSize", u"2,5"}}, E_INVALIDARG},
+      {"AnomalyDetectionFunction", {{u"Raster", whole}, {u"MeanVec", u"none"}}, E_INVALIDARG},
       {"AnomalyDetectionFunction", {{u"Raster", whole}, {u"ComputeGlobalMean", true}}, E_INVALIDARG},
   };
   ComPtr<BasicRasterDataset> dataset;
