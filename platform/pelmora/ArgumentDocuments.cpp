@@ -45,6 +45,14 @@ HRESULT ReadRasters(IJSONArray* json, IRasterFunctionTemplateMapper* mapper, Var
   return out = list, S_OK;
 }
 
+// A path in a document begins where the document lies. Other texts and values stay as they are.
+Variant Placed(const VARIANT& json) {
+  const TextView path = json.vt == VT_BSTR ? View(json.bstrVal) : TextView();
+  DataPlaces* const places = path.empty() || IsFullPath(path) ? nullptr : DataPlaces::Current();
+  const String found = places ? places->Find(String(path), String(path)) : String();
+  return FileExists(found) ? Variant(found) : Variant(json);
+}
+
 }  // namespace
 
 Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
@@ -67,13 +75,14 @@ Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
         if ((kind == ArgumentKind::Geometry || type == toviGeometryEnvelope) && object &&
             ReadGeometry(object, type, geometry) == S_OK)
           return geometry;
-      return json;
+      return Placed(json);
     }
     case ArgumentKind::Colormap: {
       ComPtr<IRasterColormap> colormap;
       return ToRasterColormap(array, colormap) == S_OK ? Variant(colormap) : ValueFromJSON(json);
     }
     case ArgumentKind::Statistics: return array ? orJSON(ObjectsFromJSON(array, u"RasterStatistics")) : Variant(json);
+    case ArgumentKind::Object: return ValueFromJSON(Placed(json));
     default: return ValueFromJSON(json);
   }
 }
@@ -81,12 +90,7 @@ Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
 HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mapper, bool acceptsNumbers, Variant& out) {
   if (IsPlaceholder(json)) return out = MakeVariable(u"Raster", true), S_OK;
   if (const TextView name = VariableNameOf(json); !name.empty()) return out = MakeVariable(name, true), S_OK;
-  if (json.vt == VT_BSTR) {  // a path in a document begins where the document lies
-    const String path(View(json.bstrVal));
-    DataPlaces* const places = IsFullPath(path) ? nullptr : DataPlaces::Current();
-    const String found = places ? places->Find(path, path) : path;
-    return out = Variant(FileExists(found) ? found : path), S_OK;
-  }
+  if (json.vt == VT_BSTR) return out = Placed(json), S_OK;
   if (const auto array = ObjectOf<IJSONArray>(json)) {
     if (!acceptsNumbers || (!IsArrayLong(array) && !IsArrayDouble(array))) return ReadRasters(array, mapper, out);
     return out = ToDoubleArray(array), S_OK;  // a constant for each band

@@ -96,6 +96,16 @@ def check_open_ring():
         assert (clip(f"ClippingGeometry={path}")[1] == valid).all(), path
 
 
+def check_template():
+    """A template finds the area that lies beside it."""
+    write_areas("beside.gpkg", 32633, [[[[505000, 5185000], [515000, 5195000], [525000, 5185000], [505000, 5185000]]]])
+    with open(f"{FOLDER}/cut.json", "w") as template:
+        json.dump({"rasterFunction": "Clip",
+                   "rasterFunctionArguments": {"Raster": "$A", "ClippingGeometry": "beside.gpkg"}}, template)
+    valid = render(f"{FOLDER}/cut.json", "out.tif", f"A={RASTER}")[1]
+    assert (valid == clip(f"ClippingGeometry={FOLDER}/beside.gpkg")[1]).all() and valid.any()
+
+
 def check_poles():
     """A cap in degrees on a polar raster, and a circle around the pole on a raster of the whole world."""
     def carry(source, target, x, y):
@@ -151,4 +161,5 @@ check_raster()
 check_overlap()
 check_far_away()
 check_open_ring()
+check_template()
 check_poles()
