@@ -34,6 +34,14 @@ TextView VariableNameOf(const VARIANT& value) {
   return text.size() > 1 && text[0] == u'$' && begins(text[1]) ? text.substr(1) : TextView();
 }
 
+// A path in a document begins where the document lies.
+Variant FindData(const VARIANT& text) {
+  const String path(View(text.bstrVal));
+  DataPlaces* const places = IsFullPath(path) ? nullptr : DataPlaces::Current();
+  const String found = places ? places->Find(path, path) : path;
+  return FileExists(found) ? found : path;
+}
+
 HRESULT ReadRasters(IJSONArray* json, IRasterFunctionTemplateMapper* mapper, Variant& out) {
   const auto list = Create<IArray>(CLSID_ArgumentArray);
   if (!list) return REGDB_E_CLASSNOTREG;
@@ -45,18 +53,11 @@ HRESULT ReadRasters(IJSONArray* json, IRasterFunctionTemplateMapper* mapper, Var
   return out = list, S_OK;
 }
 
-// A path in a document begins where the document lies. Other texts and values stay as they are.
-Variant Placed(const VARIANT& json) {
-  const TextView path = json.vt == VT_BSTR ? View(json.bstrVal) : TextView();
-  DataPlaces* const places = path.empty() || IsFullPath(path) ? nullptr : DataPlaces::Current();
-  const String found = places ? places->Find(String(path), String(path)) : String();
-  return FileExists(found) ? Variant(found) : Variant(json);
-}
-
 }  // namespace
 
 Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
   if (const TextView name = VariableNameOf(json); !name.empty()) return MakeVariable(name, false);
+  if (json.vt == VT_BSTR && (kind == ArgumentKind::Geometry || kind == ArgumentKind::Object)) return FindData(json);
   const auto array = ObjectOf<IJSONArray>(json);
   const auto object = ObjectOf<IJSONObject>(json);
   const auto take = [&json](auto value) { return JSONTo(json, value) ? Variant(value) : Variant(json); };
@@ -75,14 +76,13 @@ Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
         if ((kind == ArgumentKind::Geometry || type == toviGeometryEnvelope) && object &&
             ReadGeometry(object, type, geometry) == S_OK)
           return geometry;
-      return Placed(json);
+      return json;
     }
     case ArgumentKind::Colormap: {
       ComPtr<IRasterColormap> colormap;
       return ToRasterColormap(array, colormap) == S_OK ? Variant(colormap) : ValueFromJSON(json);
     }
     case ArgumentKind::Statistics: return array ? orJSON(ObjectsFromJSON(array, u"RasterStatistics")) : Variant(json);
-    case ArgumentKind::Object: return ValueFromJSON(Placed(json));
     default: return ValueFromJSON(json);
   }
 }
@@ -90,7 +90,7 @@ Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
 HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mapper, bool acceptsNumbers, Variant& out) {
   if (IsPlaceholder(json)) return out = MakeVariable(u"Raster", true), S_OK;
   if (const TextView name = VariableNameOf(json); !name.empty()) return out = MakeVariable(name, true), S_OK;
-  if (json.vt == VT_BSTR) return out = Placed(json), S_OK;
+  if (json.vt == VT_BSTR) return out = FindData(json), S_OK;
   if (const auto array = ObjectOf<IJSONArray>(json)) {
     if (!acceptsNumbers || (!IsArrayLong(array) && !IsArrayDouble(array))) return ReadRasters(array, mapper, out);
     return out = ToDoubleArray(array), S_OK;  // a constant for each band
