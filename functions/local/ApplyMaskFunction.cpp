@@ -18,7 +18,9 @@ class ApplyMaskFunction final : public RasterFunction {
       if (!IsReal(input->PixelType())) return binding.Refuse(input->argument, E_NOTIMPL);
     RETURN_IF_FAILED(binding.Describe(m_input));
     binding.picksBands = false;  // the mask's first band counts for all
+    binding.readOptions &= ~ReadResampling;
     binding.Join(m_mask);
+    m_mask.raster->view.resampling = rstNearest;  // between 0 and 1 there is nothing
     RemoveColormapStatsHistograms(binding.info);
     RETURN_IF_FAILED(binding.DescribePixelType(m_input.PixelType()));
     m_range = QueryMinMax(binding.pixelType);

@@ -10,16 +10,19 @@
 namespace tovi {
 namespace {
 
-// The type in which both inputs are read, wide enough for the results of the larger one's values.
-rstPixelType WorkType(rstPixelType larger, std::int32_t operation) {
+// The type in which both inputs are read and combined, wide enough for the results of the larger one's values. When
+// only one of them has a sign, the larger type may not hold the other one: then it is the type that holds both.
+rstPixelType WorkType(rstPixelType first, rstPixelType second, std::int32_t operation) {
+  const rstPixelType larger = std::max(first, second), common = CommonPixelType(first, second);
   const bool small = larger <= rstS16;
   switch (operation) {
     case toviArithmeticSum:
-    case toviArithmeticProduct: return small ? static_cast<rstPixelType>(larger + 2) : rstF64;
+    case toviArithmeticProduct:
+      return !small ? rstF64 : common == larger ? static_cast<rstPixelType>(larger + 2) : common;
     case toviArithmeticDifference: return larger < rstU8 ? larger : larger < rstU16 ? rstS16 : small ? rstS32 : rstF64;
     case toviArithmeticPower: return small ? rstS32 : rstF64;
-    case toviArithmeticRemainder: return small ? larger : rstS32;
-    default: return small ? larger : rstF64;
+    case toviArithmeticRemainder: return small ? common : rstS32;
+    default: return small ? common : rstF64;
   }
 }
 
@@ -77,11 +80,14 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
   if (m_operation < toviArithmeticSum || m_operation > toviArithmeticFractionDifference)
     return binding.Refuse(u"Operation", E_NOTIMPL);
 
-  const rstPixelType larger = std::max(m_first.PixelType(), m_second.PixelType());
+  const rstPixelType first = m_first.PixelType(), second = m_second.PixelType(), larger = std::max(first, second);
   if (!IsReal(larger)) return binding.Refuse(nullptr, E_PIXEL_TYPE);
   const Variant adjust = binding.arguments.Value(u"AdjustPixelType");
-  m_workType = adjust.vt == VT_BOOL && !adjust.boolVal ? larger : WorkType(larger, m_operation);
-  m_first.raster->view.pixelType = m_second.raster->view.pixelType = m_workType;
+  m_workType = adjust.vt == VT_BOOL && !adjust.boolVal ? larger : WorkType(first, second, m_operation);
+  // Whole numbers that have no place in the work type are read as they are.
+  for (Input* input : {&m_first, &m_second})
+    if (!IsInteger(input->PixelType()) || Holds(m_workType, input->PixelType()))
+      input->raster->view.pixelType = m_workType;
 
   RETURN_IF_FAILED(binding.Describe(m_first));
   binding.Join(m_second);
@@ -93,8 +99,8 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
 
 HRESULT ArithmeticFunction::Read(const Request& request, PixelBlock& out) const {
   ComPtr<PixelBlock> first, second;
-  RETURN_IF_FAILED(m_first.Read(request, out, out.Bands(), m_workType, first));
-  RETURN_IF_FAILED(m_second.Read(request, out, out.Bands(), m_workType, second));
+  RETURN_IF_FAILED(m_first.Read(request, out, out.Bands(), m_first.PixelType(), first));
+  RETURN_IF_FAILED(m_second.Read(request, out, out.Bands(), m_second.PixelType(), second));
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     const BandOfBlock inputs[] = {{*first, band}, {*second, band}};
     IntersectMasks(inputs, out, band);

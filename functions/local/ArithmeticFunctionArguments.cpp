@@ -6,7 +6,7 @@ namespace {
 constexpr ArgumentRow rows[] = {
     {.name = u"Raster", .kind = ArgumentKind::Raster, .acceptsNumbers = true},
     {.name = u"Raster2", .kind = ArgumentKind::Raster, .acceptsNumbers = true},
-    {.name = u"Operation", .kind = ArgumentKind::Long, .fallback = toviArithmeticSum},
+    {.name = u"Operation", .kind = ArgumentKind::Long, .fallback = toviArithmeticSum, .acceptsNames = true},
     {.name = u"ExtentType", .kind = ArgumentKind::Long},
     {.name = u"CellsizeType", .kind = ArgumentKind::Long, .fallback = 1},
     {.name = u"ToleranceType", .kind = ArgumentKind::Short, .resolves = false, .inJson = false},

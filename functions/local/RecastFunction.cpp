@@ -61,6 +61,11 @@ HRESULT RecastFunction::Bind(Binding& binding) {
   if (functionDataset && !chain.function)
     isRecast = GetFunctionParts(functionDataset, chain) && PutValues(functionDataset, values);
   if (functionDataset && isRecast) {
+    // Types that were chosen for the former values may be too small for the new ones.
+    ForeachDatasetName(functionDataset, {.operate = [](IUnknown* member) {
+                         if (const auto function = Query<BasicFunction>(member)) function->ForgetChosenType();
+                         return S_OK;
+                       }});
     const HRESULT result = functionDataset->Init(chain.function, chain.arguments);
     if (Failed(result)) return binding.Refuse(u"Raster", result);
     m_input.raster = dataset->FullRaster();

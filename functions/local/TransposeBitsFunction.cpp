@@ -50,13 +50,12 @@ class TransposeBitsFunction final : public RasterFunction {
 };
 
 // The numbers of bits, counted from the lowest. They stay as they are when there is no such argument.
-HRESULT ReadPositions(const Binding& binding, const char16_t* name, std::vector<std::int32_t>& positions) {
+void ReadPositions(const Binding& binding, const char16_t* name, std::vector<std::int32_t>& positions) {
   const Variant value = binding.arguments.Value(name);
-  if (IsEmpty(value)) return S_OK;
+  if (IsEmpty(value) || (value.vt == VT_BSTR && View(value.bstrVal).empty())) return;
   positions.clear();
-  for (const double position : binding.arguments.Numbers(name))
+  for (const double position : NumbersOf(value))
     positions.push_back(StoreValue<std::int32_t>(position, Store::TruncateWrap));
-  return positions.empty() && value.vt == VT_BSTR ? binding.Refuse(name, E_INVALIDARG) : S_OK;
 }
 
 HRESULT TransposeBitsFunction::Bind(Binding& binding) {
@@ -85,6 +84,8 @@ HRESULT TransposeBitsFunction::BindFill(Binding& binding) {
   binding.arguments.Get(u"Invert", &m_inverts);
   if (!binding.arguments.Has(u"FillRaster")) return S_OK;
   RETURN_IF_FAILED(binding.Open(u"FillRaster", m_fill));
+  if (m_fill.BandCount() == 1)  // serves all bands
+    m_fill.raster = m_fill.raster->WithBands(std::vector<std::int32_t>(static_cast<std::size_t>(m_input.BandCount())));
   binding.Join(m_fill);
   return S_OK;
 }
@@ -92,10 +93,10 @@ HRESULT TransposeBitsFunction::BindFill(Binding& binding) {
 // Unless something else is said, bits go to the lowest ones of the output, in their order.
 HRESULT TransposeBitsFunction::BindMoves(const Binding& binding) {
   std::vector<std::int32_t> from = {0};
-  RETURN_IF_FAILED(ReadPositions(binding, u"InputBitPositions", from));
+  ReadPositions(binding, u"InputBitPositions", from);
   std::vector<std::int32_t> to(from.size());
   std::iota(to.begin(), to.end(), 0);
-  RETURN_IF_FAILED(ReadPositions(binding, u"OutputBitPositions", to));
+  ReadPositions(binding, u"OutputBitPositions", to);
   if (from.size() != to.size())
     return binding.Refuse(u"OutputBitPositions", E_FAIL, u"Each input position needs one output position.");
   m_moves.clear();

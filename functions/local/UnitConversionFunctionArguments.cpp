@@ -7,8 +7,8 @@ namespace {
 
 constexpr ArgumentRow rows[] = {
     {.name = u"Raster", .kind = ArgumentKind::Raster},
-    {.name = u"FromUnit", .kind = ArgumentKind::Long, .fallback = toviMeters},
-    {.name = u"ToUnit", .kind = ArgumentKind::Long, .fallback = toviFeet},
+    {.name = u"FromUnit", .kind = ArgumentKind::Long, .fallback = toviMeters, .acceptsNames = true},
+    {.name = u"ToUnit", .kind = ArgumentKind::Long, .fallback = toviFeet, .acceptsNames = true},
 };
 
 constexpr ArgumentsClass about{

@@ -27,8 +27,8 @@ PolygonRasterizer::PolygonRasterizer(IGeometry* area) {
     const OGRwkbGeometryType type = wkbFlatten(part.getGeometryType());
     if (type == wkbPolygon)
       for (const OGRLinearRing* ring : *part.toPolygon()) addRing(*ring);
-    else if (type == wkbMultiPolygon)
-      for (const OGRPolygon* polygon : *part.toMultiPolygon()) self(self, *polygon);
+    else if (OGR_GT_IsSubClassOf(type, wkbGeometryCollection))
+      for (const OGRGeometry* member : *part.toGeometryCollection()) self(self, *member);
   };
   if (const auto shape = OgrGeometry(area)) add(add, *shape);
   if (edges.empty()) return;

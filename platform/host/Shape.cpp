@@ -67,8 +67,10 @@ class Shape final : public GeometryObject<Shape, Vertices, IGeometry> {
 
   HRESULT Transform(ISpatialReference* target) {
     OGRCoordinateTransformation* way = ThreadTransformation(m_reference, target);
-    std::shared_ptr<OGRGeometry> moved(m_coords.ogr->clone());
-    if (!way || moved->transform(way) != OGRERR_NONE) return E_FAIL;
+    if (!way) return E_FAIL;
+    // Areas around a pole or across the date line are cut there for longitudes.
+    std::shared_ptr<OGRGeometry> moved(OGRGeometryFactory::transformWithOptions(m_coords.ogr.get(), way, nullptr));
+    if (!moved || !KindOf(*moved)) return E_FAIL;
     moved->assignSpatialReference(nullptr);
     m_coords.ogr = std::move(moved);
     return S_OK;
@@ -106,7 +108,9 @@ void ForEachPolygon(const OGRGeometry& geometry, Use&& use) {
 
 std::unique_ptr<OGRMultiPolygon> ValidPolygons(const OGRGeometry& geometry) {
   auto polygons = std::make_unique<OGRMultiPolygon>();
-  const std::unique_ptr<OGRGeometry> valid(geometry.MakeValid());
+  const std::unique_ptr<OGRGeometry> closed(geometry.clone());
+  closed->closeRings();
+  const std::unique_ptr<OGRGeometry> valid(closed->MakeValid());
   if (valid) ForEachPolygon(*valid, [&](const OGRPolygon& part) { polygons->addGeometry(&part); });
   return polygons;
 }

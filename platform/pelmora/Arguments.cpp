@@ -120,6 +120,18 @@ ComPtr<BasicFunctionArguments> BasicFunctionArguments::Copy() const {
   return copy;
 }
 
+const char16_t* BasicFunctionArguments::FindUnreadable() const {
+  for (const ArgumentRow& row : m_about.rows) {
+    const Variant value = Value(row.name);
+    if (value.vt != VT_BSTR || View(value.bstrVal).empty() || row.acceptsNames) continue;
+    const bool isNumber =
+        row.kind == ArgumentKind::Long || row.kind == ArgumentKind::Short || row.kind == ArgumentKind::Double;
+    const bool isList = row.kind == ArgumentKind::DoubleArray || row.kind == ArgumentKind::LongArray;
+    if (double number = 0; (isNumber && !To(value, number)) || (isList && NumbersOf(value).empty())) return row.name;
+  }
+  return nullptr;
+}
+
 HRESULT BasicFunctionArguments::GetValue(const char16_t* name, VARIANT* out) {
   if (!out) return E_POINTER;
   VariantClear(out);

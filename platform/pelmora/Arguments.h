@@ -39,6 +39,7 @@ struct ArgumentRow {
   double high = std::numeric_limits<double>::infinity();
   bool raises = false;                 // a number below `low` counts as `low`, instead of being refused
   bool acceptsNumbers = false;         // a raster that may be a plain number
+  bool acceptsNames = false;           // a number for which the class knows texts
   bool resolves = true;                // against the row of a catalog
   bool inJson = true;                  // read from a function's JSON
   const char16_t* jsonName = nullptr;  // what JSON calls it, when that is another name; both are read
@@ -117,6 +118,8 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   }
   std::vector<double> Numbers(TextView name) const { return NumbersOf(Value(name)); }
   std::vector<String> Texts(TextView name) const { return TextsOf(Value(name)); }
+  // The first argument that holds a text where numbers belong; null when all can be read.
+  const char16_t* FindUnreadable() const;
 
   // A new object of the class with the same values.
   ComPtr<BasicFunctionArguments> Copy() const;

@@ -151,10 +151,12 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
       values->PutValue(u"Raster", Variant(arguments));
     }
     Binding binding(*values, *this);
+    if (const char16_t* name = values->FindUnreadable()) return binding.Refuse(name, E_INVALIDARG);
     std::unique_ptr<RasterFunction> bound = m_about.make();
     RETURN_IF_FAILED(bound->Bind(binding));
     m_arguments = arguments;
     m_helper = binding.m_helper;
+    m_choseType = m_choseType || binding.pixelType != m_pixelType;
     m_pixelType = binding.pixelType;
     m_keyProperties = std::move(binding.m_keyProperties);
     m_bound = std::move(bound);
@@ -221,8 +223,10 @@ void BasicFunction::Persist(Archive& archive) {
   }
   archive(u"Name", m_name);
   archive(u"Description", m_description);
-  archive(u"PixelType", m_pixelType);
-  if (m_pixelType != rstUnknown && !IsKnown(m_pixelType)) archive.Note(E_FAIL);
+  rstPixelType type = AskedType();
+  archive(u"PixelType", type);
+  if (archive.reads) put_PixelType(type);
+  if (type != rstUnknown && !IsKnown(type)) archive.Note(E_FAIL);
 }
 
 HRESULT BasicFunction::Save(IStream* stream, bool) {

@@ -61,11 +61,13 @@ def check_pair(index):
         valid = random.random((ROWS, COLUMNS)) > 0.1
         sides.append((write(f"{index}-{side}.tif", values, valid), values, valid))
     output = WIDER[operation][max(i, j)]
-    # Both inputs are read in the work type first, which is also the output's here: a narrower one limits them.
-    limit = lambda v: v if output[0] == "f" else np.clip(v.astype("f8"), np.iinfo(output).min, np.iinfo(output).max)
+    both = np.promote_types(TYPES[i], TYPES[j]).str[1:]
+    if max(i, j) < 4 and both not in (TYPES[i], TYPES[j]) and operation != 5:
+        output = both  # only one has a sign
+    # Fractions become whole numbers before a remainder is taken.
     rounded = lambda v: v if output[0] == "f" or v.dtype.kind != "f" else np.floor(v.astype("f8") + 0.5)
     (first, a, valid_a), (second, b, valid_b) = sides
-    want, defined = expected(limit(rounded(a)), limit(rounded(b)), operation, output)
+    want, defined = expected(rounded(a), rounded(b), operation, output)
     values, valid = render(f"{index}.tif", f"Raster={first}", f"Raster2={second}", f"Operation={operation}")
     what = f"{TYPES[i]} {operation} {TYPES[j]}"
     assert values.dtype == np.dtype(output), (what, values.dtype, output)

@@ -85,6 +85,55 @@ def check_far_away():
     assert inside.any() and (clip(f"ClippingGeometry={world}")[1] == ~inside).all()
 
 
+def check_open_ring():
+    """The end of a ring may miss its beginning by a hair, or leave out the last side."""
+    ring = [[505000, 5185000], [515000, 5195000], [525000, 5185000], [505000, 5185000]]
+    closed, hair, side = (write_areas(f"{name}.gpkg", 32633, [[points]]) for name, points in
+                          (("closed", ring), ("hair", ring[:-1] + [[505000, 5185000.0000001]]), ("side", ring[:-1])))
+    valid = clip(f"ClippingGeometry={closed}")[1]
+    assert valid.any() and not valid.all()
+    for path in (hair, side):
+        assert (clip(f"ClippingGeometry={path}")[1] == valid).all(), path
+
+
+def check_template():
+    """A template finds the area that lies beside it."""
+    write_areas("beside.gpkg", 32633, [[[[505000, 5185000], [515000, 5195000], [525000, 5185000], [505000, 5185000]]]])
+    with open(f"{FOLDER}/cut.json", "w") as template:
+        json.dump({"rasterFunction": "Clip",
+                   "rasterFunctionArguments": {"Raster": "$A", "ClippingGeometry": "beside.gpkg"}}, template)
+    valid = render(f"{FOLDER}/cut.json", "out.tif", f"A={RASTER}")[1]
+    assert (valid == clip(f"ClippingGeometry={FOLDER}/beside.gpkg")[1]).all() and valid.any()
+
+
+def check_poles():
+    """A cap in degrees on a polar raster, and a circle around the pole on a raster of the whole world."""
+    def carry(source, target, x, y):
+        systems = []
+        for epsg in (source, target):
+            systems.append(osr.SpatialReference())
+            systems[-1].ImportFromEPSG(epsg)
+            systems[-1].SetAxisMappingStrategy(osr.OAMS_TRADITIONAL_GIS_ORDER)
+        points = osr.CoordinateTransformation(*systems).TransformPoints(np.column_stack([x.ravel(), y.ravel()]))
+        return np.array(points)[:, :2].T.reshape(2, *x.shape)
+
+    y, x = np.mgrid[0:200, 0:200] + 0.5
+    latitudes = carry(3031, 4326, -3e6 + x * 4e4, 4e6 - y * 4e4)[1]
+    polar = write("polar.tif", np.ones((200, 200), "u1"), placement=(-3e6, 4e4, 0, 4e6, 0, -4e4), epsg=3031)
+    cap = write_areas("cap.gpkg", 4326, [[[[-180, -90], [180, -90], [180, -65], [-180, -65], [-180, -90]]]])
+    valid = render("Clip", "out.tif", f"Raster={polar}", f"ClippingGeometry={cap}")[1]
+    assert (valid != (latitudes < -65)).sum() < 10
+
+    y, x = np.mgrid[0:180, 0:360] + 0.5
+    places = carry(4326, 3031, x - 180, 90 - y)
+    world = write("whole.tif", np.ones((180, 360), "u1"), placement=(-180, 1, 0, 90, 0, -1), epsg=4326)
+    angles = np.linspace(0, 2 * np.pi, 1000)[:-1]
+    circle = write_areas("circle.gpkg", 3031,
+                         [[np.column_stack([3e5 + 2e6 * np.cos(angles), 2e6 * np.sin(angles)]).tolist()]])
+    valid = render("Clip", "out.tif", f"Raster={world}", f"ClippingGeometry={circle}")[1]
+    assert (valid != (np.hypot(places[0] - 3e5, places[1]) < 2e6)).sum() < 10
+
+
 def check_extent():
     """An extent in degrees: the bounds of its image, cut like a polygon."""
     box = dict(xmin=15.05, ymin=46.8, xmax=15.25, ymax=46.93)
@@ -111,3 +160,6 @@ check_extent()
 check_raster()
 check_overlap()
 check_far_away()
+check_open_ring()
+check_template()
+check_poles()

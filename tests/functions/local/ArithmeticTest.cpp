@@ -74,6 +74,33 @@ TEST(ArithmeticTest, TakesConstantsAndTexts) {
   ExpectValues(Read(difference, 1), {-1, hole});
 }
 
+TEST(ArithmeticTest, HasRoomForBothInputs) {
+  const struct {
+    rstPixelType type;
+    Values values;
+    std::int32_t operation;
+    double constant;
+    rstPixelType outputType;
+    Values expected;
+  } cases[] = {
+      {rstU16, {3, 65535}, 1, -5, rstS32, {-2, 65530}},
+      {rstU16, {3, 65535}, 3, -5, rstS32, {-15, -327675}},
+      {rstU16, {3, 65535}, 4, -1, rstS32, {-3, -65535}},
+      {rstU8, {200}, 4, -1, rstS16, {-200}},
+      {rstU8, {200}, 6, -3, rstS16, {2}},
+      {rstS16, {-30000}, 4, 60000, rstS32, {0}},
+      {rstU32, {4000000000}, 6, 4000000001, rstS32, {2147483647}},
+      {rstU32, {4000000000}, 6, 7, rstS32, {3}},
+  };
+  for (const auto& c : cases) {
+    const auto output =
+        Apply("ArithmeticFunction",
+              {{u"Raster", ValueOf(Row(c.type, c.values))}, {u"Raster2", c.constant}, {u"Operation", c.operation}});
+    EXPECT_EQ(output->view.pixelType, c.outputType);
+    ExpectValues(Read(output), c.expected);
+  }
+}
+
 TEST(ArithmeticTest, BringsRastersOntoOneGrid) {
   // Cells of 1 and of 2 that overlap in part: the extent of the first, the smaller cells.
   const auto fine = MakeRaster({.columns = 4, .rows = 1, .type = rstS32, .bands = {{1, 2, 3, 4}}});

@@ -154,6 +154,12 @@ TEST(ApplyMaskTest, TakesTheFirstBandOfTheMaskForEveryBand) {
   ExpectValues(Read(masked->WithBands(last)), {hole, 6});
 }
 
+TEST(ApplyMaskTest, MasksWhatLiesInACellOfTheMask) {
+  const auto coarse = MakeRaster({.columns = 2, .rows = 1, .type = rstF32, .bands = {{0, 1}}, .cellSize = 2});
+  const auto masked = Apply(mask, {{u"Raster", ValueOf(Row(rstU8, {1, 2, 3, 4}))}, {u"MaskRaster", ValueOf(coarse)}});
+  ExpectValues(Read(masked), {hole, hole, 3, 4});
+}
+
 TEST(ApplyMaskTest, KeepsWholeCellsFromTheUpperLeftCorner) {
   const auto image = Row(rstU8, {1, 2, 3, 4});
   for (const auto& [width, columns] : {std::pair{2.4, 2}, std::pair{2.5, 3}}) {
@@ -174,6 +180,15 @@ TEST(TransposeBitsTest, IgnoresWhatWasNoDataInTheInput) {
   flags->view.noData = 1.0;
   const auto output = Apply(bits, {{u"Raster", ValueOf(flags)}, {u"InputBitPositions", Positions({1})}});
   ExpectValues(Read(output), {hole, 1, hole});
+}
+
+TEST(TransposeBitsTest, PutsTheBitsOfAllBandsIntoOneFill) {
+  const auto flags = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 0}, {0, 1}}});
+  const auto output = Apply(
+      bits,
+      {{u"Raster", ValueOf(flags)}, {u"ConstantFillCheck", false}, {u"FillRaster", ValueOf(Row(rstU8, {16, 32}))}});
+  ExpectValues(Read(output, 0), {17, 32});
+  ExpectValues(Read(output, 1), {16, 33});
 }
 
 TEST(TransposeBitsTest, LeavesABareRasterAsItIs) {
@@ -247,6 +262,7 @@ TEST(LocalTest, RefusesWhatCannotBeComputed) {
     HRESULT code;
   } cases[] = {
       {mask, {{u"Raster", whole}}, E_INVALIDARG},
+      {mask, {{u"Raster", whole}, {u"MaskRaster", whole}, {u"ExtentType", u"union"}}, E_INVALIDARG},
       {bits, {{u"Raster", numbers}}, E_NOTIMPL},
       {bits, {{u"Raster", whole}, {u"InputBitPositions", u"high"}}, E_INVALIDARG},
       {bits,
@@ -263,6 +279,8 @@ TEST(LocalTest, RefusesWhatCannotBeComputed) {
       {units, {{u"Raster", whole}, {u"FromUnit", 1000}, {u"ToUnit", 1002}}, E_FAIL},
       {units, {{u"Raster", whole}, {u"FromUnit", 1000}, {u"ToUnit", 1001}}, E_NO_WAVELENGTH},
       {"AnomalyDetectionFunction", {{u"Raster", whole}, {u"KernelSize", 0}}, E_INVALIDARG},
+      {"AnomalyDetectionFunction", {{u"Raster", whole}, {u"KernelSize", u"2,5"}}, E_INVALIDARG},
+      {"AnomalyDetectionFunction", {{u"Raster", whole}, {u"MeanVec", u"none"}}, E_INVALIDARG},
       {"AnomalyDetectionFunction", {{u"Raster", whole}, {u"ComputeGlobalMean", true}}, E_INVALIDARG},
   };
   ComPtr<BasicRasterDataset> dataset;

@@ -4,7 +4,7 @@
 namespace tovi::test {
 namespace {
 
-ComPtr<Raster> Cell(double value) { return MakeRaster({.columns = 1, .rows = 1, .bands = {{value}}}); }
+ComPtr<Raster> Cell(double value) { return MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{value}}}); }
 
 // A dataset of Raster + Amount, which are 10 and 1.
 ComPtr<BasicRasterDataset> MakeSum() {
@@ -34,6 +34,11 @@ TEST(RecastTest, GivesVariablesNewValues) {
   EXPECT_EQ(Recast(ValueOf(MakeSum()), {{u"Arguments", set}}), 13);
   EXPECT_EQ(Recast(ValueOf(MakeSum()), {{u"Arguments", u"{\"Amount\": 4, \"Other\": 5}"}}), 14);
   EXPECT_EQ(Recast(ValueOf(MakeSum()), {{u"Arguments", u"{\"Amount\": null}"}}), 11);
+}
+
+TEST(RecastTest, MakesRoomForNewValues) {
+  EXPECT_EQ(Recast(ValueOf(MakeSum()), {{u"Amount", -20}}), -10);
+  EXPECT_EQ(Recast(ValueOf(MakeSum()), {{u"Amount", 0.5}}), 10.5);
 }
 
 TEST(RecastTest, TakesItsOtherArgumentsWithoutASet) {
