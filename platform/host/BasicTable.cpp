@@ -8,6 +8,7 @@ namespace {
 // What a call on the table face gives, for the feature face.
 template <class Plain, class Feature, class Call>
 HRESULT AsFeature(Feature** out, Call&& call) {
+  if (!out) return E_POINTER;
   *out = nullptr;
   ComPtr<Plain> plain;
   const HRESULT result = call(&plain);
@@ -154,6 +155,9 @@ HRESULT BasicTable::get_ShapeFieldName(BSTR* out) {
   return field < 0 ? E_FAIL : HandOut((*m_fields)[field].name, out);
 }
 
+HRESULT BasicTable::CreateFeature(IFeatureRow** out) {
+  return AsFeature<IRow>(out, [&](IRow** row) { return CreateRow(row); });
+}
 HRESULT BasicTable::GetFeature(std::int64_t identifier, IFeatureRow** out) {
   return AsFeature<IRow>(out, [&](IRow** row) { return GetRow(identifier, row); });
 }
@@ -163,6 +167,12 @@ HRESULT BasicTable::GetFeatures(const VARIANT& identifiers, VARIANT_BOOL recycli
 HRESULT BasicTable::Search(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** out) {
   return AsFeature<ICursor>(out, [&](ICursor** cursor) { return Search(filter, recycling, cursor); });
 }
+HRESULT BasicTable::UpdateFeatures(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** out) {
+  return AsFeature<ICursor>(out, [&](ICursor** cursor) { return Update(filter, recycling, cursor); });
+}
+HRESULT BasicTable::InsertFeatures(VARIANT_BOOL buffering, IFeatureCursor** out) {
+  return AsFeature<ICursor>(out, [&](ICursor** cursor) { return Insert(buffering, cursor); });
+}
 
 // ---- cursors
 
@@ -171,7 +181,7 @@ HRESULT BasicCursor::Next(IFeatureRow** out) {
 }
 
 ComPtr<Row> BasicCursor::NewRow() {
-  if (!m_row || !m_recycles) m_row = Make<Row>(m_table->TableFields(), m_table);
+  if (!m_row || !m_recycles) m_row = Make<Row>(m_fields, m_table);
   m_row->outputReference = m_outputReference;
   return m_row;
 }
