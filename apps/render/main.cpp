@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <map>
 #include <set>
 #include <stdexcept>
 
@@ -195,14 +196,18 @@ void ShowProgress(double done) {
   std::fprintf(stderr, "\r[%s] %3d %%%s", bar, percent, percent == 100 ? "\n" : "");
 }
 
+// Not every function is registered in the functions' category, so the classes themselves are asked.
 void ListFunctions() {
-  for (const GUID& clsid : ClassesOfCategory(CATID_RasterFunction)) {
+  std::map<std::string, std::string> titles;
+  for (const GUID& clsid : ClassesOfCategory(CATID_Programmable)) {
     BString progId, title;
     ProgIDFromCLSID(clsid, &progId);
-    if (const auto function = Create<IRasterFunction>(clsid)) function->get_Name(&title);
     const std::string name = ToUtf8(progId.Text().substr(progId.Text().find(u'.') + 1));
-    std::printf("%-36s %s\n", name.c_str(), ToUtf8(title).c_str());
+    if (!name.ends_with("Function")) continue;
+    if (const auto function = Create<IRasterFunction>(clsid); function && Succeeded(function->get_Name(&title)))
+      titles[name] = ToUtf8(title);
   }
+  for (const auto& [name, title] : titles) std::printf("%-36s %s\n", name.c_str(), title.c_str());
 }
 
 }  // namespace
