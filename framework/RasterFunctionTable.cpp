@@ -202,6 +202,7 @@ HRESULT RasterFunctionTable::get_FullName(IName** out) {
 }
 
 HRESULT RasterFunctionTable::GetFootprintFeatureClass(IFeatureClass** out) {
+  if (!out) return E_POINTER;
   *out = nullptr;
   if (const auto merge = m_function.Query<IMergeFunction>()) return merge->get_FootprintFeatureClass(out);
   if (!m_info) return S_FALSE;
