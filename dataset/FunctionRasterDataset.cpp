@@ -38,15 +38,28 @@ HRESULT FunctionRasterDataset::Init(IRasterFunction* function, IUnknown* argumen
   return Rebind();
 }
 
+HRESULT FunctionRasterDataset::ReserveFunction() {
+  m_reservation = std::make_shared<char>();
+  const auto function = m_chain.function.Query<BasicFunction>();
+  if (!function || function->Serve(m_reservation)) return S_OK;
+  ComPtr<BasicFunction> copy;
+  RETURN_IF_FAILED(function->Copy(copy));
+  m_chain.function = copy;
+  copy->Serve(m_reservation);
+  return S_OK;
+}
+
 HRESULT FunctionRasterDataset::Rebind() {
   ReleaseBands();
-  // Gone until it is bound again.
-  const ComPtr<IRasterFunction> function = std::move(m_chain.function);
-  const ComPtr<IUnknown> arguments = std::move(m_chain.arguments);
-  if (!function || !arguments) return E_INVALIDARG;
+  if (!m_chain.function || !m_chain.arguments) {
+    m_chain.function = nullptr;
+    m_chain.arguments = nullptr;
+    return E_INVALIDARG;
+  }
   return Guard([&]() -> HRESULT {
-    m_chain.function = function;
-    m_chain.arguments = arguments;
+    RETURN_IF_FAILED(ReserveFunction());
+    const ComPtr<IRasterFunction> function = m_chain.function;
+    const ComPtr<IUnknown> arguments = m_chain.arguments;
     // The properties of a template are those of its result.
     if (const auto chain = function.Query<IRasterFunctionTemplate>(); chain && !m_chain.properties)
       chain->get_Properties(&m_chain.properties);

@@ -138,7 +138,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT Describe(IMetadataDocument& document) override;  // Metadata.cpp
 
  private:
-  HRESULT Rebind();  // the same function to the same arguments
+  HRESULT Rebind();           // the same function to the same arguments
+  HRESULT ReserveFunction();  // a copy of it when another dataset reads it
   void Raise(const char16_t* event, IUnknown* value);
   void LetGo();  // of the chain and the bands; the place stays
 
@@ -179,6 +180,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   std::vector<String> ItemNames() const;
 
   StoredChain m_chain;
+  std::shared_ptr<const void> m_reservation;  // of the function, while it is bound for this dataset
   Product m_product;
   ComPtr<IRasterInfo3> m_info;
   std::vector<String> m_bandNames;

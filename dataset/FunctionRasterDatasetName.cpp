@@ -46,17 +46,16 @@ HRESULT FunctionRasterDatasetName::Open(IUnknown** out) {
   });
 }
 
-// Every opening binds a function of its own: several datasets of one name are read at the same time. A template with
-// pixels in memory cannot be copied and serves one dataset.
+// Every opening binds a function of its own: several datasets of one name are opened and read at the same time.
 HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
-  ComPtr<IUnknown> function;
+  ComPtr<BasicFunction> function;
   ComPtr<IPropertySet> properties;
-  if (Failed(CloneThroughStream(chain.function, function))) function = chain.function;
+  if (const auto original = chain.function.Query<BasicFunction>()) RETURN_IF_FAILED(original->Copy(function));
   RETURN_IF_FAILED(CloneAs<IPropertySet>(chain.properties.Get(), &properties));
   const auto dataset = Make<FunctionRasterDataset>();
   dataset->putref_DatasetName(Identity());
   dataset->putref_Properties(properties);
-  RETURN_IF_FAILED(dataset->Init(function.Query<IRasterFunction>(), chain.arguments));
+  RETURN_IF_FAILED(dataset->Init(function ? function.Get() : chain.function.Get(), chain.arguments));
   return HandOut(dataset->Identity(), out);
 }
 

@@ -20,6 +20,7 @@ void FunctionRasterDataset::Raise(const char16_t* event, IUnknown* value) {
 
 void FunctionRasterDataset::LetGo() {
   m_chain = {};
+  m_reservation = nullptr;
   ReleaseBands();
 }
 

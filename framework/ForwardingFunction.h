@@ -23,6 +23,9 @@ class ForwardingFunction : public BasicFunction {
   }
   HRESULT GetFiles(IStringArray** out) override { return Ask(&IRasterFunction2::GetFiles, out); }
   HRESULT get_IsCacheStale(VARIANT_BOOL* out) override { return Ask(&IRasterFunction2::get_IsCacheStale, out); }
+  HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) override {
+    return Ask(&IRasterFunction2::ComputeFootprintAndCenter, pointsOfSide, footprint, center);
+  }
 
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
     return Ask(&IRasterKeyProperties::GetProperty, name, out);
@@ -48,11 +51,15 @@ class ForwardingFunction : public BasicFunction {
   }
 
  protected:
+  // For what is asked about the input: a function that knows its arguments can bind itself.
+  virtual HRESULT BindOnce() { return S_OK; }
+
   ComPtr<IRasterFunction> m_function;  // null until there is one
 
  private:
   template <class I, class... Parameters, class... Values>
   HRESULT Ask(HRESULT (I::*operation)(Parameters...), Values&&... values) {
+    if constexpr (!std::is_same_v<I, IRasterFunction>) RETURN_IF_FAILED(BindOnce());
     const auto function = m_function.Query<I>();
     return function ? (function.Get()->*operation)(values...) : E_PENDING;
   }

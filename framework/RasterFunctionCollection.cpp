@@ -66,27 +66,25 @@ class RasterFunctionCollection final : public Extended<ForwardingFunction, IRast
 
   std::vector<ComPtr<IRasterFunction>> m_functions;  // m_function is the one that takes the output of all others
   ComPtr<IUnknown> m_arguments;
+  ComPtr<IUnknown> m_output;  // keeps others from binding m_function
 };
 
 HRESULT RasterFunctionCollection::Bind(IUnknown* arguments) {
   m_function = nullptr;
+  m_output = nullptr;
   return Guard([&]() -> HRESULT {
     ComPtr<IUnknown> input = arguments;
     ComPtr<IRasterFunction> last;
-    for (auto function = m_functions.begin(); function != m_functions.end(); ++function) {
-      last = *function;
-      // An object serves one place in the chain: bound a second time it would read itself.
-      if (std::find(m_functions.begin(), function, *function) != function) {
-        ComPtr<IUnknown> copy;
-        RETURN_IF_FAILED(CloneThroughStream(*function, copy));
-        last = copy.Query<IRasterFunction>();
-      }
+    for (const auto& function : m_functions) {
       ComPtr<BasicRasterDataset> dataset;
-      if (const HRESULT result = MakeFunctionDataset(last, input, dataset); Failed(result))
+      if (const HRESULT result = MakeFunctionDataset(function, input, dataset); Failed(result))
         return ChainError(result, about.title, {});
+      // A copy, when the function stands twice in the list or serves somebody else.
+      dataset.Query<IFunctionRasterDataset>()->get_Function(&last);
       input = dataset.Query<IUnknown>();
     }
     m_function = last;
+    m_output = input;
     m_arguments = arguments;
     return S_OK;
   });

@@ -16,7 +16,7 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
     m_info = nullptr;
     return Guard([&]() -> HRESULT {
       ComPtr<Raster> raster;
-      RETURN_IF_FAILED(OpenRaster(Variant(input), raster));
+      if (Failed(OpenRaster(Variant(input), raster))) return E_INVALIDARG;
       raster = raster->Copy();  // the caller's object never changes
       return Describe(*raster);
     });
@@ -41,11 +41,13 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
     });
   }
 
-  HRESULT get_KeepTransform(VARIANT_BOOL* out) override { return *out = ToVariantBool(KeepsTransform()), S_OK; }
+  HRESULT get_KeepTransform(VARIANT_BOOL* out) override {
+    return out ? *out = ToVariantBool(KeepsTransform()), S_OK : E_POINTER;
+  }
   HRESULT put_KeepTransform(VARIANT_BOOL value) override { return m_keepTransform = value, S_OK; }
-  HRESULT get_PropertyMask(std::int32_t* out) override { return *out = m_options, S_OK; }
+  HRESULT get_PropertyMask(std::int32_t* out) override { return out ? *out = m_options, S_OK : E_POINTER; }
   HRESULT put_PropertyMask(std::int32_t options) override { return m_options = options, S_OK; }
-  HRESULT get_RasterInfoFlag(VARIANT_BOOL* out) override { return *out = m_picksBands, S_OK; }
+  HRESULT get_RasterInfoFlag(VARIANT_BOOL* out) override { return out ? *out = m_picksBands, S_OK : E_POINTER; }
   HRESULT put_RasterInfoFlag(VARIANT_BOOL value) override { return m_picksBands = value, S_OK; }
 
   HRESULT MatchBands(IRaster* source, IRaster* bandSource, ILongArray** indices, IRaster** out) override {

@@ -1,10 +1,12 @@
 #include "framework/RasterFunctionTemplate.h"
 
+#include <map>
 #include <optional>
 
 #include "framework/TemplateResolution.h"
 #include "platform/pelmora/Chain.h"
 #include "platform/pelmora/FunctionDataset.h"
+#include "platform/pelmora/Naming.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Settings.h"
 
@@ -18,14 +20,6 @@ constexpr FunctionClass about{
     .description = u"A raster function template.",
     .make = nullptr,
 };
-
-// Functions and arguments have no clone interface; what they save makes a new one.
-HRESULT CloneArgument(IUnknown* object, ComPtr<IUnknown>& out) {
-  ComPtr<IUnknown> copy;
-  if (Failed(CloneAs<IUnknown>(object, &copy))) RETURN_IF_FAILED(CloneThroughStream(object, copy));
-  out = copy;
-  return S_OK;
-}
 
 // Counts registered templates that are bound inside each other: one may lead back to itself.
 struct Lookup {
@@ -96,7 +90,7 @@ HRESULT RasterFunctionTemplate::TakeRegisteredTemplate() {
   const auto mapper = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper);
   if (!mapper || Failed(mapper->CreateFunctionTemplate(name.c_str(), &registered)) || !registered)
     return ChainError(E_PENDING, name, {}, u"There is no function or template of this name.");
-  RETURN_IF_FAILED(CopyTemplate(registered, true));
+  RETURN_IF_FAILED(CopyTemplate(registered));
   m_name = name;
   return m_function ? S_OK : E_PENDING;
 }
@@ -114,6 +108,18 @@ HRESULT RasterFunctionTemplate::Bind(IUnknown* source) {
     if (!m_definition.empty()) setting.put(u"_RFT_Definition", m_definition);
     return m_function->Bind(m_arguments);
   });
+}
+
+// Others may reach the inner function past the template.
+bool RasterFunctionTemplate::Serve(const std::shared_ptr<const void>& reader) {
+  const auto function = m_function.Query<BasicFunction>();
+  return (!function || function->Serve(reader)) && BasicFunction::Serve(reader);
+}
+
+HRESULT RasterFunctionTemplate::BindOnce() {
+  VARIANT_BOOL isBound = VARIANT_FALSE;
+  get_Valid(&isBound);
+  return isBound ? S_OK : Bind(nullptr);
 }
 
 // ---- the variable
@@ -156,17 +162,66 @@ HRESULT RasterFunctionTemplate::put_Aliases(IStringArray* aliases) {
 
 // ---- copies
 
-HRESULT RasterFunctionTemplate::CopyTemplate(IUnknown* source, bool deep) {
+// Copies what binding a template changes: functions, arguments, lists and variables, each once, wherever they stand.
+// The rasters in them are shared.
+class RasterFunctionTemplate::Copier {
+ public:
+  ComPtr<IUnknown> Copy(IUnknown* object) {
+    const ComPtr<IUnknown> original = Query<IUnknown>(object);
+    const auto [known, isNew] = m_copies.emplace(original, nullptr);
+    ComPtr<IUnknown>& copy = known->second;  // set before the members are copied: one may lead back here
+    if (!isNew) return copy;
+    if (const auto chain = Query<RasterFunctionTemplate>(object)) {
+      const auto made = Make<RasterFunctionTemplate>();
+      copy = made->Identity();
+      if (const HRESULT result = made->CopyTemplate(object, this); Failed(result)) throw ResultError(result);
+      rstPixelType own = rstUnknown;
+      chain->BasicFunction::get_PixelType(&own);
+      made->put_PixelType(own);
+    } else if (const auto variable = Query<IRasterFunctionVariable>(object)) {
+      ComPtr<IRasterFunctionVariable> made;
+      if (const HRESULT result = CloneAs(variable.Get(), &made); Failed(result)) throw ResultError(result);
+      copy = made;
+      Variant value;
+      variable->get_Value(&value);
+      const auto held = ObjectOf<IUnknown>(value);
+      if (held.Query<IRasterFunctionVariable>() || held.Query<IArray>()) made->put_Value(Variant(Copy(held)));
+    } else if (const auto arguments = Query<BasicFunctionArguments>(object)) {
+      const auto made = arguments->Copy();
+      copy = made->Identity();
+      ComPtr<IStringArray> names;
+      made->get_Names(&names);
+      for (const String& name : ElementsOf(names)) {
+        Variant value;
+        made->GetValue(name.c_str(), &value);
+        if (value.vt == VT_UNKNOWN) made->PutValue(name.c_str(), Variant(Copy(value.punkVal)));
+      }
+    } else if (const auto list = Query<IArray>(object)) {
+      const auto made = MakeListLike(list);
+      copy = made;
+      for (const auto& element : ElementsOf(list)) made->Add(Copy(element));
+    } else if (Failed(CloneAs<IUnknown>(object, &copy))) {
+      copy = original;
+    }
+    return copy;
+  }
+
+ private:
+  std::map<ComPtr<IUnknown>, ComPtr<IUnknown>> m_copies;
+};
+
+HRESULT RasterFunctionTemplate::CopyTemplate(IUnknown* source, Copier* copier) {
   const auto other = Query<RasterFunctionTemplate>(source);
   if (!other) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
     ComPtr<IRasterFunction> function = other->m_function;
     ComPtr<IUnknown> arguments = other->m_arguments;
     ComPtr<IPropertySet> properties = other->m_properties;
-    if (deep) {
-      ComPtr<IUnknown> copy;
-      if (Succeeded(CloneArgument(function, copy))) function = copy.Query<IRasterFunction>();
-      RETURN_IF_FAILED(CloneArgument(other->m_arguments, arguments));
+    if (copier) {
+      ComPtr<BasicFunction> copy;
+      if (const auto own = function.Query<BasicFunction>()) RETURN_IF_FAILED(own->Copy(copy));
+      if (copy) function = copy;
+      arguments = copier->Copy(arguments);
       RETURN_IF_FAILED(CloneAs<IPropertySet>(other->m_properties.Get(), &properties));
     }
     m_name = other->m_name;
@@ -184,6 +239,15 @@ HRESULT RasterFunctionTemplate::CopyTemplate(IUnknown* source, bool deep) {
     if (other->m_aliases) m_aliases = MakeStringArray(ElementsOf(other->m_aliases));
     return S_OK;
   });
+}
+
+HRESULT RasterFunctionTemplate::Copy(ComPtr<BasicFunction>& out) {
+  return Guard([&] { return out = Copier().Copy(Identity()).Query<BasicFunction>(), S_OK; });
+}
+
+HRESULT RasterFunctionTemplate::Assign(IClone* source) {
+  Copier copier;
+  return CopyTemplate(source, &copier);
 }
 
 HRESULT RasterFunctionTemplate::Clone(IClone** out) {

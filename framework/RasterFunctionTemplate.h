@@ -2,13 +2,15 @@
 #pragma once
 
 #include "framework/ForwardingFunction.h"
+#include "platform/host/Names.h"
 #include "platform/pelmora/Template.h"
 #include "platform/pelmora/Vectorization.h"
 
 namespace tovi {
 
-class RasterFunctionTemplate final : public Extended<ForwardingFunction, IVectorizationFunction,
-                                                     IRasterFunctionTemplate5, IRasterFunctionVariable, IClone> {
+class RasterFunctionTemplate final
+    : public Extended<ForwardingFunction, IVectorizationFunction, IRasterFunctionTemplate5, IRasterFunctionVariable,
+                      IRelativePathSupport, IClone> {
  public:
   static constexpr GUID iid = "5B1E0E7D-3C52-4D0F-9C1B-8C9E4B1F7A60"_guid;
 
@@ -48,6 +50,8 @@ class RasterFunctionTemplate final : public Extended<ForwardingFunction, IVector
   // As a function it is its inner function, bound with the template's own arguments.
   HRESULT get_PixelType(rstPixelType* out) override;
   HRESULT Bind(IUnknown* source) override;
+  bool Serve(const std::shared_ptr<const void>& reader) override;
+  HRESULT Copy(ComPtr<BasicFunction>& out) override;
   HRESULT get_Fields(IFields** out) override { return Finder() ? Finder()->get_Fields(out) : E_NOTIMPL; }
   HRESULT get_VectorizationProperties(IPropertySet** out) override {
     return Finder() ? Finder()->get_VectorizationProperties(out) : E_NOTIMPL;
@@ -69,8 +73,12 @@ class RasterFunctionTemplate final : public Extended<ForwardingFunction, IVector
   HRESULT put_IsDataset(VARIANT_BOOL) override { return E_FAIL; }
   HRESULT get_IsDataset(VARIANT_BOOL* out) override { return out ? *out = VARIANT_FALSE, S_OK : E_POINTER; }
 
+  // Kept for hosts that note there where a template lies.
+  HRESULT get_BasePath(BSTR* out) override { return HandOut(m_basePath, out); }
+  HRESULT put_BasePath(const char16_t* text) override { return m_basePath = View(text), S_OK; }
+
   HRESULT Clone(IClone** out) override;
-  HRESULT Assign(IClone* source) override { return CopyTemplate(source, true); }
+  HRESULT Assign(IClone* source) override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsIdentical(other, out); }
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
@@ -83,10 +91,12 @@ class RasterFunctionTemplate final : public Extended<ForwardingFunction, IVector
 
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Extended::Find(wanted); }
+  HRESULT BindOnce() override;
 
  private:
-  // A deep copy has a function and arguments of its own; a shallow one shares them.
-  HRESULT CopyTemplate(IUnknown* source, bool deep);
+  class Copier;
+  // With a copier the function and arguments are copies; otherwise both templates share them.
+  HRESULT CopyTemplate(IUnknown* source, Copier* copier = nullptr);
   HRESULT TakeRegisteredTemplate();
   ComPtr<IVectorizationFunction> Finder() const { return m_function.Query<IVectorizationFunction>(); }
   void PersistChain(Archive& archive);
@@ -96,7 +106,7 @@ class RasterFunctionTemplate final : public Extended<ForwardingFunction, IVector
   ComPtr<IUnknown> m_arguments;
   ComPtr<IPropertySet> m_properties;
   ComPtr<IStringArray> m_aliases;  // also carries the list of public variables
-  String m_help, m_definition, m_group, m_tag, m_thumbnailEx;
+  String m_help, m_definition, m_group, m_tag, m_thumbnailEx, m_basePath;
   std::int32_t m_functionType = 0;
   Variant m_thumbnail;
   ComPtr<IUnknown> m_value;   // the name of the template's result, as long as nothing has changed

@@ -16,21 +16,13 @@ constexpr std::int16_t versions[] = {-1, -1, -1, -1, 2, 3, 4, 4, newest};
 // In a stream the properties travel among the arguments.
 constexpr const char16_t* propertiesName = u"__Properties";
 
-class PropertiesInside {
- public:
-  PropertiesInside(IUnknown* arguments, IPropertySet* properties) {
-    if (properties) m_arguments = Query<IRasterFunctionArguments>(arguments);
-    if (m_arguments) m_arguments->PutValue(propertiesName, Variant(properties));
-  }
-  ~PropertiesInside() {
-    if (m_arguments) m_arguments->Remove(propertiesName);
-  }
-  PropertiesInside(const PropertiesInside&) = delete;
-  PropertiesInside& operator=(const PropertiesInside&) = delete;
-
- private:
-  ComPtr<IRasterFunctionArguments> m_arguments;
-};
+ComPtr<IUnknown> WithProperties(const ComPtr<IUnknown>& arguments, IPropertySet* properties) {
+  const auto values = arguments.Query<BasicFunctionArguments>();
+  if (!values || !properties) return arguments;
+  const auto copy = values->Copy();  // others may read the arguments meanwhile
+  copy->PutValue(propertiesName, Variant(properties));
+  return copy->Identity();
+}
 
 ComPtr<IUnknown> Converted(Archive& archive, IUnknown* object) {
   Variant converted;
@@ -42,9 +34,9 @@ ComPtr<IUnknown> Converted(Archive& archive, IUnknown* object) {
 
 void RasterFunctionTemplate::Persist(Archive& archive) {
   const bool isStream = archive.form == Archive::Stream, isJson = archive.form == Archive::Json;
+  if (isStream || (isJson && archive.reads)) BasicFunction::Persist(archive);
   if (isStream) {
     std::int16_t baseVersion = 1;
-    BasicFunction::Persist(archive);
     archive(u"BaseVersion", baseVersion);
     archive(u"Version", archive.version);
     if (archive.version > newest) return archive.Note(E_FAIL);
@@ -73,7 +65,9 @@ void RasterFunctionTemplate::Persist(Archive& archive) {
     if (isJson) m_definition = Trim(m_definition);
   }
   if (archive.version >= 5) {
-    ComPtr<IUnknown> properties = archive.reads ? ComPtr<IUnknown>(m_properties) : Converted(archive, m_properties);
+    ComPtr<IUnknown> properties;
+    if (!archive.reads) properties = Converted(archive, m_properties);
+    else if (!isJson) properties = m_properties;
     archive(u"Properties", properties, u"Properties");
     if (archive.reads) put_Properties(properties.Query<IPropertySet>());
   }
@@ -82,17 +76,18 @@ void RasterFunctionTemplate::Persist(Archive& archive) {
 void RasterFunctionTemplate::PersistChain(Archive& archive) {
   const bool isStream = archive.form == Archive::Stream;
   ComPtr<IRasterFunction> function = m_function;
-  ComPtr<IUnknown> arguments = archive.reads ? m_arguments : Converted(archive, m_arguments);
+  ComPtr<IUnknown> arguments;
+  if (!archive.reads) arguments = Converted(archive, m_arguments);
+  else if (archive.form == Archive::Xml) arguments = m_arguments;  // JSON without arguments has none
   archive(u"Function", function, u"RasterFunction");
   const ComPtr<IArray> list = archive.reads ? MakeObjectArray() : arguments.Query<IArray>();
   const auto elements = ElementsOf(list);
   auto count = static_cast<std::int32_t>(elements.size());
   if (isStream) archive(u"Count", count);
   if (count < 0) return archive.Note(E_FAIL);
-  if (!isStream || count < 1) {
-    const PropertiesInside inside(isStream && !archive.reads ? arguments.Get() : nullptr, m_properties);
+  if (isStream && !archive.reads) arguments = WithProperties(arguments, m_properties);
+  if (!isStream || count < 1)
     archive(u"Arguments", arguments, archive.form == Archive::Xml ? u"RasterFunctionArguments" : nullptr);
-  }
   for (std::int32_t i = 0; isStream && i < count && Succeeded(archive.Result()); ++i) {
     ComPtr<IUnknown> element = archive.reads ? nullptr : elements[static_cast<std::size_t>(i)];
     archive(u"Argument", element);
@@ -154,7 +149,7 @@ HRESULT RasterFunctionTemplate::LoadFromFile(const char16_t* path) {
     const DocumentFolder folder(FolderOf(source));
     ComPtr<IUnknown> loaded;
     RETURN_IF_FAILED(LoadFromXmlFile(source, loaded));
-    return CopyTemplate(loaded, false);
+    return CopyTemplate(loaded);
   });
 }
 
@@ -171,7 +166,7 @@ HRESULT RasterFunctionTemplate::LoadFromString(const char16_t* text) {
   return Guard([&]() -> HRESULT {
     ComPtr<IUnknown> loaded;
     RETURN_IF_FAILED(LoadFromXmlString(View(text), loaded));
-    return CopyTemplate(loaded, false);
+    return CopyTemplate(loaded);
   });
 }
 

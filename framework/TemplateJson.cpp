@@ -108,7 +108,7 @@ HRESULT RasterFunctionTemplate::DeserializeJSONObject(IPropertySet* options, IJS
       const auto mapper = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper);
       RETURN_IF_FAILED(ReadShortForm(json, mapper));
     } else {  // without a function at least the name of one that is registered
-      if (!hasFunction && !TryGetEither(json, u"Name", member)) return E_FAIL;
+      if (hasFunction ? !ObjectOf<IJSONObject>(member) : !TryGetEither(json, u"Name", member)) return E_FAIL;
       RETURN_IF_FAILED(ReadFields(options, json));
       const String names = TryGetEither(json, u"Aliases", member) ? String() : PublicVariableList(m_arguments);
       if (!names.empty()) {

@@ -53,6 +53,13 @@ struct IObjectHolder : Interface<> {
   virtual HRESULT put_Object(IUnknown* object) = 0;
 };
 
+// Notes the folder from which relative paths start.
+struct IRelativePathSupport : Interface<> {
+  static constexpr GUID iid = "20090409-297A-4AF0-8A04-8839FFC00845"_guid;
+  virtual HRESULT get_BasePath(BSTR* out) = 0;
+  virtual HRESULT put_BasePath(const char16_t* text) = 0;
+};
+
 // Says what the names that this thread writes keep of their data's place, and where the names that it reads find them.
 // The innermost one counts.
 class DataPlaces {

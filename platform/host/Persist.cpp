@@ -147,7 +147,7 @@ HRESULT Run(PersistedFields& fields, Archive& archive) {
 void Archive::Flag(const char16_t* name, VARIANT_BOOL& value) {
   bool yes = value != 0;
   (*this)(name, yes);
-  value = ToVariantBool(yes);
+  if (reads) value = ToVariantBool(yes);
 }
 
 void Archive::CarryList(const char16_t* name, const char16_t* type, std::vector<ComPtr<IUnknown>>& list) {

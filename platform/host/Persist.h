@@ -77,7 +77,7 @@ void Archive::operator()(const char16_t* name, T& value, const char16_t* type) {
   if constexpr (std::is_enum_v<T>) {
     auto number = static_cast<std::underlying_type_t<T>>(value);
     (*this)(name, number);
-    value = static_cast<T>(number);
+    if (reads) value = static_cast<T>(number);
   } else {
     constexpr bool plain = !std::is_same_v<T, Variant>;
     Variant carried(value);

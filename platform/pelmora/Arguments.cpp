@@ -111,6 +111,13 @@ std::vector<String> TextsOf(const VARIANT& value) {
   return found;
 }
 
+ComPtr<BasicFunctionArguments> BasicFunctionArguments::Copy() const {
+  const auto copy = Create<BasicFunctionArguments>(m_about.clsid);
+  if (!copy) throw ResultError(REGDB_E_CLASSNOTREG);
+  copy->m_values = m_values;
+  return copy;
+}
+
 HRESULT BasicFunctionArguments::GetValue(const char16_t* name, VARIANT* out) {
   if (!out) return E_POINTER;
   VariantClear(out);

@@ -116,6 +116,9 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   std::vector<double> Numbers(TextView name) const { return NumbersOf(Value(name)); }
   std::vector<String> Texts(TextView name) const { return TextsOf(Value(name)); }
 
+  // A new object of the class with the same values.
+  ComPtr<BasicFunctionArguments> Copy() const;
+
   HRESULT GetValue(const char16_t* name, VARIANT* out) override;
   HRESULT PutValue(const char16_t* name, const VARIANT& value) override;
   HRESULT Remove(const char16_t* name) override { return m_values.Remove(View(name)) ? S_OK : S_FALSE; }

@@ -2,15 +2,16 @@
 
 #include <algorithm>
 
+#include "platform/host/Raster.h"
 #include "platform/host/Shape.h"
 
 namespace tovi {
+namespace {
 
-HRESULT ComputeFootprint(BasicRasterDataset& dataset, std::int32_t points, IGeometry** outline, IMapPoint** center) {
+HRESULT ComputeOutline(const WKSEnvelope& box, IGeodataXform* transform, ISpatialReference* reference,
+                       std::int32_t points, IGeometry** outline, IMapPoint** center) {
   if (outline) *outline = nullptr;
   if (center) *center = nullptr;
-  const BasicRasterDataset::Description& about = dataset.About();
-  const WKSEnvelope box = about.native.extent;
   if (box.IsEmpty()) return E_PENDING;
   return Guard([&]() -> HRESULT {
     const int steps = std::max(points, 2) - 1;
@@ -24,13 +25,26 @@ HRESULT ComputeFootprint(BasicRasterDataset& dataset, std::int32_t points, IGeom
       }
     }
     ring.push_back({(box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2});
-    RETURN_IF_FAILED(
-        about.transform->TransformPoints(toviNativeToMap, static_cast<std::int32_t>(ring.size()), ring.data()));
+    if (transform)
+      RETURN_IF_FAILED(
+          transform->TransformPoints(toviNativeToMap, static_cast<std::int32_t>(ring.size()), ring.data()));
     const WKSPoint middle = ring.back();
     ring.pop_back();
-    if (center) RETURN_IF_FAILED(HandOut(MakePoint(middle.x, middle.y, about.reference), center));
-    return outline ? HandOut(MakePolygon(ring, about.reference), outline) : S_OK;
+    if (center) RETURN_IF_FAILED(HandOut(MakePoint(middle.x, middle.y, reference), center));
+    return outline ? HandOut(MakePolygon(ring, reference), outline) : S_OK;
   });
+}
+
+}  // namespace
+
+HRESULT ComputeFootprint(BasicRasterDataset& dataset, std::int32_t points, IGeometry** outline, IMapPoint** center) {
+  const BasicRasterDataset::Description& about = dataset.About();
+  return ComputeOutline(about.native.extent, about.transform, about.reference, points, outline, center);
+}
+
+HRESULT ComputeFootprint(const Raster& raster, std::int32_t points, IGeometry** outline, IMapPoint** center) {
+  const Grid& grid = raster.view.grid;
+  return ComputeOutline(grid.extent, nullptr, grid.reference, points, outline, center);
 }
 
 }  // namespace tovi

@@ -9,19 +9,9 @@
 namespace tovi {
 namespace {
 
-// Copies a list into a new object of the same kind, its elements converted.
 HRESULT ConvertArray(IArray* list, bool inDocument, Variant& out) {
-  const bool ofArguments = Query<IArgumentArray>(list) != nullptr;
-  const ComPtr<IArray> copy = ofArguments ? Create<IArray>(CLSID_ArgumentArray) : MakeObjectArray();
+  const ComPtr<IArray> copy = MakeListLike(list);
   if (!copy) return REGDB_E_CLASSNOTREG;
-  const auto names = Query<IArrayNames>(list), copyNames = copy.Query<IArrayNames>();
-  if (names && copyNames) {
-    BString name, space;
-    names->get_ElementName(&name);
-    names->get_ElementNamespace(&space);
-    copyNames->put_ElementName(name.Get());
-    copyNames->put_ElementNamespace(space.Get());
-  }
   for (const auto& element : ElementsOf(list)) {
     Variant converted;
     RETURN_IF_FAILED(ConvertFunctionArgument(Variant(element), inDocument, converted));
@@ -65,6 +55,20 @@ HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& 
     else out = name;
     return S_OK;
   });
+}
+
+ComPtr<IArray> MakeListLike(IArray* list) {
+  const bool ofArguments = Query<IArgumentArray>(list) != nullptr;
+  const ComPtr<IArray> made = ofArguments ? Create<IArray>(CLSID_ArgumentArray) : MakeObjectArray();
+  const auto names = Query<IArrayNames>(list), madeNames = made.Query<IArrayNames>();
+  if (names && madeNames) {
+    BString name, space;
+    names->get_ElementName(&name);
+    names->get_ElementNamespace(&space);
+    madeNames->put_ElementName(name.Get());
+    madeNames->put_ElementNamespace(space.Get());
+  }
+  return made;
 }
 
 ComPtr<IUnknown> TakeOut(IUnknown* object) {

@@ -10,6 +10,8 @@ namespace tovi {
 // XML and JSON (`inDocument`) names travel in an object holder. A table without a name goes with its rows, as a record
 // set.
 HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& out);
+// An empty list of the same kind, its elements named alike. Null when the kind is not available.
+ComPtr<IArray> MakeListLike(IArray* list);
 // What a holder was put around; any other object as it is.
 ComPtr<IUnknown> TakeOut(IUnknown* object);
 

@@ -1,6 +1,7 @@
 #include "platform/pelmora/RasterFunction.h"
 
 #include "platform/pelmora/CommonGrid.h"
+#include "platform/pelmora/Footprint.h"
 #include "platform/pelmora/Opening.h"
 #include "platform/pelmora/Template.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -120,6 +121,20 @@ BasicFunction::BasicFunction(const FunctionClass& about)
       m_pixelType(about.pixelType) {}
 BasicFunction::~BasicFunction() = default;
 
+bool BasicFunction::Serve(const std::shared_ptr<const void>& reader) {
+  const auto served = m_reader.lock();
+  if (served && served != reader) return false;
+  m_reader = reader;
+  return true;
+}
+
+HRESULT BasicFunction::Copy(ComPtr<BasicFunction>& out) {
+  ComPtr<IUnknown> copy;
+  RETURN_IF_FAILED(CloneThroughStream(Identity(), copy));
+  out = copy.Query<BasicFunction>();
+  return out ? S_OK : E_FAIL;
+}
+
 HRESULT BasicFunction::Bind(IUnknown* arguments) {
   return Guard([&]() -> HRESULT {
     m_bound = nullptr;
@@ -166,7 +181,10 @@ HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) 
   });
 }
 
-// ---- persistence
+HRESULT BasicFunction::ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) {
+  const ComPtr<Raster> input = BoundRaster();
+  return input ? tovi::ComputeFootprint(*input, pointsOfSide, footprint, center) : E_PENDING;
+}
 
 // ---- caches
 
@@ -193,6 +211,8 @@ HRESULT BasicFunction::get_IsCacheStale(VARIANT_BOOL* out) {
   if (Cache()) RETURN_IF_FAILED(Guard([&] { return Cache()->IsCacheStale(isStale); }));
   return *out = ToVariantBool(isStale), S_OK;
 }
+
+// ---- persistence
 
 void BasicFunction::Persist(Archive& archive) {
   if (archive.reads) {

@@ -140,13 +140,16 @@ struct IRasterFunction : Interface<> {
   virtual HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) = 0;
 };
 
-// For functions without a cache the operations succeed and do nothing.
+// For functions without a cache the operations on it succeed and do nothing.
 struct IRasterFunction2 : Interface<> {
   static constexpr GUID iid = "CB7476D9-8621-4A5E-A693-ADBA10F25308"_guid;
+  virtual HRESULT ComputeFootprint(std::int32_t pointsOfSide, IGeometry** footprint) = 0;
   virtual HRESULT RefreshCache() = 0;
   virtual HRESULT ClearCache(IUnknown* arguments) = 0;  // of these arguments, or of those bound when null
   virtual HRESULT GetFiles(IStringArray** out) = 0;     // the function's own; S_FALSE when it has none
   virtual HRESULT get_IsCacheStale(VARIANT_BOOL* out) = 0;
+  // The outline of the first input and its middle; either may be left out.
+  virtual HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) = 0;
 };
 
 class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, IRasterKeyProperties>,
@@ -159,22 +162,33 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   const FunctionClass& About() const { return m_about; }
   IUnknown* Arguments() const { return m_arguments; }  // of the last Bind; null before
 
+  // A function computes what it was bound with last, so it serves one reader, for as long as that one lives. False when
+  // there is another: then a copy can serve.
+  virtual bool Serve(const std::shared_ptr<const void>& reader);
+  virtual HRESULT Copy(ComPtr<BasicFunction>& out);
+
   HRESULT get_Name(BSTR* out) override { return HandOut(m_name, out); }
   HRESULT put_Name(const char16_t* text) override { return m_name = View(text), S_OK; }
   HRESULT get_Description(BSTR* out) override { return HandOut(m_description, out); }
   HRESULT put_Description(const char16_t* text) override { return m_description = View(text), S_OK; }
-  HRESULT get_PixelType(rstPixelType* out) override { return *out = m_pixelType, S_OK; }
+  HRESULT get_PixelType(rstPixelType* out) override { return out ? *out = m_pixelType, S_OK : E_POINTER; }
   HRESULT put_PixelType(rstPixelType type) override { return m_pixelType = type, S_OK; }
   HRESULT Bind(IUnknown* arguments) override;
-  HRESULT get_Valid(VARIANT_BOOL* out) override { return *out = ToVariantBool(m_bound != nullptr), S_OK; }
+  HRESULT get_Valid(VARIANT_BOOL* out) override {
+    return out ? *out = ToVariantBool(m_bound != nullptr), S_OK : E_POINTER;
+  }
   HRESULT Update() override;
   HRESULT get_RasterInfo(IRasterInfo3** out) override;
   HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) override;
 
+  HRESULT ComputeFootprint(std::int32_t pointsOfSide, IGeometry** footprint) override {
+    return ComputeFootprintAndCenter(pointsOfSide, footprint, nullptr);
+  }
   HRESULT RefreshCache() override;
   HRESULT ClearCache(IUnknown* arguments) override;
   HRESULT GetFiles(IStringArray** out) override;
   HRESULT get_IsCacheStale(VARIANT_BOOL* out) override;
+  HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) override;
 
   // The function's own properties, then the first input's unless the function made them untrue.
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
@@ -216,6 +230,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   ComPtr<IRasterFunctionHelper> m_helper;
   NamedValues m_keyProperties;
   std::unique_ptr<RasterFunction> m_bound;
+  std::weak_ptr<const void> m_reader;
 };
 
 template <class T>

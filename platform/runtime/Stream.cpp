@@ -76,7 +76,8 @@ std::uint64_t Position(IStream* stream) {
   return position;
 }
 
-// Counts records inside each other, so that a crafted stream cannot exhaust the stack.
+// Counts records inside each other, so that neither a crafted stream nor an object that holds itself exhausts the
+// stack.
 struct Nesting {
   static constexpr int limit = 1000;
   static thread_local int depth;
@@ -238,6 +239,8 @@ HRESULT SaveObject(IUnknown* object, IStream* stream, bool clearDirty) {
   }
   const ComPtr<IPersistStream> persist = Query<IPersistStream>(object);
   if (!persist) return E_NOINTERFACE;
+  const Nesting nesting;
+  if (Nesting::depth > Nesting::limit) return E_FAIL;
   GUID clsid;
   RETURN_IF_FAILED(persist->GetClassID(&clsid));
   RETURN_IF_FAILED(Write(stream, clsid));

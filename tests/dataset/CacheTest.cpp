@@ -1,5 +1,6 @@
 // Functions that keep pixels: blocks in memory, and whole rasters in files.
 #include "dataset/CachedRasterFunctionArguments.h"
+#include "platform/pelmora/Template.h"
 #include "platform/vorlish/Names.h"
 #include "tests/dataset/Folders.h"
 
@@ -108,6 +109,19 @@ TEST_F(CachedRasterFunctionTest, FollowsItsSource) {
   ASSERT_EQ(outer.Query<IFunctionRasterDataset>()->ClearCache(), S_OK);
   EXPECT_FALSE(FileExists(PathOf(u"cache/a.tif")));
   ExpectValues(Read(outer->FullRaster()), {15, 16});
+}
+
+// Loaded from a document, it has not been bound yet.
+TEST_F(CachedRasterFunctionTest, ATemplateKnowsItsCache) {
+  const auto chain = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+  chain->put_Function(CreateFunction("CachedRasterFunction"));
+  chain->put_Arguments(CreateArguments("CachedRasterFunction", Cache()));
+  ASSERT_EQ(chain.Query<IRasterFunction2>()->RefreshCache(), S_OK) << ToUtf8(ErrorText());
+  EXPECT_TRUE(FileExists(PathOf(u"cache/a.tif")));
+  ComPtr<IUnknown> loaded;
+  ASSERT_EQ(CloneThroughStream(chain, loaded), S_OK);
+  ASSERT_EQ(loaded.Query<IRasterFunction2>()->ClearCache(nullptr), S_OK) << ToUtf8(ErrorText());
+  EXPECT_FALSE(FileExists(PathOf(u"cache/a.tif")));
 }
 
 // Whoever binds the same arguments again finds the cache that is there.

@@ -19,6 +19,12 @@ TEST(FunctionCollectionTest, HandsEachOutputToTheNextFunction) {
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(collection.Query<IRasterFunction>(), static_cast<IRaster*>(raster), dataset), S_OK);
   ExpectValues(Read(dataset->FullRaster()), {3, hole});
+  // Nor does it read for somebody else.
+  ComPtr<BasicRasterDataset> other;
+  const auto four = MakeRaster({.columns = 1, .rows = 1, .bands = {{4}}});
+  ASSERT_EQ(MakeFunctionDataset(identity, static_cast<IRaster*>(four), other), S_OK);
+  ExpectValues(Read(dataset->FullRaster()), {3, hole});
+  ExpectValues(Read(other->FullRaster()), {4});
 }
 
 TEST(FunctionCollectionTest, KeepsAnOrderedList) {

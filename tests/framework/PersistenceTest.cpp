@@ -187,6 +187,28 @@ TEST(PersistenceTest, OlderDocumentsHoldOlderVersions) {
   }
 }
 
+TEST(PersistenceTest, OlderDocumentsHoldLessOfATemplate) {
+  const auto original = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+  original->put_Help(u"3");
+  original->put_Tag(u"4");
+  original->put_ThumbnailEx(u"5");
+  EXPECT_EQ(original.Query<IPersistStream>()->Save(Make<VersionedStream>(3), false), E_FAIL);
+  const std::pair<std::int32_t, const char16_t*> kept[] = {{4, u""}, {5, u"3"}, {6, u"34"}, {7, u"34"}, {8, u"345"}};
+  for (const auto& [document, expected] : kept) {
+    const auto stream = Make<VersionedStream>(document);
+    const auto copy = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+    ASSERT_EQ(original.Query<IPersistStream>()->Save(stream, false), S_OK);
+    Rewind(stream);
+    ASSERT_EQ(copy.Query<IPersistStream>()->Load(stream), S_OK);
+    EXPECT_EQ(BytesLeft(stream), 0u);
+    BString help, tag, thumbnail;
+    copy->get_Help(&help);
+    copy->get_Tag(&tag);
+    copy->get_ThumbnailEx(&thumbnail);
+    EXPECT_EQ(String(help.Text()) + String(tag.Text()) + String(thumbnail.Text()), expected) << document;
+  }
+}
+
 // ---- the converter
 
 TEST(JSONConverterTest, WritesAnObjectOnceAndRefersToIt) {

@@ -86,6 +86,40 @@ TEST(TemplateTest, StandsWhereverARasterCan) {
   EXPECT_EQ(Read(opened.Query<BasicRasterDataset>()->FullRaster())[0], 17);
 }
 
+// A function computes what it was bound with last; whoever reads an earlier result must not notice.
+TEST(TemplateTest, ComputesForSeveralDatasetsAtOnce) {
+  const auto inner = MakeTemplate("ArithmeticFunction", {{u"Raster", MakeVariable(u"Raster")}, {u"Raster2", 10}});
+  const auto list = MakeObjectArray();
+  list->Add(MakeVariable(u"Raster"));
+  const auto plain = CreateFunction("IdentityFunction");
+  const auto dataset = [](IRasterFunction* function, double value) {
+    ComPtr<BasicRasterDataset> made;
+    EXPECT_EQ(MakeFunctionDataset(function, Cell(value)->Identity(), made), S_OK) << ToUtf8(ErrorText());
+    return made->FullRaster();
+  };
+  const struct {
+    ComPtr<IRasterFunction> function;
+    double added;
+  } cases[] = {
+      {plain, 0},
+      {inner.Query<IRasterFunction>(), 10},
+      {MakeTemplate("ArithmeticFunction", {{u"Raster", inner}, {u"Raster2", 100}}).Query<IRasterFunction>(), 110},
+      {MakeTemplate("ArithmeticFunction", {{u"Raster", MakeVariable(u"Any", inner)}, {u"Raster2", 100}})
+           .Query<IRasterFunction>(),
+       110},
+      {MakeTemplate("ArithmeticFunction", {{u"Raster", list}, {u"Raster2", 1}}).Query<IRasterFunction>(), 1},
+  };
+  for (const auto& [function, added] : cases) {
+    const auto first = dataset(function, 1), second = dataset(function, 2), third = dataset(function, 3);
+    EXPECT_EQ(Read(first)[0], 1 + added);
+    EXPECT_EQ(Read(second)[0], 2 + added);
+    EXPECT_EQ(Read(third)[0], 3 + added);
+    ASSERT_EQ(Query<IFunctionRasterDataset>(static_cast<IRasterDataset*>(first->view.Dataset()))->Update(), S_OK);
+    EXPECT_EQ(Read(first)[0], 1 + added);
+    EXPECT_EQ(Read(second)[0], 2 + added);
+  }
+}
+
 TEST(TemplateTest, NamesTheArgumentThatFoundNoValue) {
   ComPtr<BasicRasterDataset> dataset;
   ClearErrors();
@@ -166,6 +200,46 @@ TEST(TemplateTest, LeavesItsArgumentsAloneWhenSaved) {
   EXPECT_EQ(ToJson(chain), before);
 }
 
+TEST(TemplateTest, RefusesToWriteItselfInsideItself) {
+  const auto chain = MakeChain();
+  ComPtr<IUnknown> arguments, json;
+  String text;
+  chain->get_Arguments(&arguments);
+  const auto values = arguments.Query<IRasterFunctionArguments>();
+  values->PutValue(u"Raster", Variant(chain));
+  EXPECT_EQ(SaveObject(chain, CreateMemoryStream()), E_FAIL);
+  EXPECT_TRUE(Failed(SaveAsXmlString(chain, u"Object", text)));
+  EXPECT_TRUE(Failed(ObjectToJSON(chain, json)));
+  ComPtr<IRasterFunctionTemplate> copy;
+  EXPECT_EQ(CloneAs<IRasterFunctionTemplate>(chain.Get(), &copy), S_OK);
+  ComPtr<IUnknown> copied;
+  copy->get_Arguments(&copied);
+  for (const auto& holder : {values, copied.Query<IRasterFunctionArguments>()}) holder->RemoveAll();
+}
+
+// What JSON leaves out of the chain is not there; the texts stay.
+TEST(TemplateTest, TakesItsWholeChainFromJson) {
+  const auto chain = MakeChain();
+  chain->put_Properties(Set({{u"Source", u"survey"}}));
+  chain->put_Help(u"how");
+  const auto read = [&](const char16_t* text) { return chain->FromJSON(ParseJSONObject(text), nullptr); };
+  EXPECT_EQ(read(uR"({"function": "Identity", "name": "A"})"), E_FAIL);
+  EXPECT_EQ(read(uR"({"help": "how"})"), E_FAIL);
+  ASSERT_EQ(read(uR"({"function": {"type": "IdentityFunction"}, "pixelType": 3})"), S_OK);
+  ComPtr<IUnknown> arguments;
+  ComPtr<IPropertySet> properties;
+  BString help;
+  rstPixelType type = rstUnknown;
+  chain->get_Arguments(&arguments);
+  chain->get_Properties(&properties);
+  chain->get_Help(&help);
+  chain.Query<IRasterFunction>()->get_PixelType(&type);
+  EXPECT_FALSE(arguments);
+  EXPECT_FALSE(properties);
+  EXPECT_EQ(help.Text(), u"how");
+  EXPECT_EQ(type, 3);
+}
+
 TEST(TemplateTest, WritesTheFirstFieldsOnlyForTheOldestHosts) {
   const auto chain = MakeChain();
   chain->put_Help(u"how");
@@ -236,6 +310,7 @@ TEST(TemplateTest, StandsForTheOneThatIsRegisteredUnderItsName) {
   const auto values = Set({{u"A", ValueOf(Cell(7))}});
   EXPECT_EQ(Compute(early, values), 10);
   EXPECT_EQ(Compute(FromText(call), values), 10);
+  EXPECT_EQ(ErrorText(), u"") << "that it is no function is no error";
   EXPECT_EQ(Compute(FromText(uR"({"rasterFunction": "Add"})"), Cell(7)->Identity()), 8);
   // One that leads back to itself ends.
   mapper->Register(u"Loop", FromText(uR"({"rasterFunction": "Loop"})"));
@@ -323,6 +398,26 @@ TEST(TemplateTest, GivesItsPropertiesToItsResult) {
   ASSERT_EQ(MakeFunctionDataset(chain.Query<IRasterFunction>(), MakePropertySet(), dataset), S_OK);
   EXPECT_EQ(dataset->GetProperty(u"SensorName", &name), S_OK);
   EXPECT_TRUE(IsEqual(name, Variant(u"Mine")));
+}
+
+TEST(TemplateTest, KnowsItsRasterBeforeItIsBound) {
+  const auto source = MakeRaster({.columns = 2, .rows = 1, .bands = {{1, 2}}, .left = 10, .top = 30, .cellSize = 5});
+  const auto raster = Apply("IdentityFunction", {{u"Raster", ValueOf(source)}});
+  ASSERT_EQ(raster->view.Dataset()->SetProperty(u"SensorName", Variant(u"Mine")), S_OK);
+  const auto chain = MakeTemplate("IdentityFunction", {{u"Raster", ValueOf(raster)}}).Query<IRasterFunction2>();
+  ComPtr<IGeometry> outline;
+  ComPtr<IEnvelope> box;
+  ASSERT_EQ(chain->ComputeFootprint(2, &outline), S_OK) << ToUtf8(ErrorText());
+  outline->get_Envelope(&box);
+  const WKSEnvelope bounds = CoordsOf(box);
+  EXPECT_EQ(bounds.xmin, 10);
+  EXPECT_EQ(bounds.ymin, 25);
+  EXPECT_EQ(bounds.xmax, 20);
+  EXPECT_EQ(bounds.ymax, 30);
+  const auto loaded = MakeTemplate("IdentityFunction", {{u"Raster", ValueOf(raster)}}).Query<IRasterKeyProperties>();
+  Variant sensor;
+  EXPECT_EQ(loaded->GetProperty(u"SensorName", &sensor), S_OK);
+  EXPECT_TRUE(IsEqual(sensor, Variant(u"Mine")));
 }
 
 TEST(TemplateTest, ClonesStandAlone) {
