@@ -1,7 +1,6 @@
 #include "framework/RasterFunctionTable.h"
 
 #include "platform/gavrinth/WhereClause.h"
-#include "platform/host/Shape.h"
 #include "platform/host/TableFile.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
@@ -205,13 +204,15 @@ HRESULT RasterFunctionTable::GetFootprintFeatureClass(IFeatureClass** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   if (const auto merge = m_function.Query<IMergeFunction>()) return merge->get_FootprintFeatureClass(out);
-  if (!m_info) return S_FALSE;
+  const auto function = m_function.Query<IRasterFunction2>();
+  if (!function) return S_FALSE;
   return Guard([&]() -> HRESULT {
-    ComPtr<IEnvelope> extent;
+    ComPtr<IGeometry> footprint;
     ComPtr<ISpatialReference> reference;
-    RETURN_IF_FAILED(m_info->get_Extent(&extent));
+    RETURN_IF_FAILED(function->ComputeFootprint(500, &footprint));
+    if (!footprint) return E_FAIL;
     RETURN_IF_FAILED(m_info->get_SpatialReference(&reference));
-    if (CoordsOf(extent).IsEmpty()) return E_FAIL;
+    RETURN_IF_FAILED(footprint->Project(reference));  // it may be that of an input elsewhere
     // It outlives this process: hosts show it as a layer.
     String time, path;
     do path = JoinPath(TempFolder(), (time = GetFormattedTime()) + u".zdb");
@@ -229,7 +230,7 @@ HRESULT RasterFunctionTable::GetFootprintFeatureClass(IFeatureClass** out) {
     });
     ComPtr<ICursor> cursor;
     const auto row = Make<Row>(fields);
-    RETURN_IF_FAILED(row->putref_Shape(MakePolygon(CoordsOf(extent), reference)));
+    RETURN_IF_FAILED(row->putref_Shape(footprint));
     RETURN_IF_FAILED(row->put_Value(2, Variant(0)));
     RETURN_IF_FAILED(table->Insert(VARIANT_TRUE, &cursor));
     RETURN_IF_FAILED(cursor->InsertRow(row, nullptr));
