@@ -105,6 +105,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
 
   // Products.cpp
   HRESULT get_Category(BSTR* out) override;
+  HRESULT get_Subsets(IEnumDataset** out) override;
   HRESULT get_ItemCount(std::int32_t* out) override;
   HRESULT get_ItemName(std::int32_t index, BSTR* out) override;
   HRESULT get_ItemPath(std::int32_t index, BSTR* out) override;

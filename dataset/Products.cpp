@@ -15,6 +15,27 @@ constexpr const char16_t* wholeItem = u"Container";
 
 String ItemPath(const String& file, const String& item) { return item.empty() ? file : file + u"\\" + item; }
 
+class ItemWalk final : public Object<IEnumDataset> {
+ public:
+  explicit ItemWalk(IRasterDatasetContainer* container) : m_container(container) {}
+
+  HRESULT Next(IDataset** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    std::int32_t count = 0;
+    RETURN_IF_FAILED(m_container->get_ItemCount(&count));
+    if (m_next >= count) return S_FALSE;
+    ComPtr<IRasterDataset> item;
+    RETURN_IF_FAILED(m_container->OpenItem(m_next++, &item));
+    return HandOut(item.Query<IDataset>(), out);
+  }
+  HRESULT Reset() override { return m_next = 0, S_OK; }
+
+ private:
+  ComPtr<IRasterDatasetContainer> m_container;
+  std::int32_t m_next = 0;
+};
+
 }  // namespace
 
 String FunctionRasterDataset::Product::Path() const { return ItemPath(path, isWhole ? String(wholeItem) : item); }
@@ -68,6 +89,11 @@ HRESULT FunctionRasterDataset::KeepProduct() {
 
 HRESULT FunctionRasterDataset::get_Category(BSTR* out) {
   return HandOut(m_product.isWhole ? u"Raster Product" : u"Raster Dataset", out);
+}
+
+HRESULT FunctionRasterDataset::get_Subsets(IEnumDataset** out) {
+  if (!m_product.isWhole) return BasicRasterDataset::get_Subsets(out);
+  return Guard([&] { return HandOut(Make<ItemWalk>(this), out); });
 }
 
 std::vector<String> FunctionRasterDataset::ItemNames() const {

@@ -9,6 +9,12 @@ namespace {
 
 constexpr const char16_t* primaryItems = u"Category = 1";
 
+// Whether a clause speaks of items alone. It lets through all records of the items that it selects.
+bool ChoosesItems(SqlNode& clause) {
+  const std::vector<String> columns = ColumnNames(clause);
+  return columns.size() == 1 && EqualNoCase(columns[0], u"TrajectoryID");
+}
+
 class EnumRecordSet final : public Object<IEnumRecordSet, IEnumRecordSet2, IEnumRecordSetInit> {
  public:
   HRESULT Init(ITable* items, IQueryFilter* records, IPropertySet* properties) override;
@@ -41,7 +47,6 @@ class EnumRecordSet final : public Object<IEnumRecordSet, IEnumRecordSet2, IEnum
 };
 
 HRESULT EnumRecordSet::Search(ITable* items, QueryFilter::Terms terms) {
-  m_isFiltered = terms.geometry || terms.identifiers || !terms.whereClause.empty();
   terms.whereClause = CombineQueryExpression(primaryItems, terms.whereClause);
   terms.relation = toviShapesIntersect;
   terms.subFields = c_name_RasterField;
@@ -52,6 +57,9 @@ HRESULT EnumRecordSet::Init(ITable* items, IQueryFilter* records, IPropertySet* 
   if (!items) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
     const QueryFilter::Terms asked = TermsOf(records);
+    std::optional<SqlNode> clause = ParseWhereClause(asked.whereClause);
+    if (!clause) return E_WHERE_CLAUSE;
+    const bool choosesRecords = !Trim(asked.whereClause).empty() && !ChoosesItems(*clause);
     QueryFilter::Terms terms{.geometry = asked.geometry};
     if (const auto identifiers = asked.identifiers.Query<IdentifierSet>()) {
       const auto itemIdentifiers = Make<IdentifierSet>();
@@ -60,10 +68,10 @@ HRESULT EnumRecordSet::Init(ITable* items, IQueryFilter* records, IPropertySet* 
     }
     ComPtr<IFields> fields;
     RETURN_IF_FAILED(items->get_Fields(&fields));
-    if (const auto clause = ParseWhereClause(asked.whereClause))
-      if (const auto itemClause = MakeItemClause(*clause, *fields.Query<Fields>()))
-        terms.whereClause = ToText(*itemClause);
+    if (const auto itemClause = MakeItemClause(*clause, *fields.Query<Fields>()))
+      terms.whereClause = ToText(*itemClause);
     RETURN_IF_FAILED(Search(items, std::move(terms)));
+    m_isFiltered = asked.geometry || asked.identifiers || choosesRecords;
     m_raster = nullptr;
     m_records = nullptr;
     m_properties = MakePropertySet();
@@ -87,6 +95,7 @@ HRESULT EnumRecordSet::InitTile(ITable* items, const PixelRectangle* window, IRa
     const double top = grid.extent.ymax - part.firstRow * grid.CellHeight();
     const WKSEnvelope place{left, top - rows * grid.CellHeight(), left + columns * grid.CellWidth(), top};
     RETURN_IF_FAILED(Search(items, {.geometry = MakeEnvelope(place, grid.reference)}));
+    m_isFiltered = true;
     m_raster = raster;
     m_window = part;
     m_records = nullptr;
@@ -160,7 +169,7 @@ HRESULT EnumRecordSet::NextFunction(IRow** row, IVectorizationFunction** out) {
     NumberRecords(*item);
     // A clause that only chooses items has done its work.
     if (auto clause = m_records ? ParseWhereClause(m_records->terms.whereClause) : std::nullopt)
-      if (ColumnNames(*clause) == std::vector<String>{u"TrajectoryID"}) m_records->terms.whereClause.clear();
+      if (ChoosesItems(*clause)) m_records->terms.whereClause.clear();
     RETURN_IF_FAILED(function->BeginQuery(m_records, m_properties));
     if (row) HandOut(item, row);
     return HandOut(function, out);

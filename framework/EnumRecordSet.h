@@ -15,7 +15,8 @@ struct IEnumRecordSet2 : Interface<> {
   static constexpr GUID iid = "8A54A300-5C31-4DB8-A105-7F9EFB48EDF3"_guid;
   // The next item's function with the query begun, and the item's row if that is wanted.
   virtual HRESULT NextFunction(IRow** row, IVectorizationFunction** out) = 0;
-  virtual HRESULT get_IsFiltered(VARIANT_BOOL* out) = 0;                  // some items may be passed over
+  // An item may hold records that are not wanted, so that its number of records says nothing.
+  virtual HRESULT get_IsFiltered(VARIANT_BOOL* out) = 0;
   virtual HRESULT SumField(const char16_t* name, std::int64_t* out) = 0;  // of the items that are left; ends the walk
 };
 

@@ -1,7 +1,14 @@
 #include "framework/SimpleRasterTable.h"
 
+#include "platform/runtime/ErrorInfo.h"
+
 namespace tovi {
 namespace {
+
+HRESULT CheckIdentifier(std::int64_t identifier) {
+  if (std::in_range<std::int32_t>(identifier)) return S_OK;
+  return ChainError(E_VALUE_32BIT, u"SimpleRasterTable", NumberToText(identifier), u"The identifier is too large.");
+}
 
 class SimpleRasterTableCursor final : public BasicCursor {
  public:
@@ -11,12 +18,12 @@ class SimpleRasterTableCursor final : public BasicCursor {
   HRESULT Prepare(IQueryFilter* filter) {
     RETURN_IF_FAILED(m_test.Prepare(*m_owner, filter));
     if (const IdentifierSet* listed = m_test.Identifiers())
-      for (const std::int64_t identifier : listed->values)
-        if (!std::in_range<std::int32_t>(identifier)) return E_VALUE_32BIT;
+      for (const std::int64_t identifier : listed->values) RETURN_IF_FAILED(CheckIdentifier(identifier));
     return S_OK;
   }
 
   HRESULT Next(IRow** out) override {
+    if (!out) return E_POINTER;
     *out = nullptr;
     return Guard([&]() -> HRESULT {
       while (FindNext()) {
@@ -74,9 +81,10 @@ HRESULT SimpleRasterTable::ReadRow(std::int64_t identifier, Row& row) const {
 }
 
 HRESULT SimpleRasterTable::GetRow(std::int64_t identifier, IRow** out) {
+  if (!out) return E_POINTER;
   *out = nullptr;
-  if (!std::in_range<std::int32_t>(identifier)) return E_VALUE_32BIT;
   return Guard([&]() -> HRESULT {
+    RETURN_IF_FAILED(CheckIdentifier(identifier));
     const auto row = Make<Row>(m_fields, this);
     RETURN_IF_FAILED(ReadRow(identifier, *row));
     return HandOut(row, out);
@@ -84,6 +92,7 @@ HRESULT SimpleRasterTable::GetRow(std::int64_t identifier, IRow** out) {
 }
 
 HRESULT SimpleRasterTable::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) {
+  if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&]() -> HRESULT {
     const auto cursor = Make<SimpleRasterTableCursor>(this, filter, recycling != VARIANT_FALSE);

@@ -17,6 +17,7 @@ class ValueSelection {
  public:
   ValueSelection() = default;
   ValueSelection(std::vector<double> values, bool whole) : m_whole(whole), m_values(std::move(values)) {
+    std::erase_if(m_values, [](double value) { return std::isnan(value); });  // no pixel equals it
     std::sort(m_values.begin(), m_values.end());
     if (m_values.empty() || !(m_values.back() - m_values.front() < longestTable)) return;
     if (!std::all_of(m_values.begin(), m_values.end(), [](double v) { return v == std::trunc(v); })) return;

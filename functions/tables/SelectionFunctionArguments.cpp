@@ -1,5 +1,7 @@
 #include "functions/tables/SelectionFunctionArguments.h"
 
+#include "platform/host/Json.h"
+
 namespace tovi {
 namespace {
 
@@ -31,6 +33,14 @@ class SelectionFunctionArguments final : public Extended<BasicFunctionArguments,
     return *out ? S_OK : S_FALSE;
   }
   HRESULT put_QueryFilter(IUnknown* filter) override { return Put(u"QueryFilter", filter); }
+
+  // Integers stay integers, for these select fractions too.
+  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
+    RETURN_IF_FAILED(Extended::FromJSON(json, mapper));
+    ComPtr<IJSONArray> values;
+    if (!TryGet(json, u"UniqueValues", values) || !IsArrayLong(values)) return S_OK;
+    return Guard([&] { return put_UniqueValues(ToLongArray(values).Query<IUnknown>()); });
+  }
 };
 
 }  // namespace

@@ -1,6 +1,8 @@
 #include "functions/tables/TableFunctionArguments.h"
 
+#include "platform/host/JsonConverter.h"
 #include "platform/host/RecordSet.h"
+#include "platform/pelmora/Opening.h"
 
 namespace tovi {
 namespace {
@@ -10,7 +12,7 @@ constexpr const char16_t *tableName = u"AttributeTable", *recordSetName = u"Attr
 constexpr ArgumentRow rows[] = {
     {.name = u"Raster", .kind = ArgumentKind::Raster},
     {.name = tableName, .kind = ArgumentKind::Object, .resolves = false},
-    {.name = recordSetName, .kind = ArgumentKind::Object, .resolves = false},  // as older documents have it
+    {.name = recordSetName, .kind = ArgumentKind::Object, .resolves = false},  // its rows, when it is elsewhere
 };
 
 constexpr ArgumentsClass about{
@@ -74,14 +76,17 @@ class TableFunctionArguments final : public Extended<BasicFunctionArguments, ITa
       TryGet(json, u"IsSimpleRATOnlyInit", onlyLists);
       if (!onlyLists) {
         RETURN_IF_FAILED(UpdateFromJSON(u"Raster", json, mapper));
+        // Rows in the document count before a place where they may be.
         for (const char16_t* name : {tableName, recordSetName}) {
           ComPtr<IJSONObject> written;
-          ComPtr<BasicTable> table;
-          Variant other;
-          if (TryGet(json, name, written) && Succeeded(ReadTable(written, table)))
-            return put_AttributeTable(MakeRecordSet(table).Query<IUnknown>());
-          if (TryGet(json, name, other)) return UpdateFromJSON(name, json, mapper);
+          ComPtr<IUnknown> table;
+          Variant type;
+          if (TryGet(json, name, written) &&
+              Succeeded(ObjectFromJSON(written, TryGet(written.Get(), u"type", type) ? nullptr : u"RecordSet", table)))
+            return put_AttributeTable(table);
         }
+        for (const char16_t* name : {tableName, recordSetName})
+          if (String place; TryGet(json, name, place)) return UpdateFromJSON(name, json, mapper);
       }
       Variant values, names, colours;
       ComPtr<IRecordSet> table;
@@ -95,6 +100,17 @@ class TableFunctionArguments final : public Extended<BasicFunctionArguments, ITa
                                       list(colours), table));
       return put_AttributeTable(table.Query<IUnknown>());
     });
+  }
+
+ protected:
+  // The rows of a table that lies elsewhere go along: it may be out of reach where the document is read.
+  HRESULT ConvertValues(bool inDocument, NamedValues& out) const override {
+    RETURN_IF_FAILED(Extended::ConvertValues(inDocument, out));
+    const Variant* written = out.Find(tableName);
+    ComPtr<ITable> table;
+    if (written && !ObjectOf<IRecordSet>(*written) && !out.Find(recordSetName) && Succeeded(OpenTable(*written, table)))
+      out.Put(recordSetName, Variant(MakeRecordSet(table.Query<BasicTable>()).Query<IUnknown>()));
+    return S_OK;
   }
 };
 

@@ -1,6 +1,7 @@
 #include "platform/host/BasicTable.h"
 
-#include "platform/host/MemoryTable.h"
+#include "platform/host/TableFile.h"
+#include "platform/runtime/Files.h"
 
 namespace tovi {
 namespace {
@@ -73,15 +74,16 @@ void* BasicTable::Find(const GUID& wanted) noexcept {
 }
 
 HRESULT BasicTable::get_HasOID(VARIANT_BOOL* out) {
-  return *out = ToVariantBool(m_fields->IndexOf(toviFieldOID) >= 0), S_OK;
+  return Answer(ToVariantBool(m_fields->IndexOf(toviFieldOID) >= 0), out);
 }
 HRESULT BasicTable::get_OIDFieldName(BSTR* out) {
   const std::int32_t field = m_fields->IndexOf(toviFieldOID);
-  if (field < 0) return *out = nullptr, S_FALSE;
+  if (field < 0) return Answer(nullptr, out, S_FALSE);
   return HandOut((*m_fields)[field].name, out);
 }
 
 HRESULT BasicTable::GetRow(std::int64_t identifier, IRow** out) {
+  if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&]() -> HRESULT {
     auto wanted = Make<IdentifierSet>();
@@ -93,6 +95,7 @@ HRESULT BasicTable::GetRow(std::int64_t identifier, IRow** out) {
 }
 
 HRESULT BasicTable::GetRows(const VARIANT& identifiers, VARIANT_BOOL recycling, ICursor** out) {
+  if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&]() -> HRESULT {
     ComPtr<IdentifierSet> wanted;
@@ -102,6 +105,7 @@ HRESULT BasicTable::GetRows(const VARIANT& identifiers, VARIANT_BOOL recycling, 
 }
 
 HRESULT BasicTable::RowCount(IQueryFilter* filter, std::int64_t* out) {
+  if (!out) return E_POINTER;
   *out = 0;
   return Guard([&]() -> HRESULT {
     ComPtr<ICursor> cursor;
@@ -114,6 +118,7 @@ HRESULT BasicTable::RowCount(IQueryFilter* filter, std::int64_t* out) {
 }
 
 HRESULT BasicTable::Select(IQueryFilter* filter, std::int32_t, std::int32_t, IWorkspace*, ISelectedRows** out) {
+  if (!out) return E_POINTER;
   *out = nullptr;
   ComPtr<ICursor> cursor;
   RETURN_IF_FAILED(Search(filter, VARIANT_TRUE, &cursor));
@@ -121,12 +126,21 @@ HRESULT BasicTable::Select(IQueryFilter* filter, std::int32_t, std::int32_t, IWo
 }
 
 HRESULT BasicTable::Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) {
+  if (!out) return E_POINTER;
   *out = nullptr;
-  if (workspace) return E_NOTIMPL;
   return Guard([&]() -> HRESULT {
+    std::function<HRESULT(const Fields&, const RowMap&)> save;
+    if (workspace) {
+      const String folder = FolderOf(workspace), table(View(name));
+      if (folder.empty()) return E_NOTIMPL;  // a database that others hold
+      if (!IsPlainName(table)) return E_INVALIDARG;
+      const String path = JoinPath(folder, table + u".zdb");
+      if (FileExists(path)) return E_FILE_EXISTS;
+      save = [=](const Fields& columns, const RowMap& rows) { return WriteTableFile(path, table, columns, rows); };
+    }
     ComPtr<Fields> fields;
     RETURN_IF_FAILED(CloneAs(m_fields.Get(), &fields));
-    const ComPtr<BasicTable> copy = MakeMemoryTable(fields, View(name));
+    const ComPtr<BasicTable> copy = MakeMemoryTable(fields, View(name), {}, std::move(save));
     RETURN_IF_FAILED(CopyRows(this, nullptr, 0, copy));
     return HandOut(copy, out);
   });
@@ -135,24 +149,23 @@ HRESULT BasicTable::Copy(const char16_t* name, IWorkspace* workspace, IDataset**
 // ---- feature classes
 
 HRESULT BasicTable::get_RelationshipClasses(std::int32_t, IEnumRelationshipClass** out) {
-  return Guard([&] { return HandOut(Make<NoRelationships>(), out), S_FALSE; });
+  return Guard([&] { return out ? HandOut(Make<NoRelationships>(), out), S_FALSE : E_POINTER; });
 }
 
 HRESULT BasicTable::get_ShapeType(toviGeometryType* out) {
   const std::int32_t field = m_fields->IndexOf(toviFieldGeometry);
-  *out = field < 0 ? toviGeometryNull : (*m_fields)[field].geometryType;
-  return *out == toviGeometryNull ? E_FAIL : S_OK;
+  const toviGeometryType type = field < 0 ? toviGeometryNull : (*m_fields)[field].geometryType;
+  return Answer(type, out, type == toviGeometryNull ? E_FAIL : S_OK);
 }
 HRESULT BasicTable::get_FeatureType(std::int32_t* out) {
   const std::int32_t path = m_fields->IndexOf(u"ImagePath");
   const bool holdsPaths =
       path >= 0 && (*m_fields)[path].type == toviFieldText && m_fields->IndexOf(toviFieldRaster) < 0;
-  return *out = holdsPaths ? toviImagePathFeature : toviSimpleFeature, S_OK;
+  return Answer(holdsPaths ? toviImagePathFeature : toviSimpleFeature, out);
 }
 HRESULT BasicTable::get_ShapeFieldName(BSTR* out) {
-  *out = nullptr;
   const std::int32_t field = m_fields->IndexOf(toviFieldGeometry);
-  return field < 0 ? E_FAIL : HandOut((*m_fields)[field].name, out);
+  return field < 0 ? Answer(nullptr, out, E_FAIL) : HandOut((*m_fields)[field].name, out);
 }
 
 HRESULT BasicTable::CreateFeature(IFeatureRow** out) {

@@ -16,34 +16,36 @@ class BasicTable : public Object<ITable, IFeatureClass, IDataset> {
   const ComPtr<Fields>& TableFields() const { return m_fields; }
   virtual HRESULT StoreRow(Row&) { return E_NOTIMPL; }
 
-  HRESULT FindField(const char16_t* name, std::int32_t* out) override { return m_fields->FindField(name, out); }
+  HRESULT FindField(const char16_t* name, std::int32_t* out) override {
+    return out ? m_fields->FindField(name, out) : E_POINTER;
+  }
   HRESULT get_Fields(IFields** out) override { return HandOut(m_fields, out); }
-  HRESULT get_Indexes(IUnknown** out) override { return *out = nullptr, E_NOTIMPL; }
+  HRESULT get_Indexes(IUnknown** out) override { return Answer(nullptr, out, E_NOTIMPL); }
   HRESULT AddField(const Field&) override { return E_NOTIMPL; }
   HRESULT DeleteField(const char16_t*) override { return E_NOTIMPL; }
   HRESULT AddIndex(IUnknown*) override { return E_NOTIMPL; }
   HRESULT DeleteIndex(IUnknown*) override { return E_NOTIMPL; }
   HRESULT get_HasOID(VARIANT_BOOL* out) override;
   HRESULT get_OIDFieldName(BSTR* out) override;
-  HRESULT get_CLSID(GUID* out) override { return *out = GUID(), S_OK; }
-  HRESULT get_EXTCLSID(GUID* out) override { return *out = GUID(), S_OK; }
-  HRESULT get_Extension(IUnknown** out) override { return *out = nullptr, S_OK; }
-  HRESULT get_ExtensionProperties(IPropertySet** out) override { return *out = nullptr, E_NOTIMPL; }
+  HRESULT get_CLSID(GUID* out) override { return Answer(GUID(), out); }
+  HRESULT get_EXTCLSID(GUID* out) override { return Answer(GUID(), out); }
+  HRESULT get_Extension(IUnknown** out) override { return Answer(nullptr, out); }
+  HRESULT get_ExtensionProperties(IPropertySet** out) override { return Answer(nullptr, out, E_NOTIMPL); }
 
-  HRESULT CreateRow(IRow** out) override { return *out = nullptr, E_NOTIMPL; }
+  HRESULT CreateRow(IRow** out) override { return Answer(nullptr, out, E_NOTIMPL); }
   HRESULT GetRow(std::int64_t identifier, IRow** out) override;  // S_FALSE when missing
   HRESULT GetRows(const VARIANT& identifiers, VARIANT_BOOL recycling, ICursor** out) override;
-  HRESULT CreateRowBuffer(IRowValues** out) override { return *out = nullptr, E_NOTIMPL; }
+  HRESULT CreateRowBuffer(IRowValues** out) override { return Answer(nullptr, out, E_NOTIMPL); }
   HRESULT UpdateSearchedRows(IQueryFilter*, IRowValues*) override { return E_NOTIMPL; }
   HRESULT DeleteSearchedRows(IQueryFilter*) override { return E_NOTIMPL; }
   HRESULT RowCount(IQueryFilter* filter, std::int64_t* out) override;
-  HRESULT Update(IQueryFilter*, VARIANT_BOOL, ICursor** out) override { return *out = nullptr, E_NOTIMPL; }
-  HRESULT Insert(VARIANT_BOOL, ICursor** out) override { return *out = nullptr, E_NOTIMPL; }
+  HRESULT Update(IQueryFilter*, VARIANT_BOOL, ICursor** out) override { return Answer(nullptr, out, E_NOTIMPL); }
+  HRESULT Insert(VARIANT_BOOL, ICursor** out) override { return Answer(nullptr, out, E_NOTIMPL); }
   HRESULT Select(IQueryFilter* filter, std::int32_t type, std::int32_t option, IWorkspace* workspace,
                  ISelectedRows** out) override;
   using ITable::Search;
 
-  HRESULT get_ObjectClassID(std::int32_t* out) override { return *out = -1, S_OK; }
+  HRESULT get_ObjectClassID(std::int32_t* out) override { return Answer(-1, out); }
   HRESULT get_RelationshipClasses(std::int32_t role, IEnumRelationshipClass** out) override;
   HRESULT get_AliasName(BSTR* out) override { return HandOut(m_name, out); }
   HRESULT get_ShapeType(toviGeometryType* out) override;
@@ -63,19 +65,20 @@ class BasicTable : public Object<ITable, IFeatureClass, IDataset> {
   HRESULT InsertFeatures(VARIANT_BOOL buffering, IFeatureCursor** out) override;
 
   HRESULT get_Name(BSTR* out) override { return HandOut(m_name, out); }
-  HRESULT get_FullName(IName** out) override { return *out = nullptr, E_FAIL; }
+  HRESULT get_FullName(IName** out) override { return Answer(nullptr, out, E_FAIL); }
   HRESULT get_BrowseName(BSTR* out) override { return HandOut(m_browseName, out); }
   HRESULT put_BrowseName(const char16_t* text) override { return m_browseName = View(text), S_OK; }
-  HRESULT get_Type(std::int32_t* out) override { return *out = HasShapes() ? toviFeatureClass : toviTable, S_OK; }
+  HRESULT get_Type(std::int32_t* out) override { return Answer(HasShapes() ? toviFeatureClass : toviTable, out); }
   HRESULT get_Category(BSTR* out) override { return HandOut(HasShapes() ? u"Feature Class" : u"Table", out); }
-  HRESULT get_Workspace(IWorkspace** out) override { return *out = nullptr, S_OK; }
-  HRESULT get_PropertySet(IPropertySet** out) override { return *out = nullptr, S_OK; }
-  HRESULT CanCopy(VARIANT_BOOL* out) override { return *out = VARIANT_TRUE, S_OK; }
-  // All rows into a new table in memory.
+  HRESULT get_Subsets(IEnumDataset** out) override { return Answer(nullptr, out); }
+  HRESULT get_Workspace(IWorkspace** out) override { return Answer(nullptr, out); }
+  HRESULT get_PropertySet(IPropertySet** out) override { return Answer(nullptr, out); }
+  HRESULT CanCopy(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
+  // All rows into a new table: a database file of its own in a folder, or in memory without a workspace.
   HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
-  HRESULT CanDelete(VARIANT_BOOL* out) override { return *out = VARIANT_FALSE, S_FALSE; }
+  HRESULT CanDelete(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
   HRESULT Delete() override { return E_NOTIMPL; }
-  HRESULT CanRename(VARIANT_BOOL* out) override { return *out = VARIANT_FALSE, S_FALSE; }
+  HRESULT CanRename(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
   HRESULT Rename(const char16_t*) override { return E_NOTIMPL; }
 
  protected:

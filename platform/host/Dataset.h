@@ -23,6 +23,13 @@ struct IRasterFolder : Interface<> {
   virtual HRESULT OpenRasterDataset(const char16_t* name, IRasterDataset** out) = 0;
 };
 
+struct IDataset;
+struct IEnumDataset : Interface<> {
+  static constexpr GUID iid = "2D04C044-7766-11D0-B77D-00805F7CED21"_guid;
+  virtual HRESULT Next(IDataset** out) = 0;  // null and S_FALSE after the last
+  virtual HRESULT Reset() = 0;
+};
+
 struct IDataset : Interface<> {
   static constexpr GUID iid = "2D04C042-7766-11D0-B77D-00805F7CED21"_guid;
   virtual HRESULT get_Name(BSTR* out) = 0;
@@ -31,6 +38,7 @@ struct IDataset : Interface<> {
   virtual HRESULT put_BrowseName(const char16_t* text) = 0;
   virtual HRESULT get_Type(std::int32_t* out) = 0;
   virtual HRESULT get_Category(BSTR* out) = 0;
+  virtual HRESULT get_Subsets(IEnumDataset** out) = 0;  // the datasets that this one consists of; null without any
   virtual HRESULT get_Workspace(IWorkspace** out) = 0;  // may be null
   virtual HRESULT get_PropertySet(IPropertySet** out) = 0;
   virtual HRESULT CanCopy(VARIANT_BOOL* out) = 0;  // a false answer comes with S_FALSE
@@ -69,8 +77,8 @@ struct IRasterDatasetPrivate : Interface<> {
   virtual HRESULT put_IsPermanent(VARIANT_BOOL value) = 0;
 };
 
-// Reduced copies of all stored rasters that a dataset reads. A level has half the columns and rows of the one before; -1
-// levels go down to a single block.
+// Reduced copies of all stored rasters that a dataset reads. A level has half the columns and rows of the one before;
+// -1 levels go down to a single block.
 struct IRasterPyramid3 : Interface<> {
   static constexpr GUID iid = "31ED1FA3-3850-4CE2-9CE4-0D40701024D6"_guid;
   virtual HRESULT Build(std::int32_t levels, std::int32_t resampling) = 0;

@@ -43,7 +43,8 @@ toviFieldType TypeOf(const VARIANT& value) {
 
 HRESULT ReadFields(IJSONObject* json, IJSONArray* features, Fields& fields) {
   ComPtr<IJSONArray> list;
-  if (TryGet(json, u"fields", list)) {
+  if (!TryGet(json, u"fields", list) && !features) return E_INVALIDARG;  // some other object
+  if (list) {
     for (const Variant& element : ElementsOf(list)) {
       Field field;
       RETURN_IF_FAILED(ReadField(element, field));

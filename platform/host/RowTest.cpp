@@ -45,6 +45,7 @@ HRESULT RowTest::Prepare(BasicTable& table, IQueryFilter* filter) {
   const QueryFilter::Terms terms = TermsOf(filter);
   const Fields& fields = *table.TableFields();
   m_identifiers = terms.identifiers.Query<IdentifierSet>();
+  if ((filter && !Query<QueryFilter>(filter)) || (terms.identifiers && !m_identifiers)) return E_INVALIDARG;
   m_oidField = fields.IndexOf(toviFieldOID);
   m_shapeField = fields.IndexOf(toviFieldGeometry);
   if (terms.geometry && m_shapeField >= 0) {

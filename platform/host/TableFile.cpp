@@ -183,10 +183,15 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
   ForgetGdalError();
   out = nullptr;
   return Guard([&]() -> HRESULT {
-    constexpr unsigned flags = GDAL_OF_VECTOR | GDAL_OF_READONLY;
-    Handle file(GDALDataset::Open(ToUtf8(path).c_str(), flags));
+    // Formats that hold only texts: a column of numbers is one of numbers, unless they stand in quotes.
+    constexpr const char* options[] = {"@AUTODETECT_TYPE=YES", "@AUTODETECT_SIZE_LIMIT=0",
+                                       "@QUOTED_FIELDS_AS_STRING=YES", nullptr};
+    const auto open = [&](TextView file) {
+      return Handle(GDALDataset::Open(ToUtf8(file).c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, nullptr, options));
+    };
+    Handle file = open(path);
     const bool isWhole = file != nullptr;
-    if (!file) file.reset(GDALDataset::Open(ToUtf8(FolderOf(path)).c_str(), flags));
+    if (!file) file = open(FolderOf(path));
     OGRLayer* layer = !file     ? nullptr
                       : isWhole ? file->GetLayer(0)
                                 : file->GetLayerByName(ToUtf8(FileOf(path)).c_str());

@@ -34,6 +34,14 @@ TextView VariableNameOf(const VARIANT& value) {
   return text.size() > 1 && text[0] == u'$' && begins(text[1]) ? text.substr(1) : TextView();
 }
 
+// A path in a document begins where the document lies.
+Variant FindData(const VARIANT& text) {
+  const String path(View(text.bstrVal));
+  DataPlaces* const places = IsFullPath(path) ? nullptr : DataPlaces::Current();
+  const String found = places ? places->Find(path, path) : path;
+  return FileExists(found) ? found : path;
+}
+
 HRESULT ReadRasters(IJSONArray* json, IRasterFunctionTemplateMapper* mapper, Variant& out) {
   const auto list = Create<IArray>(CLSID_ArgumentArray);
   if (!list) return REGDB_E_CLASSNOTREG;
@@ -49,6 +57,7 @@ HRESULT ReadRasters(IJSONArray* json, IRasterFunctionTemplateMapper* mapper, Var
 
 Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
   if (const TextView name = VariableNameOf(json); !name.empty()) return MakeVariable(name, false);
+  if (json.vt == VT_BSTR && (kind == ArgumentKind::Geometry || kind == ArgumentKind::Object)) return FindData(json);
   const auto array = ObjectOf<IJSONArray>(json);
   const auto object = ObjectOf<IJSONObject>(json);
   const auto take = [&json](auto value) { return JSONTo(json, value) ? Variant(value) : Variant(json); };
@@ -81,12 +90,7 @@ Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
 HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mapper, bool acceptsNumbers, Variant& out) {
   if (IsPlaceholder(json)) return out = MakeVariable(u"Raster", true), S_OK;
   if (const TextView name = VariableNameOf(json); !name.empty()) return out = MakeVariable(name, true), S_OK;
-  if (json.vt == VT_BSTR) {  // a path in a document begins where the document lies
-    const String path(View(json.bstrVal));
-    DataPlaces* const places = IsFullPath(path) ? nullptr : DataPlaces::Current();
-    const String found = places ? places->Find(path, path) : path;
-    return out = Variant(FileExists(found) ? found : path), S_OK;
-  }
+  if (json.vt == VT_BSTR) return out = FindData(json), S_OK;
   if (const auto array = ObjectOf<IJSONArray>(json)) {
     if (!acceptsNumbers || (!IsArrayLong(array) && !IsArrayDouble(array))) return ReadRasters(array, mapper, out);
     return out = ToDoubleArray(array), S_OK;  // a constant for each band

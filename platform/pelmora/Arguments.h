@@ -164,13 +164,13 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   HRESULT PutInRange(const char16_t* name, double value);
   // One argument of the table from a function's JSON, for classes with rules of their own.
   HRESULT UpdateFromJSON(TextView name, IJSONObject* json, IRasterFunctionTemplateMapper* mapper);
+  // The values as a document holds them: names in place of open datasets.
+  virtual HRESULT ConvertValues(bool inDocument, NamedValues& out) const;
 
  private:
   const ArgumentRow* Row(TextView name) const;
   const Variant* Stored(TextView name) const;  // under the name or its alias
   bool IsFirstRaster(const ArgumentRow& row) const;
-  // The values as a document holds them: names in place of open datasets.
-  HRESULT ConvertValues(bool inDocument, NamedValues& out) const;
 
   const ArgumentsClass& m_about;
   NamedValues m_values;

@@ -161,15 +161,16 @@ HRESULT OpenTable(const VARIANT& value, ComPtr<ITable>& out) {
     ComPtr<BasicTable> table;
     RETURN_IF_FAILED(OpenTableFile(View(followed.bstrVal), table));
     out = table;
-  } else if (const auto records = ObjectOf<IRecordSet>(followed)) {
-    return records->get_Table(&out);
-  } else if (const auto name = ObjectOf<IName>(followed)) {
-    ComPtr<IUnknown> opened;
-    RETURN_IF_FAILED(name->Open(&opened));
-    out = opened.Query<ITable>();
-  } else {
-    out = ObjectOf<ITable>(followed);
+    return S_OK;
   }
+  ComPtr<IUnknown> object = ObjectOf<IUnknown>(followed), opened;
+  if (const auto name = object.Query<IName>()) {
+    RETURN_IF_FAILED(name->Open(&opened));
+    object = opened;
+  }
+  if (const auto records = object.Query<IRecordSet>()) return records->get_Table(&out);
+  if (const auto dataset = object.Query<BasicRasterDataset>()) object = dataset->AttributeTable();
+  out = object.Query<ITable>();
   return out ? S_OK : E_INVALIDARG;
 }
 

@@ -23,7 +23,7 @@ HRESULT OpenRaster(const VARIANT& value, const RasterShape& shape, ComPtr<Raster
 // The shape that a raster or a raster info object gives; false for anything else.
 bool ShapeOf(const VARIANT& value, RasterShape& out);
 
-// A table as it is, that of a record set, or what a name or a text leads to.
+// A table as it is, that of a record set or of a raster dataset, or what a name or a text leads to.
 HRESULT OpenTable(const VARIANT& value, ComPtr<ITable>& out);
 
 }  // namespace tovi

@@ -48,6 +48,16 @@ TEST_F(Products, ListWhatIsInThem) {
   ASSERT_EQ(container->OpenItemByName(u"3", &item), S_OK);
   ExpectValues(Read(item.Query<BasicRasterDataset>()->FullRaster()), {21, 22});
   EXPECT_EQ(item.Query<IRasterDatasetContainer>(), nullptr);
+  ComPtr<IEnumDataset> subsets;
+  ComPtr<IDataset> subset;
+  ASSERT_EQ(whole->get_Subsets(&subsets), S_OK);
+  for (const double first : {1, 11, 21}) {
+    ASSERT_EQ(subsets->Next(&subset), S_OK);
+    ExpectValues(Read(subset.Query<BasicRasterDataset>()->FullRaster()), {first, first + 1});
+  }
+  EXPECT_EQ(subsets->Next(&subset), S_FALSE);
+  EXPECT_EQ(item.Query<IDataset>()->get_Subsets(&subsets), S_OK);
+  EXPECT_EQ(subsets, nullptr);
   EXPECT_EQ(container->OpenItemByName(u"4", &item), E_INVALIDARG);
   whole->get_Category(&text);
   EXPECT_EQ(text.Text(), u"Raster Product");

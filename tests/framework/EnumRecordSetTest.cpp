@@ -89,6 +89,26 @@ TEST_F(EnumRecordSetTest, PassesOverItemsThatHoldNoWantedRecord) {
   EXPECT_EQ(records->Next(&found), S_FALSE);
 }
 
+// Only then may a host add up what the items say about their records.
+TEST_F(EnumRecordSetTest, TellsWhetherItemsComeWithAllTheirRecords) {
+  const auto identifiers = Make<IdentifierSet>();
+  const std::pair<ComPtr<QueryFilter>, bool> cases[] = {
+      {MakeQueryFilter({}), false},
+      {MakeQueryFilter({.whereClause = u"TrajectoryID IN (1, 3)"}), false},
+      {MakeQueryFilter({.whereClause = u"TrajectoryID = 3 AND Depth > 1"}), true},
+      {MakeQueryFilter({.whereClause = u"Name = 'x'"}), true},  // says nothing about items
+      {MakeQueryFilter({.identifiers = identifiers}), true},
+      {MakeQueryFilter({.geometry = MakeEnvelope({0, 0, 1, 1})}), true},
+  };
+  for (const auto& [filter, expected] : cases) {
+    VARIANT_BOOL isFiltered = VARIANT_FALSE;
+    ASSERT_EQ(init->Init(items, filter, nullptr), S_OK);
+    EXPECT_EQ(functions->get_IsFiltered(&isFiltered), S_OK);
+    EXPECT_EQ(isFiltered != VARIANT_FALSE, expected) << ToUtf8(filter->terms.whereClause);
+  }
+  EXPECT_EQ(init->Init(items, MakeQueryFilter({.whereClause = u"Depth >"}), nullptr), E_WHERE_CLAUSE);
+}
+
 TEST_F(EnumRecordSetTest, BeginsTheQueriesOfItems) {
   const auto filter = MakeQueryFilter({.whereClause = u"TrajectoryID = 3"});
   ASSERT_EQ(init->Init(items, filter, nullptr), S_OK);

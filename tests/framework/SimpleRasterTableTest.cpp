@@ -1,5 +1,7 @@
 #include "framework/SimpleRasterTable.h"
+#include "platform/host/TableFile.h"
 #include "tests/Support.h"
+#include "tests/dataset/Folders.h"
 #include "tests/host/Queries.h"
 
 namespace tovi::test {
@@ -51,6 +53,7 @@ TEST_F(SimpleRasterTableTest, RefusesRowsThatItCannotHave) {
   EXPECT_EQ(table->GetRow(60, &row), E_FAIL);
   EXPECT_EQ(table->GetRow(-1, &row), E_FAIL);
   EXPECT_EQ(table->GetRow(std::int64_t{1} << 32, &row), E_VALUE_32BIT);
+  EXPECT_NE(ErrorText().find(u"4294967296"), String::npos) << ToUtf8(ErrorText());
   const auto wide = Make<IdentifierSet>();
   wide->Add(std::int64_t{1} << 32);
   ComPtr<ICursor> cursor;
@@ -79,6 +82,51 @@ TEST_F(SimpleRasterTableTest, BecomesARealTable) {
   ComPtr<ICursor> original;
   ASSERT_EQ(table->Search(MakeQueryFilter({.whereClause = u"i = 9"}), VARIANT_FALSE, &original), S_OK);
   EXPECT_EQ(IdentifiersOf(cursor).size(), IdentifiersOf(original).size());
+}
+
+class TableInAFolder : public FolderTest {};
+
+TEST_F(TableInAFolder, IsAFileOfItsOwn) {
+  const auto table = Create<ITable>(CLSID_SimpleRasterTable);
+  ASSERT_EQ(table.Query<ISimpleRasterTable>()->Init(u"T", Make<QuerySource>()), S_OK);
+  const auto dataset = table.Query<IDataset>();
+  ComPtr<IDataset> copy;
+  ComPtr<BasicTable> stored;
+  std::int64_t count = 0;
+  ASSERT_EQ(dataset->Copy(u"Classes", Workspace(), &copy), S_OK) << ToUtf8(ErrorText());
+  ASSERT_EQ(OpenTableFile(PathOf(u"Classes.zdb"), stored), S_OK);
+  EXPECT_EQ(stored->RowCount(nullptr, &count), S_OK);
+  EXPECT_EQ(count, 60);
+  EXPECT_EQ(dataset->Copy(u"Classes", Workspace(), &copy), E_FILE_EXISTS);
+  EXPECT_EQ(dataset->Copy(u"../Classes", Workspace(), &copy), E_INVALIDARG);
+}
+
+TEST_F(SimpleRasterTableTest, RefusesChanges) {
+  Init();
+  const auto dataset = table.Query<IDataset>();
+  VARIANT_BOOL flag = VARIANT_TRUE;
+  EXPECT_EQ(dataset->CanDelete(&flag), S_FALSE);
+  EXPECT_FALSE(flag);
+  EXPECT_EQ(dataset->Delete(), E_FAIL);
+  EXPECT_EQ(dataset->Rename(u"U"), E_FAIL);
+  ComPtr<ICursor> cursor;
+  EXPECT_EQ(table->Insert(VARIANT_FALSE, &cursor), E_NOTIMPL);
+  ASSERT_EQ(table->Update(nullptr, VARIANT_FALSE, &cursor), S_OK);
+  EXPECT_EQ(cursor->DeleteRow(), E_READONLY_CURSOR);
+}
+
+TEST_F(SimpleRasterTableTest, NamesAMissingOutPointer) {
+  Init();
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(table->Search(nullptr, VARIANT_FALSE, &cursor), S_OK);
+  const HRESULT results[] = {table->Search(nullptr, VARIANT_FALSE, static_cast<ICursor**>(nullptr)),
+                             table->GetRow(0, nullptr),
+                             table->RowCount(nullptr, nullptr),
+                             table->FindField(u"i", nullptr),
+                             table->Select(nullptr, 1, 1, nullptr, nullptr),
+                             cursor->Next(nullptr),
+                             table.Query<IDataset>()->get_Type(nullptr)};
+  for (const HRESULT result : results) EXPECT_EQ(result, E_POINTER);
 }
 
 }  // namespace

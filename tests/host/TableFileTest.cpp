@@ -58,6 +58,16 @@ TEST_F(TableFileTest, ReadsWhatOthersWrote) {
   EXPECT_EQ(type, toviGeometryPoint);
 }
 
+TEST_F(TableFileTest, FindsNumbersInTexts) {
+  std::ofstream(folder / "classes.csv") << "Value,Code,Share,Name\n3,\"007\",0.5,ash\n7,\"012\",2,oak\n";
+  ComPtr<BasicTable> table;
+  ASSERT_EQ(OpenTableFile(Path("classes.csv"), table), S_OK);
+  EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"Value"), Variant(3)));
+  EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"Code"), Variant(u"007")));
+  EXPECT_TRUE(IsEqual(ValueAt(table, 2, u"Share"), Variant(2.0)));
+  EXPECT_TRUE(IsEqual(ValueAt(table, 2, u"Name"), Variant(u"oak")));
+}
+
 TEST_F(TableFileTest, KeepsSeveralTablesInOneFile) {
   RowMap rows;
   for (const RowValues& values : QueryRows()) rows.emplace(values[0].lVal, std::make_shared<const RowValues>(values));

@@ -21,11 +21,25 @@ TEST(SelectionTest, SelectsListedValues) {
       {rstS16, Integers({-1, 2000000000}), {hole, hole, hole, hole, hole, hole, 1, hole}},
       {rstU16, Integers({300, 0}), {1, hole, hole, hole, hole, 1, 1, 1}},  // -1 and NaN are stored as 0
       {rstF32, u"5 1", {hole, 1, 1, hole, hole, hole, hole, hole}},
+      {rstF32, Doubles({5, NAN, 1, NAN}), {hole, 1, 1, hole, hole, hole, hole, hole}},
   };
   for (const Case& c : cases) {
     const auto raster = MakeRaster({.columns = 8, .rows = 1, .type = c.type, .bands = {pixels}});
     ExpectValues(Read(Apply("SelectionFunction", {{u"Raster", ValueOf(raster)}, {u"UniqueValues", c.values}})),
                  c.expected);
+  }
+}
+
+TEST(SelectionTest, TakesNumbersAsADocumentHasThem) {
+  const auto raster = MakeRaster({.columns = 3, .rows = 1, .type = rstF32, .bands = {{5, 5.5, 6}}});
+  for (const auto& [values, expected] : {std::pair(u"[5, 1]", Values{1, 1, hole}), {u"[5.0, 1]", {1, hole, hole}}}) {
+    const auto arguments = CreateArguments("SelectionFunction", {});
+    const auto json = ParseJSONObject(FormatString(u"{\"UniqueValues\": %s}", values));
+    ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
+    arguments->PutValue(u"Raster", ValueOf(raster));
+    ComPtr<BasicRasterDataset> selected;
+    ASSERT_EQ(MakeFunctionDataset(CreateFunction("SelectionFunction"), arguments, selected), S_OK);
+    ExpectValues(Read(selected->FullRaster()), expected);
   }
 }
 

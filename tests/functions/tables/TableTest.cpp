@@ -1,7 +1,7 @@
 #include "platform/host/JsonConverter.h"
 #include "platform/host/RecordSet.h"
 #include "platform/pelmora/Opening.h"
-#include "tests/Support.h"
+#include "tests/dataset/Folders.h"
 
 namespace tovi::test {
 namespace {
@@ -91,6 +91,42 @@ TEST(TableTest, TheTableTravelsWithTheArguments) {
   ASSERT_EQ(ObjectToJSON(arguments.Query<IUnknown>(), json), S_OK);
   ASSERT_EQ(ObjectFromJSON(json, nullptr, copy), S_OK);
   EXPECT_EQ(TableOf(copy.Query<IRasterFunctionArguments>()), rows);
+}
+
+class TableFiles : public FolderTest {
+ protected:
+  TableFiles() {
+    const std::string_view text = "Value,Class\n7,roof\n";
+    EXPECT_EQ(WriteFile(PathOf(u"classes.csv"), text), S_OK);
+  }
+};
+
+// Whoever opens the document elsewhere has no such file.
+TEST_F(TableFiles, LeaveTheirRowsInDocuments) {
+  const auto arguments = CreateArguments("TableFunction", {{u"AttributeTable", PathOf(u"classes.csv")}});
+  ComPtr<IUnknown> copy, again;
+  ASSERT_EQ(CloneThroughStream(arguments.Query<IUnknown>(), copy), S_OK);
+  const std::string rows = TableOf(arguments);
+  EXPECT_NE(rows.find("7 roof"), std::string::npos) << rows;
+  EXPECT_EQ(DeleteFile(PathOf(u"classes.csv")), S_OK);
+  ASSERT_EQ(CloneThroughStream(copy, again), S_OK);
+  EXPECT_EQ(TableOf(again.Query<IRasterFunctionArguments>()), rows);
+}
+
+TEST_F(TableFiles, AreFoundBesideTheirDocument) {
+  const DocumentFolder folder(FolderOf(PathOf(u"classes.csv")));
+  const std::string rows = TableOf(FromJSON(uR"({"AttributeTable": "classes.csv"})"));
+  EXPECT_NE(rows.find("7 roof"), std::string::npos) << rows;
+}
+
+TEST(TableTest, TakesListsWhenTheTableIsNone) {
+  for (const char16_t* other : {u"null", u"5", uR"({"Height": 3})"})
+    EXPECT_EQ(TableOf(FromJSON(FormatString(uR"({"AttributeTable": %s, "Values": [1], "ClassNames": ["a"],
+                                                 "RGBAColors": [1, 2, 3, 4]})",
+                                            other)
+                                   .c_str())),
+              "1 1 a 1 2 3 4\n")
+        << ToUtf8(other);
 }
 
 TEST(TableTest, ReplacesTheRecordSetOfAnOlderDocument) {
