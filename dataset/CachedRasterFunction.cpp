@@ -69,7 +69,7 @@ HRESULT CachedRasterFunction::NameCache(Binding& binding) {
 HRESULT CachedRasterFunction::Bind(Binding& binding) {
   const BasicFunctionArguments& arguments = binding.arguments;
   m_source = arguments.Value(u"Raster");
-  m_folder = FolderOfLocation(arguments.Value(u"CacheLocation"));
+  m_folder = FindMoved(FolderOfLocation(arguments.Value(u"CacheLocation")));
   m_format = To<String>(arguments.Value(u"Format"));
   m_title = binding.FunctionName();
   arguments.Get(u"CompressionType", &m_compression);

@@ -3,6 +3,7 @@
 #include "dataset/FunctionRasterDatasetName.h"
 #include "platform/host/RasterFiles.h"
 #include "platform/pelmora/DatasetPaths.h"
+#include "platform/pelmora/PathManagers.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -66,6 +67,10 @@ HRESULT FunctionRasterDataset::Copy(const char16_t* name, IWorkspace* workspace,
   return Guard([&]() -> HRESULT {
     const String folder = FolderOf(workspace);
     if (folder.empty() || !IsPlainName(View(name))) return E_INVALIDARG;
+    // What the host notes about copies on this thread is about this one from here on.
+    const auto copies = Create<ICopyToPathManager>(CLSID_CopyToPathManager);
+    if (!copies) return E_FAIL;
+    RETURN_IF_FAILED(copies->Clear());
     ComPtr<IDataset> copy, saved;
     RETURN_IF_FAILED(CopyToFolder(folder.c_str(), &copy));
     const auto dataset = copy.Query<FunctionRasterDataset>();

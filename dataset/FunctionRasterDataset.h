@@ -84,6 +84,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
                                  VARIANT_BOOL secondPass) override;
   ComPtr<IUnknown> AttributeTable() const override;
+  ComPtr<IUnknown> Colormap() const override;
 
   // Identity.cpp
   HRESULT Close() override;

@@ -65,6 +65,11 @@ ComPtr<IUnknown> FunctionRasterDataset::AttributeTable() const {
   if (m_info) m_info->get_AttributeTable(&table);
   return table;
 }
+ComPtr<IUnknown> FunctionRasterDataset::Colormap() const {
+  ComPtr<IUnknown> colormap;
+  if (m_info) m_info->get_Colormap(&colormap);
+  return colormap;
+}
 
 // ---- computing
 

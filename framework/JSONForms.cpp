@@ -1,7 +1,7 @@
 #include "framework/JSONForms.h"
 
 #include "platform/host/PropertySet.h"
-#include "platform/runtime/Path.h"
+#include "platform/host/RecordSet.h"
 
 namespace tovi {
 namespace {
@@ -22,9 +22,9 @@ HRESULT WritePropertySet(IRasterJSONConverter& converter, IPropertySet* set, IJS
   for (std::size_t i = 0; i < nameList.size(); ++i) {
     const Variant value = ArrayElement(values, i);
     Variant written;
-    if (value.vt == VT_UNKNOWN && value.punkVal) {
+    if (value.vt == VT_UNKNOWN) {
       ComPtr<IUnknown> object;
-      RETURN_IF_FAILED(converter.ToJSON(value.punkVal, &object));
+      if (value.punkVal) RETURN_IF_FAILED(converter.ToJSON(value.punkVal, &object));
       written = object;
     } else if (String text; ToPropertyText(value, text)) {
       written = text;
@@ -63,21 +63,39 @@ HRESULT ReadPropertySet(IRasterJSONConverter& converter, IUnknown* value, ComPtr
   return S_OK;
 }
 
-HRESULT WriteWorkspaceName(IWorkspaceName* name, IJSONObject* json) {
-  BString path;
+HRESULT WriteWorkspaceName(IRasterJSONConverter& converter, IWorkspaceName* name, IJSONObject* json) {
+  BString factory, path, browseName;
+  ComPtr<IPropertySet> connection;
+  ComPtr<IJSONObjectEx> properties;
+  RETURN_IF_FAILED(name->get_FactoryProgID(&factory));
   RETURN_IF_FAILED(name->get_PathName(&path));
-  RETURN_IF_FAILED(json->AddValue(u"factoryProgID", Variant(u"toviDataSources.Folder")));
+  RETURN_IF_FAILED(name->get_BrowseName(&browseName));
+  RETURN_IF_FAILED(name->get_ConnectionProperties(&connection));
+  if (connection) {
+    properties = MakeJSONObject();
+    RETURN_IF_FAILED(WritePropertySet(converter, connection, properties));
+  }
+  RETURN_IF_FAILED(json->AddValue(u"factoryProgID", Variant(factory.Text())));
   RETURN_IF_FAILED(json->AddValue(u"namestring", Variant(path.Text())));
   RETURN_IF_FAILED(json->AddValue(u"path", Variant(path.Text())));
   RETURN_IF_FAILED(json->AddValue(u"type", Variant(u"WorkspaceName")));
-  RETURN_IF_FAILED(json->AddValue(u"browsename", Variant(FileOf(path))));
-  return json->AddValue(u"connectionproperties", Variant());
+  RETURN_IF_FAILED(json->AddValue(u"browsename", Variant(browseName.Text())));
+  return json->AddValue(u"connectionproperties", Variant(properties));
 }
-HRESULT ReadWorkspaceName(IJSONObject* json, ComPtr<IUnknown>& out) {
+HRESULT ReadWorkspaceName(IRasterJSONConverter& converter, IJSONObject* json, ComPtr<IUnknown>& out) {
   if (!json) return E_INVALIDARG;
-  String path;
+  String path, text;
+  ComPtr<IJSONObject> properties;
   if (!TryGet(json, u"path", path)) TryGet(json, u"namestring", path);
-  out = MakeWorkspaceName(path).Query<IUnknown>();
+  const ComPtr<IWorkspaceName> name = MakeWorkspaceName(path);
+  if (TryGet(json, u"factoryProgID", text)) RETURN_IF_FAILED(name->put_FactoryProgID(text.c_str()));
+  if (TryGet(json, u"browsename", text)) RETURN_IF_FAILED(name->put_BrowseName(text.c_str()));
+  if (TryGet(json, u"connectionproperties", properties)) {
+    ComPtr<IUnknown> connection;
+    RETURN_IF_FAILED(ReadPropertySet(converter, properties, connection));
+    RETURN_IF_FAILED(name->put_ConnectionProperties(connection.Query<IPropertySet>()));
+  }
+  out = name.Query<IUnknown>();
   return S_OK;
 }
 
@@ -120,6 +138,27 @@ HRESULT ReadMessage(IJSONObject* json, ComPtr<IUnknown>& out) {
   if (TryGet(json, u"errorCode", code)) message->put_ErrorCode(code);
   if (TryGet(json, u"description", description)) message->put_Description(description.c_str());
   out = message.Query<IUnknown>();
+  return S_OK;
+}
+
+HRESULT ReadRecordSet(IJSONObject* json, ComPtr<IUnknown>& out) {
+  ComPtr<BasicTable> table;
+  RETURN_IF_FAILED(ReadTable(json, table));
+  out = MakeRecordSet(std::move(table)).Query<IUnknown>();
+  return S_OK;
+}
+
+HRESULT ReadHistograms(IRasterJSONConverter& converter, IJSONObject* json, ComPtr<IUnknown>& out) {
+  ComPtr<IJSONArray> elements;
+  if (!TryGet(json, u"histograms", elements)) return E_INVALIDARG;
+  const ComPtr<IArray> histograms = MakeObjectArray();
+  for (const Variant& element : ElementsOf(elements)) {
+    ComPtr<IUnknown> histogram;
+    if (!ObjectOf<IJSONObject>(element)) return E_INVALIDARG;
+    RETURN_IF_FAILED(converter.FromJSON(element.punkVal, u"RasterHistogram", &histogram));
+    RETURN_IF_FAILED(histograms->Add(histogram));
+  }
+  out = histograms.Query<IUnknown>();
   return S_OK;
 }
 

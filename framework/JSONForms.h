@@ -12,14 +12,18 @@ HRESULT WritePropertySet(IRasterJSONConverter& converter, IPropertySet* set, IJS
 // Every member becomes a property, "type" too. An object that cannot be read stays as its text.
 HRESULT ReadPropertySet(IRasterJSONConverter& converter, IUnknown* json, ComPtr<IUnknown>& out);
 
-HRESULT WriteWorkspaceName(IWorkspaceName* name, IJSONObject* json);
-HRESULT ReadWorkspaceName(IJSONObject* json, ComPtr<IUnknown>& out);
+HRESULT WriteWorkspaceName(IRasterJSONConverter& converter, IWorkspaceName* name, IJSONObject* json);
+HRESULT ReadWorkspaceName(IRasterJSONConverter& converter, IJSONObject* json, ComPtr<IUnknown>& out);
 
 HRESULT WriteColour(IColour* colour, IJSONObject* json);
 HRESULT ReadColour(IJSONObject* json, ComPtr<IUnknown>& out);
 
 HRESULT WriteMessage(IGPMessage* message, IJSONObject* json);
 HRESULT ReadMessage(IJSONObject* json, ComPtr<IUnknown>& out);
+
+HRESULT ReadRecordSet(IJSONObject* json, ComPtr<IUnknown>& out);
+// A list; all of its histograms must be readable.
+HRESULT ReadHistograms(IRasterJSONConverter& converter, IJSONObject* json, ComPtr<IUnknown>& out);
 
 // One element for each object; null elements are left out.
 HRESULT WriteArray(IRasterJSONConverter& converter, IArray* array, IJSONArray* json);

@@ -22,7 +22,7 @@ class RasterFunctionArguments final : public BasicFunctionArguments {
  protected:
   // Hosts tell it from a property set by this.
   void* Find(const GUID& wanted) noexcept override {
-    return wanted == IPropertySet::iid ? nullptr : BasicFunctionArguments::Find(wanted);
+    return wanted == IPropertySet::iid || wanted == IPropertySet2::iid ? nullptr : BasicFunctionArguments::Find(wanted);
   }
 };
 
@@ -55,8 +55,11 @@ class RasterFunctionTemplateArguments final : public BasicFunctionArguments {
         RETURN_IF_FAILED(json->get_Member(i, &name, &member));
         const auto array = ObjectOf<IJSONArray>(member);
         if (name.Text() == u"$$RasterVariable" || (array && ElementsOf(array).empty())) continue;
-        if (name.Text() == raster) RETURN_IF_FAILED(GetRasterValue(member, mapper, true, value));
-        else value = GetPlainValue(KindOf(name), member);
+        const ArgumentKind kind = KindOf(name);
+        if (name.Text() == raster || StandsForRaster(member))
+          RETURN_IF_FAILED(GetRasterValue(member, mapper, true, value));
+        else if (kind == ArgumentKind::Object && IsPlainJSON(member)) value = member;
+        else value = GetPlainValue(kind, member);
         PutValue(name.Get(), value);
       }
       Variant value;  // an argument that is left out is the raster that the template is applied to
@@ -67,12 +70,25 @@ class RasterFunctionTemplateArguments final : public BasicFunctionArguments {
   }
 
  private:
+  // What kind of argument a name has is for the template to know; these are rasters wherever they stand.
+  static bool StandsForRaster(const VARIANT& json) {
+    Variant function;
+    return (json.vt == VT_BSTR && View(json.bstrVal) == u"$$") ||
+           TryGet(ObjectOf<IJSONObject>(json).Get(), u"rasterFunction", function);
+  }
+  // An object that does not say what it is stays JSON.
+  static bool IsPlainJSON(const VARIANT& json) {
+    const auto object = ObjectOf<IJSONObject>(json);
+    Variant type;
+    return object && !TryGet(object.Get(), u"type", type);
+  }
   static ArgumentKind KindOf(TextView name) {
-    return name == u"ClippingGeometry" ? ArgumentKind::Geometry
-           : name == u"Extent"         ? ArgumentKind::Envelope
-           : name == u"Colormap"       ? ArgumentKind::Colormap
-           : name == u"Statistics"     ? ArgumentKind::Statistics
-                                       : ArgumentKind::Object;
+    return name == u"ClippingGeometry"    ? ArgumentKind::Geometry
+           : name == u"Extent"            ? ArgumentKind::Envelope
+           : name == u"Colormap"          ? ArgumentKind::Colormap
+           : name == u"Statistics"        ? ArgumentKind::Statistics
+           : name == u"GeodataTransforms" ? ArgumentKind::Transforms
+                                          : ArgumentKind::Object;
   }
 };
 

@@ -27,16 +27,17 @@ class RasterFunctionCollection final : public Extended<ForwardingFunction, IRast
     if (!function || index > Count()) return E_INVALIDARG;
     return Guard([&] {
       m_functions.insert(index < 0 ? m_functions.end() : m_functions.begin() + index, function);
-      return S_OK;
+      return TakeLast();
     });
   }
   HRESULT Add(IRasterFunction* function) override { return Insert(-1, function); }
   HRESULT Remove(std::int32_t index) override {
     if (!Holds(index)) return E_INVALIDARG;
     m_functions.erase(m_functions.begin() + index);
-    return S_OK;
+    return TakeLast();
   }
   HRESULT Find(IRasterFunction* function, std::int32_t* index) override {
+    if (!index) return E_POINTER;
     const auto found = std::find(m_functions.begin(), m_functions.end(), function);
     *index = found == m_functions.end() ? -1 : static_cast<std::int32_t>(found - m_functions.begin());
     return *index < 0 ? S_FALSE : S_OK;
@@ -49,27 +50,39 @@ class RasterFunctionCollection final : public Extended<ForwardingFunction, IRast
   HRESULT put_Element(std::int32_t index, IRasterFunction* function) override {
     if (!function || !Holds(index)) return E_INVALIDARG;
     m_functions[static_cast<std::size_t>(index)] = function;
-    return S_OK;
+    return TakeLast();
   }
-  HRESULT get_Count(std::int32_t* out) override { return *out = Count(), S_OK; }
-  HRESULT RemoveAll() override { return m_functions.clear(), S_OK; }
+  HRESULT get_Count(std::int32_t* out) override { return out ? *out = Count(), S_OK : E_POINTER; }
+  HRESULT RemoveAll() override { return m_functions.clear(), TakeLast(); }
 
-  HRESULT Bind(IUnknown* arguments) override;
+  HRESULT Bind(IUnknown* arguments) override {
+    if (m_isBinding) return E_FAIL;
+    m_isBinding = true;
+    const HRESULT result = BindChain(arguments);
+    m_isBinding = false;
+    return result;
+  }
   HRESULT Update() override { return m_arguments ? Bind(ComPtr<IUnknown>(m_arguments)) : E_FAIL; }
 
+  void Persist(Archive& archive) override;
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
 
  private:
   std::int32_t Count() const { return static_cast<std::int32_t>(m_functions.size()); }
   bool Holds(std::int32_t index) const { return index >= 0 && index < Count(); }
+  // The output is that of the last function in the list, whoever has bound it.
+  HRESULT TakeLast() { return m_function = m_functions.empty() ? nullptr : m_functions.back(), S_OK; }
 
+  HRESULT BindChain(IUnknown* arguments);
+
+  bool m_isBinding = false;                          // ends a cycle of collections
   std::vector<ComPtr<IRasterFunction>> m_functions;  // m_function is the one that takes the output of all others
   ComPtr<IUnknown> m_arguments;
   ComPtr<IUnknown> m_output;  // keeps others from binding m_function
 };
 
-HRESULT RasterFunctionCollection::Bind(IUnknown* arguments) {
+HRESULT RasterFunctionCollection::BindChain(IUnknown* arguments) {
   m_function = nullptr;
   m_output = nullptr;
   return Guard([&]() -> HRESULT {
@@ -90,34 +103,28 @@ HRESULT RasterFunctionCollection::Bind(IUnknown* arguments) {
   });
 }
 
-HRESULT RasterFunctionCollection::Save(IStream* stream, bool clearDirty) {
+// A stream holds nothing but the functions, and appends them when it is read.
+void RasterFunctionCollection::Persist(Archive& archive) {
+  if (archive.form != Archive::Stream) BasicFunction::Persist(archive);
+  archive.List(u"Functions", u"RasterFunction", m_functions);
+  if (!archive.reads) return;
+  if (std::erase(m_functions, nullptr) > 0) archive.Note(E_FAIL);
+  TakeLast();
+}
+
+HRESULT RasterFunctionCollection::Save(IStream* stream, bool) {
   if (!stream) return E_POINTER;
   const std::int16_t written = GetClassVersion(GetDocumentVersion(stream), versions);
   if (written < 1) return E_FAIL;
   RETURN_IF_FAILED(Write(stream, written));
-  RETURN_IF_FAILED(Write(stream, Count()));
-  for (const auto& function : m_functions) RETURN_IF_FAILED(SaveObject(function, stream, clearDirty));
-  return S_OK;
+  return WriteFields(stream, written);
 }
 
-// Appends to what is there.
 HRESULT RasterFunctionCollection::Load(IStream* stream) {
   if (!stream) return E_POINTER;
   std::int16_t read = 0;
-  std::int32_t count = 0;
   RETURN_IF_FAILED(tovi::Read(stream, read));
-  if (read > version) return E_FAIL;
-  RETURN_IF_FAILED(tovi::Read(stream, count));
-  if (count < 0) return E_FAIL;
-  return Guard([&]() -> HRESULT {
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IRasterFunction> function;
-      RETURN_IF_FAILED(LoadObject(function, stream));
-      if (!function) return E_FAIL;
-      m_functions.push_back(function);
-    }
-    return S_OK;
-  });
+  return read > version ? E_FAIL : ReadFields(stream, read);
 }
 
 }  // namespace

@@ -22,6 +22,12 @@ bool IsBlank(const VARIANT& value) {
   return value.vt == VT_EMPTY || (value.vt == VT_BSTR && View(value.bstrVal).empty());
 }
 
+// The form in which a value is kept: held objects taken out, texts trimmed.
+Variant Normalised(const VARIANT& value) {
+  if (value.vt == VT_BSTR) return Trim(View(value.bstrVal));
+  return ObjectOf<IObjectHolder>(value) ? Variant(TakeOut(value.punkVal)) : Variant(value);
+}
+
 class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, IClone> {
  public:
   static constexpr GUID iid = "0C5B0F0E-9E0B-4B65-8F5C-6B0B1E2D6A37"_guid;
@@ -30,10 +36,13 @@ class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, 
 
   HRESULT get_Name(BSTR* out) override { return out ? HandOut(m_name, out) : E_PENDING; }
   HRESULT put_Name(const char16_t* text) override { return m_name = View(text), S_OK; }
-  HRESULT get_Value(VARIANT* out) override;
+  HRESULT get_Value(VARIANT* out) override { return out ? VariantCopy(out, m_value) : E_POINTER; }
   HRESULT put_Value(const VARIANT& value) override {
-    m_holdsSource = false;
-    return VariantCopy(&m_value, value);
+    return Guard([&] {
+      m_value = Normalised(value);
+      m_holdsSource = false;
+      return S_OK;
+    });
   }
   HRESULT UpdateValue(IUnknown* source) override;
   HRESULT put_Description(const char16_t* text) override { return m_description = View(text), S_OK; }
@@ -85,17 +94,6 @@ class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, 
   bool m_holdsSource = false;  // the value is the raster of an earlier binding, and the next one replaces it
   bool m_isUpdating = false;   // ends a cycle of variables
 };
-
-// The value is kept as callers have seen it. Once it is, getting it changes nothing.
-HRESULT RasterFunctionVariable::get_Value(VARIANT* out) {
-  if (!out) return E_POINTER;
-  return Guard([&] {
-    if (ObjectOf<IObjectHolder>(m_value)) m_value = TakeOut(m_value.punkVal);
-    const TextView text = m_value.vt == VT_BSTR ? View(m_value.bstrVal) : TextView();
-    if (const TextView trimmed = Trim(text); trimmed.size() < text.size()) m_value = trimmed;
-    return VariantCopy(out, m_value);
-  });
-}
 
 HRESULT RasterFunctionVariable::UpdateValue(IUnknown* source) {
   if (m_isFixed || m_isUpdating) return S_OK;
@@ -194,7 +192,7 @@ void RasterFunctionVariable::PersistValue(Archive& archive) {
   }
   archive(u"Value", value);
   if (!archive.reads) return;
-  m_value = value.vt == VT_UNKNOWN ? Variant(TakeOut(value.punkVal)) : value;
+  m_value = Normalised(value);
   const TextView text = m_value.vt == VT_BSTR ? View(m_value.bstrVal) : TextView();
   if (archive.form == Archive::Xml && m_value.vt == VT_BSTR && text.empty()) m_value = Variant();
   if (!isStream || !text.starts_with(u'[')) return;

@@ -1,6 +1,9 @@
 #include "framework/RasterInfo.h"
 
+#include <algorithm>
+
 #include "platform/host/Table.h"
+#include "platform/pelmora/FunctionDataset.h"
 
 namespace tovi {
 namespace {
@@ -113,18 +116,46 @@ HRESULT RasterInfo::put_Format(const char16_t* text) {
   return S_OK;
 }
 
+// The storage of the pixels, as far as all bands have the same.
+void RasterInfo::TakeStorage(const RasterView& view) {
+  BasicRasterDataset* const dataset = view.Dataset();
+  put_AttributeTable(dataset ? dataset->AttributeTable().Get() : nullptr);
+  put_Colormap(dataset ? dataset->Colormap().Get() : nullptr);
+  if (view.bands.empty()) return;
+  const auto& about = view.bands.front().dataset->About();
+  const bool isUniform = std::all_of(view.bands.begin(), view.bands.end(), [&](const BandOf& band) {
+    const auto& other = band.dataset->About();
+    return other.blockWidth == about.blockWidth && other.blockHeight == about.blockHeight &&
+           other.overviews.size() == about.overviews.size();
+  });
+  m_flag1 = ToVariantBool(dataset ? about.computesOnAnyGrid : !isUniform);
+  if (!isUniform) return;
+  m_blockWidth = about.blockWidth, m_blockHeight = about.blockHeight;
+  ComPtr<IRasterInfo3> computed;
+  if (const auto function = Query<IFunctionRasterDataset>(dataset)) function->get_RasterInfo(&computed);
+  if (computed) {
+    ComPtr<IPnt> pair;
+    computed->get_FirstPyramidLevel(&m_firstPyramidLevel);
+    computed->get_MaximumPyramidLevel(&m_maximumPyramidLevel);
+    computed->get_PyramidResamplingType(&m_pyramidResamplingType);
+    computed->get_LODInfos(&m_lodInfos);
+    computed->get_ValuePair(&pair);
+    put_ValuePair(pair);
+    return;
+  }
+  m_firstPyramidLevel = 1, m_maximumPyramidLevel = static_cast<std::int32_t>(about.overviews.size());
+  std::vector<PointPair> cellSizes{{about.native.CellWidth(), about.native.CellHeight()}};
+  for (const auto& [columns, rows] : about.overviews)
+    cellSizes.push_back({about.native.extent.Width() / columns, about.native.extent.Height() / rows});
+  m_lodInfos = MakeRasterLODInfos(std::move(cellSizes));
+}
+
 HRESULT RasterInfo::InitFromRaster(IUnknown* source) {
   const ComPtr<Raster> raster = Query<Raster>(source);
   if (!raster) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
     const RasterView& view = raster->view;
-    if (BasicRasterDataset* dataset = view.Dataset()) {
-      const auto& about = dataset->About();
-      m_blockWidth = about.blockWidth, m_blockHeight = about.blockHeight;
-      m_maximumPyramidLevel = static_cast<std::int32_t>(about.overviews.size());
-      m_flag1 = ToVariantBool(about.computesOnAnyGrid);
-      m_attributeTable = dataset->AttributeTable();
-    }
+    TakeStorage(view);
     if (view.bands.empty() || !(view.grid.CellWidth() > 0 && view.grid.CellHeight() > 0)) return E_FAIL;
     m_extent = MakeEnvelope(view.grid.extent, view.grid.reference);
     m_nativeExtent = MakeEnvelope(view.grid.extent, view.grid.reference);
@@ -206,6 +237,20 @@ HRESULT RasterInfo::GetNativeCellSize(double* x, double* y) {
   return S_OK;
 }
 
+HRESULT RasterInfo::ReplacePaths(IStringArray* old, IStringArray* replacements) {
+  const auto transform = m_transform.Query<IItemPaths>();
+  return transform ? transform->ReplacePaths(old, replacements) : S_OK;
+}
+
+HRESULT RasterInfo::HandOn(HRESULT (IPersistProperties::*operation)(IPropertySet*), IPropertySet* set) {
+  if (!set) return E_INVALIDARG;
+  if (const auto transform = m_transform.Query<IPersistProperties>())
+    RETURN_IF_FAILED((transform.Get()->*operation)(set));
+  for (const auto& statistics : m_statistics)
+    if (const auto keeper = statistics.Query<IPersistProperties>()) (keeper.Get()->*operation)(set);
+  return S_OK;
+}
+
 // ---- copies
 
 HRESULT RasterInfo::Clone(IClone** out) {
@@ -218,27 +263,35 @@ HRESULT RasterInfo::Clone(IClone** out) {
 }
 
 HRESULT RasterInfo::Assign(IClone* source) {
-  const ComPtr<RasterInfo> other = Query<RasterInfo>(source);
+  const auto other = Query<IRasterInfo3>(source);
   if (!other) return E_INVALIDARG;
+  if (IsSameObject(source, Identity())) return S_OK;
   return Guard([&]() -> HRESULT {
+    BString format;
+    ComPtr<IPnt> cellSize, valuePair;
+    ComPtr<IUnknown> attributeTable, mdInfo;
     other->get_Origin(&m_origin);
-    m_blockWidth = other->m_blockWidth, m_blockHeight = other->m_blockHeight;
-    m_firstPyramidLevel = other->m_firstPyramidLevel, m_maximumPyramidLevel = other->m_maximumPyramidLevel;
-    m_transform = other->m_transform;
-    put_Extent(other->m_extent);
-    m_nativeReference = other->m_nativeReference;
-    put_NativeExtent(other->m_nativeExtent);
-    m_bandCount = other->m_bandCount;
-    m_pixelType = other->m_pixelType;
-    m_noData = other->m_noData;
-    m_cellSize = other->m_cellSize;
-    m_flag1 = other->m_flag1, m_flag2 = other->m_flag2;
-    put_Format(other->m_format.c_str());  // of a cache format the compression too; else the own one stays
-    m_lodInfos = other->m_lodInfos;
-    m_colormap = other->m_colormap;
-    m_attributeTable = other->m_attributeTable;
-    m_storedRows = other->m_storedRows;
-    m_storedRowCount = other->m_storedRowCount;
+    other->get_BlockWidth(&m_blockWidth);
+    other->get_BlockHeight(&m_blockHeight);
+    other->get_FirstPyramidLevel(&m_firstPyramidLevel);
+    other->get_MaximumPyramidLevel(&m_maximumPyramidLevel);
+    other->get_GeodataXform(&m_transform);
+    other->get_Extent(&m_extent);
+    other->get_NativeSpatialReference(&m_nativeReference);
+    other->get_NativeExtent(&m_nativeExtent);
+    other->get_BandCount(&m_bandCount);
+    other->get_PixelType(&m_pixelType);
+    other->get_NoData(&m_noData);
+    other->get_CellSize(&cellSize);
+    put_CellSize(cellSize);
+    other->get_Flag1(&m_flag1);
+    other->get_Flag2(&m_flag2);
+    other->get_Format(&format);
+    put_Format(format.Get());  // of a cache format the compression too; else the own one stays
+    other->get_LODInfos(&m_lodInfos);
+    other->get_Colormap(&m_colormap);
+    other->get_AttributeTable(&attributeTable);
+    put_AttributeTable(attributeTable);
     for (std::int32_t band = 0; band < m_bandCount; ++band) {
       ComPtr<IRasterStatistics> statistics;
       ComPtr<IRasterHistogram> histogram;
@@ -247,14 +300,15 @@ HRESULT RasterInfo::Assign(IClone* source) {
       if (statistics) put_Statistics(band, statistics);
       if (histogram) put_Histogram(band, histogram);
     }
-    m_attachedObject = other->m_attachedObject;
-    m_valuePair = other->m_valuePair;
-    m_pyramidResamplingType = other->m_pyramidResamplingType;
-    m_packetSize = other->m_packetSize;
-    m_compressionQuality = other->m_compressionQuality;
-    m_properties = other->m_properties;
-    m_mdInfo = other->m_mdInfo;
-    return S_OK;
+    other->get_AttachedObject(&m_attachedObject);
+    other->get_ValuePair(&valuePair);
+    put_ValuePair(valuePair);
+    other->get_PyramidResamplingType(&m_pyramidResamplingType);
+    other->get_PacketSize(&m_packetSize);
+    other->get_CompressionQuality(&m_compressionQuality);
+    other->get_Properties(&m_properties);
+    other->get_MdInfo(&mdInfo);
+    return CloneAs<IUnknown>(mdInfo.Get(), &m_mdInfo);
   });
 }
 

@@ -9,22 +9,20 @@
 
 namespace tovi {
 
-class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone> {
+class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone, IItemPaths2, IPersistProperties> {
  public:
-  static constexpr GUID iid = "E1C7A0B4-5D0E-4B8D-9A57-1C3A0F5E8B26"_guid;
-
   RasterInfo();
   ~RasterInfo() override;
 
   HRESULT get_Origin(IMapPoint** out) override;
   HRESULT put_Origin(IMapPoint* point) override { return m_origin = point, S_OK; }
-  HRESULT get_BlockWidth(std::int32_t* out) override { return *out = m_blockWidth, S_OK; }
+  HRESULT get_BlockWidth(std::int32_t* out) override { return Answer(m_blockWidth, out); }
   HRESULT put_BlockWidth(std::int32_t value) override { return m_blockWidth = value, S_OK; }
-  HRESULT get_BlockHeight(std::int32_t* out) override { return *out = m_blockHeight, S_OK; }
+  HRESULT get_BlockHeight(std::int32_t* out) override { return Answer(m_blockHeight, out); }
   HRESULT put_BlockHeight(std::int32_t value) override { return m_blockHeight = value, S_OK; }
-  HRESULT get_FirstPyramidLevel(std::int32_t* out) override { return *out = m_firstPyramidLevel, S_OK; }
+  HRESULT get_FirstPyramidLevel(std::int32_t* out) override { return Answer(m_firstPyramidLevel, out); }
   HRESULT put_FirstPyramidLevel(std::int32_t value) override { return m_firstPyramidLevel = value, S_OK; }
-  HRESULT get_MaximumPyramidLevel(std::int32_t* out) override { return *out = m_maximumPyramidLevel, S_OK; }
+  HRESULT get_MaximumPyramidLevel(std::int32_t* out) override { return Answer(m_maximumPyramidLevel, out); }
   HRESULT put_MaximumPyramidLevel(std::int32_t value) override { return m_maximumPyramidLevel = value, S_OK; }
   HRESULT get_GeodataXform(IGeodataXform** out) override { return HandOut(m_transform, out); }
   HRESULT put_GeodataXform(IGeodataXform* transform) override { return m_transform = transform, S_OK; }
@@ -41,15 +39,15 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone>
   HRESULT put_CellSize(IPnt* size) override;
   HRESULT get_Width(std::int32_t* out) override;
   HRESULT get_Height(std::int32_t* out) override;
-  HRESULT get_BandCount(std::int32_t* out) override { return *out = m_bandCount, S_OK; }
+  HRESULT get_BandCount(std::int32_t* out) override { return Answer(m_bandCount, out); }
   HRESULT put_BandCount(std::int32_t value) override { return m_bandCount = value, S_OK; }
-  HRESULT get_PixelType(rstPixelType* out) override { return *out = m_pixelType, S_OK; }
+  HRESULT get_PixelType(rstPixelType* out) override { return Answer(m_pixelType, out); }
   HRESULT put_PixelType(rstPixelType value) override;
   HRESULT get_NoData(VARIANT* out) override;
   HRESULT put_NoData(const VARIANT& value) override;
-  HRESULT get_Flag1(VARIANT_BOOL* out) override { return *out = m_flag1, S_OK; }
+  HRESULT get_Flag1(VARIANT_BOOL* out) override { return Answer(m_flag1, out); }
   HRESULT put_Flag1(VARIANT_BOOL value) override { return m_flag1 = value, S_OK; }
-  HRESULT get_Flag2(VARIANT_BOOL* out) override { return *out = m_flag2, S_OK; }
+  HRESULT get_Flag2(VARIANT_BOOL* out) override { return Answer(m_flag2, out); }
   HRESULT put_Flag2(VARIANT_BOOL value) override { return m_flag2 = value, S_OK; }
 
   HRESULT get_Format(BSTR* out) override { return HandOut(m_format, out); }
@@ -73,23 +71,31 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone>
   HRESULT put_AttachedObject(IUnknown* object) override { return m_attachedObject = object, S_OK; }
   HRESULT get_ValuePair(IPnt** out) override;
   HRESULT put_ValuePair(IPnt* pair) override;
-  HRESULT get_PyramidResamplingType(std::int32_t* out) override { return *out = m_pyramidResamplingType, S_OK; }
+  HRESULT get_PyramidResamplingType(std::int32_t* out) override { return Answer(m_pyramidResamplingType, out); }
   HRESULT put_PyramidResamplingType(std::int32_t value) override { return m_pyramidResamplingType = value, S_OK; }
-  HRESULT get_PacketSize(std::int32_t* out) override { return *out = m_packetSize, S_OK; }
+  HRESULT get_PacketSize(std::int32_t* out) override { return Answer(m_packetSize, out); }
   HRESULT put_PacketSize(std::int32_t value) override;
-  HRESULT get_CompressionQuality(std::int32_t* out) override { return *out = m_compressionQuality, S_OK; }
+  HRESULT get_CompressionQuality(std::int32_t* out) override { return Answer(m_compressionQuality, out); }
   HRESULT put_CompressionQuality(std::int32_t value) override { return m_compressionQuality = value, S_OK; }
   HRESULT get_Properties(IPropertySet** out) override { return HandOut(m_properties, out); }
   HRESULT put_Properties(IPropertySet* properties) override { return m_properties = properties, S_OK; }
   HRESULT get_MdInfo(IUnknown** out) override;
   HRESULT put_MdInfo(IUnknown* info) override { return m_mdInfo = info, S_OK; }
   HRESULT get_AttributeTableRowCount(std::int32_t* out) override;
-  HRESULT get_AttributeTableRowLimit(std::int32_t* out) override { return *out = m_attributeTableRowLimit, S_OK; }
+  HRESULT get_AttributeTableRowLimit(std::int32_t* out) override { return Answer(m_attributeTableRowLimit, out); }
   HRESULT put_AttributeTableRowLimit(std::int32_t value) override { return m_attributeTableRowLimit = value, S_OK; }
 
   HRESULT get_CompressionType(BSTR* out) override { return HandOut(m_compressionType, out); }
   HRESULT put_CompressionType(const char16_t* text) override { return m_compressionType = View(text), S_OK; }
   HRESULT GetNativeCellSize(double* x, double* y) override;
+
+  // Where the transform's data lie; a raster info has no others.
+  HRESULT GetPaths(IStringArray**) override { return E_NOTIMPL; }
+  HRESULT ReplacePaths(IStringArray* old, IStringArray* replacements) override;
+  HRESULT GetPathsEx(IPropertySet*, IStringArray**) override { return E_NOTIMPL; }
+
+  HRESULT SaveProperties(IPropertySet* set) override { return HandOn(&IPersistProperties::SaveProperties, set); }
+  HRESULT LoadProperties(IPropertySet* set) override { return HandOn(&IPersistProperties::LoadProperties, set); }
 
   HRESULT Clone(IClone** out) override;
   HRESULT Assign(IClone* source) override;
@@ -97,13 +103,19 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone>
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsIdentical(other, out); }
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
-  // Levels of detail, the native cell size and the second flag are of one process and do not persist.
+  HRESULT IsDirty() override { return -1; }  // always: it keeps no account of changes
+  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+  // The native cell size and the second flag are of one process and do not persist.
   void Persist(Archive& archive) override;
 
- protected:
-  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Persisted::Find(wanted); }
-
  private:
+  template <class T>
+  static HRESULT Answer(T value, T* out) {
+    return out ? *out = value, S_OK : E_POINTER;
+  }
+  HRESULT HandOn(HRESULT (IPersistProperties::*operation)(IPropertySet*), IPropertySet* set);
+  void TakeStorage(const RasterView& view);
+
   void PersistStream(Archive& archive);
   void PersistXml(Archive& archive);
   void PersistJSON(Archive& archive);

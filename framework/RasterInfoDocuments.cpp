@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "framework/RasterInfo.h"
+#include "platform/host/PixelRows.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -9,22 +10,41 @@ namespace {
 
 constexpr std::int32_t mostBands = 1 << 20;  // a document with more is damaged
 
-// NoData is one value for all bands, or an array with one for each.
-Variant MakeNoData(const std::vector<Variant>& values) {
+// The form of NoData: one value for all bands, or an array with one for each, in the last one's kind if that holds them
+// all and else in doubles. A band without a number keeps its place.
+Variant MakeNoData(std::vector<Variant> values) {
+  for (Variant& value : values) {
+    if (double number = 0; value.vt == VT_BSTR && JSONTo(value, number)) value = number;  // JSON has NaN as a text
+    if (!IsNumeric(value)) value = Variant();
+  }
   if (values.size() == 1) return values[0];
-  const VARTYPE kind = values.back().vt;
-  if (!IsNumeric(values.back())) return {};
+  VARTYPE kind = values.back().vt;
+  const auto isHeld = [&](Variant value) {
+    const double number = To<double>(value);
+    return Succeeded(value.ChangeType(kind)) && To<double>(value) == number;
+  };
+  if (!std::all_of(values.begin(), values.end(), isHeld)) kind = VT_R8;
+  if (!std::all_of(values.begin(), values.end(), [](const Variant& value) { return IsNumeric(value); }))
+    kind = VT_VARIANT;
   Variant array = MakeArray(kind, values.size());
-  const std::size_t size = ElementSize(kind);
   for (std::size_t i = 0; i < values.size(); ++i) {
-    Variant value = values[i];
-    if (!IsNumeric(value) || Failed(value.ChangeType(kind))) return {};
-    std::memcpy(static_cast<char*>(array.parray->data) + i * size, &value.llVal, size);
+    if (kind == VT_VARIANT) {
+      ArrayElements<VARIANT>(array, kind)[i] = values[i].Detach();
+      continue;
+    }
+    const std::size_t size = ElementSize(kind);
+    values[i].ChangeType(kind);
+    std::memcpy(static_cast<char*>(array.parray->data) + i * size, &values[i].llVal, size);
   }
   return array;
 }
-Variant NoDataOfBand(const Variant& noData, std::int32_t band) {
-  return noData.vt & VT_ARRAY ? ArrayElement(noData, static_cast<std::size_t>(band)) : noData;
+
+// One value for each band. An info that counts no bands may still carry what a dataset keeps with its properties.
+std::vector<Variant> ListNoData(const Variant& noData, std::int32_t bands) {
+  if (bands < 1) bands = noData.vt & VT_ARRAY && noData.parray ? static_cast<std::int32_t>(noData.parray->Count()) : 1;
+  std::vector<Variant> values;
+  for (std::int32_t band = 0; band < bands; ++band) values.push_back(NoDataElement(noData, band));
+  return values;
 }
 
 bool HasPrefix(TextView text, TextView prefix) { return text.substr(0, prefix.size()) == prefix; }
@@ -107,9 +127,7 @@ void RasterInfo::PersistXml(Archive& archive) {
   ComPtr<IVariantArray> noData;
   if (!archive.reads && !IsEmpty(m_noData)) {
     noData = MakeVariantArray();
-    const std::int32_t count = m_noData.vt & VT_ARRAY ? m_bandCount : 1;
-    for (std::int32_t band = 0; band < count; ++band)
-      if (const Variant value = NoDataOfBand(m_noData, band); !IsEmpty(value)) noData->Add(value);
+    for (const Variant& value : ListNoData(m_noData, m_noData.vt & VT_ARRAY ? m_bandCount : 1)) noData->Add(value);
   }
   archive(u"NoData", noData, c_xml_type_ArrayOfVariant);
   if (const std::vector<Variant> values = ElementsOf(noData); archive.reads && !values.empty())
@@ -139,6 +157,8 @@ void RasterInfo::PersistJSON(Archive& archive) {
   archive(c_xml_element_GeodataXform, m_transform);
   const bool isStoredUpright = HasPrefix(m_format, u"CACHE") || HasPrefix(m_format, u"ZRF");
   if (reads || (IsRealTransform(m_transform) && !isStoredUpright)) archive(c_xml_element_NativeExtent, m_nativeExtent);
+  // Levels that a function makes up as it is read have no form.
+  if (reads || m_lodInfos.Query<IJSONObjectSerialize>()) archive(u"LODInfos", m_lodInfos);
   archive(u"BlockWidth", m_blockWidth);
   archive(u"BlockHeight", m_blockHeight);
   archive(u"BandCount", m_bandCount);
@@ -183,19 +203,18 @@ void RasterInfo::PersistNoData(Archive& archive) {
   constexpr const char16_t* name = u"noData";
   if (!archive.reads) {
     if (IsEmpty(m_noData)) return;
-    const ComPtr<IJSONArrayEx> values = MakeJSONArray();
-    for (std::int32_t band = 0; band < m_bandCount; ++band)
-      archive.Note(values->AddValue(NoDataOfBand(m_noData, band)));
-    archive.Note(archive.json->AddValue(name, m_bandCount == 1 ? NoDataOfBand(m_noData, 0) : Variant(values)));
+    const ComPtr<IJSONArrayEx> array = MakeJSONArray();
+    const std::vector<Variant> values = ListNoData(m_noData, m_bandCount);
+    for (const Variant& value : values) archive.Note(array->AddValue(value));
+    archive.Note(archive.json->AddValue(name, values.size() == 1 ? values[0] : Variant(array)));
     return;
   }
   Variant member;
-  if (!TryGet(archive.json, name, member)) TryGet(archive.json, u"NoData", member);
-  std::vector<Variant> values = ElementsOf(ObjectOf<IJSONArray>(member));
-  if (m_bandCount == 1 && IsNumeric(member)) m_noData = member;
-  if (m_bandCount >= 0 && values.size() > static_cast<std::size_t>(m_bandCount))
-    values.resize(static_cast<std::size_t>(m_bandCount));
-  if (m_bandCount >= 0 && !values.empty()) m_noData = MakeNoData(values);
+  if (m_bandCount < 0 || (!TryGet(archive.json, name, member) && !TryGet(archive.json, u"NoData", member))) return;
+  const auto array = ObjectOf<IJSONArray>(member);
+  std::vector<Variant> values = array ? ElementsOf(array) : std::vector<Variant>{member};
+  if (m_bandCount > 0 && std::ssize(values) > m_bandCount) values.resize(static_cast<std::size_t>(m_bandCount));
+  if (!values.empty()) m_noData = MakeNoData(std::move(values));
 }
 
 }  // namespace tovi

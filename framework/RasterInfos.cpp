@@ -13,16 +13,28 @@ constexpr std::int16_t version = 1;
 constexpr std::int32_t firstDocumentVersion = 4;
 constexpr const char16_t* elementName = u"RasterInfo";
 
+// While it lives, the converter hands these options to the objects that it writes and reads.
+class ConverterOptions {
+ public:
+  explicit ConverterOptions(IPropertySet* options) {
+    m_converter->get_SerializeOptions(&m_earlier);
+    m_converter->putref_SerializeOptions(options);
+  }
+  ~ConverterOptions() { m_converter->putref_SerializeOptions(m_earlier); }
+  ConverterOptions(const ConverterOptions&) = delete;
+
+ private:
+  const ComPtr<IRasterJSONConverter> m_converter = Create<IRasterJSONConverter>(CLSID_RasterJSONConverter);
+  ComPtr<IPropertySet> m_earlier;
+};
+
 class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArraySerialize, IDocumentVersionSupport,
                                         IXMLVersionSupport, IXMLObjectArrayImpl, IPersistStream, IClone> {
  public:
   HRESULT get_Count(std::int32_t* out) override {
     return out ? *out = static_cast<std::int32_t>(m_elements.size()), S_OK : E_POINTER;
   }
-  HRESULT get_Element(std::int32_t index, IRasterInfo** out) override {
-    if (!out) return E_POINTER;
-    return IsInside(index) ? HandOut(m_elements[static_cast<std::size_t>(index)], out) : E_INVALIDARG;
-  }
+  HRESULT get_Element(std::int32_t index, IRasterInfo** out) override { return HandOutElement(index, out); }
   HRESULT Remove(std::int32_t index) override {
     if (!IsInside(index)) return E_INVALIDARG;
     m_elements.erase(m_elements.begin() + index);
@@ -39,10 +51,7 @@ class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArrayS
     });
   }
 
-  HRESULT get_Object(std::int32_t index, IUnknown** out) override {
-    if (!out) return E_POINTER;
-    return IsInside(index) ? HandOut(m_elements[static_cast<std::size_t>(index)], out) : E_INVALIDARG;
-  }
+  HRESULT get_Object(std::int32_t index, IUnknown** out) override { return HandOutElement(index, out); }
   HRESULT RemoveObject(IUnknown* object) override {
     if (!object) return E_POINTER;
     const auto found = std::find_if(m_elements.begin(), m_elements.end(),
@@ -51,13 +60,13 @@ class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArrayS
   }
   HRESULT AddObject(IUnknown* object) override { return Add(Query<IRasterInfo>(object)); }
 
-  HRESULT GetClassID(GUID* out) override { return *out = CLSID_RasterInfos, S_OK; }
+  HRESULT GetClassID(GUID* out) override { return out ? *out = CLSID_RasterInfos, S_OK : E_POINTER; }
   HRESULT IsDirty() override { return m_isDirty ? -1 : S_OK; }
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
   HRESULT IsSupportedAtVersion(std::int32_t document, VARIANT_BOOL* out) override {
-    return *out = ToVariantBool(document >= firstDocumentVersion), S_OK;
+    return out ? *out = ToVariantBool(document >= firstDocumentVersion), S_OK : E_POINTER;
   }
-  HRESULT ConvertToSupportedObject(std::int32_t, IUnknown** out) override { return *out = nullptr, S_OK; }
+  HRESULT ConvertToSupportedObject(std::int32_t, IUnknown** out) override { return HandOut<IUnknown>(nullptr, out); }
   HRESULT get_MinNamespaceSupported(BSTR* out) override {
     return HandOut(View(MapVersionToNamespace(firstDocumentVersion)), out);
   }
@@ -72,14 +81,22 @@ class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArrayS
   HRESULT Clone(IClone** out) override { return CloneByStream(*this, out); }
   HRESULT Assign(IClone* source) override {
     const auto earlier = static_cast<std::ptrdiff_t>(m_elements.size());  // loading appends, assigning replaces
-    RETURN_IF_FAILED(AssignByStream(*this, source));
-    m_elements.erase(m_elements.begin(), m_elements.begin() + earlier);
-    return S_OK;
+    const HRESULT result = AssignByStream(*this, source);
+    const auto loaded = m_elements.begin() + earlier;
+    if (Succeeded(result)) m_elements.erase(m_elements.begin(), loaded);
+    else m_elements.erase(loaded, m_elements.end());
+    return result;
   }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
  private:
+  template <class I>
+  HRESULT HandOutElement(std::int32_t index, I** out) {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return IsInside(index) ? HandOut(m_elements[static_cast<std::size_t>(index)], out) : E_INVALIDARG;
+  }
   bool IsInside(std::int32_t index) const { return index >= 0 && static_cast<std::size_t>(index) < m_elements.size(); }
 
   std::vector<ComPtr<IRasterInfo>> m_elements;
@@ -88,6 +105,8 @@ class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArrayS
 
 HRESULT RasterInfos::Save(IStream* stream, bool clearDirty) {
   if (!stream) return E_POINTER;
+  for (const auto& element : m_elements)
+    if (!element) return E_UNEXPECTED;  // nobody could load it
   RETURN_IF_FAILED(Write(stream, version));
   RETURN_IF_FAILED(Write(stream, static_cast<std::int32_t>(m_elements.size())));
   for (const auto& element : m_elements) RETURN_IF_FAILED(SaveObject(element, stream, clearDirty));
@@ -108,8 +127,9 @@ HRESULT RasterInfos::Load(IStream* stream) {
       ComPtr<IUnknown> element;
       RETURN_IF_FAILED(LoadObject(element, stream));
       if (!element) return E_UNEXPECTED;
-      m_elements.push_back(element.Query<IRasterInfo>());
-      if (!m_elements.back()) return E_NOINTERFACE;
+      const auto info = element.Query<IRasterInfo>();
+      if (!info) return E_NOINTERFACE;
+      m_elements.push_back(info);
     }
     m_isDirty = false;
     return S_OK;
@@ -132,15 +152,19 @@ HRESULT RasterInfos::Deserialize(IXMLSerializeData* data) {
     for (std::int32_t i = 0; i < count; ++i) {
       ComPtr<IUnknown> element;
       RETURN_IF_FAILED(data->GetObject(i, elementName, &element));
-      if (element) RETURN_IF_FAILED(Add(element.Query<IRasterInfo>()));
+      if (!element) continue;
+      const auto info = element.Query<IRasterInfo>();
+      if (!info) return E_NOINTERFACE;
+      RETURN_IF_FAILED(Add(info));
     }
     return S_OK;
   });
 }
 
-HRESULT RasterInfos::SerializeJSONArray(IPropertySet*, IJSONArrayEx* json) {
+HRESULT RasterInfos::SerializeJSONArray(IPropertySet* options, IJSONArrayEx* json) {
   if (!json) return E_POINTER;
   return Guard([&]() -> HRESULT {
+    const ConverterOptions scope(options);
     for (const auto& element : m_elements) {
       ComPtr<IUnknown> written;
       if (!element) continue;
@@ -154,6 +178,7 @@ HRESULT RasterInfos::SerializeJSONArray(IPropertySet*, IJSONArrayEx* json) {
 HRESULT RasterInfos::DeserializeJSONArray(IPropertySet* options, IJSONArrayEx* json) {
   if (!json) return E_POINTER;
   return Guard([&]() -> HRESULT {
+    const ConverterOptions scope(options);
     RemoveAll();
     const Variant ignore = PropertyOf(options, u"IgnoreMissingArrayElements");
     for (const Variant& member : ElementsOf(json)) {

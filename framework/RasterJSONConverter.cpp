@@ -24,11 +24,22 @@ struct Nesting {
   int& depth;
 };
 
+HRESULT WritePairs(INameValueList& list, IJSONObject& json) {
+  RETURN_IF_FAILED(list.Reset());
+  while (true) {
+    BString name, value;
+    const HRESULT result = list.Next(&name, &value);
+    if (result != S_OK) return Failed(result) ? result : S_OK;
+    RETURN_IF_FAILED(json.AddValue(name.Get(), Variant(value.Text())));
+  }
+}
+
 class RasterJSONConverter final : public Object<IRasterJSONConverter> {
  public:
   RasterJSONConverter() : m_typeMapper(Create<IRasterObjectTypeMapper>(CLSID_RasterJSONTypeMapper)) {}
 
   HRESULT AddObjectMember(IJSONObject* parent, const char16_t* name, IUnknown* object) override {
+    if (!parent) return E_INVALIDARG;
     ComPtr<IUnknown> json;
     RETURN_IF_FAILED(ToJSON(object, &json));
     return json ? parent->AddValue(name, Variant(json)) : S_OK;
@@ -94,7 +105,8 @@ HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
     }
     ComPtr<IUnknown> written;
     RETURN_IF_FAILED(WriteByKind(object, written));
-    if (const auto json = written.Query<IJSONObject>(); json && m_usesDictionary) {
+    // JSON that was JSON before has no type, so no reader could find it again; it is written each time, as it is.
+    if (const auto json = written.Query<IJSONObject>(); json && m_usesDictionary && !Query<IJSONObject>(object)) {
       m_written[object] = {++m_lastId, object};
       RETURN_IF_FAILED(json->AddValue(objectId, Variant(m_lastId)));
     }
@@ -124,7 +136,7 @@ HRESULT RasterJSONConverter::WriteByKind(IUnknown* object, ComPtr<IUnknown>& out
   if (const auto stream = Query<IObjectStream>(object)) {
     ComPtr<IUnknown> stored;
     RETURN_IF_FAILED(LoadObject(stored, stream));
-    return stored ? ToJSON(stored, &out) : E_INVALIDARG;
+    return stored ? WriteByKind(stored, out) : E_INVALIDARG;
   }
   if (const auto colour = Query<IColour>(object)) return give(WriteColour(colour, json), json);
   if (Query<ITableName>(object)) {  // the document carries the rows
@@ -132,18 +144,24 @@ HRESULT RasterJSONConverter::WriteByKind(IUnknown* object, ComPtr<IUnknown>& out
     ComPtr<IUnknown> table;
     if (!name) return E_INVALIDARG;
     RETURN_IF_FAILED(name->Open(&table));
-    return ToJSON(table, &out);
+    return WriteByKind(table, out);
   }
   if (const auto table = Query<ITable>(object)) {
     RETURN_IF_FAILED(WriteTable(table, json));
     return give(json->AddValue(u"type", Variant(u"RecordSet")), json);
   }
-  if (const auto name = Query<IWorkspaceName>(object)) return give(WriteWorkspaceName(name, json), json);
+  if (const auto name = Query<IWorkspaceName>(object)) return give(WriteWorkspaceName(*this, name, json), json);
   if (const auto message = Query<IGPMessage>(object)) return give(WriteMessage(message, json), json);
   if (const auto reference = Query<ISpatialReference>(object))
     return IsValidSpatialReference(reference) ? give(WriteSpatialReference(reference, json), json) : S_OK;
   if (const auto geometry = Query<IGeometry>(object)) return give(WriteGeometry(geometry, json), json);
   if (const auto pair = Query<IPnt>(object)) return give(WritePair(pair, json), json);
+  if (const auto list = Query<IObjectList>(object)) {
+    ComPtr<IArray> objects;
+    RETURN_IF_FAILED(list->get_Objects(&objects));
+    return give(WriteArray(*this, objects, array), array);
+  }
+  if (const auto list = Query<INameValueList>(object)) return give(WritePairs(*list, *json.Get()), json);
   if (Query<IJSONObject>(object) || Query<IJSONArray>(object)) return out = object, S_OK;
 
   BString name;
@@ -183,7 +201,7 @@ HRESULT RasterJSONConverter::ReadByType(IUnknown* json, String type, ComPtr<IUnk
     const auto has = [&](const char16_t* name) { return TryGet(object.Get(), name, member); };
     if (type.empty() && TryGet(object.Get(), u"x", x) && TryGet(object.Get(), u"y", y)) {
       object->get_Count(&count);
-      if (count == 2) return out = Make<Pnt>(x, y).Query<IUnknown>(), S_OK;
+      if (count == (has(objectId) ? 3 : 2)) return out = Make<Pnt>(x, y).Query<IUnknown>(), S_OK;
       type = u"Point";
     }
     if (type.empty() && has(u"rings")) type = u"Polygon";
@@ -208,15 +226,10 @@ HRESULT RasterJSONConverter::ReadByType(IUnknown* json, String type, ComPtr<IUnk
   }
   if (type == u"PropertySet") return ReadPropertySet(*this, json, out);
   if (type == u"RgbColor") return ReadColour(object, out);
-  if (type == u"WorkspaceName") return ReadWorkspaceName(object, out);
+  if (type == u"WorkspaceName") return ReadWorkspaceName(*this, object, out);
   if (type == u"GPMessage") return ReadMessage(object, out);
-  if (type == u"RasterHistograms") {
-    ComPtr<IJSONArray> histograms;
-    ComPtr<IArray> list;
-    if (TryGet(object.Get(), u"histograms", histograms)) list = ObjectsFromJSON(histograms, u"RasterHistogram");
-    out = list.Query<IUnknown>();
-    return out ? S_OK : E_INVALIDARG;
-  }
+  if (type == u"RecordSet") return ReadRecordSet(object, out);
+  if (type == u"RasterHistograms") return ReadHistograms(*this, object, out);
   if (type == u"BundleLog") return out = json, S_OK;
   if (const auto array = Query<IJSONArray>(json); array && type.starts_with(u"ArrayOf")) {
     ComPtr<IUnknown> list;  // of objects, unless there is a class for such an array

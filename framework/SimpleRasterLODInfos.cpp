@@ -7,12 +7,12 @@ namespace {
 
 constexpr std::int32_t rollingLevels = 8;
 
-class SimpleRasterLODInfos final : public Object<IRasterLODInfos, IClone> {
+class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRasterLODInfoImpl, IClone> {
  public:
-  static constexpr GUID iid = "218C244F-F3D2-4106-A114-80144347358A"_guid;
+  static constexpr GUID iid = "6A1B0C5E-2F43-4E0D-8E57-93D2C4A7B816"_guid;
 
   SimpleRasterLODInfos(IUnknown* source, bool synthesize, double x, double y)
-      : m_source(synthesize ? nullptr : Query<IRasterLODInfos>(source)),
+      : m_source(synthesize ? nullptr : Query<IRasterLODInfos3>(source)),
         m_synthesize(synthesize),
         m_minimum{x, y},
         m_baseLevel(synthesize ? 42 : 30) {}
@@ -33,6 +33,7 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos, IClone> {
   }
   HRESULT GetLevelEx(double x, double y, std::int32_t reserved, std::int32_t* out) override {
     if (m_source) return m_source->GetLevelEx(x, y, reserved, out);
+    if (!out) return E_POINTER;
     if (!m_synthesize) return E_FAIL;
     const PointPair asked{std::max(m_minimum.x, x), std::max(m_minimum.y, y)};
     const auto near = [](double current, double wanted) { return !(std::fabs(current - wanted) / wanted > 1e-10); };
@@ -46,6 +47,10 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos, IClone> {
   HRESULT Reproject(ISpatialReference* reference, IEnvelope* extent) override {
     return m_source ? m_source->Reproject(reference, extent) : S_FALSE;
   }
+  HRESULT SetSourceValue(double value) override {
+    const auto source = m_source.Query<ILODSourceValue>();
+    return source ? source->put_SourceValue(value) : S_FALSE;
+  }
 
   HRESULT Clone(IClone** out) override {
     if (!out) return E_POINTER;
@@ -58,13 +63,14 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos, IClone> {
   HRESULT Assign(IClone* source) override {
     const auto other = Query<SimpleRasterLODInfos>(source);
     if (!other) return E_INVALIDARG;
-    RETURN_IF_FAILED(CloneAs<IRasterLODInfos>(other->m_source.Get(), &m_source));
+    RETURN_IF_FAILED(CloneAs<IRasterLODInfos3>(other->m_source.Get(), &m_source));
     m_synthesize = other->m_synthesize;
     m_minimum = other->m_minimum, m_current = other->m_current;
     m_baseLevel = other->m_baseLevel, m_counter = other->m_counter;
     return S_OK;
   }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override {
+    if (!out) return E_POINTER;
     *out = VARIANT_FALSE;
     const auto source = m_source.Query<IClone>();
     return source ? source->IsEqual(other, out) : S_FALSE;
@@ -75,7 +81,7 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos, IClone> {
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
 
  private:
-  ComPtr<IRasterLODInfos> m_source;
+  ComPtr<IRasterLODInfos3> m_source;
   bool m_synthesize;
   PointPair m_minimum, m_current;
   std::int32_t m_baseLevel, m_counter = 0;

@@ -48,7 +48,7 @@ String OwnPath() {
   return dladdr(reinterpret_cast<void*>(&OwnPath), &info) ? FromUtf8(info.dli_fname) : String();
 }
 
-HRESULT Register(const ObjectMapEntry& entry, const String& path) {
+void Register(const ObjectMapEntry& entry, const String& path) {
   const Class& row = *entry.row;
   const String clsid = StringFromGUID(row.clsid), key = ClassKey(row.clsid), plain = ProgID(row),
                versioned = VersionedProgID(row);
@@ -66,7 +66,6 @@ HRESULT Register(const ObjectMapEntry& entry, const String& path) {
   registry::PutText(key + u"\\TypeLib", {}, typeLibrary);
   registry::PutText(CategoryKey(row.clsid, CATID_Programmable), {}, {});
   if (entry.category != GUID()) registry::PutText(CategoryKey(row.clsid, entry.category), {}, {});
-  return S_OK;
 }
 
 }  // namespace
@@ -99,15 +98,17 @@ EXPORTED HRESULT toviDllRegisterServer() {
   return Guard([&]() -> HRESULT {
     const String path = OwnPath();
     if (path.empty()) return SELFREG_E_CLASS;
-    for (const ObjectMapEntry& entry : ObjectMap()) RETURN_IF_FAILED(Register(entry, path));
+    for (const ObjectMapEntry& entry : ObjectMap()) Register(entry, path);
     return S_OK;
   });
 }
 
 EXPORTED HRESULT toviDllUnregisterServer() {
   return Guard([&] {
-    for (const ObjectMapEntry& entry : ObjectMap())
+    for (const ObjectMapEntry& entry : ObjectMap()) {
+      registry::DeleteTree(CategoryKey(entry.row->clsid, entry.category));  // also of a class that has lost its name
       if (!RemoveStaleRegistration(*entry.row)) return SELFREG_E_CLASS;
+    }
     return S_OK;
   });
 }

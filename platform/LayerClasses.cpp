@@ -14,6 +14,7 @@
 #include "platform/host/Records.h"
 #include "platform/host/Shape.h"
 #include "platform/host/Statistics.h"
+#include "platform/pelmora/RasterInfo.h"
 #include "platform/runtime/Settings.h"
 
 namespace tovi {
@@ -50,7 +51,9 @@ std::span<const Class* const> LayerClasses() {
       &RasterColormapClass,
       &RasterStatisticsClass,
       &RasterHistogramClass,
+      &RasterLODInfosClass,
       &RectangleTransformClass,
+      &CompositeTransformClass,
       &FieldsClass,
       &RecordSetClass,
       &IdentifierSetClass,

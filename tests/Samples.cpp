@@ -6,6 +6,7 @@
 #include "platform/host/Records.h"
 #include "platform/host/TypeNames.h"
 #include "platform/pelmora/ArgumentArray.h"
+#include "platform/pelmora/FunctionCollection.h"
 #include "platform/pelmora/Template.h"
 #include "tests/Support.h"
 
@@ -30,6 +31,19 @@ ComPtr<IUnknown> MakePlacement(const char16_t* placement) {
                        u"<VRTRasterBand dataType='Byte' band='1'/></VRTDataset>";
   EXPECT_EQ(OpenRasterDataset(image, dataset), S_OK);
   return AsUnknown(dataset->About().transform);
+}
+
+// Two steps to the map.
+ComPtr<IGeodataXform> MakeMap() {
+  return JoinTransforms(
+      {MakeRectangleTransform({0, 0, 4, 2}, {10, 20, 50, 40}, nullptr), MakeIdentityTransform(nullptr)});
+}
+
+// A function of functions.
+ComPtr<IRasterFunctionCollection> MakeCollection() {
+  const auto collection = Create<IRasterFunctionCollection>(CLSID_RasterFunctionCollection);
+  for (const char* name : {"IdentityFunction", "ArithmeticFunction"}) collection->Add(CreateFunction(name));
+  return collection;
 }
 
 // A template inside a template, with variables.
@@ -126,6 +140,12 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
   const double reals[] = {0.1, -3, 1e300};
   const std::int32_t wholes[] = {1, -2};
   const String texts[] = {u"a", u" b & <c>\r\n"};
+  const auto workspace = MakeWorkspaceName(u"/data");
+  const auto connection = MakePropertySet();
+  connection->SetProperty(u"Server", Variant(u"x"));
+  workspace->put_FactoryProgID(u"toviDataSources.Database");
+  workspace->put_BrowseName(u"Towns");
+  workspace->put_ConnectionProperties(connection);
   scalar->put_Value(Variant(2.5));
   colour->put_RGB(0x123456);
   colormap->put_Colors(ColoursOf(colours));
@@ -152,19 +172,23 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
       MakePlacement(
           u"<GCPList Projection='EPSG:4326'><GCP Id='' Pixel='0' Line='0' X='1' Y='2'/>"
           u"<GCP Id='' Pixel='4' Line='0' X='5' Y='2.5'/><GCP Id='' Pixel='0' Line='2' X='1' Y='0'/></GCPList>"),
+      AsUnknown(MakeMap()),
       AsUnknown(MakeRasterDatasetName(u"/data/a.tif")),
+      AsUnknown(workspace),
       AsUnknown(MakeObjectHolder(MakeRasterDatasetName(u"https://x/y.tif"))),
       AsUnknown(CreateFunction("ArithmeticFunction")),
       AsUnknown(CreateArguments("ArithmeticFunction",
                                 {{u"Raster", u"a.tif"}, {u"Raster2", 2.5}, {u"AdjustPixelType", false}})),
       MakeChain(),
+      AsUnknown(MakeCollection()),
       AsUnknown(MakeRecordSet(MakeTowns())),
       MakeFilter(),
       AsUnknown(CreateArguments("SelectionFunction", {{u"Raster", u"a.tif"}, {u"QueryFilter", Variant(MakeFilter())}})),
       AsUnknown(CreateArguments("TableFunction", {{u"AttributeTable", Variant(MakeTowns()->Identity())}})),
   };
-  for (const char16_t* type : {u"PropertySet", u"RgbColor", u"RasterColormap", u"RasterStatistics", u"RasterHistogram",
-                               u"ObjectHolder", u"RasterDatasetName", u"GeodataXform", u"RecordSet", u"QueryFilter"})
+  for (const char16_t* type :
+       {u"PropertySet", u"RgbColor", u"RasterColormap", u"RasterStatistics", u"RasterHistogram", u"ObjectHolder",
+        u"RasterDatasetName", u"WorkspaceName", u"GeodataXform", u"RecordSet", u"QueryFilter"})
     EXPECT_EQ(CreateByTypeName(type, objects.emplace_back()), S_OK) << ToUtf8(type);
   for (const GUID& clsid : ClassesOfCategory(CATID_Programmable)) {  // all of the library
     const auto object = Create<IXMLSerialize>(clsid);

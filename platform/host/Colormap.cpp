@@ -1,5 +1,7 @@
 #include "platform/host/Colormap.h"
 
+#include <gdal_priv.h>
+
 #include "platform/host/Persist.h"
 
 namespace tovi {
@@ -95,6 +97,22 @@ HRESULT ToRasterColormap(IJSONArray* json, ComPtr<IRasterColormap>& out) {
     out = colormap;
     return S_OK;
   });
+}
+
+ComPtr<IRasterColormap> ReadColormap(GDALRasterBand& band) {
+  const GDALColorTable* table = band.GetColorTable();
+  if (!table) return nullptr;
+  Variant colours = MakeArray(VT_I4, static_cast<std::size_t>(table->GetColorEntryCount()));
+  int value = 0;
+  for (std::uint32_t& colour : ArrayElements<std::uint32_t>(colours, VT_I4)) {
+    GDALColorEntry entry{};
+    table->GetColorEntryAsRGB(value++, &entry);
+    for (const int part : {entry.c4, entry.c3, entry.c2, entry.c1})
+      colour = colour << 8 | static_cast<std::uint8_t>(part);
+  }
+  const auto colormap = Make<RasterColormap>();
+  colormap->put_Colors(colours);
+  return colormap;
 }
 
 const Class RasterColormapClass{about.clsid, about.name, CreateObject<RasterColormap>};

@@ -4,6 +4,8 @@
 #include "platform/runtime/Class.h"
 #include "platform/runtime/Variant.h"
 
+class GDALRasterBand;
+
 namespace tovi {
 
 struct IJSONArray;
@@ -18,6 +20,9 @@ struct IRasterColormap : Interface<> {
 
 // From elements [value, red, green, blue] or with alpha behind. E_INVALIDARG and null for anything else.
 HRESULT ToRasterColormap(IJSONArray* json, ComPtr<IRasterColormap>& out);
+
+// The colour table of a stored band; null when it has none.
+ComPtr<IRasterColormap> ReadColormap(GDALRasterBand& band);
 
 extern const Class RasterColormapClass;
 

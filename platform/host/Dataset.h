@@ -92,6 +92,10 @@ struct IItemPaths : Interface<> {
   // Each old path, or beginning of one, becomes the new one at the same place. S_FALSE when nothing matched.
   virtual HRESULT ReplacePaths(IStringArray* old, IStringArray* replacements) = 0;
 };
+struct IItemPaths2 : Interface<IItemPaths> {
+  static constexpr GUID iid = "9C76B127-61AC-4E66-99B0-8C14A9A386EA"_guid;
+  virtual HRESULT GetPathsEx(IPropertySet* options, IStringArray** out) = 0;
+};
 
 // Copies of a dataset, open and without a file of their own.
 struct IRasterDatasetImpl : Interface<> {

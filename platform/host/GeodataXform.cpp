@@ -3,6 +3,7 @@
 #include <gdal_alg.h>
 #include <gdal_priv.h>
 
+#include <algorithm>
 #include <memory>
 #include <mutex>
 
@@ -33,6 +34,7 @@ HRESULT TransformOutline(IGeodataXform& transform, toviTransformDirection direct
 constexpr std::int16_t versions[] = {1};
 constexpr PersistedClass aboutIdentity{"C4709A2E-299E-4609-9904-6C595319B30F"_guid, u"IdentityTransform", versions};
 constexpr PersistedClass aboutRectangle{"067C3B10-6091-4804-82AB-1E066F3151A6"_guid, u"RectangleTransform", versions};
+constexpr PersistedClass aboutComposite{"44923EBB-D988-4847-9B29-11AA8E6E132C"_guid, u"CompositeTransform", versions};
 constexpr PersistedClass aboutImage{"6C0D3C0A-3B0B-4E77-8F39-5F0B9D1B7A52"_guid, u"ImageTransform", versions};
 
 class IdentityTransform final : public Persisted<IGeodataXform, IIdentityTransform, IClone> {
@@ -97,6 +99,33 @@ class RectangleTransform final : public Persisted<IGeodataXform> {
     archive(u"SpatialReference", reference, u"SpatialReference");
     native = CoordsOf(from), map = CoordsOf(to);
     if (!(native.Width() > 0 && native.Height() > 0 && map.Width() > 0 && map.Height() > 0)) archive.Note(E_FAIL);
+  }
+};
+
+class CompositeTransform final : public Persisted<IGeodataXform> {
+ public:
+  CompositeTransform() : Persisted(aboutComposite) {}
+  std::vector<ComPtr<IGeodataXform>> parts;  // from native to map space
+
+  HRESULT get_SpatialReference(ISpatialReference** out) override {
+    return parts.empty() ? HandOut<ISpatialReference>(nullptr, out) : parts.back()->get_SpatialReference(out);
+  }
+  HRESULT put_SpatialReference(ISpatialReference* value) override {
+    return parts.empty() ? E_PENDING : parts.back()->put_SpatialReference(value);
+  }
+  HRESULT TransformPoints(toviTransformDirection direction, std::int32_t count, WKSPoint* points) override {
+    const std::size_t last = parts.size() - 1;
+    for (std::size_t i = 0; i < parts.size(); ++i)
+      RETURN_IF_FAILED(parts[direction == toviNativeToMap ? i : last - i]->TransformPoints(direction, count, points));
+    return S_OK;
+  }
+  HRESULT TransformExtent(toviTransformDirection direction, IEnvelope* extent) override {
+    return TransformOutline(*this, direction, extent);
+  }
+
+  void Persist(Archive& archive) override {
+    archive.List(u"Transforms", u"GeodataXform", parts);
+    if (std::erase(parts, nullptr) > 0) archive.Note(E_FAIL);
   }
 };
 
@@ -238,8 +267,18 @@ ComPtr<IGeodataXform> MakeImageTransform(GDALDataset& dataset) {
   return transform->Take(std::move(model)) ? transform : nullptr;
 }
 
+ComPtr<IGeodataXform> JoinTransforms(const std::vector<ComPtr<IGeodataXform>>& transforms) {
+  if (transforms.empty() || std::find(transforms.begin(), transforms.end(), nullptr) != transforms.end())
+    return nullptr;
+  if (transforms.size() == 1) return transforms[0];
+  const auto composite = Make<CompositeTransform>();
+  composite->parts = transforms;
+  return composite;
+}
+
 const Class IdentityTransformClass{aboutIdentity.clsid, aboutIdentity.name, CreateObject<IdentityTransform>};
 const Class RectangleTransformClass{aboutRectangle.clsid, aboutRectangle.name, CreateObject<RectangleTransform>};
 const Class ImageTransformClass{aboutImage.clsid, aboutImage.name, CreateObject<ImageTransform>};
+const Class CompositeTransformClass{aboutComposite.clsid, aboutComposite.name, CreateObject<CompositeTransform>};
 
 }  // namespace tovi

@@ -36,6 +36,10 @@ ComPtr<IGeodataXform> MakeImageTransform(GDALDataset& dataset);
 ComPtr<IGeodataXform> MakeRectangleTransform(const WKSEnvelope& native, const WKSEnvelope& map,
                                              ISpatialReference* reference);
 
-extern const Class IdentityTransformClass, RectangleTransformClass, ImageTransformClass;
+// From native to map space through all of them, the first one first. One is itself; null for none, and when one is
+// null.
+ComPtr<IGeodataXform> JoinTransforms(const std::vector<ComPtr<IGeodataXform>>& transforms);
+
+extern const Class IdentityTransformClass, RectangleTransformClass, ImageTransformClass, CompositeTransformClass;
 
 }  // namespace tovi

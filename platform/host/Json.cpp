@@ -42,6 +42,7 @@ struct Node {
   std::vector<String> names;  // parallel to the values; none in an array
   std::vector<Variant> values;
   NameIndex<std::less<>> places;
+  String refused;  // what was to be parsed and is no JSON
   bool isObject = false;
 
   void IndexNames() {
@@ -50,6 +51,11 @@ struct Node {
 
   HRESULT Write(int depth, String& out) const {
     if (depth > deepest) return E_FAIL;
+    if (!refused.empty()) {  // inside other JSON it is a text
+      if (depth > 1) WriteText(refused, out);
+      else out += refused;
+      return S_OK;
+    }
     out += isObject ? u'{' : u'[';
     for (std::size_t i = 0; i < values.size(); ++i) {
       if (i > 0) out += u',';
@@ -68,7 +74,7 @@ struct Node {
 };
 
 template <class I, bool object>
-class NodeObject : public Object<I>, public Node {
+class NodeObject : public Object<I, IPersistStream>, public Node {
  public:
   NodeObject() { isObject = object; }
 
@@ -77,20 +83,33 @@ class NodeObject : public Object<I>, public Node {
   HRESULT ToText(std::int32_t, BSTR* out) override {
     if (!out) return E_POINTER;
     return Guard([&]() -> HRESULT {
-      if (!m_refused.empty()) return HandOut(m_refused, out);
       String text;
       RETURN_IF_FAILED(Write(1, text));
       return HandOut(text, out);
     });
   }
 
+  // In a stream it is its text, refused or not.
+  HRESULT GetClassID(GUID* out) override { return *out = (object ? JSONObjectClass : JSONArrayClass).clsid, S_OK; }
+  HRESULT IsDirty() override { return S_OK; }
+  HRESULT Load(IStream* stream) override {
+    String text;
+    RETURN_IF_FAILED(Read(stream, text));
+    const HRESULT result = Parse(text.c_str());
+    return result == E_FAIL ? S_OK : result;
+  }
+  HRESULT Save(IStream* stream, bool) override {
+    BString text;
+    RETURN_IF_FAILED(ToText(0, &text));
+    return tovi::Write(stream, text.Text());
+  }
+  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+
  protected:
   void* Find(const GUID& wanted) noexcept override {
-    return wanted == Node::iid ? static_cast<Node*>(this) : Object<I>::Find(wanted);
+    return wanted == Node::iid ? static_cast<Node*>(this) : Object<I, IPersistStream>::Find(wanted);
   }
   bool IsInside(std::int32_t index) const { return index >= 0 && static_cast<std::size_t>(index) < values.size(); }
-
-  String m_refused;
 };
 
 class JSONObject final : public NodeObject<IJSONObjectEx, true> {
@@ -118,7 +137,7 @@ class JSONObject final : public NodeObject<IJSONObjectEx, true> {
         IndexNames();
       }
       values[i] = std::move(accepted);
-      m_refused.clear();
+      refused.clear();
       return S_OK;
     });
   }
@@ -149,6 +168,7 @@ class JSONArray final : public NodeObject<IJSONArrayEx, false> {
       Variant accepted;
       RETURN_IF_FAILED(Accept(value, accepted));
       values.push_back(std::move(accepted));
+      refused.clear();
       return S_OK;
     });
   }
@@ -240,7 +260,7 @@ class Builder final : public nlohmann::json_sax<nlohmann::json> {
     if (m_open.size() == deepest) return false;
     if (m_open.empty()) return m_open.push_back(&m_root), m_root.isObject == isObject;
     const auto node = Make<T>();
-    m_open.back()->values.emplace_back(node);
+    m_open.back()->values.emplace_back(node->Identity());
     m_open.push_back(node.Get());
     return true;
   }
@@ -272,12 +292,12 @@ HRESULT NodeObject<I, object>::Parse(const char16_t* text) {
     values.clear();
     places.Clear();
     Builder builder(*this);
-    m_refused.clear();
+    refused.clear();
     if (nlohmann::json::sax_parse(ToUtf8(View(text)), &builder)) return S_OK;
     names.clear();
     values.clear();
     places.Clear();
-    m_refused = View(text);
+    refused = View(text);
     return E_FAIL;
   });
 }

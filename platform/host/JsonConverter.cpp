@@ -41,7 +41,8 @@ ComPtr<IArray> ObjectsFromJSON(IJSONArray* json, const char16_t* typeName) {
       continue;
     }
     if (!member) return nullptr;
-    ObjectFromJSON(member, typeName, object);
+    String own;
+    ObjectFromJSON(member, TryGet(member.Get(), u"type", own) ? nullptr : typeName, object);
     objects->Add(object ? object.Get() : member.Get());
   }
   return objects;

@@ -34,6 +34,17 @@ struct IRasterJSONConverter : Interface<> {
   virtual HRESULT get_SerializeOptions(IPropertySet** out) = 0;  // handed to every object that writes or reads itself
   virtual HRESULT putref_SerializeOptions(IPropertySet* options) = 0;
 };
+// What hosts' own lists answer to be written.
+struct IObjectList : Interface<> {
+  static constexpr GUID iid = "6917D0FC-9228-4F9E-AB2D-20A9D406FB82"_guid;
+  virtual HRESULT get_Objects(IArray** out) = 0;
+};
+struct INameValueList : Interface<> {
+  static constexpr GUID iid = "2933BF80-7B36-11D2-B20E-00C04F983E60"_guid;
+  virtual HRESULT Reset() = 0;
+  virtual HRESULT Next(BSTR* name, BSTR* value) = 0;  // S_FALSE after the last
+};
+
 inline constexpr GUID CLSID_RasterJSONConverter = "AC906933-870D-41BC-A78A-506389AB67BC"_guid;
 
 // The same without the ceremony.

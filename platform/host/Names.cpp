@@ -106,6 +106,17 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
   HRESULT get_PathName(BSTR* out) override { return HandOut(m_path, out); }
   HRESULT put_PathName(const char16_t* path) override { return m_path = View(path), S_OK; }
   HRESULT get_Type(std::int32_t* out) override { return *out = toviFolderWorkspace, S_OK; }
+  HRESULT get_FactoryProgID(BSTR* out) override { return HandOut(m_factory, out); }
+  HRESULT put_FactoryProgID(const char16_t* text) override { return m_factory = View(text), S_OK; }
+  HRESULT get_BrowseName(BSTR* out) override {
+    return HandOut(m_browseName.empty() ? FileOf(m_path) : TextView(m_browseName), out);
+  }
+  // One that the path gives anyhow follows the path.
+  HRESULT put_BrowseName(const char16_t* text) override {
+    return m_browseName = View(text) == FileOf(m_path) ? TextView() : View(text), S_OK;
+  }
+  HRESULT get_ConnectionProperties(IPropertySet** out) override { return HandOut(m_connection, out); }
+  HRESULT put_ConnectionProperties(IPropertySet* properties) override { return m_connection = properties, S_OK; }
   HRESULT put_NameString(const char16_t* text) override { return put_PathName(text); }
   HRESULT get_NameString(BSTR* out) override { return get_PathName(out); }
   HRESULT Open(IUnknown** out) override {
@@ -120,7 +131,13 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
 
   HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
   HRESULT IsDirty() override { return S_OK; }
-  void Persist(Archive& archive) override { archive(u"PathName", m_path); }
+  void Persist(Archive& archive) override {
+    archive(u"PathName", m_path);
+    if (archive.form == Archive::Stream) return;  // files of datasets hold the path alone
+    archive(u"FactoryProgID", m_factory);
+    archive(u"BrowseName", m_browseName);
+    archive(u"ConnectionProperties", m_connection, u"PropertySet");
+  }
   HRESULT Load(IStream* stream) override { return ReadFields(stream); }
   HRESULT Save(IStream* stream, bool) override { return WriteFields(stream); }
   HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, u"WorkspaceName"); }
@@ -132,7 +149,8 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
  private:
-  String m_path;
+  String m_path, m_factory = u"toviDataSources.Folder", m_browseName;
+  ComPtr<IPropertySet> m_connection;
 };
 
 // The name of something in a file.

@@ -8,6 +8,7 @@
 namespace tovi {
 
 class Archive;
+struct IPropertySet;
 
 enum toviDatasetType : std::int32_t { toviFeatureClass = 5, toviTable = 10, toviRasterDataset = 12 };
 
@@ -23,6 +24,13 @@ struct IWorkspaceName : Interface<> {
   virtual HRESULT get_PathName(BSTR* out) = 0;
   virtual HRESULT put_PathName(const char16_t* path) = 0;
   virtual HRESULT get_Type(std::int32_t* out) = 0;  // toviWorkspaceType
+  // What hosts tell about workspaces of other kinds travels with their names.
+  virtual HRESULT get_FactoryProgID(BSTR* out) = 0;
+  virtual HRESULT put_FactoryProgID(const char16_t* text) = 0;
+  virtual HRESULT get_BrowseName(BSTR* out) = 0;  // the path's last element unless a text was put
+  virtual HRESULT put_BrowseName(const char16_t* text) = 0;
+  virtual HRESULT get_ConnectionProperties(IPropertySet** out) = 0;  // may be null
+  virtual HRESULT put_ConnectionProperties(IPropertySet* properties) = 0;
 };
 
 struct IDatasetName : Interface<> {

@@ -161,7 +161,8 @@ void Archive::CarryList(const char16_t* name, const char16_t* type, std::vector<
     for (std::size_t i = 0; reads || i < list.size(); ++i) {
       const String element = FormatString(u"%s_%lu", type, i);
       if (!reads) {
-        (*this)(element.c_str(), list[i]);
+        Variant object(list[i]);
+        (*this)(element.c_str(), object);
         continue;
       }
       Variant object(static_cast<IUnknown*>(nullptr));
@@ -170,16 +171,20 @@ void Archive::CarryList(const char16_t* name, const char16_t* type, std::vector<
       list.resize(std::max(list.size(), i + 1));
       list[i] = ObjectOf<IUnknown>(object);
     }
-  } else {
-    ComPtr<IArray> array = MakeObjectArray();
-    for (const auto& object : list) array->Add(object);
-    if (!reads && list.empty()) return;
+  } else if (reads) {
+    ComPtr<IArray> array;
     (*this)(name, array, (u"ArrayOf" + String(type)).c_str());
     const auto read = ElementsOf(array);
-    for (std::size_t i = 0; reads && i < read.size(); ++i) {
-      list.resize(std::max(list.size(), i + 1));
-      list[i] = read[i];
+    list.resize(std::max(list.size(), read.size()));
+    std::copy(read.begin(), read.end(), list.begin());
+  } else if (!list.empty()) {
+    ComPtr<IJSONArrayEx> array = MakeJSONArray();
+    for (const auto& object : list) {
+      Variant member;
+      Note(ValueToJSON(Variant(object), member));
+      Note(array->AddValue(member));
     }
+    (*this)(name, array);
   }
 }
 

@@ -38,8 +38,8 @@ class Archive {
   void Optional(const char16_t* name, String& value) {
     if (form != Json || reads || !value.empty()) (*this)(name, value);
   }
-  // Objects of one type. A stream holds their count and appends when it is read; XML calls them "<type>_0", "<type>_1",
-  // JSON has an array under the name.
+  // Objects of one type, in which null ones keep their places. A stream holds their count and appends when it is read;
+  // XML calls them "<type>_0", "<type>_1", JSON has an array under the name.
   template <class I>
   void List(const char16_t* name, const char16_t* type, std::vector<ComPtr<I>>& list) {
     std::vector<ComPtr<IUnknown>> objects;
@@ -111,7 +111,7 @@ class DocumentObject : public Object<Interfaces..., IPersistStream, IDocumentVer
   HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
     return out ? *out = ToVariantBool(version >= m_firstVersion), S_OK : E_POINTER;
   }
-  HRESULT ConvertToSupportedObject(std::int32_t, IUnknown**) override { return S_OK; }
+  HRESULT ConvertToSupportedObject(std::int32_t, IUnknown** out) override { return HandOut<IUnknown>(nullptr, out); }
   HRESULT get_MinNamespaceSupported(BSTR* out) override {
     return HandOut(View(MapVersionToNamespace(m_firstVersion)), out);
   }

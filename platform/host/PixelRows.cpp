@@ -138,14 +138,14 @@ HRESULT Convert(const PixelBlock& source, PixelBlock& target, std::span<const st
   return S_OK;
 }
 
+Variant NoDataElement(const VARIANT& noData, std::int32_t band) {
+  if (!(noData.vt & VT_ARRAY)) return noData;
+  const std::size_t count = noData.parray ? noData.parray->Count() : 0;
+  return count == 0 ? Variant() : ArrayElement(noData, std::min(static_cast<std::size_t>(band), count - 1));
+}
 bool NoDataOfBand(const VARIANT& noData, std::int32_t band, double& out) {
-  if (noData.vt & VT_ARRAY) {
-    const std::size_t count = noData.parray ? noData.parray->Count() : 0;
-    if (count == 0) return false;
-    const Variant value = ArrayElement(noData, std::min(static_cast<std::size_t>(band), count - 1));
-    return IsNumeric(value) && To(value, out);
-  }
-  return IsNumeric(noData) && To(noData, out);
+  const Variant value = NoDataElement(noData, band);
+  return IsNumeric(value) && To(value, out);
 }
 
 void MaskValue(PixelBlock& block, std::int32_t band, double value, bool hasValue, bool nanToo) {

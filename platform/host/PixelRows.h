@@ -90,6 +90,8 @@ HRESULT Convert(const PixelBlock& source, PixelBlock& target, std::span<const st
 
 // Makes pixels invalid whose value is NoData: one value, or an array with one for each band. Never makes one valid.
 void MaskNoData(const VARIANT& noData, PixelBlock& block, std::span<const std::int32_t> bandMap = {});
+// What a band has of it, in its own kind: the last element of an array counts for all bands after it. Empty for none.
+Variant NoDataElement(const VARIANT& noData, std::int32_t band);
 // The NoData value of a band; NaN-safe `out` only when there is a number.
 bool NoDataOfBand(const VARIANT& noData, std::int32_t band, double& out);
 // Makes the pixels of a band invalid that equal `value`, and with `nanToo` those that are no number.

@@ -111,22 +111,44 @@ HRESULT NamedValues::HandOut(VARIANT* names, VARIANT* values) const {
   });
 }
 
-bool NamedValues::IsEqual(IPropertySet* other) const {
+bool NamedValues::IsEqual(IPropertySet* other, bool ignoreCase) const {
   std::int32_t count = -1;
   if (other) other->get_Count(&count);
   if (count != static_cast<std::int32_t>(Count())) return false;
   for (const auto& [name, value] : m_entries) {
     Variant theirs;
-    if (other->GetProperty(name.c_str(), &theirs) != S_OK || !tovi::IsEqual(value, theirs)) return false;
+    if (other->GetProperty(name.c_str(), &theirs) != S_OK || !tovi::IsEqual(value, theirs, ignoreCase)) return false;
   }
   return true;
+}
+
+HRESULT GetEach(IPropertySet& set, const VARIANT& names, VARIANT* values) {
+  if (!values) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    const auto nameList = ArrayElements<BSTR>(names, VT_BSTR);
+    Variant found = MakeArray(VT_VARIANT, nameList.size());
+    for (std::size_t i = 0; i < nameList.size(); ++i)
+      RETURN_IF_FAILED(set.GetProperty(nameList[i], &ArrayElements<VARIANT>(found, VT_VARIANT)[i]));
+    VariantClear(values);
+    return *values = found.Detach(), S_OK;
+  });
+}
+HRESULT SetEach(IPropertySet& set, const VARIANT& names, const VARIANT& values) {
+  const auto nameList = ArrayElements<BSTR>(names, VT_BSTR);
+  const std::size_t count = values.vt & VT_ARRAY && values.parray ? values.parray->Count() : 0;
+  if (nameList.size() != count) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    for (std::size_t i = 0; i < count; ++i)
+      if (nameList[i]) RETURN_IF_FAILED(set.SetProperty(nameList[i], ArrayElement(values, i)));
+    return S_OK;
+  });
 }
 
 namespace {
 
 constexpr std::int16_t version = 1;
 
-class PropertySet final : public Object<IPropertySet, IPropertySetOwner, IPersistStream, IXMLSerialize, IClone> {
+class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersistStream, IXMLSerialize, IClone> {
  public:
   HRESULT get_Count(std::int32_t* out) override { return *out = static_cast<std::int32_t>(m_values.Count()), S_OK; }
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
@@ -134,14 +156,19 @@ class PropertySet final : public Object<IPropertySet, IPropertySetOwner, IPersis
     const Variant* value = m_values.Find(View(name));
     return value ? VariantCopy(out, *value) : S_FALSE;
   }
+  HRESULT GetProperties(const VARIANT& names, VARIANT* values) override { return GetEach(*this, names, values); }
   HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override { return m_values.HandOut(names, values); }
   HRESULT SetProperty(const char16_t* name, const VARIANT& value) override {
     if (View(name).empty()) return E_INVALIDARG;
     return Guard([&] { return m_values.Put(name, Variant(value)), S_OK; });
   }
+  HRESULT SetProperties(const VARIANT& names, const VARIANT& values) override { return SetEach(*this, names, values); }
   HRESULT RemoveProperty(const char16_t* name) override { return m_values.Remove(View(name)) ? S_OK : S_FALSE; }
   HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) override {
     return *out = ToVariantBool(m_values.IsEqual(other)), S_OK;
+  }
+  HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* out) override {
+    return *out = ToVariantBool(m_values.IsEqual(other, true)), S_OK;
   }
 
   HRESULT GetClassID(GUID* out) override { return *out = CLSID_PropertySet, S_OK; }

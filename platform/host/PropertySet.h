@@ -11,16 +11,30 @@ struct IXMLSerializeData;
 struct IPropertySet : Interface<> {
   static constexpr GUID iid = "F0BA6ABC-8E9F-11D0-B4AB-0000F8037368"_guid;
   virtual HRESULT get_Count(std::int32_t* out) = 0;
-  virtual HRESULT GetProperty(const char16_t* name, VARIANT* out) = 0;    // absent: S_FALSE and empty
-  virtual HRESULT GetAllProperties(VARIANT* names, VARIANT* values) = 0;  // parallel arrays of texts and of values
+  virtual HRESULT GetProperty(const char16_t* name, VARIANT* out) = 0;  // absent: S_FALSE and empty
+  // Several at once, in parallel arrays of texts and of values; absent ones are empty.
+  virtual HRESULT GetProperties(const VARIANT& names, VARIANT* values) = 0;
+  virtual HRESULT GetAllProperties(VARIANT* names, VARIANT* values) = 0;
   virtual HRESULT SetProperty(const char16_t* name, const VARIANT& value) = 0;
-  virtual HRESULT RemoveProperty(const char16_t* name) = 0;  // S_FALSE when absent
+  virtual HRESULT SetProperties(const VARIANT& names, const VARIANT& values) = 0;  // null names are passed over
   virtual HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) = 0;
+  virtual HRESULT RemoveProperty(const char16_t* name) = 0;  // S_FALSE when absent
+};
+struct IPropertySet2 : Interface<IPropertySet> {
+  static constexpr GUID iid = "613C41D5-3325-11D4-8141-00C04F686238"_guid;
+  virtual HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* out) = 0;  // letter case of texts does not count
 };
 
 // Marks a property set for the writers of documents; whoever answers it answers IPropertySet.
 struct IPropertySetOwner : Interface<> {
   static constexpr GUID iid = "A913D3DA-5878-479F-8A74-C80B7F54B445"_guid;
+};
+
+// Carries what an object found out at run time, and is worth keeping, into the properties of a document and back.
+struct IPersistProperties : Interface<> {
+  static constexpr GUID iid = "D0A1150C-A66F-4E76-B2D9-9A81DABEFF98"_guid;
+  virtual HRESULT SaveProperties(IPropertySet* set) = 0;
+  virtual HRESULT LoadProperties(IPropertySet* set) = 0;
 };
 
 // The map itself, for classes that hold one.
@@ -40,7 +54,7 @@ class NamedValues {
 
   // As IPropertySet does it.
   HRESULT HandOut(VARIANT* names, VARIANT* values) const;
-  bool IsEqual(IPropertySet* other) const;
+  bool IsEqual(IPropertySet* other, bool ignoreCase = false) const;
 
   // Takes over what this one lacks.
   void Merge(const NamedValues& more);
@@ -56,6 +70,10 @@ class NamedValues {
   std::vector<Entry> m_entries;
   NameIndex<StringLess> m_index;
 };
+
+// IPropertySet's GetProperties and SetProperties, by the set's own operations on one property.
+HRESULT GetEach(IPropertySet& set, const VARIANT& names, VARIANT* values);
+HRESULT SetEach(IPropertySet& set, const VARIANT& names, const VARIANT& values);
 
 inline constexpr GUID CLSID_PropertySet = "588E5A11-D09B-11D1-AA7C-00C04FA33A15"_guid;
 ComPtr<IPropertySet> MakePropertySet();

@@ -189,6 +189,7 @@ class BasicRasterDataset
   virtual HRESULT PutNoData(std::int32_t, const VARIANT&) { return E_NOTIMPL; }
   virtual HRESULT AlterStatistics(std::span<const std::int32_t>, const Sampling&) { return E_NOTIMPL; }
   virtual ComPtr<IUnknown> AttributeTable() const { return nullptr; }  // an ITable
+  virtual ComPtr<IUnknown> Colormap() const { return nullptr; }
 
   HRESULT get_Format(BSTR* out) override { return HandOut(m_about.format, out); }
   HRESULT get_CompressionType(BSTR* out) override { return HandOut(m_about.compression, out); }

@@ -6,6 +6,7 @@
 
 #include "platform/host/AttributeTable.h"
 #include "platform/host/CloudAccess.h"
+#include "platform/host/Colormap.h"
 #include "platform/host/GdalSetup.h"
 #include "platform/host/KeyProperties.h"
 #include "platform/host/PixelRows.h"
@@ -143,6 +144,7 @@ class StoredRasterDataset final : public BasicRasterDataset {
     return AnswerList(names, values, band);
   }
   ComPtr<IUnknown> AttributeTable() const override;
+  ComPtr<IUnknown> Colormap() const override { return m_colormap.Query<IUnknown>(); }
   ComPtr<IRasterStatistics> Statistics(std::int32_t band) const override { return Summary(band).statistics; }
   ComPtr<IRasterHistogram> Histogram(std::int32_t band) const override { return Summary(band).histogram; }
 
@@ -197,6 +199,7 @@ class StoredRasterDataset final : public BasicRasterDataset {
 
   HandlePool m_handles;
   std::vector<StoredBand> m_bands;
+  ComPtr<IRasterColormap> m_colormap;
   mutable std::once_flag m_readsSummaries, m_readsTable;
   mutable std::vector<StoredSummary> m_summaries;
   mutable ComPtr<ITable> m_table;
@@ -253,6 +256,7 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
   GDALRasterBand& first = *dataset.GetRasterBand(1);
   first.GetBlockSize(&m_about.blockWidth, &m_about.blockHeight);
   m_about.isThematic = IsThematic(dataset);
+  if (m_about.bandCount == 1) m_colormap = ReadColormap(first);
   for (int level = 0; level < first.GetOverviewCount(); ++level)
     if (GDALRasterBand* overview = first.GetOverview(level))
       m_about.overviews.emplace_back(overview->GetXSize(), overview->GetYSize());

@@ -1,5 +1,6 @@
 // Arguments in documents: all values as stream, XML and JSON, and the short JSON in which people write functions.
 #include "platform/host/Colormap.h"
+#include "platform/host/GeodataXform.h"
 #include "platform/host/JsonConverter.h"
 #include "platform/host/JsonGeometry.h"
 #include "platform/host/Names.h"
@@ -83,6 +84,11 @@ Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
       return ToRasterColormap(array, colormap) == S_OK ? Variant(colormap) : ValueFromJSON(json);
     }
     case ArgumentKind::Statistics: return array ? orJSON(ObjectsFromJSON(array, u"RasterStatistics")) : Variant(json);
+    case ArgumentKind::Transforms: {
+      std::vector<ComPtr<IGeodataXform>> transforms;
+      for (const auto& read : ElementsOf(ObjectsFromJSON(array))) transforms.push_back(read.Query<IGeodataXform>());
+      return orJSON(JoinTransforms(transforms));
+    }
     default: return ValueFromJSON(json);
   }
 }

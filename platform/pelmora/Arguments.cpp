@@ -83,6 +83,7 @@ HRESULT BasicFunctionArguments::GetObject(TextView name, IUnknown** out) const {
 
 std::vector<double> NumbersOf(const VARIANT& value) {
   if (const auto numbers = ObjectOf<IDoubleArray>(value)) return ElementsOf(numbers.Get());
+  if (const auto json = ObjectOf<IJSONArray>(value)) return ElementsOf(ToDoubleArray(json).Get());
   std::vector<double> found;
   if (const auto numbers = ObjectOf<ILongArray>(value)) {
     for (const std::int32_t number : ElementsOf(numbers.Get())) found.push_back(number);
@@ -104,6 +105,7 @@ std::vector<double> NumbersOf(const VARIANT& value) {
 
 std::vector<String> TextsOf(const VARIANT& value) {
   if (const auto texts = ObjectOf<IStringArray>(value)) return ElementsOf(texts.Get());
+  if (const auto json = ObjectOf<IJSONArray>(value)) return ElementsOf(ToStringArray(json).Get());
   if (value.vt == VT_BSTR) return Split(View(value.bstrVal), u",");
   std::vector<String> found;
   if (const auto values = ObjectOf<IVariantArray>(value))

@@ -26,6 +26,7 @@ enum class ArgumentKind {
   Envelope,
   Colormap,
   Statistics,  // a list, one for each band
+  Transforms,  // one geodata transform, made of a list
 };
 
 struct ArgumentRow {
@@ -82,7 +83,7 @@ struct IRasterFunctionArguments2 : Interface<IRasterFunctionArguments> {
   virtual HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) = 0;
 };
 
-class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, IPropertySet> {
+class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, IPropertySet2> {
  public:
   static constexpr GUID iid = "7D0F3A7E-3F43-4C5B-8D67-1B3E25A0C9F4"_guid;
 
@@ -133,13 +134,20 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
 
   // The same values as a property set.
-  HRESULT get_Count(std::int32_t* out) override { return *out = static_cast<std::int32_t>(m_values.Count()), S_OK; }
+  HRESULT get_Count(std::int32_t* out) override {
+    return out ? *out = static_cast<std::int32_t>(m_values.Count()), S_OK : E_POINTER;
+  }
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override { return GetValue(name, out); }
+  HRESULT GetProperties(const VARIANT& names, VARIANT* values) override { return GetEach(*this, names, values); }
   HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override { return m_values.HandOut(names, values); }
   HRESULT SetProperty(const char16_t* name, const VARIANT& value) override { return PutValue(name, value); }
+  HRESULT SetProperties(const VARIANT& names, const VARIANT& values) override { return SetEach(*this, names, values); }
   HRESULT RemoveProperty(const char16_t* name) override { return Remove(name); }
   HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) override {
-    return *out = ToVariantBool(m_values.IsEqual(other)), S_OK;
+    return out ? *out = ToVariantBool(m_values.IsEqual(other)), S_OK : E_POINTER;
+  }
+  HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* out) override {
+    return out ? *out = ToVariantBool(m_values.IsEqual(other, true)), S_OK : E_POINTER;
   }
 
   // All values persist, those of the table and any other.

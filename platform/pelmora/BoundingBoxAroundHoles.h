@@ -2,6 +2,8 @@
 // only there, and none when the block is full.
 #pragma once
 
+#include <array>
+
 #include "platform/host/PixelBlock.h"
 
 namespace tovi {
@@ -13,7 +15,8 @@ class BoundingBoxAroundHoles {
   BoundingBoxAroundHoles(const PixelBlock& block, Bands bands);
 
   // Looks for holes up to a column and a row of the block. Holes only ever disappear, so a later search for the same
-  // part looks only into the box of the one before. S_FALSE when there is none.
+  // part looks only into the box of the one before, and not even there while its sides still stand. S_FALSE when there
+  // is none.
   HRESULT Compute(const PixelBlock* block, std::int32_t lastColumn, std::int32_t lastRow);
 
   // All four included. The sides are those of whole mask bytes, eight pixels, but for the first and last column that
@@ -25,11 +28,18 @@ class BoundingBoxAroundHoles {
   const Box& Holes() const { return m_holes; }  // only after S_OK
 
  private:
+  // A byte of the masks, as it was when it moved a side of the box.
+  struct Edge {
+    std::int64_t byte;
+    int valid;
+  };
+
   Box None() const { return {m_columns, -1, m_rows, -1}; }
 
   Bands m_mode;
   std::int32_t m_bandCount, m_columns, m_rows;
   Box m_searched{-1, -1, -1, -1}, m_holes;
+  std::array<Edge, 4> m_edges{};
 };
 
 }  // namespace tovi

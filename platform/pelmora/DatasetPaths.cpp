@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/pelmora/PathManagers.h"
+#include "platform/runtime/Files.h"
 #include "platform/runtime/Path.h"
 
 namespace tovi {
@@ -56,6 +58,12 @@ bool ReplacePath(TextView from, TextView to, String& path) {
     return false;
   path = String(to) + path.substr(from.size());
   return true;
+}
+
+String FindMoved(const String& path) {
+  const auto moves = FileExists(path) ? nullptr : Create<IRelativePathManager>(CLSID_RelativePathManager);
+  BString moved;
+  return moves && moves->ResolvePath(path.c_str(), &moved) == S_OK && FileExists(moved) ? String(moved.Text()) : path;
 }
 
 String GetNewPath(TextView target, TextView path) {

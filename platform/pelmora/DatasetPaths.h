@@ -14,6 +14,8 @@ HRESULT CopyWithPlaces(IUnknown* object, const std::function<String(const String
 
 // Puts `to` in the place of `from`, a path or its beginning up to a separator; false when it does not begin so.
 bool ReplacePath(TextView from, TextView to, String& path);
+// The path as long as something is there, else where the host says that its folder went, if it is there.
+String FindMoved(const String& path);
 // The folder inside `target` that receives data from `path`: the path's own folders are kept below it, so that equal
 // names from two folders do not meet.
 String GetNewPath(TextView target, TextView path);

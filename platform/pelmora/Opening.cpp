@@ -92,6 +92,11 @@ HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
     RETURN_IF_FAILED(array->get_Element(0, &first));
     return OpenRaster(Variant(first), out);
   }
+  if (const auto json = Query<IJSONObject>(object)) {  // one that holds a place instead of members
+    BString place;
+    RETURN_IF_FAILED(json->ToText(0, &place));
+    return OpenRaster(Variant(place.Text()), out);
+  }
   if (const auto arguments = Query<BasicFunctionArguments>(object)) {
     for (const char16_t* name : {u"$$RasterValue", u"Raster", u"Rasters"})
       if (const Variant value = arguments->Value(name); !IsEmpty(value)) return OpenRaster(value, out);
@@ -103,6 +108,7 @@ HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
 std::vector<double> ConstantsOf(const VARIANT& value) {
   std::vector<double> numbers;
   if (const auto doubles = ObjectOf<IDoubleArray>(value)) return ElementsOf(doubles.Get());
+  if (const auto json = ObjectOf<IJSONArray>(value)) return ElementsOf(ToDoubleArray(json).Get());
   if (const auto longs = ObjectOf<ILongArray>(value)) {
     for (const std::int32_t number : ElementsOf(longs.Get())) numbers.push_back(number);
   } else if (const auto values = ObjectOf<IVariantArray>(value)) {

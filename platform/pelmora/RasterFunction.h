@@ -239,7 +239,7 @@ std::unique_ptr<RasterFunction> MakeFunction() {
 }
 // The class of a function: `const Class& SlopeFunctionClass() { return FunctionRow<about>; }`
 template <const FunctionClass& about>
-inline constexpr Class FunctionRow{
-    about.clsid, about.name, [] { return static_cast<Unknown*>(new BasicFunction(about)); }, CATID_RasterFunction};
+inline constexpr Class FunctionRow{about.clsid, about.name,
+                                   [] { return static_cast<Unknown*>(new BasicFunction(about)); }};
 
 }  // namespace tovi

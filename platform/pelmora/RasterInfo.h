@@ -12,10 +12,31 @@ struct IRasterLODInfos : Interface<> {
   static constexpr GUID iid = "2EE0F992-E4CB-429D-B663-7A12213B0CD1"_guid;
   virtual HRESULT get_BaseLevel(std::int32_t* out) = 0;
   virtual HRESULT GetLevel(double x, double y, std::int32_t* out) = 0;
-  virtual HRESULT GetCellSize(std::int32_t level, double* x, double* y) = 0;
+  virtual HRESULT GetCellSize(std::int32_t level, double* x, double* y) = 0;  // E_FAIL for an unknown level
+};
+struct IRasterLODInfos2 : Interface<IRasterLODInfos> {
+  static constexpr GUID iid = "85BC9BC4-A306-45CF-A2EF-2C9603D7B13D"_guid;
   virtual HRESULT GetLevelEx(double x, double y, std::int32_t reserved, std::int32_t* out) = 0;
+};
+struct IRasterLODInfos3 : Interface<IRasterLODInfos2> {
+  static constexpr GUID iid = "B30FB91C-0F5F-47A5-B5E2-2F2CDBCB5331"_guid;
+  // The cell sizes as they are in another reference, at a raster of that extent.
   virtual HRESULT Reproject(ISpatialReference* reference, IEnvelope* extent) = 0;
 };
+
+// A number for the levels of a host's own kind, which may depend on it.
+struct ILODSourceValue : Interface<> {
+  static constexpr GUID iid = "1C89A62D-C2BD-436F-95F5-627DCE972C07"_guid;
+  virtual HRESULT put_SourceValue(double value) = 0;
+};
+struct ISimpleRasterLODInfoImpl : Interface<> {
+  static constexpr GUID iid = "218C244F-F3D2-4106-A114-80144347358A"_guid;
+  virtual HRESULT SetSourceValue(double value) = 0;  // S_FALSE when there is no source that takes it
+};
+
+// The levels of a stored raster: its own cell size and those of its overviews, from fine to coarse.
+ComPtr<IRasterLODInfos> MakeRasterLODInfos(std::vector<PointPair> cellSizes);
+extern const Class RasterLODInfosClass;
 
 struct IRasterInfo : Interface<> {
   static constexpr GUID iid = "94058B85-ACF1-49BA-A2A7-A9CCC6F4C26A"_guid;

@@ -7,6 +7,7 @@
 
 #include "platform/LayerClasses.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
 #include "platform/runtime/Guid.h"
 #include "platform/runtime/Registry.h"
 
@@ -106,7 +107,8 @@ HRESULT CLSIDFromProgID(TextView text, GUID* out) {
 }
 
 HRESULT LoadClassLibrary(const std::string& path) {
-  void* library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+  // By its full path, under which the library registers itself.
+  void* library = dlopen(ToNative(FullPath(FromUtf8(path))).c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) {
     const char* reason = dlerror();
     return ChainError(E_FAIL, u"", u"", FromUtf8(reason ? reason : "The library cannot be loaded."));

@@ -14,7 +14,6 @@ struct Class {
   GUID clsid;
   const char16_t* name;  // "SlopeFunction"
   Unknown* (*create)();
-  GUID category = {};      // a component category, or none
   bool perThread = false;  // one instance for each thread
 };
 template <class T>

@@ -1,5 +1,6 @@
 // Functions that keep pixels: blocks in memory, and whole rasters in files.
 #include "dataset/CachedRasterFunctionArguments.h"
+#include "platform/pelmora/PathManagers.h"
 #include "platform/pelmora/Template.h"
 #include "platform/vorlish/Names.h"
 #include "tests/dataset/Folders.h"
@@ -122,6 +123,18 @@ TEST_F(CachedRasterFunctionTest, ATemplateKnowsItsCache) {
   ASSERT_EQ(CloneThroughStream(chain, loaded), S_OK);
   ASSERT_EQ(loaded.Query<IRasterFunction2>()->ClearCache(nullptr), S_OK) << ToUtf8(ErrorText());
   EXPECT_FALSE(FileExists(PathOf(u"cache/a.tif")));
+}
+
+TEST_F(CachedRasterFunctionTest, IsFoundWhereItsFolderWent) {
+  const auto pixels = [&] { return Read(Chain("CachedRasterFunction", Cache())->FullRaster()); };
+  ASSERT_EQ(Refresh(Chain("CachedRasterFunction", Cache())), S_OK);
+  StoreSource(5);
+  std::filesystem::rename(ToNative(PathOf(u"cache")), ToNative(PathOf(u"moved")));
+  ExpectValues(pixels(), {5, 6});
+  const auto moves = Create<IRelativePathManager>(CLSID_RelativePathManager);
+  moves->AddPathMapping(PathOf(u"cache").c_str(), PathOf(u"moved").c_str(), 0);
+  ExpectValues(pixels(), {1, 2});
+  moves->Clear();
 }
 
 // Whoever binds the same arguments again finds the cache that is there.

@@ -1,6 +1,7 @@
 // A function dataset among other files: its events, and what becomes of its file, its side file and its data.
 #include <stdexcept>
 
+#include "platform/pelmora/PathManagers.h"
 #include "platform/runtime/ConnectionPoint.h"
 #include "tests/dataset/Folders.h"
 
@@ -110,8 +111,12 @@ TEST_F(Identity, ATemporaryFileGoesWithItsDataset) {
 
 TEST_F(Identity, IsCopiedWithItsData) {
   const auto outer = Chain("ArithmeticFunction", {{u"Raster", ValueOf(chain->FullRaster())}, {u"Raster2", 100}});
+  const auto copies = Create<ICopyToPathManager>(CLSID_CopyToPathManager);
+  copies->AddCopy(u"/old/a.tif", u"/new/a.tif", u"/new");  // of an earlier copy
   ComPtr<IDataset> copy;
   ASSERT_EQ(outer->Copy(u"copy.zfr", Workspace(u"copies"), &copy), S_OK) << ToUtf8(ErrorText());
+  BString earlier;
+  EXPECT_EQ(copies->GetCopiedPath(u"/old/a.tif", &earlier), S_FALSE);
   std::filesystem::remove_all(ToNative(PathOf(u"data")));
   std::filesystem::rename(ToNative(PathOf(u"copies")), ToNative(PathOf(u"moved")));
   ExpectValues(Read(Open(u"moved/copy.zfr")->FullRaster()), {111, 112});

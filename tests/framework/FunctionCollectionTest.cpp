@@ -27,6 +27,32 @@ TEST(FunctionCollectionTest, HandsEachOutputToTheNextFunction) {
   ExpectValues(Read(other->FullRaster()), {4});
 }
 
+TEST(FunctionCollectionTest, GivesTheOutputOfItsLastFunction) {
+  const auto raster = MakeRaster({.columns = 1, .rows = 1, .bands = {{3}}});
+  const auto first = CreateFunction("IdentityFunction"), last = CreateFunction("AspectFunction");
+  const auto collection = MakeCollection({first, last});
+  const auto function = collection.Query<IRasterFunction>();
+  VARIANT_BOOL isValid = VARIANT_TRUE;
+  EXPECT_EQ(function->get_Valid(&isValid), S_OK);
+  EXPECT_FALSE(isValid) << "not bound yet";
+  ASSERT_EQ(function->Bind(raster->Identity()), S_OK) << ToUtf8(ErrorText());
+  for (const auto& expected : {last, first}) {
+    ComPtr<IRasterInfo3> info, own;
+    EXPECT_EQ(function->get_RasterInfo(&info), S_OK);
+    EXPECT_EQ(expected->get_RasterInfo(&own), S_OK);
+    EXPECT_EQ(info, own);
+    collection->Remove(1);
+  }
+  collection->RemoveAll();
+  EXPECT_EQ(function->Bind(raster->Identity()), S_OK);
+  EXPECT_EQ(function->get_Valid(&isValid), E_PENDING);
+  // One that holds itself ends.
+  collection->Add(function);
+  EXPECT_TRUE(Failed(function->Bind(raster->Identity())));
+  EXPECT_EQ(SaveObject(collection, CreateMemoryStream()), E_FAIL);
+  collection->RemoveAll();
+}
+
 TEST(FunctionCollectionTest, KeepsAnOrderedList) {
   const auto a = CreateFunction("IdentityFunction"), b = CreateFunction("ArithmeticFunction");
   const auto collection = MakeCollection({a, b, a});

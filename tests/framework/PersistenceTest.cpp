@@ -1,8 +1,10 @@
+#include <algorithm>
 #include <sstream>
 
 #include "platform/host/JsonConverter.h"
 #include "platform/host/JsonGeometry.h"
 #include "platform/host/Names.h"
+#include "platform/host/PixelRows.h"
 #include "platform/host/Records.h"
 #include "platform/host/TypeNames.h"
 #include "platform/host/Xml.h"
@@ -132,6 +134,88 @@ TEST(PersistenceTest, RasterInfosHaveTheirElementsInXml) {
             "RasterHistogram_0 RasterHistogram_1 ");
 }
 
+// The info read back from each form.
+std::vector<ComPtr<IRasterInfo3>> CopiesOf(const ComPtr<IRasterInfo3>& info) {
+  std::vector<ComPtr<IUnknown>> copies(3);
+  EXPECT_EQ(CloneThroughStream(info, copies[0]), S_OK);
+  EXPECT_EQ(LoadFromXmlString(FromUtf8(XmlOf(info)), copies[1]), S_OK);
+  copies[2] = FromJSONText(FromUtf8(JSONOf(info)));
+  std::vector<ComPtr<IRasterInfo3>> infos;
+  for (const auto& copy : copies) infos.push_back(copy.Query<IRasterInfo3>());
+  return infos;
+}
+
+Variant MakeVariants(std::initializer_list<Variant> values) {
+  Variant array = MakeArray(VT_VARIANT, values.size());
+  std::transform(values.begin(), values.end(), ArrayElements<VARIANT>(array, VT_VARIANT).begin(),
+                 [](Variant value) { return value.Detach(); });
+  return array;
+}
+
+TEST(PersistenceTest, NoDataStaysWithItsBand) {
+  constexpr double nan = std::numeric_limits<double>::quiet_NaN();
+  const double reals[] = {2.5, 0};
+  struct Case {
+    std::int32_t bandCount;
+    Variant noData;
+    Values expected;
+  };
+  const Case cases[] = {
+      {1, Variant(nan), {nan}},
+      {3, Variant(7), {7, 7, 7}},
+      {2, MakeArray(reals), {2.5, 0}},
+      {3, MakeArray(reals), {2.5, 0, 0}},  // the last one counts for all after it
+      {2, MakeVariants({Variant(nan), Variant(1)}), {nan, 1}},
+      {3, MakeVariants({Variant(), Variant(5), Variant()}), {hole, 5, hole}},
+      {0, MakeVariants({Variant(), Variant(5)}), {hole, 5}},  // kept among a dataset's properties
+      {0, Variant(4), {4, 4}},
+  };
+  for (const auto& [bandCount, noData, expected] : cases) {
+    const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
+    info->put_BandCount(bandCount);
+    info->put_NoData(noData);
+    for (const auto& copy : CopiesOf(info)) {
+      ASSERT_TRUE(copy);
+      Variant read;
+      copy->get_NoData(&read);
+      for (std::int32_t band = 0; band < std::ssize(expected); ++band) {
+        const auto wanted = expected[static_cast<std::size_t>(band)];
+        double value = 0;
+        ASSERT_EQ(NoDataOfBand(read, band, value), wanted.has_value()) << bandCount << " bands, band " << band;
+        EXPECT_TRUE(!wanted || value == *wanted || (std::isnan(value) && std::isnan(*wanted))) << value;
+      }
+    }
+  }
+}
+
+TEST(PersistenceTest, StatisticsStayWithTheirBand) {
+  const auto info = MakeRasterInfo();
+  info->put_Statistics(0, nullptr);
+  info->put_Statistics(1, MakeStatistics({.isValid = true, .maximum = 9}));
+  for (const auto& copy : CopiesOf(info)) {
+    ASSERT_TRUE(copy);
+    ComPtr<IRasterStatistics> first, second;
+    BandStatistics values;
+    EXPECT_EQ(copy->get_Statistics(0, &first), S_OK);
+    EXPECT_EQ(copy->get_Statistics(1, &second), S_OK);
+    EXPECT_FALSE(first);
+    ASSERT_TRUE(second);
+    second->get_Values(&values);
+    EXPECT_EQ(values.maximum, 9);
+  }
+}
+
+TEST(PersistenceTest, JSONHasTheLevelsOfStoredRasters) {
+  const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
+  info->put_LODInfos(MakeRasterLODInfos({{1, 1}, {2, 3}}));
+  ComPtr<IRasterLODInfos> levels;
+  double x = 0, y = 0;
+  FromJSONText(FromUtf8(JSONOf(info))).Query<IRasterInfo3>()->get_LODInfos(&levels);
+  ASSERT_TRUE(levels);
+  EXPECT_EQ(levels->GetCellSize(1, &x, &y), S_OK);
+  EXPECT_EQ(std::make_pair(x, y), std::make_pair(2.0, 3.0));
+}
+
 // A stream that says which version of the document it belongs to.
 class VersionedStream final : public Object<IObjectStream> {
  public:
@@ -229,11 +313,57 @@ TEST(JSONConverterTest, WritesAnObjectOnceAndRefersToIt) {
   EXPECT_FALSE(FromJSONText(u"{\"_object_ref_id\":1}")) << "forgotten";
 }
 
+TEST(JSONConverterTest, GivesNumbersOnlyToWhatCanBeFoundAgain) {
+  const auto converter = Create<IRasterJSONConverter>(CLSID_RasterJSONConverter);
+  const auto plain = ParseJSONObject(u"{\"a\":1}");
+  const auto size = Make<Pnt>(3, 4);
+  const auto set = MakePropertySet();
+  for (const char16_t* name : {u"A", u"B"}) set->SetProperty(name, Variant(plain));
+  for (const char16_t* name : {u"C", u"D"}) set->SetProperty(name, Variant(size->Identity()));
+  converter->put_UseObjectDictionary(VARIANT_TRUE);
+  const std::string json = JSONOf(set);
+  EXPECT_EQ(json, R"({"A":{"a":1},"B":{"a":1},"C":{"x":3.0,"y":4.0,"_object_id":1},"D":{"_object_ref_id":1},)"
+                  R"("type":"PropertySet","_object_id":2})");
+  const auto read = FromJSONText(FromUtf8(json)).Query<IPropertySet>();
+  converter->put_UseObjectDictionary(VARIANT_FALSE);
+  EXPECT_TRUE(ObjectOf<IPnt>(PropertyOf(read, u"C")));
+  EXPECT_EQ(ObjectOf<IPnt>(PropertyOf(read, u"C")), ObjectOf<IPnt>(PropertyOf(read, u"D")));
+}
+
+// Lists as a host may have them.
+class HostList final : public Object<IObjectList> {
+ public:
+  HRESULT get_Objects(IArray** out) override {
+    const auto objects = MakeObjectArray();
+    for (const double value : {1.5, 2.5}) objects->Add(AsObject(Variant(value)));
+    return HandOut(objects, out);
+  }
+};
+class HostPairs final : public Object<INameValueList> {
+ public:
+  HRESULT Reset() override { return m_next = 0, S_OK; }
+  HRESULT Next(BSTR* name, BSTR* value) override {
+    if (m_next == 2) return S_FALSE;
+    HandOut(m_next == 0 ? u"b" : u"a", name);
+    return HandOut(m_next++ == 0 ? u"1" : u"", value);
+  }
+
+ private:
+  int m_next = 0;
+};
+
+TEST(JSONConverterTest, WritesListsOfHosts) {
+  EXPECT_EQ(JSONOf(Make<HostList>()->Identity()), R"([{"value":1.5,"type":"Scalar"},{"value":2.5,"type":"Scalar"}])");
+  EXPECT_EQ(JSONOf(Make<HostPairs>()->Identity()), R"({"b":"1","a":""})");
+}
+
 TEST(JSONConverterTest, KnowsObjectsByTheirMembers) {
   EXPECT_TRUE(FromJSONText(u"{\"x\":1,\"y\":2}").Query<IPnt>());
   EXPECT_TRUE(FromJSONText(u"{\"x\":1,\"y\":2,\"z\":3}").Query<IMapPoint>());
   EXPECT_TRUE(FromJSONText(u"{\"xmin\":1,\"ymin\":2,\"xmax\":3,\"ymax\":4}").Query<IEnvelope>());
   EXPECT_TRUE(FromJSONText(u"{\"wkid\":4326}", u"spatialreference").Query<ISpatialReference>());
+  EXPECT_TRUE(FromJSONText(u"{\"paths\":[[[0,0],[1,1]]]}", u"POLYLINE").Query<IGeometry>());
+  EXPECT_FALSE(FromJSONText(u"{\"paths\":[[[0,0],[1,1]]]}"));
   ClearErrors();
   EXPECT_FALSE(FromJSONText(u"{\"a\":1}"));
   EXPECT_NE(ErrorText().find(u"Missing Type Name: {\"a\":1}"), String::npos);
@@ -251,12 +381,37 @@ TEST(JSONConverterTest, KeepsPropertiesAsTexts) {
   set->SetProperty(u"Day", Variant::Date(45292));
   set->SetProperty(u"Year 10000", Variant::Date(2958466));
   set->SetProperty(u"Message", Variant(message));
+  set->SetProperty(u"Nothing", Variant(ComPtr<IUnknown>()));
   const std::string json = JSONOf(set);
   EXPECT_EQ(json, R"({"Count":"3","Half":"0.5","Day":"2024-01-01","Year 10000":"<?>",)"
-                  R"("Message":{"messageType":0,"errorCode":7,"description":""},"type":"PropertySet"})");
+                  R"("Message":{"messageType":0,"errorCode":7,"description":""},"Nothing":null,"type":"PropertySet"})");
   const auto read = FromJSONText(FromUtf8(json)).Query<IPropertySet>();
   EXPECT_EQ(To<String>(PropertyOf(read, u"type")), u"PropertySet");
   EXPECT_EQ(To<String>(PropertyOf(read, u"Message")), u"{\"messageType\":0,\"errorCode\":7,\"description\":\"\"}");
+}
+
+TEST(JSONConverterTest, KeepsWhatWorkspacesAreCalledAndHowTheyConnect) {
+  const String json =
+      u"{\"factoryProgID\":\"toviDataSources.Database\",\"namestring\":\"/data\",\"path\":\"/data\","
+      u"\"type\":\"WorkspaceName\",\"browsename\":\"Towns\","
+      u"\"connectionproperties\":{\"Server\":\"x\",\"type\":\"PropertySet\"}}";
+  EXPECT_EQ(JSONOf(FromJSONText(json)), ToUtf8(json));
+}
+
+TEST(JSONConverterTest, RefusesListsAndTablesThatItCannotReadWhole) {
+  const std::pair<const char16_t*, HRESULT> cases[] = {
+      {u"{\"type\":\"RasterHistograms\",\"histograms\":[]}", S_OK},
+      {u"{\"type\":\"RasterHistograms\",\"histograms\":[{\"min\":0,\"max\":2,\"counts\":[5,3]}]}", S_OK},
+      {u"{\"type\":\"RasterHistograms\",\"histograms\":[null]}", E_INVALIDARG},
+      {u"{\"type\":\"RasterHistograms\",\"histograms\":[{\"counts\":{\"type\":\"NoSuchClass\"}}]}", E_FAIL},
+      {u"{\"type\":\"RasterHistograms\"}", E_INVALIDARG},
+      {u"{\"type\":\"RecordSet\",\"fields\":[{\"name\":\"A\",\"type\":\"NoSuchType\"}]}", E_INVALIDARG},
+  };
+  for (const auto& [json, expected] : cases) {
+    ComPtr<IUnknown> object;
+    EXPECT_EQ(ObjectFromJSON(ParseJSONObject(json), nullptr, object), expected) << ToUtf8(json);
+    EXPECT_EQ(object != nullptr, expected == S_OK) << ToUtf8(json);
+  }
 }
 
 TEST(JSONConverterTest, MakesCopiesOfRegisteredPrototypes) {
@@ -273,8 +428,13 @@ TEST(JSONConverterTest, MakesCopiesOfRegisteredPrototypes) {
   EXPECT_EQ(named->CreateFunctionTemplate(u"mine", &copy), E_FAIL);
   EXPECT_EQ(mapper->CreateObject(u"Point2", &object), S_OK);
   EXPECT_EQ(CoordsOf(object.Query<IPnt>()).y, 2);
+  mapper->Register(u"Unique", Create<IUnknown>(CLSID_RasterFunctionHelper));
+  EXPECT_EQ(mapper->CreateObject(u"Unique", &object), S_OK) << "known, but there is only the one";
+  EXPECT_FALSE(object);
+  EXPECT_EQ(named->CreateFunctionTemplate(u"Unique", &copy), E_FAIL);
   EXPECT_EQ(mapper->Unregister(u"Mine, Point2"), S_OK);
   EXPECT_EQ(mapper->Unregister(u"Mine"), S_FALSE);
+  mapper->Clear();
   EXPECT_EQ(mapper->CreateObject(u"Point2", &object), REGDB_E_CLASSNOTREG);
 }
 
@@ -305,6 +465,72 @@ TEST(ArgumentsJSONTest, TakesConstantsTextsAndOpenInputs) {
             23);
   for (const char16_t* refused : {u"{\"Raster\":{}}", u"{\"Raster\":true}", u"{\"Raster\":{\"type\":\"NoSuchClass\"}}"})
     EXPECT_FALSE(ArgumentsFrom(refused)) << ToUtf8(refused);
+}
+
+TEST(ArgumentsJSONTest, MakesObjectsOfWhatATemplateIsGiven) {
+  const auto arguments = Create<IRasterFunctionArguments2>(CLSID_RasterFunctionTemplateArguments);
+  const String box = u"{\"xmin\":0,\"ymin\":0,\"xmax\":2,\"ymax\":2}";
+  const String doubled = FromUtf8(JSONOf(MakeRectangleTransform({0, 0, 1, 1}, {0, 0, 2, 2}, nullptr)));
+  const String moved = FromUtf8(JSONOf(MakeRectangleTransform({0, 0, 1, 1}, {5, 5, 6, 6}, nullptr)));
+  const auto json = ParseJSONObject(u"{\"Texts\":[\"a\",\"b\"],\"Whole\":[1,2],\"Reals\":[1,2.5],\"Colormap\":[]," +
+                                    (u"\"Extent\":" + box + u",\"extent2\":" + box) + u",\"GeodataTransforms\":[" +
+                                    doubled + u"," + moved + u"]}");
+  ASSERT_TRUE(json);
+  ASSERT_EQ(arguments->FromJSON(json, nullptr), S_OK);
+  const auto check = [](IRasterFunctionArguments* read) {
+    const auto value = [&](const char16_t* name) {
+      Variant out;
+      read->GetValue(name, &out);
+      return out;
+    };
+    EXPECT_EQ(ElementsOf(ObjectOf<IStringArray>(value(u"Texts")).Get()), (std::vector<String>{u"a", u"b"}));
+    EXPECT_EQ(ElementsOf(ObjectOf<ILongArray>(value(u"Whole")).Get()), (std::vector<std::int32_t>{1, 2}));
+    EXPECT_EQ(ElementsOf(ObjectOf<IDoubleArray>(value(u"Reals")).Get()), (std::vector<double>{1, 2.5}));
+    EXPECT_TRUE(IsEmpty(value(u"Colormap")));
+    EXPECT_TRUE(ObjectOf<IEnvelope>(value(u"Extent")));
+    EXPECT_TRUE(ObjectOf<IJSONObject>(value(u"extent2"))) << "only the template knows what it is";
+    const auto transform = ObjectOf<IGeodataXform>(value(u"GeodataTransforms"));
+    ASSERT_TRUE(transform);
+    WKSPoint point{1, 3};
+    EXPECT_EQ(transform->TransformPoints(toviNativeToMap, 1, &point), S_OK);
+    EXPECT_EQ(std::make_pair(point.x, point.y), std::make_pair(7.0, 11.0)) << "the first one first";
+    EXPECT_EQ(transform->TransformPoints(toviMapToNative, 1, &point), S_OK);
+    EXPECT_EQ(std::make_pair(point.x, point.y), std::make_pair(1.0, 3.0));
+  };
+  check(arguments);
+  ComPtr<IUnknown> copy;
+  ASSERT_EQ(CloneThroughStream(arguments, copy), S_OK);
+  check(copy.Query<IRasterFunctionArguments>());
+  ASSERT_EQ(LoadFromXmlString(FromUtf8(XmlOf(arguments)), copy), S_OK);
+  check(copy.Query<IRasterFunctionArguments>());
+}
+
+TEST(ArgumentsTest, ArePropertiesToo) {
+  const auto set = Create<IPropertySet2>(CLSID_RasterFunctionTemplateArguments);
+  ASSERT_TRUE(set);
+  const auto other = MakePropertySet();
+  Variant names = MakeArray(VT_BSTR, 3), values = MakeArray(VT_VARIANT, 3), found;
+  for (const auto& [i, name] : {std::pair(0, u"A"), {2, u"B"}}) {
+    ArrayElements<BSTR>(names, VT_BSTR)[static_cast<std::size_t>(i)] = BString(TextView(name)).Detach();
+    ArrayElements<VARIANT>(values, VT_VARIANT)[static_cast<std::size_t>(i)] = Variant(name).Detach();
+    other->SetProperty(name, Variant(MakeLower(name)));
+  }
+  ASSERT_EQ(set->SetProperties(names, values), S_OK);
+  EXPECT_EQ(set->SetProperties(names, Variant()), E_INVALIDARG);
+  VARIANT_BOOL isEqual = VARIANT_TRUE;
+  std::int32_t count = 0;
+  set->get_Count(&count);
+  EXPECT_EQ(count, 2) << "without the value that has no name";
+  ASSERT_EQ(set->GetProperties(names, &found), S_OK);
+  EXPECT_TRUE(IsEmpty(ArrayElement(found, 1)));
+  EXPECT_EQ(To<String>(ArrayElement(found, 2)), u"B");
+  EXPECT_EQ(set->IsEqual(other, &isEqual), S_OK);
+  EXPECT_FALSE(isEqual);
+  EXPECT_EQ(set->IsEqualNoCase(other, &isEqual), S_OK);
+  EXPECT_TRUE(isEqual);
+  // Hosts tell the other arguments object from a property set by this.
+  const auto plain = CreateArguments("RasterFunctionArguments", {});
+  EXPECT_FALSE(plain.Query<IPropertySet>() || plain.Query<IPropertySet2>());
 }
 
 TEST(ArgumentsJSONTest, CallsSomeArgumentsByAnotherName) {
@@ -357,6 +583,8 @@ TEST(PathManagersTest, FollowFoldersThatMoved) {
   moved->AddPathMapping(u"/old", u"/new/place", 0);
   EXPECT_EQ(resolved(u"/old/a/b.tif"), "/new/place/a/b.tif");
   EXPECT_EQ(resolved(u"/b.tif"), "stays");
+  EXPECT_EQ(moved->RemovePathMapping(u"D:\\OLD\\data"), S_OK);
+  EXPECT_EQ(resolved(u"d:\\old\\data\\x.tif"), "E:\\New\\data\\x.tif");
   moved->Clear();
   EXPECT_EQ(resolved(u"/old/a/b.tif"), "stays");
 

@@ -1,9 +1,12 @@
 #include "platform/pelmora/RasterInfo.h"
 
+#include "platform/host/Colormap.h"
 #include "platform/host/MemoryTable.h"
+#include "platform/host/Pyramids.h"
 #include "platform/pelmora/ArgumentArray.h"
 #include "platform/pelmora/FunctionHelper.h"
-#include "tests/Support.h"
+#include "tests/Samples.h"
+#include "tests/dataset/Folders.h"
 
 namespace tovi::test {
 namespace {
@@ -85,6 +88,129 @@ TEST(RasterInfoTest, ACopyHasItsOwnExtentAndEqualsNothingElse) {
   VARIANT_BOOL equal = VARIANT_TRUE;
   EXPECT_EQ(info.Query<IClone>()->IsEqual(copy.Query<IClone>(), &equal), S_FALSE);
   EXPECT_EQ(equal, VARIANT_FALSE);
+
+  const auto full = MakeRasterInfo();
+  const std::string saved = Saved(full);
+  EXPECT_EQ(full.Query<IClone>()->Assign(full.Query<IClone>()), S_OK);
+  EXPECT_EQ(Saved(full), saved);
+}
+
+TEST(RasterInfoTest, AnswersAsItsInterfacesSay) {
+  const auto info = NewInfo();
+  const auto persist = info.Query<IPersistStream>();
+  const auto document = info.Query<IDocumentVersionSupport>();
+  std::uint64_t size = 0;
+  VARIANT_BOOL supported = VARIANT_TRUE;
+  ComPtr<IUnknown> older = info;
+  EXPECT_EQ(persist->IsDirty(), -1);
+  EXPECT_EQ(persist->GetSizeMax(&size), E_NOTIMPL);
+  EXPECT_EQ(document->IsSupportedAtVersion(3, &supported), S_OK);
+  EXPECT_EQ(supported, VARIANT_FALSE);
+  EXPECT_EQ(document->ConvertToSupportedObject(3, &older), S_OK);
+  EXPECT_FALSE(older);
+  EXPECT_EQ(document->ConvertToSupportedObject(3, nullptr), E_POINTER);
+  EXPECT_EQ(info->get_PixelType(nullptr), E_POINTER);
+  EXPECT_EQ(info->get_PacketSize(nullptr), E_POINTER);
+}
+
+// Parts of a host's own that keep something.
+class Keeper final : public Object<IGeodataXform, IRasterStatistics, IItemPaths, IPersistProperties> {
+ public:
+  HRESULT get_SpatialReference(ISpatialReference** out) override { return *out = nullptr, S_OK; }
+  HRESULT put_SpatialReference(ISpatialReference*) override { return S_OK; }
+  HRESULT TransformPoints(toviTransformDirection, std::int32_t, WKSPoint*) override { return S_OK; }
+  HRESULT TransformExtent(toviTransformDirection, IEnvelope*) override { return S_OK; }
+  HRESULT get_Values(BandStatistics*) override { return S_FALSE; }
+  HRESULT put_Values(const BandStatistics&) override { return S_OK; }
+  HRESULT GetPaths(IStringArray**) override { return S_OK; }
+  HRESULT ReplacePaths(IStringArray*, IStringArray*) override { return S_FALSE; }
+  HRESULT SaveProperties(IPropertySet*) override { return ++saves, result; }
+  HRESULT LoadProperties(IPropertySet*) override { return ++loads, result; }
+  int saves = 0, loads = 0;
+  HRESULT result = S_OK;
+};
+
+TEST(RasterInfoTest, LetsItsPartsKeepProperties) {
+  const auto info = NewInfo();
+  const auto properties = info.Query<IPersistProperties>();
+  const auto paths = info.Query<IItemPaths2>();
+  const auto transform = Make<Keeper>(), statistics = Make<Keeper>();
+  const auto set = MakePropertySet();
+  EXPECT_EQ(paths->ReplacePaths(nullptr, nullptr), S_OK);
+  info->put_GeodataXform(transform);
+  info->put_Statistics(1, statistics);
+  EXPECT_EQ(paths->ReplacePaths(nullptr, nullptr), S_FALSE) << "the transform's answer";
+  EXPECT_EQ(properties->SaveProperties(nullptr), E_INVALIDARG);
+  statistics->result = E_FAIL;  // statistics can be computed again
+  EXPECT_EQ(properties->SaveProperties(set), S_OK);
+  EXPECT_EQ(properties->LoadProperties(set), S_OK);
+  transform->result = E_FAIL;
+  EXPECT_EQ(properties->LoadProperties(set), E_FAIL);
+  EXPECT_EQ(std::make_pair(transform->saves, transform->loads), std::make_pair(1, 2));
+  EXPECT_EQ(std::make_pair(statistics->saves, statistics->loads), std::make_pair(1, 1));
+}
+
+ComPtr<IRasterInfo3> InfoOf(const ComPtr<Raster>& raster) {
+  const auto info = NewInfo();
+  EXPECT_EQ(info->InitFromRaster(raster->Identity()), S_OK);
+  return info;
+}
+
+class StoredRasterInfo : public FolderTest {};
+
+TEST_F(StoredRasterInfo, HasTheLevelsOfItsPyramid) {
+  const String path = Store(u"a.tif", {.columns = 600, .rows = 300, .type = rstU8, .bands = {Values(180000, 1)}});
+  ASSERT_EQ(BuildPyramids(path, 2, rstNearest), S_OK);
+  const auto chain = Chain("IdentityFunction", {{u"Raster", path}});
+  for (const auto& info : {InfoOf(Open(u"a.tif")->FullRaster()), InfoOf(chain->FullRaster())}) {
+    EXPECT_EQ(Get<std::int32_t>(info, &IRasterInfo3::get_FirstPyramidLevel), 1);
+    EXPECT_EQ(Get<std::int32_t>(info, &IRasterInfo3::get_MaximumPyramidLevel), 2);
+    ComPtr<IRasterLODInfos> levels;
+    info->get_LODInfos(&levels);
+    ASSERT_TRUE(levels && levels.Query<IRasterLODInfos3>());
+    // The coarsest one whose cells are not larger than those asked for.
+    for (const auto& [size, expected] : {std::pair(0.5, 0), {1, 0}, {1.9, 0}, {2, 1}, {3.9, 1}, {4, 2}, {100, 2}}) {
+      std::int32_t level = -1;
+      EXPECT_EQ(levels->GetLevel(size, size, &level), S_OK);
+      EXPECT_EQ(level, expected) << size;
+    }
+    double x = 0, y = 0;
+    EXPECT_EQ(levels->GetCellSize(2, &x, &y), S_OK);
+    EXPECT_EQ(std::make_pair(x, y), std::make_pair(4.0, 4.0));
+    EXPECT_EQ(levels->GetCellSize(3, &x, &y), E_FAIL);
+  }
+}
+
+TEST_F(StoredRasterInfo, HasTheColoursOfItsFile) {
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(OpenRasterDataset(u"<VRTDataset rasterXSize='1' rasterYSize='1'><VRTRasterBand dataType='Byte' band='1'>"
+                              u"<ColorInterp>Palette</ColorInterp><ColorTable><Entry c1='0' c2='0' c3='0' c4='0'/>"
+                              u"<Entry c1='16' c2='32' c3='48' c4='255'/></ColorTable></VRTRasterBand></VRTDataset>",
+                              dataset),
+            S_OK);
+  const auto raster = dataset->FullRaster();
+  const auto chain = Chain("IdentityFunction", {{u"Raster", ValueOf(raster)}});
+  for (const auto& info : {InfoOf(raster), InfoOf(chain->FullRaster())}) {
+    ComPtr<IUnknown> colormap;
+    Variant colours;
+    info->get_Colormap(&colormap);
+    ASSERT_TRUE(colormap);
+    colormap.Query<IRasterColormap>()->get_Colors(&colours);
+    const auto elements = ArrayElements<std::uint32_t>(colours, VT_I4);
+    ASSERT_EQ(elements.size(), 2u);
+    EXPECT_EQ(elements[0], 0u);
+    EXPECT_EQ(elements[1], 0xFF302010u);
+  }
+}
+
+TEST_F(StoredRasterInfo, IsThatOfAllBandsOrOfNone) {
+  const auto small = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 2}}});
+  const auto large = MakeRaster({.columns = 3, .rows = 1, .type = rstU8, .bands = {{1, 2, 3}}});
+  small->view.bands.push_back(large->view.bands[0]);
+  const auto info = InfoOf(small);
+  EXPECT_EQ(Get<std::int32_t>(info, &IRasterInfo3::get_BandCount), 2);
+  EXPECT_EQ(Get<std::int32_t>(info, &IRasterInfo3::get_BlockWidth), 2048) << "as in a new info";
+  EXPECT_EQ(Get<VARIANT_BOOL>(info, &IRasterInfo3::get_Flag1), VARIANT_TRUE);
 }
 
 TEST(RasterFunctionHelperTest, MadeUpLevelsTellCellSizesApart) {
@@ -111,6 +237,72 @@ TEST(RasterFunctionHelperTest, MadeUpLevelsTellCellSizesApart) {
   EXPECT_EQ(levels->GetCellSize(43, &x, &y), E_FAIL);
   for (int i = 3; i < 9; ++i) levelOf(i * 10);
   EXPECT_EQ(level, 42);
+  EXPECT_TRUE(levels.Query<IRasterLODInfos2>() && levels.Query<IRasterLODInfos3>());
+  EXPECT_EQ(levels.Query<ISimpleRasterLODInfoImpl>()->SetSourceValue(1), S_FALSE) << "there is no source";
+}
+
+TEST(RasterInfosTest, AreAListThatKnowsItsBounds) {
+  const auto infos = Create<IRasterInfos>(CLSID_RasterInfos);
+  const auto objects = infos.Query<IXMLObjectArrayImpl>();
+  const auto persist = infos.Query<IPersistStream>();
+  const auto a = NewInfo(), b = NewInfo(), c = NewInfo();
+  EXPECT_EQ(persist->IsDirty(), S_OK);
+  for (const auto& [index, info, expected] :
+       {std::tuple(-1, a, S_OK), {1, c, S_OK}, {1, b, S_OK}, {4, a, E_INVALIDARG}, {-2, a, E_INVALIDARG}})
+    EXPECT_EQ(infos->Insert(index, info), expected) << index;
+  EXPECT_EQ(persist->IsDirty(), -1);
+  ComPtr<IRasterInfo> element;
+  ComPtr<IUnknown> object;
+  for (const auto& [index, info] : {std::pair(0, a), {1, b}, {2, c}}) {
+    EXPECT_EQ(infos->get_Element(index, &element), S_OK);
+    EXPECT_TRUE(IsSameObject(element.Get(), info.Get())) << index;
+  }
+  EXPECT_EQ(objects->get_Object(3, &object), E_INVALIDARG);
+  EXPECT_EQ(objects->RemoveObject(b), S_OK);
+  EXPECT_EQ(objects->RemoveObject(b), S_FALSE);
+  EXPECT_EQ(infos->Remove(2), E_INVALIDARG);
+
+  // Assigning replaces; loading appends.
+  const auto copy = Create<IRasterInfos>(CLSID_RasterInfos);
+  std::int32_t count = 0;
+  copy->Add(a);
+  EXPECT_EQ(copy.Query<IClone>()->Assign(infos.Query<IClone>()), S_OK);
+  copy->get_Count(&count);
+  EXPECT_EQ(count, 2);
+  const auto stream = CreateMemoryStream();
+  ASSERT_EQ(persist->Save(stream, false), S_OK);
+  Rewind(stream);
+  EXPECT_EQ(copy.Query<IPersistStream>()->Load(stream), S_OK);
+  copy->get_Count(&count);
+  EXPECT_EQ(count, 4);
+
+  infos->Add(nullptr);
+  EXPECT_EQ(persist->Save(CreateMemoryStream(), false), E_UNEXPECTED);
+  EXPECT_EQ(copy.Query<IClone>()->Assign(infos.Query<IClone>()), E_UNEXPECTED);
+  copy->get_Count(&count);
+  EXPECT_EQ(count, 4);
+}
+
+TEST(RasterInfosTest, HandTheirOptionsToEachElement) {
+  const auto infos = Create<IRasterInfos>(CLSID_RasterInfos);
+  const auto json = infos.Query<IJSONArraySerialize>();
+  const auto options = MakePropertySet();
+  const auto written = MakeJSONArray();
+  options->SetProperty(u"pixelTypeXMLString", Variant(true));
+  infos->Add(MakeRasterInfo());
+  ASSERT_EQ(json->SerializeJSONArray(options, written), S_OK);
+  String type;
+  ASSERT_TRUE(TryGet(ObjectOf<IJSONObject>(ElementsOf(written)[0]).Get(), u"pixelType", type));
+  EXPECT_EQ(type, u"S16");
+
+  // An element that cannot be read fails all, unless it may be missing.
+  written->AddValue(Variant(3));
+  std::int32_t count = 0;
+  EXPECT_EQ(json->DeserializeJSONArray(nullptr, written), E_FAIL);
+  options->SetProperty(u"IgnoreMissingArrayElements", Variant(true));
+  EXPECT_EQ(json->DeserializeJSONArray(options, written), S_OK);
+  infos->get_Count(&count);
+  EXPECT_EQ(count, 1);
 }
 
 TEST(RasterInfoTest, AttributeTablesPersistUpToALimit) {

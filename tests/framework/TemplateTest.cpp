@@ -191,6 +191,13 @@ TEST_P(TemplateForms, KeepPixelsAndBytes) {
   EXPECT_EQ(Compute(copy, Set({{u"A", ValueOf(Cell(7))}, {u"B", ValueOf(Cell(4))}})), 13);
 }
 
+TEST_P(TemplateForms, KeepListsThatVariablesHold) {
+  const auto flags = MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{2}}});
+  const auto chain = MakeTemplate("TransposeBitsFunction", {{u"Raster", MakeVariable(u"Raster")},
+                                                            {u"InputBitPositions", MakeVariable(u"Bits", u"[1]")}});
+  EXPECT_EQ(Compute(GetParam()(chain).Query<IRasterFunctionTemplate>(), flags->Identity()), 1);
+}
+
 TEST(TemplateTest, LeavesItsArgumentsAloneWhenSaved) {
   const auto chain = MakeChain();
   const String before = ToJson(chain);
@@ -312,6 +319,14 @@ TEST(TemplateTest, StandsForTheOneThatIsRegisteredUnderItsName) {
   EXPECT_EQ(Compute(FromText(call), values), 10);
   EXPECT_EQ(ErrorText(), u"") << "that it is no function is no error";
   EXPECT_EQ(Compute(FromText(uR"({"rasterFunction": "Add"})"), Cell(7)->Identity()), 8);
+  // Any of its arguments can be a raster.
+  mapper->Register(u"Sum", MakeTemplate("ArithmeticFunction",
+                                        {{u"Raster", MakeVariable(u"Raster")}, {u"Raster2", MakeVariable(u"Other")}}));
+  for (const char16_t* other : {u"\"$$\"", u"{\"rasterFunction\": \"Identity\"}"}) {
+    const String sum = FormatString(
+        u"{\"rasterFunction\": \"Sum\", \"rasterFunctionArguments\": {\"Raster\": \"$$\", \"Other\": %s}}", other);
+    EXPECT_EQ(Compute(FromText(sum.c_str()), Cell(7)->Identity()), 14) << ToUtf8(other);
+  }
   // One that leads back to itself ends.
   mapper->Register(u"Loop", FromText(uR"({"rasterFunction": "Loop"})"));
   EXPECT_TRUE(Failed(FromText(uR"({"rasterFunction": "Loop"})").Query<IRasterFunction>()->Bind(Cell(7)->Identity())));
@@ -483,7 +498,26 @@ TEST(VariableTest, EndsCycles) {
   EXPECT_EQ(QueryVariables(first, found), S_OK);
   EXPECT_EQ(ElementsOf(found).size(), 2u);
   EXPECT_TRUE(IsEmpty(Dereference(Variant(first))));
+  EXPECT_EQ(SaveObject(first, CreateMemoryStream()), E_FAIL);
   first->put_Value(Variant());  // or the two would keep each other
+}
+
+TEST(VariableTest, SaysInDocumentsWhatIsSet) {
+  const String aliases[] = {u"B"};
+  const auto variable = MakeVariable(u"A");
+  EXPECT_EQ(ToUtf8(ToJson(variable)),
+            R"({"name":"A","isDataset":false,"isPublic":false,"type":"RasterFunctionVariable"})");
+  variable->put_Description(u"d");
+  variable->put_Value(Variant(5));
+  variable->put_Aliases(MakeStringArray(aliases));
+  EXPECT_EQ(ToUtf8(ToJson(ThroughStream(variable))),
+            R"({"name":"A","description":"d","value":5,"aliases":["B"],"isDataset":false,)"
+            R"("type":"RasterFunctionVariable"})");
+  ComPtr<IUnknown> loaded;
+  Variant value;
+  ASSERT_EQ(LoadFromXmlString(ToXml(MakeVariable(u"A", u"")), loaded), S_OK);
+  EXPECT_EQ(loaded.Query<IRasterFunctionVariable>()->get_Value(&value), S_OK);
+  EXPECT_TRUE(IsEmpty(value)) << "in XML no text is no value";
 }
 
 TEST(VariableTest, KeepsTheTrimmedText) {
@@ -496,7 +530,8 @@ TEST(VariableTest, KeepsTheTrimmedText) {
 
 TEST(VariableTest, KeepsJsonThroughAStream) {
   const auto array = MakeJSONArray(), none = MakeJSONArray();
-  const auto object = MakeJSONObject();
+  const auto object = MakeJSONObject(), path = MakeJSONObject();
+  path->Parse(u"/data/a.tif");  // refused, and carried all the same
   array->AddValue(Variant(5));
   object->AddValue(u"a", Variant(1));
   const auto after = [](const Variant& value) {
@@ -507,6 +542,7 @@ TEST(VariableTest, KeepsJsonThroughAStream) {
   EXPECT_EQ(ElementsOf(ObjectOf<IJSONArray>(after(array))).size(), 1u);
   EXPECT_TRUE(IsEqual(after(none), Variant(u"[]")));
   EXPECT_TRUE(IsEqual(after(object), Variant(u"{\"a\":1}")));
+  EXPECT_TRUE(IsEqual(after(path), Variant(u"/data/a.tif")));
   EXPECT_TRUE(IsEqual(after(u"[no JSON"), Variant(u"[no JSON")));
 }
 

@@ -47,8 +47,13 @@ TEST(ModuleTest, RegistersEachClassOnce) {
 
 TEST(ModuleTest, ReplacesARegistrationUnderAnotherPrefix) {
   const String key = u"CLSID\\" + StringFromGUID(arithmetic);
-  EXPECT_EQ(Entry<HRESULT()>("toviDllUnregisterServer")(), S_OK);
+  const auto unregisterServer = Entry<HRESULT()>("toviDllUnregisterServer");
+  EXPECT_EQ(unregisterServer(), S_OK);
   EXPECT_FALSE(registry::Exists(key));
+  // A class that has lost its name is still taken off the list of functions.
+  registry::PutText(key + u"\\Implemented Categories\\" + StringFromGUID(CATID_RasterFunction), {}, {});
+  EXPECT_EQ(unregisterServer(), S_OK);
+  EXPECT_TRUE(ClassesOfCategory(CATID_RasterFunction).empty());
   EXPECT_FALSE(Create<IRasterFunction>(arithmetic));
   registry::PutText(key + u"\\VersionIndependentProgID", {}, u"older.ArithmeticFunction");
   registry::PutText(u"older.ArithmeticFunction", {}, u"x");

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 namespace tovi::test {
 namespace {
 
@@ -33,6 +35,37 @@ TEST(BoundingBoxAroundHolesTest, ShrinksWithTheHoles) {
   ExpectHoles(holes, {0, 7, 50, 50});
   mask.SetAllValid();
   EXPECT_EQ(holes.Compute(block, 18, 1000), S_FALSE);
+}
+
+// Rows are exact, columns within one byte of the masks.
+TEST(BoundingBoxAroundHolesTest, FollowsTheHolesUntilTheLastOneCloses) {
+  std::mt19937 random(1);
+  const auto upTo = [&](std::int32_t most) {
+    return static_cast<std::int32_t>(random() % static_cast<unsigned>(most));
+  };
+  for (int round = 0; round < 50; ++round) {
+    const std::int32_t columns = 1 + upTo(30), rows = 1 + upTo(6);
+    const auto block = PixelBlock::Create(columns, rows, 2, rstU8);
+    for (const std::int32_t band : {0, 1}) block->Mask(band).SetAllInvalid();
+    BoundingBoxAroundHoles holes(*block, BoundingBoxAroundHoles::AllBands);
+    while (true) {
+      Box exact{columns, -1, rows, -1};
+      for (std::int32_t pixel = 0; pixel < columns * rows; ++pixel) {
+        if (block->Mask(0).IsValid(pixel) && block->Mask(1).IsValid(pixel)) continue;
+        const std::int32_t column = pixel % columns, row = pixel / columns;
+        exact = {std::min(exact.firstColumn, column), std::max(exact.lastColumn, column), std::min(exact.firstRow, row),
+                 row};
+      }
+      ASSERT_EQ(holes.Compute(block, columns, rows), exact.lastRow < 0 ? S_FALSE : S_OK);
+      if (exact.lastRow < 0) break;
+      const Box& found = holes.Holes();
+      ASSERT_TRUE(found.firstRow == exact.firstRow && found.lastRow == exact.lastRow);
+      ASSERT_TRUE(found.firstColumn <= exact.firstColumn && exact.firstColumn < found.firstColumn + 8);
+      ASSERT_TRUE(found.lastColumn >= exact.lastColumn && exact.lastColumn > found.lastColumn - 8);
+      const std::int32_t left = upTo(columns), top = upTo(rows);
+      block->Mask(upTo(2)).SetValid(left, top, 1 + upTo(columns - left), 1 + upTo(rows - top));
+    }
+  }
 }
 
 TEST(BoundingBoxAroundHolesTest, StaysWithinRowsThatEndInsideAByte) {

@@ -1,5 +1,6 @@
 #!/usr/bin/python3
 """Compares masks, transposed bits, converted units and anomalies with numpy, over random rasters of all pixel types."""
+import glob
 import os
 import sys
 from concurrent.futures import ThreadPoolExecutor
@@ -8,7 +9,7 @@ import numpy as np
 from osgeo import gdal
 
 sys.path.append(os.path.dirname(__file__) + "/..")
-from rasters import render, write
+from rasters import FOLDER, render, write
 
 COLUMNS, ROWS = 531, 47
 NAMES = dict(u1="U8", i1="S8", u2="U16", i2="S16", u4="U32", i4="S32", f4="F32", f8="F64")
@@ -143,7 +144,19 @@ def check_anomalies(index):
     assert 0.1 < valid_out.mean() < 0.9 and np.abs(out - clamped)[valid_out].max() < 1e-4, index
 
 
+def check_log():
+    """The log for developers tells what the function did."""
+    path = write("logged.tif", make(np.random.default_rng(0), "u1"))
+    os.environ["RASTER_LOG_FILE"] = f"{FOLDER}/log.txt"
+    render("TransposeBits", "logged_bits.tif", f"Raster={path}")
+    del os.environ["RASTER_LOG_FILE"]
+    with open(*glob.glob(f"{FOLDER}/log_*.txt")) as log:
+        messages = {line.rstrip().split("]: ")[1] for line in log}
+    assert messages == {"TransposeBitsFunction::Bind - pixel type = 3", "TransposeBitsFunction::Read"}, messages
+
+
 with ThreadPoolExecutor(4) as pool:
     for check, count in ((check_mask, 8), (check_bits, 12), (check_units, len(UNITS)), (check_anomalies, 4)):
         list(pool.map(check, range(count)))
 check_displacement()
+check_log()
