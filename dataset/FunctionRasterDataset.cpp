@@ -101,7 +101,7 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   Description about;
   ComPtr<IEnvelope> extent, nativeExtent;
   VARIANT_BOOL onAnyGrid = VARIANT_FALSE, picksBands = VARIANT_FALSE;
-  std::int32_t columns = 0, rows = 0;
+  std::int32_t columns = 0, rows = 0, resampling = -1;
   m_info->get_Width(&columns);
   m_info->get_Height(&rows);
   m_info->get_BandCount(&about.bandCount);
@@ -115,6 +115,7 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   m_info->get_BlockHeight(&about.blockHeight);
   m_info->get_Flag1(&onAnyGrid);
   m_info->get_Flag2(&picksBands);
+  m_info->get_PyramidResamplingType(&resampling);
   // An output without cells, bands or type is one byte cell, so that a host can show it.
   if (columns < 1 || rows < 1 || about.bandCount < 1) {
     columns = std::max(columns, 1);
@@ -139,6 +140,7 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   about.format = u"ZFR";
   about.path = m_about.path;
   about.isThematic = about.bandCount == 1 && IsThematic();
+  about.hasMeans = !about.isThematic && resampling != rstNearest;
   about.isComputed = true;
   about.computesOnAnyGrid = onAnyGrid == VARIANT_TRUE && !m_isMoved;
   m_picksBands = picksBands == VARIANT_TRUE;

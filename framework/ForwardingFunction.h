@@ -23,6 +23,7 @@ class ForwardingFunction : public BasicFunction {
   }
   HRESULT GetFiles(IStringArray** out) override { return Ask(&IRasterFunction2::GetFiles, out); }
   HRESULT get_IsCacheStale(VARIANT_BOOL* out) override { return Ask(&IRasterFunction2::get_IsCacheStale, out); }
+  HRESULT get_IsActive(VARIANT_BOOL* out) override { return Ask(&IRasterFunction2::get_IsActive, out); }
   HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) override {
     return Ask(&IRasterFunction2::ComputeFootprintAndCenter, pointsOfSide, footprint, center);
   }

@@ -130,7 +130,7 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   } else {
     info->get_LODInfos(&levels);
   }
-  if (raster.BandCount() == 1 && first.About().isThematic) m_options &= ~ReadResampling;  // classes are never averaged
+  if (raster.BandCount() == 1 && !first.About().hasMeans) m_options &= ~ReadResampling;
   info->put_LODInfos(MakeSimpleRasterLODInfos(levels, KeepsTransform(), cellWidth, cellHeight));
   m_info = info;
   m_raster = &raster;

@@ -46,7 +46,7 @@ bool TakesRaster(IRasterFunction* function) {
 HRESULT WrapRaster(IJSONObject* json, const String& variable, IRasterFunctionTemplateMapper* mapper,
                    IRasterFunctionArguments& out) {
   Variant member, value;
-  const String names[] = {variable, u"Raster", u"Rasters", u"Raster[]"};
+  const String names[] = {variable, u"Raster", u"Rasters", u"Raster[]", u"DEM"};
   for (const String& name : names)
     if (json && !name.empty() && IsEmpty(member)) TryGet(json, name.c_str(), member);
   if (IsEmpty(member)) member = variable.empty() ? u"$$" : u"$" + variable;

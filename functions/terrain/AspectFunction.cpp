@@ -21,6 +21,7 @@ class AspectFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Describe(m_input));
     binding.DescribeNewValues();
     binding.info->put_PixelType(rstS16);
+    binding.info->put_PyramidResamplingType(rstNearest);  // between 1 and 359 degrees there is no south
     // The processor serves all three devices that can be asked for.
     const Variant device = arguments.Value(u"AnalysisTargetDevice");
     if (device.vt == VT_I4 && (device.lVal < 1 || device.lVal > 3))

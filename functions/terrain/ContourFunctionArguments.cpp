@@ -1,7 +1,5 @@
 #include "functions/terrain/ContourFunctionArguments.h"
 
-#include <algorithm>
-
 #include "functions/terrain/SlopeScaling.h"
 
 namespace tovi {
@@ -9,12 +7,12 @@ namespace {
 
 constexpr ArgumentRow rows[] = {
     {.name = u"DEM", .kind = ArgumentKind::Raster, .alias = u"Raster"},
-    {.name = u"SigmaGaussian", .kind = ArgumentKind::Double, .fallback = 2.5},
+    {.name = u"SigmaGaussian", .kind = ArgumentKind::Double, .fallback = 2.5, .low = 0, .raises = true},
     {.name = u"ContourType", .kind = ArgumentKind::Long},
     {.name = u"ZBase", .kind = ArgumentKind::Double},
-    {.name = u"NumberOfContours", .kind = ArgumentKind::Long},
+    {.name = u"NumberOfContours", .kind = ArgumentKind::Long, .low = 0, .raises = true},
     {.name = u"ContourInterval", .kind = ArgumentKind::Double, .fallback = 100},
-    {.name = u"NthContourLineInBold", .kind = ArgumentKind::Long, .fallback = 5},
+    {.name = u"NthContourLineInBold", .kind = ArgumentKind::Long, .fallback = 5, .low = 0, .raises = true},
     {.name = u"ZFactor", .kind = ArgumentKind::Double, .fallback = 1, .low = 0},
     removeEdgeEffectRow,
 };
@@ -36,17 +34,17 @@ class ContourFunctionArguments final
   HRESULT get_DEM(IUnknown** out) override { return GetObject(u"DEM", out); }
   HRESULT put_DEM(IUnknown* raster) override { return Put(u"DEM", raster); }
   HRESULT get_SigmaGaussian(double* out) override { return Get(u"SigmaGaussian", out); }
-  HRESULT put_SigmaGaussian(double sigma) override { return Put(u"SigmaGaussian", std::max(sigma, 0.0)); }
+  HRESULT put_SigmaGaussian(double sigma) override { return PutInRange(u"SigmaGaussian", sigma); }
   HRESULT get_ContourType(std::int32_t* out) override { return Get(u"ContourType", out), S_OK; }
   HRESULT put_ContourType(std::int32_t type) override { return Put(u"ContourType", type); }
   HRESULT get_ZBase(double* out) override { return Get(u"ZBase", out); }
   HRESULT put_ZBase(double level) override { return Put(u"ZBase", level); }
   HRESULT get_NumberOfContours(std::int32_t* out) override { return Get(u"NumberOfContours", out); }
-  HRESULT put_NumberOfContours(std::int32_t count) override { return Put(u"NumberOfContours", std::max(count, 0)); }
+  HRESULT put_NumberOfContours(std::int32_t count) override { return PutInRange(u"NumberOfContours", count); }
   HRESULT get_ContourInterval(double* out) override { return Get(u"ContourInterval", out); }
   HRESULT put_ContourInterval(double interval) override { return Put(u"ContourInterval", interval); }
   HRESULT get_NthContourLineInBold(std::int32_t* out) override { return Get(u"NthContourLineInBold", out); }
-  HRESULT put_NthContourLineInBold(std::int32_t n) override { return Put(u"NthContourLineInBold", std::max(n, 0)); }
+  HRESULT put_NthContourLineInBold(std::int32_t n) override { return PutInRange(u"NthContourLineInBold", n); }
   HRESULT get_ZFactor(double* out) override { return Get(u"ZFactor", out); }
   HRESULT put_ZFactor(double factor) override { return PutInRange(u"ZFactor", factor); }
 

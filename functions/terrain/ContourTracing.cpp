@@ -96,7 +96,7 @@ double ContourLevels::ZoneOf(double height) const {
 
 bool ContourLevels::CanDivide(PixelRange range) const {
   const double lowest = std::floor((range.low - base) / interval), highest = std::ceil((range.high - base) / interval);
-  return lowest <= highest && lowest >= -1e6 && highest <= 1e6;
+  return interval > 0 && lowest >= -1e6 && highest <= 1e6;
 }
 
 void DrawContourLines(const PixelBlock& surface, const ContourLevels& levels, PixelBlock& out) {

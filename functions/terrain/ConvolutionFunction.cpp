@@ -26,7 +26,7 @@ class ConvolutionFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Describe(m_input));
 
     const std::int32_t type = binding.arguments.Get<std::int32_t>(u"Type");
-    if (type == noConvolution) return S_OK;
+    if (type == noConvolution) return m_isActive = false, S_OK;
     const bool own = type == convolutionByOwnKernel;
     Kernel kernel = own ? ReadKernel(binding.arguments) : PredefinedKernel(type);
     if (kernel.weights.empty()) return binding.Refuse(own ? u"Kernel" : u"Type", E_INVALIDARG);
@@ -44,9 +44,11 @@ class ConvolutionFunction final : public RasterFunction {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
+  bool IsActive() const override { return m_isActive; }
 
  private:
   Input m_input;
+  bool m_isActive = true;
 };
 
 constexpr FunctionClass about{

@@ -5,7 +5,11 @@ namespace {
 
 constexpr ArgumentRow rows[] = {
     {.name = u"Raster", .kind = ArgumentKind::Raster},
-    {.name = u"Type", .kind = ArgumentKind::Long, .fallback = 19, .jsonName = u"ConvolutionType"},
+    {.name = u"Type",
+     .kind = ArgumentKind::Long,
+     .fallback = 19,
+     .alias = u"ConvolutionType",
+     .jsonName = u"ConvolutionType"},
     {.name = u"Columns", .kind = ArgumentKind::Long},
     {.name = u"Rows", .kind = ArgumentKind::Long},
     {.name = u"Kernel", .kind = ArgumentKind::DoubleArray},

@@ -26,6 +26,7 @@ class CurvatureFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
     if (m_input.BandCount() != 1) return binding.Refuse(u"Raster", E_BAND_COUNT);
     if (!HasCells(m_input)) return binding.Refuse(u"Raster", E_CELL_SIZE);
+    ChooseGrid(binding, m_input);
     m_input.raster = m_input.raster->Copy();
     m_input.raster->view.resampling = rstBilinear;
     m_input.raster->view.overviewStep = 0.5;

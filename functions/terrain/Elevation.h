@@ -8,8 +8,12 @@ namespace tovi {
 
 // Opens an argument's value as elevations: its first band, with the resampling that serves a reader on another grid.
 // A failure is filed under `argument`.
-HRESULT OpenElevation(const Binding& binding, const Variant& value, const char16_t* argument,
-                      rstResamplingTypes resampling, Input& out);
+HRESULT OpenElevation(Binding& binding, const Variant& value, const char16_t* argument, rstResamplingTypes resampling,
+                      Input& out);
+
+// The native cells of a rotated image, or of one that control points place, have no size on the ground. Slopes over
+// them are computed on the grid of the map.
+void ChooseGrid(Binding& binding, const Input& input);
 
 // Whether a raster lies on the map at all: a new one has no cells yet.
 bool HasCells(const Input& input);

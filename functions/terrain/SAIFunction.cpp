@@ -26,6 +26,7 @@ class SAIFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Describe(m_input));
     binding.DescribeNewValues();
     binding.info->put_PixelType(rstU32);
+    binding.info->put_PyramidResamplingType(rstNearest);  // two numbers in one have no mean
     m_zFactor = arguments.Get<double>(u"ZFactor");
     ComPtr<ISpatialReference> reference;
     binding.info->get_SpatialReference(&reference);

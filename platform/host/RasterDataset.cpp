@@ -98,7 +98,7 @@ ComPtr<Raster> BasicRasterDataset::FullRaster() {
   view.transform = m_about.transform;
   view.pixelType = m_about.pixelType;
   view.noData = m_about.noData;
-  view.resampling = m_about.isThematic ? rstNearest : rstBilinear;
+  view.resampling = m_about.hasMeans ? rstBilinear : rstNearest;
   return Make<Raster>(std::move(view));
 }
 

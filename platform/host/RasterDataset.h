@@ -164,7 +164,8 @@ class BasicRasterDataset
     std::int32_t bandCount = 0, blockWidth = 0, blockHeight = 0;
     rstPixelType pixelType = rstUnknown;
     Variant noData;
-    bool isThematic = false;         // classes, which are never averaged
+    bool isThematic = false;         // classes
+    bool hasMeans = true;            // false for classes, codes and directions, of which other grids get the nearest
     bool isComputed = false;         // the pixels come from a function
     bool computesOnAnyGrid = false;  // a reader's grid is handed on, instead of resampling native pixels
     std::vector<std::pair<std::int32_t, std::int32_t>> overviews;  // columns and rows, from fine to coarse

@@ -256,6 +256,7 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
   GDALRasterBand& first = *dataset.GetRasterBand(1);
   first.GetBlockSize(&m_about.blockWidth, &m_about.blockHeight);
   m_about.isThematic = IsThematic(dataset);
+  m_about.hasMeans = !m_about.isThematic;
   if (m_about.bandCount == 1) m_colormap = ReadColormap(first);
   for (int level = 0; level < first.GetOverviewCount(); ++level)
     if (GDALRasterBand* overview = first.GetOverview(level))

@@ -140,7 +140,8 @@ HRESULT BasicFunctionArguments::UpdateFromJSON(TextView name, IJSONObject* json,
   } else {
     RETURN_IF_FAILED(GetRasterValue(member, mapper, row->acceptsNumbers, value));
   }
-  return PutValue(row->name, value);
+  const HRESULT result = PutInRange(row->name, value);
+  return result == E_INVALIDARG ? S_OK : result;
 }
 
 HRESULT BasicFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {

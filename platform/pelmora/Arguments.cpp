@@ -132,9 +132,16 @@ HRESULT BasicFunctionArguments::PutValue(const char16_t* name, const VARIANT& va
   return Guard([&] { return m_values.Put(name, Variant(value)), S_OK; });
 }
 
-HRESULT BasicFunctionArguments::PutInRange(const char16_t* name, double value) {
+HRESULT BasicFunctionArguments::PutInRange(const char16_t* name, Variant value) {
   const ArgumentRow* row = Row(View(name));
-  return row && (value < row->low || value > row->high) ? E_INVALIDARG : Put(name, value);
+  if (double number = 0; row && IsNumeric(value) && To(value, number)) {
+    if (number < row->low && row->raises) {
+      value = row->kind == ArgumentKind::Long ? Variant(static_cast<std::int32_t>(row->low)) : Variant(row->low);
+    } else if (number < row->low || number > row->high) {
+      return E_INVALIDARG;
+    }
+  }
+  return Put(name, std::move(value));
 }
 
 HRESULT BasicFunctionArguments::get_Names(IStringArray** out) {

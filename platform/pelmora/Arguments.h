@@ -37,6 +37,7 @@ struct ArgumentRow {
   const char16_t* alias = nullptr;                        // read in place of `name` when that is absent
   double low = -std::numeric_limits<double>::infinity();  // the numbers that a typed put takes
   double high = std::numeric_limits<double>::infinity();
+  bool raises = false;                 // a number below `low` counts as `low`, instead of being refused
   bool acceptsNumbers = false;         // a raster that may be a plain number
   bool resolves = true;                // against the row of a catalog
   bool inJson = true;                  // read from a function's JSON
@@ -77,9 +78,9 @@ struct IRasterFunctionArguments2 : Interface<IRasterFunctionArguments> {
   // Takes over what a template's arguments hold for the same function, and resolves it. S_FALSE when they hold nothing.
   virtual HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) = 0;
   virtual HRESULT ToJSON(IJSONObject** out) = 0;
-  // From the members that people and web clients write: {"Raster": "$$", "Operation": 3}. Absent ones change nothing,
-  // but without any raster the first one is left open, for the raster that the function is applied to. The mapper, or
-  // null, knows templates by name.
+  // From the members that people and web clients write: {"Raster": "$$", "Operation": 3}. Absent ones and numbers out
+  // of range change nothing, but without any raster the first one is left open, for the raster that the function is
+  // applied to. The mapper, or null, knows templates by name.
   virtual HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) = 0;
 };
 
@@ -169,7 +170,7 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   // Typed puts go through PutValue of the object itself, so that an override sees them.
   HRESULT Put(const char16_t* name, Variant value) { return PutValue(name, value); }
   // The same for numbers with a range: E_INVALIDARG outside, and the former value stays.
-  HRESULT PutInRange(const char16_t* name, double value);
+  HRESULT PutInRange(const char16_t* name, Variant value);
   // One argument of the table from a function's JSON, for classes with rules of their own.
   HRESULT UpdateFromJSON(TextView name, IJSONObject* json, IRasterFunctionTemplateMapper* mapper);
   // The values as a document holds them: names in place of open datasets.

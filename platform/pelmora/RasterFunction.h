@@ -100,6 +100,7 @@ class RasterFunction {
   virtual HRESULT Bind(Binding& binding) = 0;
   // Decides every pixel of the block: computed, or marked invalid. The block may hold earlier pixels.
   virtual HRESULT Read(const Request& request, PixelBlock& out) const = 0;
+  virtual bool IsActive() const { return true; }
 };
 
 // A function that keeps its result in files. Each operation leaves the function as it was bound; a new Bind sees what
@@ -148,6 +149,7 @@ struct IRasterFunction2 : Interface<> {
   virtual HRESULT ClearCache(IUnknown* arguments) = 0;  // of these arguments, or of those bound when null
   virtual HRESULT GetFiles(IStringArray** out) = 0;     // the function's own; S_FALSE when it has none
   virtual HRESULT get_IsCacheStale(VARIANT_BOOL* out) = 0;
+  virtual HRESULT get_IsActive(VARIANT_BOOL* out) = 0;  // false: as it is bound, it hands on its input's pixels
   // The outline of the first input and its middle; either may be left out.
   virtual HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) = 0;
 };
@@ -188,6 +190,9 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   HRESULT ClearCache(IUnknown* arguments) override;
   HRESULT GetFiles(IStringArray** out) override;
   HRESULT get_IsCacheStale(VARIANT_BOOL* out) override;
+  HRESULT get_IsActive(VARIANT_BOOL* out) override {
+    return out ? *out = ToVariantBool(!m_bound || m_bound->IsActive()), S_OK : E_INVALIDARG;
+  }
   HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) override;
 
   // The function's own properties, then the first input's unless the function made them untrue.

@@ -293,8 +293,9 @@ TEST(TemplateTest, LeavesTheRasterOpenThatJsonDoesNotName) {
            uR"({"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": "$$", "Raster2": 0}})",
        })
     EXPECT_EQ(Compute(FromText(text), Cell(7)->Identity()), 7) << ToUtf8(text);
-  const auto named = FromText(uR"({"rasterFunction": "Identity", "variableName": "Height"})");
-  EXPECT_EQ(Compute(named, Set({{u"Height", ValueOf(Cell(5))}})), 5);
+  for (const char16_t* text : {uR"({"rasterFunction": "Identity", "variableName": "Height"})",
+                               uR"({"rasterFunction": "Identity", "rasterFunctionArguments": {"DEM": "$Height"}})"})
+    EXPECT_EQ(Compute(FromText(text), Set({{u"Height", ValueOf(Cell(5))}})), 5) << ToUtf8(text);
 }
 
 TEST(TemplateTest, GivesAListOfRastersToAFunctionThatTakesOne) {

@@ -128,6 +128,17 @@ for kind, want in ((0, np.full_like(p, -100 * (xx + yy))), (1, 100 * along), (2,
     assert valid.all()
     assert np.abs(ours - want)[1:-1, 1:-1][steepness[1:-1, 1:-1] > 0].max() < 1e-6, kind
 
+# A plane that rises by 0.3 to the east and 0.4 to the north, in an image that is turned by 30 degrees.
+c, s = CELL * np.cos(np.pi / 6), CELL * np.sin(np.pi / 6)
+turned = write("turned.tif", 0.3 * (c * x + s * y) + 0.4 * (s * x - c * y), kind=gdal.GDT_Float64)
+data = gdal.Open(turned, gdal.GA_Update)
+data.SetGeoTransform((500000, c, s, 5200000, s, -c))
+data = None
+for function, want in (("Slope", np.arctan(0.5) * DEGREES), ("Aspect", 180 + np.arctan(0.75) * DEGREES), ("Curvature", 0)):
+    ours, valid = render(function, turned, "--type", "F64")
+    middle = np.s_[ROWS // 2 - 20 : ROWS // 2 + 20, COLUMNS // 2 - 20 : COLUMNS // 2 + 20]
+    assert valid[middle].all() and np.abs(ours - want)[middle].max() < 1e-4, (function, ours[middle], want)
+
 # One thread or eight, one window or another: the same pixels, also where each row has its own scale.
 mercator = write("mercator.tif", hills, valid, 3857, 8e6)
 for function in ("Slope", "Aspect", "Hillshade", "Curvature"):

@@ -1,4 +1,5 @@
 #include "functions/terrain/ContourFunctionArguments.h"
+#include "platform/host/Json.h"
 #include "tests/Support.h"
 
 namespace tovi::test {
@@ -107,6 +108,14 @@ TEST(ContourTest, SettingsHaveDefaultsAndLimits) {
   EXPECT_EQ(settings->put_ZFactor(-2), E_INVALIDARG);
   settings->get_ZFactor(&factor);
   EXPECT_EQ(factor, 2);
+
+  settings->put_SigmaGaussian(1), settings->put_NthContourLineInBold(1);
+  const auto json = ParseJSONObject(u"{\"SigmaGaussian\": -2, \"NthContourLineInBold\": -3, \"ZFactor\": -2}");
+  EXPECT_EQ(settings.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
+  settings->get_SigmaGaussian(&sigma), settings->get_NthContourLineInBold(&nth), settings->get_ZFactor(&factor);
+  EXPECT_EQ(sigma, 0);
+  EXPECT_EQ(nth, 0);
+  EXPECT_EQ(factor, 2);
 }
 
 TEST(ContourTest, NamesTheArgumentThatFails) {
@@ -125,10 +134,11 @@ TEST(ContourTest, NamesTheArgumentThatFails) {
     EXPECT_EQ(Bind("ContourFunction", failure.arguments, dataset), failure.code);
     EXPECT_NE(ErrorText().find(failure.named), String::npos) << ToUtf8(ErrorText());
   }
-  for (const double interval : {0.0, -10.0, 1e-6}) {
-    const auto contours = Contour(Profile({1, 30}), {{u"ContourInterval", interval}});
-    EXPECT_EQ(contours->Read(0, 0, *PixelBlock::Create(2, 1, 1, rstU8)), E_FAIL) << interval;
-  }
+  for (const double interval : {0.0, -10.0, 1e-6})
+    for (const Values& profile : {Values{1, 30}, Values{3, 7}}) {
+      const auto contours = Contour(Profile(profile), {{u"ContourInterval", interval}});
+      EXPECT_EQ(contours->Read(0, 0, *PixelBlock::Create(2, 1, 1, rstU8)), E_FAIL) << interval;
+    }
 }
 
 }  // namespace

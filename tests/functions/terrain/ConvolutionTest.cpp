@@ -86,7 +86,19 @@ TEST(ConvolutionTest, RefusesWhatIsNoKernel) {
     EXPECT_NE(ErrorText().find(u"Kernel"), String::npos);
   }
   EXPECT_EQ(Bind("ConvolutionFunction", {{u"Raster", ValueOf(raster)}, {u"Type", 21}}, dataset), E_INVALIDARG);
-  ExpectValues(Read(Convolve(raster, {{u"Type", 255}})), {1});
+}
+
+TEST(ConvolutionTest, SaysWhenItDoesNothing) {
+  const auto raster = Square({1, 2, 3, 4});
+  for (const std::int32_t type : {19, 255}) {
+    const auto function = CreateFunction("ConvolutionFunction");
+    const auto arguments = CreateArguments("ConvolutionFunction", {{u"Raster", ValueOf(raster)}, {u"Type", type}});
+    ASSERT_EQ(function->Bind(arguments), S_OK);
+    VARIANT_BOOL isActive = VARIANT_FALSE;
+    EXPECT_EQ(function.Query<IRasterFunction2>()->get_IsActive(&isActive), S_OK);
+    EXPECT_EQ(isActive, ToVariantBool(type == 19));
+  }
+  ExpectValues(Read(Convolve(raster, {{u"ConvolutionType", 255}})), {1, 2, 3, 4});  // as JSON calls it
 }
 
 }  // namespace

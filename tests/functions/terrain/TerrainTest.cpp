@@ -1,6 +1,7 @@
 #include "functions/terrain/Arctangent.h"
 #include "functions/terrain/HillshadeFunctionArguments.h"
 #include "functions/terrain/SlopeFunctionArguments.h"
+#include "platform/host/Json.h"
 #include "tests/Support.h"
 
 namespace tovi::test {
@@ -171,6 +172,18 @@ TEST(TerrainTest, GivesTheSamePictureInAnyBlocks) {
   }
 }
 
+// The mean of 1 and 359 degrees is no direction, and that of two codes is no code.
+TEST(TerrainTest, GivesOtherGridsTheNearestDirection) {
+  const auto hills = Hills();
+  for (const char* function : {"AspectFunction", "SAIFunction"}) {
+    const auto whole = Apply(function, {{u"Raster", ValueOf(hills)}, {u"DEM", ValueOf(hills)}});
+    const Values values = Read(whole);
+    const auto coarse = whole->Copy();
+    coarse->view.grid.columns = 20;
+    for (const auto& value : Read(coarse)) EXPECT_GT(std::count(values.begin(), values.end(), value), 0) << function;
+  }
+}
+
 TEST(TerrainTest, ReadsElevationsInTheirOwnType) {
   const auto high = MakeRaster(
       {.columns = 3, .rows = 3, .type = rstF32, .bands = {{1000, 1001, 1002, 1000, 1001, 1002, 1000, 1001, 1002}}});
@@ -231,8 +244,12 @@ TEST(TerrainTest, RefusesSettingsOutOfRange) {
   EXPECT_EQ(arguments->put_Azimuth(360.5), E_INVALIDARG);
   EXPECT_EQ(arguments->put_Altitude(-90.5), E_INVALIDARG);
   EXPECT_EQ(arguments->put_ZFactor(-1), E_INVALIDARG);
+  const auto json = ParseJSONObject(u"{\"Azimuth\": 400, \"Altitude\": 30}");
+  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
   EXPECT_EQ(arguments->get_Azimuth(&value), S_OK);
   EXPECT_EQ(value, 360);
+  EXPECT_EQ(arguments->get_Altitude(&value), S_OK);
+  EXPECT_EQ(value, 30);
   const auto scaling = Query<ISlopeScalingArguments>(arguments.Get());
   EXPECT_EQ(scaling->put_PSPower(-0.1), E_INVALIDARG);
   VARIANT_BOOL removes = VARIANT_FALSE;
