@@ -1,7 +1,6 @@
 #include "framework/RasterFunctionTable.h"
 
 #include "platform/gavrinth/WhereClause.h"
-#include "platform/host/Shape.h"
 #include "platform/host/TableFile.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
@@ -28,8 +27,10 @@ HRESULT RasterFunctionTable::Init(const char16_t* name, IRasterFunction* functio
       const std::int32_t shape = fields->IndexOf(toviFieldGeometry);
       if (fields->IndexOf(toviFieldOID) < 0 || shape < 0 || (*fields)[shape].geometryType == toviGeometryNull)
         return E_INVALIDARG;
-      // The function fills this field too, so it belongs into its own collection.
-      if (Query<IMergeFunction>(function)) fields->Add({.name = u"TrajectoryID", .type = toviFieldInteger});
+      // The function fills this field too, so it belongs into its own collection. Another table may have put it there.
+      constexpr const char16_t* trajectory = u"TrajectoryID";
+      if (Query<IMergeFunction>(function) && fields->IndexOf(trajectory) < 0)
+        fields->Add({.name = trajectory, .type = toviFieldInteger});
     }
     const auto queries = Query<IVectorizationFunction2>(function);
     ComPtr<IPropertySet> settings;
@@ -45,6 +46,7 @@ HRESULT RasterFunctionTable::Init(const char16_t* name, IRasterFunction* functio
     m_queries = queries;
     m_fullName = nullptr;
     m_idle.clear();
+    m_lent.clear();
     m_copy = nullptr;
     m_readsCopy = false;
     GetBoolProperty(settings, u"COPY", m_readsCopy);
@@ -56,31 +58,36 @@ HRESULT RasterFunctionTable::Init(const char16_t* name, IRasterFunction* functio
 // ---- functions for cursors
 
 HRESULT RasterFunctionTable::AcquireFunction(IRasterFunction** out) {
+  if (!out) return E_POINTER;
   *out = nullptr;
   if (!m_function) return E_PENDING;
   return Guard([&]() -> HRESULT {
+    ComPtr<IRasterFunction> function;
     {
       const std::lock_guard lock(m_mutex);
       if (!m_idle.empty()) {
-        *out = m_idle.back().Detach();
+        function = std::move(m_idle.back());
         m_idle.pop_back();
-        return S_OK;
       }
     }
-    ComPtr<IUnknown> copy;
-    RETURN_IF_FAILED(CloneThroughStream(m_function.Query<IUnknown>(), copy));
-    const auto function = copy.Query<IRasterFunction>();
-    if (!function) return E_FAIL;
-    RETURN_IF_FAILED(function->Bind(m_arguments));
+    if (!function) {
+      ComPtr<IUnknown> copy;
+      RETURN_IF_FAILED(CloneThroughStream(m_function.Query<IUnknown>(), copy));
+      function = copy.Query<IRasterFunction>();
+      if (!function) return E_FAIL;
+      RETURN_IF_FAILED(function->Bind(m_arguments));
+    }
+    const std::lock_guard lock(m_mutex);
+    m_lent.insert(function);
     return HandOut(function, out);
   });
 }
 
 HRESULT RasterFunctionTable::ReleaseFunction(IRasterFunction* function) {
-  if (!function) return S_OK;
   return Guard([&] {
     const std::lock_guard lock(m_mutex);
-    m_idle.push_back(function);
+    // A cursor from before the last Init gives back a function that no longer fits.
+    if (m_lent.erase(function)) m_idle.push_back(function);
     return S_OK;
   });
 }
@@ -100,17 +107,18 @@ ComPtr<IQueryFilter> RasterFunctionTable::Restrict(IQueryFilter* filter) const {
 }
 
 HRESULT RasterFunctionTable::CreateRowBuffer(IRowValues** out) {
-  *out = nullptr;
-  if (!m_function) return E_PENDING;
-  return Guard([&] { return HandOut(Make<Row>(m_fields), out); });
+  if (!m_function) return Answer(nullptr, out, E_PENDING);
+  return Guard([&] { return HandOut(Make<Row>(m_fields, this), out); });
 }
 
+// The function keeps the query, and hosts may go on with it.
 HRESULT RasterFunctionTable::RowCount(IQueryFilter* filter, std::int64_t* out) {
+  if (!m_queries || !out) return Answer(-1, out, S_FALSE);
   *out = -1;
-  if (!m_queries) return S_FALSE;
-  return Guard([&]() -> HRESULT {
-    RETURN_IF_FAILED(m_queries->BeginQuery(Restrict(filter), nullptr));
-    return m_queries->get_Count(out);
+  return Guard([&] {
+    const std::lock_guard lock(m_mutex);
+    const HRESULT begun = m_queries->BeginQuery(Restrict(filter), nullptr);
+    return begun == S_OK ? m_queries->get_Count(out) : begun;
   });
 }
 
@@ -127,6 +135,7 @@ HRESULT RasterFunctionTable::ReadCopy(ComPtr<ITable>& out) {
 }
 
 HRESULT RasterFunctionTable::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) {
+  if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&]() -> HRESULT {
     const ComPtr<IQueryFilter> restricted = Restrict(filter);
@@ -141,22 +150,24 @@ HRESULT RasterFunctionTable::Select(IQueryFilter* filter, std::int32_t type, std
                                     ISelectedRows** out) {
   constexpr std::int32_t bySearch = 3;
   if (!m_queries || option == bySearch) return Extended::Select(filter, type, option, workspace, out);
+  if (!out) return E_POINTER;
   *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return Guard([&] {
+    const std::lock_guard lock(m_mutex);
     ComPtr<IIdentifierSet> identifiers;
-    RETURN_IF_FAILED(m_queries->BeginQuery(Restrict(filter), nullptr));
-    RETURN_IF_FAILED(m_queries->get_SelectedIdentifiers(&identifiers));
-    return MakeSelection(this, identifiers, out);
+    HRESULT result = m_queries->BeginQuery(Restrict(filter), nullptr);
+    if (result == S_OK) result = m_queries->get_SelectedIdentifiers(&identifiers);
+    return result == S_OK ? MakeSelection(this, identifiers, out) : result;
   });
 }
 
 // ---- the table as a dataset
 
 HRESULT RasterFunctionTable::get_SpatialReference(ISpatialReference** out) {
-  return m_info ? m_info->get_SpatialReference(out) : (*out = nullptr, E_PENDING);
+  return m_info ? m_info->get_SpatialReference(out) : Answer(nullptr, out, E_PENDING);
 }
 HRESULT RasterFunctionTable::get_Extent(IEnvelope** out) {
-  return m_info ? m_info->get_Extent(out) : (*out = nullptr, E_PENDING);
+  return m_info ? m_info->get_Extent(out) : Answer(nullptr, out, E_PENDING);
 }
 
 // The table lives in a workspace that bears its name, and is found there as long as it lives.
@@ -174,6 +185,7 @@ void RasterFunctionTable::LeaveWorkspace() {
 }
 
 HRESULT RasterFunctionTable::get_FullName(IName** out) {
+  if (!m_workspace) return Answer(nullptr, out, E_FAIL);
   return Guard([&]() -> HRESULT {
     if (!m_fullName) {
       const auto name = Create<IRasterFunctionTableName>(CLSID_RasterFunctionTableName);
@@ -189,17 +201,23 @@ HRESULT RasterFunctionTable::get_FullName(IName** out) {
 }
 
 HRESULT RasterFunctionTable::GetFootprintFeatureClass(IFeatureClass** out) {
+  if (!out) return E_POINTER;
   *out = nullptr;
   if (const auto merge = m_function.Query<IMergeFunction>()) return merge->get_FootprintFeatureClass(out);
-  if (!m_info) return S_FALSE;
+  const auto function = m_function.Query<IRasterFunction2>();
+  if (!function) return S_FALSE;
   return Guard([&]() -> HRESULT {
-    ComPtr<IEnvelope> extent;
+    ComPtr<IGeometry> footprint;
     ComPtr<ISpatialReference> reference;
-    RETURN_IF_FAILED(m_info->get_Extent(&extent));
+    RETURN_IF_FAILED(function->ComputeFootprint(500, &footprint));
+    if (!footprint) return E_FAIL;
     RETURN_IF_FAILED(m_info->get_SpatialReference(&reference));
-    if (CoordsOf(extent).IsEmpty()) return E_FAIL;
+    RETURN_IF_FAILED(footprint->Project(reference));  // it may be that of an input elsewhere
     // It outlives this process: hosts show it as a layer.
-    const String path = GenerateFileName(TempFolder(), u"footprint-", u"zdb"), name = u"Footprint";
+    String time, path;
+    do path = JoinPath(TempFolder(), (time = GetFormattedTime()) + u".zdb");
+    while (FileExists(path));
+    const String name = u"Trajectory" + time;
     const auto fields = MakeFields({{.name = c_name_ObjectIdField, .type = toviFieldOID},
                                     {.name = c_name_ShapeField,
                                      .type = toviFieldGeometry,
@@ -212,7 +230,7 @@ HRESULT RasterFunctionTable::GetFootprintFeatureClass(IFeatureClass** out) {
     });
     ComPtr<ICursor> cursor;
     const auto row = Make<Row>(fields);
-    RETURN_IF_FAILED(row->putref_Shape(MakePolygon(CoordsOf(extent), reference)));
+    RETURN_IF_FAILED(row->putref_Shape(footprint));
     RETURN_IF_FAILED(row->put_Value(2, Variant(0)));
     RETURN_IF_FAILED(table->Insert(VARIANT_TRUE, &cursor));
     RETURN_IF_FAILED(cursor->InsertRow(row, nullptr));

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <mutex>
+#include <set>
 
 #include "platform/host/MemoryWorkspace.h"
 #include "platform/host/TableEditing.h"
@@ -33,25 +34,35 @@ class RasterFunctionTable final : public Extended<BasicTable, IRasterFunctionTab
   using Extended::Search;
 
   HRESULT get_FullName(IName** out) override;
-  HRESULT get_Type(std::int32_t* out) override { return *out = toviFeatureClass, S_OK; }
+  HRESULT get_Type(std::int32_t* out) override { return Answer(toviFeatureClass, out); }
   HRESULT get_Category(BSTR* out) override { return HandOut(u"Feature Class", out); }
   HRESULT get_Workspace(IWorkspace** out) override { return HandOut(m_workspace, out); }
   HRESULT get_PropertySet(IPropertySet** out) override { return get_Properties(out); }
-  HRESULT CanCopy(VARIANT_BOOL* out) override { return *out = VARIANT_FALSE, S_FALSE; }
-  HRESULT Copy(const char16_t*, IWorkspace*, IDataset** out) override { return *out = nullptr, E_NOTIMPL; }
+  HRESULT CanCopy(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT Copy(const char16_t*, IWorkspace*, IDataset** out) override { return Answer(nullptr, out, E_NOTIMPL); }
+
+  HRESULT get_FeatureType(std::int32_t* out) override { return Answer(toviSimpleFeature, out); }
+  HRESULT get_AreaField(IUnknown** out) override { return Answer(nullptr, out, E_FAIL); }
+  HRESULT get_LengthField(IUnknown** out) override { return Answer(nullptr, out, E_FAIL); }
 
   HRESULT get_SpatialReference(ISpatialReference** out) override;
   HRESULT get_Extent(IEnvelope** out) override;
 
-  HRESULT get_CanEdit(VARIANT_BOOL* out) override { return *out = VARIANT_FALSE, S_FALSE; }
-  HRESULT get_CanUndo(VARIANT_BOOL* out) override { return *out = VARIANT_FALSE, S_FALSE; }
-  HRESULT get_CanRedo(VARIANT_BOOL* out) override { return *out = VARIANT_FALSE, S_FALSE; }
-  HRESULT get_IsBeingEdited(VARIANT_BOOL* out) override { return *out = VARIANT_FALSE, S_OK; }
-  HRESULT get_CanSelect(VARIANT_BOOL* out) override { return *out = VARIANT_FALSE, S_OK; }
+  HRESULT get_CanEdit(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT get_CanUndo(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT get_CanRedo(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT get_IsBeingEdited(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out); }
+  HRESULT get_CanSelect(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out); }
   HRESULT ChangeSchemaLock(std::int32_t) override { return E_FAIL; }
-  HRESULT GetCurrentSchemaLocks(IUnknown** out) override { return *out = nullptr, E_FAIL; }
+  HRESULT GetCurrentSchemaLocks(IUnknown** out) override { return Answer(nullptr, out, E_FAIL); }
 
-  HRESULT GetClassID(GUID* out) override { return *out = CLSID_RasterFunctionTable, S_OK; }
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterFunctionTable, out); }
+
+ protected:
+  // A feature class also when the function does not tell its fields.
+  void* Find(const GUID& wanted) noexcept override {
+    return wanted == IFeatureClass::iid ? static_cast<IFeatureClass*>(this) : Extended::Find(wanted);
+  }
 
  private:
   // What a search asks for, with the table's own clause.
@@ -71,6 +82,7 @@ class RasterFunctionTable final : public Extended<BasicTable, IRasterFunctionTab
 
   std::mutex m_mutex;
   std::vector<ComPtr<IRasterFunction>> m_idle;  // bound functions that closed cursors gave back
+  std::set<IRasterFunction*> m_lent;            // those that they still have
   bool m_readsCopy = false;
   ComPtr<ITable> m_copy;  // all rows, read once
 };

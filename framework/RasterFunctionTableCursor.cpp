@@ -31,6 +31,7 @@ class QueryCursor final : public FunctionCursor {
   HRESULT Prepare(IQueryFilter* filter) { return m_query->BeginQuery(filter, nullptr); }
 
   HRESULT Next(IRow** out) override {
+    if (!out) return E_POINTER;
     *out = nullptr;
     return Guard([&]() -> HRESULT {
       if (IsCancelled()) return E_CANCELLED;
@@ -72,15 +73,16 @@ std::int32_t TileSide(IPropertySet* properties, const char16_t* name) {
   return To(PropertyOf(properties, name), size) && size > 0 ? size : 512;
 }
 
-// The part of a grid that covers a place, in whole cells; without columns when they share none.
+// The part of a grid that covers a place, in whole cells; without columns when they share none. What lies between two
+// cells belongs to the right and the lower one.
 Grid CutGrid(const Grid& grid, const WKSEnvelope& place) {
   const WKSEnvelope box = Intersection(grid.extent, place);
   if (box.IsEmpty()) return {};
   const double width = grid.CellWidth(), height = grid.CellHeight();
   const double left = std::floor((box.xmin - grid.extent.xmin) / width) * width + grid.extent.xmin;
   const double top = grid.extent.ymax - std::floor((grid.extent.ymax - box.ymax) / height) * height;
-  const auto columns = static_cast<std::int32_t>(std::ceil((box.xmax - left) / width));
-  const auto rows = static_cast<std::int32_t>(std::ceil((top - box.ymin) / height));
+  const auto columns = static_cast<std::int32_t>(std::max(std::ceil((box.xmax - left) / width), 1.0));
+  const auto rows = static_cast<std::int32_t>(std::max(std::ceil((top - box.ymin) / height), 1.0));
   return {{left, top - rows * height, left + columns * width, top}, columns, rows, grid.reference};
 }
 
@@ -90,10 +92,15 @@ HRESULT TileCursor::Prepare(IQueryFilter* filter) {
   RasterShape shape;
   RETURN_IF_FAILED(m_test.Prepare(*m_owner, filter));
   RETURN_IF_FAILED(m_function->get_RasterInfo(&info));
-  RETURN_IF_FAILED(m_finder->get_VectorizationProperties(&properties));
+  m_finder->get_VectorizationProperties(&properties);  // a function may have none
   if (!ShapeOf(Variant(info), shape)) return E_FAIL;
   RETURN_IF_FAILED(OpenRaster(Variant(1), {shape.grid, 1}, m_raster));
-  if (m_test.HasPlace()) m_raster->view.grid = CutGrid(shape.grid, m_test.PlaceEnvelope());
+  if (const ComPtr<IGeometry> place = TermsOf(filter).geometry) {
+    ComPtr<IEnvelope> envelope;
+    RETURN_IF_FAILED(place->get_Envelope(&envelope));
+    RETURN_IF_FAILED(envelope->Project(shape.grid.reference));
+    m_raster->view.grid = CutGrid(shape.grid, CoordsOf(envelope));
+  }
   m_tileWidth = TileSide(properties, u"tx");
   m_tileHeight = TileSide(properties, u"ty");
   return S_OK;
@@ -103,7 +110,6 @@ HRESULT TileCursor::Prepare(IQueryFilter* filter) {
 HRESULT TileCursor::OpenNextTile() {
   const Grid& grid = m_raster->view.grid;
   if (grid.columns < 1 || m_row >= grid.rows) return S_FALSE;
-  if (IsCancelled()) return E_CANCELLED;
   const std::int32_t endColumn = m_column + std::min(m_tileWidth, grid.columns - m_column);
   const std::int32_t endRow = m_row + std::min(m_tileHeight, grid.rows - m_row);
   const PixelRectangle window{static_cast<double>(m_column), static_cast<double>(m_row), static_cast<double>(endColumn),
@@ -117,9 +123,11 @@ HRESULT TileCursor::OpenNextTile() {
 }
 
 HRESULT TileCursor::Next(IRow** out) {
+  if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&]() -> HRESULT {
     while (true) {
+      if (IsCancelled()) return E_CANCELLED;
       ComPtr<IRow> feature;
       const HRESULT result = m_features ? m_features->Next(&feature) : S_FALSE;
       if (Failed(result)) return result;

@@ -1,5 +1,6 @@
 // The name of a function's feature class: it persists with the function and makes the table anew when it is gone.
 #include "platform/host/MemoryWorkspace.h"
+#include "platform/host/Metadata.h"
 #include "platform/host/Persist.h"
 #include "platform/pelmora/Naming.h"
 #include "platform/pelmora/Vectorization.h"
@@ -11,7 +12,9 @@ namespace {
 constexpr std::int16_t versions[] = {-1, -1, -1, -1, 1};
 constexpr PersistedClass about{CLSID_RasterFunctionTableName, u"RasterFunctionTableName", versions};
 
-class RasterFunctionTableName final : public Persisted<IRasterFunctionTableName, IName, ITableName, IDatasetName> {
+class RasterFunctionTableName final
+    : public Persisted<IRasterFunctionTableName, IName, ITableName, IDatasetName, IFeatureClassName, IObjectClassName,
+                       IMetadata, IMetadataEdit, INativeTypeInfo, IClone> {
  public:
   RasterFunctionTableName() : Persisted(about) {}
 
@@ -34,6 +37,22 @@ class RasterFunctionTableName final : public Persisted<IRasterFunctionTableName,
   HRESULT get_WorkspaceName(IWorkspaceName** out) override { return m_place->get_WorkspaceName(out); }
   HRESULT putref_WorkspaceName(IWorkspaceName* workspace) override { return m_place->putref_WorkspaceName(workspace); }
 
+  HRESULT get_ShapeType(toviGeometryType* out) override { return AskTable(&IFeatureClass::get_ShapeType, out); }
+  HRESULT get_ShapeFieldName(BSTR* out) override { return AskTable(&IFeatureClass::get_ShapeFieldName, out); }
+  HRESULT get_FeatureType(std::int32_t* out) override { return AskTable(&IFeatureClass::get_FeatureType, out); }
+
+  // A table that is computed has no file beside which a document could lie.
+  HRESULT get_Metadata(IMetadataDocument** out) override { return out ? *out = nullptr, S_OK : E_POINTER; }
+  HRESULT put_Metadata(IMetadataDocument*) override { return E_NOTIMPL; }
+  HRESULT Synchronize() override { return E_NOTIMPL; }
+  HRESULT get_CanEditMetadata(VARIANT_BOOL* out) override { return out ? *out = VARIANT_FALSE, S_FALSE : E_POINTER; }
+  HRESULT get_NativeType(IUnknown** out) override { return out ? *out = nullptr, S_FALSE : E_POINTER; }
+
+  HRESULT Clone(IClone** out) override { return CloneByStream(*this, out); }
+  HRESULT Assign(IClone* source) override { return AssignByStream(*this, source); }
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
+
   void Persist(Archive& archive) override;
   HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
     return out ? *out = ToVariantBool(version >= 10), S_OK : E_POINTER;
@@ -41,11 +60,32 @@ class RasterFunctionTableName final : public Persisted<IRasterFunctionTableName,
   HRESULT get_MinNamespaceSupported(BSTR* out) override { return HandOut(c_xml_ns_tovi_106, out); }
 
  private:
+  template <class T>
+  HRESULT AskTable(HRESULT (IFeatureClass::*question)(T*), T* out) {
+    if (!out) return E_POINTER;
+    *out = {};
+    ComPtr<IUnknown> table;
+    RETURN_IF_FAILED(Open(&table));
+    const auto features = table.Query<IFeatureClass>();
+    return features ? (features.Get()->*question)(out) : E_NOINTERFACE;
+  }
+  bool IsNameOf(ITable* table);
+
   ComPtr<IDatasetName> m_place = MakeFeatureClassName({}).Query<IDatasetName>();
   ComPtr<IRasterFunction> m_function;
   ComPtr<IUnknown> m_arguments;
   ComPtr<IPropertySet> m_properties;
 };
+
+// Tables with other features may have the same name.
+bool RasterFunctionTableName::IsNameOf(ITable* table) {
+  ComPtr<IName> name;
+  VARIANT_BOOL isEqual = VARIANT_FALSE;
+  if (const auto dataset = Query<IDataset>(table)) dataset->get_FullName(&name);
+  if (IsSameObject(name.Get(), static_cast<IName*>(this))) return true;
+  IsEqual(name.Query<IClone>(), &isEqual);
+  return isEqual != VARIANT_FALSE;
+}
 
 HRESULT RasterFunctionTableName::Open(IUnknown** out) {
   if (!out) return E_POINTER;
@@ -60,7 +100,8 @@ HRESULT RasterFunctionTableName::Open(IUnknown** out) {
     // A merge runs a query of its own for each table.
     const auto registry = m_function.Query<IMergeFunction>() ? nullptr : workspace.Query<ITableRegistry>();
     ComPtr<ITable> living;
-    if (registry && registry->FindTable(name.Get(), &living) == S_OK) return HandOut(living.Query<IUnknown>(), out);
+    if (registry && registry->FindTable(name.Get(), &living) == S_OK && IsNameOf(living))
+      return HandOut(living.Query<IUnknown>(), out);
     const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
     if (!table) return REGDB_E_CLASSNOTREG;
     RETURN_IF_FAILED(table->Init(name.Get(), m_function, m_arguments, m_properties));

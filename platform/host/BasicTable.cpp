@@ -168,6 +168,9 @@ HRESULT BasicTable::get_ShapeFieldName(BSTR* out) {
   return field < 0 ? Answer(nullptr, out, E_FAIL) : HandOut((*m_fields)[field].name, out);
 }
 
+HRESULT BasicTable::CreateFeature(IFeatureRow** out) {
+  return AsFeature<IRow>(out, [&](IRow** row) { return CreateRow(row); });
+}
 HRESULT BasicTable::GetFeature(std::int64_t identifier, IFeatureRow** out) {
   return AsFeature<IRow>(out, [&](IRow** row) { return GetRow(identifier, row); });
 }
@@ -177,6 +180,12 @@ HRESULT BasicTable::GetFeatures(const VARIANT& identifiers, VARIANT_BOOL recycli
 HRESULT BasicTable::Search(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** out) {
   return AsFeature<ICursor>(out, [&](ICursor** cursor) { return Search(filter, recycling, cursor); });
 }
+HRESULT BasicTable::UpdateFeatures(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** out) {
+  return AsFeature<ICursor>(out, [&](ICursor** cursor) { return Update(filter, recycling, cursor); });
+}
+HRESULT BasicTable::InsertFeatures(VARIANT_BOOL buffering, IFeatureCursor** out) {
+  return AsFeature<ICursor>(out, [&](ICursor** cursor) { return Insert(buffering, cursor); });
+}
 
 // ---- cursors
 
@@ -185,7 +194,7 @@ HRESULT BasicCursor::Next(IFeatureRow** out) {
 }
 
 ComPtr<Row> BasicCursor::NewRow() {
-  if (!m_row || !m_recycles) m_row = Make<Row>(m_table->TableFields(), m_table);
+  if (!m_row || !m_recycles) m_row = Make<Row>(m_fields, m_table);
   m_row->outputReference = m_outputReference;
   return m_row;
 }

@@ -51,10 +51,18 @@ class BasicTable : public Object<ITable, IFeatureClass, IDataset> {
   HRESULT get_ShapeType(toviGeometryType* out) override;
   HRESULT get_FeatureType(std::int32_t* out) override;
   HRESULT get_ShapeFieldName(BSTR* out) override;
+  HRESULT get_AreaField(IUnknown** out) override { return Answer(nullptr, out); }
+  HRESULT get_LengthField(IUnknown** out) override { return Answer(nullptr, out); }
+  HRESULT get_FeatureDataset(IDataset** out) override { return Answer(nullptr, out); }
+  HRESULT CreateFeature(IFeatureRow** out) override;
   HRESULT GetFeature(std::int64_t identifier, IFeatureRow** out) override;
   HRESULT GetFeatures(const VARIANT& identifiers, VARIANT_BOOL recycling, IFeatureCursor** out) override;
+  HRESULT get_FeatureClassID(std::int32_t* out) override { return Answer(-1, out); }
+  HRESULT CreateFeatureBuffer(IRowValues** out) override { return CreateRowBuffer(out); }
   HRESULT FeatureCount(IQueryFilter* filter, std::int64_t* out) override { return RowCount(filter, out); }
   HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** out) override;
+  HRESULT UpdateFeatures(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** out) override;
+  HRESULT InsertFeatures(VARIANT_BOOL buffering, IFeatureCursor** out) override;
 
   HRESULT get_Name(BSTR* out) override { return HandOut(m_name, out); }
   HRESULT get_FullName(IName** out) override { return Answer(nullptr, out, E_FAIL); }
@@ -95,8 +103,10 @@ class BasicCursor : public Object<ICursor, IFeatureCursor> {
   explicit BasicCursor(ComPtr<BasicTable> table, IQueryFilter* filter = nullptr, bool recycles = false)
       : m_table(std::move(table)), m_outputReference(TermsOf(filter).outputReference), m_recycles(recycles) {}
 
-  HRESULT FindField(const char16_t* name, std::int32_t* out) override { return m_table->FindField(name, out); }
-  HRESULT get_Fields(IFields** out) override { return m_table->get_Fields(out); }
+  HRESULT FindField(const char16_t* name, std::int32_t* out) override {
+    return out ? m_fields->FindField(name, out) : E_POINTER;
+  }
+  HRESULT get_Fields(IFields** out) override { return HandOut(m_fields, out); }
   HRESULT Next(IFeatureRow** out) override;
   using ICursor::Next;
   HRESULT UpdateRow(IRow*) override { return E_READONLY_CURSOR; }
@@ -111,6 +121,7 @@ class BasicCursor : public Object<ICursor, IFeatureCursor> {
   ComPtr<BasicTable> m_table;
 
  private:
+  const ComPtr<Fields> m_fields = m_table->TableFields();  // of all rows, whatever becomes of the table
   ComPtr<ISpatialReference> m_outputReference;
   bool m_recycles;
   ComPtr<Row> m_row;

@@ -24,6 +24,16 @@ struct IMetadata : Interface<> {
   virtual HRESULT Synchronize() = 0;  // writes what the dataset knows about itself into the document
 };
 
+struct IMetadataEdit : Interface<> {
+  static constexpr GUID iid = "97FDB978-62A4-49C5-8252-B07837B33EE9"_guid;
+  virtual HRESULT get_CanEditMetadata(VARIANT_BOOL* out) = 0;  // a false answer comes with S_FALSE
+};
+
+struct INativeTypeInfo : Interface<> {
+  static constexpr GUID iid = "906DB24A-F0AD-4CA5-871B-5466E54FAB80"_guid;
+  virtual HRESULT get_NativeType(IUnknown** out) = 0;  // of the database; null and S_FALSE without one
+};
+
 ComPtr<IMetadataDocument> MakeMetadataDocument();
 // A text as the name of an element: what no name may hold becomes "_".
 String XmlName(TextView text);

@@ -7,6 +7,7 @@
 
 namespace tovi {
 
+struct IDataset;
 struct IQueryFilter;
 struct ISelectedRows;
 struct IWorkspace;
@@ -88,10 +89,34 @@ struct IFeatureClass : Interface<IObjectClass> {
   virtual HRESULT get_ShapeType(toviGeometryType* out) = 0;
   virtual HRESULT get_FeatureType(std::int32_t* out) = 0;
   virtual HRESULT get_ShapeFieldName(BSTR* out) = 0;
+  virtual HRESULT get_AreaField(IUnknown** out) = 0;  // null: nothing measures the shapes
+  virtual HRESULT get_LengthField(IUnknown** out) = 0;
+  virtual HRESULT get_FeatureDataset(IDataset** out) = 0;  // that holds the class; null without one
+  // The table's rows as features.
+  virtual HRESULT CreateFeature(IFeatureRow** out) = 0;
   virtual HRESULT GetFeature(std::int64_t identifier, IFeatureRow** out) = 0;
   virtual HRESULT GetFeatures(const VARIANT& identifiers, VARIANT_BOOL recycling, IFeatureCursor** out) = 0;
+  virtual HRESULT get_FeatureClassID(std::int32_t* out) = 0;
+  virtual HRESULT CreateFeatureBuffer(IRowValues** out) = 0;
   virtual HRESULT FeatureCount(IQueryFilter* filter, std::int64_t* out) = 0;
   virtual HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** out) = 0;
+  virtual HRESULT UpdateFeatures(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** out) = 0;
+  virtual HRESULT InsertFeatures(VARIANT_BOOL buffering, IFeatureCursor** out) = 0;
+  virtual HRESULT Select(IQueryFilter* filter, std::int32_t type, std::int32_t option, IWorkspace* workspace,
+                         ISelectedRows** out) = 0;
+};
+
+// What the name of a feature class tells about it.
+struct IFeatureClassName : Interface<> {
+  static constexpr GUID iid = "3C5BBE8F-C9C3-11D1-AA7C-00C04FA33A15"_guid;
+  virtual HRESULT get_ShapeType(toviGeometryType* out) = 0;
+  virtual HRESULT get_ShapeFieldName(BSTR* out) = 0;
+  virtual HRESULT get_FeatureType(std::int32_t* out) = 0;
+};
+
+// Marks the name of a table whose rows are objects.
+struct IObjectClassName : Interface<> {
+  static constexpr GUID iid = "7FC83CFA-09C4-11D4-A05E-00C04F6BDD84"_guid;
 };
 
 }  // namespace tovi

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -183,6 +184,16 @@ String GenerateFileName(TextView folder, TextView prefix, TextView extension) {
     const String path = JoinPath(folder, extension.empty() ? name : name + u"." + String(extension));
     if (!FileExists(path)) return path;
   }
+}
+
+String GetFormattedTime() {
+  using namespace std::chrono;
+  const auto now = floor<milliseconds>(system_clock::now());
+  const year_month_day date(floor<days>(now));
+  const hh_mm_ss time(now - floor<days>(now));
+  return FormatString(u"%04d%02u%02u%02ld%02ld%02ld%03ld", static_cast<int>(date.year()),
+                      static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()), time.hours().count(),
+                      time.minutes().count(), time.seconds().count(), time.subseconds().count());
 }
 
 }  // namespace tovi

@@ -29,5 +29,6 @@ HRESULT GetTimeStamp(TextView path, double& date);  // of the last change, as a 
 
 String TempFolder();
 String GenerateFileName(TextView folder, TextView prefix, TextView extension);  // a path that does not exist yet
+String GetFormattedTime();  // now in UTC, as 17 digits that names of files and tables can hold
 
 }  // namespace tovi

@@ -32,11 +32,12 @@ class FunctionTableTest : public ::testing::Test {
     EXPECT_EQ(table->Init(name, CreateFunction(function), Features(more), nullptr), S_OK) << ToUtf8(ErrorText());
     return table;
   }
-  static std::string Find(ITable* table, const char16_t* clause) {
+  static std::string Find(ITable* table, QueryFilter::Terms terms) {
     ComPtr<ICursor> cursor;
-    EXPECT_EQ(table->Search(MakeQueryFilter({.whereClause = clause}), VARIANT_TRUE, &cursor), S_OK);
+    EXPECT_EQ(table->Search(MakeQueryFilter(std::move(terms)), VARIANT_TRUE, &cursor), S_OK);
     return cursor ? IdentifiersOf(cursor) : "no cursor";
   }
+  static std::string Find(ITable* table, const char16_t* clause) { return Find(table, {.whereClause = clause}); }
 };
 
 TEST_F(FunctionTableTest, AnswersQueriesLikeSqlite) {
@@ -58,6 +59,26 @@ TEST_F(FunctionTableTest, FindsSingleRows) {
     EXPECT_EQ(table->GetRow(1000, &row), S_FALSE);
     EXPECT_FALSE(row);
   }
+}
+
+// Without shapes in the rows the cells decide.
+TEST_F(FunctionTableTest, LooksOnlyIntoTheCellsOfThePlace) {
+  const char16_t* metres =
+      u"<VRTDataset rasterXSize='11' rasterYSize='11'><SRS>EPSG:3857</SRS><GeoTransform>-0.1, 1, 0, 10.9, 0, -1"
+      u"</GeoTransform><VRTRasterBand dataType='Byte' band='1'/></VRTDataset>";
+  const auto bare = MakeTable("TestTileFunction", {{u"Raster", metres}, {u"HidesFields", true}}).Query<ITable>();
+  constexpr double degree = 111319.49079327357;  // in metres, at the equator
+  const auto degrees = MakeSpatialReference("EPSG:4326");
+  const WKSEnvelope corner{0.2 / degree, 0.2 / degree, 2.7 / degree, 2.7 / degree};
+  EXPECT_EQ(Find(bare, {.geometry = MakeEnvelope(corner, degrees)}), "4 8 10 16 21 32 47 49");
+  const WKSEnvelope elsewhere{1, 1, 2, 2};
+  EXPECT_EQ(Find(bare, {.geometry = MakeEnvelope(elsewhere, degrees)}), "");
+
+  const char16_t* whole =
+      u"<VRTDataset rasterXSize='11' rasterYSize='11'><GeoTransform>0, 1, 0, 11, 0, -1</GeoTransform>"
+      u"<VRTRasterBand dataType='Byte' band='1'/></VRTDataset>";
+  const auto table = MakeTable("TestTileFunction", {{u"Raster", whole}}).Query<ITable>();
+  EXPECT_EQ(Find(table, {.geometry = MakePoint(3, 5)}), "1") << "at the corner of four cells";
 }
 
 TEST_F(FunctionTableTest, KeepsToItsOwnClause) {
@@ -119,6 +140,41 @@ TEST_F(FunctionTableTest, CursorsHaveFunctionsOfTheirOwn) {
   EXPECT_FALSE(again.Query<IVectorizationFunction2>());
 }
 
+TEST_F(FunctionTableTest, OpenCursorsKeepTheirFunction) {
+  const auto table = MakeTable("TestTileFunction");
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ComPtr<IRasterFunction> next;
+  ASSERT_EQ(table.Query<ITable>()->Search(MakeQueryFilter({.whereClause = u"r >= 0 OR r < 0"}), VARIANT_FALSE, &cursor),
+            S_OK);
+  const Named hidden{{u"HidesFields", true}};
+  ASSERT_EQ(table->Init(u"T", CreateFunction("TestQueryFunction"), Features(hidden), nullptr), S_OK);
+  ASSERT_EQ(cursor->Next(&row), S_OK);
+  EXPECT_TRUE(row.Query<IFeatureRow>());
+  cursor = nullptr;
+  ASSERT_EQ(table->AcquireFunction(&next), S_OK);
+  EXPECT_TRUE(next.Query<IVectorizationFunction2>()) << "not the one that the cursor gave back";
+}
+
+TEST_F(FunctionTableTest, MergesTellWhereRowsComeFrom) {
+  const auto function = CreateFunction("TestMergeFunction");
+  const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
+  ASSERT_EQ(table->Init(u"M", function, Features(), nullptr), S_OK);
+  ComPtr<IName> name;
+  ComPtr<IUnknown> opened;
+  ComPtr<IFields> fields;
+  ComPtr<IFeatureClass> footprint;
+  ASSERT_EQ(table.Query<IDataset>()->get_FullName(&name), S_OK);
+  ASSERT_EQ(name->Open(&opened), S_OK);
+  EXPECT_FALSE(IsSameObject(opened.Get(), table.Get())) << "each table has a query of its own";
+  ASSERT_EQ(opened.Query<ITable>()->get_Fields(&fields), S_OK);
+  const auto list = fields.Query<Fields>();
+  EXPECT_EQ(list->Count(), QueryFields()->Count() + 1);
+  EXPECT_EQ(list->IndexOf(u"TrajectoryID"), QueryFields()->Count());
+  EXPECT_EQ(table->GetFootprintFeatureClass(&footprint), S_OK);
+  EXPECT_TRUE(footprint);
+}
+
 TEST_F(FunctionTableTest, DescribesItselfAsAFeatureClass) {
   const auto table = MakeTable("TestTileFunction");
   const auto features = table.Query<IFeatureClass>();
@@ -135,8 +191,26 @@ TEST_F(FunctionTableTest, DescribesItselfAsAFeatureClass) {
   const auto bare = MakeTable("TestTileFunction", {{u"HidesFields", true}}).Query<ITable>();
   EXPECT_EQ(bare->get_OIDFieldName(&text), S_OK);
   EXPECT_EQ(text.Text(), u"OBJECTID");
-  EXPECT_FALSE(bare.Query<IFeatureClass>());
+  ASSERT_TRUE(bare.Query<IFeatureClass>());
+  EXPECT_EQ(bare.Query<IFeatureClass>()->get_ShapeType(&shape), E_FAIL);
+  EXPECT_EQ(bare.Query<IFeatureClass>()->get_ShapeFieldName(&text), E_FAIL);
   EXPECT_EQ(Find(bare, u"OBJECTID = 7"), "7");
+}
+
+TEST_F(FunctionTableTest, RefusesToBeEdited) {
+  const auto features = MakeTable("TestTileFunction").Query<IFeatureClass>();
+  ComPtr<IFeatureRow> feature;
+  ComPtr<IRowValues> row;
+  ComPtr<IFeatureCursor> cursor;
+  EXPECT_EQ(features->CreateFeature(&feature), E_NOTIMPL);
+  EXPECT_EQ(features->UpdateFeatures(nullptr, VARIANT_TRUE, &cursor), E_NOTIMPL);
+  EXPECT_EQ(features->InsertFeatures(VARIANT_TRUE, &cursor), E_NOTIMPL);
+  ASSERT_EQ(features->CreateFeatureBuffer(&row), S_OK);
+  EXPECT_EQ(row.Query<IRow>()->Store(), E_NOTIMPL);
+  ASSERT_EQ(features->Search(nullptr, VARIANT_TRUE, &cursor), S_OK);
+  ASSERT_EQ(cursor->Next(&feature), S_OK);
+  EXPECT_EQ(cursor->UpdateRow(feature), E_READONLY_CURSOR);
+  EXPECT_EQ(cursor->DeleteRow(), E_READONLY_CURSOR);
 }
 
 TEST_F(FunctionTableTest, IsFoundByItsNameWhileItLives) {
@@ -154,6 +228,33 @@ TEST_F(FunctionTableTest, IsFoundByItsNameWhileItLives) {
   EXPECT_EQ(Find(opened.Query<ITable>(), u"OBJECTID = 7"), "7");
 }
 
+TEST_F(FunctionTableTest, NamesLeadToTheirOwnFeatures) {
+  const auto first = MakeTable("TestTileFunction"), second = MakeTable("TestQueryFunction");  // both called "T"
+  const auto open = [](const auto& name) {
+    ComPtr<IUnknown> opened;
+    EXPECT_EQ(name->Open(&opened), S_OK);
+    return opened;
+  };
+  ComPtr<IName> name, copy;
+  ASSERT_EQ(second.Query<IDataset>()->get_FullName(&name), S_OK);
+  ASSERT_EQ(CloneAs(name.Get(), &copy), S_OK);
+  EXPECT_TRUE(IsSameObject(open(name).Get(), second.Get()));
+  EXPECT_TRUE(IsSameObject(open(copy).Get(), second.Get()));
+  ASSERT_EQ(first.Query<IDataset>()->get_FullName(&name), S_OK);
+  ComPtr<IRasterFunction> function;
+  ASSERT_EQ(open(name).template Query<IRasterFunctionTable>()->get_Function(&function), S_OK);
+  EXPECT_FALSE(function.Query<IVectorizationFunction2>());
+
+  const auto about = copy.Query<IFeatureClassName>();
+  toviGeometryType shape;
+  BString field;
+  ASSERT_TRUE(about);
+  EXPECT_EQ(about->get_ShapeType(&shape), S_OK);
+  EXPECT_EQ(shape, toviGeometryPoint);
+  EXPECT_EQ(about->get_ShapeFieldName(&field), S_OK);
+  EXPECT_EQ(field.Text(), u"Shape");
+}
+
 TEST_F(FunctionTableTest, ShowsWhereItSeesSomething) {
   ComPtr<IFeatureClass> footprint;
   ComPtr<IFeatureRow> feature;
@@ -163,8 +264,14 @@ TEST_F(FunctionTableTest, ShowsWhereItSeesSomething) {
   setenv("TMPDIR", mkdtemp(folder), 1);
   const HRESULT result = MakeTable("TestTileFunction")->GetFootprintFeatureClass(&footprint);
   unsetenv("TMPDIR");
-  EXPECT_EQ(std::filesystem::remove_all(folder), 2u);
   ASSERT_EQ(result, S_OK);
+  // Both are called after the time of their making.
+  BString name;
+  EXPECT_EQ(footprint.Query<IDataset>()->get_Name(&name), S_OK);
+  const std::string time = ToUtf8(name.Text()).substr(std::string("Trajectory").size());
+  EXPECT_EQ(time.find_first_not_of("0123456789"), std::string::npos);
+  EXPECT_TRUE(std::filesystem::exists(std::string(folder) + "/" + time + ".zdb"));
+  EXPECT_EQ(std::filesystem::remove_all(folder), 2u);
   ASSERT_EQ(footprint->GetFeature(1, &feature), S_OK);
   ASSERT_EQ(feature->get_ShapeCopy(&shape), S_OK);
   ASSERT_EQ(shape->get_Envelope(&envelope), S_OK);

@@ -20,10 +20,10 @@ class PassingFunction final : public RasterFunction {
   Input m_input;
 };
 
-template <const FunctionClass& about, class... Interfaces>
+template <class... Interfaces>
 class TableReader : public Extended<BasicFunction, Interfaces...> {
  public:
-  TableReader() : Extended<BasicFunction, Interfaces...>(about) {}
+  using Extended<BasicFunction, Interfaces...>::Extended;
 
   HRESULT Bind(IUnknown* arguments) override {
     RETURN_IF_FAILED(BasicFunction::Bind(arguments));
@@ -70,15 +70,20 @@ constexpr FunctionClass aboutTiles{.clsid = "BD47B6B9-E06A-49C1-B0C0-4BD93E2D5B9
                                    .title = u"Tiles",
                                    .description = u"",
                                    .make = MakeFunction<PassingFunction>};
-class TileFunction final : public TableReader<aboutTiles, IVectorizationFunction> {};
+class TileFunction final : public TableReader<IVectorizationFunction> {
+ public:
+  TileFunction() : TableReader(aboutTiles) {}
+};
 
 constexpr FunctionClass aboutQueries{.clsid = "0FC3061B-A792-4019-89EC-F194531A9418"_guid,
                                      .name = u"TestQueryFunction",
                                      .title = u"Queries",
                                      .description = u"",
                                      .make = MakeFunction<PassingFunction>};
-class QueryFunction final : public TableReader<aboutQueries, IVectorizationFunction2> {
+class QueryFunction : public TableReader<IVectorizationFunction2> {
  public:
+  explicit QueryFunction(const FunctionClass& about = aboutQueries) : TableReader(about) {}
+
   HRESULT GetRecords(IQueryFilter* filter, IPropertySet* properties, IRecordSet** out) override {
     // The properties come back as the only feature, so that tests see them.
     std::int64_t base = 0;
@@ -111,6 +116,27 @@ class QueryFunction final : public TableReader<aboutQueries, IVectorizationFunct
   ComPtr<ICursor> m_rows;
 };
 
+constexpr FunctionClass aboutMerges{.clsid = "822A88EE-92A2-4386-B000-10A32CBA2918"_guid,
+                                    .name = u"TestMergeFunction",
+                                    .title = u"Merges",
+                                    .description = u"",
+                                    .make = MakeFunction<PassingFunction>};
+class MergeFunction final : public Extended<QueryFunction, IMergeFunction> {
+ public:
+  MergeFunction() : Extended(aboutMerges) {}
+
+  HRESULT get_Fields(IFields** out) override {  // always the same collection
+    if (!m_fields) RETURN_IF_FAILED(CloneAs(m_table.Query<BasicTable>()->TableFields().Get(), &m_fields));
+    return HandOut(m_fields, out);
+  }
+  HRESULT get_FootprintFeatureClass(IFeatureClass** out) override {
+    return HandOut(m_table.Query<IFeatureClass>(), out);
+  }
+
+ private:
+  ComPtr<Fields> m_fields;
+};
+
 template <class T, const FunctionClass& about>
 constexpr Class row{about.clsid, about.name, CreateObject<T>};
 
@@ -118,7 +144,8 @@ constexpr Class row{about.clsid, about.name, CreateObject<T>};
 
 std::span<const ObjectMapEntry> ObjectMap() {
   static constexpr ObjectMapEntry entries[] = {{&row<TileFunction, aboutTiles>, {}},
-                                               {&row<QueryFunction, aboutQueries>, {}}};
+                                               {&row<QueryFunction, aboutQueries>, {}},
+                                               {&row<MergeFunction, aboutMerges>, {}}};
   return entries;
 }
 
