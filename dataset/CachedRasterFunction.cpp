@@ -45,7 +45,7 @@ class CachedRasterFunction final : public CachingFunction {
   HRESULT NameCache(Binding& binding);
   String Path() const { return JoinPath(m_folder, m_name); }
   HRESULT OpenSource(ComPtr<Raster>& out) const;
-  HRESULT WriteKey(const Raster& source, String& out) const;
+  HRESULT WriteKey(Raster& source, String& out) const;
   Compression ChooseCompression(const Raster& source) const;
   HRESULT Refuse(HRESULT code, TextView argument = {}) const { return ChainError(code, m_title, argument); }
 
@@ -106,14 +106,10 @@ HRESULT CachedRasterFunction::OpenSource(ComPtr<Raster>& out) const {
 
 // ---- what the cache came from
 
-HRESULT CachedRasterFunction::WriteKey(const Raster& source, String& out) const {
-  BasicRasterDataset* dataset = source.view.Dataset();
+HRESULT CachedRasterFunction::WriteKey(Raster& source, String& out) const {
   const ComPtr<IStream> stream = CreateMemoryStream();
-  ComPtr<IName> name;
   std::vector<String> paths;
-  if (!dataset) return E_FAIL;
-  RETURN_IF_FAILED(dataset->get_FullName(&name));
-  RETURN_IF_FAILED(QueryDatasetPaths(name, paths, stream));
+  RETURN_IF_FAILED(QueryDatasetPaths(source.Identity(), paths, stream));
   for (const String& path : paths)
     for (const String& file : QueryFileList(path)) {
       double changed = 0;

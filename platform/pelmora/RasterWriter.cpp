@@ -96,6 +96,7 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   ForgetGdalError();
   if (m_driver.empty()) Refuse(target, E_NOTIMPL, u"GDAL writes no such format.");
   if (FileType(m_type) == GDT_Unknown) Refuse(target, E_PIXEL_TYPE, u"Pixels of this type cannot be written.");
+  if (m_driver == "Zarr" && raster.BandCount() > 1) Refuse(target, E_BAND_COUNT, u"The format holds a single band.");
   m_workshop.emplace(m_target);
   m_raw = *m_workshop / "pixels.tif";
 
@@ -104,7 +105,8 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   creation.SetNameValue("TILED", "YES");
   creation.SetNameValue("INTERLEAVE", "BAND");
   creation.SetNameValue("BIGTIFF", "IF_SAFER");
-  if (compresses && options.compression == Compression::Jpeg) {
+  const bool isJpeg = compresses && options.compression == Compression::Jpeg && m_type == rstU8;  // it has only bytes
+  if (isJpeg) {
     creation.SetNameValue("COMPRESS", "JPEG");
     creation.SetNameValue("JPEG_QUALITY", CPLSPrintf("%d", std::clamp(options.quality, 1, 100)));
   } else if (compresses) {
@@ -119,7 +121,7 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   if (!m_dataset) Fail(target);
   Describe(raster, grid, options);
 
-  m_noData = NoDataOfFile(raster.view, type);
+  if (!isJpeg) m_noData = NoDataOfFile(raster.view, type);  // JPEG changes numbers, so they cannot tell what is valid
 }
 
 void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOptions& options) {
