@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <numeric>
 
 #include "platform/host/PixelRows.h"
 #include "platform/host/RasterDataset.h"
@@ -50,6 +51,7 @@ ComPtr<Raster> Raster::WithBands(std::span<const std::int32_t> bands) const {
   ComPtr<Raster> chosen = Copy();
   chosen->view.bands.clear();
   for (const std::int32_t band : bands) chosen->view.bands.push_back(view.bands[static_cast<std::size_t>(band)]);
+  chosen->view.noData = SelectNoData(view.noData, bands);
   return chosen;
 }
 
@@ -136,9 +138,12 @@ HRESULT ReadRun(const RasterView& view, const BandRun& run, std::int64_t column,
   Offset offset{};
   const bool resample = NeedsResampling(view, about, offset);
   if (about.computesOnAnyGrid || (!resample && about.isComputed)) {
+    std::vector<std::int32_t> bands(run.bands.size());
+    std::iota(bands.begin(), bands.end(), run.first);
     RasterView part = view;
     part.bands.assign(view.bands.begin() + run.first,
                       view.bands.begin() + run.first + static_cast<std::ptrdiff_t>(run.bands.size()));
+    part.noData = SelectNoData(view.noData, bands);
     part.filter = nullptr;
     return run.dataset->ReadPixels(column, row, *Make<Raster>(std::move(part)), block);
   }
@@ -262,6 +267,9 @@ HRESULT Raster::AppendBand(IRasterBand* band) {
     if (!dataset) return E_INVALIDARG;
     BandOf added{dataset, 0};
     impl->get_BandIndex(&added.index);
+    std::vector<Variant> noData;
+    for (std::int32_t i = 0; i < BandCount(); ++i) noData.push_back(NoDataElement(view.noData, i));
+    noData.push_back(NoDataElement(dataset->About().noData, added.index));
     if (view.bands.empty()) {  // the first band settles the grid
       RasterView whole = dataset->FullRaster()->view;
       whole.bands.clear();
@@ -270,6 +278,7 @@ HRESULT Raster::AppendBand(IRasterBand* band) {
       view.pixelType = CommonPixelType(view.pixelType, dataset->About().pixelType);
     }
     view.bands.push_back(std::move(added));
+    view.noData = JoinNoData(std::move(noData));
     return S_OK;
   });
 }
