@@ -146,9 +146,17 @@ TEST_F(CachedRasterFunctionTest, KeepsItsNameInTheArguments) {
     arguments.Query<ICachedRasterFunctionArguments>()->get_CacheBaseName(&text);
     return String(text.Text());
   };
+  const auto function = CreateFunction("CachedRasterFunction");
+  const auto nameOfFunction = [&] {
+    BString text;
+    EXPECT_EQ(function.Query<ICachedRasterFunction>()->get_CacheName(&text), S_OK);
+    return String(text.Text());
+  };
+  EXPECT_EQ(nameOfFunction(), u"");
   ComPtr<BasicRasterDataset> chain;
-  ASSERT_EQ(MakeFunctionDataset(CreateFunction("CachedRasterFunction"), arguments, chain), S_OK);
+  ASSERT_EQ(MakeFunctionDataset(function, arguments, chain), S_OK);
   const String first = name();
+  EXPECT_EQ(nameOfFunction(), first);
   EXPECT_TRUE(HasExtension(first, u"tif"));
   ASSERT_EQ(Refresh(chain), S_OK);
   ASSERT_EQ(MakeFunctionDataset(CreateFunction("CachedRasterFunction"), arguments, chain), S_OK);
@@ -219,6 +227,17 @@ TEST_F(CachedRasterFunctionTest, ReplacesAndClearsAFolderOfChunks) {
   EXPECT_FALSE(FileExists(PathOf(u"cache/a.zrf")));
 }
 
+// A file that is no cache is neither replaced nor deleted, least of all the source itself.
+TEST_F(CachedRasterFunctionTest, LeavesOtherFilesAlone) {
+  const std::string before = BytesOf(u"a.tif");
+  const auto cached = Chain(
+      "CachedRasterFunction",
+      {{u"Raster", PathOf(u"a.tif")}, {u"CacheLocation", PathOf({})}, {u"CacheBaseName", u"a"}, {u"RequestSize", 2}});
+  EXPECT_EQ(Refresh(cached), E_ACCESSDENIED);
+  EXPECT_EQ(cached.Query<IFunctionRasterDataset>()->ClearCache(), E_ACCESSDENIED);
+  EXPECT_EQ(BytesOf(u"a.tif"), before);
+}
+
 // JPEG blurs the numbers, and with them whatever stands for NoData.
 TEST_F(CachedRasterFunctionTest, KeepsValidityUnderJpeg) {
   Values pixels;
@@ -256,7 +275,7 @@ TEST_F(CachedRasterFunctionTest, ChangesTheCellSize) {
   EXPECT_EQ(size(toviRequestAsCellSize, 4), std::pair(2, 1));
   EXPECT_EQ(size(toviRequestAsCellSize, -4), std::pair(5, 4));
   // Classes have no mean.
-  Store(u"a.tif", {.columns = 4, .rows = 1, .type = rstU8, .bands = {{1, 9, 1, 9}}});
+  Store(u"a.tif", {.columns = 4, .rows = 2, .type = rstU8, .bands = {{1, 9, 1, 9, 9, 1, 9, 1}}});
   ASSERT_EQ(Open(u"a.tif")->SetProperty(c_name_DataType, Variant(c_value_Thematic)), S_OK);
   const auto classes = Chain("CachedRasterFunction", Cache({{u"RequestSize", 2}}));
   ASSERT_EQ(Refresh(classes), S_OK);
