@@ -38,11 +38,14 @@ bool Raster::ShowsWholeDataset() const {
   BasicRasterDataset* dataset = view.Dataset();
   if (!dataset) return false;
   const RasterView whole = dataset->FullRaster()->view;
+  // A dataset that was bound again has a new transform, also where that moves nothing.
+  const bool sameTransform =
+      view.transform == whole.transform || !(IsRealTransform(view.transform) || IsRealTransform(whole.transform));
   const auto sameBand = [](const BandOf& a, const BandOf& b) { return a.index == b.index; };
   return std::equal(view.bands.begin(), view.bands.end(), whole.bands.begin(), whole.bands.end(), sameBand) &&
          std::memcmp(&view.grid.extent, &whole.grid.extent, sizeof view.grid.extent) == 0 &&
          view.grid.columns == whole.grid.columns && view.grid.rows == whole.grid.rows &&
-         IsSameSpatialReference(view.grid.reference, whole.grid.reference) && view.transform == whole.transform &&
+         IsSameSpatialReference(view.grid.reference, whole.grid.reference) && sameTransform &&
          view.pixelType == whole.pixelType && tovi::IsEqual(view.noData, whole.noData) &&
          view.resampling == whole.resampling && !view.filter;
 }

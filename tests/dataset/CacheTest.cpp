@@ -1,5 +1,6 @@
 // Functions that keep pixels: blocks in memory, and whole rasters in files.
 #include "dataset/CachedRasterFunctionArguments.h"
+#include "platform/host/Colormap.h"
 #include "platform/pelmora/PathManagers.h"
 #include "platform/pelmora/Template.h"
 #include "platform/vorlish/Names.h"
@@ -262,6 +263,34 @@ TEST_F(CachedRasterFunctionTest, KeepsValidityUnderJpeg) {
     const std::vector<bool> before = validity();
     ASSERT_EQ(Refresh(cached), S_OK) << ToUtf8(ErrorText());
     EXPECT_EQ(validity(), before);
+  }
+}
+
+TEST_F(CachedRasterFunctionTest, KeepsColoursAndHistograms) {
+  const auto source =
+      Chain("IdentityFunction",
+            {{u"Raster",
+              u"<VRTDataset rasterXSize='2' rasterYSize='1'><VRTRasterBand dataType='Byte'><ColorTable>"
+              u"<Entry c1='1' c2='2' c3='3' c4='255'/><Entry c1='16' c2='32' c3='48' c4='255'/></ColorTable>"
+              u"<SimpleSource><SourceFilename>" +
+                  PathOf(u"a.tif") + u"</SourceFilename></SimpleSource></VRTRasterBand></VRTDataset>"}});
+  ASSERT_EQ(source.Query<IRasterDatasetEdit3>()->ComputeStatsHistograms(1, 1, {}, VARIANT_TRUE), S_OK);
+  for (const char16_t* format : {u"TIFF", u"IMAGINE Image"}) {
+    const auto cached =
+        Chain("CachedRasterFunction", Cache({{u"Raster", ValueOf(source->FullRaster())}, {u"Format", format}}));
+    ASSERT_EQ(Refresh(cached), S_OK) << ToUtf8(ErrorText());
+    Variant colours;
+    ASSERT_TRUE(cached->Colormap());
+    cached->Colormap().Query<IRasterColormap>()->get_Colors(&colours);
+    ASSERT_GE(colours.parray->Count(), 2u);
+    EXPECT_EQ(ArrayElements<std::uint32_t>(colours, VT_I4)[1], 0xFF302010);
+    BandHistogram before, after;
+    source->Histogram(0)->get_Values(&before);
+    ASSERT_TRUE(cached->Histogram(0));
+    cached->Histogram(0)->get_Values(&after);
+    EXPECT_EQ(after.counts, before.counts);
+    EXPECT_EQ(after.low, before.low);
+    EXPECT_EQ(after.high, before.high);
   }
 }
 
