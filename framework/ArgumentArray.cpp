@@ -135,7 +135,8 @@ class ArgumentArray final : public DocumentObject<IArgumentArray, IClone> {
  protected:
   void* Find(const GUID& wanted) noexcept override {
     if (void* own = DocumentObject::Find(wanted)) return own;
-    if (wanted == IUnknown::iid || !m_inner) return nullptr;
+    // Its identity is its own.
+    if (wanted == IUnknown::iid || wanted == IClassID::iid || !m_inner) return nullptr;
     void* part = nullptr;  // the part counts its references on this object; the caller takes one of its own
     if (Succeeded(m_inner->QueryInterface(wanted, &part))) Release();
     return part;
