@@ -84,10 +84,13 @@ class ArgumentArray final : public DocumentObject<IArgumentArray, IClone> {
 
   // In XML it is the list that it shows.
   HRESULT Serialize(IXMLSerializeData* data) override {
+    if (!data) return E_POINTER;
     m_inner.Query<IArrayNames>()->put_ElementName(u"Argument");
     return m_inner.Query<IXMLSerialize>()->Serialize(data);
   }
-  HRESULT Deserialize(IXMLSerializeData* data) override { return m_inner.Query<IXMLSerialize>()->Deserialize(data); }
+  HRESULT Deserialize(IXMLSerializeData* data) override {
+    return data ? m_inner.Query<IXMLSerialize>()->Deserialize(data) : E_POINTER;
+  }
 
   HRESULT SerializeJSONObject(IPropertySet*, IJSONObjectEx* json) override {
     if (!json) return E_INVALIDARG;
