@@ -310,6 +310,7 @@ void RasterWriter::Finish() {
   if (HasGdalError()) Fail(m_target);
   if (m_driver == "GTiff") {
     fs::rename(m_raw, m_workshop->File());
+    // What the format itself has no place for.
     if (const fs::path side = fs::path(m_raw) += ".aux.xml"; fs::exists(side))
       fs::rename(side, m_workshop->File() += ".aux.xml");
   } else {
