@@ -1,5 +1,6 @@
 // Key properties of chains, what bands say and keep, and the metadata document beside the file.
 #include "platform/host/Metadata.h"
+#include "platform/pelmora/Template.h"
 #include "platform/vorlish/Names.h"
 #include "tests/dataset/Folders.h"
 
@@ -89,6 +90,34 @@ TEST_F(Properties, StandInTheMetadata) {
   EXPECT_EQ(text(u"Functions/Function[3]/Name"), u"");
   const std::string xml = BytesOf(u"chain.zfr.xml");
   EXPECT_NE(xml.find("<_1_a_b>7</_1_a_b>"), xml.npos) << xml;
+}
+
+TEST_F(Properties, NameTheFunctionsInsideTemplates) {
+  const auto makeTemplate = [](const Variant& raster, double added) {
+    const auto made = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+    made->put_Function(CreateFunction("ArithmeticFunction"));
+    made->put_Arguments(CreateArguments("ArithmeticFunction", {{u"Raster", raster}, {u"Raster2", added}}));
+    made.Query<IRasterFunction>()->put_Name(u"Sum");
+    return made.Query<IRasterFunction>();
+  };
+  ComPtr<BasicRasterDataset> sum;
+  ASSERT_EQ(MakeFunctionDataset(makeTemplate(Variant(makeTemplate(PathOf(u"a.tif"), 10)), 100), MakePropertySet(), sum),
+            S_OK);
+  const auto saved = SaveChain(sum, u"sum.zfr");
+  ASSERT_EQ(saved->Synchronize(), S_OK);
+  ComPtr<IMetadataDocument> document;
+  ASSERT_EQ(saved->get_Metadata(&document), S_OK);
+  const std::pair<const char16_t*, const char16_t*> expected[] = {
+      {u"Sum", u""}, {u"Arithmetic Function", u"100"}, {u"Arithmetic Function", u"10"}, {u"", u""}};
+  int place = 0;
+  for (const auto& [name, added] : expected) {
+    const String path = FormatString(u"Tovi/DataProperties/RasterProperties/Functions/Function[%ld]/", ++place);
+    Variant values[2];
+    document->GetValue((path + u"Name").c_str(), &values[0]);
+    document->GetValue((path + u"Arguments/Raster2").c_str(), &values[1]);
+    EXPECT_EQ(To<String>(values[0]), name);
+    EXPECT_EQ(To<String>(values[1]), added);
+  }
 }
 
 }  // namespace
