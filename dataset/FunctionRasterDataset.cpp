@@ -60,9 +60,13 @@ HRESULT FunctionRasterDataset::Rebind() {
     RETURN_IF_FAILED(ReserveFunction());
     const ComPtr<IRasterFunction> function = m_chain.function;
     const ComPtr<IUnknown> arguments = m_chain.arguments;
-    // The properties of a template are those of its result.
-    if (const auto chain = function.Query<IRasterFunctionTemplate>(); chain && !m_chain.properties)
-      chain->get_Properties(&m_chain.properties);
+    // The properties of a template are those of its result. What is kept there about the pixels of this result is not
+    // true for the template's next one.
+    if (const auto chain = function.Query<IRasterFunctionTemplate>(); chain && !m_chain.properties) {
+      ComPtr<IPropertySet> shared;
+      chain->get_Properties(&shared);
+      RETURN_IF_FAILED(CloneAs<IPropertySet>(shared.Get(), &m_chain.properties));
+    }
     RETURN_IF_FAILED(function->Bind(arguments));
     RETURN_IF_FAILED(function->get_RasterInfo(&m_info));
     if (!m_info) return E_INVALIDARG;
@@ -151,6 +155,11 @@ HRESULT FunctionRasterDataset::TakeDescription() {
 HRESULT FunctionRasterDataset::Refresh() {
   RETURN_IF_FAILED(Rebind());
   return Commit();
+}
+
+HRESULT FunctionRasterDataset::RefreshEdited() {
+  RETURN_IF_FAILED(Rebind());
+  return KeepProperties();
 }
 
 HRESULT FunctionRasterDataset::Update() {
