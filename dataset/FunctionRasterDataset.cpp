@@ -50,8 +50,8 @@ HRESULT FunctionRasterDataset::ReserveFunction() {
 }
 
 HRESULT FunctionRasterDataset::Rebind() {
-  ReleaseBands();
   if (!m_chain.function || !m_chain.arguments) {
+    ReleaseBands();
     m_chain.function = nullptr;
     m_chain.arguments = nullptr;
     return E_INVALIDARG;
@@ -81,7 +81,9 @@ HRESULT FunctionRasterDataset::Rebind() {
     }
     m_isMoved = false;
     TakeStoredInfo();
+    const std::int32_t bandsBefore = m_about.bandCount;
     RETURN_IF_FAILED(TakeDescription());
+    if (m_about.bandCount < bandsBefore) ReleaseBands();  // otherwise hosts go on using those that they hold
     NameBands();
     const auto values = Query<BasicFunctionArguments>(arguments.Get());
     const Variant scientific = values ? values->Value(c_name_ScientificOutput) : Variant();

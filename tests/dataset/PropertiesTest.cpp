@@ -35,6 +35,8 @@ TEST_F(Properties, OwnOnesComeBeforeTheChains) {
   ASSERT_EQ(chain->RemoveProperty(u"Sensor"), S_OK);
   Get(*chain, u"Sensor", S_FALSE);
   EXPECT_EQ(To<std::int32_t>(Get(*chain, c_name_ABPP)), 8);
+  const auto sum = Chain("ArithmeticFunction", {{u"Raster", PathOf(u"a.tif")}, {u"Raster2", 0.5}});
+  EXPECT_EQ(To<std::int32_t>(Get(*sum, c_name_ABPP)), PixelSize(sum->About().pixelType) * 8);
   EXPECT_EQ(chain->SetProperty(u"", Variant(1)), E_INVALIDARG);
 }
 
@@ -66,6 +68,16 @@ TEST_F(Properties, BandsHaveNoDataOfTheirOwn) {
   ExpectValues(Read(chain->FullRaster(), 2), {5, hole});
   SaveChain(chain, u"chain.zfr");
   ExpectValues(Read(Open(u"chain.zfr")->FullRaster(), 2), {5, hole});
+}
+
+TEST_F(Properties, AHeldBandStaysUntilThereAreFewer) {
+  const auto band = chain->Band(2);
+  for (const double noData : {5, 6}) ASSERT_EQ(band.Query<IRasterBandEdit2>()->put_NoDataValue(Variant(noData)), S_OK);
+  ExpectValues(Read(chain->FullRaster(), 2), {5, hole});
+  const auto cell = MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}});
+  ASSERT_EQ(chain.Query<IFunctionRasterDataset>()->Init(CreateFunction("IdentityFunction"), cell->Identity()), S_OK);
+  BString name;
+  EXPECT_EQ(band->get_Bandname(&name), E_FAIL);
 }
 
 TEST_F(Properties, StandInTheMetadata) {
