@@ -83,6 +83,7 @@ TEST_F(Properties, AHeldBandStaysUntilThereAreFewer) {
 TEST_F(Properties, StandInTheMetadata) {
   const auto sum = Chain("ArithmeticFunction", {{u"Raster", ValueOf(chain->FullRaster())}, {u"Raster2", 2.5}});
   sum->SetProperty(u"Sensor Name (1)", Variant(u"A < B"));
+  sum->SetProperty(u"Tag", Variant(u"a\u0001\tb"));
   sum->SetProperty(u"1/a:b", Variant(7));  // a path would lead elsewhere
   const auto saved = SaveChain(sum, u"chain.zfr");
   for (int i = 0; i < 2; ++i) ASSERT_EQ(saved->Synchronize(), S_OK);
@@ -102,6 +103,7 @@ TEST_F(Properties, StandInTheMetadata) {
   EXPECT_EQ(text(u"Functions/Function[3]/Name"), u"");
   const std::string xml = BytesOf(u"chain.zfr.xml");
   EXPECT_NE(xml.find("<_1_a_b>7</_1_a_b>"), xml.npos) << xml;
+  EXPECT_NE(xml.find("<Tag>a\tb</Tag>"), xml.npos) << xml;
 }
 
 TEST_F(Properties, NameTheFunctionsInsideTemplates) {
