@@ -112,6 +112,7 @@ HRESULT CachedRasterFunction::WriteKey(Raster& source, String& out) const {
   const ComPtr<IStream> stream = CreateMemoryStream();
   std::vector<String> paths;
   RETURN_IF_FAILED(QueryDatasetPaths(source.Identity(), paths, stream));
+  RETURN_IF_FAILED(AddPathsOfChains(paths));
   for (const String& path : paths)
     for (const String& file : QueryFileList(path)) {
       double changed = 0;
