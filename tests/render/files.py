@@ -28,6 +28,7 @@ assert out.dtype == "u1" and (valid == (values != -9999)).all() and (out[valid] 
 
 # What cannot be meant is refused, and nothing is written.
 for words, reason in ((["Slope", f"DEM={path}", "ZFactr=2"], "Slope has no argument ZFactr. It has"),
+                      (["Slope", f"DEM={__file__}"], "reads no raster"),
                       (["Slope", f"DEM={path}", "--type", "U8", "-o", "never.zfr"], "A chain keeps no pixels"),
                       (["Identity", f"Raster={path}", "--window", "3", "0", "1", "1"], "3 columns and 2 rows")):
     done = subprocess.run([sys.argv[1], "-o", "never.tif", *words], capture_output=True, text=True, cwd=FOLDER)
