@@ -1,7 +1,11 @@
 // Function datasets in streams and files. A file holds exactly what the stream does.
 #include "platform/runtime/Files.h"
+
+#include <algorithm>
+
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
+#include "platform/pelmora/DatasetPaths.h"
 #include "platform/pelmora/Saving.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileStream.h"
@@ -14,6 +18,30 @@ constexpr std::int16_t versions[] = {-1, -1, -1, -1, newest};
 
 bool IsOwnFormat(TextView format) {
   return format.empty() || EqualNoCase(format, u"ZFR") || EqualNoCase(format, u"ZMD");
+}
+
+// The files that this thread is opening, each for the one before it.
+class Opening {
+ public:
+  explicit Opening(const String& path) : isCycle(std::ranges::count(s_paths, path) > 0) { s_paths.push_back(path); }
+  ~Opening() { s_paths.pop_back(); }
+  const bool isCycle;
+
+ private:
+  static thread_local std::vector<String> s_paths;
+};
+thread_local std::vector<String> Opening::s_paths;
+
+// Whether the arguments lead to the file, themselves or through files of other chains.
+bool LeadTo(const String& path, IUnknown* arguments) {
+  std::vector<String> inputs;
+  QueryDatasetPaths(arguments, inputs);
+  return std::ranges::any_of(inputs, [&](const String& input) {
+    if (!IsFunctionDatasetFile(input)) return false;
+    ComPtr<BasicRasterDataset> dataset;
+    return FullPath(input) == path || (Succeeded(OpenRasterDataset(input, dataset)) &&
+                                       LeadTo(path, dataset.Query<FunctionRasterDataset>()->Chain().arguments));
+  });
 }
 
 }  // namespace
@@ -82,6 +110,8 @@ HRESULT FunctionRasterDataset::OpenFromPath(const char16_t* path) {
 }
 
 HRESULT FunctionRasterDataset::OpenChainFile(const String& path) {
+  const Opening opening(path);
+  if (opening.isCycle) return ChainError(E_FAIL, path, {}, u"The function dataset reads itself.");
   ComPtr<IStream> file;
   if (const HRESULT result = OpenFileStream(path, file); Failed(result)) return ChainError(result, path, {});
   const DocumentFolder document(FolderOf(path));
@@ -95,6 +125,8 @@ HRESULT FunctionRasterDataset::OpenChainFile(const String& path) {
 
 HRESULT FunctionRasterDataset::WriteFile(const String& path) {
   if (!IsFolder(FolderOf(path))) return ChainError(E_FAIL, FolderOf(path), {}, u"Invalid file system workspace");
+  if (LeadTo(path, m_chain.arguments))
+    return ChainError(E_FAIL, path, {}, u"The function dataset reads this file and cannot replace it.");
   const DocumentFolder document(FolderOf(path));
   const ComPtr<IStream> file = CreateFileStream(path);
   RETURN_IF_FAILED(Save(CreateObjectStream(file), true));

@@ -71,6 +71,27 @@ TEST_F(ChainFile, KeepsOpenRasters) {
   }
 }
 
+TEST_F(ChainFile, CannotReplaceAFileThatItReads) {
+  const auto plusOne = [&](TextView input) {
+    return Chain("ArithmeticFunction", {{u"Raster", PathOf(input)}, {u"Raster2", 1}});
+  };
+  SaveChain(Chain("ArithmeticFunction", Sum()), u"old/sum.zfr");
+  SaveChain(plusOne(u"old/sum.zfr"), u"old/more.zfr");
+  for (const TextView input : {u"old/sum.zfr", u"old/more.zfr"}) {
+    ComPtr<IDataset> saved;
+    EXPECT_EQ(
+        plusOne(input).Query<ITemporaryDataset>()->MakePermanentAs(u"sum.zfr", Workspace(u"old"), nullptr, &saved),
+        E_FAIL);
+    ExpectValues(Read(Open(u"old/more.zfr")->FullRaster()), {12, 13, 14, hole});
+  }
+  // Files that were exchanged can still lead to themselves.
+  std::filesystem::copy_file(ToNative(PathOf(u"old/more.zfr")), ToNative(PathOf(u"old/sum.zfr")),
+                             std::filesystem::copy_options::overwrite_existing);
+  ComPtr<BasicRasterDataset> dataset;
+  EXPECT_TRUE(Failed(OpenRasterDataset(PathOf(u"old/sum.zfr"), dataset)));
+  EXPECT_NE(ToUtf8(ErrorText()).find("reads itself"), std::string::npos);
+}
+
 TEST_F(ChainFile, PixelsInMemoryCannotBeSaved) {
   const auto chain =
       Chain("ArithmeticFunction",
