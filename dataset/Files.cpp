@@ -1,7 +1,11 @@
 // Function datasets in streams and files. A file holds exactly what the stream does.
 #include "platform/runtime/Files.h"
+
+#include <algorithm>
+
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
+#include "platform/pelmora/DatasetPaths.h"
 #include "platform/pelmora/Saving.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileStream.h"
@@ -14,6 +18,22 @@ constexpr std::int16_t versions[] = {-1, -1, -1, -1, newest};
 
 bool IsOwnFormat(TextView format) {
   return format.empty() || EqualNoCase(format, u"ZFR") || EqualNoCase(format, u"ZMD");
+}
+
+// The files whose chains this thread is opening. Nobody can bind a chain that leads to one of them.
+thread_local std::vector<String> opening;
+
+// Whether a chain leads to a file, also through the files of other chains.
+bool Reads(IUnknown* arguments, const String& file) {
+  std::vector<String> paths;
+  QueryDatasetPaths(arguments, paths);
+  return std::any_of(paths.begin(), paths.end(), [&](const String& path) {
+    if (!IsFunctionDatasetFile(path)) return false;
+    ComPtr<BasicRasterDataset> opened;
+    if (path == file) return true;
+    const auto chain = Succeeded(OpenRasterDataset(path, opened)) ? opened.Query<FunctionRasterDataset>() : nullptr;
+    return chain && Reads(chain->Chain().arguments, file);
+  });
 }
 
 }  // namespace
@@ -84,10 +104,20 @@ HRESULT FunctionRasterDataset::OpenFromPath(const char16_t* path) {
 HRESULT FunctionRasterDataset::OpenChainFile(const String& path) {
   ComPtr<IStream> file;
   if (const HRESULT result = OpenFileStream(path, file); Failed(result)) return ChainError(result, path, {});
+  if (std::find(opening.begin(), opening.end(), path) != opening.end())
+    return ChainError(E_FAIL, path, {}, u"The function dataset reads itself.");
   const DocumentFolder document(FolderOf(path));
-  m_about.path = path;
-  const HRESULT result = Load(CreateObjectStream(file));
-  if (Failed(result)) return ChainError(result, path, {}, u"The function dataset cannot be opened.");
+  const ComPtr<IStream> stream = CreateObjectStream(file);
+  const String earlier = std::exchange(m_about.path, path);
+  opening.push_back(path);
+  const HRESULT result = Load(stream);
+  opening.pop_back();
+  if (Failed(result)) {
+    // Closed at its own place: nothing that happens to this dataset may touch the other file.
+    LetGo();
+    m_about.path = earlier;
+    return ChainError(result, path, {}, u"The function dataset cannot be opened.");
+  }
   m_isTemporary = HasExtension(path, u"zfrx");
   m_deleteOnRelease = false;
   return S_OK;
@@ -95,6 +125,8 @@ HRESULT FunctionRasterDataset::OpenChainFile(const String& path) {
 
 HRESULT FunctionRasterDataset::WriteFile(const String& path) {
   if (!IsFolder(FolderOf(path))) return ChainError(E_FAIL, FolderOf(path), {}, u"Invalid file system workspace");
+  if (!m_chain.function) return ChainError(E_FAIL, path, {}, u"The function dataset is closed.");
+  if (Reads(m_chain.arguments, path)) return ChainError(E_FAIL, path, {}, u"The function dataset reads this file.");
   const DocumentFolder document(FolderOf(path));
   const ComPtr<IStream> file = CreateFileStream(path);
   RETURN_IF_FAILED(Save(CreateObjectStream(file), true));

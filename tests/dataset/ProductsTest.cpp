@@ -6,13 +6,15 @@ namespace {
 
 class Products : public FolderTest {
  protected:
-  Products() {
+  Products() { StorePages(u"data/pages.tif", 1); }
+  // Three pages: the given value and the next one, then 10 and 20 more.
+  void StorePages(TextView name, double value) const {
     const auto page = [](double first) {
       return Picture{.columns = 2, .rows = 1, .type = rstU8, .bands = {{first, first + 1}}};
     };
-    const std::string pages = ToNative(Store(u"data/pages.tif", page(1)));
-    for (const double first : {11, 21}) {
-      const std::string next = ToNative(Store(u"page.tif", page(first)));
+    const std::string pages = ToNative(Store(name, page(value)));
+    for (const double more : {10, 20}) {
+      const std::string next = ToNative(Store(u"page.tif", page(value + more)));
       EXPECT_EQ(std::system(("gdal_translate -q -co APPEND_SUBDATASET=YES " + next + " " + pages).c_str()), 0);
     }
   }
@@ -76,6 +78,11 @@ TEST_F(Products, KeepStatisticsBesideTheFile) {
   ASSERT_EQ(OpenProduct(u"2")->Statistics(0)->get_Values(&statistics), S_OK);
   EXPECT_EQ(statistics.mean, 11.5);
   EXPECT_EQ(OpenProduct(u"3")->Statistics(0), nullptr);
+  // A file of the same name but for its extension is another one.
+  StorePages(u"data/pages.tiff", 100);
+  const auto other = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
+  ASSERT_EQ(other->OpenFromPath(PathOf(u"data/pages.tiff\\2").c_str()), S_OK);
+  ExpectValues(Read(other->FullRaster()), {110, 111});
 }
 
 TEST_F(Products, GoWhereTheirFileGoes) {
