@@ -2,6 +2,7 @@
 #include "platform/runtime/Files.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
@@ -30,7 +31,8 @@ bool Reads(IUnknown* arguments, const String& file) {
   return std::any_of(paths.begin(), paths.end(), [&](const String& path) {
     if (!IsFunctionDatasetFile(path)) return false;
     ComPtr<BasicRasterDataset> opened;
-    if (path == file) return true;
+    std::error_code none;
+    if (path == file || std::filesystem::equivalent(ToNative(path), ToNative(file), none)) return true;
     const auto chain = Succeeded(OpenRasterDataset(path, opened)) ? opened.Query<FunctionRasterDataset>() : nullptr;
     return chain && Reads(chain->Chain().arguments, file);
   });

@@ -146,6 +146,18 @@ TEST_F(Identity, AClosedDatasetDoesNotReplaceItsFile) {
   EXPECT_EQ(BytesOf(u"sum.zfr"), before);
 }
 
+TEST_F(Identity, IsCopiedWithItsStatistics) {
+  ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK);
+  ComPtr<IDataset> copy;
+  ASSERT_EQ(chain->Copy(u"copy.zfr", Workspace(u"copies"), &copy), S_OK);
+  const auto statistics = copy.Query<BasicRasterDataset>()->Statistics(0);
+  BandStatistics values;
+  ASSERT_NE(statistics, nullptr);
+  EXPECT_EQ(statistics->get_Values(&values), S_OK);
+  EXPECT_EQ(values.mean, 11.5);
+  EXPECT_NE(copy.Query<BasicRasterDataset>()->Histogram(0), nullptr);
+}
+
 TEST_F(Identity, IsCopiedWithItsData) {
   const auto outer = Chain("ArithmeticFunction", {{u"Raster", ValueOf(chain->FullRaster())}, {u"Raster2", 100}});
   const auto copies = Create<ICopyToPathManager>(CLSID_CopyToPathManager);

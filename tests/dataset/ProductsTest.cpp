@@ -1,4 +1,7 @@
 // Rasters inside files of several.
+#include <fstream>
+
+#include "platform/pelmora/Template.h"
 #include "tests/dataset/Folders.h"
 
 namespace tovi::test {
@@ -86,10 +89,24 @@ TEST_F(Products, KeepStatisticsBesideTheFile) {
 }
 
 TEST_F(Products, GoWhereTheirFileGoes) {
-  SaveChain(Chain("ArithmeticFunction", {{u"Raster", PathOf(u"data/pages.tif\\2")}, {u"Raster2", 100}}),
-            u"data/sum.zfr");
-  std::filesystem::rename(ToNative(PathOf(u"data")), ToNative(PathOf(u"moved")));
-  ExpectValues(Read(Open(u"moved/sum.zfr")->FullRaster()), {111, 112});
+  const String full = PathOf(u"data/pages.tif"), relative = RelativePath(full, FullPath(u"."));
+  for (const String& file : {full, relative}) {
+    SaveChain(Chain("ArithmeticFunction", {{u"Raster", file + u"\\2"}, {u"Raster2", 100}}), u"data/sum.zfr");
+    std::filesystem::rename(ToNative(PathOf(u"data")), ToNative(PathOf(u"moved")));
+    ExpectValues(Read(Open(u"moved/sum.zfr")->FullRaster()), {111, 112});
+    std::filesystem::rename(ToNative(PathOf(u"moved")), ToNative(PathOf(u"data")));
+  }
+}
+
+TEST_F(Products, AreFoundBesideATemplate) {
+  std::ofstream(ToNative(PathOf(u"data/second.json")))
+      << R"({"rasterFunction": "Identity", "rasterFunctionArguments": {"Raster": "pages.tif\\2"}})";
+  ComPtr<IRasterFunctionTemplate> chain;
+  ASSERT_EQ(LoadRasterFunction(PathOf(u"data/second.json"), chain), S_OK);
+  ComPtr<BasicRasterDataset> dataset;
+  const auto values = Create<IUnknown>(CLSID_RasterFunctionTemplateArguments);
+  ASSERT_EQ(MakeFunctionDataset(chain.Query<IRasterFunction>(), values, dataset), S_OK) << ToUtf8(ErrorText());
+  ExpectValues(Read(dataset->FullRaster()), {11, 12});
 }
 
 // A signature opens a storage and stays out of all that is kept or shown.
