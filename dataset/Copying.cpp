@@ -157,8 +157,12 @@ HRESULT FunctionRasterDataset::ReplacePaths(IStringArray* old, IStringArray* rep
       return !changed.contains(name.CompleteName()) &&
              std::any_of(read.begin(), read.end(), [&](const String& path) { return changed.contains(path); });
     }));
-    m_chain.arguments = arguments;
-    return Refresh();
+    const ComPtr<IUnknown> earlier = std::exchange(m_chain.arguments, arguments);
+    const HRESULT result = Refresh();
+    if (Succeeded(result)) return result;
+    m_chain.arguments = earlier;
+    if (Failed(Rebind())) m_chain.arguments = arguments;  // not all data have their place yet
+    return result;
   });
 }
 

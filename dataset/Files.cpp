@@ -59,11 +59,11 @@ HRESULT FunctionRasterDataset::Load(IStream* stream) {
     if (version < oldest || version > newest) return E_FAIL;
     StoredChain read;
     RETURN_IF_FAILED(read.Load(stream));
+    m_isTemporary = true;
     m_chain.properties = read.properties;
     if (read.function) RETURN_IF_FAILED(Init(read.function, read.arguments));
     if (version < 944) RETURN_IF_FAILED(LoadBandStatistics(stream));
     if (version >= 943) RETURN_IF_FAILED(Read(stream, m_browseName));
-    m_isTemporary = true;
     return S_OK;
   });
 }
@@ -110,18 +110,16 @@ HRESULT FunctionRasterDataset::OpenChainFile(const String& path) {
     return ChainError(E_FAIL, path, {}, u"The function dataset reads itself.");
   const DocumentFolder document(FolderOf(path));
   const ComPtr<IStream> stream = CreateObjectStream(file);
-  const String earlier = std::exchange(m_about.path, path);
+  // A file that fails to open stays as it is. When only its data are missing, they can be given another place.
+  LetGo();
+  m_about.path = path;
+  m_isTemporary = true;
+  m_deleteOnRelease = false;
   opening.push_back(path);
   const HRESULT result = Load(stream);
   opening.pop_back();
-  if (Failed(result)) {
-    // Closed at its own place: nothing that happens to this dataset may touch the other file.
-    LetGo();
-    m_about.path = earlier;
-    return ChainError(result, path, {}, u"The function dataset cannot be opened.");
-  }
+  if (Failed(result)) return ChainError(result, path, {}, u"The function dataset cannot be opened.");
   m_isTemporary = HasExtension(path, u"zfrx");
-  m_deleteOnRelease = false;
   return S_OK;
 }
 

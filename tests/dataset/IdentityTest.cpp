@@ -131,8 +131,7 @@ TEST_F(Identity, LeavesAFileAloneThatItCannotOpen) {
     dataset.Query<IRasterDatasetPrivate>()->put_IsPermanent(isPermanent);
     EXPECT_LT(dataset->OpenFromPath(PathOf(u"new.zfr").c_str()), 0);
     dataset.Query<IRasterDatasetEdit3>()->ComputeStatistics(0);
-    ASSERT_EQ(dataset.Query<IRasterDataset4>()->Reopen(), S_OK);
-    ExpectValues(Read(dataset->FullRaster()), {11, 12});
+    dataset.Query<ITemporaryDataset>()->MakePermanent();
     dataset = nullptr;
     EXPECT_EQ(BytesOf(u"new.zfr"), before);
   }
@@ -211,6 +210,18 @@ TEST_F(Identity, ReadsFromOtherPaths) {
   ASSERT_EQ(outer.Query<IItemPaths>()->ReplacePaths(MakeStringArray(old), MakeStringArray(replacement)), S_OK);
   ExpectValues(Read(outer->FullRaster()), {105, 106});
   ExpectValues(Read(Open(u"plain.zfr")->FullRaster()), {1, 2});
+  EXPECT_LT(replace(u"new", u"missing"), 0);
+  ExpectValues(Read(chain->FullRaster()), {15, 16});
+}
+
+TEST_F(Identity, FindsDataAgainThatWentElsewhere) {
+  std::filesystem::rename(ToNative(PathOf(u"data")), ToNative(PathOf(u"elsewhere")));
+  const auto dataset = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
+  ASSERT_LT(dataset->OpenFromPath(PathOf(u"sum.zfr").c_str()), 0);
+  const String old[] = {PathOf(u"data")}, replacement[] = {PathOf(u"elsewhere")};
+  ASSERT_EQ(dataset.Query<IItemPaths>()->ReplacePaths(MakeStringArray(old), MakeStringArray(replacement)), S_OK);
+  ASSERT_EQ(dataset.Query<ITemporaryDataset>()->MakePermanent(), S_OK);
+  ExpectValues(Read(Open(u"sum.zfr")->FullRaster()), {11, 12});
 }
 
 }  // namespace
