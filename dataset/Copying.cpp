@@ -8,6 +8,7 @@
 #include "platform/pelmora/Chain.h"
 #include "platform/pelmora/DatasetPaths.h"
 #include "platform/pelmora/PathManagers.h"
+#include "platform/pelmora/Saving.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -119,6 +120,26 @@ HRESULT FunctionRasterDataset::Copy(const char16_t* name, IWorkspace* workspace,
     if (!m_about.path.empty() && FileExists(metadata)) CopyFile(metadata, String(path.Text()) + u".xml");
     return HandOut(saved, out);
   });
+}
+
+// A function dataset takes its data along; any other format holds the pixels.
+HRESULT FunctionRasterDataset::SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format,
+                                      IDataset** out) {
+  return IsOwnFormat(View(format)) ? Copy(name, workspace, out) : MakePermanentAs(name, workspace, format, out);
+}
+
+HRESULT FunctionRasterDataset::CanSaveAs(const char16_t* format, VARIANT_BOOL* out) {
+  return Answer(!View(format).empty() && (IsOwnFormat(View(format)) || tovi::CanSaveAs(View(format))), out);
+}
+
+HRESULT FunctionRasterDataset::SaveAsRasterDataset(const char16_t* name, IWorkspace* workspace, const char16_t* format,
+                                                   IUnknown* storage, IRasterDataset** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (storage && !IsOwnFormat(View(format))) return E_NOTIMPL;
+  ComPtr<IDataset> saved;
+  RETURN_IF_FAILED(SaveAs(name, workspace, format, &saved));
+  return HandOut(saved.Query<IRasterDataset>(), out);
 }
 
 // ---- paths

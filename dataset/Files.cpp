@@ -17,10 +17,6 @@ namespace {
 constexpr std::int16_t oldest = 940, newest = 944;
 constexpr std::int16_t versions[] = {-1, -1, -1, -1, newest};
 
-bool IsOwnFormat(TextView format) {
-  return format.empty() || EqualNoCase(format, u"ZFR") || EqualNoCase(format, u"ZMD");
-}
-
 // The files whose chains this thread is opening. Nobody can bind a chain that leads to one of them.
 thread_local std::vector<String> opening;
 
@@ -167,6 +163,7 @@ HRESULT FunctionRasterDataset::MakePermanentAs(const char16_t* name, IWorkspace*
       RETURN_IF_FAILED(WriteFile(path));
       if (m_about.path.empty()) m_about.path = path;
     } else {
+      if (IsFunctionDatasetFile(path)) return E_INVALIDARG;  // nobody would look for pixels in it
       RETURN_IF_FAILED(SaveRaster(*FullRaster(), path, {.format = String(View(format))}));
     }
     ComPtr<BasicRasterDataset> saved;

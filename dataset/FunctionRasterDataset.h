@@ -3,6 +3,7 @@
 #pragma once
 
 #include "dataset/StoredChain.h"
+#include "platform/host/SaveAs.h"
 #include "platform/runtime/ConnectionPoint.h"
 
 namespace tovi {
@@ -11,7 +12,7 @@ using FunctionRasterDatasetBase =
     Extended<BasicRasterDataset, IFunctionRasterDataset, IRasterDataset4, ITemporaryDataset, IRasterDatasetPrivate,
              IRasterDatasetEdit3, IRasterDatasetImpl, IItemPaths, IPersistStream, IXMLSerialize,
              IRasterDatasetContainer, IRasterPyramid3, IGeoDatasetSchemaEdit2, IRawBlocks,
-             IMultiresolutionRasterDataset>;
+             IMultiresolutionRasterDataset, ISaveAs2>;
 
 class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase>, public PersistedFields {
  public:
@@ -99,6 +100,10 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   // Copying.cpp
   HRESULT CanCopy(VARIANT_BOOL* out) override { return Answer(true, out); }
   HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
+  HRESULT SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) override;
+  HRESULT CanSaveAs(const char16_t* format, VARIANT_BOOL* out) override;
+  HRESULT SaveAsRasterDataset(const char16_t* name, IWorkspace* workspace, const char16_t* format, IUnknown* storage,
+                              IRasterDataset** out) override;
   HRESULT CopyToFolder(const char16_t* folder, IDataset** out) override;
   HRESULT CreateCopyWithNewPaths(IDataset** out) override;
   HRESULT GetPaths(IStringArray** out) override;
