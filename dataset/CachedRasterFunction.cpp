@@ -114,6 +114,7 @@ HRESULT CachedRasterFunction::WriteKey(const Raster& source, String& out) const 
   if (!dataset) return E_FAIL;
   RETURN_IF_FAILED(dataset->get_FullName(&name));
   RETURN_IF_FAILED(QueryDatasetPaths(name, paths, stream));
+  RETURN_IF_FAILED(AddPathsOfChains(paths));
   for (const String& path : paths)
     for (const String& file : QueryFileList(path)) {
       double changed = 0;

@@ -112,6 +112,26 @@ String FormatName(const GDALDataset& dataset) {
   return driver == "GTiff" ? u"TIFF" : driver == "HFA" ? u"IMAGINE Image" : FromUtf8(driver);
 }
 
+struct Window {
+  int column, row, columns, rows;  // of the level
+  double scaleX = 1, scaleY = 1;   // cells of the band to one of the level
+};
+
+CPLErr ReadBand(GDALRasterBand& band, const Window& window, void* pixels, GDALDataType type, GSpacing pixelBytes,
+                GSpacing lineBytes) {
+  const auto [column, row, columns, rows, scaleX, scaleY] = window;
+  GDALRasterIOExtraArg exact;
+  INIT_RASTERIO_EXTRA_ARG(exact);
+  exact.bFloatingPointWindowValidity = scaleX != 1 || scaleY != 1;
+  exact.dfXOff = column * scaleX, exact.dfXSize = columns * scaleX;
+  exact.dfYOff = row * scaleY, exact.dfYSize = rows * scaleY;
+  const int left = static_cast<int>(exact.dfXOff), top = static_cast<int>(exact.dfYOff);
+  const int right = std::min(static_cast<int>(std::ceil(exact.dfXOff + exact.dfXSize)), band.GetXSize());
+  const int bottom = std::min(static_cast<int>(std::ceil(exact.dfYOff + exact.dfYSize)), band.GetYSize());
+  return band.RasterIO(GF_Read, left, top, right - left, bottom - top, pixels, columns, rows, type, pixelBytes,
+                       lineBytes, &exact);
+}
+
 class StoredRasterDataset final : public BasicRasterDataset {
  public:
   StoredRasterDataset(const String& path, const std::string& source, Handle handle) : m_handles(source) {
@@ -193,7 +213,7 @@ class StoredRasterDataset final : public BasicRasterDataset {
       return S_OK;
     });
   }
-  HRESULT ReadMask(GDALRasterBand& band, int x, int y, int width, int height, BitMask mask, std::int32_t column,
+  HRESULT ReadMask(GDALRasterBand& band, const Window& window, BitMask mask, std::int32_t column,
                    std::int32_t row) const;
   const StoredSummary& Summary(std::int32_t band) const;
 
@@ -284,11 +304,11 @@ const StoredSummary& StoredRasterDataset::Summary(std::int32_t band) const {
   return m_summaries[static_cast<std::size_t>(band)];
 }
 
-HRESULT StoredRasterDataset::ReadMask(GDALRasterBand& band, int x, int y, int width, int height, BitMask mask,
-                                      std::int32_t column, std::int32_t row) const {
+HRESULT StoredRasterDataset::ReadMask(GDALRasterBand& band, const Window& window, BitMask mask, std::int32_t column,
+                                      std::int32_t row) const {
+  const int width = window.columns, height = window.rows;
   std::vector<std::uint8_t> valid(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
-  if (band.GetMaskBand()->RasterIO(GF_Read, x, y, width, height, valid.data(), width, height, GDT_Byte, 0, 0,
-                                   nullptr) != CE_None)
+  if (ReadBand(*band.GetMaskBand(), window, valid.data(), GDT_Byte, 0, 0) != CE_None)
     return ChainGdalError(m_about.path);
   for (int r = 0; r < height; ++r)
     for (int c = 0; c < width; ++c)
@@ -331,17 +351,19 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
     const auto index = static_cast<std::int32_t>(i);
     const StoredBand& stored = m_bands[static_cast<std::size_t>(bands[i])];
     GDALRasterBand* band = handle->GetRasterBand(bands[i] + 1);
+    Window part{x, y, width, height};
     if (window.level > 0) {
-      band = band->GetOverview(window.level - 1);
-      result = band ? band->RasterIO(GF_Read, x, y, width, height, block.Pixels(index) + offset, width, height, type,
-                                     pixelBytes, lineBytes, nullptr)
-                    : CE_Failure;
+      if (GDALRasterBand* overview = band->GetOverview(window.level - 1)) band = overview;
+      else
+        part.scaleX = static_cast<double>(band->GetXSize()) / columns,
+        part.scaleY = static_cast<double>(band->GetYSize()) / rows;
+      result = ReadBand(*band, part, block.Pixels(index) + offset, type, pixelBytes, lineBytes);
       if (result != CE_None) break;
     }
     BitMask mask = block.Mask(index);
     if (inside) mask.SetAllValid();
     else mask.SetValid(column, row, width, height);
-    if (stored.hasMask) RETURN_IF_FAILED(ReadMask(*band, x, y, width, height, mask, column, row));
+    if (stored.hasMask) RETURN_IF_FAILED(ReadMask(*band, part, mask, column, row));
     MaskValue(block, index, stored.noData, stored.hasNoData, true);
   }
   // A handle that failed is not used again.

@@ -112,6 +112,16 @@ TEST_F(CachedRasterFunctionTest, FollowsItsSource) {
   ExpectValues(Read(outer->FullRaster()), {15, 16});
 }
 
+TEST_F(CachedRasterFunctionTest, FollowsTheDataOfOtherChains) {
+  SaveChain(Chain("IdentityFunction", {{u"Raster", PathOf(u"a.tif")}}), u"inner.zfr");
+  const auto sum = Apply("ArithmeticFunction", {{u"Raster", PathOf(u"inner.zfr")}, {u"Raster2", 10}});
+  const auto chain = Chain("CachedRasterFunction", Cache({{u"Raster", ValueOf(sum)}}));
+  ASSERT_EQ(Refresh(chain), S_OK) << ToUtf8(ErrorText());
+  EXPECT_FALSE(IsStale(chain));
+  StoreSource(5);
+  EXPECT_TRUE(IsStale(chain));
+}
+
 // Loaded from a document, it has not been bound yet.
 TEST_F(CachedRasterFunctionTest, ATemplateKnowsItsCache) {
   const auto chain = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
