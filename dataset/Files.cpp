@@ -24,13 +24,10 @@ thread_local std::vector<String> opening;
 bool Reads(IUnknown* arguments, const String& file) {
   std::vector<String> paths;
   QueryDatasetPaths(arguments, paths);
+  AddPathsOfChains(paths);
   return std::any_of(paths.begin(), paths.end(), [&](const String& path) {
-    if (!IsFunctionDatasetFile(path)) return false;
-    ComPtr<BasicRasterDataset> opened;
     std::error_code none;
-    if (path == file || std::filesystem::equivalent(ToNative(path), ToNative(file), none)) return true;
-    const auto chain = Succeeded(OpenRasterDataset(path, opened)) ? opened.Query<FunctionRasterDataset>() : nullptr;
-    return chain && Reads(chain->Chain().arguments, file);
+    return path == file || std::filesystem::equivalent(ToNative(path), ToNative(file), none);
   });
 }
 
