@@ -125,7 +125,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT get_IsTemporary(VARIANT_BOOL* out) override { return Answer(m_isTemporary, out); }
   HRESULT MakePermanent() override;
   HRESULT MakePermanentAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) override;
-  HRESULT GetClassID(GUID* out) override { return *out = CLSID_FunctionRasterDataset, S_OK; }
+  HRESULT GetClassID(GUID* out) override { return out ? *out = CLSID_FunctionRasterDataset, S_OK : E_POINTER; }
   HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;

@@ -23,6 +23,7 @@ HRESULT ToRasterColormap(IJSONArray* json, ComPtr<IRasterColormap>& out);
 
 // The colour table of a stored band; null when it has none.
 ComPtr<IRasterColormap> ReadColormap(GDALRasterBand& band);
+void WriteColormap(IRasterColormap& colormap, GDALRasterBand& band);
 
 extern const Class RasterColormapClass;
 

@@ -255,7 +255,6 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
 
   m_about.bandCount = dataset.GetRasterCount();
   std::vector<Variant> noData;
-  bool anyNoData = false;
   for (int i = 1; i <= m_about.bandCount; ++i) {
     GDALRasterBand& band = *dataset.GetRasterBand(i);
     const rstPixelType type = TypeOfBand(band);
@@ -268,11 +267,11 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
     stored.hasNoData = hasNoData;
     const int flags = band.GetMaskFlags();
     stored.hasMask = !(flags & (GMF_ALL_VALID | GMF_NODATA));
-    anyNoData |= stored.hasNoData;
+    noData.push_back(hasNoData ? Variant(stored.noData) : Variant());
     m_bands.push_back(std::move(stored));
   }
   if (m_about.bandCount == 0) return;
-  if (anyNoData) m_about.noData = m_bands[0].hasNoData ? Variant(m_bands[0].noData) : Variant();
+  m_about.noData = JoinNoData(std::move(noData));
   GDALRasterBand& first = *dataset.GetRasterBand(1);
   first.GetBlockSize(&m_about.blockWidth, &m_about.blockHeight);
   m_about.isThematic = IsThematic(dataset);

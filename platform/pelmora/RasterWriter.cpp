@@ -9,9 +9,11 @@
 #include <cstring>
 
 #include "platform/host/CheckedFiles.h"
+#include "platform/host/Colormap.h"
 #include "platform/host/GdalSetup.h"
 #include "platform/host/KeyProperties.h"
 #include "platform/host/PixelRows.h"
+#include "platform/host/StoredStatistics.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -96,6 +98,7 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   ForgetGdalError();
   if (m_driver.empty()) Refuse(target, E_NOTIMPL, u"GDAL writes no such format.");
   if (FileType(m_type) == GDT_Unknown) Refuse(target, E_PIXEL_TYPE, u"Pixels of this type cannot be written.");
+  if (m_driver == "Zarr" && raster.BandCount() > 1) Refuse(target, E_BAND_COUNT, u"The format holds a single band.");
   m_workshop.emplace(m_target);
   m_raw = *m_workshop / "pixels.tif";
 
@@ -104,7 +107,8 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   creation.SetNameValue("TILED", "YES");
   creation.SetNameValue("INTERLEAVE", "BAND");
   creation.SetNameValue("BIGTIFF", "IF_SAFER");
-  if (compresses && options.compression == Compression::Jpeg) {
+  const bool isJpeg = compresses && options.compression == Compression::Jpeg && m_type == rstU8;  // it has only bytes
+  if (isJpeg) {
     creation.SetNameValue("COMPRESS", "JPEG");
     creation.SetNameValue("JPEG_QUALITY", CPLSPrintf("%d", std::clamp(options.quality, 1, 100)));
   } else if (compresses) {
@@ -119,7 +123,7 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   if (!m_dataset) Fail(target);
   Describe(raster, grid, options);
 
-  m_noData = NoDataOfFile(raster.view, type);
+  if (!isJpeg) m_noData = NoDataOfFile(raster.view, type);  // JPEG changes numbers, so they cannot tell what is valid
 }
 
 void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOptions& options) {
@@ -148,7 +152,18 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
         options.window.width == 0 && raster.ShowsWholeDataset() ? band.dataset->Statistics(band.index) : nullptr;
     if (BandStatistics known; statistics && statistics->get_Values(&known) == S_OK)
       out->SetStatistics(known.minimum, known.maximum, known.mean, known.standardDeviation);
+    m_histograms.push_back(statistics && options.standsIn ? band.dataset->Histogram(band.index) : nullptr);
   }
+  const BandOf& first = raster.view.bands.front();
+  const bool canHaveColours = raster.BandCount() == 1 && (m_type <= rstU8 || m_type == rstU16);
+  if (const auto colours = Query<IRasterColormap>(first.dataset->Colormap().Get()); colours && canHaveColours)
+    WriteColormap(*colours, *m_dataset->GetRasterBand(1));
+}
+
+void RasterWriter::KeepHistograms(GDALDataset& dataset) const {
+  for (int band = 1; band <= dataset.GetRasterCount() && band <= std::ssize(m_histograms); ++band)
+    if (const auto& histogram = m_histograms[static_cast<std::size_t>(band - 1)])
+      WriteHistogram(*histogram, *dataset.GetRasterBand(band));
 }
 
 void RasterWriter::WriteMask(std::int32_t column, std::int32_t row, const PixelBlock* block, std::int32_t width,
@@ -274,7 +289,10 @@ void RasterWriter::Convert() {
   const GDALDatasetH written = GDALTranslate(made.c_str(), GDALDataset::ToHandle(m_dataset.get()), parsed, &usage);
   GDALTranslateOptionsFree(parsed);
   if (!written) Fail(m_target);
-  if (!picture) CopyKeyProperties(*m_dataset, *GDALDataset::FromHandle(written));
+  if (!picture) {
+    CopyKeyProperties(*m_dataset, *GDALDataset::FromHandle(written));
+    KeepHistograms(*GDALDataset::FromHandle(written));
+  }
   GDALClose(written);
   if (HasGdalError()) Fail(m_target);
   m_dataset.reset();
@@ -286,11 +304,18 @@ void RasterWriter::Finish() {
   for (int band = 1; m_anyInvalid && m_noData && band <= m_dataset->GetRasterCount(); ++band)
     m_dataset->GetRasterBand(band)->SetNoDataValue(*m_noData);
   ForgetGdalError();
+  if (m_driver == "GTiff") KeepHistograms(*m_dataset);
   m_dataset->FlushCache(true);
   m_dataset.reset();  // writes the file's directory
   if (HasGdalError()) Fail(m_target);
-  if (m_driver == "GTiff") fs::rename(m_raw, m_workshop->File());
-  else Convert();
+  if (m_driver == "GTiff") {
+    fs::rename(m_raw, m_workshop->File());
+    // What the format itself has no place for.
+    if (const fs::path side = fs::path(m_raw) += ".aux.xml"; fs::exists(side))
+      fs::rename(side, m_workshop->File() += ".aux.xml");
+  } else {
+    Convert();
+  }
   // What GDAL derived from an earlier file must not describe the new one.
   std::error_code ignored;
   for (const char* derived : {".aux.xml", ".ovr"}) fs::remove(fs::path(m_target) += derived, ignored);

@@ -70,6 +70,38 @@ TEST_F(Properties, BandsHaveNoDataOfTheirOwn) {
   ExpectValues(Read(Open(u"chain.zfr")->FullRaster(), 2), {5, hole});
 }
 
+// Also where a raster shows some of a dataset's bands only, or those of several.
+TEST_F(Properties, NoDataGoesWithItsBand) {
+  const auto band = [&](int source, const char16_t* noData) {
+    return u"<VRTRasterBand dataType='Byte'>" + String(noData) + u"<SimpleSource><SourceFilename>" + PathOf(u"a.tif") +
+           FormatString(u"</SourceFilename><SourceBand>%d</SourceBand></SimpleSource></VRTRasterBand>", source);
+  };
+  ComPtr<BasicRasterDataset> mixed;
+  ASSERT_EQ(
+      OpenRasterDataset(u"<VRTDataset rasterXSize='2' rasterYSize='1'>" + band(1, u"<NoDataValue>4</NoDataValue>") +
+                            band(2, u"") + band(3, u"<NoDataValue>5</NoDataValue>") + u"</VRTDataset>",
+                        mixed),
+      S_OK);
+  const Values expected[] = {{1, 2}, {3, 4}, {hole, 6}};
+  const auto identity = Chain("IdentityFunction", {{u"Raster", ValueOf(mixed->FullRaster())}});
+  const auto buffered = Chain("BufferedRasterFunction", {{u"Raster", ValueOf(identity->FullRaster())}});
+  for (const auto& dataset : {mixed, identity, buffered})
+    for (const std::int32_t i : {0, 1, 2}) {
+      const std::int32_t bands[] = {i};
+      ExpectValues(Read(dataset->FullRaster(), i), expected[i]);
+      ExpectValues(Read(dataset->FullRaster()->WithBands(bands)), expected[i]);
+    }
+  const auto joined = Make<Raster>();
+  for (const auto& [dataset, i] : {std::pair(identity, 0), std::pair(stored, 1), std::pair(stored, 2)})
+    ASSERT_EQ(joined->AppendBand(dataset->Band(i)), S_OK);
+  ExpectValues(Read(joined, 1), {3, 4});
+  ExpectValues(Read(joined, 2), {5, 6});
+  ASSERT_EQ(identity->Band(1).Query<IRasterBandEdit2>()->ComputeStatsHistograms(1, 1, Variant(), VARIANT_FALSE), S_OK);
+  BandStatistics statistics;
+  ASSERT_EQ(identity->Statistics(1)->get_Values(&statistics), S_OK);
+  EXPECT_EQ(statistics.pixelCount, 2);
+}
+
 TEST_F(Properties, AHeldBandStaysUntilThereAreFewer) {
   const auto band = chain->Band(2);
   for (const double noData : {5, 6}) ASSERT_EQ(band.Query<IRasterBandEdit2>()->put_NoDataValue(Variant(noData)), S_OK);
