@@ -8,6 +8,7 @@
 #include "platform/pelmora/Arguments.h"
 #include "platform/pelmora/Naming.h"
 #include "platform/pelmora/Template.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -142,7 +143,8 @@ HRESULT BasicFunctionArguments::UpdateFromJSON(TextView name, IJSONObject* json,
   } else if (isList && IsPlaceholder(member)) {
     value = MakeVariable(u"Rasters", true);
   } else {
-    RETURN_IF_FAILED(GetRasterValue(member, mapper, row->acceptsNumbers, value));
+    const HRESULT read = GetRasterValue(member, mapper, row->acceptsNumbers, value);
+    if (Failed(read)) return ChainError(read, m_about.name, row->name);
   }
   const HRESULT result = PutInRange(row->name, value);
   return result == E_INVALIDARG ? S_OK : result;

@@ -72,6 +72,27 @@ TEST_F(ChainFile, KeepsOpenRasters) {
   }
 }
 
+TEST_F(ChainFile, CannotReplaceAFileThatItReads) {
+  const auto plusOne = [&](TextView input) {
+    return Chain("ArithmeticFunction", {{u"Raster", PathOf(input)}, {u"Raster2", 1}});
+  };
+  SaveChain(Chain("ArithmeticFunction", Sum()), u"old/sum.zfr");
+  SaveChain(plusOne(u"old/sum.zfr"), u"old/more.zfr");
+  for (const TextView input : {u"old/sum.zfr", u"old/more.zfr"}) {
+    ComPtr<IDataset> saved;
+    EXPECT_EQ(
+        plusOne(input).Query<ITemporaryDataset>()->MakePermanentAs(u"sum.zfr", Workspace(u"old"), nullptr, &saved),
+        E_FAIL);
+    ExpectValues(Read(Open(u"old/more.zfr")->FullRaster()), {12, 13, 14, hole});
+  }
+  // Files that were exchanged can still lead to themselves.
+  std::filesystem::copy_file(ToNative(PathOf(u"old/more.zfr")), ToNative(PathOf(u"old/sum.zfr")),
+                             std::filesystem::copy_options::overwrite_existing);
+  ComPtr<BasicRasterDataset> dataset;
+  EXPECT_TRUE(Failed(OpenRasterDataset(PathOf(u"old/sum.zfr"), dataset)));
+  EXPECT_NE(ToUtf8(ErrorText()).find("reads itself"), std::string::npos);
+}
+
 TEST_F(ChainFile, PixelsInMemoryCannotBeSaved) {
   const auto chain =
       Chain("ArithmeticFunction",
@@ -79,24 +100,6 @@ TEST_F(ChainFile, PixelsInMemoryCannotBeSaved) {
   ComPtr<IDataset> saved;
   EXPECT_EQ(chain.Query<ITemporaryDataset>()->MakePermanentAs(u"x.zfr", Workspace(), nullptr, &saved), E_NOINTERFACE);
   EXPECT_FALSE(FileExists(PathOf(u"x.zfr")));
-}
-
-// It would be lost: a chain that reads its own file can never be opened.
-TEST_F(ChainFile, IsNotSavedOverWhatItReads) {
-  const auto inner = SaveChain(Chain("ArithmeticFunction", Sum()), u"inner.zfr");
-  SaveChain(Chain("IdentityFunction", {{u"Raster", PathOf(u"inner.zfr")}}), u"middle.zfr");
-  const std::string before = BytesOf(u"inner.zfr");
-  for (const Variant& input :
-       {Variant(PathOf(u"inner.zfr")), ValueOf(inner->FullRaster()), Variant(PathOf(u"middle.zfr"))}) {
-    const auto outer = Chain("ArithmeticFunction", {{u"Raster", input}, {u"Raster2", 100}});
-    ComPtr<IDataset> saved;
-    EXPECT_LT(outer.Query<ITemporaryDataset>()->MakePermanentAs(u"inner.zfr", Workspace(), nullptr, &saved), 0);
-    EXPECT_EQ(BytesOf(u"inner.zfr"), before);
-  }
-  Move(u"middle.zfr", u"inner.zfr");
-  ComPtr<BasicRasterDataset> circle;
-  EXPECT_LT(OpenRasterDataset(PathOf(u"inner.zfr"), circle), 0);
-  EXPECT_NE(ErrorText().find(u"reads itself"), String::npos);
 }
 
 TEST_F(ChainFile, ChoosesTheFormatByName) {
