@@ -17,17 +17,26 @@ namespace {
 constexpr std::int16_t oldest = 940, newest = 944;
 constexpr std::int16_t versions[] = {-1, -1, -1, -1, newest};
 
-// The files whose chains this thread is opening. Nobody can bind a chain that leads to one of them.
-thread_local std::vector<String> opening;
+// The files that this thread is opening, each for the one before it.
+class Opening {
+ public:
+  explicit Opening(const String& path) : isCycle(std::ranges::count(s_paths, path) > 0) { s_paths.push_back(path); }
+  ~Opening() { s_paths.pop_back(); }
+  const bool isCycle;
 
-// Whether a chain leads to a file, also through the files of other chains.
-bool Reads(IUnknown* arguments, const String& file) {
-  std::vector<String> paths;
-  QueryDatasetPaths(arguments, paths);
-  AddPathsOfChains(paths);
-  return std::any_of(paths.begin(), paths.end(), [&](const String& path) {
+ private:
+  static thread_local std::vector<String> s_paths;
+};
+thread_local std::vector<String> Opening::s_paths;
+
+// Whether the arguments lead to the file, themselves or through files of other chains.
+bool LeadTo(const String& path, IUnknown* arguments) {
+  std::vector<String> inputs;
+  QueryDatasetPaths(arguments, inputs);
+  AddPathsOfChains(inputs);
+  return std::ranges::any_of(inputs, [&](const String& input) {
     std::error_code none;
-    return path == file || std::filesystem::equivalent(ToNative(path), ToNative(file), none);
+    return FullPath(input) == path || std::filesystem::equivalent(ToNative(input), ToNative(path), none);
   });
 }
 
@@ -97,10 +106,10 @@ HRESULT FunctionRasterDataset::OpenFromPath(const char16_t* path) {
 }
 
 HRESULT FunctionRasterDataset::OpenChainFile(const String& path) {
+  const Opening opening(path);
+  if (opening.isCycle) return ChainError(E_FAIL, path, {}, u"The function dataset reads itself.");
   ComPtr<IStream> file;
   if (const HRESULT result = OpenFileStream(path, file); Failed(result)) return ChainError(result, path, {});
-  if (std::find(opening.begin(), opening.end(), path) != opening.end())
-    return ChainError(E_FAIL, path, {}, u"The function dataset reads itself.");
   const DocumentFolder document(FolderOf(path));
   const ComPtr<IStream> stream = CreateObjectStream(file);
   // A file that fails to open stays as it is. When only its data are missing, they can be given another place.
@@ -108,9 +117,7 @@ HRESULT FunctionRasterDataset::OpenChainFile(const String& path) {
   m_about.path = path;
   m_isTemporary = true;
   m_deleteOnRelease = false;
-  opening.push_back(path);
   const HRESULT result = Load(stream);
-  opening.pop_back();
   if (Failed(result)) return ChainError(result, path, {}, u"The function dataset cannot be opened.");
   m_isTemporary = HasExtension(path, u"zfrx");
   return S_OK;
@@ -119,7 +126,7 @@ HRESULT FunctionRasterDataset::OpenChainFile(const String& path) {
 HRESULT FunctionRasterDataset::WriteFile(const String& path) {
   if (!IsFolder(FolderOf(path))) return ChainError(E_FAIL, FolderOf(path), {}, u"Invalid file system workspace");
   if (!m_chain.function) return ChainError(E_FAIL, path, {}, u"The function dataset is closed.");
-  if (Reads(m_chain.arguments, path))
+  if (LeadTo(path, m_chain.arguments))
     return ChainError(E_FAIL, path, {}, u"The function dataset reads this file and cannot replace it.");
   const DocumentFolder document(FolderOf(path));
   const ComPtr<IStream> file = CreateFileStream(path);

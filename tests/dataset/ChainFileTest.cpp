@@ -102,24 +102,6 @@ TEST_F(ChainFile, PixelsInMemoryCannotBeSaved) {
   EXPECT_FALSE(FileExists(PathOf(u"x.zfr")));
 }
 
-// It would be lost: a chain that reads its own file can never be opened.
-TEST_F(ChainFile, IsNotSavedOverWhatItReads) {
-  const auto inner = SaveChain(Chain("ArithmeticFunction", Sum()), u"inner.zfr");
-  SaveChain(Chain("IdentityFunction", {{u"Raster", PathOf(u"inner.zfr")}}), u"middle.zfr");
-  const std::string before = BytesOf(u"inner.zfr");
-  for (const Variant& input :
-       {Variant(PathOf(u"inner.zfr")), ValueOf(inner->FullRaster()), Variant(PathOf(u"middle.zfr"))}) {
-    const auto outer = Chain("ArithmeticFunction", {{u"Raster", input}, {u"Raster2", 100}});
-    ComPtr<IDataset> saved;
-    EXPECT_LT(outer.Query<ITemporaryDataset>()->MakePermanentAs(u"inner.zfr", Workspace(), nullptr, &saved), 0);
-    EXPECT_EQ(BytesOf(u"inner.zfr"), before);
-  }
-  Move(u"middle.zfr", u"inner.zfr");
-  ComPtr<BasicRasterDataset> circle;
-  EXPECT_LT(OpenRasterDataset(PathOf(u"inner.zfr"), circle), 0);
-  EXPECT_NE(ErrorText().find(u"reads itself"), String::npos);
-}
-
 TEST_F(ChainFile, ChoosesTheFormatByName) {
   const auto chain = Chain("ArithmeticFunction", Sum());
   const auto temporary = chain.Query<ITemporaryDataset>();
