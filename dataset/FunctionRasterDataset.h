@@ -140,6 +140,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT Describe(IMetadataDocument& document) override;  // Metadata.cpp
 
  private:
+  bool ReadsItself();
   HRESULT Rebind();           // the same function to the same arguments
   HRESULT ReserveFunction();  // a copy of it when another dataset reads it
   void Raise(const char16_t* event, IUnknown* value);
