@@ -2,6 +2,7 @@
 #include "platform/runtime/Files.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
@@ -16,31 +17,17 @@ namespace {
 constexpr std::int16_t oldest = 940, newest = 944;
 constexpr std::int16_t versions[] = {-1, -1, -1, -1, newest};
 
-bool IsOwnFormat(TextView format) {
-  return format.empty() || EqualNoCase(format, u"ZFR") || EqualNoCase(format, u"ZMD");
-}
+// The files whose chains this thread is opening. Nobody can bind a chain that leads to one of them.
+thread_local std::vector<String> opening;
 
-// The files that this thread is opening, each for the one before it.
-class Opening {
- public:
-  explicit Opening(const String& path) : isCycle(std::ranges::count(s_paths, path) > 0) { s_paths.push_back(path); }
-  ~Opening() { s_paths.pop_back(); }
-  const bool isCycle;
-
- private:
-  static thread_local std::vector<String> s_paths;
-};
-thread_local std::vector<String> Opening::s_paths;
-
-// Whether the arguments lead to the file, themselves or through files of other chains.
-bool LeadTo(const String& path, IUnknown* arguments) {
-  std::vector<String> inputs;
-  QueryDatasetPaths(arguments, inputs);
-  return std::ranges::any_of(inputs, [&](const String& input) {
-    if (!IsFunctionDatasetFile(input)) return false;
-    ComPtr<BasicRasterDataset> dataset;
-    return FullPath(input) == path || (Succeeded(OpenRasterDataset(input, dataset)) &&
-                                       LeadTo(path, dataset.Query<FunctionRasterDataset>()->Chain().arguments));
+// Whether a chain leads to a file, also through the files of other chains.
+bool Reads(IUnknown* arguments, const String& file) {
+  std::vector<String> paths;
+  QueryDatasetPaths(arguments, paths);
+  AddPathsOfChains(paths);
+  return std::any_of(paths.begin(), paths.end(), [&](const String& path) {
+    std::error_code none;
+    return path == file || std::filesystem::equivalent(ToNative(path), ToNative(file), none);
   });
 }
 
@@ -65,11 +52,11 @@ HRESULT FunctionRasterDataset::Load(IStream* stream) {
     if (version < oldest || version > newest) return E_FAIL;
     StoredChain read;
     RETURN_IF_FAILED(read.Load(stream));
+    m_isTemporary = true;
     m_chain.properties = read.properties;
     if (read.function) RETURN_IF_FAILED(Init(read.function, read.arguments));
     if (version < 944) RETURN_IF_FAILED(LoadBandStatistics(stream));
     if (version >= 943) RETURN_IF_FAILED(Read(stream, m_browseName));
-    m_isTemporary = true;
     return S_OK;
   });
 }
@@ -110,22 +97,29 @@ HRESULT FunctionRasterDataset::OpenFromPath(const char16_t* path) {
 }
 
 HRESULT FunctionRasterDataset::OpenChainFile(const String& path) {
-  const Opening opening(path);
-  if (opening.isCycle) return ChainError(E_FAIL, path, {}, u"The function dataset reads itself.");
   ComPtr<IStream> file;
   if (const HRESULT result = OpenFileStream(path, file); Failed(result)) return ChainError(result, path, {});
+  if (std::find(opening.begin(), opening.end(), path) != opening.end())
+    return ChainError(E_FAIL, path, {}, u"The function dataset reads itself.");
   const DocumentFolder document(FolderOf(path));
+  const ComPtr<IStream> stream = CreateObjectStream(file);
+  // A file that fails to open stays as it is. When only its data are missing, they can be given another place.
+  LetGo();
   m_about.path = path;
-  const HRESULT result = Load(CreateObjectStream(file));
+  m_isTemporary = true;
+  m_deleteOnRelease = false;
+  opening.push_back(path);
+  const HRESULT result = Load(stream);
+  opening.pop_back();
   if (Failed(result)) return ChainError(result, path, {}, u"The function dataset cannot be opened.");
   m_isTemporary = HasExtension(path, u"zfrx");
-  m_deleteOnRelease = false;
   return S_OK;
 }
 
 HRESULT FunctionRasterDataset::WriteFile(const String& path) {
   if (!IsFolder(FolderOf(path))) return ChainError(E_FAIL, FolderOf(path), {}, u"Invalid file system workspace");
-  if (LeadTo(path, m_chain.arguments))
+  if (!m_chain.function) return ChainError(E_FAIL, path, {}, u"The function dataset is closed.");
+  if (Reads(m_chain.arguments, path))
     return ChainError(E_FAIL, path, {}, u"The function dataset reads this file and cannot replace it.");
   const DocumentFolder document(FolderOf(path));
   const ComPtr<IStream> file = CreateFileStream(path);
@@ -167,6 +161,7 @@ HRESULT FunctionRasterDataset::MakePermanentAs(const char16_t* name, IWorkspace*
       RETURN_IF_FAILED(WriteFile(path));
       if (m_about.path.empty()) m_about.path = path;
     } else {
+      if (IsFunctionDatasetFile(path)) return E_INVALIDARG;  // nobody would look for pixels in it
       RETURN_IF_FAILED(SaveRaster(*FullRaster(), path, {.format = String(View(format))}));
     }
     ComPtr<BasicRasterDataset> saved;

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "platform/host/PixelRows.h"
+#include "platform/host/SaveAs.h"
 #include "platform/runtime/FileStream.h"
 #include "platform/vorlish/Names.h"
 #include "tests/dataset/Folders.h"
@@ -104,6 +105,24 @@ TEST_F(ChainFile, PixelsInMemoryCannotBeSaved) {
   EXPECT_FALSE(FileExists(PathOf(u"x.zfr")));
 }
 
+// It would be lost: a chain that reads its own file can never be opened.
+TEST_F(ChainFile, IsNotSavedOverWhatItReads) {
+  const auto inner = SaveChain(Chain("ArithmeticFunction", Sum()), u"inner.zfr");
+  SaveChain(Chain("IdentityFunction", {{u"Raster", PathOf(u"inner.zfr")}}), u"middle.zfr");
+  const std::string before = BytesOf(u"inner.zfr");
+  for (const Variant& input :
+       {Variant(PathOf(u"inner.zfr")), ValueOf(inner->FullRaster()), Variant(PathOf(u"middle.zfr"))}) {
+    const auto outer = Chain("ArithmeticFunction", {{u"Raster", input}, {u"Raster2", 100}});
+    ComPtr<IDataset> saved;
+    EXPECT_LT(outer.Query<ITemporaryDataset>()->MakePermanentAs(u"inner.zfr", Workspace(), nullptr, &saved), 0);
+    EXPECT_EQ(BytesOf(u"inner.zfr"), before);
+  }
+  Move(u"middle.zfr", u"inner.zfr");
+  ComPtr<BasicRasterDataset> circle;
+  EXPECT_LT(OpenRasterDataset(PathOf(u"inner.zfr"), circle), 0);
+  EXPECT_NE(ErrorText().find(u"reads itself"), String::npos);
+}
+
 TEST_F(ChainFile, ChoosesTheFormatByName) {
   const auto chain = Chain("ArithmeticFunction", Sum());
   const auto temporary = chain.Query<ITemporaryDataset>();
@@ -113,8 +132,33 @@ TEST_F(ChainFile, ChoosesTheFormatByName) {
   ASSERT_EQ(temporary->MakePermanentAs(u"pixels.tif", Workspace(), u"TIFF", &saved), S_OK);
   EXPECT_EQ(saved.Query<IFunctionRasterDataset>(), nullptr);
   ExpectValues(Read(Open(u"pixels.tif")->FullRaster(), 1), {15, 16, 17, hole});
+  EXPECT_EQ(temporary->MakePermanentAs(u"copy.zmd", Workspace(), u"TIFF", &saved), E_INVALIDARG);
   EXPECT_EQ(temporary->MakePermanentAs(u"../x.zfr", Workspace(), nullptr, &saved), E_INVALIDARG);
   EXPECT_LT(temporary->MakePermanentAs(u"x.zfr", nullptr, nullptr, &saved), 0);
+}
+
+TEST_F(ChainFile, IsExportedWithItsDataOrAsPixels) {
+  const auto chain = Chain("ArithmeticFunction", Sum()).Query<ISaveAs2>();
+  const struct {
+    const char16_t *format, *file;
+    bool isKnown, isChain;
+  } cases[] = {{u"zfr", u"a.zfr", true, true},
+               {u"Zmd", u"a.zmd", true, true},
+               {u"TIFF", u"a.tif", true, false},
+               {u"No such", u"a", false, false}};
+  for (const auto& [format, file, isKnown, isChain] : cases) {
+    SCOPED_TRACE(ToUtf8(format));
+    VARIANT_BOOL can = VARIANT_FALSE;
+    ComPtr<IRasterDataset> saved;
+    EXPECT_EQ(chain->CanSaveAs(format, &can), S_OK);
+    EXPECT_EQ(can == VARIANT_TRUE, isKnown);
+    EXPECT_EQ(Succeeded(chain->SaveAsRasterDataset(file, Workspace(u"out"), format, nullptr, &saved)), isKnown);
+    if (!isKnown) continue;
+    EXPECT_EQ(saved.Query<IFunctionRasterDataset>() != nullptr, isChain);
+    ExpectValues(Read(saved.Query<BasicRasterDataset>()->FullRaster()), {11, 12, 13, hole});
+  }
+  std::filesystem::remove_all(ToNative(PathOf(u"old")));
+  ExpectValues(Read(Open(u"out/a.zfr")->FullRaster()), {11, 12, 13, hole});
 }
 
 // ---- versions
