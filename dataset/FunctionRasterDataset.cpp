@@ -5,6 +5,7 @@
 #include "dataset/FunctionRasterDatasetName.h"
 #include "platform/pelmora/Chain.h"
 #include "platform/pelmora/Template.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
 
@@ -49,14 +50,22 @@ HRESULT FunctionRasterDataset::ReserveFunction() {
   return S_OK;
 }
 
+// A host that puts a function on top of a dataset may hand that very dataset over as the input.
+bool FunctionRasterDataset::ReadsItself() {
+  return ForeachDatasetName(m_chain.arguments, {.beforeOperate = [&](IUnknown* object) {
+                              return IsSameObject(object, Identity()) ? E_ABORT : S_OK;
+                            }}) == E_ABORT;
+}
+
 HRESULT FunctionRasterDataset::Rebind() {
-  if (!m_chain.function || !m_chain.arguments) {
-    ReleaseBands();
-    m_chain.function = nullptr;
-    m_chain.arguments = nullptr;
-    return E_INVALIDARG;
-  }
   return Guard([&]() -> HRESULT {
+    const bool isComplete = m_chain.function && m_chain.arguments;
+    if (!isComplete || ReadsItself()) {
+      ReleaseBands();
+      m_chain.function = nullptr;
+      m_chain.arguments = nullptr;
+      return isComplete ? ChainError(E_INVALIDARG, m_about.path, {}, u"The dataset would read itself.") : E_INVALIDARG;
+    }
     RETURN_IF_FAILED(ReserveFunction());
     const ComPtr<IRasterFunction> function = m_chain.function;
     const ComPtr<IUnknown> arguments = m_chain.arguments;

@@ -145,6 +145,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT Describe(IMetadataDocument& document) override;  // Metadata.cpp
 
  private:
+  bool ReadsItself();
   static HRESULT Answer(bool value, VARIANT_BOOL* out) { return out ? *out = ToVariantBool(value), S_OK : E_POINTER; }
   HRESULT Rebind();           // the same function to the same arguments
   HRESULT ReserveFunction();  // a copy of it when another dataset reads it

@@ -1,5 +1,7 @@
 #include "dataset/FunctionRasterDatasetName.h"
 
+#include <mutex>
+
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/pelmora/Chain.h"
 #include "platform/runtime/Files.h"
@@ -38,10 +40,15 @@ HRESULT FunctionRasterDatasetName::Open(IUnknown** out) {
   *out = nullptr;
   return Guard([&]() -> HRESULT {
     const String path = CompleteName();
-    if (chain.function && !FileExists(path)) return OpenChain(out);
+    if (!FileExists(path) && chain.function) return OpenChain(out);
     const auto dataset = Make<FunctionRasterDataset>();
     RETURN_IF_FAILED(dataset->OpenFromPath(path.c_str()));
-    chain = dataset->Chain();
+    StoredChain taken = dataset->Chain();
+    {
+      static std::mutex mutex;  // several threads may open one name
+      const std::lock_guard lock(mutex);
+      std::swap(chain, taken);
+    }
     return HandOut(dataset->Identity(), out);
   });
 }

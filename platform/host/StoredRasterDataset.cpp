@@ -327,6 +327,7 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
   if (!inside) block.Clear();
   if (left >= right || top >= bottom) return S_OK;
 
+  ForgetGdalError();
   Handle handle = m_handles.Borrow();
   if (!handle) return ChainGdalError(m_about.path);
   const auto x = static_cast<int>(left), y = static_cast<int>(top);
@@ -365,7 +366,8 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
     if (stored.hasMask) RETURN_IF_FAILED(ReadMask(*band, part, mask, column, row));
     MaskValue(block, index, stored.noData, stored.hasNoData, true);
   }
-  // A handle that failed is not used again.
+  // A handle that failed is not used again. GDAL gives no reason when plain pixels end too early.
+  if (result != CE_None && !HasGdalError()) return ChainError(E_FAIL, m_about.path, {}, u"The file is cut short.");
   if (result != CE_None) return ChainGdalError(m_about.path);
   m_handles.Return(std::move(handle));
   return S_OK;

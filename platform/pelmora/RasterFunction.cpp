@@ -1,5 +1,7 @@
 #include "platform/pelmora/RasterFunction.h"
 
+#include <mutex>
+
 #include "platform/pelmora/CommonGrid.h"
 #include "platform/pelmora/Footprint.h"
 #include "platform/pelmora/Opening.h"
@@ -122,6 +124,8 @@ BasicFunction::BasicFunction(const FunctionClass& about)
 BasicFunction::~BasicFunction() = default;
 
 bool BasicFunction::Serve(const std::shared_ptr<const void>& reader) {
+  static std::mutex mutex;  // several threads may make datasets of one function
+  const std::lock_guard lock(mutex);
   const auto served = m_reader.lock();
   if (served && served != reader) return false;
   m_reader = reader;

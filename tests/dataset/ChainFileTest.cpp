@@ -1,4 +1,7 @@
 // Chains in files: what comes back, wherever the files have gone.
+#include <atomic>
+#include <thread>
+
 #include "platform/host/PixelRows.h"
 #include "platform/host/SaveAs.h"
 #include "platform/runtime/FileStream.h"
@@ -240,6 +243,38 @@ TEST_F(ChainFile, TravelsInXmlAndJson) {
   const auto read = Create<IJSONRasterSerialize>(CLSID_FunctionRasterDatasetName);
   ASSERT_EQ(read->DeserializeJSONObject(nullptr, ParseJSONObject(written)), S_OK);
   ExpectValues(Read(OpenName(read)->FullRaster()), {11, 12, 13, hole});
+}
+
+TEST_F(ChainFile, ThreadsOpenOneName) {
+  ComPtr<IName> name;
+  SaveChain(Chain("ArithmeticFunction", Sum()), u"sum.zfr")->get_FullName(&name);
+  std::atomic<int> wrong{0};
+  std::vector<std::thread> threads;
+  for (int t = 0; t < 8; ++t)
+    threads.emplace_back([&] {
+      for (int i = 0; i < 200; ++i) {
+        ComPtr<IUnknown> opened;
+        wrong += name->Open(&opened) != S_OK;
+      }
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(wrong, 0);
+}
+
+TEST_F(ChainFile, ADatasetRefusesItselfAsItsInput) {
+  const auto chain = Chain("ArithmeticFunction", Sum());
+  const auto own = CreateArguments("ArithmeticFunction", {{u"Raster", Variant(chain->Identity())}, {u"Raster2", 1}});
+  EXPECT_EQ(chain.Query<IFunctionRasterDataset>()->Init(CreateFunction("ArithmeticFunction"), own), E_INVALIDARG);
+}
+
+// The NoData of a floating file with holes is NaN.
+TEST_F(ChainFile, WritesTheNameOfAWholeRasterIntoJson) {
+  Store(u"holes.tif", {.columns = 2, .rows = 1, .type = rstF32, .bands = {{1, hole}}});
+  const auto chain = Chain("IdentityFunction", {{u"Raster", ValueOf(Open(u"holes.tif")->FullRaster())}});
+  ComPtr<IName> name;
+  chain->get_FullName(&name);
+  const ComPtr<IJSONObjectEx> json = MakeJSONObject();
+  EXPECT_EQ(name.Query<IJSONRasterSerialize>()->SerializeJSONObject(nullptr, json), S_OK);
 }
 
 }  // namespace

@@ -64,6 +64,25 @@ TEST(FunctionRasterDatasetTest, StopsWhenTheHostAsksItTo) {
   EXPECT_EQ(ErrorText(), u"The operation was cancelled.");
 }
 
+TEST(FunctionRasterDatasetTest, ThreadsShareAFunctionAndItsArguments) {
+  const auto function = CreateFunction("ArithmeticFunction");
+  const auto arguments = CreateArguments("ArithmeticFunction", {{u"Raster", ValueOf(ThreeBands())}, {u"Raster2", 1}});
+  std::atomic<int> wrong{0};
+  std::vector<std::thread> threads;
+  for (int t = 0; t < 8; ++t)
+    threads.emplace_back([&] {
+      for (int i = 0; i < 500; ++i) {
+        ComPtr<BasicRasterDataset> dataset;
+        const auto block = PixelBlock::Create(2, 1, 3, rstU16);
+        const bool done = MakeFunctionDataset(function, arguments, dataset) == S_OK &&
+                          dataset->FullRaster()->Read(0, 0, *block) == S_OK;
+        wrong += !done || block->Pixels<std::uint16_t>(1)[0] != 4;
+      }
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(wrong, 0);
+}
+
 TEST(FunctionRasterDatasetTest, ServesManyThreads) {
   constexpr std::int32_t size = 64;
   Values values(size * size);

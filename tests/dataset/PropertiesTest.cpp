@@ -70,6 +70,22 @@ TEST_F(Properties, BandsHaveNoDataOfTheirOwn) {
   ExpectValues(Read(Open(u"chain.zfr")->FullRaster(), 2), {5, hole});
 }
 
+TEST_F(Properties, ACacheKeepsWhatOneBandCallsNoData) {
+  const auto band = [](const char* number, const char* noData) {
+    return std::string("<VRTRasterBand dataType='Byte' band='") + number + "'>" + noData +
+           "<SimpleSource><SourceFilename relativeToVRT='1'>a.tif</SourceFilename><SourceBand>1</SourceBand>"
+           "</SimpleSource></VRTRasterBand>";
+  };
+  const std::string xml = "<VRTDataset rasterXSize='2' rasterYSize='1'>" + band("1", "<NoDataValue>1</NoDataValue>") +
+                          band("2", "") + "</VRTDataset>";
+  ASSERT_EQ(WriteFile(PathOf(u"b.vrt"), xml), S_OK);
+  const auto cached =
+      Chain("CachedRasterFunction", {{u"Raster", PathOf(u"b.vrt")}, {u"CacheLocation", PathOf(u"cache")}});
+  ASSERT_EQ(cached.Query<IFunctionRasterDataset>()->RefreshCache(), S_OK);
+  ExpectValues(Read(cached->FullRaster(), 0), {hole, 2});
+  ExpectValues(Read(cached->FullRaster(), 1), {1, 2});
+}
+
 // Also where a raster shows some of a dataset's bands only, or those of several.
 TEST_F(Properties, NoDataGoesWithItsBand) {
   const auto band = [&](int source, const char16_t* noData) {
