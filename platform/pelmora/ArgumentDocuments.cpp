@@ -171,15 +171,28 @@ HRESULT BasicFunctionArguments::ToJSON(IJSONObject** out) {
 
 // ---- all values
 
+namespace {
+
+// In a document the path of a raster becomes a name, which finds its data after both have moved. Templates do not say
+// which of their values are rasters, so the files are asked.
+Variant PlaceInDocument(const String& text, bool isRaster, bool isKnown) {
+  const bool exists = FileExists(ContainerOf(text));
+  if (isRaster) return exists || IsFullPath(text) ? Variant(MakeRasterDatasetName(text)) : Variant(text);
+  if (isKnown || !exists || ExtensionOf(text).empty()) return text;
+  ComPtr<BasicRasterDataset> dataset;
+  return Succeeded(OpenRasterDataset(text, dataset)) ? Variant(MakeRasterDatasetName(text)) : Variant(FullPath(text));
+}
+
+}  // namespace
+
 HRESULT BasicFunctionArguments::ConvertValues(bool inDocument, NamedValues& out) const {
   for (const auto& [name, value] : m_values) {
     const ArgumentRow* row = Row(name);
     const bool isRaster = row ? row->kind == ArgumentKind::Raster || row->kind == ArgumentKind::Rasters
                               : EqualNoCase(TextView(name).substr(0, 6), u"Raster");
-    // In a document the path of a raster becomes a name, which finds its data after both have moved.
-    const bool isPath = isRaster && DataPlaces::Current() && value.vt == VT_BSTR &&
-                        (FileExists(ContainerOf(View(value.bstrVal))) || IsFullPath(View(value.bstrVal)));
-    const Variant stored = isPath ? Variant(MakeRasterDatasetName(View(value.bstrVal))) : value;
+    const Variant stored = DataPlaces::Current() && value.vt == VT_BSTR
+                               ? PlaceInDocument(String(View(value.bstrVal)), isRaster, row != nullptr)
+                               : value;
     Variant converted;
     RETURN_IF_FAILED(ConvertFunctionArgument(stored, inDocument, converted));
     out.Put(name, std::move(converted));
