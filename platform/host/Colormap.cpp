@@ -115,6 +115,19 @@ ComPtr<IRasterColormap> ReadColormap(GDALRasterBand& band) {
   return colormap;
 }
 
+void WriteColormap(IRasterColormap* colormap, GDALRasterBand& band) {
+  Variant colours;
+  if (Failed(colormap->get_Colors(&colours))) return;
+  GDALColorTable table;
+  int value = 0;
+  for (const std::uint32_t colour : ArrayElements<std::uint32_t>(colours, VT_I4)) {
+    const auto part = [&](int shift) { return static_cast<short>(colour >> shift & 255); };
+    const GDALColorEntry entry{part(0), part(8), part(16), part(24)};
+    table.SetColorEntry(value++, &entry);
+  }
+  band.SetColorTable(&table);
+}
+
 const Class RasterColormapClass{about.clsid, about.name, CreateObject<RasterColormap>};
 
 }  // namespace tovi
