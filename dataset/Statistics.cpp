@@ -74,10 +74,8 @@ ComPtr<IUnknown> FunctionRasterDataset::Colormap() const {
 // ---- computing
 
 HRESULT FunctionRasterDataset::ComputeBands(std::span<const std::int32_t> bands, const Sampling& sampling) {
-  const ComPtr<Raster> raster = FullRaster();
+  const ComPtr<Raster> raster = FullRaster()->WithBands(bands);
   RasterView& view = raster->view;
-  view.bands.clear();
-  for (const std::int32_t band : bands) view.bands.push_back({this, band});
   view.grid.columns = std::max(view.grid.columns / sampling.skipX, 1);
   view.grid.rows = std::max(view.grid.rows / sampling.skipY, 1);
   if (sampling.skipX > 1 || sampling.skipY > 1) view.resampling = rstNearest;  // a sample of pixels, not of means

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <numeric>
 
 #include "platform/host/PixelRows.h"
 #include "platform/host/RasterDataset.h"
@@ -50,6 +51,7 @@ ComPtr<Raster> Raster::WithBands(std::span<const std::int32_t> bands) const {
   ComPtr<Raster> chosen = Copy();
   chosen->view.bands.clear();
   for (const std::int32_t band : bands) chosen->view.bands.push_back(view.bands[static_cast<std::size_t>(band)]);
+  chosen->view.noData = PickNoData(view.noData, bands);
   return chosen;
 }
 
@@ -96,7 +98,7 @@ bool FindOffset(const Grid& grid, const BasicRasterDataset::Description& about, 
 // Whether pixels have to be computed from others, because a transform or another grid lies between.
 bool NeedsResampling(const RasterView& view, const BasicRasterDataset::Description& about, Offset& offset) {
   if (IsRealTransform(view.transform)) return true;
-  return !FindOffset(view.grid, about, offset);
+  return !FindOffset(view.grid, about, offset) || ReachesAround(view.grid, about.native);
 }
 
 // Bands of one dataset that stand next to each other in a raster.
@@ -136,11 +138,11 @@ HRESULT ReadRun(const RasterView& view, const BandRun& run, std::int64_t column,
   Offset offset{};
   const bool resample = NeedsResampling(view, about, offset);
   if (about.computesOnAnyGrid || (!resample && about.isComputed)) {
-    RasterView part = view;
-    part.bands.assign(view.bands.begin() + run.first,
-                      view.bands.begin() + run.first + static_cast<std::ptrdiff_t>(run.bands.size()));
-    part.filter = nullptr;
-    return run.dataset->ReadPixels(column, row, *Make<Raster>(std::move(part)), block);
+    std::vector<std::int32_t> places(run.bands.size());
+    std::iota(places.begin(), places.end(), run.first);
+    const ComPtr<Raster> part = Make<Raster>(view)->WithBands(places);
+    part->view.filter = nullptr;
+    return run.dataset->ReadPixels(column, row, *part, block);
   }
   if (resample) return ResampleBands(view, *run.dataset, run.bands, column, row, block);
   const NativeWindow window{0, column + offset.column, row + offset.row};
@@ -269,6 +271,10 @@ HRESULT Raster::AppendBand(IRasterBand* band) {
     } else {
       view.pixelType = CommonPixelType(view.pixelType, dataset->About().pixelType);
     }
+    std::vector<Variant> noData;  // each band keeps its own
+    for (std::int32_t i = 0; i < BandCount(); ++i) noData.push_back(NoDataElement(view.noData, i));
+    noData.push_back(NoDataElement(dataset->About().noData, added.index));
+    view.noData = JoinNoData(noData);
     view.bands.push_back(std::move(added));
     return S_OK;
   });

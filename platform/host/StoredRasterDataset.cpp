@@ -3,6 +3,7 @@
 #include <gdal_priv.h>
 
 #include <filesystem>
+#include <map>
 
 #include "platform/host/AttributeTable.h"
 #include "platform/host/CloudAccess.h"
@@ -193,12 +194,14 @@ class StoredRasterDataset final : public BasicRasterDataset {
       return S_OK;
     });
   }
-  HRESULT ReadMask(GDALRasterBand& band, int x, int y, int width, int height, BitMask mask, std::int32_t column,
-                   std::int32_t row) const;
+  // The mask of a window of a level, which has so many columns and rows in all.
+  HRESULT ReadMask(GDALRasterBand& band, std::pair<int, int> level, int x, int y, int width, int height, BitMask mask,
+                   std::int32_t column, std::int32_t row) const;
   const StoredSummary& Summary(std::int32_t band) const;
 
   HandlePool m_handles;
   std::vector<StoredBand> m_bands;
+  std::vector<int> m_overviews;  // GDAL's number of each
   ComPtr<IRasterColormap> m_colormap;
   mutable std::once_flag m_readsSummaries, m_readsTable;
   mutable std::vector<StoredSummary> m_summaries;
@@ -235,7 +238,6 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
 
   m_about.bandCount = dataset.GetRasterCount();
   std::vector<Variant> noData;
-  bool anyNoData = false;
   for (int i = 1; i <= m_about.bandCount; ++i) {
     GDALRasterBand& band = *dataset.GetRasterBand(i);
     const rstPixelType type = TypeOfBand(band);
@@ -246,21 +248,25 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
     int hasNoData = FALSE;
     stored.noData = band.GetNoDataValue(&hasNoData);
     stored.hasNoData = hasNoData;
-    const int flags = band.GetMaskFlags();
-    stored.hasMask = !(flags & (GMF_ALL_VALID | GMF_NODATA));
-    anyNoData |= stored.hasNoData;
+    const int flags = band.GetMaskFlags();  // NoData of all bands together makes a mask too
+    stored.hasMask = flags != GMF_ALL_VALID && flags != GMF_NODATA;
+    noData.push_back(hasNoData ? Variant(stored.noData) : Variant());
     m_bands.push_back(std::move(stored));
   }
   if (m_about.bandCount == 0) return;
-  if (anyNoData) m_about.noData = m_bands[0].hasNoData ? Variant(m_bands[0].noData) : Variant();
+  m_about.noData = JoinNoData(noData);
   GDALRasterBand& first = *dataset.GetRasterBand(1);
   first.GetBlockSize(&m_about.blockWidth, &m_about.blockHeight);
   m_about.isThematic = IsThematic(dataset);
   m_about.hasMeans = !m_about.isThematic;
   if (m_about.bandCount == 1) m_colormap = ReadColormap(first);
-  for (int level = 0; level < first.GetOverviewCount(); ++level)
-    if (GDALRasterBand* overview = first.GetOverview(level))
-      m_about.overviews.emplace_back(overview->GetXSize(), overview->GetYSize());
+  std::multimap<int, int, std::greater<>> byColumns;  // files keep them in the order in which they were made
+  for (int i = 0; i < first.GetOverviewCount(); ++i)
+    if (GDALRasterBand* overview = first.GetOverview(i)) byColumns.emplace(overview->GetXSize(), i);
+  for (const auto& [overviewColumns, i] : byColumns) {
+    m_about.overviews.emplace_back(overviewColumns, first.GetOverview(i)->GetYSize());
+    m_overviews.push_back(i);
+  }
 }
 
 ComPtr<IUnknown> StoredRasterDataset::AttributeTable() const {
@@ -284,11 +290,22 @@ const StoredSummary& StoredRasterDataset::Summary(std::int32_t band) const {
   return m_summaries[static_cast<std::size_t>(band)];
 }
 
-HRESULT StoredRasterDataset::ReadMask(GDALRasterBand& band, int x, int y, int width, int height, BitMask mask,
-                                      std::int32_t column, std::int32_t row) const {
+// Overviews may lack the mask of their image, so GDAL looks for its cells in the mask itself.
+HRESULT StoredRasterDataset::ReadMask(GDALRasterBand& band, std::pair<int, int> level, int x, int y, int width,
+                                      int height, BitMask mask, std::int32_t column, std::int32_t row) const {
   std::vector<std::uint8_t> valid(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
-  if (band.GetMaskBand()->RasterIO(GF_Read, x, y, width, height, valid.data(), width, height, GDT_Byte, 0, 0,
-                                   nullptr) != CE_None)
+  const int columns = band.GetXSize(), rows = band.GetYSize();
+  const double scaleX = static_cast<double>(columns) / level.first, scaleY = static_cast<double>(rows) / level.second;
+  GDALRasterIOExtraArg exact;
+  INIT_RASTERIO_EXTRA_ARG(exact);
+  exact.bFloatingPointWindowValidity = TRUE;
+  exact.dfXOff = x * scaleX, exact.dfXSize = width * scaleX;
+  exact.dfYOff = y * scaleY, exact.dfYSize = height * scaleY;
+  const int left = static_cast<int>(exact.dfXOff), top = static_cast<int>(exact.dfYOff);
+  const int right = std::min(static_cast<int>(std::ceil(exact.dfXOff + exact.dfXSize)), columns);
+  const int bottom = std::min(static_cast<int>(std::ceil(exact.dfYOff + exact.dfYSize)), rows);
+  if (band.GetMaskBand()->RasterIO(GF_Read, left, top, right - left, bottom - top, valid.data(), width, height,
+                                   GDT_Byte, 0, 0, &exact) != CE_None)
     return ChainGdalError(m_about.path);
   for (int r = 0; r < height; ++r)
     for (int c = 0; c < width; ++c)
@@ -332,7 +349,7 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
     const StoredBand& stored = m_bands[static_cast<std::size_t>(bands[i])];
     GDALRasterBand* band = handle->GetRasterBand(bands[i] + 1);
     if (window.level > 0) {
-      band = band->GetOverview(window.level - 1);
+      band = band->GetOverview(m_overviews[static_cast<std::size_t>(window.level) - 1]);
       result = band ? band->RasterIO(GF_Read, x, y, width, height, block.Pixels(index) + offset, width, height, type,
                                      pixelBytes, lineBytes, nullptr)
                     : CE_Failure;
@@ -341,7 +358,9 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
     BitMask mask = block.Mask(index);
     if (inside) mask.SetAllValid();
     else mask.SetValid(column, row, width, height);
-    if (stored.hasMask) RETURN_IF_FAILED(ReadMask(*band, x, y, width, height, mask, column, row));
+    if (stored.hasMask)
+      RETURN_IF_FAILED(
+          ReadMask(*handle->GetRasterBand(bands[i] + 1), {columns, rows}, x, y, width, height, mask, column, row));
     MaskValue(block, index, stored.noData, stored.hasNoData, true);
   }
   // A handle that failed is not used again.

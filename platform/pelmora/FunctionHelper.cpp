@@ -13,12 +13,10 @@ ComPtr<Raster> MatchBands(const ComPtr<Raster>& source, const Raster* bandSource
   bool same = asked.size() == source->view.bands.size();
   for (std::size_t i = 0; same && i < asked.size(); ++i) same = asked[i].index == static_cast<std::int32_t>(i);
   if (same) return source;
-  ComPtr<Raster> matched = source->Copy();
-  matched->view.bands.clear();
+  std::vector<std::int32_t> bands;
   for (const BandOf& band : asked)
-    if (band.index < source->BandCount())
-      matched->view.bands.push_back(source->view.bands[static_cast<std::size_t>(band.index)]);
-  return matched;
+    if (band.index < source->BandCount()) bands.push_back(band.index);
+  return source->WithBands(bands);
 }
 
 HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t column, std::int64_t row,

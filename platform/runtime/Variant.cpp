@@ -208,7 +208,7 @@ bool IsEqual(const VARIANT& a, const VARIANT& b, bool ignoreCase) noexcept {
     double x = 0, y = 0;
     VisitNumber(a, [&](auto number) { x = static_cast<double>(number); });
     VisitNumber(b, [&](auto number) { y = static_cast<double>(number); });
-    return x == y;
+    return x == y || (x != x && y != y);
   }
   if (a.vt != b.vt) return false;
   if (IsArray(a)) {
