@@ -219,7 +219,7 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
   double placement[6];
   m_about.reference = MakeSpatialReference(dataset.GetSpatialRef());
   m_about.transform = MakeImageTransform(dataset);
-  if (!m_about.transform && dataset.GetGeoTransform(placement) == CE_None) {
+  if (!m_about.transform && dataset.GetGeoTransform(placement) == CE_None && placement[5] < 0) {
     const double left = placement[0], top = placement[3];
     m_about.native = {
         {left, top + rows * placement[5], left + columns * placement[1], top}, columns, rows, m_about.reference};

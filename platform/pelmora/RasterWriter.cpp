@@ -296,7 +296,7 @@ bool RasterWriter::Convert() {
     if (m_type <= rstU8) Add(options, {"-co", "TILE_FORMAT=PNG"});  // the same
     if (hasMask) Add(options, {"-mask", "none"});                   // it has alpha for grey and colours
     if (const int count = m_dataset->GetRasterCount();
-        hasMask && m_type <= rstU8 && !m_colormap && (count == 1 || count == 3)) {
+        hasMask && m_type > rstU1 && m_type <= rstU8 && !m_colormap && (count == 1 || count == 3)) {
       for (int band = 1; band <= count; ++band) Add(options, {"-b", CPLSPrintf("%d", band)});
       AddAlpha(options, count + 1);
     }

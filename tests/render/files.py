@@ -86,6 +86,12 @@ for count in (1, 3):
     out, _ = render("Identity", "whole.gpkg", "Raster=" + write("whole.tif", noise[:count]))
     assert (out == noise[:count]).all(), count
 
+# An image without a place on the map stays upright.
+image = gdal.GetDriverByName("MEM").Create("", 80, 60, 1)
+image.WriteArray(noise[0])
+gdal.GetDriverByName("MRF").CreateCopy(f"{FOLDER}/upright.mrf", image)
+assert (render("Identity", "upright.tif", f"Raster={FOLDER}/upright.mrf")[0] == noise[0]).all()
+
 # Overviews serve whatever order they were made in.
 smooth = np.add.outer(np.arange(512.0), np.arange(512.0) ** 2).astype("f4")
 path = write("levels.tif", smooth)
