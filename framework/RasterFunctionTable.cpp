@@ -71,10 +71,7 @@ HRESULT RasterFunctionTable::AcquireFunction(IRasterFunction** out) {
       }
     }
     if (!function) {
-      ComPtr<IUnknown> copy;
-      RETURN_IF_FAILED(CloneThroughStream(m_function.Query<IUnknown>(), copy));
-      function = copy.Query<IRasterFunction>();
-      if (!function) return E_FAIL;
+      RETURN_IF_FAILED(CopyFunction(m_function, function));
       RETURN_IF_FAILED(function->Bind(m_arguments));
     }
     const std::lock_guard lock(m_mutex);

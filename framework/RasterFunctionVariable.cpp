@@ -184,7 +184,7 @@ void RasterFunctionVariable::Persist(Archive& archive) {
 // JSON travels as text, and open datasets as their names.
 void RasterFunctionVariable::PersistValue(Archive& archive) {
   const bool isStream = archive.form == Archive::Stream;
-  Variant value = m_value;
+  Variant value = m_holdsSource ? Variant() : m_value;  // who binds the document's copy hands it a raster again
   if (!archive.reads) {
     if (String text; archive.form != Archive::Json && value.vt == VT_UNKNOWN && TextOf(value.punkVal, text) == S_OK)
       value = text;

@@ -15,6 +15,8 @@ namespace {
 
 constexpr const char16_t* objectId = u"_object_id";
 constexpr const char16_t* referenceId = u"_object_ref_id";
+// References inside referred objects multiply: a short document could stand for more objects than anybody can bind.
+constexpr std::uint64_t largestSize = 1'000'000;
 
 // Objects that hold themselves end here.
 struct Nesting {
@@ -88,7 +90,9 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
   std::int32_t m_lastId = 0;
   int m_depth = 0;
   std::unordered_map<IUnknown*, std::pair<std::int32_t, ComPtr<IUnknown>>> m_written;  // the objects stay alive
-  std::unordered_map<std::int32_t, ComPtr<IUnknown>> m_read;
+  // What a document can refer to again, and how many objects that stands for.
+  std::unordered_map<std::int32_t, std::pair<ComPtr<IUnknown>, std::uint64_t>> m_read;
+  std::uint64_t m_size = 0;  // of the document so far, with everything that it refers to
 };
 
 HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
@@ -177,14 +181,20 @@ HRESULT RasterJSONConverter::FromJSON(IUnknown* json, const char16_t* typeName, 
   *out = nullptr;
   return Guard([&]() -> HRESULT {
     const Nesting nesting(m_depth);
+    if (m_depth == 1) m_size = 0;
+    const std::uint64_t before = m_size++;
     if (m_depth > Nesting::limit) return E_FAIL;
     const auto object = Query<IJSONObject>(json);
     std::int32_t id = 0;
-    if (TryGet(object.Get(), referenceId, id))
-      if (const auto known = m_read.find(id); known != m_read.end()) return HandOut(known->second, out);
+    if (TryGet(object.Get(), referenceId, id)) {
+      if (const auto known = m_read.find(id); known != m_read.end()) {
+        m_size += known->second.second;
+        return m_size > largestSize ? E_FAIL : HandOut(known->second.first, out);
+      }
+    }
     ComPtr<IUnknown> read;
     const HRESULT result = ReadByType(json, String(View(typeName)), read);
-    if (Succeeded(result) && TryGet(object.Get(), objectId, id)) m_read[id] = read;
+    if (Succeeded(result) && TryGet(object.Get(), objectId, id)) m_read[id] = {read, m_size - before};
     HandOut(read, out);
     return result;
   });

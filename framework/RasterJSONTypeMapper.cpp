@@ -39,8 +39,9 @@ class RasterJSONTypeMapper final : public Object<IRasterJSONTypeMapper, IRasterF
     if (View(name).empty() || EqualNoCase(View(name), u"None")) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
       const auto known = m_prototypes.find(View(name));
-      ComPtr<IUnknown> copy;
-      if (known == m_prototypes.end() || Failed(CloneThroughStream(known->second, copy))) return E_FAIL;
+      ComPtr<IRasterFunction> copy;
+      if (known == m_prototypes.end() || Failed(CopyFunction(known->second.Query<IRasterFunction>(), copy)))
+        return E_FAIL;
       const auto function = copy.Query<IRasterFunctionTemplate>();
       return function ? HandOut(function, out) : E_NOINTERFACE;
     });

@@ -135,6 +135,19 @@ HRESULT BasicFunction::Copy(ComPtr<BasicFunction>& out) {
   return out ? S_OK : E_FAIL;
 }
 
+HRESULT CopyFunction(IRasterFunction* function, ComPtr<IRasterFunction>& out) {
+  if (const auto own = Query<BasicFunction>(function)) {
+    ComPtr<BasicFunction> copy;
+    RETURN_IF_FAILED(own->Copy(copy));
+    out = copy;
+    return S_OK;
+  }
+  ComPtr<IUnknown> copy;
+  RETURN_IF_FAILED(CloneThroughStream(Query<IUnknown>(function), copy));
+  out = copy.Query<IRasterFunction>();
+  return out ? S_OK : E_FAIL;
+}
+
 HRESULT BasicFunction::Bind(IUnknown* arguments) {
   return Guard([&]() -> HRESULT {
     m_bound = nullptr;

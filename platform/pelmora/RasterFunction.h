@@ -242,6 +242,9 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   std::weak_ptr<const void> m_reader;
 };
 
+// Another object that computes the same. Rasters in its arguments are shared where the function can tell them.
+HRESULT CopyFunction(IRasterFunction* function, ComPtr<IRasterFunction>& out);
+
 template <class T>
 std::unique_ptr<RasterFunction> MakeFunction() {
   return std::make_unique<T>();

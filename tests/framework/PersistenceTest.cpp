@@ -313,6 +313,17 @@ TEST(JSONConverterTest, WritesAnObjectOnceAndRefersToIt) {
   EXPECT_FALSE(FromJSONText(u"{\"_object_ref_id\":1}")) << "forgotten";
 }
 
+TEST(JSONConverterTest, BoundsWhatReferencesStandFor) {
+  String json = u"{\"type\":\"PropertySet\",\"_object_id\":0}";
+  for (int i = 1; i < 60; ++i)  // each set holds the one before twice
+    json = u"{\"type\":\"PropertySet\",\"A\":" + json + u",\"B\":{\"_object_ref_id\":" +
+           NumberToText(std::int64_t{i - 1}) + u"},\"_object_id\":" + NumberToText(std::int64_t{i}) + u"}";
+  const auto read = FromJSONText(json);
+  const auto stream = CreateMemoryStream();
+  EXPECT_EQ(SaveObject(read, stream), S_OK) << "and ends";
+  Create<IRasterJSONConverter>(CLSID_RasterJSONConverter)->put_UseObjectDictionary(VARIANT_FALSE);
+}
+
 TEST(JSONConverterTest, GivesNumbersOnlyToWhatCanBeFoundAgain) {
   const auto converter = Create<IRasterJSONConverter>(CLSID_RasterJSONConverter);
   const auto plain = ParseJSONObject(u"{\"a\":1}");

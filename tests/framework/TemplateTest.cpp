@@ -191,6 +191,12 @@ TEST_P(TemplateForms, KeepPixelsAndBytes) {
   EXPECT_EQ(Compute(copy, Set({{u"A", ValueOf(Cell(7))}, {u"B", ValueOf(Cell(4))}})), 13);
 }
 
+TEST_P(TemplateForms, LeaveOutTheRasterOfTheLastUse) {
+  const auto chain = MakeTemplate("ArithmeticFunction", {{u"Raster", MakeVariable(u"Raster")}, {u"Raster2", 3}});
+  EXPECT_EQ(Compute(chain, Cell(1)->Identity()), 4);
+  EXPECT_EQ(Compute(GetParam()(chain).Query<IRasterFunctionTemplate>(), Cell(2)->Identity()), 5);
+}
+
 TEST_P(TemplateForms, KeepListsThatVariablesHold) {
   const auto flags = MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{2}}});
   const auto chain = MakeTemplate("TransposeBitsFunction", {{u"Raster", MakeVariable(u"Raster")},
