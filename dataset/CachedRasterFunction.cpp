@@ -15,7 +15,8 @@
 namespace tovi {
 namespace {
 
-constexpr const char16_t* keyNote = u"CacheKey";  // in the file: a digest of all that its pixels came from
+// In the file: a digest of all that its pixels came from. A file without it is no cache.
+constexpr const char16_t* keyNote = u"CacheKey";
 
 // A folder's name, or its path.
 String FolderOfLocation(const Variant& location) {
@@ -45,7 +46,8 @@ class CachedRasterFunction final : public CachingFunction {
   HRESULT NameCache(Binding& binding);
   String Path() const { return JoinPath(m_folder, m_name); }
   HRESULT OpenSource(ComPtr<Raster>& out) const;
-  HRESULT WriteKey(const Raster& source, String& out) const;
+  HRESULT WriteKey(Raster& source, String& out) const;
+  HRESULT CheckIsCache() const;
   Compression ChooseCompression(const Raster& source) const;
   HRESULT Refuse(HRESULT code, TextView argument = {}) const { return ChainError(code, m_title, argument); }
 
@@ -106,14 +108,11 @@ HRESULT CachedRasterFunction::OpenSource(ComPtr<Raster>& out) const {
 
 // ---- what the cache came from
 
-HRESULT CachedRasterFunction::WriteKey(const Raster& source, String& out) const {
-  BasicRasterDataset* dataset = source.view.Dataset();
+HRESULT CachedRasterFunction::WriteKey(Raster& source, String& out) const {
   const ComPtr<IStream> stream = CreateMemoryStream();
-  ComPtr<IName> name;
   std::vector<String> paths;
-  if (!dataset) return E_FAIL;
-  RETURN_IF_FAILED(dataset->get_FullName(&name));
-  RETURN_IF_FAILED(QueryDatasetPaths(name, paths, stream));
+  RETURN_IF_FAILED(QueryDatasetPaths(source.Identity(), paths, stream));
+  RETURN_IF_FAILED(AddPathsOfChains(paths));
   for (const String& path : paths)
     for (const String& file : QueryFileList(path)) {
       double changed = 0;
@@ -139,6 +138,15 @@ HRESULT CachedRasterFunction::IsCacheStale(bool& out) const {
   return S_OK;
 }
 
+// What lies at the cache's place may be the source itself, or anything else that is not ours to change.
+HRESULT CachedRasterFunction::CheckIsCache() const {
+  ComPtr<BasicRasterDataset> found;
+  Variant key;
+  if (!FileExists(Path()) || Failed(OpenRasterDataset(Path(), found)) || found->GetProperty(keyNote, &key) == S_OK)
+    return S_OK;
+  return ChainError(E_ACCESSDENIED, m_title, Path(), u"The file is no cache.");
+}
+
 // ---- writing
 
 Compression CachedRasterFunction::ChooseCompression(const Raster& source) const {
@@ -157,15 +165,21 @@ HRESULT CachedRasterFunction::RefreshCache() const {
   bool isStale = true;
   RETURN_IF_FAILED(IsCacheStale(isStale));
   if (!isStale) return S_OK;
+  RETURN_IF_FAILED(CheckIsCache());
   if (Failed(MakeFolder(m_folder))) return Refuse(E_CACHE_FOLDER, m_folder);
-  String key;
+  String key = u"unknown";  // for a source without a record; such a cache is always stale
+  WriteKey(*source, key);
   SaveOptions options{.format = m_format, .compression = ChooseCompression(*source), .standsIn = true};
   options.quality = m_quality == 0 ? 80 : m_quality;
-  if (Succeeded(WriteKey(*source, key))) options.notes = {{keyNote, key}};
+  options.notes = {{keyNote, key}};
   return SaveRaster(*source, Path(), options);
 }
 
-HRESULT CachedRasterFunction::ClearCache() const { return FileExists(Path()) ? DeleteRasterFiles(Path()) : S_FALSE; }
+HRESULT CachedRasterFunction::ClearCache() const {
+  if (!FileExists(Path())) return S_FALSE;
+  RETURN_IF_FAILED(CheckIsCache());
+  return DeleteRasterFiles(Path());
+}
 
 constexpr FunctionClass about{
     .clsid = CLSID_CachedRasterFunction,
@@ -177,8 +191,23 @@ constexpr FunctionClass about{
     .documentVersion = 5,
 };
 
+class CachedFunctionObject final : public Extended<BasicFunction, ICachedRasterFunction> {
+ public:
+  CachedFunctionObject() : Extended(about) {}
+  HRESULT get_CacheName(BSTR* out) override {
+    if (!out) return E_POINTER;
+    ComPtr<IStringArray> files;
+    RETURN_IF_FAILED(GetFiles(&files));
+    const std::vector<String> paths = ElementsOf(files);
+    return HandOut(paths.empty() ? TextView() : FileOf(paths.front()), out);
+  }
+};
+
 }  // namespace
 
-const Class& CachedRasterFunctionClass() { return FunctionRow<about>; }
+const Class& CachedRasterFunctionClass() {
+  static constexpr Class row{about.clsid, about.name, CreateObject<CachedFunctionObject>};
+  return row;
+}
 
 }  // namespace tovi

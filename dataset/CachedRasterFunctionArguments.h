@@ -36,6 +36,12 @@ struct IRasterCacheArguments : Interface<> {
   virtual HRESULT put_CacheLocation(IUnknown* location) = 0;
 };
 
+// Answered by the function.
+struct ICachedRasterFunction : Interface<> {
+  static constexpr GUID iid = "D19975B1-D6D1-46C2-9BD4-F27F2D1E23AD"_guid;
+  virtual HRESULT get_CacheName(BSTR* out) = 0;  // in its location, with extension; empty while nothing is bound
+};
+
 inline constexpr GUID CLSID_CachedRasterFunction = "ACA03769-2D4E-484D-8E14-1BC4ACB17A59"_guid;
 
 }  // namespace tovi

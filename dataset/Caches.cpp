@@ -64,6 +64,7 @@ HRESULT FunctionRasterDataset::GetFiles(IStringArray** out) {
     std::vector<String> paths;
     const ComPtr<IStringArray> files = MakeStringArray();
     RETURN_IF_FAILED(QueryDatasetPaths(m_chain.arguments, paths));
+    RETURN_IF_FAILED(AddPathsOfChains(paths));
     for (const String& path : paths)
       for (const String& file : QueryFileList(path)) files->Add(file.c_str());
     return HandOut(files, out);

@@ -50,8 +50,8 @@ HRESULT FunctionRasterDataset::ReserveFunction() {
 }
 
 HRESULT FunctionRasterDataset::Rebind() {
-  ReleaseBands();
   if (!m_chain.function || !m_chain.arguments) {
+    ReleaseBands();
     m_chain.function = nullptr;
     m_chain.arguments = nullptr;
     return E_INVALIDARG;
@@ -60,9 +60,13 @@ HRESULT FunctionRasterDataset::Rebind() {
     RETURN_IF_FAILED(ReserveFunction());
     const ComPtr<IRasterFunction> function = m_chain.function;
     const ComPtr<IUnknown> arguments = m_chain.arguments;
-    // The properties of a template are those of its result.
-    if (const auto chain = function.Query<IRasterFunctionTemplate>(); chain && !m_chain.properties)
-      chain->get_Properties(&m_chain.properties);
+    // The properties of a template are those of its result. What is kept there about the pixels of this result is not
+    // true for the template's next one.
+    if (const auto chain = function.Query<IRasterFunctionTemplate>(); chain && !m_chain.properties) {
+      ComPtr<IPropertySet> shared;
+      chain->get_Properties(&shared);
+      RETURN_IF_FAILED(CloneAs<IPropertySet>(shared.Get(), &m_chain.properties));
+    }
     RETURN_IF_FAILED(function->Bind(arguments));
     RETURN_IF_FAILED(function->get_RasterInfo(&m_info));
     if (!m_info) return E_INVALIDARG;
@@ -77,7 +81,9 @@ HRESULT FunctionRasterDataset::Rebind() {
     }
     m_isMoved = false;
     TakeStoredInfo();
+    const std::int32_t bandsBefore = m_about.bandCount;
     RETURN_IF_FAILED(TakeDescription());
+    if (m_about.bandCount < bandsBefore) ReleaseBands();  // otherwise hosts go on using those that they hold
     NameBands();
     const auto values = Query<BasicFunctionArguments>(arguments.Get());
     const Variant scientific = values ? values->Value(c_name_ScientificOutput) : Variant();
@@ -151,6 +157,11 @@ HRESULT FunctionRasterDataset::TakeDescription() {
 HRESULT FunctionRasterDataset::Refresh() {
   RETURN_IF_FAILED(Rebind());
   return Commit();
+}
+
+HRESULT FunctionRasterDataset::RefreshEdited() {
+  RETURN_IF_FAILED(Rebind());
+  return KeepProperties();
 }
 
 HRESULT FunctionRasterDataset::Update() {

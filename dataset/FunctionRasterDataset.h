@@ -80,7 +80,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT ComputeStatisticsForBands(const VARIANT& bands) override;
   HRESULT DeleteStatsHistograms() override;
   HRESULT AlterColormap(IUnknown* colormap) override;
-  HRESULT DeleteColormap() override { return AlterColormap(nullptr); }
+  HRESULT DeleteColormap() override;
   HRESULT ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
                                  VARIANT_BOOL secondPass) override;
   ComPtr<IUnknown> AttributeTable() const override;
@@ -120,7 +120,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT get_IsTemporary(VARIANT_BOOL* out) override { return *out = ToVariantBool(m_isTemporary), S_OK; }
   HRESULT MakePermanent() override;
   HRESULT MakePermanentAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) override;
-  HRESULT GetClassID(GUID* out) override { return *out = CLSID_FunctionRasterDataset, S_OK; }
+  HRESULT GetClassID(GUID* out) override { return out ? *out = CLSID_FunctionRasterDataset, S_OK : E_POINTER; }
   HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
@@ -153,6 +153,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT ForStoredRasters(const std::function<HRESULT(const String&)>& use);  // and updates itself
   // Brings the file up to date, when there is one.
   HRESULT Commit() { return m_isTemporary ? S_OK : WriteFile(m_about.path); }
+  HRESULT KeepProperties() { return m_product.path.empty() ? Commit() : KeepProduct(); }
+  HRESULT RefreshEdited();  // after a change of what is kept with the properties
 
   HRESULT CheckBand(const char16_t* name, std::int32_t band) const;
   ComPtr<IPropertySet> BandSet(std::int32_t band) const;  // the dataset's own properties of a band, or null

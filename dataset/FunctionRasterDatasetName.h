@@ -26,7 +26,7 @@ class FunctionRasterDatasetName final : public Extended<BasicDatasetName, IFunct
   HRESULT put_BrowseName(const char16_t* text) override { return m_browseName = View(text), S_OK; }
   HRESULT get_BrowseName(BSTR* out) override { return HandOut(m_browseName, out); }
 
-  HRESULT GetClassID(GUID* out) override { return *out = CLSID_FunctionRasterDatasetName, S_OK; }
+  HRESULT GetClassID(GUID* out) override { return out ? *out = CLSID_FunctionRasterDatasetName, S_OK : E_POINTER; }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
   // XML and JSON hold the chain and no place: they are for carrying it elsewhere.

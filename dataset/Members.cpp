@@ -64,6 +64,7 @@ HRESULT FunctionRasterDataset::ForStoredRasters(const std::function<HRESULT(cons
   return Guard([&]() -> HRESULT {
     std::vector<String> paths;
     RETURN_IF_FAILED(QueryDatasetPaths(m_chain.arguments, paths));
+    RETURN_IF_FAILED(AddPathsOfChains(paths));
     for (const String& path : paths)  // of tables too
       if (ComPtr<BasicRasterDataset> raster; Succeeded(OpenStoredRasterDataset(path, raster)))
         RETURN_IF_FAILED(use(path));

@@ -116,16 +116,10 @@ HRESULT FunctionRasterDataset::Describe(IMetadataDocument& document) {
   for (const auto& [name, value] : ValuesOf(names, values))  // objects have no text and are left out
     document.SetValue(FormatString(u"%s/%s", propertiesPath, XmlName(name)).c_str(), value);
   return ForeachDatasetName(Identity(), {.beforeOperate = [&](IUnknown* object) -> HRESULT {
-                              ComPtr<IRasterFunction> function;
-                              ComPtr<IUnknown> arguments;
-                              if (const auto dataset = Query<IFunctionRasterDataset>(object)) {
-                                dataset->get_Function(&function);
-                                dataset->get_Arguments(&arguments);
-                              } else if (const auto name = Query<IFunctionRasterDatasetName>(object)) {
-                                name->get_Function(&function);
-                                name->get_Arguments(&arguments);
-                              }
-                              return function ? DescribeFunction(document, *function, arguments) : S_OK;
+                              FunctionParts parts;  // a raster's are those of its dataset, which comes next
+                              if (Query<Raster>(object) || !GetFunctionParts(object, parts) || !parts.function)
+                                return S_OK;
+                              return DescribeFunction(document, *parts.function, parts.arguments);
                             }});
 }
 

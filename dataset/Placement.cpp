@@ -23,7 +23,7 @@ HRESULT FunctionRasterDataset::AlterGeodataXform(IGeodataXform* transform) {
   if (!m_info) return E_FAIL;
   return Guard([&] {
     StoredInfo(true)->put_GeodataXform(transform);
-    return Refresh();
+    return RefreshEdited();
   });
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "dataset/FunctionRasterDataset.h"
+#include "platform/host/Colormap.h"
 #include "platform/host/PixelRows.h"
 #include "platform/pelmora/BandSummaries.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -17,6 +18,13 @@ constexpr double noNoData = -999999999.0;  // hosts write this number where ther
 Variant NoDataAt(const VARIANT& noData, std::int32_t band) {
   double value = 0;
   return NoDataOfBand(noData, band, value) && value != noNoData ? Variant(value) : Variant();
+}
+
+// A stored colormap without colours takes away the chain's.
+bool HasColors(const ComPtr<IUnknown>& colormap) {
+  Variant colors;
+  const auto known = colormap.Query<IRasterColormap>();
+  return !known || Failed(known->get_Colors(&colors)) || colors.parray->Count() > 0;
 }
 
 }  // namespace
@@ -44,7 +52,8 @@ void FunctionRasterDataset::TakeStoredInfo() {
   }
   ComPtr<IUnknown> colormap;
   Variant noData;
-  if (Succeeded(stored->get_Colormap(&colormap)) && colormap) m_info->put_Colormap(colormap);
+  if (Succeeded(stored->get_Colormap(&colormap)) && colormap)
+    m_info->put_Colormap(HasColors(colormap) ? colormap.Get() : nullptr);
   if (Succeeded(stored->get_NoData(&noData)) && !IsEmpty(noData)) m_info->put_NoData(noData);
   TakeStoredTransform(*stored);
 }
@@ -111,7 +120,7 @@ HRESULT FunctionRasterDataset::KeepStatistics() {
     stored->put_Statistics(band, Statistics(band));
     stored->put_Histogram(band, Histogram(band));
   }
-  return m_product.path.empty() ? Commit() : KeepProduct();
+  return KeepProperties();
 }
 
 std::vector<std::int32_t> FunctionRasterDataset::AllBands() const {
@@ -139,16 +148,17 @@ HRESULT FunctionRasterDataset::ComputeStatsHistograms(std::int32_t skipX, std::i
 HRESULT FunctionRasterDataset::DeleteStatsHistograms() {
   if (m_info) m_info->RemoveStatisticsAndHistograms();
   if (const ComPtr<IRasterInfo3> stored = StoredInfo(false)) stored->RemoveStatisticsAndHistograms();
-  return Refresh();
+  return RefreshEdited();
 }
 
 HRESULT FunctionRasterDataset::AlterColormap(IUnknown* colormap) {
   if (!m_info) return E_FAIL;
   return Guard([&] {
     StoredInfo(true)->put_Colormap(colormap);
-    return Refresh();
+    return RefreshEdited();
   });
 }
+HRESULT FunctionRasterDataset::DeleteColormap() { return AlterColormap(Create<IUnknown>(RasterColormapClass.clsid)); }
 
 // ---- of single bands
 
@@ -174,7 +184,7 @@ HRESULT FunctionRasterDataset::PutNoData(std::int32_t band, const VARIANT& value
       ArrayElements<VARIANT>(all, VT_VARIANT)[static_cast<std::size_t>(i)] =
           (i == band ? wanted : NoDataAt(m_about.noData, i)).Detach();
     StoredInfo(true)->put_NoData(all);
-    return Refresh();
+    return RefreshEdited();
   });
 }
 

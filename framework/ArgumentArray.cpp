@@ -84,10 +84,13 @@ class ArgumentArray final : public DocumentObject<IArgumentArray, IClone> {
 
   // In XML it is the list that it shows.
   HRESULT Serialize(IXMLSerializeData* data) override {
+    if (!data) return E_POINTER;
     m_inner.Query<IArrayNames>()->put_ElementName(u"Argument");
     return m_inner.Query<IXMLSerialize>()->Serialize(data);
   }
-  HRESULT Deserialize(IXMLSerializeData* data) override { return m_inner.Query<IXMLSerialize>()->Deserialize(data); }
+  HRESULT Deserialize(IXMLSerializeData* data) override {
+    return data ? m_inner.Query<IXMLSerialize>()->Deserialize(data) : E_POINTER;
+  }
 
   HRESULT SerializeJSONObject(IPropertySet*, IJSONObjectEx* json) override {
     if (!json) return E_INVALIDARG;
@@ -135,7 +138,8 @@ class ArgumentArray final : public DocumentObject<IArgumentArray, IClone> {
  protected:
   void* Find(const GUID& wanted) noexcept override {
     if (void* own = DocumentObject::Find(wanted)) return own;
-    if (wanted == IUnknown::iid || !m_inner) return nullptr;
+    // Its identity is its own.
+    if (wanted == IUnknown::iid || wanted == IClassID::iid || !m_inner) return nullptr;
     void* part = nullptr;  // the part counts its references on this object; the caller takes one of its own
     if (Succeeded(m_inner->QueryInterface(wanted, &part))) Release();
     return part;

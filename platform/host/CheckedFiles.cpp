@@ -91,6 +91,7 @@ void Install() {
   };
   calls->flush = [](void*) -> int { return 0; };  // nothing is held back
   calls->stat = [](void*, const char* path, VSIStatBufL* out, int) -> int { return stat64(path, out); };
+  calls->mkdir = [](void*, const char* path, long mode) -> int { return mkdir(path, static_cast<mode_t>(mode)); };
   calls->unlink = [](void*, const char* path) -> int { return unlink(path); };
   VSIInstallPluginHandler(prefix, calls);
   VSIFreeFilesystemPluginCallbacksStruct(calls);

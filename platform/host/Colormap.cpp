@@ -115,9 +115,9 @@ ComPtr<IRasterColormap> ReadColormap(GDALRasterBand& band) {
   return colormap;
 }
 
-void WriteColormap(IRasterColormap* colormap, GDALRasterBand& band) {
+void WriteColormap(IRasterColormap& colormap, GDALRasterBand& band) {
   Variant colours;
-  if (Failed(colormap->get_Colors(&colours))) return;
+  if (Failed(colormap.get_Colors(&colours))) return;
   GDALColorTable table;
   int value = 0;
   for (const std::uint32_t colour : ArrayElements<std::uint32_t>(colours, VT_I4)) {

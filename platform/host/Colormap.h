@@ -23,8 +23,7 @@ HRESULT ToRasterColormap(IJSONArray* json, ComPtr<IRasterColormap>& out);
 
 // The colour table of a stored band; null when it has none.
 ComPtr<IRasterColormap> ReadColormap(GDALRasterBand& band);
-// Gives a band the colours; failures show as GDAL's errors.
-void WriteColormap(IRasterColormap* colormap, GDALRasterBand& band);
+void WriteColormap(IRasterColormap& colormap, GDALRasterBand& band);
 
 extern const Class RasterColormapClass;
 

@@ -207,6 +207,8 @@ void CopyKeyProperties(GDALDataset& from, GDALDataset& to) {
 
 bool IsThematic(GDALDataset& dataset) {
   if (dataset.GetRasterCount() != 1) return false;
+  for (const char* domain : {putDomain, static_cast<const char*>(nullptr)})
+    if (EqualNoCase(To<String>(ItemOf(dataset, c_name_DataType, domain)), c_value_Thematic)) return true;
   GDALRasterBand& band = *dataset.GetRasterBand(1);
   return band.GetColorTable() || band.GetCategoryNames();
 }

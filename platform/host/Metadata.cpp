@@ -15,6 +15,9 @@ bool IsNameCharacter(char16_t c) {
          c != 0xFFFD && c != 0xFFFE && c != 0xFFFF;
 }
 
+// Control characters, which tags of rasters hold at times, make a document unreadable for most programs.
+bool IsForbidden(char16_t c) { return (c < u' ' && c != u'\t' && c != u'\n' && c != u'\r') || c >= 0xFFFE; }
+
 class MetadataDocument final : public Object<IMetadataDocument> {
  public:
   MetadataDocument() { m_document.append_child("metadata"); }
@@ -25,6 +28,7 @@ class MetadataDocument final : public Object<IMetadataDocument> {
       if (!IsEmpty(value) && !To(value, text)) return DISP_E_TYPEMISMATCH;
       pugi::xml_node node = Find(path, true);
       if (!node) return E_INVALIDARG;
+      std::erase_if(text, IsForbidden);
       return node.text().set(ToUtf8(text).c_str()) ? S_OK : E_OUTOFMEMORY;
     });
   }

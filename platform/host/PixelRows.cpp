@@ -143,20 +143,19 @@ Variant NoDataElement(const VARIANT& noData, std::int32_t band) {
   const std::size_t count = noData.parray ? noData.parray->Count() : 0;
   return count == 0 ? Variant() : ArrayElement(noData, std::min(static_cast<std::size_t>(band), count - 1));
 }
-Variant JoinNoData(const std::vector<Variant>& values) {
-  if (values.empty()) return {};
-  if (std::all_of(values.begin(), values.end(), [&](const Variant& value) { return IsEqual(value, values[0]); }))
-    return values[0];
+Variant JoinNoData(std::vector<Variant> values) {
+  const auto isFirst = [&](const Variant& value) { return IsEqual(value, values.front()); };
+  if (std::all_of(values.begin(), values.end(), isFirst)) return values.empty() ? Variant() : values.front();
   Variant array = MakeArray(VT_VARIANT, values.size());
-  for (std::size_t i = 0; i < values.size(); ++i)
-    ArrayElements<VARIANT>(array, VT_VARIANT)[i] = Variant(values[i]).Detach();
+  std::transform(values.begin(), values.end(), ArrayElements<VARIANT>(array, VT_VARIANT).begin(),
+                 [](Variant& value) { return value.Detach(); });
   return array;
 }
-Variant PickNoData(const VARIANT& noData, std::span<const std::int32_t> bands) {
+Variant SelectNoData(const VARIANT& noData, std::span<const std::int32_t> bands) {
   if (!(noData.vt & VT_ARRAY)) return noData;
   std::vector<Variant> values;
   for (const std::int32_t band : bands) values.push_back(NoDataElement(noData, band));
-  return JoinNoData(values);
+  return JoinNoData(std::move(values));
 }
 bool NoDataOfBand(const VARIANT& noData, std::int32_t band, double& out) {
   const Variant value = NoDataElement(noData, band);

@@ -92,10 +92,10 @@ HRESULT Convert(const PixelBlock& source, PixelBlock& target, std::span<const st
 void MaskNoData(const VARIANT& noData, PixelBlock& block, std::span<const std::int32_t> bandMap = {});
 // What a band has of it, in its own kind: the last element of an array counts for all bands after it. Empty for none.
 Variant NoDataElement(const VARIANT& noData, std::int32_t band);
-// NoData of bands that have these values, empty for none: one value when they agree, else an array.
-Variant JoinNoData(const std::vector<Variant>& values);
-// NoData of bands that were picked out of others.
-Variant PickNoData(const VARIANT& noData, std::span<const std::int32_t> bands);
+// What bands have together, some of them perhaps none: one value when they share it, else an array.
+Variant JoinNoData(std::vector<Variant> values);
+// What is left of it for a raster that shows only these bands, in this order.
+Variant SelectNoData(const VARIANT& noData, std::span<const std::int32_t> bands);
 // The NoData value of a band; NaN-safe `out` only when there is a number.
 bool NoDataOfBand(const VARIANT& noData, std::int32_t band, double& out);
 // Makes the pixels of a band invalid that equal `value`, and with `nanToo` those that are no number.

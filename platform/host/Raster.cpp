@@ -38,11 +38,14 @@ bool Raster::ShowsWholeDataset() const {
   BasicRasterDataset* dataset = view.Dataset();
   if (!dataset) return false;
   const RasterView whole = dataset->FullRaster()->view;
+  // A dataset that was bound again has a new transform, also where that moves nothing.
+  const bool sameTransform =
+      view.transform == whole.transform || !(IsRealTransform(view.transform) || IsRealTransform(whole.transform));
   const auto sameBand = [](const BandOf& a, const BandOf& b) { return a.index == b.index; };
   return std::equal(view.bands.begin(), view.bands.end(), whole.bands.begin(), whole.bands.end(), sameBand) &&
          std::memcmp(&view.grid.extent, &whole.grid.extent, sizeof view.grid.extent) == 0 &&
          view.grid.columns == whole.grid.columns && view.grid.rows == whole.grid.rows &&
-         IsSameSpatialReference(view.grid.reference, whole.grid.reference) && view.transform == whole.transform &&
+         IsSameSpatialReference(view.grid.reference, whole.grid.reference) && sameTransform &&
          view.pixelType == whole.pixelType && tovi::IsEqual(view.noData, whole.noData) &&
          view.resampling == whole.resampling && !view.filter;
 }
@@ -51,7 +54,7 @@ ComPtr<Raster> Raster::WithBands(std::span<const std::int32_t> bands) const {
   ComPtr<Raster> chosen = Copy();
   chosen->view.bands.clear();
   for (const std::int32_t band : bands) chosen->view.bands.push_back(view.bands[static_cast<std::size_t>(band)]);
-  chosen->view.noData = PickNoData(view.noData, bands);
+  chosen->view.noData = SelectNoData(view.noData, bands);
   return chosen;
 }
 
@@ -138,11 +141,14 @@ HRESULT ReadRun(const RasterView& view, const BandRun& run, std::int64_t column,
   Offset offset{};
   const bool resample = NeedsResampling(view, about, offset);
   if (about.computesOnAnyGrid || (!resample && about.isComputed)) {
-    std::vector<std::int32_t> places(run.bands.size());
-    std::iota(places.begin(), places.end(), run.first);
-    const ComPtr<Raster> part = Make<Raster>(view)->WithBands(places);
-    part->view.filter = nullptr;
-    return run.dataset->ReadPixels(column, row, *part, block);
+    std::vector<std::int32_t> bands(run.bands.size());
+    std::iota(bands.begin(), bands.end(), run.first);
+    RasterView part = view;
+    part.bands.assign(view.bands.begin() + run.first,
+                      view.bands.begin() + run.first + static_cast<std::ptrdiff_t>(run.bands.size()));
+    part.noData = SelectNoData(view.noData, bands);
+    part.filter = nullptr;
+    return run.dataset->ReadPixels(column, row, *Make<Raster>(std::move(part)), block);
   }
   if (resample) return ResampleBands(view, *run.dataset, run.bands, column, row, block);
   const NativeWindow window{0, column + offset.column, row + offset.row};
@@ -264,6 +270,9 @@ HRESULT Raster::AppendBand(IRasterBand* band) {
     if (!dataset) return E_INVALIDARG;
     BandOf added{dataset, 0};
     impl->get_BandIndex(&added.index);
+    std::vector<Variant> noData;
+    for (std::int32_t i = 0; i < BandCount(); ++i) noData.push_back(NoDataElement(view.noData, i));
+    noData.push_back(NoDataElement(dataset->About().noData, added.index));
     if (view.bands.empty()) {  // the first band settles the grid
       RasterView whole = dataset->FullRaster()->view;
       whole.bands.clear();
@@ -271,11 +280,8 @@ HRESULT Raster::AppendBand(IRasterBand* band) {
     } else {
       view.pixelType = CommonPixelType(view.pixelType, dataset->About().pixelType);
     }
-    std::vector<Variant> noData;  // each band keeps its own
-    for (std::int32_t i = 0; i < BandCount(); ++i) noData.push_back(NoDataElement(view.noData, i));
-    noData.push_back(NoDataElement(dataset->About().noData, added.index));
-    view.noData = JoinNoData(noData);
     view.bands.push_back(std::move(added));
+    view.noData = JoinNoData(std::move(noData));
     return S_OK;
   });
 }

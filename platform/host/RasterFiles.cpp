@@ -2,6 +2,8 @@
 
 #include <gdal_priv.h>
 
+#include <filesystem>
+
 #include "platform/host/GdalSetup.h"
 #include "platform/host/Workshop.h"
 #include "platform/runtime/Files.h"
@@ -39,6 +41,11 @@ HRESULT DeleteRasterFiles(TextView path) {
   ForgetGdalError();
   const std::string file = ToNative(path);
   const GDALDriverH driver = GDALIdentifyDriver(file.c_str(), nullptr);
+  if (driver && EQUAL(GDALGetDriverShortName(driver), "Zarr")) {  // a folder, which GDAL takes for a file
+    std::error_code failure;
+    std::filesystem::remove_all(file, failure);
+    return failure ? ChainError(E_DELETE_DATASET, path, {}, FromUtf8(failure.message())) : S_OK;
+  }
   return driver && GDALDeleteDataset(driver, file.c_str()) == CE_None ? S_OK : ChainGdalError(path, E_DELETE_DATASET);
 }
 

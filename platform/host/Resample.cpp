@@ -344,7 +344,7 @@ HRESULT Resampler::ReadSource(std::int64_t column, std::int64_t row, PixelBlock&
   native.transform = nullptr;
   native.filter = nullptr;
   native.pixelType = out.Type();
-  native.noData = PickNoData(m_dataset.About().noData, m_bands);
+  native.noData = SelectNoData(m_dataset.About().noData, m_bands);
   native.bands.clear();
   for (const std::int32_t band : m_bands) native.bands.push_back({&m_dataset, band});
   return Make<Raster>(std::move(native))->Read(column, row, out);

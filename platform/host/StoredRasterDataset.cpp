@@ -113,6 +113,26 @@ String FormatName(const GDALDataset& dataset) {
   return driver == "GTiff" ? u"TIFF" : driver == "HFA" ? u"IMAGINE Image" : FromUtf8(driver);
 }
 
+struct Window {
+  int column, row, columns, rows;  // of the level
+  double scaleX = 1, scaleY = 1;   // cells of the band to one of the level
+};
+
+CPLErr ReadBand(GDALRasterBand& band, const Window& window, void* pixels, GDALDataType type, GSpacing pixelBytes,
+                GSpacing lineBytes) {
+  const auto [column, row, columns, rows, scaleX, scaleY] = window;
+  GDALRasterIOExtraArg exact;
+  INIT_RASTERIO_EXTRA_ARG(exact);
+  exact.bFloatingPointWindowValidity = scaleX != 1 || scaleY != 1;
+  exact.dfXOff = column * scaleX, exact.dfXSize = columns * scaleX;
+  exact.dfYOff = row * scaleY, exact.dfYSize = rows * scaleY;
+  const int left = static_cast<int>(exact.dfXOff), top = static_cast<int>(exact.dfYOff);
+  const int right = std::min(static_cast<int>(std::ceil(exact.dfXOff + exact.dfXSize)), band.GetXSize());
+  const int bottom = std::min(static_cast<int>(std::ceil(exact.dfYOff + exact.dfYSize)), band.GetYSize());
+  return band.RasterIO(GF_Read, left, top, right - left, bottom - top, pixels, columns, rows, type, pixelBytes,
+                       lineBytes, &exact);
+}
+
 class StoredRasterDataset final : public BasicRasterDataset {
  public:
   StoredRasterDataset(const String& path, const std::string& source, Handle handle) : m_handles(source) {
@@ -194,9 +214,8 @@ class StoredRasterDataset final : public BasicRasterDataset {
       return S_OK;
     });
   }
-  // The mask of a window of a level, which has so many columns and rows in all.
-  HRESULT ReadMask(GDALRasterBand& band, std::pair<int, int> level, int x, int y, int width, int height, BitMask mask,
-                   std::int32_t column, std::int32_t row) const;
+  HRESULT ReadMask(GDALRasterBand& band, const Window& window, BitMask mask, std::int32_t column,
+                   std::int32_t row) const;
   const StoredSummary& Summary(std::int32_t band) const;
 
   HandlePool m_handles;
@@ -254,7 +273,7 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
     m_bands.push_back(std::move(stored));
   }
   if (m_about.bandCount == 0) return;
-  m_about.noData = JoinNoData(noData);
+  m_about.noData = JoinNoData(std::move(noData));
   GDALRasterBand& first = *dataset.GetRasterBand(1);
   first.GetBlockSize(&m_about.blockWidth, &m_about.blockHeight);
   m_about.isThematic = IsThematic(dataset);
@@ -290,22 +309,11 @@ const StoredSummary& StoredRasterDataset::Summary(std::int32_t band) const {
   return m_summaries[static_cast<std::size_t>(band)];
 }
 
-// Overviews may lack the mask of their image, so GDAL looks for its cells in the mask itself.
-HRESULT StoredRasterDataset::ReadMask(GDALRasterBand& band, std::pair<int, int> level, int x, int y, int width,
-                                      int height, BitMask mask, std::int32_t column, std::int32_t row) const {
+HRESULT StoredRasterDataset::ReadMask(GDALRasterBand& band, const Window& window, BitMask mask, std::int32_t column,
+                                      std::int32_t row) const {
+  const int width = window.columns, height = window.rows;
   std::vector<std::uint8_t> valid(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
-  const int columns = band.GetXSize(), rows = band.GetYSize();
-  const double scaleX = static_cast<double>(columns) / level.first, scaleY = static_cast<double>(rows) / level.second;
-  GDALRasterIOExtraArg exact;
-  INIT_RASTERIO_EXTRA_ARG(exact);
-  exact.bFloatingPointWindowValidity = TRUE;
-  exact.dfXOff = x * scaleX, exact.dfXSize = width * scaleX;
-  exact.dfYOff = y * scaleY, exact.dfYSize = height * scaleY;
-  const int left = static_cast<int>(exact.dfXOff), top = static_cast<int>(exact.dfYOff);
-  const int right = std::min(static_cast<int>(std::ceil(exact.dfXOff + exact.dfXSize)), columns);
-  const int bottom = std::min(static_cast<int>(std::ceil(exact.dfYOff + exact.dfYSize)), rows);
-  if (band.GetMaskBand()->RasterIO(GF_Read, left, top, right - left, bottom - top, valid.data(), width, height,
-                                   GDT_Byte, 0, 0, &exact) != CE_None)
+  if (ReadBand(*band.GetMaskBand(), window, valid.data(), GDT_Byte, 0, 0) != CE_None)
     return ChainGdalError(m_about.path);
   for (int r = 0; r < height; ++r)
     for (int c = 0; c < width; ++c)
@@ -347,20 +355,26 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
   for (std::size_t i = 0; i < bands.size() && result == CE_None; ++i) {
     const auto index = static_cast<std::int32_t>(i);
     const StoredBand& stored = m_bands[static_cast<std::size_t>(bands[i])];
-    GDALRasterBand* band = handle->GetRasterBand(bands[i] + 1);
+    GDALRasterBand& band = *handle->GetRasterBand(bands[i] + 1);
+    const auto windowOf = [&, columns = columns, rows = rows](GDALRasterBand& source) {
+      return Window{x,
+                    y,
+                    width,
+                    height,
+                    static_cast<double>(source.GetXSize()) / columns,
+                    static_cast<double>(source.GetYSize()) / rows};
+    };
     if (window.level > 0) {
-      band = band->GetOverview(m_overviews[static_cast<std::size_t>(window.level) - 1]);
-      result = band ? band->RasterIO(GF_Read, x, y, width, height, block.Pixels(index) + offset, width, height, type,
-                                     pixelBytes, lineBytes, nullptr)
-                    : CE_Failure;
+      GDALRasterBand* const overview = band.GetOverview(m_overviews[static_cast<std::size_t>(window.level) - 1]);
+      GDALRasterBand& source = overview ? *overview : band;
+      result = ReadBand(source, windowOf(source), block.Pixels(index) + offset, type, pixelBytes, lineBytes);
       if (result != CE_None) break;
     }
     BitMask mask = block.Mask(index);
     if (inside) mask.SetAllValid();
     else mask.SetValid(column, row, width, height);
-    if (stored.hasMask)
-      RETURN_IF_FAILED(
-          ReadMask(*handle->GetRasterBand(bands[i] + 1), {columns, rows}, x, y, width, height, mask, column, row));
+    // Overviews may lack the mask of their image, so GDAL looks for its cells in the mask itself.
+    if (stored.hasMask) RETURN_IF_FAILED(ReadMask(band, windowOf(band), mask, column, row));
     MaskValue(block, index, stored.noData, stored.hasNoData, true);
   }
   // A handle that failed is not used again.

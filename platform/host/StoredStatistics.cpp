@@ -10,6 +10,12 @@ std::int32_t SkipFactor(GDALRasterBand& band, const char* name) {
   return text ? std::max(std::atoi(text), 1) : 1;
 }
 
+// GDAL puts an integer into the middle of its bin; here it is the lower edge.
+double LowerEdge(GDALRasterBand& band, const BandHistogram& histogram) {
+  const bool hasBinForEach = histogram.high - histogram.low == static_cast<double>(histogram.counts.size());
+  return hasBinForEach && !GDALDataTypeIsFloating(band.GetRasterDataType()) ? 0.5 : 0;
+}
+
 }  // namespace
 
 StoredSummary ReadSummary(GDALRasterBand& band) {
@@ -28,13 +34,20 @@ StoredSummary ReadSummary(GDALRasterBand& band) {
   if (band.GetDefaultHistogram(&histogram.low, &histogram.high, &count, &counts, FALSE, nullptr, nullptr) == CE_None &&
       count > 0) {
     histogram.counts.assign(counts, counts + count);
-    // GDAL puts a value into the middle of its bin; here it is the lower edge.
-    const bool holdsIntegers = !GDALDataTypeIsFloating(band.GetRasterDataType());
-    if (holdsIntegers && histogram.high - histogram.low == count) histogram.low += 0.5, histogram.high += 0.5;
+    const double edge = LowerEdge(band, histogram);
+    histogram.low += edge, histogram.high += edge;
     found.histogram = MakeHistogram(histogram);
   }
   CPLFree(counts);
   return found;
+}
+
+void WriteHistogram(IRasterHistogram& histogram, GDALRasterBand& band) {
+  BandHistogram values;
+  if (histogram.get_Values(&values) != S_OK || values.counts.empty()) return;
+  const double edge = LowerEdge(band, values);
+  std::vector<GUIntBig> counts(values.counts.begin(), values.counts.end());
+  band.SetDefaultHistogram(values.low - edge, values.high - edge, static_cast<int>(counts.size()), counts.data());
 }
 
 }  // namespace tovi

@@ -13,5 +13,6 @@ struct StoredSummary {
 };
 
 StoredSummary ReadSummary(GDALRasterBand& band);
+void WriteHistogram(IRasterHistogram& histogram, GDALRasterBand& band);
 
 }  // namespace tovi

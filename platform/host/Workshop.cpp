@@ -1,5 +1,10 @@
 #include "platform/host/Workshop.h"
 
+#include <fcntl.h>
+
+#include <cerrno>
+#include <cstdio>
+
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -20,7 +25,10 @@ Workshop::~Workshop() {
 void Workshop::Deliver() {
   for (const auto& file : fs::directory_iterator(m_folder))
     if (file.path() != File()) fs::rename(file.path(), m_target.parent_path() / file.path().filename());
-  fs::rename(File(), m_target);
+  // Some formats make a folder, which cannot go over an earlier one: the two change places.
+  if (!fs::is_directory(File()) || !fs::is_directory(m_target)) return fs::rename(File(), m_target);
+  if (renameat2(AT_FDCWD, File().c_str(), AT_FDCWD, m_target.c_str(), RENAME_EXCHANGE) != 0)
+    throw fs::filesystem_error("rename", File(), m_target, std::error_code(errno, std::generic_category()));
 }
 
 }  // namespace tovi

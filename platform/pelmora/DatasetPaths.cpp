@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/pelmora/FunctionDataset.h"
 #include "platform/pelmora/PathManagers.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Path.h"
@@ -9,12 +10,16 @@
 namespace tovi {
 namespace {
 
+bool Contains(const std::vector<String>& paths, const String& path) {
+  return std::find(paths.begin(), paths.end(), path) != paths.end();
+}
+
 class Collector final : public DataPlaces {
  public:
   std::vector<String> paths;
 
   String Note(const String& path) override {
-    if (std::find(paths.begin(), paths.end(), path) == paths.end()) paths.push_back(path);
+    if (!Contains(paths, path)) paths.push_back(path);
     return {};
   }
   String Find(const String& path, const String&) override { return path; }
@@ -39,6 +44,23 @@ HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out, IStream* r
     Collector collector;
     RETURN_IF_FAILED(SaveObject(object, record ? ComPtr<IStream>(record) : CreateMemoryStream()));
     out = std::move(collector.paths);
+    return S_OK;
+  });
+}
+
+HRESULT AddPathsOfChains(std::vector<String>& paths) {
+  return Guard([&]() -> HRESULT {
+    for (std::size_t i = 0; i < paths.size(); ++i) {
+      if (!IsFunctionDatasetFile(paths[i]) || !FileExists(paths[i])) continue;
+      ComPtr<BasicRasterDataset> chain;
+      ComPtr<IUnknown> arguments;
+      std::vector<String> below;
+      RETURN_IF_FAILED(OpenRasterDataset(paths[i], chain));
+      RETURN_IF_FAILED(chain.Query<IFunctionRasterDataset>()->get_Arguments(&arguments));
+      RETURN_IF_FAILED(QueryDatasetPaths(arguments, below));
+      std::erase_if(below, [&](const String& path) { return Contains(paths, path); });
+      paths.insert(paths.begin() + static_cast<std::ptrdiff_t>(i) + 1, below.begin(), below.end());
+    }
     return S_OK;
   });
 }

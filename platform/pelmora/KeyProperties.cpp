@@ -4,12 +4,6 @@
 
 namespace tovi {
 
-bool BasicFunction::IsWithheld(TextView name) const {
-  for (const char16_t* withheld : m_about.withheld)
-    if (EqualNoCase(withheld, name)) return true;
-  return false;
-}
-
 ComPtr<Raster> BasicFunction::BoundRaster() const {
   ComPtr<IRaster> input;
   if (m_helper) m_helper->get_Raster(&input);
@@ -27,6 +21,18 @@ BandOf SourceOf(const ComPtr<Raster>& raster, std::int32_t band) {
 }
 
 }  // namespace
+
+bool BasicFunction::IsWithheld(TextView name) const {
+  for (const char16_t* withheld : m_about.withheld)
+    if (EqualNoCase(withheld, name)) return true;
+  const BasicRasterDataset* dataset = EqualNoCase(name, c_name_ABPP) ? DatasetOf(BoundRaster()) : nullptr;
+  if (!dataset) return false;
+  ComPtr<IRasterInfo3> info;  // the bits in use are those of the input's pixel type
+  rstPixelType type = rstUnknown;
+  m_helper->get_RasterInfo(&info);
+  info->get_PixelType(&type);
+  return type != dataset->About().pixelType;
+}
 
 HRESULT BasicFunction::GetProperty(const char16_t* name, VARIANT* out) {
   if (!out) return E_POINTER;

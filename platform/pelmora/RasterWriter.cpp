@@ -9,9 +9,11 @@
 #include <cstring>
 
 #include "platform/host/CheckedFiles.h"
+#include "platform/host/Colormap.h"
 #include "platform/host/GdalSetup.h"
 #include "platform/host/KeyProperties.h"
 #include "platform/host/PixelRows.h"
+#include "platform/host/StoredStatistics.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -60,11 +62,8 @@ std::optional<double> NoDataOfFile(const RasterView& view, rstPixelType type) {
 
 // Files keep colours for a single band of codes.
 ComPtr<IRasterColormap> ColormapOf(const Raster& raster, rstPixelType type) {
-  const BasicRasterDataset* dataset = raster.view.Dataset();
-  const bool hasCodes = type <= rstU8 || type == rstU16;
-  return dataset && dataset->About().bandCount == 1 && raster.BandCount() == 1 && hasCodes
-             ? dataset->Colormap().Query<IRasterColormap>()
-             : nullptr;
+  const bool hasCodes = raster.BandCount() == 1 && (type <= rstU8 || type == rstU16);
+  return hasCodes ? raster.view.bands.front().dataset->Colormap().Query<IRasterColormap>() : nullptr;
 }
 
 void Add(CPLStringList& options, std::initializer_list<const char*> words) {
@@ -115,6 +114,7 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   ForgetGdalError();
   if (m_driver.empty()) Refuse(target, E_NOTIMPL, u"GDAL writes no such format.");
   if (FileType(m_type) == GDT_Unknown) Refuse(target, E_PIXEL_TYPE, u"Pixels of this type cannot be written.");
+  if (m_driver == "Zarr" && raster.BandCount() > 1) Refuse(target, E_BAND_COUNT, u"The format holds a single band.");
   m_workshop.emplace(m_target);
   m_raw = *m_workshop / "pixels.tif";
 
@@ -124,7 +124,9 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   creation.SetNameValue("INTERLEAVE", "BAND");
   creation.SetNameValue("BIGTIFF", "IF_SAFER");
   creation.SetNameValue("ALPHA", "NO");  // GDAL takes the last of four bands of bytes for one
-  if (compresses && options.compression == Compression::Jpeg && !m_colormap) {
+  // It has only bytes, and changes them.
+  const bool isJpeg = compresses && options.compression == Compression::Jpeg && m_type == rstU8 && !m_colormap;
+  if (isJpeg) {
     creation.SetNameValue("COMPRESS", "JPEG");
     creation.SetNameValue("JPEG_QUALITY", CPLSPrintf("%d", std::clamp(options.quality, 1, 100)));
   } else if (compresses) {
@@ -139,14 +141,14 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   if (!m_dataset) Fail(target);
   Describe(raster, grid, options);
 
-  m_noData = NoDataOfFile(raster.view, type);
+  if (!isJpeg) m_noData = NoDataOfFile(raster.view, type);  // JPEG changes numbers, so they cannot tell what is valid
 }
 
 void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOptions& options) {
   double placement[] = {grid.extent.xmin, grid.CellWidth(), 0, grid.extent.ymax, 0, -grid.CellHeight()};
   m_dataset->SetGeoTransform(placement);
   if (const OGRSpatialReference* reference = OgrReference(grid.reference)) m_dataset->SetSpatialRef(reference);
-  if (m_colormap) WriteColormap(m_colormap, *m_dataset->GetRasterBand(1));
+  if (m_colormap) WriteColormap(*m_colormap, *m_dataset->GetRasterBand(1));
   for (const auto& [name, text] : options.notes) m_dataset->SetMetadataItem(ToUtf8(name).c_str(), ToUtf8(text).c_str());
   if (options.standsIn && m_type != raster.view.pixelType)
     m_dataset->SetMetadataItem(ToUtf8(typeNote).c_str(), ToUtf8(PixelTypeName(raster.view.pixelType)).c_str());
@@ -169,7 +171,14 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
         options.window.width == 0 && raster.ShowsWholeDataset() ? band.dataset->Statistics(band.index) : nullptr;
     if (BandStatistics known; statistics && statistics->get_Values(&known) == S_OK)
       out->SetStatistics(known.minimum, known.maximum, known.mean, known.standardDeviation);
+    m_histograms.push_back(statistics && options.standsIn ? band.dataset->Histogram(band.index) : nullptr);
   }
+}
+
+void RasterWriter::KeepHistograms(GDALDataset& dataset) const {
+  for (int band = 1; band <= dataset.GetRasterCount() && band <= std::ssize(m_histograms); ++band)
+    if (const auto& histogram = m_histograms[static_cast<std::size_t>(band - 1)])
+      WriteHistogram(*histogram, *dataset.GetRasterBand(band));
 }
 
 void RasterWriter::WriteMask(std::int32_t column, std::int32_t row, const PixelBlock* block, std::int32_t width,
@@ -266,7 +275,7 @@ void RasterWriter::ShowColours() {
 bool RasterWriter::Convert() {
   m_dataset.reset(GDALDataset::Open(m_raw.c_str(), GDAL_OF_RASTER));
   if (!m_dataset) Fail(m_target);
-  if (m_colormap) WriteColormap(m_colormap, *m_dataset->GetRasterBand(1));  // TIFF has no transparent ones
+  if (m_colormap) WriteColormap(*m_colormap, *m_dataset->GetRasterBand(1));  // TIFF has no transparent ones
   CPLStringList options;
   Add(options, {"-of", m_driver.c_str()});
   const bool alpha = m_driver == "PNG" || m_driver == "WEBP";
@@ -313,7 +322,10 @@ bool RasterWriter::Convert() {
   const GDALDatasetH written = GDALTranslate(made.c_str(), GDALDataset::ToHandle(m_dataset.get()), parsed, &usage);
   GDALTranslateOptionsFree(parsed);
   if (!written) Fail(m_target);
-  if (!picture) CopyKeyProperties(*m_dataset, *GDALDataset::FromHandle(written));
+  if (!picture) {
+    CopyKeyProperties(*m_dataset, *GDALDataset::FromHandle(written));
+    KeepHistograms(*GDALDataset::FromHandle(written));
+  }
   // Formats without masks would show invalid pixels as data.
   const bool keepsMask = picture || !hasMask || GDALGetMaskFlags(GDALGetRasterBand(written, 1)) != GMF_ALL_VALID;
   GDALClose(written);
@@ -328,11 +340,18 @@ bool RasterWriter::Finish() {
   for (int band = 1; m_anyInvalid && m_noData && band <= m_dataset->GetRasterCount(); ++band)
     m_dataset->GetRasterBand(band)->SetNoDataValue(*m_noData);
   ForgetGdalError();
+  if (m_driver == "GTiff") KeepHistograms(*m_dataset);
   m_dataset->FlushCache(true);
   m_dataset.reset();  // writes the file's directory
   if (HasGdalError()) Fail(m_target);
-  if (m_driver == "GTiff") fs::rename(m_raw, m_workshop->File());
-  else if (!Convert()) return false;
+  if (m_driver == "GTiff") {
+    fs::rename(m_raw, m_workshop->File());
+    // What the format itself has no place for.
+    if (const fs::path side = fs::path(m_raw) += ".aux.xml"; fs::exists(side))
+      fs::rename(side, m_workshop->File() += ".aux.xml");
+  } else if (!Convert()) {
+    return false;
+  }
   // What GDAL derived from an earlier file must not describe the new one.
   std::error_code ignored;
   for (const char* derived : {".aux.xml", ".ovr"}) fs::remove(fs::path(m_target) += derived, ignored);

@@ -36,6 +36,7 @@ class RasterWriter {
 
  private:
   void Describe(const Raster& raster, const Grid& grid, const SaveOptions& options);
+  void KeepHistograms(GDALDataset& dataset) const;
   void MarkInvalid(std::int32_t column, std::int32_t row, PixelBlock& block);
   void WriteMask(std::int32_t column, std::int32_t row, const PixelBlock* block, std::int32_t width,
                  std::int32_t height);
@@ -56,6 +57,7 @@ class RasterWriter {
   std::optional<double> m_noData;  // else the validity goes into a mask
   bool m_anyInvalid = false, m_losesPixels = false;
   std::vector<std::uint8_t> m_tile;
+  std::vector<ComPtr<IRasterHistogram>> m_histograms;  // GDAL keeps them beside the file
 };
 
 }  // namespace tovi

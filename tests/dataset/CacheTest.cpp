@@ -1,5 +1,6 @@
 // Functions that keep pixels: blocks in memory, and whole rasters in files.
 #include "dataset/CachedRasterFunctionArguments.h"
+#include "platform/host/Colormap.h"
 #include "platform/pelmora/PathManagers.h"
 #include "platform/pelmora/Template.h"
 #include "platform/vorlish/Names.h"
@@ -112,6 +113,16 @@ TEST_F(CachedRasterFunctionTest, FollowsItsSource) {
   ExpectValues(Read(outer->FullRaster()), {15, 16});
 }
 
+TEST_F(CachedRasterFunctionTest, FollowsTheDataOfOtherChains) {
+  SaveChain(Chain("IdentityFunction", {{u"Raster", PathOf(u"a.tif")}}), u"inner.zfr");
+  const auto sum = Apply("ArithmeticFunction", {{u"Raster", PathOf(u"inner.zfr")}, {u"Raster2", 10}});
+  const auto chain = Chain("CachedRasterFunction", Cache({{u"Raster", ValueOf(sum)}}));
+  ASSERT_EQ(Refresh(chain), S_OK) << ToUtf8(ErrorText());
+  EXPECT_FALSE(IsStale(chain));
+  StoreSource(5);
+  EXPECT_TRUE(IsStale(chain));
+}
+
 // Loaded from a document, it has not been bound yet.
 TEST_F(CachedRasterFunctionTest, ATemplateKnowsItsCache) {
   const auto chain = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
@@ -146,9 +157,17 @@ TEST_F(CachedRasterFunctionTest, KeepsItsNameInTheArguments) {
     arguments.Query<ICachedRasterFunctionArguments>()->get_CacheBaseName(&text);
     return String(text.Text());
   };
+  const auto function = CreateFunction("CachedRasterFunction");
+  const auto nameOfFunction = [&] {
+    BString text;
+    EXPECT_EQ(function.Query<ICachedRasterFunction>()->get_CacheName(&text), S_OK);
+    return String(text.Text());
+  };
+  EXPECT_EQ(nameOfFunction(), u"");
   ComPtr<BasicRasterDataset> chain;
-  ASSERT_EQ(MakeFunctionDataset(CreateFunction("CachedRasterFunction"), arguments, chain), S_OK);
+  ASSERT_EQ(MakeFunctionDataset(function, arguments, chain), S_OK);
   const String first = name();
+  EXPECT_EQ(nameOfFunction(), first);
   EXPECT_TRUE(HasExtension(first, u"tif"));
   ASSERT_EQ(Refresh(chain), S_OK);
   ASSERT_EQ(MakeFunctionDataset(CreateFunction("CachedRasterFunction"), arguments, chain), S_OK);
@@ -192,6 +211,99 @@ TEST_F(CachedRasterFunctionTest, IsLikeItsSource) {
   }
 }
 
+TEST_F(CachedRasterFunctionTest, TellsBandsOfOneSourceApart) {
+  Store(u"b.tif", {.columns = 1, .rows = 1, .type = rstU8, .bands = {{1}, {2}}});
+  for (const std::int32_t band : {0, 1}) {
+    const std::int32_t bands[] = {band};
+    const auto cached =
+        Chain("CachedRasterFunction", Cache({{u"Raster", ValueOf(Open(u"b.tif")->FullRaster()->WithBands(bands))}}));
+    EXPECT_TRUE(IsStale(cached));
+    ASSERT_EQ(Refresh(cached), S_OK) << ToUtf8(ErrorText());
+    EXPECT_FALSE(IsStale(cached));
+    ExpectValues(Read(cached->FullRaster()), {band + 1.0});
+  }
+}
+
+// One of the formats makes a folder.
+TEST_F(CachedRasterFunctionTest, ReplacesAndClearsAFolderOfChunks) {
+  const auto cached = Chain("CachedRasterFunction", Cache({{u"Format", u"ZRF"}}));
+  for (const double value : {1, 5}) {
+    StoreSource(value);
+    ASSERT_EQ(Refresh(cached), S_OK) << ToUtf8(ErrorText());
+    EXPECT_FALSE(IsStale(cached));
+    EXPECT_TRUE(std::filesystem::is_directory(ToNative(PathOf(u"cache/a.zrf"))));
+    ExpectValues(Read(cached->FullRaster()), {value, value + 1});
+  }
+  ASSERT_EQ(cached.Query<IFunctionRasterDataset>()->ClearCache(), S_OK) << ToUtf8(ErrorText());
+  EXPECT_FALSE(FileExists(PathOf(u"cache/a.zrf")));
+}
+
+// A file that is no cache is neither replaced nor deleted, least of all the source itself.
+TEST_F(CachedRasterFunctionTest, LeavesOtherFilesAlone) {
+  const std::string before = BytesOf(u"a.tif");
+  const auto cached = Chain(
+      "CachedRasterFunction",
+      {{u"Raster", PathOf(u"a.tif")}, {u"CacheLocation", PathOf({})}, {u"CacheBaseName", u"a"}, {u"RequestSize", 2}});
+  EXPECT_EQ(Refresh(cached), E_ACCESSDENIED);
+  EXPECT_EQ(cached.Query<IFunctionRasterDataset>()->ClearCache(), E_ACCESSDENIED);
+  EXPECT_EQ(BytesOf(u"a.tif"), before);
+}
+
+// JPEG blurs the numbers, and with them whatever stands for NoData.
+TEST_F(CachedRasterFunctionTest, KeepsValidityUnderJpeg) {
+  Values pixels;
+  for (int i = 0; i < 40 * 40; ++i) pixels.push_back(i * 97 % 256);
+  const String path = Store(u"b.tif", {.columns = 40, .rows = 40, .type = rstU8, .bands = {pixels}});
+  const auto band = [&](const char16_t* noData) {
+    return u"<VRTRasterBand dataType='Byte'><NoDataValue>" + String(noData) +
+           u"</NoDataValue><SimpleSource><SourceFilename>" + path + u"</SourceFilename></SimpleSource></VRTRasterBand>";
+  };
+  for (const String& bands : {band(u"9"), band(u"9") + band(u"9") + band(u"9"), band(u"9") + band(u"8") + band(u"7")}) {
+    const auto cached =
+        Chain("CachedRasterFunction",
+              {{u"Raster", u"<VRTDataset rasterXSize='40' rasterYSize='40'>" + bands + u"</VRTDataset>"},
+               {u"CacheLocation", PathOf(u"cache")},
+               {u"CompressionType", 2}});
+    const auto validity = [&] {
+      std::vector<bool> valid;
+      for (std::int32_t i = 0; i < cached->About().bandCount; ++i)
+        for (const auto& pixel : Read(cached->FullRaster(), i)) valid.push_back(pixel.has_value());
+      return valid;
+    };
+    const std::vector<bool> before = validity();
+    ASSERT_EQ(Refresh(cached), S_OK) << ToUtf8(ErrorText());
+    EXPECT_EQ(validity(), before);
+  }
+}
+
+TEST_F(CachedRasterFunctionTest, KeepsColoursAndHistograms) {
+  const auto source =
+      Chain("IdentityFunction",
+            {{u"Raster",
+              u"<VRTDataset rasterXSize='2' rasterYSize='1'><VRTRasterBand dataType='Byte'><ColorTable>"
+              u"<Entry c1='1' c2='2' c3='3' c4='255'/><Entry c1='16' c2='32' c3='48' c4='255'/></ColorTable>"
+              u"<SimpleSource><SourceFilename>" +
+                  PathOf(u"a.tif") + u"</SourceFilename></SimpleSource></VRTRasterBand></VRTDataset>"}});
+  ASSERT_EQ(source.Query<IRasterDatasetEdit3>()->ComputeStatsHistograms(1, 1, {}, VARIANT_TRUE), S_OK);
+  for (const char16_t* format : {u"TIFF", u"IMAGINE Image"}) {
+    const auto cached =
+        Chain("CachedRasterFunction", Cache({{u"Raster", ValueOf(source->FullRaster())}, {u"Format", format}}));
+    ASSERT_EQ(Refresh(cached), S_OK) << ToUtf8(ErrorText());
+    Variant colours;
+    ASSERT_TRUE(cached->Colormap());
+    cached->Colormap().Query<IRasterColormap>()->get_Colors(&colours);
+    ASSERT_GE(colours.parray->Count(), 2u);
+    EXPECT_EQ(ArrayElements<std::uint32_t>(colours, VT_I4)[1], 0xFF302010);
+    BandHistogram before, after;
+    source->Histogram(0)->get_Values(&before);
+    ASSERT_TRUE(cached->Histogram(0));
+    cached->Histogram(0)->get_Values(&after);
+    EXPECT_EQ(after.counts, before.counts);
+    EXPECT_EQ(after.low, before.low);
+    EXPECT_EQ(after.high, before.high);
+  }
+}
+
 TEST_F(CachedRasterFunctionTest, ChangesTheCellSize) {
   Store(u"a.tif", {.columns = 5, .rows = 4, .type = rstU8, .bands = {Values(20, 3)}});
   const auto size = [&](std::int32_t type, double cells) {
@@ -201,7 +313,15 @@ TEST_F(CachedRasterFunctionTest, ChangesTheCellSize) {
   EXPECT_EQ(size(toviRequestTimesCellSize, 2), std::pair(3, 2));
   EXPECT_EQ(size(toviRequestAsCellSize, 4), std::pair(2, 1));
   EXPECT_EQ(size(toviRequestAsCellSize, -4), std::pair(5, 4));
-  const auto chain = Chain("CachedRasterFunction", Cache({{u"MaxAllowedInputCols", 4}}));
+  // Classes have no mean.
+  Store(u"a.tif", {.columns = 4, .rows = 2, .type = rstU8, .bands = {{1, 9, 1, 9, 9, 1, 9, 1}}});
+  ASSERT_EQ(Open(u"a.tif")->SetProperty(c_name_DataType, Variant(c_value_Thematic)), S_OK);
+  const auto classes = Chain("CachedRasterFunction", Cache({{u"RequestSize", 2}}));
+  ASSERT_EQ(Refresh(classes), S_OK);
+  for (const auto& pixel : Read(classes->FullRaster())) EXPECT_TRUE(pixel == 1 || pixel == 9);
+  ASSERT_EQ(classes.Query<IFunctionRasterDataset>()->ClearCache(), S_OK);
+
+  const auto chain = Chain("CachedRasterFunction", Cache({{u"MaxAllowedInputCols", 3}}));
   EXPECT_EQ(Refresh(chain), E_CACHE_SIZE);
   EXPECT_FALSE(FileExists(PathOf(u"cache/a.tif")));
 }

@@ -116,5 +116,28 @@ TEST_F(Placement, PyramidsOfTheRastersBelow) {
   EXPECT_EQ(BytesOf(u"big.tif"), before);
 }
 
+// Also through a chain that stands there as its file.
+TEST_F(Placement, FilesAndPyramidsBelowOtherChains) {
+  Values ramp(600 * 2);
+  for (std::size_t i = 0; i < ramp.size(); ++i) ramp[i] = static_cast<double>(i % 600 / 2 % 100);
+  Store(u"a.tif", {.columns = 600, .rows = 2, .type = rstU8, .bands = {ramp}});
+  const auto sum = Chain("ArithmeticFunction", {{u"Raster", PathOf(u"chain.zfr")}, {u"Raster2", 0}});
+  ComPtr<IStringArray> files;
+  ASSERT_EQ(sum.Query<IFunctionRasterDataset>()->GetFiles(&files), S_OK);
+  EXPECT_EQ(ElementsOf(files), (std::vector{PathOf(u"chain.zfr"), PathOf(u"a.tif")}));
+  ASSERT_EQ(sum.Query<IRasterPyramid3>()->Build(1, rstNearest), S_OK);
+  const auto stored = Open(u"a.tif");
+  ASSERT_EQ(stored->About().overviews.size(), 1u);
+
+  // Who has the raster open goes on reading after its pyramids are gone.
+  ASSERT_EQ(sum.Query<IRasterPyramid3>()->DeletePyramids(), S_OK);
+  EXPECT_TRUE(Open(u"a.tif")->About().overviews.empty());
+  ASSERT_EQ(stored->SetProperty(u"Sensor", Variant(u"eye")), S_OK);  // opens the file anew
+  const auto coarse = stored->FullRaster();
+  coarse->view.grid.columns = 300, coarse->view.grid.rows = 1;
+  const Values pixels = Read(coarse);
+  for (std::size_t i = 0; i < pixels.size(); ++i) EXPECT_EQ(pixels[i], i % 100);
+}
+
 }  // namespace
 }  // namespace tovi::test

@@ -67,7 +67,7 @@ TEST_F(Products, ListWhatIsInThem) {
   EXPECT_EQ(count, 3);
 }
 
-TEST_F(Products, KeepStatisticsBesideTheFile) {
+TEST_F(Products, KeepWhatIsKnownBesideTheFile) {
   const std::string before = BytesOf(u"data/pages.tif");
   ASSERT_EQ(OpenProduct(u"2").Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK) << ToUtf8(ErrorText());
   EXPECT_EQ(BytesOf(u"data/pages.tif"), before);
@@ -76,6 +76,12 @@ TEST_F(Products, KeepStatisticsBesideTheFile) {
   ASSERT_EQ(OpenProduct(u"2")->Statistics(0)->get_Values(&statistics), S_OK);
   EXPECT_EQ(statistics.mean, 11.5);
   EXPECT_EQ(OpenProduct(u"3")->Statistics(0), nullptr);
+
+  ASSERT_EQ(OpenProduct(u"2").Query<IRasterDatasetEdit3>()->DeleteStatsHistograms(), S_OK);
+  EXPECT_EQ(OpenProduct(u"2")->Statistics(0), nullptr);
+  ASSERT_EQ(OpenProduct(u"2")->Band(0).Query<IRasterBandEdit2>()->put_NoDataValue(Variant(11)), S_OK);
+  ExpectValues(Read(OpenProduct(u"2")->FullRaster()), {hole, 12});
+  EXPECT_EQ(BytesOf(u"data/pages.tif"), before);
 }
 
 TEST_F(Products, GoWhereTheirFileGoes) {

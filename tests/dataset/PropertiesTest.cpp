@@ -1,5 +1,6 @@
 // Key properties of chains, what bands say and keep, and the metadata document beside the file.
 #include "platform/host/Metadata.h"
+#include "platform/pelmora/Template.h"
 #include "platform/vorlish/Names.h"
 #include "tests/dataset/Folders.h"
 
@@ -34,6 +35,8 @@ TEST_F(Properties, OwnOnesComeBeforeTheChains) {
   ASSERT_EQ(chain->RemoveProperty(u"Sensor"), S_OK);
   Get(*chain, u"Sensor", S_FALSE);
   EXPECT_EQ(To<std::int32_t>(Get(*chain, c_name_ABPP)), 8);
+  const auto sum = Chain("ArithmeticFunction", {{u"Raster", PathOf(u"a.tif")}, {u"Raster2", 0.5}});
+  EXPECT_EQ(To<std::int32_t>(Get(*sum, c_name_ABPP)), PixelSize(sum->About().pixelType) * 8);
   EXPECT_EQ(chain->SetProperty(u"", Variant(1)), E_INVALIDARG);
 }
 
@@ -67,9 +70,52 @@ TEST_F(Properties, BandsHaveNoDataOfTheirOwn) {
   ExpectValues(Read(Open(u"chain.zfr")->FullRaster(), 2), {5, hole});
 }
 
+// Also where a raster shows some of a dataset's bands only, or those of several.
+TEST_F(Properties, NoDataGoesWithItsBand) {
+  const auto band = [&](int source, const char16_t* noData) {
+    return u"<VRTRasterBand dataType='Byte'>" + String(noData) + u"<SimpleSource><SourceFilename>" + PathOf(u"a.tif") +
+           FormatString(u"</SourceFilename><SourceBand>%d</SourceBand></SimpleSource></VRTRasterBand>", source);
+  };
+  ComPtr<BasicRasterDataset> mixed;
+  ASSERT_EQ(
+      OpenRasterDataset(u"<VRTDataset rasterXSize='2' rasterYSize='1'>" + band(1, u"<NoDataValue>4</NoDataValue>") +
+                            band(2, u"") + band(3, u"<NoDataValue>5</NoDataValue>") + u"</VRTDataset>",
+                        mixed),
+      S_OK);
+  const Values expected[] = {{1, 2}, {3, 4}, {hole, 6}};
+  const auto identity = Chain("IdentityFunction", {{u"Raster", ValueOf(mixed->FullRaster())}});
+  const auto buffered = Chain("BufferedRasterFunction", {{u"Raster", ValueOf(identity->FullRaster())}});
+  for (const auto& dataset : {mixed, identity, buffered})
+    for (const std::int32_t i : {0, 1, 2}) {
+      const std::int32_t bands[] = {i};
+      ExpectValues(Read(dataset->FullRaster(), i), expected[i]);
+      ExpectValues(Read(dataset->FullRaster()->WithBands(bands)), expected[i]);
+    }
+  const auto joined = Make<Raster>();
+  for (const auto& [dataset, i] : {std::pair(identity, 0), std::pair(stored, 1), std::pair(stored, 2)})
+    ASSERT_EQ(joined->AppendBand(dataset->Band(i)), S_OK);
+  ExpectValues(Read(joined, 1), {3, 4});
+  ExpectValues(Read(joined, 2), {5, 6});
+  ASSERT_EQ(identity->Band(1).Query<IRasterBandEdit2>()->ComputeStatsHistograms(1, 1, Variant(), VARIANT_FALSE), S_OK);
+  BandStatistics statistics;
+  ASSERT_EQ(identity->Statistics(1)->get_Values(&statistics), S_OK);
+  EXPECT_EQ(statistics.pixelCount, 2);
+}
+
+TEST_F(Properties, AHeldBandStaysUntilThereAreFewer) {
+  const auto band = chain->Band(2);
+  for (const double noData : {5, 6}) ASSERT_EQ(band.Query<IRasterBandEdit2>()->put_NoDataValue(Variant(noData)), S_OK);
+  ExpectValues(Read(chain->FullRaster(), 2), {5, hole});
+  const auto cell = MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}});
+  ASSERT_EQ(chain.Query<IFunctionRasterDataset>()->Init(CreateFunction("IdentityFunction"), cell->Identity()), S_OK);
+  BString name;
+  EXPECT_EQ(band->get_Bandname(&name), E_FAIL);
+}
+
 TEST_F(Properties, StandInTheMetadata) {
   const auto sum = Chain("ArithmeticFunction", {{u"Raster", ValueOf(chain->FullRaster())}, {u"Raster2", 2.5}});
   sum->SetProperty(u"Sensor Name (1)", Variant(u"A < B"));
+  sum->SetProperty(u"Tag", Variant(u"a\u0001\tb"));
   sum->SetProperty(u"1/a:b", Variant(7));  // a path would lead elsewhere
   const auto saved = SaveChain(sum, u"chain.zfr");
   for (int i = 0; i < 2; ++i) ASSERT_EQ(saved->Synchronize(), S_OK);
@@ -89,6 +135,35 @@ TEST_F(Properties, StandInTheMetadata) {
   EXPECT_EQ(text(u"Functions/Function[3]/Name"), u"");
   const std::string xml = BytesOf(u"chain.zfr.xml");
   EXPECT_NE(xml.find("<_1_a_b>7</_1_a_b>"), xml.npos) << xml;
+  EXPECT_NE(xml.find("<Tag>a\tb</Tag>"), xml.npos) << xml;
+}
+
+TEST_F(Properties, NameTheFunctionsInsideTemplates) {
+  const auto makeTemplate = [](const Variant& raster, double added) {
+    const auto made = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+    made->put_Function(CreateFunction("ArithmeticFunction"));
+    made->put_Arguments(CreateArguments("ArithmeticFunction", {{u"Raster", raster}, {u"Raster2", added}}));
+    made.Query<IRasterFunction>()->put_Name(u"Sum");
+    return made.Query<IRasterFunction>();
+  };
+  ComPtr<BasicRasterDataset> sum;
+  ASSERT_EQ(MakeFunctionDataset(makeTemplate(Variant(makeTemplate(PathOf(u"a.tif"), 10)), 100), MakePropertySet(), sum),
+            S_OK);
+  const auto saved = SaveChain(sum, u"sum.zfr");
+  ASSERT_EQ(saved->Synchronize(), S_OK);
+  ComPtr<IMetadataDocument> document;
+  ASSERT_EQ(saved->get_Metadata(&document), S_OK);
+  const std::pair<const char16_t*, const char16_t*> expected[] = {
+      {u"Sum", u""}, {u"Arithmetic Function", u"100"}, {u"Arithmetic Function", u"10"}, {u"", u""}};
+  int place = 0;
+  for (const auto& [name, added] : expected) {
+    const String path = FormatString(u"Tovi/DataProperties/RasterProperties/Functions/Function[%ld]/", ++place);
+    Variant values[2];
+    document->GetValue((path + u"Name").c_str(), &values[0]);
+    document->GetValue((path + u"Arguments/Raster2").c_str(), &values[1]);
+    EXPECT_EQ(To<String>(values[0]), name);
+    EXPECT_EQ(To<String>(values[1]), added);
+  }
 }
 
 }  // namespace

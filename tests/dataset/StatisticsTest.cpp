@@ -4,7 +4,9 @@
 #include <fstream>
 #include <random>
 
+#include "platform/host/Colormap.h"
 #include "platform/host/PixelRows.h"
+#include "platform/pelmora/Template.h"
 #include "tests/dataset/Folders.h"
 
 namespace tovi::test {
@@ -129,6 +131,41 @@ TEST_F(Statistics, OfBandsWithoutPixels) {
   BandStatistics statistics;
   EXPECT_EQ(chain->Statistics(0)->get_Values(&statistics), S_FALSE);
   EXPECT_EQ(statistics.pixelCount, 0);
+}
+
+// A template that computed another raster before knows nothing about the next one.
+TEST_F(Statistics, StayWithTheirRaster) {
+  const auto chain = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+  const auto variable = Create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
+  variable->put_Name(u"Raster");
+  chain->put_Function(CreateFunction("IdentityFunction"));
+  chain->put_Arguments(CreateArguments("IdentityFunction", {{u"Raster", variable}}));
+  chain->put_Properties(MakePropertySet());
+  for (const double value : {1, 5}) {
+    ComPtr<BasicRasterDataset> dataset;
+    const auto raster = MakeRaster({.columns = 1, .rows = 1, .bands = {{value}}});
+    ASSERT_EQ(MakeFunctionDataset(chain.Query<IRasterFunction>(), raster->Identity(), dataset), S_OK);
+    EXPECT_EQ(dataset->Statistics(0), nullptr);
+    ASSERT_EQ(dataset.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK);
+  }
+}
+
+TEST_F(Statistics, ColormapsAreChangedAndDeleted) {
+  const String file = Store(u"a.tif", {.columns = 2, .rows = 1, .type = rstU8, .bands = {{0, 1}}});
+  const auto coloured = SaveChain(Chain("IdentityFunction", {{u"Raster", file}}), u"coloured.zfr");
+  const auto colormap = Create<IRasterColormap>(RasterColormapClass.clsid);
+  Variant colours = MakeArray(VT_I4, 2);
+  ArrayElements<std::int32_t>(colours, VT_I4)[1] = -1;
+  colormap->put_Colors(colours);
+  ASSERT_EQ(coloured.Query<IRasterDatasetEdit3>()->AlterColormap(colormap), S_OK);
+  EXPECT_NE(Open(u"coloured.zfr")->Colormap(), nullptr);
+
+  const auto plain = SaveChain(Chain("IdentityFunction", {{u"Raster", PathOf(u"coloured.zfr")}}), u"plain.zfr");
+  EXPECT_NE(plain->Colormap(), nullptr);
+  ASSERT_EQ(plain.Query<IRasterDatasetEdit3>()->DeleteColormap(), S_OK);
+  EXPECT_EQ(plain->Colormap(), nullptr);
+  EXPECT_EQ(Open(u"plain.zfr")->Colormap(), nullptr);
+  EXPECT_NE(Open(u"coloured.zfr")->Colormap(), nullptr);
 }
 
 // What lies with a file serves the chains over it.

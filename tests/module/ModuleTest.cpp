@@ -45,6 +45,16 @@ TEST(ModuleTest, RegistersEachClassOnce) {
   EXPECT_NE(std::find(offered.begin(), offered.end(), arithmetic), offered.end());
 }
 
+TEST(ModuleTest, ObjectsKnowTheirClass) {
+  for (const GUID& clsid : ClassesOfCategory(CATID_Programmable)) {
+    GUID own;
+    const auto identity = Create<IUnknown>(clsid).Query<IClassID>();
+    ASSERT_TRUE(identity) << ToUtf8(StringFromGUID(clsid));
+    EXPECT_EQ(identity->get_CLSID(&own), S_OK);
+    EXPECT_EQ(own, clsid) << ToUtf8(StringFromGUID(clsid));
+  }
+}
+
 TEST(ModuleTest, ReplacesARegistrationUnderAnotherPrefix) {
   const String key = u"CLSID\\" + StringFromGUID(arithmetic);
   const auto unregisterServer = Entry<HRESULT()>("toviDllUnregisterServer");
