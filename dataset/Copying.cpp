@@ -1,9 +1,14 @@
 // Copies of a function dataset, with or without the data that its chain reads. The dataset itself stays as it is.
+#include <algorithm>
+#include <set>
+
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
 #include "platform/host/RasterFiles.h"
+#include "platform/pelmora/Chain.h"
 #include "platform/pelmora/DatasetPaths.h"
 #include "platform/pelmora/PathManagers.h"
+#include "platform/pelmora/Saving.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -11,26 +16,59 @@ namespace {
 
 constexpr const char16_t* catalogProperty = u"CatalogPath";
 
+// Lets the names in a copied chain forget their files, so that the chains in them count. Names without a chain keep
+// their place.
+HRESULT ForgetFiles(IUnknown* copy, const std::function<bool(const FunctionRasterDatasetName&)>& isWanted) {
+  return ForeachDatasetName(copy, {.operate = [&](IUnknown* object) {
+                              const auto name = Query<FunctionRasterDatasetName>(object);
+                              if (name && name->chain.function && isWanted(*name)) name->PutCompleteName({});
+                              return S_OK;
+                            }});
+}
+
 // Opens a changed copy of a dataset's name. The chain stands in the name, so a nested dataset needs no file of its own.
 HRESULT OpenCopy(IDataset& dataset, const std::function<String(const String&)>& place,
                  ComPtr<FunctionRasterDataset>& out) {
   ComPtr<IName> name;
-  ComPtr<IUnknown> copy, opened;
+  ComPtr<IUnknown> fileless, copy, opened;
   RETURN_IF_FAILED(dataset.get_FullName(&name));
-  const auto placeData = [&](const String& path) { return IsFunctionDatasetFile(path) ? String() : place(path); };
-  RETURN_IF_FAILED(CopyWithPlaces(name, placeData, copy));
+  const auto stay = [](const String& path) { return path; };
+  RETURN_IF_FAILED(CopyWithPlaces(name, stay, fileless));
+  RETURN_IF_FAILED(ForgetFiles(fileless, [](const auto&) { return true; }));
+  RETURN_IF_FAILED(CopyWithPlaces(fileless, place, copy));
   RETURN_IF_FAILED(copy.Query<IName>()->Open(&opened));
   out = opened.Query<FunctionRasterDataset>();
   return out ? S_OK : E_FAIL;
 }
 
+// The chain in a file, with its data.
+HRESULT CopyChainFile(const String& folder, const String& path, const String& target) {
+  ComPtr<BasicRasterDataset> chain;
+  ComPtr<IDataset> copy, saved;
+  ComPtr<IWorkspace> workspace;
+  RETURN_IF_FAILED(OpenRasterDataset(path, chain));
+  RETURN_IF_FAILED(chain.Query<IRasterDatasetImpl>()->CopyToFolder(folder.c_str(), &copy));
+  RETURN_IF_FAILED(OpenFolderWorkspace(FolderOf(target), workspace));
+  return copy.Query<ITemporaryDataset>()->MakePermanentAs(String(FileOf(target)).c_str(), workspace, nullptr, &saved);
+}
+
+// Earlier copies go on reading what was copied for them.
+bool IsNewer(const String& path, const String& copy) {
+  double changed = 0, copied = 0;
+  return Succeeded(GetTimeStamp(path, changed)) && Succeeded(GetTimeStamp(copy, copied)) && changed > copied;
+}
+
 // Data that are no files, like those of a service, are read from where they are.
 String CopyData(const String& folder, const String& path) {
   if (!FileExists(path)) return path;
-  const String target = JoinPath(GetNewPath(folder, path), FileOf(path));
-  if (FileExists(target)) return target;
+  String target = JoinPath(GetNewPath(folder, path), FileOf(path));
+  if (FileExists(target)) {
+    if (!IsNewer(path, target)) return target;
+    target = GenerateFileName(FolderOf(target), String(BaseNameOf(path)) + u"_", ExtensionOf(path));
+  }
   HRESULT result = MakeFolder(FolderOf(target));
-  if (Succeeded(result)) result = CopyRasterFiles(path, target);
+  if (Succeeded(result))
+    result = IsFunctionDatasetFile(path) ? CopyChainFile(folder, path, target) : CopyRasterFiles(path, target);
   if (Failed(result)) throw ResultError(result);
   return target;
 }
@@ -84,6 +122,26 @@ HRESULT FunctionRasterDataset::Copy(const char16_t* name, IWorkspace* workspace,
   });
 }
 
+// A function dataset takes its data along; any other format holds the pixels.
+HRESULT FunctionRasterDataset::SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format,
+                                      IDataset** out) {
+  return IsOwnFormat(View(format)) ? Copy(name, workspace, out) : MakePermanentAs(name, workspace, format, out);
+}
+
+HRESULT FunctionRasterDataset::CanSaveAs(const char16_t* format, VARIANT_BOOL* out) {
+  return Answer(!View(format).empty() && (IsOwnFormat(View(format)) || tovi::CanSaveAs(View(format))), out);
+}
+
+HRESULT FunctionRasterDataset::SaveAsRasterDataset(const char16_t* name, IWorkspace* workspace, const char16_t* format,
+                                                   IUnknown* storage, IRasterDataset** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (storage && !IsOwnFormat(View(format))) return E_NOTIMPL;
+  ComPtr<IDataset> saved;
+  RETURN_IF_FAILED(SaveAs(name, workspace, format, &saved));
+  return HandOut(saved.Query<IRasterDataset>(), out);
+}
+
 // ---- paths
 
 HRESULT FunctionRasterDataset::GetPaths(IStringArray** out) {
@@ -100,21 +158,32 @@ HRESULT FunctionRasterDataset::ReplacePaths(IStringArray* old, IStringArray* rep
   return Guard([&]() -> HRESULT {
     const std::vector<String> from = ElementsOf(old), to = ElementsOf(replacements);
     if (from.size() != to.size()) return E_INVALIDARG;
-    bool matched = false;
+    std::set<String> changed;
     const auto place = [&](const String& path) {
       String moved = path;
       for (std::size_t i = 0; i < from.size(); ++i)
         if (ReplacePath(from[i], to[i], moved)) {
-          matched = true;
+          changed.insert(moved);
           break;
         }
       return moved;
     };
     ComPtr<IUnknown> arguments;
     RETURN_IF_FAILED(CopyWithPlaces(m_chain.arguments, place, arguments));
-    if (!matched) return S_FALSE;
-    m_chain.arguments = arguments;
-    return Refresh();
+    if (changed.empty()) return S_FALSE;
+    // The file of a nested dataset still holds the old paths.
+    RETURN_IF_FAILED(ForgetFiles(arguments, [&](const FunctionRasterDatasetName& name) {
+      std::vector<String> read;
+      QueryDatasetPaths(name.chain.arguments, read);
+      return !changed.contains(name.CompleteName()) &&
+             std::any_of(read.begin(), read.end(), [&](const String& path) { return changed.contains(path); });
+    }));
+    const ComPtr<IUnknown> earlier = std::exchange(m_chain.arguments, arguments);
+    const HRESULT result = Refresh();
+    if (Succeeded(result)) return result;
+    m_chain.arguments = earlier;
+    if (Failed(Rebind())) m_chain.arguments = arguments;  // not all data have their place yet
+    return result;
   });
 }
 

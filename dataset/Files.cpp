@@ -1,7 +1,12 @@
 // Function datasets in streams and files. A file holds exactly what the stream does.
 #include "platform/runtime/Files.h"
+
+#include <algorithm>
+#include <filesystem>
+
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
+#include "platform/pelmora/DatasetPaths.h"
 #include "platform/pelmora/Saving.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileStream.h"
@@ -12,8 +17,27 @@ namespace {
 constexpr std::int16_t oldest = 940, newest = 944;
 constexpr std::int16_t versions[] = {-1, -1, -1, -1, newest};
 
-bool IsOwnFormat(TextView format) {
-  return format.empty() || EqualNoCase(format, u"ZFR") || EqualNoCase(format, u"ZMD");
+// The files that this thread is opening, each for the one before it.
+class Opening {
+ public:
+  explicit Opening(const String& path) : isCycle(std::ranges::count(s_paths, path) > 0) { s_paths.push_back(path); }
+  ~Opening() { s_paths.pop_back(); }
+  const bool isCycle;
+
+ private:
+  static thread_local std::vector<String> s_paths;
+};
+thread_local std::vector<String> Opening::s_paths;
+
+// Whether the arguments lead to the file, themselves or through files of other chains.
+bool LeadTo(const String& path, IUnknown* arguments) {
+  std::vector<String> inputs;
+  QueryDatasetPaths(arguments, inputs);
+  AddPathsOfChains(inputs);
+  return std::ranges::any_of(inputs, [&](const String& input) {
+    std::error_code none;
+    return FullPath(input) == path || std::filesystem::equivalent(ToNative(input), ToNative(path), none);
+  });
 }
 
 }  // namespace
@@ -37,11 +61,11 @@ HRESULT FunctionRasterDataset::Load(IStream* stream) {
     if (version < oldest || version > newest) return E_FAIL;
     StoredChain read;
     RETURN_IF_FAILED(read.Load(stream));
+    m_isTemporary = true;
     m_chain.properties = read.properties;
     if (read.function) RETURN_IF_FAILED(Init(read.function, read.arguments));
     if (version < 944) RETURN_IF_FAILED(LoadBandStatistics(stream));
     if (version >= 943) RETURN_IF_FAILED(Read(stream, m_browseName));
-    m_isTemporary = true;
     return S_OK;
   });
 }
@@ -82,19 +106,28 @@ HRESULT FunctionRasterDataset::OpenFromPath(const char16_t* path) {
 }
 
 HRESULT FunctionRasterDataset::OpenChainFile(const String& path) {
+  const Opening opening(path);
+  if (opening.isCycle) return ChainError(E_FAIL, path, {}, u"The function dataset reads itself.");
   ComPtr<IStream> file;
   if (const HRESULT result = OpenFileStream(path, file); Failed(result)) return ChainError(result, path, {});
   const DocumentFolder document(FolderOf(path));
+  const ComPtr<IStream> stream = CreateObjectStream(file);
+  // A file that fails to open stays as it is. When only its data are missing, they can be given another place.
+  LetGo();
   m_about.path = path;
-  const HRESULT result = Load(CreateObjectStream(file));
+  m_isTemporary = true;
+  m_deleteOnRelease = false;
+  const HRESULT result = Load(stream);
   if (Failed(result)) return ChainError(result, path, {}, u"The function dataset cannot be opened.");
   m_isTemporary = HasExtension(path, u"zfrx");
-  m_deleteOnRelease = false;
   return S_OK;
 }
 
 HRESULT FunctionRasterDataset::WriteFile(const String& path) {
   if (!IsFolder(FolderOf(path))) return ChainError(E_FAIL, FolderOf(path), {}, u"Invalid file system workspace");
+  if (!m_chain.function) return ChainError(E_FAIL, path, {}, u"The function dataset is closed.");
+  if (LeadTo(path, m_chain.arguments))
+    return ChainError(E_FAIL, path, {}, u"The function dataset reads this file and cannot replace it.");
   const DocumentFolder document(FolderOf(path));
   const ComPtr<IStream> file = CreateFileStream(path);
   RETURN_IF_FAILED(Save(CreateObjectStream(file), true));
@@ -135,6 +168,7 @@ HRESULT FunctionRasterDataset::MakePermanentAs(const char16_t* name, IWorkspace*
       RETURN_IF_FAILED(WriteFile(path));
       if (m_about.path.empty()) m_about.path = path;
     } else {
+      if (IsFunctionDatasetFile(path)) return E_INVALIDARG;  // nobody would look for pixels in it
       RETURN_IF_FAILED(SaveRaster(*FullRaster(), path, {.format = String(View(format))}));
     }
     ComPtr<BasicRasterDataset> saved;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "dataset/StoredChain.h"
+#include "platform/host/SaveAs.h"
 #include "platform/runtime/ConnectionPoint.h"
 
 namespace tovi {
@@ -11,7 +12,7 @@ using FunctionRasterDatasetBase =
     Extended<BasicRasterDataset, IFunctionRasterDataset, IRasterDataset4, ITemporaryDataset, IRasterDatasetPrivate,
              IRasterDatasetEdit3, IRasterDatasetImpl, IItemPaths, IPersistStream, IXMLSerialize,
              IRasterDatasetContainer, IRasterPyramid3, IGeoDatasetSchemaEdit2, IRawBlocks,
-             IMultiresolutionRasterDataset>;
+             IMultiresolutionRasterDataset, ISaveAs2>;
 
 class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase>, public PersistedFields {
  public:
@@ -89,16 +90,20 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   // Identity.cpp
   HRESULT Close() override;
   HRESULT Reopen() override;
-  HRESULT get_IsPermanent(VARIANT_BOOL* out) override { return *out = ToVariantBool(!m_isTemporary), S_OK; }
+  HRESULT get_IsPermanent(VARIANT_BOOL* out) override { return Answer(!m_isTemporary, out); }
   HRESULT put_IsPermanent(VARIANT_BOOL value) override;
-  HRESULT CanDelete(VARIANT_BOOL* out) override { return *out = VARIANT_TRUE, S_OK; }
+  HRESULT CanDelete(VARIANT_BOOL* out) override { return Answer(true, out); }
   HRESULT Delete() override;
-  HRESULT CanRename(VARIANT_BOOL* out) override { return *out = VARIANT_TRUE, S_OK; }
+  HRESULT CanRename(VARIANT_BOOL* out) override { return Answer(true, out); }
   HRESULT Rename(const char16_t* name) override;
 
   // Copying.cpp
-  HRESULT CanCopy(VARIANT_BOOL* out) override { return *out = VARIANT_TRUE, S_OK; }
+  HRESULT CanCopy(VARIANT_BOOL* out) override { return Answer(true, out); }
   HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
+  HRESULT SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) override;
+  HRESULT CanSaveAs(const char16_t* format, VARIANT_BOOL* out) override;
+  HRESULT SaveAsRasterDataset(const char16_t* name, IWorkspace* workspace, const char16_t* format, IUnknown* storage,
+                              IRasterDataset** out) override;
   HRESULT CopyToFolder(const char16_t* folder, IDataset** out) override;
   HRESULT CreateCopyWithNewPaths(IDataset** out) override;
   HRESULT GetPaths(IStringArray** out) override;
@@ -117,7 +122,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   // Files.cpp
   HRESULT OpenFromPath(const char16_t* path) override;
   HRESULT get_FullName(IName** out) override;
-  HRESULT get_IsTemporary(VARIANT_BOOL* out) override { return *out = ToVariantBool(m_isTemporary), S_OK; }
+  HRESULT get_IsTemporary(VARIANT_BOOL* out) override { return Answer(m_isTemporary, out); }
   HRESULT MakePermanent() override;
   HRESULT MakePermanentAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) override;
   HRESULT GetClassID(GUID* out) override { return out ? *out = CLSID_FunctionRasterDataset, S_OK : E_POINTER; }
@@ -140,6 +145,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT Describe(IMetadataDocument& document) override;  // Metadata.cpp
 
  private:
+  static HRESULT Answer(bool value, VARIANT_BOOL* out) { return out ? *out = ToVariantBool(value), S_OK : E_POINTER; }
   HRESULT Rebind();           // the same function to the same arguments
   HRESULT ReserveFunction();  // a copy of it when another dataset reads it
   void Raise(const char16_t* event, IUnknown* value);

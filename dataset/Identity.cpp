@@ -50,18 +50,23 @@ HRESULT FunctionRasterDataset::Rename(const char16_t* name) {
     ComPtr<IName> fullName;
     get_FullName(&fullName);
     HRESULT result = S_OK;
-    if (const String path = m_about.path; FileExists(path)) {
+    if (const String path = m_about.path; !path.empty()) {
       String target = JoinPath(FolderOf(path), name);
       if (!IsFunctionDatasetFile(target)) target += u"." + String(ExtensionOf(path));
-      LetGo();
-      if (const HRESULT moved = MoveFile(path, target); Failed(moved)) {
+      const bool isSaved = FileExists(path);
+      if (isSaved) LetGo();
+      const HRESULT moved = isSaved ? MoveFile(path, target) : FileExists(target) ? E_FILE_EXISTS : S_OK;
+      if (Failed(moved)) {
         ChainError(moved, target, {});
-        OpenFromPath(path.c_str());
+        if (isSaved) OpenFromPath(path.c_str());
         Raise(u"RENAME_FAILED", fullName);
         return E_FAIL;
       }
-      MoveFile(SideFile(path), SideFile(target));
-      result = OpenFromPath(target.c_str());
+      m_about.path = target;
+      if (isSaved) {
+        MoveFile(SideFile(path), SideFile(target));
+        result = OpenFromPath(target.c_str());
+      }
     }
     put_BrowseName(name);
     get_FullName(&fullName);

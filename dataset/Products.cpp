@@ -12,6 +12,7 @@ namespace tovi {
 namespace {
 
 constexpr const char16_t* wholeItem = u"Container";
+constexpr const char16_t* catalogProperty = u"CatalogPath";
 
 String ItemPath(const String& file, const String& item) { return item.empty() ? file : file + u"\\" + item; }
 
@@ -55,10 +56,14 @@ HRESULT FunctionRasterDataset::OpenProduct(TextView signedPath) {
   if (product.isWhole) product.item.clear();
 
   const String sideFile = product.SideFile();
-  if (!FileExists(sideFile) || Failed(OpenChainFile(sideFile))) RETURN_IF_FAILED(BindProduct(product));
+  bool isOpen = FileExists(sideFile) && Succeeded(OpenChainFile(sideFile));
+  // That of "scene.nc" has the same name as that of "scene.hdf".
+  const String about = To<String>(PropertyOf(m_chain.properties, catalogProperty));
+  isOpen = isOpen && (about.empty() || about.ends_with(ItemPath(String(FileOf(product.path)), product.item)));
+  if (!isOpen) RETURN_IF_FAILED(BindProduct(product));
   m_product = product;
   put_BrowseName(String(BaseNameOf(sideFile)).c_str());
-  return SetProperty(u"CatalogPath", Variant(ItemPath(product.path, product.item)));
+  return SetProperty(catalogProperty, Variant(ItemPath(product.path, product.item)));
 }
 
 HRESULT FunctionRasterDataset::BindProduct(const Product& product) {

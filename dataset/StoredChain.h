@@ -7,6 +7,11 @@
 
 namespace tovi {
 
+// Whether a format is that of function datasets, which is also the default.
+inline bool IsOwnFormat(TextView format) {
+  return format.empty() || EqualNoCase(format, u"ZFR") || EqualNoCase(format, u"ZMD");
+}
+
 struct StoredChain {
   ComPtr<IRasterFunction> function;
   ComPtr<IUnknown> arguments;  // one object, or an IArray of them

@@ -292,11 +292,13 @@ HRESULT RasterInfo::Assign(IClone* source) {
     other->get_Colormap(&m_colormap);
     other->get_AttributeTable(&attributeTable);
     put_AttributeTable(attributeTable);
-    for (std::int32_t band = 0; band < m_bandCount; ++band) {
+    // An info that counts no bands may carry what a dataset keeps about its own.
+    for (std::int32_t band = 0; m_bandCount < 1 || band < m_bandCount; ++band) {
       ComPtr<IRasterStatistics> statistics;
       ComPtr<IRasterHistogram> histogram;
-      other->get_Statistics(band, &statistics);
-      other->get_Histogram(band, &histogram);
+      const bool hasStatistics = Succeeded(other->get_Statistics(band, &statistics));
+      const bool hasHistogram = Succeeded(other->get_Histogram(band, &histogram));
+      if (m_bandCount < 1 && !hasStatistics && !hasHistogram) break;
       if (statistics) put_Statistics(band, statistics);
       if (histogram) put_Histogram(band, histogram);
     }

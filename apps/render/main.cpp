@@ -2,6 +2,7 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <charconv>
 #include <cstdio>
@@ -12,6 +13,7 @@
 #include <stdexcept>
 
 #include "platform/host/JsonConverter.h"
+#include "platform/pelmora/Arguments.h"
 #include "platform/pelmora/FunctionDataset.h"
 #include "platform/pelmora/Saving.h"
 #include "platform/pelmora/Template.h"
@@ -26,8 +28,8 @@ constexpr char usage[] =
     "render FUNCTION [NAME=VALUE …] -o OUT [--size W H] [--window X Y W H] [--type T] [--threads N]\n"
     "render TEMPLATE [NAME=VALUE …] -o OUT …\n"
     "render CHAIN.zfr -o OUT …\n"
-    "render --list\n\n"
-    "FUNCTION is a class name, with or without \"Function\". TEMPLATE is a JSON or XML file of nested functions, and\n"
+    "render --list [FUNCTION]\n\n"
+    "--list shows all functions, or the arguments of one. TEMPLATE is a JSON or XML file of nested functions, and\n"
     "NAME one of its variables. A VALUE that names a file is a raster; else a number, true or false, JSON, or text.\n"
     "The extension of OUT chooses the format; \"zfr\" keeps the chain of functions itself, which renders again\n"
     "later.\n";
@@ -120,11 +122,69 @@ ComPtr<IRasterFunctionArguments> MakeArguments(const GUID& function) {
   return Create<IRasterFunctionArguments>(clsid);
 }
 
-// A value for a name that the template does not have is a slip of the pen.
-void CheckNames(const Settings& settings, const ComPtr<IRasterFunctionTemplate>& chain) {
+std::span<const ArgumentRow> ArgumentsOf(const GUID& function) {
+  return MakeArguments(function).Query<BasicFunctionArguments>()->About().rows;
+}
+
+using Names = std::set<String>;
+
+Names ArgumentNames(const GUID& function) {
+  Names names;
+  const auto rows = ArgumentsOf(function);
+  if (rows.size() == 1) names.insert(u"DEM");  // the raster alone, by either name
+  for (const ArgumentRow& row : rows)
+    for (const char16_t* name : {row.name, row.alias})
+      if (name) names.insert(name);
+  return names;
+}
+
+std::string Unknown(const std::string& complaint, TextView name, const Names& known) {
+  std::string list;
+  for (const String& each : known) list += (list.empty() ? "" : ", ") + ToUtf8(each);
+  return complaint + " " + ToUtf8(name) + ". It has " + (list.empty() ? "none" : list) + ".";
+}
+
+// A value for a name that a function or template does not have is a slip of the pen.
+void CheckNames(const Settings& settings, const std::string& complaint, const Names& known) {
+  for (const auto& argument : settings.arguments) {
+    const String name = FromUtf8(argument.first);
+    if (std::ranges::none_of(known, [&](const String& each) { return EqualNoCase(each, name); }))
+      Complain(Unknown(complaint, name, known));
+  }
+}
+
+// In a template's JSON, where capitals count, the library passes over such names.
+void WarnOfNames(const VARIANT& json) {
+  // Read for some functions besides their arguments.
+  static const Names others = {u"MatchVariable", u"UnionDimension", u"IsSimpleRATOnlyInit",
+                               u"Values",        u"ClassNames",     u"RGBAColors"};
+  for (const Variant& element : ElementsOf(ObjectOf<IJSONArray>(json).Get())) WarnOfNames(element);
+  const auto object = ObjectOf<IJSONObject>(json);
+  String function;
+  ComPtr<IJSONObject> members;
+  if (!TryGet(object.Get(), u"rasterFunction", function) || !TryGet(object.Get(), u"rasterFunctionArguments", members))
+    return;
+  GUID clsid;
+  const bool isTemplate = Failed(CLSIDFromProgID(u"toviDataSourcesRaster." + function + u"Function", &clsid));
+  const Names known = isTemplate ? Names() : ArgumentNames(clsid);
+  std::int32_t count = 0;
+  members->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    BString member;
+    Variant value;
+    members->get_Member(i, &member, &value);
+    WarnOfNames(value);
+    const String name(member.Text());
+    if (!isTemplate && !known.contains(name) && !others.contains(name))
+      std::fprintf(stderr, "render: Warning: %s\n",
+                   Unknown(ToUtf8(function) + " has no argument", name, known).c_str());
+  }
+}
+
+Names VariableNames(const ComPtr<IRasterFunctionTemplate>& chain) {
   ComPtr<IArray> variables;
   chain->get_Variables(&variables);
-  std::set<String, StringLess> known;
+  Names known;
   for (const auto& element : ElementsOf(variables)) {
     const auto variable = element.Query<IRasterFunctionVariable>();
     BString name;
@@ -134,12 +194,7 @@ void CheckNames(const Settings& settings, const ComPtr<IRasterFunctionTemplate>&
     known.emplace(name.Text());
     for (const String& alias : ElementsOf(aliases)) known.insert(alias);
   }
-  std::string list;
-  for (const String& name : known) list += (list.empty() ? "" : ", ") + ToUtf8(name);
-  for (const auto& [name, text] : settings.arguments)
-    if (!known.contains(FromUtf8(name)))
-      Complain("The template has no variable " + name + ". " +
-               (list.empty() ? "It has none." : "It has " + list + "."));
+  return known;
 }
 
 ComPtr<BasicRasterDataset> BindTemplate(const Settings& settings) {
@@ -147,7 +202,10 @@ ComPtr<BasicRasterDataset> BindTemplate(const Settings& settings) {
   ComPtr<BasicRasterDataset> dataset;
   if (Failed(LoadRasterFunction(FromUtf8(settings.function), chain))) FailWithChain();
   const auto values = Create<IRasterFunctionArguments>(CLSID_RasterFunctionTemplateArguments);
-  CheckNames(settings, chain);
+  CheckNames(settings, "The template has no variable", VariableNames(chain));
+  std::vector<char> bytes;
+  ReadFile(FromUtf8(settings.function), bytes);
+  WarnOfNames(Variant(ParseJSONObject(FromUtf8({bytes.data(), bytes.size()}))));
   for (const auto& [name, text] : settings.arguments) values->PutValue(FromUtf8(name).c_str(), ValueOf(text));
   if (Failed(MakeFunctionDataset(chain.Query<IRasterFunction>(), values, dataset))) FailWithChain();
   return dataset;
@@ -164,6 +222,7 @@ ComPtr<BasicRasterDataset> OpenDataset(const Settings& settings) {
   const auto function = Create<IRasterFunction>(clsid);
   const auto arguments = MakeArguments(clsid);
   if (!function || !arguments) Complain(settings.function + " is no raster function.");
+  CheckNames(settings, settings.function + " has no argument", ArgumentNames(clsid));
   for (const auto& [name, text] : settings.arguments) arguments->PutValue(FromUtf8(name).c_str(), ValueOf(text));
   if (Failed(MakeFunctionDataset(function, arguments, dataset))) FailWithChain();
   return dataset;
@@ -184,6 +243,9 @@ ComPtr<Raster> ChooseOutput(const Settings& settings, BasicRasterDataset& datase
   Grid& grid = raster->view.grid;
   if (settings.type != rstUnknown) raster->view.pixelType = settings.type;
   if (settings.width > 0) grid.columns = settings.width, grid.rows = settings.height;
+  if (settings.window[0] >= grid.columns || settings.window[1] >= grid.rows)
+    Complain("The window lies outside the output, which has " + std::to_string(grid.columns) + " columns and " +
+             std::to_string(grid.rows) + " rows.");
   return raster;
 }
 
@@ -205,9 +267,21 @@ void ListFunctions() {
     const std::string name = ToUtf8(progId.Text().substr(progId.Text().find(u'.') + 1));
     if (!name.ends_with("Function")) continue;
     if (const auto function = Create<IRasterFunction>(clsid); function && Succeeded(function->get_Name(&title)))
-      titles[name] = ToUtf8(title);
+      titles[name.substr(0, name.size() - 8)] = ToUtf8(title);  // as people and templates call it
   }
-  for (const auto& [name, title] : titles) std::printf("%-36s %s\n", name.c_str(), title.c_str());
+  for (const auto& [name, title] : titles) std::printf("%-28s %s\n", name.c_str(), title.c_str());
+}
+
+void ListArguments(const std::string& function) {
+  constexpr const char* kinds[] = {"raster",  "list of rasters", "whole number", "whole number",
+                                   "number",  "true or false",   "text",         "object",
+                                   "numbers", "whole numbers",   "texts",        "geometry",
+                                   "extent",  "colormap",        "statistics",   "transforms"};
+  for (const ArgumentRow& row : ArgumentsOf(FindClass(function))) {
+    std::printf("%-28s %s", ToUtf8(row.name).c_str(), kinds[static_cast<int>(row.kind)]);
+    if (row.kind >= ArgumentKind::Long && row.kind <= ArgumentKind::Double) std::printf(", else %g", row.fallback);
+    std::printf("\n");
+  }
 }
 
 }  // namespace
@@ -218,13 +292,15 @@ int main(int count, char** words) {
     const auto library = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "libquarnel.so";
     if (Failed(LoadClassLibrary(library))) FailWithChain();
     if (settings.list) {
-      ListFunctions();
+      settings.function.empty() ? ListFunctions() : ListArguments(settings.function);
       return 0;
     }
     signal(SIGINT, [](int) { stopped = true; });
     signal(SIGTERM, [](int) { stopped = true; });
     const ComPtr<BasicRasterDataset> dataset = OpenDataset(settings);
     if (IsFunctionDatasetFile(FromUtf8(settings.out))) {
+      if (settings.width > 0 || settings.window[2] > 0 || settings.type != rstUnknown)
+        Complain("A chain keeps no pixels: --size, --window and --type belong to its rendering.");
       SaveChain(dataset, settings.out);
       return 0;
     }

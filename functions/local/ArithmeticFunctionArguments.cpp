@@ -12,6 +12,7 @@ constexpr ArgumentRow rows[] = {
     {.name = u"ToleranceType", .kind = ArgumentKind::Short, .resolves = false, .inJson = false},
     {.name = u"ToleranceSize", .kind = ArgumentKind::Double, .resolves = false, .inJson = false},
     {.name = u"RasterToGenerate", .kind = ArgumentKind::Long, .fallback = -1},
+    {.name = u"AdjustPixelType", .kind = ArgumentKind::Boolean, .resolves = false, .inJson = false},
 };
 
 constexpr ArgumentsClass about{

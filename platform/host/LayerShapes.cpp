@@ -21,6 +21,7 @@ HRESULT ReadShapes(const String& path, ComPtr<IGeometry>& out) {
   OGRLayer* layer = file ? file->GetLayer(0) : nullptr;
   if (!file && (file = open(whole.parent_path()))) layer = file->GetLayerByName(whole.filename().c_str());
   if (!layer || layer->GetGeomType() == wkbNone) {
+    if (layer) return ChainError(E_FAIL, path, {}, u"It holds no shapes.");
     std::error_code ignored;
     return ChainGdalError(path, std::filesystem::exists(whole, ignored) ? E_FAIL : E_FILE_NOT_FOUND);
   }

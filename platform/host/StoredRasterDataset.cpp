@@ -396,6 +396,7 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
   if (!handle) {
     std::error_code ignored;
     const bool missing = !std::filesystem::exists(name, ignored) && name.find(':') == std::string::npos;
+    if (!missing && !HasGdalError()) return ChainError(E_FAIL, path, {}, u"GDAL reads no raster from it.");
     return ChainGdalError(path, missing ? E_FILE_NOT_FOUND : E_FAIL);
   }
   if (handle->GetRasterCount() == 0) return ChainError(E_FAIL, path, {}, u"The dataset has no bands.");

@@ -8,6 +8,7 @@
 #include "platform/pelmora/Arguments.h"
 #include "platform/pelmora/Naming.h"
 #include "platform/pelmora/Template.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -35,12 +36,16 @@ TextView VariableNameOf(const VARIANT& value) {
   return text.size() > 1 && text[0] == u'$' && begins(text[1]) ? text.substr(1) : TextView();
 }
 
-// A path in a document begins where the document lies.
+// A path in a document begins where the document lies, also that of an item in a file, like "scene.nc\\wind".
 Variant FindData(const VARIANT& text) {
   const String path(View(text.bstrVal));
   DataPlaces* const places = IsFullPath(path) ? nullptr : DataPlaces::Current();
-  const String found = places ? places->Find(path, path) : path;
-  return FileExists(found) ? found : path;
+  if (!places) return path;
+  const String file = path.substr(0, path.find(u'\\'));
+  if (const String found = places->Find(path, path); FileExists(found)) return found;
+  if (const String found = places->Find(file, file); FileExists(found) && !IsFolder(found))
+    return found + path.substr(file.size());
+  return path;
 }
 
 HRESULT ReadRasters(IJSONArray* json, IRasterFunctionTemplateMapper* mapper, Variant& out) {
@@ -138,7 +143,8 @@ HRESULT BasicFunctionArguments::UpdateFromJSON(TextView name, IJSONObject* json,
   } else if (isList && IsPlaceholder(member)) {
     value = MakeVariable(u"Rasters", true);
   } else {
-    RETURN_IF_FAILED(GetRasterValue(member, mapper, row->acceptsNumbers, value));
+    const HRESULT read = GetRasterValue(member, mapper, row->acceptsNumbers, value);
+    if (Failed(read)) return ChainError(read, m_about.name, row->name);
   }
   const HRESULT result = PutInRange(row->name, value);
   return result == E_INVALIDARG ? S_OK : result;
@@ -172,7 +178,7 @@ HRESULT BasicFunctionArguments::ConvertValues(bool inDocument, NamedValues& out)
                               : EqualNoCase(TextView(name).substr(0, 6), u"Raster");
     // In a document the path of a raster becomes a name, which finds its data after both have moved.
     const bool isPath = isRaster && DataPlaces::Current() && value.vt == VT_BSTR &&
-                        (FileExists(View(value.bstrVal)) || IsFullPath(View(value.bstrVal)));
+                        (FileExists(ContainerOf(View(value.bstrVal))) || IsFullPath(View(value.bstrVal)));
     const Variant stored = isPath ? Variant(MakeRasterDatasetName(View(value.bstrVal))) : value;
     Variant converted;
     RETURN_IF_FAILED(ConvertFunctionArgument(stored, inDocument, converted));

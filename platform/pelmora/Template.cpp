@@ -10,16 +10,18 @@ namespace {
 
 // S_FALSE for what is neither XML nor JSON.
 HRESULT LoadText(TextView text, ComPtr<IRasterFunctionTemplate>& out) {
-  const TextView content = Trim(text);
+  TextView content = Trim(text);
+  if (content.starts_with(u'\xFEFF')) content.remove_prefix(1);  // editors mark UTF-8 with it
   if (content.starts_with(u'<')) {
     out = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
-    return out ? out->LoadFromString(String(text).c_str()) : REGDB_E_CLASSNOTREG;
+    return out ? out->LoadFromString(String(content).c_str()) : REGDB_E_CLASSNOTREG;
   }
   if (!content.starts_with(u'{')) return S_FALSE;
   const ComPtr<IJSONObjectEx> json = ParseJSONObject(content);
   if (!json) return ChainError(E_FAIL, {}, {}, u"The text is no valid JSON.");
   ComPtr<IUnknown> read;
-  RETURN_IF_FAILED(ObjectFromJSON(json, u"RasterFunctionTemplate", read));
+  if (const HRESULT result = ObjectFromJSON(json, u"RasterFunctionTemplate", read); Failed(result))
+    return ChainError(result, {}, {}, u"The JSON is no template.");
   out = read.Query<IRasterFunctionTemplate>();
   return S_OK;
 }

@@ -1,5 +1,6 @@
 // Chains in files: what comes back, wherever the files have gone.
 #include "platform/host/PixelRows.h"
+#include "platform/host/SaveAs.h"
 #include "platform/runtime/FileStream.h"
 #include "platform/vorlish/Names.h"
 #include "tests/dataset/Folders.h"
@@ -71,6 +72,27 @@ TEST_F(ChainFile, KeepsOpenRasters) {
   }
 }
 
+TEST_F(ChainFile, CannotReplaceAFileThatItReads) {
+  const auto plusOne = [&](TextView input) {
+    return Chain("ArithmeticFunction", {{u"Raster", PathOf(input)}, {u"Raster2", 1}});
+  };
+  SaveChain(Chain("ArithmeticFunction", Sum()), u"old/sum.zfr");
+  SaveChain(plusOne(u"old/sum.zfr"), u"old/more.zfr");
+  for (const TextView input : {u"old/sum.zfr", u"old/more.zfr"}) {
+    ComPtr<IDataset> saved;
+    EXPECT_EQ(
+        plusOne(input).Query<ITemporaryDataset>()->MakePermanentAs(u"sum.zfr", Workspace(u"old"), nullptr, &saved),
+        E_FAIL);
+    ExpectValues(Read(Open(u"old/more.zfr")->FullRaster()), {12, 13, 14, hole});
+  }
+  // Files that were exchanged can still lead to themselves.
+  std::filesystem::copy_file(ToNative(PathOf(u"old/more.zfr")), ToNative(PathOf(u"old/sum.zfr")),
+                             std::filesystem::copy_options::overwrite_existing);
+  ComPtr<BasicRasterDataset> dataset;
+  EXPECT_TRUE(Failed(OpenRasterDataset(PathOf(u"old/sum.zfr"), dataset)));
+  EXPECT_NE(ToUtf8(ErrorText()).find("reads itself"), std::string::npos);
+}
+
 TEST_F(ChainFile, PixelsInMemoryCannotBeSaved) {
   const auto chain =
       Chain("ArithmeticFunction",
@@ -89,8 +111,33 @@ TEST_F(ChainFile, ChoosesTheFormatByName) {
   ASSERT_EQ(temporary->MakePermanentAs(u"pixels.tif", Workspace(), u"TIFF", &saved), S_OK);
   EXPECT_EQ(saved.Query<IFunctionRasterDataset>(), nullptr);
   ExpectValues(Read(Open(u"pixels.tif")->FullRaster(), 1), {15, 16, 17, hole});
+  EXPECT_EQ(temporary->MakePermanentAs(u"copy.zmd", Workspace(), u"TIFF", &saved), E_INVALIDARG);
   EXPECT_EQ(temporary->MakePermanentAs(u"../x.zfr", Workspace(), nullptr, &saved), E_INVALIDARG);
   EXPECT_LT(temporary->MakePermanentAs(u"x.zfr", nullptr, nullptr, &saved), 0);
+}
+
+TEST_F(ChainFile, IsExportedWithItsDataOrAsPixels) {
+  const auto chain = Chain("ArithmeticFunction", Sum()).Query<ISaveAs2>();
+  const struct {
+    const char16_t *format, *file;
+    bool isKnown, isChain;
+  } cases[] = {{u"zfr", u"a.zfr", true, true},
+               {u"Zmd", u"a.zmd", true, true},
+               {u"TIFF", u"a.tif", true, false},
+               {u"No such", u"a", false, false}};
+  for (const auto& [format, file, isKnown, isChain] : cases) {
+    SCOPED_TRACE(ToUtf8(format));
+    VARIANT_BOOL can = VARIANT_FALSE;
+    ComPtr<IRasterDataset> saved;
+    EXPECT_EQ(chain->CanSaveAs(format, &can), S_OK);
+    EXPECT_EQ(can == VARIANT_TRUE, isKnown);
+    EXPECT_EQ(Succeeded(chain->SaveAsRasterDataset(file, Workspace(u"out"), format, nullptr, &saved)), isKnown);
+    if (!isKnown) continue;
+    EXPECT_EQ(saved.Query<IFunctionRasterDataset>() != nullptr, isChain);
+    ExpectValues(Read(saved.Query<BasicRasterDataset>()->FullRaster()), {11, 12, 13, hole});
+  }
+  std::filesystem::remove_all(ToNative(PathOf(u"old")));
+  ExpectValues(Read(Open(u"out/a.zfr")->FullRaster()), {11, 12, 13, hole});
 }
 
 // ---- versions

@@ -1,4 +1,5 @@
 // A function dataset among other files: its events, and what becomes of its file, its side file and its data.
+#include <fstream>
 #include <stdexcept>
 
 #include "platform/pelmora/PathManagers.h"
@@ -83,6 +84,18 @@ TEST_F(Identity, TakesNoNameThatIsTaken) {
   EXPECT_EQ(chain->Rename(u"../sum"), E_INVALIDARG);
 }
 
+TEST_F(Identity, IsRenamedBeforeItHasAFile) {
+  const auto name = Create<IFunctionRasterDatasetName>(CLSID_FunctionRasterDatasetName);
+  ASSERT_EQ(name->put_Path(PathOf(u"first.zfr").c_str()), S_OK);
+  const auto unsaved = Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}});
+  ASSERT_EQ(unsaved.Query<IFunctionRasterDataset>()->putref_DatasetName(name), S_OK);
+  EXPECT_EQ(unsaved->Rename(u"sum"), E_FAIL);
+  ASSERT_EQ(unsaved->Rename(u"second"), S_OK);
+  ASSERT_EQ(unsaved.Query<ITemporaryDataset>()->MakePermanent(), S_OK);
+  EXPECT_TRUE(Has(u"second.zfr"));
+  EXPECT_FALSE(Has(u"first.zfr"));
+}
+
 TEST_F(Identity, IsDeletedWithoutItsData) {
   ASSERT_EQ(chain->Delete(), S_OK);
   EXPECT_FALSE(Has(u"sum.zfr") || Has(u"sum.zfr.xml"));
@@ -109,6 +122,41 @@ TEST_F(Identity, ATemporaryFileGoesWithItsDataset) {
   EXPECT_FALSE(Has(u"sum.zfr"));
 }
 
+// From a later version, or broken: it belongs to somebody else.
+TEST_F(Identity, LeavesAFileAloneThatItCannotOpen) {
+  std::ofstream(ToNative(PathOf(u"new.zfr"))) << "\xb1\x03, a version to come";
+  const std::string before = BytesOf(u"new.zfr");
+  for (const VARIANT_BOOL isPermanent : {VARIANT_TRUE, VARIANT_FALSE}) {
+    auto dataset = Open(u"sum.zfr");
+    dataset.Query<IRasterDatasetPrivate>()->put_IsPermanent(isPermanent);
+    EXPECT_LT(dataset->OpenFromPath(PathOf(u"new.zfr").c_str()), 0);
+    dataset.Query<IRasterDatasetEdit3>()->ComputeStatistics(0);
+    dataset.Query<ITemporaryDataset>()->MakePermanent();
+    dataset = nullptr;
+    EXPECT_EQ(BytesOf(u"new.zfr"), before);
+  }
+}
+
+TEST_F(Identity, AClosedDatasetDoesNotReplaceItsFile) {
+  const std::string before = BytesOf(u"sum.zfr");
+  chain.Query<IRasterDataset4>()->Close();
+  ComPtr<IDataset> saved;
+  EXPECT_LT(chain.Query<ITemporaryDataset>()->MakePermanentAs(u"sum.zfr", Workspace(), nullptr, &saved), 0);
+  EXPECT_EQ(BytesOf(u"sum.zfr"), before);
+}
+
+TEST_F(Identity, IsCopiedWithItsStatistics) {
+  ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK);
+  ComPtr<IDataset> copy;
+  ASSERT_EQ(chain->Copy(u"copy.zfr", Workspace(u"copies"), &copy), S_OK);
+  const auto statistics = copy.Query<BasicRasterDataset>()->Statistics(0);
+  BandStatistics values;
+  ASSERT_NE(statistics, nullptr);
+  EXPECT_EQ(statistics->get_Values(&values), S_OK);
+  EXPECT_EQ(values.mean, 11.5);
+  EXPECT_NE(copy.Query<BasicRasterDataset>()->Histogram(0), nullptr);
+}
+
 TEST_F(Identity, IsCopiedWithItsData) {
   const auto outer = Chain("ArithmeticFunction", {{u"Raster", ValueOf(chain->FullRaster())}, {u"Raster2", 100}});
   const auto copies = Create<ICopyToPathManager>(CLSID_CopyToPathManager);
@@ -120,6 +168,25 @@ TEST_F(Identity, IsCopiedWithItsData) {
   std::filesystem::remove_all(ToNative(PathOf(u"data")));
   std::filesystem::rename(ToNative(PathOf(u"copies")), ToNative(PathOf(u"moved")));
   ExpectValues(Read(Open(u"moved/copy.zfr")->FullRaster()), {111, 112});
+}
+
+TEST_F(Identity, IsCopiedWithTheChainsThatItReadsFromFiles) {
+  const auto outer = Chain("ArithmeticFunction", {{u"Raster", PathOf(u"sum.zfr")}, {u"Raster2", 100}});
+  ComPtr<IDataset> copy;
+  ASSERT_EQ(outer->Copy(u"copy.zfr", Workspace(u"copies"), &copy), S_OK) << ToUtf8(ErrorText());
+  std::filesystem::remove_all(ToNative(PathOf(u"data")));
+  std::filesystem::remove(ToNative(PathOf(u"sum.zfr")));
+  std::filesystem::rename(ToNative(PathOf(u"copies")), ToNative(PathOf(u"moved")));
+  ExpectValues(Read(Open(u"moved/copy.zfr")->FullRaster()), {111, 112});
+}
+
+TEST_F(Identity, EachCopyHasTheDataOfItsTime) {
+  ComPtr<IDataset> copy;
+  ASSERT_EQ(chain->Copy(u"first", Workspace(u"copies"), &copy), S_OK);
+  Store(u"data/a.tif", {.columns = 2, .rows = 1, .type = rstU8, .bands = {{7, 8}}});
+  ASSERT_EQ(chain->Copy(u"second", Workspace(u"copies"), &copy), S_OK);
+  ExpectValues(Read(Open(u"copies/first.zfr")->FullRaster()), {11, 12});
+  ExpectValues(Read(Open(u"copies/second.zfr")->FullRaster()), {17, 18});
 }
 
 TEST_F(Identity, ReadsFromOtherPaths) {
@@ -135,6 +202,26 @@ TEST_F(Identity, ReadsFromOtherPaths) {
   EXPECT_EQ(replace(u"dat", u"new"), S_FALSE);
   ASSERT_EQ(replace(u"data", u"new"), S_OK);
   ExpectValues(Read(chain->FullRaster()), {15, 16});
+  // Also where a nested chain reads, whose file stays as it is.
+  SaveChain(Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}}), u"plain.zfr");
+  const auto outer =
+      Chain("ArithmeticFunction", {{u"Raster", ValueOf(Open(u"plain.zfr")->FullRaster())}, {u"Raster2", 100}});
+  const String old[] = {PathOf(u"data")}, replacement[] = {PathOf(u"new")};
+  ASSERT_EQ(outer.Query<IItemPaths>()->ReplacePaths(MakeStringArray(old), MakeStringArray(replacement)), S_OK);
+  ExpectValues(Read(outer->FullRaster()), {105, 106});
+  ExpectValues(Read(Open(u"plain.zfr")->FullRaster()), {1, 2});
+  EXPECT_LT(replace(u"new", u"missing"), 0);
+  ExpectValues(Read(chain->FullRaster()), {15, 16});
+}
+
+TEST_F(Identity, FindsDataAgainThatWentElsewhere) {
+  std::filesystem::rename(ToNative(PathOf(u"data")), ToNative(PathOf(u"elsewhere")));
+  const auto dataset = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
+  ASSERT_LT(dataset->OpenFromPath(PathOf(u"sum.zfr").c_str()), 0);
+  const String old[] = {PathOf(u"data")}, replacement[] = {PathOf(u"elsewhere")};
+  ASSERT_EQ(dataset.Query<IItemPaths>()->ReplacePaths(MakeStringArray(old), MakeStringArray(replacement)), S_OK);
+  ASSERT_EQ(dataset.Query<ITemporaryDataset>()->MakePermanent(), S_OK);
+  ExpectValues(Read(Open(u"sum.zfr")->FullRaster()), {11, 12});
 }
 
 }  // namespace

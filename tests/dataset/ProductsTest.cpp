@@ -1,4 +1,7 @@
 // Rasters inside files of several.
+#include <fstream>
+
+#include "platform/pelmora/Template.h"
 #include "tests/dataset/Folders.h"
 
 namespace tovi::test {
@@ -6,13 +9,15 @@ namespace {
 
 class Products : public FolderTest {
  protected:
-  Products() {
+  Products() { StorePages(u"data/pages.tif", 1); }
+  // Three pages: the given value and the next one, then 10 and 20 more.
+  void StorePages(TextView name, double value) const {
     const auto page = [](double first) {
       return Picture{.columns = 2, .rows = 1, .type = rstU8, .bands = {{first, first + 1}}};
     };
-    const std::string pages = ToNative(Store(u"data/pages.tif", page(1)));
-    for (const double first : {11, 21}) {
-      const std::string next = ToNative(Store(u"page.tif", page(first)));
+    const std::string pages = ToNative(Store(name, page(value)));
+    for (const double more : {10, 20}) {
+      const std::string next = ToNative(Store(u"page.tif", page(value + more)));
       EXPECT_EQ(std::system(("gdal_translate -q -co APPEND_SUBDATASET=YES " + next + " " + pages).c_str()), 0);
     }
   }
@@ -82,13 +87,33 @@ TEST_F(Products, KeepWhatIsKnownBesideTheFile) {
   ASSERT_EQ(OpenProduct(u"2")->Band(0).Query<IRasterBandEdit2>()->put_NoDataValue(Variant(11)), S_OK);
   ExpectValues(Read(OpenProduct(u"2")->FullRaster()), {hole, 12});
   EXPECT_EQ(BytesOf(u"data/pages.tif"), before);
+
+  // A file of the same name but for its extension is another one.
+  StorePages(u"data/pages.tiff", 100);
+  const auto other = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
+  ASSERT_EQ(other->OpenFromPath(PathOf(u"data/pages.tiff\\2").c_str()), S_OK);
+  ExpectValues(Read(other->FullRaster()), {110, 111});
 }
 
 TEST_F(Products, GoWhereTheirFileGoes) {
-  SaveChain(Chain("ArithmeticFunction", {{u"Raster", PathOf(u"data/pages.tif\\2")}, {u"Raster2", 100}}),
-            u"data/sum.zfr");
-  std::filesystem::rename(ToNative(PathOf(u"data")), ToNative(PathOf(u"moved")));
-  ExpectValues(Read(Open(u"moved/sum.zfr")->FullRaster()), {111, 112});
+  const String full = PathOf(u"data/pages.tif"), relative = RelativePath(full, FullPath(u"."));
+  for (const String& file : {full, relative}) {
+    SaveChain(Chain("ArithmeticFunction", {{u"Raster", file + u"\\2"}, {u"Raster2", 100}}), u"data/sum.zfr");
+    std::filesystem::rename(ToNative(PathOf(u"data")), ToNative(PathOf(u"moved")));
+    ExpectValues(Read(Open(u"moved/sum.zfr")->FullRaster()), {111, 112});
+    std::filesystem::rename(ToNative(PathOf(u"moved")), ToNative(PathOf(u"data")));
+  }
+}
+
+TEST_F(Products, AreFoundBesideATemplate) {
+  std::ofstream(ToNative(PathOf(u"data/second.json")))
+      << R"({"rasterFunction": "Identity", "rasterFunctionArguments": {"Raster": "pages.tif\\2"}})";
+  ComPtr<IRasterFunctionTemplate> chain;
+  ASSERT_EQ(LoadRasterFunction(PathOf(u"data/second.json"), chain), S_OK);
+  ComPtr<BasicRasterDataset> dataset;
+  const auto values = Create<IUnknown>(CLSID_RasterFunctionTemplateArguments);
+  ASSERT_EQ(MakeFunctionDataset(chain.Query<IRasterFunction>(), values, dataset), S_OK) << ToUtf8(ErrorText());
+  ExpectValues(Read(dataset->FullRaster()), {11, 12});
 }
 
 // A signature opens a storage and stays out of all that is kept or shown.

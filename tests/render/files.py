@@ -1,6 +1,7 @@
 #!/usr/bin/python3
 """What `render` writes where a file's format or type cannot hold the raster as it is."""
 import os
+import subprocess
 import sys
 
 import numpy as np
@@ -24,6 +25,15 @@ data.GetRasterBand(1).SetNoDataValue(-9999)
 data = None
 out, valid = render("Identity", "bytes.tif", f"Raster={path}", "--type", "U8")
 assert out.dtype == "u1" and (valid == (values != -9999)).all() and (out[valid] == values[valid]).all()
+
+# What cannot be meant is refused, and nothing is written.
+for words, reason in ((["Slope", f"DEM={path}", "ZFactr=2"], "Slope has no argument ZFactr. It has"),
+                      (["Slope", f"DEM={__file__}"], "reads no raster"),
+                      (["Slope", f"DEM={path}", "--type", "U8", "-o", "never.zfr"], "A chain keeps no pixels"),
+                      (["Identity", f"Raster={path}", "--window", "3", "0", "1", "1"], "3 columns and 2 rows")):
+    done = subprocess.run([sys.argv[1], "-o", "never.tif", *words], capture_output=True, text=True, cwd=FOLDER)
+    assert done.returncode == 1 and reason in done.stderr, done.stderr
+    assert not any(name.startswith("never") for name in os.listdir(FOLDER)), words
 
 
 def masks(name):

@@ -58,3 +58,10 @@ with tempfile.TemporaryDirectory() as FOLDER:
                           (["A=a.tif", "B=b.tif", "Faktor=1"], "The template has no variable Faktor.")):
         code, message = render("chain.json", *words, "-o", "never.tif")
         assert code == 1 and reason in message, message
+
+    # The library passes over unknown names in a template; the user hears of them. Editors may mark the file as UTF-8.
+    for arguments, unknown in (({"ZFactr": 2}, "ZFactr"), ({"zfactor": 2}, "zfactor"), ({"ZFactor": 2}, None)):
+        with open(f"{FOLDER}/steep.json", "w", encoding="utf-8-sig") as file:
+            json.dump(function("Arithmetic", Raster=function("Slope", DEM="a.tif", **arguments), Raster2=1), file)
+        code, message = render("steep.json", "-o", "steep.tif")
+        assert code == 0 and (f"Slope has no argument {unknown}." in message if unknown else not message), message
