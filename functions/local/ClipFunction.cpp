@@ -151,7 +151,8 @@ HRESULT ClipFunction::SelectByRaster(const Request& request, BitMask& staying) c
 HRESULT ClipFunction::Read(const Request& request, PixelBlock& out) const {
   std::vector<std::uint8_t> bits(MaskBytes(out.Count()));
   BitMask staying(bits.data(), out.Width(), out.Height());
-  const Grid& grid = (request.output ? request.output : m_input.raster.Get())->view.grid;
+  Grid grid = (request.output ? request.output : m_input.raster.Get())->view.grid;
+  if (!IsValidSpatialReference(grid.reference)) grid.reference = m_input.raster->view.grid.reference;
   RETURN_IF_FAILED(m_clippingRaster ? SelectByRaster(request, staying)
                                     : m_filter->Select({grid, request.column, request.row}, staying));
   if (!staying.AnyValid()) return out.Clear(), S_OK;

@@ -250,7 +250,8 @@ ComPtr<IGeodataXform> MakeRectangleTransform(const WKSEnvelope& native, const WK
 
 ComPtr<IGeodataXform> MakeImageTransform(GDALDataset& dataset) {
   double placement[6];
-  const bool affine = dataset.GetGeoTransform(placement) == CE_None;
+  constexpr double none[] = {0, 1, 0, 0, 0, 1};  // what some drivers tell of an image without a placement
+  const bool affine = dataset.GetGeoTransform(placement) == CE_None && !std::equal(none, none + 6, placement);
   if (affine && placement[2] == 0 && placement[4] == 0 && placement[1] > 0 && placement[5] < 0) return nullptr;
   if (!affine && dataset.GetGCPCount() == 0 && !dataset.GetMetadata("RPC")) return nullptr;
   ImageModel model;

@@ -19,7 +19,6 @@ HRESULT GeometryClipFilter::AreaIn(ISpatialReference* reference, const PolygonRa
 
 HRESULT GeometryClipFilter::Select(const Place& place, BitMask& staying) const {
   staying.SetAllValid();
-  if (!IsValidSpatialReference(place.grid.reference) && IsValidSpatialReference(ReferenceOf(m_area))) return S_OK;
   const PolygonRasterizer* area = nullptr;
   RETURN_IF_FAILED(AreaIn(place.grid.reference, area));
   staying.SetAllInvalid();

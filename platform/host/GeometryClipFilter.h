@@ -13,7 +13,7 @@ enum toviClippingType : std::int32_t {
   toviClippingInside = 2,
 };
 
-// Pixels on a grid without a reference stay as they are when the area has one: nobody knows where they lie.
+// Where the grid or the area has no reference, the coordinates of both are taken for the same.
 class GeometryClipFilter final : public PixelFilter {
  public:
   GeometryClipFilter(ComPtr<IGeometry> area, std::int32_t type);

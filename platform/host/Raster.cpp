@@ -101,7 +101,7 @@ bool FindOffset(const Grid& grid, const BasicRasterDataset::Description& about, 
 // Whether pixels have to be computed from others, because a transform or another grid lies between.
 bool NeedsResampling(const RasterView& view, const BasicRasterDataset::Description& about, Offset& offset) {
   if (IsRealTransform(view.transform)) return true;
-  return !FindOffset(view.grid, about, offset);
+  return !FindOffset(view.grid, about, offset) || ReachesAround(view.grid, about.native);
 }
 
 // Bands of one dataset that stand next to each other in a raster.

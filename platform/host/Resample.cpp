@@ -12,6 +12,7 @@ using Description = BasicRasterDataset::Description;
 
 // Coordinates a hair below a cell's border belong to it: they come from sums that are a few bits off.
 constexpr double hair = 1e-6;
+constexpr double fullTurn = 360;
 
 // ---- where pixels lie: coordinates in native cells, (0, 0) the upper left corner of the first cell
 
@@ -23,7 +24,8 @@ class Placement {
         m_moves(IsRealTransform(view.transform)),
         m_projects(!m_moves && IsValidSpatialReference(view.grid.reference) &&
                    IsValidSpatialReference(about.native.reference) &&
-                   !IsSameSpatialReference(view.grid.reference, about.native.reference)) {}
+                   !IsSameSpatialReference(view.grid.reference, about.native.reference)),
+        m_turns(!m_moves && IsGeographic(m_native.reference) && (m_projects || ReachesAround(view.grid, m_native))) {}
 
   // Places of the centres of a window's pixels, row by row; NaN where there is none.
   HRESULT Window(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height, std::vector<double>& x,
@@ -37,7 +39,7 @@ class Placement {
 
   const RasterView& m_view;
   const Grid& m_native;
-  bool m_moves, m_projects;
+  bool m_moves, m_projects, m_turns;
 };
 
 HRESULT Placement::Exact(std::vector<double>& x, std::vector<double>& y) const {
@@ -64,6 +66,14 @@ HRESULT Placement::Exact(std::vector<double>& x, std::vector<double>& y) const {
   for (std::size_t i = 0; i < x.size(); ++i) {
     x[i] = (x[i] - m_native.extent.xmin) / m_native.CellWidth();
     y[i] = (m_native.extent.ymax - y[i]) / m_native.CellHeight();
+  }
+  if (!m_turns) return S_OK;
+  // The same meridian has many numbers: 190 in one file is -170 in another.
+  const double turn = fullTurn / m_native.CellWidth();
+  for (double& column : x) {
+    if (column >= -hair && column + hair < m_native.columns) continue;
+    const double other = column - turn * std::floor((column + hair) / turn);
+    if (other < m_native.columns) column = other;
   }
   return S_OK;
 }
@@ -382,6 +392,12 @@ void Resampler::Sample(const Part& part, const Source& source, std::int32_t band
 }
 
 }  // namespace
+
+bool ReachesAround(const Grid& grid, const Grid& native) {
+  const double tolerance = hair * native.CellWidth();
+  return IsGeographic(native.reference) && (grid.extent.xmin < native.extent.xmax - fullTurn - tolerance ||
+                                            grid.extent.xmax > native.extent.xmin + fullTurn + tolerance);
+}
 
 HRESULT ResampleBands(const RasterView& view, BasicRasterDataset& dataset, std::span<const std::int32_t> bands,
                       std::int64_t column, std::int64_t row, PixelBlock& block) {

@@ -10,4 +10,7 @@ namespace tovi {
 HRESULT ResampleBands(const RasterView& view, BasicRasterDataset& dataset, std::span<const std::int32_t> bands,
                       std::int64_t column, std::int64_t row, PixelBlock& block);
 
+// Whether a grid shows a dataset in degrees that lies a full turn further east or west.
+bool ReachesAround(const Grid& grid, const Grid& native);
+
 }  // namespace tovi

@@ -3,6 +3,7 @@
 #include <gdal_priv.h>
 
 #include <filesystem>
+#include <map>
 
 #include "platform/host/AttributeTable.h"
 #include "platform/host/CloudAccess.h"
@@ -219,6 +220,7 @@ class StoredRasterDataset final : public BasicRasterDataset {
 
   HandlePool m_handles;
   std::vector<StoredBand> m_bands;
+  std::vector<int> m_overviews;  // GDAL's number of each
   ComPtr<IRasterColormap> m_colormap;
   mutable std::once_flag m_readsSummaries, m_readsTable;
   mutable std::vector<StoredSummary> m_summaries;
@@ -236,7 +238,7 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
   double placement[6];
   m_about.reference = MakeSpatialReference(dataset.GetSpatialRef());
   m_about.transform = MakeImageTransform(dataset);
-  if (!m_about.transform && dataset.GetGeoTransform(placement) == CE_None) {
+  if (!m_about.transform && dataset.GetGeoTransform(placement) == CE_None && placement[5] < 0) {
     const double left = placement[0], top = placement[3];
     m_about.native = {
         {left, top + rows * placement[5], left + columns * placement[1], top}, columns, rows, m_about.reference};
@@ -265,8 +267,8 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
     int hasNoData = FALSE;
     stored.noData = band.GetNoDataValue(&hasNoData);
     stored.hasNoData = hasNoData;
-    const int flags = band.GetMaskFlags();
-    stored.hasMask = !(flags & (GMF_ALL_VALID | GMF_NODATA));
+    const int flags = band.GetMaskFlags();  // NoData of all bands together makes a mask too
+    stored.hasMask = flags != GMF_ALL_VALID && flags != GMF_NODATA;
     noData.push_back(hasNoData ? Variant(stored.noData) : Variant());
     m_bands.push_back(std::move(stored));
   }
@@ -277,9 +279,13 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
   m_about.isThematic = IsThematic(dataset);
   m_about.hasMeans = !m_about.isThematic;
   if (m_about.bandCount == 1) m_colormap = ReadColormap(first);
-  for (int level = 0; level < first.GetOverviewCount(); ++level)
-    if (GDALRasterBand* overview = first.GetOverview(level))
-      m_about.overviews.emplace_back(overview->GetXSize(), overview->GetYSize());
+  std::multimap<int, int, std::greater<>> byColumns;  // files keep them in the order in which they were made
+  for (int i = 0; i < first.GetOverviewCount(); ++i)
+    if (GDALRasterBand* overview = first.GetOverview(i)) byColumns.emplace(overview->GetXSize(), i);
+  for (const auto& [overviewColumns, i] : byColumns) {
+    m_about.overviews.emplace_back(overviewColumns, first.GetOverview(i)->GetYSize());
+    m_overviews.push_back(i);
+  }
 }
 
 ComPtr<IUnknown> StoredRasterDataset::AttributeTable() const {
@@ -350,20 +356,26 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
   for (std::size_t i = 0; i < bands.size() && result == CE_None; ++i) {
     const auto index = static_cast<std::int32_t>(i);
     const StoredBand& stored = m_bands[static_cast<std::size_t>(bands[i])];
-    GDALRasterBand* band = handle->GetRasterBand(bands[i] + 1);
-    Window part{x, y, width, height};
+    GDALRasterBand& band = *handle->GetRasterBand(bands[i] + 1);
+    const auto windowOf = [&, columns = columns, rows = rows](GDALRasterBand& source) {
+      return Window{x,
+                    y,
+                    width,
+                    height,
+                    static_cast<double>(source.GetXSize()) / columns,
+                    static_cast<double>(source.GetYSize()) / rows};
+    };
     if (window.level > 0) {
-      if (GDALRasterBand* overview = band->GetOverview(window.level - 1)) band = overview;
-      else
-        part.scaleX = static_cast<double>(band->GetXSize()) / columns,
-        part.scaleY = static_cast<double>(band->GetYSize()) / rows;
-      result = ReadBand(*band, part, block.Pixels(index) + offset, type, pixelBytes, lineBytes);
+      GDALRasterBand* const overview = band.GetOverview(m_overviews[static_cast<std::size_t>(window.level) - 1]);
+      GDALRasterBand& source = overview ? *overview : band;
+      result = ReadBand(source, windowOf(source), block.Pixels(index) + offset, type, pixelBytes, lineBytes);
       if (result != CE_None) break;
     }
     BitMask mask = block.Mask(index);
     if (inside) mask.SetAllValid();
     else mask.SetValid(column, row, width, height);
-    if (stored.hasMask) RETURN_IF_FAILED(ReadMask(*band, part, mask, column, row));
+    // Overviews may lack the mask of their image, so GDAL looks for its cells in the mask itself.
+    if (stored.hasMask) RETURN_IF_FAILED(ReadMask(band, windowOf(band), mask, column, row));
     MaskValue(block, index, stored.noData, stored.hasNoData, true);
   }
   // A handle that failed is not used again. GDAL gives no reason when plain pixels end too early.

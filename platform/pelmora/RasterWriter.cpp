@@ -65,6 +65,19 @@ std::optional<double> NoDataOfFile(const RasterView& view, rstPixelType type, bo
   return fits ? shared : otherwise;
 }
 
+// Files keep colours for a single band of codes.
+ComPtr<IRasterColormap> ColormapOf(const Raster& raster, rstPixelType type) {
+  const bool hasCodes = raster.BandCount() == 1 && (type <= rstU8 || type == rstU16);
+  return hasCodes ? raster.view.bands.front().dataset->Colormap().Query<IRasterColormap>() : nullptr;
+}
+
+void Add(CPLStringList& options, std::initializer_list<const char*> words) {
+  for (const char* word : words) options.AddString(word);
+}
+void AddAlpha(CPLStringList& options, int band) {
+  Add(options, {"-b", "mask", CPLSPrintf("-colorinterp_%d", band), "alpha"});
+}
+
 bool Writes(GDALDriver* driver) {
   return driver && driver != GetGDALDriverManager()->GetDriverByName("VRT") &&  // refers to pixels and has none
          driver->GetMetadataItem(GDAL_DCAP_RASTER) &&
@@ -99,7 +112,10 @@ std::string RasterWriter::DriverFor(TextView format, const fs::path& target) {
 
 RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixelType type, const Grid& grid,
                            const SaveOptions& options)
-    : m_target(fs::absolute(target)), m_driver(DriverFor(options.format, target)), m_type(type) {
+    : m_target(fs::absolute(target)),
+      m_driver(DriverFor(options.format, target)),
+      m_type(type),
+      m_colormap(ColormapOf(raster, type)) {
   ForgetGdalError();
   if (m_driver.empty()) Refuse(target, E_NOTIMPL, u"GDAL writes no such format.");
   if (FileType(m_type) == GDT_Unknown) Refuse(target, E_PIXEL_TYPE, u"Pixels of this type cannot be written.");
@@ -112,7 +128,9 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   creation.SetNameValue("TILED", "YES");
   creation.SetNameValue("INTERLEAVE", "BAND");
   creation.SetNameValue("BIGTIFF", "IF_SAFER");
-  const bool isJpeg = compresses && options.compression == Compression::Jpeg && m_type == rstU8;  // it has only bytes
+  creation.SetNameValue("ALPHA", "NO");  // GDAL takes the last of four bands of bytes for one
+  // It has only bytes, and changes them.
+  const bool isJpeg = compresses && options.compression == Compression::Jpeg && m_type == rstU8 && !m_colormap;
   if (isJpeg) {
     creation.SetNameValue("COMPRESS", "JPEG");
     creation.SetNameValue("JPEG_QUALITY", CPLSPrintf("%d", std::clamp(options.quality, 1, 100)));
@@ -136,6 +154,7 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
   double placement[] = {grid.extent.xmin, grid.CellWidth(), 0, grid.extent.ymax, 0, -grid.CellHeight()};
   m_dataset->SetGeoTransform(placement);
   if (const OGRSpatialReference* reference = OgrReference(grid.reference)) m_dataset->SetSpatialRef(reference);
+  if (m_colormap) WriteColormap(*m_colormap, *m_dataset->GetRasterBand(1));
   for (const auto& [name, text] : options.notes) m_dataset->SetMetadataItem(ToUtf8(name).c_str(), ToUtf8(text).c_str());
   if (options.standsIn && m_type != raster.view.pixelType)
     m_dataset->SetMetadataItem(ToUtf8(typeNote).c_str(), ToUtf8(PixelTypeName(raster.view.pixelType)).c_str());
@@ -160,10 +179,6 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
       out->SetStatistics(known.minimum, known.maximum, known.mean, known.standardDeviation);
     m_histograms.push_back(statistics && options.standsIn ? band.dataset->Histogram(band.index) : nullptr);
   }
-  const BandOf& first = raster.view.bands.front();
-  const bool canHaveColours = raster.BandCount() == 1 && (m_type <= rstU8 || m_type == rstU16);
-  if (const auto colours = Query<IRasterColormap>(first.dataset->Colormap().Get()); colours && canHaveColours)
-    WriteColormap(*colours, *m_dataset->GetRasterBand(1));
 }
 
 void RasterWriter::KeepHistograms(GDALDataset& dataset) const {
@@ -249,39 +264,57 @@ void RasterWriter::Write(std::int32_t column, std::int32_t row, PixelBlock& bloc
   if (HasGdalError()) Fail(m_target);  // not every failing write fails the call
 }
 
+// The plain pixels as red, green and blue.
+void RasterWriter::ShowColours() {
+  const char* const words[] = {"-of",   "VRT",  "-ot",       "Byte", "-expand", "rgb",
+                               "-mask", "mask", "-a_nodata", "none", nullptr};
+  GDALTranslateOptions* parsed = GDALTranslateOptionsNew(const_cast<char**>(words), nullptr);
+  const GDALDatasetH shown = GDALTranslate("", GDALDataset::ToHandle(m_dataset.get()), parsed, nullptr);
+  GDALTranslateOptionsFree(parsed);
+  if (!shown) Fail(m_target);
+  m_dataset.release()->ReleaseRef();  // the new one refers to it
+  m_dataset.reset(GDALDataset::FromHandle(shown));
+}
+
 // From the plain pixels to the format asked for. Pictures hold bytes, so other data are scaled to their range; they
 // show the first three bands, or the first one in grey.
-void RasterWriter::Convert() {
+bool RasterWriter::Convert() {
   m_dataset.reset(GDALDataset::Open(m_raw.c_str(), GDAL_OF_RASTER));
   if (!m_dataset) Fail(m_target);
+  if (m_colormap) WriteColormap(*m_colormap, *m_dataset->GetRasterBand(1));  // TIFF has no transparent ones
   CPLStringList options;
-  options.AddString("-of");
-  options.AddString(m_driver.c_str());
+  Add(options, {"-of", m_driver.c_str()});
   const bool alpha = m_driver == "PNG" || m_driver == "WEBP";
+  const bool hasMask = m_anyInvalid && !m_noData;
   const bool picture = alpha || m_driver == "JPEG" || m_driver == "GIF" || m_driver == "BMP";
   if (picture) {
-    options.AddString("-ot");
-    options.AddString("Byte");
+    Add(options, {"-ot", "Byte"});
+    // Pictures have a colour table for bytes without a mask, some not even then.
+    if (m_colormap && m_driver != "GIF" && (m_type > rstU8 || m_anyInvalid || m_driver == "JPEG" || m_driver == "WEBP"))
+      ShowColours();
     const bool colours = m_dataset->GetRasterCount() >= 3 && m_driver != "GIF";
     const int shown = colours || m_driver == "WEBP" ? 3 : 1;  // WEBP has no grey
     for (int out = 1; out <= shown; ++out) {
       const int band = colours ? out : 1;
-      options.AddString("-b");
-      options.AddString(CPLSPrintf("%d", band));
+      Add(options, {"-b", CPLSPrintf("%d", band)});
       // GDAL on its own would take the range of a sample, which misses what is small and far out.
       if (double range[2];
-          m_type > rstU8 && m_dataset->GetRasterBand(band)->ComputeRasterMinMax(FALSE, range) == CE_None)
-        for (const char* word :
-             {CPLSPrintf("-scale_%d", out), CPLSPrintf("%.17g", range[0]), CPLSPrintf("%.17g", range[1]), "0", "255"})
-          options.AddString(word);
+          m_type > rstU8 && !m_colormap && m_dataset->GetRasterBand(band)->ComputeRasterMinMax(FALSE, range) == CE_None)
+        Add(options,
+            {CPLSPrintf("-scale_%d", out), CPLSPrintf("%.17g", range[0]), CPLSPrintf("%.17g", range[1]), "0", "255"});
     }
-    if (m_anyInvalid && alpha) {
-      options.AddString("-b");
-      options.AddString("mask");
-      options.AddString(CPLSPrintf("-colorinterp_%d", shown + 1));
-      options.AddString("alpha");
+    if (m_anyInvalid && alpha) AddAlpha(options, shown + 1);
+    Add(options, {"-mask", "none", "-a_nodata", "none"});
+  } else if (m_driver == "JP2OpenJPEG") {
+    Add(options, {"-co", "QUALITY=100", "-co", "REVERSIBLE=YES"});  // else it changes values to save room
+  } else if (m_driver == "GPKG") {
+    if (m_type <= rstU8) Add(options, {"-co", "TILE_FORMAT=PNG"});  // the same
+    if (hasMask) Add(options, {"-mask", "none"});                   // it has alpha for grey and colours
+    if (const int count = m_dataset->GetRasterCount();
+        hasMask && m_type > rstU1 && m_type <= rstU8 && !m_colormap && (count == 1 || count == 3)) {
+      for (int band = 1; band <= count; ++band) Add(options, {"-b", CPLSPrintf("%d", band)});
+      AddAlpha(options, count + 1);
     }
-    for (const char* word : {"-mask", "none", "-a_nodata", "none"}) options.AddString(word);
   }
   // A picture is one file, without a side file that tells its place on the map.
   const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", picture ? "NO" : "YES", false);
@@ -299,14 +332,17 @@ void RasterWriter::Convert() {
     CopyKeyProperties(*m_dataset, *GDALDataset::FromHandle(written));
     KeepHistograms(*GDALDataset::FromHandle(written));
   }
+  // Formats without masks would show invalid pixels as data.
+  const bool keepsMask = picture || !hasMask || GDALGetMaskFlags(GDALGetRasterBand(written, 1)) != GMF_ALL_VALID;
   GDALClose(written);
   if (HasGdalError()) Fail(m_target);
   m_dataset.reset();
   fs::remove(m_raw);
   fs::remove(m_raw += ".aux.xml");  // some drivers leave what they found out
+  return keepsMask;
 }
 
-void RasterWriter::Finish() {
+bool RasterWriter::Finish() {
   for (int band = 1; m_anyInvalid && m_noData && band <= m_dataset->GetRasterCount(); ++band)
     m_dataset->GetRasterBand(band)->SetNoDataValue(*m_noData);
   ForgetGdalError();
@@ -319,13 +355,14 @@ void RasterWriter::Finish() {
     // What the format itself has no place for.
     if (const fs::path side = fs::path(m_raw) += ".aux.xml"; fs::exists(side))
       fs::rename(side, m_workshop->File() += ".aux.xml");
-  } else {
-    Convert();
+  } else if (!Convert()) {
+    return false;
   }
   // What GDAL derived from an earlier file must not describe the new one.
   std::error_code ignored;
   for (const char* derived : {".aux.xml", ".ovr"}) fs::remove(fs::path(m_target) += derived, ignored);
   m_workshop->Deliver();
+  return true;
 }
 
 }  // namespace tovi

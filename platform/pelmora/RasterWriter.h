@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 
+#include "platform/host/Colormap.h"
 #include "platform/host/Workshop.h"
 #include "platform/pelmora/Saving.h"
 
@@ -28,7 +29,8 @@ class RasterWriter {
 
   // Blocks come in order, row by row of blocks; each one begins at a tile's corner.
   void Write(std::int32_t column, std::int32_t row, PixelBlock& block);
-  void Finish();
+  // False, and no file, when the format has neither NoData of this type nor masks for what is invalid.
+  bool Finish();
   // Pixels that are invalid in some bands only become invalid in all.
   bool LosesPixels() const { return m_losesPixels; }
 
@@ -38,7 +40,8 @@ class RasterWriter {
   void MarkInvalid(std::int32_t column, std::int32_t row, PixelBlock& block);
   void WriteMask(std::int32_t column, std::int32_t row, const PixelBlock* block, std::int32_t width,
                  std::int32_t height);
-  void Convert();
+  bool Convert();
+  void ShowColours();
 
   struct Close {
     void operator()(GDALDataset* dataset) const;
@@ -50,6 +53,7 @@ class RasterWriter {
   std::filesystem::path m_raw;  // the plain pixels
   std::unique_ptr<GDALDataset, Close> m_dataset;
   rstPixelType m_type;
+  ComPtr<IRasterColormap> m_colormap;
   std::optional<double> m_noData;  // else the validity goes into a mask
   bool m_anyInvalid = false, m_losesPixels = false;
   std::vector<std::uint8_t> m_tile;

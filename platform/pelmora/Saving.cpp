@@ -24,7 +24,7 @@ Grid GridOf(const Grid& grid, const PixelWindow& window) {
 // The smallest type that holds all values of an integer type and one more.
 rstPixelType WithRoom(rstPixelType type) { return type <= rstS8 ? rstS16 : type <= rstS16 ? rstS32 : rstF64; }
 
-// S_FALSE, and the target as it was, when a stand-in would lose pixels.
+// S_FALSE, and the target as it was, when invalid pixels would not be told from others.
 HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, const SaveOptions& options) {
   const Grid grid = GridOf(raster.view.grid, options.window);
   RasterWriter output(target, raster, type, grid, options);
@@ -46,8 +46,7 @@ HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, 
       ReadTiles(raster, options.window, raster.view.pixelType, RasterWriter::blockSize, take, options.threads);
   if (result == E_ABORT) return S_FALSE;
   RETURN_IF_FAILED(result);
-  output.Finish();
-  return S_OK;
+  return output.Finish() ? S_OK : S_FALSE;
 }
 
 }  // namespace
@@ -57,8 +56,10 @@ HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& optio
     try {
       const rstPixelType type = raster.view.pixelType;
       const std::string target = ToNative(path);
-      const HRESULT result = SaveAs(raster, type, target, options);
-      return result == S_FALSE && IsInteger(type) ? SaveAs(raster, WithRoom(type), target, options) : result;
+      HRESULT result = SaveAs(raster, type, target, options);
+      if (result == S_FALSE && IsInteger(type)) result = SaveAs(raster, WithRoom(type), target, options);
+      return result == S_FALSE ? ChainError(E_PIXEL_TYPE, path, {}, u"The file cannot tell which pixels are invalid.")
+                               : result;
     } catch (const fs::filesystem_error& error) {
       return ChainError(ResultFromErrno(error.code().value()), path, {});
     }

@@ -106,6 +106,18 @@ def check_template():
     assert (valid == clip(f"ClippingGeometry={FOLDER}/beside.gpkg")[1]).all() and valid.any()
 
 
+def check_without_reference():
+    """An area has a reference in most files. A raster without one is taken to have the same."""
+    ring = [[505000, 5185000], [515000, 5195000], [525000, 5185000], [505000, 5185000]]
+    area = write_areas("known.gpkg", 32633, [[ring]])
+    valid = clip(f"ClippingGeometry={area}")[1]
+    copy = gdal.Translate("", RASTER, format="MEM")
+    copy.SetProjection("")
+    gdal.Translate(f"{FOLDER}/unknown.tif", copy)
+    assert not gdal.Open(f"{FOLDER}/unknown.tif").GetSpatialRef()
+    assert (render("Clip", "out.tif", f"Raster={FOLDER}/unknown.tif", f"ClippingGeometry={area}")[1] == valid).all()
+
+
 def check_poles():
     """A cap in degrees on a polar raster, and a circle around the pole on a raster of the whole world."""
     def carry(source, target, x, y):
@@ -162,4 +174,5 @@ check_overlap()
 check_far_away()
 check_open_ring()
 check_template()
+check_without_reference()
 check_poles()

@@ -34,3 +34,88 @@ for words, reason in ((["Slope", f"DEM={path}", "ZFactr=2"], "Slope has no argum
     done = subprocess.run([sys.argv[1], "-o", "never.tif", *words], capture_output=True, text=True, cwd=FOLDER)
     assert done.returncode == 1 and reason in done.stderr, done.stderr
     assert not any(name.startswith("never") for name in os.listdir(FOLDER)), words
+
+
+def masks(name):
+    data = gdal.Open(f"{FOLDER}/{name}")
+    return np.stack([data.GetRasterBand(band + 1).GetMaskBand().ReadAsArray() != 0 for band in range(data.RasterCount)])
+
+
+# Codes keep their colours, in pictures too.
+COLOURS = np.array([[0, 0, 0], [250, 10, 20], [30, 240, 40], [50, 60, 230]], "u1")
+codes = np.kron(np.arange(8, dtype="u1").reshape(2, 4) % 4, np.ones((32, 32), "u1"))
+table = gdal.ColorTable()
+for code, colour in enumerate(COLOURS.tolist()):
+    table.SetColorEntry(code, tuple(colour))
+plain = gdal.Translate("", write("plain.tif", codes), format="MEM")
+plain.GetRasterBand(1).SetColorTable(table)
+gdal.GetDriverByName("GTiff").CreateCopy(f"{FOLDER}/codes.tif", plain)
+area = '{"xmin":500000,"ymin":5199360,"xmax":500640,"ymax":5200000}'
+for function, words in (("Identity", ()), ("Clip", (f"ClippingGeometry={area}",))):
+    for ending in ("tif", "png", "img", "webp"):
+        out, _ = render(function, f"codes.{ending}", f"Raster={FOLDER}/codes.tif", *words)
+        valid = masks(f"codes.{ending}")[0]
+        assert valid.sum() == codes.size / (2 if words else 1), (function, ending)
+        if out.ndim == 2:
+            data = gdal.Open(f"{FOLDER}/codes.{ending}")
+            kept = data.GetRasterBand(1).GetColorTable()
+            out = np.array([kept.GetColorEntry(code)[:3] for code in range(4)])[out].transpose(2, 0, 1)
+        error = abs(out[:3].astype(int) - COLOURS[codes].transpose(2, 0, 1))[:, valid].mean()
+        assert error <= (5 if ending == "webp" else 0), (function, ending, error)  # which loses detail
+
+# A fourth band is no transparency.
+bands = (np.arange(48).reshape(6, 8) + np.arange(4)[:, None, None]).astype("u1") % 3
+write("bands.tif", np.concatenate([bands, bands[:1]]))
+gdal.Translate(f"{FOLDER}/nir.vrt", f"{FOLDER}/bands.tif", bandList=[1, 2, 3, 4])
+out, _ = render("Identity", "four.tif", f"Raster={FOLDER}/nir.vrt")
+assert (out == bands).all() and masks("four.tif").all()
+
+# Each band has its own NoData, or all have one together.
+parts = []
+for number in range(3):
+    parts.append(write(f"part{number}.tif", bands[number]))
+    data = gdal.Open(parts[-1], gdal.GA_Update)
+    data.GetRasterBand(1).SetNoDataValue(number)
+    data = None
+gdal.BuildVRT(f"{FOLDER}/parts.vrt", parts, separate=True)
+gdal.Translate(f"{FOLDER}/together.vrt", write("three.tif", bands[:3]), metadataOptions=["NODATA_VALUES=0 1 2"])
+for name in ("parts", "together"):
+    render("Identity", "floats.tif", f"Raster={FOLDER}/{name}.vrt", "--type", "F32")
+    expected = masks(f"{name}.vrt")
+    assert not expected.all() and (masks("floats.tif") == expected).all(), name
+
+# Data stay what they are, and invalid pixels invalid, in formats that would change them.
+noise = np.random.default_rng(0).integers(0, 255, (3, 60, 80), "u1")
+valid = noise[0] > 9
+for count in (1, 3):
+    path = write("noise.tif", noise[:count], valid)
+    for ending in ("jp2", "gpkg") + (("nc",) if count == 1 else ()):
+        out, kept = render("Identity", f"noise.{ending}", f"Raster={path}")
+        out = out.reshape(-1, 60, 80)[:count]
+        assert (kept == valid).all() and (out[:, valid] == noise[:count, valid]).all(), (count, ending)
+    out, _ = render("Identity", "whole.gpkg", "Raster=" + write("whole.tif", noise[:count]))
+    assert (out == noise[:count]).all(), count
+
+# An image without a place on the map stays upright.
+image = gdal.GetDriverByName("MEM").Create("", 80, 60, 1)
+image.WriteArray(noise[0])
+gdal.GetDriverByName("MRF").CreateCopy(f"{FOLDER}/upright.mrf", image)
+assert (render("Identity", "upright.tif", f"Raster={FOLDER}/upright.mrf")[0] == noise[0]).all()
+
+# Overviews serve whatever order they were made in.
+smooth = np.add.outer(np.arange(512.0), np.arange(512.0) ** 2).astype("f4")
+path = write("levels.tif", smooth)
+for factor in (8, 2, 4):
+    gdal.Open(path).BuildOverviews("AVERAGE", [factor])
+out, _ = render("Clip", "quarter.tif", f"Raster={path}", "--size", "128", "128",
+                'ClippingGeometry={"xmin":0,"ymin":0,"xmax":1e7,"ymax":1e7}')
+assert np.allclose(out, smooth.reshape(128, 4, 128, 4).mean((1, 3)), rtol=1e-6)
+
+# Overviews beside a file know nothing of the mask in it.
+valid = np.ones((512, 512), bool)
+valid[100:300, 40:200] = False
+path = write("masked.tif", smooth, valid)
+gdal.Open(path).BuildOverviews("AVERAGE", [4])
+_, kept = render("Clip", "quarter.tif", f"Raster={path}", "--size", "128", "128",
+                 'ClippingGeometry={"xmin":0,"ymin":0,"xmax":1e7,"ymax":1e7}')
+assert (kept == valid[::4, ::4]).all()

@@ -117,10 +117,10 @@ TEST(ClipTest, CutsWhereverItIsRead) {
     mercator->view.resampling = rstNearest;
     ExpectValues(Read(mercator), middle);
   }
-  // Nobody knows where a raster without a reference lies.
+  // A raster without a reference is taken to have the area's.
   ExpectValues(Read(Apply("ClipFunction",
                           {{u"Raster", ValueOf(Square())}, {u"ClippingGeometry", Box(1, 1, 3, 3, "EPSG:4326")}})),
-               everything);
+               middle);
 }
 
 TEST(ClipTest, DescribesItsOutput) {
