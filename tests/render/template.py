@@ -48,12 +48,6 @@ with tempfile.TemporaryDirectory() as FOLDER:
     want = (a - b) * 2.5 + a
     assert (valid == ~np.isnan(want)).all() and (values[valid] == want[valid]).all()
 
-    # The chain as a file of its own renders the same.
-    assert render("chain.json", "A=a.tif", "B=b.tif", "Factor=2.5", "-o", "chain.zfr")[0] == 0
-    assert render("chain.zfr", "-o", "again.tif") == (0, "")
-    again = gdal.Open(f"{FOLDER}/again.tif").ReadAsArray()
-    assert (again[valid] == want[valid]).all()
-
     for words, reason in ((["A=a.tif", "Factor=1"], "The variable B has no value."),
                           (["A=a.tif", "B=b.tif", "Faktor=1"], "The template has no variable Faktor.")):
         code, message = render("chain.json", *words, "-o", "never.tif")
@@ -65,3 +59,12 @@ with tempfile.TemporaryDirectory() as FOLDER:
             json.dump(function("Arithmetic", Raster=function("Slope", DEM="a.tif", **arguments), Raster2=1), file)
         code, message = render("steep.json", "-o", "steep.tif")
         assert code == 0 and (f"Slope has no argument {unknown}." in message if unknown else not message), message
+
+    # The chain as a file of its own renders the same, also after it has moved with its data.
+    assert render("chain.json", "A=a.tif", "B=b.tif", "Factor=2.5", "-o", "chain.zfr")[0] == 0
+    os.mkdir(f"{FOLDER}/moved")
+    for name in ("a.tif", "b.tif", "chain.zfr"):
+        os.rename(f"{FOLDER}/{name}", f"{FOLDER}/moved/{name}")
+    assert render("moved/chain.zfr", "-o", "again.tif") == (0, "")
+    again = gdal.Open(f"{FOLDER}/again.tif").ReadAsArray()
+    assert (again[valid] == want[valid]).all()
