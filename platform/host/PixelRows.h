@@ -74,7 +74,7 @@ T StoreValue(double v, Store rule) {
       v = v < high ? v : high;
     } else {
       constexpr double least = static_cast<double>(std::numeric_limits<Wide>::min());
-      v = (v >= least) & (v < -least) ? v : least;
+      v = ((v >= least) & (v < -least)) ? v : least;
     }
     Wide whole = static_cast<Wide>(v);
     if (rule != Store::TruncateWrap) whole -= v < static_cast<double>(whole);  // towards minus infinity

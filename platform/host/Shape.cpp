@@ -182,7 +182,7 @@ ComPtr<IGeometry> UniteAreas(IGeometry* geometry) {
   if (type == toviGeometryPolygon && shape->IsValid()) return geometry;
   OGRMultiPolygon areas;
   const auto add = [&](const OGRGeometry& part) {
-    ForEachPolygon(*ValidPolygons(part), [&](const OGRPolygon& polygon) { areas.addGeometry(&polygon); });
+    ForEachPolygon(*ValidPolygons(part), [&](const OGRPolygon& area) { areas.addGeometry(&area); });
   };
   if (type == toviGeometryBag)  // its parts may overlap
     for (const OGRGeometry* part : *shape->toGeometryCollection()) add(*part);
@@ -190,10 +190,10 @@ ComPtr<IGeometry> UniteAreas(IGeometry* geometry) {
   return areas.IsEmpty() ? nullptr : MakeGeometry(std::unique_ptr<OGRGeometry>(areas.UnionCascaded()).get(), reference);
 }
 
-ComPtr<IGeometry> CutPolygon(IGeometry* polygon, const WKSEnvelope& box) {
-  const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(polygon);
+ComPtr<IGeometry> CutPolygon(IGeometry* area, const WKSEnvelope& box) {
+  const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(area);
   if (!shape) return nullptr;
-  const ComPtr<ISpatialReference> reference = ReferenceOf(polygon);
+  const ComPtr<ISpatialReference> reference = ReferenceOf(area);
   OGREnvelope bounds, frame;
   shape->getEnvelope(&bounds);
   const std::unique_ptr<OGRPolygon> rectangle = Rectangle(box);

@@ -120,7 +120,8 @@ BasicFunction::BasicFunction(const FunctionClass& about)
       m_name(about.title),
       m_description(about.description),
       m_about(about),
-      m_pixelType(about.pixelType) {}
+      m_pixelType(about.pixelType),
+      m_askedType(about.pixelType) {}
 BasicFunction::~BasicFunction() = default;
 
 bool BasicFunction::Serve(const std::shared_ptr<const void>& reader) {
@@ -173,7 +174,6 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
     RETURN_IF_FAILED(bound->Bind(binding));
     m_arguments = arguments;
     m_helper = binding.m_helper;
-    m_choseType = m_choseType || binding.pixelType != m_pixelType;
     m_pixelType = binding.pixelType;
     m_keyProperties = std::move(binding.m_keyProperties);
     m_bound = std::move(bound);
@@ -240,7 +240,7 @@ void BasicFunction::Persist(Archive& archive) {
   }
   archive(u"Name", m_name);
   archive(u"Description", m_description);
-  rstPixelType type = AskedType();
+  rstPixelType type = m_askedType;
   archive(u"PixelType", type);
   if (archive.reads) put_PixelType(type);
   if (type != rstUnknown && !IsKnown(type)) archive.Note(E_FAIL);

@@ -174,9 +174,9 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   HRESULT get_Description(BSTR* out) override { return HandOut(m_description, out); }
   HRESULT put_Description(const char16_t* text) override { return m_description = View(text), S_OK; }
   HRESULT get_PixelType(rstPixelType* out) override { return out ? *out = m_pixelType, S_OK : E_POINTER; }
-  HRESULT put_PixelType(rstPixelType type) override { return m_pixelType = type, m_choseType = false, S_OK; }
+  HRESULT put_PixelType(rstPixelType type) override { return m_pixelType = m_askedType = type, S_OK; }
   // The type as it was before a Bind chose one, so that the next Bind chooses anew.
-  void ForgetChosenType() { put_PixelType(AskedType()); }
+  void ForgetChosenType() { m_pixelType = m_askedType; }
   HRESULT Bind(IUnknown* arguments) override;
   HRESULT get_Valid(VARIANT_BOOL* out) override {
     return out ? *out = ToVariantBool(m_bound != nullptr), S_OK : E_POINTER;
@@ -228,13 +228,11 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
  private:
   friend class Binding;
   const CachingFunction* Cache() const { return dynamic_cast<const CachingFunction*>(m_bound.get()); }
-  rstPixelType AskedType() const { return m_choseType ? m_about.pixelType : m_pixelType; }
   bool IsWithheld(TextView name) const;
   ComPtr<Raster> BoundRaster() const;
 
   const FunctionClass& m_about;
-  rstPixelType m_pixelType;
-  bool m_choseType = false;  // nobody asked for the pixel type
+  rstPixelType m_pixelType, m_askedType;  // Bind chooses a type when nobody has asked for one
   ComPtr<IUnknown> m_arguments;
   ComPtr<IRasterFunctionHelper> m_helper;
   NamedValues m_keyProperties;
