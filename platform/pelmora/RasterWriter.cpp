@@ -2,7 +2,6 @@
 
 #include <cpl_conv.h>
 #include <gdal_priv.h>
-#include <gdal_utils.h>
 
 #include <algorithm>
 #include <cmath>
@@ -23,7 +22,6 @@ namespace fs = std::filesystem;
 
 constexpr std::int32_t tileSize = 256;
 
-[[noreturn]] void Fail(const fs::path& target) { throw ResultError(ChainGdalError(FromUtf8(target.string()))); }
 [[noreturn]] void Refuse(const fs::path& target, HRESULT code, TextView reason) {
   throw ResultError(ChainError(code, FromUtf8(target.string()), {}, reason));
 }
@@ -71,44 +69,11 @@ ComPtr<IRasterColormap> ColormapOf(const Raster& raster, rstPixelType type) {
   return hasCodes ? raster.view.bands.front().dataset->Colormap().Query<IRasterColormap>() : nullptr;
 }
 
-void Add(CPLStringList& options, std::initializer_list<const char*> words) {
-  for (const char* word : words) options.AddString(word);
-}
-void AddAlpha(CPLStringList& options, int band) {
-  Add(options, {"-b", "mask", CPLSPrintf("-colorinterp_%d", band), "alpha"});
-}
-
-bool Writes(GDALDriver* driver) {
-  return driver && driver != GetGDALDriverManager()->GetDriverByName("VRT") &&  // refers to pixels and has none
-         driver->GetMetadataItem(GDAL_DCAP_RASTER) &&
-         (driver->GetMetadataItem(GDAL_DCAP_CREATE) || driver->GetMetadataItem(GDAL_DCAP_CREATECOPY));
-}
-
 }  // namespace
 
 void RasterWriter::Close::operator()(GDALDataset* dataset) const { GDALClose(GDALDataset::ToHandle(dataset)); }
 
-std::string RasterWriter::DriverFor(TextView format, const fs::path& target) {
-  SetUpGdal();
-  GDALDriverManager* drivers = GetGDALDriverManager();
-  if (!format.empty()) {
-    const std::string name = EqualNoCase(format, u"TIFF")            ? "GTiff"
-                             : EqualNoCase(format, u"IMAGINE Image") ? "HFA"
-                             : EqualNoCase(format, u"ZRF")           ? "Zarr"
-                                                                     : ToUtf8(format);
-    GDALDriver* driver = drivers->GetDriverByName(name.c_str());
-    return Writes(driver) ? driver->GetDescription() : "";
-  }
-  std::string extension = target.extension().string();
-  if (!extension.empty()) extension.erase(0, 1);
-  for (int i = 0; i < drivers->GetDriverCount() && !extension.empty(); ++i) {
-    GDALDriver* driver = drivers->GetDriver(i);
-    const char* known = driver->GetMetadataItem(GDAL_DMD_EXTENSIONS);
-    const CPLStringList extensions(CSLTokenizeString(known ? known : ""), TRUE);
-    if (Writes(driver) && extensions.FindString(extension.c_str()) >= 0) return driver->GetDescription();
-  }
-  return {};
-}
+void RasterWriter::Fail() const { throw ResultError(ChainGdalError(FromUtf8(m_target.string()))); }
 
 RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixelType type, const Grid& grid,
                            const SaveOptions& options)
@@ -143,7 +108,7 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   GDALDriver* tiff = GetGDALDriverManager()->GetDriverByName("GTiff");
   m_dataset.reset(tiff->Create(CheckedPath(m_raw).c_str(), grid.columns, grid.rows, raster.BandCount(),
                                FileType(m_type), creation.List()));
-  if (!m_dataset) Fail(target);
+  if (!m_dataset) Fail();
   Describe(raster, grid, options);
 
   // JPEG changes numbers, so they cannot tell what is valid.
@@ -206,7 +171,7 @@ void RasterWriter::WriteMask(std::int32_t column, std::int32_t row, const PixelB
             if (!isValid) out[c] = 0;
           }
         }
-      if (band->WriteBlock((column + x) / tileSize, (row + y) / tileSize, m_tile.data()) != CE_None) Fail(m_target);
+      if (band->WriteBlock((column + x) / tileSize, (row + y) / tileSize, m_tile.data()) != CE_None) Fail();
     }
 }
 
@@ -215,7 +180,7 @@ void RasterWriter::MarkInvalid(std::int32_t column, std::int32_t row, PixelBlock
   for (std::int32_t band = 0; band < block.Bands(); ++band) allValid = allValid && block.Mask(band).AllValid();
   if (!m_noData && !allValid && !m_anyInvalid) {
     const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", false);
-    if (m_dataset->CreateMaskBand(GMF_PER_DATASET) != CE_None) Fail(m_target);
+    if (m_dataset->CreateMaskBand(GMF_PER_DATASET) != CE_None) Fail();
     // All before this block was valid: the rows of blocks above it, and those to its left.
     const std::int32_t columns = m_dataset->GetRasterXSize();
     for (std::int32_t r = 0; r < row; r += blockSize.height)
@@ -259,87 +224,9 @@ void RasterWriter::Write(std::int32_t column, std::int32_t row, PixelBlock& bloc
                       static_cast<std::size_t>(width) * size);
         if (m_dataset->GetRasterBand(band + 1)->WriteBlock((column + x) / tileSize, (row + y) / tileSize,
                                                            m_tile.data()) != CE_None)
-          Fail(m_target);
+          Fail();
       }
-  if (HasGdalError()) Fail(m_target);  // not every failing write fails the call
-}
-
-// The plain pixels as red, green and blue.
-void RasterWriter::ShowColours() {
-  const char* const words[] = {"-of",   "VRT",  "-ot",       "Byte", "-expand", "rgb",
-                               "-mask", "mask", "-a_nodata", "none", nullptr};
-  GDALTranslateOptions* parsed = GDALTranslateOptionsNew(const_cast<char**>(words), nullptr);
-  const GDALDatasetH shown = GDALTranslate("", GDALDataset::ToHandle(m_dataset.get()), parsed, nullptr);
-  GDALTranslateOptionsFree(parsed);
-  if (!shown) Fail(m_target);
-  m_dataset.release()->ReleaseRef();  // the new one refers to it
-  m_dataset.reset(GDALDataset::FromHandle(shown));
-}
-
-// From the plain pixels to the format asked for. Pictures hold bytes, so other data are scaled to their range; they
-// show the first three bands, or the first one in grey.
-bool RasterWriter::Convert() {
-  m_dataset.reset(GDALDataset::Open(m_raw.c_str(), GDAL_OF_RASTER));
-  if (!m_dataset) Fail(m_target);
-  if (m_colormap) WriteColormap(*m_colormap, *m_dataset->GetRasterBand(1));  // TIFF has no transparent ones
-  CPLStringList options;
-  Add(options, {"-of", m_driver.c_str()});
-  const bool alpha = m_driver == "PNG" || m_driver == "WEBP";
-  const bool hasMask = m_anyInvalid && !m_noData;
-  const bool picture = alpha || m_driver == "JPEG" || m_driver == "GIF" || m_driver == "BMP";
-  if (picture) {
-    Add(options, {"-ot", "Byte"});
-    // Pictures have a colour table for bytes without a mask, some not even then.
-    if (m_colormap && m_driver != "GIF" && (m_type > rstU8 || m_anyInvalid || m_driver == "JPEG" || m_driver == "WEBP"))
-      ShowColours();
-    const bool colours = m_dataset->GetRasterCount() >= 3 && m_driver != "GIF";
-    const int shown = colours || m_driver == "WEBP" ? 3 : 1;  // WEBP has no grey
-    for (int out = 1; out <= shown; ++out) {
-      const int band = colours ? out : 1;
-      Add(options, {"-b", CPLSPrintf("%d", band)});
-      // GDAL on its own would take the range of a sample, which misses what is small and far out.
-      if (double range[2];
-          m_type > rstU8 && !m_colormap && m_dataset->GetRasterBand(band)->ComputeRasterMinMax(FALSE, range) == CE_None)
-        Add(options,
-            {CPLSPrintf("-scale_%d", out), CPLSPrintf("%.17g", range[0]), CPLSPrintf("%.17g", range[1]), "0", "255"});
-    }
-    if (m_anyInvalid && alpha) AddAlpha(options, shown + 1);
-    Add(options, {"-mask", "none", "-a_nodata", "none"});
-  } else if (m_driver == "JP2OpenJPEG") {
-    Add(options, {"-co", "QUALITY=100", "-co", "REVERSIBLE=YES"});  // else it changes values to save room
-  } else if (m_driver == "GPKG") {
-    if (m_type <= rstU8) Add(options, {"-co", "TILE_FORMAT=PNG"});  // the same
-    if (hasMask) Add(options, {"-mask", "none"});                   // it has alpha for grey and colours
-    if (const int count = m_dataset->GetRasterCount();
-        hasMask && m_type > rstU1 && m_type <= rstU8 && !m_colormap && (count == 1 || count == 3)) {
-      for (int band = 1; band <= count; ++band) Add(options, {"-b", CPLSPrintf("%d", band)});
-      AddAlpha(options, count + 1);
-    }
-  }
-  // A picture is one file, without a side file that tells its place on the map.
-  const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", picture ? "NO" : "YES", false);
-  GDALTranslateOptions* parsed = GDALTranslateOptionsNew(options.List(), nullptr);
-  // Libraries below some drivers open files on their own.
-  std::string made = m_workshop->File();
-  GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(m_driver.c_str());
-  if (driver->GetMetadataItem(GDAL_DCAP_VIRTUALIO) && m_driver != "netCDF") made = CheckedPath(made);
-  ForgetGdalError();
-  int usage = FALSE;
-  const GDALDatasetH written = GDALTranslate(made.c_str(), GDALDataset::ToHandle(m_dataset.get()), parsed, &usage);
-  GDALTranslateOptionsFree(parsed);
-  if (!written) Fail(m_target);
-  if (!picture) {
-    CopyKeyProperties(*m_dataset, *GDALDataset::FromHandle(written));
-    KeepHistograms(*GDALDataset::FromHandle(written));
-  }
-  // Formats without masks would show invalid pixels as data.
-  const bool keepsMask = picture || !hasMask || GDALGetMaskFlags(GDALGetRasterBand(written, 1)) != GMF_ALL_VALID;
-  GDALClose(written);
-  if (HasGdalError()) Fail(m_target);
-  m_dataset.reset();
-  fs::remove(m_raw);
-  fs::remove(m_raw += ".aux.xml");  // some drivers leave what they found out
-  return keepsMask;
+  if (HasGdalError()) Fail();  // not every failing write fails the call
 }
 
 bool RasterWriter::Finish() {
@@ -349,7 +236,7 @@ bool RasterWriter::Finish() {
   if (m_driver == "GTiff") KeepHistograms(*m_dataset);
   m_dataset->FlushCache(true);
   m_dataset.reset();  // writes the file's directory
-  if (HasGdalError()) Fail(m_target);
+  if (HasGdalError()) Fail();
   if (m_driver == "GTiff") {
     fs::rename(m_raw, m_workshop->File());
     // What the format itself has no place for.

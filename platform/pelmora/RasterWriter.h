@@ -9,6 +9,7 @@
 #include "platform/host/Workshop.h"
 #include "platform/pelmora/Saving.h"
 
+class CPLStringList;
 class GDALDataset;
 
 namespace tovi {
@@ -40,8 +41,14 @@ class RasterWriter {
   void MarkInvalid(std::int32_t column, std::int32_t row, PixelBlock& block);
   void WriteMask(std::int32_t column, std::int32_t row, const PixelBlock* block, std::int32_t width,
                  std::int32_t height);
+  [[noreturn]] void Fail() const;
+
+  // RasterFormats.cpp
   bool Convert();
+  void ShowAsPicture(CPLStringList& options);
   void ShowColours();
+  void KeepInGeoPackage(CPLStringList& options) const;
+  bool HasMask() const { return m_anyInvalid && !m_noData; }
 
   struct Close {
     void operator()(GDALDataset* dataset) const;
