@@ -89,7 +89,7 @@ void SmoothBand(const BandOfBlock& source, std::span<const double> across, std::
       }
       for (std::size_t i = 0; i < across.size(); ++i) {
         Add(across[i], means.data() + i, results);
-        Add(across[i], found.data() + i, resultsFound);
+        if (!whole) Add(across[i], found.data() + i, resultsFound);
       }
       if (whole) rightLeft.Divide(results);
       else rightLeft.Divide(results, resultsFound);
