@@ -44,6 +44,7 @@ struct Settings {
   bool list = false;
 };
 
+void Warn(const std::string& message) { std::fprintf(stderr, "render: Warning: %s\n", message.c_str()); }
 [[noreturn]] void Complain(const std::string& message) { throw std::runtime_error(message); }
 
 [[noreturn]] void FailWithChain() {
@@ -176,8 +177,7 @@ void WarnOfNames(const VARIANT& json) {
     WarnOfNames(value);
     const String name(member.Text());
     if (!isTemplate && !known.contains(name) && !others.contains(name))
-      std::fprintf(stderr, "render: Warning: %s\n",
-                   Unknown(ToUtf8(function) + " has no argument", name, known).c_str());
+      Warn(Unknown(ToUtf8(function) + " has no argument", name, known));
   }
 }
 
@@ -309,6 +309,11 @@ int main(int count, char** words) {
     const auto [x, y, width, height] = settings.window;
     SaveOptions options{.window = {x, y, width, height}, .threads = settings.threads};
     if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
+    options.tellOfLoss = [] {
+      Warn(
+          "Pixels that are invalid in some bands became invalid in all, as the file has one mask. --type F32 keeps "
+          "them apart.");
+    };
     if (Failed(SaveRaster(*raster, FromUtf8(settings.out), options))) FailWithChain();
     return 0;
   } catch (const std::exception& error) {

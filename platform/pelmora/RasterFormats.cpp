@@ -52,6 +52,10 @@ std::string RasterWriter::DriverFor(TextView format, const fs::path& target) {
   return {};
 }
 
+bool RasterWriter::IsPicture() const {
+  return HasAlpha(m_driver) || m_driver == "JPEG" || m_driver == "GIF" || m_driver == "BMP";
+}
+
 // The plain pixels as red, green and blue.
 void RasterWriter::ShowColours() {
   const char* const words[] = {"-of",   "VRT",  "-ot",       "Byte", "-expand", "rgb",
@@ -103,12 +107,11 @@ bool RasterWriter::Convert() {
   if (m_colormap) WriteColormap(*m_colormap, *m_dataset->GetRasterBand(1));  // TIFF has no transparent ones
   CPLStringList options;
   Add(options, {"-of", m_driver.c_str()});
-  const bool picture = HasAlpha(m_driver) || m_driver == "JPEG" || m_driver == "GIF" || m_driver == "BMP";
-  if (picture) ShowAsPicture(options);
+  if (IsPicture()) ShowAsPicture(options);
   else if (m_driver == "JP2OpenJPEG") Add(options, {"-co", "QUALITY=100", "-co", "REVERSIBLE=YES"});  // exact values
   else if (m_driver == "GPKG") KeepInGeoPackage(options);
   // A picture is one file, without a side file that tells its place on the map.
-  const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", picture ? "NO" : "YES", false);
+  const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", IsPicture() ? "NO" : "YES", false);
   GDALTranslateOptions* parsed = GDALTranslateOptionsNew(options.List(), nullptr);
   // Libraries below some drivers open files on their own.
   std::string made = m_workshop->File();
@@ -119,12 +122,12 @@ bool RasterWriter::Convert() {
   const GDALDatasetH written = GDALTranslate(made.c_str(), GDALDataset::ToHandle(m_dataset.get()), parsed, &usage);
   GDALTranslateOptionsFree(parsed);
   if (!written) Fail();
-  if (!picture) {
+  if (!IsPicture()) {
     CopyKeyProperties(*m_dataset, *GDALDataset::FromHandle(written));
     KeepHistograms(*GDALDataset::FromHandle(written));
   }
   // Formats without masks would show invalid pixels as data.
-  const bool keepsMask = picture || !HasMask() || GDALGetMaskFlags(GDALGetRasterBand(written, 1)) != GMF_ALL_VALID;
+  const bool keepsMask = IsPicture() || !HasMask() || GDALGetMaskFlags(GDALGetRasterBand(written, 1)) != GMF_ALL_VALID;
   GDALClose(written);
   if (HasGdalError()) Fail();
   m_dataset.reset();

@@ -34,6 +34,7 @@ class RasterWriter {
   bool Finish();
   // Pixels that are invalid in some bands only become invalid in all.
   bool LosesPixels() const { return m_losesPixels; }
+  bool IsPicture() const;
 
  private:
   void Describe(const Raster& raster, const Grid& grid, const SaveOptions& options);

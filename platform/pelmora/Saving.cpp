@@ -46,7 +46,9 @@ HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, 
       ReadTiles(raster, options.window, raster.view.pixelType, RasterWriter::blockSize, take, options.threads);
   if (result == E_ABORT) return S_FALSE;
   RETURN_IF_FAILED(result);
-  return output.Finish() ? S_OK : S_FALSE;
+  if (!output.Finish()) return S_FALSE;
+  if (output.LosesPixels() && !output.IsPicture() && options.tellOfLoss) options.tellOfLoss();
+  return S_OK;
 }
 
 }  // namespace

@@ -20,6 +20,8 @@ struct SaveOptions {
   bool standsIn = false;
   std::int32_t threads = GetProcessorCount();
   std::function<void(double done)> showProgress = {};  // from 0 to 1
+  // Called when pixels that are invalid in some bands only have become invalid in all of the file.
+  std::function<void()> tellOfLoss = {};
 };
 
 // The raster's grid in its own type; statistics go along when they are known. Invalid pixels become NoData or a mask.

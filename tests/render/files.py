@@ -75,7 +75,7 @@ parts = []
 for number in range(3):
     parts.append(write(f"part{number}.tif", bands[number]))
     data = gdal.Open(parts[-1], gdal.GA_Update)
-    data.GetRasterBand(1).SetNoDataValue(number)
+    data.GetRasterBand(1).SetNoDataValue(2 * number % 3)
     data = None
 gdal.BuildVRT(f"{FOLDER}/parts.vrt", parts, separate=True)
 gdal.Translate(f"{FOLDER}/together.vrt", write("three.tif", bands[:3]), metadataOptions=["NODATA_VALUES=0 1 2"])
@@ -83,6 +83,11 @@ for name in ("parts", "together"):
     render("Identity", "floats.tif", f"Raster={FOLDER}/{name}.vrt", "--type", "F32")
     expected = masks(f"{name}.vrt")
     assert not expected.all() and (masks("floats.tif") == expected).all(), name
+# A file of integers has one mask for all bands. Nobody loses pixels without hearing of it.
+for out, warns in (("bytes.tif", True), ("floats.tif", False), ("picture.png", False)):
+    words = ["Identity", f"Raster={FOLDER}/parts.vrt", "-o", out, *(["--type", "F32"] if out == "floats.tif" else [])]
+    done = subprocess.run([sys.argv[1], *words], capture_output=True, text=True, cwd=FOLDER)
+    assert done.returncode == 0 and ("invalid in all" in done.stderr) == warns, (out, done.stderr)
 
 # Data stay what they are, and invalid pixels invalid, in formats that would change them.
 noise = np.random.default_rng(0).integers(0, 255, (3, 60, 80), "u1")
