@@ -14,8 +14,6 @@
 namespace tovi {
 namespace {
 
-constexpr const char16_t* catalogProperty = u"CatalogPath";
-
 // Lets the names in a copied chain forget their files, so that the chains in them count. Names without a chain keep
 // their place.
 HRESULT ForgetFiles(IUnknown* copy, const std::function<bool(const FunctionRasterDatasetName&)>& isWanted) {
@@ -129,7 +127,8 @@ HRESULT FunctionRasterDataset::SaveAs(const char16_t* name, IWorkspace* workspac
 }
 
 HRESULT FunctionRasterDataset::CanSaveAs(const char16_t* format, VARIANT_BOOL* out) {
-  return Answer(!View(format).empty() && (IsOwnFormat(View(format)) || tovi::CanSaveAs(View(format))), out);
+  return Answer(ToVariantBool(!View(format).empty() && (IsOwnFormat(View(format)) || tovi::CanSaveAs(View(format)))),
+                out);
 }
 
 HRESULT FunctionRasterDataset::SaveAsRasterDataset(const char16_t* name, IWorkspace* workspace, const char16_t* format,

@@ -90,15 +90,15 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   // Identity.cpp
   HRESULT Close() override;
   HRESULT Reopen() override;
-  HRESULT get_IsPermanent(VARIANT_BOOL* out) override { return Answer(!m_isTemporary, out); }
+  HRESULT get_IsPermanent(VARIANT_BOOL* out) override { return Answer(ToVariantBool(!m_isTemporary), out); }
   HRESULT put_IsPermanent(VARIANT_BOOL value) override;
-  HRESULT CanDelete(VARIANT_BOOL* out) override { return Answer(true, out); }
+  HRESULT CanDelete(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
   HRESULT Delete() override;
-  HRESULT CanRename(VARIANT_BOOL* out) override { return Answer(true, out); }
+  HRESULT CanRename(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
   HRESULT Rename(const char16_t* name) override;
 
   // Copying.cpp
-  HRESULT CanCopy(VARIANT_BOOL* out) override { return Answer(true, out); }
+  HRESULT CanCopy(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
   HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
   HRESULT SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) override;
   HRESULT CanSaveAs(const char16_t* format, VARIANT_BOOL* out) override;
@@ -122,10 +122,10 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   // Files.cpp
   HRESULT OpenFromPath(const char16_t* path) override;
   HRESULT get_FullName(IName** out) override;
-  HRESULT get_IsTemporary(VARIANT_BOOL* out) override { return Answer(m_isTemporary, out); }
+  HRESULT get_IsTemporary(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_isTemporary), out); }
   HRESULT MakePermanent() override;
   HRESULT MakePermanentAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) override;
-  HRESULT GetClassID(GUID* out) override { return out ? *out = CLSID_FunctionRasterDataset, S_OK : E_POINTER; }
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_FunctionRasterDataset, out); }
   HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
@@ -146,7 +146,6 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
 
  private:
   bool ReadsItself();
-  static HRESULT Answer(bool value, VARIANT_BOOL* out) { return out ? *out = ToVariantBool(value), S_OK : E_POINTER; }
   HRESULT Rebind();           // the same function to the same arguments
   HRESULT ReserveFunction();  // a copy of it when another dataset reads it
   void Raise(const char16_t* event, IUnknown* value);

@@ -55,14 +55,14 @@ HRESULT FunctionRasterDatasetName::Open(IUnknown** out) {
 
 // Every opening binds a function of its own: several datasets of one name are opened and read at the same time.
 HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
-  ComPtr<BasicFunction> function;
+  ComPtr<IRasterFunction> function;
   ComPtr<IPropertySet> properties;
-  if (const auto original = chain.function.Query<BasicFunction>()) RETURN_IF_FAILED(original->Copy(function));
+  RETURN_IF_FAILED(CopyFunction(chain.function, function));
   RETURN_IF_FAILED(CloneAs<IPropertySet>(chain.properties.Get(), &properties));
   const auto dataset = Make<FunctionRasterDataset>();
   dataset->putref_DatasetName(Identity());
   dataset->putref_Properties(properties);
-  RETURN_IF_FAILED(dataset->Init(function ? function.Get() : chain.function.Get(), chain.arguments));
+  RETURN_IF_FAILED(dataset->Init(function, chain.arguments));
   return HandOut(dataset->Identity(), out);
 }
 

@@ -26,7 +26,7 @@ class FunctionRasterDatasetName final : public Extended<BasicDatasetName, IFunct
   HRESULT put_BrowseName(const char16_t* text) override { return m_browseName = View(text), S_OK; }
   HRESULT get_BrowseName(BSTR* out) override { return HandOut(m_browseName, out); }
 
-  HRESULT GetClassID(GUID* out) override { return out ? *out = CLSID_FunctionRasterDatasetName, S_OK : E_POINTER; }
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_FunctionRasterDatasetName, out); }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
   // XML and JSON hold the chain and no place: they are for carrying it elsewhere.
@@ -39,7 +39,7 @@ class FunctionRasterDatasetName final : public Extended<BasicDatasetName, IFunct
   }
   HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
   HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
-    return out ? *out = ToVariantBool(version >= 4), S_OK : E_POINTER;
+    return Answer(ToVariantBool(version >= 4), out);
   }
   // For documents that know no functions: the first stored raster that the chain reads.
   HRESULT ConvertToSupportedObject(std::int32_t version, IUnknown** out) override;

@@ -12,7 +12,6 @@ namespace tovi {
 namespace {
 
 constexpr const char16_t* wholeItem = u"Container";
-constexpr const char16_t* catalogProperty = u"CatalogPath";
 
 String ItemPath(const String& file, const String& item) { return item.empty() ? file : file + u"\\" + item; }
 

@@ -23,9 +23,7 @@ class EnumRecordSet final : public Object<IEnumRecordSet, IEnumRecordSet2, IEnum
   HRESULT Next(IRecordSet** out) override;
   HRESULT Reset() override { return m_items ? E_NOTIMPL : E_PENDING; }
   HRESULT NextFunction(IRow** row, IVectorizationFunction** out) override;
-  HRESULT get_IsFiltered(VARIANT_BOOL* out) override {
-    return out ? *out = ToVariantBool(m_isFiltered), S_OK : E_POINTER;
-  }
+  HRESULT get_IsFiltered(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_isFiltered), out); }
   HRESULT SumField(const char16_t* name, std::int64_t* out) override;
 
   HRESULT GetClassID(GUID* out) override { return *out = CLSID_EnumRecordSet, S_OK; }

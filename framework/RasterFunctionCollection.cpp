@@ -52,7 +52,7 @@ class RasterFunctionCollection final : public Extended<ForwardingFunction, IRast
     m_functions[static_cast<std::size_t>(index)] = function;
     return TakeLast();
   }
-  HRESULT get_Count(std::int32_t* out) override { return out ? *out = Count(), S_OK : E_POINTER; }
+  HRESULT get_Count(std::int32_t* out) override { return Answer(Count(), out); }
   HRESULT RemoveAll() override { return m_functions.clear(), TakeLast(); }
 
   HRESULT Bind(IUnknown* arguments) override {

@@ -41,13 +41,11 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
     });
   }
 
-  HRESULT get_KeepTransform(VARIANT_BOOL* out) override {
-    return out ? *out = ToVariantBool(KeepsTransform()), S_OK : E_POINTER;
-  }
+  HRESULT get_KeepTransform(VARIANT_BOOL* out) override { return Answer(ToVariantBool(KeepsTransform()), out); }
   HRESULT put_KeepTransform(VARIANT_BOOL value) override { return m_keepTransform = value, S_OK; }
-  HRESULT get_PropertyMask(std::int32_t* out) override { return out ? *out = m_options, S_OK : E_POINTER; }
+  HRESULT get_PropertyMask(std::int32_t* out) override { return Answer(m_options, out); }
   HRESULT put_PropertyMask(std::int32_t options) override { return m_options = options, S_OK; }
-  HRESULT get_RasterInfoFlag(VARIANT_BOOL* out) override { return out ? *out = m_picksBands, S_OK : E_POINTER; }
+  HRESULT get_RasterInfoFlag(VARIANT_BOOL* out) override { return Answer(m_picksBands, out); }
   HRESULT put_RasterInfoFlag(VARIANT_BOOL value) override { return m_picksBands = value, S_OK; }
 
   HRESULT MatchBands(IRaster* source, IRaster* bandSource, ILongArray** indices, IRaster** out) override {

@@ -42,11 +42,11 @@ class RasterFunctionTableName final
   HRESULT get_FeatureType(std::int32_t* out) override { return AskTable(&IFeatureClass::get_FeatureType, out); }
 
   // A table that is computed has no file beside which a document could lie.
-  HRESULT get_Metadata(IMetadataDocument** out) override { return out ? *out = nullptr, S_OK : E_POINTER; }
+  HRESULT get_Metadata(IMetadataDocument** out) override { return Answer(nullptr, out); }
   HRESULT put_Metadata(IMetadataDocument*) override { return E_NOTIMPL; }
   HRESULT Synchronize() override { return E_NOTIMPL; }
-  HRESULT get_CanEditMetadata(VARIANT_BOOL* out) override { return out ? *out = VARIANT_FALSE, S_FALSE : E_POINTER; }
-  HRESULT get_NativeType(IUnknown** out) override { return out ? *out = nullptr, S_FALSE : E_POINTER; }
+  HRESULT get_CanEditMetadata(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT get_NativeType(IUnknown** out) override { return Answer(nullptr, out, S_FALSE); }
 
   HRESULT Clone(IClone** out) override { return CloneByStream(*this, out); }
   HRESULT Assign(IClone* source) override { return AssignByStream(*this, source); }
@@ -55,7 +55,7 @@ class RasterFunctionTableName final
 
   void Persist(Archive& archive) override;
   HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
-    return out ? *out = ToVariantBool(version >= 10), S_OK : E_POINTER;
+    return Answer(ToVariantBool(version >= 10), out);
   }
   HRESULT get_MinNamespaceSupported(BSTR* out) override { return HandOut(c_xml_ns_tovi_106, out); }
 

@@ -218,9 +218,7 @@ HRESULT RasterFunctionTemplate::CopyTemplate(IUnknown* source, Copier* copier) {
     ComPtr<IUnknown> arguments = other->m_arguments;
     ComPtr<IPropertySet> properties = other->m_properties;
     if (copier) {
-      ComPtr<BasicFunction> copy;
-      if (const auto own = function.Query<BasicFunction>()) RETURN_IF_FAILED(own->Copy(copy));
-      if (copy) function = copy;
+      if (function) RETURN_IF_FAILED(CopyFunction(other->m_function, function));
       arguments = copier->Copy(arguments);
       RETURN_IF_FAILED(CloneAs<IPropertySet>(other->m_properties.Get(), &properties));
     }

@@ -71,7 +71,7 @@ class RasterFunctionTemplate final
   HRESULT put_Aliases(IStringArray* aliases) override;
   HRESULT get_Aliases(IStringArray** out) override { return HandOut(m_aliases, out); }
   HRESULT put_IsDataset(VARIANT_BOOL) override { return E_FAIL; }
-  HRESULT get_IsDataset(VARIANT_BOOL* out) override { return out ? *out = VARIANT_FALSE, S_OK : E_POINTER; }
+  HRESULT get_IsDataset(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out); }
 
   // Kept for hosts that note there where a template lies.
   HRESULT get_BasePath(BSTR* out) override { return HandOut(m_basePath, out); }

@@ -54,8 +54,8 @@ class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, 
   }
   HRESULT get_Aliases(IStringArray** out) override { return HandOut(m_aliases, out); }
   HRESULT put_IsDataset(VARIANT_BOOL value) override { return m_isDataset = value, S_OK; }
-  HRESULT get_IsDataset(VARIANT_BOOL* out) override { return out ? *out = m_isDataset, S_OK : E_POINTER; }
-  HRESULT get_IsFixed(VARIANT_BOOL* out) override { return out ? *out = m_isFixed, S_OK : E_POINTER; }
+  HRESULT get_IsDataset(VARIANT_BOOL* out) override { return Answer(m_isDataset, out); }
+  HRESULT get_IsFixed(VARIANT_BOOL* out) override { return Answer(m_isFixed, out); }
   HRESULT put_IsFixed(VARIANT_BOOL value) override { return m_isFixed = value, S_OK; }
   HRESULT put_IsPublic(VARIANT_BOOL value) override { return m_isPublic = value, S_OK; }
   HRESULT get_IsPublic(VARIANT_BOOL* out) override {

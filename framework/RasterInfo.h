@@ -109,10 +109,6 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   void Persist(Archive& archive) override;
 
  private:
-  template <class T>
-  static HRESULT Answer(T value, T* out) {
-    return out ? *out = value, S_OK : E_POINTER;
-  }
   HRESULT HandOn(HRESULT (IPersistProperties::*operation)(IPropertySet*), IPropertySet* set);
   void TakeStorage(const RasterView& view);
 

@@ -31,9 +31,7 @@ class ConverterOptions {
 class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArraySerialize, IDocumentVersionSupport,
                                         IXMLVersionSupport, IXMLObjectArrayImpl, IPersistStream, IClone> {
  public:
-  HRESULT get_Count(std::int32_t* out) override {
-    return out ? *out = static_cast<std::int32_t>(m_elements.size()), S_OK : E_POINTER;
-  }
+  HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(m_elements.size()), out); }
   HRESULT get_Element(std::int32_t index, IRasterInfo** out) override { return HandOutElement(index, out); }
   HRESULT Remove(std::int32_t index) override {
     if (!IsInside(index)) return E_INVALIDARG;
@@ -60,11 +58,11 @@ class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArrayS
   }
   HRESULT AddObject(IUnknown* object) override { return Add(Query<IRasterInfo>(object)); }
 
-  HRESULT GetClassID(GUID* out) override { return out ? *out = CLSID_RasterInfos, S_OK : E_POINTER; }
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterInfos, out); }
   HRESULT IsDirty() override { return m_isDirty ? -1 : S_OK; }
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
   HRESULT IsSupportedAtVersion(std::int32_t document, VARIANT_BOOL* out) override {
-    return out ? *out = ToVariantBool(document >= firstDocumentVersion), S_OK : E_POINTER;
+    return Answer(ToVariantBool(document >= firstDocumentVersion), out);
   }
   HRESULT ConvertToSupportedObject(std::int32_t, IUnknown** out) override { return HandOut<IUnknown>(nullptr, out); }
   HRESULT get_MinNamespaceSupported(BSTR* out) override {

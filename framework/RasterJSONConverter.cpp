@@ -56,9 +56,7 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
   HRESULT FromJSON(IUnknown* json, const char16_t* typeName, IUnknown** out) override;
 
   HRESULT get_TypeMapper(IRasterObjectTypeMapper** out) override { return HandOut(m_typeMapper, out); }
-  HRESULT get_UseObjectDictionary(VARIANT_BOOL* out) override {
-    return out ? *out = ToVariantBool(m_usesDictionary), S_OK : E_POINTER;
-  }
+  HRESULT get_UseObjectDictionary(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_usesDictionary), out); }
   HRESULT put_UseObjectDictionary(VARIANT_BOOL value) override {
     m_usesDictionary = value == VARIANT_TRUE;
     m_written.clear();

@@ -82,12 +82,6 @@ class BasicTable : public Object<ITable, IFeatureClass, IDataset> {
   HRESULT Rename(const char16_t*) override { return E_NOTIMPL; }
 
  protected:
-  // A plain value, or no object.
-  template <class T>
-  static HRESULT Answer(std::type_identity_t<T> value, T* out, HRESULT result = S_OK) {
-    return out ? *out = value, result : E_POINTER;
-  }
-
   explicit BasicTable(ComPtr<Fields> fields = Make<Fields>(), TextView name = {})
       : m_fields(std::move(fields)), m_name(name), m_browseName(name) {}
   void* Find(const GUID& wanted) noexcept override;

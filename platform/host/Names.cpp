@@ -143,8 +143,25 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
   HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, u"WorkspaceName"); }
   HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
-  HRESULT Clone(IClone** out) override { return CloneByStream(*this, out); }
-  HRESULT Assign(IClone* source) override { return AssignByStream(*this, source); }
+  HRESULT Clone(IClone** out) override {
+    return Guard([&]() -> HRESULT {
+      const auto copy = Make<WorkspaceName>();
+      RETURN_IF_FAILED(copy->Assign(this));
+      return HandOut(copy, out);
+    });
+  }
+  HRESULT Assign(IClone* source) override {
+    RETURN_IF_FAILED(AssignByStream(*this, source));
+    const auto other = Query<IWorkspaceName>(source);
+    BString factory, browseName;
+    ComPtr<IPropertySet> connection;
+    other->get_FactoryProgID(&factory);
+    other->get_BrowseName(&browseName);
+    other->get_ConnectionProperties(&connection);
+    put_FactoryProgID(factory.Get());
+    put_BrowseName(browseName.Get());
+    return put_ConnectionProperties(connection);
+  }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 

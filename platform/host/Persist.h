@@ -105,11 +105,11 @@ class DocumentObject : public Object<Interfaces..., IPersistStream, IDocumentVer
   DocumentObject(const GUID& clsid, const char16_t* className, std::int32_t firstVersion)
       : m_clsid(clsid), m_className(className), m_firstVersion(firstVersion) {}
 
-  HRESULT GetClassID(GUID* out) override { return out ? *out = m_clsid, S_OK : E_POINTER; }
+  HRESULT GetClassID(GUID* out) override { return Answer(m_clsid, out); }
   HRESULT IsDirty() override { return S_OK; }
   HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
   HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
-    return out ? *out = ToVariantBool(version >= m_firstVersion), S_OK : E_POINTER;
+    return Answer(ToVariantBool(version >= m_firstVersion), out);
   }
   HRESULT ConvertToSupportedObject(std::int32_t, IUnknown** out) override { return HandOut<IUnknown>(nullptr, out); }
   HRESULT get_MinNamespaceSupported(BSTR* out) override {

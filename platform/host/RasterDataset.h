@@ -210,7 +210,7 @@ class BasicRasterDataset
   HRESULT put_BrowseName(const char16_t* text) override { return m_browseName = View(text), S_OK; }
   HRESULT get_Type(std::int32_t* out) override { return *out = toviRasterDataset, S_OK; }
   HRESULT get_Category(BSTR* out) override { return HandOut(u"Raster Dataset", out); }
-  HRESULT get_Subsets(IEnumDataset** out) override { return out ? *out = nullptr, S_OK : E_POINTER; }
+  HRESULT get_Subsets(IEnumDataset** out) override { return Answer(nullptr, out); }
   HRESULT get_Workspace(IWorkspace** out) override;
   HRESULT get_PropertySet(IPropertySet** out) override { return *out = nullptr, S_OK; }
   HRESULT CanCopy(VARIANT_BOOL* out) override { return AnswerWhetherFile(out); }

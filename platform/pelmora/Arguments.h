@@ -130,7 +130,7 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   HRESULT RemoveAll() override { return m_values.Clear(), S_OK; }
   HRESULT get_Names(IStringArray** out) override;
   HRESULT get_Values(IVariantArray** out) override;
-  HRESULT get_FileList(IStringArray** out) override { return out ? *out = nullptr, S_FALSE : E_POINTER; }
+  HRESULT get_FileList(IStringArray** out) override { return Answer(nullptr, out, S_FALSE); }
   HRESULT Resolve(IRow* row, IPropertySet* properties) override;
   HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) override;
 
@@ -138,9 +138,7 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
 
   // The same values as a property set.
-  HRESULT get_Count(std::int32_t* out) override {
-    return out ? *out = static_cast<std::int32_t>(m_values.Count()), S_OK : E_POINTER;
-  }
+  HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(m_values.Count()), out); }
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override { return GetValue(name, out); }
   HRESULT GetProperties(const VARIANT& names, VARIANT* values) override { return GetEach(*this, names, values); }
   HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override { return m_values.HandOut(names, values); }
@@ -148,10 +146,10 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   HRESULT SetProperties(const VARIANT& names, const VARIANT& values) override { return SetEach(*this, names, values); }
   HRESULT RemoveProperty(const char16_t* name) override { return Remove(name); }
   HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) override {
-    return out ? *out = ToVariantBool(m_values.IsEqual(other)), S_OK : E_POINTER;
+    return Answer(ToVariantBool(m_values.IsEqual(other)), out);
   }
   HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* out) override {
-    return out ? *out = ToVariantBool(m_values.IsEqual(other, true)), S_OK : E_POINTER;
+    return Answer(ToVariantBool(m_values.IsEqual(other, true)), out);
   }
 
   // All values persist, those of the table and any other.

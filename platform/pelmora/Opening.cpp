@@ -104,22 +104,12 @@ HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
   return E_INVALIDARG;
 }
 
-// The numbers of a value that can be a constant raster.
+// The numbers of a value that can be a constant raster. A text is a path, also in a list.
 std::vector<double> ConstantsOf(const VARIANT& value) {
-  std::vector<double> numbers;
-  if (const auto doubles = ObjectOf<IDoubleArray>(value)) return ElementsOf(doubles.Get());
-  if (const auto json = ObjectOf<IJSONArray>(value)) return ElementsOf(ToDoubleArray(json).Get());
-  if (const auto longs = ObjectOf<ILongArray>(value)) {
-    for (const std::int32_t number : ElementsOf(longs.Get())) numbers.push_back(number);
-  } else if (const auto values = ObjectOf<IVariantArray>(value)) {
-    for (const Variant& element : ElementsOf(values.Get())) {
-      if (!IsNumeric(element)) return {};
-      numbers.push_back(To<double>(element));
-    }
-  } else if (IsNumeric(value)) {
-    numbers.push_back(To<double>(value));
-  }
-  return numbers;
+  if (value.vt == VT_BSTR) return {};
+  for (const Variant& element : ElementsOf(ObjectOf<IVariantArray>(value).Get()))
+    if (!IsNumeric(element)) return {};
+  return NumbersOf(value);
 }
 
 }  // namespace

@@ -173,14 +173,12 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   HRESULT put_Name(const char16_t* text) override { return m_name = View(text), S_OK; }
   HRESULT get_Description(BSTR* out) override { return HandOut(m_description, out); }
   HRESULT put_Description(const char16_t* text) override { return m_description = View(text), S_OK; }
-  HRESULT get_PixelType(rstPixelType* out) override { return out ? *out = m_pixelType, S_OK : E_POINTER; }
+  HRESULT get_PixelType(rstPixelType* out) override { return Answer(m_pixelType, out); }
   HRESULT put_PixelType(rstPixelType type) override { return m_pixelType = m_askedType = type, S_OK; }
   // The type as it was before a Bind chose one, so that the next Bind chooses anew.
   void ForgetChosenType() { m_pixelType = m_askedType; }
   HRESULT Bind(IUnknown* arguments) override;
-  HRESULT get_Valid(VARIANT_BOOL* out) override {
-    return out ? *out = ToVariantBool(m_bound != nullptr), S_OK : E_POINTER;
-  }
+  HRESULT get_Valid(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_bound != nullptr), out); }
   HRESULT Update() override;
   HRESULT get_RasterInfo(IRasterInfo3** out) override;
   HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) override;

@@ -42,25 +42,20 @@ GDALDataType FileType(rstPixelType type) {
   }
 }
 
-// The number that invalid pixels are written as: the raster's NoData, when all bands that have one share it and the
-// type can hold it; in a stand-in, which loses nothing, all bands must have it. Else floating types have NaN, which
-// readers take for NoData anyway; in integers each value may be meant, and the validity goes into a mask. A type wider
-// than the raster's has room below its values.
-std::optional<double> NoDataOfFile(const RasterView& view, rstPixelType type, bool standsIn) {
+// The number that invalid pixels are written as: the raster's NoData, when all bands share one that the type can hold.
+// Else floating types have NaN, which readers take for NoData anyway; in integers each value may be meant, and the
+// validity goes into a mask. A type wider than the raster's has room below its values.
+std::optional<double> NoDataOfFile(const RasterView& view, rstPixelType type) {
   const auto [low, high] = QueryMinMax(type);
   std::optional<double> otherwise;
   if (IsFloating(type)) otherwise = std::numeric_limits<double>::quiet_NaN();
   else if (type != view.pixelType) otherwise = low;
-  std::optional<double> shared;
-  double noData = 0;
-  for (std::int32_t band = 0; band < std::ssize(view.bands); ++band) {
-    const bool hasNoData = NoDataOfBand(view.noData, band, noData);
-    if (hasNoData ? shared && noData != *shared : standsIn) return otherwise;
-    if (hasNoData) shared = noData;
-  }
-  const bool fits = type == view.pixelType && shared && *shared >= low && *shared <= high &&
-                    (IsFloating(type) || *shared == std::trunc(*shared));
-  return fits ? shared : otherwise;
+  double noData = 0, other = 0;
+  if (type != view.pixelType || !NoDataOfBand(view.noData, 0, noData)) return otherwise;
+  for (std::int32_t band = 1; band < std::ssize(view.bands); ++band)
+    if (!NoDataOfBand(view.noData, band, other) || other != noData) return otherwise;
+  const bool fits = noData >= low && noData <= high && (IsFloating(type) || noData == std::trunc(noData));
+  return fits ? noData : otherwise;
 }
 
 // Files keep colours for a single band of codes.
@@ -112,7 +107,7 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   Describe(raster, grid, options);
 
   // JPEG changes numbers, so they cannot tell what is valid.
-  if (!isJpeg) m_noData = NoDataOfFile(raster.view, type, options.standsIn);
+  if (!isJpeg) m_noData = NoDataOfFile(raster.view, type);
 }
 
 void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOptions& options) {

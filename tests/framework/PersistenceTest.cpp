@@ -406,7 +406,11 @@ TEST(JSONConverterTest, KeepsWhatWorkspacesAreCalledAndHowTheyConnect) {
       u"{\"factoryProgID\":\"toviDataSources.Database\",\"namestring\":\"/data\",\"path\":\"/data\","
       u"\"type\":\"WorkspaceName\",\"browsename\":\"Towns\","
       u"\"connectionproperties\":{\"Server\":\"x\",\"type\":\"PropertySet\"}}";
-  EXPECT_EQ(JSONOf(FromJSONText(json)), ToUtf8(json));
+  const auto name = FromJSONText(json);
+  EXPECT_EQ(JSONOf(name), ToUtf8(json));
+  ComPtr<IUnknown> copy;
+  ASSERT_EQ(CloneAs<IUnknown>(name.Get(), &copy), S_OK);
+  EXPECT_EQ(JSONOf(copy), ToUtf8(json));
 }
 
 TEST(JSONConverterTest, RefusesListsAndTablesThatItCannotReadWhole) {
