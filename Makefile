@@ -1,6 +1,6 @@
 # make demo and make test work on a fresh Debian machine: they install what is missing, build, and run.
 PACKAGES = g++ cmake ninja-build pkg-config libgdal-dev gdal-bin python3-gdal python3-numpy libgtest-dev \
-           nlohmann-json3-dev libpugixml-dev libopencv-core-dev libboost-dev
+           nlohmann-json3-dev libpugixml-dev libopencv-core-dev libeigen3-dev libmd-dev
 PRESET ?= release
 BUILD = build/$(PRESET)
 
@@ -10,7 +10,7 @@ demo: build
 	examples/demo.sh $(BUILD)/render
 
 test: build
-	ctest --preset $(PRESET)
+	ctest --preset $(PRESET) --parallel $$(nproc)
 
 bench: build
 	cmake --build --preset $(PRESET) --target quarnel_bench

@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/pelmora/FunctionDataset.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace {

@@ -4,9 +4,10 @@
 #include <mutex>
 
 #include "dataset/BufferedRasterFunctionArguments.h"
-#include "platform/host/PixelRows.h"
-#include "platform/pelmora/RasterFunction.h"
-#include "platform/pelmora/Threads.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/parallel/Threads.h"
 
 namespace tovi {
 namespace {
@@ -112,8 +113,7 @@ constexpr FunctionClass about{
     .documentVersion = 6,
 };
 
+const ObjectMapEntry entry(FunctionRow<about>);
+
 }  // namespace
-
-const Class& BufferedRasterFunctionClass() { return FunctionRow<about>; }
-
 }  // namespace tovi

@@ -1,5 +1,7 @@
 #include "dataset/BufferedRasterFunctionArguments.h"
 
+#include "module/ObjectMap.h"
+
 namespace tovi {
 namespace {
 
@@ -21,8 +23,7 @@ class BufferedRasterFunctionArguments final
   HRESULT put_Raster(IUnknown* raster) override { return Put(u"Raster", raster); }
 };
 
+const ObjectMapEntry entry(ArgumentsRow<BufferedRasterFunctionArguments, about>);
+
 }  // namespace
-
-const Class& BufferedRasterFunctionArgumentsClass() { return ArgumentsRow<BufferedRasterFunctionArguments, about>; }
-
 }  // namespace tovi

@@ -1,12 +1,13 @@
 // Keeps a whole raster in a file, written when a host asks for it, and reads the file from then on.
 #include "dataset/CachedRasterFunctionArguments.h"
-#include "platform/host/Dataset.h"
-#include "platform/host/GeometryClipFilter.h"
-#include "platform/host/RasterFiles.h"
-#include "platform/pelmora/DatasetPaths.h"
-#include "platform/pelmora/FunctionDataset.h"
-#include "platform/pelmora/Opening.h"
-#include "platform/pelmora/Saving.h"
+#include "module/ObjectMap.h"
+#include "platform/host/datasets/Dataset.h"
+#include "platform/host/rasters/GeometryClipFilter.h"
+#include "platform/host/stored/RasterFiles.h"
+#include "platform/pelmora/chains/DatasetPaths.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
@@ -203,11 +204,7 @@ class CachedFunctionObject final : public Extended<BasicFunction, ICachedRasterF
   }
 };
 
+const ObjectMapEntry entry({about.clsid, about.name, CreateObject<CachedFunctionObject>}, CATID_RasterFunction);
+
 }  // namespace
-
-const Class& CachedRasterFunctionClass() {
-  static constexpr Class row{about.clsid, about.name, CreateObject<CachedFunctionObject>};
-  return row;
-}
-
 }  // namespace tovi

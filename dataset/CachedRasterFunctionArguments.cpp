@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "module/ObjectMap.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -76,8 +77,7 @@ class CachedRasterFunctionArguments final
   HRESULT put_CacheLocation(IUnknown* location) override { return Put(u"CacheLocation", location); }
 };
 
+const ObjectMapEntry entry(ArgumentsRow<CachedRasterFunctionArguments, about>);
+
 }  // namespace
-
-const Class& CachedRasterFunctionArgumentsClass() { return ArgumentsRow<CachedRasterFunctionArguments, about>; }
-
 }  // namespace tovi

@@ -1,8 +1,8 @@
 // Functions of a chain that keep their results in files, and the files that a chain reads.
 #include "dataset/FunctionRasterDataset.h"
-#include "platform/host/RasterFiles.h"
-#include "platform/pelmora/Chain.h"
-#include "platform/pelmora/DatasetPaths.h"
+#include "platform/host/stored/RasterFiles.h"
+#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/chains/DatasetPaths.h"
 
 namespace tovi {
 namespace {

@@ -4,11 +4,11 @@
 
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
-#include "platform/host/RasterFiles.h"
-#include "platform/pelmora/Chain.h"
-#include "platform/pelmora/DatasetPaths.h"
-#include "platform/pelmora/PathManagers.h"
-#include "platform/pelmora/Saving.h"
+#include "platform/host/stored/RasterFiles.h"
+#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/chains/DatasetPaths.h"
+#include "platform/pelmora/function/PathManagers.h"
+#include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {

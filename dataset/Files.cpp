@@ -6,8 +6,8 @@
 
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
-#include "platform/pelmora/DatasetPaths.h"
-#include "platform/pelmora/Saving.h"
+#include "platform/pelmora/chains/DatasetPaths.h"
+#include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileStream.h"
 

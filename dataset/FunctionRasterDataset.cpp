@@ -3,8 +3,9 @@
 #include <algorithm>
 
 #include "dataset/FunctionRasterDatasetName.h"
-#include "platform/pelmora/Chain.h"
-#include "platform/pelmora/Template.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
@@ -42,11 +43,11 @@ HRESULT FunctionRasterDataset::Init(IRasterFunction* function, IUnknown* argumen
 HRESULT FunctionRasterDataset::ReserveFunction() {
   m_reservation = std::make_shared<char>();
   const auto function = m_chain.function.Query<BasicFunction>();
-  if (!function || function->Serve(m_reservation)) return S_OK;
+  if (!function || function->ReserveFor(m_reservation)) return S_OK;
   ComPtr<BasicFunction> copy;
   RETURN_IF_FAILED(function->Copy(copy));
   m_chain.function = copy;
-  copy->Serve(m_reservation);
+  copy->ReserveFor(m_reservation);
   return S_OK;
 }
 
@@ -189,10 +190,7 @@ HRESULT FunctionRasterDataset::putref_Properties(IPropertySet* properties) {
       [&] { return m_chain.properties = properties ? ComPtr<IPropertySet>(properties) : MakePropertySet(), S_OK; });
 }
 
-const Class& FunctionRasterDatasetClass() {
-  static constexpr Class row{CLSID_FunctionRasterDataset, u"FunctionRasterDataset",
-                             CreateObject<FunctionRasterDataset>};
-  return row;
-}
+const ObjectMapEntry entry({CLSID_FunctionRasterDataset, u"FunctionRasterDataset",
+                            CreateObject<FunctionRasterDataset>});
 
 }  // namespace tovi

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "dataset/StoredChain.h"
-#include "platform/host/SaveAs.h"
+#include "platform/host/datasets/SaveAs.h"
 #include "platform/runtime/ConnectionPoint.h"
 
 namespace tovi {

@@ -3,7 +3,8 @@
 #include <mutex>
 
 #include "dataset/FunctionRasterDataset.h"
-#include "platform/pelmora/Chain.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/chains/Chain.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -154,10 +155,7 @@ HRESULT FunctionRasterDatasetName::ConvertToSupportedObject(std::int32_t, IUnkno
   });
 }
 
-const Class& FunctionRasterDatasetNameClass() {
-  static constexpr Class row{CLSID_FunctionRasterDatasetName, u"FunctionRasterDatasetName",
-                             CreateObject<FunctionRasterDatasetName>};
-  return row;
-}
+const ObjectMapEntry entry({CLSID_FunctionRasterDatasetName, u"FunctionRasterDatasetName",
+                            CreateObject<FunctionRasterDatasetName>});
 
 }  // namespace tovi

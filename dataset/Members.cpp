@@ -1,9 +1,9 @@
 // What reaches from a function dataset to those that its chain reads.
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
-#include "platform/host/Pyramids.h"
-#include "platform/pelmora/Chain.h"
-#include "platform/pelmora/DatasetPaths.h"
+#include "platform/host/stored/Pyramids.h"
+#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {

@@ -1,8 +1,8 @@
 // What a function dataset writes about itself into its metadata: its key properties, and the functions of its chain
 // with their arguments.
 #include "dataset/FunctionRasterDataset.h"
-#include "platform/pelmora/Chain.h"
-#include "platform/pelmora/Template.h"
+#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/function/Template.h"
 
 namespace tovi {
 namespace {

@@ -1,6 +1,6 @@
 // Where a function dataset lies on the map, and the changes of it that are kept with the properties.
 #include "dataset/FunctionRasterDataset.h"
-#include "platform/pelmora/Footprint.h"
+#include "platform/pelmora/kernels/Footprint.h"
 
 namespace tovi {
 

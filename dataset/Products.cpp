@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "dataset/FunctionRasterDataset.h"
-#include "platform/host/CloudAccess.h"
-#include "platform/host/Subdatasets.h"
+#include "platform/host/gdal/CloudAccess.h"
+#include "platform/host/gdal/Subdatasets.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 

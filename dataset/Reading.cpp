@@ -1,8 +1,8 @@
 // The road by which pixels leave a function dataset.
 #include "dataset/FunctionRasterDataset.h"
 #include "module/ErrorInformation.h"
-#include "platform/host/PixelRows.h"
-#include "platform/pelmora/Threads.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/parallel/Threads.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "dataset/FunctionRasterDataset.h"
-#include "platform/host/Colormap.h"
-#include "platform/host/PixelRows.h"
-#include "platform/pelmora/BandSummaries.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/Colormap.h"
+#include "platform/pelmora/kernels/BandSummaries.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -158,7 +158,7 @@ HRESULT FunctionRasterDataset::AlterColormap(IUnknown* colormap) {
     return RefreshEdited();
   });
 }
-HRESULT FunctionRasterDataset::DeleteColormap() { return AlterColormap(Create<IUnknown>(RasterColormapClass.clsid)); }
+HRESULT FunctionRasterDataset::DeleteColormap() { return AlterColormap(Create<IUnknown>(CLSID_RasterColormap)); }
 
 // ---- of single bands
 

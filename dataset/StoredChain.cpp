@@ -1,6 +1,6 @@
 #include "dataset/StoredChain.h"
 
-#include "platform/pelmora/Naming.h"
+#include "platform/pelmora/function/Naming.h"
 
 namespace tovi {
 namespace {

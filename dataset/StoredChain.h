@@ -2,8 +2,8 @@
 // streams keep of it.
 #pragma once
 
-#include "platform/host/Persist.h"
-#include "platform/pelmora/FunctionDataset.h"
+#include "platform/host/documents/Persist.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
 
 namespace tovi {
 

@@ -1,10 +1,11 @@
 // An ordered list of argument values: rasters, functions, templates, variables, scalars. It shows the layer's object
 // array, which it holds as a part of itself, as its own list.
-#include "platform/pelmora/ArgumentArray.h"
-#include "platform/host/JsonConverter.h"
-#include "platform/host/Persist.h"
-#include "platform/pelmora/Naming.h"
-#include "platform/pelmora/Opening.h"
+#include "platform/pelmora/function/ArgumentArray.h"
+#include "module/ObjectMap.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/documents/Persist.h"
+#include "platform/pelmora/function/Naming.h"
+#include "platform/pelmora/function/Opening.h"
 
 namespace tovi {
 namespace {
@@ -151,11 +152,7 @@ class ArgumentArray final : public DocumentObject<IArgumentArray, IClone> {
   ComPtr<IUnknown> m_inner;
 };
 
+const ObjectMapEntry entry({CLSID_ArgumentArray, u"ArgumentArray", CreateObject<ArgumentArray>});
+
 }  // namespace
-
-const Class& ArgumentArrayClass() {
-  static constexpr Class row{CLSID_ArgumentArray, u"ArgumentArray", CreateObject<ArgumentArray>};
-  return row;
-}
-
 }  // namespace tovi

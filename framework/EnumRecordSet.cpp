@@ -1,7 +1,8 @@
 #include "framework/EnumRecordSet.h"
 
-#include "platform/pelmora/FunctionDataset.h"
-#include "platform/pelmora/ItemClause.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/catalogs/ItemClause.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -193,11 +194,7 @@ HRESULT EnumRecordSet::SumField(const char16_t* name, std::int64_t* out) {
   });
 }
 
+const ObjectMapEntry entry({CLSID_EnumRecordSet, u"EnumRecordSet", CreateObject<EnumRecordSet>});
+
 }  // namespace
-
-const Class& EnumRecordSetClass() {
-  static constexpr Class row{CLSID_EnumRecordSet, u"EnumRecordSet", CreateObject<EnumRecordSet>};
-  return row;
-}
-
 }  // namespace tovi

@@ -1,7 +1,7 @@
 // Walks the items of a catalog whose functions find records, and hands out the records of one item after the other.
 #pragma once
 
-#include "platform/pelmora/Vectorization.h"
+#include "platform/pelmora/catalogs/Vectorization.h"
 
 namespace tovi {
 

@@ -1,7 +1,7 @@
 #include "framework/JSONForms.h"
 
-#include "platform/host/PropertySet.h"
-#include "platform/host/RecordSet.h"
+#include "platform/host/documents/PropertySet.h"
+#include "platform/host/tables/RecordSet.h"
 
 namespace tovi {
 namespace {
@@ -109,7 +109,7 @@ HRESULT WriteColour(IColour* colour, IJSONObject* json) {
   return json->AddValue(u"type", Variant(u"RgbColor"));
 }
 HRESULT ReadColour(IJSONObject* json, ComPtr<IUnknown>& out) {
-  const auto colour = Create<IColour>(ColourClass.clsid);
+  const auto colour = Create<IColour>(CLSID_RgbColor);
   std::int32_t rgb = 0;
   bool isNull = false;
   if (!json) return E_INVALIDARG;
@@ -130,7 +130,7 @@ HRESULT WriteMessage(IGPMessage* message, IJSONObject* json) {
   return json->AddValue(u"description", Variant(description.Text()));
 }
 HRESULT ReadMessage(IJSONObject* json, ComPtr<IUnknown>& out) {
-  const auto message = Create<IGPMessage>(GPMessageClass.clsid);
+  const auto message = Create<IGPMessage>(CLSID_GPMessage);
   std::int32_t type = 0, code = 0;
   String description;
   if (!json) return E_INVALIDARG;

@@ -1,9 +1,10 @@
 // The JSON forms of objects that do not write themselves.
 #pragma once
 
-#include "platform/host/JsonConverter.h"
-#include "platform/host/Names.h"
-#include "platform/host/Records.h"
+#include "platform/host/colour/Colour.h"
+#include "platform/host/datasets/Names.h"
+#include "platform/host/documents/GPMessage.h"
+#include "platform/host/documents/JsonConverter.h"
 
 namespace tovi {
 

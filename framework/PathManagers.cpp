@@ -1,7 +1,8 @@
 // Folders are found in any letter case; what they lead to keeps its own.
 #include <map>
 
-#include "platform/pelmora/PathManagers.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/PathManagers.h"
 #include "platform/runtime/Class.h"
 
 namespace tovi {
@@ -102,21 +103,14 @@ class CopyToPathManager final : public Object<ICopyToPathManager> {
   PathMap m_paths, m_folders;
 };
 
+const ObjectMapEntry relativePathManagerEntry({.clsid = CLSID_RelativePathManager,
+                                               .name = u"RelativePathManager",
+                                               .create = CreateObject<RelativePathManager>,
+                                               .perThread = true});
+const ObjectMapEntry copyToPathManagerEntry({.clsid = CLSID_CopyToPathManager,
+                                             .name = u"CopyToPathManager",
+                                             .create = CreateObject<CopyToPathManager>,
+                                             .perThread = true});
+
 }  // namespace
-
-const Class& RelativePathManagerClass() {
-  static constexpr Class row{.clsid = CLSID_RelativePathManager,
-                             .name = u"RelativePathManager",
-                             .create = CreateObject<RelativePathManager>,
-                             .perThread = true};
-  return row;
-}
-const Class& CopyToPathManagerClass() {
-  static constexpr Class row{.clsid = CLSID_CopyToPathManager,
-                             .name = u"CopyToPathManager",
-                             .create = CreateObject<CopyToPathManager>,
-                             .perThread = true};
-  return row;
-}
-
 }  // namespace tovi

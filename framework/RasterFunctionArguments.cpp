@@ -1,6 +1,7 @@
 // Named arguments that belong to no single function: for functions without a class of their own, and for templates.
-#include "platform/pelmora/Arguments.h"
-#include "platform/pelmora/Template.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/function/Template.h"
 
 namespace tovi {
 namespace {
@@ -92,11 +93,8 @@ class RasterFunctionTemplateArguments final : public BasicFunctionArguments {
   }
 };
 
+const ObjectMapEntry rasterFunctionArgumentsEntry(ArgumentsRow<RasterFunctionArguments, about>);
+const ObjectMapEntry rasterFunctionTemplateArgumentsEntry(ArgumentsRow<RasterFunctionTemplateArguments, aboutTemplate>);
+
 }  // namespace
-
-const Class& RasterFunctionArgumentsClass() { return ArgumentsRow<RasterFunctionArguments, about>; }
-const Class& RasterFunctionTemplateArgumentsClass() {
-  return ArgumentsRow<RasterFunctionTemplateArguments, aboutTemplate>;
-}
-
 }  // namespace tovi

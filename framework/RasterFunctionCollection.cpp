@@ -1,8 +1,9 @@
 #include <algorithm>
 
 #include "framework/ForwardingFunction.h"
-#include "platform/pelmora/FunctionCollection.h"
-#include "platform/pelmora/FunctionDataset.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/chains/FunctionCollection.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -127,12 +128,8 @@ HRESULT RasterFunctionCollection::Load(IStream* stream) {
   return read > version ? E_FAIL : ReadFields(stream, read);
 }
 
+const ObjectMapEntry entry({CLSID_RasterFunctionCollection, u"RasterFunctionCollection",
+                            CreateObject<RasterFunctionCollection>});
+
 }  // namespace
-
-const Class& RasterFunctionCollectionClass() {
-  static constexpr Class row{CLSID_RasterFunctionCollection, u"RasterFunctionCollection",
-                             CreateObject<RasterFunctionCollection>};
-  return row;
-}
-
 }  // namespace tovi

@@ -1,7 +1,8 @@
 // Turns what a function receives as an input into one raster and its description, and reads blocks of it.
 #include "framework/SimpleRasterLODInfos.h"
-#include "platform/pelmora/FunctionHelper.h"
-#include "platform/pelmora/Opening.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/FunctionHelper.h"
+#include "platform/pelmora/function/Opening.h"
 
 namespace tovi {
 namespace {
@@ -135,11 +136,7 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   return S_OK;
 }
 
+const ObjectMapEntry entry({CLSID_RasterFunctionHelper, u"RasterFunctionHelper", CreateObject<RasterFunctionHelper>});
+
 }  // namespace
-
-const Class& RasterFunctionHelperClass() {
-  static constexpr Class row{CLSID_RasterFunctionHelper, u"RasterFunctionHelper", CreateObject<RasterFunctionHelper>};
-  return row;
-}
-
 }  // namespace tovi

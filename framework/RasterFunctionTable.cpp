@@ -1,7 +1,8 @@
 #include "framework/RasterFunctionTable.h"
 
+#include "module/ObjectMap.h"
 #include "platform/gavrinth/WhereClause.h"
-#include "platform/host/TableFile.h"
+#include "platform/host/tables/TableFile.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
 
@@ -236,9 +237,6 @@ HRESULT RasterFunctionTable::GetFootprintFeatureClass(IFeatureClass** out) {
   });
 }
 
-const Class& RasterFunctionTableClass() {
-  static constexpr Class row{CLSID_RasterFunctionTable, u"RasterFunctionTable", CreateObject<RasterFunctionTable>};
-  return row;
-}
+const ObjectMapEntry entry({CLSID_RasterFunctionTable, u"RasterFunctionTable", CreateObject<RasterFunctionTable>});
 
 }  // namespace tovi

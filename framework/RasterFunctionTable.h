@@ -5,9 +5,9 @@
 #include <mutex>
 #include <set>
 
-#include "platform/host/MemoryWorkspace.h"
-#include "platform/host/TableEditing.h"
-#include "platform/pelmora/Vectorization.h"
+#include "platform/host/datasets/MemoryWorkspace.h"
+#include "platform/host/tables/TableEditing.h"
+#include "platform/pelmora/catalogs/Vectorization.h"
 
 namespace tovi {
 

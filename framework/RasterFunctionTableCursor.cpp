@@ -2,9 +2,9 @@
 #include <algorithm>
 
 #include "framework/RasterFunctionTable.h"
-#include "platform/host/RowTest.h"
-#include "platform/pelmora/Opening.h"
-#include "platform/pelmora/Threads.h"
+#include "platform/host/tables/RowFilter.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/parallel/Threads.h"
 
 namespace tovi {
 namespace {
@@ -61,7 +61,7 @@ class TileCursor final : public FunctionCursor {
   HRESULT OpenNextTile();
 
   const ComPtr<IVectorizationFunction> m_finder = m_function.Query<IVectorizationFunction>();
-  RowTest m_test;
+  RowFilter m_rowFilter;
   ComPtr<Raster> m_raster;  // all ones, over the cells in which features can lie
   std::int32_t m_tileWidth = 0, m_tileHeight = 0;
   std::int32_t m_column = 0, m_row = 0;  // of the next tile's first pixel
@@ -90,7 +90,7 @@ HRESULT TileCursor::Prepare(IQueryFilter* filter) {
   ComPtr<IRasterInfo3> info;
   ComPtr<IPropertySet> properties;
   RasterShape shape;
-  RETURN_IF_FAILED(m_test.Prepare(*m_owner, filter));
+  RETURN_IF_FAILED(m_rowFilter.Prepare(*m_owner, filter));
   RETURN_IF_FAILED(m_function->get_RasterInfo(&info));
   m_finder->get_VectorizationProperties(&properties);  // a function may have none
   if (!ShapeOf(Variant(info), shape)) return E_FAIL;
@@ -138,7 +138,7 @@ HRESULT TileCursor::Next(IRow** out) {
       }
       const ComPtr<Row> row = NewRow();
       RETURN_IF_FAILED(row->TakeValues(*feature.Query<Row>()));
-      if (m_test.Accepts(*row)) return HandOut(row, out);
+      if (m_rowFilter.Accepts(*row)) return HandOut(row, out);
     }
   });
 }

@@ -1,9 +1,10 @@
 // The name of a function's feature class: it persists with the function and makes the table anew when it is gone.
-#include "platform/host/MemoryWorkspace.h"
-#include "platform/host/Metadata.h"
-#include "platform/host/Persist.h"
-#include "platform/pelmora/Naming.h"
-#include "platform/pelmora/Vectorization.h"
+#include "module/ObjectMap.h"
+#include "platform/host/datasets/MemoryWorkspace.h"
+#include "platform/host/documents/Metadata.h"
+#include "platform/host/documents/Persist.h"
+#include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/pelmora/function/Naming.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -121,11 +122,7 @@ void RasterFunctionTableName::Persist(Archive& archive) {
   archive(u"Properties", m_properties, c_xml_type_PropertySet);
 }
 
+const ObjectMapEntry entry({about.clsid, about.name, CreateObject<RasterFunctionTableName>});
+
 }  // namespace
-
-const Class& RasterFunctionTableNameClass() {
-  static constexpr Class row{about.clsid, about.name, CreateObject<RasterFunctionTableName>};
-  return row;
-}
-
 }  // namespace tovi

@@ -4,9 +4,10 @@
 #include <optional>
 
 #include "framework/TemplateResolution.h"
-#include "platform/pelmora/Chain.h"
-#include "platform/pelmora/FunctionDataset.h"
-#include "platform/pelmora/Naming.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/Naming.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Settings.h"
 
@@ -111,9 +112,9 @@ HRESULT RasterFunctionTemplate::Bind(IUnknown* source) {
 }
 
 // Others may reach the inner function past the template.
-bool RasterFunctionTemplate::Serve(const std::shared_ptr<const void>& reader) {
+bool RasterFunctionTemplate::ReserveFor(const std::shared_ptr<const void>& reader) {
   const auto function = m_function.Query<BasicFunction>();
-  return (!function || function->Serve(reader)) && BasicFunction::Serve(reader);
+  return (!function || function->ReserveFor(reader)) && BasicFunction::ReserveFor(reader);
 }
 
 HRESULT RasterFunctionTemplate::BindOnce() {
@@ -258,9 +259,6 @@ HRESULT RasterFunctionTemplate::Clone(IClone** out) {
   });
 }
 
-const Class& RasterFunctionTemplateClass() {
-  static constexpr Class row{CLSID_RasterFunctionTemplate, about.name, CreateObject<RasterFunctionTemplate>};
-  return row;
-}
+const ObjectMapEntry entry({CLSID_RasterFunctionTemplate, about.name, CreateObject<RasterFunctionTemplate>});
 
 }  // namespace tovi

@@ -2,9 +2,9 @@
 #pragma once
 
 #include "framework/ForwardingFunction.h"
-#include "platform/host/Names.h"
-#include "platform/pelmora/Template.h"
-#include "platform/pelmora/Vectorization.h"
+#include "platform/host/datasets/Names.h"
+#include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/pelmora/function/Template.h"
 
 namespace tovi {
 
@@ -50,7 +50,7 @@ class RasterFunctionTemplate final
   // As a function it is its inner function, bound with the template's own arguments.
   HRESULT get_PixelType(rstPixelType* out) override;
   HRESULT Bind(IUnknown* source) override;
-  bool Serve(const std::shared_ptr<const void>& reader) override;
+  bool ReserveFor(const std::shared_ptr<const void>& reader) override;
   HRESULT Copy(ComPtr<BasicFunction>& out) override;
   HRESULT get_Fields(IFields** out) override { return Finder() ? Finder()->get_Fields(out) : E_NOTIMPL; }
   HRESULT get_VectorizationProperties(IPropertySet** out) override {

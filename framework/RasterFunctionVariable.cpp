@@ -1,11 +1,12 @@
 // A named value in the arguments of a template. When the template is bound, the variable takes the value that the host
 // supplies under its name or one of its aliases.
 #include "framework/TemplateResolution.h"
-#include "platform/host/Names.h"
-#include "platform/host/Persist.h"
-#include "platform/pelmora/Arguments.h"
-#include "platform/pelmora/Naming.h"
-#include "platform/pelmora/Template.h"
+#include "module/ObjectMap.h"
+#include "platform/host/datasets/Names.h"
+#include "platform/host/documents/Persist.h"
+#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/function/Naming.h"
+#include "platform/pelmora/function/Template.h"
 
 namespace tovi {
 namespace {
@@ -200,12 +201,8 @@ void RasterFunctionVariable::PersistValue(Archive& archive) {
   if (Succeeded(array->Parse(m_value.bstrVal)) && !ElementsOf(array).empty()) m_value = array;
 }
 
+const ObjectMapEntry entry({CLSID_RasterFunctionVariable, u"RasterFunctionVariable",
+                            CreateObject<RasterFunctionVariable>});
+
 }  // namespace
-
-const Class& RasterFunctionVariableClass() {
-  static constexpr Class row{CLSID_RasterFunctionVariable, u"RasterFunctionVariable",
-                             CreateObject<RasterFunctionVariable>};
-  return row;
-}
-
 }  // namespace tovi

@@ -2,8 +2,9 @@
 
 #include <algorithm>
 
-#include "platform/host/Table.h"
-#include "platform/pelmora/FunctionDataset.h"
+#include "module/ObjectMap.h"
+#include "platform/host/tables/Table.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
 
 namespace tovi {
 namespace {
@@ -314,9 +315,6 @@ HRESULT RasterInfo::Assign(IClone* source) {
   });
 }
 
-const Class& RasterInfoClass() {
-  static constexpr Class row{CLSID_RasterInfo, u"RasterInfo", CreateObject<RasterInfo>};
-  return row;
-}
+const ObjectMapEntry entry({CLSID_RasterInfo, u"RasterInfo", CreateObject<RasterInfo>});
 
 }  // namespace tovi

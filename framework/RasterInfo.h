@@ -3,9 +3,9 @@
 
 #include <optional>
 
-#include "platform/host/Persist.h"
-#include "platform/host/RecordSet.h"
-#include "platform/pelmora/RasterInfo.h"
+#include "platform/host/documents/Persist.h"
+#include "platform/host/tables/RecordSet.h"
+#include "platform/pelmora/function/RasterInfo.h"
 
 namespace tovi {
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "framework/RasterInfo.h"
-#include "platform/host/PixelRows.h"
+#include "platform/host/pixels/PixelRows.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

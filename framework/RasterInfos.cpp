@@ -1,10 +1,11 @@
 // A list of raster infos that persists in all forms.
 #include <algorithm>
 
-#include "platform/host/JsonConverter.h"
-#include "platform/host/Persist.h"
-#include "platform/host/PropertySet.h"
-#include "platform/pelmora/RasterInfo.h"
+#include "module/ObjectMap.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/documents/Persist.h"
+#include "platform/host/documents/PropertySet.h"
+#include "platform/pelmora/function/RasterInfo.h"
 
 namespace tovi {
 namespace {
@@ -190,11 +191,7 @@ HRESULT RasterInfos::DeserializeJSONArray(IPropertySet* options, IJSONArrayEx* j
   });
 }
 
+const ObjectMapEntry entry({CLSID_RasterInfos, u"RasterInfos", CreateObject<RasterInfos>});
+
 }  // namespace
-
-const Class& RasterInfosClass() {
-  static constexpr Class row{CLSID_RasterInfos, u"RasterInfos", CreateObject<RasterInfos>};
-  return row;
-}
-
 }  // namespace tovi

@@ -3,11 +3,12 @@
 #include <unordered_map>
 
 #include "framework/JSONForms.h"
-#include "platform/host/JsonGeometry.h"
-#include "platform/host/PropertySet.h"
-#include "platform/host/RecordSet.h"
-#include "platform/host/TypeNames.h"
-#include "platform/pelmora/Template.h"
+#include "module/ObjectMap.h"
+#include "platform/host/documents/PropertySet.h"
+#include "platform/host/documents/TypeNames.h"
+#include "platform/host/geometry/JsonGeometry.h"
+#include "platform/host/tables/RecordSet.h"
+#include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -258,16 +259,10 @@ HRESULT RasterJSONConverter::ReadItself(IUnknown* json, const String& type, ComP
   return FailToRead(u"Can't be Deserialized: %s", json);
 }
 
+const ObjectMapEntry entry({.clsid = CLSID_RasterJSONConverter,
+                            .name = u"RasterJSONConverter",
+                            .create = CreateObject<RasterJSONConverter>,
+                            .perThread = true});
+
 }  // namespace
-
-const Class& RasterJSONConverterClass() {
-  static constexpr Class row{
-      .clsid = CLSID_RasterJSONConverter,
-      .name = u"RasterJSONConverter",
-      .create = CreateObject<RasterJSONConverter>,
-      .perThread = true,
-  };
-  return row;
-}
-
 }  // namespace tovi

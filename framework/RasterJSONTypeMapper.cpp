@@ -1,9 +1,10 @@
 // Which object a type name stands for: copies of what the host has registered, else the classes that documents know.
 #include <map>
 
-#include "platform/host/JsonConverter.h"
-#include "platform/host/TypeNames.h"
-#include "platform/pelmora/Template.h"
+#include "module/ObjectMap.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/documents/TypeNames.h"
+#include "platform/pelmora/function/Template.h"
 
 namespace tovi {
 namespace {
@@ -53,16 +54,10 @@ class RasterJSONTypeMapper final : public Object<IRasterJSONTypeMapper, IRasterF
   std::map<String, ComPtr<IUnknown>, std::less<>> m_prototypes;
 };
 
+const ObjectMapEntry entry({.clsid = CLSID_RasterJSONTypeMapper,
+                            .name = u"RasterJSONTypeMapper",
+                            .create = CreateObject<RasterJSONTypeMapper>,
+                            .perThread = true});
+
 }  // namespace
-
-const Class& RasterJSONTypeMapperClass() {
-  static constexpr Class row{
-      .clsid = CLSID_RasterJSONTypeMapper,
-      .name = u"RasterJSONTypeMapper",
-      .create = CreateObject<RasterJSONTypeMapper>,
-      .perThread = true,
-  };
-  return row;
-}
-
 }  // namespace tovi

@@ -1,6 +1,7 @@
 // A single value as an object, for places that take objects only.
-#include "platform/host/Persist.h"
-#include "platform/pelmora/Arguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/documents/Persist.h"
+#include "platform/pelmora/function/Arguments.h"
 
 namespace tovi {
 namespace {
@@ -25,11 +26,7 @@ class Scalar final : public Persisted<IScalar> {
   Variant m_value;
 };
 
+const ObjectMapEntry entry({CLSID_Scalar, u"Scalar", CreateObject<Scalar>});
+
 }  // namespace
-
-const Class& ScalarClass() {
-  static constexpr Class row{CLSID_Scalar, u"Scalar", CreateObject<Scalar>};
-  return row;
-}
-
 }  // namespace tovi

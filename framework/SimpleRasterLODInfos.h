@@ -1,7 +1,7 @@
 // The library's own list of levels of detail.
 #pragma once
 
-#include "platform/pelmora/RasterInfo.h"
+#include "platform/pelmora/function/RasterInfo.h"
 
 namespace tovi {
 

@@ -1,5 +1,6 @@
 #include "framework/SimpleRasterTable.h"
 
+#include "module/ObjectMap.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -16,8 +17,8 @@ class SimpleRasterTableCursor final : public BasicCursor {
       : BasicCursor(table, filter, recycles), m_owner(std::move(table)), m_count(m_owner->Count()) {}
 
   HRESULT Prepare(IQueryFilter* filter) {
-    RETURN_IF_FAILED(m_test.Prepare(*m_owner, filter));
-    if (const IdentifierSet* listed = m_test.Identifiers())
+    RETURN_IF_FAILED(m_rowFilter.Prepare(*m_owner, filter));
+    if (const IdentifierSet* listed = m_rowFilter.Identifiers())
       for (const std::int64_t identifier : listed->values) RETURN_IF_FAILED(CheckIdentifier(identifier));
     return S_OK;
   }
@@ -29,7 +30,7 @@ class SimpleRasterTableCursor final : public BasicCursor {
       while (FindNext()) {
         const ComPtr<Row> row = NewRow();
         RETURN_IF_FAILED(m_owner->ReadRow(m_next++, *row));
-        if (m_test.Accepts(*row)) return HandOut(row, out);
+        if (m_rowFilter.Accepts(*row)) return HandOut(row, out);
       }
       return S_FALSE;
     });
@@ -39,7 +40,7 @@ class SimpleRasterTableCursor final : public BasicCursor {
  private:
   // Only listed rows are asked for.
   bool FindNext() {
-    if (const IdentifierSet* listed = m_test.Identifiers()) {
+    if (const IdentifierSet* listed = m_rowFilter.Identifiers()) {
       const auto next = listed->values.lower_bound(m_next);
       m_next = next == listed->values.end() ? m_count : *next;
     }
@@ -48,7 +49,7 @@ class SimpleRasterTableCursor final : public BasicCursor {
 
   ComPtr<SimpleRasterTable> m_owner;
   std::int64_t m_count, m_next = 0;
-  RowTest m_test;
+  RowFilter m_rowFilter;
 };
 
 }  // namespace
@@ -101,9 +102,6 @@ HRESULT SimpleRasterTable::Search(IQueryFilter* filter, VARIANT_BOOL recycling, 
   });
 }
 
-const Class& SimpleRasterTableClass() {
-  static constexpr Class row{CLSID_SimpleRasterTable, u"SimpleRasterTable", CreateObject<SimpleRasterTable>};
-  return row;
-}
+const ObjectMapEntry entry({CLSID_SimpleRasterTable, u"SimpleRasterTable", CreateObject<SimpleRasterTable>});
 
 }  // namespace tovi

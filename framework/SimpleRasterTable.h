@@ -1,8 +1,8 @@
 // A table over rows that somebody else has: every value is asked for when a row is read.
 #pragma once
 
-#include "platform/host/RowTest.h"
-#include "platform/host/TableEditing.h"
+#include "platform/host/tables/RowFilter.h"
+#include "platform/host/tables/TableEditing.h"
 
 namespace tovi {
 

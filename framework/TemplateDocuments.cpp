@@ -1,9 +1,9 @@
 // Templates as streams, XML and JSON.
 #include "framework/RasterFunctionTemplate.h"
 #include "framework/TemplateResolution.h"
-#include "platform/host/JsonConverter.h"
-#include "platform/host/Names.h"
-#include "platform/pelmora/Naming.h"
+#include "platform/host/datasets/Names.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/pelmora/function/Naming.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
 

@@ -1,8 +1,8 @@
 // The JSON of templates, and the short form of it that people and web clients write.
 #include "framework/RasterFunctionTemplate.h"
 #include "framework/TemplateResolution.h"
-#include "platform/host/JsonConverter.h"
-#include "platform/pelmora/Chain.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/pelmora/chains/Chain.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 

@@ -1,9 +1,9 @@
 #include "framework/TemplateResolution.h"
 
-#include "platform/pelmora/Arguments.h"
-#include "platform/pelmora/Chain.h"
-#include "platform/pelmora/FunctionDataset.h"
-#include "platform/pelmora/Opening.h"
+#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/function/Opening.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -12,12 +12,11 @@
 namespace tovi {
 namespace {
 
-// A factory for each class; of a class that stands twice, the first entry's.
+// A factory for each class.
 const std::unordered_map<GUID, ComPtr<IClassFactory>>& Factories() {
   static const auto factories = [] {
     std::unordered_map<GUID, ComPtr<IClassFactory>> made;
-    for (const ObjectMapEntry& entry : ObjectMap())
-      if (!made.contains(entry.row->clsid)) made.emplace(entry.row->clsid, MakeClassFactory(*entry.row));
+    for (const ObjectMapEntry* entry : ObjectMap()) made.emplace(entry->row.clsid, MakeClassFactory(entry->row));
     return made;
   }();
   return factories;
@@ -49,7 +48,7 @@ String OwnPath() {
 }
 
 void Register(const ObjectMapEntry& entry, const String& path) {
-  const Class& row = *entry.row;
+  const Class& row = entry.row;
   const String clsid = StringFromGUID(row.clsid), key = ClassKey(row.clsid), plain = ProgID(row),
                versioned = VersionedProgID(row);
   RemoveStaleRegistration(row);
@@ -98,16 +97,16 @@ EXPORTED HRESULT toviDllRegisterServer() {
   return Guard([&]() -> HRESULT {
     const String path = OwnPath();
     if (path.empty()) return SELFREG_E_CLASS;
-    for (const ObjectMapEntry& entry : ObjectMap()) Register(entry, path);
+    for (const ObjectMapEntry* entry : ObjectMap()) Register(*entry, path);
     return S_OK;
   });
 }
 
 EXPORTED HRESULT toviDllUnregisterServer() {
   return Guard([&] {
-    for (const ObjectMapEntry& entry : ObjectMap()) {
-      registry::DeleteTree(CategoryKey(entry.row->clsid, entry.category));  // also of a class that has lost its name
-      if (!RemoveStaleRegistration(*entry.row)) return SELFREG_E_CLASS;
+    for (const ObjectMapEntry* entry : ObjectMap()) {
+      registry::DeleteTree(CategoryKey(entry->row.clsid, entry->category));  // also of a class that has lost its name
+      if (!RemoveStaleRegistration(entry->row)) return SELFREG_E_CLASS;
     }
     return S_OK;
   });

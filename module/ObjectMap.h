@@ -1,4 +1,4 @@
-// The library's creatable classes.
+// The library's creatable classes. No file lists them: each class enters itself, with one line in its own file.
 #pragma once
 
 #include <span>
@@ -7,12 +7,19 @@
 
 namespace tovi {
 
-// In the order in which they are registered. A class that stands twice is created by its first entry; the later one
-// adds its category at registration.
+// A constant of this type puts its class into the object map when the library is loaded:
+//
+//   const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
 struct ObjectMapEntry {
-  const Class* row;
-  GUID category;  // or none
+  explicit ObjectMapEntry(const Class& described, const GUID& ofCategory = {});
+  ObjectMapEntry(const ObjectMapEntry&) = delete;
+  ObjectMapEntry& operator=(const ObjectMapEntry&) = delete;
+
+  Class row;
+  GUID category;  // CATID_RasterFunction for a function that hosts offer to their users; else none
 };
-std::span<const ObjectMapEntry> ObjectMap();
+
+// All entries, in the order of their classes' names.
+std::span<const ObjectMapEntry* const> ObjectMap();
 
 }  // namespace tovi

@@ -1,13 +1,13 @@
 #include "tests/Samples.h"
 
-#include "platform/host/Colormap.h"
-#include "platform/host/Names.h"
-#include "platform/host/RecordSet.h"
-#include "platform/host/Records.h"
-#include "platform/host/TypeNames.h"
-#include "platform/pelmora/ArgumentArray.h"
-#include "platform/pelmora/FunctionCollection.h"
-#include "platform/pelmora/Template.h"
+#include "platform/host/colour/Colour.h"
+#include "platform/host/datasets/Names.h"
+#include "platform/host/documents/TypeNames.h"
+#include "platform/host/rasters/Colormap.h"
+#include "platform/host/tables/RecordSet.h"
+#include "platform/pelmora/chains/FunctionCollection.h"
+#include "platform/pelmora/function/ArgumentArray.h"
+#include "platform/pelmora/function/Template.h"
 #include "tests/Support.h"
 
 namespace tovi::test {
@@ -133,9 +133,9 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
   const auto set = MakePropertySet();
   const auto list = Create<IArray>(CLSID_ArgumentArray);
   const auto scalar = Create<IScalar>(CLSID_Scalar);
-  const auto colour = Create<IColour>(ColourClass.clsid);
+  const auto colour = Create<IColour>(CLSID_RgbColor);
   const auto infos = Create<IRasterInfos>(CLSID_RasterInfos);
-  const auto colormap = Create<IRasterColormap>(RasterColormapClass.clsid);
+  const auto colormap = Create<IRasterColormap>(CLSID_RasterColormap);
   const std::int32_t colours[] = {-1, 0, 0x40302010};
   const double reals[] = {0.1, -3, 1e300};
   const std::int32_t wholes[] = {1, -2};

@@ -1,7 +1,7 @@
 // Objects of every persisted class, for tests of documents and as seeds of the fuzzers.
 #pragma once
 
-#include "platform/pelmora/RasterInfo.h"
+#include "platform/pelmora/function/RasterInfo.h"
 
 namespace tovi::test {
 

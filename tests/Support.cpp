@@ -2,17 +2,10 @@
 
 #include <cstring>
 
-#include "platform/host/PixelRows.h"
+#include "platform/host/pixels/PixelRows.h"
 
 namespace tovi::test {
 namespace {
-
-// Loaded before the first test, as a host does at its start.
-class LibraryEnvironment final : public ::testing::Environment {
- public:
-  void SetUp() override { ASSERT_EQ(LoadClassLibrary(QUARNEL_LIBRARY), S_OK) << ToUtf8(ErrorText()); }
-};
-const auto* const environment = ::testing::AddGlobalTestEnvironment(new LibraryEnvironment);
 
 String ProgID(const char* name) { return u"toviDataSourcesRaster." + FromUtf8(name); }
 

@@ -5,11 +5,15 @@
 
 #include <optional>
 
-#include "platform/host/MemoryDataset.h"
-#include "platform/pelmora/FunctionDataset.h"
+#include "platform/host/rasters/MemoryDataset.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi::test {
+
+// The full path of a file of the source tree, and of one that the build made.
+std::string SourceFile(const std::string& name);
+std::string BuiltFile(const std::string& name);
 
 // An invalid pixel in lists of values.
 inline constexpr std::nullopt_t hole = std::nullopt;

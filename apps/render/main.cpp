@@ -12,11 +12,11 @@
 #include <set>
 #include <stdexcept>
 
-#include "platform/host/JsonConverter.h"
-#include "platform/pelmora/Arguments.h"
-#include "platform/pelmora/FunctionDataset.h"
-#include "platform/pelmora/Saving.h"
-#include "platform/pelmora/Template.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 

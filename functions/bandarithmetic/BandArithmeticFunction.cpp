@@ -3,8 +3,9 @@
 
 #include "functions/bandarithmetic/Expression.h"
 #include "functions/bandarithmetic/Indices.h"
-#include "platform/host/PixelRows.h"
-#include "platform/pelmora/RasterFunction.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/RasterFunction.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 
@@ -160,8 +161,7 @@ constexpr FunctionClass about{
     .pixelType = rstF32,
 };
 
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+
 }  // namespace
-
-const Class& BandArithmeticFunctionClass() { return FunctionRow<about>; }
-
 }  // namespace tovi

@@ -1,5 +1,7 @@
 #include "functions/bandarithmetic/BandArithmeticFunctionArguments.h"
 
+#include "module/ObjectMap.h"
+
 namespace tovi {
 namespace {
 
@@ -36,8 +38,7 @@ class BandArithmeticFunctionArguments final
   HRESULT put_BandIndexes(const char16_t* text) override { return Put(u"BandIndexes", text); }
 };
 
+const ObjectMapEntry entry(ArgumentsRow<BandArithmeticFunctionArguments, about>);
+
 }  // namespace
-
-const Class& BandArithmeticFunctionArgumentsClass() { return ArgumentsRow<BandArithmeticFunctionArguments, about>; }
-
 }  // namespace tovi

@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "platform/pelmora/Wavelengths.h"
+#include "platform/pelmora/kernels/Wavelengths.h"
 
 namespace tovi {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <functional>
 
-#include "platform/host/PixelRows.h"
+#include "platform/host/pixels/PixelRows.h"
 
 namespace tovi {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "platform/host/PixelRows.h"
+#include "platform/host/pixels/PixelRows.h"
 
 namespace tovi {
 namespace {

@@ -3,7 +3,7 @@
 
 #include <array>
 
-#include "platform/host/PixelBlock.h"
+#include "platform/host/pixels/PixelBlock.h"
 
 namespace tovi {
 

@@ -1,5 +1,6 @@
 // Makes the first link of a chain out of any raster. An image without a place on the map can be given one.
-#include "platform/pelmora/FunctionDataset.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
 
 namespace tovi {
 namespace {
@@ -48,8 +49,7 @@ constexpr FunctionClass about{
     .make = MakeFunction<IdentityFunction>,
 };
 
+const ObjectMapEntry entry(FunctionRow<about>);
+
 }  // namespace
-
-const Class& IdentityFunctionClass() { return FunctionRow<about>; }
-
 }  // namespace tovi

@@ -4,9 +4,10 @@
 #include <opencv2/core.hpp>
 
 #include "functions/local/AnomalyDetectionFunctionArguments.h"
-#include "platform/host/PixelRows.h"
-#include "platform/pelmora/RasterFunction.h"
-#include "platform/pelmora/Threads.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/parallel/Threads.h"
 
 namespace tovi {
 namespace {
@@ -172,8 +173,7 @@ constexpr FunctionClass about{
     .documentVersion = 10,
 };
 
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+
 }  // namespace
-
-const Class& AnomalyDetectionFunctionClass() { return FunctionRow<about>; }
-
 }  // namespace tovi

@@ -1,5 +1,7 @@
 #include "functions/local/AnomalyDetectionFunctionArguments.h"
 
+#include "module/ObjectMap.h"
+
 namespace tovi {
 namespace {
 
@@ -41,8 +43,7 @@ class AnomalyDetectionFunctionArguments final
   HRESULT put_MeanVec(IDoubleArray* means) override { return Put(u"MeanVec", means); }
 };
 
+const ObjectMapEntry entry(ArgumentsRow<AnomalyDetectionFunctionArguments, about>);
+
 }  // namespace
-
-const Class& AnomalyDetectionFunctionArgumentsClass() { return ArgumentsRow<AnomalyDetectionFunctionArguments, about>; }
-
 }  // namespace tovi

@@ -2,8 +2,9 @@
 #include <algorithm>
 
 #include "functions/local/ApplyMaskFunctionArguments.h"
-#include "platform/host/PixelRows.h"
-#include "platform/pelmora/RasterFunction.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/RasterFunction.h"
 
 namespace tovi {
 namespace {
@@ -60,8 +61,7 @@ constexpr FunctionClass about{
     .arguments = IApplyMaskFunctionArguments::iid,
 };
 
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+
 }  // namespace
-
-const Class& ApplyMaskFunctionClass() { return FunctionRow<about>; }
-
 }  // namespace tovi

@@ -1,5 +1,7 @@
 #include "functions/local/ApplyMaskFunctionArguments.h"
 
+#include "module/ObjectMap.h"
+
 namespace tovi {
 namespace {
 
@@ -36,8 +38,7 @@ class ApplyMaskFunctionArguments final : public Extended<BasicFunctionArguments,
   HRESULT put_CellsizeType(std::int32_t type) override { return Put(u"CellsizeType", type); }
 };
 
+const ObjectMapEntry entry(ArgumentsRow<ApplyMaskFunctionArguments, about>);
+
 }  // namespace
-
-const Class& ApplyMaskFunctionArgumentsClass() { return ArgumentsRow<ApplyMaskFunctionArguments, about>; }
-
 }  // namespace tovi

@@ -2,9 +2,10 @@
 #include <algorithm>
 
 #include "functions/local/ArithmeticFunctionArguments.h"
-#include "platform/host/PixelRows.h"
-#include "platform/pelmora/Opening.h"
-#include "platform/pelmora/RasterFunction.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/RasterFunction.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -171,8 +172,7 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+
 }  // namespace
-
-const Class& ArithmeticFunctionClass() { return FunctionRow<about>; }
-
 }  // namespace tovi

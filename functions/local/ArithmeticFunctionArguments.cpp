@@ -1,5 +1,7 @@
 #include "functions/local/ArithmeticFunctionArguments.h"
 
+#include "module/ObjectMap.h"
+
 namespace tovi {
 namespace {
 
@@ -62,8 +64,7 @@ class ArithmeticFunctionArguments final
   HRESULT put_ToleranceSize(double size) override { return Put(u"ToleranceSize", size); }
 };
 
+const ObjectMapEntry entry(ArgumentsRow<ArithmeticFunctionArguments, about>);
+
 }  // namespace
-
-const Class& ArithmeticFunctionArgumentsClass() { return ArgumentsRow<ArithmeticFunctionArguments, about>; }
-
 }  // namespace tovi

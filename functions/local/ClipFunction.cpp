@@ -2,11 +2,12 @@
 #include <cstring>
 
 #include "functions/local/ClipFunctionArguments.h"
-#include "platform/host/GeometryClipFilter.h"
-#include "platform/host/PixelRows.h"
-#include "platform/host/Shape.h"
-#include "platform/pelmora/Opening.h"
-#include "platform/pelmora/RasterFunction.h"
+#include "module/ObjectMap.h"
+#include "platform/host/geometry/Shape.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/GeometryClipFilter.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/RasterFunction.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -176,8 +177,7 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+
 }  // namespace
-
-const Class& ClipFunctionClass() { return FunctionRow<about>; }
-
 }  // namespace tovi

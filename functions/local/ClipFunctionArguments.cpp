@@ -1,8 +1,9 @@
 #include "functions/local/ClipFunctionArguments.h"
 
-#include "platform/host/GeometryClipFilter.h"
-#include "platform/host/LayerShapes.h"
-#include "platform/pelmora/Opening.h"
+#include "module/ObjectMap.h"
+#include "platform/host/geometry/LayerShapes.h"
+#include "platform/host/rasters/GeometryClipFilter.h"
+#include "platform/pelmora/function/Opening.h"
 
 namespace tovi {
 namespace {
@@ -107,8 +108,7 @@ HRESULT ClipFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTempla
   return extent && !Has(u"ClippingGeometry") ? put_ClippingGeometry(extent) : S_OK;
 }
 
+const ObjectMapEntry entry(ArgumentsRow<ClipFunctionArguments, about>);
+
 }  // namespace
-
-const Class& ClipFunctionArgumentsClass() { return ArgumentsRow<ClipFunctionArguments, about>; }
-
 }  // namespace tovi

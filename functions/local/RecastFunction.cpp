@@ -1,9 +1,10 @@
 // Binds a function dataset again, with new values for the variables of its chain, and shows the result unchanged.
 #include "functions/local/RecastFunctionArguments.h"
-#include "platform/pelmora/Chain.h"
-#include "platform/pelmora/FunctionDataset.h"
-#include "platform/pelmora/RasterFunction.h"
-#include "platform/pelmora/Template.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/Template.h"
 
 namespace tovi {
 namespace {
@@ -86,8 +87,7 @@ constexpr FunctionClass about{
     .documentVersion = 6,
 };
 
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+
 }  // namespace
-
-const Class& RecastFunctionClass() { return FunctionRow<about>; }
-
 }  // namespace tovi

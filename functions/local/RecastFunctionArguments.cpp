@@ -1,6 +1,7 @@
 #include "functions/local/RecastFunctionArguments.h"
 
-#include "platform/host/JsonConverter.h"
+#include "module/ObjectMap.h"
+#include "platform/host/documents/JsonConverter.h"
 
 namespace tovi {
 namespace {
@@ -52,8 +53,7 @@ class RecastFunctionArguments final : public Extended<BasicFunctionArguments, IR
   HRESULT put_Arguments(IUnknown* values) override { return Put(u"Arguments", values); }
 };
 
+const ObjectMapEntry entry(ArgumentsRow<RecastFunctionArguments, about>);
+
 }  // namespace
-
-const Class& RecastFunctionArgumentsClass() { return ArgumentsRow<RecastFunctionArguments, about>; }
-
 }  // namespace tovi

@@ -3,9 +3,10 @@
 #include <numeric>
 
 #include "functions/local/TransposeBitsFunctionArguments.h"
-#include "platform/host/PixelRows.h"
-#include "platform/pelmora/RasterFunction.h"
-#include "platform/pelmora/RasterLog.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/RasterLog.h"
 
 namespace tovi {
 namespace {
@@ -140,8 +141,7 @@ constexpr FunctionClass about{
     .documentVersion = 6,
 };
 
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+
 }  // namespace
-
-const Class& TransposeBitsFunctionClass() { return FunctionRow<about>; }
-
 }  // namespace tovi

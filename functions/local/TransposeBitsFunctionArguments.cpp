@@ -1,5 +1,7 @@
 #include "functions/local/TransposeBitsFunctionArguments.h"
 
+#include "module/ObjectMap.h"
+
 namespace tovi {
 namespace {
 
@@ -48,8 +50,7 @@ class TransposeBitsFunctionArguments final : public Extended<BasicFunctionArgume
   HRESULT put_FillRaster(IUnknown* raster) override { return Put(u"FillRaster", raster); }
 };
 
+const ObjectMapEntry entry(ArgumentsRow<TransposeBitsFunctionArguments, about>);
+
 }  // namespace
-
-const Class& TransposeBitsFunctionArgumentsClass() { return ArgumentsRow<TransposeBitsFunctionArguments, about>; }
-
 }  // namespace tovi

@@ -2,9 +2,10 @@
 #include <algorithm>
 
 #include "functions/local/UnitConversionFunctionArguments.h"
-#include "platform/host/PixelRows.h"
-#include "platform/host/Units.h"
-#include "platform/pelmora/RasterFunction.h"
+#include "module/ObjectMap.h"
+#include "platform/host/geometry/Units.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/RasterFunction.h"
 #include "platform/sondrel/RadarUtil.h"
 #include "platform/vorlish/Names.h"
 
@@ -165,8 +166,7 @@ constexpr FunctionClass about{
     .pixelType = rstF64,
 };
 
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+
 }  // namespace
-
-const Class& UnitConversionFunctionClass() { return FunctionRow<about>; }
-
 }  // namespace tovi

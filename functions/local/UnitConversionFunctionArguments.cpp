@@ -1,6 +1,7 @@
 #include "functions/local/UnitConversionFunctionArguments.h"
 
-#include "platform/host/Units.h"
+#include "module/ObjectMap.h"
+#include "platform/host/geometry/Units.h"
 
 namespace tovi {
 namespace {
@@ -40,8 +41,7 @@ class UnitConversionFunctionArguments final
   }
 };
 
+const ObjectMapEntry entry(ArgumentsRow<UnitConversionFunctionArguments, about>);
+
 }  // namespace
-
-const Class& UnitConversionFunctionArgumentsClass() { return ArgumentsRow<UnitConversionFunctionArguments, about>; }
-
 }  // namespace tovi

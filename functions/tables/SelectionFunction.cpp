@@ -3,10 +3,11 @@
 #include <algorithm>
 
 #include "functions/tables/SelectionFunctionArguments.h"
-#include "platform/host/PixelRows.h"
-#include "platform/host/Table.h"
-#include "platform/pelmora/Opening.h"
-#include "platform/pelmora/RasterFunction.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/tables/Table.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/RasterFunction.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -193,8 +194,7 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
+const ObjectMapEntry entry(FunctionRow<about>);
+
 }  // namespace
-
-const Class& SelectionFunctionClass() { return FunctionRow<about>; }
-
 }  // namespace tovi

@@ -1,6 +1,7 @@
 #include "functions/tables/SelectionFunctionArguments.h"
 
-#include "platform/host/Json.h"
+#include "module/ObjectMap.h"
+#include "platform/host/documents/Json.h"
 
 namespace tovi {
 namespace {
@@ -43,8 +44,7 @@ class SelectionFunctionArguments final : public Extended<BasicFunctionArguments,
   }
 };
 
+const ObjectMapEntry entry(ArgumentsRow<SelectionFunctionArguments, about>);
+
 }  // namespace
-
-const Class& SelectionFunctionArgumentsClass() { return ArgumentsRow<SelectionFunctionArguments, about>; }
-
 }  // namespace tovi

@@ -1,8 +1,8 @@
 // Arguments of the selection function.
 #pragma once
 
-#include "platform/host/QueryFilter.h"
-#include "platform/pelmora/Arguments.h"
+#include "platform/host/tables/QueryFilter.h"
+#include "platform/pelmora/function/Arguments.h"
 
 namespace tovi {
 

@@ -1,8 +1,9 @@
 // Gives a raster of classes the table that describes them.
 #include "functions/tables/TableFunctionArguments.h"
-#include "platform/host/Table.h"
-#include "platform/pelmora/Opening.h"
-#include "platform/pelmora/RasterFunction.h"
+#include "module/ObjectMap.h"
+#include "platform/host/tables/Table.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/RasterFunction.h"
 
 namespace tovi {
 namespace {
@@ -41,8 +42,7 @@ constexpr FunctionClass about{
     .documentVersion = 5,
 };
 
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+
 }  // namespace
-
-const Class& TableFunctionClass() { return FunctionRow<about>; }
-
 }  // namespace tovi

@@ -1,8 +1,9 @@
 #include "functions/tables/TableFunctionArguments.h"
 
-#include "platform/host/JsonConverter.h"
-#include "platform/host/RecordSet.h"
-#include "platform/pelmora/Opening.h"
+#include "module/ObjectMap.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/tables/RecordSet.h"
+#include "platform/pelmora/function/Opening.h"
 
 namespace tovi {
 namespace {
@@ -114,8 +115,7 @@ class TableFunctionArguments final : public Extended<BasicFunctionArguments, ITa
   }
 };
 
+const ObjectMapEntry entry(ArgumentsRow<TableFunctionArguments, about>);
+
 }  // namespace
-
-const Class& TableFunctionArgumentsClass() { return ArgumentsRow<TableFunctionArguments, about>; }
-
 }  // namespace tovi

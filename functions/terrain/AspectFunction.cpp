@@ -2,6 +2,7 @@
 #include "functions/terrain/Arctangent.h"
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/Neighbourhood.h"
+#include "module/ObjectMap.h"
 
 namespace tovi {
 namespace {
@@ -62,8 +63,7 @@ constexpr FunctionClass about{
     .withheld = bandDescriptions,
 };
 
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+
 }  // namespace
-
-const Class& AspectFunctionClass() { return FunctionRow<about>; }
-
 }  // namespace tovi

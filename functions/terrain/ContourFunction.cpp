@@ -4,7 +4,8 @@
 #include "functions/terrain/ContourFunctionArguments.h"
 #include "functions/terrain/ContourTracing.h"
 #include "functions/terrain/Elevation.h"
-#include "platform/pelmora/GaussianFilter.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/kernels/GaussianFilter.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -101,8 +102,7 @@ constexpr FunctionClass about{
     .withheld = bandDescriptions,
 };
 
+const ObjectMapEntry entry(FunctionRow<about>);
+
 }  // namespace
-
-const Class& ContourFunctionClass() { return FunctionRow<about>; }
-
 }  // namespace tovi

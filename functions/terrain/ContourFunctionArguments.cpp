@@ -1,6 +1,7 @@
 #include "functions/terrain/ContourFunctionArguments.h"
 
 #include "functions/terrain/SlopeScaling.h"
+#include "module/ObjectMap.h"
 
 namespace tovi {
 namespace {
@@ -59,8 +60,7 @@ class ContourFunctionArguments final
   HRESULT put_SlopeType(std::int32_t) override { return E_NOTIMPL; }
 };
 
+const ObjectMapEntry entry(ArgumentsRow<ContourFunctionArguments, about>);
+
 }  // namespace
-
-const Class& ContourFunctionArgumentsClass() { return ArgumentsRow<ContourFunctionArguments, about>; }
-
 }  // namespace tovi

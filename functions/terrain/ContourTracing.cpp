@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "platform/pelmora/Threads.h"
+#include "platform/pelmora/parallel/Threads.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,7 @@
 // Contours over a surface of heights.
 #pragma once
 
-#include "platform/host/PixelBlock.h"
+#include "platform/host/pixels/PixelBlock.h"
 
 namespace tovi {
 

@@ -1,7 +1,8 @@
 // Filters a raster with a kernel: smooths, sharpens, shows edges and lines.
 #include "functions/terrain/ConvolutionFunctionArguments.h"
-#include "platform/pelmora/KernelFilter.h"
-#include "platform/pelmora/RasterFunction.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/kernels/KernelFilter.h"
 
 namespace tovi {
 namespace {
@@ -62,8 +63,7 @@ constexpr FunctionClass about{
     .arguments = IConvolutionFunctionArguments::iid,
 };
 
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+
 }  // namespace
-
-const Class& ConvolutionFunctionClass() { return FunctionRow<about>; }
-
 }  // namespace tovi

@@ -1,5 +1,7 @@
 #include "functions/terrain/ConvolutionFunctionArguments.h"
 
+#include "module/ObjectMap.h"
+
 namespace tovi {
 namespace {
 
@@ -42,8 +44,7 @@ class ConvolutionFunctionArguments final
   HRESULT get_MirrorEdges(VARIANT_BOOL* out) override { return Get(u"MirrorEdges", out); }
 };
 
+const ObjectMapEntry entry(ArgumentsRow<ConvolutionFunctionArguments, about>);
+
 }  // namespace
-
-const Class& ConvolutionFunctionArgumentsClass() { return ArgumentsRow<ConvolutionFunctionArguments, about>; }
-
 }  // namespace tovi

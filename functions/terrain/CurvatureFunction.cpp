@@ -3,6 +3,7 @@
 #include "functions/terrain/CurvatureFunctionArguments.h"
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/Neighbourhood.h"
+#include "module/ObjectMap.h"
 
 namespace tovi {
 namespace {
@@ -75,8 +76,7 @@ constexpr FunctionClass about{
     .pixelType = rstF32,
 };
 
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+
 }  // namespace
-
-const Class& CurvatureFunctionClass() { return FunctionRow<about>; }
-
 }  // namespace tovi

@@ -1,5 +1,7 @@
 #include "functions/terrain/CurvatureFunctionArguments.h"
 
+#include "module/ObjectMap.h"
+
 namespace tovi {
 namespace {
 
@@ -34,8 +36,7 @@ class CurvatureFunctionArguments final : public Extended<BasicFunctionArguments,
   HRESULT put_ZFactor(double factor) override { return PutInRange(u"ZFactor", factor); }
 };
 
+const ObjectMapEntry entry(ArgumentsRow<CurvatureFunctionArguments, about>);
+
 }  // namespace
-
-const Class& CurvatureFunctionArgumentsClass() { return ArgumentsRow<CurvatureFunctionArguments, about>; }
-
 }  // namespace tovi

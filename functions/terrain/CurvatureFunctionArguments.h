@@ -1,7 +1,7 @@
 // Arguments of the curvature function.
 #pragma once
 
-#include "platform/pelmora/Arguments.h"
+#include "platform/pelmora/function/Arguments.h"
 
 namespace tovi {
 

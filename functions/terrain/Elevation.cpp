@@ -1,6 +1,6 @@
 #include "functions/terrain/Elevation.h"
 
-#include "platform/pelmora/Opening.h"
+#include "platform/pelmora/function/Opening.h"
 
 namespace tovi {
 

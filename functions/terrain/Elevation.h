@@ -1,7 +1,7 @@
 // The elevations that terrain functions take.
 #pragma once
 
-#include "platform/pelmora/RasterFunction.h"
+#include "platform/pelmora/function/RasterFunction.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -5,9 +5,10 @@
 
 #include "functions/terrain/Flow.h"
 #include "functions/terrain/FlowDirectionFunctionArguments.h"
-#include "platform/host/PixelRows.h"
-#include "platform/pelmora/RasterFunction.h"
-#include "platform/pelmora/Threads.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/parallel/Threads.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -228,8 +229,7 @@ constexpr FunctionClass about{
     .documentVersion = 9,
 };
 
+const ObjectMapEntry entry(FunctionRow<about>);
+
 }  // namespace
-
-const Class& FlowDirectionFunctionClass() { return FunctionRow<about>; }
-
 }  // namespace tovi

@@ -1,5 +1,7 @@
 #include "functions/terrain/FlowDirectionFunctionArguments.h"
 
+#include "module/ObjectMap.h"
+
 namespace tovi {
 namespace {
 
@@ -33,8 +35,7 @@ class FlowDirectionFunctionArguments final : public Extended<BasicFunctionArgume
   HRESULT put_ZFactor(double factor) override { return PutInRange(u"ZFactor", factor); }
 };
 
+const ObjectMapEntry entry(ArgumentsRow<FlowDirectionFunctionArguments, about>);
+
 }  // namespace
-
-const Class& FlowDirectionFunctionArgumentsClass() { return ArgumentsRow<FlowDirectionFunctionArguments, about>; }
-
 }  // namespace tovi

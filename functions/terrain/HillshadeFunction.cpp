@@ -2,6 +2,7 @@
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/HillshadeFunctionArguments.h"
 #include "functions/terrain/Neighbourhood.h"
+#include "module/ObjectMap.h"
 
 namespace tovi {
 namespace {
@@ -101,8 +102,7 @@ constexpr FunctionClass about{
     .pixelType = rstU8,
 };
 
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+
 }  // namespace
-
-const Class& HillshadeFunctionClass() { return FunctionRow<about>; }
-
 }  // namespace tovi

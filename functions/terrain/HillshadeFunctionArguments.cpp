@@ -1,5 +1,7 @@
 #include "functions/terrain/HillshadeFunctionArguments.h"
 
+#include "module/ObjectMap.h"
+
 namespace tovi {
 namespace {
 
@@ -42,8 +44,7 @@ class HillshadeFunctionArguments final : public ScalesSlope<Typed> {
   HRESULT put_HillshadeType(std::int32_t type) override { return Put(u"HillshadeType", type); }
 };
 
+const ObjectMapEntry entry(ArgumentsRow<HillshadeFunctionArguments, about>);
+
 }  // namespace
-
-const Class& HillshadeFunctionArgumentsClass() { return ArgumentsRow<HillshadeFunctionArguments, about>; }
-
 }  // namespace tovi

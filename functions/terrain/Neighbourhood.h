@@ -4,9 +4,9 @@
 #include <array>
 #include <optional>
 
-#include "platform/host/PixelRows.h"
-#include "platform/pelmora/RasterFunction.h"
-#include "platform/pelmora/Threads.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/parallel/Threads.h"
 
 namespace tovi {
 

@@ -4,6 +4,7 @@
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/Neighbourhood.h"
 #include "functions/terrain/SAIFunctionArguments.h"
+#include "module/ObjectMap.h"
 
 namespace tovi {
 namespace {
@@ -68,8 +69,7 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
+const ObjectMapEntry entry(FunctionRow<about>);
+
 }  // namespace
-
-const Class& SAIFunctionClass() { return FunctionRow<about>; }
-
 }  // namespace tovi

@@ -1,5 +1,7 @@
 #include "functions/terrain/SAIFunctionArguments.h"
 
+#include "module/ObjectMap.h"
+
 namespace tovi {
 namespace {
 
@@ -26,8 +28,7 @@ class SAIFunctionArguments final : public Extended<BasicFunctionArguments, ISAIF
   HRESULT put_ZFactor(double factor) override { return PutInRange(u"ZFactor", factor); }
 };
 
+const ObjectMapEntry entry(ArgumentsRow<SAIFunctionArguments, about>);
+
 }  // namespace
-
-const Class& SAIFunctionArgumentsClass() { return ArgumentsRow<SAIFunctionArguments, about>; }
-
 }  // namespace tovi

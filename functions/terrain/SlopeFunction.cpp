@@ -3,6 +3,7 @@
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/Neighbourhood.h"
 #include "functions/terrain/SlopeFunctionArguments.h"
+#include "module/ObjectMap.h"
 
 namespace tovi {
 namespace {
@@ -77,8 +78,7 @@ constexpr FunctionClass about{
     .withheld = bandDescriptions,
 };
 
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+
 }  // namespace
-
-const Class& SlopeFunctionClass() { return FunctionRow<about>; }
-
 }  // namespace tovi

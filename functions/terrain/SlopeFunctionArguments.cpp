@@ -1,5 +1,7 @@
 #include "functions/terrain/SlopeFunctionArguments.h"
 
+#include "module/ObjectMap.h"
+
 namespace tovi {
 namespace {
 
@@ -39,8 +41,7 @@ class SlopeFunctionArguments final
   HRESULT put_DeviceId(std::int32_t device) override { return Put(u"DeviceId", device); }
 };
 
+const ObjectMapEntry entry(ArgumentsRow<SlopeFunctionArguments, about>);
+
 }  // namespace
-
-const Class& SlopeFunctionArgumentsClass() { return ArgumentsRow<SlopeFunctionArguments, about>; }
-
 }  // namespace tovi

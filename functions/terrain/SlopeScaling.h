@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-#include "platform/pelmora/Arguments.h"
+#include "platform/pelmora/function/Arguments.h"
 
 namespace tovi {
 

@@ -4,7 +4,7 @@
 #include <span>
 
 #include "platform/gavrinth/WhereClause.h"
-#include "platform/host/Fields.h"
+#include "platform/host/tables/Fields.h"
 
 namespace tovi {
 

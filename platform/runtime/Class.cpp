@@ -1,17 +1,15 @@
 #include "platform/runtime/Class.h"
 
 #include <dlfcn.h>
+#include <sys/random.h>
 
 #include <mutex>
 #include <unordered_map>
 
-#include "platform/LayerClasses.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Guid.h"
 #include "platform/runtime/Registry.h"
-
-#include <sys/random.h>
 
 namespace tovi {
 namespace {
@@ -29,14 +27,20 @@ Libraries& TheLibraries() {
 
 String ClassKey(const GUID& clsid) { return u"CLSID\\" + StringFromGUID(clsid); }
 
+// Filled while the layer is loaded, and only read from then on.
+struct LayerClasses {
+  std::unordered_map<GUID, const Class*> byIdentifier;
+  std::unordered_map<TextView, const Class*> byName;
+};
+LayerClasses& TheLayerClasses() {
+  static LayerClasses classes;
+  return classes;
+}
+
 const Class* FindLayerClass(const GUID& clsid) {
-  static const auto table = [] {
-    std::unordered_map<GUID, const Class*> classes;
-    for (const Class* row : LayerClasses()) classes.emplace(row->clsid, row);
-    return classes;
-  }();
-  const auto found = table.find(clsid);
-  return found == table.end() ? nullptr : found->second;
+  const auto& classes = TheLayerClasses().byIdentifier;
+  const auto found = classes.find(clsid);
+  return found == classes.end() ? nullptr : found->second;
 }
 
 // The factory of a library's class. Each thread remembers those it asked for until the registry changes.
@@ -72,6 +76,18 @@ HRESULT FindFactory(const GUID& clsid, ComPtr<IClassFactory>& out) {
 }
 
 }  // namespace
+
+LayerClass::LayerClass(const GUID& identifier, const char16_t* typeName, Unknown* (*createObject)())
+    : Class{identifier, typeName, createObject} {
+  TheLayerClasses().byIdentifier.emplace(clsid, this);
+  TheLayerClasses().byName.emplace(name, this);
+}
+
+const Class* FindLayerClass(TextView typeName) {
+  const auto& classes = TheLayerClasses().byName;
+  const auto found = classes.find(typeName);
+  return found == classes.end() ? nullptr : found->second;
+}
 
 HRESULT CreateInstance(const GUID& clsid, IUnknown* outer, const GUID& iid, void** out) noexcept {
   *out = nullptr;

@@ -21,6 +21,13 @@ Unknown* CreateObject() {
   return new T;
 }
 
+// A constant of this type, in the class's own file, makes a class of the layer creatable.
+struct LayerClass : Class {
+  LayerClass(const GUID& identifier, const char16_t* typeName, Unknown* (*createObject)());
+};
+// The layer's class that documents call by this name; null when there is none.
+const Class* FindLayerClass(TextView typeName);
+
 struct IClassFactory : Interface<> {
   static constexpr GUID iid = "00000001-0000-0000-C000-000000000046"_guid;
   virtual HRESULT CreateInstance(IUnknown* outer, const GUID& iid, void** out) = 0;

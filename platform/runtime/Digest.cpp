@@ -1,17 +1,12 @@
 #include "platform/runtime/Digest.h"
 
-#include <boost/uuid/detail/sha1.hpp>
+#include <sha1.h>
 
 namespace tovi {
 
 String GetDigest(std::span<const char> bytes) {
-  boost::uuids::detail::sha1 sha;
-  sha.process_bytes(bytes.data(), bytes.size());
-  unsigned int words[5];
-  sha.get_digest(words);
-  String text;
-  for (const unsigned int word : words) text += FormatString(u"%08x", word);
-  return text;
+  char text[SHA1_DIGEST_STRING_LENGTH];
+  return FromUtf8(SHA1Data(reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size(), text));
 }
 
 String GetDigest(IStream* memory) {

@@ -25,6 +25,5 @@ struct IEnvironmentSettings : Interface<> {
   virtual HRESULT Get(const char16_t* name, VARIANT* out) = 0;  // S_FALSE and empty when it is not set
 };
 inline constexpr GUID CLSID_EnvironmentSettings = "FD11A9D1-5E34-4A95-802A-5B9CEC40AF10"_guid;
-extern const Class EnvironmentSettingsClass;
 
 }  // namespace tovi

@@ -1,7 +1,7 @@
 // What radar functions share.
 #pragma once
 
-#include "platform/pelmora/RasterInfo.h"
+#include "platform/pelmora/function/RasterInfo.h"
 
 namespace tovi {
 

@@ -1,8 +1,8 @@
 // Functions that keep pixels: blocks in memory, and whole rasters in files.
 #include "dataset/CachedRasterFunctionArguments.h"
-#include "platform/host/Colormap.h"
-#include "platform/pelmora/PathManagers.h"
-#include "platform/pelmora/Template.h"
+#include "platform/host/rasters/Colormap.h"
+#include "platform/pelmora/function/PathManagers.h"
+#include "platform/pelmora/function/Template.h"
 #include "platform/vorlish/Names.h"
 #include "tests/dataset/Folders.h"
 

@@ -2,8 +2,8 @@
 #include <atomic>
 #include <thread>
 
-#include "platform/host/PixelRows.h"
-#include "platform/host/SaveAs.h"
+#include "platform/host/datasets/SaveAs.h"
+#include "platform/host/pixels/PixelRows.h"
 #include "platform/runtime/FileStream.h"
 #include "platform/vorlish/Names.h"
 #include "tests/dataset/Folders.h"

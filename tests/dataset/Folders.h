@@ -3,7 +3,7 @@
 
 #include <filesystem>
 
-#include "platform/pelmora/Saving.h"
+#include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/Files.h"
 #include "tests/Support.h"
 

@@ -1,7 +1,7 @@
 #include <atomic>
 #include <thread>
 
-#include "platform/pelmora/Threads.h"
+#include "platform/pelmora/parallel/Threads.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

@@ -2,7 +2,7 @@
 #include <fstream>
 #include <stdexcept>
 
-#include "platform/pelmora/PathManagers.h"
+#include "platform/pelmora/function/PathManagers.h"
 #include "platform/runtime/ConnectionPoint.h"
 #include "tests/dataset/Folders.h"
 

@@ -1,7 +1,7 @@
 // Rasters inside files of several.
 #include <fstream>
 
-#include "platform/pelmora/Template.h"
+#include "platform/pelmora/function/Template.h"
 #include "tests/dataset/Folders.h"
 
 namespace tovi::test {

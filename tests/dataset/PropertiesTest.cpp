@@ -1,6 +1,6 @@
 // Key properties of chains, what bands say and keep, and the metadata document beside the file.
-#include "platform/host/Metadata.h"
-#include "platform/pelmora/Template.h"
+#include "platform/host/documents/Metadata.h"
+#include "platform/pelmora/function/Template.h"
 #include "platform/vorlish/Names.h"
 #include "tests/dataset/Folders.h"
 

@@ -4,9 +4,9 @@
 #include <fstream>
 #include <random>
 
-#include "platform/host/Colormap.h"
-#include "platform/host/PixelRows.h"
-#include "platform/pelmora/Template.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/Colormap.h"
+#include "platform/pelmora/function/Template.h"
 #include "tests/dataset/Folders.h"
 
 namespace tovi::test {
@@ -153,7 +153,7 @@ TEST_F(Statistics, StayWithTheirRaster) {
 TEST_F(Statistics, ColormapsAreChangedAndDeleted) {
   const String file = Store(u"a.tif", {.columns = 2, .rows = 1, .type = rstU8, .bands = {{0, 1}}});
   const auto coloured = SaveChain(Chain("IdentityFunction", {{u"Raster", file}}), u"coloured.zfr");
-  const auto colormap = Create<IRasterColormap>(RasterColormapClass.clsid);
+  const auto colormap = Create<IRasterColormap>(CLSID_RasterColormap);
   Variant colours = MakeArray(VT_I4, 2);
   ArrayElements<std::int32_t>(colours, VT_I4)[1] = -1;
   colormap->put_Colors(colours);

@@ -1,5 +1,5 @@
-#include "platform/host/JsonConverter.h"
-#include "platform/host/Xml.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/documents/Xml.h"
 #include "platform/runtime/Files.h"
 #include "tests/Samples.h"
 #include "tests/Support.h"
@@ -9,7 +9,7 @@ namespace tovi::test {
 namespace {
 
 void WriteSeed(const std::string& reader, std::size_t number, const std::string& bytes) {
-  const String folder = FromUtf8(SOURCE_FOLDER "/tests/fuzz/corpus/" + reader);
+  const String folder = FromUtf8(SourceFile("tests/fuzz/corpus/") + reader);
   ASSERT_EQ(MakeFolder(folder), S_OK);
   ASSERT_EQ(WriteFile(folder + FormatString(u"/sample%02lu", number), bytes), S_OK);
 }

@@ -8,7 +8,7 @@ namespace {
 // A catalog of three items; the first and the last one hold rasters whose functions find records.
 class EnumRecordSetTest : public ::testing::Test {
  protected:
-  static void SetUpTestSuite() { ASSERT_EQ(LoadClassLibrary(TEST_FUNCTIONS), S_OK); }
+  static void SetUpTestSuite() { ASSERT_EQ(LoadClassLibrary(BuiltFile("libquarnel_test_functions.so")), S_OK); }
 
   void SetUp() override {
     const char* names[] = {"TestQueryFunction", "ArithmeticFunction", "TestQueryFunction"};

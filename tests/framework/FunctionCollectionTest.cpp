@@ -1,4 +1,4 @@
-#include "platform/pelmora/FunctionCollection.h"
+#include "platform/pelmora/chains/FunctionCollection.h"
 
 #include "tests/Support.h"
 

@@ -1,9 +1,9 @@
 #include <filesystem>
 
-#include "platform/host/MemoryWorkspace.h"
-#include "platform/host/TableFile.h"
-#include "platform/pelmora/Threads.h"
-#include "platform/pelmora/Vectorization.h"
+#include "platform/host/datasets/MemoryWorkspace.h"
+#include "platform/host/tables/TableFile.h"
+#include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/pelmora/parallel/Threads.h"
 #include "tests/Support.h"
 #include "tests/host/Queries.h"
 
@@ -13,7 +13,7 @@ namespace {
 // The functions find the rows of a table as features. No point lies between two cells.
 class FunctionTableTest : public ::testing::Test {
  protected:
-  static void SetUpTestSuite() { ASSERT_EQ(LoadClassLibrary(TEST_FUNCTIONS), S_OK); }
+  static void SetUpTestSuite() { ASSERT_EQ(LoadClassLibrary(BuiltFile("libquarnel_test_functions.so")), S_OK); }
 
   static ComPtr<IRasterFunctionArguments> Features(const Named& more = {}) {
     const auto settings = MakePropertySet();

@@ -1,17 +1,18 @@
 #include <algorithm>
 #include <sstream>
 
-#include "platform/host/JsonConverter.h"
-#include "platform/host/JsonGeometry.h"
-#include "platform/host/Names.h"
-#include "platform/host/PixelRows.h"
-#include "platform/host/Records.h"
-#include "platform/host/TypeNames.h"
-#include "platform/host/Xml.h"
-#include "platform/pelmora/ArgumentArray.h"
-#include "platform/pelmora/FunctionHelper.h"
-#include "platform/pelmora/PathManagers.h"
-#include "platform/pelmora/Template.h"
+#include "platform/host/colour/Colour.h"
+#include "platform/host/datasets/Names.h"
+#include "platform/host/documents/GPMessage.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/documents/TypeNames.h"
+#include "platform/host/documents/Xml.h"
+#include "platform/host/geometry/JsonGeometry.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/ArgumentArray.h"
+#include "platform/pelmora/function/FunctionHelper.h"
+#include "platform/pelmora/function/PathManagers.h"
+#include "platform/pelmora/function/Template.h"
 #include "tests/Samples.h"
 #include "tests/Support.h"
 
@@ -385,7 +386,7 @@ TEST(JSONConverterTest, KnowsObjectsByTheirMembers) {
 
 TEST(JSONConverterTest, KeepsPropertiesAsTexts) {
   const auto set = MakePropertySet();
-  const auto message = Create<IGPMessage>(GPMessageClass.clsid);
+  const auto message = Create<IGPMessage>(CLSID_GPMessage);
   message->put_ErrorCode(7);
   set->SetProperty(u"Count", Variant(3));
   set->SetProperty(u"Half", Variant(0.5));

@@ -1,10 +1,10 @@
-#include "platform/pelmora/RasterInfo.h"
+#include "platform/pelmora/function/RasterInfo.h"
 
-#include "platform/host/Colormap.h"
-#include "platform/host/MemoryTable.h"
-#include "platform/host/Pyramids.h"
-#include "platform/pelmora/ArgumentArray.h"
-#include "platform/pelmora/FunctionHelper.h"
+#include "platform/host/rasters/Colormap.h"
+#include "platform/host/stored/Pyramids.h"
+#include "platform/host/tables/MemoryTable.h"
+#include "platform/pelmora/function/ArgumentArray.h"
+#include "platform/pelmora/function/FunctionHelper.h"
 #include "tests/Samples.h"
 #include "tests/dataset/Folders.h"
 

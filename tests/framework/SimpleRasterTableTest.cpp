@@ -1,5 +1,5 @@
 #include "framework/SimpleRasterTable.h"
-#include "platform/host/TableFile.h"
+#include "platform/host/tables/TableFile.h"
 #include "tests/Support.h"
 #include "tests/dataset/Folders.h"
 #include "tests/host/Queries.h"

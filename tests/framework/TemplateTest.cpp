@@ -1,15 +1,15 @@
-#include "platform/pelmora/Template.h"
+#include "platform/pelmora/function/Template.h"
 
 #include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
 
-#include "platform/host/JsonConverter.h"
-#include "platform/host/Names.h"
-#include "platform/host/Xml.h"
-#include "platform/pelmora/Chain.h"
-#include "platform/pelmora/Vectorization.h"
+#include "platform/host/datasets/Names.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/documents/Xml.h"
+#include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/pelmora/chains/Chain.h"
 #include "platform/runtime/Settings.h"
 #include "tests/Support.h"
 #include "tests/host/Queries.h"
@@ -402,7 +402,7 @@ TEST(TemplateTest, RefusesWhatIsNoTemplate) {
 }
 
 TEST(TemplateTest, FindsFeaturesIfItsFunctionDoes) {
-  ASSERT_EQ(LoadClassLibrary(TEST_FUNCTIONS), S_OK);
+  ASSERT_EQ(LoadClassLibrary(BuiltFile("libquarnel_test_functions.so")), S_OK);
   ComPtr<IFields> fields;
   EXPECT_EQ(MakeChain().Query<IVectorizationFunction>()->get_Fields(&fields), E_NOTIMPL);
   const auto finder =

@@ -6,12 +6,12 @@
 #include <stdexcept>
 
 #include "platform/gavrinth/SqlQuery.h"
-#include "platform/host/JsonConverter.h"
-#include "platform/host/MemoryDataset.h"
-#include "platform/host/Xml.h"
-#include "platform/pelmora/FunctionDataset.h"
-#include "platform/pelmora/ItemClause.h"
-#include "platform/pelmora/Template.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/documents/Xml.h"
+#include "platform/host/rasters/MemoryDataset.h"
+#include "platform/pelmora/catalogs/ItemClause.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Stream.h"
 

@@ -1,4 +1,4 @@
-#include "platform/host/Json.h"
+#include "platform/host/documents/Json.h"
 
 #include <cmath>
 

@@ -6,8 +6,8 @@
 #include <fstream>
 #include <sstream>
 
-#include "platform/host/QueryFilter.h"
-#include "platform/host/Selection.h"
+#include "platform/host/tables/QueryFilter.h"
+#include "platform/host/tables/Selection.h"
 
 namespace tovi::test {
 namespace {
@@ -15,7 +15,7 @@ namespace {
 // The lines of one kind, without their first column.
 std::vector<std::vector<std::string>> ReadLines(const std::string& kind) {
   std::vector<std::vector<std::string>> lines;
-  std::ifstream file(SOURCE_FOLDER "/tests/host/queries.tsv");
+  std::ifstream file(SourceFile("tests/host/queries.tsv"));
   for (std::string line; std::getline(file, line);) {
     std::vector<std::string> columns(1);
     for (const char c : line)

@@ -1,7 +1,7 @@
 // One table and a few hundred queries over it, with the rows that SQLite finds (queries.py).
 #pragma once
 
-#include "platform/host/MemoryTable.h"
+#include "platform/host/tables/MemoryTable.h"
 
 namespace tovi::test {
 

@@ -1,4 +1,4 @@
-#include "platform/host/PixelRows.h"
+#include "platform/host/pixels/PixelRows.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

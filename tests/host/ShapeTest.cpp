@@ -1,7 +1,7 @@
-#include "platform/host/Shape.h"
+#include "platform/host/geometry/Shape.h"
 
-#include "platform/host/GeometryClipFilter.h"
-#include "platform/host/JsonGeometry.h"
+#include "platform/host/geometry/JsonGeometry.h"
+#include "platform/host/rasters/GeometryClipFilter.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

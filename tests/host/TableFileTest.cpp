@@ -1,10 +1,10 @@
-#include "platform/host/TableFile.h"
+#include "platform/host/tables/TableFile.h"
 
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 
-#include "platform/host/Shape.h"
+#include "platform/host/geometry/Shape.h"
 #include "tests/Support.h"
 #include "tests/host/Queries.h"
 

@@ -2,8 +2,8 @@
 // features of the cells in which their points lie. They form a library of their own, because cursors copy functions by
 // their class.
 #include "module/ObjectMap.h"
-#include "platform/pelmora/Opening.h"
-#include "platform/pelmora/Vectorization.h"
+#include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/pelmora/function/Opening.h"
 
 namespace tovi {
 namespace {
@@ -140,13 +140,9 @@ class MergeFunction final : public Extended<QueryFunction, IMergeFunction> {
 template <class T, const FunctionClass& about>
 constexpr Class row{about.clsid, about.name, CreateObject<T>};
 
+const ObjectMapEntry tiles(row<TileFunction, aboutTiles>);
+const ObjectMapEntry queries(row<QueryFunction, aboutQueries>);
+const ObjectMapEntry merges(row<MergeFunction, aboutMerges>);
+
 }  // namespace
-
-std::span<const ObjectMapEntry> ObjectMap() {
-  static constexpr ObjectMapEntry entries[] = {{&row<TileFunction, aboutTiles>, {}},
-                                               {&row<QueryFunction, aboutQueries>, {}},
-                                               {&row<MergeFunction, aboutMerges>, {}}};
-  return entries;
-}
-
 }  // namespace tovi

@@ -8,7 +8,7 @@ namespace {
 
 template <class F>
 F* Entry(const char* name) {
-  static void* const library = dlopen(QUARNEL_LIBRARY, RTLD_NOW);
+  static void* const library = dlopen(BuiltFile("libquarnel.so").c_str(), RTLD_NOW);
   return reinterpret_cast<F*>(dlsym(library, name));
 }
 

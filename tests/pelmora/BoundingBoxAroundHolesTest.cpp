@@ -1,4 +1,4 @@
-#include "platform/pelmora/BoundingBoxAroundHoles.h"
+#include "platform/pelmora/kernels/BoundingBoxAroundHoles.h"
 
 #include <gtest/gtest.h>
 

@@ -1,10 +1,10 @@
-#include "platform/pelmora/ItemClause.h"
+#include "platform/pelmora/catalogs/ItemClause.h"
 
 #include <gtest/gtest.h>
 
 #include <set>
 
-#include "platform/host/MemoryTable.h"
+#include "platform/host/tables/MemoryTable.h"
 #include "tests/host/Queries.h"
 
 namespace tovi::test {

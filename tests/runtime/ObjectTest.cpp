@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/host/Array.h"
+#include "platform/host/documents/Array.h"
 #include "platform/runtime/Text.h"
 #include "tests/Support.h"
 
@@ -85,7 +85,8 @@ TEST(ObjectTest, APartCountsOnItsWhole) {
 
 TEST(TextTest, FormatsLikePrintfWhateverTheLocale) {
   EXPECT_EQ(FormatString(u"Band_%ld", 3), u"Band_3");
-  EXPECT_EQ(FormatString(u"%s.%s|%5d|%-5d|%05d|%+d", u"a", String(u"bc"), 42, 42, -42, 7), u"a.bc|   42|42   |-0042|+7");
+  EXPECT_EQ(FormatString(u"%s.%s|%5d|%-5d|%05d|%+d", u"a", String(u"bc"), 42, 42, -42, 7),
+            u"a.bc|   42|42   |-0042|+7");
   EXPECT_EQ(FormatString(u"%0.15lg %f %.2f %%", 0.1, 1.5, 2.345), u"0.1 1.500000 2.35 %");
   EXPECT_EQ(FormatString(u"%04X %lld", 0xABu, std::int64_t{1} << 40), u"00AB 1099511627776");
   EXPECT_EQ(FormatString(u"%s and %s", u"one"), u"one and ");
@@ -95,7 +96,8 @@ TEST(TextTest, ReadsNumbersWithAPoint) {
   double value = -1;
   EXPECT_TRUE(ParseNumber(u" +1.5e3 ", value));
   EXPECT_EQ(value, 1500);
-  for (const char16_t* text : {u"", u"1,5", u"0x10", u"1 2", u"nan", u"inf", u"12a"}) EXPECT_FALSE(ParseNumber(text, value));
+  for (const char16_t* text : {u"", u"1,5", u"0x10", u"1 2", u"nan", u"inf", u"12a"})
+    EXPECT_FALSE(ParseNumber(text, value));
   EXPECT_EQ(ToDouble(u"20.0 C"), 20);
   EXPECT_TRUE(std::isnan(ToDouble(u"C")) && std::isnan(ToDouble(u"")));
   EXPECT_EQ(ToLong(u" -12x"), -12);

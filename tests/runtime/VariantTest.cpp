@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "platform/host/PropertySet.h"
+#include "platform/host/documents/PropertySet.h"
 #include "platform/runtime/Stream.h"
 #include "tests/Support.h"
 
@@ -34,9 +34,9 @@ TEST(VariantTest, TellsDates) {
     double date;
     const char16_t* text;
   };
-  for (const auto& [date, text] : {Case{45292, u"2024-01-01"}, Case{45292.5, u"2024-01-01 12:00:00"},
-                                   Case{0, u"1899-12-30"}, Case{-1.25, u"1899-12-29 06:00:00"},
-                                   Case{45292 + 1 / 86400.0, u"2024-01-01 00:00:01"}}) {
+  for (const auto& [date, text] :
+       {Case{45292, u"2024-01-01"}, Case{45292.5, u"2024-01-01 12:00:00"}, Case{0, u"1899-12-30"},
+        Case{-1.25, u"1899-12-29 06:00:00"}, Case{45292 + 1 / 86400.0, u"2024-01-01 00:00:01"}}) {
     EXPECT_EQ(DateToText(date), text);
     double read = 0;
     EXPECT_TRUE(ParseDate(text, read));

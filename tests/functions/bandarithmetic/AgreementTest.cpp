@@ -4,7 +4,7 @@
 #include <fstream>
 #include <random>
 
-#include "platform/host/PixelRows.h"
+#include "platform/host/pixels/PixelRows.h"
 #include "tests/Support.h"
 
 namespace tovi::test {
@@ -84,7 +84,7 @@ class Agreement : public ::testing::Test {
 
   void ExpectAgreement() {
     m_cases.close();
-    const std::string script = SOURCE_FOLDER "/tests/functions/bandarithmetic/agreement.py";
+    const std::string script = SourceFile("tests/functions/bandarithmetic/agreement.py");
     EXPECT_EQ(std::system(("/usr/bin/python3 " + script + " " + m_folder.string()).c_str()), 0);
   }
 

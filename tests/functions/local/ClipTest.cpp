@@ -1,7 +1,7 @@
 #include <cstring>
 
-#include "platform/host/Json.h"
-#include "platform/host/PixelRows.h"
+#include "platform/host/documents/Json.h"
+#include "platform/host/pixels/PixelRows.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Support.h"
 

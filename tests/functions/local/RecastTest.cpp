@@ -1,4 +1,4 @@
-#include "platform/pelmora/Template.h"
+#include "platform/pelmora/function/Template.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

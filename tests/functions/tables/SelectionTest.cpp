@@ -1,4 +1,4 @@
-#include "platform/host/MemoryTable.h"
+#include "platform/host/tables/MemoryTable.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

@@ -1,6 +1,6 @@
-#include "platform/host/JsonConverter.h"
-#include "platform/host/RecordSet.h"
-#include "platform/pelmora/Opening.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/tables/RecordSet.h"
+#include "platform/pelmora/function/Opening.h"
 #include "tests/dataset/Folders.h"
 
 namespace tovi::test {

@@ -1,5 +1,5 @@
 #include "functions/terrain/ContourFunctionArguments.h"
-#include "platform/host/Json.h"
+#include "platform/host/documents/Json.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

@@ -1,7 +1,7 @@
 #include "functions/terrain/Arctangent.h"
 #include "functions/terrain/HillshadeFunctionArguments.h"
 #include "functions/terrain/SlopeFunctionArguments.h"
-#include "platform/host/Json.h"
+#include "platform/host/documents/Json.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

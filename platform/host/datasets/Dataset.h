@@ -1,0 +1,113 @@
+// What every dataset answers, whatever it holds, and the places where datasets lie.
+#pragma once
+
+#include "platform/host/datasets/Names.h"
+#include "platform/host/documents/PropertySet.h"
+#include "platform/runtime/Path.h"
+
+namespace tovi {
+
+struct IRasterDataset;
+
+enum toviWorkspaceType : std::int32_t { toviFolderWorkspace = 0, toviDatabaseWorkspace = 1 };
+
+struct IWorkspace : Interface<> {
+  static constexpr GUID iid = "D4803EE1-79F4-11D0-97FC-0080C7F79481"_guid;
+  virtual HRESULT get_Type(std::int32_t* out) = 0;
+  virtual HRESULT get_PathName(BSTR* out) = 0;
+};
+
+// Answered by folders.
+struct IRasterFolder : Interface<> {
+  static constexpr GUID iid = "AAE25031-35FB-11D2-B1F2-00C04F8EDEFF"_guid;
+  virtual HRESULT OpenRasterDataset(const char16_t* name, IRasterDataset** out) = 0;
+};
+
+struct IDataset;
+struct IEnumDataset : Interface<> {
+  static constexpr GUID iid = "2D04C044-7766-11D0-B77D-00805F7CED21"_guid;
+  virtual HRESULT Next(IDataset** out) = 0;  // null and S_FALSE after the last
+  virtual HRESULT Reset() = 0;
+};
+
+struct IDataset : Interface<> {
+  static constexpr GUID iid = "2D04C042-7766-11D0-B77D-00805F7CED21"_guid;
+  virtual HRESULT get_Name(BSTR* out) = 0;
+  virtual HRESULT get_FullName(IName** out) = 0;  // opens this dataset again, also in another process
+  virtual HRESULT get_BrowseName(BSTR* out) = 0;
+  virtual HRESULT put_BrowseName(const char16_t* text) = 0;
+  virtual HRESULT get_Type(std::int32_t* out) = 0;
+  virtual HRESULT get_Category(BSTR* out) = 0;
+  virtual HRESULT get_Subsets(IEnumDataset** out) = 0;  // the datasets that this one consists of; null without any
+  virtual HRESULT get_Workspace(IWorkspace** out) = 0;  // may be null
+  virtual HRESULT get_PropertySet(IPropertySet** out) = 0;
+  virtual HRESULT CanCopy(VARIANT_BOOL* out) = 0;  // a false answer comes with S_FALSE
+  virtual HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) = 0;
+  virtual HRESULT CanDelete(VARIANT_BOOL* out) = 0;
+  virtual HRESULT Delete() = 0;
+  virtual HRESULT CanRename(VARIANT_BOOL* out) = 0;
+  virtual HRESULT Rename(const char16_t* name) = 0;
+};
+
+// Answered by datasets that were opened as a whole file of several rasters.
+struct IRasterDatasetContainer : Interface<> {
+  static constexpr GUID iid = "EFF39177-B690-40A3-BF51-59CEA71FD197"_guid;
+  virtual HRESULT get_ItemCount(std::int32_t* out) = 0;
+  virtual HRESULT get_ItemName(std::int32_t index, BSTR* out) = 0;  // E_FAIL outside, as below
+  virtual HRESULT get_ItemPath(std::int32_t index, BSTR* out) = 0;
+  virtual HRESULT get_ItemDatasetName(std::int32_t index, IName** out) = 0;
+  virtual HRESULT OpenItem(std::int32_t index, IRasterDataset** out) = 0;
+  virtual HRESULT OpenItemByName(const char16_t* name, IRasterDataset** out) = 0;
+};
+
+// Answered by datasets that exist before they have a file.
+struct ITemporaryDataset : Interface<> {
+  static constexpr GUID iid = "C9E5B7D0-3758-11D4-A421-0004AC1B1D86"_guid;
+  virtual HRESULT get_IsTemporary(VARIANT_BOOL* out) = 0;
+  virtual HRESULT MakePermanent() = 0;
+  // Answers what was saved, opened anew. An empty format is the dataset's own.
+  virtual HRESULT MakePermanentAs(const char16_t* name, IWorkspace* workspace, const char16_t* format,
+                                  IDataset** out) = 0;
+};
+
+// A dataset that gave up being permanent deletes its file when it is released, unless it is saved again.
+struct IRasterDatasetPrivate : Interface<> {
+  static constexpr GUID iid = "83370E8D-9F6B-11D2-9F35-00C04F8ED1D7"_guid;
+  virtual HRESULT get_IsPermanent(VARIANT_BOOL* out) = 0;
+  virtual HRESULT put_IsPermanent(VARIANT_BOOL value) = 0;
+};
+
+// Reduced copies of all stored rasters that a dataset reads. A level has half the columns and rows of the one before;
+// -1 levels go down to a single block.
+struct IRasterPyramid3 : Interface<> {
+  static constexpr GUID iid = "31ED1FA3-3850-4CE2-9CE4-0D40701024D6"_guid;
+  virtual HRESULT Build(std::int32_t levels, std::int32_t resampling) = 0;
+  virtual HRESULT DeletePyramids() = 0;
+};
+
+// Where the data lie that an object leads to.
+struct IItemPaths : Interface<> {
+  static constexpr GUID iid = "CAFD4E87-0672-43E0-B92D-175306C1A309"_guid;
+  virtual HRESULT GetPaths(IStringArray** out) = 0;
+  // Each old path, or beginning of one, becomes the new one at the same place. S_FALSE when nothing matched.
+  virtual HRESULT ReplacePaths(IStringArray* old, IStringArray* replacements) = 0;
+};
+struct IItemPaths2 : Interface<IItemPaths> {
+  static constexpr GUID iid = "9C76B127-61AC-4E66-99B0-8C14A9A386EA"_guid;
+  virtual HRESULT GetPathsEx(IPropertySet* options, IStringArray** out) = 0;
+};
+
+// Copies of a dataset, open and without a file of their own.
+struct IRasterDatasetImpl : Interface<> {
+  static constexpr GUID iid = "38D0C7E1-18CB-49B2-B197-03E4F069EA10"_guid;
+  // Together with the data that it reads, which go into the folder.
+  virtual HRESULT CopyToFolder(const char16_t* folder, IDataset** out) = 0;
+  virtual HRESULT CreateCopyWithNewPaths(IDataset** out) = 0;
+};
+
+// A failure when there is no such folder.
+HRESULT OpenFolderWorkspace(TextView folder, ComPtr<IWorkspace>& out);
+// The folder behind a workspace; empty for null and for databases.
+String FolderOf(IWorkspace* workspace);
+
+}  // namespace tovi

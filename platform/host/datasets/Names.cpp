@@ -1,0 +1,272 @@
+#include "platform/host/datasets/Names.h"
+
+#include "platform/host/datasets/MemoryWorkspace.h"
+#include "platform/host/documents/Persist.h"
+#include "platform/host/gdal/CloudAccess.h"
+#include "platform/host/rasters/RasterDataset.h"
+#include "platform/host/tables/TableFile.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+namespace {
+
+thread_local DataPlaces* innermost = nullptr;
+
+}  // namespace
+
+DataPlaces::DataPlaces() : m_outer(innermost) { innermost = this; }
+DataPlaces::~DataPlaces() { innermost = m_outer; }
+DataPlaces* DataPlaces::Current() { return innermost; }
+
+DocumentFolder::DocumentFolder(TextView folder) : m_folder(FullPath(folder)) {}
+String DocumentFolder::Note(const String& path) { return RelativePath(path, m_folder); }
+String DocumentFolder::Find(const String& path, const String& way) {
+  if (way.empty()) return path;
+  String moved = NormalizePath(JoinPath(m_folder, way));
+  return FileExists(moved) || !FileExists(path) ? moved : path;
+}
+
+// ---- what all names share
+
+HRESULT BasicDatasetName::get_NameString(BSTR* out) {
+  return Guard([&] { return HandOut(m_nameString.empty() ? CompleteName() : m_nameString, out); });
+}
+
+String BasicDatasetName::CompleteName() const {
+  if (!m_workspace || m_name.empty() || IsFullPath(m_name) || m_name.find(u"://") != String::npos) return m_name;
+  BString folder;
+  m_workspace->get_PathName(&folder);
+  return JoinPath(folder, m_name);
+}
+
+void BasicDatasetName::PutCompleteName(TextView signedPath) {
+  const String text = GrantCloudAccess(signedPath);
+  const TextView file = ContainerOf(text), item = TextView(text).substr(file.size());
+  const String path = FileExists(file) ? FullPath(file) : String(file);
+  const bool isFile = IsFullPath(path) && !path.starts_with(u"/vsi") && !FileOf(path).empty();
+  m_workspace = isFile ? MakeWorkspaceName(FolderOf(path)) : nullptr;
+  m_name = String(isFile ? FileOf(path) : TextView(path)).append(item);
+}
+
+// An item goes where its file does.
+String BasicDatasetName::NoteOfPlace() const {
+  DataPlaces* const places = m_workspace ? DataPlaces::Current() : nullptr;
+  return places ? places->Note(String(ContainerOf(CompleteName()))) : String();
+}
+void BasicDatasetName::FindPlace(const String& note) {
+  DataPlaces* const places = m_workspace ? DataPlaces::Current() : nullptr;
+  if (!places) return;
+  const String path = CompleteName();
+  const TextView file = ContainerOf(path);
+  PutCompleteName(places->Find(String(file), note).append(TextView(path).substr(file.size())));
+}
+
+HRESULT BasicDatasetName::Save(IStream* stream, bool clearDirty) {
+  if (!stream) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    RETURN_IF_FAILED(Write(stream, TextView(m_name)));
+    RETURN_IF_FAILED(Write(stream, TextView(NoteOfPlace())));
+    RETURN_IF_FAILED(Write(stream, TextView(m_category)));
+    return SaveObject(m_workspace, stream, clearDirty);
+  });
+}
+
+HRESULT BasicDatasetName::Load(IStream* stream) {
+  if (!stream) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    String note;
+    RETURN_IF_FAILED(Read(stream, m_name));
+    RETURN_IF_FAILED(Read(stream, note));
+    RETURN_IF_FAILED(Read(stream, m_category));
+    RETURN_IF_FAILED(LoadObject(m_workspace, stream));
+    FindPlace(note);
+    return S_OK;
+  });
+}
+
+void BasicDatasetName::PersistPlace(Archive& archive) {
+  String way = archive.reads ? String() : NoteOfPlace();
+  archive(u"Name", m_name);
+  archive(u"Category", m_category);
+  archive(u"WorkspaceName", m_workspace, u"WorkspaceName");
+  if (archive.reads || !way.empty()) archive(u"RelativePath", way);
+  if (archive.reads) FindPlace(way);
+}
+
+// ---- the classes
+
+namespace {
+
+// Its JSON is one of the converter's own forms.
+class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream, IXMLSerialize, IClone>,
+                            public PersistedFields {
+ public:
+  static constexpr GUID clsid = "5A350011-E371-11D1-AA82-00C04FA33A15"_guid;
+
+  HRESULT get_PathName(BSTR* out) override { return HandOut(m_path, out); }
+  HRESULT put_PathName(const char16_t* path) override { return m_path = View(path), S_OK; }
+  HRESULT get_Type(std::int32_t* out) override { return *out = toviFolderWorkspace, S_OK; }
+  HRESULT get_FactoryProgID(BSTR* out) override { return HandOut(m_factory, out); }
+  HRESULT put_FactoryProgID(const char16_t* text) override { return m_factory = View(text), S_OK; }
+  HRESULT get_BrowseName(BSTR* out) override {
+    return HandOut(m_browseName.empty() ? FileOf(m_path) : TextView(m_browseName), out);
+  }
+  // One that the path gives anyhow follows the path.
+  HRESULT put_BrowseName(const char16_t* text) override {
+    return m_browseName = View(text) == FileOf(m_path) ? TextView() : View(text), S_OK;
+  }
+  HRESULT get_ConnectionProperties(IPropertySet** out) override { return HandOut(m_connection, out); }
+  HRESULT put_ConnectionProperties(IPropertySet* properties) override { return m_connection = properties, S_OK; }
+  HRESULT put_NameString(const char16_t* text) override { return put_PathName(text); }
+  HRESULT get_NameString(BSTR* out) override { return get_PathName(out); }
+  HRESULT Open(IUnknown** out) override {
+    return Guard([&]() -> HRESULT {
+      *out = nullptr;
+      // Workspaces in memory have plain names.
+      ComPtr<IWorkspace> workspace = IsFullPath(m_path) ? nullptr : FindMemoryWorkspace(m_path);
+      if (!workspace) RETURN_IF_FAILED(OpenFolderWorkspace(m_path, workspace));
+      return HandOut(workspace, out);
+    });
+  }
+
+  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+  HRESULT IsDirty() override { return S_OK; }
+  void Persist(Archive& archive) override {
+    archive(u"PathName", m_path);
+    if (archive.form == Archive::Stream) return;  // files of datasets hold the path alone
+    archive(u"FactoryProgID", m_factory);
+    archive(u"BrowseName", m_browseName);
+    archive(u"ConnectionProperties", m_connection, u"PropertySet");
+  }
+  HRESULT Load(IStream* stream) override { return ReadFields(stream); }
+  HRESULT Save(IStream* stream, bool) override { return WriteFields(stream); }
+  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, u"WorkspaceName"); }
+  HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
+  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+  HRESULT Clone(IClone** out) override {
+    return Guard([&]() -> HRESULT {
+      const auto copy = Make<WorkspaceName>();
+      RETURN_IF_FAILED(copy->Assign(this));
+      return HandOut(copy, out);
+    });
+  }
+  HRESULT Assign(IClone* source) override {
+    RETURN_IF_FAILED(AssignByStream(*this, source));
+    const auto other = Query<IWorkspaceName>(source);
+    BString factory, browseName;
+    ComPtr<IPropertySet> connection;
+    other->get_FactoryProgID(&factory);
+    other->get_BrowseName(&browseName);
+    other->get_ConnectionProperties(&connection);
+    put_FactoryProgID(factory.Get());
+    put_BrowseName(browseName.Get());
+    return put_ConnectionProperties(connection);
+  }
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
+
+ private:
+  String m_path, m_factory = u"toviDataSources.Folder", m_browseName;
+  ComPtr<IPropertySet> m_connection;
+};
+
+// The name of something in a file.
+template <class Mark>
+class StoredName : public Extended<BasicDatasetName, Mark, IXMLSerialize, IJSONRasterSerialize>,
+                   public PersistedFields {
+ public:
+  explicit StoredName(const char16_t* type) : m_type(type) {}
+
+  void Persist(Archive& archive) override { this->PersistPlace(archive); }
+  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, m_type); }
+  HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
+  HRESULT get_TypeName(BSTR* out) override { return HandOut(View(m_type), out); }
+  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return WriteFields(options, json);
+  }
+  HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return ReadFields(options, json);
+  }
+
+ private:
+  const char16_t* m_type;
+};
+
+class RasterDatasetName final : public StoredName<IRasterDatasetName> {
+ public:
+  static constexpr GUID clsid = "75BCE6E2-8AF5-478E-8892-FA45CA50AF4D"_guid;
+  RasterDatasetName() : StoredName(u"RasterDatasetName") {}
+
+  HRESULT Open(IUnknown** out) override {
+    return Guard([&]() -> HRESULT {
+      *out = nullptr;
+      ComPtr<BasicRasterDataset> dataset;
+      RETURN_IF_FAILED(OpenRasterDataset(CompleteName(), dataset));
+      return HandOut(dataset->Identity(), out);
+    });
+  }
+  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+};
+
+class FeatureClassName final : public StoredName<ITableName> {
+ public:
+  static constexpr GUID clsid = "198846D0-CA42-11D1-AA7C-00C04FA33A15"_guid;
+  FeatureClassName() : StoredName(u"FeatureClassName") { m_category = u"Feature Class"; }
+
+  HRESULT get_Type(std::int32_t* out) override { return *out = toviFeatureClass, S_OK; }
+  HRESULT Open(IUnknown** out) override {
+    return Guard([&]() -> HRESULT {
+      *out = nullptr;
+      ComPtr<BasicTable> table;
+      RETURN_IF_FAILED(OpenTableFile(CompleteName(), table));
+      return HandOut(table->Identity(), out);
+    });
+  }
+  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+};
+
+constexpr std::int16_t holderVersions[] = {1};
+constexpr PersistedClass aboutHolder{"C0D4AD6B-ADB3-4B98-8927-1F0EC039BB5E"_guid, u"ObjectHolder", holderVersions};
+
+class ObjectHolder final : public Persisted<IObjectHolder> {
+ public:
+  ObjectHolder() : Persisted(aboutHolder) {}
+
+  HRESULT get_Object(IUnknown** out) override { return HandOut(m_object, out); }
+  HRESULT put_Object(IUnknown* object) override { return m_object = object, S_OK; }
+  void Persist(Archive& archive) override { archive(u"Object", m_object); }
+
+ private:
+  ComPtr<IUnknown> m_object;
+};
+
+}  // namespace
+
+ComPtr<IName> MakeRasterDatasetName(TextView path) {
+  auto name = Make<RasterDatasetName>();
+  name->PutCompleteName(path);
+  return name;
+}
+ComPtr<IName> MakeFeatureClassName(TextView path) {
+  auto name = Make<FeatureClassName>();
+  name->PutCompleteName(path);
+  return name;
+}
+ComPtr<IWorkspaceName> MakeWorkspaceName(TextView folder) {
+  auto name = Make<WorkspaceName>();
+  name->put_PathName(String(folder).c_str());
+  return name;
+}
+ComPtr<IObjectHolder> MakeObjectHolder(IUnknown* object) {
+  auto holder = Make<ObjectHolder>();
+  holder->put_Object(object);
+  return holder;
+}
+
+const LayerClass RasterDatasetNameClass{RasterDatasetName::clsid, u"RasterDatasetName",
+                                        CreateObject<RasterDatasetName>};
+const LayerClass FeatureClassNameClass{FeatureClassName::clsid, u"FeatureClassName", CreateObject<FeatureClassName>};
+const LayerClass WorkspaceNameClass{WorkspaceName::clsid, u"WorkspaceName", CreateObject<WorkspaceName>};
+const LayerClass ObjectHolderClass{aboutHolder.clsid, u"ObjectHolder", CreateObject<ObjectHolder>};
+
+}  // namespace tovi

@@ -1,0 +1,144 @@
+// Names: small objects that persist and open a dataset again. They stand in arguments, catalogs and documents in place
+// of open datasets.
+#pragma once
+
+#include "platform/runtime/Class.h"
+#include "platform/runtime/Stream.h"
+
+namespace tovi {
+
+class Archive;
+struct IPropertySet;
+
+enum toviDatasetType : std::int32_t { toviFeatureClass = 5, toviTable = 10, toviRasterDataset = 12 };
+
+struct IName : Interface<> {
+  static constexpr GUID iid = "4BA33331-D55F-11D1-8882-0000F877762D"_guid;
+  virtual HRESULT put_NameString(const char16_t* text) = 0;
+  virtual HRESULT get_NameString(BSTR* out) = 0;  // the complete name unless a text was put
+  virtual HRESULT Open(IUnknown** out) = 0;       // an object, or a failure and null
+};
+
+struct IWorkspaceName : Interface<> {
+  static constexpr GUID iid = "FADD975C-E36F-11D1-AA81-00C04FA33A15"_guid;
+  virtual HRESULT get_PathName(BSTR* out) = 0;
+  virtual HRESULT put_PathName(const char16_t* path) = 0;
+  virtual HRESULT get_Type(std::int32_t* out) = 0;  // toviWorkspaceType
+  // What hosts tell about workspaces of other kinds travels with their names.
+  virtual HRESULT get_FactoryProgID(BSTR* out) = 0;
+  virtual HRESULT put_FactoryProgID(const char16_t* text) = 0;
+  virtual HRESULT get_BrowseName(BSTR* out) = 0;  // the path's last element unless a text was put
+  virtual HRESULT put_BrowseName(const char16_t* text) = 0;
+  virtual HRESULT get_ConnectionProperties(IPropertySet** out) = 0;  // may be null
+  virtual HRESULT put_ConnectionProperties(IPropertySet* properties) = 0;
+};
+
+struct IDatasetName : Interface<> {
+  static constexpr GUID iid = "89E75917-C287-11D1-AA77-00C04FA33A15"_guid;
+  virtual HRESULT get_Name(BSTR* out) = 0;
+  virtual HRESULT put_Name(const char16_t* text) = 0;
+  virtual HRESULT get_Type(std::int32_t* out) = 0;  // toviDatasetType
+  virtual HRESULT get_Category(BSTR* out) = 0;
+  virtual HRESULT put_Category(const char16_t* text) = 0;
+  virtual HRESULT get_WorkspaceName(IWorkspaceName** out) = 0;  // the same object, so a path put there counts at once
+  virtual HRESULT putref_WorkspaceName(IWorkspaceName* workspace) = 0;
+};
+
+// Marks the name of a stored raster.
+struct IRasterDatasetName : Interface<> {
+  static constexpr GUID iid = "BC25E11E-168B-11D2-8D25-0000F8780535"_guid;
+};
+
+// Marks the name of a table.
+struct ITableName : Interface<> {
+  static constexpr GUID iid = "62EE07D6-09C4-11D4-A05E-00C04F6BDD84"_guid;
+};
+
+// Carries a name through XML and JSON. Whoever reads one takes the object out.
+struct IObjectHolder : Interface<> {
+  static constexpr GUID iid = "E2015546-27B9-4AC4-BB8B-64B429513D44"_guid;
+  virtual HRESULT get_Object(IUnknown** out) = 0;
+  virtual HRESULT put_Object(IUnknown* object) = 0;
+};
+
+// Notes the folder from which relative paths start.
+struct IRelativePathSupport : Interface<> {
+  static constexpr GUID iid = "20090409-297A-4AF0-8A04-8839FFC00845"_guid;
+  virtual HRESULT get_BasePath(BSTR* out) = 0;
+  virtual HRESULT put_BasePath(const char16_t* text) = 0;
+};
+
+// Says what the names that this thread writes keep of their data's place, and where the names that it reads find them.
+// The innermost one counts.
+class DataPlaces {
+ public:
+  DataPlaces();
+  virtual ~DataPlaces();
+  DataPlaces(const DataPlaces&) = delete;
+  DataPlaces& operator=(const DataPlaces&) = delete;
+
+  static DataPlaces* Current();  // null: a place is kept as it is
+
+  // What is written beside the path.
+  virtual String Note(const String& path) = 0;
+  virtual String Find(const String& path, const String& note) = 0;
+
+ private:
+  DataPlaces* m_outer;
+};
+
+// The document that is written or read lies in `folder`. Names remember the way from there to their data, and find data
+// that moved along with the document. The moved place counts unless only the old one still has them.
+class DocumentFolder final : public DataPlaces {
+ public:
+  explicit DocumentFolder(TextView folder);
+  String Note(const String& path) override;
+  String Find(const String& path, const String& way) override;
+
+ private:
+  String m_folder;
+};
+
+// What the names of all datasets share: a place (workspace and name), a category, persistence, copies.
+class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClone> {
+ public:
+  HRESULT put_NameString(const char16_t* text) override { return m_nameString = View(text), S_OK; }
+  HRESULT get_NameString(BSTR* out) override;
+  HRESULT get_Name(BSTR* out) override { return HandOut(m_name, out); }
+  HRESULT put_Name(const char16_t* text) override { return m_name = View(text), S_OK; }
+  HRESULT get_Type(std::int32_t* out) override { return *out = toviRasterDataset, S_OK; }
+  HRESULT get_Category(BSTR* out) override { return HandOut(m_category, out); }
+  HRESULT put_Category(const char16_t* text) override { return m_category = View(text), S_OK; }
+  HRESULT get_WorkspaceName(IWorkspaceName** out) override { return HandOut(m_workspace, out); }
+  HRESULT putref_WorkspaceName(IWorkspaceName* workspace) override { return m_workspace = workspace, S_OK; }
+
+  HRESULT IsDirty() override { return S_OK; }
+  HRESULT Load(IStream* stream) override;
+  HRESULT Save(IStream* stream, bool clearDirty) override;
+  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+  // The fields that all names share, in XML and JSON.
+  void PersistPlace(Archive& archive);
+  HRESULT Clone(IClone** out) override { return CloneByStream(*this, out); }
+  HRESULT Assign(IClone* source) override { return AssignByStream(*this, source); }
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
+
+  // The path, URL or whatever else leads to the dataset.
+  String CompleteName() const;
+  // Takes a path apart into workspace and name. Any other text becomes the name, without a workspace.
+  void PutCompleteName(TextView text);
+
+ protected:
+  String NoteOfPlace() const;
+  void FindPlace(const String& note);
+
+  String m_name, m_category = u"Raster Dataset", m_nameString;
+  ComPtr<IWorkspaceName> m_workspace;
+};
+
+ComPtr<IName> MakeRasterDatasetName(TextView path);
+ComPtr<IName> MakeFeatureClassName(TextView path);  // of a table, with or without shapes
+ComPtr<IWorkspaceName> MakeWorkspaceName(TextView folder);
+ComPtr<IObjectHolder> MakeObjectHolder(IUnknown* object);
+
+}  // namespace tovi

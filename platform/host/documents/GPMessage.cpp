@@ -1,0 +1,27 @@
+#include "platform/host/documents/GPMessage.h"
+
+namespace tovi {
+namespace {
+
+class GPMessage final : public Object<IGPMessage> {
+ public:
+  static constexpr GUID clsid = CLSID_GPMessage;
+
+  HRESULT get_MessageType(std::int32_t* out) override { return *out = m_type, S_OK; }
+  HRESULT put_MessageType(std::int32_t value) override { return m_type = value, S_OK; }
+  HRESULT get_ErrorCode(std::int32_t* out) override { return *out = m_code, S_OK; }
+  HRESULT put_ErrorCode(std::int32_t value) override { return m_code = value, S_OK; }
+  HRESULT get_Description(BSTR* out) override { return HandOut(m_description, out); }
+  HRESULT put_Description(const char16_t* text) override { return m_description = View(text), S_OK; }
+
+  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+
+ private:
+  std::int32_t m_type = 0, m_code = 0;
+  String m_description;
+};
+
+const LayerClass GPMessageClass{GPMessage::clsid, u"GPMessage", CreateObject<GPMessage>};
+
+}  // namespace
+}  // namespace tovi

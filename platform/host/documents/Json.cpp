@@ -1,0 +1,426 @@
+#include "platform/host/documents/Json.h"
+
+#include <cmath>
+#include <nlohmann/json.hpp>
+#include <unordered_map>
+
+#include "platform/host/documents/NameIndex.h"
+
+namespace tovi {
+namespace {
+
+constexpr GUID objectClass = "DB25E387-8D9F-4D79-B1DF-8F65694465F0"_guid;
+constexpr GUID arrayClass = "7F763998-814E-45BD-9EBD-28CDA2A10FC6"_guid;
+
+// Documents come from outside: deeper ones are refused, and an object that holds itself ends here when it is written.
+constexpr int deepest = 200;
+
+HRESULT WriteValue(const VARIANT& value, int depth, String& out);
+
+void WriteText(TextView text, String& out) {
+  out += u'"';
+  for (const char16_t c : text) {
+    if (c == u'"' || c == u'\\') out += u'\\', out += c;
+    else if (c >= u' ') out += c;
+    else if (c == u'\n') out += u"\\n";
+    else if (c == u'\r') out += u"\\r";
+    else if (c == u'\t') out += u"\\t";
+    else out += FormatString(u"\\u%04x", static_cast<std::uint32_t>(c));
+  }
+  out += u'"';
+}
+
+// A whole number keeps its point, so that it comes back as the same kind of number.
+void WriteNumber(double number, String& out) {
+  if (std::isnan(number)) return WriteText(u"NaN", out);
+  if (std::isinf(number)) return WriteText(number > 0 ? u"Infinity" : u"-Infinity", out);
+  const String text = NumberToText(number);
+  out += text;
+  if (text.find_first_of(u".e") == String::npos) out += u".0";
+}
+
+// What objects and arrays share: a list of values, and their text.
+struct Node {
+  static constexpr GUID iid = "6E1B3D52-2F0C-4C6B-9D0E-6C1B5A7C9E31"_guid;
+  std::vector<String> names;  // parallel to the values; none in an array
+  std::vector<Variant> values;
+  NameIndex<std::less<>> places;
+  String refused;  // what was to be parsed and is no JSON
+  bool isObject = false;
+
+  void IndexNames() {
+    places.Grow(names.size(), [this](std::size_t i) { return TextView(names[i]); });
+  }
+
+  HRESULT Write(int depth, String& out) const {
+    if (depth > deepest) return E_FAIL;
+    if (!refused.empty()) {  // inside other JSON it is a text
+      if (depth > 1) WriteText(refused, out);
+      else out += refused;
+      return S_OK;
+    }
+    out += isObject ? u'{' : u'[';
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      if (i > 0) out += u',';
+      if (isObject) {
+        WriteText(names[i], out);
+        out += u':';
+      }
+      RETURN_IF_FAILED(WriteValue(values[i], depth + 1, out));
+    }
+    out += isObject ? u'}' : u']';
+    return S_OK;
+  }
+
+  // The value in the form in which JSON holds it.
+  static HRESULT Accept(const VARIANT& value, Variant& out);
+};
+
+template <class I, bool object>
+class NodeObject : public Object<I, IPersistStream>, public Node {
+ public:
+  NodeObject() { isObject = object; }
+
+  HRESULT Parse(const char16_t* text) override;
+  HRESULT get_Count(std::int32_t* out) override { return *out = static_cast<std::int32_t>(values.size()), S_OK; }
+  HRESULT ToText(std::int32_t, BSTR* out) override {
+    if (!out) return E_POINTER;
+    return Guard([&]() -> HRESULT {
+      String text;
+      RETURN_IF_FAILED(Write(1, text));
+      return HandOut(text, out);
+    });
+  }
+
+  // In a stream it is its text, refused or not.
+  HRESULT GetClassID(GUID* out) override { return *out = object ? objectClass : arrayClass, S_OK; }
+  HRESULT IsDirty() override { return S_OK; }
+  HRESULT Load(IStream* stream) override {
+    String text;
+    RETURN_IF_FAILED(Read(stream, text));
+    const HRESULT result = Parse(text.c_str());
+    return result == E_FAIL ? S_OK : result;
+  }
+  HRESULT Save(IStream* stream, bool) override {
+    BString text;
+    RETURN_IF_FAILED(ToText(0, &text));
+    return tovi::Write(stream, text.Text());
+  }
+  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override {
+    return wanted == Node::iid ? static_cast<Node*>(this) : Object<I, IPersistStream>::Find(wanted);
+  }
+  bool IsInside(std::int32_t index) const { return index >= 0 && static_cast<std::size_t>(index) < values.size(); }
+};
+
+class JSONObject final : public NodeObject<IJSONObjectEx, true> {
+ public:
+  HRESULT get_Member(std::int32_t index, BSTR* name, VARIANT* value) override {
+    if (!IsInside(index)) return E_INVALIDARG;
+    const auto i = static_cast<std::size_t>(index);
+    RETURN_IF_FAILED(HandOut(names[i], name));
+    return VariantCopy(value, values[i]);
+  }
+  HRESULT TryGetValue(const char16_t* name, VARIANT* out, VARIANT_BOOL* found) override {
+    const std::size_t i = IndexOf(View(name));
+    const bool present = i < values.size() && values[i].vt != VT_NULL;
+    *found = ToVariantBool(present);
+    return present ? VariantCopy(out, values[i]) : S_OK;
+  }
+  HRESULT AddValue(const char16_t* name, const VARIANT& value) override {
+    return Guard([&]() -> HRESULT {
+      Variant accepted;
+      RETURN_IF_FAILED(Accept(value, accepted));
+      const std::size_t i = IndexOf(View(name));
+      if (i == values.size()) {
+        names.emplace_back(View(name));
+        values.emplace_back();
+        IndexNames();
+      }
+      values[i] = std::move(accepted);
+      refused.clear();
+      return S_OK;
+    });
+  }
+  HRESULT Remove(const char16_t* name) override {
+    const std::size_t i = IndexOf(View(name));
+    if (i == values.size()) return S_FALSE;
+    names.erase(names.begin() + static_cast<std::ptrdiff_t>(i));
+    values.erase(values.begin() + static_cast<std::ptrdiff_t>(i));
+    places.Clear();
+    IndexNames();
+    return S_OK;
+  }
+
+ private:
+  std::size_t IndexOf(TextView name) const {
+    if (places.IsThere()) return std::min(places.Find(name), names.size());
+    return static_cast<std::size_t>(std::find(names.begin(), names.end(), name) - names.begin());
+  }
+};
+
+class JSONArray final : public NodeObject<IJSONArrayEx, false> {
+ public:
+  HRESULT get_Element(std::int32_t index, VARIANT* out) override {
+    return IsInside(index) ? VariantCopy(out, values[static_cast<std::size_t>(index)]) : E_INVALIDARG;
+  }
+  HRESULT AddValue(const VARIANT& value) override {
+    return Guard([&]() -> HRESULT {
+      Variant accepted;
+      RETURN_IF_FAILED(Accept(value, accepted));
+      values.push_back(std::move(accepted));
+      refused.clear();
+      return S_OK;
+    });
+  }
+};
+
+const Node* NodeOf(const VARIANT& value) {
+  void* node = nullptr;
+  if (value.vt != VT_UNKNOWN || !value.punkVal || Failed(value.punkVal->QueryInterface(Node::iid, &node)))
+    return nullptr;
+  value.punkVal->Release();  // the value keeps the object alive
+  return static_cast<const Node*>(node);
+}
+
+HRESULT Node::Accept(const VARIANT& value, Variant& out) {
+  if (value.vt == VT_EMPTY || (value.vt == VT_UNKNOWN && !value.punkVal)) {
+    out = Variant();
+    out.vt = VT_NULL;
+  } else if (value.vt & VT_ARRAY) {
+    const auto array = Make<JSONArray>();
+    const std::size_t count = value.parray ? value.parray->Count() : 0;
+    for (std::size_t i = 0; i < count; ++i) RETURN_IF_FAILED(array->AddValue(ArrayElement(value, i)));
+    out = Variant(static_cast<IJSONArray*>(array.Get()));
+  } else if (value.vt == VT_UNKNOWN && !NodeOf(value)) {
+    return E_INVALIDARG;
+  } else {
+    out = Variant(value);
+  }
+  return S_OK;
+}
+
+HRESULT WriteValue(const VARIANT& value, int depth, String& out) {
+  if (const Node* node = NodeOf(value)) return node->Write(depth, out);
+  switch (value.vt) {
+    case VT_NULL: out += u"null"; return S_OK;
+    case VT_BOOL: out += value.boolVal ? u"true" : u"false"; return S_OK;
+    case VT_R8: return WriteNumber(value.dblVal, out), S_OK;
+    case VT_R4: {  // in the digits of the single-precision number
+      double shortest = value.fltVal;
+      ParseNumber(NumberToText(value.fltVal), shortest);
+      return WriteNumber(shortest, out), S_OK;
+    }
+    default: break;
+  }
+  String text;
+  if (!To(value, text)) return DISP_E_TYPEMISMATCH;
+  if (IsInteger(value)) out += text;
+  else WriteText(text, out);
+  return S_OK;
+}
+
+// Builds the tree while nlohmann's parser reads the text.
+class Builder final : public nlohmann::json_sax<nlohmann::json> {
+ public:
+  explicit Builder(Node& root) : m_root(root) {}
+
+  bool null() override {
+    Variant value;
+    value.vt = VT_NULL;
+    return Add(std::move(value));
+  }
+  bool boolean(bool value) override { return Add(value); }
+  bool number_integer(std::int64_t value) override {
+    return std::in_range<std::int32_t>(value) ? Add(static_cast<std::int32_t>(value)) : Add(value);
+  }
+  bool number_unsigned(std::uint64_t value) override {
+    return std::in_range<std::int64_t>(value) ? number_integer(static_cast<std::int64_t>(value))
+                                              : Add(static_cast<double>(value));
+  }
+  bool number_float(double value, const std::string&) override { return Add(value); }
+  bool string(std::string& value) override { return Add(Variant(FromUtf8(value))); }
+  bool binary(nlohmann::json::binary_t&) override { return false; }
+  bool key(std::string& name) override { return m_open.back()->names.push_back(FromUtf8(name)), true; }
+  bool start_object(std::size_t) override { return Open<JSONObject>(true); }
+  bool start_array(std::size_t) override { return Open<JSONArray>(false); }
+  bool end_object() override {
+    KeepLastOfEqualNames(*m_open.back());
+    return end_array();
+  }
+  bool end_array() override { return m_open.pop_back(), true; }
+  bool parse_error(std::size_t, const std::string&, const nlohmann::detail::exception&) override { return false; }
+
+ private:
+  bool Add(Variant value) {
+    if (m_open.empty()) return false;  // the root is an object or an array
+    return m_open.back()->values.push_back(std::move(value)), true;
+  }
+  template <class T>
+  bool Open(bool isObject) {
+    if (m_open.size() == deepest) return false;
+    if (m_open.empty()) return m_open.push_back(&m_root), m_root.isObject == isObject;
+    const auto node = Make<T>();
+    m_open.back()->values.emplace_back(node->Identity());
+    m_open.push_back(node.Get());
+    return true;
+  }
+  static void KeepLastOfEqualNames(Node& node) {
+    std::unordered_map<String, std::size_t> places;
+    std::vector<Variant> values;
+    for (std::size_t i = 0; i < node.names.size(); ++i) {
+      const auto [entry, isNew] = places.try_emplace(node.names[i], values.size());
+      if (isNew) {
+        if (values.size() < i) node.names[values.size()] = std::move(node.names[i]);
+        values.push_back(std::move(node.values[i]));
+      } else {
+        values[entry->second] = std::move(node.values[i]);
+      }
+    }
+    node.names.resize(values.size());
+    node.values = std::move(values);
+    node.IndexNames();
+  }
+
+  Node& m_root;
+  std::vector<Node*> m_open;
+};
+
+template <class I, bool object>
+HRESULT NodeObject<I, object>::Parse(const char16_t* text) {
+  return Guard([&]() -> HRESULT {
+    names.clear();
+    values.clear();
+    places.Clear();
+    Builder builder(*this);
+    refused.clear();
+    if (nlohmann::json::sax_parse(ToUtf8(View(text)), &builder)) return S_OK;
+    names.clear();
+    values.clear();
+    places.Clear();
+    refused = View(text);
+    return E_FAIL;
+  });
+}
+
+bool ParseReal(TextView text, double& out) {
+  if (text == u"NaN") return out = std::numeric_limits<double>::quiet_NaN(), true;
+  if (text == u"Infinity" || text == u"-Infinity")
+    return out = (text[0] == u'-' ? -1 : 1) * std::numeric_limits<double>::infinity(), true;
+  return ParseNumber(text, out);
+}
+
+// Whether all elements are numbers, and whether one of them is no 32-bit integer.
+struct Numbers {
+  bool all = false, anyOther = false;
+};
+Numbers LookAtNumbers(IJSONArray* array) {
+  Numbers found;
+  for (const Variant& element : ElementsOf(array)) {
+    if (!IsNumeric(element) || element.vt == VT_BOOL) return {};
+    found.all = true;
+    found.anyOther |= element.vt != VT_I4;
+  }
+  return found;
+}
+
+template <class T>
+bool ReadAll(IJSONArray* array, std::vector<T>& out) {
+  for (const Variant& element : ElementsOf(array))
+    if (!JSONTo(element, out.emplace_back())) return false;
+  return true;
+}
+
+}  // namespace
+
+ComPtr<IJSONObjectEx> MakeJSONObject() { return Make<JSONObject>(); }
+ComPtr<IJSONArrayEx> MakeJSONArray() { return Make<JSONArray>(); }
+
+ComPtr<IJSONObjectEx> ParseJSONObject(TextView text) {
+  const ComPtr<IJSONObjectEx> json = MakeJSONObject();
+  return Succeeded(json->Parse(String(text).c_str())) ? json : nullptr;
+}
+
+HRESULT TextOf(IUnknown* json, String& out) {
+  const Node* node = NodeOf(Variant(json));
+  out.clear();
+  return node ? node->Write(1, out) : E_INVALIDARG;
+}
+
+std::vector<Variant> ElementsOf(IJSONArray* array) {
+  const Node* node = NodeOf(Variant(static_cast<IUnknown*>(array)));
+  return node ? node->values : std::vector<Variant>();
+}
+
+template <class T>
+bool JSONTo(const VARIANT& value, T& out) {
+  if constexpr (std::is_same_v<T, Variant>) {
+    if (value.vt == VT_NULL) return false;
+    out = Variant(value);
+  } else if constexpr (std::is_same_v<T, String>) {
+    if (value.vt != VT_BSTR) return false;
+    out = View(value.bstrVal);
+  } else if constexpr (std::is_same_v<T, bool>) {
+    if (value.vt != VT_BOOL) return false;
+    out = value.boolVal != 0;
+  } else {
+    double number = 0;
+    if (value.vt == VT_BSTR ? !ParseReal(View(value.bstrVal), number)
+                            : value.vt == VT_BOOL || !IsNumeric(value) || !To(value, number))
+      return false;
+    if constexpr (std::is_same_v<T, std::int32_t>)
+      if (number != std::trunc(number) || number < INT32_MIN || number > INT32_MAX) return false;
+    out = static_cast<T>(number);
+  }
+  return true;
+}
+template bool JSONTo(const VARIANT&, Variant&);
+template bool JSONTo(const VARIANT&, String&);
+template bool JSONTo(const VARIANT&, bool&);
+template bool JSONTo(const VARIANT&, std::int32_t&);
+template bool JSONTo(const VARIANT&, double&);
+
+String AsJSONName(TextView name) {
+  const auto isCapital = [](char16_t c) { return c >= u'A' && c <= u'Z'; };
+  const auto end = std::find_if_not(name.begin(), name.end(), isCapital);
+  auto capitals = end - name.begin();
+  if (capitals > 1 && end != name.end() && *end >= u'a' && *end <= u'z') --capitals;
+  String json(name);
+  std::transform(json.begin(), json.begin() + capitals, json.begin(), LowerCase);
+  return json;
+}
+
+bool IsArrayLong(IJSONArray* array) {
+  const Numbers numbers = LookAtNumbers(array);
+  return numbers.all && !numbers.anyOther;
+}
+bool IsArrayDouble(IJSONArray* array) {
+  const Numbers numbers = LookAtNumbers(array);
+  return numbers.all && numbers.anyOther;
+}
+
+ComPtr<ILongArray> ToLongArray(IJSONArray* array) {
+  std::vector<std::int32_t> numbers;
+  return ReadAll(array, numbers) ? MakeLongArray(numbers) : nullptr;
+}
+ComPtr<IDoubleArray> ToDoubleArray(IJSONArray* array) {
+  std::vector<double> numbers;
+  return ReadAll(array, numbers) ? MakeDoubleArray(numbers) : nullptr;
+}
+ComPtr<IStringArray> ToStringArray(IJSONArray* array) {
+  std::vector<String> texts;
+  for (const Variant& element : ElementsOf(array)) {
+    String text;
+    if (element.vt != VT_BSTR && (!IsNumeric(element) || element.vt == VT_BOOL)) return nullptr;
+    if (!To(element, text)) return nullptr;
+    if (!text.empty()) texts.push_back(std::move(text));
+  }
+  return MakeStringArray(texts);
+}
+
+const LayerClass JSONObjectClass{objectClass, u"JSONObject", CreateObject<JSONObject>};
+const LayerClass JSONArrayClass{arrayClass, u"JSONArray", CreateObject<JSONArray>};
+
+}  // namespace tovi

@@ -1,0 +1,95 @@
+// JSON as a tree of values: an object is an ordered list of named values, an array a list of values, and nested ones
+// are objects held by reference. Whole numbers are VT_I4 (VT_I8 where they need it), others VT_R8.
+#pragma once
+
+#include "platform/host/documents/Array.h"
+
+namespace tovi {
+
+struct IPropertySet;
+
+struct IJSONObject : Interface<> {
+  static constexpr GUID iid = "EEA70515-FA6B-4DEE-AB79-D7935BF3A838"_guid;
+  // Replaces the content. A text that is no JSON object is E_FAIL; it comes back from ToText, so that an object can
+  // carry the path of a dataset.
+  virtual HRESULT Parse(const char16_t* text) = 0;
+  virtual HRESULT get_Count(std::int32_t* out) = 0;
+  virtual HRESULT get_Member(std::int32_t index, BSTR* name, VARIANT* value) = 0;  // in the order added
+  // Names are exact. Not found: absent or null, and `out` untouched.
+  virtual HRESULT TryGetValue(const char16_t* name, VARIANT* out, VARIANT_BOOL* found) = 0;
+  // Replaces a member of that name in place. Objects must be JSON themselves: E_INVALIDARG.
+  virtual HRESULT AddValue(const char16_t* name, const VARIANT& value) = 0;
+  virtual HRESULT Remove(const char16_t* name) = 0;              // S_FALSE when absent
+  virtual HRESULT ToText(std::int32_t reserved, BSTR* out) = 0;  // one line, no blanks
+};
+struct IJSONObjectEx : Interface<IJSONObject> {
+  static constexpr GUID iid = "912E9E23-2730-4194-AF50-2ED87FB62289"_guid;
+};
+
+struct IJSONArray : Interface<> {
+  static constexpr GUID iid = "4ABE3BC0-6D3C-4FBA-9C55-C9AC7C32D9B1"_guid;
+  virtual HRESULT Parse(const char16_t* text) = 0;
+  virtual HRESULT get_Count(std::int32_t* out) = 0;
+  virtual HRESULT get_Element(std::int32_t index, VARIANT* out) = 0;  // E_INVALIDARG outside
+  virtual HRESULT AddValue(const VARIANT& value) = 0;
+  virtual HRESULT ToText(std::int32_t reserved, BSTR* out) = 0;
+};
+struct IJSONArrayEx : Interface<IJSONArray> {
+  static constexpr GUID iid = "99EDD4E2-2D7D-4996-BDF5-184B6420BDAC"_guid;
+};
+
+ComPtr<IJSONObjectEx> MakeJSONObject();
+ComPtr<IJSONArrayEx> MakeJSONArray();
+// Null for a text that is no JSON object.
+ComPtr<IJSONObjectEx> ParseJSONObject(TextView text);
+// The text of a JSON object or array; E_INVALIDARG for any other object, E_FAIL for one that holds itself.
+HRESULT TextOf(IUnknown* json, String& out);
+std::vector<Variant> ElementsOf(IJSONArray* array);  // none for null
+
+// A JSON value as T: bool, std::int32_t, double, String, Variant or a pointer to an interface. False, and `out`
+// untouched, for a value of another kind. Numbers also come as texts, and NaN and infinities always do.
+template <class T>
+bool JSONTo(const VARIANT& value, T& out);
+template <class I>
+bool JSONTo(const VARIANT& value, ComPtr<I>& out) {
+  ComPtr<I> object = ObjectOf<I>(value);
+  if (!object) return false;
+  out = std::move(object);
+  return true;
+}
+template <class T>
+bool TryGet(IJSONObject* json, const char16_t* name, T& out) {
+  Variant value;
+  VARIANT_BOOL found = VARIANT_FALSE;
+  return json && Succeeded(json->TryGetValue(name, &value, &found)) && found && JSONTo(value, out);
+}
+
+// The member name of what an object says about itself: "Function" is "function", "LODInfos" is "lodInfos". Arguments of
+// functions keep their own names. Hand-written documents may hold either, so readers look for both.
+String AsJSONName(TextView name);
+
+// Arrays of one kind: [1, 2] is a long array; [1, 2.5] and [1.0, 2.0] are double arrays; an empty one is neither.
+bool IsArrayLong(IJSONArray* array);
+bool IsArrayDouble(IJSONArray* array);
+// Null when an element is of another kind.
+ComPtr<ILongArray> ToLongArray(IJSONArray* array);
+ComPtr<IDoubleArray> ToDoubleArray(IJSONArray* array);
+ComPtr<IStringArray> ToStringArray(IJSONArray* array);
+
+// Objects that write and read themselves.
+struct IJSONObjectSerialize : Interface<> {
+  static constexpr GUID iid = "6D7E3A0F-78EA-4859-AA1B-0D9245E9128C"_guid;
+  virtual HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) = 0;
+  virtual HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) = 0;
+};
+struct IJSONRasterSerialize : Interface<IJSONObjectSerialize> {
+  static constexpr GUID iid = "09358410-A035-4691-9F6C-AE1FFAE4AFD4"_guid;
+  virtual HRESULT get_TypeName(BSTR* out) = 0;
+};
+struct IJSONArraySerialize : Interface<> {
+  static constexpr GUID iid = "66A3C6D2-10EB-49AD-8B57-1F9D238DE55E"_guid;
+  virtual HRESULT SerializeJSONArray(IPropertySet* options, IJSONArrayEx* json) = 0;
+  virtual HRESULT DeserializeJSONArray(IPropertySet* options, IJSONArrayEx* json) = 0;
+};
+
+}  // namespace tovi

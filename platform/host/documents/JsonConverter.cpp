@@ -1,0 +1,51 @@
+#include "platform/host/documents/JsonConverter.h"
+
+namespace tovi {
+namespace {
+
+ComPtr<IRasterJSONConverter> Converter() {
+  auto converter = Create<IRasterJSONConverter>(CLSID_RasterJSONConverter);
+  if (!converter) throw ResultError(REGDB_E_CLASSNOTREG);
+  return converter;
+}
+
+}  // namespace
+
+HRESULT ObjectToJSON(IUnknown* object, ComPtr<IUnknown>& out) { return Converter()->ToJSON(object, &out); }
+HRESULT ObjectFromJSON(IUnknown* json, const char16_t* typeName, ComPtr<IUnknown>& out) {
+  return Converter()->FromJSON(json, typeName, &out);
+}
+
+HRESULT ValueToJSON(const VARIANT& value, Variant& out) {
+  if (value.vt != VT_UNKNOWN || !value.punkVal) return out = Variant(value), S_OK;
+  ComPtr<IUnknown> json;
+  RETURN_IF_FAILED(ObjectToJSON(value.punkVal, json));
+  return out = json, S_OK;
+}
+Variant ValueFromJSON(const VARIANT& json) {
+  if (json.vt == VT_NULL) return {};
+  if (const auto array = ObjectOf<IJSONArray>(json); ElementsOf(array).size() > 0)
+    if (const ComPtr<IArray> objects = ObjectsFromJSON(array)) return objects;
+  ComPtr<IUnknown> object;
+  if (json.vt != VT_UNKNOWN || ObjectFromJSON(json.punkVal, nullptr, object) != S_OK) return json;
+  return object;
+}
+
+ComPtr<IArray> ObjectsFromJSON(IJSONArray* json, const char16_t* typeName) {
+  ComPtr<IArray> objects = MakeObjectArray();
+  for (const Variant& element : ElementsOf(json)) {
+    const auto member = ObjectOf<IJSONObject>(element);
+    ComPtr<IUnknown> object;
+    if (typeName && element.vt == VT_NULL) {
+      objects->Add(nullptr);
+      continue;
+    }
+    if (!member) return nullptr;
+    String own;
+    ObjectFromJSON(member, TryGet(member.Get(), u"type", own) ? nullptr : typeName, object);
+    objects->Add(object ? object.Get() : member.Get());
+  }
+  return objects;
+}
+
+}  // namespace tovi

@@ -1,0 +1,226 @@
+#include "platform/host/documents/Persist.h"
+
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/documents/PropertySet.h"
+#include "platform/runtime/Stream.h"
+
+namespace tovi {
+namespace {
+
+// Values in the order of the calls, each in its own width.
+class StreamArchive final : public Archive {
+ public:
+  StreamArchive(IStream* stream, bool r) : Archive(Stream, r), m_stream(stream) {}
+
+ protected:
+  HRESULT Put(const char16_t*, const VARIANT& value, bool plain) override {
+    if (!plain) return WriteVariant(m_stream, value);
+    if (value.vt == VT_BSTR) return Write(m_stream, View(value.bstrVal));
+    if (value.vt == VT_UNKNOWN) return SaveObject(value.punkVal, m_stream);
+    return WriteRaw(m_stream, &value.llVal, ElementSize(value.vt));
+  }
+  HRESULT Get(const char16_t*, const char16_t*, bool plain, Variant& value) override {
+    if (!plain) return ReadVariant(m_stream, value);
+    if (value.vt == VT_UNKNOWN) {
+      ComPtr<IUnknown> object;
+      RETURN_IF_FAILED(LoadObject(object, m_stream));
+      value = object;
+    } else if (value.vt == VT_BSTR) {
+      String text;
+      RETURN_IF_FAILED(Read(m_stream, text));
+      value = text;
+    } else {
+      RETURN_IF_FAILED(ReadRaw(m_stream, &value.llVal, ElementSize(value.vt)));
+    }
+    return S_OK;
+  }
+
+ private:
+  IStream* m_stream;
+};
+
+class XmlArchive final : public Archive {
+ public:
+  XmlArchive(IXMLSerializeData* data, bool r) : Archive(Xml, r), m_data(data) {}
+
+ protected:
+  HRESULT Put(const char16_t* name, const VARIANT& value, bool plain) override {
+    if (!plain) return m_data->AddVariant(name, value);
+    switch (value.vt) {
+      case VT_UNKNOWN: return value.punkVal ? m_data->AddObject(name, value.punkVal) : S_OK;
+      case VT_BSTR: return m_data->AddString(name, value.bstrVal);
+      case VT_BOOL: return m_data->AddBoolean(name, value.boolVal);
+      case VT_R8:
+      case VT_I8: return m_data->AddDouble(name, To<double>(value));
+      default: return m_data->AddInteger(name, To<std::int32_t>(value));
+    }
+  }
+  HRESULT Get(const char16_t* name, const char16_t* type, bool plain, Variant& value) override {
+    std::int32_t index = 0;
+    if (m_data->Find(name, &index) != S_OK) return S_FALSE;
+    if (!plain) return m_data->GetVariant(index, &value);
+    switch (const VARTYPE kind = value.vt) {
+      case VT_UNKNOWN: {
+        ComPtr<IUnknown> object;
+        RETURN_IF_FAILED(m_data->GetObject(index, type, &object));
+        return value = object, S_OK;
+      }
+      case VT_BSTR: {
+        BString text;
+        RETURN_IF_FAILED(m_data->GetString(index, &text));
+        return value = text.Text(), S_OK;
+      }
+      case VT_BOOL: return m_data->GetBoolean(index, &value.boolVal);
+      case VT_R8:
+      case VT_I8: {
+        double number = 0;
+        RETURN_IF_FAILED(m_data->GetDouble(index, &number));
+        return value = number, S_OK;
+      }
+      default: {
+        std::int32_t number = 0;
+        RETURN_IF_FAILED(m_data->GetInteger(index, &number));
+        value = number;
+        return value.ChangeType(kind);
+      }
+    }
+  }
+
+ private:
+  IXMLSerializeData* m_data;
+};
+
+// Plain members of another kind count as absent. An object that is there and cannot be read is a failure.
+class JsonArchive final : public Archive {
+ public:
+  JsonArchive(IJSONObject* object, IPropertySet* settings, bool r) : Archive(Json, r) {
+    json = object;
+    options = settings;
+  }
+
+ protected:
+  HRESULT Put(const char16_t* name, const VARIANT& value, bool plain) override {
+    Variant member;
+    RETURN_IF_FAILED(ValueToJSON(value, member));
+    const bool isMissing = IsEmpty(member) || (member.vt == VT_UNKNOWN && !member.punkVal);
+    return isMissing && (value.vt == VT_UNKNOWN || !plain) ? S_OK : json->AddValue(AsJSONName(name).c_str(), member);
+  }
+  HRESULT Get(const char16_t* name, const char16_t* type, bool plain, Variant& value) override {
+    Variant member;
+    if (!TryGet(json, AsJSONName(name).c_str(), member) && !TryGet(json, name, member)) return S_FALSE;
+    if (!plain) return value = ValueFromJSON(member), S_OK;
+    switch (value.vt) {
+      case VT_UNKNOWN: {
+        if (member.vt != VT_UNKNOWN) return S_FALSE;
+        ComPtr<IUnknown> object;
+        String own;  // what the object says about itself counts
+        const bool saysItsType = TryGet(ObjectOf<IJSONObject>(member).Get(), u"type", own);
+        RETURN_IF_FAILED(ObjectFromJSON(member.punkVal, saysItsType ? nullptr : type, object));
+        return value = object, S_OK;
+      }
+      case VT_BSTR: return Take<String>(member, value);
+      case VT_BOOL: return Take<bool>(member, value);
+      case VT_R8:
+      case VT_I8: return Take<double>(member, value);
+      default: return Take<std::int32_t>(member, value);
+    }
+  }
+
+ private:
+  template <class T>
+  static HRESULT Take(const VARIANT& member, Variant& out) {
+    T value{};
+    if (!JSONTo(member, value)) return S_FALSE;
+    return out = value, S_OK;
+  }
+};
+
+HRESULT Run(PersistedFields& fields, Archive& archive) {
+  return Guard([&] {
+    fields.Persist(archive);
+    return archive.Result();
+  });
+}
+
+}  // namespace
+
+void Archive::Flag(const char16_t* name, VARIANT_BOOL& value) {
+  bool yes = value != 0;
+  (*this)(name, yes);
+  if (reads) value = ToVariantBool(yes);
+}
+
+void Archive::CarryList(const char16_t* name, const char16_t* type, std::vector<ComPtr<IUnknown>>& list) {
+  if (form == Stream) {
+    auto count = static_cast<std::int32_t>(list.size());
+    (*this)(name, count);
+    if (count < 0) return Note(E_FAIL);
+    for (std::int32_t i = 0; i < count && Succeeded(m_result); ++i)
+      (*this)(name, reads ? list.emplace_back() : list[static_cast<std::size_t>(i)]);
+  } else if (form == Xml) {
+    for (std::size_t i = 0; reads || i < list.size(); ++i) {
+      const String element = FormatString(u"%s_%lu", type, i);
+      if (!reads) {
+        Variant object(list[i]);
+        (*this)(element.c_str(), object);
+        continue;
+      }
+      Variant object(static_cast<IUnknown*>(nullptr));
+      const HRESULT result = Get(element.c_str(), type, true, object);
+      if (result != S_OK) return Note(result);
+      list.resize(std::max(list.size(), i + 1));
+      list[i] = ObjectOf<IUnknown>(object);
+    }
+  } else if (reads) {
+    ComPtr<IArray> array;
+    (*this)(name, array, (u"ArrayOf" + String(type)).c_str());
+    const auto read = ElementsOf(array);
+    list.resize(std::max(list.size(), read.size()));
+    std::copy(read.begin(), read.end(), list.begin());
+  } else if (!list.empty()) {
+    ComPtr<IJSONArrayEx> array = MakeJSONArray();
+    for (const auto& object : list) {
+      Variant member;
+      Note(ValueToJSON(Variant(object), member));
+      Note(array->AddValue(member));
+    }
+    (*this)(name, array);
+  }
+}
+
+HRESULT PersistedFields::WriteFields(IStream* stream, std::int16_t version) {
+  StreamArchive archive(stream, false);
+  archive.version = version;
+  return Run(*this, archive);
+}
+HRESULT PersistedFields::ReadFields(IStream* stream, std::int16_t version) {
+  StreamArchive archive(stream, true);
+  archive.version = version;
+  return Run(*this, archive);
+}
+
+HRESULT PersistedFields::WriteFields(IXMLSerializeData* data, const String& typeName, std::int16_t version) {
+  if (!data) return E_POINTER;
+  RETURN_IF_FAILED(data->put_TypeName(typeName.c_str()));
+  XmlArchive archive(data, false);
+  archive.version = version;
+  return Run(*this, archive);
+}
+HRESULT PersistedFields::ReadFields(IXMLSerializeData* data) {
+  if (!data) return E_POINTER;
+  XmlArchive archive(data, true);
+  return Run(*this, archive);
+}
+
+HRESULT PersistedFields::WriteFields(IPropertySet* options, IJSONObject* json) {
+  if (!json) return E_INVALIDARG;
+  JsonArchive archive(json, options, false);
+  return Run(*this, archive);
+}
+HRESULT PersistedFields::ReadFields(IPropertySet* options, IJSONObject* json) {
+  if (!json) return E_INVALIDARG;
+  JsonArchive archive(json, options, true);
+  return Run(*this, archive);
+}
+
+}  // namespace tovi

@@ -1,0 +1,190 @@
+// Persistence written once. A class lists its fields in Persist(); the list serves the stream, XML and JSON, writing
+// and reading.
+//
+//   void Scalar::Persist(Archive& archive) { archive(u"Value", m_value); }
+#pragma once
+
+#include "platform/host/documents/Json.h"
+#include "platform/host/documents/TypeNames.h"
+#include "platform/host/documents/Xml.h"
+
+namespace tovi {
+
+// The document's side. What a document lacks keeps its value. After a failure nothing more is carried, and Result() is
+// that failure; a missing value is none.
+class Archive {
+ public:
+  enum Form { Stream, Xml, Json };
+  const Form form;
+  const bool reads;
+  std::int16_t version = 0;         // of the class, in a stream: which fields there are
+  IPropertySet* options = nullptr;  // of a JSON document; may be null
+  IJSONObject* json = nullptr;      // its object, for members with rules of their own
+
+  virtual ~Archive() = default;
+  HRESULT Result() const { return m_result; }
+  void Note(HRESULT result) {
+    if (Failed(result) && !Failed(m_result)) m_result = result;
+  }
+
+  // One field: a number, a bool, an enumeration, a String, a Variant, or an object. Streams hold fields in the order of
+  // the calls, XML and JSON by name. `type` is the type name of an object whose document states none. Null objects are
+  // left out of XML and JSON. Open datasets become names first: see ConvertFunctionArgument.
+  template <class T>
+  void operator()(const char16_t* name, T& value, const char16_t* type = nullptr);
+  // A VARIANT_BOOL, which is a number in streams and true or false elsewhere.
+  void Flag(const char16_t* name, VARIANT_BOOL& value);
+  // A text that JSON leaves out when it is empty.
+  void Optional(const char16_t* name, String& value) {
+    if (form != Json || reads || !value.empty()) (*this)(name, value);
+  }
+  // Objects of one type, in which null ones keep their places. A stream holds their count and appends when it is read;
+  // XML calls them "<type>_0", "<type>_1", JSON has an array under the name.
+  template <class I>
+  void List(const char16_t* name, const char16_t* type, std::vector<ComPtr<I>>& list) {
+    std::vector<ComPtr<IUnknown>> objects;
+    for (const auto& object : list) objects.push_back(object.template Query<IUnknown>());
+    CarryList(name, type, objects);
+    if (!reads) return;
+    list.clear();
+    for (const auto& object : objects) list.push_back(object.template Query<I>());
+  }
+
+ protected:
+  Archive(Form f, bool r) : form(f), reads(r) {}
+  // `plain` fields have one kind, that of the value. Get answers S_FALSE for an absent field.
+  virtual HRESULT Put(const char16_t* name, const VARIANT& value, bool plain) = 0;
+  virtual HRESULT Get(const char16_t* name, const char16_t* type, bool plain, Variant& value) = 0;
+
+ private:
+  void CarryList(const char16_t* name, const char16_t* type, std::vector<ComPtr<IUnknown>>& list);
+
+  HRESULT m_result = S_OK;
+};
+
+namespace detail {
+template <class T>
+struct IsPointer : std::false_type {};
+template <class I>
+struct IsPointer<ComPtr<I>> : std::true_type {
+  using Interface = I;
+};
+}  // namespace detail
+
+template <class T>
+void Archive::operator()(const char16_t* name, T& value, const char16_t* type) {
+  if (Failed(m_result)) return;
+  if constexpr (std::is_enum_v<T>) {
+    auto number = static_cast<std::underlying_type_t<T>>(value);
+    (*this)(name, number);
+    if (reads) value = static_cast<T>(number);
+  } else {
+    constexpr bool plain = !std::is_same_v<T, Variant>;
+    Variant carried(value);
+    if (!reads) return Note(Put(name, carried, plain));
+    const HRESULT result = Get(name, type, plain, carried);
+    if (result != S_OK) return Note(result);
+    if constexpr (detail::IsPointer<T>::value) value = ObjectOf<typename detail::IsPointer<T>::Interface>(carried);
+    else if constexpr (plain) To(carried, value);
+    else value = std::move(carried);
+  }
+}
+
+struct IDocumentVersionSupport : Interface<> {
+  static constexpr GUID iid = "C9E7A782-3DDC-411F-8A66-908C579F123D"_guid;
+  virtual HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) = 0;
+  virtual HRESULT ConvertToSupportedObject(std::int32_t version, IUnknown** out) = 0;
+};
+
+// What persisted objects answer alike.
+template <class... Interfaces>
+class DocumentObject : public Object<Interfaces..., IPersistStream, IDocumentVersionSupport, IXMLSerialize,
+                                     IXMLVersionSupport, IJSONRasterSerialize> {
+ public:
+  // `firstVersion` is that of the oldest document that can hold the class.
+  DocumentObject(const GUID& clsid, const char16_t* className, std::int32_t firstVersion)
+      : m_clsid(clsid), m_className(className), m_firstVersion(firstVersion) {}
+
+  HRESULT GetClassID(GUID* out) override { return Answer(m_clsid, out); }
+  HRESULT IsDirty() override { return S_OK; }
+  HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
+  HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
+    return Answer(ToVariantBool(version >= m_firstVersion), out);
+  }
+  HRESULT ConvertToSupportedObject(std::int32_t, IUnknown** out) override { return HandOut<IUnknown>(nullptr, out); }
+  HRESULT get_MinNamespaceSupported(BSTR* out) override {
+    return HandOut(View(MapVersionToNamespace(m_firstVersion)), out);
+  }
+  HRESULT get_TypeName(BSTR* out) override { return HandOut(DocumentTypeName(m_className), out); }
+
+ protected:
+  String TypeName() const { return String(DocumentTypeName(m_className)); }
+  bool IsStorable(IStream* stream) const { return GetDocumentVersion(stream) >= m_firstVersion; }
+
+ private:
+  const GUID& m_clsid;
+  const char16_t* m_className;
+  std::int32_t m_firstVersion;
+};
+
+// Writes and reads a list of fields in each form.
+class PersistedFields {
+ public:
+  virtual void Persist(Archive& archive) = 0;
+
+ protected:
+  ~PersistedFields() = default;
+  HRESULT WriteFields(IStream* stream, std::int16_t version = 0);
+  HRESULT ReadFields(IStream* stream, std::int16_t version = 0);
+  HRESULT WriteFields(IXMLSerializeData* data, const String& typeName, std::int16_t version = 0);
+  HRESULT ReadFields(IXMLSerializeData* data);
+  HRESULT WriteFields(IPropertySet* options, IJSONObject* json);
+  HRESULT ReadFields(IPropertySet* options, IJSONObject* json);
+};
+
+struct PersistedClass {
+  GUID clsid;
+  const char16_t* name;
+  std::span<const std::int16_t> versions;  // of the class, by document version; the last one is the highest
+};
+
+// The whole persistence of a class that has a Persist. A stream begins with the version of the class.
+template <class... Interfaces>
+class Persisted : public DocumentObject<Interfaces...>, public PersistedFields {
+ public:
+  explicit Persisted(const PersistedClass& about)
+      : DocumentObject<Interfaces...>(about.clsid, about.name, FirstVersion(about.versions)), m_about(about) {}
+
+  HRESULT Load(IStream* stream) override {
+    if (!stream) return E_POINTER;
+    std::int16_t version = 0;
+    RETURN_IF_FAILED(Read(stream, version));
+    return version > m_about.versions.back() ? E_FAIL : ReadFields(stream, version);
+  }
+  HRESULT Save(IStream* stream, bool) override {
+    if (!stream) return E_POINTER;
+    const std::int16_t version = GetClassVersion(GetDocumentVersion(stream), m_about.versions);
+    if (version < 1) return E_FAIL;
+    RETURN_IF_FAILED(Write(stream, version));
+    return WriteFields(stream, version);
+  }
+  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, this->TypeName()); }
+  HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
+  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return WriteFields(options, json);
+  }
+  HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return ReadFields(options, json);
+  }
+
+ private:
+  static std::int32_t FirstVersion(std::span<const std::int16_t> versions) {
+    std::int32_t first = 0;
+    while (versions[static_cast<std::size_t>(first)] < 1) ++first;
+    return first;
+  }
+
+  const PersistedClass& m_about;
+};
+
+}  // namespace tovi

@@ -1,0 +1,93 @@
+// An ordered map from name to value. Names are compared ignoring case; a value that is put again keeps its place.
+#pragma once
+
+#include "platform/host/documents/Array.h"
+#include "platform/host/documents/NameIndex.h"
+
+namespace tovi {
+
+struct IXMLSerializeData;
+
+struct IPropertySet : Interface<> {
+  static constexpr GUID iid = "F0BA6ABC-8E9F-11D0-B4AB-0000F8037368"_guid;
+  virtual HRESULT get_Count(std::int32_t* out) = 0;
+  virtual HRESULT GetProperty(const char16_t* name, VARIANT* out) = 0;  // absent: S_FALSE and empty
+  // Several at once, in parallel arrays of texts and of values; absent ones are empty.
+  virtual HRESULT GetProperties(const VARIANT& names, VARIANT* values) = 0;
+  virtual HRESULT GetAllProperties(VARIANT* names, VARIANT* values) = 0;
+  virtual HRESULT SetProperty(const char16_t* name, const VARIANT& value) = 0;
+  virtual HRESULT SetProperties(const VARIANT& names, const VARIANT& values) = 0;  // null names are passed over
+  virtual HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) = 0;
+  virtual HRESULT RemoveProperty(const char16_t* name) = 0;  // S_FALSE when absent
+};
+struct IPropertySet2 : Interface<IPropertySet> {
+  static constexpr GUID iid = "613C41D5-3325-11D4-8141-00C04F686238"_guid;
+  virtual HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* out) = 0;  // letter case of texts does not count
+};
+
+// Marks a property set for the writers of documents; whoever answers it answers IPropertySet.
+struct IPropertySetOwner : Interface<> {
+  static constexpr GUID iid = "A913D3DA-5878-479F-8A74-C80B7F54B445"_guid;
+};
+
+// Carries what an object found out at run time, and is worth keeping, into the properties of a document and back.
+struct IPersistProperties : Interface<> {
+  static constexpr GUID iid = "D0A1150C-A66F-4E76-B2D9-9A81DABEFF98"_guid;
+  virtual HRESULT SaveProperties(IPropertySet* set) = 0;
+  virtual HRESULT LoadProperties(IPropertySet* set) = 0;
+};
+
+// The map itself, for classes that hold one.
+class NamedValues {
+ public:
+  struct Entry {
+    String name;
+    Variant value;
+  };
+  const Variant* Find(TextView name) const noexcept;
+  void Put(TextView name, Variant value);
+  bool Remove(TextView name);
+  void Clear() noexcept { m_entries.clear(), m_index.Clear(); }
+  std::size_t Count() const noexcept { return m_entries.size(); }
+  auto begin() const noexcept { return m_entries.begin(); }
+  auto end() const noexcept { return m_entries.end(); }
+
+  // As IPropertySet does it.
+  HRESULT HandOut(VARIANT* names, VARIANT* values) const;
+  bool IsEqual(IPropertySet* other, bool ignoreCase = false) const;
+
+  // Takes over what this one lacks.
+  void Merge(const NamedValues& more);
+
+  HRESULT Save(IStream* stream) const;
+  HRESULT Load(IStream* stream);
+  HRESULT Serialize(const String& typeName, IXMLSerializeData* data) const;
+  HRESULT Deserialize(IXMLSerializeData* data);
+
+ private:
+  void Append(TextView name, Variant value);
+
+  std::vector<Entry> m_entries;
+  NameIndex<StringLess> m_index;
+};
+
+// IPropertySet's GetProperties and SetProperties, by the set's own operations on one property.
+HRESULT GetEach(IPropertySet& set, const VARIANT& names, VARIANT* values);
+HRESULT SetEach(IPropertySet& set, const VARIANT& names, const VARIANT& values);
+
+inline constexpr GUID CLSID_PropertySet = "588E5A11-D09B-11D1-AA7C-00C04FA33A15"_guid;
+ComPtr<IPropertySet> MakePropertySet();
+
+// The named value; empty when it is missing or there is no set.
+Variant PropertyOf(IPropertySet* set, const char16_t* name);
+// All of a set; empty for null.
+NamedValues ValuesOf(IPropertySet* set);
+// The form in which key properties are listed: parallel arrays. S_FALSE when there are none.
+NamedValues ValuesOf(IStringArray* names, IVariantArray* values);
+HRESULT HandOut(const NamedValues& entries, IStringArray** names, IVariantArray** values);
+// As text (dates in ISO form) or as a boolean: E_FAIL and `out` untouched when the value is missing, empty or does not
+// convert.
+HRESULT GetPropertyText(IPropertySet* set, const char16_t* name, String& out);
+HRESULT GetBoolProperty(IPropertySet* set, const char16_t* name, bool& out);
+
+}  // namespace tovi

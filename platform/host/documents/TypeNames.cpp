@@ -1,0 +1,50 @@
+#include "platform/host/documents/TypeNames.h"
+
+#include "platform/host/documents/Array.h"
+
+namespace tovi {
+namespace {
+
+struct Alias {
+  TextView type, className;
+};
+constexpr Alias libraryAliases[] = {
+    {u"TasseledCapFunction", u"KauthThomasFunction"},
+    {u"MosaicRastersByBandIndicesFunction", u"MosaicByBandIndicesFunction"},
+    {u"MosaicRastersByBandIndicesFunctionArguments", u"MosaicByBandIndicesFunctionArguments"},
+    {u"PythonAdapterFunctionArguments", u"PythonAdaptorFunctionArguments"},
+    {u"ArrayOfArgument", u"ArgumentArray"},
+    {u"ArrayOfRasterInfo", u"RasterInfos"},
+};
+constexpr Alias layerAliases[] = {{u"Properties", u"PropertySet"}, {u"GeodataXform", u"IdentityTransform"}};
+
+// Classes of the layer that make no sense in a document, or answer none of its interfaces, fail when they are read.
+const Class* FindLayerType(TextView type) {
+  for (const Alias& alias : layerAliases)
+    if (type == alias.type) type = alias.className;
+  return FindLayerClass(type);
+}
+
+}  // namespace
+
+HRESULT CreateByTypeName(TextView type, ComPtr<IUnknown>& out) {
+  out = nullptr;
+  if (const Class* row = FindLayerType(type)) {
+    out = ComPtr<IUnknown>::Attach(row->create()->Identity());
+    return S_OK;
+  }
+  GUID clsid;
+  for (const Alias& alias : libraryAliases)
+    if (type == alias.type) type = alias.className;
+  if (Succeeded(CLSIDFromProgID(u"toviDataSourcesRaster." + String(type), &clsid))) out = Create<IUnknown>(clsid);
+  if (!out && type.starts_with(u"ArrayOf")) out = MakeObjectArray();
+  return out ? S_OK : REGDB_E_CLASSNOTREG;
+}
+
+TextView DocumentTypeName(TextView className) {
+  for (const Alias& alias : libraryAliases)
+    if (className == alias.className && !alias.type.starts_with(u"ArrayOf")) return alias.type;
+  return className;
+}
+
+}  // namespace tovi

@@ -1,0 +1,413 @@
+#include "platform/host/documents/Xml.h"
+
+#include <cpl_conv.h>
+#include <cpl_string.h>
+
+#include <pugixml.hpp>
+#include <sstream>
+
+#include "platform/host/documents/Array.h"
+#include "platform/host/documents/NameIndex.h"
+#include "platform/host/documents/TypeNames.h"
+#include "platform/host/geometry/JsonGeometry.h"
+#include "platform/runtime/Files.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+constexpr int deepest = 200;  // levels of a document that is read, and of objects inside each other when written
+constexpr const char* typeAttribute = "xsi:type";
+constexpr const char* streamType = "Stream";
+
+struct Document {
+  pugi::xml_document tree;
+  std::string space = ToUtf8(c_xml_ns_tovi);
+};
+
+std::string Encode(const void* data, std::size_t bytes) {
+  char* text = CPLBase64Encode(static_cast<int>(bytes), static_cast<const GByte*>(data));
+  std::string encoded(text);
+  CPLFree(text);
+  return encoded;
+}
+std::string Decode(std::string text) {
+  const int bytes = text.empty() ? 0 : CPLBase64DecodeInPlace(reinterpret_cast<GByte*>(text.data()));
+  text.resize(static_cast<std::size_t>(std::max(bytes, 0)));
+  return text;
+}
+
+// "t:SlopeFunction" names a class, "xs:int" a plain kind; no class has the name of a kind, so the prefix says nothing.
+std::string TypeOf(const pugi::xml_node& element) {
+  const std::string type = element.attribute(typeAttribute).value();
+  return type.substr(type.find(':') + 1);  // npos + 1 is the whole
+}
+bool IsNil(const pugi::xml_node& element) {
+  const std::string_view nil = element.attribute("xsi:nil").value();
+  return nil == "true" || nil == "1";
+}
+void SetType(pugi::xml_node element, const std::string& type) {
+  pugi::xml_attribute attribute = element.attribute(typeAttribute);
+  if (!attribute) attribute = element.append_attribute(typeAttribute);
+  attribute.set_value(type.c_str());
+}
+
+// NaN and infinities have names in XML.
+String RealToText(double value) {
+  if (std::isnan(value)) return u"NaN";
+  if (std::isinf(value)) return value > 0 ? u"INF" : u"-INF";
+  return NumberToText(value);
+}
+bool TextToReal(TextView text, double& out) {
+  text = Trim(text);
+  if (text == u"NaN") return out = std::numeric_limits<double>::quiet_NaN(), true;
+  if (text == u"INF" || text == u"-INF")
+    return out = (text[0] == u'-' ? -1 : 1) * std::numeric_limits<double>::infinity(), true;
+  return ParseNumber(text, out);
+}
+
+struct Kind {
+  VARTYPE kind;
+  const char* name;
+};
+constexpr Kind kinds[] = {{VT_I2, "short"},  {VT_I4, "int"},       {VT_I8, "long"},       {VT_R4, "float"},
+                          {VT_R8, "double"}, {VT_BOOL, "boolean"}, {VT_DATE, "dateTime"}, {VT_BSTR, "string"}};
+
+// Small and unsigned numbers travel as the next larger kind.
+VARTYPE StoredKind(const VARIANT& value) {
+  switch (value.vt) {
+    case VT_I1:
+    case VT_UI1: return VT_I2;
+    case VT_UI2:
+    case VT_INT: return VT_I4;
+    case VT_UI4:
+    case VT_UINT: return VT_I8;
+    case VT_UI8: return value.ullVal <= INT64_MAX ? VT_I8 : VT_R8;
+    default: return value.vt;
+  }
+}
+
+// Geometries, coordinate systems and pairs of numbers have one text form, that of JSON. Gives the type name with it;
+// null for other objects.
+const char16_t* WriteAsJSON(IUnknown* object, String& text) {
+  constexpr const char16_t* types[] = {nullptr, u"Point", u"Multipoint", u"Polyline", u"Polygon", u"Envelope"};
+  const ComPtr<IJSONObjectEx> json = MakeJSONObject();
+  const char16_t* name = nullptr;
+  HRESULT result = E_NOINTERFACE;
+  if (const auto geometry = Query<IGeometry>(object)) {
+    toviGeometryType type = toviGeometryNull;
+    geometry->get_GeometryType(&type);
+    if (type <= toviGeometryEnvelope) name = types[type], result = WriteGeometry(geometry, json);
+  } else if (const auto reference = Query<ISpatialReference>(object); IsValidSpatialReference(reference)) {
+    name = u"SpatialReference", result = WriteSpatialReference(reference, json);
+  } else if (const auto pair = Query<IPnt>(object)) {
+    name = u"Pnt", result = WritePair(pair, json);
+  }
+  return Succeeded(result) && Succeeded(TextOf(json, text)) ? name : nullptr;
+}
+
+// Null when the sample, a new object of the type, is none of these. Else the object that the JSON describes.
+HRESULT ReadFromJSON(IUnknown* sample, const pugi::xml_node& element, ComPtr<IUnknown>& out) {
+  const auto kind = Query<IGeometry>(sample);
+  const auto pair = Query<IPnt>(sample);
+  out = nullptr;
+  if (!kind && !pair && !Query<ISpatialReference>(sample)) return S_OK;
+  const ComPtr<IJSONObjectEx> json = ParseJSONObject(FromUtf8(element.child("JSON").text().get()));
+  PointPair coords;
+  if (kind) {
+    toviGeometryType type = toviGeometryNull;
+    ComPtr<IGeometry> geometry;
+    kind->get_GeometryType(&type);
+    if (json) ReadGeometry(json, type, geometry);
+    out = geometry.Query<IUnknown>();
+  } else if (!pair) {
+    out = ParseSpatialReference(json).Query<IUnknown>();
+  } else if (TryGet(json.Get(), u"x", coords.x) && TryGet(json.Get(), u"y", coords.y)) {
+    pair->SetCoords(coords.x, coords.y);
+    out = sample;
+  }
+  return out ? S_OK : E_FAIL;
+}
+
+class Element final : public Object<IXMLSerializeData> {
+ public:
+  Element(std::shared_ptr<Document> document, pugi::xml_node element, int depth)
+      : m_document(std::move(document)), m_element(element), m_depth(depth) {}
+
+  HRESULT put_TypeName(const char16_t* name) override { return SetType(m_element, "t:" + ToUtf8(View(name))), S_OK; }
+  HRESULT AddString(const char16_t* name, const char16_t* value) override { return AddText(name, View(value)), S_OK; }
+  HRESULT AddInteger(const char16_t* name, std::int32_t value) override {
+    return AddText(name, NumberToText(std::int64_t{value})), S_OK;
+  }
+  HRESULT AddDouble(const char16_t* name, double value) override { return AddText(name, RealToText(value)), S_OK; }
+  HRESULT AddBoolean(const char16_t* name, VARIANT_BOOL value) override {
+    return AddText(name, value ? u"true" : u"false"), S_OK;
+  }
+  HRESULT AddVariant(const char16_t* name, const VARIANT& value) override;
+  HRESULT AddObject(const char16_t* name, IUnknown* object) override;
+
+  HRESULT get_Count(std::int32_t* out) override { return *out = static_cast<std::int32_t>(Children().size()), S_OK; }
+  HRESULT Find(const char16_t* name, std::int32_t* index) override {
+    const std::string wanted = ToUtf8(View(name));
+    const auto& children = Children();
+    std::size_t place = 0;
+    if (m_places.IsThere()) place = m_places.Find(View(name));
+    else
+      while (place < children.size() && wanted != children[place].name()) ++place;
+    if (place >= children.size()) return S_FALSE;
+    return *index = static_cast<std::int32_t>(place), S_OK;
+  }
+  HRESULT GetString(std::int32_t index, BSTR* out) override {
+    return IsInside(index) ? HandOut(TextAt(index), out) : E_INVALIDARG;
+  }
+  HRESULT GetInteger(std::int32_t index, std::int32_t* out) override {
+    double number = 0;
+    RETURN_IF_FAILED(GetDouble(index, &number));
+    if (number != std::trunc(number) || number < INT32_MIN || number > INT32_MAX) return E_FAIL;
+    return *out = static_cast<std::int32_t>(number), S_OK;
+  }
+  HRESULT GetDouble(std::int32_t index, double* out) override {
+    if (!IsInside(index)) return E_INVALIDARG;
+    return TextToReal(TextAt(index), *out) ? S_OK : E_FAIL;
+  }
+  HRESULT GetBoolean(std::int32_t index, VARIANT_BOOL* out) override {
+    if (!IsInside(index)) return E_INVALIDARG;
+    const String text(Trim(TextAt(index)));
+    const bool yes = text == u"true" || text == u"1";
+    if (!yes && text != u"false" && text != u"0") return E_FAIL;
+    return *out = ToVariantBool(yes), S_OK;
+  }
+  HRESULT GetVariant(std::int32_t index, VARIANT* out) override;
+  HRESULT GetObject(std::int32_t index, const char16_t* typeName, IUnknown** out) override {
+    if (!IsInside(index)) return E_INVALIDARG;
+    return ReadObject(m_children[static_cast<std::size_t>(index)], View(typeName), out);
+  }
+  HRESULT get_DocumentNamespace(BSTR* out) override { return HandOut(FromUtf8(m_document->space), out); }
+
+  HRESULT WriteObject(IUnknown* object);
+  HRESULT ReadObject(pugi::xml_node element, TextView typeName, IUnknown** out);
+
+ private:
+  pugi::xml_node Append(const char16_t* name) { return m_element.append_child(ToUtf8(View(name)).c_str()); }
+  pugi::xml_node AddText(const char16_t* name, TextView text) {
+    pugi::xml_node child = Append(name);
+    child.text().set(ToUtf8(text).c_str());
+    return child;
+  }
+  const std::vector<pugi::xml_node>& Children() {
+    if (!m_children.empty()) return m_children;
+    for (const pugi::xml_node& child : m_element.children())
+      if (child.type() == pugi::node_element) m_children.push_back(child);
+    m_places.Grow(m_children.size(), [this](std::size_t i) { return FromUtf8(m_children[i].name()); });
+    return m_children;
+  }
+  bool IsInside(std::int32_t index) { return index >= 0 && static_cast<std::size_t>(index) < Children().size(); }
+  String TextAt(std::int32_t index) { return FromUtf8(m_children[static_cast<std::size_t>(index)].text().get()); }
+
+  std::shared_ptr<Document> m_document;
+  pugi::xml_node m_element;
+  std::vector<pugi::xml_node> m_children;  // of an element that is read
+  NameIndex<std::less<>> m_places;
+  int m_depth;
+};
+
+HRESULT Element::AddVariant(const char16_t* name, const VARIANT& value) {
+  if (value.vt == VT_UNKNOWN) return AddObject(name, value.punkVal);
+  if (value.vt == VT_EMPTY || value.vt == VT_NULL) return AddObject(name, nullptr);
+  return Guard([&]() -> HRESULT {
+    if (value.vt & VT_ARRAY) {
+      if (const auto bytes = ArrayElements<std::uint8_t>(value, VT_UI1); !bytes.empty()) {
+        pugi::xml_node child = Append(name);
+        SetType(child, "xs:base64Binary");
+        child.text().set(Encode(bytes.data(), bytes.size()).c_str());
+        return S_OK;
+      }
+      const ComPtr<IVariantArray> elements = MakeVariantArray();
+      const std::size_t count = value.parray ? value.parray->Count() : 0;
+      for (std::size_t i = 0; i < count; ++i) elements->Add(ArrayElement(value, i));
+      return AddObject(name, elements);
+    }
+    Variant stored(value);
+    RETURN_IF_FAILED(stored.ChangeType(StoredKind(value)));
+    String text;
+    if (stored.vt == VT_R8 || stored.vt == VT_R4) text = RealToText(To<double>(stored));
+    else if (stored.vt == VT_BOOL) text = stored.boolVal ? u"true" : u"false";
+    else if (!To(stored, text)) return DISP_E_TYPEMISMATCH;
+    if (stored.vt == VT_R4 && std::isfinite(stored.fltVal)) text = NumberToText(stored.fltVal);
+    if (stored.vt == VT_DATE) {
+      const std::size_t blank = text.find(u' ');
+      if (blank == String::npos) text += u"T00:00:00";
+      else text[blank] = u'T';
+    }
+    for (const Kind& kind : kinds)
+      if (kind.kind == stored.vt) return SetType(AddText(name, text), std::string("xs:") + kind.name), S_OK;
+    return DISP_E_TYPEMISMATCH;
+  });
+}
+
+HRESULT Element::AddObject(const char16_t* name, IUnknown* object) {
+  return Guard([&]() -> HRESULT {
+    pugi::xml_node child = Append(name);
+    const HRESULT result = Make<Element>(m_document, child, m_depth + 1)->WriteObject(object);
+    if (Failed(result)) m_element.remove_child(child);
+    return result;
+  });
+}
+
+HRESULT Element::WriteObject(IUnknown* object) {
+  if (m_depth > deepest) return E_FAIL;
+  if (!object) {
+    m_element.append_attribute("xsi:nil").set_value(true);
+    return S_OK;
+  }
+  if (const auto serialize = Query<IXMLSerialize>(object)) return serialize->Serialize(this);
+  String text;
+  if (const char16_t* type = WriteAsJSON(object, text)) {
+    put_TypeName(type);
+    return AddString(u"JSON", text.c_str());
+  }
+  const ComPtr<IStream> stream = CreateMemoryStream();
+  RETURN_IF_FAILED(SaveObject(object, stream));
+  RETURN_IF_FAILED(Rewind(stream));
+  std::vector<char> bytes(BytesLeft(stream));
+  RETURN_IF_FAILED(ReadRaw(stream, bytes.data(), bytes.size()));
+  SetType(m_element, std::string("t:") + streamType);
+  m_element.text().set(Encode(bytes.data(), bytes.size()).c_str());
+  return S_OK;
+}
+
+HRESULT Element::GetVariant(std::int32_t index, VARIANT* out) {
+  if (!IsInside(index)) return E_INVALIDARG;
+  const pugi::xml_node element = m_children[static_cast<std::size_t>(index)];
+  return Guard([&]() -> HRESULT {
+    Variant value;
+    const std::string type = TypeOf(element);
+    const String text = TextAt(index);
+    if (IsNil(element)) return VariantClear(out);
+    if (type.empty()) return VariantCopy(out, Variant(text));
+    if (type == "base64Binary") {
+      const std::string bytes = Decode(element.text().get());
+      value = MakeArray(VT_UI1, bytes.size());
+      std::copy(bytes.begin(), bytes.end(), ArrayElements<char>(value, VT_UI1).begin());
+      return VariantCopy(out, value);
+    }
+    for (const Kind& kind : kinds) {
+      if (type != kind.name) continue;
+      double number = 0;
+      value = Variant(text);
+      if (kind.kind == VT_R8 || kind.kind == VT_R4) {
+        if (!TextToReal(text, number)) return E_FAIL;
+        value = number;
+      }
+      return Failed(value.ChangeType(kind.kind)) ? E_FAIL : VariantCopy(out, value);
+    }
+    ComPtr<IUnknown> object;
+    RETURN_IF_FAILED(ReadObject(element, {}, &object));
+    return VariantCopy(out, Variant(object));
+  });
+}
+
+HRESULT Element::ReadObject(pugi::xml_node element, TextView typeName, IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (IsNil(element)) return S_OK;
+  return Guard([&]() -> HRESULT {
+    const std::string own = TypeOf(element);
+    ComPtr<IUnknown> object;
+    if (own == streamType) {
+      const std::string bytes = Decode(element.text().get());
+      const ComPtr<IStream> stream = CreateMemoryStream();
+      RETURN_IF_FAILED(WriteRaw(stream, bytes.data(), bytes.size()));
+      RETURN_IF_FAILED(Rewind(stream));
+      RETURN_IF_FAILED(LoadObject(object, stream));
+      return HandOut(object, out);
+    }
+    RETURN_IF_FAILED(CreateByTypeName(own.empty() ? String(typeName) : FromUtf8(own), object));
+    ComPtr<IUnknown> described;
+    RETURN_IF_FAILED(ReadFromJSON(object, element, described));
+    if (described) return HandOut(described, out);
+    const auto serialize = object.Query<IXMLSerialize>();
+    if (!serialize) return E_NOINTERFACE;
+    RETURN_IF_FAILED(serialize->Deserialize(Make<Element>(m_document, element, m_depth + 1)));
+    return HandOut(object, out);
+  });
+}
+
+// The parser keeps its own stack, objects that read themselves use ours.
+struct DepthLimit final : pugi::xml_tree_walker {
+  bool for_each(pugi::xml_node&) override { return depth() < deepest; }
+};
+
+HRESULT ReadDocument(const std::shared_ptr<Document>& document, const pugi::xml_parse_result& parsed,
+                     ComPtr<IUnknown>& out) {
+  out = nullptr;
+  DepthLimit limit;
+  if (!parsed || !document->tree.traverse(limit)) return E_FAIL;
+  const pugi::xml_node root = document->tree.document_element();
+  const std::string type = root.attribute(typeAttribute).value();
+  const std::size_t colon = type.find(':');
+  const std::string prefix = colon == std::string::npos ? "xmlns" : "xmlns:" + type.substr(0, colon);
+  if (const pugi::xml_attribute space = root.attribute(prefix.c_str())) document->space = space.value();
+  return Make<Element>(document, root, 0)->ReadObject(root, FromUtf8(root.name()), &out);
+}
+
+constexpr unsigned parseOptions = pugi::parse_cdata | pugi::parse_escapes | pugi::parse_ws_pcdata_single;
+
+HRESULT WriteDocument(IUnknown* object, TextView elementName, TextView documentNamespace, std::string& out) {
+  if (!object) return E_INVALIDARG;
+  const auto document = std::make_shared<Document>();
+  if (!documentNamespace.empty()) document->space = ToUtf8(documentNamespace);
+  pugi::xml_node root = document->tree.append_child(ToUtf8(elementName).c_str());
+  root.append_attribute("xmlns:xsi") = "http://www.w3.org/2001/XMLSchema-instance";
+  root.append_attribute("xmlns:xs") = "http://www.w3.org/2001/XMLSchema";
+  root.append_attribute("xmlns:t") = document->space.c_str();
+  RETURN_IF_FAILED(Make<Element>(document, root, 0)->WriteObject(object));
+  std::ostringstream text;
+  document->tree.save(text, "  ", pugi::format_indent | pugi::format_no_declaration | pugi::format_skip_control_chars,
+                      pugi::encoding_utf8);
+  out = std::move(text).str();
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT SaveAsXmlString(IUnknown* object, TextView elementName, String& out, TextView documentNamespace) {
+  return Guard([&]() -> HRESULT {
+    std::string text;
+    RETURN_IF_FAILED(WriteDocument(object, elementName, documentNamespace, text));
+    out = FromUtf8(text);
+    return S_OK;
+  });
+}
+
+HRESULT SaveAsXmlFile(IUnknown* object, TextView elementName, TextView path) {
+  return Guard([&]() -> HRESULT {
+    std::string text;
+    RETURN_IF_FAILED(WriteDocument(object, elementName, {}, text));
+    return WriteFile(path, text);
+  });
+}
+
+HRESULT LoadFromXmlString(TextView text, ComPtr<IUnknown>& out) {
+  return Guard([&] {
+    const auto document = std::make_shared<Document>();
+    const std::string bytes = ToUtf8(text);
+    const auto parsed = document->tree.load_buffer(bytes.data(), bytes.size(), parseOptions, pugi::encoding_utf8);
+    return ReadDocument(document, parsed, out);
+  });
+}
+
+HRESULT LoadFromXmlFile(TextView path, ComPtr<IUnknown>& out) {
+  return Guard([&]() -> HRESULT {
+    std::vector<char> bytes;
+    RETURN_IF_FAILED(ReadFile(path, bytes));
+    const auto document = std::make_shared<Document>();
+    return ReadDocument(document, document->tree.load_buffer(bytes.data(), bytes.size(), parseOptions), out);
+  });
+}
+
+const char16_t* MapVersionToNamespace(std::int32_t documentVersion) {
+  return documentVersion < 10 ? c_xml_ns_tovi_10 : documentVersion == 10 ? c_xml_ns_tovi_106 : c_xml_ns_tovi_107;
+}
+
+}  // namespace tovi

@@ -1,0 +1,107 @@
+#include "platform/host/gdal/CheckedFiles.h"
+
+#include <cpl_error.h>
+#include <cpl_vsi.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <string_view>
+
+namespace tovi {
+namespace {
+
+constexpr const char* prefix = "/vsichecked/";
+
+struct File {
+  int descriptor;
+  bool isAtEnd = false;
+};
+
+int Fail() {
+  CPLError(CE_Failure, CPLE_FileIO, "%s", std::strerror(errno));
+  return -1;
+}
+
+void* Open(void*, const char* path, const char* access) {
+  const std::string_view mode = access;
+  const bool writes = mode.find_first_of("wa+") != mode.npos;
+  int flags = O_CLOEXEC | (writes ? O_RDWR : O_RDONLY);
+  if (mode.front() == 'w') flags |= O_CREAT | O_TRUNC;
+  if (mode.front() == 'a') flags |= O_CREAT | O_APPEND;
+  const int descriptor = open(path, flags, 0666);
+  return descriptor < 0 ? nullptr : new File{descriptor};
+}
+
+size_t Read(void* handle, void* buffer, size_t size, size_t count) {
+  File& file = *static_cast<File*>(handle);
+  const size_t wanted = size * count;
+  size_t done = 0;
+  while (done < wanted) {
+    const ssize_t got = read(file.descriptor, static_cast<char*>(buffer) + done, wanted - done);
+    if (got < 0 && errno == EINTR) continue;
+    if (got < 0) Fail();
+    if (got <= 0) break;
+    done += static_cast<size_t>(got);
+  }
+  file.isAtEnd = done < wanted;
+  return wanted ? done / size : 0;
+}
+
+size_t Write(void* handle, const void* buffer, size_t size, size_t count) {
+  const size_t wanted = size * count;
+  size_t done = 0;
+  while (done < wanted) {
+    const ssize_t put =
+        write(static_cast<File*>(handle)->descriptor, static_cast<const char*>(buffer) + done, wanted - done);
+    if (put < 0 && errno == EINTR) continue;
+    if (put < 0) return Fail(), done / size;
+    done += static_cast<size_t>(put);
+  }
+  return count;
+}
+
+int Seek(void* handle, vsi_l_offset offset, int whence) {
+  File& file = *static_cast<File*>(handle);
+  file.isAtEnd = false;
+  return lseek(file.descriptor, static_cast<off_t>(offset), whence) < 0 ? Fail() : 0;
+}
+
+int Close(void* handle) {
+  const File file = *static_cast<File*>(handle);
+  delete static_cast<File*>(handle);
+  return close(file.descriptor) < 0 && errno != EINTR ? Fail() : 0;
+}
+
+void Install() {
+  VSIFilesystemPluginCallbacksStruct* calls = VSIAllocFilesystemPluginCallbacksStruct();
+  calls->open = Open;
+  calls->read = Read;
+  calls->write = Write;
+  calls->seek = Seek;
+  calls->close = Close;
+  calls->tell = [](void* handle) -> vsi_l_offset {
+    return static_cast<vsi_l_offset>(lseek(static_cast<File*>(handle)->descriptor, 0, SEEK_CUR));
+  };
+  calls->eof = [](void* handle) -> int { return static_cast<File*>(handle)->isAtEnd; };
+  calls->truncate = [](void* handle, vsi_l_offset size) -> int {
+    return ftruncate(static_cast<File*>(handle)->descriptor, static_cast<off_t>(size)) < 0 ? Fail() : 0;
+  };
+  calls->flush = [](void*) -> int { return 0; };  // nothing is held back
+  calls->stat = [](void*, const char* path, VSIStatBufL* out, int) -> int { return stat64(path, out); };
+  calls->mkdir = [](void*, const char* path, long mode) -> int { return mkdir(path, static_cast<mode_t>(mode)); };
+  calls->unlink = [](void*, const char* path) -> int { return unlink(path); };
+  VSIInstallPluginHandler(prefix, calls);
+  VSIFreeFilesystemPluginCallbacksStruct(calls);
+}
+
+}  // namespace
+
+std::string CheckedPath(const std::string& path) {
+  static const bool isInstalled = (Install(), true);
+  return isInstalled ? prefix + path : path;
+}
+
+}  // namespace tovi

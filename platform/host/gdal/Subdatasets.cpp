@@ -1,0 +1,74 @@
+#include "platform/host/gdal/Subdatasets.h"
+
+#include <gdal_priv.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+
+#include "platform/host/gdal/GdalSetup.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+namespace {
+
+// "wind" of NETCDF:"/data/scene.nc":wind, "2" of GTIFF_DIR:2:/data/pages.tif.
+String ItemOf(TextView name, TextView file) {
+  String item(name.substr(name.find(u':') + 1));
+  if (const std::size_t at = item.find(file); at != String::npos) item.erase(at, file.size());
+  const auto isMark = [](char16_t c) { return c == u':' || c == u'"'; };
+  item.erase(item.begin(), std::find_if_not(item.begin(), item.end(), isMark));
+  item.erase(std::find_if_not(item.rbegin(), item.rend(), isMark).base(), item.end());
+  return item;
+}
+
+bool IsText(const std::filesystem::path& file) {
+  std::vector<char> bytes(512);
+  std::ifstream stream(file, std::ios::binary);
+  stream.read(bytes.data(), static_cast<std::streamsize>(bytes.size()));
+  bytes.resize(static_cast<std::size_t>(stream.gcount()));
+  return !bytes.empty() && std::find(bytes.begin(), bytes.end(), '\0') == bytes.end();
+}
+
+}  // namespace
+
+std::vector<Subdataset> QuerySubdatasets(TextView file) {
+  SetUpGdal();
+  std::vector<Subdataset> found;
+  const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToUtf8(file).c_str(), GDAL_OF_RASTER));
+  char** const list = dataset ? dataset->GetMetadata("SUBDATASETS") : nullptr;
+  for (int i = 1;; ++i) {
+    const char* name = CSLFetchNameValue(list, CPLSPrintf("SUBDATASET_%d_NAME", i));
+    if (!name) return found;
+    const char* description = CSLFetchNameValue(list, CPLSPrintf("SUBDATASET_%d_DESC", i));
+    const String path = FromUtf8(name);
+    found.push_back({ItemOf(path, file), path, FromUtf8(description ? description : "")});
+  }
+}
+
+String ResolveItem(const String& path) {
+  const TextView file = ContainerOf(path);
+  if (file.size() == path.size()) return path;
+  const TextView wanted = TextView(path).substr(file.size() + 1);
+  const std::vector<Subdataset> all = QuerySubdatasets(file);
+  for (const Subdataset& one : all)
+    if (EqualNoCase(one.item, wanted)) return one.path;
+  for (const Subdataset& one : all)
+    if (FindNoCase(one.item, wanted) >= 0 || FindNoCase(one.description, wanted) >= 0) return one.path;
+  return {};
+}
+
+String FindProductFile(TextView folder) {
+  SetUpGdal();
+  std::vector<std::filesystem::path> files;
+  std::error_code error;
+  for (const auto& entry : std::filesystem::directory_iterator(ToNative(folder), error))
+    if (entry.is_regular_file(error)) files.push_back(entry.path());
+  std::sort(files.begin(), files.end());
+  for (const auto& file : files)
+    if (IsText(file) && GDALIdentifyDriverEx(file.c_str(), GDAL_OF_RASTER, nullptr, nullptr))
+      return FromUtf8(file.string());
+  return {};
+}
+
+}  // namespace tovi

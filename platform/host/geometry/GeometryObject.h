@@ -1,0 +1,71 @@
+// What all geometry objects share: coordinates, a reference, persistence, copies. Self has an identifier and
+// Transform(target), which carries the coordinates into another known reference, or fails and leaves them.
+#pragma once
+
+#include <cstring>
+
+#include "platform/host/geometry/Geometry.h"
+
+namespace tovi {
+
+template <class T>
+requires std::is_trivially_copyable_v<T>
+bool IsSameRecord(const T& a, const T& b) { return std::memcmp(&a, &b, sizeof a) == 0; }
+
+// Coordinates that are no plain record have a Write, a Read and an IsSameRecord of their own.
+template <class Self, class Coords, class I>
+class GeometryObject : public Object<I, IPersistStream, IClone> {
+ public:
+  GeometryObject() = default;
+  explicit GeometryObject(Coords coords, ISpatialReference* reference = nullptr)
+      : m_coords(std::move(coords)), m_reference(reference) {}
+
+  HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(m_reference, out); }
+  HRESULT putref_SpatialReference(ISpatialReference* reference) override { return m_reference = reference, S_OK; }
+  HRESULT Project(ISpatialReference* target) override {
+    if (!IsValidSpatialReference(target)) return S_OK;
+    if (IsValidSpatialReference(m_reference) && !IsSameSpatialReference(m_reference, target))
+      RETURN_IF_FAILED(static_cast<Self*>(this)->Transform(target));
+    m_reference = target;
+    return S_OK;
+  }
+
+  HRESULT IsDirty() override { return S_OK; }
+  HRESULT Load(IStream* stream) override {
+    RETURN_IF_FAILED(Read(stream, m_coords));
+    return LoadObject(m_reference, stream);
+  }
+  HRESULT Save(IStream* stream, bool clearDirty) override {
+    RETURN_IF_FAILED(Write(stream, m_coords));
+    return SaveObject(m_reference, stream, clearDirty);
+  }
+  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+
+  HRESULT Clone(IClone** out) override { return HandOut(Make<Self>(m_coords, m_reference), out); }
+  HRESULT Assign(IClone* source) override {
+    const ComPtr<Self> other = Query<Self>(source);
+    if (!other) return source ? E_FAIL : E_INVALIDARG;
+    m_coords = other->m_coords;
+    m_reference = other->m_reference;
+    return S_OK;
+  }
+  HRESULT IsEqual(IClone* source, VARIANT_BOOL* out) override {
+    const ComPtr<Self> other = Query<Self>(source);
+    *out = ToVariantBool(other && IsSameRecord(other->m_coords, m_coords) &&
+                         IsSameSpatialReference(other->m_reference, m_reference));
+    return S_OK;
+  }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override {
+    return AnswerIsIdentical(this->Identity(), other, out);
+  }
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override {
+    return wanted == Self::iid ? static_cast<Self*>(this) : Object<I, IPersistStream, IClone>::Find(wanted);
+  }
+
+  Coords m_coords;
+  ComPtr<ISpatialReference> m_reference;
+};
+
+}  // namespace tovi

@@ -1,0 +1,21 @@
+// The cells of a raster.
+#pragma once
+
+#include "platform/host/geometry/Geometry.h"
+
+namespace tovi {
+
+// Cells over an extent, the first one at the upper left.
+struct Grid {
+  WKSEnvelope extent;
+  std::int32_t columns = 0, rows = 0;
+  ComPtr<ISpatialReference> reference;
+
+  double CellWidth() const { return columns > 0 ? extent.Width() / columns : 0; }
+  double CellHeight() const { return rows > 0 ? extent.Height() / rows : 0; }
+};
+// Columns and rows are truncated (side / cell + rounding), at least 1; the upper left corner stays.
+Grid SnapGrid(const WKSEnvelope& extent, double cellWidth, double cellHeight, ISpatialReference* reference,
+              double rounding);
+
+}  // namespace tovi

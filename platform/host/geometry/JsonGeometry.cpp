@@ -1,0 +1,222 @@
+#include "platform/host/geometry/JsonGeometry.h"
+
+#include <ogr_geometry.h>
+
+#include "platform/host/geometry/Shape.h"
+
+namespace tovi {
+namespace {
+
+ComPtr<ISpatialReference> FromCode(std::int32_t code) {
+  for (const char* authority : {"EPSG:", "ESRI:"})
+    if (ComPtr<ISpatialReference> known = MakeSpatialReference(authority + std::to_string(code))) return known;
+  return nullptr;
+}
+
+ComPtr<IGeometry> ReadPoint(IJSONObject* json, ISpatialReference* reference) {
+  double x = 0, y = 0, z = 0;
+  if (!TryGet(json, u"x", x) || !TryGet(json, u"y", y)) return nullptr;
+  const ComPtr<IMapPoint> point = MakePoint(x, y, reference);
+  if (TryGet(json, u"z", z)) point->put_Z(z);
+  return point;
+}
+
+constexpr const char16_t* sides[] = {u"xmin", u"ymin", u"xmax", u"ymax"};
+
+ComPtr<IGeometry> ReadEnvelope(IJSONObject* json, ISpatialReference* reference) {
+  double coords[4];
+  for (int i = 0; i < 4; ++i)
+    if (!TryGet(json, sides[i], coords[i])) return nullptr;
+  return MakeEnvelope({coords[0], coords[1], coords[2], coords[3]}, reference);
+}
+
+// ---- shapes
+
+bool ReadVertices(const VARIANT& json, OGRSimpleCurve& line) {
+  const auto array = ObjectOf<IJSONArray>(json);
+  if (!array) return false;
+  const std::vector<Variant> vertices = ElementsOf(array.Get());
+  std::vector<double> x(vertices.size()), y(x), z(x);
+  bool hasZ = false;
+  for (std::size_t i = 0; i < vertices.size(); ++i) {
+    const std::vector<Variant> numbers = ElementsOf(ObjectOf<IJSONArray>(vertices[i]).Get());
+    if (numbers.size() < 2 || !JSONTo(numbers[0], x[i]) || !JSONTo(numbers[1], y[i])) return false;
+    hasZ = (numbers.size() > 2 && JSONTo(numbers[2], z[i])) || hasZ;
+  }
+  line.setPoints(static_cast<int>(x.size()), x.data(), y.data(), hasZ ? z.data() : nullptr);
+  return true;
+}
+
+Variant WriteVertices(const OGRSimpleCurve& line, bool backwards = false) {
+  const ComPtr<IJSONArrayEx> vertices = MakeJSONArray();
+  for (int i = 0; i < line.getNumPoints(); ++i) {
+    const int vertex = backwards ? line.getNumPoints() - 1 - i : i;
+    const ComPtr<IJSONArrayEx> numbers = MakeJSONArray();
+    numbers->AddValue(Variant(line.getX(vertex)));
+    numbers->AddValue(Variant(line.getY(vertex)));
+    if (line.Is3D()) numbers->AddValue(Variant(line.getZ(vertex)));
+    vertices->AddValue(Variant(numbers));
+  }
+  return vertices;
+}
+
+std::unique_ptr<OGRGeometry> ReadRings(const std::vector<Variant>& rings) {
+  std::vector<std::unique_ptr<OGRGeometry>> polygons;
+  for (const Variant& json : rings) {
+    OGRLinearRing ring;
+    if (!ReadVertices(json, ring)) return nullptr;
+    ring.closeRings();
+    auto polygon = std::make_unique<OGRPolygon>();
+    polygon->addRing(&ring);
+    polygons.push_back(std::move(polygon));
+  }
+  if (polygons.empty()) return std::make_unique<OGRPolygon>();
+  std::vector<OGRGeometry*> owned;
+  for (auto& polygon : polygons) owned.push_back(polygon.release());
+  return std::unique_ptr<OGRGeometry>(
+      OGRGeometryFactory::organizePolygons(owned.data(), static_cast<int>(owned.size()), nullptr));
+}
+
+// A part of a bag is known by its members.
+std::unique_ptr<OGRGeometry> ReadPart(const VARIANT& json) {
+  ComPtr<IGeometry> part;
+  for (const toviGeometryType type : {toviGeometryPoint, toviGeometryMultipoint, toviGeometryPolyline,
+                                      toviGeometryPolygon, toviGeometryEnvelope, toviGeometryBag})
+    if (ReadGeometry(ObjectOf<IJSONObject>(json), type, part) == S_OK)
+      return std::unique_ptr<OGRGeometry>(OgrGeometry(part)->clone());
+  return nullptr;
+}
+
+// Null for JSON without the members of that type.
+std::unique_ptr<OGRGeometry> ReadShape(IJSONObject* json, toviGeometryType type) {
+  const char16_t* const member = type == toviGeometryMultipoint ? u"points"
+                                 : type == toviGeometryPolygon  ? u"rings"
+                                 : type == toviGeometryBag      ? u"geometries"
+                                                                : u"paths";
+  ComPtr<IJSONArray> array;
+  if (!TryGet(json, member, array)) return nullptr;
+  const std::vector<Variant> elements = ElementsOf(array.Get());
+  if (type == toviGeometryPolygon) return ReadRings(elements);
+  if (type == toviGeometryMultipoint) {
+    OGRLineString line;
+    if (!ReadVertices(Variant(array), line)) return nullptr;
+    auto points = std::make_unique<OGRMultiPoint>();
+    for (const OGRPoint& point : line) points->addGeometry(&point);
+    return points;
+  }
+  if (type == toviGeometryBag) {
+    auto bag = std::make_unique<OGRGeometryCollection>();
+    for (const Variant& element : elements) {
+      std::unique_ptr<OGRGeometry> part = ReadPart(element);
+      if (!part) return nullptr;
+      bag->addGeometryDirectly(part.release());
+    }
+    return bag;
+  }
+  auto lines = std::make_unique<OGRMultiLineString>();
+  for (const Variant& element : elements) {
+    OGRLineString line;
+    if (!ReadVertices(element, line)) return nullptr;
+    lines->addGeometry(&line);
+    if (type == toviGeometryPath) break;
+  }
+  return lines;
+}
+
+void AddRings(const OGRPolygon& polygon, IJSONArray& rings) {
+  for (const OGRLinearRing* ring : polygon) {
+    const bool isOuter = ring == polygon.getExteriorRing();
+    rings.AddValue(WriteVertices(*ring, ring->isClockwise() != isOuter));
+  }
+}
+
+HRESULT WriteShape(const OGRGeometry& shape, IJSONObject* json) {
+  const ComPtr<IJSONArrayEx> list = MakeJSONArray();
+  const auto add = [&](const char16_t* member) { return json->AddValue(member, Variant(list)); };
+  switch (wkbFlatten(shape.getGeometryType())) {
+    case wkbMultiPoint: {
+      OGRLineString line;
+      for (const OGRPoint* point : *shape.toMultiPoint()) line.addPoint(point);
+      return json->AddValue(u"points", WriteVertices(line));
+    }
+    case wkbLineString: list->AddValue(WriteVertices(*shape.toLineString())); return add(u"paths");
+    case wkbMultiLineString:
+      for (const OGRLineString* line : *shape.toMultiLineString()) list->AddValue(WriteVertices(*line));
+      return add(u"paths");
+    case wkbPolygon: AddRings(*shape.toPolygon(), *list); return add(u"rings");
+    case wkbMultiPolygon:
+      for (const OGRPolygon* polygon : *shape.toMultiPolygon()) AddRings(*polygon, *list);
+      return add(u"rings");
+    default:
+      for (const OGRGeometry* part : *shape.toGeometryCollection()) {
+        const ComPtr<IJSONObjectEx> written = MakeJSONObject();
+        RETURN_IF_FAILED(WriteGeometry(MakeGeometry(part, nullptr), written));
+        list->AddValue(Variant(written));
+      }
+      return add(u"geometries");
+  }
+}
+
+}  // namespace
+
+ComPtr<ISpatialReference> ParseSpatialReference(IJSONObject* json) {
+  std::int32_t code = 0;
+  String text;
+  if (TryGet(json, u"wkid", code)) return FromCode(code);
+  return TryGet(json, u"wkt", text) ? MakeSpatialReference(ToUtf8(text)) : nullptr;
+}
+
+// A code stands for a system only where it leads back to the same one.
+HRESULT WriteSpatialReference(ISpatialReference* reference, IJSONObject* json) {
+  if (!IsValidSpatialReference(reference)) return S_OK;
+  std::int32_t code = 0;
+  reference->get_FactoryCode(&code);
+  if (code > 0)
+    if (const auto known = FromCode(code); known && IsSameSpatialReference(known, reference))
+      return json->AddValue(u"wkid", Variant(code));
+  BString text;
+  RETURN_IF_FAILED(reference->get_WellKnownText(&text));
+  return json->AddValue(u"wkt", Variant(text.Text()));
+}
+
+HRESULT ReadGeometry(IJSONObject* json, toviGeometryType type, ComPtr<IGeometry>& out) {
+  ComPtr<IJSONObject> system;
+  TryGet(json, u"spatialReference", system);
+  const ComPtr<ISpatialReference> reference = ParseSpatialReference(system);
+  out = type == toviGeometryPoint      ? ReadPoint(json, reference)
+        : type == toviGeometryEnvelope ? ReadEnvelope(json, reference)
+                                       : MakeGeometry(ReadShape(json, type).get(), reference);
+  return out ? S_OK : E_FAIL;
+}
+
+HRESULT WriteGeometry(IGeometry* geometry, IJSONObject* json) {
+  if (const auto point = Query<IMapPoint>(geometry)) {
+    double x = 0, y = 0, z = 0;
+    point->get_X(&x);
+    point->get_Y(&y);
+    RETURN_IF_FAILED(json->AddValue(u"x", Variant(x)));
+    RETURN_IF_FAILED(json->AddValue(u"y", Variant(y)));
+    if (point->get_Z(&z) == S_OK) RETURN_IF_FAILED(json->AddValue(u"z", Variant(z)));
+  } else if (const auto envelope = Query<IEnvelope>(geometry)) {
+    const WKSEnvelope box = CoordsOf(envelope);
+    const double coords[] = {box.xmin, box.ymin, box.xmax, box.ymax};
+    for (int i = 0; i < 4; ++i) RETURN_IF_FAILED(json->AddValue(sides[i], Variant(coords[i])));
+  } else if (const auto shape = OgrGeometry(geometry)) {
+    RETURN_IF_FAILED(WriteShape(*shape, json));
+  } else {
+    return E_INVALIDARG;
+  }
+  const ComPtr<ISpatialReference> reference = ReferenceOf(geometry);
+  if (!IsValidSpatialReference(reference)) return S_OK;
+  const ComPtr<IJSONObjectEx> system = MakeJSONObject();
+  RETURN_IF_FAILED(WriteSpatialReference(reference, system));
+  return json->AddValue(u"spatialReference", Variant(system));
+}
+
+HRESULT WritePair(IPnt* pair, IJSONObject* json) {
+  const PointPair coords = CoordsOf(pair);
+  RETURN_IF_FAILED(json->AddValue(u"x", Variant(coords.x)));
+  return json->AddValue(u"y", Variant(coords.y));
+}
+
+}  // namespace tovi

@@ -1,0 +1,24 @@
+// Geometries and coordinate systems in JSON:
+//   {"x", "y", "z"}, {"xmin", "ymin", "xmax", "ymax"}, {"points": [[x, y], …]}, {"paths": [[[x, y], …], …]},
+//   {"rings": [[[x, y], …], …]}, {"geometries": […]}, each with "spatialReference": {"wkid": 4326} or {"wkt": "…"}.
+// A third number of a vertex is z. Rings run in any direction: those inside an odd number of others are holes.
+#pragma once
+
+#include "platform/host/documents/Json.h"
+#include "platform/host/geometry/Geometry.h"
+
+namespace tovi {
+
+// The system that "wkid" names, as a code of EPSG or else of another authority that PROJ knows, or that "wkt" defines.
+// Null when neither helps.
+ComPtr<ISpatialReference> ParseSpatialReference(IJSONObject* json);
+HRESULT WriteSpatialReference(ISpatialReference* reference, IJSONObject* json);
+
+// E_FAIL and null unless the JSON is a geometry of that type.
+HRESULT ReadGeometry(IJSONObject* json, toviGeometryType type, ComPtr<IGeometry>& out);
+HRESULT WriteGeometry(IGeometry* geometry, IJSONObject* json);
+
+// A pair of numbers is exactly {"x", "y"}: that is how it is known again.
+HRESULT WritePair(IPnt* pair, IJSONObject* json);
+
+}  // namespace tovi

@@ -1,0 +1,59 @@
+#include "platform/host/geometry/PolygonRasterizer.h"
+
+#include <ogr_geometry.h>
+
+#include "platform/host/geometry/Shape.h"
+
+namespace tovi {
+
+PolygonRasterizer::PolygonRasterizer(IGeometry* area) {
+  std::vector<Edge> edges;
+  double heights = 0;
+  m_low = std::numeric_limits<double>::infinity(), m_high = -m_low;
+  const auto addRing = [&](const OGRLinearRing& ring) {
+    const int count = ring.getNumPoints();
+    for (int i = 0; i < count; ++i) {
+      // From the lower end up, so that neighbours cross a shared edge at the same place whichever way they run.
+      const int next = (i + 1) % count;
+      const int a = ring.getY(i) < ring.getY(next) ? i : next, b = a == i ? next : i;
+      const double low = ring.getY(a), high = ring.getY(b), slope = (ring.getX(b) - ring.getX(a)) / (high - low);
+      if (!(low < high) || !std::isfinite(high - low) || !std::isfinite(slope)) continue;
+      edges.push_back({low, high, ring.getX(a), slope});
+      heights += high - low;
+      m_low = std::min(m_low, low), m_high = std::max(m_high, high);
+    }
+  };
+  const auto add = [&](const auto& self, const OGRGeometry& part) -> void {
+    const OGRwkbGeometryType type = wkbFlatten(part.getGeometryType());
+    if (type == wkbPolygon)
+      for (const OGRLinearRing* ring : *part.toPolygon()) addRing(*ring);
+    else if (OGR_GT_IsSubClassOf(type, wkbGeometryCollection))
+      for (const OGRGeometry* member : *part.toGeometryCollection()) self(self, *member);
+  };
+  if (const auto shape = OgrGeometry(area)) add(add, *shape);
+  if (edges.empty()) return;
+
+  // Strips as high as the mean edge: an edge touches two of them on average.
+  m_stripHeight = heights / static_cast<double>(edges.size());
+  m_strips.resize(StripOf(m_high) + 2);
+  for (const Edge& edge : edges)
+    for (std::size_t strip = StripOf(edge.low); strip <= StripOf(edge.high); ++strip) ++m_strips[strip + 1];
+  for (std::size_t strip = 1; strip < m_strips.size(); ++strip) m_strips[strip] += m_strips[strip - 1];
+  m_edges.resize(m_strips.back());
+  std::vector<std::size_t> next = m_strips;
+  for (const Edge& edge : edges)
+    for (std::size_t strip = StripOf(edge.low); strip <= StripOf(edge.high); ++strip) m_edges[next[strip]++] = edge;
+}
+
+void PolygonRasterizer::Cross(double y, std::vector<double>& crossings) const {
+  crossings.clear();
+  if (!(y >= m_low && y < m_high)) return;
+  const std::size_t strip = StripOf(y);
+  for (std::size_t i = m_strips[strip]; i < m_strips[strip + 1]; ++i) {
+    const Edge& edge = m_edges[i];
+    if (y >= edge.low && y < edge.high) crossings.push_back(edge.x + (y - edge.low) * edge.slope);
+  }
+  std::sort(crossings.begin(), crossings.end());
+}
+
+}  // namespace tovi

@@ -1,0 +1,52 @@
+// The cells of a grid that lie in an area: those whose centres do. Rings combine by the even-odd rule, so inner rings
+// are holes. A centre on a left or lower border is inside, on a right or upper one outside: neighbours share no cell.
+#pragma once
+
+#include <algorithm>
+
+#include "platform/host/geometry/Grid.h"
+
+namespace tovi {
+
+// Prepared once for any number of grids and windows; serves many threads.
+class PolygonRasterizer {
+ public:
+  // A polygon, or an envelope; the coordinates are those of the grids.
+  explicit PolygonRasterizer(IGeometry* area);
+
+  // Calls use(row, first column, end column) for each run of covered cells in the window of the grid that begins at
+  // (column, row): rows downwards, runs to the right, all counted from the window's corner. A cell's answer does not
+  // depend on the window.
+  template <class Use>
+  void ForEachRun(const Grid& grid, std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height,
+                  Use&& use) const {
+    const double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight();
+    const auto columnOf = [&](double x) {
+      const double first = std::ceil((x - grid.extent.xmin) / cellWidth - 0.5) - static_cast<double>(column);
+      return static_cast<std::int32_t>(std::clamp(first, 0.0, static_cast<double>(width)));
+    };
+    std::vector<double> crossings;
+    for (std::int32_t r = 0; r < height; ++r) {
+      Cross(grid.extent.ymax - (static_cast<double>(row + r) + 0.5) * cellHeight, crossings);
+      for (std::size_t i = 0; i + 1 < crossings.size(); i += 2)
+        if (const std::int32_t first = columnOf(crossings[i]), end = columnOf(crossings[i + 1]); first < end)
+          use(r, first, end);
+    }
+  }
+
+ private:
+  struct Edge {
+    double low, high;  // y of its ends
+    double x, slope;   // x at the lower end, and its change for each unit of y
+  };
+  // Where the border crosses a height, from left to right.
+  void Cross(double y, std::vector<double>& crossings) const;
+  std::size_t StripOf(double y) const { return static_cast<std::size_t>((y - m_low) / m_stripHeight); }
+
+  // The edges that touch a strip lie together, so a row looks at few more than those it crosses.
+  std::vector<Edge> m_edges;
+  std::vector<std::size_t> m_strips;  // where each begins in m_edges, and the end
+  double m_low = 0, m_high = 0, m_stripHeight = 1;
+};
+
+}  // namespace tovi

@@ -1,0 +1,232 @@
+#include "platform/host/geometry/Shape.h"
+
+#include <ogr_geometry.h>
+
+#include "platform/host/geometry/GeometryObject.h"
+
+namespace tovi {
+namespace {
+
+struct Kind {
+  toviGeometryType type;
+  GUID clsid;
+};
+constexpr Kind multipoint{toviGeometryMultipoint, "00A5CB40-52DA-11D0-A8F2-00608C85EDE5"_guid};
+constexpr Kind polyline{toviGeometryPolyline, "9335520B-5A29-4DDE-A9D4-F3AEFE2441D8"_guid};
+constexpr Kind polygon{toviGeometryPolygon, "00A5CB42-52DA-11D0-A8F2-00608C85EDE5"_guid};
+constexpr Kind bag{toviGeometryBag, "10B5F5C0-3781-11D2-BCC5-0000F875BCCE"_guid};
+
+// Null for what a shape does not hold.
+const Kind* KindOf(const OGRGeometry& geometry) {
+  switch (wkbFlatten(geometry.getGeometryType())) {
+    case wkbMultiPoint: return &multipoint;
+    case wkbLineString:
+    case wkbMultiLineString: return &polyline;
+    case wkbPolygon:
+    case wkbMultiPolygon: return &polygon;
+    case wkbGeometryCollection: return &bag;
+    default: return nullptr;
+  }
+}
+
+struct Vertices {
+  std::shared_ptr<const OGRGeometry> ogr;
+};
+
+bool IsSameRecord(const Vertices& a, const Vertices& b) {
+  return a.ogr == b.ogr || (a.ogr->getGeometryType() == b.ogr->getGeometryType() && a.ogr->Equals(b.ogr.get()));
+}
+
+HRESULT Write(IStream* stream, const Vertices& vertices) {
+  std::vector<std::uint8_t> wkb(vertices.ogr->WkbSize());
+  if (vertices.ogr->exportToWkb(wkbNDR, wkb.data(), wkbVariantIso) != OGRERR_NONE) return E_FAIL;
+  RETURN_IF_FAILED(Write(stream, static_cast<std::uint64_t>(wkb.size())));
+  return WriteRaw(stream, wkb.data(), wkb.size());
+}
+
+HRESULT Read(IStream* stream, Vertices& vertices) {
+  std::uint64_t size = 0;
+  RETURN_IF_FAILED(Read(stream, size));
+  if (size > BytesLeft(stream)) return E_FAIL;
+  std::vector<std::uint8_t> wkb(size);
+  RETURN_IF_FAILED(ReadRaw(stream, wkb.data(), size));
+  OGRGeometry* made = nullptr;
+  OGRGeometryFactory::createFromWkb(wkb.data(), nullptr, &made, size, wkbVariantIso);
+  std::unique_ptr<OGRGeometry> read(made);
+  if (!read || !KindOf(*read)) return E_FAIL;
+  vertices.ogr = std::move(read);
+  return S_OK;
+}
+
+class Shape final : public GeometryObject<Shape, Vertices, IGeometry> {
+ public:
+  using GeometryObject::GeometryObject;
+  static constexpr GUID iid = "19BEE80D-13C8-4BC0-BDB4-0125948E7386"_guid;
+
+  const std::shared_ptr<const OGRGeometry>& Ogr() const { return m_coords.ogr; }
+
+  HRESULT Transform(ISpatialReference* target) {
+    OGRCoordinateTransformation* way = ThreadTransformation(m_reference, target);
+    if (!way) return E_FAIL;
+    // Areas around a pole or across the date line are cut there for longitudes.
+    std::shared_ptr<OGRGeometry> moved(OGRGeometryFactory::transformWithOptions(m_coords.ogr.get(), way, nullptr));
+    if (!moved || !KindOf(*moved)) return E_FAIL;
+    moved->assignSpatialReference(nullptr);
+    m_coords.ogr = std::move(moved);
+    return S_OK;
+  }
+  HRESULT GetClassID(GUID* out) override { return *out = KindOf(*m_coords.ogr)->clsid, S_OK; }
+  HRESULT get_GeometryType(toviGeometryType* out) override { return *out = KindOf(*m_coords.ogr)->type, S_OK; }
+  HRESULT get_IsEmpty(VARIANT_BOOL* out) override { return *out = ToVariantBool(m_coords.ogr->IsEmpty()), S_OK; }
+  HRESULT get_Envelope(IEnvelope** out) override {
+    WKSEnvelope box;
+    if (!m_coords.ogr->IsEmpty()) {
+      OGREnvelope bounds;
+      m_coords.ogr->getEnvelope(&bounds);
+      box = {bounds.MinX, bounds.MinY, bounds.MaxX, bounds.MaxY};
+    }
+    return HandOut(MakeEnvelope(box, m_reference), out);
+  }
+};
+
+template <class T>
+Unknown* CreateEmpty() {
+  return new Shape(Vertices{std::make_shared<T>()});
+}
+
+ComPtr<IGeometry> MakeShape(std::unique_ptr<OGRGeometry> vertices, ISpatialReference* reference) {
+  return Make<Shape>(Vertices{std::move(vertices)}, reference);
+}
+
+template <class Use>
+void ForEachPolygon(const OGRGeometry& geometry, Use&& use) {
+  const OGRwkbGeometryType type = wkbFlatten(geometry.getGeometryType());
+  if (type == wkbPolygon) use(*geometry.toPolygon());
+  else if (OGR_GT_IsSubClassOf(type, wkbGeometryCollection))
+    for (const OGRGeometry* part : *geometry.toGeometryCollection()) ForEachPolygon(*part, use);
+}
+
+std::unique_ptr<OGRMultiPolygon> ValidPolygons(const OGRGeometry& geometry) {
+  auto polygons = std::make_unique<OGRMultiPolygon>();
+  const std::unique_ptr<OGRGeometry> closed(geometry.clone());
+  closed->closeRings();
+  const std::unique_ptr<OGRGeometry> valid(closed->MakeValid());
+  if (valid) ForEachPolygon(*valid, [&](const OGRPolygon& part) { polygons->addGeometry(&part); });
+  return polygons;
+}
+
+std::unique_ptr<OGRPolygon> Rectangle(const WKSEnvelope& box) {
+  auto rectangle = std::make_unique<OGRPolygon>();
+  if (box.IsEmpty()) return rectangle;
+  OGRLinearRing ring;
+  const double x[] = {box.xmin, box.xmax, box.xmax, box.xmin, box.xmin};
+  const double y[] = {box.ymin, box.ymin, box.ymax, box.ymax, box.ymin};
+  ring.setPoints(5, x, y);
+  rectangle->addRing(&ring);
+  return rectangle;
+}
+
+}  // namespace
+
+ComPtr<IGeometry> MakeGeometry(const OGRGeometry* source, ISpatialReference* reference) {
+  if (!source) return nullptr;
+  if (wkbFlatten(source->getGeometryType()) == wkbPoint) {
+    const OGRPoint& point = *source->toPoint();
+    const ComPtr<IMapPoint> made = MakePoint(point.IsEmpty() ? noCoordinate : point.getX(), point.getY(), reference);
+    if (point.Is3D()) made->put_Z(point.getZ());
+    return made;
+  }
+  std::unique_ptr<OGRGeometry> straight(source->getLinearGeometry());
+  if (!KindOf(*straight))  // a surface of triangles or faces
+    straight.reset(OGRGeometryFactory::forceToMultiPolygon(straight.release()));
+  straight->assignSpatialReference(nullptr);
+  return MakeShape(std::move(straight), reference);
+}
+
+std::shared_ptr<const OGRGeometry> OgrGeometry(IGeometry* geometry) {
+  if (const auto shape = Query<Shape>(geometry)) return shape->Ogr();
+  if (const auto envelope = Query<IEnvelope>(geometry)) return Rectangle(CoordsOf(envelope));
+  const auto point = Query<IMapPoint>(geometry);
+  if (!point) return nullptr;
+  double x = 0, y = 0, z = 0;
+  point->get_X(&x);
+  point->get_Y(&y);
+  const bool hasZ = point->get_Z(&z) == S_OK;
+  if (std::isnan(x) || std::isnan(y)) return std::make_shared<OGRPoint>();
+  return hasZ ? std::make_shared<OGRPoint>(x, y, z) : std::make_shared<OGRPoint>(x, y);
+}
+
+ComPtr<IGeometry> MakePolygon(const WKSEnvelope& box, ISpatialReference* reference) {
+  std::unique_ptr<OGRPolygon> rectangle = Rectangle(box);
+  const double perimeter = 2 * (box.Width() + box.Height());
+  if (perimeter > 0) rectangle->segmentize(perimeter / 32);
+  return MakeShape(std::move(rectangle), reference);
+}
+
+ComPtr<IGeometry> MakePolygon(std::span<const WKSPoint> points, ISpatialReference* reference) {
+  OGRLinearRing ring;
+  for (const WKSPoint& point : points)
+    if (!point.IsEmpty()) ring.addPoint(point.x, point.y);
+  auto area = std::make_unique<OGRPolygon>();
+  ring.closeRings();
+  if (ring.getNumPoints() > 3) area->addRing(&ring);
+  return MakeShape(std::move(area), reference);
+}
+
+ComPtr<IGeometry> UniteAreas(IGeometry* geometry) {
+  const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(geometry);
+  toviGeometryType type = toviGeometryNull;
+  if (geometry) geometry->get_GeometryType(&type);
+  const ComPtr<ISpatialReference> reference = ReferenceOf(geometry);
+  if (type == toviGeometryEnvelope) return MakePolygon(CoordsOf(Query<IEnvelope>(geometry)), reference);
+  if (type == toviGeometryPolygon && shape->IsValid()) return geometry;
+  OGRMultiPolygon areas;
+  const auto add = [&](const OGRGeometry& part) {
+    ForEachPolygon(*ValidPolygons(part), [&](const OGRPolygon& area) { areas.addGeometry(&area); });
+  };
+  if (type == toviGeometryBag)  // its parts may overlap
+    for (const OGRGeometry* part : *shape->toGeometryCollection()) add(*part);
+  else if (shape) add(*shape);
+  return areas.IsEmpty() ? nullptr : MakeGeometry(std::unique_ptr<OGRGeometry>(areas.UnionCascaded()).get(), reference);
+}
+
+ComPtr<IGeometry> CutPolygon(IGeometry* area, const WKSEnvelope& box) {
+  const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(area);
+  if (!shape) return nullptr;
+  const ComPtr<ISpatialReference> reference = ReferenceOf(area);
+  OGREnvelope bounds, frame;
+  shape->getEnvelope(&bounds);
+  const std::unique_ptr<OGRPolygon> rectangle = Rectangle(box);
+  rectangle->getEnvelope(&frame);
+  std::unique_ptr<OGRGeometry> inside;
+  if (!frame.Contains(bounds)) inside.reset(ValidPolygons(*shape)->Intersection(rectangle.get()));
+  return inside ? MakeShape(ValidPolygons(*inside), reference) : MakeGeometry(shape.get(), reference);
+}
+
+HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeometry>& out) {
+  out = nullptr;
+  const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(source);
+  if (!shape) return E_INVALIDARG;
+  const ComPtr<ISpatialReference> reference = ReferenceOf(source);
+  std::unique_ptr<OGRGeometry> copy(shape->clone());
+  if (!copy->IsEmpty() && IsValidSpatialReference(reference) && IsValidSpatialReference(target) &&
+      !IsSameSpatialReference(reference, target)) {
+    OGREnvelope bounds;
+    copy->getEnvelope(&bounds);
+    // An edge strays by the square of its length: after this, by less than a hundredth of a cell of any raster that
+    // shows the shape in ten thousand columns.
+    const double diagonal = std::hypot(bounds.MaxX - bounds.MinX, bounds.MaxY - bounds.MinY);
+    if (diagonal > 0) copy->segmentize(diagonal / 1024);
+  }
+  const ComPtr<IGeometry> moved = MakeGeometry(copy.get(), reference);
+  RETURN_IF_FAILED(moved->Project(target));
+  out = moved;
+  return S_OK;
+}
+
+const LayerClass MultipointClass{multipoint.clsid, u"Multipoint", CreateEmpty<OGRMultiPoint>};
+const LayerClass PolylineClass{polyline.clsid, u"Polyline", CreateEmpty<OGRMultiLineString>};
+const LayerClass PolygonClass{polygon.clsid, u"Polygon", CreateEmpty<OGRPolygon>};
+const LayerClass GeometryBagClass{bag.clsid, u"GeometryBag", CreateEmpty<OGRGeometryCollection>};
+
+}  // namespace tovi

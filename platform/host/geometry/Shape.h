@@ -1,0 +1,30 @@
+// Geometries with vertices, multipoints, lines and areas, and bags of geometries, over OGR and GEOS. All edges are
+// straight. What a shape holds never changes, so copies share it.
+#pragma once
+
+#include "platform/host/geometry/Geometry.h"
+
+class OGRGeometry;
+
+namespace tovi {
+
+// The geometry that OGR read or computed; arcs become short straight edges. Null for null.
+ComPtr<IGeometry> MakeGeometry(const OGRGeometry* source, ISpatialReference* reference);
+// Any geometry for OGR to compute with, an envelope as its rectangle; null for null.
+std::shared_ptr<const OGRGeometry> OgrGeometry(IGeometry* geometry);
+
+// The rectangle with so many vertices that it keeps its form when others project them.
+ComPtr<IGeometry> MakePolygon(const WKSEnvelope& box, ISpatialReference* reference);
+// An area inside a ring; empty points are left out.
+ComPtr<IGeometry> MakePolygon(std::span<const WKSPoint> ring, ISpatialReference* reference);
+
+// One valid area of all areas that a bag, a polygon or an envelope holds; null when there are none. A valid polygon is
+// its own answer.
+ComPtr<IGeometry> UniteAreas(IGeometry* geometry);
+// A new polygon: the part inside a box. It may be empty.
+ComPtr<IGeometry> CutPolygon(IGeometry* polygon, const WKSEnvelope& box);
+
+// A copy in another reference whose edges run where the straight ones of the source do: long edges get more vertices.
+HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeometry>& out);
+
+}  // namespace tovi

@@ -1,0 +1,205 @@
+#include "platform/host/geometry/SpatialReference.h"
+
+#include <ogr_spatialref.h>
+
+#include <map>
+#include <mutex>
+#include <unordered_map>
+
+#include "platform/host/gdal/GdalSetup.h"
+#include "platform/runtime/Stream.h"
+
+namespace tovi {
+namespace {
+
+class SpatialReference final : public Object<ISpatialReference, IPersistStream, IClone> {
+ public:
+  static constexpr GUID iid = "3C0D83C2-7C2F-4E1B-9AF3-64A7C9B1E0D5"_guid;
+  static constexpr GUID clsid = "5B2F7C0E-90C6-4B0B-8B6B-0A5B9E0E7A11"_guid;
+
+  SpatialReference() { system.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER); }
+
+  OGRSpatialReference system;
+  std::string text;  // the definition, by which equal systems are found
+
+  HRESULT get_Name(BSTR* out) override {
+    const char* name = system.GetName();
+    return HandOut(FromUtf8(name ? name : ""), out);
+  }
+  HRESULT get_FactoryCode(std::int32_t* out) override {
+    const char* code = system.GetAuthorityCode(nullptr);
+    *out = code ? std::atoi(code) : 0;
+    return S_OK;
+  }
+  HRESULT get_MetersPerUnit(double* out) override {
+    if (!system.IsProjected()) return S_FALSE;
+    *out = system.GetLinearUnits();
+    return S_OK;
+  }
+  HRESULT get_WellKnownText(BSTR* out) override { return HandOut(FromUtf8(text), out); }
+
+  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+  HRESULT IsDirty() override { return S_OK; }
+  HRESULT Load(IStream* stream) override {
+    String definition;
+    RETURN_IF_FAILED(Read(stream, definition));
+    text = ToUtf8(definition);
+    return system.SetFromUserInput(text.c_str(), OGRSpatialReference::SET_FROM_USER_INPUT_LIMITATIONS_get()) ==
+                   OGRERR_NONE
+               ? S_OK
+               : E_FAIL;
+  }
+  HRESULT Save(IStream* stream, bool) override { return Write(stream, FromUtf8(text)); }
+  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+
+  HRESULT Clone(IClone** out) override { return HandOut(static_cast<IClone*>(this), out); }
+  HRESULT Assign(IClone*) override { return E_NOTIMPL; }
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override {
+    *out = ToVariantBool(IsSameSpatialReference(this, Query<ISpatialReference>(other)));
+    return S_OK;
+  }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override {
+    if (wanted == iid) return this;
+    // The marks have no operations, so any interface pointer of the object serves for them.
+    if ((wanted == IGeographicSystem::iid && system.IsGeographic()) ||
+        (wanted == IProjectedSystem::iid && system.IsProjected()))
+      return static_cast<ISpatialReference*>(this);
+    return Object::Find(wanted);
+  }
+};
+
+class UnknownSystem final : public Object<ISpatialReference, IUnknownSystem, IPersistStream, IClone> {
+ public:
+  static constexpr GUID clsid = "B286C06B-0879-11D2-AACA-00C04FA33C20"_guid;
+  HRESULT get_Name(BSTR* out) override { return HandOut(u"Unknown", out); }
+  HRESULT get_FactoryCode(std::int32_t* out) override { return *out = 0, S_OK; }
+  HRESULT get_MetersPerUnit(double*) override { return S_FALSE; }
+  HRESULT get_WellKnownText(BSTR* out) override { return HandOut(u"", out); }
+  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+  HRESULT IsDirty() override { return S_OK; }
+  HRESULT Load(IStream*) override { return S_OK; }
+  HRESULT Save(IStream*, bool) override { return S_OK; }
+  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+  HRESULT Clone(IClone** out) override { return HandOut(static_cast<IClone*>(this), out); }
+  HRESULT Assign(IClone*) override { return E_NOTIMPL; }
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override {
+    *out = ToVariantBool(!IsValidSpatialReference(Query<ISpatialReference>(other)));
+    return S_OK;
+  }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
+};
+
+struct Known {
+  std::mutex mutex;
+  std::unordered_map<std::string, ComPtr<SpatialReference>> byText;
+};
+Known& KnownReferences() {
+  static Known known;
+  return known;
+}
+
+// GeoPackage files have a system also for coordinates without one.
+bool IsPlaceholder(const OGRSpatialReference& system) {
+  const std::string_view name = system.GetName() ? system.GetName() : "";
+  return name == "Undefined geographic SRS" || name == "Undefined Cartesian SRS";
+}
+
+ComPtr<SpatialReference> Concrete(ISpatialReference* reference) { return Query<SpatialReference>(reference); }
+
+}  // namespace
+
+ComPtr<ISpatialReference> MakeSpatialReference(const OGRSpatialReference* source) {
+  if (!source || source->IsEmpty() || IsPlaceholder(*source)) return nullptr;
+  char* wkt = nullptr;
+  const char* const options[] = {"FORMAT=WKT2_2019", nullptr};
+  const bool exported = source->exportToWkt(&wkt, options) == OGRERR_NONE && wkt;
+  const std::string text = exported ? wkt : "";
+  CPLFree(wkt);
+  if (!exported) return nullptr;
+  Known& known = KnownReferences();
+  const std::lock_guard lock(known.mutex);
+  ComPtr<SpatialReference>& entry = known.byText[text];
+  if (!entry) {
+    entry = Make<SpatialReference>();
+    entry->system = *source;
+    entry->system.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
+    entry->text = text;
+  }
+  return entry;
+}
+
+ComPtr<ISpatialReference> MakeSpatialReference(const std::string& definition) {
+  OGRSpatialReference system;
+  if (system.SetFromUserInput(definition.c_str(), OGRSpatialReference::SET_FROM_USER_INPUT_LIMITATIONS_get()) !=
+      OGRERR_NONE)
+    return nullptr;
+  return MakeSpatialReference(&system);
+}
+
+ComPtr<ISpatialReference> MakeUnknownReference() { return Make<UnknownSystem>(); }
+
+const OGRSpatialReference* OgrReference(ISpatialReference* reference) {
+  const ComPtr<SpatialReference> concrete = Concrete(reference);
+  return concrete ? &concrete->system : nullptr;
+}
+
+bool IsValidSpatialReference(ISpatialReference* reference) { return reference && !Query<IUnknownSystem>(reference); }
+
+bool IsSameSpatialReference(ISpatialReference* a, ISpatialReference* b) {
+  if (a == b) return true;
+  const ComPtr<SpatialReference> first = Concrete(a), second = Concrete(b);
+  if (!first || !second) return !IsValidSpatialReference(a) && !IsValidSpatialReference(b);
+  if (first->text == second->text) return true;
+  const char* const options[] = {"IGNORE_DATA_AXIS_TO_SRS_AXIS_MAPPING=YES",
+                                 "CRITERION=EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS", nullptr};
+  return first->system.IsSame(&second->system, options);
+}
+
+void ProjectCellSize(ISpatialReference* from, ISpatialReference* to, double& width, double& height) {
+  if (!IsValidSpatialReference(from) || !IsValidSpatialReference(to) || IsSameSpatialReference(from, to)) return;
+  const auto metersPerUnit = [](ISpatialReference* reference) {
+    double meters = 1;
+    reference->get_MetersPerUnit(&meters);
+    return IsGeographic(reference) ? 111319.49079327357 : meters;
+  };
+  const double factor = metersPerUnit(from) / metersPerUnit(to);
+  width *= factor, height *= factor;
+}
+
+// PROJ's objects serve one thread at a time, and a rendered chain asks for few pairs.
+OGRCoordinateTransformation* ThreadTransformation(ISpatialReference* from, ISpatialReference* to) {
+  struct Destroy {
+    void operator()(OGRCoordinateTransformation* t) const { OGRCoordinateTransformation::DestroyCT(t); }
+  };
+  using Entry = std::unique_ptr<OGRCoordinateTransformation, Destroy>;
+  const ComPtr<SpatialReference> a = Concrete(from), b = Concrete(to);
+  if (!a || !b) return nullptr;
+  // A copy makes GDAL open its PROJ context for the thread, which transformations need until they are destroyed.
+  thread_local const OGRSpatialReference opensContext(a->system);
+  thread_local std::map<std::pair<std::string, std::string>, Entry> known;
+  const auto [entry, isNew] = known.try_emplace({a->text, b->text});
+  if (isNew) {
+    SetUpGdal();
+    entry->second.reset(OGRCreateCoordinateTransformation(&a->system, &b->system));
+  }
+  return entry->second.get();
+}
+
+bool TransformPoints(ISpatialReference* from, ISpatialReference* to, std::span<double> x, std::span<double> y) {
+  OGRCoordinateTransformation* transformation = ThreadTransformation(from, to);
+  if (!transformation) return false;
+  std::vector<int> done(x.size());
+  transformation->Transform(static_cast<int>(x.size()), x.data(), y.data(), nullptr, done.data());
+  for (std::size_t i = 0; i < x.size(); ++i)
+    if (!done[i] || !std::isfinite(x[i]) || !std::isfinite(y[i]))
+      x[i] = y[i] = std::numeric_limits<double>::quiet_NaN();
+  return true;
+}
+
+const LayerClass SpatialReferenceClass{SpatialReference::clsid, u"SpatialReference", CreateObject<SpatialReference>};
+const LayerClass UnknownSystemClass{UnknownSystem::clsid, u"UnknownSystem", CreateObject<UnknownSystem>};
+
+}  // namespace tovi

@@ -1,0 +1,275 @@
+#include "platform/host/pixels/PixelBlock.h"
+
+#include <sys/mman.h>
+
+#include <algorithm>
+#include <bit>
+#include <cstdlib>
+#include <cstring>
+
+namespace tovi {
+
+// ---- masks
+
+namespace {
+
+constexpr std::size_t alignment = 64;
+constexpr std::size_t Padded(std::size_t bytes) { return (bytes + alignment - 1) / alignment * alignment; }
+
+// Copies `count` bits, most significant first in each byte.
+void CopyBits(std::uint8_t* target, std::int64_t to, const std::uint8_t* source, std::int64_t from,
+              std::int64_t count) {
+  const auto bit = [&](std::int64_t i) { return source[i >> 3] >> (7 - (i & 7)) & 1; };
+  const auto copyOne = [&] {
+    const auto mask = static_cast<std::uint8_t>(0x80 >> (to & 7));
+    target[to >> 3] = static_cast<std::uint8_t>(bit(from) ? target[to >> 3] | mask : target[to >> 3] & ~mask);
+    ++to, ++from, --count;
+  };
+  while (count > 0 && to & 7) copyOne();
+  if (const std::int64_t bytes = count >> 3; bytes > 0) {
+    std::uint8_t* t = target + (to >> 3);
+    const std::uint8_t* s = source + (from >> 3);
+    const int shift = static_cast<int>(from & 7);
+    if (shift == 0) std::memcpy(t, s, static_cast<std::size_t>(bytes));
+    else
+      for (std::int64_t i = 0; i < bytes; ++i)
+        t[i] = static_cast<std::uint8_t>(s[i] << shift | s[i + 1] >> (8 - shift));
+    to += bytes * 8, from += bytes * 8, count -= bytes * 8;
+  }
+  while (count > 0) copyOne();
+}
+
+void SetBits(std::uint8_t* target, std::int64_t from, std::int64_t count) {
+  for (; count > 0 && from & 7; ++from, --count) target[from >> 3] |= static_cast<std::uint8_t>(0x80 >> (from & 7));
+  std::memset(target + (from >> 3), 0xFF, static_cast<std::size_t>(count >> 3));
+  for (from += count & ~7, count &= 7; count > 0; ++from, --count)
+    target[from >> 3] |= static_cast<std::uint8_t>(0x80 >> (from & 7));
+}
+
+}  // namespace
+
+std::int64_t BitMask::CountValidBits() const noexcept {
+  const std::int64_t count = Count();
+  std::int64_t valid = 0;
+  for (std::int64_t i = 0; i < count >> 3; ++i) valid += std::popcount(m_bits[i]);
+  if (count & 7) valid += std::popcount(static_cast<std::uint8_t>(m_bits[count >> 3] & 0xFF00 >> (count & 7)));
+  return valid;
+}
+
+bool BitMask::AnyValid() const noexcept {
+  const std::int64_t count = Count();
+  const std::uint8_t* end = m_bits + (count >> 3);
+  return std::any_of<const std::uint8_t*>(m_bits, end, [](std::uint8_t byte) { return byte != 0; }) ||
+         ((count & 7) && (*end & 0xFF00 >> (count & 7) & 0xFF));
+}
+
+bool BitMask::AllValid(std::int64_t first, std::int64_t count) const noexcept {
+  const std::int64_t end = first + count;
+  for (; first < end && first & 7; ++first)
+    if (!IsValid(first)) return false;
+  for (; end - first >= 64; first += 64) {
+    std::uint64_t word;
+    std::memcpy(&word, m_bits + (first >> 3), sizeof word);
+    if (~word) return false;
+  }
+  for (; first < end; ++first)
+    if (!IsValid(first)) return false;
+  return true;
+}
+
+int BitMask::CountValidAroundValidPixel(std::int64_t pixel) const noexcept {
+  if (!IsValid(pixel)) return 0;
+  const auto row = static_cast<std::int32_t>(pixel / m_width), column = static_cast<std::int32_t>(pixel % m_width);
+  int valid = -1;  // the pixel itself is counted below
+  for (std::int32_t r = std::max(row - 1, 0); r <= std::min(row + 1, m_height - 1); ++r)
+    for (std::int32_t c = std::max(column - 1, 0); c <= std::min(column + 1, m_width - 1); ++c)
+      valid += IsValid(std::int64_t{r} * m_width + c);
+  return valid;
+}
+
+void BitMask::SetAllValid() noexcept { std::memset(m_bits, 0xFF, MaskBytes(Count())); }
+void BitMask::SetAllInvalid() noexcept { std::memset(m_bits, 0, MaskBytes(Count())); }
+void BitMask::Invert() noexcept {
+  for (std::size_t i = 0; i < MaskBytes(Count()); ++i) m_bits[i] = static_cast<std::uint8_t>(~m_bits[i]);
+}
+
+void BitMask::SetValid(std::int32_t column, std::int32_t row, std::int32_t width, std::int32_t height) noexcept {
+  const std::int32_t left = std::max(column, 0), right = std::min(column + width, m_width);
+  for (std::int32_t r = std::max(row, 0); r < std::min(row + height, m_height) && left < right; ++r)
+    SetBits(m_bits, std::int64_t{r} * m_width + left, right - left);
+}
+
+void BitMask::Copy(const BitMask& source, std::int32_t tc, std::int32_t tr, std::int32_t sc, std::int32_t sr,
+                   std::int32_t w, std::int32_t h) noexcept {
+  const std::int32_t left = std::max({0, -tc, -sc}), top = std::max({0, -tr, -sr});
+  w = std::min({w, m_width - tc, source.m_width - sc});
+  h = std::min({h, m_height - tr, source.m_height - sr});
+  for (std::int32_t r = top; r < h && left < w; ++r)
+    CopyBits(m_bits, std::int64_t{tr + r} * m_width + tc + left, source.m_bits,
+             std::int64_t{sr + r} * source.m_width + sc + left, w - left);
+}
+
+void BitMask::Intersect(const BitMask& sameSize) noexcept {
+  for (std::size_t i = 0; i < MaskBytes(Count()); ++i) m_bits[i] &= sameSize.m_bits[i];
+}
+void BitMask::Union(const BitMask& sameSize) noexcept {
+  for (std::size_t i = 0; i < MaskBytes(Count()); ++i) m_bits[i] |= sameSize.m_bits[i];
+}
+
+// ---- blocks
+
+namespace {
+
+// Chains make and drop blocks of the same few sizes for every read. Fresh memory costs more than all their arithmetic,
+// because the system hands it out page by page. So each thread keeps what it dropped last, and larger blocks ask for
+// huge pages, one in place of 512.
+class Recycler {
+ public:
+  ~Recycler() {
+    for (const Piece& piece : m_pieces) std::free(piece.memory);
+    s_ended = true;
+  }
+  // What is taken for a block of so many bytes.
+  static std::size_t SizeFor(std::size_t bytes) noexcept {
+    return bytes <= hugePage / 4 ? bytes : (bytes + hugePage - 1) / hugePage * hugePage;
+  }
+  static std::uint8_t* Take(std::size_t bytes) noexcept {
+    if (!s_ended)
+      for (Piece& piece : Mine().m_pieces)
+        if (piece.memory && piece.bytes == bytes) return std::exchange(piece.memory, nullptr);
+    if (bytes < hugePage) return static_cast<std::uint8_t*>(std::aligned_alloc(alignment, bytes));
+    void* const memory = std::aligned_alloc(hugePage, bytes);
+    if (memory) madvise(memory, bytes, MADV_HUGEPAGE);
+    return static_cast<std::uint8_t*>(memory);
+  }
+  static void Drop(std::uint8_t* memory, std::size_t bytes) noexcept {
+    if (s_ended || bytes > largest) return std::free(memory);
+    Recycler& mine = Mine();
+    Piece& oldest = mine.m_pieces[mine.m_next++ % std::size(mine.m_pieces)];
+    std::free(std::exchange(oldest.memory, memory));
+    oldest.bytes = bytes;
+  }
+
+ private:
+  static constexpr std::size_t hugePage = 2 << 20, largest = 16 << 20;
+  struct Piece {
+    std::uint8_t* memory = nullptr;
+    std::size_t bytes = 0;
+  };
+  static Recycler& Mine() noexcept {
+    thread_local Recycler recycler;
+    return recycler;
+  }
+  static thread_local bool s_ended;  // blocks can outlive the thread's own objects
+
+  Piece m_pieces[6];
+  std::size_t m_next = 0;
+};
+thread_local bool Recycler::s_ended = false;
+
+}  // namespace
+
+void PixelBlock::Free::operator()(std::uint8_t* memory) const noexcept { Recycler::Drop(memory, bytes); }
+
+ComPtr<PixelBlock> PixelBlock::Create(std::int32_t width, std::int32_t height, std::int32_t bands, rstPixelType type,
+                                      std::int32_t seriesLength) {
+  auto block = Make<PixelBlock>();
+  const HRESULT result = block->Init(bands, width, height, type == rstUnknown ? type : type | seriesLength << 8);
+  if (Failed(result)) throw ResultError(result);
+  return block;
+}
+
+HRESULT PixelBlock::Init(std::int32_t bands, std::int32_t width, std::int32_t height, std::int32_t typeWord) {
+  const rstPixelType type = TypeOfWord(typeWord);
+  if (typeWord < 0 || !IsKnown(type) || bands < 0 || width < 0 || height < 0) return E_INVALIDARG;
+  const std::int32_t series = SeriesOfWord(typeWord);
+  const std::size_t pixels = static_cast<std::size_t>(width) * static_cast<std::size_t>(height);
+  std::size_t bytes = 0;
+  if (__builtin_mul_overflow(pixels, PixelSize(type) * static_cast<std::size_t>(series), &bytes)) return E_OUTOFMEMORY;
+  const std::size_t maskBytes = Padded(MaskBytes(static_cast<std::int64_t>(pixels)) + 1);
+  const std::size_t bandBytes = Padded(bytes) + maskBytes;
+  std::size_t total = 0;
+  if (__builtin_mul_overflow(bandBytes, static_cast<std::size_t>(bands), &total) || total > PTRDIFF_MAX)
+    return E_OUTOFMEMORY;
+  total = std::max(total, alignment);
+  m_memory = nullptr;
+  const std::size_t taken = Recycler::SizeFor(total);
+  std::uint8_t* memory = Recycler::Take(taken);
+  if (!memory) return E_OUTOFMEMORY;
+  m_memory = {memory, Free{taken}};
+  m_bandBytes = bandBytes;
+  m_maskBytes = maskBytes;
+  m_bands = bands, m_width = width, m_height = height, m_series = series, m_type = type;
+  std::memset(memory, 0, total);
+  SetAllValid();
+  return S_OK;
+}
+
+void PixelBlock::SetAllValid() noexcept {
+  for (std::int32_t band = 0; band < m_bands; ++band) Mask(band).SetAllValid();
+}
+void PixelBlock::Clear() noexcept {
+  if (m_memory) std::memset(m_memory.get(), 0, m_bandBytes * static_cast<std::size_t>(m_bands));
+}
+HRESULT PixelBlock::Reset() {
+  Clear();
+  return S_OK;
+}
+
+HRESULT PixelBlock::get_PixelType(std::int32_t, std::int32_t* out) {
+  *out = m_series == 1 ? m_type : m_type | m_series << 8;
+  return S_OK;
+}
+HRESULT PixelBlock::get_BytesPerPixel(std::int32_t* out) {
+  *out = static_cast<std::int32_t>(BytesPerPixel());
+  return S_OK;
+}
+
+HRESULT PixelBlock::get_Value(std::int32_t band, std::int32_t column, std::int32_t row, VARIANT* out) {
+  if (band < 0 || band >= m_bands || column < 0 || column >= m_width || row < 0 || row >= m_height) return E_INVALIDARG;
+  VariantClear(out);
+  const std::int64_t pixel = std::int64_t{row} * m_width + column;
+  if (!Mask(band).IsValid(pixel)) return S_OK;
+  const std::int64_t element = pixel * m_series * (IsComplex(m_type) ? 2 : 1);
+  const bool known = VisitPixelType(RealPixelType(m_type), [&](auto tag) {
+    const auto value = Pixels<decltype(tag)>(band)[element];
+    out->vt = GetNoDataValue(RealPixelType(m_type)).vt;
+    std::memcpy(&out->llVal, &value, sizeof value);
+  });
+  return known ? S_OK : E_NOTIMPL;
+}
+
+HRESULT PixelBlock::get_HasData(VARIANT_BOOL* out) {
+  *out = VARIANT_FALSE;
+  for (std::int32_t band = 0; band < m_bands; ++band)
+    if (Mask(band).AnyValid()) *out = VARIANT_TRUE;
+  return S_OK;
+}
+
+namespace {
+
+HRESULT BorrowArray(VARTYPE kind, std::size_t count, void* data, VARIANT* out) {
+  VariantClear(out);
+  out->parray = SafeArrayBorrow(kind, count, data);
+  if (!out->parray) return E_OUTOFMEMORY;
+  out->vt = VT_ARRAY | VT_BYREF | kind;
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT PixelBlock::get_PixelDataByRef(std::int32_t band, VARIANT* out) {
+  if (band < 0 || band >= m_bands) return E_INVALIDARG;
+  const VARTYPE kind = GetNoDataValue(RealPixelType(m_type)).vt;
+  const std::size_t bytes = static_cast<std::size_t>(Count()) * BytesPerPixel();
+  return kind == VT_EMPTY ? BorrowArray(VT_UI1, bytes, Pixels(band), out)
+                          : BorrowArray(kind, bytes / ElementSize(kind), Pixels(band), out);
+}
+HRESULT PixelBlock::get_MaskByRef(std::int32_t band, VARIANT* out) {
+  if (band < 0 || band >= m_bands) return E_INVALIDARG;
+  return BorrowArray(VT_UI1, MaskBytes(Count()), Mask(band).GetBits(), out);
+}
+
+const LayerClass PixelBlockClass{PixelBlock::clsid, u"PixelBlock", CreateObject<PixelBlock>};
+
+}  // namespace tovi

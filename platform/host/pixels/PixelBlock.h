@@ -1,0 +1,140 @@
+// Pixels of some bands over one window. For each band a contiguous array, row by row from the top, and one validity bit
+// a pixel: pixel p is bit 0x80 >> p % 8 of byte p / 8, running on across rows, 1 = valid.
+#pragma once
+
+#include <memory>
+#include <span>
+
+#include "platform/host/pixels/PixelType.h"
+#include "platform/runtime/Class.h"
+
+namespace tovi {
+
+struct IPixelBlockInit : Interface<> {
+  static constexpr GUID iid = "019C1631-44DB-4687-BC0E-9328C6E55BBF"_guid;
+  virtual HRESULT Init(std::int32_t bands, std::int32_t width, std::int32_t height, std::int32_t typeWord) = 0;
+  virtual HRESULT Allocate() = 0;
+};
+
+struct IPixelBlock : Interface<> {
+  static constexpr GUID iid = "169BAFE0-40F6-11D2-9CFA-00A0249480F0"_guid;
+  virtual HRESULT get_Width(std::int32_t* out) = 0;
+  virtual HRESULT get_Height(std::int32_t* out) = 0;
+  virtual HRESULT get_Planes(std::int32_t* out) = 0;
+  virtual HRESULT get_PixelType(std::int32_t band, std::int32_t* out) = 0;
+  virtual HRESULT get_BytesPerPixel(std::int32_t* out) = 0;
+  virtual HRESULT get_Value(std::int32_t band, std::int32_t column, std::int32_t row, VARIANT* out) = 0;
+  virtual HRESULT get_HasData(VARIANT_BOOL* out) = 0;
+  virtual HRESULT Reset() = 0;
+};
+
+struct IPixelBlock3 : Interface<> {
+  static constexpr GUID iid = "0ED55C8F-1EC2-4B40-A5D9-F3DA548F1F40"_guid;
+  // Arrays over the block's own memory: writes land in the block.
+  virtual HRESULT get_PixelDataByRef(std::int32_t band, VARIANT* out) = 0;
+  virtual HRESULT get_MaskByRef(std::int32_t band, VARIANT* out) = 0;
+};
+
+// A view of validity bits. Writes land in the memory that it was made over.
+class BitMask {
+ public:
+  BitMask(std::uint8_t* bits, std::int32_t width, std::int32_t height) noexcept
+      : m_bits(bits), m_width(width), m_height(height) {}
+
+  std::int32_t GetWidth() const noexcept { return m_width; }
+  std::int32_t GetHeight() const noexcept { return m_height; }
+  std::uint8_t* GetBits() const noexcept { return m_bits; }
+  std::int64_t Count() const noexcept { return std::int64_t{m_width} * m_height; }
+
+  bool IsValid(std::int64_t pixel) const noexcept { return m_bits[pixel >> 3] >> (7 - (pixel & 7)) & 1; }
+  void SetValid(std::int64_t pixel) noexcept { m_bits[pixel >> 3] |= static_cast<std::uint8_t>(0x80 >> (pixel & 7)); }
+  void SetInvalid(std::int64_t pixel) noexcept {
+    m_bits[pixel >> 3] &= static_cast<std::uint8_t>(~(0x80 >> (pixel & 7)));
+  }
+
+  std::int64_t CountValidBits() const noexcept;
+  bool AnyValid() const noexcept;
+  bool AllValid() const noexcept { return AllValid(0, Count()); }
+  bool AllValid(std::int64_t first, std::int64_t count) const noexcept;  // running on across rows
+  // Valid pixels among the eight neighbours; 0 when the pixel itself is invalid. What lies outside counts as invalid.
+  int CountValidAroundValidPixel(std::int64_t pixel) const noexcept;
+
+  void SetAllValid() noexcept;
+  void SetAllInvalid() noexcept;
+  void Invert() noexcept;
+  void SetValid(std::int32_t column, std::int32_t row, std::int32_t width, std::int32_t height) noexcept;
+  // Copies (or combines) the w × h window at (sc, sr) of another mask to (tc, tr), cut to both masks.
+  void Copy(const BitMask& source, std::int32_t tc, std::int32_t tr, std::int32_t sc, std::int32_t sr, std::int32_t w,
+            std::int32_t h) noexcept;
+  void Intersect(const BitMask& sameSize) noexcept;
+  void Union(const BitMask& sameSize) noexcept;
+
+ private:
+  std::uint8_t* m_bits;
+  std::int32_t m_width, m_height;
+};
+
+inline std::size_t MaskBytes(std::int64_t pixels) { return static_cast<std::size_t>((pixels + 7) / 8); }
+
+// A new block is all zero and all valid.
+class PixelBlock final : public Object<IPixelBlock, IPixelBlock3, IPixelBlockInit> {
+ public:
+  static constexpr GUID iid = "5C0E6B1B-9D1F-4A53-8E0C-6E4C1D5B7A21"_guid;
+  static constexpr GUID clsid = "AB1B6868-B08C-443A-B7EF-F6B2FDEC434C"_guid;
+
+  PixelBlock() = default;
+  // Throws what Init answers.
+  static ComPtr<PixelBlock> Create(std::int32_t width, std::int32_t height, std::int32_t bands, rstPixelType type,
+                                   std::int32_t seriesLength = 1);
+
+  std::int32_t Width() const noexcept { return m_width; }
+  std::int32_t Height() const noexcept { return m_height; }
+  std::int32_t Bands() const noexcept { return m_bands; }
+  rstPixelType Type() const noexcept { return m_type; }
+  std::int32_t SeriesLength() const noexcept { return m_series; }  // values in each pixel
+  std::int64_t Count() const noexcept { return std::int64_t{m_width} * m_height; }
+  std::size_t BytesPerPixel() const noexcept { return PixelSize(m_type) * static_cast<std::size_t>(m_series); }
+
+  template <class T = std::uint8_t>
+  T* Pixels(std::int32_t band) const noexcept {
+    return reinterpret_cast<T*>(m_memory.get() + static_cast<std::size_t>(band) * m_bandBytes);
+  }
+  BitMask Mask(std::int32_t band) const noexcept {
+    return {m_memory.get() + static_cast<std::size_t>(band + 1) * m_bandBytes - m_maskBytes, m_width, m_height};
+  }
+  void SetAllValid() noexcept;
+  void Clear() noexcept;  // all zero and all invalid
+
+  HRESULT Init(std::int32_t bands, std::int32_t width, std::int32_t height, std::int32_t typeWord) override;
+  HRESULT Allocate() override { return S_OK; }
+  HRESULT get_Width(std::int32_t* out) override { return *out = m_width, S_OK; }
+  HRESULT get_Height(std::int32_t* out) override { return *out = m_height, S_OK; }
+  HRESULT get_Planes(std::int32_t* out) override { return *out = m_bands, S_OK; }
+  HRESULT get_PixelType(std::int32_t band, std::int32_t* out) override;
+  HRESULT get_BytesPerPixel(std::int32_t* out) override;
+  HRESULT get_Value(std::int32_t band, std::int32_t column, std::int32_t row, VARIANT* out) override;
+  HRESULT get_HasData(VARIANT_BOOL* out) override;
+  HRESULT Reset() override;
+  HRESULT get_PixelDataByRef(std::int32_t band, VARIANT* out) override;
+  HRESULT get_MaskByRef(std::int32_t band, VARIANT* out) override;
+  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
+
+ private:
+  struct Free {
+    std::size_t bytes;
+    void operator()(std::uint8_t* memory) const noexcept;
+  };
+  std::unique_ptr<std::uint8_t[], Free> m_memory;
+  std::size_t m_bandBytes = 0, m_maskBytes = 0;  // of a band's pixels and mask together, of its mask; both padded
+  std::int32_t m_bands = 0, m_width = 0, m_height = 0, m_series = 1;
+  rstPixelType m_type = rstU8;
+};
+
+// A word that names the type of a block: the type's code, and above bit 8 the number of values in each pixel.
+constexpr rstPixelType TypeOfWord(std::int32_t word) { return static_cast<rstPixelType>(word & 0xFF); }
+constexpr std::int32_t SeriesOfWord(std::int32_t word) { return word >> 8 > 1 ? word >> 8 : 1; }
+
+}  // namespace tovi

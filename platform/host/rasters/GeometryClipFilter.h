@@ -1,0 +1,39 @@
+// Cuts the pixels of a raster to an area.
+#pragma once
+
+#include <list>
+
+#include "platform/host/geometry/PolygonRasterizer.h"
+#include "platform/host/rasters/Raster.h"
+
+namespace tovi {
+
+enum toviClippingType : std::int32_t {
+  toviClippingOutside = 1,  // what lies outside the area goes; any other value but 2 means the same
+  toviClippingInside = 2,
+};
+
+// Where the grid or the area has no reference, the coordinates of both are taken for the same.
+class GeometryClipFilter final : public PixelFilter {
+ public:
+  GeometryClipFilter(ComPtr<IGeometry> area, std::int32_t type);
+
+  HRESULT Transform(PixelBlock& block, const Place& place) const override;
+  // Makes the mask of a block valid where its pixels stay.
+  HRESULT Select(const Place& place, BitMask& staying) const;
+  // The area in the coordinates of a reference, prepared when it is first asked for.
+  HRESULT AreaIn(ISpatialReference* reference, const PolygonRasterizer*& out) const;
+
+ private:
+  struct Prepared {
+    ComPtr<ISpatialReference> reference;
+    PolygonRasterizer area;
+  };
+
+  ComPtr<IGeometry> m_area;
+  std::int32_t m_type;
+  mutable std::mutex m_mutex;
+  mutable std::list<Prepared> m_prepared;
+};
+
+}  // namespace tovi

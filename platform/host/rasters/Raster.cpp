@@ -1,0 +1,303 @@
+#include "platform/host/rasters/Raster.h"
+
+#include <algorithm>
+#include <limits>
+#include <numeric>
+
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/RasterDataset.h"
+#include "platform/host/rasters/Resample.h"
+
+namespace tovi {
+
+Grid SnapGrid(const WKSEnvelope& extent, double cellWidth, double cellHeight, ISpatialReference* reference,
+              double rounding) {
+  const auto cells = [&](double side, double cell) {
+    const double count = std::trunc(side / cell + rounding);
+    return static_cast<std::int32_t>(
+        std::clamp(count, 1.0, static_cast<double>(std::numeric_limits<std::int32_t>::max())));
+  };
+  const std::int32_t columns = cells(extent.Width(), cellWidth), rows = cells(extent.Height(), cellHeight);
+  return {{extent.xmin, extent.ymax - rows * cellHeight, extent.xmin + columns * cellWidth, extent.ymax},
+          columns,
+          rows,
+          reference};
+}
+
+BasicRasterDataset* RasterView::Dataset() const {
+  for (const BandOf& band : bands)
+    if (band.dataset.Get() != bands.front().dataset.Get()) return nullptr;
+  return bands.empty() ? nullptr : bands.front().dataset.Get();
+}
+
+Raster::Raster() = default;
+Raster::Raster(RasterView v) : view(std::move(v)) {}
+Raster::~Raster() = default;
+
+bool Raster::ShowsWholeDataset() const {
+  BasicRasterDataset* dataset = view.Dataset();
+  if (!dataset) return false;
+  const RasterView whole = dataset->FullRaster()->view;
+  // A dataset that was bound again has a new transform, also where that moves nothing.
+  const bool sameTransform =
+      view.transform == whole.transform || !(IsRealTransform(view.transform) || IsRealTransform(whole.transform));
+  const auto sameBand = [](const BandOf& a, const BandOf& b) { return a.index == b.index; };
+  return std::equal(view.bands.begin(), view.bands.end(), whole.bands.begin(), whole.bands.end(), sameBand) &&
+         std::memcmp(&view.grid.extent, &whole.grid.extent, sizeof view.grid.extent) == 0 &&
+         view.grid.columns == whole.grid.columns && view.grid.rows == whole.grid.rows &&
+         IsSameSpatialReference(view.grid.reference, whole.grid.reference) && sameTransform &&
+         view.pixelType == whole.pixelType && tovi::IsEqual(view.noData, whole.noData) &&
+         view.resampling == whole.resampling && !view.filter;
+}
+
+ComPtr<Raster> Raster::WithBands(std::span<const std::int32_t> bands) const {
+  ComPtr<Raster> chosen = Copy();
+  chosen->view.bands.clear();
+  for (const std::int32_t band : bands) chosen->view.bands.push_back(view.bands[static_cast<std::size_t>(band)]);
+  chosen->view.noData = SelectNoData(view.noData, bands);
+  return chosen;
+}
+
+Variant Raster::Property(const char16_t* name) const {
+  Variant value;
+  BasicRasterDataset* dataset = view.Dataset();
+  return dataset && dataset->GetProperty(name, &value) == S_OK ? value : Variant();
+}
+
+Variant Raster::BandProperty(const char16_t* name, std::int32_t band) const {
+  Variant value;
+  const BandOf& source = view.bands[static_cast<std::size_t>(band)];
+  return source.dataset->GetBandProperty(name, source.index, &value) == S_OK ? value : Variant();
+}
+
+// ---- reading
+
+namespace {
+
+// Where a raster's grid lies on the dataset's own: whole cells to the right and down.
+struct Offset {
+  std::int64_t column, row;
+};
+
+bool FindOffset(const Grid& grid, const BasicRasterDataset::Description& about, Offset& out) {
+  const Grid& native = about.native;
+  const double width = native.CellWidth(), height = native.CellHeight();
+  if (!(width > 0 && height > 0)) return false;
+  // A missing reference says nothing, so it cannot differ.
+  if (IsValidSpatialReference(grid.reference) && IsValidSpatialReference(native.reference) &&
+      !IsSameSpatialReference(grid.reference, native.reference))
+    return false;
+  const double left = (grid.extent.xmin - native.extent.xmin) / width;
+  const double right = (grid.extent.xmax - native.extent.xmin) / width;
+  const double top = (native.extent.ymax - grid.extent.ymax) / height;
+  const double bottom = (native.extent.ymax - grid.extent.ymin) / height;
+  out = {std::llround(left), std::llround(top)};
+  constexpr double tolerance = 1e-3;  // of a cell, at both ends
+  const auto near = [&](double a, double b) { return std::fabs(a - b) < tolerance; };
+  return near(left, static_cast<double>(out.column)) && near(right, static_cast<double>(out.column + grid.columns)) &&
+         near(top, static_cast<double>(out.row)) && near(bottom, static_cast<double>(out.row + grid.rows));
+}
+
+// Whether pixels have to be computed from others, because a transform or another grid lies between.
+bool NeedsResampling(const RasterView& view, const BasicRasterDataset::Description& about, Offset& offset) {
+  if (IsRealTransform(view.transform)) return true;
+  return !FindOffset(view.grid, about, offset) || ReachesAround(view.grid, about.native);
+}
+
+// Bands of one dataset that stand next to each other in a raster.
+struct BandRun {
+  BasicRasterDataset* dataset;
+  std::int32_t first;
+  std::vector<std::int32_t> bands;
+};
+std::vector<BandRun> RunsOf(const RasterView& view, std::int32_t count) {
+  std::vector<BandRun> runs;
+  for (std::int32_t i = 0; i < count; ++i) {
+    const BandOf& band = view.bands[static_cast<std::size_t>(i)];
+    if (runs.empty() || runs.back().dataset != band.dataset.Get()) runs.push_back({band.dataset.Get(), i, {}});
+    runs.back().bands.push_back(band.index);
+  }
+  return runs;
+}
+
+// Cells of a dataset beyond the raster's grid are cut off unless the reader asked for them.
+void CutToGrid(const Grid& grid, std::int64_t column, std::int64_t row, PixelBlock& block) {
+  if (column >= 0 && row >= 0 && column + block.Width() <= grid.columns && row + block.Height() <= grid.rows) return;
+  const auto clampToBlock = [](std::int64_t value, std::int32_t end) {
+    return static_cast<std::int32_t>(std::clamp<std::int64_t>(value, 0, end));
+  };
+  const std::int32_t left = clampToBlock(-column, block.Width()), top = clampToBlock(-row, block.Height());
+  const std::int32_t right = clampToBlock(grid.columns - column, block.Width());
+  const std::int32_t bottom = clampToBlock(grid.rows - row, block.Height());
+  std::vector<std::uint8_t> bits(MaskBytes(block.Count()) + 1);
+  BitMask inside(bits.data(), block.Width(), block.Height());
+  inside.SetValid(left, top, right - left, bottom - top);
+  for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).Intersect(inside);
+}
+
+// The bands of one dataset into a block of the raster's own type.
+HRESULT ReadRun(const RasterView& view, const BandRun& run, std::int64_t column, std::int64_t row, PixelBlock& block) {
+  const BasicRasterDataset::Description& about = run.dataset->About();
+  Offset offset{};
+  const bool resample = NeedsResampling(view, about, offset);
+  if (about.computesOnAnyGrid || (!resample && about.isComputed)) {
+    std::vector<std::int32_t> bands(run.bands.size());
+    std::iota(bands.begin(), bands.end(), run.first);
+    RasterView part = view;
+    part.bands.assign(view.bands.begin() + run.first,
+                      view.bands.begin() + run.first + static_cast<std::ptrdiff_t>(run.bands.size()));
+    part.noData = SelectNoData(view.noData, bands);
+    part.filter = nullptr;
+    return run.dataset->ReadPixels(column, row, *Make<Raster>(std::move(part)), block);
+  }
+  if (resample) return ResampleBands(view, *run.dataset, run.bands, column, row, block);
+  const NativeWindow window{0, column + offset.column, row + offset.row};
+  if (block.Type() == about.pixelType) return run.dataset->ReadNative(window, run.bands, block);
+  const auto native = PixelBlock::Create(block.Width(), block.Height(), block.Bands(), about.pixelType);
+  RETURN_IF_FAILED(run.dataset->ReadNative(window, run.bands, *native));
+  return Convert(*native, block);
+}
+
+HRESULT ReadBands(const RasterView& view, std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond) {
+  const std::int32_t count = std::min(block.Bands(), static_cast<std::int32_t>(view.bands.size()));
+  const std::vector<BandRun> runs = RunsOf(view, count);
+  if (runs.size() == 1 && count == block.Bands()) {
+    RETURN_IF_FAILED(ReadRun(view, runs[0], column, row, block));
+  } else {
+    block.Clear();
+    for (const BandRun& run : runs) {
+      const auto part = PixelBlock::Create(block.Width(), block.Height(), static_cast<std::int32_t>(run.bands.size()),
+                                           block.Type(), block.SeriesLength());
+      RETURN_IF_FAILED(ReadRun(view, run, column, row, *part));
+      std::vector<std::int32_t> map(static_cast<std::size_t>(block.Bands()), -1);
+      for (std::size_t i = 0; i < run.bands.size(); ++i)
+        map[static_cast<std::size_t>(run.first) + i] = static_cast<std::int32_t>(i);
+      RETURN_IF_FAILED(Convert(*part, block, map));
+    }
+  }
+  if (!beyond) CutToGrid(view.grid, column, row, block);
+  if (!IsEmpty(view.noData)) MaskNoData(view.noData, block);
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT Raster::Read(std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond) const {
+  if (view.bands.empty() || view.grid.columns < 1 || view.grid.rows < 1) return E_FAIL;
+  const PointPair margin = view.filter ? view.filter->Margin() : PointPair();
+  const auto dx = static_cast<std::int32_t>(margin.x), dy = static_cast<std::int32_t>(margin.y);
+  const bool direct = view.pixelType == block.Type() && dx == 0 && dy == 0;
+  if (direct) {
+    RETURN_IF_FAILED(ReadBands(view, column, row, block, beyond));
+    return view.filter ? view.filter->Transform(block, {view.grid, column, row}) : S_OK;
+  }
+  const auto read = PixelBlock::Create(block.Width() + 2 * dx, block.Height() + 2 * dy, block.Bands(), view.pixelType,
+                                       block.SeriesLength());
+  RETURN_IF_FAILED(ReadBands(view, column - dx, row - dy, *read, beyond));
+  if (view.filter) RETURN_IF_FAILED(view.filter->Transform(*read, {view.grid, column - dx, row - dy}));
+  if (dx == 0 && dy == 0) return Convert(*read, block);
+  const auto inner =
+      PixelBlock::Create(block.Width(), block.Height(), block.Bands(), view.pixelType, block.SeriesLength());
+  CopyWindow(*read, dx, dy, *inner, 0, 0, block.Width(), block.Height());
+  return Convert(*inner, block);
+}
+
+// ---- interfaces
+
+HRESULT Raster::CreatePixelBlock(IPnt* size, IPixelBlock** out) {
+  return Guard([&] {
+    const PointPair pixels = CoordsOf(size);
+    return HandOut(PixelBlock::Create(static_cast<std::int32_t>(pixels.x), static_cast<std::int32_t>(pixels.y),
+                                      BandCount(), view.pixelType),
+                   out);
+  });
+}
+
+HRESULT Raster::Read(IPnt* topLeft, IPixelBlock* block) {
+  const ComPtr<PixelBlock> pixels = Query<PixelBlock>(block);
+  if (!pixels || !topLeft) return E_INVALIDARG;
+  const PointPair at = CoordsOf(topLeft);
+  return Guard([&] { return Read(static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), *pixels); });
+}
+
+HRESULT Raster::put_ResampleMethod(rstResamplingTypes method) {
+  if (method < rstNearest || method > rstCubicSpline) return E_INVALIDARG;
+  view.resampling = method;
+  return S_OK;
+}
+
+HRESULT Raster::get_Extent(IEnvelope** out) {
+  return Guard([&] { return HandOut(MakeEnvelope(view.grid.extent, view.grid.reference), out); });
+}
+HRESULT Raster::put_Extent(IEnvelope* extent) {
+  const WKSEnvelope box = CoordsOf(extent);
+  if (box.IsEmpty()) return E_INVALIDARG;
+  view.grid.extent = box;
+  return S_OK;
+}
+HRESULT Raster::putref_SpatialReference(ISpatialReference* reference) {
+  RETURN_IF_FAILED(Project(view.grid.extent, view.grid.reference, reference));
+  view.grid.reference = reference;
+  return S_OK;
+}
+
+HRESULT Raster::put_PixelType(rstPixelType type) {
+  if (!IsKnown(type)) return E_INVALIDARG;
+  view.pixelType = type;
+  return S_OK;
+}
+HRESULT Raster::put_NoDataValue(const VARIANT& value) {
+  return Guard([&] { return view.noData = Variant(value), S_OK; });
+}
+HRESULT Raster::get_MeanCellSize(IPnt** out) {
+  return Guard([&] { return HandOut(Make<Pnt>(view.grid.CellWidth(), view.grid.CellHeight()), out); });
+}
+
+HRESULT Raster::Item(std::int32_t index, IRasterBand** out) {
+  return Guard([&]() -> HRESULT {
+    if (index < 0 || index >= BandCount()) return E_INVALIDARG;
+    const BandOf& band = view.bands[static_cast<std::size_t>(index)];
+    return HandOut(band.dataset->Band(band.index), out);
+  });
+}
+
+HRESULT Raster::AppendBand(IRasterBand* band) {
+  return Guard([&]() -> HRESULT {
+    const ComPtr<IRasterBandImpl> impl = Query<IRasterBandImpl>(band);
+    ComPtr<IRasterDataset> owner;
+    if (!impl || Failed(band->get_RasterDataset(&owner))) return E_INVALIDARG;
+    const ComPtr<BasicRasterDataset> dataset = owner.Query<BasicRasterDataset>();
+    if (!dataset) return E_INVALIDARG;
+    BandOf added{dataset, 0};
+    impl->get_BandIndex(&added.index);
+    std::vector<Variant> noData;
+    for (std::int32_t i = 0; i < BandCount(); ++i) noData.push_back(NoDataElement(view.noData, i));
+    noData.push_back(NoDataElement(dataset->About().noData, added.index));
+    if (view.bands.empty()) {  // the first band settles the grid
+      RasterView whole = dataset->FullRaster()->view;
+      whole.bands.clear();
+      view = std::move(whole);
+    } else {
+      view.pixelType = CommonPixelType(view.pixelType, dataset->About().pixelType);
+    }
+    view.bands.push_back(std::move(added));
+    view.noData = JoinNoData(std::move(noData));
+    return S_OK;
+  });
+}
+
+HRESULT Raster::Clone(IClone** out) {
+  return Guard([&] { return HandOut(Copy(), out); });
+}
+HRESULT Raster::Assign(IClone* source) {
+  return Guard([&]() -> HRESULT {
+    const ComPtr<Raster> other = Query<Raster>(source);
+    if (!other) return source ? E_FAIL : E_INVALIDARG;
+    view = other->view;
+    return S_OK;
+  });
+}
+
+const LayerClass RasterClass{Raster::clsid, u"Raster", CreateObject<Raster>};
+
+}  // namespace tovi

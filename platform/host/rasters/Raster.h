@@ -1,0 +1,143 @@
+// Rasters are views: bands of one or several datasets, a target grid, a pixel type, a resampling rule. Copying one
+// copies the view, never pixels; reading changes nothing, so one raster serves many threads.
+#pragma once
+
+#include "platform/host/rasters/RasterDataset.h"
+
+namespace tovi {
+
+enum rstResamplingTypes : std::int32_t {
+  rstNearest = 0,
+  rstBilinear = 1,
+  rstCubic = 2,
+  rstMajority = 3,
+  rstCubicSpline = 4,
+};
+
+struct IRaster : Interface<> {
+  static constexpr GUID iid = "AEEC7D31-1533-11D2-8D25-0000F8780535"_guid;
+  virtual HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** out) = 0;
+  // Fills the block with the window that begins at (column, row); what lies outside the raster is invalid.
+  virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;
+  virtual HRESULT get_ResampleMethod(rstResamplingTypes* out) = 0;
+  virtual HRESULT put_ResampleMethod(rstResamplingTypes method) = 0;
+};
+
+// What is put decides what later reads deliver. A new size alone makes coarser or finer cells over the same extent; a
+// new reference takes the extent along and keeps columns and rows.
+struct IRasterProps : Interface<> {
+  static constexpr GUID iid = "4B7B1BD0-A705-11D2-8E30-00A0249480F0"_guid;
+  virtual HRESULT get_Width(std::int32_t* out) = 0;
+  virtual HRESULT put_Width(std::int32_t columns) = 0;
+  virtual HRESULT get_Height(std::int32_t* out) = 0;
+  virtual HRESULT put_Height(std::int32_t rows) = 0;
+  virtual HRESULT get_Extent(IEnvelope** out) = 0;
+  virtual HRESULT put_Extent(IEnvelope* extent) = 0;
+  virtual HRESULT get_SpatialReference(ISpatialReference** out) = 0;
+  virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;
+  virtual HRESULT get_PixelType(rstPixelType* out) = 0;
+  virtual HRESULT put_PixelType(rstPixelType type) = 0;
+  virtual HRESULT get_NoDataValue(VARIANT* out) = 0;
+  virtual HRESULT put_NoDataValue(const VARIANT& value) = 0;
+  virtual HRESULT get_MeanCellSize(IPnt** out) = 0;
+};
+
+// Changes the pixels that a raster reads, before the reader gets them.
+struct PixelFilter {
+  // Where a block lies: its first pixel on the raster's grid.
+  struct Place {
+    const Grid& grid;
+    std::int64_t column, row;
+  };
+  virtual ~PixelFilter() = default;
+  // Pixels on each side of a block that the filter looks at; the raster reads them along and cuts them off again.
+  virtual PointPair Margin() const { return {}; }
+  virtual HRESULT Transform(PixelBlock& block, const Place& place) const = 0;
+};
+
+struct BandOf {
+  ComPtr<BasicRasterDataset> dataset;
+  std::int32_t index;  // in the dataset, from 0
+};
+
+// The grid of a view, and how its pixels are made.
+struct RasterView {
+  std::vector<BandOf> bands;
+  Grid grid;
+  // From native space to the space of the grid; null or an identity where both are one.
+  ComPtr<IGeodataXform> transform;
+  rstPixelType pixelType = rstUnknown;
+  Variant noData;  // one value, or an array with one a band; what is NoData in a stored dataset is always invalid
+  rstResamplingTypes resampling = rstBilinear;
+  // Where on the way from one overview's cells to the next coarser one's the latter begins to serve: at the end, so
+  // that no detail is lost, or earlier, so that little has to be averaged.
+  double overviewStep = 0.99;
+  std::shared_ptr<const PixelFilter> filter;
+
+  // The dataset of all bands; null when there are several.
+  BasicRasterDataset* Dataset() const;
+};
+
+class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection, IPersistStream, IClone> {
+ public:
+  static constexpr GUID iid = "3F7AE3B5-54B1-4F0E-8A0D-8E1A6F4C2D17"_guid;
+  static constexpr GUID clsid = "EDF73EFF-8ABF-4FFA-9A97-54778281ED3B"_guid;
+
+  Raster();
+  explicit Raster(RasterView view);
+  ~Raster() override;
+
+  RasterView view;  // changed only by the owner of a raster that nobody else holds yet
+
+  std::int32_t BandCount() const { return static_cast<std::int32_t>(view.bands.size()); }
+  ComPtr<Raster> Copy() const { return Make<Raster>(view); }
+  // Whether it is what FullRaster of its dataset gives.
+  bool ShowsWholeDataset() const;
+  // The same raster with only these of its bands, in this order.
+  ComPtr<Raster> WithBands(std::span<const std::int32_t> bands) const;
+  // A fact about the raster, like "Unit", or about one of its bands, like "Wavelength"; empty when its dataset does not
+  // know.
+  Variant Property(const char16_t* name) const;
+  Variant BandProperty(const char16_t* name, std::int32_t band) const;
+
+  // Fills the block with the window at (column, row) in the block's own type. A block with more bands than the raster
+  // keeps the surplus invalid. With `beyond`, pixels of the datasets that lie outside the grid's extent are read too.
+  HRESULT Read(std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond = false) const;
+
+  HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** out) override;
+  HRESULT Read(IPnt* topLeft, IPixelBlock* block) override;
+  HRESULT get_ResampleMethod(rstResamplingTypes* out) override { return *out = view.resampling, S_OK; }
+  HRESULT put_ResampleMethod(rstResamplingTypes method) override;
+  HRESULT get_Width(std::int32_t* out) override { return *out = view.grid.columns, S_OK; }
+  HRESULT put_Width(std::int32_t columns) override { return view.grid.columns = columns, S_OK; }
+  HRESULT get_Height(std::int32_t* out) override { return *out = view.grid.rows, S_OK; }
+  HRESULT put_Height(std::int32_t rows) override { return view.grid.rows = rows, S_OK; }
+  HRESULT get_Extent(IEnvelope** out) override;
+  HRESULT put_Extent(IEnvelope* extent) override;
+  HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(view.grid.reference, out); }
+  HRESULT putref_SpatialReference(ISpatialReference* reference) override;
+  HRESULT get_PixelType(rstPixelType* out) override { return *out = view.pixelType, S_OK; }
+  HRESULT put_PixelType(rstPixelType type) override;
+  HRESULT get_NoDataValue(VARIANT* out) override { return VariantCopy(out, view.noData); }
+  HRESULT put_NoDataValue(const VARIANT& value) override;
+  HRESULT get_MeanCellSize(IPnt** out) override;
+  HRESULT get_Count(std::int32_t* out) override { return *out = BandCount(), S_OK; }
+  HRESULT Item(std::int32_t index, IRasterBand** out) override;
+  HRESULT AppendBand(IRasterBand* band) override;
+  HRESULT Clone(IClone** out) override;
+  HRESULT Assign(IClone* source) override;
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsIdentical(other, out); }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
+
+  // The view, with the names of its datasets; a filter does not persist.
+  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+  HRESULT IsDirty() override { return S_OK; }
+  HRESULT Load(IStream* stream) override;
+  HRESULT Save(IStream* stream, bool clearDirty) override;
+  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
+};
+
+}  // namespace tovi

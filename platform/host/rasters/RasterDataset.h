@@ -1,0 +1,273 @@
+// Raster datasets: stored ones over GDAL, and the base that they share with datasets whose pixels a function computes.
+#pragma once
+
+#include <mutex>
+#include <string>
+
+#include "platform/host/datasets/Dataset.h"
+#include "platform/host/documents/Metadata.h"
+#include "platform/host/geometry/GeodataXform.h"
+#include "platform/host/geometry/Grid.h"
+#include "platform/host/pixels/PixelBlock.h"
+#include "platform/host/rasters/Statistics.h"
+
+namespace tovi {
+
+class Raster;
+struct IRaster;
+
+struct IRasterDataset : Interface<> {
+  static constexpr GUID iid = "7ACA3D01-0629-11D2-8D24-0000F8780535"_guid;
+  virtual HRESULT get_Format(BSTR* out) = 0;
+  virtual HRESULT get_CompressionType(BSTR* out) = 0;
+  virtual HRESULT CreateDefaultRaster(IRaster** out) = 0;  // the first three bands, all when there are fewer
+  virtual HRESULT OpenFromPath(const char16_t* path) = 0;  // turns a function dataset into the one stored there
+  virtual HRESULT ComputeStatisticsForBands(const VARIANT& bands) = 0;
+  virtual HRESULT get_CompleteName(BSTR* out) = 0;  // full path or URL
+};
+
+struct IRasterDataset2 : Interface<IRasterDataset> {
+  static constexpr GUID iid = "76AA6A59-25B4-4F26-9079-7A634759FED9"_guid;
+  virtual HRESULT CreateFullRaster(IRaster** out) = 0;  // all bands on the dataset's grid
+  virtual HRESULT get_IsEmpty(VARIANT_BOOL* out) = 0;
+};
+
+struct IRasterDataset3 : Interface<IRasterDataset2> {
+  static constexpr GUID iid = "2C046294-251C-43B4-8CFF-D80C24DEC088"_guid;
+  virtual HRESULT get_BlockWidth(std::int32_t* out) = 0;
+  virtual HRESULT get_BlockHeight(std::int32_t* out) = 0;
+  // The pixels of that raster's grid and bands. For a function dataset this is the door into its function.
+  virtual HRESULT ReadPixels(IPnt* topLeft, IRaster* raster, IPixelBlock* block) = 0;
+  virtual HRESULT Refresh() = 0;
+};
+
+// Pixels by the column and row of their block, which has the size of the caller's.
+struct IRawBlocks : Interface<> {
+  static constexpr GUID iid = "F20FF8FF-643A-4669-A465-E14A5095E7DD"_guid;
+  virtual HRESULT ReadBlock(std::int32_t column, std::int32_t row, std::int32_t level, IPixelBlock* block) = 0;
+};
+
+struct IRasterDataset4 : Interface<> {
+  static constexpr GUID iid = "CEB04628-FE3E-4244-AD06-FBB0754E0016"_guid;
+  virtual HRESULT Close() = 0;
+  virtual HRESULT Reopen() = 0;
+};
+
+struct IGeoDataset : Interface<> {
+  static constexpr GUID iid = "34C20004-4D3C-11D0-92D8-00805F7C28B0"_guid;
+  virtual HRESULT get_SpatialReference(ISpatialReference** out) = 0;
+  virtual HRESULT get_Extent(IEnvelope** out) = 0;
+};
+
+struct IGeoDataset2 : Interface<IGeoDataset> {
+  static constexpr GUID iid = "8FEFCCB6-9519-4700-9E01-3450106A11A4"_guid;
+  virtual HRESULT get_GeodataXform(IGeodataXform** out) = 0;  // never null
+  virtual HRESULT get_NativeSpatialReference(ISpatialReference** out) = 0;
+  virtual HRESULT get_NativeExtent(IEnvelope** out) = 0;
+};
+
+// Puts a dataset elsewhere on the map.
+struct IGeoDatasetSchemaEdit2 : Interface<> {
+  static constexpr GUID iid = "0A6A2FAA-047D-4792-8732-D766D496BECA"_guid;
+  virtual HRESULT AlterSpatialReference(ISpatialReference* reference) = 0;  // labels only, coordinates stay
+  virtual HRESULT AlterGeodataXform(IGeodataXform* transform) = 0;
+};
+
+struct IRasterBand : Interface<> {
+  static constexpr GUID iid = "31E6C041-EC46-11D1-8D21-0000F8780535"_guid;
+  virtual HRESULT get_HasStatistics(VARIANT_BOOL* out) = 0;
+  virtual HRESULT get_Statistics(IRasterStatistics** out) = 0;
+  virtual HRESULT get_Histogram(IRasterHistogram** out) = 0;
+  virtual HRESULT get_RasterDataset(IRasterDataset** out) = 0;
+  virtual HRESULT get_Bandname(BSTR* out) = 0;
+  virtual HRESULT get_RepresentationType(std::int32_t* out) = 0;  // 0 thematic, 1 measured
+};
+
+// How statistics are computed: from every pixel, or from a sample of one in skipX × skipY.
+struct Sampling {
+  std::int32_t skipX = 1, skipY = 1;
+  std::vector<double> ignored = {};  // values that do not count
+  bool secondPass = true;            // for the histograms of types with more than 8 bits
+};
+
+Sampling SamplingOfLevel(std::int32_t level);  // one pixel in 2^level × 2^level
+
+struct IRasterBandEdit2 : Interface<> {
+  static constexpr GUID iid = "09931854-A240-46ED-A9C0-E15DD777F805"_guid;
+  virtual HRESULT SetStatistics(IRasterStatistics* statistics) = 0;
+  virtual HRESULT SetHistogram(IRasterHistogram* histogram) = 0;
+  virtual HRESULT ComputeStatistics(std::int32_t level) = 0;
+  virtual HRESULT ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
+                                         VARIANT_BOOL secondPass) = 0;
+  virtual HRESULT put_NoDataValue(const VARIANT& value) = 0;  // empty: none
+};
+
+// The same for all bands of a dataset.
+struct IRasterDatasetEdit3 : Interface<> {
+  static constexpr GUID iid = "8E68E3DA-30D6-492B-B12E-CA2669A106EF"_guid;
+  virtual HRESULT ComputeStatistics(std::int32_t level) = 0;
+  virtual HRESULT DeleteStatsHistograms() = 0;
+  virtual HRESULT AlterColormap(IUnknown* colormap) = 0;
+  virtual HRESULT DeleteColormap() = 0;
+  virtual HRESULT ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
+                                         VARIANT_BOOL secondPass) = 0;
+};
+
+struct IRasterBandCollection : Interface<> {
+  static constexpr GUID iid = "7ACA3D10-0629-11D2-8D24-0000F8780535"_guid;
+  virtual HRESULT get_Count(std::int32_t* out) = 0;
+  virtual HRESULT Item(std::int32_t index, IRasterBand** out) = 0;
+  virtual HRESULT AppendBand(IRasterBand* band) = 0;
+};
+
+struct IRasterBandImpl : Interface<> {
+  static constexpr GUID iid = "C86BCE16-FAB5-429D-AFC8-6B706804577E"_guid;
+  virtual HRESULT get_HasHistogram(VARIANT_BOOL* out) = 0;
+  virtual HRESULT get_BandIndex(std::int32_t* out) = 0;  // in the band's dataset, also when a raster holds the band
+};
+
+// Named facts about a raster and its bands, like "SensorName" and "Wavelength"; a missing one is S_FALSE and empty. The
+// lists are parallel; without an entry they are empty, and the answer is S_FALSE.
+struct IRasterKeyProperties : Interface<> {
+  static constexpr GUID iid = "01002227-F833-40AA-A0C9-429EA383C51F"_guid;
+  virtual HRESULT GetProperty(const char16_t* name, VARIANT* out) = 0;
+  virtual HRESULT SetProperty(const char16_t* name, const VARIANT& value) = 0;
+  virtual HRESULT RemoveProperty(const char16_t* name) = 0;
+  virtual HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) = 0;
+  virtual HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) = 0;
+  virtual HRESULT SetBandProperty(const char16_t* name, std::int32_t band, const VARIANT& value) = 0;
+  virtual HRESULT RemoveBandProperty(const char16_t* name, std::int32_t band) = 0;
+  virtual HRESULT GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) = 0;
+};
+
+// A window of pixels in native space, at full resolution (level 0) or at an overview.
+struct NativeWindow {
+  std::int32_t level;
+  std::int64_t column, row;
+};
+
+class BasicRasterDataset
+    : public Object<IRasterDataset3, IDataset, IGeoDataset2, IRasterBandCollection, IRasterKeyProperties, IMetadata> {
+ public:
+  static constexpr GUID iid = "A4C9E5B2-3B61-4E0A-9A7F-1C0C0F7F5D43"_guid;
+
+  BasicRasterDataset();
+  ~BasicRasterDataset() override;
+
+  // What a dataset is; filled when it opens or is initialised, and unchanged while pixels are read.
+  struct Description {
+    String format, compression = u"None", path;
+    Grid native;                      // columns and rows over the native extent
+    ComPtr<IGeodataXform> transform;  // from native to map space; an identity where both are one
+    WKSEnvelope extent;               // in map space
+    ComPtr<ISpatialReference> reference;
+    std::int32_t bandCount = 0, blockWidth = 0, blockHeight = 0;
+    rstPixelType pixelType = rstUnknown;
+    Variant noData;
+    bool isThematic = false;         // classes
+    bool hasMeans = true;            // false for classes, codes and directions, of which other grids get the nearest
+    bool isComputed = false;         // the pixels come from a function
+    bool computesOnAnyGrid = false;  // a reader's grid is handed on, instead of resampling native pixels
+    std::vector<std::pair<std::int32_t, std::int32_t>> overviews;  // columns and rows, from fine to coarse
+  };
+  const Description& About() const { return m_about; }
+
+  // A raster of all bands on the dataset's own grid.
+  ComPtr<Raster> FullRaster();
+  ComPtr<IRasterBand> Band(std::int32_t index);
+
+  // The pixels of the raster's grid and bands, all of which belong to this dataset.
+  virtual HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) = 0;
+  // Stored datasets: bands of a native window, in the dataset's own type. E_NOTIMPL for computed pixels.
+  virtual HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands, PixelBlock& block) const;
+
+  virtual String BandName(std::int32_t index) const;
+  virtual ComPtr<IRasterStatistics> Statistics(std::int32_t) const { return nullptr; }
+  virtual ComPtr<IRasterHistogram> Histogram(std::int32_t) const { return nullptr; }
+  // What editing a band comes to.
+  virtual HRESULT PutStatistics(std::int32_t, IRasterStatistics*) { return E_NOTIMPL; }
+  virtual HRESULT PutHistogram(std::int32_t, IRasterHistogram*) { return E_NOTIMPL; }
+  virtual HRESULT PutNoData(std::int32_t, const VARIANT&) { return E_NOTIMPL; }
+  virtual HRESULT AlterStatistics(std::span<const std::int32_t>, const Sampling&) { return E_NOTIMPL; }
+  virtual ComPtr<IUnknown> AttributeTable() const { return nullptr; }  // an ITable
+  virtual ComPtr<IUnknown> Colormap() const { return nullptr; }
+
+  HRESULT get_Format(BSTR* out) override { return HandOut(m_about.format, out); }
+  HRESULT get_CompressionType(BSTR* out) override { return HandOut(m_about.compression, out); }
+  HRESULT CreateDefaultRaster(IRaster** out) override;
+  HRESULT OpenFromPath(const char16_t*) override { return E_NOTIMPL; }
+  HRESULT ComputeStatisticsForBands(const VARIANT&) override { return E_NOTIMPL; }
+  HRESULT get_CompleteName(BSTR* out) override { return HandOut(m_about.path, out); }
+  HRESULT CreateFullRaster(IRaster** out) override;
+  HRESULT get_IsEmpty(VARIANT_BOOL* out) override;
+  HRESULT get_BlockWidth(std::int32_t* out) override { return *out = m_about.blockWidth, S_OK; }
+  HRESULT get_BlockHeight(std::int32_t* out) override { return *out = m_about.blockHeight, S_OK; }
+  HRESULT ReadPixels(IPnt* topLeft, IRaster* raster, IPixelBlock* block) override;
+  HRESULT Refresh() override { return S_OK; }
+  HRESULT get_Name(BSTR* out) override { return HandOut(FileOf(m_about.path), out); }
+  HRESULT get_FullName(IName** out) override;  // E_FAIL for pixels in memory, which nothing leads to
+  HRESULT get_BrowseName(BSTR* out) override;
+  HRESULT put_BrowseName(const char16_t* text) override { return m_browseName = View(text), S_OK; }
+  HRESULT get_Type(std::int32_t* out) override { return *out = toviRasterDataset, S_OK; }
+  HRESULT get_Category(BSTR* out) override { return HandOut(u"Raster Dataset", out); }
+  HRESULT get_Subsets(IEnumDataset** out) override { return Answer(nullptr, out); }
+  HRESULT get_Workspace(IWorkspace** out) override;
+  HRESULT get_PropertySet(IPropertySet** out) override { return *out = nullptr, S_OK; }
+  HRESULT CanCopy(VARIANT_BOOL* out) override { return AnswerWhetherFile(out); }
+  HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
+  HRESULT CanDelete(VARIANT_BOOL* out) override { return AnswerWhetherFile(out); }
+  HRESULT Delete() override;
+  HRESULT CanRename(VARIANT_BOOL* out) override { return *out = VARIANT_FALSE, S_FALSE; }
+  HRESULT Rename(const char16_t*) override { return E_NOTIMPL; }
+  HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(m_about.reference, out); }
+  HRESULT get_Extent(IEnvelope** out) override;
+  HRESULT get_GeodataXform(IGeodataXform** out) override { return HandOut(m_about.transform, out); }
+  HRESULT get_NativeSpatialReference(ISpatialReference** out) override {
+    return HandOut(m_about.native.reference, out);
+  }
+  HRESULT get_NativeExtent(IEnvelope** out) override;
+  HRESULT get_Count(std::int32_t* out) override { return *out = m_about.bandCount, S_OK; }
+  HRESULT Item(std::int32_t index, IRasterBand** out) override;
+  HRESULT AppendBand(IRasterBand*) override { return E_NOTIMPL; }
+  HRESULT get_Metadata(IMetadataDocument** out) override;
+  HRESULT put_Metadata(IMetadataDocument* document) override;
+  HRESULT Synchronize() override;
+  HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
+  HRESULT SetProperty(const char16_t*, const VARIANT&) override { return E_NOTIMPL; }
+  HRESULT RemoveProperty(const char16_t*) override { return S_FALSE; }
+  HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override;
+  HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override;
+  HRESULT SetBandProperty(const char16_t*, std::int32_t, const VARIANT&) override { return E_NOTIMPL; }
+  HRESULT RemoveBandProperty(const char16_t*, std::int32_t) override { return S_FALSE; }
+  HRESULT GetAllBandProperties(std::int32_t, IStringArray** names, IVariantArray** values) override {
+    return GetAllProperties(names, values);
+  }
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
+  // What a dataset writes about itself into its metadata.
+  virtual HRESULT Describe(IMetadataDocument&) { return S_OK; }
+  // Bands that a host still holds answer E_FAIL from then on.
+  void ReleaseBands() noexcept;
+
+  Description m_about;
+  String m_browseName;
+
+ private:
+  HRESULT AnswerWhetherFile(VARIANT_BOOL* out) const;
+
+  class BandObject;
+  std::mutex m_bandsMutex;
+  std::vector<ComPtr<BandObject>> m_bands;
+};
+
+// Whatever GDAL opens, and files of function datasets. A failure is chained with the reason.
+HRESULT OpenRasterDataset(const String& path, ComPtr<BasicRasterDataset>& out);
+HRESULT OpenStoredRasterDataset(const String& path, ComPtr<BasicRasterDataset>& out);  // the former only
+
+// The class of datasets whose pixels a chain of functions computes; it belongs to the class library. Their files hold
+// the chain, never pixels.
+inline constexpr GUID CLSID_FunctionRasterDataset = "D0CC7770-AA1A-4FE3-BD82-1D8BB7B3781F"_guid;
+bool IsFunctionDatasetFile(TextView path);  // by its extension: zfr, zmd, zfrx
+
+}  // namespace tovi

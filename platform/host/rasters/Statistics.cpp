@@ -1,0 +1,81 @@
+#include "platform/host/rasters/Statistics.h"
+
+#include <cmath>
+#include <limits>
+
+#include "platform/host/documents/Persist.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int16_t versions[] = {1};
+constexpr PersistedClass aboutStatistics{CLSID_RasterStatistics, u"RasterStatistics", versions};
+constexpr PersistedClass aboutHistogram{CLSID_RasterHistogram, u"RasterHistogram", versions};
+
+class RasterStatistics final : public Persisted<IRasterStatistics> {
+ public:
+  RasterStatistics() : Persisted(aboutStatistics) {}
+
+  HRESULT get_Values(BandStatistics* out) override { return *out = m_values, m_values.isValid ? S_OK : S_FALSE; }
+  HRESULT put_Values(const BandStatistics& values) override { return m_values = values, S_OK; }
+
+  // Statistics are valid when a document has the range. Without it there is nothing to tell.
+  void Persist(Archive& archive) override {
+    constexpr double absent = std::numeric_limits<double>::quiet_NaN();
+    if (archive.reads) m_values = {.minimum = absent, .maximum = absent};
+    if (archive.form == Archive::Stream) archive(u"IsValid", m_values.isValid);
+    else if (!archive.reads && !m_values.isValid) return;
+    archive(u"Min", m_values.minimum);
+    archive(u"Max", m_values.maximum);
+    archive(u"Mean", m_values.mean);
+    archive(u"StandardDeviation", m_values.standardDeviation);
+    archive(u"Median", m_values.median);
+    archive(u"Count", m_values.pixelCount);
+    archive(u"SkipX", m_values.skipFactorX);
+    archive(u"SkipY", m_values.skipFactorY);
+    if (!archive.reads) return;
+    if (archive.form != Archive::Stream)
+      m_values.isValid = !std::isnan(m_values.minimum) && !std::isnan(m_values.maximum);
+    if (!m_values.isValid) m_values = {};
+  }
+
+ private:
+  BandStatistics m_values;
+};
+
+class RasterHistogram final : public Persisted<IRasterHistogram> {
+ public:
+  RasterHistogram() : Persisted(aboutHistogram) {}
+
+  HRESULT get_Values(BandHistogram* out) override { return *out = m_values, S_OK; }
+  HRESULT put_Values(const BandHistogram& values) override { return m_values = values, S_OK; }
+
+  void Persist(Archive& archive) override {
+    archive(u"Min", m_values.low);
+    archive(u"Max", m_values.high);
+    ComPtr<IDoubleArray> counts = MakeDoubleArray(m_values.counts);
+    archive(u"Counts", counts, u"ArrayOfDouble");
+    if (archive.reads) m_values.counts = ElementsOf(counts.Get());
+  }
+
+ private:
+  BandHistogram m_values;
+};
+
+}  // namespace
+
+ComPtr<IRasterStatistics> MakeStatistics(const BandStatistics& values) {
+  auto statistics = Make<RasterStatistics>();
+  statistics->put_Values(values);
+  return statistics;
+}
+ComPtr<IRasterHistogram> MakeHistogram(const BandHistogram& values) {
+  auto histogram = Make<RasterHistogram>();
+  histogram->put_Values(values);
+  return histogram;
+}
+
+const LayerClass RasterStatisticsClass{CLSID_RasterStatistics, u"RasterStatistics", CreateObject<RasterStatistics>};
+const LayerClass RasterHistogramClass{CLSID_RasterHistogram, u"RasterHistogram", CreateObject<RasterHistogram>};
+
+}  // namespace tovi

@@ -1,0 +1,13 @@
+// Attribute tables of stored rasters: a row for each value of the pixels.
+#pragma once
+
+#include "platform/host/tables/Table.h"
+
+class GDALRasterBand;
+
+namespace tovi {
+
+// A table with the field "OID", those of the file, and always one called "Value"; null when the band has none.
+ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band);
+
+}  // namespace tovi

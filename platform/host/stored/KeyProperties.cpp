@@ -1,0 +1,232 @@
+#include "platform/host/stored/KeyProperties.h"
+
+#include <gdal_priv.h>
+
+#include <cstring>
+
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+// The kinds of values that are no texts; functions look at the kind, and several convert nothing.
+struct Kind {
+  const char16_t* name;
+  VARTYPE kind;
+};
+constexpr Kind kinds[] = {
+    {c_name_ABPP, VT_I4},
+    {c_name_AcquisitionDate, VT_DATE},
+    {c_name_BOA_Add_Offset, VT_I4},
+    {c_name_BOA_Quantification_Value, VT_R8},
+    {c_name_CloudCover, VT_R8},
+    {c_name_HighCellSize, VT_R8},
+    {c_name_InfraredBandID, VT_I4},
+    {c_name_IsBadBand, VT_I4},
+    {c_name_LowCellSize, VT_R8},
+    {c_name_MaxCellSize, VT_R8},
+    {c_name_Memoization, VT_I4},
+    {c_name_MinCellSize, VT_R8},
+    {c_name_OffNadir, VT_R8},
+    {c_name_RadianceBias, VT_R8},
+    {c_name_RadianceGain, VT_R8},
+    {c_name_RealPyramidLevel, VT_I4},
+    {c_name_ReflectanceBias, VT_R8},
+    {c_name_ReflectanceGain, VT_R8},
+    {c_name_Segmented, VT_BOOL},
+    {c_name_SensorAzimuth, VT_R8},
+    {c_name_SensorElevation, VT_R8},
+    {c_name_SolarIrradiance, VT_R8},
+    {c_name_SourceBandIndex, VT_I4},
+    {c_name_SunDistance, VT_R8},
+    {c_name_SunElevation, VT_R8},
+    {c_name_ThermalConstant_K1, VT_R8},
+    {c_name_ThermalConstant_K2, VT_R8},
+    {c_name_VisibleBandID, VT_I4},
+    {c_name_Wavelength, VT_R8},
+    {c_name_WavelengthMax, VT_R8},
+    {c_name_WavelengthMin, VT_R8},
+};
+
+// A text as the value of that name; empty for a missing text, and for one that does not convert.
+Variant ValueOf(TextView name, const char* text) {
+  if (!text) return {};
+  Variant value(FromUtf8(text));
+  for (const Kind& row : kinds)
+    if (EqualNoCase(row.name, name) && Failed(value.ChangeType(row.kind))) return {};
+  return value;
+}
+
+Variant ItemOf(GDALMajorObject& object, TextView name, const char* domain) {
+  return ValueOf(name, object.GetMetadataItem(ToUtf8(name).c_str(), domain));
+}
+
+// ---- rasters
+
+// Satellites under the names that functions compare with.
+Variant SensorName(GDALDataset& dataset) {
+  const char* text = dataset.GetMetadataItem("SATELLITEID", "IMAGERY");
+  if (!text) return {};
+  const std::string_view satellite = text;
+  if (satellite == "LANDSAT_7") return u"Landsat-7-ETM+";
+  if (satellite == "WV02") return c_SensorName_WorldView_2;
+  if (satellite != "LANDSAT_5" && satellite != "LANDSAT_4") return FromUtf8(satellite);
+  for (char** item = dataset.GetMetadata("IMD"); item && *item; ++item)
+    if (std::strstr(*item, "SENSOR_ID=\"MSS")) return u"Landsat-5-MSS";
+  return u"Landsat-5-TM";
+}
+
+Variant BitsPerPixel(GDALDataset& dataset) {
+  if (dataset.GetRasterCount() == 0) return {};
+  GDALRasterBand& band = *dataset.GetRasterBand(1);
+  const Variant stated = ValueOf(c_name_ABPP, band.GetMetadataItem("NBITS", "IMAGE_STRUCTURE"));
+  return IsEmpty(stated) ? Variant(GDALGetDataTypeSizeBits(band.GetRasterDataType())) : stated;
+}
+
+Variant KnownProperty(GDALDataset& dataset, TextView name) {
+  const auto is = [&](const char16_t* known) { return EqualNoCase(name, known); };
+  const auto imagery = [&](const char* item) { return ValueOf(name, dataset.GetMetadataItem(item, "IMAGERY")); };
+  if (is(c_name_SensorName)) return SensorName(dataset);
+  if (is(c_name_AcquisitionDate)) return imagery("ACQUISITIONDATETIME");
+  if (is(c_name_CloudCover)) {
+    const Variant percent = imagery("CLOUDCOVER");
+    return percent.vt == VT_R8 && percent.dblVal == 999 ? Variant() : percent;  // nobody looked
+  }
+  if (is(c_name_DataType) && IsThematic(dataset)) return c_value_Thematic;
+  if (is(c_name_ABPP)) return BitsPerPixel(dataset);
+  return {};
+}
+
+// ---- bands
+
+// Element `index` of a header's list, like "{ 1, 0, 1 }".
+String ElementOfList(GDALDataset& dataset, const char* name, std::int32_t index) {
+  const char* list = dataset.GetMetadataItem(name, "ENVI");
+  const std::vector<String> elements = Split(FromUtf8(list ? list : ""), u"{}, ");
+  return static_cast<std::size_t>(index) < elements.size() ? elements[static_cast<std::size_t>(index)] : String();
+}
+
+// Nanometres in a unit of length, by its beginning; 0 for frequencies and the like. Without a unit small numbers are
+// micrometres.
+double UnitOfLight(GDALRasterBand& band, std::initializer_list<const char*> items, double value) {
+  for (const char* item : items)
+    if (const char* text = band.GetMetadataItem(item)) {
+      const String unit = MakeLower(FromUtf8(text));
+      if (unit.starts_with(u"n")) return 1;
+      if (unit.starts_with(u"mic") || unit.starts_with(u"um") || unit.starts_with(u"\u00B5m")) return 1000;
+      if (!unit.starts_with(u"unknown")) return 0;
+    }
+  return value < 100 ? 1000 : 1;
+}
+
+// The centre of the band's light, moved by so many halves of its width.
+Variant Wavelength(GDALDataset& dataset, std::int32_t index, int halves) {
+  GDALRasterBand& band = *dataset.GetRasterBand(index + 1);
+  const auto numberOf = [&](const char* item, double& number) {
+    const char* text = band.GetMetadataItem(item);
+    return text && ParseNumber(FromUtf8(text), number);
+  };
+  double centre = 0, width = 0;
+  if (!numberOf("WAVELENGTH", centre)) return {};
+  const double unit = UnitOfLight(band, {"WAVELENGTH_UNIT", "WAVELENGTH_UNITS"}, centre);
+  if (unit == 0) return {};
+  if (halves == 0) return centre * unit;
+  if (numberOf("BANDWIDTH", width)) width *= UnitOfLight(band, {"BANDWIDTH_UNIT", "WAVELENGTH_UNIT"}, centre);
+  else if (numberOf("FWHM", width) || ParseNumber(ElementOfList(dataset, "fwhm", index), width)) width *= unit;
+  else return {};
+  return centre * unit + halves * width / 2;
+}
+
+Variant KnownBandProperty(GDALDataset& dataset, std::int32_t index, TextView name) {
+  const auto is = [&](const char16_t* known) { return EqualNoCase(name, known); };
+  GDALRasterBand& band = *dataset.GetRasterBand(index + 1);
+  if (is(c_name_BandName)) {
+    if (const char* text = band.GetMetadataItem("BANDNAME")) return FromUtf8(text);
+    const String description = FromUtf8(band.GetDescription());
+    return description.empty() ? FormatString(u"Band_%ld", index + 1) : description;
+  }
+  if (is(c_name_SourceBandIndex)) return index;
+  if (is(c_name_Wavelength)) return Wavelength(dataset, index, 0);
+  if (is(c_name_WavelengthMin)) return Wavelength(dataset, index, -1);
+  if (is(c_name_WavelengthMax)) return Wavelength(dataset, index, 1);
+  if (is(c_name_SolarIrradiance)) return ValueOf(name, band.GetMetadataItem("SOLAR_IRRADIANCE"));
+  if (is(c_name_IsBadBand) && ElementOfList(dataset, "bbl", index) == u"0") return 1;
+  return {};
+}
+
+constexpr const char* putDomain = "KEY_PROPERTIES";
+
+// The names under which an object has items of its own, those that somebody put first.
+std::vector<String> ItemNames(GDALMajorObject& object) {
+  std::vector<String> names;
+  for (const char* domain : {putDomain, static_cast<const char*>(nullptr)})
+    for (char** item = object.GetMetadata(domain); item && *item; ++item)
+      if (const char* equal = std::strchr(*item, '=')) names.push_back(FromUtf8({*item, equal}));
+  return names;
+}
+
+template <class Read>
+NamedValues ListNames(std::vector<String> names, std::initializer_list<const char16_t*> known, Read&& read) {
+  NamedValues all;
+  names.insert(names.end(), known.begin(), known.end());
+  for (const String& name : names)
+    if (Variant value = read(name); !IsEmpty(value)) all.Put(name, std::move(value));
+  return all;
+}
+
+}  // namespace
+
+NamedValues ListKeyProperties(GDALDataset& dataset) {
+  return ListNames(ItemNames(dataset),
+                   {c_name_SensorName, c_name_AcquisitionDate, c_name_CloudCover, c_name_DataType, c_name_ABPP},
+                   [&](const String& name) { return ReadKeyProperty(dataset, name); });
+}
+NamedValues ListKeyProperties(GDALDataset& dataset, std::int32_t band) {
+  if (band < 0 || band >= dataset.GetRasterCount()) return {};
+  return ListNames(ItemNames(*dataset.GetRasterBand(band + 1)),
+                   {c_name_BandName, c_name_SourceBandIndex, c_name_Wavelength, c_name_WavelengthMin,
+                    c_name_WavelengthMax, c_name_SolarIrradiance, c_name_IsBadBand},
+                   [&](const String& name) { return ReadKeyProperty(dataset, band, name); });
+}
+
+bool WriteKeyProperty(GDALMajorObject& object, TextView name, const VARIANT& value) {
+  String text;
+  if (!IsEmpty(value) && !To(value, text)) return false;
+  object.SetMetadataItem(ToUtf8(name).c_str(), IsEmpty(value) ? nullptr : ToUtf8(text).c_str(), putDomain);
+  return true;
+}
+
+void CopyKeyProperties(GDALDataset& from, GDALDataset& to) {
+  const auto copy = [](GDALMajorObject& source, GDALMajorObject& target) {
+    if (char** items = source.GetMetadata(putDomain)) target.SetMetadata(items, putDomain);
+  };
+  copy(from, to);
+  for (int band = 1; band <= std::min(from.GetRasterCount(), to.GetRasterCount()); ++band)
+    copy(*from.GetRasterBand(band), *to.GetRasterBand(band));
+}
+
+bool IsThematic(GDALDataset& dataset) {
+  if (dataset.GetRasterCount() != 1) return false;
+  for (const char* domain : {putDomain, static_cast<const char*>(nullptr)})
+    if (EqualNoCase(To<String>(ItemOf(dataset, c_name_DataType, domain)), c_value_Thematic)) return true;
+  GDALRasterBand& band = *dataset.GetRasterBand(1);
+  return band.GetColorTable() || band.GetCategoryNames();
+}
+
+Variant ReadKeyProperty(GDALDataset& dataset, TextView name) {
+  Variant value = ItemOf(dataset, name, putDomain);
+  if (IsEmpty(value)) value = KnownProperty(dataset, name);
+  return IsEmpty(value) ? ItemOf(dataset, name, nullptr) : value;
+}
+
+Variant ReadKeyProperty(GDALDataset& dataset, std::int32_t band, TextView name) {
+  if (band < 0 || band >= dataset.GetRasterCount()) return {};
+  GDALRasterBand& item = *dataset.GetRasterBand(band + 1);
+  Variant value = ItemOf(item, name, putDomain);
+  if (IsEmpty(value)) value = KnownBandProperty(dataset, band, name);
+  // A header's "wavelength" that was left out above is a frequency or the like.
+  const bool settled = !IsEmpty(value) || EqualNoCase(name, c_name_Wavelength);
+  return settled ? value : ItemOf(item, name, nullptr);
+}
+
+}  // namespace tovi

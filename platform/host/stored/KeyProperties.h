@@ -1,0 +1,28 @@
+// What GDAL knows about a file and its bands, under the names by which functions ask for it.
+#pragma once
+
+#include "platform/host/documents/PropertySet.h"
+
+class GDALDataset;
+class GDALMajorObject;
+
+namespace tovi {
+
+// Each value has the kind that belongs to its name; empty when the file does not tell. What somebody put counts first,
+// then the items that sensors' files are known to have, then any other item of that name.
+Variant ReadKeyProperty(GDALDataset& dataset, TextView name);
+Variant ReadKeyProperty(GDALDataset& dataset, std::int32_t band, TextView name);  // the band from 0
+
+// All that is known of the dataset, or of a band. What somebody put comes first.
+NamedValues ListKeyProperties(GDALDataset& dataset);
+NamedValues ListKeyProperties(GDALDataset& dataset, std::int32_t band);
+// Into the file's own metadata, or beside a file that is only read. An empty value takes the property away; false when
+// the value is no text, number or date.
+bool WriteKeyProperty(GDALMajorObject& object, TextView name, const VARIANT& value);
+// Copies all that was put.
+void CopyKeyProperties(GDALDataset& from, GDALDataset& to);
+
+// A single band of classes, with names or colours for them.
+bool IsThematic(GDALDataset& dataset);
+
+}  // namespace tovi

@@ -1,0 +1,413 @@
+// Datasets in files and in all else that GDAL opens.
+#include <cpl_conv.h>
+#include <gdal_priv.h>
+
+#include <filesystem>
+#include <map>
+
+#include "platform/host/gdal/CloudAccess.h"
+#include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/gdal/Subdatasets.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/Colormap.h"
+#include "platform/host/rasters/Raster.h"
+#include "platform/host/stored/AttributeTable.h"
+#include "platform/host/stored/KeyProperties.h"
+#include "platform/host/stored/StoredStatistics.h"
+
+namespace tovi {
+namespace {
+
+struct Close {
+  void operator()(GDALDataset* dataset) const { GDALClose(GDALDataset::ToHandle(dataset)); }
+};
+using Handle = std::unique_ptr<GDALDataset, Close>;
+
+Handle OpenHandle(const std::string& path) {
+  // Windows of uncompressed tiles go straight into our blocks instead of through GDAL's block cache: ten times as fast.
+  // The option is read when a file is opened.
+  const CPLConfigOptionSetter direct("GTIFF_DIRECT_IO", "YES", true);
+  return Handle(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY));
+}
+
+// A GDAL handle serves one thread at a time. Readers borrow one; there are as many as ever read at once.
+class HandlePool {
+ public:
+  explicit HandlePool(std::string path) : m_path(std::move(path)) {}
+
+  Handle Borrow() const {
+    {
+      const std::lock_guard lock(m_mutex);
+      if (!m_free.empty()) {
+        Handle handle = std::move(m_free.back());
+        m_free.pop_back();
+        return handle;
+      }
+    }
+    return OpenHandle(m_path);
+  }
+  void Return(Handle handle) const {
+    const std::lock_guard lock(m_mutex);
+    m_free.push_back(std::move(handle));
+  }
+  // What is read from now on comes from the files as they are now.
+  void Forget() const {
+    const std::lock_guard lock(m_mutex);
+    m_free.clear();
+  }
+
+ private:
+  std::string m_path;
+  mutable std::mutex m_mutex;
+  mutable std::vector<Handle> m_free;
+};
+
+rstPixelType TypeOfBand(GDALRasterBand& band) {
+  const auto item = [&](const char* name) {
+    const char* text = band.GetMetadataItem(name, "IMAGE_STRUCTURE");
+    return std::string_view(text ? text : "");
+  };
+  switch (band.GetRasterDataType()) {
+    case GDT_Byte:
+      if (item("PIXELTYPE") == "SIGNEDBYTE") return rstS8;
+      return item("NBITS") == "1" ? rstU1 : item("NBITS") == "2" ? rstU2 : item("NBITS") == "4" ? rstU4 : rstU8;
+    case GDT_UInt16: return rstU16;
+    case GDT_Int16: return rstS16;
+    case GDT_UInt32: return rstU32;
+    case GDT_Int32: return rstS32;
+    case GDT_Float32: return rstF32;
+    case GDT_Float64:
+    case GDT_Int64:
+    case GDT_UInt64: return rstF64;
+    case GDT_CInt16: return rstComplexS16;
+    case GDT_CInt32: return rstComplexS32;
+    case GDT_CFloat32: return rstComplexF32;
+    case GDT_CFloat64: return rstComplexF64;
+    default: return rstUnknown;
+  }
+}
+
+GDALDataType GdalType(rstPixelType type) {
+  switch (type) {
+    case rstU1:
+    case rstU2:
+    case rstU4:
+    case rstU8:
+    case rstS8: return GDT_Byte;
+    case rstU16: return GDT_UInt16;
+    case rstS16: return GDT_Int16;
+    case rstU32: return GDT_UInt32;
+    case rstS32: return GDT_Int32;
+    case rstF32: return GDT_Float32;
+    case rstF64: return GDT_Float64;
+    case rstComplexS16: return GDT_CInt16;
+    case rstComplexS32: return GDT_CInt32;
+    case rstComplexF32: return GDT_CFloat32;
+    case rstComplexF64: return GDT_CFloat64;
+    default: return GDT_Unknown;
+  }
+}
+
+String FormatName(const GDALDataset& dataset) {
+  const std::string_view driver = const_cast<GDALDataset&>(dataset).GetDriver()->GetDescription();
+  return driver == "GTiff" ? u"TIFF" : driver == "HFA" ? u"IMAGINE Image" : FromUtf8(driver);
+}
+
+struct Window {
+  int column, row, columns, rows;  // of the level
+  double scaleX = 1, scaleY = 1;   // cells of the band to one of the level
+};
+
+CPLErr ReadBand(GDALRasterBand& band, const Window& window, void* pixels, GDALDataType type, GSpacing pixelBytes,
+                GSpacing lineBytes) {
+  const auto [column, row, columns, rows, scaleX, scaleY] = window;
+  GDALRasterIOExtraArg exact;
+  INIT_RASTERIO_EXTRA_ARG(exact);
+  exact.bFloatingPointWindowValidity = scaleX != 1 || scaleY != 1;
+  exact.dfXOff = column * scaleX, exact.dfXSize = columns * scaleX;
+  exact.dfYOff = row * scaleY, exact.dfYSize = rows * scaleY;
+  const int left = static_cast<int>(exact.dfXOff), top = static_cast<int>(exact.dfYOff);
+  const int right = std::min(static_cast<int>(std::ceil(exact.dfXOff + exact.dfXSize)), band.GetXSize());
+  const int bottom = std::min(static_cast<int>(std::ceil(exact.dfYOff + exact.dfYSize)), band.GetYSize());
+  return band.RasterIO(GF_Read, left, top, right - left, bottom - top, pixels, columns, rows, type, pixelBytes,
+                       lineBytes, &exact);
+}
+
+class StoredRasterDataset final : public BasicRasterDataset {
+ public:
+  StoredRasterDataset(const String& path, const std::string& source, Handle handle) : m_handles(source) {
+    Describe(path, *handle);
+    m_handles.Return(std::move(handle));
+  }
+
+  HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
+    return raster.Read(column, row, block);
+  }
+  HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands, PixelBlock& block) const override;
+  String BandName(std::int32_t index) const override { return m_bands[static_cast<std::size_t>(index)].name; }
+  HRESULT GetProperty(const char16_t* name, VARIANT* out) override { return AnswerProperty(out, View(name)); }
+  HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override {
+    return AnswerProperty(out, band, View(name));
+  }
+  HRESULT SetProperty(const char16_t* name, const VARIANT& value) override {
+    return ChangeProperty(View(name), value, [](GDALDataset& dataset) { return &dataset; });
+  }
+  HRESULT SetBandProperty(const char16_t* name, std::int32_t band, const VARIANT& value) override {
+    if (band < 0 || band >= m_about.bandCount) return E_INVALIDARG;
+    return ChangeProperty(View(name), value, [&](GDALDataset& dataset) { return dataset.GetRasterBand(band + 1); });
+  }
+  HRESULT RemoveProperty(const char16_t* name) override { return SetProperty(name, {}); }
+  HRESULT RemoveBandProperty(const char16_t* name, std::int32_t band) override {
+    return SetBandProperty(name, band, {});
+  }
+  HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override { return AnswerList(names, values); }
+  HRESULT GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) override {
+    return AnswerList(names, values, band);
+  }
+  ComPtr<IUnknown> AttributeTable() const override;
+  ComPtr<IUnknown> Colormap() const override { return m_colormap.Query<IUnknown>(); }
+  ComPtr<IRasterStatistics> Statistics(std::int32_t band) const override { return Summary(band).statistics; }
+  ComPtr<IRasterHistogram> Histogram(std::int32_t band) const override { return Summary(band).histogram; }
+
+ private:
+  struct StoredBand {
+    String name;
+    double noData = 0;
+    bool hasNoData = false, hasMask = false;
+  };
+
+  void Describe(const String& path, GDALDataset& dataset);
+  // Asked of the file when somebody wants to know: a file of many bands has thousands of properties.
+  template <class... Which>
+  HRESULT AnswerProperty(VARIANT* out, const Which&... which) const {
+    if (!out) return E_POINTER;
+    VariantClear(out);
+    return Guard([&]() -> HRESULT {
+      Handle handle = m_handles.Borrow();
+      if (!handle) return ChainGdalError(m_about.path);
+      Variant value = ReadKeyProperty(*handle, which...);
+      m_handles.Return(std::move(handle));
+      *out = value.Detach();
+      return IsEmpty(*out) ? S_FALSE : S_OK;
+    });
+  }
+  template <class... Which>
+  HRESULT AnswerList(IStringArray** names, IVariantArray** values, const Which&... which) const {
+    return Guard([&]() -> HRESULT {
+      Handle handle = m_handles.Borrow();
+      if (!handle) return ChainGdalError(m_about.path);
+      const NamedValues all = ListKeyProperties(*handle, which...);
+      m_handles.Return(std::move(handle));
+      return HandOut(all, names, values);
+    });
+  }
+  // GDAL writes when the handle is closed.
+  template <class Choose>
+  HRESULT ChangeProperty(TextView name, const VARIANT& value, Choose&& choose) {
+    if (name.empty()) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      Handle handle = m_handles.Borrow();
+      if (!handle) return ChainGdalError(m_about.path);
+      if (!WriteKeyProperty(*choose(*handle), name, value)) return DISP_E_TYPEMISMATCH;
+      handle.reset();
+      m_handles.Forget();
+      return S_OK;
+    });
+  }
+  HRESULT ReadMask(GDALRasterBand& band, const Window& window, BitMask mask, std::int32_t column,
+                   std::int32_t row) const;
+  const StoredSummary& Summary(std::int32_t band) const;
+
+  HandlePool m_handles;
+  std::vector<StoredBand> m_bands;
+  std::vector<int> m_overviews;  // GDAL's number of each
+  ComPtr<IRasterColormap> m_colormap;
+  mutable std::once_flag m_readsSummaries, m_readsTable;
+  mutable std::vector<StoredSummary> m_summaries;
+  mutable ComPtr<ITable> m_table;
+};
+
+void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
+  const int columns = dataset.GetRasterXSize(), rows = dataset.GetRasterYSize();
+  m_about.path = path;
+  m_about.format = FormatName(dataset);
+  if (const char* text = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"))
+    m_about.compression = FromUtf8(text);
+
+  // Native space: map coordinates where the file has an upright placement, else columns and rows.
+  double placement[6];
+  m_about.reference = MakeSpatialReference(dataset.GetSpatialRef());
+  m_about.transform = MakeImageTransform(dataset);
+  if (!m_about.transform && dataset.GetGeoTransform(placement) == CE_None && placement[5] < 0) {
+    const double left = placement[0], top = placement[3];
+    m_about.native = {
+        {left, top + rows * placement[5], left + columns * placement[1], top}, columns, rows, m_about.reference};
+  } else {
+    m_about.native = {{-0.5, 0.5 - rows, columns - 0.5, 0.5}, columns, rows, nullptr};
+  }
+  m_about.extent = m_about.native.extent;
+  if (m_about.transform) {
+    m_about.transform->get_SpatialReference(&m_about.reference);
+    const ComPtr<IEnvelope> extent = MakeEnvelope(m_about.extent);
+    m_about.transform->TransformExtent(toviNativeToMap, extent);
+    m_about.extent = CoordsOf(extent);
+  } else {
+    m_about.transform = MakeIdentityTransform(m_about.reference);
+  }
+
+  m_about.bandCount = dataset.GetRasterCount();
+  std::vector<Variant> noData;
+  for (int i = 1; i <= m_about.bandCount; ++i) {
+    GDALRasterBand& band = *dataset.GetRasterBand(i);
+    const rstPixelType type = TypeOfBand(band);
+    m_about.pixelType = i == 1 ? type : type == m_about.pixelType ? type : CommonPixelType(type, m_about.pixelType);
+    StoredBand stored;
+    const std::string_view description = band.GetDescription();
+    stored.name = description.empty() ? BasicRasterDataset::BandName(i - 1) : FromUtf8(description);
+    int hasNoData = FALSE;
+    stored.noData = band.GetNoDataValue(&hasNoData);
+    stored.hasNoData = hasNoData;
+    const int flags = band.GetMaskFlags();  // NoData of all bands together makes a mask too
+    stored.hasMask = flags != GMF_ALL_VALID && flags != GMF_NODATA;
+    noData.push_back(hasNoData ? Variant(stored.noData) : Variant());
+    m_bands.push_back(std::move(stored));
+  }
+  if (m_about.bandCount == 0) return;
+  m_about.noData = JoinNoData(std::move(noData));
+  GDALRasterBand& first = *dataset.GetRasterBand(1);
+  first.GetBlockSize(&m_about.blockWidth, &m_about.blockHeight);
+  m_about.isThematic = IsThematic(dataset);
+  m_about.hasMeans = !m_about.isThematic;
+  if (m_about.bandCount == 1) m_colormap = ReadColormap(first);
+  std::multimap<int, int, std::greater<>> byColumns;  // files keep them in the order in which they were made
+  for (int i = 0; i < first.GetOverviewCount(); ++i)
+    if (GDALRasterBand* overview = first.GetOverview(i)) byColumns.emplace(overview->GetXSize(), i);
+  for (const auto& [overviewColumns, i] : byColumns) {
+    m_about.overviews.emplace_back(overviewColumns, first.GetOverview(i)->GetYSize());
+    m_overviews.push_back(i);
+  }
+}
+
+ComPtr<IUnknown> StoredRasterDataset::AttributeTable() const {
+  std::call_once(m_readsTable, [&] {
+    if (Handle handle = m_about.bandCount == 1 ? m_handles.Borrow() : nullptr) {
+      m_table = ReadAttributeTable(*handle->GetRasterBand(1));
+      m_handles.Return(std::move(handle));
+    }
+  });
+  return m_table.Query<IUnknown>();
+}
+
+const StoredSummary& StoredRasterDataset::Summary(std::int32_t band) const {
+  std::call_once(m_readsSummaries, [&] {
+    m_summaries.resize(m_bands.size());
+    Handle handle = m_handles.Borrow();
+    for (int i = 0; handle && i < m_about.bandCount; ++i)
+      m_summaries[static_cast<std::size_t>(i)] = ReadSummary(*handle->GetRasterBand(i + 1));
+    if (handle) m_handles.Return(std::move(handle));
+  });
+  return m_summaries[static_cast<std::size_t>(band)];
+}
+
+HRESULT StoredRasterDataset::ReadMask(GDALRasterBand& band, const Window& window, BitMask mask, std::int32_t column,
+                                      std::int32_t row) const {
+  const int width = window.columns, height = window.rows;
+  std::vector<std::uint8_t> valid(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
+  if (ReadBand(*band.GetMaskBand(), window, valid.data(), GDT_Byte, 0, 0) != CE_None)
+    return ChainGdalError(m_about.path);
+  for (int r = 0; r < height; ++r)
+    for (int c = 0; c < width; ++c)
+      if (!valid[static_cast<std::size_t>(r) * static_cast<std::size_t>(width) + static_cast<std::size_t>(c)])
+        mask.SetInvalid(std::int64_t{row + r} * mask.GetWidth() + column + c);
+  return S_OK;
+}
+
+HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands,
+                                        PixelBlock& block) const {
+  const auto [columns, rows] = window.level == 0 ? std::pair(m_about.native.columns, m_about.native.rows)
+                                                 : m_about.overviews[static_cast<std::size_t>(window.level) - 1];
+  const std::int64_t left = std::max<std::int64_t>(window.column, 0), top = std::max<std::int64_t>(window.row, 0);
+  const std::int64_t right = std::min<std::int64_t>(window.column + block.Width(), columns);
+  const std::int64_t bottom = std::min<std::int64_t>(window.row + block.Height(), rows);
+  const bool inside = right - left == block.Width() && bottom - top == block.Height();
+  if (!inside) block.Clear();
+  if (left >= right || top >= bottom) return S_OK;
+
+  ForgetGdalError();
+  Handle handle = m_handles.Borrow();
+  if (!handle) return ChainGdalError(m_about.path);
+  const auto x = static_cast<int>(left), y = static_cast<int>(top);
+  const auto width = static_cast<int>(right - left), height = static_cast<int>(bottom - top);
+  const auto column = static_cast<std::int32_t>(left - window.column);
+  const auto row = static_cast<std::int32_t>(top - window.row);
+  const auto pixelBytes = static_cast<GSpacing>(block.BytesPerPixel());
+  const GSpacing lineBytes = pixelBytes * block.Width();
+  const GSpacing offset = row * lineBytes + column * pixelBytes;
+  const GDALDataType type = GdalType(block.Type());
+  CPLErr result = CE_None;
+  if (window.level == 0) {  // all bands at once: pixel-interleaved files are then read once
+    std::vector<int> numbers;
+    for (const std::int32_t band : bands) numbers.push_back(band + 1);
+    const GSpacing bandBytes = bands.size() > 1 ? block.Pixels(1) - block.Pixels(0) : 0;
+    result =
+        handle->RasterIO(GF_Read, x, y, width, height, block.Pixels(0) + offset, width, height, type,
+                         static_cast<int>(numbers.size()), numbers.data(), pixelBytes, lineBytes, bandBytes, nullptr);
+  }
+  for (std::size_t i = 0; i < bands.size() && result == CE_None; ++i) {
+    const auto index = static_cast<std::int32_t>(i);
+    const StoredBand& stored = m_bands[static_cast<std::size_t>(bands[i])];
+    GDALRasterBand& band = *handle->GetRasterBand(bands[i] + 1);
+    const auto windowOf = [&, columns = columns, rows = rows](GDALRasterBand& source) {
+      return Window{x,
+                    y,
+                    width,
+                    height,
+                    static_cast<double>(source.GetXSize()) / columns,
+                    static_cast<double>(source.GetYSize()) / rows};
+    };
+    if (window.level > 0) {
+      GDALRasterBand* const overview = band.GetOverview(m_overviews[static_cast<std::size_t>(window.level) - 1]);
+      GDALRasterBand& source = overview ? *overview : band;
+      result = ReadBand(source, windowOf(source), block.Pixels(index) + offset, type, pixelBytes, lineBytes);
+      if (result != CE_None) break;
+    }
+    BitMask mask = block.Mask(index);
+    if (inside) mask.SetAllValid();
+    else mask.SetValid(column, row, width, height);
+    // Overviews may lack the mask of their image, so GDAL looks for its cells in the mask itself.
+    if (stored.hasMask) RETURN_IF_FAILED(ReadMask(band, windowOf(band), mask, column, row));
+    MaskValue(block, index, stored.noData, stored.hasNoData, true);
+  }
+  // A handle that failed is not used again. GDAL gives no reason when plain pixels end too early.
+  if (result != CE_None && !HasGdalError()) return ChainError(E_FAIL, m_about.path, {}, u"The file is cut short.");
+  if (result != CE_None) return ChainGdalError(m_about.path);
+  m_handles.Return(std::move(handle));
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterDataset>& out) {
+  SetUpGdal();
+  ForgetGdalError();
+  out = nullptr;
+  const String path = GrantCloudAccess(signedPath);
+  const std::string name = ToUtf8(ResolveItem(path));
+  if (name.empty()) return ChainError(E_INVALIDARG, path, {}, u"The file has no such raster.");
+  Handle handle = OpenHandle(name);
+  if (!handle) {
+    std::error_code ignored;
+    const bool missing = !std::filesystem::exists(name, ignored) && name.find(':') == std::string::npos;
+    if (!missing && !HasGdalError()) return ChainError(E_FAIL, path, {}, u"GDAL reads no raster from it.");
+    return ChainGdalError(path, missing ? E_FILE_NOT_FOUND : E_FAIL);
+  }
+  if (handle->GetRasterCount() == 0) return ChainError(E_FAIL, path, {}, u"The dataset has no bands.");
+  out = Make<StoredRasterDataset>(path, name, std::move(handle));
+  if (out->About().pixelType == rstUnknown) {
+    out = nullptr;
+    return ChainError(E_PIXEL_TYPE, path, {});
+  }
+  return S_OK;
+}
+
+}  // namespace tovi

@@ -1,0 +1,124 @@
+// What all tables and cursors share. A table states where its rows come from, in Search; counting, selecting and the
+// face of a feature class follow. Editing is refused unless a table does better.
+#pragma once
+
+#include "platform/host/datasets/Dataset.h"
+#include "platform/host/tables/Selection.h"
+
+namespace tovi {
+
+// A table without a field for shapes does not answer IFeatureClass.
+class BasicTable : public Object<ITable, IFeatureClass, IDataset> {
+ public:
+  static constexpr GUID iid = "95D1D766-2E0E-4E84-A7A6-D0801F0CD9A8"_guid;
+
+  const String& Name() const { return m_name; }
+  const ComPtr<Fields>& TableFields() const { return m_fields; }
+  virtual HRESULT StoreRow(Row&) { return E_NOTIMPL; }
+
+  HRESULT FindField(const char16_t* name, std::int32_t* out) override {
+    return out ? m_fields->FindField(name, out) : E_POINTER;
+  }
+  HRESULT get_Fields(IFields** out) override { return HandOut(m_fields, out); }
+  HRESULT get_Indexes(IUnknown** out) override { return Answer(nullptr, out, E_NOTIMPL); }
+  HRESULT AddField(const Field&) override { return E_NOTIMPL; }
+  HRESULT DeleteField(const char16_t*) override { return E_NOTIMPL; }
+  HRESULT AddIndex(IUnknown*) override { return E_NOTIMPL; }
+  HRESULT DeleteIndex(IUnknown*) override { return E_NOTIMPL; }
+  HRESULT get_HasOID(VARIANT_BOOL* out) override;
+  HRESULT get_OIDFieldName(BSTR* out) override;
+  HRESULT get_CLSID(GUID* out) override { return Answer(GUID(), out); }
+  HRESULT get_EXTCLSID(GUID* out) override { return Answer(GUID(), out); }
+  HRESULT get_Extension(IUnknown** out) override { return Answer(nullptr, out); }
+  HRESULT get_ExtensionProperties(IPropertySet** out) override { return Answer(nullptr, out, E_NOTIMPL); }
+
+  HRESULT CreateRow(IRow** out) override { return Answer(nullptr, out, E_NOTIMPL); }
+  HRESULT GetRow(std::int64_t identifier, IRow** out) override;  // S_FALSE when missing
+  HRESULT GetRows(const VARIANT& identifiers, VARIANT_BOOL recycling, ICursor** out) override;
+  HRESULT CreateRowBuffer(IRowValues** out) override { return Answer(nullptr, out, E_NOTIMPL); }
+  HRESULT UpdateSearchedRows(IQueryFilter*, IRowValues*) override { return E_NOTIMPL; }
+  HRESULT DeleteSearchedRows(IQueryFilter*) override { return E_NOTIMPL; }
+  HRESULT RowCount(IQueryFilter* filter, std::int64_t* out) override;
+  HRESULT Update(IQueryFilter*, VARIANT_BOOL, ICursor** out) override { return Answer(nullptr, out, E_NOTIMPL); }
+  HRESULT Insert(VARIANT_BOOL, ICursor** out) override { return Answer(nullptr, out, E_NOTIMPL); }
+  HRESULT Select(IQueryFilter* filter, std::int32_t type, std::int32_t option, IWorkspace* workspace,
+                 ISelectedRows** out) override;
+  using ITable::Search;
+
+  HRESULT get_ObjectClassID(std::int32_t* out) override { return Answer(-1, out); }
+  HRESULT get_RelationshipClasses(std::int32_t role, IEnumRelationshipClass** out) override;
+  HRESULT get_AliasName(BSTR* out) override { return HandOut(m_name, out); }
+  HRESULT get_ShapeType(toviGeometryType* out) override;
+  HRESULT get_FeatureType(std::int32_t* out) override;
+  HRESULT get_ShapeFieldName(BSTR* out) override;
+  HRESULT get_AreaField(IUnknown** out) override { return Answer(nullptr, out); }
+  HRESULT get_LengthField(IUnknown** out) override { return Answer(nullptr, out); }
+  HRESULT get_FeatureDataset(IDataset** out) override { return Answer(nullptr, out); }
+  HRESULT CreateFeature(IFeatureRow** out) override;
+  HRESULT GetFeature(std::int64_t identifier, IFeatureRow** out) override;
+  HRESULT GetFeatures(const VARIANT& identifiers, VARIANT_BOOL recycling, IFeatureCursor** out) override;
+  HRESULT get_FeatureClassID(std::int32_t* out) override { return Answer(-1, out); }
+  HRESULT CreateFeatureBuffer(IRowValues** out) override { return CreateRowBuffer(out); }
+  HRESULT FeatureCount(IQueryFilter* filter, std::int64_t* out) override { return RowCount(filter, out); }
+  HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** out) override;
+  HRESULT UpdateFeatures(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** out) override;
+  HRESULT InsertFeatures(VARIANT_BOOL buffering, IFeatureCursor** out) override;
+
+  HRESULT get_Name(BSTR* out) override { return HandOut(m_name, out); }
+  HRESULT get_FullName(IName** out) override { return Answer(nullptr, out, E_FAIL); }
+  HRESULT get_BrowseName(BSTR* out) override { return HandOut(m_browseName, out); }
+  HRESULT put_BrowseName(const char16_t* text) override { return m_browseName = View(text), S_OK; }
+  HRESULT get_Type(std::int32_t* out) override { return Answer(HasShapes() ? toviFeatureClass : toviTable, out); }
+  HRESULT get_Category(BSTR* out) override { return HandOut(HasShapes() ? u"Feature Class" : u"Table", out); }
+  HRESULT get_Subsets(IEnumDataset** out) override { return Answer(nullptr, out); }
+  HRESULT get_Workspace(IWorkspace** out) override { return Answer(nullptr, out); }
+  HRESULT get_PropertySet(IPropertySet** out) override { return Answer(nullptr, out); }
+  HRESULT CanCopy(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
+  // All rows into a new table: a database file of its own in a folder, or in memory without a workspace.
+  HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
+  HRESULT CanDelete(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT Delete() override { return E_NOTIMPL; }
+  HRESULT CanRename(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT Rename(const char16_t*) override { return E_NOTIMPL; }
+
+ protected:
+  explicit BasicTable(ComPtr<Fields> fields = Make<Fields>(), TextView name = {})
+      : m_fields(std::move(fields)), m_name(name), m_browseName(name) {}
+  void* Find(const GUID& wanted) noexcept override;
+  bool HasShapes() const { return m_fields->IndexOf(toviFieldGeometry) >= 0; }
+
+  ComPtr<Fields> m_fields;
+  String m_name, m_browseName;
+};
+
+// A cursor states its next row.
+class BasicCursor : public Object<ICursor, IFeatureCursor> {
+ public:
+  explicit BasicCursor(ComPtr<BasicTable> table, IQueryFilter* filter = nullptr, bool recycles = false)
+      : m_table(std::move(table)), m_outputReference(TermsOf(filter).outputReference), m_recycles(recycles) {}
+
+  HRESULT FindField(const char16_t* name, std::int32_t* out) override {
+    return out ? m_fields->FindField(name, out) : E_POINTER;
+  }
+  HRESULT get_Fields(IFields** out) override { return HandOut(m_fields, out); }
+  HRESULT Next(IFeatureRow** out) override;
+  using ICursor::Next;
+  HRESULT UpdateRow(IRow*) override { return E_READONLY_CURSOR; }
+  HRESULT DeleteRow() override { return E_READONLY_CURSOR; }
+  HRESULT InsertRow(IRowValues*, VARIANT*) override { return E_READONLY_CURSOR; }
+  HRESULT Flush() override { return E_READONLY_CURSOR; }
+
+ protected:
+  // A row of the table, to be filled; with recycling always the same object.
+  ComPtr<Row> NewRow();
+
+  ComPtr<BasicTable> m_table;
+
+ private:
+  const ComPtr<Fields> m_fields = m_table->TableFields();  // of all rows, whatever becomes of the table
+  ComPtr<ISpatialReference> m_outputReference;
+  bool m_recycles;
+  ComPtr<Row> m_row;
+};
+
+}  // namespace tovi

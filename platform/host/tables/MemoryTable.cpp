@@ -1,0 +1,255 @@
+#include "platform/host/tables/MemoryTable.h"
+
+#include <cpl_conv.h>
+#include <cpl_quad_tree.h>
+
+#include <mutex>
+
+#include "platform/host/tables/RowFilter.h"
+
+namespace tovi {
+namespace {
+
+WKSEnvelope EnvelopeOf(const Variant& shape) {
+  const ComPtr<IGeometry> geometry = ObjectOf<IGeometry>(shape);
+  ComPtr<IEnvelope> envelope;
+  if (geometry) geometry->get_Envelope(&envelope);
+  return CoordsOf(envelope);
+}
+
+// Finds rows by place.
+class PlaceIndex {
+ public:
+  PlaceIndex(const RowMap& rows, std::int32_t shapeField) {
+    std::vector<std::pair<const RowMap::value_type*, WKSEnvelope>> places;
+    WKSEnvelope all;
+    for (const auto& row : rows) {
+      const WKSEnvelope place = EnvelopeOf((*row.second)[static_cast<std::size_t>(shapeField)]);
+      if (place.IsEmpty()) continue;
+      places.emplace_back(&row, place);
+      all = Union(all, place);
+    }
+    const CPLRectObj bounds = Rectangle(all);
+    m_tree.reset(CPLQuadTreeCreate(&bounds, nullptr));
+    for (const auto& [row, place] : places) {
+      const CPLRectObj rectangle = Rectangle(place);
+      CPLQuadTreeInsertWithBounds(m_tree.get(), const_cast<RowMap::value_type*>(row), &rectangle);
+    }
+  }
+
+  RowMap Find(const WKSEnvelope& place) const {
+    RowMap found;
+    if (place.IsEmpty()) return found;
+    const CPLRectObj rectangle = Rectangle(place);
+    int count = 0;
+    void** const rows = CPLQuadTreeSearch(m_tree.get(), &rectangle, &count);
+    for (int i = 0; i < count; ++i) found.insert(*static_cast<const RowMap::value_type*>(rows[i]));
+    CPLFree(rows);
+    return found;
+  }
+
+ private:
+  static CPLRectObj Rectangle(const WKSEnvelope& box) { return {box.xmin, box.ymin, box.xmax, box.ymax}; }
+
+  struct Destroy {
+    void operator()(CPLQuadTree* tree) const { CPLQuadTreeDestroy(tree); }
+  };
+  std::unique_ptr<CPLQuadTree, Destroy> m_tree;
+};
+
+class MemoryTable final : public BasicTable {
+ public:
+  using Save = std::function<HRESULT(const Fields&, const RowMap&)>;
+  MemoryTable(ComPtr<Fields> fields, TextView name, RowMap rows, Save save)
+      : BasicTable(std::move(fields), name),
+        m_rows(std::make_shared<RowMap>(std::move(rows))),
+        m_nextIdentifier(m_rows->empty() ? 1 : m_rows->rbegin()->first + 1),
+        m_save(std::move(save)) {}
+
+  HRESULT StoreRow(Row& row) override;
+  HRESULT Remove(std::int64_t identifier);
+  HRESULT Flush() const { return m_save ? m_save(*m_fields, *Rows()) : S_OK; }
+  // The rows that a test can accept, as they stand now.
+  std::shared_ptr<const RowMap> Candidates(const RowFilter& test) const;
+
+  HRESULT CreateRow(IRow** out) override {
+    return Guard([&] { return HandOut(Make<Row>(m_fields, this), out); });
+  }
+  HRESULT CreateRowBuffer(IRowValues** out) override {
+    return Guard([&] { return HandOut(Make<Row>(m_fields), out); });
+  }
+  HRESULT GetRow(std::int64_t identifier, IRow** out) override {
+    const HRESULT result = BasicTable::GetRow(identifier, out);
+    return result == S_FALSE ? E_FAIL : result;
+  }
+  HRESULT RowCount(IQueryFilter* filter, std::int64_t* out) override {
+    return filter ? BasicTable::RowCount(filter, out) : (*out = static_cast<std::int64_t>(Rows()->size()), S_OK);
+  }
+  HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) override {
+    return Open(filter, recycling, false, out);
+  }
+  HRESULT Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) override {
+    return Open(filter, recycling, true, out);
+  }
+  HRESULT Insert(VARIANT_BOOL buffering, ICursor** out) override;
+  using BasicTable::Search;
+
+ private:
+  HRESULT Open(IQueryFilter* filter, VARIANT_BOOL recycling, bool edits, ICursor** out);
+  std::shared_ptr<const RowMap> Rows() const {
+    const std::lock_guard lock(m_mutex);
+    return m_rows;
+  }
+  RowMap& Edit();
+
+  mutable std::mutex m_mutex;
+  std::shared_ptr<RowMap> m_rows;                      // copied before a change while a cursor walks it
+  mutable std::shared_ptr<const PlaceIndex> m_places;  // made by the first search by place after a change
+  std::int64_t m_nextIdentifier;
+  Save m_save;
+};
+
+class SearchCursor final : public BasicCursor {
+ public:
+  SearchCursor(ComPtr<MemoryTable> table, IQueryFilter* filter, bool recycles, bool edits)
+      : BasicCursor(table, filter, recycles), m_owner(std::move(table)), m_edits(edits) {}
+
+  HRESULT Prepare(IQueryFilter* filter) {
+    RETURN_IF_FAILED(m_rowFilter.Prepare(*m_owner, filter));
+    m_rows = m_owner->Candidates(m_rowFilter);
+    m_next = m_rows->begin();
+    return S_OK;
+  }
+
+  HRESULT Next(IRow** out) override {
+    *out = nullptr;
+    return Guard([&]() -> HRESULT {
+      while (m_next != m_rows->end()) {
+        const auto& [identifier, values] = *m_next++;
+        if (!m_rowFilter.Accepts(identifier, *values)) continue;
+        const ComPtr<Row> row = NewRow();
+        row->Show(identifier, values);
+        m_last = identifier;
+        return HandOut(row, out);
+      }
+      return S_FALSE;
+    });
+  }
+  using BasicCursor::Next;
+  HRESULT UpdateRow(IRow* row) override {
+    if (!m_edits) return E_READONLY_CURSOR;
+    const ComPtr<Row> changed = Query<Row>(row);
+    return changed && changed->identifier == m_last ? m_owner->StoreRow(*changed) : E_INVALIDARG;
+  }
+  HRESULT DeleteRow() override { return m_edits ? m_owner->Remove(m_last) : E_READONLY_CURSOR; }
+  HRESULT Flush() override { return m_edits ? m_owner->Flush() : E_READONLY_CURSOR; }
+
+ private:
+  ComPtr<MemoryTable> m_owner;
+  bool m_edits;
+  RowFilter m_rowFilter;
+  std::shared_ptr<const RowMap> m_rows;
+  RowMap::const_iterator m_next;
+  std::int64_t m_last = -1;
+};
+
+class InsertCursor final : public BasicCursor {
+ public:
+  explicit InsertCursor(ComPtr<MemoryTable> table) : BasicCursor(table), m_owner(std::move(table)) {}
+
+  HRESULT Next(IRow** out) override { return *out = nullptr, S_FALSE; }
+  using BasicCursor::Next;
+  HRESULT InsertRow(IRowValues* values, VARIANT* identifier) override {
+    return Guard([&]() -> HRESULT {
+      const ComPtr<Row> source = Query<Row>(values);
+      if (!source) return E_INVALIDARG;
+      const ComPtr<Row> row = NewRow();
+      RETURN_IF_FAILED(row->TakeValues(*source));
+      row->identifier = -1;
+      RETURN_IF_FAILED(m_owner->StoreRow(*row));
+      if (identifier) {
+        VariantClear(identifier);
+        *identifier = IdentifierValue(row->identifier).Detach();
+      }
+      return S_OK;
+    });
+  }
+  HRESULT Flush() override { return m_owner->Flush(); }
+
+ private:
+  ComPtr<MemoryTable> m_owner;
+};
+
+RowMap& MemoryTable::Edit() {
+  if (m_rows.use_count() > 1) m_rows = std::make_shared<RowMap>(*m_rows);
+  m_places = nullptr;
+  return *m_rows;
+}
+
+HRESULT MemoryTable::StoreRow(Row& row) {
+  return Guard([&]() -> HRESULT {
+    const std::lock_guard lock(m_mutex);
+    if (row.identifier < 0) {
+      Edit().emplace(m_nextIdentifier, row.ShareValues());
+      row.identifier = m_nextIdentifier++;
+      return S_OK;
+    }
+    if (!m_rows->contains(row.identifier)) return E_FAIL;
+    Edit()[row.identifier] = row.ShareValues();
+    return S_OK;
+  });
+}
+
+HRESULT MemoryTable::Remove(std::int64_t identifier) {
+  return Guard([&]() -> HRESULT {
+    const std::lock_guard lock(m_mutex);
+    return Edit().erase(identifier) ? S_OK : E_FAIL;
+  });
+}
+
+std::shared_ptr<const RowMap> MemoryTable::Candidates(const RowFilter& test) const {
+  const std::lock_guard lock(m_mutex);
+  if (const IdentifierSet* identifiers = test.Identifiers()) {
+    auto listed = std::make_shared<RowMap>();
+    for (const std::int64_t identifier : identifiers->values)
+      if (const auto row = m_rows->find(identifier); row != m_rows->end()) listed->insert(listed->end(), *row);
+    return listed;
+  }
+  if (!test.HasPlace()) return m_rows;
+  if (!m_places) m_places = std::make_shared<PlaceIndex>(*m_rows, m_fields->IndexOf(toviFieldGeometry));
+  return std::make_shared<RowMap>(m_places->Find(test.PlaceEnvelope()));
+}
+
+HRESULT MemoryTable::Open(IQueryFilter* filter, VARIANT_BOOL recycling, bool edits, ICursor** out) {
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    const auto cursor = Make<SearchCursor>(this, filter, recycling != VARIANT_FALSE, edits);
+    RETURN_IF_FAILED(cursor->Prepare(filter));
+    return HandOut(cursor, out);
+  });
+}
+
+HRESULT MemoryTable::Insert(VARIANT_BOOL, ICursor** out) {
+  return Guard([&] { return HandOut(Make<InsertCursor>(this), out); });
+}
+
+}  // namespace
+
+ComPtr<BasicTable> MakeMemoryTable(ComPtr<Fields> fields, TextView name, RowMap rows, MemoryTable::Save save) {
+  return Make<MemoryTable>(std::move(fields), name, std::move(rows), std::move(save));
+}
+
+HRESULT CopyRows(ITable* source, IQueryFilter* filter, std::int64_t limit, ITable* target) {
+  ComPtr<ICursor> read, write;
+  RETURN_IF_FAILED(source->Search(filter, VARIANT_TRUE, &read));
+  RETURN_IF_FAILED(target->Insert(VARIANT_TRUE, &write));
+  ComPtr<IRow> row;
+  HRESULT result = S_OK;
+  for (std::int64_t count = 0; limit == 0 || count < limit; ++count) {
+    if ((result = read->Next(&row)) != S_OK) break;
+    RETURN_IF_FAILED(write->InsertRow(row, nullptr));
+  }
+  return Failed(result) ? result : write->Flush();
+}
+
+}  // namespace tovi

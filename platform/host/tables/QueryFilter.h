@@ -1,0 +1,126 @@
+// What a search asks for: rows with certain identifiers, in a place, with certain values.
+#pragma once
+
+#include <set>
+
+#include "platform/host/documents/Persist.h"
+#include "platform/host/geometry/Geometry.h"
+
+namespace tovi {
+
+// Identifiers of rows, each once, ascending. The walk belongs to the object: clone a set before walking one that others
+// hold.
+struct IIdentifierSet : Interface<> {
+  static constexpr GUID iid = "D79BDAF1-CAA8-11D2-B2BE-0000F878229E"_guid;
+  virtual HRESULT Add(std::int64_t identifier) = 0;
+  virtual HRESULT Next(std::int64_t* out) = 0;  // S_FALSE after the last
+  virtual HRESULT Reset() = 0;                  // before the first
+};
+
+class IdentifierSet final : public Persisted<IIdentifierSet, IClone> {
+ public:
+  static constexpr GUID iid = "D1227548-4586-4888-8E35-0263199C07AB"_guid;
+
+  IdentifierSet();
+
+  std::set<std::int64_t> values;
+
+  HRESULT Add(std::int64_t identifier) override;
+  HRESULT Next(std::int64_t* out) override;
+  HRESULT Reset() override { return m_next = INT64_MIN, S_OK; }
+
+  void Persist(Archive& archive) override;
+  HRESULT Clone(IClone** out) override;
+  HRESULT Assign(IClone* source) override;
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override;
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Persisted::Find(wanted); }
+
+ private:
+  std::int64_t m_next = INT64_MIN;  // the walk goes on with the first identifier that is not below
+};
+
+// From an array of exactly 32-bit or 64-bit integers; E_INVALIDARG for any other value.
+HRESULT MakeIdentifierSet(const VARIANT& identifiers, ComPtr<IdentifierSet>& out);
+
+struct IQueryFilter : Interface<> {
+  static constexpr GUID iid = "FDFEBD93-ED75-11D0-9A95-080009EC734B"_guid;
+  virtual HRESULT AddField(const char16_t* name) = 0;
+  virtual HRESULT get_SubFields(BSTR* out) = 0;
+  virtual HRESULT put_SubFields(const char16_t* names) = 0;  // what the caller needs; rows carry all fields anyway
+  virtual HRESULT get_WhereClause(BSTR* out) = 0;
+  virtual HRESULT put_WhereClause(const char16_t* clause) = 0;
+  virtual HRESULT get_OutputReference(ISpatialReference** out) = 0;  // into which shapes are projected
+  virtual HRESULT putref_OutputReference(ISpatialReference* reference) = 0;
+};
+
+enum toviSpatialRelation : std::int32_t { toviShapesIntersect = 1, toviEnvelopesIntersect = 2 };
+
+struct ISpatialQueryFilter : Interface<IQueryFilter> {
+  static constexpr GUID iid = "FDFEBD94-ED75-11D0-9A95-080009EC734B"_guid;
+  virtual HRESULT get_SpatialRelation(toviSpatialRelation* out) = 0;
+  virtual HRESULT put_SpatialRelation(toviSpatialRelation relation) = 0;
+  virtual HRESULT get_Geometry(IGeometry** out) = 0;
+  virtual HRESULT putref_Geometry(IGeometry* geometry) = 0;  // null: no restriction; an empty one selects nothing
+};
+
+struct IFilterIdentifiers : Interface<> {
+  static constexpr GUID iid = "4430BBBE-47B7-11D4-9F52-00C04F79927C"_guid;
+  virtual HRESULT get_IdentifierSet(IIdentifierSet** out) = 0;
+  virtual HRESULT putref_IdentifierSet(IIdentifierSet* identifiers) = 0;  // as above
+};
+
+// The filter of every search. A plain one has no geometry and does not answer ISpatialQueryFilter.
+class QueryFilter final : public Persisted<ISpatialQueryFilter, IFilterIdentifiers, IClone> {
+ public:
+  static constexpr GUID iid = "B7AF9852-669D-4496-9041-C2AFD5598265"_guid;
+
+  // All that a search asks for. A copy shares identifiers and geometry.
+  struct Terms {
+    String subFields = {}, whereClause = {};
+    ComPtr<IIdentifierSet> identifiers = {};
+    ComPtr<IGeometry> geometry = {};
+    toviSpatialRelation relation = toviShapesIntersect;
+    ComPtr<ISpatialReference> outputReference = {};
+  };
+  Terms terms;
+
+  explicit QueryFilter(bool isSpatial);
+
+  HRESULT AddField(const char16_t* name) override;
+  HRESULT get_SubFields(BSTR* out) override { return HandOut(terms.subFields, out); }
+  HRESULT put_SubFields(const char16_t* names) override { return terms.subFields = View(names), S_OK; }
+  HRESULT get_WhereClause(BSTR* out) override { return HandOut(terms.whereClause, out); }
+  HRESULT put_WhereClause(const char16_t* clause) override { return terms.whereClause = View(clause), S_OK; }
+  HRESULT get_OutputReference(ISpatialReference** out) override { return HandOut(terms.outputReference, out); }
+  HRESULT putref_OutputReference(ISpatialReference* reference) override {
+    return terms.outputReference = reference, S_OK;
+  }
+  HRESULT get_SpatialRelation(toviSpatialRelation* out) override { return *out = terms.relation, S_OK; }
+  HRESULT put_SpatialRelation(toviSpatialRelation relation) override { return terms.relation = relation, S_OK; }
+  HRESULT get_Geometry(IGeometry** out) override { return HandOut(terms.geometry, out); }
+  HRESULT putref_Geometry(IGeometry* geometry) override { return terms.geometry = geometry, S_OK; }
+  HRESULT get_IdentifierSet(IIdentifierSet** out) override { return HandOut(terms.identifiers, out); }
+  HRESULT putref_IdentifierSet(IIdentifierSet* identifiers) override { return terms.identifiers = identifiers, S_OK; }
+
+  void Persist(Archive& archive) override;
+  HRESULT Clone(IClone** out) override;
+  HRESULT Assign(IClone* source) override;
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override;
+
+ private:
+  bool m_isSpatial;
+};
+
+// A spatial filter when there is a geometry.
+ComPtr<QueryFilter> MakeQueryFilter(QueryFilter::Terms terms);
+// What a filter asks for; null asks for all rows.
+QueryFilter::Terms TermsOf(IQueryFilter* filter);
+
+}  // namespace tovi

@@ -1,0 +1,106 @@
+#include "platform/host/tables/RowFilter.h"
+
+#include <ogr_geometry.h>
+
+#include <array>
+
+#include "platform/host/geometry/Shape.h"
+
+namespace tovi {
+namespace {
+
+// Puts the least or greatest value of a column in place of each SELECT. The table that one names is the searched table
+// itself.
+HRESULT ResolveSelects(BasicTable& table, SqlNode& node) {
+  if (node.kind != Sql::Minimum && node.kind != Sql::Maximum) {
+    for (SqlNode& part : node.parts) RETURN_IF_FAILED(ResolveSelects(table, part));
+    return S_OK;
+  }
+  if (!EqualNoCase(node.parts[1].text, table.Name())) return E_WHERE_CLAUSE;
+  const std::int32_t field = table.TableFields()->IndexOf(node.parts[0].text);
+  if (field < 0) return E_UNKNOWN_COLUMN;
+  const VARTYPE kind = KindOfField((*table.TableFields())[field].type);
+  if (kind == VT_UNKNOWN) return E_WHERE_CLAUSE;
+  const String where = node.parts.size() > 2 ? ToText(node.parts[2]) : String();
+  ComPtr<ICursor> cursor;
+  RETURN_IF_FAILED(table.Search(MakeQueryFilter({.whereClause = where}), VARIANT_TRUE, &cursor));
+  const Sql better = node.kind == Sql::Minimum ? Sql::Less : Sql::Greater;
+  SqlNode best{Sql::Null};
+  ComPtr<IRow> row;
+  HRESULT result = S_OK;
+  while ((result = cursor->Next(&row)) == S_OK) {
+    Variant value;
+    row->get_Value(field, &value);
+    SqlNode literal = SqlLiteral(value);
+    if (literal.kind == Sql::Null) continue;
+    if (best.kind == Sql::Null || SqlQuery({better, {literal, best}}).Evaluate({})) best = std::move(literal);
+  }
+  node = std::move(best);
+  return Failed(result) ? result : S_OK;
+}
+
+}  // namespace
+
+HRESULT RowFilter::Prepare(BasicTable& table, IQueryFilter* filter) {
+  const QueryFilter::Terms terms = TermsOf(filter);
+  const Fields& fields = *table.TableFields();
+  m_identifiers = terms.identifiers.Query<IdentifierSet>();
+  if ((filter && !Query<QueryFilter>(filter)) || (terms.identifiers && !m_identifiers)) return E_INVALIDARG;
+  m_oidField = fields.IndexOf(toviFieldOID);
+  m_shapeField = fields.IndexOf(toviFieldGeometry);
+  if (terms.geometry && m_shapeField >= 0) {
+    ComPtr<IGeometry> place;
+    ComPtr<IEnvelope> envelope;
+    toviGeometryType type = toviGeometryNull;
+    RETURN_IF_FAILED(CloneAs(terms.geometry.Get(), &place));
+    RETURN_IF_FAILED(place->Project(fields[m_shapeField].reference));
+    RETURN_IF_FAILED(place->get_Envelope(&envelope));
+    RETURN_IF_FAILED(place->get_GeometryType(&type));
+    m_hasPlace = true;
+    m_place = OgrGeometry(place);
+    m_envelope = CoordsOf(envelope);
+    m_comparesEnvelopes = terms.relation == toviEnvelopesIntersect;
+    m_isRectangle = type == toviGeometryEnvelope;
+  }
+  if (Trim(terms.whereClause).empty()) return S_OK;
+
+  std::optional<SqlNode> clause = ParseWhereClause(terms.whereClause);
+  if (!clause) return E_WHERE_CLAUSE;
+  RETURN_IF_FAILED(ResolveSelects(table, *clause));
+  m_query.emplace(std::move(*clause));
+  std::vector<toviFieldType> types;
+  for (const String& column : m_query->Columns()) {
+    const std::int32_t field = fields.IndexOf(column);
+    if (field < 0) return E_UNKNOWN_COLUMN;
+    m_columns.push_back(field);
+    types.push_back(fields[field].type);
+  }
+  m_query->SetColumnTypes(types);
+  return m_query->IsValid() ? S_OK : E_WHERE_CLAUSE;
+}
+
+bool RowFilter::Accepts(std::int64_t identifier, const RowValues& values) const {
+  if (m_identifiers && !m_identifiers->values.contains(identifier)) return false;
+  if (m_hasPlace && !IsInPlace(values)) return false;
+  if (!m_query) return true;
+  std::array<const VARIANT*, 8> few;
+  std::vector<const VARIANT*> many(m_columns.size() > few.size() ? m_columns.size() : 0);
+  const auto columns = many.empty() ? std::span(few).first(m_columns.size()) : std::span(many);
+  const Variant own = IdentifierValue(identifier);
+  for (std::size_t i = 0; i < columns.size(); ++i)
+    columns[i] = m_columns[i] == m_oidField ? &own : std::addressof(values[static_cast<std::size_t>(m_columns[i])]);
+  return m_query->Evaluate(columns);
+}
+
+bool RowFilter::IsInPlace(const RowValues& values) const {
+  const ComPtr<IGeometry> shape = ObjectOf<IGeometry>(values[static_cast<std::size_t>(m_shapeField)]);
+  ComPtr<IEnvelope> envelope;
+  if (!shape || Failed(shape->get_Envelope(&envelope))) return false;
+  const WKSEnvelope box = CoordsOf(envelope);
+  if (m_envelope.Disjoint(box)) return false;
+  if (m_comparesEnvelopes || (m_isRectangle && m_envelope.Contains(box))) return true;
+  const std::shared_ptr<const OGRGeometry> exact = OgrGeometry(shape);
+  return exact && exact->Intersects(m_place.get());
+}
+
+}  // namespace tovi

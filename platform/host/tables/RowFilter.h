@@ -1,0 +1,35 @@
+// Which rows a filter lets through.
+#pragma once
+
+#include "platform/gavrinth/SqlQuery.h"
+#include "platform/host/tables/BasicTable.h"
+
+class OGRGeometry;
+
+namespace tovi {
+
+// Identifiers, place and values must all agree.
+class RowFilter {
+ public:
+  // E_WHERE_CLAUSE and E_UNKNOWN_COLUMN for clauses that do not fit the table.
+  HRESULT Prepare(BasicTable& table, IQueryFilter* filter);
+  bool Accepts(const Row& row) const { return Accepts(row.identifier, row.Values()); }
+  bool Accepts(std::int64_t identifier, const RowValues& values) const;
+
+  const IdentifierSet* Identifiers() const { return m_identifiers; }  // null: any
+  bool HasPlace() const { return m_hasPlace; }
+  const WKSEnvelope& PlaceEnvelope() const { return m_envelope; }  // in the table's reference
+
+ private:
+  bool IsInPlace(const RowValues& values) const;
+
+  ComPtr<IdentifierSet> m_identifiers;
+  bool m_hasPlace = false, m_comparesEnvelopes = false, m_isRectangle = false;
+  std::shared_ptr<const OGRGeometry> m_place;
+  WKSEnvelope m_envelope;  // empty: no row is there
+  std::int32_t m_shapeField = -1, m_oidField = -1;
+  std::optional<SqlQuery> m_query;
+  std::vector<std::int32_t> m_columns;  // the field of each column of the query
+};
+
+}  // namespace tovi

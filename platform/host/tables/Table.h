@@ -1,0 +1,122 @@
+// Tables, and feature classes: tables with a shape in each row. Whatever the rows come from, the same filter selects
+// the same rows.
+#pragma once
+
+#include "platform/host/documents/PropertySet.h"
+#include "platform/host/tables/Row.h"
+
+namespace tovi {
+
+struct IDataset;
+struct IQueryFilter;
+struct ISelectedRows;
+struct IWorkspace;
+
+// A walk over rows as they stood when it began. A recycling one hands out the same row object again and again: keep
+// values, not the row.
+template <class RowInterface>
+struct CursorInterface : Interface<> {
+  virtual HRESULT FindField(const char16_t* name, std::int32_t* out) = 0;
+  virtual HRESULT get_Fields(IFields** out) = 0;
+  virtual HRESULT Next(RowInterface** out) = 0;  // at the end null and S_FALSE; any other code is an error
+  // E_READONLY_CURSOR from a cursor that only searches.
+  virtual HRESULT UpdateRow(IRow* row) = 0;
+  virtual HRESULT DeleteRow() = 0;  // the one that Next gave last
+  virtual HRESULT InsertRow(IRowValues* row, VARIANT* identifier) = 0;
+  virtual HRESULT Flush() = 0;  // writes a table's file
+
+ protected:
+  ~CursorInterface() = default;
+};
+struct ICursor : CursorInterface<IRow> {
+  static constexpr GUID iid = "D4803EE7-79F4-11D0-97FC-0080C7F79481"_guid;
+};
+struct IFeatureCursor : CursorInterface<IFeatureRow> {
+  static constexpr GUID iid = "D4803EF8-79F4-11D0-97FC-0080C7F79481"_guid;
+};
+
+struct IClass : Interface<> {
+  static constexpr GUID iid = "1AFCDB31-AC09-11D2-8A1E-006097AFF44E"_guid;
+  virtual HRESULT FindField(const char16_t* name, std::int32_t* out) = 0;  // -1 when absent
+  virtual HRESULT get_Fields(IFields** out) = 0;
+  virtual HRESULT get_Indexes(IUnknown** out) = 0;
+  virtual HRESULT AddField(const Field& field) = 0;
+  virtual HRESULT DeleteField(const char16_t* name) = 0;
+  virtual HRESULT AddIndex(IUnknown* index) = 0;
+  virtual HRESULT DeleteIndex(IUnknown* index) = 0;
+  virtual HRESULT get_HasOID(VARIANT_BOOL* out) = 0;
+  virtual HRESULT get_OIDFieldName(BSTR* out) = 0;  // null and S_FALSE without one
+  virtual HRESULT get_CLSID(GUID* out) = 0;         // all zero: none
+  virtual HRESULT get_EXTCLSID(GUID* out) = 0;
+  virtual HRESULT get_Extension(IUnknown** out) = 0;
+  virtual HRESULT get_ExtensionProperties(IPropertySet** out) = 0;
+};
+
+struct ITable : Interface<IClass> {
+  static constexpr GUID iid = "FCB01CB5-9F0B-11D0-BEC7-00805F7C4268"_guid;
+  virtual HRESULT CreateRow(IRow** out) = 0;  // its Store inserts it
+  virtual HRESULT GetRow(std::int64_t identifier, IRow** out) = 0;
+  // An array of exactly 32-bit or 64-bit integers; each listed row once, ascending.
+  virtual HRESULT GetRows(const VARIANT& identifiers, VARIANT_BOOL recycling, ICursor** out) = 0;
+  virtual HRESULT CreateRowBuffer(IRowValues** out) = 0;  // for an insert cursor
+  virtual HRESULT UpdateSearchedRows(IQueryFilter* filter, IRowValues* values) = 0;
+  virtual HRESULT DeleteSearchedRows(IQueryFilter* filter) = 0;
+  virtual HRESULT RowCount(IQueryFilter* filter, std::int64_t* out) = 0;  // null: all rows
+  virtual HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) = 0;
+  virtual HRESULT Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) = 0;
+  virtual HRESULT Insert(VARIANT_BOOL buffering, ICursor** out) = 0;
+  virtual HRESULT Select(IQueryFilter* filter, std::int32_t type, std::int32_t option, IWorkspace* workspace,
+                         ISelectedRows** out) = 0;
+};
+
+struct IEnumRelationshipClass : Interface<> {
+  static constexpr GUID iid = "22B00697-8895-11D2-8A0D-006097AFF44E"_guid;
+  virtual HRESULT Next(IUnknown** out) = 0;
+  virtual HRESULT Reset() = 0;
+};
+
+struct IObjectClass : Interface<IClass> {
+  static constexpr GUID iid = "1AFCDB32-AC09-11D2-8A1E-006097AFF44E"_guid;
+  virtual HRESULT get_ObjectClassID(std::int32_t* out) = 0;
+  virtual HRESULT get_RelationshipClasses(std::int32_t role, IEnumRelationshipClass** out) = 0;
+  virtual HRESULT get_AliasName(BSTR* out) = 0;
+};
+
+enum toviFeatureType : std::int32_t { toviSimpleFeature = 1, toviImagePathFeature = 16 };
+
+struct IFeatureClass : Interface<IObjectClass> {
+  static constexpr GUID iid = "D4803EE6-79F4-11D0-97FC-0080C7F79481"_guid;
+  virtual HRESULT get_ShapeType(toviGeometryType* out) = 0;
+  virtual HRESULT get_FeatureType(std::int32_t* out) = 0;
+  virtual HRESULT get_ShapeFieldName(BSTR* out) = 0;
+  virtual HRESULT get_AreaField(IUnknown** out) = 0;  // null: nothing measures the shapes
+  virtual HRESULT get_LengthField(IUnknown** out) = 0;
+  virtual HRESULT get_FeatureDataset(IDataset** out) = 0;  // that holds the class; null without one
+  // The table's rows as features.
+  virtual HRESULT CreateFeature(IFeatureRow** out) = 0;
+  virtual HRESULT GetFeature(std::int64_t identifier, IFeatureRow** out) = 0;
+  virtual HRESULT GetFeatures(const VARIANT& identifiers, VARIANT_BOOL recycling, IFeatureCursor** out) = 0;
+  virtual HRESULT get_FeatureClassID(std::int32_t* out) = 0;
+  virtual HRESULT CreateFeatureBuffer(IRowValues** out) = 0;
+  virtual HRESULT FeatureCount(IQueryFilter* filter, std::int64_t* out) = 0;
+  virtual HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** out) = 0;
+  virtual HRESULT UpdateFeatures(IQueryFilter* filter, VARIANT_BOOL recycling, IFeatureCursor** out) = 0;
+  virtual HRESULT InsertFeatures(VARIANT_BOOL buffering, IFeatureCursor** out) = 0;
+  virtual HRESULT Select(IQueryFilter* filter, std::int32_t type, std::int32_t option, IWorkspace* workspace,
+                         ISelectedRows** out) = 0;
+};
+
+// What the name of a feature class tells about it.
+struct IFeatureClassName : Interface<> {
+  static constexpr GUID iid = "3C5BBE8F-C9C3-11D1-AA7C-00C04FA33A15"_guid;
+  virtual HRESULT get_ShapeType(toviGeometryType* out) = 0;
+  virtual HRESULT get_ShapeFieldName(BSTR* out) = 0;
+  virtual HRESULT get_FeatureType(std::int32_t* out) = 0;
+};
+
+// Marks the name of a table whose rows are objects.
+struct IObjectClassName : Interface<> {
+  static constexpr GUID iid = "7FC83CFA-09C4-11D4-A05E-00C04F6BDD84"_guid;
+};
+
+}  // namespace tovi

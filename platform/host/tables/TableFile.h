@@ -1,0 +1,16 @@
+// Tables in files: whatever OGR reads.
+#pragma once
+
+#include "platform/host/tables/MemoryTable.h"
+
+namespace tovi {
+
+// The first table of a file, or the one that "file/table" names. The rows are read now; later changes of the file do
+// not show.
+HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out);
+
+// Writes a table into a database file, which is made when it is missing, in place of an earlier one of that name.
+// Whoever reads the file meanwhile sees all of the table or nothing.
+HRESULT WriteTableFile(TextView path, TextView name, const Fields& fields, const RowMap& rows);
+
+}  // namespace tovi

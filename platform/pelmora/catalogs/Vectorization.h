@@ -1,0 +1,63 @@
+// Functions that find features in a raster.
+#pragma once
+
+#include "platform/host/tables/RecordSet.h"
+#include "platform/pelmora/function/RasterFunction.h"
+
+namespace tovi {
+
+// Pixels of a raster, ends excluded.
+struct PixelRectangle {
+  double firstColumn, firstRow, endColumn, endRow;
+};
+
+struct IVectorizationFunction : Interface<> {
+  static constexpr GUID iid = "9CB8B633-EF20-4103-8B28-2EDCE02AF3ED"_guid;
+  virtual HRESULT get_Fields(IFields** out) = 0;  // of the features; may be null
+  // May be null. "tx", "ty": columns and rows of the tiles that the function wants to see; "COPY": read all rows once.
+  virtual HRESULT get_VectorizationProperties(IPropertySet** out) = 0;
+  virtual HRESULT Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) = 0;  // null: no features
+};
+
+// Functions that find features by a query of their own.
+struct IVectorizationFunction2 : Interface<IVectorizationFunction> {
+  static constexpr GUID iid = "D7E55510-8182-40C9-8C03-29F3210E2652"_guid;
+  virtual HRESULT GetRecords(IQueryFilter* filter, IPropertySet* properties, IRecordSet** out) = 0;
+  virtual HRESULT BeginQuery(IQueryFilter* filter, IPropertySet* properties) = 0;
+  virtual HRESULT NextRow(IRowValues* row) = 0;  // fills the row; S_FALSE at the end
+  virtual HRESULT get_Count(std::int64_t* out) = 0;
+  virtual HRESULT get_SelectedIdentifiers(IIdentifierSet** out) = 0;
+  virtual HRESULT EndQuery() = 0;
+};
+
+struct IMergeFunction : Interface<> {
+  static constexpr GUID iid = "BEAE9BA1-9F81-478D-A24C-32B9AE964A7C"_guid;
+  virtual HRESULT get_FootprintFeatureClass(IFeatureClass** out) = 0;
+};
+
+// The features of a function as a table. The class belongs to the class library.
+struct IRasterFunctionTable : Interface<> {
+  static constexpr GUID iid = "00623FED-9F1F-4236-B6B4-0372E01C1F65"_guid;
+  // Binds the function. E_INVALIDARG for one that finds no features.
+  virtual HRESULT Init(const char16_t* name, IRasterFunction* function, IUnknown* arguments,
+                       IPropertySet* properties) = 0;
+  virtual HRESULT get_Function(IRasterFunction** out) = 0;
+  virtual HRESULT get_Arguments(IUnknown** out) = 0;
+  virtual HRESULT get_Properties(IPropertySet** out) = 0;
+  // A bound function for one cursor, so that cursors share no state.
+  virtual HRESULT AcquireFunction(IRasterFunction** out) = 0;
+  virtual HRESULT ReleaseFunction(IRasterFunction* function) = 0;
+  // One feature: where the function sees something.
+  virtual HRESULT GetFootprintFeatureClass(IFeatureClass** out) = 0;
+  virtual HRESULT put_WhereClause(const char16_t* clause) = 0;  // of all searches, besides their own
+  virtual HRESULT get_WhereClause(BSTR* out) = 0;
+};
+inline constexpr GUID CLSID_RasterFunctionTable = "5C6142F2-A09E-43D1-AAD0-D144F038B192"_guid;
+
+struct IRasterFunctionTableName : Interface<> {
+  static constexpr GUID iid = "3BF2D355-4DBA-44F4-89FA-2711D2A7CFAE"_guid;
+  virtual HRESULT Init(IRasterFunction* function, IUnknown* arguments, IPropertySet* properties) = 0;
+};
+inline constexpr GUID CLSID_RasterFunctionTableName = "22DAB0AE-B857-43B4-B25B-66E7A5699350"_guid;
+
+}  // namespace tovi

@@ -1,0 +1,98 @@
+#include "platform/pelmora/chains/DatasetPaths.h"
+
+#include <algorithm>
+
+#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/PathManagers.h"
+#include "platform/runtime/Files.h"
+#include "platform/runtime/Path.h"
+
+namespace tovi {
+namespace {
+
+bool Contains(const std::vector<String>& paths, const String& path) {
+  return std::find(paths.begin(), paths.end(), path) != paths.end();
+}
+
+class Collector final : public DataPlaces {
+ public:
+  std::vector<String> paths;
+
+  String Note(const String& path) override {
+    if (!Contains(paths, path)) paths.push_back(path);
+    return {};
+  }
+  String Find(const String& path, const String&) override { return path; }
+};
+
+class Mover final : public DataPlaces {
+ public:
+  explicit Mover(const std::function<String(const String&)>& place) : m_place(place) {}
+  String Note(const String&) override { return {}; }
+  String Find(const String& path, const String&) override { return m_place(path); }
+
+ private:
+  const std::function<String(const String&)>& m_place;
+};
+
+bool IsSeparator(char16_t c) { return c == u'/' || c == u'\\'; }
+
+}  // namespace
+
+HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out, IStream* record) {
+  return Guard([&]() -> HRESULT {
+    Collector collector;
+    RETURN_IF_FAILED(SaveObject(object, record ? ComPtr<IStream>(record) : CreateMemoryStream()));
+    out = std::move(collector.paths);
+    return S_OK;
+  });
+}
+
+HRESULT AddPathsOfChains(std::vector<String>& paths) {
+  return Guard([&]() -> HRESULT {
+    for (std::size_t i = 0; i < paths.size(); ++i) {
+      if (!IsFunctionDatasetFile(paths[i]) || !FileExists(paths[i])) continue;
+      ComPtr<BasicRasterDataset> chain;
+      ComPtr<IUnknown> arguments;
+      std::vector<String> below;
+      RETURN_IF_FAILED(OpenRasterDataset(paths[i], chain));
+      RETURN_IF_FAILED(chain.Query<IFunctionRasterDataset>()->get_Arguments(&arguments));
+      RETURN_IF_FAILED(QueryDatasetPaths(arguments, below));
+      std::erase_if(below, [&](const String& path) { return Contains(paths, path); });
+      paths.insert(paths.begin() + static_cast<std::ptrdiff_t>(i) + 1, below.begin(), below.end());
+    }
+    return S_OK;
+  });
+}
+
+HRESULT CopyWithPlaces(IUnknown* object, const std::function<String(const String&)>& place, ComPtr<IUnknown>& out) {
+  return Guard([&] {
+    const Mover mover(place);
+    return CloneThroughStream(object, out);
+  });
+}
+
+bool ReplacePath(TextView from, TextView to, String& path) {
+  while (!from.empty() && IsSeparator(from.back())) from.remove_suffix(1);
+  const auto same = [](char16_t a, char16_t b) { return a == b || (IsSeparator(a) && IsSeparator(b)); };
+  if (from.empty() || path.size() < from.size() || !std::equal(from.begin(), from.end(), path.begin(), same) ||
+      (path.size() > from.size() && !IsSeparator(path[from.size()])))
+    return false;
+  path = String(to) + path.substr(from.size());
+  return true;
+}
+
+String FindMoved(const String& path) {
+  const auto moves = FileExists(path) ? nullptr : Create<IRelativePathManager>(CLSID_RelativePathManager);
+  BString moved;
+  return moves && moves->ResolvePath(path.c_str(), &moved) == S_OK && FileExists(moved) ? String(moved.Text()) : path;
+}
+
+String GetNewPath(TextView target, TextView path) {
+  TextView folder = FolderOf(path);
+  while (!folder.empty() && IsSeparator(folder.front())) folder.remove_prefix(1);
+  if (folder.size() >= 2 && folder[1] == u':') folder.remove_prefix(std::min<std::size_t>(3, folder.size()));
+  return folder.empty() ? String(target) : JoinPath(target, folder);
+}
+
+}  // namespace tovi

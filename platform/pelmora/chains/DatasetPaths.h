@@ -1,0 +1,25 @@
+// The places of the data that an object leads to, wherever their names stand in it.
+#pragma once
+
+#include <functional>
+
+#include "platform/host/datasets/Names.h"
+
+namespace tovi {
+
+// Of datasets in files, each once. The object must persist; its record, the same wherever it is made, can be kept.
+HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out, IStream* record = nullptr);
+// Puts behind each chain in a file the data that it reads, as far as they are not among the paths.
+HRESULT AddPathsOfChains(std::vector<String>& paths);
+// A copy of the object whose names lead to other places. The object itself stays as it is.
+HRESULT CopyWithPlaces(IUnknown* object, const std::function<String(const String& path)>& place, ComPtr<IUnknown>& out);
+
+// Puts `to` in the place of `from`, a path or its beginning up to a separator; false when it does not begin so.
+bool ReplacePath(TextView from, TextView to, String& path);
+// The path as long as something is there, else where the host says that its folder went, if it is there.
+String FindMoved(const String& path);
+// The folder inside `target` that receives data from `path`: the path's own folders are kept below it, so that equal
+// names from two folders do not meet.
+String GetNewPath(TextView target, TextView path);
+
+}  // namespace tovi

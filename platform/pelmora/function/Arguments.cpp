@@ -1,0 +1,175 @@
+#include "platform/pelmora/function/Arguments.h"
+
+#include "platform/host/datasets/Names.h"
+#include "platform/pelmora/function/Template.h"
+
+namespace tovi {
+
+Variant Dereference(const VARIANT& value) {
+  Variant current(value);
+  for (int depth = 0; depth < 64; ++depth) {  // a cycle of variables ends here
+    Variant next;
+    if (const auto holder = ObjectOf<IObjectHolder>(current)) {
+      ComPtr<IUnknown> held;
+      holder->get_Object(&held);
+      next = held;
+    } else if (const auto scalar = ObjectOf<IScalar>(current)) {
+      scalar->get_Value(&next);
+    } else if (const auto variable = ObjectOf<IRasterFunctionVariable>(current);
+               variable && !variable.Query<IRasterFunctionTemplate>()) {
+      variable->get_Value(&next);
+    } else {
+      return current;
+    }
+    current = std::move(next);
+  }
+  return {};
+}
+
+ComPtr<IUnknown> AsObject(const VARIANT& value) {
+  if (value.vt == VT_UNKNOWN) return value.punkVal;
+  const auto scalar = Create<IScalar>(CLSID_Scalar);
+  if (!scalar) throw ResultError(REGDB_E_CLASSNOTREG);
+  scalar->put_Value(value);
+  return scalar.Query<IUnknown>();
+}
+
+BasicFunctionArguments::BasicFunctionArguments(const ArgumentsClass& about)
+    : DocumentObject(about.clsid, about.name, about.documentVersion), m_about(about) {
+  if (about.namesErrorSource) m_errorSource = FormatString(u"\"toviDataSourcesRaster.%s\"", about.name);
+}
+
+const ArgumentRow* BasicFunctionArguments::Row(TextView name) const {
+  for (const ArgumentRow& row : m_about.rows)
+    if (EqualNoCase(row.name, name)) return &row;
+  return nullptr;
+}
+
+const Variant* BasicFunctionArguments::Stored(TextView name) const {
+  const Variant* stored = m_values.Find(name);
+  if (stored) return stored;
+  const ArgumentRow* row = Row(name);
+  return row && row->alias ? m_values.Find(row->alias) : nullptr;
+}
+
+Variant BasicFunctionArguments::Value(TextView name) const {
+  const Variant* stored = Stored(name);
+  return stored ? Dereference(*stored) : Variant();
+}
+
+template <class T>
+HRESULT BasicFunctionArguments::Get(TextView name, T* out) const {
+  if (!out) return E_POINTER;
+  const Variant value = Value(name);
+  if (!IsEmpty(value) && To(value, *out)) return S_OK;
+  const ArgumentRow* row = Row(name);
+  if constexpr (std::is_same_v<T, String>) *out = row ? String(View(row->text)) : String();
+  else *out = row ? static_cast<T>(row->fallback) : T{};
+  return S_FALSE;
+}
+template HRESULT BasicFunctionArguments::Get(TextView, bool*) const;
+template HRESULT BasicFunctionArguments::Get(TextView, std::int16_t*) const;
+template HRESULT BasicFunctionArguments::Get(TextView, std::int32_t*) const;
+template HRESULT BasicFunctionArguments::Get(TextView, double*) const;
+template HRESULT BasicFunctionArguments::Get(TextView, String*) const;
+
+HRESULT BasicFunctionArguments::GetObject(TextView name, IUnknown** out) const {
+  if (!out) return E_POINTER;
+  const Variant* stored = Stored(name);
+  *out = nullptr;
+  if (!stored || stored->vt != VT_UNKNOWN) return S_FALSE;
+  return HandOut(stored->punkVal, out);
+}
+
+std::vector<double> NumbersOf(const VARIANT& value) {
+  if (const auto numbers = ObjectOf<IDoubleArray>(value)) return ElementsOf(numbers.Get());
+  if (const auto json = ObjectOf<IJSONArray>(value)) return ElementsOf(ToDoubleArray(json).Get());
+  std::vector<double> found;
+  if (const auto numbers = ObjectOf<ILongArray>(value)) {
+    for (const std::int32_t number : ElementsOf(numbers.Get())) found.push_back(number);
+  } else if (const auto values = ObjectOf<IVariantArray>(value)) {
+    for (const Variant& element : ElementsOf(values.Get())) found.push_back(To<double>(element));
+  } else if (value.vt & VT_ARRAY && value.parray) {
+    for (std::size_t i = 0; i < value.parray->Count(); ++i) found.push_back(To<double>(ArrayElement(value, i)));
+  } else if (value.vt == VT_BSTR) {
+    for (const String& text : Split(View(value.bstrVal), u", []")) {
+      double number = 0;
+      if (!ParseNumber(text, number)) return {};
+      found.push_back(number);
+    }
+  } else if (double number = 0; IsNumeric(value) && To(value, number)) {
+    found.push_back(number);
+  }
+  return found;
+}
+
+std::vector<String> TextsOf(const VARIANT& value) {
+  if (const auto texts = ObjectOf<IStringArray>(value)) return ElementsOf(texts.Get());
+  if (const auto json = ObjectOf<IJSONArray>(value)) return ElementsOf(ToStringArray(json).Get());
+  if (value.vt == VT_BSTR) return Split(View(value.bstrVal), u",");
+  std::vector<String> found;
+  if (const auto values = ObjectOf<IVariantArray>(value))
+    for (const Variant& element : ElementsOf(values.Get())) found.push_back(To<String>(element));
+  return found;
+}
+
+ComPtr<BasicFunctionArguments> BasicFunctionArguments::Copy() const {
+  const auto copy = Create<BasicFunctionArguments>(m_about.clsid);
+  if (!copy) throw ResultError(REGDB_E_CLASSNOTREG);
+  copy->m_values = m_values;
+  return copy;
+}
+
+const char16_t* BasicFunctionArguments::FindUnreadable() const {
+  for (const ArgumentRow& row : m_about.rows) {
+    const Variant value = Value(row.name);
+    if (value.vt != VT_BSTR || View(value.bstrVal).empty() || row.acceptsNames) continue;
+    const bool isNumber =
+        row.kind == ArgumentKind::Long || row.kind == ArgumentKind::Short || row.kind == ArgumentKind::Double;
+    const bool isList = row.kind == ArgumentKind::DoubleArray || row.kind == ArgumentKind::LongArray;
+    if (double number = 0; (isNumber && !To(value, number)) || (isList && NumbersOf(value).empty())) return row.name;
+  }
+  return nullptr;
+}
+
+HRESULT BasicFunctionArguments::GetValue(const char16_t* name, VARIANT* out) {
+  if (!out) return E_POINTER;
+  VariantClear(out);
+  const Variant* value = m_values.Find(View(name));
+  return value ? VariantCopy(out, *value) : S_FALSE;
+}
+
+HRESULT BasicFunctionArguments::PutValue(const char16_t* name, const VARIANT& value) {
+  if (View(name).empty()) return E_INVALIDARG;
+  return Guard([&] { return m_values.Put(name, Variant(value)), S_OK; });
+}
+
+HRESULT BasicFunctionArguments::PutInRange(const char16_t* name, Variant value) {
+  const ArgumentRow* row = Row(View(name));
+  if (double number = 0; row && IsNumeric(value) && To(value, number)) {
+    if (number < row->low && row->raises) {
+      value = row->kind == ArgumentKind::Long ? Variant(static_cast<std::int32_t>(row->low)) : Variant(row->low);
+    } else if (number < row->low || number > row->high) {
+      return E_INVALIDARG;
+    }
+  }
+  return Put(name, std::move(value));
+}
+
+HRESULT BasicFunctionArguments::get_Names(IStringArray** out) {
+  return Guard([&] {
+    std::vector<String> names;
+    for (const auto& [name, value] : m_values) names.push_back(name);
+    return HandOut(MakeStringArray(names), out);
+  });
+}
+
+HRESULT BasicFunctionArguments::get_Values(IVariantArray** out) {
+  return Guard([&] {
+    const ComPtr<IVariantArray> values = MakeVariantArray();
+    for (const auto& [name, value] : m_values) values->Add(value);
+    return HandOut(values, out);
+  });
+}
+
+}  // namespace tovi

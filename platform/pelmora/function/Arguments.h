@@ -1,0 +1,214 @@
+// The named arguments of a function. A class states them in one table; reading with defaults, checks, persistence and
+// all else follows from it.
+#pragma once
+
+#include <limits>
+
+#include "platform/host/documents/Persist.h"
+#include "platform/host/documents/PropertySet.h"
+#include "platform/host/rasters/Raster.h"
+
+namespace tovi {
+
+enum class ArgumentKind {
+  Raster,   // anything that opens as a raster
+  Rasters,  // a list of them
+  Long,
+  Short,
+  Double,
+  Boolean,
+  Text,
+  Object,  // any other object
+  DoubleArray,
+  LongArray,
+  StringArray,
+  Geometry,
+  Envelope,
+  Colormap,
+  Statistics,  // a list, one for each band
+  Transforms,  // one geodata transform, made of a list
+};
+
+struct ArgumentRow {
+  const char16_t* name;
+  ArgumentKind kind;
+  double fallback = 0;                                    // what an absent number or boolean reads as
+  const char16_t* text = nullptr;                         // what an absent text reads as
+  const char16_t* alias = nullptr;                        // read in place of `name` when that is absent
+  double low = -std::numeric_limits<double>::infinity();  // the numbers that a typed put takes
+  double high = std::numeric_limits<double>::infinity();
+  bool raises = false;                 // a number below `low` counts as `low`, instead of being refused
+  bool acceptsNumbers = false;         // a raster that may be a plain number
+  bool acceptsNames = false;           // a number for which the class knows texts
+  bool resolves = true;                // against the row of a catalog
+  bool inJson = true;                  // read from a function's JSON
+  const char16_t* jsonName = nullptr;  // what JSON calls it, when that is another name; both are read
+};
+
+struct ArgumentsClass {
+  GUID clsid;
+  const char16_t* name;  // "SlopeFunctionArguments"
+  GUID function;         // the class it belongs to
+  std::span<const ArgumentRow> rows;
+  bool namesErrorSource = true;  // answers ISupportErrorInfo
+  std::int32_t documentVersion = 4;
+};
+
+struct IRasterFunctionArguments : Interface<> {
+  static constexpr GUID iid = "04AA081E-28B0-47E4-B375-F367046DA924"_guid;
+  virtual HRESULT GetValue(const char16_t* name, VARIANT* out) = 0;  // absent: empty, S_FALSE
+  virtual HRESULT PutValue(const char16_t* name, const VARIANT& value) = 0;
+  virtual HRESULT Remove(const char16_t* name) = 0;
+  virtual HRESULT RemoveAll() = 0;
+  virtual HRESULT get_Names(IStringArray** out) = 0;  // parallel to the values, in order
+  virtual HRESULT get_Values(IVariantArray** out) = 0;
+};
+
+// Numbers from an array, a text with commas or blanks between, or one number; texts likewise. Empty for anything else.
+std::vector<double> NumbersOf(const VARIANT& value);
+std::vector<String> TextsOf(const VARIANT& value);
+
+struct IRow;
+struct IRasterFunctionTemplateMapper;
+
+struct IRasterFunctionArguments2 : Interface<IRasterFunctionArguments> {
+  static constexpr GUID iid = "FD4F0D2D-1F81-4B2D-8AE5-90CEF59C3CFE"_guid;
+  virtual HRESULT get_FileList(IStringArray** out) = 0;  // files that the arguments name besides rasters
+  // Puts the values that arguments refer to in their places: those of a catalog's row and of a set of properties.
+  virtual HRESULT Resolve(IRow* row, IPropertySet* properties) = 0;
+  // Takes over what a template's arguments hold for the same function, and resolves it. S_FALSE when they hold nothing.
+  virtual HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) = 0;
+  virtual HRESULT ToJSON(IJSONObject** out) = 0;
+  // From the members that people and web clients write: {"Raster": "$$", "Operation": 3}. Absent ones and numbers out
+  // of range change nothing, but without any raster the first one is left open, for the raster that the function is
+  // applied to. The mapper, or null, knows templates by name.
+  virtual HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) = 0;
+};
+
+class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, IPropertySet2> {
+ public:
+  static constexpr GUID iid = "7D0F3A7E-3F43-4C5B-8D67-1B3E25A0C9F4"_guid;
+
+  explicit BasicFunctionArguments(const ArgumentsClass& about);
+  const ArgumentsClass& About() const { return m_about; }
+
+  // The value that counts: variables and scalars followed, an absent argument looked for under its alias. Empty when
+  // there is none.
+  Variant Value(TextView name) const;
+  bool Has(TextView name) const { return !IsEmpty(Value(name)); }
+  // The value as T (bool, int16, int32, double, String). When it is absent or does not convert, the class's default and
+  // S_FALSE.
+  template <class T>
+  HRESULT Get(TextView name, T* out) const;
+  template <class T>
+  T Get(TextView name) const {
+    T value{};
+    Get(name, &value);
+    return value;
+  }
+  // The object that is stored, with a new reference; null and S_FALSE when there is none.
+  HRESULT GetObject(TextView name, IUnknown** out) const;
+  // The same for a list, of a variable the one that it holds.
+  template <class Array>
+  HRESULT GetArray(TextView name, Array** out) const {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    const auto array = ObjectOf<Array>(Value(name));
+    return array ? HandOut(array, out) : S_FALSE;
+  }
+  std::vector<double> Numbers(TextView name) const { return NumbersOf(Value(name)); }
+  std::vector<String> Texts(TextView name) const { return TextsOf(Value(name)); }
+  // The first argument that holds a text where numbers belong; null when all can be read.
+  const char16_t* FindUnreadable() const;
+
+  // A new object of the class with the same values.
+  ComPtr<BasicFunctionArguments> Copy() const;
+
+  HRESULT GetValue(const char16_t* name, VARIANT* out) override;
+  HRESULT PutValue(const char16_t* name, const VARIANT& value) override;
+  HRESULT Remove(const char16_t* name) override { return m_values.Remove(View(name)) ? S_OK : S_FALSE; }
+  HRESULT RemoveAll() override { return m_values.Clear(), S_OK; }
+  HRESULT get_Names(IStringArray** out) override;
+  HRESULT get_Values(IVariantArray** out) override;
+  HRESULT get_FileList(IStringArray** out) override { return Answer(nullptr, out, S_FALSE); }
+  HRESULT Resolve(IRow* row, IPropertySet* properties) override;
+  HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) override;
+
+  HRESULT ToJSON(IJSONObject** out) override;
+  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
+
+  // The same values as a property set.
+  HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(m_values.Count()), out); }
+  HRESULT GetProperty(const char16_t* name, VARIANT* out) override { return GetValue(name, out); }
+  HRESULT GetProperties(const VARIANT& names, VARIANT* values) override { return GetEach(*this, names, values); }
+  HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override { return m_values.HandOut(names, values); }
+  HRESULT SetProperty(const char16_t* name, const VARIANT& value) override { return PutValue(name, value); }
+  HRESULT SetProperties(const VARIANT& names, const VARIANT& values) override { return SetEach(*this, names, values); }
+  HRESULT RemoveProperty(const char16_t* name) override { return Remove(name); }
+  HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) override {
+    return Answer(ToVariantBool(m_values.IsEqual(other)), out);
+  }
+  HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* out) override {
+    return Answer(ToVariantBool(m_values.IsEqual(other, true)), out);
+  }
+
+  // All values persist, those of the table and any other.
+  HRESULT Load(IStream* stream) override;
+  HRESULT Save(IStream* stream, bool clearDirty) override;
+  HRESULT Serialize(IXMLSerializeData* data) override;
+  HRESULT Deserialize(IXMLSerializeData* data) override;
+  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
+  HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
+  const char16_t* ErrorSource() const noexcept override {
+    return m_errorSource.empty() ? nullptr : m_errorSource.c_str();
+  }
+  const char16_t* ErrorHelpFile() const noexcept override {
+    return m_about.namesErrorSource ? u"\"raster.hlp\"" : nullptr;
+  }
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
+  // Typed puts go through PutValue of the object itself, so that an override sees them.
+  HRESULT Put(const char16_t* name, Variant value) { return PutValue(name, value); }
+  // The same for numbers with a range: E_INVALIDARG outside, and the former value stays.
+  HRESULT PutInRange(const char16_t* name, Variant value);
+  // One argument of the table from a function's JSON, for classes with rules of their own.
+  HRESULT UpdateFromJSON(TextView name, IJSONObject* json, IRasterFunctionTemplateMapper* mapper);
+  // The values as a document holds them: names in place of open datasets.
+  virtual HRESULT ConvertValues(bool inDocument, NamedValues& out) const;
+
+ private:
+  const ArgumentRow* Row(TextView name) const;
+  const Variant* Stored(TextView name) const;  // under the name or its alias
+  bool IsFirstRaster(const ArgumentRow& row) const;
+
+  const ArgumentsClass& m_about;
+  NamedValues m_values;
+  String m_errorSource;
+};
+
+// What a raster argument is in a function's JSON: {"rasterFunction": …} is a template, an object with a "type" itself,
+// "$$" the raster that the function is applied to, "$Name" a variable, another text the place of a dataset, an array a
+// list of these. Numbers are constants, where the argument takes them; E_INVALIDARG for anything else.
+HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mapper, bool acceptsNumbers, Variant& out);
+// What any other argument is, in the form in which one of that kind is kept. "$Name" is a variable here too. What does
+// not fit stays as it is: the class may know texts for numbers.
+Variant GetPlainValue(ArgumentKind kind, const VARIANT& json);
+
+// The class of a function's arguments, for its ObjectMapEntry.
+template <class T, const ArgumentsClass& about>
+inline constexpr Class ArgumentsRow{about.clsid, about.name, [] { return static_cast<Unknown*>(new T); }};
+
+// Follows variables, scalars and holders to the value behind them. A template is a value: it stands for its result.
+Variant Dereference(const VARIANT& value);
+
+struct IScalar : Interface<> {
+  static constexpr GUID iid = "3F1DF485-3892-4EE3-BC03-403C63460005"_guid;
+  virtual HRESULT get_Value(VARIANT* out) = 0;
+  virtual HRESULT put_Value(const VARIANT& value) = 0;
+};
+inline constexpr GUID CLSID_Scalar = "A5B2BF59-7876-4BAC-AB34-7C2F3684B95F"_guid;
+// The value for places that take objects only: an object itself, anything else in a scalar.
+ComPtr<IUnknown> AsObject(const VARIANT& value);
+
+}  // namespace tovi

@@ -1,0 +1,36 @@
+#include "platform/pelmora/function/FunctionHelper.h"
+
+namespace tovi {
+
+void RemoveColormapStatsHistograms(IRasterInfo3* info) {
+  info->put_Colormap(nullptr);
+  info->RemoveStatisticsAndHistograms();
+}
+
+ComPtr<Raster> MatchBands(const ComPtr<Raster>& source, const Raster* bandSource) {
+  if (!bandSource) return source;
+  const std::vector<BandOf>& asked = bandSource->view.bands;
+  bool same = asked.size() == source->view.bands.size();
+  for (std::size_t i = 0; same && i < asked.size(); ++i) same = asked[i].index == static_cast<std::int32_t>(i);
+  if (same) return source;
+  std::vector<std::int32_t> bands;
+  for (const BandOf& band : asked)
+    if (band.index < source->BandCount()) bands.push_back(band.index);
+  return source->WithBands(bands);
+}
+
+HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t column, std::int64_t row,
+                    PixelBlock& block, std::int32_t options) {
+  if (!output) return source.Read(column, row, block);
+  const RasterView& reader = output->view;
+  if (reader.grid.columns < 1 || reader.grid.rows < 1 || !(reader.grid.CellWidth() > 0)) return S_FALSE;
+  const ComPtr<Raster> aligned = source.Copy();
+  RasterView& view = aligned->view;
+  if (options & ReadPixelType) view.pixelType = reader.pixelType;
+  if (options & ReadNoData) view.noData = reader.noData;
+  if (options & ReadResampling) view.resampling = reader.resampling;
+  if (options & ReadGrid) view.grid = reader.grid;
+  return aligned->Read(column, row, block, true);
+}
+
+}  // namespace tovi

@@ -1,0 +1,173 @@
+#include "platform/pelmora/function/Opening.h"
+
+#include <algorithm>
+
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/tables/RecordSet.h"
+#include "platform/host/tables/TableFile.h"
+#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+// One value for each band, on whatever grid it is read.
+class ConstantDataset final : public BasicRasterDataset {
+ public:
+  ConstantDataset(const Grid& grid, std::span<const double> values) : m_values(values.begin(), values.end()) {
+    m_about.format = u"MEM";
+    m_about.native = grid;
+    m_about.extent = grid.extent;
+    m_about.reference = grid.reference;
+    m_about.transform = MakeIdentityTransform(grid.reference);
+    m_about.bandCount = static_cast<std::int32_t>(values.size());
+    m_about.blockWidth = 2048, m_about.blockHeight = 256;
+    m_about.pixelType = SmallestType(values);
+    m_about.isComputed = m_about.computesOnAnyGrid = true;
+  }
+
+  HRESULT ReadPixels(std::int64_t, std::int64_t, const Raster& raster, PixelBlock& block) override {
+    block.SetAllValid();
+    const auto width = block.Width();
+    std::vector<double> row(static_cast<std::size_t>(width));
+    for (std::int32_t band = 0; band < std::min(block.Bands(), raster.BandCount()); ++band) {
+      const std::int32_t index = raster.view.bands[static_cast<std::size_t>(band)].index;
+      std::fill(row.begin(), row.end(), m_values[static_cast<std::size_t>(index)]);
+      for (std::int32_t r = 0; r < block.Height(); ++r)
+        StorePixels(row.data(), block, band, std::int64_t{r} * width, width, Store::RoundClamp);
+    }
+    return S_OK;
+  }
+
+ private:
+  static rstPixelType SmallestType(std::span<const double> values) {
+    for (const rstPixelType type : {rstU8, rstS8, rstU16, rstS16, rstU32, rstS32, rstF32}) {
+      const PixelRange range = QueryMinMax(type);
+      const bool holds = std::all_of(values.begin(), values.end(), [&](double v) {
+        return type == rstF32 ? static_cast<double>(static_cast<float>(v)) == v
+                              : v >= range.low && v <= range.high && v == std::trunc(v);
+      });
+      if (holds) return type;
+    }
+    return rstF64;
+  }
+
+  std::vector<double> m_values;
+};
+
+HRESULT OpenFunction(const FunctionParts& parts, ComPtr<Raster>& out) {
+  const auto dataset = Create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+  if (!dataset) return REGDB_E_CLASSNOTREG;
+  if (parts.properties) dataset->putref_Properties(parts.properties);
+  RETURN_IF_FAILED(dataset->Init(parts.function, parts.arguments));
+  out = dataset.Query<BasicRasterDataset>()->FullRaster();
+  return S_OK;
+}
+
+HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
+  if (!object) return E_INVALIDARG;
+  if (const auto raster = Query<Raster>(object)) {
+    out = raster;
+    return S_OK;
+  }
+  if (const auto dataset = Query<BasicRasterDataset>(object)) {
+    out = dataset->FullRaster();
+    return S_OK;
+  }
+  if (const auto name = Query<IName>(object)) {
+    ComPtr<IUnknown> opened;
+    RETURN_IF_FAILED(name->Open(&opened));
+    return OpenObject(opened, out);
+  }
+  if (FunctionParts parts; GetFunctionParts(object, parts)) {
+    // A template without a function looks itself for the one of its name.
+    if (!parts.function) parts.function = Query<IRasterFunction>(object);
+    return OpenFunction(parts, out);
+  }
+  if (const auto function = Query<BasicFunction>(object))
+    return OpenFunction({function, function->Arguments(), {}}, out);
+  if (const auto array = Query<IArray>(object)) {
+    ComPtr<IUnknown> first;
+    RETURN_IF_FAILED(array->get_Element(0, &first));
+    return OpenRaster(Variant(first), out);
+  }
+  if (const auto json = Query<IJSONObject>(object)) {  // one that holds a place instead of members
+    BString place;
+    RETURN_IF_FAILED(json->ToText(0, &place));
+    return OpenRaster(Variant(place.Text()), out);
+  }
+  if (const auto arguments = Query<BasicFunctionArguments>(object)) {
+    for (const char16_t* name : {u"$$RasterValue", u"Raster", u"Rasters"})
+      if (const Variant value = arguments->Value(name); !IsEmpty(value)) return OpenRaster(value, out);
+  }
+  return E_INVALIDARG;
+}
+
+// The numbers of a value that can be a constant raster. A text is a path, also in a list.
+std::vector<double> ConstantsOf(const VARIANT& value) {
+  if (value.vt == VT_BSTR) return {};
+  for (const Variant& element : ElementsOf(ObjectOf<IVariantArray>(value).Get()))
+    if (!IsNumeric(element)) return {};
+  return NumbersOf(value);
+}
+
+}  // namespace
+
+bool IsConstant(const VARIANT& value) { return !ConstantsOf(Dereference(value)).empty(); }
+
+bool ShapeOf(const VARIANT& value, RasterShape& out) {
+  if (const auto raster = ObjectOf<Raster>(value)) {
+    out = {raster->view.grid, raster->BandCount()};
+    return true;
+  }
+  const auto info = ObjectOf<IRasterInfo3>(value);
+  ComPtr<IEnvelope> extent;
+  if (!info || Failed(info->get_Width(&out.grid.columns)) || Failed(info->get_Height(&out.grid.rows))) return false;
+  info->get_Extent(&extent);
+  info->get_SpatialReference(&out.grid.reference);
+  info->get_BandCount(&out.bands);
+  out.grid.extent = CoordsOf(extent);
+  return out.grid.columns > 0 && out.grid.rows > 0;
+}
+
+HRESULT OpenRaster(const VARIANT& value, ComPtr<Raster>& out) {
+  out = nullptr;
+  const Variant followed = Dereference(value);
+  if (followed.vt == VT_UNKNOWN) return OpenObject(followed.punkVal, out);
+  if (followed.vt != VT_BSTR || View(followed.bstrVal).empty()) return E_INVALIDARG;
+  ComPtr<BasicRasterDataset> dataset;
+  RETURN_IF_FAILED(OpenRasterDataset(String(View(followed.bstrVal)), dataset));
+  out = dataset->FullRaster();
+  return S_OK;
+}
+
+HRESULT OpenRaster(const VARIANT& value, const RasterShape& shape, ComPtr<Raster>& out) {
+  std::vector<double> numbers = ConstantsOf(Dereference(value));
+  if (numbers.empty()) return OpenRaster(value, out);
+  if (numbers.size() == 1) numbers.assign(static_cast<std::size_t>(std::max(shape.bands, 1)), numbers[0]);
+  out = Make<ConstantDataset>(shape.grid, numbers)->FullRaster();
+  return S_OK;
+}
+
+HRESULT OpenTable(const VARIANT& value, ComPtr<ITable>& out) {
+  out = nullptr;
+  const Variant followed = Dereference(value);
+  if (followed.vt == VT_BSTR && !View(followed.bstrVal).empty()) {
+    ComPtr<BasicTable> table;
+    RETURN_IF_FAILED(OpenTableFile(View(followed.bstrVal), table));
+    out = table;
+    return S_OK;
+  }
+  ComPtr<IUnknown> object = ObjectOf<IUnknown>(followed), opened;
+  if (const auto name = object.Query<IName>()) {
+    RETURN_IF_FAILED(name->Open(&opened));
+    object = opened;
+  }
+  if (const auto records = object.Query<IRecordSet>()) return records->get_Table(&out);
+  if (const auto dataset = object.Query<BasicRasterDataset>()) object = dataset->AttributeTable();
+  out = object.Query<ITable>();
+  return out ? S_OK : E_INVALIDARG;
+}
+
+}  // namespace tovi

@@ -1,0 +1,29 @@
+// Whatever an argument holds, these make a raster of it.
+#pragma once
+
+#include "platform/pelmora/function/RasterInfo.h"
+
+namespace tovi {
+
+struct ITable;
+
+// A raster as it is, a dataset's full raster, what a name or a text leads to, a function with its arguments, the first
+// element of an array, the raster argument of an arguments object. Opening never changes the value.
+HRESULT OpenRaster(const VARIANT& value, ComPtr<Raster>& out);
+
+// A number, a scalar or an array of numbers: what can stand for a raster once there is a shape for it.
+bool IsConstant(const VARIANT& value);
+
+// The same, but a constant becomes a raster of the shape: one value for each band of an array, else one for every band.
+struct RasterShape {
+  Grid grid;
+  std::int32_t bands = 1;
+};
+HRESULT OpenRaster(const VARIANT& value, const RasterShape& shape, ComPtr<Raster>& out);
+// The shape that a raster or a raster info object gives; false for anything else.
+bool ShapeOf(const VARIANT& value, RasterShape& out);
+
+// A table as it is, that of a record set or of a raster dataset, or what a name or a text leads to.
+HRESULT OpenTable(const VARIANT& value, ComPtr<ITable>& out);
+
+}  // namespace tovi

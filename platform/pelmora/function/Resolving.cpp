@@ -1,0 +1,193 @@
+// The arguments of an item function refer to the row of a catalog: by variables that are named like a field, and by
+// texts like "@Field.CloudCover". Resolving puts the values in their places.
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/tables/Row.h"
+#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/function/Template.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+constexpr TextView fieldPrefix = u"@Field.";
+
+bool IsItem(TextView text) { return text == u"$" || text == u"$$"; }
+bool IsField(TextView text) { return EqualNoCase(text.substr(0, fieldPrefix.size()), fieldPrefix); }
+
+bool IsReference(const VARIANT& value) {
+  return value.vt == VT_BSTR && (IsItem(View(value.bstrVal)) || IsField(View(value.bstrVal)));
+}
+
+ComPtr<IRasterFunctionVariable> VariableOf(const VARIANT& value) {
+  const auto variable = ObjectOf<IRasterFunctionVariable>(value);
+  return variable.Query<IRasterFunctionTemplate>() ? nullptr : variable;
+}
+
+// One member of a value that holds several.
+Variant MemberOf(const Variant& whole, TextView key) {
+  if (const auto set = ObjectOf<IPropertySet>(whole)) return PropertyOf(set, String(key).c_str());
+  auto json = ObjectOf<IJSONObject>(whole);
+  if (whole.vt == VT_BSTR && !json) json = ParseJSONObject(View(whole.bstrVal));
+  if (Variant member; json && TryGet(json.Get(), String(key).c_str(), member)) return ValueFromJSON(member);
+  if (whole.vt == VT_BSTR)
+    for (const String& entry : Split(View(whole.bstrVal), u";"))
+      if (const std::size_t equal = entry.find(u'=');
+          equal != String::npos && EqualNoCase(Trim(TextView(entry).substr(0, equal)), key))
+        return Trim(TextView(entry).substr(equal + 1));
+  return {};
+}
+
+// Where values come from.
+struct Source {
+  IRow* row;
+  IPropertySet* properties;
+
+  Variant Field(TextView name) const {
+    ComPtr<IFields> fields;
+    std::int32_t index = -1;
+    Variant value;
+    if (row && Succeeded(row->get_Fields(&fields)) && fields) fields->FindField(String(name).c_str(), &index);
+    if (index >= 0) row->get_Value(index, &value);
+    return value;
+  }
+
+  Variant Item() const {
+    Variant item = PropertyOf(properties, u"$$RasterValue");
+    return IsEmpty(item) ? Field(c_name_RasterField) : item;
+  }
+
+  // "@Field.Date" is the field, "@Field.Date[Pan]" a member of what it holds, "@Field.Date[]" all of it.
+  Variant FieldReference(TextView reference) const {
+    reference.remove_prefix(fieldPrefix.size());
+    const std::size_t open = reference.find(u'[');
+    if (open == 0 || open == TextView::npos) return Field(reference);
+    const Variant whole = Field(reference.substr(0, open));
+    const TextView key = reference.substr(open + 1, reference.find(u']', open) - open - 1);
+    return key.empty() ? whole : MemberOf(whole, key);
+  }
+
+  // What a text refers to; empty when that is nothing, or something absent.
+  Variant ByText(TextView text) const {
+    return IsItem(text) ? Item() : IsField(text) ? FieldReference(text) : Variant();
+  }
+
+  Variant ByVariable(IRasterFunctionVariable& variable) const {
+    BString name;
+    ComPtr<IStringArray> aliases;
+    variable.get_Name(&name);
+    variable.get_Aliases(&aliases);
+    std::vector<String> names = ElementsOf(aliases);
+    names.emplace(names.begin(), name.Text());
+    for (const String& known : names) {
+      Variant found = ByText(known);
+      if (IsEmpty(found)) found = PropertyOf(properties, known.c_str());
+      if (IsEmpty(found)) found = Field(known);
+      if (!IsEmpty(found)) return found;
+    }
+    const Variant own = Dereference(Variant(&variable));
+    const Variant found = own.vt == VT_BSTR ? ByText(View(own.bstrVal)) : Variant();
+    return IsEmpty(found) ? own : found;
+  }
+
+  Variant Resolve(const VARIANT& value) const {
+    if (const auto variable = VariableOf(value)) return ByVariable(*variable);
+    return value.vt == VT_BSTR ? ByText(Trim(View(value.bstrVal))) : Variant();
+  }
+};
+
+// The value in the form in which an argument of the row is kept; empty when it is none of that kind.
+Variant Convert(const ArgumentRow& row, const Variant& value) {
+  const auto as = [&](VARTYPE kind) {
+    Variant converted = value;
+    return Succeeded(converted.ChangeType(kind)) ? converted : Variant();
+  };
+  const auto list = [](const auto& elements, auto make) {
+    return elements.empty() ? Variant() : Variant(make(elements));
+  };
+  if (IsEmpty(value) || value.vt == VT_NULL) return {};
+  switch (row.kind) {
+    case ArgumentKind::Raster:
+      return value.vt == VT_UNKNOWN || value.vt == VT_BSTR || (row.acceptsNumbers && IsNumeric(value)) ? value
+                                                                                                       : Variant();
+    case ArgumentKind::Long: return as(VT_I4);
+    case ArgumentKind::Short: return as(VT_I2);
+    case ArgumentKind::Double: return as(VT_R8);
+    case ArgumentKind::Boolean: return as(VT_BOOL);
+    case ArgumentKind::Text: return as(VT_BSTR);
+    case ArgumentKind::DoubleArray: return list(NumbersOf(value), MakeDoubleArray);
+    case ArgumentKind::LongArray: {
+      std::vector<std::int32_t> numbers;
+      for (const double number : NumbersOf(value)) numbers.push_back(To<std::int32_t>(Variant(number)));
+      return list(numbers, MakeLongArray);
+    }
+    case ArgumentKind::StringArray: return list(TextsOf(value), MakeStringArray);
+    default: return value.vt == VT_UNKNOWN ? value : Variant();
+  }
+}
+
+// A list of rasters: one reference for all of it, or one for each element.
+Variant ResolveList(const Source& source, const VARIANT& value) {
+  if (Variant whole = source.Resolve(value); !IsEmpty(whole)) return whole;
+  std::vector<Variant> elements;
+  if (value.vt == VT_BSTR) {
+    const TextView text = View(value.bstrVal);
+    for (const String& part : Split(text, text.find(u',') == TextView::npos ? u" " : u",")) elements.push_back(part);
+  } else {
+    for (const auto& element : ElementsOf(ObjectOf<IArray>(value))) elements.push_back(element);
+  }
+  bool changed = false;
+  const ComPtr<IArray> resolved = MakeObjectArray();
+  for (const Variant& element : elements) {
+    const Variant found = source.Resolve(element);
+    changed = changed || !IsEmpty(found);
+    resolved->Add(AsObject(IsEmpty(found) ? element : found));
+  }
+  return changed ? Variant(resolved) : Variant();
+}
+
+// The arguments of a function class among those of a template, wherever they stand.
+ComPtr<BasicFunctionArguments> FindArguments(IUnknown* root, const GUID& function) {
+  ComPtr<BasicFunctionArguments> found;
+  ForeachDatasetName(root, {.beforeOperate = [&](IUnknown* object) {
+                       const auto arguments = Query<BasicFunctionArguments>(object);
+                       if (!arguments || arguments->About().function != function) return S_OK;
+                       found = arguments;
+                       return E_ABORT;
+                     }});
+  return found;
+}
+
+}  // namespace
+
+HRESULT BasicFunctionArguments::Resolve(IRow* row, IPropertySet* properties) {
+  return Guard([&] {
+    const Source source{row, properties};
+    for (const ArgumentRow& argument : m_about.rows) {
+      const Variant* stored = argument.resolves ? m_values.Find(argument.name) : nullptr;
+      if (!stored) continue;
+      const bool isList = argument.kind == ArgumentKind::Rasters;
+      const Variant value = isList ? ResolveList(source, *stored) : Convert(argument, source.Resolve(*stored));
+      if (!IsEmpty(value)) PutValue(argument.name, value);
+    }
+    return S_OK;
+  });
+}
+
+HRESULT BasicFunctionArguments::Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) {
+  return Guard([&] {
+    const auto found = FindArguments(templates, m_about.function);
+    if (!found) return S_FALSE;
+    for (const auto& [name, value] : found->m_values) {
+      const ArgumentRow* argument = Row(name);
+      const bool isRaster =
+          argument && (argument->kind == ArgumentKind::Raster || argument->kind == ArgumentKind::Rasters);
+      const Variant* own = m_values.Find(name);
+      const bool isResolved = own && !IsEmpty(*own) && !VariableOf(*own) && !IsReference(*own);
+      if (!isRaster || !isResolved) PutValue(name.c_str(), value);
+    }
+    return Resolve(row, properties);
+  });
+}
+
+}  // namespace tovi

@@ -1,0 +1,113 @@
+// Templates: functions with their arguments, in which named variables stand where values will be. A template is a
+// function and a variable at the same time, so templates nest wherever a raster can stand. The classes belong to the
+// class library.
+#pragma once
+
+#include "platform/host/documents/PropertySet.h"
+
+namespace tovi {
+
+struct IJSONObject;
+struct IRasterFunction;
+struct IRasterFunctionTemplateMapper;
+
+// A placeholder, or the value that was put there.
+struct IRasterFunctionVariable : Interface<> {
+  static constexpr GUID iid = "BF661E16-879D-4B7E-8A05-96E2476EEF17"_guid;
+  virtual HRESULT get_Name(BSTR* out) = 0;
+  virtual HRESULT put_Name(const char16_t* text) = 0;
+  virtual HRESULT get_Value(VARIANT* out) = 0;
+  virtual HRESULT put_Value(const VARIANT& value) = 0;
+  // Takes the value that a set of named values (or a raster, for a variable that stands for one) has for it. S_FALSE
+  // when there is none.
+  virtual HRESULT UpdateValue(IUnknown* source) = 0;
+  virtual HRESULT put_Description(const char16_t* text) = 0;
+  virtual HRESULT get_Description(BSTR* out) = 0;
+  virtual HRESULT put_Aliases(IStringArray* aliases) = 0;
+  virtual HRESULT get_Aliases(IStringArray** out) = 0;
+  virtual HRESULT put_IsDataset(VARIANT_BOOL value) = 0;
+  virtual HRESULT get_IsDataset(VARIANT_BOOL* out) = 0;
+};
+struct IRasterFunctionVariable2 : Interface<IRasterFunctionVariable> {
+  static constexpr GUID iid = "EA5D0C91-BCD7-43F7-9B39-78F8F9D0A568"_guid;
+  virtual HRESULT get_IsFixed(VARIANT_BOOL* out) = 0;  // UpdateValue leaves the value
+  virtual HRESULT put_IsFixed(VARIANT_BOOL value) = 0;
+  virtual HRESULT put_IsPublic(VARIANT_BOOL value) = 0;  // offered to the user of the template
+  virtual HRESULT get_IsPublic(VARIANT_BOOL* out) = 0;   // S_FALSE when nobody has said
+};
+inline constexpr GUID CLSID_RasterFunctionVariable = "1799317A-C5AB-4AEE-8C99-96A5CF1BA0E6"_guid;
+
+enum toviFunctionType : std::int32_t { toviFunctionItem = 1, toviFunctionGroup = 2, toviFunctionCollection = 3 };
+
+struct IRasterFunctionTemplate : Interface<> {
+  static constexpr GUID iid = "C395D08B-7FC8-4A61-AC3F-C114D690BE52"_guid;
+  virtual HRESULT get_Function(IRasterFunction** out) = 0;
+  virtual HRESULT put_Function(IRasterFunction* function) = 0;
+  virtual HRESULT put_Arguments(IUnknown* arguments) = 0;
+  virtual HRESULT get_Arguments(IUnknown** out) = 0;
+  virtual HRESULT get_Variables(IArray** out) = 0;
+  virtual HRESULT get_Help(BSTR* out) = 0;
+  virtual HRESULT put_Help(const char16_t* text) = 0;
+  virtual HRESULT get_Properties(IPropertySet** out) = 0;
+  virtual HRESULT put_Properties(IPropertySet* properties) = 0;
+  // Searches of the template and all below it, the outermost first.
+  virtual HRESULT FindMemberFunctionsByCLSID(const GUID& clsid, IArray** out) = 0;
+  virtual HRESULT FindMemberFunctionsByName(const char16_t* name, IArray** out) = 0;
+  virtual HRESULT FindMemberFunctionsArgumentsByCLSID(const GUID& clsid, IArray** out) = 0;
+  virtual HRESULT ToJSON(IJSONObject** out) = 0;
+  // Also from the short form that people write:
+  // {"rasterFunction": "Slope", "rasterFunctionArguments": {"DEM": "$Elevation", "ZFactor": 2}}
+  // The mapper, or null, knows templates by name.
+  virtual HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) = 0;
+  virtual HRESULT get_FunctionType(std::int32_t* out) = 0;
+  virtual HRESULT put_FunctionType(std::int32_t type) = 0;
+  virtual HRESULT get_Thumbnail(VARIANT* out) = 0;
+  virtual HRESULT put_Thumbnail(const VARIANT& value) = 0;
+  virtual HRESULT get_Definition(BSTR* out) = 0;
+  virtual HRESULT put_Definition(const char16_t* text) = 0;
+  virtual HRESULT get_Group(BSTR* out) = 0;
+  virtual HRESULT put_Group(const char16_t* text) = 0;
+  virtual HRESULT get_Tag(BSTR* out) = 0;
+  virtual HRESULT put_Tag(const char16_t* text) = 0;
+  // As XML. Data that lie beside the file are found again after both have moved.
+  virtual HRESULT SaveToFile(const char16_t* path) = 0;
+  virtual HRESULT LoadFromFile(const char16_t* path) = 0;
+  virtual HRESULT SaveToString(BSTR* out) = 0;
+  virtual HRESULT LoadFromString(const char16_t* text) = 0;
+  virtual HRESULT get_ThumbnailEx(BSTR* out) = 0;
+  virtual HRESULT put_ThumbnailEx(const char16_t* text) = 0;
+};
+// The later interfaces have the same operations.
+struct IRasterFunctionTemplate2 : Interface<IRasterFunctionTemplate> {
+  static constexpr GUID iid = "E312D8AF-1B60-482B-AE13-B8E111CFC894"_guid;
+};
+struct IRasterFunctionTemplate3 : Interface<IRasterFunctionTemplate2> {
+  static constexpr GUID iid = "A4D65F9B-2ACE-4089-941D-EB9ADE49A29B"_guid;
+};
+struct IRasterFunctionTemplate4 : Interface<IRasterFunctionTemplate3> {
+  static constexpr GUID iid = "BECF4D58-0108-46E3-BD03-816371D6BC87"_guid;
+};
+struct IRasterFunctionTemplate5 : Interface<IRasterFunctionTemplate4> {
+  static constexpr GUID iid = "6EC82E83-FC45-4609-841C-25BB07D9DB85"_guid;
+};
+inline constexpr GUID CLSID_RasterFunctionTemplate = "0B67BD89-4783-4A6F-BE52-143DB3660C11"_guid;
+
+// The named values that a template is bound with.
+inline constexpr GUID CLSID_RasterFunctionTemplateArguments = "E7E9FA4F-FCC6-483D-9450-FF38B6A2C315"_guid;
+
+// Answered by functions over a collection of rasters.
+struct IRasterCollectionFunction : Interface<> {
+  static constexpr GUID iid = "4A9B568D-75EA-4891-BD64-6DB765D43E86"_guid;
+};
+
+// Knows templates by name.
+struct IRasterFunctionTemplateMapper : Interface<> {
+  static constexpr GUID iid = "FAD854E0-E6E6-42B3-9505-A44D62607932"_guid;
+  virtual HRESULT CreateFunctionTemplate(const char16_t* name, IRasterFunctionTemplate** out) = 0;  // a new copy
+};
+inline constexpr GUID CLSID_RasterJSONTypeMapper = "246DB223-ADA0-49BB-9C2E-F9525FF45661"_guid;
+
+// A new template: from its XML or JSON, from a file of either, or the one that is registered under a name.
+HRESULT LoadRasterFunction(TextView text, ComPtr<IRasterFunctionTemplate>& out);
+
+}  // namespace tovi

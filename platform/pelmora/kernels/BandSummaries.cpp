@@ -1,0 +1,138 @@
+#include "platform/pelmora/kernels/BandSummaries.h"
+
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/parallel/Tiles.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::size_t maximumBins = 2048;
+
+// Gathers the pixels that count into a dense run; returns their number.
+std::int64_t Gather(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, double* out) {
+  LoadPixels(block, band, first, count, out);
+  const BitMask mask = block.Mask(band);
+  std::int64_t kept = 0;
+  for (std::int64_t i = 0; i < count; ++i) {
+    const double value = out[i];
+    out[kept] = value;
+    kept += mask.IsValid(first + i) && value == value;
+  }
+  return kept;
+}
+
+// Mean and squared deviations of all values so far, joined run by run, so that no precision is lost in long sums.
+void AddRun(const double* values, std::int64_t count, BandStatistics& all, double& squares) {
+  double sum = 0, low = values[0], high = values[0];
+  for (std::int64_t i = 0; i < count; ++i) {
+    sum += values[i];
+    low = values[i] < low ? values[i] : low;
+    high = values[i] > high ? values[i] : high;
+  }
+  const double mean = sum / static_cast<double>(count);
+  double runSquares = 0;
+  for (std::int64_t i = 0; i < count; ++i) runSquares += (values[i] - mean) * (values[i] - mean);
+  if (all.pixelCount == 0) all.minimum = low, all.maximum = high;
+  all.minimum = std::min(all.minimum, low);
+  all.maximum = std::max(all.maximum, high);
+  const double before = static_cast<double>(all.pixelCount), total = before + static_cast<double>(count);
+  const double step = mean - all.mean;
+  all.mean += step * static_cast<double>(count) / total;
+  squares += runSquares + step * step * before * static_cast<double>(count) / total;
+  all.pixelCount += count;
+}
+
+// Equal bins from `low` to `high`; the last one holds the upper end too.
+class Bins {
+ public:
+  explicit Bins(BandHistogram& histogram)
+      : m_histogram(histogram),
+        m_last(histogram.counts.size() - 1),
+        m_step((histogram.high - histogram.low) / static_cast<double>(histogram.counts.size())) {}
+
+  void Add(const double* values, std::int64_t count) {
+    for (std::int64_t i = 0; i < count; ++i) ++m_histogram.counts[Find(values[i])];
+  }
+
+ private:
+  double Edge(std::size_t bin) const { return m_histogram.low + static_cast<double>(bin) * m_step; }
+  std::size_t Find(double value) const {
+    if (!(m_step > 0)) return 0;
+    std::size_t bin = std::min(static_cast<std::size_t>((value - m_histogram.low) / m_step), m_last);
+    if (value < Edge(bin)) --bin;  // the division may round across an edge
+    else if (bin < m_last && value >= Edge(bin + 1)) ++bin;
+    return bin;
+  }
+
+  BandHistogram& m_histogram;
+  const std::size_t m_last;
+  const double m_step;
+};
+
+// The bins of a band whose range is known; those of small types need none.
+BandHistogram MakeBins(rstPixelType type, const BandStatistics& statistics) {
+  PixelRange range{statistics.minimum, statistics.maximum};
+  if (type <= rstS8) range = QueryMinMax(type);
+  else if (statistics.pixelCount == 0) return {0, 0, {0.0}};
+  if (IsInteger(type) && range.high - range.low < static_cast<double>(maximumBins))
+    return {range.low, range.high + 1, std::vector<double>(static_cast<std::size_t>(range.high - range.low) + 1)};
+  if (!(range.high > range.low) || !std::isfinite(range.high - range.low)) return {range.low, range.high, {0.0}};
+  return {range.low, range.high, std::vector<double>(maximumBins)};
+}
+
+}  // namespace
+
+HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, bool secondPass,
+                         std::vector<BandSummary>& out) {
+  const rstPixelType type = RealPixelType(raster.view.pixelType);
+  if (!IsReal(type)) return E_PIXEL_TYPE;
+  constexpr TileSize tile{1024, 1024};
+  return Guard([&]() -> HRESULT {
+    std::vector<BandSummary> all(static_cast<std::size_t>(raster.BandCount()));
+    std::vector<double> squares(all.size());
+    const auto forRuns = [&](PixelBlock& block, auto&& use) {
+      double values[runLength];
+      for (std::int32_t band = 0; band < block.Bands(); ++band) {
+        for (const double value : ignored) MaskValue(block, band, value, true, false);
+        for (std::int64_t first = 0; first < block.Count(); first += runLength) {
+          const auto count = Gather(block, band, first, std::min(runLength, block.Count() - first), values);
+          if (count > 0) use(static_cast<std::size_t>(band), values, count);
+        }
+      }
+      return S_OK;
+    };
+
+    std::vector<Bins> bins;
+    const auto makeBins = [&] {
+      for (BandSummary& band : all) {
+        band.histogram = MakeBins(type, band.statistics);
+        bins.emplace_back(band.histogram);
+      }
+    };
+    const bool small = type <= rstS8;
+    if (small) makeBins();
+    RETURN_IF_FAILED(ReadTiles(raster, {}, type, tile, [&](std::int32_t, std::int32_t, PixelBlock& block) {
+      return forRuns(block, [&](std::size_t band, const double* values, std::int64_t count) {
+        AddRun(values, count, all[band].statistics, squares[band]);
+        if (small) bins[band].Add(values, count);
+      });
+    }));
+    for (std::size_t band = 0; band < all.size(); ++band) {
+      BandStatistics& statistics = all[band].statistics;
+      statistics.isValid = statistics.pixelCount > 0;
+      if (statistics.isValid)
+        statistics.standardDeviation = std::sqrt(squares[band] / static_cast<double>(statistics.pixelCount));
+    }
+    if (secondPass && !small) {
+      makeBins();
+      RETURN_IF_FAILED(ReadTiles(raster, {}, type, tile, [&](std::int32_t, std::int32_t, PixelBlock& block) {
+        return forRuns(
+            block, [&](std::size_t band, const double* values, std::int64_t count) { bins[band].Add(values, count); });
+      }));
+    }
+    out = std::move(all);
+    return S_OK;
+  });
+}
+
+}  // namespace tovi

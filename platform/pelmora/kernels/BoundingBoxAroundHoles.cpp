@@ -1,0 +1,45 @@
+#include "platform/pelmora/kernels/BoundingBoxAroundHoles.h"
+
+#include <algorithm>
+
+namespace tovi {
+
+BoundingBoxAroundHoles::BoundingBoxAroundHoles(const PixelBlock& block, Bands bands)
+    : m_mode(bands), m_bandCount(block.Bands()), m_columns(block.Width()), m_rows(block.Height()), m_holes(None()) {}
+
+HRESULT BoundingBoxAroundHoles::Compute(const PixelBlock* block, std::int32_t lastColumn, std::int32_t lastRow) {
+  if (!block) return E_POINTER;
+  if (block->Bands() != m_bandCount || block->Width() != m_columns || block->Height() != m_rows) return E_INVALIDARG;
+  const Box window{0, std::min(lastColumn, m_columns - 1), 0, std::min(lastRow, m_rows - 1)};
+  const std::int32_t masks = m_mode == FirstBand ? std::min(m_bandCount, 1) : m_bandCount;
+  const auto validAt = [&](std::int64_t byte) {
+    int valid = 0xFF;
+    for (std::int32_t band = 0; band < masks; ++band) valid &= block->Mask(band).GetBits()[byte];
+    return valid;
+  };
+  const bool isKnown = window == m_searched && m_holes != None();
+  if (isKnown && std::all_of(m_edges.begin(), m_edges.end(), [&](const Edge& e) { return validAt(e.byte) == e.valid; }))
+    return S_OK;
+  const Box area = isKnown ? m_holes : window;
+  m_searched = window;
+  m_holes = None();
+
+  for (std::int32_t row = area.firstRow; row <= area.lastRow; ++row) {
+    // The pixels of a row that lie in one byte of the masks are looked at together.
+    for (std::int32_t column = area.firstColumn, end; column <= area.lastColumn; column = end + 1) {
+      const std::int64_t pixel = std::int64_t{row} * m_columns + column;
+      const auto inByte = static_cast<std::int32_t>(pixel & 7);
+      end = std::min(column + 7 - inByte, area.lastColumn);
+      const int wanted = 0xFF >> inByte & 0xFF << (7 - inByte - (end - column));
+      const Edge edge{pixel >> 3, validAt(pixel >> 3)};
+      if ((edge.valid & wanted) == wanted) continue;
+      if (column < m_holes.firstColumn) m_holes.firstColumn = column, m_edges[0] = edge;
+      if (end > m_holes.lastColumn) m_holes.lastColumn = end, m_edges[1] = edge;
+      if (row < m_holes.firstRow) m_holes.firstRow = row, m_edges[2] = edge;
+      if (row > m_holes.lastRow) m_holes.lastRow = row, m_edges[3] = edge;
+    }
+  }
+  return m_holes == None() ? S_FALSE : S_OK;
+}
+
+}  // namespace tovi

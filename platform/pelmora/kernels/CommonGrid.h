@@ -1,0 +1,24 @@
+// Several rasters on one grid.
+#pragma once
+
+#include "platform/host/rasters/Raster.h"
+
+namespace tovi {
+
+enum toviExtentType : std::int32_t { toviExtentFirst = 0, toviExtentIntersection = 1, toviExtentUnion = 2 };
+enum toviCellsizeType : std::int32_t {
+  toviCellsizeFirst = 0,
+  toviCellsizeSmallest = 1,
+  toviCellsizeLargest = 2,
+  toviCellsizeMean = 3,
+};
+
+// The first known reference, in list order; null when there is none.
+ComPtr<ISpatialReference> ComputeSpatialReference(std::span<const ComPtr<Raster>> rasters);
+
+// The grid that the rules choose: extents and cell sizes are brought into the common reference and combined. -1 counts
+// as 0, other codes are E_INVALIDARG. Extents without a common area give E_NO_COMMON_EXTENT. `rounding` as in SnapGrid.
+HRESULT ComputeCommonGrid(std::span<const ComPtr<Raster>> rasters, std::int32_t extentType, std::int32_t cellsizeType,
+                          double rounding, Grid& out);
+
+}  // namespace tovi

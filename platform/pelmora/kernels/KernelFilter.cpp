@@ -1,0 +1,138 @@
+#include "platform/pelmora/kernels/KernelFilter.h"
+
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/parallel/Threads.h"
+
+namespace tovi {
+namespace {
+
+struct SmallKernel {
+  std::int32_t type;
+  std::int8_t weights[9];
+};
+constexpr SmallKernel smallKernels[] = {
+    // gradients towards the east, and on clockwise
+    {0, {-1, 0, 1, -1, 0, 1, -1, 0, 1}},
+    {1, {-1, -1, 0, -1, 0, 1, 0, 1, 1}},
+    {2, {-1, -1, -1, 0, 0, 0, 1, 1, 1}},
+    {3, {0, -1, -1, 1, 0, -1, 1, 1, 0}},
+    {4, {1, 0, -1, 1, 0, -1, 1, 0, -1}},
+    {5, {1, 1, 0, 1, 0, -1, 0, -1, -1}},
+    {6, {1, 1, 1, 0, 0, 0, -1, -1, -1}},
+    {7, {0, 1, 1, -1, 0, 1, -1, -1, 0}},
+    // lines: horizontal, vertical, rising to the right, falling to the right
+    {8, {-1, -1, -1, 2, 2, 2, -1, -1, -1}},
+    {9, {-1, 2, -1, -1, 2, -1, -1, 2, -1}},
+    {10, {-1, -1, 2, -1, 2, -1, 2, -1, -1}},
+    {11, {2, -1, -1, -1, 2, -1, -1, -1, 2}},
+    // edges in all directions
+    {12, {0, -1, 0, -1, 4, -1, 0, -1, 0}},
+    {15, {-1, -1, -1, -1, 8, -1, -1, -1, -1}},
+    // smoothed gradients to the right and down
+    {16, {-1, 0, 1, -2, 0, 2, -1, 0, 1}},
+    {17, {-1, -2, -1, 0, 0, 0, 1, 2, 1}},
+    // sharpening
+    {19, {0, -1, 0, -1, 5, -1, 0, -1, 0}},
+    {20, {-1, -1, -1, -1, 9, -1, -1, -1, -1}},
+};
+
+// Position i in a row whose cells from `first` to `end` are repeated outwards in mirror order.
+std::int64_t Mirrored(std::int64_t i, std::int64_t first, std::int64_t end) {
+  const std::int64_t length = end - first, period = 2 * length;
+  const std::int64_t at = ((i - first) % period + period) % period;
+  return first + (at < length ? at : period - 1 - at);
+}
+
+}  // namespace
+
+Kernel PredefinedKernel(std::int32_t type) {
+  for (const SmallKernel& kernel : smallKernels)
+    if (kernel.type == type) return {3, 3, {std::begin(kernel.weights), std::end(kernel.weights)}};
+  if (type == 13) return {3, 3, std::vector<double>(9, 1.0 / 9)};
+  if (type == 14) return {5, 5, std::vector<double>(25, 1.0 / 25)};
+  if (type != 18) return {};
+  Kernel binomial{5, 5, {}};
+  constexpr double row[] = {1, 4, 6, 4, 1};
+  for (const double down : row)
+    for (const double across : row) binomial.weights.push_back(down * across / 256);
+  return binomial;
+}
+
+// A band as numbers. Without invalid pixels `present` is empty.
+struct KernelFilter::Plane {
+  std::int32_t width, height;
+  std::vector<double> values;
+  std::vector<std::uint8_t> present;
+};
+
+HRESULT KernelFilter::Transform(PixelBlock& block, const Place& place) const {
+  if (!IsReal(block.Type()) || block.SeriesLength() != 1) return E_PIXEL_TYPE;
+  Plane plane{block.Width(), block.Height(), std::vector<double>(static_cast<std::size_t>(block.Count())), {}};
+  for (std::int32_t band = 0; band < block.Bands(); ++band) {
+    LoadPixels(block, band, 0, block.Count(), plane.values.data());
+    plane.present.clear();
+    if (const BitMask mask = block.Mask(band); !mask.AllValid()) {
+      for (std::int64_t i = 0; i < block.Count(); ++i) plane.present.push_back(mask.IsValid(i));
+      if (m_mirrored) Mirror(place, plane);
+    }
+    Sum(plane, block, band);
+  }
+  return S_OK;
+}
+
+void KernelFilter::Mirror(const Place& place, Plane& plane) const {
+  WKSEnvelope box = m_mirrored->extent;
+  if (Failed(Project(box, m_mirrored->reference, place.grid.reference))) return;
+  const auto cells = [](double distance, double cell) { return std::llround(distance / cell); };
+  const double width = place.grid.CellWidth(), height = place.grid.CellHeight();
+  const std::int64_t left = cells(box.xmin - place.grid.extent.xmin, width) - place.column;
+  const std::int64_t right = cells(box.xmax - place.grid.extent.xmin, width) - place.column;
+  const std::int64_t top = cells(place.grid.extent.ymax - box.ymax, height) - place.row;
+  const std::int64_t bottom = cells(place.grid.extent.ymax - box.ymin, height) - place.row;
+  if (left >= right || top >= bottom) return;
+  for (std::int32_t r = 0; r < plane.height; ++r)
+    for (std::int32_t c = 0; c < plane.width; ++c) {
+      if (c >= left && c < right && r >= top && r < bottom) continue;
+      const std::int64_t column = Mirrored(c, left, right), row = Mirrored(r, top, bottom);
+      if (column < 0 || column >= plane.width || row < 0 || row >= plane.height) continue;
+      const auto to = static_cast<std::size_t>(r) * static_cast<std::size_t>(plane.width) + static_cast<std::size_t>(c);
+      const auto from = static_cast<std::size_t>(row * plane.width + column);
+      plane.values[to] = plane.values[from];
+      plane.present[to] = plane.present[from];
+    }
+}
+
+// Leaves the margin alone, which is cut off.
+void KernelFilter::Sum(const Plane& plane, PixelBlock& block, std::int32_t band) const {
+  const std::int32_t marginX = m_kernel.columns / 2, marginY = m_kernel.rows / 2;
+  const std::int32_t width = plane.width - 2 * marginX, height = plane.height - 2 * marginY;
+  const std::int64_t corner = std::int64_t{(m_kernel.rows - 1) / 2} * plane.width + (m_kernel.columns - 1) / 2;
+  const PixelRange range = QueryMinMax(block.Type());
+  ParallelRows(height, [&](std::int32_t first, std::int32_t end) {
+    std::vector<double> sums(static_cast<std::size_t>(width));
+    for (std::int32_t row = first + marginY; row < end + marginY; ++row) {
+      const std::int64_t start = std::int64_t{row} * plane.width + marginX;
+      const double* centre = plane.values.data() + start;
+      std::fill(sums.begin(), sums.end(), 0.0);
+      for (std::size_t k = 0; k < m_kernel.weights.size(); ++k) {
+        const double weight = m_kernel.weights[k];
+        if (weight == 0) continue;
+        const auto columns = static_cast<std::size_t>(m_kernel.columns);
+        const std::int64_t offset =
+            static_cast<std::int64_t>(k / columns) * plane.width + static_cast<std::int64_t>(k % columns) - corner;
+        const double* values = centre + offset;
+        if (plane.present.empty()) {
+          for (std::size_t i = 0; i < sums.size(); ++i) sums[i] += weight * values[i];
+        } else {
+          const std::uint8_t* present = plane.present.data() + start + offset;
+          for (std::size_t i = 0; i < sums.size(); ++i) sums[i] += weight * (present[i] ? values[i] : centre[i]);
+        }
+      }
+      if (IsInteger(block.Type()))
+        for (double& sum : sums) sum = std::clamp(sum, range.low, range.high);
+      StorePixels(sums.data(), block, band, start, width, Store::RoundClamp);
+    }
+  });
+}
+
+}  // namespace tovi

@@ -1,0 +1,37 @@
+// Convolution: each pixel becomes a weighted sum of the pixels around it.
+#pragma once
+
+#include <optional>
+
+#include "platform/host/rasters/Raster.h"
+
+namespace tovi {
+
+struct Kernel {
+  std::int32_t columns = 0, rows = 0;
+  std::vector<double> weights;  // row by row from the upper left
+};
+
+// The kernels that have a number; without weights for an unknown one.
+Kernel PredefinedKernel(std::int32_t type);
+
+// A missing pixel counts with the value of the pixel that is computed. Results are rounded and limited to the type.
+class KernelFilter final : public PixelFilter {
+ public:
+  // With `mirrored`, the pixels at the edges of that raster are repeated outwards in mirror order.
+  explicit KernelFilter(Kernel kernel, const std::optional<Grid>& mirrored = {})
+      : m_kernel(std::move(kernel)), m_mirrored(mirrored) {}
+
+  PointPair Margin() const override { return {m_kernel.columns / 2 + 0.0, m_kernel.rows / 2 + 0.0}; }
+  HRESULT Transform(PixelBlock& block, const Place& place) const override;
+
+ private:
+  struct Plane;
+  void Mirror(const Place& place, Plane& plane) const;
+  void Sum(const Plane& plane, PixelBlock& block, std::int32_t band) const;
+
+  Kernel m_kernel;
+  std::optional<Grid> m_mirrored;
+};
+
+}  // namespace tovi

@@ -1,0 +1,93 @@
+#include "platform/pelmora/parallel/Tiles.h"
+
+#include <algorithm>
+#include <atomic>
+#include <condition_variable>
+#include <thread>
+
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+class TileReader {
+ public:
+  TileReader(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size, const TakeTile& take)
+      : m_raster(raster), m_window(window), m_type(type), m_size(size), m_take(take) {}
+
+  HRESULT Run(std::int32_t threads) {
+    threads = static_cast<std::int32_t>(std::min<std::int64_t>(threads, m_across * m_down));
+    const CancelQuestion question = GetCancelQuestion();
+    std::vector<std::jthread> others;
+    for (std::int32_t i = 1; i < threads; ++i)
+      others.emplace_back([&] {
+        SetCancelCallback(question.callback, question.context);
+        Work();
+      });
+    Work();
+    others.clear();
+    if (m_error) SetErrorInfo(m_error);
+    return m_result;
+  }
+
+ private:
+  void Work() {
+    for (std::int64_t index; (index = m_next++) < m_across * m_down && !m_failed;) {
+      const HRESULT result = Guard([&] { return HandleTile(index); });
+      if (Succeeded(result)) continue;
+      const std::lock_guard lock(m_mutex);
+      if (!m_failed) {  // the first failure tells the reason
+        m_result = result;
+        GetErrorInfo(&m_error);
+      }
+      m_failed = true;
+      m_turn.notify_all();
+    }
+  }
+
+  HRESULT HandleTile(std::int64_t index) {
+    const auto column = static_cast<std::int32_t>(index % m_across * m_size.width);
+    const auto row = static_cast<std::int32_t>(index / m_across * m_size.height);
+    const auto tile = PixelBlock::Create(std::min(m_size.width, m_window.width - column),
+                                         std::min(m_size.height, m_window.height - row), m_raster.BandCount(), m_type);
+    if (IsCancelled()) return E_CANCELLED;
+    RETURN_IF_FAILED(m_raster.Read(m_window.column + column, m_window.row + row, *tile));
+    std::unique_lock lock(m_mutex);
+    m_turn.wait(lock, [&] { return m_taken == index || m_failed; });
+    if (m_failed) return S_OK;
+    RETURN_IF_FAILED(m_take(column, row, *tile));
+    ++m_taken;
+    m_turn.notify_all();
+    return S_OK;
+  }
+
+  const Raster& m_raster;
+  const PixelWindow m_window;
+  const rstPixelType m_type;
+  const TileSize m_size;
+  const TakeTile& m_take;
+  const std::int64_t m_across = (m_window.width + m_size.width - 1) / m_size.width;
+  const std::int64_t m_down = (m_window.height + m_size.height - 1) / m_size.height;
+  std::atomic<std::int64_t> m_next{0};
+  std::atomic<bool> m_failed{false};
+  std::mutex m_mutex;
+  std::condition_variable m_turn;
+  std::int64_t m_taken = 0;
+  HRESULT m_result = S_OK;
+  ComPtr<IErrorInfo> m_error;
+};
+
+}  // namespace
+
+PixelWindow WholeUnlessGiven(const PixelWindow& window, const Grid& grid) {
+  if (window.width < 1) return {0, 0, grid.columns, grid.rows};
+  return window;
+}
+
+HRESULT ReadTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,
+                  const TakeTile& take, std::int32_t threads) {
+  if (size.width < 1 || size.height < 1) return E_INVALIDARG;
+  return TileReader(raster, WholeUnlessGiven(window, raster.view.grid), type, size, take).Run(threads);
+}
+
+}  // namespace tovi

@@ -1,0 +1,29 @@
+// Reading a whole raster: tiles are computed side by side and handed over one after the other.
+#pragma once
+
+#include <functional>
+
+#include "platform/host/rasters/Raster.h"
+#include "platform/pelmora/parallel/Threads.h"
+
+namespace tovi {
+
+struct TileSize {
+  std::int32_t width, height;
+};
+
+// Pixels of a raster's grid; without a width all of them.
+struct PixelWindow {
+  std::int32_t column = 0, row = 0, width = 0, height = 0;
+};
+PixelWindow WholeUnlessGiven(const PixelWindow& window, const Grid& grid);
+
+// Takes a tile whose first pixel is at (column, row) of the window. Tiles at the right and lower edge are cut to it.
+using TakeTile = std::function<HRESULT(std::int32_t column, std::int32_t row, PixelBlock& tile)>;
+
+// From the top, row by row of tiles, each from the left. `take` is called by one thread at a time; its failure, like
+// that of a read, ends the work and is the result.
+HRESULT ReadTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,
+                  const TakeTile& take, std::int32_t threads = GetProcessorCount());
+
+}  // namespace tovi

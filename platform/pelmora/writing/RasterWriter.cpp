@@ -1,0 +1,250 @@
+#include "platform/pelmora/writing/RasterWriter.h"
+
+#include <cpl_conv.h>
+#include <gdal_priv.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "platform/host/gdal/CheckedFiles.h"
+#include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/Colormap.h"
+#include "platform/host/stored/KeyProperties.h"
+#include "platform/host/stored/StoredStatistics.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::int32_t tileSize = 256;
+
+[[noreturn]] void Refuse(const fs::path& target, HRESULT code, TextView reason) {
+  throw ResultError(ChainError(code, FromUtf8(target.string()), {}, reason));
+}
+
+GDALDataType FileType(rstPixelType type) {
+  switch (type) {
+    case rstU16: return GDT_UInt16;
+    case rstS16: return GDT_Int16;
+    case rstU32: return GDT_UInt32;
+    case rstS32: return GDT_Int32;
+    case rstF32: return GDT_Float32;
+    case rstF64: return GDT_Float64;
+    case rstComplexF32: return GDT_CFloat32;
+    case rstComplexF64: return GDT_CFloat64;
+    case rstComplexS16: return GDT_CInt16;
+    case rstComplexS32: return GDT_CInt32;
+    default: return type <= rstS8 ? GDT_Byte : GDT_Unknown;
+  }
+}
+
+// The number that invalid pixels are written as: the raster's NoData, when all bands share one that the type can hold.
+// Else floating types have NaN, which readers take for NoData anyway; in integers each value may be meant, and the
+// validity goes into a mask. A type wider than the raster's has room below its values.
+std::optional<double> NoDataOfFile(const RasterView& view, rstPixelType type) {
+  const auto [low, high] = QueryMinMax(type);
+  std::optional<double> otherwise;
+  if (IsFloating(type)) otherwise = std::numeric_limits<double>::quiet_NaN();
+  else if (type != view.pixelType) otherwise = low;
+  double noData = 0, other = 0;
+  if (type != view.pixelType || !NoDataOfBand(view.noData, 0, noData)) return otherwise;
+  for (std::int32_t band = 1; band < std::ssize(view.bands); ++band)
+    if (!NoDataOfBand(view.noData, band, other) || other != noData) return otherwise;
+  const bool fits = noData >= low && noData <= high && (IsFloating(type) || noData == std::trunc(noData));
+  return fits ? noData : otherwise;
+}
+
+// Files keep colours for a single band of codes.
+ComPtr<IRasterColormap> ColormapOf(const Raster& raster, rstPixelType type) {
+  const bool hasCodes = raster.BandCount() == 1 && (type <= rstU8 || type == rstU16);
+  return hasCodes ? raster.view.bands.front().dataset->Colormap().Query<IRasterColormap>() : nullptr;
+}
+
+}  // namespace
+
+void RasterWriter::Close::operator()(GDALDataset* dataset) const { GDALClose(GDALDataset::ToHandle(dataset)); }
+
+void RasterWriter::Fail() const { throw ResultError(ChainGdalError(FromUtf8(m_target.string()))); }
+
+RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixelType type, const Grid& grid,
+                           const SaveOptions& options)
+    : m_target(fs::absolute(target)),
+      m_driver(DriverFor(options.format, target)),
+      m_type(type),
+      m_colormap(ColormapOf(raster, type)) {
+  ForgetGdalError();
+  if (m_driver.empty()) Refuse(target, E_NOTIMPL, u"GDAL writes no such format.");
+  if (FileType(m_type) == GDT_Unknown) Refuse(target, E_PIXEL_TYPE, u"Pixels of this type cannot be written.");
+  if (m_driver == "Zarr" && raster.BandCount() > 1) Refuse(target, E_BAND_COUNT, u"The format holds a single band.");
+  m_staging.emplace(m_target);
+  m_raw = *m_staging / "pixels.tif";
+
+  const bool compresses = options.compression != Compression::None && m_driver == "GTiff" && !IsComplex(m_type);
+  CPLStringList creation;
+  creation.SetNameValue("TILED", "YES");
+  creation.SetNameValue("INTERLEAVE", "BAND");
+  creation.SetNameValue("BIGTIFF", "IF_SAFER");
+  creation.SetNameValue("ALPHA", "NO");  // GDAL takes the last of four bands of bytes for one
+  // It has only bytes, and changes them.
+  const bool isJpeg = compresses && options.compression == Compression::Jpeg && m_type == rstU8 && !m_colormap;
+  if (isJpeg) {
+    creation.SetNameValue("COMPRESS", "JPEG");
+    creation.SetNameValue("JPEG_QUALITY", CPLSPrintf("%d", std::clamp(options.quality, 1, 100)));
+  } else if (compresses) {
+    creation.SetNameValue("COMPRESS", "DEFLATE");
+    creation.SetNameValue("PREDICTOR", IsFloating(m_type) ? "3" : m_type < rstU8 ? "1" : "2");
+  }
+  if (m_type == rstS8) creation.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
+  if (m_type < rstU8) creation.SetNameValue("NBITS", m_type == rstU1 ? "1" : m_type == rstU2 ? "2" : "4");
+  GDALDriver* tiff = GetGDALDriverManager()->GetDriverByName("GTiff");
+  m_dataset.reset(tiff->Create(CheckedPath(m_raw).c_str(), grid.columns, grid.rows, raster.BandCount(),
+                               FileType(m_type), creation.List()));
+  if (!m_dataset) Fail();
+  Describe(raster, grid, options);
+
+  // JPEG changes numbers, so they cannot tell what is valid.
+  if (!isJpeg) m_noData = NoDataOfFile(raster.view, type);
+}
+
+void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOptions& options) {
+  double placement[] = {grid.extent.xmin, grid.CellWidth(), 0, grid.extent.ymax, 0, -grid.CellHeight()};
+  m_dataset->SetGeoTransform(placement);
+  if (const OGRSpatialReference* reference = OgrReference(grid.reference)) m_dataset->SetSpatialRef(reference);
+  if (m_colormap) WriteColormap(*m_colormap, *m_dataset->GetRasterBand(1));
+  for (const auto& [name, text] : options.notes) m_dataset->SetMetadataItem(ToUtf8(name).c_str(), ToUtf8(text).c_str());
+  if (options.standsIn && m_type != raster.view.pixelType)
+    m_dataset->SetMetadataItem(ToUtf8(typeNote).c_str(), ToUtf8(PixelTypeName(raster.view.pixelType)).c_str());
+  ComPtr<IStringArray> names;
+  ComPtr<IVariantArray> values;
+  const auto keepProperties = [&](GDALMajorObject& object) {
+    for (const auto& [name, value] : ValuesOf(names, values)) WriteKeyProperty(object, name, value);
+  };
+  if (BasicRasterDataset* dataset = raster.view.Dataset();
+      options.standsIn && dataset && dataset->GetAllProperties(&names, &values) == S_OK)
+    keepProperties(*m_dataset);
+  for (std::int32_t i = 0; i < raster.BandCount(); ++i) {
+    const BandOf& band = raster.view.bands[static_cast<std::size_t>(i)];
+    GDALRasterBand* out = m_dataset->GetRasterBand(i + 1);
+    if (options.standsIn && band.dataset->GetAllBandProperties(band.index, &names, &values) == S_OK)
+      keepProperties(*out);
+    const String name = band.dataset->BandName(band.index);
+    if (name != FormatString(u"Band_%ld", i + 1)) out->SetDescription(ToUtf8(name).c_str());
+    const auto statistics =
+        options.window.width == 0 && raster.ShowsWholeDataset() ? band.dataset->Statistics(band.index) : nullptr;
+    if (BandStatistics known; statistics && statistics->get_Values(&known) == S_OK)
+      out->SetStatistics(known.minimum, known.maximum, known.mean, known.standardDeviation);
+    m_histograms.push_back(statistics && options.standsIn ? band.dataset->Histogram(band.index) : nullptr);
+  }
+}
+
+void RasterWriter::KeepHistograms(GDALDataset& dataset) const {
+  for (int band = 1; band <= dataset.GetRasterCount() && band <= std::ssize(m_histograms); ++band)
+    if (const auto& histogram = m_histograms[static_cast<std::size_t>(band - 1)])
+      WriteHistogram(*histogram, *dataset.GetRasterBand(band));
+}
+
+void RasterWriter::WriteMask(std::int32_t column, std::int32_t row, const PixelBlock* block, std::int32_t width,
+                             std::int32_t height) {
+  GDALRasterBand* band = m_dataset->GetRasterBand(1)->GetMaskBand();
+  for (std::int32_t x = 0; x < width; x += tileSize)
+    for (std::int32_t y = 0; y < height; y += tileSize) {
+      m_tile.assign(tileSize * tileSize, 255);
+      const std::int32_t columns = std::min(tileSize, width - x), rows = std::min(tileSize, height - y);
+      for (std::int32_t i = 0; block && i < block->Bands(); ++i)
+        for (std::int32_t r = 0; r < rows; ++r) {
+          const BitMask mask = block->Mask(i);
+          const std::int64_t first = std::int64_t{y + r} * block->Width() + x;
+          std::uint8_t* out = m_tile.data() + r * tileSize;
+          if (mask.AllValid(first, columns) && (i == 0 || std::all_of(out, out + columns, std::identity()))) continue;
+          for (std::int32_t c = 0; c < columns; ++c) {
+            const bool isValid = mask.IsValid(first + c);
+            m_losesPixels = m_losesPixels || (i > 0 && isValid != (out[c] != 0));
+            if (!isValid) out[c] = 0;
+          }
+        }
+      if (band->WriteBlock((column + x) / tileSize, (row + y) / tileSize, m_tile.data()) != CE_None) Fail();
+    }
+}
+
+void RasterWriter::MarkInvalid(std::int32_t column, std::int32_t row, PixelBlock& block) {
+  bool allValid = true;
+  for (std::int32_t band = 0; band < block.Bands(); ++band) allValid = allValid && block.Mask(band).AllValid();
+  if (!m_noData && !allValid && !m_anyInvalid) {
+    const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", false);
+    if (m_dataset->CreateMaskBand(GMF_PER_DATASET) != CE_None) Fail();
+    // All before this block was valid: the rows of blocks above it, and those to its left.
+    const std::int32_t columns = m_dataset->GetRasterXSize();
+    for (std::int32_t r = 0; r < row; r += blockSize.height)
+      WriteMask(0, r, nullptr, columns, std::min(blockSize.height, row - r));
+    if (column > 0) WriteMask(0, row, nullptr, column, block.Height());
+  }
+  m_anyInvalid = m_anyInvalid || !allValid;
+  if (!m_noData && m_anyInvalid) WriteMask(column, row, &block, block.Width(), block.Height());
+  if (allValid) return;
+  for (std::int32_t band = 0; band < block.Bands(); ++band) {
+    const double value = m_noData.value_or(0);
+    const BitMask mask = block.Mask(band);
+    const std::int64_t count = block.Count();
+    VisitPixelType(RealPixelType(m_type), [&](auto tag) {
+      const std::int64_t parts = IsComplex(m_type) ? 2 : 1;
+      auto* pixels = block.Pixels<decltype(tag)>(band);
+      for (std::int64_t i = 0; i < count; ++i)
+        if (!mask.IsValid(i))
+          for (std::int64_t part = 0; part < parts; ++part)
+            pixels[i * parts + part] = part ? decltype(tag)(0) : StoreValue<decltype(tag)>(value, Store::RoundClamp);
+    });
+  }
+}
+
+void RasterWriter::Write(std::int32_t column, std::int32_t row, PixelBlock& block) {
+  ForgetGdalError();
+  MarkInvalid(column, row, block);
+  // Whole tiles go past GDAL's block cache.
+  const std::size_t size = block.BytesPerPixel();
+  m_tile.resize(tileSize * tileSize * size);
+  for (std::int32_t band = 0; band < block.Bands(); ++band)
+    for (std::int32_t x = 0; x < block.Width(); x += tileSize)
+      for (std::int32_t y = 0; y < block.Height(); y += tileSize) {
+        const std::int32_t width = std::min(tileSize, block.Width() - x),
+                           height = std::min(tileSize, block.Height() - y);
+        for (std::int32_t r = 0; r < height; ++r)
+          std::memcpy(m_tile.data() + static_cast<std::size_t>(r) * tileSize * size,
+                      block.Pixels(band) + (static_cast<std::size_t>(y + r) * static_cast<std::size_t>(block.Width()) +
+                                            static_cast<std::size_t>(x)) *
+                                               size,
+                      static_cast<std::size_t>(width) * size);
+        if (m_dataset->GetRasterBand(band + 1)->WriteBlock((column + x) / tileSize, (row + y) / tileSize,
+                                                           m_tile.data()) != CE_None)
+          Fail();
+      }
+  if (HasGdalError()) Fail();  // not every failing write fails the call
+}
+
+bool RasterWriter::Finish() {
+  for (int band = 1; m_anyInvalid && m_noData && band <= m_dataset->GetRasterCount(); ++band)
+    m_dataset->GetRasterBand(band)->SetNoDataValue(*m_noData);
+  ForgetGdalError();
+  if (m_driver == "GTiff") KeepHistograms(*m_dataset);
+  m_dataset->FlushCache(true);
+  m_dataset.reset();  // writes the file's directory
+  if (HasGdalError()) Fail();
+  if (m_driver == "GTiff") {
+    fs::rename(m_raw, m_staging->File());
+    // What the format itself has no place for.
+    if (const fs::path side = fs::path(m_raw) += ".aux.xml"; fs::exists(side))
+      fs::rename(side, m_staging->File() += ".aux.xml");
+  } else if (!Convert()) {
+    return false;
+  }
+  // What GDAL derived from an earlier file must not describe the new one.
+  std::error_code ignored;
+  for (const char* derived : {".aux.xml", ".ovr"}) fs::remove(fs::path(m_target) += derived, ignored);
+  m_staging->Deliver();
+  return true;
+}
+
+}  // namespace tovi

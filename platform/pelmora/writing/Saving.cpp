@@ -1,0 +1,85 @@
+#include "platform/pelmora/writing/Saving.h"
+
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/writing/RasterWriter.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+namespace {
+
+namespace fs = std::filesystem;
+
+// The cells of a window of a grid.
+Grid GridOf(const Grid& grid, const PixelWindow& window) {
+  if (window.width == 0) return grid;
+  const double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight();
+  const double left = grid.extent.xmin + window.column * cellWidth, top = grid.extent.ymax - window.row * cellHeight;
+  return {{left, top - window.height * cellHeight, left + window.width * cellWidth, top},
+          window.width,
+          window.height,
+          grid.reference};
+}
+
+// The smallest type that holds all values of an integer type and one more.
+rstPixelType WithRoom(rstPixelType type) { return type <= rstS8 ? rstS16 : type <= rstS16 ? rstS32 : rstF64; }
+
+// S_FALSE, and the target as it was, when invalid pixels would not be told from others.
+HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, const SaveOptions& options) {
+  const Grid grid = GridOf(raster.view.grid, options.window);
+  RasterWriter output(target, raster, type, grid, options);
+  const double total = static_cast<double>(grid.columns) * grid.rows;
+  double done = 0;
+  const auto take = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> HRESULT {
+    if (type == block.Type()) {
+      output.Write(column, row, block);
+    } else {
+      const auto stored = PixelBlock::Create(block.Width(), block.Height(), block.Bands(), type);
+      RETURN_IF_FAILED(Convert(block, *stored));
+      output.Write(column, row, *stored);
+    }
+    done += static_cast<double>(block.Count());
+    if (options.showProgress) options.showProgress(done / total);
+    return options.standsIn && output.LosesPixels() ? E_ABORT : S_OK;
+  };
+  const HRESULT result =
+      ReadTiles(raster, options.window, raster.view.pixelType, RasterWriter::blockSize, take, options.threads);
+  if (result == E_ABORT) return S_FALSE;
+  RETURN_IF_FAILED(result);
+  if (!output.Finish()) return S_FALSE;
+  if (output.LosesPixels() && !output.IsPicture() && options.tellOfLoss) options.tellOfLoss();
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& options) {
+  return Guard([&]() -> HRESULT {
+    try {
+      const rstPixelType type = raster.view.pixelType;
+      const std::string target = ToNative(path);
+      HRESULT result = SaveAs(raster, type, target, options);
+      if (result == S_FALSE && IsInteger(type)) result = SaveAs(raster, WithRoom(type), target, options);
+      return result == S_FALSE ? ChainError(E_PIXEL_TYPE, path, {}, u"The file cannot tell which pixels are invalid.")
+                               : result;
+    } catch (const fs::filesystem_error& error) {
+      return ChainError(ResultFromErrno(error.code().value()), path, {});
+    }
+  });
+}
+
+HRESULT OpenStandIn(const String& path, ComPtr<Raster>& out) {
+  ComPtr<BasicRasterDataset> dataset;
+  Variant type;
+  RETURN_IF_FAILED(OpenRasterDataset(path, dataset));
+  out = dataset->FullRaster();
+  if (dataset->GetProperty(typeNote, &type) == S_OK && PixelTypeFromName(To<String>(type)) != rstUnknown) {
+    out->view.pixelType = PixelTypeFromName(To<String>(type));
+    out->view.noData = Variant();  // it stands for nothing in that type
+  }
+  return S_OK;
+}
+
+bool CanSaveAs(TextView format) { return !RasterWriter::DriverFor(format, {}).empty(); }
+
+}  // namespace tovi

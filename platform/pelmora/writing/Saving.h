@@ -1,0 +1,35 @@
+// Pixels into a file of any format that GDAL creates.
+#pragma once
+
+#include <functional>
+
+#include "platform/pelmora/parallel/Tiles.h"
+
+namespace tovi {
+
+enum class Compression { None, Lossless, Jpeg };
+
+struct SaveOptions {
+  PixelWindow window = {};
+  String format = {};  // "TIFF", "IMAGINE Image", "MRF"; empty: what the file's extension says
+  Compression compression = Compression::None;
+  std::int32_t quality = 80;                          // of JPEG, 1 to 100
+  std::vector<std::pair<String, String>> notes = {};  // kept in the file's metadata
+  // The file will be read in the raster's place. Key properties go along; and where bands differ in validity, which a
+  // file's mask cannot tell, integers are stored in a type with room for NoData. OpenStandIn brings back their own.
+  bool standsIn = false;
+  std::int32_t threads = GetProcessorCount();
+  std::function<void(double done)> showProgress = {};  // from 0 to 1
+  // Called when pixels that are invalid in some bands only have become invalid in all of the file.
+  std::function<void()> tellOfLoss = {};
+};
+
+// The raster's grid in its own type; statistics go along when they are known. Invalid pixels become NoData or a mask.
+// Pictures hold bytes, so other data are scaled to their range for them. The file appears when it is whole, and until
+// then an earlier one stays.
+HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& options = {});
+HRESULT OpenStandIn(const String& path, ComPtr<Raster>& out);
+// Whether GDAL writes the format.
+bool CanSaveAs(TextView format);
+
+}  // namespace tovi
