@@ -26,9 +26,15 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT putref_DatasetName(IUnknown* name) override;
   HRESULT Init(IRasterFunction* function, IUnknown* arguments) override;
   HRESULT get_Function(IRasterFunction** out) override { return HandOut(m_chain.function, out); }
-  HRESULT putref_Function(IRasterFunction* function) override { return m_chain.function = function, S_OK; }
+  HRESULT putref_Function(IRasterFunction* function) override {
+    m_chain.function = function;
+    return S_OK;
+  }
   HRESULT get_Arguments(IUnknown** out) override { return HandOut(m_chain.arguments, out); }
-  HRESULT putref_Arguments(IUnknown* arguments) override { return m_chain.arguments = arguments, S_OK; }
+  HRESULT putref_Arguments(IUnknown* arguments) override {
+    m_chain.arguments = arguments;
+    return S_OK;
+  }
   HRESULT get_Properties(IPropertySet** out) override { return HandOut(m_chain.properties, out); }
   HRESULT putref_Properties(IPropertySet* properties) override;
   HRESULT get_RasterInfo(IRasterInfo3** out) override { return HandOut(m_info, out); }

@@ -18,12 +18,24 @@ class FunctionRasterDatasetName final : public Extended<BasicDatasetName, IFunct
   HRESULT put_Path(const char16_t* path) override;
   HRESULT get_Path(BSTR* out) override;
   HRESULT get_Function(IRasterFunction** out) override { return HandOut(chain.function, out); }
-  HRESULT putref_Function(IRasterFunction* function) override { return chain.function = function, S_OK; }
+  HRESULT putref_Function(IRasterFunction* function) override {
+    chain.function = function;
+    return S_OK;
+  }
   HRESULT get_Arguments(IUnknown** out) override { return HandOut(chain.arguments, out); }
-  HRESULT putref_Arguments(IUnknown* arguments) override { return chain.arguments = arguments, S_OK; }
-  HRESULT putref_Properties(IPropertySet* properties) override { return chain.properties = properties, S_OK; }
+  HRESULT putref_Arguments(IUnknown* arguments) override {
+    chain.arguments = arguments;
+    return S_OK;
+  }
+  HRESULT putref_Properties(IPropertySet* properties) override {
+    chain.properties = properties;
+    return S_OK;
+  }
   HRESULT get_Properties(IPropertySet** out) override { return HandOut(chain.properties, out); }
-  HRESULT put_BrowseName(const char16_t* text) override { return m_browseName = View(text), S_OK; }
+  HRESULT put_BrowseName(const char16_t* text) override {
+    m_browseName = View(text);
+    return S_OK;
+  }
   HRESULT get_BrowseName(BSTR* out) override { return HandOut(m_browseName, out); }
 
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_FunctionRasterDatasetName, out); }

@@ -19,7 +19,10 @@ bool IsPassedOn(const VARIANT& value, Variant& input) {
   name->chain.function->get_PixelType(&type);
   if (type >= 0 || ValuesOf(name->chain.properties).Count() > 0 || FileExists(name->CompleteName())) return false;
   const auto arguments = name->chain.arguments.Query<IRasterFunctionArguments>();
-  if (!arguments) return input = name->chain.arguments, true;
+  if (!arguments) {
+    input = name->chain.arguments;
+    return true;
+  }
   ComPtr<IStringArray> names;
   arguments->get_Names(&names);
   return ElementsOf(names) == std::vector<String>{u"Raster"} && arguments->GetValue(u"Raster", &input) == S_OK;

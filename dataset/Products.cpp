@@ -29,7 +29,10 @@ class ItemWalk final : public Object<IEnumDataset> {
     RETURN_IF_FAILED(m_container->OpenItem(m_next++, &item));
     return HandOut(item.Query<IDataset>(), out);
   }
-  HRESULT Reset() override { return m_next = 0, S_OK; }
+  HRESULT Reset() override {
+    m_next = 0;
+    return S_OK;
+  }
 
  private:
   ComPtr<IRasterDatasetContainer> m_container;

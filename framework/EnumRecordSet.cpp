@@ -27,7 +27,7 @@ class EnumRecordSet final : public Object<IEnumRecordSet, IEnumRecordSet2, IEnum
   HRESULT get_IsFiltered(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_isFiltered), out); }
   HRESULT SumField(const char16_t* name, std::int64_t* out) override;
 
-  HRESULT GetClassID(GUID* out) override { return *out = CLSID_EnumRecordSet, S_OK; }
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_EnumRecordSet, out); }
 
  private:
   HRESULT Search(ITable* items, QueryFilter::Terms terms);

@@ -9,7 +9,8 @@ namespace {
 // A date outside the years 100 to 9999 has no text.
 bool ToPropertyText(const VARIANT& value, String& out) {
   if (value.vt != VT_DATE || (value.date > earliestDate && value.date < latestDate)) return To(value, out);
-  return out = String(u"<?>"), true;
+  out = String(u"<?>");
+  return true;
 }
 
 }  // namespace

@@ -63,8 +63,11 @@ class RelativePathManager final : public Object<IRelativePathManager> {
   HRESULT RemovePathMapping(const char16_t* folder) override {
     return Guard([&] { return m_folders.erase(MakeLower(View(folder))), S_OK; });
   }
-  HRESULT Clear() override { return m_folders.clear(), S_OK; }
-  HRESULT GetClassID(GUID* out) override { return *out = CLSID_RelativePathManager, S_OK; }
+  HRESULT Clear() override {
+    m_folders.clear();
+    return S_OK;
+  }
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RelativePathManager, out); }
 
  private:
   PathMap m_folders;
@@ -96,8 +99,12 @@ class CopyToPathManager final : public Object<ICopyToPathManager> {
       return S_OK;
     });
   }
-  HRESULT Clear() override { return m_paths.clear(), m_folders.clear(), S_OK; }
-  HRESULT GetClassID(GUID* out) override { return *out = CLSID_CopyToPathManager, S_OK; }
+  HRESULT Clear() override {
+    m_paths.clear();
+    m_folders.clear();
+    return S_OK;
+  }
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_CopyToPathManager, out); }
 
  private:
   PathMap m_paths, m_folders;

@@ -54,7 +54,10 @@ class RasterFunctionCollection final : public Extended<ForwardingFunction, IRast
     return TakeLast();
   }
   HRESULT get_Count(std::int32_t* out) override { return Answer(Count(), out); }
-  HRESULT RemoveAll() override { return m_functions.clear(), TakeLast(); }
+  HRESULT RemoveAll() override {
+    m_functions.clear();
+    return TakeLast();
+  }
 
   HRESULT Bind(IUnknown* arguments) override {
     if (m_isBinding) return E_FAIL;
@@ -73,7 +76,10 @@ class RasterFunctionCollection final : public Extended<ForwardingFunction, IRast
   std::int32_t Count() const { return static_cast<std::int32_t>(m_functions.size()); }
   bool Holds(std::int32_t index) const { return index >= 0 && index < Count(); }
   // The output is that of the last function in the list, whoever has bound it.
-  HRESULT TakeLast() { return m_function = m_functions.empty() ? nullptr : m_functions.back(), S_OK; }
+  HRESULT TakeLast() {
+    m_function = m_functions.empty() ? nullptr : m_functions.back();
+    return S_OK;
+  }
 
   HRESULT BindChain(IUnknown* arguments);
 

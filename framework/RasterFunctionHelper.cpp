@@ -43,11 +43,20 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
   }
 
   HRESULT get_KeepTransform(VARIANT_BOOL* out) override { return Answer(ToVariantBool(KeepsTransform()), out); }
-  HRESULT put_KeepTransform(VARIANT_BOOL value) override { return m_keepTransform = value, S_OK; }
+  HRESULT put_KeepTransform(VARIANT_BOOL value) override {
+    m_keepTransform = value;
+    return S_OK;
+  }
   HRESULT get_PropertyMask(std::int32_t* out) override { return Answer(m_options, out); }
-  HRESULT put_PropertyMask(std::int32_t options) override { return m_options = options, S_OK; }
+  HRESULT put_PropertyMask(std::int32_t options) override {
+    m_options = options;
+    return S_OK;
+  }
   HRESULT get_RasterInfoFlag(VARIANT_BOOL* out) override { return Answer(m_picksBands, out); }
-  HRESULT put_RasterInfoFlag(VARIANT_BOOL value) override { return m_picksBands = value, S_OK; }
+  HRESULT put_RasterInfoFlag(VARIANT_BOOL value) override {
+    m_picksBands = value;
+    return S_OK;
+  }
 
   HRESULT MatchBands(IRaster* source, IRaster* bandSource, ILongArray** indices, IRaster** out) override {
     const ComPtr<Raster> raster = source ? Query<Raster>(source) : m_raster;
@@ -78,7 +87,7 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
     return S_OK;
   }
 
-  HRESULT GetClassID(GUID* out) override { return *out = CLSID_RasterFunctionHelper, S_OK; }
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterFunctionHelper, out); }
   const char16_t* ErrorSource() const noexcept override { return u"\"toviDataSourcesRaster.RasterFunctionHelper\""; }
   const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
 

@@ -94,7 +94,8 @@ HRESULT RasterFunctionTable::ReleaseFunction(IRasterFunction* function) {
 
 HRESULT RasterFunctionTable::put_WhereClause(const char16_t* clause) {
   if (!clause) return E_INVALIDARG;
-  return m_whereClause = clause, S_OK;
+  m_whereClause = clause;
+  return S_OK;
 }
 
 ComPtr<IQueryFilter> RasterFunctionTable::Restrict(IQueryFilter* filter) const {

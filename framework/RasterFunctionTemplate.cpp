@@ -39,15 +39,18 @@ RasterFunctionTemplate::RasterFunctionTemplate() : Extended(about) {}
 
 HRESULT RasterFunctionTemplate::put_Function(IRasterFunction* function) {
   m_value = nullptr;
-  return m_function = function, S_OK;
+  m_function = function;
+  return S_OK;
 }
 HRESULT RasterFunctionTemplate::put_Arguments(IUnknown* arguments) {
   m_value = nullptr;
-  return m_arguments = arguments, S_OK;
+  m_arguments = arguments;
+  return S_OK;
 }
 HRESULT RasterFunctionTemplate::put_Properties(IPropertySet* properties) {
   m_value = nullptr;
-  return m_properties = properties, S_OK;
+  m_properties = properties;
+  return S_OK;
 }
 
 HRESULT RasterFunctionTemplate::get_Variables(IArray** out) {

@@ -91,7 +91,10 @@ HRESULT RasterInfo::put_NativeExtent(IEnvelope* extent) {
 }
 
 HRESULT RasterInfo::get_CellSize(IPnt** out) { return HandOut(Make<Pnt>(m_cellSize.x, m_cellSize.y), out); }
-HRESULT RasterInfo::put_CellSize(IPnt* size) { return m_cellSize = CoordsOf(size), S_OK; }
+HRESULT RasterInfo::put_CellSize(IPnt* size) {
+  m_cellSize = CoordsOf(size);
+  return S_OK;
+}
 
 HRESULT RasterInfo::get_Width(std::int32_t* out) {
   return CellCount(m_extent, CoordsOf(m_extent).Width(), m_cellSize.x, out);

@@ -15,23 +15,42 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   ~RasterInfo() override;
 
   HRESULT get_Origin(IMapPoint** out) override;
-  HRESULT put_Origin(IMapPoint* point) override { return m_origin = point, S_OK; }
+  HRESULT put_Origin(IMapPoint* point) override {
+    m_origin = point;
+    return S_OK;
+  }
   HRESULT get_BlockWidth(std::int32_t* out) override { return Answer(m_blockWidth, out); }
-  HRESULT put_BlockWidth(std::int32_t value) override { return m_blockWidth = value, S_OK; }
+  HRESULT put_BlockWidth(std::int32_t value) override {
+    m_blockWidth = value;
+    return S_OK;
+  }
   HRESULT get_BlockHeight(std::int32_t* out) override { return Answer(m_blockHeight, out); }
-  HRESULT put_BlockHeight(std::int32_t value) override { return m_blockHeight = value, S_OK; }
+  HRESULT put_BlockHeight(std::int32_t value) override {
+    m_blockHeight = value;
+    return S_OK;
+  }
   HRESULT get_FirstPyramidLevel(std::int32_t* out) override { return Answer(m_firstPyramidLevel, out); }
-  HRESULT put_FirstPyramidLevel(std::int32_t value) override { return m_firstPyramidLevel = value, S_OK; }
+  HRESULT put_FirstPyramidLevel(std::int32_t value) override {
+    m_firstPyramidLevel = value;
+    return S_OK;
+  }
   HRESULT get_MaximumPyramidLevel(std::int32_t* out) override { return Answer(m_maximumPyramidLevel, out); }
-  HRESULT put_MaximumPyramidLevel(std::int32_t value) override { return m_maximumPyramidLevel = value, S_OK; }
+  HRESULT put_MaximumPyramidLevel(std::int32_t value) override {
+    m_maximumPyramidLevel = value;
+    return S_OK;
+  }
   HRESULT get_GeodataXform(IGeodataXform** out) override { return HandOut(m_transform, out); }
-  HRESULT put_GeodataXform(IGeodataXform* transform) override { return m_transform = transform, S_OK; }
+  HRESULT put_GeodataXform(IGeodataXform* transform) override {
+    m_transform = transform;
+    return S_OK;
+  }
   HRESULT get_SpatialReference(ISpatialReference** out) override;
   HRESULT get_Extent(IEnvelope** out) override;
   HRESULT put_Extent(IEnvelope* extent) override;
   HRESULT get_NativeSpatialReference(ISpatialReference** out) override { return HandOut(m_nativeReference, out); }
   HRESULT put_NativeSpatialReference(ISpatialReference* reference) override {
-    return m_nativeReference = reference, S_OK;
+    m_nativeReference = reference;
+    return S_OK;
   }
   HRESULT get_NativeExtent(IEnvelope** out) override;
   HRESULT put_NativeExtent(IEnvelope* extent) override;
@@ -40,27 +59,45 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   HRESULT get_Width(std::int32_t* out) override;
   HRESULT get_Height(std::int32_t* out) override;
   HRESULT get_BandCount(std::int32_t* out) override { return Answer(m_bandCount, out); }
-  HRESULT put_BandCount(std::int32_t value) override { return m_bandCount = value, S_OK; }
+  HRESULT put_BandCount(std::int32_t value) override {
+    m_bandCount = value;
+    return S_OK;
+  }
   HRESULT get_PixelType(rstPixelType* out) override { return Answer(m_pixelType, out); }
   HRESULT put_PixelType(rstPixelType value) override;
   HRESULT get_NoData(VARIANT* out) override;
   HRESULT put_NoData(const VARIANT& value) override;
   HRESULT get_Flag1(VARIANT_BOOL* out) override { return Answer(m_flag1, out); }
-  HRESULT put_Flag1(VARIANT_BOOL value) override { return m_flag1 = value, S_OK; }
+  HRESULT put_Flag1(VARIANT_BOOL value) override {
+    m_flag1 = value;
+    return S_OK;
+  }
   HRESULT get_Flag2(VARIANT_BOOL* out) override { return Answer(m_flag2, out); }
-  HRESULT put_Flag2(VARIANT_BOOL value) override { return m_flag2 = value, S_OK; }
+  HRESULT put_Flag2(VARIANT_BOOL value) override {
+    m_flag2 = value;
+    return S_OK;
+  }
 
   HRESULT get_Format(BSTR* out) override { return HandOut(m_format, out); }
   HRESULT put_Format(const char16_t* text) override;
   HRESULT InitFromRaster(IUnknown* raster) override;
   HRESULT RemoveStatisticsAndHistograms() override;
   HRESULT get_LODInfos(IRasterLODInfos** out) override { return HandOut(m_lodInfos, out); }
-  HRESULT put_LODInfos(IRasterLODInfos* infos) override { return m_lodInfos = infos, S_OK; }
+  HRESULT put_LODInfos(IRasterLODInfos* infos) override {
+    m_lodInfos = infos;
+    return S_OK;
+  }
   HRESULT get_Colormap(IUnknown** out) override { return HandOut(m_colormap, out); }
-  HRESULT put_Colormap(IUnknown* colormap) override { return m_colormap = colormap, S_OK; }
+  HRESULT put_Colormap(IUnknown* colormap) override {
+    m_colormap = colormap;
+    return S_OK;
+  }
   HRESULT get_AttributeTable(IUnknown** out) override;
   HRESULT put_AttributeTable(IUnknown* table) override {
-    return m_attributeTable = table, m_storedRows = nullptr, m_storedRowCount = 0, S_OK;
+    m_attributeTable = table;
+    m_storedRows = nullptr;
+    m_storedRowCount = 0;
+    return S_OK;
   }
   HRESULT get_Statistics(std::int32_t band, IRasterStatistics** out) override;
   HRESULT put_Statistics(std::int32_t band, IRasterStatistics* statistics) override;
@@ -68,25 +105,46 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   HRESULT put_Histogram(std::int32_t band, IRasterHistogram* histogram) override;
 
   HRESULT get_AttachedObject(IUnknown** out) override { return HandOut(m_attachedObject, out); }
-  HRESULT put_AttachedObject(IUnknown* object) override { return m_attachedObject = object, S_OK; }
+  HRESULT put_AttachedObject(IUnknown* object) override {
+    m_attachedObject = object;
+    return S_OK;
+  }
   HRESULT get_ValuePair(IPnt** out) override;
   HRESULT put_ValuePair(IPnt* pair) override;
   HRESULT get_PyramidResamplingType(std::int32_t* out) override { return Answer(m_pyramidResamplingType, out); }
-  HRESULT put_PyramidResamplingType(std::int32_t value) override { return m_pyramidResamplingType = value, S_OK; }
+  HRESULT put_PyramidResamplingType(std::int32_t value) override {
+    m_pyramidResamplingType = value;
+    return S_OK;
+  }
   HRESULT get_PacketSize(std::int32_t* out) override { return Answer(m_packetSize, out); }
   HRESULT put_PacketSize(std::int32_t value) override;
   HRESULT get_CompressionQuality(std::int32_t* out) override { return Answer(m_compressionQuality, out); }
-  HRESULT put_CompressionQuality(std::int32_t value) override { return m_compressionQuality = value, S_OK; }
+  HRESULT put_CompressionQuality(std::int32_t value) override {
+    m_compressionQuality = value;
+    return S_OK;
+  }
   HRESULT get_Properties(IPropertySet** out) override { return HandOut(m_properties, out); }
-  HRESULT put_Properties(IPropertySet* properties) override { return m_properties = properties, S_OK; }
+  HRESULT put_Properties(IPropertySet* properties) override {
+    m_properties = properties;
+    return S_OK;
+  }
   HRESULT get_MdInfo(IUnknown** out) override;
-  HRESULT put_MdInfo(IUnknown* info) override { return m_mdInfo = info, S_OK; }
+  HRESULT put_MdInfo(IUnknown* info) override {
+    m_mdInfo = info;
+    return S_OK;
+  }
   HRESULT get_AttributeTableRowCount(std::int32_t* out) override;
   HRESULT get_AttributeTableRowLimit(std::int32_t* out) override { return Answer(m_attributeTableRowLimit, out); }
-  HRESULT put_AttributeTableRowLimit(std::int32_t value) override { return m_attributeTableRowLimit = value, S_OK; }
+  HRESULT put_AttributeTableRowLimit(std::int32_t value) override {
+    m_attributeTableRowLimit = value;
+    return S_OK;
+  }
 
   HRESULT get_CompressionType(BSTR* out) override { return HandOut(m_compressionType, out); }
-  HRESULT put_CompressionType(const char16_t* text) override { return m_compressionType = View(text), S_OK; }
+  HRESULT put_CompressionType(const char16_t* text) override {
+    m_compressionType = View(text);
+    return S_OK;
+  }
   HRESULT GetNativeCellSize(double* x, double* y) override;
 
   // Where the transform's data lie; a raster info has no others.

@@ -37,16 +37,22 @@ class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArrayS
   HRESULT Remove(std::int32_t index) override {
     if (!IsInside(index)) return E_INVALIDARG;
     m_elements.erase(m_elements.begin() + index);
-    return m_isDirty = true, S_OK;
+    m_isDirty = true;
+    return S_OK;
   }
-  HRESULT RemoveAll() override { return m_elements.clear(), m_isDirty = true, S_OK; }
+  HRESULT RemoveAll() override {
+    m_elements.clear();
+    m_isDirty = true;
+    return S_OK;
+  }
   HRESULT Add(IRasterInfo* info) override { return Insert(-1, info); }
   HRESULT Insert(std::int32_t index, IRasterInfo* info) override {
     const auto count = static_cast<std::int32_t>(m_elements.size());
     if (index < -1 || index > count) return E_INVALIDARG;
     return Guard([&] {
       m_elements.emplace(m_elements.begin() + (index < 0 ? count : index), info);
-      return m_isDirty = true, S_OK;
+      m_isDirty = true;
+      return S_OK;
     });
   }
 

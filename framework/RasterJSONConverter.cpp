@@ -66,9 +66,12 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
     return S_OK;
   }
   HRESULT get_SerializeOptions(IPropertySet** out) override { return HandOut(m_options, out); }
-  HRESULT putref_SerializeOptions(IPropertySet* options) override { return m_options = options, S_OK; }
+  HRESULT putref_SerializeOptions(IPropertySet* options) override {
+    m_options = options;
+    return S_OK;
+  }
 
-  HRESULT GetClassID(GUID* out) override { return *out = CLSID_RasterJSONConverter, S_OK; }
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterJSONConverter, out); }
 
  private:
   HRESULT WriteByKind(IUnknown* object, ComPtr<IUnknown>& out);
@@ -165,7 +168,10 @@ HRESULT RasterJSONConverter::WriteByKind(IUnknown* object, ComPtr<IUnknown>& out
     return give(WriteArray(*this, objects, array), array);
   }
   if (const auto list = Query<INameValueList>(object)) return give(WritePairs(*list, *json.Get()), json);
-  if (Query<IJSONObject>(object) || Query<IJSONArray>(object)) return out = object, S_OK;
+  if (Query<IJSONObject>(object) || Query<IJSONArray>(object)) {
+    out = object;
+    return S_OK;
+  }
 
   BString name;
   const auto persist = Query<IPersist>(object);
@@ -202,7 +208,10 @@ HRESULT RasterJSONConverter::FromJSON(IUnknown* json, const char16_t* typeName, 
 HRESULT RasterJSONConverter::ReadByType(IUnknown* json, String type, ComPtr<IUnknown>& out) {
   const auto object = Query<IJSONObject>(json);
   if (type.empty()) {
-    if (const auto array = Query<IJSONArray>(json)) return out = ReadArray(array), S_OK;
+    if (const auto array = Query<IJSONArray>(json)) {
+      out = ReadArray(array);
+      return S_OK;
+    }
     if (object) TryGet(object.Get(), u"type", type);
     double x = 0, y = 0;
     std::int32_t count = 0;
@@ -210,7 +219,10 @@ HRESULT RasterJSONConverter::ReadByType(IUnknown* json, String type, ComPtr<IUnk
     const auto has = [&](const char16_t* name) { return TryGet(object.Get(), name, member); };
     if (type.empty() && TryGet(object.Get(), u"x", x) && TryGet(object.Get(), u"y", y)) {
       object->get_Count(&count);
-      if (count == (has(objectId) ? 3 : 2)) return out = Make<Pnt>(x, y).Query<IUnknown>(), S_OK;
+      if (count == (has(objectId) ? 3 : 2)) {
+        out = Make<Pnt>(x, y).Query<IUnknown>();
+        return S_OK;
+      }
       type = u"Point";
     }
     if (type.empty() && has(u"rings")) type = u"Polygon";
@@ -239,11 +251,17 @@ HRESULT RasterJSONConverter::ReadByType(IUnknown* json, String type, ComPtr<IUnk
   if (type == u"GPMessage") return ReadMessage(object, out);
   if (type == u"RecordSet") return ReadRecordSet(object, out);
   if (type == u"RasterHistograms") return ReadHistograms(*this, object, out);
-  if (type == u"BundleLog") return out = json, S_OK;
+  if (type == u"BundleLog") {
+    out = json;
+    return S_OK;
+  }
   if (const auto array = Query<IJSONArray>(json); array && type.starts_with(u"ArrayOf")) {
     ComPtr<IUnknown> list;  // of objects, unless there is a class for such an array
     if (Succeeded(CreateByTypeName(type, list)) && !list.Query<IJSONArraySerialize>() && list.Query<IArray>())
-      if (const auto objects = ObjectsFromJSON(array, type.c_str() + 7)) return out = objects.Query<IUnknown>(), S_OK;
+      if (const auto objects = ObjectsFromJSON(array, type.c_str() + 7)) {
+        out = objects.Query<IUnknown>();
+        return S_OK;
+      }
   }
   return ReadItself(json, type, out);
 }

@@ -32,7 +32,10 @@ class RasterJSONTypeMapper final : public Object<IRasterJSONTypeMapper, IRasterF
       return removed > 0 ? S_OK : S_FALSE;
     });
   }
-  HRESULT Clear() override { return m_prototypes.clear(), S_OK; }
+  HRESULT Clear() override {
+    m_prototypes.clear();
+    return S_OK;
+  }
 
   HRESULT CreateFunctionTemplate(const char16_t* name, IRasterFunctionTemplate** out) override {
     if (!out) return E_POINTER;
@@ -48,7 +51,7 @@ class RasterJSONTypeMapper final : public Object<IRasterJSONTypeMapper, IRasterF
     });
   }
 
-  HRESULT GetClassID(GUID* out) override { return *out = CLSID_RasterJSONTypeMapper, S_OK; }
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterJSONTypeMapper, out); }
 
  private:
   std::map<String, ComPtr<IUnknown>, std::less<>> m_prototypes;

@@ -23,7 +23,10 @@ class ClassFactory : public Object<IClassFactory> {
       return result;
     });
   }
-  HRESULT LockServer(bool lock) override { return Unknown::CountServerLock(lock), S_OK; }
+  HRESULT LockServer(bool lock) override {
+    Unknown::CountServerLock(lock);
+    return S_OK;
+  }
 
  protected:
   const Class& m_row;

@@ -156,7 +156,10 @@ HRESULT ClipFunction::Read(const Request& request, PixelBlock& out) const {
   if (!IsValidSpatialReference(grid.reference)) grid.reference = m_input.raster->view.grid.reference;
   RETURN_IF_FAILED(m_clippingRaster ? SelectByRaster(request, staying)
                                     : m_filter->Select({grid, request.column, request.row}, staying));
-  if (!staying.AnyValid()) return out.Clear(), S_OK;
+  if (!staying.AnyValid()) {
+    out.Clear();
+    return S_OK;
+  }
   RETURN_IF_FAILED(m_input.Read(request, out));
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     out.Mask(band).Intersect(staying);

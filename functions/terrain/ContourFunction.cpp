@@ -68,7 +68,10 @@ PixelRange RangeOf(const PixelBlock& surface) {
 }
 
 HRESULT ContourFunction::Read(const Request& request, PixelBlock& out) const {
-  if (out.Bands() != 1) return out.Clear(), S_FALSE;
+  if (out.Bands() != 1) {
+    out.Clear();
+    return S_FALSE;
+  }
   const auto smooth = [&](PixelBlock& surface, std::int32_t border) -> HRESULT {
     ComPtr<PixelBlock> in;
     border += static_cast<std::int32_t>(m_weights.size() / 2);
@@ -86,9 +89,16 @@ HRESULT ContourFunction::Read(const Request& request, PixelBlock& out) const {
   if (m_count > 0 && slopes) levels.interval = ContourLevels::ChooseInterval(range, m_count);
   if (slopes && !levels.CanDivide(range)) return ChainError(E_FAIL, {}, u"ContourInterval");
   // A plain shows no levels of its own, but it may lie beside a slope.
-  if (m_type == toviContourLines && (slopes || m_count <= 0)) return DrawContourLines(*surface, levels, out), S_OK;
-  if (!slopes) return out.Clear(), S_FALSE;
-  return FillContours(*surface, levels, range, out), S_OK;
+  if (m_type == toviContourLines && (slopes || m_count <= 0)) {
+    DrawContourLines(*surface, levels, out);
+    return S_OK;
+  }
+  if (!slopes) {
+    out.Clear();
+    return S_FALSE;
+  }
+  FillContours(*surface, levels, range, out);
+  return S_OK;
 }
 
 constexpr FunctionClass about{

@@ -27,7 +27,10 @@ class ConvolutionFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Describe(m_input));
 
     const std::int32_t type = binding.arguments.Get<std::int32_t>(u"Type");
-    if (type == noConvolution) return m_isActive = false, S_OK;
+    if (type == noConvolution) {
+      m_isActive = false;
+      return S_OK;
+    }
     const bool own = type == convolutionByOwnKernel;
     Kernel kernel = own ? ReadKernel(binding.arguments) : PredefinedKernel(type);
     if (kernel.weights.empty()) return binding.Refuse(own ? u"Kernel" : u"Type", E_INVALIDARG);

@@ -64,7 +64,10 @@ class ConnectionPoints::Point::Walk final : public Object<IEnumConnections> {
       if (!Find()) return S_FALSE;
     return S_OK;
   }
-  HRESULT Reset() override { return m_at = 0, S_OK; }
+  HRESULT Reset() override {
+    m_at = 0;
+    return S_OK;
+  }
   HRESULT Clone(IEnumConnections** out) override {
     if (!out) return E_POINTER;
     *out = nullptr;
@@ -137,7 +140,10 @@ class PointWalk final : public Object<IEnumConnectionPoints> {
     m_at += std::min<std::size_t>(count, left);
     return count <= left ? S_OK : S_FALSE;
   }
-  HRESULT Reset() override { return m_at = 0, S_OK; }
+  HRESULT Reset() override {
+    m_at = 0;
+    return S_OK;
+  }
   HRESULT Clone(IEnumConnectionPoints** out) override {
     if (!out) return E_POINTER;
     *out = nullptr;

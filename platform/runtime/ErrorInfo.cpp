@@ -9,16 +9,31 @@ class ErrorObject final : public Object<ICreateErrorInfo, IErrorInfo> {
   String source, description, helpFile;
   std::uint32_t helpContext = 0;
 
-  HRESULT SetGUID(const GUID& value) override { return guid = value, S_OK; }
-  HRESULT SetSource(const char16_t* text) override { return source = View(text), S_OK; }
-  HRESULT SetDescription(const char16_t* text) override { return description = View(text), S_OK; }
-  HRESULT SetHelpFile(const char16_t* text) override { return helpFile = View(text), S_OK; }
-  HRESULT SetHelpContext(std::uint32_t context) override { return helpContext = context, S_OK; }
-  HRESULT GetGUID(GUID* out) override { return *out = guid, S_OK; }
+  HRESULT SetGUID(const GUID& value) override {
+    guid = value;
+    return S_OK;
+  }
+  HRESULT SetSource(const char16_t* text) override {
+    source = View(text);
+    return S_OK;
+  }
+  HRESULT SetDescription(const char16_t* text) override {
+    description = View(text);
+    return S_OK;
+  }
+  HRESULT SetHelpFile(const char16_t* text) override {
+    helpFile = View(text);
+    return S_OK;
+  }
+  HRESULT SetHelpContext(std::uint32_t context) override {
+    helpContext = context;
+    return S_OK;
+  }
+  HRESULT GetGUID(GUID* out) override { return Answer(guid, out); }
   HRESULT GetSource(BSTR* out) override { return HandOut(source, out); }
   HRESULT GetDescription(BSTR* out) override { return HandOut(description, out); }
   HRESULT GetHelpFile(BSTR* out) override { return HandOut(helpFile, out); }
-  HRESULT GetHelpContext(std::uint32_t* out) override { return *out = helpContext, S_OK; }
+  HRESULT GetHelpContext(std::uint32_t* out) override { return Answer(helpContext, out); }
 };
 
 thread_local ComPtr<IErrorInfo> threadError;

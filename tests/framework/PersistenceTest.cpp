@@ -238,9 +238,15 @@ class VersionedStream final : public Object<IObjectStream> {
   HRESULT UnlockRegion(std::uint64_t, std::uint64_t, std::uint32_t) override { return E_NOTIMPL; }
   HRESULT Stat(StreamStatus* out, std::uint32_t flags) override { return m_stream->Stat(out, flags); }
   HRESULT Clone(IStream** out) override { return m_stream->Clone(out); }
-  HRESULT Attach(IStream* stream) override { return m_stream = stream, S_OK; }
-  HRESULT get_DocumentVersion(std::int32_t* out) override { return *out = m_version, S_OK; }
-  HRESULT put_DocumentVersion(std::int32_t version) override { return m_version = version, S_OK; }
+  HRESULT Attach(IStream* stream) override {
+    m_stream = stream;
+    return S_OK;
+  }
+  HRESULT get_DocumentVersion(std::int32_t* out) override { return Answer(m_version, out); }
+  HRESULT put_DocumentVersion(std::int32_t version) override {
+    m_version = version;
+    return S_OK;
+  }
 
  private:
   ComPtr<IStream> m_stream;
@@ -353,7 +359,10 @@ class HostList final : public Object<IObjectList> {
 };
 class HostPairs final : public Object<INameValueList> {
  public:
-  HRESULT Reset() override { return m_next = 0, S_OK; }
+  HRESULT Reset() override {
+    m_next = 0;
+    return S_OK;
+  }
   HRESULT Next(BSTR* name, BSTR* value) override {
     if (m_next == 2) return S_FALSE;
     HandOut(m_next == 0 ? u"b" : u"a", name);

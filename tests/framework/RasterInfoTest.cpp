@@ -116,7 +116,10 @@ TEST(RasterInfoTest, AnswersAsItsInterfacesSay) {
 // Parts of a host's own that keep something.
 class Keeper final : public Object<IGeodataXform, IRasterStatistics, IItemPaths, IPersistProperties> {
  public:
-  HRESULT get_SpatialReference(ISpatialReference** out) override { return *out = nullptr, S_OK; }
+  HRESULT get_SpatialReference(ISpatialReference** out) override {
+    *out = nullptr;
+    return S_OK;
+  }
   HRESULT put_SpatialReference(ISpatialReference*) override { return S_OK; }
   HRESULT TransformPoints(toviTransformDirection, std::int32_t, WKSPoint*) override { return S_OK; }
   HRESULT TransformExtent(toviTransformDirection, IEnvelope*) override { return S_OK; }
@@ -124,8 +127,14 @@ class Keeper final : public Object<IGeodataXform, IRasterStatistics, IItemPaths,
   HRESULT put_Values(const BandStatistics&) override { return S_OK; }
   HRESULT GetPaths(IStringArray**) override { return S_OK; }
   HRESULT ReplacePaths(IStringArray*, IStringArray*) override { return S_FALSE; }
-  HRESULT SaveProperties(IPropertySet*) override { return ++saves, result; }
-  HRESULT LoadProperties(IPropertySet*) override { return ++loads, result; }
+  HRESULT SaveProperties(IPropertySet*) override {
+    ++saves;
+    return result;
+  }
+  HRESULT LoadProperties(IPropertySet*) override {
+    ++loads;
+    return result;
+  }
   int saves = 0, loads = 0;
   HRESULT result = S_OK;
 };

@@ -56,7 +56,10 @@ class TableReader : public Extended<BasicFunction, Interfaces...> {
       const auto feature = row.Query<Row>();
       found.emplace(feature->identifier, feature->ShareValues());
     }
-    if (found.empty()) return *out = nullptr, S_OK;
+    if (found.empty()) {
+      *out = nullptr;
+      return S_OK;
+    }
     return HandOut(MakeRecordSet(MakeMemoryTable(m_table.Query<BasicTable>()->TableFields(), {}, found)), out);
   }
 
@@ -109,7 +112,10 @@ class QueryFunction : public TableReader<IVectorizationFunction2> {
     RETURN_IF_FAILED(m_table->Select(m_filter, 1, 1, nullptr, &selection));
     return selection->get_Identifiers(out);
   }
-  HRESULT EndQuery() override { return m_rows = nullptr, S_OK; }
+  HRESULT EndQuery() override {
+    m_rows = nullptr;
+    return S_OK;
+  }
 
  private:
   ComPtr<IQueryFilter> m_filter;

@@ -9,12 +9,18 @@ class Colour final : public Object<IColour, IPersistStream, IXMLSerialize>, publ
  public:
   static constexpr GUID clsid = CLSID_RgbColor;
 
-  HRESULT get_RGB(std::int32_t* out) override { return *out = m_rgb, S_OK; }
-  HRESULT put_RGB(std::int32_t value) override { return m_rgb = value, S_OK; }
-  HRESULT get_NullColor(VARIANT_BOOL* out) override { return *out = m_isNull, S_OK; }
-  HRESULT put_NullColor(VARIANT_BOOL value) override { return m_isNull = value, S_OK; }
+  HRESULT get_RGB(std::int32_t* out) override { return Answer(m_rgb, out); }
+  HRESULT put_RGB(std::int32_t value) override {
+    m_rgb = value;
+    return S_OK;
+  }
+  HRESULT get_NullColor(VARIANT_BOOL* out) override { return Answer(m_isNull, out); }
+  HRESULT put_NullColor(VARIANT_BOOL value) override {
+    m_isNull = value;
+    return S_OK;
+  }
 
-  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
   HRESULT IsDirty() override { return S_OK; }
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
   void Persist(Archive& archive) override {

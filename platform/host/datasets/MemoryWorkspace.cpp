@@ -49,7 +49,7 @@ class MemoryWorkspace final : public Object<IWorkspace, ITableRegistry> {
   explicit MemoryWorkspace(TextView name) : m_name(name) { Workspaces().Add(m_name, this); }
   ~MemoryWorkspace() override { Workspaces().Remove(this); }
 
-  HRESULT get_Type(std::int32_t* out) override { return *out = toviDatabaseWorkspace, S_OK; }
+  HRESULT get_Type(std::int32_t* out) override { return Answer(toviDatabaseWorkspace, out); }
   HRESULT get_PathName(BSTR* out) override { return HandOut(m_name, out); }
 
   HRESULT FindTable(const char16_t* name, ITable** out) override {

@@ -104,19 +104,29 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
   static constexpr GUID clsid = "5A350011-E371-11D1-AA82-00C04FA33A15"_guid;
 
   HRESULT get_PathName(BSTR* out) override { return HandOut(m_path, out); }
-  HRESULT put_PathName(const char16_t* path) override { return m_path = View(path), S_OK; }
-  HRESULT get_Type(std::int32_t* out) override { return *out = toviFolderWorkspace, S_OK; }
+  HRESULT put_PathName(const char16_t* path) override {
+    m_path = View(path);
+    return S_OK;
+  }
+  HRESULT get_Type(std::int32_t* out) override { return Answer(toviFolderWorkspace, out); }
   HRESULT get_FactoryProgID(BSTR* out) override { return HandOut(m_factory, out); }
-  HRESULT put_FactoryProgID(const char16_t* text) override { return m_factory = View(text), S_OK; }
+  HRESULT put_FactoryProgID(const char16_t* text) override {
+    m_factory = View(text);
+    return S_OK;
+  }
   HRESULT get_BrowseName(BSTR* out) override {
     return HandOut(m_browseName.empty() ? FileOf(m_path) : TextView(m_browseName), out);
   }
   // One that the path gives anyhow follows the path.
   HRESULT put_BrowseName(const char16_t* text) override {
-    return m_browseName = View(text) == FileOf(m_path) ? TextView() : View(text), S_OK;
+    m_browseName = View(text) == FileOf(m_path) ? TextView() : View(text);
+    return S_OK;
   }
   HRESULT get_ConnectionProperties(IPropertySet** out) override { return HandOut(m_connection, out); }
-  HRESULT put_ConnectionProperties(IPropertySet* properties) override { return m_connection = properties, S_OK; }
+  HRESULT put_ConnectionProperties(IPropertySet* properties) override {
+    m_connection = properties;
+    return S_OK;
+  }
   HRESULT put_NameString(const char16_t* text) override { return put_PathName(text); }
   HRESULT get_NameString(BSTR* out) override { return get_PathName(out); }
   HRESULT Open(IUnknown** out) override {
@@ -129,7 +139,7 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
     });
   }
 
-  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
   HRESULT IsDirty() override { return S_OK; }
   void Persist(Archive& archive) override {
     archive(u"PathName", m_path);
@@ -205,7 +215,7 @@ class RasterDatasetName final : public StoredName<IRasterDatasetName> {
       return HandOut(dataset->Identity(), out);
     });
   }
-  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
 };
 
 class FeatureClassName final : public StoredName<ITableName> {
@@ -213,7 +223,7 @@ class FeatureClassName final : public StoredName<ITableName> {
   static constexpr GUID clsid = "198846D0-CA42-11D1-AA7C-00C04FA33A15"_guid;
   FeatureClassName() : StoredName(u"FeatureClassName") { m_category = u"Feature Class"; }
 
-  HRESULT get_Type(std::int32_t* out) override { return *out = toviFeatureClass, S_OK; }
+  HRESULT get_Type(std::int32_t* out) override { return Answer(toviFeatureClass, out); }
   HRESULT Open(IUnknown** out) override {
     return Guard([&]() -> HRESULT {
       *out = nullptr;
@@ -222,7 +232,7 @@ class FeatureClassName final : public StoredName<ITableName> {
       return HandOut(table->Identity(), out);
     });
   }
-  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
 };
 
 constexpr std::int16_t holderVersions[] = {1};
@@ -233,7 +243,10 @@ class ObjectHolder final : public Persisted<IObjectHolder> {
   ObjectHolder() : Persisted(aboutHolder) {}
 
   HRESULT get_Object(IUnknown** out) override { return HandOut(m_object, out); }
-  HRESULT put_Object(IUnknown* object) override { return m_object = object, S_OK; }
+  HRESULT put_Object(IUnknown* object) override {
+    m_object = object;
+    return S_OK;
+  }
   void Persist(Archive& archive) override { archive(u"Object", m_object); }
 
  private:

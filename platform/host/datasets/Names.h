@@ -102,15 +102,27 @@ class DocumentFolder final : public DataPlaces {
 // What the names of all datasets share: a place (workspace and name), a category, persistence, copies.
 class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClone> {
  public:
-  HRESULT put_NameString(const char16_t* text) override { return m_nameString = View(text), S_OK; }
+  HRESULT put_NameString(const char16_t* text) override {
+    m_nameString = View(text);
+    return S_OK;
+  }
   HRESULT get_NameString(BSTR* out) override;
   HRESULT get_Name(BSTR* out) override { return HandOut(m_name, out); }
-  HRESULT put_Name(const char16_t* text) override { return m_name = View(text), S_OK; }
-  HRESULT get_Type(std::int32_t* out) override { return *out = toviRasterDataset, S_OK; }
+  HRESULT put_Name(const char16_t* text) override {
+    m_name = View(text);
+    return S_OK;
+  }
+  HRESULT get_Type(std::int32_t* out) override { return Answer(toviRasterDataset, out); }
   HRESULT get_Category(BSTR* out) override { return HandOut(m_category, out); }
-  HRESULT put_Category(const char16_t* text) override { return m_category = View(text), S_OK; }
+  HRESULT put_Category(const char16_t* text) override {
+    m_category = View(text);
+    return S_OK;
+  }
   HRESULT get_WorkspaceName(IWorkspaceName** out) override { return HandOut(m_workspace, out); }
-  HRESULT putref_WorkspaceName(IWorkspaceName* workspace) override { return m_workspace = workspace, S_OK; }
+  HRESULT putref_WorkspaceName(IWorkspaceName* workspace) override {
+    m_workspace = workspace;
+    return S_OK;
+  }
 
   HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override;

@@ -11,7 +11,7 @@ class FolderWorkspace final : public Object<IWorkspace, IRasterFolder> {
  public:
   explicit FolderWorkspace(TextView folder) : m_folder(folder) {}
 
-  HRESULT get_Type(std::int32_t* out) override { return *out = toviFolderWorkspace, S_OK; }
+  HRESULT get_Type(std::int32_t* out) override { return Answer(toviFolderWorkspace, out); }
   HRESULT get_PathName(BSTR* out) override { return HandOut(m_folder, out); }
   HRESULT OpenRasterDataset(const char16_t* name, IRasterDataset** out) override {
     return Guard([&]() -> HRESULT {

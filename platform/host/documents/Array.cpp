@@ -36,7 +36,10 @@ struct NumberElement {
   using List = I;
   static constexpr GUID clsid = id;
   static constexpr const char16_t* name = std::is_same_v<T, double> ? u"Double" : u"Long";
-  static HRESULT Out(const Kept& kept, T* out) { return *out = kept, S_OK; }
+  static HRESULT Out(const Kept& kept, T* out) {
+    *out = kept;
+    return S_OK;
+  }
   static HRESULT Save(IStream* stream, const Kept& kept) { return Write(stream, kept); }
   static HRESULT Load(IStream* stream, Kept& kept) { return Read(stream, kept); }
 };
@@ -79,11 +82,15 @@ HRESULT Get(IXMLSerializeData* data, std::int32_t index, ComPtr<IUnknown>& objec
   return data->GetObject(index, nullptr, &object);
 }
 
-bool FromJSON(const VARIANT& json, Variant& out) { return out = ValueFromJSON(json), true; }
+bool FromJSON(const VARIANT& json, Variant& out) {
+  out = ValueFromJSON(json);
+  return true;
+}
 bool FromJSON(const VARIANT& json, BString& out) {
   String text;
   if (!JSONTo(json, text)) return false;
-  return out = BString(text), true;
+  out = BString(text);
+  return true;
 }
 template <class T>
 bool FromJSON(const VARIANT& json, T& out) {
@@ -99,7 +106,7 @@ class ListObject : public Object<typename Element::List, IPersistStream, IXMLSer
 
   std::vector<typename Element::Kept> elements;
 
-  HRESULT get_Count(std::int32_t* out) override { return *out = static_cast<std::int32_t>(elements.size()), S_OK; }
+  HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(elements.size()), out); }
   HRESULT get_Element(std::int32_t index, OutValue* out) override {
     return IsInside(index) ? Element::Out(elements[static_cast<std::size_t>(index)], out) : E_INVALIDARG;
   }
@@ -115,13 +122,16 @@ class ListObject : public Object<typename Element::List, IPersistStream, IXMLSer
     elements.erase(elements.begin() + index);
     return S_OK;
   }
-  HRESULT RemoveAll() override { return elements.clear(), S_OK; }
+  HRESULT RemoveAll() override {
+    elements.clear();
+    return S_OK;
+  }
   HRESULT put_Element(std::int32_t index, In value) override {
     if (!IsInside(index)) return E_INVALIDARG;
     return Guard([&] { return elements[static_cast<std::size_t>(index)] = Keep(value), S_OK; });
   }
 
-  HRESULT GetClassID(GUID* out) override { return *out = Element::clsid, S_OK; }
+  HRESULT GetClassID(GUID* out) override { return Answer(Element::clsid, out); }
   HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override {
     std::uint32_t count = 0;
@@ -214,8 +224,14 @@ class ObjectArray final : public Extended<ListObject<ObjectElement>, IArrayNames
  public:
   HRESULT get_ElementName(BSTR* out) override { return HandOut(m_name, out); }
   HRESULT get_ElementNamespace(BSTR* out) override { return HandOut(m_namespace, out); }
-  HRESULT put_ElementName(const char16_t* text) override { return m_name = View(text), S_OK; }
-  HRESULT put_ElementNamespace(const char16_t* text) override { return m_namespace = View(text), S_OK; }
+  HRESULT put_ElementName(const char16_t* text) override {
+    m_name = View(text);
+    return S_OK;
+  }
+  HRESULT put_ElementNamespace(const char16_t* text) override {
+    m_namespace = View(text);
+    return S_OK;
+  }
 
  protected:
   // The JSON converter knows a list of objects by its interface, and leaves empty elements out.

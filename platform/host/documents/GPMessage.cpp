@@ -7,14 +7,23 @@ class GPMessage final : public Object<IGPMessage> {
  public:
   static constexpr GUID clsid = CLSID_GPMessage;
 
-  HRESULT get_MessageType(std::int32_t* out) override { return *out = m_type, S_OK; }
-  HRESULT put_MessageType(std::int32_t value) override { return m_type = value, S_OK; }
-  HRESULT get_ErrorCode(std::int32_t* out) override { return *out = m_code, S_OK; }
-  HRESULT put_ErrorCode(std::int32_t value) override { return m_code = value, S_OK; }
+  HRESULT get_MessageType(std::int32_t* out) override { return Answer(m_type, out); }
+  HRESULT put_MessageType(std::int32_t value) override {
+    m_type = value;
+    return S_OK;
+  }
+  HRESULT get_ErrorCode(std::int32_t* out) override { return Answer(m_code, out); }
+  HRESULT put_ErrorCode(std::int32_t value) override {
+    m_code = value;
+    return S_OK;
+  }
   HRESULT get_Description(BSTR* out) override { return HandOut(m_description, out); }
-  HRESULT put_Description(const char16_t* text) override { return m_description = View(text), S_OK; }
+  HRESULT put_Description(const char16_t* text) override {
+    m_description = View(text);
+    return S_OK;
+  }
 
-  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
 
  private:
   std::int32_t m_type = 0, m_code = 0;

@@ -82,7 +82,7 @@ class NodeObject : public Object<I, IPersistStream>, public Node {
   NodeObject() { isObject = object; }
 
   HRESULT Parse(const char16_t* text) override;
-  HRESULT get_Count(std::int32_t* out) override { return *out = static_cast<std::int32_t>(values.size()), S_OK; }
+  HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(values.size()), out); }
   HRESULT ToText(std::int32_t, BSTR* out) override {
     if (!out) return E_POINTER;
     return Guard([&]() -> HRESULT {
@@ -207,11 +207,12 @@ HRESULT WriteValue(const VARIANT& value, int depth, String& out) {
   switch (value.vt) {
     case VT_NULL: out += u"null"; return S_OK;
     case VT_BOOL: out += value.boolVal ? u"true" : u"false"; return S_OK;
-    case VT_R8: return WriteNumber(value.dblVal, out), S_OK;
+    case VT_R8: WriteNumber(value.dblVal, out); return S_OK;
     case VT_R4: {  // in the digits of the single-precision number
       double shortest = value.fltVal;
       ParseNumber(NumberToText(value.fltVal), shortest);
-      return WriteNumber(shortest, out), S_OK;
+      WriteNumber(shortest, out);
+      return S_OK;
     }
     default: break;
   }
@@ -243,25 +244,35 @@ class Builder final : public nlohmann::json_sax<nlohmann::json> {
   bool number_float(double value, const std::string&) override { return Add(value); }
   bool string(std::string& value) override { return Add(Variant(FromUtf8(value))); }
   bool binary(nlohmann::json::binary_t&) override { return false; }
-  bool key(std::string& name) override { return m_open.back()->names.push_back(FromUtf8(name)), true; }
+  bool key(std::string& name) override {
+    m_open.back()->names.push_back(FromUtf8(name));
+    return true;
+  }
   bool start_object(std::size_t) override { return Open<JSONObject>(true); }
   bool start_array(std::size_t) override { return Open<JSONArray>(false); }
   bool end_object() override {
     KeepLastOfEqualNames(*m_open.back());
     return end_array();
   }
-  bool end_array() override { return m_open.pop_back(), true; }
+  bool end_array() override {
+    m_open.pop_back();
+    return true;
+  }
   bool parse_error(std::size_t, const std::string&, const nlohmann::detail::exception&) override { return false; }
 
  private:
   bool Add(Variant value) {
     if (m_open.empty()) return false;  // the root is an object or an array
-    return m_open.back()->values.push_back(std::move(value)), true;
+    m_open.back()->values.push_back(std::move(value));
+    return true;
   }
   template <class T>
   bool Open(bool isObject) {
     if (m_open.size() == deepest) return false;
-    if (m_open.empty()) return m_open.push_back(&m_root), m_root.isObject == isObject;
+    if (m_open.empty()) {
+      m_open.push_back(&m_root);
+      return m_root.isObject == isObject;
+    }
     const auto node = Make<T>();
     m_open.back()->values.emplace_back(node->Identity());
     m_open.push_back(node.Get());
@@ -306,9 +317,14 @@ HRESULT NodeObject<I, object>::Parse(const char16_t* text) {
 }
 
 bool ParseReal(TextView text, double& out) {
-  if (text == u"NaN") return out = std::numeric_limits<double>::quiet_NaN(), true;
-  if (text == u"Infinity" || text == u"-Infinity")
-    return out = (text[0] == u'-' ? -1 : 1) * std::numeric_limits<double>::infinity(), true;
+  if (text == u"NaN") {
+    out = std::numeric_limits<double>::quiet_NaN();
+    return true;
+  }
+  if (text == u"Infinity" || text == u"-Infinity") {
+    out = (text[0] == u'-' ? -1 : 1) * std::numeric_limits<double>::infinity();
+    return true;
+  }
   return ParseNumber(text, out);
 }
 

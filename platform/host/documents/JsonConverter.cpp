@@ -17,10 +17,14 @@ HRESULT ObjectFromJSON(IUnknown* json, const char16_t* typeName, ComPtr<IUnknown
 }
 
 HRESULT ValueToJSON(const VARIANT& value, Variant& out) {
-  if (value.vt != VT_UNKNOWN || !value.punkVal) return out = Variant(value), S_OK;
+  if (value.vt != VT_UNKNOWN || !value.punkVal) {
+    out = Variant(value);
+    return S_OK;
+  }
   ComPtr<IUnknown> json;
   RETURN_IF_FAILED(ObjectToJSON(value.punkVal, json));
-  return out = json, S_OK;
+  out = json;
+  return S_OK;
 }
 Variant ValueFromJSON(const VARIANT& json) {
   if (json.vt == VT_NULL) return {};

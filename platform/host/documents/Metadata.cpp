@@ -38,7 +38,8 @@ class MetadataDocument final : public Object<IMetadataDocument> {
     return Guard([&]() -> HRESULT {
       const pugi::xml_node node = Find(path, false);
       if (!node) return S_FALSE;
-      return *out = Variant(FromUtf8(node.text().get())).Detach(), S_OK;
+      *out = Variant(FromUtf8(node.text().get())).Detach();
+      return S_OK;
     });
   }
   HRESULT Delete(const char16_t* path) override {

@@ -63,19 +63,22 @@ class XmlArchive final : public Archive {
       case VT_UNKNOWN: {
         ComPtr<IUnknown> object;
         RETURN_IF_FAILED(m_data->GetObject(index, type, &object));
-        return value = object, S_OK;
+        value = object;
+        return S_OK;
       }
       case VT_BSTR: {
         BString text;
         RETURN_IF_FAILED(m_data->GetString(index, &text));
-        return value = text.Text(), S_OK;
+        value = text.Text();
+        return S_OK;
       }
       case VT_BOOL: return m_data->GetBoolean(index, &value.boolVal);
       case VT_R8:
       case VT_I8: {
         double number = 0;
         RETURN_IF_FAILED(m_data->GetDouble(index, &number));
-        return value = number, S_OK;
+        value = number;
+        return S_OK;
       }
       default: {
         std::int32_t number = 0;
@@ -108,7 +111,10 @@ class JsonArchive final : public Archive {
   HRESULT Get(const char16_t* name, const char16_t* type, bool plain, Variant& value) override {
     Variant member;
     if (!TryGet(json, AsJSONName(name).c_str(), member) && !TryGet(json, name, member)) return S_FALSE;
-    if (!plain) return value = ValueFromJSON(member), S_OK;
+    if (!plain) {
+      value = ValueFromJSON(member);
+      return S_OK;
+    }
     switch (value.vt) {
       case VT_UNKNOWN: {
         if (member.vt != VT_UNKNOWN) return S_FALSE;
@@ -116,7 +122,8 @@ class JsonArchive final : public Archive {
         String own;  // what the object says about itself counts
         const bool saysItsType = TryGet(ObjectOf<IJSONObject>(member).Get(), u"type", own);
         RETURN_IF_FAILED(ObjectFromJSON(member.punkVal, saysItsType ? nullptr : type, object));
-        return value = object, S_OK;
+        value = object;
+        return S_OK;
       }
       case VT_BSTR: return Take<String>(member, value);
       case VT_BOOL: return Take<bool>(member, value);
@@ -131,7 +138,8 @@ class JsonArchive final : public Archive {
   static HRESULT Take(const VARIANT& member, Variant& out) {
     T value{};
     if (!JSONTo(member, value)) return S_FALSE;
-    return out = value, S_OK;
+    out = value;
+    return S_OK;
   }
 };
 

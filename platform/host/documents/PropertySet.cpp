@@ -130,7 +130,8 @@ HRESULT GetEach(IPropertySet& set, const VARIANT& names, VARIANT* values) {
     for (std::size_t i = 0; i < nameList.size(); ++i)
       RETURN_IF_FAILED(set.GetProperty(nameList[i], &ArrayElements<VARIANT>(found, VT_VARIANT)[i]));
     VariantClear(values);
-    return *values = found.Detach(), S_OK;
+    *values = found.Detach();
+    return S_OK;
   });
 }
 HRESULT SetEach(IPropertySet& set, const VARIANT& names, const VARIANT& values) {
@@ -150,7 +151,7 @@ constexpr std::int16_t version = 1;
 
 class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersistStream, IXMLSerialize, IClone> {
  public:
-  HRESULT get_Count(std::int32_t* out) override { return *out = static_cast<std::int32_t>(m_values.Count()), S_OK; }
+  HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(m_values.Count()), out); }
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
     VariantClear(out);
     const Variant* value = m_values.Find(View(name));
@@ -165,13 +166,15 @@ class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersi
   HRESULT SetProperties(const VARIANT& names, const VARIANT& values) override { return SetEach(*this, names, values); }
   HRESULT RemoveProperty(const char16_t* name) override { return m_values.Remove(View(name)) ? S_OK : S_FALSE; }
   HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) override {
-    return *out = ToVariantBool(m_values.IsEqual(other)), S_OK;
+    *out = ToVariantBool(m_values.IsEqual(other));
+    return S_OK;
   }
   HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* out) override {
-    return *out = ToVariantBool(m_values.IsEqual(other, true)), S_OK;
+    *out = ToVariantBool(m_values.IsEqual(other, true));
+    return S_OK;
   }
 
-  HRESULT GetClassID(GUID* out) override { return *out = CLSID_PropertySet, S_OK; }
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_PropertySet, out); }
   HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override {
     std::int16_t read = 0;

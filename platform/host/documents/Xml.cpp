@@ -60,9 +60,14 @@ String RealToText(double value) {
 }
 bool TextToReal(TextView text, double& out) {
   text = Trim(text);
-  if (text == u"NaN") return out = std::numeric_limits<double>::quiet_NaN(), true;
-  if (text == u"INF" || text == u"-INF")
-    return out = (text[0] == u'-' ? -1 : 1) * std::numeric_limits<double>::infinity(), true;
+  if (text == u"NaN") {
+    out = std::numeric_limits<double>::quiet_NaN();
+    return true;
+  }
+  if (text == u"INF" || text == u"-INF") {
+    out = (text[0] == u'-' ? -1 : 1) * std::numeric_limits<double>::infinity();
+    return true;
+  }
   return ParseNumber(text, out);
 }
 
@@ -134,19 +139,30 @@ class Element final : public Object<IXMLSerializeData> {
   Element(std::shared_ptr<Document> document, pugi::xml_node element, int depth)
       : m_document(std::move(document)), m_element(element), m_depth(depth) {}
 
-  HRESULT put_TypeName(const char16_t* name) override { return SetType(m_element, "t:" + ToUtf8(View(name))), S_OK; }
-  HRESULT AddString(const char16_t* name, const char16_t* value) override { return AddText(name, View(value)), S_OK; }
-  HRESULT AddInteger(const char16_t* name, std::int32_t value) override {
-    return AddText(name, NumberToText(std::int64_t{value})), S_OK;
+  HRESULT put_TypeName(const char16_t* name) override {
+    SetType(m_element, "t:" + ToUtf8(View(name)));
+    return S_OK;
   }
-  HRESULT AddDouble(const char16_t* name, double value) override { return AddText(name, RealToText(value)), S_OK; }
+  HRESULT AddString(const char16_t* name, const char16_t* value) override {
+    AddText(name, View(value));
+    return S_OK;
+  }
+  HRESULT AddInteger(const char16_t* name, std::int32_t value) override {
+    AddText(name, NumberToText(std::int64_t{value}));
+    return S_OK;
+  }
+  HRESULT AddDouble(const char16_t* name, double value) override {
+    AddText(name, RealToText(value));
+    return S_OK;
+  }
   HRESULT AddBoolean(const char16_t* name, VARIANT_BOOL value) override {
-    return AddText(name, value ? u"true" : u"false"), S_OK;
+    AddText(name, value ? u"true" : u"false");
+    return S_OK;
   }
   HRESULT AddVariant(const char16_t* name, const VARIANT& value) override;
   HRESULT AddObject(const char16_t* name, IUnknown* object) override;
 
-  HRESULT get_Count(std::int32_t* out) override { return *out = static_cast<std::int32_t>(Children().size()), S_OK; }
+  HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(Children().size()), out); }
   HRESULT Find(const char16_t* name, std::int32_t* index) override {
     const std::string wanted = ToUtf8(View(name));
     const auto& children = Children();
@@ -155,7 +171,8 @@ class Element final : public Object<IXMLSerializeData> {
     else
       while (place < children.size() && wanted != children[place].name()) ++place;
     if (place >= children.size()) return S_FALSE;
-    return *index = static_cast<std::int32_t>(place), S_OK;
+    *index = static_cast<std::int32_t>(place);
+    return S_OK;
   }
   HRESULT GetString(std::int32_t index, BSTR* out) override {
     return IsInside(index) ? HandOut(TextAt(index), out) : E_INVALIDARG;
@@ -164,7 +181,8 @@ class Element final : public Object<IXMLSerializeData> {
     double number = 0;
     RETURN_IF_FAILED(GetDouble(index, &number));
     if (number != std::trunc(number) || number < INT32_MIN || number > INT32_MAX) return E_FAIL;
-    return *out = static_cast<std::int32_t>(number), S_OK;
+    *out = static_cast<std::int32_t>(number);
+    return S_OK;
   }
   HRESULT GetDouble(std::int32_t index, double* out) override {
     if (!IsInside(index)) return E_INVALIDARG;
@@ -175,7 +193,8 @@ class Element final : public Object<IXMLSerializeData> {
     const String text(Trim(TextAt(index)));
     const bool yes = text == u"true" || text == u"1";
     if (!yes && text != u"false" && text != u"0") return E_FAIL;
-    return *out = ToVariantBool(yes), S_OK;
+    *out = ToVariantBool(yes);
+    return S_OK;
   }
   HRESULT GetVariant(std::int32_t index, VARIANT* out) override;
   HRESULT GetObject(std::int32_t index, const char16_t* typeName, IUnknown** out) override {
@@ -240,7 +259,10 @@ HRESULT Element::AddVariant(const char16_t* name, const VARIANT& value) {
       else text[blank] = u'T';
     }
     for (const Kind& kind : kinds)
-      if (kind.kind == stored.vt) return SetType(AddText(name, text), std::string("xs:") + kind.name), S_OK;
+      if (kind.kind == stored.vt) {
+        SetType(AddText(name, text), std::string("xs:") + kind.name);
+        return S_OK;
+      }
     return DISP_E_TYPEMISMATCH;
   });
 }

@@ -57,7 +57,10 @@ size_t Write(void* handle, const void* buffer, size_t size, size_t count) {
     const ssize_t put =
         write(static_cast<File*>(handle)->descriptor, static_cast<const char*>(buffer) + done, wanted - done);
     if (put < 0 && errno == EINTR) continue;
-    if (put < 0) return Fail(), done / size;
+    if (put < 0) {
+      Fail();
+      return done / size;
+    }
     done += static_cast<size_t>(put);
   }
   return count;

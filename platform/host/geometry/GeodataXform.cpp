@@ -43,7 +43,10 @@ class IdentityTransform final : public Persisted<IGeodataXform, IIdentityTransfo
   ComPtr<ISpatialReference> reference;
 
   HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(reference, out); }
-  HRESULT put_SpatialReference(ISpatialReference* value) override { return reference = value, S_OK; }
+  HRESULT put_SpatialReference(ISpatialReference* value) override {
+    reference = value;
+    return S_OK;
+  }
   HRESULT TransformPoints(toviTransformDirection, std::int32_t, WKSPoint*) override { return S_OK; }
   HRESULT TransformExtent(toviTransformDirection, IEnvelope*) override { return S_OK; }
   void Persist(Archive& archive) override { archive(u"SpatialReference", reference, u"SpatialReference"); }
@@ -195,7 +198,10 @@ class ImageTransform final : public Persisted<IGeodataXform> {
   }
 
   HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(m_reference, out); }
-  HRESULT put_SpatialReference(ISpatialReference* value) override { return m_reference = value, S_OK; }
+  HRESULT put_SpatialReference(ISpatialReference* value) override {
+    m_reference = value;
+    return S_OK;
+  }
   HRESULT TransformPoints(toviTransformDirection direction, std::int32_t count, WKSPoint* points) override {
     if (!m_transformer) return E_PENDING;
     const bool toMap = direction == toviNativeToMap;

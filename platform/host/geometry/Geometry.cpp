@@ -97,8 +97,8 @@ class Point final : public GeometryObject<Point, MapCoords, IMapPoint> {
     if (!TransformPoints(m_reference, target, {&x, 1}, {&y, 1}) || std::isnan(x)) return E_FAIL;
     return PutCoords(x, y);
   }
-  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
-  HRESULT get_GeometryType(toviGeometryType* out) override { return *out = toviGeometryPoint, S_OK; }
+  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
+  HRESULT get_GeometryType(toviGeometryType* out) override { return Answer(toviGeometryPoint, out); }
   HRESULT get_IsEmpty(VARIANT_BOOL* out) override {
     *out = ToVariantBool(std::isnan(m_coords.x) || std::isnan(m_coords.y));
     return S_OK;
@@ -106,13 +106,29 @@ class Point final : public GeometryObject<Point, MapCoords, IMapPoint> {
   HRESULT get_Envelope(IEnvelope** out) override {
     return HandOut(MakeEnvelope({m_coords.x, m_coords.y, m_coords.x, m_coords.y}, m_reference), out);
   }
-  HRESULT get_X(double* out) override { return *out = m_coords.x, S_OK; }
-  HRESULT put_X(double value) override { return m_coords.x = value, S_OK; }
-  HRESULT get_Y(double* out) override { return *out = m_coords.y, S_OK; }
-  HRESULT put_Y(double value) override { return m_coords.y = value, S_OK; }
-  HRESULT get_Z(double* out) override { return *out = m_coords.z, std::isnan(m_coords.z) ? S_FALSE : S_OK; }
-  HRESULT put_Z(double value) override { return m_coords.z = value, S_OK; }
-  HRESULT PutCoords(double x, double y) override { return m_coords.x = x, m_coords.y = y, S_OK; }
+  HRESULT get_X(double* out) override { return Answer(m_coords.x, out); }
+  HRESULT put_X(double value) override {
+    m_coords.x = value;
+    return S_OK;
+  }
+  HRESULT get_Y(double* out) override { return Answer(m_coords.y, out); }
+  HRESULT put_Y(double value) override {
+    m_coords.y = value;
+    return S_OK;
+  }
+  HRESULT get_Z(double* out) override {
+    *out = m_coords.z;
+    return std::isnan(m_coords.z) ? S_FALSE : S_OK;
+  }
+  HRESULT put_Z(double value) override {
+    m_coords.z = value;
+    return S_OK;
+  }
+  HRESULT PutCoords(double x, double y) override {
+    m_coords.x = x;
+    m_coords.y = y;
+    return S_OK;
+  }
 };
 
 class Envelope final : public GeometryObject<Envelope, WKSEnvelope, IEnvelope> {
@@ -122,9 +138,9 @@ class Envelope final : public GeometryObject<Envelope, WKSEnvelope, IEnvelope> {
   static constexpr GUID clsid = "30707212-52D5-11D0-A8F2-00608C85EDE5"_guid;
 
   HRESULT Transform(ISpatialReference* target) { return tovi::Project(m_coords, m_reference, target); }
-  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
-  HRESULT get_GeometryType(toviGeometryType* out) override { return *out = toviGeometryEnvelope, S_OK; }
-  HRESULT get_IsEmpty(VARIANT_BOOL* out) override { return *out = ToVariantBool(m_coords.IsEmpty()), S_OK; }
+  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
+  HRESULT get_GeometryType(toviGeometryType* out) override { return Answer(toviGeometryEnvelope, out); }
+  HRESULT get_IsEmpty(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_coords.IsEmpty()), out); }
   HRESULT get_Envelope(IEnvelope** out) override { return HandOut(MakeEnvelope(m_coords, m_reference), out); }
   HRESULT QueryCoords(double* xmin, double* ymin, double* xmax, double* ymax) override {
     const WKSEnvelope box = m_coords.IsEmpty() ? WKSEnvelope() : m_coords;
@@ -137,13 +153,19 @@ class Envelope final : public GeometryObject<Envelope, WKSEnvelope, IEnvelope> {
     m_coords = {xmin, ymin, xmax, ymax};
     return S_OK;
   }
-  HRESULT get_Width(double* out) override { return *out = m_coords.Width(), S_OK; }
-  HRESULT get_Height(double* out) override { return *out = m_coords.Height(), S_OK; }
+  HRESULT get_Width(double* out) override { return Answer(m_coords.Width(), out); }
+  HRESULT get_Height(double* out) override { return Answer(m_coords.Height(), out); }
   HRESULT get_UpperLeft(IMapPoint** out) override {
     return HandOut(MakePoint(m_coords.xmin, m_coords.ymax, m_reference), out);
   }
-  HRESULT Intersect(IEnvelope* other) override { return m_coords = Intersection(m_coords, CoordsOf(other)), S_OK; }
-  HRESULT Union(IEnvelope* other) override { return m_coords = tovi::Union(m_coords, CoordsOf(other)), S_OK; }
+  HRESULT Intersect(IEnvelope* other) override {
+    m_coords = Intersection(m_coords, CoordsOf(other));
+    return S_OK;
+  }
+  HRESULT Union(IEnvelope* other) override {
+    m_coords = tovi::Union(m_coords, CoordsOf(other));
+    return S_OK;
+  }
   HRESULT Expand(double dx, double dy, VARIANT_BOOL asRatio) override {
     if (asRatio) {  // to dx times the width, dy times the height, about the centre
       dx = (dx - 1) * m_coords.Width() / 2;

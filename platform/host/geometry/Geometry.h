@@ -50,12 +50,22 @@ class Pnt final : public Object<IPnt, IPersistStream, IClone> {
   static constexpr GUID clsid = "064087E4-09B9-4892-A893-FCA89BB171D1"_guid;
   Pnt(double x = 0, double y = 0) : m_x(x), m_y(y) {}
 
-  HRESULT get_X(double* out) override { return *out = m_x, S_OK; }
-  HRESULT put_X(double value) override { return m_x = value, S_OK; }
-  HRESULT get_Y(double* out) override { return *out = m_y, S_OK; }
-  HRESULT put_Y(double value) override { return m_y = value, S_OK; }
-  HRESULT SetCoords(double x, double y) override { return m_x = x, m_y = y, S_OK; }
-  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+  HRESULT get_X(double* out) override { return Answer(m_x, out); }
+  HRESULT put_X(double value) override {
+    m_x = value;
+    return S_OK;
+  }
+  HRESULT get_Y(double* out) override { return Answer(m_y, out); }
+  HRESULT put_Y(double value) override {
+    m_y = value;
+    return S_OK;
+  }
+  HRESULT SetCoords(double x, double y) override {
+    m_x = x;
+    m_y = y;
+    return S_OK;
+  }
+  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
   HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;

@@ -21,7 +21,10 @@ class GeometryObject : public Object<I, IPersistStream, IClone> {
       : m_coords(std::move(coords)), m_reference(reference) {}
 
   HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(m_reference, out); }
-  HRESULT putref_SpatialReference(ISpatialReference* reference) override { return m_reference = reference, S_OK; }
+  HRESULT putref_SpatialReference(ISpatialReference* reference) override {
+    m_reference = reference;
+    return S_OK;
+  }
   HRESULT Project(ISpatialReference* target) override {
     if (!IsValidSpatialReference(target)) return S_OK;
     if (IsValidSpatialReference(m_reference) && !IsSameSpatialReference(m_reference, target))

@@ -75,9 +75,9 @@ class Shape final : public GeometryObject<Shape, Vertices, IGeometry> {
     m_coords.ogr = std::move(moved);
     return S_OK;
   }
-  HRESULT GetClassID(GUID* out) override { return *out = KindOf(*m_coords.ogr)->clsid, S_OK; }
-  HRESULT get_GeometryType(toviGeometryType* out) override { return *out = KindOf(*m_coords.ogr)->type, S_OK; }
-  HRESULT get_IsEmpty(VARIANT_BOOL* out) override { return *out = ToVariantBool(m_coords.ogr->IsEmpty()), S_OK; }
+  HRESULT GetClassID(GUID* out) override { return Answer(KindOf(*m_coords.ogr)->clsid, out); }
+  HRESULT get_GeometryType(toviGeometryType* out) override { return Answer(KindOf(*m_coords.ogr)->type, out); }
+  HRESULT get_IsEmpty(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_coords.ogr->IsEmpty()), out); }
   HRESULT get_Envelope(IEnvelope** out) override {
     WKSEnvelope box;
     if (!m_coords.ogr->IsEmpty()) {

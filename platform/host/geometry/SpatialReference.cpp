@@ -38,7 +38,7 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
   }
   HRESULT get_WellKnownText(BSTR* out) override { return HandOut(FromUtf8(text), out); }
 
-  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
   HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override {
     String definition;
@@ -75,10 +75,10 @@ class UnknownSystem final : public Object<ISpatialReference, IUnknownSystem, IPe
  public:
   static constexpr GUID clsid = "B286C06B-0879-11D2-AACA-00C04FA33C20"_guid;
   HRESULT get_Name(BSTR* out) override { return HandOut(u"Unknown", out); }
-  HRESULT get_FactoryCode(std::int32_t* out) override { return *out = 0, S_OK; }
+  HRESULT get_FactoryCode(std::int32_t* out) override { return Answer(0, out); }
   HRESULT get_MetersPerUnit(double*) override { return S_FALSE; }
   HRESULT get_WellKnownText(BSTR* out) override { return HandOut(u"", out); }
-  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
   HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream*) override { return S_OK; }
   HRESULT Save(IStream*, bool) override { return S_OK; }

@@ -42,7 +42,8 @@ class RasterColormap final : public Persisted<IRasterColormap> {
     if (!(colours.vt & VT_ARRAY)) return E_INVALIDARG;
     return Guard([&] {
       const auto elements = ArrayElements<std::uint32_t>(colours, VT_I4);
-      return m_colours.assign(elements.begin(), elements.end()), S_OK;
+      m_colours.assign(elements.begin(), elements.end());
+      return S_OK;
     });
   }
 

@@ -10,7 +10,10 @@ GeometryClipFilter::GeometryClipFilter(ComPtr<IGeometry> area, std::int32_t type
 HRESULT GeometryClipFilter::AreaIn(ISpatialReference* reference, const PolygonRasterizer*& out) const {
   const std::lock_guard lock(m_mutex);
   for (const Prepared& prepared : m_prepared)
-    if (IsSameSpatialReference(prepared.reference, reference)) return out = &prepared.area, S_OK;
+    if (IsSameSpatialReference(prepared.reference, reference)) {
+      out = &prepared.area;
+      return S_OK;
+    }
   ComPtr<IGeometry> projected;
   RETURN_IF_FAILED(ProjectShape(m_area, reference, projected));
   out = &m_prepared.emplace_back(Prepared{reference, PolygonRasterizer(projected)}).area;

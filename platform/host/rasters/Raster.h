@@ -106,22 +106,28 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
 
   HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** out) override;
   HRESULT Read(IPnt* topLeft, IPixelBlock* block) override;
-  HRESULT get_ResampleMethod(rstResamplingTypes* out) override { return *out = view.resampling, S_OK; }
+  HRESULT get_ResampleMethod(rstResamplingTypes* out) override { return Answer(view.resampling, out); }
   HRESULT put_ResampleMethod(rstResamplingTypes method) override;
-  HRESULT get_Width(std::int32_t* out) override { return *out = view.grid.columns, S_OK; }
-  HRESULT put_Width(std::int32_t columns) override { return view.grid.columns = columns, S_OK; }
-  HRESULT get_Height(std::int32_t* out) override { return *out = view.grid.rows, S_OK; }
-  HRESULT put_Height(std::int32_t rows) override { return view.grid.rows = rows, S_OK; }
+  HRESULT get_Width(std::int32_t* out) override { return Answer(view.grid.columns, out); }
+  HRESULT put_Width(std::int32_t columns) override {
+    view.grid.columns = columns;
+    return S_OK;
+  }
+  HRESULT get_Height(std::int32_t* out) override { return Answer(view.grid.rows, out); }
+  HRESULT put_Height(std::int32_t rows) override {
+    view.grid.rows = rows;
+    return S_OK;
+  }
   HRESULT get_Extent(IEnvelope** out) override;
   HRESULT put_Extent(IEnvelope* extent) override;
   HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(view.grid.reference, out); }
   HRESULT putref_SpatialReference(ISpatialReference* reference) override;
-  HRESULT get_PixelType(rstPixelType* out) override { return *out = view.pixelType, S_OK; }
+  HRESULT get_PixelType(rstPixelType* out) override { return Answer(view.pixelType, out); }
   HRESULT put_PixelType(rstPixelType type) override;
   HRESULT get_NoDataValue(VARIANT* out) override { return VariantCopy(out, view.noData); }
   HRESULT put_NoDataValue(const VARIANT& value) override;
   HRESULT get_MeanCellSize(IPnt** out) override;
-  HRESULT get_Count(std::int32_t* out) override { return *out = BandCount(), S_OK; }
+  HRESULT get_Count(std::int32_t* out) override { return Answer(BandCount(), out); }
   HRESULT Item(std::int32_t index, IRasterBand** out) override;
   HRESULT AppendBand(IRasterBand* band) override;
   HRESULT Clone(IClone** out) override;
@@ -130,7 +136,7 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
   // The view, with the names of its datasets; a filter does not persist.
-  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
   HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;

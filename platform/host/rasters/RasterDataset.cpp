@@ -39,7 +39,7 @@ class BasicRasterDataset::BandObject final : public Object<IRasterBand, IRasterB
     *out = ToVariantBool(histogram && histogram->get_Values(&values) == S_OK && !values.counts.empty());
     return S_OK;
   }
-  HRESULT get_BandIndex(std::int32_t* out) override { return *out = m_index, S_OK; }
+  HRESULT get_BandIndex(std::int32_t* out) override { return Answer(m_index, out); }
 
   HRESULT SetStatistics(IRasterStatistics* statistics) override {
     return m_dataset ? m_dataset->PutStatistics(m_index, statistics) : E_FAIL;

@@ -200,24 +200,33 @@ class BasicRasterDataset
   HRESULT get_CompleteName(BSTR* out) override { return HandOut(m_about.path, out); }
   HRESULT CreateFullRaster(IRaster** out) override;
   HRESULT get_IsEmpty(VARIANT_BOOL* out) override;
-  HRESULT get_BlockWidth(std::int32_t* out) override { return *out = m_about.blockWidth, S_OK; }
-  HRESULT get_BlockHeight(std::int32_t* out) override { return *out = m_about.blockHeight, S_OK; }
+  HRESULT get_BlockWidth(std::int32_t* out) override { return Answer(m_about.blockWidth, out); }
+  HRESULT get_BlockHeight(std::int32_t* out) override { return Answer(m_about.blockHeight, out); }
   HRESULT ReadPixels(IPnt* topLeft, IRaster* raster, IPixelBlock* block) override;
   HRESULT Refresh() override { return S_OK; }
   HRESULT get_Name(BSTR* out) override { return HandOut(FileOf(m_about.path), out); }
   HRESULT get_FullName(IName** out) override;  // E_FAIL for pixels in memory, which nothing leads to
   HRESULT get_BrowseName(BSTR* out) override;
-  HRESULT put_BrowseName(const char16_t* text) override { return m_browseName = View(text), S_OK; }
-  HRESULT get_Type(std::int32_t* out) override { return *out = toviRasterDataset, S_OK; }
+  HRESULT put_BrowseName(const char16_t* text) override {
+    m_browseName = View(text);
+    return S_OK;
+  }
+  HRESULT get_Type(std::int32_t* out) override { return Answer(toviRasterDataset, out); }
   HRESULT get_Category(BSTR* out) override { return HandOut(u"Raster Dataset", out); }
   HRESULT get_Subsets(IEnumDataset** out) override { return Answer(nullptr, out); }
   HRESULT get_Workspace(IWorkspace** out) override;
-  HRESULT get_PropertySet(IPropertySet** out) override { return *out = nullptr, S_OK; }
+  HRESULT get_PropertySet(IPropertySet** out) override {
+    *out = nullptr;
+    return S_OK;
+  }
   HRESULT CanCopy(VARIANT_BOOL* out) override { return AnswerWhetherFile(out); }
   HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
   HRESULT CanDelete(VARIANT_BOOL* out) override { return AnswerWhetherFile(out); }
   HRESULT Delete() override;
-  HRESULT CanRename(VARIANT_BOOL* out) override { return *out = VARIANT_FALSE, S_FALSE; }
+  HRESULT CanRename(VARIANT_BOOL* out) override {
+    *out = VARIANT_FALSE;
+    return S_FALSE;
+  }
   HRESULT Rename(const char16_t*) override { return E_NOTIMPL; }
   HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(m_about.reference, out); }
   HRESULT get_Extent(IEnvelope** out) override;
@@ -226,7 +235,7 @@ class BasicRasterDataset
     return HandOut(m_about.native.reference, out);
   }
   HRESULT get_NativeExtent(IEnvelope** out) override;
-  HRESULT get_Count(std::int32_t* out) override { return *out = m_about.bandCount, S_OK; }
+  HRESULT get_Count(std::int32_t* out) override { return Answer(m_about.bandCount, out); }
   HRESULT Item(std::int32_t index, IRasterBand** out) override;
   HRESULT AppendBand(IRasterBand*) override { return E_NOTIMPL; }
   HRESULT get_Metadata(IMetadataDocument** out) override;

@@ -16,8 +16,14 @@ class RasterStatistics final : public Persisted<IRasterStatistics> {
  public:
   RasterStatistics() : Persisted(aboutStatistics) {}
 
-  HRESULT get_Values(BandStatistics* out) override { return *out = m_values, m_values.isValid ? S_OK : S_FALSE; }
-  HRESULT put_Values(const BandStatistics& values) override { return m_values = values, S_OK; }
+  HRESULT get_Values(BandStatistics* out) override {
+    *out = m_values;
+    return m_values.isValid ? S_OK : S_FALSE;
+  }
+  HRESULT put_Values(const BandStatistics& values) override {
+    m_values = values;
+    return S_OK;
+  }
 
   // Statistics are valid when a document has the range. Without it there is nothing to tell.
   void Persist(Archive& archive) override {
@@ -47,8 +53,11 @@ class RasterHistogram final : public Persisted<IRasterHistogram> {
  public:
   RasterHistogram() : Persisted(aboutHistogram) {}
 
-  HRESULT get_Values(BandHistogram* out) override { return *out = m_values, S_OK; }
-  HRESULT put_Values(const BandHistogram& values) override { return m_values = values, S_OK; }
+  HRESULT get_Values(BandHistogram* out) override { return Answer(m_values, out); }
+  HRESULT put_Values(const BandHistogram& values) override {
+    m_values = values;
+    return S_OK;
+  }
 
   void Persist(Archive& archive) override {
     archive(u"Min", m_values.low);

@@ -22,7 +22,10 @@ HRESULT AsFeature(Feature** out, Call&& call) {
 
 class NoRelationships final : public Object<IEnumRelationshipClass> {
  public:
-  HRESULT Next(IUnknown** out) override { return *out = nullptr, S_FALSE; }
+  HRESULT Next(IUnknown** out) override {
+    *out = nullptr;
+    return S_FALSE;
+  }
   HRESULT Reset() override { return S_OK; }
 };
 
@@ -33,7 +36,8 @@ class SelectedRows final : public Object<ISelectedRows> {
 
   HRESULT get_Table(ITable** out) override { return HandOut(m_table, out); }
   HRESULT get_Count(std::int64_t* out) override {
-    return *out = static_cast<std::int64_t>(m_identifiers->values.size()), S_OK;
+    *out = static_cast<std::int64_t>(m_identifiers->values.size());
+    return S_OK;
   }
   HRESULT get_Identifiers(IIdentifierSet** out) override { return CloneAs(m_identifiers.Get(), out); }
 

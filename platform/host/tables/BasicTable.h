@@ -67,7 +67,10 @@ class BasicTable : public Object<ITable, IFeatureClass, IDataset> {
   HRESULT get_Name(BSTR* out) override { return HandOut(m_name, out); }
   HRESULT get_FullName(IName** out) override { return Answer(nullptr, out, E_FAIL); }
   HRESULT get_BrowseName(BSTR* out) override { return HandOut(m_browseName, out); }
-  HRESULT put_BrowseName(const char16_t* text) override { return m_browseName = View(text), S_OK; }
+  HRESULT put_BrowseName(const char16_t* text) override {
+    m_browseName = View(text);
+    return S_OK;
+  }
   HRESULT get_Type(std::int32_t* out) override { return Answer(HasShapes() ? toviFeatureClass : toviTable, out); }
   HRESULT get_Category(BSTR* out) override { return HandOut(HasShapes() ? u"Feature Class" : u"Table", out); }
   HRESULT get_Subsets(IEnumDataset** out) override { return Answer(nullptr, out); }

@@ -58,12 +58,12 @@ class Fields final : public Object<IFields, IPersistStream, IClone> {
   void Rename(std::int32_t index, TextView name);
   void DefineShape(toviGeometryType type, ComPtr<ISpatialReference> reference);  // of the first field for shapes
 
-  HRESULT get_Count(std::int32_t* out) override { return *out = Count(), S_OK; }
+  HRESULT get_Count(std::int32_t* out) override { return Answer(Count(), out); }
   HRESULT get_Field(std::int32_t index, Field* out) override;
-  HRESULT FindField(const char16_t* name, std::int32_t* out) override { return *out = IndexOf(View(name)), S_OK; }
+  HRESULT FindField(const char16_t* name, std::int32_t* out) override { return Answer(IndexOf(View(name)), out); }
   HRESULT AddField(const Field& field) override;
 
-  HRESULT GetClassID(GUID* out) override { return *out = clsid, S_OK; }
+  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
   HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;

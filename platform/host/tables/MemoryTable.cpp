@@ -157,7 +157,10 @@ class InsertCursor final : public BasicCursor {
  public:
   explicit InsertCursor(ComPtr<MemoryTable> table) : BasicCursor(table), m_owner(std::move(table)) {}
 
-  HRESULT Next(IRow** out) override { return *out = nullptr, S_FALSE; }
+  HRESULT Next(IRow** out) override {
+    *out = nullptr;
+    return S_FALSE;
+  }
   using BasicCursor::Next;
   HRESULT InsertRow(IRowValues* values, VARIANT* identifier) override {
     return Guard([&]() -> HRESULT {

@@ -27,7 +27,10 @@ class IdentifierSet final : public Persisted<IIdentifierSet, IClone> {
 
   HRESULT Add(std::int64_t identifier) override;
   HRESULT Next(std::int64_t* out) override;
-  HRESULT Reset() override { return m_next = INT64_MIN, S_OK; }
+  HRESULT Reset() override {
+    m_next = INT64_MIN;
+    return S_OK;
+  }
 
   void Persist(Archive& archive) override;
   HRESULT Clone(IClone** out) override;
@@ -91,19 +94,35 @@ class QueryFilter final : public Persisted<ISpatialQueryFilter, IFilterIdentifie
 
   HRESULT AddField(const char16_t* name) override;
   HRESULT get_SubFields(BSTR* out) override { return HandOut(terms.subFields, out); }
-  HRESULT put_SubFields(const char16_t* names) override { return terms.subFields = View(names), S_OK; }
+  HRESULT put_SubFields(const char16_t* names) override {
+    terms.subFields = View(names);
+    return S_OK;
+  }
   HRESULT get_WhereClause(BSTR* out) override { return HandOut(terms.whereClause, out); }
-  HRESULT put_WhereClause(const char16_t* clause) override { return terms.whereClause = View(clause), S_OK; }
+  HRESULT put_WhereClause(const char16_t* clause) override {
+    terms.whereClause = View(clause);
+    return S_OK;
+  }
   HRESULT get_OutputReference(ISpatialReference** out) override { return HandOut(terms.outputReference, out); }
   HRESULT putref_OutputReference(ISpatialReference* reference) override {
-    return terms.outputReference = reference, S_OK;
+    terms.outputReference = reference;
+    return S_OK;
   }
-  HRESULT get_SpatialRelation(toviSpatialRelation* out) override { return *out = terms.relation, S_OK; }
-  HRESULT put_SpatialRelation(toviSpatialRelation relation) override { return terms.relation = relation, S_OK; }
+  HRESULT get_SpatialRelation(toviSpatialRelation* out) override { return Answer(terms.relation, out); }
+  HRESULT put_SpatialRelation(toviSpatialRelation relation) override {
+    terms.relation = relation;
+    return S_OK;
+  }
   HRESULT get_Geometry(IGeometry** out) override { return HandOut(terms.geometry, out); }
-  HRESULT putref_Geometry(IGeometry* geometry) override { return terms.geometry = geometry, S_OK; }
+  HRESULT putref_Geometry(IGeometry* geometry) override {
+    terms.geometry = geometry;
+    return S_OK;
+  }
   HRESULT get_IdentifierSet(IIdentifierSet** out) override { return HandOut(terms.identifiers, out); }
-  HRESULT putref_IdentifierSet(IIdentifierSet* identifiers) override { return terms.identifiers = identifiers, S_OK; }
+  HRESULT putref_IdentifierSet(IIdentifierSet* identifiers) override {
+    terms.identifiers = identifiers;
+    return S_OK;
+  }
 
   void Persist(Archive& archive) override;
   HRESULT Clone(IClone** out) override;

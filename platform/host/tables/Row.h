@@ -57,7 +57,10 @@ class Row final : public Object<IFeatureRow> {
   HRESULT put_Value(std::int32_t field, const VARIANT& value) override;
   HRESULT get_Fields(IFields** out) override { return HandOut(m_fields, out); }
   HRESULT Store() override;
-  HRESULT get_OID(std::int64_t* out) override { return *out = identifier, identifier < 0 ? S_FALSE : S_OK; }
+  HRESULT get_OID(std::int64_t* out) override {
+    *out = identifier;
+    return identifier < 0 ? S_FALSE : S_OK;
+  }
   HRESULT get_ShapeCopy(IGeometry** out) override;
   HRESULT get_Shape(IGeometry** out) override;
   HRESULT putref_Shape(IGeometry* shape) override;

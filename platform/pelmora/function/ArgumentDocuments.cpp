@@ -56,7 +56,8 @@ HRESULT ReadRasters(IJSONArray* json, IRasterFunctionTemplateMapper* mapper, Var
     RETURN_IF_FAILED(GetRasterValue(element, mapper, true, value));
     RETURN_IF_FAILED(list->Add(AsObject(value)));
   }
-  return out = list, S_OK;
+  out = list;
+  return S_OK;
 }
 
 }  // namespace
@@ -99,12 +100,22 @@ Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
 }
 
 HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mapper, bool acceptsNumbers, Variant& out) {
-  if (IsPlaceholder(json)) return out = MakeVariable(u"Raster", true), S_OK;
-  if (const TextView name = VariableNameOf(json); !name.empty()) return out = MakeVariable(name, true), S_OK;
-  if (json.vt == VT_BSTR) return out = FindData(json), S_OK;
+  if (IsPlaceholder(json)) {
+    out = MakeVariable(u"Raster", true);
+    return S_OK;
+  }
+  if (const TextView name = VariableNameOf(json); !name.empty()) {
+    out = MakeVariable(name, true);
+    return S_OK;
+  }
+  if (json.vt == VT_BSTR) {
+    out = FindData(json);
+    return S_OK;
+  }
   if (const auto array = ObjectOf<IJSONArray>(json)) {
     if (!acceptsNumbers || (!IsArrayLong(array) && !IsArrayDouble(array))) return ReadRasters(array, mapper, out);
-    return out = ToDoubleArray(array), S_OK;  // a constant for each band
+    out = ToDoubleArray(array);
+    return S_OK;  // a constant for each band
   }
   if (const auto object = ObjectOf<IJSONObject>(json)) {
     Variant member;
@@ -115,10 +126,12 @@ HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mappe
     if (!TryGet(object.Get(), u"type", member)) return E_INVALIDARG;
     ComPtr<IUnknown> read;
     RETURN_IF_FAILED(ObjectFromJSON(object, nullptr, read));
-    return out = read, S_OK;
+    out = read;
+    return S_OK;
   }
   if (!acceptsNumbers || !IsNumeric(json) || json.vt == VT_BOOL) return E_INVALIDARG;
-  return out = Variant(json), S_OK;
+  out = Variant(json);
+  return S_OK;
 }
 
 bool BasicFunctionArguments::IsFirstRaster(const ArgumentRow& wanted) const {

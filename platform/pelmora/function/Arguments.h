@@ -24,9 +24,18 @@ enum class ArgumentKind {
   StringArray,
   Geometry,
   Envelope,
+  Point,
+  SpatialReference,
+  Table,
   Colormap,
   Statistics,  // a list, one for each band
   Transforms,  // one geodata transform, made of a list
+};
+
+// A number that stands for a choice, and what people call it.
+struct Choice {
+  const char16_t* name;  // "PercentRise"
+  std::int32_t value;
 };
 
 struct ArgumentRow {
@@ -37,12 +46,13 @@ struct ArgumentRow {
   const char16_t* alias = nullptr;                        // read in place of `name` when that is absent
   double low = -std::numeric_limits<double>::infinity();  // the numbers that a typed put takes
   double high = std::numeric_limits<double>::infinity();
-  bool raises = false;                 // a number below `low` counts as `low`, instead of being refused
-  bool acceptsNumbers = false;         // a raster that may be a plain number
-  bool acceptsNames = false;           // a number for which the class knows texts
-  bool resolves = true;                // against the row of a catalog
-  bool inJson = true;                  // read from a function's JSON
-  const char16_t* jsonName = nullptr;  // what JSON calls it, when that is another name; both are read
+  std::span<const Choice> choices = {};  // of a number that stands for one of them
+  bool raises = false;                   // a number below `low` counts as `low`, instead of being refused
+  bool acceptsNumbers = false;           // a raster that may be a plain number
+  bool acceptsNames = false;             // a number for which the class knows texts
+  bool resolves = true;                  // against the row of a catalog
+  bool inJson = true;                    // read from a function's JSON
+  const char16_t* jsonName = nullptr;    // what JSON calls it, when that is another name; both are read
 };
 
 struct ArgumentsClass {
@@ -127,7 +137,10 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   HRESULT GetValue(const char16_t* name, VARIANT* out) override;
   HRESULT PutValue(const char16_t* name, const VARIANT& value) override;
   HRESULT Remove(const char16_t* name) override { return m_values.Remove(View(name)) ? S_OK : S_FALSE; }
-  HRESULT RemoveAll() override { return m_values.Clear(), S_OK; }
+  HRESULT RemoveAll() override {
+    m_values.Clear();
+    return S_OK;
+  }
   HRESULT get_Names(IStringArray** out) override;
   HRESULT get_Values(IVariantArray** out) override;
   HRESULT get_FileList(IStringArray** out) override { return Answer(nullptr, out, S_FALSE); }

@@ -228,7 +228,8 @@ HRESULT BasicFunction::get_IsCacheStale(VARIANT_BOOL* out) {
   if (!out) return E_INVALIDARG;
   bool isStale = false;
   if (Cache()) RETURN_IF_FAILED(Guard([&] { return Cache()->IsCacheStale(isStale); }));
-  return *out = ToVariantBool(isStale), S_OK;
+  *out = ToVariantBool(isStale);
+  return S_OK;
 }
 
 // ---- persistence

@@ -170,11 +170,20 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   virtual HRESULT Copy(ComPtr<BasicFunction>& out);
 
   HRESULT get_Name(BSTR* out) override { return HandOut(m_name, out); }
-  HRESULT put_Name(const char16_t* text) override { return m_name = View(text), S_OK; }
+  HRESULT put_Name(const char16_t* text) override {
+    m_name = View(text);
+    return S_OK;
+  }
   HRESULT get_Description(BSTR* out) override { return HandOut(m_description, out); }
-  HRESULT put_Description(const char16_t* text) override { return m_description = View(text), S_OK; }
+  HRESULT put_Description(const char16_t* text) override {
+    m_description = View(text);
+    return S_OK;
+  }
   HRESULT get_PixelType(rstPixelType* out) override { return Answer(m_pixelType, out); }
-  HRESULT put_PixelType(rstPixelType type) override { return m_pixelType = m_askedType = type, S_OK; }
+  HRESULT put_PixelType(rstPixelType type) override {
+    m_pixelType = m_askedType = type;
+    return S_OK;
+  }
   // The type as it was before a Bind chose one, so that the next Bind chooses anew.
   void ForgetChosenType() { m_pixelType = m_askedType; }
   HRESULT Bind(IUnknown* arguments) override;

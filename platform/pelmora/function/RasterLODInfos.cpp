@@ -18,7 +18,9 @@ class RasterLODInfos final : public Persisted<IRasterLODInfos3, IClone> {
     if (!x || !y) return E_POINTER;
     if (level < 0 || level >= std::ssize(m_cellSizes)) return E_FAIL;
     const PointPair& size = m_cellSizes[static_cast<std::size_t>(level)];
-    return *x = size.x, *y = size.y, S_OK;
+    *x = size.x;
+    *y = size.y;
+    return S_OK;
   }
   // The coarsest level that loses no detail; -1 when there is none at all.
   HRESULT GetLevelEx(double x, double y, std::int32_t, std::int32_t* out) override {
@@ -27,7 +29,8 @@ class RasterLODInfos final : public Persisted<IRasterLODInfos3, IClone> {
     auto level = static_cast<std::int32_t>(m_cellSizes.size()) - 1;
     const auto isCoarser = [&](const PointPair& size) { return size.x > x * tolerance || size.y > y * tolerance; };
     while (level > 0 && isCoarser(m_cellSizes[static_cast<std::size_t>(level)])) --level;
-    return *out = level, S_OK;
+    *out = level;
+    return S_OK;
   }
   HRESULT Reproject(ISpatialReference* reference, IEnvelope* extent) override {
     const WKSEnvelope here = CoordsOf(extent);
