@@ -1,0 +1,20 @@
+#include "platform/pelmora/function/Input.h"
+
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+
+HRESULT Input::Read(const Request& request, PixelBlock& block) const {
+  if (!raster) return E_PENDING;
+  const ComPtr<Raster> source = m_matchesBands ? MatchBands(raster, request.output) : raster;
+  const HRESULT result = ReadAligned(*source, request.output, request.column, request.row, block, m_options);
+  return Failed(result) ? ChainError(result, {}, argument, u"The raster cannot be read.") : result;
+}
+
+HRESULT Input::Read(const Request& request, const PixelBlock& like, std::int32_t bands, rstPixelType type,
+                    ComPtr<PixelBlock>& out, std::int32_t border) const {
+  out = PixelBlock::Create(like.Width() + 2 * border, like.Height() + 2 * border, bands, type);
+  return Read(request.Grown(border, border), *out);
+}
+
+}  // namespace tovi
