@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/PixelKey.h"
 #include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/rasters/Resample.h"
 
@@ -36,18 +37,13 @@ Raster::~Raster() = default;
 
 bool Raster::ShowsWholeDataset() const {
   BasicRasterDataset* dataset = view.Dataset();
-  if (!dataset) return false;
-  const RasterView whole = dataset->FullRaster()->view;
-  // A dataset that was bound again has a new transform, also where that moves nothing.
-  const bool sameTransform =
-      view.transform == whole.transform || !(IsRealTransform(view.transform) || IsRealTransform(whole.transform));
-  const auto sameBand = [](const BandOf& a, const BandOf& b) { return a.index == b.index; };
-  return std::equal(view.bands.begin(), view.bands.end(), whole.bands.begin(), whole.bands.end(), sameBand) &&
-         std::memcmp(&view.grid.extent, &whole.grid.extent, sizeof view.grid.extent) == 0 &&
-         view.grid.columns == whole.grid.columns && view.grid.rows == whole.grid.rows &&
-         IsSameSpatialReference(view.grid.reference, whole.grid.reference) && sameTransform &&
-         view.pixelType == whole.pixelType && tovi::IsEqual(view.noData, whole.noData) &&
-         view.resampling == whole.resampling && !view.filter;
+  return dataset && PixelKey(view) == PixelKey(dataset->FullRaster()->view);
+}
+
+std::int32_t Raster::SliceCount() const {
+  std::int32_t count = 1;
+  for (const BandOf& band : view.bands) count = std::max(count, band.dataset->CountSlices(view.slices));
+  return count;
 }
 
 ComPtr<Raster> Raster::WithBands(std::span<const std::int32_t> bands) const {
@@ -74,12 +70,8 @@ Variant Raster::BandProperty(const char16_t* name, std::int32_t band) const {
 
 namespace {
 
-// Where a raster's grid lies on the dataset's own: whole cells to the right and down.
-struct Offset {
-  std::int64_t column, row;
-};
-
-bool FindOffset(const Grid& grid, const BasicRasterDataset::Description& about, Offset& out) {
+// Where a raster's grid lies on the dataset's own.
+bool FindOffset(const Grid& grid, const BasicRasterDataset::Description& about, CellOffset& out) {
   const Grid& native = about.native;
   const double width = native.CellWidth(), height = native.CellHeight();
   if (!(width > 0 && height > 0)) return false;
@@ -99,7 +91,7 @@ bool FindOffset(const Grid& grid, const BasicRasterDataset::Description& about, 
 }
 
 // Whether pixels have to be computed from others, because a transform or another grid lies between.
-bool NeedsResampling(const RasterView& view, const BasicRasterDataset::Description& about, Offset& offset) {
+bool NeedsResampling(const RasterView& view, const BasicRasterDataset::Description& about, CellOffset& offset) {
   if (IsRealTransform(view.transform)) return true;
   return !FindOffset(view.grid, about, offset) || ReachesAround(view.grid, about.native);
 }
@@ -138,7 +130,7 @@ void CutToGrid(const Grid& grid, std::int64_t column, std::int64_t row, PixelBlo
 // The bands of one dataset into a block of the raster's own type.
 HRESULT ReadRun(const RasterView& view, const BandRun& run, std::int64_t column, std::int64_t row, PixelBlock& block) {
   const BasicRasterDataset::Description& about = run.dataset->About();
-  Offset offset{};
+  CellOffset offset{};
   const bool resample = NeedsResampling(view, about, offset);
   if (about.computesOnAnyGrid || (!resample && about.isComputed)) {
     std::vector<std::int32_t> bands(run.bands.size());
@@ -150,6 +142,7 @@ HRESULT ReadRun(const RasterView& view, const BandRun& run, std::int64_t column,
     part.filter = nullptr;
     return run.dataset->ReadPixels(column, row, *Make<Raster>(std::move(part)), block);
   }
+  if (block.SeriesLength() != 1) return E_INVALIDARG;  // stored and resampled pixels come one slice at a time
   if (resample) return ResampleBands(view, *run.dataset, run.bands, column, row, block);
   const NativeWindow window{0, column + offset.column, row + offset.row};
   if (block.Type() == about.pixelType) return run.dataset->ReadNative(window, run.bands, block);
@@ -184,6 +177,7 @@ HRESULT ReadBands(const RasterView& view, std::int64_t column, std::int64_t row,
 
 HRESULT Raster::Read(std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond) const {
   if (view.bands.empty() || view.grid.columns < 1 || view.grid.rows < 1) return E_FAIL;
+  if (!FitsSeriesOf(block)) return E_INVALIDARG;
   const PointPair margin = view.filter ? view.filter->Margin() : PointPair();
   const auto dx = static_cast<std::int32_t>(margin.x), dy = static_cast<std::int32_t>(margin.y);
   const bool direct = view.pixelType == block.Type() && dx == 0 && dy == 0;

@@ -60,7 +60,7 @@ struct BandOf {
   std::int32_t index;  // in the dataset, from 0
 };
 
-// The grid of a view, and how its pixels are made.
+// The grid of a view, and how its pixels are made. A new member that changes pixels is compared in PixelKey too.
 struct RasterView {
   std::vector<BandOf> bands;
   Grid grid;
@@ -73,6 +73,8 @@ struct RasterView {
   // that no detail is lost, or earlier, so that little has to be averaged.
   double overviewStep = 0.99;
   std::shared_ptr<const PixelFilter> filter;
+  SliceDefinition slices;       // a plain block shows the first of them, a series block all
+  bool slicesAreFixed = false;  // the view stands for its slices, whichever its reader asks for
 
   // The dataset of all bands; null when there are several.
   BasicRasterDataset* Dataset() const;
@@ -90,6 +92,11 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
   RasterView view;  // changed only by the owner of a raster that nobody else holds yet
 
   std::int32_t BandCount() const { return static_cast<std::int32_t>(view.bands.size()); }
+  std::int32_t SliceCount() const;  // of those selected; at least 1
+  // Whether the block holds one value in each pixel, or one for each slice. Reads refuse all others.
+  bool FitsSeriesOf(const PixelBlock& block) const {
+    return block.SeriesLength() == 1 || block.SeriesLength() == SliceCount();
+  }
   ComPtr<Raster> Copy() const { return Make<Raster>(view); }
   // Whether it is what FullRaster of its dataset gives.
   bool ShowsWholeDataset() const;
@@ -135,7 +142,7 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsIdentical(other, out); }
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
-  // The view, with the names of its datasets; a filter does not persist.
+  // The view, with the names of its datasets; a filter and slices do not persist.
   HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
   HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override;

@@ -73,6 +73,11 @@ Sampling SamplingOfLevel(std::int32_t level) {
 BasicRasterDataset::BasicRasterDataset() = default;
 BasicRasterDataset::~BasicRasterDataset() { ReleaseBands(); }
 
+std::uint64_t BasicRasterDataset::NewSerial() noexcept {
+  static std::atomic<std::uint64_t> last{0};
+  return ++last;
+}
+
 void BasicRasterDataset::ReleaseBands() noexcept {
   const std::lock_guard lock(m_bandsMutex);
   for (const auto& band : m_bands)

@@ -9,6 +9,7 @@
 #include "platform/host/geometry/GeodataXform.h"
 #include "platform/host/geometry/Grid.h"
 #include "platform/host/pixels/PixelBlock.h"
+#include "platform/host/rasters/SliceDefinition.h"
 #include "platform/host/rasters/Statistics.h"
 
 namespace tovi {
@@ -169,6 +170,8 @@ class BasicRasterDataset
     bool isComputed = false;         // the pixels come from a function
     bool computesOnAnyGrid = false;  // a reader's grid is handed on, instead of resampling native pixels
     std::vector<std::pair<std::int32_t, std::int32_t>> overviews;  // columns and rows, from fine to coarse
+    // No other description has this number, so caches tell by it whose pixels they hold.
+    std::uint64_t serial = NewSerial();
   };
   const Description& About() const { return m_about; }
 
@@ -180,6 +183,9 @@ class BasicRasterDataset
   virtual HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) = 0;
   // Stored datasets: bands of a native window, in the dataset's own type. E_NOTIMPL for computed pixels.
   virtual HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands, PixelBlock& block) const;
+
+  // How many slices the definition selects; pixels without dimensions count as one.
+  virtual std::int32_t CountSlices(const SliceDefinition&) const { return 1; }
 
   virtual String BandName(std::int32_t index) const;
   virtual ComPtr<IRasterStatistics> Statistics(std::int32_t) const { return nullptr; }
@@ -263,6 +269,7 @@ class BasicRasterDataset
   String m_browseName;
 
  private:
+  static std::uint64_t NewSerial() noexcept;
   HRESULT AnswerWhetherFile(VARIANT_BOOL* out) const;
 
   class BandObject;

@@ -30,6 +30,8 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   if (options & ReadNoData) view.noData = reader.noData;
   if (options & ReadResampling) view.resampling = reader.resampling;
   if (options & ReadGrid) view.grid = reader.grid;
+  if ((options & ReadSlices) && !view.slicesAreFixed && !reader.slices.entries.empty())
+    view.slices = {.entries = reader.slices.entries};  // without the index, which is true for the reader only
   return aligned->Read(column, row, block, true);
 }
 

@@ -95,6 +95,7 @@ HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) 
   const ComPtr<Raster> reader = Query<Raster>(output);
   const ComPtr<PixelBlock> pixels = Query<PixelBlock>(block);
   if (!topLeft || !pixels || (output && !reader)) return E_INVALIDARG;
+  if (reader ? !reader->FitsSeriesOf(*pixels) : pixels->SeriesLength() != 1) return E_INVALIDARG;
   const PointPair at = CoordsOf(topLeft);
   return Guard([&] {
     return m_bound->Read({static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), reader}, *pixels);
