@@ -4,7 +4,7 @@
 #include "functions/bandarithmetic/Expression.h"
 #include "functions/bandarithmetic/Indices.h"
 #include "module/ObjectMap.h"
-#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/BandDescriptions.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
@@ -87,7 +87,7 @@ HRESULT BandArithmeticFunction::BindIndex(Binding& binding, std::int32_t number,
       if (band) bands.push_back(band - 1), least = std::max<std::int32_t>(least, band);
     if (m_input.BandCount() < least) return binding.Refuse(m_input.argument, E_TOO_FEW_BANDS);
     const rstPixelType type = m_index->defaultType == rstUnknown ? m_input.PixelType() : m_index->defaultType;
-    return Describe(binding, bands, m_index->OutputBands(), type);
+    return Describe(binding, bands, m_index->outputBands, type);
   }
   BandFinder finder(*m_input.raster);
   std::vector<double> items;
@@ -98,7 +98,7 @@ HRESULT BandArithmeticFunction::BindIndex(Binding& binding, std::int32_t number,
   }
   if (!m_index) return S_OK;  // a chain with a method of a later version still loads; only its pixels are missing
   RETURN_IF_FAILED(TakeList(binding, items, bands));
-  return Describe(binding, bands, m_index->OutputBands(), rstF32);
+  return Describe(binding, bands, m_index->outputBands, rstF32);
 }
 
 // The bands come first, then the numbers for the formula. Surplus bands must exist, but say nothing.
@@ -132,23 +132,11 @@ HRESULT BandArithmeticFunction::Read(const Request& request, PixelBlock& out) co
   if (m_expression && m_expression->Bands().empty())
     return ChainError(E_FAIL, {}, {}, u"The expression names no band.");
   if (!m_expression && !m_index) return ChainError(E_NOTIMPL, {}, {}, u"There is no such method.");
-  ComPtr<PixelBlock> in;
-  RETURN_IF_FAILED(m_input.Read(request, out, m_input.BandCount(), m_input.PixelType(), in));
-  // A pixel needs all bands of the formula.
-  std::vector<BandOfBlock> inputs;
-  for (std::int32_t band = 0; band < in->Bands(); ++band) inputs.push_back({*in, band});
-  for (std::int32_t band = 0; band < out.Bands(); ++band) IntersectMasks(inputs, out, band);
-  if (m_expression) return m_expression->Evaluate(*in, out);
-  if (!m_index->Computes(in->Type(), out.Type()))
+  if (m_expression) return m_expression->Evaluate(m_input, request, out);
+  if (!m_index->Computes(m_input.PixelType(), out.Type()))
     return ChainError(E_NOTIMPL, {}, {}, u"The method does not compute pixels of this type.");
-  for (std::int32_t band = 0; band < std::min(out.Bands(), m_index->OutputBands()); ++band)
-    m_index->formulas[static_cast<std::size_t>(band)](*in, m_constants, out, band);
-  return S_OK;
+  return m_index->formula(m_input, request, out, m_constants);
 }
-
-// They describe the bands that were combined, not the result.
-constexpr const char16_t* withheld[] = {c_name_BandName,      c_name_SourceBandIndex, c_name_BandProperties,
-                                        c_name_WavelengthMin, c_name_WavelengthMax,   c_name_DatasetTag};
 
 constexpr FunctionClass about{
     .clsid = "D2455FD9-9A43-4630-B928-5CC89E52BF4C"_guid,
@@ -157,7 +145,7 @@ constexpr FunctionClass about{
     .description = u"Calculates indexes using the inbuilt formulae or user-defined expression.",
     .make = MakeFunction<BandArithmeticFunction>,
     .documentVersion = 5,
-    .withheld = withheld,
+    .withheld = bandDescriptions,
     .pixelType = rstF32,
 };
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <functional>
 
-#include "platform/host/pixels/PixelRows.h"
 
 namespace tovi {
 namespace {
@@ -158,19 +157,20 @@ HRESULT Expression::Parse(TextView text, BandFinder& finder, Expression& out, St
 
 // ---- computing
 
-void Expression::EvaluateRun(const PixelBlock& in, std::int64_t first, std::int64_t count, float* stack) const {
+void Expression::EvaluateRun(const Run<float>& run, float* stack) const {
+  const std::int64_t count = run.count;
   float* end = stack;
-  const auto push = [&] { return std::exchange(end, end + runLength); };
+  const auto push = [&] { return std::exchange(end, end + count); };
   const auto combine = [&](auto&& operation) {
-    const float* right = end -= runLength;
-    float* left = end - runLength;
+    const float* right = end -= count;
+    float* left = end - count;
     for (std::int64_t i = 0; i < count; ++i) left[i] = operation(left[i], right[i]);
   };
   for (const Step& step : m_steps) {
     switch (step.kind) {
       case Step::Number: std::fill_n(push(), count, step.number); break;
-      case Step::Band: LoadPixels(in, step.band, first, count, push()); break;
-      case Step::Negate: std::transform(end - runLength, end, end - runLength, std::negate<float>()); break;
+      case Step::Band: std::copy_n(run.In(step.band), count, push()); break;
+      case Step::Negate: std::transform(end - count, end, end - count, std::negate<float>()); break;
       case Step::Add: combine(std::plus<float>()); break;
       case Step::Subtract: combine(std::minus<float>()); break;
       case Step::Multiply: combine(std::multiplies<float>()); break;
@@ -180,20 +180,17 @@ void Expression::EvaluateRun(const PixelBlock& in, std::int64_t first, std::int6
   }
 }
 
-HRESULT Expression::Evaluate(const PixelBlock& in, PixelBlock& out) const {
+HRESULT Expression::Evaluate(const Input& input, const Request& request, PixelBlock& out) const {
   const rstPixelType type = out.Type();
   if (!IsFloating(type) && type > rstU8 && type != rstU16 && type != rstS16) return E_NOTIMPL;
-  std::vector<float> stack(m_depth * runLength);
-  double results[runLength];
-  for (std::int64_t first = 0; first < out.Count(); first += runLength) {
-    const std::int64_t count = std::min(runLength, out.Count() - first);
-    EvaluateRun(in, first, count, stack.data());
+  return MapRunsAcross<float>(input, request, out, 1, Store::TruncateWrap, [&](const Run<float>& run) {
+    const auto stack = std::make_unique_for_overwrite<float[]>(m_depth * static_cast<std::size_t>(run.count));
+    const float* const values = stack.get();
+    EvaluateRun(run, stack.get());
     // Unsigned integers are cut off behind the added half and signed ones rounded down, both in single precision.
-    for (std::int64_t i = 0; i < count; ++i)
-      results[i] = IsFloating(type) ? stack[i] : type == rstS16 ? std::floor(stack[i] + 0.5f) : stack[i] + 0.5f;
-    StorePixels(results, out, 0, first, count, Store::TruncateWrap);
-  }
-  return S_OK;
+    for (std::int64_t i = 0; i < run.count; ++i)
+      run.Out()[i] = IsFloating(type) ? values[i] : type == rstS16 ? std::floor(values[i] + 0.5f) : values[i] + 0.5f;
+  });
 }
 
 }  // namespace tovi

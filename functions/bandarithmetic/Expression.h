@@ -2,6 +2,7 @@
 #pragma once
 
 #include "functions/bandarithmetic/BandFinder.h"
+#include "platform/pelmora/function/Maps.h"
 
 namespace tovi {
 
@@ -14,9 +15,9 @@ class Expression {
   // The bands that it reads, as indices of the raster, each once.
   const std::vector<std::int32_t>& Bands() const { return m_bands; }
 
-  // Computes the first band of the output from blocks of those bands, in single precision throughout. E_NOTIMPL for
+  // Computes the first band of the output from an input of those bands, in single precision throughout. E_NOTIMPL for
   // output types that it does not make.
-  HRESULT Evaluate(const PixelBlock& in, PixelBlock& out) const;
+  HRESULT Evaluate(const Input& input, const Request& request, PixelBlock& out) const;
 
  private:
   class Parser;
@@ -27,7 +28,7 @@ class Expression {
     std::int32_t band = 0;  // position in the block
   };
 
-  void EvaluateRun(const PixelBlock& in, std::int64_t first, std::int64_t count, float* stack) const;
+  void EvaluateRun(const Run<float>& run, float* stack) const;
 
   std::vector<Step> m_steps;
   std::vector<std::int32_t> m_bands;

@@ -1,27 +1,17 @@
 #include "functions/bandarithmetic/Indices.h"
 
-#include <utility>
-
-#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/Maps.h"
 
 namespace tovi {
 namespace {
 
-// Makes a loop over pixels of a formula over N bands: formula(constants, a, b, …).
-template <std::size_t N, class Formula, std::size_t... Band>
-constexpr IndexFormula MakeLoop(std::index_sequence<Band...>) {
-  return [](const PixelBlock& in, const IndexConstants& given, PixelBlock& out, std::int32_t band) {
-    const BandOfBlock inputs[] = {{in, static_cast<std::int32_t>(Band)}...};
-    MapPixels(
-        inputs, out, band, Store::RoundWrap,
-        [constants = given](const double(&values)[N][runLength], std::int64_t, std::int64_t count, double* results) {
-          for (std::int64_t i = 0; i < count; ++i) results[i] = Formula()(constants, values[Band][i]...);
-        });
-  };
-}
-template <std::size_t N, class Formula>
+// Makes the read of a formula over so many bands: formula(constants, a, b, …).
+template <std::int32_t bands, class Formula>
 constexpr IndexFormula Over(Formula) {
-  return MakeLoop<N, Formula>(std::make_index_sequence<N>());
+  return [](const Input& input, const Request& request, PixelBlock& out, const IndexConstants& constants) {
+    return MapBands<bands>(input, request, out, Store::RoundWrap,
+                           [constants](auto... values) { return Formula()(constants, values...); });
+  };
 }
 
 // Dividing before the test lets the compiler compute several pixels at once. A NaN is not zero and stays.
@@ -86,12 +76,9 @@ double Hundredfold(Constants c, double value) {
   return c.single ? static_cast<double>(static_cast<float>(100 * value)) : 100 * value;
 }
 double OneForZero(double value) { return value == 0 ? 1 : value; }
-constexpr IndexFormula ratioToLast =
-    Over<5>([](Constants k, double, double, double, double d, double e) { return Hundredfold(k, d) / OneForZero(e); });
-constexpr IndexFormula ratioToFirst =
-    Over<5>([](Constants k, double a, double, double, double d, double) { return Hundredfold(k, d) / OneForZero(a); });
-constexpr IndexFormula productOfRatios = Over<5>([](Constants, double, double b, double c, double d, double) {
-  return b / OneForZero(c) * 100 * (d / OneForZero(c));
+constexpr IndexFormula rockRatios = Over<5>([](Constants k, double a, double b, double c, double d, double e) {
+  return std::array{Hundredfold(k, d) / OneForZero(e), Hundredfold(k, d) / OneForZero(a),
+                    b / OneForZero(c) * 100 * (d / OneForZero(c))};
 });
 
 constexpr IndexFormula atmosphericallyResistant =
@@ -126,18 +113,18 @@ constexpr IndexFormula burnedArea = Over<2>([](Constants, double a, double b) {
 constexpr bool alsoLongs = true, takesShare = true;
 
 constexpr IndexMethod WithList(IndexFormula formula, std::int32_t parameters = 0) {
-  return {.bands = 2, .parameters = parameters, .formulas = {formula}};
+  return {.bands = 2, .parameters = parameters, .formula = formula};
 }
 constexpr IndexMethod TwoBands(IndexFormula formula, bool makesLongs = false) {
-  return {.bands = 2, .formulas = {formula}, .defaultBands = {1, 2}, .makesLongs = makesLongs};
+  return {.bands = 2, .formula = formula, .defaultBands = {1, 2}, .makesLongs = makesLongs};
 }
 constexpr IndexMethod ThreeBands(IndexFormula formula, bool share = false) {
-  return {.bands = 3, .formulas = {formula}, .defaultBands = {3, 2, 1}, .makesLongs = true, .takesShare = share};
+  return {.bands = 3, .formula = formula, .defaultBands = {3, 2, 1}, .makesLongs = true, .takesShare = share};
 }
 constexpr IndexMethod sixBands{
-    .bands = 6, .formulas = {greenness}, .defaultBands = {1, 2, 3, 4, 5, 7}, .defaultType = rstF64};
+    .bands = 6, .formula = greenness, .defaultBands = {1, 2, 3, 4, 5, 7}, .defaultType = rstF64};
 constexpr IndexMethod threeRatios{.bands = 5,
-                                  .formulas = {ratioToLast, ratioToFirst, productOfRatios},
+                                  .formula = rockRatios, .outputBands = 3,
                                   .defaultBands = {1, 3, 4, 5, 6},
                                   .defaultType = rstU8};
 

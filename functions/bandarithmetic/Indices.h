@@ -3,7 +3,7 @@
 
 #include <array>
 
-#include "platform/host/pixels/PixelBlock.h"
+#include "platform/pelmora/function/RasterFunction.h"
 
 namespace tovi {
 
@@ -13,21 +13,21 @@ struct IndexConstants {
   bool single = false;  // the bands hold single-precision numbers
 };
 
-// Computes one band of the output from bands 0, 1, … of the input. Only valid pixels are written.
-using IndexFormula = void (*)(const PixelBlock& in, const IndexConstants& constants, PixelBlock& out,
-                              std::int32_t band);
+// Computes a block of the output from bands 0, 1, … of the input.
+using IndexFormula = HRESULT (*)(const Input& input, const Request& request, PixelBlock& out,
+                                 const IndexConstants& constants);
 
 struct IndexMethod {
   std::int32_t bands;           // that the formula reads
   std::int32_t parameters = 0;  // numbers that must follow them in the list
-  std::array<IndexFormula, 3> formulas;
+  IndexFormula formula;
+  std::int32_t outputBands = 1;
   // The bands that are read without a list, from 1 and in the formula's order; none: the list is required.
   std::array<std::int8_t, 6> defaultBands = {};
   rstPixelType defaultType = rstUnknown;  // of the output without a list; unknown: the input's
   bool makesLongs = false;                // also 32-bit integers
   bool takesShare = false;                // the first parameter lies between 0 and 1
 
-  std::int32_t OutputBands() const { return formulas[1] ? 3 : 1; }
   bool HasDefaultBands() const { return defaultBands[0] != 0; }
   bool Computes(rstPixelType from, rstPixelType to) const;
 };

@@ -5,9 +5,7 @@
 
 #include "functions/local/AnomalyDetectionFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/pelmora/function/Maps.h"
 
 namespace tovi {
 namespace {
@@ -24,13 +22,7 @@ struct Settings {
 // A block's pixels, a row for each band, with NaN where they are invalid.
 Matrix SamplesOf(const PixelBlock& block) {
   Matrix samples(block.Bands(), static_cast<int>(block.Count()));
-  for (std::int32_t band = 0; band < block.Bands(); ++band) {
-    LoadPixels(block, band, 0, block.Count(), samples[band]);
-    const BitMask mask = block.Mask(band);
-    if (mask.AllValid()) continue;
-    for (std::int64_t i = 0; i < block.Count(); ++i)
-      if (!mask.IsValid(i)) samples[band][i] = nan;
-  }
+  for (std::int32_t band = 0; band < block.Bands(); ++band) LoadPixelsOrNaN(block, band, 0, block.Count(), samples[band]);
   return samples;
 }
 
@@ -138,23 +130,16 @@ class AnomalyDetectionFunction final : public RasterFunction {
     if (!IsReal(out.Type())) return E_NOTIMPL;
     ComPtr<PixelBlock> in;
     RETURN_IF_FAILED(m_input.Read(request, out, m_input.BandCount(), m_input.PixelType(), in));
-    BitMask mask = out.Mask(0);
-    mask.SetAllValid();
-    for (std::int32_t band = 0; band < in->Bands(); ++band) mask.Intersect(in->Mask(band));
-
     const Matrix samples = SamplesOf(*in);
-    std::vector<double> scores(static_cast<std::size_t>(out.Count()));
-    ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) {
+    return MapRunsAcross<float>(*in, request, out, 1, Store::TruncateWrap, [&](const Run<float>& run) {
       Scorer scorer(m_settings, samples, out.Width(), out.Height());
-      for (std::int32_t row = first; row < end; ++row)
-        for (std::int32_t column = 0; column < out.Width(); ++column)
-          if (const std::int64_t pixel = std::int64_t{row} * out.Width() + column; mask.IsValid(pixel))
-            scores[static_cast<std::size_t>(pixel)] = std::clamp(scorer.Score(column, row), 0.0f, 1.0f);
+      BitMask mask = run.mask;
+      for (std::int64_t i = 0; i < run.count; ++i) {
+        const At at = run.PlaceOf(i);
+        run.Out()[i] = mask.IsValid(run.first + i) ? std::clamp(scorer.Score(at.column, at.row), 0.0f, 1.0f) : nan;
+        if (!(run.Out()[i] >= m_threshold)) mask.SetInvalid(run.first + i);
+      }
     });
-    for (std::int64_t pixel = 0; pixel < out.Count(); ++pixel)
-      if (!(scores[static_cast<std::size_t>(pixel)] >= m_threshold)) mask.SetInvalid(pixel);
-    StorePixels(scores.data(), out, 0, 0, out.Count(), Store::TruncateWrap);
-    return S_OK;
   }
 
  private:

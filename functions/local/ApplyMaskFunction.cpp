@@ -1,10 +1,7 @@
 // Keeps the pixels of a raster where a second one is valid and not zero.
-#include <algorithm>
-
 #include "functions/local/ApplyMaskFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/Maps.h"
 
 namespace tovi {
 namespace {
@@ -29,22 +26,9 @@ class ApplyMaskFunction final : public RasterFunction {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    if (!IsReal(out.Type())) return E_NOTIMPL;
-    ComPtr<PixelBlock> in, mask;
-    RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), m_input.PixelType(), in));
-    RETURN_IF_FAILED(m_mask.Read(request, out, 1, m_mask.PixelType(), mask));
-    MaskValue(*mask, 0, 0, true, false);
-    for (std::int32_t band = 0; band < out.Bands(); ++band) {
-      if (IsInteger(out.Type())) MaskValue(*in, band, 0, false, true);  // no integer stands for NaN
-      const BandOfBlock inputs[] = {{*in, band}, {*mask, 0}};
-      IntersectMasks(inputs, out, band);
-      MapPixels({{*in, band}}, out, band, Store::RoundClamp,
-                [this](const double(&values)[1][runLength], std::int64_t, std::int64_t count, double* results) {
-                  for (std::int64_t i = 0; i < count; ++i)
-                    results[i] = std::clamp(values[0][i], m_range.low, m_range.high);
-                });
-    }
-    return S_OK;
+    const Store rule = Store::RoundClamp.Within(m_range).With(Store::NaN::InvalidInInteger);
+    return MapValues({m_input, FirstBandOf(m_mask)}, request, out, rule,
+                     [](double value, double mask) { return ValidIf(mask != 0, value); });
   }
 
  private:

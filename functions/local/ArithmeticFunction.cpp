@@ -3,9 +3,8 @@
 
 #include "functions/local/ArithmeticFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/function/Opening.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/Maps.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -34,7 +33,6 @@ class ArithmeticFunction final : public RasterFunction {
 
  private:
   HRESULT OpenInputs(const Binding& binding);
-  HRESULT ComputeBand(const PixelBlock& first, const PixelBlock& second, PixelBlock& out, std::int32_t band) const;
 
   Input m_first, m_second;
   std::int32_t m_operation = toviArithmeticSum;
@@ -99,59 +97,25 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
 }
 
 HRESULT ArithmeticFunction::Read(const Request& request, PixelBlock& out) const {
-  ComPtr<PixelBlock> first, second;
-  RETURN_IF_FAILED(m_first.Read(request, out, out.Bands(), m_first.PixelType(), first));
-  RETURN_IF_FAILED(m_second.Read(request, out, out.Bands(), m_second.PixelType(), second));
-  for (std::int32_t band = 0; band < out.Bands(); ++band) {
-    const BandOfBlock inputs[] = {{*first, band}, {*second, band}};
-    IntersectMasks(inputs, out, band);
-    RETURN_IF_FAILED(ComputeBand(*first, *second, out, band));
-  }
-  return S_OK;
-}
-
-// `combine(a, b)` gives the result of two values; the pixel becomes invalid unless `isDefined(a, b, result)`.
-HRESULT ArithmeticFunction::ComputeBand(const PixelBlock& first, const PixelBlock& second, PixelBlock& out,
-                                        std::int32_t band) const {
-  const bool rounds = !IsFloating(out.Type());
-  // Sums, differences and products of single-precision inputs are single-precision numbers.
-  const bool single = m_workType == rstF32;
-  BitMask mask = out.Mask(band);
-  const auto run = [&](auto&& combine, auto&& isDefined) {
-    MapPixels({{first, band}, {second, band}}, out, band, Store::RoundClamp,
-              [&](const double(&in)[2][runLength], std::int64_t start, std::int64_t count, double* results) {
-                for (std::int64_t i = 0; i < count; ++i) {
-                  const double x = combine(in[0][i], in[1][i]);
-                  const double limited = m_range.low > x ? m_range.low : m_range.high < x ? m_range.high : x;
-                  results[i] = rounds ? std::floor(limited + 0.5) : limited;
-                }
-                for (std::int64_t i = 0; i < count; ++i)
-                  if (!isDefined(in[0][i], in[1][i], results[i])) mask.SetInvalid(start + i);
-              });
-    return S_OK;
+  const auto map = [&](const auto& formula, Store::NaN nan = Store::NaN::Keep) {
+    return MapValues({m_first, m_second}, request, out, Store::RoundClamp.Within(m_range).With(nan), formula);
   };
-  const auto always = [](double, double, double) { return true; };
-  const auto rounded = [single](double x) { return single ? static_cast<double>(static_cast<float>(x)) : x; };
+  // Sums, differences and products of single-precision inputs are single-precision numbers.
+  const auto rounded = [single = m_workType == rstF32](double x) { return single ? static_cast<float>(x) : x; };
   switch (m_operation) {
-    case toviArithmeticSum: return run([&](double a, double b) { return rounded(a + b); }, always);
-    case toviArithmeticDifference: return run([&](double a, double b) { return rounded(a - b); }, always);
-    case toviArithmeticProduct: return run([&](double a, double b) { return rounded(a * b); }, always);
-    case toviArithmeticQuotient:
-      return run([](double a, double b) { return a / b; }, [](double, double b, double) { return b != 0; });
-    case toviArithmeticPower:
-      return run([](double a, double b) { return std::pow(a, b); },
-                 [](double, double, double x) { return !std::isnan(x); });
+    case toviArithmeticSum: return map([=](double a, double b) { return rounded(a + b); });
+    case toviArithmeticDifference: return map([=](double a, double b) { return rounded(a - b); });
+    case toviArithmeticProduct: return map([=](double a, double b) { return rounded(a * b); });
+    case toviArithmeticQuotient: return map([](double a, double b) { return ValidIf(b != 0, a / b); });
+    case toviArithmeticPower: return map([](double a, double b) { return std::pow(a, b); }, Store::NaN::Invalid);
     case toviArithmeticRemainder:
-      return run([](double a, double b) { return std::fmod(std::trunc(a), std::trunc(b)) + 0.0; },
-                 [](double, double b, double) { return std::trunc(b) != 0; });
+      return map([](double a, double b) { return ValidIf(std::trunc(b) != 0, std::fmod(std::trunc(a), std::trunc(b)) + 0.0); });
     default:  // the difference, or 0 where it is below the tolerance
-      return run(
-          [&](double a, double b) {
-            const double difference = std::fabs(rounded(a - b));
-            const double compared = m_toleranceType ? difference : difference / b;
-            return m_tolerance > compared ? 0 : difference;
-          },
-          [&](double, double b, double) { return m_toleranceType || b != 0; });
+      return map([rounded, isAbsolute = m_toleranceType != 0, tolerance = m_tolerance](double a, double b) {
+        const double difference = std::fabs(rounded(a - b));
+        const double compared = isAbsolute ? difference : difference / b;
+        return ValidIf(isAbsolute || b != 0, tolerance > compared ? 0 : difference);
+      });
   }
 }
 

@@ -136,15 +136,9 @@ HRESULT ClipFunction::SelectByRaster(const Request& request, BitMask& staying) c
   const auto cells = PixelBlock::Create(staying.GetWidth(), staying.GetHeight(), 1, m_clippingRaster->view.pixelType);
   RETURN_IF_FAILED(
       ReadAligned(*m_clippingRaster, request.output, request.column, request.row, *cells, ReadGrid | ReadSlices));
+  if (IsReal(cells->Type())) MaskValue(*cells, 0, 0, true, false);
   staying.Copy(cells->Mask(0), 0, 0, 0, 0, staying.GetWidth(), staying.GetHeight());
   if (!IsReal(cells->Type())) return S_OK;
-  double values[runLength];
-  for (std::int64_t first = 0; first < cells->Count(); first += runLength) {
-    const std::int64_t count = std::min(runLength, cells->Count() - first);
-    LoadPixels(*cells, 0, first, count, values);
-    for (std::int64_t i = 0; i < count; ++i)
-      if (values[i] == 0) staying.SetInvalid(first + i);
-  }
   if (m_type == toviClippingInside) staying.Invert();
   return S_OK;
 }
@@ -152,7 +146,7 @@ HRESULT ClipFunction::SelectByRaster(const Request& request, BitMask& staying) c
 HRESULT ClipFunction::Read(const Request& request, PixelBlock& out) const {
   std::vector<std::uint8_t> bits(MaskBytes(out.Count()));
   BitMask staying(bits.data(), out.Width(), out.Height());
-  Grid grid = (request.output ? request.output : m_input.raster.Get())->view.grid;
+  Grid grid = request.grid;
   if (!IsValidSpatialReference(grid.reference)) grid.reference = m_input.raster->view.grid.reference;
   RETURN_IF_FAILED(m_clippingRaster ? SelectByRaster(request, staying)
                                     : m_filter->Select({grid, request.column, request.row}, staying));

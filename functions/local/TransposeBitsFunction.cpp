@@ -4,30 +4,15 @@
 
 #include "functions/local/TransposeBitsFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/function/RasterLog.h"
 
 namespace tovi {
 namespace {
 
-// Pixels of an integer type as their bits; signed ones continue their sign.
-void LoadBits(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, std::uint32_t* bits) {
-  VisitPixelType(block.Type(), [&](auto tag) {
-    const auto* pixels = block.Pixels<decltype(tag)>(band) + first;
-    if constexpr (std::is_integral_v<decltype(tag)>)
-      for (std::int64_t i = 0; i < count; ++i) bits[i] = static_cast<std::uint32_t>(pixels[i]);
-  });
-}
-
-// The lowest bits, as many as a pixel has.
-void StoreBits(const std::uint32_t* bits, PixelBlock& block, std::int32_t band, std::int64_t first,
-               std::int64_t count) {
-  VisitPixelType(block.Type(), [&](auto tag) {
-    auto* pixels = block.Pixels<decltype(tag)>(band) + first;
-    if constexpr (std::is_integral_v<decltype(tag)>)
-      for (std::int64_t i = 0; i < count; ++i) pixels[i] = static_cast<decltype(tag)>(bits[i]);
-  });
+// The bits of an integer pixel; a signed one continues its sign.
+std::uint32_t BitsOf(double value) {
+  return static_cast<std::uint32_t>(static_cast<std::int32_t>(value < 0x1p31 ? value : value - 0x1p32));
 }
 
 class TransposeBitsFunction final : public RasterFunction {
@@ -38,6 +23,7 @@ class TransposeBitsFunction final : public RasterFunction {
  private:
   HRESULT BindFill(Binding& binding);
   HRESULT BindMoves(const Binding& binding);
+  FOR_WIDE_VECTORS void Transpose(const Run<double>& run, std::uint32_t kept) const;
 
   struct Move {
     std::int32_t from, to;
@@ -108,28 +94,27 @@ HRESULT TransposeBitsFunction::BindMoves(const Binding& binding) {
 HRESULT TransposeBitsFunction::Read(const Request& request, PixelBlock& out) const {
   RasterLogMessage("TransposeBitsFunction::Read");
   if (!IsInteger(out.Type())) return E_NOTIMPL;
-  ComPtr<PixelBlock> in, fill;
-  RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), m_input.PixelType(), in));
-  if (m_fill.raster) RETURN_IF_FAILED(m_fill.Read(request, out, out.Bands(), m_input.PixelType(), fill));
-  const std::uint32_t kept = ~0u >> (32 - 8 * PixelSize(out.Type()));  // bits of an output pixel
-  std::uint32_t bits[runLength], results[runLength];
-  for (std::int32_t band = 0; band < out.Bands(); ++band) {
-    const BandOfBlock inputs[] = {{*in, band}, {fill ? *fill : *in, band}};
-    IntersectMasks(inputs, out, band);
-    for (std::int64_t first = 0; first < out.Count(); first += runLength) {
-      const std::int64_t count = std::min(runLength, out.Count() - first);
-      LoadBits(*in, band, first, count, bits);
-      if (fill) LoadBits(*fill, band, first, count, results);
-      else std::fill_n(results, count, m_constant);
-      for (const auto [from, to] : m_moves)
-        for (std::int64_t i = 0; i < count; ++i)
-          results[i] = (results[i] & ~(1u << to)) | ((bits[i] >> from & 1) << to);
-      if (m_inverts)
-        for (std::int64_t i = 0; i < count; ++i) results[i] = (results[i] & kept) == 0;
-      StoreBits(results, out, band, first, count);
-    }
+  std::vector<Operand> operands = {m_input};
+  ComPtr<PixelBlock> fill;  // in the input's type
+  if (m_fill.raster) {
+    RETURN_IF_FAILED(m_fill.Read(request, out, out.Bands(), m_input.PixelType(), fill));
+    operands.emplace_back(*fill);
   }
-  return S_OK;
+  const std::uint32_t kept = ~0u >> (32 - 8 * PixelSize(out.Type()));  // bits of an output pixel
+  return MapRuns(operands, request, out, Store::TruncateWrap, [&](const Run<double>& run) { Transpose(run, kept); });
+}
+
+// One move after the other for a whole run, which vectorises where a loop over the moves of each pixel would not.
+FOR_WIDE_VECTORS void TransposeBitsFunction::Transpose(const Run<double>& run, std::uint32_t kept) const {
+  std::uint32_t bits[runLength], results[runLength];
+  std::transform(run.In(0), run.In(0) + run.count, bits, BitsOf);
+  if (m_fill.raster) std::transform(run.In(1), run.In(1) + run.count, results, BitsOf);
+  else std::fill_n(results, run.count, m_constant);
+  for (const auto [from, to] : m_moves)
+    for (std::int64_t i = 0; i < run.count; ++i) results[i] = (results[i] & ~(1u << to)) | ((bits[i] >> from & 1) << to);
+  if (m_inverts)
+    for (std::int64_t i = 0; i < run.count; ++i) results[i] = (results[i] & kept) == 0;
+  for (std::int64_t i = 0; i < run.count; ++i) run.Out()[i] = static_cast<std::int32_t>(results[i]);
 }
 
 constexpr FunctionClass about{

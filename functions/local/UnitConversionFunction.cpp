@@ -1,11 +1,8 @@
 // Expresses pixels in another unit: lengths, speeds, temperatures, radar values, and phases as displacements.
-#include <algorithm>
-
 #include "functions/local/UnitConversionFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Units.h"
-#include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/Maps.h"
 #include "platform/sondrel/RadarUtil.h"
 #include "platform/vorlish/Names.h"
 
@@ -26,21 +23,6 @@ constexpr bool IsRadar(std::int32_t unit) { return unit >= toviAmplitude && unit
 constexpr bool IsDecibel(std::int32_t unit) { return unit == toviAmplitudeDB || unit == toviIntensityDB; }
 constexpr bool IsIntensity(std::int32_t unit) { return unit == toviIntensity || unit == toviIntensityDB; }
 
-// Complex numbers become their amplitudes.
-ComPtr<PixelBlock> Amplitudes(const PixelBlock& complex) {
-  const auto amplitudes = PixelBlock::Create(complex.Width(), complex.Height(), complex.Bands(), rstF64);
-  for (std::int32_t band = 0; band < complex.Bands(); ++band) {
-    const auto* parts = complex.Pixels<std::int16_t>(band);
-    auto* out = amplitudes->Pixels<double>(band);
-    for (std::int64_t i = 0; i < complex.Count(); ++i) {
-      const double real = parts[2 * i], imaginary = parts[2 * i + 1];
-      out[i] = std::sqrt(real * real + imaginary * imaginary);
-    }
-    amplitudes->Mask(band).Intersect(complex.Mask(band));
-  }
-  return amplitudes;
-}
-
 class UnitConversionFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -49,7 +31,7 @@ class UnitConversionFunction final : public RasterFunction {
  private:
   HRESULT FindUnits(const Binding& binding);
   HRESULT FindLine(const Binding& binding);
-  void ConvertRadar(double* values, std::int64_t first, std::int64_t count, BitMask& mask) const;
+  HRESULT ConvertRadar(const Operand& values, const Request& request, PixelBlock& out) const;
 
   Input m_input;
   std::int32_t m_from = 0, m_to = 0;
@@ -119,40 +101,26 @@ HRESULT UnitConversionFunction::FindLine(const Binding& binding) {
 
 HRESULT UnitConversionFunction::Read(const Request& request, PixelBlock& out) const {
   if (m_from == m_to) return m_input.Read(request, out);
-  if (!IsReal(out.Type())) return E_NOTIMPL;
-  ComPtr<PixelBlock> in;
-  RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), m_input.PixelType(), in));
-  if (IsComplex(in->Type())) in = Amplitudes(*in);
-  const double rounding = IsInteger(out.Type()) ? 0.5 : 0;
-  for (std::int32_t band = 0; band < out.Bands(); ++band) {
-    const BandOfBlock inputs[] = {{*in, band}};
-    IntersectMasks(inputs, out, band);
-    BitMask mask = out.Mask(band);
-    MapPixels(inputs, out, band, Store::TruncateWrap,
-              [&](const double(&values)[1][runLength], std::int64_t first, std::int64_t count, double* results) {
-                for (std::int64_t i = 0; i < count; ++i) results[i] = values[0][i] * m_line.scale + m_line.offset;
-                if (IsRadar(m_from)) ConvertRadar(results, first, count, mask);
-                for (std::int64_t i = 0; i < count; ++i) results[i] += rounding;
-              });
-  }
-  return S_OK;
+  if (!IsRadar(m_from))
+    return MapValues(m_input, request, out, Store::HalfTruncateWrap,
+                     [line = m_line](double v) { return v * line.scale + line.offset; });
+  if (!IsComplex(m_input.PixelType())) return ConvertRadar(m_input, request, out);
+  ComPtr<PixelBlock> complex;
+  RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), m_input.PixelType(), complex));
+  return ConvertRadar(*Amplitudes(*complex), request, out);
 }
 
 // Amplitudes and intensities, which are their squares; both also in decibels, where zero has no value.
-void UnitConversionFunction::ConvertRadar(double* values, std::int64_t first, std::int64_t count, BitMask& mask) const {
-  if (m_to == toviComplex) return;
-  const auto each = [&](auto&& formula) { std::transform(values, values + count, values, formula); };
-  if (IsDecibel(m_from) && IsDecibel(m_to)) {
-    const double factor = IsIntensity(m_to) ? 2 : 0.5;
-    return each([&](double v) { return v * factor; });
-  }
-  if (IsDecibel(m_from)) each([](double v) { return std::pow(10, v / 10); });
-  if (IsIntensity(m_to) && !IsIntensity(m_from)) each([](double v) { return v * v; });
-  if (IsIntensity(m_from) && !IsIntensity(m_to)) each([](double v) { return std::sqrt(v); });
-  if (!IsDecibel(m_to)) return;
-  for (std::int64_t i = 0; i < count; ++i)
-    if (values[i] == 0) mask.SetInvalid(first + i);
-  each([](double v) { return 10 * std::log10(v); });
+HRESULT UnitConversionFunction::ConvertRadar(const Operand& values, const Request& request, PixelBlock& out) const {
+  const auto map = [&](const auto& formula) { return MapValues(values, request, out, Store::HalfTruncateWrap, formula); };
+  if (m_to == toviComplex) return map([](double v) { return v; });
+  if (IsDecibel(m_from) && IsDecibel(m_to))
+    return map([factor = IsIntensity(m_to) ? 2 : 0.5](double v) { return v * factor; });
+  const bool squares = IsIntensity(m_to) && !IsIntensity(m_from), roots = IsIntensity(m_from) && !IsIntensity(m_to);
+  const auto linear = [=](double v) { return squares ? v * v : roots ? std::sqrt(v) : v; };
+  if (IsDecibel(m_from)) return map([=](double v) { return linear(std::pow(10, v / 10)); });
+  if (IsDecibel(m_to)) return map([=](double v) { return ValidIf(linear(v) != 0, 10 * std::log10(linear(v))); });
+  return map(linear);
 }
 
 constexpr FunctionClass about{

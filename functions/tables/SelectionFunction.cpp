@@ -151,17 +151,15 @@ void SelectionFunction::SelectPixels(PixelBlock& block, std::int32_t band, BitMa
 
 HRESULT SelectionFunction::ReadTableSource(const Request& request, PixelBlock& out) const {
   if (!request.output) return E_FAIL;
-  const Grid &grid = request.output->view.grid, &cells = m_tableSource.grid;
+  const Grid &grid = request.grid, &cells = m_tableSource.grid;
   const bool moves = IsValidSpatialReference(grid.reference) && IsValidSpatialReference(cells.reference) &&
                      !IsSameSpatialReference(grid.reference, cells.reference);
   out.Clear();
   const auto width = static_cast<std::size_t>(out.Width());
   std::vector<double> x(width), y(width), values;
   for (std::int32_t row = 0; row < out.Height(); ++row) {
-    for (std::size_t i = 0; i < width; ++i)
-      x[i] = grid.extent.xmin + (static_cast<double>(request.column) + static_cast<double>(i) + 0.5) * grid.CellWidth();
-    std::fill(y.begin(), y.end(),
-              grid.extent.ymax - (static_cast<double>(request.row + row) + 0.5) * grid.CellHeight());
+    for (std::size_t i = 0; i < width; ++i) x[i] = request.X(static_cast<double>(i) + 0.5);
+    std::fill(y.begin(), y.end(), request.Y(row + 0.5));
     if (moves && !TransformPoints(grid.reference, cells.reference, x, y)) return E_FAIL;
     const std::int64_t first = std::int64_t{row} * out.Width();
     values.assign(width, 0);

@@ -1,7 +1,7 @@
 // The compass direction in which a surface falls, in degrees clockwise from north.
 #include "functions/terrain/Arctangent.h"
 #include "functions/terrain/Elevation.h"
-#include "functions/terrain/Neighbourhood.h"
+#include "platform/pelmora/function/Neighbourhood.h"
 #include "module/ObjectMap.h"
 
 namespace tovi {
@@ -32,11 +32,11 @@ class AspectFunction final : public RasterFunction {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    const Grid& grid = GridOf(request, m_input);
+    const Grid& grid = request.grid;
     const double xFactor = 1 / grid.CellWidth(), yFactor = 1 / grid.CellHeight();
     const rstPixelType type = out.Type();
     const double flat = IsFloating(type) ? -1 : 0;
-    return MapNeighbourhoods<Rise>(m_input, request, out, [=](const Rise& rise, std::int32_t) {
+    return MapNeighbourhoods<Rise>(m_input, request, out, Store::RoundWrap, [=](const Rise& rise, std::int32_t) {
       const double dx = rise.x * xFactor, dy = rise.y * yFactor;
       if (dx == 0 && dy == 0) return flat;
       double aspect = 90 - Arctangent(dy, -dx) * degreesPerRadian;

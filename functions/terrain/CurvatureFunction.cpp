@@ -2,7 +2,7 @@
 // the inverse of the cell size's.
 #include "functions/terrain/CurvatureFunctionArguments.h"
 #include "functions/terrain/Elevation.h"
-#include "functions/terrain/Neighbourhood.h"
+#include "platform/pelmora/function/Neighbourhood.h"
 #include "module/ObjectMap.h"
 
 namespace tovi {
@@ -38,10 +38,10 @@ class CurvatureFunction final : public RasterFunction {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    const double cell = GridOf(request, m_input).CellWidth(), square = cell * cell;  // of square cells
+    const double cell = request.grid.CellWidth(), square = cell * cell;  // of square cells
     const double k = (m_zFactor + m_zFactor) * 100;
     const auto map = [&](auto&& formula) {
-      return MapNeighbourhoods<LevelWindow>(m_input, request, out, [=](const Window& z, std::int32_t) {
+      return MapNeighbourhoods<LevelWindow>(m_input, request, out, Store::RoundWrap, [=](const Window& z, std::int32_t) {
         const double d = ((z[W] + z[E]) * 0.5 - z[Centre]) / square, e = ((z[N] + z[S]) * 0.5 - z[Centre]) / square;
         return formula(z, d, e);
       });

@@ -25,8 +25,4 @@ bool HasCells(const Input& input) {
   return grid.CellWidth() > 0 && grid.CellHeight() > 0;
 }
 
-const Grid& GridOf(const Request& request, const Input& input) {
-  return request.output ? request.output->view.grid : input.raster->view.grid;
-}
-
 }  // namespace tovi

@@ -1,6 +1,7 @@
 // The elevations that terrain functions take.
 #pragma once
 
+#include "platform/pelmora/function/BandDescriptions.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/vorlish/Names.h"
 
@@ -17,13 +18,5 @@ void ChooseGrid(Binding& binding, const Input& input);
 
 // Whether a raster lies on the map at all: a new one has no cells yet.
 bool HasCells(const Input& input);
-
-// The grid on which a block is computed: the reader's, else the input's own.
-const Grid& GridOf(const Request& request, const Input& input);
-
-// What described the input's bands is not true for something computed from them.
-inline constexpr const char16_t* bandDescriptions[] = {c_name_BandName,       c_name_SourceBandIndex,
-                                                       c_name_BandProperties, c_name_WavelengthMin,
-                                                       c_name_WavelengthMax,  c_name_DatasetTag};
 
 }  // namespace tovi

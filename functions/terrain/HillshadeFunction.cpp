@@ -1,7 +1,7 @@
 // How strongly a terrain faces the light: 255 upright to it, 0 in its own shade.
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/HillshadeFunctionArguments.h"
-#include "functions/terrain/Neighbourhood.h"
+#include "platform/pelmora/function/Neighbourhood.h"
 #include "module/ObjectMap.h"
 
 namespace tovi {
@@ -54,13 +54,13 @@ class HillshadeFunction final : public RasterFunction {
  private:
   template <std::size_t count>
   HRESULT Shade(const Request& request, PixelBlock& out, const std::array<Light, count>& lights) const {
-    const Grid& grid = GridOf(request, m_input);
+    const Grid& grid = request.grid;
     ISpatialReference* reference = m_input.raster->view.grid.reference;
     double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight();
     ProjectCellSize(grid.reference, reference, cellWidth, cellHeight);
     const bool geographic = IsGeographic(reference);
     const double xFactor = Factor(cellWidth, geographic), yFactor = Factor(cellHeight, geographic);
-    const HRESULT result = MapNeighbourhoods<Rise>(m_input, request, out, [=](const Rise& rise, std::int32_t) {
+    const HRESULT result = MapNeighbourhoods<Rise>(m_input, request, out, Store::RoundWrap, [=](const Rise& rise, std::int32_t) {
       const double p = rise.x * xFactor, q = rise.y * yFactor, length = std::sqrt(p * p + 1.0 + q * q);
       double sum = 0;
       for (const Light& light : lights) {

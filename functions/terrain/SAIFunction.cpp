@@ -2,7 +2,7 @@
 // AA around the compass.
 #include "functions/terrain/Arctangent.h"
 #include "functions/terrain/Elevation.h"
-#include "functions/terrain/Neighbourhood.h"
+#include "platform/pelmora/function/Neighbourhood.h"
 #include "functions/terrain/SAIFunctionArguments.h"
 #include "module/ObjectMap.h"
 
@@ -36,9 +36,9 @@ class SAIFunction final : public RasterFunction {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    const Grid& grid = GridOf(request, m_input);
+    const Grid& grid = request.grid;
     const double xFactor = m_zFactor / (8 * grid.CellWidth()), yFactor = m_zFactor / (8 * grid.CellHeight());
-    return MapNeighbourhoods<Rise>(m_input, request, out, [=](const Rise& rise, std::int32_t) {
+    return MapNeighbourhoods<Rise>(m_input, request, out, Store::RoundWrap, [=](const Rise& rise, std::int32_t) {
       const double dx = rise.x * xFactor, dy = rise.y * yFactor;
       double aspect = quarterTurn - Arctangent(dy, -dx);
       if (aspect < 0) aspect += fullTurn;

@@ -1,7 +1,7 @@
 // The steepness of a surface, from the elevations around each pixel.
 #include "functions/terrain/Arctangent.h"
 #include "functions/terrain/Elevation.h"
-#include "functions/terrain/Neighbourhood.h"
+#include "platform/pelmora/function/Neighbourhood.h"
 #include "functions/terrain/SlopeFunctionArguments.h"
 #include "module/ObjectMap.h"
 
@@ -36,16 +36,13 @@ class SlopeFunction final : public RasterFunction {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    const Grid& grid = GridOf(request, m_input);
-    const double cellHeight = grid.CellHeight();
-    const double xFactor = Factor(grid.CellWidth(), grid), yFactor = Factor(cellHeight, grid);
+    const Grid& grid = request.grid;
+    const double xFactor = Factor(grid.CellWidth(), grid), yFactor = Factor(grid.CellHeight(), grid);
     std::vector<double> scales(static_cast<std::size_t>(out.Height()), 1.0);
-    if (IsMercator(grid.reference)) {
-      auto row = static_cast<double>(request.row);
-      for (double& scale : scales) scale = MercatorScale(grid.extent.ymax - row++ * cellHeight);
-    }
+    if (IsMercator(grid.reference))
+      for (std::size_t row = 0; row < scales.size(); ++row) scales[row] = MercatorScale(request.Y(static_cast<double>(row)));
     const auto map = [&, rows = scales.data()](auto&& measure) {
-      return MapNeighbourhoods<Rise>(m_input, request, out, [=](const Rise& rise, std::int32_t row) {
+      return MapNeighbourhoods<Rise>(m_input, request, out, Store::RoundWrap, [=](const Rise& rise, std::int32_t row) {
         const double p = rise.x * xFactor, q = rise.y * yFactor;
         return measure(std::sqrt(p * p + q * q) * rows[row]);
       });

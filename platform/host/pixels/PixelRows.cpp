@@ -6,42 +6,96 @@
 namespace tovi {
 namespace {
 
+template <class From, class To>
+FOR_WIDE_VECTORS void CastAll(const From* __restrict from, To* __restrict to, std::int64_t count) {
+  for (std::int64_t i = 0; i < count; ++i) to[i] = static_cast<To>(from[i]);
+}
+
 template <class Out>
 void Load(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, Out* out) {
-  VisitPixelType(block.Type(), [&](auto tag) {
-    const auto* pixels = block.Pixels<decltype(tag)>(band) + first;
-    for (std::int64_t i = 0; i < count; ++i) out[i] = static_cast<Out>(pixels[i]);
-  });
+  VisitPixelType(block.Type(), [&](auto tag) { CastAll(block.Pixels<decltype(tag)>(band) + first, out, count); });
 }
 
-template <Store rule, class T>
+template <class Out>
+void LoadOrNaN(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, Out* out) {
+  Load(block, band, first, count, out);
+  const BitMask mask = block.Mask(band);
+  if (mask.AllValid(first, count)) return;
+  for (std::int64_t i = 0; i < count; ++i)
+    if (!mask.IsValid(first + i)) out[i] = std::numeric_limits<Out>::quiet_NaN();
+}
+
+template <class T, Store::Rounding rounding, bool wraps>
 FOR_WIDE_VECTORS void StoreAll(const double* __restrict values, T* __restrict pixels, std::int64_t count) {
-  for (std::int64_t i = 0; i < count; ++i) pixels[i] = StoreValue<T>(values[i], rule);
+  for (std::int64_t i = 0; i < count; ++i) pixels[i] = detail::RoundAndFit<T>(values[i], rounding, wraps);
 }
 
-template <class T>
-void StoreRun(const double* values, T* pixels, const BitMask& mask, std::int64_t first, std::int64_t count,
-              Store rule) {
-  const auto store = [&](auto ruleTag) {
-    constexpr Store fixed = decltype(ruleTag)::value;
-    const std::uint8_t* bits = mask.GetBits();
-    std::int64_t i = 0;
-    while (i < count) {
-      // Whole bytes of valid pixels go without a test for each pixel.
-      if (((first + i) & 7) == 0) {
-        std::int64_t end = i;
-        while (end + 8 <= count && bits[(first + end) >> 3] == 0xFF) end += 8;
-        StoreAll<fixed>(values + i, pixels + first + i, end - i);
-        i = end;
-        if (i == count) break;
-      }
-      if (mask.IsValid(first + i)) pixels[first + i] = StoreValue<T>(values[i], fixed);
-      ++i;
+template <class T, Store::Rounding rounding, bool wraps>
+void StoreValid(const double* values, T* pixels, const BitMask& mask, std::int64_t first, std::int64_t count) {
+  if (mask.AllValid(first, count)) return StoreAll<T, rounding, wraps>(values, pixels + first, count);
+  const std::uint8_t* bits = mask.GetBits();
+  for (std::int64_t i = 0; i < count; ++i) {
+    // Whole bytes of valid pixels go without a test for each pixel.
+    if (((first + i) & 7) == 0) {
+      std::int64_t end = i;
+      while (end + 8 <= count && bits[(first + end) >> 3] == 0xFF) end += 8;
+      StoreAll<T, rounding, wraps>(values + i, pixels + first + i, end - i);
+      i = end;
+      if (i == count) break;
     }
-  };
-  if (rule == Store::RoundClamp) store(std::integral_constant<Store, Store::RoundClamp>{});
-  else if (rule == Store::RoundWrap) store(std::integral_constant<Store, Store::RoundWrap>{});
-  else store(std::integral_constant<Store, Store::TruncateWrap>{});
+    if (mask.IsValid(first + i)) pixels[first + i] = detail::RoundAndFit<T>(values[i], rounding, wraps);
+  }
+}
+
+// The loop that is compiled for a rule's rounding and overflow.
+template <class T>
+auto ChooseStore(const Store& rule) {
+  using enum Store::Rounding;
+  if constexpr (std::is_integral_v<T>) {
+    const bool wraps = rule.overflow == Store::Overflow::Wrap;
+    if (rule.rounding == Truncate) return wraps ? &StoreValid<T, Truncate, true> : &StoreValid<T, Truncate, false>;
+    if (rule.rounding == HalfTruncate)
+      return wraps ? &StoreValid<T, HalfTruncate, true> : &StoreValid<T, HalfTruncate, false>;
+    if (wraps) return &StoreValid<T, Nearest, true>;
+  }
+  return &StoreValid<T, Nearest, false>;
+}
+
+template <class From>
+FOR_WIDE_VECTORS void LimitAll(const From* __restrict values, double* __restrict limited, std::int64_t count,
+                               detail::Limiter limit) {
+  for (std::int64_t i = 0; i < count; ++i) limited[i] = limit(values[i]);
+}
+
+template <class From>
+FOR_WIDE_VECTORS void MaskNaNs(const From* values, BitMask mask, std::int64_t first, std::int64_t count) {
+  std::int64_t found = 0;  // most runs have none, and this loop is fast
+  for (std::int64_t i = 0; i < count; ++i) found += values[i] != values[i];
+  if (found == 0) return;
+  for (std::int64_t i = 0; i < count; ++i)
+    if (values[i] != values[i]) mask.SetInvalid(first + i);
+}
+
+template <class From>
+void StoreRun(const From* values, PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count,
+              const Store& rule) {
+  const BitMask mask = block.Mask(band);
+  if (rule.nan == Store::NaN::Invalid || (rule.nan == Store::NaN::InvalidInInteger && IsInteger(block.Type())))
+    MaskNaNs(values, mask, first, count);
+  const detail::Limiter limit(rule, QueryMinMax(block.Type()));
+  VisitPixelType(block.Type(), [&](auto tag) {
+    auto* const pixels = block.Pixels<decltype(tag)>(band);
+    const auto store = ChooseStore<decltype(tag)>(rule);
+    if constexpr (std::is_same_v<From, double>)
+      if (!limit.ChangesValues()) return store(values, pixels, mask, first, count);
+    constexpr std::int64_t step = 512;
+    double limited[step];
+    for (std::int64_t done = 0; done < count; done += step) {
+      const std::int64_t part = std::min(step, count - done);
+      LimitAll(values + done, limited, part, limit);
+      store(limited, pixels, mask, first + done, part);
+    }
+  });
 }
 
 std::int32_t SourceBand(std::span<const std::int32_t> map, std::int32_t band) {
@@ -82,11 +136,37 @@ void LoadPixels(const PixelBlock& block, std::int32_t band, std::int64_t first, 
   Load(block, band, first, count, out);
 }
 
+void LoadPixelsOrNaN(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, double* out) {
+  LoadOrNaN(block, band, first, count, out);
+}
+void LoadPixelsOrNaN(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, float* out) {
+  LoadOrNaN(block, band, first, count, out);
+}
+
 void StorePixels(const double* values, PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count,
-                 Store rule) {
-  const BitMask mask = block.Mask(band);
-  VisitPixelType(block.Type(),
-                 [&](auto tag) { StoreRun(values, block.Pixels<decltype(tag)>(band), mask, first, count, rule); });
+                 const Store& rule) {
+  StoreRun(values, block, band, first, count, rule);
+}
+void StorePixels(const float* values, PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count,
+                 const Store& rule) {
+  StoreRun(values, block, band, first, count, rule);
+}
+
+ComPtr<PixelBlock> Amplitudes(const PixelBlock& complex) {
+  auto amplitudes = PixelBlock::Create(complex.Width(), complex.Height(), complex.Bands(), rstF64, complex.SeriesLength());
+  const std::int64_t count = complex.Count() * complex.SeriesLength();
+  for (std::int32_t band = 0; band < complex.Bands(); ++band) {
+    double* const out = amplitudes->Pixels<double>(band);
+    VisitPixelType(RealPixelType(complex.Type()), [&](auto tag) {
+      const auto* const parts = complex.Pixels<decltype(tag)>(band);
+      for (std::int64_t i = 0; i < count; ++i) {
+        const double real = parts[2 * i], imaginary = parts[2 * i + 1];
+        out[i] = std::sqrt(real * real + imaginary * imaginary);
+      }
+    });
+    amplitudes->Mask(band).Intersect(complex.Mask(band));
+  }
+  return amplitudes;
 }
 
 void IntersectMasks(std::span<const BandOfBlock> inputs, PixelBlock& out, std::int32_t band) {

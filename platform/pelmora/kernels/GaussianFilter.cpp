@@ -43,7 +43,7 @@ std::vector<double> GaussianWeights(double sigma, std::int32_t radius) {
 }
 
 void SmoothBand(const BandOfBlock& source, std::span<const double> across, std::span<const double> down, double factor,
-                PixelBlock& out, std::int32_t band, Store rule) {
+                PixelBlock& out, std::int32_t band, const Store& rule) {
   const std::int32_t width = source.block.Width(), columns = out.Width();
   const BitMask mask = source.block.Mask(source.band);
   const bool whole = mask.AllValid();

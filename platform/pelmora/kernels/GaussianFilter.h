@@ -19,6 +19,6 @@ std::vector<double> GaussianWeights(double sigma, std::int32_t radius);
 // it. Each pixel that is valid in the source becomes `factor` times the weighted mean of the valid pixels around it,
 // taken down the columns and then along the row; the others stay invalid. Both lists of weights have an odd length.
 void SmoothBand(const BandOfBlock& source, std::span<const double> across, std::span<const double> down, double factor,
-                PixelBlock& out, std::int32_t band, Store rule);
+                PixelBlock& out, std::int32_t band, const Store& rule);
 
 }  // namespace tovi

@@ -4,7 +4,11 @@
 #include <atomic>
 #include <chrono>
 #include <exception>
+#include <limits>
 #include <thread>
+#include <vector>
+
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -18,9 +22,31 @@ using Clock = std::chrono::steady_clock;
 constexpr auto moment = std::chrono::seconds(1);
 std::atomic<Clock::time_point> lastCompany{Clock::time_point::min()};  // when two threads last read at once
 
-[[maybe_unused]] bool IsOnlyReader() { return readers <= 1 && Clock::now() > lastCompany.load() + moment; }
+bool IsOnlyReader() { return readers <= 1 && Clock::now() > lastCompany.load() + moment; }
 
 thread_local CancelQuestion cancelQuestion;
+thread_local std::int32_t threadLimit = std::numeric_limits<std::int32_t>::max();
+
+// How a part ended, carried from the thread that ran it to the one that asked.
+struct Outcome {
+  HRESULT result = S_OK;
+  ComPtr<IErrorInfo> error;
+  std::exception_ptr exception;
+};
+
+[[maybe_unused]] Outcome RunPart(FunctionRef<HRESULT()> part, CancelQuestion question) noexcept {
+  const ThreadLimit alone(1);
+  const CancelQuestion own = std::exchange(cancelQuestion, question);
+  Outcome outcome;
+  try {
+    outcome.result = part();
+    if (Failed(outcome.result)) GetErrorInfo(&outcome.error);
+  } catch (...) {
+    outcome.exception = std::current_exception();
+  }
+  cancelQuestion = own;
+  return outcome;
+}
 
 }  // namespace
 
@@ -40,30 +66,41 @@ void SetCancelCallback(CancelCallback callback, void* context) noexcept { cancel
 bool IsCancelled() noexcept { return cancelQuestion.callback && cancelQuestion.callback(cancelQuestion.context); }
 CancelQuestion GetCancelQuestion() noexcept { return cancelQuestion; }
 
-namespace detail {
+ThreadLimit::ThreadLimit(std::int32_t threads) noexcept : m_before(threadLimit) {
+  threadLimit = std::clamp(threads, 1, m_before);
+}
+ThreadLimit::~ThreadLimit() { threadLimit = m_before; }
 
-void ForRows(std::int32_t rows, void* context, void (*body)(void*, std::int32_t, std::int32_t)) {
-#ifdef _OPENMP
-  constexpr std::int32_t fewest = 4;  // rows that repay waking a thread
-  const std::int32_t threads = IsOnlyReader() ? std::min(GetDefaultThreadCount(), rows / fewest) : 1;
-  if (threads > 1) {
-    std::exception_ptr error;
-#pragma omp parallel for schedule(static) num_threads(threads)
-    for (std::int32_t part = 0; part < threads; ++part) {
-      try {
-        body(context, static_cast<std::int32_t>(std::int64_t{rows} * part / threads),
-             static_cast<std::int32_t>(std::int64_t{rows} * (part + 1) / threads));
-      } catch (...) {
-#pragma omp critical
-        error = std::current_exception();
-      }
-    }
-    if (error) std::rethrow_exception(error);
-    return;
-  }
-#endif
-  if (rows > 0) body(context, 0, rows);
+std::int32_t AllowedThreads(std::int32_t wanted) noexcept {
+  const std::int32_t threads = std::clamp(wanted, 1, threadLimit);
+  return threads > 1 && readDepth > 0 && !IsOnlyReader() ? 1 : threads;
 }
 
-}  // namespace detail
+HRESULT ParallelParts(std::int64_t count, [[maybe_unused]] std::int64_t step, [[maybe_unused]] std::int64_t fewest,
+                      FunctionRef<HRESULT(std::int64_t, std::int64_t)> body) {
+  if (count <= 0) return S_OK;
+  if (IsCancelled()) return E_CANCELLED;
+#ifdef _OPENMP
+  static const std::int64_t most = GetDefaultThreadCount();
+  const std::int64_t steps = (count + step - 1) / step;
+  const std::int32_t threads = AllowedThreads(static_cast<std::int32_t>(std::min({most, steps, count / fewest})));
+  if (threads > 1) {
+    const CancelQuestion question = cancelQuestion;
+    std::vector<Outcome> outcomes(static_cast<std::size_t>(threads));
+    const auto start = [&](std::int32_t part) { return std::min(steps * part / threads * step, count); };
+#pragma omp parallel for schedule(static) num_threads(threads)
+    for (std::int32_t part = 0; part < threads; ++part)
+      outcomes[static_cast<std::size_t>(part)] = RunPart([&] { return body(start(part), start(part + 1)); }, question);
+    for (const Outcome& outcome : outcomes) {
+      if (outcome.exception) std::rethrow_exception(outcome.exception);
+      if (outcome.error) SetErrorInfo(outcome.error);
+      RETURN_IF_FAILED(outcome.result);
+    }
+    return S_OK;
+  }
+#endif
+  RETURN_IF_FAILED(body(0, count));
+  return S_OK;
+}
+
 }  // namespace tovi

@@ -4,23 +4,50 @@
 #include <cstdint>
 #include <type_traits>
 
+#include "platform/pelmora/parallel/FunctionRef.h"
+#include "platform/runtime/Result.h"
+
 namespace tovi {
 
 std::int32_t GetProcessorCount() noexcept;      // at least 1
 std::int32_t GetDefaultThreadCount() noexcept;  // half the processors, at least 1
 
-namespace detail {
-void ForRows(std::int32_t rows, void* context, void (*body)(void* context, std::int32_t first, std::int32_t end));
-}
+// While it lives, the work that this thread starts uses at most so many threads, this one included. A limit inside
+// another can only lower it. Threads that share a piece of work have the limit 1, so that they start no more.
+class ThreadLimit {
+ public:
+  explicit ThreadLimit(std::int32_t threads) noexcept;
+  ~ThreadLimit();
+  ThreadLimit(const ThreadLimit&) = delete;
+  ThreadLimit& operator=(const ThreadLimit&) = delete;
 
-// Calls body(first row, end row) for parts of 0 … rows. The parts run on several threads when this is the only read
-// going on; a host that reads in parallel itself keeps one thread for each read. Rows do not depend on each other, so
-// the result does not depend on the split. What a body throws arrives at the caller after all parts have ended.
+ private:
+  std::int32_t m_before;
+};
+// As many of the wanted threads as the limit allows; 1 inside a read while the host reads in parallel itself.
+std::int32_t AllowedThreads(std::int32_t wanted) noexcept;
+
+// Calls body(first, end) for parts of 0 … count, on several threads when that is allowed. Parts begin at multiples of
+// `step`, and a thread gets about `fewest` or more. After all parts have ended, the first failure is the result, with
+// its error information, and what a body threw is thrown. Cancelled work answers E_CANCELLED; a long body also asks
+// IsCancelled() itself, on whichever thread it runs.
+[[nodiscard]] HRESULT ParallelParts(std::int64_t count, std::int64_t step, std::int64_t fewest,
+                                    FunctionRef<HRESULT(std::int64_t first, std::int64_t end)> body);
+
+// ParallelParts for body(first row, end row). Parts begin at multiples of eight rows, which are whole bytes of a mask
+// of any width: a body may write the validity of its own rows. A body returns HRESULT or nothing, and ParallelRows
+// returns the same; in the second form cancellation travels as a ResultError to the Guard around the read.
 template <class Body>
-void ParallelRows(std::int32_t rows, Body&& body) {
-  detail::ForRows(rows, &body, [](void* context, std::int32_t first, std::int32_t end) {
-    (*static_cast<std::remove_reference_t<Body>*>(context))(first, end);
+auto ParallelRows(std::int32_t rows, const Body& body) {
+  constexpr bool canFail = !std::is_void_v<decltype(body(0, 0))>;
+  constexpr std::int64_t step = 8;
+  const HRESULT result = ParallelParts(rows, step, step, [&](std::int64_t first, std::int64_t end) -> HRESULT {
+    if constexpr (canFail) return body(static_cast<std::int32_t>(first), static_cast<std::int32_t>(end));
+    else body(static_cast<std::int32_t>(first), static_cast<std::int32_t>(end));
+    return S_OK;
   });
+  if constexpr (canFail) return result;
+  else if (Failed(result)) throw ResultError(result);
 }
 
 // Lives while a thread reads a function raster.

@@ -16,11 +16,14 @@ class TileReader {
       : m_raster(raster), m_window(window), m_type(type), m_size(size), m_take(take) {}
 
   HRESULT Run(std::int32_t threads) {
-    threads = static_cast<std::int32_t>(std::min<std::int64_t>(threads, m_across * m_down));
+    const std::int32_t allowed = AllowedThreads(threads);
+    threads = static_cast<std::int32_t>(std::min<std::int64_t>(allowed, m_across * m_down));
+    const ThreadLimit limit(threads > 1 ? 1 : allowed);  // only a single tile shares its rows among threads
     const CancelQuestion question = GetCancelQuestion();
     std::vector<std::jthread> others;
     for (std::int32_t i = 1; i < threads; ++i)
       others.emplace_back([&] {
+        const ThreadLimit alone(1);
         SetCancelCallback(question.callback, question.context);
         Work();
       });

@@ -1,0 +1,173 @@
+#include "platform/pelmora/function/Maps.h"
+
+#include <cstring>
+
+#include "platform/pelmora/parallel/Threads.h"
+
+namespace tovi {
+namespace {
+
+// The pixels of the operands under one block.
+class OperandBlocks {
+ public:
+  // `bands` of each operand; all that it has when there is no number.
+  HRESULT Read(std::span<const Operand> operands, const Request& request, const PixelBlock& out,
+               std::optional<std::int32_t> bands) {
+    if (!detail::HasPlainNumbers(out)) return E_NOTIMPL;
+    for (Operand operand : operands) {
+      RETURN_IF_FAILED(detail::ReadOperand(operand, request, out, bands, 0, m_owned.emplace_back(), operand.block));
+      all.push_back(operand);
+    }
+    return S_OK;
+  }
+
+  std::vector<Operand> all;  // each with its block
+
+ private:
+  std::vector<ComPtr<PixelBlock>> m_owned;
+};
+
+struct Source {
+  const PixelBlock* block;
+  std::int32_t band;
+  bool hasGaps;
+};
+
+// Computes `outputs` bands from `firstBand` on, as far as the block has them.
+template <class T>
+class Pass {
+ public:
+  Pass(std::span<const Source> sources, PixelBlock& out, std::int32_t firstBand, std::int32_t outputs)
+      : m_sources(sources), m_out(out), m_firstBand(firstBand), m_outputs(outputs) {}
+
+  HRESULT Compute(const Store& rule, RunFormula<T> formula) const {
+    BitMask mask = m_out.Mask(m_firstBand);
+    mask.SetAllValid();
+    for (const Source& source : m_sources)
+      if (!source.hasGaps) mask.Intersect(source.block->Mask(source.band));
+
+    constexpr std::int64_t fewestPixels = 16384;  // that repay waking a thread
+    return ParallelParts(m_out.Count(), m_length, fewestPixels, [&](std::int64_t first, std::int64_t end) -> HRESULT {
+      const auto room = std::make_unique_for_overwrite<T[]>(static_cast<std::size_t>(m_planes * m_stride));
+      T* const results = room.get() + m_inputs * m_stride;
+      for (; first < end; first += m_length) {
+        if (IsCancelled()) return E_CANCELLED;
+        const std::int64_t count = std::min(m_length, end - first);
+        const Run<T> run{m_firstBand, first, count, m_out.Width(), m_inputs, m_outputs, m_stride, room.get(), results, mask};
+        if (AnyValid(run)) {
+          Load(run, room.get());
+          formula(run);
+        }
+        Save(run, rule);
+      }
+      return S_OK;
+    });
+  }
+
+ private:
+  static bool AnyValid(const Run<T>& run) {
+    return BitMask(run.mask.GetBits() + run.first / 8, static_cast<std::int32_t>(run.count), 1).AnyValid();
+  }
+
+  void Load(const Run<T>& run, T* values) const {
+    for (const Source& source : m_sources) {
+      if (source.hasGaps) LoadPixelsOrNaN(*source.block, source.band, run.first, run.count, values);
+      else LoadPixels(*source.block, source.band, run.first, run.count, values);
+      values += m_stride;
+    }
+  }
+
+  // The first band comes last: the others copy its mask, which storing may change.
+  void Save(const Run<T>& run, const Store& rule) const {
+    for (std::int32_t output = std::min(m_outputs, m_out.Bands() - m_firstBand) - 1; output >= 0; --output) {
+      const std::int32_t band = m_firstBand + output;
+      if (output > 0)
+        std::memcpy(m_out.Mask(band).GetBits() + run.first / 8, run.mask.GetBits() + run.first / 8, MaskBytes(run.count));
+      if (AnyValid(run)) StorePixels(run.Out(output), m_out, band, run.first, run.count, rule);
+    }
+  }
+
+  // Runs are whole words of the mask, and all their planes together fit the nearest cache if they can.
+  static std::int64_t LengthFor(std::int64_t planes) {
+    constexpr std::int64_t word = 64, cacheBytes = 24 << 10;
+    return std::clamp(cacheBytes / std::int64_t{sizeof(T)} / planes / word * word, 2 * word, runLength);
+  }
+  static constexpr std::int64_t padding = 16;  // keeps the planes from competing for the same lines of the cache
+
+  const std::span<const Source> m_sources;
+  PixelBlock& m_out;
+  const std::int32_t m_firstBand, m_outputs, m_inputs = static_cast<std::int32_t>(m_sources.size());
+  const std::int64_t m_planes = m_inputs + m_outputs, m_length = LengthFor(m_planes), m_stride = m_length + padding;
+};
+
+template <class T>
+FOR_WIDE_VECTORS void MaskZerosOf(const T* flags, std::int64_t first, std::int64_t count, BitMask mask) {
+  std::int64_t zeros = 0;  // most runs have none, and this loop is fast
+  for (std::int64_t i = 0; i < count; ++i) zeros += flags[i] == 0;
+  if (zeros == 0) return;
+  std::uint8_t* const bits = mask.GetBits();
+  for (std::int64_t i = 0, pixel = first; i < count; ++i, ++pixel)
+    bits[pixel >> 3] &= static_cast<std::uint8_t>(~((flags[i] == 0) << (7 - (pixel & 7))));
+}
+
+}  // namespace
+
+HRESULT detail::ReadOperand(const Operand& operand, const Request& request, const PixelBlock& out,
+                            std::optional<std::int32_t> bands, Border border, ComPtr<PixelBlock>& owned,
+                            const PixelBlock*& pixels) {
+  if (!HasPlainNumbers(out)) return E_NOTIMPL;
+  if (operand.isOneBand) bands = 1;
+  pixels = operand.block;
+  if (const Input* input = operand.input) {
+    if (!IsReal(input->PixelType())) return input->raster ? E_NOTIMPL : E_PENDING;
+    RETURN_IF_FAILED(input->Read(request, out, bands.value_or(input->BandCount()), input->PixelType(), owned, border));
+    pixels = owned;
+  }
+  if (!HasPlainNumbers(*pixels)) return E_NOTIMPL;
+  if (pixels->Width() != out.Width() + 2 * border.x || pixels->Height() != out.Height() + 2 * border.y)
+    return E_INVALIDARG;
+  return pixels->Bands() < bands.value_or(0) ? E_BAND_COUNT : S_OK;
+}
+
+void detail::MaskZeros(const double* flags, std::int64_t first, std::int64_t count, BitMask mask) {
+  MaskZerosOf(flags, first, count, mask);
+}
+void detail::MaskZeros(const float* flags, std::int64_t first, std::int64_t count, BitMask mask) {
+  MaskZerosOf(flags, first, count, mask);
+}
+
+template <class T>
+HRESULT MapRuns(const Operands& operands, const Request& request, PixelBlock& out, const Store& rule,
+                std::type_identity_t<RunFormula<T>> formula) {
+  OperandBlocks blocks;
+  RETURN_IF_FAILED(blocks.Read(operands, request, out, out.Bands()));
+  for (std::int32_t band = 0; band < out.Bands(); ++band) {
+    std::vector<Source> sources;
+    for (const Operand& operand : blocks.all)
+      sources.push_back({operand.block, operand.isOneBand ? 0 : band, operand.hasGaps});
+    RETURN_IF_FAILED(Pass<T>(sources, out, band, 1).Compute(rule, formula));
+  }
+  return S_OK;
+}
+
+template <class T>
+HRESULT MapRunsAcross(const Operands& operands, const Request& request, PixelBlock& out, std::int32_t outputs,
+                      const Store& rule, std::type_identity_t<RunFormula<T>> formula) {
+  OperandBlocks blocks;
+  RETURN_IF_FAILED(blocks.Read(operands, request, out, std::nullopt));
+  std::vector<Source> sources;
+  for (const Operand& operand : blocks.all)
+    for (std::int32_t band = 0; band < (operand.isOneBand ? 1 : operand.block->Bands()); ++band)
+      sources.push_back({operand.block, band, operand.hasGaps});
+  for (std::int32_t band = outputs; band < out.Bands(); ++band) out.Mask(band).SetAllInvalid();
+  return outputs > 0 && out.Bands() > 0 ? Pass<T>(sources, out, 0, outputs).Compute(rule, formula) : S_OK;
+}
+
+template HRESULT MapRuns<double>(const Operands&, const Request&, PixelBlock&, const Store&, RunFormula<double>);
+template HRESULT MapRuns<float>(const Operands&, const Request&, PixelBlock&, const Store&, RunFormula<float>);
+template HRESULT MapRunsAcross<double>(const Operands&, const Request&, PixelBlock&, std::int32_t, const Store&,
+                                       RunFormula<double>);
+template HRESULT MapRunsAcross<float>(const Operands&, const Request&, PixelBlock&, std::int32_t, const Store&,
+                                      RunFormula<float>);
+
+}  // namespace tovi
