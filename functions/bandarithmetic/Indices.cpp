@@ -123,10 +123,8 @@ constexpr IndexMethod ThreeBands(IndexFormula formula, bool share = false) {
 }
 constexpr IndexMethod sixBands{
     .bands = 6, .formula = greenness, .defaultBands = {1, 2, 3, 4, 5, 7}, .defaultType = rstF64};
-constexpr IndexMethod threeRatios{.bands = 5,
-                                  .formula = rockRatios, .outputBands = 3,
-                                  .defaultBands = {1, 3, 4, 5, 6},
-                                  .defaultType = rstU8};
+constexpr IndexMethod threeRatios{
+    .bands = 5, .formula = rockRatios, .outputBands = 3, .defaultBands = {1, 3, 4, 5, 6}, .defaultType = rstU8};
 
 constexpr IndexMethod methods[] = {
     /*  1 */ WithList(normalizedDifference),

@@ -22,7 +22,8 @@ struct Settings {
 // A block's pixels, a row for each band, with NaN where they are invalid.
 Matrix SamplesOf(const PixelBlock& block) {
   Matrix samples(block.Bands(), static_cast<int>(block.Count()));
-  for (std::int32_t band = 0; band < block.Bands(); ++band) LoadPixelsOrNaN(block, band, 0, block.Count(), samples[band]);
+  for (std::int32_t band = 0; band < block.Bands(); ++band)
+    LoadPixelsOrNaN(block, band, 0, block.Count(), samples[band]);
   return samples;
 }
 

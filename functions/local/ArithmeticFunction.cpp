@@ -3,8 +3,8 @@
 
 #include "functions/local/ArithmeticFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/function/Opening.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -109,7 +109,9 @@ HRESULT ArithmeticFunction::Read(const Request& request, PixelBlock& out) const 
     case toviArithmeticQuotient: return map([](double a, double b) { return ValidIf(b != 0, a / b); });
     case toviArithmeticPower: return map([](double a, double b) { return std::pow(a, b); }, Store::NaN::Invalid);
     case toviArithmeticRemainder:
-      return map([](double a, double b) { return ValidIf(std::trunc(b) != 0, std::fmod(std::trunc(a), std::trunc(b)) + 0.0); });
+      return map([](double a, double b) {
+        return ValidIf(std::trunc(b) != 0, std::fmod(std::trunc(a), std::trunc(b)) + 0.0);
+      });
     default:  // the difference, or 0 where it is below the tolerance
       return map([rounded, isAbsolute = m_toleranceType != 0, tolerance = m_tolerance](double a, double b) {
         const double difference = std::fabs(rounded(a - b));

@@ -111,7 +111,8 @@ FOR_WIDE_VECTORS void TransposeBitsFunction::Transpose(const Run<double>& run, s
   if (m_fill.raster) std::transform(run.In(1), run.In(1) + run.count, results, BitsOf);
   else std::fill_n(results, run.count, m_constant);
   for (const auto [from, to] : m_moves)
-    for (std::int64_t i = 0; i < run.count; ++i) results[i] = (results[i] & ~(1u << to)) | ((bits[i] >> from & 1) << to);
+    for (std::int64_t i = 0; i < run.count; ++i)
+      results[i] = (results[i] & ~(1u << to)) | ((bits[i] >> from & 1) << to);
   if (m_inverts)
     for (std::int64_t i = 0; i < run.count; ++i) results[i] = (results[i] & kept) == 0;
   for (std::int64_t i = 0; i < run.count; ++i) run.Out()[i] = static_cast<std::int32_t>(results[i]);

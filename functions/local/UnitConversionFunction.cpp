@@ -112,7 +112,9 @@ HRESULT UnitConversionFunction::Read(const Request& request, PixelBlock& out) co
 
 // Amplitudes and intensities, which are their squares; both also in decibels, where zero has no value.
 HRESULT UnitConversionFunction::ConvertRadar(const Operand& values, const Request& request, PixelBlock& out) const {
-  const auto map = [&](const auto& formula) { return MapValues(values, request, out, Store::HalfTruncateWrap, formula); };
+  const auto map = [&](const auto& formula) {
+    return MapValues(values, request, out, Store::HalfTruncateWrap, formula);
+  };
   if (m_to == toviComplex) return map([](double v) { return v; });
   if (IsDecibel(m_from) && IsDecibel(m_to))
     return map([factor = IsIntensity(m_to) ? 2 : 0.5](double v) { return v * factor; });

@@ -1,8 +1,8 @@
 // The compass direction in which a surface falls, in degrees clockwise from north.
 #include "functions/terrain/Arctangent.h"
 #include "functions/terrain/Elevation.h"
-#include "platform/pelmora/function/Neighbourhood.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/function/Neighbourhood.h"
 
 namespace tovi {
 namespace {

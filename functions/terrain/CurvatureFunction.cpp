@@ -2,8 +2,8 @@
 // the inverse of the cell size's.
 #include "functions/terrain/CurvatureFunctionArguments.h"
 #include "functions/terrain/Elevation.h"
-#include "platform/pelmora/function/Neighbourhood.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/function/Neighbourhood.h"
 
 namespace tovi {
 namespace {
@@ -41,10 +41,11 @@ class CurvatureFunction final : public RasterFunction {
     const double cell = request.grid.CellWidth(), square = cell * cell;  // of square cells
     const double k = (m_zFactor + m_zFactor) * 100;
     const auto map = [&](auto&& formula) {
-      return MapNeighbourhoods<LevelWindow>(m_input, request, out, Store::RoundWrap, [=](const Window& z, std::int32_t) {
-        const double d = ((z[W] + z[E]) * 0.5 - z[Centre]) / square, e = ((z[N] + z[S]) * 0.5 - z[Centre]) / square;
-        return formula(z, d, e);
-      });
+      return MapNeighbourhoods<LevelWindow>(
+          m_input, request, out, Store::RoundWrap, [=](const Window& z, std::int32_t) {
+            const double d = ((z[W] + z[E]) * 0.5 - z[Centre]) / square, e = ((z[N] + z[S]) * 0.5 - z[Centre]) / square;
+            return formula(z, d, e);
+          });
     };
     if (m_type == toviCurvatureStandard) return map([=](const Window&, double d, double e) { return -k * (d + e); });
 

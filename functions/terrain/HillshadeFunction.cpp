@@ -1,8 +1,8 @@
 // How strongly a terrain faces the light: 255 upright to it, 0 in its own shade.
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/HillshadeFunctionArguments.h"
-#include "platform/pelmora/function/Neighbourhood.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/function/Neighbourhood.h"
 
 namespace tovi {
 namespace {
@@ -60,15 +60,16 @@ class HillshadeFunction final : public RasterFunction {
     ProjectCellSize(grid.reference, reference, cellWidth, cellHeight);
     const bool geographic = IsGeographic(reference);
     const double xFactor = Factor(cellWidth, geographic), yFactor = Factor(cellHeight, geographic);
-    const HRESULT result = MapNeighbourhoods<Rise>(m_input, request, out, Store::RoundWrap, [=](const Rise& rise, std::int32_t) {
-      const double p = rise.x * xFactor, q = rise.y * yFactor, length = std::sqrt(p * p + 1.0 + q * q);
-      double sum = 0;
-      for (const Light& light : lights) {
-        const double shade = (q * light.south - p * light.east + light.up) * 255.0 / length;
-        sum += (shade < 0 ? 0 : shade) * light.weight;
-      }
-      return sum;
-    });
+    const HRESULT result =
+        MapNeighbourhoods<Rise>(m_input, request, out, Store::RoundWrap, [=](const Rise& rise, std::int32_t) {
+          const double p = rise.x * xFactor, q = rise.y * yFactor, length = std::sqrt(p * p + 1.0 + q * q);
+          double sum = 0;
+          for (const Light& light : lights) {
+            const double shade = (q * light.south - p * light.east + light.up) * 255.0 / length;
+            sum += (shade < 0 ? 0 : shade) * light.weight;
+          }
+          return sum;
+        });
     // A block without elevations is as good as any other.
     return result == S_FALSE && out.Bands() == 1 ? S_OK : result;
   }

@@ -2,9 +2,9 @@
 // AA around the compass.
 #include "functions/terrain/Arctangent.h"
 #include "functions/terrain/Elevation.h"
-#include "platform/pelmora/function/Neighbourhood.h"
 #include "functions/terrain/SAIFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/function/Neighbourhood.h"
 
 namespace tovi {
 namespace {

@@ -1,9 +1,9 @@
 // The steepness of a surface, from the elevations around each pixel.
 #include "functions/terrain/Arctangent.h"
 #include "functions/terrain/Elevation.h"
-#include "platform/pelmora/function/Neighbourhood.h"
 #include "functions/terrain/SlopeFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/function/Neighbourhood.h"
 
 namespace tovi {
 namespace {
@@ -40,7 +40,8 @@ class SlopeFunction final : public RasterFunction {
     const double xFactor = Factor(grid.CellWidth(), grid), yFactor = Factor(grid.CellHeight(), grid);
     std::vector<double> scales(static_cast<std::size_t>(out.Height()), 1.0);
     if (IsMercator(grid.reference))
-      for (std::size_t row = 0; row < scales.size(); ++row) scales[row] = MercatorScale(request.Y(static_cast<double>(row)));
+      for (std::size_t row = 0; row < scales.size(); ++row)
+        scales[row] = MercatorScale(request.Y(static_cast<double>(row)));
     const auto map = [&, rows = scales.data()](auto&& measure) {
       return MapNeighbourhoods<Rise>(m_input, request, out, Store::RoundWrap, [=](const Rise& rise, std::int32_t row) {
         const double p = rise.x * xFactor, q = rise.y * yFactor;

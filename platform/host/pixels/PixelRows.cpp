@@ -153,7 +153,8 @@ void StorePixels(const float* values, PixelBlock& block, std::int32_t band, std:
 }
 
 ComPtr<PixelBlock> Amplitudes(const PixelBlock& complex) {
-  auto amplitudes = PixelBlock::Create(complex.Width(), complex.Height(), complex.Bands(), rstF64, complex.SeriesLength());
+  auto amplitudes =
+      PixelBlock::Create(complex.Width(), complex.Height(), complex.Bands(), rstF64, complex.SeriesLength());
   const std::int64_t count = complex.Count() * complex.SeriesLength();
   for (std::int32_t band = 0; band < complex.Bands(); ++band) {
     double* const out = amplitudes->Pixels<double>(band);

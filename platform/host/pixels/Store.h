@@ -61,7 +61,9 @@ struct Limiter {
     if (rule.nan == Store::NaN::Low) forNaN = both.low;
     if (rule.nan == Store::NaN::High) forNaN = both.high;
   }
-  bool ChangesValues() const { return range.low > -Store::infinity || range.high < Store::infinity || forNaN == forNaN; }
+  bool ChangesValues() const {
+    return range.low > -Store::infinity || range.high < Store::infinity || forNaN == forNaN;
+  }
   double operator()(double v) const {
     v = range.low > v ? range.low : v;
     v = range.high < v ? range.high : v;

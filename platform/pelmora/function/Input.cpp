@@ -12,9 +12,9 @@ HRESULT Input::Read(const Request& request, PixelBlock& block) const {
 }
 
 HRESULT Input::Read(const Request& request, const PixelBlock& like, std::int32_t bands, rstPixelType type,
-                    ComPtr<PixelBlock>& out, std::int32_t border) const {
-  out = PixelBlock::Create(like.Width() + 2 * border, like.Height() + 2 * border, bands, type);
-  return Read(request.Grown(border, border), *out);
+                    ComPtr<PixelBlock>& out, Border border) const {
+  out = PixelBlock::Create(like.Width() + 2 * border.x, like.Height() + 2 * border.y, bands, type);
+  return Read(request.Grown(border.x, border.y), *out);
 }
 
 }  // namespace tovi

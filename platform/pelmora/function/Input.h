@@ -5,13 +5,35 @@
 
 namespace tovi {
 
+// Pixels around a block: so many to its left and right, and so many above and below it.
+struct Border {
+  std::int32_t x, y;
+
+  constexpr Border(std::int32_t both) : x(both), y(both) {}
+  constexpr Border(std::int32_t columns, std::int32_t rows) : x(columns), y(rows) {}
+};
+
 // One block that a reader asks for.
 struct Request {
-  std::int64_t column, row;  // of the block's first pixel on the output's grid
-  const Raster* output;      // the raster that is read: its grid, its bands, its resampling
+  std::int64_t column, row;  // of the block's first pixel on the grid
+  const Raster* output;      // the raster that is read: its grid, its bands, its resampling; a host may name none
+  const Grid& grid;          // on which the block is computed: the reader's, else the first input's own
 
   // The same block with more pixels on each side.
-  Request Grown(std::int32_t dx, std::int32_t dy) const { return {column - dx, row - dy, output}; }
+  Request Grown(std::int32_t dx, std::int32_t dy) const { return {column - dx, row - dy, output, grid}; }
+
+  // On the map, so many cells from the block's upper left corner: the first pixel's centre is at X(0.5), Y(0.5).
+  double X(double columns) const {
+    return grid.extent.xmin + (static_cast<double>(column) + columns) * grid.CellWidth();
+  }
+  double Y(double rows) const { return grid.extent.ymax - (static_cast<double>(row) + rows) * grid.CellHeight(); }
+  WKSEnvelope Extent(const PixelBlock& block) const { return {X(0), Y(block.Height()), X(block.Width()), Y(0)}; }
+
+  // Which band of the output a band of the block is. They differ in a function that picks bands.
+  std::int32_t Band(std::int32_t ofBlock) const {
+    return output && ofBlock < output->BandCount() ? output->view.bands[static_cast<std::size_t>(ofBlock)].index
+                                                   : ofBlock;
+  }
 };
 
 // An input raster of a bound function.
@@ -29,7 +51,7 @@ class Input {
   HRESULT Read(const Request& request, PixelBlock& block) const;
   // The same into a new block of the size of `like`, grown by a border on each side.
   HRESULT Read(const Request& request, const PixelBlock& like, std::int32_t bands, rstPixelType type,
-               ComPtr<PixelBlock>& out, std::int32_t border = 0) const;
+               ComPtr<PixelBlock>& out, Border border = 0) const;
 
  private:
   friend class Binding;

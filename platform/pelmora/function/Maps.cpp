@@ -53,7 +53,8 @@ class Pass {
       for (; first < end; first += m_length) {
         if (IsCancelled()) return E_CANCELLED;
         const std::int64_t count = std::min(m_length, end - first);
-        const Run<T> run{m_firstBand, first, count, m_out.Width(), m_inputs, m_outputs, m_stride, room.get(), results, mask};
+        const Run<T> run{m_firstBand, first,    count,      m_out.Width(), m_inputs,
+                         m_outputs,   m_stride, room.get(), results,       mask};
         if (AnyValid(run)) {
           Load(run, room.get());
           formula(run);
@@ -82,7 +83,8 @@ class Pass {
     for (std::int32_t output = std::min(m_outputs, m_out.Bands() - m_firstBand) - 1; output >= 0; --output) {
       const std::int32_t band = m_firstBand + output;
       if (output > 0)
-        std::memcpy(m_out.Mask(band).GetBits() + run.first / 8, run.mask.GetBits() + run.first / 8, MaskBytes(run.count));
+        std::memcpy(m_out.Mask(band).GetBits() + run.first / 8, run.mask.GetBits() + run.first / 8,
+                    MaskBytes(run.count));
       if (AnyValid(run)) StorePixels(run.Out(output), m_out, band, run.first, run.count, rule);
     }
   }

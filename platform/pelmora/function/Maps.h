@@ -131,7 +131,8 @@ struct ResultShape<std::array<Value, count>> {
   static constexpr bool decidesValidity = false;
   template <class T>
   static void Put(const std::array<Value, count>& result, T* results, std::int64_t stride, T*) {
-    for (std::int32_t i = 0; i < outputs; ++i) results[i * stride] = static_cast<T>(result[static_cast<std::size_t>(i)]);
+    for (std::int32_t i = 0; i < outputs; ++i)
+      results[i * stride] = static_cast<T>(result[static_cast<std::size_t>(i)]);
   }
 };
 template <class Value>

@@ -109,7 +109,9 @@ HRESULT detail::MapWindowRows(const Operand& operand, const Request& request, Pi
   }
   return S_OK;
 }
-template HRESULT detail::MapWindowRows(const Operand&, const Request&, PixelBlock&, Border, const Store&, WindowRow<double>);
-template HRESULT detail::MapWindowRows(const Operand&, const Request&, PixelBlock&, Border, const Store&, WindowRow<float>);
+template HRESULT detail::MapWindowRows(const Operand&, const Request&, PixelBlock&, Border, const Store&,
+                                       WindowRow<double>);
+template HRESULT detail::MapWindowRows(const Operand&, const Request&, PixelBlock&, Border, const Store&,
+                                       WindowRow<float>);
 
 }  // namespace tovi

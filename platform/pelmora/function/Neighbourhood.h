@@ -1,5 +1,5 @@
-// A Read that is a formula of a pixel and the cells around it: MapNeighbourhoods for a surface and its eight neighbours,
-// MapWindows for any rectangle in any number of bands.
+// A Read that is a formula of a pixel and the cells around it: MapNeighbourhoods for a surface and its eight
+// neighbours, MapWindows for any rectangle in any number of bands.
 #pragma once
 
 #include <optional>
@@ -81,9 +81,9 @@ template <class Shape, class T, class Formula>
 
 }  // namespace detail
 
-// Fills a block of one band with `formula(surface, row of the block)`. Surface::Of takes what the formula needs out of a
-// full window; Surface::Around does it beside a gap, or gives nothing, and the pixel is invalid. S_FALSE when there is
-// nothing to compute: no elevation is valid, or the block has several bands and stays as it is.
+// Fills a block of one band with `formula(surface, row of the block)`. Surface::Of takes what the formula needs out of
+// a full window; Surface::Around does it beside a gap, or gives nothing, and the pixel is invalid. S_FALSE when there
+// is nothing to compute: no elevation is valid, or the block has several bands and stays as it is.
 template <class Surface, class Formula>
 HRESULT MapNeighbourhoods(const Input& input, const Request& request, PixelBlock& out, const Store& rule,
                           const Formula& formula) {
@@ -99,8 +99,8 @@ HRESULT MapNeighbourhoods(const Input& input, const Request& request, PixelBlock
 }
 
 // Band by band, formula(Cells, At) gives a number or ValidIf(…, number). A pixel whose own cell is invalid stays so,
-// unless the operand is WithGaps; what other missing cells mean is the formula's business (a sum over them is NaN, which
-// Store::NaN::Invalid takes away). An operand that is a block includes the border.
+// unless the operand is WithGaps; what other missing cells mean is the formula's business (a sum over them is NaN,
+// which Store::NaN::Invalid takes away). An operand that is a block includes the border.
 template <class T = double, class Formula>
 HRESULT MapWindows(const Operand& operand, const Request& request, PixelBlock& out, Border border, const Store& rule,
                    const Formula& formula) {

@@ -98,7 +98,9 @@ HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) 
   if (reader ? !reader->FitsSeriesOf(*pixels) : pixels->SeriesLength() != 1) return E_INVALIDARG;
   const PointPair at = CoordsOf(topLeft);
   return Guard([&] {
-    return m_bound->Read({static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), reader}, *pixels);
+    const ComPtr<Raster> placed = reader ? reader : BoundRaster();
+    const Grid grid = placed ? placed->view.grid : Grid();
+    return m_bound->Read({static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), reader, grid}, *pixels);
   });
 }
 

@@ -14,8 +14,7 @@ template <class Result, class... Parameters>
 class FunctionRef<Result(Parameters...)> {
  public:
   template <class Callable>
-    requires std::is_invocable_r_v<Result, const Callable&, Parameters...>
-  FunctionRef(const Callable& callable)
+  requires std::is_invocable_r_v<Result, const Callable&, Parameters...> FunctionRef(const Callable& callable)
       : m_callable(&callable), m_call([](const void* erased, Parameters... parameters) -> Result {
           return (*static_cast<const Callable*>(erased))(std::forward<Parameters>(parameters)...);
         }) {}

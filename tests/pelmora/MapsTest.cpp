@@ -1,0 +1,157 @@
+#include "platform/pelmora/function/Maps.h"
+
+#include <numeric>
+
+#include "platform/pelmora/function/Neighbourhood.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr double nan = std::numeric_limits<double>::quiet_NaN();
+
+Input InputOf(const Picture& picture) {
+  Input input;
+  input.raster = MakeRaster(picture);
+  return input;
+}
+Request WholeOf(const Input& input) { return {0, 0, nullptr, input.raster->view.grid}; }
+
+// A block that an earlier read has used: other values, and some of them invalid.
+ComPtr<PixelBlock> Soiled(std::int32_t width, std::int32_t height, std::int32_t bands, rstPixelType type = rstF64) {
+  auto block = PixelBlock::Create(width, height, bands, type);
+  for (std::int32_t band = 0; band < bands; ++band) {
+    std::fill_n(block->Pixels(band), block->Count() * static_cast<std::int64_t>(block->BytesPerPixel()), 0x5A);
+    std::fill_n(block->Mask(band).GetBits(), MaskBytes(block->Count()), 0x5A);
+  }
+  return block;
+}
+
+Values PixelsOf(const PixelBlock& block, std::int32_t band = 0) {
+  Values values;
+  for (std::int64_t i = 0; i < block.Count(); ++i) {
+    double value = 0;
+    LoadPixels(block, band, i, 1, &value);
+    values.push_back(block.Mask(band).IsValid(i) ? std::optional(value) : hole);
+  }
+  return values;
+}
+
+TEST(Store, RulesRoundFitAndReplaceNaN) {
+  using enum Store::NaN;
+  const double values[] = {-1.7, -0.2, 2.5, 300.6, 1e40, nan};
+  constexpr double largest = std::numeric_limits<float>::max();
+  const struct {
+    Store rule;
+    rstPixelType type;
+    Values expected;
+  } cases[] = {
+      {Store::RoundClamp, rstU8, {0, 0, 3, 255, 255, 0}},
+      {Store::RoundClamp, rstS8, {-2, 0, 3, 127, 127, 0}},
+      {Store::RoundWrap, rstU8, {254, 0, 3, 45, 0, 0}},
+      {Store::RoundWrap, rstS32, {-2, 0, 3, 301, -2147483648.0, -2147483648.0}},
+      {Store::RoundWrap, rstU32, {4294967294.0, 0, 3, 301, 0, 0}},
+      {Store::TruncateWrap, rstS8, {-1, 0, 2, 44, 0, 0}},
+      {Store::TruncateClamp, rstS8, {-1, 0, 2, 127, 127, 0}},
+      {Store::HalfTruncateWrap, rstS16, {-1, 0, 3, 301, 0, 0}},
+      {Store::RoundSaturate.With(High), rstU4, {0, 0, 3, 15, 15, 15}},
+      {Store::RoundSaturate.With(Low), rstS16, {-2, 0, 3, 301, 32767, -32768}},
+      {Store::RoundSaturate.With(Low), rstF32, {-1.7f, -0.2f, 2.5, 300.6f, largest, -largest}},
+      {Store::RoundWrap.With(Zero), rstS32, {-2, 0, 3, 301, -2147483648.0, 0}},
+      {Store::RoundWrap.Within({0, 100}).With(High), rstF64, {0, 0, 2.5, 100, 100, 100}},
+      {Store::RoundClamp.With(Invalid), rstF64, {-1.7, -0.2, 2.5, 300.6, 1e40, hole}},
+      {Store::RoundClamp.With(InvalidInInteger), rstU16, {0, 0, 3, 301, 65535, hole}},
+  };
+  for (const auto& c : cases) {
+    const auto block = PixelBlock::Create(6, 1, 1, c.type);
+    StorePixels(values, *block, 0, 0, 6, c.rule);
+    EXPECT_EQ(PixelsOf(*block), c.expected) << "case " << &c - cases;
+  }
+  const auto floats = PixelBlock::Create(6, 1, 1, rstF32);
+  StorePixels(values, *floats, 0, 0, 6, Store::RoundSaturate.With(InvalidInInteger));
+  EXPECT_TRUE(std::isnan(PixelsOf(*floats)[5].value_or(0)));
+}
+
+TEST(Maps, ValuesGoBandByBandAndNeedAllOperands) {
+  const Input a = InputOf({.columns = 4, .rows = 1, .type = rstU8, .bands = {{6, 6, hole, 6}, {9, hole, 9, 9}}});
+  const Input b = InputOf({.columns = 4, .rows = 1, .type = rstS16, .bands = {{-3, 2, 1, 0}, {3, 3, hole, 1}}});
+  const auto out = Soiled(4, 1, 2);
+  const auto quotient = [](double x, double y) { return ValidIf(y != 0, x / y); };
+  ASSERT_EQ(MapValues({a, b}, WholeOf(a), *out, Store::RoundClamp, quotient), S_OK);
+  EXPECT_EQ(PixelsOf(*out, 0), (Values{-2, 3, hole, hole}));
+  EXPECT_EQ(PixelsOf(*out, 1), (Values{3, hole, hole, 9}));
+
+  ASSERT_EQ(MapValues({a, FirstBandOf(b)}, WholeOf(a), *out, Store::RoundClamp, quotient), S_OK);
+  EXPECT_EQ(PixelsOf(*out, 1), (Values{-3, hole, 9, hole}));
+
+  const auto fill = [](double x, double y) { return std::isnan(x) ? y : x; };
+  ASSERT_EQ(MapValues({WithGaps(a), b}, WholeOf(a), *out, Store::RoundClamp, fill), S_OK);
+  EXPECT_EQ(PixelsOf(*out, 1), (Values{9, 3, hole, 9}));
+
+  // One is lost beside 2^24 in single precision.
+  const auto rest = [](auto x) { return x + 16777216 - 16777216; };
+  ASSERT_EQ(MapValues<float>(a, WholeOf(a), *out, Store::RoundClamp, rest), S_OK);
+  EXPECT_EQ(PixelsOf(*out, 1), (Values{8, hole, 8, 8}));
+
+  EXPECT_EQ(MapValues(a, WholeOf(a), *Soiled(4, 1, 2, rstComplexF32), Store::RoundClamp, rest), E_NOTIMPL);
+}
+
+// Large enough for many runs on several threads, with rows that end inside bytes of the mask.
+TEST(Maps, LargeBlocksKnowThePlaceOfEachPixel) {
+  constexpr std::int32_t width = 331, height = 253;
+  const auto in = PixelBlock::Create(width, height, 2, rstU8), out = Soiled(width, height, 2, rstS32);
+  for (std::int64_t i = 5000; i < 12001; ++i) in->Mask(1).SetInvalid(i);
+  const Grid grid;
+  const auto place = [](double, At at) {
+    return ValidIf((at.column + at.row) % 7 != 0, at.band * 1000000 + at.row * 1000 + at.column);
+  };
+  ASSERT_EQ(MapValues(*in, {0, 0, nullptr, grid}, *out, Store::RoundClamp, place), S_OK);
+  Values expected;
+  for (std::int32_t row = 0; row < height; ++row)
+    for (std::int32_t column = 0; column < width; ++column)
+      expected.push_back((column + row) % 7 ? std::optional(1e6 + row * 1000 + column) : hole);
+  std::fill(expected.begin() + 5000, expected.begin() + 12001, hole);
+  EXPECT_TRUE(PixelsOf(*out, 1) == expected);
+}
+
+TEST(Maps, BandsAreCombined) {
+  const Input a = InputOf({.columns = 4, .rows = 1, .bands = {{1, 2, 3, 4}, {10, hole, 30, 40}}});
+  const Input b = InputOf({.columns = 4, .rows = 1, .bands = {{1, 1, 0, -1}}});
+  const auto out = Soiled(4, 1, 3);
+  const auto two = [](double x, double y, double z) { return ValidIf(z != 0, std::array{std::sqrt(z) * x, y - x}); };
+  ASSERT_EQ(MapBands<3>({a, b}, WholeOf(a), *out, Store::RoundClamp.With(Store::NaN::Invalid), two), S_OK);
+  EXPECT_EQ(PixelsOf(*out, 0), (Values{1, hole, hole, hole}));
+  EXPECT_EQ(PixelsOf(*out, 1), (Values{9, hole, hole, 36}));
+  EXPECT_EQ(PixelsOf(*out, 2), Values(4, hole));
+  EXPECT_EQ(MapBands<3>(a, WholeOf(a), *out, Store::RoundClamp, two), E_BAND_COUNT);
+
+  const auto sums = [](std::span<const double> bands, std::span<double> results) {
+    std::partial_sum(bands.begin(), bands.end(), results.begin());
+    return bands[0] != 3;
+  };
+  ASSERT_EQ(MapSpectra(std::vector{a, b}, WholeOf(a), *out, Store::RoundClamp, sums), S_OK);
+  EXPECT_EQ(PixelsOf(*out, 0), (Values{1, hole, hole, 4}));
+  EXPECT_EQ(PixelsOf(*out, 2), (Values{12, hole, hole, 43}));
+}
+
+TEST(Maps, WindowsHaveABorderForEachAxis) {
+  const Input a = InputOf({.columns = 5, .rows = 2, .bands = {{1, 2, 3, 4, 5, 10, hole, 30, 40, 50}}});
+  const auto out = Soiled(5, 2, 1);
+  const Store rule = Store::RoundClamp.With(Store::NaN::Invalid);
+  const auto across = [](Cells<double> z, At) { return z(2, 0) - z(-1, 0); };
+  ASSERT_EQ(MapWindows(a, WholeOf(a), *out, {2, 0}, rule, across), S_OK);
+  EXPECT_EQ(PixelsOf(*out), (Values{hole, 3, 3, hole, hole, hole, hole, hole, hole, hole}));
+
+  const auto above = [](Cells<double> z, At at) { return ValidIf(at.column != 3, z(0, -1)); };
+  ASSERT_EQ(MapWindows(WithGaps(a), WholeOf(a), *out, {0, 1}, rule, above), S_OK);
+  EXPECT_EQ(PixelsOf(*out), (Values{hole, hole, hole, hole, hole, 1, 2, 3, hole, 5}));
+}
+
+TEST(Request, KnowsWhereItsBlockLies) {
+  const Grid grid{{100, 0, 200, 40}, 10, 20, nullptr};
+  const WKSEnvelope box = Request{3, 5, nullptr, grid}.Grown(1, 2).Extent(*Soiled(4, 6, 1));
+  EXPECT_EQ((std::array{box.xmin, box.ymin, box.xmax, box.ymax}), (std::array<double, 4>{120, 22, 160, 34}));
+}
+
+}  // namespace
+}  // namespace tovi::test

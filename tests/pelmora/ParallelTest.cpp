@@ -1,0 +1,134 @@
+#include <future>
+#include <thread>
+
+#include "platform/pelmora/function/InputSummary.h"
+#include "platform/pelmora/parallel/Tiles.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+// While it lives, the thread's work is not wanted.
+struct Cancellation {
+  Cancellation() {
+    SetCancelCallback([](void*) { return true; }, nullptr);
+  }
+  ~Cancellation() { SetCancelCallback(nullptr, nullptr); }
+};
+
+std::int32_t CountParts(std::int32_t rows) {
+  std::atomic<std::int32_t> parts = 0;
+  ParallelRows(rows, [&](std::int32_t, std::int32_t) { ++parts; });
+  return parts;
+}
+
+TEST(ParallelRows, PartsCoverAllRowsAndShareNoMaskByte) {
+  for (const std::int32_t rows : {0, 1, 15, 17, 33, 100, 1001}) {
+    std::vector<int> visits(static_cast<std::size_t>(rows));
+    ParallelRows(rows, [&](std::int32_t first, std::int32_t end) {
+      EXPECT_EQ(first % 8, 0);
+      for (std::int32_t row = first; row < end; ++row) ++visits[static_cast<std::size_t>(row)];
+    });
+    EXPECT_EQ(std::count(visits.begin(), visits.end(), 1), rows);
+  }
+}
+
+TEST(ParallelRows, FailuresAndCancellationReachTheCaller) {
+  const auto lastFails = [](std::int32_t, std::int32_t end) {
+    return end == 100 ? ChainError(E_INVALIDARG, {}, {}, u"The last row is wrong.") : S_OK;
+  };
+  EXPECT_EQ(ParallelRows(100, lastFails), E_INVALIDARG);
+  EXPECT_NE(ErrorText().find(u"The last row is wrong."), String::npos);
+  EXPECT_THROW(ParallelRows(100, [](std::int32_t, std::int32_t) { throw std::bad_alloc(); }), std::bad_alloc);
+
+  // The caller's question is asked on every thread.
+  std::atomic<bool> hasBegun = false;
+  SetCancelCallback([](void* flag) { return static_cast<std::atomic<bool>*>(flag)->load(); }, &hasBegun);
+  const auto asks = [&](std::int32_t, std::int32_t end) {
+    hasBegun = true;
+    return end == 100 && IsCancelled() ? E_CANCELLED : S_OK;
+  };
+  EXPECT_EQ(ParallelRows(100, asks), E_CANCELLED);
+
+  const Cancellation cancellation;
+  EXPECT_EQ(Guard([] { return CountParts(100) > 0 ? S_OK : S_FALSE; }), E_CANCELLED);
+}
+
+TEST(ParallelRows, LimitedAndNestedWorkStaysOnItsThread) {
+  {
+    const ThreadLimit one(1), many(8);
+    EXPECT_EQ(CountParts(1000), 1);
+  }
+  ParallelRows(1000, [](std::int32_t, std::int32_t) { EXPECT_EQ(CountParts(1000), 1); });
+  const ComPtr<Raster> raster = MakeRaster({.columns = 8, .rows = 1, .bands = {Values(8, 1)}});
+  const auto take = [](std::int32_t, std::int32_t, PixelBlock&) { return AllowedThreads(8) == 1 ? S_OK : E_FAIL; };
+  for (const std::int32_t threads : {1, 3}) EXPECT_EQ(ReadTiles(*raster, {}, rstF64, {1, 1}, take, threads), S_OK);
+  EXPECT_EQ(AllowedThreads(8), 8);
+}
+
+TEST(Lazy, IsBuiltOnceAndForgetsFailures) {
+  const Lazy<std::vector<int>> lazy;
+  const std::vector<int>* value = nullptr;
+  const auto halfway = [](std::vector<int>& fresh) {
+    fresh.push_back(-1);
+    return E_CANCELLED;
+  };
+  EXPECT_EQ(lazy.Get(value, halfway), E_CANCELLED);
+
+  std::atomic<int> builds = 0;
+  std::promise<void> begun, mayEnd;
+  const auto build = [&](std::vector<int>& fresh) {
+    if (++builds == 1) begun.set_value();
+    mayEnd.get_future().wait();
+    fresh.push_back(7);
+    return S_OK;
+  };
+  std::vector<std::jthread> readers;
+  for (int i = 0; i < 4; ++i)
+    readers.emplace_back([&] {
+      const std::vector<int>* own = nullptr;
+      ASSERT_EQ(lazy.Get(own, build), S_OK);
+      EXPECT_EQ(*own, std::vector{7});
+    });
+  begun.get_future().wait();
+  {
+    const Cancellation cancellation;  // does not wait for the others
+    EXPECT_EQ(lazy.Get(value, build), E_CANCELLED);
+  }
+  mayEnd.set_value();
+  readers.clear();
+  EXPECT_EQ(builds, 1);
+}
+
+TEST(InputSummary, IsStoredElseSampledOnce) {
+  Values steps(3000, 2);
+  std::fill(steps.begin() + 1500, steps.end(), 6);
+  Input input;
+  input.raster =
+      Apply("IdentityFunction",
+            {{u"Raster", ValueOf(MakeRaster({.columns = 3000, .rows = 1, .type = rstU8, .bands = {steps, steps}}))}});
+  BasicRasterDataset* const dataset = input.raster->view.Dataset();
+  ASSERT_EQ(dataset->PutStatistics(1, MakeStatistics({.isValid = true, .maximum = 99})), S_OK);
+
+  const InputSummary summary;
+  BandStatistics statistics;
+  {
+    const Cancellation cancellation;
+    EXPECT_EQ(summary.Statistics(input, 0, statistics), E_CANCELLED);
+    ASSERT_EQ(summary.Statistics(input, 1, statistics), S_OK);
+    EXPECT_EQ(statistics.maximum, 99);
+  }
+  ASSERT_EQ(summary.Statistics(input, 0, statistics), S_OK);
+  EXPECT_EQ(statistics.pixelCount, 1000);
+  EXPECT_EQ(statistics.mean, 4);
+  EXPECT_EQ(statistics.standardDeviation, 2);
+
+  const Cancellation cancellation;  // nothing is read any more
+  BandHistogram histogram;
+  ASSERT_EQ(summary.Histogram(input, 1, histogram), S_OK);
+  EXPECT_EQ(histogram.counts.at(6), 500);
+  EXPECT_EQ(summary.Statistics(input, 2, statistics), E_INVALIDARG);
+}
+
+}  // namespace
+}  // namespace tovi::test
