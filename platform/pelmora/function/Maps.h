@@ -13,6 +13,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <utility>
 
 #include "platform/host/pixels/PixelRows.h"
