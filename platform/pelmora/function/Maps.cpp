@@ -114,6 +114,13 @@ FOR_WIDE_VECTORS void MaskZerosOf(const T* flags, std::int64_t first, std::int64
 
 }  // namespace
 
+std::int32_t Operands::BandCount() const {
+  std::int32_t count = 0;
+  for (const Operand& operand : m_list)
+    count += operand.isOneBand ? 1 : operand.input ? operand.input->BandCount() : operand.block->Bands();
+  return count;
+}
+
 HRESULT detail::ReadOperand(const Operand& operand, const Request& request, const PixelBlock& out,
                             std::optional<std::int32_t> bands, Border border, ComPtr<PixelBlock>& owned,
                             const PixelBlock*& pixels) {

@@ -53,6 +53,7 @@ class Operands {
   Operands(const std::vector<Input>& inputs) : m_list(inputs.begin(), inputs.end()) {}
   Operands(std::span<const Operand> list) : m_list(list.begin(), list.end()) {}
   operator std::span<const Operand>() const { return m_list; }
+  std::int32_t BandCount() const;  // of all together
 
  private:
   std::vector<Operand> m_list;
@@ -207,10 +208,8 @@ template <std::int32_t bands, class T = double, class Formula>
 HRESULT MapBands(const Operands& operands, const Request& request, PixelBlock& out, const Store& rule,
                  const Formula& formula) {
   using Loop = detail::PixelLoop<T, Formula, std::make_index_sequence<bands>>;
-  return MapRunsAcross<T>(operands, request, out, Loop::Shape::outputs, rule, [&](const Run<T>& run) {
-    if (run.inputs < bands) throw ResultError(E_BAND_COUNT);
-    Loop{formula}(run);
-  });
+  if (operands.BandCount() < bands) return E_BAND_COUNT;
+  return MapRunsAcross<T>(operands, request, out, Loop::Shape::outputs, rule, Loop{formula});
 }
 
 // Across any number of bands, for valid pixels only: formula(all bands of the operands, a result for each band of the
