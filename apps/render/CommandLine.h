@@ -1,0 +1,35 @@
+// The words of the command, sorted. What NAME=VALUE means depends on the function: see Values.h.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/host/pixels/PixelType.h"
+#include "platform/pelmora/parallel/Tiles.h"
+
+namespace tovi::render {
+
+extern const char usage[];
+
+// NAME=VALUE
+struct Assignment {
+  std::string name, text;
+};
+
+struct Settings {
+  enum class Task { Render, List, Help };
+
+  Task task = Task::Render;
+  std::string function;  // or the file of a template or a chain
+  std::vector<Assignment> assignments;
+  std::string out;
+  std::int32_t width = 0, height = 0;  // 0: the function's own size
+  PixelWindow window = {};             // no width: all
+  rstPixelType type = rstUnknown;      // unknown: the function's own
+  std::int32_t threads = GetProcessorCount();
+};
+
+// The words after the program's name.
+Settings ParseCommandLine(std::vector<std::string> words);
+
+}  // namespace tovi::render

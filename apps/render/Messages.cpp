@@ -1,0 +1,25 @@
+#include "apps/render/Messages.h"
+
+#include <cstdio>
+#include <stdexcept>
+
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi::render {
+
+void Warn(const std::string& message) { std::fprintf(stderr, "render: Warning: %s\n", message.c_str()); }
+
+void Complain(const std::string& message) { throw std::runtime_error(message); }
+
+std::string LibraryError() {
+  const std::string text = ToUtf8(ErrorText());
+  return text.empty() ? "The operation failed." : text;
+}
+
+std::string Listed(const std::vector<std::string>& items) {
+  std::string list;
+  for (const std::string& item : items) list += (list.empty() ? "" : ", ") + item;
+  return list.empty() ? "none" : list;
+}
+
+}  // namespace tovi::render

@@ -1,0 +1,71 @@
+#include "apps/render/Output.h"
+
+#include <unistd.h>
+
+#include <cstdio>
+#include <filesystem>
+
+#include "apps/render/Messages.h"
+#include "apps/render/PixelTypes.h"
+#include "platform/pelmora/writing/Saving.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi::render {
+namespace {
+
+void SaveChain(const Settings& settings, const ComPtr<BasicRasterDataset>& dataset) {
+  if (settings.width > 0 || settings.window.width > 0 || settings.type != rstUnknown)
+    Complain("A chain keeps no pixels: --size, --window and --type belong to its rendering.");
+  const String name = std::filesystem::path(settings.out).filename().u16string();
+  ComPtr<IWorkspace> folder;
+  ComPtr<IDataset> saved;
+  if (Failed(OpenFolderWorkspace(FolderOf(FullPath(FromUtf8(settings.out))), folder)) ||
+      Failed(dataset.Query<ITemporaryDataset>()->MakePermanentAs(name.c_str(), folder, nullptr, &saved)))
+    Complain(LibraryError());
+}
+
+ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset) {
+  const ComPtr<Raster> raster = dataset.FullRaster();
+  Grid& grid = raster->view.grid;
+  if (settings.type != rstUnknown) raster->view.pixelType = settings.type;
+  if (settings.width > 0) {
+    grid.columns = settings.width;
+    grid.rows = settings.height;
+  }
+  if (settings.window.x >= grid.columns || settings.window.y >= grid.rows)
+    Complain("The window lies outside the output, which has " + std::to_string(grid.columns) + " columns and " +
+             std::to_string(grid.rows) + " rows.");
+  return raster;
+}
+
+void ShowProgress(double done) {
+  constexpr int barLength = 40;
+  const int percent = static_cast<int>(done * 100);
+  const std::string bar(static_cast<std::size_t>(percent * barLength / 100), '=');
+  std::fprintf(stderr, "\r[%-*s] %3d %%%s", barLength, bar.c_str(), percent, percent == 100 ? "\n" : "");
+}
+
+void WarnOfSharedMask() {
+  Warn(
+      "Pixels that are invalid in some bands became invalid in all, as the file has one mask. --type F32 keeps them "
+      "apart.");
+}
+
+void SavePixels(const Settings& settings, BasicRasterDataset& dataset) {
+  const ComPtr<Raster> raster = ChooseView(settings, dataset);
+  SaveOptions options{.window = settings.window, .threads = settings.threads, .tellOfLoss = WarnOfSharedMask};
+  if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
+  if (Succeeded(SaveRaster(*raster, FromUtf8(settings.out), options))) return;
+  const std::string error = LibraryError();
+  const std::string explanation = ExplainRefusedType(*raster);
+  Complain(explanation.empty() ? error : explanation + "\n" + error);
+}
+
+}  // namespace
+
+void WriteOutput(const Settings& settings, const ComPtr<BasicRasterDataset>& dataset) {
+  if (IsFunctionDatasetFile(FromUtf8(settings.out))) SaveChain(settings, dataset);
+  else SavePixels(settings, *dataset);
+}
+
+}  // namespace tovi::render

@@ -1,0 +1,11 @@
+// The file that the command writes: pixels, or the chain of functions itself.
+#pragma once
+
+#include "apps/render/CommandLine.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
+
+namespace tovi::render {
+
+void WriteOutput(const Settings& settings, const ComPtr<BasicRasterDataset>& dataset);
+
+}  // namespace tovi::render

@@ -1,0 +1,61 @@
+#include "apps/render/PixelTypes.h"
+
+#include "apps/render/Messages.h"
+
+namespace tovi::render {
+namespace {
+
+struct OutputType {
+  rstPixelType type;
+  const char16_t* gdalName = nullptr;
+};
+constexpr OutputType outputTypes[] = {
+    {rstU1},
+    {rstU2},
+    {rstU4},
+    {rstU8, u"Byte"},
+    {rstS8, u"Int8"},
+    {rstU16, u"UInt16"},
+    {rstS16, u"Int16"},
+    {rstU32, u"UInt32"},
+    {rstS32, u"Int32"},
+    {rstF32, u"Float32"},
+    {rstF64, u"Float64"},
+    {rstComplexS16, u"CInt16"},
+    {rstComplexS32, u"CInt32"},
+    {rstComplexF32, u"CFloat32"},
+    {rstComplexF64, u"CFloat64"},
+};
+
+std::string NameOf(rstPixelType type) { return ToUtf8(PixelTypeName(type)); }
+
+// Functions do not state the types that they compute, so one pixel is asked for.
+bool Computes(const Raster& raster, rstPixelType type) {
+  const ComPtr<Raster> probe = raster.Copy();
+  probe->view.pixelType = type;
+  return Succeeded(Guard([&] { return probe->Read(0, 0, *PixelBlock::Create(1, 1, probe->BandCount(), type)); }));
+}
+
+}  // namespace
+
+rstPixelType OutputTypeNamed(const std::string& name) {
+  const String wanted = FromUtf8(name);
+  std::vector<std::string> known;
+  for (const auto& [type, gdalName] : outputTypes) {
+    if (EqualNoCase(wanted, PixelTypeName(type)) || (gdalName && EqualNoCase(wanted, gdalName))) return type;
+    known.push_back(NameOf(type) + (gdalName ? " (" + ToUtf8(gdalName) + ")" : ""));
+  }
+  Complain("--type: there is no pixel type " + name + ". There are " + Listed(known) + ".");
+}
+
+std::string ExplainRefusedType(const Raster& raster) {
+  if (Computes(raster, raster.view.pixelType)) return {};
+  std::vector<std::string> computed;
+  for (const OutputType& other : outputTypes)
+    if (Computes(raster, other.type)) computed.push_back(NameOf(other.type));
+  if (computed.empty()) return {};
+  return "The function computes no pixels of type " + NameOf(raster.view.pixelType) +
+         " from this input. --type can be " + Listed(computed) + ".";
+}
+
+}  // namespace tovi::render

@@ -1,0 +1,16 @@
+// The pixel types that an output can have.
+#pragma once
+
+#include <string>
+
+#include "platform/host/rasters/Raster.h"
+
+namespace tovi::render {
+
+// By the library's name or GDAL's, in any letter case. Complains of other names.
+rstPixelType OutputTypeNamed(const std::string& name);
+
+// After a failed rendering: a sentence on the types that would do, if the raster's type is at fault; else empty.
+std::string ExplainRefusedType(const Raster& raster);
+
+}  // namespace tovi::render

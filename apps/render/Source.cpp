@@ -1,0 +1,58 @@
+#include "apps/render/Source.h"
+
+#include <filesystem>
+
+#include "apps/render/Functions.h"
+#include "apps/render/Messages.h"
+#include "apps/render/Templates.h"
+#include "apps/render/Values.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi::render {
+namespace {
+
+// `chain` is where the arguments of all functions are found: the template, or the arguments of a single function.
+ComPtr<BasicRasterDataset> Bind(IRasterFunction* function, IUnknown* values, IUnknown* chain) {
+  ReplaceChoiceNames(chain);
+  ClearErrors();  // trying what a text might be leaves some behind
+  ComPtr<BasicRasterDataset> dataset;
+  if (Succeeded(MakeFunctionDataset(function, values, dataset))) return dataset;
+  const std::string error = LibraryError();
+  Complain(error + ChoicesForUnknownNames(chain));
+}
+
+ComPtr<BasicRasterDataset> BindFunction(const Settings& settings) {
+  const NamedFunction found = RequireFunction(settings.function);
+  for (const auto& [name, text] : settings.assignments) {
+    const ArgumentRow* row = found.Row(FromUtf8(name));
+    if (!row) Complain(found.NoSuchArgument(FromUtf8(name)));
+    if (Failed(found.arguments->PutValue(row->name, ValueFor(*row, name, text)))) Complain(Refusal(*row, name, text));
+  }
+  const auto arguments = found.arguments.Query<IUnknown>();
+  return Bind(found.function, arguments, arguments);
+}
+
+ComPtr<BasicRasterDataset> BindTemplate(const Settings& settings) {
+  const ComPtr<IRasterFunctionTemplate> chain = LoadTemplate(settings.function);
+  return Bind(chain.Query<IRasterFunction>(), ValuesOfVariables(*chain, settings.assignments), chain);
+}
+
+ComPtr<BasicRasterDataset> OpenChain(const Settings& settings) {
+  std::vector<std::string> names;
+  for (const Assignment& assignment : settings.assignments) names.push_back(assignment.name);
+  if (!names.empty())
+    Complain(settings.function + " keeps the values that it was saved with and takes no others: " + Listed(names) +
+             ". Render the function or the template again to change them.");
+  ComPtr<BasicRasterDataset> dataset;
+  if (Failed(OpenRasterDataset(FromUtf8(settings.function), dataset))) Complain(LibraryError());
+  return dataset;
+}
+
+}  // namespace
+
+ComPtr<BasicRasterDataset> OpenSource(const Settings& settings) {
+  if (IsFunctionDatasetFile(FromUtf8(settings.function))) return OpenChain(settings);
+  return std::filesystem::is_regular_file(settings.function) ? BindTemplate(settings) : BindFunction(settings);
+}
+
+}  // namespace tovi::render

@@ -1,0 +1,177 @@
+#include "apps/render/Templates.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "apps/render/Functions.h"
+#include "apps/render/Messages.h"
+#include "apps/render/Values.h"
+#include "platform/pelmora/chains/Chain.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi::render {
+namespace {
+
+// A value in the arguments of one function of a chain.
+struct Place {
+  ComPtr<BasicFunctionArguments> arguments;
+  const ArgumentRow* row;
+  String name;  // the one of the row's names under which the value is stored
+  Variant value;
+
+  // Null also for a nested template, which is a variable only in form.
+  ComPtr<IRasterFunctionVariable> Variable() const {
+    return ObjectOf<IRasterFunctionTemplate>(value) ? nullptr : ObjectOf<IRasterFunctionVariable>(value);
+  }
+  // The text that stands where the number of a choice belongs; empty when there is none.
+  std::string ChoiceName() const {
+    const Variant held = Dereference(value);
+    return !row->choices.empty() && held.vt == VT_BSTR ? ToUtf8(View(held.bstrVal)) : std::string();
+  }
+};
+
+std::vector<Place> PlacesIn(IUnknown* chain) {
+  std::vector<Place> places;
+  const auto collect = [&](IUnknown* object) {
+    const auto arguments = Query<BasicFunctionArguments>(object);
+    if (!arguments) return S_OK;
+    for (const ArgumentRow& row : arguments->About().rows)
+      for (const String& name : NamesOf(row))
+        if (Variant value; arguments->GetValue(name.c_str(), &value) == S_OK)
+          places.push_back({arguments, &row, name, value});
+    return S_OK;
+  };
+  if (Failed(ForeachDatasetName(chain, {.operate = collect}))) Complain(LibraryError());
+  return places;
+}
+
+// ---- variables
+
+std::vector<String> NamesOfVariable(IRasterFunctionVariable& variable) {
+  BString name;
+  ComPtr<IStringArray> aliases;
+  variable.get_Name(&name);
+  variable.get_Aliases(&aliases);
+  std::vector<String> names = ElementsOf(aliases);
+  names.emplace_back(name.Text());
+  return names;
+}
+
+// For each name of a variable the arguments that it stands for: none where it is an element of a list.
+using VariableRows = std::map<String, std::vector<const ArgumentRow*>, StringLess>;
+
+VariableRows RowsOfVariables(IRasterFunctionTemplate& chain) {
+  VariableRows rows;
+  ComPtr<IArray> variables;
+  chain.get_Variables(&variables);
+  for (const auto& element : ElementsOf(variables))
+    for (const String& name : NamesOfVariable(*element.Query<IRasterFunctionVariable>())) rows.try_emplace(name);
+  for (const Place& place : PlacesIn(&chain))
+    if (const auto variable = place.Variable())
+      for (const String& name : NamesOfVariable(*variable)) rows[name].push_back(place.row);
+  return rows;
+}
+
+// A variable has one value, which must suit every argument that it stands for.
+Variant ValueOfVariable(const Assignment& assignment, const std::vector<const ArgumentRow*>& rows) {
+  if (rows.empty()) return GuessValue(assignment.text);
+  Variant value = ValueFor(*rows.front(), assignment.name, assignment.text);
+  for (const ArgumentRow* row : std::span(rows).subspan(1)) {
+    const Variant other = ValueFor(*row, assignment.name, assignment.text);
+    if (!IsNumeric(other)) continue;
+    if (IsNumeric(value) && To<double>(value) != To<double>(other))
+      Complain(assignment.name + ": " + assignment.text + " is another number for " + ToUtf8(rows.front()->name) +
+               " than for " + ToUtf8(row->name) + ". Write the number, or give each a variable of its own.");
+    value = other;
+  }
+  return value;
+}
+
+// ---- what the library passes over in a template's JSON
+
+// Capitals count in JSON.
+bool IsReadFromJson(const NamedFunction& function, const String& member) {
+  // Read for some functions besides their arguments.
+  static const std::set<String> others = {u"MatchVariable", u"UnionDimension", u"IsSimpleRATOnlyInit",
+                                          u"Values",        u"ClassNames",     u"RGBAColors"};
+  if (others.contains(member)) return true;
+  const ArgumentRow* row = function.Row(member);
+  return row && (member == u"DEM" || std::ranges::count(NamesOf(*row), member) > 0);
+}
+
+void WarnOfMember(const NamedFunction& function, const String& member, const Variant& value) {
+  if (!IsReadFromJson(function, member)) return Warn(function.NoSuchArgument(member));
+  const ArgumentRow* row = function.Row(member);
+  if (!row) return;
+  const std::string label = function.name + ": " + ToUtf8(member);
+  if (!row->inJson) return Warn(label + " is not read from a template's JSON.");
+  if (double number = 0; TakesNumber(*row) && JSONTo(value, number) && !Allows(*row, number))
+    Warn(Refusal(*row, label, ToUtf8(NumberToText(number))));
+}
+
+void WarnOfMembers(const VARIANT& json) {
+  for (const Variant& element : ElementsOf(ObjectOf<IJSONArray>(json).Get())) WarnOfMembers(element);
+  const auto object = ObjectOf<IJSONObject>(json);
+  String name;
+  ComPtr<IJSONObject> members;
+  if (!TryGet(object.Get(), u"rasterFunction", name) || !TryGet(object.Get(), u"rasterFunctionArguments", members))
+    return;
+  const std::optional<NamedFunction> function = FindFunction(ToUtf8(name));  // none: the name of another template
+  std::int32_t count = 0;
+  members->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    BString member;
+    Variant value;
+    members->get_Member(i, &member, &value);
+    WarnOfMembers(value);
+    if (function) WarnOfMember(*function, String(member.Text()), value);
+  }
+}
+
+}  // namespace
+
+ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& path) {
+  ComPtr<IRasterFunctionTemplate> chain;
+  std::vector<char> bytes;
+  if (Failed(LoadRasterFunction(FromUtf8(path), chain)) || Failed(ReadFile(FromUtf8(path), bytes)))
+    Complain(LibraryError());
+  WarnOfMembers(Variant(ParseJSONObject(FromUtf8({bytes.data(), bytes.size()}))));
+  return chain;
+}
+
+ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chain,
+                                                   const std::vector<Assignment>& assignments) {
+  const VariableRows variables = RowsOfVariables(chain);
+  const auto values = Create<IRasterFunctionArguments>(CLSID_RasterFunctionTemplateArguments);
+  for (const Assignment& assignment : assignments) {
+    const String name = FromUtf8(assignment.name);
+    const auto found = variables.find(name);
+    if (found == variables.end()) {
+      std::vector<std::string> known;
+      for (const auto& variable : variables) known.push_back(ToUtf8(variable.first));
+      Complain("The template has no variable " + assignment.name + ". It has " + Listed(known) + ".");
+    }
+    values->PutValue(name.c_str(), ValueOfVariable(assignment, found->second));
+  }
+  return values;
+}
+
+void ReplaceChoiceNames(IUnknown* chain) {
+  for (const Place& place : PlacesIn(chain)) {
+    const std::string name = place.ChoiceName();
+    if (name.empty()) continue;
+    const Variant number = ValueFor(*place.row, ToUtf8(place.name), name);
+    if (const auto variable = place.Variable()) variable->put_Value(number);
+    else place.arguments->PutValue(place.name.c_str(), number);
+  }
+}
+
+std::string ChoicesForUnknownNames(IUnknown* chain) {
+  std::string lines;
+  for (const Place& place : PlacesIn(chain))
+    if (!place.ChoiceName().empty()) lines += "\n" + ToUtf8(place.name) + " takes " + Expected(*place.row) + ".";
+  return lines;
+}
+
+}  // namespace tovi::render

@@ -1,0 +1,25 @@
+// Templates get the same help as single functions: each variable and each written value stands for an argument, and
+// that argument's row says how it is read.
+#pragma once
+
+#include "apps/render/CommandLine.h"
+#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/function/Template.h"
+
+namespace tovi::render {
+
+// The template in a file. Warns of what the library passes over in it, and of numbers that are no choice.
+ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& path);
+
+// The values that a template is bound with. Complains of names that are no variable and of values that do not fit.
+ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chain,
+                                                   const std::vector<Assignment>& assignments);
+
+// In all arguments of a chain, puts numbers in place of the names of choices, which the library does not read.
+void ReplaceChoiceNames(IUnknown* chain);
+
+// Some classes know more names than their choices, so an unknown one is left to them. After a failure this gives a
+// line with the choices of each argument that holds such a name.
+std::string ChoicesForUnknownNames(IUnknown* chain);
+
+}  // namespace tovi::render

@@ -1,0 +1,265 @@
+#include "apps/render/Values.h"
+
+#include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <optional>
+
+#include "apps/render/Messages.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/geometry/JsonGeometry.h"
+#include "platform/host/geometry/LayerShapes.h"
+#include "platform/host/tables/Table.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/Template.h"
+
+namespace tovi::render {
+namespace {
+
+// Each reader below answers an empty value for a text that is not of its kind.
+
+bool IsFile(const std::string& text) {
+  std::error_code ignored;
+  return std::filesystem::exists(text, ignored);
+}
+
+template <class Integer>
+bool IsWhole(double number) {
+  return number == std::trunc(number) && number >= std::numeric_limits<Integer>::min() &&
+         number <= std::numeric_limits<Integer>::max();
+}
+
+// A JSON object or array.
+Variant ReadJson(const String& text) {
+  if (const auto object = ParseJSONObject(text)) return object;
+  const auto array = MakeJSONArray();
+  return Succeeded(array->Parse(text.c_str())) ? Variant(array) : Variant();
+}
+
+Variant ReadNumber(const ArgumentRow& row, const String& text) {
+  for (const Choice& choice : row.choices)
+    if (EqualNoCase(choice.name, Trim(text))) return choice.value;
+  double number = 0;
+  if (!ParseNumber(text, number)) return row.acceptsNames && !text.empty() ? Variant(text) : Variant();
+  if (!Allows(row, number)) return {};
+  return row.kind == ArgumentKind::Double ? Variant(number) : Variant(static_cast<std::int32_t>(number));
+}
+
+Variant ReadBoolean(const String& text) {
+  if (EqualNoCase(text, u"true") || text == u"1") return Variant(true);
+  if (EqualNoCase(text, u"false") || text == u"0") return Variant(false);
+  return {};
+}
+
+// "1 2 3", "1,2,3" or "[1, 2, 3]".
+Variant ReadNumbers(ArgumentKind kind, const String& text) {
+  const std::vector<double> numbers = NumbersOf(Variant(text));
+  const bool isEmptyList = Split(text, u", []").empty();
+  if (numbers.empty() && !isEmptyList) return {};
+  if (kind == ArgumentKind::DoubleArray) return MakeDoubleArray(numbers);
+  if (!std::ranges::all_of(numbers, IsWhole<std::int32_t>)) return {};
+  return MakeLongArray(std::vector<std::int32_t>(numbers.begin(), numbers.end()));
+}
+
+Variant ReadTexts(const String& text) {
+  const auto json = ObjectOf<IJSONArray>(ReadJson(text));
+  if (!json) return MakeStringArray(TextsOf(Variant(text)));
+  const auto texts = ToStringArray(json);
+  return texts ? Variant(texts) : Variant();
+}
+
+// One raster alone is a list too.
+Variant ReadRasters(const String& text) {
+  ComPtr<IJSONArray> list = ObjectOf<IJSONArray>(ReadJson(text));
+  if (!list) {
+    if (text.starts_with(u'[') && !IsFile(ToUtf8(text))) return {};
+    const Variant function = ReadJson(text);
+    list = MakeJSONArray();
+    list->AddValue(IsEmpty(function) ? Variant(text) : function);
+  }
+  const auto templates = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper);
+  Variant rasters;
+  return Succeeded(GetRasterValue(Variant(list), templates, false, rasters)) ? rasters : Variant();
+}
+
+// "EPSG:3857", the code alone, WKT, a PROJ text, or {"wkid": 3857}.
+ComPtr<ISpatialReference> ReadReference(const String& text) {
+  if (const auto json = ParseJSONObject(text))
+    if (const auto reference = ParseSpatialReference(json)) return reference;
+  double code = 0;
+  return MakeSpatialReference((ParseNumber(text, code) ? "EPSG:" : "") + ToUtf8(text));
+}
+
+struct Coordinates {
+  std::vector<double> numbers;
+  ComPtr<ISpatialReference> reference;  // null: that of the raster
+};
+
+// So many numbers, and perhaps a reference of one word after them: "6 49.6 EPSG:4326".
+std::optional<Coordinates> ReadCoordinates(const String& text, std::size_t count) {
+  std::vector<String> words = Split(text, u", []");
+  Coordinates read;
+  if (words.size() == count + 1 && words.back().find(u':') != String::npos) {
+    read.reference = ReadReference(words.back());
+    if (read.reference) words.pop_back();
+  }
+  if (words.size() != count) return std::nullopt;
+  for (const String& word : words)
+    if (!ParseNumber(word, read.numbers.emplace_back())) return std::nullopt;
+  return read;
+}
+
+Variant GeometryFromJson(IJSONObject* json, std::initializer_list<toviGeometryType> types) {
+  for (const toviGeometryType type : types)
+    if (ComPtr<IGeometry> geometry; ReadGeometry(json, type, geometry) == S_OK) return geometry;
+  return {};
+}
+
+Variant ReadPoint(const String& text) {
+  if (const auto json = ParseJSONObject(text)) return GeometryFromJson(json, {toviGeometryPoint});
+  const auto read = ReadCoordinates(text, 2);
+  return read ? Variant(MakePoint(read->numbers[0], read->numbers[1], read->reference)) : Variant();
+}
+
+Variant ReadExtent(const String& text) {
+  if (const auto json = ParseJSONObject(text)) return GeometryFromJson(json, {toviGeometryEnvelope});
+  const auto read = ReadCoordinates(text, 4);
+  if (!read) return {};
+  const WKSEnvelope box{read->numbers[0], read->numbers[1], read->numbers[2], read->numbers[3]};
+  // Sides in another order would quietly give another place.
+  if (box.xmin > box.xmax || box.ymin > box.ymax) return {};
+  return MakeEnvelope(box, read->reference);
+}
+
+Variant ReadShape(const std::string& label, const String& text) {
+  if (const auto json = ParseJSONObject(text))
+    return GeometryFromJson(json, {toviGeometryPolygon, toviGeometryEnvelope, toviGeometryBag, toviGeometryPolyline,
+                                   toviGeometryMultipoint, toviGeometryPoint});
+  if (ReadCoordinates(text, 4)) return ReadExtent(text);
+  ComPtr<IGeometry> shapes;
+  if (Failed(ReadShapes(text, shapes))) Complain(label + ": " + LibraryError());
+  if (!shapes) Complain(label + ": " + ToUtf8(text) + " holds no shape.");
+  return shapes;
+}
+
+Variant ReadTable(const std::string& label, const String& text) {
+  if (const auto json = ParseJSONObject(text)) {
+    String type;
+    ComPtr<IUnknown> table;
+    const HRESULT result = ObjectFromJSON(json, TryGet(json.Get(), u"type", type) ? nullptr : u"RecordSet", table);
+    return Succeeded(result) ? Variant(table) : Variant();
+  }
+  ComPtr<ITable> table;
+  if (Failed(OpenTable(Variant(text), table))) Complain(label + ": " + LibraryError());
+  return table;
+}
+
+// Objects that are written as in a template.
+Variant ReadAsInTemplate(ArgumentKind kind, const String& text) {
+  const Variant json = ReadJson(text);
+  return IsEmpty(json) ? Variant() : GetPlainValue(kind, json);
+}
+
+Variant ReadValue(const ArgumentRow& row, const std::string& label, const String& text) {
+  switch (row.kind) {
+    case ArgumentKind::Raster:  // a file stays a text that the function opens, so a failure names its argument
+    case ArgumentKind::Object: return GuessValue(ToUtf8(text));
+    case ArgumentKind::Rasters: return ReadRasters(text);
+    case ArgumentKind::Long:
+    case ArgumentKind::Short:
+    case ArgumentKind::Double: return ReadNumber(row, text);
+    case ArgumentKind::Boolean: return ReadBoolean(text);
+    case ArgumentKind::Text: return text;
+    case ArgumentKind::DoubleArray:
+    case ArgumentKind::LongArray: return ReadNumbers(row.kind, text);
+    case ArgumentKind::StringArray: return ReadTexts(text);
+    case ArgumentKind::Geometry: return ReadShape(label, text);
+    case ArgumentKind::Envelope: return ReadExtent(text);
+    case ArgumentKind::Point: return ReadPoint(text);
+    case ArgumentKind::SpatialReference: {
+      const auto reference = ReadReference(text);
+      return reference ? Variant(reference) : Variant();
+    }
+    case ArgumentKind::Table: return ReadTable(label, text);
+    case ArgumentKind::Colormap:
+    case ArgumentKind::Statistics:
+    case ArgumentKind::Transforms: return ReadAsInTemplate(row.kind, text);
+  }
+  return {};
+}
+
+std::string ExpectedNumber(const ArgumentRow& row) {
+  if (!row.choices.empty()) {
+    std::vector<std::string> choices;
+    for (const Choice& choice : row.choices)
+      choices.push_back(ToUtf8(choice.name) + " (" + std::to_string(choice.value) + ")");
+    return "one of " + Listed(choices);
+  }
+  const std::string number = row.kind == ArgumentKind::Double ? "a number" : "a whole number";
+  const std::string low = ToUtf8(NumberToText(row.low)), high = ToUtf8(NumberToText(row.high));
+  if (std::isfinite(row.low) && std::isfinite(row.high)) return number + " from " + low + " to " + high;
+  if (std::isfinite(row.low)) return number + " of at least " + low;
+  if (std::isfinite(row.high)) return number + " of at most " + high;
+  return number;
+}
+
+}  // namespace
+
+bool TakesNumber(const ArgumentRow& row) {
+  return row.kind == ArgumentKind::Long || row.kind == ArgumentKind::Short || row.kind == ArgumentKind::Double;
+}
+
+bool Allows(const ArgumentRow& row, double number) {
+  if (row.kind == ArgumentKind::Long && !IsWhole<std::int32_t>(number)) return false;
+  if (row.kind == ArgumentKind::Short && !IsWhole<std::int16_t>(number)) return false;
+  if (!row.choices.empty())
+    return std::ranges::any_of(row.choices, [&](const Choice& choice) { return choice.value == number; });
+  return number >= row.low && number <= row.high;
+}
+
+std::string Expected(const ArgumentRow& row) {
+  switch (row.kind) {
+    case ArgumentKind::Raster: return row.acceptsNumbers ? "a raster or a number" : "a raster";
+    case ArgumentKind::Rasters: return R"(a list of rasters: '["a.tif", "b.tif"]')";
+    case ArgumentKind::Long:
+    case ArgumentKind::Short:
+    case ArgumentKind::Double: return ExpectedNumber(row);
+    case ArgumentKind::Boolean: return "true or false";
+    case ArgumentKind::Text: return "a text";
+    case ArgumentKind::Object: return "an object in JSON";
+    case ArgumentKind::DoubleArray: return R"(numbers: "1 2.5 4")";
+    case ArgumentKind::LongArray: return R"(whole numbers: "1 2 4")";
+    case ArgumentKind::StringArray: return R"(texts: "a,b" or '["a", "b"]')";
+    case ArgumentKind::Geometry: return "a file of shapes, an extent, or a geometry in JSON";
+    case ArgumentKind::Envelope: return R"(an extent: "XMIN YMIN XMAX YMAX [EPSG:CODE]")";
+    case ArgumentKind::Point: return R"(a point: "X Y [EPSG:CODE]")";
+    case ArgumentKind::SpatialReference: return "a spatial reference: EPSG:CODE, WKT or a PROJ text";
+    case ArgumentKind::Table: return "a table: FILE or FILE/TABLE";
+    case ArgumentKind::Colormap: return "a colormap in JSON: '[[VALUE, RED, GREEN, BLUE], …]'";
+    case ArgumentKind::Statistics: return "a JSON list with the statistics of each band";
+    case ArgumentKind::Transforms: return "a JSON list of transforms";
+  }
+  return {};
+}
+
+std::string Refusal(const ArgumentRow& row, const std::string& label, const std::string& text) {
+  return label + ": " + (text.empty() ? "An empty text" : text) + " is not allowed. It takes " + Expected(row) + ".";
+}
+
+Variant ValueFor(const ArgumentRow& row, const std::string& label, const std::string& text) {
+  Variant value = ReadValue(row, label, FromUtf8(text));
+  if (value.vt == VT_EMPTY) Complain(Refusal(row, label, text));
+  return value;
+}
+
+Variant GuessValue(const std::string& text) {
+  const String wide = FromUtf8(text);
+  if (IsFile(text)) return wide;
+  if (double number = 0; ParseNumber(wide, number))
+    return IsWhole<std::int32_t>(number) ? Variant(static_cast<std::int32_t>(number)) : Variant(number);
+  if (text == "true" || text == "false") return Variant(text == "true");
+  const Variant json = ReadJson(wide);
+  return IsEmpty(json) ? Variant(wide) : ValueFromJSON(json);
+}
+
+}  // namespace tovi::render
