@@ -32,7 +32,7 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
     grid.columns = settings.width;
     grid.rows = settings.height;
   }
-  if (settings.window.x >= grid.columns || settings.window.y >= grid.rows)
+  if (settings.window.column >= grid.columns || settings.window.row >= grid.rows)
     Complain("The window lies outside the output, which has " + std::to_string(grid.columns) + " columns and " +
              std::to_string(grid.rows) + " rows.");
   return raster;
