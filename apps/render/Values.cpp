@@ -56,8 +56,11 @@ Variant ReadNumbers(ArgumentKind kind, const String& text) {
   const std::vector<double> numbers = NumbersOf(Variant(text));
   const bool isEmptyList = Split(text, u", []").empty();
   if (numbers.empty() && !isEmptyList) return {};
-  if (kind == ArgumentKind::DoubleArray) return MakeDoubleArray(numbers);
-  if (!std::ranges::all_of(numbers, IsWhole<std::int32_t>)) return {};
+  const bool areWhole = std::ranges::all_of(numbers, IsWhole<std::int32_t>);
+  // Whole numbers stay whole where any numbers may stand: to Selection 3 and 3.0 mean different things.
+  const bool hasPoint = text.find(u'.') != String::npos;
+  if (kind == ArgumentKind::DoubleArray && (hasPoint || !areWhole)) return MakeDoubleArray(numbers);
+  if (!areWhole) return {};
   return MakeLongArray(std::vector<std::int32_t>(numbers.begin(), numbers.end()));
 }
 

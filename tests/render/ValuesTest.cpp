@@ -37,7 +37,9 @@ TEST(ValuesTest, PointsHaveAReferenceOnlyWhenOneIsWritten) {
 }
 
 TEST(ValuesTest, AListOfRastersHoldsFilesConstantsAndFunctions) {
-  const auto elements = [](const char* text) { return ElementsOf(ObjectOf<IArray>(Read(ArgumentKind::Rasters, text))); };
+  const auto elements = [](const char* text) {
+    return ElementsOf(ObjectOf<IArray>(Read(ArgumentKind::Rasters, text)));
+  };
   const auto list = elements(R"(["a.tif", 2, {"rasterFunction": "Slope", "rasterFunctionArguments": {"DEM": "b"}}])");
   ASSERT_EQ(list.size(), 3u);
   EXPECT_EQ(To<String>(Dereference(Variant(list[0]))), u"a.tif");
@@ -51,20 +53,38 @@ TEST(ValuesTest, AListOfRastersHoldsFilesConstantsAndFunctions) {
 TEST(ValuesTest, TheKindDecidesAndNotTheLookOfTheText) {
   EXPECT_EQ(To<String>(Read(ArgumentKind::Text, "007")), u"007");
   EXPECT_EQ(NumbersOf(Read(ArgumentKind::DoubleArray, "3")), std::vector<double>{3});
-  EXPECT_TRUE(ObjectOf<IDoubleArray>(Read(ArgumentKind::DoubleArray, "[1, 2]")));
+  EXPECT_TRUE(ObjectOf<IDoubleArray>(Read(ArgumentKind::DoubleArray, "[1.0, 2]")));
+  EXPECT_TRUE(ObjectOf<ILongArray>(Read(ArgumentKind::DoubleArray, "[1, 2]")));
   EXPECT_TRUE(ObjectOf<ILongArray>(Read(ArgumentKind::LongArray, "1 2")));
-  EXPECT_EQ(TextsOf(Read(ArgumentKind::StringArray, "near infrared,red")), (std::vector<String>{u"near infrared", u"red"}));
+  EXPECT_EQ(TextsOf(Read(ArgumentKind::StringArray, "near infrared,red")),
+            (std::vector<String>{u"near infrared", u"red"}));
   EXPECT_EQ(TextsOf(Read(ArgumentKind::StringArray, R"(["a,b", "c"])")), (std::vector<String>{u"a,b", u"c"}));
 }
 
 TEST(ValuesTest, WhatIsNotOfTheKindIsRefused) {
   using enum ArgumentKind;
-  const std::pair<ArgumentKind, const char*> cases[] = {
-      {Long, "1.5"}, {Long, "2147483648"}, {Short, "32768"}, {Double, ""}, {Double, "1,5"}, {Boolean, "2"},
-      {LongArray, "1 2.5"}, {DoubleArray, "1 x"}, {StringArray, "[{}]"}, {Point, "10"}, {Point, "1 2 3"},
-      {Point, "1 2 EPSG:0"}, {Envelope, "1 2 3"}, {Envelope, "0 9 5 1"}, {Envelope, R"({"xmin": 1})"},
-      {SpatialReference, "EPSG:0"}, {SpatialReference, ""}, {Rasters, "[a.tif, b.tif]"}, {Rasters, "[true]"},
-      {Table, "missing.csv"}, {Geometry, "missing.gpkg"}, {Colormap, "red"}};
+  const std::pair<ArgumentKind, const char*> cases[] = {{Long, "1.5"},
+                                                        {Long, "2147483648"},
+                                                        {Short, "32768"},
+                                                        {Double, ""},
+                                                        {Double, "1,5"},
+                                                        {Boolean, "2"},
+                                                        {LongArray, "1 2.5"},
+                                                        {DoubleArray, "1 x"},
+                                                        {StringArray, "[{}]"},
+                                                        {Point, "10"},
+                                                        {Point, "1 2 3"},
+                                                        {Point, "1 2 EPSG:0"},
+                                                        {Envelope, "1 2 3"},
+                                                        {Envelope, "0 9 5 1"},
+                                                        {Envelope, R"({"xmin": 1})"},
+                                                        {SpatialReference, "EPSG:0"},
+                                                        {SpatialReference, ""},
+                                                        {Rasters, "[a.tif, b.tif]"},
+                                                        {Rasters, "[true]"},
+                                                        {Table, "missing.csv"},
+                                                        {Geometry, "missing.gpkg"},
+                                                        {Colormap, "red"}};
   for (const auto& [kind, text] : cases) EXPECT_THROW(Read(kind, text), std::runtime_error) << text;
 }
 
