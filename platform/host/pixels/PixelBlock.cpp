@@ -126,7 +126,7 @@ namespace {
 class Recycler {
  public:
   ~Recycler() {
-    for (const Piece& piece : m_pieces) std::free(piece.memory);
+    while (m_count > 0) std::free(Remove(0));
     s_ended = true;
   }
   // What is taken for a block of so many bytes.
@@ -134,9 +134,7 @@ class Recycler {
     return bytes <= hugePage / 4 ? bytes : (bytes + hugePage - 1) / hugePage * hugePage;
   }
   static std::uint8_t* Take(std::size_t bytes) noexcept {
-    if (!s_ended)
-      for (Piece& piece : Mine().m_pieces)
-        if (piece.memory && piece.bytes == bytes) return std::exchange(piece.memory, nullptr);
+    if (std::uint8_t* const kept = s_ended ? nullptr : Mine().TakeKept(bytes)) return kept;
     if (bytes < hugePage) return static_cast<std::uint8_t*>(std::aligned_alloc(alignment, bytes));
     void* const memory = std::aligned_alloc(hugePage, bytes);
     if (memory) madvise(memory, bytes, MADV_HUGEPAGE);
@@ -145,13 +143,15 @@ class Recycler {
   static void Drop(std::uint8_t* memory, std::size_t bytes) noexcept {
     if (s_ended || bytes > largest) return std::free(memory);
     Recycler& mine = Mine();
-    Piece& oldest = mine.m_pieces[mine.m_next++ % std::size(mine.m_pieces)];
-    std::free(std::exchange(oldest.memory, memory));
-    oldest.bytes = bytes;
+    while (mine.m_count == mostPieces || mine.m_bytes + bytes > mostBytes) std::free(mine.Remove(0));
+    mine.m_pieces[mine.m_count++] = {memory, bytes};
+    mine.m_bytes += bytes;
   }
 
  private:
   static constexpr std::size_t hugePage = 2 << 20, largest = 16 << 20;
+  // Every level of a chain holds a block or two while the levels below it are read, and all come back together.
+  static constexpr std::size_t mostPieces = 32, mostBytes = 96 << 20;
   struct Piece {
     std::uint8_t* memory = nullptr;
     std::size_t bytes = 0;
@@ -160,10 +160,23 @@ class Recycler {
     thread_local Recycler recycler;
     return recycler;
   }
+  // The piece of that size that was dropped last, which the processor's caches may still hold; null without one.
+  std::uint8_t* TakeKept(std::size_t bytes) noexcept {
+    for (std::size_t i = m_count; i-- > 0;)
+      if (m_pieces[i].bytes == bytes) return Remove(i);
+    return nullptr;
+  }
+  std::uint8_t* Remove(std::size_t index) noexcept {
+    const Piece piece = m_pieces[index];
+    std::copy(m_pieces + index + 1, m_pieces + m_count, m_pieces + index);
+    --m_count;
+    m_bytes -= piece.bytes;
+    return piece.memory;
+  }
   static thread_local bool s_ended;  // blocks can outlive the thread's own objects
 
-  Piece m_pieces[6];
-  std::size_t m_next = 0;
+  Piece m_pieces[mostPieces];  // the oldest first
+  std::size_t m_count = 0, m_bytes = 0;
 };
 thread_local bool Recycler::s_ended = false;
 

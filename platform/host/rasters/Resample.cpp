@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <numeric>
 
 #include "platform/host/pixels/PixelRows.h"
 
@@ -16,6 +17,23 @@ constexpr double fullTurn = 360;
 
 // ---- where pixels lie: coordinates in native cells, (0, 0) the upper left corner of the first cell
 
+// Places of the centres of a window's pixels; NaN where there is none.
+struct Places {
+  // On an upright grid x depends on the column alone and y on the row alone, and each is kept once. Otherwise there is
+  // one of each for every pixel, row by row.
+  bool isUpright = false;
+  std::int32_t width = 0;
+  std::vector<double> x, y;
+
+  double X(std::int32_t column, std::int32_t row) const { return x[isUpright ? Index(column, 0) : Index(column, row)]; }
+  double Y(std::int32_t column, std::int32_t row) const { return y[isUpright ? Index(row, 0) : Index(column, row)]; }
+
+ private:
+  std::size_t Index(std::int32_t column, std::int32_t row) const {
+    return static_cast<std::size_t>(std::int64_t{row} * width + column);
+  }
+};
+
 class Placement {
  public:
   Placement(const RasterView& view, const Description& about)
@@ -27,15 +45,15 @@ class Placement {
                    !IsSameSpatialReference(view.grid.reference, about.native.reference)),
         m_turns(!m_moves && IsGeographic(m_native.reference) && (m_projects || ReachesAround(view.grid, m_native))) {}
 
-  // Places of the centres of a window's pixels, row by row; NaN where there is none.
-  HRESULT Window(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height, std::vector<double>& x,
-                 std::vector<double>& y) const;
+  HRESULT Window(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height, Places& out) const;
   // Native cells that one cell of the raster covers, in the middle of the raster.
   double Coarseness() const;
 
  private:
   // Raster pixel positions (column, row; whole numbers are centres) to native cells, in place.
   HRESULT Exact(std::vector<double>& x, std::vector<double>& y) const;
+  HRESULT TransformedWindow(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height,
+                            std::vector<double>& x, std::vector<double>& y) const;
 
   const RasterView& m_view;
   const Grid& m_native;
@@ -86,29 +104,29 @@ double Placement::Coarseness() const {
   return std::isfinite(across + down) ? std::min(across, down) : 1;
 }
 
+HRESULT Placement::Window(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height,
+                          Places& out) const {
+  out.isUpright = !m_moves && !m_projects;
+  out.width = width;
+  if (!out.isUpright) return TransformedWindow(column, row, width, height, out.x, out.y);
+  const auto diagonal = static_cast<std::size_t>(std::max(width, height));
+  out.x.resize(diagonal);
+  out.y.resize(diagonal);
+  std::iota(out.x.begin(), out.x.end(), static_cast<double>(column));
+  std::iota(out.y.begin(), out.y.end(), static_cast<double>(row));
+  return Exact(out.x, out.y);
+}
+
 // Transforms cost as much as a hundred pixels. So they are exact at the corners of 16 × 16 pixels and linear between,
 // wherever that is good enough in the middle. The corners belong to the raster's grid, not to the block that is read,
 // so that a pixel has one place whatever block it is read with.
-HRESULT Placement::Window(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height,
-                          std::vector<double>& x, std::vector<double>& y) const {
+HRESULT Placement::TransformedWindow(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height,
+                                     std::vector<double>& x, std::vector<double>& y) const {
   const std::size_t count = static_cast<std::size_t>(width) * static_cast<std::size_t>(height);
   x.resize(count), y.resize(count);
   const auto at = [&](std::int64_t c, std::int64_t r) {
     return static_cast<std::size_t>((r - row) * width + c - column);
   };
-  if (!m_moves && !m_projects) {
-    std::vector<double> across(static_cast<std::size_t>(std::max(width, height))), down = across;
-    for (std::size_t i = 0; i < across.size(); ++i) {
-      across[i] = static_cast<double>(column) + static_cast<double>(i);
-      down[i] = static_cast<double>(row) + static_cast<double>(i);
-    }
-    RETURN_IF_FAILED(Exact(across, down));
-    for (std::size_t i = 0; i < count; ++i) {
-      x[i] = across[i % static_cast<std::size_t>(width)];
-      y[i] = down[i / static_cast<std::size_t>(width)];
-    }
-    return S_OK;
-  }
 
   constexpr std::int64_t step = 16;
   constexpr double tolerance = 1.0 / 64;  // of a native cell
@@ -219,6 +237,47 @@ double Interpolate(const Source& source, const T* pixels, const BitMask& mask, c
   return base + sum / weights;
 }
 
+// What all pixels of one column, or of one row, of an upright grid have in common.
+struct Line {
+  static constexpr std::int64_t outside = -1;
+  std::int64_t cell = outside;  // the dataset's cell that the pixels lie in
+  Support support{};
+  int lead = 0;          // the first cell of the support that has a weight
+  bool isWhole = false;  // the source holds all cells of the support
+};
+
+// What Interpolate gives where all cells are there and valid, bit for bit as long as the result is finite: a cell
+// without weight then adds nothing, and need not be tested for.
+template <int cells, class T>
+double InterpolateWhole(const Source& source, const T* pixels, const Line& across, const Line& down) {
+  const std::int64_t stride = source.block.Width();
+  const T* corner = pixels + source.At(across.support.first, down.support.first);
+  const auto base = static_cast<double>(corner[down.lead * stride + across.lead]);
+  double sum = 0, weights = 0;
+  for (int j = 0; j < cells; ++j)
+    for (int i = 0; i < cells; ++i) {
+      const double weight = across.support.weight[i] * down.support.weight[j];
+      sum += weight * (static_cast<double>(corner[j * stride + i]) - base);
+      weights += weight;
+    }
+  return base + sum / weights;
+}
+
+// The lines of a part of an upright grid.
+struct Lines {
+  std::vector<Line> columns, rows;
+  std::int32_t firstInside = 0, endInside = 0;  // columns that all lie in the dataset, and whose support is whole
+};
+
+// Copies one pixel; the usual sizes without a call.
+void CopyPixel(std::uint8_t* to, const std::uint8_t* from, std::size_t size) {
+  if (size == 1) std::memcpy(to, from, 1);
+  else if (size == 2) std::memcpy(to, from, 2);
+  else if (size == 4) std::memcpy(to, from, 4);
+  else if (size == 8) std::memcpy(to, from, 8);
+  else std::memcpy(to, from, size);
+}
+
 // The most frequent value of the cells that a pixel covers; the smallest of several.
 template <class T>
 double Majority(const Source& source, const T* pixels, const BitMask& mask, double x, double y, double half) {
@@ -251,9 +310,16 @@ class Resampler {
     std::int32_t column, row, width, height;
   };
   HRESULT Fill(const Part& part);
+  WKSEnvelope Reach(const Part& part) const;
+  Line LineAt(double place, std::int32_t levelCells, std::int64_t firstHeld, std::int32_t held) const;
+  Lines LinesOf(const Part& part, const Source& source) const;
   HRESULT ReadSource(std::int64_t column, std::int64_t row, PixelBlock& out) const;
   void Sample(const Part& part, const Source& source, std::int32_t band);
   void PickNearest(const Part& part, const Source& source, std::int32_t band);
+  template <int cells>
+  void SampleUpright(const Part& part, const Lines& lines, const Source& source, std::int32_t band);
+  void PickNearestUpright(const Part& part, const Lines& lines, const Source& source, std::int32_t band);
+  void FillFrom(const Part& part, const Source& source);
 
   const RasterView& m_view;
   BasicRasterDataset& m_dataset;
@@ -262,13 +328,13 @@ class Resampler {
   rstResamplingTypes m_method;
   std::int32_t m_level = 0, m_levelColumns = 0, m_levelRows = 0;
   double m_coarseness = 1;  // cells of the level that a pixel covers
-  std::vector<double> m_x, m_y;
+  Places m_places;          // in cells of the level
 };
 
 HRESULT Resampler::Run(std::int64_t column, std::int64_t row) {
   const Description& about = m_dataset.About();
   const Placement placement(m_view, about);
-  RETURN_IF_FAILED(placement.Window(column, row, m_block.Width(), m_block.Height(), m_x, m_y));
+  RETURN_IF_FAILED(placement.Window(column, row, m_block.Width(), m_block.Height(), m_places));
   m_coarseness = placement.Coarseness();
 
   m_levelColumns = about.native.columns, m_levelRows = about.native.rows;
@@ -283,23 +349,44 @@ HRESULT Resampler::Run(std::int64_t column, std::int64_t row) {
     finer = coarser;
   }
   m_coarseness /= scaleX;
-  if (m_level > 0)
-    for (std::size_t i = 0; i < m_x.size(); ++i) m_x[i] /= scaleX, m_y[i] /= scaleY;
+  if (m_level > 0) {
+    for (double& x : m_places.x) x /= scaleX;
+    for (double& y : m_places.y) y /= scaleY;
+  }
   m_block.Clear();
   return Fill({0, 0, m_block.Width(), m_block.Height()});
 }
 
-HRESULT Resampler::Fill(const Part& part) {
-  double left = std::numeric_limits<double>::infinity(), top = left, right = -left, bottom = -left;
+// The box around those places of a part that lie on the dataset or close to it; inverted when there is none.
+WKSEnvelope Resampler::Reach(const Part& part) const {
+  constexpr double far = std::numeric_limits<double>::infinity();
+  WKSEnvelope box{far, far, -far, -far};
+  const auto isNear = [](double place, std::int32_t cells) { return place > -1 && place < cells + 1.0; };
+  const auto widen = [](double& low, double& high, double place) {
+    low = std::min(low, place);
+    high = std::max(high, place);
+  };
+  if (m_places.isUpright) {
+    for (std::int32_t c = part.column; c < part.column + part.width; ++c)
+      if (const double x = m_places.X(c, 0); isNear(x, m_levelColumns)) widen(box.xmin, box.xmax, x);
+    for (std::int32_t r = part.row; r < part.row + part.height; ++r)
+      if (const double y = m_places.Y(0, r); isNear(y, m_levelRows)) widen(box.ymin, box.ymax, y);
+    return box;
+  }
   for (std::int32_t r = part.row; r < part.row + part.height; ++r)
     for (std::int32_t c = part.column; c < part.column + part.width; ++c) {
-      const auto i =
-          static_cast<std::size_t>(r) * static_cast<std::size_t>(m_block.Width()) + static_cast<std::size_t>(c);
-      if (!(m_x[i] > -1 && m_x[i] < m_levelColumns + 1.0 && m_y[i] > -1 && m_y[i] < m_levelRows + 1.0)) continue;
-      left = std::min(left, m_x[i]), right = std::max(right, m_x[i]);
-      top = std::min(top, m_y[i]), bottom = std::max(bottom, m_y[i]);
+      const double x = m_places.X(c, r), y = m_places.Y(c, r);
+      if (!isNear(x, m_levelColumns) || !isNear(y, m_levelRows)) continue;
+      widen(box.xmin, box.xmax, x);
+      widen(box.ymin, box.ymax, y);
     }
-  if (!(left <= right)) return S_OK;  // nothing of the dataset lies here
+  return box;
+}
+
+HRESULT Resampler::Fill(const Part& part) {
+  const WKSEnvelope reach = Reach(part);
+  const double left = reach.xmin, right = reach.xmax, top = reach.ymin, bottom = reach.ymax;
+  if (left > right || top > bottom) return S_OK;  // nothing of the dataset lies here
   const double margin = m_method == rstNearest ? 1 : m_method == rstMajority ? m_coarseness / 2 + 1 : 3;
   const auto c0 = static_cast<std::int64_t>(std::floor(std::max(left - margin, 0.0)));
   const auto r0 = static_cast<std::int64_t>(std::floor(std::max(top - margin, 0.0)));
@@ -330,11 +417,20 @@ HRESULT Resampler::Fill(const Part& part) {
     RETURN_IF_FAILED(Convert(*pixels, *converted));
     pixels = converted;
   }
-  for (std::int32_t band = 0; band < m_block.Bands(); ++band) {
-    if (m_method == rstNearest) PickNearest(part, {*pixels, c0, r0}, band);
-    else Sample(part, {*pixels, c0, r0}, band);
-  }
+  FillFrom(part, {*pixels, c0, r0});
   return S_OK;
+}
+
+void Resampler::FillFrom(const Part& part, const Source& source) {
+  const bool byLines = m_places.isUpright && m_method != rstMajority;
+  const Lines lines = byLines ? LinesOf(part, source) : Lines();
+  for (std::int32_t band = 0; band < m_block.Bands(); ++band) {
+    if (!byLines && m_method == rstNearest) PickNearest(part, source, band);
+    else if (!byLines) Sample(part, source, band);
+    else if (m_method == rstNearest) PickNearestUpright(part, lines, source, band);
+    else if (m_method == rstBilinear) SampleUpright<2>(part, lines, source, band);
+    else SampleUpright<4>(part, lines, source, band);
+  }
 }
 
 HRESULT Resampler::ReadSource(std::int64_t column, std::int64_t row, PixelBlock& out) const {
@@ -357,8 +453,8 @@ void Resampler::PickNearest(const Part& part, const Source& source, std::int32_t
   for (std::int32_t r = part.row; r < part.row + part.height; ++r)
     for (std::int32_t c = part.column; c < part.column + part.width; ++c) {
       const std::int64_t i = std::int64_t{r} * m_block.Width() + c;
-      const double x = std::floor(m_x[static_cast<std::size_t>(i)] + hair);
-      const double y = std::floor(m_y[static_cast<std::size_t>(i)] + hair);
+      const double x = std::floor(m_places.X(c, r) + hair);
+      const double y = std::floor(m_places.Y(c, r) + hair);
       if (!(x >= 0 && y >= 0 && x < m_levelColumns && y < m_levelRows)) continue;
       const std::int64_t at = source.At(static_cast<std::int64_t>(x), static_cast<std::int64_t>(y));
       if (!from.IsValid(at)) continue;
@@ -377,7 +473,7 @@ void Resampler::Sample(const Part& part, const Source& source, std::int32_t band
     for (std::int32_t r = part.row; r < part.row + part.height; ++r) {
       const std::int64_t first = std::int64_t{r} * m_block.Width() + part.column;
       for (std::int32_t c = 0; c < part.width; ++c) {
-        const double x = m_x[static_cast<std::size_t>(first + c)], y = m_y[static_cast<std::size_t>(first + c)];
+        const double x = m_places.X(part.column + c, r), y = m_places.Y(part.column + c, r);
         const double column = std::floor(x + hair), row = std::floor(y + hair);
         if (!(column >= 0 && row >= 0 && column < m_levelColumns && row < m_levelRows)) continue;
         if (!from.IsValid(source.At(static_cast<std::int64_t>(column), static_cast<std::int64_t>(row)))) continue;
@@ -387,6 +483,103 @@ void Resampler::Sample(const Part& part, const Source& source, std::int32_t band
         to.SetValid(first + c);
       }
       StorePixels(values.data(), m_block, band, first, part.width, Store::RoundClamp);
+    }
+  });
+}
+
+// ---- upright grids: cells and weights once for each column and each row
+
+Line Resampler::LineAt(double place, std::int32_t levelCells, std::int64_t firstHeld, std::int32_t held) const {
+  Line line;
+  const double cell = std::floor(place + hair);
+  if (!(cell >= 0 && cell < levelCells)) return line;
+  line.cell = static_cast<std::int64_t>(cell);
+  line.support = m_method == rstNearest ? Support{line.cell, 1, {1}} : SupportAt(m_method, place);
+  while (line.support.weight[line.lead] == 0) ++line.lead;  // ends, because weights add up to 1
+  line.isWhole = line.support.first >= firstHeld && line.support.first + line.support.count <= firstHeld + held;
+  return line;
+}
+
+Lines Resampler::LinesOf(const Part& part, const Source& source) const {
+  Lines lines;
+  for (std::int32_t c = part.column; c < part.column + part.width; ++c)
+    lines.columns.push_back(LineAt(m_places.X(c, 0), m_levelColumns, source.column, source.block.Width()));
+  for (std::int32_t r = part.row; r < part.row + part.height; ++r)
+    lines.rows.push_back(LineAt(m_places.Y(0, r), m_levelRows, source.row, source.block.Height()));
+  const auto isWhole = [](const Line& line) { return line.isWhole; };
+  const auto first = std::find_if(lines.columns.begin(), lines.columns.end(), isWhole);
+  const auto end = std::find_if_not(first, lines.columns.end(), isWhole);
+  lines.firstInside = static_cast<std::int32_t>(first - lines.columns.begin());
+  lines.endInside = static_cast<std::int32_t>(end - lines.columns.begin());
+  return lines;
+}
+
+// Whether the source holds all rows that a row is made of, without an invalid pixel.
+bool HasNoGaps(const Source& source, const BitMask& mask, const Line& down) {
+  return down.isWhole && mask.AllValid(source.At(source.column, down.support.first),
+                                       std::int64_t{down.support.count} * source.block.Width());
+}
+
+void Resampler::PickNearestUpright(const Part& part, const Lines& lines, const Source& source, std::int32_t band) {
+  const std::size_t size = m_block.BytesPerPixel();
+  const BitMask from = source.block.Mask(band);
+  BitMask to = m_block.Mask(band);
+  const Line* const columns = lines.columns.data();
+  const std::uint8_t* const pixels = source.block.Pixels(band);
+  std::uint8_t* const out = m_block.Pixels(band);
+  for (std::int32_t r = 0; r < part.height; ++r) {
+    const Line& down = lines.rows[static_cast<std::size_t>(r)];
+    if (down.cell == Line::outside) continue;
+    const std::int64_t first = std::int64_t{part.row + r} * m_block.Width() + part.column;
+    const std::int64_t rowStart = source.At(0, down.cell);
+    const auto copy = [=](std::int32_t c) {
+      CopyPixel(out + static_cast<std::size_t>(first + c) * size,
+                pixels + static_cast<std::size_t>(rowStart + columns[c].cell) * size, size);
+    };
+    const auto copyWhereValid = [&](std::int32_t begin, std::int32_t end) {
+      for (std::int32_t c = begin; c < end; ++c) {
+        if (columns[c].cell == Line::outside || !from.IsValid(rowStart + columns[c].cell)) continue;
+        copy(c);
+        to.SetValid(first + c);
+      }
+    };
+    const std::int32_t begin = lines.firstInside, end = HasNoGaps(source, from, down) ? lines.endInside : begin;
+    for (std::int32_t c = begin; c < end; ++c) copy(c);
+    to.SetValid(part.column + begin, part.row + r, end - begin, 1);
+    copyWhereValid(0, begin);
+    copyWhereValid(end, part.width);
+  }
+}
+
+template <int cells>
+void Resampler::SampleUpright(const Part& part, const Lines& lines, const Source& source, std::int32_t band) {
+  const BitMask from = source.block.Mask(band);
+  BitMask to = m_block.Mask(band);
+  const Line* const columns = lines.columns.data();
+  std::vector<double> row(static_cast<std::size_t>(part.width));
+  double* const values = row.data();
+  VisitPixelType(source.block.Type(), [&](auto tag) {
+    const auto* pixels = source.block.Pixels<decltype(tag)>(band);
+    for (std::int32_t r = 0; r < part.height; ++r) {
+      const Line down = lines.rows[static_cast<std::size_t>(r)];
+      if (down.cell == Line::outside) continue;
+      const std::int64_t first = std::int64_t{part.row + r} * m_block.Width() + part.column;
+      const auto sampleWhereValid = [&](std::int32_t begin, std::int32_t end) {
+        for (std::int32_t c = begin; c < end; ++c) {
+          if (columns[c].cell == Line::outside || !from.IsValid(source.At(columns[c].cell, down.cell))) continue;
+          values[c] = Interpolate(source, pixels, from, columns[c].support, down.support);
+          to.SetValid(first + c);
+        }
+      };
+      const std::int32_t begin = lines.firstInside, end = HasNoGaps(source, from, down) ? lines.endInside : begin;
+      for (std::int32_t c = begin; c < end; ++c) {
+        values[c] = InterpolateWhole<cells>(source, pixels, columns[c], down);
+        if (!std::isfinite(values[c])) sampleWhereValid(c, c + 1);
+      }
+      to.SetValid(part.column + begin, part.row + r, end - begin, 1);
+      sampleWhereValid(0, begin);
+      sampleWhereValid(end, part.width);
+      StorePixels(values, m_block, band, first, part.width, Store::RoundClamp);
     }
   });
 }
