@@ -13,8 +13,8 @@ test: build
 	ctest --preset $(PRESET) --parallel $$(nproc)
 
 bench: build
-	cmake --build --preset $(PRESET) --target quarnel_bench
-	$(BUILD)/quarnel_bench
+	cmake --build --preset $(PRESET) --target bench_binding
+	bench/run.py --render $(BUILD)/render
 
 build: packages
 	@cmake --preset $(PRESET) -DCMAKE_CXX_COMPILER_LAUNCHER=$$(command -v ccache || true) > /dev/null

@@ -1,0 +1,122 @@
+#!/usr/bin/python3
+"""Times whole commands, file to file: ours, and the open tool that a user would otherwise take, in turn.
+
+Every file in rows/ has a list `rows` and makes the data that only it needs; see common.py. Each run begins without an
+output file and with the inputs in the system's cache. The status is 1 when a row fails or misses its target."""
+import argparse
+import collections
+import os
+import re
+import runpy
+import statistics
+import subprocess
+import sys
+import tempfile
+import time
+from pathlib import Path
+
+sys.dont_write_bytecode = True
+import common
+
+HERE = Path(__file__).resolve().parent
+BINDING = "binding: Open a file, bind ten functions"
+Cost = collections.namedtuple("Cost", "wall processor megabytes")
+
+# A process begins with the peak memory of the one that started it, so a bare interpreter starts and measures commands.
+METER = """
+import os, sys
+quiet = [(os.POSIX_SPAWN_OPEN, 1, os.devnull, os.O_WRONLY, 0)]
+_, status, usage = os.wait4(os.posix_spawn("/bin/sh", ["sh", "-c", sys.argv[1]], os.environ, file_actions=quiet), 0)
+print(usage.ru_utime + usage.ru_stime, usage.ru_maxrss / 1024)
+sys.exit(status != 0)
+"""
+
+
+def all_rows():
+    """Pairs of a title, like "terrain: Slope | gdaldem", and a row."""
+    files = sorted((HERE / "rows").glob("*.py"))
+    return [(f"{file.stem}: {row.what}", row) for file in files for row in runpy.run_path(str(file))["rows"]]
+
+
+def measure(command, render):
+    with tempfile.TemporaryDirectory(dir=common.FOLDER) as folder:
+        names = {"RENDER": str(render), "DATA": str(common.FOLDER), "OUT": f"{folder}/out.tif"}
+        script = f'render() {{ "$RENDER" "$@"; }}; {command}'
+        start = time.perf_counter()
+        meter = [sys.executable, "-I", "-S", "-c", METER, script]
+        answer = subprocess.run(meter, env=os.environ | names, stdout=subprocess.PIPE, check=True)
+        return Cost(time.perf_counter() - start, *map(float, answer.stdout.split()))
+
+
+def median(costs):
+    return Cost(*map(statistics.median, zip(*costs)))
+
+
+def time_row(row, render, runs):
+    """The line that reports on a row, and whether the row meets its target."""
+    for name in re.findall(r"\$DATA/([\w.-]+)", f"{row.ours} {row.theirs}"):
+        common.need(name)
+    pairs = [(measure(row.ours, render), measure(row.theirs, render)) for _ in range(runs + 1)]
+    del pairs[0]  # it filled the caches
+    ours, theirs = map(median, zip(*pairs))
+    ratio = median([a / b for a, b in zip(*pair)] for pair in pairs)
+    line = (
+        f"{ours.wall:6.2f} {theirs.wall:6.2f} {ratio.wall:5.2f}   "
+        f"{ours.processor:6.2f} {theirs.processor:6.2f} {ratio.processor:5.2f}   "
+        f"{ours.megabytes:6.0f} {theirs.megabytes:6.0f}"
+    )
+    if row.target is None:
+        return line, True
+    is_met = ratio.processor <= row.target
+    return f"{line}   {row.target:6.2f}{'' if is_met else ' MISSED'}", is_met
+
+
+def time_binding(render, runs):
+    program = render.with_name("bench_binding")
+    if not program.exists():
+        return f"not timed: {program} is not built"
+    command = [program, render.with_name("libquarnel.so"), common.need("a.tif"), str(runs + 1)]
+    first, *later = map(float, subprocess.check_output(command).split())
+    return f"{statistics.median(later) * 1e3:6.2f} ms, the first time {first * 1e3:.2f} ms"
+
+
+def main():
+    parser = argparse.ArgumentParser(description=__doc__)
+    parser.add_argument("filter", nargs="?", default="", help="a regular expression that is sought in the rows' titles")
+    parser.add_argument("--render", type=Path, default=HERE.parent / "build/release/render", help="the program to time")
+    parser.add_argument("--runs", type=int, default=5, help="how many runs each median is taken of")
+    parser.add_argument("--list", action="store_true", help="show the titles only")
+    options = parser.parse_args()
+    wanted = re.compile(options.filter, re.IGNORECASE)
+    rows = [(title, row) for title, row in all_rows() if wanted.search(title)]
+    titles = [title for title, _ in rows] + ([BINDING] if wanted.search(BINDING) else [])
+    if not titles:
+        parser.error("no row matches the filter")
+    if options.list:
+        print("\n".join(titles))
+        return 0
+    if options.runs < 1:
+        parser.error("--runs must be at least 1")
+    if not options.render.is_file():
+        parser.error(f"there is no {options.render}")
+
+    render = options.render.resolve()
+    common.FOLDER.mkdir(exist_ok=True)
+    width = max(map(len, titles))
+    print(f"{'':{width}} {'wall, s':^19}   {'processor, s':^19}   {'peak, MB':^13}")
+    print(f"{f'median of {options.runs}':{width}}   ours theirs ratio     ours theirs ratio     ours theirs   target")
+    all_good = True
+    for title, row in rows:
+        try:
+            line, is_good = time_row(row, render, options.runs)
+        except subprocess.CalledProcessError:
+            line, is_good = "FAILED", False
+        print(f"{title:{width}} {line}", flush=True)
+        all_good &= is_good
+    if BINDING in titles:
+        print(f"{BINDING:{width}} {time_binding(render, options.runs)}")
+    return 0 if all_good else 1
+
+
+if __name__ == "__main__":
+    sys.exit(main())
