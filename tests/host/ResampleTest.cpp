@@ -14,6 +14,43 @@ TEST(ResampleTest, KeepsFlatGroundFlat) {
   }
 }
 
+// Twice as many rows over the same columns: the weights of a pixel's left and right neighbours are 0, and what those
+// hold must not reach it.
+TEST(ResampleTest, UprightGridsLeaveOutHolesAndCellsWithoutWeight) {
+  constexpr double inf = std::numeric_limits<double>::infinity();
+  constexpr std::int32_t side = 6, column = 2;
+  const Values own = {0, 128, 256, 384, 512, 640}, holed = {0, 128, 256, hole, 512, 640};
+  const Values linear = {0, 32, 96, 160, 224, 288, 352, 416, 480, 544, 608, 640};
+  const struct {
+    rstResamplingTypes method;
+    Values cells;                     // of the column, from the top
+    std::optional<double> neighbour;  // all other cells
+    std::size_t firstRow;
+    Values expected;
+  } cases[] = {
+      {rstBilinear, own, 7, 0, linear},
+      {rstBilinear, own, inf, 0, linear},
+      {rstBilinear, own, hole, 0, linear},
+      {rstBilinear, holed, 7, 4, {224, 256, hole, hole, 512, 544}},
+      {rstCubic, own, 7, 3, {160, 224, 288, 352, 416, 480}},  // a straight line stays one
+      {rstCubic, own, inf, 3, {160, 224, 288, 352, 416, 480}},
+      {rstNearest, holed, 7, 0, {0, 0, 128, 128, 256, 256, hole, hole, 512, 512, 640, 640}},
+  };
+  for (const auto& c : cases) {
+    Values cells(side * side, c.neighbour);
+    for (std::size_t row = 0; row < side; ++row) cells[row * side + column] = c.cells[row];
+    const auto finer = MakeRaster({.columns = side, .rows = side, .bands = {cells}})->Copy();
+    finer->view.grid.rows = 2 * side;
+    finer->view.resampling = c.method;
+    for (const std::int32_t blockSize : {0, 5}) {
+      const Values all = Read(finer, 0, blockSize);
+      Values found;
+      for (std::size_t i = 0; i < c.expected.size(); ++i) found.push_back(all[(c.firstRow + i) * side + column]);
+      EXPECT_EQ(found, c.expected) << "case " << &c - cases << ", blocks of " << blockSize;
+    }
+  }
+}
+
 // The same place has several numbers: 190 degrees east is 170 west.
 TEST(ResampleTest, FollowsMeridiansAroundTheEarth) {
   const auto world = MakeRaster(
