@@ -1,5 +1,7 @@
 #include "framework/TemplateResolution.h"
 
+#include <set>
+
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/function/Arguments.h"
@@ -17,6 +19,25 @@ void TakeMultidimensionalSettings(IRasterFunctionArguments& arguments, IUnknown*
     if (const Variant value = NamedValue(source, name); !IsEmpty(value)) arguments.PutValue(name, value);
   }
 }
+
+// Lives while arguments are resolved. Those of a template that stands in several places are resolved for the first.
+class Resolution {
+ public:
+  Resolution() noexcept { ++s_depth; }
+  ~Resolution() {
+    if (--s_depth == 0) s_begun.clear();
+  }
+  Resolution(const Resolution&) = delete;
+  Resolution& operator=(const Resolution&) = delete;
+
+  bool IsFirstOf(IUnknown* arguments, IUnknown* source) const {
+    return s_begun.emplace(Query<IUnknown>(arguments), Query<IUnknown>(source)).second;
+  }
+
+ private:
+  static inline thread_local int s_depth = 0;
+  static inline thread_local std::set<std::pair<ComPtr<IUnknown>, ComPtr<IUnknown>>> s_begun;
+};
 
 void MakePublic(const VARIANT& value) {
   if (const auto variable = ObjectOf<IRasterFunctionVariable2>(value)) variable->put_IsPublic(VARIANT_TRUE);
@@ -53,6 +74,8 @@ Variant NamedValue(IUnknown* source, const char16_t* name) {
 }
 
 HRESULT ResolveTemplateArguments(IUnknown* arguments, IUnknown* source) {
+  const Resolution resolution;
+  if (!resolution.IsFirstOf(arguments, source)) return S_OK;
   return ForeachDatasetName(
       arguments, {.beforeOperate = [&](IUnknown* object) -> HRESULT {
         if (const auto variable = Query<IRasterFunctionVariable>(object)) {

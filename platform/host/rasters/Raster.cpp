@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/ComputeOnce.h"
 #include "platform/host/rasters/PixelKey.h"
 #include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/rasters/Resample.h"
@@ -140,7 +141,7 @@ HRESULT ReadRun(const RasterView& view, const BandRun& run, std::int64_t column,
                       view.bands.begin() + run.first + static_cast<std::ptrdiff_t>(run.bands.size()));
     part.noData = SelectNoData(view.noData, bands);
     part.filter = nullptr;
-    return run.dataset->ReadPixels(column, row, *Make<Raster>(std::move(part)), block);
+    return ComputeOnce(*run.dataset, column, row, *Make<Raster>(std::move(part)), block);
   }
   if (block.SeriesLength() != 1) return E_INVALIDARG;  // stored and resampled pixels come one slice at a time
   if (resample) return ResampleBands(view, *run.dataset, run.bands, column, row, block);

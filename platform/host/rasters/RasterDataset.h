@@ -1,6 +1,7 @@
 // Raster datasets: stored ones over GDAL, and the base that they share with datasets whose pixels a function computes.
 #pragma once
 
+#include <atomic>
 #include <mutex>
 #include <string>
 
@@ -174,6 +175,9 @@ class BasicRasterDataset
     std::uint64_t serial = NewSerial();
   };
   const Description& About() const { return m_about; }
+
+  // The dataset stands in several places of a chain, so one read is likely to ask twice for the same block.
+  std::atomic<bool> hasSeveralReaders{false};
 
   // A raster of all bands on the dataset's own grid.
   ComPtr<Raster> FullRaster();

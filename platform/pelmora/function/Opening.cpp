@@ -7,6 +7,7 @@
 #include "platform/host/tables/TableFile.h"
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/OpenedInputs.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -104,6 +105,19 @@ HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
   return E_INVALIDARG;
 }
 
+HRESULT OpenPath(const VARIANT& path, ComPtr<Raster>& out) {
+  if (path.vt != VT_BSTR || View(path.bstrVal).empty()) return E_INVALIDARG;
+  ComPtr<BasicRasterDataset> dataset;
+  RETURN_IF_FAILED(OpenRasterDataset(String(View(path.bstrVal)), dataset));
+  out = dataset->FullRaster();
+  return S_OK;
+}
+
+// Whether opening the value makes a new dataset; other values are one, or only lead to another value.
+bool NeedsOpening(const VARIANT& value) {
+  return value.vt == VT_BSTR || ObjectOf<IName>(value) || ObjectOf<IRasterFunction>(value);
+}
+
 // The numbers of a value that can be a constant raster. A text is a path, also in a list.
 std::vector<double> ConstantsOf(const VARIANT& value) {
   if (value.vt == VT_BSTR) return {};
@@ -134,12 +148,10 @@ bool ShapeOf(const VARIANT& value, RasterShape& out) {
 HRESULT OpenRaster(const VARIANT& value, ComPtr<Raster>& out) {
   out = nullptr;
   const Variant followed = Dereference(value);
-  if (followed.vt == VT_UNKNOWN) return OpenObject(followed.punkVal, out);
-  if (followed.vt != VT_BSTR || View(followed.bstrVal).empty()) return E_INVALIDARG;
-  ComPtr<BasicRasterDataset> dataset;
-  RETURN_IF_FAILED(OpenRasterDataset(String(View(followed.bstrVal)), dataset));
-  out = dataset->FullRaster();
-  return S_OK;
+  const auto open = [&](ComPtr<Raster>& raster) {
+    return followed.vt == VT_UNKNOWN ? OpenObject(followed.punkVal, raster) : OpenPath(followed, raster);
+  };
+  return NeedsOpening(followed) ? OpenOnce(followed, open, out) : open(out);
 }
 
 HRESULT OpenRaster(const VARIANT& value, const RasterShape& shape, ComPtr<Raster>& out) {

@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "platform/pelmora/function/OpenedInputs.h"
 #include "platform/pelmora/kernels/Footprint.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -55,6 +56,7 @@ HRESULT CopyFunction(IRasterFunction* function, ComPtr<IRasterFunction>& out) {
 }
 
 HRESULT BasicFunction::Bind(IUnknown* arguments) {
+  const OpeningScope opening;
   return Guard([&]() -> HRESULT {
     m_bound = nullptr;
     m_helper = nullptr;

@@ -1,0 +1,23 @@
+// A template may stand in several places of a chain. Opened for each of them, it would double the work on every level.
+#pragma once
+
+#include <functional>
+
+#include "platform/host/rasters/Raster.h"
+
+namespace tovi {
+
+// Lives while a thread binds a function. Until the outermost one ends, each input is opened once.
+class OpeningScope {
+ public:
+  OpeningScope() noexcept;
+  ~OpeningScope();
+  OpeningScope(const OpeningScope&) = delete;
+  OpeningScope& operator=(const OpeningScope&) = delete;
+};
+
+// Calls `open` for a path or an object, unless the thread's outermost Bind has opened it before and no argument or
+// variable below it has got another value since. Every caller gets a view of its own.
+HRESULT OpenOnce(const Variant& input, const std::function<HRESULT(ComPtr<Raster>&)>& open, ComPtr<Raster>& out);
+
+}  // namespace tovi

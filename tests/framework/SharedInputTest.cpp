@@ -1,0 +1,93 @@
+// Inputs that stand in several places of one chain.
+#include "platform/pelmora/function/OpenedInputs.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/Template.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+int binds = 0, reads = 0;
+
+// Hands on its input, and counts.
+class CountingFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    ++binds;
+    RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
+    return binding.Describe(m_input);
+  }
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    ++reads;
+    return m_input.Read(request, out);
+  }
+
+ private:
+  Input m_input;
+};
+constexpr FunctionClass counting{
+    .clsid = {}, .name = u"Counting", .title = u"Counting", .description = u"", .make = MakeFunction<CountingFunction>};
+
+Variant Chain(IRasterFunction* function, IUnknown* arguments) {
+  const auto made = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+  made->put_Function(function);
+  made->put_Arguments(arguments);
+  return made;
+}
+Variant Sum(const Variant& a, const Variant& b) {
+  return Chain(CreateFunction("ArithmeticFunction"),
+               CreateArguments("ArithmeticFunction", {{u"Raster", a}, {u"Raster2", b}}));
+}
+Variant TwoCells() { return ValueOf(MakeRaster({.columns = 2, .rows = 1, .bands = {{1, 3}}})); }
+
+TEST(SharedInputTest, ATemplateThatStandsTwiceOnEachLevelIsBoundAndReadOnce) {
+  constexpr int levels = 12;
+  Variant chain = TwoCells();
+  for (int level = 0; level < levels; ++level) {
+    const Variant counted =
+        Chain(Make<BasicFunction>(counting), CreateArguments("RasterFunctionArguments", {{u"Raster", chain}}));
+    chain = Sum(counted, counted);
+  }
+  binds = 0;
+  reads = 0;
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(MakeFunctionDataset(ObjectOf<IRasterFunction>(chain), MakePropertySet(), dataset), S_OK);
+  EXPECT_EQ(binds, levels);
+  const auto block = PixelBlock::Create(2, 1, 1, rstF64);
+  ASSERT_EQ(dataset->FullRaster()->Read(0, 0, *block), S_OK);
+  EXPECT_EQ(reads, levels);
+  ExpectValues(Read(dataset->FullRaster(), 0, 1), {4096, 3 * 4096});
+}
+
+// Forty levels have 2^40 paths: any step that follows them all never ends.
+TEST(SharedInputTest, NoStepFollowsEveryPath) {
+  Variant chain = TwoCells();
+  for (int level = 0; level < 40; ++level) chain = Sum(chain, chain);
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(MakeFunctionDataset(ObjectOf<IRasterFunction>(chain), MakePropertySet(), dataset), S_OK);
+  ExpectValues(Read(dataset->FullRaster()), {0x1p40, 3 * 0x1p40});
+}
+
+TEST(SharedInputTest, IsOpenedAnewForNewValuesAndForTheNextBind) {
+  const auto amount = Create<IRasterFunctionVariable2>(CLSID_RasterFunctionVariable);
+  amount->put_Value(Variant(10));
+  const Variant chain = Sum(Sum(TwoCells(), amount), 100);
+  ComPtr<Raster> first, again, changed, later;
+  {
+    const OpeningScope bind;
+    ASSERT_EQ(OpenRaster(chain, first), S_OK);
+    ASSERT_EQ(OpenRaster(chain, again), S_OK);
+    amount->put_Value(Variant(20));
+    ASSERT_EQ(OpenRaster(chain, changed), S_OK);
+  }
+  const OpeningScope nextBind;
+  ASSERT_EQ(OpenRaster(chain, later), S_OK);
+  EXPECT_EQ(first->view.Dataset(), again->view.Dataset());
+  EXPECT_NE(first.Get(), again.Get()) << "functions change the views that they open";
+  EXPECT_NE(changed->view.Dataset(), later->view.Dataset());
+  ExpectValues(Read(first), {111, 113});
+  ExpectValues(Read(changed), {121, 123});
+}
+
+}  // namespace
+}  // namespace tovi::test
