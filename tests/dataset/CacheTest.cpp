@@ -4,7 +4,7 @@
 #include "platform/pelmora/function/PathManagers.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/vorlish/Names.h"
-#include "tests/dataset/Folders.h"
+#include "tests/Folders.h"
 
 namespace tovi::test {
 namespace {

@@ -6,7 +6,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/runtime/FileStream.h"
 #include "platform/vorlish/Names.h"
-#include "tests/dataset/Folders.h"
+#include "tests/Folders.h"
 
 namespace tovi::test {
 namespace {

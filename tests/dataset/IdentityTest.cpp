@@ -4,7 +4,7 @@
 
 #include "platform/pelmora/function/PathManagers.h"
 #include "platform/runtime/ConnectionPoint.h"
-#include "tests/dataset/Folders.h"
+#include "tests/Folders.h"
 
 namespace tovi::test {
 namespace {

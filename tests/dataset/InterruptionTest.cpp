@@ -2,7 +2,7 @@
 #include "tests/dataset/Interruption.h"
 
 #include "platform/pelmora/chains/FunctionDataset.h"
-#include "tests/dataset/Folders.h"
+#include "tests/Folders.h"
 
 namespace tovi::test {
 namespace {

@@ -1,6 +1,6 @@
 // The place of a chain on the map, and what it asks of the rasters below it.
 #include "platform/pelmora/chains/Chain.h"
-#include "tests/dataset/Folders.h"
+#include "tests/Folders.h"
 #include "tests/dataset/Interruption.h"
 
 namespace tovi::test {

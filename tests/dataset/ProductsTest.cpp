@@ -2,7 +2,7 @@
 #include <fstream>
 
 #include "platform/pelmora/function/Template.h"
-#include "tests/dataset/Folders.h"
+#include "tests/Folders.h"
 
 namespace tovi::test {
 namespace {

@@ -2,7 +2,7 @@
 #include "platform/host/documents/Metadata.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/vorlish/Names.h"
-#include "tests/dataset/Folders.h"
+#include "tests/Folders.h"
 
 namespace tovi::test {
 namespace {

@@ -7,7 +7,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/pelmora/function/Template.h"
-#include "tests/dataset/Folders.h"
+#include "tests/Folders.h"
 
 namespace tovi::test {
 namespace {

@@ -1,9 +1,9 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/Xml.h"
 #include "platform/runtime/Files.h"
+#include "tests/Queries.h"
 #include "tests/Samples.h"
 #include "tests/Support.h"
-#include "tests/host/Queries.h"
 
 namespace tovi::test {
 namespace {

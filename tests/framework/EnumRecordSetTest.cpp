@@ -1,6 +1,6 @@
 #include "framework/EnumRecordSet.h"
+#include "tests/Queries.h"
 #include "tests/Support.h"
-#include "tests/host/Queries.h"
 
 namespace tovi::test {
 namespace {

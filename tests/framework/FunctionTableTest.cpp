@@ -4,8 +4,8 @@
 #include "platform/host/tables/TableFile.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
 #include "platform/pelmora/parallel/Threads.h"
+#include "tests/Queries.h"
 #include "tests/Support.h"
-#include "tests/host/Queries.h"
 
 namespace tovi::test {
 namespace {

@@ -5,8 +5,8 @@
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/pelmora/function/ArgumentArray.h"
 #include "platform/pelmora/function/FunctionHelper.h"
+#include "tests/Folders.h"
 #include "tests/Samples.h"
-#include "tests/dataset/Folders.h"
 
 namespace tovi::test {
 namespace {

@@ -1,8 +1,8 @@
 #include "framework/SimpleRasterTable.h"
 #include "platform/host/tables/TableFile.h"
+#include "tests/Folders.h"
+#include "tests/Queries.h"
 #include "tests/Support.h"
-#include "tests/dataset/Folders.h"
-#include "tests/host/Queries.h"
 
 namespace tovi::test {
 namespace {

@@ -11,8 +11,8 @@
 #include "platform/pelmora/catalogs/Vectorization.h"
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/runtime/Settings.h"
+#include "tests/Queries.h"
 #include "tests/Support.h"
-#include "tests/host/Queries.h"
 
 namespace tovi::test {
 namespace {

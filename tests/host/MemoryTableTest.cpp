@@ -1,7 +1,7 @@
 #include "platform/host/tables/MemoryTable.h"
 
+#include "tests/Queries.h"
 #include "tests/Support.h"
-#include "tests/host/Queries.h"
 
 namespace tovi::test {
 namespace {

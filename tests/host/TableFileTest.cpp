@@ -5,8 +5,8 @@
 #include <fstream>
 
 #include "platform/host/geometry/Shape.h"
+#include "tests/Queries.h"
 #include "tests/Support.h"
-#include "tests/host/Queries.h"
 
 namespace tovi::test {
 namespace {

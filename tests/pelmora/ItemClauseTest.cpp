@@ -5,7 +5,7 @@
 #include <set>
 
 #include "platform/host/tables/MemoryTable.h"
-#include "tests/host/Queries.h"
+#include "tests/Queries.h"
 
 namespace tovi::test {
 namespace {

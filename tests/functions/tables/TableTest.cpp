@@ -1,7 +1,7 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/tables/RecordSet.h"
 #include "platform/pelmora/function/Opening.h"
-#include "tests/dataset/Folders.h"
+#include "tests/Folders.h"
 
 namespace tovi::test {
 namespace {

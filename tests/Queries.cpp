@@ -1,4 +1,4 @@
-#include "tests/host/Queries.h"
+#include "tests/Queries.h"
 
 #include <gtest/gtest.h>
 
@@ -15,7 +15,7 @@ namespace {
 // The lines of one kind, without their first column.
 std::vector<std::vector<std::string>> ReadLines(const std::string& kind) {
   std::vector<std::vector<std::string>> lines;
-  std::ifstream file(SourceFile("tests/host/queries.tsv"));
+  std::ifstream file(SourceFile("tests/queries.tsv"));
   for (std::string line; std::getline(file, line);) {
     std::vector<std::string> columns(1);
     for (const char c : line)
