@@ -1,6 +1,7 @@
 #include "tests/Support.h"
 
 #include <cstring>
+#include <random>
 
 #include "platform/host/pixels/PixelRows.h"
 
@@ -27,6 +28,17 @@ ComPtr<Raster> MakeRaster(const Picture& p) {
   return MakeMemoryDataset({extent, p.columns, p.rows, p.reference ? MakeSpatialReference(p.reference) : nullptr},
                            block)
       ->FullRaster();
+}
+
+ComPtr<Raster> MakeSpeckledRaster(std::int32_t bands, rstPixelType type, std::uint32_t seed) {
+  constexpr std::int32_t columns = 23, rows = 17;
+  constexpr unsigned pixelsPerHole = 16;
+  std::mt19937 random(seed);
+  std::vector<Values> pixels(static_cast<std::size_t>(bands), Values(std::size_t{columns} * rows));
+  for (Values& band : pixels)
+    for (auto& pixel : band)
+      if (random() % pixelsPerHole != 0) pixel = random() % 100;
+  return MakeRaster({.columns = columns, .rows = rows, .type = type, .bands = pixels});
 }
 
 ComPtr<IRasterFunction> CreateFunction(const char* name) {

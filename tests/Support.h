@@ -29,6 +29,9 @@ struct Picture {
 
 // A raster with these pixels.
 ComPtr<Raster> MakeRaster(const Picture& picture);
+// An input for ExpectSound: 23 × 17 cells, so that rows end inside a byte of the mask, with scattered whole numbers
+// from 0 to 99 and holes that differ from band to band.
+ComPtr<Raster> MakeSpeckledRaster(std::int32_t bands = 1, rstPixelType type = rstF32, std::uint32_t seed = 1);
 inline Variant ValueOf(const ComPtr<Raster>& raster) { return Variant(static_cast<IRaster*>(raster)); }
 
 // Named arguments of a function. Rasters, numbers, booleans and texts go in as they are.
@@ -40,7 +43,7 @@ ComPtr<IRasterFunctionArguments> CreateArguments(const char* function, const Nam
 
 // Binds the function as a host does. The code is that of the failure; its message is in ErrorText().
 HRESULT Bind(const char* function, const Named& values, ComPtr<BasicRasterDataset>& out);
-// The same, expected to succeed; the output as a raster on its own grid.
+// Binds the function and gives its output as a raster on its own grid. Throws when the function refuses.
 ComPtr<Raster> Apply(const char* function, const Named& values);
 
 // What the object writes into a stream.
@@ -51,5 +54,15 @@ Values Read(const ComPtr<Raster>& raster, std::int32_t band = 0, std::int32_t bl
 
 // Compares with a tolerance; holes must match exactly.
 void ExpectValues(const Values& actual, const Values& expected, double tolerance = 0);
+
+// Whether a function's pixels may depend on how a reader cuts the raster into blocks. They may only where the method
+// itself works on blocks, as one that takes its statistics from the block in hand.
+enum class Blocks { DoNotMatter, Matter };
+
+// Checks what every function promises its readers; every function's test calls it. The raster gives the same pixels
+// whole and in small blocks, whatever the reader's block held before, for one band alone, and to several threads at
+// once; what a block has beyond the raster's edge is invalid. Call it before other reads, so that the threads also meet
+// in what the function builds on first use.
+void ExpectSound(const ComPtr<Raster>& raster, Blocks blocks = Blocks::DoNotMatter);
 
 }  // namespace tovi::test

@@ -27,6 +27,7 @@ TEST_P(Arithmetic, Computes) {
   arguments.insert(arguments.end(), c.more.begin(), c.more.end());
   const auto output = Apply("ArithmeticFunction", arguments);
   EXPECT_EQ(output->view.pixelType, c.outputType);
+  ExpectSound(output);
   ExpectValues(Read(output), c.expected);
 }
 
@@ -61,6 +62,14 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"differences are limited too", rstS8, 7, {-100}, {100}, rstS8, {127}, Tolerance(1, 0)},
         Case{"single precision stays single", rstF32, 1, {16777216}, {1}, rstF32, {16777216}, asIs}),
     [](const auto& test) { return std::to_string(test.index); });
+
+TEST(ArithmeticTest, IsSound) {
+  const Variant first = ValueOf(MakeSpeckledRaster(3));
+  const Variant seconds[] = {ValueOf(MakeSpeckledRaster(3, rstU8, 2)), ValueOf(MakeSpeckledRaster(1, rstS16, 3)), 7};
+  for (const Variant& second : seconds)
+    for (const std::int32_t operation : {1, 2, 3, 4})
+      ExpectSound(Apply("ArithmeticFunction", {{u"Raster", first}, {u"Raster2", second}, {u"Operation", operation}}));
+}
 
 TEST(ArithmeticTest, TakesConstantsAndTexts) {
   const auto raster = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 2}, {3, hole}}});

@@ -43,6 +43,7 @@ TEST(ClipTest, KeepsTheAreaOrWhatLiesAroundIt) {
   for (const auto& c : cases) {
     const auto clipped = Apply(
         "ClipFunction", {{u"Raster", ValueOf(Square())}, {u"ClippingGeometry", c.geometry}, {u"ClippingType", c.type}});
+    ExpectSound(clipped);
     for (const std::int32_t blockSize : {0, 1, 3}) ExpectValues(Read(clipped, 0, blockSize), c.expected);
   }
 }
@@ -83,6 +84,7 @@ TEST(ClipTest, KeepsTheCellsOfARaster) {
   for (const auto& cells : {bytes, reals}) {
     const Named arguments{{u"Raster", ValueOf(input)}, {u"ClippingRaster", ValueOf(cells)}};
     const auto inside = Apply("ClipFunction", arguments);
+    ExpectSound(inside);
     ExpectValues(Read(inside, 0), {hole, 2, hole, 4, hole});
     ExpectValues(Read(inside, 1), {hole, hole, hole, 9, hole});
     Named inverse = arguments;
@@ -121,6 +123,14 @@ TEST(ClipTest, CutsWhereverItIsRead) {
   ExpectValues(Read(Apply("ClipFunction",
                           {{u"Raster", ValueOf(Square())}, {u"ClippingGeometry", Box(1, 1, 3, 3, "EPSG:4326")}})),
                middle);
+}
+
+TEST(ClipTest, IsSound) {
+  const Named areas{{u"ClippingGeometry", Json(uR"({"rings":[[[1.2,-15.1],[9.3,-0.7],[21.6,-11.4]]]})")},
+                    {u"ClippingRaster", ValueOf(MakeSpeckledRaster(1, rstU8, 2))}};
+  for (const auto& area : areas)
+    for (const std::int32_t type : {1, 2})
+      ExpectSound(Apply("ClipFunction", {{u"Raster", ValueOf(MakeSpeckledRaster(2))}, area, {u"ClippingType", type}}));
 }
 
 TEST(ClipTest, DescribesItsOutput) {

@@ -41,6 +41,7 @@ TEST_P(Local, Computes) {
   const auto output = dataset->FullRaster();
   EXPECT_EQ(output->view.pixelType, c.outputType) << c.what;
   SCOPED_TRACE(c.what);
+  ExpectSound(output);
   ExpectValues(Read(output), c.expected);
 }
 
@@ -253,6 +254,21 @@ TEST(AnomalyDetectionTest, LeavesOutWhatIsMissing) {
 }
 
 // ---- all
+
+TEST(LocalTest, FunctionsAreSound) {
+  const std::pair<const char*, Named> cases[] = {
+      {mask, {{u"MaskRaster", ValueOf(MakeSpeckledRaster(1, rstU8, 2))}}},
+      {bits, {{u"InputBitPositions", Positions({1})}}},
+      {units, {{u"FromUnit", 200}, {u"ToUnit", 201}}},
+      {"AnomalyDetectionFunction", {{u"KernelSize", 3}, {u"DetectionMethod", 0}}},
+      {"AnomalyDetectionFunction", {{u"KernelSize", 5}, {u"DetectionMethod", 1}}},
+      {"AnomalyDetectionFunction", {{u"KernelSize", 3}, {u"DetectionMethod", 2}}}};
+  for (auto [function, arguments] : cases) {
+    SCOPED_TRACE(function);
+    arguments.emplace_back(u"Raster", ValueOf(MakeSpeckledRaster(2, rstU8)));
+    ExpectSound(Apply(function, arguments));
+  }
+}
 
 TEST(LocalTest, RefusesWhatCannotBeComputed) {
   const Variant numbers = ValueOf(Row(rstF32, {1})), whole = ValueOf(Row(rstU8, {1}));

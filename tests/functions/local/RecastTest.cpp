@@ -36,6 +36,13 @@ TEST(RecastTest, GivesVariablesNewValues) {
   EXPECT_EQ(Recast(ValueOf(MakeSum()), {{u"Arguments", u"{\"Amount\": null}"}}), 11);
 }
 
+TEST(RecastTest, IsSound) {
+  const Variant speckled = test::ValueOf(MakeSpeckledRaster(2));
+  const auto sum = Apply("ArithmeticFunction", {{u"Raster", speckled}, {u"Raster2", 1}});
+  for (const Variant& input : {speckled, test::ValueOf(sum), ValueOf(MakeSum())})
+    ExpectSound(Apply("RecastFunction", {{u"Raster", input}, {u"Amount", 5}}));
+}
+
 TEST(RecastTest, MakesRoomForNewValues) {
   EXPECT_EQ(Recast(ValueOf(MakeSum()), {{u"Amount", -20}}), -10);
   EXPECT_EQ(Recast(ValueOf(MakeSum()), {{u"Amount", 0.5}}), 10.5);

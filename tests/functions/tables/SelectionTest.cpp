@@ -50,6 +50,12 @@ TEST(SelectionTest, APixelIsSelectedByAnyBand) {
   ExpectValues(Read(selected, 1), {7, 1, hole, hole});
 }
 
+TEST(SelectionTest, IsSound) {
+  for (const std::int32_t bands : {1, 3})
+    ExpectSound(Apply("SelectionFunction", {{u"Raster", ValueOf(MakeSpeckledRaster(bands, rstU8))},
+                                            {u"UniqueValues", Integers({0, 3, 20, 21, 22, 57, 90})}}));
+}
+
 TEST(SelectionTest, AnInvalidPixelSelectsNothing) {
   const auto raster = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{hole, 0}, {7, 5}}});
   const auto selected = Apply("SelectionFunction", {{u"Raster", ValueOf(raster)}, {u"UniqueValues", Integers({0})}});
@@ -110,6 +116,7 @@ TEST(SelectionTest, ShowsSelectedCellsOfAnotherRaster) {
                                                  {u"MaxValOIDs", Integers({25})}});
   EXPECT_EQ(shown->BandCount(), 1);
   EXPECT_EQ(shown->view.pixelType, rstU8);
+  ExpectSound(shown);
   ExpectValues(Read(shown), {hole, 1, 1, 2, hole, 1, 1, 2});
 }
 
@@ -129,6 +136,7 @@ TEST(SelectionTest, FindsCellsInAnotherReference) {
   const auto shown = Apply(
       "SelectionFunction",
       {{u"Raster", ValueOf(metres)}, {u"TableSourceRasterInfo", ValueOf(degrees)}, {u"UniqueValues", Integers({4})}});
+  ExpectSound(shown);
   ExpectValues(Read(shown), {hole, 1, hole});
 }
 

@@ -26,7 +26,9 @@ class Contours : public ::testing::TestWithParam<Case> {};
 
 TEST_P(Contours, AlongAProfile) {
   const Case& c = GetParam();
-  ExpectValues(Read(Contour(Profile(c.heights), c.more)), c.contours);
+  const auto contours = Contour(Profile(c.heights), c.more);
+  ExpectSound(contours);
+  ExpectValues(Read(contours), c.contours);
 }
 
 const Named fill{{u"ContourType", 1}};
@@ -71,6 +73,7 @@ TEST(ContourTest, DoNotDependOnTheBlocks) {
   for (const double sigma : {0.0, 0.5, 2.5})
     for (const std::int32_t type : {0, 2}) {
       const auto contours = Contour(dem, {{u"SigmaGaussian", sigma}, {u"ContourType", type}});
+      ExpectSound(contours);
       for (const std::int32_t size : {1, 4, 7}) ExpectValues(Read(contours, 0, size), Read(contours));
     }
 }

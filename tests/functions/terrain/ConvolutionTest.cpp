@@ -65,6 +65,14 @@ TEST(ConvolutionTest, EdgesAreMirroredAlsoWhenAPartIsRead) {
   ExpectValues(Read(part), {41, 41});
 }
 
+TEST(ConvolutionTest, IsSound) {
+  for (const std::int32_t type : {0, 12, 14, 19})
+    for (const bool mirror : {false, true}) {
+      SCOPED_TRACE(type);
+      ExpectSound(Convolve(MakeSpeckledRaster(2), {{u"Type", type}, {u"MirrorEdges", mirror}}));
+    }
+}
+
 TEST(ConvolutionTest, ASumIsNeverNoData) {
   const auto raster = Square({9, 9, 9, 9, 1, 9, 9, 9, 9}, rstU8);
   raster->view.noData = Variant(0);

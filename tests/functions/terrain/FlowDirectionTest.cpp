@@ -117,6 +117,14 @@ TEST(FlowDirectionTest, FillsPitsAcrossBlocks) {
   for (const std::int32_t size : {1, 2, 5}) ExpectValues(Read(flow, 0, size), Read(flow));
 }
 
+TEST(FlowDirectionTest, IsSound) {
+  for (const std::int32_t form : {1, 2, 4, 6})
+    for (const Named& more : {Named{}, forced}) {
+      SCOPED_TRACE(form);
+      ExpectSound(Flow(MakeSpeckledRaster(), form, more));
+    }
+}
+
 TEST(FlowDirectionTest, RefusesWhatItCannotCompute) {
   const auto terrain = Terrain({1, 2, 3, 4, 5, 6, 7, 8, 9});
   struct Refusal {

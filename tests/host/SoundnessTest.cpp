@@ -1,0 +1,48 @@
+// Every function's test relies on ExpectSound, so it is shown rasters that are not sound.
+#include <gtest/gtest-spi.h>
+
+#include <thread>
+
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+// A raster whose blocks are spoilt after each read.
+ComPtr<Raster> Spoilt(std::function<void(PixelBlock&)> spoil) {
+  struct Filter final : PixelFilter {
+    std::function<void(PixelBlock&)> change;
+    HRESULT Transform(PixelBlock& block, const Place&) const override {
+      change(block);
+      return S_OK;
+    }
+  };
+  const auto filter = std::make_shared<Filter>();
+  filter->change = std::move(spoil);
+  auto raster = MakeSpeckledRaster(2, rstU8);
+  raster->view.filter = filter;
+  return raster;
+}
+
+TEST(SoundnessTest, FindsPixelsThatDependOnTheBlocks) {
+  const auto raster = Spoilt([](PixelBlock& block) {
+    for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).SetInvalid(0);
+  });
+  EXPECT_NONFATAL_FAILURE(ExpectSound(raster), "is invalid when read in blocks of 7 x 5");
+  ExpectSound(raster, Blocks::Matter);
+}
+
+TEST(SoundnessTest, FindsPixelsThatDependOnOtherBands) {
+  const auto raster = Spoilt([](PixelBlock& block) { block.Mask(0).SetAllInvalid(); });
+  EXPECT_NONFATAL_FAILURE(ExpectSound(raster), "as the only band");
+}
+
+TEST(SoundnessTest, FindsPixelsThatDependOnTheThread) {
+  const auto raster = Spoilt([tester = std::this_thread::get_id()](PixelBlock& block) {
+    if (std::this_thread::get_id() != tester) block.Clear();
+  });
+  EXPECT_NONFATAL_FAILURE(ExpectSound(raster), "by several threads");
+}
+
+}  // namespace
+}  // namespace tovi::test
