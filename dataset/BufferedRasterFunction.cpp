@@ -25,7 +25,8 @@ struct Place {
   Place(const Request& request, const PixelBlock& block) {
     const RasterView& view = request.output->view;
     const Grid& grid = view.grid;
-    cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight();
+    cellWidth = grid.CellWidth();
+    cellHeight = grid.CellHeight();
     box.xmin = grid.extent.xmin + static_cast<double>(request.column) * cellWidth;
     box.ymax = grid.extent.ymax - static_cast<double>(request.row) * cellHeight;
     box.xmax = box.xmin + block.Width() * cellWidth;
@@ -54,7 +55,8 @@ struct Buffer {
     if (!(std::fabs(left - wholeLeft) <= tolerance && std::fabs(top - wholeTop) <= tolerance) || wholeLeft < 0 ||
         wholeTop < 0 || wholeLeft + block.Width() > pixels->Width() || wholeTop + block.Height() > pixels->Height())
       return false;
-    column = static_cast<std::int32_t>(wholeLeft), row = static_cast<std::int32_t>(wholeTop);
+    column = static_cast<std::int32_t>(wholeLeft);
+    row = static_cast<std::int32_t>(wholeTop);
     return true;
   }
 };

@@ -17,7 +17,7 @@ HRESULT ForMembers(IUnknown* arguments, Use&& use) {
                               const auto dataset = member.Query<IFunctionRasterDataset>();
                               if (!dataset) return S_OK;
                               RETURN_IF_FAILED(use(*dataset));
-                              return S_FALSE;  // it sees to those below itself
+                              return S_FALSE;  // that dataset sees to the datasets in its own chain
                             }});
 }
 

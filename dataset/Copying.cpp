@@ -103,7 +103,7 @@ HRESULT FunctionRasterDataset::Copy(const char16_t* name, IWorkspace* workspace,
   return Guard([&]() -> HRESULT {
     const String folder = FolderOf(workspace);
     if (folder.empty() || !IsPlainName(View(name))) return E_INVALIDARG;
-    // What the host notes about copies on this thread is about this one from here on.
+    // The thread's manager of copies describes this copy from here on, and no earlier one.
     const auto copies = Create<ICopyToPathManager>(CLSID_CopyToPathManager);
     if (!copies) return E_FAIL;
     RETURN_IF_FAILED(copies->Clear());

@@ -186,8 +186,10 @@ HRESULT FunctionRasterDataset::Update() {
 }
 
 HRESULT FunctionRasterDataset::putref_Properties(IPropertySet* properties) {
-  return Guard(
-      [&] { return m_chain.properties = properties ? ComPtr<IPropertySet>(properties) : MakePropertySet(), S_OK; });
+  return Guard([&] {
+    m_chain.properties = properties ? ComPtr<IPropertySet>(properties) : MakePropertySet();
+    return S_OK;
+  });
 }
 
 const ObjectMapEntry entry({CLSID_FunctionRasterDataset, u"FunctionRasterDataset",

@@ -1,4 +1,4 @@
-// What reaches from a function dataset to those that its chain reads.
+// The operations that a function dataset passes on to the datasets that its chain reads.
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
 #include "platform/host/stored/Pyramids.h"

@@ -45,7 +45,7 @@ HRESULT FunctionRasterDataset::ComputeFootprintAndCenter(std::int32_t pointsOfSi
   return ComputeFootprint(*this, pointsOfSide, footprint, center);
 }
 
-// One size: the functions compute the same pixels at every scale.
+// The range is a single cell size: the functions compute the same pixels at every scale.
 HRESULT FunctionRasterDataset::GetCellSizeRange(double* smallest, double* largest) {
   if (!smallest || !largest) return E_POINTER;
   const Grid grid{m_about.extent, m_about.native.columns, m_about.native.rows, nullptr};

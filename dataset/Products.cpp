@@ -59,7 +59,7 @@ HRESULT FunctionRasterDataset::OpenProduct(TextView signedPath) {
 
   const String sideFile = product.SideFile();
   bool isOpen = FileExists(sideFile) && Succeeded(OpenChainFile(sideFile));
-  // That of "scene.nc" has the same name as that of "scene.hdf".
+  // "scene.nc" and "scene.hdf" have side files of one name, so the side file must say which product it describes.
   const String about = To<String>(PropertyOf(m_chain.properties, catalogProperty));
   isOpen = isOpen && (about.empty() || about.ends_with(ItemPath(String(FileOf(product.path)), product.item)));
   if (!isOpen) RETURN_IF_FAILED(BindProduct(product));
@@ -112,7 +112,7 @@ std::vector<String> FunctionRasterDataset::ItemNames() const {
 
 HRESULT FunctionRasterDataset::get_ItemCount(std::int32_t* out) {
   if (!out) return E_POINTER;
-  return Guard([&] { return *out = static_cast<std::int32_t>(ItemNames().size()), S_OK; });
+  return Guard([&] { return Answer(static_cast<std::int32_t>(ItemNames().size()), out); });
 }
 
 HRESULT FunctionRasterDataset::get_ItemName(std::int32_t index, BSTR* out) {

@@ -30,10 +30,10 @@ bool HasColors(const ComPtr<IUnknown>& colormap) {
 }  // namespace
 
 ComPtr<IRasterInfo3> FunctionRasterDataset::StoredInfo(bool make) {
-  if (const auto stored = ObjectOf<IRasterInfo3>(PropertyOf(m_chain.properties, infoProperty))) return stored;
+  if (auto stored = ObjectOf<IRasterInfo3>(PropertyOf(m_chain.properties, infoProperty))) return stored;
   if (!make) return nullptr;
   if (!m_chain.properties) m_chain.properties = MakePropertySet();
-  const auto made = Create<IRasterInfo3>(CLSID_RasterInfo);
+  auto made = Create<IRasterInfo3>(CLSID_RasterInfo);
   m_chain.properties->SetProperty(infoProperty, Variant(made));
   return made;
 }
@@ -94,7 +94,8 @@ HRESULT FunctionRasterDataset::ComputeBands(std::span<const std::int32_t> bands,
   if (Failed(result)) return ChainError(E_STATISTICS, m_about.path, {}, u"AlterStats Error");
   for (std::size_t i = 0; i < bands.size(); ++i) {
     BandStatistics& statistics = summaries[i].statistics;
-    statistics.skipFactorX = sampling.skipX, statistics.skipFactorY = sampling.skipY;
+    statistics.skipFactorX = sampling.skipX;
+    statistics.skipFactorY = sampling.skipY;
     m_info->put_Statistics(bands[i], MakeStatistics(statistics));
     if (!summaries[i].histogram.counts.empty()) m_info->put_Histogram(bands[i], MakeHistogram(summaries[i].histogram));
   }
@@ -113,7 +114,7 @@ HRESULT FunctionRasterDataset::AlterStatistics(std::span<const std::int32_t> ban
   });
 }
 
-// The same objects stand in the raster info and among the properties.
+// Statistics and histograms are kept twice, as the same objects: in the raster info and among the properties.
 HRESULT FunctionRasterDataset::KeepStatistics() {
   const ComPtr<IRasterInfo3> stored = StoredInfo(true);
   for (std::int32_t band = 0; band < m_about.bandCount; ++band) {

@@ -139,7 +139,7 @@ class ArgumentArray final : public DocumentObject<IArgumentArray, IClone> {
  protected:
   void* Find(const GUID& wanted) noexcept override {
     if (void* own = DocumentObject::Find(wanted)) return own;
-    // Its identity is its own.
+    // The inner object lends its interfaces, but never its identity or its class.
     if (wanted == IUnknown::iid || wanted == IClassID::iid || !m_inner) return nullptr;
     void* part = nullptr;  // the part counts its references on this object; the caller takes one of its own
     if (Succeeded(m_inner->QueryInterface(wanted, &part))) Release();

@@ -190,7 +190,7 @@ HRESULT EnumRecordSet::SumField(const char16_t* name, std::int64_t* out) {
       RETURN_IF_FAILED(row->get_Value(field, &value));
       if (value.vt == VT_I4) sum += value.lVal;
     }
-    return Failed(result) ? result : (*out = sum, S_OK);
+    return Failed(result) ? result : Answer(sum, out);
   });
 }
 

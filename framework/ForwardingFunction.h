@@ -52,7 +52,7 @@ class ForwardingFunction : public BasicFunction {
   }
 
  protected:
-  // For what is asked about the input: a function that knows its arguments can bind itself.
+  // Called before a question about the input is answered: a function that knows its arguments can bind itself here.
   virtual HRESULT BindOnce() { return S_OK; }
 
   ComPtr<IRasterFunction> m_function;  // null until there is one

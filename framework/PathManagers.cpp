@@ -61,7 +61,10 @@ class RelativePathManager final : public Object<IRelativePathManager> {
     });
   }
   HRESULT RemovePathMapping(const char16_t* folder) override {
-    return Guard([&] { return m_folders.erase(MakeLower(View(folder))), S_OK; });
+    return Guard([&] {
+      m_folders.erase(MakeLower(View(folder)));
+      return S_OK;
+    });
   }
   HRESULT Clear() override {
     m_folders.clear();

@@ -211,8 +211,8 @@ HRESULT RasterFunctionTable::GetFootprintFeatureClass(IFeatureClass** out) {
     RETURN_IF_FAILED(function->ComputeFootprint(500, &footprint));
     if (!footprint) return E_FAIL;
     RETURN_IF_FAILED(m_info->get_SpatialReference(&reference));
-    RETURN_IF_FAILED(footprint->Project(reference));  // it may be that of an input elsewhere
-    // It outlives this process: hosts show it as a layer.
+    RETURN_IF_FAILED(footprint->Project(reference));  // an input may have given it in another reference
+    // The footprint goes into a file that outlives this process, because hosts show it as a layer.
     String time, path;
     do path = JoinPath(TempFolder(), (time = GetFormattedTime()) + u".zdb");
     while (FileExists(path));

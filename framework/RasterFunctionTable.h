@@ -88,6 +88,7 @@ class RasterFunctionTable final : public Extended<BasicTable, IRasterFunctionTab
 };
 
 // A cursor over the rows that the filter selects.
-HRESULT OpenFunctionCursor(ComPtr<RasterFunctionTable> table, IQueryFilter* filter, bool recycles, ICursor** out);
+HRESULT OpenFunctionCursor(const ComPtr<RasterFunctionTable>& table, IQueryFilter* filter, bool recycles,
+                           ICursor** out);
 
 }  // namespace tovi

@@ -151,7 +151,8 @@ HRESULT Open(const ComPtr<Cursor>& cursor, IQueryFilter* filter, ICursor** out) 
 
 }  // namespace
 
-HRESULT OpenFunctionCursor(ComPtr<RasterFunctionTable> table, IQueryFilter* filter, bool recycles, ICursor** out) {
+HRESULT OpenFunctionCursor(const ComPtr<RasterFunctionTable>& table, IQueryFilter* filter, bool recycles,
+                           ICursor** out) {
   ComPtr<IRasterFunction> function;
   RETURN_IF_FAILED(table->AcquireFunction(&function));
   if (function.Query<IVectorizationFunction2>())

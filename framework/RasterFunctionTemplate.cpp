@@ -75,8 +75,7 @@ HRESULT RasterFunctionTemplate::FindMemberFunctionsArgumentsByCLSID(const GUID& 
 HRESULT RasterFunctionTemplate::get_FunctionType(std::int32_t* out) {
   if (!out) return E_POINTER;
   const bool isCollection = m_functionType == 0 && m_function.Query<IRasterCollectionFunction>();
-  *out = isCollection ? std::int32_t{toviFunctionCollection} : m_functionType;
-  return S_OK;
+  return Answer(isCollection ? std::int32_t{toviFunctionCollection} : m_functionType, out);
 }
 
 // ---- the function
@@ -132,7 +131,7 @@ HRESULT RasterFunctionTemplate::get_Value(VARIANT* out) {
   if (!out) return E_POINTER;
   return Guard([&]() -> HRESULT {
     if (!m_properties) m_properties = MakePropertySet();
-    // What only wraps a raster value gives that value to its function.
+    // A template that only wraps a raster value gives that value to its function.
     Variant wrapped;
     if (const auto arguments = m_arguments.Query<IRasterFunctionArguments>())
       arguments->GetValue(u"$$RasterValue", &wrapped);
@@ -244,7 +243,10 @@ HRESULT RasterFunctionTemplate::CopyTemplate(IUnknown* source, Copier* copier) {
 }
 
 HRESULT RasterFunctionTemplate::Copy(ComPtr<BasicFunction>& out) {
-  return Guard([&] { return out = Copier().Copy(Identity()).Query<BasicFunction>(), S_OK; });
+  return Guard([&] {
+    out = Copier().Copy(Identity()).Query<BasicFunction>();
+    return S_OK;
+  });
 }
 
 HRESULT RasterFunctionTemplate::Assign(IClone* source) {

@@ -65,7 +65,7 @@ class RasterFunctionTemplate final
     return S_OK;
   }
 
-  // As a function it is its inner function, bound with the template's own arguments.
+  // As a function, the template is its inner function, bound with the template's own arguments.
   HRESULT get_PixelType(rstPixelType* out) override;
   HRESULT Bind(IUnknown* source) override;
   bool ReserveFor(const std::shared_ptr<const void>& reader) override;
@@ -78,7 +78,7 @@ class RasterFunctionTemplate final
     return Finder() ? Finder()->Vectorize(window, raster, out) : E_NOTIMPL;
   }
 
-  // As a variable it stands for its own result.
+  // As a variable, the template stands for its own result.
   HRESULT get_Name(BSTR* out) override { return out ? HandOut(m_name, out) : E_PENDING; }
   HRESULT put_Name(const char16_t* text) override {
     m_name = View(text);

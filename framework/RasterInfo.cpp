@@ -45,8 +45,7 @@ HRESULT CellCount(const ComPtr<IEnvelope>& extent, double side, double cell, std
   if (!extent || !(cell > 0)) return E_PENDING;
   const double count = std::trunc(side / cell + 0.8);
   if (!(count >= 0 && count <= INT32_MAX)) return E_FAIL;
-  *out = static_cast<std::int32_t>(count);
-  return S_OK;
+  return Answer(static_cast<std::int32_t>(count), out);
 }
 
 }  // namespace
@@ -110,7 +109,10 @@ HRESULT RasterInfo::put_PixelType(rstPixelType value) {
 }
 HRESULT RasterInfo::get_NoData(VARIANT* out) { return out ? VariantCopy(out, m_noData) : E_POINTER; }
 HRESULT RasterInfo::put_NoData(const VARIANT& value) {
-  return Guard([&] { return m_noData = Variant(value), S_OK; });
+  return Guard([&] {
+    m_noData = Variant(value);
+    return S_OK;
+  });
 }
 
 HRESULT RasterInfo::put_Format(const char16_t* text) {
@@ -134,7 +136,8 @@ void RasterInfo::TakeStorage(const RasterView& view) {
   });
   m_flag1 = ToVariantBool(dataset ? about.computesOnAnyGrid : !isUniform);
   if (!isUniform) return;
-  m_blockWidth = about.blockWidth, m_blockHeight = about.blockHeight;
+  m_blockWidth = about.blockWidth;
+  m_blockHeight = about.blockHeight;
   ComPtr<IRasterInfo3> computed;
   if (const auto function = Query<IFunctionRasterDataset>(dataset)) function->get_RasterInfo(&computed);
   if (computed) {
@@ -147,7 +150,8 @@ void RasterInfo::TakeStorage(const RasterView& view) {
     put_ValuePair(pair);
     return;
   }
-  m_firstPyramidLevel = 1, m_maximumPyramidLevel = static_cast<std::int32_t>(about.overviews.size());
+  m_firstPyramidLevel = 1;
+  m_maximumPyramidLevel = static_cast<std::int32_t>(about.overviews.size());
   std::vector<PointPair> cellSizes{{about.native.CellWidth(), about.native.CellHeight()}};
   for (const auto& [columns, rows] : about.overviews)
     cellSizes.push_back({about.native.extent.Width() / columns, about.native.extent.Height() / rows});
@@ -174,7 +178,8 @@ HRESULT RasterInfo::InitFromRaster(IUnknown* source) {
     for (const BandOf& band : view.bands) {
       if (const auto statistics = band.dataset->Statistics(band.index)) put_Statistics(nextStatistics, statistics);
       if (const auto histogram = band.dataset->Histogram(band.index)) put_Histogram(nextHistogram, histogram);
-      ++nextStatistics, ++nextHistogram;
+      ++nextStatistics;
+      ++nextHistogram;
     }
     return S_OK;
   });
@@ -199,8 +204,7 @@ HRESULT RasterInfo::get_AttributeTableRowCount(std::int32_t* out) {
   std::int64_t count = 0;
   RETURN_IF_FAILED(table->RowCount(nullptr, &count));
   if (!std::in_range<std::int32_t>(count)) return E_VALUE_32BIT;
-  *out = static_cast<std::int32_t>(count);
-  return S_OK;
+  return Answer(static_cast<std::int32_t>(count), out);
 }
 HRESULT RasterInfo::get_Statistics(std::int32_t band, IRasterStatistics** out) {
   return GetElement(m_statistics, band, out);
@@ -237,7 +241,8 @@ HRESULT RasterInfo::get_MdInfo(IUnknown** out) {
 HRESULT RasterInfo::GetNativeCellSize(double* x, double* y) {
   if (!x || !y) return E_POINTER;
   const PointPair size = IsRealTransform(m_transform) ? m_nativeCellSize : m_cellSize;
-  *x = size.x, *y = size.y;
+  *x = size.x;
+  *y = size.y;
   return S_OK;
 }
 

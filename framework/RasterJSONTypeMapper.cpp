@@ -23,7 +23,10 @@ class RasterJSONTypeMapper final : public Object<IRasterJSONTypeMapper, IRasterF
     });
   }
   HRESULT Register(const char16_t* typeName, IUnknown* prototype) override {
-    return Guard([&] { return m_prototypes[String(View(typeName))] = prototype, S_OK; });
+    return Guard([&] {
+      m_prototypes[String(View(typeName))] = prototype;
+      return S_OK;
+    });
   }
   HRESULT Unregister(const char16_t* typeNames) override {
     return Guard([&] {

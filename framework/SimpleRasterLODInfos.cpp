@@ -19,16 +19,15 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
 
   HRESULT get_BaseLevel(std::int32_t* out) override {
     if (m_source) return m_source->get_BaseLevel(out);
-    if (!out) return E_POINTER;
-    *out = m_baseLevel;
-    return S_OK;
+    return Answer(m_baseLevel, out);
   }
   HRESULT GetLevel(double x, double y, std::int32_t* out) override { return GetLevelEx(x, y, 0, out); }
   HRESULT GetCellSize(std::int32_t level, double* x, double* y) override {
     if (!x || !y) return E_POINTER;
     if (m_source) return m_source->GetCellSize(level, x, y);
     if (!m_synthesize || level != m_baseLevel + m_counter) return E_FAIL;
-    *x = m_current.x, *y = m_current.y;
+    *x = m_current.x;
+    *y = m_current.y;
     return S_OK;
   }
   HRESULT GetLevelEx(double x, double y, std::int32_t reserved, std::int32_t* out) override {
@@ -41,8 +40,7 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
       m_current = asked;  // only the last size is remembered
       m_counter = (m_counter + 1) % rollingLevels;
     }
-    *out = m_baseLevel + m_counter;
-    return S_OK;
+    return Answer(m_baseLevel + m_counter, out);
   }
   HRESULT Reproject(ISpatialReference* reference, IEnvelope* extent) override {
     return m_source ? m_source->Reproject(reference, extent) : S_FALSE;
@@ -65,8 +63,10 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
     if (!other) return E_INVALIDARG;
     RETURN_IF_FAILED(CloneAs<IRasterLODInfos3>(other->m_source.Get(), &m_source));
     m_synthesize = other->m_synthesize;
-    m_minimum = other->m_minimum, m_current = other->m_current;
-    m_baseLevel = other->m_baseLevel, m_counter = other->m_counter;
+    m_minimum = other->m_minimum;
+    m_current = other->m_current;
+    m_baseLevel = other->m_baseLevel;
+    m_counter = other->m_counter;
     return S_OK;
   }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override {

@@ -20,7 +20,7 @@ bool TryGetEither(IJSONObject* json, const char16_t* name, T& out) {
 
 // The caller's JSON stays as it is.
 ComPtr<IJSONObjectEx> CopyOf(IJSONObject* json) {
-  const ComPtr<IJSONObjectEx> copy = MakeJSONObject();
+  ComPtr<IJSONObjectEx> copy = MakeJSONObject();
   std::int32_t count = 0;
   if (json) json->get_Count(&count);
   for (std::int32_t i = 0; i < count; ++i) {

@@ -83,7 +83,7 @@ HRESULT ResolveTemplateArguments(IUnknown* arguments, IUnknown* source) {
           const HRESULT result = variable->UpdateValue(source);
           return Failed(result) ? result : S_FALSE;
         }
-        // What is a dataset already has its values.
+        // A dataset, a raster or a name holds no variables that still need values.
         if (Query<IFunctionRasterDataset>(object) || Query<Raster>(object) || Query<IName>(object)) return S_FALSE;
         if (const auto values = Query<IRasterFunctionArguments>(object)) TakeMultidimensionalSettings(*values, source);
         return S_OK;

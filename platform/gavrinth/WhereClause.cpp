@@ -191,7 +191,7 @@ class Parser {
       return Value(out.parts[0]);
     }
     if (token.kind != Token::Word) return false;
-    // These words are names too, unless what follows makes more of them.
+    // A word like DATE or TIMESTAMP is a column's name, unless what follows makes it a keyword.
     Next();
     if (m_token.kind == Token::Text && (EqualNoCase(token.raw, u"DATE") || EqualNoCase(token.raw, u"TIMESTAMP"))) {
       out = {Sql::Date, {}, String(m_token.raw)};
@@ -269,7 +269,8 @@ String PartOf(Sql parent, const SqlNode& part) {
   return binds ? ToText(part) : u"(" + ToText(part) + u")";
 }
 
-String Join(Sql parent, const std::vector<SqlNode>& parts, std::size_t first, TextView between) {
+// The parts from `first` on as text, each in brackets where the parent binds more tightly.
+String TextOfParts(Sql parent, const std::vector<SqlNode>& parts, std::size_t first, TextView between) {
   String text;
   for (std::size_t i = first; i < parts.size(); ++i) {
     if (i > first) text += between;
@@ -326,8 +327,8 @@ String ToText(const SqlNode& node) {
   const auto test = [&](const SqlNode& t, TextView no) -> String {
     const String value = ToText(t.parts[0]);
     switch (t.kind) {
-      case Sql::In: return value + String(no) + u" IN (" + Join(t.kind, t.parts, 1, u", ") + u")";
-      case Sql::Between: return value + String(no) + u" BETWEEN " + Join(t.kind, t.parts, 1, u" AND ");
+      case Sql::In: return value + String(no) + u" IN (" + TextOfParts(t.kind, t.parts, 1, u", ") + u")";
+      case Sql::Between: return value + String(no) + u" BETWEEN " + TextOfParts(t.kind, t.parts, 1, u" AND ");
       case Sql::Like: return value + String(no) + u" LIKE " + ToText(t.parts[1]);
       default: return value + u" IS" + String(no) + u" NULL";
     }
@@ -357,8 +358,8 @@ String ToText(const SqlNode& node) {
     case Sql::IsNull: return test(node, u"");
     case Sql::Not:
       return HasOwnNot(node.parts[0]) ? test(node.parts[0], u" NOT") : u"NOT " + PartOf(Sql::Not, node.parts[0]);
-    case Sql::And: return Join(Sql::And, node.parts, 0, u" AND ");
-    case Sql::Or: return Join(Sql::Or, node.parts, 0, u" OR ");
+    case Sql::And: return TextOfParts(Sql::And, node.parts, 0, u" AND ");
+    case Sql::Or: return TextOfParts(Sql::Or, node.parts, 0, u" OR ");
   }
   return {};
 }

@@ -147,7 +147,8 @@ std::vector<GUID> ClassesOfCategory(const GUID& category) {
   const String key = u"\\Implemented Categories\\" + StringFromGUID(category);
   for (const String& name : registry::Subkeys(u"CLSID")) {
     GUID clsid;
-    if (GUIDFromString(name, clsid) && registry::Exists(u"CLSID\\" + name + key)) classes.push_back(clsid);
+    if (GUIDFromString(name, clsid) && registry::Exists(String(u"CLSID\\").append(name).append(key)))
+      classes.push_back(clsid);
   }
   return classes;
 }

@@ -10,7 +10,7 @@ class ConnectionPoints::Point final : public Object<IConnectionPoint> {
 
   void LeaveContainer() { m_container = nullptr; }
 
-  HRESULT GetConnectionInterface(GUID* out) override { return out ? (*out = m_interface, S_OK) : E_POINTER; }
+  HRESULT GetConnectionInterface(GUID* out) override { return Answer(m_interface, out); }
   HRESULT GetConnectionPointContainer(IConnectionPointContainer** out) override {
     RETURN_IF_FAILED(HandOut(m_container, out));
     return m_container ? S_OK : E_FAIL;

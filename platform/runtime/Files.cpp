@@ -181,7 +181,7 @@ String GenerateFileName(TextView folder, TextView prefix, TextView extension) {
     std::uint64_t digits = 0;
     std::memcpy(&digits, random.Data4, sizeof digits);
     const String name = String(prefix) + FormatString(u"%08x%08x", random.Data1, static_cast<std::uint32_t>(digits));
-    const String path = JoinPath(folder, extension.empty() ? name : name + u"." + String(extension));
+    String path = JoinPath(folder, extension.empty() ? name : name + u"." + String(extension));
     if (!FileExists(path)) return path;
   }
 }

@@ -40,7 +40,7 @@ std::vector<TextView> ElementsOf(TextView path) {
   return elements;
 }
 
-String Join(String text, const std::vector<TextView>& elements, char16_t separator) {
+String WithElements(String text, const std::vector<TextView>& elements, char16_t separator) {
   bool first = true;
   for (const TextView element : elements) {
     if (!first) text += separator;
@@ -107,7 +107,7 @@ String NormalizePath(TextView path) {
   const char16_t separator = root.name.empty() ? u'/' : u'\\';
   String text(root.name);
   if (root.isAbsolute) text += separator;
-  text = Join(std::move(text), kept, separator);
+  text = WithElements(std::move(text), kept, separator);
   return text.empty() ? u"." : text;
 }
 
@@ -146,7 +146,7 @@ String RelativePath(TextView path, TextView folder) {
     else way.pop_back();
   }
   way.insert(way.end(), b, end.end());
-  return way.empty() ? u"." : Join({}, way, u'/');
+  return way.empty() ? u"." : WithElements({}, way, u'/');
 }
 
 }  // namespace tovi

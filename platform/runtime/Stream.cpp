@@ -321,8 +321,7 @@ HRESULT IsEqualByStream(Unknown& object, IClone* other, VARIANT_BOOL* out) {
       saved[i].resize(BytesLeft(stream));
       RETURN_IF_FAILED(ReadRaw(stream, saved[i].data(), saved[i].size()));
     }
-    *out = ToVariantBool(saved[0] == saved[1]);
-    return S_OK;
+    return Answer(ToVariantBool(saved[0] == saved[1]), out);
   });
 }
 

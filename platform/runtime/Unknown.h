@@ -106,10 +106,12 @@ HRESULT HandOut(const ComPtr<T>& object, U** out) noexcept {
   return HandOut(static_cast<U*>(object.Get()), out);
 }
 
-// The same for a plain value, or for no object, with a result that says more than S_OK.
+// Hands out a plain value, or a null pointer for no object, and returns `result`, which may say more than S_OK.
 template <class T>
 HRESULT Answer(std::type_identity_t<T> value, T* out, HRESULT result = S_OK) noexcept {
-  return out ? *out = value, result : E_POINTER;
+  if (!out) return E_POINTER;
+  *out = value;
+  return result;
 }
 
 // Two pointers are one object when their IUnknown pointers are equal.

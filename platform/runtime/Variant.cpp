@@ -445,7 +445,9 @@ bool ParseDate(TextView text, double& out) noexcept {
     if (!skip(u"Z") && !text.empty()) {
       const int sign = text[0] == u'-' ? 1 : -1;
       int zoneHour, zoneMinute = 0;
-      if (!skip(u"+-") || !number(2, zoneHour) || (skip(u":"), !text.empty() && !number(2, zoneMinute))) return false;
+      if (!skip(u"+-") || !number(2, zoneHour)) return false;
+      skip(u":");
+      if (!text.empty() && !number(2, zoneMinute)) return false;
       seconds += sign * (zoneHour * 3600 + zoneMinute * 60);
     }
   }

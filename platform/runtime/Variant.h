@@ -76,20 +76,39 @@ class Variant : public VARIANT {
   Variant(const VARIANT& other);
   Variant(const Variant& other) : Variant(static_cast<const VARIANT&>(other)) {}
   Variant(Variant&& other) noexcept : VARIANT(other) { static_cast<VARIANT&>(other) = VARIANT(); }
-  Variant(std::int16_t value) noexcept { vt = VT_I2, iVal = value; }
-  Variant(std::int32_t value) noexcept { vt = VT_I4, lVal = value; }
-  Variant(std::int64_t value) noexcept { vt = VT_I8, llVal = value; }
-  Variant(double value) noexcept { vt = VT_R8, dblVal = value; }
-  Variant(float value) noexcept { vt = VT_R4, fltVal = value; }
+  Variant(std::int16_t value) noexcept {
+    vt = VT_I2;
+    iVal = value;
+  }
+  Variant(std::int32_t value) noexcept {
+    vt = VT_I4;
+    lVal = value;
+  }
+  Variant(std::int64_t value) noexcept {
+    vt = VT_I8;
+    llVal = value;
+  }
+  Variant(double value) noexcept {
+    vt = VT_R8;
+    dblVal = value;
+  }
+  Variant(float value) noexcept {
+    vt = VT_R4;
+    fltVal = value;
+  }
   template <class T>
   requires std::is_same_v<T, bool>  // no pointer becomes a boolean
   Variant(T value)
-  noexcept { vt = VT_BOOL, boolVal = ToVariantBool(value); }
+  noexcept {
+    vt = VT_BOOL;
+    boolVal = ToVariantBool(value);
+  }
   Variant(TextView text);
   Variant(const char16_t* text) : Variant(View(text)) {}
   Variant(const String& text) : Variant(TextView(text)) {}
   Variant(IUnknown* object) noexcept {
-    vt = VT_UNKNOWN, punkVal = object;
+    vt = VT_UNKNOWN;
+    punkVal = object;
     if (object) object->AddRef();
   }
   template <class T>

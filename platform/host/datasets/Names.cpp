@@ -97,7 +97,7 @@ void BasicDatasetName::PersistPlace(Archive& archive) {
 
 namespace {
 
-// Its JSON is one of the converter's own forms.
+// A workspace name has no JSON interface: the JSON converter itself knows its form.
 class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream, IXMLSerialize, IClone>,
                             public PersistedFields {
  public:

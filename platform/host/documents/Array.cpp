@@ -111,11 +111,17 @@ class ListObject : public Object<typename Element::List, IPersistStream, IXMLSer
     return IsInside(index) ? Element::Out(elements[static_cast<std::size_t>(index)], out) : E_INVALIDARG;
   }
   HRESULT Add(In value) override {
-    return Guard([&] { return elements.emplace_back(Keep(value)), S_OK; });
+    return Guard([&] {
+      elements.emplace_back(Keep(value));
+      return S_OK;
+    });
   }
   HRESULT Insert(std::int32_t index, In value) override {
     if (index < 0 || static_cast<std::size_t>(index) > elements.size()) return E_INVALIDARG;
-    return Guard([&] { return elements.emplace(elements.begin() + index, Keep(value)), S_OK; });
+    return Guard([&] {
+      elements.emplace(elements.begin() + index, Keep(value));
+      return S_OK;
+    });
   }
   HRESULT Remove(std::int32_t index) override {
     if (!IsInside(index)) return E_INVALIDARG;
@@ -128,7 +134,10 @@ class ListObject : public Object<typename Element::List, IPersistStream, IXMLSer
   }
   HRESULT put_Element(std::int32_t index, In value) override {
     if (!IsInside(index)) return E_INVALIDARG;
-    return Guard([&] { return elements[static_cast<std::size_t>(index)] = Keep(value), S_OK; });
+    return Guard([&] {
+      elements[static_cast<std::size_t>(index)] = Keep(value);
+      return S_OK;
+    });
   }
 
   HRESULT GetClassID(GUID* out) override { return Answer(Element::clsid, out); }

@@ -20,7 +20,8 @@ HRESULT WriteValue(const VARIANT& value, int depth, String& out);
 void WriteText(TextView text, String& out) {
   out += u'"';
   for (const char16_t c : text) {
-    if (c == u'"' || c == u'\\') out += u'\\', out += c;
+    if (c == u'"') out += u"\\\"";
+    else if (c == u'\\') out += u"\\\\";
     else if (c >= u' ') out += c;
     else if (c == u'\n') out += u"\\n";
     else if (c == u'\r') out += u"\\r";
@@ -92,8 +93,8 @@ class NodeObject : public Object<I, IPersistStream>, public Node {
     });
   }
 
-  // In a stream it is its text, refused or not.
-  HRESULT GetClassID(GUID* out) override { return *out = object ? objectClass : arrayClass, S_OK; }
+  // In a stream a JSON value is its text; a text that the parser refuses does not fail the load.
+  HRESULT GetClassID(GUID* out) override { return Answer(object ? objectClass : arrayClass, out); }
   HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override {
     String text;

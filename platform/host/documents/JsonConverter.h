@@ -47,7 +47,7 @@ struct INameValueList : Interface<> {
 
 inline constexpr GUID CLSID_RasterJSONConverter = "AC906933-870D-41BC-A78A-506389AB67BC"_guid;
 
-// The same without the ceremony.
+// The two conversions as plain calls, for callers that need no converter object and no options.
 HRESULT ObjectToJSON(IUnknown* object, ComPtr<IUnknown>& out);
 HRESULT ObjectFromJSON(IUnknown* json, const char16_t* typeName, ComPtr<IUnknown>& out);
 

@@ -18,7 +18,10 @@ class NameIndex {
     return found == m_places.end() ? absent : found->second;
   }
 
-  void Clear() noexcept { m_places.clear(), m_count = 0; }
+  void Clear() noexcept {
+    m_places.clear();
+    m_count = 0;
+  }
   // After names were added at the end of the list. Of equal ones the first counts.
   template <class NameAt>
   void Grow(std::size_t count, NameAt&& nameAt) {

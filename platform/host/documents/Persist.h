@@ -19,7 +19,7 @@ class Archive {
   const bool reads;
   std::int16_t version = 0;         // of the class, in a stream: which fields there are
   IPropertySet* options = nullptr;  // of a JSON document; may be null
-  IJSONObject* json = nullptr;      // its object, for members with rules of their own
+  IJSONObject* json = nullptr;      // the JSON object, for members with rules of their own
 
   virtual ~Archive() = default;
   HRESULT Result() const { return m_result; }

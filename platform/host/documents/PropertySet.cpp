@@ -161,17 +161,18 @@ class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersi
   HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override { return m_values.HandOut(names, values); }
   HRESULT SetProperty(const char16_t* name, const VARIANT& value) override {
     if (View(name).empty()) return E_INVALIDARG;
-    return Guard([&] { return m_values.Put(name, Variant(value)), S_OK; });
+    return Guard([&] {
+      m_values.Put(name, Variant(value));
+      return S_OK;
+    });
   }
   HRESULT SetProperties(const VARIANT& names, const VARIANT& values) override { return SetEach(*this, names, values); }
   HRESULT RemoveProperty(const char16_t* name) override { return m_values.Remove(View(name)) ? S_OK : S_FALSE; }
   HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) override {
-    *out = ToVariantBool(m_values.IsEqual(other));
-    return S_OK;
+    return Answer(ToVariantBool(m_values.IsEqual(other)), out);
   }
   HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* out) override {
-    *out = ToVariantBool(m_values.IsEqual(other, true));
-    return S_OK;
+    return Answer(ToVariantBool(m_values.IsEqual(other, true)), out);
   }
 
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_PropertySet, out); }
@@ -206,7 +207,10 @@ class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersi
   HRESULT Assign(IClone* source) override {
     const ComPtr<IPropertySet> other = Query<IPropertySet>(source);
     if (!other) return source ? E_FAIL : E_INVALIDARG;
-    return Guard([&] { return m_values = ValuesOf(other), S_OK; });
+    return Guard([&] {
+      m_values = ValuesOf(other);
+      return S_OK;
+    });
   }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqual(Query<IPropertySet>(other).Get(), out); }
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }

@@ -47,12 +47,15 @@ class NamedValues {
   const Variant* Find(TextView name) const noexcept;
   void Put(TextView name, Variant value);
   bool Remove(TextView name);
-  void Clear() noexcept { m_entries.clear(), m_index.Clear(); }
+  void Clear() noexcept {
+    m_entries.clear();
+    m_index.Clear();
+  }
   std::size_t Count() const noexcept { return m_entries.size(); }
   auto begin() const noexcept { return m_entries.begin(); }
   auto end() const noexcept { return m_entries.end(); }
 
-  // As IPropertySet does it.
+  // These two answer as the operations of IPropertySet do: all names and values as arrays, and equality.
   HRESULT HandOut(VARIANT* names, VARIANT* values) const;
   bool IsEqual(IPropertySet* other, bool ignoreCase = false) const;
 

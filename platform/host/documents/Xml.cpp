@@ -102,11 +102,16 @@ const char16_t* WriteAsJSON(IUnknown* object, String& text) {
   if (const auto geometry = Query<IGeometry>(object)) {
     toviGeometryType type = toviGeometryNull;
     geometry->get_GeometryType(&type);
-    if (type <= toviGeometryEnvelope) name = types[type], result = WriteGeometry(geometry, json);
+    if (type <= toviGeometryEnvelope) {
+      name = types[type];
+      result = WriteGeometry(geometry, json);
+    }
   } else if (const auto reference = Query<ISpatialReference>(object); IsValidSpatialReference(reference)) {
-    name = u"SpatialReference", result = WriteSpatialReference(reference, json);
+    name = u"SpatialReference";
+    result = WriteSpatialReference(reference, json);
   } else if (const auto pair = Query<IPnt>(object)) {
-    name = u"Pnt", result = WritePair(pair, json);
+    name = u"Pnt";
+    result = WritePair(pair, json);
   }
   return Succeeded(result) && Succeeded(TextOf(json, text)) ? name : nullptr;
 }
@@ -181,8 +186,7 @@ class Element final : public Object<IXMLSerializeData> {
     double number = 0;
     RETURN_IF_FAILED(GetDouble(index, &number));
     if (number != std::trunc(number) || number < INT32_MIN || number > INT32_MAX) return E_FAIL;
-    *out = static_cast<std::int32_t>(number);
-    return S_OK;
+    return Answer(static_cast<std::int32_t>(number), out);
   }
   HRESULT GetDouble(std::int32_t index, double* out) override {
     if (!IsInside(index)) return E_INVALIDARG;
@@ -193,8 +197,7 @@ class Element final : public Object<IXMLSerializeData> {
     const String text(Trim(TextAt(index)));
     const bool yes = text == u"true" || text == u"1";
     if (!yes && text != u"false" && text != u"0") return E_FAIL;
-    *out = ToVariantBool(yes);
-    return S_OK;
+    return Answer(ToVariantBool(yes), out);
   }
   HRESULT GetVariant(std::int32_t index, VARIANT* out) override;
   HRESULT GetObject(std::int32_t index, const char16_t* typeName, IUnknown** out) override {

@@ -8,7 +8,9 @@
 
 #include <cerrno>
 #include <cstring>
+#include <mutex>
 #include <string_view>
+#include <system_error>
 
 namespace tovi {
 namespace {
@@ -21,7 +23,7 @@ struct File {
 };
 
 int Fail() {
-  CPLError(CE_Failure, CPLE_FileIO, "%s", std::strerror(errno));
+  CPLError(CE_Failure, CPLE_FileIO, "%s", std::generic_category().message(errno).c_str());
   return -1;
 }
 
@@ -103,8 +105,9 @@ void Install() {
 }  // namespace
 
 std::string CheckedPath(const std::string& path) {
-  static const bool isInstalled = (Install(), true);
-  return isInstalled ? prefix + path : path;
+  static std::once_flag installed;
+  std::call_once(installed, Install);
+  return prefix + path;
 }
 
 }  // namespace tovi

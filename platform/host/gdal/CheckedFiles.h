@@ -1,4 +1,4 @@
-// Files that GDAL writes and whose failures all become errors. On its own it passes over a write that fails when the
+// Files that GDAL writes and whose failures all become errors. On its own GDAL passes over a write that fails when the
 // file closes, and leaves a file with a hole.
 #pragma once
 
@@ -6,7 +6,7 @@
 
 namespace tovi {
 
-// The same file, as GDAL has to be given it.
+// The path under which GDAL writes the file with every write checked.
 std::string CheckedPath(const std::string& path);
 
 }  // namespace tovi

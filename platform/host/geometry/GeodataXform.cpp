@@ -64,8 +64,8 @@ class IdentityTransform final : public Persisted<IGeodataXform, IIdentityTransfo
     const ComPtr<IGeodataXform> transform = Query<IGeodataXform>(other);
     ComPtr<ISpatialReference> theirs;
     if (transform) transform->get_SpatialReference(&theirs);
-    *out = ToVariantBool(transform && !IsRealTransform(transform) && IsSameSpatialReference(theirs, reference));
-    return S_OK;
+    return Answer(ToVariantBool(transform && !IsRealTransform(transform) && IsSameSpatialReference(theirs, reference)),
+                  out);
   }
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 };
@@ -100,7 +100,8 @@ class RectangleTransform final : public Persisted<IGeodataXform> {
     archive(u"NativeExtent", from, u"Envelope");
     archive(u"Extent", to, u"Envelope");
     archive(u"SpatialReference", reference, u"SpatialReference");
-    native = CoordsOf(from), map = CoordsOf(to);
+    native = CoordsOf(from);
+    map = CoordsOf(to);
     if (!(native.Width() > 0 && native.Height() > 0 && map.Width() > 0 && map.Height() > 0)) archive.Note(E_FAIL);
   }
 };

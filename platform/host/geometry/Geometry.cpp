@@ -65,8 +65,7 @@ HRESULT Pnt::Assign(IClone* source) {
 HRESULT Pnt::IsEqual(IClone* other, VARIANT_BOOL* out) {
   const ComPtr<IPnt> point = Query<IPnt>(other);
   const PointPair coords = CoordsOf(point);
-  *out = ToVariantBool(point && coords.x == m_x && coords.y == m_y);
-  return S_OK;
+  return Answer(ToVariantBool(point && coords.x == m_x && coords.y == m_y), out);
 }
 
 PointPair CoordsOf(IPnt* point) {
@@ -100,8 +99,7 @@ class Point final : public GeometryObject<Point, MapCoords, IMapPoint> {
   HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
   HRESULT get_GeometryType(toviGeometryType* out) override { return Answer(toviGeometryPoint, out); }
   HRESULT get_IsEmpty(VARIANT_BOOL* out) override {
-    *out = ToVariantBool(std::isnan(m_coords.x) || std::isnan(m_coords.y));
-    return S_OK;
+    return Answer(ToVariantBool(std::isnan(m_coords.x) || std::isnan(m_coords.y)), out);
   }
   HRESULT get_Envelope(IEnvelope** out) override {
     return HandOut(MakeEnvelope({m_coords.x, m_coords.y, m_coords.x, m_coords.y}, m_reference), out);
@@ -144,7 +142,10 @@ class Envelope final : public GeometryObject<Envelope, WKSEnvelope, IEnvelope> {
   HRESULT get_Envelope(IEnvelope** out) override { return HandOut(MakeEnvelope(m_coords, m_reference), out); }
   HRESULT QueryCoords(double* xmin, double* ymin, double* xmax, double* ymax) override {
     const WKSEnvelope box = m_coords.IsEmpty() ? WKSEnvelope() : m_coords;
-    *xmin = box.xmin, *ymin = box.ymin, *xmax = box.xmax, *ymax = box.ymax;
+    *xmin = box.xmin;
+    *ymin = box.ymin;
+    *xmax = box.xmax;
+    *ymax = box.ymax;
     return S_OK;
   }
   HRESULT PutCoords(double xmin, double ymin, double xmax, double ymax) override {

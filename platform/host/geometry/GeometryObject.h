@@ -10,7 +10,10 @@ namespace tovi {
 
 template <class T>
 requires std::is_trivially_copyable_v<T>
-bool IsSameRecord(const T& a, const T& b) { return std::memcmp(&a, &b, sizeof a) == 0; }
+bool IsSameRecord(const T& a, const T& b) {
+  // NOLINTNEXTLINE(bugprone-suspicious-memory-comparison): empty coordinates are NaN, and must be equal
+  return std::memcmp(&a, &b, sizeof a) == 0;
+}
 
 // Coordinates that are no plain record have a Write, a Read and an IsSameRecord of their own.
 template <class Self, class Coords, class I>

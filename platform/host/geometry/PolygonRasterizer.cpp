@@ -9,7 +9,8 @@ namespace tovi {
 PolygonRasterizer::PolygonRasterizer(IGeometry* area) {
   std::vector<Edge> edges;
   double heights = 0;
-  m_low = std::numeric_limits<double>::infinity(), m_high = -m_low;
+  m_low = std::numeric_limits<double>::infinity();
+  m_high = -m_low;
   const auto addRing = [&](const OGRLinearRing& ring) {
     const int count = ring.getNumPoints();
     for (int i = 0; i < count; ++i) {
@@ -20,7 +21,8 @@ PolygonRasterizer::PolygonRasterizer(IGeometry* area) {
       if (!(low < high) || !std::isfinite(high - low) || !std::isfinite(slope)) continue;
       edges.push_back({low, high, ring.getX(a), slope});
       heights += high - low;
-      m_low = std::min(m_low, low), m_high = std::max(m_high, high);
+      m_low = std::min(m_low, low);
+      m_high = std::max(m_high, high);
     }
   };
   const auto add = [&](const auto& self, const OGRGeometry& part) -> void {

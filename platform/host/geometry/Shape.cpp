@@ -184,7 +184,7 @@ ComPtr<IGeometry> UniteAreas(IGeometry* geometry) {
   const auto add = [&](const OGRGeometry& part) {
     ForEachPolygon(*ValidPolygons(part), [&](const OGRPolygon& area) { areas.addGeometry(&area); });
   };
-  if (type == toviGeometryBag)  // its parts may overlap
+  if (type == toviGeometryBag)  // a bag's parts may overlap
     for (const OGRGeometry* part : *shape->toGeometryCollection()) add(*part);
   else if (shape) add(*shape);
   return areas.IsEmpty() ? nullptr : MakeGeometry(std::unique_ptr<OGRGeometry>(areas.UnionCascaded()).get(), reference);

@@ -28,13 +28,11 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
   }
   HRESULT get_FactoryCode(std::int32_t* out) override {
     const char* code = system.GetAuthorityCode(nullptr);
-    *out = code ? std::atoi(code) : 0;
-    return S_OK;
+    return Answer(code ? std::atoi(code) : 0, out);
   }
   HRESULT get_MetersPerUnit(double* out) override {
     if (!system.IsProjected()) return S_FALSE;
-    *out = system.GetLinearUnits();
-    return S_OK;
+    return Answer(system.GetLinearUnits(), out);
   }
   HRESULT get_WellKnownText(BSTR* out) override { return HandOut(FromUtf8(text), out); }
 
@@ -55,8 +53,7 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
   HRESULT Clone(IClone** out) override { return HandOut(static_cast<IClone*>(this), out); }
   HRESULT Assign(IClone*) override { return E_NOTIMPL; }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override {
-    *out = ToVariantBool(IsSameSpatialReference(this, Query<ISpatialReference>(other)));
-    return S_OK;
+    return Answer(ToVariantBool(IsSameSpatialReference(this, Query<ISpatialReference>(other))), out);
   }
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
@@ -86,8 +83,7 @@ class UnknownSystem final : public Object<ISpatialReference, IUnknownSystem, IPe
   HRESULT Clone(IClone** out) override { return HandOut(static_cast<IClone*>(this), out); }
   HRESULT Assign(IClone*) override { return E_NOTIMPL; }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override {
-    *out = ToVariantBool(!IsValidSpatialReference(Query<ISpatialReference>(other)));
-    return S_OK;
+    return Answer(ToVariantBool(!IsValidSpatialReference(Query<ISpatialReference>(other))), out);
   }
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 };
@@ -166,7 +162,8 @@ void ProjectCellSize(ISpatialReference* from, ISpatialReference* to, double& wid
     return IsGeographic(reference) ? 111319.49079327357 : meters;
   };
   const double factor = metersPerUnit(from) / metersPerUnit(to);
-  width *= factor, height *= factor;
+  width *= factor;
+  height *= factor;
 }
 
 // PROJ's objects serve one thread at a time, and a rendered chain asks for few pairs.

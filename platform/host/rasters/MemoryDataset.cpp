@@ -14,7 +14,8 @@ class MemoryDataset final : public BasicRasterDataset {
     m_about.reference = grid.reference;
     m_about.transform = MakeIdentityTransform(grid.reference);
     m_about.bandCount = m_block->Bands();
-    m_about.blockWidth = grid.columns, m_about.blockHeight = grid.rows;
+    m_about.blockWidth = grid.columns;
+    m_about.blockHeight = grid.rows;
     m_about.pixelType = m_block->Type();
     m_about.noData = noData;
   }

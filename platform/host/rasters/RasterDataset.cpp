@@ -14,8 +14,7 @@ class BasicRasterDataset::BandObject final : public Object<IRasterBand, IRasterB
     if (!m_dataset) return E_FAIL;
     BandStatistics values;
     const auto statistics = m_dataset->Statistics(m_index);
-    *out = ToVariantBool(statistics && statistics->get_Values(&values) == S_OK);
-    return S_OK;
+    return Answer(ToVariantBool(statistics && statistics->get_Values(&values) == S_OK), out);
   }
   HRESULT get_Statistics(IRasterStatistics** out) override {
     return m_dataset ? HandOut(m_dataset->Statistics(m_index), out) : E_FAIL;
@@ -29,15 +28,13 @@ class BasicRasterDataset::BandObject final : public Object<IRasterBand, IRasterB
   HRESULT get_Bandname(BSTR* out) override { return m_dataset ? HandOut(m_dataset->BandName(m_index), out) : E_FAIL; }
   HRESULT get_RepresentationType(std::int32_t* out) override {
     if (!m_dataset) return E_FAIL;
-    *out = m_dataset->About().isThematic ? 0 : 1;
-    return S_OK;
+    return Answer(m_dataset->About().isThematic ? 0 : 1, out);
   }
   HRESULT get_HasHistogram(VARIANT_BOOL* out) override {
     if (!m_dataset) return E_FAIL;
     BandHistogram values;
     const auto histogram = m_dataset->Histogram(m_index);
-    *out = ToVariantBool(histogram && histogram->get_Values(&values) == S_OK && !values.counts.empty());
-    return S_OK;
+    return Answer(ToVariantBool(histogram && histogram->get_Values(&values) == S_OK && !values.counts.empty()), out);
   }
   HRESULT get_BandIndex(std::int32_t* out) override { return Answer(m_index, out); }
 
@@ -119,8 +116,7 @@ HRESULT BasicRasterDataset::CreateDefaultRaster(IRaster** out) {
 }
 
 HRESULT BasicRasterDataset::get_IsEmpty(VARIANT_BOOL* out) {
-  *out = ToVariantBool(m_about.bandCount < 1 || m_about.native.columns < 1 || m_about.native.rows < 1);
-  return S_OK;
+  return Answer(ToVariantBool(m_about.bandCount < 1 || m_about.native.columns < 1 || m_about.native.rows < 1), out);
 }
 HRESULT BasicRasterDataset::get_Extent(IEnvelope** out) {
   return Guard([&] { return HandOut(MakeEnvelope(m_about.extent, m_about.reference), out); });

@@ -104,7 +104,7 @@ struct IRasterBandEdit2 : Interface<> {
   virtual HRESULT put_NoDataValue(const VARIANT& value) = 0;  // empty: none
 };
 
-// The same for all bands of a dataset.
+// Changes the statistics, histograms and colour map of all bands of a dataset at once.
 struct IRasterDatasetEdit3 : Interface<> {
   static constexpr GUID iid = "8E68E3DA-30D6-492B-B12E-CA2669A106EF"_guid;
   virtual HRESULT ComputeStatistics(std::int32_t level) = 0;
@@ -156,7 +156,7 @@ class BasicRasterDataset
   BasicRasterDataset();
   ~BasicRasterDataset() override;
 
-  // What a dataset is; filled when it opens or is initialised, and unchanged while pixels are read.
+  // The description of a dataset; filled when it opens or is initialised, and unchanged while pixels are read.
   struct Description {
     String format, compression = u"None", path;
     Grid native;                      // columns and rows over the native extent
@@ -225,10 +225,7 @@ class BasicRasterDataset
   HRESULT get_Category(BSTR* out) override { return HandOut(u"Raster Dataset", out); }
   HRESULT get_Subsets(IEnumDataset** out) override { return Answer(nullptr, out); }
   HRESULT get_Workspace(IWorkspace** out) override;
-  HRESULT get_PropertySet(IPropertySet** out) override {
-    *out = nullptr;
-    return S_OK;
-  }
+  HRESULT get_PropertySet(IPropertySet** out) override { return Answer(nullptr, out); }
   HRESULT CanCopy(VARIANT_BOOL* out) override { return AnswerWhetherFile(out); }
   HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
   HRESULT CanDelete(VARIANT_BOOL* out) override { return AnswerWhetherFile(out); }

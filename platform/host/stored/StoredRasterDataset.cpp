@@ -124,8 +124,10 @@ CPLErr ReadBand(GDALRasterBand& band, const Window& window, void* pixels, GDALDa
   GDALRasterIOExtraArg exact;
   INIT_RASTERIO_EXTRA_ARG(exact);
   exact.bFloatingPointWindowValidity = scaleX != 1 || scaleY != 1;
-  exact.dfXOff = column * scaleX, exact.dfXSize = columns * scaleX;
-  exact.dfYOff = row * scaleY, exact.dfYSize = rows * scaleY;
+  exact.dfXOff = column * scaleX;
+  exact.dfXSize = columns * scaleX;
+  exact.dfYOff = row * scaleY;
+  exact.dfYSize = rows * scaleY;
   const int left = static_cast<int>(exact.dfXOff), top = static_cast<int>(exact.dfYOff);
   const int right = std::min(static_cast<int>(std::ceil(exact.dfXOff + exact.dfXSize)), band.GetXSize());
   const int bottom = std::min(static_cast<int>(std::ceil(exact.dfYOff + exact.dfYSize)), band.GetYSize());

@@ -35,7 +35,8 @@ StoredSummary ReadSummary(GDALRasterBand& band) {
       count > 0) {
     histogram.counts.assign(counts, counts + count);
     const double edge = LowerEdge(band, histogram);
-    histogram.low += edge, histogram.high += edge;
+    histogram.low += edge;
+    histogram.high += edge;
     found.histogram = MakeHistogram(histogram);
   }
   CPLFree(counts);

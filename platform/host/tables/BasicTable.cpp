@@ -36,8 +36,7 @@ class SelectedRows final : public Object<ISelectedRows> {
 
   HRESULT get_Table(ITable** out) override { return HandOut(m_table, out); }
   HRESULT get_Count(std::int64_t* out) override {
-    *out = static_cast<std::int64_t>(m_identifiers->values.size());
-    return S_OK;
+    return Answer(static_cast<std::int64_t>(m_identifiers->values.size()), out);
   }
   HRESULT get_Identifiers(IIdentifierSet** out) override { return CloneAs(m_identifiers.Get(), out); }
 
@@ -153,7 +152,10 @@ HRESULT BasicTable::Copy(const char16_t* name, IWorkspace* workspace, IDataset**
 // ---- feature classes
 
 HRESULT BasicTable::get_RelationshipClasses(std::int32_t, IEnumRelationshipClass** out) {
-  return Guard([&] { return out ? HandOut(Make<NoRelationships>(), out), S_FALSE : E_POINTER; });
+  return Guard([&]() -> HRESULT {
+    RETURN_IF_FAILED(HandOut(Make<NoRelationships>(), out));
+    return S_FALSE;
+  });
 }
 
 HRESULT BasicTable::get_ShapeType(toviGeometryType* out) {

@@ -50,10 +50,16 @@ void Fields::DefineShape(toviGeometryType type, ComPtr<ISpatialReference> refere
 
 HRESULT Fields::get_Field(std::int32_t index, Field* out) {
   if (!Has(index)) return E_INVALIDARG;
-  return Guard([&] { return *out = (*this)[index], S_OK; });
+  return Guard([&] {
+    *out = (*this)[index];
+    return S_OK;
+  });
 }
 HRESULT Fields::AddField(const Field& field) {
-  return Guard([&] { return Add(field), S_OK; });
+  return Guard([&] {
+    Add(field);
+    return S_OK;
+  });
 }
 
 HRESULT Fields::Save(IStream* stream, bool clearDirty) {
@@ -88,9 +94,14 @@ HRESULT Fields::Load(IStream* stream) {
       RETURN_IF_FAILED(LoadObject(field.reference, stream));
       if (numbers[0] < toviFieldSmallInteger || numbers[0] > toviFieldRaster) return E_FAIL;
       field.type = static_cast<toviFieldType>(numbers[0]);
-      field.length = numbers[1], field.precision = numbers[2], field.scale = numbers[3];
+      field.length = numbers[1];
+      field.precision = numbers[2];
+      field.scale = numbers[3];
       field.geometryType = static_cast<toviGeometryType>(numbers[4]);
-      field.isNullable = flags[0], field.isEditable = flags[1], field.isRequired = flags[2], field.hasZ = flags[3];
+      field.isNullable = flags[0];
+      field.isEditable = flags[1];
+      field.isRequired = flags[2];
+      field.hasZ = flags[3];
     }
     m_fields = std::move(read);
     return S_OK;
@@ -103,7 +114,10 @@ HRESULT Fields::Clone(IClone** out) {
 HRESULT Fields::Assign(IClone* source) {
   const ComPtr<Fields> other = Query<Fields>(source);
   if (!other) return source ? E_FAIL : E_INVALIDARG;
-  return Guard([&] { return m_fields = other->m_fields, S_OK; });
+  return Guard([&] {
+    m_fields = other->m_fields;
+    return S_OK;
+  });
 }
 
 ComPtr<Fields> MakeFields(std::span<const Field> fields) {

@@ -83,7 +83,7 @@ class MemoryTable final : public BasicTable {
     return result == S_FALSE ? E_FAIL : result;
   }
   HRESULT RowCount(IQueryFilter* filter, std::int64_t* out) override {
-    return filter ? BasicTable::RowCount(filter, out) : (*out = static_cast<std::int64_t>(Rows()->size()), S_OK);
+    return filter ? BasicTable::RowCount(filter, out) : Answer(std::ssize(*Rows()), out);
   }
   HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) override {
     return Open(filter, recycling, false, out);

@@ -17,7 +17,10 @@ constexpr PersistedClass aboutSpatial{"FDFEBD96-ED75-11D0-9A95-080009EC734B"_gui
 IdentifierSet::IdentifierSet() : Persisted(aboutIdentifiers) {}
 
 HRESULT IdentifierSet::Add(std::int64_t identifier) {
-  return Guard([&] { return values.insert(identifier), S_OK; });
+  return Guard([&] {
+    values.insert(identifier);
+    return S_OK;
+  });
 }
 
 HRESULT IdentifierSet::Next(std::int64_t* out) {
@@ -49,12 +52,14 @@ HRESULT IdentifierSet::Clone(IClone** out) {
 HRESULT IdentifierSet::Assign(IClone* source) {
   const ComPtr<IdentifierSet> other = Query<IdentifierSet>(source);
   if (!other) return source ? E_FAIL : E_INVALIDARG;
-  return Guard([&] { return values = other->values, S_OK; });
+  return Guard([&] {
+    values = other->values;
+    return S_OK;
+  });
 }
 HRESULT IdentifierSet::IsEqual(IClone* source, VARIANT_BOOL* out) {
   const ComPtr<IdentifierSet> other = Query<IdentifierSet>(source);
-  *out = ToVariantBool(other && other->values == values);
-  return S_OK;
+  return Answer(ToVariantBool(other && other->values == values), out);
 }
 
 HRESULT MakeIdentifierSet(const VARIANT& identifiers, ComPtr<IdentifierSet>& out) {
@@ -100,7 +105,10 @@ HRESULT QueryFilter::Clone(IClone** out) {
 HRESULT QueryFilter::Assign(IClone* source) {
   const ComPtr<QueryFilter> other = Query<QueryFilter>(source);
   if (!other) return source ? E_FAIL : E_INVALIDARG;
-  return Guard([&] { return terms = other->terms, S_OK; });
+  return Guard([&] {
+    terms = other->terms;
+    return S_OK;
+  });
 }
 
 void* QueryFilter::Find(const GUID& wanted) noexcept {

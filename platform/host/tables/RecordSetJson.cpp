@@ -108,7 +108,7 @@ HRESULT WriteFeature(Row& row, IJSONArray* features) {
       const auto shape = MakeJSONObject();
       if (IsEmpty(value)) continue;
       RETURN_IF_FAILED(WriteGeometry(ObjectOf<IGeometry>(value), shape));
-      shape->Remove(u"spatialReference");  // that of all features stands before them
+      shape->Remove(u"spatialReference");  // the record set states it once for all features
       RETURN_IF_FAILED(feature->AddValue(u"geometry", Variant(shape)));
       continue;
     }

@@ -99,7 +99,10 @@ HRESULT Row::get_ShapeCopy(IGeometry** out) {
 
 HRESULT Row::putref_Shape(IGeometry* shape) {
   if (m_shapeField < 0) return E_INVALIDARG;
-  return Guard([&] { return Put(m_shapeField, shape ? Variant(shape) : Variant()), S_OK; });
+  return Guard([&] {
+    Put(m_shapeField, shape ? Variant(shape) : Variant());
+    return S_OK;
+  });
 }
 
 void* Row::Find(const GUID& wanted) noexcept {

@@ -54,7 +54,7 @@ struct IClass : Interface<> {
 
 struct ITable : Interface<IClass> {
   static constexpr GUID iid = "FCB01CB5-9F0B-11D0-BEC7-00805F7C4268"_guid;
-  virtual HRESULT CreateRow(IRow** out) = 0;  // its Store inserts it
+  virtual HRESULT CreateRow(IRow** out) = 0;  // the row's Store inserts it
   virtual HRESULT GetRow(std::int64_t identifier, IRow** out) = 0;
   // An array of exactly 32-bit or 64-bit integers; each listed row once, ascending.
   virtual HRESULT GetRows(const VARIANT& identifiers, VARIANT_BOOL recycling, ICursor** out) = 0;
@@ -91,7 +91,7 @@ struct IFeatureClass : Interface<IObjectClass> {
   virtual HRESULT get_ShapeFieldName(BSTR* out) = 0;
   virtual HRESULT get_AreaField(IUnknown** out) = 0;  // null: nothing measures the shapes
   virtual HRESULT get_LengthField(IUnknown** out) = 0;
-  virtual HRESULT get_FeatureDataset(IDataset** out) = 0;  // that holds the class; null without one
+  virtual HRESULT get_FeatureDataset(IDataset** out) = 0;  // the dataset that holds the class, or null
   // The table's rows as features.
   virtual HRESULT CreateFeature(IFeatureRow** out) = 0;
   virtual HRESULT GetFeature(std::int64_t identifier, IFeatureRow** out) = 0;

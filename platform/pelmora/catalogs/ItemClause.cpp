@@ -5,7 +5,7 @@
 namespace tovi {
 namespace {
 
-// The same test with its sides exchanged, and the test that holds where this one does not.
+// The comparison that says the same when its sides are exchanged: > for <.
 Sql Mirror(Sql test) {
   return test == Sql::Less             ? Sql::Greater
          : test == Sql::Greater        ? Sql::Less
@@ -13,6 +13,8 @@ Sql Mirror(Sql test) {
          : test == Sql::GreaterOrEqual ? Sql::LessOrEqual
                                        : test;
 }
+
+// The comparison that holds where this one does not: >= for <.
 Sql Opposite(Sql test) {
   return test == Sql::Less             ? Sql::GreaterOrEqual
          : test == Sql::Greater        ? Sql::LessOrEqual
@@ -30,7 +32,8 @@ std::optional<double> NumberOf(const SqlNode& value) {
 }
 bool IsLiteral(const SqlNode& value) { return value.kind == Sql::Text || NumberOf(value); }
 
-SqlNode Join(Sql kind, std::vector<SqlNode> parts) {
+// The tests connected by AND or OR; a single test needs no connective.
+SqlNode Connected(Sql kind, std::vector<SqlNode> parts) {
   return parts.size() == 1 ? std::move(parts[0]) : SqlNode{kind, std::move(parts)};
 }
 
@@ -88,7 +91,7 @@ std::optional<SqlNode> Rewriter::RewriteList(const SqlNode& list, bool negated) 
     if (rewritten) parts.push_back(std::move(*rewritten));
     else if (!isAnd) return std::nullopt;  // any item may hold a record for this part
   }
-  return parts.empty() ? std::nullopt : std::optional(Join(isAnd ? Sql::And : Sql::Or, std::move(parts)));
+  return parts.empty() ? std::nullopt : std::optional(Connected(isAnd ? Sql::And : Sql::Or, std::move(parts)));
 }
 
 std::optional<SqlNode> Rewriter::RewriteComparison(Sql comparison, TextView column, const SqlNode& value) const {

@@ -27,7 +27,7 @@ std::vector<ComPtr<IUnknown>> GetObjects(IUnknown* holder);
 // too: its name says which template belongs there.
 HRESULT QueryVariables(IUnknown* object, IArray* variables);
 
-// What a function dataset, the name of one, a template or a raster of one is made of.
+// The chain behind a function dataset, its name object, one of its rasters, or a template.
 struct FunctionParts {
   ComPtr<IRasterFunction> function;
   ComPtr<IUnknown> arguments;

@@ -7,7 +7,8 @@
 
 namespace tovi {
 
-// Of datasets in files, each once. The object must persist; its record, the same wherever it is made, can be kept.
+// The paths of the datasets in files that the object reads, each once. The object must persist; its record, the same
+// wherever it is made, can be kept.
 HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out, IStream* record = nullptr);
 // Puts behind each chain in a file the data that it reads, as far as they are not among the paths.
 HRESULT AddPathsOfChains(std::vector<String>& paths);

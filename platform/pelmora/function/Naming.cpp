@@ -59,7 +59,7 @@ HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& 
 
 ComPtr<IArray> MakeListLike(IArray* list) {
   const bool ofArguments = Query<IArgumentArray>(list) != nullptr;
-  const ComPtr<IArray> made = ofArguments ? Create<IArray>(CLSID_ArgumentArray) : MakeObjectArray();
+  ComPtr<IArray> made = ofArguments ? Create<IArray>(CLSID_ArgumentArray) : MakeObjectArray();
   const auto names = Query<IArrayNames>(list), madeNames = made.Query<IArrayNames>();
   if (names && madeNames) {
     BString name, space;

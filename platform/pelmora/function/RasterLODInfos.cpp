@@ -29,8 +29,7 @@ class RasterLODInfos final : public Persisted<IRasterLODInfos3, IClone> {
     auto level = static_cast<std::int32_t>(m_cellSizes.size()) - 1;
     const auto isCoarser = [&](const PointPair& size) { return size.x > x * tolerance || size.y > y * tolerance; };
     while (level > 0 && isCoarser(m_cellSizes[static_cast<std::size_t>(level)])) --level;
-    *out = level;
-    return S_OK;
+    return Answer(level, out);
   }
   HRESULT Reproject(ISpatialReference* reference, IEnvelope* extent) override {
     const WKSEnvelope here = CoordsOf(extent);

@@ -32,7 +32,10 @@ void AddRun(const double* values, std::int64_t count, BandStatistics& all, doubl
   const double mean = sum / static_cast<double>(count);
   double runSquares = 0;
   for (std::int64_t i = 0; i < count; ++i) runSquares += (values[i] - mean) * (values[i] - mean);
-  if (all.pixelCount == 0) all.minimum = low, all.maximum = high;
+  if (all.pixelCount == 0) {
+    all.minimum = low;
+    all.maximum = high;
+  }
   all.minimum = std::min(all.minimum, low);
   all.maximum = std::max(all.maximum, high);
   const double before = static_cast<double>(all.pixelCount), total = before + static_cast<double>(count);

@@ -33,10 +33,22 @@ HRESULT BoundingBoxAroundHoles::Compute(const PixelBlock* block, std::int32_t la
       const int wanted = 0xFF >> inByte & 0xFF << (7 - inByte - (end - column));
       const Edge edge{pixel >> 3, validAt(pixel >> 3)};
       if ((edge.valid & wanted) == wanted) continue;
-      if (column < m_holes.firstColumn) m_holes.firstColumn = column, m_edges[0] = edge;
-      if (end > m_holes.lastColumn) m_holes.lastColumn = end, m_edges[1] = edge;
-      if (row < m_holes.firstRow) m_holes.firstRow = row, m_edges[2] = edge;
-      if (row > m_holes.lastRow) m_holes.lastRow = row, m_edges[3] = edge;
+      if (column < m_holes.firstColumn) {
+        m_holes.firstColumn = column;
+        m_edges[0] = edge;
+      }
+      if (end > m_holes.lastColumn) {
+        m_holes.lastColumn = end;
+        m_edges[1] = edge;
+      }
+      if (row < m_holes.firstRow) {
+        m_holes.firstRow = row;
+        m_edges[2] = edge;
+      }
+      if (row > m_holes.lastRow) {
+        m_holes.lastRow = row;
+        m_edges[3] = edge;
+      }
     }
   }
   return m_holes == None() ? S_FALSE : S_OK;

@@ -11,11 +11,13 @@ HRESULT ProjectedCell(const Grid& grid, ISpatialReference* reference, double& wi
   WKSEnvelope cell{x, y, x + grid.CellWidth(), y + grid.CellHeight()};
   if (!IsValidSpatialReference(grid.reference) || !IsValidSpatialReference(reference) ||
       IsSameSpatialReference(grid.reference, reference)) {
-    width = grid.CellWidth(), height = grid.CellHeight();
+    width = grid.CellWidth();
+    height = grid.CellHeight();
     return S_OK;
   }
   RETURN_IF_FAILED(Project(cell, grid.reference, reference));
-  width = cell.Width(), height = cell.Height();
+  width = cell.Width();
+  height = cell.Height();
   return S_OK;
 }
 
@@ -42,14 +44,23 @@ HRESULT ComputeCommonGrid(std::span<const ComPtr<Raster>> rasters, std::int32_t 
     RETURN_IF_FAILED(Project(box, grid.reference, reference));
     RETURN_IF_FAILED(ProjectedCell(grid, reference, w, h));
     if (i == 0) {
-      extent = box, width = w, height = h;
+      extent = box;
+      width = w;
+      height = h;
       continue;
     }
     if (extentType == toviExtentIntersection) extent = Intersection(extent, box);
     else if (extentType == toviExtentUnion) extent = Union(extent, box);
-    if (cellsizeType == toviCellsizeSmallest) width = std::min(width, w), height = std::min(height, h);
-    else if (cellsizeType == toviCellsizeLargest) width = std::max(width, w), height = std::max(height, h);
-    else if (cellsizeType == toviCellsizeMean) width += w, height += h;
+    if (cellsizeType == toviCellsizeSmallest) {
+      width = std::min(width, w);
+      height = std::min(height, h);
+    } else if (cellsizeType == toviCellsizeLargest) {
+      width = std::max(width, w);
+      height = std::max(height, h);
+    } else if (cellsizeType == toviCellsizeMean) {
+      width += w;
+      height += h;
+    }
   }
   if (cellsizeType == toviCellsizeMean) {
     width /= static_cast<double>(rasters.size());

@@ -21,7 +21,10 @@ HRESULT QueryWavelengths(const Raster& raster, BandWavelengths& out) {
   out.centres = NumbersOfBands(raster, c_name_Wavelength);
   out.minimums = NumbersOfBands(raster, c_name_WavelengthMin);
   out.maximums = NumbersOfBands(raster, c_name_WavelengthMax);
-  if (out.minimums.empty() || out.maximums.empty()) out.minimums.clear(), out.maximums.clear();
+  if (out.minimums.empty() || out.maximums.empty()) {
+    out.minimums.clear();
+    out.maximums.clear();
+  }
   return out.centres.empty() && out.minimums.empty() ? E_FAIL : S_OK;
 }
 

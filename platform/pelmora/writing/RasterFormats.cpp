@@ -92,7 +92,7 @@ void RasterWriter::ShowAsPicture(CPLStringList& options) {
 
 void RasterWriter::KeepInGeoPackage(CPLStringList& options) const {
   if (m_type <= rstU8) Add(options, {"-co", "TILE_FORMAT=PNG"});  // JPEG would change values
-  if (HasMask()) Add(options, {"-mask", "none"});                 // it has alpha for grey and colours
+  if (HasMask()) Add(options, {"-mask", "none"});                 // the format has alpha for grey and colours
   if (const int count = m_dataset->GetRasterCount();
       HasMask() && m_type > rstU1 && m_type <= rstU8 && !m_colormap && (count == 1 || count == 3)) {
     for (int band = 1; band <= count; ++band) Add(options, {"-b", CPLSPrintf("%d", band)});

@@ -89,7 +89,7 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   creation.SetNameValue("INTERLEAVE", "BAND");
   creation.SetNameValue("BIGTIFF", "IF_SAFER");
   creation.SetNameValue("ALPHA", "NO");  // GDAL takes the last of four bands of bytes for one
-  // It has only bytes, and changes them.
+  // JPEG stores only bytes and alters them, so validity goes into a mask.
   const bool isJpeg = compresses && options.compression == Compression::Jpeg && m_type == rstU8 && !m_colormap;
   if (isJpeg) {
     creation.SetNameValue("COMPRESS", "JPEG");
@@ -152,13 +152,13 @@ void RasterWriter::WriteMask(std::int32_t column, std::int32_t row, const PixelB
   GDALRasterBand* band = m_dataset->GetRasterBand(1)->GetMaskBand();
   for (std::int32_t x = 0; x < width; x += tileSize)
     for (std::int32_t y = 0; y < height; y += tileSize) {
-      m_tile.assign(tileSize * tileSize, 255);
+      m_tile.assign(std::size_t{tileSize} * tileSize, 255);
       const std::int32_t columns = std::min(tileSize, width - x), rows = std::min(tileSize, height - y);
       for (std::int32_t i = 0; block && i < block->Bands(); ++i)
         for (std::int32_t r = 0; r < rows; ++r) {
           const BitMask mask = block->Mask(i);
           const std::int64_t first = std::int64_t{y + r} * block->Width() + x;
-          std::uint8_t* out = m_tile.data() + r * tileSize;
+          std::uint8_t* out = m_tile.data() + std::int64_t{r} * tileSize;
           if (mask.AllValid(first, columns) && (i == 0 || std::all_of(out, out + columns, std::identity()))) continue;
           for (std::int32_t c = 0; c < columns; ++c) {
             const bool isValid = mask.IsValid(first + c);
@@ -176,7 +176,7 @@ void RasterWriter::MarkInvalid(std::int32_t column, std::int32_t row, PixelBlock
   if (!m_noData && !allValid && !m_anyInvalid) {
     const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", false);
     if (m_dataset->CreateMaskBand(GMF_PER_DATASET) != CE_None) Fail();
-    // All before this block was valid: the rows of blocks above it, and those to its left.
+    // All pixels before this block were valid: the rows of blocks above it, and those to its left.
     const std::int32_t columns = m_dataset->GetRasterXSize();
     for (std::int32_t r = 0; r < row; r += blockSize.height)
       WriteMask(0, r, nullptr, columns, std::min(blockSize.height, row - r));
@@ -205,7 +205,7 @@ void RasterWriter::Write(std::int32_t column, std::int32_t row, PixelBlock& bloc
   MarkInvalid(column, row, block);
   // Whole tiles go past GDAL's block cache.
   const std::size_t size = block.BytesPerPixel();
-  m_tile.resize(tileSize * tileSize * size);
+  m_tile.resize(size * tileSize * tileSize);
   for (std::int32_t band = 0; band < block.Bands(); ++band)
     for (std::int32_t x = 0; x < block.Width(); x += tileSize)
       for (std::int32_t y = 0; y < block.Height(); y += tileSize) {

@@ -75,7 +75,7 @@ HRESULT OpenStandIn(const String& path, ComPtr<Raster>& out) {
   out = dataset->FullRaster();
   if (dataset->GetProperty(typeNote, &type) == S_OK && PixelTypeFromName(To<String>(type)) != rstUnknown) {
     out->view.pixelType = PixelTypeFromName(To<String>(type));
-    out->view.noData = Variant();  // it stands for nothing in that type
+    out->view.noData = Variant();  // the old NoData value means nothing in the new type
   }
   return S_OK;
 }
