@@ -64,9 +64,11 @@ TEST(BufferedRasterFunctionTest, ReadsEachBlockOnce) {
   other->view.bands = {buffered->view.bands[1]};
   EXPECT_EQ(reads(other, 2, 3, 8), 1);
   other = buffered->Copy();
-  other->view.grid.extent.xmin += 0.5, other->view.grid.extent.xmax += 0.5;
+  other->view.grid.extent.xmin += 0.5;
+  other->view.grid.extent.xmax += 0.5;
   EXPECT_EQ(reads(other, 2, 3, 7), 1);
-  other->view.grid.extent.xmin += 0.5, other->view.grid.extent.xmax += 0.5;
+  other->view.grid.extent.xmin += 0.5;
+  other->view.grid.extent.xmax += 0.5;
   EXPECT_EQ(reads(other, 1, 3, 7), 0);  // the same cells, counted from elsewhere
 }
 

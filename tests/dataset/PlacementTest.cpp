@@ -108,7 +108,8 @@ TEST_F(Placement, PyramidsOfTheRastersBelow) {
                                         ASSERT_EQ(levels().size(), 2u);
                                         EXPECT_EQ(levels()[1], std::pair(150, 75));
                                         const auto coarse = Open(u"big.tif")->FullRaster();
-                                        coarse->view.grid.columns = 300, coarse->view.grid.rows = 150;
+                                        coarse->view.grid.columns = 300;
+                                        coarse->view.grid.rows = 150;
                                         const Values pixels = Read(coarse);
                                         for (std::size_t i = 0; i < 300; ++i) EXPECT_EQ(pixels[i], i % 100);
                                       });
@@ -134,7 +135,8 @@ TEST_F(Placement, FilesAndPyramidsBelowOtherChains) {
   EXPECT_TRUE(Open(u"a.tif")->About().overviews.empty());
   ASSERT_EQ(stored->SetProperty(u"Sensor", Variant(u"eye")), S_OK);  // opens the file anew
   const auto coarse = stored->FullRaster();
-  coarse->view.grid.columns = 300, coarse->view.grid.rows = 1;
+  coarse->view.grid.columns = 300;
+  coarse->view.grid.rows = 1;
   const Values pixels = Read(coarse);
   for (std::size_t i = 0; i < pixels.size(); ++i) EXPECT_EQ(pixels[i], i % 100);
 }

@@ -581,7 +581,10 @@ TEST(DocumentLimitsTest, KnowOnlyTheirClasses) {
 
 TEST(DocumentLimitsTest, NestOnlySoDeep) {
   String open, close;
-  for (int i = 0; i < 100000; ++i) open += u"<Object>", close += u"</Object>";
+  for (int i = 0; i < 100000; ++i) {
+    open += u"<Object>";
+    close += u"</Object>";
+  }
   ComPtr<IUnknown> object;
   EXPECT_EQ(LoadFromXmlString(open + close, object), E_FAIL);
   const auto holder = MakeObjectHolder(nullptr);

@@ -34,7 +34,8 @@ TEST_P(Arithmetic, Computes) {
 const Named asIs{{u"AdjustPixelType", false}};
 Named Tolerance(std::int16_t type, double size) {
   Variant kind;
-  kind.vt = VT_I2, kind.iVal = type;
+  kind.vt = VT_I2;
+  kind.iVal = type;
   return {{u"ToleranceType", kind}, {u"ToleranceSize", size}};
 }
 

@@ -266,7 +266,9 @@ TEST(LocalTest, FunctionsAreSound) {
   for (auto [function, arguments] : cases) {
     SCOPED_TRACE(function);
     arguments.emplace_back(u"Raster", ValueOf(MakeSpeckledRaster(2, rstU8)));
-    ExpectSound(Apply(function, arguments));
+    // The neighbourhoods of anomaly detection end at the block's edges.
+    const bool detectsAnomalies = std::string_view(function) == "AnomalyDetectionFunction";
+    ExpectSound(Apply(function, arguments), detectsAnomalies ? Blocks::Matter : Blocks::DoNotMatter);
   }
 }
 

@@ -27,7 +27,11 @@ class Contours : public ::testing::TestWithParam<Case> {};
 TEST_P(Contours, AlongAProfile) {
   const Case& c = GetParam();
   const auto contours = Contour(Profile(c.heights), c.more);
-  ExpectSound(contours);
+  // A number of contours and the numbers of zones follow from the heights in the block that is read.
+  const bool followsTheBlock = std::ranges::any_of(c.more, [](const auto& argument) {
+    return View(argument.first) == u"NumberOfContours" || View(argument.first) == u"ContourType";
+  });
+  ExpectSound(contours, followsTheBlock ? Blocks::Matter : Blocks::DoNotMatter);
   ExpectValues(Read(contours), c.contours);
 }
 
@@ -98,13 +102,17 @@ TEST(ContourTest, SettingsHaveDefaultsAndLimits) {
   double sigma = 0, factor = 0;
   std::int32_t nth = 0;
   ComPtr<IUnknown> raster;
-  settings->get_SigmaGaussian(&sigma), settings->get_NthContourLineInBold(&nth), settings->get_DEM(&raster);
+  settings->get_SigmaGaussian(&sigma);
+  settings->get_NthContourLineInBold(&nth);
+  settings->get_DEM(&raster);
   EXPECT_EQ(sigma, 2.5);
   EXPECT_EQ(nth, 5);
   EXPECT_TRUE(IsSameObject(raster.Get(), static_cast<IRaster*>(dem.Get())));
 
-  settings->put_SigmaGaussian(-1), settings->put_NthContourLineInBold(-3);
-  settings->get_SigmaGaussian(&sigma), settings->get_NthContourLineInBold(&nth);
+  settings->put_SigmaGaussian(-1);
+  settings->put_NthContourLineInBold(-3);
+  settings->get_SigmaGaussian(&sigma);
+  settings->get_NthContourLineInBold(&nth);
   EXPECT_EQ(sigma, 0);
   EXPECT_EQ(nth, 0);
   EXPECT_EQ(settings->put_ZFactor(2), S_OK);
@@ -112,10 +120,13 @@ TEST(ContourTest, SettingsHaveDefaultsAndLimits) {
   settings->get_ZFactor(&factor);
   EXPECT_EQ(factor, 2);
 
-  settings->put_SigmaGaussian(1), settings->put_NthContourLineInBold(1);
+  settings->put_SigmaGaussian(1);
+  settings->put_NthContourLineInBold(1);
   const auto json = ParseJSONObject(u"{\"SigmaGaussian\": -2, \"NthContourLineInBold\": -3, \"ZFactor\": -2}");
   EXPECT_EQ(settings.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
-  settings->get_SigmaGaussian(&sigma), settings->get_NthContourLineInBold(&nth), settings->get_ZFactor(&factor);
+  settings->get_SigmaGaussian(&sigma);
+  settings->get_NthContourLineInBold(&nth);
+  settings->get_ZFactor(&factor);
   EXPECT_EQ(sigma, 0);
   EXPECT_EQ(nth, 0);
   EXPECT_EQ(factor, 2);

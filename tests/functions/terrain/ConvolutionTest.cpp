@@ -19,8 +19,10 @@ TEST(ConvolutionTest, KernelsFindWhatTheyAreFor) {
   Values east, south, falling, rising, dot;
   for (int row = 0; row < 5; ++row)
     for (int column = 0; column < 5; ++column) {
-      east.push_back(column), south.push_back(row);
-      falling.push_back(row == column), rising.push_back(row + column == 4);
+      east.push_back(column);
+      south.push_back(row);
+      falling.push_back(row == column);
+      rising.push_back(row + column == 4);
       dot.push_back(row == 2 && column == 2 ? 6400 : 0);
     }
   struct Case {
