@@ -1,16 +1,23 @@
 # make demo and make test work on a fresh Debian machine: they install what is missing, build, and run.
 PACKAGES = g++ cmake ninja-build pkg-config libgdal-dev gdal-bin python3-gdal python3-numpy libgtest-dev \
            nlohmann-json3-dev libpugixml-dev libopencv-core-dev libeigen3-dev libmd-dev
+# What only the checks need.
+check-format format: PACKAGES += clang-format git
+sanitize tidy: PACKAGES += clang libclang-rt-dev libomp-dev mold
+tidy: PACKAGES += clang-tidy
 PRESET ?= release
 BUILD = build/$(PRESET)
 
-.PHONY: demo test bench build packages format
+.PHONY: demo test sanitize bench build packages format check-format check-includes tidy
 
 demo: build
 	examples/demo.sh $(BUILD)/render
 
 test: build
 	ctest --preset $(PRESET) --parallel $$(nproc)
+
+sanitize: packages
+	$(MAKE) test PRESET=asan
 
 bench: build
 	cmake --build --preset $(PRESET) --target bench_binding
@@ -28,5 +35,16 @@ packages:
 	    $$sudo apt-get update -q && DEBIAN_FRONTEND=noninteractive $$sudo apt-get install -y -q $$missing; \
 	fi
 
-format:
+format: packages
 	git ls-files '*.h' '*.cpp' | xargs clang-format -i
+
+check-format: packages
+	git ls-files '*.h' '*.cpp' | xargs -P $$(nproc) -n 50 clang-format --dry-run -Werror
+
+check-includes: packages
+	.ci/check-includes
+
+# All of the library, or some files: make tidy FILES=functions/terrain
+tidy: packages
+	@cmake --preset tidy > /dev/null
+	run-clang-tidy -p build/tidy -quiet -j $$(nproc) $(FILES)
