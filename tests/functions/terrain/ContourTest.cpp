@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "functions/terrain/ContourFunctionArguments.h"
 #include "platform/host/documents/Json.h"
 #include "tests/Support.h"
