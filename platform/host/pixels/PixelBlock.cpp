@@ -6,6 +6,7 @@
 #include <bit>
 #include <cstdlib>
 #include <cstring>
+#include <functional>
 
 namespace tovi {
 
@@ -109,11 +110,13 @@ void BitMask::Copy(const BitMask& source, std::int32_t tc, std::int32_t tr, std:
              std::int64_t{sr + r} * source.m_width + sc + left, w - left);
 }
 
+// Pointers and length are taken out of the objects first: a store of a byte might change those, and loops that must
+// allow for it do not vectorise.
 void BitMask::Intersect(const BitMask& sameSize) noexcept {
-  for (std::size_t i = 0; i < MaskBytes(Count()); ++i) m_bits[i] &= sameSize.m_bits[i];
+  std::transform(m_bits, m_bits + MaskBytes(Count()), sameSize.m_bits, m_bits, std::bit_and<std::uint8_t>());
 }
 void BitMask::Union(const BitMask& sameSize) noexcept {
-  for (std::size_t i = 0; i < MaskBytes(Count()); ++i) m_bits[i] |= sameSize.m_bits[i];
+  std::transform(m_bits, m_bits + MaskBytes(Count()), sameSize.m_bits, m_bits, std::bit_or<std::uint8_t>());
 }
 
 // ---- blocks
@@ -125,25 +128,24 @@ namespace {
 // huge pages, one in place of 512.
 class Recycler {
  public:
+  struct Piece {
+    std::uint8_t* memory = nullptr;
+    std::size_t bytes = 0;
+  };
+
   ~Recycler() {
-    while (m_count > 0) std::free(Remove(0));
+    while (m_count > 0) std::free(Remove(0).memory);
     s_ended = true;
   }
-  // What is taken for a block of so many bytes.
-  static std::size_t SizeFor(std::size_t bytes) noexcept {
-    return bytes <= hugePage / 4 ? bytes : (bytes + hugePage - 1) / hugePage * hugePage;
-  }
-  static std::uint8_t* Take(std::size_t bytes) noexcept {
-    if (std::uint8_t* const kept = s_ended ? nullptr : Mine().TakeKept(bytes)) return kept;
-    if (bytes < hugePage) return static_cast<std::uint8_t*>(std::aligned_alloc(alignment, bytes));
-    void* const memory = std::aligned_alloc(hugePage, bytes);
-    if (memory) madvise(memory, bytes, MADV_HUGEPAGE);
-    return static_cast<std::uint8_t*>(memory);
+  // At least so many bytes; no memory when there is none.
+  static Piece Take(std::size_t bytes) noexcept {
+    const Piece kept = s_ended ? Piece() : Mine().TakeKept(bytes);
+    return kept.memory ? kept : TakeFresh(bytes);
   }
   static void Drop(std::uint8_t* memory, std::size_t bytes) noexcept {
     if (s_ended || bytes > largest) return std::free(memory);
     Recycler& mine = Mine();
-    while (mine.m_count == mostPieces || mine.m_bytes + bytes > mostBytes) std::free(mine.Remove(0));
+    while (mine.m_count == mostPieces || mine.m_bytes + bytes > mostBytes) std::free(mine.Remove(0).memory);
     mine.m_pieces[mine.m_count++] = {memory, bytes};
     mine.m_bytes += bytes;
   }
@@ -152,26 +154,36 @@ class Recycler {
   static constexpr std::size_t hugePage = 2 << 20, largest = 16 << 20;
   // Every level of a chain holds a block or two while the levels below it are read, and all come back together.
   static constexpr std::size_t mostPieces = 32, mostBytes = 96 << 20;
-  struct Piece {
-    std::uint8_t* memory = nullptr;
-    std::size_t bytes = 0;
-  };
   static Recycler& Mine() noexcept {
     thread_local Recycler recycler;
     return recycler;
   }
-  // The piece of that size that was dropped last, which the processor's caches may still hold; null without one.
-  std::uint8_t* TakeKept(std::size_t bytes) noexcept {
-    for (std::size_t i = m_count; i-- > 0;)
-      if (m_pieces[i].bytes == bytes) return Remove(i);
-    return nullptr;
+  // A short rest, like the masks after a round number of pixels, is not worth clearing a huge page for.
+  static Piece TakeFresh(std::size_t bytes) noexcept {
+    const std::size_t rest = bytes % hugePage;
+    if (rest > hugePage / 4) bytes += hugePage - rest;
+    void* memory = nullptr;
+    if (posix_memalign(&memory, bytes < hugePage ? alignment : hugePage, bytes) != 0) return {};
+    if (bytes >= hugePage) madvise(memory, bytes / hugePage * hugePage, MADV_HUGEPAGE);
+    return {static_cast<std::uint8_t*>(memory), bytes};
   }
-  std::uint8_t* Remove(std::size_t index) noexcept {
+  // The smallest piece that is large enough and not much too large, so that the blocks at a raster's edge need no
+  // memory of their own. Of equal ones the last dropped, which the processor's caches may still hold.
+  Piece TakeKept(std::size_t bytes) noexcept {
+    constexpr std::size_t mostOversize = 5;
+    std::size_t best = m_count;
+    for (std::size_t i = 0; i < m_count; ++i) {
+      const std::size_t size = m_pieces[i].bytes;
+      if (size >= bytes && size / mostOversize <= bytes && (best == m_count || size <= m_pieces[best].bytes)) best = i;
+    }
+    return best < m_count ? Remove(best) : Piece();
+  }
+  Piece Remove(std::size_t index) noexcept {
     const Piece piece = m_pieces[index];
     std::copy(m_pieces + index + 1, m_pieces + m_count, m_pieces + index);
     --m_count;
     m_bytes -= piece.bytes;
-    return piece.memory;
+    return piece;
   }
   static thread_local bool s_ended;  // blocks can outlive the thread's own objects
 
@@ -206,8 +218,7 @@ HRESULT PixelBlock::Init(std::int32_t bands, std::int32_t width, std::int32_t he
     return E_OUTOFMEMORY;
   total = std::max(total, alignment);
   m_memory = nullptr;
-  const std::size_t taken = Recycler::SizeFor(total);
-  std::uint8_t* memory = Recycler::Take(taken);
+  const auto [memory, taken] = Recycler::Take(total);
   if (!memory) return E_OUTOFMEMORY;
   m_memory = {memory, Free{taken}};
   m_bandBytes = bandBytes;
