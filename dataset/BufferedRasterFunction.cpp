@@ -12,6 +12,8 @@
 namespace tovi {
 namespace {
 
+using Args = FunctionArguments<IBufferedRasterFunctionArguments>;
+
 constexpr double tolerance = 1e-5;  // of a cell
 
 // What makes the pixels of a block what they are.
@@ -64,7 +66,7 @@ struct Buffer {
 class BufferedRasterFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     binding.picksBands = true;
     return binding.Describe(m_input);
   }
@@ -116,6 +118,8 @@ constexpr FunctionClass about{
 };
 
 const ObjectMapEntry entry(FunctionRow<about>);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = CLSID_BufferedRasterFunctionArguments,
+                                                              .documentVersion = 7}));
 
 }  // namespace
 }  // namespace tovi

@@ -1,14 +1,13 @@
 // Arguments of the buffered raster function.
 #pragma once
 
-#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {
 
-struct IBufferedRasterFunctionArguments : Interface<> {
+struct IBufferedRasterFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A57DA0E2-F113-4EFB-A925-E3A78B31C3BD"_guid;
-  virtual HRESULT get_Raster(IUnknown** out) = 0;
-  virtual HRESULT put_Raster(IUnknown* raster) = 0;
+  ARGUMENT(IUnknown*, Raster)
 };
 inline constexpr GUID CLSID_BufferedRasterFunction = "5D90799F-8EBB-46CE-84C9-17EDBD733D7E"_guid;
 inline constexpr GUID CLSID_BufferedRasterFunctionArguments = "2DD7D878-9502-4689-AE13-74D68B75CAB5"_guid;

@@ -16,6 +16,8 @@
 namespace tovi {
 namespace {
 
+using Args = CachedRasterFunctionArguments;
+
 // In the file: a digest of all that its pixels came from. A file without it is no cache.
 constexpr const char16_t* keyNote = u"CacheKey";
 
@@ -61,9 +63,9 @@ class CachedRasterFunction final : public CachingFunction {
 
 // The name stays in the arguments, so that whoever binds them again finds the same cache.
 HRESULT CachedRasterFunction::NameCache(Binding& binding) {
-  const String asked = binding.arguments.Get<String>(u"CacheBaseName");
+  const String asked = Args::CacheBaseName(binding.arguments);
   m_name = asked.empty() ? String(FileOf(GenerateFileName(m_folder, {}, {}))) : asked;
-  if (!IsPlainName(m_name)) return binding.Refuse(u"CacheBaseName", E_INVALIDARG);
+  if (!IsPlainName(m_name)) return binding.Refuse(Args::CacheBaseName, E_INVALIDARG);
   const char16_t* extension = ExtensionOfFormat(m_format);
   if (extension && !HasExtension(m_name, extension)) m_name.append(u".").append(extension);
   return m_name == asked ? S_OK : binding.Typed<ICachedRasterFunctionArguments>()->put_CacheBaseName(m_name.c_str());
@@ -71,24 +73,24 @@ HRESULT CachedRasterFunction::NameCache(Binding& binding) {
 
 HRESULT CachedRasterFunction::Bind(Binding& binding) {
   const BasicFunctionArguments& arguments = binding.arguments;
-  m_source = arguments.Value(u"Raster");
-  m_folder = FindMoved(FolderOfLocation(arguments.Value(u"CacheLocation")));
-  m_format = To<String>(arguments.Value(u"Format"));
+  m_source = Args::Raster(arguments);
+  m_folder = FindMoved(FolderOfLocation(Args::CacheLocation.Value(arguments)));
+  m_format = Args::Format(arguments);
   m_title = binding.FunctionName();
-  arguments.Get(u"CompressionType", &m_compression);
-  arguments.Get(u"CompressionQuality", &m_quality);
-  arguments.Get(u"MaxAllowedInputCols", &m_maximumColumns);
-  arguments.Get(u"MaxAllowedInputRows", &m_maximumRows);
-  arguments.Get(u"RequestSizeType", &m_sizeType);
-  arguments.Get(u"RequestSize", &m_size);
-  if (m_folder.empty()) return binding.Refuse(u"CacheLocation", E_INVALIDARG);
+  m_compression = Args::CompressionType(arguments);
+  m_quality = Args::CompressionQuality(arguments);
+  m_maximumColumns = Args::MaxAllowedInputCols(arguments);
+  m_maximumRows = Args::MaxAllowedInputRows(arguments);
+  m_sizeType = Args::RequestSizeType(arguments);
+  m_size = Args::RequestSize(arguments);
+  if (m_folder.empty()) return binding.Refuse(Args::CacheLocation, E_INVALIDARG);
   RETURN_IF_FAILED(NameCache(binding));
 
   const bool isCached = FileExists(Path());
   const HRESULT opened = isCached ? OpenStandIn(Path(), m_input.raster) : OpenSource(m_input.raster);
-  if (Failed(opened)) return binding.Refuse(isCached ? u"CacheLocation" : u"Raster", opened);
+  if (Failed(opened)) return binding.Refuse(isCached ? Args::CacheLocation : Args::Raster, opened);
   // Overviews of a cache spread its pixels beyond the area that it was made for.
-  const auto area = ObjectOf<IGeometry>(arguments.Value(u"ClippingGeometry"));
+  const auto area = Args::ClippingGeometry(arguments);
   if (isCached && area && !m_input.raster->view.Dataset()->About().overviews.empty())
     m_input.raster->view.filter = std::make_shared<GeometryClipFilter>(area, toviClippingOutside);
   binding.picksBands = true;
@@ -151,11 +153,11 @@ HRESULT CachedRasterFunction::CheckIsCache() const {
 // ---- writing
 
 Compression CachedRasterFunction::ChooseCompression(const Raster& source) const {
-  if (m_compression == 0) return Compression::None;
+  if (m_compression == toviCacheUncompressed) return Compression::None;
   const std::int32_t bands = source.BandCount();
   const bool isPicture = source.view.pixelType == rstU8 && (bands == 1 || bands == 3) &&
                          !source.view.bands.front().dataset->About().isThematic;
-  return m_compression == 2 && isPicture ? Compression::Jpeg : Compression::Lossless;
+  return m_compression == toviCacheJPEG && isPicture ? Compression::Jpeg : Compression::Lossless;
 }
 
 HRESULT CachedRasterFunction::RefreshCache() const {
@@ -205,6 +207,8 @@ class CachedFunctionObject final : public Extended<BasicFunction, ICachedRasterF
 };
 
 const ObjectMapEntry entry({about.clsid, about.name, CreateObject<CachedFunctionObject>}, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "4D463957-3B81-46BA-AA8C-4654DE7D94E5"_guid,
+                                                              .documentVersion = 5}));
 
 }  // namespace
 }  // namespace tovi

@@ -1,39 +1,47 @@
 // Arguments of the cached raster function.
 #pragma once
 
-#include "platform/pelmora/function/Arguments.h"
+#include "platform/host/datasets/Names.h"
+#include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {
 
 // How RequestSize changes the cells of what is cached. Other codes, and sizes below 0, change nothing.
 enum toviCacheRequestSize : std::int32_t { toviRequestTimesCellSize = 2, toviRequestAsCellSize = 3 };
+inline constexpr Choice cacheRequestSizes[] = {{u"TimesCellSize", toviRequestTimesCellSize},
+                                               {u"AsCellSize", toviRequestAsCellSize}};
 
-struct ICachedRasterFunctionArguments : Interface<> {
+enum toviCacheCompression : std::int32_t {
+  toviCacheUncompressed = 0,
+  toviCacheLossless,  // other values too
+  toviCacheJPEG,      // where the pixels allow it
+};
+inline constexpr Choice cacheCompressions[] = {
+    {u"None", toviCacheUncompressed}, {u"Lossless", toviCacheLossless}, {u"JPEG", toviCacheJPEG}};
+
+inline constexpr const char16_t* cacheFormats[] = {u"TIFF", u"IMAGINE Image", u"MRF", u"ZRF"};
+
+struct ICachedRasterFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "3CCF7E76-79C5-4F18-B2E3-4B5E25D89912"_guid;
-  virtual HRESULT get_Raster(IUnknown** out) = 0;
-  virtual HRESULT put_Raster(IUnknown* raster) = 0;
-  virtual HRESULT put_CompressionType(std::int32_t type) = 0;  // 0 none, 2 JPEG where it can be, else without loss
-  virtual HRESULT get_CompressionType(std::int32_t* out) = 0;
-  virtual HRESULT put_CompressionQuality(std::int32_t quality) = 0;
-  virtual HRESULT get_CompressionQuality(std::int32_t* out) = 0;
-  virtual HRESULT get_MaxAllowedInputCols(std::int32_t* out) = 0;
-  virtual HRESULT put_MaxAllowedInputCols(std::int32_t columns) = 0;
-  virtual HRESULT get_MaxAllowedInputRows(std::int32_t* out) = 0;
-  virtual HRESULT put_MaxAllowedInputRows(std::int32_t rows) = 0;
-  virtual HRESULT get_CacheBaseName(BSTR* out) = 0;
-  virtual HRESULT put_CacheBaseName(const char16_t* name) = 0;
-  virtual HRESULT get_ClippingGeometry(IGeometry** out) = 0;
-  virtual HRESULT put_ClippingGeometry(IGeometry* geometry) = 0;
-  virtual HRESULT get_RequestSize(double* out) = 0;
-  virtual HRESULT put_RequestSize(double size) = 0;
-  virtual HRESULT get_RequestSizeType(std::int32_t* out) = 0;
-  virtual HRESULT put_RequestSizeType(std::int32_t type) = 0;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT_PUT_FIRST(toviCacheCompression, CompressionType, .fallback = toviCacheLossless, .choices = cacheCompressions,
+                     .whenAbsent = S_OK)
+  ARGUMENT_PUT_FIRST(std::int32_t, CompressionQuality, .fallback = 80, .low = 0, .high = 100, .putsAny = true)
+  ARGUMENT(std::int32_t, MaxAllowedInputCols, .fallback = 200000)
+  ARGUMENT(std::int32_t, MaxAllowedInputRows, .fallback = 200000)
+  ARGUMENT(String, CacheBaseName)
+  ARGUMENT(IGeometry*, ClippingGeometry)
+  ARGUMENT(double, RequestSize, .fallback = 1)
+  ARGUMENT(toviCacheRequestSize, RequestSizeType, .fallback = toviRequestTimesCellSize, .choices = cacheRequestSizes,
+           .whenAbsent = S_OK)
+  ARGUMENT_ROW(String, Format, .texts = cacheFormats, .resolves = false, .inJson = false)
 };
 
-struct IRasterCacheArguments : Interface<> {
+struct IRasterCacheArguments : ArgumentsInterface {
   static constexpr GUID iid = "454319D6-468A-4143-9BBC-571F0E51E656"_guid;
-  virtual HRESULT get_CacheLocation(IName** out) = 0;  // of a folder; E_FAIL without one
-  virtual HRESULT put_CacheLocation(IUnknown* location) = 0;
+  ARGUMENT_ROW(IName*, CacheLocation, .whenAbsent = E_FAIL)  // of a folder
+  ARGUMENT_GET(IName*, get_CacheLocation, CacheLocation)
+  ARGUMENT_PUT(IUnknown*, put_CacheLocation, CacheLocation)
 };
 
 // Answered by the function.
@@ -43,5 +51,11 @@ struct ICachedRasterFunction : Interface<> {
 };
 
 inline constexpr GUID CLSID_CachedRasterFunction = "ACA03769-2D4E-484D-8E14-1BC4ACB17A59"_guid;
+
+class CachedRasterFunctionArguments final
+    : public FunctionArguments<ICachedRasterFunctionArguments, IRasterCacheArguments> {
+ public:
+  explicit CachedRasterFunctionArguments(const ArgumentsClass& described);
+};
 
 }  // namespace tovi

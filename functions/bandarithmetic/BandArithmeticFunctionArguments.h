@@ -1,19 +1,82 @@
 // Arguments of the band arithmetic function.
 #pragma once
 
-#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {
 
-struct IBandArithmeticFunctionArguments : Interface<> {
+enum toviBandArithmeticMethod : std::int32_t {
+  toviMethodUserDefined = 0,  // an expression; all others are built-in indices
+  toviMethodNDVI,
+  toviMethodSAVI,
+  toviMethodTSAVI,
+  toviMethodMSAVI,
+  toviMethodGEMI,
+  toviMethodPVI,
+  toviMethodGVI,
+  toviMethodSultan,
+  toviMethodVARI,
+  toviMethodGNDVI,
+  toviMethodSR,
+  toviMethodNDVIre,
+  toviMethodSRre,
+  toviMethodMTVI2,
+  toviMethodRTVICore,
+  toviMethodCIre,
+  toviMethodCIg,
+  toviMethodNDWI,
+  toviMethodEVI,
+  toviMethodIronOxide,
+  toviMethodFerrousMinerals,
+  toviMethodClayMinerals,
+  toviMethodWNDWI,
+  toviMethodBAI,
+  toviMethodNBR,
+  toviMethodNDBI,
+  toviMethodNDMI,
+  toviMethodNDSI,
+  toviMethodMNDWI,
+};
+inline constexpr Choice bandArithmeticMethods[] = {
+    {u"UserDefined", toviMethodUserDefined},
+    {u"NDVI", toviMethodNDVI},
+    {u"SAVI", toviMethodSAVI},
+    {u"TSAVI", toviMethodTSAVI},
+    {u"MSAVI", toviMethodMSAVI},
+    {u"GEMI", toviMethodGEMI},
+    {u"PVI", toviMethodPVI},
+    {u"GVI", toviMethodGVI},
+    {u"Sultan", toviMethodSultan},
+    {u"VARI", toviMethodVARI},
+    {u"GNDVI", toviMethodGNDVI},
+    {u"SR", toviMethodSR},
+    {u"NDVIre", toviMethodNDVIre},
+    {u"SRre", toviMethodSRre},
+    {u"MTVI2", toviMethodMTVI2},
+    {u"RTVICore", toviMethodRTVICore},
+    {u"CIre", toviMethodCIre},
+    {u"CIg", toviMethodCIg},
+    {u"NDWI", toviMethodNDWI},
+    {u"EVI", toviMethodEVI},
+    {u"IronOxide", toviMethodIronOxide},
+    {u"FerrousMinerals", toviMethodFerrousMinerals},
+    {u"ClayMinerals", toviMethodClayMinerals},
+    {u"WNDWI", toviMethodWNDWI},
+    {u"BAI", toviMethodBAI},
+    {u"NBR", toviMethodNBR},
+    {u"NDBI", toviMethodNDBI},
+    {u"NDMI", toviMethodNDMI},
+    {u"NDSI", toviMethodNDSI},
+    {u"MNDWI", toviMethodMNDWI},
+};
+
+struct IBandArithmeticFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "9F61EE8E-8B7F-43ED-B59A-3D866BDF3F10"_guid;
-  virtual HRESULT get_Raster(IUnknown** out) = 0;
-  virtual HRESULT put_Raster(IUnknown* raster) = 0;
-  virtual HRESULT get_Method(std::int32_t* out) = 0;  // 0: a user's expression; 1 to 29: a built-in index
-  virtual HRESULT put_Method(std::int32_t method) = 0;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(toviBandArithmeticMethod, Method, .fallback = toviMethodNDVI, .choices = bandArithmeticMethods,
+           .whenAbsent = S_OK)
   // Bands and numbers of an index ("4 3 0.5"), or the expression ("(B4 - B3) / (B4 + B3)").
-  virtual HRESULT get_BandIndexes(BSTR* out) = 0;
-  virtual HRESULT put_BandIndexes(const char16_t* text) = 0;
+  ARGUMENT(String, BandIndexes)
 };
 
 }  // namespace tovi

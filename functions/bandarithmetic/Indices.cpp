@@ -126,36 +126,37 @@ constexpr IndexMethod sixBands{
 constexpr IndexMethod threeRatios{
     .bands = 5, .formula = rockRatios, .outputBands = 3, .defaultBands = {1, 3, 4, 5, 6}, .defaultType = rstU8};
 
+// In the order of toviBandArithmeticMethod, from 1.
 constexpr IndexMethod methods[] = {
-    /*  1 */ WithList(normalizedDifference),
-    /*  2 */ WithList(soilAdjusted, 1),
-    /*  3 */ WithList(transformedSoilAdjusted, 3),
-    /*  4 */ WithList(modifiedSoilAdjusted),
-    /*  5 */ WithList(globalMonitoring),
-    /*  6 */ WithList(perpendicular, 2),
-    /*  7 */ sixBands,
-    /*  8 */ threeRatios,
-    /*  9 */ ThreeBands(atmosphericallyResistant),
-    /* 10 */ TwoBands(normalizedDifference),
-    /* 11 */ TwoBands(ratio),
-    /* 12 */ TwoBands(normalizedDifference),
-    /* 13 */ TwoBands(ratio),
-    /* 14 */ ThreeBands(modifiedTriangular),
-    /* 15 */ ThreeBands(triangularCore),
-    /* 16 */ TwoBands(ratioLessOne),
-    /* 17 */ TwoBands(ratioLessOne),
-    /* 18 */ TwoBands(reversedDifference, alsoLongs),
-    /* 19 */ ThreeBands(enhanced),
-    /* 20 */ TwoBands(ratio, alsoLongs),
-    /* 21 */ TwoBands(ratio, alsoLongs),
-    /* 22 */ TwoBands(ratio, alsoLongs),
-    /* 23 */ ThreeBands(weightedDifference, takesShare),
-    /* 24 */ TwoBands(burnedArea, alsoLongs),
-    /* 25 */ TwoBands(normalizedDifference, alsoLongs),
-    /* 26 */ TwoBands(normalizedDifference, alsoLongs),
-    /* 27 */ TwoBands(normalizedDifference, alsoLongs),
-    /* 28 */ TwoBands(normalizedDifference, alsoLongs),
-    /* 29 */ TwoBands(normalizedDifference, alsoLongs),
+    WithList(normalizedDifference),              // NDVI
+    WithList(soilAdjusted, 1),                   // SAVI
+    WithList(transformedSoilAdjusted, 3),        // TSAVI
+    WithList(modifiedSoilAdjusted),              // MSAVI
+    WithList(globalMonitoring),                  // GEMI
+    WithList(perpendicular, 2),                  // PVI
+    sixBands,                                    // GVI
+    threeRatios,                                 // Sultan
+    ThreeBands(atmosphericallyResistant),        // VARI
+    TwoBands(normalizedDifference),              // GNDVI
+    TwoBands(ratio),                             // SR
+    TwoBands(normalizedDifference),              // NDVIre
+    TwoBands(ratio),                             // SRre
+    ThreeBands(modifiedTriangular),              // MTVI2
+    ThreeBands(triangularCore),                  // RTVICore
+    TwoBands(ratioLessOne),                      // CIre
+    TwoBands(ratioLessOne),                      // CIg
+    TwoBands(reversedDifference, alsoLongs),     // NDWI
+    ThreeBands(enhanced),                        // EVI
+    TwoBands(ratio, alsoLongs),                  // IronOxide
+    TwoBands(ratio, alsoLongs),                  // FerrousMinerals
+    TwoBands(ratio, alsoLongs),                  // ClayMinerals
+    ThreeBands(weightedDifference, takesShare),  // WNDWI
+    TwoBands(burnedArea, alsoLongs),             // BAI
+    TwoBands(normalizedDifference, alsoLongs),   // NBR
+    TwoBands(normalizedDifference, alsoLongs),   // NDBI
+    TwoBands(normalizedDifference, alsoLongs),   // NDMI
+    TwoBands(normalizedDifference, alsoLongs),   // NDSI
+    TwoBands(normalizedDifference, alsoLongs),   // MNDWI
 };
 
 }  // namespace

@@ -10,12 +10,15 @@
 namespace tovi {
 namespace {
 
+using Args = FunctionArguments<IAnomalyDetectionFunctionArguments>;
+
 constexpr float nan = std::numeric_limits<float>::quiet_NaN();
 
 using Matrix = cv::Mat_<float>;  // vectors are matrices of one column
 
 struct Settings {
-  std::int32_t method = 0, kernelSize = 1;
+  toviAnomalyMethod method = toviAnomalyRXD;
+  std::int32_t kernelSize = 1;
   Matrix globalMean;  // of each band; empty when pixels are measured from the mean around them
 };
 
@@ -80,7 +83,7 @@ class Scorer {
     return count;
   }
 
-  // From the mean to the pixel, in units of the scatter. Method 1 compares with a pixel of ones.
+  // From the mean to the pixel, in units of the scatter.
   float Distance() {
     const Matrix& global = m_settings.globalMean;
     for (int i = 0; i < global.rows; ++i) m_centre(i) = m_centre(i) + m_mean(i) - global(i);
@@ -89,12 +92,13 @@ class Scorer {
     for (int j = 0; j < m_inverse.cols; ++j) {
       double sum = 0;
       for (int i = 0; i < m_inverse.rows; ++i) {
-        const float factor = m_settings.method == 0 ? m_centre(i) : 1 - compared(i);
+        const float factor = m_settings.method == toviAnomalyRXD ? m_centre(i) : 1 - compared(i);
         sum += static_cast<double>(factor) * m_inverse(i, j);
       }
       distance += static_cast<double>(static_cast<float>(sum)) * m_centre(j);
     }
-    return m_settings.method == 0 || m_settings.method == 1 ? static_cast<float>(distance) : 0;
+    return m_settings.method == toviAnomalyRXD || m_settings.method == toviAnomalyUTD ? static_cast<float>(distance)
+                                                                                      : 0;
   }
 
   const Settings& m_settings;
@@ -106,18 +110,18 @@ class Scorer {
 class AnomalyDetectionFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     binding.readOptions = ReadGrid | ReadResampling;
     RETURN_IF_FAILED(binding.Describe(m_input));
     if (!IsReal(m_input.PixelType())) return binding.Refuse(m_input.argument, E_NOTIMPL);
-    binding.arguments.Get(u"DetectionMethod", &m_settings.method);
-    binding.arguments.Get(u"KernelSize", &m_settings.kernelSize);
-    if (m_settings.kernelSize < 1) return binding.Refuse(u"KernelSize", E_INVALIDARG);
+    m_settings.method = Args::DetectionMethod(binding.arguments);
+    m_settings.kernelSize = Args::KernelSize(binding.arguments);
+    if (m_settings.kernelSize < 1) return binding.Refuse(Args::KernelSize, E_INVALIDARG);
     // A mean for each band, and last the threshold.
-    const std::vector<double> numbers = binding.arguments.Numbers(u"MeanVec");
+    const std::vector<double> numbers = Args::MeanVec(binding.arguments);
     if (!numbers.empty()) m_threshold = numbers.back();
-    if (binding.arguments.Get<bool>(u"ComputeGlobalMean")) {
-      if (std::ssize(numbers) < m_input.BandCount()) return binding.Refuse(u"MeanVec", E_INVALIDARG);
+    if (Args::ComputeGlobalMean(binding.arguments)) {
+      if (std::ssize(numbers) < m_input.BandCount()) return binding.Refuse(Args::MeanVec, E_INVALIDARG);
       for (std::int32_t band = 0; band < m_input.BandCount(); ++band)
         m_settings.globalMean.push_back(static_cast<float>(numbers[static_cast<std::size_t>(band)]));
     }
@@ -160,6 +164,8 @@ constexpr FunctionClass about{
 };
 
 const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
+    {.clsid = "87A73D98-E826-4538-8C55-83236C134C7D"_guid, .namesErrorSource = false, .documentVersion = 10}));
 
 }  // namespace
 }  // namespace tovi

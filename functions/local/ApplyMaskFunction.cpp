@@ -6,11 +6,13 @@
 namespace tovi {
 namespace {
 
+using Args = FunctionArguments<IApplyMaskFunctionArguments>;
+
 class ApplyMaskFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
-    RETURN_IF_FAILED(binding.Open(u"MaskRaster", m_mask));
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    RETURN_IF_FAILED(binding.Open(Args::MaskRaster, m_mask));
     RETURN_IF_FAILED(binding.ShareGrid({&m_input, &m_mask}));
     for (const Input* input : {&m_input, &m_mask})
       if (!IsReal(input->PixelType())) return binding.Refuse(input->argument, E_NOTIMPL);
@@ -46,6 +48,7 @@ constexpr FunctionClass about{
 };
 
 const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "D936EFE8-5491-4D0A-A431-B24047877AAB"_guid}));
 
 }  // namespace
 }  // namespace tovi

@@ -1,20 +1,18 @@
 // Arguments of the apply mask function.
 #pragma once
 
-#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/function/CommonChoices.h"
+#include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {
 
-struct IApplyMaskFunctionArguments : Interface<> {
+struct IApplyMaskFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "F858A838-1519-4636-A1CF-172C13EA60B0"_guid;
-  virtual HRESULT get_Raster(IUnknown** out) = 0;
-  virtual HRESULT put_Raster(IUnknown* raster) = 0;
-  virtual HRESULT get_MaskRaster(IUnknown** out) = 0;
-  virtual HRESULT put_MaskRaster(IUnknown* raster) = 0;
-  virtual HRESULT get_ExtentType(std::int32_t* out) = 0;
-  virtual HRESULT put_ExtentType(std::int32_t type) = 0;
-  virtual HRESULT get_CellsizeType(std::int32_t* out) = 0;
-  virtual HRESULT put_CellsizeType(std::int32_t type) = 0;
+  ARGUMENT(IUnknown*, Raster, .acceptsNumbers = true)
+  ARGUMENT(IUnknown*, MaskRaster, .acceptsNumbers = true, .getsBehindVariable = true)
+  ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .whenAbsent = S_OK)
+  ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes,
+           .whenAbsent = S_OK)
 };
 
 }  // namespace tovi

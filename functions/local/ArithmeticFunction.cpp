@@ -10,6 +10,8 @@
 namespace tovi {
 namespace {
 
+using Args = ArithmeticFunctionArguments;
+
 // The type in which both inputs are read and combined, wide enough for the results of the larger one's values. When
 // only one of them has a sign, the larger type may not hold the other one: then it is the type that holds both.
 rstPixelType WorkType(rstPixelType first, rstPixelType second, std::int32_t operation) {
@@ -35,16 +37,16 @@ class ArithmeticFunction final : public RasterFunction {
   HRESULT OpenInputs(const Binding& binding);
 
   Input m_first, m_second;
-  std::int32_t m_operation = toviArithmeticSum;
+  toviRasterArithmeticOperation m_operation = toviArithmeticSum;
   rstPixelType m_workType = rstUnknown;
   PixelRange m_range{};  // of the output's type; results are limited to it
-  std::int16_t m_toleranceType = 0;
+  bool m_isToleranceAbsolute = false;
   double m_tolerance = 0;
 };
 
 // A constant takes its shape from the other input or, when that is one too, from the argument "RasterInfo".
 HRESULT ArithmeticFunction::OpenInputs(const Binding& binding) {
-  m_second.argument = u"Raster2";
+  m_second.argument = Args::Raster2;
   struct Side {
     Input& input;
     Variant value;
@@ -52,7 +54,7 @@ HRESULT ArithmeticFunction::OpenInputs(const Binding& binding) {
   Side sides[] = {{m_first, binding.arguments.Value(m_first.argument)},
                   {m_second, binding.arguments.Value(m_second.argument)}};
   RasterShape shape;
-  bool shaped = ShapeOf(binding.arguments.Value(u"RasterInfo"), shape);
+  bool shaped = ShapeOf(Args::RasterInfo(binding.arguments), shape);
   for (Side& side : sides) {
     if (IsConstant(side.value)) continue;
     const HRESULT result = OpenRaster(side.value, side.input.raster);
@@ -74,14 +76,14 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
   else if (m_first.BandCount() < m_second.BandCount()) m_second.raster = MatchBands(m_second.raster, m_first.raster);
 
   binding.Typed<IArithmeticFunctionArguments>()->get_Operation(&m_operation);
-  binding.arguments.Get(u"ToleranceType", &m_toleranceType);
-  binding.arguments.Get(u"ToleranceSize", &m_tolerance);
+  m_isToleranceAbsolute = Args::ToleranceType(binding.arguments) != toviToleranceRelative;
+  m_tolerance = Args::ToleranceSize(binding.arguments);
   if (m_operation < toviArithmeticSum || m_operation > toviArithmeticFractionDifference)
-    return binding.Refuse(u"Operation", E_NOTIMPL);
+    return binding.Refuse(Args::Operation, E_NOTIMPL);
 
   const rstPixelType first = m_first.PixelType(), second = m_second.PixelType(), larger = std::max(first, second);
   if (!IsReal(larger)) return binding.Refuse(nullptr, E_PIXEL_TYPE);
-  const Variant adjust = binding.arguments.Value(u"AdjustPixelType");
+  const Variant adjust = Args::AdjustPixelType.Value(binding.arguments);
   m_workType = adjust.vt == VT_BOOL && !adjust.boolVal ? larger : WorkType(first, second, m_operation);
   // Whole numbers that have no place in the work type are read as they are.
   for (Input* input : {&m_first, &m_second})
@@ -113,7 +115,7 @@ HRESULT ArithmeticFunction::Read(const Request& request, PixelBlock& out) const 
         return ValidIf(std::trunc(b) != 0, std::fmod(std::trunc(a), std::trunc(b)) + 0.0);
       });
     default:  // the difference, or 0 where it is below the tolerance
-      return map([rounded, isAbsolute = m_toleranceType != 0, tolerance = m_tolerance](double a, double b) {
+      return map([rounded, isAbsolute = m_isToleranceAbsolute != 0, tolerance = m_tolerance](double a, double b) {
         const double difference = std::fabs(rounded(a - b));
         const double compared = isAbsolute ? difference : difference / b;
         return ValidIf(isAbsolute || b != 0, tolerance > compared ? 0 : difference);
@@ -139,6 +141,7 @@ constexpr FunctionClass about{
 };
 
 const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "073C8688-949B-4483-9F34-8289ED1D1072"_guid}));
 
 }  // namespace
 }  // namespace tovi

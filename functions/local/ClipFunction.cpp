@@ -13,6 +13,8 @@
 namespace tovi {
 namespace {
 
+using Args = ClipFunctionArguments;
+
 // The extent of the cells that a box touches; empty when it touches none. A side less than a tenth of a cell beyond a
 // border of cells lies on that border.
 WKSEnvelope SnapToCells(const WKSEnvelope& box, const WKSEnvelope& extent, std::int32_t columns, std::int32_t rows) {
@@ -55,12 +57,12 @@ class ClipFunction final : public RasterFunction {
 };
 
 HRESULT ClipFunction::OpenClippingRaster(const Binding& binding) {
-  const Variant value = binding.arguments.Value(u"ClippingRaster");
+  const Variant value = Args::ClippingRaster(binding.arguments);
   if (IsEmpty(value)) return S_OK;
   ComPtr<Raster> raster;
   if (const HRESULT result = OpenRaster(value, raster); Failed(result))
-    return binding.Refuse(u"ClippingRaster", result);
-  if (raster->BandCount() == 0) return binding.Refuse(u"ClippingRaster", E_BAND_COUNT);
+    return binding.Refuse(Args::ClippingRaster, result);
+  if (raster->BandCount() == 0) return binding.Refuse(Args::ClippingRaster, E_BAND_COUNT);
   m_clippingRaster = raster->Copy();
   m_clippingRaster->view.bands.resize(1);
   m_clippingRaster->view.resampling = rstNearest;  // a pixel belongs to the cell that its centre lies in
@@ -101,12 +103,12 @@ HRESULT ClipFunction::MakeFilter(const ComPtr<IGeometry>& area) {
 
 HRESULT ClipFunction::Bind(Binding& binding) {
   const auto typed = binding.Typed<IClipFunctionArguments2>();
-  RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   RETURN_IF_FAILED(OpenClippingRaster(binding));
   ComPtr<IGeometry> area;
   if (!m_clippingRaster) {
     if (const HRESULT result = typed->get_ClippingGeometry(&area); Failed(result))
-      return binding.Refuse(u"ClippingGeometry", result);
+      return binding.Refuse(Args::ClippingGeometry, result);
     area = UniteAreas(area);
   }
 
@@ -118,17 +120,17 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   if (asked) {
     WKSEnvelope extent;
     if (const HRESULT result = CropOutput(binding, asked, extent); Failed(result))
-      return binding.Refuse(u"Extent", result);
+      return binding.Refuse(Args::Extent, result);
     if (!area && !extent.IsEmpty()) area = MakePolygon(extent, reference);
   }
-  if (!binding.arguments.Get<bool>(u"KeepStatistics")) binding.info->RemoveStatisticsAndHistograms();
+  if (!Args::KeepStatistics(binding.arguments)) binding.info->RemoveStatisticsAndHistograms();
 
-  typed->get_ClippingType(&m_type);
+  m_type = Args::ClippingType(binding.arguments);
   if (m_clippingRaster) return S_OK;
-  if (!area) return binding.Refuse(u"ClippingGeometry", E_INVALIDARG);
+  if (!area) return binding.Refuse(Args::ClippingGeometry, E_INVALIDARG);
   if (m_type == toviClippingOutside) binding.DefineKeyProperty(c_name_Footprint, Variant(area));
   const HRESULT result = MakeFilter(area);
-  return Failed(result) ? binding.Refuse(u"ClippingGeometry", result) : S_OK;
+  return Failed(result) ? binding.Refuse(Args::ClippingGeometry, result) : S_OK;
 }
 
 // Cells that are valid and not 0 are the area.
@@ -175,6 +177,7 @@ constexpr FunctionClass about{
 };
 
 const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "F72BE5E4-FA3F-4626-95CF-4A78102F5F6E"_guid}));
 
 }  // namespace
 }  // namespace tovi

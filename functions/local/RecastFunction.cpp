@@ -9,6 +9,8 @@
 namespace tovi {
 namespace {
 
+using Args = RecastFunctionArguments;
+
 // Without a set of their own, all other arguments are the new values.
 ComPtr<IPropertySet> NewValues(const Binding& binding) {
   const auto typed = binding.Typed<IRecastFunctionArguments>();
@@ -16,7 +18,7 @@ ComPtr<IPropertySet> NewValues(const Binding& binding) {
   if (typed->get_Arguments(&given) == S_OK) return given.Query<IPropertySet>();
   ComPtr<IPropertySet> set = MakePropertySet();
   for (const auto& [name, value] : ValuesOf(binding.Typed<IPropertySet>()))
-    if (!EqualNoCase(name, u"Raster")) set->SetProperty(name.c_str(), value);
+    if (!EqualNoCase(name, Args::Raster)) set->SetProperty(name.c_str(), value);
   return set;
 }
 
@@ -51,11 +53,11 @@ class RecastFunction final : public RasterFunction {
 
 HRESULT RecastFunction::Bind(Binding& binding) {
   const ComPtr<IPropertySet> values = NewValues(binding);
-  const auto given = ObjectOf<IUnknown>(binding.arguments.Value(u"Raster"));
+  const auto given = ObjectOf<IUnknown>(Args::Raster(binding.arguments));
   FunctionParts chain;
   // What is not open yet may need the new values to open.
   bool isRecast = GetFunctionParts(given, chain) && PutValues(given, values);
-  RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   BasicRasterDataset* const dataset = m_input.raster->view.Dataset();
   const auto functionDataset = Query<IFunctionRasterDataset>(dataset);
   // A file shows its chain only now.
@@ -68,7 +70,7 @@ HRESULT RecastFunction::Bind(Binding& binding) {
                          return S_OK;
                        }});
     const HRESULT result = functionDataset->Init(chain.function, chain.arguments);
-    if (Failed(result)) return binding.Refuse(u"Raster", result);
+    if (Failed(result)) return binding.Refuse(Args::Raster, result);
     m_input.raster = dataset->FullRaster();
   }
   binding.picksBands = true;
@@ -88,6 +90,8 @@ constexpr FunctionClass about{
 };
 
 const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "F7F08102-607E-4953-9CE8-644F89A2F8E6"_guid,
+                                                              .documentVersion = 6}));
 
 }  // namespace
 }  // namespace tovi

@@ -1,20 +1,35 @@
 // Arguments of the selection function.
 #pragma once
 
+#include "platform/host/documents/Json.h"
 #include "platform/host/tables/QueryFilter.h"
-#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {
 
-struct ISelectionFunctionArguments : Interface<> {
+struct ISelectionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "E36DC2E7-0A56-4824-8468-7C0CA449AA09"_guid;
-  virtual HRESULT put_Raster(IUnknown* raster) = 0;
-  virtual HRESULT get_Raster(IUnknown** out) = 0;
-  // An array of numbers; whole ones also select the fractions above them. Absent: null and S_FALSE.
-  virtual HRESULT get_UniqueValues(IUnknown** out) = 0;
-  virtual HRESULT put_UniqueValues(IUnknown* values) = 0;
-  virtual HRESULT get_QueryFilter(IQueryFilter** out) = 0;
-  virtual HRESULT put_QueryFilter(IUnknown* filter) = 0;
+  ARGUMENT_PUT_FIRST(IUnknown*, Raster)
+  // An array of numbers; whole ones also select the fractions above them.
+  ARGUMENT(IUnknown*, UniqueValues, .kind = ArgumentKind::DoubleArray)
+  ARGUMENT_ROW(IQueryFilter*, QueryFilter, .resolves = false)
+  ARGUMENT_GET(IQueryFilter*, get_QueryFilter, QueryFilter)
+  ARGUMENT_PUT(IUnknown*, put_QueryFilter, QueryFilter)
+  ARGUMENT_ROW(Variant, TableSourceRasterInfo, .resolves = false)
+  ARGUMENT_ROW(IDoubleArray*, MaxValOIDs, .kind = ArgumentKind::LongArray, .resolves = false)
+};
+
+class SelectionFunctionArguments final : public FunctionArguments<ISelectionFunctionArguments> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  // Integers stay integers, for these select fractions too.
+  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
+    RETURN_IF_FAILED(FunctionArguments::FromJSON(json, mapper));
+    ComPtr<IJSONArray> values;
+    if (!TryGet(json, UniqueValues.name, values) || !IsArrayLong(values)) return S_OK;
+    return Guard([&] { return put_UniqueValues(ToLongArray(values).Query<IUnknown>()); });
+  }
 };
 
 }  // namespace tovi

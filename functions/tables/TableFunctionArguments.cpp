@@ -1,6 +1,5 @@
 #include "functions/tables/TableFunctionArguments.h"
 
-#include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/tables/RecordSet.h"
 #include "platform/pelmora/function/Opening.h"
@@ -8,21 +7,8 @@
 namespace tovi {
 namespace {
 
-constexpr const char16_t *tableName = u"AttributeTable", *recordSetName = u"AttributeTableAsRecordSet";
-
-constexpr ArgumentRow rows[] = {
-    {.name = u"Raster", .kind = ArgumentKind::Raster},
-    {.name = tableName, .kind = ArgumentKind::Object, .resolves = false},
-    {.name = recordSetName, .kind = ArgumentKind::Object, .resolves = false},  // its rows, when it is elsewhere
-};
-
-constexpr ArgumentsClass about{
-    .clsid = "4C912271-D13A-43BF-ADDE-722902DE115F"_guid,
-    .name = u"TableFunctionArguments",
-    .function = "A3DA7CE4-0AF9-4130-954C-EA3294F549ED"_guid,
-    .rows = rows,
-    .namesErrorSource = false,
-};
+constexpr const char16_t* tableName = ITableFunctionArguments::AttributeTable;
+constexpr const char16_t* recordSetName = ITableFunctionArguments::AttributeTableAsRecordSet;
 
 // The table that people write as lists: a value and a name for each class, and four numbers for its colour.
 HRESULT MakeClassTable(std::span<const double> values, std::span<const String> names, std::span<const double> colours,
@@ -51,71 +37,58 @@ HRESULT MakeClassTable(std::span<const double> values, std::span<const String> n
   return S_OK;
 }
 
-class TableFunctionArguments final : public Extended<BasicFunctionArguments, ITableFunctionArguments> {
- public:
-  TableFunctionArguments() : Extended(about) {}
-
-  HRESULT get_Raster(IUnknown** out) override { return GetObject(u"Raster", out); }
-  HRESULT put_Raster(IUnknown* raster) override { return Put(u"Raster", raster); }
-  HRESULT get_AttributeTable(IUnknown** out) override { return GetObject(tableName, out); }
-  HRESULT put_AttributeTable(IUnknown* table) override { return Put(tableName, table); }
-
-  // A record set is the same table in another form, and goes with it.
-  HRESULT PutValue(const char16_t* name, const VARIANT& value) override {
-    if (EqualNoCase(View(name), tableName)) Extended::Remove(recordSetName);
-    return Extended::PutValue(name, value);
-  }
-  HRESULT Remove(const char16_t* name) override {
-    if (EqualNoCase(View(name), tableName)) Extended::Remove(recordSetName);
-    return Extended::Remove(name);
-  }
-
-  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
-    if (!json) return E_INVALIDARG;
-    return Guard([&]() -> HRESULT {
-      bool onlyLists = false;
-      TryGet(json, u"IsSimpleRATOnlyInit", onlyLists);
-      if (!onlyLists) {
-        RETURN_IF_FAILED(UpdateFromJSON(u"Raster", json, mapper));
-        // Rows in the document count before a place where they may be.
-        for (const char16_t* name : {tableName, recordSetName}) {
-          ComPtr<IJSONObject> written;
-          ComPtr<IUnknown> table;
-          Variant type;
-          if (TryGet(json, name, written) &&
-              Succeeded(ObjectFromJSON(written, TryGet(written.Get(), u"type", type) ? nullptr : u"RecordSet", table)))
-            return put_AttributeTable(table);
-        }
-        for (const char16_t* name : {tableName, recordSetName})
-          if (String place; TryGet(json, name, place)) return UpdateFromJSON(name, json, mapper);
-      }
-      Variant values, names, colours;
-      ComPtr<IRecordSet> table;
-      TryGet(json, u"Values", values);
-      TryGet(json, u"ClassNames", names);
-      TryGet(json, u"RGBAColors", colours);
-      const auto list = [](const Variant& value) {
-        return ElementsOf(ToDoubleArray(ObjectOf<IJSONArray>(value)).Get());
-      };
-      RETURN_IF_FAILED(MakeClassTable(list(values), ElementsOf(ToStringArray(ObjectOf<IJSONArray>(names)).Get()),
-                                      list(colours), table));
-      return put_AttributeTable(table.Query<IUnknown>());
-    });
-  }
-
- protected:
-  // The rows of a table that lies elsewhere go along: it may be out of reach where the document is read.
-  HRESULT ConvertValues(bool inDocument, NamedValues& out) const override {
-    RETURN_IF_FAILED(Extended::ConvertValues(inDocument, out));
-    const Variant* written = out.Find(tableName);
-    ComPtr<ITable> table;
-    if (written && !ObjectOf<IRecordSet>(*written) && !out.Find(recordSetName) && Succeeded(OpenTable(*written, table)))
-      out.Put(recordSetName, Variant(MakeRecordSet(table.Query<BasicTable>()).Query<IUnknown>()));
-    return S_OK;
-  }
-};
-
-const ObjectMapEntry entry(ArgumentsRow<TableFunctionArguments, about>);
-
 }  // namespace
+
+// A record set is the same table in another form, and goes with it.
+HRESULT TableFunctionArguments::PutValue(const char16_t* name, const VARIANT& value) {
+  if (EqualNoCase(View(name), tableName)) FunctionArguments::Remove(recordSetName);
+  return FunctionArguments::PutValue(name, value);
+}
+
+HRESULT TableFunctionArguments::Remove(const char16_t* name) {
+  if (EqualNoCase(View(name), tableName)) FunctionArguments::Remove(recordSetName);
+  return FunctionArguments::Remove(name);
+}
+
+HRESULT TableFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
+  if (!json) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    bool onlyLists = false;
+    TryGet(json, u"IsSimpleRATOnlyInit", onlyLists);
+    if (!onlyLists) {
+      RETURN_IF_FAILED(UpdateFromJSON(Raster.name, json, mapper));
+      // Rows in the document count before a place where they may be.
+      for (const char16_t* name : {tableName, recordSetName}) {
+        ComPtr<IJSONObject> written;
+        ComPtr<IUnknown> table;
+        Variant type;
+        if (TryGet(json, name, written) &&
+            Succeeded(ObjectFromJSON(written, TryGet(written.Get(), u"type", type) ? nullptr : u"RecordSet", table)))
+          return put_AttributeTable(table);
+      }
+      for (const char16_t* name : {tableName, recordSetName})
+        if (String place; TryGet(json, name, place)) return UpdateFromJSON(name, json, mapper);
+    }
+    Variant values, names, colours;
+    ComPtr<IRecordSet> table;
+    TryGet(json, u"Values", values);
+    TryGet(json, u"ClassNames", names);
+    TryGet(json, u"RGBAColors", colours);
+    const auto list = [](const Variant& value) { return ElementsOf(ToDoubleArray(ObjectOf<IJSONArray>(value)).Get()); };
+    RETURN_IF_FAILED(MakeClassTable(list(values), ElementsOf(ToStringArray(ObjectOf<IJSONArray>(names)).Get()),
+                                    list(colours), table));
+    return put_AttributeTable(table.Query<IUnknown>());
+  });
+}
+
+// The rows of a table that lies elsewhere go along: it may be out of reach where the document is read.
+HRESULT TableFunctionArguments::ConvertValues(bool inDocument, NamedValues& out) const {
+  RETURN_IF_FAILED(FunctionArguments::ConvertValues(inDocument, out));
+  const Variant* written = out.Find(tableName);
+  ComPtr<ITable> table;
+  if (written && !ObjectOf<IRecordSet>(*written) && !out.Find(recordSetName) && Succeeded(OpenTable(*written, table)))
+    out.Put(recordSetName, Variant(MakeRecordSet(table.Query<BasicTable>()).Query<IUnknown>()));
+  return S_OK;
+}
+
 }  // namespace tovi

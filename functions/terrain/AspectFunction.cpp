@@ -1,6 +1,7 @@
 // The compass direction in which a surface falls, in degrees clockwise from north.
 #include "functions/terrain/Arctangent.h"
 #include "functions/terrain/Elevation.h"
+#include "functions/terrain/SlopeFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/function/Neighbourhood.h"
 
@@ -25,7 +26,7 @@ class AspectFunction final : public RasterFunction {
     binding.info->put_PyramidResamplingType(rstNearest);  // between 1 and 359 degrees there is no south
     // The processor serves all three devices that can be asked for.
     const Variant device = arguments.Value(u"AnalysisTargetDevice");
-    if (device.vt == VT_I4 && (device.lVal < 1 || device.lVal > 3))
+    if (device.vt == VT_I4 && (device.lVal < toviTargetAny || device.lVal > toviTargetComputeDevice))
       return binding.Refuse(u"AnalysisTargetDevice", E_FAIL);
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
     return S_OK;

@@ -11,6 +11,8 @@
 namespace tovi {
 namespace {
 
+using Args = FunctionArguments<IContourFunctionArguments, ISlopeScalingArguments>;
+
 class ContourFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -18,7 +20,8 @@ class ContourFunction final : public RasterFunction {
 
  private:
   Input m_input;
-  std::int32_t m_type = toviContourLines, m_count = 0;
+  toviContourType m_type = toviContourLines;
+  std::int32_t m_count = 0;
   ContourLevels m_levels;
   double m_zFactor = 1;
   std::vector<double> m_weights;  // of the smoothing
@@ -26,28 +29,27 @@ class ContourFunction final : public RasterFunction {
 
 HRESULT ContourFunction::Bind(Binding& binding) {
   const BasicFunctionArguments& arguments = binding.arguments;
-  RETURN_IF_FAILED(OpenElevation(binding, arguments.Value(u"DEM"), u"Raster",
-                                 arguments.Get<bool>(u"RemoveEdgeEffect") ? rstCubicSpline : rstBilinear, m_input));
+  RETURN_IF_FAILED(OpenElevation(binding, Args::DEM(arguments), u"Raster",
+                                 Args::RemoveEdgeEffect(arguments) ? rstCubicSpline : rstBilinear, m_input));
   if (!IsReal(m_input.PixelType())) return binding.Refuse(u"Raster", E_PIXEL_TYPE);
   binding.computesOnAnyGrid = true;
   binding.readOptions = ReadGrid | ReadSlices;
   RETURN_IF_FAILED(binding.Describe(m_input));
 
-  m_zFactor = arguments.Get<double>(u"ZFactor");
-  m_type = arguments.Get<std::int32_t>(u"ContourType");
-  m_count = arguments.Get<std::int32_t>(u"NumberOfContours");
-  m_levels = {arguments.Get<double>(u"ZBase"), arguments.Get<double>(u"ContourInterval"),
-              arguments.Get<std::int32_t>(u"NthContourLineInBold")};
-  const double sigma = arguments.Get<double>(u"SigmaGaussian");
+  m_zFactor = Args::ZFactor(arguments);
+  m_type = Args::ContourType(arguments);
+  m_count = Args::NumberOfContours(arguments);
+  m_levels = {Args::ZBase(arguments), Args::ContourInterval(arguments), Args::NthContourLineInBold(arguments)};
+  const double sigma = Args::SigmaGaussian(arguments);
   constexpr double largestSigma = 400;  // a thousand more pixels on each side of every block
-  if (!(sigma >= 0 && sigma <= largestSigma)) return binding.Refuse(u"SigmaGaussian", E_INVALIDARG);
+  if (!(sigma >= 0 && sigma <= largestSigma)) return binding.Refuse(Args::SigmaGaussian, E_INVALIDARG);
   m_weights = GaussianWeights(sigma, static_cast<std::int32_t>(gaussianReach * sigma + 0.5));
 
   switch (m_type) {
     case toviContourLines: binding.pixelType = rstU8; break;
     case toviContourFill: binding.pixelType = rstU16; break;
     case toviContourSmoothSurface: binding.pixelType = rstF32; break;
-    default: return binding.Refuse(u"ContourType", E_NOTIMPL);
+    default: return binding.Refuse(Args::ContourType, E_NOTIMPL);
   }
   binding.DescribeNewValues();
   return binding.info->put_PixelType(binding.pixelType);
@@ -87,7 +89,7 @@ HRESULT ContourFunction::Read(const Request& request, PixelBlock& out) const {
   const bool slopes = range.low < range.high;
   ContourLevels levels = m_levels;
   if (m_count > 0 && slopes) levels.interval = ContourLevels::ChooseInterval(range, m_count);
-  if (slopes && !levels.CanDivide(range)) return ChainError(E_FAIL, {}, u"ContourInterval");
+  if (slopes && !levels.CanDivide(range)) return ChainError(E_FAIL, {}, Args::ContourInterval);
   // A plain shows no levels of its own, but it may lie beside a slope.
   if (m_type == toviContourLines && (slopes || m_count <= 0)) {
     DrawContourLines(*surface, levels, out);
@@ -113,6 +115,10 @@ constexpr FunctionClass about{
 };
 
 const ObjectMapEntry entry(FunctionRow<about>);
+// Contours have no slope.
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
+    {.clsid = "67C912EA-21D4-4E23-8F78-6F35A7A81E7B"_guid, .namesErrorSource = false, .documentVersion = 9},
+    {Args::PSPower, Args::PSZFactor, Args::SlopeType}));
 
 }  // namespace
 }  // namespace tovi

@@ -1,31 +1,52 @@
 // Arguments of the convolution function.
 #pragma once
 
-#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/kernels/KernelFilter.h"
 
 namespace tovi {
 
-// Filter types besides those of PredefinedKernel.
-inline constexpr std::int32_t convolutionByOwnKernel = -1, noConvolution = 255;
-
-struct IConvolutionFunctionArguments : Interface<> {
-  static constexpr GUID iid = "C99E8C28-55EE-4C9C-8E6D-B6624B925878"_guid;
-  virtual HRESULT get_Raster(IUnknown** out) = 0;
-  virtual HRESULT put_Raster(IUnknown* raster) = 0;
-  virtual HRESULT put_Type(std::int32_t type) = 0;
-  virtual HRESULT get_Type(std::int32_t* out) = 0;
-  virtual HRESULT put_Columns(std::int32_t columns) = 0;
-  virtual HRESULT get_Columns(std::int32_t* out) = 0;
-  virtual HRESULT put_Rows(std::int32_t rows) = 0;
-  virtual HRESULT get_Rows(std::int32_t* out) = 0;
-  virtual HRESULT get_Kernel(IDoubleArray** out) = 0;  // row by row from the upper left
-  virtual HRESULT put_Kernel(IDoubleArray* kernel) = 0;
+inline constexpr Choice kernelTypes[] = {
+    {u"Own", toviKernelOwn},
+    {u"GradientEast", toviKernelGradientEast},
+    {u"GradientSouthEast", toviKernelGradientSouthEast},
+    {u"GradientSouth", toviKernelGradientSouth},
+    {u"GradientSouthWest", toviKernelGradientSouthWest},
+    {u"GradientWest", toviKernelGradientWest},
+    {u"GradientNorthWest", toviKernelGradientNorthWest},
+    {u"GradientNorth", toviKernelGradientNorth},
+    {u"GradientNorthEast", toviKernelGradientNorthEast},
+    {u"LineHorizontal", toviKernelLineHorizontal},
+    {u"LineVertical", toviKernelLineVertical},
+    {u"LineRising", toviKernelLineRising},
+    {u"LineFalling", toviKernelLineFalling},
+    {u"Laplacian4", toviKernelLaplacian4},
+    {u"Mean3x3", toviKernelMean3x3},
+    {u"Mean5x5", toviKernelMean5x5},
+    {u"Laplacian8", toviKernelLaplacian8},
+    {u"SobelEast", toviKernelSobelEast},
+    {u"SobelSouth", toviKernelSobelSouth},
+    {u"Binomial5x5", toviKernelBinomial5x5},
+    {u"Sharpen", toviKernelSharpen},
+    {u"SharpenMore", toviKernelSharpenMore},
+    {u"None", toviKernelNone},
 };
 
-struct IConvolutionFunctionArgumentsImpl : Interface<> {
+inline constexpr std::int32_t longestKernelSide = 1000;  // in cells; each block is read that much larger
+
+struct IConvolutionFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "C99E8C28-55EE-4C9C-8E6D-B6624B925878"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT_PUT_FIRST(toviKernelType, Type, .fallback = toviKernelSharpen, .alias = u"ConvolutionType",
+                     .choices = kernelTypes, .jsonName = u"ConvolutionType", .whenAbsent = S_OK)
+  ARGUMENT_PUT_FIRST(std::int32_t, Columns, .low = 1, .high = longestKernelSide, .putsAny = true)
+  ARGUMENT_PUT_FIRST(std::int32_t, Rows, .low = 1, .high = longestKernelSide, .putsAny = true)
+  ARGUMENT(IDoubleArray*, Kernel)  // row by row from the upper left
+};
+
+struct IConvolutionFunctionArgumentsImpl : ArgumentsInterface {
   static constexpr GUID iid = "CC5D9B54-80B1-4CD3-9002-CBE20DE74D37"_guid;
-  virtual HRESULT put_MirrorEdges(VARIANT_BOOL value) = 0;
-  virtual HRESULT get_MirrorEdges(VARIANT_BOOL* out) = 0;
+  ARGUMENT_PUT_FIRST(bool, MirrorEdges)
 };
 
 }  // namespace tovi

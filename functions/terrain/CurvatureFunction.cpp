@@ -8,6 +8,8 @@
 namespace tovi {
 namespace {
 
+using Args = FunctionArguments<ICurvatureFunctionArguments>;
+
 // A window whose missing cells are level with the pixel itself.
 struct LevelWindow {
   static const Window& Of(const Window& z) { return z; }
@@ -22,11 +24,11 @@ class CurvatureFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     const BasicFunctionArguments& arguments = binding.arguments;
-    m_type = arguments.Get<std::int32_t>(u"Type");
-    m_zFactor = arguments.Get<double>(u"ZFactor");
-    RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
-    if (m_input.BandCount() != 1) return binding.Refuse(u"Raster", E_BAND_COUNT);
-    if (!HasCells(m_input)) return binding.Refuse(u"Raster", E_CELL_SIZE);
+    m_type = Args::Type(arguments);
+    m_zFactor = Args::ZFactor(arguments);
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    if (m_input.BandCount() != 1) return binding.Refuse(Args::Raster, E_BAND_COUNT);
+    if (!HasCells(m_input)) return binding.Refuse(Args::Raster, E_CELL_SIZE);
     ChooseGrid(binding, m_input);
     m_input.raster = m_input.raster->Copy();
     m_input.raster->view.resampling = rstBilinear;
@@ -61,7 +63,7 @@ class CurvatureFunction final : public RasterFunction {
 
  private:
   Input m_input;
-  std::int32_t m_type = toviCurvatureStandard;
+  toviCurvatureType m_type = toviCurvatureStandard;
   double m_zFactor = 1;
 };
 
@@ -78,6 +80,8 @@ constexpr FunctionClass about{
 };
 
 const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
+    {.clsid = "1657D422-4370-4D05-9E73-6C565FFC655F"_guid, .namesErrorSource = false, .documentVersion = 6}));
 
 }  // namespace
 }  // namespace tovi

@@ -1,7 +1,7 @@
 // Arguments of the curvature function.
 #pragma once
 
-#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {
 
@@ -10,15 +10,15 @@ enum toviCurvatureType : std::int32_t {
   toviCurvatureProfile = 1,   // along the slope
   toviCurvaturePlanform = 2,  // across it; other values too
 };
+inline constexpr Choice curvatureTypes[] = {
+    {u"Standard", toviCurvatureStandard}, {u"Profile", toviCurvatureProfile}, {u"Planform", toviCurvaturePlanform}};
 
-struct ICurvatureFunctionArguments : Interface<> {
+struct ICurvatureFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "67D656E6-D7B1-4819-AF72-BBB6C1AEEAD4"_guid;
-  virtual HRESULT get_Raster(IUnknown** out) = 0;
-  virtual HRESULT put_Raster(IUnknown* raster) = 0;
-  virtual HRESULT get_Type(std::int32_t* out) = 0;
-  virtual HRESULT put_Type(std::int32_t type) = 0;
-  virtual HRESULT get_ZFactor(double* out) = 0;
-  virtual HRESULT put_ZFactor(double factor) = 0;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(toviCurvatureType, Type, .alias = u"CurvatureType", .choices = curvatureTypes, .jsonName = u"CurvatureType",
+           .whenAbsent = S_OK)
+  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0)
 };
 
 }  // namespace tovi

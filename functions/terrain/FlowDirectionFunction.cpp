@@ -14,6 +14,8 @@
 namespace tovi {
 namespace {
 
+using Args = FunctionArguments<IFlowDirectionFunctionArguments>;
+
 struct Form {
   rstPixelType pixelType;
   const char16_t* content;  // the output's data type property
@@ -95,22 +97,22 @@ bool FlowDirectionFunction::CanCompute(std::int32_t form) const {
 
 HRESULT FlowDirectionFunction::Bind(Binding& binding) {
   const BasicFunctionArguments& arguments = binding.arguments;
-  RETURN_IF_FAILED(binding.Open(u"DEM", m_input));
+  RETURN_IF_FAILED(binding.Open(Args::DEM, m_input));
   m_input.raster = m_input.raster->Copy();
   RasterView& view = m_input.raster->view;
-  if (view.bands.empty()) return binding.Refuse(u"DEM", E_BAND_COUNT);
+  if (view.bands.empty()) return binding.Refuse(Args::DEM, E_BAND_COUNT);
   view.bands.resize(1);
-  if (!CanRead(view)) return binding.Refuse(u"DEM", E_PIXEL_TYPE);
+  if (!CanRead(view)) return binding.Refuse(Args::DEM, E_PIXEL_TYPE);
   view.overviewStep = 0.5;
   binding.computesOnAnyGrid = true;
   binding.readOptions = ReadGrid;
   RETURN_IF_FAILED(binding.Describe(m_input));
 
-  m_zFactor = arguments.Get<double>(u"ZFactor");
-  m_forceFlow = arguments.Get<bool>(u"ForceFlow");
-  m_form = arguments.Get<std::int32_t>(u"FlowDirectionType");
+  m_zFactor = Args::ZFactor(arguments);
+  m_forceFlow = Args::ForceFlow(arguments);
+  m_form = Args::FlowDirectionType(arguments);
   if (m_form < toviFlowDirectionD8 || m_form > toviFlowDirectionAllPatterns || !CanCompute(m_form))
-    return binding.Refuse(u"FlowDirectionType", E_INVALIDARG);
+    return binding.Refuse(Args::FlowDirectionType, E_INVALIDARG);
 
   binding.DescribeNewValues();
   const Form& form = forms[m_form - 1];
@@ -230,6 +232,8 @@ constexpr FunctionClass about{
 };
 
 const ObjectMapEntry entry(FunctionRow<about>);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
+    {.clsid = "200B5F90-07BA-44AF-974B-8DF0A5B285CC"_guid, .namesErrorSource = false, .documentVersion = 9}));
 
 }  // namespace
 }  // namespace tovi

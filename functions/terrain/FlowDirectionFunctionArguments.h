@@ -1,7 +1,7 @@
 // Arguments of the flow direction function.
 #pragma once
 
-#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {
 
@@ -14,17 +14,22 @@ enum toviFlowDirectionType : std::int32_t {
   toviFlowDirectionPattern,
   toviFlowDirectionAllPatterns,
 };
+inline constexpr Choice flowDirectionTypes[] = {
+    {u"D8", toviFlowDirectionD8},
+    {u"Drop", toviFlowDirectionDrop},
+    {u"Weights", toviFlowDirectionWeights},
+    {u"Vector", toviFlowDirectionVector},
+    {u"Partition", toviFlowDirectionPartition},
+    {u"Pattern", toviFlowDirectionPattern},
+    {u"AllPatterns", toviFlowDirectionAllPatterns},
+};
 
-struct IFlowDirectionFunctionArguments : Interface<> {
+struct IFlowDirectionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "FD89A54B-05D2-4377-B610-8E2EDDED3E42"_guid;
-  virtual HRESULT get_DEM(IUnknown** out) = 0;
-  virtual HRESULT put_DEM(IUnknown* raster) = 0;
-  virtual HRESULT get_FlowDirectionType(std::int32_t* out) = 0;
-  virtual HRESULT put_FlowDirectionType(std::int32_t type) = 0;
-  virtual HRESULT get_ForceFlow(VARIANT_BOOL* out) = 0;  // towards missing cells before all others
-  virtual HRESULT put_ForceFlow(VARIANT_BOOL value) = 0;
-  virtual HRESULT get_ZFactor(double* out) = 0;
-  virtual HRESULT put_ZFactor(double factor) = 0;
+  ARGUMENT(IUnknown*, DEM, .alias = u"Raster")
+  ARGUMENT(toviFlowDirectionType, FlowDirectionType, .fallback = toviFlowDirectionD8, .choices = flowDirectionTypes)
+  ARGUMENT(bool, ForceFlow, .resolves = false)  // towards missing cells before all others
+  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0)
 };
 
 }  // namespace tovi

@@ -7,6 +7,9 @@
 namespace tovi {
 namespace {
 
+using Args =
+    FunctionArguments<IHillshadeFunctionArguments, IMultidirectionalHillshadeArguments, ISlopeScalingArguments>;
+
 constexpr double metersPerDegree = 111000;
 
 // The direction towards a light, as factors of what it is multiplied with.
@@ -26,18 +29,18 @@ class HillshadeFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     const BasicFunctionArguments& arguments = binding.arguments;
-    m_scaling.emplace(arguments);
-    RETURN_IF_FAILED(OpenElevation(binding, arguments.Value(u"DEM"), u"Raster",
-                                   arguments.Get<bool>(u"RemoveEdgeEffect") ? rstCubicSpline : rstBilinear, m_input));
+    m_scaling.emplace(arguments, Args::ZFactor(arguments));
+    RETURN_IF_FAILED(OpenElevation(binding, Args::DEM(arguments), u"Raster",
+                                   Args::RemoveEdgeEffect(arguments) ? rstCubicSpline : rstBilinear, m_input));
     binding.readOptions = ReadGrid;
     RETURN_IF_FAILED(binding.Describe(m_input));
     binding.DescribeNewValues();
     binding.info->put_PixelType(rstU8);
     binding.DefineKeyProperty(c_name_DataType, c_value_Processed);
-    m_azimuth = arguments.Get<double>(u"Azimuth");
-    m_altitude = arguments.Get<double>(u"Altitude");
-    m_type = arguments.Get<std::int32_t>(u"HillshadeType");
-    return m_type == 2 ? binding.Refuse(u"HillshadeType", E_NOTIMPL) : S_OK;
+    m_azimuth = Args::Azimuth(arguments);
+    m_altitude = Args::Altitude(arguments);
+    m_type = Args::HillshadeType(arguments);
+    return m_type == toviHillshadeReserved ? binding.Refuse(Args::HillshadeType, E_NOTIMPL) : S_OK;
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
@@ -87,7 +90,7 @@ class HillshadeFunction final : public RasterFunction {
   Input m_input;
   std::optional<SlopeScaling> m_scaling;
   double m_azimuth = 0, m_altitude = 0;
-  std::int32_t m_type = toviHillshadeTraditional;
+  toviHillshadeType m_type = toviHillshadeTraditional;
 };
 
 constexpr FunctionClass about{
@@ -104,6 +107,8 @@ constexpr FunctionClass about{
 };
 
 const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "80186241-15DF-4C3A-94DA-50FA3F73FCB2"_guid,
+                                                              .namesErrorSource = false}));
 
 }  // namespace
 }  // namespace tovi

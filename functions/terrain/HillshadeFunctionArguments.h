@@ -5,24 +5,25 @@
 
 namespace tovi {
 
-enum toviHillshadeType : std::int32_t { toviHillshadeTraditional = 0, toviHillshadeMultidirectional = 1 };
+enum toviHillshadeType : std::int32_t {
+  toviHillshadeTraditional = 0,
+  toviHillshadeMultidirectional = 1,
+  toviHillshadeReserved = 2,  // refused
+};
+inline constexpr Choice hillshadeTypes[] = {{u"Traditional", toviHillshadeTraditional},
+                                            {u"Multidirectional", toviHillshadeMultidirectional}};
 
-struct IHillshadeFunctionArguments : Interface<> {
+struct IHillshadeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "14A88F3B-6BEE-4F29-940B-F0D30D241D0D"_guid;
-  virtual HRESULT get_DEM(IUnknown** out) = 0;
-  virtual HRESULT put_DEM(IUnknown* raster) = 0;
-  virtual HRESULT get_Azimuth(double* out) = 0;  // degrees; clockwise from north
-  virtual HRESULT put_Azimuth(double degrees) = 0;
-  virtual HRESULT get_Altitude(double* out) = 0;  // degrees above the horizon
-  virtual HRESULT put_Altitude(double degrees) = 0;
-  virtual HRESULT get_ZFactor(double* out) = 0;
-  virtual HRESULT put_ZFactor(double factor) = 0;
+  ARGUMENT(IUnknown*, DEM, .alias = u"Raster")
+  ARGUMENT(double, Azimuth, .fallback = 315, .low = 0, .high = 360)   // degrees; clockwise from north
+  ARGUMENT(double, Altitude, .fallback = 45, .low = -90, .high = 90)  // degrees above the horizon
+  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0)
 };
 
-struct IMultidirectionalHillshadeArguments : Interface<> {
+struct IMultidirectionalHillshadeArguments : ArgumentsInterface {
   static constexpr GUID iid = "21342005-467C-4792-854F-75BB20C7A24F"_guid;
-  virtual HRESULT get_HillshadeType(std::int32_t* out) = 0;
-  virtual HRESULT put_HillshadeType(std::int32_t type) = 0;
+  ARGUMENT(toviHillshadeType, HillshadeType, .fallback = toviHillshadeTraditional, .choices = hillshadeTypes)
 };
 
 }  // namespace tovi

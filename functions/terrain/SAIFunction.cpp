@@ -9,6 +9,8 @@
 namespace tovi {
 namespace {
 
+using Args = FunctionArguments<ISAIFunctionArguments>;
+
 constexpr double quarterTurn = 1.5707963267948966, fullTurn = 6.283185307179586;
 constexpr double metersPerDegree = 111319.49079327357;
 
@@ -21,14 +23,14 @@ class SAIFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     const BasicFunctionArguments& arguments = binding.arguments;
-    RETURN_IF_FAILED(OpenElevation(binding, arguments.Value(u"DEM"), u"DEM", rstBilinear, m_input));
-    if (!HasCells(m_input)) return binding.Refuse(u"DEM", E_INVALIDARG);
+    RETURN_IF_FAILED(OpenElevation(binding, Args::DEM(arguments), Args::DEM, rstBilinear, m_input));
+    if (!HasCells(m_input)) return binding.Refuse(Args::DEM, E_INVALIDARG);
     binding.readOptions = ReadGrid;
     RETURN_IF_FAILED(binding.Describe(m_input));
     binding.DescribeNewValues();
     binding.info->put_PixelType(rstU32);
     binding.info->put_PyramidResamplingType(rstNearest);  // two numbers in one have no mean
-    m_zFactor = arguments.Get<double>(u"ZFactor");
+    m_zFactor = Args::ZFactor(arguments);
     ComPtr<ISpatialReference> reference;
     binding.info->get_SpatialReference(&reference);
     if (m_zFactor == 1 && IsGeographic(reference)) m_zFactor /= metersPerDegree;
@@ -70,6 +72,8 @@ constexpr FunctionClass about{
 };
 
 const ObjectMapEntry entry(FunctionRow<about>);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "314E643B-44A2-43AD-9374-6F4EEADE11E9"_guid,
+                                                              .namesErrorSource = false}));
 
 }  // namespace
 }  // namespace tovi

@@ -8,6 +8,8 @@
 namespace tovi {
 namespace {
 
+using Args = FunctionArguments<ISlopeFunctionArguments, ISlopeScalingArguments>;
+
 constexpr double degreesPerRadian = 57.29578;
 constexpr double metersPerDegree = 111000;
 
@@ -24,9 +26,9 @@ class SlopeFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     const BasicFunctionArguments& arguments = binding.arguments;
-    m_scaling.emplace(arguments);
-    RETURN_IF_FAILED(OpenElevation(binding, arguments.Value(u"DEM"), u"Raster",
-                                   arguments.Get<bool>(u"RemoveEdgeEffect") ? rstCubicSpline : rstBilinear, m_input));
+    m_scaling.emplace(arguments, Args::ZFactor(arguments));
+    RETURN_IF_FAILED(OpenElevation(binding, Args::DEM(arguments), u"Raster",
+                                   Args::RemoveEdgeEffect(arguments) ? rstCubicSpline : rstBilinear, m_input));
     binding.readOptions = ReadGrid | ReadSlices;
     RETURN_IF_FAILED(binding.Describe(m_input));
     binding.DescribeNewValues();
@@ -77,6 +79,8 @@ constexpr FunctionClass about{
 };
 
 const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "C39388B1-0EB2-4B50-97F6-47BEB2C60D86"_guid,
+                                                              .namesErrorSource = false}));
 
 }  // namespace
 }  // namespace tovi

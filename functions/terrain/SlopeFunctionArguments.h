@@ -5,16 +5,18 @@
 
 namespace tovi {
 
-struct ISlopeFunctionArguments : Interface<> {
+// Where a host would like blocks computed. The processor serves all three.
+enum toviTargetDevice : std::int32_t { toviTargetAny = 1, toviTargetProcessor = 2, toviTargetComputeDevice = 3 };
+inline constexpr Choice targetDevices[] = {
+    {u"Any", toviTargetAny}, {u"Processor", toviTargetProcessor}, {u"ComputeDevice", toviTargetComputeDevice}};
+
+struct ISlopeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "AFA7C443-CB8A-4263-8FBF-927B38EDF1B8"_guid;
-  virtual HRESULT get_DEM(IUnknown** out) = 0;
-  virtual HRESULT put_DEM(IUnknown* raster) = 0;
-  virtual HRESULT get_ZFactor(double* out) = 0;
-  virtual HRESULT put_ZFactor(double factor) = 0;
-  virtual HRESULT get_AnalysisTargetDevice(std::int32_t* out) = 0;
-  virtual HRESULT put_AnalysisTargetDevice(std::int32_t device) = 0;
-  virtual HRESULT get_DeviceId(std::int32_t* out) = 0;
-  virtual HRESULT put_DeviceId(std::int32_t device) = 0;
+  ARGUMENT(IUnknown*, DEM, .alias = u"Raster")
+  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0)
+  ARGUMENT(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny, .choices = targetDevices,
+           .resolves = false, .inJson = false, .whenAbsent = S_OK)
+  ARGUMENT(std::int32_t, DeviceId, .fallback = -1, .resolves = false, .inJson = false)
 };
 
 }  // namespace tovi

@@ -64,7 +64,8 @@ HRESULT ReadRasters(IJSONArray* json, IRasterFunctionTemplateMapper* mapper, Var
 
 Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
   if (const TextView name = VariableNameOf(json); !name.empty()) return MakeVariable(name, false);
-  if (json.vt == VT_BSTR && (kind == ArgumentKind::Geometry || kind == ArgumentKind::Object)) return FindData(json);
+  const bool mayBeFile = kind == ArgumentKind::Geometry || kind == ArgumentKind::Table || kind == ArgumentKind::Object;
+  if (json.vt == VT_BSTR && mayBeFile) return FindData(json);
   const auto array = ObjectOf<IJSONArray>(json);
   const auto object = ObjectOf<IJSONObject>(json);
   const auto take = [&json](auto value) { return JSONTo(json, value) ? Variant(value) : Variant(json); };
@@ -84,6 +85,14 @@ Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
             ReadGeometry(object, type, geometry) == S_OK)
           return geometry;
       return json;
+    }
+    case ArgumentKind::Point: {
+      ComPtr<IGeometry> point;
+      return object && ReadGeometry(object, toviGeometryPoint, point) == S_OK ? Variant(point) : ValueFromJSON(json);
+    }
+    case ArgumentKind::SpatialReference: {
+      const auto reference = object ? ParseSpatialReference(object) : nullptr;
+      return reference ? Variant(reference) : ValueFromJSON(json);
     }
     case ArgumentKind::Colormap: {
       ComPtr<IRasterColormap> colormap;
@@ -121,7 +130,9 @@ HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mappe
     Variant member;
     if (TryGet(object.Get(), u"rasterFunction", member)) {
       const auto nested = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
-      return nested ? out = nested, nested->FromJSON(object, mapper) : REGDB_E_CLASSNOTREG;
+      if (!nested) return REGDB_E_CLASSNOTREG;
+      out = nested;
+      return nested->FromJSON(object, mapper);
     }
     if (!TryGet(object.Get(), u"type", member)) return E_INVALIDARG;
     ComPtr<IUnknown> read;
@@ -142,7 +153,7 @@ bool BasicFunctionArguments::IsFirstRaster(const ArgumentRow& wanted) const {
 
 HRESULT BasicFunctionArguments::UpdateFromJSON(TextView name, IJSONObject* json,
                                                IRasterFunctionTemplateMapper* mapper) {
-  const ArgumentRow* row = Row(name);
+  const ArgumentRow* row = FindRow(name);
   if (!row) return E_INVALIDARG;
   const bool isList = row->kind == ArgumentKind::Rasters, isRaster = isList || row->kind == ArgumentKind::Raster;
   Variant member, value;
@@ -200,7 +211,7 @@ Variant PlaceInDocument(const String& text, bool isRaster, bool isKnown) {
 
 HRESULT BasicFunctionArguments::ConvertValues(bool inDocument, NamedValues& out) const {
   for (const auto& [name, value] : m_values) {
-    const ArgumentRow* row = Row(name);
+    const ArgumentRow* row = FindRow(name);
     const bool isRaster = row ? row->kind == ArgumentKind::Raster || row->kind == ArgumentKind::Rasters
                               : EqualNoCase(TextView(name).substr(0, 6), u"Raster");
     const Variant stored = DataPlaces::Current() && value.vt == VT_BSTR
@@ -241,7 +252,7 @@ HRESULT BasicFunctionArguments::SerializeJSONObject(IPropertySet*, IJSONObjectEx
     NamedValues values;
     RETURN_IF_FAILED(ConvertValues(true, values));
     for (const auto& [name, value] : values) {
-      const ArgumentRow* row = Row(name);
+      const ArgumentRow* row = FindRow(name);
       Variant written;
       RETURN_IF_FAILED(ValueToJSON(value, written));
       RETURN_IF_FAILED(json->AddValue(row && row->jsonName ? row->jsonName : name.c_str(), written));

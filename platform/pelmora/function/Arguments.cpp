@@ -39,7 +39,7 @@ BasicFunctionArguments::BasicFunctionArguments(const ArgumentsClass& about)
   if (about.namesErrorSource) m_errorSource = FormatString(u"\"toviDataSourcesRaster.%s\"", about.name);
 }
 
-const ArgumentRow* BasicFunctionArguments::Row(TextView name) const {
+const ArgumentRow* BasicFunctionArguments::FindRow(TextView name) const {
   for (const ArgumentRow& row : m_about.rows)
     if (EqualNoCase(row.name, name)) return &row;
   return nullptr;
@@ -48,7 +48,7 @@ const ArgumentRow* BasicFunctionArguments::Row(TextView name) const {
 const Variant* BasicFunctionArguments::Stored(TextView name) const {
   const Variant* stored = m_values.Find(name);
   if (stored) return stored;
-  const ArgumentRow* row = Row(name);
+  const ArgumentRow* row = FindRow(name);
   return row && row->alias ? m_values.Find(row->alias) : nullptr;
 }
 
@@ -57,12 +57,18 @@ Variant BasicFunctionArguments::Value(TextView name) const {
   return stored ? Dereference(*stored) : Variant();
 }
 
+Variant BasicFunctionArguments::ValueOf(const ArgumentRow& row) const {
+  const Variant* stored = Stored(row.name);
+  if (!stored && row.alias) stored = m_values.Find(row.alias);
+  return stored ? Dereference(*stored) : Variant();
+}
+
 template <class T>
 HRESULT BasicFunctionArguments::Get(TextView name, T* out) const {
   if (!out) return E_POINTER;
   const Variant value = Value(name);
   if (!IsEmpty(value) && To(value, *out)) return S_OK;
-  const ArgumentRow* row = Row(name);
+  const ArgumentRow* row = FindRow(name);
   if constexpr (std::is_same_v<T, String>) *out = row ? String(View(row->text)) : String();
   else *out = row ? static_cast<T>(row->fallback) : T{};
   return S_FALSE;
@@ -103,6 +109,12 @@ std::vector<double> NumbersOf(const VARIANT& value) {
   return found;
 }
 
+std::vector<std::int32_t> WholeNumbersOf(const VARIANT& value) {
+  std::vector<std::int32_t> numbers;
+  for (const double number : NumbersOf(value)) numbers.push_back(To<std::int32_t>(Variant(number)));
+  return numbers;
+}
+
 std::vector<String> TextsOf(const VARIANT& value) {
   if (const auto texts = ObjectOf<IStringArray>(value)) return ElementsOf(texts.Get());
   if (const auto json = ObjectOf<IJSONArray>(value)) return ElementsOf(ToStringArray(json).Get());
@@ -141,19 +153,22 @@ HRESULT BasicFunctionArguments::GetValue(const char16_t* name, VARIANT* out) {
 
 HRESULT BasicFunctionArguments::PutValue(const char16_t* name, const VARIANT& value) {
   if (View(name).empty()) return E_INVALIDARG;
-  return Guard([&] { return m_values.Put(name, Variant(value)), S_OK; });
+  return Guard([&] {
+    m_values.Put(name, Variant(value));
+    return S_OK;
+  });
 }
 
 HRESULT BasicFunctionArguments::PutInRange(const char16_t* name, Variant value) {
-  const ArgumentRow* row = Row(View(name));
-  if (double number = 0; row && IsNumeric(value) && To(value, number)) {
+  const ArgumentRow* row = FindRow(View(name));
+  if (double number = 0; row && !row->putsAny && IsNumeric(value) && To(value, number)) {
     if (number < row->low && row->raises) {
       value = row->kind == ArgumentKind::Long ? Variant(static_cast<std::int32_t>(row->low)) : Variant(row->low);
     } else if (number < row->low || number > row->high) {
       return E_INVALIDARG;
     }
   }
-  return Put(name, std::move(value));
+  return PutValue(name, value);
 }
 
 HRESULT BasicFunctionArguments::get_Names(IStringArray** out) {

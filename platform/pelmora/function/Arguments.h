@@ -1,5 +1,5 @@
-// The named arguments of a function. A class states them in one table; reading with defaults, checks, persistence and
-// all else follows from it.
+// The named arguments of a function. A class has one table of them, made of the lines of its interfaces
+// (TypedArguments.h); reading with defaults, checks, persistence and all else follows from it.
 #pragma once
 
 #include <limits>
@@ -32,6 +32,9 @@ enum class ArgumentKind {
   Transforms,  // one geodata transform, made of a list
 };
 
+// In a declaration: the kind follows from the declared type.
+inline constexpr auto kindOfType = static_cast<ArgumentKind>(-1);
+
 // A number that stands for a choice, and what people call it.
 struct Choice {
   const char16_t* name;  // "PercentRise"
@@ -39,27 +42,33 @@ struct Choice {
 };
 
 struct ArgumentRow {
-  const char16_t* name;
-  ArgumentKind kind;
+  const char16_t* name = nullptr;  // under which it is stored; in a declaration only when that is not the declared name
+  ArgumentKind kind = kindOfType;
   double fallback = 0;                                    // what an absent number or boolean reads as
   const char16_t* text = nullptr;                         // what an absent text reads as
   const char16_t* alias = nullptr;                        // read in place of `name` when that is absent
   double low = -std::numeric_limits<double>::infinity();  // the numbers that a typed put takes
   double high = std::numeric_limits<double>::infinity();
-  std::span<const Choice> choices = {};  // of a number that stands for one of them
-  bool raises = false;                   // a number below `low` counts as `low`, instead of being refused
-  bool acceptsNumbers = false;           // a raster that may be a plain number
-  bool acceptsNames = false;             // a number for which the class knows texts
-  bool resolves = true;                  // against the row of a catalog
-  bool inJson = true;                    // read from a function's JSON
-  const char16_t* jsonName = nullptr;    // what JSON calls it, when that is another name; both are read
+  std::span<const Choice> choices = {};         // of a number that stands for one of them
+  std::span<const char16_t* const> texts = {};  // of a text that is one of them
+  bool putsAny = false;                         // the range is for those who ask people; puts and JSON take any number
+  bool raises = false;                          // a number below `low` counts as `low`, instead of being refused
+  bool acceptsNumbers = false;                  // a raster that may be a plain number
+  bool acceptsNames = false;                    // a number for which the class knows texts
+  bool resolves = true;                         // against the row of a catalog
+  bool inJson = true;                           // read from a function's JSON
+  const char16_t* jsonName = nullptr;           // what JSON calls it, when that is another name; both are read
+  ArgumentKind resolvesAs = kindOfType;         // when what a catalog's row holds is converted as for another kind
+  HRESULT whenAbsent = S_FALSE;                 // what the typed get answers with the default
+  bool getsBehindVariable = false;  // the typed get of an IUnknown gives what a variable holds, not the variable
+  bool putsShort = false;           // the typed put of a boolean stores its 16 bits as a number
 };
 
 struct ArgumentsClass {
   GUID clsid;
-  const char16_t* name;  // "SlopeFunctionArguments"
-  GUID function;         // the class it belongs to
-  std::span<const ArgumentRow> rows;
+  const char16_t* name = nullptr;  // "SlopeFunctionArguments"
+  GUID function = {};              // the class it belongs to
+  std::span<const ArgumentRow> rows = {};
   bool namesErrorSource = true;  // answers ISupportErrorInfo
   std::int32_t documentVersion = 4;
 };
@@ -76,6 +85,7 @@ struct IRasterFunctionArguments : Interface<> {
 
 // Numbers from an array, a text with commas or blanks between, or one number; texts likewise. Empty for anything else.
 std::vector<double> NumbersOf(const VARIANT& value);
+std::vector<std::int32_t> WholeNumbersOf(const VARIANT& value);
 std::vector<String> TextsOf(const VARIANT& value);
 
 struct IRow;
@@ -105,6 +115,7 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   // The value that counts: variables and scalars followed, an absent argument looked for under its alias. Empty when
   // there is none.
   Variant Value(TextView name) const;
+  Variant ValueOf(const ArgumentRow& row) const;  // also for a row that the class's table lacks
   bool Has(TextView name) const { return !IsEmpty(Value(name)); }
   // The value as T (bool, int16, int32, double, String). When it is absent or does not convert, the class's default and
   // S_FALSE.
@@ -118,18 +129,15 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   }
   // The object that is stored, with a new reference; null and S_FALSE when there is none.
   HRESULT GetObject(TextView name, IUnknown** out) const;
-  // The same for a list, of a variable the one that it holds.
-  template <class Array>
-  HRESULT GetArray(TextView name, Array** out) const {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    const auto array = ObjectOf<Array>(Value(name));
-    return array ? HandOut(array, out) : S_FALSE;
-  }
   std::vector<double> Numbers(TextView name) const { return NumbersOf(Value(name)); }
   std::vector<String> Texts(TextView name) const { return TextsOf(Value(name)); }
   // The first argument that holds a text where numbers belong; null when all can be read.
   const char16_t* FindUnreadable() const;
+
+  // Null for a name that the class's table lacks.
+  const ArgumentRow* FindRow(TextView name) const;
+  // PutValue, but E_INVALIDARG for a number outside the row's range; the former value stays then.
+  HRESULT PutInRange(const char16_t* name, Variant value);
 
   // A new object of the class with the same values.
   ComPtr<BasicFunctionArguments> Copy() const;
@@ -181,17 +189,12 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
 
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
-  // Typed puts go through PutValue of the object itself, so that an override sees them.
-  HRESULT Put(const char16_t* name, Variant value) { return PutValue(name, value); }
-  // The same for numbers with a range: E_INVALIDARG outside, and the former value stays.
-  HRESULT PutInRange(const char16_t* name, Variant value);
   // One argument of the table from a function's JSON, for classes with rules of their own.
   HRESULT UpdateFromJSON(TextView name, IJSONObject* json, IRasterFunctionTemplateMapper* mapper);
   // The values as a document holds them: names in place of open datasets.
   virtual HRESULT ConvertValues(bool inDocument, NamedValues& out) const;
 
  private:
-  const ArgumentRow* Row(TextView name) const;
   const Variant* Stored(TextView name) const;  // under the name or its alias
   bool IsFirstRaster(const ArgumentRow& row) const;
 
@@ -208,7 +211,7 @@ HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mappe
 // not fit stays as it is: the class may know texts for numbers.
 Variant GetPlainValue(ArgumentKind kind, const VARIANT& json);
 
-// The class of a function's arguments, for its ObjectMapEntry.
+// A class of arguments that belongs to no single function, for its ObjectMapEntry. Others use ArgumentsOf.
 template <class T, const ArgumentsClass& about>
 inline constexpr Class ArgumentsRow{about.clsid, about.name, [] { return static_cast<Unknown*>(new T); }};
 

@@ -106,7 +106,7 @@ Variant Convert(const ArgumentRow& row, const Variant& value) {
     return elements.empty() ? Variant() : Variant(make(elements));
   };
   if (IsEmpty(value) || value.vt == VT_NULL) return {};
-  switch (row.kind) {
+  switch (row.resolvesAs == kindOfType ? row.kind : row.resolvesAs) {
     case ArgumentKind::Raster:
       return value.vt == VT_UNKNOWN || value.vt == VT_BSTR || (row.acceptsNumbers && IsNumeric(value)) ? value
                                                                                                        : Variant();
@@ -116,11 +116,7 @@ Variant Convert(const ArgumentRow& row, const Variant& value) {
     case ArgumentKind::Boolean: return as(VT_BOOL);
     case ArgumentKind::Text: return as(VT_BSTR);
     case ArgumentKind::DoubleArray: return list(NumbersOf(value), MakeDoubleArray);
-    case ArgumentKind::LongArray: {
-      std::vector<std::int32_t> numbers;
-      for (const double number : NumbersOf(value)) numbers.push_back(To<std::int32_t>(Variant(number)));
-      return list(numbers, MakeLongArray);
-    }
+    case ArgumentKind::LongArray: return list(WholeNumbersOf(value), MakeLongArray);
     case ArgumentKind::StringArray: return list(TextsOf(value), MakeStringArray);
     default: return value.vt == VT_UNKNOWN ? value : Variant();
   }
@@ -179,7 +175,7 @@ HRESULT BasicFunctionArguments::Update(IRow* row, IPropertySet* properties, IRas
     const auto found = FindArguments(templates, m_about.function);
     if (!found) return S_FALSE;
     for (const auto& [name, value] : found->m_values) {
-      const ArgumentRow* argument = Row(name);
+      const ArgumentRow* argument = FindRow(name);
       const bool isRaster =
           argument && (argument->kind == ArgumentKind::Raster || argument->kind == ArgumentKind::Rasters);
       const Variant* own = m_values.Find(name);

@@ -7,33 +7,33 @@ namespace tovi {
 namespace {
 
 struct SmallKernel {
-  std::int32_t type;
+  toviKernelType type;
   std::int8_t weights[9];
 };
 constexpr SmallKernel smallKernels[] = {
     // gradients towards the east, and on clockwise
-    {0, {-1, 0, 1, -1, 0, 1, -1, 0, 1}},
-    {1, {-1, -1, 0, -1, 0, 1, 0, 1, 1}},
-    {2, {-1, -1, -1, 0, 0, 0, 1, 1, 1}},
-    {3, {0, -1, -1, 1, 0, -1, 1, 1, 0}},
-    {4, {1, 0, -1, 1, 0, -1, 1, 0, -1}},
-    {5, {1, 1, 0, 1, 0, -1, 0, -1, -1}},
-    {6, {1, 1, 1, 0, 0, 0, -1, -1, -1}},
-    {7, {0, 1, 1, -1, 0, 1, -1, -1, 0}},
+    {toviKernelGradientEast, {-1, 0, 1, -1, 0, 1, -1, 0, 1}},
+    {toviKernelGradientSouthEast, {-1, -1, 0, -1, 0, 1, 0, 1, 1}},
+    {toviKernelGradientSouth, {-1, -1, -1, 0, 0, 0, 1, 1, 1}},
+    {toviKernelGradientSouthWest, {0, -1, -1, 1, 0, -1, 1, 1, 0}},
+    {toviKernelGradientWest, {1, 0, -1, 1, 0, -1, 1, 0, -1}},
+    {toviKernelGradientNorthWest, {1, 1, 0, 1, 0, -1, 0, -1, -1}},
+    {toviKernelGradientNorth, {1, 1, 1, 0, 0, 0, -1, -1, -1}},
+    {toviKernelGradientNorthEast, {0, 1, 1, -1, 0, 1, -1, -1, 0}},
     // lines: horizontal, vertical, rising to the right, falling to the right
-    {8, {-1, -1, -1, 2, 2, 2, -1, -1, -1}},
-    {9, {-1, 2, -1, -1, 2, -1, -1, 2, -1}},
-    {10, {-1, -1, 2, -1, 2, -1, 2, -1, -1}},
-    {11, {2, -1, -1, -1, 2, -1, -1, -1, 2}},
+    {toviKernelLineHorizontal, {-1, -1, -1, 2, 2, 2, -1, -1, -1}},
+    {toviKernelLineVertical, {-1, 2, -1, -1, 2, -1, -1, 2, -1}},
+    {toviKernelLineRising, {-1, -1, 2, -1, 2, -1, 2, -1, -1}},
+    {toviKernelLineFalling, {2, -1, -1, -1, 2, -1, -1, -1, 2}},
     // edges in all directions
-    {12, {0, -1, 0, -1, 4, -1, 0, -1, 0}},
-    {15, {-1, -1, -1, -1, 8, -1, -1, -1, -1}},
+    {toviKernelLaplacian4, {0, -1, 0, -1, 4, -1, 0, -1, 0}},
+    {toviKernelLaplacian8, {-1, -1, -1, -1, 8, -1, -1, -1, -1}},
     // smoothed gradients to the right and down
-    {16, {-1, 0, 1, -2, 0, 2, -1, 0, 1}},
-    {17, {-1, -2, -1, 0, 0, 0, 1, 2, 1}},
+    {toviKernelSobelEast, {-1, 0, 1, -2, 0, 2, -1, 0, 1}},
+    {toviKernelSobelSouth, {-1, -2, -1, 0, 0, 0, 1, 2, 1}},
     // sharpening
-    {19, {0, -1, 0, -1, 5, -1, 0, -1, 0}},
-    {20, {-1, -1, -1, -1, 9, -1, -1, -1, -1}},
+    {toviKernelSharpen, {0, -1, 0, -1, 5, -1, 0, -1, 0}},
+    {toviKernelSharpenMore, {-1, -1, -1, -1, 9, -1, -1, -1, -1}},
 };
 
 // Position i in a row whose cells from `first` to `end` are repeated outwards in mirror order.
@@ -48,9 +48,9 @@ std::int64_t Mirrored(std::int64_t i, std::int64_t first, std::int64_t end) {
 Kernel PredefinedKernel(std::int32_t type) {
   for (const SmallKernel& kernel : smallKernels)
     if (kernel.type == type) return {3, 3, {std::begin(kernel.weights), std::end(kernel.weights)}};
-  if (type == 13) return {3, 3, std::vector<double>(9, 1.0 / 9)};
-  if (type == 14) return {5, 5, std::vector<double>(25, 1.0 / 25)};
-  if (type != 18) return {};
+  if (type == toviKernelMean3x3) return {3, 3, std::vector<double>(9, 1.0 / 9)};
+  if (type == toviKernelMean5x5) return {5, 5, std::vector<double>(25, 1.0 / 25)};
+  if (type != toviKernelBinomial5x5) return {};
   Kernel binomial{5, 5, {}};
   constexpr double row[] = {1, 4, 6, 4, 1};
   for (const double down : row)

@@ -12,7 +12,33 @@ struct Kernel {
   std::vector<double> weights;  // row by row from the upper left
 };
 
-// The kernels that have a number; without weights for an unknown one.
+enum toviKernelType : std::int32_t {
+  toviKernelOwn = -1,  // the weights are given
+  toviKernelGradientEast,
+  toviKernelGradientSouthEast,
+  toviKernelGradientSouth,
+  toviKernelGradientSouthWest,
+  toviKernelGradientWest,
+  toviKernelGradientNorthWest,
+  toviKernelGradientNorth,
+  toviKernelGradientNorthEast,
+  toviKernelLineHorizontal,
+  toviKernelLineVertical,
+  toviKernelLineRising,
+  toviKernelLineFalling,
+  toviKernelLaplacian4,
+  toviKernelMean3x3,
+  toviKernelMean5x5,
+  toviKernelLaplacian8,
+  toviKernelSobelEast,
+  toviKernelSobelSouth,
+  toviKernelBinomial5x5,
+  toviKernelSharpen,
+  toviKernelSharpenMore,
+  toviKernelNone = 255,
+};
+
+// The kernels that have a name; without weights for any other number.
 Kernel PredefinedKernel(std::int32_t type);
 
 // A missing pixel counts with the value of the pixel that is computed. Results are rounded and limited to the type.

@@ -1,0 +1,114 @@
+#include "platform/pelmora/function/TypedArguments.h"
+
+#include <algorithm>
+
+namespace tovi::detail {
+namespace {
+
+// Runs a typed operation on the values behind an interface.
+template <class Operation>
+HRESULT OnValues(IUnknown* self, const ArgumentRow& row, Operation operation) {
+  const auto values = Query<BasicFunctionArguments>(self);
+  if (!values || !values->FindRow(row.name)) return E_NOTIMPL;
+  return Guard([&]() -> HRESULT { return operation(*values); });
+}
+
+}  // namespace
+
+bool Typed<bool>::Read(const ArgumentRow& row, const Variant& value) {
+  bool flag = row.fallback != 0;
+  if (!IsEmpty(value)) To(value, flag);
+  return flag;
+}
+
+String Typed<String>::Read(const ArgumentRow& row, const Variant& value) {
+  String text(View(row.text));
+  if (!IsEmpty(value)) To(value, text);
+  return text;
+}
+
+template <class T>
+HRESULT GetNumber(IUnknown* self, const ArgumentRow& row, T* out) {
+  if (!out) return E_POINTER;
+  return OnValues(self, row, [&](const BasicFunctionArguments& values) {
+    return values.Get(row.name, out) == S_OK ? S_OK : row.whenAbsent;
+  });
+}
+template HRESULT GetNumber(IUnknown*, const ArgumentRow&, std::int16_t*);
+template HRESULT GetNumber(IUnknown*, const ArgumentRow&, std::int32_t*);
+template HRESULT GetNumber(IUnknown*, const ArgumentRow&, double*);
+
+HRESULT GetBoolean(IUnknown* self, const ArgumentRow& row, VARIANT_BOOL* out) {
+  if (row.putsShort) return GetNumber(self, row, out);
+  if (!out) return E_POINTER;
+  return OnValues(self, row, [&](const BasicFunctionArguments& values) {
+    bool flag = false;
+    const bool isGiven = values.Get(row.name, &flag) == S_OK;
+    return Answer(ToVariantBool(flag), out, isGiven ? S_OK : row.whenAbsent);
+  });
+}
+
+HRESULT GetText(IUnknown* self, const ArgumentRow& row, BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return OnValues(self, row, [&](const BasicFunctionArguments& values) -> HRESULT {
+    String text;
+    const bool isGiven = values.Get(row.name, &text) == S_OK;
+    if (!text.empty()) RETURN_IF_FAILED(HandOut(text, out));
+    return isGiven ? S_OK : row.whenAbsent;
+  });
+}
+
+HRESULT GetVariant(IUnknown* self, const ArgumentRow& row, VARIANT* out) {
+  if (!out) return E_POINTER;
+  VariantClear(out);
+  return OnValues(self, row, [&](const BasicFunctionArguments& values) {
+    const Variant value = values.ValueOf(row);
+    return IsEmpty(value) ? row.whenAbsent : VariantCopy(out, value);
+  });
+}
+
+HRESULT GetUnknown(IUnknown* self, const ArgumentRow& row, IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return OnValues(self, row, [&](const BasicFunctionArguments& values) {
+    if (!row.getsBehindVariable) return values.GetObject(row.name, out) == S_OK ? S_OK : row.whenAbsent;
+    const Variant value = values.ValueOf(row);
+    return value.vt == VT_UNKNOWN ? HandOut(value.punkVal, out) : row.whenAbsent;
+  });
+}
+
+HRESULT GetInterface(IUnknown* self, const ArgumentRow& row, const GUID& iid, void** out) {
+  return OnValues(self, row, [&](const BasicFunctionArguments& values) {
+    const auto object = ObjectOf<IUnknown>(values.ValueOf(row));
+    return object && Succeeded(object->QueryInterface(iid, out)) ? S_OK : row.whenAbsent;
+  });
+}
+
+HRESULT PutVariant(IUnknown* self, const ArgumentRow& row, const VARIANT& value) {
+  return OnValues(self, row, [&](BasicFunctionArguments& values) { return values.PutInRange(row.name, value); });
+}
+
+HRESULT PutBoolean(IUnknown* self, const ArgumentRow& row, VARIANT_BOOL value) {
+  return PutVariant(self, row, row.putsShort ? Variant(value) : Variant(value != 0));
+}
+
+HRESULT PutText(IUnknown* self, const ArgumentRow& row, const char16_t* value) {
+  return Guard([&] { return PutVariant(self, row, Variant(value)); });
+}
+
+CompletedClass::CompletedClass(const ArgumentsClass& given, const GUID& function, TextView functionName,
+                               const std::vector<ArgumentRow>& declared, std::initializer_list<const char16_t*> without)
+    : name(given.name ? String(given.name) : String(functionName) + u"Arguments"), about(given) {
+  std::vector<TextView> passed(without.begin(), without.end());
+  for (const ArgumentRow& row : declared) {
+    if (std::find(passed.begin(), passed.end(), row.name) != passed.end()) continue;
+    passed.emplace_back(row.name);  // two interfaces may reach one argument
+    rows.push_back(row);
+  }
+  about.name = name.c_str();
+  about.function = function;
+  about.rows = rows;
+}
+
+}  // namespace tovi::detail
