@@ -27,7 +27,10 @@ class Expression::Parser {
         if (c == u'(') Push(Opening);
         else if (c == u'-') Push(Step::Negate);
         else if (c == u'+') ++m_at;
-        else ReadOperand(), wantsOperand = false;
+        else {
+          ReadOperand();
+          wantsOperand = false;
+        }
       } else if (c == u')') {
         CloseParenthesis();
       } else {

@@ -33,8 +33,10 @@ static_assert(sizeof(AllPatterns) == 36);
 Flow::Flow(const Slopes& from) : slopes(from) {
   for (int k = 0; k < 8; ++k) {
     const auto bit = static_cast<std::uint8_t>(1 << k);
-    if (slopes[k] > steepest) steepest = slopes[k], steepestSet = bit;
-    else if (slopes[k] == steepest) steepestSet |= bit;
+    if (slopes[k] > steepest) {
+      steepest = slopes[k];
+      steepestSet = bit;
+    } else if (slopes[k] == steepest) steepestSet |= bit;
   }
 }
 
@@ -65,8 +67,10 @@ void WritePattern(const Flow& flow, std::uint8_t* record) {
   const double inverse = InverseDistance(std::countr_zero(flow.Direction()));
   const std::uint32_t rise = PackFloat24(static_cast<float>(std::min(65535.0, 2 / inverse * flow.steepest)));
   const std::uint32_t run = PackFloat24(static_cast<float>(inverse == 1 ? 2.0 : 2.8284271247461903));
-  record[0] = static_cast<std::uint8_t>(rise), record[1] = static_cast<std::uint8_t>(rise >> 8);
-  record[2] = static_cast<std::uint8_t>(run), record[3] = static_cast<std::uint8_t>(run >> 8);
+  record[0] = static_cast<std::uint8_t>(rise);
+  record[1] = static_cast<std::uint8_t>(rise >> 8);
+  record[2] = static_cast<std::uint8_t>(run);
+  record[3] = static_cast<std::uint8_t>(run >> 8);
   record[4] = flow.Direction();
   record[5] = static_cast<std::uint8_t>(rise >> 16), record[7] = static_cast<std::uint8_t>(run >> 16);
 }

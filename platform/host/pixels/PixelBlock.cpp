@@ -24,7 +24,9 @@ void CopyBits(std::uint8_t* target, std::int64_t to, const std::uint8_t* source,
   const auto copyOne = [&] {
     const auto mask = static_cast<std::uint8_t>(0x80 >> (to & 7));
     target[to >> 3] = static_cast<std::uint8_t>(bit(from) ? target[to >> 3] | mask : target[to >> 3] & ~mask);
-    ++to, ++from, --count;
+    ++to;
+    ++from;
+    --count;
   };
   while (count > 0 && to & 7) copyOne();
   if (const std::int64_t bytes = count >> 3; bytes > 0) {
@@ -35,7 +37,9 @@ void CopyBits(std::uint8_t* target, std::int64_t to, const std::uint8_t* source,
     else
       for (std::int64_t i = 0; i < bytes; ++i)
         t[i] = static_cast<std::uint8_t>(s[i] << shift | s[i + 1] >> (8 - shift));
-    to += bytes * 8, from += bytes * 8, count -= bytes * 8;
+    to += bytes * 8;
+    from += bytes * 8;
+    count -= bytes * 8;
   }
   while (count > 0) copyOne();
 }
@@ -223,7 +227,11 @@ HRESULT PixelBlock::Init(std::int32_t bands, std::int32_t width, std::int32_t he
   m_memory = {memory, Free{taken}};
   m_bandBytes = bandBytes;
   m_maskBytes = maskBytes;
-  m_bands = bands, m_width = width, m_height = height, m_series = series, m_type = type;
+  m_bands = bands;
+  m_width = width;
+  m_height = height;
+  m_series = series;
+  m_type = type;
   std::memset(memory, 0, total);
   SetAllValid();
   return S_OK;

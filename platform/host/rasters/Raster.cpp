@@ -242,7 +242,10 @@ HRESULT Raster::put_PixelType(rstPixelType type) {
   return S_OK;
 }
 HRESULT Raster::put_NoDataValue(const VARIANT& value) {
-  return Guard([&] { return view.noData = Variant(value), S_OK; });
+  return Guard([&] {
+    view.noData = Variant(value);
+    return S_OK;
+  });
 }
 HRESULT Raster::get_MeanCellSize(IPnt** out) {
   return Guard([&] { return HandOut(Make<Pnt>(view.grid.CellWidth(), view.grid.CellHeight()), out); });

@@ -77,7 +77,10 @@ HRESULT Placement::Exact(std::vector<double>& x, std::vector<double>& y) const {
     for (std::size_t i = 0; i < x.size(); ++i) points[i] = {x[i], y[i]};
     RETURN_IF_FAILED(
         m_view.transform->TransformPoints(toviMapToNative, static_cast<std::int32_t>(points.size()), points.data()));
-    for (std::size_t i = 0; i < x.size(); ++i) x[i] = points[i].x, y[i] = points[i].y;
+    for (std::size_t i = 0; i < x.size(); ++i) {
+      x[i] = points[i].x;
+      y[i] = points[i].y;
+    }
   } else if (m_projects && !TransformPoints(grid.reference, m_native.reference, x, y)) {
     return E_FAIL;
   }
@@ -98,7 +101,8 @@ HRESULT Placement::Exact(std::vector<double>& x, std::vector<double>& y) const {
 
 double Placement::Coarseness() const {
   std::vector<double> x(3, m_view.grid.columns / 2), y(3, m_view.grid.rows / 2);
-  x[1] += 1, y[2] += 1;
+  x[1] += 1;
+  y[2] += 1;
   if (Failed(Exact(x, y))) return 1;
   const double across = std::hypot(x[1] - x[0], y[1] - y[0]), down = std::hypot(x[2] - x[0], y[2] - y[0]);
   return std::isfinite(across + down) ? std::min(across, down) : 1;
@@ -123,7 +127,8 @@ HRESULT Placement::Window(std::int64_t column, std::int64_t row, std::int32_t wi
 HRESULT Placement::TransformedWindow(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height,
                                      std::vector<double>& x, std::vector<double>& y) const {
   const std::size_t count = static_cast<std::size_t>(width) * static_cast<std::size_t>(height);
-  x.resize(count), y.resize(count);
+  x.resize(count);
+  y.resize(count);
   const auto at = [&](std::int64_t c, std::int64_t r) {
     return static_cast<std::size_t>((r - row) * width + c - column);
   };
@@ -137,8 +142,10 @@ HRESULT Placement::TransformedWindow(std::int64_t column, std::int64_t row, std:
   std::vector<double> cornerX, cornerY, middleX, middleY;
   for (std::int64_t r = r0; r <= r1; ++r)
     for (std::int64_t c = c0; c <= c1; ++c) {
-      cornerX.push_back(static_cast<double>(c * step)), cornerY.push_back(static_cast<double>(r * step));
-      middleX.push_back(cornerX.back() + step / 2), middleY.push_back(cornerY.back() + step / 2);
+      cornerX.push_back(static_cast<double>(c * step));
+      cornerY.push_back(static_cast<double>(r * step));
+      middleX.push_back(cornerX.back() + step / 2);
+      middleY.push_back(cornerY.back() + step / 2);
     }
   cornerX.insert(cornerX.end(), middleX.begin(), middleX.end());
   cornerY.insert(cornerY.end(), middleY.begin(), middleY.end());
@@ -163,9 +170,11 @@ HRESULT Placement::TransformedWindow(std::int64_t column, std::int64_t row, std:
           const std::size_t i = at(x0, y0);
           if (linear) {
             const double s = static_cast<double>(x0 - c * step) / step, t = static_cast<double>(y0 - r * step) / step;
-            x[i] = between(cornerX, s, t), y[i] = between(cornerY, s, t);
+            x[i] = between(cornerX, s, t);
+            y[i] = between(cornerY, s, t);
           } else {
-            exactX.push_back(static_cast<double>(x0)), exactY.push_back(static_cast<double>(y0));
+            exactX.push_back(static_cast<double>(x0));
+            exactY.push_back(static_cast<double>(y0));
             exactAt.push_back(i);
           }
         }
@@ -173,7 +182,10 @@ HRESULT Placement::TransformedWindow(std::int64_t column, std::int64_t row, std:
   }
   if (exactAt.empty()) return S_OK;
   RETURN_IF_FAILED(Exact(exactX, exactY));
-  for (std::size_t i = 0; i < exactAt.size(); ++i) x[exactAt[i]] = exactX[i], y[exactAt[i]] = exactY[i];
+  for (std::size_t i = 0; i < exactAt.size(); ++i) {
+    x[exactAt[i]] = exactX[i];
+    y[exactAt[i]] = exactY[i];
+  }
   return S_OK;
 }
 
@@ -337,15 +349,18 @@ HRESULT Resampler::Run(std::int64_t column, std::int64_t row) {
   RETURN_IF_FAILED(placement.Window(column, row, m_block.Width(), m_block.Height(), m_places));
   m_coarseness = placement.Coarseness();
 
-  m_levelColumns = about.native.columns, m_levelRows = about.native.rows;
+  m_levelColumns = about.native.columns;
+  m_levelRows = about.native.rows;
   double finer = 1, scaleX = 1, scaleY = 1;
   for (std::size_t i = 0; i < about.overviews.size(); ++i) {
     const auto [columns, rows] = about.overviews[i];
     const double coarser = static_cast<double>(about.native.columns) / columns;
     if (!(m_coarseness - finer > m_view.overviewStep * (coarser - finer))) break;
     m_level = static_cast<std::int32_t>(i) + 1;
-    m_levelColumns = columns, m_levelRows = rows;
-    scaleX = coarser, scaleY = static_cast<double>(about.native.rows) / rows;
+    m_levelColumns = columns;
+    m_levelRows = rows;
+    scaleX = coarser;
+    scaleY = static_cast<double>(about.native.rows) / rows;
     finer = coarser;
   }
   m_coarseness /= scaleX;
@@ -400,10 +415,12 @@ HRESULT Resampler::Fill(const Part& part) {
     Part first = part, second = part;
     if (part.height > 1) {
       first.height /= 2;
-      second.row += first.height, second.height -= first.height;
+      second.row += first.height;
+      second.height -= first.height;
     } else {
       first.width /= 2;
-      second.column += first.width, second.width -= first.width;
+      second.column += first.width;
+      second.width -= first.width;
     }
     RETURN_IF_FAILED(Fill(first));
     return Fill(second);

@@ -23,7 +23,8 @@ class ConstantDataset final : public BasicRasterDataset {
     m_about.reference = grid.reference;
     m_about.transform = MakeIdentityTransform(grid.reference);
     m_about.bandCount = static_cast<std::int32_t>(values.size());
-    m_about.blockWidth = 2048, m_about.blockHeight = 256;
+    m_about.blockWidth = 2048;
+    m_about.blockHeight = 256;
     m_about.pixelType = SmallestType(values);
     m_about.isComputed = m_about.computesOnAnyGrid = true;
   }
