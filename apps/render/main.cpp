@@ -31,6 +31,7 @@ void Run(const Settings& settings) {
   if (Failed(LoadClassLibrary(library))) Complain(LibraryError());
   if (settings.task == Settings::Task::Render) {
     StopOnSignals();
+    const ThreadLimit limit(settings.threads);  // also for what a Bind computes
     WriteOutput(settings, OpenSource(settings));
   } else if (settings.function.empty()) {
     ListFunctions();
