@@ -17,8 +17,7 @@ class BufferedRasterFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    binding.picksBands = true;
-    return binding.Describe(m_input);
+    return binding.Describe(m_input, {.picksBands = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

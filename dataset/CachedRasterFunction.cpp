@@ -93,8 +93,7 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   const auto area = Args::ClippingGeometry(arguments);
   if (isCached && area && !m_input.raster->view.Dataset()->About().overviews.empty())
     m_input.raster->view.filter = std::make_shared<GeometryClipFilter>(area, toviClippingOutside);
-  binding.picksBands = true;
-  return binding.Describe(m_input);
+  return binding.Describe(m_input, {.picksBands = true});
 }
 
 HRESULT CachedRasterFunction::OpenSource(ComPtr<Raster>& out) const {

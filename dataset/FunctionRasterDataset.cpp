@@ -129,8 +129,8 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   m_info->get_NoData(&about.noData);
   m_info->get_BlockWidth(&about.blockWidth);
   m_info->get_BlockHeight(&about.blockHeight);
-  m_info->get_Flag1(&onAnyGrid);
-  m_info->get_Flag2(&picksBands);
+  m_info->get_ComputesOnAnyGrid(&onAnyGrid);
+  m_info->get_PicksBands(&picksBands);
   m_info->get_PyramidResamplingType(&resampling);
   // An output without cells, bands or type is one byte cell, so that a host can show it.
   if (columns < 1 || rows < 1 || about.bandCount < 1) {

@@ -42,9 +42,9 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
     });
   }
 
-  HRESULT get_KeepTransform(VARIANT_BOOL* out) override { return Answer(ToVariantBool(KeepsTransform()), out); }
-  HRESULT put_KeepTransform(VARIANT_BOOL value) override {
-    m_keepTransform = value;
+  HRESULT get_ComputesOnAnyGrid(VARIANT_BOOL* out) override { return Answer(ToVariantBool(ComputesOnAnyGrid()), out); }
+  HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) override {
+    m_computesOnAnyGrid = value;
     return S_OK;
   }
   HRESULT get_PropertyMask(std::int32_t* out) override { return Answer(m_options, out); }
@@ -52,8 +52,8 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
     m_options = options;
     return S_OK;
   }
-  HRESULT get_RasterInfoFlag(VARIANT_BOOL* out) override { return Answer(m_picksBands, out); }
-  HRESULT put_RasterInfoFlag(VARIANT_BOOL value) override {
+  HRESULT get_PicksBands(VARIANT_BOOL* out) override { return Answer(m_picksBands, out); }
+  HRESULT put_PicksBands(VARIANT_BOOL value) override {
     m_picksBands = value;
     return S_OK;
   }
@@ -82,7 +82,7 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
   HRESULT Reset() override {
     m_raster = nullptr;
     m_info = nullptr;
-    m_keepTransform = m_picksBands = VARIANT_FALSE;
+    m_computesOnAnyGrid = m_picksBands = VARIANT_FALSE;
     m_options = allOptions;
     return S_OK;
   }
@@ -92,12 +92,12 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
   const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
 
  private:
-  bool KeepsTransform() const { return m_keepTransform == VARIANT_TRUE; }
+  bool ComputesOnAnyGrid() const { return m_computesOnAnyGrid == VARIANT_TRUE; }
   HRESULT Describe(Raster& raster);
 
   ComPtr<IRasterInfo3> m_info;
   ComPtr<Raster> m_raster;
-  VARIANT_BOOL m_keepTransform = VARIANT_FALSE, m_picksBands = VARIANT_FALSE;
+  VARIANT_BOOL m_computesOnAnyGrid = VARIANT_FALSE, m_picksBands = VARIANT_FALSE;
   std::int32_t m_options = allOptions;
 };
 
@@ -109,11 +109,11 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   const ComPtr<IGeodataXform> transform = view.transform;
   const bool moves = IsRealTransform(transform);
   // Once an input computes on its reader's grid, the functions above it do too.
-  if (!KeepsTransform() && first.About().computesOnAnyGrid) m_keepTransform = VARIANT_TRUE;
+  if (!ComputesOnAnyGrid() && first.About().computesOnAnyGrid) m_computesOnAnyGrid = VARIANT_TRUE;
 
   ComPtr<ISpatialReference> mapReference;
   if (moves) transform->get_SpatialReference(&mapReference);
-  if (moves && !KeepsTransform()) {  // the native grid; rasters made over the function apply the transform
+  if (moves && !ComputesOnAnyGrid()) {  // the native grid; rasters made over the function apply the transform
     view.grid = first.About().native;
     view.transform = nullptr;
   }
@@ -121,14 +121,14 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
   if (!info) return REGDB_E_CLASSNOTREG;
   RETURN_IF_FAILED(info->InitFromRaster(raster.Identity()));
-  info->put_GeodataXform(moves && KeepsTransform() ? MakeIdentityTransform(mapReference) : transform);
+  info->put_GeodataXform(moves && ComputesOnAnyGrid() ? MakeIdentityTransform(mapReference) : transform);
   info->put_Format(first.About().format.c_str());
-  info->put_Flag1(ToVariantBool(KeepsTransform()));
-  info->put_Flag2(m_picksBands);
+  info->put_ComputesOnAnyGrid(ToVariantBool(ComputesOnAnyGrid()));
+  info->put_PicksBands(m_picksBands);
   const double cellWidth = view.grid.CellWidth(), cellHeight = view.grid.CellHeight();
   info->put_CellSize(Make<Pnt>(cellWidth, cellHeight));
   ComPtr<IRasterLODInfos> levels;
-  if (KeepsTransform()) {
+  if (ComputesOnAnyGrid()) {
     m_options |= ReadGrid;
     if (moves) {
       view.grid = SnapGrid(placed.extent, placed.CellWidth(), placed.CellHeight(), placed.reference, 0.6);
@@ -139,7 +139,7 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
     info->get_LODInfos(&levels);
   }
   if (raster.BandCount() == 1 && !first.About().hasMeans) m_options &= ~ReadResampling;
-  info->put_LODInfos(MakeSimpleRasterLODInfos(levels, KeepsTransform(), cellWidth, cellHeight));
+  info->put_LODInfos(MakeSimpleRasterLODInfos(levels, ComputesOnAnyGrid(), cellWidth, cellHeight));
   m_info = info;
   m_raster = &raster;
   return S_OK;

@@ -134,7 +134,7 @@ void RasterInfo::TakeStorage(const RasterView& view) {
     return other.blockWidth == about.blockWidth && other.blockHeight == about.blockHeight &&
            other.overviews.size() == about.overviews.size();
   });
-  m_flag1 = ToVariantBool(dataset ? about.computesOnAnyGrid : !isUniform);
+  m_computesOnAnyGrid = ToVariantBool(dataset ? about.computesOnAnyGrid : !isUniform);
   if (!isUniform) return;
   m_blockWidth = about.blockWidth;
   m_blockHeight = about.blockHeight;
@@ -293,8 +293,8 @@ HRESULT RasterInfo::Assign(IClone* source) {
     other->get_NoData(&m_noData);
     other->get_CellSize(&cellSize);
     put_CellSize(cellSize);
-    other->get_Flag1(&m_flag1);
-    other->get_Flag2(&m_flag2);
+    other->get_ComputesOnAnyGrid(&m_computesOnAnyGrid);
+    other->get_PicksBands(&m_picksBands);
     other->get_Format(&format);
     put_Format(format.Get());  // of a cache format the compression too; else the own one stays
     other->get_LODInfos(&m_lodInfos);

@@ -67,14 +67,14 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   HRESULT put_PixelType(rstPixelType value) override;
   HRESULT get_NoData(VARIANT* out) override;
   HRESULT put_NoData(const VARIANT& value) override;
-  HRESULT get_Flag1(VARIANT_BOOL* out) override { return Answer(m_flag1, out); }
-  HRESULT put_Flag1(VARIANT_BOOL value) override {
-    m_flag1 = value;
+  HRESULT get_ComputesOnAnyGrid(VARIANT_BOOL* out) override { return Answer(m_computesOnAnyGrid, out); }
+  HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) override {
+    m_computesOnAnyGrid = value;
     return S_OK;
   }
-  HRESULT get_Flag2(VARIANT_BOOL* out) override { return Answer(m_flag2, out); }
-  HRESULT put_Flag2(VARIANT_BOOL value) override {
-    m_flag2 = value;
+  HRESULT get_PicksBands(VARIANT_BOOL* out) override { return Answer(m_picksBands, out); }
+  HRESULT put_PicksBands(VARIANT_BOOL value) override {
+    m_picksBands = value;
     return S_OK;
   }
 
@@ -190,7 +190,7 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   std::int32_t m_bandCount = 0, m_blockWidth = 2048, m_blockHeight = 256;
   std::int32_t m_firstPyramidLevel = 1, m_maximumPyramidLevel = 30;
   rstPixelType m_pixelType = rstUnknown;
-  VARIANT_BOOL m_flag1 = VARIANT_FALSE, m_flag2 = VARIANT_FALSE;
+  VARIANT_BOOL m_computesOnAnyGrid = VARIANT_FALSE, m_picksBands = VARIANT_FALSE;
   String m_format, m_compressionType;
   std::int32_t m_pyramidResamplingType = -1, m_packetSize = 4, m_compressionQuality = 0;
   std::int32_t m_attributeTableRowLimit = 0;

@@ -73,7 +73,7 @@ void RasterInfo::PersistStream(Archive& archive) {
   archive(u"BlockHeight", m_blockHeight);
   archive(u"FirstPyramidLevel", m_firstPyramidLevel);
   archive(u"MaximumPyramidLevel", m_maximumPyramidLevel);
-  archive(u"Flag1", m_flag1);
+  archive(u"Flag1", m_computesOnAnyGrid);
   if (archive.version >= 2) archive(u"Origin", m_origin);
   if (archive.version >= 3) archive(u"Format", m_format);
   if (archive.version >= 4) {

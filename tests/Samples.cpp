@@ -117,7 +117,7 @@ ComPtr<IRasterInfo3> MakeRasterInfo() {
   Variant noData = MakeArray(VT_I2, 2);
   ArrayElements<std::int16_t>(noData, VT_I2)[1] = -1;
   info->put_NoData(noData);
-  info->put_Flag1(VARIANT_TRUE);
+  info->put_ComputesOnAnyGrid(VARIANT_TRUE);
   info->put_Format(u"CACHE/LERC");
   info->put_Statistics(0, MakeStatistics({.isValid = true, .minimum = -3, .maximum = 7.5, .pixelCount = 8}));
   info->put_Histogram(1, MakeHistogram({.low = 0, .high = 2, .counts = {5, 3}}));

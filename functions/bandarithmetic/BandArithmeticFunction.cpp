@@ -121,11 +121,8 @@ HRESULT BandArithmeticFunction::Describe(Binding& binding, std::span<const std::
                                          std::int32_t outputBands, rstPixelType type) {
   if (!bands.empty()) m_input.raster = m_input.raster->WithBands(bands);
   if (m_expression && !bands.empty()) m_input.raster->view.pixelType = rstF32;
-  RETURN_IF_FAILED(binding.Describe(m_input));
   m_constants.single = m_input.PixelType() == rstF32;
-  binding.DescribeNewValues();
-  binding.info->put_BandCount(outputBands);
-  return binding.info->put_PixelType(type);
+  return binding.Describe(m_input, {.pixelType = type, .bands = outputBands, .newValues = true});
 }
 
 HRESULT BandArithmeticFunction::Read(const Request& request, PixelBlock& out) const {

@@ -22,17 +22,14 @@ class IdentityFunction final : public RasterFunction {
     const bool item = binding.arguments.Has(u"$$RasterValue");
     RETURN_IF_FAILED(binding.Open(item ? u"$$RasterValue" : u"Raster", m_input));
     const auto extent = ObjectOf<IEnvelope>(binding.arguments.Value(u"Extent"));
-    const RasterView& view = m_input.raster->view;
+    RasterView& view = m_input.raster->view;
     if (extent && !IsValidSpatialReference(view.grid.reference) && !IsRealTransform(view.transform)) {
       const ComPtr<ISpatialReference> reference = ReferenceOf(extent);
       const WKSEnvelope place = FitCells(CoordsOf(extent), view.grid.columns, view.grid.rows, IsGeographic(reference));
-      const ComPtr<Raster> placed = m_input.raster->Copy();
-      placed->view.transform = MakeRectangleTransform(view.grid.extent, place, reference);
-      placed->view.grid = {place, view.grid.columns, view.grid.rows, reference};
-      m_input.raster = placed;
+      view.transform = MakeRectangleTransform(view.grid.extent, place, reference);
+      view.grid = {place, view.grid.columns, view.grid.rows, reference};
     }
-    binding.picksBands = true;
-    return binding.Describe(m_input);
+    return binding.Describe(m_input, {.picksBands = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }

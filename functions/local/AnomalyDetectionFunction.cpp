@@ -111,8 +111,6 @@ class AnomalyDetectionFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    binding.readOptions = ReadGrid | ReadResampling;
-    RETURN_IF_FAILED(binding.Describe(m_input));
     if (!IsReal(m_input.PixelType())) return binding.Refuse(m_input.argument, E_NOTIMPL);
     m_settings.method = Args::DetectionMethod(binding.arguments);
     m_settings.kernelSize = Args::KernelSize(binding.arguments);
@@ -125,9 +123,8 @@ class AnomalyDetectionFunction final : public RasterFunction {
       for (std::int32_t band = 0; band < m_input.BandCount(); ++band)
         m_settings.globalMean.push_back(static_cast<float>(numbers[static_cast<std::size_t>(band)]));
     }
-    binding.DescribeNewValues();
-    binding.info->put_BandCount(1);
-    return binding.info->put_PixelType(rstF64);
+    return binding.Describe(
+        m_input, {.pixelType = rstF64, .bands = 1, .newValues = true, .readOptions = ReadGrid | ReadResampling});
   }
 
   // Neighbourhoods end at the block's edges.
@@ -161,6 +158,7 @@ constexpr FunctionClass about{
     .make = MakeFunction<AnomalyDetectionFunction>,
     .arguments = IAnomalyDetectionFunctionArguments::iid,
     .documentVersion = 10,
+    .streamVersions = {{.fromDocument = 4}},
 };
 
 const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);

@@ -12,18 +12,14 @@ class ApplyMaskFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    RETURN_IF_FAILED(binding.Open(Args::MaskRaster, m_mask));
+    RETURN_IF_FAILED(binding.Open(Args::MaskRaster, m_mask, {.resampling = rstNearest}));  // 0 or 1
+    m_mask.UseOwnSettings({.options = ReadGrid | ReadSlices});                          // its first band counts for all
     RETURN_IF_FAILED(binding.ShareGrid({&m_input, &m_mask}));
     for (const Input* input : {&m_input, &m_mask})
       if (!IsReal(input->PixelType())) return binding.Refuse(input->argument, E_NOTIMPL);
-    RETURN_IF_FAILED(binding.Describe(m_input));
-    binding.picksBands = false;  // the mask's first band counts for all
-    binding.readOptions &= ~ReadResampling;
-    binding.Join(m_mask);
-    m_mask.raster->view.resampling = rstNearest;  // between 0 and 1 there is nothing
-    RemoveColormapStatsHistograms(binding.info);
-    RETURN_IF_FAILED(binding.DescribePixelType(m_input.PixelType()));
-    m_range = QueryMinMax(binding.pixelType);
+    RETURN_IF_FAILED(binding.Describe(
+        m_input, {.pixelType = Remembered(m_input.PixelType()), .dropsStatistics = true, .picksBands = true}));
+    m_range = QueryMinMax(binding.PixelType());
     return S_OK;
   }
 

@@ -4,7 +4,6 @@
 #include "functions/local/ArithmeticFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/function/Maps.h"
-#include "platform/pelmora/function/Opening.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -34,8 +33,6 @@ class ArithmeticFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  HRESULT OpenInputs(const Binding& binding);
-
   Input m_first, m_second;
   toviRasterArithmeticOperation m_operation = toviArithmeticSum;
   rstPixelType m_workType = rstUnknown;
@@ -44,32 +41,8 @@ class ArithmeticFunction final : public RasterFunction {
   double m_tolerance = 0;
 };
 
-// A constant takes its shape from the other input or, when that is one too, from the argument "RasterInfo".
-HRESULT ArithmeticFunction::OpenInputs(const Binding& binding) {
-  m_second.argument = Args::Raster2;
-  struct Side {
-    Input& input;
-    Variant value;
-  };
-  Side sides[] = {{m_first, binding.arguments.Value(m_first.argument)},
-                  {m_second, binding.arguments.Value(m_second.argument)}};
-  RasterShape shape;
-  bool shaped = ShapeOf(Args::RasterInfo(binding.arguments), shape);
-  for (Side& side : sides) {
-    if (IsConstant(side.value)) continue;
-    const HRESULT result = OpenRaster(side.value, side.input.raster);
-    if (Failed(result)) return binding.Refuse(side.input.argument, result);
-    shaped = ShapeOf(Variant(static_cast<IRaster*>(side.input.raster)), shape);
-  }
-  for (Side& side : sides) {
-    if (!side.input.raster && shaped) OpenRaster(side.value, shape, side.input.raster);
-    if (!side.input.raster) return binding.Refuse(side.input.argument, E_INVALIDARG);
-  }
-  return S_OK;
-}
-
 HRESULT ArithmeticFunction::Bind(Binding& binding) {
-  RETURN_IF_FAILED(OpenInputs(binding));
+  RETURN_IF_FAILED(binding.OpenOperands({{Args::Raster, m_first}, {Args::Raster2, m_second}}));
   RETURN_IF_FAILED(binding.ShareGrid({&m_first, &m_second}));
   // The raster with more bands is reduced to those of the other.
   if (m_first.BandCount() > m_second.BandCount()) m_first.raster = MatchBands(m_first.raster, m_second.raster);
@@ -90,11 +63,9 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
     if (!IsInteger(input->PixelType()) || Holds(m_workType, input->PixelType()))
       input->raster->view.pixelType = m_workType;
 
-  RETURN_IF_FAILED(binding.Describe(m_first));
-  binding.Join(m_second);
-  binding.DescribeNewValues();
-  RETURN_IF_FAILED(binding.DescribePixelType(m_workType));
-  m_range = QueryMinMax(binding.pixelType);
+  RETURN_IF_FAILED(
+      binding.Describe(m_first, {.pixelType = Remembered(m_workType), .newValues = true, .picksBands = true}));
+  m_range = QueryMinMax(binding.PixelType());
   return S_OK;
 }
 

@@ -51,22 +51,17 @@ class ClipFunction final : public RasterFunction {
   HRESULT SelectByRaster(const Request& request, BitMask& staying) const;
 
   Input m_input;
-  ComPtr<Raster> m_clippingRaster;
+  Input m_clipping;
   std::unique_ptr<GeometryClipFilter> m_filter;  // when there is no clipping raster
   std::int32_t m_type = toviClippingOutside;
 };
 
 HRESULT ClipFunction::OpenClippingRaster(const Binding& binding) {
-  const Variant value = Args::ClippingRaster(binding.arguments);
-  if (IsEmpty(value)) return S_OK;
-  ComPtr<Raster> raster;
-  if (const HRESULT result = OpenRaster(value, raster); Failed(result))
-    return binding.Refuse(Args::ClippingRaster, result);
-  if (raster->BandCount() == 0) return binding.Refuse(Args::ClippingRaster, E_BAND_COUNT);
-  m_clippingRaster = raster->Copy();
-  m_clippingRaster->view.bands.resize(1);
-  m_clippingRaster->view.resampling = rstNearest;  // a pixel belongs to the cell that its centre lies in
-  return S_OK;
+  // A pixel belongs to the cell that its centre lies in.
+  RETURN_IF_FAILED(binding.Open(Args::ClippingRaster, m_clipping,
+                                {.isOptional = true, .onlyFirstBand = true, .resampling = rstNearest}));
+  m_clipping.UseOwnSettings({.options = ReadGrid | ReadSlices});
+  return m_clipping.raster && m_clipping.BandCount() == 0 ? binding.Refuse(m_clipping.argument, E_BAND_COUNT) : S_OK;
 }
 
 // The output shrinks to the cells that the extent touches; it stays as it is when there are none.
@@ -106,14 +101,13 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   RETURN_IF_FAILED(OpenClippingRaster(binding));
   ComPtr<IGeometry> area;
-  if (!m_clippingRaster) {
+  if (!m_clipping.raster) {
     if (const HRESULT result = typed->get_ClippingGeometry(&area); Failed(result))
       return binding.Refuse(Args::ClippingGeometry, result);
     area = UniteAreas(area);
   }
 
-  binding.computesOnAnyGrid = binding.picksBands = true;
-  RETURN_IF_FAILED(binding.Describe(m_input));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.computesOnAnyGrid = true, .picksBands = true}));
   const ComPtr<ISpatialReference> reference = m_input.raster->view.grid.reference;
   ComPtr<IEnvelope> asked;
   typed->get_Extent(&asked);
@@ -126,7 +120,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   if (!Args::KeepStatistics(binding.arguments)) binding.info->RemoveStatisticsAndHistograms();
 
   m_type = Args::ClippingType(binding.arguments);
-  if (m_clippingRaster) return S_OK;
+  if (m_clipping.raster) return S_OK;
   if (!area) return binding.Refuse(Args::ClippingGeometry, E_INVALIDARG);
   if (m_type == toviClippingOutside) binding.DefineKeyProperty(c_name_Footprint, Variant(area));
   const HRESULT result = MakeFilter(area);
@@ -135,9 +129,8 @@ HRESULT ClipFunction::Bind(Binding& binding) {
 
 // Cells that are valid and not 0 are the area.
 HRESULT ClipFunction::SelectByRaster(const Request& request, BitMask& staying) const {
-  const auto cells = PixelBlock::Create(staying.GetWidth(), staying.GetHeight(), 1, m_clippingRaster->view.pixelType);
-  RETURN_IF_FAILED(
-      ReadAligned(*m_clippingRaster, request.output, request.column, request.row, *cells, ReadGrid | ReadSlices));
+  const auto cells = PixelBlock::Create(staying.GetWidth(), staying.GetHeight(), 1, m_clipping.PixelType());
+  RETURN_IF_FAILED(m_clipping.Read(request, *cells));
   if (IsReal(cells->Type())) MaskValue(*cells, 0, 0, true, false);
   staying.Copy(cells->Mask(0), 0, 0, 0, 0, staying.GetWidth(), staying.GetHeight());
   if (!IsReal(cells->Type())) return S_OK;
@@ -150,8 +143,8 @@ HRESULT ClipFunction::Read(const Request& request, PixelBlock& out) const {
   BitMask staying(bits.data(), out.Width(), out.Height());
   Grid grid = request.grid;
   if (!IsValidSpatialReference(grid.reference)) grid.reference = m_input.raster->view.grid.reference;
-  RETURN_IF_FAILED(m_clippingRaster ? SelectByRaster(request, staying)
-                                    : m_filter->Select({grid, request.column, request.row}, staying));
+  RETURN_IF_FAILED(m_clipping.raster ? SelectByRaster(request, staying)
+                                     : m_filter->Select({grid, request.column, request.row}, staying));
   if (!staying.AnyValid()) {
     out.Clear();
     return S_OK;

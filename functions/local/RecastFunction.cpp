@@ -73,10 +73,7 @@ HRESULT RecastFunction::Bind(Binding& binding) {
     if (Failed(result)) return binding.Refuse(Args::Raster, result);
     m_input.raster = dataset->FullRaster();
   }
-  binding.picksBands = true;
-  RETURN_IF_FAILED(binding.Describe(m_input));
-  RemoveColormapStatsHistograms(binding.info);
-  return S_OK;
+  return binding.Describe(m_input, {.dropsStatistics = true, .picksBands = true});
 }
 
 constexpr FunctionClass about{

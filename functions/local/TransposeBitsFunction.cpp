@@ -54,28 +54,25 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
     RasterLogMessage("TransposeBitsFunction::Bind - invalid pixel type = " + type);
     return binding.Refuse(nullptr, E_NOTIMPL, u"Only whole numbers have bits.");
   }
-  binding.picksBands = true;
-  RETURN_IF_FAILED(binding.Describe(m_input));
+  RETURN_IF_FAILED(
+      binding.Describe(m_input, {.pixelType = Remembered(m_input.PixelType()), .newValues = true, .picksBands = true}));
   if (binding.Typed<ITransposeBitsFunctionArguments>()) {
     RETURN_IF_FAILED(BindFill(binding));
     RETURN_IF_FAILED(BindMoves(binding));
   } else {
     m_fill = m_input;  // a bare raster stays as it is
   }
-  binding.DescribeNewValues();
   RasterLogMessage("TransposeBitsFunction::Bind - pixel type = " + type);
-  return binding.DescribePixelType(m_input.PixelType());
+  return S_OK;
 }
 
 HRESULT TransposeBitsFunction::BindFill(Binding& binding) {
   m_constant = static_cast<std::uint32_t>(Args::ConstantFillValue(binding.arguments));
   if (Args::ConstantFillCheck(binding.arguments)) return S_OK;
   m_inverts = Args::Invert(binding.arguments);
-  if (!Args::FillRaster.IsGiven(binding.arguments)) return S_OK;
-  RETURN_IF_FAILED(binding.Open(Args::FillRaster, m_fill));
+  RETURN_IF_FAILED(binding.Open(Args::FillRaster, m_fill, {.isOptional = true}));
   if (m_fill.BandCount() == 1)  // serves all bands
     m_fill.raster = m_fill.raster->WithBands(std::vector<std::int32_t>(static_cast<std::size_t>(m_input.BandCount())));
-  binding.Join(m_fill);
   return S_OK;
 }
 

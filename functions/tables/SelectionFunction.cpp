@@ -88,13 +88,9 @@ HRESULT SelectionFunction::Bind(Binding& binding) {
   }
   m_largest = {Args::MaxValOIDs(binding.arguments), true};
 
-  binding.computesOnAnyGrid = showsCells;
-  RETURN_IF_FAILED(binding.Describe(m_input));
-  if (m_marksAsOne) binding.DescribeNewValues();
-  if (!showsCells) return S_OK;
-  binding.pixelType = rstU8;
-  binding.info->put_BandCount(1);
-  return binding.info->put_PixelType(rstU8);
+  if (!showsCells) return binding.Describe(m_input, {.newValues = m_marksAsOne});
+  return binding.Describe(
+      m_input, {.pixelType = Forced(rstU8), .bands = 1, .newValues = m_marksAsOne, .computesOnAnyGrid = true});
 }
 
 // The values of the rows that the filter selects; their pixels keep them.

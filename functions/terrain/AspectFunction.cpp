@@ -19,17 +19,16 @@ class AspectFunction final : public RasterFunction {
       if (arguments.Has(earlier)) name = earlier;
     RETURN_IF_FAILED(OpenElevation(binding, arguments.Value(name), u"Raster", rstBilinear, m_input));
     if (!HasCells(m_input)) return binding.Refuse(u"Raster", E_INVALIDARG);
-    binding.readOptions = ReadGrid | ReadSlices;
-    RETURN_IF_FAILED(binding.Describe(m_input));
-    binding.DescribeNewValues();
-    binding.info->put_PixelType(rstS16);
-    binding.info->put_PyramidResamplingType(rstNearest);  // between 1 and 359 degrees there is no south
     // The processor serves all three devices that can be asked for.
     const Variant device = arguments.Value(u"AnalysisTargetDevice");
     if (device.vt == VT_I4 && (device.lVal < toviTargetAny || device.lVal > toviTargetComputeDevice))
       return binding.Refuse(u"AnalysisTargetDevice", E_FAIL);
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
-    return S_OK;
+    return binding.Describe(m_input, {.pixelType = rstS16,
+                                      .newValues = true,
+                                      .hasMeans = false,  // between 1 and 359 degrees there is no south
+                                      .computesOnAnyGrid = NeedsMapGrid(m_input),
+                                      .readOptions = ReadGrid | ReadSlices});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -32,9 +32,6 @@ HRESULT ContourFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenElevation(binding, Args::DEM(arguments), u"Raster",
                                  Args::RemoveEdgeEffect(arguments) ? rstCubicSpline : rstBilinear, m_input));
   if (!IsReal(m_input.PixelType())) return binding.Refuse(u"Raster", E_PIXEL_TYPE);
-  binding.computesOnAnyGrid = true;
-  binding.readOptions = ReadGrid | ReadSlices;
-  RETURN_IF_FAILED(binding.Describe(m_input));
 
   m_zFactor = Args::ZFactor(arguments);
   m_type = Args::ContourType(arguments);
@@ -45,14 +42,16 @@ HRESULT ContourFunction::Bind(Binding& binding) {
   if (!(sigma >= 0 && sigma <= largestSigma)) return binding.Refuse(Args::SigmaGaussian, E_INVALIDARG);
   m_weights = GaussianWeights(sigma, static_cast<std::int32_t>(gaussianReach * sigma + 0.5));
 
+  rstPixelType type = rstUnknown;
   switch (m_type) {
-    case toviContourLines: binding.pixelType = rstU8; break;
-    case toviContourFill: binding.pixelType = rstU16; break;
-    case toviContourSmoothSurface: binding.pixelType = rstF32; break;
+    case toviContourLines: type = rstU8; break;
+    case toviContourFill: type = rstU16; break;
+    case toviContourSmoothSurface: type = rstF32; break;
     default: return binding.Refuse(Args::ContourType, E_NOTIMPL);
   }
-  binding.DescribeNewValues();
-  return binding.info->put_PixelType(binding.pixelType);
+  return binding.Describe(
+      m_input,
+      {.pixelType = Forced(type), .newValues = true, .computesOnAnyGrid = true, .readOptions = ReadGrid | ReadSlices});
 }
 
 // Of the surface under the block, without the pixels around it; low > high when none is valid.
@@ -111,6 +110,7 @@ constexpr FunctionClass about{
     .make = MakeFunction<ContourFunction>,
     .arguments = IContourFunctionArguments::iid,
     .documentVersion = 9,
+    .streamVersions = {{.fromDocument = 4}},
     .withheld = bandDescriptions,
 };
 

@@ -26,17 +26,14 @@ class CurvatureFunction final : public RasterFunction {
     const BasicFunctionArguments& arguments = binding.arguments;
     m_type = Args::Type(arguments);
     m_zFactor = Args::ZFactor(arguments);
-    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.resampling = rstBilinear}));
     if (m_input.BandCount() != 1) return binding.Refuse(Args::Raster, E_BAND_COUNT);
     if (!HasCells(m_input)) return binding.Refuse(Args::Raster, E_CELL_SIZE);
-    ChooseGrid(binding, m_input);
-    m_input.raster = m_input.raster->Copy();
-    m_input.raster->view.resampling = rstBilinear;
     m_input.raster->view.overviewStep = 0.5;
-    binding.readOptions = ReadGrid;
-    RETURN_IF_FAILED(binding.Describe(m_input));
-    binding.DescribeNewValues();
-    return binding.info->put_PixelType(binding.pixelType);
+    return binding.Describe(m_input, {.pixelType = Remembered(rstF32),
+                                      .newValues = true,
+                                      .computesOnAnyGrid = NeedsMapGrid(m_input),
+                                      .readOptions = ReadGrid});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

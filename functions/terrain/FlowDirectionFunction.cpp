@@ -97,16 +97,11 @@ bool FlowDirectionFunction::CanCompute(std::int32_t form) const {
 
 HRESULT FlowDirectionFunction::Bind(Binding& binding) {
   const BasicFunctionArguments& arguments = binding.arguments;
-  RETURN_IF_FAILED(binding.Open(Args::DEM, m_input));
-  m_input.raster = m_input.raster->Copy();
+  RETURN_IF_FAILED(binding.Open(Args::DEM, m_input, {.onlyFirstBand = true}));
   RasterView& view = m_input.raster->view;
   if (view.bands.empty()) return binding.Refuse(Args::DEM, E_BAND_COUNT);
-  view.bands.resize(1);
   if (!CanRead(view)) return binding.Refuse(Args::DEM, E_PIXEL_TYPE);
   view.overviewStep = 0.5;
-  binding.computesOnAnyGrid = true;
-  binding.readOptions = ReadGrid;
-  RETURN_IF_FAILED(binding.Describe(m_input));
 
   m_zFactor = Args::ZFactor(arguments);
   m_forceFlow = Args::ForceFlow(arguments);
@@ -114,11 +109,13 @@ HRESULT FlowDirectionFunction::Bind(Binding& binding) {
   if (m_form < toviFlowDirectionD8 || m_form > toviFlowDirectionAllPatterns || !CanCompute(m_form))
     return binding.Refuse(Args::FlowDirectionType, E_INVALIDARG);
 
-  binding.DescribeNewValues();
   const Form& form = forms[m_form - 1];
   if (form.content) binding.DefineKeyProperty(c_name_DataType, form.content);
-  if (m_form == toviFlowDirectionVector) binding.info->put_BandCount(2);
-  return binding.info->put_PixelType(form.pixelType);
+  return binding.Describe(m_input, {.pixelType = form.pixelType,
+                                    .bands = m_form == toviFlowDirectionVector ? 2 : 1,
+                                    .newValues = true,
+                                    .computesOnAnyGrid = true,
+                                    .readOptions = ReadGrid});
 }
 
 HRESULT FlowDirectionFunction::Read(const Request& request, PixelBlock& out) const {
@@ -229,6 +226,7 @@ constexpr FunctionClass about{
     .make = MakeFunction<FlowDirectionFunction>,
     .arguments = IFlowDirectionFunctionArguments::iid,
     .documentVersion = 9,
+    .streamVersions = {{.fromDocument = 4}},
 };
 
 const ObjectMapEntry entry(FunctionRow<about>);

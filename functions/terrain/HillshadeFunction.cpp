@@ -32,15 +32,13 @@ class HillshadeFunction final : public RasterFunction {
     m_scaling.emplace(arguments, Args::ZFactor(arguments));
     RETURN_IF_FAILED(OpenElevation(binding, Args::DEM(arguments), u"Raster",
                                    Args::RemoveEdgeEffect(arguments) ? rstCubicSpline : rstBilinear, m_input));
-    binding.readOptions = ReadGrid;
-    RETURN_IF_FAILED(binding.Describe(m_input));
-    binding.DescribeNewValues();
-    binding.info->put_PixelType(rstU8);
-    binding.DefineKeyProperty(c_name_DataType, c_value_Processed);
     m_azimuth = Args::Azimuth(arguments);
     m_altitude = Args::Altitude(arguments);
     m_type = Args::HillshadeType(arguments);
-    return m_type == toviHillshadeReserved ? binding.Refuse(Args::HillshadeType, E_NOTIMPL) : S_OK;
+    if (m_type == toviHillshadeReserved) return binding.Refuse(Args::HillshadeType, E_NOTIMPL);
+    return binding.Describe(
+        m_input,
+        {.pixelType = rstU8, .newValues = true, .computesOnAnyGrid = NeedsMapGrid(m_input), .readOptions = ReadGrid});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
@@ -103,6 +101,7 @@ constexpr FunctionClass about{
     .make = MakeFunction<HillshadeFunction>,
     .arguments = IHillshadeFunctionArguments::iid,
     .withheld = bandDescriptions,
+    .dataType = c_value_Processed,
     .pixelType = rstU8,
 };
 

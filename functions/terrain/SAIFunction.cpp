@@ -25,11 +25,11 @@ class SAIFunction final : public RasterFunction {
     const BasicFunctionArguments& arguments = binding.arguments;
     RETURN_IF_FAILED(OpenElevation(binding, Args::DEM(arguments), Args::DEM, rstBilinear, m_input));
     if (!HasCells(m_input)) return binding.Refuse(Args::DEM, E_INVALIDARG);
-    binding.readOptions = ReadGrid;
-    RETURN_IF_FAILED(binding.Describe(m_input));
-    binding.DescribeNewValues();
-    binding.info->put_PixelType(rstU32);
-    binding.info->put_PyramidResamplingType(rstNearest);  // two numbers in one have no mean
+    RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = rstU32,
+                                                .newValues = true,
+                                                .hasMeans = false,  // two numbers in one have no mean
+                                                .computesOnAnyGrid = NeedsMapGrid(m_input),
+                                                .readOptions = ReadGrid}));
     m_zFactor = Args::ZFactor(arguments);
     ComPtr<ISpatialReference> reference;
     binding.info->get_SpatialReference(&reference);

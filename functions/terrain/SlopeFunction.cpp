@@ -29,12 +29,11 @@ class SlopeFunction final : public RasterFunction {
     m_scaling.emplace(arguments, Args::ZFactor(arguments));
     RETURN_IF_FAILED(OpenElevation(binding, Args::DEM(arguments), u"Raster",
                                    Args::RemoveEdgeEffect(arguments) ? rstCubicSpline : rstBilinear, m_input));
-    binding.readOptions = ReadGrid | ReadSlices;
-    RETURN_IF_FAILED(binding.Describe(m_input));
-    binding.DescribeNewValues();
-    if (binding.pixelType == rstUnknown) binding.pixelType = rstF32;
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
-    return binding.info->put_PixelType(binding.pixelType);
+    return binding.Describe(m_input, {.pixelType = Remembered(rstF32),
+                                      .newValues = true,
+                                      .computesOnAnyGrid = NeedsMapGrid(m_input),
+                                      .readOptions = ReadGrid | ReadSlices});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

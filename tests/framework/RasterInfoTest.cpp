@@ -219,14 +219,14 @@ TEST_F(StoredRasterInfo, IsThatOfAllBandsOrOfNone) {
   const auto info = InfoOf(small);
   EXPECT_EQ(Get<std::int32_t>(info, &IRasterInfo3::get_BandCount), 2);
   EXPECT_EQ(Get<std::int32_t>(info, &IRasterInfo3::get_BlockWidth), 2048) << "as in a new info";
-  EXPECT_EQ(Get<VARIANT_BOOL>(info, &IRasterInfo3::get_Flag1), VARIANT_TRUE);
+  EXPECT_EQ(Get<VARIANT_BOOL>(info, &IRasterInfo3::get_ComputesOnAnyGrid), VARIANT_TRUE);
 }
 
 TEST(RasterFunctionHelperTest, MadeUpLevelsTellCellSizesApart) {
   // A function that computes on any grid numbers the cell sizes that readers ask for: 43 … 49, 42, 43 …
   const auto raster = MakeRaster({.columns = 2, .rows = 2, .bands = {{1, 2, 3, 4}}, .cellSize = 10});
   const auto helper = Create<IRasterFunctionHelper>(CLSID_RasterFunctionHelper);
-  helper->put_KeepTransform(VARIANT_TRUE);
+  helper->put_ComputesOnAnyGrid(VARIANT_TRUE);
   ASSERT_EQ(helper->Init(static_cast<IRaster*>(raster)), S_OK);
   ComPtr<IRasterInfo3> info;
   ComPtr<IRasterLODInfos> levels;

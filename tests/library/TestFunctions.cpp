@@ -12,37 +12,39 @@ class PassingFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
+    RETURN_IF_FAILED(OpenTable(binding.arguments.Value(u"Table"), table));
+    hidesFields = binding.arguments.Get<bool>(u"HidesFields");
+    settings = ObjectOf<IPropertySet>(binding.arguments.Value(u"Settings"));
     return binding.Describe(m_input);
   }
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
+
+  ComPtr<ITable> table;
+  bool hidesFields = false;
+  ComPtr<IPropertySet> settings;
 
  private:
   Input m_input;
 };
 
 template <class... Interfaces>
-class TableReader : public Extended<BasicFunction, Interfaces...> {
+class TableReader : public FunctionObject<PassingFunction, Interfaces...> {
  public:
-  using Extended<BasicFunction, Interfaces...>::Extended;
+  using FunctionObject<PassingFunction, Interfaces...>::FunctionObject;
 
-  HRESULT Bind(IUnknown* arguments) override {
-    RETURN_IF_FAILED(BasicFunction::Bind(arguments));
-    m_values = Query<BasicFunctionArguments>(arguments);
-    return OpenTable(m_values->Value(u"Table"), m_table);
-  }
   HRESULT get_Fields(IFields** out) override {
     *out = nullptr;
-    return m_values->Get<bool>(u"HidesFields") ? S_OK : m_table->get_Fields(out);
+    return this->WhenBound([&](const auto& bound) { return bound.hidesFields ? S_OK : bound.table->get_Fields(out); });
   }
   HRESULT get_VectorizationProperties(IPropertySet** out) override {
-    return HandOut(ObjectOf<IPropertySet>(m_values->Value(u"Settings")), out);
+    return this->WhenBound([&](const auto& bound) { return HandOut(bound.settings, out); });
   }
   HRESULT Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) override {
     const Grid& grid = Query<Raster>(raster)->view.grid;
     ComPtr<ICursor> features;
     ComPtr<IRow> row;
     RowMap found;
-    RETURN_IF_FAILED(m_table->Search(nullptr, VARIANT_FALSE, &features));
+    RETURN_IF_FAILED(Table()->Search(nullptr, VARIANT_FALSE, &features));
     while (features->Next(&row) == S_OK) {
       ComPtr<IGeometry> shape;
       double x = 0, y = 0;
@@ -60,12 +62,11 @@ class TableReader : public Extended<BasicFunction, Interfaces...> {
       *out = nullptr;
       return S_OK;
     }
-    return HandOut(MakeRecordSet(MakeMemoryTable(m_table.Query<BasicTable>()->TableFields(), {}, found)), out);
+    return HandOut(MakeRecordSet(MakeMemoryTable(Query<BasicTable>(Table().Get())->TableFields(), {}, found)), out);
   }
 
  protected:
-  ComPtr<BasicFunctionArguments> m_values;
-  ComPtr<ITable> m_table;
+  ComPtr<ITable> Table() const { return this->Bound()->table; }
 };
 
 constexpr FunctionClass aboutTiles{.clsid = "BD47B6B9-E06A-49C1-B0C0-4BD93E2D5B99"_guid,
@@ -73,10 +74,6 @@ constexpr FunctionClass aboutTiles{.clsid = "BD47B6B9-E06A-49C1-B0C0-4BD93E2D5B9
                                    .title = u"Tiles",
                                    .description = u"",
                                    .make = MakeFunction<PassingFunction>};
-class TileFunction final : public TableReader<IVectorizationFunction> {
- public:
-  TileFunction() : TableReader(aboutTiles) {}
-};
 
 constexpr FunctionClass aboutQueries{.clsid = "0FC3061B-A792-4019-89EC-F194531A9418"_guid,
                                      .name = u"TestQueryFunction",
@@ -85,7 +82,7 @@ constexpr FunctionClass aboutQueries{.clsid = "0FC3061B-A792-4019-89EC-F194531A9
                                      .make = MakeFunction<PassingFunction>};
 class QueryFunction : public TableReader<IVectorizationFunction2> {
  public:
-  explicit QueryFunction(const FunctionClass& about = aboutQueries) : TableReader(about) {}
+  using TableReader::TableReader;
 
   HRESULT GetRecords(IQueryFilter* filter, IPropertySet* properties, IRecordSet** out) override {
     // The properties come back as the only feature, so that tests see them.
@@ -95,21 +92,21 @@ class QueryFunction : public TableReader<IVectorizationFunction2> {
     const auto values = std::make_shared<const RowValues>(
         RowValues{Variant(static_cast<double>(base)), Variant(TermsOf(filter).whereClause)});
     return properties ? HandOut(MakeRecordSet(MakeMemoryTable(fields, {}, {{1, values}})), out)
-                      : HandOut(MakeRecordSet(m_table.Query<BasicTable>()), out);
+                      : HandOut(MakeRecordSet(Table().Query<BasicTable>()), out);
   }
   HRESULT BeginQuery(IQueryFilter* filter, IPropertySet*) override {
     m_filter = filter;
-    return m_table->Search(filter, VARIANT_FALSE, &m_rows);
+    return Table()->Search(filter, VARIANT_FALSE, &m_rows);
   }
   HRESULT NextRow(IRowValues* row) override {
     ComPtr<IRow> next;
     const HRESULT result = m_rows->Next(&next);
     return result == S_OK ? Query<Row>(row)->TakeValues(*next.Query<Row>()) : result;
   }
-  HRESULT get_Count(std::int64_t* out) override { return m_table->RowCount(m_filter, out); }
+  HRESULT get_Count(std::int64_t* out) override { return Table()->RowCount(m_filter, out); }
   HRESULT get_SelectedIdentifiers(IIdentifierSet** out) override {
     ComPtr<ISelectedRows> selection;
-    RETURN_IF_FAILED(m_table->Select(m_filter, 1, 1, nullptr, &selection));
+    RETURN_IF_FAILED(Table()->Select(m_filter, 1, 1, nullptr, &selection));
     return selection->get_Identifiers(out);
   }
   HRESULT EndQuery() override {
@@ -129,26 +126,23 @@ constexpr FunctionClass aboutMerges{.clsid = "822A88EE-92A2-4386-B000-10A32CBA29
                                     .make = MakeFunction<PassingFunction>};
 class MergeFunction final : public Extended<QueryFunction, IMergeFunction> {
  public:
-  MergeFunction() : Extended(aboutMerges) {}
+  using Extended::Extended;
 
   HRESULT get_Fields(IFields** out) override {  // always the same collection
-    if (!m_fields) RETURN_IF_FAILED(CloneAs(m_table.Query<BasicTable>()->TableFields().Get(), &m_fields));
+    if (!m_fields) RETURN_IF_FAILED(CloneAs(Table().Query<BasicTable>()->TableFields().Get(), &m_fields));
     return HandOut(m_fields, out);
   }
   HRESULT get_FootprintFeatureClass(IFeatureClass** out) override {
-    return HandOut(m_table.Query<IFeatureClass>(), out);
+    return HandOut(Table().Query<IFeatureClass>(), out);
   }
 
  private:
   ComPtr<Fields> m_fields;
 };
 
-template <class T, const FunctionClass& about>
-constexpr Class row{about.clsid, about.name, CreateObject<T>};
-
-const ObjectMapEntry tiles(row<TileFunction, aboutTiles>);
-const ObjectMapEntry queries(row<QueryFunction, aboutQueries>);
-const ObjectMapEntry merges(row<MergeFunction, aboutMerges>);
+const ObjectMapEntry tiles(FunctionRow<aboutTiles, TableReader<IVectorizationFunction>>);
+const ObjectMapEntry queries(FunctionRow<aboutQueries, QueryFunction>);
+const ObjectMapEntry merges(FunctionRow<aboutMerges, MergeFunction>);
 
 }  // namespace
 }  // namespace tovi

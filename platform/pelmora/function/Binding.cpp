@@ -1,77 +1,23 @@
 #include "platform/pelmora/function/Binding.h"
 
+#include <algorithm>
+
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
 
-Binding::Binding(const BasicFunctionArguments& a, BasicFunction& function)
-    : arguments(a),
-      pixelType(function.m_pixelType),
+Binding::Binding(const BasicFunctionArguments& values, BasicFunction& function)
+    : arguments(values),
+      info(Create<IRasterInfo3>(CLSID_RasterInfo)),
       m_function(function),
-      m_helper(Create<IRasterFunctionHelper>(CLSID_RasterFunctionHelper)) {
-  if (!m_helper) throw ResultError(REGDB_E_CLASSNOTREG);
-  m_helper->get_RasterInfo(&info);
-}
-
-HRESULT Binding::Open(const char16_t* name, Input& out) {
-  const Variant value = arguments.Value(name);
-  if (IsEmpty(value)) return Refuse(name, E_INVALIDARG);
-  out.argument = name;
-  const HRESULT result = OpenRaster(value, out.raster);
-  return Failed(result) ? Refuse(name, result) : S_OK;
-}
-
-HRESULT Binding::ShareGrid(std::initializer_list<Input*> inputs) {
-  std::vector<ComPtr<Raster>> rasters;
-  for (const Input* input : inputs) {
-    if (input->BandCount() == 0) return Refuse(input->argument, E_BAND_COUNT);
-    rasters.push_back(input->raster);
-  }
-  Grid grid;
-  const HRESULT result = ComputeCommonGrid(rasters, arguments.Get<std::int32_t>(u"ExtentType"),
-                                           arguments.Get<std::int32_t>(u"CellsizeType"), 0.5, grid);
-  if (Failed(result)) return Refuse(nullptr, result);
-  for (Input* input : inputs) {
-    input->raster = input->raster->Copy();
-    input->raster->view.grid = grid;
-  }
-  computesOnAnyGrid = picksBands = true;
-  return S_OK;
-}
-
-HRESULT Binding::Describe(Input& input) {
-  m_helper->put_KeepTransform(ToVariantBool(computesOnAnyGrid));
-  m_helper->put_PropertyMask(readOptions);
-  m_helper->put_RasterInfoFlag(ToVariantBool(picksBands));
-  const HRESULT result = m_helper->Init(static_cast<IRaster*>(input.raster));
-  if (Failed(result)) return Refuse(nullptr, result);
-  m_helper->get_RasterInfo(&info);
-  // The helper may have set the raster's own transform aside, and knows whether classes forbid resampling.
-  ComPtr<IRaster> bound;
-  m_helper->get_Raster(&bound);
-  input.raster = bound.Query<Raster>();
-  m_helper->get_PropertyMask(&readOptions);
-  Join(input);
-  return S_OK;
-}
-
-void Binding::DescribeNewValues() {
-  RemoveColormapStatsHistograms(info);
-  info->put_NoData(Variant());
-}
-
-HRESULT Binding::DescribePixelType(rstPixelType own) {
-  if (pixelType == rstUnknown) pixelType = own;
-  return info->put_PixelType(pixelType);
-}
-
-void Binding::Join(Input& input) const {
-  input.m_options = readOptions;
-  input.m_matchesBands = picksBands;
+      m_pixelType(function.m_pixelType),
+      m_keyProperties(function.ClassKeyProperties()) {
+  if (!info) throw ResultError(REGDB_E_CLASSNOTREG);
 }
 
 String Binding::FunctionName() const { return m_function.m_name; }
@@ -83,6 +29,264 @@ HRESULT Binding::Refuse(const char16_t* name, HRESULT code, TextView message) co
   if (const auto unfilled = stored.Query<IRasterFunctionVariable>()) unfilled->get_Name(&variable);
   const String reason = variable.IsEmpty() ? String(message) : FormatString(u"The variable %s has no value.", variable);
   return ChainError(code, m_function.m_name, View(name), reason);
+}
+
+// ---- inputs
+
+namespace {
+
+// The elements of whatever lists rasters. Any other value is a list of one.
+std::vector<Variant> ListedValues(const Variant& value) {
+  if (IsEmpty(value)) return {};
+  if (const auto variants = ObjectOf<IVariantArray>(value)) return ElementsOf(variants.Get());
+  std::vector<Variant> listed;
+  if (const auto objects = ObjectOf<IArray>(value)) {
+    for (const ComPtr<IUnknown>& object : ElementsOf(objects.Get())) listed.emplace_back(object);
+  } else if (const auto paths = ObjectOf<IStringArray>(value)) {
+    for (const String& path : ElementsOf(paths.Get())) listed.emplace_back(path);
+  } else if (const auto nested = ObjectOf<BasicFunctionArguments>(value)) {
+    return nested->Has(u"Rasters") ? ListedValues(nested->Value(u"Rasters")) : std::vector{value};
+  } else if (const auto set = ObjectOf<IPropertySet>(value)) {
+    for (const auto& [name, member] : ValuesOf(set))
+      if (member.vt == VT_UNKNOWN) listed.push_back(member);
+  } else {
+    listed.push_back(value);
+  }
+  return listed;
+}
+
+}  // namespace
+
+void Binding::Adopt(const char16_t* name, const Raster& raster, const OpenOptions& options, Input& out) const {
+  out.raster = raster.Copy();
+  out.argument = name;
+  out.m_settings = m_readSettings;
+  RasterView& view = out.raster->view;
+  if (options.onlyFirstBand && view.bands.size() > 1) view.bands.resize(1);
+  if (options.resampling) view.resampling = *options.resampling;
+}
+
+HRESULT Binding::Open(const char16_t* name, Input& out, const OpenOptions& options) const {
+  return Open(name, arguments.Value(name), out, options);
+}
+
+HRESULT Binding::Open(const char16_t* name, const VARIANT& value, Input& out, const OpenOptions& options) const {
+  if (IsEmpty(value)) return options.isOptional ? S_OK : Refuse(name, E_INVALIDARG);
+  ComPtr<Raster> raster;
+  if (const HRESULT result = OpenRaster(value, raster); Failed(result)) return Refuse(name, result);
+  Adopt(name, *raster, options, out);
+  return S_OK;
+}
+
+HRESULT Binding::OpenTogether(std::span<const Operand> operands, std::span<const Variant> values,
+                              const OpenOptions& options) const {
+  RasterShape shape;
+  bool hasShape = ShapeOf(arguments.Value(u"RasterInfo"), shape);
+  for (std::size_t i = 0; i < operands.size(); ++i) {
+    if (IsConstant(values[i])) continue;
+    Input& input = operands[i].input;
+    RETURN_IF_FAILED(Open(operands[i].name, values[i], input, options));
+    shape = {input.raster->view.grid, input.BandCount()};
+    hasShape = true;
+  }
+  for (std::size_t i = 0; i < operands.size(); ++i) {
+    if (!IsConstant(values[i])) continue;
+    ComPtr<Raster> constant;
+    if (!hasShape || Failed(OpenRaster(values[i], shape, constant))) return Refuse(operands[i].name, E_INVALIDARG);
+    Adopt(operands[i].name, *constant, options, operands[i].input);
+  }
+  return S_OK;
+}
+
+HRESULT Binding::OpenOperands(std::initializer_list<Operand> operands) const {
+  std::vector<Variant> values;
+  for (const Operand& operand : operands) values.push_back(arguments.Value(operand.name));
+  return OpenTogether(operands, values, {});
+}
+
+HRESULT Binding::OpenList(const char16_t* name, std::vector<Input>& out, const OpenOptions& options) const {
+  const bool isBare = arguments.About().clsid == GUID();
+  const std::vector<Variant> values = ListedValues(arguments.Value(isBare && !options.isOptional ? u"Raster" : name));
+  out.assign(values.size(), {});
+  if (values.empty()) return options.isOptional ? S_OK : Refuse(name, E_INVALIDARG);
+  std::vector<Operand> operands;
+  for (Input& input : out) operands.push_back({name, input});
+  return OpenTogether(operands, values, {.onlyFirstBand = options.onlyFirstBand, .resampling = options.resampling});
+}
+
+HRESULT Binding::OpenResult(const char16_t* name, const FunctionCall& call, Input& out) const {
+  ComPtr<Raster> raster;
+  if (const HRESULT result = ApplyFunction(call, raster); Failed(result)) return Refuse(name, result);
+  Adopt(name, *raster, {}, out);
+  return S_OK;
+}
+
+HRESULT Binding::ShareGrid(std::initializer_list<Input*> inputs, const GridRules& rules) {
+  return PutOnGrid(inputs, rules);
+}
+
+HRESULT Binding::ShareGrid(std::span<Input> inputs, const GridRules& rules) {
+  std::vector<Input*> pointers;
+  for (Input& input : inputs) pointers.push_back(&input);
+  return PutOnGrid(pointers, rules);
+}
+
+HRESULT Binding::PutOnGrid(std::span<Input* const> inputs, const GridRules& rules) {
+  std::vector<ComPtr<Raster>> rasters;
+  for (const Input* input : inputs) {
+    if (!input->raster) continue;  // an optional one
+    if (input->BandCount() == 0) return Refuse(input->argument, E_BAND_COUNT);
+    rasters.push_back(input->raster);
+  }
+  const std::int32_t extentType = rules.extentType.value_or(arguments.Get<std::int32_t>(u"ExtentType"));
+  const std::int32_t cellsizeType = rules.cellsizeType.value_or(arguments.Get<std::int32_t>(u"CellsizeType"));
+  Grid grid;
+  const HRESULT result = ComputeCommonGrid(rasters, extentType, cellsizeType, rules.rounding, grid);
+  if (Failed(result)) return Refuse(nullptr, result);
+  for (Input* input : inputs) {
+    if (!input->raster) continue;
+    input->raster = input->raster->Copy();  // the function may have put a raster there that others hold too
+    input->raster->view.grid = grid;
+  }
+  m_sharesGrid = true;
+  return S_OK;
+}
+
+// ---- the output
+
+namespace {
+
+// Puts the output's cells on the map directly: no transform stands between them.
+void PutCells(IRasterInfo3& info, const WKSEnvelope& box, PointPair cell, ISpatialReference* reference) {
+  const ComPtr<IEnvelope> extent = MakeEnvelope(box, reference);
+  info.put_GeodataXform(MakeIdentityTransform(reference));
+  info.put_NativeSpatialReference(reference);
+  info.put_NativeExtent(extent);
+  info.put_Extent(extent);
+  info.put_Origin(nullptr);
+  info.put_CellSize(Make<Pnt>(cell.x, cell.y));
+  info.put_LODInfos(MakeRasterLODInfos({cell}));
+}
+
+}  // namespace
+
+HRESULT Binding::Describe(Input& input, const Output& output) {
+  const auto helper = Create<IRasterFunctionHelper>(CLSID_RasterFunctionHelper);
+  if (!helper) return REGDB_E_CLASSNOTREG;
+  // For an output on another grid the input stays on the map, where that grid lies.
+  helper->put_ComputesOnAnyGrid(ToVariantBool(output.computesOnAnyGrid || m_sharesGrid || output.grid));
+  helper->put_PicksBands(ToVariantBool(output.picksBands));
+  helper->put_PropertyMask(output.readOptions);
+  const HRESULT result = helper->Init(static_cast<IRaster*>(input.raster));
+  if (Failed(result)) return Refuse(nullptr, result);
+  helper->get_RasterInfo(&info);
+
+  // The helper may have set the raster's own transform aside, and knows whether classes forbid resampling.
+  ComPtr<IRaster> bound;
+  helper->get_Raster(&bound);
+  helper->get_PropertyMask(&m_readSettings->options);
+  m_readSettings->picksBands = output.picksBands;
+  input.raster = bound.Query<Raster>();
+  if (!input.m_settings) input.m_settings = m_readSettings;
+  m_keyProperties.described = input.raster;
+  return DescribeDifferences(output);
+}
+
+HRESULT Binding::Describe(const Output& output) {
+  if (!output.grid) return Refuse(nullptr, E_INVALIDARG);
+  return Describe(nullptr, MakeEnvelope(output.grid->extent, output.grid->reference), output);
+}
+
+HRESULT Binding::Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& output) {
+  constexpr double cellsOfLongerSide = 250;
+  if (like) RETURN_IF_FAILED(CloneAs<IRasterInfo3>(like, &info));
+  ComPtr<IEnvelope> extent;
+  ComPtr<ISpatialReference> reference;
+  ComPtr<IPnt> cellSize;
+  std::int32_t bands = 0;
+  info->get_Extent(&extent);
+  info->get_SpatialReference(&reference);
+  info->get_CellSize(&cellSize);
+  info->get_BandCount(&bands);
+
+  if (!IsValidSpatialReference(reference)) reference = ReferenceOf(extent);
+  if (!IsValidSpatialReference(reference)) reference = ReferenceOf(bounds);
+  WKSEnvelope box = CoordsOf(extent);
+  if (box.IsEmpty()) {
+    box = CoordsOf(bounds);
+    if (box.IsEmpty()) return Refuse(nullptr, E_INVALIDARG, u"The output has no extent.");
+    if (const HRESULT result = Project(box, ReferenceOf(bounds), reference); Failed(result))
+      return Refuse(nullptr, result);
+  }
+  PointPair cell = cellSize ? CoordsOf(cellSize) : PointPair{};
+  if (!(cell.x > 0 && cell.y > 0)) cell.x = cell.y = std::max(box.Width(), box.Height()) / cellsOfLongerSide;
+  if (!(cell.x > 0)) return Refuse(nullptr, E_CELL_SIZE);
+
+  PutCells(*info, box, cell, reference);
+  m_hasOwnGrid = true;
+  RemoveColormapStatsHistograms(info);
+  info->put_BandCount(std::max(bands, 1));
+  info->put_ComputesOnAnyGrid(ToVariantBool(output.computesOnAnyGrid));
+  info->put_PicksBands(ToVariantBool(output.picksBands));
+  *m_readSettings = {output.readOptions, output.picksBands};
+  return DescribeDifferences(output);
+}
+
+HRESULT Binding::DescribeDifferences(const Output& output) {
+  if (const auto& grid = output.grid) {
+    const PointPair cell{grid->CellWidth(), grid->CellHeight()};
+    if (!(cell.x > 0 && cell.y > 0)) return Refuse(nullptr, E_CELL_SIZE);
+    PutCells(*info, grid->extent, cell, grid->reference);
+    m_hasOwnGrid = true;
+    info->put_ComputesOnAnyGrid(ToVariantBool(output.computesOnAnyGrid));
+  }
+  if (output.bands > 0) info->put_BandCount(output.bands);
+  if (output.newValues || output.dropsStatistics) RemoveColormapStatsHistograms(info);
+  if (output.newValues) info->put_NoData(Variant());
+  if (!output.hasMeans) info->put_PyramidResamplingType(rstNearest);
+
+  const auto [type, rule] = output.pixelType;
+  if (type == rstUnknown) return S_OK;
+  if (rule == OutputType::Forced || (rule == OutputType::Remembered && m_pixelType == rstUnknown)) m_pixelType = type;
+  return info->put_PixelType(rule == OutputType::Chosen ? type : m_pixelType);
+}
+
+rstPixelType Binding::PixelType() const {
+  rstPixelType type = m_pixelType;
+  if (type == rstUnknown) info->get_PixelType(&type);
+  return type;
+}
+
+// ---- key properties
+
+void Binding::DefineBandProperty(std::int32_t band, TextView name, Variant value) {
+  m_keyProperties.ownOfBands[band].Put(name, std::move(value));
+}
+
+void Binding::NameBands(const std::vector<String>& names) {
+  std::int32_t band = 0;
+  for (const String& name : names) DefineBandProperty(band++, c_name_BandName, Variant(name));
+}
+
+void Binding::DefineProcessingHistory(const Input& input, const char16_t* step, IPropertySet* settings) {
+  const Variant* defined = m_keyProperties.own.Find(c_name_ProcessingHistory);  // by an earlier step of this Bind
+  const auto earlier = ObjectOf<IPropertySet>(defined ? *defined : input.raster->Property(c_name_ProcessingHistory));
+  const ComPtr<IPropertySet> history = MakePropertySet();
+  if (earlier)
+    for (const auto& [name, value] : ValuesOf(earlier)) history->SetProperty(name.c_str(), value);
+  history->SetProperty(step, Variant(settings));
+  DefineKeyProperty(c_name_ProcessingHistory, Variant(history));
+}
+
+void Binding::Withhold(std::span<const char16_t* const> names) {
+  m_keyProperties.withheld.insert(m_keyProperties.withheld.end(), names.begin(), names.end());
+}
+
+void Binding::PassBandProperties(const Input& input, std::span<const std::int32_t> bands) {
+  std::vector<BandOf>& sources = m_keyProperties.bandSources;
+  if (bands.empty())
+    for (std::int32_t band = 0; band < input.BandCount(); ++band) sources.push_back(BandBehind(input.raster, band));
+  for (const std::int32_t band : bands) sources.push_back(BandBehind(input.raster, band));
 }
 
 }  // namespace tovi

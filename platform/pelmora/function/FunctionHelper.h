@@ -19,12 +19,12 @@ struct IRasterFunctionHelper : Interface<> {
   virtual HRESULT Init(IUnknown* input) = 0;
   virtual HRESULT get_RasterInfo(IRasterInfo3** out) = 0;  // never null: an empty one is made and kept
   virtual HRESULT Read(IPnt* topLeft, IRaster* source, IRaster* output, IPixelBlock* block) = 0;
-  virtual HRESULT get_KeepTransform(VARIANT_BOOL* out) = 0;
-  virtual HRESULT put_KeepTransform(VARIANT_BOOL value) = 0;
+  virtual HRESULT get_ComputesOnAnyGrid(VARIANT_BOOL* out) = 0;
+  virtual HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) = 0;
   virtual HRESULT get_PropertyMask(std::int32_t* out) = 0;
   virtual HRESULT put_PropertyMask(std::int32_t options) = 0;
-  virtual HRESULT get_RasterInfoFlag(VARIANT_BOOL* out) = 0;
-  virtual HRESULT put_RasterInfoFlag(VARIANT_BOOL value) = 0;
+  virtual HRESULT get_PicksBands(VARIANT_BOOL* out) = 0;
+  virtual HRESULT put_PicksBands(VARIANT_BOOL value) = 0;
   virtual HRESULT MatchBands(IRaster* source, IRaster* bandSource, ILongArray** indices, IRaster** out) = 0;
   virtual HRESULT get_Raster(IRaster** out) = 0;
   virtual HRESULT Reset() = 0;

@@ -6,8 +6,8 @@ namespace tovi {
 
 HRESULT Input::Read(const Request& request, PixelBlock& block) const {
   if (!raster) return E_PENDING;
-  const ComPtr<Raster> source = m_matchesBands ? MatchBands(raster, request.output) : raster;
-  const HRESULT result = ReadAligned(*source, request.output, request.column, request.row, block, m_options);
+  const ComPtr<Raster> source = Settings().picksBands ? MatchBands(raster, request.output) : raster;
+  const HRESULT result = ReadAligned(*source, request.output, request.column, request.row, block, Settings().options);
   return Failed(result) ? ChainError(result, {}, argument, u"The raster cannot be read.") : result;
 }
 

@@ -17,7 +17,7 @@ struct Border {
 struct Request {
   std::int64_t column, row;  // of the block's first pixel on the grid
   const Raster* output;      // the raster that is read: its grid, its bands, its resampling; a host may name none
-  const Grid& grid;          // on which the block is computed: the reader's, else the first input's own
+  const Grid& grid;          // on which the block is computed: the reader's, else the output's own
 
   // The same block with more pixels on each side.
   Request Grown(std::int32_t dx, std::int32_t dy) const { return {column - dx, row - dy, output, grid}; }
@@ -34,6 +34,14 @@ struct Request {
     return output && ofBlock < output->BandCount() ? output->view.bands[static_cast<std::size_t>(ofBlock)].index
                                                    : ofBlock;
   }
+};
+
+inline constexpr std::int32_t usualReadOptions = ReadGrid | ReadResampling | ReadSlices;
+
+// What an input takes over from the function's reader.
+struct ReadSettings {
+  std::int32_t options = usualReadOptions;
+  bool picksBands = false;  // only the bands that the reader asks for are read
 };
 
 // An input raster of a bound function.
@@ -53,10 +61,14 @@ class Input {
   HRESULT Read(const Request& request, const PixelBlock& like, std::int32_t bands, rstPixelType type,
                ComPtr<PixelBlock>& out, Border border = 0) const;
 
+  // For an input that is read unlike the others of its function, like a mask: after it is opened.
+  void UseOwnSettings(const ReadSettings& settings) { m_settings = std::make_shared<ReadSettings>(settings); }
+
  private:
   friend class Binding;
-  std::int32_t m_options = ReadGrid | ReadResampling | ReadSlices;
-  bool m_matchesBands = false;
+  ReadSettings Settings() const { return m_settings ? *m_settings : ReadSettings(); }
+
+  std::shared_ptr<const ReadSettings> m_settings;
 };
 
 }  // namespace tovi

@@ -1,67 +1,67 @@
-// Key properties travel up a chain: each function passes on those of its first input.
+#include "platform/pelmora/function/KeyProperties.h"
+
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
 
-ComPtr<Raster> BasicFunction::BoundRaster() const {
-  ComPtr<IRaster> input;
-  if (m_helper) m_helper->get_Raster(&input);
-  return input.Query<Raster>();
-}
-
-namespace {
-
-BasicRasterDataset* DatasetOf(const ComPtr<Raster>& raster) { return raster ? raster->view.Dataset() : nullptr; }
-
-// The band of a dataset behind an output band; its dataset is null when there is none.
-BandOf SourceOf(const ComPtr<Raster>& raster, std::int32_t band) {
+BandOf BandBehind(const ComPtr<Raster>& raster, std::int32_t band) {
   const bool exists = raster && band >= 0 && band < raster->BandCount();
   return exists ? raster->view.bands[static_cast<std::size_t>(band)] : BandOf{nullptr, 0};
 }
 
-}  // namespace
+BandOf KeyProperties::SourceBand(std::int32_t band) const {
+  if (bandSources.empty()) return BandBehind(Source(), band);
+  const bool exists = band >= 0 && band < std::ssize(bandSources);
+  return exists ? bandSources[static_cast<std::size_t>(band)] : BandOf{nullptr, 0};
+}
+
+KeyProperties BasicFunction::ClassKeyProperties() const {
+  KeyProperties properties;
+  properties.withheld.assign(m_about.withheld.begin(), m_about.withheld.end());
+  if (m_about.dataType) properties.own.Put(c_name_DataType, Variant(m_about.dataType));
+  for (const auto& [name, text] : m_about.keyProperties) properties.own.Put(name, Variant(text));
+  return properties;
+}
 
 bool BasicFunction::IsWithheld(TextView name) const {
-  for (const char16_t* withheld : m_about.withheld)
+  for (const String& withheld : m_keyProperties.withheld)
     if (EqualNoCase(withheld, name)) return true;
-  const BasicRasterDataset* dataset = EqualNoCase(name, c_name_ABPP) ? DatasetOf(BoundRaster()) : nullptr;
+  const BasicRasterDataset* dataset = EqualNoCase(name, c_name_ABPP) ? m_keyProperties.SourceDataset() : nullptr;
   if (!dataset) return false;
-  ComPtr<IRasterInfo3> info;  // the bits in use are those of the input's pixel type
-  rstPixelType type = rstUnknown;
-  m_helper->get_RasterInfo(&info);
-  info->get_PixelType(&type);
+  rstPixelType type = rstUnknown;  // the bits in use are those of the input's pixel type
+  m_info->get_PixelType(&type);
   return type != dataset->About().pixelType;
 }
 
 HRESULT BasicFunction::GetProperty(const char16_t* name, VARIANT* out) {
   if (!out) return E_POINTER;
   VariantClear(out);
-  if (const Variant* own = m_keyProperties.Find(View(name))) return VariantCopy(out, *own);
+  if (const Variant* own = m_keyProperties.own.Find(View(name))) return VariantCopy(out, *own);
   if (IsWithheld(View(name))) return S_OK;
-  BasicRasterDataset* dataset = DatasetOf(BoundRaster());
+  BasicRasterDataset* dataset = m_keyProperties.SourceDataset();
   return dataset ? dataset->GetProperty(name, out) : S_FALSE;
 }
 HRESULT BasicFunction::SetProperty(const char16_t* name, const VARIANT& value) {
-  BasicRasterDataset* dataset = DatasetOf(BoundRaster());
+  BasicRasterDataset* dataset = m_keyProperties.SourceDataset();
   return dataset ? dataset->SetProperty(name, value) : E_FAIL;
 }
 HRESULT BasicFunction::RemoveProperty(const char16_t* name) {
-  BasicRasterDataset* dataset = DatasetOf(BoundRaster());
+  BasicRasterDataset* dataset = m_keyProperties.SourceDataset();
   return dataset ? dataset->RemoveProperty(name) : E_FAIL;
 }
 
 HRESULT BasicFunction::GetAllProperties(IStringArray** names, IVariantArray** values) {
   return Guard([&] {
     NamedValues all;
-    if (BasicRasterDataset* dataset = DatasetOf(BoundRaster())) {
+    if (BasicRasterDataset* dataset = m_keyProperties.SourceDataset()) {
       ComPtr<IStringArray> inputNames;
       ComPtr<IVariantArray> inputValues;
       dataset->GetAllProperties(&inputNames, &inputValues);
       for (const auto& [name, value] : ValuesOf(inputNames, inputValues))
         if (!IsWithheld(name)) all.Put(name, value);
     }
-    for (const auto& [name, value] : m_keyProperties) all.Put(name, value);
+    for (const auto& [name, value] : m_keyProperties.own) all.Put(name, value);
     return HandOut(all, names, values);
   });
 }
@@ -69,30 +69,34 @@ HRESULT BasicFunction::GetAllProperties(IStringArray** names, IVariantArray** va
 HRESULT BasicFunction::GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) {
   if (!out) return E_POINTER;
   VariantClear(out);
+  if (const auto own = m_keyProperties.ownOfBands.find(band); own != m_keyProperties.ownOfBands.end())
+    if (const Variant* value = own->second.Find(View(name))) return VariantCopy(out, *value);
   if (IsWithheld(View(name))) return S_OK;
-  const BandOf source = SourceOf(BoundRaster(), band);
+  const BandOf source = m_keyProperties.SourceBand(band);
   return source.dataset ? source.dataset->GetBandProperty(name, source.index, out) : S_FALSE;
 }
 HRESULT BasicFunction::SetBandProperty(const char16_t* name, std::int32_t band, const VARIANT& value) {
-  const BandOf source = SourceOf(BoundRaster(), band);
+  const BandOf source = m_keyProperties.SourceBand(band);
   return source.dataset ? source.dataset->SetBandProperty(name, source.index, value) : E_FAIL;
 }
 HRESULT BasicFunction::RemoveBandProperty(const char16_t* name, std::int32_t band) {
-  const BandOf source = SourceOf(BoundRaster(), band);
+  const BandOf source = m_keyProperties.SourceBand(band);
   return source.dataset ? source.dataset->RemoveBandProperty(name, source.index) : E_FAIL;
 }
 
-// There is always an entry for the band's name: functions that rename bands replace it.
+// Hosts rely on an entry for the band's name, even an empty one.
 HRESULT BasicFunction::GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) {
   return Guard([&] {
     NamedValues all;
-    if (const BandOf source = SourceOf(BoundRaster(), band); source.dataset) {
+    if (const BandOf source = m_keyProperties.SourceBand(band); source.dataset) {
       ComPtr<IStringArray> inputNames;
       ComPtr<IVariantArray> inputValues;
       source.dataset->GetAllBandProperties(source.index, &inputNames, &inputValues);
       for (const auto& [name, value] : ValuesOf(inputNames, inputValues))
         if (!IsWithheld(name)) all.Put(name, value);
     }
+    if (const auto own = m_keyProperties.ownOfBands.find(band); own != m_keyProperties.ownOfBands.end())
+      for (const auto& [name, value] : own->second) all.Put(name, value);
     if (!all.Find(c_name_BandName)) all.Put(c_name_BandName, {});
     return HandOut(all, names, values);
   });

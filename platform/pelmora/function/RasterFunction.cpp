@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "platform/pelmora/function/OpenedInputs.h"
+#include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/kernels/Footprint.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -13,7 +14,27 @@ namespace {
 // A function that is bound with a bare raster sees it as its argument "Raster".
 constexpr ArgumentsClass bareArguments{.clsid = {}, .name = u"", .function = {}, .rows = {}, .namesErrorSource = false};
 
-constexpr std::int16_t classVersion = 1;
+// A raster with the grid and the bands of a description; null when that has no cells.
+ComPtr<Raster> BlankRaster(IRasterInfo3* info, rstPixelType type) {
+  RasterShape shape;
+  ComPtr<Raster> blank;
+  if (!ShapeOf(Variant(info), shape) || Failed(OpenRaster(Variant(0.0), shape, blank))) return nullptr;
+  blank->view.pixelType = type;
+  return blank;
+}
+
+// The version of the class for a stream of that document version; 0 when such a document cannot store it.
+std::int16_t StreamVersion(const FunctionClass& about, std::int32_t document) {
+  if (about.streamVersions[0].fromDocument == 0) return document >= about.documentVersion ? 1 : 0;
+  std::int16_t found = 0;
+  for (const auto& [fromDocument, version] : about.streamVersions)
+    if (fromDocument != 0 && document >= fromDocument) found = version;
+  return found;
+}
+
+std::int16_t NewestVersion(const FunctionClass& about) {
+  return StreamVersion(about, std::numeric_limits<std::int32_t>::max());
+}
 
 }  // namespace
 
@@ -23,7 +44,8 @@ BasicFunction::BasicFunction(const FunctionClass& about)
       m_description(about.description),
       m_about(about),
       m_pixelType(about.pixelType),
-      m_askedType(about.pixelType) {}
+      m_askedType(about.pixelType),
+      m_keyProperties(ClassKeyProperties()) {}
 BasicFunction::~BasicFunction() = default;
 
 bool BasicFunction::ReserveFor(const std::shared_ptr<const void>& reader) {
@@ -55,12 +77,17 @@ HRESULT CopyFunction(IRasterFunction* function, ComPtr<IRasterFunction>& out) {
   return out ? S_OK : E_FAIL;
 }
 
+void BasicFunction::Unbind() {
+  m_bound = nullptr;
+  m_info = nullptr;
+  m_ownShape = nullptr;
+  m_keyProperties = ClassKeyProperties();
+}
+
 HRESULT BasicFunction::Bind(IUnknown* arguments) {
   const OpeningScope opening;
   return Guard([&]() -> HRESULT {
-    m_bound = nullptr;
-    m_helper = nullptr;
-    m_keyProperties.Clear();
+    Unbind();
     ComPtr<BasicFunctionArguments> values = Query<BasicFunctionArguments>(arguments);
     void* typed = nullptr;
     if (values && m_about.arguments != GUID()) {
@@ -76,8 +103,9 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
     std::unique_ptr<RasterFunction> bound = m_about.make();
     RETURN_IF_FAILED(bound->Bind(binding));
     m_arguments = arguments;
-    m_helper = binding.m_helper;
-    m_pixelType = binding.pixelType;
+    m_info = binding.info;
+    if (binding.m_hasOwnGrid) m_ownShape = BlankRaster(m_info, binding.PixelType());
+    m_pixelType = binding.m_pixelType;
     m_keyProperties = std::move(binding.m_keyProperties);
     m_bound = std::move(bound);
     return S_OK;
@@ -88,26 +116,26 @@ HRESULT BasicFunction::Update() { return m_arguments ? Bind(ComPtr<IUnknown>(m_a
 
 HRESULT BasicFunction::get_RasterInfo(IRasterInfo3** out) {
   if (!out) return E_POINTER;
-  if (!m_helper) m_helper = Create<IRasterFunctionHelper>(CLSID_RasterFunctionHelper);
-  return m_helper ? m_helper->get_RasterInfo(out) : REGDB_E_CLASSNOTREG;
+  if (!m_info) m_info = Create<IRasterInfo3>(CLSID_RasterInfo);
+  return m_info ? HandOut(m_info, out) : REGDB_E_CLASSNOTREG;
 }
 
 HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) {
   if (!m_bound) return E_PENDING;
-  const ComPtr<Raster> reader = Query<Raster>(output);
+  const ComPtr<Raster> reader = output ? Query<Raster>(output) : m_ownShape;
   const ComPtr<PixelBlock> pixels = Query<PixelBlock>(block);
   if (!topLeft || !pixels || (output && !reader)) return E_INVALIDARG;
   if (reader ? !reader->FitsSeriesOf(*pixels) : pixels->SeriesLength() != 1) return E_INVALIDARG;
   const PointPair at = CoordsOf(topLeft);
   return Guard([&] {
-    const ComPtr<Raster> placed = reader ? reader : BoundRaster();
+    const ComPtr<Raster> placed = reader ? reader : m_keyProperties.described;
     const Grid grid = placed ? placed->view.grid : Grid();
     return m_bound->Read({static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), reader, grid}, *pixels);
   });
 }
 
 HRESULT BasicFunction::ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) {
-  const ComPtr<Raster> input = BoundRaster();
+  const ComPtr<Raster> input = m_keyProperties.described ? m_keyProperties.described : m_ownShape;
   return input ? tovi::ComputeFootprint(*input, pointsOfSide, footprint, center) : E_PENDING;
 }
 
@@ -141,23 +169,37 @@ HRESULT BasicFunction::get_IsCacheStale(VARIANT_BOOL* out) {
 // ---- persistence
 
 void BasicFunction::Persist(Archive& archive) {
-  if (archive.reads) {
-    m_bound = nullptr;
-    m_helper = nullptr;
-  }
+  if (archive.reads) Unbind();
   archive(u"Name", m_name);
   archive(u"Description", m_description);
   rstPixelType type = m_askedType;
   archive(u"PixelType", type);
   if (archive.reads) put_PixelType(type);
   if (type != rstUnknown && !IsKnown(type)) archive.Note(E_FAIL);
+  if (archive.form == Archive::Stream) return;
+  archive.version = NewestVersion(m_about);
+  PersistOwnFields(archive);
 }
+
+// The part of a stream that follows the class's version.
+class BasicFunction::OwnFields final : public PersistedFields {
+ public:
+  explicit OwnFields(BasicFunction& function) : m_function(function) {}
+  void Persist(Archive& archive) override { m_function.PersistOwnFields(archive); }
+  using PersistedFields::ReadFields;
+  using PersistedFields::WriteFields;
+
+ private:
+  BasicFunction& m_function;
+};
 
 HRESULT BasicFunction::Save(IStream* stream, bool) {
   if (!stream) return E_POINTER;
-  if (!IsStorable(stream)) return E_FAIL;
+  const std::int16_t version = StreamVersion(m_about, GetDocumentVersion(stream));
+  if (version < 1) return E_FAIL;
   RETURN_IF_FAILED(WriteFields(stream));
-  return Write(stream, classVersion);
+  RETURN_IF_FAILED(Write(stream, version));
+  return OwnFields(*this).WriteFields(stream, version);
 }
 
 HRESULT BasicFunction::Load(IStream* stream) {
@@ -165,7 +207,7 @@ HRESULT BasicFunction::Load(IStream* stream) {
   std::int16_t version = 0;
   RETURN_IF_FAILED(ReadFields(stream));
   RETURN_IF_FAILED(tovi::Read(stream, version));
-  return version > classVersion ? E_FAIL : S_OK;
+  return version > NewestVersion(m_about) ? E_FAIL : OwnFields(*this).ReadFields(stream, version);
 }
 
 }  // namespace tovi

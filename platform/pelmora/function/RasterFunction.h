@@ -28,16 +28,33 @@ class CachingFunction : public RasterFunction {
   virtual std::vector<String> CacheFiles() const = 0;
 };
 
+// The version of a class that is written into streams, from one version of their document on.
+struct ClassVersion {
+  std::int32_t fromDocument = 0;  // 0 ends a list
+  std::int16_t version = 1;
+};
+
+struct ConstantKeyProperty {
+  const char16_t* name;
+  const char16_t* text;
+};
+
 struct FunctionClass {
   GUID clsid;
   const char16_t* name;  // "SlopeFunction"
   const char16_t* title;
   const char16_t* description;
   std::unique_ptr<RasterFunction> (*make)();
-  GUID arguments = {};                             // the interface that its arguments must answer; none: any
-  std::int32_t documentVersion = 4;                // of the first document that can store it
+  // The interface that its arguments must answer. None: any arguments, or a raster or a list in their place.
+  GUID arguments = {};
+  std::int32_t documentVersion = 4;  // the first that the class says it supports
+  // Oldest first: {{4, 1}, {5, 2}}. Older documents cannot store the class. None: version 1 from `documentVersion` on.
+  ClassVersion streamVersions[3] = {};
   std::span<const char16_t* const> withheld = {};  // key properties of the input that are not true for the output
-  rstPixelType pixelType = rstUnknown;             // of a new function's output, until a host asks for another
+  // Key properties that the function has before any Bind: its "DataType", and others.
+  const char16_t* dataType = nullptr;
+  std::span<const ConstantKeyProperty> keyProperties = {};
+  rstPixelType pixelType = rstUnknown;  // of a new function's output, until a host asks for another
 };
 
 struct IRasterFunction : Interface<> {
@@ -115,11 +132,11 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   HRESULT GetFiles(IStringArray** out) override;
   HRESULT get_IsCacheStale(VARIANT_BOOL* out) override;
   HRESULT get_IsActive(VARIANT_BOOL* out) override {
-    return out ? *out = ToVariantBool(!m_bound || m_bound->IsActive()), S_OK : E_INVALIDARG;
+    return out ? Answer(ToVariantBool(!m_bound || m_bound->IsActive()), out) : E_INVALIDARG;
   }
   HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) override;
 
-  // The function's own properties, then the first input's unless the function made them untrue.
+  // The function's own properties, then its input's unless the function made them untrue.
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
   HRESULT SetProperty(const char16_t* name, const VARIANT& value) override;
   HRESULT RemoveProperty(const char16_t* name) override;
@@ -145,21 +162,53 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
 
+  // Fields of a derived class. A stream holds them after the class's version, XML and JSON after the common fields;
+  // `archive.version` is that of the class.
+  virtual void PersistOwnFields(Archive&) {}
+  const RasterFunction* BoundFunction() const { return m_bound.get(); }  // null while there is none
+
   String m_name, m_description;
 
  private:
   friend class Binding;
   const CachingFunction* Cache() const { return dynamic_cast<const CachingFunction*>(m_bound.get()); }
   bool IsWithheld(TextView name) const;
-  ComPtr<Raster> BoundRaster() const;
+  KeyProperties ClassKeyProperties() const;
+  void Unbind();
+  class OwnFields;
 
   const FunctionClass& m_about;
   rstPixelType m_pixelType, m_askedType;  // Bind chooses a type when nobody has asked for one
   ComPtr<IUnknown> m_arguments;
-  ComPtr<IRasterFunctionHelper> m_helper;
-  NamedValues m_keyProperties;
+  ComPtr<IRasterInfo3> m_info;
+  ComPtr<Raster> m_ownShape;  // of an output with a grid of its own: stands in when a host names no reader
+  KeyProperties m_keyProperties;
   std::unique_ptr<RasterFunction> m_bound;
   std::weak_ptr<const void> m_reader;
+};
+
+// The object of a function that answers further interfaces or has fields of its own. `Function` is what its Bind makes.
+//
+//   class ThresholdObject final : public FunctionObject<ThresholdFunction, IThresholdFunction> {
+//    public:
+//     using FunctionObject::FunctionObject;
+//     HRESULT get_Threshold(double* out) override {
+//       return WhenBound([&](const ThresholdFunction& bound) { return Answer(bound.Threshold(), out); });
+//     }
+//   };
+//   const ObjectMapEntry entry(FunctionRow<about, ThresholdObject>, CATID_RasterFunction);
+template <class Function, class... Interfaces>
+class FunctionObject : public Extended<BasicFunction, Interfaces...> {
+ public:
+  explicit FunctionObject(const FunctionClass& about) : Extended<BasicFunction, Interfaces...>(about) {}
+
+ protected:
+  const Function* Bound() const { return static_cast<const Function*>(this->BoundFunction()); }  // or null
+  // The answer of `ask` about the bound function; E_PENDING while there is none.
+  template <class Ask>
+  HRESULT WhenBound(Ask&& ask) const {
+    return Bound() ? Guard([&]() -> HRESULT { return ask(*Bound()); }) : E_PENDING;
+  }
 };
 
 // Another object that computes the same. Rasters in its arguments are shared where the function can tell them.
@@ -170,8 +219,7 @@ std::unique_ptr<RasterFunction> MakeFunction() {
   return std::make_unique<T>();
 }
 // The class of a function, for its ObjectMapEntry.
-template <const FunctionClass& about>
-inline constexpr Class FunctionRow{about.clsid, about.name,
-                                   [] { return static_cast<Unknown*>(new BasicFunction(about)); }};
+template <const FunctionClass& about, class T = BasicFunction>
+inline constexpr Class FunctionRow{about.clsid, about.name, [] { return static_cast<Unknown*>(new T(about)); }};
 
 }  // namespace tovi

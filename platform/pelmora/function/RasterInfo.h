@@ -68,10 +68,10 @@ struct IRasterInfo : Interface<> {
   virtual HRESULT put_PixelType(rstPixelType value) = 0;  // E_INVALIDARG outside the codes 0 to 22
   virtual HRESULT get_NoData(VARIANT* out) = 0;
   virtual HRESULT put_NoData(const VARIANT& value) = 0;
-  virtual HRESULT get_Flag1(VARIANT_BOOL* out) = 0;  // the function computes on its reader's grid
-  virtual HRESULT put_Flag1(VARIANT_BOOL value) = 0;
-  virtual HRESULT get_Flag2(VARIANT_BOOL* out) = 0;  // the function picks the bands that its reader asks for
-  virtual HRESULT put_Flag2(VARIANT_BOOL value) = 0;
+  virtual HRESULT get_ComputesOnAnyGrid(VARIANT_BOOL* out) = 0;  // its reader's; "Flag1" in documents
+  virtual HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) = 0;
+  virtual HRESULT get_PicksBands(VARIANT_BOOL* out) = 0;  // the function computes only those that are asked for
+  virtual HRESULT put_PicksBands(VARIANT_BOOL value) = 0;
 };
 
 struct IRasterInfo2 : Interface<IRasterInfo> {

@@ -5,20 +5,35 @@
 namespace tovi {
 namespace {
 
-// The bounds of one cell at the raster's centre in another reference.
-HRESULT ProjectedCell(const Grid& grid, ISpatialReference* reference, double& width, double& height) {
+// The size of the cell at the raster's centre in another reference.
+HRESULT ProjectedCell(const Grid& grid, ISpatialReference* reference, PointPair& out) {
+  out = {grid.CellWidth(), grid.CellHeight()};
+  if (!IsValidSpatialReference(grid.reference) || !IsValidSpatialReference(reference) ||
+      IsSameSpatialReference(grid.reference, reference))
+    return S_OK;
   const double x = (grid.extent.xmin + grid.extent.xmax) / 2, y = (grid.extent.ymin + grid.extent.ymax) / 2;
   WKSEnvelope cell{x, y, x + grid.CellWidth(), y + grid.CellHeight()};
-  if (!IsValidSpatialReference(grid.reference) || !IsValidSpatialReference(reference) ||
-      IsSameSpatialReference(grid.reference, reference)) {
-    width = grid.CellWidth();
-    height = grid.CellHeight();
-    return S_OK;
-  }
   RETURN_IF_FAILED(Project(cell, grid.reference, reference));
-  width = cell.Width();
-  height = cell.Height();
+  out = {cell.Width(), cell.Height()};
   return S_OK;
+}
+
+WKSEnvelope CombineExtents(const WKSEnvelope& soFar, const WKSEnvelope& next, std::int32_t extentType) {
+  switch (extentType) {
+    case toviExtentIntersection: return Intersection(soFar, next);
+    case toviExtentUnion: return Union(soFar, next);
+    default: return soFar;
+  }
+}
+
+// For the mean this is the sum.
+PointPair CombineCells(PointPair soFar, PointPair next, std::int32_t cellsizeType) {
+  switch (cellsizeType) {
+    case toviCellsizeSmallest: return {std::min(soFar.x, next.x), std::min(soFar.y, next.y)};
+    case toviCellsizeLargest: return {std::max(soFar.x, next.x), std::max(soFar.y, next.y)};
+    case toviCellsizeMean: return {soFar.x + next.x, soFar.y + next.y};
+    default: return soFar;
+  }
 }
 
 }  // namespace
@@ -36,39 +51,23 @@ HRESULT ComputeCommonGrid(std::span<const ComPtr<Raster>> rasters, std::int32_t 
     return E_INVALIDARG;
   const ComPtr<ISpatialReference> reference = ComputeSpatialReference(rasters);
   WKSEnvelope extent;
-  double width = 0, height = 0;
+  PointPair cell{};
   for (std::size_t i = 0; i < rasters.size(); ++i) {
     const Grid& grid = rasters[i]->view.grid;
-    WKSEnvelope box = grid.extent;
-    double w = 0, h = 0;
-    RETURN_IF_FAILED(Project(box, grid.reference, reference));
-    RETURN_IF_FAILED(ProjectedCell(grid, reference, w, h));
-    if (i == 0) {
-      extent = box;
-      width = w;
-      height = h;
-      continue;
-    }
-    if (extentType == toviExtentIntersection) extent = Intersection(extent, box);
-    else if (extentType == toviExtentUnion) extent = Union(extent, box);
-    if (cellsizeType == toviCellsizeSmallest) {
-      width = std::min(width, w);
-      height = std::min(height, h);
-    } else if (cellsizeType == toviCellsizeLargest) {
-      width = std::max(width, w);
-      height = std::max(height, h);
-    } else if (cellsizeType == toviCellsizeMean) {
-      width += w;
-      height += h;
-    }
+    WKSEnvelope ownExtent = grid.extent;
+    PointPair ownCell{};
+    RETURN_IF_FAILED(Project(ownExtent, grid.reference, reference));
+    RETURN_IF_FAILED(ProjectedCell(grid, reference, ownCell));
+    extent = i == 0 ? ownExtent : CombineExtents(extent, ownExtent, extentType);
+    cell = i == 0 ? ownCell : CombineCells(cell, ownCell, cellsizeType);
   }
   if (cellsizeType == toviCellsizeMean) {
-    width /= static_cast<double>(rasters.size());
-    height /= static_cast<double>(rasters.size());
+    cell.x /= static_cast<double>(rasters.size());
+    cell.y /= static_cast<double>(rasters.size());
   }
   if (!(extent.Width() > 0 && extent.Height() > 0)) return E_NO_COMMON_EXTENT;
-  if (!(width > 0 && height > 0)) return E_CELL_SIZE;
-  out = SnapGrid(extent, width, height, reference, rounding);
+  if (!(cell.x > 0 && cell.y > 0)) return E_CELL_SIZE;
+  out = SnapGrid(extent, cell.x, cell.y, reference, rounding);
   return S_OK;
 }
 

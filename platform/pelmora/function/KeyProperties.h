@@ -1,0 +1,30 @@
+// Key properties travel up a chain: a function passes on those of an input, withholds those that it made untrue and
+// adds its own.
+#pragma once
+
+#include <map>
+#include <optional>
+
+#include "platform/host/documents/PropertySet.h"
+#include "platform/host/rasters/Raster.h"
+
+namespace tovi {
+
+// What a function's class and its last Bind have said about them.
+struct KeyProperties {
+  NamedValues own;
+  std::map<std::int32_t, NamedValues> ownOfBands;
+  std::vector<String> withheld;
+  ComPtr<Raster> described;              // the input that the output was described by; null when there is none
+  std::optional<ComPtr<Raster>> source;  // answers in place of the described input; a null one answers nothing
+  std::vector<BandOf> bandSources;       // for each band of the output; empty: the source's band of the same number
+
+  const ComPtr<Raster>& Source() const { return source ? *source : described; }
+  BasicRasterDataset* SourceDataset() const { return Source() ? Source()->view.Dataset() : nullptr; }
+  BandOf SourceBand(std::int32_t band) const;
+};
+
+// The band of a dataset behind a raster's band; its dataset is null when there is none.
+BandOf BandBehind(const ComPtr<Raster>& raster, std::int32_t band);
+
+}  // namespace tovi
