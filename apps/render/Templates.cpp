@@ -170,7 +170,7 @@ void ReplaceChoiceNames(IUnknown* chain) {
 std::string ChoicesForUnknownNames(IUnknown* chain) {
   std::string lines;
   for (const Place& place : PlacesIn(chain))
-    if (!place.ChoiceName().empty()) lines += "\n" + ToUtf8(place.name) + " takes " + Expected(*place.row) + ".";
+    if (!place.ChoiceName().empty()) lines += ToUtf8(u'\n' + place.name) + " takes " + Expected(*place.row) + ".";
   return lines;
 }
 

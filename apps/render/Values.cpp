@@ -51,6 +51,13 @@ Variant ReadBoolean(const String& text) {
   return {};
 }
 
+// Where the row lists the texts, in their own spelling.
+Variant ReadText(const ArgumentRow& row, const String& text) {
+  for (const char16_t* listed : row.texts)
+    if (EqualNoCase(listed, text)) return String(listed);
+  return row.texts.empty() ? Variant(text) : Variant();
+}
+
 // "1 2 3", "1,2,3" or "[1, 2, 3]".
 Variant ReadNumbers(ArgumentKind kind, const String& text) {
   const std::vector<double> numbers = NumbersOf(Variant(text));
@@ -172,7 +179,7 @@ Variant ReadValue(const ArgumentRow& row, const std::string& label, const String
     case ArgumentKind::Short:
     case ArgumentKind::Double: return ReadNumber(row, text);
     case ArgumentKind::Boolean: return ReadBoolean(text);
-    case ArgumentKind::Text: return text;
+    case ArgumentKind::Text: return ReadText(row, text);
     case ArgumentKind::DoubleArray:
     case ArgumentKind::LongArray: return ReadNumbers(row.kind, text);
     case ArgumentKind::StringArray: return ReadTexts(text);
@@ -189,6 +196,12 @@ Variant ReadValue(const ArgumentRow& row, const std::string& label, const String
     case ArgumentKind::Transforms: return ReadAsInTemplate(row.kind, text);
   }
   return {};
+}
+
+std::string ExpectedText(const ArgumentRow& row) {
+  std::vector<std::string> texts;
+  for (const char16_t* listed : row.texts) texts.push_back(ToUtf8(listed));
+  return texts.empty() ? "a text" : "one of " + Listed(texts);
 }
 
 std::string ExpectedNumber(const ArgumentRow& row) {
@@ -228,7 +241,7 @@ std::string Expected(const ArgumentRow& row) {
     case ArgumentKind::Short:
     case ArgumentKind::Double: return ExpectedNumber(row);
     case ArgumentKind::Boolean: return "true or false";
-    case ArgumentKind::Text: return "a text";
+    case ArgumentKind::Text: return ExpectedText(row);
     case ArgumentKind::Object: return "an object in JSON";
     case ArgumentKind::DoubleArray: return R"(numbers: "1 2.5 4")";
     case ArgumentKind::LongArray: return R"(whole numbers: "1 2 4")";

@@ -61,6 +61,13 @@ TEST(ValuesTest, TheKindDecidesAndNotTheLookOfTheText) {
   EXPECT_EQ(TextsOf(Read(ArgumentKind::StringArray, R"(["a,b", "c"])")), (std::vector<String>{u"a,b", u"c"}));
 }
 
+TEST(ValuesTest, AListedTextGetsItsOwnSpelling) {
+  constexpr const char16_t* formats[] = {u"TIFF", u"MRF"};
+  const ArgumentRow row{.name = u"Format", .kind = ArgumentKind::Text, .texts = formats};
+  EXPECT_EQ(To<String>(ValueFor(row, "Format", "mrf")), u"MRF");
+  EXPECT_THROW(ValueFor(row, "Format", "GIF"), std::runtime_error);
+}
+
 TEST(ValuesTest, WhatIsNotOfTheKindIsRefused) {
   using enum ArgumentKind;
   const std::pair<ArgumentKind, const char*> cases[] = {{Long, "1.5"},

@@ -1,0 +1,136 @@
+#!/usr/bin/python3
+"""What `render` knows of the arguments: choices by name, values by kind, listings and refusals."""
+import json
+import os
+import subprocess
+import sys
+
+import numpy as np
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render, write
+
+ROWS, COLUMNS = np.mgrid[0:8, 0:10]
+RAMP = write("ramp.tif", (COLUMNS * 5).astype("f4"))  # rises 5 m in each cell of 10 m: 50 %
+CODES = write("codes.tif", (COLUMNS % 2 + 1).astype("u1"))
+IMAGE = write("image.tif", np.stack([np.full((8, 10), value, "u1") for value in (10, 30)]))
+
+
+def run(*words):
+    return subprocess.run([os.path.abspath(sys.argv[1]), *words], capture_output=True, text=True, cwd=FOLDER)
+
+
+def function(name, **arguments):
+    return {"rasterFunction": name, "rasterFunctionArguments": arguments}
+
+
+def template(name, content):
+    with open(f"{FOLDER}/{name}", "w") as file:
+        json.dump(content, file)
+    return f"{FOLDER}/{name}"
+
+
+def centre(source, *words):
+    return render(source, "out.tif", *words)[0][4, 5]
+
+
+def check_choices():
+    """By name in any letter case or by number: on the command line, for a variable, and inside JSON."""
+    variable = template("variable.json", function("Slope", DEM=RAMP, SlopeType="$Unit"))
+    percent = function("Slope", DEM=RAMP, SlopeType="percentRise")
+    nested = template("nested.json", function("Arithmetic", Raster=percent, Raster2=2, Operation="Product"))
+    assert run(nested, "-o", "nested.zfr").returncode == 0
+    for words, want in ((["Slope", f"DEM={RAMP}", "SlopeType=PercentRise"], 50),
+                        (["Slope", f"raster={RAMP}", "slopetype=PERCENTRISE"], 50),
+                        (["Slope", f"DEM={RAMP}", "SlopeType=2"], 50),
+                        (["BandArithmetic", f"Raster={IMAGE}", "Method=NDVI", "BandIndexes=2 1"], 20 / 40),
+                        (["BandArithmetic", f"Raster={IMAGE}", "Method=UserDefined", "BandIndexes=B2 - B1"], 20),
+                        (["Curvature", f"Raster={RAMP}", "Type=Profile"], 0),
+                        (["UnitConversion", f"Raster={RAMP}", "FromUnit=m", "ToUnit=Centimeters"], 2500),
+                        (["Identity", f"Raster={json.dumps(percent)}"], 50),
+                        ([variable, "unit=PercentRise"], 50),
+                        ([nested], 100),
+                        ([f"{FOLDER}/nested.zfr"], 100)):
+        assert abs(centre(*words) - want) < 1e-4, words
+
+
+def check_extents():
+    """Columns 2 to 5 and rows 1 to 3, in the raster's own reference and in the same zone with 10,000 km more in y."""
+    variable = template("cut.json", function("Clip", Raster=RAMP, Extent="$Box"))
+    for words in (["Clip", f"Raster={RAMP}", "Extent=500020 5199960 500060 5199990"],
+                  ["Clip", f"Raster={RAMP}", "Extent=500021,15199961,500059,15199989 EPSG:32733"],
+                  [variable, "Box=500020 5199960 500060 5199990"]):
+        values, valid = render(words[0], "out.tif", *words[1:])
+        assert values.shape == (3, 4) and (values == [10, 15, 20, 25]).all() and valid.all(), words
+
+
+def check_table():
+    """A file is a table; a saved chain keeps its rows."""
+    with open(f"{FOLDER}/classes.csv", "w") as file:
+        file.write("Value,ClassName,Red,Green,Blue\n1,Water,0,0,255\n2,Forest,0,128,0\n")
+    assert run("Table", "Raster=codes.tif", "AttributeTable=classes.csv", "-o", "classes.zfr").returncode == 0
+    os.remove(f"{FOLDER}/classes.csv")
+    assert centre(f"{FOLDER}/classes.zfr") == 2
+    with open(f"{FOLDER}/classes.zfr", "rb") as file:
+        saved = file.read()
+    assert any("Forest".encode(encoding) in saved for encoding in ("utf-8", "utf-16-le"))
+
+
+def check_types():
+    for name, kind in (("Float64", "f8"), ("uint16", "u2"), ("Int8", "i1"), ("Byte", "u1"), ("s32", "i4")):
+        assert render("Identity", "out.tif", f"Raster={RAMP}", "--type", name)[0].dtype == kind, name
+
+
+def check_refusals():
+    """Each names the argument and what is allowed, and nothing is written."""
+    shade = ["Hillshade", f"DEM={RAMP}"]
+    assert run(*shade, "-o", "shade.zfr").returncode == 0
+    sun = template("sun.json", function("Hillshade", DEM=RAMP, Altitude="$Sun"))
+    wrong = template("wrong.json", function("Identity", Raster=function("Slope", DEM=RAMP, SlopeType="Percent")))
+    twice = template("twice.json", function("Arithmetic", Raster=RAMP, Raster2=1, ExtentType="$A", CellsizeType="$A"))
+    for words, *reasons in (
+            (shade + ["HillshadeType=7"], "HillshadeType: 7", "Traditional (0), Multidirectional (1)"),
+            (shade + ["HillshadeType=Soft"], "HillshadeType: Soft", "Traditional (0)"),
+            (shade + ["Altitude=4500"], "Altitude: 4500", "from -90 to 90"),
+            (shade + ["Azimuth=north"], "Azimuth: north", "from 0 to 360"),
+            (shade + ["ZFactor=-1"], "ZFactor: -1", "at least 0"),
+            (shade + ["RemoveEdgeEffect=ture"], "RemoveEdgeEffect: ture", "true or false"),
+            (shade + ["--type", "Float16"], "Float16", "F32 (Float32)"),
+            (["Arithmetic", f"Raster={RAMP}", "Raster2=1", "Operation=Plus"], "Operation", "Sum (1), Difference (2)"),
+            (["UnitConversion", f"Raster={RAMP}", "ToUnit=Cubits"], "ToUnit", "Meters (3)"),
+            (["Clip", f"Raster={RAMP}", "Extent=1 2 3"], "Extent: 1 2 3", "XMIN YMIN XMAX YMAX"),
+            (["Table", f"Raster={CODES}", "AttributeTable=missing.csv"], "AttributeTable", "missing.csv"),
+            (["TransposeBits", f"Raster={CODES}", "InputBitPositions=0", "OutputBitPositions=1", "--type", "F32"],
+             "no pixels of type F32", "U16, S16, U32, S32."),
+            (["shade.zfr", "Azimuth=90", "Nonsense=1"], "takes no others: Azimuth, Nonsense"),
+            ([sun, "Sun=4500"], "Sun: 4500", "from -90 to 90"),
+            ([wrong], "SlopeType: Percent", "PercentRise (2)"),
+            ([twice, "A=Intersection"], "A: Intersection", "Smallest (1)")):
+        done = run(*words, "-o", "never.tif")
+        assert done.returncode == 1 and all(reason in done.stderr for reason in reasons), (words, done.stderr)
+        assert not os.path.exists(f"{FOLDER}/never.tif"), words
+
+
+def check_warnings():
+    """The library leaves out a number of a template that is out of range, and the user hears of it."""
+    done = run(template("high.json", function("Hillshade", DEM=RAMP, Altitude=4500)), "-o", "out.tif")
+    assert done.returncode == 0 and "Warning: Hillshade: Altitude: 4500" in done.stderr, done.stderr
+
+
+def check_listings():
+    lines = [" ".join(line.split()) for line in run("--list", "Hillshade").stdout.splitlines()]
+    assert lines[1], "the description"
+    for line in ("Azimuth a number from 0 to 360; default 315", "DEM a raster; also called Raster",
+                 "HillshadeType a choice; default Traditional", "1 Multidirectional",
+                 "RemoveEdgeEffect true or false; default false"):
+        assert line in lines, (line, lines)
+    assert run("--list", "Hillshadow").returncode == 1
+
+
+check_choices()
+check_extents()
+check_table()
+check_types()
+check_refusals()
+check_warnings()
+check_listings()
