@@ -78,6 +78,19 @@ Variant ReadTexts(const String& text) {
   return texts ? Variant(texts) : Variant();
 }
 
+Variant RasterFromJson(const VARIANT& json) {
+  const auto templates = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper);
+  Variant raster;
+  return Succeeded(GetRasterValue(json, templates, false, raster)) ? raster : Variant();
+}
+
+// A file stays a text that the function opens, so a failure names its argument.
+Variant ReadRaster(const String& text) {
+  const auto json = ParseJSONObject(text);
+  String function;
+  return TryGet(json.Get(), u"rasterFunction", function) ? RasterFromJson(Variant(json)) : GuessValue(ToUtf8(text));
+}
+
 // One raster alone is a list too.
 Variant ReadRasters(const String& text) {
   ComPtr<IJSONArray> list = ObjectOf<IJSONArray>(ReadJson(text));
@@ -87,9 +100,7 @@ Variant ReadRasters(const String& text) {
     list = MakeJSONArray();
     list->AddValue(IsEmpty(function) ? Variant(text) : function);
   }
-  const auto templates = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper);
-  Variant rasters;
-  return Succeeded(GetRasterValue(Variant(list), templates, false, rasters)) ? rasters : Variant();
+  return RasterFromJson(Variant(list));
 }
 
 // "EPSG:3857", the code alone, WKT, a PROJ text, or {"wkid": 3857}.
@@ -172,7 +183,7 @@ Variant ReadAsInTemplate(ArgumentKind kind, const String& text) {
 
 Variant ReadValue(const ArgumentRow& row, const std::string& label, const String& text) {
   switch (row.kind) {
-    case ArgumentKind::Raster:  // a file stays a text that the function opens, so a failure names its argument
+    case ArgumentKind::Raster: return ReadRaster(text);
     case ArgumentKind::Object: return GuessValue(ToUtf8(text));
     case ArgumentKind::Rasters: return ReadRasters(text);
     case ArgumentKind::Long:

@@ -41,7 +41,7 @@ struct IArithmeticFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes,
            .whenAbsent = S_OK)
   ARGUMENT_ROW(std::int32_t, RasterToGenerate, .fallback = -1)
-  ARGUMENT_ROW(bool, AdjustPixelType, .resolves = false, .inJson = false)
+  ARGUMENT_ROW(bool, AdjustPixelType, .fallback = true, .resolves = false, .inJson = false)
   ARGUMENT_ROW(Variant, RasterInfo, .resolves = false,
                .inJson = false)  // the shape of the output when both sides are numbers
 };
