@@ -84,7 +84,10 @@ HRESULT BandArithmeticFunction::BindIndex(Binding& binding, std::int32_t number,
   if (list.empty() && m_index && m_index->HasDefaultBands()) {
     std::int32_t least = 3;
     for (const std::int8_t band : m_index->defaultBands)
-      if (band) bands.push_back(band - 1), least = std::max<std::int32_t>(least, band);
+      if (band) {
+        bands.push_back(band - 1);
+        least = std::max<std::int32_t>(least, band);
+      }
     if (m_input.BandCount() < least) return binding.Refuse(m_input.argument, E_TOO_FEW_BANDS);
     const rstPixelType type = m_index->defaultType == rstUnknown ? m_input.PixelType() : m_index->defaultType;
     return Describe(binding, bands, m_index->outputBands, type);

@@ -74,7 +74,10 @@ class Scorer {
         for (std::int32_t x = left; x < right; ++x) {
           const float value = m_samples[band][y * m_width + x];
           *next++ = value;
-          if (!std::isnan(value)) sum += value, ++found;
+          if (!std::isnan(value)) {
+            sum += value;
+            ++found;
+          }
         }
       const float mean = m_mean(band) = sum / found;
       for (int k = 0; k < count; ++k) deviations[k] = std::isnan(deviations[k]) ? 0 : deviations[k] - mean;

@@ -73,7 +73,10 @@ HRESULT UnitConversionFunction::FindUnits(const Binding& binding) {
   std::pair<std::int32_t, std::int32_t> kind{1000, 1100};
   bool known = m_from >= kind.first && m_to <= kind.second;
   for (const auto& range : {std::pair{200, 203}, std::pair{100, 105}, std::pair{0, 18}, std::pair{300, 304}})
-    if (m_from >= range.first && m_from <= range.second) kind = range, known = true;
+    if (m_from >= range.first && m_from <= range.second) {
+      kind = range;
+      known = true;
+    }
   if (!known) return binding.Refuse(nullptr, E_FROM_UNIT);
   if (m_to < kind.first || m_to > kind.second) return binding.Refuse(nullptr, E_TO_UNIT);
   const bool isLength = kind.first == 0;

@@ -72,7 +72,8 @@ void WritePattern(const Flow& flow, std::uint8_t* record) {
   record[2] = static_cast<std::uint8_t>(run);
   record[3] = static_cast<std::uint8_t>(run >> 8);
   record[4] = flow.Direction();
-  record[5] = static_cast<std::uint8_t>(rise >> 16), record[7] = static_cast<std::uint8_t>(run >> 16);
+  record[5] = static_cast<std::uint8_t>(rise >> 16);
+  record[7] = static_cast<std::uint8_t>(run >> 16);
 }
 
 void WriteAllPatterns(const Flow& flow, std::uint8_t* record) {
