@@ -24,14 +24,18 @@ std::vector<String> NamesOf(const ArgumentRow& row) {
   return names;
 }
 
+std::span<const ArgumentRow> NamedFunction::Rows() const {
+  const auto basic = function.Query<BasicFunction>();
+  return basic && !basic->About().rows.empty() ? basic->About().rows : arguments->About().rows;
+}
+
 const ArgumentRow* NamedFunction::Row(TextView argument) const {
   for (const ArgumentRow& row : Rows())
     if (EqualNoCase(row.name, argument)) return &row;
   for (const ArgumentRow& row : Rows())
     for (const String& other : NamesOf(row))
       if (EqualNoCase(other, argument)) return &row;
-  // Aspect takes nothing but a raster, and people call that what they call it for Slope.
-  return Rows().size() == 1 && EqualNoCase(argument, u"DEM") ? &Rows().front() : nullptr;
+  return nullptr;
 }
 
 std::string NamedFunction::NoSuchArgument(TextView argument) const {

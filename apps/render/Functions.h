@@ -15,7 +15,8 @@ struct NamedFunction {
   ComPtr<IRasterFunction> function;
   ComPtr<BasicFunctionArguments> arguments;
 
-  std::span<const ArgumentRow> Rows() const { return arguments->About().rows; }
+  // The rows of the arguments' class, or the function's own when it has no such class.
+  std::span<const ArgumentRow> Rows() const;
   // The argument that has this among its names, in any letter case; null when there is none.
   const ArgumentRow* Row(TextView argument) const;
   // "Slope has no argument Z. It has …"

@@ -97,7 +97,7 @@ bool IsReadFromJson(const NamedFunction& function, const String& member) {
                                           u"Values",        u"ClassNames",     u"RGBAColors"};
   if (others.contains(member)) return true;
   const ArgumentRow* row = function.Row(member);
-  return row && (member == u"DEM" || std::ranges::count(NamesOf(*row), member) > 0);
+  return row && std::ranges::count(NamesOf(*row), member) > 0;
 }
 
 void WarnOfMember(const NamedFunction& function, const String& member, const Variant& value) {

@@ -1,9 +1,15 @@
 // Makes the first link of a chain out of any raster. An image without a place on the map can be given one.
 #include "module/ObjectMap.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {
 namespace {
+
+struct Args : ArgumentsInterface {
+  ARGUMENT_ROW(IUnknown*, Raster)
+  ARGUMENT_ROW(IEnvelope*, Extent, .inJson = false)  // for an image without a place on the map
+};
 
 // The upper left corner stays; square cells as large as fit cover the image. A point becomes a tiny extent around it.
 WKSEnvelope FitCells(WKSEnvelope box, std::int32_t columns, std::int32_t rows, bool geographic) {
@@ -20,8 +26,8 @@ class IdentityFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     const bool item = binding.arguments.Has(u"$$RasterValue");
-    RETURN_IF_FAILED(binding.Open(item ? u"$$RasterValue" : u"Raster", m_input));
-    const auto extent = ObjectOf<IEnvelope>(binding.arguments.Value(u"Extent"));
+    RETURN_IF_FAILED(binding.Open(item ? u"$$RasterValue" : Args::Raster.name, m_input));
+    const ComPtr<IEnvelope> extent = Args::Extent(binding.arguments);
     RasterView& view = m_input.raster->view;
     if (extent && !IsValidSpatialReference(view.grid.reference) && !IsRealTransform(view.transform)) {
       const ComPtr<ISpatialReference> reference = ReferenceOf(extent);
@@ -44,6 +50,7 @@ constexpr FunctionClass about{
     .title = u"Identity Function",
     .description = u"Make a Raster or Raster Dataset into a Function Raster Dataset.",
     .make = MakeFunction<IdentityFunction>,
+    .rows = rowsOf<Args>,
 };
 
 const ObjectMapEntry entry(FunctionRow<about>);

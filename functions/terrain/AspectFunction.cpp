@@ -10,19 +10,26 @@ namespace {
 
 constexpr double degreesPerRadian = 57.29578;
 
+struct Args : ArgumentsInterface {
+  ARGUMENT_ROW(IUnknown*, Raster, .alias = u"DEM")
+  ARGUMENT_ROW(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny, .choices = targetDevices,
+               .inJson = false)
+  ARGUMENT_ROW(std::int32_t, DeviceId, .fallback = -1, .inJson = false)
+};
+
 class AspectFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     const BasicFunctionArguments& arguments = binding.arguments;
-    const char16_t* name = u"DEM";
-    for (const char16_t* earlier : {u"Raster", u"$$RasterValue"})
+    const char16_t* name = Args::Raster.alias;
+    for (const char16_t* earlier : {Args::Raster.name, u"$$RasterValue"})
       if (arguments.Has(earlier)) name = earlier;
-    RETURN_IF_FAILED(OpenElevation(binding, arguments.Value(name), u"Raster", rstBilinear, m_input));
-    if (!HasCells(m_input)) return binding.Refuse(u"Raster", E_INVALIDARG);
+    RETURN_IF_FAILED(OpenElevation(binding, arguments.Value(name), Args::Raster, rstBilinear, m_input));
+    if (!HasCells(m_input)) return binding.Refuse(Args::Raster, E_INVALIDARG);
     // The processor serves all three devices that can be asked for.
-    const Variant device = arguments.Value(u"AnalysisTargetDevice");
+    const Variant device = Args::AnalysisTargetDevice.Value(arguments);
     if (device.vt == VT_I4 && (device.lVal < toviTargetAny || device.lVal > toviTargetComputeDevice))
-      return binding.Refuse(u"AnalysisTargetDevice", E_FAIL);
+      return binding.Refuse(Args::AnalysisTargetDevice, E_FAIL);
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
     return binding.Describe(m_input, {.pixelType = rstS16,
                                       .newValues = true,
@@ -60,6 +67,7 @@ constexpr FunctionClass about{
     .description =
         u"Identifies the downslope direction of the maximum rate of change in value from each cell to its neighbors.",
     .make = MakeFunction<AspectFunction>,
+    .rows = rowsOf<Args>,
     .withheld = bandDescriptions,
 };
 

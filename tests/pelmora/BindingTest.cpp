@@ -300,6 +300,8 @@ TEST(FunctionClassTest, SomeClassesFitIntoOlderStreamsThanTheySupport) {
     EXPECT_EQ(isSupported, VARIANT_FALSE) << name;
     EXPECT_EQ(function->Save(Make<VersionedStream>(4), false), S_OK) << name;
     EXPECT_EQ(function->Save(Make<VersionedStream>(3), false), E_FAIL) << name;
+    const auto arguments = CreateArguments(name, {}).Query<IPersistStream>();
+    EXPECT_EQ(arguments->Save(Make<VersionedStream>(4), false), S_OK) << name;
   }
 }
 

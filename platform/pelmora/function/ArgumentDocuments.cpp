@@ -224,9 +224,10 @@ HRESULT BasicFunctionArguments::ConvertValues(bool inDocument, NamedValues& out)
   return S_OK;
 }
 
+// Named values have one form in documents of all versions. Whether a document can hold a function is for the function's
+// table of versions to say, which may allow older ones than the class names as supported.
 HRESULT BasicFunctionArguments::Save(IStream* stream, bool) {
   if (!stream) return E_POINTER;
-  if (!IsStorable(stream)) return E_FAIL;
   return Guard([&]() -> HRESULT {
     NamedValues values;
     RETURN_IF_FAILED(ConvertValues(false, values));

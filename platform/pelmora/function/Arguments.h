@@ -69,8 +69,8 @@ struct ArgumentsClass {
   const char16_t* name = nullptr;  // "SlopeFunctionArguments"
   GUID function = {};              // the class it belongs to
   std::span<const ArgumentRow> rows = {};
-  bool namesErrorSource = true;  // answers ISupportErrorInfo
-  std::int32_t documentVersion = 4;
+  bool namesErrorSource = true;      // answers ISupportErrorInfo
+  std::int32_t documentVersion = 4;  // the first that the class says it supports; streams of any version hold it
 };
 
 struct IRasterFunctionArguments : Interface<> {
@@ -99,7 +99,7 @@ struct IRasterFunctionArguments2 : Interface<IRasterFunctionArguments> {
   // Takes over what a template's arguments hold for the same function, and resolves it. S_FALSE when they hold nothing.
   virtual HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) = 0;
   virtual HRESULT ToJSON(IJSONObject** out) = 0;
-  // From the members that people and web clients write: {"Raster": "$$", "Operation": 3}. Absent ones and numbers out
+  // Reads the members that people and web clients write: {"Raster": "$$", "Operation": 3}. Absent ones and numbers out
   // of range change nothing, but without any raster the first one is left open, for the raster that the function is
   // applied to. The mapper, or null, knows templates by name.
   virtual HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) = 0;
@@ -158,7 +158,7 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   HRESULT ToJSON(IJSONObject** out) override;
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
 
-  // The same values as a property set.
+  // The arguments seen as a property set.
   HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(m_values.Count()), out); }
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override { return GetValue(name, out); }
   HRESULT GetProperties(const VARIANT& names, VARIANT* values) override { return GetEach(*this, names, values); }

@@ -57,7 +57,7 @@ class Input {
   // where that differs. The input's band i goes to the block's band i; with a function that picks bands, the i-th band
   // that the reader asks for.
   HRESULT Read(const Request& request, PixelBlock& block) const;
-  // The same into a new block of the size of `like`, grown by a border on each side.
+  // Reads into a new block of the size of `like`, grown by a border on each side.
   HRESULT Read(const Request& request, const PixelBlock& like, std::int32_t bands, rstPixelType type,
                ComPtr<PixelBlock>& out, Border border = 0) const;
 

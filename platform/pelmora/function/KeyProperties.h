@@ -10,7 +10,7 @@
 
 namespace tovi {
 
-// What a function's class and its last Bind have said about them.
+// What a function's class and its last Bind have said about key properties.
 struct KeyProperties {
   NamedValues own;
   std::map<std::int32_t, NamedValues> ownOfBands;

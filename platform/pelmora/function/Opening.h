@@ -1,4 +1,4 @@
-// Whatever an argument holds, these make a raster of it.
+// Opening a raster or a table from whatever an argument holds.
 #pragma once
 
 #include "platform/pelmora/function/RasterInfo.h"
@@ -14,7 +14,7 @@ HRESULT OpenRaster(const VARIANT& value, ComPtr<Raster>& out);
 // A number, a scalar or an array of numbers: what can stand for a raster once there is a shape for it.
 bool IsConstant(const VARIANT& value);
 
-// The same, but a constant becomes a raster of the shape: one value for each band of an array, else one for every band.
+// Opens a raster, or makes one of the shape out of a constant: an array has a value for each band, a number serves all.
 struct RasterShape {
   Grid grid;
   std::int32_t bands = 1;

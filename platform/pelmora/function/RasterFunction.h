@@ -47,7 +47,8 @@ struct FunctionClass {
   std::unique_ptr<RasterFunction> (*make)();
   // The interface that its arguments must answer. None: any arguments, or a raster or a list in their place.
   GUID arguments = {};
-  std::int32_t documentVersion = 4;  // the first that the class says it supports
+  std::span<const ArgumentRow> rows = {};  // what a function without a class of arguments reads: rowsOf<Args>
+  std::int32_t documentVersion = 4;        // the first that the class says it supports
   // Oldest first: {{4, 1}, {5, 2}}. Older documents cannot store the class. None: version 1 from `documentVersion` on.
   ClassVersion streamVersions[3] = {};
   std::span<const char16_t* const> withheld = {};  // key properties of the input that are not true for the output

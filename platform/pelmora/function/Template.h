@@ -55,7 +55,7 @@ struct IRasterFunctionTemplate : Interface<> {
   virtual HRESULT FindMemberFunctionsByName(const char16_t* name, IArray** out) = 0;
   virtual HRESULT FindMemberFunctionsArgumentsByCLSID(const GUID& clsid, IArray** out) = 0;
   virtual HRESULT ToJSON(IJSONObject** out) = 0;
-  // Also from the short form that people write:
+  // The template is also read from the short form that people write:
   // {"rasterFunction": "Slope", "rasterFunctionArguments": {"DEM": "$Elevation", "ZFactor": 2}}
   // The mapper, or null, knows templates by name.
   virtual HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) = 0;
@@ -69,7 +69,7 @@ struct IRasterFunctionTemplate : Interface<> {
   virtual HRESULT put_Group(const char16_t* text) = 0;
   virtual HRESULT get_Tag(BSTR* out) = 0;
   virtual HRESULT put_Tag(const char16_t* text) = 0;
-  // As XML. Data that lie beside the file are found again after both have moved.
+  // The file is XML. Data that lie beside the file are found again after both have moved.
   virtual HRESULT SaveToFile(const char16_t* path) = 0;
   virtual HRESULT LoadFromFile(const char16_t* path) = 0;
   virtual HRESULT SaveToString(BSTR* out) = 0;
@@ -77,7 +77,7 @@ struct IRasterFunctionTemplate : Interface<> {
   virtual HRESULT get_ThumbnailEx(BSTR* out) = 0;
   virtual HRESULT put_ThumbnailEx(const char16_t* text) = 0;
 };
-// The later interfaces have the same operations.
+// Later versions of the template's interface add no operation.
 struct IRasterFunctionTemplate2 : Interface<IRasterFunctionTemplate> {
   static constexpr GUID iid = "E312D8AF-1B60-482B-AE13-B8E111CFC894"_guid;
 };

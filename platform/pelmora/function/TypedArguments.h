@@ -29,6 +29,7 @@
 //   another interface pointer      the same                 ComPtr, empty when the value is something else
 #pragma once
 
+#include <array>
 #include <optional>
 
 #include "platform/pelmora/function/Arguments.h"
@@ -190,6 +191,7 @@ struct RowList {
   static_assert(std::is_base_of_v<Rank<count>, TopRank>, "too many arguments in one interface");
   template <const auto& next>
   using With = RowList<arguments..., next>;
+  static constexpr std::array<ArgumentRow, count> table{arguments...};
   static void AppendTo([[maybe_unused]] std::vector<ArgumentRow>& rows) { (rows.push_back(arguments), ...); }
 };
 
@@ -237,6 +239,10 @@ struct ArgumentsInterface : Interface<> {
  protected:
   ~ArgumentsInterface() = default;
 };
+
+// For FunctionClass::rows: the rows of a struct that derives from ArgumentsInterface and has ARGUMENT_ROW lines.
+template <class Declared>
+inline constexpr std::span<const ArgumentRow> rowsOf = decltype(Declared::DeclaredRows(detail::TopRank()))::table;
 
 // The class of arguments that answers these interfaces. Its table holds their rows, in this order. Inside a derived
 // class an argument hides a type of its name: write tovi::Raster.
