@@ -36,7 +36,8 @@ constexpr FunctionClass about{
     .title = u"Buffered Raster Function",
     .description = u"Buffers last accessed pixel block(s).",
     .make = MakeFunction<BufferedRasterFunction>,
-    .documentVersion = 6,
+    .documentVersion = 7,
+    .streamVersions = {{6, 1}},
 };
 
 const ObjectMapEntry entry(FunctionRow<about>);

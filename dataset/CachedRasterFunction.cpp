@@ -199,7 +199,7 @@ class CachedFunctionObject final : public Extended<BasicFunction, ICachedRasterF
   HRESULT get_CacheName(BSTR* out) override {
     if (!out) return E_POINTER;
     ComPtr<IStringArray> files;
-    RETURN_IF_FAILED(GetFiles(&files));
+    RETURN_IF_FAILED(GetFiles(nullptr, &files));
     const std::vector<String> paths = ElementsOf(files);
     return HandOut(paths.empty() ? TextView() : FileOf(paths.front()), out);
   }

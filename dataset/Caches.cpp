@@ -60,7 +60,7 @@ HRESULT FunctionRasterDataset::GetFiles(IStringArray** out) {
   *out = nullptr;
   return Guard([&]() -> HRESULT {
     const auto function = m_chain.function.Query<IRasterFunction2>();
-    if (function && function->GetFiles(out) == S_OK) return S_OK;
+    if (function && function->GetFiles(nullptr, out) == S_OK) return S_OK;
     std::vector<String> paths;
     const ComPtr<IStringArray> files = MakeStringArray();
     RETURN_IF_FAILED(QueryDatasetPaths(m_chain.arguments, paths));

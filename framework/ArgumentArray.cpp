@@ -13,7 +13,7 @@ namespace {
 constexpr std::int16_t version = 1;
 constexpr std::int32_t firstDocumentVersion = 4;
 
-class ArgumentArray final : public DocumentObject<IArgumentArray, IClone> {
+class ArgumentArray final : public DocumentObject<IArgumentArray, IDocumentVersionSupportGEN, IClone> {
  public:
   ArgumentArray() : DocumentObject(CLSID_ArgumentArray, u"ArgumentArray", firstDocumentVersion) {
     void* inner = nullptr;

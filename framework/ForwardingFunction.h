@@ -21,11 +21,28 @@ class ForwardingFunction : public BasicFunction {
     if (arguments) RETURN_IF_FAILED(Bind(arguments));
     return Ask(&IRasterFunction2::ClearCache, nullptr);
   }
-  HRESULT GetFiles(IStringArray** out) override { return Ask(&IRasterFunction2::GetFiles, out); }
+  HRESULT GetFiles(IGeometry* area, IStringArray** out) override { return Ask(&IRasterFunction2::GetFiles, area, out); }
+  HRESULT get_ProcessingCost(double* out) override {
+    const auto function = m_function.Query<IRasterFunction2>();
+    return function ? function->get_ProcessingCost(out) : BasicFunction::get_ProcessingCost(out);
+  }
+  // What the inner function has made untrue is untrue for the whole.
+  HRESULT get_InvalidDatasetProperties(std::int32_t* out) override {
+    RETURN_IF_FAILED(BasicFunction::get_InvalidDatasetProperties(out));
+    std::int32_t inner = 0;
+    if (const auto function = m_function.Query<IRasterFunction2>()) function->get_InvalidDatasetProperties(&inner);
+    *out |= inner;
+    return S_OK;
+  }
   HRESULT get_IsCacheStale(VARIANT_BOOL* out) override { return Ask(&IRasterFunction2::get_IsCacheStale, out); }
   HRESULT get_IsActive(VARIANT_BOOL* out) override { return Ask(&IRasterFunction2::get_IsActive, out); }
   HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) override {
     return Ask(&IRasterFunction2::ComputeFootprintAndCenter, pointsOfSide, footprint, center);
+  }
+
+  HRESULT put_Resampling(std::int16_t value) override {
+    if (const auto function = m_function.Query<IRasterFunctionImpl>()) function->put_Resampling(value);
+    return BasicFunction::put_Resampling(value);
   }
 
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override {

@@ -15,7 +15,7 @@ constexpr PersistedClass about{CLSID_RasterFunctionTableName, u"RasterFunctionTa
 
 class RasterFunctionTableName final
     : public Persisted<IRasterFunctionTableName, IName, ITableName, IDatasetName, IFeatureClassName, IObjectClassName,
-                       IMetadata, IMetadataEdit, INativeTypeInfo, IClone> {
+                       IMetadata, IMetadataEdit, INativeTypeInfo, IDocumentVersionSupportGEN, IClone> {
  public:
   RasterFunctionTableName() : Persisted(about) {}
 

@@ -181,6 +181,9 @@ class RasterFunctionTemplate::Copier {
       rstPixelType own = rstUnknown;
       chain->BasicFunction::get_PixelType(&own);
       made->put_PixelType(own);
+      std::int16_t resampling = resamplingUndecided;
+      chain->get_Resampling(&resampling);
+      made->BasicFunction::put_Resampling(resampling);
     } else if (const auto variable = Query<IRasterFunctionVariable>(object)) {
       ComPtr<IRasterFunctionVariable> made;
       if (const HRESULT result = CloneAs(variable.Get(), &made); Failed(result)) throw ResultError(result);

@@ -45,6 +45,12 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
   HRESULT Reproject(ISpatialReference* reference, IEnvelope* extent) override {
     return m_source ? m_source->Reproject(reference, extent) : S_FALSE;
   }
+  HRESULT FirstHostOperation(VARIANT* value) override {
+    return m_source ? m_source->FirstHostOperation(value) : S_FALSE;
+  }
+  HRESULT SecondHostOperation(VARIANT* value) override {
+    return m_source ? m_source->SecondHostOperation(value) : S_FALSE;
+  }
   HRESULT SetSourceValue(double value) override {
     const auto source = m_source.Query<ILODSourceValue>();
     return source ? source->put_SourceValue(value) : S_FALSE;

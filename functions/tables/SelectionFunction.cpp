@@ -187,11 +187,14 @@ constexpr FunctionClass about{
     .description = u"Selects pixels matching a given list of values. ",
     .make = MakeFunction<SelectionFunction>,
     .arguments = ISelectionFunctionArguments::iid,
+    .documentVersion = 5,
+    .streamVersions = {{4, 1}},
     .withheld = withheld,
 };
 
 const ObjectMapEntry entry(FunctionRow<about>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "A7340AA2-4B37-4C71-9CAC-2C47D8AC1E09"_guid}));
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "A7340AA2-4B37-4C71-9CAC-2C47D8AC1E09"_guid,
+                                                              .documentVersion = 5}));
 
 }  // namespace
 }  // namespace tovi

@@ -45,8 +45,8 @@ constexpr FunctionClass about{
 };
 
 const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "4C912271-D13A-43BF-ADDE-722902DE115F"_guid,
-                                                              .namesErrorSource = false}));
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
+    {.clsid = "4C912271-D13A-43BF-ADDE-722902DE115F"_guid, .namesErrorSource = false, .documentVersion = 5}));
 
 }  // namespace
 }  // namespace tovi

@@ -96,6 +96,13 @@ struct IDocumentVersionSupport : Interface<> {
   virtual HRESULT ConvertToSupportedObject(std::int32_t version, IUnknown** out) = 0;
 };
 
+// The same questions under the identifier by which hosts ask lists and names of tables.
+struct IDocumentVersionSupportGEN : Interface<> {
+  static constexpr GUID iid = "BB75DA81-8DFE-4122-A9C2-86F07C539AD5"_guid;
+  virtual HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) = 0;
+  virtual HRESULT ConvertToSupportedObject(std::int32_t version, IUnknown** out) = 0;
+};
+
 // What persisted objects answer alike.
 template <class... Interfaces>
 class DocumentObject : public Object<Interfaces..., IPersistStream, IDocumentVersionSupport, IXMLSerialize,

@@ -22,6 +22,11 @@ Binding::Binding(const BasicFunctionArguments& values, BasicFunction& function)
 
 String Binding::FunctionName() const { return m_function.m_name; }
 
+std::optional<bool> Binding::AskedResampling() const {
+  if (m_function.m_resampling == resamplingUndecided) return std::nullopt;
+  return m_function.m_resampling != VARIANT_FALSE;
+}
+
 HRESULT Binding::Refuse(const char16_t* name, HRESULT code, TextView message) const {
   ComPtr<IUnknown> stored;
   if (name && message.empty() && IsEmpty(arguments.Value(name))) arguments.GetObject(name, &stored);

@@ -79,6 +79,9 @@ class Binding {
     return dynamic_cast<T&>(m_function);
   }
   String FunctionName() const;
+  // Whether the host wants the function to compute on its reader's grid, for functions that can do both; none when it
+  // has not decided.
+  std::optional<bool> AskedResampling() const;
 
   // Chains a failure of an argument (or of the whole, without a name) and returns its code.
   HRESULT Refuse(const char16_t* name, HRESULT code, TextView message = {}) const;

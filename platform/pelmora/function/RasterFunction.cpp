@@ -61,7 +61,9 @@ HRESULT BasicFunction::Copy(ComPtr<BasicFunction>& out) {
   ComPtr<IUnknown> copy;
   RETURN_IF_FAILED(CloneThroughStream(Identity(), copy));
   out = copy.Query<BasicFunction>();
-  return out ? S_OK : E_FAIL;
+  if (!out) return E_FAIL;
+  out->m_resampling = m_resampling;  // streams do not keep it
+  return S_OK;
 }
 
 HRESULT CopyFunction(IRasterFunction* function, ComPtr<IRasterFunction>& out) {
@@ -139,6 +141,45 @@ HRESULT BasicFunction::ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeo
   return input ? tovi::ComputeFootprint(*input, pointsOfSide, footprint, center) : E_PENDING;
 }
 
+HRESULT BasicFunction::get_WorkingBlockSize(IPnt** out) {
+  return Guard([&] { return HandOut(Make<Pnt>(m_about.workingBlockSize.x, m_about.workingBlockSize.y), out); });
+}
+
+// ---- statistics of the inputs
+
+HRESULT BasicFunction::QueryDatasetsForPrecomputingStats(IArray** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!m_bound) return S_OK;
+  return Guard([&] {
+    ComPtr<IArray> datasets;
+    for (const ComPtr<Raster>& input : m_bound->InputsNeedingStatistics()) {
+      BasicRasterDataset* const dataset = input->view.Dataset();
+      if (!dataset) continue;
+      if (!datasets) datasets = MakeObjectArray();
+      datasets->Add(dataset->Identity());
+    }
+    return HandOut(datasets, out);
+  });
+}
+
+HRESULT BasicFunction::ComputeStatsHistogram(VARIANT_BOOL anew) {
+  return Guard([&]() -> HRESULT {
+    ComPtr<IArray> datasets;
+    RETURN_IF_FAILED(QueryDatasetsForPrecomputingStats(&datasets));
+    for (const ComPtr<IUnknown>& element : ElementsOf(datasets.Get())) {
+      const auto dataset = element.Query<BasicRasterDataset>();
+      std::vector<std::int32_t> bands;
+      for (std::int32_t band = 0; dataset && band < dataset->About().bandCount; ++band)
+        if (anew || !dataset->Statistics(band)) bands.push_back(band);
+      // A dataset that cannot keep statistics leaves them to the function's first read.
+      const HRESULT result = bands.empty() ? S_OK : dataset->AlterStatistics(bands, {});
+      if (result != E_NOTIMPL) RETURN_IF_FAILED(result);
+    }
+    return S_OK;
+  });
+}
+
 // ---- caches
 
 HRESULT BasicFunction::RefreshCache() {
@@ -152,7 +193,7 @@ HRESULT BasicFunction::ClearCache(IUnknown* arguments) {
   const HRESULT result = Guard([&] { return Cache()->ClearCache(); });
   return result == S_OK ? Update() : result;
 }
-HRESULT BasicFunction::GetFiles(IStringArray** out) {
+HRESULT BasicFunction::GetFiles(IGeometry*, IStringArray** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   if (!Cache()) return S_FALSE;

@@ -16,6 +16,8 @@ class RasterFunction {
   // Decides every pixel of the block: computed, or marked invalid. The block may hold earlier pixels.
   virtual HRESULT Read(const Request& request, PixelBlock& out) const = 0;
   virtual bool IsActive() const { return true; }
+  // The inputs whose statistics must exist before pixels are read, so that a host can have them computed in advance.
+  virtual std::vector<ComPtr<Raster>> InputsNeedingStatistics() const { return {}; }
 };
 
 // A function that keeps its result in files. Each operation leaves the function as it was bound; a new Bind sees what
@@ -56,6 +58,8 @@ struct FunctionClass {
   const char16_t* dataType = nullptr;
   std::span<const ConstantKeyProperty> keyProperties = {};
   rstPixelType pixelType = rstUnknown;  // of a new function's output, until a host asks for another
+  double processingCost = 1;            // of a pixel, in units of an ordinary function's
+  PointPair workingBlockSize = {};      // the columns and rows of the blocks that it computes best; 0 for no wish
 };
 
 struct IRasterFunction : Interface<> {
@@ -74,21 +78,50 @@ struct IRasterFunction : Interface<> {
   virtual HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) = 0;
 };
 
+// What a function's dataset has stored about itself and must not take over, since the function has made it untrue.
+enum InvalidDatasetProperties : std::int32_t {
+  InvalidTransform = 1,
+  InvalidStatistics = 2,
+  InvalidHistograms = 4,
+  InvalidKeyProperties = 8,  // all but the stored raster info
+};
+
 // For functions without a cache the operations on it succeed and do nothing.
 struct IRasterFunction2 : Interface<> {
   static constexpr GUID iid = "CB7476D9-8621-4A5E-A693-ADBA10F25308"_guid;
   virtual HRESULT ComputeFootprint(std::int32_t pointsOfSide, IGeometry** footprint) = 0;
   virtual HRESULT RefreshCache() = 0;
   virtual HRESULT ClearCache(IUnknown* arguments) = 0;  // of these arguments, or of those bound when null
-  virtual HRESULT GetFiles(IStringArray** out) = 0;     // the function's own; S_FALSE when it has none
+  // The function's own files for an area, or for null all of them; S_FALSE when it has none.
+  virtual HRESULT GetFiles(IGeometry* area, IStringArray** out) = 0;
+  virtual HRESULT get_ProcessingCost(double* out) = 0;
   virtual HRESULT get_IsCacheStale(VARIANT_BOOL* out) = 0;
   virtual HRESULT get_IsActive(VARIANT_BOOL* out) = 0;  // false: as it is bound, it hands on its input's pixels
+  virtual HRESULT get_InvalidDatasetProperties(std::int32_t* out) = 0;
+  virtual HRESULT put_InvalidDatasetProperties(std::int32_t flags) = 0;
   // The outline of the first input and its middle; either may be left out.
   virtual HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) = 0;
 };
 
-class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, IRasterKeyProperties>,
-                      public PersistedFields {
+// The Resampling of a new function. VARIANT_TRUE and VARIANT_FALSE are decisions.
+inline constexpr std::int16_t resamplingUndecided = -2;
+
+struct IRasterFunctionImpl : Interface<> {
+  static constexpr GUID iid = "A596DD8E-A081-4F44-A0A1-29F9ED4055F2"_guid;
+  // Whether a function that can do both computes on its reader's grid or on its own. It counts from the next Bind on.
+  virtual HRESULT get_Resampling(std::int16_t* out) = 0;
+  virtual HRESULT put_Resampling(std::int16_t value) = 0;
+  // Computes the statistics of the datasets below: those that are missing, or all anew.
+  virtual HRESULT ComputeStatsHistogram(VARIANT_BOOL anew) = 0;
+  virtual HRESULT get_WorkingBlockSize(IPnt** out) = 0;
+  // The datasets whose statistics must exist before pixels are read; null when there are none.
+  virtual HRESULT QueryDatasetsForPrecomputingStats(IArray** out) = 0;
+  virtual HRESULT get_FileList(IStringArray** out) = 0;  // GetFiles without an area
+};
+
+class BasicFunction
+    : public DocumentObject<IRasterFunction, IRasterFunction2, IRasterFunctionImpl, IRasterKeyProperties>,
+      public PersistedFields {
  public:
   static constexpr GUID iid = "C2B0A5E4-6F0B-4D55-9E6F-2D1E7A9B3C81"_guid;
 
@@ -130,12 +163,28 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   }
   HRESULT RefreshCache() override;
   HRESULT ClearCache(IUnknown* arguments) override;
-  HRESULT GetFiles(IStringArray** out) override;
+  HRESULT GetFiles(IGeometry* area, IStringArray** out) override;
+  HRESULT get_ProcessingCost(double* out) override { return Answer(m_about.processingCost, out); }
   HRESULT get_IsCacheStale(VARIANT_BOOL* out) override;
   HRESULT get_IsActive(VARIANT_BOOL* out) override {
     return out ? Answer(ToVariantBool(!m_bound || m_bound->IsActive()), out) : E_INVALIDARG;
   }
+  HRESULT get_InvalidDatasetProperties(std::int32_t* out) override { return Answer(m_invalidProperties, out); }
+  HRESULT put_InvalidDatasetProperties(std::int32_t flags) override {
+    m_invalidProperties = flags;
+    return S_OK;
+  }
   HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) override;
+
+  HRESULT get_Resampling(std::int16_t* out) override { return Answer(m_resampling, out); }
+  HRESULT put_Resampling(std::int16_t value) override {
+    m_resampling = value;
+    return S_OK;
+  }
+  HRESULT ComputeStatsHistogram(VARIANT_BOOL anew) override;
+  HRESULT get_WorkingBlockSize(IPnt** out) override;
+  HRESULT QueryDatasetsForPrecomputingStats(IArray** out) override;
+  HRESULT get_FileList(IStringArray** out) override { return GetFiles(nullptr, out); }
 
   // The function's own properties, then its input's unless the function made them untrue.
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
@@ -180,6 +229,8 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
 
   const FunctionClass& m_about;
   rstPixelType m_pixelType, m_askedType;  // Bind chooses a type when nobody has asked for one
+  std::int16_t m_resampling = resamplingUndecided;
+  std::int32_t m_invalidProperties = 0;
   ComPtr<IUnknown> m_arguments;
   ComPtr<IRasterInfo3> m_info;
   ComPtr<Raster> m_ownShape;  // of an output with a grid of its own: stands in when a host names no reader

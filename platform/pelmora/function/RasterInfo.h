@@ -22,6 +22,9 @@ struct IRasterLODInfos3 : Interface<IRasterLODInfos2> {
   static constexpr GUID iid = "B30FB91C-0F5F-47A5-B5E2-2F2CDBCB5331"_guid;
   // The cell sizes as they are in another reference, at a raster of that extent.
   virtual HRESULT Reproject(ISpatialReference* reference, IEnvelope* extent) = 0;
+  // Levels of a host's own kind give these two their meaning; all others answer S_FALSE.
+  virtual HRESULT FirstHostOperation(VARIANT* value) = 0;
+  virtual HRESULT SecondHostOperation(VARIANT* value) = 0;
 };
 
 // A number for the levels of a host's own kind, which may depend on it.

@@ -40,6 +40,8 @@ class RasterLODInfos final : public Persisted<IRasterLODInfos3, IClone> {
       size = {size.x * there.Width() / here.Width(), size.y * there.Height() / here.Height()};
     return S_OK;
   }
+  HRESULT FirstHostOperation(VARIANT*) override { return S_FALSE; }
+  HRESULT SecondHostOperation(VARIANT*) override { return S_FALSE; }
 
   HRESULT Clone(IClone** out) override { return CloneByStream(*this, out); }
   HRESULT Assign(IClone* source) override { return AssignByStream(*this, source); }
