@@ -5,26 +5,62 @@
 namespace tovi {
 namespace {
 
-std::vector<double> NumbersOfBands(const Raster& raster, const char16_t* name) {
-  std::vector<double> numbers;
-  for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
-    double number = 0;
-    if (const Variant value = raster.BandProperty(name, band); IsEmpty(value) || !To(value, number)) return {};
-    numbers.push_back(number);
-  }
-  return numbers;
+std::optional<double> NumberOfBand(const Raster& raster, const char16_t* name, std::int32_t band) {
+  const Variant value = raster.BandProperty(name, band);
+  double number = 0;
+  if (IsEmpty(value) || !To(value, number) || !std::isfinite(number)) return std::nullopt;
+  return number;
 }
+
+class RasterWavelengths final : public Object<IRasterWavelengths> {
+ public:
+  HRESULT QueryWavelengths(IRaster* raster, BSTR* sensor, IDoubleArray** minimums, IDoubleArray** maximums,
+                           IDoubleArray** centres, std::int32_t* unit) override {
+    constexpr std::int32_t nanometres = 1;
+    if (!sensor || !minimums || !maximums || !centres || !unit) return E_POINTER;
+    *sensor = nullptr;
+    *minimums = *maximums = *centres = nullptr;
+    const ComPtr<Raster> input = Query<Raster>(raster);
+    if (!input) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      BandWavelengths found;
+      RETURN_IF_FAILED(tovi::QueryWavelengths(*input, found));
+      if (!found.minimums.empty()) HandOut(MakeDoubleArray(found.minimums), minimums);
+      if (!found.maximums.empty()) HandOut(MakeDoubleArray(found.maximums), maximums);
+      if (!found.centres.empty()) HandOut(MakeDoubleArray(found.centres), centres);
+      *unit = nanometres;
+      return HandOut(To<String>(input->Property(c_name_SensorName)), sensor);
+    });
+  }
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterWavelengths, out); }
+};
+
+const LayerClass RasterWavelengthsClass{CLSID_RasterWavelengths, u"RasterWavelengths", CreateObject<RasterWavelengths>};
 
 }  // namespace
 
-HRESULT QueryWavelengths(const Raster& raster, BandWavelengths& out) {
-  out.centres = NumbersOfBands(raster, c_name_Wavelength);
-  out.minimums = NumbersOfBands(raster, c_name_WavelengthMin);
-  out.maximums = NumbersOfBands(raster, c_name_WavelengthMax);
-  if (out.minimums.empty() || out.maximums.empty()) {
-    out.minimums.clear();
-    out.maximums.clear();
+std::vector<BandLight> LightOfBands(const Raster& raster) {
+  std::vector<BandLight> all;
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
+    BandLight& light = all.emplace_back();
+    light.centre = NumberOfBand(raster, c_name_Wavelength, band);
+    const std::optional<double> minimum = NumberOfBand(raster, c_name_WavelengthMin, band);
+    const std::optional<double> maximum = NumberOfBand(raster, c_name_WavelengthMax, band);
+    if (minimum && maximum) light.range = {*minimum, *maximum};
   }
+  return all;
+}
+
+HRESULT QueryWavelengths(const Raster& raster, BandWavelengths& out) {
+  out = {};
+  for (const BandLight& light : LightOfBands(raster)) {
+    if (light.centre) out.centres.push_back(*light.centre);
+    if (!light.range) continue;
+    out.minimums.push_back(light.range->minimum);
+    out.maximums.push_back(light.range->maximum);
+  }
+  for (std::vector<double>* list : {&out.centres, &out.minimums, &out.maximums})
+    if (std::ssize(*list) != raster.BandCount()) list->clear();
   return out.centres.empty() && out.minimums.empty() ? E_FAIL : S_OK;
 }
 

@@ -1,9 +1,28 @@
 // The light that the bands of a raster see.
 #pragma once
 
+#include <optional>
+
+#include "platform/host/documents/Array.h"
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {
+
+// What the key properties of one band say, in nanometres.
+struct BandLight {
+  struct Range {
+    double minimum, maximum;
+  };
+  std::optional<double> centre;
+  std::optional<Range> range;
+
+  // The centre, else the middle of the range.
+  std::optional<double> Middle() const {
+    return centre || !range ? centre : std::optional((range->minimum + range->maximum) * 0.5);
+  }
+  bool Holds(double wavelength) const { return range && range->minimum <= wavelength && wavelength <= range->maximum; }
+};
+std::vector<BandLight> LightOfBands(const Raster& raster);
 
 // In nanometres, one entry for each band. A list is there only when every band has its value, the edges only together.
 struct BandWavelengths {
@@ -12,6 +31,14 @@ struct BandWavelengths {
 
 // E_FAIL when the bands do not say.
 HRESULT QueryWavelengths(const Raster& raster, BandWavelengths& out);
+
+// The same for hosts. A list that is not there is null; `sensor` is the sensor's name, and `unit` 1 for nanometres.
+struct IRasterWavelengths : Interface<> {
+  static constexpr GUID iid = "815DEA49-9B8D-45FB-9962-9EC89C5246E1"_guid;
+  virtual HRESULT QueryWavelengths(IRaster* raster, BSTR* sensor, IDoubleArray** minimums, IDoubleArray** maximums,
+                                   IDoubleArray** centres, std::int32_t* unit) = 0;
+};
+inline constexpr GUID CLSID_RasterWavelengths = "AD70963A-01CC-4A2E-8234-81B4338680AE"_guid;
 
 // Bands that a sensor's maker or a user marked as useless.
 bool IsBadBand(const Raster& raster, std::int32_t band);

@@ -1,0 +1,136 @@
+// Reorders or extracts bands. Only the chosen ones are ever read.
+#include <numeric>
+
+#include "functions/bands/ExtractBandFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/RasterLog.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = ExtractBandFunctionArguments;
+using Indices = std::vector<std::int32_t>;
+
+void Log(const std::string& line) { RasterLogMessage("ExtractBandFunction::Bind - " + line); }
+
+// A list that is empty is still there; a null one, or an empty text, is not.
+bool IsListed(const Variant& value) {
+  if (value.vt == VT_BSTR) return !View(value.bstrVal).empty();
+  return value.vt == VT_UNKNOWN ? value.punkVal != nullptr : !IsEmpty(value);
+}
+
+std::optional<Indices> ReadBandIDs(const Binding& binding) {
+  ComPtr<ILongArray> array;
+  binding.Typed<IExtractBandFunctionArguments>()->get_BandIDs(&array);
+  std::string listed = array ? "" : "null";
+  for (const std::int32_t index : ElementsOf(array)) listed += std::to_string(index) + " ";
+  Log("read band IDs: " + listed);
+  return array ? std::optional(ElementsOf(array)) : std::nullopt;
+}
+
+class ExtractBandFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    m_hasNames = IsListed(Args::BandNames.Value(binding.arguments));
+    m_hasWavelengths = IsListed(Args::BandWavelengths.Value(binding.arguments));
+    std::optional<Indices> wanted;
+    RETURN_IF_FAILED(ChooseBands(binding, wanted));
+    RETURN_IF_FAILED(ReorderRasterBands(binding, wanted));
+
+    RETURN_IF_FAILED(binding.Describe(m_input, {.picksBands = true}));
+    binding.Withhold(c_name_BandProperties);  // a list in the order of the input's bands
+    binding.DefineKeyProperty(u"BAND_COUNT", m_input.BandCount());
+    Log("band count = " + std::to_string(m_input.BandCount()));
+    return S_OK;
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
+  bool IsActive() const override { return m_hasNames || m_hasWavelengths; }
+
+ private:
+  HRESULT ChooseBands(const Binding& binding, std::optional<Indices>& wanted) const;
+  HRESULT ReorderRasterBands(const Binding& binding, const std::optional<Indices>& wanted);
+
+  Input m_input;
+  bool m_hasNames = false, m_hasWavelengths = false;
+};
+
+// The indices that the list in force asks for, whether the input has them or not; none without a list.
+HRESULT ExtractBandFunction::ChooseBands(const Binding& binding, std::optional<Indices>& wanted) const {
+  const BasicFunctionArguments& arguments = binding.arguments;
+  const toviExtractBandMethod method = Args::Method(arguments);
+  const std::string ofMethod = "method = " + std::to_string(method);
+  const bool prefersNames = method <= toviExtractByName;
+  const bool byName = m_hasNames && prefersNames;
+  const bool byWavelength = m_hasWavelengths && (method <= toviExtractAsGiven || method == toviExtractByWavelength);
+
+  if (prefersNames) Log(ofMethod);
+  if (prefersNames && !byName) Log("read bandIDs");
+  if (!byName && (prefersNames || !byWavelength)) wanted = ReadBandIDs(binding);
+  if (!wanted && (byName || byWavelength)) {
+    BandQuery query{.tolerance = Args::WavelengthMatchTolerance(arguments),
+                    .action = Args::MissingBandAction(arguments)};
+    if (byName) query.names = Args::BandNames(arguments);
+    if (byWavelength) query.wavelengths = Args::BandWavelengths(arguments);
+    if (const HRESULT result = ComputeBandIndexes(*m_input.raster, query, wanted.emplace()); Failed(result))
+      return binding.Refuse(byName ? Args::BandNames.name : Args::BandWavelengths.name, result);
+  }
+  Log(ofMethod + (wanted ? ", band IDs after computeBandIndexes, count = " + std::to_string(wanted->size())
+                         : ", band IDs after computeBandIndexes is null"));
+  return S_OK;
+}
+
+// No index at all stands for every band.
+HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const std::optional<Indices>& wanted) {
+  const toviMissingBandAction action = Args::MissingBandAction(binding.arguments);
+  if (!wanted && action == toviMissingBandFail) return binding.Refuse(Args::BandIDs, E_BAND_MISSING);
+  if (!wanted) Log("create bandIDs array");
+  const std::int32_t count = m_input.BandCount();
+  if (count == 0) return binding.Refuse(Args::Raster, E_BAND_INDEX);
+
+  Indices bands = wanted.value_or(Indices());
+  if (bands.empty()) {
+    bands.resize(static_cast<std::size_t>(count));
+    std::iota(bands.begin(), bands.end(), 0);
+  }
+  for (std::int32_t& band : bands) {
+    if (band >= 0 && band < count) {
+      Log("add source index = " + std::to_string(band));
+      continue;
+    }
+    if (action != toviMissingBandBestMatch) return binding.Refuse(Args::Raster, E_BAND_INDEX);
+    Log("missing band, add source index = " + std::to_string(std::min(band, count - 1)));
+    band = std::clamp(band, 0, count - 1);
+  }
+  m_input.raster = m_input.raster->WithBands(bands);
+  Log("result band IDs count = " + std::to_string(bands.size()));
+  return S_OK;
+}
+
+class ExtractBandObject final : public FunctionObject<ExtractBandFunction> {
+ public:
+  using FunctionObject::FunctionObject;
+  // Before a Bind there are no arguments to tell by.
+  HRESULT get_IsActive(VARIANT_BOOL* out) override {
+    RETURN_IF_FAILED(FunctionObject::get_IsActive(out));
+    return Bound() ? S_OK : E_INVALIDARG;
+  }
+};
+
+constexpr FunctionClass about{
+    .clsid = "F9FE7BB2-8910-4B5A-BCB5-FE990BD3E517"_guid,
+    .name = u"ExtractBandFunction",
+    .title = u"Extract Band Function",
+    .description = u"Reorders or extracts bands from a raster.",
+    .make = MakeFunction<ExtractBandFunction>,
+    .arguments = IExtractBandFunctionArguments2::iid,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, ExtractBandObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "E35F696D-DC8D-4274-B5A6-7A15FB0CF512"_guid}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,125 @@
+#include "functions/bands/ExtractBandFunctionArguments.h"
+
+#include <algorithm>
+
+#include "platform/host/pixels/Store.h"
+#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/function/RasterLog.h"
+#include "platform/pelmora/function/Template.h"
+
+namespace tovi {
+namespace {
+
+using Args = ExtractBandFunctionArguments;
+
+constexpr const char16_t* lists[] = {Args::BandWavelengths, Args::BandNames, Args::BandIDs};
+
+ComPtr<ILongArray> IndicesOfBandNumbers(const std::vector<double>& numbers) {
+  std::vector<std::int32_t> indices;
+  for (const double number : numbers)
+    indices.push_back(StoreValue<std::int32_t>(std::trunc(number) - 1, Store::TruncateClamp));
+  return MakeLongArray(indices);
+}
+
+bool IsLetter(char16_t c) { return (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z'); }
+bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
+
+// Band numbers are small and whole.
+bool MeansWavelengths(TextView text, const std::vector<double>& numbers) {
+  constexpr double fewestNanometres = 100;
+  return std::ranges::all_of(numbers, [](double number) { return number >= fewestNanometres; }) ||
+         text.find_first_not_of(u"0123456789; \t\n\v\f\r") != TextView::npos;
+}
+
+}  // namespace
+
+HRESULT Args::get_BandIDs(ILongArray** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const Variant value = BandIDs.Value(*this);
+    if (const auto array = ObjectOf<ILongArray>(value)) return HandOut(array, out);
+    const std::vector<double> numbers = NumbersOf(value);
+    if (numbers.empty()) return S_FALSE;
+    return HandOut(value.vt == VT_BSTR ? IndicesOfBandNumbers(numbers) : MakeLongArray(BandIDs(*this)), out);
+  });
+}
+
+// A variable of a template stays in its place and takes the value.
+HRESULT Args::PutBehindVariable(const char16_t* name, const Variant& value) {
+  ComPtr<IUnknown> stored;
+  GetObject(name, &stored);
+  if (const auto variable = stored.Query<IRasterFunctionVariable>()) return variable->put_Value(value);
+  return IsEmpty(value) ? Remove(name) : PutValue(name, value);
+}
+
+HRESULT Args::put_BandSelection(const char16_t* text) {
+  if (View(text).empty()) return S_FALSE;
+  return Guard([&]() -> HRESULT {
+    for (const char16_t* list : lists) RETURN_IF_FAILED(PutBehindVariable(list, {}));
+    const TextView selection = Trim(text);
+    const std::vector<String> items = Split(selection, bandDelimiters);
+    if (items.empty()) return E_INVALIDARG;
+    if (IsLetter(selection[0])) return PutBehindVariable(BandNames, MakeStringArray(items));
+    if (!IsDigit(selection[0])) return E_INVALIDARG;
+
+    std::vector<double> numbers;
+    for (const String& item : items) {
+      numbers.push_back(ToDouble(item));
+      if (std::isnan(numbers.back())) return E_INVALIDARG;
+    }
+    if (MeansWavelengths(selection, numbers)) return PutBehindVariable(BandWavelengths, MakeDoubleArray(numbers));
+    return PutBehindVariable(BandIDs, IndicesOfBandNumbers(numbers));
+  });
+}
+
+HRESULT Args::Resolve(IRow* row, IPropertySet* properties) {
+  return Guard([&]() -> HRESULT {
+    RasterLogWrite("ExtractBandFunction::Resolve", {});
+    const Variant before = BandIDs.Value(*this);
+    RETURN_IF_FAILED(FunctionArguments::Resolve(row, properties));
+    const Variant after = BandIDs.Value(*this);
+    ComPtr<ILongArray> indices;
+    if (IsNumeric(after) && !tovi::IsEqual(before, after)) indices = IndicesOfBandNumbers(NumbersOf(after));
+    else RETURN_IF_FAILED(get_BandIDs(&indices));
+
+    if (indices) {
+      RETURN_IF_FAILED(put_BandIDs(indices));
+      RasterLogLazyMessage([&] {
+        return "ExtractBandFunction::Resolve - band Ids count = " + std::to_string(ElementsOf(indices).size());
+      });
+    } else {
+      RasterLogMessage("ExtractBandFunction::Resolve - no band Ids, remove " + WideToNarrow(BandIDs));
+      Remove(BandIDs);
+    }
+    if (!BandWavelengths.IsGiven(*this)) Remove(BandWavelengths);
+    if (!BandNames.IsGiven(*this)) Remove(BandNames);
+    return S_OK;
+  });
+}
+
+HRESULT Args::Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) {
+  if (const HRESULT result = FunctionArguments::Update(row, properties, templates); result != S_OK) return result;
+  return Guard([&]() -> HRESULT {
+    ComPtr<IArray> found;
+    RETURN_IF_FAILED(FindMemberFunctionsArgumentsByCLSID(templates, About().clsid, &found));
+    const auto source = ElementsOf(found).at(0).Query<IRasterFunctionArguments>();
+    std::vector<const char16_t*> unused;
+    for (const char16_t* list : lists) {
+      Variant value;
+      source->GetValue(list, &value);
+      if (IsEmpty(value)) unused.push_back(list);
+    }
+    if (unused.size() == std::size(lists)) return E_FAIL;
+    for (const char16_t* list : unused) Remove(list);
+    return S_OK;
+  });
+}
+
+HRESULT Args::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
+  RETURN_IF_FAILED(FunctionArguments::FromJSON(json, mapper));
+  RasterLogMessage("ExtractBandFunctionArguments::FromJSON");
+  return S_OK;
+}
+
+}  // namespace tovi

@@ -1,0 +1,57 @@
+// Arguments of the extract band function.
+#pragma once
+
+#include "functions/bands/BandChoices.h"
+
+namespace tovi {
+
+// Which of the three lists counts. Where that one is absent, the indices do.
+enum toviExtractBandMethod : std::int32_t {
+  toviExtractAsGiven = -1,  // names, else indices, else wavelengths
+  toviExtractByName = 0,
+  toviExtractByWavelength = 1,
+  toviExtractByID = 2,
+};
+inline constexpr Choice extractBandMethods[] = {
+    {u"AsGiven", toviExtractAsGiven},
+    {u"BandNames", toviExtractByName},
+    {u"BandWavelengths", toviExtractByWavelength},
+    {u"BandIDs", toviExtractByID},
+};
+
+struct IExtractBandFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "8DE0F45A-83D0-4B7B-87AD-69ACA8C11080"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  // An array counts bands from 0, a text or a catalog's field from 1. So that Resolve can tell them apart, it gets the
+  // value unconverted, as it gets a raster.
+  ARGUMENT(ILongArray*, BandIDs, .acceptsNumbers = true, .resolvesAs = ArgumentKind::Raster)
+  // One of the three lists in place of all of them: "Red; Green", "650 860", "0.65 0.86", or "3 2 1" counted from 1.
+  virtual HRESULT put_BandSelection(const char16_t* text) = 0;
+};
+
+struct IExtractBandFunctionArguments2 : Interface<IExtractBandFunctionArguments> {
+  static constexpr GUID iid = "EE22AFBB-419C-474B-BF29-457A4B9899D8"_guid;
+  ARGUMENT(toviMissingBandAction, MissingBandAction, .choices = missingBandActions, .whenAbsent = S_OK)
+  ARGUMENT(double, WavelengthMatchTolerance, .fallback = usualWavelengthTolerance)
+  ARGUMENT(IDoubleArray*, BandWavelengths)
+  ARGUMENT(IStringArray*, BandNames)
+  ARGUMENT_ROW(toviExtractBandMethod, Method, .fallback = toviExtractAsGiven, .choices = extractBandMethods,
+               .resolves = false)
+};
+
+class ExtractBandFunctionArguments final : public FunctionArguments<IExtractBandFunctionArguments2> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  HRESULT get_BandIDs(ILongArray** out) override;  // from 0, also of a text
+  HRESULT put_BandSelection(const char16_t* text) override;
+  // These two also remove the lists that are not in use.
+  HRESULT Resolve(IRow* row, IPropertySet* properties) override;
+  HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) override;
+  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
+
+ private:
+  HRESULT PutBehindVariable(const char16_t* name, const Variant& value);
+};
+
+}  // namespace tovi
