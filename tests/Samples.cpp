@@ -1,5 +1,7 @@
 #include "tests/Samples.h"
 
+#include <algorithm>
+
 #include "platform/host/colour/Colour.h"
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/TypeNames.h"
@@ -97,7 +99,66 @@ ComPtr<IUnknown> MakeFilter() {
                                     .outputReference = MakeSpatialReference("EPSG:3857")}));
 }
 
+// A number that the row allows and, where it allows several, that is not its default.
+double SampleNumber(const ArgumentRow& row) {
+  for (const Choice& choice : row.choices)
+    if (choice.value != row.fallback) return choice.value;
+  const double step = row.kind == ArgumentKind::Double ? 0.1 : 1;
+  const double above = std::clamp(row.fallback + step, row.low, row.high);
+  return above != row.fallback ? above : std::clamp(row.fallback - step, row.low, row.high);
+}
+
+Variant SampleValue(const ArgumentRow& row) {
+  const auto wgs84 = MakeSpatialReference("EPSG:4326");
+  const auto listOf = [](const ComPtr<IUnknown>& element) {
+    const auto list = Create<IArray>(CLSID_ArgumentArray);
+    list->Add(element);
+    return Variant(list);
+  };
+  switch (row.kind) {
+    case ArgumentKind::Raster: return Variant(MakeRasterDatasetName(u"/data/a.tif"));
+    case ArgumentKind::Rasters: return listOf(AsUnknown(MakeRasterDatasetName(u"/data/b.tif")));
+    case ArgumentKind::Long: return Variant(static_cast<std::int32_t>(SampleNumber(row)));
+    case ArgumentKind::Short: return Variant(static_cast<std::int16_t>(SampleNumber(row)));
+    case ArgumentKind::Double: return Variant(SampleNumber(row));
+    case ArgumentKind::Boolean: return Variant(row.fallback == 0);
+    case ArgumentKind::Text: return Variant(row.texts.empty() ? u"a <b> & \"c\"" : row.texts.back());
+    case ArgumentKind::DoubleArray: return Variant(MakeDoubleArray(std::vector<double>{0.1, -3}));
+    case ArgumentKind::LongArray: return Variant(MakeLongArray(std::vector<std::int32_t>{1, -2}));
+    case ArgumentKind::StringArray: return Variant(MakeStringArray(std::vector<String>{u"a", u"b c"}));
+    case ArgumentKind::Geometry:
+    case ArgumentKind::Envelope: return Variant(MakeEnvelope({1, 2, 3, 4}, wgs84));
+    case ArgumentKind::Point: return Variant(MakePoint(1, 2, wgs84));
+    case ArgumentKind::SpatialReference: return Variant(wgs84);
+    case ArgumentKind::Table: return Variant(MakeRecordSet(MakeTowns()));
+    case ArgumentKind::Colormap: {
+      const auto colormap = Create<IRasterColormap>(CLSID_RasterColormap);
+      colormap->put_Colors(ColoursOf(std::vector<std::int32_t>{0, 0x302010}));
+      return Variant(colormap);
+    }
+    case ArgumentKind::Statistics:
+      return listOf(AsUnknown(MakeStatistics({.isValid = true, .minimum = -3, .maximum = 7.5})));
+    case ArgumentKind::Transforms: return Variant(MakeMap());
+    case ArgumentKind::Object: break;
+  }
+  const auto set = MakePropertySet();  // the row does not say which class its object has
+  set->SetProperty(u"Name", Variant(row.name));
+  return Variant(set);
+}
+
 }  // namespace
+
+std::vector<ComPtr<BasicFunctionArguments>> FilledArguments() {
+  std::vector<ComPtr<BasicFunctionArguments>> all;
+  for (const GUID& clsid : ClassesOfCategory(CATID_Programmable)) {
+    const auto arguments = Create<BasicFunctionArguments>(clsid);
+    if (!arguments) continue;
+    for (const ArgumentRow& row : arguments->About().rows)
+      EXPECT_EQ(arguments->PutValue(row.name, SampleValue(row)), S_OK) << ToUtf8(row.name);
+    all.push_back(arguments);
+  }
+  return all;
+}
 
 ComPtr<IRasterInfo3> MakeRasterInfo() {
   const auto reference = MakeSpatialReference("EPSG:32633");
@@ -194,6 +255,7 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
     const auto object = Create<IXMLSerialize>(clsid);
     if (object && Succeeded(SaveObject(object, CreateMemoryStream()))) objects.push_back(AsUnknown(object));
   }
+  for (const auto& arguments : FilledArguments()) objects.push_back(AsUnknown(arguments));
   return objects;
 }
 

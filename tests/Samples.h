@@ -1,11 +1,15 @@
 // Objects of every persisted class, for tests of documents and as seeds of the fuzzers.
 #pragma once
 
+#include "platform/pelmora/function/Arguments.h"
 #include "platform/pelmora/function/RasterInfo.h"
 
 namespace tovi::test {
 
 ComPtr<IRasterInfo3> MakeRasterInfo();  // with everything set
+
+// Every class of arguments, with a value for each row of its table that suits the row and is not its default.
+std::vector<ComPtr<BasicFunctionArguments>> FilledArguments();
 
 // Each class with its fields set, then as it is when new.
 std::vector<ComPtr<IUnknown>> PersistedObjects();

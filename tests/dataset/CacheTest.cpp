@@ -72,6 +72,10 @@ TEST(BufferedRasterFunctionTest, ReadsEachBlockOnce) {
   EXPECT_EQ(reads(other, 1, 3, 7), 0);  // the same cells, counted from elsewhere
 }
 
+TEST(BufferedRasterFunctionTest, GivesTheSamePictureInAnyBlocks) {
+  ExpectSound(Apply("BufferedRasterFunction", {{u"Raster", ValueOf(MakeSpeckledRaster(2))}}));
+}
+
 class CachedRasterFunctionTest : public FolderTest {
  protected:
   CachedRasterFunctionTest() { StoreSource(1); }
@@ -92,6 +96,13 @@ class CachedRasterFunctionTest : public FolderTest {
     return chain.Query<IFunctionRasterDataset>()->RefreshCache();
   }
 };
+
+TEST_F(CachedRasterFunctionTest, GivesTheSamePictureInAnyBlocks) {
+  const auto chain = Chain("CachedRasterFunction", Cache({{u"Raster", ValueOf(MakeSpeckledRaster(2))}}));
+  ExpectSound(chain->FullRaster());
+  ASSERT_EQ(Refresh(chain), S_OK);
+  ExpectSound(chain->FullRaster());
+}
 
 TEST_F(CachedRasterFunctionTest, FollowsItsSource) {
   const auto chain = Chain("CachedRasterFunction", Cache());

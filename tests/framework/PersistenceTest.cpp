@@ -59,6 +59,41 @@ TEST(PersistenceTest, EveryClassRoundTripsFullAndEmpty) {
   }
 }
 
+// Writing the same twice does not show a value that is left out both times, or that comes back unusable.
+void ExpectSameValues(const BasicFunctionArguments& original, const ComPtr<IUnknown>& read, const char* form) {
+  SCOPED_TRACE(form);
+  const auto copy = read.Query<BasicFunctionArguments>();
+  ASSERT_TRUE(copy);
+  for (const ArgumentRow& row : original.About().rows) {
+    SCOPED_TRACE(ToUtf8(row.name));
+    const Variant wanted = original.ValueOf(row);
+    const Variant found = copy->ValueOf(row);
+    EXPECT_FALSE(IsEmpty(found));
+    EXPECT_EQ(To<String>(found), To<String>(wanted));
+    EXPECT_EQ(NumbersOf(found), NumbersOf(wanted));
+    if (row.kind == ArgumentKind::StringArray) {
+      EXPECT_EQ(TextsOf(found), TextsOf(wanted));
+    }
+    EXPECT_EQ(!ObjectOf<IGeometry>(found), !ObjectOf<IGeometry>(wanted));
+    EXPECT_EQ(!ObjectOf<ISpatialReference>(found), !ObjectOf<ISpatialReference>(wanted));
+  }
+}
+
+TEST(PersistenceTest, EveryArgumentKeepsItsValueInEveryForm) {
+  const auto all = FilledArguments();
+  ASSERT_FALSE(all.empty());
+  for (const auto& arguments : all) {
+    SCOPED_TRACE(ToUtf8(arguments->About().name));
+    const auto original = arguments.Query<IUnknown>();
+    ComPtr<IUnknown> fromStream, fromXml;
+    EXPECT_EQ(CloneThroughStream(original, fromStream), S_OK);
+    EXPECT_EQ(LoadFromXmlString(FromUtf8(XmlOf(original)), fromXml), S_OK);
+    ExpectSameValues(*arguments, fromStream, "stream");
+    ExpectSameValues(*arguments, fromXml, "XML");
+    ExpectSameValues(*arguments, FromJSONText(FromUtf8(JSONOf(original))), "JSON");
+  }
+}
+
 TEST(PersistenceTest, AWriterReturnsTheFirstFailure) {
   const auto unwritable = Create<IUnknown>(CLSID_RasterFunctionHelper);
   const auto set = MakePropertySet();

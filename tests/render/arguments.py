@@ -6,6 +6,7 @@ import subprocess
 import sys
 
 import numpy as np
+from osgeo import gdal
 
 sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, render, write
@@ -46,6 +47,7 @@ def check_choices():
                         (["BandArithmetic", f"Raster={IMAGE}", "Method=NDVI", "BandIndexes=2 1"], 20 / 40),
                         (["BandArithmetic", f"Raster={IMAGE}", "Method=UserDefined", "BandIndexes=B2 - B1"], 20),
                         (["Curvature", f"Raster={RAMP}", "Type=Profile"], 0),
+                        (["Aspect", f"DEM={RAMP}", "AnalysisTargetDevice=Processor"], 270),
                         (["UnitConversion", f"Raster={RAMP}", "FromUnit=m", "ToUnit=Centimeters"], 2500),
                         (["Identity", f"Raster={json.dumps(percent)}"], 50),
                         ([variable, "unit=PercentRise"], 50),
@@ -62,6 +64,15 @@ def check_extents():
                   [variable, "Box=500020 5199960 500060 5199990"]):
         values, valid = render(words[0], "out.tif", *words[1:])
         assert values.shape == (3, 4) and (values == [10, 15, 20, 25]).all() and valid.all(), words
+
+
+def check_placing():
+    """Identity has no class of arguments, yet takes an extent: 10 by 8 cells of 0.02 degrees fit into this one."""
+    gdal.GetDriverByName("GTiff").Create(f"{FOLDER}/nowhere.tif", 10, 8).FlushCache()
+    assert run("Identity", "Raster=nowhere.tif", "Extent=6 49.6 6.2 49.8 EPSG:4326", "-o", "placed.tif").returncode == 0
+    placed = gdal.Open(f"{FOLDER}/placed.tif")
+    assert np.allclose(placed.GetGeoTransform(), (6, 0.02, 0, 49.8, 0, -0.02))
+    assert placed.GetSpatialRef().GetAuthorityCode(None) == "4326"
 
 
 def check_table():
@@ -129,6 +140,7 @@ def check_listings():
 
 check_choices()
 check_extents()
+check_placing()
 check_table()
 check_types()
 check_refusals()
