@@ -5,37 +5,39 @@
 
 namespace tovi {
 
+// Beside each index stands what BandIndexes must list for the result to be that index. Several share one formula, and
+// the bands that are taken without a list go by position, not by their light (Indices.cpp).
 enum toviBandArithmeticMethod : std::int32_t {
   toviMethodUserDefined = 0,  // an expression; all others are built-in indices
-  toviMethodNDVI,
-  toviMethodSAVI,
-  toviMethodTSAVI,
-  toviMethodMSAVI,
-  toviMethodGEMI,
-  toviMethodPVI,
-  toviMethodGVI,
-  toviMethodSultan,
-  toviMethodVARI,
-  toviMethodGNDVI,
-  toviMethodSR,
-  toviMethodNDVIre,
-  toviMethodSRre,
-  toviMethodMTVI2,
-  toviMethodRTVICore,
-  toviMethodCIre,
-  toviMethodCIg,
-  toviMethodNDWI,
-  toviMethodEVI,
-  toviMethodIronOxide,
-  toviMethodFerrousMinerals,
-  toviMethodClayMinerals,
-  toviMethodWNDWI,
-  toviMethodBAI,
-  toviMethodNBR,
-  toviMethodNDBI,
-  toviMethodNDMI,
-  toviMethodNDSI,
-  toviMethodMNDWI,
+  toviMethodNDVI,             // NIR, red
+  toviMethodSAVI,             // NIR, red; soil factor
+  toviMethodTSAVI,            // NIR, red; slope and intercept of the soil line, adjustment
+  toviMethodMSAVI,            // NIR, red
+  toviMethodGEMI,             // NIR, red
+  toviMethodPVI,              // NIR, red; slope and intercept of the soil line
+  toviMethodGVI,              // blue, green, red, NIR, SWIR 1, SWIR 2
+  toviMethodSultan,           // blue, red, NIR, SWIR 1, SWIR 2
+  toviMethodVARI,             // red, green, blue
+  toviMethodGNDVI,            // NIR, green
+  toviMethodSR,               // NIR, red
+  toviMethodNDVIre,           // NIR, red edge
+  toviMethodSRre,             // NIR, red edge
+  toviMethodMTVI2,            // NIR, red, green
+  toviMethodRTVICore,         // NIR, red edge, green
+  toviMethodCIre,             // NIR, red edge
+  toviMethodCIg,              // NIR, green
+  toviMethodNDWI,             // NIR, green
+  toviMethodEVI,              // NIR, red, blue
+  toviMethodIronOxide,        // red, blue
+  toviMethodFerrousMinerals,  // SWIR 1, NIR
+  toviMethodClayMinerals,     // SWIR 1, SWIR 2
+  toviMethodWNDWI,            // green, NIR, SWIR 1; weight of NIR
+  toviMethodBAI,              // red, NIR
+  toviMethodNBR,              // NIR, SWIR 2
+  toviMethodNDBI,             // SWIR 1, NIR
+  toviMethodNDMI,             // NIR, SWIR 1
+  toviMethodNDSI,             // green, SWIR 1
+  toviMethodMNDWI,            // green, SWIR 1
 };
 inline constexpr Choice bandArithmeticMethods[] = {
     {u"UserDefined", toviMethodUserDefined},

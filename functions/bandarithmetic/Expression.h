@@ -12,7 +12,7 @@ class Expression {
   // unary minus, and that closer than * and /. On failure `wrong` tells what is wrong where.
   static HRESULT Parse(TextView text, BandFinder& finder, Expression& out, String& wrong);
 
-  // The bands that it reads, as indices of the raster, each once.
+  // The bands that the expression reads, as indices of the raster, each once.
   const std::vector<std::int32_t>& Bands() const { return m_bands; }
 
   // Computes the first band of the output from an input of those bands, in single precision throughout. E_NOTIMPL for

@@ -60,8 +60,8 @@ class Scorer {
   }
 
  private:
-  // The pixels around one as far as they belong to the block, less their mean; missing ones count as the mean. Returns
-  // how many they are.
+  // Takes the pixels around (column, row) as far as they belong to the block, less their mean; missing ones count as
+  // the mean. Returns how many they are.
   int TakeNeighbourhood(std::int32_t column, std::int32_t row) {
     const std::int32_t size = m_settings.kernelSize, half = size / 2;
     const std::int32_t left = std::max(column - half, 0), right = std::min(column - half + size, m_width);

@@ -69,7 +69,7 @@ HRESULT UnitConversionFunction::FindUnits(const Binding& binding) {
     m_from = StringToToviUnits(To<String>(m_input.raster->Property(c_name_Unit)));
     if (m_from <= 0) return binding.Refuse(nullptr, E_PENDING, u"The raster does not know its unit.");
   }
-  // Both are units of one kind: phases, unless another range holds the first.
+  // The two units are of one kind: phases, unless another range holds the first.
   std::pair<std::int32_t, std::int32_t> kind{1000, 1100};
   bool known = m_from >= kind.first && m_to <= kind.second;
   for (const auto& range : {std::pair{200, 203}, std::pair{100, 105}, std::pair{0, 18}, std::pair{300, 304}})

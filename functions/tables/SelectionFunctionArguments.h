@@ -23,7 +23,7 @@ class SelectionFunctionArguments final : public FunctionArguments<ISelectionFunc
  public:
   using FunctionArguments::FunctionArguments;
 
-  // Integers stay integers, for these select fractions too.
+  // Integers stay integers, because a whole number also selects the fractions above it.
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
     RETURN_IF_FAILED(FunctionArguments::FromJSON(json, mapper));
     ComPtr<IJSONArray> values;

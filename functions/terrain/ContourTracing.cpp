@@ -56,7 +56,7 @@ Marks Trace(const ContourLevels& levels, const double* height, const std::int32_
     }
   if (low == high) return marks;
 
-  // Of several levels between them the one nearest to the pixel shows.
+  // Of several levels between the lowest and the highest zone, the one nearest to the pixel shows.
   std::int32_t k = high;
   if (low < high - 1) {
     k = std::min(*zone, high - 1);
@@ -84,7 +84,7 @@ double ContourLevels::ChooseInterval(PixelRange range, std::int32_t count) {
   constexpr double intervals[] = {1,   2,    2.5,  5,    10,   20,    25,    50,    100,   200,   250,
                                   500, 1000, 2000, 2500, 5000, 10000, 20000, 25000, 50000, 100000};
   const double wanted = (range.high - range.low) / count;
-  // Of two that fit equally well the smaller one.
+  // Of two intervals that fit equally well, the smaller is taken.
   return *std::min_element(std::begin(intervals), std::end(intervals),
                            [&](double a, double b) { return std::fabs(wanted - a) < std::fabs(wanted - b); });
 }

@@ -85,7 +85,7 @@ class FlowDirectionFunction final : public RasterFunction {
   double m_zFactor = 1;
 };
 
-// Records hold less than the elevations from which they were made.
+// An input of flow records holds less than the elevations from which it was made, so it gives only some forms.
 bool FlowDirectionFunction::CanCompute(std::int32_t form) const {
   switch (m_input.PixelType()) {
     case rstRecord15: return form <= toviFlowDirectionWeights || form == toviFlowDirectionPartition;
@@ -131,7 +131,7 @@ HRESULT FlowDirectionFunction::FromElevations(const Request& request, PixelBlock
   constexpr std::int32_t border = 2;
   ComPtr<PixelBlock> in;
   RETURN_IF_FAILED(m_input.Read(request, out, 1, m_input.PixelType(), in, border));
-  // This number marks missing cells, also where nothing else says so.
+  // The lowest float marks missing cells, also where nothing else says so.
   if (IsFloating(in->Type())) MaskValue(*in, 0, std::numeric_limits<float>::lowest(), true, false);
   const BitMask mask = in->Mask(0);
   for (std::int32_t band = 0; band < out.Bands(); ++band)

@@ -13,7 +13,7 @@
 namespace tovi {
 namespace {
 
-// One value for each band, on whatever grid it is read.
+// A raster that has one value for each band, on whatever grid it is read.
 class ConstantDataset final : public BasicRasterDataset {
  public:
   ConstantDataset(const Grid& grid, std::span<const double> values) : m_values(values.begin(), values.end()) {
