@@ -159,29 +159,32 @@ HRESULT FunctionRasterDataset::ReplacePaths(IStringArray* old, IStringArray* rep
     if (from.size() != to.size()) return E_INVALIDARG;
     std::set<String> changed;
     const auto place = [&](const String& path) {
-      String moved = path;
+      String replaced = path;
       for (std::size_t i = 0; i < from.size(); ++i)
-        if (ReplacePath(from[i], to[i], moved)) {
-          changed.insert(moved);
+        if (ReplacePath(from[i], to[i], replaced)) {
+          changed.insert(replaced);
           break;
         }
-      return moved;
+      return replaced;
     };
-    ComPtr<IUnknown> arguments;
-    RETURN_IF_FAILED(CopyWithPlaces(m_chain.arguments, place, arguments));
+    ComPtr<IUnknown> function;
+    RETURN_IF_FAILED(CopyWithPlaces(m_chain.function, place, function));
+    StoredChain moved = m_chain;
+    if (!changed.empty()) moved.function = function.Query<IRasterFunction>();  // a template with rasters of its own
+    RETURN_IF_FAILED(CopyWithPlaces(m_chain.arguments, place, moved.arguments));
     if (changed.empty()) return S_FALSE;
     // The file of a nested dataset still holds the old paths.
-    RETURN_IF_FAILED(ForgetFiles(arguments, [&](const FunctionRasterDatasetName& name) {
+    RETURN_IF_FAILED(ForgetFiles(moved.Whole(), [&](const FunctionRasterDatasetName& name) {
       std::vector<String> read;
-      QueryDatasetPaths(name.chain.arguments, read);
+      QueryDatasetPaths(name.chain.Whole(), read);
       return !changed.contains(name.CompleteName()) &&
              std::any_of(read.begin(), read.end(), [&](const String& path) { return changed.contains(path); });
     }));
-    const ComPtr<IUnknown> earlier = std::exchange(m_chain.arguments, arguments);
+    const StoredChain earlier = std::exchange(m_chain, moved);
     const HRESULT result = Refresh();
     if (Succeeded(result)) return result;
-    m_chain.arguments = earlier;
-    if (Failed(Rebind())) m_chain.arguments = arguments;  // not all data have their place yet
+    m_chain = earlier;
+    if (Failed(Rebind())) m_chain = moved;  // not all data have their place yet
     return result;
   });
 }

@@ -29,10 +29,10 @@ class Opening {
 };
 thread_local std::vector<String> Opening::s_paths;
 
-// Whether the arguments lead to the file, themselves or through files of other chains.
-bool LeadTo(const String& path, IUnknown* arguments) {
+// Whether the chain reads the file, itself or through files of other chains.
+bool LeadsTo(const String& path, const StoredChain& chain) {
   std::vector<String> inputs;
-  QueryDatasetPaths(arguments, inputs);
+  QueryDatasetPaths(chain.Whole(), inputs);
   AddPathsOfChains(inputs);
   return std::ranges::any_of(inputs, [&](const String& input) {
     std::error_code none;
@@ -126,7 +126,7 @@ HRESULT FunctionRasterDataset::OpenChainFile(const String& path) {
 HRESULT FunctionRasterDataset::WriteFile(const String& path) {
   if (!IsFolder(FolderOf(path))) return ChainError(E_FAIL, FolderOf(path), {}, u"Invalid file system workspace");
   if (!m_chain.function) return ChainError(E_FAIL, path, {}, u"The function dataset is closed.");
-  if (LeadTo(path, m_chain.arguments))
+  if (LeadsTo(path, m_chain))
     return ChainError(E_FAIL, path, {}, u"The function dataset reads this file and cannot replace it.");
   const DocumentFolder document(FolderOf(path));
   const ComPtr<IStream> file = CreateFileStream(path);

@@ -22,6 +22,7 @@ FunctionRasterDataset::~FunctionRasterDataset() {
 HRESULT FunctionRasterDataset::putref_DatasetName(IUnknown* name) {
   if (!m_isTemporary) return E_FAIL;
   return Guard([&]() -> HRESULT {
+    m_deleteOnRelease = false;  // what lies at the new place was never given up
     m_about.path.clear();
     if (const auto own = Query<FunctionRasterDatasetName>(name)) {
       BString browseName;
@@ -53,18 +54,15 @@ HRESULT FunctionRasterDataset::ReserveFunction() {
 
 // A host that puts a function on top of a dataset may hand that very dataset over as the input.
 bool FunctionRasterDataset::ReadsItself() {
-  return ForeachDatasetName(m_chain.arguments, {.beforeOperate = [&](IUnknown* object) {
-                              return IsSameObject(object, Identity()) ? E_ABORT : S_OK;
-                            }}) == E_ABORT;
+  const auto stopAtThis = [&](IUnknown* object) { return IsSameObject(object, Identity()) ? E_ABORT : S_OK; };
+  return ForeachDatasetName(m_chain.Whole(), {.beforeOperate = stopAtThis}) == E_ABORT;
 }
 
 HRESULT FunctionRasterDataset::Rebind() {
   return Guard([&]() -> HRESULT {
     const bool isComplete = m_chain.function && m_chain.arguments;
     if (!isComplete || ReadsItself()) {
-      ReleaseBands();
-      m_chain.function = nullptr;
-      m_chain.arguments = nullptr;
+      LetGo();
       return isComplete ? ChainError(E_INVALIDARG, m_about.path, {}, u"The dataset would read itself.") : E_INVALIDARG;
     }
     RETURN_IF_FAILED(ReserveFunction());
@@ -180,7 +178,7 @@ HRESULT FunctionRasterDataset::Update() {
       if (const auto nested = Query<FunctionRasterDataset>(object)) nested->Rebind();
       return S_OK;
     }};
-    RETURN_IF_FAILED(ForeachDatasetName(m_chain.arguments, rebind));
+    RETURN_IF_FAILED(ForeachDatasetName(m_chain.Whole(), rebind));
     return Refresh();
   });
 }

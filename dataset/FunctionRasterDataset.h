@@ -162,6 +162,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT TakeDescription();
   bool IsThematic();
   void NameBands();
+  // The function datasets of the chain with their functions, the innermost first and this one last.
+  HRESULT ForCaches(const std::function<HRESULT(FunctionRasterDataset&, IRasterFunction2*)>& use);
   HRESULT ForStoredRasters(const std::function<HRESULT(const String&)>& use);  // and updates itself
   // Brings the file up to date, when there is one.
   HRESULT Commit() { return m_isTemporary ? S_OK : WriteFile(m_about.path); }

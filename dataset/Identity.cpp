@@ -21,6 +21,8 @@ void FunctionRasterDataset::Raise(const char16_t* event, IUnknown* value) {
 void FunctionRasterDataset::LetGo() {
   m_chain = {};
   m_reservation = nullptr;
+  m_info = nullptr;
+  m_about.bandCount = 0;
   ReleaseBands();
 }
 

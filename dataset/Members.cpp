@@ -66,7 +66,7 @@ HRESULT FunctionRasterDataset::Simplify() {
 HRESULT FunctionRasterDataset::ForStoredRasters(const std::function<HRESULT(const String&)>& use) {
   return Guard([&]() -> HRESULT {
     std::vector<String> paths;
-    RETURN_IF_FAILED(QueryDatasetPaths(m_chain.arguments, paths));
+    RETURN_IF_FAILED(QueryDatasetPaths(Identity(), paths));
     RETURN_IF_FAILED(AddPathsOfChains(paths));
     for (const String& path : paths)  // of tables too
       if (ComPtr<BasicRasterDataset> raster; Succeeded(OpenStoredRasterDataset(path, raster)))

@@ -13,6 +13,13 @@ HRESULT SaveConverted(IUnknown* object, IStream* stream, bool clearDirty) {
 
 }  // namespace
 
+ComPtr<IArray> StoredChain::Whole() const {
+  const ComPtr<IArray> parts = MakeObjectArray();
+  if (function) parts->Add(function);
+  if (arguments) parts->Add(arguments);
+  return parts;
+}
+
 HRESULT StoredChain::Save(IStream* stream, bool clearDirty) const {
   RETURN_IF_FAILED(SaveObject(function, stream, clearDirty));
   const auto list = ElementsOf(arguments.Query<IArray>().Get());

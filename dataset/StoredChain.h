@@ -20,6 +20,9 @@ struct StoredChain {
   ComPtr<IUnknown> arguments;  // one object, or an IArray of them
   ComPtr<IPropertySet> properties;
 
+  // Function and arguments as one object, for walks and searches: a template reads rasters that it holds itself.
+  ComPtr<IArray> Whole() const;
+
   // Open datasets among the arguments are written as their names.
   HRESULT Save(IStream* stream, bool clearDirty) const;
   void Persist(Archive& archive);  // in XML and JSON

@@ -202,6 +202,8 @@ void RasterFunctionVariable::PersistValue(Archive& archive) {
   const bool isStream = archive.form == Archive::Stream;
   Variant value = m_holdsSource ? Variant() : m_value;  // who binds the document's copy hands it a raster again
   if (!archive.reads) {
+    if (DataPlaces::Current() && value.vt == VT_BSTR)
+      value = PlaceInDocument(String(View(value.bstrVal)), StandsForDataset(), false);
     if (String text; archive.form != Archive::Json && value.vt == VT_UNKNOWN && TextOf(value.punkVal, text) == S_OK)
       value = text;
     archive.Note(ConvertFunctionArgument(Variant(value), !isStream, value));

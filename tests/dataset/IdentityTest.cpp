@@ -53,6 +53,11 @@ TEST_F(Identity, ClosesAndOpensAgain) {
   const auto dataset = chain.Query<IRasterDataset4>();
   ASSERT_EQ(dataset->Close(), S_OK);
   EXPECT_LT(chain->FullRaster()->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstU8)), 0);
+  std::int32_t bands = -1;
+  ComPtr<IRasterBand> band;
+  EXPECT_EQ(chain->get_Count(&bands), S_OK);
+  EXPECT_EQ(bands, 0);
+  EXPECT_EQ(chain->Item(0, &band), E_INVALIDARG);
   ASSERT_EQ(dataset->Reopen(), S_OK);
   ExpectValues(Read(chain->FullRaster()), {11, 12});
   ExpectHeard({"CLOSE sum.zfr", "REOPEN sum.zfr"});
@@ -120,6 +125,16 @@ TEST_F(Identity, ATemporaryFileGoesWithItsDataset) {
   dataset.Query<IRasterDatasetPrivate>()->put_IsPermanent(VARIANT_FALSE);
   dataset = nullptr;
   EXPECT_FALSE(Has(u"sum.zfr"));
+}
+
+TEST_F(Identity, ATemporaryDatasetLeavesTheFileOfItsNewNameAlone) {
+  ComPtr<IName> other;
+  SaveChain(Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}}), u"other.zfr")->get_FullName(&other);
+  chain.Query<IRasterDatasetPrivate>()->put_IsPermanent(VARIANT_FALSE);
+  ASSERT_EQ(chain.Query<IFunctionRasterDataset>()->putref_DatasetName(other), S_OK);
+  chain = nullptr;
+  ASSERT_TRUE(Has(u"other.zfr"));
+  ExpectValues(Read(Open(u"other.zfr")->FullRaster()), {1, 2});
 }
 
 // From a later version, or broken: it belongs to somebody else.

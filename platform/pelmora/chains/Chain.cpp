@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "platform/pelmora/chains/FunctionCollection.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/function/Template.h"
 
@@ -28,6 +29,12 @@ Objects MembersOf(IUnknown* object) {
     Variant value;
     variable->get_Value(&value);
     return {ObjectOf<IUnknown>(value)};
+  }
+  if (const auto collection = Query<IRasterFunctionCollection>(object)) {
+    Objects functions;
+    ComPtr<IRasterFunction> function;
+    for (std::int32_t i = 0; collection->get_Element(i, &function) == S_OK; ++i) functions.emplace_back(function);
+    return functions;
   }
   if (raster) {
     Objects datasets;

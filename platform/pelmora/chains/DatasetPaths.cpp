@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/host/rasters/RasterDataset.h"
 #include "platform/pelmora/function/PathManagers.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Path.h"
@@ -53,11 +53,9 @@ HRESULT AddPathsOfChains(std::vector<String>& paths) {
     for (std::size_t i = 0; i < paths.size(); ++i) {
       if (!IsFunctionDatasetFile(paths[i]) || !FileExists(paths[i])) continue;
       ComPtr<BasicRasterDataset> chain;
-      ComPtr<IUnknown> arguments;
       std::vector<String> below;
       RETURN_IF_FAILED(OpenRasterDataset(paths[i], chain));
-      RETURN_IF_FAILED(chain.Query<IFunctionRasterDataset>()->get_Arguments(&arguments));
-      RETURN_IF_FAILED(QueryDatasetPaths(arguments, below));
+      RETURN_IF_FAILED(QueryDatasetPaths(chain->Identity(), below));
       std::erase_if(below, [&](const String& path) { return Contains(paths, path); });
       paths.insert(paths.begin() + static_cast<std::ptrdiff_t>(i) + 1, below.begin(), below.end());
     }

@@ -195,20 +195,6 @@ HRESULT BasicFunctionArguments::ToJSON(IJSONObject** out) {
 
 // ---- all values
 
-namespace {
-
-// In a document the path of a raster becomes a name, which finds its data after both have moved. Templates do not say
-// which of their values are rasters, so the files are asked.
-Variant PlaceInDocument(const String& text, bool isRaster, bool isKnown) {
-  const bool exists = FileExists(ContainerOf(text));
-  if (isRaster) return exists || IsFullPath(text) ? Variant(MakeRasterDatasetName(text)) : Variant(text);
-  if (isKnown || !exists || ExtensionOf(text).empty()) return text;
-  ComPtr<BasicRasterDataset> dataset;
-  return Succeeded(OpenRasterDataset(text, dataset)) ? Variant(MakeRasterDatasetName(text)) : Variant(FullPath(text));
-}
-
-}  // namespace
-
 HRESULT BasicFunctionArguments::ConvertValues(bool inDocument, NamedValues& out) const {
   for (const auto& [name, value] : m_values) {
     const ArgumentRow* row = FindRow(name);

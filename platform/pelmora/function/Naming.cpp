@@ -5,6 +5,7 @@
 #include "platform/host/tables/RecordSet.h"
 #include "platform/pelmora/function/ArgumentArray.h"
 #include "platform/pelmora/function/Arguments.h"
+#include "platform/runtime/Files.h"
 
 namespace tovi {
 namespace {
@@ -55,6 +56,14 @@ HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& 
     else out = name;
     return S_OK;
   });
+}
+
+Variant PlaceInDocument(const String& text, bool isRaster, bool isKnown) {
+  const bool exists = FileExists(ContainerOf(text));
+  if (isRaster) return exists || IsFullPath(text) ? Variant(MakeRasterDatasetName(text)) : Variant(text);
+  if (isKnown || !exists || ExtensionOf(text).empty()) return text;
+  ComPtr<BasicRasterDataset> dataset;
+  return Succeeded(OpenRasterDataset(text, dataset)) ? Variant(MakeRasterDatasetName(text)) : Variant(FullPath(text));
 }
 
 ComPtr<IArray> MakeListLike(IArray* list) {

@@ -10,6 +10,9 @@ namespace tovi {
 // XML and JSON (`inDocument`) names travel in an object holder. A table without a name goes with its rows, as a record
 // set.
 HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& out);
+// In a document the path of a raster becomes a name, which finds its data after both have moved. Templates do not say
+// which of their values are rasters, so the files are asked.
+Variant PlaceInDocument(const String& text, bool isRaster, bool isKnown);
 // An empty list of the same kind, its elements named alike. Null when the kind is not available.
 ComPtr<IArray> MakeListLike(IArray* list);
 // What a holder was put around; any other object as it is.

@@ -1,0 +1,108 @@
+#include "platform/pelmora/chains/Members.h"
+
+#include <set>
+
+#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/Template.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+namespace {
+
+// The place of a name that stands for a stored raster or a stored chain; empty for all other objects.
+String PlaceOf(IUnknown* object) {
+  BString place;
+  if (Query<IRasterDatasetName>(object)) Query<IName>(object)->get_NameString(&place);
+  return String(place.Text());
+}
+
+class MemberWalk {
+ public:
+  MemberWalk(Members which, const std::function<HRESULT(BasicRasterDataset&)>& use) : m_which(which), m_use(use) {}
+
+  // A template that is the function of its holder is a part of that holder, not an input.
+  HRESULT VisitMembers(IUnknown* holder) {
+    FunctionParts parts;
+    if (!GetFunctionParts(holder, parts)) return VisitValue(holder);
+    if (parts.function.Query<IRasterFunctionTemplate>()) RETURN_IF_FAILED(VisitMembers(parts.function));
+    return VisitValue(parts.arguments);
+  }
+
+ private:
+  HRESULT VisitValue(IUnknown* value) {
+    const auto visit = [&](IUnknown* object) -> HRESULT {
+      const bool isDataset = Query<BasicRasterDataset>(object) || Query<IFunctionRasterDatasetName>(object) ||
+                             Query<IRasterDatasetName>(object) || Query<IRasterFunctionTemplate>(object);
+      if (!isDataset) {
+        for (const String& path : PathsHeldBy(object)) RETURN_IF_FAILED(VisitPath(path));
+        return S_OK;
+      }
+      if (m_seen.insert(Query<IUnknown>(object)).second) RETURN_IF_FAILED(VisitInput(object));
+      return S_FALSE;
+    };
+    return ForeachDatasetName(value, {.beforeOperate = visit});
+  }
+
+  // Texts among the values of an object that name a file.
+  static std::vector<String> PathsHeldBy(IUnknown* object) {
+    std::vector<Variant> values;
+    if (const auto arguments = Query<IRasterFunctionArguments>(object)) {
+      ComPtr<IVariantArray> all;
+      arguments->get_Values(&all);
+      values = ElementsOf(all);
+    } else if (const auto variable = Query<IRasterFunctionVariable>(object)) {
+      variable->get_Value(&values.emplace_back());
+    } else if (const auto list = Query<IVariantArray>(object)) {
+      values = ElementsOf(list);
+    }
+    std::vector<String> paths;
+    for (const Variant& value : values)
+      if (value.vt == VT_BSTR && FileExists(ContainerOf(View(value.bstrVal))))
+        paths.push_back(FullPath(View(value.bstrVal)));
+    return paths;
+  }
+
+  bool IsWanted(const String& path) {
+    return (m_which != Members::Functions || IsFunctionDatasetFile(path)) && m_paths.insert(path).second;
+  }
+
+  // Nothing says that a text stands for a raster, so one that opens none is passed over.
+  HRESULT VisitPath(const String& path) {
+    ComPtr<BasicRasterDataset> dataset;
+    return IsWanted(path) && Succeeded(OpenRasterDataset(path, dataset)) ? VisitDataset(*dataset) : S_OK;
+  }
+
+  HRESULT VisitInput(IUnknown* input) {
+    if (const auto dataset = Query<BasicRasterDataset>(input)) return VisitDataset(*dataset);
+    if (const String place = PlaceOf(input); !place.empty() && !IsWanted(place)) return S_OK;
+    ComPtr<Raster> raster;
+    const HRESULT opened = OpenRaster(Variant(input), raster);
+    if (Succeeded(opened)) return VisitDataset(*raster->view.Dataset());
+    // A template may be a recipe that its function binds itself, to each item of a collection for example.
+    return Query<IRasterFunctionTemplate>(input) ? VisitMembers(input) : opened;
+  }
+
+  HRESULT VisitDataset(BasicRasterDataset& dataset) {
+    const bool isFunction = Query<IFunctionRasterDataset>(dataset.Identity()) != nullptr;
+    if (isFunction && m_which != Members::Direct) RETURN_IF_FAILED(VisitMembers(dataset.Identity()));
+    return isFunction || m_which != Members::Functions ? m_use(dataset) : S_OK;
+  }
+
+  const Members m_which;
+  const std::function<HRESULT(BasicRasterDataset&)>& m_use;
+  std::set<ComPtr<IUnknown>> m_seen;
+  std::set<String> m_paths;
+};
+
+}  // namespace
+
+HRESULT ForeachDataset(IUnknown* root, Members which, const std::function<HRESULT(BasicRasterDataset&)>& use) {
+  return Guard([&] {
+    const HRESULT result = MemberWalk(which, use).VisitMembers(root);
+    return Failed(result) ? result : S_OK;
+  });
+}
+
+}  // namespace tovi
