@@ -1,6 +1,7 @@
 // What a function dataset writes about itself into its metadata: its key properties, and the functions of its chain
 // with their arguments.
 #include "dataset/FunctionRasterDataset.h"
+#include "platform/host/rasters/Colormap.h"
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/function/Template.h"
 
@@ -74,6 +75,9 @@ String TextOfObject(IUnknown* object) {
     return Joined(ElementsOf(array.Get()), [](const String& value) { return value; });
   if (const auto array = Query<IArray>(object))
     return Joined(ElementsOf(array.Get()), [](const auto& element) { return TextOfObject(element); });
+  if (const auto colormap = Query<IRasterColormap>(object))
+    return Joined(ColourTable(*colormap).colours,
+                  [](ColourEntry entry) { return FormatString(u"%ld", static_cast<std::int32_t>(entry)); });
   if (const auto statistics = Query<IRasterStatistics>(object)) {
     BandStatistics known;
     statistics->get_Values(&known);

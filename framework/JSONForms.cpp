@@ -107,6 +107,9 @@ HRESULT WriteColour(IColour* colour, IJSONObject* json) {
   RETURN_IF_FAILED(colour->get_NullColor(&isNull));
   RETURN_IF_FAILED(json->AddValue(u"rgb", Variant(rgb)));
   RETURN_IF_FAILED(json->AddValue(u"null", Variant(isNull != 0)));
+  std::uint8_t alpha = opaque;
+  RETURN_IF_FAILED(colour->get_Transparency(&alpha));
+  if (alpha != opaque) RETURN_IF_FAILED(json->AddValue(u"transparency", Variant(std::int32_t{alpha})));
   return json->AddValue(u"type", Variant(u"RgbColor"));
 }
 HRESULT ReadColour(IJSONObject* json, ComPtr<IUnknown>& out) {
@@ -116,6 +119,8 @@ HRESULT ReadColour(IJSONObject* json, ComPtr<IUnknown>& out) {
   if (!json) return E_INVALIDARG;
   if (TryGet(json, u"rgb", rgb)) colour->put_RGB(rgb);
   if (TryGet(json, u"null", isNull)) colour->put_NullColor(ToVariantBool(isNull));
+  if (std::int32_t alpha = 0; TryGet(json, u"transparency", alpha))
+    colour->put_Transparency(static_cast<std::uint8_t>(alpha));
   out = colour.Query<IUnknown>();
   return S_OK;
 }

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/host/colour/Colour.h"
+#include "platform/host/colour/ColorRamp.h"
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/TypeNames.h"
 #include "platform/host/rasters/Colormap.h"
@@ -223,6 +223,9 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
       AsUnknown(list),
       AsUnknown(colour),
       AsUnknown(colormap),
+      AsUnknown(MakeAlgorithmicRamp({MakeEntry(1, 2, 3), MakeEntry(4, 5, 6, 7), toviLabLChAlgorithm})),
+      AsUnknown(MakeMultipartRamp({{.to = MakeEntry(9, 8, 7)}, {.algorithm = toviCIELabAlgorithm, .proportion = 3}})),
+      AsUnknown(MakeRandomRamp()),
       AsUnknown(MakeDoubleArray(reals)),
       AsUnknown(MakeLongArray(wholes)),
       AsUnknown(MakeStringArray(texts)),

@@ -14,6 +14,7 @@ namespace {
 // `chain` is where the arguments of all functions are found: the template, or the arguments of a single function.
 ComPtr<BasicRasterDataset> Bind(IRasterFunction* function, IUnknown* values, IUnknown* chain) {
   ReplaceChoiceNames(chain);
+  LoadColormapFiles(chain);
   ClearErrors();  // trying what a text might be leaves some behind
   ComPtr<BasicRasterDataset> dataset;
   if (Succeeded(MakeFunctionDataset(function, values, dataset))) return dataset;

@@ -100,6 +100,12 @@ bool IsReadFromJson(const NamedFunction& function, const String& member) {
   return row && std::ranges::count(NamesOf(*row), member) > 0;
 }
 
+// A word that is none of the row's texts. Variables, fields and JSON in a text are no such words.
+bool IsUnlisted(const ArgumentRow& row, TextView text) {
+  if (row.texts.empty() || text.find_first_of(u"$@{") == 0) return false;
+  return std::ranges::none_of(row.texts, [&](const char16_t* listed) { return EqualNoCase(listed, text); });
+}
+
 void WarnOfMember(const NamedFunction& function, const String& member, const Variant& value) {
   if (!IsReadFromJson(function, member)) return Warn(function.NoSuchArgument(member));
   const ArgumentRow* row = function.Row(member);
@@ -108,6 +114,8 @@ void WarnOfMember(const NamedFunction& function, const String& member, const Var
   if (!row->inJson) return Warn(label + " is not read from a template's JSON.");
   if (double number = 0; TakesNumber(*row) && JSONTo(value, number) && !Allows(*row, number))
     Warn(Refusal(*row, label, ToUtf8(NumberToText(number))));
+  if (value.vt == VT_BSTR && IsUnlisted(*row, View(value.bstrVal)))
+    Warn(Refusal(*row, label, ToUtf8(View(value.bstrVal))));
 }
 
 void WarnOfMembers(const VARIANT& json) {
@@ -164,6 +172,14 @@ void ReplaceChoiceNames(IUnknown* chain) {
     const Variant number = ValueFor(*place.row, ToUtf8(place.name), name);
     if (const auto variable = place.Variable()) variable->put_Value(number);
     else place.arguments->PutValue(place.name.c_str(), number);
+  }
+}
+
+void LoadColormapFiles(IUnknown* chain) {
+  for (const Place& place : PlacesIn(chain)) {
+    const Variant path = Dereference(place.value);
+    if (place.name != u"ColormapFile" || path.vt != VT_BSTR || place.arguments->Has(u"Colormap")) continue;
+    place.arguments->PutValue(u"Colormap", ColormapOfFile(ToUtf8(place.name), To<String>(path)));
   }
 }
 

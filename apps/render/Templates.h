@@ -18,6 +18,9 @@ ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chai
 // In all arguments of a chain, puts numbers in place of the names of choices, which the library does not read.
 void ReplaceChoiceNames(IUnknown* chain);
 
+// Gives all arguments that name a "ColormapFile" its colours. The library reads no file that a document names so.
+void LoadColormapFiles(IUnknown* chain);
+
 // Some classes know more names than their choices, so an unknown one is left to them. After a failure this gives a
 // line with the choices of each argument that holds such a name.
 std::string ChoicesForUnknownNames(IUnknown* chain);

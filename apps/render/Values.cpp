@@ -9,9 +9,11 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/geometry/LayerShapes.h"
+#include "platform/host/rasters/Colormap.h"
 #include "platform/host/tables/Table.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/Template.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi::render {
 namespace {
@@ -181,10 +183,24 @@ Variant ReadAsInTemplate(ArgumentKind kind, const String& text) {
   return IsEmpty(json) ? Variant() : GetPlainValue(kind, json);
 }
 
+// A row that lists names takes one of them in place of the object.
+Variant ReadObject(const ArgumentRow& row, const String& text) {
+  if (row.texts.empty()) return GuessValue(ToUtf8(text));
+  const auto json = ParseJSONObject(text);
+  return json ? ValueFromJSON(Variant(json)) : ReadText(row, text);
+}
+
+Variant ReadColours(const ArgumentRow& row, const std::string& label, const String& text) {
+  if (Variant name = ReadText(row, text); !row.texts.empty() && !IsEmpty(name)) return name;
+  if (IsFile(ToUtf8(text))) return ColormapOfFile(label, text);
+  const Variant value = ReadAsInTemplate(row.kind, text);
+  return text.starts_with(u'[') && !ObjectOf<IRasterColormap>(value) ? Variant() : value;
+}
+
 Variant ReadValue(const ArgumentRow& row, const std::string& label, const String& text) {
   switch (row.kind) {
     case ArgumentKind::Raster: return ReadRaster(text);
-    case ArgumentKind::Object: return GuessValue(ToUtf8(text));
+    case ArgumentKind::Object: return ReadObject(row, text);
     case ArgumentKind::Rasters: return ReadRasters(text);
     case ArgumentKind::Long:
     case ArgumentKind::Short:
@@ -202,7 +218,7 @@ Variant ReadValue(const ArgumentRow& row, const std::string& label, const String
       return reference ? Variant(reference) : Variant();
     }
     case ArgumentKind::Table: return ReadTable(label, text);
-    case ArgumentKind::Colormap:
+    case ArgumentKind::Colormap: return ReadColours(row, label, text);
     case ArgumentKind::Statistics:
     case ArgumentKind::Transforms: return ReadAsInTemplate(row.kind, text);
   }
@@ -214,6 +230,9 @@ std::string ExpectedText(const ArgumentRow& row) {
   for (const char16_t* listed : row.texts) texts.push_back(ToUtf8(listed));
   return texts.empty() ? "a text" : "one of " + Listed(texts);
 }
+
+// What follows the other forms of an object.
+std::string OrItsNames(const ArgumentRow& row) { return row.texts.empty() ? "" : ", or " + ExpectedText(row); }
 
 std::string ExpectedNumber(const ArgumentRow& row) {
   if (!row.choices.empty()) {
@@ -253,7 +272,7 @@ std::string Expected(const ArgumentRow& row) {
     case ArgumentKind::Double: return ExpectedNumber(row);
     case ArgumentKind::Boolean: return "true or false";
     case ArgumentKind::Text: return ExpectedText(row);
-    case ArgumentKind::Object: return "an object in JSON";
+    case ArgumentKind::Object: return "an object in JSON" + OrItsNames(row);
     case ArgumentKind::DoubleArray: return R"(numbers: "1 2.5 4")";
     case ArgumentKind::LongArray: return R"(whole numbers: "1 2 4")";
     case ArgumentKind::StringArray: return R"(texts: "a,b" or '["a", "b"]')";
@@ -262,7 +281,8 @@ std::string Expected(const ArgumentRow& row) {
     case ArgumentKind::Point: return R"(a point: "X Y [EPSG:CODE]")";
     case ArgumentKind::SpatialReference: return "a spatial reference: EPSG:CODE, WKT or a PROJ text";
     case ArgumentKind::Table: return "a table: FILE or FILE/TABLE";
-    case ArgumentKind::Colormap: return "a colormap in JSON: '[[VALUE, RED, GREEN, BLUE], …]'";
+    case ArgumentKind::Colormap:
+      return "a file of lines VALUE RED GREEN BLUE, the same in JSON: '[[0, 255, 0, 0], …]'" + OrItsNames(row);
     case ArgumentKind::Statistics: return "a JSON list with the statistics of each band";
     case ArgumentKind::Transforms: return "a JSON list of transforms";
   }
@@ -277,6 +297,13 @@ Variant ValueFor(const ArgumentRow& row, const std::string& label, const std::st
   Variant value = ReadValue(row, label, FromUtf8(text));
   if (value.vt == VT_EMPTY) Complain(Refusal(row, label, text));
   return value;
+}
+
+Variant ColormapOfFile(const std::string& label, const String& path) {
+  ComPtr<IRasterColormap> colormap;
+  ClearErrors();
+  if (Failed(LoadColormap(path, colormap))) Complain(label + ": " + LibraryError());
+  return colormap;
 }
 
 Variant GuessValue(const std::string& text) {

@@ -10,6 +10,8 @@ namespace tovi::render {
 
 // The value of the row's kind. Complains, under `label`, of a text that is none, and says what is allowed.
 Variant ValueFor(const ArgumentRow& row, const std::string& label, const std::string& text);
+// The colormap in a file. Complains, under `label`, of one that cannot be read.
+Variant ColormapOfFile(const std::string& label, const String& path);
 // Where no row tells, the look of the text does: a file's name stays a text; else a number, true or false, JSON, text.
 Variant GuessValue(const std::string& text);
 

@@ -1,5 +1,6 @@
 // Key properties of chains, what bands say and keep, and the metadata document beside the file.
 #include "platform/host/documents/Metadata.h"
+#include "platform/host/rasters/Colormap.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Folders.h"
@@ -152,6 +153,19 @@ TEST_F(Properties, StandInTheMetadata) {
   const std::string xml = BytesOf(u"chain.zfr.xml");
   EXPECT_NE(xml.find("<_1_a_b>7</_1_a_b>"), xml.npos) << xml;
   EXPECT_NE(xml.find("<Tag>a\tb</Tag>"), xml.npos) << xml;
+}
+
+TEST_F(Properties, ListTheEntriesOfAColormap) {
+  const String classes = Store(u"classes.tif", {.columns = 1, .rows = 1, .type = rstU8, .bands = {{1}}});
+  const auto coloured =
+      Chain("ColormapFunction", {{u"Raster", classes}, {u"Colormap", MakeColormap({0, 0x01000002, 0xFFFFFFFF})}});
+  const auto saved = SaveChain(coloured, u"coloured.zfr");
+  ASSERT_EQ(saved->Synchronize(), S_OK);
+  ComPtr<IMetadataDocument> document;
+  ASSERT_EQ(saved->get_Metadata(&document), S_OK);
+  Variant text;
+  document->GetValue(u"Tovi/DataProperties/RasterProperties/Functions/Function[1]/Arguments/Colormap", &text);
+  EXPECT_EQ(To<String>(text), u"0 16777218 -1");
 }
 
 TEST_F(Properties, NameTheFunctionsInsideTemplates) {

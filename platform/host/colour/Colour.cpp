@@ -19,6 +19,11 @@ class Colour final : public Object<IColour, IPersistStream, IXMLSerialize>, publ
     m_isNull = value;
     return S_OK;
   }
+  HRESULT get_Transparency(std::uint8_t* out) override { return Answer(static_cast<std::uint8_t>(m_alpha), out); }
+  HRESULT put_Transparency(std::uint8_t value) override {
+    m_alpha = value;
+    return S_OK;
+  }
 
   HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
   HRESULT IsDirty() override { return S_OK; }
@@ -26,6 +31,7 @@ class Colour final : public Object<IColour, IPersistStream, IXMLSerialize>, publ
   void Persist(Archive& archive) override {
     archive(u"RGB", m_rgb);
     archive.Flag(u"Null", m_isNull);
+    archive(u"Transparency", m_alpha);
   }
   HRESULT Load(IStream* stream) override { return ReadFields(stream); }
   HRESULT Save(IStream* stream, bool) override { return WriteFields(stream); }
@@ -33,11 +39,29 @@ class Colour final : public Object<IColour, IPersistStream, IXMLSerialize>, publ
   HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
 
  private:
-  std::int32_t m_rgb = 0;
+  std::int32_t m_rgb = 0, m_alpha = opaque;
   VARIANT_BOOL m_isNull = VARIANT_FALSE;
 };
 
 }  // namespace
+
+ColourEntry EntryOf(IColour& colour) {
+  std::int32_t rgb = 0;
+  std::uint8_t alpha = opaque;
+  VARIANT_BOOL isNull = VARIANT_FALSE;
+  colour.get_RGB(&rgb);
+  colour.get_Transparency(&alpha);
+  colour.get_NullColor(&isNull);
+  const auto parts = static_cast<ColourEntry>(rgb);
+  return MakeEntry(RedOf(parts), GreenOf(parts), BlueOf(parts), isNull ? 0 : alpha);
+}
+
+ComPtr<IColour> MakeColour(ColourEntry entry) {
+  const auto colour = Make<Colour>();
+  colour->put_RGB(static_cast<std::int32_t>(MakeEntry(RedOf(entry), GreenOf(entry), BlueOf(entry), 0)));
+  colour->put_Transparency(AlphaOf(entry));
+  return colour;
+}
 
 const LayerClass ColourClass{Colour::clsid, u"RgbColor", CreateObject<Colour>};
 

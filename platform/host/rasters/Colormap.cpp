@@ -2,7 +2,11 @@
 
 #include <gdal_priv.h>
 
+#include <filesystem>
+
 #include "platform/host/documents/Persist.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
 
 namespace tovi {
 namespace {
@@ -11,8 +15,8 @@ constexpr std::int16_t versions[] = {1};
 constexpr PersistedClass about{CLSID_RasterColormap, u"RasterColormap", versions};
 constexpr std::int32_t mostValues = 1 << 16;  // of the pixel types that have colours
 
-bool ReadEntry(const VARIANT& json, std::vector<std::uint32_t>& colours) {
-  const std::vector<Variant> numbers = ElementsOf(ObjectOf<IJSONArray>(json).Get());
+// A value, its red, green and blue, and perhaps its alpha.
+bool ReadEntry(const std::vector<Variant>& numbers, std::vector<std::uint32_t>& colours) {
   std::int32_t value = 0;
   if (numbers.size() < 4 || numbers.size() > 5 || !JSONTo(numbers[0], value) || value < 0 || value >= mostValues)
     return false;
@@ -27,9 +31,36 @@ bool ReadEntry(const VARIANT& json, std::vector<std::uint32_t>& colours) {
   return true;
 }
 
-class RasterColormap final : public Persisted<IRasterColormap> {
+// The path may come from a table's field and lead anywhere. So the size is limited, and errors quote nothing of the
+// file.
+HRESULT ReadColormapFile(TextView path, std::vector<std::uint32_t>& colours) {
+  constexpr std::uintmax_t mostBytes = 8 << 20;  // 128 for each value
+  std::error_code error;
+  if (const auto size = std::filesystem::file_size(ToNative(path), error); !error && size > mostBytes)
+    return ChainError(E_INVALIDARG, path, {}, u"The file is too large for a colormap.");
+  std::vector<char> bytes;
+  const HRESULT result = error ? ResultFromErrno(error.value()) : ReadFile(path, bytes);
+  if (Failed(result)) return ChainError(result, path, {});
+
+  const String text = FromUtf8({bytes.data(), bytes.size()});
+  TextView rest = text;
+  if (rest.starts_with(u'\uFEFF')) rest.remove_prefix(1);  // the mark of byte order that some editors write
+  for (std::int32_t number = 1; !rest.empty(); ++number) {
+    const TextView line = rest.substr(0, rest.find(u'\n'));
+    rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+    std::vector<Variant> numbers;
+    for (const String& word : Split(line.substr(0, line.find(u'#')), u" ,\t\r")) numbers.emplace_back(word);
+    if (!numbers.empty() && !ReadEntry(numbers, colours))
+      return ChainError(E_INVALIDARG, path, {},
+                        FormatString(u"Line %d is not a value from 0 to %d with red, green and blue from 0 to 255.",
+                                     number, mostValues - 1));
+  }
+  return colours.empty() ? ChainError(E_INVALIDARG, path, {}, u"The file holds no colour.") : S_OK;
+}
+
+class RasterColormap final : public Persisted<IRasterColormap, IColormapRange, IColormapFile> {
  public:
-  RasterColormap() : Persisted(about) {}
+  explicit RasterColormap(std::vector<ColourEntry> colours = {}) : Persisted(about), m_colours(std::move(colours)) {}
 
   HRESULT get_Colors(VARIANT* out) override {
     return Guard([&] {
@@ -46,11 +77,23 @@ class RasterColormap final : public Persisted<IRasterColormap> {
       return S_OK;
     });
   }
+  HRESULT GetRange(std::int32_t* first, std::int32_t* last) override {
+    RETURN_IF_FAILED(Answer(0, first));
+    return Answer(static_cast<std::int32_t>(m_colours.size()) - 1, last);
+  }
+  HRESULT ReadFile(const char16_t* path) override {
+    return Guard([&]() -> HRESULT {
+      std::vector<std::uint32_t> colours;
+      RETURN_IF_FAILED(ReadColormapFile(View(path), colours));
+      m_colours = std::move(colours);
+      return S_OK;
+    });
+  }
 
   HRESULT Read(const std::vector<Variant>& entries) {
     std::vector<std::uint32_t> colours;
     for (const Variant& entry : entries)
-      if (!ReadEntry(entry, colours)) return E_INVALIDARG;
+      if (!ReadEntry(ElementsOf(ObjectOf<IJSONArray>(entry).Get()), colours)) return E_INVALIDARG;
     m_colours = std::move(colours);
     return S_OK;
   }
@@ -88,6 +131,25 @@ class RasterColormap final : public Persisted<IRasterColormap> {
 };
 
 }  // namespace
+
+ComPtr<IRasterColormap> MakeColormap(std::vector<ColourEntry> colours) {
+  return Make<RasterColormap>(std::move(colours));
+}
+
+HRESULT LoadColormap(const String& path, ComPtr<IRasterColormap>& out) {
+  const auto colormap = Make<RasterColormap>();
+  RETURN_IF_FAILED(colormap->ReadFile(path.c_str()));
+  out = colormap;
+  return S_OK;
+}
+
+ColourTable::ColourTable(IRasterColormap& colormap) {
+  Variant array;
+  colormap.get_Colors(&array);
+  const auto elements = ArrayElements<ColourEntry>(array, VT_I4);
+  colours.assign(elements.begin(), elements.end());
+  if (const auto range = Query<IColormapRange>(&colormap)) range->GetRange(&first, &last);
+}
 
 HRESULT ToRasterColormap(IJSONArray* json, ComPtr<IRasterColormap>& out) {
   out = nullptr;

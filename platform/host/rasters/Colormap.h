@@ -1,8 +1,7 @@
 // The colours of pixel values.
 #pragma once
 
-#include "platform/runtime/Class.h"
-#include "platform/runtime/Variant.h"
+#include "platform/host/colour/Colour.h"
 
 class GDALRasterBand;
 
@@ -17,7 +16,41 @@ struct IRasterColormap : Interface<> {
   virtual HRESULT get_Colors(VARIANT* out) = 0;
   virtual HRESULT put_Colors(const VARIANT& colours) = 0;
 };
+// A colormap without this interface covers the values from 0 to 255.
+struct IColormapRange : Interface<> {
+  static constexpr GUID iid = "706F687A-AE96-416F-AEEB-BD234BBB7DC9"_guid;
+  // The pixel values that the first and the last colour belong to.
+  virtual HRESULT GetRange(std::int32_t* first, std::int32_t* last) = 0;
+};
+struct IColormapFile : Interface<> {
+  static constexpr GUID iid = "0EAD5A24-A135-46EE-ACC2-2CB6181F1C2B"_guid;
+  // Lines of "value red green blue [alpha]" with blanks or commas between; "#" starts a comment. Values that are not
+  // listed have no colour. A failure is chained and changes nothing.
+  virtual HRESULT ReadFile(const char16_t* path) = 0;
+};
 inline constexpr GUID CLSID_RasterColormap = "92195722-5732-11D2-AAAD-00C04FA375FB"_guid;
+
+ComPtr<IRasterColormap> MakeColormap(std::vector<ColourEntry> colours);
+HRESULT LoadColormap(const String& path, ComPtr<IRasterColormap>& out);  // a new one from a file
+
+// What a colormap holds, for looking pixels up.
+struct ColourTable {
+  explicit ColourTable(IRasterColormap& colormap);
+
+  ColourEntry At(std::int64_t value) const {
+    const bool isCovered = value >= first && value <= last && value - first < std::ssize(colours);
+    return isCovered ? colours[static_cast<std::size_t>(value - first)] : noColour;
+  }
+  // The colours repeat without end, on both sides of the first value.
+  ColourEntry Repeated(std::int64_t offset) const {
+    if (colours.empty()) return noColour;
+    const std::int64_t count = std::ssize(colours), remainder = offset % count;
+    return colours[static_cast<std::size_t>(remainder < 0 ? remainder + count : remainder)];
+  }
+
+  std::vector<ColourEntry> colours;
+  std::int32_t first = 0, last = 255;
+};
 
 // From elements [value, red, green, blue] or with alpha behind. E_INVALIDARG and null for anything else.
 HRESULT ToRasterColormap(IJSONArray* json, ComPtr<IRasterColormap>& out);

@@ -1,5 +1,7 @@
 // The arguments of an item function refer to the row of a catalog: by variables that are named like a field, and by
 // texts like "@Field.CloudCover". Resolving puts the values in their places.
+#include "platform/pelmora/function/Resolving.h"
+
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/tables/Row.h"
 #include "platform/pelmora/chains/Chain.h"
@@ -72,7 +74,8 @@ struct Source {
     return IsItem(text) ? Item() : IsField(text) ? FieldReference(text) : Variant();
   }
 
-  Variant ByVariable(IRasterFunctionVariable& variable) const {
+  // What a variable's names or its own text refer to; empty when that is nothing.
+  Variant ReferredBy(IRasterFunctionVariable& variable) const {
     BString name;
     ComPtr<IStringArray> aliases;
     variable.get_Name(&name);
@@ -86,13 +89,18 @@ struct Source {
       if (!IsEmpty(found)) return found;
     }
     const Variant own = Dereference(Variant(&variable));
-    const Variant found = own.vt == VT_BSTR ? ByText(View(own.bstrVal)) : Variant();
-    return IsEmpty(found) ? own : found;
+    return own.vt == VT_BSTR ? ByText(View(own.bstrVal)) : Variant();
   }
 
-  Variant Resolve(const VARIANT& value) const {
-    if (const auto variable = VariableOf(value)) return ByVariable(*variable);
+  Variant ReferredBy(const VARIANT& value) const {
+    if (const auto variable = VariableOf(value)) return ReferredBy(*variable);
     return value.vt == VT_BSTR ? ByText(Trim(View(value.bstrVal))) : Variant();
+  }
+
+  // A variable that refers to nothing keeps its own value.
+  Variant Resolve(const VARIANT& value) const {
+    const Variant found = ReferredBy(value);
+    return IsEmpty(found) && VariableOf(value) ? Dereference(value) : found;
   }
 };
 
@@ -155,6 +163,12 @@ ComPtr<BasicFunctionArguments> FindArguments(IUnknown* root, const GUID& functio
 }
 
 }  // namespace
+
+Variant ReferredField(IRasterFunctionArguments& arguments, const char16_t* name, IRow* row) {
+  Variant stored;
+  arguments.GetValue(name, &stored);
+  return Source{row, nullptr}.ReferredBy(stored);
+}
 
 HRESULT BasicFunctionArguments::Resolve(IRow* row, IPropertySet* properties) {
   return Guard([&] {

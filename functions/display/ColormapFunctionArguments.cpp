@@ -1,0 +1,140 @@
+#include "functions/display/ColormapFunctionArguments.h"
+
+#include "platform/host/colour/RampJson.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/pelmora/function/Template.h"
+
+namespace tovi {
+namespace {
+
+// Empty for a member that is no text, and for "$Name", which stands for a variable.
+String PlainText(IJSONObject* json, const char16_t* name) {
+  String text;
+  TryGet(json, name, text);
+  return text.starts_with(u'$') ? String() : text;
+}
+
+}  // namespace
+
+void ColormapFunctionArguments::ClearColours() {
+  for (const char16_t* name : {Colormap.name, ColormapName.name, ColormapFile.name, ColorRamp.name}) Remove(name);
+}
+
+bool ColormapFunctionArguments::HoldsVariable(const char16_t* name) const {
+  ComPtr<IUnknown> stored;
+  GetObject(name, &stored);
+  return stored.Query<IRasterFunctionVariable>() != nullptr;
+}
+
+HRESULT ColormapFunctionArguments::get_ColormapName(BSTR* out) {
+  return Guard([&]() -> HRESULT {
+    const std::optional<String> name = ColormapName.IfGiven(*this);
+    RETURN_IF_FAILED(HandOut(name.value_or(u"Gray"), out));
+    return name ? S_OK : S_FALSE;
+  });
+}
+
+// From the first form that gives colours. A ramp that stands in "Colormap" takes the place of "ColorRamp".
+ComPtr<IRasterColormap> ColormapFunctionArguments::BuildColormap() const {
+  const Variant given = Colormap.Value(*this);
+  const bool holdsRamp = ObjectOf<IUnknown>(given) && !ObjectOf<IJSONArray>(given);
+  if (auto colormap = holdsRamp ? nullptr : ToColormap(given)) return colormap;
+  const String name = ColormapName(*this);
+  if (auto colormap = ToColormap(Variant(name))) return colormap;
+  ComPtr<IColorRamp> ramp;
+  if (name.empty()) ToColorRamp(ColorRampName.Value(*this), ramp);
+  if (!ramp) ToColorRamp(holdsRamp ? given : ColorRamp.Value(*this), ramp);
+  return ToColormap(Variant(ramp));
+}
+
+HRESULT ColormapFunctionArguments::get_Colormap(IRasterColormap** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    if (const auto given = Colormap(*this)) return HandOut(given, out);
+    const ComPtr<IRasterColormap> colormap = BuildColormap();
+    // Kept colours would hide the value that a variable has at the next Bind.
+    const bool mayChange = HoldsVariable(Colormap) || HoldsVariable(ColormapName) || HoldsVariable(ColorRampName) ||
+                           HoldsVariable(ColorRamp);
+    if (colormap && !mayChange) RETURN_IF_FAILED(put_Colormap(colormap));
+    return HandOut(colormap, out);
+  });
+}
+
+HRESULT ColormapFunctionArguments::put_ColormapName(const char16_t* name) {
+  ClearColours();
+  return FunctionArguments::put_ColormapName(name);
+}
+
+HRESULT ColormapFunctionArguments::put_ColormapFile(const char16_t* path) {
+  return Guard([&]() -> HRESULT {
+    const String file(View(path));
+    ComPtr<IRasterColormap> colormap;
+    RETURN_IF_FAILED(LoadColormap(file, colormap));
+    ClearColours();
+    RETURN_IF_FAILED(put_Colormap(colormap));
+    return PutValue(ColormapFile, Variant(file));
+  });
+}
+
+HRESULT ColormapFunctionArguments::put_ColorRamp(IUnknown* ramp) {
+  const Variant held(ramp);  // the caller may have it only from these arguments
+  ClearColours();
+  return PutValue(ColorRamp, held);
+}
+
+// An item whose file cannot be read keeps the colours that the arguments have.
+HRESULT ColormapFunctionArguments::Resolve(IRow* row, IPropertySet* properties) {
+  RETURN_IF_FAILED(FunctionArguments::Resolve(row, properties));
+  return Guard([&] {
+    const String path = ColormapFileOfRow(*this, row);
+    if (!path.empty() && Failed(put_ColormapFile(path.c_str()))) PutValue(ColormapFile, Variant(path));
+    return S_OK;
+  });
+}
+
+// The order counts: a name clears the colours, a ramp clears name and file, a colormap clears nothing.
+HRESULT ColormapFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
+  if (!json) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    RETURN_IF_FAILED(UpdateFromJSON(Raster, json, mapper));
+    if (!PlainText(json, ColormapName).empty()) ClearColours();
+    RETURN_IF_FAILED(UpdateFromJSON(ColormapName, json, mapper));
+    RETURN_IF_FAILED(UpdateFromJSON(ColormapFile, json, mapper));
+    RETURN_IF_FAILED(ReadColorRamp(json));
+    ComPtr<IJSONArray> entries;
+    if (!TryGet(json, Colormap, entries)) return UpdateFromJSON(Colormap, json, mapper);
+    ComPtr<IRasterColormap> colormap;
+    return ToRasterColormap(entries, colormap) == S_OK ? put_Colormap(colormap) : S_OK;
+  });
+}
+
+HRESULT ColormapFunctionArguments::ReadColorRamp(IJSONObject* json) {
+  for (const char16_t* member : {ColorRampName.name, ColorRamp.name}) {
+    String name;
+    if (!TryGet(json, member, name) || name.empty()) continue;
+    if (name.starts_with(u'$')) return UpdateFromJSON(member, json, nullptr);
+    ComPtr<IColorRamp> preset;
+    return Succeeded(CreateRampByName(name, preset)) ? put_ColorRamp(preset) : S_OK;
+  }
+  ComPtr<IJSONObject> member;
+  return TryGet(json, ColorRamp, member) ? ReadColorRampObject(json, member) : S_OK;
+}
+
+HRESULT ColormapFunctionArguments::ReadColorRampObject(IJSONObject* json, IJSONObject* member) {
+  String type;
+  if (!TryGet(member, u"type", type) || type.empty()) return ChainRampError(E_RAMP_TYPE);
+  ComPtr<IColorRamp> ramp;
+  if (EqualNoCase(type, u"RasterFunctionVariable")) {
+    ComPtr<IUnknown> variable;
+    ObjectFromJSON(member, u"RasterFunctionVariable", variable);
+    if (const Variant value = Dereference(Variant(variable)); value.vt == VT_UNKNOWN) ToColorRamp(value, ramp);
+  } else if (RampTypeOf(type) == RampType::Random) {
+    return UpdateFromJSON(ColorRamp, json, nullptr);
+  } else if (RampTypeOf(type) != RampType::Unknown) {
+    RETURN_IF_FAILED(CreateRampFromJSON(member, ramp));
+  }
+  return ramp ? put_ColorRamp(ramp) : S_OK;
+}
+
+}  // namespace tovi

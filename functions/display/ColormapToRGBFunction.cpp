@@ -1,0 +1,84 @@
+// Looks each value up in its raster's colormap, and makes three bands of the colour. Without a colormap all three are
+// the value.
+#include "functions/display/ColormapToRGBFunctionArguments.h"
+#include "functions/display/ColourPixels.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/Maps.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IColormapToRGBFunctionArguments>;
+
+// The bits of a pixel as a signed number, also those of a U32.
+std::int32_t SignedBits(double value) { return static_cast<std::int32_t>(static_cast<std::int64_t>(value)); }
+
+class ColormapToRGBFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    if (m_input.BandCount() != 1) return binding.Refuse(Args::Raster, E_BAND_COUNT);
+    m_repeats = Args::UnmappedAsRandomColor(binding.arguments);
+    m_table = ColoursOf(m_input);
+    return binding.Describe(m_input, {.pixelType = rstU8, .bands = 3, .newValues = true});
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    if (out.Bands() != 3) return S_FALSE;
+    if (!IsInteger(m_input.PixelType())) return RefusePixels(m_input.argument, m_input.PixelType());
+    if (!m_table) return Triple(request, out);
+    const ColourTable& table = *m_table;
+    if (!m_repeats) return Colour(request, out, [&](std::int32_t value) { return table.At(value); });
+    const bool isUnsigned = m_input.PixelType() == rstU32;
+    return Colour(request, out, [&](std::int32_t value) {
+      const std::int64_t offset = std::int64_t{value} - table.first;
+      return table.Repeated(isUnsigned ? static_cast<std::uint32_t>(offset) : offset);
+    });
+  }
+
+ private:
+  // Narrower pixels keep the low bits.
+  HRESULT Triple(const Request& request, PixelBlock& out) const {
+    return MapBands<1>(m_input, request, out, Store::TruncateWrap, [wraps = IsInteger(out.Type())](double value) {
+      const double grey = wraps ? SignedBits(value) : value;
+      return std::array{grey, grey, grey};
+    });
+  }
+
+  template <class LookUp>
+  HRESULT Colour(const Request& request, PixelBlock& out, const LookUp& lookUp) const {
+    return MapBands<1>(m_input, request, out, Store::TruncateWrap, [&](double value) {
+      const ColourEntry colour = lookUp(SignedBits(value));
+      return ValidIf(colour != noColour, std::array{RedOf(colour), GreenOf(colour), BlueOf(colour)});
+    });
+  }
+
+  Input m_input;
+  std::optional<ColourTable> m_table;
+  bool m_repeats = false;
+};
+
+constexpr const char16_t* withheld[] = {c_name_BandProperties, c_name_WavelengthMin, c_name_WavelengthMax,
+                                        c_name_DatasetTag};
+// Hosts read these as they stand, although the first band holds red.
+constexpr ConstantKeyProperty bandColours[] = {
+    {u"Band_1", c_band_Blue}, {u"Band_2", c_band_Green}, {u"Band_3", c_band_Red}};
+
+constexpr FunctionClass about{
+    .clsid = "6A8D5AAE-8C8E-4B67-89B2-25E1E393557F"_guid,
+    .name = u"ColormapToRGBFunction",
+    .title = u"Colormap To RGB Function",
+    .description = u"Converts a single-band raster with a color map, to a three-band (red, green, and blue) raster.",
+    .make = MakeFunction<ColormapToRGBFunction>,
+    .withheld = withheld,
+    .dataType = c_value_Processed,
+    .keyProperties = bandColours,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
+    {.clsid = "853D2265-99B5-4C61-8D13-C7FF1CC2B09F"_guid, .namesErrorSource = false, .documentVersion = 10}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,14 @@
+// Arguments of the colormap to RGB function.
+#pragma once
+
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+struct IColormapToRGBFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "EF37B122-FF7B-4729-8375-D1F00E6CE3B3"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(bool, UnmappedAsRandomColor, .putsShort = true)  // the colours repeat beyond the colormap's values
+};
+
+}  // namespace tovi

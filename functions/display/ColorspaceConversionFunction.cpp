@@ -1,0 +1,123 @@
+// Converts between red, green and blue, and hue, saturation and value (Smith, "Color Gamut Transform Pairs", 1978).
+// The circle of hues has 240 units: red at 0 and 240, green at 80, blue at 160. Saturation runs from 0 to 255.
+#include "functions/display/ColorspaceConversionFunctionArguments.h"
+#include "functions/display/ColourPixels.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/BandDescriptions.h"
+#include "platform/pelmora/function/Maps.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IColorspaceConversionFunctionArguments>;
+using Triple = std::array<double, 3>;
+
+constexpr double unitsOfSextant = 40, sextantsOfUnit = 0.025;
+constexpr double fullSaturation = 255;
+
+// `Difference` is the type in which the pixels are subtracted. Grey has hue 0; pure red has 240.
+template <class Difference>
+Triple ConvertRGBToHSV(double red, double green, double blue, double valueFactor) {
+  const double lower = red < green ? red : green, least = lower < blue ? lower : blue;
+  const double higher = red > green ? red : green, most = higher > blue ? higher : blue;
+  const double range = static_cast<Difference>(most - least);
+  // The hue lies around the colour that is opposite to the weakest primary: cyan, magenta or yellow.
+  const double opposite = red == least ? 3 : green == least ? 5 : 1;
+  const double lean = static_cast<Difference>(red == least ? green - blue : green == least ? blue - red : red - green);
+  const double hue = (opposite - lean / range) * unitsOfSextant, saturation = range * fullSaturation / most;
+  const bool isGrey = !(most > least);
+  return {isGrey ? 0 : hue, isGrey ? 0 : saturation, most * valueFactor + 0.0};
+}
+
+// One sextant beyond the circle is allowed, so that every byte is a hue.
+bool IsHue(double hue) {
+  const double sextants = hue * sextantsOfUnit;
+  return (sextants >= 0) & (sextants < 7);
+}
+
+Triple ConvertHSVToRGB(double hue, double saturation, double value) {
+  const double x = IsHue(hue) ? hue * sextantsOfUnit : 0, sextant = std::floor(x);
+  const auto isIn = [sextant](double a, double b) { return (sextant == a) | (sextant == b); };
+  const bool isOdd = isIn(1, 3) | (sextant == 5);
+  const double fraction = isOdd ? x - sextant : (sextant + 1) - x, share = saturation * (1 / fullSaturation);
+  const double least = (1 - share) * value, middle = (1 - share * fraction) * value;
+  const double red = isIn(2, 3) ? least : isIn(1, 4) ? middle : value;
+  const double green = isIn(4, 5) ? least : isIn(1, 2) ? value : middle;
+  const double blue = isIn(3, 4) ? value : isIn(2, 5) ? middle : least;
+  return {red + 0.0, green + 0.0, blue + 0.0};  // the sum turns -0 into 0
+}
+
+// Whether every valid pixel is grey or has a hue.
+bool AllHaveHues(const PixelBlock& hsv) {
+  if (hsv.Type() == rstU8) return true;
+  bool all = true;
+  VisitPixelType(hsv.Type(), [&](auto tag) {
+    const auto *const hues = hsv.Pixels<decltype(tag)>(0), *const saturations = hsv.Pixels<decltype(tag)>(1);
+    for (std::int64_t i = 0; all && i < hsv.Count(); ++i)
+      all = IsHue(hues[i]) || saturations[i] == 0 ||
+            !(hsv.Mask(0).IsValid(i) && hsv.Mask(1).IsValid(i) && hsv.Mask(2).IsValid(i));
+  });
+  return all;
+}
+
+bool IsSupported(rstPixelType type) { return IsReal(type) && type >= rstU8 && type != rstS8; }
+
+class ColorspaceConversionFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    if (m_input.BandCount() != 3) return binding.Refuse(Args::Raster, E_BAND_COUNT);
+    m_conversion = Args::ConversionType(binding.arguments);
+    if (m_conversion != toviRGBToHSV && m_conversion != toviHSVToRGB)
+      return binding.Refuse(Args::ConversionType, E_INVALIDARG);
+    // A host that sets "Resampling" wants an image that a transform places resampled before it is converted.
+    const bool resamplesFirst =
+        binding.arguments.Get<std::int32_t>(u"Resampling") != 0 && IsRealTransform(m_input.raster->view.transform);
+    return binding.Describe(m_input, {.pixelType = rstU8, .newValues = true, .computesOnAnyGrid = resamplesFirst});
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    if (out.Bands() != 3) return S_FALSE;
+    if (!IsSupported(m_input.PixelType())) return RefusePixels(m_input.argument, m_input.PixelType());
+    if (!IsSupported(out.Type())) return RefusePixels(nullptr, out.Type());
+    if (m_conversion == toviHSVToRGB) return ToRGB(request, out);
+    return m_input.PixelType() == rstF32 ? ToHSV<float>(request, out) : ToHSV<double>(request, out);
+  }
+
+ private:
+  template <class Difference>
+  HRESULT ToHSV(const Request& request, PixelBlock& out) const {
+    const double factor = m_input.PixelType() == rstU8 ? 1 : 255.0 / 4095;  // all wider pixels count as 12 bits
+    return MapBands<3>(m_input, request, out, Store::HalfTruncateWrap, [factor](double red, double green, double blue) {
+      return ConvertRGBToHSV<Difference>(red, green, blue, factor);
+    });
+  }
+
+  HRESULT ToRGB(const Request& request, PixelBlock& out) const {
+    ComPtr<PixelBlock> hsv;
+    RETURN_IF_FAILED(m_input.Read(request, out, 3, m_input.PixelType(), hsv));
+    if (!AllHaveHues(*hsv)) return ChainError(E_FAIL, {}, m_input.argument, u"A hue is not from 0 to below 280.");
+    return MapBands<3>(*hsv, request, out, Store::HalfTruncateWrap, [](double hue, double saturation, double value) {
+      return ConvertHSVToRGB(hue, saturation, value);
+    });
+  }
+
+  Input m_input;
+  toviConversionType m_conversion = toviRGBToHSV;
+};
+
+constexpr FunctionClass about{
+    .clsid = "13B16685-CA39-478E-9B4C-02F12A73552E"_guid,
+    .name = u"ColorspaceConversionFunction",
+    .title = u"Color Model Conversion Function",
+    .description = u"Converts between color models, for example RGB to HSV.",
+    .make = MakeFunction<ColorspaceConversionFunction>,
+    .arguments = IColorspaceConversionFunctionArguments::iid,
+    .withheld = bandDescriptions,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "069B72CD-D41C-4C1F-8784-76609830AB8A"_guid}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,177 @@
+// The amplitude, intensity or phase of complex pixels, which may come as two rasters of their parts; or these two
+// joined.
+#include "functions/display/ComplexFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/Maps.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/sondrel/RadarUtil.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IComplexFunctionArguments>;
+
+enum class ValueType { Amplitude, Intensity, Phase, Complex, Unknown };  // in the order of complexValueTypes
+
+ValueType ValueTypeNamed(TextView name) {
+  const auto isNamed = [&](const char16_t* known) { return EqualNoCase(known, name); };
+  return static_cast<ValueType>(std::ranges::find_if(complexValueTypes, isNamed) - std::begin(complexValueTypes));
+}
+
+// rstUnknown for an input that the function does not take.
+rstPixelType OutputTypeFor(rstPixelType input, bool joins) {
+  switch (input) {
+    case rstS16: return joins ? rstComplexS16 : rstF32;
+    case rstS32: return joins ? rstComplexS32 : rstF64;
+    case rstF32: return joins ? rstComplexF32 : rstF32;
+    case rstF64: return joins ? rstComplexF64 : rstF64;
+    case rstComplexS16:
+    case rstComplexF32: return rstF32;
+    case rstComplexS32:
+    case rstComplexF64: return rstF64;
+    default: return rstUnknown;
+  }
+}
+
+// Complex pixels as two blocks of real ones.
+struct Parts {
+  ComPtr<PixelBlock> real, imaginary;
+};
+
+ComPtr<PixelBlock> MakePart(const PixelBlock& complex) {
+  return PixelBlock::Create(complex.Width(), complex.Height(), complex.Bands(), RealPixelType(complex.Type()));
+}
+
+Parts SplitPixels(const PixelBlock& complex) {
+  const Parts parts{MakePart(complex), MakePart(complex)};
+  for (std::int32_t band = 0; band < complex.Bands(); ++band) {
+    VisitPixelType(parts.real->Type(), [&]<class T>(T) {
+      const T* const pairs = complex.Pixels<T>(band);
+      T *const real = parts.real->Pixels<T>(band), *const imaginary = parts.imaginary->Pixels<T>(band);
+      for (std::int64_t i = 0, count = complex.Count(); i < count; ++i) {
+        real[i] = pairs[2 * i];
+        imaginary[i] = pairs[2 * i + 1];
+      }
+    });
+    parts.real->Mask(band).Intersect(complex.Mask(band));
+  }
+  return parts;
+}
+
+// The parts have the type of the complex pixels' elements.
+void JoinPixels(const Parts& parts, PixelBlock& complex) {
+  for (std::int32_t band = 0; band < complex.Bands(); ++band) {
+    VisitPixelType(parts.real->Type(), [&]<class T>(T) {
+      const T *const real = parts.real->Pixels<T>(band), *const imaginary = parts.imaginary->Pixels<T>(band);
+      T* const pairs = complex.Pixels<T>(band);
+      for (std::int64_t i = 0, count = complex.Count(); i < count; ++i) {
+        pairs[2 * i] = real[i];
+        pairs[2 * i + 1] = imaginary[i];
+      }
+    });
+    const BandOfBlock both[] = {{*parts.real, band}, {*parts.imaginary, band}};
+    IntersectMasks(both, complex, band);
+  }
+}
+
+class ComplexFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    if (IsReal(m_input.PixelType())) RETURN_IF_FAILED(OpenImaginaryParts(binding));
+    const String name = Args::ValueType(binding.arguments);
+    m_valueType = ValueTypeNamed(name);
+    const rstPixelType type = OutputTypeFor(m_input.PixelType(), m_valueType == ValueType::Complex);
+    if (type == rstUnknown) return binding.Refuse(Args::Raster, E_NOTIMPL);
+
+    RETURN_IF_FAILED(binding.Describe(
+        m_input, {.pixelType = type, .newValues = true, .picksBands = true, .readOptions = ReadGrid | ReadSlices}));
+    DescribePlaceOnMap(*binding.info);
+    if (BasicRasterDataset* dataset = m_input.raster->view.Dataset(); dataset && HasRadarProperties(*dataset))
+      SetRadarNoDataValue(binding.info);
+    binding.DefineKeyProperty(c_name_Unit, name);
+    return S_OK;
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    if (m_valueType == ValueType::Unknown) return ChainError(E_NOTIMPL, {}, Args::ValueType);
+    if (out.SeriesLength() != 1) return E_NOTIMPL;
+    Parts parts;
+    RETURN_IF_FAILED(ReadParts(request, out, parts));
+    if (!IsComplex(out.Type())) return Compute(parts, request, out);
+
+    const Parts results{MakePart(out), MakePart(out)};
+    if (m_valueType == ValueType::Complex && m_imaginary.raster) {
+      const auto same = [](double part) { return part; };
+      RETURN_IF_FAILED(MapValues(*parts.real, request, *results.real, Store::TruncateWrap, same));
+      RETURN_IF_FAILED(MapValues(*parts.imaginary, request, *results.imaginary, Store::TruncateWrap, same));
+    } else {
+      RETURN_IF_FAILED(Compute(parts, request, *results.real));
+    }
+    JoinPixels(results, out);
+    return S_OK;
+  }
+
+ private:
+  // The parts belong together pixel by pixel, wherever a transform would put the second raster.
+  HRESULT OpenImaginaryParts(Binding& binding) {
+    RETURN_IF_FAILED(binding.Open(Args::ImaginaryRaster, m_imaginary));
+    if (m_imaginary.BandCount() < m_input.BandCount()) return binding.Refuse(Args::ImaginaryRaster, E_BAND_COUNT);
+    RemoveGeodataXform(m_imaginary.raster->view);
+    return S_OK;
+  }
+
+  // An image that a transform places keeps its own pixels, but states the extent that it has on the map.
+  void DescribePlaceOnMap(IRasterInfo3& info) const {
+    ComPtr<IGeodataXform> transform;
+    info.get_GeodataXform(&transform);
+    if (!IsRealTransform(transform)) return;
+    const Grid& image = m_input.raster->view.grid;
+    const ComPtr<IEnvelope> extent = MakeEnvelope(image.extent);
+    if (Failed(transform->TransformExtent(toviNativeToMap, extent))) return;
+    const WKSEnvelope box = CoordsOf(extent);
+    ComPtr<ISpatialReference> reference;
+    info.get_SpatialReference(&reference);
+    info.put_Extent(MakeEnvelope(box, reference));
+    info.put_CellSize(Make<Pnt>(box.Width() / image.columns, box.Height() / image.rows));
+  }
+
+  HRESULT ReadParts(const Request& request, const PixelBlock& out, Parts& parts) const {
+    const rstPixelType type = m_input.PixelType();
+    RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), type, parts.real));
+    if (m_imaginary.raster) return m_imaginary.Read(request, out, out.Bands(), type, parts.imaginary);
+    parts = SplitPixels(*parts.real);
+    return S_OK;
+  }
+
+  // Where pairs are asked for and cannot be given, the result is their amplitude.
+  HRESULT Compute(const Parts& parts, const Request& request, PixelBlock& out) const {
+    const auto map = [&](const auto& formula) {
+      return MapValues({*parts.real, *parts.imaginary}, request, out, Store::TruncateWrap, formula);
+    };
+    switch (m_valueType) {
+      case ValueType::Intensity: return map([](double re, double im) { return re * re + im * im; });
+      case ValueType::Phase: return map([](double re, double im) { return std::atan2(im, re); });
+      default: return map([](double re, double im) { return std::sqrt(re * re + im * im); });
+    }
+  }
+
+  Input m_input, m_imaginary;  // the second has no raster when the first is complex
+  ValueType m_valueType = ValueType::Amplitude;
+};
+
+constexpr FunctionClass about{
+    .clsid = "7F9B9795-6D98-4F8B-AEB8-71FC8FE92E49"_guid,
+    .name = u"ComplexFunction",
+    .title = u"Complex Function",
+    .description = u"Computes magnitude of complex values.",
+    .make = MakeFunction<ComplexFunction>,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "9BDB943E-2167-42B5-9DA6-A9CC46EE1A94"_guid,
+                                                              .documentVersion = 11}));
+
+}  // namespace
+}  // namespace tovi

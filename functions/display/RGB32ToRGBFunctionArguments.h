@@ -1,0 +1,14 @@
+// Arguments of the RGB32 to RGB function.
+#pragma once
+
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+struct IRGB32ToRGBFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "AE92B353-B8F9-4866-A06E-0B0F5A3D23EB"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(bool, UseAlpha)  // as a fourth band
+};
+
+}  // namespace tovi

@@ -1,0 +1,22 @@
+// The colormaps and ramps that are known by name, in any letter case.
+#pragma once
+
+#include "platform/host/colour/ColorRamp.h"
+
+namespace tovi {
+
+inline constexpr const char16_t* colorRampNames[] = {u"Black to White", u"White to Black", u"Blue to Red",
+                                                     u"Red to Green",   u"Yellow to Red",  u"Green to Blue",
+                                                     u"Elevation",      u"Spectrum"};
+// A new ramp; E_INVALIDARG, chained, for any other name.
+HRESULT CreateRampByName(TextView name, ComPtr<IColorRamp>& out);
+
+// Seven colormaps, then the ramps. "Elevation" is the colormap here, which has other colours than the ramp.
+inline constexpr const char16_t* colormapNames[] = {
+    u"Random",       u"NDVI",          u"NDVI2",          u"NDVI3",          u"Elevation",
+    u"Gray",         u"Hillshade",     u"Black to White", u"White to Black", u"Blue to Red",
+    u"Red to Green", u"Yellow to Red", u"Green to Blue",  u"Spectrum"};
+// The colours of the values from 0 on; none for any other name.
+std::vector<ColourEntry> NamedColours(TextView name);
+
+}  // namespace tovi

@@ -1,0 +1,26 @@
+// Ramps in JSON, as people and web clients write them:
+//   {"type": "algorithmic", "fromColor": [255, 0, 0, 255], "toColor": [0, 0, 255, 255],
+//    "algorithm": "toviCIELabAlgorithm"}
+//   {"type": "multipart", "colorRamps": [{…, "start": 0, "stop": 30}, {…, "start": 30, "stop": 100}]}
+//   {"type": "RandomColorRamp"}
+#pragma once
+
+#include "platform/host/colour/ColorRamp.h"
+#include "platform/host/documents/Json.h"
+
+namespace tovi {
+
+enum class RampType { Unknown, Algorithmic, Multipart, Random };
+RampType RampTypeOf(TextView type);  // of the member "type", in any letter case
+
+// E_INVALIDARG for an unknown type, E_FAIL for a blend without "algorithm"; the codes E_RAMP_… are chained.
+HRESULT CreateRampFromJSON(IJSONObject* json, ComPtr<IColorRamp>& out);
+HRESULT ChainRampError(HRESULT code);
+
+// The members besides "type". A failed read leaves `out` as it was.
+HRESULT ReadBlend(IJSONObject* json, RampPart& out);
+HRESULT ReadParts(IJSONObject* json, std::vector<RampPart>& out);
+HRESULT WriteBlend(const RampPart& blend, IJSONObject& json);
+HRESULT WriteParts(const std::vector<RampPart>& parts, IJSONObject& json);
+
+}  // namespace tovi

@@ -1,0 +1,14 @@
+#include "platform/host/rasters/PackedColours.h"
+
+namespace tovi {
+namespace {
+
+class PackedColorResampler final : public Object<IValueResampler> {
+ public:
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_PackedColorResampler, out); }
+};
+
+const LayerClass packedClass{CLSID_PackedColorResampler, u"PackedColorResampler", CreateObject<PackedColorResampler>};
+
+}  // namespace
+}  // namespace tovi

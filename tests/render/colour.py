@@ -1,0 +1,116 @@
+#!/usr/bin/python3
+"""Gives colours to `render` in every form, and compares them with gdal_translate, colorsys and GDAL's own palettes."""
+import colorsys
+import json
+import os
+import subprocess
+import sys
+
+import numpy as np
+from osgeo import gdal
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render, write
+
+random = np.random.default_rng(1)
+CODES = write("codes.tif", np.array([[0, 255]], "u1"))
+
+
+def run(*words):
+    return subprocess.run([os.path.abspath(sys.argv[1]), *words], capture_output=True, text=True, cwd=FOLDER)
+
+
+def function(name, **arguments):
+    return {"rasterFunction": name, "rasterFunctionArguments": arguments}
+
+
+def text_file(name, text):
+    with open(f"{FOLDER}/{name}", "w") as file:
+        file.write(text)
+    return f"{FOLDER}/{name}"
+
+
+def check_expansion():
+    """Also colours that have the input's NoData number as a part, and more than 256 of them."""
+    for kind, count in ("u1", 256), ("u2", 1000):
+        classes = write("classes.tif", random.integers(0, count, (301, 1100)).astype(kind))
+        table = gdal.ColorTable()
+        for value, colour in enumerate(random.integers(0, 256, (count, 3)).tolist()):
+            table.SetColorEntry(value, tuple(colour))
+        data = gdal.Open(classes, gdal.GA_Update)
+        data.GetRasterBand(1).SetColorTable(table)
+        data.GetRasterBand(1).SetNoDataValue(255)
+        has_data = data.ReadAsArray() != 255
+        data = None
+        theirs = gdal.Translate("", classes, format="MEM", rgbExpand="rgb").ReadAsArray()
+        ours, valid = render("ColormapToRGB", "rgb.tif", "Raster=" + classes)
+        assert (valid == has_data).all() and (ours == theirs)[:, valid].all(), kind
+
+
+def check_forms():
+    """Each way to say: from blue at 0 to red at 255."""
+    file = text_file("two.clr", "0 0 0 255\n255 255 0 0\n")
+    ramp = dict(type="algorithmic", fromColor=[0, 0, 255, 255], toColor=[255, 0, 0, 255], algorithm="toviCIELabAlgorithm")
+    direct = ["Colormap", "Raster=" + CODES]
+    variable = text_file("variable.json", json.dumps(function("Colormap", Raster=CODES, Colormap="$Colours")))
+    written = text_file("written.json", json.dumps(function("Colormap", Raster=CODES, ColormapFile=file)))
+    assert run(*direct, "ColorRamp=" + json.dumps(ramp), "-o", "kept.zfr").returncode == 0
+    for source, *words in (direct + ["Colormap=blue to red"], direct + ["ColormapName=Spectrum"],
+                           direct + ["Colormap=" + file], direct + ["ColormapFile=" + file],
+                           direct + ["Colormap=[[0, 0, 0, 255], [255, 255, 0, 0]]"],
+                           direct + ["ColorRamp=Blue to Red"], direct + ["ColorRampName=Spectrum"],
+                           [variable, "Colours=" + file], [written], [f"{FOLDER}/kept.zfr"]):
+        render(source, "coloured.tif", *words)
+        shown = gdal.Translate("", f"{FOLDER}/coloured.tif", format="MEM", rgbExpand="rgb").ReadAsArray()
+        assert shown[:, 0].T.tolist() == [[0, 0, 255], [255, 0, 0]], words
+
+
+def check_help():
+    listing = run("--list", "Colormap").stdout
+    assert "NDVI3" in listing and "Yellow to Red" in listing, listing
+    unknown = text_file("unknown.json", json.dumps(function("Colormap", Raster=CODES, ColorRamp="Plaid")))
+    direct = ["Colormap", "Raster=" + CODES]
+    for words, *reasons in ((direct + ["Colormap=Plaid"], "Colormap: Plaid", "Hillshade"),
+                            (direct + ["Colormap=[[0, 1]]"], "Colormap: [[0, 1]]"),
+                            (direct + ["Colormap=" + text_file("bad.clr", "0 1 2 3\n1 2\n")], "Colormap: ", "Line 2"),
+                            (direct + ['ColorRamp={"type": "multipart"}'], "ColorRamp: ", "no parts"),
+                            ([unknown], "ColorRamp: Plaid", "Spectrum")):
+        done = run(*words, "-o", "never.tif")
+        assert done.returncode == 1 and all(reason in done.stderr for reason in reasons), (words, done.stderr)
+
+
+def check_colour_models():
+    rgb = random.integers(0, 256, (3, 40, 50)).astype("u1")
+    hsv, _ = render("ColorspaceConversion", "hsv.tif", "Raster=" + write("rgb.tif", rgb), "--type", "F64")
+    want = np.apply_along_axis(lambda pixel: colorsys.rgb_to_hsv(*pixel), 0, rgb.astype(float))
+    assert np.allclose(hsv[0] % 240, want[0] * 240) and np.allclose(hsv[1:], [want[1] * 255, want[2]])
+    back, _ = render("ColorspaceConversion", "back.tif", f"Raster={FOLDER}/hsv.tif", "ConversionType=HSVToRGB")
+    assert (back == rgb).all()
+
+
+def check_palette():
+    """The colours are about as near to the picture's as those of GDAL's median cut, and each is its pixels' mean."""
+    y, x = np.mgrid[0:300, 0:2100] / 100
+    smooth = np.stack([np.sin(x) * y, np.cos(x / 3 + y) * 3, np.sin(y + 2 * x) + y - 1.5]) * 35 + 128
+    rgb = np.clip(smooth + random.normal(0, 4, smooth.shape), 0, 255).astype("u1")
+    picture = write("picture.tif", rgb)
+    indices, valid = render("RGBToColormap", "indices.tif", "Raster=" + picture)
+    ours = gdal.Translate("", f"{FOLDER}/indices.tif", format="MEM", rgbExpand="rgb").ReadAsArray().astype(float)
+    assert valid.all() and len(np.unique(indices)) == 255
+    for band in range(3):
+        means = np.bincount(indices.ravel(), rgb[band].ravel()) / np.bincount(indices.ravel())
+        assert (np.floor(means + 0.5)[indices] == ours[band]).all()
+
+    data, table = gdal.Open(picture), gdal.ColorTable()
+    gdal.ComputeMedianCutPCT(*(data.GetRasterBand(band) for band in (1, 2, 3)), 255, table)
+    sample = rgb.reshape(3, -1).T[::97].astype(float)
+    palette = np.array([table.GetColorEntry(i)[:3] for i in range(table.GetCount())])
+    their_error = np.linalg.norm(sample[:, None] - palette, axis=2).min(axis=1).mean()
+    assert np.linalg.norm(ours - rgb, axis=0).mean() < 1.1 * their_error
+
+
+check_expansion()
+check_forms()
+check_help()
+check_colour_models()
+check_palette()
