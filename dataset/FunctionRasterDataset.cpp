@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "dataset/FunctionRasterDatasetName.h"
+#include "dataset/NativeCells.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/function/Template.h"
@@ -118,6 +119,10 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   std::int32_t columns = 0, rows = 0, resampling = -1;
   m_info->get_Width(&columns);
   m_info->get_Height(&rows);
+  if (const std::optional<Grid> cells = NativeCellsOf(*m_info)) {
+    columns = cells->columns;
+    rows = cells->rows;
+  }
   m_info->get_BandCount(&about.bandCount);
   m_info->get_PixelType(&about.pixelType);
   m_info->get_Extent(&extent);

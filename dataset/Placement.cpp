@@ -1,5 +1,6 @@
 // Where a function dataset lies on the map, and the changes of it that are kept with the properties.
 #include "dataset/FunctionRasterDataset.h"
+#include "dataset/NativeCells.h"
 #include "platform/pelmora/kernels/Footprint.h"
 
 namespace tovi {
@@ -14,6 +15,11 @@ void FunctionRasterDataset::TakeStoredTransform(IRasterInfo3& stored) {
   m_isMoved = transform && (IsRealTransform(transform) || IsValidSpatialReference(reference));
   if (!m_isMoved) return;
   m_info->get_SpatialReference(&m_ownReference);
+  if (const std::optional<Grid> cells =
+          NativeCellsOf(*m_info)) {  // where the function's own transform put them is void
+    m_info->put_Extent(MakeEnvelope(cells->extent, cells->reference));
+    m_info->put_CellSize(Make<Pnt>(cells->CellWidth(), cells->CellHeight()));
+  }
   m_info->put_GeodataXform(transform);
   m_info->get_Extent(&extent);
   if (!IsRealTransform(transform)) m_info->put_Extent(MakeEnvelope(CoordsOf(extent), reference));

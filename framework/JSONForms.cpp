@@ -1,6 +1,7 @@
 #include "framework/JSONForms.h"
 
 #include "platform/host/documents/PropertySet.h"
+#include "platform/host/rasters/RasterHistograms.h"
 #include "platform/host/tables/RecordSet.h"
 
 namespace tovi {
@@ -157,12 +158,12 @@ HRESULT ReadRecordSet(IJSONObject* json, ComPtr<IUnknown>& out) {
 HRESULT ReadHistograms(IRasterJSONConverter& converter, IJSONObject* json, ComPtr<IUnknown>& out) {
   ComPtr<IJSONArray> elements;
   if (!TryGet(json, u"histograms", elements)) return E_INVALIDARG;
-  const ComPtr<IArray> histograms = MakeObjectArray();
+  const ComPtr<IRasterHistograms> histograms = MakeRasterHistograms();
   for (const Variant& element : ElementsOf(elements)) {
     ComPtr<IUnknown> histogram;
     if (!ObjectOf<IJSONObject>(element)) return E_INVALIDARG;
     RETURN_IF_FAILED(converter.FromJSON(element.punkVal, u"RasterHistogram", &histogram));
-    RETURN_IF_FAILED(histograms->Add(histogram));
+    RETURN_IF_FAILED(histograms->Add(histogram.Query<IRasterHistogram>()));
   }
   out = histograms.Query<IUnknown>();
   return S_OK;

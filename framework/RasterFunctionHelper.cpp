@@ -126,7 +126,9 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   info->put_ComputesOnAnyGrid(ToVariantBool(ComputesOnAnyGrid()));
   info->put_PicksBands(m_picksBands);
   const double cellWidth = view.grid.CellWidth(), cellHeight = view.grid.CellHeight();
-  info->put_CellSize(Make<Pnt>(cellWidth, cellHeight));
+  // Extent and cell size are in the info's reference, that of the map, also when the function works in native space.
+  info->put_Extent(MakeEnvelope(placed.extent, placed.reference));
+  info->put_CellSize(Make<Pnt>(placed.CellWidth(), placed.CellHeight()));
   ComPtr<IRasterLODInfos> levels;
   if (ComputesOnAnyGrid()) {
     m_options |= ReadGrid;

@@ -92,6 +92,7 @@ HRESULT RasterInfo::put_NativeExtent(IEnvelope* extent) {
 HRESULT RasterInfo::get_CellSize(IPnt** out) { return HandOut(Make<Pnt>(m_cellSize.x, m_cellSize.y), out); }
 HRESULT RasterInfo::put_CellSize(IPnt* size) {
   m_cellSize = CoordsOf(size);
+  if (!IsRealTransform(m_transform)) m_nativeCellSize = m_cellSize;  // it stays when a transform is put later
   return S_OK;
 }
 

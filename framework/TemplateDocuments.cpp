@@ -95,6 +95,9 @@ void RasterFunctionTemplate::PersistChain(Archive& archive) {
   }
   if (!archive.reads || Failed(archive.Result())) return;
   if (isStream && count > 0) arguments = list;
+  // In JSON a variable in place of arguments only carries its object.
+  if (archive.form == Archive::Json && arguments.Query<IRasterFunctionVariable>())
+    if (const auto carried = ObjectOf<IUnknown>(Dereference(Variant(arguments)))) arguments = carried;
   PutFunctionAndArguments(function, TakeOut(arguments));
 }
 

@@ -41,6 +41,19 @@ bool TakesRaster(IRasterFunction* function) {
   return false;
 }
 
+// The rasters that JSON in place of arguments describes, also inside a list. Anything else stays as it is.
+ComPtr<IUnknown> RastersOf(IUnknown* arguments) {
+  if (const auto list = Query<IArray>(arguments)) {
+    std::int32_t index = 0;
+    for (const ComPtr<IUnknown>& element : ElementsOf(list.Get())) list->put_Element(index++, RastersOf(element));
+    return arguments;
+  }
+  Variant raster;
+  const bool isJson = Query<IJSONObject>(arguments) || Query<IJSONArray>(arguments);
+  if (!isJson || Failed(GetRasterValue(Variant(arguments), nullptr, false, raster))) return arguments;
+  return AsObject(raster);
+}
+
 // What a function without an arguments class works on: the first raster among the members, or the one that the template
 // is applied to.
 HRESULT WrapRaster(IJSONObject* json, const String& variable, IRasterFunctionTemplateMapper* mapper,
@@ -164,12 +177,8 @@ HRESULT RasterFunctionTemplate::ReadShortForm(IJSONObject* json, IRasterFunction
 }
 
 HRESULT RasterFunctionTemplate::PutFunctionAndArguments(IRasterFunction* function, IUnknown* arguments) {
-  Variant raster;
-  const bool isList = Query<IJSONObject>(arguments) || Query<IJSONArray>(arguments);
-  const bool isRaster =
-      isList && TakesRaster(function) && Succeeded(GetRasterValue(Variant(arguments), nullptr, false, raster));
   put_Function(function);
-  return put_Arguments(isRaster ? AsObject(raster).Get() : arguments);
+  return put_Arguments(TakesRaster(function) ? RastersOf(arguments).Get() : arguments);
 }
 
 }  // namespace tovi

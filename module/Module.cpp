@@ -5,6 +5,7 @@
 
 #include "module/ClassFactory.h"
 #include "module/ObjectMap.h"
+#include "platform/runtime/Files.h"
 #include "platform/runtime/Registry.h"
 
 #define EXPORTED extern "C" __attribute__((visibility("default")))
@@ -42,10 +43,22 @@ bool RemoveStaleRegistration(const Class& row) {
          registry::DeleteTree(stale + u".1");
 }
 
-String OwnPath() {
-  Dl_info info;
-  return dladdr(reinterpret_cast<void*>(&OwnPath), &info) ? FromUtf8(info.dli_fname) : String();
+// The library's file, under which it registers its classes; empty until the library is attached.
+String& OwnPath() {
+  static String path;
+  return path;
 }
+
+// The path is made full at once: a library that was loaded by a relative one must be found after the process has gone
+// to another folder.
+HRESULT Attach(void* instance) {
+  Dl_info info;
+  if (!dladdr(instance, &info)) return E_FAIL;
+  OwnPath() = FullPath(FromUtf8(info.dli_fname));
+  return S_OK;
+}
+
+constexpr std::uint32_t processAttach = 1;
 
 void Register(const ObjectMapEntry& entry, const String& path) {
   const Class& row = entry.row;
@@ -71,6 +84,16 @@ void Register(const ObjectMapEntry& entry, const String& path) {
 }  // namespace tovi
 
 using namespace tovi;
+
+// `instance` is any address inside the library. Titles and messages are part of the library itself, so there is no
+// translated module to load, and none to free when the process ends. Nothing here can fail the load.
+EXPORTED std::int32_t DllMain(void* instance, std::uint32_t reason, void*) {
+  if (reason == processAttach) Guard([&] { return Attach(instance); });
+  return true;
+}
+
+// The system's loader knows no DllMain.
+[[gnu::constructor]] static void OnLoad() { DllMain(reinterpret_cast<void*>(&OnLoad), processAttach, nullptr); }
 
 EXPORTED HRESULT DllGetClassObject(const GUID& clsid, const GUID& iid, void** out) {
   return Guard([&]() -> HRESULT {

@@ -58,10 +58,9 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
   if (!IsReal(larger)) return binding.Refuse(nullptr, E_PIXEL_TYPE);
   const Variant adjust = Args::AdjustPixelType.Value(binding.arguments);
   m_workType = adjust.vt == VT_BOOL && !adjust.boolVal ? larger : WorkType(first, second, m_operation);
-  // Whole numbers that have no place in the work type are read as they are.
+  // Values that have no place in the work type are read as they are: converting them would clamp or round them.
   for (Input* input : {&m_first, &m_second})
-    if (!IsInteger(input->PixelType()) || Holds(m_workType, input->PixelType()))
-      input->raster->view.pixelType = m_workType;
+    if (Holds(m_workType, input->PixelType())) input->raster->view.pixelType = m_workType;
 
   RETURN_IF_FAILED(
       binding.Describe(m_first, {.pixelType = Remembered(m_workType), .newValues = true, .picksBands = true}));

@@ -1,5 +1,7 @@
 #include "functions/local/ArithmeticFunctionArguments.h"
 
+#include "platform/pelmora/function/Resolving.h"
+
 namespace tovi {
 
 HRESULT ArithmeticFunctionArguments::get_Raster2(IUnknown** out) {
@@ -17,6 +19,27 @@ HRESULT ArithmeticFunctionArguments::get_Operation(toviRasterArithmeticOperation
   for (const Choice& choice : arithmeticOperations)
     if (EqualNoCase(Trim(text), choice.name)) number = choice.value;
   return Answer(static_cast<toviRasterArithmeticOperation>(number), out);
+}
+
+// Either input may be a number, unless the arguments say which one holds the constants.
+HRESULT ArithmeticFunctionArguments::Resolve(IRow* row, IPropertySet* properties) {
+  return Guard([&] {
+    ResolveArgument(*this, RasterToGenerate, row, properties);
+    const std::int32_t generated = RasterToGenerate(*this);
+    const ComPtr<IPropertySet> settings = properties ? ComPtr<IPropertySet>(properties) : MakePropertySet();
+    const auto resolveInput = [&](const char16_t* name, std::int32_t number) {
+      const ArgumentKind kind = number == generated ? ArgumentKind::DoubleArray : ArgumentKind::Raster;
+      ResolveArgument(*this, {.name = name, .kind = kind}, row, settings);
+    };
+    if (generated < 0) settings->SetProperty(acceptsScalarProperty, Variant());
+    resolveInput(Raster, 1);
+    resolveInput(Raster2, 2);
+    if (generated < 0) settings->RemoveProperty(acceptsScalarProperty);
+    ResolveArgument(*this, Operation, row, properties);
+    ResolveArgument(*this, ExtentType, row, properties);
+    ResolveArgument(*this, CellsizeType, row, properties);
+    return S_OK;
+  });
 }
 
 }  // namespace tovi

@@ -40,7 +40,7 @@ struct IArithmeticFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .whenAbsent = S_OK)
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes,
            .whenAbsent = S_OK)
-  ARGUMENT_ROW(std::int32_t, RasterToGenerate, .fallback = -1)
+  ARGUMENT_ROW(std::int32_t, RasterToGenerate, .fallback = -1)  // 1 or 2: that input is constants, the other a raster
   ARGUMENT_ROW(bool, AdjustPixelType, .fallback = true, .resolves = false, .inJson = false)
   ARGUMENT_ROW(Variant, RasterInfo, .resolves = false,
                .inJson = false)  // the shape of the output when both sides are numbers
@@ -60,6 +60,7 @@ class ArithmeticFunctionArguments final
 
   HRESULT get_Raster2(IUnknown** out) override;                        // a number comes out as a Scalar
   HRESULT get_Operation(toviRasterArithmeticOperation* out) override;  // also of its name
+  HRESULT Resolve(IRow* row, IPropertySet* properties) override;
 };
 
 }  // namespace tovi

@@ -48,11 +48,13 @@ class ClipFunction final : public RasterFunction {
   HRESULT OpenClippingRaster(const Binding& binding);
   HRESULT CropOutput(const Binding& binding, IEnvelope* asked, WKSEnvelope& out) const;
   HRESULT MakeFilter(const ComPtr<IGeometry>& area);
+  HRESULT SelectByArea(const Request& request, BitMask& staying) const;
   HRESULT SelectByRaster(const Request& request, BitMask& staying) const;
 
   Input m_input;
   Input m_clipping;
   std::unique_ptr<GeometryClipFilter> m_filter;  // when there is no clipping raster
+  bool m_isAreaPlaced = false;                   // it has a reference of its own
   std::int32_t m_type = toviClippingOutside;
 };
 
@@ -81,15 +83,15 @@ HRESULT ClipFunction::CropOutput(const Binding& binding, IEnvelope* asked, WKSEn
 HRESULT ClipFunction::MakeFilter(const ComPtr<IGeometry>& area) {
   const Grid& grid = m_input.raster->view.grid;
   const ComPtr<ISpatialReference> reference = ReferenceOf(area);
-  const bool areaIsPlaced = IsValidSpatialReference(reference);
+  m_isAreaPlaced = IsValidSpatialReference(reference);
   WKSEnvelope box = grid.extent;
   ComPtr<IGeometry> near = area;
-  if ((IsValidSpatialReference(grid.reference) || !areaIsPlaced) &&
+  if ((IsValidSpatialReference(grid.reference) || !m_isAreaPlaced) &&
       Succeeded(Project(box, grid.reference, reference))) {
     const ComPtr<IEnvelope> around = MakeEnvelope(box);
     around->Expand(1.5, 1.5, VARIANT_TRUE);
     near = CutPolygon(area, CoordsOf(around));
-    if (!areaIsPlaced) near->putref_SpatialReference(grid.reference);
+    if (!m_isAreaPlaced) near->putref_SpatialReference(grid.reference);
   }
   m_filter = std::make_unique<GeometryClipFilter>(near, m_type);
   const PolygonRasterizer* prepared = nullptr;
@@ -127,6 +129,16 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   return Failed(result) ? binding.Refuse(Args::ClippingGeometry, result) : S_OK;
 }
 
+// Nobody knows where an area on the map lies on cells without a reference, so it cuts none of them.
+HRESULT ClipFunction::SelectByArea(const Request& request, BitMask& staying) const {
+  Grid grid = request.grid;
+  if (!IsValidSpatialReference(grid.reference)) grid.reference = m_input.raster->view.grid.reference;
+  if (IsValidSpatialReference(grid.reference) || !m_isAreaPlaced)
+    return m_filter->Select({grid, request.column, request.row}, staying);
+  staying.SetAllValid();
+  return S_OK;
+}
+
 // Cells that are valid and not 0 are the area.
 HRESULT ClipFunction::SelectByRaster(const Request& request, BitMask& staying) const {
   const auto cells = PixelBlock::Create(staying.GetWidth(), staying.GetHeight(), 1, m_clipping.PixelType());
@@ -141,10 +153,7 @@ HRESULT ClipFunction::SelectByRaster(const Request& request, BitMask& staying) c
 HRESULT ClipFunction::Read(const Request& request, PixelBlock& out) const {
   std::vector<std::uint8_t> bits(MaskBytes(out.Count()));
   BitMask staying(bits.data(), out.Width(), out.Height());
-  Grid grid = request.grid;
-  if (!IsValidSpatialReference(grid.reference)) grid.reference = m_input.raster->view.grid.reference;
-  RETURN_IF_FAILED(m_clipping.raster ? SelectByRaster(request, staying)
-                                     : m_filter->Select({grid, request.column, request.row}, staying));
+  RETURN_IF_FAILED(m_clipping.raster ? SelectByRaster(request, staying) : SelectByArea(request, staying));
   if (!staying.AnyValid()) {
     out.Clear();
     return S_OK;

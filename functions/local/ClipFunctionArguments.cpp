@@ -65,6 +65,10 @@ HRESULT ClipFunctionArguments::Resolve(IRow* row, IPropertySet* properties) {
 // An extent without an area is the area too.
 HRESULT ClipFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
   RETURN_IF_FAILED(FunctionArguments::FromJSON(json, mapper));
+  for (const char16_t* name : {UseInputFeatureGeometry.name, ComputeExtent.name}) {
+    bool isSet = false;  // hosts read these two as 16-bit numbers
+    if (TryGet(json, name, isSet)) RETURN_IF_FAILED(PutValue(name, Variant(ToVariantBool(isSet))));
+  }
   const auto extent = Extent(*this);
   return extent && !ClippingGeometry.IsGiven(*this) ? put_ClippingGeometry(extent) : S_OK;
 }

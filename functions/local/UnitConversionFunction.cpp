@@ -33,6 +33,7 @@ class UnitConversionFunction final : public RasterFunction {
  private:
   HRESULT FindUnits(const Binding& binding);
   HRESULT FindLine(const Binding& binding);
+  bool PassesUnchanged(rstPixelType wanted) const;
   HRESULT ConvertRadar(const Operand& values, const Request& request, PixelBlock& out) const;
 
   Input m_input;
@@ -100,8 +101,17 @@ HRESULT UnitConversionFunction::FindLine(const Binding& binding) {
   return S_OK;
 }
 
+// Between equal units only the pixel type is left to convert. Where that has nothing to do the pixels stay as they are:
+// the rule that stores results would raise negative whole numbers by one.
+bool UnitConversionFunction::PassesUnchanged(rstPixelType wanted) const {
+  if (m_from != m_to) return false;
+  const rstPixelType own = m_input.PixelType();
+  const bool hasAmplitudes = own == rstComplexS16 && IsRadar(m_from);
+  return Holds(wanted, own) || !IsReal(wanted) || !(IsReal(own) || hasAmplitudes);
+}
+
 HRESULT UnitConversionFunction::Read(const Request& request, PixelBlock& out) const {
-  if (m_from == m_to) return m_input.Read(request, out);
+  if (PassesUnchanged(out.Type())) return m_input.Read(request, out);
   if (!IsRadar(m_from))
     return MapValues(m_input, request, out, Store::HalfTruncateWrap,
                      [line = m_line](double v) { return v * line.scale + line.offset; });
@@ -116,7 +126,7 @@ HRESULT UnitConversionFunction::ConvertRadar(const Operand& values, const Reques
   const auto map = [&](const auto& formula) {
     return MapValues(values, request, out, Store::HalfTruncateWrap, formula);
   };
-  if (m_to == toviComplex) return map([](double v) { return v; });
+  if (m_to == toviComplex || m_to == m_from) return map([](double v) { return v; });
   if (IsDecibel(m_from) && IsDecibel(m_to))
     return map([factor = IsIntensity(m_to) ? 2 : 0.5](double v) { return v * factor; });
   const bool squares = IsIntensity(m_to) && !IsIntensity(m_from), roots = IsIntensity(m_from) && !IsIntensity(m_to);

@@ -9,6 +9,7 @@
 #include "platform/host/documents/Xml.h"
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/RasterHistograms.h"
 #include "platform/pelmora/function/ArgumentArray.h"
 #include "platform/pelmora/function/FunctionHelper.h"
 #include "platform/pelmora/function/PathManagers.h"
@@ -437,6 +438,23 @@ TEST(JSONConverterTest, RefusesListsAndTablesThatItCannotReadWhole) {
     EXPECT_EQ(ObjectFromJSON(ParseJSONObject(json), nullptr, object), expected) << ToUtf8(json);
     EXPECT_EQ(object != nullptr, expected == S_OK) << ToUtf8(json);
   }
+}
+
+TEST(JSONConverterTest, ReadsHistogramsIntoTheirCollection) {
+  const auto json = ParseJSONObject(
+      uR"({"type": "RasterHistograms", "histograms": [
+      {"min": 0, "max": 2, "counts": [5, 3]}, {"min": 1, "max": 4, "counts": [7]}]})");
+  ComPtr<IUnknown> read, copy;
+  ASSERT_EQ(ObjectFromJSON(json, nullptr, read), S_OK);
+  ASSERT_EQ(CloneThroughStream(read, copy), S_OK);
+  const auto histograms = copy.Query<IRasterHistograms>();
+  ComPtr<IRasterHistogram> second;
+  BandHistogram values;
+  ASSERT_TRUE(histograms);
+  ASSERT_EQ(histograms->get_Element(1, &second), S_OK);
+  second->get_Values(&values);
+  EXPECT_EQ(values.counts, std::vector<double>{7});
+  EXPECT_EQ(histograms->get_Element(2, &second), E_INVALIDARG);
 }
 
 TEST(JSONConverterTest, MakesCopiesOfRegisteredPrototypes) {

@@ -190,6 +190,36 @@ TEST_F(StoredRasterInfo, HasTheLevelsOfItsPyramid) {
   }
 }
 
+// Columns run north and rows east, in cells of 10 m.
+TEST_F(StoredRasterInfo, OfARotatedRasterLiesOnTheMap) {
+  const Values pixels{1, 2, 3, 4, 5, 6, 7, 8};
+  const String rotated =
+      u"<VRTDataset rasterXSize='4' rasterYSize='2'><SRS>EPSG:32633</SRS>"
+      u"<GeoTransform>500000, 0, 10, 5000000, 10, 0</GeoTransform><VRTRasterBand "
+      u"dataType='Byte'><SimpleSource><SourceFilename>" +
+      Store(u"a.tif", {4, 2, rstU8, {pixels}}) + u"</SourceFilename></SimpleSource></VRTRasterBand></VRTDataset>";
+  ComPtr<BasicRasterDataset> file;
+  ASSERT_EQ(OpenRasterDataset(rotated, file), S_OK);
+  const auto chain = Chain("IdentityFunction", {{u"Raster", rotated}});
+  ComPtr<IRasterInfo3> info;
+  ComPtr<IEnvelope> extent, native;
+  ComPtr<IPnt> cell;
+  chain.Query<IFunctionRasterDataset>()->get_RasterInfo(&info);
+  info->get_Extent(&extent);
+  info->get_NativeExtent(&native);
+  info->get_CellSize(&cell);
+  EXPECT_NEAR(CoordsOf(extent).xmin, 500000, 1e-6);
+  EXPECT_NEAR(CoordsOf(extent).ymax, 5000040, 1e-6);
+  EXPECT_NEAR(CoordsOf(cell).x * CoordsOf(cell).y, 100, 1e-6);
+  EXPECT_EQ(CoordsOf(native).Width(), 4);
+  EXPECT_EQ(chain->About().native.columns, 4);
+  ExpectValues(Read(chain->FullRaster()), Read(file->FullRaster()));
+  // Without the rotation the function's own cells show.
+  const auto upright = MakeIdentityTransform(file->About().reference);
+  ASSERT_EQ(chain.Query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(upright), S_OK);
+  ExpectValues(Read(chain->FullRaster()), pixels);
+}
+
 TEST_F(StoredRasterInfo, HasTheColoursOfItsFile) {
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(OpenRasterDataset(u"<VRTDataset rasterXSize='1' rasterYSize='1'><VRTRasterBand dataType='Byte' band='1'>"

@@ -315,6 +315,26 @@ TEST(TemplateTest, GivesAListOfRastersToAFunctionThatTakesOne) {
   EXPECT_EQ(Read(dataset->FullRaster())[4], 270) << "down to the west";
 }
 
+TEST(TemplateTest, TakesRastersInPlaceOfArgumentsOutOfTheirWrappers) {
+  const String height = uR"({"rasterFunction": "Identity", "rasterFunctionArguments": {"Raster": "$Height"}})";
+  const auto inVariable = [](const String& value) {
+    return uR"({"type": "RasterFunctionVariable", "name": "All", "value": )" + value + u"}";
+  };
+  const auto slope = MakeRaster({.columns = 3, .rows = 3, .bands = {{0, 1, 2, 0, 1, 2, 0, 1, 2}}});
+  for (const String& arguments : {inVariable(height), inVariable(u"[" + height + u"]")}) {
+    SCOPED_TRACE(ToUtf8(arguments));
+    const auto chain =
+        FromText((uR"({"function": {"type": "AspectFunction"}, "arguments": )" + arguments + u"}").c_str());
+    ComPtr<IUnknown> held;
+    chain->get_Arguments(&held);
+    EXPECT_TRUE(held.Query<IRasterFunctionTemplate>() || held.Query<IArray>());
+    ComPtr<BasicRasterDataset> dataset;
+    ASSERT_EQ(MakeFunctionDataset(chain.Query<IRasterFunction>(), Set({{u"Height", ValueOf(slope)}}), dataset), S_OK)
+        << ToUtf8(ErrorText());
+    EXPECT_EQ(Read(dataset->FullRaster())[4], 270);
+  }
+}
+
 TEST(TemplateTest, StandsForTheOneThatIsRegisteredUnderItsName) {
   const auto mapper = Create<IRasterJSONTypeMapper>(CLSID_RasterJSONTypeMapper);
   const char16_t* call = uR"({"rasterFunction": "Add", "rasterFunctionArguments": {"Raster": "$A", "Amount": 3}})";

@@ -30,6 +30,14 @@ TEST(ModuleTest, HandsOutFactories) {
   EXPECT_EQ(Entry<HRESULT()>("DllCanUnloadNow")(), S_FALSE);
 }
 
+TEST(ModuleTest, KnowsItsFileWhateverElseItIsTold) {
+  for (const std::uint32_t reason : {0, 1, 2, 3})
+    EXPECT_EQ(Entry<std::int32_t(void*, std::uint32_t, void*)>("DllMain")(nullptr, reason, nullptr), 1);
+  ASSERT_EQ(Entry<HRESULT()>("toviDllRegisterServer")(), S_OK);
+  EXPECT_EQ(registry::GetText(u"CLSID\\" + StringFromGUID(arithmetic) + u"\\InprocServer32"),
+            FromUtf8(BuiltFile("libquarnel.so")));
+}
+
 TEST(ModuleTest, RegistersEachClassOnce) {
   const String key = u"CLSID\\" + StringFromGUID(arithmetic);
   const auto registerServer = Entry<HRESULT()>("toviDllRegisterServer");

@@ -74,5 +74,24 @@ TEST(ResolvingTest, TakesOverWhatATemplateHoldsForTheSameFunction) {
   EXPECT_EQ(updated->Update(nullptr, nullptr, CreateArguments("ArithmeticFunction", {})), S_FALSE);
 }
 
+TEST(ResolvingTest, ArithmeticKnowsWhichInputHoldsConstants) {
+  const auto row = MakeRow({{u"Gains", u"2 3"}, {u"Side", u"2"}});
+  const auto properties = MakePropertySet();
+  properties->SetProperty(u"Amount", Variant(5));
+  const auto resolved = [&](const Named& values, const char16_t* name) {
+    const auto arguments = CreateArguments("ArithmeticFunction", values);
+    EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->Resolve(row, properties), S_OK);
+    Variant value;
+    arguments->GetValue(name, &value);
+    return value;
+  };
+  const Variant gains = resolved({{u"Raster2", u"@Field.Gains"}, {u"RasterToGenerate", u"@Field.Side"}}, u"Raster2");
+  EXPECT_EQ(ElementsOf(ObjectOf<IDoubleArray>(gains).Get()), (std::vector<double>{2, 3}));
+  EXPECT_EQ(To<double>(resolved({{u"Raster", MakeVariable(u"Amount")}}, u"Raster")), 5);
+  EXPECT_EQ(ValuesOf(properties).Count(), 1u) << "the properties are as they were";
+  const Variant raster = resolved({{u"Raster", MakeVariable(u"Amount")}, {u"RasterToGenerate", 2}}, u"Raster");
+  EXPECT_TRUE(ObjectOf<IRasterFunctionVariable>(raster)) << "a number is no raster";
+}
+
 }  // namespace
 }  // namespace tovi::test

@@ -107,10 +107,11 @@ def check_template():
 
 
 def check_without_reference():
-    """An area has a reference in most files. A raster without one is taken to have the same."""
+    """An area has a reference in most files. It cuts nothing from a raster without one."""
     ring = [[505000, 5185000], [515000, 5195000], [525000, 5185000], [505000, 5185000]]
     area = write_areas("known.gpkg", 32633, [[ring]])
-    valid = clip(f"ClippingGeometry={area}")[1]
+    whole = gdal.Open(RASTER)
+    valid = whole.GetRasterBand(1).GetMaskBand().ReadAsArray() != 0
     copy = gdal.Translate("", RASTER, format="MEM")
     copy.SetProjection("")
     gdal.Translate(f"{FOLDER}/unknown.tif", copy)

@@ -111,7 +111,9 @@ HRESULT Binding::OpenOperands(std::initializer_list<Operand> operands) const {
 
 HRESULT Binding::OpenList(const char16_t* name, std::vector<Input>& out, const OpenOptions& options) const {
   const bool isBare = arguments.About().clsid == GUID();
-  const std::vector<Variant> values = ListedValues(arguments.Value(isBare && !options.isOptional ? u"Raster" : name));
+  std::vector<Variant> values = ListedValues(arguments.Value(isBare && !options.isOptional ? u"Raster" : name));
+  // A template wraps the list for a function that has no class of arguments.
+  if (values.empty() && !options.isOptional) values = ListedValues(arguments.Value(u"$$RasterValue"));
   out.assign(values.size(), {});
   if (values.empty()) return options.isOptional ? S_OK : Refuse(name, E_INVALIDARG);
   std::vector<Operand> operands;

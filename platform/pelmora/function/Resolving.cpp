@@ -5,7 +5,6 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/tables/Row.h"
 #include "platform/pelmora/chains/Chain.h"
-#include "platform/pelmora/function/Arguments.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/vorlish/Names.h"
 
@@ -170,16 +169,22 @@ Variant ReferredField(IRasterFunctionArguments& arguments, const char16_t* name,
   return Source{row, nullptr}.ReferredBy(stored);
 }
 
+void ResolveArgument(BasicFunctionArguments& arguments, const ArgumentRow& argument, IRow* row,
+                     IPropertySet* properties) {
+  Variant stored, mark;
+  if (arguments.BasicFunctionArguments::GetValue(argument.name, &stored) != S_OK) return;
+  ArgumentRow wanted = argument;
+  if (properties && properties->GetProperty(acceptsScalarProperty, &mark) == S_OK) wanted.acceptsNumbers = true;
+  const Source source{row, properties};
+  const bool isList = argument.kind == ArgumentKind::Rasters;
+  const Variant value = isList ? ResolveList(source, stored) : Convert(wanted, source.Resolve(stored));
+  if (!IsEmpty(value)) arguments.PutValue(argument.name, value);
+}
+
 HRESULT BasicFunctionArguments::Resolve(IRow* row, IPropertySet* properties) {
   return Guard([&] {
-    const Source source{row, properties};
-    for (const ArgumentRow& argument : m_about.rows) {
-      const Variant* stored = argument.resolves ? m_values.Find(argument.name) : nullptr;
-      if (!stored) continue;
-      const bool isList = argument.kind == ArgumentKind::Rasters;
-      const Variant value = isList ? ResolveList(source, *stored) : Convert(argument, source.Resolve(*stored));
-      if (!IsEmpty(value)) PutValue(argument.name, value);
-    }
+    for (const ArgumentRow& argument : m_about.rows)
+      if (argument.resolves) ResolveArgument(*this, argument, row, properties);
     return S_OK;
   });
 }

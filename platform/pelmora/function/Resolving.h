@@ -9,4 +9,12 @@ namespace tovi {
 // refers to no field of the row.
 Variant ReferredField(IRasterFunctionArguments& arguments, const char16_t* name, IRow* row);
 
+// While the properties hold this name, whatever its value, a number passes for a raster.
+inline constexpr const char16_t* acceptsScalarProperty = u"acceptsScalar";
+
+// Replaces the argument by what it refers to in the row or the properties, as a value of the kind that `argument`
+// states. An argument that refers to nothing, or to something else, stays.
+void ResolveArgument(BasicFunctionArguments& arguments, const ArgumentRow& argument, IRow* row,
+                     IPropertySet* properties);
+
 }  // namespace tovi

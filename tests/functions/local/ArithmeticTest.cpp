@@ -51,6 +51,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"powers", rstF64, 5, {-8, 2, 0}, {1.0 / 3, 10, -1}, rstF64, {hole, 1024, 1.7976931348623157e308}},
         Case{"remainders keep the first sign", rstS8, 6, {-7, 7, -128, 5}, {3, -3, -1, 0}, rstS8, {-1, 1, 0, hole}},
         Case{"remainders of fractions", rstF32, 6, {7.9, 7.9}, {2.5, 0.5}, rstF32, {1, hole}, asIs},
+        Case{"fractions are cut, not rounded", rstF32, 6, {7.9, -7.9, 7.9}, {2.5, 2.5, 0.9}, rstS32, {1, -1, hole}},
         Case{"relative difference",
              rstF64,
              7,

@@ -119,10 +119,26 @@ TEST(ClipTest, CutsWhereverItIsRead) {
     mercator->view.resampling = rstNearest;
     ExpectValues(Read(mercator), middle);
   }
-  // A raster without a reference is taken to have the area's.
-  ExpectValues(Read(Apply("ClipFunction",
-                          {{u"Raster", ValueOf(Square())}, {u"ClippingGeometry", Box(1, 1, 3, 3, "EPSG:4326")}})),
-               middle);
+}
+
+TEST(ClipTest, AnAreaOnTheMapCutsNothingFromARasterWithoutAReference) {
+  for (const std::int32_t type : {1, 2})
+    ExpectValues(Read(Apply("ClipFunction", {{u"Raster", ValueOf(Square())},
+                                             {u"ClippingGeometry", Box(1, 1, 3, 3, "EPSG:4326")},
+                                             {u"ClippingType", type}})),
+                 Read(Square()));
+}
+
+TEST(ClipTest, KeepsTheSwitchesOfJsonAsShortNumbers) {
+  const auto arguments = CreateArguments("ClipFunction", {}).Query<IRasterFunctionArguments2>();
+  const Variant json = Json(uR"({"UseInputFeatureGeometry": true, "ComputeExtent": false})");
+  ASSERT_EQ(arguments->FromJSON(ObjectOf<IJSONObject>(json), nullptr), S_OK);
+  for (const auto& [name, expected] : {std::pair(u"UseInputFeatureGeometry", -1), {u"ComputeExtent", 0}}) {
+    Variant value;
+    arguments->GetValue(name, &value);
+    EXPECT_EQ(value.vt, VT_I2);
+    EXPECT_EQ(value.iVal, expected);
+  }
 }
 
 TEST(ClipTest, IsSound) {

@@ -214,6 +214,29 @@ TEST(UnitConversionTest, TakesTheLengthOfComplexNumbers) {
   const auto raster = MakeMemoryDataset({{0, 0, 2, 1}, 2, 1, nullptr}, block)->FullRaster();
   const auto intensity = Apply(units, {{u"Raster", ValueOf(raster)}, {u"FromUnit", 300}, {u"ToUnit", 301}});
   ExpectValues(Read(intensity), {25, 169}, 1e-13);
+  for (const std::int32_t unit : {300, 303, 304}) {
+    const auto same = Apply(units, {{u"Raster", ValueOf(raster)}, {u"FromUnit", unit}, {u"ToUnit", unit}});
+    EXPECT_EQ(same->view.pixelType, rstComplexS16);
+    same->view.pixelType = rstF32;
+    ExpectValues(Read(same), {5, 13});
+  }
+}
+
+TEST(UnitConversionTest, EqualUnitsKeepWholeNumbersAndStoreOthersByItsRule) {
+  const struct {
+    rstPixelType own, wanted;
+    Values input, expected;
+  } cases[] = {{rstS16, rstS16, {-40, 7}, {-40, 7}},
+               {rstS16, rstS32, {-40, 7}, {-40, 7}},
+               {rstF32, rstS16, {2.6, -1.7}, {3, -1}},
+               {rstF32, rstU8, {255.6, -2}, {0, 255}}};
+  for (const auto& [own, wanted, input, expected] : cases) {
+    const auto same = Apply(units, {{u"Raster", ValueOf(Row(own, input))}, {u"FromUnit", 200}, {u"ToUnit", 200}});
+    same->view.pixelType = wanted;
+    const auto block = PixelBlock::Create(2, 1, 1, wanted);
+    ASSERT_EQ(same->Read(0, 0, *block), S_OK);
+    ExpectValues(Read(MakeMemoryDataset(same->view.grid, block)->FullRaster()), expected);
+  }
 }
 
 // ---- anomalies

@@ -1,0 +1,16 @@
+#include "dataset/NativeCells.h"
+
+namespace tovi {
+
+std::optional<Grid> NativeCellsOf(IRasterInfo3& info) {
+  ComPtr<IGeodataXform> transform;
+  ComPtr<IEnvelope> extent;
+  PointPair cell;
+  info.get_GeodataXform(&transform);
+  info.get_NativeExtent(&extent);
+  if (const auto native = Query<IRasterInfoImpl>(&info)) native->GetNativeCellSize(&cell.x, &cell.y);
+  if (!IsRealTransform(transform) || CoordsOf(extent).IsEmpty() || !(cell.x > 0 && cell.y > 0)) return std::nullopt;
+  return SnapGrid(CoordsOf(extent), cell.x, cell.y, ReferenceOf(extent), 0.5);
+}
+
+}  // namespace tovi
