@@ -44,6 +44,8 @@ namespace {
 std::vector<Variant> ListedValues(const Variant& value) {
   if (IsEmpty(value)) return {};
   if (const auto variants = ObjectOf<IVariantArray>(value)) return ElementsOf(variants.Get());
+  if (Variant read; ObjectOf<IJSONArray>(value) && Succeeded(GetRasterValue(value, nullptr, false, read)))
+    return ListedValues(read);
   std::vector<Variant> listed;
   if (const auto objects = ObjectOf<IArray>(value)) {
     for (const ComPtr<IUnknown>& object : ElementsOf(objects.Get())) listed.emplace_back(object);

@@ -77,6 +77,12 @@ HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
     out = dataset->FullRaster();
     return S_OK;
   }
+  if (const auto band = Query<IRasterBand>(object)) {
+    const auto raster = Make<Raster>();
+    RETURN_IF_FAILED(raster->AppendBand(band));
+    out = raster;
+    return S_OK;
+  }
   if (const auto name = Query<IName>(object)) {
     ComPtr<IUnknown> opened;
     RETURN_IF_FAILED(name->Open(&opened));

@@ -83,6 +83,52 @@ BandHistogram MakeBins(rstPixelType type, const BandStatistics& statistics) {
   return {range.low, range.high, std::vector<double>(maximumBins)};
 }
 
+using TakeBlock = FunctionRef<void(const PixelBlock&)>;
+
+// Of the pixels in all blocks that `walk` hands over. It is called once for each pass.
+HRESULT Summarize(std::int32_t bands, rstPixelType type, bool secondPass, FunctionRef<HRESULT(TakeBlock)> walk,
+                  std::vector<BandSummary>& out) {
+  std::vector<BandSummary> all(static_cast<std::size_t>(bands));
+  std::vector<double> squares(all.size());
+  const auto forRuns = [&](auto&& use) {
+    return walk([&](const PixelBlock& block) {
+      double values[runLength];
+      for (std::int32_t band = 0; band < block.Bands(); ++band)
+        for (std::int64_t first = 0; first < block.Count(); first += runLength) {
+          const auto count = Gather(block, band, first, std::min(runLength, block.Count() - first), values);
+          if (count > 0) use(static_cast<std::size_t>(band), values, count);
+        }
+    });
+  };
+
+  std::vector<Bins> bins;
+  const auto makeBins = [&] {
+    for (BandSummary& band : all) {
+      band.histogram = MakeBins(type, band.statistics);
+      bins.emplace_back(band.histogram);
+    }
+  };
+  const bool small = type <= rstS8;
+  if (small) makeBins();
+  RETURN_IF_FAILED(forRuns([&](std::size_t band, const double* values, std::int64_t count) {
+    AddRun(values, count, all[band].statistics, squares[band]);
+    if (small) bins[band].Add(values, count);
+  }));
+  for (std::size_t band = 0; band < all.size(); ++band) {
+    BandStatistics& statistics = all[band].statistics;
+    statistics.isValid = statistics.pixelCount > 0;
+    if (statistics.isValid)
+      statistics.standardDeviation = std::sqrt(squares[band] / static_cast<double>(statistics.pixelCount));
+  }
+  if (secondPass && !small) {
+    makeBins();
+    RETURN_IF_FAILED(
+        forRuns([&](std::size_t band, const double* values, std::int64_t count) { bins[band].Add(values, count); }));
+  }
+  out = std::move(all);
+  return S_OK;
+}
+
 }  // namespace
 
 HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, bool secondPass,
@@ -90,52 +136,40 @@ HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, 
   const rstPixelType type = RealPixelType(raster.view.pixelType);
   if (!IsReal(type)) return E_PIXEL_TYPE;
   constexpr TileSize tile{1024, 1024};
-  return Guard([&]() -> HRESULT {
-    std::vector<BandSummary> all(static_cast<std::size_t>(raster.BandCount()));
-    std::vector<double> squares(all.size());
-    const auto forRuns = [&](PixelBlock& block, auto&& use) {
-      double values[runLength];
-      for (std::int32_t band = 0; band < block.Bands(); ++band) {
+  const auto walk = [&](TakeBlock take) {
+    return ReadTiles(raster, {}, type, tile, [&](std::int32_t, std::int32_t, PixelBlock& block) {
+      for (std::int32_t band = 0; band < block.Bands(); ++band)
         for (const double value : ignored) MaskValue(block, band, value, true, false);
-        for (std::int64_t first = 0; first < block.Count(); first += runLength) {
-          const auto count = Gather(block, band, first, std::min(runLength, block.Count() - first), values);
-          if (count > 0) use(static_cast<std::size_t>(band), values, count);
-        }
-      }
+      take(block);
       return S_OK;
-    };
+    });
+  };
+  return Guard([&] { return Summarize(raster.BandCount(), type, secondPass, walk, out); });
+}
 
-    std::vector<Bins> bins;
-    const auto makeBins = [&] {
-      for (BandSummary& band : all) {
-        band.histogram = MakeBins(type, band.statistics);
-        bins.emplace_back(band.histogram);
-      }
-    };
-    const bool small = type <= rstS8;
-    if (small) makeBins();
-    RETURN_IF_FAILED(ReadTiles(raster, {}, type, tile, [&](std::int32_t, std::int32_t, PixelBlock& block) {
-      return forRuns(block, [&](std::size_t band, const double* values, std::int64_t count) {
-        AddRun(values, count, all[band].statistics, squares[band]);
-        if (small) bins[band].Add(values, count);
-      });
-    }));
-    for (std::size_t band = 0; band < all.size(); ++band) {
-      BandStatistics& statistics = all[band].statistics;
-      statistics.isValid = statistics.pixelCount > 0;
-      if (statistics.isValid)
-        statistics.standardDeviation = std::sqrt(squares[band] / static_cast<double>(statistics.pixelCount));
-    }
-    if (secondPass && !small) {
-      makeBins();
-      RETURN_IF_FAILED(ReadTiles(raster, {}, type, tile, [&](std::int32_t, std::int32_t, PixelBlock& block) {
-        return forRuns(
-            block, [&](std::size_t band, const double* values, std::int64_t count) { bins[band].Add(values, count); });
-      }));
-    }
-    out = std::move(all);
+std::vector<BandSummary> ComputeSummaries(const PixelBlock& block, bool secondPass) {
+  const auto walk = [&](TakeBlock take) -> HRESULT {
+    take(block);
     return S_OK;
-  });
+  };
+  std::vector<BandSummary> summaries;
+  Summarize(block.Bands(), block.Type(), secondPass, walk, summaries);
+  return summaries;
+}
+
+HRESULT ComputeSummaries(const Raster& raster, const Sampling& sampling, std::vector<BandSummary>& out) {
+  if (sampling.skipX < 1 || sampling.skipY < 1) return E_INVALIDARG;
+  const ComPtr<Raster> sample = raster.Copy();
+  RasterView& view = sample->view;
+  view.grid.columns = std::max(view.grid.columns / sampling.skipX, 1);
+  view.grid.rows = std::max(view.grid.rows / sampling.skipY, 1);
+  if (sampling.skipX > 1 || sampling.skipY > 1) view.resampling = rstNearest;  // a sample of pixels, not of means
+  RETURN_IF_FAILED(ComputeSummaries(*sample, sampling.ignored, sampling.secondPass, out));
+  for (BandSummary& band : out) {
+    band.statistics.skipFactorX = sampling.skipX;
+    band.statistics.skipFactorY = sampling.skipY;
+  }
+  return S_OK;
 }
 
 }  // namespace tovi

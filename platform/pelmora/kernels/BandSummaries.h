@@ -16,5 +16,9 @@ struct BandSummary {
 // Types of more than 8 bits need a second pass for them.
 HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, bool secondPass,
                          std::vector<BandSummary>& out);
+// The same for a block of real pixels.
+std::vector<BandSummary> ComputeSummaries(const PixelBlock& block, bool secondPass);
+// The same for the pixels that a sampling takes, as a dataset stores them.
+HRESULT ComputeSummaries(const Raster& raster, const Sampling& sampling, std::vector<BandSummary>& out);
 
 }  // namespace tovi

@@ -1,0 +1,149 @@
+// Stacks the bands of several rasters, in their order, on a grid that covers them all.
+#include "functions/display/CompositeBandFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/RasterFunction.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<ICompositeBandFunctionArguments>;
+
+// Hosts hand the list over under any of these names.
+const char16_t* NameOfList(const BasicFunctionArguments& arguments) {
+  for (const char16_t* name : {u"$$RasterValue", u"Rasters", u"Rasters[]", u"Raster"})
+    if (arguments.Has(name)) return name;
+  return Args::Rasters;
+}
+
+std::int32_t CellsizeRule(const Binding& binding) {
+  if (binding.Typed<ICompositeBandFunctionArguments>()) return Args::CellsizeType(binding.arguments);
+  return Args::CellsizeType.IfGiven(binding.arguments).value_or(toviCellsizeLargest);
+}
+
+// Lays the grid's cells over all of `covered`, from the upper left corner of the first, which then needs no shifting.
+HRESULT Cover(std::span<const Grid> covered, Grid& grid) {
+  WKSEnvelope extent;
+  for (const Grid& part : covered) {
+    WKSEnvelope projected = part.extent;
+    RETURN_IF_FAILED(Project(projected, part.reference, grid.reference));
+    extent = Union(extent, projected);
+  }
+  constexpr double slack = 1e-3;  // of a cell
+  const double width = grid.CellWidth(), height = grid.CellHeight();
+  const WKSEnvelope& first = covered.front().extent;
+  extent.xmin = first.xmin - std::ceil((first.xmin - extent.xmin) / width - slack) * width;
+  extent.ymax = first.ymax + std::ceil((extent.ymax - first.ymax) / height - slack) * height;
+  grid = SnapGrid(extent, width, height, grid.reference, 1 - slack);
+  return S_OK;
+}
+
+rstPixelType TypeForBoth(rstPixelType a, rstPixelType b) {
+  if (a == b) return a;
+  if (IsReal(a) && IsReal(b)) return CommonPixelType(a, b);
+  return CommonPixelType(RealPixelType(a), RealPixelType(b)) == rstF32 ? rstComplexF32 : rstComplexF64;
+}
+
+class CompositeBandFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  struct Source {
+    std::size_t input;
+    std::int32_t band;
+  };
+  Input Stacked() const;
+
+  std::vector<Input> m_inputs;
+  std::vector<Source> m_sources;  // of each band of the output
+};
+
+HRESULT CompositeBandFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(binding.OpenList(NameOfList(binding.arguments), m_inputs));
+  std::vector<Grid> ownGrids;
+  for (const Input& input : m_inputs) ownGrids.push_back(input.raster->view.grid);
+  RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.extentType = toviExtentUnion, .cellsizeType = CellsizeRule(binding)}));
+  Grid grid = m_inputs.front().raster->view.grid;
+  RETURN_IF_FAILED(Cover(ownGrids, grid));
+
+  for (std::size_t i = 0; i < m_inputs.size(); ++i) {
+    Input& input = m_inputs[i];
+    input.raster->view.grid = grid;
+    // Classes are never averaged, whatever stands beside them.
+    const bool hasMeans = input.raster->view.bands.front().dataset->About().hasMeans;
+    input.UseOwnSettings({.options = hasMeans ? usualReadOptions : usualReadOptions & ~ReadResampling});
+    binding.PassBandProperties(input);
+    for (std::int32_t band = 0; band < input.BandCount(); ++band) m_sources.push_back({i, band});
+  }
+  binding.PassKeyProperties(m_inputs.front());
+  Input stacked = Stacked();
+  return binding.Describe(stacked, {.picksBands = true});
+}
+
+// All bands in one view. It only describes the output: each input is read through its own transform and filter.
+Input CompositeBandFunction::Stacked() const {
+  Input stacked = m_inputs.front();
+  stacked.raster = stacked.raster->Copy();
+  RasterView& view = stacked.raster->view;
+  view.bands.clear();
+  std::vector<Variant> noData;
+  for (const auto& [input, band] : m_sources) {
+    const RasterView& own = m_inputs[input].raster->view;
+    view.bands.push_back(own.bands[static_cast<std::size_t>(band)]);
+    view.pixelType = TypeForBoth(view.pixelType, own.pixelType);
+    noData.push_back(NoDataElement(own.noData, band));
+  }
+  view.noData = JoinNoData(std::move(noData));
+  return stacked;
+}
+
+HRESULT CompositeBandFunction::Read(const Request& request, PixelBlock& out) const {
+  // Of each input the bands that are asked for, and where they stand among these for each band of the block.
+  struct Share {
+    std::vector<std::int32_t> bands, places;
+  };
+  std::vector<Share> shares(m_inputs.size());
+  for (std::int32_t band = 0; band < out.Bands(); ++band) {
+    if (request.Band(band) >= std::ssize(m_sources)) {
+      out.Mask(band).SetAllInvalid();
+      continue;
+    }
+    const Source& source = m_sources[static_cast<std::size_t>(request.Band(band))];
+    Share& share = shares[source.input];
+    share.places.resize(static_cast<std::size_t>(out.Bands()), -1);
+    share.places[static_cast<std::size_t>(band)] = static_cast<std::int32_t>(share.bands.size());
+    share.bands.push_back(source.band);
+  }
+
+  for (std::size_t i = 0; i < shares.size(); ++i) {
+    const auto count = static_cast<std::int32_t>(shares[i].bands.size());
+    if (count == 0) continue;
+    Input input = m_inputs[i];
+    input.raster = input.raster->WithBands(shares[i].bands);
+    if (count == out.Bands()) return input.Read(request, out);
+    const auto part = PixelBlock::Create(out.Width(), out.Height(), count, out.Type(), out.SeriesLength());
+    RETURN_IF_FAILED(input.Read(request, *part));
+    RETURN_IF_FAILED(Convert(*part, out, shares[i].places));
+  }
+  return S_OK;
+}
+
+constexpr const char16_t* withheld[] = {u"BAND_COUNT"};
+
+constexpr FunctionClass about{
+    .clsid = "B314F443-3D35-4E34-A389-C0822A187395"_guid,
+    .name = u"CompositeBandFunction",
+    .title = u"Composite Band Function",
+    .description = u"Combines rasters to form a multiband raster.",
+    .make = MakeFunction<CompositeBandFunction>,
+    .withheld = withheld,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "93FEFAAF-60F4-4AFD-9834-8ED682C67B6B"_guid,
+                                                              .documentVersion = 10}));
+
+}  // namespace
+}  // namespace tovi

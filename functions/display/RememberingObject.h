@@ -1,0 +1,35 @@
+// The object of a function that stores what it has found out about its input.
+#pragma once
+
+#include "platform/pelmora/function/RasterFunction.h"
+
+namespace tovi {
+
+// `Memory` is what such a function keeps from one Bind to the next, until Update: what was loaded with it, for example.
+// What it finds out while it is bound is saved too, but holds for no other input.
+template <class Function, class Memory, class... Interfaces>
+class RememberingObject : public FunctionObject<Function, Interfaces...> {
+ public:
+  using FunctionObject<Function, Interfaces...>::FunctionObject;
+
+  Memory memory;
+
+  HRESULT Update() override {
+    memory = {};
+    return BasicFunction::Update();
+  }
+
+  // A copy through Save would take along what was found out about this one's input, and is bound to another.
+  HRESULT Copy(ComPtr<BasicFunction>& out) override {
+    out = Create<BasicFunction>(this->About().clsid);
+    if (!out) return REGDB_E_CLASSNOTREG;
+    auto& copy = static_cast<RememberingObject&>(*out);
+    copy.memory = memory;
+    const ComPtr<IStream> settings = CreateMemoryStream();
+    RETURN_IF_FAILED(this->WriteFields(settings.Get()));
+    RETURN_IF_FAILED(Rewind(settings));
+    return copy.ReadFields(settings.Get());
+  }
+};
+
+}  // namespace tovi

@@ -1,0 +1,83 @@
+// Lists of objects of one kind, in which null elements keep their places.
+#pragma once
+
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/documents/Xml.h"
+
+namespace tovi {
+
+template <class T>
+struct TypedListInterface : Interface<> {
+  using Element = T;
+  virtual HRESULT get_Count(std::int32_t* out) = 0;
+  virtual HRESULT get_Element(std::int32_t index, T** out) = 0;  // E_INVALIDARG outside the list
+  virtual HRESULT Add(T* element) = 0;
+
+ protected:
+  ~TypedListInterface() = default;
+};
+
+template <class T>
+std::vector<ComPtr<T>> ElementsOf(TypedListInterface<T>* list) {
+  std::int32_t count = 0;
+  if (list) list->get_Count(&count);
+  std::vector<ComPtr<T>> elements;
+  for (std::int32_t i = 0; i < count; ++i) list->get_Element(i, &elements.emplace_back());
+  return elements;
+}
+
+// The class behind such an interface, which names its `clsid` and its `elementName`. XML and JSON hold it as any array
+// of objects, and that is what comes back from them.
+template <class List>
+class TypedList final : public Object<List, IPersistStream, IXMLSerialize, IJSONArraySerialize> {
+ public:
+  using Element = typename List::Element;
+
+  explicit TypedList(const std::vector<ComPtr<Element>>& elements = {}) {
+    m_objects.Query<IArrayNames>()->put_ElementName(List::elementName);
+    for (const auto& element : elements) m_objects->Add(element.template Query<IUnknown>());
+  }
+
+  HRESULT get_Count(std::int32_t* out) override { return m_objects->get_Count(out); }
+  HRESULT get_Element(std::int32_t index, Element** out) override {
+    ComPtr<IUnknown> object;
+    RETURN_IF_FAILED(m_objects->get_Element(index, &object));
+    return HandOut(object.Query<Element>(), out);
+  }
+  HRESULT Add(Element* element) override { return m_objects->Add(Query<IUnknown>(element)); }
+
+  HRESULT GetClassID(GUID* out) override { return Answer(List::clsid, out); }
+  HRESULT IsDirty() override { return S_OK; }
+  HRESULT Load(IStream* stream) override { return m_objects.Query<IPersistStream>()->Load(stream); }
+  HRESULT Save(IStream* stream, bool clearDirty) override {
+    return m_objects.Query<IPersistStream>()->Save(stream, clearDirty);
+  }
+  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+  HRESULT Serialize(IXMLSerializeData* data) override { return m_objects.Query<IXMLSerialize>()->Serialize(data); }
+  HRESULT Deserialize(IXMLSerializeData* data) override { return m_objects.Query<IXMLSerialize>()->Deserialize(data); }
+
+  HRESULT SerializeJSONArray(IPropertySet*, IJSONArrayEx* json) override {
+    return Guard([&]() -> HRESULT {
+      for (const ComPtr<IUnknown>& object : ElementsOf(m_objects.Get())) {
+        Variant written;
+        if (object) RETURN_IF_FAILED(ValueToJSON(Variant(object), written));
+        RETURN_IF_FAILED(json->AddValue(written));
+      }
+      return S_OK;
+    });
+  }
+  HRESULT DeserializeJSONArray(IPropertySet*, IJSONArrayEx* json) override {
+    return Guard([&]() -> HRESULT {
+      const ComPtr<IArray> read = ObjectsFromJSON(json, List::elementName);
+      if (!read) return E_FAIL;
+      m_objects->RemoveAll();
+      for (const ComPtr<IUnknown>& object : ElementsOf(read.Get())) RETURN_IF_FAILED(m_objects->Add(object));
+      return S_OK;
+    });
+  }
+
+ private:
+  const ComPtr<IArray> m_objects = MakeObjectArray();
+};
+
+}  // namespace tovi

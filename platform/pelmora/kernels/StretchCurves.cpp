@@ -1,0 +1,99 @@
+#include "platform/pelmora/kernels/StretchCurves.h"
+
+#include <numeric>
+
+#include "platform/host/pixels/PixelRows.h"
+
+namespace tovi {
+namespace {
+
+FOR_WIDE_VECTORS void ToShares(const double* values, std::int64_t count, PixelRange range, double* shares) {
+  if (range.low == range.high) {
+    for (std::int64_t i = 0; i < count; ++i)
+      shares[i] = values[i] < range.low ? 0 : values[i] >= range.low ? 1 : values[i];
+    return;
+  }
+  // Halves are exact, and their differences stay finite for the widest range too.
+  const double start = range.low * 0.5, length = range.high * 0.5 - start;
+  for (std::int64_t i = 0; i < count; ++i) {
+    double share = (values[i] * 0.5 - start) / length;
+    share = share < 0 ? 0 : share;
+    shares[i] = share > 1 ? 1 : share;
+  }
+}
+
+FOR_WIDE_VECTORS void SpreadShares(double* shares, std::int64_t count, PixelRange output) {
+  const double length = output.high - output.low;
+  for (std::int64_t i = 0; i < count; ++i) shares[i] = output.low + shares[i] * length;
+}
+
+double Logistic(double x) { return 1 / (1 + std::exp(-x)); }
+
+// How many bins lie before the one at which the running count exceeds `cut`; all but the last when none does.
+template <class Iterator>
+double BinsWithin(Iterator bin, Iterator end, double cut) {
+  double passed = 0;
+  for (double running = *bin; running <= cut && ++bin != end; running += *bin) ++passed;
+  return passed;
+}
+
+}  // namespace
+
+LinearStretch::LinearStretch(PixelRange range, double gamma) : m_range(range), m_exponent(gamma > 0 ? 1 / gamma : 1) {}
+
+void LinearStretch::PrepareForWholeNumbers(std::int64_t count) {
+  constexpr std::int64_t mostEntries = (1 << 16) + 1;
+  const double first = std::ceil(m_range.low) - 1, last = std::ceil(m_range.high);
+  if (m_exponent == 1 || !(first < last && last - first < static_cast<double>(std::min(count, mostEntries)))) return;
+  m_shares.emplace(first, last, [&](double value) {
+    ToShares(&value, 1, m_range, &value);
+    return std::pow(value, m_exponent);
+  });
+}
+
+void LinearStretch::Apply(const double* values, std::int64_t count, PixelRange output, double* results) const {
+  if (m_shares) {
+    m_shares->Apply(values, count, results);
+  } else {
+    ToShares(values, count, m_range, results);
+    if (m_exponent != 1)
+      for (std::int64_t i = 0; i < count; ++i) results[i] = std::pow(results[i], m_exponent);
+  }
+  SpreadShares(results, count, output);
+}
+
+double ComputeGamma(const BandStatistics& statistics) {
+  constexpr double lowest = 0.1, highest = 10;
+  const double share = (statistics.mean - statistics.minimum) / (statistics.maximum - statistics.minimum);
+  if (!statistics.isValid || !(share > 0 && share < 1)) return 1;
+  return std::clamp(std::log(share) / std::log(0.5), lowest, highest);
+}
+
+double Sigmoid(double x, std::int32_t strength) {
+  constexpr double weakestGain = 4;
+  const double gain = weakestGain + std::max(strength, 0);
+  const double start = Logistic(-gain / 2), end = Logistic(gain / 2);
+  return (Logistic(gain * (x - 0.5)) - start) / (end - start);
+}
+
+std::optional<LookupTable> ComputeSigmoidLUT(std::int32_t strength, double low, double high) {
+  constexpr double mostEntries = 1 << 24;
+  const double length = high - low;
+  if (!(length >= 0 && length < mostEntries)) return std::nullopt;
+  return LookupTable(low, high, [&](double value) {
+    return std::floor(low + Sigmoid(length > 0 ? (value - low) / length : 0, strength) * length + 0.5);
+  });
+}
+
+std::optional<PixelRange> PercentClip(const BandHistogram& histogram, double lowPercent, double highPercent) {
+  const std::vector<double>& counts = histogram.counts;
+  const double total = std::accumulate(counts.begin(), counts.end(), 0.0);
+  if (!(total > 0)) return std::nullopt;
+  const double width = (histogram.high - histogram.low) / static_cast<double>(counts.size());
+  const double low = histogram.low + width * BinsWithin(counts.begin(), counts.end(), total * lowPercent / 100);
+  const double high = histogram.high - width * BinsWithin(counts.rbegin(), counts.rend(), total * highPercent / 100);
+  const bool hasBinForEachValue = width == 1 && histogram.low == std::floor(histogram.low);  // [v, v + 1)
+  return PixelRange{low, std::max(low, hasBinForEachValue ? high - 1 : high)};
+}
+
+}  // namespace tovi

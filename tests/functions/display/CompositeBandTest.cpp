@@ -1,0 +1,58 @@
+#include "tests/functions/display/Lines.h"
+
+namespace tovi::test::lines {
+namespace {
+
+constexpr char composite[] = "CompositeBandFunction";
+
+TEST(CompositeBand, StacksBandsInOrderInATypeThatHoldsAll) {
+  const auto bytes = Line(rstU8, {{1, 200}, {hole, 4}}), signs = Line(rstS8, {{-5, 6}});
+  const auto output = Apply(composite, {{u"Rasters", Objects({ValueOf(bytes), ValueOf(signs)})}});
+  ExpectSound(output);
+  EXPECT_EQ(output->view.pixelType, rstS16);
+  ASSERT_EQ(output->BandCount(), 3);
+  ExpectValues(Read(output, 0), {1, 200});
+  ExpectValues(Read(output, 1), {hole, 4});
+  ExpectValues(Read(output, 2), {-5, 6});
+
+  const std::int32_t mixed[] = {1, 2, 0, 1};
+  ExpectValues(Read(output->WithBands(mixed), 2), {1, 200});
+  ExpectValues(Read(output->WithBands(mixed), 3), {hole, 4});
+}
+
+TEST(CompositeBand, CoversAllInputsWithTheChosenCells) {
+  const auto fine = Line(rstU8, {{1, 2}});
+  const auto coarse = MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{9}}, .left = 2, .cellSize = 2});
+  const Variant both = Objects({ValueOf(fine), ValueOf(coarse)});
+  const auto output = Apply(composite, {{u"Rasters", both}});
+  ExpectSound(output);
+  ExpectValues(Read(output, 0), {1, 2, hole, hole, hole, hole, hole, hole});
+  ExpectValues(Read(output, 1), {hole, hole, 9, 9, hole, hole, 9, 9});
+  EXPECT_EQ(Apply(composite, {{u"Rasters", both}, {u"CellsizeType", 2}})->view.grid.columns, 2);
+  EXPECT_EQ(Output(CreateFunction(composite), both.punkVal)->view.grid.columns, 2) << "a bare list takes the largest";
+}
+
+TEST(CompositeBand, KeepsTheCellsOfTheFirstInput) {
+  const auto shifted = MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{9}}, .left = -0.75});
+  const auto output = Apply(composite, {{u"Rasters", Objects({ValueOf(Line(rstU8, {{10, 20}})), ValueOf(shifted)})}});
+  EXPECT_EQ(output->view.grid.extent.xmin, -1);
+  ExpectValues(Read(output, 0), {hole, 10, 20});
+}
+
+TEST(CompositeBand, TakesBandsAndSingleRastersUnderAnyOfItsNames) {
+  const auto two = Line(rstU8, {{1, 2}, {3, 4}});
+  const Variant list = Objects({Variant(two->view.Dataset()->Band(1)), ValueOf(two)});
+  const auto output = Output(CreateFunction(composite), list.punkVal);
+  ASSERT_EQ(output->BandCount(), 3);
+  ExpectValues(Read(output, 0), {3, 4});
+  for (const char16_t* name : {u"$$RasterValue", u"Rasters", u"Rasters[]", u"Raster", u"Raster[]"})
+    EXPECT_EQ(Apply(composite, {{name, ValueOf(two)}})->BandCount(), 2) << ToUtf8(name);
+
+  Variant stored;
+  FromJson<IRasterFunctionArguments>(composite, uR"({"Raster[]": ["a.tif", "b.tif"]})")->GetValue(u"Rasters", &stored);
+  EXPECT_EQ(ElementsOf(ObjectOf<IArray>(stored).Get()).size(), 2u);
+  ExpectRefused(composite, {{u"Rasters", Objects({})}}, "Rasters");
+}
+
+}  // namespace
+}  // namespace tovi::test::lines

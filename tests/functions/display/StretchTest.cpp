@@ -1,0 +1,226 @@
+// By hand; tests/render/stretch.py compares with GDAL and numpy.
+#include "functions/display/StretchFunctionArguments.h"
+#include "tests/VersionedStream.h"
+#include "tests/functions/display/Lines.h"
+
+namespace tovi::test::lines {
+namespace {
+
+constexpr char stretch[] = "StretchFunction";
+
+Named Type(std::int32_t type, const Named& more = {}) { return With({{u"StretchType", type}}, more); }
+Named Gammas(const std::vector<double>& gammas) { return {{u"UseGamma", true}, {u"Gamma", Numbers(gammas)}}; }
+const Named estimated{{u"EstimateStatsHistogram", true}};
+
+TEST(Stretch, MapsValues) {
+  const Named tens{{u"Statistics", Range(10, 110, 50, 10)}};
+  // Of 100 pixels one has 10, two 11, three 14, and the others lie between.
+  const Named clipped{
+      {u"Histograms", MakeHistogram({10, 15, {1, 2, 50, 44, 3}})}, {u"MinPercent", 1}, {u"MaxPercent", 3}};
+  const struct {
+    const char* what;
+    rstPixelType type;
+    Values input;
+    Named arguments;
+    Values expected;
+  } cases[] = {
+      {"no stretch", rstS16, {-5, 300, hole}, tens, {-5, 300, hole}},
+      {"minimum to maximum", rstU8, {0, 10, 35, 60, 110, 200, hole}, Type(5, tens), {0, 0, 64, 128, 255, 255, hole}},
+      {"an unknown type is the same", rstU8, {35}, Type(77, tens), {64}},
+      {"floats are not rounded", rstF32, {35}, Type(5, tens), {63.75}},
+      {"an inverted output", rstU8, {10, 110}, Type(5, With(tens, {{u"Min", 200}, {u"Max", 100}})), {200, 100}},
+      {"2.5 deviations", rstU8, {25, 35, 75}, Type(3, tens), {0, 51, 255}},
+      {"deviations end at the minimum",
+       rstU8,
+       {10, 55, 100},
+       Type(3, With(tens, {{u"NumberOfStandardDeviations", 5}})),
+       {0, 128, 255}},
+      {"no deviation", rstU8, {35}, Type(3, {{u"Statistics", Range(10, 110, 50, 0)}}), {64}},
+      {"a mean outside", rstU8, {35}, Type(3, {{u"Statistics", Range(10, 110, 5, 1)}}), {64}},
+      {"percent clip", rstU8, {10, 11, 12, 13, 14}, Type(6, clipped), {0, 0, 128, 255, 255}},
+      {"type 4 is percent clip", rstU8, {11, 12, 13}, Type(4, clipped), {0, 128, 255}},
+      {"percent clip without a histogram", rstU8, {35}, Type(6, tens), {64}},
+      {"an empty range is a step", rstU8, {6, 7, 8}, Type(5, {{u"Statistics", Range(7, 7)}}), {0, 255, 255}},
+      {"without statistics the type's range", rstU16, {0, 257, 65535}, Type(5), {0, 1, 255}},
+      {"floats without statistics are sampled", rstF32, {2, 3, 6}, Type(5), {0, 63.75, 255}},
+      {"an estimate", rstU16, {2, 3, 6, hole}, Type(5, estimated), {0, 64, 255, hole}},
+      {"given statistics need no estimate", rstU8, {35, 60}, Type(5, With(tens, estimated)), {64, 128}},
+      {"gamma", rstU8, {0, 10, 35, 110, 111}, Type(5, With(tens, Gammas({2}))), {0, 0, 128, 255, 255}},
+      {"gamma of floats", rstF64, {35}, Type(5, With(tens, Gammas({0.5}))), {255.0 / 16}},
+      {"gamma that is not used", rstU8, {35}, Type(5, With(tens, {{u"Gamma", Numbers({2})}})), {64}},
+      {"gamma alone", rstU8, {51}, Gammas({0.5, 2}), {10}},
+      {"gamma alone, with a 1 among them", rstU8, {51}, Gammas({0.5, 1}), {51}},
+      {"a computed gamma brings the mean to the middle",
+       rstF64,
+       {0, 0, 0, 25, 100},
+       Type(5, {{u"UseGamma", true}, {u"ComputeGamma", true}}),
+       {0, 0, 0, 127.5, 255}},
+      // (σ(-1) - σ(-2)) / (σ(2) - σ(-2)) = 0.1966, and with strength 4 (σ(-2) - σ(-4)) / (σ(4) - σ(-4)) = 0.1050
+      {"sigmoid", rstU8, {0, 25, 50, 100, 250}, Type(9, {{u"Max", 100}}), {0, 20, 50, 100, 100}},
+      {"a stronger sigmoid", rstU8, {25}, Type(9, {{u"Max", 100}, {u"SigmoidStrengthLevel", 4}}), {10}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    const auto output = Apply(stretch, On(Line(c.type, {c.input}), c.arguments));
+    ExpectSound(output);
+    ExpectValues(Read(output), c.expected, 1e-9);
+  }
+}
+
+TEST(Stretch, ChoosesTheFirstTypeThatHoldsItsRange) {
+  const struct {
+    rstPixelType input;
+    double low, high;
+    rstPixelType output;
+  } cases[] = {{rstU8, 0, 255, rstU8},  {rstU8, 0, 1000, rstU16}, {rstU8, -1, 255, rstS16},
+               {rstS8, 0, 255, rstU16}, {rstU4, 0, 255, rstU8},   {rstF32, 0, 1, rstF32}};
+  for (const auto& c : cases) {
+    const auto output = Apply(stretch, On(Line(c.input, {{1}}), Type(5, {{u"Min", c.low}, {u"Max", c.high}})));
+    EXPECT_EQ(output->view.pixelType, c.output) << c.low << " to " << c.high;
+    EXPECT_EQ(StatisticsOf(output).minimum, c.low);
+    EXPECT_EQ(StatisticsOf(output).maximum, c.high);
+  }
+}
+
+TEST(Stretch, ABandWithoutStatisticsRepeatsTheRangeBefore) {
+  const auto output = Apply(
+      stretch, On(Line(rstU8, {{50}, {50}, {50}}), Type(5, {{u"Statistics", Objects({Range(0, 250), Range(0, 50)})}})));
+  ExpectSound(output);
+  ExpectValues(Read(output, 0), {51});
+  ExpectValues(Read(output, 2), {255});
+}
+
+TEST(Stretch, NoStretchedValueIsTakenForNoData) {
+  const auto stretched = [](double noData, rstPixelType asked, double high) {
+    const auto input = Line(rstU16, {{1, 65535, noData}});
+    input->view.noData = noData;
+    const auto function = CreateFunction(stretch);
+    function->put_PixelType(asked);
+    return Output(function, CreateArguments(stretch, On(input, Type(5, With(estimated, {{u"Max", high}})))));
+  };
+  ExpectValues(Read(stretched(0, rstUnknown, 255)), {0, 255, hole});
+  EXPECT_EQ(To<double>(stretched(300, rstUnknown, 255)->view.noData), 300);
+  ExpectValues(Read(stretched(300, rstU8, 255)), {0, 255, hole});
+  ExpectValues(Read(stretched(300, rstU8, 65535)), {0, 255, hole});
+}
+
+TEST(Stretch, SixteenBitsShrinkIntoABlockOfBytes) {
+  const auto output = Apply(stretch, On(Line(rstU16, {{0, 25700, 65535}}), Type(5, {{u"Max", 65535}})));
+  output->view.pixelType = rstU8;
+  ExpectValues(Read(output), {0, 100, 255});
+}
+
+TEST(Stretch, AdaptsToEachBlock) {
+  const Named dynamic{{u"DRA", true}};
+  const auto output = Apply(stretch, On(Line(rstU16, {{1, 2, 5, 100, 300, 200}}), Type(5, dynamic)));
+  ExpectValues(Read(output, 0, 3), {0, 64, 255, 0, 255, 128});
+  ExpectSound(Apply(stretch, On(MakeSpeckledRaster(3), Type(6, dynamic))), Blocks::Matter);
+}
+
+TEST(Stretch, DescribesTheStretchedValues) {
+  // The centres 0.5 … 3.5 become 0, 85, 170, 255.
+  const Named given{{u"Statistics", Range(0.5, 3.5)}, {u"Histograms", MakeHistogram({0, 4, {2, 0, 1, 1}})}};
+  const auto output = Apply(stretch, On(Line(rstU8, {{1}}), Type(5, given)));
+  const BandStatistics statistics = StatisticsOf(output);
+  EXPECT_DOUBLE_EQ(statistics.mean, 106.25);
+  EXPECT_NEAR(statistics.standardDeviation, 127.5, 1e-9);
+  EXPECT_EQ(statistics.median, 0);
+  EXPECT_EQ(statistics.pixelCount, 4);
+  const BandHistogram histogram = HistogramOf(output);
+  ASSERT_EQ(histogram.counts.size(), 256u);
+  EXPECT_EQ(histogram.low, -0.5);
+  EXPECT_EQ(histogram.counts[0], 2);
+  EXPECT_EQ(histogram.counts[170], 1);
+  EXPECT_EQ(histogram.counts[255], 1);
+
+  const auto constant = Apply(stretch, On(Line(rstU16, {{1}}), Type(5, With(given, {{u"Max", 0}}))));
+  ASSERT_EQ(HistogramOf(constant).counts.size(), 2048u);
+  EXPECT_EQ(HistogramOf(constant).counts[0], 4);
+}
+
+TEST(Stretch, SamplesTheMiddleOfALargeRaster) {
+  Values values(1200, 10.0);
+  values[99] = values[1100] = 250;  // just outside
+  values[100] = 20;
+  const Values read = Read(Apply(stretch, On(Line(rstU8, {values}), Type(5, estimated))));
+  EXPECT_EQ(read[100], 255);
+}
+
+TEST(Stretch, StoresItsEstimateUntilUpdate) {
+  const auto narrow = CreateArguments(stretch, On(Line(rstU8, {{0, 50}}), Type(5, estimated)));
+  const auto wide = CreateArguments(stretch, On(Line(rstU8, {{0, 50, 250}}), Type(5, estimated)));
+  const auto function = CreateFunction(stretch);
+  const auto first = Output(function, narrow);
+  const auto loaded = Reloaded(function);  // before any read
+  ExpectValues(Read(Output(loaded, wide)), {0, 255, 255});
+  ASSERT_EQ(loaded->Update(), S_OK);
+  ExpectValues(Read(Output(Reloaded(loaded), wide)), {0, 51, 255});
+  ExpectValues(Read(Output(function, wide)), {0, 51, 255});  // a copy serves the second dataset
+  ExpectValues(Read(first), {0, 255});
+
+  const auto old = Make<VersionedStream>(4);
+  const auto fromOld = CreateFunction(stretch);
+  ASSERT_EQ(function.Query<IPersistStream>()->Save(old, false), S_OK);
+  Rewind(old);
+  ASSERT_EQ(fromOld.Query<IPersistStream>()->Load(old), S_OK);
+  ExpectValues(Read(Output(fromOld, wide)), {0, 51, 255});
+}
+
+TEST(Stretch, WritesComputedGammasIntoItsArguments) {
+  const auto input = Apply("IdentityFunction", On(Line(rstU8, {{0, 0, 0, 25, 100}})));
+  ASSERT_EQ(input->view.Dataset()->PutStatistics(0, ObjectOf<IRasterStatistics>(Range(0, 100, 25))), S_OK);
+  const auto arguments = CreateArguments(stretch, On(input, Type(5, {{u"ComputeGamma", true}})));
+  Output(CreateFunction(stretch), arguments);
+  ComPtr<IDoubleArray> gammas;
+  arguments.Query<IStretchFunctionArguments>()->get_Gamma(&gammas);
+  EXPECT_EQ(ElementsOf(gammas.Get()), std::vector{2.0});
+}
+
+TEST(Stretch, IsActiveOnceItHasSomethingToDo) {
+  const auto function = CreateFunction(stretch);
+  const auto isActive = [&] {
+    VARIANT_BOOL flag = 5;
+    function.Query<IRasterFunction2>()->get_IsActive(&flag);
+    return flag;
+  };
+  EXPECT_EQ(isActive(), VARIANT_FALSE);
+  ASSERT_EQ(function->Bind(CreateArguments(stretch, On(Line(rstU8, {{1}})))), S_OK);
+  EXPECT_EQ(isActive(), VARIANT_FALSE);
+  ASSERT_EQ(function->Bind(CreateArguments(stretch, On(Line(rstU8, {{1}}), Type(5)))), S_OK);
+  EXPECT_EQ(isActive(), VARIANT_TRUE);
+}
+
+TEST(Stretch, Refuses) {
+  const auto input = Line(rstU8, {{1}});
+  ExpectRefused(stretch, Type(5), "Raster");
+  ExpectRefused(stretch, On(input, Type(9, {{u"Max", -1}})), "Max");
+  ExpectRefused(stretch, On(input, Type(5, {{u"Statistics", Numbers({1, 2})}})), "Statistics");
+}
+
+TEST(StretchArguments, KnowTwoNamesForTheDeviationsAndManyListsOfStatistics) {
+  const auto deviations = [](const ComPtr<IStretchFunctionArguments>& arguments) {
+    double count = 0;
+    arguments->get_NumberOfStandardDeviations(&count);
+    return count;
+  };
+  const auto json = [](const char16_t* text) { return FromJson<IStretchFunctionArguments>(stretch, text); };
+  const auto named = [](const Named& values) {
+    return CreateArguments(stretch, values).Query<IStretchFunctionArguments>();
+  };
+  EXPECT_EQ(deviations(json(u"{}")), 2.5);
+  EXPECT_EQ(deviations(json(uR"({"NumberOfStandardDeviations": 3})")), 3);
+  EXPECT_EQ(deviations(json(uR"({"NumberOfStandardDeviations": 3, "NumberOfStandardDeviation": 1})")), 1);
+  EXPECT_EQ(deviations(named({{u"NumberOfStandardDeviations", 3}, {u"NumberOfStandardDeviation", 1}})), 3);
+
+  ComPtr<IArray> list;
+  EXPECT_EQ(named({{u"Statistics", Range(0, 1)}})->get_Statistics(&list), S_OK);
+  EXPECT_EQ(ElementsOf(list.Get()).size(), 1u);
+  EXPECT_EQ(json(uR"({"Statistics": [{"min": 0, "max": 1}, {"min": 2, "max": 3}]})")->get_Statistics(&list), S_OK);
+  EXPECT_EQ(RecordOf(ElementsOf(list.Get()).at(1).Query<IRasterStatistics>().Get()).maximum, 3);
+  EXPECT_EQ(named({{u"Statistics", Objects({Numbers({1})})}})->get_Statistics(&list), S_FALSE);
+  EXPECT_EQ(named({})->get_Histograms(&list), S_FALSE);
+  EXPECT_FALSE(list);
+}
+
+}  // namespace
+}  // namespace tovi::test::lines
