@@ -7,6 +7,8 @@ mkdir -p out
 /usr/bin/python3 make-data.py out
 "$render" Hillshade DEM=out/elevation.tif -o out/hillshade.png
 echo "examples/out/hillshade.png: valleys around a lake, with the light in the northwest."
+"$render" shaded-relief.json Height=out/elevation.tif -o out/shaded-relief.png
+echo "examples/out/shaded-relief.png: the same valleys in colour, by the ramp in shaded-relief.json."
 "$render" Arithmetic Raster=out/elevation.tif Raster2=330 Operation=Difference -o out/above-lake.png
 echo "examples/out/above-lake.png: the height above the lake, computed by the library."
 "$render" Contour DEM=out/elevation.tif ContourInterval=50 -o out/contours.png

@@ -51,8 +51,15 @@ void WarnOfSharedMask() {
       "apart.");
 }
 
+void WarnOfLostColormap(const BasicRasterDataset& dataset, rstPixelType type) {
+  if (!dataset.Colormap() || type <= rstU8 || type == rstU16) return;
+  Warn("Files keep a colormap only for pixels of type U8 or U16, and these are " + ToUtf8(PixelTypeName(type)) +
+       ". Use --type, or apply ColormapToRGB.");
+}
+
 void SavePixels(const Settings& settings, BasicRasterDataset& dataset) {
   const ComPtr<Raster> raster = ChooseView(settings, dataset);
+  WarnOfLostColormap(dataset, raster->view.pixelType);
   SaveOptions options{.window = settings.window, .threads = settings.threads, .tellOfLoss = WarnOfSharedMask};
   if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
   if (Succeeded(SaveRaster(*raster, FromUtf8(settings.out), options))) return;

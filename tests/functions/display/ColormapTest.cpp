@@ -228,7 +228,7 @@ TEST_F(ColormapFileTest, AFieldOfACatalogNamesTheFile) {
   MakeMemoryTable(MakeFields({{.name = u"ID", .type = toviFieldOID}, {.name = u"Colours", .length = 999}}))
       ->CreateRow(&row);
   row->put_Value(1, Variant(path));
-  for (const char* function : {"ColormapFunction"})
+  for (const char* function : {"ColormapFunction", "ShadedReliefFunction"})
     for (const auto& [file, isRead] : {std::pair<String, bool>{u"@Field.Colours", true}, {path, false}}) {
       const auto arguments = CreateArguments(function, {{u"ColormapFile", file}}).Query<BasicFunctionArguments>();
       ASSERT_EQ(arguments->Resolve(row, nullptr), S_OK);

@@ -1,0 +1,116 @@
+// A terrain in colour: hue and saturation tell the height, or come from a picture, and the brightness is the hillshade.
+// Other functions compute all of it.
+#include "functions/terrain/Elevation.h"
+#include "functions/terrain/ShadedReliefFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/CommonChoices.h"
+
+namespace tovi {
+namespace {
+
+using Args = ShadedReliefFunctionArguments;
+
+// Choices of the display functions.
+constexpr std::int32_t minimumMaximumStretch = 5;
+constexpr std::int32_t rgbToHsv = 0, hsvToRgb = 1;
+
+// A number that the hillshade's own arguments would refuse is left out, so that its default serves.
+NamedArgument PassedOn(const Argument<double>& argument, const BasicFunctionArguments& arguments) {
+  const double number = argument(arguments);
+  return {argument.name, number < argument.low || number > argument.high ? Variant() : Variant(number)};
+}
+
+HRESULT OpenHillshade(const Binding& binding, const Input& elevation, Input& out) {
+  const BasicFunctionArguments& arguments = binding.arguments;
+  return binding.OpenResult(Args::Raster,
+                            {u"HillshadeFunction",
+                             {{u"DEM", elevation},
+                              PassedOn(Args::ZFactor, arguments),
+                              PassedOn(Args::Altitude, arguments),
+                              PassedOn(Args::Azimuth, arguments),
+                              PassedOn(Args::PSZFactor, arguments),
+                              PassedOn(Args::PSPower, arguments),
+                              {Args::HillshadeType, std::int32_t{Args::HillshadeType(arguments)}},
+                              {Args::SlopeType, std::int32_t{Args::SlopeType(arguments)}},
+                              {Args::RemoveEdgeEffect, Args::RemoveEdgeEffect(arguments)}}},
+                            out);
+}
+
+HRESULT ChooseColormap(const Binding& binding, ComPtr<IRasterColormap>& out) {
+  ComPtr<IColorRamp> ramp;
+  const HRESULT found = binding.Typed<IColorRampSupportImpl>()->get_ColorRamp(&ramp);
+  if (ramp) out = ToColormap(Variant(ramp));
+  else binding.Typed<IShadedReliefFunctionArguments>()->get_Colormap(&out);
+  if (out) return S_OK;
+  if (found != S_FALSE) return binding.Refuse(Args::ColorRamp, E_INVALIDARG);
+  return binding.Refuse(Args::Colormap, E_INVALIDARG, u"The colours need a ColorRamp, a Colormap or an RGB raster.");
+}
+
+// The colormap spans the heights from the lowest to the highest.
+HRESULT OpenColoursOfHeights(const Binding& binding, const Input& elevation, Input& out) {
+  ComPtr<IRasterColormap> colormap;
+  RETURN_IF_FAILED(ChooseColormap(binding, colormap));
+  RETURN_IF_FAILED(binding.OpenResult(Args::Raster,
+                                      {u"StretchFunction",
+                                       {{u"Raster", elevation},
+                                        {u"StretchType", minimumMaximumStretch},
+                                        {u"Max", 255.0},
+                                        {u"Min", 0.0},
+                                        {u"EstimateStatsHistogram", true}},
+                                       rstU8},
+                                      out));
+  RETURN_IF_FAILED(
+      binding.OpenResult(Args::Colormap, {u"ColormapFunction", {{u"Raster", out}, {u"Colormap", colormap}}}, out));
+  return binding.OpenResult(Args::Colormap, {u"ColormapToRGBFunction", {{u"Raster", out}}}, out);
+}
+
+HRESULT ConvertColours(const Binding& binding, std::int32_t conversion, Input& picture) {
+  return binding.OpenResult(picture.argument,
+                            {u"ColorspaceConversionFunction", {{u"Raster", picture}, {u"ConversionType", conversion}}},
+                            picture);
+}
+
+class ShadedReliefFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    Input elevation, shade, colours;
+    RETURN_IF_FAILED(binding.Open(Args::Raster, elevation, {.onlyFirstBand = true}));
+    if (elevation.BandCount() < 1) return binding.Refuse(Args::Raster, E_INVALIDARG);
+    RETURN_IF_FAILED(OpenHillshade(binding, elevation, shade));
+    // A picture that does not open is no failure: the heights give the colours then.
+    binding.Open(Args::RGB, colours, {.isOptional = true});
+    if (!colours.raster) RETURN_IF_FAILED(OpenColoursOfHeights(binding, elevation, colours));
+    RETURN_IF_FAILED(ConvertColours(binding, rgbToHsv, colours));
+
+    constexpr std::int32_t hueAndSaturation[] = {0, 1};
+    const std::vector<ComPtr<Raster>> hsv{colours.raster->WithBands(hueAndSaturation), shade.raster};
+    RETURN_IF_FAILED(binding.OpenResult(
+        Args::Raster,
+        {u"CompositeBandFunction", {{u"Rasters", hsv}, {u"CellsizeType", std::int32_t{toviCellsizeLargest}}}},
+        m_relief));
+    RETURN_IF_FAILED(ConvertColours(binding, hsvToRgb, m_relief));
+    return binding.Describe(m_relief);
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_relief.Read(request, out); }
+
+ private:
+  Input m_relief;
+};
+
+constexpr FunctionClass about{
+    .clsid = "ECB818C5-BC4E-4359-B40A-D2EF9E6717C2"_guid,
+    .name = u"ShadedReliefFunction",
+    .title = u"Shaded Relief Function",
+    .description = u"Generates a shaded relief from an elevation model and color ramp.",
+    .make = MakeFunction<ShadedReliefFunction>,
+    .arguments = IShadedReliefFunctionArguments::iid,
+    .withheld = bandDescriptions,
+    .pixelType = rstU8,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "C0C4F4DB-7F2A-4050-A1E2-89CD7868C43A"_guid}));
+
+}  // namespace
+}  // namespace tovi

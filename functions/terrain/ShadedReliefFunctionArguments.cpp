@@ -1,0 +1,62 @@
+#include "functions/terrain/ShadedReliefFunctionArguments.h"
+
+namespace tovi {
+
+HRESULT ShadedReliefFunctionArguments::get_Colormap(IRasterColormap** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    const Variant value = Colormap.IsGiven(*this) ? Colormap.Value(*this) : ColormapName.Value(*this);
+    return value.vt == VT_BSTR || ObjectOf<IUnknown>(value) ? HandOut(ToColormap(value), out) : S_FALSE;
+  });
+}
+
+HRESULT ShadedReliefFunctionArguments::ReplaceColours(const char16_t* name, const Variant& value) {
+  for (const char16_t* earlier : {Colormap.name, ColorRamp.name, ColormapFile.name}) Remove(earlier);
+  return PutValue(name, value);
+}
+
+// An item whose file cannot be read keeps the colours that the arguments have.
+HRESULT ShadedReliefFunctionArguments::Resolve(IRow* row, IPropertySet* properties) {
+  RETURN_IF_FAILED(FunctionArguments::Resolve(row, properties));
+  return Guard([&]() -> HRESULT {
+    const String path = ColormapFileOfRow(*this, row);
+    ComPtr<IRasterColormap> colormap;
+    if (path.empty() || Failed(LoadColormap(path, colormap))) return S_OK;
+    RETURN_IF_FAILED(put_Colormap(colormap));
+    return PutValue(ColormapFile, Variant(path));
+  });
+}
+
+// The colormap comes last, and so replaces a ramp beside it.
+HRESULT ShadedReliefFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
+  if (!json) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    for (const ArgumentRow& row : About().rows) {
+      const bool isColours = View(row.name) == Colormap.name || View(row.name) == ColorRamp.name;
+      if (row.inJson && !isColours) RETURN_IF_FAILED(UpdateFromJSON(row.name, json, mapper));
+    }
+    RETURN_IF_FAILED(ReadColorRamp(json));
+    return ReadColormap(json);
+  });
+}
+
+// A text holds the JSON of a ramp, or the name of one. One that gives no ramp changes nothing.
+HRESULT ShadedReliefFunctionArguments::ReadColorRamp(IJSONObject* json) {
+  String text;
+  if (!TryGet(json, ColorRamp, text) || text.empty() || text.starts_with(u'$'))
+    return UpdateFromJSON(ColorRamp, json, nullptr);
+  const auto written = ParseJSONObject(text);
+  ComPtr<IColorRamp> ramp;
+  ToColorRamp(written ? Variant(written) : Variant(text), ramp);
+  return ramp ? put_ColorRamp(ramp) : S_OK;
+}
+
+HRESULT ShadedReliefFunctionArguments::ReadColormap(IJSONObject* json) {
+  ComPtr<IJSONArray> entries;
+  if (!TryGet(json, Colormap, entries)) return UpdateFromJSON(Colormap, json, nullptr);
+  ComPtr<IRasterColormap> colormap;
+  return ToRasterColormap(entries, colormap) == S_OK ? put_Colormap(colormap) : S_OK;
+}
+
+}  // namespace tovi

@@ -1,0 +1,46 @@
+// Arguments of the shaded relief function. The colours come from "RGB", else from the ramp, else from the colormap.
+#pragma once
+
+#include "functions/terrain/HillshadeFunctionArguments.h"
+#include "platform/pelmora/function/ColourArguments.h"
+
+namespace tovi {
+
+struct IShadedReliefFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "9604BBDB-CEA1-4F79-AA62-CEA3A0A50853"_guid;
+  ARGUMENT(IUnknown*, Raster)                                   // the elevations
+  ARGUMENT(IUnknown*, RGB, .resolves = false, .inJson = false)  // a picture to be shaded
+  ARGUMENT(IRasterColormap*, Colormap, .texts = colormapNames, .resolves = false)
+  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0)
+  ARGUMENT(double, Azimuth, .fallback = 315, .low = 0, .high = 360)   // degrees; clockwise from north
+  ARGUMENT(double, Altitude, .fallback = 45, .low = -90, .high = 90)  // degrees above the horizon
+  ARGUMENT_ROW(String, ColormapName, .texts = colormapNames, .resolves = false, .inJson = false)
+  ARGUMENT_ROW(String, ColormapFile, .resolves = false, .inJson = false)  // read when it refers to a catalog's field
+  ARGUMENT_ROW(String, ColorRampName, .texts = colorRampNames, .resolves = false, .inJson = false)
+};
+
+class ShadedReliefFunctionArguments final
+    : public FunctionArguments<IShadedReliefFunctionArguments, IColorRampSupportImpl,
+                               IMultidirectionalHillshadeArguments, ISlopeScalingArguments> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  // Null and S_FALSE when none is given.
+  HRESULT get_Colormap(IRasterColormap** out) override;
+  HRESULT get_ColorRamp(IColorRamp** out) override { return GetColorRamp(*this, out); }
+  // Each replaces "Colormap", "ColorRamp" and "ColormapFile"; the two names stay.
+  HRESULT put_Colormap(IRasterColormap* colormap) override { return ReplaceColours(Colormap, Variant(colormap)); }
+  HRESULT put_ColorRamp(IUnknown* ramp) override { return ReplaceColours(ColorRamp, Variant(ramp)); }
+
+  HRESULT Resolve(IRow* row, IPropertySet* properties) override;
+  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
+  // Hosts know the function as the source of these errors.
+  const char16_t* ErrorSource() const noexcept override { return u"\"toviDataSourcesRaster.ShadedReliefFunction\""; }
+
+ private:
+  HRESULT ReplaceColours(const char16_t* name, const Variant& value);
+  HRESULT ReadColorRamp(IJSONObject* json);
+  HRESULT ReadColormap(IJSONObject* json);
+};
+
+}  // namespace tovi
