@@ -1,9 +1,26 @@
 // Where a function dataset lies on the map, and the changes of it that are kept with the properties.
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/NativeCells.h"
+#include "platform/host/rasters/SensorTransform.h"
 #include "platform/pelmora/kernels/Footprint.h"
 
 namespace tovi {
+namespace {
+
+// Datasets do not persist with a transform: a stored one gets the elevation raster of the transform that it replaces,
+// and the dataset whose model it reads. They go to a copy, since others may hold the stored one.
+ComPtr<IGeodataXform> WithDatasets(IGeodataXform* stored, IRasterInfo3& replaced, IRasterDataset* dataset) {
+  ComPtr<IGeodataXform> own, copy;
+  replaced.get_GeodataXform(&own);
+  const ComPtr<IRaster> elevation = ElevationRasterOf(own);
+  const bool lacksElevation = elevation && ElevationSettingsOf(stored) && !ElevationRasterOf(stored);
+  if ((!lacksElevation && !Query<IDatasetTransform>(stored)) || Failed(CopyTransform(stored, copy))) return stored;
+  if (lacksElevation) ElevationSettingsOf(copy)->put_ElevationRaster(elevation);
+  if (const auto reader = copy.Query<IDatasetTransform>()) reader->put_RasterDataset(dataset);
+  return copy;
+}
+
+}  // namespace
 
 // The function goes on computing where it did: readers then ask for its own cells, never for another grid.
 void FunctionRasterDataset::TakeStoredTransform(IRasterInfo3& stored) {
@@ -20,7 +37,7 @@ void FunctionRasterDataset::TakeStoredTransform(IRasterInfo3& stored) {
     m_info->put_Extent(MakeEnvelope(cells->extent, cells->reference));
     m_info->put_CellSize(Make<Pnt>(cells->CellWidth(), cells->CellHeight()));
   }
-  m_info->put_GeodataXform(transform);
+  m_info->put_GeodataXform(WithDatasets(transform, *m_info, this));
   m_info->get_Extent(&extent);
   if (!IsRealTransform(transform)) m_info->put_Extent(MakeEnvelope(CoordsOf(extent), reference));
 }
@@ -38,9 +55,8 @@ HRESULT FunctionRasterDataset::AlterSpatialReference(ISpatialReference* referenc
   if (!m_info) return E_FAIL;
   return Guard([&]() -> HRESULT {
     if (!IsRealTransform(m_about.transform)) return AlterGeodataXform(MakeIdentityTransform(reference));
-    ComPtr<IUnknown> copy;
-    RETURN_IF_FAILED(CloneThroughStream(m_about.transform, copy));
-    const auto transform = copy.Query<IGeodataXform>();
+    ComPtr<IGeodataXform> transform;
+    RETURN_IF_FAILED(CopyTransform(m_about.transform, transform));
     RETURN_IF_FAILED(transform->put_SpatialReference(reference));
     return AlterGeodataXform(transform);
   });

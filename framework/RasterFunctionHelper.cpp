@@ -1,6 +1,7 @@
 // Turns what a function receives as an input into one raster and its description, and reads blocks of it.
 #include "framework/SimpleRasterLODInfos.h"
 #include "module/ObjectMap.h"
+#include "platform/host/rasters/SensorTransform.h"
 #include "platform/pelmora/function/FunctionHelper.h"
 #include "platform/pelmora/function/Opening.h"
 
@@ -108,8 +109,9 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   const Grid placed = view.grid;
   const ComPtr<IGeodataXform> transform = view.transform;
   const bool moves = IsRealTransform(transform);
-  // Once an input computes on its reader's grid, the functions above it do too.
-  if (!ComputesOnAnyGrid() && first.About().computesOnAnyGrid) m_computesOnAnyGrid = VARIANT_TRUE;
+  // Once an input computes on its reader's grid, the functions above it do too. A sensor's image stays in its own
+  // pixels.
+  if (first.About().computesOnAnyGrid && !ElevationSettingsOf(transform)) m_computesOnAnyGrid = VARIANT_TRUE;
 
   ComPtr<ISpatialReference> mapReference;
   if (moves) transform->get_SpatialReference(&mapReference);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "module/ObjectMap.h"
+#include "platform/host/rasters/SensorTransform.h"
 #include "platform/host/tables/Table.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
 
@@ -135,7 +136,8 @@ void RasterInfo::TakeStorage(const RasterView& view) {
     return other.blockWidth == about.blockWidth && other.blockHeight == about.blockHeight &&
            other.overviews.size() == about.overviews.size();
   });
-  m_computesOnAnyGrid = ToVariantBool(dataset ? about.computesOnAnyGrid : !isUniform);
+  m_computesOnAnyGrid =
+      ToVariantBool(dataset ? about.computesOnAnyGrid : !isUniform && !ElevationSettingsOf(m_transform));
   if (!isUniform) return;
   m_blockWidth = about.blockWidth;
   m_blockHeight = about.blockHeight;

@@ -10,6 +10,7 @@
 #include "platform/pelmora/chains/FunctionCollection.h"
 #include "platform/pelmora/function/ArgumentArray.h"
 #include "platform/pelmora/function/Template.h"
+#include "tests/Cameras.h"
 #include "tests/Support.h"
 
 namespace tovi::test {
@@ -237,6 +238,9 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
           u"<GCPList Projection='EPSG:4326'><GCP Id='' Pixel='0' Line='0' X='1' Y='2'/>"
           u"<GCP Id='' Pixel='4' Line='0' X='5' Y='2.5'/><GCP Id='' Pixel='0' Line='2' X='1' Y='0'/></GCPList>"),
       AsUnknown(MakeMap()),
+      AsUnknown(
+          MakeToleranceTransform(MakeSplineTransform({{{0, 0}, {4, 0}, {0, -2}}, {{1, 2}, {5, 3}, {1, 0}}, wgs84}), 2)),
+      AsUnknown(MakeRationalTransform(TiltedCamera())),
       AsUnknown(MakeRasterDatasetName(u"/data/a.tif")),
       AsUnknown(workspace),
       AsUnknown(MakeObjectHolder(MakeRasterDatasetName(u"https://x/y.tif"))),

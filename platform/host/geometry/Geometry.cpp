@@ -19,32 +19,6 @@ WKSEnvelope Union(const WKSEnvelope& a, const WKSEnvelope& b) {
   return {std::min(a.xmin, b.xmin), std::min(a.ymin, b.ymin), std::max(a.xmax, b.xmax), std::max(a.ymax, b.ymax)};
 }
 
-HRESULT Project(WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to) {
-  if (envelope.IsEmpty() || !IsValidSpatialReference(from) || !IsValidSpatialReference(to) ||
-      IsSameSpatialReference(from, to))
-    return S_OK;
-  // The edges alone say nothing about a pole inside.
-  constexpr int side = 21;
-  std::vector<double> x, y;
-  for (int i = 0; i < side * side; ++i) {
-    x.push_back(std::lerp(envelope.xmin, envelope.xmax, i % side / (side - 1.0)));
-    y.push_back(std::lerp(envelope.ymin, envelope.ymax, i / side / (side - 1.0)));
-  }
-  if (!TransformPoints(from, to, x, y)) return E_FAIL;
-  WKSEnvelope bounds;
-  for (std::size_t i = 0; i < x.size(); ++i)
-    if (!std::isnan(x[i])) bounds = Union(bounds, {x[i], y[i], x[i], y[i]});
-  for (const double pole : {-90.0, 90.0}) {  // where all longitudes meet
-    double px[] = {0}, py[] = {pole};
-    if (!IsGeographic(to) || !TransformPoints(to, from, px, py)) continue;
-    if (px[0] > envelope.xmin && px[0] < envelope.xmax && py[0] > envelope.ymin && py[0] < envelope.ymax)
-      bounds = Union(bounds, {-180, pole, 180, pole});
-  }
-  if (bounds.IsEmpty()) return E_FAIL;
-  envelope = bounds;
-  return S_OK;
-}
-
 // ---- Pnt
 
 HRESULT Pnt::Load(IStream* stream) {

@@ -7,6 +7,7 @@
 #include <unordered_map>
 
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/geometry/Projecting.h"
 #include "platform/runtime/Stream.h"
 
 namespace tovi {
@@ -21,6 +22,9 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
 
   OGRSpatialReference system;
   std::string text;  // the definition, by which equal systems are found
+  bool hasHeights = false;
+  // The known objects, which live as long as the process, for the whole system and for its horizontal part.
+  const SpatialReference *whole = nullptr, *horizontal = nullptr;
 
   HRESULT get_Name(BSTR* out) override {
     const char* name = system.GetName();
@@ -41,11 +45,14 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
   HRESULT Load(IStream* stream) override {
     String definition;
     RETURN_IF_FAILED(Read(stream, definition));
+    const auto known = MakeSpatialReference(ToUtf8(definition)).Query<SpatialReference>();
+    if (!known) return E_FAIL;
+    system = known->system;
     text = ToUtf8(definition);
-    return system.SetFromUserInput(text.c_str(), OGRSpatialReference::SET_FROM_USER_INPUT_LIMITATIONS_get()) ==
-                   OGRERR_NONE
-               ? S_OK
-               : E_FAIL;
+    hasHeights = known->hasHeights;
+    whole = known->whole;
+    horizontal = known->horizontal;
+    return S_OK;
   }
   HRESULT Save(IStream* stream, bool) override { return Write(stream, FromUtf8(text)); }
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
@@ -53,7 +60,8 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
   HRESULT Clone(IClone** out) override { return HandOut(static_cast<IClone*>(this), out); }
   HRESULT Assign(IClone*) override { return E_NOTIMPL; }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override {
-    return Answer(ToVariantBool(IsSameSpatialReference(this, Query<ISpatialReference>(other))), out);
+    const ComPtr<ISpatialReference> theirs = Query<ISpatialReference>(other);
+    return Answer(ToVariantBool(IsSameSpatialReference(this, theirs) && IsVCSSame(this, theirs)), out);
   }
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
@@ -103,7 +111,44 @@ bool IsPlaceholder(const OGRSpatialReference& system) {
   return name == "Undefined geographic SRS" || name == "Undefined Cartesian SRS";
 }
 
-ComPtr<SpatialReference> Concrete(ISpatialReference* reference) { return Query<SpatialReference>(reference); }
+// Null for none, for the unknown system, and for an object that was created but never loaded.
+ComPtr<SpatialReference> Concrete(ISpatialReference* reference) {
+  const ComPtr<SpatialReference> concrete = Query<SpatialReference>(reference);
+  return concrete && concrete->whole ? concrete : nullptr;
+}
+
+using Pair = std::pair<const SpatialReference*, const SpatialReference*>;
+
+// Every block of a reprojected raster asks, and a comparison is slow and not safe for several threads.
+bool AreEquivalent(const SpatialReference* a, const SpatialReference* b) {
+  if (a == b) return true;
+  static std::map<Pair, bool> answers;
+  const std::lock_guard lock(KnownReferences().mutex);
+  const char* const options[] = {"IGNORE_DATA_AXIS_TO_SRS_AXIS_MAPPING=YES",
+                                 "CRITERION=EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS", nullptr};
+  const auto [answer, isNew] = answers.try_emplace({a, b});
+  if (isNew) answer->second = a->system.IsSame(&b->system, options);
+  return answer->second;
+}
+
+// PROJ's objects serve one thread at a time, and a rendered chain asks for few pairs.
+OGRCoordinateTransformation* WayBetween(const SpatialReference* a, const SpatialReference* b) {
+  struct Destroy {
+    void operator()(OGRCoordinateTransformation* t) const { OGRCoordinateTransformation::DestroyCT(t); }
+  };
+  // A copy makes GDAL open its PROJ context for the thread, which transformations need until they are destroyed.
+  thread_local const OGRSpatialReference opensContext(a->system);
+  thread_local std::map<Pair, std::unique_ptr<OGRCoordinateTransformation, Destroy>> known;
+  const auto [entry, isNew] = known.try_emplace({a, b});
+  if (isNew) {
+    SetUpGdal();
+    // Without the grid of a geoid, PROJ's rough way would leave heights as they are and call that a success.
+    OGRCoordinateTransformationOptions options;
+    options.SetBallparkAllowed(!a->hasHeights || !b->hasHeights);
+    entry->second.reset(OGRCreateCoordinateTransformation(&a->system, &b->system, options));
+  }
+  return entry->second.get();
+}
 
 }  // namespace
 
@@ -115,6 +160,10 @@ ComPtr<ISpatialReference> MakeSpatialReference(const OGRSpatialReference* source
   const std::string text = exported ? wkt : "";
   CPLFree(wkt);
   if (!exported) return nullptr;
+  ComPtr<SpatialReference> horizontal;
+  if (OGRSpatialReference flat(*source); flat.GetAxesCount() == 3 && !flat.IsGeocentric())
+    if (flat.DemoteTo2D(nullptr) == OGRERR_NONE && flat.GetAxesCount() == 2)
+      horizontal = Concrete(MakeSpatialReference(&flat));
   Known& known = KnownReferences();
   const std::lock_guard lock(known.mutex);
   ComPtr<SpatialReference>& entry = known.byText[text];
@@ -123,6 +172,9 @@ ComPtr<ISpatialReference> MakeSpatialReference(const OGRSpatialReference* source
     entry->system = *source;
     entry->system.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
     entry->text = text;
+    entry->hasHeights = horizontal != nullptr;
+    entry->whole = entry;
+    entry->horizontal = horizontal ? horizontal : entry;
   }
   return entry;
 }
@@ -148,10 +200,17 @@ bool IsSameSpatialReference(ISpatialReference* a, ISpatialReference* b) {
   if (a == b) return true;
   const ComPtr<SpatialReference> first = Concrete(a), second = Concrete(b);
   if (!first || !second) return !IsValidSpatialReference(a) && !IsValidSpatialReference(b);
-  if (first->text == second->text) return true;
-  const char* const options[] = {"IGNORE_DATA_AXIS_TO_SRS_AXIS_MAPPING=YES",
-                                 "CRITERION=EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS", nullptr};
-  return first->system.IsSame(&second->system, options);
+  return AreEquivalent(first->horizontal, second->horizontal);
+}
+
+bool IsVCSSame(ISpatialReference* a, ISpatialReference* b) {
+  const ComPtr<SpatialReference> first = Concrete(a), second = Concrete(b);
+  if (!first || !second || !first->hasHeights || !second->hasHeights) return true;
+  const std::lock_guard lock(KnownReferences().mutex);
+  const OGRSpatialReference &one = first->system, &other = second->system;
+  if (one.IsCompound() != other.IsCompound()) return false;
+  if (one.IsCompound()) return one.IsSameVertCS(&other);
+  return first->horizontal->system.IsSameGeogCS(&second->horizontal->system);  // heights above their ellipsoids
 }
 
 void ProjectCellSize(ISpatialReference* from, ISpatialReference* to, double& width, double& height) {
@@ -166,23 +225,27 @@ void ProjectCellSize(ISpatialReference* from, ISpatialReference* to, double& wid
   height *= factor;
 }
 
-// PROJ's objects serve one thread at a time, and a rendered chain asks for few pairs.
 OGRCoordinateTransformation* ThreadTransformation(ISpatialReference* from, ISpatialReference* to) {
-  struct Destroy {
-    void operator()(OGRCoordinateTransformation* t) const { OGRCoordinateTransformation::DestroyCT(t); }
-  };
-  using Entry = std::unique_ptr<OGRCoordinateTransformation, Destroy>;
   const ComPtr<SpatialReference> a = Concrete(from), b = Concrete(to);
-  if (!a || !b) return nullptr;
-  // A copy makes GDAL open its PROJ context for the thread, which transformations need until they are destroyed.
-  thread_local const OGRSpatialReference opensContext(a->system);
-  thread_local std::map<std::pair<std::string, std::string>, Entry> known;
-  const auto [entry, isNew] = known.try_emplace({a->text, b->text});
-  if (isNew) {
-    SetUpGdal();
-    entry->second.reset(OGRCreateCoordinateTransformation(&a->system, &b->system));
+  return a && b ? WayBetween(a->horizontal, b->horizontal) : nullptr;
+}
+
+HRESULT TransformHeights(ISpatialReference* from, ISpatialReference* to, std::span<const WKSPoint> points,
+                         std::span<double> heights) {
+  const ComPtr<SpatialReference> a = Concrete(from), b = Concrete(to);
+  OGRCoordinateTransformation* transformation = a && b ? WayBetween(a->whole, b->whole) : nullptr;
+  if (!transformation) return E_FAIL;
+  if (points.empty()) return S_OK;
+  std::vector<double> x, y;
+  for (const WKSPoint& point : points) {
+    x.push_back(point.x);
+    y.push_back(point.y);
   }
-  return entry->second.get();
+  std::vector<int> done(points.size());
+  transformation->Transform(static_cast<int>(points.size()), x.data(), y.data(), heights.data(), done.data());
+  for (std::size_t i = 0; i < points.size(); ++i)
+    if (!done[i] || !std::isfinite(heights[i])) heights[i] = noCoordinate;
+  return S_OK;
 }
 
 bool TransformPoints(ISpatialReference* from, ISpatialReference* to, std::span<double> x, std::span<double> y) {

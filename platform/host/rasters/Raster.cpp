@@ -133,7 +133,10 @@ HRESULT ReadRun(const RasterView& view, const BandRun& run, std::int64_t column,
   const BasicRasterDataset::Description& about = run.dataset->About();
   CellOffset offset{};
   const bool resample = NeedsResampling(view, about, offset);
-  if (about.computesOnAnyGrid || (!resample && about.isComputed)) {
+  // A function knows nothing of a transform that a view lays over its result.
+  const bool takesGrid =
+      about.computesOnAnyGrid && (!IsRealTransform(view.transform) || view.transform == about.transform);
+  if (takesGrid || (!resample && about.isComputed)) {
     std::vector<std::int32_t> bands(run.bands.size());
     std::iota(bands.begin(), bands.end(), run.first);
     RasterView part = view;

@@ -2,192 +2,14 @@
 
 #include <algorithm>
 #include <map>
-#include <numeric>
 
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/Placement.h"
 
 namespace tovi {
 namespace {
 
 using Description = BasicRasterDataset::Description;
-
-// Coordinates a hair below a cell's border belong to it: they come from sums that are a few bits off.
-constexpr double hair = 1e-6;
-constexpr double fullTurn = 360;
-
-// ---- where pixels lie: coordinates in native cells, (0, 0) the upper left corner of the first cell
-
-// Places of the centres of a window's pixels; NaN where there is none.
-struct Places {
-  // On an upright grid x depends on the column alone and y on the row alone, and each is kept once. Otherwise there is
-  // one of each for every pixel, row by row.
-  bool isUpright = false;
-  std::int32_t width = 0;
-  std::vector<double> x, y;
-
-  double X(std::int32_t column, std::int32_t row) const { return x[isUpright ? Index(column, 0) : Index(column, row)]; }
-  double Y(std::int32_t column, std::int32_t row) const { return y[isUpright ? Index(row, 0) : Index(column, row)]; }
-
- private:
-  std::size_t Index(std::int32_t column, std::int32_t row) const {
-    return static_cast<std::size_t>(std::int64_t{row} * width + column);
-  }
-};
-
-class Placement {
- public:
-  Placement(const RasterView& view, const Description& about)
-      : m_view(view),
-        m_native(about.native),
-        m_moves(IsRealTransform(view.transform)),
-        m_projects(!m_moves && IsValidSpatialReference(view.grid.reference) &&
-                   IsValidSpatialReference(about.native.reference) &&
-                   !IsSameSpatialReference(view.grid.reference, about.native.reference)),
-        m_turns(!m_moves && IsGeographic(m_native.reference) && (m_projects || ReachesAround(view.grid, m_native))) {}
-
-  HRESULT Window(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height, Places& out) const;
-  // Native cells that one cell of the raster covers, in the middle of the raster.
-  double Coarseness() const;
-
- private:
-  // Raster pixel positions (column, row; whole numbers are centres) to native cells, in place.
-  HRESULT Exact(std::vector<double>& x, std::vector<double>& y) const;
-  HRESULT TransformedWindow(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height,
-                            std::vector<double>& x, std::vector<double>& y) const;
-
-  const RasterView& m_view;
-  const Grid& m_native;
-  bool m_moves, m_projects, m_turns;
-};
-
-HRESULT Placement::Exact(std::vector<double>& x, std::vector<double>& y) const {
-  const Grid& grid = m_view.grid;
-  const double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight();
-  for (std::size_t i = 0; i < x.size(); ++i) {
-    x[i] = grid.extent.xmin + (x[i] + 0.5) * cellWidth;
-    y[i] = grid.extent.ymax - (y[i] + 0.5) * cellHeight;
-  }
-  if (m_moves) {
-    ComPtr<ISpatialReference> mapSide;
-    m_view.transform->get_SpatialReference(&mapSide);
-    if (IsValidSpatialReference(mapSide) && IsValidSpatialReference(grid.reference) &&
-        !IsSameSpatialReference(mapSide, grid.reference) && !TransformPoints(grid.reference, mapSide, x, y))
-      return E_FAIL;
-    std::vector<WKSPoint> points(x.size());
-    for (std::size_t i = 0; i < x.size(); ++i) points[i] = {x[i], y[i]};
-    RETURN_IF_FAILED(
-        m_view.transform->TransformPoints(toviMapToNative, static_cast<std::int32_t>(points.size()), points.data()));
-    for (std::size_t i = 0; i < x.size(); ++i) {
-      x[i] = points[i].x;
-      y[i] = points[i].y;
-    }
-  } else if (m_projects && !TransformPoints(grid.reference, m_native.reference, x, y)) {
-    return E_FAIL;
-  }
-  for (std::size_t i = 0; i < x.size(); ++i) {
-    x[i] = (x[i] - m_native.extent.xmin) / m_native.CellWidth();
-    y[i] = (m_native.extent.ymax - y[i]) / m_native.CellHeight();
-  }
-  if (!m_turns) return S_OK;
-  // The same meridian has many numbers: 190 in one file is -170 in another.
-  const double turn = fullTurn / m_native.CellWidth();
-  for (double& column : x) {
-    if (column >= -hair && column + hair < m_native.columns) continue;
-    const double other = column - turn * std::floor((column + hair) / turn);
-    if (other < m_native.columns) column = other;
-  }
-  return S_OK;
-}
-
-double Placement::Coarseness() const {
-  std::vector<double> x(3, m_view.grid.columns / 2), y(3, m_view.grid.rows / 2);
-  x[1] += 1;
-  y[2] += 1;
-  if (Failed(Exact(x, y))) return 1;
-  const double across = std::hypot(x[1] - x[0], y[1] - y[0]), down = std::hypot(x[2] - x[0], y[2] - y[0]);
-  return std::isfinite(across + down) ? std::min(across, down) : 1;
-}
-
-HRESULT Placement::Window(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height,
-                          Places& out) const {
-  out.isUpright = !m_moves && !m_projects;
-  out.width = width;
-  if (!out.isUpright) return TransformedWindow(column, row, width, height, out.x, out.y);
-  const auto diagonal = static_cast<std::size_t>(std::max(width, height));
-  out.x.resize(diagonal);
-  out.y.resize(diagonal);
-  std::iota(out.x.begin(), out.x.end(), static_cast<double>(column));
-  std::iota(out.y.begin(), out.y.end(), static_cast<double>(row));
-  return Exact(out.x, out.y);
-}
-
-// Transforms cost as much as a hundred pixels. So they are exact at the corners of 16 × 16 pixels and linear between,
-// wherever that is good enough in the middle. The corners belong to the raster's grid, not to the block that is read,
-// so that a pixel has one place whatever block it is read with.
-HRESULT Placement::TransformedWindow(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height,
-                                     std::vector<double>& x, std::vector<double>& y) const {
-  const std::size_t count = static_cast<std::size_t>(width) * static_cast<std::size_t>(height);
-  x.resize(count);
-  y.resize(count);
-  const auto at = [&](std::int64_t c, std::int64_t r) {
-    return static_cast<std::size_t>((r - row) * width + c - column);
-  };
-
-  constexpr std::int64_t step = 16;
-  constexpr double tolerance = 1.0 / 64;  // of a native cell
-  const auto tile = [](std::int64_t pixel) { return pixel >= 0 ? pixel / step : -((-pixel + step - 1) / step); };
-  const std::int64_t c0 = tile(column), c1 = tile(column + width - 1) + 1;
-  const std::int64_t r0 = tile(row), r1 = tile(row + height - 1) + 1;
-  const auto nodes = static_cast<std::size_t>((c1 - c0 + 1) * (r1 - r0 + 1));
-  std::vector<double> cornerX, cornerY, middleX, middleY;
-  for (std::int64_t r = r0; r <= r1; ++r)
-    for (std::int64_t c = c0; c <= c1; ++c) {
-      cornerX.push_back(static_cast<double>(c * step));
-      cornerY.push_back(static_cast<double>(r * step));
-      middleX.push_back(cornerX.back() + step / 2);
-      middleY.push_back(cornerY.back() + step / 2);
-    }
-  cornerX.insert(cornerX.end(), middleX.begin(), middleX.end());
-  cornerY.insert(cornerY.end(), middleY.begin(), middleY.end());
-  RETURN_IF_FAILED(Exact(cornerX, cornerY));
-
-  std::vector<double> exactX, exactY;
-  std::vector<std::size_t> exactAt;
-  for (std::int64_t r = r0; r < r1; ++r) {
-    for (std::int64_t c = c0; c < c1; ++c) {
-      const auto a = static_cast<std::size_t>((r - r0) * (c1 - c0 + 1) + c - c0);
-      const std::size_t b = a + static_cast<std::size_t>(c1 - c0 + 1);
-      const auto between = [&](const std::vector<double>& v, double s, double t) {
-        return (1 - t) * ((1 - s) * v[a] + s * v[a + 1]) + t * ((1 - s) * v[b] + s * v[b + 1]);
-      };
-      const double error = std::max(std::fabs(between(cornerX, 0.5, 0.5) - cornerX[nodes + a]),
-                                    std::fabs(between(cornerY, 0.5, 0.5) - cornerY[nodes + a]));
-      const bool linear = error < tolerance;  // false for NaN too
-      const std::int64_t left = std::max(c * step, column), right = std::min((c + 1) * step, column + width);
-      const std::int64_t top = std::max(r * step, row), bottom = std::min((r + 1) * step, row + height);
-      for (std::int64_t y0 = top; y0 < bottom; ++y0)
-        for (std::int64_t x0 = left; x0 < right; ++x0) {
-          const std::size_t i = at(x0, y0);
-          if (linear) {
-            const double s = static_cast<double>(x0 - c * step) / step, t = static_cast<double>(y0 - r * step) / step;
-            x[i] = between(cornerX, s, t);
-            y[i] = between(cornerY, s, t);
-          } else {
-            exactX.push_back(static_cast<double>(x0));
-            exactY.push_back(static_cast<double>(y0));
-            exactAt.push_back(i);
-          }
-        }
-    }
-  }
-  if (exactAt.empty()) return S_OK;
-  RETURN_IF_FAILED(Exact(exactX, exactY));
-  for (std::size_t i = 0; i < exactAt.size(); ++i) {
-    x[exactAt[i]] = exactX[i];
-    y[exactAt[i]] = exactY[i];
-  }
-  return S_OK;
-}
 
 // ---- values between pixels
 
@@ -198,12 +20,11 @@ struct Support {
   double weight[4];
 };
 
-Support SupportAt(rstResamplingTypes method, double place) {
-  const double centre = place - 0.5;
-  const double base = std::floor(centre + hair);
-  double t = centre - base;
-  if (t < hair) t = 0;  // on a cell's centre its own value counts alone
-  const auto first = static_cast<std::int64_t>(base);
+// On a cell's centre its own value counts alone.
+double Fraction(double way) { return way < hair ? 0 : way; }
+
+// For a place that lies the fraction t of a cell beyond the centre of cell `first`.
+inline Support WeightsAt(rstResamplingTypes method, std::int64_t first, double t) {
   if (method == rstBilinear) return {first, 2, {1 - t, t}};
   const double t2 = t * t, t3 = t2 * t;
   if (method == rstCubic)
@@ -213,6 +34,12 @@ Support SupportAt(rstResamplingTypes method, double place) {
   return {first - 1,
           4,
           {(1 - t) * (1 - t) * (1 - t) / 6, (3 * t3 - 6 * t2 + 4) / 6, (-3 * t3 + 3 * t2 + 3 * t + 1) / 6, t3 / 6}};
+}
+
+Support SupportAt(rstResamplingTypes method, double place) {
+  const double centre = place - 0.5;
+  const double base = std::floor(centre + hair);
+  return WeightsAt(method, static_cast<std::int64_t>(base), Fraction(centre - base));
 }
 
 // A window of native pixels.
@@ -248,6 +75,68 @@ double Interpolate(const Source& source, const T* pixels, const BitMask& mask, c
     }
   return base + sum / weights;
 }
+
+// The 2 × 2 or 4 × 4 cells around places that follow no grid. It serves the usual case quickly: all cells are there and
+// valid. Which case a pixel is does not depend on the block, since a source holds all that the dataset has around it.
+template <int cells, class T>
+class WholeSupport {
+ public:
+  WholeSupport(const Source& source, std::int32_t band, rstResamplingTypes method)
+      : m_pixels(source.block.Pixels<T>(band)),
+        m_mask(source.block.Mask(band)),
+        m_hasGaps(!m_mask.AllValid()),
+        m_method(method),
+        m_stride(source.block.Width()),
+        m_origin(source.At(-before, -before)),
+        m_centres{static_cast<double>(source.column + before), static_cast<double>(source.row + before),
+                  static_cast<double>(source.column + source.block.Width() - after),
+                  static_cast<double>(source.row + source.block.Height() - after)} {}
+
+  // False in any other case, and when a cell's value is not finite.
+  bool Interpolate(double x, double y, double& out) const {
+    const double u = x - 0.5 + hair, v = y - 0.5 + hair;
+    if (!(u >= m_centres.xmin && u < m_centres.xmax && v >= m_centres.ymin && v < m_centres.ymax)) return false;
+    const auto column = static_cast<std::int64_t>(u), row = static_cast<std::int64_t>(v);
+    const std::int64_t first = m_origin + row * m_stride + column;
+    if (m_hasGaps && !AllValid(first)) return false;
+    const double s = Fraction(x - 0.5 - static_cast<double>(column)), t = Fraction(y - 0.5 - static_cast<double>(row));
+    out = cells == 2 ? Bilinear(m_pixels + first, s, t) : Weighted(m_pixels + first, s, t);
+    return std::isfinite(out);
+  }
+
+ private:
+  static constexpr std::int64_t before = cells / 2 - 1, after = cells / 2;  // the last centre that a place has passed
+
+  bool AllValid(std::int64_t first) const {
+    bool all = true;
+    for (int j = 0; j < cells; ++j)
+      for (int i = 0; i < cells; ++i) all &= m_mask.IsValid(first + j * m_stride + i);
+    return all;
+  }
+  double Bilinear(const T* corner, double s, double t) const {
+    const auto along = [s](double left, double right) { return left + s * (right - left); };
+    const double top = along(corner[0], corner[1]), bottom = along(corner[m_stride], corner[m_stride + 1]);
+    return top + t * (bottom - top);
+  }
+  double Weighted(const T* corner, double s, double t) const {
+    const Support across = WeightsAt(m_method, 0, s), down = WeightsAt(m_method, 0, t);
+    const auto base = static_cast<double>(corner[before * (m_stride + 1)]);
+    double sum = 0;
+    for (int j = 0; j < cells; ++j) {
+      double ofRow = 0;
+      for (int i = 0; i < cells; ++i) ofRow += across.weight[i] * (corner[j * m_stride + i] - base);
+      sum += down.weight[j] * ofRow;
+    }
+    return base + sum;
+  }
+
+  const T* const m_pixels;
+  const BitMask m_mask;
+  const bool m_hasGaps;
+  const rstResamplingTypes m_method;
+  const std::int64_t m_stride, m_origin;  // where the support of the dataset's first cell would begin
+  const WKSEnvelope m_centres;            // of the cells whose support the source holds
+};
 
 // What all pixels of one column, or of one row, of an upright grid have in common.
 struct Line {
@@ -321,17 +210,29 @@ class Resampler {
   struct Part {
     std::int32_t column, row, width, height;
   };
+  void ChooseLevel(double coarseness);
   HRESULT Fill(const Part& part);
   WKSEnvelope Reach(const Part& part) const;
   Line LineAt(double place, std::int32_t levelCells, std::int64_t firstHeld, std::int32_t held) const;
   Lines LinesOf(const Part& part, const Source& source) const;
   HRESULT ReadSource(std::int64_t column, std::int64_t row, PixelBlock& out) const;
+  template <int cells>
   void Sample(const Part& part, const Source& source, std::int32_t band);
   void PickNearest(const Part& part, const Source& source, std::int32_t band);
   template <int cells>
   void SampleUpright(const Part& part, const Lines& lines, const Source& source, std::int32_t band);
   void PickNearestUpright(const Part& part, const Lines& lines, const Source& source, std::int32_t band);
   void FillFrom(const Part& part, const Source& source);
+  // Where the places of a row of a part begin, when the grid is not upright.
+  std::size_t PlacesOf(const Part& part, std::int32_t row) const {
+    return m_places.Index(part.column - m_placed.column, row - m_placed.row);
+  }
+  double X(std::int32_t column, std::int32_t row) const {
+    return m_places.X(column - m_placed.column, row - m_placed.row);
+  }
+  double Y(std::int32_t column, std::int32_t row) const {
+    return m_places.Y(column - m_placed.column, row - m_placed.row);
+  }
 
   const RasterView& m_view;
   BasicRasterDataset& m_dataset;
@@ -339,37 +240,47 @@ class Resampler {
   PixelBlock& m_block;
   rstResamplingTypes m_method;
   std::int32_t m_level = 0, m_levelColumns = 0, m_levelRows = 0;
-  double m_coarseness = 1;  // cells of the level that a pixel covers
-  Places m_places;          // in cells of the level
+  double m_coarseness = 1;      // cells of the level that a pixel covers
+  PointPair m_levelCell{1, 1};  // in native cells
+  Part m_placed{};              // the part of the block whose places are known
+  Places m_places;              // in cells of the level
 };
 
-HRESULT Resampler::Run(std::int64_t column, std::int64_t row) {
+void Resampler::ChooseLevel(double coarseness) {
   const Description& about = m_dataset.About();
-  const Placement placement(m_view, about);
-  RETURN_IF_FAILED(placement.Window(column, row, m_block.Width(), m_block.Height(), m_places));
-  m_coarseness = placement.Coarseness();
-
   m_levelColumns = about.native.columns;
   m_levelRows = about.native.rows;
-  double finer = 1, scaleX = 1, scaleY = 1;
-  for (std::size_t i = 0; i < about.overviews.size(); ++i) {
-    const auto [columns, rows] = about.overviews[i];
-    const double coarser = static_cast<double>(about.native.columns) / columns;
-    if (!(m_coarseness - finer > m_view.overviewStep * (coarser - finer))) break;
-    m_level = static_cast<std::int32_t>(i) + 1;
+  for (const auto& [columns, rows] : about.overviews) {
+    const double finer = m_levelCell.x, coarser = static_cast<double>(about.native.columns) / columns;
+    if (!(coarseness - finer > m_view.overviewStep * (coarser - finer))) break;
+    ++m_level;
     m_levelColumns = columns;
     m_levelRows = rows;
-    scaleX = coarser;
-    scaleY = static_cast<double>(about.native.rows) / rows;
-    finer = coarser;
+    m_levelCell = {coarser, static_cast<double>(about.native.rows) / rows};
   }
-  m_coarseness /= scaleX;
-  if (m_level > 0) {
-    for (double& x : m_places.x) x /= scaleX;
-    for (double& y : m_places.y) y /= scaleY;
-  }
+  m_coarseness = coarseness / m_levelCell.x;
+}
+
+// Pixels that follow no upright grid have a place each, and are done in squares: their places then fit into the
+// processor's cache, and a long slanting block reads little that it does not need.
+HRESULT Resampler::Run(std::int64_t column, std::int64_t row) {
+  const Placement placement(m_view, m_dataset.About().native);
+  ChooseLevel(placement.Coarseness());
   m_block.Clear();
-  return Fill({0, 0, m_block.Width(), m_block.Height()});
+  constexpr std::int32_t square = 256;
+  const std::int32_t width = m_block.Width(), height = m_block.Height();
+  const std::int32_t side = placement.IsUpright() ? std::max(width, height) : square;
+  for (std::int32_t top = 0; top < height; top += m_placed.height)
+    for (std::int32_t left = 0; left < width; left += m_placed.width) {
+      m_placed = {left, top, std::min(side, width - left), std::min(side, height - top)};
+      RETURN_IF_FAILED(placement.Window(column + left, row + top, m_placed.width, m_placed.height, m_places));
+      if (m_level > 0) {
+        for (double& x : m_places.x) x /= m_levelCell.x;
+        for (double& y : m_places.y) y /= m_levelCell.y;
+      }
+      RETURN_IF_FAILED(Fill(m_placed));
+    }
+  return S_OK;
 }
 
 // The box around those places of a part that lie on the dataset or close to it; inverted when there is none.
@@ -383,18 +294,19 @@ WKSEnvelope Resampler::Reach(const Part& part) const {
   };
   if (m_places.isUpright) {
     for (std::int32_t c = part.column; c < part.column + part.width; ++c)
-      if (const double x = m_places.X(c, 0); isNear(x, m_levelColumns)) widen(box.xmin, box.xmax, x);
+      if (const double x = X(c, part.row); isNear(x, m_levelColumns)) widen(box.xmin, box.xmax, x);
     for (std::int32_t r = part.row; r < part.row + part.height; ++r)
-      if (const double y = m_places.Y(0, r); isNear(y, m_levelRows)) widen(box.ymin, box.ymax, y);
+      if (const double y = Y(part.column, r); isNear(y, m_levelRows)) widen(box.ymin, box.ymax, y);
     return box;
   }
-  for (std::int32_t r = part.row; r < part.row + part.height; ++r)
-    for (std::int32_t c = part.column; c < part.column + part.width; ++c) {
-      const double x = m_places.X(c, r), y = m_places.Y(c, r);
-      if (!isNear(x, m_levelColumns) || !isNear(y, m_levelRows)) continue;
-      widen(box.xmin, box.xmax, x);
-      widen(box.ymin, box.ymax, y);
+  for (std::int32_t r = part.row; r < part.row + part.height; ++r) {
+    const double *x = &m_places.x[PlacesOf(part, r)], *y = &m_places.y[PlacesOf(part, r)];
+    for (std::int32_t c = 0; c < part.width; ++c) {
+      if (!isNear(x[c], m_levelColumns) || !isNear(y[c], m_levelRows)) continue;
+      widen(box.xmin, box.xmax, x[c]);
+      widen(box.ymin, box.ymax, y[c]);
     }
+  }
   return box;
 }
 
@@ -413,7 +325,7 @@ HRESULT Resampler::Fill(const Part& part) {
   constexpr std::int64_t largest = std::int64_t{4} << 20;
   if ((c1 - c0) * (r1 - r0) > largest && (part.width > 1 || part.height > 1)) {
     Part first = part, second = part;
-    if (part.height > 1) {
+    if (m_places.isUpright ? part.height > 1 : part.height >= part.width) {
       first.height /= 2;
       second.row += first.height;
       second.height -= first.height;
@@ -443,7 +355,8 @@ void Resampler::FillFrom(const Part& part, const Source& source) {
   const Lines lines = byLines ? LinesOf(part, source) : Lines();
   for (std::int32_t band = 0; band < m_block.Bands(); ++band) {
     if (!byLines && m_method == rstNearest) PickNearest(part, source, band);
-    else if (!byLines) Sample(part, source, band);
+    else if (!byLines && m_method == rstBilinear) Sample<2>(part, source, band);
+    else if (!byLines) Sample<4>(part, source, band);
     else if (m_method == rstNearest) PickNearestUpright(part, lines, source, band);
     else if (m_method == rstBilinear) SampleUpright<2>(part, lines, source, band);
     else SampleUpright<4>(part, lines, source, band);
@@ -467,39 +380,57 @@ void Resampler::PickNearest(const Part& part, const Source& source, std::int32_t
   const std::size_t size = m_block.BytesPerPixel();
   const BitMask from = source.block.Mask(band);
   BitMask to = m_block.Mask(band);
-  for (std::int32_t r = part.row; r < part.row + part.height; ++r)
-    for (std::int32_t c = part.column; c < part.column + part.width; ++c) {
-      const std::int64_t i = std::int64_t{r} * m_block.Width() + c;
-      const double x = std::floor(m_places.X(c, r) + hair);
-      const double y = std::floor(m_places.Y(c, r) + hair);
-      if (!(x >= 0 && y >= 0 && x < m_levelColumns && y < m_levelRows)) continue;
-      const std::int64_t at = source.At(static_cast<std::int64_t>(x), static_cast<std::int64_t>(y));
-      if (!from.IsValid(at)) continue;
-      std::memcpy(m_block.Pixels(band) + static_cast<std::size_t>(i) * size,
-                  source.block.Pixels(band) + static_cast<std::size_t>(at) * size, size);
-      to.SetValid(i);
+  const std::uint8_t* const pixels = source.block.Pixels(band);
+  std::uint8_t* const out = m_block.Pixels(band);
+  const double columns = m_levelColumns, rows = m_levelRows;
+  const std::int64_t origin = source.At(0, 0), stride = source.block.Width();
+  to.SetValid(part.column, part.row, part.width, part.height);
+  for (std::int32_t r = part.row; r < part.row + part.height; ++r) {
+    const std::int64_t first = std::int64_t{r} * m_block.Width() + part.column;
+    const double *xs = &m_places.x[PlacesOf(part, r)], *ys = &m_places.y[PlacesOf(part, r)];
+    for (std::int32_t c = 0; c < part.width; ++c) {
+      const double x = xs[c] + hair, y = ys[c] + hair;
+      const bool isInside = x >= 0 && y >= 0 && x < columns && y < rows;
+      const std::int64_t at =
+          isInside ? origin + static_cast<std::int64_t>(y) * stride + static_cast<std::int64_t>(x) : 0;
+      if (isInside && from.IsValid(at))
+        CopyPixel(out + static_cast<std::size_t>(first + c) * size, pixels + static_cast<std::size_t>(at) * size, size);
+      else to.SetInvalid(first + c);
     }
+  }
 }
 
+template <int cells>
 void Resampler::Sample(const Part& part, const Source& source, std::int32_t band) {
   const BitMask from = source.block.Mask(band);
   BitMask to = m_block.Mask(band);
-  std::vector<double> values(static_cast<std::size_t>(part.width));
-  VisitPixelType(source.block.Type(), [&](auto tag) {
-    const auto* pixels = source.block.Pixels<decltype(tag)>(band);
+  std::vector<double> row(static_cast<std::size_t>(part.width));
+  double* const values = row.data();
+  to.SetValid(part.column, part.row, part.width, part.height);
+  VisitPixelType(source.block.Type(), [&]<class T>(T) {
+    const T* pixels = source.block.Pixels<T>(band);
+    const WholeSupport<cells, T> whole(source, band, m_method);
+    // False where the cell under the place is not valid.
+    const auto sampleAnywhere = [&](double x, double y, double& out) {
+      const double u = x + hair, v = y + hair;
+      if (!(u >= 0 && v >= 0 && u < m_levelColumns && v < m_levelRows)) return false;
+      if (!from.IsValid(source.At(static_cast<std::int64_t>(u), static_cast<std::int64_t>(v)))) return false;
+      out = m_method == rstMajority ? Majority(source, pixels, from, x, y, m_coarseness / 2)
+                                    : Interpolate(source, pixels, from, SupportAt(m_method, x), SupportAt(m_method, y));
+      return true;
+    };
     for (std::int32_t r = part.row; r < part.row + part.height; ++r) {
       const std::int64_t first = std::int64_t{r} * m_block.Width() + part.column;
-      for (std::int32_t c = 0; c < part.width; ++c) {
-        const double x = m_places.X(part.column + c, r), y = m_places.Y(part.column + c, r);
-        const double column = std::floor(x + hair), row = std::floor(y + hair);
-        if (!(column >= 0 && row >= 0 && column < m_levelColumns && row < m_levelRows)) continue;
-        if (!from.IsValid(source.At(static_cast<std::int64_t>(column), static_cast<std::int64_t>(row)))) continue;
-        values[static_cast<std::size_t>(c)] =
-            m_method == rstMajority ? Majority(source, pixels, from, x, y, m_coarseness / 2)
-                                    : Interpolate(source, pixels, from, SupportAt(m_method, x), SupportAt(m_method, y));
-        to.SetValid(first + c);
+      if (m_method == rstMajority) {
+        for (std::int32_t c = 0; c < part.width; ++c)
+          if (!sampleAnywhere(X(part.column + c, r), Y(part.column + c, r), values[c])) to.SetInvalid(first + c);
+      } else {
+        const double *x = &m_places.x[PlacesOf(part, r)], *y = &m_places.y[PlacesOf(part, r)];
+        for (std::int32_t c = 0; c < part.width; ++c)
+          if (!whole.Interpolate(x[c], y[c], values[c]) && !sampleAnywhere(x[c], y[c], values[c]))
+            to.SetInvalid(first + c);
       }
-      StorePixels(values.data(), m_block, band, first, part.width, Store::RoundClamp);
+      StorePixels(values, m_block, band, first, part.width, Store::RoundClamp);
     }
   });
 }
@@ -520,9 +451,9 @@ Line Resampler::LineAt(double place, std::int32_t levelCells, std::int64_t first
 Lines Resampler::LinesOf(const Part& part, const Source& source) const {
   Lines lines;
   for (std::int32_t c = part.column; c < part.column + part.width; ++c)
-    lines.columns.push_back(LineAt(m_places.X(c, 0), m_levelColumns, source.column, source.block.Width()));
+    lines.columns.push_back(LineAt(X(c, part.row), m_levelColumns, source.column, source.block.Width()));
   for (std::int32_t r = part.row; r < part.row + part.height; ++r)
-    lines.rows.push_back(LineAt(m_places.Y(0, r), m_levelRows, source.row, source.block.Height()));
+    lines.rows.push_back(LineAt(Y(part.column, r), m_levelRows, source.row, source.block.Height()));
   const auto isWhole = [](const Line& line) { return line.isWhole; };
   const auto first = std::find_if(lines.columns.begin(), lines.columns.end(), isWhole);
   const auto end = std::find_if_not(first, lines.columns.end(), isWhole);
@@ -602,12 +533,6 @@ void Resampler::SampleUpright(const Part& part, const Lines& lines, const Source
 }
 
 }  // namespace
-
-bool ReachesAround(const Grid& grid, const Grid& native) {
-  const double tolerance = hair * native.CellWidth();
-  return IsGeographic(native.reference) && (grid.extent.xmin < native.extent.xmax - fullTurn - tolerance ||
-                                            grid.extent.xmax > native.extent.xmin + fullTurn + tolerance);
-}
 
 HRESULT ResampleBands(const RasterView& view, BasicRasterDataset& dataset, std::span<const std::int32_t> bands,
                       std::int64_t column, std::int64_t row, PixelBlock& block) {

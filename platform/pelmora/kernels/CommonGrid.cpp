@@ -2,21 +2,10 @@
 
 #include <algorithm>
 
+#include "platform/host/geometry/Projecting.h"
+
 namespace tovi {
 namespace {
-
-// The size of the cell at the raster's centre in another reference.
-HRESULT ProjectedCell(const Grid& grid, ISpatialReference* reference, PointPair& out) {
-  out = {grid.CellWidth(), grid.CellHeight()};
-  if (!IsValidSpatialReference(grid.reference) || !IsValidSpatialReference(reference) ||
-      IsSameSpatialReference(grid.reference, reference))
-    return S_OK;
-  const double x = (grid.extent.xmin + grid.extent.xmax) / 2, y = (grid.extent.ymin + grid.extent.ymax) / 2;
-  WKSEnvelope cell{x, y, x + grid.CellWidth(), y + grid.CellHeight()};
-  RETURN_IF_FAILED(Project(cell, grid.reference, reference));
-  out = {cell.Width(), cell.Height()};
-  return S_OK;
-}
 
 WKSEnvelope CombineExtents(const WKSEnvelope& soFar, const WKSEnvelope& next, std::int32_t extentType) {
   switch (extentType) {
@@ -55,9 +44,9 @@ HRESULT ComputeCommonGrid(std::span<const ComPtr<Raster>> rasters, std::int32_t 
   for (std::size_t i = 0; i < rasters.size(); ++i) {
     const Grid& grid = rasters[i]->view.grid;
     WKSEnvelope ownExtent = grid.extent;
-    PointPair ownCell{};
+    PointPair ownCell{grid.CellWidth(), grid.CellHeight()};
     RETURN_IF_FAILED(Project(ownExtent, grid.reference, reference));
-    RETURN_IF_FAILED(ProjectedCell(grid, reference, ownCell));
+    RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, reference, ownCell));
     extent = i == 0 ? ownExtent : CombineExtents(extent, ownExtent, extentType);
     cell = i == 0 ? ownCell : CombineCells(cell, ownCell, cellsizeType);
   }

@@ -1,0 +1,54 @@
+#include "platform/host/geometry/BasicTransform.h"
+
+#include <gdal_alg.h>
+
+#include <cmath>
+
+#include "platform/host/geometry/Projecting.h"
+
+namespace tovi {
+
+bool MapSide::Projects() const { return DifferInPlace(ofModel, wanted); }
+
+void MapSide::Want(ISpatialReference* reference) {
+  wanted = reference;
+  if (!IsValidSpatialReference(ofModel)) ofModel = reference;
+}
+
+HRESULT MapSide::ToModel(std::span<WKSPoint> points) const { return Project(points, wanted, ofModel); }
+HRESULT MapSide::FromModel(std::span<WKSPoint> points) const { return Project(points, ofModel, wanted); }
+
+// Documents that people write name one reference.
+void MapSide::Persist(Archive& archive) {
+  ComPtr<ISpatialReference> differing = ofModel == wanted ? nullptr : ofModel;
+  archive(u"SpatialReference", wanted, u"SpatialReference");
+  archive(u"ModelReference", differing, u"SpatialReference");
+  if (archive.reads) ofModel = differing ? differing : wanted;
+}
+
+GdalTransformer::GdalTransformer(void* owned) {
+  if (owned) m_transformer.reset(owned, GDALDestroyTransformer);
+}
+
+HRESULT GdalTransformer::Carry(toviTransformDirection direction, std::span<WKSPoint> points,
+                               std::span<const double> heights) const {
+  if (!m_transformer) return E_PENDING;
+  std::vector<double> x, y, z;
+  std::vector<WKSPoint*> places;
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    if (points[i].IsEmpty()) continue;
+    x.push_back(points[i].x);
+    y.push_back(points[i].y);
+    z.push_back(heights.empty() ? 0 : heights[i]);
+    places.push_back(&points[i]);
+  }
+  if (places.empty()) return S_OK;
+  std::vector<int> done(places.size());
+  GDALUseTransformer(m_transformer.get(), direction == toviMapToNative, static_cast<int>(places.size()), x.data(),
+                     y.data(), z.data(), done.data());
+  for (std::size_t i = 0; i < places.size(); ++i)
+    *places[i] = done[i] && std::isfinite(x[i]) && std::isfinite(y[i]) ? WKSPoint{x[i], y[i]} : WKSPoint{};
+  return S_OK;
+}
+
+}  // namespace tovi

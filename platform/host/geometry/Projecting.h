@@ -1,0 +1,28 @@
+// Points, cells and heights from one spatial reference to another.
+#pragma once
+
+#include "platform/host/geometry/Geometry.h"
+
+namespace tovi {
+
+// Whether coordinates have to be carried from one to the other. A missing reference says nothing, so it cannot differ.
+inline bool DifferInPlace(ISpatialReference* a, ISpatialReference* b) {
+  return IsValidSpatialReference(a) && IsValidSpatialReference(b) && !IsSameSpatialReference(a, b);
+}
+
+// In place; a point without an image becomes empty. E_FAIL when there is no way between the references.
+HRESULT Project(std::span<WKSPoint> points, ISpatialReference* from, ISpatialReference* to);
+
+// The size of a raster's cells in another reference: the bounds of the cell in the middle of the raster's extent, or
+// of a more usual one where a pole or the edge of the map tears that apart. E_FAIL and unchanged when no cell has any.
+HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to, PointPair& cell);
+
+// Whether heights mean the same in both. True when either does not say what its heights are: nothing can be converted.
+bool IsVCSSame(ISpatialReference* a, ISpatialReference* b);
+
+// Converts the heights of points that are given in `from`. A height without an image becomes NaN. E_FAIL when PROJ
+// knows no true way, as when a geoid grid is not installed; that is the answer for no points too.
+HRESULT TransformHeights(ISpatialReference* from, ISpatialReference* to, std::span<const WKSPoint> points,
+                         std::span<double> heights);
+
+}  // namespace tovi

@@ -1,0 +1,219 @@
+#include "platform/host/rasters/Placement.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/host/geometry/Projecting.h"
+#include "platform/host/rasters/Resample.h"
+#include "platform/host/rasters/SensorTransform.h"
+
+namespace tovi {
+namespace {
+
+constexpr double fullTurn = 360;
+
+WKSPoint Between(WKSPoint a, WKSPoint b, double way) { return {a.x + way * (b.x - a.x), a.y + way * (b.y - a.y)}; }
+
+}  // namespace
+
+bool ReachesAround(const Grid& grid, const Grid& native) {
+  const double tolerance = hair * native.CellWidth();
+  return IsGeographic(native.reference) && (grid.extent.xmin < native.extent.xmax - fullTurn - tolerance ||
+                                            grid.extent.xmax > native.extent.xmin + fullTurn + tolerance);
+}
+
+Placement::Placement(const RasterView& view, const Grid& native) : m_grid(view.grid), m_native(native) {
+  if (IsRealTransform(view.transform)) m_transform = view.transform;
+  m_mapSide = m_transform ? MapReferenceOf(m_transform) : native.reference;
+  m_projects = DifferInPlace(m_grid.reference, m_mapSide);
+  m_isUpright = !m_projects && (!m_transform || Query<IUprightTransform>(m_transform));
+  FindLongitudes();
+  // A few exact points tell nothing about the hills between them, so terrain is approximated only when that is asked.
+  if (ElevationRasterOf(m_transform)) {
+    m_tolerance = 0;
+    m_largestPatch = 16;
+  }
+  if (const auto wrapper = Query<IToleranceTransform>(m_transform)) wrapper->get_Tolerance(&m_tolerance);
+}
+
+void Placement::FindLongitudes() {
+  if (!IsGeographic(m_mapSide)) return;
+  const WKSEnvelope& box = m_native.extent;
+  if (!m_transform && (m_projects || ReachesAround(m_grid, m_native))) {
+    m_west = box.xmin;
+    m_east = box.xmax;
+  } else if (m_transform && m_projects) {
+    WKSPoint middle = Between({box.xmin, box.ymin}, {box.xmax, box.ymax}, 0.5);
+    if (Succeeded(m_transform->TransformPoints(toviNativeToMap, 1, &middle))) m_west = m_east = middle.x;
+  }
+}
+
+HRESULT Placement::Exact(std::span<WKSPoint> points) const {
+  const double cellWidth = m_grid.CellWidth(), cellHeight = m_grid.CellHeight();
+  for (WKSPoint& point : points)
+    point = {m_grid.extent.xmin + (point.x + 0.5) * cellWidth, m_grid.extent.ymax - (point.y + 0.5) * cellHeight};
+  if (m_projects) RETURN_IF_FAILED(Project(points, m_grid.reference, m_mapSide));
+  const double nativeWidth = m_native.CellWidth(), nativeHeight = m_native.CellHeight();
+  // The same meridian has many numbers: 190 in one file is -170 in another. The one nearest to the dataset counts.
+  if (!std::isnan(m_west)) {
+    const double farWest = (m_west + m_east - fullTurn) / 2, nudge = m_transform ? 0 : hair * nativeWidth;
+    for (WKSPoint& point : points)
+      if (const double x = point.x + nudge; x < m_west || x >= m_east)
+        point.x -= fullTurn * std::floor((x - farWest) / fullTurn);
+  }
+  if (m_transform)
+    RETURN_IF_FAILED(
+        m_transform->TransformPoints(toviMapToNative, static_cast<std::int32_t>(points.size()), points.data()));
+  for (WKSPoint& point : points)
+    point = {(point.x - m_native.extent.xmin) / nativeWidth, (m_native.extent.ymax - point.y) / nativeHeight};
+  return S_OK;
+}
+
+double Placement::Coarseness() const {
+  const double column = m_grid.columns / 2, row = m_grid.rows / 2;
+  WKSPoint p[] = {{column, row}, {column + 1, row}, {column, row + 1}};
+  if (Failed(Exact(p))) return 1;
+  const double across = std::hypot(p[1].x - p[0].x, p[1].y - p[0].y);
+  const double down = std::hypot(p[2].x - p[0].x, p[2].y - p[0].y);
+  return std::isfinite(across + down) ? std::min(across, down) : 1;
+}
+
+// An exact point costs as much as a hundred pixels. So the grid is cut into square patches, each with 3 × 3 exact
+// points. Where these lie flat, the pixels are placed linearly between them; other patches are quartered, and the
+// smallest are placed pixel by pixel. The middle point alone would not do: a conformal map bends only the edges.
+// Patches belong to the raster's grid, not to the window.
+class Placement::CurvedWindow {
+ public:
+  CurvedWindow(const Placement& placement, std::int64_t column, std::int64_t row, std::int32_t height, Places& out)
+      : m_placement(placement), m_window{column, row, column + out.width, row + height}, m_out(out) {}
+
+  HRESULT Fill() {
+    std::int64_t size = m_placement.m_largestPatch;
+    std::vector<Box> patches;
+    const auto begin = [&](std::int64_t pixel) { return pixel - (pixel % size + size) % size; };
+    for (std::int64_t top = begin(m_window.top); top < m_window.bottom; top += size)
+      for (std::int64_t left = begin(m_window.left); left < m_window.right; left += size)
+        patches.push_back({left, top, left + size, top + size});
+    for (; size >= smallestPatch && m_placement.m_tolerance > 0 && !patches.empty(); size /= 2)
+      RETURN_IF_FAILED(FillFlat(patches));
+    return FillExactly(patches);
+  }
+
+ private:
+  static constexpr std::int64_t smallestPatch = 8;
+  static constexpr std::size_t nodesOfPatch = 9;
+
+  struct Box {
+    std::int64_t left, top, right, bottom;  // the last two lie outside
+    bool IsEmpty() const { return left >= right || top >= bottom; }
+    Box Quarter(int across, int down) const {
+      const std::int64_t half = (right - left) / 2, x = left + across * half, y = top + down * half;
+      return {x, y, x + half, y + half};
+    }
+  };
+
+  Box Visible(const Box& box) const {
+    return {std::max(box.left, m_window.left), std::max(box.top, m_window.top), std::min(box.right, m_window.right),
+            std::min(box.bottom, m_window.bottom)};
+  }
+  std::size_t At(std::int64_t column, std::int64_t row) const {
+    return static_cast<std::size_t>((row - m_window.top) * m_out.width + column - m_window.left);
+  }
+
+  // Nodes are listed row by row. False when one has no place. Large patches are held to more than the tolerance, as
+  // quartering them costs next to nothing.
+  bool IsFlat(const Box& patch, const WKSPoint* nodes) const {
+    const double tolerance = m_placement.m_tolerance * smallestPatch / static_cast<double>(patch.right - patch.left);
+    const WKSPoint top = Between(nodes[0], nodes[2], 0.5), bottom = Between(nodes[6], nodes[8], 0.5);
+    const auto isNear = [&](WKSPoint node, WKSPoint guess) {
+      return std::fabs(node.x - guess.x) < tolerance && std::fabs(node.y - guess.y) < tolerance;
+    };
+    return isNear(nodes[1], top) && isNear(nodes[7], bottom) && isNear(nodes[4], Between(top, bottom, 0.5)) &&
+           isNear(nodes[3], Between(nodes[0], nodes[6], 0.5)) && isNear(nodes[5], Between(nodes[2], nodes[8], 0.5));
+  }
+
+  // A quarter of a patch, from the node at its upper left corner and those right of and below that.
+  void FillLinearly(const Box& quarter, const WKSPoint* node) {
+    const Box part = Visible(quarter);
+    const double perPixel = 1 / static_cast<double>(quarter.right - quarter.left);
+    const auto skipped = static_cast<std::int32_t>(part.left - quarter.left);
+    const auto count = static_cast<std::int32_t>(part.right - part.left);
+    for (std::int64_t row = part.top; row < part.bottom; ++row) {
+      const double way = static_cast<double>(row - quarter.top) * perPixel;
+      const WKSPoint left = Between(node[0], node[3], way), right = Between(node[1], node[4], way);
+      const double dx = (right.x - left.x) * perPixel, dy = (right.y - left.y) * perPixel;
+      double *x = &m_out.x[At(part.left, row)], *y = &m_out.y[At(part.left, row)];
+      for (std::int32_t i = 0; i < count; ++i) x[i] = left.x + (skipped + i) * dx;
+      for (std::int32_t i = 0; i < count; ++i) y[i] = left.y + (skipped + i) * dy;
+    }
+  }
+
+  // Fills the flat patches, and replaces the list by the visible quarters of the others.
+  HRESULT FillFlat(std::vector<Box>& patches) {
+    std::vector<WKSPoint> nodes;
+    for (const Box& patch : patches)
+      for (const std::int64_t row : {patch.top, (patch.top + patch.bottom) / 2, patch.bottom})
+        for (const std::int64_t column : {patch.left, (patch.left + patch.right) / 2, patch.right})
+          nodes.push_back({static_cast<double>(column), static_cast<double>(row)});
+    RETURN_IF_FAILED(m_placement.Exact(nodes));
+    std::vector<Box> bent;
+    for (std::size_t i = 0; i < patches.size(); ++i) {
+      const WKSPoint* own = &nodes[i * nodesOfPatch];
+      const bool isFlat = IsFlat(patches[i], own);
+      for (const int down : {0, 1})
+        for (const int across : {0, 1}) {
+          const Box quarter = patches[i].Quarter(across, down);
+          if (Visible(quarter).IsEmpty()) continue;
+          if (isFlat) FillLinearly(quarter, own + 3 * down + across);
+          else bent.push_back(quarter);
+        }
+    }
+    patches = std::move(bent);
+    return S_OK;
+  }
+
+  HRESULT FillExactly(const std::vector<Box>& patches) {
+    if (patches.empty()) return S_OK;
+    std::vector<WKSPoint> points;
+    std::vector<std::size_t> indices;
+    for (const Box& patch : patches) {
+      const Box part = Visible(patch);
+      for (std::int64_t row = part.top; row < part.bottom; ++row)
+        for (std::int64_t column = part.left; column < part.right; ++column) {
+          points.push_back({static_cast<double>(column), static_cast<double>(row)});
+          indices.push_back(At(column, row));
+        }
+    }
+    RETURN_IF_FAILED(m_placement.Exact(points));
+    for (std::size_t i = 0; i < points.size(); ++i) {
+      m_out.x[indices[i]] = points[i].x;
+      m_out.y[indices[i]] = points[i].y;
+    }
+    return S_OK;
+  }
+
+  const Placement& m_placement;
+  const Box m_window;
+  Places& m_out;
+};
+
+HRESULT Placement::Window(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height,
+                          Places& out) const {
+  out.isUpright = m_isUpright;
+  out.width = width;
+  const auto count = static_cast<std::size_t>(m_isUpright ? std::max(width, height) : std::int64_t{width} * height);
+  out.x.resize(count);
+  out.y.resize(count);
+  if (!m_isUpright) return CurvedWindow(*this, column, row, height, out).Fill();
+  std::vector<WKSPoint> diagonal;
+  for (std::int64_t i = 0; i < std::ssize(out.x); ++i)
+    diagonal.push_back({static_cast<double>(column + i), static_cast<double>(row + i)});
+  RETURN_IF_FAILED(Exact(diagonal));
+  for (std::size_t i = 0; i < count; ++i) {
+    out.x[i] = diagonal[i].x;
+    out.y[i] = diagonal[i].y;
+  }
+  return S_OK;
+}
+
+}  // namespace tovi

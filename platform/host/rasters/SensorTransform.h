@@ -1,0 +1,74 @@
+// Transforms that model a sensor. Where such a one puts a pixel depends on the height of the ground that the pixel
+// shows.
+#pragma once
+
+#include "platform/host/geometry/Transforms.h"
+#include "platform/host/rasters/Raster.h"
+
+namespace tovi {
+
+class Archive;
+
+inline constexpr double UndefinedElevation = -9999;
+
+// The ground lies at Z × factor + offset. Z comes from the elevation raster; where that has none, it is the constant.
+// Answering this interface marks a transform as a sensor model. Rasters share their transforms: change a copy only.
+struct IElevationSettings : Interface<> {
+  static constexpr GUID iid = "4FC73B78-D994-457A-90EE-A6D0015B6548"_guid;
+  virtual HRESULT get_ConstantZ(double* out) = 0;
+  virtual HRESULT put_ConstantZ(double z) = 0;  // what is not finite changes nothing
+  virtual HRESULT get_ZFactor(double* out) = 0;
+  virtual HRESULT put_ZFactor(double factor) = 0;
+  virtual HRESULT get_ZOffset(double* out) = 0;
+  virtual HRESULT put_ZOffset(double offset) = 0;
+  virtual HRESULT get_ElevationRaster(IRaster** out) = 0;
+  virtual HRESULT put_ElevationRaster(IRaster* raster) = 0;  // or null; it does not persist
+  virtual HRESULT get_UseElevationRaster(VARIANT_BOOL* out) = 0;
+  virtual HRESULT put_UseElevationRaster(VARIANT_BOOL value) = 0;
+  // True: heights are above the geoid, not the ellipsoid. E_FAIL when the grid of the geoid is not installed.
+  virtual HRESULT get_CorrectGeoid(VARIANT_BOOL* out) = 0;
+  virtual HRESULT put_CorrectGeoid(VARIANT_BOOL value) = 0;
+};
+struct IElevationSettings2 : Interface<IElevationSettings> {
+  static constexpr GUID iid = "1097E253-8B43-4EE7-AAA5-1925E40A5710"_guid;
+  virtual HRESULT get_MinimumZ(double* out) = 0;
+  virtual HRESULT put_MinimumZ(double z) = 0;
+  virtual HRESULT get_MaximumZ(double* out) = 0;
+  virtual HRESULT put_MaximumZ(double z) = 0;
+};
+
+struct WKSPointZ {
+  double x = noCoordinate, y = noCoordinate, z = noCoordinate;
+  bool IsEmpty() const { return std::isnan(x) || std::isnan(y); }
+};
+
+struct IPointTransform3D : Interface<> {
+  static constexpr GUID iid = "A079EE4B-9E92-40CE-B83D-6BD811E33A1C"_guid;
+  // In place. Towards the map z is filled in with the ground's height; towards the image it is used, unless it is NaN
+  // or UndefinedElevation. Heights are above the geoid or the ellipsoid, as the settings say.
+  virtual HRESULT TransformPoints3D(toviTransformDirection direction, std::int32_t count, WKSPointZ* points) = 0;
+};
+
+// The settings of the sensor model in a transform, also of one that is wrapped or a step among others; else null.
+ComPtr<IElevationSettings> ElevationSettingsOf(IGeodataXform* transform);
+ComPtr<IRaster> ElevationRasterOf(IGeodataXform* transform);  // the one in use, else null
+
+// A camera as rational polynomials, from items like "LINE_OFF=…"; null when some are missing. Its map is WGS 84.
+ComPtr<IGeodataXform> MakeRationalTransform(const std::vector<String>& items);
+
+// What elevation settings come to, for the classes that answer them. Places are longitudes and latitudes of WGS 84.
+struct Terrain {
+  double constantZ = 0, zFactor = 1, zOffset = 0;
+  double minimumZ = std::numeric_limits<double>::lowest(), maximumZ = std::numeric_limits<double>::max();
+  ComPtr<Raster> raster;
+  bool usesRaster = true, correctsGeoid = false;
+
+  bool IsLevel() const { return !raster || !usesRaster; }
+  // The ground's heights, above the geoid or the ellipsoid.
+  HRESULT Heights(std::span<const WKSPoint> places, std::span<double> out) const;
+  // Makes such heights heights above the ellipsoid.
+  HRESULT ToEllipsoid(std::span<const WKSPoint> places, std::span<double> heights) const;
+  void Persist(Archive& archive);
+};
+
+}  // namespace tovi

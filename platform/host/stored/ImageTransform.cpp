@@ -1,0 +1,51 @@
+// The transform of a file that is not placed upright on a map.
+#include <gdal_priv.h>
+
+#include <algorithm>
+
+#include "platform/host/rasters/SensorTransform.h"
+
+namespace tovi {
+namespace {
+
+// GDAL counts columns and rows from the corner of an image, and rows downwards.
+WKSPoint NativePoint(double column, double row) { return {column - 0.5, 0.5 - row}; }
+
+ComPtr<IGeodataXform> FromPlacement(const double (&g)[6], ISpatialReference* reference) {
+  const double coefficients[] = {g[1], -g[2], g[0] + (g[1] + g[2]) / 2, g[4], -g[5], g[3] + (g[4] + g[5]) / 2};
+  return MakeAffineTransform(coefficients, reference);
+}
+
+ComPtr<IGeodataXform> FromControlPoints(GDALDataset& dataset) {
+  ControlPoints points;
+  for (const GDAL_GCP& point : std::span(dataset.GetGCPs(), static_cast<std::size_t>(dataset.GetGCPCount()))) {
+    points.native.push_back(NativePoint(point.dfGCPPixel, point.dfGCPLine));
+    points.map.push_back({point.dfGCPX, point.dfGCPY});
+  }
+  points.reference = MakeSpatialReference(dataset.GetGCPSpatialRef());
+  if (!points.reference) points.reference = MakeSpatialReference(dataset.GetSpatialRef());
+  constexpr std::int32_t fittingOrder = 0;
+  return MakePolynomialTransform(points, fittingOrder);
+}
+
+ComPtr<IGeodataXform> FromRationalModel(GDALDataset& dataset) {
+  std::vector<String> items;
+  for (char** item = dataset.GetMetadata("RPC"); item && *item; ++item) items.push_back(FromUtf8(*item));
+  return items.empty() ? nullptr : MakeRationalTransform(items);
+}
+
+}  // namespace
+
+// Of several placements the one counts that GDAL's tools take.
+ComPtr<IGeodataXform> MakeImageTransform(GDALDataset& dataset) {
+  double placement[6];
+  constexpr double none[] = {0, 1, 0, 0, 0, 1};  // what some drivers tell of an image without a placement
+  if (dataset.GetGeoTransform(placement) == CE_None && !std::ranges::equal(placement, none)) {
+    const bool isUpright = placement[2] == 0 && placement[4] == 0 && placement[1] > 0 && placement[5] < 0;
+    return isUpright ? nullptr : FromPlacement(placement, MakeSpatialReference(dataset.GetSpatialRef()));
+  }
+  if (const ComPtr<IGeodataXform> fitted = FromControlPoints(dataset)) return fitted;
+  return FromRationalModel(dataset);
+}
+
+}  // namespace tovi
