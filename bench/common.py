@@ -24,6 +24,7 @@ class Row:
     ours: str
     theirs: str
     target: float = None  # the highest ratio of processor times, ours to theirs, that is good enough
+    memory_target: float = None  # the same for peak memory
 
 
 makers = {}
@@ -51,6 +52,15 @@ def need(name):
             for made in sorted(os.listdir(staging), key=lambda file: file == name):
                 shutil.move(Path(staging) / made, FOLDER / made)
     return path
+
+
+def vector_driver(extension):
+    """The driver that writes shapes into files with this extension."""
+    for driver in map(gdal.GetDriver, range(gdal.GetDriverCount())):
+        about = driver.GetMetadata()
+        if "DCAP_VECTOR" in about and "DCAP_CREATE" in about and extension in about.get("DMD_EXTENSIONS", "").split():
+            return driver
+    raise ValueError(f"GDAL writes no shapes into a .{extension} file.")
 
 
 def write_raster(path, kind, strip_at, bands=1, placed=True):

@@ -67,7 +67,7 @@ def time_row(row, render, runs):
     )
     if row.target is None:
         return line, True
-    is_met = ratio.processor <= row.target
+    is_met = ratio.processor <= row.target and (row.memory_target is None or ratio.megabytes <= row.memory_target)
     return f"{line}   {row.target:6.2f}{'' if is_met else ' MISSED'}", is_met
 
 

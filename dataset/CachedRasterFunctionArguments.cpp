@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -10,7 +11,7 @@ namespace tovi {
 CachedRasterFunctionArguments::CachedRasterFunctionArguments(const ArgumentsClass& described)
     : FunctionArguments(described) {
   const char* folder = std::getenv("PRYLTMPDIR");
-  const String parent = folder && *folder ? FromUtf8(folder) : TempFolder();
+  const String parent = folder && *folder ? FromFileName(folder) : TempFolder();
   PutValue(CacheLocation, Variant(MakeWorkspaceName(GenerateFileName(parent, u"cache.", {}))));
 }
 

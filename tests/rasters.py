@@ -34,6 +34,15 @@ def write(name, values, valid=None, placement=(500000, 10, 0, 5200000, 0, -10), 
     return f"{FOLDER}/{name}"
 
 
+def vector_driver(extension):
+    """The driver that writes shapes into files with this extension."""
+    for driver in map(gdal.GetDriver, range(gdal.GetDriverCount())):
+        about = driver.GetMetadata()
+        if "DCAP_VECTOR" in about and "DCAP_CREATE" in about and extension in about.get("DMD_EXTENSIONS", "").split():
+            return driver
+    raise ValueError(f"GDAL writes no shapes into a .{extension} file.")
+
+
 def render(function, out, *words):
     """A function's pixels, and the validity of its first band."""
     done = subprocess.run([sys.argv[1], function, *words, "-o", f"{FOLDER}/{out}"], capture_output=True, text=True)

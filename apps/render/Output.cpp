@@ -5,9 +5,11 @@
 #include <cstdio>
 #include <filesystem>
 
+#include "apps/render/Inputs.h"
 #include "apps/render/Messages.h"
 #include "apps/render/PixelTypes.h"
 #include "platform/pelmora/writing/Saving.h"
+#include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi::render {
@@ -16,10 +18,10 @@ namespace {
 void SaveChain(const Settings& settings, const ComPtr<BasicRasterDataset>& dataset) {
   if (settings.width > 0 || settings.window.width > 0 || settings.type != rstUnknown)
     Complain("A chain keeps no pixels: --size, --window and --type belong to its rendering.");
-  const String name = std::filesystem::path(settings.out).filename().u16string();
+  const String name = FromFileName(std::filesystem::path(settings.out).filename().string());
   ComPtr<IWorkspace> folder;
   ComPtr<IDataset> saved;
-  if (Failed(OpenFolderWorkspace(FolderOf(FullPath(FromUtf8(settings.out))), folder)) ||
+  if (Failed(OpenFolderWorkspace(FolderOf(FullPath(FromFileName(settings.out))), folder)) ||
       Failed(dataset.Query<ITemporaryDataset>()->MakePermanentAs(name.c_str(), folder, nullptr, &saved)))
     Complain(LibraryError());
 }
@@ -59,10 +61,11 @@ void WarnOfLostColormap(const BasicRasterDataset& dataset, rstPixelType type) {
 
 void SavePixels(const Settings& settings, BasicRasterDataset& dataset) {
   const ComPtr<Raster> raster = ChooseView(settings, dataset);
+  CheckInputs(settings, dataset);
   WarnOfLostColormap(dataset, raster->view.pixelType);
   SaveOptions options{.window = settings.window, .threads = settings.threads, .tellOfLoss = WarnOfSharedMask};
   if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
-  if (Succeeded(SaveRaster(*raster, FromUtf8(settings.out), options))) return;
+  if (Succeeded(SaveRaster(*raster, FromFileName(settings.out), options))) return;
   const std::string error = LibraryError();
   const std::string explanation = ExplainRefusedType(*raster);
   Complain(explanation.empty() ? error : explanation + "\n" + error);
@@ -71,7 +74,7 @@ void SavePixels(const Settings& settings, BasicRasterDataset& dataset) {
 }  // namespace
 
 void WriteOutput(const Settings& settings, const ComPtr<BasicRasterDataset>& dataset) {
-  if (IsFunctionDatasetFile(FromUtf8(settings.out))) SaveChain(settings, dataset);
+  if (IsFunctionDatasetFile(FromFileName(settings.out))) SaveChain(settings, dataset);
   else SavePixels(settings, *dataset);
 }
 

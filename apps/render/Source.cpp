@@ -7,6 +7,7 @@
 #include "apps/render/Templates.h"
 #include "apps/render/Values.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/FileNames.h"
 
 namespace tovi::render {
 namespace {
@@ -45,14 +46,14 @@ ComPtr<BasicRasterDataset> OpenChain(const Settings& settings) {
     Complain(settings.function + " keeps the values that it was saved with and takes no others: " + Listed(names) +
              ". Render the function or the template again to change them.");
   ComPtr<BasicRasterDataset> dataset;
-  if (Failed(OpenRasterDataset(FromUtf8(settings.function), dataset))) Complain(LibraryError());
+  if (Failed(OpenRasterDataset(FromFileName(settings.function), dataset))) Complain(LibraryError());
   return dataset;
 }
 
 }  // namespace
 
 ComPtr<BasicRasterDataset> OpenSource(const Settings& settings) {
-  if (IsFunctionDatasetFile(FromUtf8(settings.function))) return OpenChain(settings);
+  if (IsFunctionDatasetFile(FromFileName(settings.function))) return OpenChain(settings);
   return std::filesystem::is_regular_file(settings.function) ? BindTemplate(settings) : BindFunction(settings);
 }
 

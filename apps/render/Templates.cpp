@@ -8,6 +8,7 @@
 #include "apps/render/Messages.h"
 #include "apps/render/Values.h"
 #include "platform/pelmora/chains/Chain.h"
+#include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi::render {
@@ -142,7 +143,7 @@ void WarnOfMembers(const VARIANT& json) {
 ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& path) {
   ComPtr<IRasterFunctionTemplate> chain;
   std::vector<char> bytes;
-  if (Failed(LoadRasterFunction(FromUtf8(path), chain)) || Failed(ReadFile(FromUtf8(path), bytes)))
+  if (Failed(LoadRasterFunction(FromFileName(path), chain)) || Failed(ReadFile(FromFileName(path), bytes)))
     Complain(LibraryError());
   WarnOfMembers(Variant(ParseJSONObject(FromUtf8({bytes.data(), bytes.size()}))));
   return chain;

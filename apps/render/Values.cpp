@@ -14,6 +14,7 @@
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/FileNames.h"
 
 namespace tovi::render {
 namespace {
@@ -90,14 +91,14 @@ Variant RasterFromJson(const VARIANT& json) {
 Variant ReadRaster(const String& text) {
   const auto json = ParseJSONObject(text);
   String function;
-  return TryGet(json.Get(), u"rasterFunction", function) ? RasterFromJson(Variant(json)) : GuessValue(ToUtf8(text));
+  return TryGet(json.Get(), u"rasterFunction", function) ? RasterFromJson(Variant(json)) : GuessValue(ToFileName(text));
 }
 
 // One raster alone is a list too.
 Variant ReadRasters(const String& text) {
   ComPtr<IJSONArray> list = ObjectOf<IJSONArray>(ReadJson(text));
   if (!list) {
-    if (text.starts_with(u'[') && !IsFile(ToUtf8(text))) return {};
+    if (text.starts_with(u'[') && !IsFile(ToFileName(text))) return {};
     const Variant function = ReadJson(text);
     list = MakeJSONArray();
     list->AddValue(IsEmpty(function) ? Variant(text) : function);
@@ -109,8 +110,9 @@ Variant ReadRasters(const String& text) {
 ComPtr<ISpatialReference> ReadReference(const String& text) {
   if (const auto json = ParseJSONObject(text))
     if (const auto reference = ParseSpatialReference(json)) return reference;
-  double code = 0;
-  return MakeSpatialReference((ParseNumber(text, code) ? "EPSG:" : "") + ToUtf8(text));
+  if (double code = 0; ParseNumber(text, code) && IsWhole<std::int32_t>(code))
+    return SpatialReferenceOfCode(static_cast<std::int32_t>(code));
+  return MakeSpatialReference(ToUtf8(text));
 }
 
 struct Coordinates {
@@ -185,14 +187,14 @@ Variant ReadAsInTemplate(ArgumentKind kind, const String& text) {
 
 // A row that lists names takes one of them in place of the object.
 Variant ReadObject(const ArgumentRow& row, const String& text) {
-  if (row.texts.empty()) return GuessValue(ToUtf8(text));
+  if (row.texts.empty()) return GuessValue(ToFileName(text));
   const auto json = ParseJSONObject(text);
   return json ? ValueFromJSON(Variant(json)) : ReadText(row, text);
 }
 
 Variant ReadColours(const ArgumentRow& row, const std::string& label, const String& text) {
   if (Variant name = ReadText(row, text); !row.texts.empty() && !IsEmpty(name)) return name;
-  if (IsFile(ToUtf8(text))) return ColormapOfFile(label, text);
+  if (IsFile(ToFileName(text))) return ColormapOfFile(label, text);
   const Variant value = ReadAsInTemplate(row.kind, text);
   return text.starts_with(u'[') && !ObjectOf<IRasterColormap>(value) ? Variant() : value;
 }
@@ -294,7 +296,7 @@ std::string Refusal(const ArgumentRow& row, const std::string& label, const std:
 }
 
 Variant ValueFor(const ArgumentRow& row, const std::string& label, const std::string& text) {
-  Variant value = ReadValue(row, label, FromUtf8(text));
+  Variant value = ReadValue(row, label, FromFileName(text));
   if (value.vt == VT_EMPTY) Complain(Refusal(row, label, text));
   return value;
 }
@@ -307,7 +309,7 @@ Variant ColormapOfFile(const std::string& label, const String& path) {
 }
 
 Variant GuessValue(const std::string& text) {
-  const String wide = FromUtf8(text);
+  const String wide = FromFileName(text);
   if (IsFile(text)) return wide;
   if (double number = 0; ParseNumber(wide, number))
     return IsWhole<std::int32_t>(number) ? Variant(static_cast<std::int32_t>(number)) : Variant(number);

@@ -1,7 +1,7 @@
 import json
 
 import numpy as np
-from common import COPY, Row, data
+from common import COPY, Row, data, vector_driver
 from osgeo import ogr
 
 
@@ -15,7 +15,7 @@ def rugged_area(path):
     coast.CloseRings()
     area = ogr.Geometry(ogr.wkbPolygon)
     area.AddGeometry(coast)
-    file = ogr.GetDriverByName("ESRI Shapefile").CreateDataSource(str(path))
+    file = vector_driver(path.suffix[1:]).Create(str(path), 0, 0, 0)
     layer = file.CreateLayer("coast")
     feature = ogr.Feature(layer.GetLayerDefn())
     feature.SetGeometry(area)

@@ -7,6 +7,7 @@
 #include "functions/display/StretchedStatistics.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/StatisticsLists.h"
+#include "platform/host/stored/BandMeaning.h"
 #include "platform/pelmora/function/InputSummary.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/function/OutputRange.h"
@@ -235,6 +236,7 @@ void StretchFunction::DescribeValues(Binding& binding) const {
   const rstPixelType input = m_input.PixelType(), asked = binding.PixelType();
   if (m_type != toviStretchNone) binding.info->put_PixelType(TypeHolding(m_output, input));
   RemoveColormapStatsHistograms(binding.info);
+  binding.Withhold(meaningOfValues);
   if (m_adaptsToBlocks || m_sample || !std::ranges::all_of(m_known, HasHistogram))
     return PutMinimumMaximum(binding.info, m_output.low, m_output.high);
 

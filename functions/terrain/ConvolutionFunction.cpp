@@ -1,6 +1,7 @@
 // Filters a raster with a kernel: smooths, sharpens, shows edges and lines.
 #include "functions/terrain/ConvolutionFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/stored/BandMeaning.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/kernels/KernelFilter.h"
 
@@ -44,7 +45,10 @@ class ConvolutionFunction final : public RasterFunction {
     // Means and sharpened images look like their input; the others need a description of their own.
     const bool looksAlike = type == toviKernelMean3x3 || type == toviKernelMean5x5 || type == toviKernelSharpen ||
                             type == toviKernelSharpenMore;
-    if (!looksAlike) RemoveColormapStatsHistograms(binding.info);
+    if (!looksAlike) {
+      RemoveColormapStatsHistograms(binding.info);
+      binding.Withhold(meaningOfValues);
+    }
     // A sum that happens to be the input's NoData number is a value.
     return binding.info->put_NoData(Variant());
   }

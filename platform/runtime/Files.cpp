@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "platform/runtime/FileNames.h"
 #include "platform/runtime/Guid.h"
 #include "platform/runtime/Variant.h"
 
@@ -39,7 +40,7 @@ class FileBeside {
   explicit FileBeside(TextView target) : m_target(ToNative(target)) {
     std::error_code none;
     if (fs::is_symlink(m_target, none)) m_target = fs::canonical(m_target, none).string();  // the link stays
-    const String folder = FromUtf8(fs::path(m_target).parent_path().string());
+    const String folder = FromFileName(fs::path(m_target).parent_path().string());
     path = ToNative(GenerateFileName(folder, u".new-", {}));
   }
   ~FileBeside() {
@@ -85,14 +86,14 @@ HRESULT WriteAll(int file, const char* data, std::size_t bytes) {
 }  // namespace
 
 std::string ToNative(TextView path) {
-  std::string text = ToUtf8(path);
+  std::string text = ToFileName(path);
   std::replace(text.begin(), text.end(), '\\', '/');
   return text;
 }
 
 String FullPath(TextView path) {
   std::error_code none;
-  return IsFullPath(path) ? String(path) : FromUtf8(fs::absolute(ToNative(path), none).lexically_normal().string());
+  return IsFullPath(path) ? String(path) : FromFileName(fs::absolute(ToNative(path), none).lexically_normal().string());
 }
 
 bool FileExists(TextView path) {
@@ -170,7 +171,7 @@ HRESULT GetTimeStamp(TextView path, double& date) {
 
 String TempFolder() {
   const char* folder = std::getenv("TMPDIR");
-  String path = FromUtf8(folder && *folder ? folder : "/tmp");
+  String path = FromFileName(folder && *folder ? folder : "/tmp");
   while (path.size() > 1 && path.back() == u'/') path.pop_back();
   return path;
 }

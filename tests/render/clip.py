@@ -8,13 +8,13 @@ import numpy as np
 from osgeo import gdal, ogr, osr
 
 sys.path.append(os.path.dirname(__file__) + "/..")
-from rasters import FOLDER, render, write
+from rasters import FOLDER, render, vector_driver, write
 
 ogr.UseExceptions()
 COLUMNS, ROWS, CELL = 1013, 707, 30
 PIXELS = np.random.default_rng(0).integers(1, 65535, (ROWS, COLUMNS), "u2")
 RASTER = write("in.tif", PIXELS, placement=(500000, CELL, 0, 5200000, 0, -CELL))
-DRIVERS = {"geojson": "GeoJSON", "gpkg": "GPKG", "shp": "ESRI Shapefile"}
+ENDINGS = ("geojson", "gpkg", "shp")
 
 
 def clip(*words):
@@ -34,8 +34,7 @@ def star(random, vertices, centre, size):
 
 
 def write_areas(name, epsg, areas):
-    driver = ogr.GetDriverByName(DRIVERS[name.split(".")[1]])
-    data = driver.CreateDataSource(f"{FOLDER}/{name}")
+    data = vector_driver(name.split(".")[1]).Create(f"{FOLDER}/{name}", 0, 0, 0)
     reference = osr.SpatialReference()
     reference.ImportFromEPSG(epsg)
     layer = data.CreateLayer("areas", reference, ogr.wkbPolygon)
@@ -49,7 +48,7 @@ def write_areas(name, epsg, areas):
 def check_shapes():
     metres = dict(epsg=32633, centre=(515000, 5189000), size=(15500, 11000))
     degrees = dict(epsg=4326, centre=(15.2, 46.85), size=(0.2, 0.1))
-    for vertices, ending in zip((5, 500, 5000), DRIVERS):
+    for vertices, ending in zip((5, 500, 5000), ENDINGS):
         for place in (metres, degrees):
             rings = star(np.random.default_rng(vertices), vertices, place["centre"], place["size"])
             path = write_areas(f"{vertices}-{place['epsg']}.{ending}", place["epsg"], [rings])

@@ -53,11 +53,11 @@ gdal.GetDriverByName("GTiff").CreateCopy(f"{FOLDER}/codes.tif", plain)
 area = '{"xmin":500000,"ymin":5199360,"xmax":500640,"ymax":5200000}'
 for function, words in (("Identity", ()), ("Clip", (f"ClippingGeometry={area}",))):
     for ending in ("tif", "png", "img", "webp"):
-        out, _ = render(function, f"codes.{ending}", f"Raster={FOLDER}/codes.tif", *words)
-        valid = masks(f"codes.{ending}")[0]
+        out, _ = render(function, f"shown.{ending}", f"Raster={FOLDER}/codes.tif", *words)
+        valid = masks(f"shown.{ending}")[0]
         assert valid.sum() == codes.size / (2 if words else 1), (function, ending)
         if out.ndim == 2:
-            data = gdal.Open(f"{FOLDER}/codes.{ending}")
+            data = gdal.Open(f"{FOLDER}/shown.{ending}")
             kept = data.GetRasterBand(1).GetColorTable()
             out = np.array([kept.GetColorEntry(code)[:3] for code in range(4)])[out].transpose(2, 0, 1)
         error = abs(out[:3].astype(int) - COLOURS[codes].transpose(2, 0, 1))[:, valid].mean()
@@ -95,7 +95,7 @@ valid = noise[0] > 9
 for count in (1, 3):
     path = write("noise.tif", noise[:count], valid)
     for ending in ("jp2", "gpkg") + (("nc",) if count == 1 else ()):
-        out, kept = render("Identity", f"noise.{ending}", f"Raster={path}")
+        out, kept = render("Identity", f"kept.{ending}", f"Raster={path}")
         out = out.reshape(-1, 60, 80)[:count]
         assert (kept == valid).all() and (out[:, valid] == noise[:count, valid]).all(), (count, ending)
     out, _ = render("Identity", "whole.gpkg", "Raster=" + write("whole.tif", noise[:count]))

@@ -136,11 +136,11 @@ data.SetGeoTransform((500000, c, s, 5200000, s, -c))
 data = None
 for function, want in (("Slope", np.arctan(0.5) * DEGREES), ("Aspect", 180 + np.arctan(0.75) * DEGREES), ("Curvature", 0)):
     ours, valid = render(function, turned, "--type", "F64")
-    middle = np.s_[ROWS // 2 - 20 : ROWS // 2 + 20, COLUMNS // 2 - 20 : COLUMNS // 2 + 20]
+    middle = tuple(slice(side // 2 - 20, side // 2 + 20) for side in ours.shape)
     assert valid[middle].all() and np.abs(ours - want)[middle].max() < 1e-4, (function, ours[middle], want)
 
 # One thread or eight, one window or another: the same pixels, also where each row has its own scale.
-mercator = write("mercator.tif", hills, valid, 3857, 8e6)
+mercator = write("mercator.tif", hills, valid[:ROWS, :COLUMNS], 3857, 8e6)
 for function in ("Slope", "Aspect", "Hillshade", "Curvature"):
     one, mask = render(function, mercator, "--threads", "1")
     eight, _ = render(function, mercator, "--threads", "8")

@@ -4,6 +4,7 @@
 #include <cpl_error.h>
 #include <gdal_priv.h>
 
+#include <cstring>
 #include <mutex>
 
 namespace tovi {
@@ -13,11 +14,14 @@ namespace {
 struct LastMessage {
   char text[500] = "";
   CPLErrorNum number = CPLE_None;
+  bool madeUpPixels = false;
 };
 thread_local LastMessage last;
 
 void CPL_STDCALL Remember(CPLErr severity, CPLErrorNum number, const char* text) {
-  if (severity < CE_Failure) return;
+  const bool endsEarly = severity == CE_Warning && strcasestr(text, "premature end");
+  last.madeUpPixels = last.madeUpPixels || endsEarly;
+  if (severity < CE_Failure && !endsEarly) return;
   if (last.text[0]) return;  // the first failure tells the reason, the later ones what it led to
   std::strncpy(last.text, text, sizeof last.text - 1);
   last.number = number;
@@ -38,6 +42,7 @@ void SetUpGdal() {
 
 void ForgetGdalError() noexcept { last = {}; }
 bool HasGdalError() noexcept { return last.text[0] != 0; }
+bool GdalMadeUpPixels() noexcept { return last.madeUpPixels; }
 
 HRESULT ChainGdalError(TextView context, HRESULT fallback) {
   const HRESULT code = last.number == CPLE_OutOfMemory     ? E_OUTOFMEMORY

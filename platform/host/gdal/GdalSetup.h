@@ -10,5 +10,7 @@ void SetUpGdal();
 HRESULT ChainGdalError(TextView context, HRESULT fallback = E_FAIL);
 void ForgetGdalError() noexcept;
 bool HasGdalError() noexcept;  // since then, on this thread
+// Decoders of JPEG fill in grey where the data end too early, and only warn. Here that is an error like others.
+bool GdalMadeUpPixels() noexcept;
 
 }  // namespace tovi

@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <cstdio>
 
+#include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -13,7 +14,7 @@ namespace fs = std::filesystem;
 
 StagingFolder::StagingFolder(const fs::path& target)
     : m_target(fs::absolute(target)),
-      m_folder(ToNative(GenerateFileName(FromUtf8(m_target.parent_path().string()), u".new-", {}))) {
+      m_folder(ToNative(GenerateFileName(FromFileName(m_target.parent_path().string()), u".new-", {}))) {
   fs::create_directory(m_folder);
 }
 

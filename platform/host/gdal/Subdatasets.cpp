@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -35,13 +36,13 @@ bool IsText(const std::filesystem::path& file) {
 std::vector<Subdataset> QuerySubdatasets(TextView file) {
   SetUpGdal();
   std::vector<Subdataset> found;
-  const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToUtf8(file).c_str(), GDAL_OF_RASTER));
+  const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToFileName(file).c_str(), GDAL_OF_RASTER));
   char** const list = dataset ? dataset->GetMetadata("SUBDATASETS") : nullptr;
   for (int i = 1;; ++i) {
     const char* name = CSLFetchNameValue(list, CPLSPrintf("SUBDATASET_%d_NAME", i));
     if (!name) return found;
     const char* description = CSLFetchNameValue(list, CPLSPrintf("SUBDATASET_%d_DESC", i));
-    const String path = FromUtf8(name);
+    const String path = FromFileName(name);
     found.push_back({ItemOf(path, file), path, FromUtf8(description ? description : "")});
   }
 }
@@ -67,7 +68,7 @@ String FindProductFile(TextView folder) {
   std::sort(files.begin(), files.end());
   for (const auto& file : files)
     if (IsText(file) && GDALIdentifyDriverEx(file.c_str(), GDAL_OF_RASTER, nullptr, nullptr))
-      return FromUtf8(file.string());
+      return FromFileName(file.string());
   return {};
 }
 

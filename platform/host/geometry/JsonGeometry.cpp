@@ -1,16 +1,23 @@
 #include "platform/host/geometry/JsonGeometry.h"
 
 #include <ogr_geometry.h>
+#include <proj.h>
 
 #include "platform/host/geometry/Shape.h"
 
 namespace tovi {
 namespace {
 
-ComPtr<ISpatialReference> FromCode(std::int32_t code) {
-  for (const char* authority : {"EPSG:", "ESRI:"})
-    if (ComPtr<ISpatialReference> known = MakeSpatialReference(authority + std::to_string(code))) return known;
-  return nullptr;
+// Those who give codes to coordinate systems, EPSG first.
+std::vector<std::string> ListAuthorities() {
+  std::vector<std::string> authorities{"EPSG"};
+  PJ_CONTEXT* const context = proj_context_create();
+  const PROJ_STRING_LIST listed = proj_get_authorities_from_database(context);
+  for (char** name = listed; name && *name; ++name)
+    if (*name != authorities.front()) authorities.emplace_back(*name);
+  proj_string_list_destroy(listed);
+  proj_context_destroy(context);
+  return authorities;
 }
 
 ComPtr<IGeometry> ReadPoint(IJSONObject* json, ISpatialReference* reference) {
@@ -159,10 +166,17 @@ HRESULT WriteShape(const OGRGeometry& shape, IJSONObject* json) {
 
 }  // namespace
 
+ComPtr<ISpatialReference> SpatialReferenceOfCode(std::int32_t code) {
+  static const std::vector<std::string> authorities = ListAuthorities();
+  for (const std::string& authority : authorities)
+    if (ComPtr<ISpatialReference> known = MakeSpatialReference(authority + ':' + std::to_string(code))) return known;
+  return nullptr;
+}
+
 ComPtr<ISpatialReference> ParseSpatialReference(IJSONObject* json) {
   std::int32_t code = 0;
   String text;
-  if (TryGet(json, u"wkid", code)) return FromCode(code);
+  if (TryGet(json, u"wkid", code)) return SpatialReferenceOfCode(code);
   return TryGet(json, u"wkt", text) ? MakeSpatialReference(ToUtf8(text)) : nullptr;
 }
 
@@ -172,7 +186,7 @@ HRESULT WriteSpatialReference(ISpatialReference* reference, IJSONObject* json) {
   std::int32_t code = 0;
   reference->get_FactoryCode(&code);
   if (code > 0)
-    if (const auto known = FromCode(code); known && IsSameSpatialReference(known, reference))
+    if (const auto known = SpatialReferenceOfCode(code); known && IsSameSpatialReference(known, reference))
       return json->AddValue(u"wkid", Variant(code));
   BString text;
   RETURN_IF_FAILED(reference->get_WellKnownText(&text));

@@ -9,8 +9,9 @@
 
 namespace tovi {
 
-// The system that "wkid" names, as a code of EPSG or else of another authority that PROJ knows, or that "wkt" defines.
-// Null when neither helps.
+// The system with this code of EPSG, or else of the first authority in PROJ's list that has it; null when none has.
+ComPtr<ISpatialReference> SpatialReferenceOfCode(std::int32_t code);
+// The system whose code is "wkid", or that "wkt" defines. Null when neither helps.
 ComPtr<ISpatialReference> ParseSpatialReference(IJSONObject* json);
 HRESULT WriteSpatialReference(ISpatialReference* reference, IJSONObject* json);
 

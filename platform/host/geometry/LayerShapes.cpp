@@ -6,6 +6,7 @@
 
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/runtime/FileNames.h"
 
 namespace tovi {
 
@@ -16,7 +17,7 @@ HRESULT ReadShapes(const String& path, ComPtr<IGeometry>& out) {
   const auto open = [](const std::filesystem::path& file) {
     return GDALDatasetUniquePtr(GDALDataset::Open(file.c_str(), GDAL_OF_VECTOR | GDAL_OF_VERBOSE_ERROR));
   };
-  const std::filesystem::path whole = ToUtf8(path);
+  const std::filesystem::path whole = ToFileName(path);
   GDALDatasetUniquePtr file = open(whole);
   OGRLayer* layer = file ? file->GetLayer(0) : nullptr;
   if (!file && (file = open(whole.parent_path()))) layer = file->GetLayerByName(whole.filename().c_str());

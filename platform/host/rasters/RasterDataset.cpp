@@ -1,4 +1,5 @@
 #include "platform/host/rasters/Raster.h"
+#include "platform/host/rasters/UprightGrid.h"
 #include "platform/host/stored/RasterFiles.h"
 #include "platform/runtime/Files.h"
 
@@ -96,7 +97,7 @@ String BasicRasterDataset::BandName(std::int32_t index) const { return FormatStr
 ComPtr<Raster> BasicRasterDataset::FullRaster() {
   RasterView view;
   for (std::int32_t band = 0; band < m_about.bandCount; ++band) view.bands.push_back({this, band});
-  view.grid = {m_about.extent, m_about.native.columns, m_about.native.rows, m_about.reference};
+  view.grid = UprightGrid(m_about);
   view.transform = m_about.transform;
   view.pixelType = m_about.pixelType;
   view.noData = m_about.noData;

@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "platform/host/stored/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -42,6 +43,8 @@ constexpr Kind kinds[] = {
     {c_name_SunElevation, VT_R8},
     {c_name_ThermalConstant_K1, VT_R8},
     {c_name_ThermalConstant_K2, VT_R8},
+    {c_name_ValueOffset, VT_R8},
+    {c_name_ValueScale, VT_R8},
     {c_name_VisibleBandID, VT_I4},
     {c_name_Wavelength, VT_R8},
     {c_name_WavelengthMax, VT_R8},
@@ -137,6 +140,14 @@ Variant Wavelength(GDALDataset& dataset, std::int32_t index, int halves) {
   return centre * unit + halves * width / 2;
 }
 
+bool IsPacked(GDALRasterBand& band) { return band.GetScale() != 1 || band.GetOffset() != 0; }
+
+Variant ColorOf(GDALRasterBand& band) {
+  const GDALColorInterp color = band.GetColorInterpretation();
+  if (color < GCI_RedBand || color > GCI_AlphaBand) return {};
+  return FromUtf8(GDALGetColorInterpretationName(color));
+}
+
 Variant KnownBandProperty(GDALDataset& dataset, std::int32_t index, TextView name) {
   const auto is = [&](const char16_t* known) { return EqualNoCase(name, known); };
   GDALRasterBand& band = *dataset.GetRasterBand(index + 1);
@@ -151,6 +162,10 @@ Variant KnownBandProperty(GDALDataset& dataset, std::int32_t index, TextView nam
   if (is(c_name_WavelengthMax)) return Wavelength(dataset, index, 1);
   if (is(c_name_SolarIrradiance)) return ValueOf(name, band.GetMetadataItem("SOLAR_IRRADIANCE"));
   if (is(c_name_IsBadBand) && ElementOfList(dataset, "bbl", index) == u"0") return 1;
+  if (is(c_name_ValueScale) && IsPacked(band)) return band.GetScale();
+  if (is(c_name_ValueOffset) && IsPacked(band)) return band.GetOffset();
+  if (is(c_name_ValueUnit) && *band.GetUnitType()) return FromUtf8(band.GetUnitType());
+  if (is(c_name_ColorInterpretation)) return ColorOf(band);
   return {};
 }
 
@@ -185,7 +200,8 @@ NamedValues ListKeyProperties(GDALDataset& dataset, std::int32_t band) {
   if (band < 0 || band >= dataset.GetRasterCount()) return {};
   return ListNames(ItemNames(*dataset.GetRasterBand(band + 1)),
                    {c_name_BandName, c_name_SourceBandIndex, c_name_Wavelength, c_name_WavelengthMin,
-                    c_name_WavelengthMax, c_name_SolarIrradiance, c_name_IsBadBand},
+                    c_name_WavelengthMax, c_name_SolarIrradiance, c_name_IsBadBand, c_name_ValueScale,
+                    c_name_ValueOffset, c_name_ValueUnit, c_name_ColorInterpretation},
                    [&](const String& name) { return ReadKeyProperty(dataset, band, name); });
 }
 

@@ -6,6 +6,7 @@
 
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/StagingFolder.h"
+#include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -13,11 +14,11 @@ namespace tovi {
 std::vector<String> QueryFileList(TextView path) {
   SetUpGdal();
   std::vector<String> files;
-  const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToUtf8(path).c_str(), GDAL_OF_RASTER));
+  const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToFileName(path).c_str(), GDAL_OF_RASTER));
   if (!dataset && FileExists(path)) files.push_back(String(path));  // a chain of functions
   if (!dataset) return files;
   char** const list = dataset->GetFileList();
-  for (char** file = list; file && *file; ++file) files.push_back(FromUtf8(*file));
+  for (char** file = list; file && *file; ++file) files.push_back(FromFileName(*file));
   CSLDestroy(list);
   return files;
 }

@@ -12,55 +12,15 @@
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/stored/AttributeTable.h"
+#include "platform/host/stored/BandMeaning.h"
+#include "platform/host/stored/HandlePool.h"
 #include "platform/host/stored/KeyProperties.h"
 #include "platform/host/stored/StoredStatistics.h"
+#include "platform/host/stored/StripReader.h"
+#include "platform/runtime/FileNames.h"
 
 namespace tovi {
 namespace {
-
-struct Close {
-  void operator()(GDALDataset* dataset) const { GDALClose(GDALDataset::ToHandle(dataset)); }
-};
-using Handle = std::unique_ptr<GDALDataset, Close>;
-
-Handle OpenHandle(const std::string& path) {
-  // Windows of uncompressed tiles go straight into our blocks instead of through GDAL's block cache: ten times as fast.
-  // The option is read when a file is opened.
-  const CPLConfigOptionSetter direct("GTIFF_DIRECT_IO", "YES", true);
-  return Handle(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY));
-}
-
-// A GDAL handle serves one thread at a time. Readers borrow one; there are as many as ever read at once.
-class HandlePool {
- public:
-  explicit HandlePool(std::string path) : m_path(std::move(path)) {}
-
-  Handle Borrow() const {
-    {
-      const std::lock_guard lock(m_mutex);
-      if (!m_free.empty()) {
-        Handle handle = std::move(m_free.back());
-        m_free.pop_back();
-        return handle;
-      }
-    }
-    return OpenHandle(m_path);
-  }
-  void Return(Handle handle) const {
-    const std::lock_guard lock(m_mutex);
-    m_free.push_back(std::move(handle));
-  }
-  // What is read from now on comes from the files as they are now.
-  void Forget() const {
-    const std::lock_guard lock(m_mutex);
-    m_free.clear();
-  }
-
- private:
-  std::string m_path;
-  mutable std::mutex m_mutex;
-  mutable std::vector<Handle> m_free;
-};
 
 rstPixelType TypeOfBand(GDALRasterBand& band) {
   const auto item = [&](const char* name) {
@@ -135,10 +95,52 @@ CPLErr ReadBand(GDALRasterBand& band, const Window& window, void* pixels, GDALDa
                        lineBytes, &exact);
 }
 
+template <class Integer>
+bool FitsDoubles(GDALRasterBand& band, const Window& window, std::optional<Integer> noData, const BitMask& mask,
+                 std::int64_t firstPixel) {
+  std::vector<Integer> values(static_cast<std::size_t>(window.columns) * static_cast<std::size_t>(window.rows));
+  if (ReadBand(band, window, values.data(), band.GetRasterDataType(), 0, 0) != CE_None) return false;
+  const Integer* next = values.data();
+  for (int r = 0; r < window.rows; ++r)
+    for (int c = 0; c < window.columns; ++c) {
+      const Integer value = *next++;
+      const bool isExact = static_cast<long double>(value) == static_cast<double>(value);
+      if (!isExact && value != noData && mask.IsValid(firstPixel + std::int64_t{r} * mask.GetWidth() + c)) return false;
+    }
+  return true;
+}
+
+// Integers of 64 bits are read as doubles, which beyond 2^53 would merge neighbours: two identifiers would become one.
+// The window begins at (column, row) of the mask.
+bool FitsDoubles(GDALRasterBand& band, const Window& window, const BitMask& mask, std::int32_t column,
+                 std::int32_t row) {
+  const std::int64_t firstPixel = std::int64_t{row} * mask.GetWidth() + column;
+  int hasNoData = FALSE;
+  const auto fits = [&](auto noData) {
+    return FitsDoubles(band, window, hasNoData ? std::optional(noData) : std::nullopt, mask, firstPixel);
+  };
+  switch (band.GetRasterDataType()) {
+    case GDT_Int64: return fits(band.GetNoDataValueAsInt64(&hasNoData));
+    case GDT_UInt64: return fits(band.GetNoDataValueAsUInt64(&hasNoData));
+    default: return true;
+  }
+}
+
+// Why a file that GDAL opens gives no raster.
+String WhyNoBands(const String& path) {
+  const std::vector<Subdataset> rasters = QuerySubdatasets(path);
+  if (rasters.empty()) return u"The dataset has no bands.";
+  String items;
+  for (const Subdataset& raster : rasters) items += (items.empty() ? u"" : u", ") + raster.item;
+  return u"The file holds several rasters: " + items + u". Name one of them: '" + path + u'\\' + rasters.front().item +
+         u"'.";
+}
+
 class StoredRasterDataset final : public BasicRasterDataset {
  public:
   StoredRasterDataset(const String& path, const std::string& source, Handle handle) : m_handles(source) {
     Describe(path, *handle);
+    m_strips = StripReader::For(*handle, m_handles);
     m_handles.Return(std::move(handle));
   }
 
@@ -149,6 +151,7 @@ class StoredRasterDataset final : public BasicRasterDataset {
   String BandName(std::int32_t index) const override { return m_bands[static_cast<std::size_t>(index)].name; }
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override { return AnswerProperty(out, View(name)); }
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override {
+    if (out && m_isUnplaced && EqualNoCase(View(name), c_name_IsUnplaced)) return VariantCopy(out, Variant(true));
     return AnswerProperty(out, band, View(name));
   }
   HRESULT SetProperty(const char16_t* name, const VARIANT& value) override {
@@ -176,6 +179,7 @@ class StoredRasterDataset final : public BasicRasterDataset {
     String name;
     double noData = 0;
     bool hasNoData = false, hasMask = false;
+    bool hasAlpha = false;  // the mask is the last band
   };
 
   void Describe(const String& path, GDALDataset& dataset);
@@ -221,6 +225,8 @@ class StoredRasterDataset final : public BasicRasterDataset {
   const StoredSummary& Summary(std::int32_t band) const;
 
   HandlePool m_handles;
+  std::unique_ptr<StripReader> m_strips;  // null unless the file is compressed in wide strips
+  bool m_isUnplaced = false;
   std::vector<StoredBand> m_bands;
   std::vector<int> m_overviews;  // GDAL's number of each
   ComPtr<IRasterColormap> m_colormap;
@@ -246,6 +252,7 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
         {left, top + rows * placement[5], left + columns * placement[1], top}, columns, rows, m_about.reference};
   } else {
     m_about.native = {{-0.5, 0.5 - rows, columns - 0.5, 0.5}, columns, rows, nullptr};
+    m_isUnplaced = !m_about.transform;
   }
   m_about.extent = m_about.native.extent;
   if (m_about.transform) {
@@ -268,8 +275,11 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
     stored.name = description.empty() ? BasicRasterDataset::BandName(i - 1) : FromUtf8(description);
     int hasNoData = FALSE;
     stored.noData = band.GetNoDataValue(&hasNoData);
+    const int flags = band.GetMaskFlags();
+    // NoData of all bands together makes a mask. One band alone may then have its number: pure red has two zeros.
+    if (flags == (GMF_NODATA | GMF_PER_DATASET)) hasNoData = FALSE;
     stored.hasNoData = hasNoData;
-    const int flags = band.GetMaskFlags();  // NoData of all bands together makes a mask too
+    stored.hasAlpha = flags & GMF_ALPHA;
     stored.hasMask = flags != GMF_ALL_VALID && flags != GMF_NODATA;
     noData.push_back(hasNoData ? Variant(stored.noData) : Variant());
     m_bands.push_back(std::move(stored));
@@ -315,8 +325,13 @@ HRESULT StoredRasterDataset::ReadMask(GDALRasterBand& band, const Window& window
                                       std::int32_t row) const {
   const int width = window.columns, height = window.rows;
   std::vector<std::uint8_t> valid(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
-  if (ReadBand(*band.GetMaskBand(), window, valid.data(), GDT_Byte, 0, 0) != CE_None)
-    return ChainGdalError(m_about.path);
+  const bool isAlphaInStrips = m_bands[static_cast<std::size_t>(band.GetBand() - 1)].hasAlpha && window.scaleX == 1 &&
+                               window.scaleY == 1 && m_strips && m_strips->HasRoomFor(height, 1);
+  const CPLErr result =
+      isAlphaInStrips ? m_strips->Read({&m_about.bandCount, 1},
+                                       {window.column, window.row, width, height, GDT_Byte, valid.data(), width, 0})
+                      : ReadBand(*band.GetMaskBand(), window, valid.data(), GDT_Byte, 0, 0);
+  if (result != CE_None) return ChainGdalError(m_about.path);
   for (int r = 0; r < height; ++r)
     for (int c = 0; c < width; ++c)
       if (!valid[static_cast<std::size_t>(r) * static_cast<std::size_t>(width) + static_cast<std::size_t>(c)])
@@ -351,9 +366,13 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
     std::vector<int> numbers;
     for (const std::int32_t band : bands) numbers.push_back(band + 1);
     const GSpacing bandBytes = bands.size() > 1 ? block.Pixels(1) - block.Pixels(0) : 0;
-    result =
-        handle->RasterIO(GF_Read, x, y, width, height, block.Pixels(0) + offset, width, height, type,
-                         static_cast<int>(numbers.size()), numbers.data(), pixelBytes, lineBytes, bandBytes, nullptr);
+    std::uint8_t* const pixels = block.Pixels(0) + offset;
+    if (m_strips && m_strips->HasRoomFor(height, bands.size()))
+      result = m_strips->Read(numbers, {x, y, width, height, type, pixels, lineBytes, bandBytes});
+    else
+      result =
+          handle->RasterIO(GF_Read, x, y, width, height, pixels, width, height, type, static_cast<int>(numbers.size()),
+                           numbers.data(), pixelBytes, lineBytes, bandBytes, nullptr);
   }
   for (std::size_t i = 0; i < bands.size() && result == CE_None; ++i) {
     const auto index = static_cast<std::int32_t>(i);
@@ -378,8 +397,13 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
     else mask.SetValid(column, row, width, height);
     // Overviews may lack the mask of their image, so GDAL looks for its cells in the mask itself.
     if (stored.hasMask) RETURN_IF_FAILED(ReadMask(band, windowOf(band), mask, column, row));
+    if (window.level == 0 && !FitsDoubles(band, windowOf(band), mask, column, row))
+      return ChainError(
+          E_PIXEL_TYPE, m_about.path, {},
+          u"It holds 64-bit integers too large to be kept exactly. gdal_translate -ot Float64 rounds them.");
     MaskValue(block, index, stored.noData, stored.hasNoData, true);
   }
+  if (GdalMadeUpPixels()) result = CE_Failure;
   // A handle that failed is not used again. GDAL gives no reason when plain pixels end too early.
   if (result != CE_None && !HasGdalError()) return ChainError(E_FAIL, m_about.path, {}, u"The file is cut short.");
   if (result != CE_None) return ChainGdalError(m_about.path);
@@ -394,7 +418,7 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
   ForgetGdalError();
   out = nullptr;
   const String path = GrantCloudAccess(signedPath);
-  const std::string name = ToUtf8(ResolveItem(path));
+  const std::string name = ToFileName(ResolveItem(path));
   if (name.empty()) return ChainError(E_INVALIDARG, path, {}, u"The file has no such raster.");
   Handle handle = OpenHandle(name);
   if (!handle) {
@@ -403,7 +427,7 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
     if (!missing && !HasGdalError()) return ChainError(E_FAIL, path, {}, u"GDAL reads no raster from it.");
     return ChainGdalError(path, missing ? E_FILE_NOT_FOUND : E_FAIL);
   }
-  if (handle->GetRasterCount() == 0) return ChainError(E_FAIL, path, {}, u"The dataset has no bands.");
+  if (handle->GetRasterCount() == 0) return ChainError(E_FAIL, path, {}, WhyNoBands(path));
   out = Make<StoredRasterDataset>(path, name, std::move(handle));
   if (out->About().pixelType == rstUnknown) {
     out = nullptr;

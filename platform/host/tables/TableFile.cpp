@@ -6,6 +6,7 @@
 
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/runtime/FileNames.h"
 #include "platform/runtime/Path.h"
 
 namespace tovi {
@@ -187,7 +188,7 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
     constexpr const char* options[] = {"@AUTODETECT_TYPE=YES", "@AUTODETECT_SIZE_LIMIT=0",
                                        "@QUOTED_FIELDS_AS_STRING=YES", nullptr};
     const auto open = [&](TextView file) {
-      return Handle(GDALDataset::Open(ToUtf8(file).c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, nullptr, options));
+      return Handle(GDALDataset::Open(ToFileName(file).c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, nullptr, options));
     };
     Handle file = open(path);
     const bool isWhole = file != nullptr;
@@ -203,7 +204,7 @@ HRESULT WriteTableFile(TextView path, TextView name, const Fields& fields, const
   SetUpGdal();
   ForgetGdalError();
   return Guard([&]() -> HRESULT {
-    const std::string file = ToUtf8(path);
+    const std::string file = ToFileName(path);
     Handle database(GDALDataset::Open(file.c_str(), GDAL_OF_VECTOR | GDAL_OF_UPDATE));
     if (!database) {
       GDALDriver* driver = GetGDALDriverManager()->GetDriverByName("GPKG");

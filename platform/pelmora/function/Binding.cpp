@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/host/stored/BandMeaning.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/Template.h"
@@ -251,7 +252,10 @@ HRESULT Binding::DescribeDifferences(const Output& output) {
   }
   if (output.bands > 0) info->put_BandCount(output.bands);
   if (output.newValues || output.dropsStatistics) RemoveColormapStatsHistograms(info);
-  if (output.newValues) info->put_NoData(Variant());
+  if (output.newValues) {
+    info->put_NoData(Variant());
+    Withhold(meaningOfValues);
+  }
   if (!output.hasMeans) info->put_PyramidResamplingType(rstNearest);
 
   const auto [type, rule] = output.pixelType;

@@ -86,7 +86,7 @@ void RasterWriter::ShowAsPicture(CPLStringList& options) {
       Add(options,
           {CPLSPrintf("-scale_%d", out), CPLSPrintf("%.17g", range[0]), CPLSPrintf("%.17g", range[1]), "0", "255"});
   }
-  if (m_anyInvalid && HasAlpha(m_driver)) AddAlpha(options, shown + 1);
+  if ((m_anyInvalid || m_hasAlpha) && HasAlpha(m_driver)) AddAlpha(options, shown + 1);
   Add(options, {"-mask", "none", "-a_nodata", "none"});
 }
 

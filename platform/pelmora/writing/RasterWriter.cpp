@@ -11,6 +11,7 @@
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Colormap.h"
+#include "platform/host/stored/BandMeaning.h"
 #include "platform/host/stored/KeyProperties.h"
 #include "platform/host/stored/StoredStatistics.h"
 #include "platform/runtime/Files.h"
@@ -64,6 +65,25 @@ ComPtr<IRasterColormap> ColormapOf(const Raster& raster, rstPixelType type) {
   return hasCodes ? raster.view.bands.front().dataset->Colormap().Query<IRasterColormap>() : nullptr;
 }
 
+// Whether the coordinates are still the columns and rows of a file without a place on the map. A function may have
+// given it one since.
+bool IsInPixelSpace(const Raster& raster) {
+  if (IsRealTransform(raster.view.transform) || IsEmpty(raster.BandProperty(c_name_IsUnplaced, 0))) return false;
+  const Grid& native = raster.view.bands.front().dataset->About().native;
+  const auto isBetweenCentres = [](double edge) { return edge - std::floor(edge) == 0.5; };
+  return native.CellWidth() == 1 && native.CellHeight() == 1 && isBetweenCentres(native.extent.xmin) &&
+         isBetweenCentres(native.extent.ymax);
+}
+
+void DescribeValues(const Raster& raster, std::int32_t band, GDALRasterBand& out) {
+  if (const Variant scale = raster.BandProperty(c_name_ValueScale, band); !IsEmpty(scale)) {
+    out.SetScale(To<double>(scale));
+    out.SetOffset(To<double>(raster.BandProperty(c_name_ValueOffset, band)));
+  }
+  if (const Variant unit = raster.BandProperty(c_name_ValueUnit, band); !IsEmpty(unit))
+    out.SetUnitType(ToUtf8(To<String>(unit)).c_str());
+}
+
 }  // namespace
 
 void RasterWriter::Close::operator()(GDALDataset* dataset) const { GDALClose(GDALDataset::ToHandle(dataset)); }
@@ -89,6 +109,8 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   creation.SetNameValue("INTERLEAVE", "BAND");
   creation.SetNameValue("BIGTIFF", "IF_SAFER");
   creation.SetNameValue("ALPHA", "NO");  // GDAL takes the last of four bands of bytes for one
+  // GDAL would put off tiles of zeros until the file closes, and then fill them with the NoData that was set meanwhile.
+  creation.SetNameValue("@WRITE_EMPTY_TILES_SYNCHRONOUSLY", "YES");
   // JPEG stores only bytes and alters them, so validity goes into a mask.
   const bool isJpeg = compresses && options.compression == Compression::Jpeg && m_type == rstU8 && !m_colormap;
   if (isJpeg) {
@@ -108,11 +130,35 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
 
   // JPEG changes numbers, so they cannot tell what is valid.
   if (!isJpeg) m_noData = NoDataOfFile(raster.view, type);
+  double own = 0;
+  m_keepsNoData = m_noData && NoDataOfBand(raster.view.noData, 0, own) && IsEqual(Variant(own), Variant(*m_noData)) &&
+                  type == raster.view.pixelType;
+  if (!isJpeg) DescribeColors(raster);
+}
+
+// Colours count only in their usual order: who reorders the bands wants to see them so.
+void RasterWriter::DescribeColors(const Raster& raster) {
+  const auto has = [&](int band, GDALColorInterp color) {
+    return band <= raster.BandCount() && To<String>(raster.BandProperty(c_name_ColorInterpretation, band - 1)) ==
+                                             FromUtf8(GDALGetColorInterpretationName(color));
+  };
+  const auto state = [&](int band, GDALColorInterp color) {
+    m_dataset->GetRasterBand(band)->SetColorInterpretation(color);
+  };
+  if (has(1, GCI_RedBand) && has(2, GCI_GreenBand) && has(3, GCI_BlueBand)) {
+    state(1, GCI_RedBand);
+    state(2, GCI_GreenBand);
+    state(3, GCI_BlueBand);
+  }
+  const int last = raster.BandCount();
+  if (last == 1 || !has(last, GCI_AlphaBand)) return;
+  state(last, GCI_AlphaBand);
+  m_hasAlpha = !m_noData && (last == 2 || last == 4) && (m_type == rstU8 || m_type == rstU16);  // as readers take it
 }
 
 void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOptions& options) {
   double placement[] = {grid.extent.xmin, grid.CellWidth(), 0, grid.extent.ymax, 0, -grid.CellHeight()};
-  m_dataset->SetGeoTransform(placement);
+  if (options.standsIn || !IsInPixelSpace(raster)) m_dataset->SetGeoTransform(placement);
   if (const OGRSpatialReference* reference = OgrReference(grid.reference)) m_dataset->SetSpatialRef(reference);
   if (m_colormap) WriteColormap(*m_colormap, *m_dataset->GetRasterBand(1));
   for (const auto& [name, text] : options.notes) m_dataset->SetMetadataItem(ToUtf8(name).c_str(), ToUtf8(text).c_str());
@@ -131,6 +177,7 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
     GDALRasterBand* out = m_dataset->GetRasterBand(i + 1);
     if (options.standsIn && band.dataset->GetAllBandProperties(band.index, &names, &values) == S_OK)
       keepProperties(*out);
+    DescribeValues(raster, i, *out);
     const String name = band.dataset->BandName(band.index);
     if (name != FormatString(u"Band_%ld", i + 1)) out->SetDescription(ToUtf8(name).c_str());
     const auto statistics =
@@ -170,10 +217,21 @@ void RasterWriter::WriteMask(std::int32_t column, std::int32_t row, const PixelB
     }
 }
 
+// Invalid pixels are written as 0, which in an alpha band is transparent.
+void RasterWriter::FoldIntoAlpha(PixelBlock& block) {
+  const std::int32_t last = block.Bands() - 1;
+  BitMask alpha = block.Mask(last);
+  for (std::int32_t band = 0; band < last; ++band) alpha.Intersect(block.Mask(band));
+  for (std::int32_t band = 0; band < last; ++band)
+    m_losesPixels = m_losesPixels || block.Mask(band).CountValidBits() != alpha.CountValidBits();
+}
+
 void RasterWriter::MarkInvalid(std::int32_t column, std::int32_t row, PixelBlock& block) {
   bool allValid = true;
   for (std::int32_t band = 0; band < block.Bands(); ++band) allValid = allValid && block.Mask(band).AllValid();
-  if (!m_noData && !allValid && !m_anyInvalid) {
+  if (m_hasAlpha && !allValid) FoldIntoAlpha(block);
+  const bool needsMask = !m_noData && !m_hasAlpha;
+  if (needsMask && !allValid && !m_anyInvalid) {
     const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", false);
     if (m_dataset->CreateMaskBand(GMF_PER_DATASET) != CE_None) Fail();
     // All pixels before this block were valid: the rows of blocks above it, and those to its left.
@@ -183,7 +241,7 @@ void RasterWriter::MarkInvalid(std::int32_t column, std::int32_t row, PixelBlock
     if (column > 0) WriteMask(0, row, nullptr, column, block.Height());
   }
   m_anyInvalid = m_anyInvalid || !allValid;
-  if (!m_noData && m_anyInvalid) WriteMask(column, row, &block, block.Width(), block.Height());
+  if (needsMask && m_anyInvalid) WriteMask(column, row, &block, block.Width(), block.Height());
   if (allValid) return;
   for (std::int32_t band = 0; band < block.Bands(); ++band) {
     const double value = m_noData.value_or(0);
@@ -225,7 +283,7 @@ void RasterWriter::Write(std::int32_t column, std::int32_t row, PixelBlock& bloc
 }
 
 bool RasterWriter::Finish() {
-  for (int band = 1; m_anyInvalid && m_noData && band <= m_dataset->GetRasterCount(); ++band)
+  for (int band = 1; (m_anyInvalid || m_keepsNoData) && m_noData && band <= m_dataset->GetRasterCount(); ++band)
     m_dataset->GetRasterBand(band)->SetNoDataValue(*m_noData);
   ForgetGdalError();
   if (m_driver == "GTiff") KeepHistograms(*m_dataset);

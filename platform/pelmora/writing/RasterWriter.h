@@ -38,6 +38,8 @@ class RasterWriter {
 
  private:
   void Describe(const Raster& raster, const Grid& grid, const SaveOptions& options);
+  void DescribeColors(const Raster& raster);
+  void FoldIntoAlpha(PixelBlock& block);
   void KeepHistograms(GDALDataset& dataset) const;
   void MarkInvalid(std::int32_t column, std::int32_t row, PixelBlock& block);
   void WriteMask(std::int32_t column, std::int32_t row, const PixelBlock* block, std::int32_t width,
@@ -63,6 +65,8 @@ class RasterWriter {
   rstPixelType m_type;
   ComPtr<IRasterColormap> m_colormap;
   std::optional<double> m_noData;  // else the validity goes into a mask
+  bool m_keepsNoData = false;      // the number is the raster's own, and is stated even if no pixel has it
+  bool m_hasAlpha = false;         // the last band is the mask of the others
   bool m_anyInvalid = false, m_losesPixels = false;
   std::vector<std::uint8_t> m_tile;
   std::vector<ComPtr<IRasterHistogram>> m_histograms;  // GDAL keeps them beside the file

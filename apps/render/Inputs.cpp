@@ -1,0 +1,84 @@
+#include "apps/render/Inputs.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <set>
+
+#include "apps/render/Messages.h"
+#include "platform/host/stored/BandMeaning.h"
+#include "platform/host/stored/RasterFiles.h"
+#include "platform/pelmora/chains/DatasetPaths.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/FileNames.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi::render {
+namespace {
+
+// As far as they can be found: a chain that holds pixels in memory does not tell.
+std::vector<String> InputPaths(BasicRasterDataset& output) {
+  std::vector<String> paths;
+  QueryDatasetPaths(output.Identity(), paths);
+  AddPathsOfChains(paths);
+  return paths;
+}
+
+void RefuseToReplace(const Settings& settings, const std::vector<String>& inputs) {
+  std::error_code none;
+  if (!std::filesystem::exists(settings.out, none)) return;
+  std::set<String> files;
+  std::vector<String> pending = inputs;
+  // Shapes are read before the function sees them, so the chain does not know their file.
+  for (const Assignment& assignment : settings.assignments) files.insert(FromFileName(assignment.text));
+  // A virtual raster lists its sources, which may be virtual again.
+  for (std::set<String> seen; !pending.empty();) {
+    const String path = std::move(pending.back());
+    pending.pop_back();
+    if (!seen.insert(path).second) continue;
+    files.emplace(ContainerOf(path));
+    for (String& file : QueryFileList(ContainerOf(path))) {
+      files.insert(file);
+      if (HasExtension(file, u"vrt")) pending.push_back(std::move(file));
+    }
+  }
+  for (const String& file : files)
+    if (std::filesystem::equivalent(ToFileName(file), settings.out, none))
+      Complain(settings.out + ": The function reads this file and cannot replace it.");
+}
+
+using Packing = std::pair<double, double>;  // scale and offset
+
+std::set<Packing> PackingsOf(BasicRasterDataset& dataset) {
+  std::set<Packing> packings;
+  const ComPtr<Raster> raster = dataset.FullRaster();
+  for (std::int32_t band = 0; band < raster->BandCount(); ++band)
+    if (const Variant scale = raster->BandProperty(c_name_ValueScale, band); !IsEmpty(scale))
+      packings.emplace(To<double>(scale), To<double>(raster->BandProperty(c_name_ValueOffset, band)));
+  return packings;
+}
+
+// Scale and offset reach the output only through functions that leave the values alone.
+void WarnOfPackedValues(const std::vector<String>& inputs, BasicRasterDataset& output) {
+  for (const String& path : inputs) {
+    ComPtr<BasicRasterDataset> input;
+    if (Failed(OpenStoredRasterDataset(path, input))) continue;  // a table or a chain
+    const std::set<Packing> packings = PackingsOf(*input);
+    if (packings.empty()) continue;
+    const std::set<Packing> kept = PackingsOf(output);
+    if (std::ranges::any_of(packings, [&](const Packing& packing) { return kept.contains(packing); })) continue;
+    const auto [scale, offset] = *packings.begin();
+    Warn(ToUtf8(path + u" holds packed values (scale " + NumberToText(scale) + u", offset " + NumberToText(offset) +
+                u"), and functions compute on the stored numbers. gdal_translate -unscale -ot Float32 unpacks them."));
+  }
+}
+
+}  // namespace
+
+void CheckInputs(const Settings& settings, BasicRasterDataset& output) {
+  const std::vector<String> inputs = InputPaths(output);
+  RefuseToReplace(settings, inputs);
+  WarnOfPackedValues(inputs, output);
+  ClearErrors();  // of paths that are no rasters
+}
+
+}  // namespace tovi::render

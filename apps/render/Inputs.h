@@ -1,0 +1,13 @@
+// What render makes sure of about the files that it reads, before it writes pixels.
+#pragma once
+
+#include "apps/render/CommandLine.h"
+#include "platform/host/rasters/Raster.h"
+
+namespace tovi::render {
+
+// Complains when the output would replace a file that it is computed from. Warns of packed values that a function
+// takes for what was measured.
+void CheckInputs(const Settings& settings, BasicRasterDataset& output);
+
+}  // namespace tovi::render

@@ -1,0 +1,21 @@
+// Key properties of bands that say what their numbers mean. They hold as long as the values pass unchanged, and then go
+// into the file that is written.
+#pragma once
+
+namespace tovi {
+
+// Packed values: what was measured is the stored number × scale + offset. A band has both or neither.
+inline constexpr const char16_t* c_name_ValueScale = u"ValueScale";
+inline constexpr const char16_t* c_name_ValueOffset = u"ValueOffset";
+inline constexpr const char16_t* c_name_ValueUnit = u"ValueUnit";
+// "Red", "Green", "Blue" or "Alpha".
+inline constexpr const char16_t* c_name_ColorInterpretation = u"ColorInterpretation";
+
+inline constexpr const char16_t* meaningOfValues[] = {c_name_ValueScale, c_name_ValueOffset, c_name_ValueUnit,
+                                                      c_name_ColorInterpretation};
+
+// True for a band whose file has no place on the map, so that its coordinates are only columns and rows. It is
+// answered, but not listed.
+inline constexpr const char16_t* c_name_IsUnplaced = u"IsUnplaced";
+
+}  // namespace tovi

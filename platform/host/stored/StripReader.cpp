@@ -1,0 +1,275 @@
+#include "platform/host/stored/StripReader.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <set>
+
+#include "platform/host/gdal/GdalSetup.h"
+
+namespace tovi {
+namespace {
+
+// Narrower files are read in whole rows anyway.
+constexpr int widestWindow = 1024;
+// Thin strips are decoded and kept in slabs of about this size.
+constexpr std::size_t slabBytes = std::size_t{1} << 20;
+// Threads work on two rows of windows at a time: the end of one and the beginning of the next.
+constexpr std::size_t windowRowsKept = 2;
+// A sequential file that must go back begins again at the top, so it keeps at least this much.
+constexpr std::size_t sequentialBytes = std::size_t{32} << 20;
+
+// What the strips of all files may take together.
+std::size_t MemoryLimit() {
+  static const auto limit = static_cast<std::size_t>(std::max<GIntBig>(CPLGetUsablePhysicalRAM() / 4, 1 << 28));
+  return limit;
+}
+
+std::string_view StructureItem(GDALDataset& dataset, const char* name) {
+  const char* text = dataset.GetMetadataItem(name, "IMAGE_STRUCTURE");
+  return text ? text : "";
+}
+
+// Neighbouring strips of some bands, band after band. The pixels never change once they are there.
+struct Slab {
+  std::mutex decoding;
+  std::unique_ptr<std::uint8_t[]> pixels;
+  std::uint64_t lastUse = 0;
+};
+
+}  // namespace
+
+// The strips of bands that are read together.
+class StripStream {
+ public:
+  StripStream(const StripReader::Layout& layout, std::span<const int> bands, const HandlePool& handles);
+  ~StripStream();
+  CPLErr Read(const StripWindow& window);
+
+ private:
+  // All streams of the process, which share the memory. The lock also guards their lists of slabs.
+  struct Shelf {
+    std::mutex mutex;
+    std::set<StripStream*> streams;
+    std::size_t bytes = 0;
+    std::uint64_t clock = 0;
+  };
+  static Shelf& TheShelf();
+
+  std::vector<std::shared_ptr<Slab>> Claim(int first, int last);
+  void MakeRoom();
+  void DropOldestSlab();
+  CPLErr DecodeInParallel(int first, std::span<const std::shared_ptr<Slab>> slabs);
+  CPLErr DecodeInOrder(int first, std::span<const std::shared_ptr<Slab>> slabs);
+  CPLErr Decode(GDALDataset& dataset, int index, Slab& slab) const;
+  CPLErr DecodeStrip(GDALRasterBand& band, int strip, std::uint8_t* out) const;
+  void CopyOut(int index, const Slab& slab, const StripWindow& window) const;
+
+  std::size_t BandBytes() const { return m_layout.RowBytes() * static_cast<std::size_t>(m_slabRows); }
+  std::size_t SlabBytes() const { return BandBytes() * m_bands.size(); }
+
+  const StripReader::Layout m_layout;
+  const std::vector<int> m_bands;
+  const HandlePool& m_handles;
+  int m_slabRows;
+
+  std::map<int, std::shared_ptr<Slab>> m_slabs;  // by their number from the top
+  std::atomic<std::size_t> m_slabsKept;
+  std::uint64_t m_lastUse = 0;
+
+  // Of a sequential file: the one decoder, and the slab that it has come to.
+  std::mutex m_inOrder;
+  Handle m_decoder;
+  int m_nextSlab = 0;
+};
+
+StripStream::Shelf& StripStream::TheShelf() {
+  static Shelf& shelf = *new Shelf;  // a host may release datasets while the process ends
+  return shelf;
+}
+
+StripStream::StripStream(const StripReader::Layout& layout, std::span<const int> bands, const HandlePool& handles)
+    : m_layout(layout), m_bands(bands.begin(), bands.end()), m_handles(handles) {
+  const std::size_t stripBytes = layout.RowBytes() * static_cast<std::size_t>(layout.stripRows) * bands.size();
+  m_slabRows = layout.stripRows * static_cast<int>(std::max<std::size_t>(slabBytes / stripBytes, 1));
+  m_slabsKept = layout.isSequential ? sequentialBytes / SlabBytes() : 0;
+  const std::lock_guard lock(TheShelf().mutex);
+  TheShelf().streams.insert(this);
+}
+
+StripStream::~StripStream() {
+  const std::lock_guard lock(TheShelf().mutex);
+  TheShelf().streams.erase(this);
+  TheShelf().bytes -= m_slabs.size() * SlabBytes();
+}
+
+// The slabs with these numbers, decoded or not. They live as long as the caller holds them.
+std::vector<std::shared_ptr<Slab>> StripStream::Claim(int first, int last) {
+  Shelf& shelf = TheShelf();
+  const std::lock_guard lock(shelf.mutex);
+  std::vector<std::shared_ptr<Slab>> slabs;
+  for (int index = first; index <= last; ++index) {
+    std::shared_ptr<Slab>& slab = m_slabs[index];
+    if (!slab) {
+      slab = std::make_shared<Slab>();
+      shelf.bytes += SlabBytes();
+    }
+    slab->lastUse = ++shelf.clock;
+    slabs.push_back(slab);
+  }
+  m_lastUse = shelf.clock;
+  m_slabsKept = std::max(m_slabsKept.load(), windowRowsKept * slabs.size());
+  MakeRoom();
+  return slabs;
+}
+
+// Beyond the limit, the files that nobody has read for longest give up their slabs.
+void StripStream::MakeRoom() {
+  while (m_slabs.size() > m_slabsKept) DropOldestSlab();
+  while (TheShelf().bytes > MemoryLimit()) {
+    StripStream* idlest = this;
+    for (StripStream* stream : TheShelf().streams)
+      if (!stream->m_slabs.empty() && stream->m_lastUse < idlest->m_lastUse) idlest = stream;
+    if (idlest == this) return;
+    while (!idlest->m_slabs.empty()) idlest->DropOldestSlab();
+  }
+}
+
+void StripStream::DropOldestSlab() {
+  m_slabs.erase(std::ranges::min_element(m_slabs, {}, [](const auto& entry) { return entry.second->lastUse; }));
+  TheShelf().bytes -= SlabBytes();
+}
+
+// Past GDAL's cache, which would hold a second copy; but decoding one band may have put its neighbours there.
+CPLErr StripStream::DecodeStrip(GDALRasterBand& band, int strip, std::uint8_t* out) const {
+  GDALRasterBlock* const cached = band.TryGetLockedBlockRef(0, strip);
+  if (!cached) return band.ReadBlock(0, strip, out);
+  std::memcpy(out, cached->GetDataRef(), m_layout.RowBytes() * static_cast<std::size_t>(m_layout.stripRows));
+  cached->DropLock();
+  return CE_None;
+}
+
+CPLErr StripStream::Decode(GDALDataset& dataset, int index, Slab& slab) const {
+  auto pixels = std::make_unique_for_overwrite<std::uint8_t[]>(SlabBytes());
+  const int top = index * m_slabRows, rows = std::min(m_slabRows, m_layout.rows - top);
+  for (int row = 0; row < rows; row += m_layout.stripRows) {
+    const int strip = (top + row) / m_layout.stripRows;
+    std::uint8_t* out = pixels.get() + static_cast<std::size_t>(row) * m_layout.RowBytes();
+    for (const int band : m_bands) {
+      if (DecodeStrip(*dataset.GetRasterBand(band), strip, out) != CE_None || GdalMadeUpPixels()) return CE_Failure;
+      out += BandBytes();
+    }
+    for (int band = 1; band <= m_layout.bandCount && !m_layout.bandsLieApart; ++band)
+      dataset.GetRasterBand(band)->FlushBlock(0, strip, FALSE);
+  }
+  slab.pixels = std::move(pixels);
+  return CE_None;
+}
+
+// Threads that need the same slabs share the work: each takes those that nobody is at, and then waits for the rest.
+CPLErr StripStream::DecodeInParallel(int first, std::span<const std::shared_ptr<Slab>> slabs) {
+  for (const bool waits : {false, true})
+    for (std::size_t i = 0; i < slabs.size(); ++i) {
+      std::unique_lock lock(slabs[i]->decoding, std::defer_lock);
+      if (waits) lock.lock();
+      else if (!lock.try_lock()) continue;
+      if (slabs[i]->pixels) continue;
+      Handle handle = m_handles.Borrow();
+      if (!handle || Decode(*handle, first + static_cast<int>(i), *slabs[i]) != CE_None) return CE_Failure;
+      m_handles.Return(std::move(handle));
+    }
+  return CE_None;
+}
+
+CPLErr StripStream::DecodeInOrder(int first, std::span<const std::shared_ptr<Slab>> slabs) {
+  const std::lock_guard lock(m_inOrder);
+  // A thread has overtaken others, which will ask for the rows that the decoder passes on its way.
+  const auto reach = static_cast<int>(m_slabsKept / windowRowsKept);
+  const int begin = first - m_nextSlab <= reach ? std::min(first, m_nextSlab) : first;
+  for (int index = begin; index < first + std::ssize(slabs); ++index) {
+    const std::shared_ptr<Slab> slab = index < first ? Claim(index, index).front() : slabs[index - first];
+    if (slab->pixels) continue;
+    Handle decoder = m_decoder ? std::move(m_decoder) : m_handles.Borrow();
+    if (!decoder || Decode(*decoder, index, *slab) != CE_None) return CE_Failure;
+    m_nextSlab = index + 1;
+    // At the end of the file the decoder is closed: its buffers can be as large as the image.
+    if (std::int64_t{m_nextSlab} * m_slabRows < m_layout.rows) m_decoder = std::move(decoder);
+  }
+  return CE_None;
+}
+
+void StripStream::CopyOut(int index, const Slab& slab, const StripWindow& window) const {
+  const int top = index * m_slabRows;
+  const int begin = std::max(window.row, top);
+  const int end = top + std::min(window.row + window.rows - top, m_slabRows);
+  const int storedSize = GDALGetDataTypeSizeBytes(m_layout.type), wantedSize = GDALGetDataTypeSizeBytes(window.type);
+  for (std::size_t band = 0; band < m_bands.size(); ++band) {
+    const std::uint8_t* from = slab.pixels.get() + band * BandBytes() + std::int64_t{window.column} * storedSize;
+    std::uint8_t* to = window.pixels + static_cast<GSpacing>(band) * window.bandBytes;
+    for (int row = begin; row < end; ++row)
+      GDALCopyWords(from + static_cast<std::size_t>(row - top) * m_layout.RowBytes(), m_layout.type, storedSize,
+                    to + (row - window.row) * window.lineBytes, window.type, wantedSize, window.columns);
+  }
+}
+
+CPLErr StripStream::Read(const StripWindow& window) {
+  const int first = window.row / m_slabRows, last = (window.row + window.rows - 1) / m_slabRows;
+  const std::vector<std::shared_ptr<Slab>> slabs = Claim(first, last);
+  const CPLErr result = m_layout.isSequential ? DecodeInOrder(first, slabs) : DecodeInParallel(first, slabs);
+  if (result != CE_None) return result;
+  int index = first;
+  for (const std::shared_ptr<Slab>& slab : slabs) CopyOut(index++, *slab, window);
+  return CE_None;
+}
+
+// ---- the reader
+
+std::unique_ptr<StripReader> StripReader::For(GDALDataset& dataset, const HandlePool& handles) {
+  const std::string_view driver = dataset.GetDriverName();
+  const bool isCompressedTiff = driver == "GTiff" && !StructureItem(dataset, "COMPRESSION").empty();
+  if (!isCompressedTiff && driver != "PNG" && driver != "JPEG") return nullptr;
+  int blockColumns = 0, blockRows = 0;  // in these formats all bands have the same blocks and type
+  dataset.GetRasterBand(1)->GetBlockSize(&blockColumns, &blockRows);
+  const bool hasWideStrips = blockColumns == dataset.GetRasterXSize() && blockColumns > widestWindow;
+  return hasWideStrips ? std::make_unique<StripReader>(dataset, handles) : nullptr;
+}
+
+StripReader::StripReader(GDALDataset& dataset, const HandlePool& handles) : m_handles(handles) {
+  GDALRasterBand& band = *dataset.GetRasterBand(1);
+  band.GetBlockSize(&m_layout.columns, &m_layout.stripRows);
+  m_layout.rows = dataset.GetRasterYSize();
+  m_layout.bandCount = dataset.GetRasterCount();
+  m_layout.type = band.GetRasterDataType();
+  m_layout.bandsLieApart = StructureItem(dataset, "INTERLEAVE") == "BAND";
+  // GDAL shows a file in one strip as single rows, but knows no place in the file for the last one.
+  const int lastStrip = (m_layout.rows - 1) / m_layout.stripRows;
+  m_layout.isSequential = lastStrip == 0 || !band.GetMetadataItem(CPLSPrintf("BLOCK_OFFSET_0_%d", lastStrip), "TIFF");
+  ForgetGdalError();
+}
+
+StripReader::~StripReader() = default;
+
+bool StripReader::HasRoomFor(int rows, std::size_t bands) const {
+  // GDAL would need the memory for a strip that is higher than the window too, and once for each thread.
+  return rows <= m_layout.stripRows ||
+         windowRowsKept * m_layout.RowBytes() * static_cast<std::size_t>(rows) * bands <= MemoryLimit();
+}
+
+StripStream& StripReader::StreamOf(std::span<const int> bands) const {
+  const std::lock_guard lock(m_mutex);
+  std::unique_ptr<StripStream>& stream = m_streams[{bands.begin(), bands.end()}];
+  if (!stream) stream = std::make_unique<StripStream>(m_layout, bands, m_handles);
+  return *stream;
+}
+
+CPLErr StripReader::Read(std::span<const int> bands, const StripWindow& window) const {
+  if (!m_layout.bandsLieApart) return StreamOf(bands).Read(window);
+  StripWindow ofBand = window;
+  for (const int& band : bands) {
+    if (StreamOf({&band, 1}).Read(ofBand) != CE_None) return CE_Failure;
+    ofBand.pixels += window.bandBytes;
+  }
+  return CE_None;
+}
+
+}  // namespace tovi

@@ -1,0 +1,56 @@
+// Reads files that are compressed in strips of whole rows. No part of a strip can be had without decoding all of it, so
+// windows that lie side by side would each decode the same strips again, and every thread would keep its own copy of
+// them. Here a strip is decoded once, and kept for all threads while its rows are being read.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <span>
+
+#include "platform/host/stored/HandlePool.h"
+
+namespace tovi {
+
+// A window of a file, and the memory that its pixels go to.
+struct StripWindow {
+  int column, row, columns, rows;
+  GDALDataType type;
+  std::uint8_t* pixels;
+  GSpacing lineBytes, bandBytes;
+};
+
+class StripStream;
+
+class StripReader {
+ public:
+  // Null for a file whose windows GDAL reads well by itself. The pool must outlive the reader.
+  static std::unique_ptr<StripReader> For(GDALDataset& dataset, const HandlePool& handles);
+  StripReader(GDALDataset& dataset, const HandlePool& handles);
+  ~StripReader();
+
+  // Whether the strips under so many rows of so many bands have room in memory.
+  bool HasRoomFor(int rows, std::size_t bands) const;
+  // Bands count from 1. After a failure GDAL's last error tells why.
+  CPLErr Read(std::span<const int> bands, const StripWindow& window) const;
+
+  struct Layout {
+    int columns, rows, stripRows, bandCount;
+    GDALDataType type;
+    bool bandsLieApart;  // each band has strips of its own
+    bool isSequential;   // rows can only be decoded in order, from the top
+
+    std::size_t RowBytes() const {
+      return static_cast<std::size_t>(columns) * static_cast<std::size_t>(GDALGetDataTypeSizeBytes(type));
+    }
+  };
+
+ private:
+  StripStream& StreamOf(std::span<const int> bands) const;
+
+  const HandlePool& m_handles;
+  Layout m_layout;
+  mutable std::mutex m_mutex;
+  mutable std::map<std::vector<int>, std::unique_ptr<StripStream>> m_streams;
+};
+
+}  // namespace tovi

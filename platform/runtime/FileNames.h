@@ -1,0 +1,12 @@
+// A file's name is bytes, and those of old archives are no UTF-8. In a text each such byte stands as a lone surrogate,
+// U+DC80 to U+DCFF (the method of PEP 383), so that the name still leads to its file.
+#pragma once
+
+#include "platform/runtime/Text.h"
+
+namespace tovi {
+
+String FromFileName(std::string_view bytes);
+std::string ToFileName(TextView text);  // unlike ToNative it leaves "\" alone, as addresses and GDAL's names need
+
+}  // namespace tovi

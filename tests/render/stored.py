@@ -1,0 +1,247 @@
+#!/usr/bin/python3
+"""What real files hold besides a plain grid of numbers, and what `render` makes of it."""
+import json
+import os
+import subprocess
+import sys
+
+import numpy as np
+from osgeo import gdal, osr
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render, write
+
+os.chdir(FOLDER)
+random = np.random.default_rng(0)
+
+
+def run(*words):
+    done = subprocess.run([sys.argv[1], *words], capture_output=True)
+    return done.returncode, done.stderr.decode()
+
+
+def refuses(reason, *words):
+    status, message = run(*words)
+    assert status == 1 and reason in message, (words, status, message)
+
+
+def image(values):
+    """A dataset in memory without a place on the map."""
+    bands = values.reshape(-1, *values.shape[-2:])
+    kind = gdal.GetDataTypeByName({"uint8": "Byte", "uint64": "UInt64"}.get(values.dtype.name, values.dtype.name))
+    data = gdal.GetDriverByName("MEM").Create("", bands.shape[2], bands.shape[1], len(bands), kind)
+    data.WriteArray(bands)
+    return data
+
+
+def bands_of(name, ask):
+    data = gdal.Open(name)
+    return [ask(data.GetRasterBand(band + 1)) for band in range(data.RasterCount)]
+
+
+def masks(name):
+    return np.stack(bands_of(name, lambda band: band.GetMaskBand().ReadAsArray()))
+
+
+def zeros_stay_valid():
+    for name, no_data in (("zero.tif", 0), ("other.tif", -9999)):
+        gdal.Translate(name, write("zeros.tif", np.zeros((3, 4), "f4")), noData=no_data)
+    gdal.BuildVRT("both.vrt", ["zero.tif", "other.tif"], separate=True)
+    out, _ = render("Identity", "out.tif", "Raster=both.vrt")
+    assert np.isnan(out[0]).all() and (out[1] == 0).all()
+
+    # A whole tile of zeros beside a tile with a gap.
+    values = np.zeros((256, 512), "i2")
+    values[0, 511] = -1
+    gdal.Translate("gap.tif", write("zeros.tif", values), noData=-1)
+    assert (render("Identity", "out.tif", "Raster=gap.tif")[0] == values).all()
+
+    # The number is stated also where no pixel has it.
+    render("Identity", "out.tif", "Raster=other.tif")
+    assert bands_of("out.tif", gdal.Band.GetNoDataValue) == [-9999]
+
+    red_and_black = np.array([[[255, 0]], [[0, 0]], [[0, 0]]], "u1")
+    gdal.Translate("red.tif", write("rgb.tif", red_and_black), noData=0, metadataOptions=["NODATA_VALUES=0 0 0"])
+    render("Identity", "out.tif", "Raster=red.tif")
+    assert (masks("out.tif") == [255, 0]).all()
+
+
+def turned_images_get_the_grid_of_gdalwarp():
+    values = random.random((30, 200), "f4")
+    utm = osr.SpatialReference()
+    utm.ImportFromEPSG(32633)
+
+    def by_points(data):
+        corners = [(0, 0), (200, 0), (0, 30), (200, 30)]
+        data.SetGCPs([gdal.GCP(5e5 + 8 * c + 5 * r, 5e6 + 6 * c - 9 * r, 0, c, r) for c, r in corners], utm)
+
+    def by_camera(data):
+        def terms(*first):
+            return " ".join(map(str, first + (0,) * (20 - len(first))))
+
+        model = dict(LINE_OFF=15, SAMP_OFF=100, LAT_OFF=45, LONG_OFF=7, HEIGHT_OFF=0, LINE_SCALE=100, SAMP_SCALE=100,
+                     LAT_SCALE=0.01, LONG_SCALE=0.01, HEIGHT_SCALE=100, LINE_NUM_COEFF=terms(0, 0.6, -0.8),
+                     SAMP_NUM_COEFF=terms(0, 0.8, 0.6), LINE_DEN_COEFF=terms(1), SAMP_DEN_COEFF=terms(1))
+        data.SetMetadata({name: str(value) for name, value in model.items()}, "RPC")
+
+    for name, place in (("quarter", lambda data: data.SetGeoTransform([5e5, 0, 10, 5e6, 10, 0])),
+                        ("slanted", lambda data: data.SetGeoTransform([5e5, 8, 6, 5e6, 6, -8])),
+                        ("points", by_points), ("camera", by_camera)):
+        data = image(values)
+        place(data)
+        gdal.GetDriverByName("GTiff").CreateCopy(f"{name}.tif", data)
+        warped = gdal.Warp("", f"{name}.tif", format="MEM", dstNodata=-1)
+        cell = warped.GetGeoTransform()[1]
+        for function, *words in (("Identity",), ("Arithmetic", "Raster2=0")):
+            out, valid = render(function, "out.tif", f"Raster={name}.tif", *words)
+            assert out.shape == (warped.RasterYSize, warped.RasterXSize), (name, function, out.shape)
+            placement = gdal.Open("out.tif").GetGeoTransform()
+            assert np.allclose(placement, warped.GetGeoTransform(), rtol=0, atol=cell / 20), (name, function, placement)
+            assert (valid != (warped.ReadAsArray() >= 0)).mean() < 0.002, (name, function)
+            if name == "quarter":
+                assert (out == np.rot90(values)).all(), function
+
+    # An image that is only upside down keeps its cells, square or not.
+    out, _ = render("Identity", "out.tif", "Raster=" + write("flipped.tif", values, placement=(5e5, 10, 0, 5e6, 0, 25)))
+    assert (out == values[::-1]).all()
+
+
+def packed_values_keep_their_meaning():
+    data = gdal.Open(write("packed.tif", np.full((6, 8), 556, "i2")), gdal.GA_Update)
+    data.GetRasterBand(1).SetScale(0.1)
+    data.GetRasterBand(1).SetOffset(220)
+    data.GetRasterBand(1).SetUnitType("K")
+    data = None
+    with open("sum.json", "w") as file:
+        json.dump({"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": "packed.tif", "Raster2": 1}}, file)
+    write("plain.tif", np.ones((6, 8), "i2"))
+    for words, passes in ((["Identity", "Raster=packed.tif"], True),
+                          (["Clip", "Raster=packed.tif", "Extent=500000 5199970 500040 5200000"], True),
+                          (["Arithmetic", "Raster=packed.tif", "Raster2=1"], False),
+                          (["Arithmetic", "Raster=plain.tif", "Raster2=packed.tif"], False),
+                          (["Stretch", "Raster=packed.tif", "StretchType=5"], False),
+                          (["sum.json"], False)):
+        status, message = run(*words, "-o", "out.tif")
+        assert status == 0 and ("packed values (scale 0.1, offset 220)" in message) != passes, (words, message)
+        meaning = bands_of("out.tif", lambda band: (band.GetScale() or 1, band.GetOffset() or 0, band.GetUnitType()))
+        assert meaning == [(0.1, 220, "K") if passes else (1, 0, "")], (words, meaning)
+
+
+def alpha_stays_alpha():
+    for count, kind in ((4, "u1"), (2, "u1"), (4, "u2")):
+        values = random.integers(1, 255, (count, 6, 8)).astype(kind)
+        values[-1, 0] = 0
+        colours = ["red", "green", "blue", "alpha"] if count == 4 else ["gray", "alpha"]
+        gdal.Translate("alpha.tif", write("bands.tif", values), options=["-colorinterp", ",".join(colours)])
+        for out in ("out.tif", "out.png") if kind == "u1" else ("out.tif",):
+            assert run("Identity", "Raster=alpha.tif", "-o", out) == (0, "")
+            kept = bands_of(out, lambda band: gdal.GetColorInterpretationName(band.GetColorInterpretation()).lower())
+            assert kept == colours, (count, kind, out, kept)
+            assert (gdal.Open(out).ReadAsArray()[:, 1:] == values[:, 1:]).all(), (count, kind, out)
+            assert (masks(out) == masks("alpha.tif")).all(), (count, kind, out)
+    # What a function takes away becomes transparent.
+    render("Clip", "out.tif", "Raster=alpha.tif", "ClippingType=2", "ClippingGeometry=500000 5199940 500040 5200000")
+    alpha = gdal.Open("out.tif").ReadAsArray()[3]
+    assert (alpha[:, :4] == 0).all() and (alpha[:, 4:] == values[3, :, 4:]).all()
+
+
+def no_placement_is_invented():
+    gdal.Translate("photo.tif", image(random.integers(0, 255, (6, 8), "u1")))
+    for function, *words in (("Identity",), ("Arithmetic", "Raster2=1"), ("Identity", "--window", "2", "1", "3", "3"),
+                             ("Identity", "--size", "4", "3")):
+        render(function, "out.tif", "Raster=photo.tif", *words)
+        assert gdal.Open("out.tif").GetGeoTransform(can_return_null=True) is None, (function, words)
+    like_pixels = (-0.5, 1, 0, 0.5, 0, -1)
+    render("Identity", "out.tif", "Raster=" + write("placed.tif", np.ones((6, 8), "u1"), placement=like_pixels))
+    assert gdal.Open("out.tif").GetGeoTransform() == like_pixels
+
+
+def what_cannot_be_read_right_is_refused():
+    for kind, value, no_data, fits in (("i8", 2**53, None, True), ("i8", -2**53 - 1, None, False),
+                                       ("u8", 2**64 - 1, None, False), ("u8", 2**64 - 1, 2**64 - 1, True),
+                                       ("u8", 2**64 - 2, 2**64 - 1, False)):
+        data = gdal.GetDriverByName("GTiff").CreateCopy("long.tif", image(np.array([[7, value]], kind)))
+        if no_data:
+            data.GetRasterBand(1).SetNoDataValue(no_data)
+        data = None
+        if fits:
+            out, valid = render("Identity", "out.tif", "Raster=long.tif")
+            assert valid.tolist() == [[True, not no_data]] and (no_data or out[0, 1] == value), value
+        else:
+            refuses("64-bit integers", "Identity", "Raster=long.tif", "-o", "never.tif")
+
+    for columns in (200, 1100):
+        gdal.Translate("cut.jpg", image(random.integers(0, 255, (3, 64, columns), "u1")))
+        os.truncate("cut.jpg", os.path.getsize("cut.jpg") // 2)
+        refuses("Premature end", "Identity", "Raster=cut.jpg", "-o", "never.tif")
+
+    gdal.Translate("weather.nc", image(np.arange(1, 3, dtype="f4")[:, None, None] * np.ones((2, 3), "f4")))
+    refuses("several rasters: Band1, Band2. Name one of them: 'weather.nc\\Band1'", "Identity", "Raster=weather.nc", "-o",
+            "never.tif")
+    assert (render("Identity", "out.tif", "Raster=weather.nc\\Band2")[0] == 2).all()
+    assert not os.path.exists("never.tif")
+
+
+def inputs_are_not_replaced():
+    before = open(write("dem.tif", random.random((6, 8), "f4")), "rb").read()
+    os.symlink("dem.tif", "link.tif")
+    gdal.BuildVRT("inner.vrt", ["dem.tif"])
+    gdal.BuildVRT("outer.vrt", ["inner.vrt"])
+    with open("slope.json", "w") as file:
+        json.dump({"rasterFunction": "Slope", "rasterFunctionArguments": {"DEM": "dem.tif"}}, file)
+    assert run("Slope", "DEM=dem.tif", "-o", "slope.zfr")[0] == 0
+    for words in (["Slope", "DEM=dem.tif"], ["Slope", "DEM=link.tif"], ["Slope", "DEM=outer.vrt"], ["slope.json"],
+                  ["slope.zfr"], ["Identity", "Raster=slope.zfr"]):
+        refuses("reads this file and cannot replace it", *words, "-o", "./dem.tif")
+    assert open("dem.tif", "rb").read() == before
+
+
+def names_need_not_be_utf8():
+    values = random.random((6, 8), "f4")
+    folder = "M\xfcnchen \U0001F4C0".encode("utf8") + b" \xe9\xf0\x9f"
+    os.mkdir(folder)
+    os.rename(write("named.tif", values), folder + b"/h\xf6he.tif")
+    assert run("Identity", b"Raster=" + folder + b"/h\xf6he.tif", "-o", folder + b"/\xe4.zfr") == (0, "")
+    assert run(folder + b"/\xe4.zfr", "-o", folder + b"/\xfc.tif") == (0, "")
+    os.rename(folder + b"/\xfc.tif", "out.tif")
+    assert (gdal.Open("out.tif").ReadAsArray() == values).all()
+
+
+def strips_give_the_pixels_that_gdal_reads():
+    # Wider than a block, and so high that GDAL shows one strip of bytes as single rows.
+    values = (np.add.outer(np.arange(2100) * 7, np.arange(1100)) + np.arange(4)[:, None, None] * 50).astype("u1")
+    source = image(values)
+    for name, options in (("rows.tif", "-b 1 -b 2 -b 3 -co COMPRESS=LZW"),
+                          ("bands.tif", "-b 1 -b 2 -ot Int16 -co COMPRESS=LZW -co INTERLEAVE=BAND -co BLOCKYSIZE=37"),
+                          ("one.tif", "-b 1 -b 2 -ot Float32 -co COMPRESS=DEFLATE -co BLOCKYSIZE=2100"),
+                          ("split.tif", "-b 1 -b 2 -co COMPRESS=DEFLATE -co INTERLEAVE=BAND -co BLOCKYSIZE=2100"),
+                          ("alpha.png", ""), ("photo.jpg", "-b 1 -b 2 -b 3")):
+        gdal.Translate(name, source, options=options)
+        out, valid = render("Identity", "out.tif", f"Raster={name}")
+        assert (valid == (masks(name)[0] != 0)).all(), name
+        assert ((out == gdal.Open(name).ReadAsArray()) | ~valid).all(), name
+    out, _ = render("BandArithmetic", "out.tif", "Raster=rows.tif", "Method=0", "BandIndexes=B3 - B1", "--window", "1000",
+                    "1900", "90", "150")
+    assert (out == (values[2].astype(int) - values[0])[1900:2050, 1000:1090]).all()
+    os.truncate("rows.tif", os.path.getsize("rows.tif") // 2)
+    refuses("rows.tif", "Identity", "Raster=rows.tif", "-o", "never.tif")
+
+
+def codes_of_other_authorities_are_found():
+    # 54009 is Mollweide's projection, which EPSG does not list. The box is 10 cells wide around the origin.
+    path = write("world.tif", np.ones((20, 20), "u1"), placement=(-1, 0.1, 0, 1, 0, -0.1), epsg=4326)
+    box = {"xmin": -50000, "ymin": -61000, "xmax": 50000, "ymax": 61000, "spatialReference": {"wkid": 54009}}
+    _, valid = render("Clip", "out.tif", f"Raster={path}", f"ClippingGeometry={json.dumps(box)}")
+    assert valid.sum() == 100
+
+
+zeros_stay_valid()
+turned_images_get_the_grid_of_gdalwarp()
+packed_values_keep_their_meaning()
+alpha_stays_alpha()
+no_placement_is_invented()
+what_cannot_be_read_right_is_refused()
+inputs_are_not_replaced()
+names_need_not_be_utf8()
+strips_give_the_pixels_that_gdal_reads()
+codes_of_other_authorities_are_found()
