@@ -1,0 +1,85 @@
+// Balances the colours of one raster of a collection, with an engine that all of them share.
+#include "functions/bands/DodgingFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/tables/Table.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IDodgingFunctionArguments>;
+
+class DodgingFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    ComPtr<PixelBlock> pixels = &out;
+    if (out.Type() != m_input.PixelType()) pixels = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), m_input.PixelType());
+    RETURN_IF_FAILED(m_input.Read(request, *pixels));
+    const auto topLeft = Make<Pnt>(static_cast<double>(request.column), static_cast<double>(request.row));
+    RETURN_IF_FAILED(m_engine->DodgeBlock(const_cast<Raster*>(request.output), m_item, topLeft, pixels));
+    return pixels.Get() == &out ? S_OK : Convert(*pixels, out);
+  }
+
+ private:
+  HRESULT MakeOwnEngine(const Binding& binding, ITable* table) {
+    m_engine = Create<IDodgingEngine>(CLSID_DodgingEngine);
+    m_engine->put_Option(VARIANT_TRUE);
+    const HRESULT result = m_engine->Initialize(table, m_input.PixelType(), m_input.BandCount());
+    return Failed(result) ? binding.Refuse(Args::Table, result) : S_OK;
+  }
+
+  Input m_input;
+  ComPtr<IDodgingEngine> m_engine;
+  std::int32_t m_item = 0;
+};
+
+class DodgingObject final : public FunctionObject<DodgingFunction, IDodgingFunction> {
+ public:
+  using FunctionObject::FunctionObject;
+
+  HRESULT get_DodgingEngine(IDodgingEngine** out) override { return HandOut(m_engine, out); }
+  HRESULT put_DodgingEngine(IDodgingEngine* engine) override {
+    m_engine = engine;
+    return S_OK;
+  }
+  // The engine does not persist, but a copy shares it.
+  HRESULT Copy(ComPtr<BasicFunction>& out) override {
+    RETURN_IF_FAILED(FunctionObject::Copy(out));
+    return out.Query<IDodgingFunction>()->put_DodgingEngine(m_engine);
+  }
+
+ private:
+  ComPtr<IDodgingEngine> m_engine;
+};
+
+HRESULT DodgingFunction::Bind(Binding& binding) {
+  binding.Owner<DodgingObject>().get_DodgingEngine(&m_engine);
+  const ComPtr<ITable> table = Args::Table(binding.arguments);
+  if (!m_engine && !table) return binding.Refuse(nullptr, E_PENDING, u"The function needs an engine or a Table.");
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.readOptions = ReadGrid | ReadResampling}));
+  if (!m_engine) RETURN_IF_FAILED(MakeOwnEngine(binding, table));
+  m_item = Args::RasterOID(binding.arguments);
+  const HRESULT result = m_engine->PrepareItem(nullptr, m_input.raster, m_item);
+  return Failed(result) ? binding.Refuse(nullptr, result) : S_OK;
+}
+
+constexpr FunctionClass about{
+    .clsid = "C081E7AF-4878-4845-8AE6-87D42A4435C0"_guid,
+    .name = u"DodgingFunction",
+    .title = u"Dodging (Color Balancing) Function",
+    .description = u"Performs color balancing using Dodging technique.",
+    .make = MakeFunction<DodgingFunction>,
+    .arguments = IDodgingFunctionArguments::iid,
+    .dataType = c_value_Processed,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, DodgingObject>);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "B4C026C5-A517-460F-88FD-96AFC79BDD4F"_guid}));
+
+}  // namespace
+}  // namespace tovi

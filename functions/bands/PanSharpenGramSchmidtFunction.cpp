@@ -1,0 +1,59 @@
+// Sharpens up to four colour bands with a panchromatic one by the Gram-Schmidt transform.
+#include <mutex>
+
+#include "functions/bands/GramSchmidtReader.h"
+#include "functions/bands/PanSharpenGramSchmidtFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = PansharpeningArguments<IPanSharpenGramSchmidtFunctionArguments>;
+
+class PanSharpenGramSchmidtFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(m_inputs.Open(binding, E_NOTIMPL));
+    RETURN_IF_FAILED(m_inputs.Describe(binding));
+    // Estimated weights go into the arguments, so that a saved chain need not read the whole image again.
+    m_reader.onWeights = [arguments = binding.Typed<IPanSharpenGramSchmidtFunctionArguments>()](const auto& weights) {
+      static std::mutex mutex;  // several functions may have been bound with one object
+      const std::lock_guard lock(mutex);
+      arguments->put_Weights(MakeDoubleArray(weights));
+    };
+    return m_reader.Bind(binding, m_inputs);
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_reader.Read(request, out); }
+  std::vector<ComPtr<Raster>> InputsNeedingStatistics() const override {
+    return {m_inputs.colour.raster, m_inputs.pan.raster};
+  }
+
+ private:
+  PansharpeningInputs m_inputs;
+  GramSchmidtReader m_reader;
+};
+
+constexpr const char16_t* withheld[] = {c_name_DataType};
+
+constexpr FunctionClass about{
+    .clsid = "47775611-00DD-44DD-B771-A50932EBCD40"_guid,
+    .name = u"PanSharpenGramSchmidtFunction",
+    .title = u"PanSharpen GramSchmidt Function",
+    .description =
+        u"Enhances the spatial resolution of a multiband image by fusing it with a higher-resolution panchromatic "
+        u"image.",
+    .make = MakeFunction<PanSharpenGramSchmidtFunction>,
+    .arguments = IPanSharpenGramSchmidtFunctionArguments::iid,
+    .documentVersion = 5,
+    .streamVersions = {{4, 1}},
+    .withheld = withheld,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
+    {.clsid = "767381FF-3ECC-4685-8997-4F2E0F523CEC"_guid, .namesErrorSource = false, .documentVersion = 5}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,117 @@
+#include "functions/bands/PansharpeningInputs.h"
+
+#include <cmath>
+
+#include "platform/pelmora/function/InputSummary.h"
+
+namespace tovi {
+namespace {
+
+// The dataset, when the raster shows all of it as it is stored; only then can it be given another place.
+const BasicRasterDataset::Description* WholeImage(const Raster& raster) {
+  const BasicRasterDataset* dataset = raster.view.Dataset();
+  if (!dataset || dataset->About().computesOnAnyGrid) return nullptr;
+  const WKSEnvelope &shown = raster.view.grid.extent, &whole = dataset->About().extent;
+  const bool isWhole =
+      shown.xmin == whole.xmin && shown.xmax == whole.xmax && shown.ymin == whole.ymin && shown.ymax == whole.ymax;
+  return isWhole ? &dataset->About() : nullptr;
+}
+
+// Whether two sensor images, or two without any place, are one picture in cells of two sizes. Upright rasters on a map
+// need no such guess.
+bool AreOnePicture(const Raster& pan, const Raster& colour) {
+  const auto *fine = WholeImage(pan), *coarse = WholeImage(colour);
+  if (!fine || !coarse) return false;
+  const double across = static_cast<double>(fine->native.columns) / coarse->native.columns;
+  if (std::abs(fine->native.rows / across - coarse->native.rows) > 1) return false;
+
+  const auto isUnplaced = [](const BasicRasterDataset::Description& image) {
+    return !IsRealTransform(image.transform) && !IsValidSpatialReference(image.reference) &&
+           image.native.CellWidth() == 1 && image.native.CellHeight() == 1;
+  };
+  if (isUnplaced(*fine) && isUnplaced(*coarse)) return true;
+  if (!IsRealTransform(pan.view.transform) || !IsRealTransform(colour.view.transform)) return false;
+
+  // The corners of one must fall on the corners of the other, to half a coarse cell.
+  const auto cornersOf = [](const WKSEnvelope& box) {
+    return std::array<WKSPoint, 4>{{{box.xmin, box.ymax}, {box.xmax, box.ymax}, {box.xmax, box.ymin}, {box.xmin, box.ymin}}};
+  };
+  auto corners = cornersOf(fine->native.extent);
+  if (!IsSameSpatialReference(fine->reference, coarse->reference) ||
+      Failed(pan.view.transform->TransformPoints(toviNativeToMap, 4, corners.data())) ||
+      Failed(colour.view.transform->TransformPoints(toviMapToNative, 4, corners.data())))
+    return false;
+  return std::ranges::equal(corners, cornersOf(coarse->native.extent), [&](const WKSPoint& a, const WKSPoint& b) {
+    return std::abs(a.x - b.x) <= coarse->native.CellWidth() / 2 && std::abs(a.y - b.y) <= coarse->native.CellHeight() / 2;
+  });
+}
+
+// Stretches the image's own cells over the native space of the panchromatic one.
+void LayOver(const Grid& panNative, Raster& raster) {
+  const Grid& native = raster.view.Dataset()->About().native;
+  raster.view.transform = MakeRectangleTransform(native.extent, panNative.extent, panNative.reference);
+  raster.view.grid = {panNative.extent, native.columns, native.rows, panNative.reference};
+}
+
+// Levels until the two sides together are about 512 cells.
+void SuggestPyramidLevels(IRasterInfo3& info, const Grid& grid) {
+  std::int32_t levels = 0;
+  info.get_MaximumPyramidLevel(&levels);
+  if (levels > 0) return;
+  levels = static_cast<std::int32_t>(std::floor(std::log2(static_cast<double>(grid.columns) + grid.rows) + 0.99)) - 9;
+  if (levels > 0) info.put_MaximumPyramidLevel(levels);
+}
+
+}  // namespace
+
+HRESULT PansharpeningInputs::Open(Binding& binding, HRESULT forTooFewBands) {
+  RETURN_IF_FAILED(binding.Open(u"PanImage", pan, {.onlyFirstBand = true}));
+  RETURN_IF_FAILED(binding.Open(u"MSImage", colour));
+  if (colour.BandCount() < fewestBands)
+    return binding.Refuse(colour.argument, forTooFewBands, u"The image needs at least three bands.");
+  static constexpr std::int32_t firstBands[mostBands] = {0, 1, 2, 3};
+  if (colour.BandCount() > mostBands) colour.raster = colour.raster->WithBands(firstBands);
+  for (const Input* input : {&pan, &colour}) {
+    const Grid& grid = input->raster->view.grid;
+    if (!(grid.CellWidth() > 0 && grid.CellHeight() > 0)) return binding.Refuse(input->argument, E_FAIL);
+  }
+  return S_OK;
+}
+
+void PansharpeningInputs::OpenInfrared(const Binding& binding, const char16_t* name) {
+  if (Failed(binding.Open(name, infrared, {.isOptional = true, .onlyFirstBand = true}))) infrared = {};
+}
+
+HRESULT PansharpeningInputs::Describe(Binding& binding) {
+  const bool meetOnMap = PansharpeningSwitches::Resampling(binding.arguments) ||
+                         binding.AskedResampling().value_or(false) || !AreOnePicture(*pan.raster, *colour.raster) ||
+                         (infrared.raster && !AreOnePicture(*pan.raster, *infrared.raster));
+  RETURN_IF_FAILED(binding.Describe(
+      pan, {.pixelType = colour.PixelType(), .bands = colour.BandCount(), .newValues = true, .computesOnAnyGrid = meetOnMap}));
+  binding.PassBandProperties(colour);
+  // Sharpening moves detail, not the range of the colours: a stretch can do with the statistics of before.
+  for (std::int32_t band = 0; band < colour.BandCount(); ++band) {
+    BandStatistics statistics;
+    BandHistogram histogram;
+    if (GetStoredStatistics(*colour.raster, band, statistics)) binding.info->put_Statistics(band, MakeStatistics(statistics));
+    if (GetStoredHistogram(*colour.raster, band, histogram)) binding.info->put_Histogram(band, MakeHistogram(histogram));
+  }
+  SuggestPyramidLevels(*binding.info, pan.raster->view.grid);
+
+  if (meetOnMap) return S_OK;
+  for (Input* input : {&colour, &infrared})
+    if (input->raster) LayOver(pan.raster->view.grid, *input->raster);
+  return S_OK;
+}
+
+Request PansharpeningInputs::WithReader(const Request& request) const {
+  return {request.column, request.row, request.output ? request.output : pan.raster.Get(), request.grid};
+}
+
+HRESULT PansharpeningInputs::Locate(const Request& request, std::int32_t width, std::int32_t height,
+                                    WKSEnvelope& out) const {
+  out = {request.X(0), request.Y(height), request.X(width), request.Y(0)};
+  return Project(out, request.grid.reference, colour.raster->view.grid.reference);
+}
+
+}  // namespace tovi

@@ -1,0 +1,50 @@
+// What both pan-sharpening functions do with their images: the output has the cells of the panchromatic one and the
+// bands of the multispectral one.
+#pragma once
+
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+// Settings without typed operations that both classes of arguments have.
+struct PansharpeningSwitches : ArgumentsInterface {
+  ARGUMENT_ROW(bool, Resampling, .resolves = false, .inJson = false)      // sensor images meet on the map
+  ARGUMENT_ROW(bool, AllowQuickOpen, .resolves = false, .inJson = false)  // each keeps its own constant height
+  // Gram-Schmidt: one transform for the whole image, also when that takes a pass over all pixels.
+  ARGUMENT_ROW(bool, EnforceGlobal, .resolves = false, .inJson = false)
+};
+
+// What the two classes of arguments have in common: these settings, and weights that cannot be put to null.
+template <class Interface>
+class PansharpeningArguments : public FunctionArguments<Interface> {
+ public:
+  using FunctionArguments<Interface>::FunctionArguments;
+
+  static std::vector<ArgumentRow> AllRows() {
+    std::vector<ArgumentRow> rows = FunctionArguments<Interface>::AllRows();
+    rows.insert(rows.end(), {PansharpeningSwitches::Resampling, PansharpeningSwitches::AllowQuickOpen,
+                             PansharpeningSwitches::EnforceGlobal});
+    return rows;
+  }
+  HRESULT put_Weights(IDoubleArray* weights) override { return weights ? Interface::put_Weights(weights) : E_INVALIDARG; }
+};
+
+class PansharpeningInputs {
+ public:
+  static constexpr std::int32_t fewestBands = 3, mostBands = 4;
+
+  Input pan, colour, infrared;  // the last is optional
+
+  // Opens "PanImage" and "MSImage", of which the first four bands count. Too few bands are refused with the code.
+  HRESULT Open(Binding& binding, HRESULT forTooFewBands);
+  void OpenInfrared(const Binding& binding, const char16_t* name);  // one that does not open is absent
+  HRESULT Describe(Binding& binding);
+
+  // The request, with the panchromatic raster as its reader when the host named none.
+  Request WithReader(const Request& request) const;
+  // Where so many cells from the request's first one on lie, in the reference of the multispectral raster.
+  HRESULT Locate(const Request& request, std::int32_t width, std::int32_t height, WKSEnvelope& out) const;
+};
+
+}  // namespace tovi

@@ -1,0 +1,137 @@
+#include "platform/pelmora/kernels/DodgingEngine.h"
+
+#include <map>
+#include <mutex>
+
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/tables/Table.h"
+#include "platform/pelmora/kernels/BandSummaries.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int32_t targetItem = -1;
+
+struct Tone {
+  double mean, deviation;
+};
+using Tones = std::map<std::int32_t, Tone>;  // by band
+
+HRESULT ReadTones(ITable& table, std::map<std::int32_t, Tones>& out) {
+  constexpr const char16_t* names[] = {u"RasterOID", u"Band", u"Mean", u"Deviation"};
+  std::int32_t fields[std::size(names)];
+  for (std::size_t i = 0; i < std::size(names); ++i)
+    if (Failed(table.FindField(names[i], &fields[i])) || fields[i] < 0)
+      return ChainError(E_INVALIDARG, {}, {}, FormatString(u"The table has no field %s.", names[i]));
+
+  ComPtr<ICursor> cursor;
+  RETURN_IF_FAILED(table.Search(nullptr, VARIANT_TRUE, &cursor));
+  for (;;) {
+    ComPtr<IRow> row;
+    RETURN_IF_FAILED(cursor->Next(&row));
+    if (!row) return S_OK;
+    const auto read = [&](std::size_t field, auto& number) {
+      Variant value;
+      return Succeeded(row->get_Value(fields[field], &value)) && !IsEmpty(value) && Succeeded(To(value, number));
+    };
+    std::int32_t item = 0, band = 0;
+    Tone tone{};
+    if (read(0, item) && read(1, band) && read(2, tone.mean) && read(3, tone.deviation)) out[item][band] = tone;
+  }
+}
+
+HRESULT MeasureTones(const Raster& raster, Tones& out) {
+  std::vector<BandSummary> summaries;
+  RETURN_IF_FAILED(ComputeSummaries(raster, {}, false, summaries));
+  for (std::int32_t band = 0; band < std::ssize(summaries); ++band) {
+    const BandStatistics& statistics = summaries[static_cast<std::size_t>(band)].statistics;
+    if (statistics.isValid) out[band] = {statistics.mean, statistics.standardDeviation};
+  }
+  return S_OK;
+}
+
+class DodgingEngine final : public Object<IDodgingEngine> {
+ public:
+  HRESULT Initialize(ITable* table, rstPixelType type, std::int32_t bands) override {
+    if (!table || !IsReal(type) || bands < 1) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      std::map<std::int32_t, Tones> tones;
+      RETURN_IF_FAILED(ReadTones(*table, tones));
+      const std::lock_guard lock(m_mutex);
+      m_tones = std::move(tones);
+      m_prepared.clear();
+      return S_OK;
+    });
+  }
+  HRESULT put_SigmoidLevel(std::int32_t level) override {
+    m_sigmoidLevel = level;
+    return S_OK;
+  }
+  HRESULT put_Option(VARIANT_BOOL measuresItems) override {
+    m_measuresItems = measuresItems != VARIANT_FALSE;
+    return S_OK;
+  }
+
+  HRESULT PrepareItem(IUnknown*, IRaster* raster, std::int32_t item) override {
+    const auto pixels = Query<Raster>(raster);
+    if (!pixels) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      Tones tones = TonesOf(item);
+      if (tones.empty() && m_measuresItems) RETURN_IF_FAILED(MeasureTones(*pixels, tones));
+      const std::lock_guard lock(m_mutex);
+      m_prepared[item] = std::move(tones);
+      return S_OK;
+    });
+  }
+
+  HRESULT DodgeBlock(IRaster*, std::int32_t item, IPnt*, IPixelBlock* block) override {
+    const auto pixels = Query<PixelBlock>(block);
+    if (!pixels || !IsReal(pixels->Type()) || pixels->SeriesLength() != 1) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      const Tones targets = TonesOf(targetItem);
+      std::unique_lock lock(m_mutex);
+      if (!m_prepared.contains(item)) return E_FAIL;
+      const Tones tones = m_prepared[item];
+      lock.unlock();
+      for (std::int32_t band = 0; band < pixels->Bands(); ++band)
+        if (tones.contains(band) && targets.contains(band)) Balance(*pixels, band, tones.at(band), targets.at(band));
+      return S_OK;
+    });
+  }
+
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_DodgingEngine, out); }
+
+ private:
+  Tones TonesOf(std::int32_t item) {
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_tones.find(item);
+    return found == m_tones.end() ? Tones() : found->second;
+  }
+
+  void Balance(PixelBlock& block, std::int32_t band, Tone own, Tone target) const {
+    const double factor = own.deviation == 0 ? 1 : target.deviation / own.deviation;
+    const PixelRange range = QueryMinMax(block.Type());
+    const double span = range.high - range.low;
+    double values[runLength];
+    for (std::int64_t first = 0; first < block.Count(); first += runLength) {
+      const std::span run(values, static_cast<std::size_t>(std::min(runLength, block.Count() - first)));
+      LoadPixels(block, band, first, std::ssize(run), values);
+      for (double& value : run) value = (value - own.mean) * factor + target.mean;
+      if (m_sigmoidLevel > 0 && IsInteger(block.Type()))
+        for (double& value : run)
+          value = range.low + span * Sigmoid(std::clamp((value - range.low) / span, 0.0, 1.0), m_sigmoidLevel);
+      StorePixels(values, block, band, first, std::ssize(run), Store::RoundSaturate);
+    }
+  }
+
+  std::mutex m_mutex;                                  // of the two maps
+  std::map<std::int32_t, Tones> m_tones, m_prepared;  // by item: the table's, and those in use
+  std::int32_t m_sigmoidLevel = 0;
+  bool m_measuresItems = false;
+};
+
+const LayerClass entry{CLSID_DodgingEngine, u"DodgingEngine", CreateObject<DodgingEngine>};
+
+}  // namespace
+}  // namespace tovi

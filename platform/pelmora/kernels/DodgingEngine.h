@@ -1,0 +1,33 @@
+// Colour balancing: each band of each raster of a collection is brought to one mean and one deviation.
+#pragma once
+
+#include "platform/host/rasters/Raster.h"
+
+namespace tovi {
+
+struct ITable;
+
+// Once it is set up, many threads may prepare items and balance their blocks.
+struct IDodgingEngine : Interface<> {
+  static constexpr GUID iid = "861A381C-9AD0-4EC4-8C1E-08BE27180846"_guid;
+  // The table has the fields "RasterOID", "Band" (from 0), "Mean" and "Deviation"; its rows with RasterOID -1 are the
+  // target. A band without numbers of its own or without a target passes unchanged.
+  virtual HRESULT Initialize(ITable* table, rstPixelType type, std::int32_t bands) = 0;
+  // Above 0, integer results are bent by a sigmoid of this strength over the range of their type.
+  virtual HRESULT put_SigmoidLevel(std::int32_t level) = 0;
+  // True: an item that the table lacks gets its numbers from its own pixels.
+  virtual HRESULT put_Option(VARIANT_BOOL measuresItems) = 0;
+  virtual HRESULT PrepareItem(IUnknown* reserved, IRaster* raster, std::int32_t item) = 0;
+  // In place; masks stay. E_FAIL for an item that was never prepared.
+  virtual HRESULT DodgeBlock(IRaster* reader, std::int32_t item, IPnt* topLeft, IPixelBlock* block) = 0;
+};
+inline constexpr GUID CLSID_DodgingEngine = "4EEFF6D2-EF24-43CC-97A4-5190D531C944"_guid;
+
+// Answered by the dodging function, which takes the engine at its next Bind.
+struct IDodgingFunction : Interface<> {
+  static constexpr GUID iid = "157E6A8A-00C5-45FB-8D10-91E5EC261D2B"_guid;
+  virtual HRESULT get_DodgingEngine(IDodgingEngine** out) = 0;
+  virtual HRESULT put_DodgingEngine(IDodgingEngine* engine) = 0;
+};
+
+}  // namespace tovi
