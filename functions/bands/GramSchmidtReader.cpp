@@ -8,6 +8,7 @@
 #include "platform/pelmora/function/InputSummary.h"
 #include "platform/pelmora/parallel/Tiles.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -29,6 +30,28 @@ struct Knowledge {
   std::optional<Distribution> distribution;
   std::optional<double> maximum;
 };
+
+// Where the raster's bands stand in their stored rows of covariances: a function that picked them says so.
+std::vector<std::int32_t> SourceIndexes(const Raster& raster) {
+  std::vector<std::int32_t> named, own;
+  for (const BandOf& band : raster.view.bands) {
+    const Variant value = raster.BandProperty(c_name_SourceBandIndex, static_cast<std::int32_t>(own.size()));
+    std::int32_t index = 0;
+    if (!IsEmpty(value) && To(value, index) && (named.empty() || index != named.back())) named.push_back(index);
+    own.push_back(band.index);
+  }
+  return named.size() == own.size() ? named : own;
+}
+
+// Of one band with each of the raster's; empty when they are not stored.
+std::vector<double> StoredCovariances(const Raster& raster, const BandStatistics& statistics) {
+  std::vector<double> row;
+  for (const std::int32_t index : SourceIndexes(raster)) {
+    if (!raster.view.Dataset() || index < 0 || index >= std::ssize(statistics.covariances)) return {};
+    row.push_back(statistics.covariances[static_cast<std::size_t>(index)]);
+  }
+  return row;
+}
 
 // Stored statistics serve when they come from at least every second pixel and their covariances fit their deviations.
 Knowledge StoredKnowledge(const Raster& raster) {

@@ -10,29 +10,11 @@
 namespace tovi {
 namespace {
 
-// Several running sums, so that the loop vectorises. Whole numbers add up exactly in any order.
-FOR_WIDE_VECTORS double Dot(const double* a, const double* b, std::int64_t count) {
-  constexpr std::int64_t lanes = 8;
-  double sums[lanes] = {};
-  std::int64_t i = 0;
-  for (; i + lanes <= count; i += lanes)
-    for (std::int64_t lane = 0; lane < lanes; ++lane) sums[lane] += a[i + lane] * b[i + lane];
-  for (; i < count; ++i) sums[0] += a[i] * b[i];
-  return std::accumulate(sums, sums + lanes, 0.0);
-}
-
 FOR_WIDE_VECTORS void AddScaled(double* sum, double factor, const double* values, std::int64_t count) {
   for (std::int64_t i = 0; i < count; ++i) sum[i] += factor * values[i];
 }
 
-// A block of one band whose mask is that of all bands together.
-ComPtr<PixelBlock> ValidInAllBands(const PixelBlock& block) {
-  auto valid = PixelBlock::Create(block.Width(), block.Height(), 1, rstU8);
-  for (std::int32_t band = 0; band < block.Bands(); ++band) valid->Mask(0).Intersect(block.Mask(band));
-  return valid;
-}
-
-// The same for the colour cells that also have a valid panchromatic cell over them.
+// A block whose mask shows the colour cells that are valid in all bands and have a valid panchromatic cell over them.
 ComPtr<PixelBlock> UsableCells(const PixelBlock& pan, const PixelBlock& colour) {
   auto usable = ValidInAllBands(colour);
   const BitMask fine = pan.Mask(0);
@@ -153,46 +135,6 @@ class UpSampler {
 };
 
 }  // namespace
-
-// ---- moments
-
-Moments::Moments(std::int32_t bands) : m_sums(static_cast<std::size_t>(bands)), m_products(m_sums.size(), m_sums) {}
-
-void Moments::Add(const PixelBlock& block) { Add(block, ValidInAllBands(block)->Mask(0)); }
-
-void Moments::Add(const PixelBlock& block, const BitMask& counted) {
-  const std::size_t bands = m_sums.size();
-  std::vector<std::vector<double>> values(bands, std::vector<double>(runLength));
-  const std::vector<double> ones(runLength, 1);
-  m_count += static_cast<long double>(counted.CountValidBits());
-  for (std::int64_t first = 0; first < block.Count(); first += runLength) {
-    const std::int64_t count = std::min(runLength, block.Count() - first);
-    const bool isWhole = counted.AllValid(first, count);
-    for (std::size_t a = 0; a < bands; ++a) {
-      double* const run = values[a].data();
-      LoadPixels(block, static_cast<std::int32_t>(a), first, count, run);
-      for (std::int64_t i = 0; !isWhole && i < count; ++i)
-        if (!counted.IsValid(first + i)) run[i] = 0;
-      m_maximum = std::max(m_maximum, Eigen::Map<const Eigen::ArrayXd>(run, count).maxCoeff());
-      m_sums[a] += Dot(run, ones.data(), count);
-      for (std::size_t b = 0; b <= a; ++b) m_products[a][b] += Dot(run, values[b].data(), count);
-    }
-  }
-}
-
-Distribution Moments::Summarise() const {
-  const std::vector<double> zeros(m_sums.size());
-  Distribution result{zeros, BandMatrix(zeros.size(), zeros)};
-  if (m_count == 0) return result;
-  for (std::size_t a = 0; a < zeros.size(); ++a) {
-    result.means[a] = static_cast<double>(m_sums[a] / m_count);
-    // In this order a constant band has exactly no variance.
-    for (std::size_t b = 0; b <= a; ++b)
-      result.covariance[a][b] = result.covariance[b][a] =
-          static_cast<double>((m_count * m_products[a][b] - m_sums[a] * m_sums[b]) / (m_count * m_count));
-  }
-  return result;
-}
 
 // ---- the transform
 

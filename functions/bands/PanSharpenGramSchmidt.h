@@ -7,36 +7,9 @@
 // The panchromatic block covers the same ground as the colour block, with a whole number of cells for each of its.
 #pragma once
 
-#include <vector>
-
-#include "platform/host/pixels/PixelBlock.h"
+#include "platform/pelmora/kernels/Moments.h"
 
 namespace tovi {
-
-using BandMatrix = std::vector<std::vector<double>>;
-
-// Means and covariances of bands.
-struct Distribution {
-  std::vector<double> means;
-  BandMatrix covariance;
-};
-
-// Sums over the pixels that are valid in all bands. Those of 16-bit pixels stay exact for billions of them.
-class Moments {
- public:
-  explicit Moments(std::int32_t bands);
-  void Add(const PixelBlock& block);
-  void Add(const PixelBlock& block, const BitMask& counted);  // only these pixels
-
-  double Maximum() const { return m_maximum; }  // of all bands; at least 0
-  Distribution Summarise() const;               // all 0 without a pixel
-
- private:
-  long double m_count = 0;
-  std::vector<long double> m_sums;
-  std::vector<std::vector<long double>> m_products;  // on and below the diagonal
-  double m_maximum = 0;
-};
 
 // Products of each colour band with the mean of the panchromatic cells over it, both about their means.
 struct PanCovariance {

@@ -9,7 +9,8 @@ namespace tovi {
 namespace {
 
 constexpr std::int16_t versions[] = {1};
-constexpr PersistedClass aboutStatistics{CLSID_RasterStatistics, u"RasterStatistics", versions};
+constexpr std::int16_t statisticsVersions[] = {2};  // 2 has covariances
+constexpr PersistedClass aboutStatistics{CLSID_RasterStatistics, u"RasterStatistics", statisticsVersions};
 constexpr PersistedClass aboutHistogram{CLSID_RasterHistogram, u"RasterHistogram", versions};
 
 class RasterStatistics final : public Persisted<IRasterStatistics> {
@@ -39,6 +40,11 @@ class RasterStatistics final : public Persisted<IRasterStatistics> {
     archive(u"Count", m_values.pixelCount);
     archive(u"SkipX", m_values.skipFactorX);
     archive(u"SkipY", m_values.skipFactorY);
+    if (archive.form == Archive::Stream && archive.version >= 2) {
+      ComPtr<IDoubleArray> covariances = MakeDoubleArray(m_values.covariances);
+      archive(u"Covariances", covariances, u"ArrayOfDouble");
+      if (archive.reads) m_values.covariances = ElementsOf(covariances.Get());
+    }
     if (!archive.reads) return;
     if (archive.form != Archive::Stream)
       m_values.isValid = !std::isnan(m_values.minimum) && !std::isnan(m_values.maximum);

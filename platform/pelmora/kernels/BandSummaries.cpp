@@ -1,12 +1,14 @@
 #include "platform/pelmora/kernels/BandSummaries.h"
 
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/kernels/Moments.h"
 #include "platform/pelmora/parallel/Tiles.h"
 
 namespace tovi {
 namespace {
 
 constexpr std::size_t maximumBins = 2048;
+constexpr std::int32_t mostCovariedBands = 16;  // the work grows with the square
 
 // Gathers the pixels that count into a dense run; returns their number.
 std::int64_t Gather(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, double* out) {
@@ -90,8 +92,11 @@ HRESULT Summarize(std::int32_t bands, rstPixelType type, bool secondPass, Functi
                   std::vector<BandSummary>& out) {
   std::vector<BandSummary> all(static_cast<std::size_t>(bands));
   std::vector<double> squares(all.size());
+  std::optional<Moments> moments;  // during the first pass
+  if (bands > 1 && bands <= mostCovariedBands) moments.emplace(bands);
   const auto forRuns = [&](auto&& use) {
     return walk([&](const PixelBlock& block) {
+      if (moments) moments->Add(block);
       double values[runLength];
       for (std::int32_t band = 0; band < block.Bands(); ++band)
         for (std::int64_t first = 0; first < block.Count(); first += runLength) {
@@ -114,8 +119,11 @@ HRESULT Summarize(std::int32_t bands, rstPixelType type, bool secondPass, Functi
     AddRun(values, count, all[band].statistics, squares[band]);
     if (small) bins[band].Add(values, count);
   }));
+  const BandMatrix covariances = moments ? moments->Summarise().covariance : BandMatrix(all.size());
+  moments.reset();
   for (std::size_t band = 0; band < all.size(); ++band) {
     BandStatistics& statistics = all[band].statistics;
+    statistics.covariances = covariances[band];
     statistics.isValid = statistics.pixelCount > 0;
     if (statistics.isValid)
       statistics.standardDeviation = std::sqrt(squares[band] / static_cast<double>(statistics.pixelCount));

@@ -6,6 +6,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/Table.h"
 #include "platform/pelmora/kernels/BandSummaries.h"
+#include "platform/pelmora/kernels/StretchCurves.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -33,7 +34,7 @@ HRESULT ReadTones(ITable& table, std::map<std::int32_t, Tones>& out) {
     if (!row) return S_OK;
     const auto read = [&](std::size_t field, auto& number) {
       Variant value;
-      return Succeeded(row->get_Value(fields[field], &value)) && !IsEmpty(value) && Succeeded(To(value, number));
+      return Succeeded(row->get_Value(fields[field], &value)) && !IsEmpty(value) && To(value, number);
     };
     std::int32_t item = 0, band = 0;
     Tone tone{};

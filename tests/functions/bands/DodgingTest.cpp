@@ -1,0 +1,53 @@
+#include "platform/host/tables/MemoryTable.h"
+#include "platform/pelmora/kernels/DodgingEngine.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+// Rows of item, band, mean and deviation.
+ComPtr<ITable> Tones(std::initializer_list<RowValues> rows) {
+  const auto fields = Make<Fields>();
+  for (const char16_t* name : {u"RasterOID", u"Band", u"Mean", u"Deviation"})
+    fields->AddField({.name = name, .type = toviFieldDouble});
+  RowMap map;
+  for (const RowValues& row : rows) map.emplace(map.size() + 1, std::make_shared<RowValues>(row));
+  return MakeMemoryTable(fields, {}, map).Query<ITable>();
+}
+
+TEST(DodgingTest, BringsEachItemToTheTargetsTone) {
+  const auto engine = Create<IDodgingEngine>(CLSID_DodgingEngine);
+  ASSERT_EQ(engine->Initialize(Tones({{-1, 0, 100, 20}, {1, 0, 20, 5}, {2, 0, 50, 0}}), rstU8, 2), S_OK);
+  const auto input = MakeRaster({4, 1, rstU8, {{10, 30, hole, 200}, {1, 2, 3, 4}}});
+  const auto dodge = [&](std::int32_t item, const ComPtr<Raster>& raster) {
+    const auto function = CreateFunction("DodgingFunction");
+    function.Query<IDodgingFunction>()->put_DodgingEngine(engine);
+    ComPtr<BasicRasterDataset> dataset;
+    EXPECT_EQ(MakeFunctionDataset(function, CreateArguments("DodgingFunction", {{u"Raster", ValueOf(raster)}, {u"RasterOID", item}}), dataset), S_OK);
+    return dataset->FullRaster();
+  };
+  ExpectValues(Read(dodge(1, input)), {60, 140, hole, 255});
+  ExpectValues(Read(dodge(1, input), 1), {1, 2, 3, 4});  // the band has no target
+  ExpectValues(Read(dodge(2, input)), {60, 80, hole, 250});  // without a deviation only shifted
+  ExpectValues(Read(dodge(3, input)), {10, 30, hole, 200});  // not in the table
+  EXPECT_EQ(dodge(1, input)->Property(u"DataType"), Variant(u"Processed"));
+  ExpectSound(dodge(1, MakeSpeckledRaster(2, rstU8)));
+
+  engine->put_Option(VARIANT_TRUE);
+  ExpectValues(Read(dodge(4, MakeRaster({2, 1, rstU8, {{7, 9}}}))), {80, 120});
+  engine->put_SigmoidLevel(2);  // 255 (L(6 (x / 255 - 0.5)) - L(-3)) / (L(3) - L(-3)) with the logistic function L
+  ExpectValues(Read(dodge(4, MakeRaster({2, 1, rstU8, {{7, 9}}}))), {56, 115});
+  EXPECT_EQ(engine->DodgeBlock(nullptr, 9, nullptr, PixelBlock::Create(1, 1, 1, rstU8)), E_FAIL);
+}
+
+TEST(DodgingTest, NeedsAnEngineOrATable) {
+  const Variant input = ValueOf(MakeRaster({2, 1, rstF32, {{7, 9}}}));
+  ComPtr<BasicRasterDataset> dataset;
+  EXPECT_EQ(Bind("DodgingFunction", {{u"Raster", input}}, dataset), E_PENDING);
+  const auto noFields = MakeMemoryTable(Make<Fields>()).Query<ITable>();
+  EXPECT_EQ(Bind("DodgingFunction", {{u"Raster", input}, {u"Table", noFields}}, dataset), E_INVALIDARG);
+  ExpectValues(Read(Apply("DodgingFunction", {{u"Raster", input}, {u"Table", Tones({{-1, 0, 0.5, 0.25}})}})), {0.25, 0.75});
+}
+
+}  // namespace
+}  // namespace tovi::test

@@ -1,0 +1,154 @@
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr std::int32_t additive = 0, ratio = 1, weightedAdditive = 2, weightedRatio = 3, gramSchmidt = 4;
+
+Variant Doubles(std::vector<double> values) { return MakeDoubleArray(values); }
+
+// One cell of 2 x 2 with these values in its bands, and the panchromatic cells over it.
+ComPtr<Raster> Colours(const std::vector<double>& bands, rstPixelType type = rstU8) {
+  Picture picture{.columns = 1, .rows = 1, .type = type, .bands = {}, .cellSize = 2, .reference = "EPSG:32633"};
+  for (const double value : bands) picture.bands.push_back({value});
+  return MakeRaster(picture);
+}
+ComPtr<Raster> Pan(const Values& values, rstPixelType type = rstU16) {
+  return MakeRaster({.columns = 2, .rows = 2, .type = type, .bands = {values}, .reference = "EPSG:32633"});
+}
+
+// Speckled colours, and a speckled panchromatic band with `factor` times as many cells along a side.
+Named Speckles(std::int32_t factor) {
+  const ComPtr<Raster> colour = MakeSpeckledRaster(3, rstU8), pan = MakeSpeckledRaster(1, rstU16, 7)->Copy();
+  pan->view.grid.columns *= factor;
+  pan->view.grid.rows *= factor;
+  return {{u"MSImage", ValueOf(colour)}, {u"PanImage", ValueOf(pan)}};
+}
+Named operator+(Named values, const Named& more) {
+  values.insert(values.end(), more.begin(), more.end());
+  return values;
+}
+
+TEST(PansharpeningTest, AddsOrScalesByTheWeightedSum) {
+  struct Case {
+    std::vector<double> colours;
+    Named settings;
+    Values firstBand;  // under the panchromatic values 40, 80, none and 1000
+  };
+  const Variant infrared = ValueOf(Colours({100}));
+  const Case cases[] = {
+      {{10, 20, 30, 100}, {{u"PansharpeningType", additive}}, {10, 50, hole, 255}},  // the sum is 40
+      {{10, 20, 30, 100}, {{u"PansharpeningType", ratio}}, {10, 20, hole, 250}},
+      {{10, 20, 30, 100, 7, 7}, {}, {0, 30, hole, 255}},  // 1.66 + 3.34 + 5.01 + 50
+      {{10, 20, 30, 100}, {{u"Weights", Doubles({2, 0, 2, 0, 9})}}, {30, 70, hole, 255}},
+      {{10, 20, 30, 100}, {{u"Weights", Doubles({1, 1, -1, 1})}}, {0, 30, hole, 255}},  // the usual ones instead
+      {{10, 20, 30}, {{u"PansharpeningType", weightedRatio}, {u"Weights", Doubles({1, 0, 1, 8})}}, {20, 40, hole, 255}},
+      {{10, 20, 30}, {{u"PansharpeningType", ratio}, {u"InfraredImage", infrared}}, {10, 20, hole, 250}},
+      {{10, 20, 30}, {{u"PansharpeningType", ratio}, {u"InfraredImage", u"nowhere.tif"}}, {20, 40, hole, 255}},
+      {{5, 0, 0, 0}, {{u"PansharpeningType", weightedRatio}, {u"Weights", Doubles({0, 1, 1, 1})}}, {5, 5, hole, 5}},
+      {{10, 20, 30, 100}, {{u"MaximumPansharpeningCellsize", 0.5}}, {10, 10, 10, 10}},
+      {{10, 20, 30, 100},
+       {{u"PansharpeningType", weightedRatio}, {u"Weights", Doubles({1, 1, 1, 1})}, {u"MaximumPansharpeningCellsize", 0.5}},
+       {10, 20, hole, 250}},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const auto result = Apply("PansharpeningFunction",
+                              Named{{u"MSImage", ValueOf(Colours(c.colours))}, {u"PanImage", ValueOf(Pan({40, 80, hole, 1000}))}} + c.settings);
+    EXPECT_EQ(result->BandCount(), std::min<std::int32_t>(4, static_cast<std::int32_t>(c.colours.size())));
+    EXPECT_EQ(result->view.pixelType, rstU8);
+    ExpectValues(Read(result), c.firstBand);
+  }
+}
+
+TEST(PansharpeningTest, IsSound) {
+  ExpectSound(Apply("PansharpeningFunction", Speckles(2)));
+  ExpectSound(Apply("PanSharpenGramSchmidtFunction", Speckles(2) + Named{{u"Weights", Doubles({1, 2, 1})}, {u"EnforceGlobal", true}}));
+  // An image this small lies whole in the surroundings of each block.
+  ExpectSound(Apply("PansharpeningFunction", Speckles(3) + Named{{u"PansharpeningType", gramSchmidt}}));
+}
+
+TEST(PansharpeningTest, LaysImagesWithoutAPlaceOverEachOther) {
+  const auto colour = MakeRaster({2, 1, rstU8, {{10, 10}, {20, 20}, {30, 30}}});
+  const auto pan = MakeRaster({4, 2, rstU8, {{20, 40, 60, 80, 20, 40, 60, 80}}});
+  const Named images{{u"MSImage", ValueOf(colour)}, {u"PanImage", ValueOf(pan)}, {u"PansharpeningType", ratio}};
+  ExpectValues(Read(Apply("PansharpeningFunction", images)), {10, 20, 30, 40, 10, 20, 30, 40});
+  ExpectValues(Read(Apply("PansharpeningFunction", images + Named{{u"Resampling", true}})), {10, 20, hole, hole, hole, hole, hole, hole});
+}
+
+TEST(PansharpeningTest, RefusesWhatItCannotSharpen) {
+  struct Case {
+    const char* function;
+    Named values;
+    HRESULT code;
+    const char16_t* argument;
+  };
+  const Named three{{u"MSImage", ValueOf(Colours({1, 2, 3}))}}, two{{u"MSImage", ValueOf(Colours({1, 2}))}};
+  const Named pan{{u"PanImage", ValueOf(Pan({1, 2, 3, 4}))}};
+  const Case cases[] = {
+      {"PansharpeningFunction", two + pan, E_INVALIDARG, u"MSImage"},
+      {"PansharpeningFunction", three, E_INVALIDARG, u"PanImage"},
+      {"PanSharpenGramSchmidtFunction", two + pan, E_NOTIMPL, u"MSImage"},
+      {"PanSharpenGramSchmidtFunction", three + pan + Named{{u"Weights", Doubles({0, 0, 0})}}, E_INVALIDARG, u"Weights"},
+      {"PanSharpenGramSchmidtFunction", three + pan + Named{{u"Weights", Doubles({1, 1})}}, E_INVALIDARG, u"Weights"},
+  };
+  for (const Case& c : cases) {
+    ComPtr<BasicRasterDataset> dataset;
+    EXPECT_EQ(Bind(c.function, c.values, dataset), c.code) << &c - cases;
+    EXPECT_NE(ErrorText().find(c.argument), String::npos) << &c - cases;
+  }
+
+  // Floating pixels are not sharpened, but pass where the reader could not see the detail.
+  const auto floating = Apply("PanSharpenGramSchmidtFunction", Named{{u"MSImage", ValueOf(Colours({1.5, 2, 3}, rstF32))}} + pan);
+  EXPECT_EQ(floating->Read(0, 0, *PixelBlock::Create(2, 2, 3, rstF32)), E_FAIL);
+  EXPECT_NE(ErrorText().find(u"MSImage"), String::npos);
+  floating->view.grid.columns = floating->view.grid.rows = 1;
+  ExpectValues(Read(floating), {1.5});
+}
+
+TEST(PansharpeningTest, GramSchmidtSurvivesFlatAndEmptyAreas) {
+  const auto sharpen = [](const ComPtr<Raster>& colour, const Values& pan) {
+    return Apply("PanSharpenGramSchmidtFunction",
+                 {{u"MSImage", ValueOf(colour)}, {u"PanImage", ValueOf(Pan(pan))}, {u"Weights", Doubles({1, 1, 1, 5, 5, 5})}});
+  };
+  const auto flat = sharpen(Colours({0, 20, 30}), {5, 50, hole, 500});
+  ExpectValues(Read(flat, 0), {1, 1, hole, 1});  // 0 would be taken for NoData
+  ExpectValues(Read(flat, 2), {30, 30, hole, 30});
+  ExpectValues(Read(sharpen(Colours({1, 2, 3}), {hole, hole, hole, hole})), {hole, hole, hole, hole});
+}
+
+TEST(PansharpeningTest, KeepsEstimatedWeightsInTheArguments) {
+  // The panchromatic band is a quarter of the first and three quarters of the third.
+  Picture colour{.columns = 2, .rows = 2, .type = rstU16, .bands = {{40, 80, 40, 40}, {10, 10, 90, 10}, {40, 40, 40, 120}}, .cellSize = 2, .reference = "EPSG:32633"};
+  Picture pan{.columns = 4, .rows = 4, .type = rstU16, .bands = {{40, 40, 50, 50, 40, 40, 50, 50, 40, 40, 100, 100, 40, 40, 100, 100}}, .reference = "EPSG:32633"};
+  const auto arguments = CreateArguments("PanSharpenGramSchmidtFunction", {{u"MSImage", ValueOf(MakeRaster(colour))}, {u"PanImage", ValueOf(MakeRaster(pan))}});
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(MakeFunctionDataset(CreateFunction("PanSharpenGramSchmidtFunction"), arguments, dataset), S_OK);
+  Read(dataset->FullRaster());
+  Variant stored;
+  arguments->GetValue(u"Weights", &stored);
+  const std::vector<double> weights = NumbersOf(stored);
+  ExpectValues(Values(weights.begin(), weights.end()), {0.25, 0, 0.75}, 1e-9);
+}
+
+TEST(PansharpeningTest, ArgumentsFitOldDocumentsAndDropAnUnwantedInfraredImage) {
+  const auto arguments = CreateArguments("PansharpeningFunction", {{u"PansharpeningType", gramSchmidt}, {u"Weights", Doubles({1, 2, 3})}})
+                             .Query<BasicFunctionArguments>();
+  const auto stream = MakeMemoryStream();
+  SetDocumentVersion(stream, 4);
+  ASSERT_EQ(arguments->Save(stream, false), S_OK);
+  const auto loaded = CreateArguments("PansharpeningFunction", {}).Query<BasicFunctionArguments>();
+  Rewind(stream);
+  ASSERT_EQ(loaded->Load(stream), S_OK);
+  EXPECT_EQ(loaded->Get<std::int32_t>(u"PansharpeningType"), weightedAdditive);
+  EXPECT_EQ(NumbersOf(loaded->Value(u"Weights")), (std::vector{0.166, 0.167, 0.167, 0.5}));
+  EXPECT_EQ(arguments->Get<std::int32_t>(u"PansharpeningType"), gramSchmidt);
+
+  ASSERT_EQ(loaded->FromJSON(ParseJSONObject(uR"({"InfraredImage": "a.tif", "UseFourthBandOfMSAsIR": false})"), nullptr), S_OK);
+  EXPECT_TRUE(loaded->Has(u"InfraredImage"));
+  ASSERT_EQ(loaded->FromJSON(ParseJSONObject(uR"({"InfraredImage": "a.tif", "UseFourthBandOfMSAsIR": true})"), nullptr), S_OK);
+  EXPECT_FALSE(loaded->Has(u"InfraredImage"));
+}
+
+}  // namespace
+}  // namespace tovi::test
