@@ -114,7 +114,7 @@ class UpSampler {
     for (std::size_t i = 0; i < width; ++i) {
       const double weight = Mix(fractions[i], y, upper + i, lower + i, width);
       const bool isWhole = upper[i] * upper[width + i] * lower[i] * lower[width + i] == 1;
-      divisors[i] = isWhole | (weight <= leastWeight) ? 1 : weight;
+      divisors[i] = (isWhole | (weight <= leastWeight)) ? 1 : weight;
       isValid[i] = weight > leastWeight;
     }
   }

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "platform/host/rasters/SensorTransform.h"
 #include "platform/pelmora/function/InputSummary.h"
 
 namespace tovi {
@@ -46,6 +47,26 @@ bool AreOnePicture(const Raster& pan, const Raster& colour) {
   });
 }
 
+// Sensor images show a point at one place on the map only if they take the ground to be at one height.
+HRESULT SynchronizeConstantZ(const Raster& pan, Raster& raster) {
+  RasterView& view = raster.view;
+  const ComPtr<IElevationSettings> ofPan = ElevationSettingsOf(pan.view.transform);
+  if (!ofPan || !ElevationSettingsOf(view.transform)) return S_OK;
+  const auto* const whole = WholeImage(raster);
+  double z = 0, own = 0;
+  RETURN_IF_FAILED(ofPan->get_ConstantZ(&z));
+  RETURN_IF_FAILED(ElevationSettingsOf(view.transform)->get_ConstantZ(&own));
+  if (z == own) return S_OK;
+  const ComPtr<IGeodataXform> shared = view.transform;
+  RETURN_IF_FAILED(CopyTransform(shared, view.transform));
+  RETURN_IF_FAILED(ElevationSettingsOf(view.transform)->put_ConstantZ(z));
+  if (!whole) return S_OK;
+  const ComPtr<IEnvelope> extent = MakeEnvelope(whole->native.extent, whole->native.reference);
+  RETURN_IF_FAILED(view.transform->TransformExtent(toviNativeToMap, extent));
+  view.grid.extent = CoordsOf(extent);
+  return S_OK;
+}
+
 // Stretches the image's own cells over the native space of the panchromatic one.
 void LayOver(const Grid& panNative, Raster& raster) {
   const Grid& native = raster.view.Dataset()->About().native;
@@ -86,6 +107,11 @@ HRESULT PansharpeningInputs::Describe(Binding& binding) {
   const bool meetOnMap = PansharpeningSwitches::Resampling(binding.arguments) ||
                          binding.AskedResampling().value_or(false) || !AreOnePicture(*pan.raster, *colour.raster) ||
                          (infrared.raster && !AreOnePicture(*pan.raster, *infrared.raster));
+  for (Input* input : {&colour, &infrared}) {
+    if (!meetOnMap || !input->raster || PansharpeningSwitches::AllowQuickOpen(binding.arguments)) continue;
+    const HRESULT result = SynchronizeConstantZ(*pan.raster, *input->raster);
+    if (Failed(result)) return binding.Refuse(input->argument, result);
+  }
   RETURN_IF_FAILED(binding.Describe(
       pan, {.pixelType = colour.PixelType(), .bands = colour.BandCount(), .newValues = true, .computesOnAnyGrid = meetOnMap}));
   binding.PassBandProperties(colour);

@@ -1,12 +1,13 @@
+#!/usr/bin/python3
 """Gram-Schmidt against the textbook form in numpy, and the ratio against gdal_pansharpen."""
+import os
 import subprocess
 import sys
-from pathlib import Path
 
 import numpy as np
 from osgeo import gdal
 
-sys.path.insert(0, str(Path(__file__).parent.parent))
+sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, render, write
 
 random = np.random.default_rng(5)

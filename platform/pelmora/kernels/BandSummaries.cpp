@@ -152,7 +152,14 @@ HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, 
       return S_OK;
     });
   };
-  return Guard([&] { return Summarize(raster.BandCount(), type, secondPass, walk, out); });
+  RETURN_IF_FAILED(Guard([&] { return Summarize(raster.BandCount(), type, secondPass, walk, out); }));
+  // A row of covariances is counted by the bands of the dataset.
+  bool inDatasetOrder = raster.view.Dataset() != nullptr;
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band)
+    inDatasetOrder = inDatasetOrder && raster.view.bands[static_cast<std::size_t>(band)].index == band;
+  for (BandSummary& band : out)
+    if (!inDatasetOrder) band.statistics.covariances.clear();
+  return S_OK;
 }
 
 std::vector<BandSummary> ComputeSummaries(const PixelBlock& block, bool secondPass) {

@@ -30,7 +30,7 @@ TEST(DodgingTest, BringsEachItemToTheTargetsTone) {
   ExpectValues(Read(dodge(1, input), 1), {1, 2, 3, 4});  // the band has no target
   ExpectValues(Read(dodge(2, input)), {60, 80, hole, 250});  // without a deviation only shifted
   ExpectValues(Read(dodge(3, input)), {10, 30, hole, 200});  // not in the table
-  EXPECT_EQ(dodge(1, input)->Property(u"DataType"), Variant(u"Processed"));
+  EXPECT_EQ(View(dodge(1, input)->Property(u"DataType").bstrVal), u"Processed");
   ExpectSound(dodge(1, MakeSpeckledRaster(2, rstU8)));
 
   engine->put_Option(VARIANT_TRUE);

@@ -1,4 +1,5 @@
 #include "tests/Support.h"
+#include "tests/VersionedStream.h"
 
 namespace tovi::test {
 namespace {
@@ -134,8 +135,7 @@ TEST(PansharpeningTest, KeepsEstimatedWeightsInTheArguments) {
 TEST(PansharpeningTest, ArgumentsFitOldDocumentsAndDropAnUnwantedInfraredImage) {
   const auto arguments = CreateArguments("PansharpeningFunction", {{u"PansharpeningType", gramSchmidt}, {u"Weights", Doubles({1, 2, 3})}})
                              .Query<BasicFunctionArguments>();
-  const auto stream = MakeMemoryStream();
-  SetDocumentVersion(stream, 4);
+  const auto stream = Make<VersionedStream>(4);
   ASSERT_EQ(arguments->Save(stream, false), S_OK);
   const auto loaded = CreateArguments("PansharpeningFunction", {}).Query<BasicFunctionArguments>();
   Rewind(stream);
