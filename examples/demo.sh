@@ -17,3 +17,7 @@ echo "examples/out/contours.png: contour lines every 50 m."
 echo "examples/out/vegetation.png: the vegetation index of the near-infrared and the red band."
 "$render" shaded-vegetation.json Height=out/elevation.tif Image=out/image.tif -o out/shaded-vegetation.png
 echo "examples/out/shaded-vegetation.png: both in one picture, by the template beside this script."
+"$render" ExtractBand Raster=out/image.tif BandNames=Red,Green,Blue --size 125 125 -o out/coarse.tif
+"$render" BandArithmetic Raster=out/image.tif Method=UserDefined BandIndexes="(B1 + B2 + B3) / 3" -o out/pan.tif
+"$render" Pansharpening MSImage=out/coarse.tif PanImage=out/pan.tif PansharpeningType=Ratio -o out/sharpened.png
+echo "examples/out/sharpened.png: colours in cells of 240 m, with the detail of a panchromatic band of 30 m."

@@ -17,7 +17,8 @@ class DodgingFunction final : public RasterFunction {
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     ComPtr<PixelBlock> pixels = &out;
-    if (out.Type() != m_input.PixelType()) pixels = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), m_input.PixelType());
+    if (out.Type() != m_input.PixelType())
+      pixels = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), m_input.PixelType());
     RETURN_IF_FAILED(m_input.Read(request, *pixels));
     const auto topLeft = Make<Pnt>(static_cast<double>(request.column), static_cast<double>(request.row));
     RETURN_IF_FAILED(m_engine->DodgeBlock(const_cast<Raster*>(request.output), m_item, topLeft, pixels));

@@ -80,11 +80,11 @@ Knowledge StoredKnowledge(const Raster& raster) {
 
 HRESULT LearnFromPixels(const Input& input, Knowledge& known) {
   Moments moments(input.BandCount());
-  const HRESULT result =
-      ReadTiles(*input.raster, {}, input.PixelType(), {tileSide, tileSide}, [&](std::int32_t, std::int32_t, PixelBlock& tile) {
-        moments.Add(tile);
-        return S_OK;
-      });
+  const HRESULT result = ReadTiles(*input.raster, {}, input.PixelType(), {tileSide, tileSide},
+                                   [&](std::int32_t, std::int32_t, PixelBlock& tile) {
+                                     moments.Add(tile);
+                                     return S_OK;
+                                   });
   if (Failed(result)) return ChainError(result, {}, input.argument, u"The raster cannot be read.");
   known = {moments.Summarise(), moments.Maximum()};
   return S_OK;
@@ -176,8 +176,11 @@ HRESULT GramSchmidtReader::ReadWindow(const Input& input, const Raster& reader, 
 // Grows the window until it has enough cells for statistics of its own, and once more if most of them are invalid.
 HRESULT GramSchmidtReader::ReadSurroundings(const Raster& reader, Window& window, ComPtr<PixelBlock>& colour) const {
   const std::int64_t columns = window.Width(), rows = window.Height(), wanted = localSide * localSide;
-  const auto toReach = [](std::int64_t side, std::int64_t now) { return std::max<std::int64_t>(side - now + 1, 0) / 2; };
-  if (columns < localSide && rows < localSide) window = window.Grown(toReach(localSide, columns), toReach(localSide, rows));
+  const auto toReach = [](std::int64_t side, std::int64_t now) {
+    return std::max<std::int64_t>(side - now + 1, 0) / 2;
+  };
+  if (columns < localSide && rows < localSide)
+    window = window.Grown(toReach(localSide, columns), toReach(localSide, rows));
   else if (columns < localSide) window = window.Grown(toReach(wanted / rows, columns), 0);
   else if (rows < localSide) window = window.Grown(0, toReach(wanted / columns, rows));
   window = window.Padded();
@@ -203,12 +206,14 @@ HRESULT GramSchmidtReader::EstimateWeights(const Distribution& colour, const Dis
   const Raster& reader = *m_inputs->pan.raster;
   const Grid& grid = reader.view.grid;
   const std::int64_t across = (std::int64_t{grid.columns} + tileSide - 1) / tileSide;
-  std::vector<PanCovariance> tiles(static_cast<std::size_t>(across * ((std::int64_t{grid.rows} + tileSide - 1) / tileSide)));
+  std::vector<PanCovariance> tiles(
+      static_cast<std::size_t>(across * ((std::int64_t{grid.rows} + tileSide - 1) / tileSide)));
   RETURN_IF_FAILED(ParallelParts(std::ssize(tiles), 1, 1, [&](std::int64_t first, std::int64_t end) -> HRESULT {
     for (std::int64_t tile = first; tile < end; ++tile) {
       if (IsCancelled()) return E_CANCELLED;
       WKSEnvelope box;
-      RETURN_IF_FAILED(m_inputs->Locate({tile % across * tileSide, tile / across * tileSide, &reader, grid}, tileSide, tileSide, box));
+      RETURN_IF_FAILED(m_inputs->Locate({tile % across * tileSide, tile / across * tileSide, &reader, grid}, tileSide,
+                                        tileSide, box));
       const auto ratio = ChooseRatio(box, tileSide, tileSide);
       const auto cells = CellsUnder(box);
       if (!ratio || !cells) continue;
@@ -216,7 +221,8 @@ HRESULT GramSchmidtReader::EstimateWeights(const Distribution& colour, const Dis
       ComPtr<PixelBlock> coarse, fine;
       RETURN_IF_FAILED(ReadWindow(m_inputs->colour, reader, GridOf(window, {1, 1}), coarse));
       RETURN_IF_FAILED(ReadWindow(m_inputs->pan, reader, GridOf(window, *ratio), fine));
-      tiles[static_cast<std::size_t>(tile)] = PanSharpenGramSchmidt::AccumulatePanMSCovar(*fine, *coarse, colour.means, pan.means[0]);
+      tiles[static_cast<std::size_t>(tile)] =
+          PanSharpenGramSchmidt::AccumulatePanMSCovar(*fine, *coarse, colour.means, pan.means[0]);
     }
     return S_OK;
   }));

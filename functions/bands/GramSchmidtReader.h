@@ -26,7 +26,7 @@ class GramSchmidtReader {
   // What holds for the whole image.
   struct Model {
     std::vector<double> weights;
-    double maximum;                           // of results; 0 when the inputs' ranges are not known
+    double maximum;                               // of results; 0 when the inputs' ranges are not known
     std::optional<PanSharpenGramSchmidt> global;  // none: local statistics
   };
   // Panchromatic cells for each colour cell.

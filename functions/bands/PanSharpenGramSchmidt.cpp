@@ -47,7 +47,8 @@ struct Between {
 // part in it: the weights of the others are scaled up.
 class UpSampler {
  public:
-  UpSampler(const PixelBlock& coarse, std::int32_t across, std::int32_t down, std::int32_t firstColumn, std::int32_t width)
+  UpSampler(const PixelBlock& coarse, std::int32_t across, std::int32_t down, std::int32_t firstColumn,
+            std::int32_t width)
       : m_coarse(coarse), m_down(down), m_width(static_cast<std::size_t>(width)), m_divisors(m_width) {
     for (std::int32_t column = 0; column < width; ++column) {
       const Between between(firstColumn + column, across);
@@ -103,7 +104,8 @@ class UpSampler {
   }
 
   static double Mix(double x, double y, const double* upper, const double* lower, std::size_t toRight) {
-    return (1 - y) * (1 - x) * upper[0] + (1 - y) * x * upper[toRight] + y * (1 - x) * lower[0] + y * x * lower[toRight];
+    return (1 - y) * (1 - x) * upper[0] + (1 - y) * x * upper[toRight] + y * (1 - x) * lower[0] +
+           y * x * lower[toRight];
   }
 
   FOR_WIDE_VECTORS void Weigh(double y, const double* upper, const double* lower, std::uint8_t* __restrict isValid) {
@@ -154,7 +156,8 @@ BandMatrix PanSharpenGramSchmidt::ComputeGramSchmidtMatrix(const BandMatrix& cov
     for (std::size_t j = 0; j < i; ++j) AddScaled(component.data(), -shares[i][j], components[j].data(), length);
     if (i > 0) component[i - 1] += 1;
     std::vector<double> withBands(bands);
-    for (std::size_t band = 0; band < bands; ++band) withBands[band] = Dot(covariance[band].data(), component.data(), length);
+    for (std::size_t band = 0; band < bands; ++band)
+      withBands[band] = Dot(covariance[band].data(), component.data(), length);
     const double variance = Dot(component.data(), withBands.data(), length);
     if (variance <= noise) continue;
     shares[i][i] = variance;
@@ -165,7 +168,9 @@ BandMatrix PanSharpenGramSchmidt::ComputeGramSchmidtMatrix(const BandMatrix& cov
 
 PanSharpenGramSchmidt::PanSharpenGramSchmidt(std::vector<double> weights, const Distribution& colour,
                                              const Distribution& pan, double maximum)
-    : m_weights(std::move(weights)), m_shares(ComputeGramSchmidtMatrix(colour.covariance, m_weights)), m_maximum(maximum) {
+    : m_weights(std::move(weights)),
+      m_shares(ComputeGramSchmidtMatrix(colour.covariance, m_weights)),
+      m_maximum(maximum) {
   const double panVariance = pan.covariance[0][0];
   m_gain = panVariance > 0 ? std::sqrt(m_shares[0][0]) / std::sqrt(panVariance) : 1;
   m_bias = std::inner_product(m_weights.begin(), m_weights.end(), colour.means.begin(), 0.0) - m_gain * pan.means[0];

@@ -23,13 +23,15 @@ class PanSharpenGramSchmidt {
   static bool CanSharpen(rstPixelType type) { return type == rstU8 || (type >= rstU16 && type <= rstS32); }
 
   // `maximum` limits the results; 0 for the limit of their type.
-  PanSharpenGramSchmidt(std::vector<double> weights, const Distribution& colour, const Distribution& pan, double maximum = 0);
+  PanSharpenGramSchmidt(std::vector<double> weights, const Distribution& colour, const Distribution& pan,
+                        double maximum = 0);
   // The transform that suits these two blocks alone.
   static PanSharpenGramSchmidt OfBlocks(std::vector<double> weights, const PixelBlock& pan, const PixelBlock& colour,
                                         double maximum);
 
   // Decides all pixels of `out`, which lies over the panchromatic block from (column, row) on. Results are at least 1.
-  void Run(const PixelBlock& pan, const PixelBlock& colour, std::int32_t column, std::int32_t row, PixelBlock& out) const;
+  void Run(const PixelBlock& pan, const PixelBlock& colour, std::int32_t column, std::int32_t row,
+           PixelBlock& out) const;
 
   // Entry (i, j) below the diagonal is the share of component j in band i - 1; component 0 is the simulated pan, and
   // the diagonal holds the components' variances. A component without variance has no share in anything.

@@ -15,14 +15,17 @@ using Args = PansharpeningFunctionArguments;
 
 // One for each of three or four bands, with the sum 1. Given ones count when they are four and none is negative.
 std::vector<double> ChooseWeights(const BasicFunctionArguments& arguments, std::size_t count) {
-  const auto sum = [](const std::vector<double>& weights) { return std::accumulate(weights.begin(), weights.end(), 0.0); };
+  const auto sum = [](const std::vector<double>& weights) {
+    return std::accumulate(weights.begin(), weights.end(), 0.0);
+  };
   std::vector<double> weights = Args::Weights(arguments);
   weights.resize(std::size(usualPanWeights), -1);
   if (!(std::ranges::min(weights) >= 0 && sum(weights) > 0 && std::isfinite(sum(weights))))
     weights.assign(std::begin(usualPanWeights), std::end(usualPanWeights));
   weights.resize(count);
   const toviPansharpeningType type = Args::PansharpeningType(arguments);
-  if (type == toviPansharpeningAdditive || type == toviPansharpeningRatio || sum(weights) == 0) weights.assign(count, 1);
+  if (type == toviPansharpeningAdditive || type == toviPansharpeningRatio || sum(weights) == 0)
+    weights.assign(count, 1);
   const double total = sum(weights);
   for (double& weight : weights) weight /= total;
   return weights;
@@ -59,7 +62,8 @@ class PansharpeningFunction final : public RasterFunction {
       RETURN_IF_FAILED(m_inputs.Describe(binding));
       return m_gramSchmidt.emplace().Bind(binding, m_inputs);
     }
-    if (m_inputs.colour.BandCount() < PansharpeningInputs::mostBands) m_inputs.OpenInfrared(binding, Args::InfraredImage);
+    if (m_inputs.colour.BandCount() < PansharpeningInputs::mostBands)
+      m_inputs.OpenInfrared(binding, Args::InfraredImage);
     RETURN_IF_FAILED(m_inputs.Describe(binding));
     for (const Input* input : {&m_inputs.colour, &m_inputs.infrared, &m_inputs.pan}) {
       if (!input->raster) continue;
@@ -97,9 +101,11 @@ class PansharpeningFunction final : public RasterFunction {
   // Images with equal cells are fused at every scale: what they give is colour, not detail.
   double LargestCell(const BasicFunctionArguments& arguments) const {
     const Grid &pan = m_inputs.pan.raster->view.grid, &colour = m_inputs.colour.raster->view.grid;
-    if (std::abs(1 - pan.CellWidth() / colour.CellWidth()) < 0.01 && std::abs(1 - pan.CellHeight() / colour.CellHeight()) < 0.01)
+    if (std::abs(1 - pan.CellWidth() / colour.CellWidth()) < 0.01 &&
+        std::abs(1 - pan.CellHeight() / colour.CellHeight()) < 0.01)
       return 0;
-    return Args::MaximumPansharpeningCellsize.IfGiven(arguments).value_or(std::min(colour.CellWidth(), colour.CellHeight()));
+    return Args::MaximumPansharpeningCellsize.IfGiven(arguments).value_or(
+        std::min(colour.CellWidth(), colour.CellHeight()));
   }
 
   PansharpeningInputs m_inputs;

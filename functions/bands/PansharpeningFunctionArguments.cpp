@@ -21,7 +21,8 @@ HRESULT PansharpeningFunctionArguments::FromJSON(IJSONObject* json, IRasterFunct
 // The oldest documents know no Gram-Schmidt; they get the default type with its weights.
 HRESULT PansharpeningFunctionArguments::Save(IStream* stream, bool clearDirty) {
   constexpr std::int32_t oldestDocument = 4;
-  if (!stream || GetDocumentVersion(stream) != oldestDocument || PansharpeningType(*this) != toviPansharpeningGramSchmidt)
+  if (!stream || GetDocumentVersion(stream) != oldestDocument ||
+      PansharpeningType(*this) != toviPansharpeningGramSchmidt)
     return PansharpeningArguments::Save(stream, clearDirty);
   return Guard([&] {
     const ComPtr<BasicFunctionArguments> older = Copy();

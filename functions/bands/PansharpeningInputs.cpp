@@ -35,7 +35,8 @@ bool AreOnePicture(const Raster& pan, const Raster& colour) {
 
   // The corners of one must fall on the corners of the other, to half a coarse cell.
   const auto cornersOf = [](const WKSEnvelope& box) {
-    return std::array<WKSPoint, 4>{{{box.xmin, box.ymax}, {box.xmax, box.ymax}, {box.xmax, box.ymin}, {box.xmin, box.ymin}}};
+    return std::array<WKSPoint, 4>{
+        {{box.xmin, box.ymax}, {box.xmax, box.ymax}, {box.xmax, box.ymin}, {box.xmin, box.ymin}}};
   };
   auto corners = cornersOf(fine->native.extent);
   if (!IsSameSpatialReference(fine->reference, coarse->reference) ||
@@ -43,7 +44,8 @@ bool AreOnePicture(const Raster& pan, const Raster& colour) {
       Failed(colour.view.transform->TransformPoints(toviMapToNative, 4, corners.data())))
     return false;
   return std::ranges::equal(corners, cornersOf(coarse->native.extent), [&](const WKSPoint& a, const WKSPoint& b) {
-    return std::abs(a.x - b.x) <= coarse->native.CellWidth() / 2 && std::abs(a.y - b.y) <= coarse->native.CellHeight() / 2;
+    return std::abs(a.x - b.x) <= coarse->native.CellWidth() / 2 &&
+           std::abs(a.y - b.y) <= coarse->native.CellHeight() / 2;
   });
 }
 
@@ -112,15 +114,19 @@ HRESULT PansharpeningInputs::Describe(Binding& binding) {
     const HRESULT result = SynchronizeConstantZ(*pan.raster, *input->raster);
     if (Failed(result)) return binding.Refuse(input->argument, result);
   }
-  RETURN_IF_FAILED(binding.Describe(
-      pan, {.pixelType = colour.PixelType(), .bands = colour.BandCount(), .newValues = true, .computesOnAnyGrid = meetOnMap}));
+  RETURN_IF_FAILED(binding.Describe(pan, {.pixelType = colour.PixelType(),
+                                          .bands = colour.BandCount(),
+                                          .newValues = true,
+                                          .computesOnAnyGrid = meetOnMap}));
   binding.PassBandProperties(colour);
   // Sharpening moves detail, not the range of the colours: a stretch can do with the statistics of before.
   for (std::int32_t band = 0; band < colour.BandCount(); ++band) {
     BandStatistics statistics;
     BandHistogram histogram;
-    if (GetStoredStatistics(*colour.raster, band, statistics)) binding.info->put_Statistics(band, MakeStatistics(statistics));
-    if (GetStoredHistogram(*colour.raster, band, histogram)) binding.info->put_Histogram(band, MakeHistogram(histogram));
+    if (GetStoredStatistics(*colour.raster, band, statistics))
+      binding.info->put_Statistics(band, MakeStatistics(statistics));
+    if (GetStoredHistogram(*colour.raster, band, histogram))
+      binding.info->put_Histogram(band, MakeHistogram(histogram));
   }
   SuggestPyramidLevels(*binding.info, pan.raster->view.grid);
 

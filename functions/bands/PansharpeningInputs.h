@@ -27,7 +27,9 @@ class PansharpeningArguments : public FunctionArguments<Interface> {
                              PansharpeningSwitches::EnforceGlobal});
     return rows;
   }
-  HRESULT put_Weights(IDoubleArray* weights) override { return weights ? Interface::put_Weights(weights) : E_INVALIDARG; }
+  HRESULT put_Weights(IDoubleArray* weights) override {
+    return weights ? Interface::put_Weights(weights) : E_INVALIDARG;
+  }
 };
 
 class PansharpeningInputs {

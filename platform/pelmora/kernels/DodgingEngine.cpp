@@ -126,7 +126,7 @@ class DodgingEngine final : public Object<IDodgingEngine> {
     }
   }
 
-  std::mutex m_mutex;                                  // of the two maps
+  std::mutex m_mutex;                                 // of the two maps
   std::map<std::int32_t, Tones> m_tones, m_prepared;  // by item: the table's, and those in use
   std::int32_t m_sigmoidLevel = 0;
   bool m_measuresItems = false;

@@ -23,11 +23,14 @@ TEST(DodgingTest, BringsEachItemToTheTargetsTone) {
     const auto function = CreateFunction("DodgingFunction");
     function.Query<IDodgingFunction>()->put_DodgingEngine(engine);
     ComPtr<BasicRasterDataset> dataset;
-    EXPECT_EQ(MakeFunctionDataset(function, CreateArguments("DodgingFunction", {{u"Raster", ValueOf(raster)}, {u"RasterOID", item}}), dataset), S_OK);
+    EXPECT_EQ(MakeFunctionDataset(
+                  function, CreateArguments("DodgingFunction", {{u"Raster", ValueOf(raster)}, {u"RasterOID", item}}),
+                  dataset),
+              S_OK);
     return dataset->FullRaster();
   };
   ExpectValues(Read(dodge(1, input)), {60, 140, hole, 255});
-  ExpectValues(Read(dodge(1, input), 1), {1, 2, 3, 4});  // the band has no target
+  ExpectValues(Read(dodge(1, input), 1), {1, 2, 3, 4});      // the band has no target
   ExpectValues(Read(dodge(2, input)), {60, 80, hole, 250});  // without a deviation only shifted
   ExpectValues(Read(dodge(3, input)), {10, 30, hole, 200});  // not in the table
   EXPECT_EQ(View(dodge(1, input)->Property(u"DataType").bstrVal), u"Processed");
@@ -46,7 +49,8 @@ TEST(DodgingTest, NeedsAnEngineOrATable) {
   EXPECT_EQ(Bind("DodgingFunction", {{u"Raster", input}}, dataset), E_PENDING);
   const auto noFields = MakeMemoryTable(Make<Fields>()).Query<ITable>();
   EXPECT_EQ(Bind("DodgingFunction", {{u"Raster", input}, {u"Table", noFields}}, dataset), E_INVALIDARG);
-  ExpectValues(Read(Apply("DodgingFunction", {{u"Raster", input}, {u"Table", Tones({{-1, 0, 0.5, 0.25}})}})), {0.25, 0.75});
+  ExpectValues(Read(Apply("DodgingFunction", {{u"Raster", input}, {u"Table", Tones({{-1, 0, 0.5, 0.25}})}})),
+               {0.25, 0.75});
 }
 
 }  // namespace

@@ -49,13 +49,16 @@ TEST(PansharpeningTest, AddsOrScalesByTheWeightedSum) {
       {{5, 0, 0, 0}, {{u"PansharpeningType", weightedRatio}, {u"Weights", Doubles({0, 1, 1, 1})}}, {5, 5, hole, 5}},
       {{10, 20, 30, 100}, {{u"MaximumPansharpeningCellsize", 0.5}}, {10, 10, 10, 10}},
       {{10, 20, 30, 100},
-       {{u"PansharpeningType", weightedRatio}, {u"Weights", Doubles({1, 1, 1, 1})}, {u"MaximumPansharpeningCellsize", 0.5}},
+       {{u"PansharpeningType", weightedRatio},
+        {u"Weights", Doubles({1, 1, 1, 1})},
+        {u"MaximumPansharpeningCellsize", 0.5}},
        {10, 20, hole, 250}},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(&c - cases);
-    const auto result = Apply("PansharpeningFunction",
-                              Named{{u"MSImage", ValueOf(Colours(c.colours))}, {u"PanImage", ValueOf(Pan({40, 80, hole, 1000}))}} + c.settings);
+    const auto result = Apply("PansharpeningFunction", Named{{u"MSImage", ValueOf(Colours(c.colours))},
+                                                             {u"PanImage", ValueOf(Pan({40, 80, hole, 1000}))}} +
+                                                           c.settings);
     EXPECT_EQ(result->BandCount(), std::min<std::int32_t>(4, static_cast<std::int32_t>(c.colours.size())));
     EXPECT_EQ(result->view.pixelType, rstU8);
     ExpectValues(Read(result), c.firstBand);
@@ -64,7 +67,8 @@ TEST(PansharpeningTest, AddsOrScalesByTheWeightedSum) {
 
 TEST(PansharpeningTest, IsSound) {
   ExpectSound(Apply("PansharpeningFunction", Speckles(2)));
-  ExpectSound(Apply("PanSharpenGramSchmidtFunction", Speckles(2) + Named{{u"Weights", Doubles({1, 2, 1})}, {u"EnforceGlobal", true}}));
+  ExpectSound(Apply("PanSharpenGramSchmidtFunction",
+                    Speckles(2) + Named{{u"Weights", Doubles({1, 2, 1})}, {u"EnforceGlobal", true}}));
   // An image this small lies whole in the surroundings of each block.
   ExpectSound(Apply("PansharpeningFunction", Speckles(3) + Named{{u"PansharpeningType", gramSchmidt}}));
 }
@@ -74,7 +78,8 @@ TEST(PansharpeningTest, LaysImagesWithoutAPlaceOverEachOther) {
   const auto pan = MakeRaster({4, 2, rstU8, {{20, 40, 60, 80, 20, 40, 60, 80}}});
   const Named images{{u"MSImage", ValueOf(colour)}, {u"PanImage", ValueOf(pan)}, {u"PansharpeningType", ratio}};
   ExpectValues(Read(Apply("PansharpeningFunction", images)), {10, 20, 30, 40, 10, 20, 30, 40});
-  ExpectValues(Read(Apply("PansharpeningFunction", images + Named{{u"Resampling", true}})), {10, 20, hole, hole, hole, hole, hole, hole});
+  ExpectValues(Read(Apply("PansharpeningFunction", images + Named{{u"Resampling", true}})),
+               {10, 20, hole, hole, hole, hole, hole, hole});
 }
 
 TEST(PansharpeningTest, RefusesWhatItCannotSharpen) {
@@ -90,7 +95,8 @@ TEST(PansharpeningTest, RefusesWhatItCannotSharpen) {
       {"PansharpeningFunction", two + pan, E_INVALIDARG, u"MSImage"},
       {"PansharpeningFunction", three, E_INVALIDARG, u"PanImage"},
       {"PanSharpenGramSchmidtFunction", two + pan, E_NOTIMPL, u"MSImage"},
-      {"PanSharpenGramSchmidtFunction", three + pan + Named{{u"Weights", Doubles({0, 0, 0})}}, E_INVALIDARG, u"Weights"},
+      {"PanSharpenGramSchmidtFunction", three + pan + Named{{u"Weights", Doubles({0, 0, 0})}}, E_INVALIDARG,
+       u"Weights"},
       {"PanSharpenGramSchmidtFunction", three + pan + Named{{u"Weights", Doubles({1, 1})}}, E_INVALIDARG, u"Weights"},
   };
   for (const Case& c : cases) {
@@ -100,7 +106,8 @@ TEST(PansharpeningTest, RefusesWhatItCannotSharpen) {
   }
 
   // Floating pixels are not sharpened, but pass where the reader could not see the detail.
-  const auto floating = Apply("PanSharpenGramSchmidtFunction", Named{{u"MSImage", ValueOf(Colours({1.5, 2, 3}, rstF32))}} + pan);
+  const auto floating =
+      Apply("PanSharpenGramSchmidtFunction", Named{{u"MSImage", ValueOf(Colours({1.5, 2, 3}, rstF32))}} + pan);
   EXPECT_EQ(floating->Read(0, 0, *PixelBlock::Create(2, 2, 3, rstF32)), E_FAIL);
   EXPECT_NE(ErrorText().find(u"MSImage"), String::npos);
   floating->view.grid.columns = floating->view.grid.rows = 1;
@@ -109,8 +116,9 @@ TEST(PansharpeningTest, RefusesWhatItCannotSharpen) {
 
 TEST(PansharpeningTest, GramSchmidtSurvivesFlatAndEmptyAreas) {
   const auto sharpen = [](const ComPtr<Raster>& colour, const Values& pan) {
-    return Apply("PanSharpenGramSchmidtFunction",
-                 {{u"MSImage", ValueOf(colour)}, {u"PanImage", ValueOf(Pan(pan))}, {u"Weights", Doubles({1, 1, 1, 5, 5, 5})}});
+    return Apply(
+        "PanSharpenGramSchmidtFunction",
+        {{u"MSImage", ValueOf(colour)}, {u"PanImage", ValueOf(Pan(pan))}, {u"Weights", Doubles({1, 1, 1, 5, 5, 5})}});
   };
   const auto flat = sharpen(Colours({0, 20, 30}), {5, 50, hole, 500});
   ExpectValues(Read(flat, 0), {1, 1, hole, 1});  // 0 would be taken for NoData
@@ -120,9 +128,19 @@ TEST(PansharpeningTest, GramSchmidtSurvivesFlatAndEmptyAreas) {
 
 TEST(PansharpeningTest, KeepsEstimatedWeightsInTheArguments) {
   // The panchromatic band is a quarter of the first and three quarters of the third.
-  Picture colour{.columns = 2, .rows = 2, .type = rstU16, .bands = {{40, 80, 40, 40}, {10, 10, 90, 10}, {40, 40, 40, 120}}, .cellSize = 2, .reference = "EPSG:32633"};
-  Picture pan{.columns = 4, .rows = 4, .type = rstU16, .bands = {{40, 40, 50, 50, 40, 40, 50, 50, 40, 40, 100, 100, 40, 40, 100, 100}}, .reference = "EPSG:32633"};
-  const auto arguments = CreateArguments("PanSharpenGramSchmidtFunction", {{u"MSImage", ValueOf(MakeRaster(colour))}, {u"PanImage", ValueOf(MakeRaster(pan))}});
+  Picture colour{.columns = 2,
+                 .rows = 2,
+                 .type = rstU16,
+                 .bands = {{40, 80, 40, 40}, {10, 10, 90, 10}, {40, 40, 40, 120}},
+                 .cellSize = 2,
+                 .reference = "EPSG:32633"};
+  Picture pan{.columns = 4,
+              .rows = 4,
+              .type = rstU16,
+              .bands = {{40, 40, 50, 50, 40, 40, 50, 50, 40, 40, 100, 100, 40, 40, 100, 100}},
+              .reference = "EPSG:32633"};
+  const auto arguments = CreateArguments("PanSharpenGramSchmidtFunction", {{u"MSImage", ValueOf(MakeRaster(colour))},
+                                                                           {u"PanImage", ValueOf(MakeRaster(pan))}});
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(CreateFunction("PanSharpenGramSchmidtFunction"), arguments, dataset), S_OK);
   Read(dataset->FullRaster());
@@ -133,8 +151,9 @@ TEST(PansharpeningTest, KeepsEstimatedWeightsInTheArguments) {
 }
 
 TEST(PansharpeningTest, ArgumentsFitOldDocumentsAndDropAnUnwantedInfraredImage) {
-  const auto arguments = CreateArguments("PansharpeningFunction", {{u"PansharpeningType", gramSchmidt}, {u"Weights", Doubles({1, 2, 3})}})
-                             .Query<BasicFunctionArguments>();
+  const auto arguments =
+      CreateArguments("PansharpeningFunction", {{u"PansharpeningType", gramSchmidt}, {u"Weights", Doubles({1, 2, 3})}})
+          .Query<BasicFunctionArguments>();
   const auto stream = Make<VersionedStream>(4);
   ASSERT_EQ(arguments->Save(stream, false), S_OK);
   const auto loaded = CreateArguments("PansharpeningFunction", {}).Query<BasicFunctionArguments>();
@@ -144,9 +163,12 @@ TEST(PansharpeningTest, ArgumentsFitOldDocumentsAndDropAnUnwantedInfraredImage) 
   EXPECT_EQ(NumbersOf(loaded->Value(u"Weights")), (std::vector{0.166, 0.167, 0.167, 0.5}));
   EXPECT_EQ(arguments->Get<std::int32_t>(u"PansharpeningType"), gramSchmidt);
 
-  ASSERT_EQ(loaded->FromJSON(ParseJSONObject(uR"({"InfraredImage": "a.tif", "UseFourthBandOfMSAsIR": false})"), nullptr), S_OK);
+  ASSERT_EQ(
+      loaded->FromJSON(ParseJSONObject(uR"({"InfraredImage": "a.tif", "UseFourthBandOfMSAsIR": false})"), nullptr),
+      S_OK);
   EXPECT_TRUE(loaded->Has(u"InfraredImage"));
-  ASSERT_EQ(loaded->FromJSON(ParseJSONObject(uR"({"InfraredImage": "a.tif", "UseFourthBandOfMSAsIR": true})"), nullptr), S_OK);
+  ASSERT_EQ(loaded->FromJSON(ParseJSONObject(uR"({"InfraredImage": "a.tif", "UseFourthBandOfMSAsIR": true})"), nullptr),
+            S_OK);
   EXPECT_FALSE(loaded->Has(u"InfraredImage"));
 }
 
