@@ -1,5 +1,6 @@
 #include "framework/JSONForms.h"
 
+#include "platform/host/documents/JsonTexts.h"
 #include "platform/host/documents/PropertySet.h"
 #include "platform/host/rasters/RasterHistograms.h"
 #include "platform/host/tables/RecordSet.h"
@@ -182,7 +183,7 @@ HRESULT WriteArray(IRasterJSONConverter& converter, IArray* array, IJSONArray* j
 ComPtr<IUnknown> ReadArray(IJSONArray* json) {
   const std::vector<Variant> elements = ElementsOf(json);
   ComPtr<IUnknown> converted;
-  if (!elements.empty() && elements[0].vt == VT_BSTR) converted = ToStringArray(json).Query<IUnknown>();
+  if (!elements.empty() && elements[0].vt == VT_BSTR) converted = ToStringArrayWithEmptyValues(json).Query<IUnknown>();
   else if (IsArrayDouble(json)) converted = ToDoubleArray(json).Query<IUnknown>();
   else if (IsArrayLong(json)) converted = ToLongArray(json).Query<IUnknown>();
   return converted ? converted : ComPtr<IUnknown>(json);

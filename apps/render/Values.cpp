@@ -7,6 +7,7 @@
 
 #include "apps/render/Messages.h"
 #include "platform/host/documents/JsonConverter.h"
+#include "platform/host/documents/JsonTexts.h"
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/rasters/Colormap.h"
@@ -77,7 +78,7 @@ Variant ReadNumbers(ArgumentKind kind, const String& text) {
 Variant ReadTexts(const String& text) {
   const auto json = ObjectOf<IJSONArray>(ReadJson(text));
   if (!json) return MakeStringArray(TextsOf(Variant(text)));
-  const auto texts = ToStringArray(json);
+  const auto texts = ToStringArrayWithEmptyValues(json);
   return texts ? Variant(texts) : Variant();
 }
 

@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 #include <unordered_map>
 
+#include "platform/host/documents/JsonTexts.h"
 #include "platform/host/documents/NameIndex.h"
 
 namespace tovi {
@@ -426,14 +427,22 @@ ComPtr<IDoubleArray> ToDoubleArray(IJSONArray* array) {
   std::vector<double> numbers;
   return ReadAll(array, numbers) ? MakeDoubleArray(numbers) : nullptr;
 }
-ComPtr<IStringArray> ToStringArray(IJSONArray* array) {
+ComPtr<IStringArray> ToStringArrayWithEmptyValues(IJSONArray* array) {
   std::vector<String> texts;
   for (const Variant& element : ElementsOf(array)) {
     String text;
     if (element.vt != VT_BSTR && (!IsNumeric(element) || element.vt == VT_BOOL)) return nullptr;
     if (!To(element, text)) return nullptr;
-    if (!text.empty()) texts.push_back(std::move(text));
+    texts.push_back(std::move(text));
   }
+  return MakeStringArray(texts);
+}
+
+ComPtr<IStringArray> ToStringArray(IJSONArray* array) {
+  const ComPtr<IStringArray> all = ToStringArrayWithEmptyValues(array);
+  if (!all) return nullptr;
+  std::vector<String> texts = ElementsOf(all);
+  std::erase(texts, String());
   return MakeStringArray(texts);
 }
 

@@ -18,8 +18,10 @@ WKSPoint Between(WKSPoint a, WKSPoint b, double way) { return {a.x + way * (b.x 
 
 bool ReachesAround(const Grid& grid, const Grid& native) {
   const double tolerance = hair * native.CellWidth();
-  return IsGeographic(native.reference) && (grid.extent.xmin < native.extent.xmax - fullTurn - tolerance ||
-                                            grid.extent.xmax > native.extent.xmin + fullTurn + tolerance);
+  // A dataset that is wider than a full turn has pixels of its own all over its extent.
+  const double west = std::min(native.extent.xmin, native.extent.xmax - fullTurn);
+  const double east = std::max(native.extent.xmax, native.extent.xmin + fullTurn);
+  return IsGeographic(native.reference) && (grid.extent.xmin < west - tolerance || grid.extent.xmax > east + tolerance);
 }
 
 Placement::Placement(const RasterView& view, const Grid& native) : m_grid(view.grid), m_native(native) {

@@ -1,0 +1,68 @@
+// Divides the spectrum of each pixel by its continuum. Bands that are invalid at a pixel are left out of its spectrum.
+#include "functions/bands/ContinuumRemovalFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/kernels/Continuum.h"
+#include "platform/pelmora/kernels/Wavelengths.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IContinuumRemovalFunctionArguments>;
+
+// The middles of the bands' ranges, else their centres.
+std::vector<double> PlacesOf(const BandWavelengths& light) {
+  if (light.minimums.empty()) return light.centres;
+  std::vector<double> middles;
+  for (std::size_t band = 0; band < light.minimums.size(); ++band)
+    middles.push_back((light.minimums[band] + light.maximums[band]) * 0.5);
+  return middles;
+}
+
+class ContinuumRemovalFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    BandWavelengths light;
+    if (const HRESULT result = QueryWavelengths(*m_input.raster, light); Failed(result))
+      return binding.Refuse(Args::Raster, result, u"Every band needs a wavelength.");
+    m_wavelengths = PlacesOf(light);
+    return binding.Describe(m_input, {.pixelType = rstF32, .dropsStatistics = true});
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    if (out.Bands() < 2) return E_INVALIDARG;
+    if (!IsFloating(out.Type()) || m_input.PixelType() == rstS8) return E_NOTIMPL;
+    ComPtr<PixelBlock> spectra;
+    RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), m_input.PixelType(), spectra));
+
+    const auto bands = static_cast<std::size_t>(out.Bands());
+    auto remover = bands == m_wavelengths.size() ? ContinuumRemover(m_wavelengths) : ContinuumRemover(bands);
+    RETURN_IF_FAILED(MapSpectra(WithGaps(*spectra), request, out, Store::RoundClamp,
+                                [remover](std::span<const double> values, std::span<double> results) mutable {
+                                  remover.Remove(values, results);
+                                  return true;
+                                }));
+    for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).Intersect(spectra->Mask(band));
+    return S_OK;
+  }
+
+ private:
+  Input m_input;
+  std::vector<double> m_wavelengths;
+};
+
+constexpr FunctionClass about{
+    .clsid = "8C33D618-5957-4D71-8123-84E8352D75C5"_guid,
+    .name = u"ContinuumRemovalFunction",
+    .title = u"Continuum Removal Function",
+    .description = u"Continuum Removal Function",
+    .make = MakeFunction<ContinuumRemovalFunction>,
+    .streamVersions = {{21, 1}},
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "9300AC3B-D9DB-4FB8-9466-276BF81B947E"_guid}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,126 @@
+// Continues a raster of the whole world for half a turn beyond its eastern and its western edge.
+#include "functions/bands/GCS360FunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/geometry/Projecting.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/RasterFunction.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IGCS360FunctionArguments>;
+
+// From -180 to 180 degrees or from 0 to 360, but for half a cell at each end.
+bool CoversAllLongitudes(const WKSEnvelope& degrees, double cellWidth) {
+  constexpr double tolerance = 0.001;
+  const double west = degrees.xmin - cellWidth * 0.5 - tolerance, east = degrees.xmax + cellWidth * 0.5 + tolerance;
+  return (west <= -180 && east >= 180) || (west <= 0 && east >= 360);
+}
+
+bool HasData(const PixelBlock& block, std::int32_t row) {
+  const std::int64_t first = std::int64_t{row} * block.Width();
+  for (std::int32_t band = 0; band < block.Bands(); ++band)
+    for (std::int64_t pixel = first; pixel < first + block.Width(); ++pixel)
+      if (block.Mask(band).IsValid(pixel)) return true;
+  return false;
+}
+
+void CopyRow(PixelBlock& block, std::int32_t from, std::int32_t to) {
+  const auto row = PixelBlock::Create(block.Width(), 1, block.Bands(), block.Type(), block.SeriesLength());
+  CopyWindow(block, 0, from, *row, 0, 0, block.Width(), 1);
+  CopyWindow(*row, 0, 0, block, 0, to, block.Width(), 1);
+}
+
+// Resampling may lose the outermost row of the data, which would show as a seam at the poles. So the first run of rows
+// with data grows by one row at each end.
+void FillEdgeRows(PixelBlock& block) {
+  std::int32_t first = 0;
+  while (first < block.Height() && !HasData(block, first)) ++first;
+  if (first == block.Height()) return;
+  std::int32_t end = first + 1;
+  while (end < block.Height() && HasData(block, end)) ++end;
+  if (first > 0) CopyRow(block, first, first - 1);
+  if (end < block.Height()) CopyRow(block, end - 1, end);
+}
+
+class GCS360Function final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    Grid grid = m_input.raster->view.grid;
+    const ComPtr<ISpatialReference> wgs84 = MakeSpatialReference("EPSG:4326");
+    WKSEnvelope degrees = grid.extent;
+    PointPair cell{grid.CellWidth(), grid.CellHeight()};
+    if (Failed(Project(degrees, grid.reference, wgs84)) ||
+        Failed(ProjectCellSize(grid.extent, grid.reference, wgs84, cell)) || !CoversAllLongitudes(degrees, cell.x))
+      return binding.Refuse(Args::Raster, E_INVALIDARG, u"The raster does not cover all longitudes.");
+    if (Args::WGS84(binding.arguments)) {
+      grid = SnapGrid(degrees, cell.x, cell.y, wgs84, 0.5);
+      grid.extent = degrees;
+    }
+    if (grid.columns > std::numeric_limits<std::int32_t>::max() / 2) return binding.Refuse(Args::Raster, E_CELL_SIZE);
+
+    m_world = grid.extent;
+    grid.extent.xmin -= m_world.Width() / 2;
+    grid.extent.xmax += m_world.Width() / 2;
+    grid.columns *= 2;
+    return binding.Describe(m_input, {.grid = grid, .picksBands = true});
+  }
+
+  // The columns to the west of the world, in it, and to its east are read one after the other.
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    if (!request.output) return E_INVALIDARG;
+    const std::int32_t west = ColumnsBefore(m_world.xmin, request, out),
+                       east = ColumnsBefore(m_world.xmax, request, out);
+    RETURN_IF_FAILED(ReadPiece(request, 0, west, m_world.Width(), out));
+    RETURN_IF_FAILED(ReadPiece(request, west, east, 0, out));
+    RETURN_IF_FAILED(ReadPiece(request, east, out.Width(), -m_world.Width(), out));
+    FillEdgeRows(out);
+    return S_OK;
+  }
+
+ private:
+  // How many columns of the block have their centres to the west of x. A centre on that line lies to its east.
+  static std::int32_t ColumnsBefore(double x, const Request& request, const PixelBlock& block) {
+    constexpr double rounding = 1e-7;  // of a cell
+    const double columns = std::ceil((x - request.X(0.5)) / request.grid.CellWidth() - rounding);
+    return static_cast<std::int32_t>(std::clamp<double>(columns, 0, block.Width()));
+  }
+
+  // Fills columns of the block with the pixels that lie `shift` further east.
+  HRESULT ReadPiece(const Request& request, std::int32_t first, std::int32_t end, double shift, PixelBlock& out) const {
+    if (first >= end) return S_OK;
+    const ComPtr<Raster> reader = request.output->Copy();
+    Grid& grid = reader->view.grid;
+    grid.extent.xmin = request.X(first) + shift;
+    grid.extent.xmax = request.X(end) + shift;
+    grid.columns = end - first;
+    const Request shifted{0, request.row, reader, grid};
+    if (grid.columns == out.Width()) return m_input.Read(shifted, out);
+    const auto piece = PixelBlock::Create(grid.columns, out.Height(), out.Bands(), out.Type(), out.SeriesLength());
+    RETURN_IF_FAILED(m_input.Read(shifted, *piece));
+    CopyWindow(*piece, 0, 0, out, first, 0, grid.columns, out.Height());
+    return S_OK;
+  }
+
+  Input m_input;
+  WKSEnvelope m_world;  // the input's extent, in the output's coordinates
+};
+
+constexpr FunctionClass about{
+    .clsid = "F78CEC15-6B9A-4EAD-9560-E265857D0AC4"_guid,
+    .name = u"GCS360Function",
+    .title = u"GCS 360 Function",
+    .description = u"Wrap around a world raster in 360 degrees.",
+    .make = MakeFunction<GCS360Function>,
+    .arguments = IGCS360FunctionArguments::iid,
+    .documentVersion = 8,
+    .streamVersions = {{4, 1}},
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
+    {.clsid = "3BF55773-21CF-42B5-9496-ADC2756D0E38"_guid, .namesErrorSource = false, .documentVersion = 8}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,14 @@
+// Arguments of the GCS 360 function.
+#pragma once
+
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+struct IGCS360FunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "794FCA51-4EF8-4955-9F6C-2AE6FF618155"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(bool, WGS84, .resolves = false)  // the output is in degrees of WGS 84, not in the raster's own coordinates
+};
+
+}  // namespace tovi

@@ -1,0 +1,175 @@
+// The ground sample distance: how much ground a pixel of an image covers, along its row (dx) and its column (dy).
+#include "functions/bands/GSDFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/geometry/Geodesic.h"
+#include "platform/host/geometry/Projecting.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/FunctionInterfaces.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/parallel/Threads.h"
+
+namespace tovi {
+namespace {
+
+class Args final : public FunctionArguments<IGSDFunctionArguments> {
+ public:
+  using FunctionArguments::FunctionArguments;
+  HRESULT put_Geodetic(VARIANT_BOOL value) override {  // 1 has always meant false here
+    return FunctionArguments::put_Geodetic(ToVariantBool(value == VARIANT_TRUE));
+  }
+};
+
+using Points = std::vector<WKSPoint>;
+
+// What is not given stays as the sensor model has it, but for the elevation raster and the geoid.
+HRESULT PutTerrain(const Binding& binding, IElevationSettings& terrain) {
+  const BasicFunctionArguments& arguments = binding.arguments;
+  if (const HRESULT result = terrain.put_CorrectGeoid(ToVariantBool(Args::CorrectGeoid(arguments))); Failed(result))
+    return binding.Refuse(Args::CorrectGeoid, result);
+  ComPtr<Raster> elevation;
+  if (const Variant value = Args::DEM(arguments); !IsEmpty(value) && (value.vt != VT_UNKNOWN || value.punkVal)) {
+    if (Failed(OpenRaster(value, elevation))) return binding.Refuse(Args::DEM, E_DEM);
+    if (!elevation->view.Dataset()) return binding.Refuse(Args::DEM, E_INVALIDARG);
+  }
+  RETURN_IF_FAILED(terrain.put_ElevationRaster(elevation));
+  if (const auto factor = Args::ZFactor.IfGiven(arguments)) RETURN_IF_FAILED(terrain.put_ZFactor(*factor));
+  if (const auto offset = Args::ZOffset.IfGiven(arguments)) RETURN_IF_FAILED(terrain.put_ZOffset(*offset));
+  const double constant = Args::ConstantZ(arguments);
+  return constant == UndefinedElevation ? S_OK : terrain.put_ConstantZ(constant);
+}
+
+class GSDFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    Input image;
+    RETURN_IF_FAILED(binding.Open(Args::Raster, image));
+    RasterView& view = image.raster->view;
+    if (view.bands.empty() || !view.transform) return binding.Refuse(Args::Raster, E_FAIL);
+    const Grid& native = view.bands.front().dataset->About().native;
+    m_halfCell = {native.CellWidth() / 2, native.CellHeight() / 2};
+    if (ElevationSettingsOf(view.transform) && binding.Typed<IGSDFunctionArguments>())
+      RETURN_IF_FAILED(PlaceOnTerrain(binding, native, view));
+    m_transform = view.transform;
+    m_reference = MapReferenceOf(m_transform);
+    m_geodesic.emplace(m_reference);
+    m_isGeodetic = Args::Geodetic(binding.arguments);
+
+    binding.NameBands({u"dx", u"dy"});
+    return binding.Describe(image,
+                            {.pixelType = Forced(rstF64), .bands = 2, .newValues = true, .computesOnAnyGrid = true});
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    if (out.Bands() != 2) return E_INVALIDARG;
+    if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
+    out.SetAllValid();
+    return ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) {
+      for (std::int32_t row = first; row < end; ++row) {
+        if (IsCancelled()) return E_CANCELLED;
+        ReadRow(request, row, out);
+      }
+      return S_OK;
+    });
+  }
+
+  // For each place, given in `reference`, the two lengths; NaN where there are none.
+  HRESULT ComputeGSD(Points places, ISpatialReference* reference, bool isGeodetic, std::span<double> dx,
+                     std::span<double> dy) const {
+    RETURN_IF_FAILED(Project(places, reference, m_reference));
+    RETURN_IF_FAILED(Transform(toviMapToNative, places));
+    Points corner, alongRow, alongColumn;  // the lower left corner of the pixel, and its two neighbours
+    for (const auto& [x, y] : places) {
+      corner.push_back({x - m_halfCell.x, y - m_halfCell.y});
+      alongRow.push_back({x + m_halfCell.x, y - m_halfCell.y});
+      alongColumn.push_back({x - m_halfCell.x, y + m_halfCell.y});
+    }
+    for (Points* points : {&corner, &alongRow, &alongColumn}) {
+      RETURN_IF_FAILED(Transform(toviNativeToMap, *points));
+      if (!isGeodetic) RETURN_IF_FAILED(Project(*points, m_reference, reference));
+    }
+    if (isGeodetic) {
+      RETURN_IF_FAILED(m_geodesic->Measure(corner, alongRow, dx));
+      return m_geodesic->Measure(corner, alongColumn, dy);
+    }
+    for (std::size_t i = 0; i < corner.size(); ++i) {
+      dx[i] = std::hypot(alongRow[i].x - corner[i].x, alongRow[i].y - corner[i].y);
+      dy[i] = std::hypot(alongColumn[i].x - corner[i].x, alongColumn[i].y - corner[i].y);
+    }
+    return S_OK;
+  }
+
+ private:
+  // Other rasters share the transform, so a copy gets the terrain. With it the image moves on the map.
+  static HRESULT PlaceOnTerrain(const Binding& binding, const Grid& native, RasterView& view) {
+    ComPtr<IGeodataXform> copy;
+    RETURN_IF_FAILED(CopyTransform(view.transform, copy));
+    RETURN_IF_FAILED(PutTerrain(binding, *ElevationSettingsOf(copy)));
+    view.transform = copy;
+    WKSEnvelope extent = native.extent;
+    if (Failed(TransformExtent(*copy, toviNativeToMap, extent)) ||
+        Failed(Project(extent, MapReferenceOf(copy), view.grid.reference)))
+      return binding.Refuse(Args::Raster, E_FAIL, u"The image has no place on this terrain.");
+    view.grid.extent = extent;
+    return S_OK;
+  }
+
+  // A sensor model takes the heights from its own terrain.
+  HRESULT Transform(toviTransformDirection direction, Points& points) const {
+    return m_transform->TransformPoints(direction, static_cast<std::int32_t>(points.size()), points.data());
+  }
+
+  // A pixel that cannot be measured is NoData.
+  void ReadRow(const Request& request, std::int32_t row, PixelBlock& out) const {
+    Points centres;
+    for (std::int32_t column = 0; column < out.Width(); ++column)
+      centres.push_back({request.X(column + 0.5), request.Y(row + 0.5)});
+    std::vector<double> dx(centres.size()), dy(centres.size());
+    const bool isMeasured = Succeeded(ComputeGSD(std::move(centres), request.grid.reference, m_isGeodetic, dx, dy));
+    const std::int64_t first = std::int64_t{row} * out.Width();
+    for (std::size_t i = 0; i < dx.size(); ++i) {
+      if (isMeasured && !std::isnan(dx[i]) && !std::isnan(dy[i])) continue;
+      for (const std::int32_t band : {0, 1}) out.Mask(band).SetInvalid(first + static_cast<std::int64_t>(i));
+    }
+    StorePixels(dx.data(), out, 0, first, out.Width(), Store::RoundClamp);
+    StorePixels(dy.data(), out, 1, first, out.Width(), Store::RoundClamp);
+  }
+
+  ComPtr<IGeodataXform> m_transform;
+  ComPtr<ISpatialReference> m_reference;  // of the transform's map
+  std::optional<GeodesicDistance> m_geodesic;
+  PointPair m_halfCell;  // in native space
+  bool m_isGeodetic = true;
+};
+
+class GSDObject final : public FunctionObject<GSDFunction, IGSDFunction, ILeafRasterFunction> {
+ public:
+  using FunctionObject::FunctionObject;
+
+  HRESULT ComputeGSD(IMapPoint* point, VARIANT_BOOL geodetic, WKSPoint* out) override {
+    if (!point || !out) return E_INVALIDARG;
+    *out = {};
+    return WhenBound([&](const GSDFunction& bound) {
+      WKSPoint place;
+      point->get_X(&place.x);
+      point->get_Y(&place.y);
+      return bound.ComputeGSD({place}, ReferenceOf(point), geodetic != VARIANT_FALSE, {&out->x, 1}, {&out->y, 1});
+    });
+  }
+};
+
+constexpr FunctionClass about{
+    .clsid = "CE2D20CC-5D03-4667-A133-E67EE579B9A9"_guid,
+    .name = u"GSDFunction",
+    .title = u"GSD Function",
+    .description = u"Compute GSD.",
+    .make = MakeFunction<GSDFunction>,
+    .documentVersion = 11,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, GSDObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
+    {.clsid = "4B18DBA6-7C5A-46D8-8118-F99AEBB9A6E4"_guid, .namesErrorSource = false, .documentVersion = 11}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,75 @@
+// One band that is a weighted sum of the input's. Bands without weight are not read, and their gaps do not matter.
+#include <numeric>
+
+#include "functions/bands/GrayscaleFunctionArguments.h"
+#include "functions/bands/WeightedSum.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/BandDescriptions.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IGrayscaleFunctionArguments>;
+
+// One for each band. Those that are not given are the luma of ITU-R BT.601, and 0 after the third.
+HRESULT WeightsOf(const Binding& binding, std::int32_t bands, std::vector<double>& weights) {
+  weights = {0.299, 0.587, 0.114};
+  weights.resize(static_cast<std::size_t>(bands));
+  const Variant value = Args::ConversionParameters.Value(binding.arguments);
+  const std::vector<double> given = NumbersOf(value);
+  if (given.empty() && !ObjectOf<IDoubleArray>(value)) return S_OK;
+
+  std::copy_n(given.begin(), std::min(given.size(), weights.size()), weights.begin());
+  const double sum = std::accumulate(weights.begin(), weights.end(), 0.0);
+  if (sum == 0 || !std::isfinite(sum))
+    return binding.Refuse(Args::ConversionParameters, E_INVALIDARG, u"The weights cannot be scaled to the sum 1.");
+  for (double& weight : weights) weight /= sum;
+  return S_OK;
+}
+
+class GrayscaleFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.bands = 1, .dropsStatistics = true}));
+    binding.Withhold(c_name_DataType);
+
+    std::vector<double> weights;
+    RETURN_IF_FAILED(WeightsOf(binding, m_input.BandCount(), weights));
+    std::vector<std::int32_t> weighted;
+    for (std::size_t band = 0; band < weights.size(); ++band) {
+      if (weights[band] == 0) continue;
+      weighted.push_back(static_cast<std::int32_t>(band));
+      m_weights.push_back(weights[band]);
+    }
+    m_input.raster = m_input.raster->WithBands(weighted);
+    return S_OK;
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    if (out.Type() == rstS8 || !IsReal(out.Type())) return E_FAIL;
+    if (m_input.PixelType() == rstS8) return E_NOTIMPL;
+    return MapRunsAcross(m_input, request, out, 1, Store::RoundClamp,
+                         [this](const Run<double>& run) { WeightedSum(run, 0, m_weights, run.Out()); });
+  }
+
+ private:
+  Input m_input;  // the bands that have weight
+  std::vector<double> m_weights;
+};
+
+constexpr FunctionClass about{
+    .clsid = "060CC78F-D651-4DF3-AA47-95E1D0D1D311"_guid,
+    .name = u"GrayscaleFunction",
+    .title = u"Grayscale Function",
+    .description = u"Converts a multiband raster into a grayscale raster.",
+    .make = MakeFunction<GrayscaleFunction>,
+    .arguments = IGrayscaleFunctionArguments::iid,
+    .withheld = bandDescriptions,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "CD0E53BF-6D15-48B6-A7C4-3971365813AA"_guid}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,14 @@
+// Arguments of the grayscale function.
+#pragma once
+
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+struct IGrayscaleFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "8CE85547-6AD1-4748-BC50-446FE423AEA3"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(IDoubleArray*, ConversionParameters)  // a weight for each band; they are scaled to the sum 1
+};
+
+}  // namespace tovi

@@ -1,0 +1,108 @@
+// Gives bands of a hyperspectral image the key property "IsBadBand". The pixels stay as they are.
+#include <algorithm>
+#include <set>
+
+#include "functions/bands/BandLists.h"
+#include "functions/bands/LabelBadBandsFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/kernels/Wavelengths.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = BandListArguments<ILabelBadBandsFunctionArguments>;
+using BandSet = std::set<std::int32_t>;
+
+HRESULT FindByIndex(const Binding& binding, const std::vector<String>& items, std::int32_t count, BandSet& out) {
+  for (const String& text : items) {
+    if (text.starts_with(u'-')) continue;
+    BandItem item;
+    RETURN_IF_FAILED(ParseBandItem(binding, Args::Bands, text, item));
+    if (item.High() >= count) return binding.Refuse(Args::Bands, E_BANDS_INDEX);
+    for (auto band = static_cast<std::int32_t>(item.Low()); band <= item.High(); ++band) out.insert(band);
+  }
+  return S_OK;
+}
+
+HRESULT FindByWavelength(const Binding& binding, const std::vector<String>& items, const Raster& raster, BandSet& out) {
+  constexpr double tolerance = 1e-6, unknown = -1;
+  std::vector<BandAt> bands;
+  std::int32_t index = 0;
+  for (const BandLight& light : LightOfBands(raster)) {
+    if (const double wavelength = light.Middle().value_or(unknown); wavelength != unknown)
+      bands.push_back({index, wavelength});
+    ++index;
+  }
+  if (bands.empty()) return binding.Refuse(Args::Bands, E_BANDS_NO_WAVELENGTHS);
+  const auto [shortest, longest] = std::ranges::minmax(bands, {}, &BandAt::wavelength);
+
+  for (const String& text : items) {
+    if (text.starts_with(u'-')) return binding.Refuse(Args::Bands, E_BANDS_MINUS);
+    BandItem item;
+    RETURN_IF_FAILED(ParseBandItem(binding, Args::Bands, text, item));
+    if (item.Low() > longest.wavelength + tolerance || item.High() < shortest.wavelength - tolerance)
+      return binding.Refuse(Args::Bands, E_BANDS_WAVELENGTH);
+    for (const auto& [band, wavelength] : bands) {
+      if (item.Low() - wavelength >= tolerance || wavelength - item.High() >= tolerance) continue;
+      out.insert(band);
+      if (!item.isRange) break;
+    }
+  }
+  return S_OK;
+}
+
+class LabelBadBandsFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    if (BandCount() < 1) return binding.Refuse(Args::Raster, E_INVALIDARG);
+    std::vector<String> items;
+    RETURN_IF_FAILED(SplitBandList(binding, Args::Bands, items));
+    BandSet bad;
+    switch (Args::Method(binding.arguments)) {
+      case toviLabelByID: RETURN_IF_FAILED(FindByIndex(binding, items, BandCount(), bad)); break;
+      case toviLabelByWavelength: RETURN_IF_FAILED(FindByWavelength(binding, items, *m_input.raster, bad)); break;
+      default: return binding.Refuse(Args::Method, E_BANDS_METHOD);
+    }
+    if (bad.empty()) return binding.Refuse(Args::Bands, E_NO_BANDS_SELECTED);
+    for (const std::int32_t band : bad) binding.DefineBandProperty(band, c_name_IsBadBand, 1);
+    return binding.Describe(m_input, {.picksBands = true});
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
+  std::int32_t BandCount() const { return m_input.BandCount(); }
+
+ private:
+  Input m_input;
+};
+
+class LabelBadBandsObject final : public FunctionObject<LabelBadBandsFunction> {
+ public:
+  using FunctionObject::FunctionObject;
+
+  HRESULT GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) override {
+    if (!names || !values) return E_POINTER;
+    if (!Bound() || band < 0 || band >= Bound()->BandCount()) return E_INVALIDARG;
+    return FunctionObject::GetAllBandProperties(band, names, values);
+  }
+};
+
+constexpr FunctionClass about{
+    .clsid = "362A538E-E808-4E99-AEA0-9DC765919ADC"_guid,
+    .name = u"LabelBadBandsFunction",
+    .title = u"Label Bad Band Function",
+    .description = u"Label bad bands in an HSI image.",
+    .make = MakeFunction<LabelBadBandsFunction>,
+    .arguments = ILabelBadBandsFunctionArguments::iid,
+    .documentVersion = 350,
+    .streamVersions = {{20, 1}},
+};
+
+const ObjectMapEntry entry(FunctionRow<about, LabelBadBandsObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
+    {.clsid = "F8BEA22F-FD63-4D1F-B79F-E8496114443D"_guid, .namesErrorSource = false, .documentVersion = 350}));
+
+}  // namespace
+}  // namespace tovi

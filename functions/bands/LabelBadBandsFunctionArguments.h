@@ -1,0 +1,22 @@
+// Arguments of the label bad bands function.
+#pragma once
+
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+enum toviLabelBadBandsMethod : std::int32_t {
+  toviLabelByID = 0,  // counted from 0
+  toviLabelByWavelength = 1,
+};
+inline constexpr Choice labelBadBandsMethods[] = {{u"BandIDs", toviLabelByID},
+                                                  {u"BandWavelengths", toviLabelByWavelength}};
+
+struct ILabelBadBandsFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "9AC2CFD8-FC1B-4967-8F71-18623EF5757D"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(toviLabelBadBandsMethod, Method, .choices = labelBadBandsMethods, .whenAbsent = S_OK)
+  ARGUMENT(String, Bands, .whenAbsent = S_OK)  // numbers and ranges: "0; 5-7"
+};
+
+}  // namespace tovi

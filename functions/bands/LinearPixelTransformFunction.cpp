@@ -1,0 +1,108 @@
+// Maps the bands of each pixel to offset1 + matrix · (bands + offset0), over those bands that have a value there.
+#include "functions/bands/LinearPixelTransformFunctionArguments.h"
+#include "functions/bands/Validity.h"
+#include "functions/bands/WeightedSum.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/BandDescriptions.h"
+
+namespace tovi {
+namespace {
+
+class Args final : public FunctionArguments<ILinearPixelTransformFunctionArguments> {
+ public:
+  using FunctionArguments::FunctionArguments;
+  HRESULT Serialize(IXMLSerializeData* data) override {
+    return data ? FunctionArguments::Serialize(data) : E_INVALIDARG;
+  }
+};
+
+constexpr float noData = -9999;  // of the output; in the input it is a gap too
+
+// Bands count in single precision. A gap gives a term of 0, and leaves the pixel's count of values as it is.
+FOR_WIDE_VECTORS void MakeTerms(const double* __restrict values, double offset, double* __restrict terms,
+                                double* __restrict valueCounts, std::int64_t count) {
+  for (std::int64_t i = 0; i < count; ++i) {
+    const double value = static_cast<float>(values[i]);
+    const bool isValue = (value != noData) & (std::fabs(value) <= std::numeric_limits<float>::max());
+    terms[i] = isValue ? value + offset : 0;
+    valueCounts[i] += isValue ? 1.0 : 0.0;
+  }
+}
+
+class LinearPixelTransformFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    const std::int32_t width = Args::MatrixWidth(binding.arguments), height = Args::MatrixHeight(binding.arguments);
+    if (width < 1 || width != m_input.BandCount())
+      return binding.Refuse(Args::MatrixWidth, E_INVALIDARG,
+                            FormatString(u"It must be %d, the number of the raster's bands.", m_input.BandCount()));
+    if (height < 1) return binding.Refuse(Args::MatrixHeight, E_INVALIDARG);
+    RETURN_IF_FAILED(ReadDoubleVector(binding, Args::Matrix, std::int64_t{width} * height, m_matrix));
+    if (m_matrix.empty()) return binding.Refuse(Args::Matrix, E_INVALIDARG);
+    RETURN_IF_FAILED(ReadDoubleVector(binding, Args::OffsetVector0, width, m_inputOffsets));
+    RETURN_IF_FAILED(ReadDoubleVector(binding, Args::OffsetVector1, height, m_outputOffsets));
+    m_inputOffsets.resize(static_cast<std::size_t>(width));
+    m_outputOffsets.resize(static_cast<std::size_t>(height));
+
+    binding.Withhold(c_name_Wavelength);
+    RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = rstF32, .bands = height, .newValues = true}));
+    return binding.info->put_NoData(Variant(noData));
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    if (out.Bands() != std::ssize(m_outputOffsets)) return E_INVALIDARG;
+    if (m_input.PixelType() < rstU8 || out.Type() < rstU8) return E_NOTIMPL;
+    RETURN_IF_FAILED(MapRunsAcross(WithGaps(m_input), request, out, out.Bands(), Store::RoundClamp,
+                                   [this](const Run<double>& run) { Transform(run); }));
+    FillInvalid(out, noData);
+    return S_OK;
+  }
+
+ private:
+  // No numbers at all, or so many.
+  static HRESULT ReadDoubleVector(const Binding& binding, const Argument<IDoubleArray*>& argument, std::int64_t count,
+                                  std::vector<double>& out) {
+    out = argument(binding.arguments);
+    if (out.empty() || std::ssize(out) == count) return S_OK;
+    return binding.Refuse(argument, E_INVALIDARG, FormatString(u"It needs %d numbers, not %d.", count, out.size()));
+  }
+
+  void Transform(const Run<double>& run) const {
+    double terms[runLength], valueCounts[runLength];
+    std::fill_n(valueCounts, run.count, 0.0);
+    for (std::int32_t output = 0; output < run.outputs; ++output)
+      std::fill_n(run.Out(output), run.count, m_outputOffsets[static_cast<std::size_t>(output)]);
+    for (std::int32_t input = 0; input < run.inputs; ++input) {
+      MakeTerms(run.In(input), m_inputOffsets[static_cast<std::size_t>(input)], terms, valueCounts, run.count);
+      for (std::int32_t output = 0; output < run.outputs; ++output) {
+        const double weight = m_matrix[static_cast<std::size_t>(std::int64_t{output} * run.inputs + input)];
+        AddProducts(terms, weight, run.Out(output), run.count);
+      }
+    }
+    BitMask mask = run.mask;
+    for (std::int64_t i = 0; i < run.count; ++i)
+      if (valueCounts[i] == 0) mask.SetInvalid(run.first + i);
+  }
+
+  Input m_input;
+  std::vector<double> m_inputOffsets, m_outputOffsets, m_matrix;
+};
+
+constexpr FunctionClass about{
+    .clsid = "E178CA25-BB8D-43D9-8710-6828B0455706"_guid,
+    .name = u"LinearPixelTransformFunction",
+    .title = u"Linear Pixel Transform Function",
+    .description = u"Linear Pixel Transform Function",
+    .make = MakeFunction<LinearPixelTransformFunction>,
+    .arguments = ILinearPixelTransformFunctionArguments::iid,
+    .documentVersion = 11,
+    .withheld = bandDescriptions,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "5D62B593-A614-4106-9B75-E1B21D5E4E38"_guid,
+                                                              .documentVersion = 11}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,120 @@
+// The normalized difference vegetation index, (infrared - red) / (infrared + red) (Rouse et al. 1974).
+#include "functions/bands/NDVIFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/BandDescriptions.h"
+#include "platform/pelmora/function/Maps.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<INDVIFunctionArguments3>;
+
+struct BandPair {
+  std::int32_t visible = noBand, infrared = noBand;
+};
+
+// Where sensors with so many bands usually have red and near infrared.
+BandPair UsualBands(std::int32_t count) {
+  if (count == 4) return {2, 3};
+  return count >= 7 ? BandPair{3, 4} : BandPair{0, 1};
+}
+
+// A raster that names its own bands overrules the arguments, which keep the indices for a saved chain.
+BandPair GivenBands(const Binding& binding, const Raster& raster) {
+  const auto typed = binding.Typed<INDVIFunctionArguments3>();
+  std::int32_t index = noBand;
+  if (const Variant value = raster.Property(c_name_InfraredBandID); !IsEmpty(value) && To(value, index))
+    typed->put_InfraredBandID(index);
+  if (const Variant value = raster.Property(c_name_VisibleBandID); !IsEmpty(value) && To(value, index))
+    typed->put_VisibleBandID(index);
+  return {Args::VisibleBandID(binding.arguments), Args::InfraredBandID(binding.arguments)};
+}
+
+// What is looked for before the given indices count. When these are of no use, it is the light that the index needs.
+BandQuery QueryFor(const BasicFunctionArguments& arguments, const Raster& raster, BandPair given) {
+  BandQuery query{.tolerance = Args::WavelengthMatchTolerance(arguments), .action = Args::MissingBandAction(arguments)};
+  const String visibleName = Args::VisibleBandName(arguments), infraredName = Args::InfraredBandName(arguments);
+  if (!visibleName.empty() && !infraredName.empty()) query.names = {visibleName, infraredName};
+  // Documents hold the default, -1, for a wavelength that nobody chose.
+  const double visible = Args::VisibleBandWavelength(arguments), infrared = Args::InfraredBandWavelength(arguments);
+  if (visible > 0 && infrared > 0) query.wavelengths = {visible, infrared};
+  if (!query.names.empty() || !query.wavelengths.empty() || query.action != toviMissingBandBestMatch) return query;
+
+  const auto exists = [&](std::int32_t band) { return band >= 0 && band < raster.BandCount(); };
+  const bool areUsable = exists(given.visible) && exists(given.infrared) && given.visible != given.infrared;
+  if (!areUsable && exists(0) && raster.BandProperty(c_name_WavelengthMin, 0).vt == VT_R8)
+    query.wavelengths = {c_WavelengthMid_Red, c_WavelengthMid_Infrared};
+  return query;
+}
+
+HRESULT SelectBands(const Binding& binding, const Raster& raster, BandPair& out) {
+  if (binding.Typed<INDVIFunctionArguments3>()) {  // a bare raster has the usual bands
+    out = GivenBands(binding, raster);
+    const BandQuery query = QueryFor(binding.arguments, raster, out);
+    std::vector<std::int32_t> found;
+    if (const HRESULT result = ComputeBandIndexes(raster, query, found); Failed(result)) {
+      const bool visibleIsFound = found[0] != noBand;
+      if (query.names.empty())
+        return binding.Refuse(visibleIsFound ? Args::InfraredBandWavelength : Args::VisibleBandWavelength, result);
+      return binding.Refuse(visibleIsFound ? Args::InfraredBandName : Args::VisibleBandName, result);
+    }
+    if (!found.empty()) out = {found[0], found[1]};
+  }
+  const std::int32_t count = raster.BandCount();
+  if (out.visible == noBand || out.infrared == noBand) {
+    if (Args::MissingBandAction(binding.arguments) == toviMissingBandFail)
+      return binding.Refuse(out.visible == noBand ? Args::VisibleBandID : Args::InfraredBandID, E_BAND_MISSING);
+    out = UsualBands(count);
+  }
+  if (out.visible < 0 || out.visible >= count) return binding.Refuse(Args::VisibleBandID, E_BAND_INDEX);
+  if (out.infrared < 0 || out.infrared >= count) return binding.Refuse(Args::InfraredBandID, E_BAND_INDEX);
+  return S_OK;
+}
+
+class NDVIFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    BandPair bands;
+    RETURN_IF_FAILED(SelectBands(binding, *m_input.raster, bands));
+    m_input.raster = m_input.raster->WithBands(std::array{bands.visible, bands.infrared});
+    m_isScientific = Args::ScientificOutput(binding.arguments);
+    binding.Withhold(std::array{c_name_DataType, c_name_ParentRasterType});
+    return binding.Describe(m_input, {.pixelType = m_isScientific ? rstF32 : rstU8, .bands = 1, .newValues = true});
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    if (m_input.PixelType() == rstS8 || out.Type() == rstS8) return E_NOTIMPL;
+    if (m_isScientific)
+      return MapBands<2>(m_input, request, out, Store::RoundWrap, [](double red, double infrared) {
+        const double sum = red + infrared;
+        return sum == 0 ? 0 : (infrared - red) / sum;
+      });
+    // The half is part of the value: a reader of floating pixels gets it too.
+    return MapBands<2>(m_input, request, out, Store::TruncateWrap, [](double red, double infrared) {
+      const double sum = red + infrared;
+      return sum == 0 ? 0 : (infrared - red) / sum * 100 + 100 + 0.5;
+    });
+  }
+
+ private:
+  Input m_input;  // red, then infrared
+  bool m_isScientific = false;
+};
+
+constexpr FunctionClass about{
+    .clsid = "1F3AC8E8-3011-4B87-8D4A-8150A81FDC58"_guid,
+    .name = u"NDVIFunction",
+    .title = u"NDVI Function",
+    .description =
+        u"Calculates the Normalized Vegetation Differential Index (NDVI) values using a two-band raster consisting of "
+        u"the Red and near infrared bands.",
+    .make = MakeFunction<NDVIFunction>,
+    .withheld = bandDescriptions,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "F7871DDD-26CD-40D1-B86E-F5308E3828E2"_guid}));
+
+}  // namespace
+}  // namespace tovi

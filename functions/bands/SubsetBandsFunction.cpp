@@ -1,0 +1,209 @@
+// Keeps the bands that a text lists by index, wavelength or name: each once, in the order of the input.
+#include <set>
+
+#include "functions/bands/BandLists.h"
+#include "functions/bands/SubsetBandsFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/kernels/Wavelengths.h"
+
+namespace tovi {
+namespace {
+
+using Args = BandListArguments<ISubsetBandsFunctionArguments2>;
+
+// Wavelengths are compared to six decimals, so that the middle of a range equals the number that people write for it.
+double Rounded(double wavelength) { return std::round(wavelength * 1e6) / 1e6; }
+
+// The mean distance between neighbours.
+double SpacingOf(const std::vector<BandAt>& bands) {
+  constexpr double ofSingleBand = 10;
+  double sum = 0;
+  for (std::size_t i = 1; i < bands.size(); ++i) sum += std::fabs(bands[i - 1].wavelength - bands[i].wavelength);
+  return bands.size() == 1 ? ofSingleBand : sum / static_cast<double>(bands.size() - 1);
+}
+
+// Collects the bands that the items of the list stand for.
+class Selection {
+ public:
+  Selection(const Binding& binding, const Raster& raster, bool mustMatch)
+      : m_binding(binding), m_raster(raster), m_mustMatch(mustMatch) {}
+
+  HRESULT AddByIndex(const std::vector<String>& items);
+  HRESULT AddByWavelength(const std::vector<String>& items);
+  HRESULT AddByName(const std::vector<String>& items);
+  // As far as the raster has them.
+  void AddIndices(double low, double high) {
+    for (std::int32_t band = 0; band < m_raster.BandCount(); ++band)
+      if (band >= std::trunc(low) && band <= std::trunc(high)) bands.insert(band);
+  }
+
+  std::set<std::int32_t> bands;
+
+ private:
+  HRESULT Refuse(HRESULT code) const { return m_binding.Refuse(Args::Bands, code); }
+  HRESULT AddCentre(const std::vector<BandAt>& centres, double wanted);
+  HRESULT AddCentres(const std::vector<BandAt>& centres, double low, double high);
+  HRESULT AddMiddle(const std::vector<BandAt>& middles, double wanted);
+  void AddMiddles(const std::vector<BandAt>& middles, double low, double high);
+
+  const Binding& m_binding;
+  const Raster& m_raster;
+  const bool m_mustMatch;
+};
+
+HRESULT Selection::AddByIndex(const std::vector<String>& items) {
+  for (const String& text : items) {
+    if (text.starts_with(u'-')) {  // a negative index, or a range that begins with one
+      if (m_mustMatch) return Refuse(E_BANDS_INDEX);
+      if (const std::size_t dash = text.find(u'-', 1); dash != String::npos)
+        AddIndices(0, ToDouble(TextView(text).substr(dash + 1)));
+      continue;
+    }
+    BandItem item;
+    RETURN_IF_FAILED(ParseBandItem(m_binding, Args::Bands, text, item));
+    if (m_mustMatch && item.High() >= m_raster.BandCount()) return Refuse(E_BANDS_INDEX);
+    AddIndices(item.Low(), item.High());
+  }
+  return S_OK;
+}
+
+// The bands that state their centre are searched; only when none does, those that state a range, by its middle.
+HRESULT Selection::AddByWavelength(const std::vector<String>& items) {
+  std::vector<BandAt> centres, middles;
+  std::int32_t band = 0;
+  for (const BandLight& light : LightOfBands(m_raster)) {
+    if (const std::optional<double> wavelength = light.Middle())
+      (light.centre ? centres : middles).push_back({band, Rounded(*wavelength)});
+    ++band;
+  }
+  for (const String& text : items) {
+    if (text.starts_with(u'-')) return Refuse(E_BANDS_MINUS);
+    BandItem item;
+    RETURN_IF_FAILED(ParseBandItem(m_binding, Args::Bands, text, item));
+    item.first = Rounded(item.first);
+    item.last = Rounded(item.last);
+    if (!centres.empty())
+      RETURN_IF_FAILED(item.isRange ? AddCentres(centres, item.Low(), item.High()) : AddCentre(centres, item.first));
+    else if (item.isRange) AddMiddles(middles, item.first, item.last);
+    else if (!middles.empty()) RETURN_IF_FAILED(AddMiddle(middles, item.first));
+  }
+  return S_OK;
+}
+
+// Centres are taken to ascend. Beyond their ends a band is found up to their spacing away.
+HRESULT Selection::AddCentre(const std::vector<BandAt>& centres, double wanted) {
+  const auto add = [&](const BandAt& found) {
+    if (m_mustMatch && found.wavelength != wanted) return Refuse(E_NO_BANDS_SELECTED);
+    bands.insert(found.band);
+    return S_OK;
+  };
+  const BandAt &first = centres.front(), &last = centres.back();
+  if (wanted < first.wavelength || wanted > last.wavelength || centres.size() == 1) {
+    const BandAt& end = wanted < first.wavelength ? first : last;
+    return std::fabs(end.wavelength - wanted) > SpacingOf(centres) ? Refuse(E_NO_BANDS_SELECTED) : add(end);
+  }
+  for (std::size_t i = 1; i < centres.size(); ++i) {
+    const BandAt &below = centres[i - 1], &above = centres[i];
+    if (below.wavelength == wanted) return add(below);
+    if (above.wavelength == wanted) return add(above);
+    if (below.wavelength < wanted && wanted < above.wavelength)
+      return add(above.wavelength - wanted > wanted - below.wavelength ? below : above);
+  }
+  return S_OK;
+}
+
+HRESULT Selection::AddCentres(const std::vector<BandAt>& centres, double low, double high) {
+  if (m_mustMatch && (centres.front().wavelength > high || low > centres.back().wavelength))
+    return Refuse(E_BANDS_WAVELENGTH);
+  for (const auto& [band, wavelength] : centres) {
+    if (wavelength > high) break;
+    if (wavelength >= low) bands.insert(band);
+  }
+  return S_OK;
+}
+
+HRESULT Selection::AddMiddle(const std::vector<BandAt>& middles, double wanted) {
+  const BandAt* nearest = nullptr;
+  for (const BandAt& middle : middles) {
+    if (middle.wavelength < 0) continue;
+    if (!nearest || std::fabs(middle.wavelength - wanted) < std::fabs(nearest->wavelength - wanted)) nearest = &middle;
+  }
+  if (m_mustMatch && (!nearest || nearest->wavelength != wanted)) return Refuse(E_WAVELENGTH_NOT_FOUND);
+  if (nearest) bands.insert(nearest->band);
+  return S_OK;
+}
+
+void Selection::AddMiddles(const std::vector<BandAt>& middles, double low, double high) {
+  for (const auto& [band, wavelength] : middles)
+    if (low <= wavelength && wavelength <= high) bands.insert(band);
+}
+
+HRESULT Selection::AddByName(const std::vector<String>& items) {
+  std::vector<String> names = GetBandNames(m_raster);
+  if (names.empty()) names = OwnBandNames(m_raster);
+  if (names.empty()) return m_binding.Refuse(Args::Raster, E_NO_BAND_NAMES);
+  for (const String& name : items) {
+    const std::int32_t band = FindBandName(names, name);
+    if (band != noBand) bands.insert(band);
+    else if (m_mustMatch) return Refuse(E_BANDS_NAME);
+  }
+  return S_OK;
+}
+
+HRESULT SelectBands(const Binding& binding, const Raster& raster, std::vector<std::int32_t>& out) {
+  std::vector<String> items;
+  RETURN_IF_FAILED(SplitBandList(binding, Args::Bands, items));
+  const toviSubsetBandsMethod method = Args::Method(binding.arguments);
+  if (method < toviSubsetByID || method > toviSubsetByName) return binding.Refuse(Args::Method, E_BANDS_METHOD);
+  const toviMissingBandAction action = Args::MissingBandAction(binding.arguments);
+  if (action != toviMissingBandBestMatch && action != toviMissingBandFail)
+    return binding.Refuse(Args::MissingBandAction, E_MISSING_BAND_ACTION);
+  const bool excludesBad = Args::ExcludeBadBands(binding.arguments);
+  if (items.empty() && !excludesBad) return binding.Refuse(Args::Bands, E_NO_BANDS_GIVEN);
+
+  Selection selection(binding, raster, action == toviMissingBandFail);
+  if (items.empty()) selection.AddIndices(0, raster.BandCount() - 1);
+  else if (method == toviSubsetByID) RETURN_IF_FAILED(selection.AddByIndex(items));
+  else if (method == toviSubsetByWavelength) RETURN_IF_FAILED(selection.AddByWavelength(items));
+  else RETURN_IF_FAILED(selection.AddByName(items));
+
+  for (const std::int32_t band : selection.bands)
+    if (!excludesBad || !IsBadBand(raster, band)) out.push_back(band);
+  return out.empty() ? binding.Refuse(Args::Bands, E_NO_BANDS_SELECTED) : S_OK;
+}
+
+class SubsetBandsFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    Input all;
+    RETURN_IF_FAILED(binding.Open(Args::Raster, all));
+    std::vector<std::int32_t> bands;
+    RETURN_IF_FAILED(SelectBands(binding, *all.raster, bands));
+    const FunctionCall extract{u"ExtractBandFunction", {{u"Raster", all}, {u"BandIDs", MakeLongArray(bands)}}};
+    RETURN_IF_FAILED(binding.OpenResult(Args::Raster, extract, m_subset));
+    return binding.Describe(m_subset, {.picksBands = true});
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_subset.Read(request, out); }
+
+ private:
+  Input m_subset;
+};
+
+constexpr FunctionClass about{
+    .clsid = "7E58A9F0-4B2D-4997-975B-56992410A573"_guid,
+    .name = u"SubsetBandsFunction",
+    .title = u"Subset Bands Function",
+    .description = u"Extract bands from a raster by ranges or/and lists.",
+    .make = MakeFunction<SubsetBandsFunction>,
+    .arguments = ISubsetBandsFunctionArguments2::iid,
+    .streamVersions = {{12, 1}},
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
+    {.clsid = "BEE126DC-10A1-4B08-B3AC-4D72CE37F585"_guid, .namesErrorSource = false, .documentVersion = 320}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,29 @@
+// Arguments of the subset bands function.
+#pragma once
+
+#include "functions/bands/BandChoices.h"
+
+namespace tovi {
+
+enum toviSubsetBandsMethod : std::int32_t {
+  toviSubsetByID = 0,  // counted from 0
+  toviSubsetByWavelength = 1,
+  toviSubsetByName = 2,
+};
+inline constexpr Choice subsetBandsMethods[] = {
+    {u"BandIDs", toviSubsetByID}, {u"BandWavelengths", toviSubsetByWavelength}, {u"BandNames", toviSubsetByName}};
+
+struct ISubsetBandsFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "6A5891BA-988D-4441-9FAE-282110CE42C7"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(toviSubsetBandsMethod, Method, .choices = subsetBandsMethods, .whenAbsent = S_OK)
+  ARGUMENT(String, Bands, .whenAbsent = S_OK)  // numbers and ranges, "0; 5-7", or names
+  ARGUMENT(toviMissingBandAction, MissingBandAction, .choices = missingBandActions, .whenAbsent = S_OK)
+};
+
+struct ISubsetBandsFunctionArguments2 : Interface<ISubsetBandsFunctionArguments> {
+  static constexpr GUID iid = "3869231F-6DE0-4FED-9BDD-19B6D57EF2B6"_guid;
+  ARGUMENT(bool, ExcludeBadBands, .whenAbsent = S_OK, .putsShort = true)
+};
+
+}  // namespace tovi

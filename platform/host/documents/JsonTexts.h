@@ -1,0 +1,11 @@
+// Lists of texts in JSON whose places count, like one text for each band.
+#pragma once
+
+#include "platform/host/documents/Json.h"
+
+namespace tovi {
+
+// Unlike ToStringArray it keeps empty texts. Null when an element is neither a text nor a number.
+ComPtr<IStringArray> ToStringArrayWithEmptyValues(IJSONArray* array);
+
+}  // namespace tovi

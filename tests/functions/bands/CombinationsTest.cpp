@@ -1,0 +1,290 @@
+// Functions that compute new bands from all of a pixel's bands, by hand; tests/render/bands.py compares with numpy.
+#include "functions/bands/LinearPixelTransformFunctionArguments.h"
+#include "functions/bands/NDVIFunctionArguments.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/pelmora/kernels/Continuum.h"
+#include "tests/functions/bands/Bands.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr double nan = std::numeric_limits<double>::quiet_NaN();
+constexpr char ndvi[] = "NDVIFunction", grayscale[] = "GrayscaleFunction", cap[] = "KauthThomasFunction",
+               linear[] = "LinearPixelTransformFunction", continuum[] = "ContinuumRemovalFunction";
+
+ComPtr<Raster> OnePixel(rstPixelType type, const Values& spectrum) {
+  std::vector<Values> bands;
+  for (const auto& value : spectrum) bands.push_back({value});
+  return RowOfBands(type, bands);
+}
+
+// ---- NDVI
+
+TEST(NDVITest, ScalesToBytesOrGivesTheIndex) {
+  const auto input = RowOfBands(rstU8, {{30, 50, 0, 0, 7, hole, 9}, {50, 30, 0, 9, 7, 9, hole}});
+  const auto scaled = Apply(ndvi, With(input));
+  EXPECT_EQ(scaled->view.pixelType, rstU8);
+  ExpectValues(Read(scaled), {125, 75, 0, 200, 100, hole, hole});
+  EXPECT_EQ(ReadAs(scaled, rstF32)->Pixels<float>(0)[0], 125.5f);
+  ReadAs(scaled, rstS8, E_NOTIMPL);
+
+  // An index of 0 is a value, though 0 was NoData in the input.
+  input->view.noData = 0;
+  const auto scientific = Apply(ndvi, With(input, {{u"ScientificOutput", true}}));
+  EXPECT_EQ(scientific->view.pixelType, rstF32);
+  ExpectValues(Read(scientific), {0.25, -0.25, hole, hole, 0, hole, hole});
+  ExpectSound(Apply(ndvi, With(MakeSpeckledRaster(4, rstU16))));
+}
+
+// Band i holds 2^i + 1, so each pair of bands has an index of its own.
+TEST(NDVITest, ChoosesItsBands) {
+  const auto value = [](std::int32_t band) { return std::ldexp(1.0, band) + 1; };
+  const auto plain = [&](std::int32_t count) {
+    Values spectrum;
+    for (std::int32_t band = 0; band < count; ++band) spectrum.push_back(value(band));
+    return OnePixel(rstU16, spectrum);
+  };
+  const auto sensor = Described(plain(4), {{c_name_BandName, {u"NIR", u"Red", u"Green", u"Blue"}},
+                                           {c_name_WavelengthMin, {800.0, 630.0, 530.0, 450.0}},
+                                           {c_name_WavelengthMax, {880.0, 690.0, 590.0, 510.0}}});
+  const auto ids = [](std::int32_t visible, std::int32_t infrared, Named more = {}) {
+    more.insert(more.end(), {{u"VisibleBandID", visible}, {u"InfraredBandID", infrared}});
+    return more;
+  };
+  struct Case {
+    Named arguments;
+    std::int32_t visible, infrared;
+  };
+  const Case cases[] = {
+      {With(plain(4)), 2, 3},
+      {With(plain(6)), 0, 1},
+      {With(plain(7)), 3, 4},
+      {With(plain(4), ids(3, 0)), 3, 0},
+      {With(plain(4), ids(-1, 1)), 2, 3},
+      {With(sensor), 1, 0},
+      {With(sensor, ids(2, 2)), 1, 0},
+      {With(sensor, ids(3, 2)), 3, 2},
+      {With(sensor, ids(3, 2, {{u"VisibleBandName", u"green"}})), 3, 2},
+      {With(sensor, ids(3, 2, {{u"VisibleBandName", u"green"}, {u"InfraredBandName", u"NIR"}})), 2, 0},
+      {With(sensor, ids(3, 2, {{u"VisibleBandWavelength", 480.0}, {u"InfraredBandWavelength", 0.66}})), 3, 1},
+      {With(sensor, ids(3, 2, {{u"VisibleBandWavelength", -1.0}, {u"InfraredBandWavelength", -1.0}})), 3, 2},
+  };
+  for (Case c : cases) {
+    c.arguments.emplace_back(u"ScientificOutput", true);
+    const double red = value(c.visible), infrared = value(c.infrared);
+    SCOPED_TRACE(std::to_string(c.visible) + " and " + std::to_string(c.infrared));
+    ExpectValues(Read(Apply(ndvi, c.arguments)), {(infrared - red) / (infrared + red)}, 1e-7);
+  }
+  ExpectRefusal(ndvi, With(plain(4), ids(5, 9)), E_BAND_INDEX, "VisibleBandID");
+  ExpectRefusal(ndvi, With(plain(1)), E_BAND_INDEX, "InfraredBandID");
+  ExpectRefusal(ndvi, With(plain(4), ids(-1, 3, {{u"MissingBandAction", 1}})), E_BAND_MISSING, "VisibleBandID");
+  ExpectRefusal(ndvi,
+                With(sensor, {{u"VisibleBandName", u"Red"}, {u"InfraredBandName", u"IR"}, {u"MissingBandAction", 1}}),
+                E_BAND_MISSING, "InfraredBandName");
+  EXPECT_TRUE(IsEmpty(Apply(ndvi, With(sensor))->BandProperty(c_name_WavelengthMin, 0)));
+}
+
+TEST(NDVITest, KeyPropertiesOverruleAndReplaceTheArguments) {
+  const auto input =
+      Described(OnePixel(rstU8, {50, 1, 30}), {}, {{c_name_VisibleBandID, 2}, {c_name_InfraredBandID, 0}});
+  const auto arguments = CreateArguments(ndvi, With(input, {{u"VisibleBandID", 1}}));
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(MakeFunctionDataset(CreateFunction(ndvi), arguments, dataset), S_OK);
+  ExpectValues(Read(dataset->FullRaster()), {125});
+  std::int32_t stored = 0;
+  arguments.Query<INDVIFunctionArguments>()->get_VisibleBandID(&stored);
+  EXPECT_EQ(stored, 2);
+}
+
+// ---- grayscale
+
+TEST(GrayscaleTest, WeighsBands) {
+  struct Case {
+    rstPixelType type;
+    Values spectrum;
+    Variant weights;
+    std::optional<double> expected;
+  };
+  const Case cases[] = {
+      {rstU8, {100, 50, 200}, {}, 82},  // 29.9 + 29.35 + 22.8
+      {rstF64, {100, 50, 200}, {}, 82.05},
+      {rstU16, {1000}, {}, 299},  // the usual weights are not scaled
+      {rstU8, {100, 50, 200, hole}, {}, 82},
+      {rstU8, {100, hole, 200}, {}, hole},
+      {rstU8, {1, 2, 5}, Doubles({1, 1, 1}), 3},
+      {rstF32, {9, hole, nan}, Doubles({2, 0, 0}), 9},
+      {rstF64, {100, 50, 200, 7}, Doubles({1.299}), 91.025},  // (129.9 + 29.35 + 22.8) / 2
+      {rstU8, {200, 10}, Doubles({2, -1}), 255},
+  };
+  for (const Case& c : cases) {
+    const auto output = Apply(grayscale, With(OnePixel(c.type, c.spectrum), {{u"ConversionParameters", c.weights}}));
+    EXPECT_EQ(output->view.pixelType, c.type);
+    ExpectValues(SpectrumOf(output), {c.expected}, 1e-12);
+  }
+  ExpectSound(Apply(grayscale, With(MakeSpeckledRaster(4, rstS16))));
+  ExpectRefusal(grayscale, With(NumberedBands(2), {{u"ConversionParameters", Doubles({1, -1})}}), E_INVALIDARG,
+                "ConversionParameters");
+  ReadAs(Apply(grayscale, With(OnePixel(rstS8, {1, 2, 3}))), rstS8, E_FAIL);
+}
+
+// ---- tasseled cap
+
+Named OfSensor(const char16_t* sensor, const ComPtr<Raster>& raster, const BandProperties& bands = {}) {
+  return With(Described(raster, bands, {{c_name_SensorName, sensor}}));
+}
+
+// A pixel with 1 in its last band shows the last column of the coefficients.
+TEST(TasseledCapTest, KnowsItsSensors) {
+  struct Case {
+    const char16_t* sensor;
+    rstPixelType type;
+    std::size_t bands;
+    Values expected;
+  };
+  const Case cases[] = {
+      {u"Landsat-7-ETM+", rstU8, 6, {0.1596, -0.263, -0.5388, -0.7775, -0.0274, 0.0985}},
+      {u"Landsat-5-TM", rstU8, 6, {10.5401, -0.8958, -2.9642, 0.7998, -3.2573, -0.0116}},  // with its constants
+      {u"Landsat-4-TM", rstU8, 6, {0.1863, -0.18, -0.4572, 0.013, -0.8545, 0.024}},
+      {u"Landsat-2-MSS", rstU8, 4, {0.264, 0.491, 0.194, 0.81}},
+      {u"IKONOS-2", rstU16, 4, {0.567, 0.819, -0.081, -0.031}},
+      {u"QB02", rstU16, 4, {0.604, 0.78, -0.163, 0.011}},
+      {u"worldview_2", rstU16, 8, {0.67351, 0.503672, 0.20243, 0.10601, 0.480251, -0.071435, 0.06679, 0.01668}},
+      {u"RAPIDEYE", rstU16, 5, {0.5835, 0.7981, 0.0064}},
+  };
+  for (const Case& c : cases) {
+    Values spectrum(c.bands, 0);
+    spectrum.back() = 1;
+    const auto output = Apply(cap, OfSensor(c.sensor, OnePixel(c.type, spectrum)));
+    EXPECT_EQ(output->view.pixelType, rstF32);
+    ExpectValues(SpectrumOf(output), c.expected, 1e-6);
+  }
+  ExpectSound(Apply(cap, OfSensor(u"RapidEye", MakeSpeckledRaster(5, rstU16))));
+  ExpectSound(Apply(cap, OfSensor(u"Landsat-5-TM", MakeSpeckledRaster(6, rstU8))));
+}
+
+TEST(TasseledCapTest, FindsTheBandsOfLandsat8ByName) {
+  const BandProperties names{{c_name_BandName,
+                              {u"Coastal", c_band_ShortWaveInfrared_2, c_band_ShortWaveInfrared_1, c_band_NearInfrared,
+                               c_band_Red, c_band_Green, c_band_Blue}}};
+  const auto output = Apply(cap, OfSensor(u"LANDSAT_8", OnePixel(rstU16, {hole, 0, 0, 0, 0, 0, 1000}), names));
+  ExpectValues(SpectrumOf(output), {302.9, -294.1, 151.1, 823.9, -329.4, 107.9}, 1e-4);
+  EXPECT_TRUE(IsEmpty(output->BandProperty(c_name_BandName, 0)));
+  ExpectRefusal(cap, OfSensor(u"Landsat_9", MakeSpeckledRaster(7, rstU16)), E_BAND_MISSING, "Blue");
+}
+
+TEST(TasseledCapTest, NeedsAllBandsAndLimitsIntegers) {
+  const auto input = RowOfBands(rstU8, {{255, 1}, {255, hole}, {0, 1}, {0, 1}});
+  const auto output = Apply(cap, OfSensor(u"Landsat-1-MSS", input));
+  for (const std::int32_t band : {0, 1, 2, 3}) EXPECT_EQ(Read(output, band)[1], hole);
+  // Brightness is 271.575, greenness -217.26.
+  EXPECT_EQ(*ReadAs(output, rstU8)->Pixels(0), 255);
+  EXPECT_EQ(*ReadAs(output, rstU16)->Pixels<std::uint16_t>(1), 0);
+  EXPECT_EQ(*ReadAs(output, rstS8)->Pixels<std::int8_t>(1), -127);
+  EXPECT_EQ(*ReadAs(output, rstS16)->Pixels<std::int16_t>(0), 272);
+}
+
+TEST(TasseledCapTest, RefusesWhatHasNoCoefficients) {
+  ExpectRefusal(cap, With(NumberedBands(6)), E_NO_SENSOR, "Raster");
+  ExpectRefusal(cap, OfSensor(u"Landsat-5-TM", MakeSpeckledRaster(3, rstF32)), E_SENSOR_PIXEL_TYPE, "Raster");
+  ExpectRefusal(cap, OfSensor(u"Landsat-5-TM", NumberedBands(3)), E_SENSOR_BANDS, "Raster");
+  ExpectRefusal(cap, OfSensor(u"Landsat-5-TM", NumberedBands(7)), E_SENSOR, "Raster");
+  ExpectRefusal(cap, OfSensor(u"Landsat-5-TM", MakeSpeckledRaster(6, rstU16)), E_SENSOR, "Raster");
+
+  const auto function = CreateFunction(cap);
+  EXPECT_EQ(function->Bind(CreateArguments(cap, OfSensor(u"landsat-7-etm+", NumberedBands(6)))), E_SENSOR);
+  EXPECT_EQ(function->Read(Make<Pnt>(), nullptr, PixelBlock::Create(1, 1, 6, rstF32)), E_FAIL);
+}
+
+TEST(TasseledCapTest, HasItsOwnNameInDocuments) {
+  ComPtr<IUnknown> json, read;
+  ASSERT_EQ(ObjectToJSON(CreateFunction(cap), json), S_OK);
+  String type;
+  TryGet(json.Query<IJSONObject>().Get(), u"type", type);
+  EXPECT_EQ(type, u"TasseledCapFunction");
+  ASSERT_EQ(ObjectFromJSON(json, nullptr, read), S_OK);
+  EXPECT_EQ(TextView(read.Query<BasicFunction>()->About().name), u"KauthThomasFunction");
+}
+
+// ---- linear transform
+
+Named Matrix(std::int32_t width, std::int32_t height, const std::vector<double>& matrix, Named more = {}) {
+  more.insert(more.end(), {{u"MatrixWidth", width}, {u"MatrixHeight", height}, {u"Matrix", Doubles(matrix)}});
+  return more;
+}
+
+TEST(LinearPixelTransformTest, SumsOverTheBandsThatHaveValues) {
+  const Named transform = Matrix(3, 2, {1, 2, 3, 0, -1, 0.5},
+                                 {{u"OffsetVector0", Doubles({-1, 0, 10})}, {u"OffsetVector1", Doubles({5, 0})}});
+  // The last value is 2^24 + 1, which single precision makes 2^24.
+  const auto input =
+      RowOfBands(rstF64, {{2, 2, -9999, hole, 16777217}, {3, hole, 3, nan, hole}, {100, 100, 1e300, -9999, hole}});
+  const auto output = Apply(linear, With(input, transform));
+  EXPECT_EQ(output->view.pixelType, rstF32);
+  EXPECT_EQ(To<double>(output->view.noData), -9999);
+  ExpectValues(Read(output, 0), {342, 336, 11, hole, 16777220});
+  ExpectValues(Read(output, 1), {52, 55, -3, hole, 0});
+
+  const auto bytes = ReadAs(output, rstU8);
+  EXPECT_EQ(std::vector<int>(bytes->Pixels(0), bytes->Pixels(0) + 4), (std::vector{255, 255, 11, 241}));
+  ExpectSound(Apply(linear, With(MakeSpeckledRaster(3, rstU8), transform)));
+}
+
+TEST(LinearPixelTransformTest, RefusesListsOfTheWrongLength) {
+  const std::pair<Named, const char*> cases[] = {
+      {Matrix(3, 1, {1, 1, 1}), "MatrixWidth"},
+      {Matrix(2, 0, {1, 1}), "MatrixHeight"},
+      {Matrix(2, 2, {1, 1, 1}), "Matrix"},
+      {Matrix(2, 2000000000, {}), "Matrix"},
+      {Matrix(2, 1, {1, 1}, {{u"OffsetVector0", Doubles({1})}}), "OffsetVector0"},
+      {Matrix(2, 1, {1, 1}, {{u"OffsetVector1", Doubles({1, 1})}}), "OffsetVector1"},
+  };
+  for (const auto& [arguments, name] : cases)
+    ExpectRefusal(linear, With(NumberedBands(2), arguments), E_INVALIDARG, name);
+  EXPECT_EQ(CreateArguments(linear, {}).Query<ILinearPixelTransformFunctionArguments>()->put_MatrixWidth(0),
+            E_INVALIDARG);
+}
+
+// ---- continuum removal
+
+TEST(ContinuumTest, DividesByTheUpperHull) {
+  struct Case {
+    std::vector<double> values, wavelengths;
+    Values expected;
+  };
+  const Case cases[] = {
+      {{2, 1, 6, 1, 2}, {}, {1, 0.25, 1, 0.25, 1}},
+      {{5, 1, 1}, {500, 100, 200}, {1, 1, 0.5}},
+      {{1, 4, 2, 8, 3}, {1, 1, 2, 3, 3}, {0.25, 1, 1.0 / 3, 1, 0.375}},
+      {{nan, 4, nan, 1, 4, nan}, {}, {nan, 1, nan, 0.25, 1, nan}},
+      {{-2, -5, 0, 4}, {}, {1, 1, 0, 1}},
+      {{nan, nan}, {}, {nan, nan}},
+  };
+  std::vector<double> results;
+  for (const Case& c : cases) {
+    ASSERT_EQ(RemoveContinuum(c.values, c.wavelengths, results), S_OK);
+    ExpectValues(Values(results.begin(), results.end()), c.expected, 1e-15);
+  }
+  EXPECT_EQ(RemoveContinuum(std::vector{1.0, 2.0}, std::vector{1.0}, results), E_INVALIDARG);
+}
+
+TEST(ContinuumRemovalTest, LeavesInvalidBandsOutOfTheSpectrum) {
+  const auto input = RowOfBands(rstU8, {{10, 10}, {10, 255}, {10, 10}, {50, 50}});
+  input->view.noData = 255;
+  const BandProperties centres{{c_name_Wavelength, {100.0, 200.0, 400.0, 500.0}}};
+  const auto output = Apply(continuum, With(Described(input, centres)));
+  EXPECT_EQ(output->view.pixelType, rstF32);
+  ExpectValues(Read(output, 1), {0.5, hole});
+  ExpectValues(Read(output, 2), {0.25, 0.25});
+  EXPECT_TRUE(std::isnan(ReadAs(output, rstF64)->Pixels<double>(1)[1]));
+  ReadAs(output, rstU8, E_NOTIMPL);
+  ExpectSound(Apply(continuum, With(Described(MakeSpeckledRaster(4, rstS16), centres))));
+
+  // The middles of ranges count before the centres.
+  const auto ranged = Described(Described(input, centres), {{c_name_WavelengthMin, {90.0, 380.0, 440.0, 490.0}},
+                                                            {c_name_WavelengthMax, {110.0, 420.0, 460.0, 510.0}}});
+  ExpectValues(Read(Apply(continuum, With(ranged)), 1), {0.25, hole});
+  ExpectRefusal(continuum, With(Described(input, {{c_name_Wavelength, {100.0, 200.0}}})), E_FAIL, "Raster");
+}
+
+}  // namespace
+}  // namespace tovi::test

@@ -1,0 +1,65 @@
+#include "tests/functions/bands/Bands.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr char wrap[] = "GCS360Function";
+
+ComPtr<Raster> World(const std::vector<Values>& bands, std::int32_t rows, double left = -180, double width = 360,
+                     const char* reference = "EPSG:4326") {
+  const auto columns = static_cast<std::int32_t>(bands[0].size()) / rows;
+  const double cell = width / columns;
+  return MakeRaster({columns, rows, rstF32, bands, left, rows * cell / 2, cell, reference});
+}
+
+TEST(GCS360Test, ContinuesTheWorldOnBothSides) {
+  for (const double left : {-180, 0}) {
+    const auto output = Apply(wrap, With(World({{1, 2, 3, 4, 5, 6, 7, 8}, {9, 8, 7, 6, 5, 4, 3, 2}}, 2, left)));
+    ExpectSound(output);
+    EXPECT_EQ(output->view.grid.extent.xmin, left - 180);
+    EXPECT_EQ(output->view.grid.extent.xmax, left + 540);
+    ExpectValues(Read(output, 0), {3, 4, 1, 2, 3, 4, 1, 2, 7, 8, 5, 6, 7, 8, 5, 6});
+    ExpectValues(Read(output, 1, 3), {7, 6, 9, 8, 7, 6, 9, 8, 3, 2, 5, 4, 3, 2, 5, 4});
+  }
+}
+
+// Half of three columns is no whole number, so the output's centres lie on the edges of the input's cells.
+TEST(GCS360Test, AnOddNumberOfColumnsLeavesNoSeam) {
+  const auto output = Apply(wrap, With(World({{10, 20, 30}}, 1)));
+  output->view.resampling = rstNearest;
+  ExpectSound(output);
+  ExpectValues(Read(output), {30, 10, 20, 30, 10, 20});
+}
+
+TEST(GCS360Test, AProjectedWorldStaysInItsUnitsOrComesToDegrees) {
+  constexpr double half = 20037508.342789244;
+  Values columns;
+  for (int column = 0; column < 72; ++column) columns.push_back(column);
+  const auto input = World({columns}, 1, -half, 2 * half, "EPSG:3857");
+  for (const bool inDegrees : {false, true}) {
+    const auto output = Apply(wrap, With(input, {{u"WGS84", inDegrees}}));
+    const Grid& grid = output->view.grid;
+    EXPECT_EQ(IsGeographic(grid.reference), inDegrees);
+    EXPECT_NEAR(grid.extent.xmax, inDegrees ? 360 : 2 * half, 1e-6);
+    Values expected;
+    for (int column = 0; column < 144; ++column) expected.push_back((column + 36) % 72);
+    ExpectValues(Read(output), expected, 1e-3);
+  }
+}
+
+TEST(GCS360Test, FillsOneEmptyRowAtEachEndInAllBands) {
+  const Values first{hole, hole, hole, hole, 1, 2, hole, hole}, second{hole, hole, hole, hole, 3, 4, hole, hole};
+  const auto output = Apply(wrap, With(MakeRaster({2, 4, rstU8, {first, second}, -180, 360, 180})));
+  ExpectSound(output, Blocks::Matter);
+  output->view.resampling = rstNearest;
+  ExpectValues(Read(output, 1), {hole, hole, hole, hole, 4, 3, 4, 3, 4, 3, 4, 3, 4, 3, 4, 3});
+}
+
+TEST(GCS360Test, NeedsAllLongitudesWithinHalfACell) {
+  ExpectRefusal(wrap, With(World({Values(359, 1)}, 1, -179, 359)), E_INVALIDARG, "Raster");
+  ComPtr<BasicRasterDataset> dataset;
+  EXPECT_EQ(Bind(wrap, With(World({Values(360, 1)}, 1, -179.6, 359.6)), dataset), S_OK);
+}
+
+}  // namespace
+}  // namespace tovi::test

@@ -1,0 +1,66 @@
+// Distances on the ellipsoid are those of pyproj's Geod.
+#include "functions/bands/GSDFunctionArguments.h"
+#include "tests/Cameras.h"
+#include "tests/functions/bands/Bands.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr char gsd[] = "GSDFunction";
+
+// Ten by ten pixels of 0.001°, the first one at 2° east, 49° north.
+ComPtr<Raster> Photograph() {
+  const auto image = MakeRaster({.columns = 10, .rows = 10, .bands = {Values(100, 1)}, .left = -0.5, .top = 0.5});
+  image->view.transform = MakeRationalTransform(TiltedCamera());
+  image->view.grid = {{1.9995, 48.9905, 2.0095, 49.0005}, 10, 10, MakeSpatialReference("EPSG:4326")};
+  return image;
+}
+
+TEST(GSDTest, MeasuresOnTheEllipsoidOrOnTheMap) {
+  const auto output = Apply(gsd, With(Photograph()));
+  ExpectSound(output);
+  EXPECT_EQ(output->view.pixelType, rstF64);
+  EXPECT_EQ(To<String>(output->BandProperty(c_name_BandName, 1)), u"dy");
+  ExpectValues(SpectrumOf(output), {73.172526, 111.209738}, 1e-4);
+  ExpectValues(SpectrumOf(Apply(gsd, With(Photograph(), {{u"Geodetic", false}}))), {0.001, 0.001}, 1e-9);
+
+  // On its central meridian UTM shrinks the ground by 0.9996.
+  const auto map = MakeRaster({1, 1, rstU8, {{1}}, 499995, 5000000, 10, "EPSG:32633"});
+  ExpectValues(SpectrumOf(Apply(gsd, With(map))), {10 / 0.9996, 10 / 0.9996}, 1e-6);
+  ExpectValues(SpectrumOf(Apply(gsd, With(NumberedBands(1)))), {hole, hole});  // no place on the earth
+}
+
+// The ground rises by 50 m in 0.001° towards the east, and 100 m move it by one column: a column is 0.001° / 1.5.
+TEST(GSDTest, TerrainShortensThePixelsThatFaceTheCamera) {
+  Values heights;
+  for (int i = 0; i < 900; ++i) heights.push_back(25 * (i % 30 - 10));
+  const auto slope = MakeRaster({30, 30, rstF32, {heights}, 1.9895, 49.0105, 0.001, "EPSG:4326"});
+  const auto image = Photograph();
+  const auto output = Apply(gsd, With(image, {{u"DEM", ValueOf(slope)}, {u"ZFactor", 2.0}, {u"Geodetic", false}}));
+  ExpectValues(SpectrumOf(output), {0.001 / 1.5, 0.001}, 2e-6);
+  EXPECT_FALSE(ElevationRasterOf(image->view.transform));
+
+  const auto high = Apply(gsd, With(image, {{u"ConstantZ", 150.0}, {u"ZOffset", 50.0}}));
+  EXPECT_NEAR(high->view.grid.extent.xmin, 1.9975, 1e-9);
+  ExpectRefusal(gsd, With(image, {{u"DEM", u"/no/such.tif"}}), E_DEM, "DEM");
+}
+
+TEST(GSDTest, AnswersForSinglePointsInTheirOwnUnits) {
+  const auto function = CreateFunction(gsd);
+  const auto arguments = CreateArguments(gsd, With(Photograph()));
+  const auto point = MakePoint(222639, 6274861, MakeSpatialReference("EPSG:3857"));
+  WKSPoint size;
+  EXPECT_EQ(function.Query<IGSDFunction>()->ComputeGSD(point, VARIANT_FALSE, &size), E_PENDING);
+  ASSERT_EQ(function->Bind(arguments), S_OK);
+  ASSERT_EQ(function.Query<IGSDFunction>()->ComputeGSD(point, VARIANT_FALSE, &size), S_OK);
+  ExpectValues({size.x, size.y}, {111.3195, 169.6791}, 1e-3);  // 111319.49 m a degree, the rows over cos 49°
+
+  const auto typed = arguments.Query<IGSDFunctionArguments>();
+  VARIANT_BOOL isGeodetic = VARIANT_TRUE;
+  typed->put_Geodetic(1);
+  typed->get_Geodetic(&isGeodetic);
+  EXPECT_EQ(isGeodetic, VARIANT_FALSE);
+}
+
+}  // namespace
+}  // namespace tovi::test

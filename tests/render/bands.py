@@ -1,0 +1,72 @@
+#!/usr/bin/python3
+"""Compares the functions of bands with numpy and GDAL, over rasters that are large enough for several threads."""
+import os
+import sys
+
+import numpy as np
+from osgeo import gdal
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import render, write
+
+random = np.random.default_rng(1)
+values = random.integers(0, 256, (6, 131, 301), "u1")
+valid = random.random(values.shape[1:]) > 0.05
+wavelengths = np.array([480, 560, 835, 660, 1650, 2215.0])
+path = write("six.tif", values, valid)
+data = gdal.Open(path, gdal.GA_Update)
+data.SetMetadataItem("SensorName", "Landsat-7-ETM+")
+for band, wavelength in enumerate(wavelengths):
+    data.GetRasterBand(band + 1).SetMetadataItem("Wavelength", str(wavelength))
+data = None
+x = values.astype(float)
+
+
+def check(function, words, expected, expected_valid=valid, tolerance=0):
+    out, valid_out = render(function, function + ".tif", "Raster=" + path, *words)
+    assert out.shape == expected.shape and (valid_out == expected_valid).all(), function
+    assert np.abs(out - expected)[..., valid_out].max() <= tolerance, function
+
+
+def upper_hull(spectra):
+    """At each band the highest of all chords that pass over it."""
+    hull = spectra.copy()
+    for left, a in zip(wavelengths, spectra):
+        for right, b in zip(wavelengths, spectra):
+            for band in np.flatnonzero((left < wavelengths) & (wavelengths < right)):
+                hull[band] = np.maximum(hull[band], a + (b - a) * (wavelengths[band] - left) / (right - left))
+    return hull
+
+
+translated = gdal.Translate("", path, format="MEM", bandList=[4, 1, 1]).ReadAsArray()
+check("ExtractBand", ["BandIDs=3 0 0"], translated)
+check("ExtractBand", ["BandWavelengths=0.65 470 400"], translated)
+check("SubsetBands", ["Method=BandWavelengths", "Bands=1600-2300;480"], x[[0, 4, 5]])
+
+with np.errstate(invalid="ignore"):
+    index = (x[2] - x[3]) / (x[3] + x[2])
+    hull = upper_hull(x)
+    check("ContinuumRemoval", [], np.where(hull > 0, x / hull, 1), tolerance=1e-7)
+bands = ["VisibleBandID=3", "InfraredBandID=2"]
+check("NDVI", bands, np.nan_to_num(np.trunc(index * 100 + 100 + 0.5)))
+check("NDVI", bands + ["ScientificOutput=true"], np.nan_to_num(index).astype("f4"))
+check("Grayscale", [], np.floor(x[0] * 0.299 + x[1] * 0.587 + x[2] * 0.114 + 0.5))
+
+# The published rows are orthonormal, so the transformation keeps the length of every spectrum.
+components, _ = render("KauthThomas", "cap.tif", "Raster=" + path)
+assert np.allclose(np.linalg.norm(components, axis=0)[valid], np.linalg.norm(x, axis=0)[valid], rtol=1e-3)
+
+matrix = random.normal(size=(2, 6)).round(3)
+check("LinearPixelTransform",
+      ["MatrixWidth=6", "MatrixHeight=2", "Matrix=" + str(matrix.ravel().tolist()), "OffsetVector1=7 7"],
+      7 + np.tensordot(matrix, x, 1), tolerance=1e-4)
+
+check("Mask", ["IncludedRanges=10 250", 'NoDataValues=["", "20 30", ""]'], x,
+      valid & ((x >= 10) & (x <= 250)).all(0) & ~np.isin(x[1], [20, 30]))
+check("ExcludedArea", ["WhiteThreshold=200", "BlueThreshold=220"], x,
+      valid & (x[:3].sum(0) / 3 <= 200) & (x[2] - (x[0] + x[1]) // 2 <= 92))
+check("CreateColorComposite", ["BandIndexesR=B6", "BandIndexesG=B1 - B2", "BandIndexesB=B3 * 2"],
+      np.array([x[5], x[0] - x[1], x[2] * 2]))
+
+path = write("world.tif", values[0, :90, :180], placement=(-180, 2, 0, 90, 0, -2), epsg=4326)
+check("GCS360", [], np.tile(np.roll(x[0, :90, :180], 90, 1), 2), True)
