@@ -4,20 +4,29 @@
 #include "platform/host/stored/Pyramids.h"
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
+#include "platform/pelmora/function/Template.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
 namespace {
 
-// The input of a function that passes it on as it is; false for any other value.
-bool IsPassedOn(const VARIANT& value, Variant& input) {
+// The name of a dataset that is nothing but the result of a function of that class: no pixel type was asked of it, and
+// it has no properties and no file of its own. Null for any other value.
+ComPtr<FunctionRasterDatasetName> PlainResultOf(const GUID& wanted, const VARIANT& value) {
   const auto name = ObjectOf<FunctionRasterDatasetName>(value);
   const auto function = name ? name->chain.function.Query<IPersistStream>() : nullptr;
   GUID clsid;
   rstPixelType type = rstUnknown;
-  if (!function || Failed(function->GetClassID(&clsid)) || clsid != CLSID_IdentityFunction) return false;
+  if (!function || Failed(function->GetClassID(&clsid)) || clsid != wanted) return nullptr;
   name->chain.function->get_PixelType(&type);
-  if (type >= 0 || ValuesOf(name->chain.properties).Count() > 0 || FileExists(name->CompleteName())) return false;
+  if (type >= 0 || ValuesOf(name->chain.properties).Count() > 0 || FileExists(name->CompleteName())) return nullptr;
+  return name;
+}
+
+// The input of a function that passes it on as it is; false for any other value.
+bool IsPassedOn(const VARIANT& value, Variant& input) {
+  const auto name = PlainResultOf(CLSID_IdentityFunction, value);
+  if (!name) return false;
   const auto arguments = name->chain.arguments.Query<IRasterFunctionArguments>();
   if (!arguments) {
     input = name->chain.arguments;
@@ -42,6 +51,48 @@ bool Shorten(IRasterFunctionArguments& arguments) {
   return isShorter;
 }
 
+constexpr GUID CLSID_ExtractBandFunction = "F9FE7BB2-8910-4B5A-BCB5-FE990BD3E517"_guid;
+
+// The bands that the arguments of an ExtractBand choose; none unless a fixed list of indices is all that they hold.
+std::vector<std::int32_t> ExtractedBands(BasicFunctionArguments* arguments) {
+  if (!arguments || arguments->About().function != CLSID_ExtractBandFunction) return {};
+  if (arguments->Has(u"BandNames") || arguments->Has(u"BandWavelengths")) return {};
+  ComPtr<IUnknown> list;
+  arguments->GetObject(u"BandIDs", &list);
+  return ElementsOf(list.Query<ILongArray>());
+}
+
+// The arguments of the ExtractBand behind a dataset's name or a template; null for any other value.
+ComPtr<BasicFunctionArguments> ExtractionBehind(const VARIANT& value) {
+  if (const auto name = PlainResultOf(CLSID_ExtractBandFunction, value))
+    return name->chain.arguments.Query<BasicFunctionArguments>();
+  FunctionParts parts;
+  rstPixelType type = rstUnknown;
+  if (!GetFunctionParts(ObjectOf<IRasterFunctionTemplate>(value), parts) || !parts.function) return nullptr;
+  parts.function->get_PixelType(&type);
+  return type < 0 ? parts.arguments.Query<BasicFunctionArguments>() : nullptr;
+}
+
+// An ExtractBand of an ExtractBand takes its bands straight from the input of the inner one. Indices past the end of
+// the inner list are dropped.
+bool MergeExtractions(BasicFunctionArguments& outer) {
+  Variant input;
+  outer.GetValue(u"Raster", &input);
+  const std::vector<std::int32_t> outerBands = ExtractedBands(&outer);
+  const ComPtr<BasicFunctionArguments> inner = outerBands.empty() ? nullptr : ExtractionBehind(input);
+  const std::vector<std::int32_t> innerBands = ExtractedBands(inner);
+  std::vector<std::int32_t> merged;
+  for (const std::int32_t band : outerBands)
+    if (const auto place = static_cast<std::size_t>(std::max(band, 0)); place < innerBands.size())
+      merged.push_back(innerBands[place]);
+  if (merged.empty() || inner->GetValue(u"Raster", &input) != S_OK) return false;
+  outer.PutValue(u"Raster", input);
+  outer.PutValue(u"BandIDs", Variant(MakeLongArray(merged)));
+  // The indices are the inner function's now, and so is what becomes of those that its input lacks.
+  outer.PutValue(u"MissingBandAction", Variant(inner->Get<std::int32_t>(u"MissingBandAction")));
+  return true;
+}
+
 }  // namespace
 
 // Works on a copy: others may read the functions below.
@@ -52,6 +103,7 @@ HRESULT FunctionRasterDataset::Simplify() {
     bool isShorter = false;
     const ForeachOperator shorten{.operate = [&](IUnknown* object) {
       if (const auto holder = Query<IRasterFunctionArguments>(object)) isShorter = Shorten(*holder) || isShorter;
+      if (const auto holder = Query<BasicFunctionArguments>(object)) isShorter = MergeExtractions(*holder) || isShorter;
       return S_OK;
     }};
     RETURN_IF_FAILED(ForeachDatasetName(arguments, shorten));

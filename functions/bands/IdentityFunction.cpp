@@ -1,5 +1,6 @@
 // Makes the first link of a chain out of any raster. An image without a place on the map can be given one.
 #include "module/ObjectMap.h"
+#include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/function/TypedArguments.h"
 
@@ -9,6 +10,12 @@ namespace {
 struct Args : ArgumentsInterface {
   ARGUMENT_ROW(IUnknown*, Raster)
   ARGUMENT_ROW(IEnvelope*, Extent, .inJson = false)  // for an image without a place on the map
+  ARGUMENT_ROW(Variant, MultidimensionalInfo, .inJson = false)
+};
+
+// Marks the description of a raster's variables and dimensions, which is only handed on.
+struct IDimensionsMark : Interface<> {
+  static constexpr GUID iid = "583C9454-50F0-4DEF-BAD5-C9B39ADD39D2"_guid;
 };
 
 // The upper left corner stays; square cells as large as fit cover the image. A point becomes a tiny extent around it.
@@ -25,8 +32,8 @@ WKSEnvelope FitCells(WKSEnvelope box, std::int32_t columns, std::int32_t rows, b
 class IdentityFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    const bool item = binding.arguments.Has(u"$$RasterValue");
-    RETURN_IF_FAILED(binding.Open(item ? u"$$RasterValue" : Args::Raster.name, m_input));
+    const Variant item = binding.arguments.Value(u"$$RasterValue");
+    RETURN_IF_FAILED(binding.Open(Args::Raster, IsEmpty(item) ? Args::Raster(binding.arguments) : item, m_input));
     const ComPtr<IEnvelope> extent = Args::Extent(binding.arguments);
     RasterView& view = m_input.raster->view;
     if (extent && !IsValidSpatialReference(view.grid.reference) && !IsRealTransform(view.transform)) {
@@ -35,13 +42,31 @@ class IdentityFunction final : public RasterFunction {
       view.transform = MakeRectangleTransform(view.grid.extent, place, reference);
       view.grid = {place, view.grid.columns, view.grid.rows, reference};
     }
-    return binding.Describe(m_input, {.picksBands = true});
+    RETURN_IF_FAILED(binding.Describe(m_input, {.picksBands = true}));
+    const auto dimensions = ObjectOf<IDimensionsMark>(Args::MultidimensionalInfo(binding.arguments));
+    return dimensions ? binding.info->put_MdInfo(dimensions) : S_OK;
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
+  BasicRasterDataset* InputDataset() const { return m_input.raster->view.Dataset(); }
 
  private:
   Input m_input;
+};
+
+// The catalog is that of the input.
+class IdentityObject final : public FunctionObject<IdentityFunction, ISimpleCollectionFunction> {
+ public:
+  using FunctionObject::FunctionObject;
+
+  HRESULT get_Catalog(IImageCatalog** out) override {
+    if (!out) return E_POINTER;
+    BasicRasterDataset* const dataset = Bound() ? Bound()->InputDataset() : nullptr;
+    void* catalog = nullptr;
+    if (!dataset || Failed(dataset->Identity()->QueryInterface(IID_IImageCatalog, &catalog))) return S_FALSE;
+    return Answer(static_cast<IImageCatalog*>(catalog), out);
+  }
+  HRESULT putref_Catalog(IImageCatalog* catalog) override { return catalog ? S_FALSE : E_POINTER; }
 };
 
 constexpr FunctionClass about{
@@ -53,7 +78,7 @@ constexpr FunctionClass about{
     .rows = rowsOf<Args>,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>);
+const ObjectMapEntry entry(FunctionRow<about, IdentityObject>);
 
 }  // namespace
 }  // namespace tovi

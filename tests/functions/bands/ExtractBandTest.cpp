@@ -1,6 +1,8 @@
 #include "functions/bands/ExtractBandFunctionArguments.h"
+#include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/pelmora/kernels/Wavelengths.h"
+#include "tests/Folders.h"
 #include "tests/functions/bands/Bands.h"
 
 namespace tovi::test {
@@ -173,6 +175,40 @@ TEST(ExtractBandTest, CatalogsCountBandsFromOne) {
   }
   const auto bare = CreateArguments(extract, {}).Query<IRasterFunctionArguments2>();
   EXPECT_EQ(bare->Update(nullptr, nullptr, CreateArguments(extract, {})), E_FAIL);
+}
+
+using SimplifyTest = FolderTest;
+
+TEST_F(SimplifyTest, MergesExtractionsByIndex) {
+  const Variant file = Store(u"four.tif", {.columns = 1, .rows = 1, .type = rstU8, .bands = {{0}, {1}, {2}, {3}}});
+  const auto ids = [](const std::vector<std::int32_t>& list) { return Named{{u"BandIDs", Longs(list)}}; };
+  struct Case {
+    std::vector<Named> steps;  // the innermost first
+    std::size_t left;
+    Values bands;
+  };
+  const Case cases[] = {
+      {{ids({3, 1, 0}), ids({2, 0, 5})}, 1, {0, 3}},
+      {{ids({3, 1, 0}), ids({1, -1}), ids({1, 1, 0})}, 1, {3, 3, 1}},
+      {{ids({9, 1}), {{u"BandIDs", Longs({0})}, {u"MissingBandAction", 1}}}, 1, {3}},
+      {{ids({3, 1})}, 1, {3, 1}},
+      {{ids({3, 1}), ids({})}, 2, {3, 1}},
+      {{{{u"BandIDs", Longs({0})}, {u"BandNames", Texts({u"Band_3"})}}, ids({0})}, 2, {2}},
+  };
+  for (const Case& c : cases) {
+    Variant input = file;
+    ComPtr<BasicRasterDataset> chain;
+    for (Named step : c.steps) {
+      step.emplace_back(u"Raster", input);
+      chain = Chain(extract, step);
+      input = ValueOf(chain->FullRaster());
+    }
+    EXPECT_EQ(chain.Query<IFunctionRasterDataset>()->Simplify(), c.left < c.steps.size() ? S_OK : S_FALSE);
+    ComPtr<IArray> left;
+    FindMemberFunctionsByName(chain->Identity(), u"Extract Band Function", &left);
+    EXPECT_EQ(ElementsOf(left).size(), c.left);
+    EXPECT_EQ(SpectrumOf(chain->FullRaster()), c.bands);
+  }
 }
 
 TEST(WavelengthServiceTest, GivesTheListsThatAllBandsHave) {
