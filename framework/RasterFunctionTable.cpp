@@ -20,11 +20,18 @@ HRESULT RasterFunctionTable::Init(const char16_t* name, IRasterFunction* functio
     RETURN_IF_FAILED(function->Bind(arguments));
     RETURN_IF_FAILED(function->get_RasterInfo(&info));
     if (!info) return E_INVALIDARG;
-    RETURN_IF_FAILED(finder->get_Fields(&found));
+    RETURN_IF_FAILED(finder->GetFields(&found));
+    const auto queries = Query<IVectorizationFunction2>(function);
+    const Field identifiers{.name = c_name_ObjectIdField, .type = toviFieldOID, .length = 8};
     ComPtr<Fields> fields = found.Query<Fields>();
     if (!fields) {
-      fields = MakeFields({{.name = c_name_ObjectIdField, .type = toviFieldOID, .length = 8}});
+      fields = MakeFields({identifiers});
     } else {
+      // The rows of a tile have identifiers also when their function shows them in no field.
+      if (!queries && fields->IndexOf(toviFieldOID) < 0 && fields->IndexOf(identifiers.name) < 0) {
+        fields = MakeFields(fields->List());
+        fields->Add(identifiers);
+      }
       const std::int32_t shape = fields->IndexOf(toviFieldGeometry);
       if (fields->IndexOf(toviFieldOID) < 0 || shape < 0 || (*fields)[shape].geometryType == toviGeometryNull)
         return E_INVALIDARG;
@@ -33,9 +40,8 @@ HRESULT RasterFunctionTable::Init(const char16_t* name, IRasterFunction* functio
       if (Query<IMergeFunction>(function) && fields->IndexOf(trajectory) < 0)
         fields->Add({.name = trajectory, .type = toviFieldInteger});
     }
-    const auto queries = Query<IVectorizationFunction2>(function);
     ComPtr<IPropertySet> settings;
-    if (queries) queries->get_VectorizationProperties(&settings);
+    if (queries) queries->GetVectorizationProperties(&settings);
 
     LeaveWorkspace();
     m_fields = fields;

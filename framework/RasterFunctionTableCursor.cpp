@@ -92,7 +92,7 @@ HRESULT TileCursor::Prepare(IQueryFilter* filter) {
   RasterShape shape;
   RETURN_IF_FAILED(m_rowFilter.Prepare(*m_owner, filter));
   RETURN_IF_FAILED(m_function->get_RasterInfo(&info));
-  m_finder->get_VectorizationProperties(&properties);  // a function may have none
+  m_finder->GetVectorizationProperties(&properties);  // a function may have none
   if (!ShapeOf(Variant(info), shape)) return E_FAIL;
   RETURN_IF_FAILED(OpenRaster(Variant(1), {shape.grid, 1}, m_raster));
   if (const ComPtr<IGeometry> place = TermsOf(filter).geometry) {

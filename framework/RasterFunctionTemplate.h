@@ -70,9 +70,9 @@ class RasterFunctionTemplate final
   HRESULT Bind(IUnknown* source) override;
   bool ReserveFor(const std::shared_ptr<const void>& reader) override;
   HRESULT Copy(ComPtr<BasicFunction>& out) override;
-  HRESULT get_Fields(IFields** out) override { return Finder() ? Finder()->get_Fields(out) : E_NOTIMPL; }
-  HRESULT get_VectorizationProperties(IPropertySet** out) override {
-    return Finder() ? Finder()->get_VectorizationProperties(out) : E_NOTIMPL;
+  HRESULT GetFields(IFields** out) override { return Finder() ? Finder()->GetFields(out) : E_NOTIMPL; }
+  HRESULT GetVectorizationProperties(IPropertySet** out) override {
+    return Finder() ? Finder()->GetVectorizationProperties(out) : E_NOTIMPL;
   }
   HRESULT Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) override {
     return Finder() ? Finder()->Vectorize(window, raster, out) : E_NOTIMPL;

@@ -15,7 +15,9 @@ const char usage[] =
     "--list shows all functions, or the arguments of one with their choices, ranges and defaults. A choice is given\n"
     "by its name or its number. TEMPLATE is a JSON or XML file of nested functions, and NAME one of its variables.\n"
     "T is a pixel type such as U8, S16 or F32, or GDAL's name for it. The extension of OUT chooses the format;\n"
-    "\"zfr\" keeps the chain of functions itself, which renders again later.\n";
+    "\"zfr\" keeps the chain of functions itself, which renders again later. A function that makes features, like "
+    "P2V,\n"
+    "writes them when OUT has the extension of a vector format, such as gpkg, shp, geojson or csv.\n";
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <filesystem>
 
+#include "apps/render/FeatureOutput.h"
 #include "apps/render/Inputs.h"
 #include "apps/render/Messages.h"
 #include "apps/render/PixelTypes.h"
@@ -75,6 +76,7 @@ void SavePixels(const Settings& settings, BasicRasterDataset& dataset) {
 
 void WriteOutput(const Settings& settings, const ComPtr<BasicRasterDataset>& dataset) {
   if (IsFunctionDatasetFile(FromFileName(settings.out))) SaveChain(settings, dataset);
+  else if (AsksForFeatures(settings, *dataset)) WriteFeatures(settings, *dataset);
   else SavePixels(settings, *dataset);
 }
 

@@ -424,11 +424,11 @@ TEST(TemplateTest, RefusesWhatIsNoTemplate) {
 TEST(TemplateTest, FindsFeaturesIfItsFunctionDoes) {
   ASSERT_EQ(LoadClassLibrary(BuiltFile("libquarnel_test_functions.so")), S_OK);
   ComPtr<IFields> fields;
-  EXPECT_EQ(MakeChain().Query<IVectorizationFunction>()->get_Fields(&fields), E_NOTIMPL);
+  EXPECT_EQ(MakeChain().Query<IVectorizationFunction>()->GetFields(&fields), E_NOTIMPL);
   const auto finder =
       MakeTemplate("TestTileFunction", {{u"Raster", ValueOf(Cell(1))}, {u"Table", Variant(QueryTable()->Identity())}});
   ASSERT_EQ(finder.Query<IRasterFunction>()->Bind(MakePropertySet()), S_OK) << ToUtf8(ErrorText());
-  EXPECT_EQ(finder.Query<IVectorizationFunction>()->get_Fields(&fields), S_OK);
+  EXPECT_EQ(finder.Query<IVectorizationFunction>()->GetFields(&fields), S_OK);
   EXPECT_TRUE(fields);
 }
 

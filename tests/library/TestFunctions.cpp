@@ -32,11 +32,11 @@ class TableReader : public FunctionObject<PassingFunction, Interfaces...> {
  public:
   using FunctionObject<PassingFunction, Interfaces...>::FunctionObject;
 
-  HRESULT get_Fields(IFields** out) override {
+  HRESULT GetFields(IFields** out) override {
     *out = nullptr;
     return this->WhenBound([&](const auto& bound) { return bound.hidesFields ? S_OK : bound.table->get_Fields(out); });
   }
-  HRESULT get_VectorizationProperties(IPropertySet** out) override {
+  HRESULT GetVectorizationProperties(IPropertySet** out) override {
     return this->WhenBound([&](const auto& bound) { return HandOut(bound.settings, out); });
   }
   HRESULT Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) override {
@@ -128,7 +128,7 @@ class MergeFunction final : public Extended<QueryFunction, IMergeFunction> {
  public:
   using Extended::Extended;
 
-  HRESULT get_Fields(IFields** out) override {  // always the same collection
+  HRESULT GetFields(IFields** out) override {  // always the same collection
     if (!m_fields) RETURN_IF_FAILED(CloneAs(Table().Query<BasicTable>()->TableFields().Get(), &m_fields));
     return HandOut(m_fields, out);
   }

@@ -26,7 +26,12 @@ class PolygonRasterizer {
       return static_cast<std::int32_t>(std::clamp(first, 0.0, static_cast<double>(width)));
     };
     std::vector<double> crossings;
-    for (std::int32_t r = 0; r < height; ++r) {
+    const auto rowOf = [&](double y, double more) {
+      const double near = std::floor((grid.extent.ymax - y) / cellHeight) + more - static_cast<double>(row);
+      return static_cast<std::int32_t>(near > 0 ? std::min<double>(near, height) : 0);
+    };
+    const std::int32_t endRow = rowOf(m_low, 1);
+    for (std::int32_t r = rowOf(m_high, 0); r < endRow; ++r) {
       Cross(grid.extent.ymax - (static_cast<double>(row + r) + 0.5) * cellHeight, crossings);
       for (std::size_t i = 0; i + 1 < crossings.size(); i += 2)
         if (const std::int32_t first = columnOf(crossings[i]), end = columnOf(crossings[i + 1]); first < end)

@@ -4,9 +4,12 @@
 
 #include <algorithm>
 
+#include "platform/host/gdal/CheckedFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/runtime/FileNames.h"
+#include "platform/runtime/Files.h"
 #include "platform/runtime/Path.h"
 
 namespace tovi {
@@ -131,50 +134,134 @@ OGRwkbGeometryType TypeForShapes(toviGeometryType type) {
   }
 }
 
-HRESULT WriteLayer(GDALDataset& dataset, const std::string& name, const Fields& fields, const RowMap& rows) {
-  const std::int32_t key = fields.IndexOf(toviFieldOID), shapes = fields.IndexOf(toviFieldGeometry);
+bool OffersLayerOption(GDALDataset& dataset, std::string_view word) {
+  const char* options = dataset.GetDriver()->GetMetadataItem(GDAL_DS_LAYER_CREATIONOPTIONLIST);
+  return options && std::string_view(options).find(word) != std::string_view::npos;
+}
+
+// A new layer, and its rows one after the other.
+class LayerWriter {
+ public:
+  HRESULT Create(GDALDataset& dataset, const std::string& name, const Fields& fields);
+  HRESULT Add(std::int64_t identifier, const RowValues& values) const;
+
+ private:
+  OGRLayer* m_layer = nullptr;
+  std::vector<int> m_columns;  // of each field; -1: none
+  std::int32_t m_shapeField = -1;
+};
+
+HRESULT LayerWriter::Create(GDALDataset& dataset, const std::string& name, const Fields& fields) {
+  const std::int32_t key = fields.IndexOf(toviFieldOID);
+  m_shapeField = fields.IndexOf(toviFieldGeometry);
+  const Field* const shapes = m_shapeField >= 0 ? &fields[m_shapeField] : nullptr;
   CPLStringList options;
-  options.SetNameValue("OVERWRITE", "YES");
-  if (key >= 0) options.SetNameValue("FID", ToUtf8(fields[key].name).c_str());
-  if (shapes >= 0) options.SetNameValue("GEOMETRY_NAME", ToUtf8(fields[shapes].name).c_str());
-  const OGRSpatialReference* reference = shapes >= 0 ? OgrReference(fields[shapes].reference) : nullptr;
-  OGRLayer* layer =
-      dataset.CreateLayer(name.c_str(), const_cast<OGRSpatialReference*>(reference),
-                          shapes >= 0 ? TypeForShapes(fields[shapes].geometryType) : wkbNone, options.List());
-  if (!layer) return E_FAIL;
-  std::vector<int> columns;  // of each field; -1: none
+  const auto ask = [&](const std::string& option, const std::string& value) {
+    if (OffersLayerOption(dataset, "name='" + option + "'")) options.SetNameValue(option.c_str(), value.c_str());
+  };
+  ask("OVERWRITE", "YES");
+  if (key >= 0) ask("FID", ToUtf8(fields[key].name));
+  // Formats of plain text leave shapes out unless they are asked for, and find them again only under their own name.
+  if (shapes && OffersLayerOption(dataset, "AS_WKT")) ask("GEOMETRY", "AS_WKT");
+  else if (shapes) ask("GEOMETRY_NAME", ToUtf8(shapes->name));
+  const OGRSpatialReference* reference = shapes ? OgrReference(shapes->reference) : nullptr;
+  m_layer = dataset.CreateLayer(name.c_str(), const_cast<OGRSpatialReference*>(reference),
+                                shapes ? TypeForShapes(shapes->geometryType) : wkbNone, options.List());
+  if (!m_layer) return E_FAIL;
   for (const Field& field : fields.List()) {
     const auto type = std::find_if(std::begin(columnTypes), std::end(columnTypes),
                                    [&](const ColumnType& known) { return known.field == field.type; });
     const bool isColumn = type != std::end(columnTypes);
-    columns.push_back(isColumn ? layer->GetLayerDefn()->GetFieldCount() : -1);
+    m_columns.push_back(isColumn ? m_layer->GetLayerDefn()->GetFieldCount() : -1);
     if (!isColumn) continue;
     OGRFieldDefn column(ToUtf8(field.name).c_str(), type->type);
     column.SetSubType(type->subtype);
     if (field.type == toviFieldText) column.SetWidth(field.length);
-    if (layer->CreateField(&column) != OGRERR_NONE) return E_FAIL;
-  }
-  for (const auto& [identifier, values] : rows) {
-    OGRFeature feature(layer->GetLayerDefn());
-    feature.SetFID(identifier);
-    for (std::size_t i = 0; i < columns.size(); ++i) {
-      const Variant& value = (*values)[i];
-      DateFields date;
-      if (columns[i] < 0 || IsEmpty(value) || value.vt == VT_NULL) continue;
-      if (value.vt == VT_BSTR) feature.SetField(columns[i], ToUtf8(View(value.bstrVal)).c_str());
-      else if (value.vt != VT_DATE) feature.SetField(columns[i], To<double>(value));
-      else if (DateToFields(value.date, date))
-        feature.SetField(columns[i], date.year, date.month, date.day, date.hour, date.minute,
-                         static_cast<float>(date.second), 100);
-    }
-    const ComPtr<IGeometry> shape =
-        shapes < 0 ? nullptr : ObjectOf<IGeometry>((*values)[static_cast<std::size_t>(shapes)]);
-    if (shape)
-      feature.SetGeometryDirectly(
-          OGRGeometryFactory::forceTo(OgrGeometry(shape)->clone(), layer->GetGeomType(), nullptr));
-    if (layer->CreateFeature(&feature) != OGRERR_NONE) return E_FAIL;
+    if (m_layer->CreateField(&column) != OGRERR_NONE) return E_FAIL;
   }
   return S_OK;
+}
+
+HRESULT LayerWriter::Add(std::int64_t identifier, const RowValues& values) const {
+  OGRFeature feature(m_layer->GetLayerDefn());
+  if (*m_layer->GetFIDColumn()) feature.SetFID(identifier);  // other formats count their rows themselves
+  for (std::size_t i = 0; i < m_columns.size(); ++i) {
+    const Variant& value = values[i];
+    DateFields date;
+    if (m_columns[i] < 0 || IsEmpty(value) || value.vt == VT_NULL) continue;
+    if (value.vt == VT_BSTR) feature.SetField(m_columns[i], ToUtf8(View(value.bstrVal)).c_str());
+    else if (value.vt != VT_DATE) feature.SetField(m_columns[i], To<double>(value));
+    else if (DateToFields(value.date, date))
+      feature.SetField(m_columns[i], date.year, date.month, date.day, date.hour, date.minute,
+                       static_cast<float>(date.second), 100);
+  }
+  const ComPtr<IGeometry> shape =
+      m_shapeField < 0 ? nullptr : ObjectOf<IGeometry>(values[static_cast<std::size_t>(m_shapeField)]);
+  if (shape)
+    feature.SetGeometryDirectly(
+        OGRGeometryFactory::forceTo(OgrGeometry(shape)->clone(), m_layer->GetGeomType(), nullptr));
+  return m_layer->CreateFeature(&feature) == OGRERR_NONE ? S_OK : E_FAIL;
+}
+
+HRESULT WriteLayer(GDALDataset& dataset, const std::string& name, const Fields& fields, const RowMap& rows) {
+  LayerWriter writer;
+  RETURN_IF_FAILED(writer.Create(dataset, name, fields));
+  for (const auto& [identifier, values] : rows) RETURN_IF_FAILED(writer.Add(identifier, *values));
+  return S_OK;
+}
+
+// ---- files of features
+
+namespace fs = std::filesystem;
+
+GDALDriver* FeatureDriverFor(TextView path) {
+  SetUpGdal();
+  const std::string extension = fs::path(ToNative(path)).extension().string();
+  GDALDriverManager* const drivers = GetGDALDriverManager();
+  for (int i = 0; i < drivers->GetDriverCount() && !extension.empty(); ++i) {
+    GDALDriver* const driver = drivers->GetDriver(i);
+    if (!driver->GetMetadataItem(GDAL_DCAP_VECTOR) || !driver->GetMetadataItem(GDAL_DCAP_CREATE)) continue;
+    const char* const known = driver->GetMetadataItem(GDAL_DMD_EXTENSIONS);
+    if (CPLStringList(CSLTokenizeString(known ? known : ""), TRUE).FindString(extension.c_str() + 1) >= 0)
+      return driver;
+  }
+  return nullptr;
+}
+
+// The files of an earlier target that the new one does not replace. An old index or reference would pass for its own.
+std::vector<fs::path> FindLeftovers(GDALDriver& driver, const fs::path& target, const StagingFolder& staging) {
+  const char* const drivers[] = {driver.GetDescription(), nullptr};
+  const Handle earlier(GDALDataset::Open(target.c_str(), GDAL_OF_VECTOR, drivers));
+  const CPLStringList files(earlier ? earlier->GetFileList() : nullptr, TRUE);
+  std::vector<fs::path> leftovers;
+  for (int i = 0; i < files.size(); ++i) {
+    const fs::path file = files[i];
+    const bool isSideFile = file.parent_path() == target.parent_path() && file.stem() == target.stem();
+    if (isSideFile && !fs::exists(staging / file.filename().c_str())) leftovers.push_back(file);
+  }
+  return leftovers;
+}
+
+HRESULT WriteFeatures(ICursor& rows, GDALDriver& driver, const fs::path& path, TextView shownPath) {
+  ComPtr<IFields> fields;
+  RETURN_IF_FAILED(rows.get_Fields(&fields));
+  const bool isChecked = driver.GetMetadataItem(GDAL_DCAP_VIRTUALIO) && !EQUAL(driver.GetDescription(), "netCDF");
+  ForgetGdalError();
+  Handle file(driver.Create((isChecked ? CheckedPath(path) : path.string()).c_str(), 0, 0, 0, GDT_Unknown, nullptr));
+  LayerWriter writer;
+  if (!file || Failed(writer.Create(*file, path.stem(), *fields.Query<Fields>()))) return ChainGdalError(shownPath);
+  // Without a transaction a database waits for the disk after each row.
+  const bool hasTransaction = file->TestCapability(ODsCTransactions) && file->StartTransaction() == OGRERR_NONE;
+  ComPtr<IRow> next;
+  HRESULT result = S_OK;
+  while ((result = rows.Next(&next)) == S_OK) {
+    const ComPtr<Row> row = next.Query<Row>();
+    if (Failed(writer.Add(row->identifier, row->Values()))) return ChainGdalError(shownPath);
+  }
+  RETURN_IF_FAILED(result);
+  if (hasTransaction && file->CommitTransaction() != OGRERR_NONE) return ChainGdalError(shownPath);
+  file.reset();
+  return HasGdalError() ? ChainGdalError(shownPath) : S_OK;
 }
 
 }  // namespace
@@ -215,6 +302,26 @@ HRESULT WriteTableFile(TextView path, TextView name, const Fields& fields, const
     if (Succeeded(result) && database->CommitTransaction() == OGRERR_NONE) return S_OK;
     database->RollbackTransaction();
     return ChainGdalError(path);
+  });
+}
+
+bool IsFeatureFormat(TextView path) { return FeatureDriverFor(path) != nullptr; }
+
+HRESULT SaveFeatures(ICursor& rows, TextView path) {
+  return Guard([&]() -> HRESULT {
+    GDALDriver* const driver = FeatureDriverFor(path);
+    if (!driver) return ChainError(E_INVALIDARG, path, {}, u"No format for features has this extension.");
+    const fs::path target = fs::absolute(ToNative(path));
+    try {
+      StagingFolder staging(target);
+      RETURN_IF_FAILED(WriteFeatures(rows, *driver, staging.File(), path));
+      const std::vector<fs::path> leftovers = FindLeftovers(*driver, target, staging);
+      staging.Deliver();
+      for (const fs::path& file : leftovers) fs::remove(file);
+      return S_OK;
+    } catch (const fs::filesystem_error& error) {
+      return ChainError(E_FAIL, path, {}, FromUtf8(error.code().message()));
+    }
   });
 }
 

@@ -13,4 +13,10 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out);
 // Whoever reads the file meanwhile sees all of the table or nothing.
 HRESULT WriteTableFile(TextView path, TextView name, const Fields& fields, const RowMap& rows);
 
+// Whether the path's extension is that of a format in which OGR writes features.
+bool IsFeatureFormat(TextView path);
+// Writes what a cursor gives as the only layer of a file in such a format. An earlier file stays until the new one is
+// whole.
+HRESULT SaveFeatures(ICursor& rows, TextView path);
+
 }  // namespace tovi

@@ -10,9 +10,20 @@ namespace {
 using Row = std::vector<double>;
 
 // sums += weight · values, for a whole row: the one loop in which the time goes.
-void Add(double weight, const double* values, Row& sums) {
+FOR_WIDE_VECTORS void AddWeighted(double weight, const double* values, Row& sums) {
   double* to = sums.data();
   for (std::size_t i = 0; i < sums.size(); ++i) to[i] += weight * values[i];
+}
+
+// In both rows, for the pixels from `start` on. Most rows lack few pixels, so whole stretches are passed over.
+void ZeroInvalidPixels(const BitMask& mask, std::int64_t start, Row& values, Row& present) {
+  constexpr std::int64_t stretch = 128;
+  for (std::int64_t first = 0; first < std::ssize(values); first += stretch) {
+    const std::int64_t end = std::min(first + stretch, std::ssize(values));
+    if (mask.AllValid(start + first, end - first)) continue;
+    for (std::int64_t i = first; i < end; ++i)
+      if (!mask.IsValid(start + i)) values[static_cast<std::size_t>(i)] = present[static_cast<std::size_t>(i)] = 0;
+  }
 }
 
 // Weighted means of one direction. Where nothing is missing the sum of the weights is always the same number, so that
@@ -22,6 +33,7 @@ class Weights {
   explicit Weights(std::span<const double> weights)
       : m_sum(std::accumulate(weights.begin(), weights.end(), 0.0)), m_scale(1 / m_sum) {}
 
+  double Sum() const { return m_sum; }
   void Divide(Row& sums) const {
     for (double& sum : sums) sum *= m_scale;
   }
@@ -42,60 +54,98 @@ std::vector<double> GaussianWeights(double sigma, std::int32_t radius) {
   return weights;
 }
 
+RowSmoother::RowSmoother(const Smoothing& smoothing, PixelBlock& out, std::int32_t band, std::int32_t first,
+                         std::int32_t end)
+    : m_smoothing(smoothing),
+      m_out(out),
+      m_band(band),
+      m_nextRow(first),
+      m_endRow(end),
+      m_values(static_cast<std::size_t>(out.Width()) + smoothing.across.size() - 1),
+      m_present(m_values.size()) {}
+
+void RowSmoother::OpenRowsThrough(std::int32_t last) {
+  for (; m_nextRow <= last && m_nextRow < m_endRow; ++m_nextRow) {
+    if (m_smoothing.needed && (*m_smoothing.needed)[static_cast<std::size_t>(m_nextRow)].empty()) continue;
+    Sums& sums = m_open.emplace_back(std::move(m_spare));
+    sums.row = m_nextRow;
+    sums.values.assign(m_values.size(), 0);
+    sums.weights.clear();
+    sums.weight = 0;
+  }
+}
+
+void RowSmoother::Add(const BandOfBlock& source, std::int32_t sourceRow, std::int32_t row) {
+  const auto radius = static_cast<std::int32_t>(m_smoothing.down.size() / 2);
+  OpenRowsThrough(row + radius);
+  while (!m_open.empty() && m_open.front().row + radius < row) CloseFirstRow();
+  if (m_open.empty()) return;
+
+  const std::int64_t width = std::ssize(m_values), start = sourceRow * width;
+  const BitMask mask = source.block.Mask(source.band);
+  const bool isWhole = mask.AllValid(start, width);
+  LoadPixels(source.block, source.band, start, width, m_values.data());
+  std::fill(m_present.begin(), m_present.end(), 1.0);
+  if (!isWhole) ZeroInvalidPixels(mask, start, m_values, m_present);
+
+  for (Sums& sums : m_open) {
+    const double weight = m_smoothing.down[static_cast<std::size_t>(row - sums.row + radius)];
+    AddWeighted(weight, m_values.data(), sums.values);
+    if (!isWhole && sums.weights.empty()) sums.weights.assign(m_values.size(), sums.weight);
+    AddWeighted(weight, m_present.data(), sums.weights);
+    sums.weight += weight;
+  }
+}
+
+void RowSmoother::SumAcross(const Row& line, std::int32_t row, Row& out) const {
+  const std::span<const double> weights = m_smoothing.across;
+  out.assign(static_cast<std::size_t>(m_out.Width()), 0);
+  if (!m_smoothing.needed) {
+    for (std::size_t i = 0; i < weights.size(); ++i) AddWeighted(weights[i], line.data() + i, out);
+    return;
+  }
+  for (const std::int32_t column : (*m_smoothing.needed)[static_cast<std::size_t>(row)])
+    out[static_cast<std::size_t>(column)] =
+        std::inner_product(weights.begin(), weights.end(), line.begin() + column, 0.0);
+}
+
+void RowSmoother::CloseFirstRow() {
+  m_spare = std::move(m_open.front());
+  m_open.pop_front();
+  auto& [row, means, found, weightOfAll] = m_spare;
+  const Weights rightLeft(m_smoothing.across), upDown(m_smoothing.down);
+  if (found.empty() && weightOfAll == upDown.Sum()) {
+    upDown.Divide(means);
+    SumAcross(means, row, m_results);
+    rightLeft.Divide(m_results);
+  } else {
+    found.resize(means.size(), weightOfAll);
+    upDown.Divide(means, found);
+    for (std::size_t i = 0; i < found.size(); ++i) {  // a column without a pixel takes no part
+      means[i] = found[i] == 0 ? 0 : means[i];
+      found[i] = found[i] == 0 ? 0 : 1;
+    }
+    SumAcross(means, row, m_results);
+    SumAcross(found, row, m_resultWeights);
+    rightLeft.Divide(m_results, m_resultWeights);
+  }
+  for (double& result : m_results) result *= m_smoothing.factor;
+  StorePixels(m_results.data(), m_out, m_band, std::int64_t{row} * m_out.Width(), m_out.Width(), m_smoothing.rule);
+}
+
+void RowSmoother::Finish() {
+  while (!m_open.empty()) CloseFirstRow();
+}
+
 void SmoothBand(const BandOfBlock& source, std::span<const double> across, std::span<const double> down, double factor,
                 PixelBlock& out, std::int32_t band, const Store& rule) {
-  const std::int32_t width = source.block.Width(), columns = out.Width();
-  const BitMask mask = source.block.Mask(source.band);
-  const bool whole = mask.AllValid();
-  out.Mask(band).Copy(mask, 0, 0, (width - columns) / 2, (source.block.Height() - out.Height()) / 2, columns,
-                      out.Height());
-  const Weights rightLeft(across), upDown(down);
-
+  const auto radiusX = static_cast<std::int32_t>(across.size() / 2);
+  const auto radiusY = static_cast<std::int32_t>(down.size() / 2);
+  out.Mask(band).Copy(source.block.Mask(source.band), 0, 0, radiusX, radiusY, out.Width(), out.Height());
   ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) {
-    // The source's rows under the weights, in turn; where pixels are missing, zeros and a row that tells which.
-    struct Line {
-      Row values, present;
-    };
-    std::vector<Line> lines(down.size(), {Row(width), Row(whole ? 0 : width)});
-    const auto load = [&](std::int32_t row) {
-      Line& line = lines[static_cast<std::size_t>(row) % lines.size()];
-      const std::int64_t start = std::int64_t{row} * width;
-      LoadPixels(source.block, source.band, start, width, line.values.data());
-      for (std::size_t i = 0; i < line.present.size(); ++i) {
-        line.present[i] = mask.IsValid(start + static_cast<std::int64_t>(i));
-        if (line.present[i] == 0) line.values[i] = 0;
-      }
-    };
-    const auto reach = static_cast<std::int32_t>(down.size()) - 1;
-    for (std::int32_t row = first; row < first + reach; ++row) load(row);
-
-    Row means(width), found(whole ? 0 : width), results(columns), resultsFound(whole ? 0 : columns);
-    for (std::int32_t row = first; row < end; ++row) {
-      load(row + reach);
-      for (Row* sums : {&means, &found, &results, &resultsFound}) std::fill(sums->begin(), sums->end(), 0.0);
-      for (std::size_t i = 0; i < down.size(); ++i) {
-        const Line& line = lines[(static_cast<std::size_t>(row) + i) % lines.size()];
-        Add(down[i], line.values.data(), means);
-        Add(down[i], line.present.data(), found);
-      }
-      if (whole) {
-        upDown.Divide(means);
-      } else {
-        upDown.Divide(means, found);
-        for (std::size_t i = 0; i < found.size(); ++i) {  // a column without a pixel takes no part
-          if (found[i] == 0) means[i] = 0;
-          else found[i] = 1;
-        }
-      }
-      for (std::size_t i = 0; i < across.size(); ++i) {
-        Add(across[i], means.data() + i, results);
-        if (!whole) Add(across[i], found.data() + i, resultsFound);
-      }
-      if (whole) rightLeft.Divide(results);
-      else rightLeft.Divide(results, resultsFound);
-      for (double& result : results) result *= factor;
-      StorePixels(results.data(), out, band, std::int64_t{row} * columns, columns, rule);
-    }
+    RowSmoother smoother({across, down, factor, rule}, out, band, first, end);
+    for (std::int32_t row = first - radiusY; row < end + radiusY; ++row) smoother.Add(source, row + radiusY, row);
+    smoother.Finish();
   });
 }
 

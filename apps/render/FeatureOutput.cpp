@@ -1,0 +1,59 @@
+#include "apps/render/FeatureOutput.h"
+
+#include "apps/render/Inputs.h"
+#include "apps/render/Messages.h"
+#include "platform/host/tables/QueryFilter.h"
+#include "platform/host/tables/TableFile.h"
+#include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/runtime/FileNames.h"
+
+namespace tovi::render {
+namespace {
+
+struct Chain {
+  ComPtr<IRasterFunction> function;
+  ComPtr<IUnknown> arguments;
+};
+
+Chain ChainOf(BasicRasterDataset& dataset) {
+  Chain chain;
+  if (const auto computed = Query<IFunctionRasterDataset>(dataset.Identity())) {
+    computed->get_Function(&chain.function);
+    computed->get_Arguments(&chain.arguments);
+  }
+  return chain;
+}
+
+// The window on the map, a little smaller, so that features which only touch it stay out. Null for all.
+ComPtr<IEnvelope> PlaceOfWindow(const PixelWindow& window, const Grid& grid) {
+  constexpr double inset = 0.25;  // of a cell
+  if (window.width < 1) return nullptr;
+  if (window.column >= grid.columns || window.row >= grid.rows) Complain("The window lies outside the output.");
+  const auto x = [&](double column) { return grid.extent.xmin + (window.column + column) * grid.CellWidth(); };
+  const auto y = [&](double row) { return grid.extent.ymax - (window.row + row) * grid.CellHeight(); };
+  return MakeEnvelope({x(inset), y(window.height - inset), x(window.width - inset), y(inset)}, grid.reference);
+}
+
+}  // namespace
+
+bool AsksForFeatures(const Settings& settings, BasicRasterDataset& dataset) {
+  const auto finder = ChainOf(dataset).function.Query<IVectorizationFunction>();
+  ComPtr<IFields> fields;  // every template has the interface, but only some answer
+  return finder && Succeeded(finder->GetFields(&fields)) && IsFeatureFormat(FromFileName(settings.out));
+}
+
+void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset) {
+  if (settings.width > 0 || settings.type != rstUnknown)
+    Complain("--size and --type are for pixels, not for features.");
+  CheckInputs(settings, dataset);
+  const auto filter = MakeQueryFilter({.geometry = PlaceOfWindow(settings.window, dataset.FullRaster()->view.grid)});
+  const Chain chain = ChainOf(dataset);
+  const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
+  ComPtr<ICursor> features;
+  if (Failed(table->Init(u"", chain.function, chain.arguments, nullptr)) ||
+      Failed(table.Query<ITable>()->Search(filter, VARIANT_TRUE, &features)) ||
+      Failed(SaveFeatures(*features, FromFileName(settings.out))))
+    Complain(LibraryError());
+}
+
+}  // namespace tovi::render

@@ -1,0 +1,13 @@
+// Writing the features that a function makes, in place of its pixels.
+#pragma once
+
+#include "apps/render/CommandLine.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
+
+namespace tovi::render {
+
+// Whether the dataset's function makes features and the output's format holds them.
+bool AsksForFeatures(const Settings& settings, BasicRasterDataset& dataset);
+void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset);
+
+}  // namespace tovi::render

@@ -1,0 +1,43 @@
+// Arguments of the downsample function.
+#pragma once
+
+#include "platform/pelmora/function/CommonChoices.h"
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+// A scale factor is the size of the reader's cells in cells of the input.
+struct IDownsampleFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "1BF50257-9523-4587-95C3-C0CEAA34F0D0"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(rstResamplingTypes, ResamplingMethod, .fallback = rstBilinear, .choices = resamplingTypes,
+           .resolvesAs = ArgumentKind::Raster)
+  ARGUMENT(double, StartBlurAtScaleFactor, .fallback = 2, .low = 0, .resolvesAs = ArgumentKind::Raster)
+  // Above it only the pixels that resampling looks at are smoothed. That changes the time, never the result.
+  ARGUMENT(double, StopBlurAllAtScaleFactor, .fallback = 3, .low = 0, .resolvesAs = ArgumentKind::Raster)
+};
+
+// Hosts get 0 for an absent number, not the default that the function works with.
+class DownsampleFunctionArguments final : public FunctionArguments<IDownsampleFunctionArguments> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  HRESULT get_ResamplingMethod(rstResamplingTypes* out) override {
+    return ZeroWhenAbsent(FunctionArguments::get_ResamplingMethod(out), out);
+  }
+  HRESULT get_StartBlurAtScaleFactor(double* out) override {
+    return ZeroWhenAbsent(FunctionArguments::get_StartBlurAtScaleFactor(out), out);
+  }
+  HRESULT get_StopBlurAllAtScaleFactor(double* out) override {
+    return ZeroWhenAbsent(FunctionArguments::get_StopBlurAllAtScaleFactor(out), out);
+  }
+
+ private:
+  template <class T>
+  static HRESULT ZeroWhenAbsent(HRESULT result, T* out) {
+    if (result == S_FALSE) *out = T{};
+    return result;
+  }
+};
+
+}  // namespace tovi

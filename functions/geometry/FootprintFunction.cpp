@@ -1,0 +1,68 @@
+// Marks with 1 where any band of a raster has a value in its range. All other pixels are NoData.
+#include "functions/geometry/FootprintFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/Maps.h"
+
+namespace tovi {
+namespace {
+
+using Args = FootprintFunctionArguments;
+
+class FootprintFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    if (!Args::IncludedRanges.IsGiven(binding.arguments)) return binding.Refuse(Args::IncludedRanges, E_INVALIDARG);
+    const std::vector<double> ends = Args::IncludedRanges(binding.arguments);
+    for (std::size_t i = 0; i + 1 < ends.size(); i += 2) m_ranges.push_back({ends[i], ends[i + 1]});
+    binding.PassKeyProperties(Input());
+    RETURN_IF_FAILED(binding.Describe(
+        m_input, {.pixelType = rstU8, .bands = 1, .newValues = true, .readOptions = ReadGrid | ReadSlices}));
+    Variant noData(0);
+    RETURN_IF_FAILED(noData.ChangeType(VT_UI1));
+    return binding.info->put_NoData(noData);
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    if (out.Bands() != 1 || out.Type() > rstU8) return E_FAIL;
+    if (m_ranges.empty() || !IsReal(m_input.PixelType())) {
+      out.Clear();
+      return S_OK;
+    }
+    const auto mark = [this](const Run<double>& run) { MarkIncluded(run); };
+    RETURN_IF_FAILED(MapRunsAcross(WithGaps(m_input), request, out, 1, Store::TruncateClamp, mark));
+    MaskValue(out, 0, 0, true, false);
+    return S_OK;
+  }
+
+ private:
+  // Invalid pixels come as NaN, which lies in no range.
+  void MarkIncluded(const Run<double>& run) const {
+    double* const marks = run.Out();
+    std::fill_n(marks, run.count, 0.0);
+    for (std::int32_t band = 0; band < run.inputs; ++band) {
+      const PixelRange range = m_ranges[std::min(static_cast<std::size_t>(band), m_ranges.size() - 1)];
+      const double* const values = run.In(band);
+      for (std::int64_t i = 0; i < run.count; ++i)
+        marks[i] = values[i] >= range.low && values[i] <= range.high ? 1 : marks[i];
+    }
+  }
+
+  Input m_input;
+  std::vector<PixelRange> m_ranges;
+};
+
+constexpr FunctionClass about{
+    .clsid = "4861CC7D-5D08-4AF2-B69B-49C8E90CA84B"_guid,
+    .name = u"FootprintFunction",
+    .title = u"Footprint Function",
+    .description = u"Generates a raster footprint.",
+    .make = MakeFunction<FootprintFunction>,
+    .arguments = IFootprintFunctionArguments::iid,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "80FF48A6-E886-4F70-8022-ABF1B9275D31"_guid}));
+
+}  // namespace
+}  // namespace tovi

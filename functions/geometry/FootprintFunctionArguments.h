@@ -1,0 +1,17 @@
+// Arguments of the footprint function.
+#pragma once
+
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+struct IFootprintFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "8CECE0C4-30F2-479B-97F0-3C0AFB10FBE5"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  // The lowest and the highest value of each band. The last pair also serves the bands after it.
+  ARGUMENT(IDoubleArray*, IncludedRanges)
+};
+
+using FootprintFunctionArguments = FunctionArguments<IFootprintFunctionArguments>;
+
+}  // namespace tovi

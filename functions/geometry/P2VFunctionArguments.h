@@ -1,0 +1,18 @@
+// Arguments of the pixel-to-vector function.
+#pragma once
+
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+inline constexpr Choice shapesOfPixels[] = {{u"Point", toviGeometryPoint}, {u"Polygon", toviGeometryPolygon}};
+
+struct IP2VFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "4EB1D1C9-2A37-4B2C-89A7-30E392E64C98"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(toviGeometryType, GeometryType, .fallback = toviGeometryPoint, .choices = shapesOfPixels, .whenAbsent = S_OK)
+};
+
+using P2VFunctionArguments = FunctionArguments<IP2VFunctionArguments>;
+
+}  // namespace tovi

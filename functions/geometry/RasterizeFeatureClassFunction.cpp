@@ -1,0 +1,276 @@
+// Gives each pixel that a feature covers the feature's identifier or class. All other pixels are invalid.
+#include "functions/geometry/RasterizeFeatureClassFunction.h"
+
+#include "functions/geometry/RasterizeFeatureClassFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/tables/QueryFilter.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/RasterLog.h"
+#include "platform/pelmora/parallel/Threads.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = RasterizeFeatureClassFunctionArguments;
+
+constexpr HRESULT E_VALUE_OUTSIDE_PIXEL_TYPE = ResultCode(0x80040202);
+constexpr std::int64_t largestExactInteger = std::int64_t{1} << 53;  // of a double
+
+std::int64_t IdentifierOf(IRow& feature) {
+  std::int64_t identifier = 0;
+  feature.get_OID(&identifier);
+  return identifier;
+}
+
+// Levels that begin finer than the raster's own cells describe another raster.
+void DropFinerLevels(IRasterInfo3& info) {
+  ComPtr<IRasterLODInfos> levels;
+  ComPtr<IPnt> cellSize;
+  info.get_LODInfos(&levels);
+  info.get_CellSize(&cellSize);
+  std::int32_t level = -1;
+  PointPair finest;
+  if (!levels || levels->GetLevel(0, 0, &level) != S_OK || level < 0) return;
+  if (Failed(levels->GetCellSize(level, &finest.x, &finest.y))) return;
+  const PointPair cell = CoordsOf(cellSize);
+  if (cell.x > finest.x && cell.y > finest.y) info.put_LODInfos(nullptr);
+}
+
+class RasterizeFeatureClassFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+  ComPtr<ITable> SourceTable() const { return m_features.Query<ITable>(); }
+
+ private:
+  HRESULT OpenFeatures(const Binding& binding);
+  HRESULT FindClassField(const Binding& binding);
+  HRESULT TakeQueryFilter(const Binding& binding);
+  HRESULT FindBounds(ComPtr<IEnvelope>& out) const;
+  HRESULT DescribeByInfo(Binding& binding, const char16_t* argument, IRasterInfo3& like) const;
+  HRESULT DescribeByRaster(Binding& binding) const;
+
+  HRESULT Search(const Request& request, const PixelBlock& block, IFeatureCursor** out) const;
+  HRESULT ValueOf(IFeatureRow& feature, rstPixelType type, double& out) const;
+  HRESULT Burn(IFeatureRow& feature, rstPixelType type, ShapeBurner& burner) const;
+
+  ComPtr<IFeatureClass> m_features;
+  ComPtr<Fields> m_fields;
+  ComPtr<ISpatialReference> m_reference;  // of the features
+  std::int32_t m_classField = -1;         // none: identifiers are burned
+  QueryFilter::Terms m_terms;
+  toviOverlapMethod m_overlapMethod = toviOverlapFirst;
+};
+
+// ---- binding
+
+HRESULT RasterizeFeatureClassFunction::OpenFeatures(const Binding& binding) {
+  ComPtr<ITable> table;
+  ComPtr<IFields> fields;
+  if (const HRESULT result = OpenTable(Args::FeatureClass.Value(binding.arguments), table); Failed(result))
+    return binding.Refuse(Args::FeatureClass, result);
+  RETURN_IF_FAILED(table->get_Fields(&fields));
+  m_features = table.Query<IFeatureClass>();
+  m_fields = fields.Query<Fields>();
+  const std::int32_t shapeField = m_features && m_fields ? m_fields->IndexOf(toviFieldGeometry) : -1;
+  if (shapeField < 0) return binding.Refuse(Args::FeatureClass, E_INVALIDARG);
+  m_reference = (*m_fields)[shapeField].reference;
+  return S_OK;
+}
+
+HRESULT RasterizeFeatureClassFunction::FindClassField(const Binding& binding) {
+  const String name = Args::ClassIndexField(binding.arguments);
+  if (name.empty()) return S_OK;
+  m_classField = m_fields->IndexOf(name);
+  if (m_classField < 0) return binding.Refuse(Args::ClassIndexField, E_INVALIDARG);
+  if (IsNumeric((*m_fields)[m_classField].type)) return S_OK;
+  return binding.Refuse(Args::ClassIndexField, E_INVALIDARG, u"Field type must be numeric.");
+}
+
+HRESULT RasterizeFeatureClassFunction::TakeQueryFilter(const Binding& binding) {
+  const Variant value = Args::QueryFilter(binding.arguments);
+  const QueryFilter::Terms given = TermsOf(ObjectOf<IQueryFilter>(value));
+  m_terms.whereClause = value.vt == VT_BSTR ? String(View(value.bstrVal)) : given.whereClause;
+  RETURN_IF_FAILED(CloneAs(given.identifiers.Get(), &m_terms.identifiers));
+  if (m_terms.whereClause.empty()) return S_OK;
+  ComPtr<IFeatureCursor> trial;
+  const HRESULT result = m_features->Search(MakeQueryFilter(m_terms), VARIANT_TRUE, &trial);
+  return Failed(result) ? binding.Refuse(Args::QueryFilter, result) : S_OK;
+}
+
+// Of all features, whatever the filter selects.
+HRESULT RasterizeFeatureClassFunction::FindBounds(ComPtr<IEnvelope>& out) const {
+  if (const auto dataset = m_features.Query<IGeoDataset>()) return dataset->get_Extent(&out);
+  out = MakeEnvelope({}, m_reference);
+  ComPtr<IFeatureCursor> cursor;
+  ComPtr<IFeatureRow> feature;
+  RETURN_IF_FAILED(m_features->Search(nullptr, VARIANT_TRUE, &cursor));
+  HRESULT result = S_OK;
+  while ((result = cursor->Next(&feature)) == S_OK) {
+    ComPtr<IGeometry> shape;
+    ComPtr<IEnvelope> box;
+    RETURN_IF_FAILED(feature->get_Shape(&shape));
+    if (shape && Succeeded(shape->get_Envelope(&box))) out->Union(box);
+  }
+  return Failed(result) ? result : S_OK;
+}
+
+HRESULT RasterizeFeatureClassFunction::DescribeByInfo(Binding& binding, const char16_t* argument,
+                                                      IRasterInfo3& like) const {
+  rstPixelType type = m_classField < 0 ? rstS32 : PixelTypeOfKind(KindOfField((*m_fields)[m_classField].type));
+  if (type == rstUnknown) type = rstS32;
+  ComPtr<IEnvelope> extent, bounds = MakeEnvelope({}, m_reference);
+  like.get_Extent(&extent);
+  if (CoordsOf(extent).IsEmpty()) RETURN_IF_FAILED(FindBounds(bounds));
+
+  Variant noData;
+  like.get_NoData(&noData);
+  double number = 0;
+  const PixelRange range = QueryMinMax(type);
+  const bool keepsNoData = NoDataOfBand(noData, 0, number) && number >= range.low && number <= range.high;
+  const HRESULT result =
+      binding.Describe(&like, bounds, {.pixelType = Forced(type), .bands = 1, .newValues = !keepsNoData});
+  return Failed(result) ? binding.Refuse(argument, result) : S_OK;
+}
+
+// The number that is NoData among the raster's values may well be a feature's.
+HRESULT RasterizeFeatureClassFunction::DescribeByRaster(Binding& binding) const {
+  constexpr std::int32_t noBand[] = {-1};
+  Input pattern;
+  RETURN_IF_FAILED(binding.Open(Args::Raster, pattern));
+  Output output{.pixelType = Forced(rstS32), .bands = 1, .newValues = true};
+  const RasterView& view = pattern.raster->view;
+  if (IsRealTransform(view.transform)) output.grid = view.grid;  // features lie on the map, not on a turned image
+  RETURN_IF_FAILED(binding.Describe(pattern, output));
+  binding.PassBandProperties(pattern, noBand);
+  DropFinerLevels(*binding.info);
+  return S_OK;
+}
+
+HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(OpenFeatures(binding));
+  RETURN_IF_FAILED(FindClassField(binding));
+  const char16_t* const cells = Args::Raster.IsGiven(binding.arguments) ? Args::Raster.name : Args::RasterInfo.name;
+  const auto like = ObjectOf<IRasterInfo3>(binding.arguments.Value(cells));
+  RETURN_IF_FAILED(like ? DescribeByInfo(binding, cells, *like) : DescribeByRaster(binding));
+  binding.info->put_ComputesOnAnyGrid(VARIANT_FALSE);
+  binding.info->put_AttributeTable(nullptr);
+  m_overlapMethod = Args::ResolveOverlapMethod(binding.arguments);
+  return TakeQueryFilter(binding);
+}
+
+// ---- reading
+
+// The features whose envelopes come near the block; no cursor when the block has no place in their reference.
+HRESULT RasterizeFeatureClassFunction::Search(const Request& request, const PixelBlock& block,
+                                              IFeatureCursor** out) const {
+  const Grid& grid = request.grid;
+  const ComPtr<IEnvelope> place = MakeEnvelope(request.Extent(block), grid.reference);
+  // The last pixel of a line may lie beside its end, in a block that the line itself does not reach.
+  const double margin = std::max(grid.CellWidth(), grid.CellHeight());
+  place->Expand(margin, margin, VARIANT_FALSE);
+  QueryFilter::Terms terms = m_terms;
+  if (IsValidSpatialReference(grid.reference) && IsValidSpatialReference(m_reference) &&
+      !IsSameSpatialReference(grid.reference, m_reference)) {
+    constexpr double growth = 1.02;  // projected sides bulge between the points that are carried over
+    if (!ThreadTransformation(grid.reference, m_reference)) return E_FAIL;
+    if (Failed(place->Project(m_reference))) return S_FALSE;
+    place->Expand(growth, growth, VARIANT_TRUE);
+    terms.outputReference = grid.reference;
+  }
+  terms.geometry = place;
+  terms.relation = toviEnvelopesIntersect;
+  return m_features->Search(MakeQueryFilter(std::move(terms)), VARIANT_TRUE, out);
+}
+
+// S_FALSE for a feature without a class.
+HRESULT RasterizeFeatureClassFunction::ValueOf(IFeatureRow& feature, rstPixelType type, double& out) const {
+  Variant value(IdentifierOf(feature));
+  if (m_classField >= 0) RETURN_IF_FAILED(feature.get_Value(m_classField, &value));
+  if (!IsNumeric(value) || std::isnan(To<double>(value))) return S_FALSE;
+  const auto refuse = [&](HRESULT code) {
+    return ChainError(code, {}, m_classField < 0 ? Args::FeatureClass.name : Args::ClassIndexField.name,
+                      FormatString(u"The value %s does not fit a pixel.", To<String>(value)));
+  };
+  std::int64_t whole = 0;
+  if (!To(value, whole) || whole < -largestExactInteger || whole > largestExactInteger) return refuse(E_VALUE_32BIT);
+  out = static_cast<double>(whole);
+  const PixelRange range = QueryMinMax(type);
+  return out < range.low || out > range.high ? refuse(E_VALUE_OUTSIDE_PIXEL_TYPE) : S_OK;
+}
+
+HRESULT RasterizeFeatureClassFunction::Burn(IFeatureRow& feature, rstPixelType type, ShapeBurner& burner) const {
+  const auto skip = [&](const char* reason) {
+    RasterLogWrite("Feature " + std::to_string(IdentifierOf(feature)) + " is left out: " + reason,
+                   "RasterizeFeatureClassFunction");
+    return S_OK;
+  };
+  ComPtr<IGeometry> shape;
+  const HRESULT fetched = feature.get_Shape(&shape);
+  if (fetched == E_FAIL) return skip("it has no place in the raster's reference.");
+  if (Failed(fetched) || !shape) return fetched;
+  double value = 0;
+  if (const HRESULT result = ValueOf(feature, type, value); result != S_OK) return result;
+  const HRESULT burned = burner.RasterizeGeometry(shape, value);
+  if (burned == S_FALSE) return skip("its outline is not closed.");
+  if (Succeeded(burned)) return S_OK;
+  return ChainError(burned, {}, Args::FeatureClass, u"Only points, lines and polygons can be rasterized.");
+}
+
+HRESULT RasterizeFeatureClassFunction::Read(const Request& request, PixelBlock& out) const {
+  constexpr std::int64_t featuresBetweenQuestions = 8;
+  if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
+  out.Clear();
+  ComPtr<IFeatureCursor> cursor;
+  if (const HRESULT result = Search(request, out, &cursor); Failed(result))
+    return ChainError(result, {}, Args::FeatureClass);
+  if (!cursor) return S_FALSE;
+
+  ShapeBurner burner(request.grid, request.column, request.row, out, m_overlapMethod);
+  for (std::int64_t count = 0;; ++count) {
+    ComPtr<IFeatureRow> feature;
+    const HRESULT result = cursor->Next(&feature);
+    if (Failed(result)) return ChainError(result, {}, Args::FeatureClass);
+    if (result != S_OK) return count > 0 ? S_OK : S_FALSE;
+    if (count % featuresBetweenQuestions == 0 && IsCancelled()) return E_CANCELLED;
+    RETURN_IF_FAILED(Burn(*feature, out.Type(), burner));
+  }
+}
+
+class RasterizingObject final : public FunctionObject<RasterizeFeatureClassFunction, IRasterizingRasterFunction> {
+ public:
+  using FunctionObject::FunctionObject;
+
+  HRESULT get_SourceTable(ITable** out) override {
+    return WhenBound([&](const RasterizeFeatureClassFunction& bound) { return HandOut(bound.SourceTable(), out); });
+  }
+};
+
+constexpr const char16_t* withheld[] = {
+    c_name_ParentRasterType, c_name_BandName,      c_name_SourceBandIndex, c_name_BandProperties,
+    c_name_WavelengthMin,    c_name_WavelengthMax, c_name_DatasetTag,
+};
+
+constexpr FunctionClass about{
+    .clsid = "CC5CB612-212C-4DB5-ACDF-D70CC5D2E4EA"_guid,
+    .name = u"RasterizeFeatureClassFunction",
+    .title = u"RasterizeFeatureClass Function",
+    .description = u"Assigns an index (oid or class id) to all pixels inside each polygon.",
+    .make = MakeFunction<RasterizeFeatureClassFunction>,
+    .arguments = IRasterizeFeatureClassFunctionArguments3::iid,
+    .documentVersion = 6,
+    .withheld = withheld,
+    .dataType = c_value_Thematic,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, RasterizingObject>);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "40562CC1-96AA-440E-9015-B2C33A2D9682"_guid,
+                                                              .documentVersion = 6}));
+
+}  // namespace
+}  // namespace tovi

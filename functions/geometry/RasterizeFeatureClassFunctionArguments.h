@@ -1,0 +1,53 @@
+// Arguments of the function that rasterizes a feature class.
+#pragma once
+
+#include "platform/host/tables/Table.h"
+#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/kernels/ShapeBurner.h"
+
+namespace tovi {
+
+inline constexpr Choice overlapMethods[] = {
+    {u"First", toviOverlapFirst},
+    {u"Last", toviOverlapLast},
+    {u"Smallest", toviOverlapSmallest},
+    {u"Largest", toviOverlapLargest},
+};
+
+struct IRasterizeFeatureClassFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "38E45970-9E8B-43DA-8B55-12295FF64604"_guid;
+  ARGUMENT(IUnknown*, Raster)                                // whose cells the output gets
+  ARGUMENT_ROW(IRasterInfo*, RasterInfo, .resolves = false)  // describes them when there is no raster
+  ARGUMENT(ITable*, FeatureClass, .alias = u"Table", .resolves = false)
+  ARGUMENT(String, ClassIndexField, .alias = u"ValueField")  // none: the features' identifiers
+  // A where clause, or a filter of which the clause and the identifiers count.
+  ARGUMENT_ROW(Variant, QueryFilter, .kind = ArgumentKind::Text, .resolves = false)
+};
+struct IRasterizeFeatureClassFunctionArguments2 : Interface<IRasterizeFeatureClassFunctionArguments> {
+  static constexpr GUID iid = "E20840EA-3A4C-4E87-B623-3D92A4633529"_guid;
+  ARGUMENT(toviOverlapMethod, ResolveOverlapMethod, .choices = overlapMethods, .whenAbsent = S_OK)
+};
+struct IRasterizeFeatureClassFunctionArguments3 : Interface<IRasterizeFeatureClassFunctionArguments2> {
+  static constexpr GUID iid = "145692B1-0B4F-445E-BEA5-105AE4BF100A"_guid;
+  // How far the outline in which features of another reference are looked for may cut into a block. Any tolerance is
+  // met, since the search always encloses the whole block.
+  ARGUMENT(double, DeviationTolerance)
+};
+
+class RasterizeFeatureClassFunctionArguments final
+    : public FunctionArguments<IRasterizeFeatureClassFunctionArguments3> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  // These two reach the raster info as well.
+  HRESULT get_Raster(IUnknown** out) override {
+    const HRESULT result = FunctionArguments::get_Raster(out);
+    return result == S_FALSE ? GetObject(RasterInfo, out) : result;
+  }
+  HRESULT put_Raster(IUnknown* value) override {
+    return PutValue(Query<IRasterInfo>(value) ? RasterInfo.name : Raster.name, Variant(value));
+  }
+};
+
+}  // namespace tovi

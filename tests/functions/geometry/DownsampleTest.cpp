@@ -1,0 +1,94 @@
+#include <cmath>
+
+#include "functions/geometry/DownsampleFunctionArguments.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+ComPtr<Raster> Downsample(const ComPtr<Raster>& input, std::int32_t columns, std::int32_t rows, Named values = {}) {
+  values.emplace_back(u"Raster", ValueOf(input));
+  const ComPtr<Raster> raster = Apply("DownsampleFunction", values);
+  raster->view.grid.columns = columns;
+  raster->view.grid.rows = rows;
+  return raster;
+}
+
+ComPtr<Raster> Line(const Values& values, rstPixelType type = rstF64) {
+  return MakeRaster({.columns = static_cast<std::int32_t>(values.size()), .rows = 1, .type = type, .bands = {values}});
+}
+
+TEST(DownsampleTest, SmoothsOverValidPixels) {
+  const double side = std::exp(-2.0);             // the weight of a neighbour at the factor 2
+  const Named nearest{{u"ResamplingMethod", 0}};  // takes the second pixel of each pair
+  ExpectValues(Read(Downsample(Line({0, 10, 40, 20, hole, hole, 7, 9}), 4, 1, nearest)),
+               {(10 + 40 * side) / (1 + 2 * side), (20 + 40 * side) / (1 + side), hole, (9 + 7 * side) / (1 + side)},
+               1e-12);
+  // -2.574 and -2.119 before they are rounded.
+  ExpectValues(Read(Downsample(Line({1, -3, -3, -3, -3, -2}, rstS8), 3, 1, nearest)), {-3, -3, -2});
+  // Without a method the two smoothed pixels of each pair are averaged.
+  ExpectValues(Read(Downsample(Line({0, 0, 100, 0, 0, 0}), 3, 1)),
+               {50 * side / (1 + 2 * side), 50 * (1 + side) / (1 + 2 * side), 0}, 1e-12);
+}
+
+TEST(DownsampleTest, ResamplesDirectlyBelowTheStart) {
+  const auto input = Line({0, 10, 40, 20, 5, 6});
+  ExpectValues(Read(Downsample(input, 6, 1)), {0, 10, 40, 20, 5, 6});
+  ExpectValues(Read(Downsample(input, 3, 1, {{u"StartBlurAtScaleFactor", 2.1}})), {5, 30, 5.5});
+  ExpectValues(Read(Downsample(input, 3, 1, {{u"StartBlurAtScaleFactor", 2.1}, {u"ResamplingMethod", 0}})),
+               {10, 20, 6});
+  // At the factor 1.5 the Gaussian reaches no neighbour.
+  ExpectValues(Read(Downsample(input, 4, 1, {{u"StartBlurAtScaleFactor", 0.0}})), {2.5, 32.5, 16.25, 5.75});
+}
+
+TEST(DownsampleTest, NeededPixelsGiveWhatAllGive) {
+  const auto input = MakeSpeckledRaster(2, rstF64);
+  for (std::int32_t method = rstNearest; method <= rstCubicSpline; ++method)
+    for (const auto& [columns, rows] : {std::pair{9, 8}, {4, 14}, {3, 2}, {1, 1}}) {
+      SCOPED_TRACE(testing::Message() << "method " << method << ", " << columns << " columns");
+      const auto with = [&, c = columns, r = rows](double stop) {
+        return Downsample(input, c, r, {{u"ResamplingMethod", method}, {u"StopBlurAllAtScaleFactor", stop}});
+      };
+      ExpectSound(with(0));
+      ExpectSound(with(100));
+      ExpectValues(Read(with(0), 1), Read(with(100), 1));
+    }
+}
+
+TEST(DownsampleTest, FlattensStripesInAnotherReference) {
+  Values stripes;
+  for (int i = 0; i < 120 * 120; ++i) stripes.emplace_back(i % 2 * 100);
+  const auto raster = Downsample(MakeRaster({120, 120, rstF64, {stripes}, 600000, 5200000, 30, "EPSG:32633"}), 11, 11,
+                                 {{u"ResamplingMethod", 0}});
+  ASSERT_EQ(raster->putref_SpatialReference(MakeSpatialReference("EPSG:4326")), S_OK);
+  ExpectSound(raster);
+  const Values values = Read(raster);
+  for (std::size_t row = 1; row < 10; ++row)
+    for (std::size_t column = 1; column < 10; ++column) EXPECT_NEAR(values[row * 11 + column].value_or(0), 50, 2);
+
+  raster->view.grid.reference = nullptr;
+  EXPECT_EQ(raster->Read(0, 0, *PixelBlock::Create(2, 2, 1, rstF64)), E_FAIL);
+}
+
+TEST(DownsampleTest, TellsOfBlocksBesideTheInput) {
+  const auto input = Line({1, 2, 3, 4});
+  const auto function = CreateFunction("DownsampleFunction");
+  ASSERT_EQ(function->Bind(CreateArguments("DownsampleFunction", {{u"Raster", ValueOf(input)}})), S_OK);
+  const auto block = PixelBlock::Create(2, 1, 1, rstF64);
+  EXPECT_EQ(function->Read(Make<Pnt>(2, 0), Downsample(input, 2, 1), block), S_FALSE);
+  EXPECT_FALSE(block->Mask(0).AnyValid());
+}
+
+TEST(DownsampleTest, AbsentArgumentsReadAsZero) {
+  const auto arguments = CreateArguments("DownsampleFunction", {}).Query<IDownsampleFunctionArguments>();
+  double factor = 7;
+  EXPECT_EQ(arguments->put_StartBlurAtScaleFactor(-0.5), E_INVALIDARG);
+  EXPECT_EQ(arguments->get_StartBlurAtScaleFactor(&factor), S_FALSE);
+  EXPECT_EQ(factor, 0);
+  EXPECT_EQ(arguments->put_StartBlurAtScaleFactor(5), S_OK);
+  EXPECT_EQ(arguments->get_StartBlurAtScaleFactor(&factor), S_OK);
+  EXPECT_EQ(factor, 5);
+}
+
+}  // namespace
+}  // namespace tovi::test

@@ -1,0 +1,158 @@
+#include "functions/geometry/RasterizeFeatureClassFunction.h"
+#include "functions/geometry/RasterizeFeatureClassFunctionArguments.h"
+#include "platform/host/geometry/JsonGeometry.h"
+#include "platform/host/tables/MemoryTable.h"
+#include "platform/host/tables/QueryFilter.h"
+#include "platform/vorlish/Names.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr const char* function = "RasterizeFeatureClassFunction";
+
+struct Feature {
+  const char16_t* shape;  // in JSON
+  Variant value;
+};
+
+// Identifiers run from 1.
+Variant Features(const std::vector<Feature>& features) {
+  RowMap rows;
+  for (const auto& [json, value] : features) {
+    ComPtr<IGeometry> shape;
+    for (const auto type : {toviGeometryPoint, toviGeometryMultipoint, toviGeometryPolyline, toviGeometryPolygon})
+      if (json && !shape) ReadGeometry(ParseJSONObject(json), type, shape);
+    rows.emplace(rows.size() + 1, std::make_shared<const RowValues>(RowValues{{}, value, u"text", shape}));
+  }
+  const auto fields = MakeFields({{.name = u"ID", .type = toviFieldOID},
+                                  {.name = u"Class", .type = toviFieldDouble},
+                                  {.name = u"Name"},
+                                  {.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryPolygon}});
+  return Variant(MakeMemoryTable(fields, u"Features", std::move(rows))->Identity());
+}
+
+// On 4 × 3 cells from (0, 0) to (4, 3).
+Named Arguments(const std::vector<Feature>& features, const Named& more = {}) {
+  const auto cells = MakeRaster({4, 3, rstU8, {Values(12, 0), Values(12, 0)}, 0, 3});
+  cells->view.noData = 1;
+  Named values{{u"Raster", ValueOf(cells)}, {u"FeatureClass", Features(features)}, {u"ClassIndexField", u"Class"}};
+  values.insert(values.end(), more.begin(), more.end());
+  return values;
+}
+
+// A digit for each pixel, and a point for a hole.
+std::string Draw(const std::vector<Feature>& features, const Named& more = {}) {
+  const auto raster = Apply(function, Arguments(features, more));
+  ExpectSound(raster);
+  std::string picture;
+  for (const auto& value : Read(raster)) {
+    if (picture.size() % 5 == 4) picture += ' ';
+    picture += value ? static_cast<char>('0' + static_cast<int>(*value)) : '.';
+  }
+  return picture;
+}
+
+constexpr const char16_t *left = uR"({"rings":[[[0,0],[0,3],[2,3],[2,0],[0,0]]]})",
+                         *middle = uR"({"rings":[[[1,1],[1,2],[4,2],[4,1],[1,1]]]})", *corner = uR"({"x":0.5,"y":2.5})";
+
+TEST(RasterizeTest, BurnsEachKindOfShape) {
+  const std::pair<const char16_t*, const char*> cases[] = {
+      {uR"({"points":[[0,3],[4,1.5],[1.5,0],[-0.001,1.5],[2,1],[1e300,1]]})", "1... .... ..1."},
+      {uR"({"paths":[[[2.5,1.5],[2.5,1.5]]]})", ".... ..1. ...."},
+      {uR"({"paths":[[[1.1,1.7],[1.9,2.1]]]})", ".... .1.. ...."},  // one column: the midpoint
+      {uR"({"paths":[[[0.9,2.8],[1.1,2.1],[1.1,2.1]]]})", ".1.. .... ...."},
+      {uR"({"paths":[[[3.5,2.5],[0.5,0.5]]]})", "...1 .11. 1..."},
+      {uR"({"paths":[[[0.6,0.1],[1.6,2.9]]]})", ".1.. .1.. 1..."},
+      {uR"({"paths":[[[0.875,1.125],[1.875,2.125]]]})", ".... .1.. 1..."},  // flat; the ends are not forced
+      {uR"({"paths":[[[-1e15,1.5],[1e15,1.5]],[[3.5,9],[3.5,2.5]]]})", "...1 1111 ...."},
+      {uR"({"rings":[[[0,0],[0,3],[3,3],[3,0],[0,0]],[[1,1],[2,1],[2,2],[1,2],[1,1]]]})", "111. 1.1. 111."},
+      {nullptr, ".... .... ...."},
+  };
+  for (const auto& [shape, expected] : cases) EXPECT_EQ(Draw({{shape, 1.0}}), expected) << ToUtf8(View(shape));
+}
+
+TEST(RasterizeTest, OnlyPointsAndLinesAskWhichValueStays) {
+  const std::pair<std::int32_t, char> cases[] = {{0, '5'}, {1, '4'}, {2, '2'}, {3, '8'}, {5, '5'}};
+  for (const auto& [method, stays] : cases)
+    EXPECT_EQ(Draw({{corner, 9.0}, {left, 5.0}, {middle, 3.0}, {corner, 8.0}, {corner, 2.0}, {corner, 4.0}},
+                   {{u"ResolveOverlapMethod", method}}),
+              stays + std::string("5.. 5333 55.."));
+}
+
+TEST(RasterizeTest, ChoosesFeaturesAndValues) {
+  const std::vector<Feature> features{{left, 0.0}, {middle, 7.0}, {corner, {}}};
+  const auto identifiers = Make<IdentifierSet>();
+  identifiers->values = {1, 3};
+  const Variant filter(MakeQueryFilter({.whereClause = u"ID < 3", .identifiers = identifiers})->Identity());
+  EXPECT_EQ(Draw(features, {{u"ResolveOverlapMethod", 1}}), "00.. 0777 00..");
+  EXPECT_EQ(Draw(features, {{u"ResolveOverlapMethod", 1}, {u"ClassIndexField", u""}}), "31.. 1222 11..");
+  EXPECT_EQ(Draw(features, {{u"QueryFilter", u"Class > 1"}}), ".... .777 ....");
+  EXPECT_EQ(Draw(features, {{u"QueryFilter", filter}}), "00.. 00.. 00..");
+}
+
+TEST(RasterizeTest, RefusesValuesThatDoNotFit) {
+  const struct {
+    double value;
+    rstPixelType type;
+    HRESULT expected;
+  } cases[] = {{255, rstU8, S_OK},
+               {300, rstU8, ResultCode(0x80040202)},
+               {3e9, rstS32, ResultCode(0x80040202)},
+               {1e16, rstF64, ResultCode(0x80040959)},
+               {1e30, rstF64, ResultCode(0x80040959)}};
+  for (const auto& [value, type, expected] : cases) {
+    const auto raster = Apply(function, Arguments({{left, value}}));
+    raster->view.pixelType = type;
+    EXPECT_EQ(raster->Read(0, 0, *PixelBlock::Create(4, 3, 1, type)), expected) << value;
+  }
+}
+
+TEST(RasterizeTest, NamesWhatIsWrong) {
+  const std::tuple<const char16_t*, Variant, const char16_t*> cases[] = {
+      {u"FeatureClass", Variant(), u"FeatureClass"},
+      {u"FeatureClass", Variant(MakeMemoryTable(MakeFields({{.name = u"Class"}}))->Identity()), u"FeatureClass"},
+      {u"ClassIndexField", u"None", u"ClassIndexField"},
+      {u"ClassIndexField", u"Name", u"ClassIndexField: Field type must be numeric."},
+      {u"QueryFilter", u"1 = 1; DROP TABLE Features", u"QueryFilter"},
+      {u"Raster", Variant(), u"Raster:"},
+  };
+  for (const auto& [name, value, message] : cases) {
+    ComPtr<BasicRasterDataset> dataset;
+    ClearErrors();
+    EXPECT_TRUE(Failed(Bind(function, Arguments({{left, 1.0}}, {{name, value}}), dataset)));
+    EXPECT_NE(ErrorText().find(message), String::npos) << ToUtf8(ErrorText());
+  }
+}
+
+TEST(RasterizeTest, TakesItsCellsFromARasterOrAnInfo) {
+  const auto likeRaster = Apply(function, Arguments({{left, 1.0}}));
+  EXPECT_EQ(likeRaster->BandCount(), 1);
+  EXPECT_EQ(likeRaster->view.pixelType, rstS32);
+  EXPECT_EQ(To<String>(likeRaster->Property(c_name_DataType)), u"Thematic");
+
+  const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
+  info->put_CellSize(Make<Pnt>(2, 1));
+  const auto arguments =
+      CreateArguments(function, {{u"Table", Features({{left, 6.0}, {middle, 7.0}})}, {u"ValueField", u"Class"}});
+  const auto typed = arguments.Query<IRasterizeFeatureClassFunctionArguments3>();
+  ComPtr<IUnknown> cells;
+  ASSERT_EQ(typed->put_Raster(info), S_OK);
+  EXPECT_EQ(typed->get_Raster(&cells), S_OK);
+  EXPECT_TRUE(arguments.Query<BasicFunctionArguments>()->Has(u"RasterInfo"));
+
+  const auto rasterizer = CreateFunction(function);
+  ComPtr<ITable> table;
+  ComPtr<BasicRasterDataset> dataset;
+  EXPECT_EQ(rasterizer.Query<IRasterizingRasterFunction>()->get_SourceTable(&table), E_PENDING);
+  ASSERT_EQ(MakeFunctionDataset(rasterizer, arguments, dataset), S_OK);
+  EXPECT_EQ(rasterizer.Query<IRasterizingRasterFunction>()->get_SourceTable(&table), S_OK);
+  EXPECT_EQ(dataset->About().pixelType, rstF64);
+  ExpectValues(Read(dataset->FullRaster()), {6, hole, 7, 7, 6, hole});
+  const auto far = PixelBlock::Create(2, 2, 1, rstF64);
+  EXPECT_EQ(rasterizer->Read(Make<Pnt>(50, 0), dataset->FullRaster(), far), S_FALSE);
+  EXPECT_FALSE(far->Mask(0).AnyValid());
+}
+
+}  // namespace
+}  // namespace tovi::test

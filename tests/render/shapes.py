@@ -1,0 +1,128 @@
+#!/usr/bin/python3
+"""Rasterized polygons against gdal_rasterize, Downsample against scipy, and the features of P2V in several formats."""
+import json
+import os
+import subprocess
+import sys
+
+import numpy as np
+from osgeo import gdal, ogr
+from scipy import ndimage
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render, write
+
+ogr.UseExceptions()
+LEFT, TOP, CELL = 500000, 5200000, 10
+
+
+def write_polygons(name, rings_of_polygons):
+    features = [
+        {"type": "Feature", "properties": {"class": i + 1}, "geometry": {"type": "Polygon", "coordinates": rings}}
+        for i, rings in enumerate(rings_of_polygons)
+    ]
+    crs = {"type": "name", "properties": {"name": "EPSG:32633"}}
+    with open(f"{FOLDER}/{name}", "w") as file:
+        json.dump({"type": "FeatureCollection", "crs": crs, "features": features}, file)
+    return f"{FOLDER}/{name}"
+
+
+def check_polygons():
+    random = np.random.default_rng(0)
+    cells = write("cells.tif", np.zeros((600, 1100), "u1"))
+
+    def ring(centre, size):
+        points = centre + size * random.uniform(0.5, 1, 9) * np.exp(2j * np.pi * np.arange(9) / 9)
+        return [[point.real, point.imag] for point in [*points, points[0]]]
+
+    centres = LEFT + 11000 * random.random(200) + 1j * (TOP - 6000 * random.random(200))
+    metres = write_polygons("metres.geojson", [[ring(centre, 600), ring(centre, 200)] for centre in centres])
+    gdal.VectorTranslate(f"{FOLDER}/degrees.gpkg", metres, dstSRS="EPSG:4326")
+    expected = gdal.Rasterize("", metres, format="MEM", attribute="class", outputType=gdal.GDT_Int32, where="class > 9",
+                              outputBounds=[LEFT, TOP - 6000, LEFT + 11000, TOP], xRes=CELL, yRes=CELL).ReadAsArray()
+    for features in (metres, f"{FOLDER}/degrees.gpkg"):
+        values, valid = render("RasterizeFeatureClass", "burned.tif", f"Raster={cells}", f"FeatureClass={features}",
+                               "ClassIndexField=class", "QueryFilter=class > 9")
+        assert (values * valid == expected).all(), features
+
+    square = [[LEFT, TOP], [LEFT + 20, TOP], [LEFT + 20, TOP - 20], [LEFT, TOP - 20]]
+    gap = write_polygons("open.geojson", [[square + square[:1]], [square]])
+    values, valid = render("RasterizeFeatureClass", "burned.tif", f"Raster={cells}", f"FeatureClass={gap}",
+                           "ClassIndexField=class")
+    assert list(values[valid]) == [1] * 4, "an open ring is left out"
+
+
+def smooth(values, valid, factor, axis):
+    """Weighted means of the valid values along an axis, and where there were any."""
+    sigma = factor / 4
+    radius = int(np.sqrt(-2 * np.log(0.05)) * sigma)
+    weights = np.exp(-np.arange(-radius, radius + 1) ** 2 / (2 * sigma**2))
+    sums, found = (ndimage.convolve1d(a, weights, axis, mode="constant") for a in (values * valid, valid * 1.0))
+    return sums / np.maximum(found, 1e-300), found > 0
+
+
+def check_downsample():
+    """The input is large enough to be read in several strips."""
+    random = np.random.default_rng(1)
+    values, valid = random.random((1000, 1200)) * 1000, random.random((1000, 1200)) > 0.05
+    fine = write("fine.tif", values, valid)
+    for columns, rows in [(480, 450), (171, 31)]:
+        across, down = 1200 / columns, 1000 / rows
+        smoothed, _ = smooth(*smooth(values, valid, down, 0), across, 1)
+        y, x = np.meshgrid((np.arange(rows) + 0.5) * down, (np.arange(columns) + 0.5) * across, indexing="ij")
+        sums, found = (ndimage.map_coordinates(a, [y - 0.5, x - 0.5], order=1) for a in (smoothed * valid, valid * 1.0))
+        got, got_valid = render("Downsample", "coarse.tif", f"Raster={fine}", "--size", str(columns), str(rows))
+        assert (got_valid == valid[(y + 1e-6).astype(int), (x + 1e-6).astype(int)]).all()
+        assert np.allclose(got[got_valid], sums[got_valid] / found[got_valid], rtol=1e-9, atol=0)
+
+
+def run(*words):
+    return subprocess.run([sys.argv[1], *words], capture_output=True, text=True)
+
+
+def features_of(function, out, *words):
+    """For each PIXELID the value, the centre and the area of its feature."""
+    done = run(function, *words, "-o", f"{FOLDER}/{out}")
+    assert done.returncode == 0, done.stderr
+    file = ogr.Open(f"{FOLDER}/{out}")
+    layer = file.GetLayer(0)
+    assert out.endswith("csv") or layer.GetSpatialRef().GetAuthorityCode(None) == "32633"
+    return sorted(
+        (int(f["PIXELID"]), float(f["VALUE"]), *f.geometry().Centroid().GetPoint_2D(), f.geometry().Buffer(0).Area())
+        for f in layer
+    )
+
+
+def check_features():
+    """The raster is wider than a tile."""
+    random = np.random.default_rng(2)
+    values, valid = random.integers(-99, 99, (3, 600), "i2"), random.random((3, 600)) > 0.8
+    raster = f"Raster={write('pixels.tif', values, valid)}"
+
+    def expected(area, where=valid):
+        return [(r * 600 + c, values[r, c], LEFT + (c + 0.5) * CELL, TOP - (r + 0.5) * CELL, area)
+                for r, c in np.argwhere(where)]
+
+    for extension in ("gpkg", "shp", "geojson", "fgb", "csv"):
+        assert features_of("P2V", f"out.{extension}", raster, "GeometryType=Polygon") == expected(100), extension
+    window = np.zeros_like(valid)
+    window[1:2, 500:560] = True
+    assert features_of("P2V", "out.shp", raster, "GeometryType=4", "--window", "500", "1", "60", "1") == expected(
+        100, valid & window)
+    with open(f"{FOLDER}/points.json", "w") as file:
+        json.dump({"rasterFunction": "P2V", "rasterFunctionArguments": {"Raster": "$$"}}, file)
+    assert features_of(f"{FOLDER}/points.json", "out.gpkg", raster) == expected(0)
+    assert (render("P2V", "out.tif", raster)[1] == valid).all()
+
+    with open(f"{FOLDER}/out.gpkg", "rb") as file:
+        before = file.read()
+    os.truncate(write("cut.tif", np.ones((600, 600), "f4")), 3000)
+    assert run("P2V", f"Raster={FOLDER}/cut.tif", "-o", f"{FOLDER}/out.gpkg").returncode == 1
+    with open(f"{FOLDER}/out.gpkg", "rb") as file:
+        assert file.read() == before, "a failure leaves the earlier file"
+    assert not [name for name in os.listdir(FOLDER) if name.startswith(".")]
+
+
+check_polygons()
+check_downsample()
+check_features()
