@@ -32,15 +32,15 @@ void CopyRow(PixelBlock& block, std::int32_t from, std::int32_t to) {
 }
 
 // Resampling may lose the outermost row of the data, which would show as a seam at the poles. So the first run of rows
-// with data grows by one row at each end.
-void FillEdgeRows(PixelBlock& block) {
+// with data grows by one row at an end that lies there. Empty rows further inside are true gaps, like land in a sea.
+void FillEdgeRows(const Request& request, PixelBlock& block) {
   std::int32_t first = 0;
   while (first < block.Height() && !HasData(block, first)) ++first;
   if (first == block.Height()) return;
   std::int32_t end = first + 1;
   while (end < block.Height() && HasData(block, end)) ++end;
-  if (first > 0) CopyRow(block, first, first - 1);
-  if (end < block.Height()) CopyRow(block, end - 1, end);
+  if (first > 0 && request.row + first <= 1) CopyRow(block, first, first - 1);
+  if (end < block.Height() && request.row + end >= request.grid.rows - 1) CopyRow(block, end - 1, end);
 }
 
 class GCS360Function final : public RasterFunction {
@@ -75,7 +75,7 @@ class GCS360Function final : public RasterFunction {
     RETURN_IF_FAILED(ReadPiece(request, 0, west, m_world.Width(), out));
     RETURN_IF_FAILED(ReadPiece(request, west, east, 0, out));
     RETURN_IF_FAILED(ReadPiece(request, east, out.Width(), -m_world.Width(), out));
-    FillEdgeRows(out);
+    FillEdgeRows(request, out);
     return S_OK;
   }
 

@@ -47,12 +47,23 @@ TEST(GCS360Test, AProjectedWorldStaysInItsUnitsOrComesToDegrees) {
   }
 }
 
-TEST(GCS360Test, FillsOneEmptyRowAtEachEndInAllBands) {
-  const Values first{hole, hole, hole, hole, 1, 2, hole, hole}, second{hole, hole, hole, hole, 3, 4, hole, hole};
-  const auto output = Apply(wrap, With(MakeRaster({2, 4, rstU8, {first, second}, -180, 360, 180})));
-  ExpectSound(output, Blocks::Matter);
-  output->view.resampling = rstNearest;
-  ExpectValues(Read(output, 1), {hole, hole, hole, hole, 4, 3, 4, 3, 4, 3, 4, 3, 4, 3, 4, 3});
+TEST(GCS360Test, FillsOnlyTheOutermostRowsInAllBands) {
+  const std::pair<Values, Values> cases[] = {
+      // a value for each row
+      {{hole, 1, 2, hole}, {1, 1, 2, 2}},
+      {{hole, hole, 1, hole}, {hole, hole, 1, 1}},
+      {{hole, 1, hole, hole}, {1, 1, hole, hole}},
+  };
+  const auto widened = [](const Values& rows, std::size_t columns) {
+    Values pixels;
+    for (const auto& value : rows) pixels.insert(pixels.end(), columns, value);
+    return pixels;
+  };
+  for (const auto& [given, expected] : cases) {
+    const auto output = Apply(wrap, With(World({widened(given, 8), widened(given, 8)}, 4)));
+    ExpectSound(output, Blocks::Matter);
+    ExpectValues(Read(output, 1), widened(expected, 16));
+  }
 }
 
 TEST(GCS360Test, NeedsAllLongitudesWithinHalfACell) {
