@@ -87,7 +87,6 @@ class ComplexFunction final : public RasterFunction {
 
     RETURN_IF_FAILED(binding.Describe(
         m_input, {.pixelType = type, .newValues = true, .picksBands = true, .readOptions = ReadGrid | ReadSlices}));
-    DescribePlaceOnMap(*binding.info);
     if (BasicRasterDataset* dataset = m_input.raster->view.Dataset(); dataset && HasRadarProperties(*dataset))
       SetRadarNoDataValue(binding.info);
     binding.DefineKeyProperty(c_name_Unit, name);
@@ -120,21 +119,6 @@ class ComplexFunction final : public RasterFunction {
     if (m_imaginary.BandCount() < m_input.BandCount()) return binding.Refuse(Args::ImaginaryRaster, E_BAND_COUNT);
     RemoveGeodataXform(m_imaginary.raster->view);
     return S_OK;
-  }
-
-  // An image that a transform places keeps its own pixels, but states the extent that it has on the map.
-  void DescribePlaceOnMap(IRasterInfo3& info) const {
-    ComPtr<IGeodataXform> transform;
-    info.get_GeodataXform(&transform);
-    if (!IsRealTransform(transform)) return;
-    const Grid& image = m_input.raster->view.grid;
-    const ComPtr<IEnvelope> extent = MakeEnvelope(image.extent);
-    if (Failed(transform->TransformExtent(toviNativeToMap, extent))) return;
-    const WKSEnvelope box = CoordsOf(extent);
-    ComPtr<ISpatialReference> reference;
-    info.get_SpatialReference(&reference);
-    info.put_Extent(MakeEnvelope(box, reference));
-    info.put_CellSize(Make<Pnt>(box.Width() / image.columns, box.Height() / image.rows));
   }
 
   HRESULT ReadParts(const Request& request, const PixelBlock& out, Parts& parts) const {

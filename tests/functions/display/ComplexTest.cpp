@@ -90,14 +90,16 @@ TEST_F(ComplexFileTest, ARadarImageKeepsItsPixelsAndItsPlace) {
   dataset.Query<IFunctionRasterDataset>()->get_RasterInfo(&info);
   info->get_Extent(&extent);
   info->get_CellSize(&cell);
+  ComPtr<BasicRasterDataset> input;
+  ASSERT_EQ(OpenRasterDataset(turned(1), input), S_OK);
+  const Grid placed = input->FullRaster()->view.grid;
   EXPECT_NEAR(CoordsOf(extent).xmin, 100, 1e-9);
-  EXPECT_NEAR(CoordsOf(cell).x, 15, 1e-9);
-  EXPECT_NEAR(CoordsOf(cell).y, 20, 1e-9);
+  EXPECT_NEAR(CoordsOf(cell).x, placed.CellWidth(), 1e-9);
+  EXPECT_NEAR(CoordsOf(cell).y, placed.CellHeight(), 1e-9);
   EXPECT_EQ(To<double>(dataset->About().noData), -9999);
 
   const auto map = dataset->FullRaster();
-  map->view.grid.columns = 1;
-  map->view.grid.rows = 2;
+  map->view.grid = {{100, 30, 130, 50}, 1, 2, nullptr};
   ExpectValues(Read(map), {5, 13}, 1e-5);
 }
 
