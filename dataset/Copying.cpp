@@ -25,11 +25,11 @@ HRESULT ForgetFiles(IUnknown* copy, const std::function<bool(const FunctionRaste
 }
 
 // Opens a changed copy of a dataset's name. The chain stands in the name, so a nested dataset needs no file of its own.
-HRESULT OpenCopy(IDataset& dataset, const std::function<String(const String&)>& place,
+HRESULT OpenCopy(BasicRasterDataset& dataset, const std::function<String(const String&)>& place,
                  ComPtr<FunctionRasterDataset>& out) {
   ComPtr<IName> name;
   ComPtr<IUnknown> fileless, copy, opened;
-  RETURN_IF_FAILED(dataset.get_FullName(&name));
+  RETURN_IF_FAILED(dataset.NameInDocuments(name));
   const auto stay = [](const String& path) { return path; };
   RETURN_IF_FAILED(CopyWithPlaces(name, stay, fileless));
   RETURN_IF_FAILED(ForgetFiles(fileless, [](const auto&) { return true; }));
@@ -104,7 +104,7 @@ HRESULT FunctionRasterDataset::Copy(const char16_t* name, IWorkspace* workspace,
     const String folder = FolderOf(workspace);
     if (folder.empty() || !IsPlainName(View(name))) return E_INVALIDARG;
     // The thread's manager of copies describes this copy from here on, and no earlier one.
-    const auto copies = Create<ICopyToPathManager>(CLSID_CopyToPathManager);
+    const auto copies = tovi::Create<ICopyToPathManager>(CLSID_CopyToPathManager);
     if (!copies) return E_FAIL;
     RETURN_IF_FAILED(copies->Clear());
     ComPtr<IDataset> copy, saved;

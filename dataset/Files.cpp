@@ -5,9 +5,9 @@
 #include <filesystem>
 
 #include "dataset/FunctionRasterDataset.h"
-#include "dataset/FunctionRasterDatasetName.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/writing/Saving.h"
+#include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileStream.h"
 
@@ -66,6 +66,7 @@ HRESULT FunctionRasterDataset::Load(IStream* stream) {
     if (read.function) RETURN_IF_FAILED(Init(read.function, read.arguments));
     if (version < 944) RETURN_IF_FAILED(LoadBandStatistics(stream));
     if (version >= 943) RETURN_IF_FAILED(Read(stream, m_browseName));
+    TellName();
     return S_OK;
   });
 }
@@ -136,20 +137,21 @@ HRESULT FunctionRasterDataset::WriteFile(const String& path) {
   return S_OK;
 }
 
-HRESULT FunctionRasterDataset::get_FullName(IName** out) {
-  return Guard([&] {
-    const auto name = Make<FunctionRasterDatasetName>();
-    if (!m_about.path.empty()) name->PutCompleteName(m_about.path);
-    name->put_BrowseName(m_browseName.c_str());
-    name->chain = m_chain;
-    return HandOut<IName>(name.Get(), out);
+HRESULT FunctionRasterDataset::get_Changed(VARIANT_BOOL* out) {
+  return Guard([&]() -> HRESULT {
+    ComPtr<IStream> file;
+    if (!FileExists(m_about.path) || Failed(OpenFileStream(m_about.path, file))) return Answer(VARIANT_TRUE, out);
+    const DocumentFolder document(FolderOf(m_about.path));
+    const ComPtr<IStream> now = CreateMemoryStream();
+    RETURN_IF_FAILED(Save(CreateObjectStream(now), false));
+    return Answer(ToVariantBool(GetDigest(now) != GetDigest(file)), out);
   });
 }
 
 HRESULT FunctionRasterDataset::MakePermanent() {
   if (!m_isTemporary) return S_OK;
   return Guard([&] {
-    if (m_about.path.empty()) m_about.path = GenerateFileName(TempFolder(), u"", u"zfr");
+    m_about.path = Place();
     return WriteFile(m_about.path);
   });
 }

@@ -12,28 +12,26 @@
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
+namespace {
+
+// A template computes the pixels of the function inside it.
+bool NeedsNoDataMask(ComPtr<IRasterFunction> function) {
+  while (const auto chain = function.Query<IRasterFunctionTemplate>()) chain->get_Function(&function);
+  const auto asked = function.Query<IRasterFunction3>();
+  VARIANT_BOOL needs = VARIANT_TRUE;
+  return !asked || (asked->get_NeedsNoDataMask(&needs) == S_OK && needs);
+}
+
+}  // namespace
 
 FunctionRasterDataset::FunctionRasterDataset() : EventSource({IFunctionRasterDatasetEvents::iid}) {}
 FunctionRasterDataset::~FunctionRasterDataset() {
+  m_listener = nullptr;
+  LeaveWorkspace();
   if (m_deleteOnRelease) DeleteFile(m_about.path);
 }
 
 // ---- initialisation
-
-HRESULT FunctionRasterDataset::putref_DatasetName(IUnknown* name) {
-  if (!m_isTemporary) return E_FAIL;
-  return Guard([&]() -> HRESULT {
-    m_deleteOnRelease = false;  // what lies at the new place was never given up
-    m_about.path.clear();
-    if (const auto own = Query<FunctionRasterDatasetName>(name)) {
-      BString browseName;
-      own->get_BrowseName(&browseName);
-      m_about.path = own->CompleteName();
-      m_browseName = browseName.Text();
-    }
-    return m_chain.function && m_chain.arguments ? Refresh() : S_OK;
-  });
-}
 
 HRESULT FunctionRasterDataset::Init(IRasterFunction* function, IUnknown* arguments) {
   m_product = {};
@@ -66,6 +64,8 @@ HRESULT FunctionRasterDataset::Rebind() {
       LetGo();
       return isComplete ? ChainError(E_INVALIDARG, m_about.path, {}, u"The dataset would read itself.") : E_INVALIDARG;
     }
+    m_listener = nullptr;  // the members may be others from now on
+    m_rawBlockSource = nullptr;
     RETURN_IF_FAILED(ReserveFunction());
     const ComPtr<IRasterFunction> function = m_chain.function;
     const ComPtr<IUnknown> arguments = m_chain.arguments;
@@ -76,6 +76,7 @@ HRESULT FunctionRasterDataset::Rebind() {
       chain->get_Properties(&shared);
       RETURN_IF_FAILED(CloneAs<IPropertySet>(shared.Get(), &m_chain.properties));
     }
+    TellName();
     RETURN_IF_FAILED(function->Bind(arguments));
     RETURN_IF_FAILED(function->get_RasterInfo(&m_info));
     if (!m_info) return E_INVALIDARG;
@@ -88,8 +89,10 @@ HRESULT FunctionRasterDataset::Rebind() {
       m_info->get_NoData(&noData);
       if (!IsEmpty(noData)) m_info->put_NoData(GetNoDataValue(own));
     }
-    m_isMoved = false;
-    TakeStoredInfo();
+    m_info->put_Format(u"ZFR");
+    std::int32_t invalid = 0;
+    if (const auto asked = function.Query<IRasterFunction2>()) asked->get_InvalidDatasetProperties(&invalid);
+    TakeProperties(invalid);
     const std::int32_t bandsBefore = m_about.bandCount;
     RETURN_IF_FAILED(TakeDescription());
     if (m_about.bandCount < bandsBefore) ReleaseBands();  // otherwise hosts go on using those that they hold
@@ -98,6 +101,7 @@ HRESULT FunctionRasterDataset::Rebind() {
     const Variant scientific = values ? values->Value(c_name_ScientificOutput) : Variant();
     if (scientific.vt == VT_BOOL && scientific.boolVal == VARIANT_TRUE)
       SetProperty(c_name_DataType, Variant(c_value_Scientific));
+    TellName();
     return S_OK;
   });
 }
@@ -161,6 +165,7 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   about.isThematic = about.bandCount == 1 && IsThematic();
   about.hasMeans = !about.isThematic && resampling != rstNearest;
   about.isComputed = true;
+  about.masksNoData = NeedsNoDataMask(m_chain.function);
   about.computesOnAnyGrid = onAnyGrid == VARIANT_TRUE && !m_isMoved;
   m_picksBands = picksBands == VARIANT_TRUE;
   m_about = std::move(about);
@@ -177,22 +182,55 @@ HRESULT FunctionRasterDataset::RefreshEdited() {
   return KeepProperties();
 }
 
-HRESULT FunctionRasterDataset::Update() {
+// Names and nested templates need nothing: every Bind opens them anew.
+HRESULT FunctionRasterDataset::UpdateFromChain(bool commits) {
   return Guard([&]() -> HRESULT {
-    const ForeachOperator rebind{.operate = [](IUnknown* object) -> HRESULT {
+    const auto renew = [](IUnknown* object) {
       if (const auto nested = Query<FunctionRasterDataset>(object)) nested->Rebind();
+      else if (const auto stored = Query<BasicRasterDataset>(object)) stored->RefreshFromFunction();
       return S_OK;
-    }};
-    RETURN_IF_FAILED(ForeachDatasetName(m_chain.Whole(), rebind));
-    return Refresh();
+    };
+    RETURN_IF_FAILED(ForeachDatasetName(m_chain.Whole(), {.operate = renew}));
+    return commits ? Refresh() : Rebind();
   });
 }
 
+HRESULT FunctionRasterDataset::UpdateTableItem(VARIANT_BOOL value) {
+  return value ? Guard([&] { return Commit(); }) : S_FALSE;
+}
+
+// ---- the parts of the chain
+
+HRESULT FunctionRasterDataset::putref_Function(IRasterFunction* function) {
+  if (IsSameObject(function, m_chain.function.Get())) return S_OK;
+  m_chain.function = function;
+  TellName();
+  return S_OK;
+}
+
+HRESULT FunctionRasterDataset::putref_Arguments(IUnknown* arguments) {
+  if (IsSameObject(arguments, m_chain.arguments.Get())) return S_OK;
+  m_chain.arguments = arguments;
+  TellName();
+  return S_OK;
+}
+
+// A template gets a copy without what is known about these pixels, which is not true for its next result.
 HRESULT FunctionRasterDataset::putref_Properties(IPropertySet* properties) {
-  return Guard([&] {
+  return Guard([&]() -> HRESULT {
     m_chain.properties = properties ? ComPtr<IPropertySet>(properties) : MakePropertySet();
-    return S_OK;
+    TellName();
+    const auto chain = m_chain.function.Query<IRasterFunctionTemplate>();
+    if (!chain) return S_OK;
+    ComPtr<IPropertySet> copy;
+    RETURN_IF_FAILED(CloneAs<IPropertySet>(m_chain.properties.Get(), &copy));
+    copy->RemoveProperty(infoProperty);
+    return chain->put_Properties(copy);
   });
+}
+
+HRESULT FunctionRasterDataset::get_ItemDescription(BSTR* out) {
+  return m_chain.function ? m_chain.function->get_Description(out) : Answer(nullptr, out, E_FAIL);
 }
 
 const ObjectMapEntry entry({CLSID_FunctionRasterDataset, u"FunctionRasterDataset",

@@ -4,15 +4,23 @@
 
 #include "dataset/StoredChain.h"
 #include "platform/host/datasets/SaveAs.h"
+#include "platform/host/datasets/WorkspaceEvents.h"
+#include "platform/host/rasters/DatasetInterfaces.h"
+#include "platform/host/rasters/RasterElement.h"
+#include "platform/pelmora/function/FunctionInterfaces.h"
 #include "platform/runtime/ConnectionPoint.h"
 
 namespace tovi {
 
+class FunctionRasterDatasetName;
+
 using FunctionRasterDatasetBase =
-    Extended<BasicRasterDataset, IFunctionRasterDataset, IRasterDataset4, ITemporaryDataset, IRasterDatasetPrivate,
-             IRasterDatasetEdit3, IRasterDatasetImpl, IItemPaths, IPersistStream, IXMLSerialize,
-             IRasterDatasetContainer, IRasterPyramid3, IGeoDatasetSchemaEdit2, IRawBlocks,
-             IMultiresolutionRasterDataset, ISaveAs2>;
+    Extended<BasicRasterDataset, IFunctionRasterDataset2, IRasterDataset4, INativeTypeInfo, IMetadataEdit,
+             IRasterDatasetImpl, IRasterDatasetInfo, IRasterDatasetEdit3, ITemporaryDataset, IGeoDatasetSchemaEdit2,
+             IRasterDatasetPrivate, ISaveAs2, IRasterPyramid3, IPixelConversion, IItemPaths,
+             IMultiresolutionRasterDataset, IDatasetComponent, IWorkspaceEvents, IRasterWorkspaceEventControl,
+             IRasterDatasetOperation, IPersistStream, IDocumentVersionSupport, IXMLSerialize, IXMLVersionSupport,
+             IRasterDatasetContainer>;
 
 class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase>, public PersistedFields {
  public:
@@ -23,46 +31,89 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
 
   const StoredChain& Chain() const { return m_chain; }
 
-  HRESULT putref_DatasetName(IUnknown* name) override;
   HRESULT Init(IRasterFunction* function, IUnknown* arguments) override;
+  HRESULT Init() override { return Rebind(); }
+  HRESULT Inner(IUnknown** out) override { return HandOut(Identity(), out); }
+  HRESULT InnerItem(std::int32_t index, IRasterBand** out) override { return Item(index, out); }
   HRESULT get_Function(IRasterFunction** out) override { return HandOut(m_chain.function, out); }
-  HRESULT putref_Function(IRasterFunction* function) override {
-    m_chain.function = function;
-    return S_OK;
-  }
+  HRESULT putref_Function(IRasterFunction* function) override;
   HRESULT get_Arguments(IUnknown** out) override { return HandOut(m_chain.arguments, out); }
-  HRESULT putref_Arguments(IUnknown* arguments) override {
-    m_chain.arguments = arguments;
-    return S_OK;
-  }
+  HRESULT putref_Arguments(IUnknown* arguments) override;
   HRESULT get_Properties(IPropertySet** out) override { return HandOut(m_chain.properties, out); }
   HRESULT putref_Properties(IPropertySet* properties) override;
   HRESULT get_RasterInfo(IRasterInfo3** out) override { return HandOut(m_info, out); }
+  HRESULT get_ItemDescription(BSTR* out) override;
+  HRESULT Refresh() override;
+  HRESULT RefreshFromFunction() override { return Refresh(); }
+  HRESULT Update() override { return UpdateFromChain(true); }
+  HRESULT UpdateTableItem(VARIANT_BOOL value) override;
+
+  // Naming.cpp
+  HRESULT putref_DatasetName(IUnknown* name) override;
+  HRESULT get_FullName(IName** out) override;
+  HRESULT NameInDocuments(ComPtr<IName>& out) override;
+  HRESULT get_Name(BSTR* out) override;
+  HRESULT get_CompleteName(BSTR* out) override;
+  HRESULT put_BrowseName(const char16_t* text) override;
+  HRESULT get_Workspace(IWorkspace** out) override;
+  HRESULT put_Workspace(IWorkspace* workspace) override;
+  HRESULT put_Shared(VARIANT_BOOL value) override;
+  HRESULT get_DataElement(IElementResult** out) override;
+  HRESULT get_WorkspaceDataset(IDataset** out) override;
 
   // Caches.cpp
   HRESULT RefreshCache() override;
   HRESULT ClearCache() override;
   HRESULT get_IsCacheStale(VARIANT_BOOL* out) override;
-  HRESULT GetFiles(IStringArray** out) override;
+  HRESULT GetFiles(IGeometry* area, IStringArray** out) override;
+  HRESULT get_FileList(IStringArray** out) override;
 
   // Members.cpp
+  HRESULT get_MemberDatasets(IArray** out) override;
+  HRESULT get_MemberDatasetNames(IArray** out) override;
+  HRESULT FindMemberFunctionsByCLSID(const GUID& clsid, IArray** out) override;
+  HRESULT FindMemberFunctionsByName(const char16_t* name, IArray** out) override;
+  HRESULT FindMemberFunctionsArgumentsByCLSID(const GUID& clsid, IArray** out) override;
+  HRESULT Simplify() override;
+  HRESULT GetCellSizeRange(double* smallest, double* largest) override;
+  HRESULT ReleaseRasterCountLimit() override;
+  HRESULT RestoreRasterCountLimit() override;
+
+  // Pyramids.cpp
+  HRESULT get_MaximumPyramidLevel(std::int32_t* out) override;
+  HRESULT get_FirstPyramidLevel(std::int32_t* out) override;
+  HRESULT get_Present(VARIANT_BOOL* out) override;
+  HRESULT put_MinimumSize(IPnt* size) override;
+  HRESULT get_MinimumSize(IPnt** out) override;
+  HRESULT Create() override;
+  HRESULT get_PyramidLevel(std::int32_t* out) override { return get_MaximumPyramidLevel(out); }
+  HRESULT get_PyramidResamplingMethod(std::int32_t* out) override;
   HRESULT Build(std::int32_t levels, std::int32_t resampling) override;
   HRESULT DeletePyramids() override;
-  HRESULT Simplify() override;
+  HRESULT BuildPyramids(std::int32_t levels, std::int32_t resampling, std::int32_t, std::int32_t, VARIANT_BOOL,
+                        IUnknown*) override {
+    return Build(levels, resampling);
+  }
 
   // Placement.cpp
+  HRESULT get_IsGeoreferenced(VARIANT_BOOL* out) override;
+  HRESULT get_CanAlterSpatialReference(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
   HRESULT AlterSpatialReference(ISpatialReference* reference) override;
+  HRESULT get_CanAlterGeodataXform(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
   HRESULT AlterGeodataXform(IGeodataXform* transform) override;
+  HRESULT ComputeFootprint(std::int32_t pointsOfSide, IGeometry** footprint) override {
+    return footprint ? ComputeFootprintAndCenter(pointsOfSide, footprint, nullptr) : E_POINTER;
+  }
   HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) override;
-  HRESULT GetCellSizeRange(double* smallest, double* largest) override;
 
   // Reading.cpp
   HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override;
   using BasicRasterDataset::ReadPixels;
   HRESULT ReadBlock(std::int32_t column, std::int32_t row, std::int32_t level, IPixelBlock* block) override;
-
-  HRESULT Refresh() override;
-  HRESULT Update() override;
+  HRESULT WriteBlock(std::int32_t column, std::int32_t row, std::int32_t level, IPixelBlock* block) override;
+  HRESULT get_PixelConverter(IPixelConverter** out) override { return HandOut(m_converter, out); }
+  HRESULT putref_PixelConverter(IPixelConverter* converter) override;
+  HRESULT CanResample(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_about.computesOnAnyGrid), out); }
 
   // KeyProperties.cpp: the dataset's own set counts, then what the chain knows.
   String BandName(std::int32_t index) const override { return m_bandNames[static_cast<std::size_t>(index)]; }
@@ -90,8 +141,17 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT DeleteColormap() override;
   HRESULT ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
                                  VARIANT_BOOL secondPass) override;
-  ComPtr<IUnknown> AttributeTable() const override;
+  HRESULT AlterNoDataValue(const VARIANT& value) override;
   ComPtr<IUnknown> Colormap() const override;
+
+  HRESULT DescribeBand(std::int32_t band, IRasterInfo3& source);  // FunctionRasterBand.cpp
+
+  // AttributeTables.cpp
+  ComPtr<IUnknown> AttributeTable() const override;
+  HRESULT get_AttributeTable(ITable** out) override;
+  HRESULT CreateAttributeTableName(BSTR* out) override;
+  HRESULT BuildAttributeTable() override;
+  HRESULT BuildAttributeTableFromUVCM(IDoubleArray* values, IDoubleArray* counts) override;
 
   // Identity.cpp
   HRESULT Close() override;
@@ -102,10 +162,23 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT Delete() override;
   HRESULT CanRename(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
   HRESULT Rename(const char16_t* name) override;
+  HRESULT DeleteSelf() override { return Delete(); }
+  HRESULT OnCreateDataset(IDataset*) override { return S_OK; }
+  HRESULT OnDeleteDataset(const char16_t*) override { return S_OK; }
+  HRESULT OnCloseWorkspace() override;
+  HRESULT put_WorkspaceEventsEnabled(VARIANT_BOOL value) override;
+  HRESULT get_WorkspaceEventsEnabled(VARIANT_BOOL* out) override {
+    return Answer(ToVariantBool(m_listener != nullptr), out);
+  }
+  HRESULT get_NativeType(IUnknown** out) override { return Answer(nullptr, out, S_FALSE); }   // a folder has no types
+  HRESULT get_CanEditMetadata(VARIANT_BOOL* out) override { return AnswerWhetherFile(out); }  // it lies beside that
 
   // Copying.cpp
   HRESULT CanCopy(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
   HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
+  HRESULT CopyRasterDataset(const char16_t* name, IWorkspace* workspace, IDataset** out) override {
+    return Copy(name, workspace, out);
+  }
   HRESULT SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) override;
   HRESULT CanSaveAs(const char16_t* format, VARIANT_BOOL* out) override;
   HRESULT SaveAsRasterDataset(const char16_t* name, IWorkspace* workspace, const char16_t* format, IUnknown* storage,
@@ -118,6 +191,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   // Products.cpp
   HRESULT get_Category(BSTR* out) override;
   HRESULT get_Subsets(IEnumDataset** out) override;
+  HRESULT get_IsContainer(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
   HRESULT get_ItemCount(std::int32_t* out) override;
   HRESULT get_ItemName(std::int32_t index, BSTR* out) override;
   HRESULT get_ItemPath(std::int32_t index, BSTR* out) override;
@@ -127,7 +201,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
 
   // Files.cpp
   HRESULT OpenFromPath(const char16_t* path) override;
-  HRESULT get_FullName(IName** out) override;
+  HRESULT get_Changed(VARIANT_BOOL* out) override;
   HRESULT get_IsTemporary(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_isTemporary), out); }
   HRESULT MakePermanent() override;
   HRESULT MakePermanentAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) override;
@@ -139,6 +213,13 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   void Persist(Archive& archive) override;
   HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, u"FunctionRasterDataset"); }
   HRESULT Deserialize(IXMLSerializeData* data) override;
+  HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
+    return Answer(ToVariantBool(version >= firstDocumentVersion), out);
+  }
+  HRESULT ConvertToSupportedObject(std::int32_t, IUnknown** out) override { return Answer(nullptr, out); }
+  HRESULT get_MinNamespaceSupported(BSTR* out) override {
+    return HandOut(View(MapVersionToNamespace(firstDocumentVersion)), out);
+  }
 
   const char16_t* ErrorSource() const noexcept override { return u"\"toviDataSourcesRaster.FunctionRasterDataset\""; }
   const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
@@ -148,15 +229,30 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
     if (wanted == IRasterDatasetContainer::iid && !m_product.isWhole) return nullptr;
     return wanted == iid ? this : EventSource::Find(wanted);
   }
-  HRESULT Describe(IMetadataDocument& document) override;  // Metadata.cpp
+  HRESULT Describe(IMetadataDocument& document) override;         // Metadata.cpp
+  ComPtr<BasicRasterBand> MakeBand(std::int32_t index) override;  // FunctionRasterBand.cpp
 
  private:
+  static constexpr std::int32_t firstDocumentVersion = 4;
+
+  HRESULT UpdateFromChain(bool commits);
+  void TakeProperties(std::int32_t invalid);
   bool ReadsItself();
   HRESULT Rebind();           // the same function to the same arguments
   HRESULT ReserveFunction();  // a copy of it when another dataset reads it
   void Raise(const char16_t* event, IUnknown* value);
   void LetGo();  // of the chain and the bands; the place stays
 
+  // The dataset's one name object. Without a file or a place of its own, it has a new path in the temporary folder.
+  ComPtr<FunctionRasterDatasetName> Name();
+  ComPtr<FunctionRasterDatasetName> MakeName() const;
+  String Place();
+  void TellName();  // of the chain and the name to show
+  void LeaveWorkspace();
+
+  HRESULT ReadAllBands(IPnt* topLeft, Raster& reader, std::span<const std::int32_t> map, PixelBlock& block);
+  HRESULT ReadFunction(IPnt* topLeft, Raster& reader, PixelBlock& block);
+  ComPtr<IRawBlocks> RawBlockSource();  // null unless the function's blocks are those of its input
   // The dataset's bands that a raster shows, in the raster's order; -1 for a band of another dataset.
   std::vector<std::int32_t> MapBands(const Raster& raster, bool& inOrder) const;
   HRESULT TakeDescription();
@@ -164,7 +260,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   void NameBands();
   // The function datasets of the chain with their functions, the innermost first and this one last.
   HRESULT ForCaches(const std::function<HRESULT(FunctionRasterDataset&, IRasterFunction2*)>& use);
-  HRESULT ForStoredRasters(const std::function<HRESULT(const String&)>& use);  // and updates itself
+  HRESULT ForStoredRasters(const std::function<HRESULT(const BasicRasterDataset&)>& use);
+  ComPtr<IMultiresolutionRasterDataset> FirstMultiresolutionInput();
   // Brings the file up to date, when there is one.
   HRESULT Commit() { return m_isTemporary ? S_OK : WriteFile(m_about.path); }
   HRESULT KeepProperties() { return m_product.path.empty() ? Commit() : KeepProduct(); }
@@ -175,11 +272,14 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
 
   // The raster info among the properties; null when there is none and none is made.
   ComPtr<IRasterInfo3> StoredInfo(bool make);
-  void TakeStoredInfo();
+  ComPtr<IRasterInfo3> InfoInArguments() const;
   void TakeStoredTransform(IRasterInfo3& stored);
   std::vector<std::int32_t> AllBands() const;
   HRESULT ComputeBands(std::span<const std::int32_t> bands, const Sampling& sampling);
   HRESULT KeepStatistics();
+  Variant NoDataWith(std::int32_t band, const Variant& value) const;  // the other bands keep theirs
+  void PrepareStatistics(VARIANT_BOOL anew);
+  HRESULT EditProductRasters(const std::function<void(IRasterDatasetEdit3&)>& edit);
 
   HRESULT OpenChainFile(const String& path);
   HRESULT KeepProduct();
@@ -207,6 +307,18 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   ComPtr<ISpatialReference> m_ownReference;  // of the function's place then
   bool m_isTemporary = true;                 // not saved as a file of its own
   bool m_deleteOnRelease = false;
+
+  std::recursive_mutex m_mutex;  // of the following, which are made when somebody asks
+  ComPtr<FunctionRasterDatasetName> m_name;
+  String m_pathOfName;  // the dataset's path when the name was last looked at
+  ComPtr<IWorkspace> m_workspace;
+  String m_placeInWorkspace;
+  ComPtr<IRawBlocks> m_rawBlockSource;
+
+  bool m_isShared = true;
+  ComPtr<IPixelConverter> m_converter;
+  ComPtr<IConnectionHelper> m_listener;  // to the workspaces of the members
+  PointPair m_minimumPyramidSize{256, 256};
 };
 
 }  // namespace tovi

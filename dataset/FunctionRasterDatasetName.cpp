@@ -61,7 +61,10 @@ HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
   RETURN_IF_FAILED(CopyFunction(chain.function, function));
   RETURN_IF_FAILED(CloneAs<IPropertySet>(chain.properties.Get(), &properties));
   const auto dataset = Make<FunctionRasterDataset>();
-  dataset->putref_DatasetName(Identity());
+  const auto place = Make<FunctionRasterDatasetName>();  // the dataset writes its own function into its name
+  place->PutCompleteName(CompleteName());
+  place->m_browseName = m_browseName;
+  dataset->putref_DatasetName(place->Identity());
   dataset->putref_Properties(properties);
   RETURN_IF_FAILED(dataset->Init(function, chain.arguments));
   return HandOut(dataset->Identity(), out);

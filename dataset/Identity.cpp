@@ -1,6 +1,7 @@
 // A function dataset among others: closed and reopened, renamed and deleted with its side file, and telling its
 // listeners.
 #include "dataset/FunctionRasterDataset.h"
+#include "platform/pelmora/chains/Members.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 
@@ -19,7 +20,10 @@ void FunctionRasterDataset::Raise(const char16_t* event, IUnknown* value) {
 }
 
 void FunctionRasterDataset::LetGo() {
+  m_listener = nullptr;
+  LeaveWorkspace();
   m_chain = {};
+  m_rawBlockSource = nullptr;
   m_reservation = nullptr;
   m_info = nullptr;
   m_about.bandCount = 0;
@@ -40,6 +44,25 @@ HRESULT FunctionRasterDataset::Reopen() {
   return S_OK;
 }
 
+HRESULT FunctionRasterDataset::OnCloseWorkspace() {
+  const auto notice = m_workspace.Query<IWorkspaceCloseNotice>();
+  LetGo();
+  return notice ? notice->OnDatasetClosed(this) : S_OK;
+}
+
+HRESULT FunctionRasterDataset::put_WorkspaceEventsEnabled(VARIANT_BOOL value) {
+  if (!value) m_listener = nullptr;
+  if (!value || m_listener) return S_OK;
+  m_listener = tovi::Create<IConnectionHelper>(CLSID_WorkspaceEventConnection);
+  if (!m_listener) return S_OK;
+  return ForeachDataset(Identity(), Members::All, [&](BasicRasterDataset& member) {
+    ComPtr<IWorkspace> workspace;
+    if (!member.About().path.empty()) member.get_Workspace(&workspace);
+    if (workspace) m_listener->Connect(Identity(), IWorkspaceEvents::iid, workspace);
+    return S_OK;
+  });
+}
+
 HRESULT FunctionRasterDataset::put_IsPermanent(VARIANT_BOOL value) {
   if (!m_isTemporary && !value) m_isTemporary = m_deleteOnRelease = true;
   return S_OK;
@@ -52,23 +75,22 @@ HRESULT FunctionRasterDataset::Rename(const char16_t* name) {
     ComPtr<IName> fullName;
     get_FullName(&fullName);
     HRESULT result = S_OK;
-    if (const String path = m_about.path; !path.empty()) {
-      String target = JoinPath(FolderOf(path), name);
-      if (!IsFunctionDatasetFile(target)) target += u"." + String(ExtensionOf(path));
-      const bool isSaved = FileExists(path);
-      if (isSaved) LetGo();
-      const HRESULT moved = isSaved ? MoveFile(path, target) : FileExists(target) ? E_FILE_EXISTS : S_OK;
-      if (Failed(moved)) {
-        ChainError(moved, target, {});
-        if (isSaved) OpenFromPath(path.c_str());
-        Raise(u"RENAME_FAILED", fullName);
-        return E_FAIL;
-      }
-      m_about.path = target;
-      if (isSaved) {
-        MoveFile(SideFile(path), SideFile(target));
-        result = OpenFromPath(target.c_str());
-      }
+    const String path = Place();
+    String target = JoinPath(FolderOf(path), name);
+    if (!IsFunctionDatasetFile(target)) target += u"." + String(ExtensionOf(path));
+    const bool isSaved = FileExists(path);
+    if (isSaved) LetGo();
+    const HRESULT moved = isSaved ? MoveFile(path, target) : FileExists(target) ? E_FILE_EXISTS : S_OK;
+    if (Failed(moved)) {
+      ChainError(moved, target, {});
+      if (isSaved) OpenFromPath(path.c_str());
+      Raise(u"RENAME_FAILED", fullName);
+      return E_FAIL;
+    }
+    m_about.path = target;
+    if (isSaved) {
+      MoveFile(SideFile(path), SideFile(target));
+      result = OpenFromPath(target.c_str());
     }
     put_BrowseName(name);
     get_FullName(&fullName);

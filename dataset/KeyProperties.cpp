@@ -48,8 +48,13 @@ void FunctionRasterDataset::NameBands() {
 }
 
 HRESULT FunctionRasterDataset::get_PropertySet(IPropertySet** out) {
-  if (!m_chain.properties) RETURN_IF_FAILED(putref_Properties(nullptr));
-  return get_Properties(out);
+  return Guard([&] {
+    if (!m_chain.properties) {
+      m_chain.properties = MakePropertySet();
+      TellName();
+    }
+    return get_Properties(out);
+  });
 }
 
 HRESULT FunctionRasterDataset::GetProperty(const char16_t* name, VARIANT* out) {

@@ -1,9 +1,9 @@
 // The operations that a function dataset passes on to the datasets that its chain reads.
+#include "platform/pelmora/chains/Members.h"
+
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
-#include "platform/host/stored/Pyramids.h"
 #include "platform/pelmora/chains/Chain.h"
-#include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/Files.h"
 
@@ -113,25 +113,77 @@ HRESULT FunctionRasterDataset::Simplify() {
   });
 }
 
-// ---- pyramids
+// ---- searches
 
-HRESULT FunctionRasterDataset::ForStoredRasters(const std::function<HRESULT(const String&)>& use) {
+HRESULT FunctionRasterDataset::get_MemberDatasets(IArray** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
   return Guard([&]() -> HRESULT {
-    std::vector<String> paths;
-    RETURN_IF_FAILED(QueryDatasetPaths(Identity(), paths));
-    RETURN_IF_FAILED(AddPathsOfChains(paths));
-    for (const String& path : paths)  // of tables too
-      if (ComPtr<BasicRasterDataset> raster; Succeeded(OpenStoredRasterDataset(path, raster)))
-        RETURN_IF_FAILED(use(path));
-    return Update();
+    const ComPtr<IArray> members = MakeObjectArray();
+    RETURN_IF_FAILED(ForeachDataset(Identity(), Members::All, [&](BasicRasterDataset& member) {
+      return Query<IFunctionRasterDataset>(member.Identity()) ? S_OK : members->Add(member.Identity());
+    }));
+    return HandOut(members, out);
   });
 }
 
-HRESULT FunctionRasterDataset::Build(std::int32_t levels, std::int32_t resampling) {
-  return ForStoredRasters(
-      [&](const String& path) { return BuildPyramids(path, levels, static_cast<rstResamplingTypes>(resampling)); });
+HRESULT FunctionRasterDataset::get_MemberDatasetNames(IArray** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    ComPtr<IArray> members;
+    RETURN_IF_FAILED(get_MemberDatasets(&members));
+    const ComPtr<IArray> names = MakeObjectArray();
+    for (const ComPtr<IUnknown>& member : ElementsOf(members))
+      if (ComPtr<IName> name; Succeeded(member.Query<IDataset>()->get_FullName(&name))) names->Add(name);
+    return HandOut(names, out);
+  });
 }
 
-HRESULT FunctionRasterDataset::DeletePyramids() { return ForStoredRasters(tovi::DeletePyramids); }
+HRESULT FunctionRasterDataset::FindMemberFunctionsByCLSID(const GUID& clsid, IArray** out) {
+  return tovi::FindMemberFunctionsByCLSID(Identity(), clsid, out);
+}
+HRESULT FunctionRasterDataset::FindMemberFunctionsByName(const char16_t* name, IArray** out) {
+  return tovi::FindMemberFunctionsByName(Identity(), name, out);
+}
+HRESULT FunctionRasterDataset::FindMemberFunctionsArgumentsByCLSID(const GUID& clsid, IArray** out) {
+  return tovi::FindMemberFunctionsArgumentsByCLSID(Identity(), clsid, out);
+}
+
+// ---- resolutions
+
+ComPtr<IMultiresolutionRasterDataset> FunctionRasterDataset::FirstMultiresolutionInput() {
+  ComPtr<IMultiresolutionRasterDataset> first;
+  ForeachDataset(Identity(), Members::Direct, [&](BasicRasterDataset& input) {
+    first = Query<IMultiresolutionRasterDataset>(input.Identity());
+    return first ? E_ABORT : S_OK;
+  });
+  return first;
+}
+
+HRESULT FunctionRasterDataset::GetCellSizeRange(double* smallest, double* largest) {
+  if (!smallest || !largest) return E_POINTER;
+  if (!m_info) return E_PENDING;
+  std::int32_t firstLevel = 0, lastLevel = 0;
+  get_FirstPyramidLevel(&firstLevel);
+  get_MaximumPyramidLevel(&lastLevel);
+  if (lastLevel < firstLevel) {
+    const Grid grid{m_about.extent, m_about.native.columns, m_about.native.rows, nullptr};
+    *smallest = *largest = (grid.CellWidth() + grid.CellHeight()) / 2;
+    return S_OK;
+  }
+  *smallest = *largest = 0;
+  const auto input = FirstMultiresolutionInput();
+  return input ? input->GetCellSizeRange(smallest, largest) : S_OK;
+}
+
+HRESULT FunctionRasterDataset::ReleaseRasterCountLimit() {
+  const auto input = FirstMultiresolutionInput();
+  return input ? input->ReleaseRasterCountLimit() : S_OK;
+}
+HRESULT FunctionRasterDataset::RestoreRasterCountLimit() {
+  const auto input = FirstMultiresolutionInput();
+  return input ? input->RestoreRasterCountLimit() : S_OK;
+}
 
 }  // namespace tovi

@@ -64,15 +64,11 @@ HRESULT FunctionRasterDataset::AlterSpatialReference(ISpatialReference* referenc
 
 HRESULT FunctionRasterDataset::ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint,
                                                          IMapPoint** center) {
-  return ComputeFootprint(*this, pointsOfSide, footprint, center);
+  return tovi::ComputeFootprint(*this, pointsOfSide, footprint, center);
 }
 
-// The range is a single cell size: the functions compute the same pixels at every scale.
-HRESULT FunctionRasterDataset::GetCellSizeRange(double* smallest, double* largest) {
-  if (!smallest || !largest) return E_POINTER;
-  const Grid grid{m_about.extent, m_about.native.columns, m_about.native.rows, nullptr};
-  *smallest = *largest = (grid.CellWidth() + grid.CellHeight()) / 2;
-  return S_OK;
+HRESULT FunctionRasterDataset::get_IsGeoreferenced(VARIANT_BOOL* out) {
+  return Answer(ToVariantBool(IsValidSpatialReference(m_about.reference) || IsRealTransform(m_about.transform)), out);
 }
 
 }  // namespace tovi

@@ -76,7 +76,7 @@ HRESULT FunctionRasterDataset::BindProduct(const Product& product) {
     if (ComPtr<BasicRasterDataset> whole; Failed(OpenStoredRasterDataset(file, whole)))
       if (const std::vector<Subdataset> all = QuerySubdatasets(file); !all.empty()) item = all.front().item;
 
-  const auto function = Create<IRasterFunction>(CLSID_IdentityFunction);
+  const auto function = tovi::Create<IRasterFunction>(CLSID_IdentityFunction);
   if (!function) return REGDB_E_CLASSNOTREG;
   m_chain = {};
   m_about.path.clear();

@@ -2,6 +2,7 @@
 #include "dataset/FunctionRasterDataset.h"
 #include "module/ErrorInformation.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/parallel/Threads.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -19,6 +20,36 @@ std::vector<std::int32_t> FunctionRasterDataset::MapBands(const Raster& raster, 
   return map;
 }
 
+HRESULT FunctionRasterDataset::ReadFunction(IPnt* topLeft, Raster& reader, PixelBlock& block) {
+  const HRESULT result = m_chain.function->Read(topLeft, &reader, &block);
+  if (Succeeded(result)) return S_OK;
+  BString name;
+  m_chain.function->get_Name(&name);
+  return ChainError(result, name, {}, u"Function Read Error");
+}
+
+// The function computes all bands, and those of the map are taken. A converter gets them in the dataset's own type.
+HRESULT FunctionRasterDataset::ReadAllBands(IPnt* topLeft, Raster& reader, std::span<const std::int32_t> map,
+                                            PixelBlock& block) {
+  const bool converts = m_converter && block.Type() != m_about.pixelType;
+  const auto makeBlock = [&](std::int32_t bands) {
+    const rstPixelType type = converts ? m_about.pixelType : block.Type();
+    return PixelBlock::Create(block.Width(), block.Height(), bands, type, block.SeriesLength());
+  };
+  if (!m_picksBands) reader.view.bands = FullRaster()->view.bands;
+  if (converts) reader.view.pixelType = m_about.pixelType;
+  if (m_converter.Query<INearestReadsConverter>()) reader.view.resampling = rstNearest;
+  const ComPtr<PixelBlock> all = makeBlock(reader.BandCount());
+  RETURN_IF_FAILED(ReadFunction(topLeft, reader, *all));
+  if (converts) {
+    const ComPtr<PixelBlock> wanted = makeBlock(block.Bands());
+    wanted->Clear();
+    RETURN_IF_FAILED(Convert(*all, *wanted, map));
+    if (m_converter->Convert(wanted, &block) == S_OK) return S_OK;
+  }
+  return Convert(*all, block, map);
+}
+
 HRESULT FunctionRasterDataset::ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster,
                                           PixelBlock& block) {
   if (!m_chain.function) return E_FAIL;
@@ -27,34 +58,49 @@ HRESULT FunctionRasterDataset::ReadPixels(std::int64_t column, std::int64_t row,
   const auto topLeft = Make<Pnt>(static_cast<double>(column), static_cast<double>(row));
   bool inOrder = false;
   const std::vector<std::int32_t> map = MapBands(raster, inOrder);
+  const bool isDirect = inOrder && !m_converter;  // the function writes straight into the reader's block
 
-  // The function writes straight into the reader's block when that shows all bands in order. Otherwise it computes all
-  // of them, and those asked for are taken.
-  ComPtr<PixelBlock> all;
   ComPtr<Raster> reader = const_cast<Raster*>(&raster);
-  if (!inOrder || m_isMoved) reader = raster.Copy();
+  if (!isDirect || m_isMoved) reader = raster.Copy();
   if (m_isMoved) reader->view.grid.reference = m_ownReference;
-  if (!inOrder) {
-    all = PixelBlock::Create(block.Width(), block.Height(), m_about.bandCount, block.Type(), block.SeriesLength());
-    reader->view.bands = FullRaster()->view.bands;
-  }
-  const HRESULT result = m_chain.function->Read(topLeft, reader, inOrder ? &block : all.Get());
-  if (Failed(result)) {
-    BString name;
-    m_chain.function->get_Name(&name);
-    return ChainError(result, name, {}, u"Function Read Error");
-  }
-  if (all) RETURN_IF_FAILED(Convert(*all, block, map));
-  if (!IsEmpty(raster.view.noData)) MaskNoData(raster.view.noData, block);
+  RETURN_IF_FAILED(isDirect ? ReadFunction(topLeft, *reader, block) : ReadAllBands(topLeft, *reader, map, block));
+  if (m_about.masksNoData && !IsEmpty(raster.view.noData)) MaskNoData(raster.view.noData, block);
   return S_OK;
+}
+
+HRESULT FunctionRasterDataset::putref_PixelConverter(IPixelConverter* converter) {
+  m_converter = converter;
+  m_about.serial = Description().serial;  // blocks that were kept had not passed it
+  return S_OK;
+}
+
+// ---- raw blocks
+
+ComPtr<IRawBlocks> FunctionRasterDataset::RawBlockSource() {
+  const auto arguments = m_chain.arguments.Query<BasicFunctionArguments>();
+  if (!arguments || !m_chain.function.Query<ILeafRasterFunction>()) return nullptr;
+  const std::lock_guard lock(m_mutex);
+  if (m_rawBlockSource) return m_rawBlockSource;
+  ComPtr<Raster> input;  // a view with other bands or cells has not the blocks of its dataset
+  if (Succeeded(OpenRaster(arguments->Value(u"Raster"), input)) && input->ShowsWholeDataset())
+    m_rawBlockSource = input->view.Dataset();
+  return m_rawBlockSource;
 }
 
 HRESULT FunctionRasterDataset::ReadBlock(std::int32_t column, std::int32_t row, std::int32_t level,
                                          IPixelBlock* block) {
-  const ComPtr<PixelBlock> pixels = Query<PixelBlock>(block);
-  if (level != 0 || !pixels) return E_INVALIDARG;
   return Guard([&] {
-    return FullRaster()->Read(std::int64_t{column} * pixels->Width(), std::int64_t{row} * pixels->Height(), *pixels);
+    const ComPtr<IRawBlocks> source = RawBlockSource();
+    return source ? source->ReadBlock(column, row, level, block)
+                  : BasicRasterDataset::ReadBlock(column, row, level, block);
+  });
+}
+
+HRESULT FunctionRasterDataset::WriteBlock(std::int32_t column, std::int32_t row, std::int32_t level,
+                                          IPixelBlock* block) {
+  return Guard([&] {
+    const ComPtr<IRawBlocks> source = RawBlockSource();
+    return source ? source->WriteBlock(column, row, level, block) : E_NOTIMPL;
   });
 }
 

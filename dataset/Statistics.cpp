@@ -5,20 +5,14 @@
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Colormap.h"
+#include "platform/host/rasters/RasterBand.h"
+#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/chains/Members.h"
 #include "platform/pelmora/kernels/BandSummaries.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
-
-constexpr const char16_t* infoProperty = u"RasterInfo";
-constexpr double noNoData = -999999999.0;  // hosts write this number where there is no NoData
-
-// A band's own value of one that may be an array, whose last element counts for all bands after it; empty for none.
-Variant NoDataAt(const VARIANT& noData, std::int32_t band) {
-  double value = 0;
-  return NoDataOfBand(noData, band, value) && value != noNoData ? Variant(value) : Variant();
-}
 
 // A stored colormap without colours takes away the chain's.
 bool HasColors(const ComPtr<IUnknown>& colormap) {
@@ -27,34 +21,53 @@ bool HasColors(const ComPtr<IUnknown>& colormap) {
   return !known || Failed(known->get_Colors(&colors)) || colors.parray->Count() > 0;
 }
 
+// Statistics, histograms and NoData. Those that have become untrue are dropped from the stored info.
+void TakeSummaries(IRasterInfo3& stored, std::int32_t invalid, IRasterInfo3& output) {
+  std::int32_t bands = 0;
+  output.get_BandCount(&bands);
+  for (std::int32_t band = 0; band < bands; ++band) {
+    if (ComPtr<IRasterStatistics> statistics; Succeeded(stored.get_Statistics(band, &statistics)) && statistics) {
+      if (invalid & InvalidStatistics) stored.put_Statistics(band, nullptr);
+      else output.put_Statistics(band, statistics);
+    }
+    if (ComPtr<IRasterHistogram> histogram; Succeeded(stored.get_Histogram(band, &histogram)) && histogram) {
+      if (invalid & InvalidHistograms) stored.put_Histogram(band, nullptr);
+      else output.put_Histogram(band, histogram);
+    }
+  }
+  if (Variant noData; Succeeded(stored.get_NoData(&noData)) && !IsEmpty(noData)) output.put_NoData(noData);
+}
+
 }  // namespace
 
 ComPtr<IRasterInfo3> FunctionRasterDataset::StoredInfo(bool make) {
   if (auto stored = ObjectOf<IRasterInfo3>(PropertyOf(m_chain.properties, infoProperty))) return stored;
   if (!make) return nullptr;
-  if (!m_chain.properties) m_chain.properties = MakePropertySet();
-  auto made = Create<IRasterInfo3>(CLSID_RasterInfo);
-  m_chain.properties->SetProperty(infoProperty, Variant(made));
+  auto made = tovi::Create<IRasterInfo3>(CLSID_RasterInfo);
+  SetProperty(infoProperty, Variant(made));
   return made;
 }
 
-// What was kept with the properties counts for the output.
-void FunctionRasterDataset::TakeStoredInfo() {
+ComPtr<IRasterInfo3> FunctionRasterDataset::InfoInArguments() const {
+  const auto arguments = m_chain.arguments.Query<BasicFunctionArguments>();
+  return arguments ? ObjectOf<IRasterInfo3>(arguments->Value(infoProperty)) : nullptr;
+}
+
+// What was kept with the properties counts for the output, unless the function says that it has become untrue.
+void FunctionRasterDataset::TakeProperties(std::int32_t invalid) {
   const ComPtr<IRasterInfo3> stored = StoredInfo(false);
-  if (!stored) return;
-  std::int32_t bands = 0;
-  m_info->get_BandCount(&bands);
-  for (std::int32_t band = 0; band < bands; ++band) {
-    ComPtr<IRasterStatistics> statistics;
-    ComPtr<IRasterHistogram> histogram;
-    if (Succeeded(stored->get_Statistics(band, &statistics)) && statistics) m_info->put_Statistics(band, statistics);
-    if (Succeeded(stored->get_Histogram(band, &histogram)) && histogram) m_info->put_Histogram(band, histogram);
+  if (invalid & InvalidKeyProperties) {
+    m_chain.properties = MakePropertySet();
+    if (stored) m_chain.properties->SetProperty(infoProperty, Variant(stored));
   }
-  ComPtr<IUnknown> colormap;
-  Variant noData;
+  m_isMoved = false;
+  if (const ComPtr<IRasterInfo3> known = stored ? stored : InfoInArguments()) TakeSummaries(*known, invalid, *m_info);
+  if (!stored) return;
+  ComPtr<IUnknown> colormap, table;
   if (Succeeded(stored->get_Colormap(&colormap)) && colormap)
     m_info->put_Colormap(HasColors(colormap) ? colormap.Get() : nullptr);
-  if (Succeeded(stored->get_NoData(&noData)) && !IsEmpty(noData)) m_info->put_NoData(noData);
+  if (stored->get_AttributeTable(&table) == S_OK) m_info->put_AttributeTable(table);
+  if (invalid & InvalidTransform) stored->put_GeodataXform(nullptr);
   TakeStoredTransform(*stored);
 }
 
@@ -69,11 +82,6 @@ ComPtr<IRasterHistogram> FunctionRasterDataset::Histogram(std::int32_t band) con
   return histogram;
 }
 
-ComPtr<IUnknown> FunctionRasterDataset::AttributeTable() const {
-  ComPtr<IUnknown> table;
-  if (m_info) m_info->get_AttributeTable(&table);
-  return table;
-}
 ComPtr<IUnknown> FunctionRasterDataset::Colormap() const {
   ComPtr<IUnknown> colormap;
   if (m_info) m_info->get_Colormap(&colormap);
@@ -83,20 +91,13 @@ ComPtr<IUnknown> FunctionRasterDataset::Colormap() const {
 // ---- computing
 
 HRESULT FunctionRasterDataset::ComputeBands(std::span<const std::int32_t> bands, const Sampling& sampling) {
-  const ComPtr<Raster> raster = FullRaster()->WithBands(bands);
-  RasterView& view = raster->view;
-  view.grid.columns = std::max(view.grid.columns / sampling.skipX, 1);
-  view.grid.rows = std::max(view.grid.rows / sampling.skipY, 1);
-  if (sampling.skipX > 1 || sampling.skipY > 1) view.resampling = rstNearest;  // a sample of pixels, not of means
   std::vector<BandSummary> summaries;
-  const HRESULT result = ComputeSummaries(*raster, sampling.ignored, sampling.secondPass, summaries);
+  const HRESULT result = ComputeSummaries(*FullRaster()->WithBands(bands), sampling, summaries);
   if (result == E_CANCELLED) return result;
-  if (Failed(result)) return ChainError(E_STATISTICS, m_about.path, {}, u"AlterStats Error");
+  if (Failed(result))
+    return ChainError(result == E_HISTOGRAMS ? result : E_STATISTICS, m_about.path, {}, u"AlterStats Error");
   for (std::size_t i = 0; i < bands.size(); ++i) {
-    BandStatistics& statistics = summaries[i].statistics;
-    statistics.skipFactorX = sampling.skipX;
-    statistics.skipFactorY = sampling.skipY;
-    m_info->put_Statistics(bands[i], MakeStatistics(statistics));
+    m_info->put_Statistics(bands[i], MakeStatistics(summaries[i].statistics));
     if (!summaries[i].histogram.counts.empty()) m_info->put_Histogram(bands[i], MakeHistogram(summaries[i].histogram));
   }
   return S_OK;
@@ -130,8 +131,31 @@ std::vector<std::int32_t> FunctionRasterDataset::AllBands() const {
   return bands;
 }
 
+// Functions get the statistics ready that they need of their inputs. One that cannot fails in the reads that follow.
+void FunctionRasterDataset::PrepareStatistics(VARIANT_BOOL anew) {
+  const auto prepare = [&](IUnknown* object) {
+    if (const auto function = Query<IRasterFunctionImpl>(object)) function->ComputeStatsHistogram(anew);
+    return S_OK;
+  };
+  ForeachDatasetName(m_chain.Whole(), {.operate = prepare});
+}
+
+// What is computed for the item of a product is computed for the rasters behind it too.
+HRESULT FunctionRasterDataset::EditProductRasters(const std::function<void(IRasterDatasetEdit3&)>& edit) {
+  if (m_product.path.empty()) return S_OK;
+  ComPtr<IArray> members;
+  RETURN_IF_FAILED(get_MemberDatasets(&members));
+  for (const ComPtr<IUnknown>& member : ElementsOf(members))
+    if (const auto editable = member.Query<IRasterDatasetEdit3>()) edit(*editable);
+  return S_OK;
+}
+
 HRESULT FunctionRasterDataset::ComputeStatistics(std::int32_t level) {
-  return AlterStatistics(AllBands(), SamplingOfLevel(level));
+  return Guard([&]() -> HRESULT {
+    PrepareStatistics(VARIANT_TRUE);
+    RETURN_IF_FAILED(AlterStatistics(AllBands(), SamplingOfLevel(level)));
+    return EditProductRasters([&](IRasterDatasetEdit3& member) { member.ComputeStatistics(level); });
+  });
 }
 HRESULT FunctionRasterDataset::ComputeStatisticsForBands(const VARIANT& bands) {
   return Guard([&] {
@@ -143,13 +167,23 @@ HRESULT FunctionRasterDataset::ComputeStatisticsForBands(const VARIANT& bands) {
 }
 HRESULT FunctionRasterDataset::ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
                                                       VARIANT_BOOL secondPass) {
-  return AlterStatistics(AllBands(), {skipX, skipY, PlainNumbers(ignored), secondPass == VARIANT_TRUE});
+  return Guard([&]() -> HRESULT {
+    PrepareStatistics(secondPass);
+    // A sharpened item is too costly to read whole; the statistics of its rasters serve for it.
+    const std::vector<std::int32_t> bands =
+        EqualNoCase(m_product.item, u"Pansharpen") ? std::vector<std::int32_t>() : AllBands();
+    RETURN_IF_FAILED(AlterStatistics(bands, {skipX, skipY, PlainNumbers(ignored), secondPass == VARIANT_TRUE}));
+    return EditProductRasters(
+        [&](IRasterDatasetEdit3& member) { member.ComputeStatsHistograms(skipX, skipY, ignored, secondPass); });
+  });
 }
 
 HRESULT FunctionRasterDataset::DeleteStatsHistograms() {
-  if (m_info) m_info->RemoveStatisticsAndHistograms();
-  if (const ComPtr<IRasterInfo3> stored = StoredInfo(false)) stored->RemoveStatisticsAndHistograms();
-  return RefreshEdited();
+  return Guard([&] {
+    for (const ComPtr<IRasterInfo3>& info : {m_info, InfoInArguments(), StoredInfo(false)})
+      if (info) info->RemoveStatisticsAndHistograms();
+    return RefreshEdited();
+  });
 }
 
 HRESULT FunctionRasterDataset::AlterColormap(IUnknown* colormap) {
@@ -159,7 +193,7 @@ HRESULT FunctionRasterDataset::AlterColormap(IUnknown* colormap) {
     return RefreshEdited();
   });
 }
-HRESULT FunctionRasterDataset::DeleteColormap() { return AlterColormap(Create<IUnknown>(CLSID_RasterColormap)); }
+HRESULT FunctionRasterDataset::DeleteColormap() { return AlterColormap(tovi::Create<IUnknown>(CLSID_RasterColormap)); }
 
 // ---- of single bands
 
@@ -174,17 +208,32 @@ HRESULT FunctionRasterDataset::PutHistogram(std::int32_t band, IRasterHistogram*
   return KeepStatistics();
 }
 
+Variant FunctionRasterDataset::NoDataWith(std::int32_t band, const Variant& value) const {
+  std::vector<Variant> all;
+  for (const std::int32_t i : AllBands()) all.push_back(i == band ? value : NoDataOfHosts(m_about.noData, i));
+  return JoinNoData(std::move(all));
+}
+
 HRESULT FunctionRasterDataset::PutNoData(std::int32_t band, const VARIANT& value) {
   if (!m_info) return E_PENDING;
   if (!IsEmpty(value) && !IsNumeric(value)) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
-    Variant wanted = NoDataAt(value, 0);
-    if (IsEqual(wanted, NoDataAt(m_about.noData, band))) return S_OK;
+    const Variant wanted = NoDataOfHosts(value, 0);
+    return IsEqual(wanted, NoDataOfHosts(m_about.noData, band)) ? S_OK : AlterNoDataValue(NoDataWith(band, wanted));
+  });
+}
+
+// Each band has an element, so that one without NoData can be told from one about which nothing was said.
+HRESULT FunctionRasterDataset::AlterNoDataValue(const VARIANT& value) {
+  if (!m_info) return E_PENDING;
+  if (!IsEmpty(value) && !IsNumeric(value) && !(value.vt & VT_ARRAY)) return E_INVALIDARG;
+  return Guard([&] {
     Variant all = MakeArray(VT_VARIANT, static_cast<std::size_t>(m_about.bandCount));
-    for (std::int32_t i = 0; i < m_about.bandCount; ++i)
-      ArrayElements<VARIANT>(all, VT_VARIANT)[static_cast<std::size_t>(i)] =
-          (i == band ? wanted : NoDataAt(m_about.noData, i)).Detach();
-    StoredInfo(true)->put_NoData(all);
+    for (const std::int32_t band : AllBands())
+      ArrayElements<VARIANT>(all, VT_VARIANT)[static_cast<std::size_t>(band)] = NoDataOfHosts(value, band).Detach();
+    const ComPtr<IRasterInfo3> stored = StoredInfo(true);
+    stored->put_NoData(all);
+    stored->put_BandCount(m_about.bandCount);
     return RefreshEdited();
   });
 }

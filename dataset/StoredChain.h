@@ -10,6 +10,9 @@ namespace tovi {
 // The property that tells which item of which file a dataset stands for.
 inline constexpr const char16_t* catalogProperty = u"CatalogPath";
 
+// The property that holds a raster info with what was computed about the pixels, or said about them.
+inline constexpr const char16_t* infoProperty = u"RasterInfo";
+
 // Whether a format is that of function datasets, which is also the default.
 inline bool IsOwnFormat(TextView format) {
   return format.empty() || EqualNoCase(format, u"ZFR") || EqualNoCase(format, u"ZMD");

@@ -202,7 +202,7 @@ TEST_F(CachedRasterFunctionTest, IsLikeItsSource) {
                    .reference = "EPSG:32633"});
   const auto chain = Chain("IdentityFunction", {{u"Raster", PathOf(u"b.tif")}});
   for (const std::int32_t band : {0, 1})
-    ASSERT_EQ(chain->Band(band).Query<IRasterBandEdit2>()->put_NoDataValue(Variant(9)), S_OK);
+    ASSERT_EQ(chain->Band(band).Query<IRasterProps>()->put_NoDataValue(Variant(9)), S_OK);
   chain->SetProperty(u"Sensor", Variant(u"eye"));
   chain->SetBandProperty(c_name_BandName, 1, Variant(u"Red"));
   for (const char16_t* format : {u"TIFF", u"IMAGINE Image"}) {

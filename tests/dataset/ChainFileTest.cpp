@@ -185,9 +185,10 @@ TEST_F(ChainFile, ReadsEarlierVersions) {
     BandStatistics statistics;
     EXPECT_EQ(loaded->Statistics(0)->get_Values(&statistics), S_OK);
     EXPECT_EQ(statistics.maximum, 4);
-    BString browseName;
+    BString name, browseName;
+    loaded->get_Name(&name);
     loaded->get_BrowseName(&browseName);
-    EXPECT_EQ(browseName.Text(), version == 943 ? u"Older" : u"");
+    EXPECT_EQ(browseName.Text(), version == 943 ? u"Older" : name.Text());
   }
 }
 

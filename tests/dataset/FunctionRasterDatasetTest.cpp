@@ -1,6 +1,7 @@
 #include <atomic>
 #include <thread>
 
+#include "platform/host/rasters/RasterBand.h"
 #include "platform/pelmora/parallel/Threads.h"
 #include "tests/Support.h"
 
@@ -42,7 +43,7 @@ TEST(FunctionRasterDatasetTest, AFailedBindLeavesNothingBound) {
   EXPECT_NE(ErrorText().find(u"Function Read Error"), String::npos);
 }
 
-TEST(FunctionRasterDatasetTest, ABandThatOutlivesItsDatasetFails) {
+TEST(FunctionRasterDatasetTest, ABandKeepsItsDatasetUntilThatCloses) {
   ComPtr<IRasterBand> band;
   {
     const auto output = Apply("ArithmeticFunction", {{u"Raster", ValueOf(ThreeBands())}, {u"Raster2", 1}});
@@ -51,6 +52,10 @@ TEST(FunctionRasterDatasetTest, ABandThatOutlivesItsDatasetFails) {
     EXPECT_EQ(band->get_Bandname(&name), S_OK);
     EXPECT_EQ(name.Text(), u"Band_2");
   }
+  ComPtr<IRasterDataset> dataset;
+  ASSERT_EQ(band->get_RasterDataset(&dataset), S_OK);
+  ExpectValues(Read(dataset.Query<BasicRasterDataset>()->FullRaster(), 1), {4, 5});
+  ASSERT_EQ(dataset.Query<IRasterDataset4>()->Close(), S_OK);
   BString name;
   EXPECT_EQ(band->get_Bandname(&name), E_FAIL);
 }

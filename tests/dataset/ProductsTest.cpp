@@ -84,7 +84,7 @@ TEST_F(Products, KeepWhatIsKnownBesideTheFile) {
 
   ASSERT_EQ(OpenProduct(u"2").Query<IRasterDatasetEdit3>()->DeleteStatsHistograms(), S_OK);
   EXPECT_EQ(OpenProduct(u"2")->Statistics(0), nullptr);
-  ASSERT_EQ(OpenProduct(u"2")->Band(0).Query<IRasterBandEdit2>()->put_NoDataValue(Variant(11)), S_OK);
+  ASSERT_EQ(OpenProduct(u"2")->Band(0).Query<IRasterProps>()->put_NoDataValue(Variant(11)), S_OK);
   ExpectValues(Read(OpenProduct(u"2")->FullRaster()), {hole, 12});
   EXPECT_EQ(BytesOf(u"data/pages.tif"), before);
 

@@ -57,7 +57,7 @@ TEST_F(Properties, NameBandsUnlessTwoNamesAreEqual) {
 
 TEST_F(Properties, BandsHaveNoDataOfTheirOwn) {
   const auto put = [&](std::int32_t band, double value) {
-    return chain->Band(band).Query<IRasterBandEdit2>()->put_NoDataValue(Variant(value));
+    return chain->Band(band).Query<IRasterProps>()->put_NoDataValue(Variant(value));
   };
   ASSERT_EQ(put(0, 1), S_OK);
   ASSERT_EQ(put(2, 6), S_OK);
@@ -121,7 +121,7 @@ TEST_F(Properties, NoDataGoesWithItsBand) {
 
 TEST_F(Properties, AHeldBandStaysUntilThereAreFewer) {
   const auto band = chain->Band(2);
-  for (const double noData : {5, 6}) ASSERT_EQ(band.Query<IRasterBandEdit2>()->put_NoDataValue(Variant(noData)), S_OK);
+  for (const double noData : {5, 6}) ASSERT_EQ(band.Query<IRasterProps>()->put_NoDataValue(Variant(noData)), S_OK);
   ExpectValues(Read(chain->FullRaster(), 2), {5, hole});
   const auto cell = MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}});
   ASSERT_EQ(chain.Query<IFunctionRasterDataset>()->Init(CreateFunction("IdentityFunction"), cell->Identity()), S_OK);

@@ -109,7 +109,7 @@ TEST(PixelKeyTest, FindsAnotherWindowOnTheSameCells) {
 TEST(PixelKeyTest, ChangesWhenTheDatasetIsBoundAgain) {
   const auto raster = Apply("ArithmeticFunction", {{u"Raster", ValueOf(MakeRaster(square))}, {u"Raster2", Variant(1)}});
   const PixelKey before(raster->view);
-  ASSERT_EQ(raster->view.Dataset()->Refresh(), S_OK);
+  ASSERT_EQ(raster->view.Dataset()->RefreshFromFunction(), S_OK);
   EXPECT_FALSE(before == PixelKey(raster->view));
 }
 

@@ -52,6 +52,7 @@ struct IDataset : Interface<> {
 // Answered by datasets that were opened as a whole file of several rasters.
 struct IRasterDatasetContainer : Interface<> {
   static constexpr GUID iid = "EFF39177-B690-40A3-BF51-59CEA71FD197"_guid;
+  virtual HRESULT get_IsContainer(VARIANT_BOOL* out) = 0;
   virtual HRESULT get_ItemCount(std::int32_t* out) = 0;
   virtual HRESULT get_ItemName(std::int32_t index, BSTR* out) = 0;  // E_FAIL outside, as below
   virtual HRESULT get_ItemPath(std::int32_t index, BSTR* out) = 0;
@@ -70,21 +71,6 @@ struct ITemporaryDataset : Interface<> {
                                   IDataset** out) = 0;
 };
 
-// A dataset that gave up being permanent deletes its file when it is released, unless it is saved again.
-struct IRasterDatasetPrivate : Interface<> {
-  static constexpr GUID iid = "83370E8D-9F6B-11D2-9F35-00C04F8ED1D7"_guid;
-  virtual HRESULT get_IsPermanent(VARIANT_BOOL* out) = 0;
-  virtual HRESULT put_IsPermanent(VARIANT_BOOL value) = 0;
-};
-
-// Reduced copies of all stored rasters that a dataset reads. A level has half the columns and rows of the one before;
-// -1 levels go down to a single block.
-struct IRasterPyramid3 : Interface<> {
-  static constexpr GUID iid = "31ED1FA3-3850-4CE2-9CE4-0D40701024D6"_guid;
-  virtual HRESULT Build(std::int32_t levels, std::int32_t resampling) = 0;
-  virtual HRESULT DeletePyramids() = 0;
-};
-
 // Where the data lie that an object leads to.
 struct IItemPaths : Interface<> {
   static constexpr GUID iid = "CAFD4E87-0672-43E0-B92D-175306C1A309"_guid;
@@ -95,14 +81,6 @@ struct IItemPaths : Interface<> {
 struct IItemPaths2 : Interface<IItemPaths> {
   static constexpr GUID iid = "9C76B127-61AC-4E66-99B0-8C14A9A386EA"_guid;
   virtual HRESULT GetPathsEx(IPropertySet* options, IStringArray** out) = 0;
-};
-
-// Copies of a dataset, open and without a file of their own.
-struct IRasterDatasetImpl : Interface<> {
-  static constexpr GUID iid = "38D0C7E1-18CB-49B2-B197-03E4F069EA10"_guid;
-  // Together with the data that it reads, which go into the folder.
-  virtual HRESULT CopyToFolder(const char16_t* folder, IDataset** out) = 0;
-  virtual HRESULT CreateCopyWithNewPaths(IDataset** out) = 0;
 };
 
 // A failure when there is no such folder.

@@ -173,7 +173,8 @@ HRESULT ReadBands(const RasterView& view, std::int64_t column, std::int64_t row,
     }
   }
   if (!beyond) CutToGrid(view.grid, column, row, block);
-  if (!IsEmpty(view.noData)) MaskNoData(view.noData, block);
+  const bool masksNoData = runs.size() != 1 || runs[0].dataset->About().masksNoData;
+  if (masksNoData && !IsEmpty(view.noData)) MaskNoData(view.noData, block);
   return S_OK;
 }
 
@@ -252,39 +253,6 @@ HRESULT Raster::put_NoDataValue(const VARIANT& value) {
 }
 HRESULT Raster::get_MeanCellSize(IPnt** out) {
   return Guard([&] { return HandOut(Make<Pnt>(view.grid.CellWidth(), view.grid.CellHeight()), out); });
-}
-
-HRESULT Raster::Item(std::int32_t index, IRasterBand** out) {
-  return Guard([&]() -> HRESULT {
-    if (index < 0 || index >= BandCount()) return E_INVALIDARG;
-    const BandOf& band = view.bands[static_cast<std::size_t>(index)];
-    return HandOut(band.dataset->Band(band.index), out);
-  });
-}
-
-HRESULT Raster::AppendBand(IRasterBand* band) {
-  return Guard([&]() -> HRESULT {
-    const ComPtr<IRasterBandImpl> impl = Query<IRasterBandImpl>(band);
-    ComPtr<IRasterDataset> owner;
-    if (!impl || Failed(band->get_RasterDataset(&owner))) return E_INVALIDARG;
-    const ComPtr<BasicRasterDataset> dataset = owner.Query<BasicRasterDataset>();
-    if (!dataset) return E_INVALIDARG;
-    BandOf added{dataset, 0};
-    impl->get_BandIndex(&added.index);
-    std::vector<Variant> noData;
-    for (std::int32_t i = 0; i < BandCount(); ++i) noData.push_back(NoDataElement(view.noData, i));
-    noData.push_back(NoDataElement(dataset->About().noData, added.index));
-    if (view.bands.empty()) {  // the first band settles the grid
-      RasterView whole = dataset->FullRaster()->view;
-      whole.bands.clear();
-      view = std::move(whole);
-    } else {
-      view.pixelType = CommonPixelType(view.pixelType, dataset->About().pixelType);
-    }
-    view.bands.push_back(std::move(added));
-    view.noData = JoinNoData(std::move(noData));
-    return S_OK;
-  });
 }
 
 HRESULT Raster::Clone(IClone** out) {

@@ -134,9 +134,17 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
   HRESULT get_NoDataValue(VARIANT* out) override { return VariantCopy(out, view.noData); }
   HRESULT put_NoDataValue(const VARIANT& value) override;
   HRESULT get_MeanCellSize(IPnt** out) override;
+  HRESULT Add(IRasterBand* band, std::int32_t index) override;
   HRESULT get_Count(std::int32_t* out) override { return Answer(BandCount(), out); }
+  HRESULT Clear() override;
+  HRESULT Remove(std::int32_t index) override;
+  HRESULT get_BandIndex(const char16_t* name, std::int32_t* out) override;
+  HRESULT get_BandByName(const char16_t* name, IRasterBand** out) override;
+  HRESULT get_Bands(IEnumRasterBand** out) override;
   HRESULT Item(std::int32_t index, IRasterBand** out) override;
-  HRESULT AppendBand(IRasterBand* band) override;
+  HRESULT SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) override;
+  HRESULT AppendBand(IRasterBand* band) override { return Add(band, BandCount()); }
+  HRESULT AppendBands(IRasterBandCollection* bands) override;
   HRESULT Clone(IClone** out) override;
   HRESULT Assign(IClone* source) override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsIdentical(other, out); }

@@ -1,67 +1,16 @@
+#include <algorithm>
+#include <numeric>
+
+#include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Raster.h"
+#include "platform/host/rasters/RasterBand.h"
 #include "platform/host/rasters/UprightGrid.h"
 #include "platform/host/stored/RasterFiles.h"
+#include "platform/pelmora/function/RasterInfo.h"
 #include "platform/runtime/Files.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
-
-// The band keeps a plain pointer, because the dataset keeps the band; it is cleared when the dataset lets go of it.
-class BasicRasterDataset::BandObject final : public Object<IRasterBand, IRasterBandImpl, IRasterBandEdit2> {
- public:
-  BandObject(BasicRasterDataset& dataset, std::int32_t index) : m_dataset(&dataset), m_index(index) {}
-  void Detach() noexcept { m_dataset = nullptr; }
-
-  HRESULT get_HasStatistics(VARIANT_BOOL* out) override {
-    if (!m_dataset) return E_FAIL;
-    BandStatistics values;
-    const auto statistics = m_dataset->Statistics(m_index);
-    return Answer(ToVariantBool(statistics && statistics->get_Values(&values) == S_OK), out);
-  }
-  HRESULT get_Statistics(IRasterStatistics** out) override {
-    return m_dataset ? HandOut(m_dataset->Statistics(m_index), out) : E_FAIL;
-  }
-  HRESULT get_Histogram(IRasterHistogram** out) override {
-    return m_dataset ? HandOut(m_dataset->Histogram(m_index), out) : E_FAIL;
-  }
-  HRESULT get_RasterDataset(IRasterDataset** out) override {
-    return m_dataset ? HandOut(static_cast<IRasterDataset*>(m_dataset), out) : E_FAIL;
-  }
-  HRESULT get_Bandname(BSTR* out) override { return m_dataset ? HandOut(m_dataset->BandName(m_index), out) : E_FAIL; }
-  HRESULT get_RepresentationType(std::int32_t* out) override {
-    if (!m_dataset) return E_FAIL;
-    return Answer(m_dataset->About().isThematic ? 0 : 1, out);
-  }
-  HRESULT get_HasHistogram(VARIANT_BOOL* out) override {
-    if (!m_dataset) return E_FAIL;
-    BandHistogram values;
-    const auto histogram = m_dataset->Histogram(m_index);
-    return Answer(ToVariantBool(histogram && histogram->get_Values(&values) == S_OK && !values.counts.empty()), out);
-  }
-  HRESULT get_BandIndex(std::int32_t* out) override { return Answer(m_index, out); }
-
-  HRESULT SetStatistics(IRasterStatistics* statistics) override {
-    return m_dataset ? m_dataset->PutStatistics(m_index, statistics) : E_FAIL;
-  }
-  HRESULT SetHistogram(IRasterHistogram* histogram) override {
-    return m_dataset ? m_dataset->PutHistogram(m_index, histogram) : E_FAIL;
-  }
-  HRESULT ComputeStatistics(std::int32_t level) override { return Compute(SamplingOfLevel(level)); }
-  HRESULT ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
-                                 VARIANT_BOOL secondPass) override {
-    return Guard([&] { return Compute({skipX, skipY, PlainNumbers(ignored), secondPass == VARIANT_TRUE}); });
-  }
-  HRESULT put_NoDataValue(const VARIANT& value) override {
-    return m_dataset ? m_dataset->PutNoData(m_index, value) : E_FAIL;
-  }
-
- private:
-  HRESULT Compute(const Sampling& sampling) {
-    return m_dataset ? m_dataset->AlterStatistics({&m_index, 1}, sampling) : E_FAIL;
-  }
-
-  BasicRasterDataset* m_dataset;
-  std::int32_t m_index;
-};
 
 Sampling SamplingOfLevel(std::int32_t level) {
   const std::int32_t skip = level < 0 || level > 30 ? 0 : 1 << level;
@@ -69,7 +18,7 @@ Sampling SamplingOfLevel(std::int32_t level) {
 }
 
 BasicRasterDataset::BasicRasterDataset() = default;
-BasicRasterDataset::~BasicRasterDataset() { ReleaseBands(); }
+BasicRasterDataset::~BasicRasterDataset() = default;
 
 std::uint64_t BasicRasterDataset::NewSerial() noexcept {
   static std::atomic<std::uint64_t> last{0};
@@ -78,18 +27,25 @@ std::uint64_t BasicRasterDataset::NewSerial() noexcept {
 
 void BasicRasterDataset::ReleaseBands() noexcept {
   const std::lock_guard lock(m_bandsMutex);
-  for (const auto& band : m_bands)
-    if (band) band->Detach();
+  for (BasicRasterBand* band : m_bands)
+    if (band) band->m_isReleased = true;
   m_bands.clear();
 }
+
+void BasicRasterDataset::ForgetBand(const BasicRasterBand* band) noexcept {
+  const std::lock_guard lock(m_bandsMutex);
+  if (const auto place = std::ranges::find(m_bands, band); place != m_bands.end()) *place = nullptr;
+}
+
+ComPtr<BasicRasterBand> BasicRasterDataset::MakeBand(std::int32_t index) { return Make<BasicRasterBand>(*this, index); }
 
 ComPtr<IRasterBand> BasicRasterDataset::Band(std::int32_t index) {
   if (index < 0 || index >= m_about.bandCount) return nullptr;
   const std::lock_guard lock(m_bandsMutex);
   if (m_bands.size() <= static_cast<std::size_t>(index)) m_bands.resize(static_cast<std::size_t>(index) + 1);
-  auto& band = m_bands[static_cast<std::size_t>(index)];
-  if (!band) band = Make<BandObject>(*this, index);
-  return band;
+  BasicRasterBand*& known = m_bands[static_cast<std::size_t>(index)];
+  if (!known || !known->AddRefIfAlive()) known = MakeBand(index).Detach();
+  return ComPtr<IRasterBand>::Attach(known);
 }
 
 String BasicRasterDataset::BandName(std::int32_t index) const { return FormatString(u"Band_%ld", index + 1); }
@@ -106,13 +62,23 @@ ComPtr<Raster> BasicRasterDataset::FullRaster() {
 }
 
 HRESULT BasicRasterDataset::CreateFullRaster(IRaster** out) {
+  if (m_about.bandCount < 1) return Answer(nullptr, out, E_FAIL);
   return Guard([&] { return HandOut(FullRaster(), out); });
 }
 HRESULT BasicRasterDataset::CreateDefaultRaster(IRaster** out) {
+  if (m_about.bandCount < 1) return Answer(nullptr, out, E_FAIL);
   return Guard([&] {
     const ComPtr<Raster> raster = FullRaster();
     if (raster->BandCount() > 3) raster->view.bands.resize(3);
     return HandOut(raster, out);
+  });
+}
+
+HRESULT BasicRasterDataset::get_SensorType(BSTR* out) {
+  return Guard([&] {
+    Variant sensor;
+    GetProperty(c_name_SensorName, &sensor);
+    return HandOut(To<String>(sensor), out);
   });
 }
 
@@ -124,6 +90,65 @@ HRESULT BasicRasterDataset::get_Extent(IEnvelope** out) {
 }
 HRESULT BasicRasterDataset::get_NativeExtent(IEnvelope** out) {
   return Guard([&] { return HandOut(MakeEnvelope(m_about.native.extent, m_about.native.reference), out); });
+}
+
+// ---- levels and raw blocks
+
+HRESULT BasicRasterDataset::get_MaximumPyramidLevel(std::int32_t* out) {
+  return Answer(static_cast<std::int32_t>(m_about.overviews.size()), out);
+}
+
+HRESULT BasicRasterDataset::get_LODInfos(IRasterLODInfos** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  ComPtr<IRasterInfo3> info;
+  RETURN_IF_FAILED(get_RasterInfo(&info));
+  if (!info) return E_FAIL;
+  RETURN_IF_FAILED(info->get_LODInfos(out));
+  return S_OK;
+}
+
+HRESULT BasicRasterDataset::get_RasterInfo(IRasterInfo3** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
+    if (!info) return REGDB_E_CLASSNOTREG;
+    RETURN_IF_FAILED(info->InitFromRaster(FullRaster()->Identity()));
+    RETURN_IF_FAILED(info->put_Format(m_about.format.c_str()));
+    return HandOut(info, out);
+  });
+}
+
+HRESULT BasicRasterDataset::CreatePixelBlock(IPixelBlock** out) {
+  if (m_about.bandCount < 1) return Answer(nullptr, out, E_FAIL);
+  constexpr std::int32_t usualSide = 128;  // for a dataset that has no blocks of its own
+  const auto side = [&](std::int32_t own) { return own > 0 ? own : usualSide; };
+  return Guard([&] {
+    return HandOut(
+        PixelBlock::Create(side(m_about.blockWidth), side(m_about.blockHeight), m_about.bandCount, m_about.pixelType),
+        out);
+  });
+}
+
+HRESULT BasicRasterDataset::ReadBlock(std::int32_t column, std::int32_t row, std::int32_t level, IPixelBlock* block) {
+  const ComPtr<PixelBlock> pixels = Query<PixelBlock>(block);
+  if (!pixels || level < 0 || static_cast<std::size_t>(level) > m_about.overviews.size()) return E_INVALIDARG;
+  const NativeWindow window{level, std::int64_t{column} * pixels->Width(), std::int64_t{row} * pixels->Height()};
+  return Guard([&]() -> HRESULT {
+    if (m_about.isComputed) {
+      const ComPtr<Raster> raster = FullRaster();
+      raster->view.grid = m_about.native;
+      raster->view.transform = nullptr;
+      return raster->Read(window.column, window.row, *pixels);
+    }
+    if (pixels->Bands() > m_about.bandCount) return E_INVALIDARG;
+    std::vector<std::int32_t> bands(static_cast<std::size_t>(pixels->Bands()));
+    std::iota(bands.begin(), bands.end(), 0);
+    const auto native = PixelBlock::Create(pixels->Width(), pixels->Height(), pixels->Bands(), m_about.pixelType);
+    RETURN_IF_FAILED(ReadNative(window, bands, *native));
+    return Convert(*native, *pixels);
+  });
 }
 
 // ---- a dataset among others
@@ -146,8 +171,7 @@ HRESULT BasicRasterDataset::get_Workspace(IWorkspace** out) {
 }
 HRESULT BasicRasterDataset::AnswerWhetherFile(VARIANT_BOOL* out) const {
   const bool isFile = FileExists(m_about.path);
-  *out = ToVariantBool(isFile);
-  return isFile ? S_OK : S_FALSE;
+  return Answer(ToVariantBool(isFile), out, isFile ? S_OK : S_FALSE);
 }
 HRESULT BasicRasterDataset::Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) {
   return Guard([&]() -> HRESULT {
@@ -210,13 +234,6 @@ HRESULT BasicRasterDataset::ReadPixels(IPnt* topLeft, IRaster* raster, IPixelBlo
 
 HRESULT BasicRasterDataset::ReadNative(const NativeWindow&, std::span<const std::int32_t>, PixelBlock&) const {
   return E_NOTIMPL;
-}
-
-HRESULT BasicRasterDataset::Item(std::int32_t index, IRasterBand** out) {
-  return Guard([&]() -> HRESULT {
-    const ComPtr<IRasterBand> band = Band(index);
-    return band ? HandOut(band, out) : E_INVALIDARG;
-  });
 }
 
 HRESULT BasicRasterDataset::GetProperty(const char16_t*, VARIANT* out) {

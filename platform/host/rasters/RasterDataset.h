@@ -15,22 +15,33 @@
 
 namespace tovi {
 
+class BasicRasterBand;
 class Raster;
+struct IEnumRasterBand;
 struct IRaster;
+struct IRasterBand;
+struct IRasterInfo3;
+struct IRasterLODInfos;
 
 struct IRasterDataset : Interface<> {
   static constexpr GUID iid = "7ACA3D01-0629-11D2-8D24-0000F8780535"_guid;
   virtual HRESULT get_Format(BSTR* out) = 0;
+  virtual HRESULT get_SensorType(BSTR* out) = 0;  // may be empty
   virtual HRESULT get_CompressionType(BSTR* out) = 0;
   virtual HRESULT CreateDefaultRaster(IRaster** out) = 0;  // the first three bands, all when there are fewer
+  virtual HRESULT CanCopy(VARIANT_BOOL* out) = 0;
+  virtual HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) = 0;
   virtual HRESULT OpenFromPath(const char16_t* path) = 0;  // turns a function dataset into the one stored there
   virtual HRESULT ComputeStatisticsForBands(const VARIANT& bands) = 0;
-  virtual HRESULT get_CompleteName(BSTR* out) = 0;  // full path or URL
+  virtual HRESULT get_CompleteName(BSTR* out) = 0;         // full path or URL
+  virtual HRESULT OpenFromFile(const char16_t* path) = 0;  // the same as OpenFromPath
 };
 
 struct IRasterDataset2 : Interface<IRasterDataset> {
   static constexpr GUID iid = "76AA6A59-25B4-4F26-9079-7A634759FED9"_guid;
-  virtual HRESULT CreateFullRaster(IRaster** out) = 0;  // all bands on the dataset's grid
+  // Both give all bands on the dataset's grid; E_FAIL for a dataset without bands.
+  virtual HRESULT CreateRaster(IRaster** out) = 0;
+  virtual HRESULT CreateFullRaster(IRaster** out) = 0;
   virtual HRESULT get_IsEmpty(VARIANT_BOOL* out) = 0;
 };
 
@@ -38,21 +49,26 @@ struct IRasterDataset3 : Interface<IRasterDataset2> {
   static constexpr GUID iid = "2C046294-251C-43B4-8CFF-D80C24DEC088"_guid;
   virtual HRESULT get_BlockWidth(std::int32_t* out) = 0;
   virtual HRESULT get_BlockHeight(std::int32_t* out) = 0;
+  virtual HRESULT get_MaximumPyramidLevel(std::int32_t* out) = 0;  // 0 without overviews
+  virtual HRESULT get_FirstPyramidLevel(std::int32_t* out) = 0;
+  virtual HRESULT get_LODInfos(IRasterLODInfos** out) = 0;  // may be null
+  virtual HRESULT get_ReservedFlag(VARIANT_BOOL* out) = 0;
   // The pixels of that raster's grid and bands. For a function dataset this is the door into its function.
   virtual HRESULT ReadPixels(IPnt* topLeft, IRaster* raster, IPixelBlock* block) = 0;
-  virtual HRESULT Refresh() = 0;
+  virtual HRESULT ReservedOperation() = 0;
+  virtual HRESULT RefreshFromFunction() = 0;  // later reads see what has changed behind the dataset
+  virtual HRESULT ReadPixelsEx(IPnt* topLeft, IUnknown* unused, IRaster* raster, IPixelBlock* block) = 0;
 };
 
-// Pixels by the column and row of their block, which has the size of the caller's.
+// Pixels by the column and row of their block, which has the size of the caller's. Level 0 is the full resolution.
 struct IRawBlocks : Interface<> {
   static constexpr GUID iid = "F20FF8FF-643A-4669-A465-E14A5095E7DD"_guid;
+  virtual HRESULT get_RasterInfo(IRasterInfo3** out) = 0;
+  virtual HRESULT CreatePixelBlock(IPixelBlock** out) = 0;  // of the dataset's own block size
   virtual HRESULT ReadBlock(std::int32_t column, std::int32_t row, std::int32_t level, IPixelBlock* block) = 0;
-};
-
-struct IRasterDataset4 : Interface<> {
-  static constexpr GUID iid = "CEB04628-FE3E-4244-AD06-FBB0754E0016"_guid;
-  virtual HRESULT Close() = 0;
-  virtual HRESULT Reopen() = 0;
+  // E_NOTIMPL where pixels can only be read.
+  virtual HRESULT WriteBlock(std::int32_t column, std::int32_t row, std::int32_t level, IPixelBlock* block) = 0;
+  virtual HRESULT Flush() = 0;
 };
 
 struct IGeoDataset : Interface<> {
@@ -68,23 +84,6 @@ struct IGeoDataset2 : Interface<IGeoDataset> {
   virtual HRESULT get_NativeExtent(IEnvelope** out) = 0;
 };
 
-// Puts a dataset elsewhere on the map.
-struct IGeoDatasetSchemaEdit2 : Interface<> {
-  static constexpr GUID iid = "0A6A2FAA-047D-4792-8732-D766D496BECA"_guid;
-  virtual HRESULT AlterSpatialReference(ISpatialReference* reference) = 0;  // labels only, coordinates stay
-  virtual HRESULT AlterGeodataXform(IGeodataXform* transform) = 0;
-};
-
-struct IRasterBand : Interface<> {
-  static constexpr GUID iid = "31E6C041-EC46-11D1-8D21-0000F8780535"_guid;
-  virtual HRESULT get_HasStatistics(VARIANT_BOOL* out) = 0;
-  virtual HRESULT get_Statistics(IRasterStatistics** out) = 0;
-  virtual HRESULT get_Histogram(IRasterHistogram** out) = 0;
-  virtual HRESULT get_RasterDataset(IRasterDataset** out) = 0;
-  virtual HRESULT get_Bandname(BSTR* out) = 0;
-  virtual HRESULT get_RepresentationType(std::int32_t* out) = 0;  // 0 thematic, 1 measured
-};
-
 // How statistics are computed: from every pixel, or from a sample of one in skipX × skipY.
 struct Sampling {
   std::int32_t skipX = 1, skipY = 1;
@@ -94,38 +93,21 @@ struct Sampling {
 
 Sampling SamplingOfLevel(std::int32_t level);  // one pixel in 2^level × 2^level
 
-struct IRasterBandEdit2 : Interface<> {
-  static constexpr GUID iid = "09931854-A240-46ED-A9C0-E15DD777F805"_guid;
-  virtual HRESULT SetStatistics(IRasterStatistics* statistics) = 0;
-  virtual HRESULT SetHistogram(IRasterHistogram* histogram) = 0;
-  virtual HRESULT ComputeStatistics(std::int32_t level) = 0;
-  virtual HRESULT ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
-                                         VARIANT_BOOL secondPass) = 0;
-  virtual HRESULT put_NoDataValue(const VARIANT& value) = 0;  // empty: none
-};
-
-// Changes the statistics, histograms and colour map of all bands of a dataset at once.
-struct IRasterDatasetEdit3 : Interface<> {
-  static constexpr GUID iid = "8E68E3DA-30D6-492B-B12E-CA2669A106EF"_guid;
-  virtual HRESULT ComputeStatistics(std::int32_t level) = 0;
-  virtual HRESULT DeleteStatsHistograms() = 0;
-  virtual HRESULT AlterColormap(IUnknown* colormap) = 0;
-  virtual HRESULT DeleteColormap() = 0;
-  virtual HRESULT ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
-                                         VARIANT_BOOL secondPass) = 0;
-};
-
+// The bands of a raster can be changed; a dataset answers E_NOTIMPL to that.
 struct IRasterBandCollection : Interface<> {
   static constexpr GUID iid = "7ACA3D10-0629-11D2-8D24-0000F8780535"_guid;
+  virtual HRESULT Add(IRasterBand* band, std::int32_t index) = 0;
   virtual HRESULT get_Count(std::int32_t* out) = 0;
+  virtual HRESULT Clear() = 0;
+  virtual HRESULT Remove(std::int32_t index) = 0;
+  virtual HRESULT get_BandIndex(const char16_t* name, std::int32_t* out) = 0;   // -1 when absent
+  virtual HRESULT get_BandByName(const char16_t* name, IRasterBand** out) = 0;  // E_INVALIDARG when absent
+  virtual HRESULT get_Bands(IEnumRasterBand** out) = 0;
   virtual HRESULT Item(std::int32_t index, IRasterBand** out) = 0;
+  // Writes the pixels as a new raster, and answers that.
+  virtual HRESULT SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) = 0;
   virtual HRESULT AppendBand(IRasterBand* band) = 0;
-};
-
-struct IRasterBandImpl : Interface<> {
-  static constexpr GUID iid = "C86BCE16-FAB5-429D-AFC8-6B706804577E"_guid;
-  virtual HRESULT get_HasHistogram(VARIANT_BOOL* out) = 0;
-  virtual HRESULT get_BandIndex(std::int32_t* out) = 0;  // in the band's dataset, also when a raster holds the band
+  virtual HRESULT AppendBands(IRasterBandCollection* bands) = 0;
 };
 
 // Named facts about a raster and its bands, like "SensorName" and "Wavelength"; a missing one is S_FALSE and empty. The
@@ -148,8 +130,8 @@ struct NativeWindow {
   std::int64_t column, row;
 };
 
-class BasicRasterDataset
-    : public Object<IRasterDataset3, IDataset, IGeoDataset2, IRasterBandCollection, IRasterKeyProperties, IMetadata> {
+class BasicRasterDataset : public Object<IRasterDataset3, IDataset, IGeoDataset2, IRasterBandCollection,
+                                         IRasterKeyProperties, IMetadata, IRawBlocks> {
  public:
   static constexpr GUID iid = "A4C9E5B2-3B61-4E0A-9A7F-1C0C0F7F5D43"_guid;
 
@@ -170,6 +152,7 @@ class BasicRasterDataset
     bool hasMeans = true;            // false for classes, codes and directions, of which other grids get the nearest
     bool isComputed = false;         // the pixels come from a function
     bool computesOnAnyGrid = false;  // a reader's grid is handed on, instead of resampling native pixels
+    bool masksNoData = true;         // false: the NoData value only labels, and pixels that have it may be valid
     std::vector<std::pair<std::int32_t, std::int32_t>> overviews;  // columns and rows, from fine to coarse
     // No other description has this number, so caches tell by it whose pixels they hold.
     std::uint64_t serial = NewSerial();
@@ -181,7 +164,9 @@ class BasicRasterDataset
 
   // A raster of all bands on the dataset's own grid.
   ComPtr<Raster> FullRaster();
-  ComPtr<IRasterBand> Band(std::int32_t index);
+  ComPtr<IRasterBand> Band(std::int32_t index);  // the same object as long as somebody holds it; null outside
+  // The name that stands for the dataset in documents. It is the same whenever and wherever it is made.
+  virtual HRESULT NameInDocuments(ComPtr<IName>& out) { return get_FullName(&out); }
 
   // The pixels of the raster's grid and bands, all of which belong to this dataset.
   virtual HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) = 0;
@@ -203,17 +188,33 @@ class BasicRasterDataset
   virtual ComPtr<IUnknown> Colormap() const { return nullptr; }
 
   HRESULT get_Format(BSTR* out) override { return HandOut(m_about.format, out); }
+  HRESULT get_SensorType(BSTR* out) override;
   HRESULT get_CompressionType(BSTR* out) override { return HandOut(m_about.compression, out); }
   HRESULT CreateDefaultRaster(IRaster** out) override;
   HRESULT OpenFromPath(const char16_t*) override { return E_NOTIMPL; }
   HRESULT ComputeStatisticsForBands(const VARIANT&) override { return E_NOTIMPL; }
   HRESULT get_CompleteName(BSTR* out) override { return HandOut(m_about.path, out); }
+  HRESULT OpenFromFile(const char16_t* path) override { return OpenFromPath(path); }
+  HRESULT CreateRaster(IRaster** out) override { return CreateFullRaster(out); }
   HRESULT CreateFullRaster(IRaster** out) override;
   HRESULT get_IsEmpty(VARIANT_BOOL* out) override;
   HRESULT get_BlockWidth(std::int32_t* out) override { return Answer(m_about.blockWidth, out); }
   HRESULT get_BlockHeight(std::int32_t* out) override { return Answer(m_about.blockHeight, out); }
+  HRESULT get_MaximumPyramidLevel(std::int32_t* out) override;
+  HRESULT get_FirstPyramidLevel(std::int32_t* out) override { return Answer(1, out); }
+  HRESULT get_LODInfos(IRasterLODInfos** out) override;
+  HRESULT get_ReservedFlag(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out); }
   HRESULT ReadPixels(IPnt* topLeft, IRaster* raster, IPixelBlock* block) override;
-  HRESULT Refresh() override { return S_OK; }
+  HRESULT ReservedOperation() override { return E_NOTIMPL; }
+  HRESULT RefreshFromFunction() override { return S_OK; }
+  HRESULT ReadPixelsEx(IPnt* topLeft, IUnknown*, IRaster* raster, IPixelBlock* block) override {
+    return ReadPixels(topLeft, raster, block);
+  }
+  HRESULT get_RasterInfo(IRasterInfo3** out) override;
+  HRESULT CreatePixelBlock(IPixelBlock** out) override;
+  HRESULT ReadBlock(std::int32_t column, std::int32_t row, std::int32_t level, IPixelBlock* block) override;
+  HRESULT WriteBlock(std::int32_t, std::int32_t, std::int32_t, IPixelBlock*) override { return E_NOTIMPL; }
+  HRESULT Flush() override { return S_OK; }  // no block waits to be written
   HRESULT get_Name(BSTR* out) override { return HandOut(FileOf(m_about.path), out); }
   HRESULT get_FullName(IName** out) override;  // E_FAIL for pixels in memory, which nothing leads to
   HRESULT get_BrowseName(BSTR* out) override;
@@ -230,10 +231,7 @@ class BasicRasterDataset
   HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
   HRESULT CanDelete(VARIANT_BOOL* out) override { return AnswerWhetherFile(out); }
   HRESULT Delete() override;
-  HRESULT CanRename(VARIANT_BOOL* out) override {
-    *out = VARIANT_FALSE;
-    return S_FALSE;
-  }
+  HRESULT CanRename(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
   HRESULT Rename(const char16_t*) override { return E_NOTIMPL; }
   HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(m_about.reference, out); }
   HRESULT get_Extent(IEnvelope** out) override;
@@ -242,9 +240,17 @@ class BasicRasterDataset
     return HandOut(m_about.native.reference, out);
   }
   HRESULT get_NativeExtent(IEnvelope** out) override;
+  HRESULT Add(IRasterBand*, std::int32_t) override { return E_NOTIMPL; }
   HRESULT get_Count(std::int32_t* out) override { return Answer(m_about.bandCount, out); }
+  HRESULT Clear() override { return E_NOTIMPL; }
+  HRESULT Remove(std::int32_t) override { return E_NOTIMPL; }
+  HRESULT get_BandIndex(const char16_t* name, std::int32_t* out) override;
+  HRESULT get_BandByName(const char16_t* name, IRasterBand** out) override;
+  HRESULT get_Bands(IEnumRasterBand** out) override;
   HRESULT Item(std::int32_t index, IRasterBand** out) override;
+  HRESULT SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) override;
   HRESULT AppendBand(IRasterBand*) override { return E_NOTIMPL; }
+  HRESULT AppendBands(IRasterBandCollection*) override { return E_NOTIMPL; }
   HRESULT get_Metadata(IMetadataDocument** out) override;
   HRESULT put_Metadata(IMetadataDocument* document) override;
   HRESULT Synchronize() override;
@@ -263,6 +269,8 @@ class BasicRasterDataset
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
   // What a dataset writes about itself into its metadata.
   virtual HRESULT Describe(IMetadataDocument&) { return S_OK; }
+  HRESULT AnswerWhetherFile(VARIANT_BOOL* out) const;  // a false answer comes with S_FALSE
+  virtual ComPtr<BasicRasterBand> MakeBand(std::int32_t index);
   // Bands that a host still holds answer E_FAIL from then on.
   void ReleaseBands() noexcept;
 
@@ -271,11 +279,12 @@ class BasicRasterDataset
 
  private:
   static std::uint64_t NewSerial() noexcept;
-  HRESULT AnswerWhetherFile(VARIANT_BOOL* out) const;
 
-  class BandObject;
+  friend class BasicRasterBand;
+  void ForgetBand(const BasicRasterBand* band) noexcept;
+
   std::mutex m_bandsMutex;
-  std::vector<ComPtr<BandObject>> m_bands;
+  std::vector<BasicRasterBand*> m_bands;  // not counted: it is the band that keeps its dataset alive
 };
 
 // Whatever GDAL opens, and files of function datasets. A failure is chained with the reason.

@@ -15,7 +15,7 @@ HRESULT Raster::Save(IStream* stream, bool clearDirty) {
     RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(datasets.size())));
     for (BasicRasterDataset* dataset : datasets) {
       ComPtr<IName> name;
-      const HRESULT named = dataset->get_FullName(&name);
+      const HRESULT named = dataset->NameInDocuments(name);
       // Pixels in memory have no name; they persist themselves or not at all.
       RETURN_IF_FAILED(SaveObject(Failed(named) ? dataset->Identity() : name, stream, clearDirty));
     }

@@ -9,7 +9,7 @@ namespace tovi {
 namespace {
 
 constexpr std::int16_t versions[] = {1};
-constexpr std::int16_t statisticsVersions[] = {2};  // 2 has covariances
+constexpr std::int16_t statisticsVersions[] = {2};  // 2 has covariances and ignored values
 constexpr PersistedClass aboutStatistics{CLSID_RasterStatistics, u"RasterStatistics", statisticsVersions};
 constexpr PersistedClass aboutHistogram{CLSID_RasterHistogram, u"RasterHistogram", versions};
 
@@ -45,6 +45,7 @@ class RasterStatistics final : public Persisted<IRasterStatistics> {
       archive(u"Covariances", covariances, u"ArrayOfDouble");
       if (archive.reads) m_values.covariances = ElementsOf(covariances.Get());
     }
+    PersistIgnoredValues(archive);
     if (!archive.reads) return;
     if (archive.form != Archive::Stream)
       m_values.isValid = !std::isnan(m_values.minimum) && !std::isnan(m_values.maximum);
@@ -52,6 +53,14 @@ class RasterStatistics final : public Persisted<IRasterStatistics> {
   }
 
  private:
+  void PersistIgnoredValues(Archive& archive) {
+    const bool isStream = archive.form == Archive::Stream;
+    if (isStream ? archive.version < 2 : !archive.reads && m_values.ignoredValues.empty()) return;
+    ComPtr<IDoubleArray> ignored = MakeDoubleArray(m_values.ignoredValues);
+    archive(u"IgnoreValues", ignored, u"ArrayOfDouble");
+    if (archive.reads) m_values.ignoredValues = ElementsOf(ignored.Get());
+  }
+
   BandStatistics m_values;
 };
 

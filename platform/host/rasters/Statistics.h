@@ -14,7 +14,8 @@ struct BandStatistics {
   std::int32_t skipFactorX = 1, skipFactorY = 1;
   std::int64_t pixelCount = 0;
   double median = 0;
-  std::vector<double> covariances = {};  // with each band of the dataset, over n; may be absent
+  std::vector<double> covariances = {};    // with each band of the dataset, over n; may be absent
+  std::vector<double> ignoredValues = {};  // those that did not count
 };
 
 // Raster info, bands and key properties hold the same object by reference.

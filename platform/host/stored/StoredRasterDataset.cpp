@@ -148,6 +148,10 @@ class StoredRasterDataset final : public BasicRasterDataset {
     return raster.Read(column, row, block);
   }
   HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands, PixelBlock& block) const override;
+  HRESULT RefreshFromFunction() override {
+    m_handles.Forget();
+    return S_OK;
+  }
   String BandName(std::int32_t index) const override { return m_bands[static_cast<std::size_t>(index)].name; }
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override { return AnswerProperty(out, View(name)); }
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override {

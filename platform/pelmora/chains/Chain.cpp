@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "platform/host/rasters/RasterBand.h"
 #include "platform/pelmora/chains/FunctionCollection.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/function/Template.h"
@@ -35,6 +36,11 @@ Objects MembersOf(IUnknown* object) {
     ComPtr<IRasterFunction> function;
     for (std::int32_t i = 0; collection->get_Element(i, &function) == S_OK; ++i) functions.emplace_back(function);
     return functions;
+  }
+  if (const auto band = Query<IRasterBand>(object)) {
+    ComPtr<IRasterDataset> dataset;
+    band->get_RasterDataset(&dataset);
+    return {ComPtr<IUnknown>(dataset)};
   }
   if (raster) {
     Objects datasets;

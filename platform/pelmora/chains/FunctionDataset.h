@@ -7,7 +7,7 @@ namespace tovi {
 
 struct IFunctionRasterDataset : Interface<> {
   static constexpr GUID iid = "8ACCD1A4-1F81-42A8-AC88-B27564EB84DD"_guid;
-  // Gives a dataset without a file the place and the name to show of another one's name; it is bound anew.
+  // A temporary dataset takes the name object for its own, with the place and the name to show; it is bound anew.
   virtual HRESULT putref_DatasetName(IUnknown* name) = 0;
   // Binds the function and takes over its output's description. A failure is the inner Bind's.
   virtual HRESULT Init(IRasterFunction* function, IUnknown* arguments) = 0;
@@ -18,22 +18,40 @@ struct IFunctionRasterDataset : Interface<> {
   virtual HRESULT get_Properties(IPropertySet** out) = 0;
   virtual HRESULT putref_Properties(IPropertySet* properties) = 0;
   virtual HRESULT get_RasterInfo(IRasterInfo3** out) = 0;
-  // Binds the datasets among the arguments anew, the innermost first, and then this one.
-  virtual HRESULT Update() = 0;
+  virtual HRESULT Refresh() = 0;  // binds anew, and brings the dataset's file up to date
+  // The stored rasters and those in memory that the chain reads, at any depth, and the names of those that have one.
+  virtual HRESULT get_MemberDatasets(IArray** out) = 0;
+  virtual HRESULT get_MemberDatasetNames(IArray** out) = 0;
+  // Searches of the whole chain, the outermost first.
+  virtual HRESULT FindMemberFunctionsByCLSID(const GUID& clsid, IArray** out) = 0;
+  virtual HRESULT FindMemberFunctionsByName(const char16_t* name, IArray** out) = 0;
+  virtual HRESULT FindMemberFunctionsArgumentsByCLSID(const GUID& clsid, IArray** out) = 0;
+  // Takes functions out of the chain that pass on their input as it is, and joins two choices of bands that follow each
+  // other. S_FALSE when there is nothing to do.
+  virtual HRESULT Simplify() = 0;
+  virtual HRESULT ComputeFootprint(std::int32_t pointsOfSide, IGeometry** footprint) = 0;
   // Caches of the whole chain, the innermost first.
   virtual HRESULT RefreshCache() = 0;
   virtual HRESULT ClearCache() = 0;
   virtual HRESULT get_IsCacheStale(VARIANT_BOOL* out) = 0;
-  virtual HRESULT GetFiles(IStringArray** out) = 0;  // all that the pixels come from, with their side files
-  // Takes functions out of the chain that pass on their input as it is. S_FALSE when there is none.
-  virtual HRESULT Simplify() = 0;
+  // The files that the pixels come from, with their side files. A function that knows which serve the area names those.
+  virtual HRESULT GetFiles(IGeometry* area, IStringArray** out) = 0;
+  // Binds the open datasets of the chain anew, the innermost first, and then refreshes this one.
+  virtual HRESULT Update() = 0;
   virtual HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) = 0;
 };
+// The later interface has the same operations.
+struct IFunctionRasterDataset2 : Interface<IFunctionRasterDataset> {
+  static constexpr GUID iid = "07C65BF7-D69A-41F6-BFB4-D3C79C4AC50D"_guid;
+};
 
-// Between which cell sizes the pixels differ. Stored rasters do not answer it.
+// Between which cell sizes the pixels differ; 0 and 0 when that is not known. Stored rasters do not answer it.
 struct IMultiresolutionRasterDataset : Interface<> {
   static constexpr GUID iid = "CD075F9E-617A-4B50-8FF8-BA20A2A0E3DF"_guid;
   virtual HRESULT GetCellSizeRange(double* smallest, double* largest) = 0;
+  // Lifts the limit of a mosaic below on the rasters that make one block, and puts it back.
+  virtual HRESULT ReleaseRasterCountLimit() = 0;
+  virtual HRESULT RestoreRasterCountLimit() = 0;
 };
 
 // What a function dataset tells its listeners: "CLOSE", "REOPEN", "RENAME_BEGIN" and "DELETE" with the dataset,

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "platform/host/rasters/RasterBand.h"
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/function/Opening.h"
@@ -34,7 +35,8 @@ class MemberWalk {
   HRESULT VisitValue(IUnknown* value) {
     const auto visit = [&](IUnknown* object) -> HRESULT {
       const bool isDataset = Query<BasicRasterDataset>(object) || Query<IFunctionRasterDatasetName>(object) ||
-                             Query<IRasterDatasetName>(object) || Query<IRasterFunctionTemplate>(object);
+                             Query<IRasterDatasetName>(object) || Query<IRasterBandName>(object) ||
+                             Query<IRasterFunctionTemplate>(object);
       if (!isDataset) {
         for (const String& path : PathsHeldBy(object)) RETURN_IF_FAILED(VisitPath(path));
         return S_OK;

@@ -10,6 +10,11 @@
 namespace tovi {
 namespace {
 
+HRESULT NameOf(IDataset& dataset, ComPtr<IName>& out) {
+  const auto raster = Query<BasicRasterDataset>(&dataset);
+  return raster ? raster->NameInDocuments(out) : dataset.get_FullName(&out);
+}
+
 HRESULT ConvertArray(IArray* list, bool inDocument, Variant& out) {
   const ComPtr<IArray> copy = MakeListLike(list);
   if (!copy) return REGDB_E_CLASSNOTREG;
@@ -46,7 +51,7 @@ HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& 
     const ComPtr<Raster> raster = Query<Raster>(value.punkVal);
     if (raster && raster->ShowsWholeDataset()) dataset = raster->view.Dataset();
     ComPtr<IName> name;
-    if (dataset && Failed(dataset->get_FullName(&name))) {  // in memory
+    if (dataset && Failed(NameOf(*dataset, name))) {  // in memory
       if (const auto table = dataset.Query<BasicTable>()) out = MakeRecordSet(table);
       return S_OK;
     }

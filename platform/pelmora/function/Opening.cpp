@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/RasterBand.h"
 #include "platform/host/tables/RecordSet.h"
 #include "platform/host/tables/TableFile.h"
 #include "platform/pelmora/chains/Chain.h"

@@ -130,8 +130,9 @@ HRESULT Summarize(std::int32_t bands, rstPixelType type, bool secondPass, Functi
   }
   if (secondPass && !small) {
     makeBins();
-    RETURN_IF_FAILED(
-        forRuns([&](std::size_t band, const double* values, std::int64_t count) { bins[band].Add(values, count); }));
+    const HRESULT result =
+        forRuns([&](std::size_t band, const double* values, std::int64_t count) { bins[band].Add(values, count); });
+    if (Failed(result)) return result == E_CANCELLED ? result : E_HISTOGRAMS;
   }
   out = std::move(all);
   return S_OK;
@@ -183,6 +184,7 @@ HRESULT ComputeSummaries(const Raster& raster, const Sampling& sampling, std::ve
   for (BandSummary& band : out) {
     band.statistics.skipFactorX = sampling.skipX;
     band.statistics.skipFactorY = sampling.skipY;
+    band.statistics.ignoredValues = sampling.ignored;
   }
   return S_OK;
 }

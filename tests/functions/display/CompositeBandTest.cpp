@@ -1,3 +1,4 @@
+#include "platform/host/rasters/RasterBand.h"
 #include "tests/functions/display/Lines.h"
 
 namespace tovi::test::lines {

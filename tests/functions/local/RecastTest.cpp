@@ -68,7 +68,7 @@ TEST(RecastTest, FollowsVariablesInTheNewValues) {
 TEST(RecastTest, KeepsNewValuesWhenTheChainIsBoundAgain) {
   const auto dataset = MakeSum();
   Recast(ValueOf(dataset), {{u"Amount", 5}});
-  ASSERT_EQ(dataset->Refresh(), S_OK);
+  ASSERT_EQ(dataset->RefreshFromFunction(), S_OK);
   ExpectValues(Read(dataset->FullRaster()), {15});
 }
 

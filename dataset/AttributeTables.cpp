@@ -1,0 +1,102 @@
+// The attribute table of a function dataset: the chain's, or one that was built from the pixels and is kept with the
+// properties.
+#include <map>
+
+#include "dataset/FunctionRasterDataset.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/tables/MemoryTable.h"
+#include "platform/pelmora/parallel/Tiles.h"
+
+namespace tovi {
+namespace {
+
+using ValueCounts = std::map<double, double>;
+
+// With more values than this a raster holds measures, not classes.
+constexpr std::size_t maximumClasses = 65536;
+
+HRESULT CountValues(const Raster& raster, ValueCounts& counts) {
+  constexpr TileSize tile{1024, 1024};
+  return ReadTiles(raster, {}, raster.view.pixelType, tile, [&](std::int32_t, std::int32_t, PixelBlock& block) {
+    double values[runLength];
+    for (std::int64_t first = 0; first < block.Count(); first += runLength) {
+      const std::int64_t count = std::min(runLength, block.Count() - first);
+      LoadPixelsOrNaN(block, 0, first, count, values);
+      for (std::int64_t i = 0; i < count; ++i)
+        if (!std::isnan(values[i])) ++counts[values[i]];
+      if (counts.size() > maximumClasses) return E_INVALIDARG;
+    }
+    return S_OK;
+  });
+}
+
+// Values beyond 32 signed bits need a field of doubles.
+ComPtr<BasicTable> MakeAttributeTable(const ValueCounts& counts, rstPixelType type, TextView name) {
+  const bool isWide = type == rstU32;
+  const auto fields = MakeFields({{.name = u"OID", .type = toviFieldOID},
+                                  {.name = u"Value", .type = isWide ? toviFieldDouble : toviFieldInteger},
+                                  {.name = u"Count", .type = toviFieldDouble}});
+  RowMap rows;
+  for (const auto& [value, count] : counts) {
+    RowValues row{Variant(), isWide ? Variant(value) : Variant(static_cast<std::int32_t>(value)), Variant(count)};
+    rows.emplace_hint(rows.end(), rows.size() + 1, std::make_shared<const RowValues>(std::move(row)));
+  }
+  return MakeMemoryTable(fields, name, std::move(rows));
+}
+
+HRESULT CheckHasClasses(const BasicRasterDataset::Description& about) {
+  if (about.bandCount < 1) return E_PENDING;
+  if (about.bandCount > 1) return E_BAND_COUNT;
+  return IsInteger(about.pixelType) ? S_OK : E_PIXEL_TYPE;
+}
+
+}  // namespace
+
+ComPtr<IUnknown> FunctionRasterDataset::AttributeTable() const {
+  ComPtr<IUnknown> table;
+  if (m_info) m_info->get_AttributeTable(&table);
+  return table;
+}
+
+HRESULT FunctionRasterDataset::get_AttributeTable(ITable** out) {
+  RETURN_IF_FAILED(HandOut(AttributeTable().Query<ITable>(), out));
+  return *out ? S_OK : S_FALSE;
+}
+
+HRESULT FunctionRasterDataset::CreateAttributeTableName(BSTR* out) {
+  return Guard([&] { return HandOut(u"VAT_" + String(BaseNameOf(Place())), out); });
+}
+
+HRESULT FunctionRasterDataset::BuildAttributeTable() {
+  RETURN_IF_FAILED(CheckHasClasses(m_about));
+  return Guard([&]() -> HRESULT {
+    ValueCounts found;
+    RETURN_IF_FAILED(CountValues(*FullRaster(), found));
+    const ComPtr<IDoubleArray> values = MakeDoubleArray(), counts = MakeDoubleArray();
+    for (const auto& [value, count] : found) {
+      values->Add(value);
+      counts->Add(count);
+    }
+    return BuildAttributeTableFromUVCM(values, counts);
+  });
+}
+
+HRESULT FunctionRasterDataset::BuildAttributeTableFromUVCM(IDoubleArray* values, IDoubleArray* counts) {
+  RETURN_IF_FAILED(CheckHasClasses(m_about));
+  return Guard([&]() -> HRESULT {
+    const std::vector<double> listed = ElementsOf(values), counted = ElementsOf(counts);
+    if (!values || listed.size() != counted.size()) return E_INVALIDARG;
+    const PixelRange range = QueryMinMax(m_about.pixelType);
+    ValueCounts all;
+    for (std::size_t i = 0; i < listed.size(); ++i) {
+      if (listed[i] != std::trunc(listed[i]) || listed[i] < range.low || listed[i] > range.high) return E_INVALIDARG;
+      all[listed[i]] += counted[i];
+    }
+    BString name;
+    RETURN_IF_FAILED(CreateAttributeTableName(&name));
+    StoredInfo(true)->put_AttributeTable(MakeAttributeTable(all, m_about.pixelType, name.Text())->Identity());
+    return RefreshEdited();
+  });
+}
+
+}  // namespace tovi

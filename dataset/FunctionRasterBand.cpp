@@ -1,0 +1,62 @@
+#include "dataset/FunctionRasterBand.h"
+
+#include "dataset/FunctionRasterDataset.h"
+
+namespace tovi {
+namespace {
+
+constexpr GUID CLSID_SAIFunction = "0BDC2211-71C1-48DA-9CF6-6903730E302D"_guid;
+
+class FunctionRasterBand final : public Extended<BasicRasterBand, IFunctionRasterBand> {
+ public:
+  FunctionRasterBand(FunctionRasterDataset& dataset, std::int32_t index) : Extended(dataset, index), m_owner(dataset) {}
+
+  HRESULT get_BandIndex(std::int32_t* out) override { return BasicRasterBand::get_BandIndex(out); }
+
+  HRESULT get_BandKind(std::int32_t* out) override {
+    GUID clsid;
+    const auto function = m_owner.Chain().function.Query<IPersistStream>();
+    const bool isSAI = function && Succeeded(function->GetClassID(&clsid)) && clsid == CLSID_SAIFunction;
+    return Answer(isSAI ? toviSAIBand : toviPlainBand, out);
+  }
+
+  HRESULT put_Dataset(IRasterDataset* dataset) override {
+    return IsSameObject(dataset, static_cast<IRasterDataset*>(&m_owner)) ? S_OK : E_INVALIDARG;
+  }
+
+  HRESULT InitFromRasterInfo(IUnknown* source) override {
+    const auto info = Query<IRasterInfo3>(source);
+    if (!info) return E_INVALIDARG;
+    std::int32_t index = 0;
+    get_BandIndex(&index);
+    return WhileHeld([&] { return m_owner.DescribeBand(index, *info); });
+  }
+
+ private:
+  FunctionRasterDataset& m_owner;
+};
+
+}  // namespace
+
+ComPtr<BasicRasterBand> FunctionRasterDataset::MakeBand(std::int32_t index) {
+  return Make<FunctionRasterBand>(*this, index);
+}
+
+// Bands show what the raster info of their dataset says, so it is that which changes, until the next Bind.
+HRESULT FunctionRasterDataset::DescribeBand(std::int32_t band, IRasterInfo3& source) {
+  ComPtr<IRasterStatistics> statistics;
+  ComPtr<IRasterHistogram> histogram;
+  ComPtr<IUnknown> colormap;
+  Variant noData;
+  source.get_Statistics(band, &statistics);
+  source.get_Histogram(band, &histogram);
+  source.get_Colormap(&colormap);
+  source.get_NoData(&noData);
+  RETURN_IF_FAILED(m_info->put_Statistics(band, statistics));
+  RETURN_IF_FAILED(m_info->put_Histogram(band, histogram));
+  RETURN_IF_FAILED(m_info->put_Colormap(colormap));
+  m_about.noData = NoDataWith(band, NoDataOfHosts(noData, band));
+  return m_info->put_NoData(m_about.noData);
+}
+
+}  // namespace tovi

@@ -1,0 +1,127 @@
+// What hosts do with raster datasets besides reading them: editing, pyramids, copies, closing. Functions need none of
+// it.
+#pragma once
+
+#include "platform/host/rasters/RasterDataset.h"
+
+namespace tovi {
+
+struct ITable;
+
+struct IRasterDataset4 : Interface<> {
+  static constexpr GUID iid = "CEB04628-FE3E-4244-AD06-FBB0754E0016"_guid;
+  virtual HRESULT Close() = 0;
+  virtual HRESULT Reopen() = 0;
+  virtual HRESULT get_ItemDescription(BSTR* out) = 0;  // a sentence for people
+};
+
+// Changes the statistics, histograms and colour map of all bands of a dataset at once. The reserved places hold the
+// hosts' order; no dataset serves them.
+struct IRasterDatasetEdit : Interface<> {
+  static constexpr GUID iid = "BA86A917-98EC-4994-B692-760ABEDCC306"_guid;
+  virtual HRESULT ReservedEdit1() { return E_NOTIMPL; }
+  virtual HRESULT ReservedEdit2() { return E_NOTIMPL; }
+  virtual HRESULT ReservedEdit3() { return E_NOTIMPL; }
+  virtual HRESULT ComputeStatistics(std::int32_t level) = 0;
+  virtual HRESULT DeleteStatsHistograms() = 0;
+  virtual HRESULT AlterColormap(IUnknown* colormap) = 0;
+  virtual HRESULT DeleteColormap() = 0;
+};
+struct IRasterDatasetEdit2 : Interface<IRasterDatasetEdit> {
+  static constexpr GUID iid = "24217915-7F69-4317-B0E0-908400E578C4"_guid;
+  virtual HRESULT ReservedEdit4() { return E_NOTIMPL; }
+  virtual HRESULT ReservedEdit5() { return E_NOTIMPL; }
+  virtual HRESULT ReservedEdit6() { return E_NOTIMPL; }
+  virtual HRESULT ReservedEdit7() { return E_NOTIMPL; }
+  virtual HRESULT ReservedEdit8() { return E_NOTIMPL; }
+};
+struct IRasterDatasetEdit3 : Interface<IRasterDatasetEdit2> {
+  static constexpr GUID iid = "8E68E3DA-30D6-492B-B12E-CA2669A106EF"_guid;
+  virtual HRESULT ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
+                                         VARIANT_BOOL secondPass) = 0;
+};
+
+// Puts a dataset elsewhere on the map.
+struct IGeoDatasetSchemaEdit : Interface<> {
+  static constexpr GUID iid = "6B267C02-28CC-11D3-9F67-00C04F6BDF0C"_guid;
+  virtual HRESULT get_CanAlterSpatialReference(VARIANT_BOOL* out) = 0;
+  virtual HRESULT AlterSpatialReference(ISpatialReference* reference) = 0;  // labels only, coordinates stay
+};
+struct IGeoDatasetSchemaEdit2 : Interface<IGeoDatasetSchemaEdit> {
+  static constexpr GUID iid = "0A6A2FAA-047D-4792-8732-D766D496BECA"_guid;
+  virtual HRESULT get_CanAlterGeodataXform(VARIANT_BOOL* out) = 0;
+  virtual HRESULT AlterGeodataXform(IGeodataXform* transform) = 0;
+  virtual HRESULT ReservedSchemaEdit1() { return E_NOTIMPL; }
+  virtual HRESULT ReservedSchemaEdit2() { return E_NOTIMPL; }
+};
+
+// Reduced copies of all stored rasters that a dataset reads. A level has half the columns and rows of the one before.
+struct IRasterPyramid : Interface<> {
+  static constexpr GUID iid = "81BD0A10-6FB6-11D3-A407-0004AC1B1D86"_guid;
+  virtual HRESULT get_Present(VARIANT_BOOL* out) = 0;
+  virtual HRESULT put_MinimumSize(IPnt* size) = 0;  // the columns and rows into which Create's last level fits
+  virtual HRESULT get_MinimumSize(IPnt** out) = 0;
+  virtual HRESULT Create() = 0;  // classes are taken from the nearest cell, measures are interpolated
+};
+struct IRasterPyramid2 : Interface<IRasterPyramid> {
+  static constexpr GUID iid = "F4E73742-71C1-425E-B889-E4FAD1EA63D0"_guid;
+  virtual HRESULT get_PyramidLevel(std::int32_t* out) = 0;
+  virtual HRESULT get_PyramidResamplingMethod(std::int32_t* out) = 0;       // -1: not known
+  virtual HRESULT Build(std::int32_t levels, std::int32_t resampling) = 0;  // -1 levels go down to a single block
+};
+struct IRasterPyramid3 : Interface<IRasterPyramid2> {
+  static constexpr GUID iid = "31ED1FA3-3850-4CE2-9CE4-0D40701024D6"_guid;
+  virtual HRESULT DeletePyramids() = 0;
+};
+
+// Whole-dataset work as tools ask for it. The last four values of BuildPyramids are for stores that have such choices.
+struct IRasterDatasetOperation : Interface<> {
+  static constexpr GUID iid = "DE8327BB-E318-4810-AC49-D0343D0BC571"_guid;
+  virtual HRESULT BuildPyramids(std::int32_t levels, std::int32_t resampling, std::int32_t compression,
+                                std::int32_t quality, VARIANT_BOOL flag, IUnknown* tracker) = 0;
+  virtual HRESULT ReservedOperation1() { return E_NOTIMPL; }
+  virtual HRESULT ReservedOperation2() { return E_NOTIMPL; }
+  virtual HRESULT ReservedOperation3() { return E_NOTIMPL; }
+  virtual HRESULT ReservedOperation4() { return E_NOTIMPL; }
+  virtual HRESULT ReservedOperation5() { return E_NOTIMPL; }
+};
+
+struct IRasterDatasetInfo : Interface<> {
+  static constexpr GUID iid = "681DCDF0-A80B-402F-842A-DE2421B82C2C"_guid;
+  virtual HRESULT get_FileList(IStringArray** out) = 0;  // all that the pixels come from, with their side files
+};
+
+struct IRasterDatasetPrivate : Interface<> {
+  static constexpr GUID iid = "83370E8D-9F6B-11D2-9F35-00C04F8ED1D7"_guid;
+  // A dataset that gave up being permanent deletes its file when it is released, unless it is saved again.
+  virtual HRESULT get_IsPermanent(VARIANT_BOOL* out) = 0;
+  virtual HRESULT put_IsPermanent(VARIANT_BOOL value) = 0;
+  virtual HRESULT InnerItem(std::int32_t index, IRasterBand** out) = 0;
+  virtual HRESULT put_Shared(VARIANT_BOOL value) = 0;        // whether its workspace finds it while it has no file
+  virtual HRESULT Init() = 0;                                // describes itself anew, and writes nothing
+  virtual HRESULT Inner(IUnknown** out) = 0;                 // the dataset itself, also inside an aggregate
+  virtual HRESULT put_Workspace(IWorkspace* workspace) = 0;  // the folder in which a temporary dataset will be saved
+  virtual HRESULT get_Changed(VARIANT_BOOL* out) = 0;        // since it was last written
+  virtual HRESULT UpdateTableItem(VARIANT_BOOL value) = 0;   // writes the stored form; S_FALSE and nothing for false
+};
+
+struct IRasterDatasetImpl : Interface<> {
+  static constexpr GUID iid = "38D0C7E1-18CB-49B2-B197-03E4F069EA10"_guid;
+  virtual HRESULT CopyRasterDataset(const char16_t* name, IWorkspace* workspace, IDataset** out) = 0;
+  virtual HRESULT get_IsGeoreferenced(VARIANT_BOOL* out) = 0;
+  virtual HRESULT CreateAttributeTableName(BSTR* out) = 0;
+  virtual HRESULT get_AttributeTable(ITable** out) = 0;  // null and S_FALSE without one
+  // A copy that is open and has no file of its own, together with the data that it reads, which go into the folder.
+  virtual HRESULT CopyToFolder(const char16_t* folder, IDataset** out) = 0;
+  // A table with "Value" and "Count" for each value of a single band of integers: counted here, or by the caller.
+  virtual HRESULT BuildAttributeTable() = 0;
+  virtual HRESULT BuildAttributeTableFromUVCM(IDoubleArray* values, IDoubleArray* counts) = 0;
+  virtual HRESULT DeleteSelf() = 0;
+  virtual HRESULT CanResample(VARIANT_BOOL* out) = 0;  // whether it computes on its reader's grid
+  virtual HRESULT ReservedImplOperation() { return E_NOTIMPL; }
+  // Such a copy that reads the same data.
+  virtual HRESULT CreateCopyWithNewPaths(IDataset** out) = 0;
+  virtual HRESULT AlterNoDataValue(const VARIANT& value) = 0;  // one number, one for each band, or empty for none
+};
+
+}  // namespace tovi

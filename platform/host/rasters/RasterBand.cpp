@@ -1,0 +1,200 @@
+#include "platform/host/rasters/RasterBand.h"
+
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/tables/Table.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+
+Variant NoDataOfHosts(const VARIANT& noData, std::int32_t band) {
+  constexpr double none = -999999999.0;
+  double value = 0;
+  return NoDataOfBand(noData, band, value) && value != none ? Variant(value) : Variant();
+}
+
+BasicRasterBand::~BasicRasterBand() { m_dataset->ForgetBand(this); }
+
+ComPtr<Raster> BasicRasterBand::OwnRaster() const { return m_dataset->FullRaster()->WithBands({&m_index, 1}); }
+
+HRESULT BasicRasterBand::get_RasterDataset(IRasterDataset** out) {
+  return WhileHeld([&] { return HandOut(m_dataset, out); });
+}
+HRESULT BasicRasterBand::get_RepresentationType(std::int32_t* out) {
+  return WhileHeld([&] { return Answer(m_dataset->About().isThematic ? 0 : 1, out); });
+}
+
+// ---- names
+
+HRESULT BasicRasterBand::get_Bandname(BSTR* out) {
+  return WhileHeld([&] { return HandOut(m_dataset->BandName(m_index), out); });
+}
+
+HRESULT BasicRasterBand::get_CompleteName(BSTR* out) {
+  BString dataset;
+  RETURN_IF_FAILED(Ask(&IRasterDataset::get_CompleteName, &dataset));
+  return Guard([&] { return HandOut(String(dataset.Text()) + u"(" + m_dataset->BandName(m_index) + u")", out); });
+}
+
+// The name to show tells the band's position, whatever the band is called.
+HRESULT BasicRasterBand::get_BrowseName(BSTR* out) {
+  if (!m_browseName.empty()) return HandOut(m_browseName, out);
+  BString dataset;
+  RETURN_IF_FAILED(Ask(&IDataset::get_BrowseName, &dataset));
+  return Guard([&] { return HandOut(FormatString(u"%s - Band_%ld", String(dataset.Text()), m_index + 1), out); });
+}
+HRESULT BasicRasterBand::put_BrowseName(const char16_t* text) {
+  return WhileHeld([&] {
+    m_browseName = View(text);
+    return S_OK;
+  });
+}
+
+HRESULT BasicRasterBand::MakeFullName(ComPtr<IName>& out) {
+  BString place;
+  ComPtr<IName> datasetName;
+  RETURN_IF_FAILED(m_dataset->get_CompleteName(&place));
+  RETURN_IF_FAILED(m_dataset->get_FullName(&datasetName));
+  const String dataset(place.Text()), band = m_dataset->BandName(m_index);
+  const auto name = tovi::Create<IDatasetName>(CLSID_RasterBandName);
+  if (!name) return REGDB_E_CLASSNOTREG;
+  name->put_Name((dataset + u"\\" + band).c_str());
+  name.Query<IName>()->put_NameString(FormatString(u"Raster Band: %s %s", band, dataset).c_str());
+  name.Query<IRasterBandName>()->putref_DatasetName(datasetName.Query<IDatasetName>());
+  out = name.Query<IName>();
+  return S_OK;
+}
+
+HRESULT BasicRasterBand::get_FullName(IName** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return WhileHeld([&]() -> HRESULT {
+    const std::lock_guard lock(m_nameMutex);
+    if (!m_fullName) RETURN_IF_FAILED(MakeFullName(m_fullName));
+    return HandOut(m_fullName, out);
+  });
+}
+
+HRESULT BasicRasterBand::get_PropertySet(IPropertySet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  ComPtr<IPropertySet> all;
+  RETURN_IF_FAILED(Ask(&IDataset::get_PropertySet, &all));
+  ComPtr<IUnknown> element;
+  if (const auto sets = ObjectOf<IArray>(PropertyOf(all, c_name_BandProperties))) sets->get_Element(m_index, &element);
+  const auto own = element.Query<IPropertySet>();
+  return own ? HandOut(own, out) : E_FAIL;
+}
+
+// ---- what the pixels are
+
+HRESULT BasicRasterBand::get_Width(std::int32_t* out) {
+  return WhileHeld([&] { return OwnRaster()->get_Width(out); });
+}
+HRESULT BasicRasterBand::get_Height(std::int32_t* out) {
+  return WhileHeld([&] { return OwnRaster()->get_Height(out); });
+}
+HRESULT BasicRasterBand::get_MeanCellSize(IPnt** out) {
+  return WhileHeld([&] { return OwnRaster()->get_MeanCellSize(out); });
+}
+HRESULT BasicRasterBand::get_PixelType(rstPixelType* out) {
+  return WhileHeld([&] { return Answer(m_dataset->About().pixelType, out); });
+}
+HRESULT BasicRasterBand::get_NoDataValue(VARIANT* out) {
+  if (!out) return E_POINTER;
+  return WhileHeld([&] { return VariantCopy(out, NoDataOfHosts(m_dataset->About().noData, m_index)); });
+}
+HRESULT BasicRasterBand::put_NoDataValue(const VARIANT& value) {
+  return WhileHeld([&] { return m_dataset->PutNoData(m_index, value); });
+}
+
+HRESULT BasicRasterBand::get_AttributeTable(ITable** out) {
+  return WhileHeld([&]() -> HRESULT {
+    RETURN_IF_FAILED(HandOut(m_dataset->AttributeTable().Query<ITable>(), out));
+    return *out ? S_OK : S_FALSE;
+  });
+}
+HRESULT BasicRasterBand::HasTable(VARIANT_BOOL* out) {
+  ComPtr<ITable> table;
+  const HRESULT result = get_AttributeTable(&table);
+  if (out) *out = ToVariantBool(table != nullptr);
+  return result;
+}
+
+HRESULT BasicRasterBand::HasColormap(VARIANT_BOOL* out) {
+  return WhileHeld([&] { return Answer(ToVariantBool(m_dataset->Colormap() != nullptr), out); });
+}
+HRESULT BasicRasterBand::get_Colormap(IUnknown** out) {
+  return WhileHeld([&] { return HandOut(m_dataset->Colormap(), out); });
+}
+
+HRESULT BasicRasterBand::get_Present(VARIANT_BOOL* out) {
+  std::int32_t levels = 0;
+  RETURN_IF_FAILED(Ask(&IRasterDataset3::get_MaximumPyramidLevel, &levels));
+  return Answer(ToVariantBool(levels > 0), out);
+}
+
+// ---- statistics
+
+HRESULT BasicRasterBand::get_HasStatistics(VARIANT_BOOL* out) {
+  return WhileHeld([&] {
+    BandStatistics values;
+    const auto statistics = m_dataset->Statistics(m_index);
+    return Answer(ToVariantBool(statistics && statistics->get_Values(&values) == S_OK), out);
+  });
+}
+HRESULT BasicRasterBand::get_HasHistogram(VARIANT_BOOL* out) {
+  return WhileHeld([&] {
+    BandHistogram values;
+    const auto histogram = m_dataset->Histogram(m_index);
+    return Answer(ToVariantBool(histogram && histogram->get_Values(&values) == S_OK && !values.counts.empty()), out);
+  });
+}
+HRESULT BasicRasterBand::get_Statistics(IRasterStatistics** out) {
+  return WhileHeld([&] { return HandOut(m_dataset->Statistics(m_index), out); });
+}
+HRESULT BasicRasterBand::get_Histogram(IRasterHistogram** out) {
+  return WhileHeld([&] { return HandOut(m_dataset->Histogram(m_index), out); });
+}
+HRESULT BasicRasterBand::SetStatistics(IRasterStatistics* statistics) {
+  return WhileHeld([&] { return m_dataset->PutStatistics(m_index, statistics); });
+}
+HRESULT BasicRasterBand::SetHistogram(IRasterHistogram* histogram) {
+  return WhileHeld([&] { return m_dataset->PutHistogram(m_index, histogram); });
+}
+HRESULT BasicRasterBand::ComputeStatistics(std::int32_t level) {
+  return WhileHeld([&] { return m_dataset->AlterStatistics({&m_index, 1}, SamplingOfLevel(level)); });
+}
+HRESULT BasicRasterBand::ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
+                                                VARIANT_BOOL secondPass) {
+  return WhileHeld([&] {
+    return m_dataset->AlterStatistics({&m_index, 1}, {skipX, skipY, PlainNumbers(ignored), secondPass == VARIANT_TRUE});
+  });
+}
+
+// ---- pixels
+
+HRESULT BasicRasterBand::CreateDefaultRaster(IRaster** out) {
+  return WhileHeld([&] { return HandOut(OwnRaster(), out); });
+}
+HRESULT BasicRasterBand::CreatePixelBlock(IPnt* size, IPixelBlock** out) {
+  return WhileHeld([&] { return OwnRaster()->CreatePixelBlock(size, out); });
+}
+HRESULT BasicRasterBand::Read(IPnt* topLeft, IPixelBlock* block) {
+  return WhileHeld([&] { return OwnRaster()->Read(topLeft, block); });
+}
+
+HRESULT BasicRasterBand::AcquireCache(IUnknown** out) {
+  return WhileHeld([&]() -> HRESULT {
+    RETURN_IF_FAILED(HandOut(OwnRaster()->Identity(), out));
+    ++m_cacheCount;
+    return S_OK;
+  });
+}
+HRESULT BasicRasterBand::ReturnCache(IUnknown* cache, std::int32_t* left) {
+  if (!left) return E_POINTER;
+  if (!cache || m_cacheCount == 0) return E_INVALIDARG;
+  *left = --m_cacheCount;
+  return S_OK;
+}
+
+}  // namespace tovi

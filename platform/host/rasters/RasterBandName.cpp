@@ -1,0 +1,70 @@
+// The name of a band: the complete name of its dataset, "\" and the band's own.
+#include "platform/host/documents/Persist.h"
+#include "platform/host/rasters/RasterBand.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+// The band of that name; when it has been renamed since, "Band_3" is still the third. -1 for none.
+std::int32_t FindBand(BasicRasterDataset& dataset, const String& name) {
+  std::int32_t found = -1;
+  dataset.get_BandIndex(name.c_str(), &found);
+  for (std::int32_t band = 0; found < 0 && band < dataset.About().bandCount; ++band)
+    if (dataset.BasicRasterDataset::BandName(band) == name) found = band;
+  return found;
+}
+
+class RasterBandName final : public Extended<BasicDatasetName, IRasterBandName, IXMLSerialize, IJSONRasterSerialize>,
+                             public PersistedFields {
+ public:
+  static constexpr const char16_t* typeName = u"RasterBandName";
+  RasterBandName() { m_category = u"Raster Band"; }
+
+  HRESULT get_DatasetName(IDatasetName** out) override { return HandOut(m_dataset, out); }
+  HRESULT putref_DatasetName(IDatasetName* name) override {
+    m_dataset = name;
+    return S_OK;
+  }
+
+  HRESULT Open(IUnknown** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    const auto name = m_dataset.Query<IName>();
+    if (!name) return E_FAIL;
+    return Guard([&]() -> HRESULT {
+      ComPtr<IUnknown> opened;
+      RETURN_IF_FAILED(name->Open(&opened));
+      const auto dataset = opened.Query<BasicRasterDataset>();
+      const String own = m_name.substr(m_name.rfind(u'\\') + 1);
+      const ComPtr<IRasterBand> band = dataset ? dataset->Band(FindBand(*dataset, own)) : nullptr;
+      return band ? HandOut(band.Query<IUnknown>(), out) : ChainError(E_BAND_MISSING, m_name, {});
+    });
+  }
+
+  void Persist(Archive& archive) override {
+    archive(u"Name", m_name);
+    archive(u"Category", m_category);
+    archive(u"DatasetName", m_dataset);
+  }
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterBandName, out); }
+  HRESULT Load(IStream* stream) override { return ReadFields(stream); }
+  HRESULT Save(IStream* stream, bool) override { return WriteFields(stream); }
+  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, typeName); }
+  HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
+  HRESULT get_TypeName(BSTR* out) override { return HandOut(View(typeName), out); }
+  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return WriteFields(options, json);
+  }
+  HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return ReadFields(options, json);
+  }
+
+ private:
+  ComPtr<IDatasetName> m_dataset;
+};
+
+const LayerClass RasterBandNameClass{CLSID_RasterBandName, RasterBandName::typeName, CreateObject<RasterBandName>};
+
+}  // namespace
+}  // namespace tovi
