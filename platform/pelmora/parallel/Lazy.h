@@ -15,6 +15,7 @@ namespace tovi {
 class Once {
  public:
   HRESULT Run(FunctionRef<HRESULT()> work);
+  bool IsDone() const { return m_isDone; }
 
  private:
   std::atomic<bool> m_isDone{false};
@@ -39,6 +40,8 @@ class Lazy {
     out = &*m_value;
     return S_OK;
   }
+  // Null until somebody has built it.
+  const T* IfBuilt() const { return m_once.IsDone() ? &*m_value : nullptr; }
 
  private:
   mutable Once m_once;

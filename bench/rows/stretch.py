@@ -1,0 +1,21 @@
+from common import TRANSLATE, Row
+
+FOCAL = "render Statistics Raster=$DATA/a.tif -o $OUT"
+
+
+def remap(count):
+    """Equal ranges over the noise, which gives the processor no branch to guess."""
+    bounds = " ".join(f"{1000 * i / count} {1000 * (i + 1) / count}" for i in range(count))
+    outputs = " ".join(str(i) for i in range(count))
+    return f"render Remap Raster=$DATA/b.tif 'InputRanges={bounds}' 'OutputValues={outputs}' -o $OUT"
+
+
+rows = [
+    Row(
+        "Stretch | gdal_translate -scale",
+        "render Stretch Raster=$DATA/a.tif StretchType=MinimumMaximum --type U8 -o $OUT",
+        f"{TRANSLATE} -ot Byte -scale 370 1230 0 255 $DATA/a.tif $OUT",
+    ),
+    Row("Focal mean, 31 x 31 | 3 x 3", f"{FOCAL} Columns=31 Rows=31", FOCAL, target=2),
+    Row("Remap, 1000 ranges | 3", remap(1000), remap(3), target=1.5),
+]

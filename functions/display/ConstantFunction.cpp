@@ -1,0 +1,239 @@
+// A raster without an input: one value in each band, or a checkerboard that stands in for pixels that are missing.
+#include "functions/display/ConstantFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/GeometryClipFilter.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/RasterizingFunction.h"
+#include "platform/pelmora/function/Template.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = ConstantFunctionArguments;
+
+constexpr std::int64_t squareSide = 32;
+
+// One value for each band.
+class BandValues {
+ public:
+  HRESULT Take(const Binding& binding, const char16_t* name, const VARIANT& given) {
+    const Variant value = Dereference(given);
+    m_values = NumbersOf(value);
+    const bool isArray = value.vt & VT_ARRAY;
+    for (std::size_t i = 0; isArray && i < m_values.size(); ++i)
+      if (!IsNumeric(ArrayElement(value, i))) m_values.clear();
+    m_type = PixelTypeOfKind(value.vt & ~VT_ARRAY);
+    if (m_type == rstUnknown) m_type = rstF64;
+    return m_values.empty() ? binding.Refuse(name, E_INVALIDARG) : S_OK;
+  }
+
+  double operator[](std::int32_t band) const {
+    return m_values[std::min(static_cast<std::size_t>(band), m_values.size() - 1)];
+  }
+  rstPixelType Type() const { return m_type; }  // of the kind in which they were given
+
+  // Whether one of them, as a pixel of that type, is the type's default for NoData.
+  bool HasDefaultNoData(rstPixelType type) const {
+    bool has = false;
+    VisitPixelType(type, [&]<class T>(T) {
+      for (const double value : m_values)
+        has = has || static_cast<double>(StoreValue<T>(value, Store::TruncateWrap)) == To<double>(GetNoDataValue(type));
+    });
+    return has;
+  }
+
+ private:
+  std::vector<double> m_values;
+  rstPixelType m_type = rstUnknown;
+};
+
+// A copy of the given raster info, or the description of the given raster.
+HRESULT CopyOfRasterInfo(const Variant& given, ComPtr<IRasterInfo3>& out) {
+  if (const auto info = ObjectOf<IRasterInfo3>(given)) return CloneAs<IRasterInfo3>(info.Get(), &out);
+  ComPtr<Raster> raster;
+  RETURN_IF_FAILED(OpenRaster(given, raster));
+  const auto helper = Create<IRasterFunctionHelper>(CLSID_RasterFunctionHelper);
+  if (!helper) return REGDB_E_CLASSNOTREG;
+  RETURN_IF_FAILED(helper->Init(static_cast<IRaster*>(raster)));
+  return helper->get_RasterInfo(&out);
+}
+
+// The info gets a transform if it has none, and one without a reference that of the extent.
+HRESULT CompletePlacement(IRasterInfo3& info) {
+  ComPtr<IEnvelope> extent;
+  ComPtr<IPnt> cellSize;
+  ComPtr<IGeodataXform> given, transform;
+  ComPtr<ISpatialReference> reference;
+  info.get_Extent(&extent);
+  info.get_CellSize(&cellSize);
+  info.get_GeodataXform(&given);
+  info.get_SpatialReference(&reference);
+  if (CoordsOf(extent).IsEmpty() || !(CoordsOf(cellSize).x > 0 && CoordsOf(cellSize).y > 0)) return E_INVALIDARG;
+  if (!IsValidSpatialReference(reference)) reference = ReferenceOf(extent);
+  if (!IsRealTransform(given)) {
+    RETURN_IF_FAILED(info.put_GeodataXform(MakeIdentityTransform(reference)));
+    return info.put_NativeExtent(extent);
+  }
+  ComPtr<ISpatialReference> own;
+  given->get_SpatialReference(&own);
+  if (IsValidSpatialReference(own)) return S_OK;
+  RETURN_IF_FAILED(CloneAs<IGeodataXform>(given.Get(), &transform));
+  RETURN_IF_FAILED(transform->put_SpatialReference(reference));
+  return info.put_GeodataXform(transform);
+}
+
+// The extent in the space in which blocks are asked for.
+ComPtr<IEnvelope> ComputedExtent(IRasterInfo3& info) {
+  ComPtr<IEnvelope> extent;
+  ComPtr<IGeodataXform> transform;
+  ComPtr<ISpatialReference> reference;
+  info.get_NativeExtent(&extent);
+  if (CoordsOf(extent).IsEmpty()) info.get_Extent(&extent);
+  info.get_GeodataXform(&transform);
+  if (!IsRealTransform(transform)) info.get_SpatialReference(&reference);
+  return MakeEnvelope(CoordsOf(extent), reference);
+}
+
+class ConstantFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT TakeValues(const Binding& binding);
+  void CompleteStorage(IRasterInfo3& info, rstPixelType asked) const;
+  void DescribeConstants(IRasterInfo3* info) const;
+  template <class T>
+  void Paint(PixelBlock& out, std::int32_t band, std::int32_t ofOutput) const;
+
+  toviConstantMethod m_method = toviConstantFill;
+  BandValues m_even, m_odd;  // of the squares; a constant is both
+  std::optional<GeometryClipFilter> m_edge;
+};
+
+HRESULT ConstantFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(TakeValues(binding));
+  ComPtr<IRasterInfo3> info;
+  HRESULT result = CopyOfRasterInfo(Args::RasterInfo(binding.arguments), info);
+  if (Succeeded(result)) result = CompletePlacement(*info);
+  if (Failed(result)) return binding.Refuse(Args::RasterInfo, result);
+  CompleteStorage(*info, binding.PixelType());
+  if (m_method == toviConstantFill) DescribeConstants(info);
+  m_edge.emplace(ComputedExtent(*info), toviClippingOutside);
+
+  RETURN_IF_FAILED(binding.Describe(info, nullptr));
+  binding.info = info;  // whole, with the transform and the statistics that Describe leaves out
+
+  // The arguments show the completed description, unless that would cost a template its variable.
+  ComPtr<IUnknown> stored;
+  binding.arguments.GetObject(Args::RasterInfo, &stored);
+  if (m_method != toviConstantFill || stored.Query<IRasterFunctionVariable>()) return S_OK;
+  return binding.Typed<IConstantFunctionArguments>()->put_RasterInfo(info);
+}
+
+HRESULT ConstantFunction::TakeValues(const Binding& binding) {
+  m_method = Args::Method(binding.arguments);
+  if (m_method == toviConstantCheckerboard) {
+    RETURN_IF_FAILED(m_odd.Take(binding, Args::MinColor, Args::MinColor(binding.arguments)));
+    return m_even.Take(binding, Args::MaxColor, Args::MaxColor(binding.arguments));
+  }
+  Variant constant;
+  RETURN_IF_FAILED(binding.Typed<IConstantFunctionArguments>()->get_Constant(&constant));
+  RETURN_IF_FAILED(m_even.Take(binding, Args::Constant, constant));
+  m_odd = m_even;
+  return S_OK;
+}
+
+// Readers mask the number that stands for NoData, so a default serves only when no pixel has it. A dataset that
+// converts to the type that was asked for takes that type's default.
+void ConstantFunction::CompleteStorage(IRasterInfo3& info, rstPixelType asked) const {
+  rstPixelType type = rstUnknown;
+  Variant noData;
+  std::int32_t bands = 0;
+  info.get_PixelType(&type);
+  info.get_NoData(&noData);
+  info.get_BandCount(&bands);
+  if (type == rstUnknown) type = m_even.Type();
+  const rstPixelType shown = asked == rstUnknown ? type : asked;
+  if (IsEmpty(noData) || shown != type) {
+    const bool isTaken = m_even.HasDefaultNoData(shown) || m_odd.HasDefaultNoData(shown);
+    info.put_NoData(isTaken ? Variant() : GetNoDataValue(type));
+  }
+  info.put_PixelType(type);
+  info.put_BandCount(std::max(bands, 1));
+}
+
+void ConstantFunction::DescribeConstants(IRasterInfo3* info) const {
+  std::int32_t bands = 0;
+  info->get_BandCount(&bands);
+  RemoveColormapStatsHistograms(info);
+  for (std::int32_t band = 0; band < bands; ++band) {
+    const double value = m_even[band];
+    info->put_Statistics(band, MakeStatistics({.isValid = true, .minimum = value, .maximum = value, .mean = value}));
+  }
+}
+
+// The squares begin anew in every block.
+template <class T>
+void ConstantFunction::Paint(PixelBlock& out, std::int32_t band, std::int32_t ofOutput) const {
+  const T even = StoreValue<T>(m_even[ofOutput], Store::TruncateWrap);
+  const T odd = StoreValue<T>(m_odd[ofOutput], Store::TruncateWrap);
+  const std::int64_t series = out.SeriesLength();
+  T* next = out.Pixels<T>(band);
+  if (m_method == toviConstantFill) {
+    std::fill_n(next, out.Count() * series, even);
+    return;
+  }
+  for (std::int64_t row = 0; row < out.Height(); ++row)
+    for (std::int64_t column = 0; column < out.Width(); column += squareSide) {
+      const bool isEven = (row / squareSide + column / squareSide) % 2 == 0;
+      next = std::fill_n(next, std::min(squareSide, out.Width() - column) * series, isEven ? even : odd);
+    }
+}
+
+HRESULT ConstantFunction::Read(const Request& request, PixelBlock& out) const {
+  if (m_method != toviConstantFill && m_method != toviConstantCheckerboard) return E_INVALIDARG;
+  if (!IsReal(out.Type())) return E_NOTIMPL;
+  for (std::int32_t band = 0; band < out.Bands(); ++band)
+    VisitPixelType(out.Type(), [&]<class T>(T) { Paint<T>(out, band, request.Band(band)); });
+  out.SetAllValid();
+  // A reader whose grid is larger, such as the union with another raster, sees where this one ends.
+  return m_edge->Transform(out, {request.grid, request.column, request.row});
+}
+
+class ConstantObject final : public FunctionObject<ConstantFunction, IRasterizingRasterFunction> {
+ public:
+  using FunctionObject::FunctionObject;
+
+  HRESULT get_Table(ITable**) override { return S_FALSE; }
+  HRESULT get_RasterInfo(IRasterInfo3** out) override {
+    return Bound() ? BasicFunction::get_RasterInfo(out) : Answer(nullptr, out);
+  }
+  HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) override {
+    return Bound() ? BasicFunction::Read(topLeft, output, block) : E_INVALIDARG;
+  }
+};
+
+constexpr const char16_t* withheld[] = {
+    c_name_DataType,        c_name_AcquisitionDate, c_name_CloudCover,    c_name_SensorName,       c_name_SensorAzimuth,
+    c_name_SensorElevation, c_name_SunElevation,    c_name_OffNadir,      c_name_ParentRasterType, c_name_BandName,
+    c_name_SourceBandIndex, c_name_BandProperties,  c_name_WavelengthMin, c_name_WavelengthMax,    c_name_DatasetTag};
+
+constexpr FunctionClass about{
+    .clsid = "1423A723-2865-4B58-98AD-01928DAF4CE8"_guid,
+    .name = u"ConstantFunction",
+    .title = u"Constant Function",
+    .description = u"Creates a virtual raster with one fixed value for all its pixels.",
+    .make = MakeFunction<ConstantFunction>,
+    .arguments = IConstantFunctionArguments2::iid,
+    .withheld = withheld,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, ConstantObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "4036254E-3CC0-460E-98BE-8E9FB309F0A3"_guid}));
+
+}  // namespace
+}  // namespace tovi

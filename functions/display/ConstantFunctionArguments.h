@@ -1,0 +1,40 @@
+// Arguments of the constant function.
+#pragma once
+
+#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+enum toviConstantMethod : std::int32_t { toviConstantFill = 0, toviConstantCheckerboard = 1 };
+inline constexpr Choice constantMethods[] = {{u"Fill", toviConstantFill}, {u"Checkerboard", toviConstantCheckerboard}};
+
+// The constant and the colours have one value for each band; the last one serves further bands.
+struct IConstantFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "0346AD7C-02DA-48D1-BA9A-CE8CDB31E2AB"_guid;
+  ARGUMENT_ROW(Variant, RasterInfo)  // of the output; or a raster that is like it
+  ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
+  ARGUMENT_PUT(IUnknown*, put_RasterInfo, RasterInfo)
+  ARGUMENT(Variant, Constant, .kind = ArgumentKind::DoubleArray)
+  // The raster's cells and bands, without its pixel type and NoData, and the constant.
+  virtual HRESULT InitializeFromRaster(IRaster* raster, const VARIANT& constant) = 0;
+};
+
+struct IConstantFunctionArguments2 : Interface<IConstantFunctionArguments> {
+  static constexpr GUID iid = "4738FA2C-1E23-4920-9859-6A86808350DB"_guid;
+  ARGUMENT(Variant, MinColor, .kind = ArgumentKind::DoubleArray, .resolves = false)
+  ARGUMENT(Variant, MaxColor, .kind = ArgumentKind::DoubleArray, .resolves = false)
+  ARGUMENT(toviConstantMethod, Method, .choices = constantMethods, .resolves = false, .whenAbsent = S_OK)
+};
+
+class ConstantFunctionArguments final : public FunctionArguments<IConstantFunctionArguments2> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  HRESULT get_RasterInfo(IRasterInfo** out) override;  // null and S_OK when there is none
+  HRESULT get_Constant(VARIANT* out) override;         // when there is none, the value of "Raster"
+  HRESULT InitializeFromRaster(IRaster* raster, const VARIANT& constant) override;
+  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
+};
+
+}  // namespace tovi

@@ -1,0 +1,78 @@
+// Changes the contrast and the brightness of 8-bit pixels; all others are handed on.
+#include <array>
+
+#include "functions/display/ContrastBrightnessFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/Store.h"
+#include "platform/pelmora/function/RasterFunction.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IContrastBrightnessFunctionArguments>;
+
+constexpr double white = 255;
+
+bool IsAdjusted(rstPixelType type) { return type == rstU8 || type == rstS8; }
+
+// The input's middle, 127.5, goes to 128: so without any offset each value rises by one step.
+double Transfer(double grey, double contrast, double brightness) {
+  const double t = 2 * white * brightness + 200 * grey;
+  if (contrast >= 100) return t < 100 * white ? 0 : white;
+  if (contrast >= 0) return ((white + 1) * (100 - contrast) + t - 100 * white) / (2 * (100 - contrast));
+  if (contrast > -100) return ((t - 100 * white) * (contrast + 100) + (white + 1) * 10000) / 20000;
+  return white * 0.5;
+}
+
+class ContrastBrightnessFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    const double contrast = Args::ContrastOffset(binding.arguments);
+    const double brightness = Args::BrightnessOffset(binding.arguments);
+    for (std::size_t grey = 0; grey < m_greys.size(); ++grey)
+      m_greys[grey] =
+          StoreValue<std::uint8_t>(Transfer(static_cast<double>(grey), contrast, brightness), Store::RoundClamp);
+    RETURN_IF_FAILED(binding.Describe(m_input, {.dropsStatistics = true, .readOptions = ReadGrid | ReadResampling}));
+    // Pixels that end at black or white must not be taken for NoData.
+    if (IsAdjusted(binding.PixelType())) binding.info->put_NoData(Variant());
+    return S_OK;
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    if (out.Bands() != m_input.BandCount()) return S_FALSE;
+    RETURN_IF_FAILED(m_input.Read(request, out));
+    if (!IsAdjusted(out.Type())) return S_OK;
+    const std::uint8_t sign = out.Type() == rstS8 ? 0x80 : 0;  // flipping it adds or subtracts 128
+    const std::int64_t series = out.SeriesLength(), count = out.Count() * series;
+    for (std::int32_t band = 0; band < out.Bands(); ++band) {
+      std::uint8_t* const values = out.Pixels(band);
+      const BitMask mask = out.Mask(band);
+      const bool allValid = mask.AllValid();
+      for (std::int64_t i = 0; i < count; ++i)
+        if (allValid || mask.IsValid(series == 1 ? i : i / series)) values[i] = m_greys[values[i] ^ sign] ^ sign;
+    }
+    return S_OK;
+  }
+
+ private:
+  Input m_input;
+  std::array<std::uint8_t, 256> m_greys{};  // what each grey becomes
+};
+
+constexpr FunctionClass about{
+    .clsid = "E5986C48-1F76-4914-BA6E-5EA65231D7DF"_guid,
+    .name = u"ContrastBrightnessFunction",
+    .title = u"Contrast And Brightness Function",
+    .description = u"Adjusts the raster contrast and brightness.",
+    .make = MakeFunction<ContrastBrightnessFunction>,
+    .arguments = IContrastBrightnessFunctionArguments::iid,
+    .documentVersion = 5,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "634CBD5D-BB9D-4372-A908-230FB8BA5355"_guid,
+                                                              .documentVersion = 5}));
+
+}  // namespace
+}  // namespace tovi

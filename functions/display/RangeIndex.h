@@ -1,0 +1,54 @@
+// Finds the range that holds a value, in about the same time among three ranges or a thousand.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+namespace tovi {
+
+class RangeIndex {
+ public:
+  static constexpr std::int32_t none = -1;
+
+  // The values from `low` up to, but without, `high`.
+  struct Range {
+    double low, high;
+    std::int32_t label;
+  };
+  // Where ranges overlap, the first one wins.
+  explicit RangeIndex(std::span<const Range> ranges);
+
+  // The label of the range; `none` outside all, and for NaN.
+  std::int32_t Find(double value) const {
+    const std::size_t bucket = BucketOf(value);
+    std::uint32_t piece = m_firstEdges[bucket];
+    if (const std::uint32_t end = m_firstEdges[bucket + 1]; piece != end) {
+      const double* const edges = m_edges.data();
+      const auto isPassed = [value](double edge) { return edge <= value; };
+      piece = static_cast<std::uint32_t>(std::partition_point(edges + piece, edges + end, isPassed) - edges);
+    }
+    return m_labels[piece];
+  }
+
+ private:
+  void LabelPieces(std::span<const Range> ranges);
+  void FillBuckets();
+
+  // Never falls as the value rises, which is all that the search relies on.
+  std::size_t BucketOf(double value) const {
+    double place = (value - m_start) * m_bucketsPerUnit;
+    place = place > 0 ? place : 0;  // NaN too
+    return static_cast<std::uint32_t>(place < m_lastBucket ? place : m_lastBucket);
+  }
+
+  // The edges cut all numbers into pieces: piece i ends before edge i.
+  std::vector<double> m_edges;
+  std::vector<std::int32_t> m_labels;
+  // Equal buckets, so many that most hold no edge and need no search.
+  std::vector<std::uint32_t> m_firstEdges;
+  double m_start = 0, m_bucketsPerUnit = 0, m_lastBucket = 0;
+};
+
+}  // namespace tovi

@@ -1,0 +1,98 @@
+#include "functions/display/RemapTable.h"
+
+#include "platform/host/geometry/Shape.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+using Args = RemapFunctionArguments;
+
+rstPixelType PixelTypeOf(toviFieldType type) {
+  switch (type) {
+    case toviFieldSmallInteger: return rstS16;
+    case toviFieldInteger: return rstS32;
+    case toviFieldSingle: return rstF32;
+    case toviFieldDouble: return rstF64;
+    default: return rstUnknown;
+  }
+}
+
+std::optional<double> NumberIn(IRow& row, std::int32_t field) {
+  Variant value;
+  if (field < 0 || Failed(row.get_Value(field, &value)) || !IsNumeric(value)) return std::nullopt;
+  return To<double>(value);
+}
+
+}  // namespace
+
+HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
+  const HRESULT result = binding.Typed<IRemapFunctionArguments>()->get_Table(&m_table);
+  if (Failed(result)) return binding.Refuse(Args::Table, result);
+  if (!m_table && input.BandCount() == 1) m_table = input.raster->view.Dataset()->AttributeTable().Query<ITable>();
+  if (!m_table) return binding.Refuse(Args::Table, E_INVALIDARG);
+
+  const bool hasShapes = m_table.Query<IFeatureClass>() != nullptr;
+  m_type = Args::RemapTableType(binding.arguments);
+  if (m_type == toviRemapAutomatic || m_type == toviRemapReadOnce)
+    m_type = hasShapes ? toviRemapFeatures : toviRemapReadOnce;
+  if (HoldsFeatures() && !hasShapes) return binding.Refuse(Args::Table, E_INVALIDARG, u"The table has no shapes.");
+  m_whereClause = Args::DefinitionExpression(binding.arguments);
+  if (m_whereClause == u"#") m_whereClause.clear();
+  return FindFields(binding);
+}
+
+HRESULT RemapTable::FindFields(const Binding& binding) {
+  const String lower = Args::InputField(binding.arguments), upper = Args::InputMaxField(binding.arguments);
+  String output = Args::OutputField(binding.arguments);
+  if (output.empty()) output = lower;
+  ComPtr<IFields> fields;
+  RETURN_IF_FAILED(m_table->get_Fields(&fields));
+  fields->FindField(lower.c_str(), &m_lowerField);
+  fields->FindField(output.c_str(), &m_outputField);
+  if (!upper.empty()) fields->FindField(upper.c_str(), &m_upperField);
+  if (lower.empty() || m_lowerField < 0) return binding.Refuse(Args::InputField, E_INVALIDARG);
+  if (m_outputField < 0) return binding.Refuse(Args::OutputField, E_INVALIDARG);
+  m_subFields = lower + u"," + output + (m_upperField < 0 ? u"" : u"," + upper);
+
+  Field field;
+  RETURN_IF_FAILED(fields->get_Field(m_outputField, &field));
+  m_outputType = PixelTypeOf(field.type);
+  return S_OK;
+}
+
+HRESULT RemapTable::ForEachRow(QueryFilter::Terms terms, FunctionRef<HRESULT(const RemapRow&, IRow*)> use) const {
+  terms.subFields = m_subFields;
+  terms.whereClause = m_whereClause;
+  ComPtr<ICursor> cursor;
+  HRESULT result = m_table->Search(MakeQueryFilter(std::move(terms)), VARIANT_TRUE, &cursor);
+  if (Failed(result))
+    return ChainError(result, {}, m_whereClause.empty() ? Args::Table.name : Args::DefinitionExpression.name);
+  for (ComPtr<IRow> row; (result = cursor->Next(&row)) == S_OK;) {
+    const std::optional<double> lower = NumberIn(*row, m_lowerField);
+    if (!lower) continue;
+    const double upper = NumberIn(*row, m_upperField).value_or(*lower);
+    RETURN_IF_FAILED(use({*lower, upper, NumberIn(*row, m_outputField).value_or(toNoData)}, row));
+  }
+  return Failed(result) ? ChainError(result, {}, Args::Table.name) : S_OK;
+}
+
+HRESULT RemapTable::ReadRows(std::vector<RemapRow>& out) const {
+  return ForEachRow({}, [&](const RemapRow& row, IRow*) -> HRESULT {
+    out.push_back(row);
+    return S_OK;
+  });
+}
+
+HRESULT RemapTable::ForEachFeature(const WKSEnvelope& extent, ISpatialReference* reference,
+                                   FunctionRef<void(const RemapRow&, IGeometry*)> use) const {
+  const QueryFilter::Terms terms{.geometry = MakePolygon(extent, reference), .outputReference = reference};
+  return ForEachRow(terms, [&](const RemapRow& row, IRow* values) -> HRESULT {
+    ComPtr<IGeometry> shape;
+    if (const auto feature = Query<IFeatureRow>(values)) RETURN_IF_FAILED(feature->get_Shape(&shape));
+    if (shape) use(row, shape);
+    return S_OK;
+  });
+}
+
+}  // namespace tovi

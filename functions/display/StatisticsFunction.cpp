@@ -1,0 +1,63 @@
+// Focal statistics: each pixel becomes a statistic of the rectangle around it.
+#include "functions/display/StatisticsFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/rasters/GeometryClipFilter.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = StatisticsFunctionArguments;
+
+class StatisticsFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    const BasicFunctionArguments& arguments = binding.arguments;
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    m_filter = {Args::Type(arguments), Args::Columns(arguments), Args::Rows(arguments),
+                Args::FillNoDataOnly(arguments)};
+    const toviFocalStatistic statistic = m_filter.statistic;
+    if (!IsReal(m_input.PixelType())) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
+    if (statistic < toviFocalMinimum || statistic > toviFocalMinority) return binding.Refuse(Args::Type, E_INVALIDARG);
+    if (m_filter.columns < 1 || m_filter.columns > largestFocalSide) return binding.Refuse(Args::Columns, E_INVALIDARG);
+    if (m_filter.rows < 1 || m_filter.rows > largestFocalSide) return binding.Refuse(Args::Rows, E_INVALIDARG);
+
+    const bool keepsClasses = statistic == toviFocalMajority || statistic == toviFocalMinority;
+    if (!keepsClasses) binding.Withhold(c_name_DataType);
+    RETURN_IF_FAILED(
+        binding.Describe(m_input, {.newValues = statistic == toviFocalStandardDeviation, .picksBands = true}));
+    const Grid& grid = m_input.raster->view.grid;
+    if (m_filter.fillsOnly) m_edge.emplace(MakeEnvelope(grid.extent, grid.reference), toviClippingOutside);
+    return S_OK;
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    const Request windows = request.Grown(m_filter.Left(), m_filter.Above());
+    const auto in = PixelBlock::Create(out.Width() + m_filter.columns - 1, out.Height() + m_filter.rows - 1,
+                                       out.Bands(), m_input.PixelType());
+    RETURN_IF_FAILED(m_input.Read(windows, *in));
+    RETURN_IF_FAILED(m_filter.Compute(*in, windows.column, windows.row, out));
+    return m_edge ? m_edge->Transform(out, {request.grid, request.column, request.row}) : S_OK;
+  }
+
+ private:
+  Input m_input;
+  FocalFilter m_filter;
+  std::optional<GeometryClipFilter> m_edge;  // what lies beyond the raster is no gap to be filled
+};
+
+constexpr FunctionClass about{
+    .clsid = "DD760853-675F-4770-B678-AD1600E6DB5E"_guid,
+    .name = u"StatisticsFunction",
+    .title = u"Statistics Function",
+    .description = u"Calculates focal statistics for each pixel of an image based on a defined focal neighborhood.",
+    .make = MakeFunction<StatisticsFunction>,
+    .arguments = IStatisticsFunctionArguments::iid,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "C26AAC72-5D86-482E-96D4-D56986EBF09C"_guid}));
+
+}  // namespace
+}  // namespace tovi

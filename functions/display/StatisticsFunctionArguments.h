@@ -1,0 +1,48 @@
+// Arguments of the focal statistics function.
+#pragma once
+
+#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/kernels/FocalFilter.h"
+
+namespace tovi {
+
+inline constexpr Choice focalStatistics[] = {
+    {u"Min", toviFocalMinimum},       {u"Max", toviFocalMaximum},
+    {u"Mean", toviFocalMean},         {u"StandardDeviation", toviFocalStandardDeviation},
+    {u"Median", toviFocalMedian},     {u"Majority", toviFocalMajority},
+    {u"Minority", toviFocalMinority},
+};
+
+inline constexpr std::int32_t largestFocalSide = 1 << 14;  // the cells of one such window fill gigabytes
+
+struct IStatisticsFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "FB704D6A-F5DA-4B34-9243-BBC720564285"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(toviFocalStatistic, Type, .fallback = toviFocalMean, .choices = focalStatistics,
+           .jsonName = u"StatisticsType")
+  ARGUMENT_PUT_FIRST(std::int32_t, Columns, .fallback = 3, .alias = u"KernelColumns", .low = 1,
+                     .high = largestFocalSide, .putsAny = true)
+  ARGUMENT_PUT_FIRST(std::int32_t, Rows, .fallback = 3, .alias = u"KernelRows", .low = 1, .high = largestFocalSide,
+                     .putsAny = true)
+};
+
+struct IStatisticsFunctionArguments2 : Interface<IStatisticsFunctionArguments> {
+  static constexpr GUID iid = "423CEE17-6B43-4EBB-819E-8D36536C7BE8"_guid;
+  ARGUMENT_PUT_FIRST(bool, FillNoDataOnly)
+};
+
+class StatisticsFunctionArguments final : public FunctionArguments<IStatisticsFunctionArguments2> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  // The type may be given by its name.
+  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
+    RETURN_IF_FAILED(FunctionArguments::FromJSON(json, mapper));
+    const String word = To<String>(Type.Value(*this));
+    for (const Choice& choice : focalStatistics)
+      if (EqualNoCase(word, choice.name)) return put_Type(static_cast<toviFocalStatistic>(choice.value));
+    return S_OK;
+  }
+};
+
+}  // namespace tovi

@@ -1,0 +1,30 @@
+// Arguments of the statistics and histogram function.
+#pragma once
+
+#include "functions/display/ObjectLists.h"
+#include "platform/host/rasters/StatisticsLists.h"
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+struct IStatisticsHistogramFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "48DED3E5-6F20-46AB-A058-64CF32136B83"_guid;
+  ARGUMENT(IUnknown*, Raster, .resolves = false)
+  ARGUMENT(IRasterStatisticsArray*, Statistics, .kind = ArgumentKind::Statistics, .resolves = false)
+  ARGUMENT(IRasterHistogramArray*, Histograms, .resolves = false)
+};
+
+class StatisticsHistogramFunctionArguments final : public FunctionArguments<IStatisticsHistogramFunctionArguments> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  // Also of any other list, and of a text that holds one in JSON.
+  HRESULT get_Statistics(IRasterStatisticsArray** out) override {
+    return HandOutAsList(Statistics.Value(*this), out, S_OK);
+  }
+  HRESULT get_Histograms(IRasterHistogramArray** out) override {
+    return HandOutAsList(Histograms.Value(*this), out, S_OK);
+  }
+};
+
+}  // namespace tovi

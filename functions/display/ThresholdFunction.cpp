@@ -1,0 +1,164 @@
+// 1 where a pixel reaches its band's threshold, else 0. Thresholds are given, or part the band's histogram in two.
+#include <numeric>
+
+#include "functions/display/InputSample.h"
+#include "functions/display/RememberingObject.h"
+#include "functions/display/StretchedStatistics.h"
+#include "functions/display/ThresholdFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/InputSummary.h"
+#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/function/OutputRange.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+using Args = ThresholdFunctionArguments;
+using Thresholds = std::vector<double>;
+
+constexpr double unreachable = std::numeric_limits<double>::max();
+
+// The centre of the last bin of the lower class, where the variance between the two classes is largest: Otsu, "A
+// threshold selection method from gray-level histograms" (1979).
+double OtsuThreshold(const BandHistogram& histogram) {
+  const std::vector<double>& counts = histogram.counts;
+  const std::vector<double> centres = BinCentres(histogram);
+  const double count = std::accumulate(counts.begin(), counts.end(), 0.0);
+  const double sum = std::inner_product(counts.begin(), counts.end(), centres.begin(), 0.0);
+  double threshold = unreachable, best = 0, lowerCount = 0, lowerSum = 0;
+  for (std::size_t bin = 0; bin < counts.size(); ++bin) {
+    lowerCount += counts[bin];
+    if (lowerCount <= 0) continue;
+    const double upperCount = count - lowerCount;
+    if (upperCount <= 0) break;
+    lowerSum += centres[bin] * counts[bin];
+    const double distance = lowerSum / lowerCount - (sum - lowerSum) / upperCount;
+    const double variance = lowerCount * upperCount * (distance * distance);
+    if (variance > best) {
+      best = variance;
+      threshold = centres[bin];
+    }
+  }
+  return threshold;
+}
+
+// None unless all bands have one.
+std::vector<BandHistogram> StoredHistograms(const Raster& raster) {
+  std::vector<BandHistogram> histograms;
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band)
+    if (!GetStoredHistogram(raster, band, histograms.emplace_back())) return {};
+  return histograms;
+}
+
+class ThresholdFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+  toviThresholdType Type() const { return m_type; }
+  const Thresholds* DerivedThresholds() const { return m_derived.IfBuilt(); }
+
+ private:
+  HRESULT TakeHistograms(const Binding& binding);
+  HRESULT Derive(Thresholds& out) const;
+
+  Input m_input;
+  toviThresholdType m_type = toviThresholdOtsu;
+  Thresholds m_constants;
+  std::vector<BandHistogram> m_histograms;  // when there are no constants
+  InputSample m_sample;                     // when there are no histograms either
+  Lazy<Thresholds> m_derived;
+};
+
+// Remembers thresholds that were given or loaded, and saves those that are in use.
+class ThresholdObject final : public RememberingObject<ThresholdFunction, Thresholds, IThresholdFunction> {
+ public:
+  using RememberingObject::RememberingObject;
+
+  HRESULT ComputeThreshold(IRasterHistogram* histogram, double* out) override {
+    if (!histogram) return E_INVALIDARG;
+    if (Bound() && Bound()->Type() != toviThresholdOtsu) return Answer(unreachable, out);
+    return Guard([&] { return Answer(OtsuThreshold(RecordOf(histogram)), out); });
+  }
+
+ protected:
+  void PersistOwnFields(Archive& archive) override {
+    if (archive.reads) memory.clear();
+    if (archive.form != Archive::Stream) return;
+    const Thresholds* derived = Bound() ? Bound()->DerivedThresholds() : nullptr;
+    const Thresholds& inUse = derived ? *derived : memory;
+    ComPtr<IDoubleArray> stored = inUse.empty() ? nullptr : MakeDoubleArray(inUse);
+    archive(u"Thresholds", stored);
+    if (archive.reads) memory = ElementsOf(stored.Get());
+  }
+};
+
+HRESULT ThresholdFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = rstU8, .newValues = true, .picksBands = true}));
+  PutMinimumMaximum(binding.info, 0, 1);
+  m_type = Args::ThresholdType(binding.arguments);
+
+  Thresholds& remembered = binding.Owner<ThresholdObject>().memory;
+  if (Thresholds given = Args::Thresholds(binding.arguments); !given.empty()) remembered = std::move(given);
+  m_constants = remembered;
+  if (!m_constants.empty()) return S_OK;
+  if (m_type == toviThresholdConstant) return binding.Refuse(Args::Thresholds, E_INVALIDARG);
+  if (m_type != toviThresholdOtsu) return binding.Refuse(Args::ThresholdType, E_INVALIDARG);
+  m_sample = InputSample(m_input, binding);
+  return TakeHistograms(binding);
+}
+
+HRESULT ThresholdFunction::TakeHistograms(const Binding& binding) {
+  const auto given = ListedObjects<IRasterHistogramArray>(Args::Histograms.Value(binding.arguments));
+  if (!given) return binding.Refuse(Args::Histograms, E_INVALIDARG);
+  for (const auto& histogram : *given) {
+    if (!histogram) return binding.Refuse(Args::Histograms, E_INVALIDARG);
+    m_histograms.push_back(RecordOf(histogram.Get()));
+  }
+  if (m_histograms.empty()) m_histograms = StoredHistograms(*m_input.raster);
+  return S_OK;
+}
+
+HRESULT ThresholdFunction::Derive(Thresholds& out) const {
+  for (const BandHistogram& histogram : m_histograms) out.push_back(OtsuThreshold(histogram));
+  if (!out.empty()) return S_OK;
+  std::vector<BandSummary> sampled;
+  RETURN_IF_FAILED(m_sample.Summarize(sampled));
+  for (const BandSummary& band : sampled) out.push_back(OtsuThreshold(band.histogram));
+  return S_OK;
+}
+
+HRESULT ThresholdFunction::Read(const Request& request, PixelBlock& out) const {
+  for (const rstPixelType type : {m_input.PixelType(), out.Type()})
+    if (!IsReal(type) || type == rstS8)
+      return ChainError(E_NOTIMPL, {}, m_input.argument, RasterErrorMessage(E_PIXEL_TYPE));
+  const Thresholds* thresholds = &m_constants;
+  if (m_constants.empty())
+    RETURN_IF_FAILED(m_derived.Get(thresholds, [&](Thresholds& fresh) { return Derive(fresh); }));
+
+  std::vector<double> ofBlock;
+  for (std::int32_t band = 0; band < out.Bands(); ++band)
+    ofBlock.push_back((*thresholds)[std::min(static_cast<std::size_t>(request.Band(band)), thresholds->size() - 1)]);
+  return MapValues(m_input, request, out, Store::TruncateWrap,
+                   [limits = ofBlock.data()](double value, At at) { return value >= limits[at.band] ? 1.0 : 0.0; });
+}
+
+constexpr FunctionClass about{
+    .clsid = "2F5F4C61-4C87-4A13-9249-017914A6BB57"_guid,
+    .name = u"ThresholdFunction",
+    .title = u"Binary Thresholding Function",
+    .description =
+        u"Performs a binary thresholding using constant threshold values or one of auto thresholding methods.",
+    .make = MakeFunction<ThresholdFunction>,
+    .arguments = IThresholdFunctionArguments::iid,
+    .documentVersion = 6,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, ThresholdObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "8D5B16DA-C8E0-4F6A-808A-208AB336D8E5"_guid,
+                                                              .documentVersion = 6}));
+
+}  // namespace
+}  // namespace tovi

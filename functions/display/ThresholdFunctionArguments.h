@@ -1,0 +1,39 @@
+// Arguments of the threshold function, and its own interface.
+#pragma once
+
+#include "functions/display/ObjectLists.h"
+#include "platform/host/rasters/StatisticsLists.h"
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+enum toviThresholdType : std::int32_t { toviThresholdConstant = 0, toviThresholdOtsu = 1 };
+inline constexpr Choice thresholdTypes[] = {{u"Constant", toviThresholdConstant}, {u"Otsu", toviThresholdOtsu}};
+
+struct IThresholdFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "3F809515-E6C8-4BA4-9DAD-0DF349B3F704"_guid;
+  ARGUMENT_PUT_FIRST(IUnknown*, Raster)
+  ARGUMENT(toviThresholdType, ThresholdType, .fallback = toviThresholdOtsu, .choices = thresholdTypes,
+           .whenAbsent = S_OK)
+  ARGUMENT(IDoubleArray*, Thresholds)  // override every type; the last one serves further bands
+  ARGUMENT(IArray*, Histograms, .resolves = false, .inJson = false)
+};
+
+class ThresholdFunctionArguments final : public FunctionArguments<IThresholdFunctionArguments> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  // Whatever lists histograms, or a single one, comes out as an array.
+  HRESULT get_Histograms(IArray** out) override {
+    const HRESULT result = HandOutAsArray<IRasterHistogramArray>(Histograms.Value(*this), out);
+    return result == S_FALSE ? FunctionArguments::get_Histograms(out) : result;
+  }
+};
+
+struct IThresholdFunction : Interface<> {
+  static constexpr GUID iid = "AA0F3A1F-2102-4668-91C0-74DFE044378A"_guid;
+  // By the method of the last Bind. The largest double when the method finds none, so that no pixel reaches it.
+  virtual HRESULT ComputeThreshold(IRasterHistogram* histogram, double* out) = 0;
+};
+
+}  // namespace tovi

@@ -1,0 +1,78 @@
+#include "functions/display/ValueMapping.h"
+
+namespace tovi {
+namespace {
+
+double Next(double value) { return std::nextafter(value, Store::infinity); }
+
+// Whether the rows are single values, or ranges of not too many whole numbers. They then act like entries of a table,
+// in which a later one overwrites an earlier one.
+bool IsTableOfValues(std::span<const RemapRow> rows, rstPixelType input) {
+  if (std::ranges::none_of(rows, [](const RemapRow& row) { return row.upper > row.lower; })) return true;
+  constexpr std::size_t fewRows = 8;
+  constexpr double longestOfFewRows = 1 << 16, longest = 1 << 22;
+  const double low = std::ranges::min(rows, {}, &RemapRow::lower).lower;
+  const double high = std::ranges::max(rows, {}, &RemapRow::upper).upper;
+  return IsInteger(input) && std::trunc(high - low + 0.5) <= (rows.size() < fewRows ? longestOfFewRows : longest);
+}
+
+// What RemapRow::Holds says, as ranges in the order of their precedence.
+std::vector<RangeIndex::Range> RangesOf(std::span<const RemapRow> rows, const ValueMapping::Rules& rules) {
+  const double tolerance = ToleranceOf(rules.input);
+  std::vector<RangeIndex::Range> ranges;
+  std::int32_t label = 0;
+  for (const auto& [lower, upper, output] : rows) {
+    const double low = std::min(Next(lower - tolerance), lower), high = upper - tolerance;
+    ranges.push_back({low, high, label});
+    if (!(lower < high)) ranges.push_back({lower, Next(lower), label});
+    ++label;
+  }
+  if (!rules.firstRowWins && IsTableOfValues(rows, rules.input)) std::ranges::reverse(ranges);
+  return ranges;
+}
+
+}  // namespace
+
+double ToleranceOf(rstPixelType input) { return input == rstF64 ? 1e-15 : input == rstF32 ? double{1e-6F} : 0; }
+
+double FitOutput(double output, rstPixelType input, rstPixelType block) {
+  if (block >= input && !std::isnan(output))
+    VisitPixelType(block, [&]<class T>(T) { output = StoreValue<T>(output, Store::TruncateWrap); });
+  return output;
+}
+
+ValueMapping::ValueMapping(std::span<const RemapRow> rows, const Rules& rules) : m_index(RangesOf(rows, rules)) {
+  m_outcomes.push_back({rules.unmatched.value_or(0), !rules.unmatched || rows.empty()});
+  for (const RemapRow& row : rows) m_outcomes.push_back({row.output, false});
+  for (Outcome& outcome : m_outcomes) {
+    outcome.output = outcome.keepsValue ? 0 : FitOutput(outcome.output, rules.input, rules.block);
+    m_makesNoData = m_makesNoData || std::isnan(outcome.output);
+  }
+  if (rules.input > rstS16) return;
+  const PixelRange all = QueryMinMax(std::max(rules.input, rstU8));
+  m_table.emplace(all.low, all.high, [&](double value) {
+    const Outcome& outcome = OutcomeOf(value);
+    return outcome.keepsValue ? value : outcome.output;
+  });
+}
+
+void ValueMapping::Apply(const Run<double>& run) const {
+  const double* const values = run.In(0);
+  double* const results = run.Out();
+  if (m_table) {
+    m_table->Apply(values, run.count, results);
+  } else {
+    for (std::int64_t i = 0; i < run.count; ++i) {
+      const Outcome& outcome = OutcomeOf(values[i]);
+      results[i] = outcome.keepsValue ? values[i] : outcome.output;
+    }
+  }
+  if (!m_makesNoData) return;
+  const bool keepsNaN = m_outcomes.front().keepsValue;  // no row holds it
+  double isValid[runLength];
+  for (std::int64_t i = 0; i < run.count; ++i)
+    isValid[i] = results[i] == results[i] || (keepsNaN && values[i] != values[i]) ? 1 : 0;
+  detail::MaskZeros(isValid, run.first, run.count, run.mask);
+}
+
+}  // namespace tovi

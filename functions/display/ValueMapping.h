@@ -1,0 +1,54 @@
+// The rows of a remapping, and what they make of pixels.
+#pragma once
+
+#include <optional>
+
+#include "functions/display/RangeIndex.h"
+#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/kernels/LookupTable.h"
+
+namespace tovi {
+
+inline constexpr double toNoData = std::numeric_limits<double>::quiet_NaN();  // as an output
+
+// Holds `lower`, and the values above it that are below `upper`.
+struct RemapRow {
+  double lower, upper, output;
+
+  // Both bounds move down by the tolerance, so that a pixel which should be at a bound but is rounded counts as it.
+  bool Holds(double value, double tolerance) const {
+    return value == lower || (value > lower - tolerance && value < upper - tolerance);
+  }
+};
+double ToleranceOf(rstPixelType input);
+
+// An output as a block of that type takes it: cut to a whole number, of which the low bits stay. A block of a lower
+// type than the input's rounds and limits all its values instead.
+double FitOutput(double output, rstPixelType input, rstPixelType block);
+
+class ValueMapping {
+ public:
+  struct Rules {
+    rstPixelType input, block;
+    std::optional<double> unmatched;  // the output for what no row holds; none: such a pixel keeps its value
+    bool firstRowWins;                // always; otherwise the last one does where the rows are a table of values
+  };
+  ValueMapping(std::span<const RemapRow> rows, const Rules& rules);
+
+  // The formula of MapRuns, for values of the input's type.
+  void Apply(const Run<double>& run) const;
+
+ private:
+  struct Outcome {
+    double output;
+    bool keepsValue;
+  };
+  const Outcome& OutcomeOf(double value) const { return m_outcomes[static_cast<std::size_t>(m_index.Find(value) + 1)]; }
+
+  RangeIndex m_index;
+  std::vector<Outcome> m_outcomes;     // of what no row holds, then of each row
+  std::optional<LookupTable> m_table;  // of all values of a small type
+  bool m_makesNoData = false;
+};
+
+}  // namespace tovi

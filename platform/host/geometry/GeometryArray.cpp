@@ -1,0 +1,7 @@
+#include "platform/host/geometry/GeometryArray.h"
+
+namespace tovi {
+
+const LayerClass GeometryArrayClass{IGeometryArray::clsid, u"GeometryArray", CreateObject<TypedList<IGeometryArray>>};
+
+}  // namespace tovi

@@ -1,0 +1,15 @@
+// Marks functions that make pixels without reading any.
+#pragma once
+
+#include "platform/runtime/Unknown.h"
+
+namespace tovi {
+
+struct ITable;
+
+struct IRasterizingRasterFunction : Interface<> {
+  static constexpr GUID iid = "099AB20B-ED70-4971-8400-FE605C77C620"_guid;
+  virtual HRESULT get_Table(ITable** out) = 0;  // whose rows become pixels; S_FALSE when the function has none
+};
+
+}  // namespace tovi

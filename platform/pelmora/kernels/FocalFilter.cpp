@@ -1,0 +1,269 @@
+#include "platform/pelmora/kernels/FocalFilter.h"
+
+#include <vector>
+
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/parallel/Threads.h"
+
+namespace tovi {
+namespace {
+
+// Missing cells are NaN, and so is the result of a window without any other.
+constexpr double missing = std::numeric_limits<double>::quiet_NaN();
+
+// ---- statistics of which those of two sets of cells tell that of both
+
+struct Minimum {
+  double value;
+
+  static Minimum Of(double cell) { return {cell}; }
+  Minimum operator+(Minimum other) const { return {other.value < value || value != value ? other.value : value}; }
+  double Result() const { return value; }
+};
+
+struct Maximum {
+  double value;
+
+  static Maximum Of(double cell) { return {cell}; }
+  Maximum operator+(Maximum other) const { return {other.value > value || value != value ? other.value : value}; }
+  double Result() const { return value; }
+};
+
+struct Mean {
+  double sum, count;
+
+  static Mean Of(double cell) { return {cell == cell ? cell : 0, cell == cell ? 1.0 : 0}; }
+  Mean operator+(Mean other) const { return {sum + other.sum, count + other.count}; }
+  double Result() const { return sum / count; }
+};
+
+// Squares about the mean, joined as by Chan, Golub and LeVeque, "Updating formulae and a pairwise algorithm for
+// computing sample variances" (1979): a plain high above the sea gets exactly 0.
+struct Deviation {
+  double count, mean, squares;
+
+  static Deviation Of(double cell) { return {cell == cell ? 1.0 : 0, cell == cell ? cell : 0, 0}; }
+  Deviation operator+(Deviation other) const {
+    const double both = count + other.count, share = other.count / std::max(both, 1.0), step = other.mean - mean;
+    return {both, mean + step * share, squares + other.squares + step * (step * (count * share))};
+  }
+  double Result() const { return std::sqrt(squares / count); }
+};
+
+template <class Part>
+FOR_WIDE_VECTORS void Join(const Part* a, const Part* b, std::size_t count, Part* out) {
+  for (std::size_t i = 0; i < count; ++i) out[i] = a[i] + b[i];
+}
+
+std::size_t PlaceInSegment(std::int64_t position, std::int64_t length) {
+  return static_cast<std::size_t>((position % length + length) % length);
+}
+
+// Takes the rows of the input one after the other, and knows the windows that end in the last one.
+//
+// After van Herk, "A fast algorithm for local minimum and maximum filters on rectangular and octagonal kernels" (1992):
+// each axis is cut into segments as long as the window, so that a window is the tail of one segment and the head of the
+// next. Unlike a running sum this never subtracts, so one huge value spoils no other window. Segments are counted from
+// the raster's corner, so every block adds the same numbers in the same order.
+template <class Part>
+class JoinedWindows {
+ public:
+  JoinedWindows(const FocalFilter& filter, std::size_t width, std::int64_t column, std::int64_t row)
+      : m_columns(static_cast<std::size_t>(filter.columns)),
+        m_rows(static_cast<std::size_t>(filter.rows)),
+        m_width(width),
+        m_firstColumn(PlaceInSegment(column, filter.columns)),
+        m_nextRow(PlaceInSegment(row, filter.rows)) {}
+
+  void Take(const double* cells) {
+    Part* const row = &m_segment[m_nextRow * m_width];
+    JoinAlongRow(cells, row);
+    if (m_nextRow == 0) std::copy_n(row, m_width, m_head.data());
+    else Join(m_head.data(), row, m_width, m_head.data());
+    if (++m_nextRow < m_rows) return;
+    for (Part* tail = row; tail != m_segment.data(); tail -= m_width)
+      Join(tail - m_width, tail, m_width, tail - m_width);
+    m_tails.swap(m_segment);
+    m_nextRow = 0;
+  }
+
+  FOR_WIDE_VECTORS void Results(double* out) const {
+    const Part *const tail = &m_tails[m_nextRow * m_width], *const head = m_head.data();
+    if (m_nextRow == 0)
+      for (std::size_t i = 0; i < m_width; ++i) out[i] = tail[i].Result();
+    else
+      for (std::size_t i = 0; i < m_width; ++i) out[i] = (tail[i] + head[i]).Result();
+  }
+
+ private:
+  FOR_WIDE_VECTORS void JoinAlongRow(const double* cells, Part* out) {
+    constexpr std::size_t widestPlainWindow = 5;  // up to which joining cell by cell is faster, because it vectorises
+    Part* const parts = m_cells.data();
+    for (std::size_t i = 0; i < m_cells.size(); ++i) parts[i] = Part::Of(cells[i]);
+    if (m_columns > widestPlainWindow) return JoinBySegments(parts, out);
+    if (m_columns == 1) std::copy_n(parts, m_width, out);
+    for (std::size_t i = 1; i < m_columns; ++i) Join(i == 1 ? parts : out, parts + i, m_width, out);
+  }
+
+  // `end` is that of the segment in which the windows from `first` on begin.
+  void JoinBySegments(const Part* parts, Part* out) const {
+    for (std::size_t first = 0, end = m_columns - m_firstColumn; first < m_width; first = end, end += m_columns) {
+      Part tail = Part::Of(missing), head = tail;
+      for (std::size_t i = end; i-- > first;) {
+        tail = parts[i] + tail;
+        if (i < m_width) out[i] = tail;
+      }
+      for (std::size_t i = end; i < end + m_columns - 1 && i < m_cells.size(); ++i) {
+        head = head + parts[i];
+        if (i + 1 >= m_columns) out[i + 1 - m_columns] = out[i + 1 - m_columns] + head;
+      }
+    }
+  }
+
+  const std::size_t m_columns, m_rows, m_width, m_firstColumn;
+  std::size_t m_nextRow;  // in its segment
+  std::vector<Part> m_cells = std::vector<Part>(m_width + m_columns - 1);
+  // The rows of the present segment and their sum so far; of the segment before, the sums from each row to its end.
+  std::vector<Part> m_segment = std::vector<Part>(m_rows * m_width), m_head = std::vector<Part>(m_width);
+  std::vector<Part> m_tails = m_segment;
+};
+
+// ---- statistics that need all values
+
+// How often each value occurs, in ascending order.
+class Tally {
+ public:
+  void Clear() {
+    m_entries.clear();
+    m_total = 0;
+  }
+
+  // Both lists ascend.
+  void Exchange(std::span<const double> leaving, std::span<const double> entering) {
+    m_next.clear();
+    auto leaves = leaving.begin(), enters = entering.begin();
+    const auto enter = [&](double value) {
+      if (m_next.empty() || m_next.back().value != value) m_next.push_back({value, 0});
+      ++m_next.back().count;
+    };
+    for (Entry entry : m_entries) {
+      for (; enters != entering.end() && *enters < entry.value; ++enters) enter(*enters);
+      for (; enters != entering.end() && *enters == entry.value; ++enters) ++entry.count;
+      for (; leaves != leaving.end() && *leaves == entry.value; ++leaves) --entry.count;
+      if (entry.count > 0) m_next.push_back(entry);
+    }
+    for (; enters != entering.end(); ++enters) enter(*enters);
+    m_entries.swap(m_next);
+    m_total += std::ssize(entering) - std::ssize(leaving);
+  }
+
+  double Result(toviFocalStatistic statistic) const {
+    if (m_entries.empty()) return missing;
+    if (statistic == toviFocalMajority) return std::ranges::max_element(m_entries, {}, &Entry::count)->value;
+    if (statistic == toviFocalMinority) return std::ranges::min_element(m_entries, {}, &Entry::count)->value;
+    auto middle = m_entries.begin();
+    std::int64_t passed = middle->count;
+    while (2 * passed < m_total) passed += (++middle)->count;
+    return 2 * passed > m_total ? middle->value : middle->value / 2 + std::next(middle)->value / 2;
+  }
+
+ private:
+  struct Entry {
+    double value;
+    std::int64_t count;
+  };
+  std::vector<Entry> m_entries, m_next;
+  std::int64_t m_total = 0;
+};
+
+// Like JoinedWindows. Each column of the window is kept sorted; a window is its left neighbour with one exchanged.
+class TalliedWindows {
+ public:
+  TalliedWindows(const FocalFilter& filter, std::size_t width, std::int64_t, std::int64_t)
+      : m_filter(filter),
+        m_sorted(width + static_cast<std::size_t>(filter.columns) - 1),
+        m_recent(m_sorted.size() * static_cast<std::size_t>(filter.rows), missing) {}
+
+  void Take(const double* cells) {
+    for (std::vector<double>& column : m_sorted) {
+      const double entering = *cells++ + 0.0;  // -0 becomes 0, so that a tally never has to choose between them
+      const double leaving = std::exchange(m_recent[m_oldest++], entering);
+      if (leaving == leaving) column.erase(std::ranges::lower_bound(column, leaving));
+      if (entering == entering) column.insert(std::ranges::upper_bound(column, entering), entering);
+    }
+    m_oldest %= m_recent.size();
+  }
+
+  void Results(double* out) {
+    const auto columns = static_cast<std::size_t>(m_filter.columns);
+    m_tally.Clear();
+    for (std::size_t i = 0; i < m_sorted.size(); ++i) {
+      m_tally.Exchange(i < columns ? std::span<const double>() : m_sorted[i - columns], m_sorted[i]);
+      if (i + 1 >= columns) *out++ = m_tally.Result(m_filter.statistic);
+    }
+  }
+
+ private:
+  const FocalFilter& m_filter;
+  std::vector<std::vector<double>> m_sorted;
+  std::vector<double> m_recent;  // the last rows, as a ring
+  std::size_t m_oldest = 0;
+  Tally m_tally;
+};
+
+// ---- the walk down a band
+
+template <class Windows>
+HRESULT ComputeBand(const FocalFilter& filter, const PixelBlock& in, std::int64_t column, std::int64_t row,
+                    PixelBlock& out, std::int32_t band) {
+  const std::int64_t width = out.Width(), stride = in.Width();
+  BitMask mask = out.Mask(band);
+  if (filter.fillsOnly) mask.SetAllValid();
+  else mask.Copy(in.Mask(band), 0, 0, filter.Left(), filter.Above(), out.Width(), out.Height());
+  const Store rule = (IsInteger(out.Type()) ? Store::RoundSaturate : Store::RoundClamp).With(Store::NaN::Invalid);
+
+  constexpr std::int64_t wholeMaskBytes = 8;        // rows
+  const std::int64_t fewestRows = 4 * filter.rows;  // each part begins with rows that give no result
+  return ParallelParts(out.Height(), wholeMaskBytes, fewestRows, [&](std::int64_t first, std::int64_t end) -> HRESULT {
+    Windows windows(filter, static_cast<std::size_t>(width), column, row + first);
+    std::vector<double> cells(static_cast<std::size_t>(stride)), results(static_cast<std::size_t>(width));
+    for (std::int64_t taken = first; taken < end + filter.rows - 1; ++taken) {
+      if (IsCancelled()) return E_CANCELLED;
+      LoadPixelsOrNaN(in, band, taken * stride, stride, cells.data());
+      windows.Take(cells.data());
+      const std::int64_t done = taken - (filter.rows - 1);
+      if (done < first) continue;
+      windows.Results(results.data());
+      if (filter.fillsOnly) {
+        LoadPixelsOrNaN(in, band, (done + filter.Above()) * stride + filter.Left(), width, cells.data());
+        for (std::size_t i = 0; i < results.size(); ++i) results[i] = cells[i] == cells[i] ? cells[i] : results[i];
+      }
+      StorePixels(results.data(), out, band, done * width, width, rule);
+    }
+    return S_OK;
+  });
+}
+
+auto* WalkFor(toviFocalStatistic statistic) {
+  switch (statistic) {
+    case toviFocalMinimum: return &ComputeBand<JoinedWindows<Minimum>>;
+    case toviFocalMaximum: return &ComputeBand<JoinedWindows<Maximum>>;
+    case toviFocalMean: return &ComputeBand<JoinedWindows<Mean>>;
+    case toviFocalStandardDeviation: return &ComputeBand<JoinedWindows<Deviation>>;
+    default: return &ComputeBand<TalliedWindows>;
+  }
+}
+
+}  // namespace
+
+HRESULT FocalFilter::Compute(const PixelBlock& in, std::int64_t column, std::int64_t row, PixelBlock& out) const {
+  for (const PixelBlock* block : {&in, &std::as_const(out)})
+    if (!IsReal(block->Type()) || block->SeriesLength() != 1) return E_NOTIMPL;
+  if (in.Width() != out.Width() + columns - 1 || in.Height() != out.Height() + rows - 1 || in.Bands() < out.Bands())
+    return E_INVALIDARG;
+  for (std::int32_t band = 0; band < out.Bands() && out.Count() > 0; ++band)
+    RETURN_IF_FAILED(WalkFor(statistic)(*this, in, column, row, out, band));
+  return S_OK;
+}
+
+}  // namespace tovi

@@ -1,0 +1,190 @@
+// By hand; tests/render/stretch.py compares with numpy.
+#include "functions/display/RemapFunctionArguments.h"
+#include "platform/host/tables/MemoryTable.h"
+#include "tests/functions/display/Lines.h"
+
+namespace tovi::test::lines {
+namespace {
+
+constexpr char remap[] = "RemapFunction";
+constexpr double infinity = std::numeric_limits<double>::infinity();
+
+Named Ranges(const std::vector<double>& bounds, const std::vector<double>& outputs, const Named& more = {}) {
+  return With({{u"InputRanges", Numbers(bounds)}, {u"OutputValues", Numbers(outputs)}}, more);
+}
+const Named strict{{u"AllowUnmatched", false}};
+
+// Covers these pixels of a line.
+Variant Span(double first, double end) { return MakeEnvelope({first, -1, end, 0}); }
+
+ComPtr<BasicTable> Table(toviFieldType outputType, const std::vector<RowValues>& rows) {
+  std::vector<Field> fields{{.name = u"From", .type = toviFieldDouble},
+                            {.name = u"Upto", .type = toviFieldDouble},
+                            {.name = u"Gives", .type = outputType}};
+  if (!rows.empty() && rows[0].size() > 3)
+    fields.push_back({.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryPolygon});
+  RowMap map;
+  for (const RowValues& row : rows) map.emplace(std::ssize(map) + 1, std::make_shared<RowValues>(row));
+  return MakeMemoryTable(MakeFields(fields), u"rules", map);
+}
+Named ByTable(const ComPtr<BasicTable>& table, const Named& more = {}) {
+  return With({{u"UseTable", true},
+               {u"Table", table.Query<ITable>()},
+               {u"InputField", u"From"},
+               {u"InputMaxField", u"Upto"},
+               {u"OutputField", u"Gives"}},
+              more);
+}
+
+TEST(Remap, MapsValues) {
+  const Named overlapping = Ranges({0, 10, 5, 20}, {1, 2}), zeroIsNoData{{u"NoDataRanges", Numbers({0, 0, 7})}};
+  const auto rules = Table(toviFieldSingle, {{0.0, 10.0, 0.5F}, {20.0, {}, 7.0F}, {30.0, {}, {}}, {{}, 99.0, 1.0F}});
+  const struct {
+    const char* what;
+    rstPixelType type;
+    Values input;
+    Named arguments;
+    rstPixelType outputType;
+    Values expected;
+  } cases[] = {
+      {"upper bounds are excluded",
+       rstU8,
+       {0, 9, 10, 19, 20, hole},
+       Ranges({0, 10, 10, 20}, {1, 2}, strict),
+       rstU8,
+       {1, 1, 2, 2, hole, hole}},
+      {"of whole numbers the last row wins", rstS32, {4, 5, 30}, overlapping, rstS32, {1, 2, 30}},
+      {"of floats the first", rstF32, {4, 5, 10}, overlapping, rstF32, {1, 1, 2}},
+      {"and of few wide ranges", rstU16, {5}, Ranges({0, 10, 5, 70000}, {1, 2}), rstU16, {1}},
+      {"of single floats the last", rstF32, {3, 3.5}, Ranges({3, 3, 3, 1}, {30, 31}), rstF32, {31, 3.5}},
+      {"bounds have a tolerance",
+       rstF64,
+       {0.9999999999999996, 1.9999999999999996},
+       Ranges({1, 2}, {7}, strict),
+       rstF64,
+       {7, hole}},
+      {"a wider one for singles", rstF32, {0.7, 0.9}, Ranges({0.7, 0.9}, {7}, strict), rstF32, {7, hole}},
+      {"endless ranges", rstF64, {-1e300, 0, 1e300}, Ranges({-infinity, 0, 0, infinity}, {1, 2}), rstF64, {1, 2, 2}},
+      {"fractional bounds", rstU8, {0, 1, 10, 11}, Ranges({0.5, 10.5}, {7}), rstU8, {0, 7, 7, 11}},
+      {"NoData overrides a range", rstU8, {0, 1, 7}, Ranges({0, 5}, {9}, zeroIsNoData), rstU8, {hole, 9, 7}},
+      {"a replacement", rstU8, {1, 50}, Ranges({0, 5}, {9}, {{u"ReplacementValue", 255}}), rstU8, {9, 255}},
+      {"one that does not fit wraps", rstU8, {50}, Ranges({0, 5}, {9}, {{u"ReplacementValue", 300.7}}), rstU8, {44}},
+      {"no rows change nothing", rstU8, {1}, strict, rstU8, {1}},
+      {"-99999 is a value", rstU8, {1}, Ranges({1, 1}, {-99999}), rstS32, {-99999}},
+      {"matched before it is converted", rstU8, {200, 201}, Ranges({200, 200}, {-1}), rstS8, {-1, 127}},
+      {"fractions make singles", rstS32, {16777217}, Ranges({16777217, 16777217}, {2.5}), rstF32, {2.5}},
+      {"U16", rstS8, {1}, Ranges({1, 1}, {200}), rstU16, {200}},
+      {"S16", rstU8, {1}, Ranges({1, 1, 2, 2}, {-1, 300}), rstS16, {-1}},
+      {"U32", rstU8, {1}, Ranges({1, 1}, {70000}), rstU32, {70000}},
+      {"a table", rstU8, {9, 20, 21, 30}, ByTable(rules), rstF32, {0.5, 7, 21, hole}},
+      {"its filter", rstU8, {9, 20}, ByTable(rules, {{u"DefinitionExpression", u"Gives > 1"}}), rstF32, {9, 7}},
+      {"no filter", rstU8, {9}, ByTable(rules, {{u"DefinitionExpression", u"#"}}), rstF32, {0.5}},
+      {"no output field", rstU8, {9, 21}, ByTable(rules, With(strict, {{u"OutputField", u""}})), rstF64, {0, hole}},
+      {"an empty table", rstU8, {9}, ByTable(Table(toviFieldInteger, {}), strict), rstS32, {9}},
+      {"inside geometries, which may overlap",
+       rstU8,
+       {5, 5, 200, 5, 5},
+       Ranges({0, 100, 0, 9}, {1, 2}, With(strict, {{u"Geometries", Objects({Span(0, 2), Span(1, 4)})}})),
+       rstU8,
+       {1, 1, 200, 1, 5}},
+      {"a point marks nothing",
+       rstU8,
+       {5},
+       Ranges({0, 9}, {1}, {{u"Geometries", Objects({MakePoint(0.5, -0.5)})}}),
+       rstU8,
+       {5}},
+      {"a table inside geometries", rstU8, {5, 5}, ByTable(rules, {{u"Geometries", Span(1, 2)}}), rstF32, {5, 0.5}},
+      {"each feature by its own row",
+       rstU8,
+       {5, 5, 5, 5, 5, 50},
+       ByTable(
+           Table(toviFieldInteger, {{0.0, 9.0, 1, Span(0, 2)}, {0.0, 9.0, 2, Span(1, 3)}, {0.0, 9.0, {}, Span(4, 6)}}),
+           strict),
+       rstS32,
+       {1, 2, 2, 5, hole, 50}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    const auto output = Apply(remap, On(Line(c.type, {c.input}), c.arguments));
+    EXPECT_EQ(output->view.pixelType, c.outputType);
+    ExpectSound(output);
+    ExpectValues(Read(output), c.expected);
+  }
+}
+
+TEST(Remap, TakesHundredsOfShapes) {
+  std::vector<RowValues> features;
+  std::vector<Variant> shapes;
+  Values numbers;
+  for (std::int32_t i = 0; i < 300; ++i) {
+    features.push_back({0.0, 9.0, i, Span(i, i + 1)});
+    shapes.push_back(Span(i, i + 1));
+    numbers.emplace_back(i);
+  }
+  const auto input = Line(rstU8, {Values(300, 5.0)});
+  ExpectValues(Read(Apply(remap, On(input, ByTable(Table(toviFieldInteger, features))))), numbers);
+  ExpectValues(Read(Apply(remap, On(input, Ranges({0, 9}, {1}, {{u"Geometries", Objects(shapes)}})))),
+               Values(300, 1.0));
+}
+
+TEST(Remap, IsSoundOverSeveralBands) {
+  const Variant corner = MakeEnvelope({2, -9, 15, -3});
+  ExpectSound(Apply(remap, On(MakeSpeckledRaster(3), Ranges({0, 30, 50, 70}, {1, 2}, strict))));
+  const Named inCorner{{u"Geometries", corner}, {u"NoDataRanges", Numbers({60, 70})}};
+  ExpectSound(Apply(remap, On(MakeSpeckledRaster(3), Ranges({0, 50}, {1}, inCorner))));
+  ExpectSound(Apply(remap, On(MakeSpeckledRaster(3), ByTable(Table(toviFieldInteger, {{0.0, 50.0, 1, corner}})))));
+}
+
+TEST(Remap, ReadsItsTableOnceOrForEachBlock) {
+  for (const auto& [type, afterwards] : {std::pair{1, 7.0}, {2, 1.0}, {3, 1.0}}) {
+    const auto table = Table(toviFieldInteger, {{0.0, 9.0, 7}});
+    const auto output = Apply(remap, On(Line(rstU8, {{1}}), ByTable(table, {{u"RemapTableType", type}})));
+    ExpectValues(Read(output), {7});
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    ASSERT_EQ(table->Update(nullptr, VARIANT_FALSE, &cursor), S_OK);
+    ASSERT_EQ(cursor->Next(&row), S_OK);
+    ASSERT_EQ(cursor->DeleteRow(), S_OK);
+    ExpectValues(Read(output), {afterwards});
+  }
+}
+
+TEST(Remap, StatesItsRangeOnlyWhenAllPixelsLieInIt) {
+  const auto input = Line(rstU8, {{1}});
+  EXPECT_EQ(StatisticsOf(Apply(remap, On(input, Ranges({0, 1, 1, 2}, {5, 0}, strict)))).maximum, 5);
+  EXPECT_FALSE(StatisticsOf(Apply(remap, On(input, Ranges({0, 1}, {5})))).isValid);
+}
+
+TEST(Remap, Refuses) {
+  const auto input = Line(rstU8, {{1}});
+  const auto table = Table(toviFieldInteger, {{0.0, 9.0, 7}});
+  ExpectRefused(remap, On(input, Ranges({0, 1, 2, 3}, {1, 2, 3})), "OutputValues");
+  ExpectRefused(remap, On(input, {{u"UseTable", true}}), "Table");
+  ExpectRefused(remap, On(input, ByTable(table, {{u"RemapTableType", 4}})), "Table");
+  ExpectRefused(remap, On(input, ByTable(table, {{u"InputField", u"None"}})), "InputField");
+  ExpectRefused(remap, On(input, ByTable(table, {{u"OutputField", u"None"}})), "OutputField");
+  const auto output = Apply(remap, On(input, ByTable(table, {{u"DefinitionExpression", u"Nothing = 1"}})));
+  EXPECT_TRUE(Failed(output->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstS32))));
+  EXPECT_NE(ToUtf8(ErrorText()).find("DefinitionExpression"), std::string::npos);
+}
+
+TEST(RemapArguments, GeometriesOfTheNamedTypeComeFromJsonAndStayThroughDocuments) {
+  const auto arguments = FromJson<BasicFunctionArguments>(remap,
+                                                          uR"({
+      "InputRanges": [0, 9], "OutputValues": [1], "GeometryType": "TOVIGEOMETRYENVELOPE",
+      "Geometries": [{"xmin": 1, "ymin": -1, "xmax": 2, "ymax": 0}, {"x": 0.5, "y": -0.5}]})");
+  EXPECT_EQ(arguments->Get<std::int32_t>(u"GeometryType"), toviGeometryEnvelope);
+  ComPtr<IUnknown> json, fromJson;
+  ASSERT_EQ(ObjectToJSON(arguments->Identity(), json), S_OK);
+  ASSERT_EQ(ObjectFromJSON(json, nullptr, fromJson), S_OK);
+  for (const auto& copy : {arguments, Reloaded(arguments), fromJson.Query<BasicFunctionArguments>()}) {
+    ComPtr<IGeometryArray> geometries;
+    EXPECT_EQ(copy.Query<IRemapFunctionArguments2>()->get_Geometries(&geometries), S_OK);
+    EXPECT_EQ(ElementsOf<IGeometry>(geometries.Get()).size(), 1u);
+    copy->PutValue(u"Raster", ValueOf(Line(rstU8, {{5, 5}})));
+    ExpectValues(Read(Output(CreateFunction(remap), copy->Identity())), {5, 1});
+  }
+}
+
+}  // namespace
+}  // namespace tovi::test::lines

@@ -1,0 +1,192 @@
+// Focal statistics, attached statistics and thresholds, by hand; tests/render/stretch.py compares with scipy.
+#include "functions/display/StatisticsFunctionArguments.h"
+#include "functions/display/StatisticsHistogramFunctionArguments.h"
+#include "functions/display/ThresholdFunctionArguments.h"
+#include "tests/functions/display/Lines.h"
+
+namespace tovi::test::lines {
+namespace {
+
+constexpr char focal[] = "StatisticsFunction", attach[] = "StatisticsHistogramFunction";
+constexpr char threshold[] = "ThresholdFunction";
+
+Named Window(std::int32_t type, std::int32_t columns, std::int32_t rows = 1, bool fills = false) {
+  return {{u"Type", type}, {u"Columns", columns}, {u"Rows", rows}, {u"FillNoDataOnly", fills}};
+}
+
+TEST(FocalStatistics, CountOnlyValidCells) {
+  const Values line{4, 1, 1, hole, 6, 9};
+  const struct {
+    const char* what;
+    rstPixelType type;
+    Values input;
+    Named arguments;
+    Values expected;
+  } cases[] = {
+      {"minimum", rstU8, line, Window(1, 3), {1, 1, 1, hole, 6, 6}},
+      {"maximum", rstU8, line, Window(2, 3), {4, 4, 1, hole, 9, 9}},
+      {"the default is a mean, rounded", rstU8, line, {}, {3, 2, 1, hole, 8, 8}},
+      {"deviation", rstF64, line, Window(4, 3), {1.5, std::sqrt(2), 0, hole, 1.5, 1.5}},
+      {"median", rstF32, line, Window(5, 3), {2.5, 1, 1, hole, 7.5, 7.5}},
+      {"majority, ties to the smallest", rstU8, line, Window(6, 3), {1, 1, 1, hole, 6, 6}},
+      {"minority", rstU8, line, Window(7, 3), {1, 4, 1, hole, 6, 6}},
+      {"an even window reaches to the right", rstF32, line, Window(3, 2), {2.5, 1, 1, hole, 7.5, 9}},
+      {"wider than the raster", rstF64, line, Window(3, 99, 99), {4.2, 4.2, 4.2, hole, 4.2, 4.2}},
+      {"filling", rstF32, {4, hole, 1, hole, hole, hole}, Window(3, 3, 3, true), {4, 2.5, 1, 1, hole, hole}},
+      {"a huge value spoils no other window",
+       rstF64,
+       {1e300, 1, 1, 1, 1, 1, 1, 1, 1},
+       Window(3, 7),
+       {1e300 / 4, 1e300 / 5, 1e300 / 6, 1e300 / 7, 1, 1, 1, 1, 1}},
+      {"a high plain does not deviate", rstF64, Values(9, 8848.86e3), Window(4, 7), Values(9, 0.0)},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    const auto output = Apply(focal, On(Line(c.type, {c.input}), c.arguments));
+    EXPECT_EQ(output->view.pixelType, c.type);
+    ExpectSound(output);
+    ExpectValues(Read(output), c.expected, 1e-12);
+  }
+}
+
+TEST(FocalStatistics, GiveTheSameBitsInAnyBlock) {
+  const auto sevenths = Apply("ArithmeticFunction", On(MakeSpeckledRaster(2), {{u"Raster2", 7}, {u"Operation", 4}}));
+  for (std::int32_t type = toviFocalMinimum; type <= toviFocalMinority; ++type) {
+    SCOPED_TRACE(type);
+    ExpectSound(Apply(focal, On(sevenths, Window(type, 8, 5, type % 2 == 0))));
+  }
+}
+
+TEST(FocalStatistics, FillNothingBeyondTheRaster) {
+  const auto output = Apply(focal, On(Line(rstU8, {{4}}), Window(3, 3, 3, true)));
+  output->view.grid = {{-1, -1, 2, 0}, 3, 1, nullptr};
+  ExpectValues(Read(output), {hole, 4, hole});
+}
+
+TEST(FocalStatistics, OnlyTheDeviationDropsStatistics) {
+  const auto input = Apply(attach, On(Line(rstU8, {{4}}), {{u"Statistics", Range(1, 9)}}));
+  EXPECT_TRUE(StatisticsOf(Apply(focal, On(input, Window(1, 3)))).isValid);
+  EXPECT_FALSE(StatisticsOf(Apply(focal, On(input, Window(4, 3)))).isValid);
+}
+
+TEST(FocalStatistics, Refuse) {
+  const auto input = Line(rstU8, {{4}});
+  ExpectRefused(focal, On(input, Window(8, 3)), "Type");
+  ExpectRefused(focal, On(input, {{u"Type", u"Range"}}), "Type");
+  ExpectRefused(focal, On(input, Window(3, 0)), "Columns");
+  ExpectRefused(focal, On(input, Window(3, 3, INT32_MAX)), "Rows");
+}
+
+TEST(FocalStatistics, HaveOtherNamesInJson) {
+  const auto arguments =
+      FromJson<BasicFunctionArguments>(focal, uR"({"StatisticsType": "median", "KernelColumns": 5, "KernelRows": 7})");
+  EXPECT_EQ(arguments->Get<std::int32_t>(u"Type"), 5);
+  EXPECT_EQ(arguments->Get<std::int32_t>(u"Columns"), 5);
+  EXPECT_EQ(arguments->Get<std::int32_t>(u"Rows"), 7);
+  ComPtr<IJSONObject> json;
+  std::int32_t type = 0;
+  ASSERT_EQ(arguments->ToJSON(&json), S_OK);
+  EXPECT_TRUE(TryGet(json.Get(), u"StatisticsType", type) && type == 5);
+}
+
+TEST(StatisticsHistogram, AttachesWhatIsListedToItsBand) {
+  const Named given{{u"Statistics", uR"([null, {"min": 2, "max": 7}, {"min": 0, "max": 1}])"},
+                    {u"Histograms", Objects({MakeHistogram({0, 2, {3, 4}})})}};
+  const auto output = Apply(attach, On(Line(rstU8, {{1, hole}, {2, 3}}), given));
+  ExpectSound(output);
+  ExpectValues(Read(output, 1), {2, 3});
+  EXPECT_FALSE(StatisticsOf(output, 0).isValid);
+  EXPECT_EQ(StatisticsOf(output, 1).maximum, 7);
+  EXPECT_EQ(HistogramOf(output, 0).counts, (std::vector<double>{3, 4}));
+  EXPECT_TRUE(HistogramOf(output, 1).counts.empty());
+  ExpectRefused(attach, On(Line(rstU8, {{1}}), {{u"Statistics", u"nonsense"}}), "Statistics");
+}
+
+TEST(StatisticsHistogram, ListsKeepTheirGapsThroughDocuments) {
+  const auto read = FromJson<IStatisticsHistogramFunctionArguments>(attach,
+                                                                    uR"({
+      "Statistics": [null, {"min": 2, "max": 7}], "Histograms": [{"min": 0, "max": 2, "counts": [3, 4]}]})");
+  ComPtr<IRasterStatisticsArray> statistics;
+  ComPtr<IRasterHistogramArray> histograms;
+  ASSERT_EQ(read->get_Histograms(&histograms), S_OK);
+  EXPECT_EQ(RecordOf(ElementsOf<IRasterHistogram>(histograms.Get()).at(0).Get()).counts.size(), 2u);
+  ASSERT_EQ(read->get_Statistics(&statistics), S_OK);
+  ASSERT_EQ(read->put_Statistics(statistics), S_OK);
+
+  ComPtr<IUnknown> json, fromJson;
+  ASSERT_EQ(ObjectToJSON(read, json), S_OK);
+  ASSERT_EQ(ObjectFromJSON(json, nullptr, fromJson), S_OK);
+  for (const auto& copy : {Reloaded(read), fromJson.Query<IStatisticsHistogramFunctionArguments>()}) {
+    ASSERT_EQ(copy->get_Statistics(&statistics), S_OK);
+    EXPECT_EQ(RecordOf(ElementsOf<IRasterStatistics>(statistics.Get()).at(1).Get()).maximum, 7);
+  }
+}
+
+Named Thresholds(const std::vector<double>& values) { return {{u"Thresholds", Numbers(values)}}; }
+
+TEST(Threshold, PartsValues) {
+  const struct {
+    const char* what;
+    rstPixelType type;
+    Values input;
+    Named arguments;
+    Values expected;
+  } cases[] = {
+      {"given", rstU8, {99, 100, 101, hole}, Thresholds({100}), {0, 1, 1, hole}},
+      {"no number", rstF32, {std::nan(""), 1}, Thresholds({0}), {0, 1}},
+      {"the whole lower class stays 0", rstU8, {10, 12, 12, 200, 201}, {}, {0, 0, 0, 1, 1}},
+      {"16 bits", rstS16, {-300, -298, 500, 510}, {}, {0, 0, 1, 1}},
+      {"one value has no threshold", rstU8, {7, 7}, {}, {0, 0}},
+      {"a given histogram", rstF32, {1.4, 1.5}, {{u"Histograms", MakeHistogram({0, 5, {1, 1, 0, 0, 2}})}}, {0, 1}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    const auto output = Apply(threshold, On(Line(c.type, {c.input}), c.arguments));
+    EXPECT_EQ(output->view.pixelType, rstU8);
+    EXPECT_EQ(StatisticsOf(output).maximum, 1);
+    ExpectSound(output);
+    ExpectValues(Read(output), c.expected);
+  }
+}
+
+TEST(Threshold, TheLastOneServesFurtherBands) {
+  const auto output = Apply(threshold, On(Line(rstU8, {{15}, {15}, {15}}), Thresholds({10, 20})));
+  ExpectSound(output);
+  ExpectValues(Read(output, 0), {1});
+  ExpectValues(Read(output, 2), {0});
+  ExpectSound(Apply(threshold, On(MakeSpeckledRaster(3))));
+}
+
+TEST(Threshold, DerivedOnesAreSavedButServeNoOtherInput) {
+  const auto low = CreateArguments(threshold, On(Line(rstU8, {{1, 9}})));
+  const auto high = CreateArguments(threshold, On(Line(rstU8, {{100, 200}})));
+  const auto function = CreateFunction(threshold);
+  auto first = Output(function, low);
+  ExpectValues(Read(first), {0, 1});
+  const auto loaded = Reloaded(function);
+  ExpectValues(Read(Output(function, high)), {0, 1});  // by a copy, while the first dataset lives
+  first = nullptr;
+  ExpectValues(Read(Output(function, high)), {0, 1});
+  ExpectValues(Read(Output(loaded, high)), {1, 1});
+  ASSERT_EQ(loaded->Update(), S_OK);
+  ExpectValues(Read(Output(loaded, high)), {0, 1});
+}
+
+TEST(Threshold, IsComputedForAHost) {
+  const auto function = CreateFunction(threshold).Query<IThresholdFunction>();
+  double found = 0;
+  EXPECT_EQ(function->ComputeThreshold(MakeHistogram({10, 20, {1, 1, 0, 0, 2}}), &found), S_OK);
+  EXPECT_EQ(found, 13);
+  EXPECT_EQ(function->ComputeThreshold(nullptr, &found), E_INVALIDARG);
+}
+
+TEST(Threshold, Refuses) {
+  const auto input = Line(rstU8, {{1}});
+  ExpectRefused(threshold, On(input, {{u"ThresholdType", 0}}), "Thresholds");
+  ExpectRefused(threshold, On(input, {{u"ThresholdType", 2}}), "ThresholdType");
+  ExpectRefused(threshold, On(input, {{u"Histograms", Range(0, 1)}}), "Histograms");
+  EXPECT_EQ(Apply(threshold, On(Line(rstS8, {{1}})))->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstU8)), E_NOTIMPL);
+}
+
+}  // namespace
+}  // namespace tovi::test::lines

@@ -1,0 +1,87 @@
+"""Stretches against GDAL and numpy, focal statistics against scipy, remapping against numpy and GDAL's rasteriser."""
+import json
+import sys
+from pathlib import Path
+
+import numpy as np
+from osgeo import gdal
+from scipy import ndimage
+
+sys.path.insert(0, str(Path(__file__).parent.parent))
+from rasters import FOLDER, render, write
+
+random = np.random.default_rng(5)
+
+
+def stretches():
+    values = random.gamma(4, 300, (2, 300, 700)).astype("u2")
+    path = write("scene.tif", values)
+    low, high = int(values[0].min()), int(values[0].max())
+    words = [f"Raster={path}", "EstimateStatsHistogram=true"]
+    for gamma in (1, 2.2):
+        ours, _ = render("Stretch", "s.tif", *words, "StretchType=MinimumMaximum", "UseGamma=true", f"Gamma={gamma}")
+        theirs = gdal.Translate("", path, format="MEM", outputType=gdal.GDT_Byte, scaleParams=[[low, high, 0, 255]],
+                                exponents=[1 / gamma], bandList=[1]).ReadAsArray()
+        assert np.abs(ours[0].astype(int) - theirs).max() <= 1, gamma
+    ours, _ = render("Stretch", "s.tif", *words, "StretchType=PercentClip", "MinPercent=2", "MaxPercent=5")
+    for band in range(2):
+        assert np.abs(ours[band] - np.interp(values[band], np.percentile(values[band], [2, 95]), [0, 255]).round()).max() <= 1
+    ours, _ = render("Stretch", "s.tif", *words, "StretchType=StandardDeviation", "NumberOfStandardDeviations=1")
+    ends = values[1].mean() + values[1].std() * np.array([-1, 1])
+    assert np.abs(ours[1] - np.interp(values[1], ends, [0, 255])).max() <= 0.5001
+
+
+def most_or_least(choose):
+    def statistic(window):
+        found, counts = np.unique(window[~np.isnan(window)], return_counts=True)
+        return found[choose(counts)]
+
+    return statistic
+
+
+def focal_statistics():
+    values = random.integers(0, 9, (40, 50)) / 7
+    valid = random.random(values.shape) > 0.1
+    path = write("cells.tif", values, valid)
+    statistics = dict(Min=np.nanmin, Max=np.nanmax, Mean=np.nanmean, StandardDeviation=np.nanstd, Median=np.nanmedian,
+                      Majority=most_or_least(np.argmax), Minority=most_or_least(np.argmin))
+    for name, statistic in statistics.items():
+        for rows, columns in ((3, 3), (6, 11)):
+            ours, our_valid = render("Statistics", "f.tif", f"Raster={path}", f"Type={name}", f"Columns={columns}", f"Rows={rows}")
+            theirs = ndimage.generic_filter(np.where(valid, values, np.nan), statistic, (rows, columns), mode="constant",
+                                            cval=np.nan, origin=(rows % 2 - 1, 0))
+            assert (our_valid == valid).all() and np.allclose(ours[valid], theirs[valid], 0, 1e-12), (name, rows)
+
+
+def remapping():
+    values = random.normal(0, 300, (200, 300))
+    path = write("heights.tif", values)
+    lower = np.append(random.normal(0, 300, 500), -1e300)
+    upper = np.append(lower[:-1] + random.exponential(4, 500), -200)
+    expected = np.zeros(values.shape)
+    for i in reversed(range(len(lower))):
+        expected[(values >= lower[i]) & (values < upper[i])] = i + 1
+    ranges = json.dumps(np.column_stack([lower, upper]).ravel().tolist())
+    outputs = json.dumps(list(range(1, len(lower) + 1)))
+    ours, valid = render("Remap", "r.tif", f"Raster={path}", f"InputRanges={ranges}", f"OutputValues={outputs}", "AllowUnmatched=false")
+    assert (valid == (expected > 0)).all() and (ours[valid] == expected[valid]).all()
+
+    # Two triangles in degrees, over a raster in metres.
+    corners = [[(15.002, 46.951), (15.02, 46.949), (15.004, 46.938)], [(15.03, 46.952), (15.036, 46.94), (15.015, 46.937)]]
+    features = [dict(type="Feature", properties=dict(low=0, high=9999, gives=-1 - i),
+                     geometry=dict(type="Polygon", coordinates=[ring + ring[:1]])) for i, ring in enumerate(corners)]
+    shapes = f"{FOLDER}/shapes.geojson"
+    Path(shapes).write_text(json.dumps(dict(type="FeatureCollection", features=features)))
+    burned = gdal.Open(write("burned.tif", np.zeros(values.shape)), gdal.GA_Update)
+    gdal.Rasterize(burned, shapes, attribute="gives")
+    marks = np.where(values >= 0, burned.ReadAsArray(), 0)
+    assert (marks == -1).sum() > 1000 and (marks == -2).sum() > 1000
+    ours, _ = render("Remap", "r.tif", f"Raster={path}", "InputRanges=0 9999", "OutputValues=-1", f"Geometries={shapes}")
+    assert (ours != np.where(marks < 0, -1, values)).sum() < 10  # edges bend a little when they are projected
+    ours, _ = render("Remap", "r.tif", f"Raster={path}", "UseTable=true", f"Table={shapes}", "InputField=low", "InputMaxField=high", "OutputField=gives")
+    assert (ours == np.where(marks < 0, marks, np.floor(values + 0.5))).all()
+
+
+stretches()
+focal_statistics()
+remapping()
