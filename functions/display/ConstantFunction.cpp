@@ -208,7 +208,7 @@ class ConstantObject final : public FunctionObject<ConstantFunction, IRasterizin
  public:
   using FunctionObject::FunctionObject;
 
-  HRESULT get_Table(ITable**) override { return S_FALSE; }
+  HRESULT get_SourceTable(ITable**) override { return S_FALSE; }
   HRESULT get_RasterInfo(IRasterInfo3** out) override {
     return Bound() ? BasicFunction::get_RasterInfo(out) : Answer(nullptr, out);
   }

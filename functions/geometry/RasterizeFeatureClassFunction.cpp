@@ -1,13 +1,14 @@
 // Gives each pixel that a feature covers the feature's identifier or class. All other pixels are invalid.
-#include "functions/geometry/RasterizeFeatureClassFunction.h"
 
 #include "functions/geometry/RasterizeFeatureClassFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/QueryFilter.h"
+#include "platform/host/tables/Table.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/RasterLog.h"
+#include "platform/pelmora/function/RasterizingFunction.h"
 #include "platform/pelmora/parallel/Threads.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"

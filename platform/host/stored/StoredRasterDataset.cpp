@@ -4,12 +4,14 @@
 
 #include <filesystem>
 #include <map>
+#include <numeric>
 
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/Subdatasets.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Colormap.h"
+#include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/stored/AttributeTable.h"
 #include "platform/host/stored/BandMeaning.h"
@@ -17,6 +19,7 @@
 #include "platform/host/stored/KeyProperties.h"
 #include "platform/host/stored/StoredStatistics.h"
 #include "platform/host/stored/StripReader.h"
+#include "platform/pelmora/kernels/BandSummaries.h"
 #include "platform/runtime/FileNames.h"
 
 namespace tovi {
@@ -136,7 +139,7 @@ String WhyNoBands(const String& path) {
          u"'.";
 }
 
-class StoredRasterDataset final : public BasicRasterDataset {
+class StoredRasterDataset final : public Extended<BasicRasterDataset, IRasterDatasetEdit3> {
  public:
   StoredRasterDataset(const String& path, const std::string& source, Handle handle) : m_handles(source) {
     Describe(path, *handle);
@@ -175,8 +178,28 @@ class StoredRasterDataset final : public BasicRasterDataset {
   }
   ComPtr<IUnknown> AttributeTable() const override;
   ComPtr<IUnknown> Colormap() const override { return m_colormap.Query<IUnknown>(); }
-  ComPtr<IRasterStatistics> Statistics(std::int32_t band) const override { return Summary(band).statistics; }
-  ComPtr<IRasterHistogram> Histogram(std::int32_t band) const override { return Summary(band).histogram; }
+  ComPtr<IRasterStatistics> Statistics(std::int32_t band) const override { return m_summaries.Of(band).statistics; }
+  ComPtr<IRasterHistogram> Histogram(std::int32_t band) const override { return m_summaries.Of(band).histogram; }
+  HRESULT PutStatistics(std::int32_t band, IRasterStatistics* statistics) override {
+    return Guard([&] { return PutSummaries({{band, {statistics, Histogram(band)}}}); });
+  }
+  HRESULT PutHistogram(std::int32_t band, IRasterHistogram* histogram) override {
+    return Guard([&] { return PutSummaries({{band, {Statistics(band), histogram}}}); });
+  }
+  HRESULT AlterStatistics(std::span<const std::int32_t> bands, const Sampling& sampling) override;
+  HRESULT ComputeStatisticsForBands(const VARIANT& bands) override;
+
+  HRESULT ComputeStatistics(std::int32_t level) override {
+    return Guard([&] { return AlterStatistics(AllBands(), SamplingOfLevel(level)); });
+  }
+  HRESULT ComputeStatsHistograms(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
+                                 VARIANT_BOOL secondPass) override {
+    return Guard([&] { return AlterStatistics(AllBands(), {skipX, skipY, PlainNumbers(ignored), secondPass != 0}); });
+  }
+  HRESULT DeleteStatsHistograms() override;
+  // The colours of a file are part of it, and files are opened only for reading. A function gives it other colours.
+  HRESULT AlterColormap(IUnknown*) override { return E_NOTIMPL; }
+  HRESULT DeleteColormap() override { return m_colormap ? E_NOTIMPL : S_FALSE; }
 
  private:
   struct StoredBand {
@@ -226,7 +249,8 @@ class StoredRasterDataset final : public BasicRasterDataset {
   }
   HRESULT ReadMask(GDALRasterBand& band, const Window& window, BitMask mask, std::int32_t column,
                    std::int32_t row) const;
-  const StoredSummary& Summary(std::int32_t band) const;
+  std::vector<std::int32_t> AllBands() const;
+  HRESULT PutSummaries(const std::map<std::int32_t, StoredSummary>& bands);
 
   HandlePool m_handles;
   std::unique_ptr<StripReader> m_strips;  // null unless the file is compressed in wide strips
@@ -234,8 +258,8 @@ class StoredRasterDataset final : public BasicRasterDataset {
   std::vector<StoredBand> m_bands;
   std::vector<int> m_overviews;  // GDAL's number of each
   ComPtr<IRasterColormap> m_colormap;
-  mutable std::once_flag m_readsSummaries, m_readsTable;
-  mutable std::vector<StoredSummary> m_summaries;
+  mutable std::once_flag m_readsTable;
+  StoredSummaries m_summaries{m_handles};
   mutable ComPtr<ITable> m_table;
 };
 
@@ -314,15 +338,54 @@ ComPtr<IUnknown> StoredRasterDataset::AttributeTable() const {
   return m_table.Query<IUnknown>();
 }
 
-const StoredSummary& StoredRasterDataset::Summary(std::int32_t band) const {
-  std::call_once(m_readsSummaries, [&] {
-    m_summaries.resize(m_bands.size());
-    Handle handle = m_handles.Borrow();
-    for (int i = 0; handle && i < m_about.bandCount; ++i)
-      m_summaries[static_cast<std::size_t>(i)] = ReadSummary(*handle->GetRasterBand(i + 1));
-    if (handle) m_handles.Return(std::move(handle));
+std::vector<std::int32_t> StoredRasterDataset::AllBands() const {
+  std::vector<std::int32_t> bands(m_bands.size());
+  std::iota(bands.begin(), bands.end(), 0);
+  return bands;
+}
+
+HRESULT StoredRasterDataset::PutSummaries(const std::map<std::int32_t, StoredSummary>& bands) {
+  for (const auto& [band, summary] : bands)
+    if (band < 0 || band >= m_about.bandCount) return E_INVALIDARG;
+  if (m_summaries.Put(bands)) return S_OK;
+  return ChainError(E_FAIL, m_about.path, {}, u"The statistics that are stored with the file cannot be changed.");
+}
+
+HRESULT StoredRasterDataset::AlterStatistics(std::span<const std::int32_t> bands, const Sampling& sampling) {
+  if (std::ranges::any_of(bands, [&](std::int32_t band) { return band < 0 || band >= m_about.bandCount; }))
+    return E_INVALIDARG;
+  if (bands.empty()) return S_OK;
+  return Guard([&]() -> HRESULT {
+    const ComPtr<Raster> native = FullRaster()->WithBands(bands);
+    native->view.grid = m_about.native;
+    native->view.transform = nullptr;
+    std::vector<BandSummary> computed;
+    RETURN_IF_FAILED(ComputeSummaries(*native, sampling, computed));
+    std::map<std::int32_t, StoredSummary> changed;
+    for (std::size_t i = 0; i < bands.size(); ++i) {
+      const auto& [statistics, histogram] = computed[i];
+      changed[bands[i]] = {MakeStatistics(statistics),
+                           histogram.counts.empty() ? Histogram(bands[i]) : MakeHistogram(histogram)};
+    }
+    return PutSummaries(changed);
   });
-  return m_summaries[static_cast<std::size_t>(band)];
+}
+
+HRESULT StoredRasterDataset::ComputeStatisticsForBands(const VARIANT& bands) {
+  return Guard([&]() -> HRESULT {
+    std::vector<std::int32_t> wanted;
+    for (const double band : PlainNumbers(bands))
+      if (!To(Variant(band), wanted.emplace_back())) return E_INVALIDARG;
+    return wanted.empty() ? E_INVALIDARG : AlterStatistics(wanted, {});
+  });
+}
+
+HRESULT StoredRasterDataset::DeleteStatsHistograms() {
+  return Guard([&] {
+    std::map<std::int32_t, StoredSummary> emptied;
+    for (const std::int32_t band : AllBands()) emptied[band] = {};
+    return PutSummaries(emptied);
+  });
 }
 
 HRESULT StoredRasterDataset::ReadMask(GDALRasterBand& band, const Window& window, BitMask mask, std::int32_t column,

@@ -1,6 +1,9 @@
 #include "platform/host/stored/StoredStatistics.h"
 
-#include <gdal_priv.h>
+#include <gdal_pam.h>
+
+#include "platform/host/rasters/StatisticsLists.h"
+#include "platform/host/stored/HandlePool.h"
 
 namespace tovi {
 namespace {
@@ -14,6 +17,39 @@ std::int32_t SkipFactor(GDALRasterBand& band, const char* name) {
 double LowerEdge(GDALRasterBand& band, const BandHistogram& histogram) {
   const bool hasBinForEach = histogram.high - histogram.low == static_cast<double>(histogram.counts.size());
   return hasBinForEach && !GDALDataTypeIsFloating(band.GetRasterDataType()) ? 0.5 : 0;
+}
+
+void RemoveSummary(GDALRasterBand& band) {
+  const CPLStringList items(CSLDuplicate(band.GetMetadata()));
+  for (int i = 0; i < items.size(); ++i)
+    if (const std::string item = items[i]; item.starts_with("STATISTICS_"))
+      band.SetMetadataItem(item.substr(0, item.find('=')).c_str(), nullptr);
+
+  // GDAL has no operation that removes a histogram.
+  auto* const sideFile = dynamic_cast<GDALPamRasterBand*>(&band);
+  GDALRasterBandPamInfo* const stored = sideFile ? sideFile->GetPamInfo() : nullptr;
+  if (!stored || !stored->psSavedHistograms) return;
+  CPLDestroyXMLNode(std::exchange(stored->psSavedHistograms, nullptr));
+  stored->poParentDS->MarkPamDirty();
+}
+
+void WriteSummary(const StoredSummary& summary, GDALRasterBand& band) {
+  RemoveSummary(band);
+  if (summary.histogram) WriteHistogram(*summary.histogram, band);
+  const BandStatistics values = RecordOf(summary.statistics.Get());
+  if (!values.isValid) return;
+  band.SetStatistics(values.minimum, values.maximum, values.mean, values.standardDeviation);
+  band.SetMetadataItem("STATISTICS_SKIPFACTORX", std::to_string(values.skipFactorX).c_str());
+  band.SetMetadataItem("STATISTICS_SKIPFACTORY", std::to_string(values.skipFactorY).c_str());
+}
+
+// As far as a file keeps them: it holds 14 digits, and whole counts.
+bool IsAlike(const StoredSummary& a, const StoredSummary& b) {
+  const BandStatistics first = RecordOf(a.statistics.Get()), second = RecordOf(b.statistics.Get());
+  const auto differs = [](double x, double y) { return std::fabs(x - y) > 1e-12 * std::fabs(x); };
+  return first.isValid == second.isValid && !differs(first.minimum, second.minimum) &&
+         !differs(first.maximum, second.maximum) && !differs(first.mean, second.mean) &&
+         RecordOf(a.histogram.Get()).counts.size() == RecordOf(b.histogram.Get()).counts.size();
 }
 
 }  // namespace
@@ -47,8 +83,44 @@ void WriteHistogram(IRasterHistogram& histogram, GDALRasterBand& band) {
   BandHistogram values;
   if (histogram.get_Values(&values) != S_OK || values.counts.empty()) return;
   const double edge = LowerEdge(band, values);
-  std::vector<GUIntBig> counts(values.counts.begin(), values.counts.end());
+  constexpr double largestCount = 0x1p62;
+  std::vector<GUIntBig> counts;
+  for (const double count : values.counts)
+    counts.push_back(count > 0 ? static_cast<GUIntBig>(std::min(count, largestCount)) : 0);
   band.SetDefaultHistogram(values.low - edge, values.high - edge, static_cast<int>(counts.size()), counts.data());
+}
+
+std::vector<StoredSummary> StoredSummaries::ReadAll() const {
+  std::vector<StoredSummary> all;
+  Handle handle = m_handles.Borrow();
+  if (!handle) return all;
+  for (GDALRasterBand* band : handle->GetBands()) all.push_back(ReadSummary(*band));
+  m_handles.Return(std::move(handle));
+  return all;
+}
+
+StoredSummary StoredSummaries::Of(std::int32_t band) const {
+  const std::lock_guard lock(m_mutex);
+  if (m_bands.empty()) m_bands = ReadAll();
+  return band >= 0 && band < std::ssize(m_bands) ? m_bands[static_cast<std::size_t>(band)] : StoredSummary();
+}
+
+bool StoredSummaries::Put(const std::map<std::int32_t, StoredSummary>& bands) {
+  const std::lock_guard lock(m_mutex);
+  if (m_bands.empty()) m_bands = ReadAll();
+  m_handles.Forget();  // an older handle would write back the side file as it was then
+  Handle handle = m_handles.Borrow();
+  if (!handle) return false;
+  for (const auto& [band, summary] : bands) {
+    m_bands.at(static_cast<std::size_t>(band)) = summary;
+    WriteSummary(summary, *handle->GetRasterBand(band + 1));
+  }
+  handle.reset();  // GDAL writes now, and does not tell whether it could
+  m_handles.Forget();
+  const std::vector<StoredSummary> found = ReadAll();
+  return found.size() == m_bands.size() && std::ranges::all_of(bands, [&](const auto& put) {
+           return IsAlike(put.second, found[static_cast<std::size_t>(put.first)]);
+         });
 }
 
 }  // namespace tovi

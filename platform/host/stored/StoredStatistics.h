@@ -1,11 +1,16 @@
-// Statistics and histograms that somebody stored with a file, read without looking at a pixel.
+// Statistics and histograms that are stored with a file, and read without looking at a pixel.
 #pragma once
+
+#include <map>
+#include <mutex>
 
 #include "platform/host/rasters/Statistics.h"
 
 class GDALRasterBand;
 
 namespace tovi {
+
+class HandlePool;
 
 struct StoredSummary {
   ComPtr<IRasterStatistics> statistics;  // null when the file has none
@@ -14,5 +19,23 @@ struct StoredSummary {
 
 StoredSummary ReadSummary(GDALRasterBand& band);
 void WriteHistogram(IRasterHistogram& histogram, GDALRasterBand& band);
+
+// Those of all bands of a file, read when they are first asked for. Serves many threads.
+class StoredSummaries {
+ public:
+  explicit StoredSummaries(const HandlePool& handles) : m_handles(handles) {}
+
+  StoredSummary Of(std::int32_t band) const;
+  // Replaces what these bands have; null removes. GDAL writes into a side file, never into the raster's own. False when
+  // the next one to open the file would not find the same: then they hold only as long as this object lives.
+  bool Put(const std::map<std::int32_t, StoredSummary>& bands);
+
+ private:
+  std::vector<StoredSummary> ReadAll() const;
+
+  const HandlePool& m_handles;
+  mutable std::mutex m_mutex;
+  mutable std::vector<StoredSummary> m_bands;
+};
 
 }  // namespace tovi

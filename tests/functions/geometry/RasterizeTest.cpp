@@ -1,8 +1,9 @@
-#include "functions/geometry/RasterizeFeatureClassFunction.h"
 #include "functions/geometry/RasterizeFeatureClassFunctionArguments.h"
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/host/tables/QueryFilter.h"
+#include "platform/host/tables/Table.h"
+#include "platform/pelmora/function/RasterizingFunction.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Support.h"
 
