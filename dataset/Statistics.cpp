@@ -66,7 +66,10 @@ void FunctionRasterDataset::TakeProperties(std::int32_t invalid) {
   ComPtr<IUnknown> colormap, table;
   if (Succeeded(stored->get_Colormap(&colormap)) && colormap)
     m_info->put_Colormap(HasColors(colormap) ? colormap.Get() : nullptr);
-  if (stored->get_AttributeTable(&table) == S_OK) m_info->put_AttributeTable(table);
+  if (stored->get_AttributeTable(&table) == S_OK) {
+    m_info->put_AttributeTable(table);
+    stored->put_AttributeTableRowLimit(INT32_MAX);  // documents hold no more rows than the limit
+  }
   if (invalid & InvalidTransform) stored->put_GeodataXform(nullptr);
   TakeStoredTransform(*stored);
 }

@@ -72,6 +72,18 @@ TEST_F(Products, ListWhatIsInThem) {
   EXPECT_EQ(count, 3);
 }
 
+TEST_F(Products, HaveTheStatisticsOfTheirRastersComputedToo) {
+  const auto plain = Chain("IdentityFunction", {{u"Raster", PathOf(u"data/pages.tif")}});
+  ASSERT_EQ(plain.Query<IRasterDatasetEdit>()->ComputeStatistics(0), S_OK);
+  EXPECT_EQ(Open(u"data/pages.tif")->Statistics(0), nullptr);
+  ASSERT_EQ(OpenProduct(u"container").Query<IRasterDatasetEdit>()->ComputeStatistics(0), S_OK);
+  const auto statistics = Open(u"data/pages.tif")->Statistics(0);
+  BandStatistics values;
+  ASSERT_NE(statistics, nullptr);
+  ASSERT_EQ(statistics->get_Values(&values), S_OK);
+  EXPECT_EQ(values.mean, 1.5);
+}
+
 TEST_F(Products, KeepWhatIsKnownBesideTheFile) {
   const std::string before = BytesOf(u"data/pages.tif");
   ASSERT_EQ(OpenProduct(u"2").Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK) << ToUtf8(ErrorText());

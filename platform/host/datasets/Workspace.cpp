@@ -137,7 +137,8 @@ class WorkspaceEventConnection final : public Object<IConnectionHelper> {
 HRESULT OpenFolderWorkspace(TextView folder, ComPtr<IWorkspace>& out) {
   out = nullptr;
   if (!IsFolder(folder)) return ChainError(E_FILE_NOT_FOUND, folder, {});
-  const String path = FullPath(folder);
+  String path = FullPath(folder);
+  while (path.size() > 1 && path.ends_with(u'/')) path.pop_back();
   static std::mutex mutex;
   const std::lock_guard lock(mutex);
   ComPtr<FolderWorkspace> workspace = Folders().Find(path);

@@ -1,0 +1,170 @@
+// What a function, or the host, tells the dataset about reading and about the properties that it has kept.
+#include "platform/pelmora/function/FunctionInterfaces.h"
+#include "platform/pelmora/function/Template.h"
+#include "tests/Folders.h"
+
+namespace tovi::test {
+namespace {
+
+// A host's own function: the identity, with wishes.
+class WishingFunction final : public Object<IRasterFunction, IRasterFunction3, ILeafRasterFunction> {
+ public:
+  VARIANT_BOOL needsMask = VARIANT_TRUE;
+  HRESULT answer = S_OK;
+  int readsLeft = 1000;
+  rstResamplingTypes lastResampling = rstMajority;
+
+  HRESULT get_NeedsNoDataMask(VARIANT_BOOL* out) override { return Answer(needsMask, out, answer); }
+  HRESULT Reserved() override { return S_FALSE; }
+  HRESULT get_Name(BSTR* out) override { return m_inner->get_Name(out); }
+  HRESULT put_Name(const char16_t* text) override { return m_inner->put_Name(text); }
+  HRESULT get_Description(BSTR* out) override { return m_inner->get_Description(out); }
+  HRESULT put_Description(const char16_t* text) override { return m_inner->put_Description(text); }
+  HRESULT get_PixelType(rstPixelType* out) override { return m_inner->get_PixelType(out); }
+  HRESULT put_PixelType(rstPixelType type) override { return m_inner->put_PixelType(type); }
+  HRESULT Bind(IUnknown* arguments) override { return m_inner->Bind(arguments); }
+  HRESULT get_Valid(VARIANT_BOOL* out) override { return m_inner->get_Valid(out); }
+  HRESULT Update() override { return m_inner->Update(); }
+  HRESULT get_RasterInfo(IRasterInfo3** out) override { return m_inner->get_RasterInfo(out); }
+  HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) override {
+    output->get_ResampleMethod(&lastResampling);
+    return --readsLeft < 0 ? E_FAIL : m_inner->Read(topLeft, output, block);
+  }
+
+ private:
+  const ComPtr<IRasterFunction> m_inner = CreateFunction("IdentityFunction");
+};
+
+class FunctionWishes : public FolderTest {
+ protected:
+  FunctionWishes() { Store(u"a.tif", {.columns = 2, .rows = 1, .type = rstU16, .bands = {{256, 512}, {768, 1024}}}); }
+  ComPtr<BasicRasterDataset> Over(IRasterFunction* wishing, const Named& more = {}) const {
+    Named values{{u"Raster", PathOf(u"a.tif")}};
+    values.insert(values.end(), more.begin(), more.end());
+    ComPtr<BasicRasterDataset> dataset;
+    EXPECT_EQ(MakeFunctionDataset(wishing, CreateArguments("IdentityFunction", values), dataset), S_OK);
+    return dataset;
+  }
+  const ComPtr<WishingFunction> function = Make<WishingFunction>();
+};
+
+TEST_F(FunctionWishes, NoDataIsMaskedUnlessTheFunctionSaysNo) {
+  const struct {
+    VARIANT_BOOL needsMask;
+    HRESULT answer;
+    Values expected;
+  } cases[] = {
+      {VARIANT_TRUE, S_OK, {hole, 512}}, {VARIANT_FALSE, S_OK, {256, 512}}, {VARIANT_TRUE, S_FALSE, {256, 512}}};
+  for (const auto& [needsMask, answer, expected] : cases) {
+    function->needsMask = needsMask;
+    function->answer = answer;
+    const auto dataset = Over(function);
+    ASSERT_EQ(dataset.Query<IRasterDatasetImpl>()->AlterNoDataValue(Variant(256)), S_OK);
+    ExpectValues(Read(dataset->FullRaster()), expected);
+  }
+}
+
+// Keeps the high byte, where the usual conversion would give 255.
+class HighByte final : public Object<IPixelConverter, INearestReadsConverter> {
+ public:
+  HRESULT answer = S_OK;
+  HRESULT Convert(IPixelBlock* source, IPixelBlock* target) override {
+    const auto from = Query<PixelBlock>(source), to = Query<PixelBlock>(target);
+    to->SetAllValid();
+    for (std::int64_t i = 0; i < from->Count(); ++i)
+      to->Pixels<std::uint8_t>(0)[i] = static_cast<std::uint8_t>(from->Pixels<std::uint16_t>(0)[i] >> 8);
+    return answer;
+  }
+};
+
+TEST_F(FunctionWishes, AConverterMakesPixelsOfAnotherType) {
+  const auto dataset = Over(function);
+  const auto converter = Make<HighByte>();
+  ASSERT_EQ(dataset.Query<IPixelConversion>()->putref_PixelConverter(converter), S_OK);
+  const std::int32_t second[] = {1};
+  const auto raster = dataset->FullRaster()->WithBands(second);
+  ExpectValues(Read(raster), {768, 1024});
+  EXPECT_EQ(function->lastResampling, rstNearest);
+  raster->view.pixelType = rstU8;
+  ExpectValues(Read(raster), {3, 4});
+  converter->answer = S_FALSE;
+  ExpectValues(Read(raster), {255, 255});
+}
+
+TEST_F(FunctionWishes, ALeafHasTheRawBlocksOfItsInputAtEachLevel) {
+  Store(u"a.tif",
+        {.columns = 8, .rows = 2, .type = rstU8, .bands = {{1, 1, 2, 2, 3, 3, 4, 4, 1, 1, 2, 2, 3, 3, 4, 4}}});
+  ASSERT_EQ(Over(function).Query<IRasterPyramid2>()->Build(1, rstNearest), S_OK);
+  const auto blocks = Over(function).Query<IRawBlocks>();
+  const auto block = PixelBlock::Create(3, 1, 1, rstU8);
+  ASSERT_EQ(blocks->ReadBlock(1, 0, 1, block), S_OK);
+  EXPECT_EQ(block->Pixels<std::uint8_t>(0)[0], 4);
+  EXPECT_FALSE(block->Mask(0).IsValid(1));
+  EXPECT_EQ(blocks->ReadBlock(0, 0, 2, block), E_INVALIDARG);
+  EXPECT_EQ(blocks->WriteBlock(0, 0, 0, block), E_NOTIMPL);
+}
+
+TEST_F(FunctionWishes, StatisticsSayWhichPassFailed) {
+  const auto edit = Over(function).Query<IRasterDatasetEdit3>();
+  for (const auto& [reads, expected] : {std::pair(0, E_STATISTICS), std::pair(1, E_HISTOGRAMS), std::pair(2, S_OK)}) {
+    function->readsLeft = reads;
+    EXPECT_EQ(edit->ComputeStatistics(0), expected);
+  }
+}
+
+TEST_F(FunctionWishes, StatisticsRememberTheValuesThatTheyLeftOut) {
+  const auto chain = SaveChain(Over(CreateFunction("IdentityFunction")), u"chain.zfr");
+  ASSERT_EQ(chain.Query<IRasterDatasetEdit3>()->ComputeStatsHistograms(1, 1, Variant(256), VARIANT_TRUE), S_OK);
+  BandStatistics values;
+  ASSERT_EQ(Open(u"chain.zfr")->Statistics(0)->get_Values(&values), S_OK);
+  EXPECT_EQ(values.minimum, 512);
+  EXPECT_EQ(values.ignoredValues, std::vector<double>{256});
+}
+
+TEST_F(FunctionWishes, EachInvalidPropertyIsDroppedForGood) {
+  for (const std::int32_t invalid : {0, 1, 2, 4, 8}) {
+    SCOPED_TRACE(invalid);
+    const auto identity = CreateFunction("IdentityFunction");
+    const auto dataset = Over(identity);
+    dataset->SetProperty(u"Sensor", Variant(u"eye"));
+    ASSERT_EQ(dataset.Query<IRasterDatasetEdit>()->ComputeStatistics(0), S_OK);
+    const auto doubled = MakeRectangleTransform({0, -1, 2, 0}, {0, -2, 4, 0}, nullptr);
+    ASSERT_EQ(dataset.Query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(doubled), S_OK);
+    for (const std::int32_t flags : {invalid, 0}) {
+      identity.Query<IRasterFunction2>()->put_InvalidDatasetProperties(flags);
+      ASSERT_EQ(dataset->RefreshFromFunction(), S_OK);
+      EXPECT_EQ(dataset->About().extent.xmax, invalid == 1 ? 2 : 4);
+      EXPECT_EQ(dataset->Statistics(0) == nullptr, invalid == 2);
+      EXPECT_EQ(dataset->Histogram(0) == nullptr, invalid == 4);
+      EXPECT_EQ(IsEmpty(dataset->FullRaster()->Property(u"Sensor")), invalid == 8);
+    }
+  }
+}
+
+TEST_F(FunctionWishes, ARasterInfoAmongTheArgumentsGivesStatisticsAndNoData) {
+  const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
+  info->put_Statistics(0, MakeStatistics({.isValid = true, .maximum = 9}));
+  info->put_NoData(Variant(512));
+  const auto dataset = Over(CreateFunction("IdentityFunction"), {{u"RasterInfo", Variant(info)}});
+  ExpectValues(Read(dataset->FullRaster()), {256, hole});
+  EXPECT_NE(dataset->Statistics(0), nullptr);
+  ASSERT_EQ(dataset.Query<IRasterDatasetEdit>()->DeleteStatsHistograms(), S_OK);
+  EXPECT_EQ(dataset->Statistics(0), nullptr);
+}
+
+TEST_F(FunctionWishes, ATemplateGetsNewPropertiesWithoutTheStatistics) {
+  const auto chain = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+  chain->put_Function(CreateFunction("IdentityFunction"));
+  chain->put_Arguments(CreateArguments("IdentityFunction", {{u"Raster", PathOf(u"a.tif")}}));
+  const auto dataset = Over(chain.Query<IRasterFunction>());
+  const ComPtr<IPropertySet> given = MakePropertySet();
+  given->SetProperty(u"Sensor", Variant(u"eye"));
+  ASSERT_EQ(dataset.Query<IFunctionRasterDataset>()->putref_Properties(given), S_OK);
+  ASSERT_EQ(dataset.Query<IRasterDatasetEdit>()->ComputeStatistics(0), S_OK);
+  const auto next = Over(chain.Query<IRasterFunction>());
+  EXPECT_EQ(To<String>(next->FullRaster()->Property(u"Sensor")), u"eye");
+  EXPECT_EQ(next->Statistics(0), nullptr);
+}
+
+}  // namespace
+}  // namespace tovi::test

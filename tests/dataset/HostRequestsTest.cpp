@@ -1,0 +1,219 @@
+// What hosts ask of a function dataset besides pixels: its name and workspace, its members, its levels.
+#include "platform/host/datasets/WorkspaceEvents.h"
+#include "platform/host/rasters/RasterElement.h"
+#include "tests/Folders.h"
+
+namespace tovi::test {
+namespace {
+
+String PlaceOf(IRasterDataset* dataset) {
+  BString path;
+  EXPECT_EQ(dataset->get_CompleteName(&path), S_OK);
+  return String(path.Text());
+}
+
+class HostRequests : public FolderTest {
+ protected:
+  HostRequests() {
+    Store(u"data/a.tif", {.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 2}}, .left = 100, .cellSize = 10});
+    inner = Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}});
+    chain = Chain("ArithmeticFunction", {{u"Raster", ValueOf(inner->FullRaster())}, {u"Raster2", 10}});
+    dataset = chain.Query<IFunctionRasterDataset2>();
+  }
+  ComPtr<BasicRasterDataset> inner, chain;
+  ComPtr<IFunctionRasterDataset2> dataset;
+};
+
+TEST_F(HostRequests, ANewDatasetHasAPlaceWhereItsWorkspaceFindsIt) {
+  const String place = PlaceOf(chain);
+  EXPECT_TRUE(HasExtension(place, u"zfr"));
+  EXPECT_FALSE(FileExists(place));
+  EXPECT_NE(place, PlaceOf(inner));
+  BString name, browseName, format;
+  chain->get_Name(&name);
+  chain->get_BrowseName(&browseName);
+  EXPECT_EQ(name.Text(), FileOf(place));
+  EXPECT_EQ(browseName.Text(), FileOf(place));
+  ComPtr<IRasterInfo3> info;
+  ASSERT_EQ(chain.Query<IRawBlocks>()->get_RasterInfo(&info), S_OK);
+  info->get_Format(&format);
+  EXPECT_EQ(format.Text(), u"ZFR");
+
+  ComPtr<IWorkspace> workspace;
+  ComPtr<IRasterDataset> found;
+  ASSERT_EQ(chain->get_Workspace(&workspace), S_OK);
+  ASSERT_EQ(workspace.Query<IRasterFolder>()->OpenRasterDataset(name.Get(), &found), S_OK);
+  EXPECT_TRUE(IsSameObject(found.Get(), chain->Identity()));
+  found = nullptr;
+  dataset = nullptr;
+  chain = nullptr;
+  EXPECT_LT(workspace.Query<IRasterFolder>()->OpenRasterDataset(name.Get(), &found), 0);
+}
+
+// Otherwise a cache above would count as stale, and the chain would name a file that is not there.
+TEST_F(HostRequests, APlaceThatWasOnlyDrawnStaysOutOfDocuments) {
+  const std::string before = Saved(chain->Identity());
+  ComPtr<IName> name;
+  ASSERT_EQ(inner->get_FullName(&name), S_OK);
+  EXPECT_EQ(Saved(chain->Identity()), before);
+  ComPtr<IStringArray> paths;
+  ASSERT_EQ(chain.Query<IItemPaths>()->GetPaths(&paths), S_OK);
+  EXPECT_EQ(ElementsOf(paths), std::vector{PathOf(u"data/a.tif")});
+}
+
+TEST_F(HostRequests, TheNameFollowsTheDataset) {
+  ComPtr<IName> name, again;
+  ASSERT_EQ(chain->get_FullName(&name), S_OK);
+  dataset->putref_Function(CreateFunction("IdentityFunction"));
+  dataset->putref_Arguments(CreateArguments("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}}));
+  dataset->putref_Properties(nullptr);
+  chain->SetProperty(u"Sensor", Variant(u"eye"));
+  chain->put_BrowseName(u"Plain");
+  ASSERT_EQ(chain->get_FullName(&again), S_OK);
+  EXPECT_EQ(name, again);
+
+  ComPtr<IUnknown> opened;
+  ASSERT_EQ(name->Open(&opened), S_OK);
+  const auto other = opened.Query<BasicRasterDataset>();
+  ExpectValues(Read(other->FullRaster()), {1, 2});
+  EXPECT_EQ(To<String>(other->FullRaster()->Property(u"Sensor")), u"eye");
+  BString browseName;
+  other->get_BrowseName(&browseName);
+  EXPECT_EQ(browseName.Text(), u"Plain");
+  EXPECT_EQ(dataset->putref_DatasetName(MakeRasterDatasetName(PathOf(u"data/a.tif"))), E_NOINTERFACE);
+}
+
+TEST_F(HostRequests, IsSavedInItsWorkspaceAndKnowsWhenItHasChanged) {
+  const auto hidden = chain.Query<IRasterDatasetPrivate>();
+  const auto hasChanged = [&] {
+    VARIANT_BOOL changed = VARIANT_FALSE;
+    EXPECT_EQ(hidden->get_Changed(&changed), S_OK);
+    return changed == VARIANT_TRUE;
+  };
+  ASSERT_EQ(hidden->put_Workspace(Workspace(u"out")), S_OK);
+  EXPECT_TRUE(hasChanged());
+  ASSERT_EQ(chain.Query<ITemporaryDataset>()->MakePermanent(), S_OK);
+  const String file = u"out/" + String(FileOf(PlaceOf(chain)));
+  EXPECT_FALSE(hasChanged());
+  chain->SetProperty(u"Sensor", Variant(u"eye"));
+  EXPECT_EQ(hidden->UpdateTableItem(VARIANT_FALSE), S_FALSE);
+  EXPECT_TRUE(hasChanged());
+  ASSERT_EQ(hidden->UpdateTableItem(VARIANT_TRUE), S_OK);
+  EXPECT_EQ(To<String>(Open(file)->FullRaster()->Property(u"Sensor")), u"eye");
+}
+
+TEST_F(HostRequests, ClosesWithTheWorkspaceOfAMemberWhileItListens) {
+  for (const bool listens : {false, true}) {
+    const auto control = chain.Query<IRasterWorkspaceEventControl>();
+    ASSERT_EQ(control->put_WorkspaceEventsEnabled(VARIANT_TRUE), S_OK);
+    ASSERT_EQ(control->put_WorkspaceEventsEnabled(ToVariantBool(listens)), S_OK);
+    ASSERT_EQ(CloseWorkspace(Workspace(u"elsewhere")), S_OK);
+    EXPECT_EQ(chain->About().bandCount, 1);
+    ASSERT_EQ(CloseWorkspace(Workspace(u"data")), S_OK);
+    EXPECT_EQ(chain->About().bandCount, listens ? 0 : 1);
+    VARIANT_BOOL enabled = VARIANT_TRUE;
+    control->get_WorkspaceEventsEnabled(&enabled);
+    EXPECT_FALSE(enabled);
+  }
+  // Listening keeps no dataset alive.
+  const auto workspace = Workspace(u"data");
+  const std::int32_t alive = Unknown::LiveCount();
+  Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}})
+      .Query<IRasterWorkspaceEventControl>()
+      ->put_WorkspaceEventsEnabled(VARIANT_TRUE);
+  EXPECT_EQ(Unknown::LiveCount(), alive);
+  EXPECT_EQ(CloseWorkspace(workspace), S_OK);
+}
+
+TEST_F(HostRequests, AnUpdateSeesNewPixelsInAFileThatIsOpen) {
+  const auto plain = Chain("IdentityFunction", {{u"Raster", ValueOf(Open(u"data/a.tif")->FullRaster())}});
+  ExpectValues(Read(plain->FullRaster()), {1, 2});
+  Store(u"data/a.tif", {.columns = 2, .rows = 1, .type = rstU8, .bands = {{7, 8}}, .left = 100, .cellSize = 10});
+  ASSERT_EQ(plain.Query<IFunctionRasterDataset>()->Update(), S_OK);
+  ExpectValues(Read(plain->FullRaster()), {7, 8});
+}
+
+TEST_F(HostRequests, ListsItsMembersAndFunctions) {
+  Store(u"b.tif", {.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 2}}, .left = 100, .cellSize = 10});
+  SaveChain(Chain("ArithmeticFunction", {{u"Raster", PathOf(u"b.tif")}, {u"Raster2", PathOf(u"data/a.tif")}}),
+            u"b.zfr");
+  const auto memory = MakeRaster({.columns = 2, .rows = 1, .bands = {{1, 2}}, .left = 100, .cellSize = 10});
+  const auto mixed = Apply("ArithmeticFunction", {{u"Raster", PathOf(u"b.zfr")}, {u"Raster2", ValueOf(memory)}});
+  const auto all =
+      Chain("ArithmeticFunction", {{u"Raster", ValueOf(chain->FullRaster())}, {u"Raster2", ValueOf(mixed)}})
+          .Query<IFunctionRasterDataset>();
+  ComPtr<IArray> found;
+  ASSERT_EQ(all->get_MemberDatasets(&found), S_OK);
+  std::vector<String> places;
+  for (const auto& member : ElementsOf(found)) places.push_back(PlaceOf(member.Query<IRasterDataset>()));
+  EXPECT_EQ(places, (std::vector<String>{PathOf(u"data/a.tif"), PathOf(u"b.tif"), u""}));
+  ASSERT_EQ(all->get_MemberDatasetNames(&found), S_OK);
+  EXPECT_EQ(ElementsOf(found).size(), 2u);
+  ASSERT_EQ(all->FindMemberFunctionsByName(u"arithmetic function", &found), S_OK);
+  EXPECT_EQ(ElementsOf(found).size(), 3u);
+  ASSERT_EQ(all->FindMemberFunctionsByCLSID(CLSID_IdentityFunction, &found), S_OK);
+  EXPECT_EQ(ElementsOf(found).size(), 1u);
+}
+
+TEST_F(HostRequests, DescribesItselfAsADataElement) {
+  const auto component = SaveChain(chain, u"sum.zfr").Query<IDatasetComponent>();
+  ComPtr<IElementResult> element;
+  ASSERT_EQ(component->get_DataElement(&element), S_OK);
+  BString name, path, format;
+  ComPtr<IEnvelope> extent;
+  ComPtr<IArray> bands;
+  element.Query<IRasterElement>()->get_Name(&name);
+  element.Query<IRasterElement>()->get_Children(&bands);
+  element.Query<IElementRaster>()->get_Format(&format);
+  element.Query<IElementGeography>()->get_Extent(&extent);
+  EXPECT_EQ(name.Text(), u"sum.zfr");
+  EXPECT_EQ(format.Text(), u"ZFR");
+  EXPECT_EQ(CoordsOf(extent).xmax, 120);
+  ASSERT_EQ(ElementsOf(bands).size(), 1u);
+  ElementsOf(bands)[0].Query<IRasterElement>()->get_CatalogPath(&path);
+  EXPECT_EQ(path.Text(), PathOf(u"sum.zfr") + u"\\Band_1");
+  ComPtr<IDataset> folder;
+  ASSERT_EQ(component->get_WorkspaceDataset(&folder), S_OK);
+  EXPECT_TRUE(IsSameObject(folder.Get(), Workspace().Get()));
+}
+
+TEST_F(HostRequests, MakesPyramidsDownToASizeAndTellsItsLevels) {
+  Store(u"data/a.tif", {.columns = 100, .rows = 40, .type = rstU8, .bands = {Values(4000, 1)}, .cellSize = 10});
+  const auto plain = Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}});
+  const auto pyramid = plain.Query<IRasterPyramid2>();
+  const auto range = [&] {
+    std::pair<double, double> sizes;
+    EXPECT_EQ(plain.Query<IMultiresolutionRasterDataset>()->GetCellSizeRange(&sizes.first, &sizes.second), S_OK);
+    return sizes;
+  };
+  VARIANT_BOOL isPresent = VARIANT_TRUE;
+  pyramid->get_Present(&isPresent);
+  EXPECT_FALSE(isPresent);
+  EXPECT_EQ(range(), std::pair(10.0, 10.0));
+  ASSERT_EQ(pyramid->put_MinimumSize(Make<Pnt>(25, 25)), S_OK);
+  ASSERT_EQ(pyramid->Create(), S_OK) << ToUtf8(ErrorText());
+  ASSERT_EQ(plain.Query<IFunctionRasterDataset>()->Update(), S_OK);
+
+  std::int32_t levels = 0;
+  ComPtr<IRasterLODInfos> infos;
+  PointPair cell;
+  pyramid->get_PyramidLevel(&levels);
+  EXPECT_EQ(levels, 2);
+  ASSERT_EQ(plain->get_LODInfos(&infos), S_OK);
+  ASSERT_EQ(infos->GetCellSize(2, &cell.x, &cell.y), S_OK);
+  EXPECT_EQ(cell.x, 40);
+  EXPECT_EQ(range(), std::pair(0.0, 0.0));  // a stored raster does not say
+}
+
+TEST_F(HostRequests, WithoutAChainItHasNoRasters) {
+  const auto empty = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
+  ComPtr<IRaster> raster;
+  ComPtr<IRasterLODInfos> infos;
+  EXPECT_EQ(empty->CreateRaster(&raster), E_FAIL);
+  EXPECT_EQ(empty->get_LODInfos(&infos), E_FAIL);
+  EXPECT_EQ(empty.Query<IGeoDatasetSchemaEdit>()->AlterSpatialReference(nullptr), E_FAIL);
+  EXPECT_EQ(empty.Query<IRasterDatasetEdit>()->DeleteColormap(), E_FAIL);
+}
+
+}  // namespace
+}  // namespace tovi::test
