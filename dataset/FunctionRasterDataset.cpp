@@ -6,6 +6,7 @@
 #include "dataset/NativeCells.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/function/RememberingObject.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
@@ -177,6 +178,11 @@ HRESULT FunctionRasterDataset::Refresh() {
   return Commit();
 }
 
+HRESULT FunctionRasterDataset::RefreshFromFunction() {
+  if (const auto function = m_chain.function.Query<IRememberingFunction>()) function->Forget();
+  return Refresh();
+}
+
 HRESULT FunctionRasterDataset::RefreshEdited() {
   RETURN_IF_FAILED(Rebind());
   return KeepProperties();
@@ -188,6 +194,7 @@ HRESULT FunctionRasterDataset::UpdateFromChain(bool commits) {
     const auto renew = [](IUnknown* object) {
       if (const auto nested = Query<FunctionRasterDataset>(object)) nested->Rebind();
       else if (const auto stored = Query<BasicRasterDataset>(object)) stored->RefreshFromFunction();
+      else if (const auto function = Query<IRememberingFunction>(object)) function->Forget();
       return S_OK;
     };
     RETURN_IF_FAILED(ForeachDatasetName(m_chain.Whole(), {.operate = renew}));

@@ -44,7 +44,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT get_RasterInfo(IRasterInfo3** out) override { return HandOut(m_info, out); }
   HRESULT get_ItemDescription(BSTR* out) override;
   HRESULT Refresh() override;
-  HRESULT RefreshFromFunction() override { return Refresh(); }
+  HRESULT RefreshFromFunction() override;
   HRESULT Update() override { return UpdateFromChain(true); }
   HRESULT UpdateTableItem(VARIANT_BOOL value) override;
 

@@ -105,6 +105,7 @@ double SampleNumber(const ArgumentRow& row) {
   for (const Choice& choice : row.choices)
     if (choice.value != row.fallback) return choice.value;
   const double step = row.kind == ArgumentKind::Double ? 0.1 : 1;
+  if (std::isnan(row.fallback)) return std::clamp(step, row.low, row.high);
   const double above = std::clamp(row.fallback + step, row.low, row.high);
   return above != row.fallback ? above : std::clamp(row.fallback - step, row.low, row.high);
 }

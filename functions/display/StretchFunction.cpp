@@ -2,7 +2,6 @@
 // histograms: given ones, the input's own, an estimate from a sample, or those of the block in hand.
 #include "functions/display/InputSample.h"
 #include "functions/display/ObjectLists.h"
-#include "functions/display/RememberingObject.h"
 #include "functions/display/StretchFunctionArguments.h"
 #include "functions/display/StretchedStatistics.h"
 #include "module/ObjectMap.h"
@@ -11,6 +10,7 @@
 #include "platform/pelmora/function/InputSummary.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/function/OutputRange.h"
+#include "platform/pelmora/function/RememberingObject.h"
 #include "platform/pelmora/kernels/StretchCurves.h"
 
 namespace tovi {

@@ -2,13 +2,13 @@
 #include <numeric>
 
 #include "functions/display/InputSample.h"
-#include "functions/display/RememberingObject.h"
 #include "functions/display/StretchedStatistics.h"
 #include "functions/display/ThresholdFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/function/InputSummary.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/function/OutputRange.h"
+#include "platform/pelmora/function/RememberingObject.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

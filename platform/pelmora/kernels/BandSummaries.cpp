@@ -62,7 +62,7 @@ class Bins {
  private:
   double Edge(std::size_t bin) const { return m_histogram.low + static_cast<double>(bin) * m_step; }
   std::size_t Find(double value) const {
-    if (!(m_step > 0)) return 0;
+    if (m_last == 0) return 0;  // the only bin may be endless
     std::size_t bin = std::min(static_cast<std::size_t>((value - m_histogram.low) / m_step), m_last);
     if (value < Edge(bin)) --bin;  // the division may round across an edge
     else if (bin < m_last && value >= Edge(bin + 1)) ++bin;

@@ -166,6 +166,16 @@ TEST(Stretch, StoresItsEstimateUntilUpdate) {
   ExpectValues(Read(Output(fromOld, wide)), {0, 51, 255});
 }
 
+TEST(Stretch, EstimatesAnewWhenItsDatasetIsUpdated) {
+  const auto function = CreateFunction(stretch);
+  ASSERT_EQ(function->Bind(CreateArguments(stretch, On(Line(rstU8, {{0, 50}}), Type(5, estimated)))), S_OK);
+  const auto changed = CreateArguments(stretch, On(Line(rstU8, {{0, 50, 250}}), Type(5, estimated)));
+  const ComPtr<BasicRasterDataset> dataset = Output(Reloaded(function), changed)->view.Dataset();
+  ExpectValues(Read(dataset->FullRaster()), {0, 255, 255});
+  ASSERT_TRUE(Succeeded(dataset.Query<IFunctionRasterDataset2>()->Update()));
+  ExpectValues(Read(dataset->FullRaster()), {0, 51, 255});
+}
+
 TEST(Stretch, WritesComputedGammasIntoItsArguments) {
   const auto input = Apply("IdentityFunction", On(Line(rstU8, {{0, 0, 0, 25, 100}})));
   ASSERT_EQ(input->view.Dataset()->PutStatistics(0, ObjectOf<IRasterStatistics>(Range(0, 100, 25))), S_OK);

@@ -5,17 +5,27 @@
 
 namespace tovi {
 
+// For a dataset that is updated: it binds its functions again itself, instead of calling their Update.
+struct IRememberingFunction : Interface<> {
+  static constexpr GUID iid = "02E9F5E5-94A2-475A-A76C-6DD8855FD76C"_guid;
+  virtual HRESULT Forget() = 0;  // the next Bind looks at the input anew
+};
+
 // `Memory` is what such a function keeps from one Bind to the next, until Update: what was loaded with it, for example.
 // What it finds out while it is bound is saved too, but holds for no other input.
 template <class Function, class Memory, class... Interfaces>
-class RememberingObject : public FunctionObject<Function, Interfaces...> {
+class RememberingObject : public FunctionObject<Function, IRememberingFunction, Interfaces...> {
  public:
-  using FunctionObject<Function, Interfaces...>::FunctionObject;
+  using FunctionObject<Function, IRememberingFunction, Interfaces...>::FunctionObject;
 
   Memory memory;
 
-  HRESULT Update() override {
+  HRESULT Forget() override {
     memory = {};
+    return S_OK;
+  }
+  HRESULT Update() override {
+    Forget();
     return BasicFunction::Update();
   }
 
