@@ -1,10 +1,11 @@
 // The words of the command, sorted. What NAME=VALUE means depends on the function: see Values.h.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
-#include "platform/host/pixels/PixelType.h"
+#include "platform/host/rasters/Raster.h"
 #include "platform/pelmora/parallel/Tiles.h"
 
 namespace tovi::render {
@@ -23,9 +24,10 @@ struct Settings {
   std::string function;  // or the file of a template or a chain
   std::vector<Assignment> assignments;
   std::string out;
-  std::int32_t width = 0, height = 0;  // 0: the function's own size
-  PixelWindow window = {};             // no width: all
-  rstPixelType type = rstUnknown;      // unknown: the function's own
+  std::int32_t width = 0, height = 0;            // 0: the function's own size
+  PixelWindow window = {};                       // no width: all
+  rstPixelType type = rstUnknown;                // unknown: the function's own
+  std::optional<rstResamplingTypes> resampling;  // none: bilinear, and nearest for classes
   std::int32_t threads = GetProcessorCount();
 };
 

@@ -17,8 +17,8 @@ namespace tovi::render {
 namespace {
 
 void SaveChain(const Settings& settings, const ComPtr<BasicRasterDataset>& dataset) {
-  if (settings.width > 0 || settings.window.width > 0 || settings.type != rstUnknown)
-    Complain("A chain keeps no pixels: --size, --window and --type belong to its rendering.");
+  if (settings.width > 0 || settings.window.width > 0 || settings.type != rstUnknown || settings.resampling)
+    Complain("A chain keeps no pixels: --size, --window, --type and --resampling belong to its rendering.");
   const String name = FromFileName(std::filesystem::path(settings.out).filename().string());
   ComPtr<IWorkspace> folder;
   ComPtr<IDataset> saved;
@@ -31,6 +31,7 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
   const ComPtr<Raster> raster = dataset.FullRaster();
   Grid& grid = raster->view.grid;
   if (settings.type != rstUnknown) raster->view.pixelType = settings.type;
+  if (settings.resampling) raster->view.resampling = *settings.resampling;
   if (settings.width > 0) {
     grid.columns = settings.width;
     grid.rows = settings.height;

@@ -5,6 +5,7 @@
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/RasterInfoValues.h"
 #include "platform/pelmora/function/RasterizingFunction.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/vorlish/Names.h"
@@ -49,17 +50,6 @@ class BandValues {
   std::vector<double> m_values;
   rstPixelType m_type = rstUnknown;
 };
-
-// A copy of the given raster info, or the description of the given raster.
-HRESULT CopyOfRasterInfo(const Variant& given, ComPtr<IRasterInfo3>& out) {
-  if (const auto info = ObjectOf<IRasterInfo3>(given)) return CloneAs<IRasterInfo3>(info.Get(), &out);
-  ComPtr<Raster> raster;
-  RETURN_IF_FAILED(OpenRaster(given, raster));
-  const auto helper = Create<IRasterFunctionHelper>(CLSID_RasterFunctionHelper);
-  if (!helper) return REGDB_E_CLASSNOTREG;
-  RETURN_IF_FAILED(helper->Init(static_cast<IRaster*>(raster)));
-  return helper->get_RasterInfo(&out);
-}
 
 // The info gets a transform if it has none, and one without a reference that of the extent.
 HRESULT CompletePlacement(IRasterInfo3& info) {

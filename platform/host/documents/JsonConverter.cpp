@@ -46,8 +46,8 @@ ComPtr<IArray> ObjectsFromJSON(IJSONArray* json, const char16_t* typeName) {
     }
     if (!member) return nullptr;
     String own;
-    ObjectFromJSON(member, TryGet(member.Get(), u"type", own) ? nullptr : typeName, object);
-    objects->Add(object ? object.Get() : member.Get());
+    const HRESULT result = ObjectFromJSON(member, TryGet(member.Get(), u"type", own) ? nullptr : typeName, object);
+    objects->Add(Succeeded(result) && object ? object.Get() : member.Get());
   }
   return objects;
 }

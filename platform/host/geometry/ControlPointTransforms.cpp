@@ -17,13 +17,25 @@ constexpr PersistedClass aboutSpline{"9E41B7A6-52D3-4C08-B1F4-3D7C60A98E15"_guid
 constexpr PersistedClass aboutProjective{"D27F08C5-1A94-4B6E-8C53-E5B2914F7A60"_guid, u"ProjectiveTransform",
                                          transformVersions};
 
+// Points on a line say nothing about the sides of it, and GDAL notices that only when no rounding hides it.
+bool LieOnALine(const std::vector<WKSPoint>& points) {
+  double xx = 0, xy = 0, yy = 0;
+  for (const WKSPoint& point : points) {
+    const double x = point.x - points.front().x, y = point.y - points.front().y;
+    xx += x * x;
+    xy += x * y;
+    yy += y * y;
+  }
+  constexpr double thinnest = 1e-14;
+  return !(xx * yy - xy * xy > thinnest * xx * yy);  // true too when a coordinate is not finite
+}
+
 struct PointPairs {
   std::vector<WKSPoint> native, map;
 
   bool AreUsable(std::size_t fewest) const {
-    const auto isFinite = [](const WKSPoint& point) { return std::isfinite(point.x) && std::isfinite(point.y); };
-    return native.size() == map.size() && native.size() >= fewest && std::ranges::all_of(native, isFinite) &&
-           std::ranges::all_of(map, isFinite);
+    if (native.size() != map.size() || native.size() < fewest) return false;
+    return native.size() == 2 || (!LieOnALine(native) && !LieOnALine(map));
   }
 
   std::vector<GDAL_GCP> ForGdal() const {

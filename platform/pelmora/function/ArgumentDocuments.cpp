@@ -100,6 +100,7 @@ Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
     }
     case ArgumentKind::Statistics: return array ? orJSON(ObjectsFromJSON(array, u"RasterStatistics")) : Variant(json);
     case ArgumentKind::Transforms: {
+      if (!array) return ValueFromJSON(json);
       std::vector<ComPtr<IGeodataXform>> transforms;
       for (const auto& read : ElementsOf(ObjectsFromJSON(array))) transforms.push_back(read.Query<IGeodataXform>());
       return orJSON(JoinTransforms(transforms));
@@ -259,9 +260,12 @@ HRESULT BasicFunctionArguments::DeserializeJSONObject(IPropertySet*, IJSONObject
       RETURN_IF_FAILED(json->get_Member(i, &member, &value));
       if (IsMark(member) || member.IsEmpty()) continue;
       String name(member.Text());
-      for (const ArgumentRow& row : m_about.rows)
-        if (row.jsonName && name == row.jsonName) name = row.name;
-      m_values.Put(name, ValueFromJSON(value));
+      for (const ArgumentRow& known : m_about.rows)
+        if (known.jsonName && name == known.jsonName) name = known.name;
+      // The JSON of a spatial reference does not say what it is.
+      const ArgumentRow* row = FindRow(name);
+      const bool isReference = row && row->kind == ArgumentKind::SpatialReference && ObjectOf<IJSONObject>(value);
+      m_values.Put(name, isReference ? GetPlainValue(row->kind, value) : ValueFromJSON(value));
     }
     return S_OK;
   });

@@ -90,6 +90,7 @@ HRESULT BasicFunctionArguments::GetObject(TextView name, IUnknown** out) const {
 std::vector<double> NumbersOf(const VARIANT& value) {
   if (const auto numbers = ObjectOf<IDoubleArray>(value)) return ElementsOf(numbers.Get());
   if (const auto json = ObjectOf<IJSONArray>(value)) return ElementsOf(ToDoubleArray(json).Get());
+  if (const auto pair = ObjectOf<IPnt>(value)) return {CoordsOf(pair).x, CoordsOf(pair).y};
   std::vector<double> found;
   if (const auto numbers = ObjectOf<ILongArray>(value)) {
     for (const std::int32_t number : ElementsOf(numbers.Get())) found.push_back(number);

@@ -1,0 +1,194 @@
+#include "functions/geometry/Aggregation.h"
+
+#include <numbers>
+
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/parallel/Threads.h"
+
+namespace tovi {
+namespace {
+
+// The cells that a column or a row of pixels covers. One that it covers by a fifth or more counts, so neighbours may
+// share cells, and a pixel much smaller than a cell may have none.
+struct Span {
+  std::int64_t first, end;
+};
+Span SpanOf(std::int64_t pixel, std::int32_t pixels, std::int32_t cells) {
+  const auto border = [&](std::int64_t at, double rounding) {
+    return static_cast<std::int64_t>(std::floor(static_cast<double>(at * cells) / pixels + rounding));
+  };
+  return {border(pixel, 0.2), border(pixel + 1, 0.8)};
+}
+
+// The rows of fine cells under a block. They are read a strip at a time, since one block may cover a whole input.
+class CellRows {
+ public:
+  CellRows(const Input& input, const Request& request, const Grid& cells, Span columns, std::int64_t endRow,
+           const PixelBlock& like)
+      : m_input(input), m_reader(request.output->Copy()), m_columns(columns), m_endRow(endRow), m_like(like) {
+    m_reader->view.grid = cells;
+    m_reader->view.pixelType = like.Type();
+    m_values.resize(static_cast<std::size_t>(Width() * like.Bands()));
+  }
+
+  HRESULT MoveTo(std::int64_t row) {
+    if (!m_strip || row < m_stripRow || row >= m_stripRow + m_strip->Height()) RETURN_IF_FAILED(ReadStrip(row));
+    m_first = (row - m_stripRow) * Width();
+    for (std::int32_t band = 0; band < m_like.Bands(); ++band)
+      LoadPixels(*m_strip, band, m_first, Width(), m_values.data() + band * Width());
+    return S_OK;
+  }
+  // Columns count from the first under the block.
+  const double* Values(std::int32_t band) const { return m_values.data() + band * Width(); }
+  bool AllValid(std::int32_t band) const { return m_strip->Mask(band).AllValid(m_first, Width()); }
+  bool IsValid(std::int32_t band, std::int64_t column) const { return m_strip->Mask(band).IsValid(m_first + column); }
+
+ private:
+  std::int64_t Width() const { return m_columns.end - m_columns.first; }
+
+  HRESULT ReadStrip(std::int64_t row) {
+    constexpr std::int64_t valuesOfStrip = std::int64_t{2} << 20;
+    if (IsCancelled()) return E_CANCELLED;
+    if (!std::in_range<std::int32_t>(Width())) return E_OUTOFMEMORY;
+    const std::int64_t rows = std::clamp<std::int64_t>(valuesOfStrip / std::ssize(m_values), 1, m_endRow - row);
+    m_stripRow = row;
+    m_strip = PixelBlock::Create(static_cast<std::int32_t>(Width()), static_cast<std::int32_t>(rows), m_like.Bands(),
+                                 m_like.Type());
+    return m_input.Read({m_columns.first, row, m_reader, m_reader->view.grid}, *m_strip);
+  }
+
+  const Input& m_input;
+  const ComPtr<Raster> m_reader;
+  const Span m_columns;
+  const std::int64_t m_endRow;
+  const PixelBlock& m_like;
+  ComPtr<PixelBlock> m_strip;
+  std::int64_t m_stripRow = 0, m_first = 0;
+  std::vector<double> m_values;  // of the current row, band after band
+};
+
+// What one row of pixels has gathered, in each band.
+class Totals {
+ public:
+  Totals(Aggregate method, std::vector<Span> columns, std::int32_t bands)
+      : m_method(method), m_columns(std::move(columns)), m_bands(static_cast<std::size_t>(bands)) {}
+
+  void Reset() {
+    constexpr double most = std::numeric_limits<double>::max();
+    const double start = m_method == aggregateMinimum ? most : m_method == aggregateMaximum ? -most : 0;
+    for (Band& band : m_bands) {
+      band.values.assign(m_columns.size(), start);
+      band.counts.assign(m_columns.size(), 0);
+    }
+  }
+
+  void Add(const CellRows& cells) {
+    if (m_method == aggregateVectorAverage) return AddVectors(cells);
+    for (std::int32_t band = 0; band < std::ssize(m_bands); ++band) {
+      if (m_method == aggregateAverage) Fold(cells, band, [](double sum, double v) { return sum + v; });
+      if (m_method == aggregateMinimum) Fold(cells, band, [](double least, double v) { return std::min(least, v); });
+      if (m_method == aggregateMaximum) Fold(cells, band, [](double most, double v) { return std::max(most, v); });
+    }
+  }
+
+  // Into a row that is all valid.
+  void StoreRow(PixelBlock& out, std::int32_t row) {
+    if (m_method == aggregateAverage || m_method == aggregateVectorAverage)
+      for (Band& band : m_bands)
+        for (std::size_t i = 0; i < m_columns.size(); ++i) band.values[i] /= static_cast<double>(band.counts[i]);
+    if (m_method == aggregateVectorAverage) ToMagnitudesAndDirections(QueryMinMax(out.Type()).low < 0);
+    const std::int64_t first = std::int64_t{row} * out.Width();
+    for (std::int32_t index = 0; index < out.Bands(); ++index) {
+      const Band& band = m_bands[static_cast<std::size_t>(index)];
+      for (std::int32_t i = 0; i < out.Width(); ++i)
+        if (band.counts[static_cast<std::size_t>(i)] == 0) out.Mask(index).SetInvalid(first + i);
+      StorePixels(band.values.data(), out, index, first, out.Width(), Store::TruncateClamp);
+    }
+  }
+
+ private:
+  struct Band {
+    std::vector<double> values;
+    std::vector<std::int64_t> counts;
+  };
+
+  template <class Combine>
+  void Fold(const CellRows& cells, std::int32_t index, Combine combine) {
+    Band& band = m_bands[static_cast<std::size_t>(index)];
+    const double* const values = cells.Values(index);
+    const bool allValid = cells.AllValid(index);
+    for (std::size_t i = 0; i < m_columns.size(); ++i) {
+      double total = band.values[i];
+      std::int64_t count = 0;
+      for (std::int64_t column = m_columns[i].first; column < m_columns[i].end; ++column) {
+        if (!allValid && !cells.IsValid(index, column)) continue;
+        total = combine(total, values[column]);
+        ++count;
+      }
+      band.values[i] = total;
+      band.counts[i] += count;
+    }
+  }
+
+  // The two bands gather the components. A vector needs both its magnitude and its direction.
+  void AddVectors(const CellRows& cells) {
+    const double *magnitudes = cells.Values(0), *directions = cells.Values(1);
+    for (std::size_t i = 0; i < m_columns.size(); ++i)
+      for (std::int64_t column = m_columns[i].first; column < m_columns[i].end; ++column) {
+        if (!cells.IsValid(0, column) || !cells.IsValid(1, column)) continue;
+        const double angle = directions[column] * std::numbers::pi / 180;
+        m_bands[0].values[i] += magnitudes[column] * std::cos(angle);
+        m_bands[1].values[i] += magnitudes[column] * std::sin(angle);
+        for (Band& band : m_bands) ++band.counts[i];
+      }
+  }
+
+  // Directions lie in (-180, 180], or in [0, 360) for pixels without a sign.
+  void ToMagnitudesAndDirections(bool isSigned) {
+    for (std::size_t i = 0; i < m_columns.size(); ++i) {
+      const double u = m_bands[0].values[i], v = m_bands[1].values[i];
+      const double direction = std::atan2(v, u) * 180 / std::numbers::pi;
+      m_bands[0].values[i] = std::sqrt(u * u + v * v);
+      m_bands[1].values[i] = !isSigned && direction <= -1 ? direction + 360 : direction;  // the rest is truncated to 0
+    }
+  }
+
+  const Aggregate m_method;
+  const std::vector<Span> m_columns;
+  std::vector<Band> m_bands;
+};
+
+}  // namespace
+
+HRESULT AggregateCells(Aggregate method, const Input& input, const Grid& cells, const Request& request,
+                       PixelBlock& out) {
+  const auto columnsOf = [&](std::int32_t i) {
+    return SpanOf(request.column + i, request.grid.columns, cells.columns);
+  };
+  const auto rowsOf = [&](std::int32_t i) { return SpanOf(request.row + i, request.grid.rows, cells.rows); };
+  const Span allColumns{columnsOf(0).first, columnsOf(out.Width() - 1).end};
+  if (allColumns.first >= allColumns.end) {
+    out.Clear();
+    return S_OK;
+  }
+  std::vector<Span> columns;
+  for (std::int32_t i = 0; i < out.Width(); ++i)
+    columns.push_back({columnsOf(i).first - allColumns.first, columnsOf(i).end - allColumns.first});
+
+  out.SetAllValid();
+  return ParallelRows(out.Height(), [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
+    CellRows rows(input, request, cells, allColumns, rowsOf(endRow - 1).end, out);
+    Totals totals(method, columns, out.Bands());
+    for (std::int32_t row = firstRow; row < endRow; ++row) {
+      totals.Reset();
+      for (auto [cellRow, end] = rowsOf(row); cellRow < end; ++cellRow) {
+        RETURN_IF_FAILED(rows.MoveTo(cellRow));
+        totals.Add(rows);
+      }
+      totals.StoreRow(out, row);
+    }
+    return S_OK;
+  });
+}
+
+}  // namespace tovi

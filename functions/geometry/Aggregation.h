@@ -1,0 +1,24 @@
+// Coarse pixels from all the fine cells that they cover.
+#pragma once
+
+#include "platform/pelmora/function/Input.h"
+
+namespace tovi {
+
+enum Aggregate : std::int32_t {
+  aggregateAverage = 7,
+  aggregateMinimum = 8,
+  aggregateMaximum = 9,
+  aggregateVectorAverage = 10,  // of two bands: magnitude, and direction in degrees
+};
+constexpr bool IsAggregate(std::int32_t method) {
+  return method >= aggregateAverage && method <= aggregateVectorAverage;
+}
+
+// Fills a block of real pixels. `cells` cuts the extent of the request's whole grid into the fine cells, so that a
+// pixel covers the same ones in whatever block it is read. Integers are truncated; a pixel without a valid cell is
+// invalid.
+HRESULT AggregateCells(Aggregate method, const Input& input, const Grid& cells, const Request& request,
+                       PixelBlock& out);
+
+}  // namespace tovi

@@ -1,0 +1,270 @@
+// Rectifies an image by a geodata transform: its own or a given one, for a sensor model over the terrain. The function
+// builds the transform, and rasters resample through it.
+#include "functions/geometry/GeometricFunction.h"
+
+#include "functions/geometry/GeometricFunctionArguments.h"
+#include "functions/geometry/Georeferencing.h"
+#include "module/ObjectMap.h"
+#include "platform/host/geometry/Projecting.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/FunctionInterfaces.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/parallel/Threads.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/ServerLogger.h"
+#include "platform/runtime/Settings.h"
+#include "platform/sondrel/RadarDataset.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IGeometricFunctionArguments3>;
+
+// The setting "_DEM" has the last word, then "UseDEM": false means none, and an object is the DEM itself.
+Variant ChooseDem(const BasicFunctionArguments& arguments) {
+  Variant choice;
+  if (const auto settings = Create<IEnvironmentSettings>(CLSID_EnvironmentSettings)) settings->Get(u"_DEM", &choice);
+  if (IsEmpty(choice)) choice = Args::UseDEM.Value(arguments);
+  if (ObjectOf<IUnknown>(choice)) return choice;
+  return choice.vt == VT_BOOL && choice.boolVal == VARIANT_FALSE ? Variant() : Args::DEM.Value(arguments);
+}
+
+// Without its DEM an image is still worth seeing, so one that does not open is reported and left out.
+HRESULT PutDem(const Binding& binding, IElevationSettings& settings) {
+  Input dem;
+  if (Failed(binding.Open(Args::DEM, ChooseDem(binding.arguments), dem, {.isOptional = true, .onlyFirstBand = true}))) {
+    binding.Refuse(Args::DEM, E_DEM);
+    ServerLogger::LogMessage(ServerLogger::levelError, u"GeometricFunction", E_DEM, RasterErrorMessage(E_DEM));
+  }
+  if (dem.raster && !dem.raster->view.Dataset()) return binding.Refuse(Args::DEM, E_INVALIDARG);
+  return settings.put_ElevationRaster(dem.raster);
+}
+
+HRESULT PutElevation(const Binding& binding, IGeometricFunctionArguments3& typed, IElevationSettings2& settings) {
+  const BasicFunctionArguments& arguments = binding.arguments;
+  if (const HRESULT result = settings.put_CorrectGeoid(ToVariantBool(Args::CorrectGeoid(arguments))); Failed(result))
+    return binding.Refuse(Args::CorrectGeoid, result, u"The grid of the geoid EGM96 is not installed.");
+  RETURN_IF_FAILED(PutDem(binding, settings));
+  if (const auto factor = Args::ZFactor.IfGiven(arguments)) settings.put_ZFactor(*factor);
+  if (const auto offset = Args::ZOffset.IfGiven(arguments)) settings.put_ZOffset(*offset);
+  if (const double z = Args::MinimumZ(arguments); z > UndefinedElevation) settings.put_MinimumZ(z);
+  if (const double z = Args::MaximumZ(arguments); z > UndefinedElevation) settings.put_MaximumZ(z);
+  if (const auto z = Args::ConstantZ.IfGiven(arguments)) return settings.put_ConstantZ(*z);
+  // The arguments learn which height is in use, unless a variable waits there for one.
+  ComPtr<IUnknown> variable;
+  arguments.GetObject(Args::ConstantZ, &variable);
+  double own = 0;
+  return !variable && settings.get_ConstantZ(&own) == S_OK ? typed.put_ConstantZ(own) : S_OK;
+}
+
+class GeometricFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    return m_mapsCoordinates ? ReadCoordinates(request, out) : m_input.Read(request, out);
+  }
+
+  IGeodataXform* Transform() const { return m_transform; }
+  const Grid& NativeGrid() const { return NativeGridOf(m_input.raster->view); }
+  BasicRasterDataset* Dataset() const { return m_input.raster->view.Dataset(); }
+  bool KeepsSensorPixels() const { return m_keepsPixels && ElevationSettingsOf(m_transform); }
+
+ private:
+  HRESULT ChooseTransform(const Binding& binding);
+  HRESULT SetUpSensor(const Binding& binding) const;
+  HRESULT ChooseGrid(const Binding& binding, Grid& grid) const;
+  void AllowTolerance(double tolerance);
+  HRESULT ReadCoordinates(const Request& request, PixelBlock& out) const;
+
+  Input m_input;
+  ComPtr<IGeodataXform> m_transform;  // the function's own copy
+  bool m_mapsCoordinates = false;
+  bool m_keepsPixels = false;  // the output is the input's native pixels with the transform, and readers rectify them
+};
+
+HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
+  const RasterView& view = m_input.raster->view;
+  ComPtr<IGeodataXform> own, given = Args::GeodataXform(binding.arguments);
+  if (!given && Args::GeodataXform.IsGiven(binding.arguments))
+    return binding.Refuse(Args::GeodataXform, E_INVALIDARG,
+                          u"This is no transform, or its points do not determine it.");
+  if (const HRESULT result = CopyTransform(view.transform, own); Failed(result))
+    return binding.Refuse(Args::Raster, result);
+  if (const HRESULT result = CopyTransform(ComPtr(given), given); Failed(result))
+    return binding.Refuse(Args::GeodataXform, result);
+  m_transform = own ? own : MakeIdentityTransform(NativeGrid().reference);
+  if (!given) return S_OK;
+
+  if (const auto reader = given.Query<IDatasetTransform>()) reader->put_RasterDataset(Dataset());
+  const bool appends = Args::AppendGeodataXform(binding.arguments) && IsRealTransform(own);
+  // A transform that names no reference moves points within the one in which it gets them.
+  if (!IsValidSpatialReference(MapReferenceOf(given)))
+    given->put_SpatialReference(appends ? MapReferenceOf(own) : NativeGrid().reference);
+  if (appends && !IsRealTransform(given)) return m_transform->put_SpatialReference(MapReferenceOf(given));
+  m_transform = appends ? ChainTransforms(own, given) : given;
+  return S_OK;
+}
+
+HRESULT GeometricFunction::SetUpSensor(const Binding& binding) const {
+  const auto settings = ElevationSettingsOf(m_transform).Query<IElevationSettings2>();
+  if (!settings) return S_OK;
+  if (const auto typed = binding.Typed<IGeometricFunctionArguments3>())
+    RETURN_IF_FAILED(PutElevation(binding, *typed, *settings));
+  const auto product = settings.Query<IProductModelTransform>();
+  const Variant model = product ? m_input.raster->Property(u"_DPM") : Variant();
+  return IsEmpty(model) ? S_OK : product->put_ProductModel(model);
+}
+
+// `grid` is in the transform's reference already. It keeps its columns and rows unless cell sizes are given.
+HRESULT GeometricFunction::ChooseGrid(const Binding& binding, Grid& grid) const {
+  const BasicFunctionArguments& arguments = binding.arguments;
+  const Grid& native = NativeGrid();
+  if (Args::Extent.IsGiven(arguments)) {
+    const ComPtr<IEnvelope> asked = Args::Extent(arguments);
+    grid.extent = CoordsOf(asked);
+    if (Failed(Project(grid.extent, ReferenceOf(asked), grid.reference)) ||
+        !(grid.extent.Width() > 0 && grid.extent.Height() > 0))
+      return binding.Refuse(Args::Extent, E_INVALIDARG);
+  } else {
+    const ComPtr<IEnvelope> placed = MakeEnvelope(native.extent);
+    const HRESULT result = m_transform->TransformExtent(toviNativeToMap, placed);
+    grid.extent = CoordsOf(placed);
+    if (Failed(result) || !(grid.extent.Width() > 0 && grid.extent.Height() > 0))
+      return binding.Refuse(Args::GeodataXform.IsGiven(arguments) ? Args::GeodataXform.name : Args::Raster.name, E_FAIL,
+                            u"The transform gives the raster no place on the map.");
+  }
+
+  PointPair cell{Args::XCellsize(arguments), Args::YCellsize(arguments)};
+  if (!(cell.x >= 0 && cell.y >= 0)) return S_OK;
+  if (cell.x == 0 || cell.y == 0) {
+    // Over terrain a single pixel would measure the slope that it happens to lie on.
+    const double pixels = ElevationRasterOf(m_transform) ? std::max(std::min(native.columns, native.rows) / 2, 1) : 1;
+    cell = {pixels * native.CellWidth(), pixels * native.CellHeight()};
+    WKSPoint middle{(grid.extent.xmin + grid.extent.xmax) / 2, (grid.extent.ymin + grid.extent.ymax) / 2};
+    if (Failed(m_transform->TransformPoints(toviMapToNative, 1, &middle)) ||
+        Failed(TransformCellSize(*m_transform, toviNativeToMap, middle, cell)))
+      return binding.Refuse(Args::XCellsize, E_CELL_SIZE);
+    cell = {cell.x / pixels, cell.y / pixels};
+  }
+  constexpr double rounding = 0.6;
+  const HRESULT result = CutIntoCells(grid.extent, cell, grid.reference, rounding, grid);
+  return Failed(result) ? binding.Refuse(Args::XCellsize, result, tooManyCells) : S_OK;
+}
+
+void GeometricFunction::AllowTolerance(double tolerance) {
+  if (!(tolerance > 0) || !IsRealTransform(m_transform)) return;
+  if (const auto precision = Unwrapped(m_transform).Query<ITransformPrecision>()) precision->put_CellSize(0);
+  m_transform = MakeToleranceTransform(m_transform, tolerance);
+}
+
+HRESULT GeometricFunction::Bind(Binding& binding) {
+  const BasicFunctionArguments& arguments = binding.arguments;
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+  if (m_input.BandCount() == 0 || NativeGrid().extent.IsEmpty()) return binding.Refuse(Args::Raster, E_FAIL);
+  RETURN_IF_FAILED(ChooseTransform(binding));
+  RETURN_IF_FAILED(SetUpSensor(binding));
+  AllowTolerance(Args::Tolerance(arguments));
+  PutTransform(m_input.raster->view, m_transform);
+  RETURN_IF_FAILED(ChooseGrid(binding, m_input.raster->view.grid));
+  const Grid grid = m_input.raster->view.grid;
+
+  m_mapsCoordinates = Args::asxy(arguments);
+  if (m_mapsCoordinates)
+    return binding.Describe(
+        m_input, {.pixelType = Forced(rstF64), .bands = 2, .newValues = true, .grid = grid, .computesOnAnyGrid = true});
+
+  // Functions above work best on the sensor's own pixels, which are then resampled once. Cells that were asked for
+  // exist only on the map.
+  const bool rectifies = binding.AskedResampling().value_or(TakesAnyGrid(m_input) && !ElevationSettingsOf(m_transform));
+  const bool hasCells = Args::XCellsize(arguments) >= 0 && Args::YCellsize(arguments) >= 0;
+  m_keepsPixels = IsRealTransform(m_transform) && !rectifies && !hasCells && !Args::Extent.IsGiven(arguments);
+  return binding.Describe(m_input, {.grid = m_keepsPixels ? std::nullopt : std::optional(grid),
+                                    .computesOnAnyGrid = rectifies,
+                                    .picksBands = true,
+                                    .readOptions = usualReadOptions | ReadPixelType});
+}
+
+HRESULT GeometricFunction::ReadCoordinates(const Request& request, PixelBlock& out) const {
+  if (out.Bands() != 2) return E_INVALIDARG;
+  const ComPtr<ISpatialReference> reference = MapReferenceOf(m_transform);
+  if (const auto area = Unwrapped(m_transform).Query<ITransformArea>()) {
+    constexpr double margin = 1.1;
+    const ComPtr<IEnvelope> around = MakeEnvelope(request.Extent(out), request.grid.reference);
+    around->Expand(margin, margin, VARIANT_TRUE);
+    area->Prepare(toviNativeToMap, request.grid.CellWidth(), request.grid.CellHeight(), around);
+  }
+  out.SetAllValid();
+  return ParallelRows(out.Height(), [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
+    constexpr std::int32_t rowsOfBatch = 64;
+    for (std::int32_t row = firstRow; row < endRow; row += rowsOfBatch) {
+      std::vector<WKSPoint> points = PixelCentres(request, out.Width(), row, std::min(row + rowsOfBatch, endRow));
+      const auto count = static_cast<std::int32_t>(points.size());
+      RETURN_IF_FAILED(Project(points, request.grid.reference, reference));
+      RETURN_IF_FAILED(m_transform->TransformPoints(toviMapToNative, count, points.data()));
+      for (const std::int32_t band : {0, 1}) {
+        std::vector<double> values;
+        for (const WKSPoint& point : points)
+          values.push_back(point.IsEmpty() ? noCoordinate : band == 0 ? point.x : point.y);
+        StorePixels(values.data(), out, band, std::int64_t{row} * out.Width(), count,
+                    Store::RoundClamp.With(Store::NaN::Invalid));
+      }
+    }
+    return S_OK;
+  });
+}
+
+class GeometricObject final : public FunctionObject<GeometricFunction, IGeometricFunction, ILeafRasterFunction,
+                                                    IGeodataXformFunction, IRadarRasterFunction> {
+ public:
+  using FunctionObject::FunctionObject;
+
+  HRESULT get_Resampling(std::int16_t* out) override { return BasicFunction::get_Resampling(out); }
+  HRESULT put_Resampling(std::int16_t value) override { return BasicFunction::put_Resampling(value); }
+
+  HRESULT get_GeodataXform(IGeodataXform** out) override {
+    return HandOut(Bound() ? Bound()->Transform() : nullptr, out);
+  }
+  HRESULT get_NativeExtent(IEnvelope** out) override {
+    if (!Bound()) return Answer(nullptr, out);
+    return Guard(
+        [&] { return HandOut(MakeEnvelope(Bound()->NativeGrid().extent, Bound()->NativeGrid().reference), out); });
+  }
+  HRESULT get_NativeCellSize(IPnt** out) override {
+    const Grid native = Bound() ? Bound()->NativeGrid() : Grid();
+    return Guard([&] { return HandOut(Make<Pnt>(native.CellWidth(), native.CellHeight()), out); });
+  }
+
+  HRESULT GetRadarProperties(IRadarAdapter** out) override {
+    const auto radar = Query<IRadarDataset>(Bound() ? Bound()->Dataset() : nullptr);
+    return radar ? radar->get_RadarProperties(out) : E_FAIL;
+  }
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override {
+    const bool isLeaf = wanted == ILeafRasterFunction::iid;
+    return isLeaf && !(Bound() && Bound()->KeepsSensorPixels()) ? nullptr : FunctionObject::Find(wanted);
+  }
+};
+
+constexpr const char16_t* withheld[] = {c_name_LowCellSize, c_name_HighCellSize, c_name_MaxCellSize,
+                                        c_name_MinCellSize};
+
+constexpr FunctionClass about{
+    .clsid = "1013A267-0E0E-428F-8816-5551F450D711"_guid,
+    .name = u"GeometricFunction",
+    .title = u"Geometric Function",
+    .description =
+        u"Rectifies an image based on the geodata transform that is supplied with the raster. This can be used to "
+        u"orthorectify rasters based on a sensor definition and a terrain model. ",
+    .make = MakeFunction<GeometricFunction>,
+    .streamVersions = {{4, 2}},
+    .withheld = withheld,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, GeometricObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "562F6FF5-2351-42D1-B464-BA03DE92E7EF"_guid,
+                                                              .namesErrorSource = false}));
+
+}  // namespace
+}  // namespace tovi

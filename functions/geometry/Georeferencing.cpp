@@ -1,0 +1,39 @@
+#include "functions/geometry/Georeferencing.h"
+
+#include "platform/host/geometry/Transforms.h"
+
+namespace tovi {
+
+bool TakesAnyGrid(const Input& input) {
+  return input.BandCount() > 0 && input.raster->view.bands.front().dataset->About().computesOnAnyGrid;
+}
+
+void PutTransform(RasterView& view, IGeodataXform* transform) {
+  const Grid& native = NativeGridOf(view);
+  const ComPtr<ISpatialReference> reference = MapReferenceOf(transform);
+  view.transform = transform;
+  view.grid.reference = IsRealTransform(transform) || IsValidSpatialReference(reference) ? reference : native.reference;
+  // Views take no notice of identities, and would project the native coordinates instead of calling them anew.
+  if (!IsRealTransform(transform) && !IsSameSpatialReference(view.grid.reference, native.reference))
+    view.transform = MakeRectangleTransform(native.extent, native.extent, reference);
+}
+
+HRESULT CutIntoCells(const WKSEnvelope& extent, PointPair cell, ISpatialReference* reference, double rounding,
+                     Grid& out) {
+  constexpr double most = std::numeric_limits<std::int32_t>::max() - 1;
+  const bool isFinite = std::isfinite(cell.x) && std::isfinite(cell.y);
+  if (!(isFinite && extent.Width() / cell.x < most && extent.Height() / cell.y < most)) return E_CELL_SIZE;
+  out = SnapGrid(extent, cell.x, cell.y, reference, rounding);
+  return S_OK;
+}
+
+std::vector<WKSPoint> PixelCentres(const Request& request, std::int32_t width, std::int32_t firstRow,
+                                   std::int32_t endRow) {
+  std::vector<WKSPoint> centres;
+  for (std::int32_t row = firstRow; row < endRow; ++row)
+    for (std::int32_t column = 0; column < width; ++column)
+      centres.push_back({request.X(column + 0.5), request.Y(row + 0.5)});
+  return centres;
+}
+
+}  // namespace tovi

@@ -1,0 +1,272 @@
+// Hands a raster on with other declared properties: pixel type, NoData, place on the map, cells. A checkerboard stands
+// in for an input that is missing, and with "AllowQuickOpen" the input is not opened before its pixels are wanted.
+#include "functions/geometry/Georeferencing.h"
+#include "functions/geometry/RasterInfoFunctionArguments.h"
+#include "functions/geometry/RasterInfoObject.h"
+#include "functions/geometry/StatedProperties.h"
+#include "module/ObjectMap.h"
+#include "platform/host/datasets/Names.h"
+#include "platform/host/gdal/RasterOpenOptions.h"
+#include "platform/host/geometry/Transforms.h"
+#include "platform/host/rasters/UprightGrid.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/RasterInfoValues.h"
+#include "platform/pelmora/parallel/Lazy.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/ServerLogger.h"
+#include "platform/runtime/Settings.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = RasterInfoFunctionArguments;
+
+// The host's setting has the last word.
+bool AllowsQuickOpen(const BasicFunctionArguments& arguments) {
+  const auto settings = Create<IEnvironmentSettings>(CLSID_EnvironmentSettings);
+  Variant value;
+  if (!settings || settings->Get(allowQuickOpen, &value) != S_OK) value = arguments.Value(allowQuickOpen);
+  bool allows = false;
+  return !IsEmpty(value) && To(value, allows) && allows;
+}
+
+bool Overwrites(const BasicFunctionArguments& arguments) {
+  const Variant value = Args::Overwrite.Value(arguments);
+  return (IsInteger(value) || value.vt == VT_BOOL) && To<bool>(value);
+}
+
+// The input, before it is opened.
+class Source {
+ public:
+  Source() = default;
+  explicit Source(const BasicFunctionArguments& arguments) : m_value(Args::Raster.Value(arguments)) {
+    for (const char16_t* name : {u"GDAL_NETCDF_UNPACK_PIXELS", c_property_Hyper_ExcludeBadBands})
+      if (const Variant text = arguments.Value(name); text.vt == VT_BSTR) m_options.Put(name, text);
+  }
+
+  HRESULT Open(ComPtr<Raster>& out) const {
+    RasterOpenOptions options;
+    for (const auto& [name, text] : m_options) options.SetOption(name, View(text.bstrVal));
+    return OpenRaster(m_value, out);
+  }
+
+  // Writes the line into the log, and gives it.
+  String ReportMissing() const {
+    constexpr std::int32_t logCode = 80020;
+    BString name;
+    if (const auto named = ObjectOf<IName>(m_value)) named->get_NameString(&name);
+    const String text =
+        FormatString(u"Missing raster: [%s]", m_value.vt == VT_BSTR ? View(m_value.bstrVal) : name.Text());
+    ServerLogger::LogMessage(ServerLogger::levelError, u"RasterInfoFunction", logCode, text);
+    return text;
+  }
+
+ private:
+  Variant m_value;
+  NamedValues m_options;
+};
+
+// Whether the view shows about what a dataset with its transform would show by itself.
+bool HasUsualCells(const RasterView& view) {
+  BasicRasterDataset::Description about = view.bands.front().dataset->About();
+  about.transform = view.transform;
+  about.extent = about.native.extent;
+  const bool moves = IsRealTransform(view.transform);
+  if (moves && Failed(TransformExtent(*view.transform, toviNativeToMap, about.extent))) return false;
+  const Grid usual = UprightGrid(about), &grid = view.grid;
+  const double tolerance = moves ? grid.CellWidth() : 0;
+  const auto isNear = [&](double a, double b) { return std::fabs(a - b) <= tolerance; };
+  return IsSameSpatialReference(grid.reference, moves ? MapReferenceOf(view.transform) : about.native.reference) &&
+         grid.columns == usual.columns && grid.rows == usual.rows && isNear(grid.extent.xmin, usual.extent.xmin) &&
+         isNear(grid.extent.ymin, usual.extent.ymin) && isNear(grid.extent.xmax, usual.extent.xmax) &&
+         isNear(grid.extent.ymax, usual.extent.ymax);
+}
+
+// The two shades of the checkerboard: a third and two thirds of the range of a small integer, else 0 and 1.
+PixelRange CheckerboardValues(rstPixelType type) {
+  if (!IsInteger(type) || type == rstU1 || PixelSize(type) > 2) return {0, 1};
+  const auto [low, high] = QueryMinMax(type);
+  return {low + (high - low) / 3, low + 2 * (high - low) / 3};
+}
+
+void CopyStorage(IRasterInfo3& from, IRasterInfo3& to) {
+  std::int32_t number = 0;
+  if (Succeeded(from.get_FirstPyramidLevel(&number))) to.put_FirstPyramidLevel(number);
+  if (Succeeded(from.get_MaximumPyramidLevel(&number))) to.put_MaximumPyramidLevel(number);
+  std::int32_t bands = 0;
+  to.get_BandCount(&bands);
+  for (std::int32_t band = 0; band < bands; ++band) {
+    ComPtr<IRasterStatistics> statistics;
+    ComPtr<IRasterHistogram> histogram;
+    if (Succeeded(from.get_Statistics(band, &statistics)) && statistics) to.put_Statistics(band, statistics);
+    if (Succeeded(from.get_Histogram(band, &histogram)) && histogram) to.put_Histogram(band, histogram);
+  }
+}
+
+// Makes the info describe these properties, on the map: the native cells of a missing input are not known.
+void PutOnMap(const StatedProperties& properties, IRasterInfo3& info) {
+  const ComPtr<IEnvelope> extent = MakeEnvelope(properties.extent, properties.reference);
+  info.put_GeodataXform(MakeIdentityTransform(properties.reference));
+  info.put_NativeSpatialReference(properties.reference);
+  info.put_NativeExtent(extent);
+  info.put_Extent(extent);
+  info.put_CellSize(Make<Pnt>(properties.cell.x, properties.cell.y));
+  info.put_PixelType(properties.pixelType);
+  info.put_BandCount(properties.bands);
+}
+
+class RasterInfoFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT BindInput(Binding& binding, const ComPtr<Raster>& raster);
+  HRESULT BindPlaceholder(Binding& binding, IRasterInfo3* given);
+  void OfferConverter() const;
+  void OverrideDescription(IRasterInfo3& info) const;
+  HRESULT OpenLate(Input& out) const;
+
+  Input m_input;  // or the placeholder
+  Source m_source;
+  std::optional<StatedProperties> m_stated;
+  bool m_overwrites = false, m_opensLate = false;
+  Lazy<Input> m_lateInput;
+};
+
+HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& raster) {
+  RasterInfoObject& owner = binding.Owner<RasterInfoObject>();
+  if (const HRESULT result = owner.Remember(raster); Failed(result)) return binding.Refuse(Args::Raster, result);
+  RETURN_IF_FAILED(binding.Open(Args::Raster, Variant(static_cast<IRaster*>(raster)), m_input));
+  if (m_input.BandCount() == 0) return binding.Refuse(Args::Raster, E_FAIL);
+  if (!m_stated) return binding.Describe(m_input, {.picksBands = true});
+
+  RasterView& view = m_input.raster->view;
+  if (const HRESULT result = m_stated->ApplyTo(view, m_overwrites); Failed(result))
+    return binding.Refuse(Args::RasterInfo, result);
+  owner.put_InvalidDatasetProperties(owner.IsNewTransform(m_stated->transform) ? InvalidTransform : 0);
+  // An image keeps its own pixels and passes its transform on, unless other cells are stated: those exist only on the
+  // map. So does a raster that is merely shifted or scaled.
+  const bool keepsPixels = HasUsualCells(view) && !view.transform.Query<IUprightTransform>();
+  if (keepsPixels) return binding.Describe(m_input, {.picksBands = true});
+  return binding.Describe(m_input, {.grid = view.grid, .computesOnAnyGrid = TakesAnyGrid(m_input), .picksBands = true});
+}
+
+HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* given) {
+  RasterInfoObject& owner = binding.Owner<RasterInfoObject>();
+  IRasterInfo3* const cached = owner.CachedInfo();
+  IRasterInfo3* const model = given ? given : cached ? cached : owner.PreviousInfo();
+  if (!model)
+    return binding.Refuse(Args::RasterInfo, E_INVALIDARG, u"Nothing describes the raster, which is not open.");
+  ComPtr<IRasterInfo3> info;
+  RETURN_IF_FAILED(CloneAs<IRasterInfo3>(model, &info));
+  StatedProperties properties(*info);
+  if (given && cached) properties.FillGaps(StatedProperties(*cached));
+  PutOnMap(properties, *info);
+  if (given && cached) CopyStorage(*cached, *info);
+  if (m_overwrites && !cached) owner.PutCachedInfo(info);
+
+  const auto [dark, light] = CheckerboardValues(properties.pixelType);
+  constexpr std::int32_t checkerboard = 1;
+  RETURN_IF_FAILED(binding.OpenResult(
+      Args::RasterInfo,
+      {u"ConstantFunction",
+       {{u"RasterInfo", info}, {u"MinColor", dark}, {u"MaxColor", light}, {u"Method", checkerboard}}},
+      m_input));
+  m_input.raster->view.noData = properties.noData;
+  VARIANT_BOOL onAnyGrid = VARIANT_FALSE;
+  info->get_ComputesOnAnyGrid(&onAnyGrid);
+  RETURN_IF_FAILED(binding.Describe(
+      m_input, {.grid = m_input.raster->view.grid, .computesOnAnyGrid = onAnyGrid != 0, .picksBands = true}));
+  CopyStorage(*info, *binding.info);
+  if (!m_opensLate) binding.Refuse(Args::Raster, E_MISSING_RASTER, m_source.ReportMissing());
+  return S_OK;
+}
+
+void RasterInfoFunction::OfferConverter() const {
+  if (const auto conversion = Query<IPixelConversion>(m_input.raster->view.Dataset()))
+    conversion->putref_PixelConverter(Create<IPixelConverter>(CLSID_PixelConverter));
+}
+
+// The stated extent counts as it is, also where it is no whole number of the stated cells.
+void RasterInfoFunction::OverrideDescription(IRasterInfo3& info) const {
+  info.put_NoData(m_stated->noData);
+  if (m_stated->HasCell()) info.put_CellSize(Make<Pnt>(m_stated->cell.x, m_stated->cell.y));
+  if (m_stated->extent.IsEmpty()) return;
+  ComPtr<ISpatialReference> reference;
+  ComPtr<IGeodataXform> transform;
+  info.get_SpatialReference(&reference);
+  info.get_GeodataXform(&transform);
+  const ComPtr<IEnvelope> extent = MakeEnvelope(m_stated->extent, reference);
+  info.put_Extent(extent);
+  if (!IsRealTransform(transform)) info.put_NativeExtent(extent);
+}
+
+HRESULT RasterInfoFunction::Bind(Binding& binding) {
+  const BasicFunctionArguments& arguments = binding.arguments;
+  RasterInfoObject& owner = binding.Owner<RasterInfoObject>();
+  m_source = Source(arguments);
+  m_opensLate = AllowsQuickOpen(arguments);
+  m_overwrites = Overwrites(arguments);
+  ComPtr<IRasterInfo3> given;
+  if (Args::RasterInfo.IsGiven(arguments)) {
+    if (const HRESULT result = CopyOfRasterInfo(Args::RasterInfo.Value(arguments), given); Failed(result))
+      return binding.Refuse(Args::RasterInfo, result);
+    m_stated.emplace(*given);
+  }
+
+  ComPtr<Raster> raster;
+  const HRESULT opened = m_opensLate ? S_FALSE : m_source.Open(raster);
+  if (opened == E_CANCELLED) return opened;
+  if (opened == S_OK) ClearErrors();
+  RETURN_IF_FAILED(raster ? BindInput(binding, raster) : BindPlaceholder(binding, given));
+  if (IsInteger(arguments.Value(u"Overview"))) OfferConverter();
+  if (m_stated) {
+    OverrideDescription(*binding.info);
+    RETURN_IF_FAILED(owner.RememberTransform(m_stated->transform));
+  }
+  if (!Args::Caching(arguments)) owner.PutCachedInfo(nullptr);
+  return S_OK;
+}
+
+// An input that does not open is reported once, and the placeholder serves until the next Bind.
+HRESULT RasterInfoFunction::OpenLate(Input& out) const {
+  out = m_input;
+  ComPtr<Raster> raster;
+  const HRESULT result = m_source.Open(raster);
+  if (result == E_CANCELLED || result == E_OUTOFMEMORY) return result;
+  if (Failed(result) || raster->BandCount() == 0) {
+    m_source.ReportMissing();
+    return S_OK;
+  }
+  out.raster = raster->Copy();
+  out.argument = Args::Raster;
+  RasterView& view = out.raster->view;
+  if (m_stated) RETURN_IF_FAILED(StatedProperties(*m_stated).ApplyTo(view, m_overwrites));
+  // The placeholder could not tell that the pixels are classes.
+  const bool hasMeans = view.bands.front().dataset->About().hasMeans;
+  out.UseOwnSettings({.options = hasMeans ? usualReadOptions : usualReadOptions & ~ReadResampling, .picksBands = true});
+  return S_OK;
+}
+
+HRESULT RasterInfoFunction::Read(const Request& request, PixelBlock& out) const {
+  const Input* input = &m_input;
+  if (m_opensLate) RETURN_IF_FAILED(m_lateInput.Get(input, [this](Input& fresh) { return OpenLate(fresh); }));
+  return input->Read(request, out);
+}
+
+constexpr FunctionClass about{
+    .clsid = "D44242BF-18E8-4670-9F0A-132F0AA58B17"_guid,
+    .name = u"RasterInfoFunction",
+    .title = u"RasterInfo Function",
+    .description = u"Modifies properties of the raster, such as bit depth.",
+    .make = MakeFunction<RasterInfoFunction>,
+    .arguments = IRasterInfoFunctionArguments::iid,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, RasterInfoObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "877BD868-EE05-4493-B586-BB71681F0665"_guid}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,35 @@
+// Arguments of the raster info function.
+#pragma once
+
+#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+struct IRasterInfoFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "43CD7AD2-77FD-4D83-A95B-4F015FCB9E87"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(IRasterInfo*, RasterInfo, .whenAbsent = S_OK)  // what it states replaces what the input does
+  ARGUMENT(bool, Caching, .resolves = false)        // the function keeps the input's description, to stand in for it
+  ARGUMENT_ROW(bool, Overwrite, .resolves = false)  // the input is laid onto the info's native extent
+};
+
+// Hosts put these two for their own use. The first belongs to a session, so no document keeps it.
+inline constexpr const char16_t* allowQuickOpen = u"AllowQuickOpen";
+inline constexpr const char16_t* cachedProperties = u"_CachedProperties";
+
+class RasterInfoFunctionArguments final : public FunctionArguments<IRasterInfoFunctionArguments> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  // Without a raster info the raster's own is put. S_FALSE when there is no raster.
+  HRESULT Resolve(IRow* row, IPropertySet* properties) override;
+  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return json ? FunctionArguments::SerializeJSONObject(options, json) : E_INVALIDARG;
+  }
+
+ protected:
+  HRESULT ConvertValues(bool inDocument, NamedValues& out) const override;
+};
+
+}  // namespace tovi

@@ -1,0 +1,215 @@
+#include "functions/geometry/RasterInfoObject.h"
+
+#include "functions/geometry/RasterInfoFunctionArguments.h"
+#include "platform/host/geometry/Transforms.h"
+#include "platform/host/stored/RasterFiles.h"
+#include "platform/pelmora/function/ArgumentArray.h"
+#include "platform/pelmora/function/RasterInfoValues.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+constexpr const char16_t* fileList = u"_FileList";
+
+// The two lists that `list` hands out, as one.
+template <class List>
+NamedValues Listed(List&& list) {
+  ComPtr<IStringArray> names;
+  ComPtr<IVariantArray> values;
+  return list(&names, &values) == S_OK ? ValuesOf(names, values) : NamedValues();
+}
+
+HRESULT HandOutMerged(IPropertySet* own, const NamedValues& ofInput, IStringArray** names, IVariantArray** values) {
+  NamedValues all = ValuesOf(own);
+  all.Merge(ofInput);
+  return HandOut(all, names, values);
+}
+
+bool Holds(IPropertySet* set, const char16_t* name, VARIANT* out) {
+  return set && set->GetProperty(name, out) == S_OK && !IsEmpty(*out);
+}
+
+}  // namespace
+
+// ---- binding
+
+HRESULT RasterInfoObject::Remember(const ComPtr<Raster>& input) {
+  if (m_cachedInfo) return S_OK;
+  RETURN_IF_FAILED(CopyOfRasterInfo(Variant(static_cast<IRaster*>(input)), m_cachedInfo));
+  m_wantsSnapshot = true;
+  if (const BasicRasterDataset* dataset = input->view.Dataset()) {
+    const std::vector<String> files = QueryFileList(dataset->About().path);
+    m_files = files.empty() ? nullptr : MakeStringArray(files);
+  }
+  return S_OK;
+}
+
+bool RasterInfoObject::IsNewTransform(IGeodataXform* transform) const {
+  return transform && m_lastTransform && !IsSameTransform(transform, m_lastTransform);
+}
+
+// A copy, since a host may change the transform itself before the next Bind.
+HRESULT RasterInfoObject::RememberTransform(IGeodataXform* transform) {
+  return CopyTransform(transform, m_lastTransform);
+}
+
+HRESULT RasterInfoObject::Bind(IUnknown* arguments) {
+  return Guard([&]() -> HRESULT {
+    const auto values = Query<BasicFunctionArguments>(arguments);
+    m_properties = values ? ObjectOf<IPropertySet>(values->Value(cachedProperties)) : nullptr;
+    m_wantsSnapshot = false;
+    const HRESULT result = BasicFunction::Bind(arguments);
+    if (!m_wantsSnapshot) return result;
+    if (Failed(result)) {
+      m_cachedInfo = nullptr;  // it would be taken for that of the next input
+      return result;
+    }
+    SnapshotKeyProperties();
+    return values->PutValue(cachedProperties, Variant(m_properties));
+  });
+}
+
+HRESULT RasterInfoObject::Update() {
+  m_previousInfo = std::exchange(m_cachedInfo, nullptr);
+  return BasicFunction::Update();
+}
+
+// ---- persistence
+
+void RasterInfoObject::PersistOwnFields(Archive& archive) {
+  if (archive.form != Archive::Json) archive(u"_CachedRasterInfo", m_cachedInfo, u"RasterInfo");
+}
+
+HRESULT RasterInfoObject::get_FileList(IStringArray** out) {
+  return m_files ? HandOut(m_files, out) : Answer(nullptr, out, S_FALSE);
+}
+
+HRESULT RasterInfoObject::SaveProperties(IPropertySet* set) {
+  if (!set) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    String joined;
+    for (const String& file : ElementsOf(m_files.Get())) joined += joined.empty() ? file : u";" + file;
+    if (!joined.empty()) RETURN_IF_FAILED(set->SetProperty(fileList, Variant(joined)));
+    const auto info = m_cachedInfo.Query<IPersistProperties>();
+    return info ? info->SaveProperties(set) : S_FALSE;
+  });
+}
+
+HRESULT RasterInfoObject::LoadProperties(IPropertySet* set) {
+  if (!set) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    if (const Variant joined = PropertyOf(set, fileList); joined.vt == VT_BSTR)
+      if (const std::vector<String> files = Split(View(joined.bstrVal), u";"); !files.empty())
+        m_files = MakeStringArray(files);
+    const auto info = m_cachedInfo.Query<IPersistProperties>();
+    return info ? info->LoadProperties(set) : S_FALSE;
+  });
+}
+
+// ---- key properties
+
+ComPtr<IPropertySet> RasterInfoObject::BandSet(std::int32_t band) const {
+  ComPtr<IUnknown> set;
+  if (const auto sets = ObjectOf<IArray>(PropertyOf(m_properties, c_name_BandProperties)))
+    sets->get_Element(band, &set);
+  return set.Query<IPropertySet>();
+}
+
+// An empty set for each band of the output.
+void RasterInfoObject::MakeBandSets() {
+  const auto sets = Create<IArray>(CLSID_ArgumentArray);
+  if (!sets) throw ResultError(REGDB_E_CLASSNOTREG);
+  ComPtr<IRasterInfo3> info;
+  std::int32_t bands = 0;
+  if (Succeeded(get_RasterInfo(&info))) info->get_BandCount(&bands);
+  for (std::int32_t band = 0; band < bands; ++band) sets->Add(MakePropertySet());
+  m_properties->SetProperty(c_name_BandProperties, Variant(sets));
+}
+
+void RasterInfoObject::SnapshotKeyProperties() {
+  const auto fill = [](IPropertySet& set, const NamedValues& values) {
+    for (const auto& [name, value] : values) set.SetProperty(name.c_str(), value);
+  };
+  m_properties = MakePropertySet();
+  fill(*m_properties, Listed([&](auto... lists) { return BasicFunction::GetAllProperties(lists...); }));
+  MakeBandSets();
+  for (std::int32_t band = 0; const ComPtr<IPropertySet> set = BandSet(band); ++band)
+    fill(*set, Listed([&](auto... lists) { return BasicFunction::GetAllBandProperties(band, lists...); }));
+}
+
+// No TIFF has so many overviews. Such a number says that its levels are made up as they are read.
+bool RasterInfoObject::HasNoRealPyramid() const {
+  constexpr std::int32_t impossibleLevel = 42;
+  std::int32_t level = -1;
+  BString format;
+  if (!m_cachedInfo) return false;
+  m_cachedInfo->get_MaximumPyramidLevel(&level);
+  m_cachedInfo->get_Format(&format);
+  return level >= impossibleLevel && EqualNoCase(format, u"TIFF");
+}
+
+HRESULT RasterInfoObject::GetProperty(const char16_t* name, VARIANT* out) {
+  if (View(name).empty()) return E_INVALIDARG;
+  if (!out) return E_POINTER;
+  if (Holds(m_properties, name, out)) return S_OK;
+  if (EqualNoCase(name, c_name_RealPyramidLevel) && HasNoRealPyramid()) return VariantCopy(out, Variant(0));
+  return BasicFunction::GetProperty(name, out);
+}
+
+HRESULT RasterInfoObject::SetProperty(const char16_t* name, const VARIANT& value) {
+  if (View(name).empty()) return E_INVALIDARG;
+  return Guard([&] {
+    if (!m_properties) m_properties = MakePropertySet();
+    return m_properties->SetProperty(name, value);
+  });
+}
+
+HRESULT RasterInfoObject::RemoveProperty(const char16_t* name) {
+  if (View(name).empty()) return E_INVALIDARG;
+  if (m_properties) m_properties->RemoveProperty(name);
+  return BasicFunction::RemoveProperty(name);
+}
+
+HRESULT RasterInfoObject::GetAllProperties(IStringArray** names, IVariantArray** values) {
+  if (!names || !values) return E_POINTER;
+  return Guard([&] {
+    const NamedValues ofInput = Listed([&](auto... lists) { return BasicFunction::GetAllProperties(lists...); });
+    return HandOutMerged(m_properties, ofInput, names, values);
+  });
+}
+
+HRESULT RasterInfoObject::GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) {
+  if (View(name).empty()) return E_INVALIDARG;
+  if (!out) return E_POINTER;
+  return Guard(
+      [&] { return Holds(BandSet(band), name, out) ? S_OK : BasicFunction::GetBandProperty(name, band, out); });
+}
+
+HRESULT RasterInfoObject::SetBandProperty(const char16_t* name, std::int32_t band, const VARIANT& value) {
+  if (View(name).empty()) return E_INVALIDARG;
+  return Guard([&] {
+    if (!m_properties) m_properties = MakePropertySet();
+    if (!ObjectOf<IArray>(PropertyOf(m_properties, c_name_BandProperties))) MakeBandSets();
+    const ComPtr<IPropertySet> set = BandSet(band);
+    return set && Succeeded(set->SetProperty(name, value)) ? S_OK : S_FALSE;
+  });
+}
+
+HRESULT RasterInfoObject::RemoveBandProperty(const char16_t* name, std::int32_t band) {
+  return Guard([&] {
+    if (const ComPtr<IPropertySet> set = BandSet(band)) set->RemoveProperty(name);
+    return BasicFunction::RemoveBandProperty(name, band);
+  });
+}
+
+HRESULT RasterInfoObject::GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) {
+  if (!names || !values) return E_POINTER;
+  return Guard([&] {
+    const NamedValues ofInput =
+        Listed([&](auto... lists) { return BasicFunction::GetAllBandProperties(band, lists...); });
+    return HandOutMerged(BandSet(band), ofInput, names, values);
+  });
+}
+
+}  // namespace tovi

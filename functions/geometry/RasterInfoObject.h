@@ -1,0 +1,61 @@
+// The raster info function as a host holds it. It remembers enough about its input to describe it without opening it.
+#pragma once
+
+#include "platform/pelmora/function/FunctionInterfaces.h"
+#include "platform/pelmora/function/RasterFunction.h"
+
+namespace tovi {
+
+class RasterInfoObject final
+    : public Extended<BasicFunction, IRasterFunction3, ILeafRasterFunction, IPersistProperties> {
+ public:
+  explicit RasterInfoObject(const FunctionClass& about) : Extended(about) {}
+
+  // For Bind: the description of the input as it was last seen, and the one that Update has declared stale.
+  IRasterInfo3* CachedInfo() const { return m_cachedInfo; }
+  IRasterInfo3* PreviousInfo() const { return m_previousInfo; }
+  void PutCachedInfo(IRasterInfo3* info) { m_cachedInfo = info; }
+  // Keeps the description, the files and, when the Bind succeeds, the key properties of an input that is not cached
+  // yet.
+  HRESULT Remember(const ComPtr<Raster>& input);
+  // Whether the argument's transform is another than at the last Bind: then what the dataset has stored is out of date.
+  bool IsNewTransform(IGeodataXform* transform) const;
+  HRESULT RememberTransform(IGeodataXform* transform);
+
+  HRESULT Bind(IUnknown* arguments) override;
+  HRESULT Update() override;
+  HRESULT get_FileList(IStringArray** out) override;
+
+  HRESULT get_NeedsNoDataMask(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out); }
+  HRESULT Reserved() override { return S_FALSE; }
+
+  HRESULT SaveProperties(IPropertySet* set) override;
+  HRESULT LoadProperties(IPropertySet* set) override;
+
+  // The function's own set answers first, and takes what is set. The input answers the rest.
+  HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
+  HRESULT SetProperty(const char16_t* name, const VARIANT& value) override;
+  HRESULT RemoveProperty(const char16_t* name) override;
+  HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override;
+  HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override;
+  HRESULT SetBandProperty(const char16_t* name, std::int32_t band, const VARIANT& value) override;
+  HRESULT RemoveBandProperty(const char16_t* name, std::int32_t band) override;
+  HRESULT GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) override;
+
+ protected:
+  void PersistOwnFields(Archive& archive) override;
+
+ private:
+  ComPtr<IPropertySet> BandSet(std::int32_t band) const;  // null when there is none
+  void MakeBandSets();
+  void SnapshotKeyProperties();
+  bool HasNoRealPyramid() const;
+
+  ComPtr<IRasterInfo3> m_cachedInfo, m_previousInfo;
+  ComPtr<IGeodataXform> m_lastTransform;
+  ComPtr<IStringArray> m_files;
+  ComPtr<IPropertySet> m_properties;  // those of the bands are a list of sets under "BandProperties"
+  bool m_wantsSnapshot = false;       // during a Bind
+};
+
+}  // namespace tovi

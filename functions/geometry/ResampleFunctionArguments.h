@@ -1,0 +1,42 @@
+// Arguments of the resample function.
+#pragma once
+
+#include "functions/geometry/Aggregation.h"
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+// The methods by which a raster resamples itself, and those that sum up all cells under a pixel.
+inline constexpr Choice resampleMethods[] = {
+    {u"Nearest", rstNearest},       {u"Bilinear", rstBilinear},       {u"Cubic", rstCubic},
+    {u"Majority", rstMajority},     {u"CubicSpline", rstCubicSpline}, {u"Average", aggregateAverage},
+    {u"Minimum", aggregateMinimum}, {u"Maximum", aggregateMaximum},   {u"VectorAverage", aggregateVectorAverage},
+};
+
+struct IResampleFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "F6E52E07-4AF9-4F64-A204-1B958958A10C"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(std::int32_t, ResamplingType, .choices = resampleMethods, .resolves = false)
+  // A pair, or one number for both sides. The input's is that of the cells that are summed up; absent, its own.
+  ARGUMENT(IPnt*, InputCellsize, .kind = ArgumentKind::DoubleArray)
+  ARGUMENT(IPnt*, OutputCellsize, .kind = ArgumentKind::DoubleArray)
+  // How early an overview serves: 0 and 2 when its cells are fine enough, 1 and 4 halfway there, 3 at once.
+  ARGUMENT_ROW(std::int32_t, ResamplingHint, .fallback = 4, .low = 0, .high = 4, .acceptsNames = true,
+               .resolves = false)
+};
+
+// A cell size in any of its forms; none for other values.
+std::optional<PointPair> CellSizeOf(const Variant& value);
+
+class ResampleFunctionArguments final : public FunctionArguments<IResampleFunctionArguments> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  HRESULT get_InputCellsize(IPnt** out) override { return GetCellSize(InputCellsize, out); }
+  HRESULT get_OutputCellsize(IPnt** out) override { return GetCellSize(OutputCellsize, out); }
+
+ private:
+  HRESULT GetCellSize(const ArgumentRow& row, IPnt** out) const;
+};
+
+}  // namespace tovi

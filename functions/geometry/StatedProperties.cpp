@@ -1,0 +1,97 @@
+#include "functions/geometry/StatedProperties.h"
+
+#include "functions/geometry/Georeferencing.h"
+#include "platform/host/geometry/Transforms.h"
+
+namespace tovi {
+namespace {
+
+// Empty for an envelope without an area.
+WKSEnvelope AreaOf(IEnvelope* envelope) {
+  const WKSEnvelope box = CoordsOf(envelope);
+  return box.Width() > 0 && box.Height() > 0 ? box : WKSEnvelope();
+}
+
+bool AreEqual(const WKSEnvelope& a, const WKSEnvelope& b) { return a.Contains(b) && b.Contains(a); }
+
+}  // namespace
+
+StatedProperties::StatedProperties(IRasterInfo3& info) {
+  ComPtr<IEnvelope> onMap, native;
+  ComPtr<IPnt> size;
+  info.get_SpatialReference(&reference);
+  info.get_GeodataXform(&transform);
+  info.get_Extent(&onMap);
+  info.get_NativeExtent(&native);
+  info.get_CellSize(&size);
+  info.get_PixelType(&pixelType);
+  info.get_BandCount(&bands);
+  info.get_NoData(&noData);
+  if (!IsValidSpatialReference(reference)) reference = ReferenceOf(onMap);  // where JSON states it
+  if (!IsValidSpatialReference(reference)) reference = nullptr;
+  extent = AreaOf(onMap);
+  nativeExtent = AreaOf(native);
+  cell = CoordsOf(size);
+}
+
+void StatedProperties::FillGaps(const StatedProperties& known) {
+  if (!reference) reference = known.reference;
+  if (extent.IsEmpty() || nativeExtent.IsEmpty() || !transform) {
+    extent = known.extent;
+    nativeExtent = known.transform ? known.nativeExtent : known.extent;
+    transform = known.transform;
+    if (IsValidSpatialReference(MapReferenceOf(transform))) reference = MapReferenceOf(transform);
+  }
+  if (!HasCell()) cell = known.cell;
+  if (pixelType == rstUnknown) pixelType = known.pixelType;
+  if (bands < 1) bands = known.bands;
+}
+
+HRESULT StatedProperties::LayOntoNativeExtent(const RasterView& view) {
+  const WKSEnvelope& own = NativeGridOf(view).extent;
+  if (nativeExtent.IsEmpty() || AreEqual(nativeExtent, own)) return S_OK;
+  if (IsRealTransform(transform))
+    transform = ChainTransforms(MakeRectangleTransform(own, nativeExtent, nullptr), transform);
+  else transform = MakeRectangleTransform(own, nativeExtent, reference ? reference : view.grid.reference);
+  nativeExtent = extent = own;
+  RETURN_IF_FAILED(TransformExtent(*transform, toviNativeToMap, extent));
+  if (!HasCell()) return S_OK;
+  // The cells are stretched a little, so that they fill the new extent.
+  constexpr double rounding = 0.8;
+  Grid grid;
+  RETURN_IF_FAILED(CutIntoCells(extent, cell, nullptr, rounding, grid));
+  cell = {extent.Width() / grid.columns, extent.Height() / grid.rows};
+  return S_OK;
+}
+
+// A transform says where the pixels lie, so its reference only names the coordinates. A reference alone has the raster
+// reprojected, unless it has none.
+HRESULT StatedProperties::Place(RasterView& view, bool overwrites) const {
+  if (transform) {
+    ComPtr<IGeodataXform> own;
+    RETURN_IF_FAILED(CopyTransform(transform, own));
+    if (reference && !IsValidSpatialReference(MapReferenceOf(own))) own->put_SpatialReference(reference);
+    PutTransform(view, own);
+    view.grid.extent = NativeGridOf(view).extent;
+    return IsRealTransform(own) ? TransformExtent(*own, toviNativeToMap, view.grid.extent) : S_OK;
+  }
+  if (!reference || overwrites) return S_OK;
+  if (!IsValidSpatialReference(view.grid.reference) && !IsRealTransform(view.transform))
+    PutTransform(view, MakeIdentityTransform(reference));
+  RETURN_IF_FAILED(Project(view.grid.extent, view.grid.reference, reference));
+  view.grid.reference = reference;
+  return S_OK;
+}
+
+HRESULT StatedProperties::ApplyTo(RasterView& view, bool overwrites) {
+  if (overwrites) RETURN_IF_FAILED(LayOntoNativeExtent(view));
+  RETURN_IF_FAILED(Place(view, overwrites));
+  if (!extent.IsEmpty()) view.grid.extent = extent;
+  constexpr double rounding = 0.6;
+  if (HasCell()) RETURN_IF_FAILED(CutIntoCells(view.grid.extent, cell, view.grid.reference, rounding, view.grid));
+  if (pixelType != rstUnknown) view.pixelType = pixelType;
+  view.noData = noData;  // none stated means none
+  return S_OK;
+}
+
+}  // namespace tovi

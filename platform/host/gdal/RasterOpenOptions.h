@@ -1,0 +1,30 @@
+// Options for the rasters that this thread opens while the object lives. Openers find them in GDAL's configuration.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/runtime/Text.h"
+
+namespace tovi {
+
+class RasterOpenOptions {
+ public:
+  RasterOpenOptions() = default;
+  ~RasterOpenOptions();
+  RasterOpenOptions(const RasterOpenOptions&) = delete;
+  RasterOpenOptions& operator=(const RasterOpenOptions&) = delete;
+
+  // The name is the caller's own, never one from a document: some of GDAL's options run code.
+  void SetOption(TextView name, TextView text);
+
+ private:
+  struct Replaced {
+    std::string name;
+    std::optional<std::string> text;
+  };
+  std::vector<Replaced> m_replaced;  // the latest first
+};
+
+}  // namespace tovi

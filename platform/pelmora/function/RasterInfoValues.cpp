@@ -1,0 +1,26 @@
+#include "platform/pelmora/function/RasterInfoValues.h"
+
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/pelmora/function/FunctionHelper.h"
+#include "platform/pelmora/function/Opening.h"
+
+namespace tovi {
+
+HRESULT CopyOfRasterInfo(const VARIANT& value, ComPtr<IRasterInfo3>& out) {
+  if (const auto info = ObjectOf<IRasterInfo3>(value)) return CloneAs<IRasterInfo3>(info.Get(), &out);
+  std::int32_t members = 0;
+  if (const auto json = ObjectOf<IJSONObject>(value); json && Succeeded(json->get_Count(&members)) && members > 0) {
+    ComPtr<IUnknown> read;
+    RETURN_IF_FAILED(ObjectFromJSON(json, u"RasterInfo", read));
+    out = read.Query<IRasterInfo3>();
+    return out ? S_OK : E_INVALIDARG;
+  }
+  ComPtr<Raster> raster;
+  RETURN_IF_FAILED(OpenRaster(value, raster));
+  const auto helper = Create<IRasterFunctionHelper>(CLSID_RasterFunctionHelper);
+  if (!helper) return REGDB_E_CLASSNOTREG;
+  RETURN_IF_FAILED(helper->Init(static_cast<IRaster*>(raster)));
+  return helper->get_RasterInfo(&out);
+}
+
+}  // namespace tovi

@@ -1,0 +1,11 @@
+// The raster info that an argument stands for.
+#pragma once
+
+#include "platform/pelmora/function/RasterInfo.h"
+
+namespace tovi {
+
+// A new object: a copy of a raster info, what JSON says of one, or the description of whatever opens as a raster.
+HRESULT CopyOfRasterInfo(const VARIANT& value, ComPtr<IRasterInfo3>& out);
+
+}  // namespace tovi

@@ -1,0 +1,25 @@
+#include "platform/runtime/ServerLogger.h"
+
+#include <atomic>
+#include <cstdio>
+
+namespace tovi::ServerLogger {
+namespace {
+
+std::atomic<Sink> hostSink{nullptr};
+
+}  // namespace
+
+void SetSink(Sink sink) noexcept { hostSink = sink; }
+
+void LogMessage(std::int32_t level, TextView source, std::int32_t code, TextView text) noexcept {
+  if (!WillLog(level)) return;
+  Guard([&] {
+    const String line = FormatString(u"%ld %s %ld %s", level, source, code, text);
+    if (const Sink sink = hostSink) sink(line);
+    else std::fprintf(stderr, "%s\n", ToUtf8(line).c_str());
+    return S_OK;
+  });
+}
+
+}  // namespace tovi::ServerLogger

@@ -1,0 +1,219 @@
+#include "functions/geometry/GeometricFunction.h"
+#include "functions/geometry/GeometricFunctionArguments.h"
+#include "platform/pelmora/function/FunctionInterfaces.h"
+#include "platform/runtime/Settings.h"
+#include "platform/vorlish/Names.h"
+#include "tests/Cameras.h"
+#include "tests/Folders.h"
+#include "tests/functions/geometry/Placed.h"
+
+namespace tovi::test {
+namespace {
+
+// Eight pixels in native space, whose values are their columns.
+ComPtr<Raster> Columns() { return MakeRaster({8, 1, rstF64, {{0, 1, 2, 3, 4, 5, 6, 7}}, -0.5, 0.5}); }
+
+ComPtr<Raster> Photograph() {
+  return Apply("GeometricFunction",
+               {{u"Raster", ValueOf(Columns())}, {u"GeodataXform", MakeRationalTransform(TiltedCamera())}});
+}
+
+Variant Level(double height) { return ValueOf(MakeRaster({1, 1, rstF32, {{height}}, 1.5, 49.5, 1, "EPSG:4326"})); }
+
+// Four cells from 2° east on. Ground at a height h shows the pixels from column h / 100 on.
+const Named& Window() {
+  static const Named window{
+      {u"Extent", MakeEnvelope({1.9995, 48.9995, 2.0035, 49.0005})}, {u"XCellsize", 0.001}, {u"YCellsize", 0.001}};
+  return window;
+}
+
+TEST(GeometricTest, TerrainDecidesWhichPixelsAreSeen) {
+  const std::pair<Named, double> cases[] = {
+      {{}, 0},
+      {{{u"ConstantZ", 200.0}}, 2},
+      {{{u"DEM", Level(300)}, {u"ConstantZ", 200.0}}, 3},
+      {{{u"DEM", Level(100)}, {u"ZFactor", 2.0}, {u"ZOffset", 50.0}}, 2.5},
+      {{{u"DEM", Level(300)}, {u"MaximumZ", 100.0}}, 1},
+      {{{u"DEM", Level(300)}, {u"MaximumZ", -9999.0}, {u"MinimumZ", 350.0}}, 3.5},
+      {{{u"DEM", Level(300)}, {u"UseDEM", false}}, 0},
+      {{{u"DEM", Level(300)}, {u"UseDEM", u"text"}}, 3},
+      {{{u"DEM", Level(300)}, {u"UseDEM", Level(100)}}, 1},
+      {{{u"DEM", Level(300)}, {u"Tolerance", 0.5}}, 3},
+      {{{u"CorrectGeoid", true}}, 0.44643},
+  };
+  const auto photograph = Photograph();
+  for (const auto& [values, first] : cases) {
+    SCOPED_TRACE(first);
+    const auto output = Apply("GeometricFunction", Named{{u"Raster", ValueOf(photograph)}} + Window() + values);
+    ExpectValues(Read(output), {first, first + 1, first + 2, first + 3}, 1e-3);
+  }
+  EXPECT_FALSE(ElevationRasterOf(photograph->view.transform)) << "the input's transform is not changed";
+}
+
+TEST(GeometricTest, TheHostsSettingOverrulesTheDem) {
+  ScopedRasterEnvironmentSetting setting;
+  setting.put(u"_DEM", Variant(false));
+  const Named values{{u"Raster", ValueOf(Photograph())}, {u"DEM", Level(300)}, {u"UseDEM", true}};
+  ExpectValues(Read(Apply("GeometricFunction", values + Window())), {0, 1, 2, 3}, 1e-6);
+}
+
+TEST(GeometricTest, ADemThatDoesNotOpenIsReportedAndLeftOut) {
+  ClearErrors();
+  const auto output =
+      Apply("GeometricFunction", Named{{u"Raster", ValueOf(Photograph())}, {u"DEM", u"/no/such.tif"}} + Window());
+  EXPECT_NE(ErrorText().find(u"DEM: The elevation model cannot be opened."), String::npos);
+  ExpectValues(Read(output), {0, 1, 2, 3}, 1e-6);
+}
+
+TEST(GeometricTest, TransformsReplaceOrFollowTheRastersOwn) {
+  const auto utm = MakeSpatialReference("EPSG:32633");
+  const auto own = MakeRectangleTransform({-0.5, -0.5, 7.5, 0.5}, {0, 0, 80, 10}, utm);
+  const auto placed = Apply("GeometricFunction", {{u"Raster", ValueOf(Columns())}, {u"GeodataXform", own}});
+  const auto shift = MakeRectangleTransform({0, 0, 1, 1}, {100, 0, 101, 1}, nullptr);
+  const Named append{{u"AppendGeodataXform", true}};
+  const struct {
+    Named values;
+    WKSEnvelope extent;
+    std::int32_t code;
+  } cases[] = {
+      {{}, {0, 0, 80, 10}, 32633},
+      {{{u"GeodataXform", shift}}, {99.5, -0.5, 107.5, 0.5}, 0},
+      {append + Named{{u"GeodataXform", shift}}, {100, 0, 180, 10}, 32633},
+      {{{u"GeodataXform", MakeIdentityTransform(MakeSpatialReference("EPSG:3857"))}}, {-0.5, -0.5, 7.5, 0.5}, 3857},
+      // An appended identity gives its reference: the same zone with another false northing.
+      {append + Named{{u"GeodataXform", MakeIdentityTransform(MakeSpatialReference("EPSG:32733"))}},
+       {0, 1e7, 80, 1e7 + 10},
+       32733},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const auto output = Apply("GeometricFunction", Named{{u"Raster", ValueOf(placed)}} + c.values);
+    ExpectGrid(output->view.grid, c.extent, 8, 1, 1e-4);
+    ExpectValues(Read(output), Read(Columns()), 1e-4);
+    EXPECT_EQ(CodeOf(output), c.code);
+  }
+  EXPECT_FALSE(MapReferenceOf(shift)) << "what was handed over is not changed";
+}
+
+TEST(GeometricTest, CellSizesKeepTheUpperLeftCorner) {
+  const struct {
+    double width, xCell, yCell;
+    Grid grid;
+  } cases[] = {
+      {1005, 10, 10, {{0, 0, 1010, 10}, 101, 1, nullptr}},
+      {1003, 10, 4, {{0, -2, 1000, 10}, 100, 3, nullptr}},
+      {800, 0, 5, {{0, 0, 800, 10}, 8, 1, nullptr}},  // both are the input's
+  };
+  for (const auto& c : cases) {
+    const auto transform = MakeRectangleTransform({-0.5, -0.5, 7.5, 0.5}, {0, 0, c.width, 10}, nullptr);
+    const auto output = Apply("GeometricFunction", {{u"Raster", ValueOf(Columns())},
+                                                    {u"GeodataXform", transform},
+                                                    {u"XCellsize", c.xCell},
+                                                    {u"YCellsize", c.yCell}});
+    ExpectGrid(output->view.grid, c.grid.extent, c.grid.columns, c.grid.rows);
+  }
+}
+
+// Native x = map x / (1 - map x / 4), so what lies from 4 on is beyond the horizon.
+TEST(GeometricTest, CoordinatesAreThoseOfPixelCentres) {
+  const auto oblique =
+      MakeProjectiveTransform({{{0, 0}, {4, 0}, {0, 2}, {4, 2}}, {{0, 0}, {2, 0}, {0, 2}, {2, 1}}, nullptr});
+  const auto output = Apply("GeometricFunction", {{u"Raster", ValueOf(Columns())},
+                                                  {u"GeodataXform", oblique},
+                                                  {u"Extent", MakeEnvelope({0, 0, 6, 2})},
+                                                  {u"XCellsize", 2.0},
+                                                  {u"YCellsize", 2.0},
+                                                  {u"asxy", true}});
+  ExpectSound(output);
+  EXPECT_EQ(output->view.pixelType, rstF64);
+  ExpectValues(Read(output, 0), {4.0 / 3, 12, hole}, 1e-9);
+  ExpectValues(Read(output, 1), {4.0 / 3, 4, hole}, 1e-9);
+}
+
+TEST(GeometricTest, IsSoundOverRoughGround) {
+  const auto image = MakeSpeckledRaster(2);
+  const WKSEnvelope box = image->view.grid.extent;
+  const auto camera = ChainTransforms(MakeRectangleTransform(box, {-0.5, -16.5, 22.5, 0.5}, nullptr),
+                                      MakeRationalTransform(TiltedCamera()));
+  const auto dem = MakeRaster({2, 2, rstF32, {{0, 300, 500, hole}}, 1.99, 49.01, 0.02, "EPSG:4326"});
+  const Named values{{u"Raster", ValueOf(image)}, {u"GeodataXform", camera}, {u"DEM", ValueOf(dem)}};
+  ExpectSound(Apply("GeometricFunction", values));
+  ExpectSound(
+      Apply("GeometricFunction", values + Named{{u"XCellsize", 0.0}, {u"YCellsize", 0.0}, {u"Tolerance", 0.2}}));
+}
+
+// A function that computes on any grid knows nothing of a transform laid over it.
+TEST(GeometricTest, MovesTheResultOfAnyFunction) {
+  const auto sum = Apply("ArithmeticFunction", {{u"Raster", ValueOf(Columns())}, {u"Raster2", 0}, {u"Operation", 1}});
+  const auto shift = MakeRectangleTransform({0, 0, 1, 1}, {100, 0, 101, 1}, nullptr);
+  ExpectValues(Read(Apply("GeometricFunction", {{u"Raster", ValueOf(sum)}, {u"GeodataXform", shift}})),
+               Read(Columns()));
+}
+
+TEST(GeometricTest, HostsSeeTheTransformAndWhoResamples) {
+  const auto function = CreateFunction("GeometricFunction");
+  const auto arguments = CreateArguments("GeometricFunction", {{u"Raster", ValueOf(Photograph())}});
+  const auto outputTransform = [&] {
+    ComPtr<IRasterInfo3> info;
+    ComPtr<IGeodataXform> transform;
+    EXPECT_EQ(function->Bind(arguments), S_OK);
+    function->get_RasterInfo(&info);
+    info->get_GeodataXform(&transform);
+    return transform;
+  };
+  EXPECT_FALSE(function.Query<ILeafRasterFunction>());
+  EXPECT_TRUE(ElevationSettingsOf(outputTransform()));
+  EXPECT_TRUE(function.Query<ILeafRasterFunction>());
+  double z = -1;
+  EXPECT_EQ(arguments.Query<IGeometricFunctionArguments3>()->get_ConstantZ(&z), S_OK);
+  EXPECT_EQ(z, 0) << "the transform's own height is written back";
+
+  function.Query<IGeometricFunction>()->put_Resampling(VARIANT_TRUE);
+  EXPECT_FALSE(IsRealTransform(outputTransform()));
+  ComPtr<IGeodataXform> transform;
+  ComPtr<IEnvelope> native;
+  function.Query<IGeodataXformFunction>()->get_GeodataXform(&transform);
+  function.Query<IGeodataXformFunction>()->get_NativeExtent(&native);
+  EXPECT_TRUE(ElevationSettingsOf(transform));
+  EXPECT_EQ(CoordsOf(native).xmax, 7.5);
+}
+
+TEST(GeometricTest, ReadsJsonAndRefusesTransformsThatAreNone) {
+  const auto read = [](const char16_t* points) {
+    const auto arguments = CreateArguments("GeometricFunction", {{u"Raster", ValueOf(Columns())}});
+    const auto json =
+        ParseJSONObject(FormatString(uR"({"XCellsize": 20, "YCellsize": 10, "ZFactor": -1,
+        "GeodataTransforms": [{"type": "PolynomialTransform", "order": 1, "nativePoints": [%s],
+                               "mapPoints": [0, 0, 10, 0, 0, 10]}]})",
+                                     points));
+    EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
+    return arguments;
+  };
+  const auto function = CreateFunction("GeometricFunction");
+  ASSERT_EQ(function->Bind(read(u"0, 0, 1, 0, 0, 1")), S_OK) << ToUtf8(ErrorText());
+  ComPtr<IRasterInfo3> info;
+  std::int32_t columns = 0;
+  function->get_RasterInfo(&info);
+  info->get_Width(&columns);
+  EXPECT_EQ(columns, 4);
+  EXPECT_EQ(function->Bind(read(u"0, 0, 1, 1, 2, 2")), E_INVALIDARG);
+  EXPECT_NE(ErrorText().find(u"GeodataXform"), String::npos);
+}
+
+using GeometricFiles = FolderTest;
+
+// The transform that the chain's file keeps has no elevation raster: it takes that of the function's.
+TEST_F(GeometricFiles, AStoredTransformKeepsTheTerrain) {
+  const String image = Store(u"image.tif", {8, 1, rstF32, {{0, 1, 2, 3, 4, 5, 6, 7}}, -0.5, 0.5});
+  const String dem = Store(u"dem.tif", {1, 1, rstF32, {{300}}, 1.5, 49.5, 1, "EPSG:4326"});
+  const auto camera = MakeRationalTransform(TiltedCamera());
+  const auto chain = SaveChain(
+      Chain("GeometricFunction", {{u"Raster", image}, {u"GeodataXform", camera}, {u"DEM", dem}}), u"chain.zfr");
+  EXPECT_NEAR(chain->About().extent.xmin, 1.9965, 1e-7);
+  camera.Query<IElevationSettings>()->put_ZOffset(100);
+  ASSERT_EQ(chain.Query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(camera), S_OK);
+  EXPECT_NEAR(Open(u"chain.zfr")->About().extent.xmin, 1.9955, 1e-7);
+}
+
+}  // namespace
+}  // namespace tovi::test

@@ -1,0 +1,262 @@
+#include "platform/host/datasets/Names.h"
+#include "platform/host/documents/Json.h"
+#include "platform/pelmora/function/FunctionInterfaces.h"
+#include "platform/pelmora/function/RasterInfoValues.h"
+#include "platform/runtime/ServerLogger.h"
+#include "platform/runtime/Settings.h"
+#include "platform/vorlish/Names.h"
+#include "tests/Cameras.h"
+#include "tests/Folders.h"
+#include "tests/functions/geometry/Placed.h"
+
+namespace tovi::test {
+namespace {
+
+const Values pixels = {1, 2, 300, 4, 5, 6, 7, 8};
+const Picture picture{4, 2, rstS16, {pixels}, 0, 50, 25, "EPSG:32633"};  // 0 … 100 by 0 … 50
+
+ComPtr<IRasterInfo3> Info(const char16_t* json) {
+  ComPtr<IRasterInfo3> info;
+  EXPECT_EQ(CopyOfRasterInfo(Variant(ParseJSONObject(json)), info), S_OK) << ToUtf8(ErrorText());
+  return info;
+}
+
+class RasterInfoFunctionTest : public FolderTest {
+ protected:
+  RasterInfoFunctionTest() {
+    logged.clear();
+    ServerLogger::SetSink([](TextView line) { logged.emplace_back(line); });
+  }
+  ~RasterInfoFunctionTest() override { ServerLogger::SetSink(nullptr); }
+
+  ComPtr<IRasterFunction> Bound(const Named& values, ComPtr<IRasterFunction> function = nullptr) {
+    if (!function) function = CreateFunction("RasterInfoFunction");
+    arguments = CreateArguments("RasterInfoFunction", values);
+    EXPECT_EQ(function->Bind(arguments), S_OK) << ToUtf8(ErrorText());
+    return function;
+  }
+  static std::int32_t ColumnsOf(IRasterFunction* function) {
+    ComPtr<IRasterInfo3> info;
+    std::int32_t columns = 0;
+    function->get_RasterInfo(&info);
+    info->get_Width(&columns);
+    return columns;
+  }
+
+  static inline std::vector<String> logged;
+  const String file = Store(u"a.tif", picture), missing = PathOf(u"missing.tif");
+  ComPtr<IRasterFunctionArguments> arguments;
+};
+
+TEST_F(RasterInfoFunctionTest, StatedPropertiesReplaceTheInputs) {
+  constexpr WKSEnvelope own{0, 0, 100, 50};
+  const struct {
+    const char16_t* info;
+    bool overwrites;
+    Grid grid;
+    std::int32_t code;
+    Values expected;
+  } cases[] = {
+      {uR"({"pixelType": "U8"})", false, {own, 4, 2, {}}, 32633, {1, 2, 255, 4, 5, 6, 7, 8}},
+      {uR"({"noData": 5})", false, {own, 4, 2, {}}, 32633, {1, 2, 300, 4, hole, 6, 7, 8}},
+      {uR"({"dx": 30, "dy": 30})", false, {{0, -10, 90, 50}, 3, 2, {}}, 32633, {}},
+      {uR"({"dx": 30, "dy": 0})", false, {own, 4, 2, {}}, 32633, pixels},
+      {uR"({"extent": {"xmin": 50, "ymin": 0, "xmax": 125, "ymax": 25}, "dx": 25, "dy": 25})",
+       false,
+       {{50, 0, 125, 25}, 3, 1, {}},
+       32633,
+       {7, 8, hole}},
+      // A transform names the coordinates anew.
+      {uR"({"geodataXform": {"type": "GeodataXform", "spatialReference": {"wkid": 3857}}})",
+       false,
+       {own, 4, 2, {}},
+       3857,
+       pixels},
+      // A reference alone reprojects, here to the same zone with another false northing.
+      {uR"({"extent": {"xmin": 0, "ymin": 1e7, "xmax": 100, "ymax": 10000050, "spatialReference": {"wkid": 32733}}})",
+       false,
+       {{0, 1e7, 100, 1e7 + 50}, 4, 2, {}},
+       32733,
+       pixels},
+      {uR"({"nativeExtent": {"xmin": 10, "ymin": 20, "xmax": 18, "ymax": 24}})",
+       true,
+       {{10, 20, 18, 24}, 4, 2, {}},
+       32633,
+       pixels},
+      {uR"({"nativeExtent": {"xmin": 10, "ymin": 20, "xmax": 18, "ymax": 24}})", false, {own, 4, 2, {}}, 32633, pixels},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(ToUtf8(c.info));
+    const auto info = Info(c.info);
+    ComPtr<IMapPoint> origin;
+    info->get_Origin(&origin);  // an info notes it when it is first asked
+    const std::string before = Saved(info);
+    const auto output =
+        Apply("RasterInfoFunction", {{u"Raster", file}, {u"RasterInfo", info}, {u"Overwrite", c.overwrites}});
+    ExpectSound(output);
+    ExpectGrid(output->view.grid, c.grid.extent, c.grid.columns, c.grid.rows);
+    EXPECT_EQ(CodeOf(output), c.code);
+    if (!c.expected.empty()) ExpectValues(Read(output), c.expected);
+    EXPECT_EQ(Saved(info), before);
+  }
+}
+
+// The input is laid onto the camera's pixels, and the camera places those.
+TEST_F(RasterInfoFunctionTest, OverwritingGoesBeforeTheStatedTransform) {
+  const auto info = Info(uR"({"nativeExtent": {"xmin": -0.5, "ymin": -1.5, "xmax": 3.5, "ymax": 0.5}})");
+  info->put_GeodataXform(MakeRationalTransform(TiltedCamera()));
+  const auto output = Apply("RasterInfoFunction", {{u"Raster", file}, {u"RasterInfo", info}, {u"Overwrite", 1}});
+  ExpectGrid(output->view.grid, {1.9995, 48.9985, 2.0035, 49.0005}, 4, 2, 1e-8);
+  ExpectValues(Read(output), pixels);
+  EXPECT_TRUE(ElevationSettingsOf(output->view.transform)) << "functions above can still rectify it";
+}
+
+TEST_F(RasterInfoFunctionTest, AMissingInputBecomesACheckerboard) {
+  ComPtr<IRasterInfo3> info;
+  ASSERT_EQ(CopyOfRasterInfo(Variant(file), info), S_OK);
+  info->put_PixelType(rstU8);
+  const auto output = Apply("RasterInfoFunction", {{u"Raster", MakeRasterDatasetName(missing)}, {u"RasterInfo", info}});
+  const String text = u"Missing raster: [" + missing + u"]";
+  EXPECT_NE(ErrorText().find(text), String::npos);
+  EXPECT_EQ(logged, std::vector{u"2 RasterInfoFunction 80020 " + text});
+  ExpectGrid(output->view.grid, {0, 0, 100, 50}, 4, 2);
+  ExpectValues(Read(output), Values(8, 170));
+  ExpectRefusal("RasterInfoFunction", {{u"Raster", missing}}, E_INVALIDARG, u"RasterInfo:");
+}
+
+TEST_F(RasterInfoFunctionTest, QuickOpenWaitsForTheFirstRead) {
+  const auto info = Info(
+      uR"({"pixelType": "S16", "bandCount": 1, "dx": 2, "dy": 2, "noData": 5,
+      "extent": {"xmin": 10, "ymin": 20, "xmax": 18, "ymax": 24},
+      "nativeExtent": {"xmin": 10, "ymin": 20, "xmax": 18, "ymax": 24}})");
+  const Named values{{u"Raster", missing}, {u"RasterInfo", info}, {u"Overwrite", true}, {u"AllowQuickOpen", true}};
+  const auto never = Apply("RasterInfoFunction", values), late = Apply("RasterInfoFunction", values);
+  EXPECT_TRUE(logged.empty());
+  ExpectSound(never, Blocks::Matter);
+  EXPECT_EQ(logged.size(), 1u) << "once for all reads";
+  Store(u"missing.tif", picture);
+  ExpectSound(late);
+  ExpectValues(Read(late), {1, 2, 300, 4, hole, 6, 7, 8});
+  ASSERT_EQ(Query<IFunctionRasterDataset>(never->view.Dataset())->Update(), S_OK);
+  ExpectValues(Read(never->view.Dataset()->FullRaster()), Read(late));
+}
+
+TEST_F(RasterInfoFunctionTest, TheHostsSettingOverrulesQuickOpenAndNoDocumentKeepsIt) {
+  ScopedRasterEnvironmentSetting setting;
+  setting.put(u"AllowQuickOpen", Variant(false));
+  EXPECT_EQ(ColumnsOf(Bound({{u"Raster", file}, {u"AllowQuickOpen", true}})), 4);
+  ComPtr<IUnknown> copy;
+  Variant value;
+  ASSERT_EQ(CloneThroughStream(arguments, copy), S_OK);
+  EXPECT_EQ(copy.Query<IRasterFunctionArguments>()->GetValue(u"AllowQuickOpen", &value), S_FALSE);
+  EXPECT_EQ(arguments->GetValue(u"AllowQuickOpen", &value), S_OK);
+}
+
+TEST_F(RasterInfoFunctionTest, TheCachedDescriptionOutlivesTheInput) {
+  const Named gone{{u"Raster", missing}, {u"Caching", true}};
+  const auto caching = Bound({{u"Raster", file}, {u"Caching", true}});
+  ComPtr<IUnknown> fromStream, fromXml;
+  String xml;
+  ASSERT_EQ(CloneThroughStream(caching, fromStream), S_OK);
+  ASSERT_EQ(SaveAsXmlString(caching, u"Function", xml), S_OK);
+  ASSERT_EQ(LoadFromXmlString(xml, fromXml), S_OK);
+  EXPECT_EQ(ColumnsOf(Bound(gone, fromXml.Query<IRasterFunction>())), 4);
+  const Named finer{{u"RasterInfo", Info(uR"({"dx": 10, "dy": 10})")}};
+  EXPECT_EQ(ColumnsOf(Bound(gone + finer, fromStream.Query<IRasterFunction>())), 10) << "the cache fills the gaps";
+
+  // Update declares it stale, and still falls back on it.
+  Bound(gone, caching);
+  ASSERT_EQ(caching->Update(), S_OK);
+  EXPECT_EQ(ColumnsOf(caching), 4);
+  EXPECT_EQ(Bound({{u"Raster", file}})->Bind(CreateArguments("RasterInfoFunction", gone)), E_INVALIDARG);
+}
+
+TEST_F(RasterInfoFunctionTest, KeyPropertiesTravelWithTheArguments) {
+  const auto input = Chain("IdentityFunction", {{u"Raster", file}});
+  input->SetProperty(c_name_CloudCover, Variant(12.5));
+  input->SetBandProperty(c_name_BandName, 0, Variant(u"Red"));
+  const auto function = Bound({{u"Raster", Variant(input->Identity())}, {u"Caching", true}});
+  arguments->PutValue(u"Raster", Variant(missing));
+  ASSERT_EQ(function->Bind(arguments), S_OK);
+  const auto keys = function.Query<IRasterKeyProperties>();
+  Variant value;
+  keys->GetProperty(c_name_CloudCover, &value);
+  EXPECT_EQ(To<double>(value), 12.5);
+  keys->GetBandProperty(c_name_BandName, 0, &value);
+  EXPECT_EQ(To<String>(value), u"Red");
+
+  EXPECT_EQ(keys->SetBandProperty(c_name_BandName, 0, Variant(u"Blue")), S_OK);
+  EXPECT_EQ(keys->SetBandProperty(c_name_BandName, 1, Variant(u"Blue")), S_FALSE);
+  EXPECT_EQ(keys->SetProperty(u"", value), E_INVALIDARG);
+  ComPtr<IStringArray> names;
+  ComPtr<IVariantArray> values;
+  ASSERT_EQ(keys->GetAllBandProperties(0, &names, &values), S_OK);
+  EXPECT_EQ(To<String>(*ValuesOf(names, values).Find(c_name_BandName)), u"Blue");
+  input->GetBandProperty(c_name_BandName, 0, &value);
+  EXPECT_EQ(To<String>(value), u"Red") << "what is set stays with the function";
+  EXPECT_EQ(CreateFunction("RasterInfoFunction").Query<IRasterKeyProperties>()->GetAllProperties(&names, &values),
+            S_FALSE);
+}
+
+TEST_F(RasterInfoFunctionTest, ManyLevelsOfATiffAreNoRealPyramid) {
+  for (const auto& [level, isAnswered] : {std::pair(41, false), std::pair(42, true)}) {
+    ComPtr<IRasterInfo3> info;
+    CopyOfRasterInfo(Variant(file), info);
+    info->put_MaximumPyramidLevel(level);
+    const auto function = Bound({{u"Raster", missing}, {u"RasterInfo", info}, {u"Overwrite", 1}, {u"Caching", true}});
+    Variant value;
+    function.Query<IRasterKeyProperties>()->GetProperty(c_name_RealPyramidLevel, &value);
+    EXPECT_EQ(value.vt == VT_I4 && To<std::int32_t>(value) == 0, isAnswered) << level;
+  }
+}
+
+TEST_F(RasterInfoFunctionTest, FilesTravelInAPropertySet) {
+  const auto set = MakePropertySet();
+  Bound({{u"Raster", file}}).Query<IPersistProperties>()->SaveProperties(set);
+  EXPECT_EQ(To<String>(PropertyOf(set, u"_FileList")), file);
+  const auto fresh = CreateFunction("RasterInfoFunction");
+  ComPtr<IStringArray> files;
+  EXPECT_EQ(fresh.Query<IRasterFunctionImpl>()->get_FileList(&files), S_FALSE);
+  set->SetProperty(u"_FileList", Variant(u"a;b;c"));
+  EXPECT_EQ(fresh.Query<IPersistProperties>()->LoadProperties(set), S_FALSE) << "no cached info took part";
+  fresh.Query<IPersistProperties>()->LoadProperties(MakePropertySet());
+  ASSERT_EQ(fresh.Query<IRasterFunctionImpl>()->get_FileList(&files), S_OK);
+  EXPECT_EQ(ElementsOf(files.Get()), (std::vector<String>{u"a", u"b", u"c"}));
+}
+
+TEST_F(RasterInfoFunctionTest, AnotherTransformInvalidatesTheStoredOne) {
+  const auto function = CreateFunction("RasterInfoFunction");
+  const auto info = Info(uR"({"pixelType": "U8"})");
+  for (const auto& [right, expected] : {std::pair(10, 0), std::pair(10, 0), std::pair(20, 1), std::pair(20, 0)}) {
+    info->put_GeodataXform(MakeRectangleTransform({0, 0, 100, 50}, {0, 0, right + 0.0, 5}, nullptr));
+    std::int32_t flags = -1;
+    Bound({{u"Raster", file}, {u"RasterInfo", info}}, function)
+        .Query<IRasterFunction2>()
+        ->get_InvalidDatasetProperties(&flags);
+    EXPECT_EQ(flags, expected);
+  }
+}
+
+TEST_F(RasterInfoFunctionTest, OverviewGivesTheInputAConverter) {
+  for (const auto& [overview, expected] : {std::pair(Variant(u"3"), false), std::pair(Variant(0), true)}) {
+    const auto input = Chain("IdentityFunction", {{u"Raster", file}});
+    Bound({{u"Raster", Variant(input->Identity())}, {u"Overview", overview}});
+    ComPtr<IPixelConverter> converter;
+    input.Query<IPixelConversion>()->get_PixelConverter(&converter);
+    EXPECT_EQ(converter != nullptr, expected);
+  }
+}
+
+TEST_F(RasterInfoFunctionTest, ResolvingDescribesTheRaster) {
+  const auto resolving = CreateArguments("RasterInfoFunction", {}).Query<IRasterFunctionArguments2>();
+  EXPECT_EQ(resolving->Resolve(nullptr, nullptr), S_FALSE);
+  resolving->PutValue(u"Raster", Variant(file));
+  ASSERT_EQ(resolving->Resolve(nullptr, nullptr), S_OK);
+  Variant info;
+  resolving->GetValue(u"RasterInfo", &info);
+  ASSERT_TRUE(ObjectOf<IRasterInfo3>(info));
+  ExpectValues(Read(Apply("RasterInfoFunction", {{u"Raster", file}, {u"RasterInfo", info}})), pixels);
+}
+
+}  // namespace
+}  // namespace tovi::test

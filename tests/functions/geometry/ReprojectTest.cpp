@@ -1,0 +1,138 @@
+#include "platform/host/documents/Json.h"
+#include "platform/vorlish/Names.h"
+#include "tests/Folders.h"
+#include "tests/VersionedStream.h"
+#include "tests/functions/geometry/Placed.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr double metresPerDegree = 111319.49079327357;
+
+Variant OneCell(double left, double side, const char* reference = "EPSG:32633") {
+  return ValueOf(MakeRaster({1, 1, rstU8, {{1}}, left, side, side, reference}));
+}
+
+TEST(ReprojectTest, GridHasWholeCellsFromTheLowerLeftCorner) {
+  const Named by30{{u"XCellsize", 30.0}, {u"YCellsize", 30.0}}, by10{{u"XCellsize", 10.0}, {u"YCellsize", 10.0}};
+  const Named origin{{u"XOrigin", 5.0}, {u"YOrigin", 5.0}};
+  const struct {
+    double left, side;
+    Named values;
+    WKSEnvelope extent;
+    std::int32_t cells;
+  } cases[] = {
+      {0, 1000, by30, {0, 0, 1020, 1020}, 34},
+      {0, 995, by30, {0, 0, 990, 990}, 33},
+      {12, 20, by10 + origin, {15, 5, 35, 25}, 2},
+      {9.9, 20, by10 + origin, {5, 5, 25, 25}, 2},
+      {10, 20, by10 + origin, {15, 5, 35, 25}, 2},  // a tie goes up
+      {12, 20, by10 + Named{{u"XOrigin", 5.0}}, {12, 0, 32, 20}, 2},
+      {0, 1000, {{u"XCellsize", 30.0}}, {0, 0, 1000, 1000}, 1},  // cell sizes count as a pair
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const Named input{{u"Raster", OneCell(c.left, c.side)}, {u"SpatialReference", Reference("EPSG:32633")}};
+    ExpectGrid(Apply("ReprojectFunction", input + c.values)->view.grid, c.extent, c.cells, c.cells);
+  }
+}
+
+TEST(ReprojectTest, IsSoundAndLeavesItsInputAlone) {
+  const auto input = MakeSpeckledRaster(2);
+  ComPtr<Raster> placed =
+      Apply("ReprojectFunction", {{u"Raster", ValueOf(input)}, {u"SpatialReference", Reference("EPSG:3413")}});
+  EXPECT_EQ(Read(placed), Read(input)) << "a raster without a reference is only labelled";
+  const Grid before = placed->view.grid;
+  const auto turned =
+      Apply("ReprojectFunction", {{u"Raster", ValueOf(placed)}, {u"SpatialReference", Reference("EPSG:3995")}});
+  ExpectSound(turned);
+  EXPECT_EQ(CodeOf(turned), 3995);
+  EXPECT_EQ(CodeOf(placed), 3413);
+  ExpectGrid(placed->view.grid, before.extent, before.columns, before.rows);
+}
+
+// The cell in the middle holds the pole, or lies on the date line: its bounds are as wide as the world.
+TEST(ReprojectTest, DerivedCellsAreNotThoseOfATornPlace) {
+  const Values ones(11 * 11, 1);
+  for (const Picture& picture : {Picture{11, 11, rstU8, {ones}, -55000, 55000, 10000, "EPSG:3413"},
+                                 Picture{11, 11, rstU8, {ones}, 778978, 55000, 10000, "EPSG:32660"}}) {
+    const auto degrees = Apply("ReprojectFunction", {{u"Raster", ValueOf(MakeRaster(picture))},
+                                                     {u"SpatialReference", Reference("EPSG:4326")}});
+    EXPECT_LT(degrees->view.grid.CellWidth(), 30) << picture.reference;
+  }
+}
+
+TEST(ReprojectTest, RefusalsNameTheirArgument) {
+  const Named utm{{u"SpatialReference", Reference("EPSG:32633")}}, cell{{u"Raster", OneCell(0, 1000)}};
+  const auto farSide = Reference("+proj=ortho +lat_0=0 +lon_0=-170");
+  const auto twoBands = MakeRaster({1, 1, rstF32, {{1}, {2}}, 2, 49, 1, "EPSG:4326+5773"});
+  const char* const unknownGeoid = "+proj=longlat +datum=WGS84 +geoidgrids=no-such-grid.gtx +vunits=m +type=crs";
+  const Named heights{{u"SpatialReference", Reference("EPSG:4979")}, {u"VCS", 1}};
+  ExpectRefusal("ReprojectFunction", utm, E_INVALIDARG, u"Raster");
+  ExpectRefusal("ReprojectFunction", cell, E_INVALIDARG, u"SpatialReference");
+  ExpectRefusal("ReprojectFunction", cell + Named{{u"SpatialReference", farSide}}, E_FAIL, u"SpatialReference");
+  ExpectRefusal("ReprojectFunction", cell + utm + Named{{u"XCellsize", 1e-9}, {u"YCellsize", 1.0}}, E_CELL_SIZE,
+                u"XCellsize");
+  ExpectRefusal("ReprojectFunction", heights + Named{{u"Raster", ValueOf(twoBands)}}, E_INVALIDARG,
+                u"Can't perform VCS reprojection on a multiband raster.");
+  ExpectRefusal("ReprojectFunction", heights + Named{{u"Raster", OneCell(2, 1, unknownGeoid)}}, E_FAIL,
+                u"SpatialReference");
+}
+
+// A US survey foot is 1200 / 3937 metres.
+TEST(ReprojectTest, HeightsChangeTheirSystemWhenAsked) {
+  const struct {
+    rstPixelType type;
+    Values metres, feet;
+    bool asked = true;
+  } cases[] = {
+      {rstF64, {12, hole, -120}, {39.37, hole, -393.7}},
+      {rstS16, {12, hole, -120}, {39, hole, -393}},  // truncated
+      {rstU8, {12, hole, 92}, {39, hole, 255}},      // 301.8 does not wrap around
+      {rstF64, {12, hole, -120}, {12, hole, -120}, false},
+  };
+  for (const auto& c : cases) {
+    const auto input = MakeRaster({3, 1, c.type, {c.metres}, 500000, 5000000, 10, "EPSG:26910+5703"});
+    const auto output = Apply(
+        "ReprojectFunction",
+        {{u"Raster", ValueOf(input)}, {u"SpatialReference", Reference("EPSG:26910+6360")}, {u"VCS", c.asked ? 1 : 0}});
+    ExpectSound(output);
+    ExpectValues(Read(output), c.feet, 1e-9);
+  }
+}
+
+// The geoid lies 44.643 m above the ellipsoid at 2° east, 49° north; that is 426858, 5427938 in zone 31.
+TEST(ReprojectTest, HeightsAreConvertedWhereThePixelsLand) {
+  const auto input = MakeRaster({4, 4, rstF32, {Values(16, 100)}, 426838, 5427958, 10, "EPSG:32631+5773"});
+  const auto output = Apply("ReprojectFunction",
+                            {{u"Raster", ValueOf(input)}, {u"SpatialReference", Reference("EPSG:4979")}, {u"VCS", 1}});
+  ExpectSound(output);
+  const std::optional<double> inner = Read(output)[static_cast<std::size_t>(output->view.grid.columns) * 2 + 2];
+  EXPECT_NEAR(inner.value_or(0), 144.643, 0.002);
+}
+
+TEST(ReprojectTest, CellSizesAmongTheKeyPropertiesTakeTheNewUnit) {
+  const auto input = Chain("IdentityFunction", {{u"Raster", OneCell(2, 1, "EPSG:4326")}});
+  input->SetProperty(c_name_MinCellSize, Variant(0.5));
+  input->SetProperty(c_name_MaxCellSize, Variant(2));  // no double
+  input->SetProperty(c_name_CloudCover, Variant(0.5));
+  const auto output = Apply(
+      "ReprojectFunction",
+      {{u"Raster", Variant(input->Identity())}, {u"SpatialReference", Variant(ParseJSONObject(uR"({"wkid": 3857})"))}});
+  EXPECT_DOUBLE_EQ(To<double>(output->Property(c_name_MinCellSize)), metresPerDegree / 2);
+  EXPECT_DOUBLE_EQ(To<double>(output->Property(c_name_MaxCellSize)), metresPerDegree * 2);
+  EXPECT_EQ(To<double>(output->Property(c_name_CloudCover)), 0.5);
+}
+
+TEST(GeometryPersistenceTest, OlderDocumentsCannotHoldTheFunctions) {
+  const std::pair<const char*, std::int32_t> firstVersions[] = {
+      {"ReprojectFunction", 5}, {"ResampleFunction", 6}, {"GeometricFunction", 4}, {"RasterInfoFunction", 4}};
+  for (const auto& [name, first] : firstVersions) {
+    const auto function = CreateFunction(name).Query<IPersistStream>();
+    EXPECT_EQ(function->Save(Make<VersionedStream>(first - 1), false), E_FAIL) << name;
+    EXPECT_EQ(function->Save(Make<VersionedStream>(first), false), S_OK) << name;
+  }
+}
+
+}  // namespace
+}  // namespace tovi::test

@@ -1,0 +1,108 @@
+#include "functions/geometry/ResampleFunctionArguments.h"
+#include "tests/Folders.h"
+#include "tests/functions/geometry/Placed.h"
+
+namespace tovi::test {
+namespace {
+
+ComPtr<Raster> Resampled(const ComPtr<Raster>& input, std::int32_t method, double cell, const Named& more = {}) {
+  return Apply("ResampleFunction", Named{{u"Raster", ValueOf(input)},
+                                         {u"ResamplingType", method},
+                                         {u"OutputCellsize", Variant(Make<Pnt>(cell, cell).Query<IUnknown>())}} +
+                                       more);
+}
+
+TEST(ResampleFunctionTest, GridKeepsTheUpperLeftCorner) {
+  const auto input = MakeRaster({.columns = 2, .rows = 1, .bands = {{1, 2}}, .top = 500, .cellSize = 500});
+  const std::pair<Variant, Grid> cases[] = {
+      {{}, {{0, 0, 1000, 500}, 2, 1, nullptr}},
+      {30, {{0, -10, 1020, 500}, 34, 17, nullptr}},
+      {u"30 100", {{0, 0, 1020, 500}, 34, 5, nullptr}},
+      {ParseJSONObject(uR"({"x": 30, "y": 100})"), {{0, 0, 1020, 500}, 34, 5, nullptr}},
+      {u"0 100", {{0, 0, 1000, 500}, 2, 1, nullptr}},
+  };
+  for (const auto& [cell, grid] : cases)
+    ExpectGrid(Apply("ResampleFunction", {{u"Raster", ValueOf(input)}, {u"OutputCellsize", cell}})->view.grid,
+               grid.extent, grid.columns, grid.rows);
+  ExpectRefusal("ResampleFunction", {{u"Raster", ValueOf(input)}, {u"OutputCellsize", u"1 2 3"}}, E_INVALIDARG,
+                u"OutputCellsize");
+  ExpectRefusal("ResampleFunction", {}, E_INVALIDARG, u"Raster");
+}
+
+TEST(ResampleFunctionTest, MethodsOverPairsOfCells) {
+  const Values cells = {1, 2, -4, -1, 9, hole, hole, hole};
+  Values twoRows = cells;
+  twoRows.insert(twoRows.end(), cells.begin(), cells.end());
+  const struct {
+    std::int32_t method;
+    rstPixelType type;
+    Values expected;
+  } cases[] = {
+      {aggregateAverage, rstF32, {1.5, -2.5, 9, hole}}, {aggregateAverage, rstS16, {1, -2, 9, hole}},
+      {aggregateMinimum, rstS16, {1, -4, 9, hole}},     {aggregateMaximum, rstF64, {2, -1, 9, hole}},
+      {rstNearest, rstS16, {2, -1, hole, hole}},        {rstBilinear, rstF32, {1.5, -2.5, hole, hole}},
+  };
+  for (const auto& [method, type, expected] : cases) {
+    SCOPED_TRACE(method);
+    const auto output = Resampled(MakeRaster({8, 2, type, {twoRows}}), method, 2);
+    ExpectValues(Read(output), expected);
+    if (!IsAggregate(method)) continue;
+    output->view.pixelType = rstF64;
+    ExpectValues(Read(output), expected);  // computed in the input's type, whatever the reader's
+  }
+}
+
+// Two pixels over five cells share the middle one. With an input cell of 2, only every second cell is looked at.
+TEST(ResampleFunctionTest, WindowsOverlapAndFollowTheInputCellSize) {
+  const auto five = MakeRaster({5, 1, rstF64, {{1, 2, 6, 10, 20}}});
+  ExpectValues(Read(Resampled(five, aggregateAverage, 2.5)), {3, 12});
+  Values cells;
+  for (int i = 0; i < 16; ++i) cells.push_back(i);
+  const auto square = MakeRaster({4, 4, rstF64, {cells}});
+  ExpectValues(Read(Resampled(square, aggregateMinimum, 4, {{u"InputCellsize", 2}})), {5});
+  ExpectValues(Read(Resampled(square, aggregateMinimum, 4, {{u"InputCellsize", u"0 2"}})), {0});
+}
+
+TEST(ResampleFunctionTest, VectorsAreAveragedByTheirComponents) {
+  const struct {
+    rstPixelType type;
+    Values directions;
+    double magnitude, direction;
+  } cases[] = {
+      {rstS16, {0, 90}, 7, 45},     {rstF64, {350, 10}, 9.848078, 0}, {rstF64, {270, 271}, 9.999619, -89.5},
+      {rstU16, {270, 271}, 9, 270},  // no sign, so a full turn more
+      {rstF64, {30, hole}, 10, 30},
+  };
+  for (const auto& c : cases) {
+    const auto output = Resampled(MakeRaster({2, 1, c.type, {{10, 10}, c.directions}}), aggregateVectorAverage, 2);
+    ExpectValues(Read(output, 0), {c.magnitude}, 1e-6);
+    ExpectValues(Read(output, 1), {c.direction}, 1e-6);
+  }
+  const auto oneBand = Resampled(MakeSpeckledRaster(), aggregateVectorAverage, 2);
+  EXPECT_EQ(oneBand->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstF32)), E_FAIL);
+}
+
+TEST(ResampleFunctionTest, IsSound) {
+  for (const Choice& method : resampleMethods)
+    for (const double factor : {0.7, 2.6}) {
+      SCOPED_TRACE(ToUtf8(method.name));
+      const auto input = MakeSpeckledRaster(2);
+      ExpectSound(Resampled(input, method.value, factor * input->view.grid.CellWidth()));
+    }
+}
+
+TEST(ResampleFunctionTest, CellSizesComeOutAsPairs) {
+  const auto arguments =
+      CreateArguments("ResampleFunction", {{u"OutputCellsize", 30}}).Query<IResampleFunctionArguments>();
+  ComPtr<IPnt> size;
+  std::int32_t method = -1;
+  EXPECT_EQ(arguments->get_OutputCellsize(&size), S_OK);
+  EXPECT_EQ(CoordsOf(size).y, 30);
+  EXPECT_EQ(arguments->get_InputCellsize(&size), S_FALSE);
+  EXPECT_EQ(arguments->get_InputCellsize(nullptr), E_POINTER);
+  EXPECT_EQ(arguments->get_ResamplingType(&method), S_FALSE);
+  EXPECT_EQ(method, 0);
+}
+
+}  // namespace
+}  // namespace tovi::test

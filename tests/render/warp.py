@@ -1,0 +1,122 @@
+#!/usr/bin/python3
+"""Compares `render` Reproject and Geometric with gdalwarp on the same grid, and Resample's aggregates with numpy."""
+import json
+import os
+import sys
+
+import numpy as np
+from osgeo import gdal, gdal_array, osr
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render, write
+
+gdal.PushErrorHandler("CPLQuietErrorHandler")  # gdalwarp tells of each point beyond the pole
+SIDE = 300
+ROW, COLUMN = np.mgrid[:SIDE, :SIDE]
+HILLS = (50 * np.sin(COLUMN / 9) * np.cos(ROW / 7) + COLUMN).astype("f4")  # at most 8 from cell to cell
+PLACES = np.stack([COLUMN, ROW]).astype("f4")  # bilinear values tell from where a pixel was taken
+
+
+def gdalwarp(source, method, **options):
+    """On the grid of out.tif, with exact places, and kernels that do not widen where pixels are large."""
+    like = gdal.Open(f"{FOLDER}/out.tif")
+    left, width, _, top, _, height = like.GetGeoTransform()
+    bounds = left, top + height * like.RasterYSize, left + width * like.RasterXSize, top
+    warped = gdal.Warp("", source, format="MEM", dstSRS=like.GetProjection(), outputBounds=bounds, dstNodata=np.nan,
+                       width=like.RasterXSize, height=like.RasterYSize, resampleAlg=method, errorThreshold=0,
+                       warpOptions=["XSCALE=1", "YSCALE=1", "SAMPLE_GRID=YES", "SOURCE_EXTRA=300"], **options)
+    values = warped.ReadAsArray()
+    return values, ~np.isnan(values if values.ndim == 2 else values[0])
+
+
+def check_reproject():
+    cases = {
+        "UTM to web Mercator": ((500000, 100, 0, 5200000, 0, -100), 32633, 3857, 130),
+        "degrees across the date line to UTM": ((178.5, 0.01, 0, -16, 0, -0.01), 4326, 32760, 1000),
+        "UTM across the date line to degrees": ((500000, 2000, 0, 8200000, 0, -2000), 32760, 4326, 0.1),
+        "around the pole to degrees": ((-1400000, 10000, 0, 1600000, 0, -10000), 3413, 4326, 0.3),
+        "degrees around the pole to stereographic": ((0, 1.2, 0, 90, 0, -0.05), 4326, 3413, 12000),
+    }
+    for what, (placement, source, target, cell) in cases.items():
+        hills = write("hills.tif", HILLS, placement=placement, epsg=source)
+        places = write("places.tif", PLACES, placement=placement, epsg=source)
+        for method, theirs in ("Nearest", "near"), ("Bilinear", "bilinear"), ("Cubic", "cubic"):
+            values, valid = render("Reproject", "out.tif", f"Raster={hills}", f"SpatialReference={target}",
+                                   f"XCellsize={cell}", f"YCellsize={cell}", "--resampling", method)
+            want, want_valid = gdalwarp(hills, theirs)
+            assert want_valid.sum() > 2000 and (valid != want_valid).sum() <= 2, (what, method, "validity")
+            compared = valid & want_valid
+            if method == "Cubic":  # at the edges gdalwarp turns to bilinear
+                taken = gdalwarp(places, "near")[0]
+                compared &= ((taken >= 2) & (taken < SIDE - 2)).all(axis=0)
+            off = abs(values - want)[compared]
+            assert (off > 0).mean() < 0.003 if method == "Nearest" else off.max() < 0.05, (what, method, off.max())
+
+
+def image(name):
+    return gdal.GetDriverByName("GTiff").CreateCopy(f"{FOLDER}/{name}", gdal_array.OpenArray(PLACES))
+
+
+def check_places(what, words, source, **options):
+    values, valid = render("Geometric", "out.tif", f"Raster={source}", *words)
+    want, want_valid = gdalwarp(source, "bilinear", **options)
+    assert want_valid.mean() > 0.4 and (valid != want_valid).mean() < 0.002, (what, want_valid.mean(), valid.mean())
+    off = abs(values - want)[:, valid & want_valid].max()
+    assert off < 0.1, (what, off)
+
+
+def check_camera():
+    def terms(*first):
+        return " ".join(map(str, [*first, *[0] * (20 - len(first))]))
+
+    camera = image("camera.tif")
+    camera.SetMetadata(
+        dict(LINE_OFF="150", SAMP_OFF="150", LAT_OFF="44", LONG_OFF="5", HEIGHT_OFF="500", LINE_SCALE="150",
+             SAMP_SCALE="150", LAT_SCALE="0.01", LONG_SCALE="0.014", HEIGHT_SCALE="500",
+             LINE_NUM_COEFF=terms(0, 0.1, -1, 0.08, 0.01), LINE_DEN_COEFF=terms(1, 0.01),
+             SAMP_NUM_COEFF=terms(0, 1, 0.1, 0.15, 0, 0, 0, 0.02), SAMP_DEN_COEFF=terms(1, 0, 0.02)), "RPC")
+    camera = None
+    source = f"{FOLDER}/camera.tif"
+    dem = write("dem.tif", 300 + HILLS, placement=(4.97, 0.0002, 0, 44.03, 0, -0.0002), epsg=4326)
+    check_places("level", ["ConstantZ=700"], source, rpc=True, transformerOptions=["RPC_HEIGHT=700"])
+    check_places("terrain", [f"DEM={dem}"], source, rpc=True, transformerOptions=[f"RPC_DEM={dem}"])
+    check_places("scaled terrain", [f"DEM={dem}", "ZFactor=2", "XCellsize=0", "YCellsize=0"], source,
+                 rpc=True, transformerOptions=[f"RPC_DEM={dem}", "RPC_HEIGHT_SCALE=2"])
+
+
+def check_control_points():
+    pixels = [(x, y) for x in (0, 90, 200, 300) for y in (0, 110, 190, 300)]
+    ground = [(5e5 + 10 * x + 3 * y + 40 * np.sin(y / 60), 5e6 + 3 * x - 10 * y + x * x / 500) for x, y in pixels]
+    fitted = image("fitted.tif")
+    fitted.SetGCPs([gdal.GCP(*place, 0, *pixel) for pixel, place in zip(pixels, ground)], osr.GetUserInputAsWKT("EPSG:32633"))
+    fitted = None
+    source = f"{FOLDER}/fitted.tif"
+    check_places("the file's own", [], source)
+    points = dict(nativePoints=[v for x, y in pixels for v in (x - 0.5, 0.5 - y)], spatialReference={"wkid": 32633},
+                  mapPoints=[v for place in ground for v in place])
+    for kind, options in (dict(type="PolynomialTransform", order=3), dict(polynomialOrder=3)), \
+                         (dict(type="SplineTransform"), dict(tps=True)):
+        check_places(kind, ["GeodataXform=" + json.dumps(points | kind)], source, **options)
+
+
+def check_aggregates():
+    random = np.random.default_rng(1)
+    cells = random.integers(-1000, 1000, (600, 900)).astype("i2")
+    known = random.random(cells.shape) < 0.2
+    source = write("cells.tif", cells, known)
+    windows = np.ma.array(cells, mask=~known).reshape(200, 3, 300, 3).swapaxes(1, 2).reshape(200, 300, 9)
+    for method, want in ("Average", windows.mean(2)), ("Minimum", windows.min(2)), ("Maximum", windows.max(2)):
+        values, valid = render("Resample", "out.tif", f"Raster={source}", f"ResamplingType={method}", "OutputCellsize=30")
+        assert (valid == ~want.mask).all() and (values == np.trunc(want))[valid].all(), method
+
+    wind = random.random((2, 60, 90)) * [[[30]], [[360]]]
+    want = (wind[0] * np.exp(1j * np.radians(wind[1]))).reshape(20, 3, 30, 3).mean((1, 3))
+    values, _ = render("Resample", "out.tif", f"Raster={write('wind.tif', wind)}", "ResamplingType=VectorAverage",
+                       "OutputCellsize=30")
+    assert np.allclose(values, [abs(want), np.degrees(np.angle(want))])
+
+
+check_reproject()
+check_camera()
+check_control_points()
+check_aggregates()
