@@ -85,8 +85,12 @@ class ComplexFunction final : public RasterFunction {
     const rstPixelType type = OutputTypeFor(m_input.PixelType(), m_valueType == ValueType::Complex);
     if (type == rstUnknown) return binding.Refuse(Args::Raster, E_NOTIMPL);
 
-    RETURN_IF_FAILED(binding.Describe(
-        m_input, {.pixelType = type, .newValues = true, .picksBands = true, .readOptions = ReadGrid | ReadSlices}));
+    const bool isAngle = m_valueType == ValueType::Phase;  // between -3.1 and 3.1 there is no 0
+    RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = type,
+                                                .newValues = true,
+                                                .hasMeans = !isAngle,
+                                                .picksBands = true,
+                                                .readOptions = ReadGrid | ReadSlices}));
     if (BasicRasterDataset* dataset = m_input.raster->view.Dataset(); dataset && HasRadarProperties(*dataset))
       SetRadarNoDataValue(binding.info);
     binding.DefineKeyProperty(c_name_Unit, name);

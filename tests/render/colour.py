@@ -90,6 +90,15 @@ def check_colour_models():
     assert (back == rgb).all()
 
 
+def check_relief_of_a_finer_picture():
+    """Reds on both sides of the hue 0 stay red when the picture comes to the grid of the heights."""
+    reds = write("reds.tif", np.tile(np.array([[[255, 255]], [[20, 0]], [[0, 20]]], "u1"), (1, 8, 4)))
+    gdal.Translate(f"{FOLDER}/plain.tif", reds, bandList=[1], width=4, height=4)
+    relief, _ = render("ShadedRelief", "relief.tif", f"Raster={FOLDER}/plain.tif", "RGB=" + reds)
+    inner = relief[:, 1:3, 1:3]
+    assert (inner[0] == 180).all() and (inner[1:] < 20).all(), inner  # a plain has the brightness 255 sin(45°)
+
+
 def check_palette():
     """The colours are about as near to the picture's as those of GDAL's median cut, and each is its pixels' mean."""
     y, x = np.mgrid[0:300, 0:2100] / 100
@@ -115,4 +124,5 @@ check_expansion()
 check_forms()
 check_help()
 check_colour_models()
+check_relief_of_a_finer_picture()
 check_palette()

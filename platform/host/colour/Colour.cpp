@@ -30,6 +30,7 @@ class Colour final : public Object<IColour, IPersistStream, IXMLSerialize>, publ
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
   void Persist(Archive& archive) override {
     archive(u"RGB", m_rgb);
+    if (archive.form == Archive::Stream) return PersistStreamTail(archive);
     archive.Flag(u"Null", m_isNull);
     archive(u"Transparency", m_alpha);
   }
@@ -39,6 +40,23 @@ class Colour final : public Object<IColour, IPersistStream, IXMLSerialize>, publ
   HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
 
  private:
+  // A colour's stream has no version, and older ones end with the null flag. So an opaque colour keeps that form, and
+  // any other announces its transparency by a number that no flag has.
+  void PersistStreamTail(Archive& archive) {
+    constexpr std::int16_t transparencyFollows = 0x7FFF;
+    VARIANT_BOOL isNull = ToVariantBool(m_isNull != VARIANT_FALSE);
+    std::int16_t first = m_alpha == opaque ? isNull : transparencyFollows;
+    archive(u"Null", first);
+    if (first == transparencyFollows) {
+      archive(u"Transparency", m_alpha);
+      archive(u"Null", isNull);
+      if (archive.reads) m_isNull = isNull;
+    } else if (archive.reads) {
+      m_alpha = opaque;
+      m_isNull = first;
+    }
+  }
+
   std::int32_t m_rgb = 0, m_alpha = opaque;
   VARIANT_BOOL m_isNull = VARIANT_FALSE;
 };

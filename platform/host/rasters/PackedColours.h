@@ -11,7 +11,9 @@ constexpr std::uint32_t PackColour(ColourEntry entry) {
 }
 constexpr ColourEntry UnpackColour(std::uint32_t packed) { return PackColour(packed); }  // the same exchange
 
-// Attached to a raster info, it tells a host that the pixels are packed colours: each byte is resampled by itself.
+// Attached to a raster info, it tells a host that the pixels are packed colours, whose bytes must be resampled one by
+// one. The layer does not look at it: packed colours are read by the nearest pixel, or resampled before they are
+// packed.
 struct IValueResampler : Interface<> {
   static constexpr GUID iid = "7B45924F-D423-446A-BC51-2338DD853E23"_guid;
 };

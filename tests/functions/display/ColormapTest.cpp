@@ -127,6 +127,25 @@ TEST(ColormapTest, ANullColourHasNoAlpha) {
   EXPECT_EQ(colours.back(), black);
 }
 
+TEST(ColormapTest, StreamsHoldColoursWithAndWithoutTransparency) {
+  const auto stream = CreateMemoryStream();
+  const ComPtr<IColour> glass = MakeColour(0x40302010), nothing = MakeColour(0x40302010);
+  nothing->put_NullColor(VARIANT_TRUE);
+  for (const auto& colour : {glass, nothing, MakeColour(green)})
+    ASSERT_EQ(colour.Query<IPersistStream>()->Save(stream, false), S_OK);
+  for (const VARIANT_BOOL isNull : {VARIANT_TRUE, VARIANT_FALSE}) {  // as written before colours had a transparency
+    Write(stream, std::int32_t{0x0000FF});
+    Write(stream, isNull);
+  }
+  Rewind(stream);
+  for (const ColourEntry expected : Colours{0x40302010, 0x00302010, green, 0x000000FF, red}) {
+    const ComPtr<IColour> read = MakeColour(0x01010101);
+    ASSERT_EQ(read.Query<IPersistStream>()->Load(stream), S_OK);
+    EXPECT_EQ(EntryOf(*read), expected);
+  }
+  EXPECT_EQ(BytesLeft(stream), 0u);
+}
+
 TEST(ColormapTest, FaultyRampsInJSONHaveTheirCodes) {
   const std::pair<std::string, HRESULT> cases[] = {
       {"{}", E_RAMP_TYPE},

@@ -132,6 +132,16 @@ ComPtr<Raster> WithColours(const ComPtr<Raster>& raster, std::vector<ColourEntry
   return Apply("ColormapFunction", {{u"Raster", ValueOf(raster)}, {u"Colormap", MakeColormap(std::move(colours))}});
 }
 
+TEST(ColorspaceConversionTest, OtherGridsAverageColoursButNoHues) {
+  const auto hsv = Converted(toHSV, rstU8, {{255, 51, 0}, {255, 0, 51}});  // the hues 8 and 232
+  const auto rgb = Apply("ColorspaceConversionFunction", {{u"Raster", ValueOf(hsv)}, {u"ConversionType", toRGB}});
+  hsv->view.grid.columns = 1;
+  rgb->view.grid.columns = 1;
+  const double hue = Read(hsv).front().value();
+  EXPECT_TRUE(hue == 8 || hue == 232) << hue;
+  ExpectValues(PixelsOf(rgb).front(), {255, 26, 26});
+}
+
 TEST(RGB32Test, Packs) {
   const std::pair<ComPtr<Raster>, Values> cases[] = {
       {RowOf(rstU8, {{200, 100, 50}, {1, hole, 3}, {255, 255, 255}}), {0xFFC86432, hole, 0xFFFFFFFF}},
@@ -158,6 +168,14 @@ TEST(RGB32Test, ResamplesEachByteByItself) {
   packed->view.grid.columns = 1;
   packed->view.resampling = rstBilinear;
   ExpectValues(Read(packed), {0xFF010064});
+}
+
+TEST(RGB32Test, LaterFunctionsDoNotAveragePackedColours) {
+  const auto masked = Of("MaskFunction", Of("RGB32Function", RowOf(rstU8, {{1, 0, 0}, {0, 0, 200}})));
+  masked->view.grid.columns = 1;
+  masked->view.resampling = rstBilinear;
+  const double pixel = Read(masked).front().value();
+  EXPECT_TRUE(pixel == 0xFF010000 || pixel == 0xFF0000C8) << pixel;
 }
 
 TEST(RGB32Test, AStreamHoldsOnlyTheVersion) {

@@ -15,6 +15,14 @@ ComPtr<Raster> OfParts(rstPixelType type, const char16_t* valueType) {
                                    {u"ValueType", valueType}});
 }
 
+TEST(ComplexTest, OtherGridsGetNoMeansOfPhases) {
+  const auto phases = Apply("ComplexFunction", {{u"Raster", ValueOf(Row(rstF64, {-1, -1}))},
+                                                {u"ImaginaryRaster", ValueOf(Row(rstF64, {1, -1}))},
+                                                {u"ValueType", u"Phase"}});
+  phases->view.grid.columns = 1;
+  EXPECT_DOUBLE_EQ(std::abs(Read(phases).front().value()), 0.75 * std::numbers::pi);
+}
+
 TEST(ComplexTest, PartsAndPairsGiveTheSame) {
   const struct {
     rstPixelType parts, pairs, real;
