@@ -1,5 +1,6 @@
 #include "functions/geometry/DownsampleKernels.h"
 
+#include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Placement.h"
 #include "platform/pelmora/kernels/GaussianFilter.h"
 #include "platform/pelmora/parallel/Threads.h"
@@ -37,10 +38,9 @@ class BlurredDataset final : public BasicRasterDataset {
   }
 
   // From now on only the pixels are smoothed that the view needs for this block.
-  HRESULT LimitTo(const RasterView& view, const Request& request, const PixelBlock& block) {
+  HRESULT LimitTo(const RasterView& view, std::int64_t column, std::int64_t row, const PixelBlock& block) {
     m_sampleRows = block.Height();
-    return Placement(view, m_about.native)
-        .Window(request.column, request.row, block.Width(), block.Height(), m_samples.emplace());
+    return Placement(view, m_about.native).Window(column, row, block.Width(), block.Height(), m_samples.emplace());
   }
 
   HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
@@ -111,9 +111,24 @@ HRESULT ReadBlurred(const Input& input, const Blur& blur, const Request& request
   RasterView& view = raster->view;
   view.grid = request.grid;
   view.resampling = input.raster->view.resampling;
-  if (!blur.isOfAllPixels && view.resampling != rstMajority)  // a majority looks at every pixel
-    RETURN_IF_FAILED(blurred->LimitTo(view, request, out));
-  return raster->Read(request.column, request.row, out, true);
+  if (blur.isOfAllPixels || view.resampling == rstMajority)  // a majority looks at every pixel
+    return raster->Read(request.column, request.row, out, true);
+
+  const auto readNeeded = [&](std::int64_t column, std::int64_t row, PixelBlock& block) {
+    RETURN_IF_FAILED(blurred->LimitTo(view, column, row, block));
+    return raster->Read(column, row, block, true);
+  };
+  // The places of all pixels are held, and gone through for each window of the input. So large blocks go in tiles.
+  constexpr std::int32_t side = 512;
+  if (out.Count() <= side * side) return readNeeded(request.column, request.row, out);
+  for (std::int32_t top = 0; top < out.Height(); top += side)
+    for (std::int32_t left = 0; left < out.Width(); left += side) {
+      const std::int32_t width = std::min(side, out.Width() - left), height = std::min(side, out.Height() - top);
+      const auto tile = PixelBlock::Create(width, height, out.Bands(), out.Type());
+      RETURN_IF_FAILED(readNeeded(request.column + left, request.row + top, *tile));
+      CopyWindow(*tile, 0, 0, out, left, top, width, height);
+    }
+  return S_OK;
 }
 
 }  // namespace tovi

@@ -55,6 +55,17 @@ TEST(DownsampleTest, NeededPixelsGiveWhatAllGive) {
     }
 }
 
+TEST(DownsampleTest, ALargeBlockHasNoSeams) {
+  constexpr std::int32_t columns = 520, rows = 515;
+  Values values;
+  for (int i = 0; i < 2 * columns * rows; ++i) values.push_back(i % 101 == 0 ? hole : Values::value_type(i * 37 % 251));
+  const auto input = MakeRaster({.columns = 2 * columns, .rows = rows, .type = rstU8, .bands = {values}});
+  const auto with = [&](double stop) {
+    return Downsample(input, columns, rows, {{u"StopBlurAllAtScaleFactor", stop}});
+  };
+  ExpectValues(Read(with(0)), Read(with(100)));
+}
+
 TEST(DownsampleTest, FlattensStripesInAnotherReference) {
   Values stripes;
   for (int i = 0; i < 120 * 120; ++i) stripes.emplace_back(i % 2 * 100);
