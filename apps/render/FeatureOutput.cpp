@@ -45,14 +45,14 @@ bool AsksForFeatures(const Settings& settings, BasicRasterDataset& dataset) {
 void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset) {
   if (settings.width > 0 || settings.type != rstUnknown)
     Complain("--size and --type are for pixels, not for features.");
-  CheckInputs(settings, dataset);
+  const std::vector<String> inputFiles = CheckInputs(settings, dataset);
   const auto filter = MakeQueryFilter({.geometry = PlaceOfWindow(settings.window, dataset.FullRaster()->view.grid)});
   const Chain chain = ChainOf(dataset);
   const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
   ComPtr<ICursor> features;
   if (Failed(table->Init(u"", chain.function, chain.arguments, nullptr)) ||
       Failed(table.Query<ITable>()->Search(filter, VARIANT_TRUE, &features)) ||
-      Failed(SaveFeatures(*features, FromFileName(settings.out))))
+      Failed(SaveFeatures(*features, FromFileName(settings.out), inputFiles)))
     Complain(LibraryError());
 }
 

@@ -8,6 +8,7 @@
 #include "platform/host/stored/BandMeaning.h"
 #include "platform/host/stored/RasterFiles.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
+#include "platform/pelmora/chains/Members.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
@@ -20,16 +21,22 @@ std::vector<String> InputPaths(BasicRasterDataset& output) {
   std::vector<String> paths;
   QueryDatasetPaths(output.Identity(), paths);
   AddPathsOfChains(paths);
+  // Names of GDAL's own, like NETCDF:"a.nc":wind, are no paths but lead to files too.
+  ForeachDataset(output.Identity(), Members::All, [&](BasicRasterDataset& member) {
+    const String& name = member.About().path;
+    if (!name.empty() && !FileExists(ContainerOf(name)) && std::ranges::count(paths, name) == 0) paths.push_back(name);
+    return S_OK;
+  });
   return paths;
 }
 
-void RefuseToReplace(const Settings& settings, const std::vector<String>& inputs) {
-  std::error_code none;
-  if (!std::filesystem::exists(settings.out, none)) return;
+std::vector<String> FilesOf(const Settings& settings, const std::vector<String>& inputs) {
   std::set<String> files;
   std::vector<String> pending = inputs;
   // Shapes are read before the function sees them, so the chain does not know their file.
   for (const Assignment& assignment : settings.assignments) files.insert(FromFileName(assignment.text));
+  files.insert(settings.featureFiles.begin(), settings.featureFiles.end());
+  files.insert(FromFileName(settings.function));  // may be the file of a template
   // A virtual raster lists its sources, which may be virtual again.
   for (std::set<String> seen; !pending.empty();) {
     const String path = std::move(pending.back());
@@ -41,6 +48,11 @@ void RefuseToReplace(const Settings& settings, const std::vector<String>& inputs
       if (HasExtension(file, u"vrt")) pending.push_back(std::move(file));
     }
   }
+  return {files.begin(), files.end()};
+}
+
+void RefuseToReplace(const Settings& settings, const std::vector<String>& files) {
+  std::error_code none;
   for (const String& file : files)
     if (std::filesystem::equivalent(ToFileName(file), settings.out, none))
       Complain(settings.out + ": The function reads this file and cannot replace it.");
@@ -74,11 +86,13 @@ void WarnOfPackedValues(const std::vector<String>& inputs, BasicRasterDataset& o
 
 }  // namespace
 
-void CheckInputs(const Settings& settings, BasicRasterDataset& output) {
+std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output) {
   const std::vector<String> inputs = InputPaths(output);
-  RefuseToReplace(settings, inputs);
+  std::vector<String> files = FilesOf(settings, inputs);
+  RefuseToReplace(settings, files);
   WarnOfPackedValues(inputs, output);
   ClearErrors();  // of paths that are no rasters
+  return files;
 }
 
 }  // namespace tovi::render

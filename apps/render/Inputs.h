@@ -8,6 +8,7 @@ namespace tovi::render {
 
 // Complains when the output would replace a file that it is computed from. Warns of packed values that a function
 // takes for what was measured.
-void CheckInputs(const Settings& settings, BasicRasterDataset& output);
+// Returns the files that the inputs consist of.
+std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output);
 
 }  // namespace tovi::render

@@ -10,6 +10,7 @@
 #include "apps/render/Messages.h"
 #include "apps/render/Output.h"
 #include "apps/render/Source.h"
+#include "platform/host/gdal/FeatureFileLog.h"
 
 namespace tovi::render {
 namespace {
@@ -22,6 +23,13 @@ void StopOnSignals() {
   SetCancelCallback([](void*) { return stopped.load(); }, nullptr);
 }
 
+void Render(Settings settings) {
+  const FeatureFileLog log;
+  const ComPtr<BasicRasterDataset> dataset = OpenSource(settings);
+  settings.featureFiles = log.Files();
+  WriteOutput(settings, dataset);
+}
+
 void Run(const Settings& settings) {
   if (settings.task == Settings::Task::Help) {
     std::fputs(usage, stdout);
@@ -32,7 +40,7 @@ void Run(const Settings& settings) {
   if (settings.task == Settings::Task::Render) {
     StopOnSignals();
     const ThreadLimit limit(settings.threads);  // also for what a Bind computes
-    WriteOutput(settings, OpenSource(settings));
+    Render(settings);
   } else if (settings.function.empty()) {
     ListFunctions();
   } else {

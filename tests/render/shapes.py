@@ -2,6 +2,7 @@
 """Rasterized polygons against gdal_rasterize, Downsample against scipy, and the features of P2V in several formats."""
 import json
 import os
+import pathlib
 import subprocess
 import sys
 
@@ -123,6 +124,42 @@ def check_features():
     assert not [name for name in os.listdir(FOLDER) if name.startswith(".")]
 
 
+def check_that_no_file_is_lost():
+    folder = f"{FOLDER}/kept"
+    os.makedirs(f"{folder}/mine.gdb")
+    cells = write("kept/cells.tif", np.ones((3, 4), "u1"))
+    square = [[LEFT, TOP], [LEFT + 20, TOP], [LEFT + 20, TOP - 20], [LEFT, TOP - 20], [LEFT, TOP]]
+    areas = write_polygons("kept/areas.geojson", [[square]])
+    gdal.Translate(f"{folder}/raw.bil", cells, format="EHdr")
+    for name, layer in [("areas.shp", "areas"), ("one.gpkg", "a"), ("two.gpkg", "a")]:
+        gdal.VectorTranslate(f"{folder}/{name}", areas, layerName=layer)
+    gdal.VectorTranslate(f"{folder}/two.gpkg", areas, layerName="b", accessMode="update")
+    burn = {"rasterFunction": "RasterizeFeatureClass", "rasterFunctionArguments": {"Raster": "$$", "FeatureClass": areas}}
+    for name in ("chain.json", "mine.gdb/notes.json"):
+        with open(f"{folder}/{name}", "w") as file:
+            json.dump({"rasterFunction": "P2V", "rasterFunctionArguments": {"Raster": burn}}, file)
+
+    def contents():
+        return {path: path.read_bytes() for path in pathlib.Path(folder).rglob("*") if path.is_file()}
+
+    before = contents()
+    for function, out, reason, *words in [
+        ("P2V", "mine.gdb", "is a folder", f"Raster={cells}"),
+        ("P2V", "two.gpkg", "several layers", f"Raster={cells}"),
+        ("P2V", "raw.shp", "raw.prj", f"Raster={folder}/raw.bil"),
+        (f"{folder}/chain.json", "chain.json", "reads this file", f"Raster={cells}"),
+        (f"{folder}/chain.json", "areas.geojson", "reads this file", f"Raster={cells}"),
+        ("RasterizeFeatureClass", "one.gpkg", "reads this file", f"Raster={cells}", f"FeatureClass={folder}/one.gpkg/a"),
+    ]:
+        done = run(function, *words, "-o", f"{folder}/{out}")
+        assert done.returncode == 1 and reason in done.stderr, (out, done.stderr)
+        assert contents() == before, out
+    for _ in range(2):
+        features_of("P2V", "kept/areas.csv", f"Raster={cells}")
+    assert before.items() <= contents().items(), "areas.prj belongs to areas.shp"
+
+
 check_polygons()
 check_downsample()
 check_features()
+check_that_no_file_is_lost()

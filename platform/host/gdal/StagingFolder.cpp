@@ -23,6 +23,13 @@ StagingFolder::~StagingFolder() {
   fs::remove_all(m_folder, ignored);
 }
 
+std::vector<fs::path> StagingFolder::Destinations() const {
+  std::vector<fs::path> paths;
+  for (const auto& file : fs::directory_iterator(m_folder))
+    paths.push_back(m_target.parent_path() / file.path().filename());
+  return paths;
+}
+
 void StagingFolder::Deliver() {
   for (const auto& file : fs::directory_iterator(m_folder))
     if (file.path() != File()) fs::rename(file.path(), m_target.parent_path() / file.path().filename());

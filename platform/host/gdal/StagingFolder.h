@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <vector>
 
 namespace tovi {
 
@@ -14,6 +15,8 @@ class StagingFolder {
 
   std::filesystem::path File() const { return m_folder / m_target.filename(); }  // the target, while it is made
   std::filesystem::path operator/(const char* name) const { return m_folder / name; }
+  // Where the files that have been made so far will go.
+  std::vector<std::filesystem::path> Destinations() const;
   // Moves all files into the target's folder, over earlier ones. The target itself comes last: it leads to the others.
   void Deliver();
 

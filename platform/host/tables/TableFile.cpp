@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "platform/host/gdal/CheckedFiles.h"
+#include "platform/host/gdal/FeatureFileLog.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/geometry/Shape.h"
@@ -228,18 +229,51 @@ GDALDriver* FeatureDriverFor(TextView path) {
   return nullptr;
 }
 
-// The files of an earlier target that the new one does not replace. An old index or reference would pass for its own.
-std::vector<fs::path> FindLeftovers(GDALDriver& driver, const fs::path& target, const StagingFolder& staging) {
+// What lies at a target before it is written.
+struct EarlierTarget {
+  int layers = 0;
+  std::vector<fs::path> files;  // itself and its side files
+};
+
+bool ShareName(const fs::path& a, const fs::path& b) {
+  return a.parent_path() == b.parent_path() && a.stem() == b.stem();
+}
+
+EarlierTarget Inspect(GDALDriver& driver, const fs::path& target) {
   const char* const drivers[] = {driver.GetDescription(), nullptr};
-  const Handle earlier(GDALDataset::Open(target.c_str(), GDAL_OF_VECTOR, drivers));
-  const CPLStringList files(earlier ? earlier->GetFileList() : nullptr, TRUE);
+  const Handle dataset(GDALDataset::Open(target.c_str(), GDAL_OF_VECTOR, drivers));
+  if (!dataset) return {};
+  EarlierTarget earlier{dataset->GetLayerCount(), {}};
+  const CPLStringList files(dataset->GetFileList(), TRUE);
+  for (int i = 0; i < files.size(); ++i)
+    if (ShareName(files[i], target)) earlier.files.emplace_back(files[i]);
+  return earlier;
+}
+
+// The files of an earlier target that the new one does not replace. An old index or reference would pass for its own.
+// But several formats keep their reference in "name.prj", so that one stays when other data of this name may need it.
+std::vector<fs::path> FindLeftovers(const EarlierTarget& earlier, const fs::path& target,
+                                    const StagingFolder& staging) {
+  const auto isOtherData = [&](const fs::path& file) {
+    return ShareName(file, target) && std::ranges::find(earlier.files, file) == earlier.files.end();
+  };
+  const auto mayBeShared = [&](const fs::path& file) {
+    return EQUAL(file.extension().c_str(), ".prj") &&
+           std::any_of(fs::directory_iterator(target.parent_path()), fs::directory_iterator(), isOtherData);
+  };
   std::vector<fs::path> leftovers;
-  for (int i = 0; i < files.size(); ++i) {
-    const fs::path file = files[i];
-    const bool isSideFile = file.parent_path() == target.parent_path() && file.stem() == target.stem();
-    if (isSideFile && !fs::exists(staging / file.filename().c_str())) leftovers.push_back(file);
-  }
+  for (const fs::path& file : earlier.files)
+    if (!fs::exists(staging / file.filename().c_str()) && !mayBeShared(file)) leftovers.push_back(file);
   return leftovers;
+}
+
+// The first of the spared files that is among the lost ones; null for none.
+const String* FindAmong(std::span<const String> spared, const std::vector<fs::path>& lost) {
+  std::error_code missing;
+  for (const String& file : spared)
+    for (const fs::path& other : lost)
+      if (fs::equivalent(ToFileName(file), other, missing)) return &file;
+  return nullptr;
 }
 
 HRESULT WriteFeatures(ICursor& rows, GDALDriver& driver, const fs::path& path, TextView shownPath) {
@@ -283,7 +317,9 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
     OGRLayer* layer = !file     ? nullptr
                       : isWhole ? file->GetLayer(0)
                                 : file->GetLayerByName(ToUtf8(FileOf(path)).c_str());
-    return layer ? ReadLayer(*layer, out) : ChainGdalError(path, E_FILE_NOT_FOUND);
+    if (!layer) return ChainGdalError(path, E_FILE_NOT_FOUND);
+    FeatureFileLog::Note(*file);
+    return ReadLayer(*layer, out);
   });
 }
 
@@ -307,15 +343,23 @@ HRESULT WriteTableFile(TextView path, TextView name, const Fields& fields, const
 
 bool IsFeatureFormat(TextView path) { return FeatureDriverFor(path) != nullptr; }
 
-HRESULT SaveFeatures(ICursor& rows, TextView path) {
+HRESULT SaveFeatures(ICursor& rows, TextView path, std::span<const String> spared) {
   return Guard([&]() -> HRESULT {
     GDALDriver* const driver = FeatureDriverFor(path);
     if (!driver) return ChainError(E_INVALIDARG, path, {}, u"No format for features has this extension.");
     const fs::path target = fs::absolute(ToNative(path));
     try {
+      if (fs::is_directory(target))
+        return ChainError(E_FILE_EXISTS, path, {}, u"This is a folder, and all that it holds would be lost.");
+      const EarlierTarget earlier = Inspect(*driver, target);
+      if (earlier.layers > 1)
+        return ChainError(E_FILE_EXISTS, path, {}, u"The file holds several layers, which would all be lost.");
       StagingFolder staging(target);
       RETURN_IF_FAILED(WriteFeatures(rows, *driver, staging.File(), path));
-      const std::vector<fs::path> leftovers = FindLeftovers(*driver, target, staging);
+      const std::vector<fs::path> leftovers = FindLeftovers(earlier, target, staging);
+      for (const std::vector<fs::path>& lost : {staging.Destinations(), leftovers})
+        if (const String* input = FindAmong(spared, lost))
+          return ChainError(E_FAIL, path, {}, u"Writing it would destroy " + *input + u", which belongs to an input.");
       staging.Deliver();
       for (const fs::path& file : leftovers) fs::remove(file);
       return S_OK;

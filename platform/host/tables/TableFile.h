@@ -16,7 +16,8 @@ HRESULT WriteTableFile(TextView path, TextView name, const Fields& fields, const
 // Whether the path's extension is that of a format in which OGR writes features.
 bool IsFeatureFormat(TextView path);
 // Writes what a cursor gives as the only layer of a file in such a format. An earlier file stays until the new one is
-// whole.
-HRESULT SaveFeatures(ICursor& rows, TextView path);
+// whole. Fails rather than replace a folder, a file of several layers, or one of the spared files, be it only with a
+// side file of the same name.
+HRESULT SaveFeatures(ICursor& rows, TextView path, std::span<const String> spared);
 
 }  // namespace tovi
