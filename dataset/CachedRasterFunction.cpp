@@ -6,11 +6,15 @@
 #include "platform/host/stored/RasterFiles.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/chains/Members.h"
 #include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/kernels/Footprint.h"
+#include "platform/pelmora/writing/RasterWriter.h"
 #include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
+#include "platform/runtime/Records.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -20,12 +24,37 @@ using Args = CachedRasterFunctionArguments;
 
 // In the file: a digest of all that its pixels came from. A file without it is no cache.
 constexpr const char16_t* keyNote = u"CacheKey";
+// In the file of codes or directions, which readers on other grids must not average.
+constexpr const char16_t* noMeansNote = u"CacheHasNoMeans";
+constexpr const char16_t* notes[] = {keyNote, noMeansNote, typeNote};
 
-// A folder's name, or its path.
-String FolderOfLocation(const Variant& location) {
-  BString path;
-  if (const auto workspace = ObjectOf<IWorkspaceName>(location)) workspace->get_PathName(&path);
-  return location.vt == VT_BSTR ? String(View(location.bstrVal)) : String(path.Text());
+constexpr std::int32_t footprintPoints = 24;  // on each side
+constexpr double mostUnclippedPixels = 2.5e9;
+
+// What the function knows of its cache beyond one Bind; streams keep it.
+struct CacheRecord {
+  virtual ~CacheRecord() = default;
+  String name, key;
+  bool isLoaded = false;  // from a stream, and not bound since
+};
+
+// Reduced copies of 8- and 16-bit pixels may be compressed with losses, which spread beyond the area of the data.
+bool NeedsClip(const Raster& cache) {
+  const BasicRasterDataset::Description& about = cache.view.Dataset()->About();
+  return !about.overviews.empty() && cache.view.pixelType >= rstU8 && cache.view.pixelType <= rstS16;
+}
+
+// The data of a database change without a trace in any file, so no key tells.
+bool IsUnreliableDataset(BasicRasterDataset& dataset) {
+  ComPtr<IWorkspace> workspace;
+  std::int32_t type = toviFolderWorkspace;
+  return !Query<IFunctionRasterDataset>(dataset.Identity()) && dataset.get_Workspace(&workspace) == S_OK && workspace &&
+         workspace->get_Type(&type) == S_OK && type != toviFolderWorkspace;
+}
+
+bool ReadsUnreliableDataset(Raster& source) {
+  const auto stopAtOne = [](BasicRasterDataset& member) { return IsUnreliableDataset(member) ? E_ABORT : S_OK; };
+  return ForeachDataset(source.Identity(), Members::All, stopAtOne) == E_ABORT;
 }
 
 const char16_t* ExtensionOfFormat(TextView format) {
@@ -46,7 +75,8 @@ class CachedRasterFunction final : public CachingFunction {
   std::vector<String> CacheFiles() const override { return {Path()}; }
 
  private:
-  HRESULT NameCache(Binding& binding);
+  HRESULT NameCache(Binding& binding, const CacheRecord& record);
+  void ApplyClip(Raster& raster) const;
   String Path() const { return JoinPath(m_folder, m_name); }
   HRESULT OpenSource(ComPtr<Raster>& out) const;
   HRESULT WriteKey(Raster& source, String& out) const;
@@ -56,15 +86,17 @@ class CachedRasterFunction final : public CachingFunction {
 
   Input m_input;  // the cache, or the source while there is none
   Variant m_source;
+  ComPtr<IGeometry> m_area;
   String m_title, m_folder, m_name, m_format;
   std::int32_t m_compression = 0, m_quality = 0, m_maximumColumns = 0, m_maximumRows = 0, m_sizeType = 0;
   double m_size = 0;
 };
 
 // The name stays in the arguments, so that whoever binds them again finds the same cache.
-HRESULT CachedRasterFunction::NameCache(Binding& binding) {
+HRESULT CachedRasterFunction::NameCache(Binding& binding, const CacheRecord& record) {
   const String asked = Args::CacheBaseName(binding.arguments);
-  m_name = asked.empty() ? String(FileOf(GenerateFileName(m_folder, {}, {}))) : asked;
+  m_name = asked.empty() && record.isLoaded ? record.name : asked;
+  if (m_name.empty()) m_name = FileOf(GenerateFileName(m_folder, {}, {}));
   if (!IsPlainName(m_name)) return binding.Refuse(Args::CacheBaseName, E_INVALIDARG);
   const char16_t* extension = ExtensionOfFormat(m_format);
   if (extension && !HasExtension(m_name, extension)) m_name.append(u".").append(extension);
@@ -74,7 +106,7 @@ HRESULT CachedRasterFunction::NameCache(Binding& binding) {
 HRESULT CachedRasterFunction::Bind(Binding& binding) {
   const BasicFunctionArguments& arguments = binding.arguments;
   m_source = Args::Raster(arguments);
-  m_folder = FindMoved(FolderOfLocation(Args::CacheLocation.Value(arguments)));
+  m_folder = CacheFolder(arguments);
   m_format = Args::Format(arguments);
   m_title = binding.FunctionName();
   m_compression = Args::CompressionType(arguments);
@@ -84,16 +116,29 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   m_sizeType = Args::RequestSizeType(arguments);
   m_size = Args::RequestSize(arguments);
   if (m_folder.empty()) return binding.Refuse(Args::CacheLocation, E_INVALIDARG);
-  RETURN_IF_FAILED(NameCache(binding));
+  m_area = Args::ClippingGeometry(arguments);
+  CacheRecord& record = binding.Owner<CacheRecord>();
+  RETURN_IF_FAILED(NameCache(binding, record));
 
   const bool isCached = FileExists(Path());
   const HRESULT opened = isCached ? OpenStandIn(Path(), m_input.raster) : OpenSource(m_input.raster);
   if (Failed(opened)) return binding.Refuse(isCached ? Args::CacheLocation : Args::Raster, opened);
-  // Overviews of a cache spread its pixels beyond the area that it was made for.
-  const auto area = Args::ClippingGeometry(arguments);
-  if (isCached && area && !m_input.raster->view.Dataset()->About().overviews.empty())
-    m_input.raster->view.filter = std::make_shared<GeometryClipFilter>(area, toviClippingOutside);
-  return binding.Describe(m_input, {.picksBands = true});
+  record.name = m_name;
+  record.key = isCached ? To<String>(m_input.raster->Property(keyNote)) : String();
+  record.isLoaded = false;
+  if (!isCached) return binding.Describe(m_input, {.picksBands = true});
+  const bool hasMeans = IsEmpty(m_input.raster->Property(noMeansNote));
+  if (NeedsClip(*m_input.raster)) ApplyClip(*m_input.raster);
+  binding.Withhold(notes);
+  return binding.Describe(m_input, {.hasMeans = hasMeans, .picksBands = true});
+}
+
+// To the area that the cache is made for, else to the raster's footprint.
+void CachedRasterFunction::ApplyClip(Raster& raster) const {
+  ComPtr<IGeometry> area = m_area;
+  if (!area && Failed(ComputeFootprint(raster, footprintPoints, &area, nullptr)))
+    area = MakeEnvelope(raster.view.grid.extent, raster.view.grid.reference);
+  raster.view.filter = std::make_shared<GeometryClipFilter>(area, toviClippingOutside);
 }
 
 HRESULT CachedRasterFunction::OpenSource(ComPtr<Raster>& out) const {
@@ -166,7 +211,7 @@ HRESULT CachedRasterFunction::RefreshCache() const {
   if (grid.columns > m_maximumColumns || grid.rows > m_maximumRows) return Refuse(E_CACHE_SIZE);
   bool isStale = true;
   RETURN_IF_FAILED(IsCacheStale(isStale));
-  if (!isStale) return S_OK;
+  if (!isStale && !ReadsUnreliableDataset(*source)) return S_OK;
   RETURN_IF_FAILED(CheckIsCache());
   if (Failed(MakeFolder(m_folder))) return Refuse(E_CACHE_FOLDER, m_folder);
   String key = u"unknown";  // for a source without a record; such a cache is always stale
@@ -174,6 +219,12 @@ HRESULT CachedRasterFunction::RefreshCache() const {
   SaveOptions options{.format = m_format, .compression = ChooseCompression(*source), .standsIn = true};
   options.quality = m_quality == 0 ? 80 : m_quality;
   options.notes = {{keyNote, key}};
+  if (!source->view.bands.front().dataset->About().hasMeans) options.notes.emplace_back(noMeansNote, u"YES");
+  // So large a source is mostly empty around its area. One with a filter of its own keeps that.
+  if (static_cast<double>(grid.columns) * grid.rows > mostUnclippedPixels && !source->view.filter) {
+    source = source->Copy();
+    ApplyClip(*source);
+  }
   return SaveRaster(*source, Path(), options);
 }
 
@@ -193,15 +244,33 @@ constexpr FunctionClass about{
     .documentVersion = 5,
 };
 
-class CachedFunctionObject final : public Extended<BasicFunction, ICachedRasterFunction> {
+class CachedFunctionObject final : public Extended<BasicFunction, ICachedRasterFunction>, public CacheRecord {
  public:
   CachedFunctionObject() : Extended(about) {}
-  HRESULT get_CacheName(BSTR* out) override {
-    if (!out) return E_POINTER;
-    ComPtr<IStringArray> files;
-    RETURN_IF_FAILED(GetFiles(nullptr, &files));
-    const std::vector<String> paths = ElementsOf(files);
-    return HandOut(paths.empty() ? TextView() : FileOf(paths.front()), out);
+
+  HRESULT get_CacheName(BSTR* out) override { return HandOut(name, out); }
+
+  // A copy is bound with other arguments, whose pixels are not in this cache.
+  HRESULT Copy(ComPtr<BasicFunction>& out) override {
+    RETURN_IF_FAILED(BasicFunction::Copy(out));
+    static_cast<CachedFunctionObject&>(*out).isLoaded = false;
+    return S_OK;
+  }
+
+  HRESULT Save(IStream* stream, bool clearDirty) override {
+    RETURN_IF_FAILED(BasicFunction::Save(stream, clearDirty));
+    RETURN_IF_FAILED(Write(stream, TextView(name)));
+    return Write(stream, TextView(key));
+  }
+  HRESULT Load(IStream* stream) override {
+    RETURN_IF_FAILED(BasicFunction::Load(stream));
+    if (BytesLeftOfRecord(stream) == 0) return S_OK;  // earlier builds ended with the version
+    return Guard([&]() -> HRESULT {
+      RETURN_IF_FAILED(tovi::Read(stream, name));
+      RETURN_IF_FAILED(tovi::Read(stream, key));
+      isLoaded = true;
+      return S_OK;
+    });
   }
 };
 

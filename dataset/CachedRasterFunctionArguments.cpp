@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 
@@ -13,6 +14,13 @@ CachedRasterFunctionArguments::CachedRasterFunctionArguments(const ArgumentsClas
   const char* folder = std::getenv("PRYLTMPDIR");
   const String parent = folder && *folder ? FromFileName(folder) : TempFolder();
   PutValue(CacheLocation, Variant(MakeWorkspaceName(GenerateFileName(parent, u"cache.", {}))));
+}
+
+String CacheFolder(const BasicFunctionArguments& arguments) {
+  const Variant location = IRasterCacheArguments::CacheLocation.Value(arguments);
+  BString path;
+  if (const auto workspace = ObjectOf<IWorkspaceName>(location)) workspace->get_PathName(&path);
+  return FindMoved(location.vt == VT_BSTR ? String(View(location.bstrVal)) : String(path.Text()));
 }
 
 }  // namespace tovi

@@ -47,10 +47,13 @@ struct IRasterCacheArguments : ArgumentsInterface {
 // Answered by the function.
 struct ICachedRasterFunction : Interface<> {
   static constexpr GUID iid = "D19975B1-D6D1-46C2-9BD4-F27F2D1E23AD"_guid;
-  virtual HRESULT get_CacheName(BSTR* out) = 0;  // in its location, with extension; empty while nothing is bound
+  virtual HRESULT get_CacheName(BSTR* out) = 0;  // in its location, with extension; empty before the first Bind
 };
 
 inline constexpr GUID CLSID_CachedRasterFunction = "ACA03769-2D4E-484D-8E14-1BC4ACB17A59"_guid;
+
+// The folder that "CacheLocation" stands for, by its name or its path, or where the host says that it went.
+String CacheFolder(const BasicFunctionArguments& arguments);
 
 class CachedRasterFunctionArguments final
     : public FunctionArguments<ICachedRasterFunctionArguments, IRasterCacheArguments> {

@@ -1,12 +1,16 @@
 // Copies of a function dataset, with or without the data that its chain reads. The dataset itself stays as it is.
 #include <algorithm>
+#include <map>
 #include <set>
 
+#include "dataset/CachedRasterFunctionArguments.h"
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
-#include "platform/host/stored/RasterFiles.h"
+#include "dataset/Relocation.h"
+#include "platform/host/documents/MetadataFile.h"
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
+#include "platform/pelmora/chains/ProductBuilder.h"
 #include "platform/pelmora/function/PathManagers.h"
 #include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/Files.h"
@@ -24,64 +28,110 @@ HRESULT ForgetFiles(IUnknown* copy, const std::function<bool(const FunctionRaste
                             }});
 }
 
+// Where a copy reads a dataset, and where it keeps a cache that lay in a folder under a name.
+struct Places {
+  std::function<String(const String& path)> ofData;
+  std::function<String(const String& folder, const String& name)> ofCache;
+};
+
+// A cache that two chains share is cleared and overwritten by either.
+HRESULT SeparateCaches(IUnknown* copy, const Places& places) {
+  std::map<std::pair<String, String>, String> placed;
+  std::set<ComPtr<IUnknown>> seen;
+  const auto separate = [&](IUnknown* object) {
+    const auto arguments = Query<IRasterCacheArguments>(object) ? Query<BasicFunctionArguments>(object) : nullptr;
+    if (!arguments || !seen.insert(Query<IUnknown>(object)).second) return S_OK;
+    const std::pair cache(CacheFolder(*arguments), ICachedRasterFunctionArguments::CacheBaseName(*arguments));
+    if (cache.first.empty()) return S_OK;
+    if (!placed.contains(cache)) placed[cache] = places.ofCache(cache.first, cache.second);
+    return Query<IRasterCacheArguments>(object)->put_CacheLocation(MakeWorkspaceName(placed[cache]));
+  };
+  return ForeachDatasetName(copy, {.operate = separate});
+}
+
 // Opens a changed copy of a dataset's name. The chain stands in the name, so a nested dataset needs no file of its own.
-HRESULT OpenCopy(BasicRasterDataset& dataset, const std::function<String(const String&)>& place,
-                 ComPtr<FunctionRasterDataset>& out) {
+HRESULT OpenCopy(BasicRasterDataset& dataset, const Places& places, ComPtr<FunctionRasterDataset>& out) {
   ComPtr<IName> name;
   ComPtr<IUnknown> fileless, copy, opened;
   RETURN_IF_FAILED(dataset.NameInDocuments(name));
   const auto stay = [](const String& path) { return path; };
   RETURN_IF_FAILED(CopyWithPlaces(name, stay, fileless));
   RETURN_IF_FAILED(ForgetFiles(fileless, [](const auto&) { return true; }));
-  RETURN_IF_FAILED(CopyWithPlaces(fileless, place, copy));
+  RETURN_IF_FAILED(CopyWithPlaces(fileless, places.ofData, copy));
+  RETURN_IF_FAILED(SeparateCaches(copy, places));
   RETURN_IF_FAILED(copy.Query<IName>()->Open(&opened));
   out = opened.Query<FunctionRasterDataset>();
   return out ? S_OK : E_FAIL;
 }
 
-// The chain in a file, with its data.
-HRESULT CopyChainFile(const String& folder, const String& path, const String& target) {
-  ComPtr<BasicRasterDataset> chain;
-  ComPtr<IDataset> copy, saved;
-  ComPtr<IWorkspace> workspace;
-  RETURN_IF_FAILED(OpenRasterDataset(path, chain));
-  RETURN_IF_FAILED(chain.Query<IRasterDatasetImpl>()->CopyToFolder(folder.c_str(), &copy));
-  RETURN_IF_FAILED(OpenFolderWorkspace(FolderOf(target), workspace));
-  return copy.Query<ITemporaryDataset>()->MakePermanentAs(String(FileOf(target)).c_str(), workspace, nullptr, &saved);
-}
-
-// Earlier copies go on reading what was copied for them.
-bool IsNewer(const String& path, const String& copy) {
-  double changed = 0, copied = 0;
-  return Succeeded(GetTimeStamp(path, changed)) && Succeeded(GetTimeStamp(copy, copied)) && changed > copied;
-}
-
-// Data that are no files, like those of a service, are read from where they are.
-String CopyData(const String& folder, const String& path) {
-  if (!FileExists(path)) return path;
-  String target = JoinPath(GetNewPath(folder, path), FileOf(path));
-  if (FileExists(target)) {
-    if (!IsNewer(path, target)) return target;
-    target = GenerateFileName(FolderOf(target), String(BaseNameOf(path)) + u"_", ExtensionOf(path));
-  }
-  HRESULT result = MakeFolder(FolderOf(target));
-  if (Succeeded(result))
-    result = IsFunctionDatasetFile(path) ? CopyChainFile(folder, path, target) : CopyRasterFiles(path, target);
-  if (Failed(result)) throw ResultError(result);
-  return target;
+// Lets a product read copies of its files. One that tells its paths itself may have more than names lead to.
+HRESULT MoveProduct(Relocation& relocation, ComPtr<IUnknown>& product) {
+  const auto place = [&](const String& path) { return relocation.PlaceData(path); };
+  const auto items = product.Query<IItemPaths>();
+  if (!items) return CopyWithPlaces(ComPtr<IUnknown>(product), place, product);
+  ComPtr<IStringArray> paths;
+  RETURN_IF_FAILED(items->GetPaths(&paths));
+  const ComPtr<IStringArray> copies = MakeStringArray();
+  for (const String& path : ElementsOf(paths)) copies->Add(place(path).c_str());
+  return paths ? items->ReplacePaths(paths, copies) : S_OK;
 }
 
 }  // namespace
 
-HRESULT FunctionRasterDataset::CopyToFolder(const char16_t* folder, IDataset** out) {
+// The copy's "CatalogPath": of a copy of the catalog that the dataset is an item of. Empty when there is none.
+String FunctionRasterDataset::CopyCatalog(Relocation& relocation) const {
+  const String path = To<String>(PropertyOf(m_chain.properties, catalogProperty));
+  const String catalog = !m_product.path.empty() ? m_product.path : FileExists(path) ? path : String(FolderOf(path));
+  if (!FileExists(catalog)) return {};
+  const String item = !m_product.path.empty() ? m_product.item : catalog == path ? String() : String(FileOf(path));
+  // Of a folder only what the chain reads goes along.
+  const String copy = IsFolder(catalog) ? JoinPath(GetNewPath(relocation.Folder(), catalog), FileOf(catalog))
+                                        : relocation.PlaceData(catalog);
+  return item.empty() ? copy : copy + u"\\" + item;
+}
+
+HRESULT FunctionRasterDataset::CopyWithData(Relocation& relocation, ComPtr<FunctionRasterDataset>& out) {
+  const Places places{[&](const String& path) { return relocation.PlaceData(path); },
+                      [&](const String& folder, const String& name) { return relocation.PlaceCache(folder, name); }};
+  RETURN_IF_FAILED(OpenCopy(*this, places, out));
+  const String catalog = CopyCatalog(relocation);
+  return catalog.empty() ? S_OK : out->SetProperty(catalogProperty, Variant(catalog));
+}
+
+HRESULT FunctionRasterDataset::CopyToFolder(const char16_t* folder, VARIANT_BOOL, IDataset** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   if (View(folder).empty()) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
-    const String target = FullPath(folder);
+    Relocation relocation(folder);
     ComPtr<FunctionRasterDataset> copy;
-    RETURN_IF_FAILED(OpenCopy(
-        *this, [&](const String& path) { return CopyData(target, path); }, copy));
+    RETURN_IF_FAILED(CopyWithData(relocation, copy));
+    return HandOut<IDataset>(copy.Get(), out);
+  });
+}
+
+HRESULT FunctionRasterDataset::ExportToFolder(const char16_t* folder, VARIANT_BOOL, VARIANT* product, IDataset** out) {
+  if (!out || !product) return E_POINTER;
+  *out = nullptr;
+  if (View(folder).empty()) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    const auto store = tovi::Create<IProductStore>(CLSID_ProductBuilder);
+    const auto source = ObjectOf<IStream>(*product);
+    if (!store) return E_UNEXPECTED;
+    if (!source) return E_FAIL;
+    ComPtr<IUnknown> read;
+    RETURN_IF_FAILED(Rewind(source));
+    RETURN_IF_FAILED(store->ReadProduct(source, &read));
+
+    Relocation relocation(folder);
+    ComPtr<FunctionRasterDataset> copy;
+    RETURN_IF_FAILED(CopyWithData(relocation, copy));
+    if (read) {
+      ComPtr<IStream> written;
+      RETURN_IF_FAILED(MoveProduct(relocation, read));
+      RETURN_IF_FAILED(store->WriteProduct(read, &written));
+      RETURN_IF_FAILED(VariantCopy(product, Variant(written)));
+    }
     return HandOut<IDataset>(copy.Get(), out);
   });
 }
@@ -90,14 +140,21 @@ HRESULT FunctionRasterDataset::CreateCopyWithNewPaths(IDataset** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&]() -> HRESULT {
+    const Places places{
+        [](const String& path) { return path; },
+        [](const String& folder, const String&) { return GenerateFileName(FolderOf(folder), u"cache.", {}); }};
     ComPtr<FunctionRasterDataset> copy;
-    RETURN_IF_FAILED(OpenCopy(
-        *this, [](const String& path) { return path; }, copy));
+    RETURN_IF_FAILED(OpenCopy(*this, places, copy));
     return HandOut<IDataset>(copy.Get(), out);
   });
 }
 
 HRESULT FunctionRasterDataset::Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) {
+  return CopyAs(name, workspace, nullptr, out);
+}
+
+HRESULT FunctionRasterDataset::CopyAs(const char16_t* name, IWorkspace* workspace, const char16_t* format,
+                                      IDataset** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&]() -> HRESULT {
@@ -107,23 +164,21 @@ HRESULT FunctionRasterDataset::Copy(const char16_t* name, IWorkspace* workspace,
     const auto copies = tovi::Create<ICopyToPathManager>(CLSID_CopyToPathManager);
     if (!copies) return E_FAIL;
     RETURN_IF_FAILED(copies->Clear());
-    ComPtr<IDataset> copy, saved;
-    RETURN_IF_FAILED(CopyToFolder(folder.c_str(), &copy));
+    ComPtr<IDataset> copy;
+    RETURN_IF_FAILED(CopyToFolder(folder.c_str(), VARIANT_TRUE, &copy));
     const auto dataset = copy.Query<FunctionRasterDataset>();
     if (dataset->m_chain.properties) dataset->m_chain.properties->RemoveProperty(catalogProperty);
-    RETURN_IF_FAILED(dataset->MakePermanentAs(name, workspace, nullptr, &saved));
-    const String metadata = m_about.path + u".xml";
-    BString path;
-    saved.Query<IRasterDataset>()->get_CompleteName(&path);
-    if (!m_about.path.empty() && FileExists(metadata)) CopyFile(metadata, String(path.Text()) + u".xml");
-    return HandOut(saved, out);
+    RETURN_IF_FAILED(dataset->MakePermanentAs(name, workspace, format, out));
+    CopyMetadataFile(m_about.path, Query<BasicRasterDataset>(*out)->About().path);
+    return S_OK;
   });
 }
 
 // A function dataset takes its data along; any other format holds the pixels.
 HRESULT FunctionRasterDataset::SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format,
                                       IDataset** out) {
-  return IsOwnFormat(View(format)) ? Copy(name, workspace, out) : MakePermanentAs(name, workspace, format, out);
+  return IsOwnFormat(View(format)) ? CopyAs(name, workspace, format, out)
+                                   : MakePermanentAs(name, workspace, format, out);
 }
 
 HRESULT FunctionRasterDataset::CanSaveAs(const char16_t* format, VARIANT_BOOL* out) {
@@ -132,13 +187,27 @@ HRESULT FunctionRasterDataset::CanSaveAs(const char16_t* format, VARIANT_BOOL* o
 }
 
 HRESULT FunctionRasterDataset::SaveAsRasterDataset(const char16_t* name, IWorkspace* workspace, const char16_t* format,
-                                                   IUnknown* storage, IRasterDataset** out) {
+                                                   IRasterStorageDef* storage, IRasterDataset** out) {
+  return SaveAsRasterDatasetEx(name, workspace, format, storage, nullptr, out);
+}
+
+HRESULT FunctionRasterDataset::SaveAsRasterDatasetEx(const char16_t* name, IWorkspace* workspace,
+                                                     const char16_t* format, IRasterStorageDef* storage,
+                                                     IPropertySet* properties, IRasterDataset** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
-  if (storage && !IsOwnFormat(View(format))) return E_NOTIMPL;
-  ComPtr<IDataset> saved;
-  RETURN_IF_FAILED(SaveAs(name, workspace, format, &saved));
-  return HandOut(saved.Query<IRasterDataset>(), out);
+  return Guard([&]() -> HRESULT {
+    ComPtr<IDataset> saved;
+    if (IsOwnFormat(View(format))) {
+      RETURN_IF_FAILED(CopyAs(name, workspace, format, &saved));
+    } else {
+      SaveOptions options = OptionsOf(storage);
+      options.format = format;
+      for (const auto& [key, value] : ValuesOf(properties)) options.notes.emplace_back(key, To<String>(value));
+      RETURN_IF_FAILED(SavePixels(name, workspace, options, &saved));
+    }
+    return HandOut(saved.Query<IRasterDataset>(), out);
+  });
 }
 
 // ---- paths

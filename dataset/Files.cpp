@@ -5,11 +5,15 @@
 #include <filesystem>
 
 #include "dataset/FunctionRasterDataset.h"
+#include "dataset/FunctionRasterDatasetName.h"
+#include "platform/host/documents/MetadataFile.h"
+#include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileStream.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -40,6 +44,42 @@ bool LeadsTo(const String& path, const StoredChain& chain) {
   });
 }
 
+HRESULT PathInWorkspace(const char16_t* name, IWorkspace* workspace, String& out) {
+  const String folder = FolderOf(workspace);
+  if (folder.empty()) return E_FAIL;
+  if (!IsPlainName(View(name))) return E_INVALIDARG;
+  out = FullPath(JoinPath(folder, View(name)));
+  return S_OK;
+}
+
+HRESULT OpenSaved(const String& path, IDataset** out) {
+  ComPtr<BasicRasterDataset> saved;
+  RETURN_IF_FAILED(OpenRasterDataset(path, saved));
+  return HandOut(saved, out);
+}
+
+// A product's side file lay beside the product that its "CatalogPath" names. Data that are not where their names say
+// are looked for as far from the side file as they were from there.
+void FollowCatalog(const StoredChain& chain, TextView sideFile) {
+  String catalog = To<String>(PropertyOf(chain.properties, catalogProperty));
+  if (catalog.empty()) return;
+  if (EqualNoCase(To<String>(PropertyOf(chain.properties, c_name_ParentTemplate)), FileOf(catalog)))
+    catalog = String(FolderOf(catalog));
+  const auto follow = [&](IUnknown* object) {
+    const auto name = Query<IDatasetName>(object);
+    ComPtr<IWorkspaceName> workspace;
+    if (name) name->get_WorkspaceName(&workspace);
+    if (!workspace) return S_OK;
+    BString folder, item;
+    workspace->get_PathName(&folder);
+    name->get_Name(&item);
+    const auto holdsData = [&](TextView place) { return FileExists(ContainerOf(JoinPath(place, item))); };
+    const String moved = NormalizePath(JoinPath(FolderOf(sideFile), RelativePath(folder, FolderOf(catalog))));
+    return !holdsData(folder) && holdsData(moved) ? workspace->put_PathName(moved.c_str()) : S_OK;
+  };
+  ForeachDatasetName(chain.Whole(), {.operate = follow});
+}
+
 }  // namespace
 
 HRESULT FunctionRasterDataset::Save(IStream* stream, bool clearDirty) {
@@ -53,20 +93,31 @@ HRESULT FunctionRasterDataset::Save(IStream* stream, bool clearDirty) {
   });
 }
 
-HRESULT FunctionRasterDataset::Load(IStream* stream) {
+HRESULT FunctionRasterDataset::LoadFromStream(IStream* stream, IUnknown* name, VARIANT_BOOL isPermanent) {
   if (!stream) return E_POINTER;
   return Guard([&]() -> HRESULT {
     std::int16_t version = 0;
     RETURN_IF_FAILED(Read(stream, version));
     if (version < oldest || version > newest) return E_FAIL;
+    const auto own = Query<FunctionRasterDatasetName>(name);
+    const String path = own ? own->CompleteName() : String();
+    std::optional<DocumentFolder> document;
+    if (!path.empty()) document.emplace(FolderOf(path));
     StoredChain read;
     RETURN_IF_FAILED(read.Load(stream));
-    m_isTemporary = true;
+    if (HasExtension(path, u"zfrx")) FollowCatalog(read, path);
+    if (name) {
+      LeaveWorkspace();
+      m_about.path = path;
+      m_deleteOnRelease = false;
+    }
+    m_isTemporary = true;  // until all is read, so that nothing writes the file
     m_chain.properties = read.properties;
     if (read.function) RETURN_IF_FAILED(Init(read.function, read.arguments));
     if (version < 944) RETURN_IF_FAILED(LoadBandStatistics(stream));
     if (version >= 943) RETURN_IF_FAILED(Read(stream, m_browseName));
     TellName();
+    m_isTemporary = !isPermanent;
     return S_OK;
   });
 }
@@ -95,8 +146,12 @@ void FunctionRasterDataset::Persist(Archive& archive) {
   archive(u"BrowseName", m_browseName);
 }
 HRESULT FunctionRasterDataset::Deserialize(IXMLSerializeData* data) {
-  RETURN_IF_FAILED(ReadFields(data));
-  return m_chain.function ? Rebind() : S_OK;
+  const StoredChain earlier = std::exchange(m_chain, {});  // what the document lacks is null
+  if (const HRESULT result = ReadFields(data); Failed(result)) {
+    m_chain = earlier;
+    return result;
+  }
+  return Init(m_chain.function, m_chain.arguments);
 }
 
 HRESULT FunctionRasterDataset::OpenFromPath(const char16_t* path) {
@@ -111,17 +166,16 @@ HRESULT FunctionRasterDataset::OpenChainFile(const String& path) {
   if (opening.isCycle) return ChainError(E_FAIL, path, {}, u"The function dataset reads itself.");
   ComPtr<IStream> file;
   if (const HRESULT result = OpenFileStream(path, file); Failed(result)) return ChainError(result, path, {});
-  const DocumentFolder document(FolderOf(path));
-  const ComPtr<IStream> stream = CreateObjectStream(file);
+  const auto name = Make<FunctionRasterDatasetName>();
+  name->PutCompleteName(path);
   // A file that fails to open stays as it is. When only its data are missing, they can be given another place.
   LetGo();
   m_about.path = path;
   m_isTemporary = true;
   m_deleteOnRelease = false;
-  const HRESULT result = Load(stream);
-  if (Failed(result)) return ChainError(result, path, {}, u"The function dataset cannot be opened.");
-  m_isTemporary = HasExtension(path, u"zfrx");
-  return S_OK;
+  const HRESULT result =
+      LoadFromStream(CreateObjectStream(file), name->Identity(), ToVariantBool(!HasExtension(path, u"zfrx")));
+  return Failed(result) ? ChainError(result, path, {}, u"The function dataset cannot be opened.") : S_OK;
 }
 
 HRESULT FunctionRasterDataset::WriteFile(const String& path) {
@@ -161,22 +215,54 @@ HRESULT FunctionRasterDataset::MakePermanentAs(const char16_t* name, IWorkspace*
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&]() -> HRESULT {
-    const String folder = FolderOf(workspace);
-    if (folder.empty()) return E_FAIL;
-    if (!IsPlainName(View(name))) return E_INVALIDARG;
-    String path = FullPath(JoinPath(folder, View(name)));
-    if (IsOwnFormat(View(format))) {
-      if (!IsFunctionDatasetFile(path)) path += EqualNoCase(View(format), u"ZMD") ? u".zmd" : u".zfr";
-      RETURN_IF_FAILED(WriteFile(path));
-      if (m_about.path.empty()) m_about.path = path;
-    } else {
-      if (IsFunctionDatasetFile(path)) return E_INVALIDARG;  // nobody would look for pixels in it
-      RETURN_IF_FAILED(SaveRaster(*FullRaster(), path, {.format = String(View(format))}));
-    }
-    ComPtr<BasicRasterDataset> saved;
-    RETURN_IF_FAILED(OpenRasterDataset(path, saved));
-    return HandOut(saved, out);
+    if (!IsOwnFormat(View(format))) return SavePixels(name, workspace, {.format = String(View(format))}, out);
+    String path;
+    RETURN_IF_FAILED(PathInWorkspace(name, workspace, path));
+    if (!IsFunctionDatasetFile(path)) path += EqualNoCase(View(format), u"ZMD") ? u".zmd" : u".zfr";
+    RETURN_IF_FAILED(SaveToWorkspace(path.c_str(), workspace));
+    return OpenSaved(path, out);
   });
+}
+
+HRESULT FunctionRasterDataset::SavePixels(const char16_t* name, IWorkspace* workspace, const SaveOptions& options,
+                                          IDataset** out) {
+  String path;
+  RETURN_IF_FAILED(PathInWorkspace(name, workspace, path));
+  if (IsFunctionDatasetFile(path)) return E_INVALIDARG;  // nobody would look for pixels in it
+  RETURN_IF_FAILED(SaveRaster(*FullRaster(), path, options));
+  return OpenSaved(path, out);
+}
+
+HRESULT FunctionRasterDataset::SaveToWorkspace(const char16_t* name, IWorkspace* workspace) {
+  return Guard([&]() -> HRESULT {
+    const String folder = FolderOf(workspace);
+    if (folder.empty()) {
+      m_isTemporary = m_deleteOnRelease = false;
+      return S_OK;
+    }
+    if (!IsPlainName(FileOf(View(name)))) return E_INVALIDARG;
+    const String path = FullPath(JoinPath(folder, FileOf(View(name))));
+    RETURN_IF_FAILED(WriteFile(path));
+    if (m_about.path.empty()) m_about.path = path;
+    return S_OK;
+  });
+}
+
+HRESULT FunctionRasterDataset::SaveAsWithMetadata(const char16_t* name, IWorkspace* workspace, IDataset** out) {
+  return Guard([&]() -> HRESULT {
+    const String earlier = m_about.path;
+    RETURN_IF_FAILED(MakePermanentAs(name, workspace, nullptr, out));
+    CopyMetadataFile(earlier, Query<BasicRasterDataset>(*out)->About().path);
+    return S_OK;
+  });
+}
+
+HRESULT FunctionRasterDataset::put_LODInfoValue(double value) {
+  if (value < 0) return E_INVALIDARG;
+  ComPtr<IRasterLODInfos> levels;
+  if (m_info) m_info->get_LODInfos(&levels);
+  if (const auto own = levels.Query<ISimpleRasterLODInfoImpl>()) own->SetSourceValue(value);
+  return S_OK;
 }
 
 }  // namespace tovi

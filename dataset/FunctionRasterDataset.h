@@ -7,20 +7,23 @@
 #include "platform/host/datasets/WorkspaceEvents.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/host/rasters/RasterElement.h"
+#include "platform/pelmora/chains/FunctionDatasetFiles.h"
 #include "platform/pelmora/function/FunctionInterfaces.h"
 #include "platform/runtime/ConnectionPoint.h"
 
 namespace tovi {
 
 class FunctionRasterDatasetName;
+class Relocation;
+struct SaveOptions;
 
 using FunctionRasterDatasetBase =
     Extended<BasicRasterDataset, IFunctionRasterDataset2, IRasterDataset4, INativeTypeInfo, IMetadataEdit,
              IRasterDatasetImpl, IRasterDatasetInfo, IRasterDatasetEdit3, ITemporaryDataset, IGeoDatasetSchemaEdit2,
-             IRasterDatasetPrivate, ISaveAs2, IRasterPyramid3, IPixelConversion, IItemPaths,
-             IMultiresolutionRasterDataset, IDatasetComponent, IWorkspaceEvents, IRasterWorkspaceEventControl,
-             IRasterDatasetOperation, IPersistStream, IDocumentVersionSupport, IXMLSerialize, IXMLVersionSupport,
-             IRasterDatasetContainer>;
+             IRasterDatasetPrivate, ISaveAs2, ISaveAsImpl, IFunctionRasterDatasetImpl, IRasterPyramid4,
+             IPixelConversion, IItemPaths, IMultiresolutionRasterDataset, IDatasetComponent, IWorkspaceEvents,
+             IRasterWorkspaceEventControl, IRasterDatasetOperation, IPersistStream, IDocumentVersionSupport,
+             IXMLSerialize, IXMLVersionSupport, IRasterDatasetContainer>;
 
 class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase>, public PersistedFields {
  public:
@@ -90,6 +93,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT get_PyramidResamplingMethod(std::int32_t* out) override;
   HRESULT Build(std::int32_t levels, std::int32_t resampling) override;
   HRESULT DeletePyramids() override;
+  HRESULT BuildAs(IRasterStorageDef* storage) override;
+  HRESULT get_StorageDef(IRasterStorageDef** out) override;
   HRESULT BuildPyramids(std::int32_t levels, std::int32_t resampling, std::int32_t, std::int32_t, VARIANT_BOOL,
                         IUnknown*) override {
     return Build(levels, resampling);
@@ -181,9 +186,13 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   }
   HRESULT SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) override;
   HRESULT CanSaveAs(const char16_t* format, VARIANT_BOOL* out) override;
-  HRESULT SaveAsRasterDataset(const char16_t* name, IWorkspace* workspace, const char16_t* format, IUnknown* storage,
-                              IRasterDataset** out) override;
-  HRESULT CopyToFolder(const char16_t* folder, IDataset** out) override;
+  HRESULT SaveAsRasterDataset(const char16_t* name, IWorkspace* workspace, const char16_t* format,
+                              IRasterStorageDef* storage, IRasterDataset** out) override;
+  HRESULT SaveAsRasterDatasetEx(const char16_t* name, IWorkspace* workspace, const char16_t* format,
+                                IRasterStorageDef* storage, IPropertySet* properties, IRasterDataset** out) override;
+  HRESULT GetRasterInfoFlag(VARIANT_BOOL* out) override { return m_info ? m_info->get_PicksBands(out) : E_FAIL; }
+  HRESULT CopyToFolder(const char16_t* folder, VARIANT_BOOL reserved, IDataset** out) override;
+  HRESULT ExportToFolder(const char16_t* folder, VARIANT_BOOL reserved, VARIANT* product, IDataset** out) override;
   HRESULT CreateCopyWithNewPaths(IDataset** out) override;
   HRESULT GetPaths(IStringArray** out) override;
   HRESULT ReplacePaths(IStringArray* old, IStringArray* replacements) override;
@@ -207,7 +216,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT MakePermanentAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) override;
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_FunctionRasterDataset, out); }
   HRESULT IsDirty() override { return S_OK; }
-  HRESULT Load(IStream* stream) override;
+  HRESULT Load(IStream* stream) override { return LoadFromStream(stream, nullptr, VARIANT_FALSE); }
   HRESULT Save(IStream* stream, bool clearDirty) override;
   HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
   void Persist(Archive& archive) override;
@@ -220,6 +229,15 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT get_MinNamespaceSupported(BSTR* out) override {
     return HandOut(View(MapVersionToNamespace(firstDocumentVersion)), out);
   }
+  HRESULT LoadFromStream(IStream* stream, IUnknown* name, VARIANT_BOOL isPermanent) override;
+  HRESULT get_DefaultFormat(BSTR* out) override { return HandOut(u"ZFR", out); }
+  HRESULT SaveToWorkspace(const char16_t* name, IWorkspace* workspace) override;
+  HRESULT PrepareLoadedArguments(IUnknown*, IUnknown*) override { return S_OK; }
+  HRESULT SaveAsWithMetadata(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
+  HRESULT FirstHostOperation() override { return S_FALSE; }
+  HRESULT SecondHostOperation() override { return S_FALSE; }
+  HRESULT UpdateFunctionChain() override { return UpdateFromChain(false); }
+  HRESULT put_LODInfoValue(double value) override;
 
   const char16_t* ErrorSource() const noexcept override { return u"\"toviDataSourcesRaster.FunctionRasterDataset\""; }
   const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
@@ -247,6 +265,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   ComPtr<FunctionRasterDatasetName> Name();
   ComPtr<FunctionRasterDatasetName> MakeName() const;
   String Place();
+  void DescribeIn(FunctionRasterDatasetName& name) const;
   void TellName();  // of the chain and the name to show
   void LeaveWorkspace();
 
@@ -263,7 +282,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT ForStoredRasters(const std::function<HRESULT(const BasicRasterDataset&)>& use);
   ComPtr<IMultiresolutionRasterDataset> FirstMultiresolutionInput();
   // Brings the file up to date, when there is one.
-  HRESULT Commit() { return m_isTemporary ? S_OK : WriteFile(m_about.path); }
+  HRESULT Commit() { return m_isTemporary || m_about.path.empty() ? S_OK : WriteFile(m_about.path); }
   HRESULT KeepProperties() { return m_product.path.empty() ? Commit() : KeepProduct(); }
   HRESULT RefreshEdited();  // after a change of what is kept with the properties
 
@@ -285,6 +304,11 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT KeepProduct();
   HRESULT WriteFile(const String& path);
   HRESULT LoadBandStatistics(IStream* stream);
+  HRESULT SavePixels(const char16_t* name, IWorkspace* workspace, const SaveOptions& options, IDataset** out);
+
+  HRESULT CopyAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out);
+  HRESULT CopyWithData(Relocation& relocation, ComPtr<FunctionRasterDataset>& out);
+  String CopyCatalog(Relocation& relocation) const;
 
   // A raster inside a file of several, or that file as a whole.
   struct Product {
@@ -294,6 +318,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
     String SideFile() const;  // keeps what was computed about it
   };
   HRESULT OpenProduct(TextView path);
+  bool OpenSideFile(const Product& product);
   HRESULT BindProduct(const Product& product);
   std::vector<String> ItemNames() const;
 

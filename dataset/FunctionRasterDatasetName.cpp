@@ -4,6 +4,9 @@
 
 #include "dataset/FunctionRasterDataset.h"
 #include "module/ObjectMap.h"
+#include "platform/host/documents/MetadataFile.h"
+#include "platform/host/gdal/CloudAccess.h"
+#include "platform/host/gdal/Subdatasets.h"
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/runtime/Files.h"
 
@@ -14,6 +17,14 @@ constexpr std::int16_t versions[] = {-1, -1, -1, -1, 7};
 
 String WithOwnExtension(TextView path) {
   return IsFunctionDatasetFile(path) ? String(path) : WithExtension(path, u"zfr");
+}
+
+// The item of a catalog may lie in a storage to which only the catalog has the key. Whether that is missing shows when
+// the item is opened.
+void RegisterConnections(TextView catalogPath) {
+  constexpr TextView extension = u".zstac";
+  const auto at = FindNoCase(catalogPath, extension);
+  if (at > 0) RegisterConnectionsInZSTAC(catalogPath.substr(0, static_cast<std::size_t>(at) + extension.size()));
 }
 
 }  // namespace
@@ -39,19 +50,32 @@ HRESULT FunctionRasterDatasetName::get_Path(BSTR* out) {
 HRESULT FunctionRasterDatasetName::Open(IUnknown** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
-  return Guard([&]() -> HRESULT {
-    const String path = CompleteName();
-    if (!FileExists(path) && chain.function) return OpenChain(out);
-    const auto dataset = Make<FunctionRasterDataset>();
-    RETURN_IF_FAILED(dataset->OpenFromPath(path.c_str()));
-    StoredChain taken = dataset->Chain();
-    {
-      static std::mutex mutex;  // several threads may open one name
-      const std::lock_guard lock(mutex);
-      std::swap(chain, taken);
-    }
-    return HandOut(dataset->Identity(), out);
-  });
+  return Guard([&] { return !FileExists(CompleteName()) && chain.function ? OpenChain(out) : OpenFile(out); });
+}
+
+// The file stays as it is until the dataset is refreshed. Other arguments may be just what a file needs whose data are
+// gone.
+HRESULT FunctionRasterDatasetName::OpenFile(IUnknown** out) {
+  static std::mutex mutex;  // several threads may open one name
+  const auto dataset = Make<FunctionRasterDataset>();
+  HRESULT result = dataset->OpenFromPath(CompleteName().c_str());
+  StoredChain taken = dataset->Chain();
+  std::unique_lock lock(mutex);
+  const bool replacesFunction = m_hasOtherFunction && chain.function;
+  const bool replacesArguments = m_hasOtherArguments && chain.arguments;
+  if (replacesFunction) taken.function = chain.function;
+  if (replacesArguments) taken.arguments = chain.arguments;
+  lock.unlock();
+  if (taken.function && (replacesFunction || replacesArguments)) {
+    ComPtr<IRasterFunction> function;
+    RETURN_IF_FAILED(CopyFunction(taken.function, function));
+    result = dataset->Init(function, taken.arguments);
+  }
+  RETURN_IF_FAILED(result);
+  lock.lock();
+  std::swap(chain, taken);
+  lock.unlock();
+  return HandOut(dataset->Identity(), out);
 }
 
 // Every opening binds a function of its own: several datasets of one name are opened and read at the same time.
@@ -60,6 +84,10 @@ HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
   ComPtr<IPropertySet> properties;
   RETURN_IF_FAILED(CopyFunction(chain.function, function));
   RETURN_IF_FAILED(CloneAs<IPropertySet>(chain.properties.Get(), &properties));
+  // A copy through a stream lacks what the function keeps among the properties.
+  if (const auto keeper = function.Query<IPersistProperties>(); keeper && properties)
+    keeper->LoadProperties(properties);
+  RegisterConnections(To<String>(PropertyOf(properties, catalogProperty)));
   const auto dataset = Make<FunctionRasterDataset>();
   const auto place = Make<FunctionRasterDatasetName>();  // the dataset writes its own function into its name
   place->PutCompleteName(CompleteName());
@@ -68,6 +96,28 @@ HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
   dataset->putref_Properties(properties);
   RETURN_IF_FAILED(dataset->Init(function, chain.arguments));
   return HandOut(dataset->Identity(), out);
+}
+
+// A product that was opened as a whole has the items of its file.
+String FunctionRasterDatasetName::FileOfItems() const {
+  if (m_category == u"Raster Dataset") return {};
+  const String product = To<String>(PropertyOf(chain.properties, catalogProperty));
+  return IsFolder(product) ? FindProductFile(product) : product;
+}
+
+// ---- metadata
+
+HRESULT FunctionRasterDatasetName::get_Metadata(IMetadataDocument** out) {
+  return Guard([&] { return ReadMetadataOf(CompleteName(), out); });
+}
+
+HRESULT FunctionRasterDatasetName::put_Metadata(IMetadataDocument* document) {
+  return Guard([&] { return WriteMetadataOf(CompleteName(), document); });
+}
+
+HRESULT FunctionRasterDatasetName::Synchronize() {
+  ComPtr<IUnknown> dataset;
+  return Succeeded(Open(&dataset)) ? dataset.Query<IMetadata>()->Synchronize() : E_FAIL;
 }
 
 // ---- persistence
@@ -82,7 +132,7 @@ HRESULT FunctionRasterDatasetName::Save(IStream* stream, bool clearDirty) {
     RETURN_IF_FAILED(Write(stream, TextView(CompleteName())));
     RETURN_IF_FAILED(chain.Save(stream, clearDirty));
     RETURN_IF_FAILED(Write(stream, TextView(m_browseName)));
-    return Write(stream, TextView());  // metadata of a table's item
+    return Write(stream, TextView(m_metadata));
   });
 }
 
@@ -108,7 +158,8 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
       RETURN_IF_FAILED(LoadObject(unused, stream));
     }
     if (version >= 6) RETURN_IF_FAILED(Read(stream, m_browseName));
-    if (version >= 7) RETURN_IF_FAILED(Read(stream, text));
+    if (version >= 7) RETURN_IF_FAILED(Read(stream, m_metadata));
+    m_hasOtherFunction = m_hasOtherArguments = false;
     if (m_workspace && !m_name.empty()) m_name = WithOwnExtension(m_name);
     return S_OK;
   });
@@ -123,11 +174,16 @@ void FunctionRasterDatasetName::Persist(Archive& archive) {
   }
   carried.Persist(archive);
   if (archive.reads) chain = carried;
-  if (archive.form == Archive::Xml) archive(u"BrowseName", m_browseName);
+  archive(u"Metadata", m_metadata);
+  if (archive.form != Archive::Xml) return;
+  archive(u"BrowseName", m_browseName);
+  archive(u"SpatialReference", m_reference, u"SpatialReference");
+  archive(u"Extent", m_extent, u"Envelope");
 }
 
 // People write "Slope" for "SlopeFunction".
 HRESULT FunctionRasterDatasetName::DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) {
+  if (!json) return E_POINTER;
   return Guard([&] {
     ComPtr<IJSONObject> function;
     if (TryGet(json, u"function", function) || TryGet(json, u"Function", function)) {

@@ -2,16 +2,24 @@
 #pragma once
 
 #include "dataset/StoredChain.h"
+#include "platform/pelmora/chains/FunctionDatasetFiles.h"
 
 namespace tovi {
 
-class FunctionRasterDatasetName final : public Extended<BasicDatasetName, IFunctionRasterDatasetName,
-                                                        IDocumentVersionSupport, IXMLSerialize, IJSONRasterSerialize>,
-                                        public PersistedFields {
+class FunctionRasterDatasetName final
+    : public Extended<BasicDatasetName, IFunctionRasterDatasetName, IFunctionRasterDatasetNameImpl, IMetadata,
+                      IMetadataEdit, INativeTypeInfo, IDocumentVersionSupport, IXMLSerialize, IXMLVersionSupport,
+                      IJSONRasterSerialize>,
+      public PersistedFields {
  public:
   static constexpr GUID iid = "EE12E323-FBAB-45F7-914C-07B9EFB6A48A"_guid;
 
   StoredChain chain;
+  // The chain of the name's own dataset, which is no change against its file.
+  void TakeChain(const StoredChain& own) {
+    chain = own;
+    m_hasOtherFunction = m_hasOtherArguments = false;
+  }
 
   HRESULT Open(IUnknown** out) override;
 
@@ -20,11 +28,13 @@ class FunctionRasterDatasetName final : public Extended<BasicDatasetName, IFunct
   HRESULT get_Function(IRasterFunction** out) override { return HandOut(chain.function, out); }
   HRESULT putref_Function(IRasterFunction* function) override {
     chain.function = function;
+    m_hasOtherFunction = true;
     return S_OK;
   }
   HRESULT get_Arguments(IUnknown** out) override { return HandOut(chain.arguments, out); }
   HRESULT putref_Arguments(IUnknown* arguments) override {
     chain.arguments = arguments;
+    m_hasOtherArguments = true;
     return S_OK;
   }
   HRESULT putref_Properties(IPropertySet* properties) override {
@@ -38,20 +48,42 @@ class FunctionRasterDatasetName final : public Extended<BasicDatasetName, IFunct
   }
   HRESULT get_BrowseName(BSTR* out) override { return HandOut(m_browseName, out); }
 
+  HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(m_reference, out); }
+  HRESULT putref_SpatialReference(ISpatialReference* reference) override {
+    m_reference = reference;
+    return S_OK;
+  }
+  HRESULT get_Extent(IEnvelope** out) override { return HandOut(m_extent, out); }
+  HRESULT putref_Extent(IEnvelope* extent) override {
+    m_extent = extent;
+    return S_OK;
+  }
+
+  HRESULT get_Metadata(IMetadataDocument** out) override;
+  HRESULT put_Metadata(IMetadataDocument* document) override;
+  HRESULT Synchronize() override;
+  HRESULT get_CanEditMetadata(VARIANT_BOOL* out) override { return Answer(VARIANT_TRUE, out); }
+  HRESULT get_NativeType(IUnknown** out) override { return Answer(nullptr, out, S_FALSE); }
+
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_FunctionRasterDatasetName, out); }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
   // XML and JSON hold the chain and no place: they are for carrying it elsewhere.
   void Persist(Archive& archive) override;
-  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, u"FunctionRasterDatasetName"); }
+  HRESULT Serialize(IXMLSerializeData* data) override {
+    return data ? WriteFields(data, u"FunctionRasterDatasetName") : E_INVALIDARG;
+  }
   HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
+  HRESULT get_MinNamespaceSupported(BSTR* out) override {
+    return HandOut(View(MapVersionToNamespace(firstDocument)), out);
+  }
   HRESULT get_TypeName(BSTR* out) override { return HandOut(u"FunctionRasterDatasetName", out); }
   HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
     return WriteFields(options, json);
   }
   HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
   HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
-    return Answer(ToVariantBool(version >= 4), out);
+    return Answer(ToVariantBool(version >= firstDocument), out);
   }
   // For documents that know no functions: the first stored raster that the chain reads.
   HRESULT ConvertToSupportedObject(std::int32_t version, IUnknown** out) override;
@@ -62,11 +94,19 @@ class FunctionRasterDatasetName final : public Extended<BasicDatasetName, IFunct
 
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Extended::Find(wanted); }
+  String FileOfItems() const override;
 
  private:
+  static constexpr std::int32_t firstDocument = 4;
+
   HRESULT OpenChain(IUnknown** out);
+  HRESULT OpenFile(IUnknown** out);
 
   String m_browseName;
+  String m_metadata;  // XML that a host keeps in the name when the dataset has no file to lie beside
+  ComPtr<ISpatialReference> m_reference;
+  ComPtr<IEnvelope> m_extent;
+  bool m_hasOtherFunction = false, m_hasOtherArguments = false;  // what a host has put counts before the file's
 };
 
 }  // namespace tovi

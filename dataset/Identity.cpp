@@ -1,17 +1,12 @@
 // A function dataset among others: closed and reopened, renamed and deleted with its side file, and telling its
 // listeners.
 #include "dataset/FunctionRasterDataset.h"
+#include "platform/host/documents/MetadataFile.h"
 #include "platform/pelmora/chains/Members.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
-namespace {
-
-// Metadata beside the file.
-String SideFile(const String& path) { return path + u".xml"; }
-
-}  // namespace
 
 // A listener that throws does not keep the event from the others.
 void FunctionRasterDataset::Raise(const char16_t* event, IUnknown* value) {
@@ -89,7 +84,7 @@ HRESULT FunctionRasterDataset::Rename(const char16_t* name) {
     }
     m_about.path = target;
     if (isSaved) {
-      MoveFile(SideFile(path), SideFile(target));
+      MoveFile(MetadataFileOf(path), MetadataFileOf(target));
       result = OpenFromPath(target.c_str());
     }
     put_BrowseName(name);
@@ -109,7 +104,7 @@ HRESULT FunctionRasterDataset::Delete() {
       OpenFromPath(path.c_str());
       return ChainError(E_DELETE_DATASET, path, {}, View(RasterErrorMessage(deleted)));
     }
-    DeleteFile(SideFile(path));
+    DeleteFile(MetadataFileOf(path));
     m_isTemporary = true;
     m_deleteOnRelease = false;
     return S_OK;

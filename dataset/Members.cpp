@@ -6,6 +6,7 @@
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/Files.h"
+#include "platform/runtime/Records.h"
 
 namespace tovi {
 namespace {
@@ -99,7 +100,7 @@ bool MergeExtractions(BasicFunctionArguments& outer) {
 HRESULT FunctionRasterDataset::Simplify() {
   return Guard([&]() -> HRESULT {
     ComPtr<IUnknown> arguments;
-    RETURN_IF_FAILED(CloneThroughStream(m_chain.arguments, arguments));
+    RETURN_IF_FAILED(CloneSharing(m_chain.arguments, arguments));
     bool isShorter = false;
     const ForeachOperator shorten{.operate = [&](IUnknown* object) {
       if (const auto holder = Query<IRasterFunctionArguments>(object)) isShorter = Shorten(*holder) || isShorter;

@@ -9,9 +9,16 @@ namespace tovi {
 ComPtr<FunctionRasterDatasetName> FunctionRasterDataset::MakeName() const {
   const auto name = Make<FunctionRasterDatasetName>();
   if (!m_about.path.empty()) name->PutCompleteName(m_about.path);
-  name->put_BrowseName(m_browseName.c_str());
-  name->chain = m_chain;
+  DescribeIn(*name);
   return name;
+}
+
+void FunctionRasterDataset::DescribeIn(FunctionRasterDatasetName& name) const {
+  name.TakeChain(m_chain);
+  name.put_BrowseName(m_browseName.c_str());
+  if (m_product.isWhole) name.put_Category(u"Raster Product");
+  name.putref_SpatialReference(m_about.reference);
+  name.putref_Extent(m_info ? MakeEnvelope(m_about.extent, m_about.reference) : nullptr);
 }
 
 // A dataset that went to another file has another name object; the earlier one goes on standing for the earlier file.
@@ -27,10 +34,7 @@ ComPtr<FunctionRasterDatasetName> FunctionRasterDataset::Name() {
 
 void FunctionRasterDataset::TellName() {
   const std::lock_guard lock(m_mutex);
-  if (!m_name) return;
-  const ComPtr<FunctionRasterDatasetName> name = Name();
-  name->chain = m_chain;
-  name->put_BrowseName(m_browseName.c_str());
+  if (m_name) DescribeIn(*Name());
 }
 
 // Whoever learns the place may ask the workspace for the dataset there, also before it has a file.

@@ -1,12 +1,16 @@
-// Rasters inside files of several, like "scene.nc\wind", and such a file as a whole, "scene.nc\Container". Nobody
+// Rasters inside files of several, like "scene.nc\wind", a file through a processing template, "scene.xml\Reflectance",
+// and a file as a whole, "scene.nc\Container". Nobody
 // writes into the file: what is computed about a raster is kept in a chain beside it, which is opened from then on.
 #include <algorithm>
 
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/Subdatasets.h"
+#include "platform/pelmora/chains/ProductBuilder.h"
+#include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -14,6 +18,22 @@ namespace {
 constexpr const char16_t* wholeItem = u"Container";
 
 String ItemPath(const String& file, const String& item) { return item.empty() ? file : file + u"\\" + item; }
+
+bool IsStacItem(TextView path) { return FindNoCase(path, stacItemMark) >= 0; }
+
+HRESULT BuildChain(const String& file, const String& item, StoredChain& out) {
+  const auto builder = Create<IProductBuilder>(CLSID_ProductBuilder);
+  const auto arguments = Create<IProductArguments>(CLSID_ProductArguments);
+  if (!builder || !arguments) return E_OUTOFMEMORY;
+  arguments->put_Source(file.c_str());
+  arguments->put_Item(item.c_str());
+  ComPtr<IFunctionRasterDataset> built;
+  RETURN_IF_FAILED(builder->Build(arguments, &built));
+  if (!built) return E_POINTER;
+  built->get_Function(&out.function);
+  built->get_Arguments(&out.arguments);
+  return built->get_Properties(&out.properties);
+}
 
 class ItemWalk final : public Object<IEnumDataset> {
  public:
@@ -51,38 +71,44 @@ String FunctionRasterDataset::Product::SideFile() const {
 
 HRESULT FunctionRasterDataset::OpenProduct(TextView signedPath) {
   const String path = GrantCloudAccess(signedPath);
-  const TextView file = ContainerOf(path);
-  if (file.size() == path.size()) return E_INVALIDARG;
-  Product product{FullPath(file), path.substr(file.size() + 1)};
+  const std::size_t last = path.rfind(u'\\');
+  if (last == String::npos || last + 1 == path.size()) return E_INVALIDARG;
+  const String file = path.substr(0, last);
+  Product product{IsStacItem(file) ? file : FullPath(file), path.substr(last + 1)};
   product.isWhole = EqualNoCase(product.item, wholeItem);
   if (product.isWhole) product.item.clear();
 
-  const String sideFile = product.SideFile();
-  bool isOpen = FileExists(sideFile) && Succeeded(OpenChainFile(sideFile));
-  // "scene.nc" and "scene.hdf" have side files of one name, so the side file must say which product it describes.
-  const String about = To<String>(PropertyOf(m_chain.properties, catalogProperty));
-  isOpen = isOpen && (about.empty() || about.ends_with(ItemPath(String(FileOf(product.path)), product.item)));
-  if (!isOpen) RETURN_IF_FAILED(BindProduct(product));
+  if (!OpenSideFile(product)) RETURN_IF_FAILED(BindProduct(product));
+  // A template goes by the name that its builder gives it.
+  if (Variant name; m_chain.function.Query<IRasterFunctionTemplate>() &&
+                    GetProperty(c_name_ParentTemplate, &name) == S_OK && !To<String>(name).empty())
+    product.item = To<String>(name);
   m_product = product;
-  put_BrowseName(String(BaseNameOf(sideFile)).c_str());
-  return SetProperty(catalogProperty, Variant(ItemPath(product.path, product.item)));
+  put_BrowseName(String(BaseNameOf(product.SideFile())).c_str());
+  RETURN_IF_FAILED(SetProperty(catalogProperty, Variant(ItemPath(product.path, product.item))));
+  TellName();
+  return S_OK;
+}
+
+// "scene.nc" and "scene.hdf" have side files of one name, so the side file must say which product it describes.
+bool FunctionRasterDataset::OpenSideFile(const Product& product) {
+  if (IsStacItem(product.path) || !FileExists(product.SideFile()) || Failed(OpenChainFile(product.SideFile())))
+    return false;
+  const String about = To<String>(PropertyOf(m_chain.properties, catalogProperty));
+  return about.empty() || about.ends_with(ItemPath(String(FileOf(product.path)), product.item));
 }
 
 HRESULT FunctionRasterDataset::BindProduct(const Product& product) {
   const String file = IsFolder(product.path) ? FindProductFile(product.path) : product.path;
-  if (file.empty()) return ChainError(E_FILE_NOT_FOUND, product.path, {});
-  String item = product.item;
-  if (product.isWhole)  // shows its first raster when it is nothing but a list of them
-    if (ComPtr<BasicRasterDataset> whole; Failed(OpenStoredRasterDataset(file, whole)))
-      if (const std::vector<Subdataset> all = QuerySubdatasets(file); !all.empty()) item = all.front().item;
-
-  const auto function = tovi::Create<IRasterFunction>(CLSID_IdentityFunction);
-  if (!function) return REGDB_E_CLASSNOTREG;
-  m_chain = {};
+  if (!IsCloudStorage(file) && !IsStacItem(file) && !FileExists(file))
+    return ChainError(E_INVALIDARG, product.path, {}, u"There is no such product.");
+  StoredChain built;
+  RETURN_IF_FAILED(BuildChain(file, product.item, built));
+  m_chain = built;
   m_about.path.clear();
   m_isTemporary = true;
   m_deleteOnRelease = false;
-  return Init(function, MakeRasterDatasetName(ItemPath(file, item)));
+  return Init(built.function, built.arguments);
 }
 
 HRESULT FunctionRasterDataset::KeepProduct() {

@@ -79,4 +79,27 @@ HRESULT FunctionRasterDataset::DeletePyramids() {
   return Update();
 }
 
+HRESULT FunctionRasterDataset::BuildAs(IRasterStorageDef* storage) {
+  if (!storage) return E_INVALIDARG;
+  std::int32_t levels = 0, resampling = rstNearest;
+  RETURN_IF_FAILED(storage->get_PyramidLevel(&levels));
+  RETURN_IF_FAILED(storage->get_PyramidResampleType(&resampling));
+  return Build(levels, resampling);
+}
+
+// What the dataset does not know stays as a new definition has it.
+HRESULT FunctionRasterDataset::get_StorageDef(IRasterStorageDef** out) {
+  return Guard([&] {
+    const ComPtr<IRasterStorageDef2> storage = MakeStorageDef();
+    std::int32_t levels = 0, resampling = rstNearest;
+    get_MaximumPyramidLevel(&levels);
+    get_PyramidResamplingMethod(&resampling);
+    storage->put_TileWidth(m_about.blockWidth);
+    storage->put_TileHeight(m_about.blockHeight);
+    storage->put_PyramidLevel(levels);
+    storage->put_PyramidResampleType(resampling);
+    return HandOut(storage, out);
+  });
+}
+
 }  // namespace tovi

@@ -11,6 +11,15 @@ HRESULT SaveConverted(IUnknown* object, IStream* stream, bool clearDirty) {
   return SaveObject(converted.punkVal, stream, clearDirty);
 }
 
+// What the stored raster info and the function have found out while they worked travels among the properties. It can
+// be found out again, so a failure ends nothing.
+void HandOverProperties(const StoredChain& chain, HRESULT (IPersistProperties::*operation)(IPropertySet*)) {
+  if (!chain.properties) return;
+  for (const auto& keeper : {ObjectOf<IPersistProperties>(PropertyOf(chain.properties, u"RasterInfo")),
+                             chain.function.Query<IPersistProperties>()})
+    if (keeper) (keeper.Get()->*operation)(chain.properties);
+}
+
 }  // namespace
 
 ComPtr<IArray> StoredChain::Whole() const {
@@ -20,13 +29,15 @@ ComPtr<IArray> StoredChain::Whole() const {
   return parts;
 }
 
-HRESULT StoredChain::Save(IStream* stream, bool clearDirty) const {
+HRESULT StoredChain::Save(IStream* stream, bool clearDirty) {
   RETURN_IF_FAILED(SaveObject(function, stream, clearDirty));
   const auto list = ElementsOf(arguments.Query<IArray>().Get());
   RETURN_IF_FAILED(Write(stream, static_cast<std::int32_t>(list.size())));
   for (const auto& element : list) RETURN_IF_FAILED(SaveConverted(element, stream, clearDirty));
   // An empty list follows as the object that it is.
   if (list.empty()) RETURN_IF_FAILED(SaveConverted(arguments, stream, clearDirty));
+  if (!properties && function.Query<IPersistProperties>()) properties = MakePropertySet();
+  HandOverProperties(*this, &IPersistProperties::SaveProperties);
   return SaveConverted(properties, stream, clearDirty);
 }
 
@@ -64,6 +75,7 @@ HRESULT StoredChain::Load(IStream* stream, bool countsArguments, bool hasPropert
     RETURN_IF_FAILED(LoadObject(read.arguments, stream));
   }
   if (hasProperties) RETURN_IF_FAILED(LoadObject(read.properties, stream));
+  HandOverProperties(read, &IPersistProperties::LoadProperties);
   *this = std::move(read);
   return S_OK;
 }

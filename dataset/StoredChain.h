@@ -26,8 +26,8 @@ struct StoredChain {
   // Function and arguments as one object, for walks and searches: a template reads rasters that it holds itself.
   ComPtr<IArray> Whole() const;
 
-  // Open datasets among the arguments are written as their names.
-  HRESULT Save(IStream* stream, bool clearDirty) const;
+  // Open datasets among the arguments are written as their names. The properties take up what the function wants kept.
+  HRESULT Save(IStream* stream, bool clearDirty);
   void Persist(Archive& archive);  // in XML and JSON
   // Streams of old names have neither a count of arguments nor properties.
   HRESULT Load(IStream* stream, bool countsArguments = true, bool hasProperties = true);

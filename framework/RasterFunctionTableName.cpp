@@ -37,6 +37,7 @@ class RasterFunctionTableName final
   HRESULT put_Category(const char16_t*) override { return E_NOTIMPL; }
   HRESULT get_WorkspaceName(IWorkspaceName** out) override { return m_place->get_WorkspaceName(out); }
   HRESULT putref_WorkspaceName(IWorkspaceName* workspace) override { return m_place->putref_WorkspaceName(workspace); }
+  HRESULT get_SubsetNames(IEnumDatasetName**) override { return E_NOTIMPL; }
 
   HRESULT get_ShapeType(toviGeometryType* out) override { return AskTable(&IFeatureClass::get_ShapeType, out); }
   HRESULT get_ShapeFieldName(BSTR* out) override { return AskTable(&IFeatureClass::get_ShapeFieldName, out); }

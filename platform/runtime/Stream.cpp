@@ -3,11 +3,12 @@
 #include <algorithm>
 
 #include "platform/runtime/Class.h"
+#include "platform/runtime/Records.h"
 
 namespace tovi {
 namespace {
 
-class MemoryStream final : public Object<IStream> {
+class MemoryStream : public Object<IStream> {
  public:
   HRESULT Read(void* data, std::uint32_t bytes, std::uint32_t* read) override {
     const std::size_t count = std::min<std::size_t>(bytes, m_bytes.size() - std::min(m_position, m_bytes.size()));
@@ -85,6 +86,44 @@ struct Nesting {
   ~Nesting() { --depth; }
 };
 thread_local int Nesting::depth = 0;
+
+// The innermost record that this thread loads.
+class OpenRecord {
+ public:
+  OpenRecord(IStream* from, std::uint64_t until) : stream(from), end(until), m_outer(std::exchange(innermost, this)) {}
+  ~OpenRecord() { innermost = m_outer; }
+  OpenRecord(const OpenRecord&) = delete;
+  OpenRecord& operator=(const OpenRecord&) = delete;
+
+  static inline thread_local const OpenRecord* innermost = nullptr;
+  IStream* const stream;
+  const std::uint64_t end;
+
+ private:
+  const OpenRecord* const m_outer;
+};
+
+// A shared object's record has this stream's identifier for a class, and the object's place in the list for a length.
+class SharingStream final : public MemoryStream {
+ public:
+  static constexpr GUID iid = "3E7B1C52-9A44-4F1D-8C06-5D2F7A91B3E8"_guid;
+
+  HRESULT Share(IUnknown* object, std::uint64_t position) {
+    RETURN_IF_FAILED(Seek(static_cast<std::int64_t>(position), SeekFromStart, nullptr));
+    RETURN_IF_FAILED(tovi::Write(this, iid));
+    m_objects.emplace_back(object);
+    return tovi::Write(this, static_cast<std::uint32_t>(m_objects.size() - 1));
+  }
+  HRESULT HandOutShared(std::uint32_t index, const GUID& wanted, void** out) const {
+    return index < m_objects.size() ? m_objects[index]->QueryInterface(wanted, out) : E_FAIL;
+  }
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : MemoryStream::Find(wanted); }
+
+ private:
+  std::vector<ComPtr<IUnknown>> m_objects;
+};
 
 constexpr std::uint32_t nullText = 0xFFFFFFFF;
 
@@ -232,7 +271,7 @@ HRESULT ReadVariant(IStream* stream, Variant& value) {
   return S_OK;
 }
 
-HRESULT SaveObject(IUnknown* object, IStream* stream, bool clearDirty) {
+static HRESULT SaveRecord(IUnknown* object, IStream* stream, bool clearDirty) {
   if (!object) {
     RETURN_IF_FAILED(Write(stream, GUID()));
     return Write(stream, std::uint32_t{0});
@@ -255,6 +294,13 @@ HRESULT SaveObject(IUnknown* object, IStream* stream, bool clearDirty) {
   return stream->Seek(static_cast<std::int64_t>(end), SeekFromStart, nullptr);
 }
 
+HRESULT SaveObject(IUnknown* object, IStream* stream, bool clearDirty) {
+  const std::uint64_t start = Position(stream);
+  const HRESULT result = SaveRecord(object, stream, clearDirty);
+  const auto sharing = result == E_NOINTERFACE ? Query<SharingStream>(stream) : nullptr;
+  return sharing ? sharing->Share(object, start) : result;
+}
+
 HRESULT LoadObject(const GUID& iid, void** out, IStream* stream) {
   *out = nullptr;
   GUID clsid;
@@ -262,14 +308,32 @@ HRESULT LoadObject(const GUID& iid, void** out, IStream* stream) {
   RETURN_IF_FAILED(Read(stream, clsid));
   RETURN_IF_FAILED(Read(stream, length));
   if (clsid == GUID()) return S_OK;
+  if (const auto sharing = clsid == SharingStream::iid ? Query<SharingStream>(stream) : nullptr)
+    return sharing->HandOutShared(length, iid, out);
   const Nesting nesting;
   if (length > BytesLeft(stream) || Nesting::depth > Nesting::limit) return E_FAIL;
-  const auto end = static_cast<std::int64_t>(Position(stream) + length);
+  const OpenRecord record(stream, Position(stream) + length);
   const ComPtr<IPersistStream> object = Create<IPersistStream>(clsid);
   if (!object) return E_FAIL;
   RETURN_IF_FAILED(object->Load(stream));
-  RETURN_IF_FAILED(stream->Seek(end, SeekFromStart, nullptr));
+  RETURN_IF_FAILED(stream->Seek(static_cast<std::int64_t>(record.end), SeekFromStart, nullptr));
   return object->QueryInterface(iid, out);
+}
+
+std::uint64_t BytesLeftOfRecord(IStream* stream) {
+  const OpenRecord* const record = OpenRecord::innermost;
+  if (!record || record->stream != stream) return BytesLeft(stream);
+  return record->end - std::min(record->end, Position(stream));
+}
+
+ComPtr<IStream> CreateSharingStream() { return Make<SharingStream>(); }
+
+HRESULT CloneSharing(IUnknown* source, ComPtr<IUnknown>& out) {
+  if (!source) return E_INVALIDARG;
+  const ComPtr<IStream> stream = CreateSharingStream();
+  RETURN_IF_FAILED(SaveObject(source, stream, true));
+  RETURN_IF_FAILED(Rewind(stream));
+  return LoadObject(out, stream);
 }
 
 HRESULT CloneThroughStream(IUnknown* source, ComPtr<IUnknown>& out) {

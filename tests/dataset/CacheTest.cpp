@@ -1,6 +1,9 @@
 // Functions that keep pixels: blocks in memory, and whole rasters in files.
 #include "dataset/CachedRasterFunctionArguments.h"
+#include "platform/host/datasets/MemoryWorkspace.h"
 #include "platform/host/rasters/Colormap.h"
+#include "platform/host/stored/Pyramids.h"
+#include "platform/host/tables/MemoryTable.h"
 #include "platform/pelmora/function/PathManagers.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/vorlish/Names.h"
@@ -205,7 +208,7 @@ TEST_F(CachedRasterFunctionTest, IsLikeItsSource) {
     ASSERT_EQ(chain->Band(band).Query<IRasterProps>()->put_NoDataValue(Variant(9)), S_OK);
   chain->SetProperty(u"Sensor", Variant(u"eye"));
   chain->SetBandProperty(c_name_BandName, 1, Variant(u"Red"));
-  for (const char16_t* format : {u"TIFF", u"IMAGINE Image"}) {
+  for (const char16_t* format : {u"TIFF", u"IMAGINE Image", u"ZRF"}) {
     const auto cached = Chain("CachedRasterFunction", {{u"Raster", ValueOf(chain->FullRaster())},
                                                        {u"CacheLocation", PathOf(u"cache")},
                                                        {u"CacheBaseName", u"b"},
@@ -298,7 +301,7 @@ TEST_F(CachedRasterFunctionTest, KeepsColoursAndHistograms) {
               u"<SimpleSource><SourceFilename>" +
                   PathOf(u"a.tif") + u"</SourceFilename></SimpleSource></VRTRasterBand></VRTDataset>"}});
   ASSERT_EQ(source.Query<IRasterDatasetEdit3>()->ComputeStatsHistograms(1, 1, {}, VARIANT_TRUE), S_OK);
-  for (const char16_t* format : {u"TIFF", u"IMAGINE Image"}) {
+  for (const char16_t* format : {u"TIFF", u"IMAGINE Image", u"ZRF"}) {
     const auto cached =
         Chain("CachedRasterFunction", Cache({{u"Raster", ValueOf(source->FullRaster())}, {u"Format", format}}));
     ASSERT_EQ(Refresh(cached), S_OK) << ToUtf8(ErrorText());
@@ -337,6 +340,171 @@ TEST_F(CachedRasterFunctionTest, ChangesTheCellSize) {
   const auto chain = Chain("CachedRasterFunction", Cache({{u"MaxAllowedInputCols", 3}}));
   EXPECT_EQ(Refresh(chain), E_CACHE_SIZE);
   EXPECT_FALSE(FileExists(PathOf(u"cache/a.tif")));
+}
+
+Values Coarser(const ComPtr<BasicRasterDataset>& dataset) {
+  const auto raster = dataset->FullRaster();
+  raster->view.grid.columns /= 2;
+  raster->view.grid.rows /= 2;
+  return Read(raster);
+}
+
+TEST_F(CachedRasterFunctionTest, KeepsClassesWithTheirTableAndItsNotesToItself) {
+  Store(u"a.tif", {.columns = 4, .rows = 2, .type = rstU8, .bands = {{1, 9, 1, 9, 9, 1, 9, 1}}});
+  const auto fields = MakeFields({{.name = u"OID", .type = toviFieldOID},
+                                  {.name = u"Value", .type = toviFieldInteger},
+                                  {.name = u"Cover"},
+                                  {.name = u"Share", .type = toviFieldDouble}});
+  RowMap rows;
+  rows.emplace(1, std::make_shared<const RowValues>(RowValues{1, 1, u"Wald", 0.25}));
+  rows.emplace(2, std::make_shared<const RowValues>(RowValues{2, 9, u"Moor", 0.75}));
+  const auto table = MakeMemoryTable(fields, u"T", std::move(rows));
+  const auto classes = Apply("TableFunction", {{u"Raster", PathOf(u"a.tif")}, {u"AttributeTable", table->Identity()}});
+  for (const char16_t* format : cacheFormats) {
+    SCOPED_TRACE(ToUtf8(format));
+    const auto cached = Chain("CachedRasterFunction", Cache({{u"Raster", ValueOf(classes)}, {u"Format", format}}));
+    ASSERT_EQ(Refresh(cached), S_OK) << ToUtf8(ErrorText());
+    for (const auto& pixel : Coarser(cached)) EXPECT_TRUE(pixel == 1 || pixel == 9) << *pixel;
+    const auto kept = cached->AttributeTable().Query<ITable>();
+    ASSERT_TRUE(kept);
+    ComPtr<IRow> row;
+    ASSERT_EQ(kept->GetRow(2, &row), S_OK);
+    for (const auto& [name, expected] : {std::pair(u"Value", u"9"), {u"Cover", u"Moor"}, {u"Share", u"0.75"}}) {
+      std::int32_t index = -1;
+      Variant value;
+      kept->FindField(name, &index);
+      row->get_Value(index, &value);
+      EXPECT_EQ(To<String>(value), expected);
+    }
+    ComPtr<IStringArray> names;
+    ComPtr<IVariantArray> values;
+    cached->GetAllProperties(&names, &values);
+    for (const String& name : ElementsOf(names)) EXPECT_FALSE(name.starts_with(u"Cache")) << ToUtf8(name);
+    EXPECT_TRUE(IsEmpty(cached->FullRaster()->Property(u"CacheKey")));
+  }
+}
+
+// Between 90° and 270° there is no 180°.
+TEST_F(CachedRasterFunctionTest, DirectionsAreNotAveragedInACacheEither) {
+  Values ridges;
+  for (int i = 0; i < 8 * 4; ++i) ridges.push_back(std::array{0, 0, 3, 3}[(i + 1) % 4]);
+  const auto aspect = Apply("AspectFunction", {{u"Raster", Store(u"a.tif", {8, 4, rstF32, {ridges}})}});
+  const auto cached = Chain("CachedRasterFunction", Cache({{u"Raster", ValueOf(aspect)}}));
+  ASSERT_EQ(Refresh(cached), S_OK);
+  EXPECT_FALSE(cached->About().hasMeans);
+  for (const auto& pixel : Coarser(cached)) EXPECT_TRUE(!pixel || pixel == 90 || pixel == 270 || pixel == -1) << *pixel;
+}
+
+TEST_F(CachedRasterFunctionTest, StreamsHoldItsNameAndKey) {
+  const Named unnamed{{u"Raster", PathOf(u"a.tif")}, {u"CacheLocation", PathOf(u"cache")}};
+  const auto chain = Chain("CachedRasterFunction", Cache());
+  ASSERT_EQ(Refresh(chain), S_OK);
+  ComPtr<IRasterFunction> function;
+  chain.Query<IFunctionRasterDataset>()->get_Function(&function);
+  const String key = To<String>(Open(u"cache/a.tif")->FullRaster()->Property(u"CacheKey"));
+  const auto inStream = [](const String& text) {
+    const auto length = static_cast<std::uint32_t>(text.size());
+    return std::string(reinterpret_cast<const char*>(&length), 4) +
+           std::string(reinterpret_cast<const char*>(text.data()), 2 * length);
+  };
+  const std::string texts = inStream(u"a.tif") + inStream(key);
+  EXPECT_TRUE(Saved(function).ends_with(std::string("\1\0", 2) + texts));
+
+  // Loaded, the function finds its cache with arguments that do not name it.
+  StoreSource(5);
+  ComPtr<IUnknown> loaded;
+  ComPtr<BasicRasterDataset> again;
+  ASSERT_EQ(CloneThroughStream(function, loaded), S_OK);
+  ASSERT_EQ(
+      MakeFunctionDataset(loaded.Query<IRasterFunction>(), CreateArguments("CachedRasterFunction", unnamed), again),
+      S_OK);
+  ExpectValues(Read(again->FullRaster()), {1, 2});
+  // Its copy for another dataset does not.
+  ASSERT_EQ(MakeFunctionDataset(function, CreateArguments("CachedRasterFunction", unnamed), again), S_OK);
+  ExpectValues(Read(again->FullRaster()), {5, 6});
+
+  // The record of earlier builds has no texts, and something else follows it.
+  const auto whole = CreateMemoryStream(), earlier = CreateMemoryStream();
+  ASSERT_EQ(function.Query<IPersistStream>()->Save(whole, false), S_OK);
+  Rewind(whole);
+  std::vector<char> bytes(BytesLeft(whole) - texts.size());
+  ReadRaw(whole, bytes.data(), bytes.size());
+  Write(earlier, CLSID_CachedRasterFunction);
+  Write(earlier, static_cast<std::uint32_t>(bytes.size()));
+  WriteRaw(earlier, bytes.data(), bytes.size());
+  Write(earlier, std::int32_t{77});
+  Rewind(earlier);
+  ASSERT_EQ(LoadObject(loaded, earlier), S_OK);
+  EXPECT_EQ(BytesLeft(earlier), 4u);
+}
+
+TEST_F(CachedRasterFunctionTest, IsClippedWithPyramidsOfSmallIntegersOnly) {
+  const Variant area = MakeEnvelope({0, -2, 2, 0});
+  const struct {
+    rstPixelType type;
+    bool hasPyramids, isClipped;
+  } cases[] = {{rstU8, false, false}, {rstU8, true, true}, {rstS16, true, true}, {rstF32, true, false}};
+  for (const auto& [type, hasPyramids, isClipped] : cases) {
+    Store(u"a.tif", {4, 2, type, {Values(8, 7)}});
+    const auto cached = Chain("CachedRasterFunction", Cache({{u"ClippingGeometry", area}}));
+    ASSERT_EQ(Refresh(cached), S_OK);
+    if (hasPyramids) ASSERT_EQ(BuildPyramids(PathOf(u"cache/a.tif"), 1, rstNearest), S_OK);
+    const Values pixels = Read(Chain("CachedRasterFunction", Cache({{u"ClippingGeometry", area}}))->FullRaster());
+    ExpectValues(pixels, isClipped ? Values{7, 7, hole, hole, 7, 7, hole, hole} : Values(8, 7));
+    ASSERT_EQ(cached.Query<IFunctionRasterDataset>()->ClearCache(), S_OK);
+  }
+}
+
+// Goes by the name of a file that never changes, while its pixel does.
+class Changing final : public BasicRasterDataset {
+ public:
+  Changing(const String& path, ComPtr<IWorkspace> workspace) : m_workspace(std::move(workspace)) {
+    m_about.path = path;
+    m_about.native = {{0, 0, 1, 1}, 1, 1, nullptr};
+    m_about.extent = m_about.native.extent;
+    m_about.transform = MakeIdentityTransform(nullptr);
+    m_about.bandCount = m_about.blockWidth = m_about.blockHeight = 1;
+    m_about.pixelType = rstF64;
+    m_about.isComputed = true;
+  }
+  HRESULT get_Workspace(IWorkspace** out) override { return HandOut(m_workspace, out); }
+  HRESULT ReadPixels(std::int64_t, std::int64_t, const Raster&, PixelBlock& block) override {
+    std::fill_n(block.Pixels<double>(0), block.Count(), value);
+    return S_OK;
+  }
+  double value = 1;
+
+ private:
+  ComPtr<IWorkspace> m_workspace;
+};
+
+TEST_F(CachedRasterFunctionTest, IsAlwaysWrittenAnewFromADatabase) {
+  for (const bool inDatabase : {false, true}) {
+    const auto source = Make<Changing>(PathOf(u"a.tif"), inDatabase ? MakeMemoryWorkspace({}) : Workspace());
+    const auto cached = Chain("CachedRasterFunction", Cache({{u"Raster", ValueOf(source->FullRaster())}}));
+    ASSERT_EQ(Refresh(cached), S_OK) << ToUtf8(ErrorText());
+    source->value = 2;
+    EXPECT_FALSE(IsStale(cached));
+    ASSERT_EQ(Refresh(cached), S_OK);
+    ExpectValues(Read(cached->FullRaster()), {inDatabase ? 2.0 : 1.0});
+  }
+}
+
+TEST_F(CachedRasterFunctionTest, ACopyHasACacheOfItsOwn) {
+  const auto inner = Chain("CachedRasterFunction", Cache());
+  const auto chain = Chain("ArithmeticFunction", {{u"Raster", ValueOf(inner->FullRaster())}, {u"Raster2", 10}});
+  ASSERT_EQ(Refresh(chain), S_OK);
+  StoreSource(5);
+  ComPtr<IDataset> withData, beside;
+  ASSERT_EQ(chain->Copy(u"copy", Workspace(u"out"), &withData), S_OK) << ToUtf8(ErrorText());
+  ASSERT_EQ(chain.Query<IRasterDatasetImpl>()->CreateCopyWithNewPaths(&beside), S_OK);
+  ExpectValues(Read(Open(u"out/copy.zfr")->FullRaster()), {11, 12});  // as the original does
+  for (const auto& copy : {withData, beside}) {
+    ASSERT_EQ(copy.Query<IFunctionRasterDataset>()->ClearCache(), S_OK);
+    ExpectValues(Read(copy.Query<BasicRasterDataset>()->FullRaster()), {15, 16});
+    ASSERT_EQ(copy.Query<IFunctionRasterDataset>()->RefreshCache(), S_OK);
+    ExpectValues(Read(Open(u"cache/a.tif")->FullRaster()), {1, 2});
+  }
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // Rasters inside files of several.
 #include <fstream>
 
+#include "platform/host/documents/JsonConverter.h"
 #include "platform/pelmora/function/Template.h"
 #include "tests/Folders.h"
 
@@ -135,6 +136,53 @@ TEST_F(Products, SignaturesAreNotKept) {
   ComPtr<BasicRasterDataset> dataset;
   EXPECT_LT(OpenRasterDataset(path, dataset), 0);
   EXPECT_EQ(ErrorText().find(u"hidden"), String::npos) << ToUtf8(ErrorText());
+}
+
+TEST_F(Products, AreShownThroughRegisteredTemplates) {
+  ComPtr<IRasterFunctionTemplate> chain;
+  ASSERT_EQ(
+      LoadRasterFunction(
+          uR"({"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": "$$", "Raster2": 100}})", chain),
+      S_OK);
+  const auto mapper = Create<IRasterJSONTypeMapper>(CLSID_RasterJSONTypeMapper);
+  mapper->Register(u"Raised", chain);
+  const auto raised = OpenProduct(u"Raised");
+  mapper->Clear();
+  ExpectValues(Read(raised->FullRaster()), {101, 102});
+  BString shown;
+  raised->get_BrowseName(&shown);
+  EXPECT_EQ(shown.Text(), u"Raised_pages");
+  EXPECT_EQ(To<String>(raised->FullRaster()->Property(u"ParentTemplate")), u"Raised");
+  EXPECT_EQ(To<String>(raised->FullRaster()->Property(u"CatalogPath")), PathOf(u"data/pages.tif\\Raised"));
+  // The side file holds the template from then on.
+  ASSERT_EQ(raised.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK) << ToUtf8(ErrorText());
+  ExpectValues(Read(OpenProduct(u"Raised")->FullRaster()), {101, 102});
+
+  const auto dataset = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
+  EXPECT_EQ(dataset->OpenFromPath(PathOf(u"data/pages.tif\\Unknown").c_str()), E_INVALIDARG);
+  EXPECT_EQ(dataset->OpenFromPath(PathOf(u"data/none.tif\\Raised").c_str()), E_INVALIDARG);
+  ASSERT_EQ(dataset->OpenFromPath((u"StacItemHref=" + PathOf(u"data/pages.tif\\2")).c_str()), S_OK)
+      << ToUtf8(ErrorText());
+  ExpectValues(Read(dataset->FullRaster()), {11, 12});
+}
+
+TEST_F(Products, TheirNamesListTheirItems) {
+  ComPtr<IName> whole, item;
+  ComPtr<IEnumDatasetName> names;
+  OpenProduct(u"Container")->get_FullName(&whole);
+  OpenProduct(u"2")->get_FullName(&item);
+  EXPECT_EQ(item.Query<IDatasetName>()->get_SubsetNames(&names), S_FALSE);
+  for (const auto& name : {whole, MakeRasterDatasetName(PathOf(u"data/pages.tif"))}) {
+    ASSERT_EQ(name.Query<IDatasetName>()->get_SubsetNames(&names), S_OK);
+    ComPtr<IDatasetName> next;
+    for (const double first : {1, 11, 21}) {
+      ComPtr<IUnknown> opened;
+      ASSERT_EQ(names->Next(&next), S_OK);
+      ASSERT_EQ(next.Query<IName>()->Open(&opened), S_OK);
+      ExpectValues(Read(opened.Query<BasicRasterDataset>()->FullRaster()), {first, first + 1});
+    }
+    EXPECT_EQ(names->Next(&next), S_FALSE);
+  }
 }
 
 }  // namespace

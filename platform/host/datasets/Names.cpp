@@ -3,6 +3,7 @@
 #include "platform/host/datasets/MemoryWorkspace.h"
 #include "platform/host/documents/Persist.h"
 #include "platform/host/gdal/CloudAccess.h"
+#include "platform/host/gdal/Subdatasets.h"
 #include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/tables/TableFile.h"
 #include "platform/runtime/Files.h"
@@ -11,6 +12,24 @@ namespace tovi {
 namespace {
 
 thread_local DataPlaces* innermost = nullptr;
+
+class NameWalk final : public Object<IEnumDatasetName> {
+ public:
+  explicit NameWalk(std::vector<String> paths) : m_paths(std::move(paths)) {}
+
+  HRESULT Next(IDatasetName** out) override {
+    if (m_next == m_paths.size()) return Answer(nullptr, out, S_FALSE);
+    return Guard([&] { return HandOut(MakeRasterDatasetName(m_paths[m_next++]).Query<IDatasetName>(), out); });
+  }
+  HRESULT Reset() override {
+    m_next = 0;
+    return S_OK;
+  }
+
+ private:
+  const std::vector<String> m_paths;
+  std::size_t m_next = 0;
+};
 
 }  // namespace
 
@@ -30,6 +49,15 @@ String DocumentFolder::Find(const String& path, const String& way) {
 
 HRESULT BasicDatasetName::get_NameString(BSTR* out) {
   return Guard([&] { return HandOut(m_nameString.empty() ? CompleteName() : m_nameString, out); });
+}
+
+HRESULT BasicDatasetName::get_SubsetNames(IEnumDatasetName** out) {
+  return Guard([&] {
+    const String file = FileOfItems();
+    std::vector<String> paths;
+    for (const Subdataset& one : QuerySubdatasets(file)) paths.push_back(file + u"\\" + one.item);
+    return paths.empty() ? Answer(nullptr, out, S_FALSE) : HandOut(Make<NameWalk>(std::move(paths)), out);
+  });
 }
 
 String BasicDatasetName::CompleteName() const {

@@ -33,6 +33,13 @@ struct IWorkspaceName : Interface<> {
   virtual HRESULT put_ConnectionProperties(IPropertySet* properties) = 0;
 };
 
+struct IDatasetName;
+struct IEnumDatasetName : Interface<> {
+  static constexpr GUID iid = "8C1F4B6E-52D7-4A39-B0E4-7F63A9D2C515"_guid;
+  virtual HRESULT Next(IDatasetName** out) = 0;  // null and S_FALSE after the last
+  virtual HRESULT Reset() = 0;
+};
+
 struct IDatasetName : Interface<> {
   static constexpr GUID iid = "89E75917-C287-11D1-AA77-00C04FA33A15"_guid;
   virtual HRESULT get_Name(BSTR* out) = 0;
@@ -42,6 +49,7 @@ struct IDatasetName : Interface<> {
   virtual HRESULT put_Category(const char16_t* text) = 0;
   virtual HRESULT get_WorkspaceName(IWorkspaceName** out) = 0;  // the same object, so a path put there counts at once
   virtual HRESULT putref_WorkspaceName(IWorkspaceName* workspace) = 0;
+  virtual HRESULT get_SubsetNames(IEnumDatasetName** out) = 0;  // of the items of a file; null and S_FALSE without any
 };
 
 // Marks the name of a stored raster.
@@ -123,6 +131,7 @@ class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClo
     m_workspace = workspace;
     return S_OK;
   }
+  HRESULT get_SubsetNames(IEnumDatasetName** out) override;
 
   HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override;
@@ -141,6 +150,7 @@ class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClo
   void PutCompleteName(TextView text);
 
  protected:
+  virtual String FileOfItems() const { return CompleteName(); }  // whose items are the subsets
   String NoteOfPlace() const;
   void FindPlace(const String& note);
 

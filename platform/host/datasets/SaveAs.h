@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/host/datasets/Dataset.h"
+#include "platform/host/datasets/StorageDef.h"
 
 namespace tovi {
 
@@ -14,9 +15,16 @@ struct ISaveAs : Interface<> {
 
 struct ISaveAs2 : Interface<ISaveAs> {
   static constexpr GUID iid = "BA3968E7-A18B-416D-8140-E4A06068CF1B"_guid;
-  // `storage` says how pixels are stored; there are no such definitions yet, so it must be null.
+  // `storage` says how pixels are stored; it may be null.
   virtual HRESULT SaveAsRasterDataset(const char16_t* name, IWorkspace* workspace, const char16_t* format,
-                                      IUnknown* storage, IRasterDataset** out) = 0;
+                                      IRasterStorageDef* storage, IRasterDataset** out) = 0;
+};
+
+struct ISaveAsImpl : Interface<> {
+  static constexpr GUID iid = "21812BBA-BABF-4372-B38A-C37E1A28E66C"_guid;
+  // `properties`, or null, go into the metadata of a file of pixels as texts.
+  virtual HRESULT SaveAsRasterDatasetEx(const char16_t* name, IWorkspace* workspace, const char16_t* format,
+                                        IRasterStorageDef* storage, IPropertySet* properties, IRasterDataset** out) = 0;
 };
 
 }  // namespace tovi

@@ -47,16 +47,23 @@ std::vector<Subdataset> QuerySubdatasets(TextView file) {
   }
 }
 
-String ResolveItem(const String& path) {
-  const TextView file = ContainerOf(path);
-  if (file.size() == path.size()) return path;
-  const TextView wanted = TextView(path).substr(file.size() + 1);
+std::optional<Subdataset> FindSubdataset(TextView file, TextView item) {
   const std::vector<Subdataset> all = QuerySubdatasets(file);
   for (const Subdataset& one : all)
-    if (EqualNoCase(one.item, wanted)) return one.path;
+    if (EqualNoCase(one.item, item)) return one;
   for (const Subdataset& one : all)
-    if (FindNoCase(one.item, wanted) >= 0 || FindNoCase(one.description, wanted) >= 0) return one.path;
-  return {};
+    if (FindNoCase(one.item, item) >= 0 || FindNoCase(one.description, item) >= 0) return one;
+  return std::nullopt;
+}
+
+String ResolveItem(const String& path) {
+  const TextView file = ContainerOf(path);
+  if (file.size() == path.size()) {
+    const String list = JoinPath(path, FromUtf8(bandListName));
+    return FileExists(JoinPath(path, u".zgroup")) && FileExists(list) ? list : path;
+  }
+  const std::optional<Subdataset> found = FindSubdataset(file, TextView(path).substr(file.size() + 1));
+  return found ? found->path : String();
 }
 
 String FindProductFile(TextView folder) {

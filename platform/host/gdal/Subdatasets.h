@@ -1,6 +1,7 @@
 // Files that hold several rasters. The path of one of them is that of the file, "\" and its item: "scene.nc\wind".
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "platform/runtime/Text.h"
@@ -12,6 +13,11 @@ struct Subdataset {
 };
 
 std::vector<Subdataset> QuerySubdatasets(TextView file);
+// The one of that name, else the first whose name or description holds the text.
+std::optional<Subdataset> FindSubdataset(TextView file, TextView item);
+
+// In a folder of chunks: the file that lists its arrays as the bands of one raster.
+inline constexpr const char* bandListName = "bands.vrt";
 
 // What GDAL opens for the path of a file or of an item, which may also be part of a name or a description. Empty when
 // the file has no such item.

@@ -2,6 +2,7 @@
 // it.
 #pragma once
 
+#include "platform/host/datasets/StorageDef.h"
 #include "platform/host/rasters/RasterDataset.h"
 
 namespace tovi {
@@ -73,6 +74,10 @@ struct IRasterPyramid3 : Interface<IRasterPyramid2> {
   static constexpr GUID iid = "31ED1FA3-3850-4CE2-9CE4-0D40701024D6"_guid;
   virtual HRESULT DeletePyramids() = 0;
 };
+struct IRasterPyramid4 : Interface<IRasterPyramid3> {
+  static constexpr GUID iid = "6BA57454-B8B9-4889-91C8-E1DC3539FF17"_guid;
+  virtual HRESULT BuildAs(IRasterStorageDef* storage) = 0;  // Build with its levels and its resampling
+};
 
 // Whole-dataset work as tools ask for it. The last four values of BuildPyramids are for stores that have such choices.
 struct IRasterDatasetOperation : Interface<> {
@@ -88,7 +93,8 @@ struct IRasterDatasetOperation : Interface<> {
 
 struct IRasterDatasetInfo : Interface<> {
   static constexpr GUID iid = "681DCDF0-A80B-402F-842A-DE2421B82C2C"_guid;
-  virtual HRESULT get_FileList(IStringArray** out) = 0;  // all that the pixels come from, with their side files
+  virtual HRESULT get_StorageDef(IRasterStorageDef** out) = 0;  // a new one, of the dataset's blocks and pyramids
+  virtual HRESULT get_FileList(IStringArray** out) = 0;         // all that the pixels come from, with their side files
 };
 
 struct IRasterDatasetPrivate : Interface<> {
@@ -110,9 +116,13 @@ struct IRasterDatasetImpl : Interface<> {
   virtual HRESULT CopyRasterDataset(const char16_t* name, IWorkspace* workspace, IDataset** out) = 0;
   virtual HRESULT get_IsGeoreferenced(VARIANT_BOOL* out) = 0;
   virtual HRESULT CreateAttributeTableName(BSTR* out) = 0;
-  virtual HRESULT get_AttributeTable(ITable** out) = 0;  // null and S_FALSE without one
+  virtual HRESULT get_AttributeTable(ITable** out) = 0;      // null and S_FALSE without one
+  virtual HRESULT GetRasterInfoFlag(VARIANT_BOOL* out) = 0;  // whether it computes only the bands that are asked for
   // A copy that is open and has no file of its own, together with the data that it reads, which go into the folder.
-  virtual HRESULT CopyToFolder(const char16_t* folder, IDataset** out) = 0;
+  virtual HRESULT CopyToFolder(const char16_t* folder, VARIANT_BOOL reserved, IDataset** out) = 0;
+  // The same, and the files of a product go there too. `product` holds a stream in which the product is persisted, and
+  // afterwards a new one, whose product reads the copies.
+  virtual HRESULT ExportToFolder(const char16_t* folder, VARIANT_BOOL reserved, VARIANT* product, IDataset** out) = 0;
   // A table with "Value" and "Count" for each value of a single band of integers: counted here, or by the caller.
   virtual HRESULT BuildAttributeTable() = 0;
   virtual HRESULT BuildAttributeTableFromUVCM(IDoubleArray* values, IDoubleArray* counts) = 0;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "platform/host/documents/MetadataFile.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/RasterBand.h"
@@ -191,27 +192,9 @@ HRESULT BasicRasterDataset::Delete() {
 
 // ---- metadata
 
-HRESULT BasicRasterDataset::get_Metadata(IMetadataDocument** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
-    const String path = m_about.path + u".xml";
-    std::vector<char> text;
-    if (m_about.path.empty() || !FileExists(path)) return S_OK;
-    RETURN_IF_FAILED(ReadFile(path, text));
-    const ComPtr<IMetadataDocument> document = MakeMetadataDocument();
-    RETURN_IF_FAILED(document->SetXml(FromUtf8({text.data(), text.size()}).c_str()));
-    return HandOut(document, out);
-  });
-}
+HRESULT BasicRasterDataset::get_Metadata(IMetadataDocument** out) { return ReadMetadataOf(m_about.path, out); }
 HRESULT BasicRasterDataset::put_Metadata(IMetadataDocument* document) {
-  if (!document) return E_INVALIDARG;
-  if (!FileExists(m_about.path)) return E_FAIL;
-  return Guard([&]() -> HRESULT {
-    BString xml;
-    RETURN_IF_FAILED(document->GetXml(&xml));
-    return WriteFile(m_about.path + u".xml", ToUtf8(xml));
-  });
+  return WriteMetadataOf(m_about.path, document);
 }
 HRESULT BasicRasterDataset::Synchronize() {
   return Guard([&]() -> HRESULT {

@@ -3,6 +3,8 @@
 #include <gdal_priv.h>
 #include <gdal_rat.h>
 
+#include <optional>
+
 #include "platform/host/tables/MemoryTable.h"
 
 namespace tovi {
@@ -17,6 +19,26 @@ Variant ValueAt(const GDALRasterAttributeTable& source, int row, int column) {
     case GFT_Integer: return source.GetValueAsInt(row, column);
     case GFT_Real: return source.GetValueAsDouble(row, column);
     default: return FromUtf8(source.GetValueAsString(row, column));
+  }
+}
+
+std::optional<GDALRATFieldType> ColumnTypeOf(toviFieldType type) {
+  switch (type) {
+    case toviFieldSmallInteger:
+    case toviFieldInteger: return GFT_Integer;
+    case toviFieldSingle:
+    case toviFieldDouble: return GFT_Real;
+    case toviFieldText:
+    case toviFieldDate: return GFT_String;
+    default: return std::nullopt;
+  }
+}
+
+void PutValueAt(GDALRasterAttributeTable& target, int row, int column, const Variant& value) {
+  switch (target.GetTypeOfCol(column)) {
+    case GFT_Integer: return target.SetValue(row, column, To<std::int32_t>(value));
+    case GFT_Real: return target.SetValue(row, column, To<double>(value));
+    default: return target.SetValue(row, column, ToUtf8(To<String>(value)).c_str());
   }
 }
 
@@ -45,6 +67,38 @@ ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band) {
     rows.emplace_hint(rows.end(), row + 1, std::make_shared<const RowValues>(std::move(values)));
   }
   return MakeMemoryTable(fields, u"Attributes", std::move(rows));
+}
+
+HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band) {
+  ComPtr<IFields> fields;
+  std::int32_t count = 0;
+  RETURN_IF_FAILED(table.get_Fields(&fields));
+  RETURN_IF_FAILED(fields->get_Count(&count));
+  GDALDefaultRasterAttributeTable target;
+  std::vector<std::int32_t> kept;  // the field of each column
+  for (std::int32_t index = 0; index < count; ++index) {
+    Field field;
+    RETURN_IF_FAILED(fields->get_Field(index, &field));
+    const std::optional<GDALRATFieldType> type = ColumnTypeOf(field.type);
+    if (!type) continue;
+    target.CreateColumn(ToUtf8(field.name).c_str(), *type,
+                        EqualNoCase(field.name, u"Value") ? GFU_MinMax : GFU_Generic);
+    kept.push_back(index);
+  }
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  RETURN_IF_FAILED(table.Search(nullptr, VARIANT_TRUE, &cursor));
+  HRESULT result = S_OK;
+  for (int number = 0; (result = cursor->Next(&row)) == S_OK; ++number) {
+    int column = 0;
+    for (const std::int32_t index : kept) {
+      Variant value;
+      RETURN_IF_FAILED(row->get_Value(index, &value));
+      PutValueAt(target, number, column++, value);
+    }
+  }
+  RETURN_IF_FAILED(result);
+  return band.SetDefaultRAT(&target) == CE_None ? S_OK : E_FAIL;
 }
 
 }  // namespace tovi

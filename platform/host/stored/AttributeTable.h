@@ -10,4 +10,7 @@ namespace tovi {
 // A table with the field "OID", those of the file, and always one called "Value"; null when the band has none.
 ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band);
 
+// Numbers stay numbers and all else becomes text; identifiers, shapes, blobs and rasters are left out.
+HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band);
+
 }  // namespace tovi

@@ -2,7 +2,9 @@
 
 #include <gdal_priv.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <fstream>
 
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/StagingFolder.h"
@@ -10,6 +12,49 @@
 #include "platform/runtime/Files.h"
 
 namespace tovi {
+namespace {
+
+namespace fs = std::filesystem;
+
+// Of rasters and tables alike; those of a folder are all that lie below it.
+std::vector<fs::path> AllFilesOf(const std::string& path) {
+  std::vector<fs::path> files;
+  if (fs::is_directory(path)) {
+    for (const auto& entry : fs::recursive_directory_iterator(path))
+      if (entry.is_regular_file()) files.push_back(entry.path());
+    std::ranges::sort(files);
+    return files;
+  }
+  const GDALDatasetUniquePtr dataset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_VECTOR));
+  const CPLStringList list(dataset ? dataset->GetFileList() : nullptr, TRUE);
+  for (int i = 0; i < list.size(); ++i) files.emplace_back(list[i]);
+  if (files.empty()) files.emplace_back(path);
+  return files;
+}
+
+bool IsSameContent(const fs::path& one, const fs::path& other) {
+  if (fs::file_size(one) != fs::file_size(other)) return false;
+  constexpr std::streamsize chunk = 1 << 20;
+  std::ifstream first(one, std::ios::binary), second(other, std::ios::binary);
+  std::vector<char> these(chunk), those(chunk);
+  while (first.good() && second.good()) {
+    first.read(these.data(), chunk);
+    second.read(those.data(), chunk);
+    if (these != those) return false;
+  }
+  return first.eof() && second.eof();
+}
+
+}  // namespace
+
+bool HaveSameBytes(TextView path, TextView other) {
+  SetUpGdal();
+  try {
+    return std::ranges::equal(AllFilesOf(ToNative(path)), AllFilesOf(ToNative(other)), IsSameContent);
+  } catch (const fs::filesystem_error&) {
+    return false;  // what cannot be read is not known to be the same
+  }
+}
 
 std::vector<String> QueryFileList(TextView path) {
   SetUpGdal();
@@ -29,9 +74,9 @@ HRESULT CopyRasterFiles(TextView path, TextView target) {
   return Guard([&]() -> HRESULT {
     const std::string from = ToNative(path);
     const GDALDriverH driver = GDALIdentifyDriver(from.c_str(), nullptr);
-    if (!driver) return ChainGdalError(path);
     StagingFolder staging(ToNative(target));
-    if (GDALCopyDatasetFiles(driver, staging.File().c_str(), from.c_str()) != CE_None) return ChainGdalError(path);
+    if (!driver || fs::is_directory(from)) fs::copy(from, staging.File(), fs::copy_options::recursive);
+    else if (GDALCopyDatasetFiles(driver, staging.File().c_str(), from.c_str()) != CE_None) return ChainGdalError(path);
     staging.Deliver();
     return S_OK;
   });

@@ -8,7 +8,10 @@
 namespace tovi {
 
 std::vector<String> QueryFileList(TextView path);  // none for what is no file
-// Copies a raster with all its side files, which take the new name too. Nothing appears before all is copied.
+// Whether two rasters or tables consist of files with the same bytes, as a copy and its original do.
+bool HaveSameBytes(TextView path, TextView other);
+// Copies a raster with all its side files, which take the new name too, or any other file or folder. Nothing appears
+// before all is copied.
 HRESULT CopyRasterFiles(TextView path, TextView target);
 HRESULT DeleteRasterFiles(TextView path);
 

@@ -6,6 +6,7 @@
 #include "platform/pelmora/function/PathManagers.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Path.h"
+#include "platform/runtime/Records.h"
 
 namespace tovi {
 namespace {
@@ -42,7 +43,7 @@ bool IsSeparator(char16_t c) { return c == u'/' || c == u'\\'; }
 HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out, IStream* record) {
   return Guard([&]() -> HRESULT {
     Collector collector;
-    RETURN_IF_FAILED(SaveObject(object, record ? ComPtr<IStream>(record) : CreateMemoryStream()));
+    RETURN_IF_FAILED(SaveObject(object, record ? ComPtr<IStream>(record) : CreateSharingStream()));
     out = std::move(collector.paths);
     return S_OK;
   });
@@ -66,7 +67,7 @@ HRESULT AddPathsOfChains(std::vector<String>& paths) {
 HRESULT CopyWithPlaces(IUnknown* object, const std::function<String(const String&)>& place, ComPtr<IUnknown>& out) {
   return Guard([&] {
     const Mover mover(place);
-    return CloneThroughStream(object, out);
+    return CloneSharing(object, out);
   });
 }
 

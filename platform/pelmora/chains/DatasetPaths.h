@@ -7,12 +7,12 @@
 
 namespace tovi {
 
-// The paths of the datasets in files that the object reads, each once. The object must persist; its record, the same
-// wherever it is made, can be kept.
+// The paths of the datasets in files that the object reads, each once. The object's record, the same wherever it is
+// made, can be kept; then all of the object must persist.
 HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out, IStream* record = nullptr);
 // Puts behind each chain in a file the data that it reads, as far as they are not among the paths.
 HRESULT AddPathsOfChains(std::vector<String>& paths);
-// A copy of the object whose names lead to other places. The object itself stays as it is.
+// A copy of the object whose names lead to other places. The object stays as it is, and shares pixels in memory.
 HRESULT CopyWithPlaces(IUnknown* object, const std::function<String(const String& path)>& place, ComPtr<IUnknown>& out);
 
 // Puts `to` in the place of `from`, a path or its beginning up to a separator; false when it does not begin so.

@@ -61,7 +61,8 @@ struct IFunctionRasterDatasetEvents : Interface<> {
   virtual HRESULT OnDatasetEvent(const char16_t* event, const VARIANT& value) = 0;
 };
 
-// The name holds a chain, or the place of a file that does, or both: then the file counts while it exists.
+// The name holds a chain, or the place of a file that does, or both: then the file counts while it exists, but
+// for a function or arguments that were put into the name.
 struct IFunctionRasterDatasetName : Interface<> {
   static constexpr GUID iid = "5769D656-8973-4D0C-81CB-ACF0AC035AC2"_guid;
   // The folder must exist. Another extension than those of function datasets becomes "zfr".

@@ -1,10 +1,12 @@
 // From the writer's plain pixels to the many formats that GDAL knows.
 #include <cpl_conv.h>
+#include <cpl_minixml.h>
 #include <gdal_priv.h>
 #include <gdal_utils.h>
 
 #include "platform/host/gdal/CheckedFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/gdal/Subdatasets.h"
 #include "platform/host/stored/KeyProperties.h"
 #include "platform/pelmora/writing/RasterWriter.h"
 
@@ -100,13 +102,74 @@ void RasterWriter::KeepInGeoPackage(CPLStringList& options) const {
   }
 }
 
+// `plain` holds the options of the file of plain pixels. A TIFF file in other tiles is compressed when it is converted.
+void RasterWriter::PlanStorage(const SaveOptions& options, CPLStringList& plain) {
+  if (options.compression != Compression::None) {
+    if (m_driver == "HFA") m_creation.emplace_back("COMPRESSED=YES");
+    if (m_driver == "MRF") m_creation.emplace_back("COMPRESS=DEFLATE");
+    if (m_driver == "Zarr") m_creation.emplace_back("COMPRESS=ZLIB");
+  }
+  if (m_driver != "GTiff" || !options.tiles) return;
+  const auto [width, height] = *options.tiles;
+  if (width == blockSize.height && height == blockSize.height) return;
+  CPLStringList asked(plain);
+  asked.SetNameValue("TILED", width > 0 ? "YES" : "NO");
+  if (width > 0) asked.SetNameValue("BLOCKXSIZE", CPLSPrintf("%d", width));
+  asked.SetNameValue("BLOCKYSIZE", CPLSPrintf("%d", height));
+  m_creation.assign(asked.List(), asked.List() + asked.size());
+  for (const char* name : {"COMPRESS", "PREDICTOR", "JPEG_QUALITY"}) plain.SetNameValue(name, nullptr);
+}
+
+// Each band becomes an array of the folder. GDAL reads these one by one, and they have no place for colours, tables or
+// histograms; so a list beside them puts the bands together again and holds all that.
+bool RasterWriter::ConvertToChunks() {
+  if (HasMask()) return false;
+  ForgetGdalError();
+  GDALDriver* const lister = GetGDALDriverManager()->GetDriverByName("VRT");
+  GDALDatasetUniquePtr list(lister->CreateCopy("", m_dataset.get(), FALSE, nullptr, nullptr, nullptr));
+  if (!list) Fail();
+  CopyKeyProperties(*m_dataset, *list);
+  if (m_colormap) WriteColormap(*m_colormap, *list->GetRasterBand(1));
+  KeepTables(*list);
+  const CPLXMLTreeCloser xml(CPLParseXMLString(list->GetMetadata("xml:VRT")[0]));
+  list.reset();
+  int band = 0;
+  for (CPLXMLNode* node = xml->psChild; node; node = node->psNext) {
+    CPLXMLNode* const source = CPLGetXMLNode(node, "SimpleSource");
+    if (!source) continue;
+    const std::string array = CPLSPrintf("Band_%d", ++band);
+    CPLStringList options;
+    Add(options, {"-of", "Zarr", "-b", CPLSPrintf("%d", band), "-co", CPLSPrintf("ARRAY_NAME=%s", array.c_str())});
+    if (band > 1) Add(options, {"-co", "APPEND_SUBDATASET=YES"});
+    for (const std::string& option : m_creation) Add(options, {"-co", option.c_str()});
+    GDALTranslateOptions* parsed = GDALTranslateOptionsNew(options.List(), nullptr);
+    const GDALDatasetH written =
+        GDALTranslate(CheckedPath(m_staging->File()).c_str(), GDALDataset::ToHandle(m_dataset.get()), parsed, nullptr);
+    GDALTranslateOptionsFree(parsed);
+    if (!written) Fail();
+    GDALClose(written);
+    CPLSetXMLValue(source, "SourceFilename", array.c_str());
+    CPLSetXMLValue(source, "SourceFilename.#relativeToVRT", "1");
+    CPLSetXMLValue(source, "SourceBand", "1");
+  }
+  if (!CPLSerializeXMLTreeToFile(xml.get(), CheckedPath(m_staging->File() / bandListName).c_str()) || HasGdalError())
+    Fail();
+  m_dataset.reset();
+  fs::remove(m_raw);
+  fs::remove(m_raw += ".aux.xml");
+  return true;
+}
+
 // From the plain pixels to the format asked for.
 bool RasterWriter::Convert() {
   m_dataset.reset(GDALDataset::Open(m_raw.c_str(), GDAL_OF_RASTER));
   if (!m_dataset) Fail();
+  if (m_driver == "Zarr") return ConvertToChunks();
   if (m_colormap) WriteColormap(*m_colormap, *m_dataset->GetRasterBand(1));  // TIFF has no transparent ones
   CPLStringList options;
   Add(options, {"-of", m_driver.c_str()});
+  for (const std::string& option : m_creation) Add(options, {"-co", option.c_str()});
+  const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", false);
   if (IsPicture()) ShowAsPicture(options);
   else if (m_driver == "JP2OpenJPEG") Add(options, {"-co", "QUALITY=100", "-co", "REVERSIBLE=YES"});  // exact values
   else if (m_driver == "GPKG") KeepInGeoPackage(options);
@@ -124,7 +187,7 @@ bool RasterWriter::Convert() {
   if (!written) Fail();
   if (!IsPicture()) {
     CopyKeyProperties(*m_dataset, *GDALDataset::FromHandle(written));
-    KeepHistograms(*GDALDataset::FromHandle(written));
+    KeepTables(*GDALDataset::FromHandle(written));
   }
   // Formats without masks would show invalid pixels as data.
   const bool keepsMask = IsPicture() || !HasMask() || GDALGetMaskFlags(GDALGetRasterBand(written, 1)) != GMF_ALL_VALID;

@@ -11,6 +11,7 @@
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Colormap.h"
+#include "platform/host/stored/AttributeTable.h"
 #include "platform/host/stored/BandMeaning.h"
 #include "platform/host/stored/KeyProperties.h"
 #include "platform/host/stored/StoredStatistics.h"
@@ -99,7 +100,6 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   ForgetGdalError();
   if (m_driver.empty()) Refuse(target, E_NOTIMPL, u"GDAL writes no such format.");
   if (FileType(m_type) == GDT_Unknown) Refuse(target, E_PIXEL_TYPE, u"Pixels of this type cannot be written.");
-  if (m_driver == "Zarr" && raster.BandCount() > 1) Refuse(target, E_BAND_COUNT, u"The format holds a single band.");
   m_staging.emplace(m_target);
   m_raw = *m_staging / "pixels.tif";
 
@@ -122,6 +122,7 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   }
   if (m_type == rstS8) creation.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
   if (m_type < rstU8) creation.SetNameValue("NBITS", m_type == rstU1 ? "1" : m_type == rstU2 ? "2" : "4");
+  PlanStorage(options, creation);
   GDALDriver* tiff = GetGDALDriverManager()->GetDriverByName("GTiff");
   m_dataset.reset(tiff->Create(CheckedPath(m_raw).c_str(), grid.columns, grid.rows, raster.BandCount(),
                                FileType(m_type), creation.List()));
@@ -160,7 +161,9 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
   double placement[] = {grid.extent.xmin, grid.CellWidth(), 0, grid.extent.ymax, 0, -grid.CellHeight()};
   if (options.standsIn || !IsInPixelSpace(raster)) m_dataset->SetGeoTransform(placement);
   if (const OGRSpatialReference* reference = OgrReference(grid.reference)) m_dataset->SetSpatialRef(reference);
-  if (m_colormap) WriteColormap(*m_colormap, *m_dataset->GetRasterBand(1));
+  if (m_colormap && m_driver != "Zarr") WriteColormap(*m_colormap, *m_dataset->GetRasterBand(1));
+  if (options.standsIn && raster.BandCount() == 1)
+    m_attributeTable = raster.view.bands.front().dataset->AttributeTable();
   for (const auto& [name, text] : options.notes) m_dataset->SetMetadataItem(ToUtf8(name).c_str(), ToUtf8(text).c_str());
   if (options.standsIn && m_type != raster.view.pixelType)
     m_dataset->SetMetadataItem(ToUtf8(typeNote).c_str(), ToUtf8(PixelTypeName(raster.view.pixelType)).c_str());
@@ -188,7 +191,10 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
   }
 }
 
-void RasterWriter::KeepHistograms(GDALDataset& dataset) const {
+void RasterWriter::KeepTables(GDALDataset& dataset) const {
+  if (const auto table = m_attributeTable.Query<ITable>())
+    if (const HRESULT result = WriteAttributeTable(*table, *dataset.GetRasterBand(1)); Failed(result))
+      Refuse(m_target, result, u"The attribute table cannot be written.");
   for (int band = 1; band <= dataset.GetRasterCount() && band <= std::ssize(m_histograms); ++band)
     if (const auto& histogram = m_histograms[static_cast<std::size_t>(band - 1)])
       WriteHistogram(*histogram, *dataset.GetRasterBand(band));
@@ -286,11 +292,11 @@ bool RasterWriter::Finish() {
   for (int band = 1; (m_anyInvalid || m_keepsNoData) && m_noData && band <= m_dataset->GetRasterCount(); ++band)
     m_dataset->GetRasterBand(band)->SetNoDataValue(*m_noData);
   ForgetGdalError();
-  if (m_driver == "GTiff") KeepHistograms(*m_dataset);
+  if (WritesTargetItself()) KeepTables(*m_dataset);
   m_dataset->FlushCache(true);
   m_dataset.reset();  // writes the file's directory
   if (HasGdalError()) Fail();
-  if (m_driver == "GTiff") {
+  if (WritesTargetItself()) {
     fs::rename(m_raw, m_staging->File());
     // What the format itself has no place for.
     if (const fs::path side = fs::path(m_raw) += ".aux.xml"; fs::exists(side))

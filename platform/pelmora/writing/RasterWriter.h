@@ -40,14 +40,17 @@ class RasterWriter {
   void Describe(const Raster& raster, const Grid& grid, const SaveOptions& options);
   void DescribeColors(const Raster& raster);
   void FoldIntoAlpha(PixelBlock& block);
-  void KeepHistograms(GDALDataset& dataset) const;
+  void KeepTables(GDALDataset& dataset) const;
+  bool WritesTargetItself() const { return m_driver == "GTiff" && m_creation.empty(); }
   void MarkInvalid(std::int32_t column, std::int32_t row, PixelBlock& block);
   void WriteMask(std::int32_t column, std::int32_t row, const PixelBlock* block, std::int32_t width,
                  std::int32_t height);
   [[noreturn]] void Fail() const;
 
   // RasterFormats.cpp
+  void PlanStorage(const SaveOptions& options, CPLStringList& plain);
   bool Convert();
+  bool ConvertToChunks();
   void ShowAsPicture(CPLStringList& options);
   void ShowColours();
   void KeepInGeoPackage(CPLStringList& options) const;
@@ -70,6 +73,8 @@ class RasterWriter {
   bool m_anyInvalid = false, m_losesPixels = false;
   std::vector<std::uint8_t> m_tile;
   std::vector<ComPtr<IRasterHistogram>> m_histograms;  // GDAL keeps them beside the file
+  ComPtr<IUnknown> m_attributeTable;
+  std::vector<std::string> m_creation;  // GDAL's options for the file that the plain pixels are converted to
 };
 
 }  // namespace tovi

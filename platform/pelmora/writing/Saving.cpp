@@ -1,6 +1,8 @@
 #include "platform/pelmora/writing/Saving.h"
 
+#include "platform/host/datasets/StorageDef.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/stored/Pyramids.h"
 #include "platform/pelmora/writing/RasterWriter.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
@@ -53,6 +55,28 @@ HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, 
 
 }  // namespace
 
+SaveOptions OptionsOf(IRasterStorageDef* storage) {
+  SaveOptions options;
+  if (!storage) return options;
+  toviStorageCompression compression = toviStoreUncompressed;
+  std::int32_t resampling = rstNearest;
+  VARIANT_BOOL isTiled = VARIANT_TRUE;
+  TileSize tiles{};
+  storage->get_CompressionType(&compression);
+  storage->get_CompressionQuality(&options.quality);
+  storage->get_TileWidth(&tiles.width);
+  storage->get_TileHeight(&tiles.height);
+  storage->get_PyramidLevel(&options.pyramidLevels);
+  storage->get_PyramidResampleType(&resampling);
+  if (const auto later = Query<IRasterStorageDef2>(storage)) later->get_Tiled(&isTiled);
+  if (compression != toviStoreUncompressed)
+    options.compression = compression == toviStoreJPEG ? Compression::Jpeg : Compression::Lossless;
+  if (!isTiled) tiles.width = 0;
+  options.tiles = tiles;
+  options.pyramidResampling = static_cast<rstResamplingTypes>(resampling);
+  return options;
+}
+
 HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& options) {
   return Guard([&]() -> HRESULT {
     try {
@@ -60,6 +84,8 @@ HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& optio
       const std::string target = ToNative(path);
       HRESULT result = SaveAs(raster, type, target, options);
       if (result == S_FALSE && IsInteger(type)) result = SaveAs(raster, WithRoom(type), target, options);
+      if (result == S_OK && options.pyramidLevels != 0)
+        return BuildPyramids(String(path), options.pyramidLevels, options.pyramidResampling);
       return result == S_FALSE ? ChainError(E_PIXEL_TYPE, path, {}, u"The file cannot tell which pixels are invalid.")
                                : result;
     } catch (const fs::filesystem_error& error) {

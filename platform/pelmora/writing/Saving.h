@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "platform/pelmora/parallel/Tiles.h"
 
@@ -13,7 +14,12 @@ struct SaveOptions {
   PixelWindow window = {};
   String format = {};  // "TIFF", "IMAGINE Image", "MRF"; empty: what the file's extension says
   Compression compression = Compression::None;
-  std::int32_t quality = 80;                          // of JPEG, 1 to 100
+  std::int32_t quality = 80;  // of JPEG, 1 to 100
+  // Of a TIFF file, in multiples of 16. None: the writer's own, which saves a second pass. Width 0: strips of whole
+  // rows.
+  std::optional<TileSize> tiles = {};
+  std::int32_t pyramidLevels = 0;  // -1: all
+  rstResamplingTypes pyramidResampling = rstNearest;
   std::vector<std::pair<String, String>> notes = {};  // kept in the file's metadata
   // The file will be read in the raster's place. Key properties go along; and where bands differ in validity, which a
   // file's mask cannot tell, integers are stored in a type with room for NoData. OpenStandIn brings back their own.
@@ -23,6 +29,9 @@ struct SaveOptions {
   // Called when pixels that are invalid in some bands only have become invalid in all of the file.
   std::function<void()> tellOfLoss = {};
 };
+
+struct IRasterStorageDef;
+SaveOptions OptionsOf(IRasterStorageDef* storage);  // the defaults for null
 
 // The raster's grid in its own type; statistics go along when they are known. Invalid pixels become NoData or a mask.
 // Pictures hold bytes, so other data are scaled to their range for them. The file appears when it is whole, and until

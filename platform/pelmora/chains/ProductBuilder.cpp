@@ -1,0 +1,110 @@
+#include "platform/pelmora/chains/ProductBuilder.h"
+
+#include "platform/host/gdal/Subdatasets.h"
+#include "platform/pelmora/function/Template.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+class ProductArguments final : public Object<IProductArguments> {
+ public:
+  HRESULT put_Source(const char16_t* path) override {
+    m_source = View(path);
+    return S_OK;
+  }
+  HRESULT get_Source(BSTR* out) override { return HandOut(m_source, out); }
+  HRESULT put_Item(const char16_t* name) override {
+    m_item = View(name);
+    return S_OK;
+  }
+  HRESULT get_Item(BSTR* out) override { return HandOut(m_item, out); }
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_ProductArguments, out); }
+
+ private:
+  String m_source, m_item;
+};
+
+String WithoutStacMark(TextView source) {
+  const auto mark = FindNoCase(source, String(stacItemMark) + u"=");
+  return String(mark < 0 ? source : source.substr(static_cast<std::size_t>(mark) + stacItemMark.size() + 1));
+}
+
+// The item of a file is called after the file, so that it goes where that goes.
+ComPtr<IName> NameOf(const String& source, const Subdataset& item) {
+  return MakeRasterDatasetName(FileExists(source) ? source + u"\\" + item.item : item.path);
+}
+
+// A source that is nothing but a list of rasters shows the first one.
+ComPtr<IName> NameOfWhole(const String& source) {
+  const std::vector<Subdataset> all = QuerySubdatasets(source);
+  ComPtr<BasicRasterDataset> whole;
+  if (all.empty() || Succeeded(OpenStoredRasterDataset(source, whole))) return MakeRasterDatasetName(source);
+  return NameOf(source, all.front());
+}
+
+HRESULT ApplyTemplate(const String& name, const String& source, IFunctionRasterDataset& dataset) {
+  ComPtr<IRasterFunctionTemplate> chain;
+  if (const auto mapper = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper))
+    mapper->CreateFunctionTemplate(name.c_str(), &chain);
+  if (!chain) return ChainError(E_INVALIDARG, source, name, u"The product has no such raster or template.");
+  ComPtr<IPropertySet> properties;
+  chain->get_Properties(&properties);
+  if (!properties) properties = MakePropertySet();
+  properties->SetProperty(c_name_ParentTemplate, Variant(name));
+  RETURN_IF_FAILED(dataset.putref_Properties(properties));
+  return dataset.Init(chain.Query<IRasterFunction>(), NameOfWhole(source));
+}
+
+HRESULT BuildItem(const String& source, const String& item, IFunctionRasterDataset& dataset) {
+  const auto identity = Create<IRasterFunction>(CLSID_IdentityFunction);
+  if (item.empty()) return dataset.Init(identity, NameOfWhole(source));
+  const std::optional<Subdataset> found = FindSubdataset(source, item);
+  return found ? dataset.Init(identity, NameOf(source, *found)) : ApplyTemplate(item, source, dataset);
+}
+
+class ProductBuilder final : public Object<IProductBuilder, IProductStore> {
+ public:
+  HRESULT Build(IProductArguments* arguments, IFunctionRasterDataset** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    if (!arguments) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      BString source, item;
+      RETURN_IF_FAILED(arguments->get_Source(&source));
+      RETURN_IF_FAILED(arguments->get_Item(&item));
+      const auto dataset = Create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+      if (!dataset) return REGDB_E_CLASSNOTREG;
+      RETURN_IF_FAILED(BuildItem(WithoutStacMark(source), String(item.Text()), *dataset));
+      return HandOut(dataset, out);
+    });
+  }
+
+  HRESULT ReadProduct(IStream* stream, IUnknown** out) override {
+    if (!stream) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      ComPtr<IUnknown> product;
+      RETURN_IF_FAILED(LoadObject(product, stream));
+      return HandOut(product, out);
+    });
+  }
+  HRESULT WriteProduct(IUnknown* product, IStream** out) override {
+    return Guard([&]() -> HRESULT {
+      const ComPtr<IStream> stream = CreateMemoryStream();
+      RETURN_IF_FAILED(SaveObject(product, stream));
+      RETURN_IF_FAILED(Rewind(stream));
+      return HandOut(stream, out);
+    });
+  }
+
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_ProductBuilder, out); }
+};
+
+}  // namespace
+
+const LayerClass ProductArgumentsClass{CLSID_ProductArguments, u"ProductArguments", CreateObject<ProductArguments>};
+const LayerClass ProductBuilderClass{CLSID_ProductBuilder, u"ProductBuilder", CreateObject<ProductBuilder>};
+
+}  // namespace tovi

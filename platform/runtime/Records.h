@@ -1,0 +1,18 @@
+// More about the records that objects make in streams.
+#pragma once
+
+#include "platform/runtime/Stream.h"
+
+namespace tovi {
+
+// Bytes from here to the end of the record that is being loaded, or of the stream when an object is loaded without one.
+// By this a class tells whether an earlier build wrote its last fields.
+std::uint64_t BytesLeftOfRecord(IStream* stream);
+
+// A stream that never leaves the process. What cannot persist, like pixels in memory, is held by the stream itself, and
+// loading gives the very same object.
+ComPtr<IStream> CreateSharingStream();
+// CloneThroughStream with such a stream: the copy shares what cannot persist.
+HRESULT CloneSharing(IUnknown* source, ComPtr<IUnknown>& out);
+
+}  // namespace tovi

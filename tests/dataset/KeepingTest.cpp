@@ -1,0 +1,336 @@
+// What hosts do who keep function datasets: save, load, copy and export them, and work with their names.
+#include <fstream>
+
+#include "platform/host/datasets/MemoryWorkspace.h"
+#include "platform/host/datasets/SaveAs.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/gdal/CloudAccess.h"
+#include "platform/pelmora/chains/CopyRelocation.h"
+#include "platform/pelmora/chains/DatasetPaths.h"
+#include "platform/pelmora/chains/FunctionDatasetFiles.h"
+#include "tests/Folders.h"
+
+namespace tovi::test {
+namespace {
+
+class Keeping : public FolderTest {
+ protected:
+  Keeping() { StorePixels(u"data/a.tif", 1); }
+  String StorePixels(TextView name, double first) const { return Store(name, {2, 1, rstU8, {{first, first + 1}}}); }
+  Named SumOf(const Variant& raster) const { return {{u"Raster", raster}, {u"Raster2", 10}}; }
+  ComPtr<BasicRasterDataset> Sum() const { return Chain("ArithmeticFunction", SumOf(PathOf(u"data/a.tif"))); }
+};
+
+Values PixelsOf(IUnknown* dataset) { return Read(Query<BasicRasterDataset>(dataset)->FullRaster()); }
+
+std::vector<String> PathsOf(IUnknown* dataset) {
+  ComPtr<IStringArray> paths;
+  EXPECT_EQ(Query<IItemPaths>(dataset)->GetPaths(&paths), S_OK);
+  return ElementsOf(paths);
+}
+
+ComPtr<IName> NameOf(const ComPtr<BasicRasterDataset>& dataset) {
+  ComPtr<IName> name;
+  EXPECT_EQ(dataset->get_FullName(&name), S_OK);
+  return name;
+}
+
+// ---- copies
+
+TEST_F(Keeping, ACopyReadsNoOtherFileThatLiesAtItsPlace) {
+  const String place = JoinPath(GetNewPath(PathOf(u"out"), PathOf(u"data/a.tif")), u"a.tif");
+  MakeFolder(FolderOf(place));
+  ASSERT_EQ(CopyFile(StorePixels(u"other.tif", 50), place), S_OK);
+  ComPtr<IDataset> copy;
+  ASSERT_EQ(Sum()->Copy(u"copy", Workspace(u"out"), &copy), S_OK);
+  ExpectValues(PixelsOf(copy), {11, 12});
+  ExpectValues(Read(Chain("IdentityFunction", {{u"Raster", place}})->FullRaster()), {50, 51});
+  // The same bytes are not copied twice.
+  ASSERT_EQ(CopyFile(PathOf(u"data/a.tif"), place), S_OK);
+  ASSERT_EQ(Sum()->Copy(u"second", Workspace(u"out"), &copy), S_OK);
+  EXPECT_EQ(PathsOf(copy), std::vector{place});
+}
+
+// A host's service that wants offers while the test says so.
+class Packer final : public Object<ICopyRelocation> {
+ public:
+  static inline std::optional<String> replacement;  // none: no offer is taken
+  static inline bool isActive = false;
+
+  HRESULT get_UsesCacheFolder(VARIANT_BOOL* out) override { return Answer(ToVariantBool(isActive), out); }
+  HRESULT OfferPath(const char16_t*, VARIANT_BOOL* isTaken, BSTR*, BSTR*) override {
+    return Answer(VARIANT_FALSE, isTaken);
+  }
+  HRESULT OfferWorkspace(IWorkspaceName* workspace, VARIANT_BOOL* isTaken, BSTR* old, BSTR* other) override {
+    workspace->get_PathName(old);
+    HandOut(replacement.value_or(u""), other);
+    return Answer(ToVariantBool(replacement.has_value()), isTaken);
+  }
+};
+const LayerClass packerClass{CLSID_CopyRelocation, u"Packer", CreateObject<Packer>};
+
+TEST_F(Keeping, AHostsServiceSaysWhereTheDataOfACopyGo) {
+  StorePixels(u"packed/a.tif", 30);
+  StorePixels(u"three.Cache/a.tif", 40);
+  const struct {
+    std::optional<String> replacement;
+    const char16_t *folder, *data;
+    double first;
+  } cases[] = {{std::nullopt, u"one/", u"one.Cache/a.tif", 11},
+               {PathOf(u"packed"), u"two", u"packed/a.tif", 40},
+               {u"", u"three", u"three.Cache/a.tif", 50}};
+  for (const auto& [replacement, folder, data, first] : cases) {
+    Packer::replacement = replacement;
+    Packer::isActive = true;
+    ComPtr<IDataset> copy;
+    const HRESULT result =
+        Sum().Query<IRasterDatasetImpl>()->CopyToFolder(PathOf(folder).c_str(), VARIANT_FALSE, &copy);
+    Packer::isActive = false;
+    ASSERT_EQ(result, S_OK) << ToUtf8(ErrorText());
+    EXPECT_EQ(PathsOf(copy), std::vector{PathOf(data)});
+    ExpectValues(PixelsOf(copy), {first, first + 1});
+  }
+}
+
+TEST_F(Keeping, TheCatalogAndAProductGoAlongWithACopy) {
+  std::ofstream(ToNative(PathOf(u"data/scene.txt"))) << "sensor";
+  const auto chain = Sum();
+  chain->SetProperty(u"CatalogPath", Variant(PathOf(u"data/scene.txt\\T1")));
+  const auto names = MakeObjectArray();
+  names->Add(MakeRasterDatasetName(PathOf(u"data/a.tif")));
+  names->Add(MakeRasterDatasetName(StorePixels(u"data/b.tif", 7)));
+  const auto stream = CreateMemoryStream();
+  ASSERT_EQ(SaveObject(names, stream), S_OK);
+  Variant product(stream), none;
+  ComPtr<IDataset> copy;
+  const auto exporter = chain.Query<IRasterDatasetImpl>();
+  EXPECT_EQ(exporter->ExportToFolder(PathOf(u"out").c_str(), VARIANT_FALSE, &none, &copy), E_FAIL);
+  ASSERT_EQ(exporter->ExportToFolder(PathOf(u"out").c_str(), VARIANT_FALSE, std::addressof(product), &copy), S_OK)
+      << ToUtf8(ErrorText());
+
+  const String there = PathOf(u"out") + PathOf(u"data/");
+  ComPtr<IUnknown> exported;
+  std::vector<String> paths;
+  ASSERT_EQ(LoadObject(exported, ObjectOf<IStream>(product)), S_OK);
+  QueryDatasetPaths(exported, paths);
+  EXPECT_EQ(paths, (std::vector{there + u"a.tif", there + u"b.tif"}));
+  for (const char16_t* file : {u"a.tif", u"b.tif", u"scene.txt"}) EXPECT_TRUE(FileExists(there + file)) << ToUtf8(file);
+  EXPECT_EQ(To<String>(copy.Query<BasicRasterDataset>()->FullRaster()->Property(u"CatalogPath")),
+            there + u"scene.txt\\T1");
+}
+
+TEST_F(Keeping, AChainWithPixelsInMemoryTellsAndChangesItsPaths) {
+  const auto passed = Apply("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}});
+  const auto chain = Chain("ArithmeticFunction", {{u"Raster", ValueOf(passed)},
+                                                  {u"Raster2", ValueOf(MakeRaster({2, 1, rstU8, {{10, 20}}}))}});
+  ComPtr<IStringArray> files;
+  ASSERT_EQ(chain.Query<IFunctionRasterDataset>()->GetFiles(nullptr, &files), S_OK);
+  EXPECT_EQ(ElementsOf(files), std::vector{PathOf(u"data/a.tif")});
+  EXPECT_EQ(PathsOf(chain->Identity()), std::vector{PathOf(u"data/a.tif")});
+  EXPECT_EQ(chain.Query<IFunctionRasterDataset>()->Simplify(), S_OK);
+  ExpectValues(Read(chain->FullRaster()), {11, 22});
+  const String old[] = {PathOf(u"data/a.tif")}, other[] = {StorePixels(u"b.tif", 5)};
+  EXPECT_EQ(chain.Query<IItemPaths>()->ReplacePaths(MakeStringArray(old), MakeStringArray(other)), S_OK);
+  ExpectValues(Read(chain->FullRaster()), {15, 26});
+}
+
+// ---- files and streams
+
+TEST_F(Keeping, IsSavedInTheFormatAndStorageAskedFor) {
+  Values pixels(40 * 40, 3);
+  pixels[41] = hole;
+  const auto chain = Chain("IdentityFunction", {{u"Raster", Store(u"b.tif", {40, 40, rstU8, {pixels}})}});
+  ComPtr<IDataset> other;
+  ASSERT_EQ(chain.Query<ISaveAs>()->SaveAs(u"chain", Workspace(u"out"), u"ZMD", &other), S_OK);
+  EXPECT_TRUE(FileExists(PathOf(u"out/chain.zmd")));
+
+  const auto storage = Create<IRasterStorageDef2>(CLSID_RasterStorageDef);
+  const auto notes = MakePropertySet();
+  notes->SetProperty(u"Author", Variant(u"me"));
+  storage->put_CompressionType(toviStoreLossless);
+  storage->put_TileWidth(32);
+  storage->put_TileHeight(16);
+  storage->put_PyramidLevel(1);
+  EXPECT_EQ(storage->put_CompressionQuality(0), E_INVALIDARG);
+  for (const bool isTiled : {true, false}) {
+    storage->put_Tiled(ToVariantBool(isTiled));
+    ComPtr<IRasterDataset> saved;
+    ASSERT_EQ(
+        chain.Query<ISaveAsImpl>()->SaveAsRasterDatasetEx(u"p.tif", Workspace(u"out"), u"TIFF", storage, notes, &saved),
+        S_OK)
+        << ToUtf8(ErrorText());
+    const auto file = saved.Query<BasicRasterDataset>();
+    EXPECT_EQ(file->About().compression, u"DEFLATE");
+    EXPECT_EQ(std::pair(file->About().blockWidth, file->About().blockHeight), std::pair(isTiled ? 32 : 40, 16));
+    EXPECT_EQ(file->About().overviews.size(), 1u);
+    EXPECT_EQ(To<String>(file->FullRaster()->Property(u"Author")), u"me");
+    ExpectValues(Read(file->FullRaster()), pixels);
+  }
+}
+
+TEST_F(Keeping, IsSavedToWorkspacesWithItsMetadata) {
+  const auto isTemporary = [](const ComPtr<BasicRasterDataset>& dataset) {
+    VARIANT_BOOL answer = 1;
+    dataset.Query<ITemporaryDataset>()->get_IsTemporary(&answer);
+    return answer == VARIANT_TRUE;
+  };
+  const auto inTable = Sum();
+  EXPECT_EQ(inTable.Query<IFunctionRasterDatasetImpl>()->SaveToWorkspace(u"x.zfr", MakeMemoryWorkspace({})), S_OK);
+  EXPECT_FALSE(isTemporary(inTable));
+  const auto keeper = Sum().Query<IFunctionRasterDatasetImpl>();
+  const auto gone = Workspace(u"gone");
+  std::filesystem::remove(ToNative(PathOf(u"gone")));
+  EXPECT_EQ(keeper->SaveToWorkspace(u"x.zfr", gone), E_FAIL);
+  EXPECT_NE(ErrorText().find(u"Invalid file system workspace"), String::npos);
+  ASSERT_EQ(keeper->SaveToWorkspace(u"/elsewhere/x.zfr", Workspace()), S_OK);
+  EXPECT_EQ(keeper->put_LODInfoValue(-0.5), E_INVALIDARG);
+  EXPECT_EQ(keeper->put_LODInfoValue(0), S_OK);
+
+  const auto saved = Open(u"x.zfr");
+  ComPtr<IDataset> other;
+  ASSERT_EQ(saved->Synchronize(), S_OK);
+  ASSERT_EQ(saved.Query<IFunctionRasterDatasetImpl>()->SaveAsWithMetadata(u"y", Workspace(), &other), S_OK);
+  EXPECT_EQ(BytesOf(u"y.zfr.xml"), BytesOf(u"x.zfr.xml"));
+
+  const auto stream = CreateMemoryStream();
+  const auto loaded = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
+  ASSERT_EQ(saved.Query<IPersistStream>()->Save(stream, true), S_OK);
+  Rewind(stream);
+  ASSERT_EQ(loaded.Query<IFunctionRasterDatasetImpl>()->LoadFromStream(stream, NameOf(saved), VARIANT_TRUE), S_OK);
+  EXPECT_FALSE(isTemporary(loaded));
+  EXPECT_EQ(loaded->About().path, PathOf(u"x.zfr"));
+  ExpectValues(Read(loaded->FullRaster()), {11, 12});
+}
+
+TEST_F(Keeping, BuildsPyramidsAsAStorageDefinitionSays) {
+  const auto chain = Chain("IdentityFunction", {{u"Raster", Store(u"b.tif", {8, 8, rstU8, {Values(64, 3)}})}});
+  ComPtr<IRasterStorageDef> storage = MakeStorageDef();
+  storage->put_PyramidLevel(2);
+  ASSERT_EQ(chain.Query<IRasterPyramid4>()->BuildAs(storage), S_OK);
+  EXPECT_EQ(Open(u"b.tif")->About().overviews.size(), 2u);
+  std::int32_t levels = 0;
+  ASSERT_EQ(chain.Query<IRasterDatasetInfo>()->get_StorageDef(&storage), S_OK);
+  storage->get_PyramidLevel(&levels);
+  EXPECT_EQ(levels, 2);
+}
+
+// A stream that was written for no file does not hold the way to its data.
+TEST_F(Keeping, ASideFileFindsItsDataFromWhereItsCatalogLay) {
+  const auto chain = Chain("ArithmeticFunction", SumOf(MakeRasterDatasetName(StorePixels(u"old/data/a.tif", 1))));
+  chain->SetProperty(u"CatalogPath", Variant(PathOf(u"old/cat.zfrx\\T1")));
+  chain->SetProperty(u"ParentTemplate", Variant(u"t1"));
+  const auto stream = CreateMemoryStream();
+  ASSERT_EQ(chain.Query<IPersistStream>()->Save(stream, true), S_OK);
+  Rewind(stream);
+  std::vector<char> bytes(BytesLeft(stream));
+  ReadRaw(stream, bytes.data(), bytes.size());
+  std::filesystem::rename(ToNative(PathOf(u"old")), ToNative(PathOf(u"new")));
+  for (const char16_t* file : {u"new/cat.zfrx", u"new/cat.zfr"}) ASSERT_EQ(WriteFile(PathOf(file), bytes), S_OK);
+  ExpectValues(Read(Open(u"new/cat.zfrx")->FullRaster()), {11, 12});
+  ComPtr<BasicRasterDataset> none;
+  EXPECT_LT(OpenRasterDataset(PathOf(u"new/cat.zfr"), none), 0);
+}
+
+// Has found something out that it wants kept.
+class Learner final : public Extended<BasicFunction, IPersistProperties> {
+ public:
+  class Passing final : public RasterFunction {
+    HRESULT Bind(Binding& binding) override {
+      RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
+      binding.DefineKeyProperty(u"KnownAtBind", binding.Owner<Learner>().known);
+      return binding.Describe(m_input);
+    }
+    HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
+    Input m_input;
+  };
+  static constexpr FunctionClass about{"6F0C2A61-1B7D-4C8E-9E55-0A3D7C4B2E19"_guid, u"Learner", u"", u"",
+                                       MakeFunction<Passing>};
+
+  Learner() : Extended(about) {}
+  HRESULT SaveProperties(IPropertySet* set) override { return set->SetProperty(u"Learnt", Variant(known)); }
+  HRESULT LoadProperties(IPropertySet* set) override {
+    known = To<std::int32_t>(PropertyOf(set, u"Learnt"));
+    return S_OK;
+  }
+  std::int32_t known = 0;
+};
+const LayerClass learnerClass{Learner::about.clsid, u"Learner", CreateObject<Learner>};
+
+TEST_F(Keeping, WhatAFunctionHasFoundOutTravelsWithItsDatasetAndItsName) {
+  const auto learner = Make<Learner>();
+  ComPtr<BasicRasterDataset> chain;
+  ASSERT_EQ(MakeFunctionDataset(learner, MakeRasterDatasetName(PathOf(u"data/a.tif")), chain), S_OK);
+  learner->known = 42;
+  ComPtr<IUnknown> name, opened;
+  ASSERT_EQ(CloneThroughStream(NameOf(chain), name), S_OK);
+  ASSERT_EQ(name.Query<IName>()->Open(&opened), S_OK);
+  for (const auto& loaded : {opened.Query<BasicRasterDataset>(), SaveChain(chain, u"x.zfr")})
+    EXPECT_EQ(To<std::int32_t>(loaded->FullRaster()->Property(u"KnownAtBind")), 42);
+}
+
+// ---- names
+
+TEST_F(Keeping, ArgumentsPutIntoANameCountBeforeThoseOfItsFile) {
+  const auto name = NameOf(SaveChain(Sum(), u"x.zfr"));
+  const std::string before = BytesOf(u"x.zfr");
+  const auto other = CreateArguments("ArithmeticFunction", SumOf(StorePixels(u"b.tif", 5)));
+  ASSERT_EQ(name.Query<IFunctionRasterDatasetName>()->putref_Arguments(other), S_OK);
+  for (int time = 0; time < 2; ++time) {
+    ComPtr<IUnknown> opened;
+    ASSERT_EQ(name->Open(&opened), S_OK) << ToUtf8(ErrorText());
+    ExpectValues(PixelsOf(opened), {15, 16});
+    DeleteFile(PathOf(u"data/a.tif"));  // the second time the file's own data are gone
+  }
+  EXPECT_EQ(BytesOf(u"x.zfr"), before);
+}
+
+TEST_F(Keeping, ANameReachesTheMetadataOfItsDataset) {
+  const auto metadata = NameOf(SaveChain(Sum(), u"x.zfr")).Query<IMetadata>();
+  ComPtr<IMetadataDocument> document = MakeMetadataDocument();
+  document->SetValue(u"Author", Variant(u"me"));
+  ASSERT_EQ(metadata->put_Metadata(document), S_OK);
+  ASSERT_EQ(metadata->Synchronize(), S_OK);
+  ASSERT_EQ(metadata->get_Metadata(&document), S_OK);
+  Variant author, function;
+  document->GetValue(u"Author", &author);
+  document->GetValue(u"Tovi/DataProperties/RasterProperties/Functions/Function/Name", &function);
+  EXPECT_EQ(To<String>(author), u"me");
+  EXPECT_EQ(To<String>(function), u"Arithmetic Function");
+}
+
+TEST_F(Keeping, DocumentsOfANameHoldItsMetadataAndPlace) {
+  const auto chain =
+      Chain("IdentityFunction", {{u"Raster", Store(u"b.tif", {2, 1, rstU8, {{1, 2}}, 7, 50, 1, "EPSG:4326"})}});
+  String xml;
+  ComPtr<IUnknown> read, copy, json;
+  ASSERT_EQ(SaveAsXmlString(NameOf(chain), u"Name", xml), S_OK);
+  ASSERT_EQ(LoadFromXmlString(xml, read), S_OK);
+  ComPtr<IEnvelope> extent;
+  ComPtr<ISpatialReference> reference;
+  read.Query<IFunctionRasterDatasetNameImpl>()->get_Extent(&extent);
+  read.Query<IFunctionRasterDatasetNameImpl>()->get_SpatialReference(&reference);
+  EXPECT_EQ(CoordsOf(extent).xmax, 9);
+  EXPECT_TRUE(IsGeographic(reference));
+
+  const auto given = ParseJSONObject(uR"({"type": "FunctionRasterDatasetName", "metadata": "<metadata/>"})");
+  String text;
+  ASSERT_EQ(ObjectFromJSON(given, nullptr, read), S_OK);
+  ASSERT_EQ(CloneThroughStream(read, copy), S_OK);
+  ASSERT_EQ(ObjectToJSON(copy, json), S_OK);
+  TryGet(json.Query<IJSONObject>().Get(), u"metadata", text);
+  EXPECT_EQ(text, u"<metadata/>");
+
+  // Without a function there is no dataset.
+  ASSERT_EQ(SaveAsXmlString(Create<IUnknown>(CLSID_FunctionRasterDataset), u"Dataset", xml), S_OK);
+  EXPECT_EQ(LoadFromXmlString(xml, read), E_INVALIDARG);
+}
+
+TEST_F(Keeping, ACatalogOpensTheStoragesOfItsItems) {
+  std::ofstream(ToNative(PathOf(u"signed.zstac"))) << R"({"connections": [{"path": "/vsiaz/scenes?sv=1&sig=open"}]})";
+  std::ofstream(ToNative(PathOf(u"plain.zstac"))) << R"({"connections": [{"path": "/vsiaz/scenes"}]})";
+  EXPECT_EQ(RegisterConnectionsInZSTAC(PathOf(u"signed.zstac")), S_OK);
+  EXPECT_EQ(RegisterConnectionsInZSTAC(PathOf(u"plain.zstac")), S_FALSE);
+}
+
+}  // namespace
+}  // namespace tovi::test
