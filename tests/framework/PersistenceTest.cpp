@@ -44,6 +44,12 @@ void ExpectRoundTrips(const ComPtr<IUnknown>& object, bool inJSON = true) {
   ASSERT_EQ(CloneThroughStream(object, copy), S_OK);
   EXPECT_EQ(Saved(copy), Saved(object));
   const std::string xml = XmlOf(object);
+  ComPtr<IRasterFunction> function;
+  if (const auto dataset = object.Query<IFunctionRasterDataset>();
+      dataset && dataset->get_Function(&function) == S_OK && !function) {
+    EXPECT_EQ(LoadFromXmlString(FromUtf8(xml), copy), E_INVALIDARG) << "a dataset needs a function";
+    return;
+  }
   ASSERT_EQ(LoadFromXmlString(FromUtf8(xml), copy), S_OK) << xml;
   EXPECT_EQ(XmlOf(copy), xml);
   if (!inJSON) return;

@@ -64,10 +64,8 @@ def check_pair(index):
     both = np.promote_types(TYPES[i], TYPES[j]).str[1:]
     if max(i, j) < 4 and both not in (TYPES[i], TYPES[j]) and operation != 5:
         output = both  # only one has a sign
-    # Fractions become whole numbers before a remainder is taken.
-    rounded = lambda v: v if output[0] == "f" or v.dtype.kind != "f" else np.floor(v.astype("f8") + 0.5)
     (first, a, valid_a), (second, b, valid_b) = sides
-    want, defined = expected(rounded(a), rounded(b), operation, output)
+    want, defined = expected(a, b, operation, output)
     values, valid = render(f"{index}.tif", f"Raster={first}", f"Raster2={second}", f"Operation={operation}")
     what = f"{TYPES[i]} {operation} {TYPES[j]}"
     assert values.dtype == np.dtype(output), (what, values.dtype, output)
