@@ -52,6 +52,11 @@ def focal_statistics():
                                             cval=np.nan, origin=(rows % 2 - 1, 0))
             assert (our_valid == valid).all() and np.allclose(ours[valid], theirs[valid], 0, 1e-12), (name, rows)
 
+    wide = random.random((70, 900))  # more than one strip of the kernel
+    ours, _ = render("Statistics", "f.tif", f"Raster={write('wide.tif', wide)}", "Columns=31", "Rows=31")
+    sums, counts = (ndimage.uniform_filter(cells, 31, mode="constant") for cells in (wide, np.ones(wide.shape)))
+    assert np.allclose(ours, sums / counts, 0, 1e-12)
+
 
 def remapping():
     values = random.normal(0, 300, (200, 300))

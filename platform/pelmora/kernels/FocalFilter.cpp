@@ -83,12 +83,11 @@ class JoinedWindows {
     if (++m_nextRow < m_rows) return;
     for (Part* tail = row; tail != m_segment.data(); tail -= m_width)
       Join(tail - m_width, tail, m_width, tail - m_width);
-    m_tails.swap(m_segment);
     m_nextRow = 0;
   }
 
   FOR_WIDE_VECTORS void Results(double* out) const {
-    const Part *const tail = &m_tails[m_nextRow * m_width], *const head = m_head.data();
+    const Part *const tail = &m_segment[m_nextRow * m_width], *const head = m_head.data();
     if (m_nextRow == 0)
       for (std::size_t i = 0; i < m_width; ++i) out[i] = tail[i].Result();
     else
@@ -123,9 +122,9 @@ class JoinedWindows {
   const std::size_t m_columns, m_rows, m_width, m_firstColumn;
   std::size_t m_nextRow;  // in its segment
   std::vector<Part> m_cells = std::vector<Part>(m_width + m_columns - 1);
-  // The rows of the present segment and their sum so far; of the segment before, the sums from each row to its end.
+  // Before m_nextRow the rows of the present segment, whose sum is the head. From there on the tails of the segment
+  // before: the sums from each row to its end.
   std::vector<Part> m_segment = std::vector<Part>(m_rows * m_width), m_head = std::vector<Part>(m_width);
-  std::vector<Part> m_tails = m_segment;
 };
 
 // ---- statistics that need all values
@@ -213,35 +212,55 @@ class TalliedWindows {
 
 // ---- the walk down a band
 
+// A rectangle of one band of the output.
+struct Strip {
+  std::int32_t band;
+  std::int64_t left, width, top, bottom;
+};
+
+template <class Windows>
+HRESULT ComputeStrip(const FocalFilter& filter, const PixelBlock& in, std::int64_t column, std::int64_t row,
+                     PixelBlock& out, const Strip& strip) {
+  const Store rule = (IsInteger(out.Type()) ? Store::RoundSaturate : Store::RoundClamp).With(Store::NaN::Invalid);
+  Windows windows(filter, static_cast<std::size_t>(strip.width), column + strip.left, row + strip.top);
+  std::vector<double> results(static_cast<std::size_t>(strip.width));
+  std::vector<double> cells(static_cast<std::size_t>(strip.width + filter.columns - 1));
+  for (std::int64_t taken = strip.top; taken < strip.bottom + filter.rows - 1; ++taken) {
+    if (IsCancelled()) return E_CANCELLED;
+    LoadPixelsOrNaN(in, strip.band, taken * in.Width() + strip.left, std::ssize(cells), cells.data());
+    windows.Take(cells.data());
+    const std::int64_t done = taken - (filter.rows - 1);
+    if (done < strip.top) continue;
+    windows.Results(results.data());
+    if (filter.fillsOnly) {
+      const std::int64_t own = (done + filter.Above()) * in.Width() + strip.left + filter.Left();
+      LoadPixelsOrNaN(in, strip.band, own, strip.width, cells.data());
+      for (std::size_t i = 0; i < results.size(); ++i) results[i] = cells[i] == cells[i] ? cells[i] : results[i];
+    }
+    StorePixels(results.data(), out, strip.band, done * out.Width() + strip.left, strip.width, rule);
+  }
+  return S_OK;
+}
+
 template <class Windows>
 HRESULT ComputeBand(const FocalFilter& filter, const PixelBlock& in, std::int64_t column, std::int64_t row,
                     PixelBlock& out, std::int32_t band) {
-  const std::int64_t width = out.Width(), stride = in.Width();
   BitMask mask = out.Mask(band);
   if (filter.fillsOnly) mask.SetAllValid();
   else mask.Copy(in.Mask(band), 0, 0, filter.Left(), filter.Above(), out.Width(), out.Height());
-  const Store rule = (IsInteger(out.Type()) ? Store::RoundSaturate : Store::RoundClamp).With(Store::NaN::Invalid);
 
-  constexpr std::int64_t wholeMaskBytes = 8;        // rows
-  const std::int64_t fewestRows = 4 * filter.rows;  // each part begins with rows that give no result
-  return ParallelParts(out.Height(), wholeMaskBytes, fewestRows, [&](std::int64_t first, std::int64_t end) -> HRESULT {
-    Windows windows(filter, static_cast<std::size_t>(width), column, row + first);
-    std::vector<double> cells(static_cast<std::size_t>(stride)), results(static_cast<std::size_t>(width));
-    for (std::int64_t taken = first; taken < end + filter.rows - 1; ++taken) {
-      if (IsCancelled()) return E_CANCELLED;
-      LoadPixelsOrNaN(in, band, taken * stride, stride, cells.data());
-      windows.Take(cells.data());
-      const std::int64_t done = taken - (filter.rows - 1);
-      if (done < first) continue;
-      windows.Results(results.data());
-      if (filter.fillsOnly) {
-        LoadPixelsOrNaN(in, band, (done + filter.Above()) * stride + filter.Left(), width, cells.data());
-        for (std::size_t i = 0; i < results.size(); ++i) results[i] = cells[i] == cells[i] ? cells[i] : results[i];
-      }
-      StorePixels(results.data(), out, band, done * width, width, rule);
+  // Strips are narrow enough for the rows of a window to stay in the cache. Each begins with rows and columns that give
+  // no result, so none is smaller than a few windows.
+  constexpr std::int64_t cachedCells = 6000, fewestWindows = 4, wholeMaskBytes = 8;
+  const std::int64_t width = std::max(cachedCells / filter.rows, fewestWindows * filter.columns);
+  const auto computeRows = [&](std::int64_t top, std::int64_t bottom) -> HRESULT {
+    for (std::int64_t left = 0; left < out.Width(); left += width) {
+      const Strip strip{band, left, std::min(width, out.Width() - left), top, bottom};
+      RETURN_IF_FAILED(ComputeStrip<Windows>(filter, in, column, row, out, strip));
     }
     return S_OK;
-  });
+  };
+  return ParallelParts(out.Height(), wholeMaskBytes, fewestWindows * filter.rows, computeRows);
 }
 
 auto* WalkFor(toviFocalStatistic statistic) {
