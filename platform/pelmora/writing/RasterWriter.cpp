@@ -100,6 +100,10 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   ForgetGdalError();
   if (m_driver.empty()) Refuse(target, E_NOTIMPL, u"GDAL writes no such format.");
   if (FileType(m_type) == GDT_Unknown) Refuse(target, E_PIXEL_TYPE, u"Pixels of this type cannot be written.");
+  // Some formats are folders, and replace an earlier one with all that it holds.
+  if (const char* const only[] = {m_driver.c_str(), nullptr};
+      fs::is_directory(m_target) && !GDALIdentifyDriverEx(m_target.c_str(), GDAL_OF_RASTER, only, nullptr))
+    Refuse(target, E_FILE_EXISTS, u"This is a folder, and all that it holds would be lost.");
   m_staging.emplace(m_target);
   m_raw = *m_staging / "pixels.tif";
 
