@@ -15,7 +15,7 @@ void WriteSeed(const std::string& reader, std::size_t number, const std::string&
 }
 
 // Writes the seeds of the fuzzers anew, after a form has changed:
-// quarnel_tests --gtest_also_run_disabled_tests --gtest_filter=CorpusTest.*
+// test_framework --gtest_also_run_disabled_tests --gtest_filter=CorpusTest.*
 TEST(CorpusTest, DISABLED_WritesSeeds) {
   std::size_t number = 0;
   for (const auto& object : PersistedObjects()) {
