@@ -4,6 +4,7 @@
 #include "functions/local/ArithmeticFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/function/Opening.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -58,9 +59,11 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
   if (!IsReal(larger)) return binding.Refuse(nullptr, E_PIXEL_TYPE);
   const Variant adjust = Args::AdjustPixelType.Value(binding.arguments);
   m_workType = adjust.vt == VT_BOOL && !adjust.boolVal ? larger : WorkType(first, second, m_operation);
-  // Values that have no place in the work type are read as they are: converting them would clamp or round them.
+  // Values that have no place in the work type are read as they are: converting them would clamp or round them. A
+  // constant stays narrow too, as it has nothing to gain from being resampled in a wider type.
   for (Input* input : {&m_first, &m_second})
-    if (Holds(m_workType, input->PixelType())) input->raster->view.pixelType = m_workType;
+    if (Holds(m_workType, input->PixelType()) && !IsConstant(binding.arguments.Value(input->argument)))
+      input->raster->view.pixelType = m_workType;
 
   RETURN_IF_FAILED(
       binding.Describe(m_first, {.pixelType = Remembered(m_workType), .newValues = true, .picksBands = true}));

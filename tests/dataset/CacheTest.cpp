@@ -448,7 +448,9 @@ TEST_F(CachedRasterFunctionTest, IsClippedWithPyramidsOfSmallIntegersOnly) {
     Store(u"a.tif", {4, 2, type, {Values(8, 7)}});
     const auto cached = Chain("CachedRasterFunction", Cache({{u"ClippingGeometry", area}}));
     ASSERT_EQ(Refresh(cached), S_OK);
-    if (hasPyramids) ASSERT_EQ(BuildPyramids(PathOf(u"cache/a.tif"), 1, rstNearest), S_OK);
+    if (hasPyramids) {
+      ASSERT_EQ(BuildPyramids(PathOf(u"cache/a.tif"), 1, rstNearest), S_OK);
+    }
     const Values pixels = Read(Chain("CachedRasterFunction", Cache({{u"ClippingGeometry", area}}))->FullRaster());
     ExpectValues(pixels, isClipped ? Values{7, 7, hole, hole, 7, 7, hole, hole} : Values(8, 7));
     ASSERT_EQ(cached.Query<IFunctionRasterDataset>()->ClearCache(), S_OK);
