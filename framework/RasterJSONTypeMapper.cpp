@@ -4,6 +4,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/TypeNames.h"
+#include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/Template.h"
 
 namespace tovi {

@@ -71,7 +71,7 @@ class PansharpeningFunction final : public RasterFunction {
       m_operands.emplace_back(*input);
     }
     m_weights = ChooseWeights(binding.arguments,
-                              static_cast<std::size_t>(m_inputs.colour.BandCount() + m_inputs.infrared.BandCount()));
+                              m_inputs.colour.raster->view.bands.size() + (m_inputs.infrared.raster ? 1 : 0));
     m_takesRatio = type == toviPansharpeningRatio || type == toviPansharpeningWeightedRatio;
     if (type != toviPansharpeningWeightedRatio) m_largestCell = LargestCell(binding.arguments);
     return S_OK;

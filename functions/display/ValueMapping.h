@@ -43,7 +43,9 @@ class ValueMapping {
     double output;
     bool keepsValue;
   };
-  const Outcome& OutcomeOf(double value) const { return m_outcomes[static_cast<std::size_t>(m_index.Find(value) + 1)]; }
+  const Outcome& OutcomeOf(double value) const {
+    return m_outcomes[static_cast<std::size_t>(m_index.Find(value) + std::int64_t{1})];
+  }
 
   RangeIndex m_index;
   std::vector<Outcome> m_outcomes;     // of what no row holds, then of each row

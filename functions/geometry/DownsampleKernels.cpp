@@ -1,5 +1,7 @@
 #include "functions/geometry/DownsampleKernels.h"
 
+#include <optional>
+
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Placement.h"
 #include "platform/pelmora/kernels/GaussianFilter.h"
@@ -120,7 +122,7 @@ HRESULT ReadBlurred(const Input& input, const Blur& blur, const Request& request
   };
   // The places of all pixels are held, and gone through for each window of the input. So large blocks go in tiles.
   constexpr std::int32_t side = 512;
-  if (out.Count() <= side * side) return readNeeded(request.column, request.row, out);
+  if (out.Count() <= std::int64_t{side} * side) return readNeeded(request.column, request.row, out);
   for (std::int32_t top = 0; top < out.Height(); top += side)
     for (std::int32_t left = 0; left < out.Width(); left += side) {
       const std::int32_t width = std::min(side, out.Width() - left), height = std::min(side, out.Height() - top);

@@ -152,7 +152,7 @@ void FillContours(const PixelBlock& surface, const ContourLevels& levels, PixelR
           }
         // On the way to the next zone a pixel still belongs to the lower one.
         const std::int32_t own = low >= high - 1 ? low : number(*zone);
-        *value = *zone == noZone ? noValue : own < 0 ? 0 : static_cast<std::int16_t>(own % 256 + 1);
+        *value = *zone == noZone ? noValue : static_cast<std::int16_t>(own < 0 ? 0 : own % 256 + 1);
       }
     }
   });

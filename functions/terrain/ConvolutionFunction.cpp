@@ -17,7 +17,7 @@ Kernel ReadKernel(const BasicFunctionArguments& arguments) {
   kernel.rows = Args::Rows.IfGiven(arguments).value_or(kernel.rows);
   const bool fits = kernel.columns >= 1 && kernel.rows >= 1 && kernel.columns <= longestKernelSide &&
                     kernel.rows <= longestKernelSide &&
-                    kernel.weights.size() == static_cast<std::size_t>(kernel.columns * kernel.rows);
+                    std::ssize(kernel.weights) == std::int64_t{kernel.columns} * kernel.rows;
   return fits ? kernel : Kernel();
 }
 

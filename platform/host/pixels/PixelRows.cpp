@@ -104,7 +104,7 @@ std::int32_t SourceBand(std::span<const std::int32_t> map, std::int32_t band) {
 
 // Numbers of a block's elements: two for each complex pixel, the series of a series pixel.
 std::int64_t ElementsPerPixel(const PixelBlock& block) {
-  return block.SeriesLength() * (IsComplex(block.Type()) ? 2 : 1);
+  return std::int64_t{block.SeriesLength()} * (IsComplex(block.Type()) ? 2 : 1);
 }
 
 // Limits of a type by its code, so that U4 ends at 15 although it is stored in a byte.

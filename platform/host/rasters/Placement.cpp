@@ -166,7 +166,7 @@ class Placement::CurvedWindow {
         for (const int across : {0, 1}) {
           const Box quarter = patches[i].Quarter(across, down);
           if (Visible(quarter).IsEmpty()) continue;
-          if (isFlat) FillLinearly(quarter, own + 3 * down + across);
+          if (isFlat) FillLinearly(quarter, &own[3 * down + across]);
           else bent.push_back(quarter);
         }
     }

@@ -1,5 +1,7 @@
 #include "platform/host/stored/StoredStatistics.h"
 
+#include <algorithm>
+
 #include <gdal_pam.h>
 
 #include "platform/host/rasters/StatisticsLists.h"

@@ -1,5 +1,7 @@
 #include "platform/pelmora/kernels/BandSummaries.h"
 
+#include <optional>
+
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/kernels/Moments.h"
 #include "platform/pelmora/parallel/Tiles.h"

@@ -15,7 +15,8 @@ enum Axis : std::size_t { Red, Green, Blue };
 using Place = std::array<std::int32_t, 3>;
 
 std::size_t CellAt(const Place& place) {
-  return static_cast<std::size_t>((place[Red] * cellsOfAxis + place[Green]) * cellsOfAxis + place[Blue]);
+  const std::int32_t cell = (place[Red] * cellsOfAxis + place[Green]) * cellsOfAxis + place[Blue];
+  return static_cast<std::size_t>(cell);
 }
 std::size_t CellOf(ColourEntry colour) {
   return CellAt({RedOf(colour) / valuesOfCell, GreenOf(colour) / valuesOfCell, BlueOf(colour) / valuesOfCell});

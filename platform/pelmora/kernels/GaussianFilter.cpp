@@ -89,7 +89,7 @@ void RowSmoother::Add(const BandOfBlock& source, std::int32_t sourceRow, std::in
   if (!isWhole) ZeroInvalidPixels(mask, start, m_values, m_present);
 
   for (Sums& sums : m_open) {
-    const double weight = m_smoothing.down[static_cast<std::size_t>(row - sums.row + radius)];
+    const double weight = m_smoothing.down[static_cast<std::size_t>(std::int64_t{row} - sums.row + radius)];
     AddWeighted(weight, m_values.data(), sums.values);
     if (!isWhole && sums.weights.empty()) sums.weights.assign(m_values.size(), sums.weight);
     AddWeighted(weight, m_present.data(), sums.weights);
