@@ -62,7 +62,7 @@ HRESULT DodgingFunction::Bind(Binding& binding) {
   const ComPtr<ITable> table = Args::Table(binding.arguments);
   if (!m_engine && !table) return binding.Refuse(nullptr, E_PENDING, u"The function needs an engine or a Table.");
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-  RETURN_IF_FAILED(binding.Describe(m_input, {.readOptions = ReadGrid | ReadResampling}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.newValues = true, .readOptions = ReadGrid | ReadResampling}));
   if (!m_engine) RETURN_IF_FAILED(MakeOwnEngine(binding, table));
   m_item = Args::RasterOID(binding.arguments);
   const HRESULT result = m_engine->PrepareItem(nullptr, m_input.raster, m_item);

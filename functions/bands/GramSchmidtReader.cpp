@@ -53,6 +53,17 @@ std::vector<double> StoredCovariances(const Raster& raster, const BandStatistics
   return row;
 }
 
+// Bands that were stacked from several files bring rows that speak of other neighbours, and these don't mirror.
+bool IsSymmetric(const BandMatrix& covariance) {
+  constexpr double tolerance = 1e-6;  // of the correlation; files keep a limited number of digits
+  for (std::size_t a = 0; a < covariance.size(); ++a)
+    for (std::size_t b = 0; b < a; ++b) {
+      const double scale = std::sqrt(covariance[a][a] * covariance[b][b]);
+      if (!(std::abs(covariance[a][b] - covariance[b][a]) <= tolerance * scale)) return false;
+    }
+  return true;
+}
+
 // Stored statistics serve when they come from at least every second pixel and their covariances fit their deviations.
 Knowledge StoredKnowledge(const Raster& raster) {
   const auto bands = static_cast<std::size_t>(raster.BandCount());
@@ -74,7 +85,7 @@ Knowledge StoredKnowledge(const Raster& raster) {
     distribution.means.push_back(statistics.mean);
     distribution.covariance.push_back(std::move(row));
   }
-  known.distribution = std::move(distribution);
+  if (IsSymmetric(distribution.covariance)) known.distribution = std::move(distribution);
   return known;
 }
 

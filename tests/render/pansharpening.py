@@ -73,6 +73,14 @@ for ratio, valid, more in [(2, everywhere, []), (3, holes, []), (4, holes, ["Enf
     result = render("Pansharpening", "out.tif", *words, "PansharpeningType=GramSchmidt", "Weights=1 2 3 2", *more)
     expect(result, gram_schmidt(colour, valid, pan, [1, 2, 3, 2], ratio), 0.502, (ratio, more))
 
+# Across the blocks in which a large image is read, one transform leaves no seams.
+small = ROWS, COLUMNS
+ROWS, COLUMNS = 70, 270
+colour, pan, words = images(4)
+result = render("Pansharpening", "out.tif", *words, "PansharpeningType=GramSchmidt", "Weights=1 2 3 2", "EnforceGlobal=true")
+expect(result, gram_schmidt(colour, np.ones((ROWS, COLUMNS), bool), pan, [1, 2, 3, 2], 4), 0.502, "seams")
+ROWS, COLUMNS = small
+
 # Weights that are not given are those of the regression.
 colour, pan, words = images(2)
 coarse = pan.reshape(ROWS, 2, COLUMNS, 2).mean((1, 3))

@@ -15,6 +15,24 @@ std::int32_t SkipFactor(GDALRasterBand& band, const char* name) {
   return text ? std::max(std::atoi(text), 1) : 1;
 }
 
+// A band's covariances with each band of its file, separated by commas.
+constexpr const char* covariancesItem = "STATISTICS_COVARIANCES";
+
+// Empty when one of them is no number: the others would stand in the wrong places.
+std::vector<double> ReadCovariances(GDALRasterBand& band) {
+  const char* text = band.GetMetadataItem(covariancesItem);
+  std::vector<double> row;
+  for (const String& item : Split(FromUtf8(text ? text : ""), u", "))
+    if (!ParseNumber(item, row.emplace_back())) return {};
+  return row;
+}
+
+void WriteCovariances(const std::vector<double>& row, GDALRasterBand& band) {
+  String text;
+  for (const double covariance : row) text += (text.empty() ? u"" : u",") + NumberToText(covariance);
+  if (!row.empty()) band.SetMetadataItem(covariancesItem, ToUtf8(text).c_str());
+}
+
 // GDAL puts an integer into the middle of its bin; here it is the lower edge.
 double LowerEdge(GDALRasterBand& band, const BandHistogram& histogram) {
   const bool hasBinForEach = histogram.high - histogram.low == static_cast<double>(histogram.counts.size());
@@ -43,6 +61,7 @@ void WriteSummary(const StoredSummary& summary, GDALRasterBand& band) {
   band.SetStatistics(values.minimum, values.maximum, values.mean, values.standardDeviation);
   band.SetMetadataItem("STATISTICS_SKIPFACTORX", std::to_string(values.skipFactorX).c_str());
   band.SetMetadataItem("STATISTICS_SKIPFACTORY", std::to_string(values.skipFactorY).c_str());
+  WriteCovariances(values.covariances, band);
 }
 
 // As far as a file keeps them: it holds 14 digits, and whole counts.
@@ -63,6 +82,7 @@ StoredSummary ReadSummary(GDALRasterBand& band) {
       CE_None) {
     values.skipFactorX = SkipFactor(band, "STATISTICS_SKIPFACTORX");
     values.skipFactorY = SkipFactor(band, "STATISTICS_SKIPFACTORY");
+    values.covariances = ReadCovariances(band);
     found.statistics = MakeStatistics(values);
   }
 

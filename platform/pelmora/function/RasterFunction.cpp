@@ -169,11 +169,15 @@ HRESULT BasicFunction::ComputeStatsHistogram(VARIANT_BOOL anew) {
     RETURN_IF_FAILED(QueryDatasetsForPrecomputingStats(&datasets));
     for (const ComPtr<IUnknown>& element : ElementsOf(datasets.Get())) {
       const auto dataset = element.Query<BasicRasterDataset>();
+      // One band that lacks them has all computed, since covariances come only from the bands together.
       std::vector<std::int32_t> bands;
-      for (std::int32_t band = 0; dataset && band < dataset->About().bandCount; ++band)
-        if (anew || !dataset->Statistics(band)) bands.push_back(band);
+      bool isNeeded = anew;
+      for (std::int32_t band = 0; dataset && band < dataset->About().bandCount; ++band) {
+        bands.push_back(band);
+        isNeeded = isNeeded || !dataset->Statistics(band) || !dataset->Histogram(band);
+      }
       // A dataset that cannot keep statistics leaves them to the function's first read.
-      const HRESULT result = bands.empty() ? S_OK : dataset->AlterStatistics(bands, {});
+      const HRESULT result = dataset && isNeeded ? dataset->AlterStatistics(bands, {}) : S_OK;
       if (result != E_NOTIMPL) RETURN_IF_FAILED(result);
     }
     return S_OK;

@@ -43,6 +43,13 @@ TEST(DodgingTest, BringsEachItemToTheTargetsTone) {
   EXPECT_EQ(engine->DodgeBlock(nullptr, 9, nullptr, PixelBlock::Create(1, 1, 1, rstU8)), E_FAIL);
 }
 
+TEST(DodgingTest, DarkPixelsDoNotBecomeNoData) {
+  const auto input = MakeRaster({3, 1, rstU8, {{0, 1, 9}}});
+  input->view.noData = Variant(0);
+  ExpectValues(Read(Apply("DodgingFunction", {{u"Raster", ValueOf(input)}, {u"Table", Tones({{-1, 0, 5, 10}})}})),
+               {hole, 0, 15});
+}
+
 TEST(DodgingTest, NeedsAnEngineOrATable) {
   const Variant input = ValueOf(MakeRaster({2, 1, rstF32, {{7, 9}}}));
   ComPtr<BasicRasterDataset> dataset;

@@ -1,4 +1,6 @@
-#include "tests/Support.h"
+#include "platform/host/rasters/StatisticsLists.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "tests/Folders.h"
 #include "tests/VersionedStream.h"
 
 namespace tovi::test {
@@ -148,6 +150,63 @@ TEST(PansharpeningTest, KeepsEstimatedWeightsInTheArguments) {
   arguments->GetValue(u"Weights", &stored);
   const std::vector<double> weights = NumbersOf(stored);
   ExpectValues(Values(weights.begin(), weights.end()), {0.25, 0, 0.75}, 1e-9);
+}
+
+class StoredSharpeningTest : public FolderTest {
+ protected:
+  void StoreImages(const std::vector<Values>& colours, const Values& pan) const {
+    const auto cells = static_cast<std::int32_t>(colours[0].size());
+    Store(u"colour.tif", {cells, 1, rstU16, colours, 0, 0, 2, "EPSG:32633"});
+    Store(u"pan.tif", {2 * cells, 1, rstU16, {pan}, 0, 0, 1, "EPSG:32633"});
+  }
+  Named Arguments(const ComPtr<Raster>& colour) const {
+    return {{u"MSImage", ValueOf(colour)}, {u"PanImage", PathOf(u"pan.tif")}, {u"Weights", Doubles({1, 0, 0})}};
+  }
+};
+
+TEST_F(StoredSharpeningTest, GramSchmidtTakesStoredStatisticsThatFit) {
+  // The colours are flat, so with local statistics they stay as they are. With the stored ones the first band follows
+  // the panchromatic one, 100 + 10 / 20 (P - 200), and the last band does so by its covariance with the first over 100.
+  StoreImages({{100}, {100}, {100}, {100}}, {220, 4000});
+  struct Case {
+    std::vector<std::int32_t> bands;
+    std::int32_t skip;
+    double deviation, mirrored, maximum;
+    Values lastBand;
+  };
+  const Case cases[] = {
+      {{0, 1, 2}, 1, 10, 50, 2000, {105, 1050}}, {{0, 1, 2}, 2, 10.05, 50, 300, {105, 511}},
+      {{0, 1, 3}, 1, 10, 50, 2000, {102, 480}},  {{1, 3, 2}, 1, 10, 50, 2000, {101, 290}},
+      {{0, 1, 2}, 3, 10, 50, 2000, {100, 100}},  {{0, 1, 2}, 1, 10.2, 50, 2000, {100, 100}},
+      {{0, 1, 2}, 1, 10, 40, 2000, {100, 100}},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const std::vector<double> rows[] = {{100, 0, c.mirrored, 20}, {0, 100, 10, 0}, {50, 10, 100, 0}, {20, 0, 0, 100}};
+    BandStatistics statistics{.isValid = true, .maximum = 255, .mean = 100, .standardDeviation = c.deviation};
+    statistics.skipFactorX = c.skip;
+    for (std::int32_t band = 0; band < 4; ++band) {
+      statistics.covariances = rows[band];
+      ASSERT_EQ(Open(u"colour.tif")->PutStatistics(band, MakeStatistics(statistics)), S_OK);
+    }
+    const BandStatistics ofPan{.isValid = true, .maximum = c.maximum, .mean = 200, .standardDeviation = 20};
+    ASSERT_EQ(Open(u"pan.tif")->PutStatistics(0, MakeStatistics(ofPan)), S_OK);
+    const auto colour = Open(u"colour.tif")->FullRaster()->WithBands(c.bands);
+    ExpectValues(Read(Apply("PanSharpenGramSchmidtFunction", Arguments(colour)), 2), c.lastBand);
+  }
+}
+
+TEST_F(StoredSharpeningTest, GramSchmidtHasTheStatisticsOfItsInputsStored) {
+  StoreImages({{10, 30}, {7, 1}, {5, 5}}, {1, 1, 5, 5});
+  ASSERT_EQ(Open(u"colour.tif")->ComputeStatisticsForBands(Variant(0)), S_OK);  // alone it has no covariances
+  const auto function = CreateFunction("PanSharpenGramSchmidtFunction");
+  const auto arguments = CreateArguments("PanSharpenGramSchmidtFunction", Arguments(Open(u"colour.tif")->FullRaster()));
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(MakeFunctionDataset(function, arguments, dataset), S_OK);
+  ASSERT_EQ(function.Query<IRasterFunctionImpl>()->ComputeStatsHistogram(VARIANT_FALSE), S_OK);
+  EXPECT_EQ(RecordOf(Open(u"colour.tif")->Statistics(0).Get()).covariances, (std::vector<double>{100, -30, 0}));
+  EXPECT_EQ(RecordOf(Open(u"colour.tif")->Statistics(1).Get()).covariances, (std::vector<double>{-30, 9, 0}));
+  EXPECT_EQ(RecordOf(Open(u"pan.tif")->Statistics(0).Get()).standardDeviation, 2);
 }
 
 TEST(PansharpeningTest, ArgumentsFitOldDocumentsAndDropAnUnwantedInfraredImage) {
