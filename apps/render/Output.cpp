@@ -63,9 +63,10 @@ void WarnOfLostColormap(const BasicRasterDataset& dataset, rstPixelType type) {
 
 void SavePixels(const Settings& settings, BasicRasterDataset& dataset) {
   const ComPtr<Raster> raster = ChooseView(settings, dataset);
-  CheckInputs(settings, dataset);
+  const std::vector<String> inputFiles = CheckInputs(settings, dataset);
   WarnOfLostColormap(dataset, raster->view.pixelType);
-  SaveOptions options{.window = settings.window, .threads = settings.threads, .tellOfLoss = WarnOfSharedMask};
+  SaveOptions options{
+      .window = settings.window, .spared = inputFiles, .threads = settings.threads, .tellOfLoss = WarnOfSharedMask};
   if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
   if (Succeeded(SaveRaster(*raster, FromFileName(settings.out), options))) return;
   const std::string error = LibraryError();

@@ -194,6 +194,37 @@ def inputs_are_not_replaced():
                   ["slope.zfr"], ["Identity", "Raster=slope.zfr"]):
         refuses("reads this file and cannot replace it", *words, "-o", "./dem.tif")
     assert open("dem.tif", "rb").read() == before
+    gdal.Translate("dem.nc", "dem.tif")
+    for name in ('NETCDF:"dem.nc":Band1', "dem.nc"):
+        refuses("reads this file and cannot replace it", "Slope", f"DEM={name}", "-o", "dem.nc")
+
+
+def side_files_neither_go_nor_stay_wrongly():
+    values = random.integers(1, 255, (6, 8), "u1")
+    gdal.Translate("scene.img", write("plain.tif", values.astype("f4")), format="ENVI")
+    refuses("scene.hdr, which belongs to an input", "Identity", "Raster=scene.img", "--type", "U8", "-o", "scene.bil")
+    assert (gdal.Open("scene.img").ReadAsArray() == values).all() and not os.path.exists("scene.bil")
+
+    gdal.Translate("old.tif.ovr", "plain.tif", format="GTiff")
+    refuses("old.tif.ovr, which belongs to an input", "Identity", "Raster=old.tif.ovr", "-o", "old.tif")
+
+    # The mask of an earlier file would hide all of the new one.
+    gdal.Translate("old.tif.msk", image(np.zeros((6, 8), "u1")), format="GTiff",
+                   metadataOptions=["INTERNAL_MASK_FLAGS_1=2"])
+    assert render("Identity", "old.tif", "Raster=plain.tif")[1].all()
+
+
+def formats_do_not_round():
+    refuses("never.rst", "Identity", "Raster=" + write("odd.tif", np.full((2, 2), 2**24 + 1, "i4")), "-o", "never.rst")
+    assert (render("Identity", "out.asc", "Raster=odd.tif")[0] == 2**24 + 1).all()
+
+
+def grey_bands_do_not_become_colours():
+    write("rgb.tif", np.ones((3, 6, 8), "u1"))
+    gdal.Translate("grey.tif", "rgb.tif", options="-co PHOTOMETRIC=MINISBLACK -colorinterp gray,undefined,undefined")
+    for name, first in (("grey.tif", gdal.GCI_GrayIndex), ("rgb.tif", gdal.GCI_RedBand)):
+        render("Identity", "out.tif", f"Raster={name}")
+        assert bands_of("out.tif", gdal.Band.GetColorInterpretation)[0] == first, name
 
 
 def names_need_not_be_utf8():
@@ -242,6 +273,9 @@ alpha_stays_alpha()
 no_placement_is_invented()
 what_cannot_be_read_right_is_refused()
 inputs_are_not_replaced()
+side_files_neither_go_nor_stay_wrongly()
+formats_do_not_round()
+grey_bands_do_not_become_colours()
 names_need_not_be_utf8()
 strips_give_the_pixels_that_gdal_reads()
 codes_of_other_authorities_are_found()

@@ -8,7 +8,7 @@ namespace tovi {
 inline constexpr const char16_t* c_name_ValueScale = u"ValueScale";
 inline constexpr const char16_t* c_name_ValueOffset = u"ValueOffset";
 inline constexpr const char16_t* c_name_ValueUnit = u"ValueUnit";
-// "Red", "Green", "Blue" or "Alpha".
+// "Red", "Green", "Blue" or "Alpha"; "Gray" in a file that has bands enough for colours but holds none.
 inline constexpr const char16_t* c_name_ColorInterpretation = u"ColorInterpretation";
 
 inline constexpr const char16_t* meaningOfValues[] = {c_name_ValueScale, c_name_ValueOffset, c_name_ValueUnit,

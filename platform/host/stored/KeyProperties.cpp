@@ -144,7 +144,8 @@ bool IsPacked(GDALRasterBand& band) { return band.GetScale() != 1 || band.GetOff
 
 Variant ColorOf(GDALRasterBand& band) {
   const GDALColorInterp color = band.GetColorInterpretation();
-  if (color < GCI_RedBand || color > GCI_AlphaBand) return {};
+  const bool deniesColours = color == GCI_GrayIndex && band.GetDataset()->GetRasterCount() >= 3;
+  if (!deniesColours && (color < GCI_RedBand || color > GCI_AlphaBand)) return {};
   return FromUtf8(GDALGetColorInterpretationName(color));
 }
 

@@ -153,6 +153,7 @@ class StoredRasterDataset final : public Extended<BasicRasterDataset, IRasterDat
   HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands, PixelBlock& block) const override;
   HRESULT RefreshFromFunction() override {
     m_handles.Forget();
+    if (m_strips) m_strips->Forget();
     return S_OK;
   }
   String BandName(std::int32_t index) const override { return m_bands[static_cast<std::size_t>(index)].name; }

@@ -255,18 +255,23 @@ bool StripReader::HasRoomFor(int rows, std::size_t bands) const {
          windowRowsKept * m_layout.RowBytes() * static_cast<std::size_t>(rows) * bands <= MemoryLimit();
 }
 
-StripStream& StripReader::StreamOf(std::span<const int> bands) const {
+void StripReader::Forget() const {
   const std::lock_guard lock(m_mutex);
-  std::unique_ptr<StripStream>& stream = m_streams[{bands.begin(), bands.end()}];
-  if (!stream) stream = std::make_unique<StripStream>(m_layout, bands, m_handles);
-  return *stream;
+  m_streams.clear();
+}
+
+std::shared_ptr<StripStream> StripReader::StreamOf(std::span<const int> bands) const {
+  const std::lock_guard lock(m_mutex);
+  std::shared_ptr<StripStream>& stream = m_streams[{bands.begin(), bands.end()}];
+  if (!stream) stream = std::make_shared<StripStream>(m_layout, bands, m_handles);
+  return stream;
 }
 
 CPLErr StripReader::Read(std::span<const int> bands, const StripWindow& window) const {
-  if (!m_layout.bandsLieApart) return StreamOf(bands).Read(window);
+  if (!m_layout.bandsLieApart) return StreamOf(bands)->Read(window);
   StripWindow ofBand = window;
   for (const int& band : bands) {
-    if (StreamOf({&band, 1}).Read(ofBand) != CE_None) return CE_Failure;
+    if (StreamOf({&band, 1})->Read(ofBand) != CE_None) return CE_Failure;
     ofBand.pixels += window.bandBytes;
   }
   return CE_None;

@@ -32,6 +32,8 @@ class StripReader {
   bool HasRoomFor(int rows, std::size_t bands) const;
   // Bands count from 1. After a failure GDAL's last error tells why.
   CPLErr Read(std::span<const int> bands, const StripWindow& window) const;
+  // What is read from now on is decoded anew. Reads that are under way keep their strips.
+  void Forget() const;
 
   struct Layout {
     int columns, rows, stripRows, bandCount;
@@ -45,12 +47,12 @@ class StripReader {
   };
 
  private:
-  StripStream& StreamOf(std::span<const int> bands) const;
+  std::shared_ptr<StripStream> StreamOf(std::span<const int> bands) const;
 
   const HandlePool& m_handles;
   Layout m_layout;
   mutable std::mutex m_mutex;
-  mutable std::map<std::vector<int>, std::unique_ptr<StripStream>> m_streams;
+  mutable std::map<std::vector<int>, std::shared_ptr<StripStream>> m_streams;
 };
 
 }  // namespace tovi

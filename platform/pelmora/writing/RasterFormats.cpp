@@ -30,6 +30,16 @@ bool Writes(GDALDriver* driver) {
 
 bool HasAlpha(const std::string& driver) { return driver == "PNG" || driver == "WEBP"; }
 
+// Whether one of the format's pixel types holds all values of this one.
+bool HasRoomFor(GDALDriver& driver, GDALDataType type) {
+  const char* listed = driver.GetMetadataItem(GDAL_DMD_CREATIONDATATYPES);
+  if (!listed) return true;
+  const CPLStringList names(CSLTokenizeString(listed), TRUE);
+  for (int i = 0; i < names.size(); ++i)
+    if (!GDALDataTypeIsConversionLossy(type, GDALGetDataTypeByName(names[i]))) return true;
+  return false;
+}
+
 }  // namespace
 
 std::string RasterWriter::DriverFor(TextView format, const fs::path& target) {
@@ -173,12 +183,14 @@ bool RasterWriter::Convert() {
   if (IsPicture()) ShowAsPicture(options);
   else if (m_driver == "JP2OpenJPEG") Add(options, {"-co", "QUALITY=100", "-co", "REVERSIBLE=YES"});  // exact values
   else if (m_driver == "GPKG") KeepInGeoPackage(options);
+  GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(m_driver.c_str());
+  // Some drivers round to a type of their own unless they are told not to.
+  if (!IsPicture() && !HasRoomFor(*driver, m_dataset->GetRasterBand(1)->GetRasterDataType())) Add(options, {"-strict"});
   // A picture is one file, without a side file that tells its place on the map.
   const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", IsPicture() ? "NO" : "YES", false);
   GDALTranslateOptions* parsed = GDALTranslateOptionsNew(options.List(), nullptr);
   // Libraries below some drivers open files on their own.
   std::string made = m_staging->File();
-  GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(m_driver.c_str());
   if (driver->GetMetadataItem(GDAL_DCAP_VIRTUALIO) && m_driver != "netCDF") made = CheckedPath(made);
   ForgetGdalError();
   int usage = FALSE;

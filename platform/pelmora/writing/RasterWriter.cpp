@@ -15,6 +15,7 @@
 #include "platform/host/stored/BandMeaning.h"
 #include "platform/host/stored/KeyProperties.h"
 #include "platform/host/stored/StoredStatistics.h"
+#include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -95,6 +96,7 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
                            const SaveOptions& options)
     : m_target(fs::absolute(target)),
       m_driver(DriverFor(options.format, target)),
+      m_spared(options.spared),
       m_type(type),
       m_colormap(ColormapOf(raster, type)) {
   ForgetGdalError();
@@ -113,6 +115,9 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   creation.SetNameValue("INTERLEAVE", "BAND");
   creation.SetNameValue("BIGTIFF", "IF_SAFER");
   creation.SetNameValue("ALPHA", "NO");  // GDAL takes the last of four bands of bytes for one
+  // It also takes three for a photograph, which suits most results, but not a file that said otherwise.
+  if (To<String>(raster.BandProperty(c_name_ColorInterpretation, 0)) == u"Gray" && !m_colormap)
+    creation.SetNameValue("PHOTOMETRIC", "MINISBLACK");
   // GDAL would put off tiles of zeros until the file closes, and then fill them with the NoData that was set meanwhile.
   creation.SetNameValue("@WRITE_EMPTY_TILES_SYNCHRONOUSLY", "YES");
   // JPEG stores only bytes and alters them, so validity goes into a mask.
@@ -308,11 +313,23 @@ bool RasterWriter::Finish() {
   } else if (!Convert()) {
     return false;
   }
-  // What GDAL derived from an earlier file must not describe the new one.
-  std::error_code ignored;
-  for (const char* derived : {".aux.xml", ".ovr"}) fs::remove(fs::path(m_target) += derived, ignored);
-  m_staging->Deliver();
+  Deliver();
   return true;
+}
+
+void RasterWriter::Deliver() {
+  // The statistics, pyramids and mask of an earlier file must not describe the new one.
+  std::vector<fs::path> outdated;
+  for (const char* ending : {".aux.xml", ".ovr", ".msk", ".msk.ovr"}) outdated.push_back(fs::path(m_target) += ending);
+  std::vector<fs::path> lost = m_staging->Destinations();
+  lost.insert(lost.end(), outdated.begin(), outdated.end());
+  std::error_code ignored;
+  for (const fs::path& file : lost)
+    for (const String& spared : m_spared)
+      if (fs::equivalent(file, ToFileName(spared), ignored))
+        Refuse(m_target, E_FAIL, u"Writing it would destroy " + spared + u", which belongs to an input.");
+  for (const fs::path& file : outdated) fs::remove(file, ignored);
+  m_staging->Deliver();
 }
 
 }  // namespace tovi

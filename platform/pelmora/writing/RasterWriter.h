@@ -39,6 +39,7 @@ class RasterWriter {
  private:
   void Describe(const Raster& raster, const Grid& grid, const SaveOptions& options);
   void DescribeColors(const Raster& raster);
+  void Deliver();
   void FoldIntoAlpha(PixelBlock& block);
   void KeepTables(GDALDataset& dataset) const;
   bool WritesTargetItself() const { return m_driver == "GTiff" && m_creation.empty(); }
@@ -62,6 +63,7 @@ class RasterWriter {
 
   std::filesystem::path m_target;  // the file asked for
   std::string m_driver;
+  std::vector<String> m_spared;
   std::optional<StagingFolder> m_staging;
   std::filesystem::path m_raw;  // the plain pixels
   std::unique_ptr<GDALDataset, Close> m_dataset;

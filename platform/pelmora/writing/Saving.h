@@ -24,6 +24,9 @@ struct SaveOptions {
   // The file will be read in the raster's place. Key properties go along; and where bands differ in validity, which a
   // file's mask cannot tell, integers are stored in a type with room for NoData. OpenStandIn brings back their own.
   bool standsIn = false;
+  // Files that the raster is read from. Saving fails rather than replace one, be it only with a header of the same
+  // name.
+  std::vector<String> spared = {};
   std::int32_t threads = GetProcessorCount();
   std::function<void(double done)> showProgress = {};  // from 0 to 1
   // Called when pixels that are invalid in some bands only have become invalid in all of the file.
