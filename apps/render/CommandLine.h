@@ -24,7 +24,7 @@ struct Settings {
   std::string function;  // or the file of a template or a chain
   std::vector<Assignment> assignments;
   std::string out;
-  std::vector<String> featureFiles;              // that were read for the arguments; known once these are bound
+  std::vector<String> openedFiles;               // that were read for the arguments; known once these are bound
   std::int32_t width = 0, height = 0;            // 0: the function's own size
   PixelWindow window = {};                       // no width: all
   rstPixelType type = rstUnknown;                // unknown: the function's own

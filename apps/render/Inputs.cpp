@@ -8,7 +8,6 @@
 #include "platform/host/stored/BandMeaning.h"
 #include "platform/host/stored/RasterFiles.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
-#include "platform/pelmora/chains/Members.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
@@ -21,12 +20,6 @@ std::vector<String> InputPaths(BasicRasterDataset& output) {
   std::vector<String> paths;
   QueryDatasetPaths(output.Identity(), paths);
   AddPathsOfChains(paths);
-  // Names of GDAL's own, like NETCDF:"a.nc":wind, are no paths but lead to files too.
-  ForeachDataset(output.Identity(), Members::All, [&](BasicRasterDataset& member) {
-    const String& name = member.About().path;
-    if (!name.empty() && !FileExists(ContainerOf(name)) && std::ranges::count(paths, name) == 0) paths.push_back(name);
-    return S_OK;
-  });
   return paths;
 }
 
@@ -35,7 +28,7 @@ std::vector<String> FilesOf(const Settings& settings, const std::vector<String>&
   std::vector<String> pending = inputs;
   // Shapes are read before the function sees them, so the chain does not know their file.
   for (const Assignment& assignment : settings.assignments) files.insert(FromFileName(assignment.text));
-  files.insert(settings.featureFiles.begin(), settings.featureFiles.end());
+  files.insert(settings.openedFiles.begin(), settings.openedFiles.end());
   files.insert(FromFileName(settings.function));  // may be the file of a template
   // A virtual raster lists its sources, which may be virtual again.
   for (std::set<String> seen; !pending.empty();) {

@@ -10,7 +10,7 @@
 #include "apps/render/Messages.h"
 #include "apps/render/Output.h"
 #include "apps/render/Source.h"
-#include "platform/host/gdal/FeatureFileLog.h"
+#include "platform/host/gdal/OpenedFileLog.h"
 
 namespace tovi::render {
 namespace {
@@ -24,9 +24,9 @@ void StopOnSignals() {
 }
 
 void Render(Settings settings) {
-  const FeatureFileLog log;
+  const OpenedFileLog log;
   const ComPtr<BasicRasterDataset> dataset = OpenSource(settings);
-  settings.featureFiles = log.Files();
+  settings.openedFiles = log.Files();
   WriteOutput(settings, dataset);
 }
 

@@ -4,8 +4,8 @@
 
 #include <filesystem>
 
-#include "platform/host/gdal/FeatureFileLog.h"
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/runtime/FileNames.h"
 
@@ -28,7 +28,7 @@ HRESULT ReadShapes(const String& path, ComPtr<IGeometry>& out) {
     return ChainGdalError(path, std::filesystem::exists(whole, ignored) ? E_FAIL : E_FILE_NOT_FOUND);
   }
 
-  FeatureFileLog::Note(*file);
+  OpenedFileLog::Note(*file);
   OGRGeometryCollection shapes;
   for (const OGRFeatureUniquePtr& feature : *layer)
     if (OGRGeometry* shape = feature->StealGeometry()) shapes.addGeometryDirectly(shape);

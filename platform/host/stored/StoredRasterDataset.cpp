@@ -8,6 +8,7 @@
 
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/gdal/Subdatasets.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Colormap.h"
@@ -266,6 +267,7 @@ class StoredRasterDataset final : public Extended<BasicRasterDataset, IRasterDat
 
 void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
   const int columns = dataset.GetRasterXSize(), rows = dataset.GetRasterYSize();
+  OpenedFileLog::Note(dataset);
   m_about.path = path;
   m_about.format = FormatName(dataset);
   if (const char* text = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"))

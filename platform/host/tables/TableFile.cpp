@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "platform/host/gdal/CheckedFiles.h"
-#include "platform/host/gdal/FeatureFileLog.h"
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/runtime/FileNames.h"
@@ -318,7 +318,7 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
                       : isWhole ? file->GetLayer(0)
                                 : file->GetLayerByName(ToUtf8(FileOf(path)).c_str());
     if (!layer) return ChainGdalError(path, E_FILE_NOT_FOUND);
-    FeatureFileLog::Note(*file);
+    OpenedFileLog::Note(*file);
     return ReadLayer(*layer, out);
   });
 }

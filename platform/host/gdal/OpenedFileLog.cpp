@@ -1,4 +1,4 @@
-#include "platform/host/gdal/FeatureFileLog.h"
+#include "platform/host/gdal/OpenedFileLog.h"
 
 #include <gdal_priv.h>
 
@@ -9,14 +9,14 @@
 namespace tovi {
 namespace {
 
-thread_local FeatureFileLog* innermost = nullptr;
+thread_local OpenedFileLog* innermost = nullptr;
 
 }  // namespace
 
-FeatureFileLog::FeatureFileLog() : m_outer(std::exchange(innermost, this)) {}
-FeatureFileLog::~FeatureFileLog() { innermost = m_outer; }
+OpenedFileLog::OpenedFileLog() : m_outer(std::exchange(innermost, this)) {}
+OpenedFileLog::~OpenedFileLog() { innermost = m_outer; }
 
-void FeatureFileLog::Note(GDALDataset& dataset) {
+void OpenedFileLog::Note(GDALDataset& dataset) {
   if (!innermost) return;
   innermost->m_files.push_back(FromFileName(dataset.GetDescription()));
   const CPLStringList files(dataset.GetFileList(), TRUE);
