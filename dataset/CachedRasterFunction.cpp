@@ -14,7 +14,7 @@
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
-#include "platform/runtime/Records.h"
+#include "platform/runtime/ObjectStreams.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -189,7 +189,9 @@ HRESULT CachedRasterFunction::IsCacheStale(bool& out) const {
 HRESULT CachedRasterFunction::CheckIsCache() const {
   ComPtr<BasicRasterDataset> found;
   Variant key;
-  if (!FileExists(Path()) || Failed(OpenRasterDataset(Path(), found)) || found->GetProperty(keyNote, &key) == S_OK)
+  if (!FileExists(Path())) return S_OK;
+  // A file that does not open is taken for a damaged cache. A folder may hold anything, so it must prove to be one.
+  if (Failed(OpenRasterDataset(Path(), found)) ? !IsFolder(Path()) : found->GetProperty(keyNote, &key) == S_OK)
     return S_OK;
   return ChainError(E_ACCESSDENIED, m_title, Path(), u"The file is no cache.");
 }

@@ -229,7 +229,10 @@ HRESULT FunctionRasterDataset::SavePixels(const char16_t* name, IWorkspace* work
   String path;
   RETURN_IF_FAILED(PathInWorkspace(name, workspace, path));
   if (IsFunctionDatasetFile(path)) return E_INVALIDARG;  // nobody would look for pixels in it
-  RETURN_IF_FAILED(SaveRaster(*FullRaster(), path, options));
+  const ComPtr<Raster> raster = FullRaster();
+  SaveOptions sparing = options;
+  sparing.spared = FilesBehind(*raster);
+  RETURN_IF_FAILED(SaveRaster(*raster, path, sparing));
   return OpenSaved(path, out);
 }
 

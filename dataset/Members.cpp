@@ -6,7 +6,7 @@
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/Files.h"
-#include "platform/runtime/Records.h"
+#include "platform/runtime/ObjectStreams.h"
 
 namespace tovi {
 namespace {

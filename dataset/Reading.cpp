@@ -82,7 +82,9 @@ ComPtr<IRawBlocks> FunctionRasterDataset::RawBlockSource() {
   const std::lock_guard lock(m_mutex);
   if (m_rawBlockSource) return m_rawBlockSource;
   ComPtr<Raster> input;  // a view with other bands or cells has not the blocks of its dataset
-  if (Succeeded(OpenRaster(arguments->Value(u"Raster"), input)) && input->ShowsWholeDataset())
+  if (Failed(OpenRaster(arguments->Value(u"Raster"), input)) || !input->ShowsWholeDataset()) return nullptr;
+  // A leaf that computes pixels of another kind, like ground distances, has not the blocks of its image either.
+  if (input->BandCount() == m_about.bandCount && input->view.pixelType == m_about.pixelType)
     m_rawBlockSource = input->view.Dataset();
   return m_rawBlockSource;
 }

@@ -20,6 +20,28 @@ Span SpanOf(std::int64_t pixel, std::int32_t pixels, std::int32_t cells) {
   return {border(pixel, 0.2), border(pixel + 1, 0.8)};
 }
 
+Span Within(Span span, Span limits) {
+  return {std::clamp(span.first, limits.first, limits.end), std::clamp(span.end, limits.first, limits.end)};
+}
+
+// The fine cells that the input can reach. One pixel may be a million times as large as the whole input, when a cell
+// size in metres meets a raster in degrees, and the empty rest must not be walked.
+struct Coverage {
+  Span columns, rows;
+};
+Coverage CoverageOf(const Grid& input, const Grid& cells) {
+  constexpr std::int64_t far = std::int64_t{1} << 40;
+  // In another reference a place can have several coordinates, like 190 and -170 degrees.
+  if (!IsSameSpatialReference(input.reference, cells.reference)) return {{-far, far}, {-far, far}};
+  const auto spanOf = [&](double from, double to, double cell) {
+    const auto whole = [&](double index) { return static_cast<std::int64_t>(std::clamp<double>(index, -far, far)); };
+    return Span{whole(from / cell) - 2, whole(to / cell) + 2};
+  };
+  const WKSEnvelope &own = input.extent, &all = cells.extent;
+  return {spanOf(own.xmin - all.xmin, own.xmax - all.xmin, cells.CellWidth()),
+          spanOf(all.ymax - own.ymax, all.ymax - own.ymin, cells.CellHeight())};
+}
+
 // The rows of fine cells under a block. They are read a strip at a time, since one block may cover a whole input.
 class CellRows {
  public:
@@ -162,10 +184,13 @@ class Totals {
 
 HRESULT AggregateCells(Aggregate method, const Input& input, const Grid& cells, const Request& request,
                        PixelBlock& out) {
+  const Coverage covered = CoverageOf(input.raster->view.grid, cells);
   const auto columnsOf = [&](std::int32_t i) {
-    return SpanOf(request.column + i, request.grid.columns, cells.columns);
+    return Within(SpanOf(request.column + i, request.grid.columns, cells.columns), covered.columns);
   };
-  const auto rowsOf = [&](std::int32_t i) { return SpanOf(request.row + i, request.grid.rows, cells.rows); };
+  const auto rowsOf = [&](std::int32_t i) {
+    return Within(SpanOf(request.row + i, request.grid.rows, cells.rows), covered.rows);
+  };
   const Span allColumns{columnsOf(0).first, columnsOf(out.Width() - 1).end};
   if (allColumns.first >= allColumns.end) {
     out.Clear();

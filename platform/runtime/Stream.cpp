@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "platform/runtime/Class.h"
-#include "platform/runtime/Records.h"
+#include "platform/runtime/ObjectStreams.h"
 
 namespace tovi {
 namespace {

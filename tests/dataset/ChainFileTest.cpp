@@ -96,6 +96,15 @@ TEST_F(ChainFile, CannotReplaceAFileThatItReads) {
   EXPECT_NE(ToUtf8(ErrorText()).find("reads itself"), std::string::npos);
 }
 
+TEST_F(ChainFile, ItsPixelsCannotReplaceAFileThatItReads) {
+  SaveChain(Chain("ArithmeticFunction", Sum()), u"old/sum.zfr");
+  const auto chain = Chain("ArithmeticFunction", {{u"Raster", PathOf(u"old/sum.zfr")}, {u"Raster2", 1}});
+  ComPtr<IDataset> saved;
+  EXPECT_EQ(chain.Query<ISaveAs>()->SaveAs(u"a.tif", Workspace(u"old/data"), u"TIFF", &saved), E_FAIL);
+  EXPECT_EQ(chain->FullRaster()->SaveAs(u"a.tif", Workspace(u"old/data"), u"TIFF", &saved), E_FAIL);
+  ExpectValues(Read(Open(u"old/sum.zfr")->FullRaster()), {11, 12, 13, hole});
+}
+
 TEST_F(ChainFile, PixelsInMemoryCannotBeSaved) {
   const auto chain =
       Chain("ArithmeticFunction",

@@ -1,12 +1,15 @@
 #include "platform/pelmora/chains/DatasetPaths.h"
 
 #include <algorithm>
+#include <set>
 
+#include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/RasterDataset.h"
+#include "platform/host/stored/RasterFiles.h"
 #include "platform/pelmora/function/PathManagers.h"
 #include "platform/runtime/Files.h"
+#include "platform/runtime/ObjectStreams.h"
 #include "platform/runtime/Path.h"
-#include "platform/runtime/Records.h"
 
 namespace tovi {
 namespace {
@@ -92,6 +95,16 @@ String GetNewPath(TextView target, TextView path) {
   while (!folder.empty() && IsSeparator(folder.front())) folder.remove_prefix(1);
   if (folder.size() >= 2 && folder[1] == u':') folder.remove_prefix(std::min<std::size_t>(3, folder.size()));
   return folder.empty() ? String(target) : JoinPath(target, folder);
+}
+
+std::vector<String> FilesBehind(const Raster& raster) {
+  std::set<BasicRasterDataset*> datasets;
+  for (const BandOf& band : raster.view.bands) datasets.insert(band.dataset);
+  std::vector<String> paths, files;
+  for (BasicRasterDataset* dataset : datasets) QueryDatasetPaths(dataset->Identity(), paths);
+  AddPathsOfChains(paths);
+  for (const String& path : paths) std::ranges::move(QueryFileList(ContainerOf(path)), std::back_inserter(files));
+  return files;
 }
 
 }  // namespace tovi

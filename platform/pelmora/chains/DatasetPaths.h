@@ -23,4 +23,8 @@ String FindMoved(const String& path);
 // names from two folders do not meet.
 String GetNewPath(TextView target, TextView path);
 
+class Raster;
+// All files that the raster's pixels come from, with their side files, as far as they can be found.
+std::vector<String> FilesBehind(const Raster& raster);
+
 }  // namespace tovi

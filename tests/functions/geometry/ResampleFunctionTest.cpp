@@ -104,5 +104,9 @@ TEST(ResampleFunctionTest, CellSizesComeOutAsPairs) {
   EXPECT_EQ(method, 0);
 }
 
+TEST(ResampleFunctionTest, APixelFarLargerThanTheInputWalksOnlyTheInput) {
+  ExpectValues(Read(Resampled(MakeRaster({2, 2, rstF32, {{1, 2, 3, 6}}}), aggregateAverage, 1e8)), {3});
+}
+
 }  // namespace
 }  // namespace tovi::test

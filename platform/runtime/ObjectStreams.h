@@ -1,4 +1,4 @@
-// More about the records that objects make in streams.
+// Objects in streams: where the record of one ends, and streams that share what cannot persist.
 #pragma once
 
 #include "platform/runtime/Stream.h"
