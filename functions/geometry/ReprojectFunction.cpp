@@ -6,6 +6,7 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Transforms.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/stored/BandMeaning.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/parallel/Threads.h"
 #include "platform/vorlish/Names.h"
@@ -26,6 +27,7 @@ class ReprojectFunction final : public RasterFunction {
 
  private:
   HRESULT CheckHeights(const Binding& binding) const;
+  void TakeMeaningOfHeights(Binding& binding);
   HRESULT ChooseGrid(const Binding& binding, Grid& out) const;
   void ProjectCellSizeProperties(Binding& binding) const;
   HRESULT ReadHeights(const Request& request, PixelBlock& out) const;
@@ -34,6 +36,7 @@ class ReprojectFunction final : public RasterFunction {
   Input m_input;
   ComPtr<ISpatialReference> m_source, m_target;
   bool m_convertsHeights = false;
+  double m_scale = 1, m_offset = 0;  // a pixel stands for the height pixel × scale + offset, in the output too
 };
 
 HRESULT ReprojectFunction::CheckHeights(const Binding& binding) const {
@@ -54,6 +57,15 @@ HRESULT ReprojectFunction::CheckHeights(const Binding& binding) const {
                         u"No way is known between the vertical systems. A grid of PROJ may be missing.");
 }
 
+void ReprojectFunction::TakeMeaningOfHeights(Binding& binding) {
+  if (const auto scale = To<double>(m_input.raster->BandProperty(c_name_ValueScale, 0)); std::isnormal(scale))
+    m_scale = scale;
+  m_offset = To<double>(m_input.raster->BandProperty(c_name_ValueOffset, 0));
+  if (HaveSameHeightUnit(m_source, m_target)) return;
+  binding.Withhold(c_name_ValueUnit);
+  binding.Withhold(c_name_Unit);
+}
+
 HRESULT ReprojectFunction::ChooseGrid(const Binding& binding, Grid& out) const {
   const BasicFunctionArguments& arguments = binding.arguments;
   const Grid& own = m_input.raster->view.grid;
@@ -67,9 +79,14 @@ HRESULT ReprojectFunction::ChooseGrid(const Binding& binding, Grid& out) const {
   if (Failed(Project(extent, m_source, m_target)) || !(extent.Width() > 0 && extent.Height() > 0) ||
       (derivesCell && Failed(ProjectCellSize(own.extent, m_source, m_target, cell))))
     return binding.Refuse(Args::SpatialReference, E_FAIL, u"The raster has no place in this spatial reference.");
+  // Reads go from the output back to the input, and not every projection has an inverse.
+  if (WKSPoint corner[] = {{extent.xmin, extent.ymin}}; Failed(Project(corner, m_target, m_source)))
+    return binding.Refuse(Args::SpatialReference, E_FAIL, u"No way leads back from this spatial reference.");
   constexpr double rounding = 0.8;  // a fifth of a cell makes another column or row
   if (const HRESULT result = CutIntoCells(extent, cell, m_target, rounding, out); Failed(result))
-    return binding.Refuse(Args::XCellsize, result, tooManyCells);
+    return derivesCell ? binding.Refuse(Args::SpatialReference, result,
+                                        u"The raster has no bounds in this spatial reference. Clip it first.")
+                       : binding.Refuse(Args::XCellsize, result, tooManyCells);
 
   // The lower left corner moves to the nearest corner of the origin's cells.
   const bool hasOrigin = Args::XOrigin.IsGiven(arguments) && Args::YOrigin.IsGiven(arguments);
@@ -104,7 +121,10 @@ HRESULT ReprojectFunction::Bind(Binding& binding) {
   RasterView& view = m_input.raster->view;
   m_source = view.grid.reference;
   m_convertsHeights = Args::VCS(binding.arguments) && !IsVCSSame(m_source, m_target);
-  if (m_convertsHeights) RETURN_IF_FAILED(CheckHeights(binding));
+  if (m_convertsHeights) {
+    RETURN_IF_FAILED(CheckHeights(binding));
+    TakeMeaningOfHeights(binding);
+  }
 
   Grid grid;
   RETURN_IF_FAILED(ChooseGrid(binding, grid));
@@ -126,22 +146,32 @@ HRESULT ReprojectFunction::Bind(Binding& binding) {
 HRESULT ReprojectFunction::ConvertRow(const Request& request, std::int32_t row, PixelBlock& heights) const {
   std::vector<WKSPoint> places = PixelCentres(request, heights.Width(), row, row + 1);
   RETURN_IF_FAILED(Project(places, request.grid.reference, m_source));
-  double* const values = heights.Pixels<double>(0) + std::int64_t{row} * heights.Width();
-  return TransformHeights(m_source, m_target, places, {values, places.size()});
+  const std::span values(heights.Pixels<double>(0) + std::int64_t{row} * heights.Width(), places.size());
+  for (double& value : values) value = value * m_scale + m_offset;
+  RETURN_IF_FAILED(TransformHeights(m_source, m_target, places, values));
+  for (double& value : values) value = (value - m_offset) / m_scale;
+  return S_OK;
 }
 
-// Each pixel takes the input's height at its centre, and converts it for that place.
+// Each pixel takes the input's height at its centre, and converts it for that place. One block may cover a whole
+// input, so the heights are held a strip at a time.
 HRESULT ReprojectFunction::ReadHeights(const Request& request, PixelBlock& out) const {
   if (out.Bands() != 1) return E_INVALIDARG;
   if (!HoldsHeights(m_input.PixelType()) || !HoldsHeights(out.Type())) return E_NOTIMPL;
-  ComPtr<PixelBlock> heights;
-  RETURN_IF_FAILED(m_input.Read(request, out, 1, rstF64, heights));
-  RETURN_IF_FAILED(ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) -> HRESULT {
-    for (std::int32_t row = first; row < end; ++row) RETURN_IF_FAILED(ConvertRow(request, row, *heights));
-    return S_OK;
-  }));
-  out.Mask(0).Copy(heights->Mask(0), 0, 0, 0, 0, out.Width(), out.Height());
-  StorePixels(heights->Pixels<double>(0), out, 0, 0, out.Count(), Store::TruncateClamp.With(Store::NaN::Invalid));
+  constexpr std::int32_t pixelsOfStrip = 1 << 20;
+  const std::int32_t rowsOfStrip = std::max(pixelsOfStrip / std::max(out.Width(), 1), 1);
+  for (std::int32_t top = 0; top < out.Height(); top += rowsOfStrip) {
+    const Request strip{request.column, request.row + top, request.output, request.grid};
+    const auto heights = PixelBlock::Create(out.Width(), std::min(rowsOfStrip, out.Height() - top), 1, rstF64);
+    RETURN_IF_FAILED(m_input.Read(strip, *heights));
+    RETURN_IF_FAILED(ParallelRows(heights->Height(), [&](std::int32_t first, std::int32_t end) -> HRESULT {
+      for (std::int32_t row = first; row < end; ++row) RETURN_IF_FAILED(ConvertRow(strip, row, *heights));
+      return S_OK;
+    }));
+    out.Mask(0).Copy(heights->Mask(0), 0, top, 0, 0, out.Width(), heights->Height());
+    StorePixels(heights->Pixels<double>(0), out, 0, std::int64_t{top} * out.Width(), heights->Count(),
+                Store::TruncateClamp.With(Store::NaN::Invalid));
+  }
   return S_OK;
 }
 

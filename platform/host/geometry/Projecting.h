@@ -19,6 +19,8 @@ HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpa
 
 // Whether heights mean the same in both. True when either does not say what its heights are: nothing can be converted.
 bool IsVCSSame(ISpatialReference* a, ISpatialReference* b);
+// A reference without heights counts as one in metres.
+bool HaveSameHeightUnit(ISpatialReference* a, ISpatialReference* b);
 
 // Converts the heights of points that are given in `from`. A height without an image becomes NaN. E_FAIL when PROJ
 // knows no true way, as when a geoid grid is not installed; that is the answer for no points too.

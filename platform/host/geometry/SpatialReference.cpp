@@ -213,6 +213,18 @@ bool IsVCSSame(ISpatialReference* a, ISpatialReference* b) {
   return first->horizontal->system.IsSameGeogCS(&second->horizontal->system);  // heights above their ellipsoids
 }
 
+bool HaveSameHeightUnit(ISpatialReference* a, ISpatialReference* b) {
+  const auto metresPerUnit = [](ISpatialReference* reference) {
+    constexpr int heightAxis = 2;
+    double metres = 1;
+    const ComPtr<SpatialReference> concrete = Concrete(reference);
+    const std::lock_guard lock(KnownReferences().mutex);
+    if (concrete && concrete->hasHeights) concrete->system.GetAxis(nullptr, heightAxis, nullptr, &metres);
+    return metres;
+  };
+  return metresPerUnit(a) == metresPerUnit(b);
+}
+
 void ProjectCellSize(ISpatialReference* from, ISpatialReference* to, double& width, double& height) {
   if (!IsValidSpatialReference(from) || !IsValidSpatialReference(to) || IsSameSpatialReference(from, to)) return;
   const auto metersPerUnit = [](ISpatialReference* reference) {

@@ -1,4 +1,5 @@
 #include "platform/host/documents/Json.h"
+#include "platform/host/stored/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Folders.h"
 #include "tests/VersionedStream.h"
@@ -71,6 +72,11 @@ TEST(ReprojectTest, RefusalsNameTheirArgument) {
   ExpectRefusal("ReprojectFunction", utm, E_INVALIDARG, u"Raster");
   ExpectRefusal("ReprojectFunction", cell, E_INVALIDARG, u"SpatialReference");
   ExpectRefusal("ReprojectFunction", cell + Named{{u"SpatialReference", farSide}}, E_FAIL, u"SpatialReference");
+  const Named world{{u"Raster", ValueOf(MakeRaster({72, 36, rstU8, {Values(2592, 1)}, -180, 90, 5, "EPSG:4326"}))}};
+  ExpectRefusal("ReprojectFunction", world + Named{{u"SpatialReference", Reference("EPSG:5773")}}, E_FAIL,
+                u"SpatialReference");
+  ExpectRefusal("ReprojectFunction", world + Named{{u"SpatialReference", Reference("EPSG:3413")}}, E_CELL_SIZE,
+                u"SpatialReference");
   ExpectRefusal("ReprojectFunction", cell + utm + Named{{u"XCellsize", 1e-9}, {u"YCellsize", 1.0}}, E_CELL_SIZE,
                 u"XCellsize");
   ExpectRefusal("ReprojectFunction", heights + Named{{u"Raster", ValueOf(twoBands)}}, E_INVALIDARG,
@@ -101,6 +107,19 @@ TEST(ReprojectTest, HeightsChangeTheirSystemWhenAsked) {
   }
 }
 
+TEST(ReprojectTest, HeightsOfALargeBlockStayInTheirRows) {
+  constexpr std::int32_t columns = 1001, rows = 1100;
+  Values metres, feet;
+  for (std::int32_t row = 0; row < rows; ++row) {
+    const bool isKnown = row % 7 != 0;
+    metres.insert(metres.end(), columns, isKnown ? std::optional(12.0 * row) : hole);
+    feet.insert(feet.end(), columns, isKnown ? std::optional(39.37 * row) : hole);
+  }
+  const auto input = MakeRaster({columns, rows, rstF64, {metres}, 500000, 5000000, 10, "EPSG:26910+5703"});
+  const Named values{{u"Raster", ValueOf(input)}, {u"SpatialReference", Reference("EPSG:26910+6360")}, {u"VCS", 1}};
+  ExpectValues(Read(Apply("ReprojectFunction", values)), feet, 1e-6);
+}
+
 // The geoid lies 44.643 m above the ellipsoid at 2° east, 49° north; that is 426858, 5427938 in zone 31.
 TEST(ReprojectTest, HeightsAreConvertedWhereThePixelsLand) {
   const auto input = MakeRaster({4, 4, rstF32, {Values(16, 100)}, 426838, 5427958, 10, "EPSG:32631+5773"});
@@ -109,6 +128,32 @@ TEST(ReprojectTest, HeightsAreConvertedWhereThePixelsLand) {
   ExpectSound(output);
   const std::optional<double> inner = Read(output)[static_cast<std::size_t>(output->view.grid.columns) * 2 + 2];
   EXPECT_NEAR(inner.value_or(0), 144.643, 0.002);
+}
+
+// The pixel 1000 stands for 105 m, which is 149.643 m above the ellipsoid, or 344.4875 US survey feet.
+TEST(ReprojectTest, PackedHeightsStayPackedAndKeepNoWrongUnit) {
+  const struct {
+    const char *from, *to;
+    double left, top, pixel;
+    const char16_t* unit;
+  } cases[] = {
+      {"EPSG:32631+5773", "+proj=utm +zone=31 +datum=WGS84 +vunits=m +type=crs", 426853, 5427943, 1446, u"m"},
+      {"EPSG:26910+5703", "EPSG:26910+6360", 500000, 5000000, 3394, u""},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.to);
+    const auto input = Chain("IdentityFunction",
+                             {{u"Raster", ValueOf(MakeRaster({1, 1, rstS16, {{1000}}, c.left, c.top, 10, c.from}))}});
+    input->SetBandProperty(c_name_ValueScale, 0, Variant(0.1));
+    input->SetBandProperty(c_name_ValueOffset, 0, Variant(5.0));
+    input->SetBandProperty(c_name_ValueUnit, 0, Variant(u"m"));
+    const auto output =
+        Apply("ReprojectFunction",
+              {{u"Raster", Variant(input->Identity())}, {u"SpatialReference", Reference(c.to)}, {u"VCS", 1}});
+    ExpectValues(Read(output), {c.pixel});
+    EXPECT_EQ(To<double>(output->BandProperty(c_name_ValueScale, 0)), 0.1);
+    EXPECT_EQ(To<String>(output->BandProperty(c_name_ValueUnit, 0)), c.unit);
+  }
 }
 
 TEST(ReprojectTest, CellSizesAmongTheKeyPropertiesTakeTheNewUnit) {
