@@ -83,8 +83,11 @@ ComPtr<IRawBlocks> FunctionRasterDataset::RawBlockSource() {
   if (m_rawBlockSource) return m_rawBlockSource;
   ComPtr<Raster> input;  // a view with other bands or cells has not the blocks of its dataset
   if (Failed(OpenRaster(arguments->Value(u"Raster"), input)) || !input->ShowsWholeDataset()) return nullptr;
-  // A leaf that computes pixels of another kind, like ground distances, has not the blocks of its image either.
-  if (input->BandCount() == m_about.bandCount && input->view.pixelType == m_about.pixelType)
+  // A leaf that computes pixels of another kind, like ground distances, or that states other cells, has not the blocks
+  // of its image either.
+  const Grid &theirs = input->view.Dataset()->About().native, &own = m_about.native;
+  const bool hasSameCells = theirs.columns == own.columns && theirs.rows == own.rows;
+  if (hasSameCells && input->BandCount() == m_about.bandCount && input->view.pixelType == m_about.pixelType)
     m_rawBlockSource = input->view.Dataset();
   return m_rawBlockSource;
 }

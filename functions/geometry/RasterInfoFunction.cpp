@@ -1,5 +1,6 @@
 // Hands a raster on with other declared properties: pixel type, NoData, place on the map, cells. A checkerboard stands
-// in for an input that is missing, and with "AllowQuickOpen" the input is not opened before its pixels are wanted.
+// in for an input that is missing, and with "AllowQuickOpen" the input is not opened before its pixels are wanted,
+// unless a transform warps it.
 #include "functions/geometry/Georeferencing.h"
 #include "functions/geometry/RasterInfoFunctionArguments.h"
 #include "functions/geometry/RasterInfoObject.h"
@@ -81,6 +82,14 @@ bool HasUsualCells(const RasterView& view) {
          grid.columns == usual.columns && grid.rows == usual.rows && isNear(grid.extent.xmin, usual.extent.xmin) &&
          isNear(grid.extent.ymin, usual.extent.ymin) && isNear(grid.extent.xmax, usual.extent.xmax) &&
          isNear(grid.extent.ymax, usual.extent.ymax);
+}
+
+// A placeholder lies on the map, since an info does not keep its native cells. It cannot stand in for an image whose
+// own pixels and transform the functions above work on, as when they rectify it over terrain.
+bool DescribesImage(IRasterInfo3* info) {
+  ComPtr<IGeodataXform> transform;
+  if (info) info->get_GeodataXform(&transform);
+  return IsRealTransform(transform) && !transform.Query<IUprightTransform>();
 }
 
 // The two shades of the checkerboard: a third and two thirds of the range of a small integer, else 0 and 1.
@@ -217,9 +226,12 @@ HRESULT RasterInfoFunction::Bind(Binding& binding) {
   }
 
   ComPtr<Raster> raster;
-  const HRESULT opened = m_opensLate ? S_FALSE : m_source.Open(raster);
+  const bool isImage =
+      DescribesImage(given) || DescribesImage(owner.CachedInfo()) || DescribesImage(owner.PreviousInfo());
+  const HRESULT opened = m_opensLate && !isImage ? S_FALSE : m_source.Open(raster);
   if (opened == E_CANCELLED) return opened;
-  if (opened == S_OK) ClearErrors();
+  if (opened == S_OK || (m_opensLate && Failed(opened))) ClearErrors();  // a quick open leaves complaints to the reads
+  if (raster) m_opensLate = false;
   RETURN_IF_FAILED(raster ? BindInput(binding, raster) : BindPlaceholder(binding, given));
   if (IsInteger(arguments.Value(u"Overview"))) OfferConverter();
   if (m_stated) {

@@ -33,7 +33,9 @@ class RationalTransform final
   HRESULT TransformPoints3D(toviTransformDirection direction, std::int32_t count, WKSPointZ* points) override;
 
   HRESULT get_ConstantZ(double* out) override { return Answer(state.terrain.constantZ, out); }
-  HRESULT put_ConstantZ(double z) override { return std::isfinite(z) ? Put(state.terrain.constantZ, z) : S_OK; }
+  HRESULT put_ConstantZ(double z) override {
+    return std::isfinite(z) && z != UndefinedElevation ? Put(state.terrain.constantZ, z) : S_OK;
+  }
   HRESULT get_ZFactor(double* out) override { return Answer(state.terrain.zFactor, out); }
   HRESULT put_ZFactor(double factor) override { return Put(state.terrain.zFactor, factor); }
   HRESULT get_ZOffset(double* out) override { return Answer(state.terrain.zOffset, out); }

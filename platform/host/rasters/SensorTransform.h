@@ -16,7 +16,7 @@ inline constexpr double UndefinedElevation = -9999;
 struct IElevationSettings : Interface<> {
   static constexpr GUID iid = "4FC73B78-D994-457A-90EE-A6D0015B6548"_guid;
   virtual HRESULT get_ConstantZ(double* out) = 0;
-  virtual HRESULT put_ConstantZ(double z) = 0;  // what is not finite changes nothing
+  virtual HRESULT put_ConstantZ(double z) = 0;  // UndefinedElevation and what is not finite change nothing
   virtual HRESULT get_ZFactor(double* out) = 0;
   virtual HRESULT put_ZFactor(double factor) = 0;
   virtual HRESULT get_ZOffset(double* out) = 0;

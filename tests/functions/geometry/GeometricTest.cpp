@@ -31,6 +31,7 @@ TEST(GeometricTest, TerrainDecidesWhichPixelsAreSeen) {
   const std::pair<Named, double> cases[] = {
       {{}, 0},
       {{{u"ConstantZ", 200.0}}, 2},
+      {{{u"ConstantZ", UndefinedElevation}}, 0},
       {{{u"DEM", Level(300)}, {u"ConstantZ", 200.0}}, 3},
       {{{u"DEM", Level(100)}, {u"ZFactor", 2.0}, {u"ZOffset", 50.0}}, 2.5},
       {{{u"DEM", Level(300)}, {u"MaximumZ", 100.0}}, 1},

@@ -141,6 +141,61 @@ TEST_F(RasterInfoFunctionTest, QuickOpenWaitsForTheFirstRead) {
   ExpectValues(Read(never->view.Dataset()->FullRaster()), Read(late));
 }
 
+// Ground at a height of 200 m shows the pixels from column 2 on.
+TEST_F(RasterInfoFunctionTest, QuickOpenKeepsTheSensorModel) {
+  const auto pixelsOfSensor = MakeRaster({4, 1, rstF32, {{10, 11, 12, 13}}, -0.5, 0.5});
+  const Variant image = ValueOf(Apply("GeometricFunction", {{u"Raster", ValueOf(pixelsOfSensor)},
+                                                            {u"GeodataXform", MakeRationalTransform(TiltedCamera())}}));
+  ComPtr<IRasterInfo3> info;
+  ASSERT_EQ(CopyOfRasterInfo(image, info), S_OK);
+  const Named quick{{u"RasterInfo", info}, {u"AllowQuickOpen", true}};
+  const auto described = Apply("RasterInfoFunction", quick + Named{{u"Raster", image}});
+  const auto rectified = Apply("GeometricFunction", {{u"Raster", ValueOf(described)},
+                                                     {u"ConstantZ", 200.0},
+                                                     {u"Extent", MakeEnvelope({1.9995, 48.9995, 2.0015, 49.0005})},
+                                                     {u"XCellsize", 0.001},
+                                                     {u"YCellsize", 0.001}});
+  ExpectValues(Read(rectified), {12, 13}, 1e-3);
+
+  Apply("RasterInfoFunction", quick + Named{{u"Raster", missing}});
+  EXPECT_EQ(ErrorText(), u"");
+  EXPECT_TRUE(logged.empty());
+}
+
+TEST_F(RasterInfoFunctionTest, RawBlocksAreOnTheStatedCells) {
+  const auto info = Info(uR"({"extent": {"xmin": 50, "ymin": 0, "xmax": 100, "ymax": 25}, "dx": 25, "dy": 25})");
+  const auto blocks = Chain("RasterInfoFunction", {{u"Raster", file}, {u"RasterInfo", info}}).Query<IRawBlocks>();
+  ComPtr<IPixelBlock> block;
+  ASSERT_EQ(blocks->CreatePixelBlock(&block), S_OK);
+  ASSERT_EQ(blocks->ReadBlock(0, 0, 0, block), S_OK);
+  EXPECT_EQ(block.Query<PixelBlock>()->Pixels<std::int16_t>(0)[0], 7);
+}
+
+TEST_F(RasterInfoFunctionTest, AChainsFileKeepsTheListOfFiles) {
+  SaveChain(Chain("RasterInfoFunction", {{u"Raster", file}, {u"Caching", true}}), u"chain.zfr");
+  std::filesystem::remove(ToNative(file));
+  ComPtr<IRasterFunction> function;
+  ComPtr<IStringArray> files;
+  ASSERT_EQ(Open(u"chain.zfr").Query<IFunctionRasterDataset>()->get_Function(&function), S_OK);
+  ASSERT_EQ(function.Query<IRasterFunctionImpl>()->get_FileList(&files), S_OK);
+  EXPECT_EQ(ElementsOf(files.Get()), std::vector{file});
+}
+
+TEST_F(RasterInfoFunctionTest, ANewlyStatedTransformReplacesTheOneThatTheDatasetKeeps) {
+  const auto info = Info(uR"({"pixelType": "S16"})");
+  const auto movedTo = [](double left) {
+    return MakeRectangleTransform({0, 0, 100, 50}, {left, 0, left + 100, 50}, MakeSpatialReference("EPSG:32633"));
+  };
+  info->put_GeodataXform(movedTo(1000));
+  const auto chain = Chain("RasterInfoFunction", {{u"Raster", file}, {u"RasterInfo", info}});
+  ASSERT_EQ(chain.Query<IGeoDatasetSchemaEdit2>()->AlterGeodataXform(movedTo(5000)), S_OK);
+  EXPECT_NE(chain->About().extent.xmin, 1000);
+  info->put_GeodataXform(movedTo(2000));
+  ASSERT_EQ(chain.Query<IFunctionRasterDataset>()->Update(), S_OK);
+  EXPECT_EQ(chain->About().extent.xmin, 2000);
+  ExpectValues(Read(chain->FullRaster()), pixels);
+}
+
 TEST_F(RasterInfoFunctionTest, TheHostsSettingOverrulesQuickOpenAndNoDocumentKeepsIt) {
   ScopedRasterEnvironmentSetting setting;
   setting.put(u"AllowQuickOpen", Variant(false));
