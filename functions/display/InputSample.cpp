@@ -1,6 +1,9 @@
 #include "functions/display/InputSample.h"
 
+#include <algorithm>
+
 #include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/kernels/StretchCurves.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -29,26 +32,64 @@ Grid Middle(const Grid& grid, PointPair cell) {
   return {{x - halfWidth, y - halfHeight, x + halfWidth, y + halfHeight}, columns, rows, grid.reference};
 }
 
+bool IsLarge(const Grid& grid) { return std::max(grid.columns, grid.rows) > sampleSide; }
+
+// Whether the width of the bins would shift a stretch between these percentiles by more than half a grey level.
+bool IsTooCoarse(const BandHistogram& histogram, rstPixelType type, double lowPercent, double highPercent) {
+  constexpr double fewestBins = 512;
+  const std::optional<PixelRange> range = PercentClip(histogram, lowPercent, highPercent);
+  if (!range) return false;
+  const double width = (histogram.high - histogram.low) / static_cast<double>(histogram.counts.size());
+  if (IsInteger(type) && width <= 1) return false;
+  return range->high - range->low < fewestBins * width;
+}
+
 }  // namespace
 
-InputSample::InputSample(const Input& input, const Binding& binding) : m_input(input) {
+InputSample::InputSample(const Input& input, const Binding& binding, Reach reach) : m_input(input) {
   std::int32_t levels = 0;
   binding.info->get_MaximumPyramidLevel(&levels);
-  m_hasPyramids = levels > 0;
+  m_coversExtent = levels > 0 || reach == Reach::WholeExtent;
+}
+
+Grid InputSample::FirstChoice() const {
+  const Grid& grid = m_input.raster->view.grid;
+  if (const double largest = LargestCellSize(*m_input.raster); largest > 0) return Middle(grid, {largest, largest});
+  return m_coversExtent ? Coarsened(grid) : Middle(grid, {grid.CellWidth(), grid.CellHeight()});
+}
+
+HRESULT InputSample::Take(ComPtr<Raster>& sample, std::vector<BandSummary>& out) const {
+  const Grid& whole = m_input.raster->view.grid;
+  sample = m_input.raster->Copy();
+  if (!IsLarge(whole)) return ComputeSummaries(*sample, {}, true, out);
+
+  sample->view.grid = FirstChoice();
+  sample->view.resampling = rstNearest;  // means of pixels would have a narrower range than the pixels
+  RETURN_IF_FAILED(ComputeSummaries(*sample, {}, true, out));
+  const bool hasData = std::ranges::any_of(out, [](const BandSummary& band) { return band.statistics.isValid; });
+  if (hasData || m_coversExtent) return S_OK;
+  sample->view.grid = Coarsened(whole);
+  return ComputeSummaries(*sample, {}, true, out);
+}
+
+HRESULT InputSample::Explained(HRESULT result) const {
+  if (Failed(result)) return ChainError(result, {}, m_input.argument, u"The raster's statistics cannot be computed.");
+  return S_OK;
 }
 
 HRESULT InputSample::Summarize(std::vector<BandSummary>& out) const {
-  const ComPtr<Raster> sample = m_input.raster->Copy();
-  Grid& grid = sample->view.grid;
-  if (std::max(grid.columns, grid.rows) > sampleSide) {
-    const double largest = LargestCellSize(*sample);
-    if (largest > 0) grid = Middle(grid, {largest, largest});
-    else if (m_hasPyramids) grid = Coarsened(grid);
-    else grid = Middle(grid, {grid.CellWidth(), grid.CellHeight()});
-    sample->view.resampling = rstNearest;  // means of pixels would have a narrower range than the pixels
+  ComPtr<Raster> sample;
+  return Explained(Take(sample, out));
+}
+
+HRESULT InputSample::SummarizeForClip(double lowPercent, double highPercent, std::vector<BandSummary>& out) const {
+  ComPtr<Raster> sample;
+  RETURN_IF_FAILED(Explained(Take(sample, out)));
+  for (std::int32_t band = 0; band < sample->BandCount(); ++band) {
+    BandHistogram& histogram = out[static_cast<std::size_t>(band)].histogram;
+    if (IsTooCoarse(histogram, m_input.PixelType(), lowPercent, highPercent))
+      RETURN_IF_FAILED(Explained(ComputeInnerHistogram(*sample, band, lowPercent, highPercent, histogram)));
   }
-  const HRESULT result = ComputeSummaries(*sample, {}, true, out);
-  if (Failed(result)) return ChainError(result, {}, m_input.argument, u"The raster's statistics cannot be computed.");
   return S_OK;
 }
 

@@ -7,18 +7,27 @@
 namespace tovi {
 
 // About 1000 × 1000 cells that are cheap to read: the whole extent in coarser cells when the input has pyramids,
-// otherwise a window in its middle. A smaller raster counts whole.
+// otherwise a window in its middle, unless that holds no data. A smaller raster counts whole.
 class InputSample {
  public:
+  enum class Reach { Cheapest, WholeExtent };  // the latter also without pyramids
+
   InputSample() = default;
   // After the input has described the output.
-  InputSample(const Input& input, const Binding& binding);
+  InputSample(const Input& input, const Binding& binding, Reach reach = Reach::Cheapest);
 
-  HRESULT Summarize(std::vector<BandSummary>& out) const;  // reads the pixels
+  // These read the pixels.
+  HRESULT Summarize(std::vector<BandSummary>& out) const;
+  // With histograms that are fine enough between these percentiles, however far off a few pixels are.
+  HRESULT SummarizeForClip(double lowPercent, double highPercent, std::vector<BandSummary>& out) const;
 
  private:
+  Grid FirstChoice() const;
+  HRESULT Take(ComPtr<Raster>& sample, std::vector<BandSummary>& out) const;
+  HRESULT Explained(HRESULT result) const;
+
   Input m_input;
-  bool m_hasPyramids = false;
+  bool m_coversExtent = false;
 };
 
 }  // namespace tovi

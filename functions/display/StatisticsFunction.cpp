@@ -1,7 +1,9 @@
 // Focal statistics: each pixel becomes a statistic of the rectangle around it.
 #include "functions/display/StatisticsFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
+#include "platform/pelmora/function/InputSummary.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/vorlish/Names.h"
 
@@ -9,6 +11,18 @@ namespace tovi {
 namespace {
 
 using Args = StatisticsFunctionArguments;
+
+// Whether a band of integers may have values on both sides of its number for NoData, so that their mean may be it.
+bool MayAverageToNoData(const Raster& raster) {
+  if (!IsInteger(raster.view.pixelType)) return false;
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
+    PixelRange range = QueryMinMax(raster.view.pixelType);
+    if (BandStatistics stored; GetStoredStatistics(raster, band, stored)) range = {stored.minimum, stored.maximum};
+    double noData = 0;
+    if (NoDataOfBand(raster.view.noData, band, noData) && noData > range.low && noData < range.high) return true;
+  }
+  return false;
+}
 
 class StatisticsFunction final : public RasterFunction {
  public:
@@ -27,6 +41,8 @@ class StatisticsFunction final : public RasterFunction {
     if (!keepsClasses) binding.Withhold(c_name_DataType);
     RETURN_IF_FAILED(
         binding.Describe(m_input, {.newValues = statistic == toviFocalStandardDeviation, .picksBands = true}));
+    const bool averages = statistic == toviFocalMean || statistic == toviFocalMedian;
+    if (averages && MayAverageToNoData(*m_input.raster)) binding.info->put_NoData(Variant());
     const Grid& grid = m_input.raster->view.grid;
     if (m_filter.fillsOnly) m_edge.emplace(MakeEnvelope(grid.extent, grid.reference), toviClippingOutside);
     return S_OK;

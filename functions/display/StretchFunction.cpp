@@ -81,6 +81,7 @@ class StretchFunction final : public RasterFunction {
   void TakeSettings(const Binding& binding);
   HRESULT GatherSummaries(Binding& binding);
   HRESULT TakeLoadedEstimate(const Binding& binding, bool& isTaken);
+  void PlanEstimate(const Binding& binding);
   HRESULT PrepareOutput(Binding& binding);
   void DescribeValues(Binding& binding) const;
   void DropNoDataInRange(Binding& binding) const;
@@ -192,14 +193,26 @@ HRESULT StretchFunction::GatherSummaries(Binding& binding) {
     RETURN_IF_FAILED(binding.Typed<IStretchFunctionArguments>()->put_Gamma(MakeDoubleArray(m_gammas)));
   }
 
+  if (stretches && m_type != toviStretchSigmoid && !usesLoaded) PlanEstimate(binding);
+  return S_OK;
+}
+
+// An estimate that was asked for is the cheapest one. Without a word about it, a stretch that lacks its range samples
+// the whole extent, since the range of the pixel type would be no stretch at all.
+void StretchFunction::PlanEstimate(const Binding& binding) {
+  const bool clips = m_type == toviStretchPercentClip;
   const bool hasStatistics = std::ranges::any_of(m_known, HasStatistics);
   const bool hasHistograms = clips && std::ranges::any_of(m_known, HasHistogram);
-  const bool isWanted = m_mayEstimate && (!hasStatistics || (clips && !hasHistograms));
+  if (m_mayEstimate) {
+    if (!hasStatistics || (clips && !hasHistograms)) m_sample.emplace(m_input, binding);
+    return;
+  }
+  const bool knowsNothing = !hasStatistics && !hasHistograms;
+  const bool lacksHistograms = clips && !hasHistograms && !Args::Statistics.IsGiven(binding.arguments);
+  const bool isDeclined = Args::EstimateStatsHistogram.IsGiven(binding.arguments);
   // Over the whole range of a floating type all pixels would get the same grey.
-  const bool isNeeded = IsFloating(m_input.PixelType()) && !hasStatistics && !hasHistograms;
-  if (stretches && m_type != toviStretchSigmoid && !usesLoaded && (isWanted || isNeeded))
-    m_sample.emplace(m_input, binding);
-  return S_OK;
+  const bool isNeeded = isDeclined ? knowsNothing && IsFloating(m_input.PixelType()) : knowsNothing || lacksHistograms;
+  if (isNeeded) m_sample.emplace(m_input, binding, InputSample::Reach::WholeExtent);
 }
 
 HRESULT StretchFunction::TakeLoadedEstimate(const Binding& binding, bool& isTaken) {
@@ -292,7 +305,11 @@ Curves StretchFunction::MakeCurvesOfSample(const Summaries& sample, std::int64_t
 
 HRESULT StretchFunction::GetEstimate(const Summaries*& out) const {
   out = nullptr;
-  return m_sample ? m_estimate.Get(out, [&](Summaries& fresh) { return m_sample->Summarize(fresh); }) : S_OK;
+  if (!m_sample) return S_OK;
+  return m_estimate.Get(out, [&](Summaries& fresh) {
+    if (m_type == toviStretchPercentClip) return m_sample->SummarizeForClip(m_lowPercent, m_highPercent, fresh);
+    return m_sample->Summarize(fresh);
+  });
 }
 
 HRESULT StretchFunction::GetCurves(const Curves*& out) const {

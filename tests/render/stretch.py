@@ -31,6 +31,20 @@ def stretches():
     assert np.abs(ours[1] - np.interp(values[1], ends, [0, 255])).max() <= 0.5001
 
 
+def plain_percent_clips():
+    """Of files without histograms, also where one pixel lies far from all others."""
+    scene = random.gamma(4, 10, (200, 300))
+    cases = [("u1", 255, False), ("u2", 65535, False), ("u2", 0, True), ("f4", -3e38, False), ("f4", 1e5, False)]
+    for i, (kind, stray, has_statistics) in enumerate(cases):
+        values = scene.astype(kind)
+        values[0, 0] = stray
+        path = write(f"plain{i}.tif", values)
+        if has_statistics:
+            gdal.Info(str(path), stats=True)
+        ours, _ = render("Stretch", "s.tif", f"Raster={path}", "StretchType=PercentClip")
+        assert np.abs(ours - np.interp(values, np.percentile(values, [2, 98]), [0, 255])).max() <= 1, (kind, stray)
+
+
 def most_or_least(choose):
     def statistic(window):
         found, counts = np.unique(window[~np.isnan(window)], return_counts=True)
@@ -88,5 +102,6 @@ def remapping():
 
 
 stretches()
+plain_percent_clips()
 focal_statistics()
 remapping()

@@ -1,5 +1,8 @@
 #include "platform/pelmora/kernels/BandSummaries.h"
 
+#include <algorithm>
+#include <cmath>
+#include <functional>
 #include <optional>
 
 #include "platform/host/pixels/PixelRows.h"
@@ -9,6 +12,7 @@
 namespace tovi {
 namespace {
 
+constexpr TileSize tile{1024, 1024};
 constexpr std::size_t maximumBins = 2048;
 constexpr std::int32_t mostCovariedBands = 16;  // the work grows with the square
 
@@ -20,7 +24,7 @@ std::int64_t Gather(const PixelBlock& block, std::int32_t band, std::int64_t fir
   for (std::int64_t i = 0; i < count; ++i) {
     const double value = out[i];
     out[kept] = value;
-    kept += mask.IsValid(first + i) && value == value;
+    kept += mask.IsValid(first + i) && std::isfinite(value);
   }
   return kept;
 }
@@ -140,13 +144,22 @@ HRESULT Summarize(std::int32_t bands, rstPixelType type, bool secondPass, Functi
   return S_OK;
 }
 
+// The value that `percent` of the values precede in that order. Rearranges them.
+template <class Order>
+double ValueAfter(std::vector<double>& values, double percent, Order order) {
+  const auto count = static_cast<double>(values.size());
+  const double rank = percent > 0 ? std::min(count * percent / 100, count - 1) : 0;
+  const auto found = values.begin() + static_cast<std::ptrdiff_t>(rank);
+  std::ranges::nth_element(values, found, order);
+  return *found;
+}
+
 }  // namespace
 
 HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, bool secondPass,
                          std::vector<BandSummary>& out) {
   const rstPixelType type = RealPixelType(raster.view.pixelType);
   if (!IsReal(type)) return E_PIXEL_TYPE;
-  constexpr TileSize tile{1024, 1024};
   const auto walk = [&](TakeBlock take) {
     return ReadTiles(raster, {}, type, tile, [&](std::int32_t, std::int32_t, PixelBlock& block) {
       for (std::int32_t band = 0; band < block.Bands(); ++band)
@@ -188,6 +201,37 @@ HRESULT ComputeSummaries(const Raster& raster, const Sampling& sampling, std::ve
     band.statistics.skipFactorY = sampling.skipY;
     band.statistics.ignoredValues = sampling.ignored;
   }
+  return S_OK;
+}
+
+HRESULT ComputeInnerHistogram(const Raster& raster, std::int32_t band, double lowPercent, double highPercent,
+                              BandHistogram& out) {
+  const rstPixelType type = RealPixelType(raster.view.pixelType);
+  std::vector<double> values;
+  const auto take = [&](std::int32_t, std::int32_t, PixelBlock& block) {
+    double run[runLength];
+    for (std::int64_t first = 0; first < block.Count(); first += runLength) {
+      const std::int64_t count = Gather(block, 0, first, std::min(runLength, block.Count() - first), run);
+      values.insert(values.end(), run, run + count);
+    }
+    return S_OK;
+  };
+  const std::vector<std::int32_t> only{band};
+  RETURN_IF_FAILED(ReadTiles(*raster.WithBands(only), {}, type, tile, take));
+  if (values.empty()) {
+    out = MakeBins(type, {});
+    return S_OK;
+  }
+
+  const double low = ValueAfter(values, lowPercent, std::less());
+  const double high = std::max(low, ValueAfter(values, highPercent, std::greater()));
+  // With a margin, a histogram that is stored still serves somewhat smaller percentages.
+  const double margin = IsInteger(type) ? std::floor((high - low) / 2) : high / 2 - low / 2;
+  const auto [minimum, maximum] = std::ranges::minmax(values);
+  const PixelRange range{std::max(low - margin, minimum), std::min(high + margin, maximum)};
+  for (double& value : values) value = std::clamp(value, range.low, range.high);
+  out = MakeBins(type, {.minimum = range.low, .maximum = range.high, .pixelCount = std::ssize(values)});
+  Bins(out).Add(values.data(), std::ssize(values));
   return S_OK;
 }
 

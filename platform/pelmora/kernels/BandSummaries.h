@@ -10,7 +10,7 @@ struct BandSummary {
   BandHistogram histogram;    // empty when it would have needed a second pass
 };
 
-// All bands of the raster as it is set now. Pixels that are invalid, no number or equal to one of `ignored` do not
+// All bands of the raster as it is set now. Pixels that are invalid, not finite or equal to one of `ignored` do not
 // count. Histograms have one bin [v, v + 1) for each value of an integer band, over the whole range of types up to 8
 // bits; where there would be more than 2048, and for other types, 2048 equal bins from the minimum to the maximum.
 // Types of more than 8 bits need a second pass for them; E_HISTOGRAMS when that one fails.
@@ -20,5 +20,10 @@ HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, 
 std::vector<BandSummary> ComputeSummaries(const PixelBlock& block, bool secondPass);
 // The same for the pixels that a sampling takes, as a dataset stores them.
 HRESULT ComputeSummaries(const Raster& raster, const Sampling& sampling, std::vector<BandSummary>& out);
+
+// A histogram of one band whose bins lie around what remains without so many percent of the pixels at each end. Pixels
+// further out count in the end bins. Holds all values in memory, so the raster should be a sample.
+HRESULT ComputeInnerHistogram(const Raster& raster, std::int32_t band, double lowPercent, double highPercent,
+                              BandHistogram& out);
 
 }  // namespace tovi

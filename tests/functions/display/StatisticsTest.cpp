@@ -63,6 +63,14 @@ TEST(FocalStatistics, FillNothingBeyondTheRaster) {
   ExpectValues(Read(output), {hole, 4, hole});
 }
 
+TEST(FocalStatistics, NoMeanIsTakenForNoData) {
+  const auto input = Line(rstS16, {{-5, 1, 4, 0}});
+  input->view.noData = 0.0;
+  ExpectValues(Read(Apply(focal, On(input, Window(3, 3)))), {-2, 0, 3, hole});
+  input->view.noData = -32768.0;
+  EXPECT_EQ(To<double>(Apply(focal, On(input, Window(3, 3)))->view.noData), -32768);
+}
+
 TEST(FocalStatistics, OnlyTheDeviationDropsStatistics) {
   const auto input = Apply(attach, On(Line(rstU8, {{4}}), {{u"Statistics", Range(1, 9)}}));
   EXPECT_TRUE(StatisticsOf(Apply(focal, On(input, Window(1, 3)))).isValid);
