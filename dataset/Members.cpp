@@ -74,19 +74,19 @@ ComPtr<BasicFunctionArguments> ExtractionBehind(const VARIANT& value) {
   return type < 0 ? parts.arguments.Query<BasicFunctionArguments>() : nullptr;
 }
 
-// An ExtractBand of an ExtractBand takes its bands straight from the input of the inner one. Indices past the end of
-// the inner list are dropped.
+// An ExtractBand of an ExtractBand takes its bands straight from the input of the inner one. An index outside the
+// inner list stands for the nearest one in it, as it does unmerged, so that the pixels stay the same.
 bool MergeExtractions(BasicFunctionArguments& outer) {
   Variant input;
   outer.GetValue(u"Raster", &input);
   const std::vector<std::int32_t> outerBands = ExtractedBands(&outer);
   const ComPtr<BasicFunctionArguments> inner = outerBands.empty() ? nullptr : ExtractionBehind(input);
   const std::vector<std::int32_t> innerBands = ExtractedBands(inner);
+  if (innerBands.empty() || inner->GetValue(u"Raster", &input) != S_OK) return false;
+  const auto last = static_cast<std::int32_t>(innerBands.size()) - 1;
   std::vector<std::int32_t> merged;
   for (const std::int32_t band : outerBands)
-    if (const auto place = static_cast<std::size_t>(std::max(band, 0)); place < innerBands.size())
-      merged.push_back(innerBands[place]);
-  if (merged.empty() || inner->GetValue(u"Raster", &input) != S_OK) return false;
+    merged.push_back(innerBands[static_cast<std::size_t>(std::clamp(band, 0, last))]);
   outer.PutValue(u"Raster", input);
   outer.PutValue(u"BandIDs", Variant(MakeLongArray(merged)));
   // The indices are the inner function's now, and so is what becomes of those that its input lacks.

@@ -23,8 +23,15 @@ std::string DefaultOf(const ArgumentRow& row) {
   return Allows(row, row.fallback) ? ToUtf8(NumberToText(row.fallback)) : std::string();
 }
 
+// Band numbers in expressions count from 1, so people need to be told that identifiers do not.
+std::string CountingOf(TextView name) {
+  if (name.ends_with(u"BandIDs")) return "; the first band is 0 (but 1 in a template that gives them as a text)";
+  return name.ends_with(u"BandID") ? "; the first band is 0" : "";
+}
+
 void PrintArgument(const ArgumentRow& row) {
   std::string text = row.choices.empty() ? Expected(row) : "a choice";
+  text += CountingOf(row.name);
   if (const std::string fallback = DefaultOf(row); !fallback.empty()) text += "; default " + fallback;
   for (const String& name : NamesOf(row))
     if (name != row.name) text += "; also called " + ToUtf8(name);

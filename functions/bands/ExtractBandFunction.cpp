@@ -101,7 +101,12 @@ HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const st
       Log("add source index = " + std::to_string(band));
       continue;
     }
-    if (action != toviMissingBandBestMatch) return binding.Refuse(Args::Raster, E_BAND_INDEX);
+    if (action != toviMissingBandBestMatch)
+      return binding.Refuse(
+          Args::Raster, E_BAND_INDEX,
+          FormatString(u"A band index is out of range. BandIDs count from 0 to %d; as a text in a template, "
+                       u"from 1 to %d.",
+                       count - 1, count));
     Log("missing band, add source index = " + std::to_string(std::min(band, count - 1)));
     band = std::clamp(band, 0, count - 1);
   }

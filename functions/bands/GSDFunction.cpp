@@ -55,6 +55,7 @@ class GSDFunction final : public RasterFunction {
     m_geodesic.emplace(m_reference);
     m_isGeodetic = Args::Geodetic(binding.arguments);
 
+    m_resemblesImage = image.BandCount() == 2 && image.PixelType() == rstF64;
     binding.NameBands({u"dx", u"dy"});
     return binding.Describe(image,
                             {.pixelType = Forced(rstF64), .bands = 2, .newValues = true, .computesOnAnyGrid = true});
@@ -72,6 +73,8 @@ class GSDFunction final : public RasterFunction {
       return S_OK;
     });
   }
+
+  bool ResemblesImage() const { return m_resemblesImage; }
 
   // For each place, given in `reference`, the two lengths; NaN where there are none.
   HRESULT ComputeGSD(Points places, ISpatialReference* reference, bool isGeodetic, std::span<double> dx,
@@ -140,6 +143,7 @@ class GSDFunction final : public RasterFunction {
   std::optional<GeodesicDistance> m_geodesic;
   PointPair m_halfCell;  // in native space
   bool m_isGeodetic = true;
+  bool m_resemblesImage = false;  // in the number and the type of its bands
 };
 
 class GSDObject final : public FunctionObject<GSDFunction, IGSDFunction, ILeafRasterFunction> {
@@ -155,6 +159,13 @@ class GSDObject final : public FunctionObject<GSDFunction, IGSDFunction, ILeafRa
       point->get_Y(&place.y);
       return bound.ComputeGSD({place}, ReferenceOf(point), geodetic != VARIANT_FALSE, {&out->x, 1}, {&out->y, 1});
     });
+  }
+
+ protected:
+  // A dataset reads and writes the raw blocks of a leaf's image when the bands of the two are alike.
+  void* Find(const GUID& wanted) noexcept override {
+    const bool wouldMislead = wanted == ILeafRasterFunction::iid && Bound() && Bound()->ResemblesImage();
+    return wouldMislead ? nullptr : FunctionObject::Find(wanted);
   }
 };
 

@@ -22,7 +22,7 @@ constexpr Component landsat5[] = {
     {{0.0549, -0.0232, 0.0339, -0.1937, 0.4162, -0.7823}, -2.475},
     {{0.1186, -0.8069, 0.4094, 0.0571, -0.0228, 0.022}, -0.0336},
 };
-// Crist and Cicone 1984.
+// Brightness, greenness and wetness are those of Crist and Cicone 1984.
 constexpr Component landsat4[] = {
     {{0.3037, 0.2793, 0.4743, 0.5585, 0.5082, 0.1863}},   {{-0.2848, -0.2435, -0.5436, 0.7243, 0.084, -0.18}},
     {{0.1509, 0.1973, 0.3279, 0.3406, -0.7112, -0.4572}}, {{0.8832, -0.0819, -0.458, -0.0032, -0.0563, 0.013}},
@@ -49,8 +49,8 @@ constexpr Component quickBird[] = {
     {{0.652, 0.375, -0.639, -0.163}},
     {{0.677, -0.675, 0.292, 0.011}},
 };
-// Baig et al. 2014. The first weight of the fourth component is published as -0.8239; its sign stays as results rely
-// on it.
+// Baig et al. 2014. The rows would be orthonormal with -0.8239 in the fourth and +0.0557 in the fifth; both signs stay
+// as results rely on them.
 constexpr Component landsat8[] = {
     {{0.3029, 0.2786, 0.4733, 0.5599, 0.508, 0.1872}},     {{-0.2941, -0.243, -0.5424, 0.7276, 0.0713, -0.1608}},
     {{0.1511, 0.1973, 0.3283, 0.3407, -0.7117, -0.4559}},  {{0.8239, 0.0849, 0.4396, -0.058, 0.2013, -0.2773}},

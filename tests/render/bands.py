@@ -1,6 +1,7 @@
 #!/usr/bin/python3
 """Compares the functions of bands with numpy and GDAL, over rasters that are large enough for several threads."""
 import os
+import subprocess
 import sys
 
 import numpy as np
@@ -40,6 +41,7 @@ def upper_hull(spectra):
 
 translated = gdal.Translate("", path, format="MEM", bandList=[4, 1, 1]).ReadAsArray()
 check("ExtractBand", ["BandIDs=3 0 0"], translated)
+assert "the first band is 0" in subprocess.check_output([sys.argv[1], "--list", "ExtractBand"], text=True)
 check("ExtractBand", ["BandWavelengths=0.65 470 400"], translated)
 check("SubsetBands", ["Method=BandWavelengths", "Bands=1600-2300;480"], x[[0, 4, 5]])
 

@@ -2,6 +2,7 @@
 #include "functions/bands/LinearPixelTransformFunctionArguments.h"
 #include "functions/bands/NDVIFunctionArguments.h"
 #include "platform/host/documents/JsonConverter.h"
+#include "platform/host/stored/BandMeaning.h"
 #include "platform/pelmora/kernels/Continuum.h"
 #include "tests/functions/bands/Bands.h"
 
@@ -265,6 +266,16 @@ TEST(ContinuumTest, DividesByTheUpperHull) {
     ExpectValues(Values(results.begin(), results.end()), c.expected, 1e-15);
   }
   EXPECT_EQ(RemoveContinuum(std::vector{1.0, 2.0}, std::vector{1.0}, results), E_INVALIDARG);
+}
+
+TEST(ContinuumRemovalTest, RatiosHaveNeitherTheScaleNorTheNoDataNumberOfTheInput) {
+  const auto input = Described(RowOfBands(rstU8, {{10}, {5}, {10}}),
+                               {{c_name_Wavelength, {100.0, 200.0, 300.0}}, {c_name_ValueScale, {0.01, 0.01, 0.01}}});
+  input->view.noData = 1;  // the ratio of every band on the hull
+  const auto output = Apply(continuum, With(input));
+  ExpectValues(SpectrumOf(output), {1, 0.5, 1});
+  EXPECT_TRUE(IsEmpty(output->view.noData));
+  EXPECT_TRUE(IsEmpty(output->BandProperty(c_name_ValueScale, 0)));
 }
 
 TEST(ContinuumRemovalTest, LeavesInvalidBandsOutOfTheSpectrum) {

@@ -188,7 +188,8 @@ TEST_F(SimplifyTest, MergesExtractionsByIndex) {
     Values bands;
   };
   const Case cases[] = {
-      {{ids({3, 1, 0}), ids({2, 0, 5})}, 1, {0, 3}},
+      {{ids({3, 1, 0}), ids({2, 0, 5})}, 1, {0, 3, 0}},
+      {{ids({3, 1}), ids({7})}, 1, {1}},
       {{ids({3, 1, 0}), ids({1, -1}), ids({1, 1, 0})}, 1, {3, 3, 1}},
       {{ids({9, 1}), {{u"BandIDs", Longs({0})}, {u"MissingBandAction", 1}}}, 1, {3}},
       {{ids({3, 1})}, 1, {3, 1}},
@@ -203,6 +204,7 @@ TEST_F(SimplifyTest, MergesExtractionsByIndex) {
       chain = Chain(extract, step);
       input = ValueOf(chain->FullRaster());
     }
+    EXPECT_EQ(SpectrumOf(chain->FullRaster()), c.bands);
     EXPECT_EQ(chain.Query<IFunctionRasterDataset>()->Simplify(), c.left < c.steps.size() ? S_OK : S_FALSE);
     ComPtr<IArray> left;
     FindMemberFunctionsByName(chain->Identity(), u"Extract Band Function", &left);

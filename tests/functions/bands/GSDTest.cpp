@@ -63,10 +63,12 @@ TEST(GSDTest, AnswersForSinglePointsInTheirOwnUnits) {
 }
 
 TEST(GSDTest, RawBlocksHoldDistancesAndNotTheImage) {
-  const auto map = MakeRaster({1, 1, rstU8, {{1}}, 499995, 5000000, 10, "EPSG:32633"});
-  const auto block = PixelBlock::Create(1, 1, 2, rstF64);
-  ASSERT_EQ(Query<IRawBlocks>(Apply(gsd, With(map))->view.Dataset())->ReadBlock(0, 0, 0, block), S_OK);
-  EXPECT_NEAR(block->Pixels<double>(0)[0], 10 / 0.9996, 1e-6);
+  for (const auto& map : {MakeRaster({1, 1, rstU8, {{1}}, 499995, 5000000, 10, "EPSG:32633"}),
+                          MakeRaster({1, 1, rstF64, {{1}, {2}}, 499995, 5000000, 10, "EPSG:32633"})}) {
+    const auto block = PixelBlock::Create(1, 1, 2, rstF64);
+    ASSERT_EQ(Query<IRawBlocks>(Apply(gsd, With(map))->view.Dataset())->ReadBlock(0, 0, 0, block), S_OK);
+    EXPECT_NEAR(block->Pixels<double>(0)[0], 10 / 0.9996, 1e-6);
+  }
 }
 
 }  // namespace
