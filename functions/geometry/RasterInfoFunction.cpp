@@ -7,6 +7,7 @@
 #include "functions/geometry/StatedProperties.h"
 #include "module/ObjectMap.h"
 #include "platform/host/datasets/Names.h"
+#include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/geometry/Transforms.h"
 #include "platform/host/rasters/UprightGrid.h"
@@ -52,13 +53,13 @@ class Source {
     return OpenRaster(m_value, out);
   }
 
-  // Writes the line into the log, and gives it.
+  // Writes the line into the log, and gives it. The path goes there without a cloud storage's signature.
   String ReportMissing() const {
     constexpr std::int32_t logCode = 80020;
     BString name;
     if (const auto named = ObjectOf<IName>(m_value)) named->get_NameString(&name);
-    const String text =
-        FormatString(u"Missing raster: [%s]", m_value.vt == VT_BSTR ? View(m_value.bstrVal) : name.Text());
+    const String text = FormatString(u"Missing raster: [%s]",
+                                     GrantCloudAccess(m_value.vt == VT_BSTR ? View(m_value.bstrVal) : name.Text()));
     ServerLogger::LogMessage(ServerLogger::levelError, u"RasterInfoFunction", logCode, text);
     return text;
   }
