@@ -197,22 +197,17 @@ HRESULT StretchFunction::GatherSummaries(Binding& binding) {
   return S_OK;
 }
 
-// An estimate that was asked for is the cheapest one. Without a word about it, a stretch that lacks its range samples
-// the whole extent, since the range of the pixel type would be no stretch at all.
+// An estimate that was asked for is the cheapest one. Without it integers are stretched over the range of their type;
+// over that of a floating type all pixels would get the same grey, so those are sampled unasked.
 void StretchFunction::PlanEstimate(const Binding& binding) {
   const bool clips = m_type == toviStretchPercentClip;
   const bool hasStatistics = std::ranges::any_of(m_known, HasStatistics);
   const bool hasHistograms = clips && std::ranges::any_of(m_known, HasHistogram);
   if (m_mayEstimate) {
     if (!hasStatistics || (clips && !hasHistograms)) m_sample.emplace(m_input, binding);
-    return;
+  } else if (IsFloating(m_input.PixelType()) && !hasStatistics && !hasHistograms) {
+    m_sample.emplace(m_input, binding, InputSample::Reach::WholeExtent);
   }
-  const bool knowsNothing = !hasStatistics && !hasHistograms;
-  const bool lacksHistograms = clips && !hasHistograms && !Args::Statistics.IsGiven(binding.arguments);
-  const bool isDeclined = Args::EstimateStatsHistogram.IsGiven(binding.arguments);
-  // Over the whole range of a floating type all pixels would get the same grey.
-  const bool isNeeded = isDeclined ? knowsNothing && IsFloating(m_input.PixelType()) : knowsNothing || lacksHistograms;
-  if (isNeeded) m_sample.emplace(m_input, binding, InputSample::Reach::WholeExtent);
 }
 
 HRESULT StretchFunction::TakeLoadedEstimate(const Binding& binding, bool& isTaken) {

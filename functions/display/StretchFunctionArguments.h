@@ -42,8 +42,7 @@ struct IStretchFunctionArguments : ArgumentsInterface {
 struct IStretchFunctionArguments2 : Interface<IStretchFunctionArguments> {
   static constexpr GUID iid = "248E30E5-B730-487D-822B-0E25E8BBCF1C"_guid;
   ARGUMENT(bool, DRA)  // dynamic range adjustment: each block is stretched by its own statistics
-  // Of an input without statistics. True: from the cheapest sample. Not given: from a sample of the whole extent.
-  // False: integers are stretched over the range of their type.
+  // Of an input without statistics, from a sample. Otherwise integers are stretched over the range of their type.
   ARGUMENT(bool, EstimateStatsHistogram)
   ARGUMENT(bool, ComputeGamma)
   ARGUMENT_ROW(std::int32_t, SigmoidStrengthLevel)

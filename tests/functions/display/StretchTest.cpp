@@ -10,7 +10,7 @@ constexpr char stretch[] = "StretchFunction";
 
 Named Type(std::int32_t type, const Named& more = {}) { return With({{u"StretchType", type}}, more); }
 Named Gammas(const std::vector<double>& gammas) { return {{u"UseGamma", true}, {u"Gamma", Numbers(gammas)}}; }
-const Named estimated{{u"EstimateStatsHistogram", true}}, declined{{u"EstimateStatsHistogram", false}};
+const Named estimated{{u"EstimateStatsHistogram", true}};
 
 TEST(Stretch, MapsValues) {
   const Named tens{{u"Statistics", Range(10, 110, 50, 10)}};
@@ -41,9 +41,7 @@ TEST(Stretch, MapsValues) {
       {"type 4 is percent clip", rstU8, {11, 12, 13}, Type(4, clipped), {0, 128, 255}},
       {"percent clip without a histogram", rstU8, {35}, Type(6, tens), {64}},
       {"an empty range is a step", rstU8, {6, 7, 8}, Type(5, {{u"Statistics", Range(7, 7)}}), {0, 255, 255}},
-      {"without statistics a sample", rstU8, {2, 3, 6}, Type(5), {0, 64, 255}},
-      {"without an estimate the type's range", rstU16, {0, 257, 514}, Type(5, declined), {0, 1, 2}},
-      {"floats are sampled even so", rstF32, {2, 3, 6}, Type(5, declined), {0, 63.75, 255}},
+      {"without statistics the type's range", rstU16, {0, 257, 514}, Type(5), {0, 1, 2}},
       {"infinities do not count", rstF32, {2, 3, 6, INFINITY, -INFINITY}, Type(5), {0, 63.75, 255, 255, 0}},
       {"floats without statistics are sampled", rstF32, {2, 3, 6}, Type(5), {0, 63.75, 255}},
       {"an estimate", rstU16, {2, 3, 6, hole}, Type(5, estimated), {0, 64, 255, hole}},
@@ -149,13 +147,13 @@ TEST(Stretch, SamplesTheMiddleOfALargeRaster) {
   EXPECT_EQ(read[100], 255);
 }
 
-TEST(Stretch, SamplesTheWholeExtentUnaskedOrWhenTheMiddleIsEmpty) {
+TEST(Stretch, SamplesTheWholeExtentOfFloatsUnaskedOrWhenTheMiddleIsEmpty) {
   const auto ends = [](std::optional<double> middle, const Named& arguments) {
     Values values(1200, middle);
     values[0] = 10;
     values[1] = 30;
     values[1199] = 110;
-    const Values read = Read(Apply(stretch, On(Line(rstU8, {values}), arguments)));
+    const Values read = Read(Apply(stretch, On(Line(rstF32, {values}), arguments)));
     return Values{read[0], read[1], read[1199]};
   };
   ExpectValues(ends(50, Type(5)), {0, 51, 255});
