@@ -1,4 +1,5 @@
 // The smallest host: binds one raster function to its arguments and writes its output to a file.
+#include <malloc.h>
 #include <signal.h>
 
 #include <atomic>
@@ -23,6 +24,13 @@ void StopOnSignals() {
   SetCancelCallback([](void*) { return stopped.load(); }, nullptr);
 }
 
+// Blocks and strips are freed and allocated again all the time. By default their memory goes back to the system in
+// between, and fetching it anew takes twice as long as decoding a file in wide strips.
+void KeepFreedMemory() {
+  mallopt(M_MMAP_THRESHOLD, 32 << 20);
+  mallopt(M_TRIM_THRESHOLD, 64 << 20);
+}
+
 void Render(Settings settings) {
   const OpenedFileLog log;
   const ComPtr<BasicRasterDataset> dataset = OpenSource(settings);
@@ -39,6 +47,7 @@ void Run(const Settings& settings) {
   if (Failed(LoadClassLibrary(library))) Complain(LibraryError());
   if (settings.task == Settings::Task::Render) {
     StopOnSignals();
+    KeepFreedMemory();
     const ThreadLimit limit(settings.threads);  // also for what a Bind computes
     Render(settings);
   } else if (settings.function.empty()) {
