@@ -245,8 +245,10 @@ HRESULT FunctionRasterDataset::SaveToWorkspace(const char16_t* name, IWorkspace*
     }
     if (!IsPlainName(FileOf(View(name)))) return E_INVALIDARG;
     const String path = FullPath(JoinPath(folder, FileOf(View(name))));
+    // What lies at the place of a temporary dataset may be another's file, which later edits must not replace.
+    const bool takesFile = m_isTemporary || m_about.path.empty();
     RETURN_IF_FAILED(WriteFile(path));
-    if (m_about.path.empty()) m_about.path = path;
+    if (takesFile) m_about.path = path;
     return S_OK;
   });
 }

@@ -52,9 +52,13 @@ HRESULT FunctionRasterDataset::ReserveFunction() {
   return S_OK;
 }
 
-// A host that puts a function on top of a dataset may hand that very dataset over as the input.
+// A host that puts a function on top of a dataset may hand that very dataset over as the input, or its name object,
+// which holds the dataset's chain.
 bool FunctionRasterDataset::ReadsItself() {
-  const auto stopAtThis = [&](IUnknown* object) { return IsSameObject(object, Identity()) ? E_ABORT : S_OK; };
+  const ComPtr<FunctionRasterDatasetName> name = m_name ? Name() : nullptr;
+  const auto stopAtThis = [&](IUnknown* object) {
+    return IsSameObject(object, Identity()) || (name && IsSameObject(object, name->Identity())) ? E_ABORT : S_OK;
+  };
   return ForeachDatasetName(m_chain.Whole(), {.beforeOperate = stopAtThis}) == E_ABORT;
 }
 

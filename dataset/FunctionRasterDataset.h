@@ -121,7 +121,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT CanResample(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_about.computesOnAnyGrid), out); }
 
   // KeyProperties.cpp: the dataset's own set counts, then what the chain knows.
-  String BandName(std::int32_t index) const override { return m_bandNames[static_cast<std::size_t>(index)]; }
+  String BandName(std::int32_t index) const override;
   HRESULT get_PropertySet(IPropertySet** out) override;
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
   HRESULT SetProperty(const char16_t* name, const VARIANT& value) override;
@@ -244,7 +244,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
 
  protected:
   void* Find(const GUID& wanted) noexcept override {
-    if (wanted == IRasterDatasetContainer::iid && !m_product.isWhole) return nullptr;
+    if (wanted == IRasterDatasetContainer::iid && !IsContainer()) return nullptr;
     return wanted == iid ? this : EventSource::Find(wanted);
   }
   HRESULT Describe(IMetadataDocument& document) override;         // Metadata.cpp
@@ -317,6 +317,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
     String Path() const;
     String SideFile() const;  // keeps what was computed about it
   };
+  bool IsContainer() const { return m_product.isWhole && m_chain.function; }  // not while it is closed
   HRESULT OpenProduct(TextView path);
   bool OpenSideFile(const Product& product);
   HRESULT BindProduct(const Product& product);

@@ -63,6 +63,7 @@ HRESULT FunctionRasterDataset::put_IsPermanent(VARIANT_BOOL value) {
   return S_OK;
 }
 
+// Rename and Delete let go of the chain only when they have succeeded: no file may hold it as it is now.
 HRESULT FunctionRasterDataset::Rename(const char16_t* name) {
   if (!IsPlainName(View(name))) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
@@ -74,15 +75,14 @@ HRESULT FunctionRasterDataset::Rename(const char16_t* name) {
     String target = JoinPath(FolderOf(path), name);
     if (!IsFunctionDatasetFile(target)) target += u"." + String(ExtensionOf(path));
     const bool isSaved = FileExists(path);
-    if (isSaved) LetGo();
     const HRESULT moved = isSaved ? MoveFile(path, target) : FileExists(target) ? E_FILE_EXISTS : S_OK;
     if (Failed(moved)) {
       ChainError(moved, target, {});
-      if (isSaved) OpenFromPath(path.c_str());
       Raise(u"RENAME_FAILED", fullName);
       return E_FAIL;
     }
     m_about.path = target;
+    m_deleteOnRelease = false;
     if (isSaved) {
       MoveFile(MetadataFileOf(path), MetadataFileOf(target));
       result = OpenFromPath(target.c_str());
@@ -99,11 +99,9 @@ HRESULT FunctionRasterDataset::Delete() {
   return Guard([&]() -> HRESULT {
     const String path = m_about.path;
     Raise(u"DELETE", Identity());
-    LetGo();
-    if (const HRESULT deleted = DeleteFile(path); Failed(deleted)) {
-      OpenFromPath(path.c_str());
+    if (const HRESULT deleted = DeleteFile(path); Failed(deleted))
       return ChainError(E_DELETE_DATASET, path, {}, View(RasterErrorMessage(deleted)));
-    }
+    LetGo();
     DeleteFile(MetadataFileOf(path));
     m_isTemporary = true;
     m_deleteOnRelease = false;

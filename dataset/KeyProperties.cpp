@@ -47,6 +47,12 @@ void FunctionRasterDataset::NameBands() {
     SetBandProperty(c_name_BandName, band, Variant(FormatString(u"Band_%ld", band + 1)));
 }
 
+// A raster may still show a band that the dataset has lost since.
+String FunctionRasterDataset::BandName(std::int32_t index) const {
+  const auto at = static_cast<std::size_t>(index);
+  return at < m_bandNames.size() ? m_bandNames[at] : BasicRasterDataset::BandName(index);
+}
+
 HRESULT FunctionRasterDataset::get_PropertySet(IPropertySet** out) {
   return Guard([&] {
     if (!m_chain.properties) {

@@ -32,9 +32,10 @@ ComPtr<FunctionRasterDatasetName> FunctionRasterDataset::Name() {
   return m_name;
 }
 
+// A name that held a chain with itself in it would never be released.
 void FunctionRasterDataset::TellName() {
   const std::lock_guard lock(m_mutex);
-  if (m_name) DescribeIn(*Name());
+  if (m_name && !ReadsItself()) DescribeIn(*Name());
 }
 
 // Whoever learns the place may ask the workspace for the dataset there, also before it has a file.

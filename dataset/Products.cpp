@@ -121,11 +121,11 @@ HRESULT FunctionRasterDataset::KeepProduct() {
 // ---- the file as a container
 
 HRESULT FunctionRasterDataset::get_Category(BSTR* out) {
-  return HandOut(m_product.isWhole ? u"Raster Product" : u"Raster Dataset", out);
+  return HandOut(IsContainer() ? u"Raster Product" : u"Raster Dataset", out);
 }
 
 HRESULT FunctionRasterDataset::get_Subsets(IEnumDataset** out) {
-  if (!m_product.isWhole) return BasicRasterDataset::get_Subsets(out);
+  if (!IsContainer()) return BasicRasterDataset::get_Subsets(out);
   return Guard([&] { return HandOut(Make<ItemWalk>(this), out); });
 }
 

@@ -1,4 +1,6 @@
 // The road by which pixels leave a function dataset.
+#include <algorithm>
+
 #include "dataset/FunctionRasterDataset.h"
 #include "module/ErrorInformation.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -54,6 +56,9 @@ HRESULT FunctionRasterDataset::ReadPixels(std::int64_t column, std::int64_t row,
                                           PixelBlock& block) {
   if (!m_chain.function) return E_FAIL;
   if (IsCancelled()) return RaiseErrorInfo(*this, 0, RasterErrorMessage(E_CANCELLED));
+  const auto isLost = [&](const BandOf& band) { return band.dataset.Get() == this && band.index >= m_about.bandCount; };
+  if (std::ranges::any_of(raster.view.bands, isLost))
+    return ChainError(E_BAND_MISSING, m_about.path, {}, u"The dataset has fewer bands than when the raster was made.");
   const ReadScope scope;
   const auto topLeft = Make<Pnt>(static_cast<double>(column), static_cast<double>(row));
   bool inOrder = false;

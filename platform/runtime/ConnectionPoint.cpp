@@ -1,6 +1,8 @@
 #include "platform/runtime/ConnectionPoint.h"
 
 #include <algorithm>
+#include <mutex>
+#include <optional>
 
 namespace tovi {
 
@@ -27,8 +29,23 @@ class ConnectionPoints::Point final : public Object<IConnectionPoint> {
     bool isLeaving = false;  // while somebody walks the list, its places must not move
   };
 
+  // Takes a sink that has left out of the list, unless somebody walks that.
+  std::optional<Sink> TakeLeaving() {
+    const std::lock_guard lock(m_mutex);
+    const auto leaving = std::ranges::find_if(m_sinks, &Sink::isLeaving);
+    if (m_walks > 0 || leaving == m_sinks.end()) return std::nullopt;
+    Sink left = std::move(*leaving);
+    m_sinks.erase(leaving);
+    return left;
+  }
+  // Sinks are released outside the lock: one that dies may connect or disconnect others.
+  void ReleaseLeaving() {
+    while (TakeLeaving()) continue;
+  }
+
   IConnectionPointContainer* m_container;  // which owns this object
   GUID m_interface;
+  std::mutex m_mutex;  // of the following: threads share some sources, like the workspace of a folder
   std::vector<Sink> m_sinks;
   std::uint32_t m_nextCookie = 100;
   std::int32_t m_walks = 0;
@@ -36,21 +53,20 @@ class ConnectionPoints::Point final : public Object<IConnectionPoint> {
 
 class ConnectionPoints::Point::Walk final : public Object<IEnumConnections> {
  public:
-  explicit Walk(ComPtr<Point> point, std::size_t at = 0) : m_point(std::move(point)), m_at(at) { ++m_point->m_walks; }
+  explicit Walk(ComPtr<Point> point, std::size_t at = 0) : m_point(std::move(point)), m_at(at) {
+    const std::lock_guard lock(m_point->m_mutex);
+    ++m_point->m_walks;
+  }
   ~Walk() override {
-    if (--m_point->m_walks > 0) return;
-    auto& sinks = m_point->m_sinks;
-    const auto find = [&] {
-      return std::find_if(sinks.begin(), sinks.end(), [](const Sink& s) { return s.isLeaving; });
-    };
-    for (auto leaving = find(); leaving != sinks.end(); leaving = find()) {
-      const Sink left = std::move(*leaving);  // let go of when the list is whole again
-      sinks.erase(leaving);
-    }
+    std::unique_lock lock(m_point->m_mutex);
+    --m_point->m_walks;
+    lock.unlock();
+    m_point->ReleaseLeaving();
   }
 
   HRESULT Next(std::uint32_t count, ConnectData* out, std::uint32_t* fetched) override {
     if (!out || (!fetched && count > 1)) return E_POINTER;
+    const std::lock_guard lock(m_point->m_mutex);
     std::uint32_t found = 0;
     while (found < count && Find()) {
       const Sink& sink = m_point->m_sinks[m_at++];
@@ -60,6 +76,7 @@ class ConnectionPoints::Point::Walk final : public Object<IEnumConnections> {
     return found == count ? S_OK : S_FALSE;
   }
   HRESULT Skip(std::uint32_t count) override {
+    const std::lock_guard lock(m_point->m_mutex);
     for (; count > 0; --count, ++m_at)
       if (!Find()) return S_FALSE;
     return S_OK;
@@ -91,9 +108,10 @@ HRESULT ConnectionPoints::Point::Advise(IUnknown* sink, std::uint32_t* cookie) {
   *cookie = 0;
   void* object = nullptr;
   if (!sink || Failed(sink->QueryInterface(m_interface, &object))) return CONNECT_E_CANNOTCONNECT;
-  auto held = ComPtr<IUnknown>::Attach(static_cast<IUnknown*>(object));
+  const auto held = ComPtr<IUnknown>::Attach(static_cast<IUnknown*>(object));
   return Guard([&] {
-    m_sinks.push_back({std::move(held), m_nextCookie});
+    const std::lock_guard lock(m_mutex);
+    m_sinks.push_back({held, m_nextCookie});
     *cookie = m_nextCookie++;
     return S_OK;
   });
@@ -101,21 +119,19 @@ HRESULT ConnectionPoints::Point::Advise(IUnknown* sink, std::uint32_t* cookie) {
 
 HRESULT ConnectionPoints::Point::Unadvise(std::uint32_t cookie) {
   if (cookie == 0) return E_INVALIDARG;
+  std::unique_lock lock(m_mutex);
   const auto sink = std::find_if(m_sinks.begin(), m_sinks.end(), [&](const Sink& s) { return s.cookie == cookie; });
   if (sink == m_sinks.end()) return CONNECT_E_NOCONNECTION;
-  if (m_walks > 0) {
-    sink->isLeaving = true;
-  } else {
-    const Sink left = std::move(*sink);
-    m_sinks.erase(sink);
-  }
+  sink->isLeaving = true;
+  lock.unlock();
+  ReleaseLeaving();
   return S_OK;
 }
 
 HRESULT ConnectionPoints::Point::EnumConnections(IEnumConnections** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
-  if (m_sinks.empty()) return E_NO_CONNECTIONS;
+  if (const std::lock_guard lock(m_mutex); m_sinks.empty()) return E_NO_CONNECTIONS;
   return Guard([&] { return HandOut(Make<Walk>(this), out); });
 }
 

@@ -1,5 +1,5 @@
 // Events. An object that raises some has a connection point for each interface that it calls; listeners, called sinks,
-// connect there. All of one object happens on one thread.
+// connect there. Any thread may connect and disconnect; sinks are called on the thread that raises the event.
 #pragma once
 
 #include <vector>

@@ -1,6 +1,10 @@
 // What hosts ask of a function dataset besides pixels: its name and workspace, its members, its levels.
+#include <thread>
+
 #include "platform/host/datasets/WorkspaceEvents.h"
 #include "platform/host/rasters/RasterElement.h"
+#include "platform/runtime/ConnectionPoint.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {
@@ -123,6 +127,86 @@ TEST_F(HostRequests, ClosesWithTheWorkspaceOfAMemberWhileItListens) {
       ->put_WorkspaceEventsEnabled(VARIANT_TRUE);
   EXPECT_EQ(Unknown::LiveCount(), alive);
   EXPECT_EQ(CloseWorkspace(workspace), S_OK);
+}
+
+// One folder is one workspace for all threads.
+TEST_F(HostRequests, ListenersComeAndGoOnSeveralThreads) {
+  class Listener final : public Object<IWorkspaceEvents> {
+    HRESULT OnCreateDataset(IDataset*) override { return S_OK; }
+    HRESULT OnDeleteDataset(const char16_t*) override { return S_OK; }
+    HRESULT OnCloseWorkspace() override { return S_OK; }
+  };
+  const auto workspace = Workspace(u"data");
+  ComPtr<IConnectionPoint> point;
+  ASSERT_EQ(workspace.Query<IConnectionPointContainer>()->FindConnectionPoint(IWorkspaceEvents::iid, &point), S_OK);
+  const std::int32_t alive = Unknown::LiveCount();
+  const auto listen = [&] {
+    for (int round = 0; round < 5000; ++round) {
+      std::uint32_t cookie = 0;
+      ASSERT_EQ(point->Advise(Make<Listener>()->Identity(), &cookie), S_OK);
+      ComPtr<IEnumConnections> walk;
+      if (round % 2) point->EnumConnections(&walk);
+      ASSERT_EQ(point->Unadvise(cookie), S_OK);
+    }
+  };
+  { const std::jthread threads[] = {std::jthread(listen), std::jthread(listen), std::jthread(listen)}; }
+  EXPECT_EQ(Unknown::LiveCount(), alive);
+}
+
+// A dataset dies on one thread while another closes the workspace that it listens to.
+TEST_F(HostRequests, AListenerThatIsDyingHearsNothing) {
+  class Listener final : public Object<IWorkspaceEvents> {
+   public:
+    Listener(IWorkspace* workspace, bool& hasHeard) : m_workspace(workspace), m_hasHeard(hasHeard) {}
+    ~Listener() override { CloseWorkspace(m_workspace); }
+    HRESULT OnCreateDataset(IDataset*) override { return S_OK; }
+    HRESULT OnDeleteDataset(const char16_t*) override { return S_OK; }
+    HRESULT OnCloseWorkspace() override {
+      m_hasHeard = true;
+      return S_OK;
+    }
+    const ComPtr<IConnectionHelper> connection = Create<IConnectionHelper>(CLSID_WorkspaceEventConnection);
+
+   private:
+    const ComPtr<IWorkspace> m_workspace;
+    bool& m_hasHeard;
+  };
+  bool hasHeard = false;
+  const auto workspace = Workspace(u"data");
+  auto listener = Make<Listener>(workspace, hasHeard);
+  ASSERT_EQ(listener->connection->Connect(listener->Identity(), IWorkspaceEvents::iid, workspace), S_OK);
+  listener = nullptr;
+  EXPECT_FALSE(hasHeard);
+}
+
+TEST_F(HostRequests, CannotReadItselfByItsOwnNames) {
+  for (const bool byBand : {false, true})
+    for (const bool byInit : {true, false}) {
+      const std::int32_t alive = Unknown::LiveCount();
+      {
+        const auto own = Chain("IdentityFunction", {{u"Raster", ValueOf(inner->FullRaster())}});
+        const auto parts = own.Query<IFunctionRasterDataset>();
+        ComPtr<IName> name;
+        ComPtr<IRasterFunction> function;
+        ASSERT_EQ((byBand ? own->Band(0).Query<IDataset>() : own.Query<IDataset>())->get_FullName(&name), S_OK);
+        parts->get_Function(&function);
+        if (!byInit) parts->putref_Arguments(name);
+        EXPECT_EQ(byInit ? parts->Init(function, name) : parts->Refresh(), E_INVALIDARG);
+      }
+      ClearErrors();  // the thread's error is an object too
+      EXPECT_EQ(Unknown::LiveCount(), alive) << byBand << byInit;
+    }
+}
+
+TEST_F(HostRequests, ARasterOutlivesTheBandsThatItShows) {
+  const Picture three{.columns = 2, .rows = 1, .bands = {{1, 2}, {3, 4}, {5, 6}}, .left = 100, .cellSize = 10};
+  const auto wide = Chain("IdentityFunction", {{u"Raster", ValueOf(MakeRaster(three))}});
+  const auto earlier = wide->FullRaster();
+  ComPtr<IRasterFunction> function;
+  wide.Query<IFunctionRasterDataset>()->get_Function(&function);
+  ASSERT_EQ(wide.Query<IFunctionRasterDataset>()->Init(function, inner->Identity()), S_OK);
+  EXPECT_EQ(wide->BandName(2), u"Band_3");
+  EXPECT_EQ(earlier->Read(0, 0, *PixelBlock::Create(2, 1, 3, rstU8)), E_BAND_MISSING);
 }
 
 TEST_F(HostRequests, AnUpdateSeesNewPixelsInAFileThatIsOpen) {

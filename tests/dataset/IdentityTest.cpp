@@ -137,6 +137,43 @@ TEST_F(Identity, ATemporaryDatasetLeavesTheFileOfItsNewNameAlone) {
   ExpectValues(Read(Open(u"other.zfr")->FullRaster()), {1, 2});
 }
 
+TEST_F(Identity, ATemporaryDatasetBelongsToTheFileThatItIsSavedAs) {
+  const std::string before = BytesOf(u"sum.zfr");
+  ComPtr<IName> taken;
+  Open(u"sum.zfr")->get_FullName(&taken);
+  auto plain = Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}});
+  ASSERT_EQ(plain.Query<IFunctionRasterDataset>()->putref_DatasetName(taken), S_OK);
+  SaveChain(plain, u"plain.zfr");
+  ASSERT_EQ(plain.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK);
+  EXPECT_TRUE(BytesOf(u"sum.zfr") == before);
+  EXPECT_NE(Open(u"plain.zfr")->Statistics(0), nullptr);
+  plain.Query<IRasterDatasetPrivate>()->put_IsPermanent(VARIANT_FALSE);
+  plain = nullptr;
+  EXPECT_TRUE(Has(u"sum.zfr"));
+  EXPECT_FALSE(Has(u"plain.zfr"));
+}
+
+TEST_F(Identity, KeepsWhatNoFileHoldsWhenItCannotBeRenamedOrDeleted) {
+  SaveChain(Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}}), u"other.zfr");
+  ASSERT_EQ(chain->SetProperty(u"Note", Variant(u"unsaved")), S_OK);
+  EXPECT_EQ(chain->Rename(u"other"), E_FAIL);
+  EXPECT_EQ(To<String>(chain->FullRaster()->Property(u"Note")), u"unsaved");
+  ASSERT_EQ(DeleteFile(PathOf(u"sum.zfr")), S_OK);
+  EXPECT_EQ(chain->Delete(), E_DELETE_DATASET);
+  ASSERT_EQ(chain->About().bandCount, 1);
+  ExpectValues(Read(chain->FullRaster()), {11, 12});
+}
+
+TEST_F(Identity, IsNotReplacedByAChainOverTheNameOfItsBand) {
+  const std::string before = BytesOf(u"sum.zfr");
+  ComPtr<IName> band;
+  ASSERT_EQ(chain->Band(0).Query<IDataset>()->get_FullName(&band), S_OK);
+  const auto outer = Chain("IdentityFunction", {{u"Raster", Variant(band)}});
+  ComPtr<IDataset> saved;
+  EXPECT_EQ(outer.Query<ITemporaryDataset>()->MakePermanentAs(u"sum.zfr", Workspace(), nullptr, &saved), E_FAIL);
+  EXPECT_TRUE(BytesOf(u"sum.zfr") == before);
+}
+
 // From a later version, or broken: it belongs to somebody else.
 TEST_F(Identity, LeavesAFileAloneThatItCannotOpen) {
   std::ofstream(ToNative(PathOf(u"new.zfr"))) << "\xb1\x03, a version to come";

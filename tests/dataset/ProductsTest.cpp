@@ -166,6 +166,33 @@ TEST_F(Products, AreShownThroughRegisteredTemplates) {
   ExpectValues(Read(dataset->FullRaster()), {11, 12});
 }
 
+TEST_F(Products, ASharpenedItemLeavesStatisticsToItsRasters) {
+  ComPtr<IRasterFunctionTemplate> chain;
+  ASSERT_EQ(
+      LoadRasterFunction(
+          uR"({"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": "$$", "Raster2": 1}})", chain),
+      S_OK);
+  const auto mapper = Create<IRasterJSONTypeMapper>(CLSID_RasterJSONTypeMapper);
+  mapper->Register(u"panSharpen", chain);
+  const auto item = OpenProduct(u"panSharpen");
+  mapper->Clear();
+  ASSERT_EQ(item.Query<IRasterDatasetEdit3>()->ComputeStatsHistograms(1, 1, Variant(), VARIANT_TRUE), S_OK);
+  EXPECT_EQ(item->Statistics(0), nullptr);
+  EXPECT_TRUE(FileExists(PathOf(u"data/panSharpen_pages.zfrx")));
+  EXPECT_NE(Open(u"data/pages.tif")->Statistics(0), nullptr);
+}
+
+TEST_F(Products, AreNoContainersWhileTheyAreClosed) {
+  const auto whole = OpenProduct(u"Container");
+  ASSERT_EQ(whole.Query<IRasterDataset4>()->Close(), S_OK);
+  BString category;
+  whole->get_Category(&category);
+  EXPECT_EQ(category.Text(), u"Raster Dataset");
+  EXPECT_EQ(whole.Query<IRasterDatasetContainer>(), nullptr);
+  ASSERT_EQ(whole.Query<IRasterDataset4>()->Reopen(), S_OK);
+  EXPECT_NE(whole.Query<IRasterDatasetContainer>(), nullptr);
+}
+
 TEST_F(Products, TheirNamesListTheirItems) {
   ComPtr<IName> whole, item;
   ComPtr<IEnumDatasetName> names;

@@ -11,8 +11,8 @@
 namespace tovi {
 namespace {
 
-// A connection point serves one thread at a time, and threads share the folders. Listeners disconnect while they are
-// told of an event.
+// A listener that is not counted must not finish dying while another thread tells it of an event, so it disconnects
+// under this lock. Listeners also disconnect while they are told.
 std::recursive_mutex eventsMutex;
 
 class FolderWorkspace;
@@ -82,16 +82,24 @@ class FolderWorkspace final
   LiveList<BasicRasterDataset, LetterCase::Counts> m_open;
 };
 
-// Stands for a sink that must not be counted.
+// Stands for a sink that must not be counted. One whose last reference is gone hears nothing more.
 class EventForwarder final : public Object<IWorkspaceEvents> {
  public:
-  explicit EventForwarder(IWorkspaceEvents& sink) : m_sink(sink) {}
-  HRESULT OnCreateDataset(IDataset* dataset) override { return m_sink.OnCreateDataset(dataset); }
-  HRESULT OnDeleteDataset(const char16_t* name) override { return m_sink.OnDeleteDataset(name); }
-  HRESULT OnCloseWorkspace() override { return m_sink.OnCloseWorkspace(); }
+  explicit EventForwarder(IWorkspaceEvents& sink) : m_sink(sink), m_object(dynamic_cast<Unknown*>(&sink)) {}
+  HRESULT OnCreateDataset(IDataset* dataset) override { return Tell(&IWorkspaceEvents::OnCreateDataset, dataset); }
+  HRESULT OnDeleteDataset(const char16_t* name) override { return Tell(&IWorkspaceEvents::OnDeleteDataset, name); }
+  HRESULT OnCloseWorkspace() override { return Tell(&IWorkspaceEvents::OnCloseWorkspace); }
 
  private:
+  template <class... Values>
+  HRESULT Tell(HRESULT (IWorkspaceEvents::*event)(Values...), Values... values) {
+    if (m_object && !m_object->AddRefIfAlive()) return S_FALSE;
+    const auto held = ComPtr<IUnknown>::Attach(m_object ? m_object->Identity() : nullptr);
+    return (m_sink.*event)(values...);
+  }
+
   IWorkspaceEvents& m_sink;
+  Unknown* const m_object;  // the same; null for a sink that a host has built in its own way
 };
 
 class WorkspaceEventConnection final : public Object<IConnectionHelper> {

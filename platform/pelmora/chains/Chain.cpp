@@ -42,6 +42,11 @@ Objects MembersOf(IUnknown* object) {
     band->get_RasterDataset(&dataset);
     return {ComPtr<IUnknown>(dataset)};
   }
+  if (const auto bandName = Query<IRasterBandName>(object)) {
+    ComPtr<IDatasetName> datasetName;
+    bandName->get_DatasetName(&datasetName);
+    return {ComPtr<IUnknown>(datasetName)};
+  }
   if (raster) {
     Objects datasets;
     for (const BandOf& band : raster->view.bands) {
