@@ -27,8 +27,8 @@ void StopOnSignals() {
 // Blocks and strips are freed and allocated again all the time. By default their memory goes back to the system in
 // between, and fetching it anew takes twice as long as decoding a file in wide strips.
 void KeepFreedMemory() {
-  mallopt(M_MMAP_THRESHOLD, 32 << 20);
-  mallopt(M_TRIM_THRESHOLD, 64 << 20);
+  mallopt(M_MMAP_THRESHOLD, 32 << 20);  // NOLINT(concurrency-mt-unsafe): no other thread runs yet
+  mallopt(M_TRIM_THRESHOLD, 64 << 20);  // NOLINT(concurrency-mt-unsafe)
 }
 
 void Render(Settings settings) {
