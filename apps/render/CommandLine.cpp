@@ -1,5 +1,6 @@
 #include "apps/render/CommandLine.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "apps/render/Messages.h"
@@ -77,10 +78,13 @@ void ReadOption(const std::string& option, Words& words, Settings& settings) {
   }
 }
 
-Assignment ReadAssignment(const std::string& word) {
+void ReadAssignment(const std::string& word, std::vector<Assignment>& assignments) {
   const std::size_t equal = word.find('=');
   if (equal == std::string::npos || equal == 0) Complain("What is " + word + "?\n\n" + usage);
-  return {word.substr(0, equal), word.substr(equal + 1)};
+  const std::string name = word.substr(0, equal);
+  if (std::ranges::count(assignments, name, &Assignment::name) > 0)
+    Complain(name + " is given twice. Several values go into one list, like '[\"a.tif\", \"b.tif\"]'.");
+  assignments.push_back({name, word.substr(equal + 1)});
 }
 
 }  // namespace
@@ -92,7 +96,7 @@ Settings ParseCommandLine(std::vector<std::string> all) {
     const std::string word = words.Next();
     if (word.starts_with('-')) ReadOption(word, words, settings);
     else if (settings.function.empty()) settings.function = word;
-    else settings.assignments.push_back(ReadAssignment(word));
+    else ReadAssignment(word, settings.assignments);
   }
   if (settings.task == Settings::Task::Render && (settings.function.empty() || settings.out.empty())) Complain(usage);
   return settings;

@@ -113,6 +113,7 @@ def check_refusals():
             (["Table", f"Raster={CODES}", "AttributeTable=missing.csv"], "AttributeTable", "missing.csv"),
             (["TransposeBits", f"Raster={CODES}", "InputBitPositions=0", "OutputBitPositions=1", "--type", "F32"],
              "no pixels of type F32", "U16, S16, U32, S32."),
+            (["CompositeBand", "Rasters=a.tif", "Rasters=b.tif"], "Rasters is given twice"),
             (["shade.zfr", "Azimuth=90", "Nonsense=1"], "takes no others: Azimuth, Nonsense"),
             ([sun, "Sun=4500"], "Sun: 4500", "from -90 to 90"),
             ([wrong], "SlopeType: Percent", "PercentRise (2)"),
