@@ -161,7 +161,7 @@ HRESULT CachedRasterFunction::WriteKey(Raster& source, String& out) const {
   RETURN_IF_FAILED(QueryDatasetPaths(source.Identity(), paths, stream));
   RETURN_IF_FAILED(AddPathsOfChains(paths));
   for (const String& path : paths)
-    for (const String& file : QueryFileList(path)) {
+    for (const String& file : QueryFilesBelow(path)) {
       double changed = 0;
       RETURN_IF_FAILED(GetTimeStamp(file, changed));
       RETURN_IF_FAILED(Write(stream, changed));

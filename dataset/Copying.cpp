@@ -160,6 +160,10 @@ HRESULT FunctionRasterDataset::CopyAs(const char16_t* name, IWorkspace* workspac
   return Guard([&]() -> HRESULT {
     const String folder = FolderOf(workspace);
     if (folder.empty() || !IsPlainName(View(name))) return E_INVALIDARG;
+    // The copy reads copies of the inputs, so it would not spare the inputs themselves.
+    String path;
+    RETURN_IF_FAILED(ChainFilePath(name, workspace, format, path));
+    RETURN_IF_FAILED(CheckIsNoInput(path));
     // The thread's manager of copies describes this copy from here on, and no earlier one.
     const auto copies = tovi::Create<ICopyToPathManager>(CLSID_CopyToPathManager);
     if (!copies) return E_FAIL;

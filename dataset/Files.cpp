@@ -178,11 +178,22 @@ HRESULT FunctionRasterDataset::OpenChainFile(const String& path) {
   return Failed(result) ? ChainError(result, path, {}, u"The function dataset cannot be opened.") : S_OK;
 }
 
+HRESULT FunctionRasterDataset::CheckIsNoInput(const String& path) const {
+  if (!LeadsTo(path, m_chain)) return S_OK;
+  return ChainError(E_FAIL, path, {}, u"The function dataset reads this file and cannot replace it.");
+}
+
+HRESULT FunctionRasterDataset::ChainFilePath(const char16_t* name, IWorkspace* workspace, const char16_t* format,
+                                             String& out) {
+  RETURN_IF_FAILED(PathInWorkspace(name, workspace, out));
+  if (!IsFunctionDatasetFile(out)) out += EqualNoCase(View(format), u"ZMD") ? u".zmd" : u".zfr";
+  return S_OK;
+}
+
 HRESULT FunctionRasterDataset::WriteFile(const String& path) {
   if (!IsFolder(FolderOf(path))) return ChainError(E_FAIL, FolderOf(path), {}, u"Invalid file system workspace");
   if (!m_chain.function) return ChainError(E_FAIL, path, {}, u"The function dataset is closed.");
-  if (LeadsTo(path, m_chain))
-    return ChainError(E_FAIL, path, {}, u"The function dataset reads this file and cannot replace it.");
+  RETURN_IF_FAILED(CheckIsNoInput(path));
   const DocumentFolder document(FolderOf(path));
   const ComPtr<IStream> file = CreateFileStream(path);
   RETURN_IF_FAILED(Save(CreateObjectStream(file), true));
@@ -217,8 +228,7 @@ HRESULT FunctionRasterDataset::MakePermanentAs(const char16_t* name, IWorkspace*
   return Guard([&]() -> HRESULT {
     if (!IsOwnFormat(View(format))) return SavePixels(name, workspace, {.format = String(View(format))}, out);
     String path;
-    RETURN_IF_FAILED(PathInWorkspace(name, workspace, path));
-    if (!IsFunctionDatasetFile(path)) path += EqualNoCase(View(format), u"ZMD") ? u".zmd" : u".zfr";
+    RETURN_IF_FAILED(ChainFilePath(name, workspace, format, path));
     RETURN_IF_FAILED(SaveToWorkspace(path.c_str(), workspace));
     return OpenSaved(path, out);
   });

@@ -302,6 +302,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
 
   HRESULT OpenChainFile(const String& path);
   HRESULT KeepProduct();
+  static HRESULT ChainFilePath(const char16_t* name, IWorkspace* workspace, const char16_t* format, String& out);
+  HRESULT CheckIsNoInput(const String& path) const;
   HRESULT WriteFile(const String& path);
   HRESULT LoadBandStatistics(IStream* stream);
   HRESULT SavePixels(const char16_t* name, IWorkspace* workspace, const SaveOptions& options, IDataset** out);

@@ -139,6 +139,32 @@ TEST_F(CachedRasterFunctionTest, FollowsTheDataOfOtherChains) {
   EXPECT_TRUE(IsStale(chain));
 }
 
+TEST_F(CachedRasterFunctionTest, FollowsPixelsThatLieInOtherFilesThanTheNamedOne) {
+  const struct {
+    const char16_t* source;
+    const char* make;  // from a.tif
+  } cases[] = {
+      {u"pages.tif\\2", "cp a.tif pages.tif && gdal_translate -q -co APPEND_SUBDATASET=YES a.tif pages.tif"},
+      {u"outer.vrt", "test -e outer.vrt || (gdal_translate -q a.tif inner.vrt && gdalbuildvrt -q outer.vrt inner.vrt)"},
+      {u"chunks.zarr",
+       "gdal_translate -q -of Zarr a.tif new.zarr && mkdir -p chunks.zarr && "
+       "cp -r new.zarr/. chunks.zarr && rm -r new.zarr"}};
+  for (const auto& [source, make] : cases) {
+    SCOPED_TRACE(ToUtf8(source));
+    const std::string command = "cd " + ToNative(PathOf({})) + " && " + make;
+    StoreSource(1);
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    const auto chain = Chain("CachedRasterFunction", Cache({{u"Raster", PathOf(source)}}));
+    ASSERT_EQ(Refresh(chain), S_OK) << ToUtf8(ErrorText());
+    EXPECT_FALSE(IsStale(chain));
+    StoreSource(5);
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    EXPECT_TRUE(IsStale(chain));
+    ASSERT_EQ(Refresh(chain), S_OK);
+    ExpectValues(Read(chain->FullRaster()), {5, 6});
+  }
+}
+
 // Loaded from a document, it has not been bound yet.
 TEST_F(CachedRasterFunctionTest, ATemplateKnowsItsCache) {
   const auto chain = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);

@@ -105,6 +105,25 @@ TEST_F(ChainFile, ItsPixelsCannotReplaceAFileThatItReads) {
   ExpectValues(Read(Open(u"old/sum.zfr")->FullRaster()), {11, 12, 13, hole});
 }
 
+TEST_F(ChainFile, ItsCopyCannotReplaceAFileThatItReads) {
+  SaveChain(Chain("ArithmeticFunction", Sum()), u"old/sum.zfr");
+  const auto chain = Chain("ArithmeticFunction", {{u"Raster", PathOf(u"old/sum.zfr")}, {u"Raster2", 1}});
+  ComPtr<IDataset> first, second;
+  EXPECT_EQ(chain->Copy(u"sum", Workspace(u"old"), &first), E_FAIL);
+  EXPECT_EQ(chain.Query<ISaveAs>()->SaveAs(u"sum.zfr", Workspace(u"old"), u"ZFR", &second), E_FAIL);
+  ExpectValues(Read(Open(u"old/sum.zfr")->FullRaster()), {11, 12, 13, hole});
+}
+
+TEST_F(ChainFile, ItsPixelsCannotReplaceAFileBehindVirtualRasters) {
+  const std::string command = "cd " + ToNative(PathOf(u"old/data")) +
+                              " && gdal_translate -q a.tif inner.vrt && gdalbuildvrt -q outer.vrt inner.vrt";
+  ASSERT_EQ(std::system(command.c_str()), 0);
+  const auto chain = Chain("ArithmeticFunction", {{u"Raster", PathOf(u"old/data/outer.vrt")}, {u"Raster2", 1}});
+  ComPtr<IDataset> saved;
+  EXPECT_EQ(chain.Query<ISaveAs>()->SaveAs(u"a.tif", Workspace(u"old/data"), u"TIFF", &saved), E_FAIL);
+  ExpectValues(Read(Open(u"old/data/a.tif")->FullRaster()), {1, 2, 3, hole});
+}
+
 TEST_F(ChainFile, PixelsInMemoryCannotBeSaved) {
   const auto chain =
       Chain("ArithmeticFunction",

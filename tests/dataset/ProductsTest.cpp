@@ -118,6 +118,19 @@ TEST_F(Products, GoWhereTheirFileGoes) {
   }
 }
 
+TEST_F(Products, AreListedAndCopiedWithAChainThatReadsThem) {
+  const auto chain = Chain("ArithmeticFunction", {{u"Raster", PathOf(u"data/pages.tif\\2")}, {u"Raster2", 100}});
+  ComPtr<IStringArray> files;
+  ASSERT_EQ(chain.Query<IRasterDatasetInfo>()->get_FileList(&files), S_OK);
+  EXPECT_EQ(ElementsOf(files), std::vector{PathOf(u"data/pages.tif")});
+  ComPtr<IDataset> copy;
+  ASSERT_EQ(chain->Copy(u"copy", Workspace(u"out"), &copy), S_OK);
+  std::filesystem::remove_all(ToNative(PathOf(u"data")));
+  const auto opened = Open(u"out/copy.zfr");
+  ASSERT_NE(opened, nullptr);
+  ExpectValues(Read(opened->FullRaster()), {111, 112});
+}
+
 TEST_F(Products, AreFoundBesideATemplate) {
   std::ofstream(ToNative(PathOf(u"data/second.json")))
       << R"({"rasterFunction": "Identity", "rasterFunctionArguments": {"Raster": "pages.tif\\2"}})";

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <set>
 
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/StagingFolder.h"
@@ -65,6 +66,17 @@ std::vector<String> QueryFileList(TextView path) {
   char** const list = dataset->GetFileList();
   for (char** file = list; file && *file; ++file) files.push_back(FromFileName(*file));
   CSLDestroy(list);
+  return files;
+}
+
+std::vector<String> QueryFilesBelow(TextView path) {
+  std::vector<String> files = QueryFileList(path);
+  std::set<String> seen{NormalizePath(path)};
+  for (std::size_t i = 0; i < files.size(); ++i)
+    if (HasExtension(files[i], u"vrt") && seen.insert(NormalizePath(files[i])).second)
+      std::ranges::move(QueryFileList(files[i]), std::back_inserter(files));
+  if (IsFolder(path))
+    for (const fs::path& file : AllFilesOf(ToNative(path))) files.push_back(FromFileName(file.c_str()));
   return files;
 }
 

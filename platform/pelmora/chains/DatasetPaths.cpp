@@ -103,7 +103,7 @@ std::vector<String> FilesBehind(const Raster& raster) {
   std::vector<String> paths, files;
   for (BasicRasterDataset* dataset : datasets) QueryDatasetPaths(dataset->Identity(), paths);
   AddPathsOfChains(paths);
-  for (const String& path : paths) std::ranges::move(QueryFileList(ContainerOf(path)), std::back_inserter(files));
+  for (const String& path : paths) std::ranges::move(QueryFilesBelow(ContainerOf(path)), std::back_inserter(files));
   return files;
 }
 
