@@ -1,5 +1,7 @@
 #include "platform/runtime/ErrorInfo.h"
 
+#include "platform/runtime/Path.h"
+
 namespace tovi {
 namespace {
 
@@ -61,7 +63,9 @@ HRESULT ChainError(HRESULT code, TextView context, TextView argument, TextView m
     for (const TextView part : {context, argument, message}) {
       if (part.empty()) continue;
       if (!line.empty()) line += u": ";
-      line += part;
+      // Addresses may carry signatures and passwords, also in what GDAL says about them.
+      const bool hasAddress = part.find(u"://") != TextView::npos || part.find(u"/vsi") != TextView::npos;
+      line += hasAddress ? GetSecurePath(part) : String(part);
     }
     const String earlier = ErrorText();
     auto error = Make<ErrorObject>();

@@ -92,7 +92,7 @@ void BasicDatasetName::FindPlace(const String& note) {
 HRESULT BasicDatasetName::Save(IStream* stream, bool clearDirty) {
   if (!stream) return E_POINTER;
   return Guard([&]() -> HRESULT {
-    RETURN_IF_FAILED(Write(stream, TextView(m_name)));
+    RETURN_IF_FAILED(Write(stream, TextView(GrantCloudAccess(m_name))));
     RETURN_IF_FAILED(Write(stream, TextView(NoteOfPlace())));
     RETURN_IF_FAILED(Write(stream, TextView(m_category)));
     return SaveObject(m_workspace, stream, clearDirty);
@@ -114,7 +114,9 @@ HRESULT BasicDatasetName::Load(IStream* stream) {
 
 void BasicDatasetName::PersistPlace(Archive& archive) {
   String way = archive.reads ? String() : NoteOfPlace();
-  archive(u"Name", m_name);
+  String name = GrantCloudAccess(m_name);  // a host may have put it with a signature
+  archive(u"Name", name);
+  if (archive.reads) m_name = name;
   archive(u"Category", m_category);
   archive(u"WorkspaceName", m_workspace, u"WorkspaceName");
   if (archive.reads || !way.empty()) archive(u"RelativePath", way);

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
@@ -33,16 +34,19 @@ bool IsText(const std::filesystem::path& file) {
 
 }  // namespace
 
-std::vector<Subdataset> QuerySubdatasets(TextView file) {
+std::vector<Subdataset> QuerySubdatasets(TextView given) {
   SetUpGdal();
+  // GDAL loads a bare address into memory, where the names of its items lead nowhere later.
+  const bool isInStorage = given.starts_with(u"http") && WithSignature(given) != given;
+  const String file = (isInStorage ? u"/vsicurl/" : u"") + String(given);
   std::vector<Subdataset> found;
-  const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToFileName(file).c_str(), GDAL_OF_RASTER));
+  const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToFileName(WithSignature(file)).c_str(), GDAL_OF_RASTER));
   char** const list = dataset ? dataset->GetMetadata("SUBDATASETS") : nullptr;
   for (int i = 1;; ++i) {
     const char* name = CSLFetchNameValue(list, CPLSPrintf("SUBDATASET_%d_NAME", i));
     if (!name) return found;
     const char* description = CSLFetchNameValue(list, CPLSPrintf("SUBDATASET_%d_DESC", i));
-    const String path = FromFileName(name);
+    const String path = GrantCloudAccess(FromFileName(name));
     found.push_back({ItemOf(path, file), path, FromUtf8(description ? description : "")});
   }
 }

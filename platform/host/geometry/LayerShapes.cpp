@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/geometry/Shape.h"
@@ -18,7 +19,7 @@ HRESULT ReadShapes(const String& path, ComPtr<IGeometry>& out) {
   const auto open = [](const std::filesystem::path& file) {
     return GDALDatasetUniquePtr(GDALDataset::Open(file.c_str(), GDAL_OF_VECTOR | GDAL_OF_VERBOSE_ERROR));
   };
-  const std::filesystem::path whole = ToFileName(path);
+  const std::filesystem::path whole = ToFileName(WithSignature(GrantCloudAccess(path)));
   GDALDatasetUniquePtr file = open(whole);
   OGRLayer* layer = file ? file->GetLayer(0) : nullptr;
   if (!file && (file = open(whole.parent_path()))) layer = file->GetLayerByName(whole.filename().c_str());

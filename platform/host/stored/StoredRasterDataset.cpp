@@ -488,7 +488,7 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
   ForgetGdalError();
   out = nullptr;
   const String path = GrantCloudAccess(signedPath);
-  const std::string name = ToFileName(ResolveItem(path));
+  const std::string name = ToFileName(WithSignature(ResolveItem(path)));
   if (name.empty()) return ChainError(E_INVALIDARG, path, {}, u"The file has no such raster.");
   Handle handle = OpenHandle(name);
   if (!handle) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "platform/host/gdal/CheckedFiles.h"
+#include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/gdal/StagingFolder.h"
@@ -309,7 +310,8 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
     constexpr const char* options[] = {"@AUTODETECT_TYPE=YES", "@AUTODETECT_SIZE_LIMIT=0",
                                        "@QUOTED_FIELDS_AS_STRING=YES", nullptr};
     const auto open = [&](TextView file) {
-      return Handle(GDALDataset::Open(ToFileName(file).c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, nullptr, options));
+      const std::string name = ToFileName(WithSignature(GrantCloudAccess(file)));
+      return Handle(GDALDataset::Open(name.c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, nullptr, options));
     };
     Handle file = open(path);
     const bool isWhole = file != nullptr;
