@@ -2,6 +2,7 @@
 #include "dataset/CachedRasterFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/datasets/Dataset.h"
+#include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/host/stored/RasterFiles.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
@@ -161,7 +162,7 @@ HRESULT CachedRasterFunction::WriteKey(Raster& source, String& out) const {
   RETURN_IF_FAILED(QueryDatasetPaths(source.Identity(), paths, stream));
   RETURN_IF_FAILED(AddPathsOfChains(paths));
   for (const String& path : paths)
-    for (const String& file : QueryFilesBelow(path)) {
+    for (const String& file : AllFilesOf(path)) {
       double changed = 0;
       RETURN_IF_FAILED(GetTimeStamp(file, changed));
       RETURN_IF_FAILED(Write(stream, changed));
@@ -215,11 +216,12 @@ HRESULT CachedRasterFunction::RefreshCache() const {
   RETURN_IF_FAILED(IsCacheStale(isStale));
   if (!isStale && !ReadsUnreliableDataset(*source)) return S_OK;
   RETURN_IF_FAILED(CheckIsCache());
-  if (Failed(MakeFolder(m_folder))) return Refuse(E_CACHE_FOLDER, m_folder);
+  if (IsCloudStorage(m_folder) || Failed(MakeFolder(m_folder))) return Refuse(E_CACHE_FOLDER, m_folder);
   String key = u"unknown";  // for a source without a record; such a cache is always stale
   WriteKey(*source, key);
   SaveOptions options{.format = m_format, .compression = ChooseCompression(*source), .standsIn = true};
   options.quality = m_quality == 0 ? 80 : m_quality;
+  options.spared = FilesBehind(*source);
   options.notes = {{keyNote, key}};
   if (!source->view.bands.front().dataset->About().hasMeans) options.notes.emplace_back(noMeansNote, u"YES");
   // So large a source is mostly empty around its area. One with a filter of its own keeps that.

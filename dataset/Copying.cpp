@@ -86,7 +86,7 @@ String FunctionRasterDataset::CopyCatalog(Relocation& relocation) const {
   const String item = !m_product.path.empty() ? m_product.item : catalog == path ? String() : String(FileOf(path));
   // Of a folder only what the chain reads goes along.
   const String copy = IsFolder(catalog) ? JoinPath(GetNewPath(relocation.Folder(), catalog), FileOf(catalog))
-                                        : relocation.PlaceData(catalog);
+                                        : relocation.PlaceCatalog(catalog);
   return item.empty() ? copy : copy + u"\\" + item;
 }
 
@@ -173,7 +173,7 @@ HRESULT FunctionRasterDataset::CopyAs(const char16_t* name, IWorkspace* workspac
     const auto dataset = copy.Query<FunctionRasterDataset>();
     if (dataset->m_chain.properties) dataset->m_chain.properties->RemoveProperty(catalogProperty);
     RETURN_IF_FAILED(dataset->MakePermanentAs(name, workspace, format, out));
-    CopyMetadataFile(m_about.path, Query<BasicRasterDataset>(*out)->About().path);
+    CopyMetadataFile(m_about.path, path);
     return S_OK;
   });
 }

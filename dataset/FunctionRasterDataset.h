@@ -316,12 +316,14 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   struct Product {
     String path, item;
     bool isWhole = false;
+    bool hasNamesake = false;  // whose side file has the plain name
     String Path() const;
+    String ShownName() const;
     String SideFile() const;  // keeps what was computed about it
   };
   bool IsContainer() const { return m_product.isWhole && m_chain.function; }  // not while it is closed
   HRESULT OpenProduct(TextView path);
-  bool OpenSideFile(const Product& product);
+  bool OpenSideFile(Product& product);
   HRESULT BindProduct(const Product& product);
   std::vector<String> ItemNames() const;
 

@@ -63,10 +63,17 @@ class ItemWalk final : public Object<IEnumDataset> {
 
 String FunctionRasterDataset::Product::Path() const { return ItemPath(path, isWhole ? String(wholeItem) : item); }
 
-String FunctionRasterDataset::Product::SideFile() const {
+// Items have separators for groups inside the file, and documents may call a template anything.
+String FunctionRasterDataset::Product::ShownName() const {
   String prefix = item.empty() ? String() : item + u"_";
-  std::replace(prefix.begin(), prefix.end(), u'/', u'_');  // of groups inside the file
-  return JoinPath(FolderOf(path), prefix + String(BaseNameOf(path)) + u".zfrx");
+  std::ranges::replace_if(
+      prefix, [](char16_t c) { return c == u'/' || c == u'\\'; }, u'_');
+  return prefix + String(BaseNameOf(path));
+}
+
+String FunctionRasterDataset::Product::SideFile() const {
+  const String extension = hasNamesake ? u"." + String(ExtensionOf(path)) : String();
+  return JoinPath(FolderOf(path), ShownName() + extension + u".zfrx");
 }
 
 HRESULT FunctionRasterDataset::OpenProduct(TextView signedPath) {
@@ -74,7 +81,7 @@ HRESULT FunctionRasterDataset::OpenProduct(TextView signedPath) {
   const std::size_t last = path.rfind(u'\\');
   if (last == String::npos || last + 1 == path.size()) return E_INVALIDARG;
   const String file = path.substr(0, last);
-  Product product{IsStacItem(file) ? file : FullPath(file), path.substr(last + 1)};
+  Product product{IsStacItem(file) || IsCloudStorage(file) ? file : FullPath(file), path.substr(last + 1)};
   product.isWhole = EqualNoCase(product.item, wholeItem);
   if (product.isWhole) product.item.clear();
 
@@ -84,18 +91,24 @@ HRESULT FunctionRasterDataset::OpenProduct(TextView signedPath) {
                     GetProperty(c_name_ParentTemplate, &name) == S_OK && !To<String>(name).empty())
     product.item = To<String>(name);
   m_product = product;
-  put_BrowseName(String(BaseNameOf(product.SideFile())).c_str());
+  put_BrowseName(product.ShownName().c_str());
   RETURN_IF_FAILED(SetProperty(catalogProperty, Variant(ItemPath(product.path, product.item))));
   TellName();
   return S_OK;
 }
 
-// "scene.nc" and "scene.hdf" have side files of one name, so the side file must say which product it describes.
-bool FunctionRasterDataset::OpenSideFile(const Product& product) {
-  if (IsStacItem(product.path) || !FileExists(product.SideFile()) || Failed(OpenChainFile(product.SideFile())))
-    return false;
+// "scene.nc" and "scene.hdf" would have side files of one name, so a side file must say which product it describes, and
+// the product that comes second keeps its extension in the name.
+bool FunctionRasterDataset::OpenSideFile(Product& product) {
+  if (IsStacItem(product.path)) return false;
+  Product second = product;
+  second.hasNamesake = true;
+  product.hasNamesake = FileExists(second.SideFile());
+  if (!FileExists(product.SideFile()) || Failed(OpenChainFile(product.SideFile()))) return false;
   const String about = To<String>(PropertyOf(m_chain.properties, catalogProperty));
-  return about.empty() || about.ends_with(ItemPath(String(FileOf(product.path)), product.item));
+  if (about.empty() || about.ends_with(ItemPath(String(FileOf(product.path)), product.item))) return true;
+  product.hasNamesake = true;
+  return false;
 }
 
 HRESULT FunctionRasterDataset::BindProduct(const Product& product) {

@@ -1,8 +1,11 @@
 #include "dataset/Relocation.h"
 
+#include <algorithm>
+
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/host/stored/RasterFiles.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -26,6 +29,28 @@ HRESULT CopyChainFile(const String& folder, const String& path, const String& ta
   return copy.Query<ITemporaryDataset>()->MakePermanentAs(String(FileOf(target)).c_str(), workspace, nullptr, &saved);
 }
 
+// Copies the files of a dataset so that its main file lies in `folder`. They keep their names and their places relative
+// to each other, by which they find each other. False when a place is outside `root` or holds something else, or when
+// a strange side file there would change the dataset.
+bool CopyBeside(const String& path, const String& folder, const String& root) {
+  const String target = JoinPath(folder, FileOf(path));
+  if (FileExists(target)) return HaveSameBytes(path, target);
+  const String home = NormalizePath(FullPath(FolderOf(path)));
+  std::vector<std::pair<String, String>> copies;
+  for (const String& file : AllFilesOf(path)) {
+    const String place = NormalizePath(JoinPath(folder, RelativePath(NormalizePath(FullPath(file)), home)));
+    if (RelativePath(place, root).starts_with(u"../")) return false;
+    if (!FileExists(place)) copies.emplace_back(file, place);
+    else if (!IsSameContent(file, place)) return false;
+  }
+  std::ranges::reverse(copies);  // the main file comes last: it leads to the others
+  for (const auto& [file, place] : copies) {
+    Require(MakeFolder(FolderOf(place)));
+    Require(CopyFile(file, place, true));
+  }
+  return HaveSameBytes(path, target);
+}
+
 }  // namespace
 
 Relocation::Relocation(TextView folder) : m_folder(NormalizePath(FullPath(folder))) {
@@ -37,8 +62,16 @@ Relocation::Relocation(TextView folder) : m_folder(NormalizePath(FullPath(folder
 String Relocation::PlaceData(const String& path) {
   if (const auto known = m_places.find(path); known != m_places.end()) return known->second;
   const std::optional<String> taken = OfferData(path);
-  return m_places[path] = taken ? *taken : CopyData(path);
+  if (taken || !FileExists(path)) return m_places[path] = taken.value_or(path);
+  return m_places[path] = IsFunctionDatasetFile(path) ? CopyChain(path) : CopyFiles(path);
 }
+
+String Relocation::PlaceCatalog(const String& path) {
+  return IsFunctionDatasetFile(path) ? CopyFiles(path) : PlaceData(path);
+}
+
+String Relocation::Root() const { return m_service ? CacheFolderOf(m_folder) : m_folder; }
+String Relocation::FolderFor(const String& path) const { return m_service ? Root() : GetNewPath(m_folder, path); }
 
 std::optional<String> Relocation::OfferData(const String& path) const {
   VARIANT_BOOL isTaken = VARIANT_FALSE;
@@ -52,17 +85,21 @@ std::optional<String> Relocation::OfferData(const String& path) const {
 }
 
 // What lies at the target serves only when it has the same bytes. Anything else stays for those who read it.
-String Relocation::CopyData(const String& path) const {
-  if (!FileExists(path)) return path;
-  const bool isChain = IsFunctionDatasetFile(path);
-  const String folder = m_service ? CacheFolderOf(m_folder) : GetNewPath(m_folder, path);
-  String target = JoinPath(folder, FileOf(path));
-  if (FileExists(target)) {
-    if (!isChain && HaveSameBytes(path, target)) return target;
-    target = GenerateFileName(folder, String(BaseNameOf(path)) + u"_", ExtensionOf(path));
+String Relocation::CopyFiles(const String& path) const {
+  String folder = FolderFor(path);
+  if (!CopyBeside(path, folder, Root())) {
+    folder = GetNewPath(GenerateFileName(Root(), u"data.", {}), path);
+    if (!CopyBeside(path, folder, Root())) Require(ChainError(E_FAIL, path, {}, u"Its files cannot be copied."));
   }
+  return JoinPath(folder, FileOf(path));
+}
+
+String Relocation::CopyChain(const String& path) const {
+  const String folder = FolderFor(path);
+  String target = JoinPath(folder, FileOf(path));
+  if (FileExists(target)) target = GenerateFileName(folder, String(BaseNameOf(path)) + u"_", ExtensionOf(path));
   Require(MakeFolder(folder));
-  Require(isChain ? CopyChainFile(m_folder, path, target) : CopyRasterFiles(path, target));
+  Require(CopyChainFile(m_folder, path, target));
   return target;
 }
 
@@ -72,7 +109,7 @@ String Relocation::PlaceCache(const String& folder, const String& name) {
   if (m_service && m_service->OfferPath(folder.c_str(), &isTaken, &old, &replacement) == S_OK && isTaken)
     if (String moved = folder; !replacement.IsEmpty() && ReplacePath(old, replacement, moved) && moved != folder)
       return moved;
-  String own = GenerateFileName(m_service ? CacheFolderOf(m_folder) : m_folder, u"cache.", {});
+  String own = GenerateFileName(Root(), u"cache.", {});
   if (!IsPlainName(name) || !FileExists(JoinPath(folder, name))) return own;
   Require(MakeFolder(own));
   Require(CopyRasterFiles(JoinPath(folder, name), JoinPath(own, name)));

@@ -51,6 +51,61 @@ TEST_F(Keeping, ACopyReadsNoOtherFileThatLiesAtItsPlace) {
   EXPECT_EQ(PathsOf(copy), std::vector{place});
 }
 
+TEST_F(Keeping, ACopyNeitherReplacesNorAdoptsTheSideFilesOfOthers) {
+  const auto scaledBy = [](int scale) {
+    return "<PAMDataset><PAMRasterBand band='1'><Scale>" + std::to_string(scale) +
+           "</Scale></PAMRasterBand></PAMDataset>";
+  };
+  for (const bool hasOwn : {false, true}) {
+    const String folder = hasOwn ? u"replaces" : u"adopts";
+    const String strange = folder + PathOf(u"data/a.tif.aux.xml");
+    MakeFolder(FolderOf(PathOf(strange)));
+    std::ofstream(ToNative(PathOf(strange))) << scaledBy(7);
+    if (hasOwn) std::ofstream(ToNative(PathOf(u"data/a.tif.aux.xml"))) << scaledBy(2);
+    ComPtr<IDataset> copy;
+    ASSERT_EQ(Sum()->Copy(u"copy", Workspace(folder), &copy), S_OK) << ToUtf8(ErrorText());
+    EXPECT_EQ(BytesOf(strange), scaledBy(7));
+    EXPECT_EQ(FileExists(PathsOf(copy).at(0) + u".aux.xml"), hasOwn);
+    ExpectValues(PixelsOf(copy), {11, 12});
+  }
+}
+
+TEST_F(Keeping, ACopyOfAVirtualRasterFindsItsOwnSources) {
+  StorePixels(u"data/tiles/a.tif", 20);
+  ASSERT_EQ(std::system(("cd " + ToNative(PathOf(u"data")) + " && gdalbuildvrt -q all.vrt tiles/a.tif").c_str()), 0);
+  const auto chain =
+      Chain("ArithmeticFunction", {{u"Raster", PathOf(u"data/a.tif")}, {u"Raster2", PathOf(u"data/all.vrt")}});
+  ComPtr<IDataset> copy;
+  ASSERT_EQ(chain->Copy(u"copy", Workspace(u"out"), &copy), S_OK) << ToUtf8(ErrorText());
+  std::filesystem::remove_all(ToNative(PathOf(u"data")));
+  ExpectValues(PixelsOf(Open(u"out/copy.zfr")->Identity()), {21, 23});
+}
+
+TEST_F(Keeping, NoPathLeadsACopyOutOfItsFolder) {
+  const String winding = u"/../.." + PathOf(u"data/a.tif");
+  ComPtr<IDataset> copy;
+  ASSERT_EQ(Chain("ArithmeticFunction", SumOf(winding))->Copy(u"copy", Workspace(u"deep/er/out"), &copy), S_OK);
+  EXPECT_EQ(PathsOf(copy), std::vector{PathOf(u"deep/er/out") + PathOf(u"data/a.tif")});
+}
+
+TEST_F(Keeping, ADatasetThatIsItsOwnCatalogIsCopied) {
+  const auto chain = Sum();
+  chain->SetProperty(u"CatalogPath", Variant(PathOf(u"data/cat.zfrx")));
+  ComPtr<IDataset> copy;
+  ASSERT_EQ(SaveChain(chain, u"data/cat.zfrx")->Copy(u"copy", Workspace(u"out"), &copy), S_OK) << ToUtf8(ErrorText());
+  ExpectValues(PixelsOf(copy), {11, 12});
+  EXPECT_EQ(BytesOf(u"out" + PathOf(u"data/cat.zfrx")), BytesOf(u"data/cat.zfrx"));
+}
+
+TEST_F(Keeping, BandsOfSeveralFilesReplaceNoneOfThem) {
+  StorePixels(u"data/b.tif", 7);
+  const auto both = Open(u"data/a.tif")->FullRaster();
+  ASSERT_EQ(both->AppendBand(Open(u"data/b.tif")->Band(0)), S_OK);
+  ComPtr<IDataset> saved;
+  for (const char16_t* name : {u"a.tif", u"b.tif"})
+    EXPECT_EQ(both->SaveAs(name, Workspace(u"data"), u"TIFF", &saved), E_FAIL);
+}
+
 // A host's service that wants offers while the test says so.
 class Packer final : public Object<ICopyRelocation> {
  public:
@@ -58,8 +113,10 @@ class Packer final : public Object<ICopyRelocation> {
   static inline bool isActive = false;
 
   HRESULT get_UsesCacheFolder(VARIANT_BOOL* out) override { return Answer(ToVariantBool(isActive), out); }
-  HRESULT OfferPath(const char16_t*, VARIANT_BOOL* isTaken, BSTR*, BSTR*) override {
-    return Answer(VARIANT_FALSE, isTaken);
+  HRESULT OfferPath(const char16_t* path, VARIANT_BOOL* isTaken, BSTR* old, BSTR* other) override {
+    HandOut(View(path), old);
+    HandOut(replacement.value_or(u""), other);
+    return Answer(ToVariantBool(replacement.has_value()), isTaken);
   }
   HRESULT OfferWorkspace(IWorkspaceName* workspace, VARIANT_BOOL* isTaken, BSTR* old, BSTR* other) override {
     workspace->get_PathName(old);
@@ -90,6 +147,22 @@ TEST_F(Keeping, AHostsServiceSaysWhereTheDataOfACopyGo) {
     EXPECT_EQ(PathsOf(copy), std::vector{PathOf(data)});
     ExpectValues(PixelsOf(copy), {first, first + 1});
   }
+}
+
+TEST_F(Keeping, AHostsServiceSaysWhereTheCacheOfACopyGoes) {
+  StorePixels(u"packed/a.tif", 1);
+  const auto chain =
+      Chain("CachedRasterFunction",
+            {{u"Raster", PathOf(u"data/a.tif")}, {u"CacheLocation", PathOf(u"cache")}, {u"CacheBaseName", u"kept"}});
+  Packer::replacement = PathOf(u"packed");
+  Packer::isActive = true;
+  ComPtr<IDataset> copy;
+  const HRESULT result = chain.Query<IRasterDatasetImpl>()->CopyToFolder(PathOf(u"out").c_str(), VARIANT_FALSE, &copy);
+  Packer::isActive = false;
+  ASSERT_EQ(result, S_OK) << ToUtf8(ErrorText());
+  ASSERT_EQ(copy.Query<IFunctionRasterDataset>()->RefreshCache(), S_OK);
+  EXPECT_TRUE(FileExists(PathOf(u"packed/kept.tif")));
+  EXPECT_FALSE(FileExists(PathOf(u"cache")));
 }
 
 TEST_F(Keeping, TheCatalogAndAProductGoAlongWithACopy) {
@@ -330,6 +403,17 @@ TEST_F(Keeping, ACatalogOpensTheStoragesOfItsItems) {
   std::ofstream(ToNative(PathOf(u"plain.zstac"))) << R"({"connections": [{"path": "/vsiaz/scenes"}]})";
   EXPECT_EQ(RegisterConnectionsInZSTAC(PathOf(u"signed.zstac")), S_OK);
   EXPECT_EQ(RegisterConnectionsInZSTAC(PathOf(u"plain.zstac")), S_FALSE);
+}
+
+TEST_F(Keeping, OpeningANameReadsTheSignaturesOfItsCatalog) {
+  std::ofstream(ToNative(PathOf(u"all.zstac"))) << R"({"path": "https://store.invalid/listed?sv=1&sig=open"})";
+  const auto chain = Sum();
+  chain->SetProperty(u"CatalogPath", Variant(PathOf(u"all.zstac\\item")));
+  ComPtr<IUnknown> opened;
+  ASSERT_EQ(NameOf(chain)->Open(&opened), S_OK);
+  EXPECT_EQ(WithSignature(u"https://store.invalid/listed/a.tif"), u"https://store.invalid/listed/a.tif?sv=1&sig=open");
+  for (const String other : {u"https://store.invalid/listed2/a.tif", u"http://store.invalid/listed/a.tif"})
+    EXPECT_EQ(WithSignature(other), other);
 }
 
 }  // namespace

@@ -106,6 +106,25 @@ TEST_F(Products, KeepWhatIsKnownBesideTheFile) {
   const auto other = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
   ASSERT_EQ(other->OpenFromPath(PathOf(u"data/pages.tiff\\2").c_str()), S_OK);
   ExpectValues(Read(other->FullRaster()), {110, 111});
+  ASSERT_EQ(other.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK) << ToUtf8(ErrorText());
+  ExpectValues(Read(OpenProduct(u"2")->FullRaster()), {hole, 12});
+  ASSERT_EQ(other->OpenFromPath(PathOf(u"data/pages.tiff\\2").c_str()), S_OK);
+  EXPECT_NE(other->Statistics(0), nullptr);
+}
+
+TEST_F(Products, NoTemplatesNameLeadsOutOfTheirFolder) {
+  ComPtr<IRasterFunctionTemplate> chain;
+  ASSERT_EQ(
+      LoadRasterFunction(uR"({"rasterFunction": "Identity", "rasterFunctionArguments": {"Raster": "$$"}})", chain),
+      S_OK);
+  ComPtr<BasicRasterDataset> shown;
+  ASSERT_EQ(
+      MakeFunctionDataset(chain.Query<IRasterFunction>(), MakeRasterDatasetName(PathOf(u"data/pages.tif")), shown),
+      S_OK);
+  shown->SetProperty(u"ParentTemplate", Variant(u"..\\out"));
+  SaveChain(shown, u"data/T_pages.zfrx");
+  ASSERT_EQ(OpenProduct(u"T").Query<IRasterDatasetEdit3>()->ComputeStatistics(0), S_OK) << ToUtf8(ErrorText());
+  EXPECT_FALSE(FileExists(PathOf(u"out_pages.zfrx")));
 }
 
 TEST_F(Products, GoWhereTheirFileGoes) {
@@ -149,6 +168,20 @@ TEST_F(Products, SignaturesAreNotKept) {
   ComPtr<BasicRasterDataset> dataset;
   EXPECT_LT(OpenRasterDataset(path, dataset), 0);
   EXPECT_EQ(ErrorText().find(u"hidden"), String::npos) << ToUtf8(ErrorText());
+}
+
+TEST_F(Products, OnlyTheSignatureIsTakenFromAnAddress) {
+  const std::pair<String, String> cases[] = {
+      {u"https://store.invalid/a/b.nc?sv=1&sig=hidden\\wind", u"https://store.invalid/a/b.nc\\wind"},
+      {u"NETCDF:\"https://store.invalid/a/b.nc?sig=hidden&sv=1\":wind",
+       u"NETCDF:\"https://store.invalid/a/b.nc\":wind"},
+      {u"https://store.invalid/a/c.tif?snapshot=5&sv=1&sig=hidden", u"https://store.invalid/a/c.tif?snapshot=5"},
+      {u"https://service.invalid/map?layer=2", u"https://service.invalid/map?layer=2"}};
+  for (const auto& [given, kept] : cases) {
+    BString text;
+    MakeRasterDatasetName(given)->get_NameString(&text);
+    EXPECT_EQ(text.Text(), kept);
+  }
 }
 
 TEST_F(Products, AreShownThroughRegisteredTemplates) {

@@ -17,41 +17,64 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Of rasters and tables alike; those of a folder are all that lie below it.
-std::vector<fs::path> AllFilesOf(const std::string& path) {
-  std::vector<fs::path> files;
-  if (fs::is_directory(path)) {
-    for (const auto& entry : fs::recursive_directory_iterator(path))
-      if (entry.is_regular_file()) files.push_back(entry.path());
-    std::ranges::sort(files);
-    return files;
+class FileCollector {
+ public:
+  std::vector<String> files;
+
+  void Add(const fs::path& path) {
+    if (fs::is_directory(path)) return AddFolder(path);
+    if (!AddFile(path)) return;
+    const GDALDatasetUniquePtr dataset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_VECTOR));
+    if (!dataset) return;
+    // A virtual raster lists its sources, but not what belongs to them.
+    const bool isVirtual = EQUAL(dataset->GetDriverName(), "VRT");
+    const CPLStringList list(dataset->GetFileList(), TRUE);
+    for (int i = 0; i < list.size(); ++i) {
+      if (isVirtual) Add(list[i]);
+      else AddFile(list[i]);
+    }
   }
-  const GDALDatasetUniquePtr dataset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_VECTOR));
-  const CPLStringList list(dataset ? dataset->GetFileList() : nullptr, TRUE);
-  for (int i = 0; i < list.size(); ++i) files.emplace_back(list[i]);
-  if (files.empty()) files.emplace_back(path);
-  return files;
+
+ private:
+  bool AddFile(const fs::path& path) {
+    std::error_code none;
+    if (!fs::is_regular_file(path, none) || !m_seen.insert(path.lexically_normal()).second) return false;
+    files.push_back(FromFileName(path.string()));
+    return true;
+  }
+
+  void AddFolder(const fs::path& folder) {
+    const std::set<fs::path> sorted(fs::recursive_directory_iterator(folder), fs::recursive_directory_iterator{});
+    for (const fs::path& path : sorted) AddFile(path);
+  }
+
+  std::set<fs::path> m_seen;
+};
+
+}  // namespace
+
+std::vector<String> AllFilesOf(TextView path) {
+  SetUpGdal();
+  FileCollector collector;
+  collector.Add(ToNative(path));
+  return std::move(collector.files);
 }
 
-bool IsSameContent(const fs::path& one, const fs::path& other) {
-  if (fs::file_size(one) != fs::file_size(other)) return false;
+bool IsSameContent(TextView file, TextView other) {
   constexpr std::streamsize chunk = 1 << 20;
-  std::ifstream first(one, std::ios::binary), second(other, std::ios::binary);
+  std::ifstream first(ToNative(file), std::ios::binary), second(ToNative(other), std::ios::binary);
   std::vector<char> these(chunk), those(chunk);
   while (first.good() && second.good()) {
     first.read(these.data(), chunk);
     second.read(those.data(), chunk);
-    if (these != those) return false;
+    if (first.gcount() != second.gcount() || these != those) return false;
   }
   return first.eof() && second.eof();
 }
 
-}  // namespace
-
 bool HaveSameBytes(TextView path, TextView other) {
-  SetUpGdal();
   try {
-    return std::ranges::equal(AllFilesOf(ToNative(path)), AllFilesOf(ToNative(other)), IsSameContent);
+    return std::ranges::equal(AllFilesOf(path), AllFilesOf(other), IsSameContent);
   } catch (const fs::filesystem_error&) {
     return false;  // what cannot be read is not known to be the same
   }
@@ -66,17 +89,6 @@ std::vector<String> QueryFileList(TextView path) {
   char** const list = dataset->GetFileList();
   for (char** file = list; file && *file; ++file) files.push_back(FromFileName(*file));
   CSLDestroy(list);
-  return files;
-}
-
-std::vector<String> QueryFilesBelow(TextView path) {
-  std::vector<String> files = QueryFileList(path);
-  std::set<String> seen{NormalizePath(path)};
-  for (std::size_t i = 0; i < files.size(); ++i)
-    if (HasExtension(files[i], u"vrt") && seen.insert(NormalizePath(files[i])).second)
-      std::ranges::move(QueryFileList(files[i]), std::back_inserter(files));
-  if (IsFolder(path))
-    for (const fs::path& file : AllFilesOf(ToNative(path))) files.push_back(FromFileName(file.c_str()));
   return files;
 }
 

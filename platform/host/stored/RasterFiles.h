@@ -8,8 +8,10 @@
 namespace tovi {
 
 std::vector<String> QueryFileList(TextView path);  // none for what is no file
-// The same with the sources of virtual rasters at any depth, and with all that lies in a raster which is a folder.
-std::vector<String> QueryFilesBelow(TextView path);
+// The files on this machine that a raster or table is read from, the main one first: also all below a folder, and all
+// of the sources of a virtual raster.
+std::vector<String> AllFilesOf(TextView path);
+bool IsSameContent(TextView file, TextView other);  // false when one cannot be read
 // Whether two rasters or tables consist of files with the same bytes, as a copy and its original do.
 bool HaveSameBytes(TextView path, TextView other);
 // Copies a raster with all its side files, which take the new name too, or any other file or folder. Nothing appears

@@ -91,7 +91,8 @@ String FindMoved(const String& path) {
 }
 
 String GetNewPath(TextView target, TextView path) {
-  TextView folder = FolderOf(path);
+  const String plain = NormalizePath(FullPath(path));  // ".." would lead out of the target
+  TextView folder = FolderOf(plain);
   while (!folder.empty() && IsSeparator(folder.front())) folder.remove_prefix(1);
   if (folder.size() >= 2 && folder[1] == u':') folder.remove_prefix(std::min<std::size_t>(3, folder.size()));
   return folder.empty() ? String(target) : JoinPath(target, folder);
@@ -101,9 +102,17 @@ std::vector<String> FilesBehind(const Raster& raster) {
   std::set<BasicRasterDataset*> datasets;
   for (const BandOf& band : raster.view.bands) datasets.insert(band.dataset);
   std::vector<String> paths, files;
-  for (BasicRasterDataset* dataset : datasets) QueryDatasetPaths(dataset->Identity(), paths);
+  for (BasicRasterDataset* dataset : datasets) {
+    std::vector<String> own;
+    if (dataset->About().isComputed) QueryDatasetPaths(dataset->Identity(), own);
+    else own.emplace_back(ContainerOf(dataset->About().path));
+    std::ranges::move(own, std::back_inserter(paths));
+  }
   AddPathsOfChains(paths);
-  for (const String& path : paths) std::ranges::move(QueryFilesBelow(ContainerOf(path)), std::back_inserter(files));
+  for (const String& path : paths) {
+    if (IsFolder(path)) files.push_back(path);
+    std::ranges::move(AllFilesOf(path), std::back_inserter(files));
+  }
   return files;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/tables/RecordSet.h"
 #include "platform/pelmora/function/ArgumentArray.h"
 #include "platform/pelmora/function/Arguments.h"
@@ -43,6 +44,7 @@ HRESULT ConvertSet(IPropertySet* set, bool inDocument, Variant& out) {
 HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& out) {
   return Guard([&]() -> HRESULT {
     out = Variant(value);
+    if (value.vt == VT_BSTR && IsCloudStorage(View(value.bstrVal))) out = GrantCloudAccess(View(value.bstrVal));
     if (value.vt != VT_UNKNOWN || Query<IRasterFunctionArguments>(value.punkVal)) return S_OK;
     if (const auto array = Query<IArray>(value.punkVal)) return ConvertArray(array, inDocument, out);
     if (const auto set = Query<IPropertySet>(value.punkVal)) return ConvertSet(set, inDocument, out);
