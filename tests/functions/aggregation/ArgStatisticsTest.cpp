@@ -1,0 +1,160 @@
+#include "functions/aggregation/ArgStatisticsFunctionArguments.h"
+#include "tests/functions/display/Lines.h"
+
+namespace tovi::test::lines {
+namespace {
+
+constexpr char function[] = "ArgStatisticsFunction";
+constexpr double nan = std::numeric_limits<double>::quiet_NaN();
+
+Variant RastersOf(rstPixelType type, const std::vector<Values>& lines) {
+  std::vector<Variant> rasters;
+  for (const Values& line : lines) rasters.push_back(ValueOf(Line(type, {line})));
+  return Objects(rasters);
+}
+
+struct Case {
+  const char* what;
+  std::int32_t statistic;
+  rstPixelType type;
+  std::vector<Values> inputs;  // one raster each
+  Values expected;
+  Named more = {};
+};
+
+const Named first{{u"AllowTies", false}}, last{{u"AllowTies", false}, {u"UseLastOccurrence", true}};
+const Named strict{{u"UndefinedClass", -1}}, lenient{{u"IgnoreNoData", true}};
+Named Range(double low, double high) { return {{u"MinValue", low}, {u"MaxValue", high}}; }
+Named Search(double value, std::int32_t comparison) {
+  return {{u"Value", value}, {u"ComparisonType", comparison}, {u"AllowTies", false}};
+}
+
+class ArgStatistics : public ::testing::TestWithParam<Case> {};
+
+TEST_P(ArgStatistics, Computes) {
+  const Case& c = GetParam();
+  const auto output =
+      Apply(function, With({{u"Rasters", RastersOf(c.type, c.inputs)}, {u"ArgStatisticsType", c.statistic}}, c.more));
+  EXPECT_EQ(output->view.pixelType, rstU8);
+  ExpectSound(output);
+  ExpectValues(Read(output), c.expected);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Statistics, ArgStatistics,
+    ::testing::Values(
+        Case{"ties get the undefined class", 0, rstU8, {{5, 7, 9}, {7, 7, 7}, {7, 9, 7}}, {100, 2, 0}},
+        Case{"or none", 0, rstU8, {{5, 7}, {7, 7}, {7, 9}}, {hole, 2}, strict},
+        Case{"or count once, at first", 0, rstU8, {{5}, {7}, {7}}, {1}, first},
+        Case{"or at last", 0, rstU8, {{5}, {7}, {7}}, {2}, last},
+        Case{"an undefined class beyond the type keeps its low bits",
+             0,
+             rstU8,
+             {{7}, {7}},
+             {44},
+             {{u"UndefinedClass", 300}}},
+        Case{"unsigned numbers", 0, rstU16, {{65535}, {1}}, {0}}, Case{"signed numbers", 0, rstS16, {{-1}, {1}}, {1}},
+        Case{"the smallest", 1, rstS16, {{-1, 1}, {1, -3}}, {0, 1}},
+        Case{"a NaN counts only when it comes first", 0, rstF32, {{nan, 3}, {3, nan}, {5, 5}}, {0, 2}},
+        Case{"one gap is enough", 0, rstU8, {{1, hole}, {2, 2}}, {1, hole}},
+        Case{"unless gaps are ignored",
+             0,
+             rstU8,
+             {{hole, 9, hole}, {2, 2, hole}, {1, hole, hole}},
+             {1, 0, hole},
+             lenient},
+        Case{"the upper median",
+             2,
+             rstU16,
+             {{3, 30, 7, 4}, {9, 10, 5, 4}, {hole, 20, 5, 4}, {hole, hole, 7, hole}},
+             {1, 2, 0, 1},
+             lenient},
+        Case{"the longest run",
+             3,
+             rstU8,
+             {{5, 6, 1, 6}, {7, 9, 6, 1}, {9, 6, 7, 6}, {7, 1, 1, 6}, {5, 2, 1, 7}},
+             {3, 3, 2, 3},
+             Range(6, 9)},
+        Case{"a gap does not break it, a NaN does",
+             3,
+             rstF32,
+             {{7, 7}, {hole, nan}, {7, 7}},
+             {2, 1},
+             With(Range(6, 9), lenient)},
+        Case{"values in a range", 4, rstU8, {{5, 1}, {7, 2}, {5, 3}}, {2, 0}, Range(5, 5.9)},
+        Case{"limits outside the type are none", 4, rstU8, {{0}, {255}}, {2}, Range(-1, 300)},
+        Case{"and let nothing pass above it", 4, rstU8, {{44}, {255}}, {0}, Range(300, 400)},
+        Case{"limits of single precision", 4, rstF32, {{0.1}}, {1}, Range(0.1, 0.1)},
+        Case{"all but NaN without limits", 4, rstF64, {{1e300}, {nan}, {-1e300}}, {2}},
+        Case{"the first that is equal", 8, rstS16, {{1, 2}, {2, 1}, {2, 1}}, {1, 0}, Search(2.7, 0)},
+        Case{"that is less", 8, rstS16, {{-1, 0}, {-3, 1}}, {1, hole}, Search(-2.5, 1)},
+        Case{"that is greater", 8, rstU8, {{0}, {1}}, {0}, Search(-1, 2)},
+        Case{"no value of the type is equal to one beyond it", 8, rstU8, {{0}}, {hole}, Search(256, 0)},
+        Case{"without a match there is no class", 8, rstU8, {{1, 3, 3}, {1, 3, 1}}, {hole, 100, 0}, {{u"Value", 3.0}}}),
+    [](const auto& test) { return std::to_string(test.index); });
+
+TEST(ArgStatisticsTest, CountsTheBandsOfAllRasters) {
+  const auto two = [](double a, double b) { return ValueOf(Line(rstU8, {{a}, {b}})); };
+  ExpectValues(Read(Apply(function, {{u"Rasters", Objects({two(1, 2), two(9, 3)})}})), {2});
+  ExpectValues(Read(Apply(function, {{u"Raster", two(1, 2)}, {u"ArgStatisticsType", u"argmax"}})), {1});
+  EXPECT_EQ(Apply(function, {{u"Rasters", ValueOf(Line(rstU8, std::vector<Values>(255, {1})))}})->view.pixelType,
+            rstU8);
+  EXPECT_EQ(Apply(function, {{u"Rasters", ValueOf(Line(rstU8, std::vector<Values>(256, {1})))}})->view.pixelType,
+            rstS16);
+}
+
+TEST(ArgStatisticsTest, ComparesRastersOfDifferentTypes) {
+  const Variant mixed =
+      Objects({ValueOf(Line(rstU8, {{200}})), ValueOf(Line(rstF32, {{1000}})), ValueOf(Line(rstF32, {{2000.5}}))});
+  ExpectValues(Read(Apply(function, {{u"Rasters", mixed}})), {2});
+}
+
+TEST(ArgStatisticsTest, IsSound) {
+  const Variant rasters = Objects({ValueOf(MakeSpeckledRaster(2)), ValueOf(MakeSpeckledRaster(2, rstF32, 2))});
+  for (const std::int32_t statistic : {0, 1, 2, 3, 4, 8})
+    for (const bool ignoresNoData : {false, true})
+      ExpectSound(Apply(function, {{u"Rasters", rasters},
+                                   {u"ArgStatisticsType", statistic},
+                                   {u"IgnoreNoData", ignoresNoData},
+                                   {u"MinValue", 30.0},
+                                   {u"Value", 50.0},
+                                   {u"ComparisonType", 2}}));
+}
+
+TEST(ArgStatisticsTest, TellsHostsOneWhereNothingIsGiven) {
+  const auto arguments = CreateArguments(function, {}).Query<IArgStatisticsFunctionArguments2>();
+  double low = 0, high = 0, value = 0;
+  std::int32_t undefinedClass = 0;
+  arguments->get_MinValue(&low);
+  arguments->get_MaxValue(&high);
+  arguments->get_Value(&value);
+  arguments->get_UndefinedClass(&undefinedClass);
+  ExpectValues({low, high, value, undefinedClass}, {1, 1, 1, 1});
+  EXPECT_EQ(arguments->get_MinValue(nullptr), E_POINTER);
+  toviArgStatisticsType type = toviArgMax;
+  arguments.Query<IRasterFunctionArguments>()->PutValue(u"ArgStatisticsType", Variant(u"rangecount"));
+  EXPECT_EQ(arguments->get_ArgStatisticsType(&type), S_OK);
+  EXPECT_EQ(type, toviRangeCount);
+}
+
+TEST(ArgStatisticsTest, RefusesWhatItCannotCompute) {
+  const Variant one = RastersOf(rstU8, {{1}});
+  ExpectRefused(function, {}, "Rasters");
+  ExpectRefused(function, {{u"Rasters", Objects({})}}, "Rasters");
+  ExpectRefused(function, With({{u"Rasters", one}, {u"ArgStatisticsType", 3}}, Range(5, 4)), "MinValue");
+  ExpectRefused(function, {{u"Rasters", one}, {u"ArgStatisticsType", 10}}, "ArgStatisticsType", E_NOTIMPL);
+}
+
+TEST(ArgStatisticsTest, KnowsItsSlicesOnceItIsBound) {
+  const auto object = CreateFunction(function);
+  const auto aggregation = object.Query<IRasterAggregationFunction>();
+  ASSERT_TRUE(aggregation);
+  std::int32_t count = -7;
+  EXPECT_EQ(aggregation->get_SliceCount(&count), E_PENDING);
+  ASSERT_EQ(object->Bind(CreateArguments(function, {{u"Rasters", RastersOf(rstU8, {{1}})}})), S_OK);
+  EXPECT_EQ(aggregation->get_SliceCount(&count), S_OK);
+  EXPECT_EQ(count, 0);
+}
+
+}  // namespace
+}  // namespace tovi::test::lines
