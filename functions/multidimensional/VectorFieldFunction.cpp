@@ -1,0 +1,145 @@
+// Two rasters as the two bands of a vector field: its parts along U and V, or magnitude and direction.
+#include "functions/multidimensional/VectorFieldFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/kernels/CommonGrid.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IVectorFieldFunctionArguments>;
+
+constexpr double degree = 0.017453292519943295, degreesOfRadian = 57.29577951308232;
+
+// What a raster says that it holds.
+enum class Part { Unknown, U, V, Magnitude, Direction };
+
+Part PartOf(const Input& input) {
+  const String text = To<String>(input.raster->Property(c_name_DataType));
+  if (EqualNoCase(text, c_value_Vector_U)) return Part::U;
+  if (EqualNoCase(text, c_value_Vector_V)) return Part::V;
+  if (EqualNoCase(text, c_value_Vector_Magnitude)) return Part::Magnitude;
+  return EqualNoCase(text, c_value_Vector_Direction) ? Part::Direction : Part::Unknown;
+}
+
+class VectorFieldFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  enum class Conversion { None, ToParts, ToMagnitude, ToGeographic };
+
+  HRESULT Recognise(const Binding& binding, String& dataType);
+  HRESULT Swap(const Binding& binding);
+  HRESULT ChooseConversion(const Binding& binding, String& outputType);
+
+  Input m_first, m_second;
+  Input m_both;  // one band of each
+  Conversion m_conversion = Conversion::None;
+  bool m_isArithmetic = false;  // the input's directions are
+};
+
+HRESULT VectorFieldFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(binding.Open(Args::Raster1, m_first, {.onlyFirstBand = true}));
+  RETURN_IF_FAILED(binding.Open(Args::Raster2, m_second, {.onlyFirstBand = true}));
+  String outputType;
+  RETURN_IF_FAILED(ChooseConversion(binding, outputType));
+  RETURN_IF_FAILED(binding.ShareGrid({&m_first, &m_second},
+                                     {.extentType = toviExtentIntersection, .cellsizeType = toviCellsizeMean}));
+  const rstPixelType type = std::max(m_first.PixelType(), m_second.PixelType());
+  if (!IsReal(type)) return binding.Refuse(nullptr, E_NOTIMPL);
+  RETURN_IF_FAILED(binding.OpenResult(
+      Args::Raster1, {u"CompositeBandFunction", {{u"Rasters", std::vector<Input>{m_first, m_second}}}}, m_both));
+
+  const bool isUV = EqualNoCase(outputType, c_value_Vector_UV);
+  binding.NameBands(isUV ? std::vector<String>{c_value_Vector_U, c_value_Vector_V}
+                         : std::vector<String>{c_value_Vector_Magnitude, c_value_Vector_Direction});
+  binding.DefineKeyProperty(c_name_DataType, Variant(outputType));
+  return binding.Describe(m_both,
+                          {.pixelType = Remembered(type), .bands = 2, .newValues = m_conversion != Conversion::None});
+}
+
+HRESULT VectorFieldFunction::ChooseConversion(const Binding& binding, String& outputType) {
+  const auto isKnown = [](const String& text) {
+    return EqualNoCase(text, c_value_Vector_UV) || EqualNoCase(text, c_value_Vector_MagDir);
+  };
+  String inputType = Args::InputDataType(binding.arguments);
+  if (inputType.empty()) RETURN_IF_FAILED(Recognise(binding, inputType));
+  if (!inputType.empty() && !isKnown(inputType)) return binding.Refuse(Args::InputDataType, E_INVALIDARG);
+  outputType = Args::OutputDataType(binding.arguments);
+  if (outputType.empty()) outputType = inputType.empty() ? c_value_Vector_MagDir : inputType;
+  if (!isKnown(outputType)) return binding.Refuse(Args::OutputDataType, E_INVALIDARG);
+
+  const bool isMagDir = EqualNoCase(outputType, c_value_Vector_MagDir);
+  m_isArithmetic = Args::AngleReferenceSystem(binding.arguments) == toviAngleArithmetic;
+  if (inputType.empty()) m_conversion = Conversion::None;
+  else if (!EqualNoCase(inputType, outputType)) m_conversion = isMagDir ? Conversion::ToMagnitude : Conversion::ToParts;
+  else if (isMagDir && m_isArithmetic) m_conversion = Conversion::ToGeographic;
+
+  const auto arguments = binding.Typed<IVectorFieldFunctionArguments>();
+  RETURN_IF_FAILED(arguments->put_InputDataType(inputType.c_str()));
+  return arguments->put_OutputDataType(outputType.c_str());
+}
+
+// The rasters may come in either order.
+HRESULT VectorFieldFunction::Recognise(const Binding& binding, String& dataType) {
+  const Part first = PartOf(m_first), second = PartOf(m_second);
+  if (first == Part::Unknown) {
+    if (second != Part::Unknown) dataType = c_value_Vector_UV;
+    return S_OK;
+  }
+  const auto are = [&](Part a, Part b) { return (first == a && second == b) || (first == b && second == a); };
+  if (are(Part::U, Part::V)) dataType = c_value_Vector_UV;
+  else if (are(Part::Magnitude, Part::Direction)) dataType = c_value_Vector_MagDir;
+  else return binding.Refuse(Args::InputDataType, E_INVALIDARG);
+  return first == Part::V || first == Part::Direction ? Swap(binding) : S_OK;
+}
+
+// In the arguments too: they keep the data type that was found, and the next Bind then takes the rasters as they come.
+HRESULT VectorFieldFunction::Swap(const Binding& binding) {
+  std::swap(m_first, m_second);
+  const auto arguments = binding.Typed<IRasterFunctionArguments>();
+  Variant first, second;
+  RETURN_IF_FAILED(arguments->GetValue(Args::Raster1, &first));
+  RETURN_IF_FAILED(arguments->GetValue(Args::Raster2, &second));
+  RETURN_IF_FAILED(arguments->PutValue(Args::Raster1, second));
+  return arguments->PutValue(Args::Raster2, first);
+}
+
+HRESULT VectorFieldFunction::Read(const Request& request, PixelBlock& out) const {
+  const auto map = [&](const auto& formula) { return MapBands<2>(m_both, request, out, Store::TruncateWrap, formula); };
+  switch (m_conversion) {
+    case Conversion::None: return m_both.Read(request, out);
+    case Conversion::ToParts:
+      return map([isArithmetic = m_isArithmetic](double magnitude, double direction) {
+        const double angle = (isArithmetic ? direction : 90 - direction) * degree;
+        return std::array{magnitude * std::cos(angle), magnitude * std::sin(angle)};
+      });
+    case Conversion::ToMagnitude:
+      return map([](double u, double v) {
+        return std::array{std::sqrt(u * u + v * v), 90 - std::atan2(v, u) * degreesOfRadian};
+      });
+    case Conversion::ToGeographic:
+      return map([](double magnitude, double direction) { return std::array{magnitude, 90 - direction}; });
+  }
+  return E_NOTIMPL;
+}
+
+constexpr FunctionClass about{
+    .clsid = "73B23B65-4F85-4C8D-9909-E09DC6AB90E1"_guid,
+    .name = u"VectorFieldFunction",
+    .title = u"Vector Field Function",
+    .description =
+        u"Combines magnitude(u) and direction(v) rasters in scientific datasets to produce a two band output.",
+    .make = MakeFunction<VectorFieldFunction>,
+    .arguments = IVectorFieldFunctionArguments::iid,
+    .documentVersion = 6,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "3553177B-47AC-408E-82A2-7B780E542A0A"_guid,
+                                                              .documentVersion = 6}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,110 @@
+#include "platform/vorlish/Names.h"
+#include "tests/functions/display/Lines.h"
+
+namespace tovi::test::lines {
+namespace {
+
+constexpr char function[] = "VectorFieldFunction";
+
+ComPtr<Raster> Part(const char16_t* dataType, const Values& values, rstPixelType type = rstF64) {
+  ComPtr<BasicRasterDataset> dataset;
+  EXPECT_EQ(Bind("IdentityFunction", On(Line(type, {values})), dataset), S_OK);
+  if (dataType) EXPECT_EQ(dataset->SetProperty(c_name_DataType, Variant(dataType)), S_OK);
+  return dataset->FullRaster();
+}
+
+Named Of(const ComPtr<Raster>& first, const ComPtr<Raster>& second, const Named& more = {}) {
+  return With({{u"Raster1", ValueOf(first)}, {u"Raster2", ValueOf(second)}}, more);
+}
+Named From(const char16_t* input, const char16_t* output = u"", std::int32_t system = 0) {
+  return {{u"InputDataType", input}, {u"OutputDataType", output}, {u"AngleReferenceSystem", system}};
+}
+
+struct Case {
+  const char* what;
+  Named arguments;
+  rstPixelType type;
+  Values first, second;
+  Values expectedFirst, expectedSecond;
+};
+
+TEST(VectorField, ConvertsPixelByPixel) {
+  const Named toMagDir = From(u"vector_uv", u"Vector_MagDir"), toUV = From(u"Vector_MagDir", u"Vector_UV");
+  const double diagonal = std::sqrt(2.0);
+  const Case cases[] = {
+      {"magnitudes and compass directions",
+       toMagDir,
+       rstF64,
+       {3, 0, -1, -1, -1, 1},
+       {4, 0, 1, 0, -1, hole},
+       {5, 0, diagonal, 1, diagonal, hole},
+       {36.86989764584402, 90, -45, -90, 225, hole}},
+      {"integers are cut", toMagDir, rstS16, {3, 1, -1}, {4, 1, 1}, {5, 1, 1}, {36, 45, -45}},
+      {"and keep their low bits", toMagDir, rstU16, {0}, {65535}, {65535}, {0}},
+      {"parts", toUV, rstF64, {10, 10, hole}, {0, 90, 1}, {0, 10, hole}, {10, 0, hole}},
+      {"parts of arithmetic directions",
+       From(u"Vector_MagDir", u"Vector_UV", 1),
+       rstF64,
+       {10, 10},
+       {0, 90},
+       {10, 0},
+       {0, 10}},
+      {"arithmetic directions to geographic ones",
+       From(u"Vector_MagDir", u"", 1),
+       rstF32,
+       {7, 8, 9},
+       {30, 180, 400},
+       {7, 8, 9},
+       {60, -90, -310}},
+      {"nothing to convert, each band has its own holes",
+       From(u"Vector_MagDir"),
+       rstU8,
+       {1, hole},
+       {hole, 4},
+       {1, hole},
+       {hole, 4}},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    const auto output =
+        Apply(function, Of(Part(nullptr, c.first, c.type), Part(nullptr, c.second, c.type), c.arguments));
+    EXPECT_EQ(output->view.pixelType, c.type);
+    ASSERT_EQ(output->BandCount(), 2);
+    ExpectValues(Read(output, 0), c.expectedFirst, 1e-12);
+    ExpectValues(Read(output, 1), c.expectedSecond, 1e-12);
+  }
+}
+
+TEST(VectorField, RecognisesItsInputsInEitherOrder) {
+  const auto u = Part(u"Vector_U", {3}), v = Part(u"Vector_V", {4});
+  const auto arguments = CreateArguments(function, Of(v, u, {{u"OutputDataType", u"Vector_MagDir"}}));
+  for (const char* time : {"first", "second"}) {
+    SCOPED_TRACE(time);  // what the first Bind finds out and keeps must not mislead the second
+    const auto output = Output(CreateFunction(function), arguments);
+    ExpectValues(Read(output, 1), {36.86989764584402}, 1e-12);
+    EXPECT_EQ(To<String>(output->Property(c_name_DataType)), c_value_Vector_MagDir);
+    EXPECT_EQ(To<String>(output->BandProperty(c_name_BandName, 0)), c_value_Vector_Magnitude);
+    EXPECT_EQ(To<String>(output->BandProperty(c_name_BandName, 1)), c_value_Vector_Direction);
+    Variant kept;
+    arguments->GetValue(u"InputDataType", &kept);
+    EXPECT_EQ(To<String>(kept), c_value_Vector_UV);
+  }
+  const auto turned = Apply(function, Of(Part(u"Vector_Direction", {30}), Part(u"Vector_Magnitude", {7})));
+  ExpectValues(Read(turned, 0), {7});
+  const auto plain = Apply(function, Of(Part(nullptr, {1}), Part(nullptr, {2})));
+  EXPECT_EQ(To<String>(plain->Property(c_name_DataType)), c_value_Vector_MagDir);
+  ExpectValues(Read(plain, 1), {2});
+  ExpectRefused(function, Of(u, Part(u"Vector_Magnitude", {1})), "InputDataType");
+  ExpectRefused(function, Of(u, v, From(u"polar")), "InputDataType");
+  ExpectRefused(function, Of(u, v, {{u"OutputDataType", u"polar"}}), "OutputDataType");
+  ExpectRefused(function, {{u"Raster1", ValueOf(u)}}, "Raster2");
+}
+
+TEST(VectorField, IsSound) {
+  const auto first = MakeSpeckledRaster(2), second = MakeSpeckledRaster(1, rstS16, 2);
+  for (const Named& types : {From(u""), From(u"Vector_UV", u"Vector_MagDir"), From(u"Vector_MagDir", u"Vector_UV")})
+    ExpectSound(Apply(function, Of(first, second, types)));
+}
+
+}  // namespace
+}  // namespace tovi::test::lines
