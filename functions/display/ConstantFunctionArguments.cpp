@@ -1,5 +1,7 @@
 #include "functions/display/ConstantFunctionArguments.h"
 
+#include "platform/pelmora/function/RasterInfoValues.h"
+
 namespace tovi {
 
 HRESULT ConstantFunctionArguments::get_RasterInfo(IRasterInfo** out) {
@@ -14,19 +16,9 @@ HRESULT ConstantFunctionArguments::get_Constant(VARIANT* out) {
 }
 
 HRESULT ConstantFunctionArguments::InitializeFromRaster(IRaster* raster, const VARIANT& constant) {
-  const auto model = Query<Raster>(raster);
-  if (!model) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
-    const auto info = Create<IRasterInfo>(CLSID_RasterInfo);
-    if (!info) return REGDB_E_CLASSNOTREG;
-    const Grid& grid = model->view.grid;
-    const ComPtr<IEnvelope> extent = MakeEnvelope(grid.extent, grid.reference);
-    info->put_GeodataXform(MakeIdentityTransform(grid.reference));
-    info->put_Extent(extent);
-    info->put_CellSize(Make<Pnt>(grid.CellWidth(), grid.CellHeight()));
-    info->put_BandCount(model->BandCount());
-    info->put_NativeExtent(extent);
-    info->put_NativeSpatialReference(grid.reference);
+    ComPtr<IRasterInfo> info;
+    RETURN_IF_FAILED(DescribeCells(raster, info));
     RETURN_IF_FAILED(put_RasterInfo(info));
     return put_Constant(constant);
   });

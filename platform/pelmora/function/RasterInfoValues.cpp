@@ -23,4 +23,21 @@ HRESULT CopyOfRasterInfo(const VARIANT& value, ComPtr<IRasterInfo3>& out) {
   return helper->get_RasterInfo(&out);
 }
 
+HRESULT DescribeCells(IRaster* raster, ComPtr<IRasterInfo>& out) {
+  const auto model = Query<Raster>(raster);
+  if (!model) return E_INVALIDARG;
+  const auto info = Create<IRasterInfo>(CLSID_RasterInfo);
+  if (!info) return REGDB_E_CLASSNOTREG;
+  const Grid& grid = model->view.grid;
+  const ComPtr<IEnvelope> extent = MakeEnvelope(grid.extent, grid.reference);
+  info->put_GeodataXform(MakeIdentityTransform(grid.reference));
+  info->put_Extent(extent);
+  info->put_CellSize(Make<Pnt>(grid.CellWidth(), grid.CellHeight()));
+  info->put_BandCount(model->BandCount());
+  info->put_NativeExtent(extent);
+  info->put_NativeSpatialReference(grid.reference);
+  out = info;
+  return S_OK;
+}
+
 }  // namespace tovi

@@ -7,5 +7,7 @@ namespace tovi {
 
 // A new object: a copy of a raster info, what JSON says of one, or the description of whatever opens as a raster.
 HRESULT CopyOfRasterInfo(const VARIANT& value, ComPtr<IRasterInfo3>& out);
+// A new info with a raster's cells and band count, without its pixel type and NoData.
+HRESULT DescribeCells(IRaster* raster, ComPtr<IRasterInfo>& out);
 
 }  // namespace tovi

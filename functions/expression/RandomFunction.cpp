@@ -1,0 +1,206 @@
+// A raster without an input, whose cells hold random values. One sequence of values is laid over the raster, so that a
+// cell depends on the seed and on its place, and not on how a reader cuts the raster into blocks.
+#include "functions/expression/RandomFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/RasterInfoValues.h"
+#include "platform/pelmora/function/RasterizingFunction.h"
+#include "platform/pelmora/parallel/Threads.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = RandomFunctionArguments;
+
+constexpr double infinity = std::numeric_limits<double>::infinity();
+constexpr double aboveZero = std::numeric_limits<double>::min();
+
+struct Parameter {
+  const char16_t* name = nullptr;
+  double low = -infinity, high = infinity;
+};
+
+// What a distribution says about itself. The pixel type is that of an output for which none was asked.
+struct Law {
+  Parameter first = {}, second = {};
+  rstPixelType pixelType = rstUnknown;
+  bool isBetween = false;  // the parameters are the lowest and the highest value
+};
+
+Law LawOf(toviRandomDistribution distribution) {
+  switch (distribution) {
+    case toviRandomUniform01: return {.pixelType = rstF32};
+    case toviRandomUniform: return {{Args::MinimumUniform}, {Args::MaximumUniform}, rstF32, true};
+    case toviRandomUniformInteger: return {{Args::MinimumInteger}, {Args::MaximumInteger}, rstUnknown, true};
+    case toviRandomNormal: return {{Args::NormalMean}, {Args::StandardDeviation, 0}, rstF32};
+    case toviRandomExponential: return {{Args::ExponentialMean, 0}, {}, rstF32};
+    case toviRandomPoisson: return {{Args::ExponentialMean, 0}, {}, rstU32};
+    case toviRandomGamma: return {{Args::Alpha, aboveZero}, {Args::Beta, aboveZero}, rstF32};
+    case toviRandomBinomial: return {{Args::N, 0}, {Args::Probability, 0, 1}};
+    case toviRandomGeometric: return {{Args::Probability, aboveZero, 1}, {}, rstU32};
+    case toviRandomNegativeBinomial: return {{Args::r, aboveZero}, {Args::Probability, aboveZero, 1}, rstU32};
+  }
+  return {};
+}
+
+// The smallest type that holds whole numbers up to `high`. It is generous at the limits: 255 takes 16 bits.
+rstPixelType TypeForUpTo(double high) {
+  if (high >= 4294967295) return rstF32;
+  if (high >= 65535) return rstU32;
+  return high >= 255 ? rstU16 : rstU8;
+}
+rstPixelType TypeForBetween(double low, double high) {
+  if (high > 2147483647 || low < -2147483648 || (high == 2147483647 && low == -2147483648)) return rstF32;
+  if (high > 32767 || low < -32767) return rstS32;
+  return high > 127 || low < -128 ? rstS16 : rstS8;
+}
+
+class RandomFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT TakeDistribution(const Binding& binding, rstPixelType& type);
+  std::uint64_t ValueNumber(std::int32_t band, std::int64_t column, std::int64_t row) const;
+
+  std::unique_ptr<const IRandomDistribution> m_distribution;
+  RandomGenerator m_generator;  // at the start of its sequence
+  std::int32_t m_columns = 0, m_rows = 0;
+};
+
+HRESULT RandomFunction::Bind(Binding& binding) {
+  ComPtr<IRasterInfo3> info;
+  HRESULT result = CopyOfRasterInfo(Args::RasterInfo(binding.arguments), info);
+  if (Succeeded(result)) result = info->get_Width(&m_columns);
+  if (Succeeded(result)) result = info->get_Height(&m_rows);
+  if (Failed(result) || m_columns < 1 || m_rows < 1) return binding.Refuse(Args::RasterInfo, E_INVALIDARG);
+
+  rstPixelType type = binding.PixelType();
+  RETURN_IF_FAILED(TakeDistribution(binding, type));
+  m_generator.Initialize(static_cast<std::uint32_t>(Args::GeneratorType(binding.arguments)),
+                         static_cast<std::uint32_t>(Args::Seed(binding.arguments)));
+
+  ComPtr<IGeodataXform> transform;
+  ComPtr<IEnvelope> extent;
+  std::int32_t bands = 0;
+  info->get_GeodataXform(&transform);
+  info->get_Extent(&extent);
+  info->get_BandCount(&bands);
+  if (!IsRealTransform(transform)) info->put_NativeExtent(extent);
+  info->put_BandCount(std::max(bands, 1));
+  info->put_FirstPyramidLevel(1);
+  info->put_MaximumPyramidLevel(0);
+  info->put_LODInfos(nullptr);
+  info->put_PixelType(type);
+  info->put_ComputesOnAnyGrid(VARIANT_FALSE);
+  info->put_PicksBands(VARIANT_FALSE);
+  RemoveColormapStatsHistograms(info);
+
+  RETURN_IF_FAILED(binding.Describe(info, nullptr, {.pixelType = Forced(type)}));
+  binding.info = info;  // whole, with the transform that Describe leaves out
+  return S_OK;
+}
+
+HRESULT RandomFunction::TakeDistribution(const Binding& binding, rstPixelType& type) {
+  const toviRandomDistribution distribution = Args::Distribution(binding.arguments);
+  const Law law = LawOf(distribution);
+  double values[2] = {};
+  std::int32_t index = 0;
+  for (const Parameter& parameter : {law.first, law.second}) {
+    if (!parameter.name) break;
+    double& value = values[index];
+    const auto arguments = binding.Typed<IRandomFunctionArguments2>();
+    const HRESULT result = arguments->GetDistributionParameter(index++, parameter.name, &value);
+    if (Failed(result)) return binding.Refuse(parameter.name, result);
+    // Without a value that the law allows there is nothing to draw.
+    if (!(value >= parameter.low && value <= parameter.high)) return binding.Refuse(parameter.name, E_INVALIDARG);
+  }
+  if (law.isBetween && values[0] > values[1]) return binding.Refuse(law.second.name, E_INVALIDARG);
+  m_distribution = MakeDistribution(distribution, values[0], values[1]);
+
+  if (type == rstUnknown) type = law.pixelType;
+  const bool isSigned = distribution == toviRandomNormal || (law.isBetween && values[0] < 0);
+  type = std::max(type, isSigned ? rstS8 : rstU8);
+  if (distribution == toviRandomUniformInteger && isSigned) type = std::max(type, TypeForBetween(values[0], values[1]));
+  else if (distribution == toviRandomUniformInteger) type = std::max(type, TypeForUpTo(values[1]));
+  else if (distribution == toviRandomBinomial) type = std::max(type, TypeForUpTo(values[0]));
+  else if (law.pixelType == rstU32) type = std::max(type, rstU32);  // any whole number
+  return S_OK;
+}
+
+// Values are numbered tile by tile and row by row within a tile, so that those of a block lie close together.
+constexpr std::int32_t tileSide = 1024;
+
+std::uint64_t RandomFunction::ValueNumber(std::int32_t band, std::int64_t column, std::int64_t row) const {
+  const std::int64_t width = std::min(m_columns, tileSide), height = std::min(m_rows, tileSide);
+  const std::int64_t across = (m_columns + width - 1) / width, down = (m_rows + height - 1) / height;
+  const std::int64_t tile = (band * down + row / height) * across + column / width;
+  return static_cast<std::uint64_t>((tile * height + row % height) * width + column % width);
+}
+
+HRESULT RandomFunction::Read(const Request& request, PixelBlock& out) const {
+  if (!IsReal(out.Type())) return E_NOTIMPL;
+  out.Clear();
+  const std::int64_t firstColumn = std::max<std::int64_t>(request.column, 0);
+  const std::int64_t endColumn = std::min<std::int64_t>(request.column + out.Width(), m_columns);
+  if (firstColumn >= endColumn) return S_OK;
+
+  const auto fillRow = [&](std::int32_t band, std::int32_t rowOfBlock, std::span<double> values) {
+    const std::int64_t row = request.row + rowOfBlock;
+    if (row < 0 || row >= m_rows) return;
+    for (std::int64_t column = firstColumn, end = 0; column < endColumn; column = end) {
+      end = std::min(endColumn, (column / tileSide + 1) * tileSide);
+      const std::span<double> run = values.first(static_cast<std::size_t>(end - column));
+      RandomGenerator generator = m_generator;
+      m_distribution->Skip(generator, ValueNumber(request.Band(band), column, row));
+      m_distribution->Draw(generator, run);
+      const std::int64_t first = std::int64_t{rowOfBlock} * out.Width() + column - request.column;
+      BitMask mask = out.Mask(band);
+      for (std::int64_t pixel = first; pixel < first + end - column; ++pixel) mask.SetValid(pixel);
+      StorePixels(run.data(), out, band, first, end - column, Store::TruncateWrap);
+    }
+  };
+  return ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) -> HRESULT {
+    std::vector<double> values(tileSide);
+    for (std::int32_t band = 0; band < out.Bands(); ++band)
+      for (std::int32_t row = first; row < end; ++row) fillRow(band, row, values);
+    return S_OK;
+  });
+}
+
+class RandomObject final : public FunctionObject<RandomFunction, IRasterizingRasterFunction> {
+ public:
+  using FunctionObject::FunctionObject;
+
+  HRESULT get_SourceTable(ITable**) override { return S_FALSE; }
+  HRESULT get_RasterInfo(IRasterInfo3** out) override {
+    return Bound() ? BasicFunction::get_RasterInfo(out) : Answer(nullptr, out);
+  }
+};
+
+constexpr const char16_t* withheld[] = {
+    c_name_DataType,        c_name_AcquisitionDate, c_name_CloudCover,    c_name_SensorName,       c_name_SensorAzimuth,
+    c_name_SensorElevation, c_name_SunElevation,    c_name_OffNadir,      c_name_ParentRasterType, c_name_BandName,
+    c_name_SourceBandIndex, c_name_BandProperties,  c_name_WavelengthMin, c_name_WavelengthMax,    c_name_DatasetTag};
+
+constexpr FunctionClass about{
+    .clsid = "655BB482-6B4E-4BFD-A1EE-831DC6B51B3E"_guid,
+    .name = u"RandomFunction",
+    .title = u"Random Function",
+    .description = u"Creates a virtual raster with random values for each cell.",
+    .make = MakeFunction<RandomFunction>,
+    .arguments = IRandomFunctionArguments2::iid,
+    .documentVersion = 10,
+    .streamVersions = {{10, 2}},
+    .withheld = withheld,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, RandomObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "B1B794C5-696B-405F-A7AA-5AC2DC651D3E"_guid,
+                                                              .documentVersion = 10}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,105 @@
+#include "platform/runtime/RandomGenerator.h"
+
+#include <algorithm>
+#include <boost/math/distributions/binomial.hpp>
+#include <boost/math/distributions/gamma.hpp>
+#include <boost/math/distributions/poisson.hpp>
+#include <cmath>
+#include <limits>
+#include <numbers>
+
+namespace tovi {
+namespace {
+
+constexpr double notANumber = std::numeric_limits<double>::quiet_NaN();
+
+std::uint64_t Mix(std::uint64_t z) noexcept {
+  z ^= z >> 30;
+  z *= 0xBF58476D1CE4E5B9;
+  z ^= z >> 27;
+  z *= 0x94D049BB133111EB;
+  return z ^ z >> 31;
+}
+
+std::int32_t Whole(double value) noexcept {
+  if (std::isnan(value)) return 0;
+  constexpr double low = std::numeric_limits<std::int32_t>::min(), high = std::numeric_limits<std::int32_t>::max();
+  return static_cast<std::int32_t>(std::clamp(value, low, high));
+}
+
+// The quantile of a law of whole numbers is the smallest one whose distribution function reaches the probability.
+namespace policies = boost::math::policies;
+using Rules =
+    policies::policy<policies::discrete_quantile<policies::integer_round_up>,
+                     policies::domain_error<policies::ignore_error>, policies::overflow_error<policies::ignore_error>,
+                     policies::evaluation_error<policies::ignore_error>>;
+
+}  // namespace
+
+void RandomGenerator::Initialize(RandomGeneratorType type, std::uint32_t seed) noexcept {
+  m_key = Mix(std::uint64_t{type} << 32 | seed);
+  m_step = 0;
+  m_hasPending = false;
+}
+
+double RandomGenerator::Uniform01() noexcept {
+  const std::uint64_t bits = Mix(m_key + ++m_step * 0x9E3779B97F4A7C15);
+  return (static_cast<double>(bits >> 12) + 0.5) * 0x1p-52;
+}
+
+double RandomGenerator::Uniform(double low, double high) noexcept {
+  const double u = Uniform01();
+  return low <= high ? low + u * (high - low) : notANumber;
+}
+
+std::int32_t RandomGenerator::Integer(std::int32_t low, std::int32_t high) noexcept {
+  const double u = Uniform01();
+  return low <= high ? Whole(low + std::floor(u * (static_cast<double>(high) - low + 1))) : 0;
+}
+
+double RandomGenerator::Normal(double mean, double deviation) noexcept {
+  double standard = m_pending;
+  if (!m_hasPending) {
+    const double radius = std::sqrt(-2 * std::log(Uniform01())), angle = 2 * std::numbers::pi * Uniform01();
+    standard = radius * std::cos(angle);
+    m_pending = radius * std::sin(angle);
+  }
+  m_hasPending = !m_hasPending;
+  return deviation >= 0 ? mean + deviation * standard : notANumber;
+}
+
+double RandomGenerator::Exponential(double mean) noexcept {
+  const double u = Uniform01();
+  return mean >= 0 ? -mean * std::log(u) : notANumber;
+}
+
+std::int32_t RandomGenerator::Poisson(double mean) {
+  const double u = Uniform01();
+  if (!(mean > 0)) return 0;
+  return Whole(quantile(boost::math::poisson_distribution<double, Rules>(mean), u));
+}
+
+double RandomGenerator::Gamma(double alpha, double beta) {
+  const double u = Uniform01();
+  if (!(alpha > 0 && beta > 0)) return notANumber;
+  if (alpha == 1) return -beta * std::log1p(-u);
+  return quantile(boost::math::gamma_distribution<double, Rules>(alpha, beta), u);
+}
+
+std::int32_t RandomGenerator::Binomial(std::int32_t trials, double probability) {
+  const double u = Uniform01();
+  if (!(trials > 0 && probability > 0 && probability <= 1)) return 0;
+  if (probability == 1) return trials;
+  return Whole(quantile(boost::math::binomial_distribution<double, Rules>(trials, probability), u));
+}
+
+std::int32_t RandomGenerator::Geometric(double probability) noexcept {
+  const double u = Uniform01();
+  return probability > 0 && probability <= 1 ? Whole(std::floor(std::log(u) / std::log1p(-probability))) : 0;
+}
+
+std::int32_t RandomGenerator::NegativeBinomial(double r, double probability) {
+  return Poisson(Gamma(r, (1 - probability) / probability));
+}
+
+}  // namespace tovi

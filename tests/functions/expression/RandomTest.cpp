@@ -1,0 +1,116 @@
+#include "functions/expression/RandomFunctionArguments.h"
+#include "tests/Support.h"
+
+// The library exports only its entry points, and no class leads to a distribution alone.
+#include "functions/expression/RandomDistributions.cpp"
+
+namespace tovi::test {
+namespace {
+
+constexpr char random[] = "RandomFunction";
+
+ComPtr<Raster> Model(std::int32_t columns = 23, std::int32_t rows = 17) {
+  const Values pixels(static_cast<std::size_t>(columns) * static_cast<std::size_t>(rows), 1.0);
+  return MakeRaster({.columns = columns, .rows = rows, .type = rstU8, .bands = {pixels, pixels}});
+}
+
+Named Law(toviRandomDistribution law, const std::vector<double>& parameters, const ComPtr<Raster>& model = Model()) {
+  return {{u"RasterInfo", ValueOf(model)}, {u"Distribution", law}, {u"DistributionArgs", MakeDoubleArray(parameters)}};
+}
+
+TEST(Random, DependsOnThePlaceOfACellOnly) {
+  for (std::int32_t law = toviRandomUniform01; law <= toviRandomNegativeBinomial; ++law) {
+    const std::vector<double> parameters = law == toviRandomBinomial ? std::vector{9, 0.5} : std::vector{0.5, 0.75};
+    const auto output = Apply(random, Law(static_cast<toviRandomDistribution>(law), parameters));
+    ExpectSound(output);
+    if (law != toviRandomUniformInteger) EXPECT_NE(Read(output, 0), Read(output, 1)) << law;
+  }
+}
+
+TEST(Random, SkipsToWhatDrawingWouldReach) {
+  for (std::int32_t law = toviRandomUniform01; law <= toviRandomNegativeBinomial; ++law) {
+    const auto distribution = MakeDistribution(static_cast<toviRandomDistribution>(law), law == 7 ? 20 : 0.4, 0.5);
+    for (const std::uint64_t before : {0, 1})  // with one, a normal value is pending
+      for (const std::uint64_t count : {0, 1, 2, 3, 4, 5, 10, 1001}) {
+        RandomGenerator drawn(7), skipped(7);
+        std::vector<double> values(before + count + 2), start(before), end(2);
+        distribution->Draw(drawn, values);
+        distribution->Draw(skipped, start);
+        distribution->Skip(skipped, count);
+        distribution->Draw(skipped, end);
+        EXPECT_EQ(end, std::vector(values.end() - 2, values.end())) << law << " " << count;
+      }
+  }
+}
+
+TEST(Random, ChoosesATypeThatHoldsTheValues) {
+  const struct {
+    std::int32_t law;
+    std::vector<double> parameters;
+    rstPixelType asked, expected;
+  } cases[] = {{0, {}, rstUnknown, rstF32},
+               {1, {}, rstUnknown, rstF32},
+               {2, {-5, 100}, rstUnknown, rstS8},
+               {2, {-5, 200}, rstUnknown, rstS16},
+               {2, {-40000, 200}, rstUnknown, rstS32},
+               {2, {0, 254}, rstUnknown, rstU8},
+               {2, {0, 255}, rstUnknown, rstU16},
+               {2, {-5, 100}, rstF64, rstF64},
+               {2, {-40000, 200}, rstF32, rstF32},
+               {2, {-40000, 200}, rstU8, rstS32},
+               {3, {0, 1}, rstUnknown, rstF32},
+               {5, {4}, rstUnknown, rstU32},
+               {7, {300, 0.5}, rstUnknown, rstU16},
+               {12, {}, rstUnknown, rstU8}};
+  for (const auto& c : cases) {
+    const auto function = CreateFunction(random);
+    function->put_PixelType(c.asked);
+    const auto arguments = CreateArguments(random, Law(static_cast<toviRandomDistribution>(c.law), c.parameters));
+    ASSERT_EQ(function->Bind(arguments), S_OK) << ToUtf8(ErrorText());
+    rstPixelType type = rstUnknown;
+    function->get_PixelType(&type);
+    EXPECT_EQ(type, c.expected) << c.law << " " << c.asked;
+  }
+}
+
+TEST(Random, TakesParametersFromTheListBeforeThoseWithNames) {
+  const auto arguments = CreateArguments(random, {{u"DistributionArgs", MakeDoubleArray(std::vector{3.0})},
+                                                  {u"MinimumUniform", 1},
+                                                  {u"MaximumUniform", 4}})
+                             .Query<IRandomFunctionArguments2>();
+  double value = 0;
+  EXPECT_EQ(arguments->GetDistributionParameter(0, u"MinimumUniform", &value), S_OK);
+  EXPECT_EQ(value, 3);
+  EXPECT_EQ(arguments->GetDistributionParameter(1, u"MaximumUniform", &value), S_OK);
+  EXPECT_EQ(value, 4);
+  EXPECT_EQ(arguments->GetDistributionParameter(1, u"Beta", &value), S_OK);
+  EXPECT_EQ(value, 0);
+
+  ASSERT_EQ(arguments->SetRasterInfoFromRaster(Model(500, 3)), S_OK);
+  ComPtr<IRasterInfo> info;
+  ASSERT_EQ(arguments->get_RasterInfo(&info), S_OK);
+  std::int32_t columns = 0, bands = 0;
+  info->get_Width(&columns);
+  info->get_BandCount(&bands);
+  EXPECT_EQ(columns, 500);
+  EXPECT_EQ(bands, 2);
+}
+
+TEST(Random, RefusesWhatNoLawAllows) {
+  const struct {
+    Named arguments;
+    const char* culprit;
+  } cases[] = {{{{u"Seed", 1}}, "RasterInfo"},
+               {Law(toviRandomUniform, {5}), "MaximumUniform"},
+               {Law(toviRandomNormal, {0, -1}), "StandardDeviation"},
+               {Law(toviRandomBinomial, {3, 1.5}), "Probability"},
+               {Law(toviRandomGamma, {}), "Alpha"}};
+  for (const auto& c : cases) {
+    ComPtr<BasicRasterDataset> dataset;
+    EXPECT_EQ(Bind(random, c.arguments, dataset), E_INVALIDARG) << c.culprit;
+    EXPECT_NE(ToUtf8(ErrorText()).find(c.culprit), std::string::npos) << ToUtf8(ErrorText());
+  }
+}
+
+}  // namespace
+}  // namespace tovi::test
