@@ -93,6 +93,9 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
 
   std::int32_t BandCount() const { return static_cast<std::int32_t>(view.bands.size()); }
   std::int32_t SliceCount() const;  // of those selected; at least 1
+  // The slices that the view selects, of the first dataset that has any; null for an ordinary raster and for a view
+  // that stands for its slices.
+  ComPtr<MultidimensionalInfo> Slices() const;
   // Whether the block holds one value in each pixel, or one for each slice. Reads refuse all others.
   bool FitsSeriesOf(const PixelBlock& block) const {
     return block.SeriesLength() == 1 || block.SeriesLength() == SliceCount();

@@ -62,6 +62,12 @@ ComPtr<Raster> BasicRasterDataset::FullRaster() {
   return Make<Raster>(std::move(view));
 }
 
+std::int32_t BasicRasterDataset::CountSlices(const SliceDefinition& definition) const {
+  if (!m_about.slices) return 1;
+  const std::int64_t count = MatchSlices(m_about.slices->cube, definition).SliceCount();
+  return static_cast<std::int32_t>(std::clamp<std::int64_t>(count, 1, INT32_MAX));
+}
+
 HRESULT BasicRasterDataset::CreateFullRaster(IRaster** out) {
   if (m_about.bandCount < 1) return Answer(nullptr, out, E_FAIL);
   return Guard([&] { return HandOut(FullRaster(), out); });

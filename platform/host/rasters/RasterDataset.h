@@ -9,8 +9,8 @@
 #include "platform/host/documents/Metadata.h"
 #include "platform/host/geometry/GeodataXform.h"
 #include "platform/host/geometry/Grid.h"
+#include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/pixels/PixelBlock.h"
-#include "platform/host/rasters/SliceDefinition.h"
 #include "platform/host/rasters/Statistics.h"
 
 namespace tovi {
@@ -152,7 +152,10 @@ class BasicRasterDataset : public Object<IRasterDataset3, IDataset, IGeoDataset2
     bool hasMeans = true;            // false for classes, codes and directions, of which other grids get the nearest
     bool isComputed = false;         // the pixels come from a function
     bool computesOnAnyGrid = false;  // a reader's grid is handed on, instead of resampling native pixels
-    bool masksNoData = true;         // false: the NoData value only labels, and pixels that have it may be valid
+    // The slices, for pixels that vary along more than the map; null for all others. Never changed after it is set
+    // here.
+    ComPtr<MultidimensionalInfo> slices;
+    bool masksNoData = true;  // false: the NoData value only labels, and pixels that have it may be valid
     std::vector<std::pair<std::int32_t, std::int32_t>> overviews;  // columns and rows, from fine to coarse
     // No other description has this number, so caches tell by it whose pixels they hold.
     std::uint64_t serial = NewSerial();
@@ -174,7 +177,7 @@ class BasicRasterDataset : public Object<IRasterDataset3, IDataset, IGeoDataset2
   virtual HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands, PixelBlock& block) const;
 
   // How many slices the definition selects; pixels without dimensions count as one.
-  virtual std::int32_t CountSlices(const SliceDefinition&) const { return 1; }
+  std::int32_t CountSlices(const SliceDefinition& definition) const;
 
   virtual String BandName(std::int32_t index) const;
   virtual ComPtr<IRasterStatistics> Statistics(std::int32_t) const { return nullptr; }

@@ -2,9 +2,7 @@
 // its dimensions, such as time or depth.
 #pragma once
 
-#include <vector>
-
-#include "platform/runtime/Text.h"
+#include "platform/host/documents/PropertySet.h"
 
 namespace tovi {
 
@@ -15,12 +13,14 @@ struct DimensionValue {
   bool operator==(const DimensionValue&) const = default;
 };
 
-// Entries of one variable must all hold; entries of different variables add up. No entry at all selects every slice.
+// Entries of one variable on different dimensions must all hold; values on the same dimension are alternatives; entries
+// of different variables add up. No entry at all selects every slice.
 struct SliceDefinition {
   struct Entry {
     String variable;                          // "" and "*" address every variable
     String dimension = {};                    // "": all slices of the variable
     std::vector<DimensionValue> values = {};  // alternatives
+    ComPtr<IPropertySet> properties = {};     // travels along and selects nothing; may be null
 
     bool operator==(const Entry& other) const {
       return variable == other.variable && EqualNoCase(dimension, other.dimension) && values == other.values;
@@ -32,8 +32,15 @@ struct SliceDefinition {
   // The slice's position among those of its variable: a label for caches and tiles, true for one raster only.
   std::int32_t index = noIndex;
 
+  // The name when all entries name one variable, else "". Statistics are asked for under it.
+  String VariableName() const;
+  // Where the definition lies on a dimension: the position of its first value there; NaN when it names none.
+  double PositionOn(TextView dimension) const;
+
   // Definitions are equal when they select by the same entries; the index selects nothing.
   bool operator==(const SliceDefinition& other) const { return entries == other.entries; }
 };
+
+inline bool IsAnyVariable(TextView name) { return name.empty() || name == u"*"; }
 
 }  // namespace tovi

@@ -1,0 +1,71 @@
+// How the values of one dimension are grouped, and what they are then.
+#pragma once
+
+#include <limits>
+
+#include "platform/host/multidimensional/CubeInfo.h"
+#include "platform/host/multidimensional/StdTime.h"
+
+namespace tovi {
+
+struct IMultidimensionalInfo;
+
+// The bits count: stored definitions hold them as they are.
+inline constexpr double unsetBound = std::bit_cast<double>(std::uint64_t{0x7FF8000000000001});
+
+struct Aggregation {
+  String dimension;
+  toviTimeUnits units = toviTimeUnknown;
+  double interval = 0;
+  double minimum = unsetBound, maximum = unsetBound;
+  double duration = -1;
+  std::vector<double> starts = {}, ends = {};  // explicit intervals; one of them may be missing
+};
+
+struct IAggregationDefinition : Interface<> {
+  static constexpr GUID iid = "C21DAC9F-7BD8-41CB-B7CF-A70A3AAE1E2A"_guid;
+  virtual HRESULT get_Dimension(BSTR* out) = 0;
+  virtual HRESULT put_Dimension(const char16_t* text) = 0;
+  virtual HRESULT get_IntervalUnits(toviTimeUnits* out) = 0;
+  virtual HRESULT put_IntervalUnits(toviTimeUnits units) = 0;
+  virtual HRESULT get_IntervalValue(double* out) = 0;
+  virtual HRESULT put_IntervalValue(double value) = 0;
+  virtual HRESULT get_Minimum(double* out) = 0;  // NaN when not set
+  virtual HRESULT put_Minimum(double value) = 0;
+  virtual HRESULT get_Maximum(double* out) = 0;  // NaN when not set
+  virtual HRESULT put_Maximum(double value) = 0;
+  virtual HRESULT get_Duration(double* out) = 0;  // -1 when not set
+  virtual HRESULT put_Duration(double value) = 0;
+  virtual HRESULT GetMinMaxValues(IDoubleArray** starts, IDoubleArray** ends) = 0;
+  virtual HRESULT SetMinMaxValues(IDoubleArray* starts, IDoubleArray* ends) = 0;
+};
+struct IAggregationDefinition2 : Interface<IAggregationDefinition> {
+  static constexpr GUID iid = "51D75852-382D-4F36-9797-424E6EB819A2"_guid;
+  virtual HRESULT AggregateMultidimensionalInfo(IMultidimensionalInfo* source, IMultidimensionalInfo** out) = 0;
+};
+// The class belongs to the library.
+inline constexpr GUID CLSID_AggregationDefinition = "DE5E388C-9132-43CE-858B-9A811C7A1DB6"_guid;
+
+Aggregation ValuesOf(IAggregationDefinition* definition);
+// Makes the library's object and lets it read a JSON document.
+HRESULT ToAggregationDefinition(TextView text, ComPtr<IAggregationDefinition>& out);
+
+// Replaces the dimension's values in every variable that has it. Each new value selects the slices that it gathers.
+// E_INVALIDARG for an empty or unknown dimension.
+HRESULT Aggregate(const CubeInfo& cube, const Aggregation& how, CubeInfo& out);
+
+// Start k is the minimum and k intervals, as long as it is not above the maximum; its end is a duration later, or the
+// next start when the duration is below 0. Without `ranges` all values are points.
+struct GeneratedValues {
+  double minimum, maximum, duration, interval;
+  toviTimeUnits unit = toviTimeUnknown;  // unknown: plain numbers
+  bool ranges = false;
+};
+HRESULT GenerateDimensionValues(const GeneratedValues& how, std::vector<DimensionValue>& out);
+
+// A season that comes back every year, as a value of a dimension: the start tells the kind, the end is its number.
+DimensionValue RecurringValue(toviTimeUnits unit, std::int32_t interval, std::int32_t season);
+// The number of the season in which a time lies, for the kind that a recurring start tells; 0 for an unknown kind.
+std::int32_t SeasonOf(double time, double recurringStart);
+
+}  // namespace tovi

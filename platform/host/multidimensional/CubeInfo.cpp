@@ -1,0 +1,266 @@
+#include "platform/host/multidimensional/CubeInfo.h"
+
+#include <algorithm>
+
+#include "platform/host/multidimensional/Aggregation.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+// Numbers on the scale of times are equal within a millisecond; all others exactly.
+constexpr double timeTolerance = 1e-8;
+
+template <class List>
+auto* FindByName(List& list, TextView name) {
+  const auto found = std::find_if(list.begin(), list.end(), [&](const auto& item) { return item.name == name; });
+  return found == list.end() ? nullptr : std::addressof(*found);
+}
+template <class List>
+auto* FindDimension(List& list, TextView name) {
+  // A name goes before another dimension's alias.
+  for (auto& dimension : list)
+    if (EqualNoCase(dimension.name, name)) return std::addressof(dimension);
+  for (auto& dimension : list)
+    if (dimension.AnswersTo(name)) return std::addressof(dimension);
+  return static_cast<decltype(list.data())>(nullptr);
+}
+
+std::vector<std::size_t> AllOf(std::size_t count) {
+  std::vector<std::size_t> all(count);
+  for (std::size_t i = 0; i < count; ++i) all[i] = i;
+  return all;
+}
+
+}  // namespace
+
+// ---- definitions
+
+String SliceDefinition::VariableName() const {
+  for (const Entry& entry : entries)
+    if (entry.variable != entries.front().variable) return {};
+  return entries.empty() || entries.front().variable == u"*" ? String() : entries.front().variable;
+}
+
+double SliceDefinition::PositionOn(TextView dimension) const {
+  for (const Entry& entry : entries)
+    if (EqualNoCase(entry.dimension, dimension) && !entry.values.empty()) return PositionOf(entry.values.front());
+  return std::nan("");
+}
+
+// ---- information
+
+OwnProperties::OwnProperties(const OwnProperties& other) : OwnProperties() {
+  for (const auto& [name, value] : ValuesOf(other.m_set)) Put(name.c_str(), value);
+}
+
+String OwnProperties::Text(const char16_t* name) const {
+  String text;
+  GetPropertyText(m_set, name, text);
+  return text;
+}
+
+bool OwnProperties::operator==(const OwnProperties& other) const {
+  VARIANT_BOOL isEqual = VARIANT_FALSE;
+  m_set->IsEqual(other.m_set, &isEqual);
+  return isEqual != VARIANT_FALSE;
+}
+
+double PositionOf(const DimensionValue& value) {
+  return RECURRING(value.start) ? value.end : (value.start + value.end) * 0.5;
+}
+
+bool CubeDimension::IsTime() const { return EqualNoCase(name, c_name_StdTime); }
+
+bool CubeDimension::AnswersTo(TextView dimension) const {
+  return !dimension.empty() &&
+         (EqualNoCase(name, dimension) || EqualNoCase(properties.Text(c_name_MdInfo_Dimension_Alias), dimension));
+}
+
+bool CubeDimension::HasRanges() const {
+  return std::ranges::any_of(values, [](const DimensionValue& value) { return value.start != value.end; });
+}
+
+void CubeDimension::PutValues(std::vector<DimensionValue> newValues) {
+  values = std::move(newValues);
+  properties.Put(c_name_MdInfo_Dimension_HasRanges, HasRanges());
+}
+
+void CubeDimension::Insert(DimensionValue value) {
+  if (std::ranges::find(values, value) != values.end()) return;
+  const auto isLarger = [&](const DimensionValue& other) {
+    return other.start != value.start ? other.start > value.start : other.end > value.end;
+  };
+  values.insert(std::ranges::find_if(values, isLarger), value);
+  properties.Put(c_name_MdInfo_Dimension_HasRanges, HasRanges());
+}
+
+std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
+  const double tolerance = IsTime() ? timeTolerance : 0;
+  const auto isSame = [&](double a, double b) { return a == b || std::abs(a - b) <= tolerance; };
+  const auto select = [&](const auto& isWanted) {
+    std::vector<std::size_t> positions;
+    for (std::size_t i = 0; i < values.size(); ++i)
+      if (isWanted(values[i])) positions.push_back(i);
+    return positions;
+  };
+  auto positions =
+      select([&](const DimensionValue& v) { return isSame(v.start, pair.start) && isSame(v.end, pair.end); });
+  if (!positions.empty()) return positions;
+  if (RECURRING(pair.start)) {
+    const auto season = static_cast<std::int32_t>(std::clamp(pair.end, 0.0, 1e6));
+    return select([&](const DimensionValue& v) { return season > 0 && SeasonOf(PositionOf(v), pair.start) == season; });
+  }
+  if (isSame(pair.start, pair.end))
+    return select([&](const DimensionValue& v) {
+      return (v.start <= pair.start || isSame(v.start, pair.start)) && pair.start < v.end && !isSame(pair.start, v.end);
+    });
+  return select([&](const DimensionValue& v) {
+    const double position = PositionOf(v);
+    return (pair.start <= position || isSame(pair.start, position)) &&
+           (position <= pair.end || isSame(position, pair.end));
+  });
+}
+
+CubeDimension* CubeVariable::Find(TextView dimension) { return FindDimension(dimensions, dimension); }
+const CubeDimension* CubeVariable::Find(TextView dimension) const { return FindDimension(dimensions, dimension); }
+
+std::int64_t CubeVariable::SliceCount() const {
+  std::int64_t count = dimensions.empty() ? 0 : 1;
+  for (const CubeDimension& dimension : dimensions) count *= static_cast<std::int64_t>(dimension.values.size());
+  return count;
+}
+
+CubeVariable* CubeInfo::Find(TextView variable) { return FindByName(variables, variable); }
+const CubeVariable* CubeInfo::Find(TextView variable) const { return FindByName(variables, variable); }
+
+std::int64_t CubeInfo::SliceCount() const {
+  std::int64_t count = 0;
+  for (const CubeVariable& variable : variables) count += variable.SliceCount();
+  return count;
+}
+
+SliceDefinition CubeInfo::DefinitionOf(const Slice& slice) const {
+  const CubeVariable& variable = variables[slice.variable];
+  SliceDefinition definition{.entries = {}, .index = slice.index};
+  for (std::size_t i = 0; i < variable.dimensions.size(); ++i) {
+    const CubeDimension& dimension = variable.dimensions[i];
+    definition.entries.push_back({variable.name, dimension.name, {dimension.values[slice.values[i]]}});
+  }
+  if (variable.dimensions.empty()) definition.entries.push_back({variable.name});
+  return definition;
+}
+
+double CubeInfo::PositionOf(const Slice& slice, TextView dimension) const {
+  const CubeVariable& variable = variables[slice.variable];
+  const CubeDimension* found = variable.Find(dimension);
+  if (!found) return std::nan("");
+  return tovi::PositionOf(found->values[slice.values[static_cast<std::size_t>(found - variable.dimensions.data())]]);
+}
+
+// ---- selections
+
+std::int64_t SliceSelection::OfVariable::RasterCount() const {
+  std::int64_t count = 1;
+  for (const auto& positions : values) count *= static_cast<std::int64_t>(positions.size());
+  return count;
+}
+
+std::int64_t SliceSelection::SliceCount() const {
+  std::int64_t count = 0;
+  for (const OfVariable& variable : variables) count += variable.values.empty() ? 0 : variable.RasterCount();
+  return count;
+}
+
+std::int64_t SliceSelection::RasterCount() const {
+  std::int64_t count = 0;
+  for (const OfVariable& variable : variables) count += variable.RasterCount();
+  return count;
+}
+
+std::vector<Slice> SliceSelection::Slices(std::size_t limit) const {
+  std::vector<Slice> slices;
+  for (const auto& [variable, values, lengths] : variables) {
+    std::vector<std::size_t> turn(values.size());  // which of the selected values comes next, a dimension each
+    for (bool isDone = false; !isDone && slices.size() < limit;) {
+      Slice slice{variable, {}, 0};
+      std::size_t index = 0;
+      for (std::size_t i = 0; i < values.size(); ++i) {
+        slice.values.push_back(values[i][turn[i]]);
+        index = index * lengths[i] + slice.values.back();
+      }
+      slice.index = values.empty() ? SliceDefinition::noIndex : static_cast<std::int32_t>(index);
+      slices.push_back(std::move(slice));
+      isDone = true;
+      for (std::size_t i = values.size(); isDone && i-- > 0;) {
+        turn[i] = (turn[i] + 1) % values[i].size();
+        isDone = turn[i] == 0;
+      }
+    }
+  }
+  return slices;
+}
+
+SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definition, Matching matching) {
+  const auto isNamed = [&](const SliceDefinition::Entry& entry) { return cube.Find(entry.variable) != nullptr; };
+  // The only variable stands for whatever name a definition made for another raster has.
+  const bool takesAnyName = cube.variables.size() == 1 && std::ranges::none_of(definition.entries, isNamed);
+  SliceSelection selection;
+  for (std::size_t i = 0; i < cube.variables.size(); ++i) {
+    const CubeVariable& variable = cube.variables[i];
+    SliceSelection::OfVariable chosen{i, {}, {}};
+    std::vector<std::vector<bool>> isChosen(variable.dimensions.size());  // empty: not restricted
+    bool isAddressed = definition.entries.empty(), lacksDimension = false;
+    for (const SliceDefinition::Entry& entry : definition.entries) {
+      if (!takesAnyName && !IsAnyVariable(entry.variable) && entry.variable != variable.name) continue;
+      isAddressed = true;
+      if (entry.dimension.empty()) continue;
+      const CubeDimension* dimension = variable.Find(entry.dimension);
+      lacksDimension |= !dimension;
+      if (!dimension || entry.values.empty()) continue;
+      auto& marks = isChosen[static_cast<std::size_t>(dimension - variable.dimensions.data())];
+      marks.resize(dimension->values.size());
+      for (const DimensionValue& value : entry.values)
+        for (const std::size_t position : dimension->Match(value)) marks[position] = true;
+    }
+    if (!isAddressed || (lacksDimension && matching == Matching::Strict)) continue;
+    for (std::size_t d = 0; d < variable.dimensions.size(); ++d) {
+      std::vector<std::size_t> positions = AllOf(variable.dimensions[d].values.size());
+      if (!isChosen[d].empty()) std::erase_if(positions, [&](std::size_t position) { return !isChosen[d][position]; });
+      chosen.lengths.push_back(variable.dimensions[d].values.size());
+      chosen.values.push_back(std::move(positions));
+    }
+    if (chosen.RasterCount() > 0) selection.variables.push_back(std::move(chosen));
+  }
+  return selection;
+}
+
+CubeInfo Subset(const CubeInfo& cube, const SliceSelection& selection) {
+  CubeInfo cut{.properties = cube.properties};
+  for (const auto& [index, values, lengths] : selection.variables) {
+    CubeVariable variable = cube.variables[index];
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      if (values[i].size() == lengths[i]) continue;
+      std::vector<DimensionValue> kept;
+      for (const std::size_t position : values[i]) kept.push_back(variable.dimensions[i].values[position]);
+      variable.dimensions[i].PutValues(std::move(kept));
+    }
+    cut.variables.push_back(std::move(variable));
+  }
+  return cut;
+}
+
+SliceDefinition Resolve(const CubeInfo& cube, const SliceDefinition& definition) {
+  SliceDefinition resolved;
+  for (const CubeVariable& variable : Subset(cube, definition, Matching::Lenient).variables) {
+    const CubeVariable& whole = *cube.Find(variable.name);
+    const std::size_t before = resolved.entries.size();
+    for (std::size_t i = 0; i < variable.dimensions.size(); ++i)
+      if (variable.dimensions[i].values.size() < whole.dimensions[i].values.size())
+        resolved.entries.push_back({variable.name, variable.dimensions[i].name, variable.dimensions[i].values});
+    if (resolved.entries.size() == before) resolved.entries.push_back({variable.name});
+  }
+  return resolved;
+}
+
+}  // namespace tovi

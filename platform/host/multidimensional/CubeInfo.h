@@ -1,0 +1,116 @@
+// What a multidimensional raster holds: variables, their dimensions, and the values that each dimension has. This is
+// plain data, copied and compared by value; MultidimensionalInfo.h has the object that carries it across interfaces.
+//
+//   for (const Slice& slice : MatchSlices(cube, definition).Slices())   // in slice order
+//     series.push_back(cube.PositionOf(slice, u"StdTime"));
+#pragma once
+
+#include "platform/host/multidimensional/SliceDefinition.h"
+
+namespace tovi {
+
+// A property set that belongs to one owner: copies have their own. The set itself can be handed out as a live object.
+class OwnProperties {
+ public:
+  OwnProperties() : m_set(MakePropertySet()) {}
+  OwnProperties(const OwnProperties& other);
+  OwnProperties(OwnProperties&& other) noexcept = default;
+  OwnProperties& operator=(OwnProperties other) noexcept {
+    m_set = other.m_set;
+    return *this;
+  }
+
+  IPropertySet* Set() const { return m_set; }
+  void Adopt(IPropertySet* set) { m_set = set ? ComPtr<IPropertySet>(set) : MakePropertySet(); }
+  Variant Get(const char16_t* name) const { return PropertyOf(m_set, name); }
+  String Text(const char16_t* name) const;  // "" when absent
+  void Put(const char16_t* name, const Variant& value) { m_set->SetProperty(name, value); }
+  bool operator==(const OwnProperties& other) const;
+
+ private:
+  ComPtr<IPropertySet> m_set;
+};
+
+struct CubeDimension {
+  String name;
+  std::vector<DimensionValue> values = {};
+  OwnProperties properties = {};
+
+  bool IsTime() const;                                        // on the scale of StdTime.h
+  bool AnswersTo(TextView dimension) const;                   // its name or its alias, ignoring case
+  bool HasRanges() const;                                     // whether any value is more than a point
+  void PutValues(std::vector<DimensionValue> newValues);      // sets the property "HasRanges" too
+  void Insert(DimensionValue value);                          // before the first larger one; an equal one stays single
+  std::vector<std::size_t> Match(DimensionValue pair) const;  // positions of the values that a pair selects, ascending
+  bool operator==(const CubeDimension&) const = default;
+};
+
+struct CubeVariable {
+  String name;
+  std::vector<CubeDimension> dimensions = {};  // the last one runs fastest
+  OwnProperties properties = {};
+
+  CubeDimension* Find(TextView dimension);
+  const CubeDimension* Find(TextView dimension) const;
+  std::int64_t SliceCount() const;  // 0 without dimensions: such a variable is one layer, like an ordinary raster
+  bool operator==(const CubeVariable&) const = default;
+};
+
+// One slice, by the positions of its values in the lists of its variable's dimensions.
+struct Slice {
+  std::size_t variable;
+  std::vector<std::size_t> values;  // one for each dimension; none for a variable that is a single layer
+  std::int32_t index;               // among the slices of its own variable; -1 for a single layer
+};
+
+struct CubeInfo {
+  std::vector<CubeVariable> variables = {};
+  OwnProperties properties = {};  // of the whole dataset
+
+  CubeVariable* Find(TextView variable);  // exactly this name
+  const CubeVariable* Find(TextView variable) const;
+  std::int64_t SliceCount() const;
+
+  // A definition that selects exactly this slice, and knows its index.
+  SliceDefinition DefinitionOf(const Slice& slice) const;
+  // Where a slice lies on a dimension of its variable; NaN when the variable lacks it.
+  double PositionOf(const Slice& slice, TextView dimension) const;
+  bool operator==(const CubeInfo&) const = default;
+};
+
+// Where a value lies when one number stands for it: in the middle, or at the number of a recurring season.
+double PositionOf(const DimensionValue& value);
+
+// The selected values of each selected variable. All their combinations are selected.
+struct SliceSelection {
+  struct OfVariable {
+    std::size_t variable;                          // position in the information
+    std::vector<std::vector<std::size_t>> values;  // for each dimension the positions of the values, ascending
+    std::vector<std::size_t> lengths;              // how many values each dimension has in all
+    std::int64_t RasterCount() const;              // slices, or 1 for a single layer
+  };
+  std::vector<OfVariable> variables;  // in the information's order; none of them is without slices or layer
+
+  std::int64_t SliceCount() const;
+  std::int64_t RasterCount() const;  // slices and single layers
+  // In slice order, at most so many.
+  std::vector<Slice> Slices(std::size_t limit = SIZE_MAX) const;
+};
+
+// The rules by which definitions select slices, for everything that has any. A definition made for one raster serves
+// others: an information with one variable takes any variable's name as its own, and an entry on a dimension that a
+// variable lacks does not restrict it, unless matching is strict.
+enum class Matching { Lenient, Strict };
+SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definition,
+                           Matching matching = Matching::Lenient);
+
+// The information cut down to what is selected.
+CubeInfo Subset(const CubeInfo& cube, const SliceSelection& selection);
+inline CubeInfo Subset(const CubeInfo& cube, const SliceDefinition& definition, Matching matching = Matching::Strict) {
+  return Subset(cube, MatchSlices(cube, definition, matching));
+}
+
+// The definition with real names and exactly the values that it selects; nothing selected: no entries.
+SliceDefinition Resolve(const CubeInfo& cube, const SliceDefinition& definition);
+
+}  // namespace tovi

@@ -1,0 +1,37 @@
+// Several informations or definitions together.
+#pragma once
+
+#include <span>
+
+#include "platform/host/multidimensional/CubeInfo.h"
+
+namespace tovi {
+
+struct IArray;
+struct ILongArray;
+struct IMultidimensionalDefinition;
+struct IMultidimensionalInfo;
+
+// How functions of several rasters bring their slices together.
+struct MergeRules {
+  bool matchVariable = true;    // variables pair by name, else by position
+  bool unionDimension = false;  // dimensions have the values of any, else those common to all
+};
+// The slices that a function over these rasters has; null for rasters that take part in every slice. No variable is
+// left when they have nothing in common.
+CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
+
+// The slices that both select. False when they have nothing in common.
+bool Intersect(const SliceDefinition& a, const SliceDefinition& b, SliceDefinition& out);
+HRESULT IntersectDefinition(IMultidimensionalDefinition* a, IMultidimensionalDefinition* b,
+                            IMultidimensionalDefinition** out);
+
+// The positions in a list of slice definitions that the definition selects, ascending.
+HRESULT FilterSliceIndexes(IArray* slices, IMultidimensionalDefinition* definition, ILongArray** out);
+// 0 when both select by the same entries in the same order, else 1; null is a definition without entries.
+std::int32_t CompareMdimDefns(IMultidimensionalDefinition* a, IMultidimensionalDefinition* b);
+std::int32_t CompareObject(IUnknown* a, IUnknown* b);  // 0 for the same object or two nulls, else 1
+// One entry for each variable, by name only: the same as no definition.
+ComPtr<IMultidimensionalDefinition> ConstructDefaultDefinition(IMultidimensionalInfo* info);
+
+}  // namespace tovi

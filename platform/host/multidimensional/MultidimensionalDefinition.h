@@ -1,0 +1,58 @@
+// Definitions of slices as objects. The class is a thin door to a SliceDefinition.
+#pragma once
+
+#include "platform/host/documents/Json.h"
+#include "platform/host/multidimensional/CubeInfo.h"
+
+namespace tovi {
+
+struct IMultidimensionalInfo;
+struct IMultidimensionalDefinition;
+
+struct IDefinitionEntry : Interface<> {
+  static constexpr GUID iid = "30E433E7-F5B1-4595-93FC-E3A3A16E1889"_guid;
+  virtual HRESULT get_VariableName(BSTR* out) = 0;
+  virtual HRESULT put_VariableName(const char16_t* text) = 0;
+  virtual HRESULT get_DimensionName(BSTR* out) = 0;
+  virtual HRESULT put_DimensionName(const char16_t* text) = 0;
+  virtual HRESULT get_Values(IDoubleArray** out) = 0;
+  virtual HRESULT put_Values(IDoubleArray* values) = 0;
+  virtual HRESULT get_EndValues(IDoubleArray** out) = 0;  // the values when none were put
+  virtual HRESULT put_EndValues(IDoubleArray* values) = 0;
+  virtual HRESULT get_Properties(IPropertySet** out) = 0;
+  virtual HRESULT put_Properties(IPropertySet* properties) = 0;
+};
+inline constexpr GUID CLSID_DefinitionEntry = "6877A80A-99A5-4A57-9398-06EB8FCD5A5D"_guid;
+
+struct IMultidimensionalDefinition : Interface<> {
+  static constexpr GUID iid = "2576990B-04EA-436F-93FE-F301AD80CF76"_guid;
+  virtual HRESULT get_Count(std::int32_t* out) = 0;
+  virtual HRESULT GetEntry(std::int32_t index, IDefinitionEntry** out) = 0;  // live
+  virtual HRESULT Add(IDefinitionEntry* entry) = 0;
+};
+inline constexpr GUID CLSID_MultidimensionalDefinition = "27AEBDC9-D676-4015-8F2C-424F54B47B58"_guid;
+
+// Answered by the same object.
+struct ISliceDefinition : Interface<> {
+  static constexpr GUID iid = "472DD2CD-C4E8-48E9-90A2-FBCC22BEC75C"_guid;
+  virtual HRESULT get_Index(std::int32_t* out) = 0;  // -1 when it has none
+  virtual HRESULT put_Index(std::int32_t index) = 0;
+  virtual HRESULT get_VariableName(BSTR* out) = 0;
+  virtual HRESULT GetDimensionValue(const char16_t* dimension, double* out) = 0;
+  virtual HRESULT DropDimension(const char16_t* variable, const char16_t* dimension) = 0;  // null: of all variables
+  // S_FALSE and null when nothing changes or nothing is selected.
+  virtual HRESULT Resolve(IMultidimensionalInfo* info, IMultidimensionalDefinition** out) = 0;
+};
+
+// From the object to the value and back. No object is no restriction.
+SliceDefinition ValueOf(IMultidimensionalDefinition* definition);
+ComPtr<IMultidimensionalDefinition> MakeDefinition(const SliceDefinition& definition);
+
+// [{"variable":"sst","dimension":"StdTime","values":["2020-01-01",["2020-02-01","2020-03-01"],43951]}], or one entry.
+// With an information, texts are values of its dimensions. E_INVALIDARG for anything else.
+HRESULT ParseDefinition(TextView text, const CubeInfo* cube, SliceDefinition& out);
+HRESULT ToMultidimensionalDefinition(const char16_t* text, IMultidimensionalInfo* info,
+                                     IMultidimensionalDefinition** out);
+String ToText(const SliceDefinition& definition);  // numbers only, with all their digits
+
+}  // namespace tovi

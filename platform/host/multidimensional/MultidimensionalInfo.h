@@ -1,0 +1,130 @@
+// The information of a multidimensional raster as an object. Its class is a thin door to a CubeInfo.
+#pragma once
+
+#include "platform/host/documents/Json.h"
+#include "platform/host/documents/Xml.h"
+#include "platform/host/multidimensional/CubeInfo.h"
+#include "platform/host/multidimensional/StdTime.h"
+
+namespace tovi {
+
+struct IAggregationDefinition;
+struct IMultidimensionalDefinition;
+
+// "*" stands for every variable. Getters hand out live objects; unknown names are E_INVALIDARG.
+struct IMultidimensionalInfo : Interface<> {
+  static constexpr GUID iid = "583C9454-50F0-4DEF-BAD5-C9B39ADD39D2"_guid;
+  virtual HRESULT AddVariable(const char16_t* name, IPropertySet* properties) = 0;
+  virtual HRESULT GetVariableProperties(const char16_t* name, IPropertySet** out) = 0;  // "*": of the whole dataset
+  virtual HRESULT RemoveVariable(const char16_t* name) = 0;
+  virtual HRESULT get_VariableNames(IStringArray** out) = 0;
+  virtual HRESULT AddDimension(const char16_t* dimension, const char16_t* variable, IPropertySet* properties) = 0;
+  virtual HRESULT GetDimensionNames(const char16_t* variable, IStringArray** out) = 0;
+  virtual HRESULT GetDimensionProperties(const char16_t* dimension, const char16_t* variable, IPropertySet** out) = 0;
+  virtual HRESULT SetDimensionValues(const char16_t* dimension, const char16_t* variable, IDoubleArray* starts,
+                                     IDoubleArray* ends) = 0;
+  virtual HRESULT GetDimensionValues(const char16_t* dimension, const char16_t* variable, IDoubleArray** starts,
+                                     IDoubleArray** ends) = 0;  // points end where they start
+};
+
+enum MultidimensionalLayout : std::int32_t {
+  LayoutSlices = 0,  // the source is read slice by slice
+  LayoutSeries = 2,  // it computes whole series of pixels only
+};
+
+struct IMultidimensionalInfo3 : Interface<IMultidimensionalInfo> {
+  static constexpr GUID iid = "CA498124-469B-4BE1-9E25-1A78BE553F78"_guid;
+  virtual HRESULT AddDimensionValue(const char16_t* dimension, const char16_t* variable, double start, double end) = 0;
+  virtual HRESULT RemoveDimension(const char16_t* dimension, const char16_t* variable) = 0;
+  virtual HRESULT DropDimensions(IStringArray* dimensions, IMultidimensionalInfo3** out) = 0;
+  // A name that another variable bears already is no failure: the renamed variable is removed.
+  virtual HRESULT RenameVariable(const char16_t* oldName, const char16_t* newName, IPropertySet* properties) = 0;
+  virtual HRESULT RenameDimension(const char16_t* variable, const char16_t* oldName, const char16_t* newName) = 0;
+  virtual HRESULT get_SliceCount(std::int32_t* out) = 0;
+  // Of a variable, or all; of one index, or all (-1).
+  virtual HRESULT GetSlices(const char16_t* variable, std::int32_t index, IArray** out) = 0;
+  virtual HRESULT Subset(IMultidimensionalDefinition* definition, IMultidimensionalInfo3** out) = 0;
+  virtual HRESULT Aggregate(IAggregationDefinition* definition, IMultidimensionalInfo3** out) = 0;
+  virtual HRESULT Merge(IMultidimensionalInfo* other) = 0;
+  virtual HRESULT Update(IMultidimensionalInfo* other) = 0;
+  virtual HRESULT ConvertDimensionText(const char16_t* dimension, const char16_t* variable, const char16_t* text,
+                                       double* out) = 0;
+  virtual HRESULT GenerateDimensionValues(const char16_t* dimension, double minimum, double maximum, double duration,
+                                          double interval, toviTimeUnits unit, VARIANT_BOOL ranges,
+                                          IDoubleArray** starts, IDoubleArray** ends) = 0;
+  virtual HRESULT PutVariableProperties(const char16_t* name, IPropertySet* properties) = 0;
+  virtual HRESULT get_IsEmpty(VARIANT_BOOL* out) = 0;  // no variable
+  // Belongs to the raster whose function set it: copies start with LayoutSlices.
+  virtual HRESULT get_Layout(std::int32_t* out) = 0;
+  virtual HRESULT put_Layout(std::int32_t layout) = 0;
+};
+
+class MultidimensionalInfo final : public Object<IMultidimensionalInfo3, IClone, IPersistStream, IXMLSerialize,
+                                                 IXMLVersionSupport, IJSONRasterSerialize> {
+ public:
+  static constexpr GUID iid = "5C0E9A1D-7B1F-4E43-9D0C-2F1B8B6A5E70"_guid;
+  static constexpr GUID clsid = "6CFDCC77-373A-4A99-8E5B-14AC99D71692"_guid;
+
+  explicit MultidimensionalInfo(CubeInfo content = {}) : cube(std::move(content)) {}
+
+  CubeInfo cube;  // changed only by the owner of an information that nobody else holds yet
+  MultidimensionalLayout layout = LayoutSlices;
+
+  HRESULT AddVariable(const char16_t* name, IPropertySet* properties) override;
+  HRESULT GetVariableProperties(const char16_t* name, IPropertySet** out) override;
+  HRESULT RemoveVariable(const char16_t* name) override;
+  HRESULT get_VariableNames(IStringArray** out) override;
+  HRESULT AddDimension(const char16_t* dimension, const char16_t* variable, IPropertySet* properties) override;
+  HRESULT GetDimensionNames(const char16_t* variable, IStringArray** out) override;
+  HRESULT GetDimensionProperties(const char16_t* dimension, const char16_t* variable, IPropertySet** out) override;
+  HRESULT SetDimensionValues(const char16_t* dimension, const char16_t* variable, IDoubleArray* starts,
+                             IDoubleArray* ends) override;
+  HRESULT GetDimensionValues(const char16_t* dimension, const char16_t* variable, IDoubleArray** starts,
+                             IDoubleArray** ends) override;
+  HRESULT AddDimensionValue(const char16_t* dimension, const char16_t* variable, double start, double end) override;
+  HRESULT RemoveDimension(const char16_t* dimension, const char16_t* variable) override;
+  HRESULT DropDimensions(IStringArray* dimensions, IMultidimensionalInfo3** out) override;
+  HRESULT RenameVariable(const char16_t* oldName, const char16_t* newName, IPropertySet* properties) override;
+  HRESULT RenameDimension(const char16_t* variable, const char16_t* oldName, const char16_t* newName) override;
+  HRESULT get_SliceCount(std::int32_t* out) override;
+  HRESULT GetSlices(const char16_t* variable, std::int32_t index, IArray** out) override;
+  HRESULT Subset(IMultidimensionalDefinition* definition, IMultidimensionalInfo3** out) override;
+  HRESULT Aggregate(IAggregationDefinition* definition, IMultidimensionalInfo3** out) override;
+  HRESULT Merge(IMultidimensionalInfo* other) override;
+  HRESULT Update(IMultidimensionalInfo* other) override;
+  HRESULT ConvertDimensionText(const char16_t* dimension, const char16_t* variable, const char16_t* text,
+                               double* out) override;
+  HRESULT GenerateDimensionValues(const char16_t* dimension, double minimum, double maximum, double duration,
+                                  double interval, toviTimeUnits unit, VARIANT_BOOL ranges, IDoubleArray** starts,
+                                  IDoubleArray** ends) override;
+  HRESULT PutVariableProperties(const char16_t* name, IPropertySet* properties) override;
+  HRESULT get_IsEmpty(VARIANT_BOOL* out) override { return Answer(ToVariantBool(cube.variables.empty()), out); }
+  HRESULT get_Layout(std::int32_t* out) override { return Answer<std::int32_t>(layout, out); }
+  HRESULT put_Layout(std::int32_t value) override;
+
+  HRESULT Clone(IClone** out) override;
+  HRESULT Assign(IClone* source) override;
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override;
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
+  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
+  HRESULT IsDirty() override { return S_OK; }
+  HRESULT Load(IStream* stream) override;
+  HRESULT Save(IStream* stream, bool clearDirty) override;
+  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+  HRESULT Serialize(IXMLSerializeData* data) override;
+  HRESULT Deserialize(IXMLSerializeData* data) override;
+  HRESULT get_MinNamespaceSupported(BSTR* out) override;
+  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
+  HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
+  HRESULT get_TypeName(BSTR* out) override;
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
+};
+
+// The content of an information object; null for null, for any other object and for an information without variables.
+const CubeInfo* CubeOf(IUnknown* info);
+// The same as an object; null under the same conditions.
+ComPtr<MultidimensionalInfo> InformationOf(IUnknown* info);
+
+}  // namespace tovi

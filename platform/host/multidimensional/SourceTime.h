@@ -1,0 +1,30 @@
+// Times as climate and forecast files hold them: numbers with a unit like "days since 1850-01-01" and a calendar.
+#pragma once
+
+#include "platform/host/multidimensional/StdTime.h"
+
+namespace tovi {
+
+class SourceTime {
+ public:
+  // False for a unit that is no time since a date, or an unknown calendar: then the numbers stay what they are.
+  static bool Parse(TextView unit, TextView calendar, SourceTime& out);
+  // Whether the unit looks like one of time ("… since …"), so that a failure to parse it is worth telling.
+  static bool LooksLikeTime(TextView unit);
+
+  double ToStdTime(double value) const;
+
+ private:
+  enum class Calendar { Standard, Proleptic, Julian, NoLeap, AllLeap, Days360 };
+  struct Date {
+    std::int64_t year;
+    unsigned month, day;
+  };
+
+  Calendar m_calendar = Calendar::Proleptic;
+  toviTimeUnits m_unit = toviTimeDays;
+  Date m_date{1970, 1, 1};
+  std::int64_t m_milliseconds = 0;  // of the reference's day
+};
+
+}  // namespace tovi

@@ -1,0 +1,193 @@
+#include "platform/host/multidimensional/StdTime.h"
+
+#include <algorithm>
+
+namespace tovi {
+namespace {
+
+using std::chrono::days;
+using std::chrono::milliseconds;
+using std::chrono::sys_days;
+using std::chrono::year_month_day;
+
+constexpr sys_days epoch = std::chrono::year(1899) / 12 / 30;
+constexpr double millisecondsOfDay = 86400000;
+
+// Walks over a text of numbers and separators.
+class Scanner {
+ public:
+  explicit Scanner(TextView text) : m_rest(text) {}
+  bool IsAtEnd() const { return m_rest.empty(); }
+  bool Take(TextView anyOf) {
+    if (m_rest.empty() || anyOf.find(m_rest.front()) == TextView::npos) return false;
+    m_rest.remove_prefix(1);
+    return true;
+  }
+  // Between `fewest` and `most` digits, and no more.
+  bool Number(std::size_t fewest, std::size_t most, int& out) {
+    std::size_t count = 0;
+    int value = 0;
+    for (; count < m_rest.size() && m_rest[count] >= u'0' && m_rest[count] <= u'9'; ++count) {
+      if (count == most) return false;
+      value = value * 10 + (m_rest[count] - u'0');
+    }
+    if (count < fewest) return false;
+    m_rest.remove_prefix(count);
+    out = value;
+    return true;
+  }
+  // The digits after a decimal point, cut to milliseconds.
+  bool Milliseconds(int& out) {
+    int value = 0;
+    std::size_t count = 0;
+    for (; count < m_rest.size() && m_rest[count] >= u'0' && m_rest[count] <= u'9'; ++count)
+      if (count < 3) value = value * 10 + (m_rest[count] - u'0');
+    for (std::size_t i = count; i < 3; ++i) value *= 10;
+    m_rest.remove_prefix(count);
+    out = value;
+    return count > 0;
+  }
+
+ private:
+  TextView m_rest;
+};
+
+// "T12:30:15.5+01:00" behind a date; nothing is midnight.
+bool ScanClock(Scanner& text, milliseconds& out) {
+  out = {};
+  if (text.IsAtEnd()) return true;
+  int hour = 0, minute = 0, second = 0, fraction = 0;
+  if (!text.Take(u"T ") || !text.Number(1, 2, hour) || !text.Take(u":") || !text.Number(1, 2, minute)) return false;
+  if (text.Take(u":") && !text.Number(1, 2, second)) return false;
+  if (text.Take(u".") && !text.Milliseconds(fraction)) return false;
+  if (hour > 23 || minute > 59 || second > 59) return false;
+  out = std::chrono::hours(hour) + std::chrono::minutes(minute) + std::chrono::seconds(second) + milliseconds(fraction);
+  if (text.Take(u"Z")) return text.IsAtEnd();
+  const bool isEast = text.Take(u"+");
+  if (isEast || text.Take(u"-")) {
+    int hours = 0, minutes = 0;
+    if (!text.Number(2, 2, hours) || !text.Take(u":") || !text.Number(2, 2, minutes)) return false;
+    if (hours > 23 || minutes > 59) return false;
+    const milliseconds zone = std::chrono::hours(hours) + std::chrono::minutes(minutes);
+    out += isEast ? -zone : zone;
+  }
+  return text.IsAtEnd();
+}
+
+// The same day so many months later, or the last one of a shorter month.
+TimePoint AddMonths(TimePoint time, std::int64_t months) {
+  const sys_days day = std::chrono::floor<days>(time);
+  const year_month_day date(day);
+  const auto month = std::chrono::year_month(date.year(), date.month()) + std::chrono::months(months);
+  const year_month_day moved = month / date.day();
+  return (moved.ok() ? sys_days(moved) : sys_days(month / std::chrono::last)) + (time - day);
+}
+
+}  // namespace
+
+TimePoint ToTimePoint(double time) {
+  // Ten thousand years on each side are more than any calendar here serves; beyond them numbers could overflow.
+  const double clamped = std::clamp(std::isnan(time) ? 0 : time, -4e6, 4e6);
+  return epoch + milliseconds(std::llround(clamped * millisecondsOfDay));
+}
+double FromTimePoint(TimePoint time) { return static_cast<double>((time - epoch).count()) / millisecondsOfDay; }
+
+HRESULT StringToTime(TextView text, double& out) {
+  Scanner scanner(text);
+  int year = 0, month = 1, day = 1;
+  milliseconds clock{};
+  if (!scanner.Number(1, 4, year) || year < 1) return E_INVALIDARG;
+  if (!scanner.IsAtEnd()) {
+    if (!scanner.Take(u"-/") || !scanner.Number(1, 2, month)) return E_INVALIDARG;
+    if (!scanner.IsAtEnd() && (!scanner.Take(u"-/") || !scanner.Number(1, 2, day) || !ScanClock(scanner, clock)))
+      return E_INVALIDARG;
+  } else if (text.size() != 4) {
+    return E_INVALIDARG;  // a year alone has four digits, or any number would be one
+  }
+  const year_month_day date(std::chrono::year(year), std::chrono::month(static_cast<unsigned>(month)),
+                            std::chrono::day(static_cast<unsigned>(day)));
+  if (!date.ok()) return E_INVALIDARG;
+  out = FromTimePoint(sys_days(date) + clock);
+  return S_OK;
+}
+
+String TimeToString(double time) {
+  const TimePoint point = ToTimePoint(time);
+  const sys_days day = std::chrono::floor<days>(point);
+  const year_month_day date(day);
+  const std::chrono::hh_mm_ss clock(point - day);
+  String text = FormatString(u"%04d-%02d-%02dT%02d:%02d:%02d", static_cast<int>(date.year()),
+                             static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()),
+                             clock.hours().count(), clock.minutes().count(), clock.seconds().count());
+  if (clock.subseconds().count() != 0) text += FormatString(u".%03d", clock.subseconds().count());
+  return text;
+}
+
+double TimeToDate(double time) {
+  const double day = std::floor(time);
+  return time < 0 && time != day ? day - (time - day) : time;
+}
+double DateToTime(double date) {
+  const double day = std::trunc(date);
+  return date < 0 ? day + (day - date) : date;
+}
+
+toviTimeUnits StringToTimeUnits(TextView text) {
+  static constexpr TextView names[] = {u"MILLISECOND", u"SECOND", u"MINUTE", u"HOUR",   u"DAY",
+                                       u"WEEK",        u"MONTH",  u"YEAR",   u"DECADE", u"CENTURY"};
+  for (std::size_t i = 0; i < std::size(names); ++i)
+    if (EqualNoCase(text, names[i]) || EqualNoCase(text, String(names[i]) + u"S"))
+      return static_cast<toviTimeUnits>(i + 1);
+  return EqualNoCase(text, u"CENTURIES") ? toviTimeCenturies : toviTimeUnknown;
+}
+
+double AddTime(double time, double count, toviTimeUnits unit) {
+  const TimePoint start = ToTimePoint(time);
+  const auto fixed = [&](double length) {
+    return FromTimePoint(ToTimePoint(FromTimePoint(start) + count * length / millisecondsOfDay));
+  };
+  const auto months = [&](std::int64_t length) {
+    const double whole = std::floor(std::clamp(count, -1e6, 1e6));
+    const TimePoint from = AddMonths(start, static_cast<std::int64_t>(whole) * length);
+    const TimePoint next = AddMonths(start, (static_cast<std::int64_t>(whole) + 1) * length);
+    const double part = (std::clamp(count, -1e6, 1e6) - whole) * static_cast<double>((next - from).count());
+    return FromTimePoint(from + milliseconds(std::llround(part)));
+  };
+  switch (unit) {
+    case toviTimeMilliseconds: return fixed(1);
+    case toviTimeSeconds: return fixed(1000);
+    case toviTimeMinutes: return fixed(60000);
+    case toviTimeHours: return fixed(3600000);
+    case toviTimeWeeks: return fixed(7 * millisecondsOfDay);
+    case toviTimeMonths: return months(1);
+    case toviTimeYears: return months(12);
+    case toviTimeDecades: return months(120);
+    case toviTimeCenturies: return months(1200);
+    default: return fixed(millisecondsOfDay);
+  }
+}
+
+String ValidateTimeValue(TextView text) { return String(Trim(text)); }
+
+String GetTimeValueFormat(TextView text) {
+  static constexpr TextView longest = u"YYYYMMDDhhmmss";
+  const auto isDigit = [](char16_t c) { return c >= u'0' && c <= u'9'; };
+  if ((text.size() != 8 && text.size() != 12 && text.size() != 14) || !std::ranges::all_of(text, isDigit)) return {};
+  const auto number = [&](std::size_t from, std::size_t count) {
+    return from < text.size() ? static_cast<unsigned>(ToLong(text.substr(from, count))) : 0U;
+  };
+  const year_month_day date(std::chrono::year(static_cast<int>(number(0, 4))), std::chrono::month(number(4, 2)),
+                            std::chrono::day(number(6, 2)));
+  const bool fits = number(0, 4) > 0 && date.ok() && number(8, 2) < 24 && number(10, 2) < 60 && number(12, 2) < 60;
+  return fits ? String(longest.substr(0, text.size())) : String();
+}
+
+String GetFormattedTime(std::int32_t) {
+  const auto now = std::chrono::floor<milliseconds>(std::chrono::system_clock::now());
+  String digits = TimeToString(FromTimePoint(now));
+  std::erase_if(digits, [](char16_t c) { return c < u'0' || c > u'9'; });
+  digits.resize(17, u'0');  // whole seconds have no fraction
+  return digits;
+}
+
+}  // namespace tovi
