@@ -9,7 +9,7 @@ DimensionValue RecurringValue(toviTimeUnits unit, std::int32_t interval, std::in
 }
 
 std::int32_t SeasonOf(double time, double recurringStart) {
-  const double unit = std::floor(-recurringStart / unitStep);
+  const auto unit = static_cast<std::int32_t>(std::clamp(-recurringStart / unitStep, 0.0, 100.0));
   const auto interval = static_cast<std::int32_t>(std::clamp(-recurringStart - unit * unitStep, 0.0, unitStep));
   if (interval < 1 || RECURRING(time) || !std::isfinite(time)) return 0;
   const std::chrono::sys_days day = std::chrono::floor<std::chrono::days>(ToTimePoint(time));

@@ -182,12 +182,4 @@ String GetTimeValueFormat(TextView text) {
   return fits ? String(longest.substr(0, text.size())) : String();
 }
 
-String GetFormattedTime(std::int32_t) {
-  const auto now = std::chrono::floor<milliseconds>(std::chrono::system_clock::now());
-  String digits = TimeToString(FromTimePoint(now));
-  std::erase_if(digits, [](char16_t c) { return c < u'0' || c > u'9'; });
-  digits.resize(17, u'0');  // whole seconds have no fraction
-  return digits;
-}
-
 }  // namespace tovi

@@ -48,6 +48,5 @@ double FromTimePoint(TimePoint time);
 // form, "" when the digits do not fit.
 String ValidateTimeValue(TextView text);
 String GetTimeValueFormat(TextView text);
-String GetFormattedTime(std::int32_t reserved = 0);  // now, UTC, "YYYYMMDDhhmmssfff": fit for names of files
 
 }  // namespace tovi
