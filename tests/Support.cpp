@@ -4,6 +4,7 @@
 #include <random>
 
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/FunctionCall.h"
 
 namespace tovi::test {
 namespace {
@@ -48,10 +49,7 @@ ComPtr<IRasterFunction> CreateFunction(const char* name) {
 }
 
 ComPtr<IRasterFunctionArguments> CreateArguments(const char* function, const Named& values) {
-  GUID clsid;
-  if (Failed(CLSIDFromProgID(ProgID(function) + u"Arguments", &clsid)))
-    CLSIDFromProgID(ProgID("RasterFunctionArguments"), &clsid);
-  auto arguments = Create<IRasterFunctionArguments>(clsid);
+  const auto arguments = NewArgumentsOf(FromUtf8(function));
   for (const auto& [name, value] : values) EXPECT_EQ(arguments->PutValue(name, value), S_OK);
   return arguments;
 }

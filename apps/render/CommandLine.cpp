@@ -12,11 +12,13 @@ namespace tovi::render {
 
 const char usage[] =
     "render FUNCTION [NAME=VALUE …] -o OUT [--size W H] [--window X Y W H] [--type T] [--resampling R] [--threads N]\n"
+    "       [--trust FOLDER]\n"
     "render TEMPLATE [NAME=VALUE …] -o OUT …\n"
     "render CHAIN.zfr -o OUT …\n"
     "render --list [FUNCTION]\n\n"
     "--list shows all functions, or the arguments of one with their choices, ranges and defaults. A choice is given\n"
     "by its name or its number. TEMPLATE is a JSON or XML file of nested functions, and NAME one of its variables.\n"
+    "--trust lets functions run Python modules of that folder, with all rights that you have.\n"
     "R says how pixels are taken onto other cells: Nearest, Bilinear, Cubic, Majority or CubicSpline.\n"
     "T is a pixel type such as U8, S16 or F32, or GDAL's name for it. The extension of OUT chooses the format;\n"
     "\"zfr\" keeps the chain of functions itself, which renders again later. A function that makes features, like "
@@ -67,6 +69,8 @@ void ReadOption(const std::string& option, Words& words, Settings& settings) {
                        words.NumberFor(option, 1)};
   } else if (option == "--threads") {
     settings.threads = words.NumberFor(option, 1);
+  } else if (option == "--trust") {
+    settings.trustedFolders.push_back(words.TextFor(option));
   } else if (option == "--resampling") {
     constexpr ArgumentRow methods{.kind = ArgumentKind::Long, .choices = resamplingTypes};
     const Variant method = ValueFor(methods, option, words.TextFor(option));

@@ -30,6 +30,7 @@ struct Settings {
   rstPixelType type = rstUnknown;                // unknown: the function's own
   std::optional<rstResamplingTypes> resampling;  // none: bilinear, and nearest for classes
   std::int32_t threads = GetProcessorCount();
+  std::vector<std::string> trustedFolders;  // whose Python modules may run
 };
 
 // The words after the program's name.

@@ -3,6 +3,9 @@
 #include <algorithm>
 
 #include "apps/render/Messages.h"
+#include "functions/expression/PythonAdapterFunctionArguments.h"
+#include "platform/pelmora/function/FunctionCall.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi::render {
 namespace {
@@ -25,8 +28,26 @@ std::vector<String> NamesOf(const ArgumentRow& row) {
 }
 
 std::span<const ArgumentRow> NamedFunction::Rows() const {
+  if (!m_rows.empty()) return m_rows;
   const auto basic = function.Query<BasicFunction>();
   return basic && !basic->About().rows.empty() ? basic->About().rows : arguments->About().rows;
+}
+
+void NamedFunction::AskForParameters() {
+  const auto declaring = arguments.Query<IPythonAdapterFunctionArguments>();
+  if (!declaring) return;
+  ComPtr<IArray> records;
+  if (Failed(declaring->get_ParameterInfo(&records))) Complain(LibraryError());
+  const std::span<const ArgumentRow> own = Rows();
+  m_rows.assign(own.begin(), own.end());
+  for (const ComPtr<IUnknown>& record : ElementsOf(records.Get())) {
+    String parameter, dataType;
+    GetPropertyText(record.Query<IPropertySet>(), c_name_PAF_Parameter_Name, parameter);
+    GetPropertyText(record.Query<IPropertySet>(), c_name_PAF_Parameter_DataType, dataType);
+    if (parameter.empty()) continue;
+    m_names.push_back(std::make_shared<const String>(parameter));
+    m_rows.push_back({.name = m_names.back()->c_str(), .kind = KindOfPythonParameter(dataType)});
+  }
 }
 
 const ArgumentRow* NamedFunction::Row(TextView argument) const {
@@ -48,10 +69,7 @@ std::optional<NamedFunction> FindFunction(const std::string& name) {
   for (const String& className : {FromUtf8(name) + String(classEnding), FromUtf8(name)}) {
     const auto function = CreateNamed<IRasterFunction>(className);
     if (!function) continue;
-    // The arguments class of a function is called like it; functions without one take a raster.
-    auto arguments = CreateNamed<BasicFunctionArguments>(className + u"Arguments");
-    if (!arguments) arguments = CreateNamed<BasicFunctionArguments>(u"RasterFunctionArguments");
-    return NamedFunction{name, function, arguments};
+    return NamedFunction(name, function, NewArgumentsOf(className).Query<BasicFunctionArguments>());
   }
   return std::nullopt;
 }

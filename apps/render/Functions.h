@@ -11,16 +11,26 @@ namespace tovi::render {
 
 // A new function with new, empty arguments.
 struct NamedFunction {
+  NamedFunction(std::string called, ComPtr<IRasterFunction> made, ComPtr<BasicFunctionArguments> madeArguments)
+      : name(std::move(called)), function(std::move(made)), arguments(std::move(madeArguments)) {}
+
   std::string name;
   ComPtr<IRasterFunction> function;
   ComPtr<BasicFunctionArguments> arguments;
 
-  // The rows of the arguments' class, or the function's own when it has no such class.
+  // The rows of the arguments' class, or the function's own when it has no such class, and those that were asked for.
   std::span<const ArgumentRow> Rows() const;
+  // Adds the parameters that a class written in Python declares, once its module is among the arguments. Complains when
+  // it cannot tell.
+  void AskForParameters();
   // The argument that has this among its names, in any letter case; null when there is none.
   const ArgumentRow* Row(TextView argument) const;
   // "Slope has no argument Z. It has …"
   std::string NoSuchArgument(TextView argument) const;
+
+ private:
+  std::vector<ArgumentRow> m_rows;  // with parameters
+  std::vector<std::shared_ptr<const String>> m_names;
 };
 
 std::optional<NamedFunction> FindFunction(const std::string& name);

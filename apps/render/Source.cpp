@@ -23,12 +23,23 @@ ComPtr<BasicRasterDataset> Bind(IRasterFunction* function, IUnknown* values, IUn
   Complain(error + ChoicesForUnknownNames(chain));
 }
 
+void PutArgument(const NamedFunction& function, const ArgumentRow& row, const Assignment& given) {
+  if (Failed(function.arguments->PutValue(row.name, ValueFor(row, given.name, given.text))))
+    Complain(Refusal(row, given.name, given.text));
+}
+
 ComPtr<BasicRasterDataset> BindFunction(const Settings& settings) {
-  const NamedFunction found = RequireFunction(settings.function);
-  for (const auto& [name, text] : settings.assignments) {
-    const ArgumentRow* row = found.Row(FromUtf8(name));
-    if (!row) Complain(found.NoSuchArgument(FromUtf8(name)));
-    if (Failed(found.arguments->PutValue(row->name, ValueFor(*row, name, text)))) Complain(Refusal(*row, name, text));
+  NamedFunction found = RequireFunction(settings.function);
+  std::vector<Assignment> others;
+  for (const Assignment& given : settings.assignments) {
+    if (const ArgumentRow* row = found.Row(FromUtf8(given.name))) PutArgument(found, *row, given);
+    else others.push_back(given);
+  }
+  if (!others.empty()) found.AskForParameters();  // what a Python class takes is known once its module is
+  for (const Assignment& given : others) {
+    const ArgumentRow* row = found.Row(FromUtf8(given.name));
+    if (!row) Complain(found.NoSuchArgument(FromUtf8(given.name)));
+    PutArgument(found, *row, given);
   }
   const auto arguments = found.arguments.Query<IUnknown>();
   return Bind(found.function, arguments, arguments);

@@ -12,6 +12,8 @@
 #include "apps/render/Output.h"
 #include "apps/render/Source.h"
 #include "platform/host/gdal/OpenedFileLog.h"
+#include "platform/python/PythonModules.h"
+#include "platform/runtime/FileNames.h"
 
 namespace tovi::render {
 namespace {
@@ -45,6 +47,8 @@ void Run(const Settings& settings) {
   }
   const auto library = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "libquarnel.so";
   if (Failed(LoadClassLibrary(library))) Complain(LibraryError());
+  for (const std::string& folder : settings.trustedFolders)
+    if (Failed(TrustPythonFolder(FromFileName(folder)))) Complain("--trust: " + folder + " is no folder.");
   if (settings.task == Settings::Task::Render) {
     StopOnSignals();
     KeepFreedMemory();

@@ -93,13 +93,6 @@ bool DescribesImage(IRasterInfo3* info) {
   return IsRealTransform(transform) && !transform.Query<IUprightTransform>();
 }
 
-// The two shades of the checkerboard: a third and two thirds of the range of a small integer, else 0 and 1.
-PixelRange CheckerboardValues(rstPixelType type) {
-  if (!IsInteger(type) || type == rstU1 || PixelSize(type) > 2) return {0, 1};
-  const auto [low, high] = QueryMinMax(type);
-  return {low + (high - low) / 3, low + 2 * (high - low) / 3};
-}
-
 void CopyStorage(IRasterInfo3& from, IRasterInfo3& to) {
   std::int32_t number = 0;
   if (Succeeded(from.get_FirstPyramidLevel(&number))) to.put_FirstPyramidLevel(number);

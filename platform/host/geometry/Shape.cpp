@@ -224,6 +224,45 @@ HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeome
   return S_OK;
 }
 
+namespace {
+
+// GDAL moves all vertices of a shape through one of these.
+class PixelsToMap final : public OGRCoordinateTransformation {
+ public:
+  PixelsToMap(PointPair origin, PointPair cellSize) : m_origin(origin), m_cellSize(cellSize) {}
+
+  int Transform(int count, double* x, double* y, double*, double*, int* successes) override {
+    for (int i = 0; i < count; ++i) {
+      x[i] = m_origin.x + x[i] * m_cellSize.x;
+      y[i] = m_origin.y - y[i] * m_cellSize.y;
+      if (successes) successes[i] = TRUE;
+    }
+    return TRUE;
+  }
+  OGRCoordinateTransformation* Clone() const override { return new PixelsToMap(*this); }
+  OGRCoordinateTransformation* GetInverse() const override { return nullptr; }
+#if GDAL_VERSION_NUM >= 3100000
+  const OGRSpatialReference* GetSourceCS() const override { return nullptr; }
+  const OGRSpatialReference* GetTargetCS() const override { return nullptr; }
+#else
+  OGRSpatialReference* GetSourceCS() override { return nullptr; }
+  OGRSpatialReference* GetTargetCS() override { return nullptr; }
+#endif
+
+ private:
+  PointPair m_origin, m_cellSize;
+};
+
+}  // namespace
+
+ComPtr<IGeometry> FromPixels(IGeometry* source, PointPair origin, PointPair cellSize, ISpatialReference* reference) {
+  const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(source);
+  if (!shape) return nullptr;
+  const std::unique_ptr<OGRGeometry> moved(shape->clone());
+  PixelsToMap way(origin, cellSize);
+  return moved->transform(&way) == OGRERR_NONE ? MakeGeometry(moved.get(), reference) : nullptr;
+}
+
 const LayerClass MultipointClass{multipoint.clsid, u"Multipoint", CreateEmpty<OGRMultiPoint>};
 const LayerClass PolylineClass{polyline.clsid, u"Polyline", CreateEmpty<OGRMultiLineString>};
 const LayerClass PolygonClass{polygon.clsid, u"Polygon", CreateEmpty<OGRPolygon>};

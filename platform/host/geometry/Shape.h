@@ -26,5 +26,8 @@ ComPtr<IGeometry> CutPolygon(IGeometry* polygon, const WKSEnvelope& box);
 
 // A copy in another reference whose edges run where the straight ones of the source do: long edges get more vertices.
 HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeometry>& out);
+// The same shape on the map, from columns and rows counted from `origin`, the upper left corner of the first pixel.
+// Null for none.
+ComPtr<IGeometry> FromPixels(IGeometry* source, PointPair origin, PointPair cellSize, ISpatialReference* reference);
 
 }  // namespace tovi

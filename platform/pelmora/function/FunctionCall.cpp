@@ -1,6 +1,7 @@
 #include "platform/pelmora/function/FunctionCall.h"
 
 #include "platform/host/documents/Array.h"
+#include "platform/host/documents/TypeNames.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
 
 namespace tovi {
@@ -46,11 +47,17 @@ NamedArgument::NamedArgument(const char16_t* argument, const std::vector<ComPtr<
 NamedArgument::NamedArgument(const char16_t* argument, const std::vector<Input>& inputs)
     : NamedArgument(argument, RastersOf(inputs)) {}
 
+ComPtr<IRasterFunctionArguments> NewArgumentsOf(TextView functionClass) {
+  ComPtr<IUnknown> made;
+  CreateByTypeName(String(functionClass) + u"Arguments", made);
+  const auto arguments = made.Query<IRasterFunctionArguments>();
+  return arguments ? arguments : CreateNamed<IRasterFunctionArguments>(u"RasterFunctionArguments");
+}
+
 HRESULT ApplyFunction(const FunctionCall& call, ComPtr<Raster>& out) {
   const String className = ClassNameOf(call.function);
   const auto function = CreateNamed<IRasterFunction>(className);
-  auto arguments = CreateNamed<IRasterFunctionArguments>(className + u"Arguments");
-  if (!arguments) arguments = CreateNamed<IRasterFunctionArguments>(u"RasterFunctionArguments");
+  const auto arguments = NewArgumentsOf(className);
   if (!function || !arguments) return REGDB_E_CLASSNOTREG;
 
   for (const auto& [name, value] : call.values)

@@ -28,6 +28,9 @@ struct FunctionCall {
   rstPixelType pixelType = rstUnknown;  // asked of the function, as a host would
 };
 
+// New arguments of the class that belongs to a function, "SlopeFunction"; of the generic one when it has none.
+ComPtr<IRasterFunctionArguments> NewArgumentsOf(TextView functionClass);
+
 // The full raster of a new function dataset. A failure is the function's Bind's; REGDB_E_CLASSNOTREG for an unknown
 // class.
 HRESULT ApplyFunction(const FunctionCall& call, ComPtr<Raster>& out);

@@ -40,4 +40,10 @@ HRESULT DescribeCells(IRaster* raster, ComPtr<IRasterInfo>& out) {
   return S_OK;
 }
 
+PixelRange CheckerboardValues(rstPixelType type) {
+  if (!IsInteger(type) || type == rstU1 || PixelSize(type) > 2) return {0, 1};
+  const auto [low, high] = QueryMinMax(type);
+  return {low + (high - low) / 3, low + 2 * (high - low) / 3};
+}
+
 }  // namespace tovi

@@ -9,5 +9,8 @@ namespace tovi {
 HRESULT CopyOfRasterInfo(const VARIANT& value, ComPtr<IRasterInfo3>& out);
 // A new info with a raster's cells and band count, without its pixel type and NoData.
 HRESULT DescribeCells(IRaster* raster, ComPtr<IRasterInfo>& out);
+// The two shades of the checkerboard that stands in for missing pixels: a third and two thirds of the range of a small
+// integer, else 0 and 1.
+PixelRange CheckerboardValues(rstPixelType type);
 
 }  // namespace tovi

@@ -1,0 +1,355 @@
+#include "functions/expression/PythonAdapterFunction.h"
+
+#include "module/Messages.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/RasterInfoValues.h"
+#include "platform/python/PythonModules.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/ServerLogger.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = PythonAdapterFunctionArguments;
+
+bool IsComplete(IRasterInfo3* info) {
+  std::int32_t bands = 0;
+  rstPixelType type = rstUnknown;
+  ComPtr<IPnt> cellSize;
+  ComPtr<IEnvelope> extent;
+  ComPtr<ISpatialReference> reference;
+  info->get_BandCount(&bands);
+  info->get_PixelType(&type);
+  info->get_CellSize(&cellSize);
+  info->get_Extent(&extent);
+  info->get_SpatialReference(&reference);
+  return bands > 0 && type != rstUnknown && CoordsOf(cellSize).x != 0 && CoordsOf(cellSize).y != 0 &&
+         !CoordsOf(extent).IsEmpty() && reference;
+}
+
+// Whether both describe the same cells.
+bool HasSameCells(IRasterInfo3* a, IRasterInfo3* b) {
+  ComPtr<IEnvelope> extents[2];
+  ComPtr<IPnt> cells[2];
+  ComPtr<ISpatialReference> references[2];
+  for (const int i : {0, 1}) {
+    IRasterInfo3* const info = i == 0 ? a : b;
+    info->get_Extent(&extents[i]);
+    info->get_CellSize(&cells[i]);
+    info->get_SpatialReference(&references[i]);
+  }
+  const WKSEnvelope first = CoordsOf(extents[0]), second = CoordsOf(extents[1]);
+  return first.Contains(second) && second.Contains(first) && CoordsOf(cells[0]).x == CoordsOf(cells[1]).x &&
+         CoordsOf(cells[0]).y == CoordsOf(cells[1]).y && IsSameSpatialReference(references[0], references[1]);
+}
+
+}  // namespace
+
+// ---- binding
+
+HRESULT PythonAdapterFunction::Bind(Binding& binding) {
+  m_name = binding.FunctionName();
+  const auto arguments = binding.Typed<IPythonAdapterFunctionArguments>();
+  m_isInImageSpace = Args::ImageSpace(binding.arguments);
+  m_processesFullImage = Args::ProcessFullImage(binding.arguments);
+
+  Variant module;
+  if (Succeeded(binding.Typed<IRasterFunctionArguments>()->GetValue(pyModule, &module)))
+    m_module = ObjectOf<IPyModule>(module);
+  String path = binding.arguments.Get<String>(Args::PythonModule);
+  GetAbsoluteModulePath(binding.arguments, path);
+  if (!m_module) return BindPlaceholder(binding, path);
+
+  const auto values = binding.Typed<IPropertySet>();
+  ComPtr<IArray> records;
+  if (Failed(m_module->GetParameterInfo(&records))) return ChainError(E_PYTHON_PARAMETERS, m_name, {});
+  RETURN_IF_FAILED(CheckScalars(binding, records));
+  ComPtr<IPropertySet> configuration, about;
+  if (Failed(m_module->GetConfiguration(values, &configuration))) return ChainError(E_PYTHON_CONFIGURATION, m_name, {});
+  if (Failed(m_module->GetFunctionInfo(&about))) return ChainError(E_PYTHON_FUNCTION_INFO, m_name, {});
+  m_configuration = PythonConfiguration(configuration ? configuration : MakePropertySet());
+  m_byReference = m_configuration.Get(u"byRef", false);
+  m_padding = std::max(m_configuration.Get(c_name_PAF_Padding, std::int32_t{0}), 0);
+  m_samplingFactor = m_configuration.Get(c_name_PAF_SamplingFactor, 1.0);
+  if (!(m_samplingFactor > 0)) m_samplingFactor = 1;
+  m_updatesPixels = !m_configuration.Get(u"_noUpdatePixels", false);
+  m_picksBands = m_configuration.Get(c_name_PAF_SupportsBandSelection, false);
+
+  // A class that opens its data itself may describe its output although an input is missing here.
+  const HRESULT opened = m_inputs.Open(binding, records, m_configuration);
+  ComPtr<IErrorInfo> reason;
+  if (Failed(opened)) {
+    ChainError(E_PYTHON_SETUP, m_name, {});
+    if (!m_byReference) return E_PYTHON_SETUP;
+    GetErrorInfo(&reason);
+  }
+  RETURN_IF_FAILED(DescribeOutput(binding, values));
+  if (Failed(opened) && !IsComplete(binding.info)) {
+    SetErrorInfo(reason);
+    return E_PYTHON_SETUP;
+  }
+
+  String text;
+  auto& owner = binding.Owner<PythonAdapterObject>();
+  if (Succeeded(GetPropertyText(about, c_name_PAF_Name, text)) && !text.empty()) owner.put_Name(text.c_str());
+  if (Succeeded(GetPropertyText(about, c_name_PAF_Description, text)) && !text.empty())
+    owner.put_Description(text.c_str());
+  BString className;
+  arguments->get_ClassName(&className);
+  binding.DefineKeyProperty(u"FunctionName",
+                            Variant(className.IsEmpty() ? String(BaseNameOf(path)) : String(className.Text())));
+  return S_OK;
+}
+
+HRESULT PythonAdapterFunction::CheckScalars(const Binding& binding, IArray* records) const {
+  for (const ComPtr<IUnknown>& element : ElementsOf(records)) {
+    const auto record = element.Query<IPropertySet>();
+    String name, dataType;
+    bool isRequired = false;
+    GetPropertyText(record, c_name_PAF_Parameter_Name, name);
+    GetPropertyText(record, c_name_PAF_Parameter_DataType, dataType);
+    GetBoolProperty(record, c_name_PAF_Parameter_Required, isRequired);
+    const auto isOf = [&](const char16_t* type) { return EqualNoCase(dataType, type); };
+    const bool isScalar = isOf(c_value_PAF_Parameter_DataType_String) || isOf(c_value_PAF_Parameter_DataType_Numeric) ||
+                          isOf(c_value_PAF_Parameter_DataType_Boolean);
+    if (name.empty() || !isScalar || !isRequired || binding.arguments.Has(name)) continue;
+    if (!IsEmpty(PropertyOf(record, c_name_PAF_Parameter_Value))) continue;
+    binding.Refuse(name.c_str(), E_PARAMETER_REQUIRED);
+    return ChainError(E_PYTHON_ARGUMENTS, m_name, {});
+  }
+  return S_OK;
+}
+
+// The output begins as the first raster's description, and the class changes what is different.
+HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* arguments) {
+  // Pixels that Python computes are new values, unless the class says itself what they make untrue.
+  const bool saysWhatIsUntrue = m_configuration.Has(c_name_PAF_InvalidateProperties);
+  if (saysWhatIsUntrue)
+    binding.Owner<PythonAdapterObject>().put_InvalidDatasetProperties(
+        m_configuration.Get(c_name_PAF_InvalidateProperties, std::int32_t{0}));
+  Output output{.newValues = m_updatesPixels && !saysWhatIsUntrue,
+                .computesOnAnyGrid = m_configuration.Get(c_name_PAF_Resampling, !m_isInImageSpace),
+                .picksBands = m_picksBands};
+  // Inputs keep their own pixel types and NoData, as numpy would see them, unless the class wants those of the output.
+  if (m_configuration.Has(c_name_PAF_InheritProperties))
+    output.readOptions = m_configuration.Get(c_name_PAF_InheritProperties, std::int32_t{-1}) | ReadSlices;
+
+  PythonInputs::Descriptions inputs;
+  RETURN_IF_FAILED(m_inputs.Describe(m_configuration, inputs));
+  Input* const first = m_inputs.First();
+  if (first) RETURN_IF_FAILED(binding.Describe(*first, output));
+  if (m_byReference) binding.info->put_MaximumPyramidLevel(0);
+  if (binding.PixelType() != rstUnknown) binding.info->put_PixelType(binding.PixelType());
+
+  ComPtr<IRasterInfo3> before;
+  RETURN_IF_FAILED(CloneAs<IRasterInfo3>(binding.info.Get(), &before));
+  const HRESULT result = m_module->UpdateRasterInfo(arguments, inputs.names, inputs.infos, inputs.keyMetadata,
+                                                    inputs.blocks, binding.info);
+  if (Failed(result)) return Chain(result, E_PYTHON_RASTER_INFO);
+  if (first && HasSameCells(before, binding.info)) return S_OK;
+
+  rstPixelType type = rstUnknown;
+  binding.info->get_PixelType(&type);
+  if (type == rstUnknown) return binding.Refuse(nullptr, E_PYTHON_RASTER_INFO, u"The output has no pixel type.");
+  const ComPtr<IRasterInfo3> described = binding.info;
+  RETURN_IF_FAILED(binding.Describe(described, nullptr, output));
+  ComPtr<IEnvelope> extent;
+  binding.info->get_Extent(&extent);
+  if (!first) m_edge.emplace(extent, toviClippingOutside);
+  return S_OK;
+}
+
+// The checkerboard of a function that was bound before it was stored.
+HRESULT PythonAdapterFunction::BindPlaceholder(Binding& binding, const String& path) {
+  IRasterInfo3* const stored = binding.Owner<PythonAdapterObject>().StoredInfo();
+  if (!stored) return ChainError(E_PYTHON_MODULE, m_name, path);
+  rstPixelType type = binding.PixelType();
+  if (type == rstUnknown) stored->get_PixelType(&type);
+  const auto [dark, light] = CheckerboardValues(type);
+  constexpr std::int32_t checkerboard = 1;
+  RETURN_IF_FAILED(binding.OpenResult(u"RasterInfo",
+                                      {.function = u"ConstantFunction",
+                                       .values = {{u"RasterInfo", ComPtr<IRasterInfo3>(stored)},
+                                                  {u"MinColor", dark},
+                                                  {u"MaxColor", light},
+                                                  {u"Method", checkerboard}}},
+                                      m_placeholder));
+  RETURN_IF_FAILED(binding.Describe(m_placeholder, {.computesOnAnyGrid = true, .picksBands = true}));
+  constexpr std::int32_t logCode = 80020;
+  ChainError(E_MISSING_RASTER, m_name, {}, FormatString(u"Missing raster: [%s]", path));
+  ServerLogger::LogMessage(ServerLogger::levelError, m_name, logCode, ErrorText());
+  return S_OK;
+}
+
+// ---- reading
+
+HRESULT PythonAdapterFunction::Chain(HRESULT code, HRESULT meaning) const {
+  return ChainError(code == E_PYTHON ? code : meaning, m_name, {});
+}
+
+// As if there were no Python.
+HRESULT PythonAdapterFunction::ReadInput(const Request& request, PixelBlock& out) const {
+  if (m_placeholder.raster) return m_placeholder.Read(request, out);
+  for (const PythonInput& input : m_inputs.All())
+    if (input.HasPixels()) return input.rasters[0].Read(request, out);
+  return ChainError(E_PYTHON_PIXELS, m_name, {}, u"The class computes no pixels, and there is no input to show.");
+}
+
+HRESULT PythonAdapterFunction::ReadPixels(const Input& input, const Request& request, std::int32_t width,
+                                          std::int32_t height, ComPtr<PixelBlock>& out) const {
+  constexpr double sameFactor = 1.1920928955078125e-07;
+  const std::int32_t bands = m_picksBands && request.output ? request.output->BandCount() : input.BandCount();
+  const auto create = [&] {
+    out = PixelBlock::Create(width + 2 * m_padding, height + 2 * m_padding, bands, input.PixelType());
+  };
+  if (std::fabs(m_samplingFactor - 1) < sameFactor) {
+    create();
+    return input.Read(request.Grown(m_padding, m_padding), *out);
+  }
+  // The same window in other cells.
+  Grid grid{{request.X(0), request.Y(height), request.X(width), request.Y(0)}, 0, 0, request.grid.reference};
+  grid.columns = width = std::max(static_cast<std::int32_t>(std::floor(width * m_samplingFactor + 0.8)), 1);
+  grid.rows = height = std::max(static_cast<std::int32_t>(std::floor(height * m_samplingFactor + 0.8)), 1);
+  create();
+  const ComPtr<Raster> target = (request.output ? request.output : input.raster.Get())->Copy();
+  target->view.grid = grid;
+  return input.Read({-m_padding, -m_padding, target, target->view.grid}, *out);
+}
+
+// A selection holds the names of inputs, or "r1", "r2" and so on for elements of a list.
+HRESULT PythonAdapterFunction::ReadInputBlocks(const Request& request, std::int32_t width, std::int32_t height,
+                                               IPropertySet* selection, InputBlocks& out) const {
+  out = {MakeStringArray(), MakeObjectArray(), m_byReference ? MakeVariantArray() : nullptr, {}};
+  const NamedValues selected = ValuesOf(selection);
+  const auto isSelected = [&](const PythonInput& input, std::size_t element) {
+    if (!selection || selected.Find(input.name)) return true;
+    return input.isList && selected.Find(FormatString(u"r%d", static_cast<std::int32_t>(element + 1)));
+  };
+  for (const PythonInput& input : m_inputs.All()) {
+    const ComPtr<IArray> list = MakeObjectArray();
+    for (std::size_t i = 0; i < input.rasters.size(); ++i) {
+      if (!isSelected(input, i)) continue;
+      ComPtr<PixelBlock> block;
+      if (const HRESULT result = ReadPixels(input.rasters[i], request, width, height, block); Failed(result))
+        return ChainError(result, m_name, input.name);
+      list->Add(block.Query<IUnknown>());
+      out.all.push_back(block);
+    }
+    std::int32_t count = 0;
+    list->get_Count(&count);
+    if (input.HasPixels() ? count == 0 : !isSelected(input, 0)) continue;
+    out.names->Add(input.name.c_str());
+    if (m_byReference) out.references->Add(input.reference);
+    else out.blocks->Add(input.isList ? list.Query<IUnknown>() : ElementsOf(list.Get())[0]);
+  }
+  return S_OK;
+}
+
+HRESULT PythonAdapterFunction::TileSizeFor(const PixelBlock& out, TileSize& size) const {
+  constexpr std::int32_t fullImageLimit = 10240;
+  size = {out.Width(), out.Height(), m_configuration.Get(u"fixedTileSize", std::int32_t{1}) != 0};
+  if (!m_configuration.Has(u"tx") || !m_configuration.Has(u"ty")) return S_OK;
+  const auto width = m_configuration.Get(u"tx", std::int32_t{0}), height = m_configuration.Get(u"ty", std::int32_t{0});
+  if (width < 1 || height < 1) return ChainError(E_TILE_SIZE, m_name, {});
+  if (m_processesFullImage && out.Width() < fullImageLimit && out.Height() < fullImageLimit) return S_OK;
+  size.width = width;
+  size.height = height;
+  return S_OK;
+}
+
+HRESULT PythonAdapterFunction::Read(const Request& request, PixelBlock& out) const {
+  if (!m_updatesPixels || !m_module) return ReadInput(request, out);
+  const ComPtr<Raster> reader = request.output ? request.output->Copy() : Make<Raster>();
+  if (!request.output) reader->view.grid = request.grid;
+  const Request whole{request.column, request.row, reader, request.grid};
+  const auto topLeft = Make<Pnt>(static_cast<double>(request.column), static_cast<double>(request.row));
+  ComPtr<IPropertySet> selection;
+  const HRESULT selected = m_module->SelectRasters(topLeft, reader, &out, &selection);
+  if (Failed(selected)) return Chain(selected, E_PYTHON_SELECT);
+
+  TileSize tile{};
+  RETURN_IF_FAILED(TileSizeFor(out, tile));
+  const bool isInPlace = tile.width == out.Width() && tile.height == out.Height();
+  if (!isInPlace) out.Clear();
+  for (std::int32_t row = 0; row < out.Height(); row += tile.height)
+    for (std::int32_t column = 0; column < out.Width(); column += tile.width) {
+      const std::int32_t width = tile.isFixed ? tile.width : std::min(tile.width, out.Width() - column);
+      const std::int32_t height = tile.isFixed ? tile.height : std::min(tile.height, out.Height() - row);
+      const Request part{request.column + column, request.row + row, request.output, request.grid};
+      const ComPtr<PixelBlock> block =
+          isInPlace ? ComPtr<PixelBlock>(&out) : PixelBlock::Create(width, height, out.Bands(), out.Type());
+      const HRESULT result = UpdateTile(whole, part, selection, *block);
+      RETURN_IF_FAILED(result);
+      if (result == S_FALSE) return ReadInput(request, out);
+      if (!isInPlace) CopyWindow(*block, 0, 0, out, column, row, width, height);
+    }
+  return m_edge ? m_edge->Transform(out, {request.grid, request.column, request.row}) : S_OK;
+}
+
+HRESULT PythonAdapterFunction::UpdateTile(const Request& whole, const Request& tile, IPropertySet* selection,
+                                          PixelBlock& out) const {
+  InputBlocks inputs;
+  RETURN_IF_FAILED(ReadInputBlocks(tile, out.Width(), out.Height(), selection, inputs));
+  out.Clear();
+  const ComPtr<IPropertySet> configuration = m_configuration.Copy();
+  const auto topLeft = Make<Pnt>(static_cast<double>(whole.column), static_cast<double>(whole.row));
+  const auto reader = const_cast<Raster*>(whole.output);  // a copy that only this read has
+  const HRESULT result =
+      m_module->UpdatePixels(inputs.names, inputs.blocks, inputs.references, topLeft, reader, configuration, &out);
+  if (Failed(result)) return Chain(result, E_PYTHON_PIXELS);
+  bool areMasksWritten = false;
+  GetBoolProperty(configuration, u"maskUpdated", areMasksWritten);
+  if (result == S_FALSE || areMasksWritten) return result;
+  out.SetAllValid();
+  for (const ComPtr<PixelBlock>& input : inputs.all) CombineInputMask(*input, out);
+  return S_OK;
+}
+
+// Band by band. What no band of the input stands for is valid where all of them are.
+void PythonAdapterFunction::CombineInputMask(const PixelBlock& input, PixelBlock& out) const {
+  const std::int32_t width = input.Width() - 2 * m_padding, height = input.Height() - 2 * m_padding;
+  const auto combine = [&](std::int32_t ofInput, std::int32_t ofOutput) {
+    const BitMask from = input.Mask(ofInput);
+    if (from.AllValid()) return;
+    BitMask to = out.Mask(ofOutput);
+    if (width == out.Width() && height == out.Height() && m_padding == 0) return to.Intersect(from);
+    // With a sampling factor the input has other cells: the one counts that holds the pixel's centre.
+    for (std::int64_t row = 0; row < out.Height(); ++row)
+      for (std::int64_t column = 0; column < out.Width(); ++column) {
+        const std::int64_t c = (2 * column + 1) * width / (2 * out.Width()) + m_padding;
+        const std::int64_t r = (2 * row + 1) * height / (2 * out.Height()) + m_padding;
+        if (!from.IsValid(r * input.Width() + c)) to.SetInvalid(row * out.Width() + column);
+      }
+  };
+  for (std::int32_t band = 0; band < out.Bands(); ++band) {
+    if (band < input.Bands()) combine(band, band);
+    else
+      for (std::int32_t other = 0; other < input.Bands(); ++other) combine(other, band);
+  }
+}
+
+// ---- the class
+
+namespace {
+
+constexpr FunctionClass about{
+    .clsid = "12460949-D290-42D2-9586-88A161C4A8D0"_guid,
+    .name = u"PythonAdapterFunction",
+    .title = u"Python Raster Function",
+    .description = u"A raster function written in Python.",
+    .make = MakeFunction<PythonAdapterFunction>,
+    .arguments = IPythonAdapterFunctionArguments::iid,
+    .documentVersion = 6,
+    .streamVersions = {{6, 1}},
+};
+
+const ObjectMapEntry entry(FunctionRow<about, PythonAdapterObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(
+    ArgumentsOf<about, Args>({.clsid = "146185AA-EF5D-4C84-87FC-C38021245ED0"_guid,
+                              .name = u"PythonAdaptorFunctionArguments",  // documents spell it like the function
+                              .documentVersion = 6}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,93 @@
+// A raster function whose work is done by a class written in Python.
+#pragma once
+
+#include "functions/expression/PythonAdapterFunctionArguments.h"
+#include "functions/expression/PythonInputs.h"
+#include "platform/host/rasters/GeometryClipFilter.h"
+#include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/pelmora/function/RasterFunction.h"
+
+namespace tovi {
+
+class PythonAdapterFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+  IPyModule* Module() const { return m_module; }  // null while a placeholder stands in for the class
+  bool IsInImageSpace() const { return m_isInImageSpace; }
+  HRESULT GetVectorizationProperties(IPropertySet** out) const;
+  HRESULT Vectorize(const PixelRectangle& window, const Raster& reader, IFields* fields, IRecordSet** out) const;
+
+ private:
+  // What Python gets of all inputs for one tile.
+  struct InputBlocks {
+    ComPtr<IStringArray> names;
+    ComPtr<IArray> blocks;
+    ComPtr<IVariantArray> references;
+    std::vector<ComPtr<PixelBlock>> all;  // one by one, for their masks
+  };
+  struct TileSize {
+    std::int32_t width, height;
+    bool isFixed;  // tiles at the edge are whole too, and reach beyond the block
+  };
+
+  HRESULT BindPlaceholder(Binding& binding, const String& path);
+  HRESULT CheckScalars(const Binding& binding, IArray* records) const;
+  HRESULT DescribeOutput(Binding& binding, IPropertySet* arguments);
+
+  HRESULT Chain(HRESULT code, HRESULT meaning) const;
+  HRESULT ReadInput(const Request& request, PixelBlock& out) const;
+  HRESULT ReadPixels(const Input& input, const Request& request, std::int32_t width, std::int32_t height,
+                     ComPtr<PixelBlock>& out) const;
+  HRESULT ReadInputBlocks(const Request& request, std::int32_t width, std::int32_t height, IPropertySet* selection,
+                          InputBlocks& out) const;
+  HRESULT TileSizeFor(const PixelBlock& out, TileSize& size) const;
+  HRESULT UpdateTile(const Request& whole, const Request& tile, IPropertySet* selection, PixelBlock& out) const;
+  void CombineInputMask(const PixelBlock& input, PixelBlock& out) const;
+
+  String m_name;
+  ComPtr<IPyModule> m_module;
+  PythonConfiguration m_configuration;
+  PythonInputs m_inputs;
+  Input m_placeholder;
+  std::optional<GeometryClipFilter> m_edge;  // of an output that no input ends
+  std::int32_t m_padding = 0;                // pixels on each side of an input's block
+  double m_samplingFactor = 1;               // of the inputs' cells for one of the output's
+  bool m_byReference = false, m_updatesPixels = true, m_picksBands = false;
+  bool m_isInImageSpace = false, m_processesFullImage = false;
+};
+
+// Keeps the output's description, so that a stored function opens where its module cannot run.
+class PythonAdapterObject final : public FunctionObject<PythonAdapterFunction, IVectorizationFunction> {
+ public:
+  using FunctionObject::FunctionObject;
+
+  IRasterInfo3* StoredInfo() const { return m_storedInfo; }
+
+  HRESULT Bind(IUnknown* arguments) override;
+  HRESULT get_RasterInfo(IRasterInfo3** out) override;
+
+  HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
+  HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override;
+  HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override;
+  HRESULT GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) override;
+
+  HRESULT GetFields(IFields** out) override;
+  HRESULT GetVectorizationProperties(IPropertySet** out) override;
+  HRESULT Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) override;
+
+ protected:
+  void PersistOwnFields(Archive& archive) override { archive(u"RasterInfo", m_storedInfo, u"RasterInfo"); }
+
+ private:
+  IPyModule* Module() const { return Bound() ? Bound()->Module() : nullptr; }
+  HRESULT UpdateOne(const char16_t* name, std::int32_t band, VARIANT* value) const;
+  HRESULT UpdateAll(std::int32_t band, HRESULT found, IStringArray** names, IVariantArray** values) const;
+  HRESULT MakeFields(ComPtr<Fields>& out);
+
+  ComPtr<IRasterInfo3> m_storedInfo;
+  ComPtr<Fields> m_fields;
+};
+
+}  // namespace tovi

@@ -1,0 +1,91 @@
+// Arguments of the Python function: the module, the class in it, and the parameters that the class declares itself.
+#pragma once
+
+#include "platform/host/datasets/Dataset.h"
+#include "platform/host/datasets/Names.h"
+#include "platform/pelmora/function/CommonChoices.h"
+#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/python/PyModule.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+
+struct IPythonAdapterFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "C9F2F0EB-F6FE-4816-BA9D-92C10F659D87"_guid;
+  ARGUMENT(String, PythonModule, .whenAbsent = S_OK)  // the path of its file
+  ARGUMENT(String, ClassName, .whenAbsent = S_OK)     // when absent, the name of the file
+  // What the class declares: an array of property sets, one for each parameter. Documents keep it, so that a stored
+  // function opens without Python.
+  virtual HRESULT get_ParameterInfo(IArray** out) = 0;
+  virtual HRESULT get_FunctionInfo(IPropertySet** out) = 0;
+
+  ARGUMENT_ROW(toviExtentType, ExtentType, .choices = extentTypes)
+  ARGUMENT_ROW(toviCellsizeType, CellsizeType, .choices = cellsizeTypes)
+  ARGUMENT_ROW(bool, ImageSpace)        // features are in pixels, without a spatial reference
+  ARGUMENT_ROW(bool, ProcessFullImage)  // blocks are not cut into the tiles that the class asks for
+};
+
+inline constexpr const char16_t* pyModule = u"_PyModule";            // reading it loads the module
+inline constexpr const char16_t* parameterInfo = u"_ParameterInfo";  // in documents
+
+// What the data type of a declared parameter means for its value; every other one is a text.
+inline ArgumentKind KindOfPythonParameter(TextView dataType) {
+  if (EqualNoCase(dataType, c_value_PAF_Parameter_DataType_Raster)) return ArgumentKind::Raster;
+  if (EqualNoCase(dataType, c_value_PAF_Parameter_DataType_Rasters)) return ArgumentKind::Rasters;
+  if (EqualNoCase(dataType, c_value_PAF_Parameter_DataType_Numeric)) return ArgumentKind::Double;
+  if (EqualNoCase(dataType, c_value_PAF_Parameter_DataType_Boolean)) return ArgumentKind::Boolean;
+  return ArgumentKind::Text;
+}
+
+class PythonAdapterFunctionArguments final
+    : public Extended<FunctionArguments<IPythonAdapterFunctionArguments>, IRelativePathSupport, IItemPaths2> {
+ public:
+  using Extended::Extended;
+
+  HRESULT put_PythonModule(const char16_t* path) override;
+  HRESULT put_ClassName(const char16_t* name) override;
+  HRESULT get_ParameterInfo(IArray** out) override;
+  HRESULT get_FunctionInfo(IPropertySet** out) override;
+
+  HRESULT GetValue(const char16_t* name, VARIANT* out) override;
+  HRESULT PutValue(const char16_t* name, const VARIANT& value) override;
+  HRESULT Resolve(IRow* row, IPropertySet* properties) override;
+  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
+
+  HRESULT get_BasePath(BSTR* out) override { return HandOut(m_basePath, out); }
+  HRESULT put_BasePath(const char16_t* text) override;
+  HRESULT GetPaths(IStringArray** out) override;
+  HRESULT ReplacePaths(IStringArray* old, IStringArray* replacements) override;
+  HRESULT GetPathsEx(IPropertySet* options, IStringArray** out) override;
+
+  HRESULT Load(IStream* stream) override { return Restored(Extended::Load(stream)); }
+  HRESULT Deserialize(IXMLSerializeData* data) override { return Restored(Extended::Deserialize(data)); }
+  HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    return Restored(Extended::DeserializeJSONObject(options, json));
+  }
+
+ protected:
+  HRESULT ConvertValues(bool inDocument, NamedValues& out) const override;
+
+ private:
+  struct Parameter {
+    String name;
+    ArgumentKind kind;
+  };
+
+  // The one door to Python code.
+  HRESULT GetPythonModule(ComPtr<IPyModule>& out);
+  HRESULT LoadPythonModule(const String& path);
+  HRESULT LoadOnce(const String& path);
+  HRESULT MemoKey(String& out) const;
+  HRESULT GetParameters(std::vector<Parameter>& out);
+  HRESULT Restored(HRESULT loaded);
+  void DropModule();
+
+  ComPtr<IPyModule> m_module;
+  ComPtr<IArray> m_parameterInfo;
+  ComPtr<IPropertySet> m_functionInfo;
+  String m_basePath;
+};
+
+}  // namespace tovi

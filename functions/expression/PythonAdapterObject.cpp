@@ -1,0 +1,221 @@
+// What a host sees of a Python function besides its pixels: its description, key properties and features.
+#include "functions/expression/PythonAdapterFunction.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/geometry/Shape.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+
+HRESULT PythonAdapterObject::Bind(IUnknown* arguments) {
+  m_fields = nullptr;
+  RETURN_IF_FAILED(FunctionObject::Bind(arguments));
+  if (!Module()) return S_OK;
+  ComPtr<IRasterInfo3> info;
+  RETURN_IF_FAILED(FunctionObject::get_RasterInfo(&info));
+  return CloneAs<IRasterInfo3>(info.Get(), &m_storedInfo);
+}
+
+HRESULT PythonAdapterObject::get_RasterInfo(IRasterInfo3** out) {
+  if (Bound()) return FunctionObject::get_RasterInfo(out);
+  return m_storedInfo ? HandOut(m_storedInfo, out) : Answer(nullptr, out, E_PENDING);
+}
+
+// ---- key properties, which the class may change
+
+namespace {
+
+HRESULT ChainMetadata(HRESULT result, TextView name) {
+  return Failed(result) ? ChainError(result == E_PYTHON ? result : E_PYTHON_KEY_METADATA, name, {}) : result;
+}
+
+}  // namespace
+
+HRESULT PythonAdapterObject::UpdateOne(const char16_t* name, std::int32_t band, VARIANT* value) const {
+  return Guard([&]() -> HRESULT {
+    const ComPtr<IPropertySet> set = MakePropertySet();
+    const String names[] = {String(View(name))};
+    if (!IsEmpty(*value)) set->SetProperty(name, *value);
+    RETURN_IF_FAILED(ChainMetadata(Module()->UpdateKeyMetadata(MakeStringArray(names), band, set), m_name));
+    VariantClear(value);
+    return set->GetProperty(name, value);
+  });
+}
+
+HRESULT PythonAdapterObject::GetProperty(const char16_t* name, VARIANT* out) {
+  if (!name || !out) return E_POINTER;
+  const HRESULT found = FunctionObject::GetProperty(name, out);
+  if (Failed(found) || !Module() || EqualNoCase(name, u"InputRasterInfo")) return found;
+  return UpdateOne(name, -1, out);
+}
+
+HRESULT PythonAdapterObject::GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) {
+  if (!name || !out) return E_POINTER;
+  const HRESULT found = FunctionObject::GetBandProperty(name, band, out);
+  return Failed(found) || !Module() ? found : UpdateOne(name, band, out);
+}
+
+HRESULT PythonAdapterObject::UpdateAll(std::int32_t band, HRESULT found, IStringArray** names,
+                                       IVariantArray** values) const {
+  if (Failed(found) || !Module()) return found;
+  return Guard([&]() -> HRESULT {
+    const ComPtr<IPropertySet> set = MakePropertySet();
+    for (const auto& [name, value] : ValuesOf(*names, *values)) set->SetProperty(name.c_str(), value);
+    RETURN_IF_FAILED(ChainMetadata(Module()->UpdateKeyMetadata(nullptr, band, set), m_name));
+    const ComPtr<IStringArray> earlierNames = ComPtr<IStringArray>::Attach(std::exchange(*names, nullptr));
+    const ComPtr<IVariantArray> earlierValues = ComPtr<IVariantArray>::Attach(std::exchange(*values, nullptr));
+    return HandOut(ValuesOf(set), names, values);
+  });
+}
+
+HRESULT PythonAdapterObject::GetAllProperties(IStringArray** names, IVariantArray** values) {
+  if (!names || !values) return E_POINTER;
+  return UpdateAll(-1, FunctionObject::GetAllProperties(names, values), names, values);
+}
+
+HRESULT PythonAdapterObject::GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) {
+  if (!names || !values) return E_POINTER;
+  return UpdateAll(band, FunctionObject::GetAllBandProperties(band, names, values), names, values);
+}
+
+// ---- features
+
+namespace {
+
+// Fields come as {"fields": […]}, the form that record sets have in JSON.
+HRESULT ParseFields(const Variant& given, ComPtr<Fields>& out) {
+  if (given.vt != VT_BSTR) return S_OK;
+  const String text(Trim(View(given.bstrVal)));
+  if (!text.starts_with(u'{')) return S_OK;
+  ComPtr<BasicTable> table;
+  const ComPtr<IJSONObject> json = ParseJSONObject(text);
+  if (!json) return E_INVALIDARG;
+  RETURN_IF_FAILED(ReadTable(json, table));
+  if (table->TableFields()->Count() > 0) out = table->TableFields();
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT PythonAdapterObject::MakeFields(ComPtr<Fields>& out) {
+  if (!m_fields) {
+    if (!Module()) return E_PENDING;
+    Variant given;
+    std::int32_t geometryType = toviGeometryPolygon;
+    HRESULT result = Module()->GetFields(&given);
+    if (Succeeded(result)) result = ParseFields(given, m_fields);
+    if (Failed(result)) return ChainError(result == E_PYTHON ? result : E_PYTHON_FIELDS, m_name, {});
+    if (Failed(Module()->GetGeometryType(&geometryType))) return ChainError(E_PYTHON_GEOMETRY_TYPE, m_name, {});
+    if (!m_fields) return E_NOTIMPL;
+    ComPtr<ISpatialReference> reference;
+    if (!Bound()->IsInImageSpace() && m_storedInfo) m_storedInfo->get_SpatialReference(&reference);
+    else reference = MakeUnknownReference();
+    m_fields->DefineShape(static_cast<toviGeometryType>(geometryType), reference);
+  }
+  out = m_fields;
+  return S_OK;
+}
+
+HRESULT PythonAdapterObject::GetFields(IFields** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    ComPtr<Fields> fields;
+    RETURN_IF_FAILED(MakeFields(fields));
+    return HandOut(fields, out);
+  });
+}
+
+HRESULT PythonAdapterObject::GetVectorizationProperties(IPropertySet** out) {
+  if (!out || !Module()) return E_INVALIDARG;
+  return Guard([&] { return Bound()->GetVectorizationProperties(out); });
+}
+
+HRESULT PythonAdapterObject::Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) {
+  const ComPtr<Raster> reader = Query<Raster>(raster);
+  if (!reader || !out) return E_INVALIDARG;
+  *out = nullptr;
+  if (!Module()) return E_FAIL;
+  return Guard([&]() -> HRESULT {
+    ComPtr<Fields> fields;
+    RETURN_IF_FAILED(MakeFields(fields));
+    return Bound()->Vectorize(window, *reader, fields, out);
+  });
+}
+
+HRESULT PythonAdapterFunction::GetVectorizationProperties(IPropertySet** out) const {
+  const auto number = [&](const char16_t* name) { return m_configuration.Get(name, std::int32_t{-1}); };
+  const ComPtr<IPropertySet> settings = MakePropertySet();
+  if (number(u"tx") != -1 && number(u"ty") != -1)
+    for (const char16_t* name : {u"tx", u"ty"}) settings->SetProperty(name, Variant(number(name)));
+  if (m_padding != 0)
+    for (const char16_t* name : {u"px", u"py"}) settings->SetProperty(name, Variant(m_padding));
+  for (const char16_t* name : {u"CropSizeFixed", u"BlackenAroundFeature", u"batch_size"})
+    if (number(name) != -1) settings->SetProperty(name, Variant(number(name)));
+  return HandOut(settings, out);
+}
+
+HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Raster& reader, IFields* fields,
+                                         IRecordSet** out) const {
+  const Grid& grid = reader.view.grid;
+  const PointPair cell{grid.CellWidth(), grid.CellHeight()};
+  if (!(cell.x > 0 && cell.y > 0)) return S_FALSE;
+  constexpr double limit = std::numeric_limits<std::int32_t>::max();
+  double sides[] = {std::trunc(window.endColumn - window.firstColumn), std::trunc(window.endRow - window.firstRow)};
+  const auto number = [&](const char16_t* name, std::int32_t fallback) { return m_configuration.Get(name, fallback); };
+  if (number(u"fixedTileSize", 1) != 0 && number(u"CropSizeFixed", 1) != 0) {
+    sides[0] = std::max<double>(sides[0], number(u"tx", -1));
+    sides[1] = std::max<double>(sides[1], number(u"ty", -1));
+  }
+  for (const double side : {sides[0], sides[1], window.firstColumn, window.firstRow})
+    if (!(std::fabs(side) <= limit)) return E_INVALIDARG;
+  if (sides[0] < 1 || sides[1] < 1) return S_FALSE;
+
+  const Request request{static_cast<std::int64_t>(window.firstColumn), static_cast<std::int64_t>(window.firstRow),
+                        &reader, grid};
+  InputBlocks inputs;
+  RETURN_IF_FAILED(ReadInputBlocks(request, static_cast<std::int32_t>(sides[0]), static_cast<std::int32_t>(sides[1]),
+                                   nullptr, inputs));
+  const bool hasData = std::ranges::any_of(inputs.all, [](const ComPtr<PixelBlock>& block) {
+    VARIANT_BOOL has = VARIANT_FALSE;
+    block->get_HasData(&has);
+    return has != VARIANT_FALSE;
+  });
+  if (!hasData) return S_FALSE;
+  BString text;
+  const HRESULT result = m_module->Vectorize(inputs.names, inputs.blocks, m_configuration.Copy(), &text);
+  if (Failed(result)) return Chain(result, E_PYTHON_VECTORIZE);
+  if (text.IsEmpty()) return S_FALSE;
+  ComPtr<BasicTable> found;
+  const ComPtr<IJSONObject> json = ParseJSONObject(text.Text());
+  if (!json || Failed(ReadTable(json, found)))
+    return ChainError(E_PYTHON_VECTORIZE, m_name, {}, u"The features are no feature set in JSON.");
+
+  // The features as rows of the function's own table, on the map.
+  const PointPair origin{request.X(0), request.Y(0)};
+  const ComPtr<ISpatialReference> reference = m_isInImageSpace ? MakeUnknownReference() : grid.reference;
+  const auto target = MakeMemoryTable(MakeFields(Query<Fields>(fields)->List()));
+  ComPtr<ICursor> rows, insert;
+  RETURN_IF_FAILED(found->Search(nullptr, VARIANT_FALSE, &rows));
+  RETURN_IF_FAILED(target->Insert(VARIANT_FALSE, &insert));
+  const std::int32_t shapeField = found->TableFields()->IndexOf(toviFieldGeometry);
+  for (ComPtr<IRow> row; rows->Next(&row) == S_OK && row;) {
+    if (shapeField >= 0) {
+      Variant shape;
+      row->get_Value(shapeField, &shape);
+      ComPtr<IGeometry> moved = FromPixels(ObjectOf<IGeometry>(shape), origin, cell, reference);
+      toviGeometryType type = toviGeometryNull;
+      if (moved) moved->get_GeometryType(&type);
+      if (!m_isInImageSpace && type == toviGeometryPolygon) moved = UniteAreas(moved);
+      row->put_Value(shapeField, moved ? Variant(moved) : Variant());  // a feature without a shape stays a feature
+    }
+    const auto copy = Make<Row>(target->TableFields());
+    RETURN_IF_FAILED(copy->TakeValues(*row.Query<Row>()));
+    Variant identifier;
+    RETURN_IF_FAILED(insert->InsertRow(copy, &identifier));
+  }
+  RETURN_IF_FAILED(insert->Flush());
+  return HandOut(MakeRecordSet(target), out);
+}
+
+}  // namespace tovi

@@ -1,0 +1,122 @@
+#include "platform/python/PythonModules.h"
+
+#include <dlfcn.h>
+
+#include <filesystem>
+#include <mutex>
+
+#include "platform/host/datasets/Names.h"
+#include "platform/python/PyModule.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/FileNames.h"
+#include "platform/runtime/Files.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr TextView homePrefix = c_value_PAF_HomePrefix;
+
+struct TrustedFolders {
+  std::mutex mutex;
+  std::vector<fs::path> folders;
+};
+TrustedFolders& TheTrustedFolders() {
+  static TrustedFolders trusted;
+  return trusted;
+}
+
+bool IsInside(const fs::path& file, const fs::path& folder) {
+  const auto [inFolder, inFile] = std::mismatch(folder.begin(), folder.end(), file.begin(), file.end());
+  return !folder.empty() && inFolder == folder.end() && inFile != file.end();
+}
+
+// The folder that holds this library.
+fs::path InstallationFolder() {
+  Dl_info info;
+  if (!dladdr(reinterpret_cast<void*>(&ModulesHome), &info)) return {};
+  std::error_code error;
+  return fs::canonical(info.dli_fname, error).parent_path();
+}
+
+bool IsInHome(TextView path) { return IsInside(ToFileName(path), ToFileName(ModulesHome())); }
+
+String BasePathOf(const BasicFunctionArguments& arguments) {
+  BString base;
+  if (const auto support = Query<IRelativePathSupport>(const_cast<BasicFunctionArguments*>(&arguments)))
+    support->get_BasePath(&base);
+  return String(base.Text());
+}
+
+String Absolute(TextView path, const String& base) {
+  if (path.empty()) return {};
+  if (path.starts_with(homePrefix)) return NormalizePath(JoinPath(ModulesHome(), path.substr(homePrefix.size())));
+  return NormalizePath(FullPath(IsFullPath(path) || base.empty() ? String(path) : JoinPath(base, path)));
+}
+
+// The symbols of Python must be seen by all: numpy's own libraries look for them.
+Unknown* CreatePyModule() {
+  using Creator = Unknown* (*)();
+  static const Creator create = [] {
+    void* bridge = dlopen((InstallationFolder() / "libquarnelpython.so").c_str(), RTLD_NOW | RTLD_GLOBAL);
+    if (!bridge) {
+      const char* reason = dlerror();  // NOLINT(concurrency-mt-unsafe): of this thread
+      ChainError(E_FAIL, {}, {}, FromUtf8(reason ? reason : "Python cannot be loaded."));
+      return Creator();
+    }
+    return reinterpret_cast<Creator>(dlsym(bridge, "CreatePyModule"));
+  }();
+  if (!create) throw ResultError(REGDB_E_CLASSNOTREG);
+  return create();
+}
+
+const LayerClass pyModule(CLSID_PyModule, u"PyModule", CreatePyModule);
+
+}  // namespace
+
+HRESULT TrustPythonFolder(TextView path) {
+  return Guard([&]() -> HRESULT {
+    std::error_code error;
+    const fs::path folder = fs::canonical(ToFileName(path), error);
+    if (error || !fs::is_directory(folder, error)) return E_INVALIDARG;
+    const std::lock_guard lock(TheTrustedFolders().mutex);
+    TheTrustedFolders().folders.push_back(folder);
+    return S_OK;
+  });
+}
+
+String TrustedModule(TextView path) {
+  std::error_code error;
+  const fs::path file = fs::canonical(ToFileName(path), error);
+  if (error || !fs::is_regular_file(file, error)) return {};
+  const std::lock_guard lock(TheTrustedFolders().mutex);
+  bool isTrusted = IsInside(file, fs::canonical(ToFileName(ModulesHome()), error));
+  for (const fs::path& folder : TheTrustedFolders().folders) isTrusted = isTrusted || IsInside(file, folder);
+  return isTrusted ? FromFileName(file.native()) : String();
+}
+
+String ModulesHome() { return FromFileName((InstallationFolder() / "modules").native()); }
+
+HRESULT GetAbsoluteModulePath(TextView path, bool localAllowed, String& out) {
+  out = Absolute(path, {});
+  return out.empty() || localAllowed || IsInHome(out) ? S_OK : E_ACCESSDENIED;
+}
+
+HRESULT GetAbsoluteModulePath(const BasicFunctionArguments& arguments, String& out) {
+  out = Absolute(arguments.Get<String>(u"PythonModule"), BasePathOf(arguments));
+  const bool isBlocked = arguments.Get<bool>(c_name_BlockUntrustedModules);
+  return out.empty() || !isBlocked || IsInHome(out) ? S_OK : E_ACCESSDENIED;
+}
+
+HRESULT GetRelativeModulePath(const BasicFunctionArguments& arguments, String& out) {
+  const String base = BasePathOf(arguments), home = ModulesHome();
+  out = arguments.Get<String>(u"PythonModule");
+  const String path = Absolute(out, base);
+  if (IsInHome(path)) out = String(homePrefix) + path.substr(home.size() + 1);
+  else if (!base.empty() && IsInside(ToFileName(path), ToFileName(NormalizePath(base)))) out = RelativePath(path, base);
+  return S_OK;
+}
+
+}  // namespace tovi

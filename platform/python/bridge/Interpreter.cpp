@@ -1,0 +1,58 @@
+#include "platform/python/bridge/Interpreter.h"
+
+#include <mutex>
+
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi::python {
+namespace {
+
+void Check(const PyStatus& status) {
+  if (PyStatus_Exception(status)) throw std::runtime_error(status.err_msg ? status.err_msg : "Python does not start.");
+}
+
+// The settings of the process's environment are for other programs, and its signals belong to the host.
+void Initialize() {
+  PyPreConfig before;
+  PyPreConfig_InitIsolatedConfig(&before);
+  before.utf8_mode = 1;
+#if defined(__SANITIZE_ADDRESS__) || (defined(__has_feature) && __has_feature(address_sanitizer))
+  before.allocator = PYMEM_ALLOCATOR_MALLOC;  // the leak checker does not look into Python's own pools
+#endif
+  Check(Py_PreInitialize(&before));
+
+  PyConfig config;
+  PyConfig_InitIsolatedConfig(&config);
+  config.write_bytecode = 0;                                                      // a user's folder stays as it is
+  Check(PyConfig_SetBytesString(&config, &config.program_name, PYTHON_PROGRAM));  // its packages are found by this
+  const PyStatus status = Py_InitializeFromConfig(&config);
+  PyConfig_Clear(&config);
+  Check(status);
+}
+
+}  // namespace
+
+void StartInterpreter() {
+  static std::once_flag once;
+  std::call_once(once, [] {
+    if (Py_IsInitialized()) return;  // the host is a Python program itself
+    Initialize();
+    PyEval_SaveThread();
+  });
+}
+
+HRESULT ChainException(const py::error_already_set& error) {
+  const auto traceback = py::module_::import("traceback");
+  const py::list lines = traceback.attr("format_exception_only")(error.type(), error.value());
+  const py::list places = traceback.attr("extract_tb")(error.trace() ? error.trace() : py::object(py::none()));
+  String place;
+  if (!places.empty()) {
+    const py::object last = places[places.size() - 1];
+    place = FromUtf8(py::str(last.attr("filename")).cast<std::string>() + ", line " +
+                     py::str(last.attr("lineno")).cast<std::string>());
+  }
+  const String message(Trim(FromUtf8(py::str(lines[lines.size() - 1]).cast<std::string>())));
+  return ChainError(E_PYTHON, {}, place, message);
+}
+
+}  // namespace tovi::python

@@ -1,0 +1,301 @@
+#include "platform/python/PyModule.h"
+
+#include <atomic>
+
+#include "platform/python/PythonModules.h"
+#include "platform/python/bridge/Blocks.h"
+#include "platform/python/bridge/Values.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/FileNames.h"
+#include "platform/runtime/Files.h"
+
+PYBIND11_EMBEDDED_MODULE(quarnel, module) {
+  using tovi::python::Block;
+  pybind11::class_<Block>(module, "PixelBlock")
+      .def_property_readonly("pixels", &Block::Pixels)
+      .def_property_readonly("masks", &Block::Masks);
+}
+
+namespace tovi::python {
+namespace {
+
+// While it lives, a module finds those beside it.
+class SearchFolder {
+ public:
+  explicit SearchFolder(const py::str& folder) : m_folder(folder) { Path().insert(0, folder); }
+  ~SearchFolder() {
+    try {
+      Path().attr("remove")(m_folder);
+    } catch (py::error_already_set&) {  // the module took it out itself
+    }
+  }
+  SearchFolder(const SearchFolder&) = delete;
+  SearchFolder& operator=(const SearchFolder&) = delete;
+
+ private:
+  static py::list Path() { return py::module_::import("sys").attr("path"); }
+  py::str m_folder;
+};
+
+py::bytes SourceOf(const String& file) {
+  std::vector<char> bytes;
+  if (const HRESULT result = ReadFile(file, bytes); Failed(result)) throw ResultError(result);
+  return {bytes.data(), bytes.size()};
+}
+
+// A new module under a name of its own. The source is read anew, whatever Python may have kept of it.
+py::object RunFile(const String& file) {
+  static std::atomic<std::int32_t> count{0};
+  const py::module_ util = py::module_::import("importlib.util");
+  const py::str name("_quarnel_module_" + std::to_string(++count)), path(ToFileName(file));
+  const py::object modules = py::module_::import("sys").attr("modules");
+  const bool isSource = HasExtension(file, u"py");
+  py::object spec = util.attr("spec_from_file_location")(name, path);
+  if (spec.is_none()) throw py::import_error("Python has no way to load this kind of file.");
+  const py::object module = util.attr("module_from_spec")(spec);
+  modules[name] = module;  // where classes look for the module that they were made in
+  const SearchFolder folder{py::str(ToFileName(FolderOf(file)))};
+  try {
+    if (isSource)
+      py::module_::import("builtins")
+          .attr("exec")(py::module_::import("builtins").attr("compile")(SourceOf(file), path, "exec"),
+                        module.attr("__dict__"));
+    else spec.attr("loader").attr("exec_module")(module);
+  } catch (...) {
+    modules.attr("pop")(name, py::none());
+    throw;
+  }
+  return module;
+}
+
+std::vector<py::object> ElementsToPython(IArray* array, py::object (*convert)(const ComPtr<IUnknown>&)) {
+  std::vector<py::object> objects;
+  for (const ComPtr<IUnknown>& element : ElementsOf(array)) {
+    const auto list = element.Query<IArray>();
+    if (!list) {
+      objects.push_back(convert(element));
+      continue;
+    }
+    py::list inner;
+    for (const py::object& object : ElementsToPython(list, convert)) inner.append(object);
+    objects.push_back(inner);
+  }
+  return objects;
+}
+
+py::object BlockToPython(const ComPtr<IUnknown>& element) {
+  const auto block = element.Query<PixelBlock>();
+  return block ? py::cast(Block(block, false)) : py::none();
+}
+py::object InfoOfElement(const ComPtr<IUnknown>& element) {
+  const auto info = element.Query<IRasterInfo3>();
+  return info ? py::object(InfoToPython(info)) : py::none();
+}
+py::object SetOfElement(const ComPtr<IUnknown>& element) {
+  const auto set = element.Query<IPropertySet>();
+  return set ? py::object(ToPython(set.Get())) : py::none();
+}
+
+py::object At(const std::vector<py::object>& list, std::size_t index) {
+  return index < list.size() ? list[index] : py::none();
+}
+
+// From each input's name to its block, list of blocks, or reference.
+py::dict InputsToPython(IStringArray* names, IArray* blocks, IVariantArray* references) {
+  const std::vector<py::object> pixels = ElementsToPython(blocks, BlockToPython);
+  const std::vector<Variant> texts = ElementsOf(references);
+  py::dict inputs;
+  std::size_t index = 0;
+  for (const String& name : ElementsOf(names)) {
+    inputs[ToPython(name)] = index < texts.size() ? ToPython(texts[index]) : At(pixels, index);
+    ++index;
+  }
+  return inputs;
+}
+
+// What an input is, with the properties and the pixels that the function asked for.
+py::object DescribeInput(py::object info, const py::object& metadata, const py::object& block) {
+  if (!py::isinstance<py::dict>(info)) return info;
+  info["key_metadata"] = metadata;
+  info["block"] = block;
+  return info;
+}
+
+py::tuple PointToPython(IPnt* point) {
+  const PointPair at = CoordsOf(point);
+  return py::make_tuple(static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y));
+}
+
+class PyModule final : public Object<IPyModule> {
+ public:
+  ~PyModule() override {
+    if (!m_object) return;
+    const py::gil_scoped_acquire lock;
+    m_object = py::object();
+  }
+
+  HRESULT Load(const VARIANT& path, const char16_t* className, std::int32_t) override {
+    const String asked = To<String>(path), file = TrustedModule(asked);
+    if (file.empty())
+      return ChainError(E_ACCESSDENIED, {}, asked, u"This Python module is in no folder that is trusted to run code.");
+    return WithPython([&]() -> HRESULT {
+      py::module_::import("quarnel");  // its class must be known before a block is made
+      const py::object module = RunFile(file);
+      const String name = View(className).empty() ? String(BaseNameOf(asked)) : String(View(className));
+      m_object = module.attr(ToPython(name))();
+      return S_OK;
+    });
+  }
+
+  HRESULT GetFunctionInfo(IPropertySet** out) override {
+    return Ask(out, "function_info", [](const py::object& method) { return SetFromPython(method()); });
+  }
+
+  HRESULT GetParameterInfo(IArray** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Use([&]() -> HRESULT {
+      const ComPtr<IArray> records = MakeObjectArray();
+      if (const py::object method = Method("parameter_info"))
+        for (const py::handle record : method()) records->Add(SetFromPython(record));
+      return HandOut(records, out);
+    });
+  }
+
+  HRESULT GetConfiguration(IPropertySet* arguments, IPropertySet** out) override {
+    return Ask(out, "configuration",
+               [&](const py::object& method) { return SetFromPython(method(ArgumentsToPython(arguments))); });
+  }
+
+  HRESULT UpdateRasterInfo(IPropertySet* arguments, IStringArray* names, IArray* infos, IArray* keyMetadata,
+                           IArray* blocks, IRasterInfo3* output) override {
+    return Use([&]() -> HRESULT {
+      const py::object method = Method("update_raster_info");
+      if (!method || !output) return S_OK;
+      const auto described = ElementsToPython(infos, InfoOfElement);
+      const auto metadata = ElementsToPython(keyMetadata, SetOfElement);
+      const auto pixels = ElementsToPython(blocks, BlockToPython);
+      py::dict inputs;
+      std::size_t index = 0;
+      for (const String& name : ElementsOf(names)) {
+        py::object info = At(described, index);
+        if (py::isinstance<py::list>(info)) {
+          const py::list each = At(metadata, index);
+          for (std::size_t i = 0; i < py::len(info); ++i)
+            DescribeInput(info[py::int_(i)], i < each.size() ? py::object(each[i]) : py::none(), py::none());
+        }
+        inputs[ToPython(name)] = DescribeInput(info, At(metadata, index), At(pixels, index));
+        ++index;
+      }
+      const py::dict before = InfoToPython(output), after = before.attr("copy")();
+      method(ArgumentsToPython(arguments), inputs, after);
+      PutChanges(before, after, output);
+      return S_OK;
+    });
+  }
+
+  HRESULT SelectRasters(IPnt* topLeft, IRasterProps* properties, IPixelBlock* output, IPropertySet** out) override {
+    const auto block = Query<PixelBlock>(output);
+    if (!block) return E_INVALIDARG;
+    return Ask(out, "select_rasters", [&](const py::object& method) {
+      return SetFromPython(method(PointToPython(topLeft), PropertiesToPython(properties),
+                                  py::make_tuple(block->Bands(), block->Height(), block->Width())));
+    });
+  }
+
+  HRESULT UpdatePixels(IStringArray* names, IArray* blocks, IVariantArray* references, IPnt* topLeft,
+                       IRasterProps* properties, IPropertySet* configuration, IPixelBlock* output) override {
+    const auto block = Query<PixelBlock>(output);
+    if (!block || !configuration) return E_INVALIDARG;
+    return Use([&]() -> HRESULT {
+      const py::object method = Method("update_pixels");
+      if (!method) return S_FALSE;
+      const py::dict settings = ToPython(configuration);
+      const py::object filled = py::cast(Block(block, true));
+      const py::object answer = method(InputsToPython(names, blocks, references), PointToPython(topLeft),
+                                       PropertiesToPython(properties), settings, filled);
+      if (answer.is(py::bool_(false))) return S_FALSE;
+      const bool areMasksWritten = settings.contains("maskUpdated") && py::bool_(settings["maskUpdated"]);
+      configuration->SetProperty(u"maskUpdated", Variant(areMasksWritten));
+      if (areMasksWritten) filled.cast<Block&>().PutMasks();
+      return S_OK;
+    });
+  }
+
+  HRESULT UpdateKeyMetadata(IStringArray* names, std::int32_t band, IPropertySet* values) override {
+    if (!values) return E_INVALIDARG;
+    return Use([&]() -> HRESULT {
+      const py::object method = Method("update_key_metadata");
+      if (!method) return S_OK;
+      const py::dict before = ToPython(values), after = before.attr("copy")();
+      method(names ? ToPython(Variant(names)) : py::none(), band, after);
+      py::dict changed;  // what Python left alone keeps its own kind
+      for (const auto& [name, value] : after)
+        if (!before.contains(name) || !py::object(before[name]).equal(value)) changed[name] = value;
+      PutInto(values, changed);
+      return S_OK;
+    });
+  }
+
+  HRESULT GetFields(VARIANT* out) override {
+    if (!out) return E_POINTER;
+    return Use([&]() -> HRESULT {
+      const py::object method = Method("fields");
+      Variant fields = method ? FromPython(method()) : Variant();
+      *out = fields.Detach();
+      return S_OK;
+    });
+  }
+
+  HRESULT GetGeometryType(std::int32_t* out) override {
+    if (!out) return E_POINTER;
+    return Use([&]() -> HRESULT {
+      if (const py::object method = Method("geometry_type")) *out = method().cast<std::int32_t>();
+      return S_OK;
+    });
+  }
+
+  HRESULT Vectorize(IStringArray* names, IArray* blocks, IPropertySet* configuration, BSTR* out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Use([&]() -> HRESULT {
+      const py::object method = Method("vectorize");
+      if (!method) return S_OK;
+      const py::object features = method(InputsToPython(names, blocks, nullptr), ToPython(configuration));
+      return features.is_none() ? S_OK : HandOut(FromUtf8(features.cast<std::string>()), out);
+    });
+  }
+
+  HRESULT Initialize(IPropertySet* arguments) override {
+    return Use([&]() -> HRESULT {
+      if (const py::object method = Method("initialize")) method(ArgumentsToPython(arguments));
+      return S_OK;
+    });
+  }
+
+ private:
+  template <class Body>
+  HRESULT Use(Body&& body) const {
+    return m_object ? WithPython(body) : E_PENDING;
+  }
+  // The answer of a method as a property set; null without the method.
+  template <class Call>
+  HRESULT Ask(IPropertySet** out, const char* name, Call&& call) const {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Use([&]() -> HRESULT {
+      const py::object method = Method(name);
+      return method ? HandOut(call(method), out) : S_OK;
+    });
+  }
+  py::object Method(const char* name) const {
+    return py::getattr(m_object, name, py::none()).is_none() ? py::object() : m_object.attr(name);
+  }
+
+  py::object m_object;
+};
+
+}  // namespace
+}  // namespace tovi::python
+
+extern "C" __attribute__((visibility("default"))) tovi::Unknown* CreatePyModule() { return new tovi::python::PyModule; }

@@ -1,0 +1,303 @@
+#include <thread>
+
+#include "functions/expression/PythonAdapterFunctionArguments.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/python/PythonModules.h"
+#include "platform/runtime/FileNames.h"
+#include "tests/Folders.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr char python[] = "PythonAdapterFunction";
+
+ComPtr<IArray> MakeList(std::initializer_list<ComPtr<Raster>> rasters) {
+  ComPtr<IArray> list = MakeObjectArray();
+  for (const ComPtr<Raster>& raster : rasters) list->Add(static_cast<IRaster*>(raster));
+  return list;
+}
+
+constexpr char sum[] = R"(
+import numpy as np
+class Sum:
+    def parameter_info(self):
+        return [{"name": "raster", "dataType": "raster", "required": True},
+                {"name": "more", "dataType": "rasters"},
+                {"name": "offset", "dataType": "numeric", "value": 0, "required": True},
+                {"name": "settings", "dataType": "string"}]
+    def configuration(self, arguments):
+        self.offset = arguments.get("offset", 0)
+        return eval(arguments.get("settings", "{}"))
+    def update_raster_info(self, arguments, inputs, output):
+        output["pixel_type"] = np.float64
+    def update_pixels(self, inputs, top_left, properties, configuration, output):
+        border = configuration.get("Padding", 0)
+        rows, columns = output.pixels[0].shape
+        for band, out in enumerate(output.pixels):
+            out[:] = self.offset
+            for block in [inputs["raster"], *inputs.get("more", [])]:
+                for row in range(2 * border + 1):
+                    for column in range(2 * border + 1):
+                        out += block.pixels[band][row:row + rows, column:column + columns]
+)";
+
+class Python : public FolderTest {
+ protected:
+  // A module in a folder that is trusted from now on.
+  String Trust(const std::string& text, TextView name = u"Sum.py") const {
+    EXPECT_EQ(TrustPythonFolder(PathOf(u"")), S_OK);
+    return Write(text, name);
+  }
+  String Write(const std::string& text, TextView name) const {
+    MakeFolder(FolderOf(PathOf(name)));
+    EXPECT_EQ(WriteFile(PathOf(name), text), S_OK);
+    return PathOf(name);
+  }
+};
+
+TEST_F(Python, ReadsBlocksAsNumpyWould) {
+  const auto raster = MakeSpeckledRaster(2, rstU8);
+  const String module = Trust(sum);
+  Values expected = Read(raster, 1);
+  for (auto& value : expected)
+    if (value) *value += 1000.5;
+  for (const char16_t* settings : {u"{}", u"{'tx': 5, 'ty': 4}", u"{'tx': 5, 'ty': 4, 'fixedTileSize': 0}"}) {
+    const auto output =
+        Apply(python,
+              {{u"PythonModule", module}, {u"raster", ValueOf(raster)}, {u"offset", 1000.5}, {u"settings", settings}});
+    EXPECT_EQ(output->view.pixelType, rstF64);
+    ExpectSound(output);
+    ExpectValues(Read(output, 1), expected);
+  }
+}
+
+TEST_F(Python, GetsBordersAndListsAndKeepsHoles) {
+  const String module = Trust(sum);
+  const auto raster = MakeRaster({.columns = 3, .rows = 2, .type = rstU8, .bands = {{1, 2, 3, 4, hole, 6}}});
+  const auto other = MakeRaster({.columns = 3, .rows = 2, .type = rstS16, .bands = {{-10, hole, 0, 0, 0, 0}}});
+  const auto summed = Apply(
+      python, {{u"PythonModule", module}, {u"raster", ValueOf(raster)}, {u"more", Variant(MakeList({raster, other}))}});
+  ExpectSound(summed);
+  ExpectValues(Read(summed), {1 + 1 - 10, hole, 6, 8, hole, 12});
+
+  const auto around = Apply(
+      python,
+      {{u"PythonModule", module}, {u"raster", ValueOf(raster)}, {u"settings", u"{'Padding': 1, 'tx': 2, 'ty': 2}"}});
+  const Values values = Read(around);
+  EXPECT_EQ(values[0], 1 + 2 + 4);  // what is outside or missing is 0
+  EXPECT_EQ(values[2], 2 + 3 + 6);
+  EXPECT_FALSE(values[4]);
+}
+
+TEST_F(Python, PassesExceptionsOn) {
+  const auto raster = MakeSpeckledRaster();
+  const struct {
+    const char* module;
+    HRESULT code;
+    const char* message;
+  } cases[] = {
+      {"class Sum:\n  def __init__(self): raise ValueError('no model here')", E_PYTHON_MODULE,
+       "ValueError: no model here"},
+      {"class Sum\n  pass", E_PYTHON_MODULE, "SyntaxError"},
+      {"import nothing_like_this", E_PYTHON_MODULE, "nothing_like_this"},
+      {"class Other: pass", E_PYTHON_MODULE, "Sum"},
+      {"class Sum:\n  def configuration(self, arguments): return {}['key']", E_PYTHON_CONFIGURATION, "KeyError: 'key'"},
+      {"class Sum:\n  def update_raster_info(self, a, i, output): output['pixel_type'] = 'text'", E_PYTHON, "text"}};
+  for (const auto& c : cases) {
+    ComPtr<BasicRasterDataset> dataset;
+    EXPECT_EQ(Bind(python, {{u"PythonModule", Trust(c.module)}, {u"raster", ValueOf(raster)}}, dataset), c.code);
+    EXPECT_NE(ToUtf8(ErrorText()).find(c.message), std::string::npos) << ToUtf8(ErrorText());
+  }
+  ComPtr<BasicRasterDataset> dataset;
+  const String module = Trust(sum);
+  EXPECT_EQ(Bind(python, {{u"PythonModule", module}}, dataset), E_PYTHON_SETUP);
+  EXPECT_NE(ToUtf8(ErrorText()).find("raster"), std::string::npos) << ToUtf8(ErrorText());
+
+  const auto output = Apply(
+      python,
+      {{u"PythonModule", module}, {u"raster", ValueOf(MakeSpeckledRaster())}, {u"settings", u"{'Padding': 'wide'}"}});
+  ClearErrors();
+  EXPECT_EQ(output->Read(0, 0, *PixelBlock::Create(4, 4, 1, rstF64)), E_PYTHON);
+  EXPECT_NE(ToUtf8(ErrorText()).find("TypeError"), std::string::npos) << ToUtf8(ErrorText());
+}
+
+// ---- which code runs
+
+TEST_F(Python, RunsNoLineThatIsNotTrusted) {
+  const String trace = PathOf(u"trace");
+  const std::string text = "open('" + ToUtf8(trace) + "', 'w')\nclass Module:\n  pass";
+  const String outside = Write(text, u"outside/Module.py");
+  ASSERT_EQ(TrustPythonFolder(PathOf(u"outside/none")), E_INVALIDARG);
+  MakeFolder(PathOf(u"inside"));
+  ASSERT_EQ(TrustPythonFolder(PathOf(u"inside")), S_OK);
+  std::filesystem::create_symlink(ToNative(outside), ToNative(PathOf(u"inside/Module.py")));
+  std::filesystem::create_directory_symlink(ToNative(PathOf(u"outside")), ToNative(PathOf(u"inside/folder")));
+
+  const String paths[] = {outside, PathOf(u"inside/Module.py"), PathOf(u"inside/folder/Module.py"),
+                          PathOf(u"inside/../outside/Module.py"), u"$modules/../" + outside};
+  for (const String& path : paths) {
+    const auto arguments = CreateArguments(python, {{u"PythonModule", path}, {u"Raster", 1}});
+    const auto values = arguments.Query<IRasterFunctionArguments2>();
+    EXPECT_LT(CreateFunction(python)->Bind(arguments), 0);
+    EXPECT_LT(values->Resolve(nullptr, nullptr), 0);
+    Variant module;
+    EXPECT_LT(values->GetValue(pyModule, &module), 0);
+    ComPtr<IArray> records;
+    EXPECT_LT(arguments.Query<IPythonAdapterFunctionArguments>()->get_ParameterInfo(&records), 0);
+    // It can be kept and shown.
+    ComPtr<IUnknown> copy;
+    EXPECT_EQ(CloneThroughStream(arguments.Query<IUnknown>(), copy), S_OK);
+    ComPtr<IJSONObject> json;
+    EXPECT_EQ(values->ToJSON(&json), S_OK);
+    EXPECT_LT(CreateArguments(python, {}).Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), 0);
+  }
+  EXPECT_FALSE(FileExists(trace));
+
+  const String inside = Write(text, u"inside/Own.py");
+  const auto blocked =
+      CreateArguments(python, {{u"PythonModule", inside}, {u"ClassName", u"Module"}, {u"BlockUntrustedModules", true}});
+  Variant module;
+  EXPECT_EQ(blocked->GetValue(pyModule, &module), E_ACCESSDENIED);
+  EXPECT_FALSE(FileExists(trace));
+  blocked->PutValue(u"BlockUntrustedModules", Variant(false));
+  EXPECT_EQ(blocked->GetValue(pyModule, &module), S_OK) << ToUtf8(ErrorText());
+  EXPECT_TRUE(FileExists(trace));
+}
+
+TEST_F(Python, LoadsAFileAsItIsNow) {
+  const auto describe = [&](const String& module) {
+    const auto arguments =
+        CreateArguments(python, {{u"PythonModule", module}}).Query<IPythonAdapterFunctionArguments>();
+    ComPtr<IPropertySet> about;
+    const HRESULT result = arguments->get_FunctionInfo(&about);
+    return Failed(result) ? String(u"failed") : To<String>(PropertyOf(about, u"Name"));
+  };
+  EXPECT_EQ(describe(Trust("class Sum:\n  def function_info(self): return {'Name': 'one'}")), u"one");
+  EXPECT_EQ(describe(Trust("class Sum:\n  def function_info(self): return {'Name': 'two'}")), u"two");
+
+  // A failed load is tried again.
+  const String module = Trust("import missing_for_now");
+  const auto arguments = CreateArguments(python, {{u"PythonModule", module}});
+  Variant loaded;
+  EXPECT_EQ(arguments->GetValue(pyModule, &loaded), E_PYTHON);
+  EXPECT_EQ(arguments->GetValue(pyModule, &loaded), E_PYTHON);
+  Write("", u"missing_for_now.py");  // beside the module
+  Write("import missing_for_now\nclass Sum: pass", u"Sum.py");
+  EXPECT_EQ(arguments->GetValue(pyModule, &loaded), S_OK) << ToUtf8(ErrorText());
+}
+
+TEST_F(Python, SharesModelsOfAThread) {
+  const String module = Trust("class Sum: pass");
+  const auto moduleOf = [&](const Named& more) {
+    Named values{{u"PythonModule", module}};
+    values.insert(values.end(), more.begin(), more.end());
+    Variant loaded;
+    EXPECT_EQ(CreateArguments(python, values)->GetValue(pyModule, &loaded), S_OK) << ToUtf8(ErrorText());
+    return ObjectOf<IPyModule>(loaded);
+  };
+  const auto first = moduleOf({{u"model", u"a"}, {u"Raster", ValueOf(MakeSpeckledRaster())}});
+  EXPECT_EQ(first, moduleOf({{u"model", u"a"}, {u"Raster", ValueOf(MakeSpeckledRaster(2))}}));
+  EXPECT_NE(first, moduleOf({{u"model", u"b"}}));
+  EXPECT_NE(moduleOf({}), moduleOf({}));
+  std::thread([&] { EXPECT_NE(first, moduleOf({{u"model", u"a"}})); }).join();
+  std::filesystem::last_write_time(ToNative(module),
+                                   std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+  EXPECT_NE(first, moduleOf({{u"model", u"a"}}));
+}
+
+// ---- documents
+
+TEST_F(Python, StoresPathsInTheirShortForm) {
+  const String module = Trust(sum, u"project/Sum.py");
+  const auto arguments = CreateArguments(python, {{u"PythonModule", module}, {u"AllowQuickOpen", 1}});
+  arguments.Query<IRelativePathSupport>()->put_BasePath(PathOf(u"project").c_str());
+  ComPtr<IJSONObject> json;
+  ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->ToJSON(&json), S_OK);
+  String path, name;
+  EXPECT_TRUE(TryGet(json, u"PythonModule", path) && TryGet(json, u"ClassName", name));
+  EXPECT_EQ(path, u"Sum.py");
+  EXPECT_EQ(name, u"Sum");
+  Variant member;
+  EXPECT_TRUE(TryGet(json, parameterInfo, member));
+  EXPECT_EQ(To<String>(PropertyOf(arguments.Query<IPropertySet>(), u"PythonModule")), module);
+
+  // What the class declares is there without Python.
+  arguments.Query<IRelativePathSupport>()->put_BasePath(nullptr);
+  ComPtr<IUnknown> copy;
+  ASSERT_EQ(CloneThroughStream(arguments.Query<IUnknown>(), copy), S_OK);
+  DeleteFile(module);
+  ComPtr<IArray> records;
+  std::int32_t count = 0;
+  ASSERT_EQ(copy.Query<IPythonAdapterFunctionArguments>()->get_ParameterInfo(&records), S_OK) << ToUtf8(ErrorText());
+  records->get_Count(&count);
+  EXPECT_EQ(count, 4);
+}
+
+TEST_F(Python, ShowsACheckerboardWhereAStoredFunctionCannotRun) {
+  const String module = Trust(sum);
+  const auto raster = MakeRaster({.columns = 40, .rows = 3, .type = rstU8, .bands = {Values(120, 7.0)}});
+  const auto function = CreateFunction(python);
+  const auto arguments = CreateArguments(python, {{u"PythonModule", module}, {u"raster", ValueOf(raster)}});
+  ASSERT_EQ(function->Bind(arguments), S_OK) << ToUtf8(ErrorText());
+  ComPtr<IUnknown> stored;
+  ASSERT_EQ(CloneThroughStream(function.Query<IUnknown>(), stored), S_OK);
+  DeleteFile(module);
+  const auto missing = CreateArguments(python, {{u"PythonModule", module}, {u"raster", ValueOf(raster)}});
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(MakeFunctionDataset(stored.Query<IRasterFunction>(), missing, dataset), S_OK) << ToUtf8(ErrorText());
+  EXPECT_NE(ToUtf8(ErrorText()).find("Missing raster: [" + ToUtf8(module) + "]"), std::string::npos);
+  const Values values = Read(dataset->FullRaster());
+  EXPECT_NE(values[0], values[39]);
+  EXPECT_EQ(CreateFunction(python)->Bind(missing), E_PYTHON_MODULE);
+}
+
+// ---- features
+
+TEST_F(Python, FindsFeaturesInPixels) {
+  const String module = Trust(R"(
+import json
+class Boxes:
+    def parameter_info(self):
+        return [{"name": "raster", "dataType": "raster"}]
+    def fields(self):
+        return ' {"fields": [{"name": "FID", "type": "oid"}, {"name": "Sum", "type": "double"}, {"name": "Shape", "type": "geometry"}]}'
+    def vectorize(self, inputs, configuration):
+        ring = [[1, 0], [3, 0], [3, 2], [1, 2], [1, 0]]
+        return json.dumps({"geometryType": "toviGeometryPolygon",
+                           "fields": [{"name": "ID", "type": "oid"}, {"name": "Sum", "type": "double"}, {"name": "Shape", "type": "geometry"}],
+                           "features": [{"attributes": {"ID": 1, "Sum": float(inputs["raster"].pixels[0].sum())},
+                                         "geometry": {"rings": [ring]}}]})
+)",
+                              u"Boxes.py");
+  const auto raster = MakeRaster({.columns = 4,
+                                  .rows = 4,
+                                  .type = rstU8,
+                                  .bands = {Values(16, 2.0)},
+                                  .left = 100,
+                                  .top = 50,
+                                  .cellSize = 10,
+                                  .reference = "EPSG:32633"});
+  const auto function = CreateFunction(python);
+  ASSERT_EQ(function->Bind(CreateArguments(python, {{u"PythonModule", module}, {u"raster", ValueOf(raster)}})), S_OK);
+  const auto vectorizing = function.Query<IVectorizationFunction>();
+  ComPtr<IRecordSet> features;
+  ASSERT_EQ(vectorizing->Vectorize({1, 1, 4.9, 3.5}, raster, &features), S_OK) << ToUtf8(ErrorText());
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_EQ(features->get_Cursor(VARIANT_FALSE, &cursor), S_OK);
+  ASSERT_EQ(cursor->Next(&row), S_OK);
+  Variant total, shape;
+  row->get_Value(1, &total);
+  row->get_Value(2, &shape);
+  EXPECT_EQ(To<double>(total), 12);  // 3 x 2 pixels
+  ComPtr<IEnvelope> box;
+  ObjectOf<IGeometry>(shape)->get_Envelope(&box);
+  EXPECT_EQ(CoordsOf(box).xmin, 100 + 2 * 10);
+  EXPECT_EQ(CoordsOf(box).ymax, 50 - 1 * 10);
+  EXPECT_EQ(CoordsOf(box).ymin, 50 - 3 * 10);
+}
+
+}  // namespace
+}  // namespace tovi::test
