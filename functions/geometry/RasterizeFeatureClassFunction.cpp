@@ -5,6 +5,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/Table.h"
+#include "platform/pelmora/catalogs/FeatureBounds.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/RasterLog.h"
@@ -52,7 +53,6 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
   HRESULT OpenFeatures(const Binding& binding);
   HRESULT FindClassField(const Binding& binding);
   HRESULT TakeQueryFilter(const Binding& binding);
-  HRESULT FindBounds(ComPtr<IEnvelope>& out) const;
   HRESULT DescribeByInfo(Binding& binding, const char16_t* argument, IRasterInfo3& like) const;
   HRESULT DescribeByRaster(Binding& binding) const;
 
@@ -104,30 +104,13 @@ HRESULT RasterizeFeatureClassFunction::TakeQueryFilter(const Binding& binding) {
   return Failed(result) ? binding.Refuse(Args::QueryFilter, result) : S_OK;
 }
 
-// Of all features, whatever the filter selects.
-HRESULT RasterizeFeatureClassFunction::FindBounds(ComPtr<IEnvelope>& out) const {
-  if (const auto dataset = m_features.Query<IGeoDataset>()) return dataset->get_Extent(&out);
-  out = MakeEnvelope({}, m_reference);
-  ComPtr<IFeatureCursor> cursor;
-  ComPtr<IFeatureRow> feature;
-  RETURN_IF_FAILED(m_features->Search(nullptr, VARIANT_TRUE, &cursor));
-  HRESULT result = S_OK;
-  while ((result = cursor->Next(&feature)) == S_OK) {
-    ComPtr<IGeometry> shape;
-    ComPtr<IEnvelope> box;
-    RETURN_IF_FAILED(feature->get_Shape(&shape));
-    if (shape && Succeeded(shape->get_Envelope(&box))) out->Union(box);
-  }
-  return Failed(result) ? result : S_OK;
-}
-
 HRESULT RasterizeFeatureClassFunction::DescribeByInfo(Binding& binding, const char16_t* argument,
                                                       IRasterInfo3& like) const {
   rstPixelType type = m_classField < 0 ? rstS32 : PixelTypeOfKind(KindOfField((*m_fields)[m_classField].type));
   if (type == rstUnknown) type = rstS32;
-  ComPtr<IEnvelope> extent, bounds = MakeEnvelope({}, m_reference);
+  ComPtr<IEnvelope> extent, bounds;
   like.get_Extent(&extent);
-  if (CoordsOf(extent).IsEmpty()) RETURN_IF_FAILED(FindBounds(bounds));
+  if (CoordsOf(extent).IsEmpty()) RETURN_IF_FAILED(FindBounds(*m_features, m_reference, bounds));
 
   Variant noData;
   like.get_NoData(&noData);

@@ -42,10 +42,11 @@ void Fields::Rename(std::int32_t index, TextView name) {
   field.name = field.alias = name;
 }
 
-void Fields::DefineShape(toviGeometryType type, ComPtr<ISpatialReference> reference) {
+void Fields::DefineShape(toviGeometryType type, ComPtr<ISpatialReference> reference, bool hasZ) {
   Field& field = m_fields[static_cast<std::size_t>(IndexOf(toviFieldGeometry))];
   field.geometryType = type;
   field.reference = std::move(reference);
+  field.hasZ = hasZ;
 }
 
 HRESULT Fields::get_Field(std::int32_t index, Field* out) {

@@ -56,7 +56,8 @@ class Fields final : public Object<IFields, IPersistStream, IClone> {
   std::int32_t IndexOf(toviFieldType type) const noexcept;
   void Add(Field field);
   void Rename(std::int32_t index, TextView name);
-  void DefineShape(toviGeometryType type, ComPtr<ISpatialReference> reference);  // of the first field for shapes
+  // Of the first field for shapes.
+  void DefineShape(toviGeometryType type, ComPtr<ISpatialReference> reference, bool hasZ = false);
 
   HRESULT get_Count(std::int32_t* out) override { return Answer(Count(), out); }
   HRESULT get_Field(std::int32_t index, Field* out) override;

@@ -99,6 +99,7 @@ HRESULT ReadLayer(OGRLayer& layer, ComPtr<BasicTable>& out) {
   const ComPtr<ISpatialReference> reference = MakeSpatialReference(layer.GetSpatialRef());
   toviGeometryType shapes = TypeOfShapes(layer.GetGeomType());
   const bool hasShapes = definition.GetGeomFieldCount() > 0;
+  bool hasZ = wkbHasZ(layer.GetGeomType());
   if (hasShapes) {
     const String name = FromUtf8(layer.GetGeometryColumn());
     fields->Add({.name = name.empty() ? u"SHAPE" : name, .type = toviFieldGeometry, .reference = reference});
@@ -113,12 +114,13 @@ HRESULT ReadLayer(OGRLayer& layer, ComPtr<BasicTable>& out) {
       values[static_cast<std::size_t>(column)] = ValueOf(*feature, column, (*fields)[column].type);
     if (const OGRGeometry* shape = feature->GetGeometryRef(); shape && hasShapes) {
       if (shapes == toviGeometryNull) shapes = TypeOfShapes(shape->getGeometryType());
+      hasZ = hasZ || shape->Is3D();
       values.back() = MakeGeometry(shape, reference);
     }
     rows.emplace_hint(rows.end(), feature->GetFID(), std::make_shared<const RowValues>(std::move(values)));
   }
   if (CPLGetLastErrorType() >= CE_Failure) return ChainGdalError(FromUtf8(layer.GetName()));
-  if (hasShapes) fields->DefineShape(shapes == toviGeometryNull ? toviGeometryPolygon : shapes, reference);
+  if (hasShapes) fields->DefineShape(shapes == toviGeometryNull ? toviGeometryPolygon : shapes, reference, hasZ);
   out = MakeMemoryTable(fields, FromUtf8(layer.GetName()), std::move(rows));
   return S_OK;
 }

@@ -1,0 +1,59 @@
+#include "functions/interpolation/PointSource.h"
+
+#include "platform/pelmora/catalogs/FeatureBounds.h"
+#include "platform/pelmora/function/Opening.h"
+
+namespace tovi {
+
+HRESULT GetTableOrObject(const BasicFunctionArguments& arguments, const ArgumentRow& row, IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    ComPtr<ITable> table;
+    const Variant value = row.name ? arguments.ValueOf(row) : Variant();
+    if (!IsEmpty(value) && OpenTable(value, table) == S_OK) return HandOut(table, out);
+    return arguments.GetObject(row.name, out);
+  });
+}
+
+HRESULT PointSource::Open(const Binding& binding, const ArgumentRow& points, TextView valueName) {
+  const Variant value = binding.arguments.ValueOf(points);
+  geometry = ObjectOf<IGeometry>(value);
+  if (geometry) {
+    reference = ReferenceOf(geometry);
+    return S_OK;
+  }
+  ComPtr<ITable> table;
+  ComPtr<IFields> described;
+  if (!IsEmpty(value)) OpenTable(value, table);
+  features = table.Query<IFeatureClass>();
+  if (!features) return binding.Refuse(points.name, E_FEATURE_SOURCE);
+  RETURN_IF_FAILED(features->get_Fields(&described));
+  const auto fields = described.Query<Fields>();
+  const std::int32_t shapeField = fields ? fields->IndexOf(toviFieldGeometry) : -1;
+  if (shapeField < 0) return binding.Refuse(points.name, E_FEATURE_SOURCE);
+  RETURN_IF_FAILED(features->get_ShapeType(&shapes));
+  if (shapes != toviGeometryPoint && shapes != toviGeometryMultipoint && shapes != toviGeometryPolyline)
+    return binding.Refuse(points.name, E_SHAPE_TYPE);
+
+  reference = (*fields)[shapeField].reference;
+  valueField = valueName.empty() ? -1 : fields->IndexOf(valueName);
+  const bool hasNumbers = valueField >= 0 && IsNumeric((*fields)[valueField].type);
+  if (!hasNumbers && !(*fields)[shapeField].hasZ)
+    return binding.Refuse(points.name, E_VALUE_FIELD,
+                          FormatString(u"The points have no Z, and no numbers in a field \"%s\".", valueName));
+  timeField = fields->IndexOf(toviFieldDate);
+  if (timeField >= 0) timeName = (*fields)[timeField].name;
+  return S_OK;
+}
+
+HRESULT PointSource::FindBounds(ComPtr<IEnvelope>& out) const {
+  return features ? tovi::FindBounds(*features, reference, out) : geometry->get_Envelope(&out);
+}
+
+HRESULT PointSource::Read(PointQuery query, TablePoints& out) const {
+  query.valueField = valueField;
+  return features ? ReadPoints(features, query, out) : ReadPoints(geometry, query, out);
+}
+
+}  // namespace tovi

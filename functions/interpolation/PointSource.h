@@ -1,0 +1,28 @@
+// The observations that functions interpolate: the features of a class, or the vertices of one geometry.
+#pragma once
+
+#include "platform/pelmora/catalogs/TablePoints.h"
+#include "platform/pelmora/function/Binding.h"
+
+namespace tovi {
+
+// An argument for a table, whatever holds it; any other object as it is stored.
+HRESULT GetTableOrObject(const BasicFunctionArguments& arguments, const ArgumentRow& row, IUnknown** out);
+
+struct PointSource {
+  ComPtr<IFeatureClass> features;
+  ComPtr<IGeometry> geometry;  // when there are no features
+  toviGeometryType shapes = toviGeometryNull;
+  ComPtr<ISpatialReference> reference;
+  std::int32_t valueField = -1;  // none: the points' heights count
+  std::int32_t timeField = -1;   // the first one of dates
+  String timeName;
+
+  // Refuses what holds no points, and points without a value.
+  HRESULT Open(const Binding& binding, const ArgumentRow& points, TextView valueName);
+  HRESULT FindBounds(ComPtr<IEnvelope>& out) const;
+  // The points that the query selects, with their values.
+  HRESULT Read(PointQuery query, TablePoints& out) const;
+};
+
+}  // namespace tovi

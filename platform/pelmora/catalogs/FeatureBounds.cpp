@@ -1,0 +1,46 @@
+#include "platform/pelmora/catalogs/FeatureBounds.h"
+
+#include <ogr_geometry.h>
+
+#include "platform/host/geometry/Shape.h"
+#include "platform/host/rasters/RasterDataset.h"
+
+namespace tovi {
+
+HRESULT FindBounds(IFeatureClass& features, ISpatialReference* reference, ComPtr<IEnvelope>& out) {
+  if (const auto dataset = Query<IGeoDataset>(&features)) return dataset->get_Extent(&out);
+  WKSEnvelope bounds;
+  ComPtr<IFeatureCursor> cursor;
+  ComPtr<IFeatureRow> feature;
+  RETURN_IF_FAILED(features.Search(nullptr, VARIANT_TRUE, &cursor));
+  HRESULT result = S_OK;
+  while ((result = cursor->Next(&feature)) == S_OK) {
+    ComPtr<IGeometry> shape;
+    ComPtr<IEnvelope> box;
+    RETURN_IF_FAILED(feature->get_Shape(&shape));
+    if (shape && Succeeded(shape->get_Envelope(&box))) bounds = Union(bounds, CoordsOf(box));
+  }
+  out = MakeEnvelope(bounds, reference);
+  return Failed(result) ? result : S_OK;
+}
+
+HRESULT UniteFeatures(IFeatureClass& features, ComPtr<IGeometry>& out) {
+  OGRGeometryCollection shapes;
+  ComPtr<ISpatialReference> reference;
+  ComPtr<IFeatureCursor> cursor;
+  ComPtr<IFeatureRow> feature;
+  RETURN_IF_FAILED(features.Search(nullptr, VARIANT_TRUE, &cursor));
+  HRESULT result = S_OK;
+  while ((result = cursor->Next(&feature)) == S_OK) {
+    ComPtr<IGeometry> shape;
+    RETURN_IF_FAILED(feature->get_Shape(&shape));
+    const std::shared_ptr<const OGRGeometry> vertices = OgrGeometry(shape);
+    if (!vertices || vertices->getDimension() < 2) continue;
+    shapes.addGeometry(vertices.get());
+    reference = ReferenceOf(shape);
+  }
+  out = shapes.IsEmpty() ? nullptr : UniteAreas(MakeGeometry(&shapes, reference));
+  return Failed(result) ? result : S_OK;
+}
+
+}  // namespace tovi

@@ -1,0 +1,152 @@
+#include "platform/pelmora/catalogs/TablePoints.h"
+
+#include <ogr_geometry.h>
+
+#include "platform/gavrinth/WhereClause.h"
+#include "platform/host/geometry/Projecting.h"
+#include "platform/host/geometry/Shape.h"
+#include "platform/pelmora/parallel/Threads.h"
+
+namespace tovi {
+namespace {
+
+constexpr double none = std::numeric_limits<double>::quiet_NaN();
+
+double HeightOf(const OGRPoint& point) { return point.Is3D() ? point.getZ() : none; }
+
+template <class Take>
+void ForEachVertex(const OGRGeometry& shape, const Take& take) {
+  const OGRwkbGeometryType type = wkbFlatten(shape.getGeometryType());
+  if (type == wkbPoint) {
+    const OGRPoint& point = *shape.toPoint();
+    if (!point.IsEmpty()) take(point.getX(), point.getY(), HeightOf(point));
+  } else if (type == wkbLineString || type == wkbLinearRing) {
+    for (const OGRPoint& point : *shape.toSimpleCurve()) take(point.getX(), point.getY(), HeightOf(point));
+  } else if (type == wkbPolygon) {
+    for (const OGRLinearRing* ring : *shape.toPolygon()) ForEachVertex(*ring, take);
+  } else if (OGR_GT_IsSubClassOf(type, wkbGeometryCollection)) {
+    for (const OGRGeometry* part : *shape.toGeometryCollection()) ForEachVertex(*part, take);
+  }
+}
+
+template <class Take>
+void ForEachVertex(IGeometry* shape, const Take& take) {
+  if (const auto point = Query<IMapPoint>(shape)) {
+    double x = none, y = none, z = none;
+    point->get_X(&x);
+    point->get_Y(&y);
+    point->get_Z(&z);
+    take(x, y, z);
+  } else if (const std::shared_ptr<const OGRGeometry> vertices = OgrGeometry(shape)) {
+    ForEachVertex(*vertices, take);
+  }
+}
+
+double NumberOf(const Variant& value) {
+  double number = none;
+  return value.vt != VT_NULL && !IsEmpty(value) && To(value, number) ? number : none;
+}
+
+// Carries the points into the reference of the query, and leaves out those beyond its extent.
+HRESULT Place(const PointQuery& query, ISpatialReference* from, TablePoints& found) {
+  if (DifferInPlace(from, query.reference)) {
+    std::vector<WKSPoint> places;
+    places.reserve(found.points.size());
+    for (const ScatteredPoint& point : found.points) places.push_back({point.x, point.y});
+    RETURN_IF_FAILED(Project(places, from, query.reference));
+    for (std::size_t i = 0; i < places.size(); ++i) {
+      found.points[i].x = places[i].x;
+      found.points[i].y = places[i].y;
+    }
+  }
+  const WKSEnvelope& box = query.extent;
+  std::size_t kept = 0;
+  for (std::size_t i = 0; i < found.points.size(); ++i) {
+    const auto [x, y, z] = found.points[i];
+    if (std::isnan(x) || std::isnan(y)) continue;
+    if (!box.IsEmpty() && !(x >= box.xmin && x <= box.xmax && y >= box.ymin && y <= box.ymax)) continue;
+    found.points[kept] = found.points[i];
+    for (std::vector<double>& numbers : found.further) numbers[kept] = numbers[i];
+    ++kept;
+  }
+  found.points.resize(kept);
+  for (std::vector<double>& numbers : found.further) numbers.resize(kept);
+  return S_OK;
+}
+
+// The selection's own place, if it has one, leaves the query's to the search through what was found.
+ComPtr<IQueryFilter> FilterOf(const PointQuery& query, ISpatialReference* ofTable) {
+  QueryFilter::Terms terms = TermsOf(query.selection);
+  terms.whereClause = CombineQueryExpression(terms.whereClause, query.whereClause);
+  terms.outputReference = nullptr;
+  if (terms.geometry || query.extent.IsEmpty()) return MakeQueryFilter(std::move(terms));
+  const ComPtr<IEnvelope> place = MakeEnvelope(query.extent, query.reference);
+  if (DifferInPlace(query.reference, ofTable)) {
+    constexpr double growth = 1.02;  // projected sides bulge between the points that are carried over
+    if (Failed(place->Project(ofTable))) return MakeQueryFilter(std::move(terms));
+    place->Expand(growth, growth, VARIANT_TRUE);
+  }
+  terms.geometry = place;
+  terms.relation = toviEnvelopesIntersect;
+  return MakeQueryFilter(std::move(terms));
+}
+
+}  // namespace
+
+HRESULT ReadPoints(IFeatureClass* features, const PointQuery& query, TablePoints& out) {
+  constexpr std::int64_t featuresBetweenQuestions = 1000;
+  out = {};
+  out.further.resize(query.furtherFields.size());
+  ComPtr<IFields> fields;
+  BString shapeName;
+  std::int32_t shapeField = -1;
+  Field shapes;
+  RETURN_IF_FAILED(features->get_Fields(&fields));
+  RETURN_IF_FAILED(features->get_ShapeFieldName(&shapeName));
+  RETURN_IF_FAILED(fields->FindField(shapeName.Get(), &shapeField));
+  RETURN_IF_FAILED(fields->get_Field(shapeField, &shapes));
+
+  ComPtr<IFeatureCursor> cursor;
+  RETURN_IF_FAILED(features->Search(FilterOf(query, shapes.reference), VARIANT_TRUE, &cursor));
+  std::vector<double> further(query.furtherFields.size());
+  for (std::int64_t count = 0;; ++count) {
+    ComPtr<IFeatureRow> feature;
+    ComPtr<IGeometry> shape;
+    const HRESULT result = cursor->Next(&feature);
+    if (Failed(result)) return result;
+    if (result != S_OK) break;
+    if (count % featuresBetweenQuestions == 0 && IsCancelled()) return E_CANCELLED;
+    RETURN_IF_FAILED(feature->get_Shape(&shape));
+    if (!shape) continue;
+    Variant value;
+    if (query.valueField >= 0) RETURN_IF_FAILED(feature->get_Value(query.valueField, &value));
+    for (std::size_t i = 0; i < further.size(); ++i) {
+      Variant number;
+      RETURN_IF_FAILED(feature->get_Value(query.furtherFields[i], &number));
+      further[i] = NumberOf(number);
+    }
+    const bool hasValue = IsNumeric(value);
+    const double given = hasValue ? To<double>(value) : none;
+    ForEachVertex(shape, [&](double x, double y, double z) {
+      const double worth = hasValue ? given : z;
+      if (std::isnan(worth)) return;
+      out.points.push_back({x, y, worth});
+      for (std::size_t i = 0; i < further.size(); ++i) out.further[i].push_back(further[i]);
+    });
+  }
+  return Place(query, shapes.reference, out);
+}
+
+HRESULT ReadPoints(IGeometry* geometry, const PointQuery& query, TablePoints& out) {
+  out = {};
+  toviGeometryType type = toviGeometryNull;
+  if (!geometry) return E_INVALIDARG;
+  RETURN_IF_FAILED(geometry->get_GeometryType(&type));
+  if (type == toviGeometryPoint || type == toviGeometryEnvelope) return S_FALSE;
+  ForEachVertex(geometry, [&](double x, double y, double z) {
+    if (!std::isnan(z)) out.points.push_back({x, y, z});
+  });
+  return Place(query, ReferenceOf(geometry), out);
+}
+
+}  // namespace tovi

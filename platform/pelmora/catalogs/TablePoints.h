@@ -1,0 +1,29 @@
+// The points of a table inside an extent, with the numbers that belong to them.
+#pragma once
+
+#include "platform/host/tables/QueryFilter.h"
+#include "platform/host/tables/Table.h"
+#include "platform/pelmora/kernels/Triangulation.h"
+
+namespace tovi {
+
+struct PointQuery {
+  WKSEnvelope extent = {};                   // its edges belong to it; an empty one has room for all points
+  ComPtr<ISpatialReference> reference = {};  // of the extent, and of the points that are found; null: the table's
+  ComPtr<IQueryFilter> selection = {};       // holds besides the rest
+  String whereClause = {};                   // the same
+  std::int32_t valueField = -1;              // its numbers replace the points' heights
+  std::vector<std::int32_t> furtherFields = {};
+};
+
+// Points come in the order of their features, and the vertices of a multipoint or a line in theirs. A point without a
+// value or a place is left out.
+struct TablePoints {
+  std::vector<ScatteredPoint> points;        // z is the value
+  std::vector<std::vector<double>> further;  // for each further field, a number for each point; NaN where there is none
+};
+HRESULT ReadPoints(IFeatureClass* features, const PointQuery& query, TablePoints& out);
+// The vertices of one geometry. A lone point is none.
+HRESULT ReadPoints(IGeometry* geometry, const PointQuery& query, TablePoints& out);
+
+}  // namespace tovi

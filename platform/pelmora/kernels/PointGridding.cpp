@@ -1,0 +1,305 @@
+#include "platform/pelmora/kernels/PointGridding.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/parallel/Threads.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int32_t tileColumns = 256, tileRows = 64;  // whose sums stay in the cache
+
+// Part of a block, with the map coordinates of its pixels' centres. These come from the whole grid, so that a pixel has
+// the same ones in every block.
+struct Tile {
+  Tile(const BlockPlace& at, std::int32_t firstColumn, std::int32_t firstRow, std::int32_t endColumn,
+       std::int32_t endRow)
+      : place(at), left(firstColumn), top(firstRow), width(endColumn - firstColumn), height(endRow - firstRow) {
+    for (std::int32_t i = 0; i < width; ++i) x.push_back(XOf(i + 0.5));
+    for (std::int32_t i = 0; i < height; ++i) y.push_back(YOf(i + 0.5));
+  }
+  double XOf(double column) const {
+    return place.grid.extent.xmin + (static_cast<double>(place.column + left) + column) * place.grid.CellWidth();
+  }
+  double YOf(double row) const {
+    return place.grid.extent.ymax - (static_cast<double>(place.row + top) + row) * place.grid.CellHeight();
+  }
+  WKSEnvelope Grown(double margin) const {
+    return {XOf(0) - margin, YOf(height) - margin, XOf(width) + margin, YOf(0) + margin};
+  }
+  std::int64_t Count() const { return std::int64_t{width} * height; }
+  // The pixel that a point lies in; -1 when it is not in the tile.
+  std::int64_t CellOf(const ScatteredPoint& point) const {
+    const double column = std::floor((point.x - place.grid.extent.xmin) / place.grid.CellWidth()) -
+                          static_cast<double>(place.column + left);
+    const double row =
+        std::floor((place.grid.extent.ymax - point.y) / place.grid.CellHeight()) - static_cast<double>(place.row + top);
+    if (!(column >= 0 && column < width && row >= 0 && row < height)) return -1;
+    return static_cast<std::int64_t>(row) * width + static_cast<std::int64_t>(column);
+  }
+
+  const BlockPlace& place;
+  std::int32_t left, top, width, height;
+  std::vector<double> x, y;
+};
+
+// ---- one row of pixels and one point
+
+struct RowOfPixels {
+  const double* x;
+  double *values, *weights;
+  std::int32_t count;
+};
+
+// The weight holds the squared distance of the nearest point so far.
+FOR_WIDE_VECTORS void TakeNearest(const RowOfPixels& row, const ScatteredPoint& point, double dy, double) {
+  const double *const x = row.x, px = point.x, value = point.z, square = dy * dy;
+  double* const __restrict values = row.values, * const __restrict weights = row.weights;
+  for (std::int32_t i = 0; i < row.count; ++i) {
+    const double dx = px - x[i], distance = dx * dx + square;
+    const bool isNearer = distance < weights[i];
+    values[i] = isNearer ? value : values[i];
+    weights[i] = isNearer ? distance : weights[i];
+  }
+}
+
+FOR_WIDE_VECTORS void AddWeighted(const RowOfPixels& row, const ScatteredPoint& point, double dy, double reach) {
+  const double *const x = row.x, px = point.x, value = point.z, square = dy * dy;
+  double* const __restrict values = row.values, * const __restrict weights = row.weights;
+  for (std::int32_t i = 0; i < row.count; ++i) {
+    const double dx = px - x[i], distance = dx * dx + square;
+    const bool isNear = distance < reach;
+    values[i] += isNear ? value / distance : 0;
+    weights[i] += isNear ? 1 / distance : 0;
+  }
+}
+
+// ---- one tile
+
+class TileGridding {
+ public:
+  TileGridding(const Tile& tile, const PointIndex& points)
+      : m_tile(tile), m_points(points), m_values(static_cast<std::size_t>(tile.Count())), m_weights(m_values.size()) {}
+
+  void Nearest(double radius) {
+    std::fill(m_weights.begin(), m_weights.end(), radius * radius);
+    Spread(radius, TakeNearest);
+    MarkValid([&](std::size_t i) { return m_weights[i] < radius * radius; });
+  }
+
+  void InverseDistance(double radius) {
+    Spread(radius, [&](const RowOfPixels& row, const ScatteredPoint& point, double dy, double reach) {
+      AddWeighted(row, point, dy, reach);
+      if (dy * dy < closest) FindHits(row, point, dy);
+    });
+    for (std::size_t i = 0; i < m_values.size(); ++i) m_values[i] /= m_weights[i];
+    for (auto hit = m_hits.rbegin(); hit != m_hits.rend(); ++hit) {  // the first one has the last word
+      m_values[hit->pixel] = hit->value;
+      m_weights[hit->pixel] = 1;
+    }
+    MarkValid([&](std::size_t i) { return m_weights[i] > 0; });
+  }
+
+  void CellMean() {
+    ForEachInCell([&](std::size_t pixel, double value) {
+      m_values[pixel] += value;
+      ++m_weights[pixel];
+    });
+    for (std::size_t i = 0; i < m_values.size(); ++i) m_values[i] /= m_weights[i];
+    MarkValid([&](std::size_t i) { return m_weights[i] > 0; });
+  }
+
+  void CellMedian() {
+    std::vector<Hit> found;
+    ForEachInCell([&](std::size_t pixel, double value) { found.push_back({pixel, value}); });
+    std::sort(found.begin(), found.end(),
+              [](const Hit& a, const Hit& b) { return a.pixel != b.pixel ? a.pixel < b.pixel : a.value < b.value; });
+    for (std::size_t first = 0, end = 0; first < found.size(); first = end) {
+      while (end < found.size() && found[end].pixel == found[first].pixel) ++end;
+      const std::size_t count = end - first;
+      const double upper = found[first + count / 2].value, lower = found[first + (count - 1) / 2].value;
+      m_values[found[first].pixel] = count % 2 == 1 ? upper : (lower + upper) / 2;
+      m_weights[found[first].pixel] = 1;
+    }
+    MarkValid([&](std::size_t i) { return m_weights[i] > 0; });
+  }
+
+  void Store(PixelBlock& out) const {
+    BitMask mask = out.Mask(0);
+    for (std::int32_t row = 0; row < m_tile.height; ++row) {
+      const std::int64_t first = std::int64_t{m_tile.top + row} * out.Width() + m_tile.left;
+      const std::size_t own = static_cast<std::size_t>(row) * static_cast<std::size_t>(m_tile.width);
+      for (std::int32_t i = 0; i < m_tile.width; ++i)
+        if (m_isValid[own + static_cast<std::size_t>(i)]) mask.SetValid(first + i);
+      StorePixels(&m_values[own], out, 0, first, m_tile.width, tovi::Store::RoundClamp);
+    }
+  }
+
+ private:
+  struct Hit {
+    std::size_t pixel;
+    double value;
+  };
+  static constexpr double closest = 0x1p-1020;  // nearer squares have no finite weight
+
+  template <class IsValid>
+  void MarkValid(const IsValid& isValid) {
+    m_isValid.resize(m_values.size());
+    for (std::size_t i = 0; i < m_values.size(); ++i) m_isValid[i] = isValid(i);
+  }
+
+  // Calls take(pixels, point, distance of rows, radius²) for the pixels near each point.
+  template <class Take>
+  void Spread(double radius, const Take& take) {
+    const double cellWidth = m_tile.place.grid.CellWidth(), cellHeight = m_tile.place.grid.CellHeight();
+    const double reach = radius * radius;
+    m_points.Find(m_tile.Grown(radius), m_found);
+    for (const std::uint32_t position : m_found) {
+      const ScatteredPoint& point = m_points.Points()[position];
+      const auto range = [](double centre, double cells, std::int32_t count) {  // a little wider than the circle
+        const double first = std::max(std::floor(centre - cells - 0.5), 0.0);
+        const double end = std::min(std::floor(centre + cells + 1.5), static_cast<double>(count));
+        return std::pair(static_cast<std::int32_t>(std::min(first, static_cast<double>(count))),
+                         static_cast<std::int32_t>(std::max(end, 0.0)));
+      };
+      const auto [firstColumn, endColumn] =
+          range((point.x - m_tile.XOf(0)) / cellWidth, radius / cellWidth, m_tile.width);
+      const auto [firstRow, endRow] = range((m_tile.YOf(0) - point.y) / cellHeight, radius / cellHeight, m_tile.height);
+      if (firstColumn >= endColumn) continue;
+      for (std::int32_t row = firstRow; row < endRow; ++row) {
+        const double dy = point.y - m_tile.y[static_cast<std::size_t>(row)];
+        if (!(dy * dy < reach)) continue;
+        const std::size_t pixel = static_cast<std::size_t>(row) * static_cast<std::size_t>(m_tile.width) +
+                                  static_cast<std::size_t>(firstColumn);
+        take({&m_tile.x[static_cast<std::size_t>(firstColumn)], &m_values[pixel], &m_weights[pixel],
+              endColumn - firstColumn},
+             point, dy, reach);
+      }
+    }
+  }
+
+  void FindHits(const RowOfPixels& row, const ScatteredPoint& point, double dy) {
+    for (std::int32_t i = 0; i < row.count; ++i) {
+      const double dx = point.x - row.x[i];
+      if (dx * dx + dy * dy < closest)
+        m_hits.push_back({static_cast<std::size_t>(row.values + i - m_values.data()), point.z});
+    }
+  }
+
+  template <class Take>
+  void ForEachInCell(const Take& take) {
+    const double margin = std::max(m_tile.place.grid.CellWidth(), m_tile.place.grid.CellHeight());
+    m_points.Find(m_tile.Grown(margin), m_found);
+    for (const std::uint32_t position : m_found) {
+      const ScatteredPoint& point = m_points.Points()[position];
+      if (const std::int64_t pixel = m_tile.CellOf(point); pixel >= 0) take(static_cast<std::size_t>(pixel), point.z);
+    }
+  }
+
+  const Tile& m_tile;
+  const PointIndex& m_points;
+  std::vector<double> m_values, m_weights;
+  std::vector<std::uint8_t> m_isValid;
+  std::vector<std::uint32_t> m_found;
+  std::vector<Hit> m_hits;  // points at the centre of a pixel, whose value it takes
+};
+
+// Calls body(tile) for all parts of the block; those of one thread are whole rows.
+template <class Body>
+HRESULT ForEachTile(const BlockPlace& place, PixelBlock& block, const Body& body) {
+  if (!IsReal(block.Type()) || block.SeriesLength() != 1) return E_NOTIMPL;
+  block.Clear();
+  return ParallelRows(block.Height(), [&](std::int32_t first, std::int32_t end) -> HRESULT {
+    for (std::int32_t row = first; row < end; row += tileRows)
+      for (std::int32_t column = 0; column < block.Width(); column += tileColumns) {
+        if (IsCancelled()) return E_CANCELLED;
+        body(Tile(place, column, row, std::min(column + tileColumns, block.Width()), std::min(row + tileRows, end)));
+      }
+    return S_OK;
+  });
+}
+
+}  // namespace
+
+// ---- the index
+
+PointIndex::PointIndex(std::vector<ScatteredPoint> points) : m_points(std::move(points)) {
+  constexpr double pointsOfBin = 4;
+  if (m_points.empty()) return;
+  m_extent = {m_points[0].x, m_points[0].y, m_points[0].x, m_points[0].y};
+  for (const auto& [x, y, z] : m_points)
+    m_extent = {std::min(m_extent.xmin, x), std::min(m_extent.ymin, y), std::max(m_extent.xmax, x),
+                std::max(m_extent.ymax, y)};
+  const double bins = std::ceil(static_cast<double>(m_points.size()) / pointsOfBin);
+  const double width = m_extent.Width(), height = m_extent.Height();
+  m_side = std::max(std::sqrt(width / bins) * std::sqrt(height), std::max(width, height) / bins);
+  if (!(m_side > 0)) m_side = 1;
+  m_columns = static_cast<std::int64_t>(width / m_side) + 1;
+  m_rows = static_cast<std::int64_t>(height / m_side) + 1;
+
+  const auto binOf = [&](const ScatteredPoint& point) {
+    return static_cast<std::size_t>(RowOf(point.y) * m_columns + ColumnOf(point.x));
+  };
+  m_first.resize(static_cast<std::size_t>(m_columns * m_rows) + 1);
+  for (const ScatteredPoint& point : m_points) ++m_first[binOf(point) + 1];
+  for (std::size_t i = 1; i < m_first.size(); ++i) m_first[i] += m_first[i - 1];
+  m_order.resize(m_points.size());
+  std::vector<std::uint32_t> next(m_first.begin(), m_first.end() - 1);
+  for (std::uint32_t i = 0; i < m_points.size(); ++i) m_order[next[binOf(m_points[i])]++] = i;
+}
+
+std::int64_t PointIndex::ColumnOf(double x) const {
+  return static_cast<std::int64_t>(std::clamp((x - m_extent.xmin) / m_side, 0.0, static_cast<double>(m_columns - 1)));
+}
+std::int64_t PointIndex::RowOf(double y) const {
+  return static_cast<std::int64_t>(std::clamp((y - m_extent.ymin) / m_side, 0.0, static_cast<double>(m_rows - 1)));
+}
+
+void PointIndex::Find(const WKSEnvelope& box, std::vector<std::uint32_t>& out) const {
+  out.clear();
+  if (m_points.empty() || m_extent.Disjoint(box)) return;
+  const std::int64_t firstColumn = ColumnOf(box.xmin), lastColumn = ColumnOf(box.xmax);
+  for (std::int64_t row = RowOf(box.ymin); row <= RowOf(box.ymax); ++row) {
+    const auto first = static_cast<std::size_t>(row * m_columns + firstColumn),
+               end = static_cast<std::size_t>(row * m_columns + lastColumn + 1);
+    out.insert(out.end(), m_order.begin() + m_first[first], m_order.begin() + m_first[end]);
+  }
+  std::sort(out.begin(), out.end());
+}
+
+// ---- blocks
+
+HRESULT GridPoints(const PointIndex& points, toviInterpolationMethod method, double radius, const BlockPlace& place,
+                   PixelBlock& block) {
+  return ForEachTile(place, block, [&](const Tile& tile) {
+    TileGridding gridding(tile, points);
+    if (method == toviInterpolateCellMean) gridding.CellMean();
+    else if (method == toviInterpolateCellMedian) gridding.CellMedian();
+    else if (method == toviInterpolateNearest) gridding.Nearest(radius);
+    else gridding.InverseDistance(radius);
+    gridding.Store(block);
+  });
+}
+
+HRESULT GridSurface(const Triangulation& surface, toviInterpolationMethod method, const BlockPlace& place,
+                    PixelBlock& block) {
+  return ForEachTile(place, block, [&](const Tile& tile) {
+    std::vector<double> values(tile.x.size());
+    Triangulation::Facet near = 0;
+    BitMask mask = block.Mask(0);
+    for (std::size_t row = 0; row < tile.y.size(); ++row) {
+      const std::int64_t first = (tile.top + static_cast<std::int64_t>(row)) * block.Width() + tile.left;
+      for (std::size_t i = 0; i < values.size(); ++i) {
+        const bool isLinear = method == toviInterpolateLinear;
+        values[i] = isLinear ? surface.Linear(tile.x[i], tile.y[row], near)
+                             : surface.NaturalNeighbor(tile.x[i], tile.y[row], near);
+        if (!std::isnan(values[i])) mask.SetValid(first + static_cast<std::int64_t>(i));
+      }
+      StorePixels(values.data(), block, 0, first, tile.width, Store::RoundClamp);
+    }
+  });
+}
+
+}  // namespace tovi

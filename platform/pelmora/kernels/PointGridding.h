@@ -1,0 +1,62 @@
+// Pixels out of scattered points.
+#pragma once
+
+#include <span>
+
+#include "platform/host/geometry/Grid.h"
+#include "platform/host/pixels/PixelBlock.h"
+#include "platform/pelmora/kernels/Triangulation.h"
+
+namespace tovi {
+
+enum toviInterpolationMethod : std::int32_t {
+  toviInterpolateNearest = 0,          // the value of the nearest point
+  toviInterpolateLinear = 2,           // on a surface of triangles
+  toviInterpolateNaturalNeighbor = 3,  // the same points, weighted by the borders that the pixel would have with them
+  toviInterpolateInverseDistance = 4,  // the mean of the points, weighted by 1 / distance²
+  toviInterpolateCellMean = 5,         // of the points in the pixel
+  toviInterpolateCellMedian = 8,
+};
+constexpr bool UsesSurface(toviInterpolationMethod method) {
+  return method == toviInterpolateLinear || method == toviInterpolateNaturalNeighbor;
+}
+
+// Points that are found by their place.
+class PointIndex {
+ public:
+  PointIndex() = default;
+  explicit PointIndex(std::vector<ScatteredPoint> points);  // all with a finite place
+
+  const std::vector<ScatteredPoint>& Points() const { return m_points; }
+  // The positions of all points in a box, and of some around it, ascending.
+  void Find(const WKSEnvelope& box, std::vector<std::uint32_t>& out) const;
+
+ private:
+  std::int64_t ColumnOf(double x) const;
+  std::int64_t RowOf(double y) const;
+
+  std::vector<ScatteredPoint> m_points;
+  WKSEnvelope m_extent;
+  std::int64_t m_columns = 0, m_rows = 0;  // of bins
+  double m_side = 1;                       // of a bin
+  std::vector<std::uint32_t> m_first;      // where the points of a bin begin; one more for the end
+  std::vector<std::uint32_t> m_order;      // the points, bin by bin
+};
+
+// The pixels of a block that begins at (column, row) of the grid, whose coordinates the points have. They go into the
+// first band: rounded and limited to the pixel's type, and invalid where no point or surface is.
+struct BlockPlace {
+  const Grid& grid;
+  std::int64_t column, row;
+};
+
+// By a method without a surface. Only points nearer than the radius count, but for the methods of whole cells. Which
+// points a pixel takes, and in which order, does not depend on the block.
+HRESULT GridPoints(const PointIndex& points, toviInterpolationMethod method, double radius, const BlockPlace& place,
+                   PixelBlock& block);
+
+// The values of a surface at the centres of pixels.
+HRESULT GridSurface(const Triangulation& surface, toviInterpolationMethod method, const BlockPlace& place,
+                    PixelBlock& block);
+
+}  // namespace tovi

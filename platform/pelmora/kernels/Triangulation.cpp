@@ -1,0 +1,415 @@
+#include "platform/pelmora/kernels/Triangulation.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <limits>
+
+#include "platform/pelmora/parallel/Threads.h"
+
+namespace tovi {
+namespace {
+
+using Point = ScatteredPoint;
+
+constexpr double unknown = std::numeric_limits<double>::quiet_NaN();
+constexpr double half = 0x1p-53;  // of a unit in the last place of 1
+constexpr int next[] = {1, 2, 0}, last[] = {2, 0, 1};
+
+bool IsSamePlace(const Point& a, const Point& b) { return a.x == b.x && a.y == b.y; }
+
+// ---- Which side of a line a point lies on decides where triangles go, and must never be wrong. See Shewchuk,
+// "Adaptive Precision Floating-Point Arithmetic and Fast Robust Geometric Predicates", 1997.
+
+// A sum without rounding: parts that do not overlap, from small to large.
+class ExactSum {
+ public:
+  void AddProduct(double a, double b) {
+    const double product = a * b;
+    Add(std::fma(a, b, -product));
+    Add(product);
+  }
+  double Rounded() const {
+    double sum = 0;
+    for (int i = 0; i < m_count; ++i) sum += m_parts[i];
+    return sum;
+  }
+
+ private:
+  void Add(double value) {
+    for (int i = 0; i < m_count; ++i) {
+      const double sum = value + m_parts[i], added = sum - value;
+      m_parts[i] = (value - (sum - added)) + (m_parts[i] - added);
+      value = sum;
+    }
+    m_parts[m_count++] = value;
+  }
+
+  std::array<double, 12> m_parts;
+  int m_count = 0;
+};
+
+double ExactTurn(const Point& a, const Point& b, const Point& c) {
+  ExactSum sum;
+  sum.AddProduct(a.x, b.y);
+  sum.AddProduct(-a.x, c.y);
+  sum.AddProduct(-c.x, b.y);
+  sum.AddProduct(-a.y, b.x);
+  sum.AddProduct(a.y, c.x);
+  sum.AddProduct(c.y, b.x);
+  return sum.Rounded();
+}
+
+// Twice the area of the triangle; positive when c lies to the left of the way from a to b. The sign is exact.
+inline double Turn(const Point& a, const Point& b, const Point& c) {
+  constexpr double error = (3 + 16 * half) * half;
+  const double left = (a.x - c.x) * (b.y - c.y), right = (a.y - c.y) * (b.x - c.x);
+  const double area = left - right;
+  if (std::fabs(area) >= error * (std::fabs(left) + std::fabs(right))) return area;
+  return ExactTurn(a, b, c);
+}
+
+// Whether the circle through a, b and c surely holds p. Points on the circle leave a choice between triangulations, so
+// a doubt within the last digits may count as no. It must not count as yes: edges would be turned to and fro forever.
+bool SurelyInCircle(const Point& a, const Point& b, const Point& c, const Point& p) {
+  constexpr double error = (10 + 96 * half) * half;
+  const double ax = a.x - p.x, ay = a.y - p.y, bx = b.x - p.x, by = b.y - p.y, cx = c.x - p.x, cy = c.y - p.y;
+  const double liftA = ax * ax + ay * ay, liftB = bx * bx + by * by, liftC = cx * cx + cy * cy;
+  const double bxcy = bx * cy, cxby = cx * by, cxay = cx * ay, axcy = ax * cy, axby = ax * by, bxay = bx * ay;
+  const double determinant = liftA * (bxcy - cxby) + liftB * (cxay - axcy) + liftC * (axby - bxay);
+  const double size = liftA * (std::fabs(bxcy) + std::fabs(cxby)) + liftB * (std::fabs(cxay) + std::fabs(axcy)) +
+                      liftC * (std::fabs(axby) + std::fabs(bxay));
+  return determinant > error * size;
+}
+
+// ---- the order of insertion
+
+// The place along Hilbert's curve, which keeps neighbours together.
+std::uint64_t CurveIndex(std::uint32_t x, std::uint32_t y) {
+  std::uint64_t index = 0;
+  for (std::uint32_t side = 1U << 30; side > 0; side >>= 1) {
+    const bool right = x & side, upper = y & side;
+    index = index << 2 | (upper ? (right ? 2U : 1U) : (right ? 3U : 0U));
+    if (upper) continue;
+    if (right) {
+      x = ~x;
+      y = ~y;
+    }
+    std::swap(x, y);
+  }
+  return index;
+}
+
+// Whether a point has a place. Its coordinates are multiplied with each other, so they must not be astronomical.
+bool HasPlace(const Point& point) {
+  constexpr double farthest = 1e75;
+  return std::fabs(point.x) < farthest && std::fabs(point.y) < farthest && std::isfinite(point.z);
+}
+
+// The points along the curve, each place once.
+std::vector<Point> Sorted(const std::vector<Point>& points) {
+  constexpr double cells = 0x7FFFFFFF;
+  double left = INFINITY, bottom = INFINITY, right = -INFINITY, top = -INFINITY;
+  for (const Point& point : points) {
+    if (!HasPlace(point)) continue;
+    left = std::min(left, point.x);
+    right = std::max(right, point.x);
+    bottom = std::min(bottom, point.y);
+    top = std::max(top, point.y);
+  }
+  const double side = std::max(right - left, top - bottom), scale = side > 0 ? cells / side : 0;
+
+  struct Entry {
+    std::uint64_t key;
+    std::uint32_t index;
+  };
+  std::vector<Entry> order;
+  order.reserve(points.size());
+  for (std::uint32_t i = 0; i < points.size(); ++i)
+    if (HasPlace(points[i]))
+      order.push_back({CurveIndex(static_cast<std::uint32_t>((points[i].x - left) * scale),
+                                  static_cast<std::uint32_t>((points[i].y - bottom) * scale)),
+                       i});
+  std::sort(order.begin(), order.end(), [&](const Entry& a, const Entry& b) {
+    if (a.key != b.key) return a.key < b.key;
+    const Point &p = points[a.index], &q = points[b.index];
+    if (p.x != q.x) return p.x < q.x;
+    return p.y != q.y ? p.y < q.y : a.index < b.index;
+  });
+  std::vector<Point> sorted;
+  sorted.reserve(order.size());
+  for (const Entry& entry : order)
+    if (sorted.empty() || !IsSamePlace(sorted.back(), points[entry.index])) sorted.push_back(points[entry.index]);
+  return sorted;
+}
+
+// Half of the points belong to the last round, a quarter to the one before, and so on. Each round meets triangles that
+// are small everywhere: Amenta, Choi, Rote, "Incremental Constructions con BRIO", 2003.
+constexpr int rounds = 12;
+constexpr std::uint32_t goldenRatio = 0x9E3779B1;  // of 2^32: its multiples are spread evenly
+int RoundOf(std::int32_t node) {
+  return std::min(std::countl_zero((static_cast<std::uint32_t>(node) + 1) * goldenRatio), rounds - 1);
+}
+
+}  // namespace
+
+// ---- searching
+
+// The triangle that holds a point, its edges included, or one outside of the hull.
+struct Triangulation::Place {
+  Facet facet;
+  std::array<double, 3> areas;  // between the point and the edge across from each corner
+
+  int Zeros() const { return (areas[0] == 0) + (areas[1] == 0) + (areas[2] == 0); }
+  // The corner across from an edge that the point lies on; with two such edges, the corner that it is at.
+  int FirstZero() const { return areas[0] == 0 ? 0 : areas[1] == 0 ? 1 : 2; }
+  int FirstNonZero() const { return areas[0] != 0 ? 0 : areas[1] != 0 ? 1 : 2; }
+};
+
+bool Triangulation::IsOutside(const Triangle& triangle) const {
+  return triangle.corner[0] == outside || triangle.corner[1] == outside || triangle.corner[2] == outside;
+}
+
+// Walks towards the point, always across an edge that it lies behind. Which of two such edges is taken varies, so that
+// no walk can go round in a circle.
+Triangulation::Place Triangulation::Find(const Point& point, Facet near) const {
+  Facet at = near >= 0 && near < std::ssize(m_triangles) ? near : 0;
+  for (std::uint32_t step = 1;; ++step) {
+    const Triangle& triangle = m_triangles[static_cast<std::size_t>(at)];
+    Place place{at, {}};
+    Facet onward = -1;
+    int side = static_cast<int>((step * goldenRatio >> 16) % 3);
+    for (int i = 0; i < 3 && onward < 0; ++i, side = next[side]) {
+      const std::int32_t opposite = triangle.corner[static_cast<std::size_t>(side)],
+                         a = triangle.corner[static_cast<std::size_t>(next[side])],
+                         b = triangle.corner[static_cast<std::size_t>(last[side])];
+      if (a == outside || b == outside) continue;
+      const double area = Turn(m_nodes[static_cast<std::size_t>(a)], m_nodes[static_cast<std::size_t>(b)], point);
+      place.areas[static_cast<std::size_t>(side)] = area;
+      // The hull's own edges belong to it.
+      if (area < 0 || (area == 0 && opposite == outside)) onward = triangle.neighbour[static_cast<std::size_t>(side)];
+    }
+    if (onward < 0) return place;
+    at = onward;
+  }
+}
+
+// ---- building
+
+bool Triangulation::CircleHolds(const Triangle& triangle, const Point& point) const {
+  const auto node = [&](int i) -> const Point& {
+    return m_nodes[static_cast<std::size_t>(triangle.corner[static_cast<std::size_t>(i)])];
+  };
+  // The circle through two points and one infinitely far away is all that lies beyond their line.
+  for (int i = 0; i < 3; ++i)
+    if (triangle.corner[static_cast<std::size_t>(i)] == outside) return Turn(node(next[i]), node(last[i]), point) > 0;
+  return SurelyInCircle(node(0), node(1), node(2), point);
+}
+
+void Triangulation::Relink(std::int32_t triangle, std::int32_t from, std::int32_t to) {
+  for (std::int32_t& neighbour : m_triangles[static_cast<std::size_t>(triangle)].neighbour)
+    if (neighbour == from) {
+      neighbour = to;
+      return;
+    }
+}
+
+// The triangle's first corner and the one across its first edge become the ends of a new edge in place of that one.
+void Triangulation::Flip(std::int32_t triangle) {
+  Triangle& own = m_triangles[static_cast<std::size_t>(triangle)];
+  const std::int32_t across = own.neighbour[0];
+  Triangle& other = m_triangles[static_cast<std::size_t>(across)];
+  const std::size_t far = other.neighbour[0] == triangle ? 0 : other.neighbour[1] == triangle ? 1 : 2;
+  const std::size_t afterFar = static_cast<std::size_t>(next[far]), beforeFar = static_cast<std::size_t>(last[far]);
+  const auto [point, a, b] = own.corner;
+  const std::int32_t end = other.corner[far];
+  const std::int32_t beyondA = other.neighbour[afterFar], beyondB = other.neighbour[beforeFar];
+  const std::int32_t besideB = own.neighbour[1], besideA = own.neighbour[2];
+  own = {{point, a, end}, {beyondA, across, besideA}};
+  other = {{point, end, b}, {beyondB, besideB, triangle}};
+  Relink(beyondA, across, triangle);
+  Relink(besideB, triangle, across);
+}
+
+// C. L. Lawson's way: edges around a new point are turned until no circle holds it.
+void Triangulation::SettleEdges(std::int32_t node) {
+  const Point point = m_nodes[static_cast<std::size_t>(node)];
+  while (!m_unsettled.empty()) {
+    const std::int32_t triangle = m_unsettled.back();
+    m_unsettled.pop_back();
+    const std::int32_t across = m_triangles[static_cast<std::size_t>(triangle)].neighbour[0];
+    if (!CircleHolds(m_triangles[static_cast<std::size_t>(across)], point)) continue;
+    Flip(triangle);
+    m_unsettled.push_back(triangle);
+    m_unsettled.push_back(across);
+  }
+}
+
+void Triangulation::Insert(std::int32_t node, Facet& near) {
+  const Place place = Find(m_nodes[static_cast<std::size_t>(node)], near);
+  const std::int32_t first = place.facet, second = static_cast<std::int32_t>(m_triangles.size()), third = second + 1;
+  const Triangle split = m_triangles[static_cast<std::size_t>(first)];
+  const auto [a, b, c] = split.corner;
+  const auto [beyondA, beyondB, beyondC] = split.neighbour;
+  m_triangles[static_cast<std::size_t>(first)] = {{node, b, c}, {beyondA, second, third}};
+  m_triangles.push_back({{node, c, a}, {beyondB, third, first}});
+  m_triangles.push_back({{node, a, b}, {beyondC, first, second}});
+  Relink(beyondB, first, second);
+  Relink(beyondC, first, third);
+  near = first;
+
+  const std::int32_t parts[] = {first, second, third};
+  m_unsettled.assign(std::begin(parts), std::end(parts));
+  if (!IsOutside(split) && place.Zeros() > 0) {  // the point lies on an edge, where one part is flat
+    const std::int32_t flat = parts[place.FirstZero()];
+    m_unsettled.push_back(m_triangles[static_cast<std::size_t>(flat)].neighbour[0]);
+    Flip(flat);
+  }
+  SettleEdges(node);
+}
+
+// The first triangle, and what lies outside of it.
+bool Triangulation::Begin(std::array<std::int32_t, 3>& first) {
+  const auto count = static_cast<std::int32_t>(m_nodes.size());
+  std::int32_t third = 2;
+  double area = 0;
+  for (; third < count; ++third)
+    if ((area = Turn(m_nodes[0], m_nodes[1], m_nodes[static_cast<std::size_t>(third)])) != 0) break;
+  if (third >= count) return false;
+  first = {0, 1, third};
+  if (area < 0) std::swap(first[0], first[1]);
+  const auto [a, b, c] = first;
+  m_triangles = {
+      {{a, b, c}, {1, 2, 3}}, {{outside, c, b}, {0, 3, 2}}, {{outside, a, c}, {0, 1, 3}}, {{outside, b, a}, {0, 2, 1}}};
+  return true;
+}
+
+HRESULT Triangulation::Build(std::vector<Point> points) {
+  constexpr std::int32_t pointsBetweenQuestions = 4096;
+  m_nodes = Sorted(points);
+  points = {};
+  m_triangles.clear();
+  m_triangles.reserve(2 * m_nodes.size() + 2);
+  std::array<std::int32_t, 3> first{};
+  if (m_nodes.size() >= INT32_MAX / 2) return E_OUTOFMEMORY;
+  if (!Begin(first)) {
+    m_nodes.clear();
+    return S_OK;
+  }
+  Facet near = 0;
+  const auto count = static_cast<std::int32_t>(m_nodes.size());
+  for (int round = rounds - 1; round >= 0; --round)
+    for (std::int32_t node = 0; node < count; ++node) {
+      if (node % pointsBetweenQuestions == 0 && IsCancelled()) return E_CANCELLED;
+      if (RoundOf(node) == round && std::find(first.begin(), first.end(), node) == first.end()) Insert(node, near);
+    }
+  m_unsettled = {};
+  return S_OK;
+}
+
+// ---- values
+
+// Between the ends of the edge across from a corner. Both of its triangles get the same number.
+double Triangulation::OnEdge(const Triangle& triangle, int across, const Point& point) const {
+  const auto [first, second] = std::minmax(triangle.corner[static_cast<std::size_t>(next[across])],
+                                           triangle.corner[static_cast<std::size_t>(last[across])]);
+  const Point &a = m_nodes[static_cast<std::size_t>(first)], &b = m_nodes[static_cast<std::size_t>(second)];
+  const double dx = b.x - a.x, dy = b.y - a.y;
+  const double along = std::fabs(dx) > std::fabs(dy) ? (point.x - a.x) / dx : (point.y - a.y) / dy;
+  return a.z + along * (b.z - a.z);
+}
+
+double Triangulation::InPlane(const Place& place, const Point& point) const {
+  constexpr double flat = 1e-6;
+  const Triangle& triangle = m_triangles[static_cast<std::size_t>(place.facet)];
+  const auto node = [&](int i) -> const Point& {
+    return m_nodes[static_cast<std::size_t>(triangle.corner[static_cast<std::size_t>(i)])];
+  };
+  if (place.Zeros() > 1) return node(place.FirstNonZero()).z;
+  if (place.Zeros() == 1) return OnEdge(triangle, place.FirstZero(), point);
+  auto [first, second, third] = place.areas;
+  const Point &a = node(0), &b = node(1), &c = node(2);
+  const double width = std::max({a.x, b.x, c.x}) - std::min({a.x, b.x, c.x}),
+               height = std::max({a.y, b.y, c.y}) - std::min({a.y, b.y, c.y});
+  if (first + second + third < flat * (width * width + height * height)) {  // rounding would tell more than the place
+    first = ExactTurn(b, c, point);
+    second = ExactTurn(c, a, point);
+    third = ExactTurn(a, b, point);
+  }
+  return a.z + (second * (b.z - a.z) + third * (c.z - a.z)) / (first + second + third);
+}
+
+double Triangulation::Linear(double x, double y, Facet& near) const {
+  if (m_triangles.empty() || !HasPlace({x, y, 0})) return unknown;
+  const Point point{x, y, 0};
+  const Place place = Find(point, near);
+  near = place.facet;
+  return IsOutside(m_triangles[static_cast<std::size_t>(near)]) ? unknown : InPlane(place, point);
+}
+
+double Triangulation::NaturalNeighbor(double x, double y, Facet& near) const {
+  if (m_triangles.empty() || !HasPlace({x, y, 0})) return unknown;
+  const Point point{x, y, 0};
+  Place place = Find(point, near);
+  near = place.facet;
+  const Triangle& found = m_triangles[static_cast<std::size_t>(near)];
+  if (IsOutside(found)) return unknown;
+  std::int32_t start = place.facet, second = -1;
+  if (place.Zeros() > 1) return InPlane(place, point);
+  if (place.Zeros() == 1) {
+    second = found.neighbour[static_cast<std::size_t>(place.FirstZero())];
+    if (IsOutside(m_triangles[static_cast<std::size_t>(second)])) return InPlane(place, point);
+    if (second < start) std::swap(start, second);
+  }
+
+  // The triangles that the point would replace leave a hole. Its rim, against the clock:
+  struct Side {
+    std::int32_t triangle;  // in the hole
+    int across;             // the corner that lies across from the edge
+  };
+  thread_local std::vector<Side> open;
+  thread_local std::vector<std::int32_t> rim;
+  open.clear();
+  rim.clear();
+  for (int i = 2; i >= 0; --i) open.push_back({start, i});
+  for (std::size_t steps = 0; !open.empty(); ++steps) {
+    const auto [triangle, across] = open.back();
+    open.pop_back();
+    const Triangle& inside = m_triangles[static_cast<std::size_t>(triangle)];
+    const std::int32_t beyond = inside.neighbour[static_cast<std::size_t>(across)];
+    const Triangle& other = m_triangles[static_cast<std::size_t>(beyond)];
+    if (beyond == second || (!IsOutside(other) && CircleHolds(other, point))) {
+      if (steps > m_triangles.size()) return InPlane(place, point);
+      const int entry = other.neighbour[0] == triangle ? 0 : other.neighbour[1] == triangle ? 1 : 2;
+      open.push_back({beyond, last[entry]});
+      open.push_back({beyond, next[entry]});
+    } else {
+      rim.push_back(inside.corner[static_cast<std::size_t>(next[across])]);
+    }
+  }
+
+  // The new borders meet in the centres of the circles through the point and two neighbours on the rim. Where these lie
+  // nearly in line with the point, as beside the hull, the centre is too far away to be told.
+  constexpr double flatness = 1e-9;
+  const auto offset = [&](std::size_t i) {
+    const Point& node = m_nodes[static_cast<std::size_t>(rim[i % rim.size()])];
+    return Point{node.x - x, node.y - y, node.z};
+  };
+  double sum = 0, weights = 0;
+  Point centre{};
+  for (std::size_t i = 0; i <= rim.size(); ++i) {
+    const Point a = offset(i), b = offset(i + 1), before = centre;
+    const double area = a.x * b.y - a.y * b.x, squareA = a.x * a.x + a.y * a.y, squareB = b.x * b.x + b.y * b.y;
+    if (!(area > flatness * std::sqrt(squareA * squareB))) return InPlane(place, point);
+    centre = {(b.y * squareA - a.y * squareB) / area, (a.x * squareB - b.x * squareA) / area, 0};
+    if (i == 0) continue;
+    // The border is upright on the way to its neighbour. Its length has a sign, so that planes stay planes where the
+    // hole is a triangle too small.
+    const double weight = ((centre.y - before.y) * a.x - (centre.x - before.x) * a.y) / squareA;
+    sum += weight * a.z;
+    weights += weight;
+  }
+  return sum / weights;
+}
+
+}  // namespace tovi

@@ -1,0 +1,176 @@
+#include "functions/interpolation/InterpolateIrregularDataFunctionArguments.h"
+#include "platform/host/geometry/JsonGeometry.h"
+#include "platform/pelmora/function/RasterizingFunction.h"
+#include "platform/vorlish/Names.h"
+#include "tests/functions/interpolation/Points.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr const char* function = "InterpolateIrregularDataFunction";
+
+// On cells of size 1 from the upper left corner (0, rows).
+Named Arguments(const Variant& points, std::int32_t method, std::int32_t columns, std::int32_t rows,
+                const Named& more = {}) {
+  const auto cells = MakeRaster(
+      {columns, rows, rstU8, {Values(static_cast<std::size_t>(columns * rows), 0)}, 0, static_cast<double>(rows)});
+  Named values{{u"PointFeatureClass", points},
+               {u"ValueField", u"Value"},
+               {u"InterpolationMethod", method},
+               {u"RasterInfo", ValueOf(cells)}};
+  values.insert(values.end(), more.begin(), more.end());
+  return values;
+}
+
+Values Interpolate(const Variant& points, std::int32_t method, std::int32_t columns, std::int32_t rows,
+                   const Named& more = {}) {
+  return Read(Apply(function, Arguments(points, method, columns, rows, more)));
+}
+
+constexpr toviInterpolationMethod allMethods[] = {toviInterpolateNearest,         toviInterpolateLinear,
+                                                  toviInterpolateNaturalNeighbor, toviInterpolateInverseDistance,
+                                                  toviInterpolateCellMean,        toviInterpolateCellMedian};
+
+TEST(InterpolateIrregularDataTest, GivesTheSamePixelsInAnyBlocks) {
+  std::vector<Observation> points;
+  for (int i = 0; i < 300; ++i) {
+    const double x = i * 37 % 101 / 2.0, y = i * 53 % 97 / 2.0;  // many lie on centres and borders of cells
+    points.push_back({x, y, i % 17 * 1.0});
+  }
+  for (const auto method : allMethods)
+    for (const double radius : {0.0, 3.5})
+      ExpectSound(Apply(function, Arguments(Observations(points), method, 70, 70, {{u"Radius", radius}})));
+}
+
+TEST(InterpolateIrregularDataTest, FewPointsMakeNoSurface) {
+  const std::pair<std::vector<Observation>, Values> cases[] = {
+      {{}, {hole, hole, hole}},
+      {{{1.5, 0.5, 4.0}}, {hole, 4, hole}},
+      {{{0.5, 0.5, 1.0}, {1.5, 0.5, 2.0}, {2.5, 0.5, 3.0}}, {1, 2, 3}},        // on a line
+      {{{1.5, 0.5, 4.0}, {1.5, 0.5, 9.0}, {1.5, 0.5, 9.0}}, {hole, 4, hole}},  // at one place
+      {{{0.5, 0.5, std::nan("")}, {1.5, 0.5, Variant()}, {noCoordinate, 1, 5.0}}, {hole, hole, hole}},
+  };
+  for (const auto& [points, nearest] : cases) {
+    for (const auto method : {toviInterpolateLinear, toviInterpolateNaturalNeighbor})
+      ExpectValues(Interpolate(Observations(points), method, 3, 1), Values(3, hole));
+    for (const auto method : {toviInterpolateNearest, toviInterpolateInverseDistance})
+      ExpectValues(Interpolate(Observations(points), method, 3, 1, {{u"Radius", 0.9}}), nearest);
+  }
+}
+
+TEST(InterpolateIrregularDataTest, WeighsPointsByDistance) {
+  const Variant points = Observations({{0.5, 0.5, 10.0}, {3.5, 0.5, 40.0}, {3.5, 0.5, 70.0}});
+  // 1/1 and 1/4, twice for the two points at one place, of which only the first counts where it is hit.
+  const double second = (10 + (40 + 70) / 4.0) / 1.5, third = (10 / 4.0 + 40 + 70) / 2.25;
+  ExpectValues(Interpolate(points, toviInterpolateInverseDistance, 5, 1, {{u"Radius", 2.5}}),
+               {10, second, third, 40, 55}, 1e-12);
+  // A point exactly at the radius is out of reach.
+  ExpectValues(Interpolate(points, toviInterpolateInverseDistance, 5, 1, {{u"Radius", 1.0}}),
+               {10, hole, hole, 40, hole}, 1e-12);
+  // Without a radius, few points reach two cells, and one cell to the nearest.
+  ExpectValues(Interpolate(points, toviInterpolateInverseDistance, 5, 1), {10, 10, 55, 40, 55}, 1e-12);
+  ExpectValues(Interpolate(points, toviInterpolateNearest, 5, 1), {10, hole, hole, 40, hole});
+}
+
+TEST(InterpolateIrregularDataTest, TakesThePointsOfEachCell) {
+  const Variant points = Observations({{0.1, 0.2, 1.0},
+                                       {0.9, 0.2, 20.0},
+                                       {0, 1, 2.0},
+                                       {0.5, 0.5, 10.0},
+                                       {1, 0.5, 10.0},
+                                       {1.9, 0.1, 1.0},
+                                       {1.5, 0.5, 2.0},
+                                       {3, 0.5, 99.0}});
+  ExpectValues(Interpolate(points, toviInterpolateCellMedian, 3, 1), {6, 2, hole});
+  ExpectValues(Interpolate(points, toviInterpolateCellMean, 3, 1), {8.25, 13 / 3.0, hole}, 1e-12);
+}
+
+TEST(InterpolateIrregularDataTest, ChoosesPoints) {
+  const Variant points =
+      Observations({{0.5, 0.5, 1.0, 1.0}, {1.5, 0.5, 2.0, 0.0}, {2.5, 0.5, 3.0, 1.0}, {3.5, 0.5, 4.0, 1.0}});
+  const auto one = MakeQueryFilter({.whereClause = u"Value < 4"});
+  const Named bounds{{u"MinimumZ", 2.0}, {u"MaximumZ", 3.0}};
+  const Named filters{{u"Where", u"Further = 1"}, {u"SelectionFilter", Variant(one->Identity())}};
+  ExpectValues(Interpolate(points, toviInterpolateNearest, 4, 1, bounds), {hole, 2, 3, hole});
+  ExpectValues(Interpolate(points, toviInterpolateNearest, 4, 1, filters), {1, hole, 3, hole});
+}
+
+TEST(InterpolateIrregularDataTest, SurfacesEndAtTheMask) {
+  ComPtr<IGeometry> area;
+  ASSERT_EQ(ReadGeometry(ParseJSONObject(uR"({"rings":[[[1,0],[1,9],[3,9],[3,0],[1,0]]]})"), toviGeometryPolygon, area),
+            S_OK);
+  RowMap rows;
+  rows.emplace(1, std::make_shared<const RowValues>(RowValues{area}));
+  const auto fields = MakeFields({{.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryPolygon}});
+  const Variant mask(MakeMemoryTable(fields, u"Mask", std::move(rows))->Identity());
+  const Variant plane = Observations({{0, 0, 0.0}, {4, 0, 4.0}, {0, 1, 0.0}, {4, 1, 4.0}});
+  for (const auto method : {toviInterpolateLinear, toviInterpolateNaturalNeighbor}) {
+    ExpectValues(Interpolate(plane, method, 4, 1), {0.5, 1.5, 2.5, 3.5}, 1e-12);
+    ExpectValues(Interpolate(plane, method, 4, 1, {{u"MaskFC", mask}}), {hole, 1.5, 2.5, hole}, 1e-12);
+  }
+}
+
+TEST(InterpolateIrregularDataTest, TakesHeightsAndVertices) {
+  const Variant heights = Observations({{0.5, 0.5, Variant(), {}, 5}, {1.5, 0.5, 7.0, {}, 6}});
+  ExpectValues(Interpolate(heights, toviInterpolateNearest, 2, 1), {5, 7});
+  ExpectValues(Interpolate(heights, toviInterpolateNearest, 2, 1, {{u"ValueField", u""}}), {5, 6});
+
+  ComPtr<IGeometry> shape;
+  ASSERT_EQ(ReadGeometry(ParseJSONObject(uR"({"points":[[0.5,0.5,8],[1.5,0.5,9]]})"), toviGeometryMultipoint, shape),
+            S_OK);
+  ExpectValues(Interpolate(Variant(shape), toviInterpolateNearest, 2, 1), {8, 9});
+  RowMap rows;
+  rows.emplace(1, std::make_shared<const RowValues>(RowValues{shape}));
+  const auto fields =
+      MakeFields({{.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryMultipoint, .hasZ = true}});
+  const Variant table(MakeMemoryTable(fields, u"Lines", std::move(rows))->Identity());
+  ExpectValues(Interpolate(table, toviInterpolateCellMean, 2, 1), {8, 9});
+}
+
+TEST(InterpolateIrregularDataTest, NamesWhatIsWrong) {
+  const auto polygons =
+      MakeFields({{.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryPolygon}});
+  const Variant flat = Observations({{0.5, 0.5, 1.0}});
+  const std::tuple<const char16_t*, Variant, HRESULT> cases[] = {
+      {u"InterpolationMethod", 1, ResultCode(0x8004829E)},
+      {u"InterpolationMethod", 9, ResultCode(0x8004829E)},
+      {u"PointFeatureClass", Variant(), ResultCode(0x80048299)},
+      {u"PointFeatureClass", Variant(MakeMemoryTable(MakeFields({{.name = u"A"}}))->Identity()),
+       ResultCode(0x80048299)},
+      {u"PointFeatureClass", Variant(MakeMemoryTable(polygons)->Identity()), ResultCode(0x80048298)},
+      {u"ValueField", u"Nothing", ResultCode(0x8004829A)},
+      {u"RasterInfo", u"/nowhere/cells.tif", ResultCode(0x80070002)},
+  };
+  for (const auto& [name, value, code] : cases) {
+    ComPtr<BasicRasterDataset> dataset;
+    ClearErrors();
+    EXPECT_EQ(Bind(function, Arguments(flat, toviInterpolateNearest, 2, 1, {{name, value}}), dataset), code)
+        << ToUtf8(View(name));
+    const TextView named = View(name) == u"ValueField" ? u"Nothing" : View(name);
+    EXPECT_NE(ErrorText().find(named), String::npos) << ToUtf8(ErrorText());
+  }
+}
+
+TEST(InterpolateIrregularDataTest, DescribesItsOutputByItsPoints) {
+  const Variant points = Observations({{0, 0, 1.0}, {500, 100, 2.0}});
+  const auto raster = Apply(function, {{u"Table", points}, {u"ValueField", u"Value"}, {u"Radius", 1.0}});
+  EXPECT_EQ(raster->view.grid.columns, 250);
+  EXPECT_EQ(raster->view.grid.rows, 50);
+  EXPECT_EQ(raster->view.pixelType, rstF64);
+  EXPECT_EQ(To<std::int32_t>(raster->Property(c_name_Memoization)), 0);
+
+  const auto unbound = CreateFunction(function).Query<IRasterizingRasterFunction>();
+  ComPtr<ITable> table;
+  EXPECT_EQ(unbound->get_SourceTable(&table), E_PENDING);
+  const auto typed =
+      CreateArguments(function, {{u"Table", points}}).Query<IInterpolateIrregularDataFunctionArguments2>();
+  ComPtr<IUnknown> source;
+  toviInterpolationMethod method{};
+  EXPECT_EQ(typed->get_PointFeatureClass(&source), S_OK);
+  EXPECT_TRUE(source.Query<ITable>());
+  EXPECT_EQ(typed->get_InterpolationMethod(&method), S_OK);
+  EXPECT_EQ(method, toviInterpolateLinear);
+}
+
+}  // namespace
+}  // namespace tovi::test
