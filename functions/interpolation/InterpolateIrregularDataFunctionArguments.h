@@ -24,12 +24,12 @@ struct IInterpolateIrregularDataFunctionArguments : ArgumentsInterface {
   ARGUMENT_GET(IUnknown*, get_PointFeatureClass, PointFeatureClass)
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
   ARGUMENT(toviInterpolationMethod, InterpolationMethod, .fallback = toviInterpolateLinear,
-           .choices = interpolationMethods, .putsAny = true, .whenAbsent = S_OK)
-  ARGUMENT(String, ValueField, .resolves = false, .whenAbsent = S_OK)  // whose numbers replace the points' heights
-  ARGUMENT_ROW(Variant, RasterInfo, .resolves = false)                 // of the output; or a raster that is like it
+           .choices = interpolationMethods, .putsAny = true)
+  ARGUMENT(String, ValueField, .resolves = false)       // whose numbers replace the points' heights
+  ARGUMENT_ROW(Variant, RasterInfo, .resolves = false)  // of the output; or a raster that is like it
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IRasterInfo*, put_RasterInfo, RasterInfo)
-  ARGUMENT(double, Radius, .resolves = false, .whenAbsent = S_OK)  // of the search; 0: chosen by how dense points lie
+  ARGUMENT(double, Radius, .resolves = false)  // of the search; 0: chosen by how dense points lie
   ARGUMENT_ROW(ITable*, MaskFC, .alias = u"Table2", .resolves = false)  // areas outside of which a surface ends
   ARGUMENT_GET(IUnknown*, get_MaskFC, MaskFC)
   ARGUMENT_PUT(IUnknown*, put_MaskFC, MaskFC)

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Interpolated points against gdal_grid and scipy."""
+"""Interpolated points against gdal_grid and scipy, and fields corrected by observations against numpy."""
 import os
 import sys
 
@@ -17,17 +17,18 @@ RIGHT, BOTTOM = LEFT + CELL * COLUMNS, TOP - CELL * ROWS
 X, Y = np.meshgrid(LEFT + (np.arange(COLUMNS) + 0.5) * CELL, TOP - (np.arange(ROWS) + 0.5) * CELL)
 
 
-def write_points(name, x, y, values):
+def write_points(name, x, y, values, variances=None):
     reference = osr.SpatialReference()
     reference.ImportFromEPSG(32633)
     file = ogr.GetDriverByName("GPKG").CreateDataSource(f"{FOLDER}/{name}")
     layer = file.CreateLayer("points", reference, ogr.wkbPoint)
-    layer.CreateField(ogr.FieldDefn("value", ogr.OFTReal))
+    for field in ("value", "variance"):
+        layer.CreateField(ogr.FieldDefn(field, ogr.OFTReal))
     layer.StartTransaction()
-    for place in zip(x, y, values):
+    for place in zip(x, y, values, values if variances is None else variances):
         feature = ogr.Feature(layer.GetLayerDefn())
         feature.SetGeometry(ogr.CreateGeometryFromWkt("POINT (%r %r)" % place[:2]))
-        feature["value"] = float(place[2])
+        feature["value"], feature["variance"] = map(float, place[2:])
         layer.CreateFeature(feature)
     layer.CommitTransaction()
     return f"{FOLDER}/{name}"
@@ -40,7 +41,47 @@ def grid(points, algorithm):
     return made, made != -9999
 
 
+def analysis(background, spread, x, y, values, errors, length):
+    """Optimal interpolation of one window after the other, by numpy's own solver. `spread` and `errors` are variances."""
+    rows, columns = background.shape
+    column, row = ((x - LEFT) // CELL).astype(int), ((TOP - y) // CELL).astype(int)
+    count, observed, error = (np.zeros((rows, columns)) for _ in range(3))
+    for target, numbers in [(count, 1), (observed, values), (error, errors)]:
+        np.add.at(target, (row, column), numbers)
+    seen = count > 0
+    observed[seen] /= count[seen]
+    error[seen] /= count[seen]
+    result = background.copy()
+    for r in range(rows):
+        for c in range(columns):
+            window = np.s_[max(r - 3, 0):r + 4, max(c - 3, 0):c + 4]
+            if not seen[window].any():
+                continue
+            places = np.argwhere(np.ones_like(seen[window])) + (max(r - 3, 0), max(c - 3, 0))
+            nearby = np.where(seen, observed, observed[window][seen[window]].mean())[window]
+            correlation = np.exp(-((places[:, None] - places[None]) ** 2).sum(-1) / (length / CELL))
+            noise = np.diag((error[window].ravel() / spread[window].ravel()) ** 2)
+            gain = correlation @ np.linalg.inv(correlation + noise)
+            result[r, c] += (gain @ (nearby - background[window]).ravel())[(places == (r, c)).all(-1)][0]
+    return result
+
+
+def check_analysis():
+    random = np.random.default_rng(7)
+    background, spread = random.normal(0, 5, (40, 50)), random.uniform(1, 3, (40, 50))
+    x, y = random.uniform(LEFT, LEFT + 500, 60), random.uniform(TOP - 400, TOP, 60)
+    values, errors = random.normal(0, 5, 60), random.uniform(0.5, 2, 60)
+    points = write_points("observations.gpkg", x, y, values, errors)
+    arguments = [f"Raster={write('background.tif', background)}", f"PointFeatureClass={points}", "ValueField=value",
+                 "BackgroundCorrelationLength=15", f"BackgroundVarianceRaster={write('spread.tif', spread)}"]
+    got = render("OptimalInterpolate", "analysis.tif", *arguments, "c_ObservationVarianceField=variance")[0]
+    expected = analysis(background, spread, x, y, values, errors, 15)
+    assert np.abs(expected - background).max() > 3
+    assert np.allclose(got, expected, rtol=0, atol=1e-8), np.abs(got - expected).max()
+
+
 def main():
+    check_analysis()
     random = np.random.default_rng(4)
     x, y = random.uniform(LEFT, RIGHT, 2000), random.uniform(BOTTOM, TOP, 2000)
     values = 50 * np.sin(x / 300) + y / 1000 + random.random(2000)

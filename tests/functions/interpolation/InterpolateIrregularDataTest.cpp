@@ -168,7 +168,7 @@ TEST(InterpolateIrregularDataTest, DescribesItsOutputByItsPoints) {
   toviInterpolationMethod method{};
   EXPECT_EQ(typed->get_PointFeatureClass(&source), S_OK);
   EXPECT_TRUE(source.Query<ITable>());
-  EXPECT_EQ(typed->get_InterpolationMethod(&method), S_OK);
+  EXPECT_EQ(typed->get_InterpolationMethod(&method), S_FALSE);
   EXPECT_EQ(method, toviInterpolateLinear);
 }
 

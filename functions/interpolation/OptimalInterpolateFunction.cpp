@@ -1,0 +1,218 @@
+// Corrects a raster, such as a forecast, by observations at points.
+#include "functions/interpolation/OptimalAnalysis.h"
+#include "functions/interpolation/OptimalInterpolateFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/RasterizingFunction.h"
+#include "platform/pelmora/kernels/PointGridding.h"
+#include "platform/pelmora/parallel/Lazy.h"
+#include "platform/pelmora/parallel/Threads.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = OptimalInterpolateFunctionArguments;
+
+struct Observed {
+  PointIndex points;
+  std::vector<double> variances;  // of each point, unless all have the same
+};
+
+class OptimalInterpolateFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+  ComPtr<ITable> SourceTable() const { return m_source.features.Query<ITable>(); }
+
+ private:
+  HRESULT OpenBackgroundVariance(const Binding& binding);
+  HRESULT FindVarianceField(const Binding& binding);
+  HRESULT ReadObservations(Observed& out) const;
+  HRESULT ReadField(const Request& request, const PixelBlock& out, AnalysisField& field) const;
+  void PlaceObservations(const Observed& observed, const Request& request, AnalysisField& field) const;
+
+  Input m_background, m_variances;
+  PointSource m_source;
+  PointQuery m_query;
+  double m_backgroundVariance = variesByPlace, m_observationVariance = variesByPlace;
+  Correlations m_correlations{};
+  Lazy<Observed> m_observed;
+};
+
+// ---- binding
+
+HRESULT OptimalInterpolateFunction::OpenBackgroundVariance(const Binding& binding) {
+  if (m_backgroundVariance != variesByPlace) return S_OK;
+  const Variant value = Args::BackgroundVarianceRaster.Value(binding.arguments);
+  if (!IsConstant(value)) return binding.Open(Args::BackgroundVarianceRaster, m_variances);
+  return To(Dereference(value), m_backgroundVariance) ? S_OK
+                                                      : binding.Refuse(Args::BackgroundVarianceRaster, E_INVALIDARG);
+}
+
+HRESULT OptimalInterpolateFunction::FindVarianceField(const Binding& binding) {
+  if (m_observationVariance != variesByPlace || !m_source.features) return S_OK;
+  std::int32_t field = -1;
+  const String name = Args::ObservationVarianceField(binding.arguments);
+  if (!name.empty()) RETURN_IF_FAILED(m_source.features->FindField(name.c_str(), &field));
+  if (field < 0) return binding.Refuse(Args::ObservationVarianceField, E_INVALIDARG);
+  m_query.furtherFields = {field};
+  return S_OK;
+}
+
+HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {
+  const BasicFunctionArguments& arguments = binding.arguments;
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_background));
+  if (!IsReal(m_background.PixelType())) return binding.Refuse(Args::Raster, E_NOTIMPL);
+  m_observationVariance = Args::ObservationVariance(arguments);
+  m_backgroundVariance = Args::BackgroundVariance(arguments);
+  RETURN_IF_FAILED(OpenBackgroundVariance(binding));
+  RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(arguments)));
+  RETURN_IF_FAILED(FindVarianceField(binding));
+  RETURN_IF_FAILED(binding.Describe(m_background, {.bands = 1, .dropsStatistics = true}));
+
+  const double length = Args::BackgroundCorrelationLength(arguments);
+  const Grid& grid = m_background.raster->view.grid;
+  if (!(length > 0)) return binding.Refuse(Args::BackgroundCorrelationLength, E_INVALIDARG);
+  m_correlations = CorrelationsOf(length / grid.CellWidth());
+  m_query.extent = grid.extent;
+  m_query.reference = grid.reference;
+  m_query.selection = Args::SelectionFilter(arguments);
+  return S_OK;
+}
+
+// ---- reading
+
+// Multipoints and lines are no observations.
+HRESULT OptimalInterpolateFunction::ReadObservations(Observed& out) const {
+  TablePoints found;
+  if (m_source.shapes == toviGeometryPoint)
+    if (const HRESULT result = m_source.Read(m_query, found); Failed(result))
+      return ChainError(result, {}, Args::PointFeatureClass);
+  std::vector<ScatteredPoint> points;
+  for (std::size_t i = 0; i < found.points.size(); ++i) {
+    if (!found.further.empty() && std::isnan(found.further[0][i])) continue;
+    points.push_back(found.points[i]);
+    if (!found.further.empty()) out.variances.push_back(found.further[0][i]);
+  }
+  out.points = PointIndex(std::move(points));
+  return S_OK;
+}
+
+// The block and the cells around it.
+HRESULT OptimalInterpolateFunction::ReadField(const Request& request, const PixelBlock& out,
+                                              AnalysisField& field) const {
+  ComPtr<PixelBlock> pixels;
+  const auto load = [&](std::vector<double>& values) {
+    values.resize(static_cast<std::size_t>(pixels->Count()));
+    LoadPixelsOrNaN(*pixels, 0, 0, pixels->Count(), values.data());
+  };
+  RETURN_IF_FAILED(m_background.Read(request, out, 1, rstF64, pixels, analysisReach));
+  load(field.background);
+  if (m_variances.raster) {
+    RETURN_IF_FAILED(m_variances.Read(request, out, 1, rstF64, pixels, analysisReach));
+    load(field.backgroundVariance);
+  } else {
+    field.backgroundVariance.assign(field.background.size(), m_backgroundVariance);
+  }
+  const auto within = [](std::int64_t position, std::int32_t count) {
+    return static_cast<std::int32_t>(std::clamp<std::int64_t>(position, 0, count));
+  };
+  field.width = pixels->Width();
+  field.height = pixels->Height();
+  field.firstColumn = within(analysisReach - request.column, field.width);
+  field.firstRow = within(analysisReach - request.row, field.height);
+  field.endColumn = within(request.grid.columns - request.column + analysisReach, field.width);
+  field.endRow = within(request.grid.rows - request.row + analysisReach, field.height);
+  return S_OK;
+}
+
+void OptimalInterpolateFunction::PlaceObservations(const Observed& observed, const Request& request,
+                                                   AnalysisField& field) const {
+  const bool isConstant = m_observationVariance != variesByPlace;
+  field.observation.assign(field.background.size(), 0);
+  field.observationVariance.assign(field.background.size(), isConstant ? m_observationVariance : 0);
+  field.observations.assign(field.background.size(), 0);
+  const Grid& grid = request.grid;
+  const Request grown = request.Grown(analysisReach, analysisReach);
+  std::vector<std::uint32_t> near;
+  observed.points.Find({grown.X(0), grown.Y(field.height), grown.X(field.width), grown.Y(0)}, near);
+  for (const std::uint32_t position : near) {
+    const ScatteredPoint& point = observed.points.Points()[position];
+    const double column =
+                     std::floor((point.x - grid.extent.xmin) / grid.CellWidth()) - static_cast<double>(grown.column),
+                 row = std::floor((grid.extent.ymax - point.y) / grid.CellHeight()) - static_cast<double>(grown.row);
+    if (!(column >= 0 && column < field.width && row >= 0 && row < field.height)) continue;
+    const std::size_t cell = field.IndexOf(static_cast<std::int32_t>(column), static_cast<std::int32_t>(row));
+    field.observation[cell] += point.z;
+    if (!isConstant) field.observationVariance[cell] += observed.variances[position];
+    ++field.observations[cell];
+  }
+  for (std::size_t cell = 0; cell < field.observations.size(); ++cell) {
+    if (field.observations[cell] == 0) continue;
+    field.observation[cell] /= field.observations[cell];
+    field.observationVariance[cell] /= field.observations[cell];
+  }
+}
+
+HRESULT OptimalInterpolateFunction::Read(const Request& request, PixelBlock& out) const {
+  if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
+  out.Clear();
+  const Observed* observed = nullptr;
+  AnalysisField field;
+  RETURN_IF_FAILED(m_observed.Get(observed, [&](Observed& fresh) { return ReadObservations(fresh); }));
+  RETURN_IF_FAILED(ReadField(request, out, field));
+  PlaceObservations(*observed, request, field);
+
+  const bool isWhole = out.Type() < rstF32;
+  return ParallelRows(out.Height(), [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
+    std::vector<double> values(static_cast<std::size_t>(out.Width()));
+    BitMask mask = out.Mask(0);
+    for (std::int32_t row = firstRow; row < endRow; ++row) {
+      if (IsCancelled()) return E_CANCELLED;
+      const std::int64_t first = std::int64_t{row} * out.Width();
+      for (std::int32_t column = 0; column < out.Width(); ++column) {
+        const std::int32_t x = column + analysisReach, y = row + analysisReach;
+        double value = field.background[field.IndexOf(x, y)];
+        if (std::isnan(value)) continue;
+        const double increment = AnalysisIncrement(field, x, y, m_correlations);
+        value = isWhole ? std::trunc(value) + std::trunc(increment) : value + increment;
+        values[static_cast<std::size_t>(column)] = value;
+        mask.SetValid(first + column);
+      }
+      StorePixels(values.data(), out, 0, first, out.Width(), Store::TruncateWrap);
+    }
+    return S_OK;
+  });
+}
+
+// It is no ILeafRasterFunction: its input's raw blocks lack the corrections.
+class OptimalObject final : public FunctionObject<OptimalInterpolateFunction, IRasterizingRasterFunction> {
+ public:
+  using FunctionObject::FunctionObject;
+
+  HRESULT get_SourceTable(ITable** out) override {
+    return WhenBound([&](const OptimalInterpolateFunction& bound) { return HandOut(bound.SourceTable(), out); });
+  }
+};
+
+constexpr FunctionClass about{
+    .clsid = "51F36BF0-00C5-4A2F-980F-24EB40C61188"_guid,
+    .name = u"OptimalInterpolateFunction",
+    .title = u"Optimal interpolate function",
+    .description = u"Calculate Optimal interpolate from a raster and feature class",
+    .make = MakeFunction<OptimalInterpolateFunction>,
+    .arguments = IOptimalInterpolateFunctionArguments::iid,
+    .documentVersion = 7,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, OptimalObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "D8F639CC-EBAD-482F-B978-3D780B99B031"_guid,
+                                                              .documentVersion = 7}));
+
+}  // namespace
+}  // namespace tovi

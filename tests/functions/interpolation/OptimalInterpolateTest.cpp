@@ -1,0 +1,121 @@
+#include "functions/interpolation/OptimalInterpolateFunctionArguments.h"
+#include "platform/pelmora/function/RasterizingFunction.h"
+#include "tests/functions/interpolation/Points.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr const char* function = "OptimalInterpolateFunction";
+
+Named Arguments(const ComPtr<Raster>& background, const Variant& points, const Named& more = {}) {
+  Named values{
+      {u"Raster", ValueOf(background)},           {u"PointFeatureClass", points}, {u"ValueField", u"Value"},
+      {u"BackgroundCorrelationLength", 2.0},      {u"BackgroundVariance", 1.0},   {u"ObservationVariance", 1.0},
+      {u"c_ObservationVarianceField", u"Further"}};
+  values.insert(values.end(), more.begin(), more.end());
+  return values;
+}
+
+// One row of cells from the left edge at 0, whose upper edge is at 1.
+ComPtr<Raster> Row(const Values& values, rstPixelType type = rstF64) {
+  return MakeRaster({static_cast<std::int32_t>(values.size()), 1, type, {values}, 0, 1});
+}
+Values Correct(const Values& background, const std::vector<Observation>& points, const Named& more = {}) {
+  return Read(Apply(function, Arguments(Row(background), Observations(points), more)));
+}
+
+TEST(OptimalInterpolateTest, HasNoSeamsBetweenBlocks) {
+  std::vector<Observation> points;
+  for (int i = 0; i < 40; ++i)
+    points.push_back({i * 37 % 230 / 10.0, -(i * 53 % 170 / 10.0), i * 7 % 50 * 1.0, 0.5 + i % 3});
+  for (const double variance : {2.0, variesByPlace})
+    ExpectSound(Apply(function, Arguments(MakeSpeckledRaster(2), Observations(points),
+                                          {{u"ObservationVariance", variance},
+                                           {u"BackgroundVariance", variesByPlace},
+                                           {u"BackgroundVarianceRaster", ValueOf(MakeSpeckledRaster(1, rstF32, 5))}})));
+}
+
+TEST(OptimalInterpolateTest, OneCellIsAWeightedMean) {
+  // increment = (observation - background) / (1 + (r / b)²), where r is divided by the number of observations.
+  const struct {
+    std::vector<Observation> points;
+    Named more;
+    double expected;
+  } cases[] = {
+      {{{0.5, 0.5, 20.0}}, {}, 15},
+      {{{0.5, 0.5, 20.0}}, {{u"BackgroundVariance", 2.0}}, 18},
+      {{{0.5, 0.5, 18.0}, {0.1, 0.9, 22.0}}, {}, 18},
+      {{{0.5, 0.5, 20.0, 3.0}}, {{u"ObservationVariance", variesByPlace}}, 11},
+      {{{0.5, 0.5, 20.0, 3.0}, {0.5, 0.5, 60.0, Variant()}}, {{u"ObservationVariance", variesByPlace}}, 11},
+      {{{0.5, 0.5, 20.0}}, {{u"ObservationVariance", 1e9}}, 10},
+      {{{0.5, 0.5, 20.0}}, {{u"ObservationVariance", 0.0}}, 20},
+      {{{0.5, 0.5, 20.0}}, {{u"BackgroundVariance", 0.0}}, 10},                                 // infinite noise
+      {{{0.5, 0.5, 20.0}}, {{u"BackgroundVariance", 0.0}, {u"ObservationVariance", 0.0}}, 10},  // 0 / 0
+      {{{0.5, 0.5, 0.0}}, {}, 5},    // 0 is an observation like any other
+      {{{1.0, 0.5, 20.0}}, {}, 10},  // beside the raster
+      {{}, {}, 10},
+  };
+  for (const auto& [points, more, expected] : cases) ExpectValues(Correct({10}, points, more), {expected}, 1e-6);
+  ExpectValues(Correct({0}, {{0.5, 0.5, 4.0}}), {2}, 1e-12);  // nor is 0 a missing background
+}
+
+TEST(OptimalInterpolateTest, GapsStopCorrectionsAtTheEdge) {
+  const Values background{1, 1, 1, 1, 1, 1, 1, 1, hole, 1};
+  const Values corrected = Correct(background, {{2.5, 0.5, 9.0}});
+  for (std::size_t i = 0; i < background.size(); ++i) {
+    EXPECT_EQ(corrected[i].has_value(), background[i].has_value());
+    if (background[i]) EXPECT_EQ(*corrected[i] > 1, i < 5) << i;  // the others see the gap, or no observation
+  }
+}
+
+TEST(OptimalInterpolateTest, WholeNumbersAreCutOff) {
+  const auto corrected = [](double background, double observation) {
+    return *Read(Apply(function, Arguments(Row({background}, rstU8), Observations({{0.5, 0.5, observation}}))))[0];
+  };
+  EXPECT_EQ(corrected(100, 121.8), 110);
+  EXPECT_EQ(corrected(100, 94.6), 98);
+  EXPECT_EQ(corrected(250, 270.8), 4);  // 260
+}
+
+TEST(OptimalInterpolateTest, NamesWhatIsWrong) {
+  const std::tuple<const char16_t*, Variant, const char16_t*, HRESULT> cases[] = {
+      {u"Raster", Variant(), u"Raster", E_INVALIDARG},
+      {u"PointFeatureClass", Variant(), u"PointFeatureClass", ResultCode(0x80048299)},
+      {u"ValueField", u"Nothing", u"Nothing", ResultCode(0x8004829A)},
+      {u"BackgroundCorrelationLength", Variant(), u"BackgroundCorrelationLength", E_INVALIDARG},
+      {u"BackgroundCorrelationLength", 0.0, u"BackgroundCorrelationLength", E_INVALIDARG},
+      {u"BackgroundVariance", variesByPlace, u"BackgroundVarianceRaster", E_INVALIDARG},
+  };
+  for (const auto& [name, value, named, code] : cases) {
+    ComPtr<BasicRasterDataset> dataset;
+    ClearErrors();
+    EXPECT_EQ(Bind(function, Arguments(Row({1}), Observations({{0.5, 0.5, 1.0}}), {{name, value}}), dataset), code);
+    EXPECT_NE(ErrorText().find(named), String::npos) << ToUtf8(ErrorText());
+  }
+  ComPtr<BasicRasterDataset> dataset;
+  EXPECT_EQ(Bind(function,
+                 Arguments(Row({1}), Observations({{0.5, 0.5, 1.0}}),
+                           {{u"ObservationVariance", variesByPlace}, {u"c_ObservationVarianceField", u"Nothing"}}),
+                 dataset),
+            E_INVALIDARG);
+}
+
+TEST(OptimalInterpolateTest, ArgumentsKeepNegativeVariancesOnly) {
+  const auto typed = CreateArguments(function, {}).Query<IOptimalInterpolateFunctionArguments>();
+  double value = 0;
+  typed->get_BackgroundCorrelationLength(&value);
+  EXPECT_EQ(value, -1);
+  EXPECT_EQ(typed->put_BackgroundCorrelationLength(-5), E_INVALIDARG);
+  EXPECT_EQ(typed->put_BackgroundCorrelationLength(0), S_OK);
+  EXPECT_EQ(typed->put_ObservationVariance(-5), S_OK);
+  EXPECT_EQ(typed->get_ObservationVariance(&value), S_OK);
+  EXPECT_EQ(value, -5);
+  ComPtr<IUnknown> variances;
+  EXPECT_EQ(typed->get_BackgroundVarianceRaster(&variances), S_FALSE);
+  typed.Query<IRasterFunctionArguments>()->PutValue(u"BackgroundVarianceRaster", Variant(2.5));
+  EXPECT_EQ(typed->get_BackgroundVarianceRaster(&variances), S_OK);
+  EXPECT_TRUE(variances.Query<IScalar>());
+}
+
+}  // namespace
+}  // namespace tovi::test
