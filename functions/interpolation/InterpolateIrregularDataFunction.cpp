@@ -1,9 +1,14 @@
 // A raster out of scattered points: by the nearest point, by distance, by the points in each cell, or on a surface of
 // triangles.
+#include <chrono>
+#include <thread>
+
 #include "functions/interpolation/InterpolateIrregularDataFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
+#include "platform/pelmora/catalogs/TriangulatedSurface.h"
 #include "platform/pelmora/function/FunctionInterfaces.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
@@ -12,6 +17,7 @@
 #include "platform/pelmora/parallel/Lazy.h"
 #include "platform/pelmora/parallel/Threads.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/FileLock.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -19,17 +25,33 @@ namespace {
 
 using Args = InterpolateIrregularDataFunctionArguments;
 
+constexpr const char16_t* surfaceProperty = u"_TIN";
+
+// The surface, and what cuts it to its area.
+struct CutSurface {
+  std::shared_ptr<Surface> surface;
+  std::optional<GeometryClipFilter> edge;
+};
+
+// A stored surface holds all points, so that one with a radius is not taken for it.
+String StoreOf(const BasicFunctionArguments& arguments) {
+  return Args::Radius(arguments) > 0 ? String() : Args::TempPath(arguments);
+}
+
 class InterpolateIrregularDataFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
   ComPtr<ITable> SourceTable() const { return m_source.features.Query<ITable>(); }
+  HRESULT GetSurface(const CutSurface*& out) const;
 
  private:
   HRESULT Describe(Binding& binding);
   HRESULT OpenMask(const Binding& binding);
   HRESULT ReadSource(std::vector<ScatteredPoint>& out) const;
+  HRESULT BuildSurface(Surface& out) const;
+  HRESULT ShareSurface(Surface& out) const;
   HRESULT ChooseRadius(double& out) const;
 
   PointSource m_source;
@@ -37,9 +59,10 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
   toviInterpolationMethod m_method = toviInterpolateLinear;
   double m_radius = 0, m_minimum = 0, m_maximum = 0;
   PointPair m_cell;
-  std::optional<GeometryClipFilter> m_mask;
+  ComPtr<IGeometry> m_area;  // to which surfaces are cut
+  String m_store;            // of the surface; empty for none
 
-  Lazy<Triangulation> m_surface;
+  Lazy<CutSurface> m_surface;
   Lazy<PointIndex> m_points;
   Lazy<double> m_chosenRadius;
 };
@@ -77,9 +100,8 @@ HRESULT InterpolateIrregularDataFunction::OpenMask(const Binding& binding) {
   ComPtr<IGeometry> area;
   HRESULT result = OpenTable(value, table);
   if (const auto areas = table.Query<IFeatureClass>(); Succeeded(result) && areas) result = UniteFeatures(*areas, area);
-  if (Failed(result)) return binding.Refuse(Args::MaskFC, result);
-  if (area) m_mask.emplace(area, toviClippingOutside);
-  return S_OK;
+  if (Succeeded(result) && area) result = ProjectShape(area, m_query.reference, m_area);
+  return Failed(result) ? binding.Refuse(Args::MaskFC, result) : S_OK;
 }
 
 HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
@@ -93,6 +115,7 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenMask(binding));
 
   m_radius = Args::Radius(arguments);
+  m_store = StoreOf(arguments);
   m_minimum = Args::MinimumZ(arguments);
   m_maximum = Args::MaximumZ(arguments);
   m_query.selection = Args::SelectionFilter(arguments);
@@ -112,6 +135,42 @@ HRESULT InterpolateIrregularDataFunction::ReadSource(std::vector<ScatteredPoint>
   std::erase_if(found.points, [&](const ScatteredPoint& p) { return !(p.z >= m_minimum && p.z <= m_maximum); });
   out = std::move(found.points);
   return S_OK;
+}
+
+HRESULT InterpolateIrregularDataFunction::BuildSurface(Surface& out) const {
+  std::vector<ScatteredPoint> points;
+  RETURN_IF_FAILED(ReadSource(points));
+  out.area = m_area;
+  return out.triangles.Build(std::move(points));
+}
+
+// Who comes first builds the surface and stores it. The others wait for that.
+HRESULT InterpolateIrregularDataFunction::ShareSurface(Surface& out) const {
+  using namespace std::chrono_literals;
+  constexpr auto pause = 400ms, patience = std::chrono::duration_cast<std::chrono::milliseconds>(1h);
+  FileLock lock;
+  for (auto waited = 0ms;; waited += pause) {
+    const HRESULT result = lock.TryAcquire(m_store + u".lock");
+    if (Failed(result)) return ChainError(result, {}, Args::TempPath);
+    if (result == S_OK) break;
+    if (IsCancelled()) return E_CANCELLED;
+    if (waited >= patience) return ChainError(E_FAIL, {}, Args::TempPath, u"The surface is being built elsewhere.");
+    std::this_thread::sleep_for(pause);
+  }
+  if (Succeeded(LoadSurface(m_store, out))) return S_OK;
+  RETURN_IF_FAILED(BuildSurface(out));
+  if (out.triangles.Nodes().empty()) return S_OK;
+  const HRESULT result = SaveSurface(out, m_store, true);
+  return Failed(result) ? ChainError(result, {}, Args::TempPath) : S_OK;
+}
+
+HRESULT InterpolateIrregularDataFunction::GetSurface(const CutSurface*& out) const {
+  return m_surface.Get(out, [&](CutSurface& fresh) -> HRESULT {
+    fresh.surface = std::make_shared<Surface>();
+    RETURN_IF_FAILED(m_store.empty() ? BuildSurface(*fresh.surface) : ShareSurface(*fresh.surface));
+    if (fresh.surface->area) fresh.edge.emplace(fresh.surface->area, toviClippingOutside);
+    return S_OK;
+  });
 }
 
 // Without a given radius it follows from how many points lie around the raster. Few points tell nothing: then only the
@@ -143,14 +202,10 @@ HRESULT InterpolateIrregularDataFunction::ChooseRadius(double& out) const {
 HRESULT InterpolateIrregularDataFunction::Read(const Request& request, PixelBlock& out) const {
   const BlockPlace place{request.grid, request.column, request.row};
   if (UsesSurface(m_method)) {
-    const Triangulation* surface = nullptr;
-    RETURN_IF_FAILED(m_surface.Get(surface, [&](Triangulation& fresh) -> HRESULT {
-      std::vector<ScatteredPoint> points;
-      RETURN_IF_FAILED(ReadSource(points));
-      return fresh.Build(std::move(points));
-    }));
-    RETURN_IF_FAILED(GridSurface(*surface, m_method, place, out));
-    return m_mask ? m_mask->Transform(out, {request.grid, request.column, request.row}) : S_OK;
+    const CutSurface* cut = nullptr;
+    RETURN_IF_FAILED(GetSurface(cut));
+    RETURN_IF_FAILED(GridSurface(cut->surface->triangles, m_method, place, out));
+    return cut->edge ? cut->edge->Transform(out, {request.grid, request.column, request.row}) : S_OK;
   }
   const PointIndex* points = nullptr;
   const double* radius = &m_radius;
@@ -171,6 +226,28 @@ class InterpolatingObject final
 
   HRESULT get_SourceTable(ITable** out) override {
     return WhenBound([&](const InterpolateIrregularDataFunction& bound) { return HandOut(bound.SourceTable(), out); });
+  }
+
+  // Removes the stored surface, and nothing else that may be in the folder.
+  HRESULT ClearCache(IUnknown* arguments) override {
+    return Guard([&]() -> HRESULT {
+      const auto values = Query<BasicFunctionArguments>(arguments ? arguments : Arguments());
+      if (const String store = values ? StoreOf(*values) : String(); !store.empty()) DeleteSurface(store);
+      return S_OK;
+    });
+  }
+
+  HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
+    if (!out) return E_POINTER;
+    if (!EqualNoCase(View(name), surfaceProperty)) return FunctionObject::GetProperty(name, out);
+    VariantClear(out);
+    return WhenBound([&](const InterpolateIrregularDataFunction& bound) -> HRESULT {
+      const CutSurface* cut = nullptr;
+      RETURN_IF_FAILED(bound.GetSurface(cut));
+      if (cut->surface->triangles.Nodes().empty()) return E_FAIL;
+      *out = Variant(MakeSurfaceObject(cut->surface)).Detach();
+      return S_OK;
+    });
   }
 };
 

@@ -1,7 +1,9 @@
 #include "functions/interpolation/InterpolateIrregularDataFunctionArguments.h"
 #include "platform/host/geometry/JsonGeometry.h"
+#include "platform/pelmora/catalogs/TriangulatedSurface.h"
 #include "platform/pelmora/function/RasterizingFunction.h"
 #include "platform/vorlish/Names.h"
+#include "tests/Folders.h"
 #include "tests/functions/interpolation/Points.h"
 
 namespace tovi::test {
@@ -125,6 +127,43 @@ TEST(InterpolateIrregularDataTest, TakesHeightsAndVertices) {
       MakeFields({{.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryMultipoint, .hasZ = true}});
   const Variant table(MakeMemoryTable(fields, u"Lines", std::move(rows))->Identity());
   ExpectValues(Interpolate(table, toviInterpolateCellMean, 2, 1), {8, 9});
+}
+
+class StoredSurfaceTest : public FolderTest {};
+
+TEST_F(StoredSurfaceTest, ServesTheNextBind) {
+  const String store = PathOf(u"tin");
+  const Variant first = Observations({{0, 0, 0.0}, {2, 0, 2.0}, {0, 1, 0.0}, {2, 1, 2.0}});
+  const Variant second = Observations({{0, 0, 9.0}, {2, 0, 9.0}, {0, 1, 9.0}});
+  const Named stored{{u"TempPath", Variant(store)}};
+  EXPECT_EQ(Interpolate(first, toviInterpolateLinear, 2, 1, stored), (Values{0.5, 1.5}));
+  EXPECT_EQ(Interpolate(second, toviInterpolateLinear, 2, 1, stored), (Values{0.5, 1.5}));
+  EXPECT_EQ(Interpolate(second, toviInterpolateLinear, 2, 1, {{u"TempPath", Variant(store)}, {u"Radius", 1.0}})[0], 9);
+  EXPECT_FALSE(FileExists(store + u".lock"));
+
+  ASSERT_EQ(WriteFile(JoinPath(store, u"mine.txt"), std::span("x", 1)), S_OK);
+  const auto arguments = CreateArguments(function, stored);
+  EXPECT_EQ(CreateFunction(function).Query<IRasterFunction2>()->ClearCache(arguments), S_OK);
+  EXPECT_TRUE(FileExists(JoinPath(store, u"mine.txt")));
+  EXPECT_EQ(Interpolate(second, toviInterpolateLinear, 2, 1, stored)[0], 9);
+}
+
+TEST(InterpolateIrregularDataTest, HandsOutItsSurface) {
+  const Variant points = Observations({{0, 0, 0.0}, {2, 0, 2.0}, {0, 1, 0.0}, {2, 1, 2.0}});
+  const auto surfaceOf = [](const Variant& source, Variant& out) {
+    ComPtr<BasicRasterDataset> dataset;
+    const auto made = CreateFunction(function);
+    EXPECT_EQ(made->Bind(CreateArguments(function, Arguments(source, toviInterpolateNearest, 2, 1))), S_OK);
+    return made.Query<IRasterKeyProperties>()->GetProperty(u"_tin", &out);
+  };
+  Variant surface;
+  double value = 0;
+  EXPECT_EQ(surfaceOf(Observations({}), surface), E_FAIL);
+  ASSERT_EQ(surfaceOf(points, surface), S_OK);
+  EXPECT_EQ(ObjectOf<ITriangulationLinearValue>(surface)->GetLinearValue(1.5, 0.5, &value), S_OK);
+  EXPECT_EQ(value, 1.5);
+  EXPECT_EQ(ObjectOf<ITriangulationSurface>(surface)->GetNaturalValue(3, 0.5, &value), S_OK);
+  EXPECT_TRUE(std::isnan(value));
 }
 
 TEST(InterpolateIrregularDataTest, NamesWhatIsWrong) {

@@ -1,0 +1,183 @@
+#include "platform/pelmora/catalogs/TriangulatedSurface.h"
+
+#include <ogr_geometry.h>
+
+#include <cstring>
+#include <filesystem>
+
+#include "platform/host/geometry/Shape.h"
+#include "platform/runtime/Class.h"
+#include "platform/runtime/Files.h"
+#include "platform/runtime/Variant.h"
+
+namespace tovi {
+namespace {
+
+// ---- the file: mark, version, extent, points, and the area as WKB
+
+constexpr char mark[] = {'T', 'S', 'R', 'F'};
+constexpr std::uint32_t version = 1;
+static_assert(sizeof(ScatteredPoint) == 3 * sizeof(double));
+
+String FileIn(TextView folder) { return JoinPath(folder, u"surface.bin"); }
+
+bool IsSurface(TextView path) {
+  std::vector<char> bytes;
+  return !FileExists(path) ? false
+                           : Succeeded(ReadFile(path, bytes)) && bytes.size() >= sizeof mark &&
+                                 std::memcmp(bytes.data(), mark, sizeof mark) == 0;
+}
+
+class Writer {
+ public:
+  void Put(const void* data, std::size_t size) {
+    const char* const first = static_cast<const char*>(data);
+    bytes.insert(bytes.end(), first, first + size);
+  }
+  template <class T>
+  void Put(const T& value) {
+    Put(&value, sizeof value);
+  }
+  std::vector<char> bytes;
+};
+
+class Reader {
+ public:
+  explicit Reader(const std::vector<char>& bytes) : m_next(bytes.data()), m_left(bytes.size()) {}
+  bool Take(void* out, std::size_t size) {
+    if (size > m_left) return false;
+    if (size > 0) std::memcpy(out, m_next, size);
+    m_next += size;
+    m_left -= size;
+    return true;
+  }
+  template <class T>
+  bool Take(T& out) {
+    return Take(&out, sizeof out);
+  }
+  template <class T>
+  bool TakeList(std::vector<T>& out) {
+    std::uint64_t count = 0;
+    if (!Take(count) || count > m_left / sizeof(T)) return false;
+    out.resize(count);
+    return Take(out.data(), count * sizeof(T));
+  }
+
+ private:
+  const char* m_next;
+  std::size_t m_left;
+};
+
+// ---- the object
+
+class TriangulatedSurface final : public Object<ITriangulationSurface, ITriangulationLinearValue, ITriangulationStore> {
+ public:
+  static constexpr GUID clsid = "73B80FC3-FF33-11D1-A549-0000F8774F0F"_guid;
+
+  TriangulatedSurface() = default;
+  explicit TriangulatedSurface(std::shared_ptr<const Surface> surface) { Show(std::move(surface)); }
+
+  HRESULT GetNaturalValue(double x, double y, double* out) override {
+    return Guard([&] { return Answer(Value(&Triangulation::NaturalNeighbor, x, y), out); });
+  }
+  HRESULT GetLinearValue(double x, double y, double* out) override {
+    return Guard([&] { return Answer(Value(&Triangulation::Linear, x, y), out); });
+  }
+  HRESULT Save(const char16_t* folder, const VARIANT& replaces) override {
+    bool flag = false;
+    To(replaces, flag);
+    return Guard([&] { return SaveSurface(*m_surface, View(folder), flag); });
+  }
+  HRESULT get_NodeCount(std::int32_t* out) override {
+    return Answer(static_cast<std::int32_t>(m_surface->triangles.Nodes().size()), out);
+  }
+  HRESULT Load(const char16_t* folder) override {
+    return Guard([&]() -> HRESULT {
+      const auto loaded = std::make_shared<Surface>();
+      RETURN_IF_FAILED(LoadSurface(View(folder), *loaded));
+      Show(loaded);
+      return S_OK;
+    });
+  }
+  HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
+
+ private:
+  void Show(std::shared_ptr<const Surface> surface) {
+    m_surface = std::move(surface);
+    m_area = OgrGeometry(m_surface->area);
+  }
+  double Value(double (Triangulation::*method)(double, double, Triangulation::Facet&) const, double x, double y) const {
+    Triangulation::Facet near = 0;
+    const OGRPoint place(x, y);
+    if (m_area && !m_area->Intersects(&place)) return noCoordinate;
+    return (m_surface->triangles.*method)(x, y, near);
+  }
+
+  std::shared_ptr<const Surface> m_surface = std::make_shared<const Surface>();
+  std::shared_ptr<const OGRGeometry> m_area;
+};
+
+const LayerClass registration(TriangulatedSurface::clsid, u"TriangulatedSurface", CreateObject<TriangulatedSurface>);
+
+}  // namespace
+
+ComPtr<ITriangulationSurface> MakeSurfaceObject(std::shared_ptr<const Surface> surface) {
+  return Make<TriangulatedSurface>(std::move(surface));
+}
+
+HRESULT SaveSurface(const Surface& surface, TextView folder, bool replaces) {
+  if (folder.empty()) return E_INVALIDARG;
+  if (!replaces && FileExists(FileIn(folder))) return E_FILE_EXISTS;
+  const std::vector<ScatteredPoint>& nodes = surface.triangles.Nodes();
+  WKSEnvelope extent;
+  for (const auto& [x, y, z] : nodes) extent = Union(extent, {x, y, x, y});
+  Writer writer;
+  writer.Put(mark);
+  writer.Put(version);
+  writer.Put(extent);
+  writer.Put(std::uint64_t{nodes.size()});
+  writer.Put(nodes.data(), nodes.size() * sizeof(ScatteredPoint));
+  std::vector<unsigned char> area;
+  if (const std::shared_ptr<const OGRGeometry> polygon = OgrGeometry(surface.area)) {
+    area.resize(polygon->WkbSize());
+    if (polygon->exportToWkb(wkbNDR, area.data(), wkbVariantIso) != OGRERR_NONE) return E_FAIL;
+  }
+  writer.Put(std::uint64_t{area.size()});
+  writer.Put(area.data(), area.size());
+  RETURN_IF_FAILED(MakeFolder(folder));
+  return WriteFile(FileIn(folder), writer.bytes);
+}
+
+HRESULT LoadSurface(TextView folder, Surface& out) {
+  std::vector<char> bytes;
+  if (!FileExists(FileIn(folder))) return E_FILE_NOT_FOUND;
+  RETURN_IF_FAILED(ReadFile(FileIn(folder), bytes));
+  Reader reader(bytes);
+  char foundMark[sizeof mark];
+  std::uint32_t foundVersion = 0;
+  WKSEnvelope extent;
+  std::vector<ScatteredPoint> nodes;
+  std::vector<unsigned char> area;
+  if (!reader.Take(foundMark) || std::memcmp(foundMark, mark, sizeof mark) != 0 || !reader.Take(foundVersion) ||
+      foundVersion != version || !reader.Take(extent) || !reader.TakeList(nodes) || !reader.TakeList(area))
+    return E_FAIL;
+  out.area = nullptr;
+  if (!area.empty()) {
+    OGRGeometry* polygon = nullptr;
+    OGRGeometryFactory::createFromWkb(area.data(), nullptr, &polygon, area.size(), wkbVariantIso);
+    const std::unique_ptr<OGRGeometry> owned(polygon);
+    if (!owned) return E_FAIL;
+    out.area = MakeGeometry(owned.get(), nullptr);
+  }
+  return out.triangles.Build(std::move(nodes));
+}
+
+HRESULT DeleteSurface(TextView folder) {
+  if (!IsSurface(FileIn(folder))) return S_FALSE;
+  RETURN_IF_FAILED(DeleteFile(FileIn(folder)));
+  std::error_code isNotEmpty;
+  std::filesystem::remove(ToNative(folder), isNotEmpty);
+  return S_OK;
+}
+
+}  // namespace tovi

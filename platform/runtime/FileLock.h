@@ -1,0 +1,25 @@
+// Locks between processes, and between threads, that make the same stored thing.
+#pragma once
+
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+
+// A file that stands for as long as somebody holds the lock. A process that dies leaves it behind, but not the lock on
+// it: then it counts for nothing, and the next one removes it.
+class FileLock {
+ public:
+  FileLock() = default;
+  ~FileLock() { Release(); }
+  FileLock(const FileLock&) = delete;
+  FileLock& operator=(const FileLock&) = delete;
+
+  HRESULT TryAcquire(TextView path);  // S_FALSE when another one holds it
+  void Release();
+
+ private:
+  std::string m_path;
+  int m_file = -1;
+};
+
+}  // namespace tovi
