@@ -137,17 +137,15 @@ void OptimalInterpolateFunction::PlaceObservations(const Observed& observed, con
   field.observation.assign(field.background.size(), 0);
   field.observationVariance.assign(field.background.size(), isConstant ? m_observationVariance : 0);
   field.observations.assign(field.background.size(), 0);
-  const Grid& grid = request.grid;
   const Request grown = request.Grown(analysisReach, analysisReach);
   std::vector<std::uint32_t> near;
   observed.points.Find({grown.X(0), grown.Y(field.height), grown.X(field.width), grown.Y(0)}, near);
   for (const std::uint32_t position : near) {
     const ScatteredPoint& point = observed.points.Points()[position];
-    const double column =
-                     std::floor((point.x - grid.extent.xmin) / grid.CellWidth()) - static_cast<double>(grown.column),
-                 row = std::floor((grid.extent.ymax - point.y) / grid.CellHeight()) - static_cast<double>(grown.row);
-    if (!(column >= 0 && column < field.width && row >= 0 && row < field.height)) continue;
-    const std::size_t cell = field.IndexOf(static_cast<std::int32_t>(column), static_cast<std::int32_t>(row));
+    const BlockPlace::Cell place = BlockPlace{request.grid, grown.column, grown.row}.CellOf(point);
+    if (!place.IsIn(field.width, field.height)) continue;
+    const std::size_t cell =
+        field.IndexOf(static_cast<std::int32_t>(place.column), static_cast<std::int32_t>(place.row));
     field.observation[cell] += point.z;
     if (!isConstant) field.observationVariance[cell] += observed.variances[position];
     ++field.observations[cell];

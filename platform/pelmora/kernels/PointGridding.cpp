@@ -32,12 +32,11 @@ struct Tile {
   std::int64_t Count() const { return std::int64_t{width} * height; }
   // The pixel that a point lies in; -1 when it is not in the tile.
   std::int64_t CellOf(const ScatteredPoint& point) const {
-    const double column = std::floor((point.x - place.grid.extent.xmin) / place.grid.CellWidth()) -
-                          static_cast<double>(place.column + left);
-    const double row =
-        std::floor((place.grid.extent.ymax - point.y) / place.grid.CellHeight()) - static_cast<double>(place.row + top);
-    if (!(column >= 0 && column < width && row >= 0 && row < height)) return -1;
-    return static_cast<std::int64_t>(row) * width + static_cast<std::int64_t>(column);
+    BlockPlace::Cell cell = place.CellOf(point);
+    cell.column -= left;
+    cell.row -= top;
+    if (!cell.IsIn(width, height)) return -1;
+    return static_cast<std::int64_t>(cell.row) * width + static_cast<std::int64_t>(cell.column);
   }
 
   const BlockPlace& place;

@@ -1,7 +1,7 @@
 // Pixels out of scattered points.
 #pragma once
 
-#include <span>
+#include <cmath>
 
 #include "platform/host/geometry/Grid.h"
 #include "platform/host/pixels/PixelBlock.h"
@@ -43,13 +43,28 @@ class PointIndex {
   std::vector<std::uint32_t> m_order;      // the points, bin by bin
 };
 
-// The pixels of a block that begins at (column, row) of the grid, whose coordinates the points have. They go into the
-// first band: rounded and limited to the pixel's type, and invalid where no point or surface is.
+// The pixels of a block that begins at (column, row) of the grid, whose coordinates the points have.
 struct BlockPlace {
   const Grid& grid;
   std::int64_t column, row;
+
+  // The pixel that a point lies in, counted from the block's corner in whole numbers that may be beyond the block, and
+  // where it lies there, from 0 at the left and the top to 1. A pixel has its left and upper edge.
+  struct Cell {
+    double column, row, x, y;
+    bool IsIn(std::int32_t width, std::int32_t height) const {
+      return column >= 0 && column < width && row >= 0 && row < height;
+    }
+  };
+  Cell CellOf(const ScatteredPoint& point) const {
+    const double x = (point.x - grid.extent.xmin) / grid.CellWidth(), wholeX = std::floor(x);
+    const double y = (grid.extent.ymax - point.y) / grid.CellHeight(), wholeY = std::floor(y);
+    return {wholeX - static_cast<double>(column), wholeY - static_cast<double>(row), x - wholeX, y - wholeY};
+  }
 };
 
+// The pixels go into the first band: rounded and limited to its type, and invalid where no point or surface is.
+//
 // By a method without a surface. Only points nearer than the radius count, but for the methods of whole cells. Which
 // points a pixel takes, and in which order, does not depend on the block.
 HRESULT GridPoints(const PointIndex& points, toviInterpolationMethod method, double radius, const BlockPlace& place,
