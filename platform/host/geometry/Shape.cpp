@@ -203,6 +203,40 @@ ComPtr<IGeometry> CutPolygon(IGeometry* area, const WKSEnvelope& box) {
   return inside ? MakeShape(ValidPolygons(*inside), reference) : MakeGeometry(shape.get(), reference);
 }
 
+namespace {
+
+// The areas of a result; null when it has none.
+ComPtr<IGeometry> AreasOf(const OGRGeometry* result, IGeometry* like) {
+  auto areas = std::make_unique<OGRMultiPolygon>();
+  if (result) ForEachPolygon(*result, [&](const OGRPolygon& part) { areas->addGeometry(&part); });
+  return areas->IsEmpty() ? nullptr : MakeGeometry(areas.get(), ReferenceOf(like));
+}
+
+}  // namespace
+
+ComPtr<IGeometry> IntersectAreas(IGeometry* a, IGeometry* b) {
+  const auto first = OgrGeometry(a), second = OgrGeometry(b);
+  if (!first || !second) return nullptr;
+  return AreasOf(std::unique_ptr<OGRGeometry>(first->Intersection(second.get())).get(), a);
+}
+ComPtr<IGeometry> SubtractAreas(IGeometry* from, IGeometry* what) {
+  const auto first = OgrGeometry(from), second = OgrGeometry(what);
+  if (!first || !second) return from;
+  return AreasOf(std::unique_ptr<OGRGeometry>(first->Difference(second.get())).get(), from);
+}
+ComPtr<IGeometry> GrowArea(IGeometry* area, double distance) {
+  constexpr int segmentsOfQuarter = 8;
+  const auto shape = OgrGeometry(area);
+  if (!shape) return nullptr;
+  return AreasOf(std::unique_ptr<OGRGeometry>(shape->Buffer(distance, segmentsOfQuarter)).get(), area);
+}
+double AreaOf(IGeometry* geometry) {
+  double area = 0;
+  if (const auto shape = OgrGeometry(geometry))
+    ForEachPolygon(*shape, [&](const OGRPolygon& part) { area += part.get_Area(); });
+  return area;
+}
+
 HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeometry>& out) {
   out = nullptr;
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(source);

@@ -24,6 +24,13 @@ ComPtr<IGeometry> UniteAreas(IGeometry* geometry);
 // A new polygon: the part inside a box. It may be empty.
 ComPtr<IGeometry> CutPolygon(IGeometry* polygon, const WKSEnvelope& box);
 
+// Areas computed from areas; an envelope is one too. The result has the reference of the first, in whose coordinates
+// the other must be. Null when nothing is left.
+ComPtr<IGeometry> IntersectAreas(IGeometry* a, IGeometry* b);
+ComPtr<IGeometry> SubtractAreas(IGeometry* from, IGeometry* what);
+ComPtr<IGeometry> GrowArea(IGeometry* area, double distance);  // in the units of its coordinates
+double AreaOf(IGeometry* geometry);                            // planar, without holes; 0 for null
+
 // A copy in another reference whose edges run where the straight ones of the source do: long edges get more vertices.
 HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeometry>& out);
 // The same shape on the map, from columns and rows counted from `origin`, the upper left corner of the first pixel.

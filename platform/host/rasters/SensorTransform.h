@@ -49,6 +49,12 @@ struct IPointTransform3D : Interface<> {
   virtual HRESULT TransformPoints3D(toviTransformDirection direction, std::int32_t count, WKSPointZ* points) = 0;
 };
 
+// Answered by sensor models that know where the camera stood, in the coordinates of the ground.
+struct ISensorPosition : Interface<> {
+  static constexpr GUID iid = "7F6A7B76-B55C-4EE7-81F7-39B4F8E1DAC7"_guid;
+  virtual HRESULT get_SensorPosition(WKSPointZ* out) = 0;
+};
+
 // The settings of the sensor model in a transform, also of one that is wrapped or a step among others; else null.
 ComPtr<IElevationSettings> ElevationSettingsOf(IGeodataXform* transform);
 ComPtr<IRaster> ElevationRasterOf(IGeodataXform* transform);  // the one in use, else null

@@ -73,7 +73,13 @@ HRESULT MakeSelection(ITable* table, IIdentifierSet* identifiers, ISelectedRows*
 
 void* BasicTable::Find(const GUID& wanted) noexcept {
   if (wanted == iid) return this;
+  if (wanted == IRasterItemTable::iid && m_fields->IndexOf(toviFieldRaster) < 0) return nullptr;
   return wanted == IFeatureClass::iid && !HasShapes() ? nullptr : Object::Find(wanted);
+}
+
+HRESULT BasicTable::get_FullName(IName** out) {
+  if (m_path.empty()) return Answer(nullptr, out, E_FAIL);
+  return Guard([&] { return HandOut(MakeFeatureClassName(m_path), out); });
 }
 
 HRESULT BasicTable::get_HasOID(VARIANT_BOOL* out) {

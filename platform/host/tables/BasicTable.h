@@ -7,13 +7,17 @@
 
 namespace tovi {
 
-// A table without a field for shapes does not answer IFeatureClass.
-class BasicTable : public Object<ITable, IFeatureClass, IDataset> {
+// A table without a field for shapes does not answer IFeatureClass, and one without a field for rasters not
+// IRasterItemTable.
+class BasicTable : public Object<ITable, IFeatureClass, IDataset, IRasterItemTable> {
  public:
   static constexpr GUID iid = "95D1D766-2E0E-4E84-A7A6-D0801F0CD9A8"_guid;
 
   const String& Name() const { return m_name; }
   const ComPtr<Fields>& TableFields() const { return m_fields; }
+  // The file that the rows came from, with the table's own name behind it where that is needed; empty without one.
+  const String& Path() const { return m_path; }
+  void PutPath(TextView path) { m_path = path; }
   virtual HRESULT StoreRow(Row&) { return E_NOTIMPL; }
 
   HRESULT FindField(const char16_t* name, std::int32_t* out) override {
@@ -65,7 +69,7 @@ class BasicTable : public Object<ITable, IFeatureClass, IDataset> {
   HRESULT InsertFeatures(VARIANT_BOOL buffering, IFeatureCursor** out) override;
 
   HRESULT get_Name(BSTR* out) override { return HandOut(m_name, out); }
-  HRESULT get_FullName(IName** out) override { return Answer(nullptr, out, E_FAIL); }
+  HRESULT get_FullName(IName** out) override;  // E_FAIL for a table in memory, which nothing leads to
   HRESULT get_BrowseName(BSTR* out) override { return HandOut(m_browseName, out); }
   HRESULT put_BrowseName(const char16_t* text) override {
     m_browseName = View(text);
@@ -83,6 +87,10 @@ class BasicTable : public Object<ITable, IFeatureClass, IDataset> {
   HRESULT Delete() override { return E_NOTIMPL; }
   HRESULT CanRename(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
   HRESULT Rename(const char16_t*) override { return E_NOTIMPL; }
+  HRESULT get_RasterFieldIndex(std::int32_t* out) override { return Answer(m_fields->IndexOf(toviFieldRaster), out); }
+  HRESULT get_RasterFieldName(BSTR* out) override {
+    return HandOut((*m_fields)[m_fields->IndexOf(toviFieldRaster)].name, out);
+  }
 
  protected:
   explicit BasicTable(ComPtr<Fields> fields = Make<Fields>(), TextView name = {})
@@ -91,7 +99,7 @@ class BasicTable : public Object<ITable, IFeatureClass, IDataset> {
   bool HasShapes() const { return m_fields->IndexOf(toviFieldGeometry) >= 0; }
 
   ComPtr<Fields> m_fields;
-  String m_name, m_browseName;
+  String m_name, m_browseName, m_path;
 };
 
 // A cursor states its next row.

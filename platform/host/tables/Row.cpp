@@ -105,8 +105,23 @@ HRESULT Row::putref_Shape(IGeometry* shape) {
   });
 }
 
+ComPtr<IRasterFieldValue> Row::RasterValue() const {
+  const std::int32_t field = m_fields->IndexOf(toviFieldRaster);
+  return field < 0 ? nullptr : ObjectOf<IRasterFieldValue>(Values()[static_cast<std::size_t>(field)]);
+}
+HRESULT Row::get_RasterDataset(IRasterDataset** out) {
+  const ComPtr<IRasterFieldValue> raster = RasterValue();
+  return raster ? raster->get_RasterDataset(out) : Answer(nullptr, out, E_FAIL);
+}
+HRESULT Row::get_DatasetName(IName** out) {
+  const ComPtr<IRasterFieldValue> raster = RasterValue();
+  return raster ? raster->get_RasterDatasetName(out) : Answer(nullptr, out, S_FALSE);
+}
+
 void* Row::Find(const GUID& wanted) noexcept {
   if (wanted == iid) return this;
+  if ((wanted == ICatalogItem::iid || wanted == ICatalogRowName::iid) && m_fields->IndexOf(toviFieldRaster) < 0)
+    return nullptr;
   return wanted == IFeatureRow::iid && m_shapeField < 0 ? nullptr : Object::Find(wanted);
 }
 

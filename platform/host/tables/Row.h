@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/host/tables/Fields.h"
+#include "platform/host/tables/RasterField.h"
 
 namespace tovi {
 
@@ -31,8 +32,9 @@ struct IFeatureRow : Interface<IRow> {
 using RowValues = std::vector<Variant>;
 Variant IdentifierValue(std::int64_t identifier);  // 32 bits where they hold it; empty when there is none
 
-// The row of every table. It answers IFeatureRow when its table has a field for shapes.
-class Row final : public Object<IFeatureRow> {
+// The row of every table. It answers IFeatureRow when its table has a field for shapes, and the two of catalogs when it
+// has one for rasters.
+class Row final : public Object<IFeatureRow, ICatalogItem, ICatalogRowName> {
  public:
   static constexpr GUID iid = "A9E4284B-EFCD-4F7B-8E33-138E5C9B9E9D"_guid;
 
@@ -64,12 +66,15 @@ class Row final : public Object<IFeatureRow> {
   HRESULT get_ShapeCopy(IGeometry** out) override;
   HRESULT get_Shape(IGeometry** out) override;
   HRESULT putref_Shape(IGeometry* shape) override;
+  HRESULT get_RasterDataset(IRasterDataset** out) override;
+  HRESULT get_DatasetName(IName** out) override;
 
  protected:
   void* Find(const GUID& wanted) noexcept override;
 
  private:
   void Put(std::int32_t field, Variant value);
+  ComPtr<IRasterFieldValue> RasterValue() const;
 
   ComPtr<Fields> m_fields;
   ComPtr<BasicTable> m_table;

@@ -303,6 +303,14 @@ HRESULT WriteFeatures(ICursor& rows, GDALDriver& driver, const fs::path& path, T
 
 }  // namespace
 
+bool IsTableFile(TextView path) {
+  SetUpGdal();
+  const auto isKnown = [](TextView file) {
+    return GDALIdentifyDriverEx(ToFileName(file).c_str(), GDAL_OF_VECTOR, nullptr, nullptr) != nullptr;
+  };
+  return isKnown(path) || (!FileExists(path) && isKnown(FolderOf(path)));
+}
+
 HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
   SetUpGdal();
   ForgetGdalError();
@@ -323,7 +331,9 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
                                 : file->GetLayerByName(ToUtf8(FileOf(path)).c_str());
     if (!layer) return ChainGdalError(path, E_FILE_NOT_FOUND);
     OpenedFileLog::Note(*file);
-    return ReadLayer(*layer, out);
+    RETURN_IF_FAILED(ReadLayer(*layer, out));
+    out->PutPath(path);
+    return S_OK;
   });
 }
 

@@ -5,6 +5,8 @@
 
 namespace tovi {
 
+bool IsTableFile(TextView path);  // whether OGR takes it for one, by a look at its beginning
+
 // The first table of a file, or the one that "file/table" names. The rows are read now; later changes of the file do
 // not show.
 HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out);

@@ -6,6 +6,7 @@
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/stored/RasterFiles.h"
+#include "platform/pelmora/catalogs/RasterCatalog.h"
 #include "platform/pelmora/function/PathManagers.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/ObjectStreams.h"
@@ -67,6 +68,25 @@ HRESULT AddPathsOfChains(std::vector<String>& paths) {
   });
 }
 
+std::vector<String> FilesOfItems(std::vector<String> paths) {
+  std::set<String> seen, files;
+  while (!paths.empty()) {
+    const String path = std::move(paths.back());
+    paths.pop_back();
+    if (!seen.insert(path).second) continue;
+    for (const String& item : PathsOfItems(path)) {
+      files.emplace(FullPath(ContainerOf(item)));
+      if (HasExtension(item, u"vrt")) std::ranges::copy(AllFilesOf(item), std::inserter(files, files.end()));
+      if (!IsFunctionDatasetFile(item) || seen.contains(item)) continue;
+      std::vector<String> below{item};  // the chain's own inputs, which may be catalogs again
+      AddPathsOfChains(below);
+      files.insert(below.begin(), below.end());
+      std::ranges::copy(below, std::back_inserter(paths));
+    }
+  }
+  return {files.begin(), files.end()};
+}
+
 HRESULT CopyWithPlaces(IUnknown* object, const std::function<String(const String&)>& place, ComPtr<IUnknown>& out) {
   return Guard([&] {
     const Mover mover(place);
@@ -113,6 +133,7 @@ std::vector<String> FilesBehind(const Raster& raster) {
     if (IsFolder(path)) files.push_back(path);
     std::ranges::move(AllFilesOf(path), std::back_inserter(files));
   }
+  std::ranges::move(FilesOfItems(std::move(paths)), std::back_inserter(files));
   return files;
 }
 

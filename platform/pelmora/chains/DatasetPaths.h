@@ -12,6 +12,8 @@ namespace tovi {
 HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out, IStream* record = nullptr);
 // Puts behind each chain in a file the data that it reads, as far as they are not among the paths.
 HRESULT AddPathsOfChains(std::vector<String>& paths);
+// The files of the rasters that the catalogs among the paths list, at any depth. There may be very many.
+std::vector<String> FilesOfItems(std::vector<String> paths);
 // A copy of the object whose names lead to other places. The object stays as it is, and shares pixels in memory.
 HRESULT CopyWithPlaces(IUnknown* object, const std::function<String(const String& path)>& place, ComPtr<IUnknown>& out);
 

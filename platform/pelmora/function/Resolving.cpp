@@ -58,19 +58,16 @@ struct Source {
     return IsEmpty(item) ? Field(c_name_RasterField) : item;
   }
 
-  // "@Field.Date" is the field, "@Field.Date[Pan]" a member of what it holds, "@Field.Date[]" all of it.
-  Variant FieldReference(TextView reference) const {
-    reference.remove_prefix(fieldPrefix.size());
-    const std::size_t open = reference.find(u'[');
-    if (open == 0 || open == TextView::npos) return Field(reference);
-    const Variant whole = Field(reference.substr(0, open));
-    const TextView key = reference.substr(open + 1, reference.find(u']', open) - open - 1);
-    return key.empty() ? whole : MemberOf(whole, key);
+  Variant Referred(const FieldReference& reference) const {
+    const Variant whole = Field(reference.field);
+    return reference.key.empty() ? whole : MemberOf(whole, reference.key);
   }
 
   // What a text refers to; empty when that is nothing, or something absent.
   Variant ByText(TextView text) const {
-    return IsItem(text) ? Item() : IsField(text) ? FieldReference(text) : Variant();
+    if (IsItem(text)) return Item();
+    const std::optional<FieldReference> reference = ParseFieldReference(text);
+    return reference ? Referred(*reference) : Variant();
   }
 
   // What a variable's names or its own text refer to; empty when that is nothing.
@@ -162,6 +159,15 @@ ComPtr<BasicFunctionArguments> FindArguments(IUnknown* root, const GUID& functio
 }
 
 }  // namespace
+
+std::optional<FieldReference> ParseFieldReference(TextView text) {
+  if (!IsField(text)) return std::nullopt;
+  text.remove_prefix(fieldPrefix.size());
+  const std::size_t open = text.find(u'['), close = open == TextView::npos ? open : text.find(u']', open);
+  if (open == 0 || open == TextView::npos) return FieldReference{String(text), {}, false};
+  return FieldReference{String(text.substr(0, open)), String(text.substr(open + 1, close - open - 1)),
+                        close == open + 1};
+}
 
 Variant ReferredField(IRasterFunctionArguments& arguments, const char16_t* name, IRow* row) {
   Variant stored;

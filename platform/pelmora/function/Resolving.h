@@ -1,9 +1,19 @@
 // For classes of arguments that do more with the row of a catalog than put its values in their places.
 #pragma once
 
+#include <optional>
+
 #include "platform/pelmora/function/Arguments.h"
 
 namespace tovi {
+
+// "@Field.Date" stands for a field of the row, "@Field.Date[Pan]" for a member of what it holds, "@Field.Date[]" for all
+// of it.
+struct FieldReference {
+  String field, key;
+  bool collects = false;
+};
+std::optional<FieldReference> ParseFieldReference(TextView text);  // none for any other text
 
 // The value of the field that an argument refers to, by its variable or by a text like "@Field.Colours". Empty when it
 // refers to no field of the row.

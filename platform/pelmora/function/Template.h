@@ -98,6 +98,18 @@ inline constexpr GUID CLSID_RasterFunctionTemplateArguments = "E7E9FA4F-FCC6-483
 // Answered by functions over a collection of rasters.
 struct IRasterCollectionFunction : Interface<> {
   static constexpr GUID iid = "4A9B568D-75EA-4891-BD64-6DB765D43E86"_guid;
+  // For each raster, for each group of them, for the result. Null and S_FALSE when there is none.
+  virtual HRESULT get_ItemFunction(IRasterFunction** out) = 0;
+  virtual HRESULT putref_ItemFunction(IRasterFunction* function) = 0;
+  virtual HRESULT get_AggregationFunction(IRasterFunction** out) = 0;
+  virtual HRESULT putref_AggregationFunction(IRasterFunction* function) = 0;
+  virtual HRESULT get_ProcessingFunction(IRasterFunction** out) = 0;
+  virtual HRESULT putref_ProcessingFunction(IRasterFunction* function) = 0;
+  virtual HRESULT get_MosaicOperation(VARIANT* out) = 0;
+  virtual HRESULT put_MosaicOperation(const VARIANT& value) = 0;
+  virtual HRESULT get_Definition(BSTR* out) = 0;  // a where clause
+  virtual HRESULT put_Definition(const char16_t* clause) = 0;
+  virtual HRESULT get_AggregationDefinition(BSTR* out) = 0;
 };
 
 // Knows templates by name.

@@ -1,0 +1,265 @@
+#include "functions/mosaic/ItemSearch.h"
+
+#include <algorithm>
+#include <set>
+
+#include "functions/mosaic/ItemTemplates.h"
+#include "functions/mosaic/MosaicSort.h"
+#include "platform/host/rasters/SensorTransform.h"
+#include "platform/pelmora/function/RasterLog.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int32_t ownCellSizePreference = 4;  // the search serves the mosaic's own cells, whatever is asked
+// How much finer cells count against an item, by the preference.
+constexpr double finerFactors[] = {0.5, 1.0, 0.01, 0.99, 0.01};
+constexpr std::size_t mostTags = 99;
+
+String NumberInClause(double value) { return FormatString(u"%.15g", value); }
+
+bool IsWholeNumber(TextView text) {
+  text = Trim(text);
+  if (text.starts_with(u'-')) text.remove_prefix(1);
+  return !text.empty() && std::ranges::all_of(text, [](char16_t c) { return c >= u'0' && c <= u'9'; });
+}
+
+String Joined(std::initializer_list<TextView> names) {
+  String list;
+  for (const TextView name : names)
+    if (!name.empty()) list.append(list.empty() ? u"" : u",").append(name);
+  return list;
+}
+
+void LogFailure(const char* what, HRESULT code, const String* sortFields, const String& clause, const String& own) {
+  std::string line = std::string("MosaicFunction: ") + what + " failed, error = " + std::to_string(code);
+  if (sortFields) line += ", sort column = " + WideToNarrow(sortFields->c_str());
+  RasterLogMessage(line + ", where clauses: " + WideToNarrow(clause.c_str()) + ", " + WideToNarrow(own.c_str()));
+}
+
+// The rows of a filter that also lie in another set.
+void RestrictTo(IIdentifierSet* identifiers, QueryFilter::Terms& terms) {
+  const auto more = Query<IdentifierSet>(identifiers);
+  if (!more) return;
+  const auto earlier = terms.identifiers.Query<IdentifierSet>();
+  const auto both = Make<IdentifierSet>();
+  for (const std::int64_t identifier : more->values)
+    if (!earlier || earlier->values.contains(identifier)) both->values.insert(identifier);
+  terms.identifiers = both;
+}
+
+}  // namespace
+
+// ---- clauses
+
+HRESULT ItemSearch::MakeLockClause(String& out) const {
+  const std::vector<String> identifiers = Split(m_settings.lockRasterIds, u",");
+  if (!std::ranges::all_of(identifiers, IsWholeNumber)) return E_INVALIDARG;
+  const String field = NameOf(m_fields.lock);
+  if (identifiers.size() == 1) {
+    out = field + u" = " + identifiers[0];
+    return S_OK;
+  }
+  out = field + u" IN ( ";
+  for (std::size_t i = 0; i < identifiers.size(); ++i) out.append(i == 0 ? u"" : u",").append(identifiers[i]);
+  out += u" )";
+  return S_OK;
+}
+
+HRESULT ItemSearch::MakeClause(double cellSize, String& out) const {
+  const String base = CombineQueryExpression(m_settings.whereClause, m_settings.extraWhereClause);
+  String own;
+  out = base;
+  if (m_settings.method == toviMosaicLockRaster) {
+    if (m_settings.lockRasterIds.empty() || m_fields.lock < 0) return S_OK;
+    RETURN_IF_FAILED(MakeLockClause(own));
+    out = CombineQueryExpression(own, base);
+    return S_OK;
+  }
+  if (cellSize < 0) return S_OK;
+  const double cap = m_settings.maxPSLimit >= 0 ? std::min(m_settings.maxPSLimit, cellSize) : cellSize;
+  double levelCellSize = 0, level = 0;
+  if (m_fields.minPS >= 0 && m_fields.maxPS >= 0)
+    own = NameOf(m_fields.minPS) + u" <= " + NumberInClause(cellSize) + u" AND " + NameOf(m_fields.maxPS) + u" > " +
+          NumberInClause(cap);
+  else if (m_fields.level >= 0 && m_settings.lodInfos &&
+           m_settings.lodInfos->FindLevel(cellSize, 1, &levelCellSize, &level) == S_OK)
+    own = NameOf(m_fields.level) + u" = " + NumberInClause(level);
+  if (!own.empty()) out = base.empty() ? own : u"( " + base + u" ) AND " + own;
+  return S_OK;
+}
+
+String MakeTagClause(const Fields& fields, IRasterFunctionTemplate* itemTemplate) {
+  BString tagText;
+  if (!itemTemplate || Failed(itemTemplate->get_Tag(&tagText)) || tagText.IsEmpty()) return {};
+  const std::int32_t tag = fields.IndexOf(tagText);
+  if (tag < 0) return {};
+  std::set<String, StringLess> names;
+  for (const TemplateVariable& variable : VariablesOf(*itemTemplate)) {
+    if (EqualNoCase(variable.name, u"Raster[]")) return {};
+    if (!variable.isDataset) continue;
+    names.insert(variable.name);
+    if (!ParseFieldReference(variable.name)) names.insert(variable.aliases.begin(), variable.aliases.end());
+  }
+  if (names.empty() || names.size() > mostTags) return {};
+  SqlNode clause{Sql::In, {{Sql::Lower, {SqlColumn(fields[tag].name)}}}};
+  for (const String& name : names) clause.parts.push_back(SqlLiteral(Variant(MakeLower(name))));
+  return ToText(clause);
+}
+
+// ---- order
+
+// Fields that rule out others stand in front: the host's own order, then how well the cells fit.
+String ItemSearch::SortFields(const WKSEnvelope& area) const {
+  const auto name = [&](std::int32_t field) {
+    return field < 0 ? TextView() : TextView((*m_catalog->TableFields())[field].name);
+  };
+  if (m_settings.method == toviMosaicNone) return {};
+  if (m_settings.method == toviMosaicLockRaster) return String(name(m_fields.lock));
+  if (m_settings.method == toviMosaicSeamline)
+    return Joined({name(m_fields.zOrder), name(m_fields.sLevelPS), u"SOrder"});
+  if (area.IsEmpty()) return {};
+  String list = Joined({name(m_fields.zOrder), name(m_fields.lowPS)});
+  const bool hasCenter = m_fields.centerX >= 0;
+  TextView places;
+  switch (m_settings.method) {
+    case toviMosaicCenter:
+    case toviMosaicNorthwest: places = hasCenter ? u"CenterX,CenterY" : u""; break;
+    case toviMosaicNadir:
+    case toviMosaicViewpoint:
+      if (m_fields.nadirX >= 0) places = u"NadirX,NadirY";
+      else if (hasCenter && m_fields.centerZ < 0) places = u"CenterX,CenterY";
+      else if (hasCenter) {
+        if (m_settings.viewerPoint) list = Joined({list, name(m_fields.raster)});
+        places = u"CenterX,CenterY,CenterZ";
+      }
+      break;
+    case toviMosaicAttribute: places = name(m_fields.order); break;
+    default: break;
+  }
+  return Joined({list, places});
+}
+
+// Texts stand for dates where the field holds dates, else for the number that they begin with.
+double ItemSearch::OrderBaseValue() const {
+  const Variant& base = m_settings.orderBaseValue;
+  double value = 0;
+  if (base.vt != VT_BSTR) {
+    if (IsNumeric(base) || base.vt == VT_DATE) To(base, value);
+    return value;
+  }
+  const TextView text = View(base.bstrVal);
+  if ((*m_catalog->TableFields())[m_fields.order].type == toviFieldDate && ParseDate(text, value)) return value;
+  value = ToDouble(text);
+  return std::isnan(value) ? 0 : value;
+}
+
+// Distances are measured to this point. False when there is none.
+bool ItemSearch::FindReferencePoint(const WKSEnvelope& area, MosaicSort& sort) const {
+  WKSPoint point = m_corner;
+  double z = noCoordinate;
+  if (m_settings.method == toviMosaicViewpoint) {
+    if (!m_settings.viewpoint) return false;
+    ComPtr<IMapPoint> placed;  // a copy: the host's own stays where it is
+    const ComPtr<ISpatialReference> reference =
+        m_fields.shape < 0 ? nullptr : (*m_catalog->TableFields())[m_fields.shape].reference;
+    if (Failed(CloneAs(m_settings.viewpoint.Get(), &placed)) || Failed(placed->Project(reference))) return false;
+    placed->get_X(&point.x);
+    placed->get_Y(&point.y);
+    placed->get_Z(&z);
+  } else if (m_settings.method != toviMosaicNorthwest) {
+    point = {(area.xmin + area.xmax) / 2, (area.ymin + area.ymax) / 2};
+  }
+  if (point.IsEmpty()) return false;
+  sort.refX = point.x;
+  sort.refY = point.y;
+  if (sort.zField >= 0 && (std::isnan(z) || z == UndefinedElevation)) sort.zField = -1;
+  else if (sort.zField >= 0) {
+    sort.refZ = z;
+    if (m_settings.viewerPoint) {
+      sort.sortValueField = m_fields.raster;
+      m_settings.viewerPoint->get_X(&sort.viewerX);
+      m_settings.viewerPoint->get_Y(&sort.viewerY);
+      m_settings.viewerPoint->get_Z(&sort.viewerZ);
+    }
+  }
+  return true;
+}
+
+// False when the method's fields are missing: the table then sorts by its own comparison.
+bool ItemSearch::PrepareSort(const ItemQuery& query, double cellSize, bool comparesZ, MosaicSort& sort) const {
+  const bool isUpward = m_settings.method == toviMosaicSeamline || m_settings.isAscending;
+  sort.isAscending = isUpward != (query.operatorType == rstMosaicBlend);  // a blend begins with what lies below
+  if (m_settings.method == toviMosaicLockRaster) {
+    if (m_fields.lock < 0) return false;
+    sort.lockField = m_fields.lock;
+    for (const String& identifier : Split(m_settings.lockRasterIds, u",")) sort.lockIds.push_back(ToLong(identifier));
+    return true;
+  }
+  sort.zOrderField = m_fields.zOrder;
+  if (cellSize > 0 && m_fields.lowPS >= 0) {
+    sort.lowPSField = m_fields.lowPS;
+    sort.cellSize = cellSize;
+    sort.finerFactor = finerFactors[std::clamp(query.levelPreference, 0, 4)];
+    sort.tolerance = m_settings.cellSizeTolerance;
+  }
+  switch (m_settings.method) {
+    case toviMosaicSeamline:
+      if (m_fields.sOrder < 0) return false;
+      sort.sOrderField = m_fields.sOrder;
+      sort.distanceField = m_fields.sLevelPS;
+      sort.baseValue = cellSize;
+      return true;
+    case toviMosaicAttribute:
+      if (m_fields.order < 0) return false;
+      sort.distanceField = m_fields.order;
+      sort.baseValue = OrderBaseValue();
+      return true;
+    case toviMosaicCenter:
+    case toviMosaicNadir:
+    case toviMosaicViewpoint:
+    case toviMosaicNorthwest: {
+      const bool usesNadir =
+          (m_settings.method == toviMosaicNadir || m_settings.method == toviMosaicViewpoint) && m_fields.nadirX >= 0;
+      sort.xField = usesNadir ? m_fields.nadirX : m_fields.centerX;
+      sort.yField = usesNadir ? m_fields.nadirY : m_fields.centerY;
+      sort.zField = comparesZ ? m_fields.centerZ : -1;
+      return FindReferencePoint(query.area, sort);
+    }
+    default: return false;
+  }
+}
+
+HRESULT ItemSearch::Run(const ItemQuery& query, ICursor** out) const {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    QueryFilter::Terms terms = TermsOf(query.filter);
+    RestrictTo(m_settings.filterDefinition, terms);
+    RestrictTo(m_settings.extraFilterDefinition, terms);
+    const auto itemTemplate = m_settings.itemFunction.Query<IRasterFunctionTemplate>();
+    terms.whereClause =
+        CombineQueryExpression(terms.whereClause, MakeTagClause(*m_catalog->TableFields(), itemTemplate));
+    const PointPair cell = query.levelPreference == ownCellSizePreference ? m_cellSize : query.cellSize;
+    const double cellSize = (cell.x + cell.y) * 0.5;
+    const String own = terms.whereClause;
+    String clause;
+    RETURN_IF_FAILED(MakeClause(cellSize, clause));
+    terms.whereClause = CombineQueryExpression(own, clause);
+    const ComPtr<QueryFilter> filter = MakeQueryFilter(std::move(terms));
+
+    const String fields = SortFields(query.area);
+    if (fields.empty()) {
+      const HRESULT result = m_catalog->Search(filter, VARIANT_TRUE, out);
+      if (Failed(result)) LogFailure("Search", result, nullptr, clause, own);
+      return result;
+    }
+    const auto sort = Make<MosaicSort>();
+    const bool hasRules = PrepareSort(query, cellSize, fields.ends_with(u"CenterZ"), *sort);
+    const HRESULT result = SortRows(m_catalog, filter, fields, hasRules ? sort.Get() : nullptr, out);
+    if (Failed(result)) LogFailure("Search sort", result, &fields, clause, own);
+    return result;
+  });
+}
+
+}  // namespace tovi

@@ -1,0 +1,132 @@
+// Shows a catalog of overlapping rasters as one.
+#include "functions/mosaic/MosaicFunctionArguments.h"
+#include "functions/mosaic/MosaicObject.h"
+#include "module/ObjectMap.h"
+#include "platform/host/geometry/Projecting.h"
+#include "platform/pelmora/function/Opening.h"
+
+namespace tovi {
+namespace {
+
+using Args = MosaicFunctionArguments;
+
+// Settings that the arguments make.
+void TakeArguments(const BasicFunctionArguments& arguments, MosaicSettings& settings) {
+  const auto take = [&](const auto& argument, auto& setting) {
+    if (const auto given = argument.IfGiven(arguments)) setting = *given;
+  };
+  settings.cellSizeTolerance = Args::CellSizeTolerance(arguments);
+  settings.minimumPixelContribution = std::max(1, Args::MinimumPixelContribution(arguments));
+  take(Args::MosaicMethod, settings.method);
+  take(Args::MosaicOperator, settings.operatorType);
+  take(Args::WhereClause, settings.whereClause);
+  take(Args::OrderField, settings.orderFieldName);
+  take(Args::OrderBaseValue, settings.orderBaseValue);
+  take(Args::LockRasterIDs, settings.lockRasterIds);
+  take(Args::Viewpoint, settings.viewpoint);
+  take(Args::Ascending, settings.isAscending);
+  take(Args::BlendWidth, settings.blendWidth);
+  take(Args::ClipToFootprint, settings.clipsToFootprint);
+  take(Args::MaxRastersPerMosaic, settings.maxRastersPerMosaic);
+}
+
+}  // namespace
+
+// A feature class may stand in place of the arguments.
+HRESULT MosaicFunction::OpenCatalog(const Binding& binding, bool anew, ComPtr<BasicTable>& out) const {
+  const bool isBare = !Args::Catalog.IsGiven(binding.arguments) && binding.arguments.Has(u"Raster");
+  const Variant value = isBare ? binding.arguments.Value(u"Raster") : Args::Catalog.Value(binding.arguments);
+  ComPtr<ITable> table;
+  if (const HRESULT result = OpenTable(value, table); Failed(result)) return binding.Refuse(Args::Catalog, result);
+  ComPtr<IName> name;  // a table in memory has none, and is always up to date
+  if (anew && table.Query<IDataset>() && Succeeded(table.Query<IDataset>()->get_FullName(&name)))
+    if (const HRESULT result = OpenTable(Variant(name), table); Failed(result))
+      return binding.Refuse(Args::Catalog, result);
+  out = table.Query<BasicTable>();
+  return out ? S_OK : binding.Refuse(Args::Catalog, E_INVALIDARG);
+}
+
+HRESULT MosaicFunction::CheckSettings(const Binding& binding, const MosaicSettings& settings) const {
+  const Fields& fields = *m_source.items->Catalog()->TableFields();
+  const ItemFields positions(fields, settings);
+  if (settings.method == toviMosaicSeamline && positions.sOrder < 0)
+    return binding.Refuse(Args::MosaicMethod, E_INVALIDARG, u"Seamlines need a catalog with a field SOrder.");
+  if (settings.method == toviMosaicAttribute && positions.order < 0)
+    return binding.Refuse(Args::OrderField, E_INVALIDARG, u"The catalog has no such field.");
+  String clause;
+  if (Failed(ItemSearch(m_source.items->Catalog(), settings, {}, {}).MakeClause(-1, clause)))
+    return binding.Refuse(Args::LockRasterIDs, E_INVALIDARG, u"Identifiers are whole numbers with commas between.");
+  return S_OK;
+}
+
+HRESULT MosaicFunction::Bind(Binding& binding) {
+  MosaicMemory& memory = binding.Owner<MosaicMemory>();
+  m_settings = memory.settings;
+  const ComPtr<BasicFunctionArguments> arguments = binding.arguments.Copy();
+  m_settings->PutArguments([arguments](MosaicSettings& settings) { TakeArguments(*arguments, settings); });
+  const SharedSettings::Values settings = m_settings->Now();
+
+  ComPtr<BasicTable> catalog;
+  RETURN_IF_FAILED(OpenCatalog(binding, std::exchange(memory.reopensCatalog, false), catalog));
+  m_source.items = std::make_shared<MosaicItems>(catalog, arguments);
+  if (const HRESULT result = m_source.items->OpenTables(); Failed(result))
+    return binding.Refuse(Args::Seamline, result);
+  RETURN_IF_FAILED(CheckSettings(binding, *settings));
+
+  // What was saved with the function describes it, and then what the arguments say.
+  ComPtr<IRasterInfo3> info = std::exchange(memory.loadedInfo, nullptr);
+  if (!info) info = Args::RasterInfo(binding.arguments).Query<IRasterInfo3>();
+  if (!info) info = binding.info;
+  MosaicLayout& layout = m_source.layout;
+  if (const HRESULT result = PrepareLayout(*info, *m_source.items, *settings, layout); Failed(result))
+    return binding.Refuse(Args::Catalog, result);
+  if (!layout.IsComplete())
+    return binding.Refuse(Args::Catalog, E_ITEM_OPEN, u"None of the first items can be opened.");
+  if (const HRESULT result =
+          PutBoundary(ObjectOf<IUnknown>(Args::Boundary.Value(binding.arguments)), *settings, layout);
+      Failed(result))
+    return binding.Refuse(Args::Boundary, result);
+  if (layout.boundary) m_source.boundary = std::make_shared<GeometryClipFilter>(layout.boundary, toviClippingOutside);
+  m_source.items->PutBandCount(layout.bandCount);
+  WKSEnvelope extent = layout.grid.extent;
+  m_source.ownCellSize = {layout.grid.CellWidth(), layout.grid.CellHeight()};
+  ProjectCellSize(layout.grid.reference, CatalogReference(), m_source.ownCellSize.x, m_source.ownCellSize.y);
+  if (Succeeded(Project(extent, layout.grid.reference, CatalogReference())))
+    m_source.corner = {extent.xmin, extent.ymax};
+
+  RETURN_IF_FAILED(binding.Describe({.pixelType = layout.pixelType,
+                                     .bands = layout.bandCount,
+                                     .grid = layout.grid,
+                                     .computesOnAnyGrid = true,
+                                     .picksBands = true}));
+  return IsEmpty(layout.noData) ? S_OK : binding.info->put_NoData(layout.noData);
+}
+
+HRESULT MosaicFunction::Read(const Request& request, PixelBlock& out) const {
+  const SharedSettings::Values settings = m_settings->Now();
+  return MosaicReader(m_source, *settings, request, out).Fill();
+}
+
+ComPtr<ISpatialReference> MosaicFunction::CatalogReference() const {
+  const Fields& fields = *Catalog()->TableFields();
+  const std::int32_t shape = fields.IndexOf(toviFieldGeometry);
+  return shape < 0 ? nullptr : fields[shape].reference;
+}
+
+namespace {
+
+constexpr FunctionClass about{
+    .clsid = CLSID_MosaicFunction,
+    .name = u"MosaicFunction",
+    .title = u"Mosaic Function",
+    .description = u"Performs on-the-fly mosaic on a raster catalog.",
+    .make = MakeFunction<MosaicFunction>,
+    // No document asks for the last version, but some streams have it.
+    .streamVersions = {{4, 6}, {5, 9}, {std::numeric_limits<std::int32_t>::max(), 10}},
+};
+
+const ObjectMapEntry entry(FunctionRow<about, MosaicObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "62C333ED-A776-4A2E-8062-1959C70D2704"_guid}));
+
+}  // namespace
+}  // namespace tovi

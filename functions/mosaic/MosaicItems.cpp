@@ -1,0 +1,304 @@
+#include "functions/mosaic/MosaicItems.h"
+
+#include "functions/mosaic/ItemTemplates.h"
+#include "platform/gavrinth/WhereClause.h"
+#include "platform/host/geometry/Shape.h"
+#include "platform/host/rasters/GeometryClipFilter.h"
+#include "platform/pelmora/catalogs/RasterCatalog.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/FunctionCall.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/ServerLogger.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+// Wide blocks touch many items, and several threads read at once. Each entry may hold an open file.
+constexpr std::size_t mostEntries = 64;
+constexpr std::int32_t logCode = 80020;
+constexpr const char16_t* source = u"MosaicFunction";
+constexpr std::int32_t mapUnits = 2;  // of a seam's width
+
+HRESULT OpenTableArgument(const Variant& value, ComPtr<BasicTable>& out) {
+  ComPtr<ITable> table;
+  if (IsEmpty(value)) return S_OK;
+  RETURN_IF_FAILED(OpenTable(value, table));
+  out = table.Query<BasicTable>();
+  return out ? S_OK : E_INVALIDARG;
+}
+
+// A function with its arguments as a raster.
+HRESULT Apply(IRasterFunction* function, IUnknown* arguments, ComPtr<Raster>& out) {
+  ComPtr<BasicRasterDataset> dataset;
+  RETURN_IF_FAILED(MakeFunctionDataset(function, arguments, dataset));
+  out = dataset->FullRaster();
+  return S_OK;
+}
+
+template <class T>
+HRESULT CopyThroughStream(IUnknown* object, ComPtr<T>& out) {
+  ComPtr<IUnknown> copy;
+  RETURN_IF_FAILED(CloneThroughStream(object, copy));
+  out = copy.Query<T>();
+  return out ? S_OK : E_NOINTERFACE;
+}
+
+// A number of a seamline's row.
+bool NumberIn(Row& row, const char16_t* field, double& out) {
+  Variant value;
+  const std::int32_t position = row.TableFields()->IndexOf(field);
+  return position >= 0 && row.get_Value(position, &value) == S_OK && IsNumeric(value) && To(value, out);
+}
+
+}  // namespace
+
+MosaicItems::MosaicItems(ComPtr<BasicTable> catalog, const ComPtr<BasicFunctionArguments>& arguments)
+    : m_catalog(std::move(catalog)) {
+  if (!arguments) return;
+  m_seamlineSource = arguments->Value(u"Seamline");
+  m_dodgingSource = arguments->Value(u"DodgingTable");
+  if (const Variant level = arguments->Value(u"SigmoidID"); level.vt == VT_I4) m_sigmoidLevel = std::max(0, level.lVal);
+}
+
+HRESULT MosaicItems::OpenTables() {
+  RETURN_IF_FAILED(OpenTableArgument(m_seamlineSource, m_seamlines));
+  return OpenTableArgument(m_dodgingSource, m_dodgingTable);
+}
+
+void MosaicItems::Forget() const {
+  const std::lock_guard lock(m_mutex);
+  m_entries.clear();
+}
+
+HRESULT MosaicItems::ReportFailure(std::int64_t identifier) const {
+  const String name = m_catalog->Path().empty() ? m_catalog->Name() : GetSecurePath(m_catalog->Path());
+  const String message = FormatString(u"Failed to open raster item: [%s %ld]", name, identifier);
+  ServerLogger::LogMessage(ServerLogger::levelError, source, logCode, message);
+  return ChainError(E_ITEM_OPEN, source, {}, message);
+}
+
+// ---- opening
+
+std::shared_ptr<MosaicItems::Entry> MosaicItems::EntryFor(Key key) const {
+  const std::lock_guard lock(m_mutex);
+  auto found = std::ranges::find_if(m_entries, [&](const auto& entry) { return entry->key == key; });
+  if (found == m_entries.end()) {
+    found = m_entries.insert(m_entries.begin(), std::make_shared<Entry>());
+    (*found)->key = std::move(key);
+    if (m_entries.size() > mostEntries) m_entries.pop_back();
+  } else {
+    m_entries.splice(m_entries.begin(), m_entries, found);
+  }
+  return m_entries.front();
+}
+
+HRESULT MosaicItems::Open(Row& row, const MosaicSettings& settings, bool appliesFunction, ComPtr<Raster>& out) const {
+  out = nullptr;
+  const std::shared_ptr<Entry> entry =
+      EntryFor({row.identifier, row.ShareValues(), appliesFunction ? settings.itemFunction : nullptr,
+                appliesFunction ? settings.itemFunctionArguments.Query<IUnknown>() : nullptr,
+                appliesFunction && settings.isDodgingEnabled});
+  const std::lock_guard lock(entry->mutex);
+  if (entry->result == E_PENDING) {
+    entry->result = OpenAnew(row, settings, appliesFunction, entry->raster);
+    if (entry->result == E_ITEM_OPEN) ReportFailure(row.identifier);  // once, not for every block
+  }
+  out = entry->raster;
+  return entry->result;
+}
+
+HRESULT MosaicItems::OpenAnew(Row& row, const MosaicSettings& settings, bool appliesFunction,
+                              ComPtr<Raster>& out) const {
+  const ItemFields fields(*m_catalog->TableFields(), settings);
+  const Variant found = ItemSource(*m_catalog, row, fields.raster);
+  if (IsEmpty(found)) return E_ITEM_OPEN;
+  ComPtr<Raster> raster;
+  if (appliesFunction && FunctionForItems(settings.itemFunction))
+    RETURN_IF_FAILED(ApplyItemFunction(row, settings, found, raster));
+  else if (Failed(OpenRaster(found, raster))) return E_ITEM_OPEN;
+  if (raster->BandCount() == 0 || raster->view.grid.columns < 1) return E_ITEM_OPEN;
+
+  BasicRasterDataset* const dataset = raster->view.Dataset();
+  if (raster->BandCount() == 1 && (m_bandCount == 3 || (m_bandCount == 0 && dataset && dataset->Colormap())))
+    if (ComPtr<Raster> colours; Succeeded(ApplyFunction({u"ColormapToRGBFunction", {{u"Raster", raster}}}, colours)))
+      raster = colours;
+  if (appliesFunction && settings.isDodgingEnabled && WholeNumber(row, fields.category, 0) == toviItemPrimary)
+    Balance(static_cast<std::int32_t>(row.identifier), settings, raster);
+  out = raster;
+  return S_OK;
+}
+
+// The function gets the item by the names that templates have for it, and values of the row wherever it refers to them.
+HRESULT MosaicItems::ApplyItemFunction(Row& row, const MosaicSettings& settings, const Variant& item,
+                                       ComPtr<Raster>& out) const {
+  ComPtr<IRasterFunction> function;
+  RETURN_IF_FAILED(CopyThroughStream(FunctionForItems(settings.itemFunction), function));
+  const auto itemTemplate = function.Query<IRasterFunctionTemplate>();
+  ComPtr<IRasterFunctionArguments> arguments;
+  if (settings.itemFunctionArguments) {
+    RETURN_IF_FAILED(CopyThroughStream(settings.itemFunctionArguments, arguments));
+    if (const auto resolving = arguments.Query<IRasterFunctionArguments2>())
+      RETURN_IF_FAILED(resolving->Resolve(&row, nullptr));
+    BindItemPlaceholders(*arguments, {&item, 1});
+  } else if (itemTemplate) {
+    arguments = Create<IRasterFunctionArguments>(CLSID_RasterFunctionTemplateArguments);
+  }
+  if (itemTemplate && arguments) {
+    constexpr const char16_t* ownName = u"Field.Raster";
+    String groupName;
+    if (const Variant group = GroupOf(row, settings, *itemTemplate, groupName); !IsEmpty(group))
+      RETURN_IF_FAILED(arguments->PutValue(groupName.c_str(), group));
+    RETURN_IF_FAILED(arguments->PutValue(ownName, item));
+    for (const TemplateVariable& variable : VariablesOf(*itemTemplate))
+      if (EqualNoCase(variable.name, u"@Field.Raster") || EqualNoCase(variable.name, u"Raster"))
+        variable.variable->put_Name(ownName);
+    RETURN_IF_FAILED(ResolveItemTemplate(*itemTemplate, &row));
+  }
+  return Apply(function, arguments ? arguments.Query<IUnknown>() : AsObject(item), out);
+}
+
+// All items of the item's own group, for a template with a variable that takes them.
+Variant MosaicItems::GroupOf(Row& row, const MosaicSettings& settings, IRasterFunctionTemplate& itemTemplate,
+                             String& name) const {
+  constexpr TextView listName = u"Raster[]";
+  ComPtr<IRasterFunctionTemplate> groupTemplate;
+  BString field;
+  if (GetGroupTemplate(settings.itemFunction, groupTemplate) != S_OK || Failed(groupTemplate->get_Group(&field)) ||
+      field.IsEmpty() || field.Text() == u"*")
+    return {};
+  const Fields& fields = *m_catalog->TableFields();
+  const std::int32_t position = fields.IndexOf(field.Text());
+  const auto isList = [&](const String& text) {
+    return EqualNoCase(TextView(text).substr(0, listName.size()), listName);
+  };
+  for (const TemplateVariable& variable : VariablesOf(itemTemplate))
+    if (name.empty() && (isList(variable.name) || std::ranges::any_of(variable.aliases, isList))) name = variable.name;
+  if (position < 0 || name.empty()) return {};
+
+  Variant value;
+  String text;
+  row.get_Value(position, &value);
+  const SqlNode column = SqlColumn(fields[position].name);
+  const auto equals = [&](TextView wanted) { return SqlNode{Sql::Equal, {column, SqlLiteral(Variant(wanted))}}; };
+  const String clause =
+      !IsEmpty(value) && To(value, text) ? ToText(SqlNode{Sql::Or, {equals(text), equals(u"*")}}) : String();
+  ComPtr<ICursor> cursor;
+  if (Failed(m_catalog->Search(MakeQueryFilter({.whereClause = clause}), VARIANT_TRUE, &cursor))) return {};
+  const std::int32_t rasterField = ItemFields(fields, settings).raster;
+  const ComPtr<IArray> group = MakeObjectArray();
+  for (ComPtr<IRow> next; cursor->Next(&next) == S_OK;)
+    if (const Variant item = ItemSource(*m_catalog, *next.Query<Row>(), rasterField); !IsEmpty(item))
+      group->Add(AsObject(item));
+  return Variant(group);
+}
+
+// An item that cannot be balanced stays as it is.
+void MosaicItems::Balance(std::int32_t identifier, const MosaicSettings& settings, ComPtr<Raster>& raster) const {
+  const Balancer* balancer = nullptr;
+  const HRESULT made = !m_dodgingTable ? E_FAIL : m_balancer.Get(balancer, [&](Balancer& fresh) {
+    fresh.engine = Create<IDodgingEngine>(CLSID_DodgingEngine);
+    if (!fresh.engine) return E_FAIL;
+    RETURN_IF_FAILED(fresh.engine->put_Option(ToVariantBool(settings.dodgingEngineOption)));
+    RETURN_IF_FAILED(fresh.engine->Initialize(m_dodgingTable, raster->view.pixelType, raster->BandCount()));
+    return fresh.engine->put_SigmoidLevel(m_sigmoidLevel);
+  });
+  GUID function, argumentsClass;
+  if (Failed(made) || Failed(CLSIDFromProgID(u"toviDataSourcesRaster.DodgingFunction", &function)) ||
+      Failed(CLSIDFromProgID(u"toviDataSourcesRaster.DodgingFunctionArguments", &argumentsClass)))
+    return;
+  const auto dodging = Create<IRasterFunction>(function);
+  const auto arguments = Create<IRasterFunctionArguments>(argumentsClass);
+  const auto taker = dodging.Query<IDodgingFunction>();
+  if (!taker || !arguments) return;
+  taker->put_DodgingEngine(balancer->engine);
+  arguments->PutValue(u"Raster", Variant(static_cast<IRaster*>(raster)));
+  arguments->PutValue(u"RasterOID", Variant(identifier));
+  if (ComPtr<Raster> balanced; Succeeded(Apply(dodging, arguments, balanced))) raster = balanced;
+}
+
+// ---- footprints and seams
+
+ComPtr<Row> MosaicItems::SeamlineOf(std::int64_t identifier) const {
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  if (!m_seamlines) return nullptr;
+  const String clause = u"RasterID = " + NumberToText(identifier);
+  if (Failed(m_seamlines->Search(MakeQueryFilter({.whereClause = clause}), VARIANT_FALSE, &cursor))) return nullptr;
+  return cursor->Next(&row) == S_OK ? row.Query<Row>() : nullptr;
+}
+
+MosaicItems::Seam MosaicItems::SeamOf(Row& row, bool isSeamline, const MosaicSettings& settings,
+                                      double cellSize) const {
+  const double perPixel = settings.blendWidthUnits == 1 ? 1 : cellSize;
+  Seam seam{std::trunc(settings.blendWidth / perPixel + 0.8), toviSeamCentred, !isSeamline};
+  if (!isSeamline) {  // neighbours overlap by their own footprints: each fades out inside its own
+    seam.width = std::trunc(seam.width / 2);
+    seam.type = toviSeamInside;
+    return seam;
+  }
+  double units = settings.blendWidthUnits, type = seam.type, width = 0;
+  NumberIn(row, u"BlendWidthUnits", units);
+  NumberIn(row, u"BlendType", type);
+  if (NumberIn(row, u"BlendWidth", width)) seam.width = units == mapUnits ? std::trunc(width / cellSize + 0.8) : width;
+  seam.type = static_cast<std::int32_t>(type);
+  return seam;
+}
+
+// The reader's part of an item ends at its footprint, or at its seamline grown by what the seam needs.
+HRESULT MosaicItems::CutOut(Row& row, const MosaicSettings& settings, const ItemRequest& request,
+                            PreparedItem& out) const {
+  const ItemFields fields(*m_catalog->TableFields(), settings);
+  const std::int32_t category = WholeNumber(row, fields.category, toviItemPrimary);
+  const bool blends = request.operatorType == rstMosaicBlend;
+  ComPtr<Row> border;
+  if (settings.method == toviMosaicSeamline) border = SeamlineOf(row.identifier);
+  const bool isSeamline = border != nullptr;
+  if (!border && (settings.method == toviMosaicSeamline || settings.clipsToFootprint || blends)) border = &row;
+  if (category >= 2 && category <= 4) border = settings.clipsCategories2To4 ? ComPtr<Row>(&row) : nullptr;
+  if (!border) return S_OK;
+
+  ComPtr<IGeometry> area;
+  RETURN_IF_FAILED(border->get_ShapeCopy(&area));
+  if (AreaOf(area) < request.catalogCellSize * request.catalogCellSize) return S_FALSE;
+  RETURN_IF_FAILED(area->Project(request.reference ? request.reference : out.raster->view.grid.reference.Get()));
+  if (blends) {
+    const Seam seam = SeamOf(*border, isSeamline && border.Get() != &row, settings, request.catalogCellSize);
+    const double grown = seam.type == toviSeamInside ? 0 : seam.type == toviSeamCentred ? seam.width / 2 : seam.width;
+    if (grown > 0) {
+      ComPtr<IGeometry> whole;
+      ComPtr<IGeometry> wider = GrowArea(area, grown * (request.cellSize.x + request.cellSize.y) / 2);
+      if (!wider) return E_FAIL;
+      RETURN_IF_FAILED(row.get_ShapeCopy(&whole));
+      if (whole) RETURN_IF_FAILED(whole->Project(ReferenceOf(wider)));
+      const ComPtr<IGeometry> inside = whole ? IntersectAreas(wider, whole) : nullptr;
+      area = inside ? inside : wider;
+    }
+    out.seamWidth = static_cast<std::int32_t>(std::clamp(seam.width, 0.0, 1e6));
+    out.seamType = seam.type;
+  }
+  out.raster->view.filter = std::make_shared<GeometryClipFilter>(area, toviClippingOutside);
+  out.area = area;
+  return S_OK;
+}
+
+HRESULT MosaicItems::Prepare(Row& row, const MosaicSettings& settings, const ItemRequest& request,
+                             PreparedItem& out) const {
+  if (row.identifier > std::numeric_limits<std::int32_t>::max()) {
+    ServerLogger::LogMessage(ServerLogger::levelError, source, logCode,
+                             u"The identifier does not fit 32 bits: " + NumberToText(row.identifier));
+    return E_VALUE_32BIT;
+  }
+  ComPtr<Raster> own;
+  RETURN_IF_FAILED(Open(row, settings, request.catalogCellSize > 0, own));
+  out = {.raster = own->Copy()};
+  if (!request.bands.empty()) {
+    std::vector<std::int32_t> bands(request.bands.begin(), request.bands.end());
+    for (std::int32_t& band : bands) band = std::clamp(band, 0, own->BandCount() - 1);
+    out.raster = own->WithBands(bands);
+  }
+  return request.catalogCellSize > 0 ? CutOut(row, settings, request, out) : S_OK;
+}
+
+}  // namespace tovi

@@ -1,0 +1,89 @@
+// The rasters of a catalog's items, opened and made ready for a block.
+#pragma once
+
+#include <list>
+
+#include "functions/mosaic/ItemFields.h"
+#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/kernels/DodgingEngine.h"
+#include "platform/pelmora/parallel/Lazy.h"
+
+namespace tovi {
+
+// What a block wants of an item.
+struct ItemRequest {
+  PointPair cellSize = {};                   // of the reader
+  double catalogCellSize = 0;                // the same in the catalog's units; 0: only the plain raster is wanted
+  ISpatialReference* reference = nullptr;    // of the reader
+  std::span<const std::int32_t> bands = {};  // of the item, one for each band of the block; none: all that it has
+  rstMosaicOperatorType operatorType = rstMosaicFirst;
+};
+
+struct PreparedItem {
+  ComPtr<Raster> raster;       // a view of the item's own; its grid is still the item's
+  ComPtr<IGeometry> area;      // to which it was cut, in the reader's reference; null: all of it
+  std::int32_t seamWidth = 0;  // pixels; 0: it does not blend
+  std::int32_t seamType = toviSeamInside;
+};
+
+struct IRasterFunctionTemplate;
+
+class MosaicItems {
+ public:
+  MosaicItems(ComPtr<BasicTable> catalog, const ComPtr<BasicFunctionArguments>& arguments);
+
+  // Tables that the arguments name; a failure is that of opening one.
+  HRESULT OpenTables();
+  // S_FALSE for an item that is smaller than a pixel. A raster that cannot be opened is reported, and E_ITEM_OPEN.
+  HRESULT Prepare(Row& row, const MosaicSettings& settings, const ItemRequest& request, PreparedItem& out) const;
+  // The raster as the item function, the colours and the balancing make it.
+  HRESULT Open(Row& row, const MosaicSettings& settings, bool appliesFunction, ComPtr<Raster>& out) const;
+  // How many bands the mosaic has; 0 while that is not known. Items with a colormap become as many.
+  void PutBandCount(std::int32_t bands) { m_bandCount = bands; }
+  void Forget() const;
+
+  HRESULT ReportFailure(std::int64_t identifier) const;
+  const ComPtr<BasicTable>& Catalog() const { return m_catalog; }
+
+ private:
+  // Of which raster an entry is. A row that has been stored anew has other values.
+  struct Key {
+    std::int64_t identifier;
+    std::shared_ptr<const RowValues> values;
+    ComPtr<IUnknown> function, arguments;
+    bool isBalanced;
+    bool operator==(const Key&) const = default;
+  };
+  struct Entry {
+    Key key;
+    std::mutex mutex;
+    HRESULT result = E_PENDING;
+    ComPtr<Raster> raster;
+  };
+  struct Balancer {
+    ComPtr<IDodgingEngine> engine;
+  };
+  struct Seam {
+    double width;  // pixels
+    std::int32_t type;
+    bool isOfItem;  // not of a row of the seamline table
+  };
+
+  std::shared_ptr<Entry> EntryFor(Key key) const;
+  HRESULT OpenAnew(Row& row, const MosaicSettings& settings, bool appliesFunction, ComPtr<Raster>& out) const;
+  HRESULT ApplyItemFunction(Row& row, const MosaicSettings& settings, const Variant& source, ComPtr<Raster>& out) const;
+  Variant GroupOf(Row& row, const MosaicSettings& settings, IRasterFunctionTemplate& itemTemplate, String& name) const;
+  void Balance(std::int32_t identifier, const MosaicSettings& settings, ComPtr<Raster>& raster) const;
+  ComPtr<Row> SeamlineOf(std::int64_t identifier) const;
+  Seam SeamOf(Row& row, bool isSeamline, const MosaicSettings& settings, double cellSize) const;
+  HRESULT CutOut(Row& row, const MosaicSettings& settings, const ItemRequest& request, PreparedItem& out) const;
+
+  ComPtr<BasicTable> m_catalog, m_seamlines, m_dodgingTable;
+  Variant m_seamlineSource, m_dodgingSource;
+  std::int32_t m_sigmoidLevel = 0, m_bandCount = 0;
+  Lazy<Balancer> m_balancer;
+  mutable std::mutex m_mutex;
+  mutable std::list<std::shared_ptr<Entry>> m_entries;  // the last used first
+};
+
+}  // namespace tovi

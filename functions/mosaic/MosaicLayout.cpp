@@ -1,0 +1,185 @@
+#include "functions/mosaic/MosaicLayout.h"
+
+#include "platform/gavrinth/WhereClause.h"
+#include "platform/host/geometry/Projecting.h"
+#include "platform/host/geometry/Shape.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/RasterInfo.h"
+
+namespace tovi {
+namespace {
+
+constexpr int mostSamples = 10;
+constexpr double defaultMaxCells = 4;  // the mosaic shows up to so many times its own cell size
+
+bool IsArea(const WKSEnvelope& box) { return !box.IsEmpty() && std::isfinite(box.Width() + box.Height()); }
+
+// The rows of a clause's table that a mosaic is made of.
+String PrimaryItems(const ItemFields& fields, const MosaicSettings& settings) {
+  return CombineQueryExpression(settings.whereClause, fields.category >= 0 ? u"Category = 1" : u"");
+}
+
+HRESULT UniteFootprints(BasicTable& catalog, const MosaicSettings& settings, WKSEnvelope& out) {
+  ComPtr<ICursor> rows;
+  RETURN_IF_FAILED(catalog.Search(MakeQueryFilter({.whereClause = settings.whereClause}), VARIANT_TRUE, &rows));
+  HRESULT result = S_OK;
+  for (ComPtr<IRow> row; (result = rows->Next(&row)) == S_OK;) {
+    ComPtr<IGeometry> shape;
+    ComPtr<IEnvelope> box;
+    if (Succeeded(row.Query<Row>()->get_Shape(&shape)) && shape && Succeeded(shape->get_Envelope(&box)))
+      out = Union(out, CoordsOf(box));
+  }
+  return Failed(result) ? result : S_OK;
+}
+
+// The finest cells that an item has, as the catalog states them.
+double SmallestCell(BasicTable& catalog, const ItemFields& fields, const MosaicSettings& settings) {
+  ComPtr<ICursor> rows;
+  double smallest = 0;
+  if (fields.lowPS < 0 ||
+      Failed(catalog.Search(MakeQueryFilter({.whereClause = PrimaryItems(fields, settings)}), VARIANT_TRUE, &rows)))
+    return 0;
+  for (ComPtr<IRow> row; rows->Next(&row) == S_OK;) {
+    Variant value;
+    double size = 0;
+    if (row->get_Value(fields.lowPS, &value) == S_OK && IsNumeric(value) && To(value, size) && size > 0)
+      smallest = smallest > 0 ? std::min(smallest, size) : size;
+  }
+  return smallest;
+}
+
+// The first of a few items that opens.
+HRESULT OpenSample(const MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings,
+                   ComPtr<Raster>& out) {
+  ComPtr<ICursor> rows;
+  RETURN_IF_FAILED(
+      items.Catalog()->Search(MakeQueryFilter({.whereClause = PrimaryItems(fields, settings)}), VARIANT_FALSE, &rows));
+  HRESULT result = S_OK;
+  ComPtr<IRow> row;
+  for (int i = 0; i < mostSamples && (result = rows->Next(&row)) == S_OK; ++i)
+    if (Succeeded(items.Open(*row.Query<Row>(), settings, false, out))) return S_OK;
+  return Failed(result) ? result : S_OK;
+}
+
+rstPixelType RealTypeFor(rstPixelType type) { return IsComplex(type) ? RealPixelType(type) : type; }
+
+}  // namespace
+
+HRESULT AlignExtent(WKSEnvelope& extent, PointPair& cell, const WKSEnvelope* reference) {
+  if (!IsArea(extent) || !(cell.x > 0) || !(cell.y > 0)) return S_OK;
+  if (!std::isfinite(cell.x + cell.y)) return E_FAIL;
+  if (reference && !reference->IsEmpty()) {
+    extent.xmin = std::floor((extent.xmin - reference->xmin) / cell.x + 0.2) * cell.x + reference->xmin;
+    extent.ymax = reference->ymax - std::floor((reference->ymax - extent.ymax) / cell.y + 0.2) * cell.y;
+  }
+  if (cell.x > extent.Width() || cell.y > extent.Height()) return E_FAIL;
+  constexpr double most = std::numeric_limits<std::int32_t>::max();
+  double columns = 0, rows = 0;
+  while ((columns = std::trunc(extent.Width() / cell.x + 0.8)) > most ||
+         (rows = std::trunc(extent.Height() / cell.y + 0.8)) > most) {
+    cell.x *= 2;
+    cell.y *= 2;
+  }
+  extent.xmax = extent.xmin + columns * cell.x;
+  extent.ymin = extent.ymax - rows * cell.y;
+  return S_OK;
+}
+
+HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettings& settings, MosaicLayout& out) {
+  BasicTable& catalog = *items.Catalog();
+  const Fields& columns = *catalog.TableFields();
+  const ItemFields fields(columns, settings);
+  if (fields.raster < 0) return E_INVALIDARG;
+  const ComPtr<ISpatialReference> ofShapes = fields.shape < 0 ? nullptr : columns[fields.shape].reference;
+
+  ComPtr<IEnvelope> statedExtent;
+  ComPtr<IPnt> statedCell;
+  info.get_SpatialReference(&out.grid.reference);
+  info.get_Extent(&statedExtent);
+  info.get_CellSize(&statedCell);
+  info.get_BandCount(&out.bandCount);
+  info.get_PixelType(&out.pixelType);
+  info.get_NoData(&out.noData);
+  if (out.pixelType < rstUnknown || out.pixelType > rstComplexS32) out.pixelType = rstUnknown;
+  if (!out.grid.reference && IsValidSpatialReference(ofShapes)) out.grid.reference = ofShapes;
+  PointPair cell = statedCell ? CoordsOf(statedCell) : PointPair{};
+
+  WKSEnvelope& extent = out.grid.extent;
+  extent = CoordsOf(statedExtent);
+  ComPtr<ISpatialReference> ofExtent = ReferenceOf(statedExtent);
+  if (extent.IsEmpty()) {
+    RETURN_IF_FAILED(UniteFootprints(catalog, settings, extent));
+    ofExtent = ofShapes;
+  }
+  if (!IsArea(extent)) return E_FAIL;
+  RETURN_IF_FAILED(Project(extent, ofExtent, out.grid.reference));
+  if (cell.x > extent.Width() || cell.y > extent.Height()) cell = {};
+
+  WKSEnvelope sampleExtent;
+  if (!out.grid.reference || !(cell.x > 0 && cell.y > 0) || out.bandCount < 1 || out.pixelType == rstUnknown) {
+    ComPtr<Raster> sample;
+    items.PutBandCount(std::max(out.bandCount, 0));
+    RETURN_IF_FAILED(OpenSample(items, fields, settings, sample));
+    if (sample) {
+      const Grid& grid = sample->view.grid;
+      if (out.grid.reference) out.sharesReference = IsSameSpatialReference(out.grid.reference, grid.reference);
+      else out.grid.reference = grid.reference ? grid.reference : MakeUnknownReference();
+      if (out.pixelType == rstUnknown) out.pixelType = RealTypeFor(sample->view.pixelType);
+      if (!(cell.x > 0 && cell.y > 0)) {
+        cell.x = cell.y = SmallestCell(catalog, fields, settings);
+        ProjectCellSize(ofShapes, out.grid.reference, cell.x, cell.y);
+      }
+      if (!(cell.x > 0 && cell.y > 0)) {
+        cell = {grid.CellWidth(), grid.CellHeight()};
+        RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, out.grid.reference, cell));
+      }
+      if (out.bandCount < 1) out.bandCount = sample->BandCount();
+      sampleExtent = grid.extent;
+    }
+  }
+  out.sharesReference = out.sharesReference || settings.sharesReference;
+  RETURN_IF_FAILED(AlignExtent(extent, cell, out.sharesReference ? &sampleExtent : nullptr));
+  if (cell.x > 0 && cell.y > 0) {
+    out.grid.columns = static_cast<std::int32_t>(std::llround(extent.Width() / cell.x));
+    out.grid.rows = static_cast<std::int32_t>(std::llround(extent.Height() / cell.y));
+  }
+  out.maxCellSize = {settings.maxCellSizeX, settings.maxCellSizeY};
+  if (out.maxCellSize.x < 0 || out.maxCellSize.y < 0)
+    out.maxCellSize = {defaultMaxCells * cell.x, defaultMaxCells * cell.y};
+  return S_OK;
+}
+
+HRESULT PutBoundary(IUnknown* geometryOrTable, const MosaicSettings& settings, MosaicLayout& layout) {
+  layout.boundary = nullptr;
+  if (!geometryOrTable) return S_OK;
+  auto area = Query<IGeometry>(geometryOrTable);
+  if (!area) {
+    ComPtr<ITable> table;
+    ComPtr<ICursor> rows;
+    ComPtr<IRow> first;
+    RETURN_IF_FAILED(OpenTable(Variant(geometryOrTable), table));
+    RETURN_IF_FAILED(table->Search(nullptr, VARIANT_TRUE, &rows));
+    RETURN_IF_FAILED(rows->Next(&first));
+    if (const auto feature = first.Query<IFeatureRow>()) RETURN_IF_FAILED(feature->get_ShapeCopy(&area));
+  }
+  Grid& grid = layout.grid;
+  const double own = AreaOf(area), whole = grid.extent.Width() * grid.extent.Height();
+  if (!area || !IsValidSpatialReference(ReferenceOf(area)) || !(own > 0) || !(whole > 0) ||
+      !(std::fabs(own / whole - 1) > 1e-11))
+    return S_OK;
+  layout.boundary = area;
+  if (!settings.clipsToBoundary) return S_OK;
+
+  PointPair cell{grid.CellWidth(), grid.CellHeight()};
+  const WKSEnvelope earlier = grid.extent;
+  ComPtr<IEnvelope> box;
+  RETURN_IF_FAILED(area->get_Envelope(&box));
+  grid.extent = CoordsOf(box);
+  RETURN_IF_FAILED(Project(grid.extent, ReferenceOf(area), grid.reference));
+  RETURN_IF_FAILED(AlignExtent(grid.extent, cell, layout.sharesReference ? &earlier : nullptr));
+  grid.columns = static_cast<std::int32_t>(std::llround(grid.extent.Width() / cell.x));
+  grid.rows = static_cast<std::int32_t>(std::llround(grid.extent.Height() / cell.y));
+  return S_OK;
+}
+
+}  // namespace tovi

@@ -1,0 +1,287 @@
+#include "functions/mosaic/MosaicObject.h"
+
+#include "platform/host/geometry/DatumTransform.h"
+#include "platform/host/geometry/PolygonRasterizer.h"
+#include "platform/host/geometry/Projecting.h"
+#include "platform/runtime/Digest.h"
+
+namespace tovi {
+
+HRESULT MosaicObject::Update() {
+  if (!Arguments()) return E_UNEXPECTED;
+  reopensCatalog = true;
+  return BasicFunction::Update();
+}
+
+HRESULT MosaicObject::Copy(ComPtr<BasicFunction>& out) {
+  return Guard([&] {
+    const auto copy = Make<MosaicObject>(About());
+    const MosaicSettings own = Own();
+    copy->settings->Change([&](MosaicSettings& theirs) { theirs = own; });
+    copy->boundary = boundary;
+    copy->m_name = m_name;
+    copy->m_description = m_description;
+    out = copy;
+    return S_OK;
+  });
+}
+
+void MosaicObject::PersistOwnFields(Archive& archive) {
+  ComPtr<IRasterInfo3> info = loadedInfo;
+  if (!archive.reads && Bound()) get_RasterInfo(&info);
+  archive(u"RasterInfo", info);
+  MosaicSettings own = Own();
+  if (!archive.reads && Bound()) own.sharesReference = Bound()->Source().layout.sharesReference;
+  own.Persist(archive);
+  if (!archive.reads) return;
+  loadedInfo = info;
+  settings->Change([&](MosaicSettings& mine) { mine = std::move(own); });
+}
+
+// ---- settings that do more than store
+
+HRESULT MosaicObject::get_MaxCellSize(IPnt** out) {
+  const MosaicSettings own = Own();
+  PointPair size{own.maxCellSizeX, own.maxCellSizeY};
+  if (Bound()) size = Bound()->Source().layout.maxCellSize;
+  return Guard([&] { return HandOut(Make<Pnt>(size.x, size.y), out); });
+}
+HRESULT MosaicObject::put_MaxCellSize(IPnt* size) {
+  return Put([&](MosaicSettings& own) {
+    const PointPair most = CoordsOf(size);
+    own.maxCellSizeX = most.x;
+    own.maxCellSizeY = most.y;
+  });
+}
+
+HRESULT MosaicObject::putref_FootprintSymbol(IUnknown* symbol) {
+  return Put([&](MosaicSettings& own) { own.footprintSymbol = Query<IFillStyle>(symbol); });
+}
+
+HRESULT MosaicObject::put_MosaicMethod(toviMosaicMethod method) {
+  const toviMosaicMethod current = Own().method;
+  if (method == current) return S_OK;
+  if (method == toviMosaicSeamline || current == toviMosaicSeamline)
+    if (!Bound() || Bound()->Catalog()->TableFields()->IndexOf(u"SOrder") < 0) return S_FALSE;
+  return Put([&](MosaicSettings& own) { own.method = method; });
+}
+
+HRESULT MosaicObject::put_OrderBaseValue(const VARIANT& value) {
+  return Put([&](MosaicSettings& own) { own.orderBaseValue = Variant(value); });
+}
+HRESULT MosaicObject::put_LockRasterIDs(const char16_t* text) {
+  return Put([&](MosaicSettings& own) {
+    own.lockRasterIds = View(text);
+    std::replace(own.lockRasterIds.begin(), own.lockRasterIds.end(), u';', u',');
+  });
+}
+
+HRESULT MosaicObject::put_MosaicOperator(rstMosaicOperatorType type) {
+  if (type == Own().operatorType) return S_OK;
+  return Put([&](MosaicSettings& own) {
+    own.customOperator = MakeMosaicOperator(type);
+    own.operatorType = type;
+  });
+}
+HRESULT MosaicObject::putref_CustomMosaicOperator(IMosaicOperator* object) {
+  return Put([&](MosaicSettings& own) {
+    own.customOperator = object;
+    own.operatorType = rstMosaicCustom;
+  });
+}
+
+HRESULT MosaicObject::put_MaxPSLimit(double cellSize) {
+  return Put([&](MosaicSettings& own) { own.maxPSLimit = cellSize; });
+}
+
+HRESULT MosaicObject::putref_FallbackRaster(IRaster* raster) {
+  const auto fallback = Query<Raster>(raster);
+  if (raster && !fallback) return E_INVALIDARG;
+  return Put([&](MosaicSettings& own) { own.fallbackRaster = fallback; });
+}
+
+// ---- the catalog
+
+HRESULT MosaicObject::get_Catalog(ITable** out) {
+  return Bound() ? HandOut(Bound()->Catalog(), out) : Answer(nullptr, out);
+}
+
+HRESULT MosaicObject::AnswerField(std::int32_t ItemFields::*field, std::int32_t* out) const {
+  if (!Bound()) return Answer(-1, out, S_FALSE);
+  return Answer(ItemFields(*Bound()->Catalog()->TableFields(), *settings->Now()).*field, out);
+}
+
+HRESULT MosaicObject::IsBeyondMaxCellSize(double x, double y, VARIANT_BOOL* out) {
+  ComPtr<IPnt> size;
+  RETURN_IF_FAILED(get_MaxCellSize(&size));
+  const PointPair most = CoordsOf(size);
+  const bool isBeyond = most.x >= 0 && most.y >= 0 && x > most.x && y > most.y;
+  if (out) *out = ToVariantBool(isBeyond);
+  return isBeyond ? S_OK : S_FALSE;
+}
+
+PointPair MosaicObject::CellSizeIn(IMapPoint* cellSize) const {
+  PointPair size{-1, -1};
+  if (!cellSize) return size;
+  cellSize->get_X(&size.x);
+  cellSize->get_Y(&size.y);
+  ProjectCellSize(ReferenceOf(cellSize), Bound()->CatalogReference(), size.x, size.y);
+  return size;
+}
+
+HRESULT MosaicObject::GetWhereClause(IMapPoint* cellSize, BSTR* out) {
+  if (!out) return E_POINTER;
+  return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
+    const SharedSettings::Values now = settings->Now();
+    const PointPair size = CellSizeIn(cellSize);
+    String clause;
+    RETURN_IF_FAILED(bound.SearchFor(*now).MakeClause((size.x + size.y) * 0.5, clause));
+    return HandOut(clause, out);
+  });
+}
+
+HRESULT MosaicObject::Search(IQueryFilter* filter, IMapPoint* cellSize, ICursor** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!filter) return E_INVALIDARG;
+  return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
+    const SharedSettings::Values now = settings->Now();
+    ComPtr<IEnvelope> area;
+    if (const ComPtr<IGeometry> place = TermsOf(filter).geometry) {
+      RETURN_IF_FAILED(place->get_Envelope(&area));
+      RETURN_IF_FAILED(area->Project(bound.CatalogReference()));
+    }
+    return bound.SearchFor(*now).Run(
+        {.filter = filter, .cellSize = CellSizeIn(cellSize), .area = CoordsOf(area), .operatorType = now->Operator()},
+        out);
+  });
+}
+
+HRESULT MosaicObject::ProjectCellSizeToCatalog(ISpatialReference* from, double* x, double* y) {
+  if (!x || !y) return E_POINTER;
+  return WhenBound([&](const MosaicFunction& bound) {
+    ProjectCellSize(from, bound.CatalogReference(), *x, *y);
+    return S_OK;
+  });
+}
+
+HRESULT MosaicObject::get_Boundary(IGeometry** out) {
+  return Bound() ? HandOut(Bound()->Source().layout.boundary, out) : Answer(nullptr, out);
+}
+// The output's extent depends on it, so the function is bound anew.
+HRESULT MosaicObject::putref_Boundary(IUnknown* geometryOrTable) {
+  boundary = geometryOrTable;
+  return Bound() ? BasicFunction::Update() : S_OK;
+}
+
+HRESULT MosaicObject::CreateGeoTransformationHelper(IUnknown** out) {
+  if (!out) return E_POINTER;
+  const auto helper = Create<IDatumTransformHelper>(CLSID_DatumTransformHelper);
+  RETURN_IF_FAILED(helper->Init(Own().geoTransformation, nullptr));
+  return HandOut(helper, out);
+}
+
+// ---- single items
+
+HRESULT MosaicObject::FindRow(const char16_t* whereClause, ComPtr<Row>& out) const {
+  return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
+    ComPtr<ICursor> rows;
+    ComPtr<IRow> first;
+    RETURN_IF_FAILED(bound.Catalog()->Search(MakeQueryFilter({.whereClause = whereClause}), VARIANT_FALSE, &rows));
+    const HRESULT found = rows->Next(&first);
+    out = first.Query<Row>();
+    return found == S_OK ? S_OK : Failed(found) ? found : E_FAIL;
+  });
+}
+
+HRESULT MosaicObject::GetItemRaster(const char16_t* whereClause, IRaster** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!whereClause) return E_INVALIDARG;
+  ComPtr<Row> row;
+  RETURN_IF_FAILED(FindRow(whereClause, row));
+  return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
+    PreparedItem item;
+    RETURN_IF_FAILED(bound.Source().items->Prepare(*row, *settings->Now(), {}, item));
+    return HandOut(item.raster, out);
+  });
+}
+
+HRESULT MosaicObject::GetRasterDataset(const char16_t* whereClause, IRasterDataset** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!whereClause) return E_INVALIDARG;
+  ComPtr<Row> row;
+  RETURN_IF_FAILED(FindRow(whereClause, row));
+  const auto item = row.Query<ICatalogItem>();
+  return item ? item->get_RasterDataset(out) : E_FAIL;
+}
+
+// ---- footprints as pixels
+
+HRESULT MosaicObject::RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixelBlock* block) {
+  const auto pixels = Query<PixelBlock>(block);
+  if (!origin || !pixels) return E_INVALIDARG;
+  auto style = Query<IFillStyle>(symbol);
+  if (!style) style = Query<IFillStyle>(Own().footprintSymbol.Get());
+  if (pixels->Type() != rstU8 || !style) return S_FALSE;
+  return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
+    const Grid& grid = bound.Source().layout.grid;
+    const PointPair at = CoordsOf(origin);
+    const auto column = static_cast<std::int64_t>(at.x), row = static_cast<std::int64_t>(at.y);
+    const double left = grid.extent.xmin + at.x * grid.CellWidth(), top = grid.extent.ymax - at.y * grid.CellHeight();
+    const WKSEnvelope place{left, top - pixels->Height() * grid.CellHeight(), left + pixels->Width() * grid.CellWidth(),
+                            top};
+    ComPtr<ICursor> rows;
+    std::uint32_t colour = 0;
+    RETURN_IF_FAILED(style->get_Color(&colour));
+    RETURN_IF_FAILED(bound.Catalog()->Search(MakeQueryFilter({.whereClause = Own().whereClause,
+                                                              .geometry = MakeEnvelope(place, grid.reference),
+                                                              .outputReference = grid.reference}),
+                                             VARIANT_TRUE, &rows));
+    pixels->Clear();
+    HRESULT result = S_OK;
+    for (ComPtr<IRow> next; (result = rows->Next(&next)) == S_OK;) {
+      ComPtr<IGeometry> shape;
+      RETURN_IF_FAILED(next.Query<Row>()->get_ShapeCopy(&shape));
+      PolygonRasterizer(shape).ForEachRun(
+          grid, column, row, pixels->Width(), pixels->Height(),
+          [&](std::int32_t line, std::int32_t first, std::int32_t end) {
+            for (std::int32_t band = 0; band < pixels->Bands(); ++band) {
+              const int shift = 8 * (pixels->Bands() - 1 - band);  // the last band is the lowest byte
+              const std::uint32_t opaque = 0xFF000000 | colour;
+              std::uint8_t* const start = pixels->Pixels(band) + std::int64_t{line} * pixels->Width();
+              std::fill(start + first, start + end, shift < 32 ? static_cast<std::uint8_t>(opaque >> shift) : 0);
+              pixels->Mask(band).SetValid(first, line, end - first, 1);
+            }
+          });
+    }
+    return Failed(result) ? result : S_OK;
+  });
+}
+
+// ---- the settings as a text
+
+HRESULT MosaicObject::GetSettingsDigest(BSTR* out) {
+  if (!out) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    const MosaicSettings own = *settings->Now();
+    const bool dependsOnPlace = own.method == toviMosaicCenter || own.method == toviMosaicNadir ||
+                                own.method == toviMosaicViewpoint || own.method == toviMosaicLockRaster;
+    if (own.itemFunction || own.filterDefinition || own.viewpoint || !own.lockRasterIds.empty() || dependsOnPlace)
+      return S_FALSE;
+    const ComPtr<IStream> stream = CreateMemoryStream();
+    RETURN_IF_FAILED(Write(stream, ToVariantBool(own.isAscending)));
+    RETURN_IF_FAILED(Write(stream, TextView(own.whereClause)));
+    RETURN_IF_FAILED(Write(stream, own.method));
+    RETURN_IF_FAILED(WriteVariant(stream, own.orderBaseValue));
+    RETURN_IF_FAILED(Write(stream, TextView(own.orderFieldName)));
+    RETURN_IF_FAILED(Write(stream, own.operatorType));
+    RETURN_IF_FAILED(Write(stream, ToVariantBool(own.clipsToFootprint)));
+    RETURN_IF_FAILED(Write(stream, own.maxRastersPerMosaic));
+    RETURN_IF_FAILED(Write(stream, ToVariantBool(own.isDodgingEnabled)));
+    return HandOut(GetDigest(stream), out);
+  });
+}
+
+}  // namespace tovi

@@ -1,0 +1,163 @@
+// The mosaic function as hosts hold it, with the settings that they make on it.
+#pragma once
+
+#include "functions/mosaic/MosaicReader.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/RasterizingFunction.h"
+
+namespace tovi {
+
+// What Bind makes. Reads take the settings as they are when they begin.
+class MosaicFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+  const MosaicSource& Source() const { return m_source; }
+  const ComPtr<BasicTable>& Catalog() const { return m_source.items->Catalog(); }
+  ComPtr<ISpatialReference> CatalogReference() const;
+  ItemSearch SearchFor(const MosaicSettings& settings) const {
+    return {Catalog(), settings, m_source.ownCellSize, m_source.corner};
+  }
+
+ private:
+  HRESULT OpenCatalog(const Binding& binding, bool anew, ComPtr<BasicTable>& out) const;
+  HRESULT CheckSettings(const Binding& binding, const MosaicSettings& settings) const;
+
+  std::shared_ptr<SharedSettings> m_settings;
+  MosaicSource m_source;
+};
+
+// What the object keeps from one Bind to the next.
+struct MosaicMemory {
+  virtual ~MosaicMemory() = default;
+  std::shared_ptr<SharedSettings> settings = std::make_shared<SharedSettings>();
+  ComPtr<IRasterInfo3> loadedInfo;  // describes the output until the first Bind after it was loaded
+  ComPtr<IUnknown> boundary;        // that the host has put
+  bool reopensCatalog = false;
+};
+
+class MosaicObject final
+    : public FunctionObject<MosaicFunction, IMosaicFunction3, IMosaicFunctionImpl, IRasterizingRasterFunction>,
+      public MosaicMemory {
+ public:
+  using FunctionObject::FunctionObject;
+
+  HRESULT Update() override;
+  HRESULT Copy(ComPtr<BasicFunction>& out) override;
+
+// One line for each pair of operations that only reads and writes a setting.
+#define MOSAIC_VALUE(Type, Name, member)                                                          \
+  HRESULT get_##Name(Type* out) override { return Answer(static_cast<Type>(Own().member), out); } \
+  HRESULT put_##Name(Type value) override {                                                       \
+    return Put([&](MosaicSettings& own) { own.member = value; });                                 \
+  }
+#define MOSAIC_FLAG(Name, member)                                                                     \
+  HRESULT get_##Name(VARIANT_BOOL* out) override { return Answer(ToVariantBool(Own().member), out); } \
+  HRESULT put_##Name(VARIANT_BOOL value) override {                                                   \
+    return Put([&](MosaicSettings& own) { own.member = value != VARIANT_FALSE; });                    \
+  }
+#define MOSAIC_TEXT(Name, member)                                                     \
+  HRESULT get_##Name(BSTR* out) override { return tovi::HandOut(Own().member, out); } \
+  HRESULT put_##Name(const char16_t* text) override {                                 \
+    return Put([&](MosaicSettings& own) { own.member = View(text); });                \
+  }
+#define MOSAIC_OBJECT(Type, Name, member)                                              \
+  HRESULT get_##Name(Type** out) override { return tovi::HandOut(Own().member, out); } \
+  HRESULT putref_##Name(Type* object) override {                                       \
+    return Put([&](MosaicSettings& own) { own.member = object; });                     \
+  }
+  MOSAIC_TEXT(WhereClause, whereClause)
+  MOSAIC_OBJECT(IGeometry, ClipGeometry, clipGeometry)
+  MOSAIC_OBJECT(IIdentifierSet, FilterDefinition, filterDefinition)
+  MOSAIC_TEXT(RasterFieldName, rasterFieldName)
+  MOSAIC_TEXT(LowPSFieldName, lowPSFieldName)
+  MOSAIC_TEXT(MinPSFieldName, minPSFieldName)
+  MOSAIC_TEXT(MaxPSFieldName, maxPSFieldName)
+  MOSAIC_TEXT(LevelFieldName, levelFieldName)
+  MOSAIC_OBJECT(IMosaicLODInfos, LODInfos, lodInfos)
+  MOSAIC_FLAG(StoredFlag, storedFlag)
+  MOSAIC_TEXT(OrderField, orderFieldName)
+  MOSAIC_TEXT(LockFieldName, lockFieldName)
+  MOSAIC_OBJECT(IMapPoint, Viewpoint, viewpoint)
+  MOSAIC_FLAG(Ascending, isAscending)
+  MOSAIC_TEXT(ExtraWhereClause, extraWhereClause)
+  MOSAIC_OBJECT(IIdentifierSet, ExtraFilterDefinition, extraFilterDefinition)
+  MOSAIC_VALUE(std::int32_t, MaxRastersPerMosaic, maxRastersPerMosaic)
+  MOSAIC_FLAG(ClipToFootprint, clipsToFootprint)
+  MOSAIC_FLAG(DodgingEnabled, isDodgingEnabled)
+  MOSAIC_FLAG(ClipToBoundary, clipsToBoundary)
+  MOSAIC_VALUE(std::int32_t, BlendWidth, blendWidth)
+  MOSAIC_FLAG(CheckHoles, checksHoles)
+  MOSAIC_VALUE(double, BlendWidthValue, blendWidth)
+  MOSAIC_VALUE(std::int32_t, BlendWidthUnits, blendWidthUnits)
+  MOSAIC_OBJECT(IUnknown, GeoTransformation, geoTransformation)
+  MOSAIC_FLAG(DodgingEngineOption, dodgingEngineOption)
+  MOSAIC_OBJECT(IUnknown, ItemFunction, itemFunction)
+  MOSAIC_OBJECT(IRasterFunctionArguments, ItemFunctionArguments, itemFunctionArguments)
+  MOSAIC_FLAG(ClipCategories2To4, clipsCategories2To4)
+  MOSAIC_OBJECT(IMapPoint, ViewerPoint, viewerPoint)
+#undef MOSAIC_VALUE
+#undef MOSAIC_FLAG
+#undef MOSAIC_TEXT
+#undef MOSAIC_OBJECT
+
+  HRESULT get_MaxCellSize(IPnt** out) override;
+  HRESULT put_MaxCellSize(IPnt* size) override;
+  HRESULT get_FootprintSymbol(IUnknown** out) override { return HandOut(Own().footprintSymbol, out); }
+  HRESULT putref_FootprintSymbol(IUnknown* symbol) override;
+  HRESULT get_MosaicMethod(toviMosaicMethod* out) override { return Answer(Own().method, out); }
+  HRESULT put_MosaicMethod(toviMosaicMethod method) override;
+  HRESULT get_OrderBaseValue(VARIANT* out) override { return VariantCopy(out, Own().orderBaseValue); }
+  HRESULT put_OrderBaseValue(const VARIANT& value) override;
+  HRESULT get_LockRasterIDs(BSTR* out) override { return HandOut(Own().lockRasterIds, out); }
+  HRESULT put_LockRasterIDs(const char16_t* text) override;
+  HRESULT get_MosaicOperator(rstMosaicOperatorType* out) override { return Answer(Own().operatorType, out); }
+  HRESULT put_MosaicOperator(rstMosaicOperatorType type) override;
+  HRESULT get_CustomMosaicOperator(IMosaicOperator** out) override { return HandOut(Own().customOperator, out); }
+  HRESULT putref_CustomMosaicOperator(IMosaicOperator* object) override;
+  HRESULT put_MaxPSLimit(double cellSize) override;
+  HRESULT ResetMaxPSLimit() override { return put_MaxPSLimit(-1); }
+  HRESULT get_FallbackRaster(IRaster** out) override { return HandOut(Own().fallbackRaster, out); }
+  HRESULT putref_FallbackRaster(IRaster* raster) override;
+
+  HRESULT get_Catalog(ITable** out) override;
+  HRESULT get_RasterFieldIndex(std::int32_t* out) override { return AnswerField(&ItemFields::raster, out); }
+  HRESULT get_MinPSFieldIndex(std::int32_t* out) override { return AnswerField(&ItemFields::minPS, out); }
+  HRESULT get_MaxPSFieldIndex(std::int32_t* out) override { return AnswerField(&ItemFields::maxPS, out); }
+  HRESULT IsBeyondMaxCellSize(double x, double y, VARIANT_BOOL* out) override;
+  HRESULT GetWhereClause(IMapPoint* cellSize, BSTR* out) override;
+  HRESULT Search(IQueryFilter* filter, IMapPoint* cellSize, ICursor** out) override;
+
+  HRESULT ProjectCellSizeToCatalog(ISpatialReference* from, double* x, double* y) override;
+  HRESULT get_Boundary(IGeometry** out) override;
+  HRESULT putref_Boundary(IUnknown* geometryOrTable) override;
+  HRESULT CreateGeoTransformationHelper(IUnknown** out) override;
+  HRESULT SetCellsizeLevels(IUnknown* levels) override { return levels ? S_OK : E_INVALIDARG; }
+  // Every read takes both from its reader, so there is nothing to take over.
+  HRESULT RefreshPixelTypeAndNoData() override { return S_OK; }
+  HRESULT RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixelBlock* block) override;
+  HRESULT GetItemRaster(const char16_t* whereClause, IRaster** out) override;
+  HRESULT GetRasterDataset(const char16_t* whereClause, IRasterDataset** out) override;
+  HRESULT GetSettingsDigest(BSTR* out) override;
+
+  HRESULT get_SourceTable(ITable** out) override { return get_Catalog(out); }
+
+ protected:
+  void PersistOwnFields(Archive& archive) override;
+
+ private:
+  MosaicSettings Own() const { return settings->Own(); }
+  template <class Edit>
+  HRESULT Put(Edit&& edit) {
+    return Guard([&] {
+      settings->Change(edit);
+      return S_OK;
+    });
+  }
+  HRESULT AnswerField(std::int32_t ItemFields::*field, std::int32_t* out) const;
+  PointPair CellSizeIn(IMapPoint* cellSize) const;  // in the catalog's units; -1 without a point
+  HRESULT FindRow(const char16_t* whereClause, ComPtr<Row>& out) const;
+};
+
+}  // namespace tovi

@@ -1,0 +1,241 @@
+#include "functions/mosaic/MosaicReader.h"
+
+#include "platform/host/geometry/Projecting.h"
+#include "platform/host/geometry/Shape.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/RasterLog.h"
+#include "platform/pelmora/kernels/BoundingBoxAroundHoles.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/ServerLogger.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int32_t logCode = 80020;
+
+// A catalog may hold a file whose chain leads back to the catalog. Each round reads the next on the same thread.
+class NestedRead {
+ public:
+  NestedRead() noexcept { ++s_depth; }
+  ~NestedRead() { --s_depth; }
+  NestedRead(const NestedRead&) = delete;
+  NestedRead& operator=(const NestedRead&) = delete;
+  bool IsTooDeep() const { return s_depth > mostLevels; }
+
+ private:
+  static constexpr int mostLevels = 16;
+  static inline thread_local int s_depth = 0;
+};
+
+std::mutex& SharedOperatorMutex() {
+  static std::mutex mutex;
+  return mutex;
+}
+
+// Which of two levels the reader wants for a cell size between them, as searches count it.
+std::int32_t LevelPreference(const Raster* reader) {
+  if (!reader || reader->view.overviewStep > 0.9) return 0;
+  return reader->view.overviewStep > 0.1 ? 1 : 3;
+}
+
+}  // namespace
+
+HRESULT MosaicReader::Fill() {
+  m_block.Clear();
+  const NestedRead nested;
+  if (nested.IsTooDeep()) return ChainError(E_FAIL, u"MosaicFunction", {}, u"The catalog contains the mosaic itself.");
+  if (!IsReal(m_block.Type())) return E_FAIL;
+  bool hasPixels = false;
+  RETURN_IF_FAILED(FindWindow(hasPixels));
+  if (!hasPixels) return S_OK;
+
+  const bool isWhole = m_window.width == m_block.Width() && m_window.height == m_block.Height();
+  m_part = isWhole ? ComPtr<PixelBlock>(&m_block)
+                   : PixelBlock::Create(m_window.width, m_window.height, m_block.Bands(), m_block.Type());
+  if (!isWhole) m_part->Clear();
+  ComPtr<ICursor> rows;
+  RETURN_IF_FAILED(Search(&rows));
+  RETURN_IF_FAILED(ComposeItems(*rows));
+  if (!isWhole) CopyWindow(*m_part, 0, 0, m_block, m_window.column, m_window.row, m_window.width, m_window.height);
+  return CutToAreas();
+}
+
+// ---- where
+
+HRESULT MosaicReader::FindWindow(bool& hasPixels) {
+  const Grid &grid = m_request.grid, &own = m_source.layout.grid;
+  m_cell = m_catalogCell = {grid.CellWidth(), grid.CellHeight()};
+  const Fields& fields = *m_source.items->Catalog()->TableFields();
+  const std::int32_t shape = fields.IndexOf(toviFieldGeometry);
+  if (shape >= 0)
+    RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, fields[shape].reference, m_catalogCell));
+  WKSEnvelope extent = own.extent;
+  RETURN_IF_FAILED(Project(extent, own.reference, grid.reference));
+  hasPixels = PlaceItem(extent, m_request.Extent(m_block), m_cell.x, m_cell.y, m_window);
+  m_open = m_window;
+  m_open.column = m_open.row = 0;
+  for (std::int32_t band = 0; band < m_block.Bands(); ++band) m_bands.push_back(m_request.Band(band));
+  return S_OK;
+}
+
+HRESULT MosaicReader::Search(ICursor** out) const {
+  const Grid& grid = m_request.grid;
+  const BasicTable& catalog = *m_source.items->Catalog();
+  const std::int32_t shape = catalog.TableFields()->IndexOf(toviFieldGeometry);
+  const ComPtr<ISpatialReference> ofShapes = shape < 0 ? nullptr : (*catalog.TableFields())[shape].reference;
+  const ItemFields fields(*catalog.TableFields(), m_settings);
+  const bool usesCandidates = m_settings.method == toviMosaicSeamline && fields.candidate >= 0;
+
+  WKSEnvelope area = m_window.extent;
+  RETURN_IF_FAILED(Project(area, grid.reference, ofShapes));
+  const ComPtr<QueryFilter> filter = MakeQueryFilter({.whereClause = usesCandidates ? u"Candidate > 0" : u"",
+                                                      .geometry = MakeEnvelope(m_window.extent, grid.reference)});
+  const ItemSearch search(m_source.items->Catalog(), m_settings, m_source.ownCellSize, m_source.corner);
+  const HRESULT result = search.Run({.filter = filter,
+                                     .cellSize = m_catalogCell,
+                                     .levelPreference = LevelPreference(m_request.output),
+                                     .area = area,
+                                     .operatorType = m_settings.Operator()},
+                                    out);
+  if (Failed(result))
+    RasterLogMessage("MosaicFunction::Read - query failed, error = " + std::to_string(static_cast<int>(result)));
+  return result;
+}
+
+// ---- items
+
+HRESULT MosaicReader::ComposeItems(ICursor& rows) {
+  m_operator = m_settings.Operator();
+  m_object = MakeMosaicOperator(m_operator);
+  if (m_operator == rstMosaicCustom && m_settings.customOperator) {
+    if (Failed(CloneAs(m_settings.customOperator.Get(), &m_object))) {
+      m_objectLock = std::unique_lock(SharedOperatorMutex());
+      m_object = m_settings.customOperator;
+    }
+  }
+  if (m_object) RETURN_IF_FAILED(m_object->Init(m_part->Bands(), m_part->Width(), m_part->Height()));
+  m_holes.emplace(*m_part, BoundingBoxAroundHoles::FirstBand);
+  m_uncovered = MakePolygon(m_window.extent, m_request.grid.reference);
+
+  const ItemFields fields(*m_source.items->Catalog()->TableFields(), m_settings);
+  const std::int32_t most = m_settings.maxRastersPerMosaic;
+  bool isDone = false;
+  while (!isDone) {
+    ComPtr<IRow> next;
+    const HRESULT fetched = rows.Next(&next);
+    RETURN_IF_FAILED(fetched);
+    if (fetched != S_OK) break;
+    if (most >= 0 && m_composed >= most) {
+      ServerLogger::LogMessage(ServerLogger::levelError, u"MosaicFunction", logCode,
+                               FormatString(u"Exceeds the maximum number of rasters per mosaic: %ld.", most));
+      return S_OK;
+    }
+    Row& row = *next.Query<Row>();
+    const std::int32_t category = WholeNumber(row, fields.category, toviItemPrimary);
+    if (!IsDrawn(category)) continue;
+    PreparedItem item;
+    const ItemRequest request{.cellSize = m_cell,
+                              .catalogCellSize = (m_catalogCell.x + m_catalogCell.y) / 2,
+                              .reference = m_request.grid.reference,
+                              .bands = m_bands,
+                              .operatorType = m_operator};
+    const HRESULT prepared = m_source.items->Prepare(row, m_settings, request, item);
+    if (prepared == E_VALUE_32BIT) return prepared;
+    if (prepared != S_OK || AddsNothing(row, item)) continue;  // a raster that does not open has been reported
+    RETURN_IF_FAILED(ComposeItem(item));
+    if (m_operator != rstMosaicFirst) continue;
+    if (!m_settings.checksHoles && m_settings.clipsToFootprint && item.area) {
+      m_uncovered = SubtractAreas(m_uncovered, item.area);
+      m_hasCovered = true;
+      isDone = AreaOf(m_uncovered) < m_settings.minimumPixelContribution * m_cell.x * m_cell.y;
+    } else {
+      isDone = IsFull();
+    }
+  }
+  if (!isDone && m_settings.fallbackRaster && !IsFull()) {
+    m_operator = rstMosaicFirst;
+    const Raster& fallback = *m_settings.fallbackRaster;
+    WKSEnvelope extent = fallback.view.grid.extent;
+    RETURN_IF_FAILED(Project(extent, fallback.view.grid.reference, m_request.grid.reference));
+    return ComposeRaster(*fallback.Copy(), extent, nullptr);
+  }
+  return S_OK;
+}
+
+// Whether the item's footprint shows too little of it beside those of the items before.
+bool MosaicReader::AddsNothing(Row& row, const PreparedItem& item) const {
+  if (!m_hasCovered) return false;
+  ComPtr<IGeometry> shape = item.area;
+  if (!shape && (Failed(row.get_ShapeCopy(&shape)) || !shape || Failed(shape->Project(m_request.grid.reference))))
+    return false;
+  return AreaOf(IntersectAreas(shape, m_uncovered)) < m_settings.minimumPixelContribution * m_cell.x * m_cell.y;
+}
+
+bool MosaicReader::IsFull() {
+  if (m_holes->Compute(m_part, m_part->Width(), m_part->Height()) != S_OK) return true;
+  const BoundingBoxAroundHoles::Box& holes = m_holes->Holes();
+  m_open.column = holes.firstColumn;
+  m_open.row = holes.firstRow;
+  m_open.width = holes.lastColumn + 1 - holes.firstColumn;
+  m_open.height = holes.lastRow + 1 - holes.firstRow;
+  return false;
+}
+
+HRESULT MosaicReader::ComposeItem(const PreparedItem& item) {
+  const Grid& own = item.raster->view.grid;
+  WKSEnvelope extent = own.extent;
+  RETURN_IF_FAILED(Project(extent, own.reference, m_request.grid.reference));
+  if (item.area) {
+    ComPtr<IEnvelope> box;
+    RETURN_IF_FAILED(item.area->get_Envelope(&box));
+    extent = Intersection(extent, CoordsOf(box));
+  }
+  // A seam without a width is none, for all that lies above as well.
+  if (m_operator == rstMosaicBlend && item.area && item.seamWidth < 1) m_operator = rstMosaicLast;
+  return ComposeRaster(*item.raster, extent, &item);
+}
+
+// Reads the raster on the reader's own grid, so that a pixel is the same whatever block it lies in.
+HRESULT MosaicReader::ComposeRaster(const Raster& raster, const WKSEnvelope& extent, const PreparedItem* item) {
+  ItemWindow place;
+  if (!PlaceItem(extent, m_window.extent, m_cell.x, m_cell.y, place)) return S_OK;
+  if (m_operator == rstMosaicFirst) {  // nothing else can change
+    const std::int32_t right = std::min(place.column + place.width, m_open.column + m_open.width);
+    const std::int32_t bottom = std::min(place.row + place.height, m_open.row + m_open.height);
+    place.column = std::max(place.column, m_open.column);
+    place.row = std::max(place.row, m_open.row);
+    place.width = right - place.column;
+    place.height = bottom - place.row;
+    if (place.width < 1 || place.height < 1) return S_OK;
+  }
+  RasterView view = raster.view;
+  view.grid = m_request.grid;
+  if (m_request.output) {
+    view.resampling = m_request.output->view.resampling;
+    view.overviewStep = m_request.output->view.overviewStep;
+  }
+  const auto pixels = PixelBlock::Create(place.width, place.height, m_part->Bands(), m_part->Type());
+  RETURN_IF_FAILED(Make<Raster>(std::move(view))
+                       ->Read(m_request.column + m_window.column + place.column,
+                              m_request.row + m_window.row + place.row, *pixels, true));
+  if (m_operator == rstMosaicBlend && item) {
+    const auto seam = m_object.Query<IMosaicBlend>();
+    if (item->area) RETURN_IF_FAILED(seam->put_Width(item->seamWidth));
+    RETURN_IF_FAILED(seam->put_Type(item->seamType));
+    RETURN_IF_FAILED(seam->SetItem(place.width, place.height, MakeEnvelope(place.extent), item->area));
+  }
+  RETURN_IF_FAILED(ComposeBlock(*pixels, place.column, place.row, *m_part, m_operator, m_object));
+  ++m_composed;
+  return S_OK;
+}
+
+// ---- what is cut off at the end
+
+HRESULT MosaicReader::CutToAreas() {
+  const PixelFilter::Place place{m_request.grid, m_request.column, m_request.row};
+  if (m_source.boundary && m_settings.clipsToBoundary) RETURN_IF_FAILED(m_source.boundary->Transform(m_block, place));
+  if (!m_settings.clipGeometry) return S_OK;
+  return GeometryClipFilter(m_settings.clipGeometry, toviClippingOutside).Transform(m_block, place);
+}
+
+}  // namespace tovi

@@ -1,0 +1,36 @@
+// How two items of a catalog compare, field by field.
+#pragma once
+
+#include "platform/host/tables/TableSorter.h"
+
+namespace tovi {
+
+// Serves one sort. A field whose position is -1 has no rule. Coordinates are compared by the square of their distance:
+// X and Y of a pair of rows come one after the other, and the last of them decides.
+class MosaicSort final : public Object<ITableSortCallBack, ITableSortValueCallBack> {
+ public:
+  double baseValue = 0;    // with which the distance field is compared
+  double cellSize = 0;     // that was asked for
+  double finerFactor = 0;  // how much it counts against an item that its cells are finer than that
+  double tolerance = 0;    // cell sizes that differ by less, as a part of both, are equal
+  std::int32_t zOrderField = -1, sOrderField = -1, distanceField = -1, lowPSField = -1;
+  std::int32_t xField = -1, yField = -1, zField = -1, lockField = -1, sortValueField = -1;
+  std::vector<std::int32_t> lockIds = {};  // in the order that is wanted
+  bool isAscending = true;
+  double refX = 0, refY = 0, refZ = 0;           // to which distances are measured
+  double viewerX = 0, viewerY = 0, viewerZ = 0;  // from where the reference point is seen
+
+  HRESULT Compare(const VARIANT& a, const VARIANT& b, std::int32_t field, std::int32_t index,
+                  std::int32_t* out) override;
+  HRESULT DescribeSortValue(const Field* field, std::int32_t* type, std::int32_t* size) override;
+  // In which of the classes of 0.35 radians the item's sensor lies, seen from the reference point against the viewer.
+  HRESULT ComputeSortValue(const VARIANT& value, std::int32_t field, std::int32_t* out) override;
+
+ private:
+  int CompareAscending(const VARIANT& a, const VARIANT& b, std::int32_t field);
+  std::int32_t RankOf(std::int32_t identifier) const;
+
+  double m_x1 = 0, m_y1 = 0, m_x2 = 0, m_y2 = 0;
+};
+
+}  // namespace tovi

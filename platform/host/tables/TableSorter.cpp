@@ -1,0 +1,143 @@
+#include "platform/host/tables/TableSorter.h"
+
+#include "platform/host/tables/BasicTable.h"
+
+namespace tovi {
+namespace {
+
+struct SortedRow {
+  std::int64_t identifier;
+  std::shared_ptr<const RowValues> values;
+  std::vector<Variant> keys;
+};
+
+class SortedCursor final : public BasicCursor {
+ public:
+  SortedCursor(ComPtr<BasicTable> table, IQueryFilter* filter, std::vector<SortedRow> rows)
+      : BasicCursor(std::move(table), filter), m_rows(std::move(rows)) {}
+
+  HRESULT Next(IRow** out) override {
+    *out = nullptr;
+    if (m_next == m_rows.size()) return S_FALSE;
+    return Guard([&] {
+      const SortedRow& sorted = m_rows[m_next++];
+      const ComPtr<Row> row = NewRow();
+      row->Show(sorted.identifier, sorted.values);
+      return HandOut(row, out);
+    });
+  }
+  using BasicCursor::Next;
+
+ private:
+  std::vector<SortedRow> m_rows;
+  std::size_t m_next = 0;
+};
+
+int CompareValues(const Variant& a, const Variant& b) {
+  const bool hasA = !IsEmpty(a), hasB = !IsEmpty(b);
+  if (!hasA || !hasB) return hasA - hasB;
+  if (a.vt == VT_BSTR && b.vt == VT_BSTR) return CompareNoCase(View(a.bstrVal), View(b.bstrVal));
+  double x = 0, y = 0;
+  return To(a, x) && To(b, y) ? (x > y) - (x < y) : 0;
+}
+
+class Order {
+ public:
+  Order(const std::vector<std::int32_t>& fields, ITableSortCallBack* callback)
+      : m_fields(fields), m_callback(callback) {}
+
+  // Whether `b` has to stand before `a`.
+  bool AreReversed(const SortedRow& a, const SortedRow& b) {
+    for (std::size_t i = 0; i < m_fields.size(); ++i) {
+      std::int32_t result = 0;
+      if (!m_callback) result = CompareValues(a.keys[i], b.keys[i]);
+      else if (const HRESULT called =
+                   m_callback->Compare(a.keys[i], b.keys[i], m_fields[i], static_cast<std::int32_t>(i), &result);
+               Failed(called))
+        m_failure = called;
+      if (result != 0) return result > 0;
+    }
+    return false;
+  }
+  HRESULT Failure() const { return m_failure; }
+
+ private:
+  const std::vector<std::int32_t>& m_fields;
+  ITableSortCallBack* m_callback;
+  HRESULT m_failure = S_OK;
+};
+
+// A merge sort of our own: with a comparison that is not transitive, the standard ones may leave the list.
+void Sort(std::span<SortedRow> rows, std::span<SortedRow> spare, Order& order) {
+  if (rows.size() < 2) return;
+  const std::size_t half = rows.size() / 2;
+  Sort(rows.first(half), spare.first(half), order);
+  Sort(rows.subspan(half), spare.subspan(half), order);
+  std::size_t a = 0, b = half;
+  for (SortedRow& target : spare) {
+    const bool takesB = a == half || (b < rows.size() && order.AreReversed(rows[a], rows[b]));
+    target = std::move(rows[takesB ? b++ : a++]);
+  }
+  std::move(spare.begin(), spare.end(), rows.begin());
+}
+
+std::vector<std::int32_t> PositionsOf(const Fields& fields, TextView names) {
+  std::vector<std::int32_t> positions;
+  while (!names.empty()) {
+    const std::size_t end = std::min(names.find(u','), names.size());
+    if (const std::int32_t field = fields.IndexOf(Trim(names.substr(0, end))); field >= 0) positions.push_back(field);
+    names.remove_prefix(std::min(end + 1, names.size()));
+  }
+  return positions;
+}
+
+// What the callback compares of a field: the values themselves, or what it makes of them.
+HRESULT MakeKeys(const Fields& fields, std::int32_t field, std::size_t index, ITableSortValueCallBack* values,
+                 std::vector<SortedRow>& rows) {
+  std::int32_t type = VT_I4, size = 4;
+  const HRESULT described = values ? values->DescribeSortValue(&fields[field], &type, &size) : S_FALSE;
+  RETURN_IF_FAILED(described);
+  if (described != S_OK) return S_OK;
+  for (SortedRow& row : rows) {
+    std::int32_t key = 0;
+    const HRESULT computed = values->ComputeSortValue(row.keys[index], field, &key);
+    RETURN_IF_FAILED(computed);
+    row.keys[index] = computed == S_OK ? Variant(key) : Variant();
+  }
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT SortRows(ITable* source, IQueryFilter* filter, TextView names, ITableSortCallBack* callback, ICursor** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    const ComPtr<BasicTable> table = Query<BasicTable>(source);
+    if (!table) return E_INVALIDARG;
+    const Fields& fields = *table->TableFields();
+    const std::vector<std::int32_t> positions = PositionsOf(fields, names);
+    ComPtr<ICursor> cursor;
+    RETURN_IF_FAILED(table->Search(filter, VARIANT_TRUE, &cursor));
+    std::vector<SortedRow> rows;
+    ComPtr<IRow> next;
+    HRESULT result = S_OK;
+    while ((result = cursor->Next(&next)) == S_OK) {
+      const ComPtr<Row> row = next.Query<Row>();
+      if (!row) return E_INVALIDARG;
+      SortedRow& sorted = rows.emplace_back(SortedRow{row->identifier, row->ShareValues(), {}});
+      for (const std::int32_t field : positions) row->get_Value(field, &sorted.keys.emplace_back());
+    }
+    RETURN_IF_FAILED(result);
+    const ComPtr<ITableSortValueCallBack> values = Query<ITableSortValueCallBack>(callback);
+    for (std::size_t i = 0; i < positions.size(); ++i)
+      RETURN_IF_FAILED(MakeKeys(fields, positions[i], i, values, rows));
+    Order order(positions, callback);
+    std::vector<SortedRow> spare(rows.size());
+    Sort(rows, spare, order);
+    RETURN_IF_FAILED(order.Failure());
+    return HandOut(Make<SortedCursor>(table, filter, std::move(rows)), out);
+  });
+}
+
+}  // namespace tovi

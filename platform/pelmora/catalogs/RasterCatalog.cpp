@@ -1,0 +1,77 @@
+#include "platform/pelmora/catalogs/RasterCatalog.h"
+
+#include "platform/host/rasters/RasterDataset.h"
+#include "platform/host/tables/TableFile.h"
+#include "platform/runtime/Files.h"
+#include "platform/runtime/Path.h"
+
+namespace tovi {
+namespace {
+
+constexpr const char16_t* usualFields[] = {u"URI", u"Path", u"location", u"ImagePath"};
+
+// Answered by objects that a catalog keeps in place of a path.
+struct IStoredPath : Interface<> {
+  static constexpr GUID iid = "0FC1719B-B1AA-4D23-AF07-932490A18075"_guid;
+  virtual HRESULT Reserved() = 0;
+  virtual HRESULT get_Path(BSTR* out) = 0;
+};
+
+// A table knows its own place also as "file/table", so the folder is the first that exists.
+String ExistingFolderOf(TextView path) {
+  String folder(FolderOf(path));
+  while (!folder.empty() && !IsFolder(folder)) folder = String(FolderOf(folder));
+  return folder;
+}
+
+String PlacedPath(const BasicTable& table, TextView path) {
+  if (path.empty() || IsFullPath(path) || table.Path().empty()) return String(path);
+  const String beside = JoinPath(ExistingFolderOf(FullPath(table.Path())), path);
+  return FileExists(beside) ? beside : String(path);
+}
+
+}  // namespace
+
+std::int32_t FindRasterField(const Fields& fields, TextView name) {
+  if (!name.empty()) return fields.IndexOf(name);
+  std::int32_t field = fields.IndexOf(toviFieldRaster);
+  for (const char16_t* usual : usualFields)
+    if (field < 0) field = fields.IndexOf(usual);
+  return field;
+}
+
+Variant ItemSource(const BasicTable& table, Row& row, std::int32_t rasterField) {
+  Variant value;
+  if (rasterField < 0 || Failed(row.get_Value(rasterField, &value))) return {};
+  if (value.vt == VT_BSTR) {
+    const String path = PlacedPath(table, View(value.bstrVal));
+    return path.empty() ? Variant() : Variant(path);
+  }
+  const ComPtr<IUnknown> object = ObjectOf<IUnknown>(value);
+  if (const auto stored = object.Query<IStoredPath>()) {
+    BString path;
+    return stored->get_Path(&path) == S_OK ? Variant(PlacedPath(table, path)) : Variant();
+  }
+  if (const auto field = object.Query<IRasterFieldValue>()) {
+    ComPtr<IRasterDataset> dataset;
+    ComPtr<IName> name;
+    if (field->get_RasterDatasetName(&name) == S_OK && name) return Variant(name);
+    return field->get_RasterDataset(&dataset) == S_OK ? Variant(dataset) : Variant();
+  }
+  return value.vt == VT_UNKNOWN ? value : Variant();
+}
+
+std::vector<String> PathsOfItems(TextView path) {
+  ComPtr<BasicTable> table;
+  std::vector<String> paths;
+  if (!IsTableFile(path) || Failed(OpenTableFile(path, table))) return paths;
+  const std::int32_t field = FindRasterField(*table->TableFields());
+  ComPtr<ICursor> rows;
+  if (field < 0 || Failed(table->Search(nullptr, VARIANT_TRUE, &rows))) return paths;
+  for (ComPtr<IRow> row; rows->Next(&row) == S_OK;)
+    if (const Variant source = ItemSource(*table, *row.Query<Row>(), field); source.vt == VT_BSTR)
+      paths.emplace_back(View(source.bstrVal));
+  return paths;
+}
+
+}  // namespace tovi

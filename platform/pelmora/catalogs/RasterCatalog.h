@@ -1,0 +1,20 @@
+// Tables whose rows stand for rasters: those with a field of rasters, and any table with footprints and a column of
+// paths, as gdaltindex writes one.
+#pragma once
+
+#include "platform/host/tables/BasicTable.h"
+
+namespace tovi {
+
+// The field that says where an item's raster is: the one of that name; without a name the field of rasters, else the
+// first of "URI", "Path", "location" (gdaltindex) and "ImagePath" that the table has. -1 when there is none.
+std::int32_t FindRasterField(const Fields& fields, TextView name = {});
+
+// What OpenRaster takes to open the raster of a row: a name, an open raster or a path. Empty when the row has none. A
+// relative path starts in the table's folder, or else where the program runs.
+Variant ItemSource(const BasicTable& table, Row& row, std::int32_t rasterField);
+
+// The paths of all items of the catalog in a file; none for any other file.
+std::vector<String> PathsOfItems(TextView table);
+
+}  // namespace tovi

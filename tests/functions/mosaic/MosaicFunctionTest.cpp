@@ -1,0 +1,144 @@
+#include "platform/host/documents/Xml.h"
+#include "platform/pelmora/catalogs/MosaicFunction.h"
+#include "tests/functions/mosaic/Catalogs.h"
+
+namespace tovi::test {
+namespace {
+
+// Three rasters of one row, whose cells lie at 0 to 3, 2 to 5 and 1 to 4.
+ComPtr<BasicTable> ThreeItems() {
+  const auto item = [](double left, const Values& values) {
+    return MakeRaster({.columns = 4, .rows = 1, .type = rstU8, .bands = {values}, .left = left});
+  };
+  return MakeCatalog({{item(0, {10, 20, 30, hole}), {{u"Weight", 3.0}, {u"SOrder", 2}}},
+                      {item(2, {250, 5, 60, 70}), {{u"Weight", 1.0}, {u"SOrder", 3}}},
+                      {item(1, {1, 2, 3, 4}), {{u"Weight", 8.0}, {u"SOrder", 1}}}});
+}
+
+TEST(MosaicFunctionTest, JoinsItemsByOperatorAndOrder) {
+  struct Case {
+    Named settings;
+    Values expected;
+  };
+  const Case cases[] = {
+      {{}, {10, 20, 30, 5, 60, 70}},
+      {{{u"MosaicOperator", 2}}, {10, 1, 2, 3, 4, 70}},
+      {{{u"MosaicOperator", 3}}, {10, 1, 2, 3, 4, 70}},
+      {{{u"MosaicOperator", 4}}, {10, 20, 250, 5, 60, 70}},
+      {{{u"MosaicOperator", 5}}, {10, 11, 94, 4, 32, 70}},
+      {{{u"MosaicOperator", 7}}, {10, 21, 255, 8, 64, 70}},
+      {{{u"MosaicMethod", 4}, {u"OrderField", u"Weight"}, {u"OrderBaseValue", 0.5}}, {10, 20, 250, 5, 60, 70}},
+      {{{u"MosaicMethod", 4}, {u"OrderField", u"Weight"}, {u"OrderBaseValue", 7.0}}, {10, 1, 2, 3, 4, 70}},
+      {{{u"MosaicMethod", 4}, {u"OrderField", u"Weight"}, {u"Ascending", false}}, {10, 1, 2, 3, 4, 70}},
+      {{{u"MosaicMethod", 5}, {u"LockRasterIDs", u"3,1"}}, {10, 1, 2, 3, 4, hole}},
+      {{{u"WhereClause", u"Weight < 5"}}, {10, 20, 30, 5, 60, 70}},
+      {{{u"MaxRastersPerMosaic", 1}}, {10, 20, 30, hole, hole, hole}},
+  };
+  for (const Case& each : cases) {
+    Named arguments = each.settings;
+    arguments.emplace_back(u"Catalog", ValueOf(ThreeItems()));
+    const ComPtr<Raster> mosaic = Apply("MosaicFunction", arguments);
+    // The limit counts for each block.
+    const bool isLimited = each.settings.size() == 1 && View(each.settings[0].first) == u"MaxRastersPerMosaic";
+    ExpectSound(mosaic, isLimited ? Blocks::Matter : Blocks::DoNotMatter);
+    ExpectValues(Read(mosaic), each.expected);
+  }
+}
+
+// The settings of the object count for reads after they were made, also of a raster that is open already.
+TEST(MosaicFunctionTest, FollowsItsHost) {
+  const ComPtr<Raster> mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(ThreeItems())}});
+  ComPtr<IRasterFunction> function;
+  ASSERT_EQ(Query<IFunctionRasterDataset>(mosaic->view.Dataset())->get_Function(&function), S_OK);
+  const auto settings = function.Query<IMosaicFunction3>();
+  ASSERT_TRUE(settings);
+  EXPECT_EQ(settings->put_MosaicOperator(rstMosaicMean), S_OK);
+  ExpectValues(Read(mosaic), {10, 11, 94, 4, 32, 70});
+  EXPECT_EQ(settings->put_WhereClause(u"Weight < 5"), S_OK);
+  ExpectValues(Read(mosaic), {10, 20, 140, 5, 60, 70});
+  EXPECT_EQ(settings->put_MosaicOperator(rstMosaicFirst), S_OK);
+  EXPECT_EQ(settings->put_MosaicMethod(toviMosaicLockRaster), S_OK);
+  EXPECT_EQ(settings->put_LockRasterIDs(u"2;1"), S_OK);
+  ExpectValues(Read(mosaic), {10, 20, 250, 5, 60, 70});
+
+  BString text;
+  EXPECT_EQ(settings->GetWhereClause(nullptr, &text), S_OK);
+  EXPECT_EQ(text.Text(), u"( OBJECTID IN ( 2,1 ) ) AND ( Weight < 5 )");
+  EXPECT_EQ(settings->put_LockRasterIDs(u"1 OR 1=1"), S_OK);
+  EXPECT_EQ(settings->GetWhereClause(nullptr, &text), E_INVALIDARG);
+
+  // Seamlines need a field of the catalog; operators with a memory are objects.
+  ComPtr<IMosaicOperator> object;
+  EXPECT_EQ(settings->put_MosaicMethod(toviMosaicSeamline), S_OK);
+  EXPECT_EQ(settings->put_MosaicOperator(rstMosaicBlend), S_OK);
+  EXPECT_EQ(settings->get_CustomMosaicOperator(&object), S_OK);
+  EXPECT_TRUE(object);
+  rstMosaicOperatorType type{};
+  EXPECT_EQ(settings->putref_CustomMosaicOperator(nullptr), S_OK);
+  EXPECT_EQ(settings->get_MosaicOperator(&type), S_OK);
+  EXPECT_EQ(type, rstMosaicCustom);
+  EXPECT_EQ(CreateFunction("MosaicFunction").Query<IMosaicFunction>()->put_MosaicMethod(toviMosaicSeamline), S_FALSE);
+
+  std::int32_t width = 0;
+  EXPECT_EQ(settings->put_BlendWidthValue(-2.5), S_OK);
+  EXPECT_EQ(settings->get_BlendWidth(&width), S_OK);
+  EXPECT_EQ(width, -2);
+  EXPECT_EQ(settings->IsBeyondMaxCellSize(5, 5, nullptr), S_OK);
+  EXPECT_EQ(settings->IsBeyondMaxCellSize(5, 3, nullptr), S_FALSE);
+}
+
+// All settings come back from every kind of document, and with them the raster that was.
+TEST(MosaicFunctionTest, Persists) {
+  const auto function = CreateFunction("MosaicFunction").Query<IMosaicFunction3>();
+  function->put_WhereClause(u"A = 'it''s'");
+  function->put_MosaicOperator(rstMosaicMax);
+  function->put_MosaicMethod(toviMosaicAttribute);
+  function->put_OrderField(u"Weight");
+  function->put_OrderBaseValue(Variant(7.5));
+  function->put_CheckHoles(VARIANT_FALSE);
+  function->put_ClipToBoundary(VARIANT_FALSE);
+  const auto check = [](const ComPtr<IUnknown>& object) {
+    const auto copy = object.Query<IMosaicFunction3>();
+    ASSERT_TRUE(copy);
+    BString text;
+    Variant base;
+    VARIANT_BOOL flag = VARIANT_TRUE;
+    toviMosaicMethod method{};
+    rstMosaicOperatorType type{};
+    copy->get_WhereClause(&text);
+    copy->get_OrderBaseValue(&base);
+    copy->get_CheckHoles(&flag);
+    copy->get_MosaicMethod(&method);
+    copy->get_MosaicOperator(&type);
+    EXPECT_EQ(text.Text(), u"A = 'it''s'");
+    EXPECT_EQ(To<double>(base), 7.5);
+    EXPECT_EQ(flag, VARIANT_FALSE);
+    EXPECT_EQ(method, toviMosaicAttribute);
+    EXPECT_EQ(type, rstMosaicMax);
+  };
+  ComPtr<IUnknown> copy;
+  ASSERT_EQ(CloneThroughStream(function, copy), S_OK);
+  check(copy);
+  String xml;
+  ASSERT_EQ(SaveAsXmlString(function, u"Mosaic", xml), S_OK);
+  ASSERT_EQ(LoadFromXmlString(xml, copy), S_OK);
+  check(copy);
+}
+
+TEST(MosaicFunctionTest, RefusesWhatItCannotUse) {
+  const auto expectRefusal = [](const Named& arguments, const char16_t* name) {
+    ComPtr<BasicRasterDataset> out;
+    EXPECT_TRUE(Failed(Bind("MosaicFunction", arguments, out)));
+    EXPECT_NE(ErrorText().find(name), String::npos) << ToUtf8(ErrorText());
+    ClearErrors();
+  };
+  const Variant catalog = ValueOf(ThreeItems());
+  expectRefusal({}, u"Catalog");
+  expectRefusal({{u"Catalog", u"/missing.gpkg"}}, u"Catalog");
+  expectRefusal({{u"Catalog", catalog}, {u"MosaicMethod", 5}, {u"LockRasterIDs", u"1) OR (1=1"}}, u"LockRasterIDs");
+  expectRefusal({{u"Catalog", catalog}, {u"MosaicMethod", 4}, {u"OrderField", u"Missing"}}, u"OrderField");
+  expectRefusal({{u"Catalog", catalog}, {u"WhereClause", u"Weight <"}}, u"Catalog");
+}
+
+}  // namespace
+}  // namespace tovi::test
