@@ -18,15 +18,6 @@ void PutTransform(RasterView& view, IGeodataXform* transform) {
     view.transform = MakeRectangleTransform(native.extent, native.extent, reference);
 }
 
-HRESULT CutIntoCells(const WKSEnvelope& extent, PointPair cell, ISpatialReference* reference, double rounding,
-                     Grid& out) {
-  constexpr double most = std::numeric_limits<std::int32_t>::max() - 1;
-  const bool isFinite = std::isfinite(cell.x) && std::isfinite(cell.y);
-  if (!(isFinite && extent.Width() / cell.x < most && extent.Height() / cell.y < most)) return E_CELL_SIZE;
-  out = SnapGrid(extent, cell.x, cell.y, reference, rounding);
-  return S_OK;
-}
-
 std::vector<WKSPoint> PixelCentres(const Request& request, std::int32_t width, std::int32_t firstRow,
                                    std::int32_t endRow) {
   std::vector<WKSPoint> centres;

@@ -15,11 +15,6 @@ bool TakesAnyGrid(const Input& input);
 // cells are the caller's to put. An identity says that the native coordinates are in its reference.
 void PutTransform(RasterView& view, IGeodataXform* transform);
 
-// SnapGrid, but E_CELL_SIZE where the cells are too many to count.
-HRESULT CutIntoCells(const WKSEnvelope& extent, PointPair cell, ISpatialReference* reference, double rounding,
-                     Grid& out);
-inline constexpr TextView tooManyCells = u"The cells are too small: the output would have too many columns or rows.";
-
 // The centres of the pixels in some rows of a block, on the map.
 std::vector<WKSPoint> PixelCentres(const Request& request, std::int32_t width, std::int32_t firstRow,
                                    std::int32_t endRow);

@@ -18,4 +18,9 @@ struct Grid {
 Grid SnapGrid(const WKSEnvelope& extent, double cellWidth, double cellHeight, ISpatialReference* reference,
               double rounding);
 
+// The same, but E_CELL_SIZE where the cells are too many to count.
+HRESULT CutIntoCells(const WKSEnvelope& extent, PointPair cell, ISpatialReference* reference, double rounding,
+                     Grid& out);
+inline constexpr TextView tooManyCells = u"The cells are too small: the output would have too many columns or rows.";
+
 }  // namespace tovi

@@ -26,6 +26,15 @@ Grid SnapGrid(const WKSEnvelope& extent, double cellWidth, double cellHeight, IS
           reference};
 }
 
+HRESULT CutIntoCells(const WKSEnvelope& extent, PointPair cell, ISpatialReference* reference, double rounding,
+                     Grid& out) {
+  constexpr double most = std::numeric_limits<std::int32_t>::max() - 1;
+  const bool isFinite = std::isfinite(cell.x) && std::isfinite(cell.y);
+  if (!(isFinite && extent.Width() / cell.x < most && extent.Height() / cell.y < most)) return E_CELL_SIZE;
+  out = SnapGrid(extent, cell.x, cell.y, reference, rounding);
+  return S_OK;
+}
+
 BasicRasterDataset* RasterView::Dataset() const {
   for (const BandOf& band : bands)
     if (band.dataset.Get() != bands.front().dataset.Get()) return nullptr;

@@ -1,0 +1,130 @@
+// Blends a raster into a background: its holes and its surroundings fade from the nearest valid pixels to those behind.
+#include "functions/mosaic/BlendFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/geometry/Projecting.h"
+#include "platform/pelmora/function/Neighbourhood.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IBlendFunctionArguments>;
+
+constexpr double rounding = 0.6;            // two fifths of a cell make another column or row
+constexpr std::int32_t mostRadius = 46340;  // whose square fits 32 bits
+
+// A pixel where the foreground has none, from the foreground around it and the background behind it; NaN for neither.
+double Fill(const Cells<double>& foreground, std::int32_t radius, double background) {
+  double values = 0, weights = 0;
+  std::int32_t nearest = radius * radius;  // corners of the square are further off, but count as at its edge
+  for (std::int32_t dy = -radius; dy <= radius; ++dy)
+    for (std::int32_t dx = -radius; dx <= radius; ++dx) {
+      const double value = foreground(dx, dy);
+      if (std::isnan(value)) continue;
+      const std::int32_t distance = dx * dx + dy * dy;  // squared
+      values += value / distance;
+      weights += 1.0 / distance;
+      nearest = std::min(nearest, distance);
+    }
+  if (!(weights > 0)) return background;
+  const double mean = values / weights;
+  if (std::isnan(background)) return mean;
+  const double remaining = radius - std::sqrt(static_cast<double>(nearest)) + 1, away = remaining * remaining;
+  return (background / away + mean / nearest) / (1 / away + 1.0 / nearest);
+}
+
+class BlendFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT ChooseExtent(const Binding& binding, const Grid& cells);
+
+  Input m_foreground, m_background;
+  std::int32_t m_radius = 5;
+  WKSEnvelope m_extent;  // as it was asked for; the output's own is whole cells
+};
+
+HRESULT BlendFunction::ChooseExtent(const Binding& binding, const Grid& cells) {
+  if (const auto asked = Args::Extent(binding.arguments)) {
+    m_extent = CoordsOf(asked);
+    if (DifferInPlace(ReferenceOf(asked), cells.reference))
+      return Project(m_extent, ReferenceOf(asked), cells.reference);
+    return S_OK;
+  }
+  m_extent = cells.extent;
+  if (!m_background.raster) return S_OK;
+  const double x = m_radius * cells.CellWidth(), y = m_radius * cells.CellHeight();
+  m_extent = {m_extent.xmin - x, m_extent.ymin - y, m_extent.xmax + x, m_extent.ymax + y};
+  return S_OK;
+}
+
+HRESULT BlendFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_foreground));
+  RETURN_IF_FAILED(binding.Open(Args::BackgroundRaster, m_background, {.isOptional = true}));
+  const Grid cells = m_foreground.raster->view.grid;
+  m_radius = Args::Radius(binding.arguments);
+  if (m_radius < 0 || m_radius > mostRadius) return binding.Refuse(Args::Radius, E_INVALIDARG);
+
+  Grid grid;
+  if (const HRESULT result = ChooseExtent(binding, cells); Failed(result)) return binding.Refuse(Args::Extent, result);
+  if (!(m_extent.Width() > 0 && m_extent.Height() > 0)) return binding.Refuse(Args::Extent, E_INVALIDARG);
+  if (Failed(CutIntoCells(m_extent, {cells.CellWidth(), cells.CellHeight()}, cells.reference, rounding, grid)))
+    return binding.Refuse(Args::Extent, E_CELL_SIZE, tooManyCells);
+  // Both deliver pixels of one type.
+  if (m_background.raster) m_background.raster->view.pixelType = m_foreground.PixelType();
+  const bool showsBoth = m_background.raster != nullptr;
+  RETURN_IF_FAILED(
+      binding.Describe(m_foreground, {.dropsStatistics = showsBoth, .grid = grid, .readOptions = ReadGrid}));
+  // A filled pixel may have the number that stood for the foreground's holes.
+  return binding.info->put_NoData(Variant());
+}
+
+HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
+  const rstPixelType type = m_foreground.PixelType();
+  if (out.Bands() != m_foreground.BandCount()) return S_FALSE;
+  if (type == rstS8 || !IsReal(type) || out.Type() < rstU8 || out.Type() == rstS8 || !IsReal(out.Type()))
+    return E_NOTIMPL;
+  if (std::max(out.Width(), out.Height()) > std::numeric_limits<std::int32_t>::max() - 2 * m_radius)
+    return E_INVALIDARG;
+  ComPtr<PixelBlock> background;
+  if (m_background.raster) RETURN_IF_FAILED(m_background.Read(request, out, out.Bands(), type, background));
+
+  // A reader on cells of its own may look beyond the extent.
+  const double firstColumn = std::floor((m_extent.xmin - request.X(0)) / request.grid.CellWidth());
+  const double lastColumn = std::ceil((m_extent.xmax - request.X(0)) / request.grid.CellWidth());
+  const double firstRow = std::floor((request.Y(0) - m_extent.ymax) / request.grid.CellHeight());
+  const double lastRow = std::ceil((request.Y(0) - m_extent.ymin) / request.grid.CellHeight());
+  const auto behind = [&](At at) {
+    const std::int64_t pixel = std::int64_t{at.row} * out.Width() + at.column;
+    double value = noCoordinate;
+    if (background) LoadPixelsOrNaN(*background, at.band, pixel, 1, &value);
+    return value;
+  };
+  const auto blend = [&](const Cells<double>& foreground, At at) {
+    if (at.column < firstColumn || at.column > lastColumn || at.row < firstRow || at.row > lastRow)
+      return ValidIf(false, 0.0);
+    double value = foreground(0, 0);
+    if (std::isnan(value)) value = Fill(foreground, m_radius, behind(at));
+    return ValidIf(!std::isnan(value), value);
+  };
+  return MapWindows(WithGaps(m_foreground), request, out, m_radius, Store::TruncateClamp, blend);
+}
+
+constexpr FunctionClass about{
+    .clsid = "981E9E6F-DDEA-417E-B118-AE7ED3C131AE"_guid,
+    .name = u"BlendFunction",
+    .title = u"Blend Function",
+    .description = u"Blend a foreground raster into a background raster.",
+    .make = MakeFunction<BlendFunction>,
+    .arguments = IBlendFunctionArguments::iid,
+    .documentVersion = 8,
+    .streamVersions = {{.fromDocument = 4}},
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "ED699D43-7C67-4053-BC45-7FA1D8E52EEB"_guid,
+                                                              .documentVersion = 8}));
+
+}  // namespace
+}  // namespace tovi

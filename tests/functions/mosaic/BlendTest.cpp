@@ -1,0 +1,86 @@
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+// One valid pixel of 10 among holes, and a background of 20 under all of it.
+ComPtr<Raster> Dot(std::int32_t size, rstPixelType type = rstF64) {
+  Values values(static_cast<std::size_t>(size * size), hole);
+  values[static_cast<std::size_t>(size * size / 2)] = 10;
+  return MakeRaster({size, size, type, {values}});
+}
+ComPtr<Raster> Behind(std::int32_t size, double value, double offset = 0) {
+  return MakeRaster({size, size, rstF64, {Values(static_cast<std::size_t>(size * size), value)}, -offset, offset});
+}
+const Variant area(MakeEnvelope({0, -5, 5, 0}).Get());
+
+TEST(Blend, FadesFromTheForegroundIntoTheBackground) {
+  const auto blended = Apply("BlendFunction", {{u"Raster", ValueOf(Dot(5))},
+                                               {u"BackgroundRaster", ValueOf(Behind(5, 20))},
+                                               {u"Radius", Variant(2)},
+                                               {u"Extent", area}});
+  // Next to the dot 12; a cell further e = 1, m = 4: (20 + 2.5) / 1.25; diagonally m = 2.
+  const double d = 3 - std::sqrt(2.0), e = d * d, diagonal = (20 / e + 5) / (1 / e + 0.5);
+  const double far = 18, corner = 18;  // beyond the radius the nearest pixel counts as if it lay there
+  ExpectValues(Read(blended), {corner, far,      far, far,      corner,  //
+                               far,    diagonal, 12,  diagonal, far,     //
+                               far,    12,       10,  12,       far,     //
+                               far,    diagonal, 12,  diagonal, far,     //
+                               corner, far,      far, far,      corner},
+               1e-12);
+  ExpectSound(blended);
+}
+
+TEST(Blend, TruncatesIntegersAndLeavesHolesOutOfReach) {
+  const auto one = [](rstPixelType type, std::int32_t radius, Variant background) {
+    Named values{{u"Raster", ValueOf(MakeRaster({4, 1, type, {{10, hole, hole, hole}}}))},
+                 {u"Radius", Variant(radius)}};
+    if (!IsEmpty(background)) values.emplace_back(u"Raster2", background);
+    values.emplace_back(u"Extent", Variant(MakeEnvelope({0, -1, 4, 0}).Get()));
+    return Read(Apply("BlendFunction", values));
+  };
+  ExpectValues(one(rstF64, 1, {}), {10, 10, hole, hole});
+  ExpectValues(one(rstF64, 0, ValueOf(Behind(4, 20))), {10, 20, 20, 20});  // a plain overlay
+  ExpectValues(one(rstF64, 1, ValueOf(Behind(4, 20))), {10, 15, 20, 20});
+  ExpectValues(one(rstU8, 1, ValueOf(Behind(4, 21))), {10, 15, 21, 21});  // 15.5
+}
+
+TEST(Blend, CoversTheForegroundAndWithABackgroundItsSurroundings) {
+  const auto foreground = ValueOf(MakeRaster({3, 2, rstU8, {{1, 2, 3, 4, 5, 6}}, 100, 50, 2}));
+  const auto grid = [&](Named more) {
+    more.emplace_back(u"Raster", foreground);
+    return Apply("BlendFunction", more)->view.grid;
+  };
+  EXPECT_EQ(grid({}).columns, 3);
+  const Grid grown = grid({{u"BackgroundRaster", ValueOf(Behind(9, 1))}, {u"Radius", Variant(4)}});
+  EXPECT_EQ(grown.columns, 11);
+  EXPECT_EQ(grown.rows, 10);
+  EXPECT_EQ(grown.extent.xmin, 92);
+  EXPECT_EQ(grown.extent.ymax, 58);
+  // 10.3 cells are 10, 10.45 are 11.
+  EXPECT_EQ(grid({{u"Extent", Variant(MakeEnvelope({100, 30, 120.6, 50}).Get())}}).columns, 10);
+  EXPECT_EQ(grid({{u"Extent", Variant(MakeEnvelope({100, 30, 120.9, 50}).Get())}}).columns, 11);
+}
+
+TEST(Blend, FillsHolesWithAnyNumber) {
+  const auto raster = MakeRaster({3, 1, rstU8, {{5, 0, 5}}});
+  raster->view.noData = Variant(0);
+  const auto background = ValueOf(MakeRaster({3, 1, rstU8, {{0, 0, 0}}}));
+  ExpectValues(Read(Apply("BlendFunction",
+                          {{u"Raster", ValueOf(raster)}, {u"BackgroundRaster", background}, {u"Radius", Variant(0)}})),
+               {5, 0, 5});
+}
+
+TEST(Blend, NamesWhatItRefuses) {
+  ComPtr<BasicRasterDataset> dataset;
+  const Variant raster = ValueOf(Dot(3));
+  EXPECT_EQ(Bind("BlendFunction", {}, dataset), E_INVALIDARG);
+  for (const std::int32_t radius : {-1, 46341})
+    EXPECT_EQ(Bind("BlendFunction", {{u"Raster", raster}, {u"Radius", Variant(radius)}}, dataset), E_INVALIDARG);
+  EXPECT_NE(ErrorText().find(u"Radius"), String::npos);
+  EXPECT_TRUE(
+      Failed(Bind("BlendFunction", {{u"Raster", raster}, {u"BackgroundRaster", Variant(u"/no/such.tif")}}, dataset)));
+}
+
+}  // namespace
+}  // namespace tovi::test
