@@ -1,6 +1,6 @@
 #include "functions/display/RemapFunctionArguments.h"
 
-#include "functions/display/ObjectLists.h"
+#include "platform/pelmora/function/ObjectLists.h"
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/pelmora/function/Opening.h"

@@ -1,7 +1,7 @@
 // Arguments of the statistics and histogram function.
 #pragma once
 
-#include "functions/display/ObjectLists.h"
+#include "platform/pelmora/function/ObjectLists.h"
 #include "platform/host/rasters/StatisticsLists.h"
 #include "platform/pelmora/function/TypedArguments.h"
 

@@ -1,7 +1,7 @@
 // Spreads a range of each band's values over the range of the output, for display. The range comes from statistics or
 // histograms: given ones, the input's own, an estimate from a sample, or those of the block in hand.
 #include "functions/display/InputSample.h"
-#include "functions/display/ObjectLists.h"
+#include "platform/pelmora/function/ObjectLists.h"
 #include "functions/display/StretchFunctionArguments.h"
 #include "functions/display/StretchedStatistics.h"
 #include "module/ObjectMap.h"

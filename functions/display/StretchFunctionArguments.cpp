@@ -1,6 +1,6 @@
 #include "functions/display/StretchFunctionArguments.h"
 
-#include "functions/display/ObjectLists.h"
+#include "platform/pelmora/function/ObjectLists.h"
 #include "platform/host/rasters/StatisticsLists.h"
 
 namespace tovi {

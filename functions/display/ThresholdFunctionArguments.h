@@ -1,7 +1,7 @@
 // Arguments of the threshold function, and its own interface.
 #pragma once
 
-#include "functions/display/ObjectLists.h"
+#include "platform/pelmora/function/ObjectLists.h"
 #include "platform/host/rasters/StatisticsLists.h"
 #include "platform/pelmora/function/TypedArguments.h"
 

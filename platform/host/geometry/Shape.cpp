@@ -173,6 +173,31 @@ ComPtr<IGeometry> MakePolygon(std::span<const WKSPoint> points, ISpatialReferenc
   return MakeShape(std::move(area), reference);
 }
 
+ComPtr<IGeometry> MakeBag(std::span<const ComPtr<IGeometry>> parts) {
+  auto collection = std::make_unique<OGRGeometryCollection>();
+  for (const ComPtr<IGeometry>& part : parts)
+    if (const auto shape = OgrGeometry(part)) collection->addGeometry(shape.get());
+  return MakeShape(std::move(collection), parts.empty() ? nullptr : ReferenceOf(parts.front()));
+}
+
+std::vector<ComPtr<IGeometry>> PartsOf(IGeometry* geometry) {
+  toviGeometryType type = toviGeometryNull;
+  if (geometry) geometry->get_GeometryType(&type);
+  if (type != toviGeometryBag) return {geometry};
+  std::vector<ComPtr<IGeometry>> parts;
+  const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(geometry);
+  for (const OGRGeometry* part : *shape->toGeometryCollection())
+    parts.push_back(MakeGeometry(part, ReferenceOf(geometry)));
+  return parts;
+}
+
+ComPtr<IMapPoint> CentroidOf(IGeometry* area) {
+  const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(area);
+  OGRPoint centre;
+  if (!shape || shape->Centroid(&centre) != OGRERR_NONE || centre.IsEmpty()) return nullptr;
+  return MakePoint(centre.getX(), centre.getY(), ReferenceOf(area));
+}
+
 ComPtr<IGeometry> UniteAreas(IGeometry* geometry) {
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(geometry);
   toviGeometryType type = toviGeometryNull;

@@ -2,6 +2,8 @@
 // straight. What a shape holds never changes, so copies share it.
 #pragma once
 
+#include <vector>
+
 #include "platform/host/geometry/Geometry.h"
 
 class OGRGeometry;
@@ -21,6 +23,12 @@ ComPtr<IGeometry> MakePolygon(std::span<const WKSPoint> ring, ISpatialReference*
 // One valid area of all areas that a bag, a polygon or an envelope holds; null when there are none. A valid polygon is
 // its own answer.
 ComPtr<IGeometry> UniteAreas(IGeometry* geometry);
+// One bag of several geometries, and the geometries in a bag; any other geometry is its own only part. References are
+// those of the first, and of the bag.
+ComPtr<IGeometry> MakeBag(std::span<const ComPtr<IGeometry>> parts);
+std::vector<ComPtr<IGeometry>> PartsOf(IGeometry* geometry);
+// The middle of an area, weighted by its surface; null for an empty one.
+ComPtr<IMapPoint> CentroidOf(IGeometry* area);
 // A new polygon: the part inside a box. It may be empty.
 ComPtr<IGeometry> CutPolygon(IGeometry* polygon, const WKSEnvelope& box);
 

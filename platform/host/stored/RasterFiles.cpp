@@ -1,5 +1,6 @@
 #include "platform/host/stored/RasterFiles.h"
 
+#include <fnmatch.h>
 #include <gdal_priv.h>
 
 #include <algorithm>
@@ -52,6 +53,23 @@ class FileCollector {
 };
 
 }  // namespace
+
+std::vector<String> FindRasters(TextView pattern) {
+  if (FileOf(pattern).find_first_of(u"*?") == TextView::npos || FileExists(pattern)) return {String(pattern)};
+  SetUpGdal();
+  const std::string wanted = ToFileName(FileOf(pattern));
+  const String folder(FolderOf(pattern));
+  std::error_code none;
+  std::set<fs::path> found;
+  for (const fs::directory_entry& entry : fs::directory_iterator(folder.empty() ? "." : ToNative(folder), none))
+    if (const std::string name = entry.path().filename().string();
+        fnmatch(wanted.c_str(), name.c_str(), FNM_NOESCAPE | FNM_PERIOD) == 0 &&
+        GDALIdentifyDriverEx(entry.path().c_str(), GDAL_OF_RASTER, nullptr, nullptr))
+      found.insert(entry.path().filename());
+  std::vector<String> paths;
+  for (const fs::path& name : found) paths.push_back(JoinPath(folder, FromFileName(name.string())));
+  return paths;
+}
 
 std::vector<String> AllFilesOf(TextView path) {
   SetUpGdal();

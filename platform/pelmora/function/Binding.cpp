@@ -39,32 +39,6 @@ HRESULT Binding::Refuse(const char16_t* name, HRESULT code, TextView message) co
 
 // ---- inputs
 
-namespace {
-
-// The elements of whatever lists rasters. Any other value is a list of one.
-std::vector<Variant> ListedValues(const Variant& value) {
-  if (IsEmpty(value)) return {};
-  if (const auto variants = ObjectOf<IVariantArray>(value)) return ElementsOf(variants.Get());
-  if (Variant read; ObjectOf<IJSONArray>(value) && Succeeded(GetRasterValue(value, nullptr, false, read)))
-    return ListedValues(read);
-  std::vector<Variant> listed;
-  if (const auto objects = ObjectOf<IArray>(value)) {
-    for (const ComPtr<IUnknown>& object : ElementsOf(objects.Get())) listed.emplace_back(object);
-  } else if (const auto paths = ObjectOf<IStringArray>(value)) {
-    for (const String& path : ElementsOf(paths.Get())) listed.emplace_back(path);
-  } else if (const auto nested = ObjectOf<BasicFunctionArguments>(value)) {
-    return nested->Has(u"Rasters") ? ListedValues(nested->Value(u"Rasters")) : std::vector{value};
-  } else if (const auto set = ObjectOf<IPropertySet>(value)) {
-    for (const auto& [name, member] : ValuesOf(set))
-      if (member.vt == VT_UNKNOWN) listed.push_back(member);
-  } else {
-    listed.push_back(value);
-  }
-  return listed;
-}
-
-}  // namespace
-
 void Binding::Adopt(const char16_t* name, const Raster& raster, const OpenOptions& options, Input& out) const {
   out.raster = raster.Copy();
   out.argument = name;
@@ -114,9 +88,9 @@ HRESULT Binding::OpenOperands(std::initializer_list<Operand> operands) const {
 
 HRESULT Binding::OpenList(const char16_t* name, std::vector<Input>& out, const OpenOptions& options) const {
   const bool isBare = arguments.About().clsid == GUID();
-  std::vector<Variant> values = ListedValues(arguments.Value(isBare && !options.isOptional ? u"Raster" : name));
+  std::vector<Variant> values = ListedRasters(arguments.Value(isBare && !options.isOptional ? u"Raster" : name));
   // A template wraps the list for a function that has no class of arguments.
-  if (values.empty() && !options.isOptional) values = ListedValues(arguments.Value(u"$$RasterValue"));
+  if (values.empty() && !options.isOptional) values = ListedRasters(arguments.Value(u"$$RasterValue"));
   out.assign(values.size(), {});
   if (values.empty()) return options.isOptional ? S_OK : Refuse(name, E_INVALIDARG);
   std::vector<Operand> operands;

@@ -192,4 +192,25 @@ HRESULT OpenTable(const VARIANT& value, ComPtr<ITable>& out) {
   return out ? S_OK : E_INVALIDARG;
 }
 
+std::vector<Variant> ListedRasters(const VARIANT& value) {
+  if (IsEmpty(value)) return {};
+  if (const auto variants = ObjectOf<IVariantArray>(value)) return ElementsOf(variants.Get());
+  if (Variant read; ObjectOf<IJSONArray>(value) && Succeeded(GetRasterValue(value, nullptr, false, read)))
+    return ListedRasters(read);
+  std::vector<Variant> listed;
+  if (const auto objects = ObjectOf<IArray>(value)) {
+    for (const ComPtr<IUnknown>& object : ElementsOf(objects.Get())) listed.emplace_back(object);
+  } else if (const auto paths = ObjectOf<IStringArray>(value)) {
+    for (const String& path : ElementsOf(paths.Get())) listed.emplace_back(path);
+  } else if (const auto nested = ObjectOf<BasicFunctionArguments>(value)) {
+    return nested->Has(u"Rasters") ? ListedRasters(nested->Value(u"Rasters")) : std::vector{Variant(value)};
+  } else if (const auto set = ObjectOf<IPropertySet>(value)) {
+    for (const auto& [name, member] : ValuesOf(set))
+      if (member.vt == VT_UNKNOWN) listed.push_back(member);
+  } else {
+    listed.push_back(value);
+  }
+  return listed;
+}
+
 }  // namespace tovi

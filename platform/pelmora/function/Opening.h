@@ -11,6 +11,9 @@ struct ITable;
 // element of an array, the raster argument of an arguments object. Opening never changes the value.
 HRESULT OpenRaster(const VARIANT& value, ComPtr<Raster>& out);
 
+// The elements of whatever lists rasters. Any other value is a list of one, an empty one of none.
+std::vector<Variant> ListedRasters(const VARIANT& value);
+
 // A number, a scalar or an array of numbers: what can stand for a raster once there is a shape for it.
 bool IsConstant(const VARIANT& value);
 

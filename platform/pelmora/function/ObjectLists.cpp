@@ -1,4 +1,4 @@
-#include "functions/display/ObjectLists.h"
+#include "platform/pelmora/function/ObjectLists.h"
 
 namespace tovi {
 

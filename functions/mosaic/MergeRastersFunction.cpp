@@ -1,0 +1,382 @@
+// Shows a list of rasters as one. Where several have a pixel, an operator decides.
+#include <deque>
+
+#include "functions/mosaic/MergeRastersFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/gdal/Compression.h"
+#include "platform/host/geometry/Projecting.h"
+#include "platform/host/geometry/Shape.h"
+#include "platform/host/rasters/DatasetInterfaces.h"
+#include "platform/host/rasters/GeometryClipFilter.h"
+#include "platform/host/rasters/StatisticsLists.h"
+#include "platform/host/stored/RasterFiles.h"
+#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/function/InputSummary.h"
+#include "platform/pelmora/function/ObjectLists.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/RasterLog.h"
+#include "platform/pelmora/function/RememberingObject.h"
+#include "platform/pelmora/kernels/Footprint.h"
+#include "platform/pelmora/kernels/MergedStatistics.h"
+
+namespace tovi {
+namespace {
+
+using Args = MergeRastersFunctionArguments;
+
+constexpr double rounding = 0.99;            // a hundredth of a cell makes another column or row
+constexpr std::int32_t usualSeamWidth = 10;  // pixels
+
+HRESULT OpenWithColours(const VARIANT& source, ComPtr<Raster>& out) {
+  RETURN_IF_FAILED(OpenRaster(source, out));
+  if (out->BandCount() != 1) return S_OK;
+  const BandOf& band = out->view.bands.front();
+  if (!band.dataset->Colormap()) return S_OK;
+  return ApplyFunction({u"ColormapToRGBFunction", {{u"Raster", ComPtr<Raster>(out)}}}, out);
+}
+
+// The files behind raster info functions may have changed since they were bound.
+HRESULT RenewRasterInfos(const VARIANT& source) {
+  const auto renew = [](IUnknown* object) -> HRESULT {
+    FunctionParts parts;
+    ComPtr<IUnknown> opened = object;
+    if (!GetFunctionParts(object, parts) || !parts.function) return S_FALSE;
+    const auto function = parts.function.Query<BasicFunction>();
+    if (!function || TextView(function->About().name) != u"RasterInfoFunction") return S_FALSE;
+    if (const auto name = Query<IName>(object)) RETURN_IF_FAILED(name->Open(&opened));
+    const auto dataset = opened.Query<IRasterDatasetPrivate>();
+    return dataset ? dataset->Init() : S_FALSE;
+  };
+  const auto root = ObjectOf<IUnknown>(source);
+  return root ? ForeachDatasetName(root, {.operate = renew}) : S_OK;
+}
+
+// One raster of the list. It is opened by Bind or, when the function was loaded with all that Bind finds out, by the
+// first read that needs it.
+struct Part {
+  Variant source;
+  WKSEnvelope extent = {};  // in the output's reference
+  ComPtr<IGeometry> footprint = {};
+  Lazy<Input> input = {};
+};
+
+struct Summary {  // of all rasters together
+  ComPtr<IRasterInfo3> info;
+  std::vector<WKSEnvelope> extents;
+};
+
+class MergeRastersFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+  Summary Result() const;
+  HRESULT ComputeFootprint(std::int32_t points, IGeometry** footprint, IMapPoint** center) const;
+
+ private:
+  HRESULT TakeOperator(Binding& binding);
+  HRESULT TakeFootprints(Binding& binding);
+  HRESULT OpenParts(Binding& binding, std::vector<ComPtr<Raster>>& rasters) const;
+  HRESULT Describe(Binding& binding, std::span<const ComPtr<Raster>> rasters);
+  HRESULT PutGivenStatistics(Binding& binding) const;
+  HRESULT Open(const Part& part, const Input*& out) const;
+  HRESULT Adopt(const Part& part, const ComPtr<Raster>& raster, Input& out) const;
+  HRESULT Compose(const Part& part, const Request& request, const WKSEnvelope& place, IMosaicOperator* object,
+                  PixelBlock& out) const;
+
+  std::deque<Part> m_parts;
+  ComPtr<IRasterInfo3> m_info;
+  ComPtr<ISpatialReference> m_reference;
+  rstMosaicOperatorType m_operator = rstMosaicFirst;
+  bool m_renewsSources = false;
+  ReadSettings m_settings;
+};
+
+// Saves what Bind has found out, so that a function that is loaded opens only the rasters that it reads.
+class MergeRastersObject final : public RememberingObject<MergeRastersFunction, Summary> {
+ public:
+  using RememberingObject::RememberingObject;
+
+  HRESULT ComputeFootprintAndCenter(std::int32_t points, IGeometry** footprint, IMapPoint** center) override {
+    if (!footprint) return E_POINTER;
+    return WhenBound(
+        [&](const MergeRastersFunction& bound) { return bound.ComputeFootprint(points, footprint, center); });
+  }
+
+ protected:
+  void PersistOwnFields(Archive& archive) override;
+};
+
+// ---- Bind
+
+HRESULT MergeRastersFunction::TakeOperator(Binding& binding) {
+  const Variant given = Args::MosaicOperator.Value(binding.arguments);
+  if (given.vt == VT_BSTR) m_operator = StringToMosaicOperatorType(View(given.bstrVal));
+  else if (IsNumeric(given)) m_operator = Args::MosaicOperator(binding.arguments);
+  const bool isKnown = m_operator >= rstMosaicFirst && m_operator <= rstMosaicSum;
+  return isKnown ? S_OK : binding.Refuse(Args::MosaicOperator, E_INVALIDARG);
+}
+
+HRESULT MergeRastersFunction::TakeFootprints(Binding& binding) {
+  ComPtr<IUnknown> converted;
+  if (const HRESULT result = binding.Typed<IMergeRastersFunctionArguments>()->get_Footprints(&converted);
+      Failed(result))
+    return binding.Refuse(Args::Footprints, result);
+  const Variant given = Args::Footprints.Value(binding.arguments);
+  std::vector<ComPtr<IGeometry>> footprints;
+  if (const auto geometry = ObjectOf<IGeometry>(given)) footprints = PartsOf(geometry);
+  else
+    for (const Variant& element : LooseElementsOf(given))
+      footprints.push_back(ObjectOf<IGeometry>(Dereference(element)));
+  for (std::size_t i = 0; i < std::min(footprints.size(), m_parts.size()); ++i)
+    if (footprints[i]) m_parts[i].footprint = UniteAreas(footprints[i]);
+  return S_OK;
+}
+
+HRESULT MergeRastersFunction::OpenParts(Binding& binding, std::vector<ComPtr<Raster>>& rasters) const {
+  for (const Part& part : m_parts) {
+    const HRESULT result = OpenWithColours(part.source, rasters.emplace_back());
+    if (Failed(result)) return binding.Refuse(Args::Rasters, result);
+    if (rasters.back()->BandCount() != rasters.front()->BandCount())
+      return binding.Refuse(Args::Rasters, E_BAND_COUNTS_DIFFER);
+  }
+  return S_OK;
+}
+
+std::vector<DescribedBand> StoredStatistics(const Raster& raster) {
+  std::vector<DescribedBand> bands(static_cast<std::size_t>(raster.BandCount()));
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
+    auto& [statistics, histogram] = bands[static_cast<std::size_t>(band)];
+    if (!GetStoredStatistics(raster, band, statistics)) statistics = {};
+    if (!GetStoredHistogram(raster, band, histogram)) histogram = {};
+    if (statistics.pixelCount > 0) continue;
+    double count = 0;  // files often tell it by their histogram alone
+    for (const double ofBin : histogram.counts) count += ofBin;
+    statistics.pixelCount = To<std::int64_t>(Variant(count));
+  }
+  return bands;
+}
+
+HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const ComPtr<Raster>> rasters) {
+  const Grid cells = rasters.front()->view.grid;
+  const bool mayMix = binding.AskedResampling().value_or(true);
+  const bool mergesStatistics = !Args::Statistics.IsGiven(binding.arguments);
+  std::vector<DescribedBand> statistics = StoredStatistics(*rasters.front());
+  WKSEnvelope extent;
+  bool isMixed = false, sharesNoData = true;
+  for (std::size_t i = 0; i < rasters.size(); ++i) {
+    const RasterView& view = rasters[i]->view;
+    Part& part = m_parts[i];
+    part.extent = view.grid.extent;
+    if (const HRESULT result = Project(part.extent, view.grid.reference, cells.reference); Failed(result))
+      return binding.Refuse(Args::Rasters, result);
+    extent = Union(extent, part.extent);
+    isMixed |= mayMix && (DifferInPlace(view.grid.reference, cells.reference) ||
+                          view.bands.front().dataset->About().computesOnAnyGrid);
+    sharesNoData &= IsEqual(view.noData, rasters.front()->view.noData);
+    if (mergesStatistics && i > 0) statistics = MergeStatistics(statistics, StoredStatistics(*rasters[i]));
+  }
+
+  Grid grid;
+  if (Failed(CutIntoCells(extent, {cells.CellWidth(), cells.CellHeight()}, cells.reference, rounding, grid)))
+    return binding.Refuse(Args::Rasters, E_CELL_SIZE, tooManyCells);
+  Input first;
+  RETURN_IF_FAILED(binding.Open(Args::Rasters, Variant(static_cast<IRaster*>(rasters.front())), first));
+  RETURN_IF_FAILED(binding.Describe(first, {.grid = grid, .computesOnAnyGrid = isMixed, .picksBands = true}));
+  // The first raster's number for NoData may be a value in another.
+  if (!sharesNoData) binding.info->put_NoData(Variant());
+  if (rasters.size() > 1 && mergesStatistics)
+    for (std::int32_t band = 0; band < std::ssize(statistics); ++band) {
+      const auto& [values, histogram] = statistics[static_cast<std::size_t>(band)];
+      binding.info->put_Statistics(band, values.isValid ? MakeStatistics(values) : nullptr);
+      binding.info->put_Histogram(band, values.isValid ? MakeHistogram(histogram) : nullptr);
+    }
+  return S_OK;
+}
+
+HRESULT MergeRastersFunction::PutGivenStatistics(Binding& binding) const {
+  const auto statistics = ListedObjects<IRasterStatisticsArray>(Args::Statistics.Value(binding.arguments));
+  if (!statistics) return binding.Refuse(Args::Statistics, E_INVALIDARG);
+  const auto histograms = ListedObjects<IRasterHistogramArray>(Args::Histogram.Value(binding.arguments));
+  if (!histograms) return binding.Refuse(Args::Histogram, E_INVALIDARG);
+  std::int32_t bands = 0;
+  binding.info->get_BandCount(&bands);
+  for (std::int32_t band = 0; band < bands; ++band) {
+    const auto i = static_cast<std::size_t>(band);
+    if (i < statistics->size() && (*statistics)[i]) binding.info->put_Statistics(band, (*statistics)[i]);
+    if (i < histograms->size() && (*histograms)[i]) binding.info->put_Histogram(band, (*histograms)[i]);
+  }
+  return S_OK;
+}
+
+HRESULT MergeRastersFunction::Bind(Binding& binding) {
+  ComPtr<IUnknown> converted;
+  if (const HRESULT result = binding.Typed<IMergeRastersFunctionArguments>()->get_Rasters(&converted); Failed(result))
+    return binding.Refuse(Args::Rasters, result);
+  for (const Variant& listed : ListedRasters(Args::Rasters.Value(binding.arguments))) {
+    const Variant source = Dereference(listed);
+    if (source.vt != VT_BSTR) m_parts.emplace_back().source = source;
+    else
+      for (const String& path : FindRasters(View(source.bstrVal))) m_parts.emplace_back().source = path;
+  }
+  if (m_parts.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG);
+  RETURN_IF_FAILED(TakeOperator(binding));
+  RETURN_IF_FAILED(TakeFootprints(binding));
+  const Variant renews = Args::RenewsSources.Value(binding.arguments);
+  m_renewsSources = renews.vt == VT_BOOL && renews.boolVal;
+
+  std::vector<ComPtr<Raster>> rasters;
+  const Summary loaded = std::exchange(binding.Owner<MergeRastersObject>().memory, {});
+  if (loaded.info && loaded.extents.size() == m_parts.size()) {
+    ComPtr<Raster> raster;
+    if (const HRESULT result = OpenWithColours(m_parts.front().source, raster); Failed(result))
+      return binding.Refuse(Args::Rasters, result);
+    Input first;
+    RETURN_IF_FAILED(binding.Open(Args::Rasters, Variant(static_cast<IRaster*>(raster)), first));
+    RETURN_IF_FAILED(binding.Describe(first, {.grid = first.raster->view.grid, .picksBands = true}));
+    RETURN_IF_FAILED(CloneAs<IRasterInfo3>(loaded.info.Get(), &binding.info));
+    for (std::size_t i = 0; i < m_parts.size(); ++i) m_parts[i].extent = loaded.extents[i];
+  } else {
+    RETURN_IF_FAILED(OpenParts(binding, rasters));
+    RETURN_IF_FAILED(Describe(binding, rasters));
+  }
+  RETURN_IF_FAILED(PutGivenStatistics(binding));
+  VARIANT_BOOL isMixed = VARIANT_FALSE;
+  binding.info->get_ComputesOnAnyGrid(&isMixed);
+  m_settings = {ReadGrid | ReadSlices | (isMixed ? ReadResampling : 0), true};
+  for (std::size_t i = 0; i < rasters.size() && !m_renewsSources; ++i) {
+    const Input* opened = nullptr;
+    RETURN_IF_FAILED(m_parts[i].input.Get(opened, [&](Input& fresh) { return Adopt(m_parts[i], rasters[i], fresh); }));
+  }
+  m_info = binding.info;
+  return binding.info->get_SpatialReference(&m_reference);
+}
+
+// ---- Read
+
+HRESULT MergeRastersFunction::Adopt(const Part& part, const ComPtr<Raster>& raster, Input& out) const {
+  out.raster = raster->Copy();
+  out.argument = Args::Rasters;
+  out.UseOwnSettings(m_settings);
+  if (part.footprint)
+    out.raster->view.filter = std::make_shared<GeometryClipFilter>(part.footprint, toviClippingOutside);
+  return S_OK;
+}
+
+HRESULT MergeRastersFunction::Open(const Part& part, const Input*& out) const {
+  return part.input.Get(out, [&](Input& fresh) -> HRESULT {
+    ComPtr<Raster> raster;
+    if (m_renewsSources) RETURN_IF_FAILED(RenewRasterInfos(part.source));
+    RETURN_IF_FAILED(OpenWithColours(part.source, raster));
+    return Adopt(part, raster, fresh);
+  });
+}
+
+HRESULT MergeRastersFunction::Compose(const Part& part, const Request& request, const WKSEnvelope& place,
+                                      IMosaicOperator* object, PixelBlock& out) const {
+  const Input* input = nullptr;
+  RETURN_IF_FAILED(Open(part, input));
+  const Grid& own = input->raster->view.grid;
+  WKSEnvelope extent = own.extent;
+  ItemWindow window;
+  RETURN_IF_FAILED(Project(extent, own.reference, request.grid.reference));
+  if (!PlaceItem(extent, place, request.grid.CellWidth(), request.grid.CellHeight(), window)) return S_FALSE;
+  const auto pixels = PixelBlock::Create(window.width, window.height, out.Bands(), out.Type());
+  const Request inside{request.column + window.column, request.row + window.row, request.output, request.grid};
+  RETURN_IF_FAILED(input->Read(inside, *pixels));
+  if (const auto blend = Query<IMosaicBlend>(object)) {
+    const ComPtr<ISpatialReference> reference = request.grid.reference;
+    ComPtr<IGeometry> area = MakePolygon(extent, reference);
+    if (part.footprint) RETURN_IF_FAILED(ProjectShape(part.footprint, reference, area));
+    RETURN_IF_FAILED(blend->SetItem(window.width, window.height, MakeEnvelope(window.extent, reference), area));
+  }
+  return ComposeBlock(*pixels, window.column, window.row, out, m_operator, object);
+}
+
+HRESULT MergeRastersFunction::Read(const Request& request, PixelBlock& out) const {
+  out.Clear();
+  const WKSEnvelope place = request.Extent(out);
+  WKSEnvelope area = place;  // where the extents are
+  RETURN_IF_FAILED(Project(area, request.grid.reference, m_reference));
+  const ComPtr<IMosaicOperator> object = MakeMosaicOperator(m_operator);
+  if (object) RETURN_IF_FAILED(object->Init(out.Bands(), out.Width(), out.Height()));
+  if (const auto blend = object.Query<IMosaicBlend>()) RETURN_IF_FAILED(blend->put_Width(usualSeamWidth));
+  for (const Part& part : m_parts)
+    if (!area.Disjoint(part.extent)) RETURN_IF_FAILED(Compose(part, request, place, object, out));
+  return S_OK;
+}
+
+// ---- what else a host asks for
+
+Summary MergeRastersFunction::Result() const {
+  Summary result{m_info, {}};
+  for (const Part& part : m_parts) result.extents.push_back(part.extent);
+  return result;
+}
+
+// All outlines together. Rasters that have none, or cannot be opened, are left out.
+HRESULT MergeRastersFunction::ComputeFootprint(std::int32_t points, IGeometry** footprint, IMapPoint** center) const {
+  *footprint = nullptr;
+  if (center) *center = nullptr;
+  std::vector<ComPtr<IGeometry>> outlines;
+  for (const Part& part : m_parts) {
+    const Input* input = nullptr;
+    ComPtr<IGeometry> outline, placed;
+    if (Succeeded(Open(part, input)) && tovi::ComputeFootprint(*input->raster, points, &outline, nullptr) == S_OK &&
+        Succeeded(ProjectShape(outline, m_reference, placed)))
+      outlines.push_back(placed);
+  }
+  const ComPtr<IGeometry> united = outlines.empty() ? nullptr : UniteAreas(MakeBag(outlines));
+  if (!united) return S_FALSE;
+  if (center) RETURN_IF_FAILED(HandOut(CentroidOf(united), center));
+  return HandOut(united, footprint);
+}
+
+void MergeRastersObject::PersistOwnFields(Archive& archive) {
+  if (archive.reads) memory = {};
+  if (archive.form != Archive::Stream || archive.version < 2) return;
+  Variant packed;
+  if (!archive.reads) {
+    const Summary summary = Bound() ? Bound()->Result() : memory;
+    const ComPtr<IStream> stream = CreateMemoryStream();
+    archive.Note(SaveObject(summary.info.Query<IUnknown>(), stream));
+    archive.Note(Write(stream, static_cast<std::int32_t>(summary.extents.size())));
+    archive.Note(WriteRaw(stream, summary.extents.data(), summary.extents.size() * sizeof(WKSEnvelope)));
+    archive.Note(CompressBuffer(stream, packed));
+  }
+  archive(u"Summary", packed);
+  if (!archive.reads || IsEmpty(packed) || Failed(archive.Result())) return;
+  const auto read = [&]() -> HRESULT {
+    Summary loaded;
+    ComPtr<IStream> stream;
+    std::int32_t count = 0;
+    RETURN_IF_FAILED(UncompressBuffer(packed, stream));
+    RETURN_IF_FAILED(LoadObject(loaded.info, stream));
+    RETURN_IF_FAILED(tovi::Read(stream, count));
+    const auto extents = static_cast<std::uint64_t>(std::max(count, 0));
+    if (extents * sizeof(WKSEnvelope) > BytesLeft(stream)) return E_FAIL;
+    loaded.extents.resize(extents);
+    RETURN_IF_FAILED(ReadRaw(stream, loaded.extents.data(), extents * sizeof(WKSEnvelope)));
+    memory = std::move(loaded);
+    return S_OK;
+  };
+  archive.Note(read());
+}
+
+constexpr FunctionClass about{
+    .clsid = "96E60D70-6BF9-4486-B9ED-C41181259F71"_guid,
+    .name = u"MergeRastersFunction",
+    .title = u"Merge Rasters Function",
+    .description = u"Merges a collection of rasters on the fly.",
+    .make = MakeFunction<MergeRastersFunction>,
+    .arguments = IMergeRastersFunctionArguments::iid,
+    .documentVersion = 5,
+    .streamVersions = {{5, 2}},
+};
+
+const ObjectMapEntry entry(FunctionRow<about, MergeRastersObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "9A388281-B984-4BD3-B799-348D01A05605"_guid,
+                                                              .documentVersion = 5}));
+
+}  // namespace
+}  // namespace tovi

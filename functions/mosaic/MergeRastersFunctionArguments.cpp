@@ -1,0 +1,165 @@
+#include "functions/mosaic/MergeRastersFunctionArguments.h"
+
+#include "platform/host/datasets/Names.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/gdal/Compression.h"
+#include "platform/host/stored/RasterFiles.h"
+#include "platform/pelmora/function/Naming.h"
+#include "platform/pelmora/function/Template.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int16_t newestVersion = 2;
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, -1, newestVersion};
+
+// "tiles/*.tif" stands for all rasters of that kind.
+ComPtr<IArray> NamesOf(std::span<const String> paths) {
+  const ComPtr<IArray> names = MakeObjectArray();
+  for (const String& path : paths)
+    for (const String& found : FindRasters(path)) names->Add(MakeRasterDatasetName(found).Query<IUnknown>());
+  return names;
+}
+
+HRESULT Pack(IUnknown* list, bool clearDirty, Variant& out) {
+  Variant stored;
+  RETURN_IF_FAILED(ConvertFunctionArgument(Variant(list), false, stored));
+  const ComPtr<IStream> stream = CreateMemoryStream();
+  RETURN_IF_FAILED(SaveObject(ObjectOf<IUnknown>(stored), stream, clearDirty));
+  return CompressBuffer(stream, out);
+}
+
+// An empty list leaves the place open for one.
+HRESULT Unpack(const Variant& packed, const ArgumentRow& row, Variant& out) {
+  ComPtr<IStream> stream;
+  ComPtr<IUnknown> list;
+  RETURN_IF_FAILED(UncompressBuffer(packed, stream));
+  RETURN_IF_FAILED(LoadObject(list, stream));
+  if (!list) {
+    const auto variable = Create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
+    if (!variable) return REGDB_E_CLASSNOTREG;
+    variable->put_Name(row.name);
+    variable->put_IsDataset(ToVariantBool(row.kind == ArgumentKind::Rasters));
+    list = variable.Query<IUnknown>();
+  }
+  out = list;
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT MergeRastersFunctionArguments::get_Rasters(IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    ComPtr<IUnknown> stored;
+    const Variant value = Rasters.Value(*this);
+    ComPtr<IArray> converted;
+    if (GetObject(Rasters, &stored) != S_OK) {
+      if (value.vt != VT_BSTR) return S_FALSE;
+      converted = NamesOf({{String(View(value.bstrVal))}});
+    } else if (const auto paths = ObjectOf<IStringArray>(value)) {
+      converted = NamesOf(ElementsOf(paths.Get()));
+    } else if (ObjectOf<IJSONArray>(value)) {
+      Variant read;
+      RETURN_IF_FAILED(GetRasterValue(value, nullptr, false, read));
+      converted = ObjectOf<IArray>(read);
+    }
+    if (!converted) return HandOut(stored, out);
+    RETURN_IF_FAILED(put_Rasters(converted.Query<IUnknown>()));
+    return HandOut(converted.Query<IUnknown>(), out);
+  });
+}
+
+HRESULT MergeRastersFunctionArguments::get_Footprints(IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    ComPtr<IUnknown> stored;
+    RETURN_IF_FAILED(GetObject(Footprints, &stored));
+    if (const auto json = stored.Query<IJSONArray>()) {
+      const ComPtr<IArray> converted = MakeObjectArray();
+      for (const Variant& element : ElementsOf(json.Get()))
+        converted->Add(ObjectOf<IUnknown>(GetPlainValue(ArgumentKind::Geometry, element)));
+      stored = converted.Query<IUnknown>();
+      RETURN_IF_FAILED(put_Footprints(stored));
+    }
+    return HandOut(stored, out);
+  });
+}
+
+HRESULT MergeRastersFunctionArguments::ConvertLists() {
+  ComPtr<IUnknown> rasters, footprints;
+  RETURN_IF_FAILED(get_Rasters(&rasters));
+  return get_Footprints(&footprints);
+}
+
+HRESULT MergeRastersFunctionArguments::GetValue(const char16_t* name, VARIANT* out) {
+  ComPtr<IUnknown> converted;
+  if (EqualNoCase(View(name), Rasters)) RETURN_IF_FAILED(get_Rasters(&converted));
+  if (EqualNoCase(View(name), Footprints)) RETURN_IF_FAILED(get_Footprints(&converted));
+  return FunctionArguments::GetValue(name, out);
+}
+HRESULT MergeRastersFunctionArguments::get_Values(IVariantArray** out) {
+  RETURN_IF_FAILED(ConvertLists());
+  return FunctionArguments::get_Values(out);
+}
+HRESULT MergeRastersFunctionArguments::GetAllProperties(VARIANT* names, VARIANT* values) {
+  RETURN_IF_FAILED(ConvertLists());
+  return FunctionArguments::GetAllProperties(names, values);
+}
+
+HRESULT MergeRastersFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
+  RETURN_IF_FAILED(FunctionArguments::FromJSON(json, mapper));
+  bool isSet = false;  // hosts read it as a 16-bit number
+  return TryGet(json, WithoutDimensions, isSet) ? PutValue(WithoutDimensions, Variant(ToVariantBool(isSet))) : S_OK;
+}
+
+HRESULT MergeRastersFunctionArguments::SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) {
+  if (!json) return E_POINTER;
+  RETURN_IF_FAILED(ConvertLists());
+  return Guard([&]() -> HRESULT {
+    for (const char16_t* name : {Rasters.name, Footprints.name})
+      if (!Has(name)) RETURN_IF_FAILED(json->AddValue(name, Variant()));
+    return FunctionArguments::SerializeJSONObject(options, json);
+  });
+}
+
+HRESULT MergeRastersFunctionArguments::Save(IStream* stream, bool clearDirty) {
+  if (!stream) return E_INVALIDARG;
+  const std::int16_t version = GetClassVersion(GetDocumentVersion(stream), versions);
+  if (version < 1) return E_FAIL;
+  return Guard([&]() -> HRESULT {
+    ComPtr<IUnknown> rasters, footprints;
+    Variant packedRasters, packedFootprints;
+    RETURN_IF_FAILED(get_Rasters(&rasters));
+    RETURN_IF_FAILED(get_Footprints(&footprints));
+    RETURN_IF_FAILED(Pack(rasters, clearDirty, packedRasters));
+    RETURN_IF_FAILED(Pack(footprints, clearDirty, packedFootprints));
+    const ComPtr<BasicFunctionArguments> others = Copy();
+    others->Remove(Rasters);
+    others->Remove(Footprints);
+    RETURN_IF_FAILED(Write(stream, version));
+    RETURN_IF_FAILED(others->BasicFunctionArguments::Save(stream, clearDirty));
+    RETURN_IF_FAILED(WriteVariant(stream, packedRasters));
+    return WriteVariant(stream, packedFootprints);
+  });
+}
+
+HRESULT MergeRastersFunctionArguments::Load(IStream* stream) {
+  if (!stream) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    std::int16_t version = 0;
+    RETURN_IF_FAILED(Read(stream, version));
+    if (version > newestVersion) return E_FAIL;
+    RETURN_IF_FAILED(FunctionArguments::Load(stream));
+    Variant packed[2], lists[2];
+    for (Variant& each : packed) RETURN_IF_FAILED(ReadVariant(stream, each));
+    RETURN_IF_FAILED(Unpack(packed[0], Rasters, lists[0]));
+    RETURN_IF_FAILED(Unpack(packed[1], Footprints, lists[1]));
+    RETURN_IF_FAILED(PutValue(Rasters, lists[0]));
+    return PutValue(Footprints, lists[1]);
+  });
+}
+
+}  // namespace tovi

@@ -1,0 +1,41 @@
+// Arguments of the merge rasters function.
+#pragma once
+
+#include "functions/mosaic/MosaicOperators.h"
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+// The typed gets answer arrays of objects, whatever form a list was given in, and put them in its place.
+struct IMergeRastersFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "8223C812-31C2-4BFD-8C4E-D8E4D53F6A94"_guid;
+  ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters)
+  ARGUMENT(IUnknown*, Footprints, .kind = ArgumentKind::Geometry, .resolves = false)  // one for each raster
+  ARGUMENT_ROW(rstMosaicOperatorType, MosaicOperator, .fallback = rstMosaicFirst, .choices = mosaicOperators,
+               .acceptsNames = true, .resolves = false)
+  ARGUMENT_ROW(bool, WithoutDimensions, .name = u"_NonMDim", .resolves = false)
+  ARGUMENT_ROW(bool, RenewsSources, .name = u"_ReinitSourcesOnRead", .resolves = false, .inJson = false)
+  ARGUMENT_ROW(Variant, Statistics, .kind = ArgumentKind::Statistics, .resolves = false, .inJson = false)
+  ARGUMENT_ROW(Variant, Histogram, .kind = ArgumentKind::Statistics, .resolves = false, .inJson = false)
+};
+
+class MergeRastersFunctionArguments final : public FunctionArguments<IMergeRastersFunctionArguments> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  HRESULT get_Rasters(IUnknown** out) override;
+  HRESULT get_Footprints(IUnknown** out) override;
+  HRESULT GetValue(const char16_t* name, VARIANT* out) override;
+  HRESULT get_Values(IVariantArray** out) override;
+  HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override;
+  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
+  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
+  // A stream holds the two lists apart from the other values, each of them packed.
+  HRESULT Load(IStream* stream) override;
+  HRESULT Save(IStream* stream, bool clearDirty) override;
+
+ private:
+  HRESULT ConvertLists();
+};
+
+}  // namespace tovi

@@ -1,0 +1,14 @@
+// The names of what becomes of pixels that several rasters have.
+#pragma once
+
+#include "platform/pelmora/catalogs/Composition.h"
+#include "platform/pelmora/function/Arguments.h"
+
+namespace tovi {
+
+inline constexpr Choice mosaicOperators[] = {
+    {u"First", rstMosaicFirst}, {u"Last", rstMosaicLast},   {u"Min", rstMosaicMin}, {u"Max", rstMosaicMax},
+    {u"Mean", rstMosaicMean},   {u"Blend", rstMosaicBlend}, {u"Sum", rstMosaicSum},
+};
+
+}  // namespace tovi

@@ -1,0 +1,74 @@
+#include "platform/pelmora/kernels/MergedStatistics.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace tovi {
+namespace {
+
+void AddBins(const BandHistogram& from, BandHistogram& to) {
+  const double width = (from.high - from.low) / static_cast<double>(from.counts.size());
+  const double ownWidth = (to.high - to.low) / static_cast<double>(to.counts.size());
+  const double last = static_cast<double>(to.counts.size() - 1);
+  for (std::size_t bin = 0; bin < from.counts.size(); ++bin) {
+    const double centre = from.low + (static_cast<double>(bin) + 0.5) * width;
+    const double place = ownWidth > 0 ? std::clamp(std::floor((centre - to.low) / ownWidth), 0.0, last) : 0;
+    to.counts[static_cast<std::size_t>(place)] += from.counts[bin];
+  }
+}
+
+bool HasCovariances(std::span<const DescribedBand> bands) {
+  return std::ranges::all_of(bands, [&](const DescribedBand& band) {
+    return band.statistics.isValid && band.statistics.pixelCount > 0 &&
+           band.statistics.covariances.size() >= bands.size();
+  });
+}
+
+}  // namespace
+
+bool MergeStatistics(const DescribedBand& a, const DescribedBand& b, DescribedBand& out) {
+  const BandStatistics &first = a.statistics, &second = b.statistics;
+  for (const DescribedBand* part : {&a, &b})
+    if (!part->statistics.isValid || part->statistics.pixelCount <= 0 || part->histogram.counts.empty()) return false;
+  const double n1 = static_cast<double>(first.pixelCount), n2 = static_cast<double>(second.pixelCount), n = n1 + n2;
+  const double apart = second.mean - first.mean;
+  const double variance = (n1 * first.standardDeviation * first.standardDeviation +
+                           n2 * second.standardDeviation * second.standardDeviation) /
+                              n +
+                          n1 * n2 / (n * n) * apart * apart;
+  DescribedBand merged;
+  merged.statistics = {.isValid = true,
+                       .minimum = std::min(first.minimum, second.minimum),
+                       .maximum = std::max(first.maximum, second.maximum),
+                       .mean = (n1 * first.mean + n2 * second.mean) / n,
+                       .standardDeviation = std::sqrt(variance),
+                       .skipFactorX = std::max(first.skipFactorX, second.skipFactorX),
+                       .skipFactorY = std::max(first.skipFactorY, second.skipFactorY),
+                       .pixelCount = first.pixelCount + second.pixelCount};
+  merged.histogram.low = std::min(a.histogram.low, b.histogram.low);
+  merged.histogram.high = std::max(a.histogram.high, b.histogram.high);
+  merged.histogram.counts.resize(std::max(a.histogram.counts.size(), b.histogram.counts.size()));
+  AddBins(a.histogram, merged.histogram);
+  AddBins(b.histogram, merged.histogram);
+  out = std::move(merged);
+  return true;
+}
+
+std::vector<DescribedBand> MergeStatistics(std::span<const DescribedBand> a, std::span<const DescribedBand> b) {
+  const std::size_t bands = std::min(a.size(), b.size());
+  std::vector<DescribedBand> merged(bands);
+  bool areMerged = true;
+  for (std::size_t band = 0; band < bands; ++band) areMerged &= MergeStatistics(a[band], b[band], merged[band]);
+  if (!areMerged || !HasCovariances(a) || !HasCovariances(b)) return merged;
+  for (std::size_t i = 0; i < bands; ++i)
+    for (std::size_t j = 0; j < bands; ++j) {
+      const BandStatistics &one = a[i].statistics, &other = b[i].statistics;
+      const double n1 = static_cast<double>(one.pixelCount), n2 = static_cast<double>(other.pixelCount), n = n1 + n2;
+      const double apart = (other.mean - one.mean) * (b[j].statistics.mean - a[j].statistics.mean);
+      merged[i].statistics.covariances.push_back((n1 * one.covariances[j] + n2 * other.covariances[j]) / n +
+                                                 n1 * n2 / (n * n) * apart);
+    }
+  return merged;
+}
+
+}  // namespace tovi

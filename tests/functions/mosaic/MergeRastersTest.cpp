@@ -1,0 +1,146 @@
+#include "platform/host/geometry/GeometryArray.h"
+#include "platform/host/geometry/Shape.h"
+#include "platform/host/rasters/StatisticsLists.h"
+#include "platform/pelmora/function/RasterInfo.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+Variant ListOf(const std::vector<ComPtr<Raster>>& rasters) {
+  const ComPtr<IArray> list = MakeObjectArray();
+  for (const auto& raster : rasters) list->Add(static_cast<IRaster*>(raster));
+  return list;
+}
+
+// Three cells each; the second begins at the first one's last.
+ComPtr<Raster> Left() { return MakeRaster({3, 1, rstU8, {{10, 20, 30}}}); }
+ComPtr<Raster> Right() { return MakeRaster({3, 1, rstU8, {{100, 110, hole}}, 2}); }
+
+TEST(MergeRasters, OperatorsDecideWhereRastersOverlap) {
+  const struct {
+    Variant merge;
+    Values expected;
+  } cases[] = {
+      {{}, {10, 20, 30, 110, hole}},
+      {Variant(u"Last"), {10, 20, 100, 110, hole}},
+      {Variant(u"min"), {10, 20, 30, 110, hole}},
+      {Variant(4), {10, 20, 100, 110, hole}},
+      {Variant(u"Mean"), {10, 20, 65, 110, hole}},
+      {Variant(u"Sum"), {10, 20, 130, 110, hole}},
+  };
+  for (const auto& [merge, expected] : cases) {
+    Named values{{u"Rasters", ListOf({Left(), Right()})}};
+    if (!IsEmpty(merge)) values.emplace_back(u"MosaicOperator", merge);
+    ExpectValues(Read(Apply("MergeRastersFunction", values)), expected);
+  }
+}
+
+TEST(MergeRasters, CoversAllRastersInWholeCellsOfTheFirst) {
+  const auto columns = [](double end) {
+    const auto first = MakeRaster({10, 1, rstU8, {Values(10, 1)}});
+    const auto second = MakeRaster({1, 1, rstU8, {{1}}, end - 1});
+    return Apply("MergeRastersFunction", {{u"Rasters", ListOf({first, second})}})->view.grid.columns;
+  };
+  EXPECT_EQ(columns(20), 20);
+  EXPECT_EQ(columns(10.005), 10);
+  EXPECT_EQ(columns(10.02), 11);
+}
+
+TEST(MergeRasters, IsSound) {
+  const auto speckled = MakeSpeckledRaster(2, rstF32, 2);
+  const auto shifted = MakeRaster({23, 17, rstF32, {Read(speckled), Read(speckled, 1)}, 7, -5});
+  for (const char16_t* merge : {u"First", u"Mean", u"Blend"}) {
+    const auto merged = Apply("MergeRastersFunction", {{u"Rasters", ListOf({MakeSpeckledRaster(2), shifted})},
+                                                       {u"MosaicOperator", Variant(merge)}});
+    ExpectSound(merged);
+  }
+}
+
+TEST(MergeRasters, CutsEachRasterToItsFootprint) {
+  const ComPtr<IArray> footprints = MakeObjectArray();
+  footprints->Add(MakeEnvelope({0, -1, 2, 0}).Query<IUnknown>());
+  footprints->Add(nullptr);
+  const auto merged =
+      Apply("MergeRastersFunction", {{u"Rasters", ListOf({Left(), Right()})}, {u"Footprints", Variant(footprints)}});
+  ExpectValues(Read(merged), {10, 20, 100, 110, hole});
+}
+
+TEST(MergeRasters, ANumberForNoDataHoldsForItsOwnRasterOnly) {
+  const auto with = Left(), without = MakeRaster({2, 1, rstU8, {{10, 11}}, 3});
+  with->view.noData = Variant(10);
+  ExpectValues(Read(Apply("MergeRastersFunction", {{u"Rasters", ListOf({with, without})}})), {hole, 20, 30, 10, 11});
+}
+
+TEST(MergeRasters, LoadsWithoutOpeningWhatItDoesNotRead) {
+  const auto function = CreateFunction("MergeRastersFunction");
+  const auto arguments = CreateArguments("MergeRastersFunction", {{u"Rasters", ListOf({Left(), Right()})}});
+  ASSERT_EQ(function->Bind(arguments), S_OK);
+  ComPtr<IUnknown> copy;
+  ASSERT_EQ(CloneThroughStream(function, copy), S_OK);
+  const auto loaded = copy.Query<IRasterFunction>();
+  // The second place holds something that cannot be opened, and nobody looks at it.
+  ASSERT_EQ(loaded->Bind(CreateArguments("MergeRastersFunction", {{u"Rasters", ListOf({Left(), Make<Raster>()})}})),
+            S_OK);
+  ComPtr<IRasterInfo3> info;
+  std::int32_t width = 0;
+  loaded->get_RasterInfo(&info);
+  info->get_Width(&width);
+  EXPECT_EQ(width, 5);
+  // The next Bind looks for itself.
+  EXPECT_EQ(loaded->Bind(CreateArguments("MergeRastersFunction", {{u"Rasters", ListOf({Left()})}})), S_OK);
+  loaded->get_RasterInfo(&info);
+  info->get_Width(&width);
+  EXPECT_EQ(width, 3);
+}
+
+TEST(MergeRasters, FootprintIsThatOfAllRasters) {
+  ComPtr<IGeometry> footprint;
+  ComPtr<IMapPoint> centre;
+  const auto function = CreateFunction("MergeRastersFunction").Query<IRasterFunction2>();
+  EXPECT_EQ(function->ComputeFootprintAndCenter(0, &footprint, &centre), E_PENDING);
+  ASSERT_EQ(function.Query<IRasterFunction>()->Bind(
+                CreateArguments("MergeRastersFunction", {{u"Rasters", ListOf({Left(), Right()})}})),
+            S_OK);
+  ASSERT_EQ(function->ComputeFootprintAndCenter(0, &footprint, &centre), S_OK);
+  ComPtr<IEnvelope> bounds;
+  footprint->get_Envelope(&bounds);
+  EXPECT_EQ(CoordsOf(bounds).xmax, 5);
+  double x = 0;
+  centre->get_X(&x);
+  EXPECT_DOUBLE_EQ(x, 2.5);
+}
+
+TEST(MergeRasters, ArgumentsKeepTheirListsInStreams) {
+  const auto arguments = CreateArguments(
+      "MergeRastersFunction", {{u"Rasters", Variant(u"/data/one.tif")}, {u"MosaicOperator", Variant(u"Max")}});
+  Variant value;
+  ASSERT_EQ(arguments->GetValue(u"rasters", &value), S_OK);
+  EXPECT_EQ(ElementsOf(ObjectOf<IArray>(value).Get()).size(), 1u);
+  ComPtr<IUnknown> copy;
+  ASSERT_EQ(CloneThroughStream(arguments, copy), S_OK);
+  const auto loaded = copy.Query<IRasterFunctionArguments>();
+  ASSERT_EQ(loaded->GetValue(u"Rasters", &value), S_OK);
+  EXPECT_EQ(ElementsOf(ObjectOf<IArray>(value).Get()).size(), 1u);
+  loaded->GetValue(u"MosaicOperator", &value);
+  EXPECT_EQ(To<String>(value), u"Max");
+  loaded->GetValue(u"Footprints", &value);
+  EXPECT_TRUE(value.vt == VT_UNKNOWN);  // a place for some
+}
+
+TEST(MergeRasters, NamesWhatItRefuses) {
+  ComPtr<BasicRasterDataset> dataset;
+  const auto refused = [&](const Named& values) {
+    ClearErrors();
+    return Bind("MergeRastersFunction", values, dataset);
+  };
+  EXPECT_EQ(refused({}), E_INVALIDARG);
+  EXPECT_EQ(refused({{u"Rasters", Variant(MakeObjectArray())}}), E_INVALIDARG);
+  EXPECT_NE(ErrorText().find(u"Rasters"), String::npos);
+  EXPECT_EQ(refused({{u"Rasters", ListOf({MakeSpeckledRaster(3), MakeSpeckledRaster(4)})}}), E_BAND_COUNTS_DIFFER);
+  EXPECT_EQ(refused({{u"Rasters", ListOf({Left()})}, {u"MosaicOperator", Variant(u"Best")}}), E_INVALIDARG);
+  EXPECT_NE(ErrorText().find(u"MosaicOperator"), String::npos);
+}
+
+}  // namespace
+}  // namespace tovi::test

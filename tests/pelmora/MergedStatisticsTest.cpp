@@ -1,0 +1,43 @@
+#include "platform/pelmora/kernels/BandSummaries.h"
+#include "platform/pelmora/kernels/MergedStatistics.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+std::vector<DescribedBand> Describe(const std::vector<Values>& bands) {
+  std::vector<BandSummary> summaries;
+  const auto columns = static_cast<std::int32_t>(bands[0].size());
+  EXPECT_EQ(ComputeSummaries(*MakeRaster({columns, 1, rstU8, bands}), {}, true, summaries), S_OK);
+  std::vector<DescribedBand> described;
+  for (const BandSummary& band : summaries) described.push_back({band.statistics, band.histogram});
+  return described;
+}
+
+TEST(MergedStatistics, AreThoseOfAllPixelsTogether) {
+  const auto merged = MergeStatistics(Describe({{1, 2, 3}, {5, 5, 8}}), Describe({{10, 14}, {0, 7}}));
+  ASSERT_EQ(merged.size(), 2u);
+  const BandStatistics& first = merged[0].statistics;
+  EXPECT_TRUE(first.isValid);
+  EXPECT_EQ(first.pixelCount, 5);
+  EXPECT_EQ(first.minimum, 1);
+  EXPECT_EQ(first.maximum, 14);
+  EXPECT_DOUBLE_EQ(first.mean, 6);
+  EXPECT_DOUBLE_EQ(first.standardDeviation, std::sqrt(26));
+  // numpy.cov([1, 2, 3, 10, 14], [5, 5, 8, 0, 7], bias=True)
+  ASSERT_EQ(first.covariances.size(), 2u);
+  EXPECT_DOUBLE_EQ(first.covariances[0], 26);
+  EXPECT_DOUBLE_EQ(first.covariances[1], -2.6);
+  EXPECT_DOUBLE_EQ(merged[1].statistics.covariances[0], -2.6);
+  const BandHistogram& histogram = merged[0].histogram;
+  ASSERT_EQ(histogram.counts.size(), 256u);
+  for (const std::size_t value : {1u, 2u, 3u, 10u, 14u}) EXPECT_EQ(histogram.counts[value], 1) << value;
+}
+
+TEST(MergedStatistics, AnUnknownPartLeavesNone) {
+  const auto known = Describe({{1, 2, 3}});
+  EXPECT_FALSE(MergeStatistics(known, std::vector<DescribedBand>(1))[0].statistics.isValid);
+}
+
+}  // namespace
+}  // namespace tovi::test
