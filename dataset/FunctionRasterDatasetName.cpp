@@ -8,6 +8,7 @@
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/Subdatasets.h"
 #include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/function/RasterProfile.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -80,6 +81,13 @@ HRESULT FunctionRasterDatasetName::OpenFile(IUnknown** out) {
 
 // Every opening binds a function of its own: several datasets of one name are opened and read at the same time.
 HRESULT FunctionRasterDatasetName::OpenChain(IUnknown** out) {
+  RasterProfile::Formatter describe;
+  if (RasterProfileManager::isProfiling()) {
+    BString name;
+    chain.function->get_Name(&name);
+    describe = RasterProfile::make_formater(u"FunctionRasterDatasetName::Open[FRD].%s ()", name);
+  }
+  const RasterProfile profile(1, u"FunctionRasterDatasetName::Open", 1, std::move(describe));
   ComPtr<IRasterFunction> function;
   ComPtr<IPropertySet> properties;
   RETURN_IF_FAILED(CopyFunction(chain.function, function));

@@ -22,14 +22,19 @@ class RasterLODInfos final : public Persisted<IRasterLODInfos3, IClone> {
     *y = size.y;
     return S_OK;
   }
-  // The coarsest level that loses no detail; -1 when there is none at all.
+  // The coarsest level that loses no detail, 0 when all do; -1 when there is none at all.
   HRESULT GetLevelEx(double x, double y, std::int32_t, std::int32_t* out) override {
     if (!out) return E_POINTER;
     constexpr double tolerance = 1 + 1e-6;
-    auto level = static_cast<std::int32_t>(m_cellSizes.size()) - 1;
-    const auto isCoarser = [&](const PointPair& size) { return size.x > x * tolerance || size.y > y * tolerance; };
-    while (level > 0 && isCoarser(m_cellSizes[static_cast<std::size_t>(level)])) --level;
-    return Answer(level, out);
+    std::int32_t found = m_cellSizes.empty() ? -1 : 0;
+    double widest = 0;
+    for (std::size_t level = 0; level < m_cellSizes.size(); ++level) {
+      const PointPair& size = m_cellSizes[level];
+      if (size.x > x * tolerance || size.y > y * tolerance || size.x < widest) continue;
+      found = static_cast<std::int32_t>(level);
+      widest = size.x;
+    }
+    return Answer(found, out);
   }
   HRESULT Reproject(ISpatialReference* reference, IEnvelope* extent) override {
     const WKSEnvelope here = CoordsOf(extent);

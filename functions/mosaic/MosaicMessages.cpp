@@ -1,0 +1,26 @@
+#include "functions/mosaic/MosaicMessages.h"
+
+namespace tovi {
+
+RasterProfile& MakeProfileScope(std::optional<RasterProfile>& storage, const char16_t* name, std::int32_t line,
+                                const char16_t* format, std::int32_t number) {
+  RasterProfile::Formatter describe;
+  if (RasterProfileManager::isProfiling()) describe = RasterProfile::make_formater(format, number);
+  return storage.emplace(1, name, line, std::move(describe));
+}
+
+std::string MosaicReadMessage::operator()() const {
+  return ToUtf8(FormatString(u"MosaicFunction::Read (TLC=[%.1f, %.1f], Block=[%d, %d], CellSize=[%.1f, %.1f])", column,
+                             row, columns, rows, cellSize.x, cellSize.y));
+}
+
+String JoinQuotedNames(const std::set<String, StringLess>& names) {
+  String joined;
+  for (const String& name : names) {
+    if (!joined.empty()) joined += u"','";
+    for (const char16_t c : name) joined.append(c == u'\'' ? 2 : 1, c);
+  }
+  return joined;
+}
+
+}  // namespace tovi

@@ -1,0 +1,27 @@
+// What the mosaic function writes about its work, and the list of names by which it selects items.
+#pragma once
+
+#include <optional>
+#include <set>
+
+#include "platform/pelmora/function/RasterProfile.h"
+
+namespace tovi {
+
+// A profiled scope about one number, like the identifier of an item. Its message is only made while somebody profiles.
+RasterProfile& MakeProfileScope(std::optional<RasterProfile>& storage, const char16_t* name, std::int32_t line,
+                                const char16_t* format, std::int32_t number);
+
+// The line of one read in the raster log, for RasterLogLazyMessage.
+struct MosaicReadMessage {
+  double column, row;  // of the block's first pixel
+  std::int32_t columns, rows;
+  PointPair cellSize;
+
+  std::string operator()() const;
+};
+
+// For a list in SQL: O''Neil','Smith. The quotes around the whole are the caller's.
+String JoinQuotedNames(const std::set<String, StringLess>& names);
+
+}  // namespace tovi

@@ -1,0 +1,89 @@
+// Rasters of one scene at several cell sizes, shown as one. A reader that wants coarse cells gets them from the raster
+// that has them.
+#include "functions/mosaic/PyramidFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/geometry/Projecting.h"
+#include "platform/pelmora/function/RasterFunction.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IPyramidFunctionArguments, IPyramidFunctionArguments2>;
+
+// One size for each raster; fewer when the levels do not know all.
+std::vector<PointPair> CellSizesOf(IRasterLODInfos& levels, std::size_t most) {
+  std::vector<PointPair> sizes;
+  PointPair size;
+  while (sizes.size() < most &&
+         Succeeded(levels.GetCellSize(static_cast<std::int32_t>(sizes.size()), &size.x, &size.y)))
+    sizes.push_back(size);
+  return sizes;
+}
+
+class PyramidFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  std::vector<Input> m_rasters;
+  std::size_t m_finest = 0;
+  ComPtr<IRasterLODInfos> m_levels;
+};
+
+HRESULT PyramidFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(binding.OpenList(Args::Rasters, m_rasters));
+  for (const Input& input : m_rasters)
+    if (input.BandCount() != m_rasters.front().BandCount()) return binding.Refuse(Args::Rasters, E_BAND_COUNTS_DIFFER);
+
+  const Variant given = Args::LODInfos.Value(binding.arguments);
+  std::vector<PointPair> sizes;
+  m_levels = ObjectOf<IRasterLODInfos>(given);
+  if (m_levels) sizes = CellSizesOf(*m_levels, m_rasters.size());
+  else if (!IsEmpty(given)) {
+    for (const double size : NumbersOf(given)) sizes.push_back({size, size});
+  } else {
+    for (const Input& input : m_rasters) {
+      const Grid& grid = input.raster->view.grid;
+      sizes.push_back({grid.CellWidth(), grid.CellHeight()});
+    }
+  }
+  if (sizes.empty() || sizes.size() > m_rasters.size()) return binding.Refuse(Args::LODInfos, E_INVALIDARG);
+  if (!m_levels) m_levels = MakeRasterLODInfos(sizes);
+
+  for (std::size_t i = 0; i < sizes.size(); ++i)
+    if (sizes[i].x < sizes[m_finest].x) m_finest = i;
+  RETURN_IF_FAILED(binding.Describe(
+      m_rasters[m_finest], {.computesOnAnyGrid = true, .picksBands = true, .readOptions = ReadGrid | ReadResampling}));
+  binding.info->put_FirstPyramidLevel(1);
+  return binding.info->put_MaximumPyramidLevel(static_cast<std::int32_t>(m_rasters.size()));
+}
+
+HRESULT PyramidFunction::Read(const Request& request, PixelBlock& out) const {
+  const Grid &wanted = request.grid, &own = m_rasters[m_finest].raster->view.grid;
+  PointPair cell{wanted.CellWidth(), wanted.CellHeight()};
+  if (DifferInPlace(wanted.reference, own.reference))
+    RETURN_IF_FAILED(ProjectCellSize(wanted.extent, wanted.reference, own.reference, cell));
+  std::int32_t level = -1;
+  const auto levels = m_levels.Query<IRasterLODInfos2>();
+  RETURN_IF_FAILED(levels ? levels->GetLevelEx(cell.x, cell.x, 1, &level) : m_levels->GetLevel(cell.x, cell.x, &level));
+  if (level < 0 || level >= std::ssize(m_rasters)) return E_FAIL;
+  return m_rasters[level == 0 ? m_finest : static_cast<std::size_t>(level)].Read(request, out);
+}
+
+constexpr FunctionClass about{
+    .clsid = "A86FF4F1-8E1B-4EDD-82A3-32C2FAC94CE8"_guid,
+    .name = u"PyramidFunction",
+    .title = u"Pyramid Function",
+    .description = u"Defines a set of rasters that act as pyramid levels for the primary input raster",
+    .make = MakeFunction<PyramidFunction>,
+    .arguments = IPyramidFunctionArguments2::iid,
+    .documentVersion = 8,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "C66F447E-F32F-47D4-A211-53213C7E62A2"_guid,
+                                                              .documentVersion = 8}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,25 @@
+// Arguments of the pyramid function.
+#pragma once
+
+#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+// An earlier form, in which hosts ask for one raster. It has no answer.
+struct IPyramidFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "D3DE7D9C-E048-489B-BB2E-09A5191CE5C3"_guid;
+  virtual HRESULT get_Raster(IUnknown**) { return E_NOTIMPL; }
+  virtual HRESULT put_Raster(IUnknown*) { return E_NOTIMPL; }
+  virtual HRESULT get_Pyramids(IUnknown**) { return E_NOTIMPL; }
+  virtual HRESULT put_Pyramids(IUnknown*) { return E_NOTIMPL; }
+};
+
+struct IPyramidFunctionArguments2 : ArgumentsInterface {
+  static constexpr GUID iid = "1E48A171-158E-46C8-A323-A9496E1B981B"_guid;
+  ARGUMENT(IArray*, Rasters, .kind = ArgumentKind::Rasters, .whenAbsent = S_OK)
+  // The cell size of each raster, or levels that have them. Without it the rasters tell.
+  ARGUMENT(IRasterLODInfos*, LODInfos, .resolvesAs = ArgumentKind::DoubleArray, .whenAbsent = S_OK)
+};
+
+}  // namespace tovi

@@ -1,0 +1,50 @@
+// How long operations take. One line a scope goes to the raster log, while somebody profiles.
+#pragma once
+
+#include <chrono>
+#include <functional>
+
+#include "platform/host/geometry/Geometry.h"
+
+namespace tovi {
+
+// For the whole process; off until a host sets it.
+struct RasterProfileManager {
+  static bool isProfiling() noexcept;
+  static void SetProfiling(bool isOn) noexcept;
+};
+
+// Lives as long as the operation.
+class RasterProfile {
+ public:
+  using Formatter = std::function<String()>;
+
+  // `line` tells scopes of one name apart. The formatter is asked when the scope ends, and only while somebody
+  // profiles.
+  RasterProfile(std::int32_t level, const char16_t* name, std::int32_t line, Formatter describe = {});
+  ~RasterProfile();
+  RasterProfile(const RasterProfile&) = delete;
+  RasterProfile& operator=(const RasterProfile&) = delete;
+
+  // Formats copies of the arguments as they are now. An envelope is a "%s".
+  template <class... Arguments>
+  static Formatter make_formater(const char16_t* format, const Arguments&... arguments) {
+    return [format, ... held = Hold(arguments)] { return FormatString(format, held...); };
+  }
+
+ private:
+  template <class T>
+  static auto Hold(const T& argument) {
+    if constexpr (std::is_convertible_v<const T&, IEnvelope*>) return Describe(CoordsOf(argument));
+    else if constexpr (std::is_convertible_v<const T&, TextView>) return String(TextView(argument));
+    else return argument;
+  }
+  static String Describe(const WKSEnvelope& envelope);
+
+  const std::int32_t m_level, m_line;
+  const char16_t* const m_name;
+  const Formatter m_describe;
+  std::chrono::steady_clock::time_point m_start;
+};
+
+}  // namespace tovi
