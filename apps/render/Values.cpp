@@ -11,6 +11,7 @@
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/rasters/Colormap.h"
+#include "platform/host/stored/RasterFiles.h"
 #include "platform/host/tables/Table.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/Template.h"
@@ -102,7 +103,9 @@ Variant ReadRasters(const String& text) {
     if (text.starts_with(u'[') && !IsFile(ToFileName(text))) return {};
     const Variant function = ReadJson(text);
     list = MakeJSONArray();
-    list->AddValue(IsEmpty(function) ? Variant(text) : function);
+    if (!IsEmpty(function)) list->AddValue(function);
+    else
+      for (const String& path : FindRasters(text)) list->AddValue(Variant(path));
   }
   return RasterFromJson(Variant(list));
 }

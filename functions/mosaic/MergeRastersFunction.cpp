@@ -9,7 +9,6 @@
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/host/rasters/StatisticsLists.h"
-#include "platform/host/stored/RasterFiles.h"
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/function/InputSummary.h"
 #include "platform/pelmora/function/ObjectLists.h"
@@ -185,12 +184,12 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const ComPtr<
   RETURN_IF_FAILED(binding.Describe(first, {.grid = grid, .computesOnAnyGrid = isMixed, .picksBands = true}));
   // The first raster's number for NoData may be a value in another.
   if (!sharesNoData) binding.info->put_NoData(Variant());
-  if (rasters.size() > 1 && mergesStatistics)
-    for (std::int32_t band = 0; band < std::ssize(statistics); ++band) {
-      const auto& [values, histogram] = statistics[static_cast<std::size_t>(band)];
-      binding.info->put_Statistics(band, values.isValid ? MakeStatistics(values) : nullptr);
-      binding.info->put_Histogram(band, values.isValid ? MakeHistogram(histogram) : nullptr);
-    }
+  for (std::int32_t band = 0; band < std::ssize(statistics) && mergesStatistics && rasters.size() > 1; ++band) {
+    const auto& [values, histogram] = statistics[static_cast<std::size_t>(band)];
+    if (!values.isValid) continue;
+    binding.info->put_Statistics(band, MakeStatistics(values));
+    if (!histogram.counts.empty()) binding.info->put_Histogram(band, MakeHistogram(histogram));
+  }
   return S_OK;
 }
 
@@ -213,12 +212,8 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
   ComPtr<IUnknown> converted;
   if (const HRESULT result = binding.Typed<IMergeRastersFunctionArguments>()->get_Rasters(&converted); Failed(result))
     return binding.Refuse(Args::Rasters, result);
-  for (const Variant& listed : ListedRasters(Args::Rasters.Value(binding.arguments))) {
-    const Variant source = Dereference(listed);
-    if (source.vt != VT_BSTR) m_parts.emplace_back().source = source;
-    else
-      for (const String& path : FindRasters(View(source.bstrVal))) m_parts.emplace_back().source = path;
-  }
+  for (const Variant& source : ListedRasters(Args::Rasters.Value(binding.arguments)))
+    m_parts.emplace_back().source = source;
   if (m_parts.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG);
   RETURN_IF_FAILED(TakeOperator(binding));
   RETURN_IF_FAILED(TakeFootprints(binding));

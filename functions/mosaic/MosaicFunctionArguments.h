@@ -2,6 +2,7 @@
 // where they are given, they count.
 #pragma once
 
+#include "functions/mosaic/MosaicOperators.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/function/RasterInfo.h"
 #include "platform/pelmora/function/TypedArguments.h"
@@ -12,10 +13,6 @@ inline constexpr Choice mosaicMethods[] = {
     {u"None", toviMosaicNone},           {u"Center", toviMosaicCenter},       {u"Nadir", toviMosaicNadir},
     {u"Viewpoint", toviMosaicViewpoint}, {u"Attribute", toviMosaicAttribute}, {u"LockRaster", toviMosaicLockRaster},
     {u"Northwest", toviMosaicNorthwest}, {u"Seamline", toviMosaicSeamline},
-};
-inline constexpr Choice mosaicOperators[] = {
-    {u"First", rstMosaicFirst}, {u"Last", rstMosaicLast},   {u"Min", rstMosaicMin}, {u"Max", rstMosaicMax},
-    {u"Mean", rstMosaicMean},   {u"Blend", rstMosaicBlend}, {u"Sum", rstMosaicSum},
 };
 
 struct IMosaicFunctionArguments : ArgumentsInterface {

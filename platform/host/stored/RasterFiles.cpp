@@ -55,7 +55,9 @@ class FileCollector {
 }  // namespace
 
 std::vector<String> FindRasters(TextView pattern) {
-  if (FileOf(pattern).find_first_of(u"*?") == TextView::npos || FileExists(pattern)) return {String(pattern)};
+  const bool isAddress = pattern.find(u"://") != TextView::npos || pattern.starts_with(u"/vsi");
+  if (isAddress || FileOf(pattern).find_first_of(u"*?") == TextView::npos || FileExists(pattern))
+    return {String(pattern)};
   SetUpGdal();
   const std::string wanted = ToFileName(FileOf(pattern));
   const String folder(FolderOf(pattern));

@@ -5,6 +5,7 @@
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/tables/Table.h"
 #include "platform/pelmora/catalogs/Composition.h"
+#include "platform/pelmora/catalogs/MosaicLODInfos.h"
 
 namespace tovi {
 
@@ -22,13 +23,6 @@ enum toviMosaicMethod : std::int32_t {
   toviMosaicLockRaster = 5,  // only the listed items, in the order of the list
   toviMosaicNorthwest = 6,   // nearest to the upper left corner of the mosaic
   toviMosaicSeamline = 7,    // by the field SOrder, blended along seamlines
-};
-
-struct IMosaicLODInfos : Interface<> {
-  static constexpr GUID iid = "DFD25C61-79F5-4735-8CBC-1606947ACFDE"_guid;
-  // The level that serves a cell size, and the value that items of this level have in their level field. E_FAIL when
-  // there is none.
-  virtual HRESULT FindLevel(double cellSize, std::int32_t mode, double* levelCellSize, double* value) = 0;
 };
 
 // Persists one colour.

@@ -1,0 +1,153 @@
+// Mosaics a list of rasters: the mosaic function over a catalog that is made of the list.
+#include "functions/mosaic/MosaicRastersFunctionArguments.h"
+#include "functions/mosaic/RasterListCatalog.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/catalogs/MosaicFunction.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/RasterFunction.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IMosaicRastersFunctionArguments>;
+
+struct IMosaicRastersFunctionImpl : Interface<> {
+  static constexpr GUID iid = "A2F3A6FE-38A0-49D7-8640-5131604F06C7"_guid;
+  virtual HRESULT get_Catalog(IUnknown** out) = 0;
+  // Shows one row of the catalog only, and hands out its raster when that is wanted; 0 shows all again.
+  virtual HRESULT LockRaster(std::int32_t row, IRasterDataset** out) = 0;
+};
+
+void Lock(IMosaicFunction& mosaic, std::int32_t row) {
+  mosaic.put_LockRasterIDs(row > 0 ? NumberToText(std::int64_t{row}).c_str() : u"");
+  mosaic.put_MosaicMethod(row > 0 ? toviMosaicLockRaster : toviMosaicAttribute);
+}
+
+class MosaicRastersFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_mosaic.Read(request, out); }
+
+  const ComPtr<IMosaicFunction>& Mosaic() const { return m_function; }
+
+ private:
+  HRESULT OpenCatalog(Binding& binding, std::span<const Variant> rasters, RasterListCatalog& out) const;
+  HRESULT MakeMosaic(Binding& binding, std::int32_t count);
+
+  ComPtr<IMosaicFunction> m_function;
+  Input m_mosaic;
+};
+
+class MosaicRastersObject final : public FunctionObject<MosaicRastersFunction, IMosaicRastersFunctionImpl> {
+ public:
+  using FunctionObject::FunctionObject;
+
+  HRESULT get_Catalog(IUnknown** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    ComPtr<ITable> catalog;
+    if (!Bound()) return E_FAIL;
+    RETURN_IF_FAILED(Bound()->Mosaic()->get_Catalog(&catalog));
+    return HandOut(catalog.Query<IUnknown>(), out);
+  }
+  HRESULT LockRaster(std::int32_t row, IRasterDataset** out) override;
+};
+
+HRESULT MosaicRastersObject::LockRaster(std::int32_t row, IRasterDataset** out) {
+  if (out) *out = nullptr;
+  if (!Bound()) return E_FAIL;
+  return Guard([&]() -> HRESULT {
+    IMosaicFunction& mosaic = *Bound()->Mosaic();
+    Lock(mosaic, row);
+    if (const auto arguments = Query<IRasterFunctionArguments>(Arguments()))
+      arguments->PutValue(Args::LockRasterID, Variant(row));
+    if (row < 1 || !out) return S_OK;
+    ComPtr<ITable> catalog;
+    ComPtr<IRow> found;
+    RETURN_IF_FAILED(mosaic.get_Catalog(&catalog));
+    RETURN_IF_FAILED(catalog->GetRow(row, &found));
+    const auto item = found.Query<ICatalogItem>();
+    return item ? item->get_RasterDataset(out) : S_OK;
+  });
+}
+
+HRESULT MosaicRastersFunction::OpenCatalog(Binding& binding, std::span<const Variant> rasters,
+                                           RasterListCatalog& out) const {
+  const CatalogFile file(Args::CacheFile(binding.arguments), rasters);
+  out = file.Load();
+  if (out.table) return S_OK;
+  std::size_t failed = 0;
+  if (const HRESULT result = MakeRasterListCatalog(rasters, out, failed); Failed(result))
+    return binding.Refuse(
+        Args::Rasters, result,
+        FormatString(u"Raster %lld of the list cannot be shown.", std::ssize(rasters.first(failed)) + 1));
+  file.Save(out);
+  return S_OK;
+}
+
+HRESULT MosaicRastersFunction::MakeMosaic(Binding& binding, std::int32_t count) {
+  m_function = Create<IMosaicFunction>(CLSID_MosaicFunction);
+  if (!m_function) return REGDB_E_CLASSNOTREG;
+  const Variant given = Args::MosaicType.Value(binding.arguments);
+  const rstMosaicOperatorType type =
+      given.vt == VT_BSTR ? StringToMosaicOperatorType(View(given.bstrVal)) : Args::MosaicType(binding.arguments);
+  if (type < rstMosaicFirst || type > rstMosaicSum) return binding.Refuse(Args::MosaicType, E_INVALIDARG);
+  constexpr double unlimited = std::numeric_limits<double>::max();
+  const std::int32_t most = Args::MaxMosaicImageCount(binding.arguments);
+  const std::int32_t locked = Args::LockRasterID(binding.arguments);
+  m_function->put_MosaicOperator(type);
+  m_function->put_MaxCellSize(Make<Pnt>(unlimited, unlimited));
+  m_function->put_OrderField(u"OBJECTID");  // the order of the list
+  m_function->put_MaxRastersPerMosaic(most > 0 ? most : count);
+  Lock(*m_function, locked);
+  if (Args::MosaicMethodNone(binding.arguments)) m_function->put_MosaicMethod(toviMosaicNone);
+  return S_OK;
+}
+
+HRESULT MosaicRastersFunction::Bind(Binding& binding) {
+  const std::vector<Variant> rasters = ListedRasters(Args::Rasters.Value(binding.arguments));
+  if (rasters.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG);
+  RasterListCatalog catalog;
+  RETURN_IF_FAILED(OpenCatalog(binding, rasters, catalog));
+  RETURN_IF_FAILED(MakeMosaic(binding, static_cast<std::int32_t>(rasters.size())));
+
+  GUID argumentsClass;
+  RETURN_IF_FAILED(CLSIDFromProgID(u"toviDataSourcesRaster.MosaicFunctionArguments", &argumentsClass));
+  const auto arguments = Create<IRasterFunctionArguments>(argumentsClass);
+  if (!arguments) return REGDB_E_CLASSNOTREG;
+  RETURN_IF_FAILED(arguments->PutValue(u"Catalog", Variant(static_cast<ITable*>(catalog.table))));
+  const auto given = Args::RasterInfo(binding.arguments);
+  RETURN_IF_FAILED(arguments->PutValue(u"RasterInfo", given ? Variant(given) : Variant(catalog.info)));
+  ComPtr<BasicRasterDataset> dataset;
+  if (const HRESULT result = MakeFunctionDataset(m_function.Query<IRasterFunction>(), arguments, dataset);
+      Failed(result))
+    return binding.Refuse(Args::Rasters, result);
+  RETURN_IF_FAILED(binding.Open(Args::Rasters, Variant(static_cast<IRasterDataset*>(dataset)), m_mosaic));
+  RETURN_IF_FAILED(binding.Describe(m_mosaic, {.computesOnAnyGrid = true, .picksBands = true}));
+
+  // Displays begin with the statistics of the first raster.
+  ComPtr<Raster> first;
+  if (const HRESULT result = OpenRaster(rasters.front(), first); Failed(result))
+    return binding.Refuse(Args::Rasters, result);
+  for (std::int32_t band = 0; band < first->BandCount(); ++band) {
+    const BandOf& own = first->view.bands[static_cast<std::size_t>(band)];
+    if (const auto statistics = own.dataset->Statistics(own.index)) binding.info->put_Statistics(band, statistics);
+  }
+  return S_OK;
+}
+
+constexpr FunctionClass about{
+    .clsid = "33C422D8-B2E5-4BA3-BDD3-2D6000E49723"_guid,
+    .name = u"MosaicRastersFunction",
+    .title = u"Mosaic Rasters Function",
+    .description = u"Performs on-the-fly mosaic on a collection of rasters.",
+    .make = MakeFunction<MosaicRastersFunction>,
+    .arguments = IMosaicRastersFunctionArguments::iid,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, MosaicRastersObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "94F10296-5868-4B2D-9596-E17BDD077E25"_guid}));
+
+}  // namespace
+}  // namespace tovi

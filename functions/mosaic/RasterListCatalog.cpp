@@ -1,0 +1,184 @@
+#include "functions/mosaic/RasterListCatalog.h"
+
+#include <algorithm>
+
+#include "platform/host/documents/PropertySet.h"
+#include "platform/host/geometry/Projecting.h"
+#include "platform/host/geometry/Shape.h"
+#include "platform/host/tables/MemoryTable.h"
+#include "platform/host/tables/RasterField.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/ArgumentArray.h"
+#include "platform/pelmora/function/FunctionCall.h"
+#include "platform/pelmora/function/Naming.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/kernels/Footprint.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+// "z12345678_9ABC_…y": a new name for each catalog that any database takes.
+String NewCatalogName() {
+  String name = StringFromGUID(CreateGuid());
+  std::ranges::replace(name, u'-', u'_');
+  std::ranges::replace(name, u'{', u'z');
+  std::ranges::replace(name, u'}', u'y');
+  return name;
+}
+
+ComPtr<Fields> CatalogFields(ComPtr<ISpatialReference> reference) {
+  return MakeFields({{.name = u"OBJECTID", .type = toviFieldOID},
+                     {.name = u"Shape",
+                      .type = toviFieldGeometry,
+                      .geometryType = toviGeometryPolygon,
+                      .reference = std::move(reference)},
+                     {.name = u"Raster", .type = toviFieldRaster},
+                     {.name = u"Name", .type = toviFieldText, .length = 256},
+                     {.name = u"CenterX", .type = toviFieldDouble},
+                     {.name = u"CenterY", .type = toviFieldDouble},
+                     {.name = u"LowPS", .type = toviFieldDouble}});
+}
+
+// What the dataset says, else the outline of its extent.
+HRESULT OutlineOf(const Raster& raster, ISpatialReference* reference, ComPtr<IGeometry>& out) {
+  auto outline = ObjectOf<IGeometry>(raster.Property(c_name_Footprint));
+  if (!outline) RETURN_IF_FAILED(ComputeFootprint(raster, 0, &outline, nullptr));
+  return ProjectShape(outline, reference, out);
+}
+
+HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* reference, PointPair& cell, RowValues& out) {
+  ComPtr<Raster> shown = raster;
+  const auto dataset = ComPtr<BasicRasterDataset>(raster->ShowsWholeDataset() ? raster->view.Dataset() : nullptr);
+  if (!dataset.Query<IFunctionRasterDataset>())
+    RETURN_IF_FAILED(ApplyFunction({u"IdentityFunction", {{u"Raster", raster}}}, shown));
+
+  ComPtr<IGeometry> outline;
+  RETURN_IF_FAILED(OutlineOf(*raster, reference, outline));
+  const Grid& grid = raster->view.grid;
+  WKSEnvelope extent = grid.extent;
+  cell = {grid.CellWidth(), grid.CellHeight()};
+  RETURN_IF_FAILED(ProjectCellSize(extent, grid.reference, reference, cell));
+  RETURN_IF_FAILED(Project(extent, grid.reference, reference));
+  BString name;
+  if (BasicRasterDataset* const own = raster->view.Dataset()) own->get_Name(&name);
+  out = {Variant(),
+         Variant(outline),
+         Variant(MakeRasterFieldValue(static_cast<IRasterDataset*>(shown->view.Dataset()))),
+         Variant(name.Text()),
+         Variant((extent.xmin + extent.xmax) / 2),
+         Variant((extent.ymin + extent.ymax) / 2),
+         Variant(cell.x)};
+  return S_OK;
+}
+
+constexpr std::string_view signature = "catalog of a list of rasters, 1\n";
+constexpr const char16_t *rastersName = u"_rs", *catalogName = u"_rcn", *infoName = u"_info";
+
+// Where the raster can be found again; empty when nothing leads there.
+String PlaceOf(const Variant& listed) {
+  const Variant source = Dereference(listed);
+  if (source.vt == VT_BSTR) return FullPath(View(source.bstrVal));
+  const auto object = ObjectOf<IUnknown>(source);
+  if (const auto name = object.Query<IName>()) {
+    BString place;
+    name->get_NameString(&place);
+    return String(place.Text());
+  }
+  const auto raster = object.Query<Raster>();
+  if (raster && !raster->ShowsWholeDataset()) return {};
+  const auto dataset = raster ? ComPtr<BasicRasterDataset>(raster->view.Dataset()) : object.Query<BasicRasterDataset>();
+  return dataset ? dataset->About().path : String();
+}
+
+}  // namespace
+
+HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, RasterListCatalog& out, std::size_t& failed) {
+  ComPtr<ISpatialReference> reference;
+  PointPair finest;
+  Variant noData;
+  RowMap rows;
+  for (const Variant& source : rasters) {
+    ComPtr<Raster> raster;
+    PointPair cell;
+    RowValues row;
+    failed = rows.size();
+    RETURN_IF_FAILED(OpenRaster(source, raster));
+    if (rows.empty()) {
+      reference = raster->view.grid.reference ? raster->view.grid.reference : MakeUnknownReference();
+      noData = raster->view.noData;
+    }
+    if (!IsEqual(noData, raster->view.noData)) noData = Variant();
+    RETURN_IF_FAILED(MakeRow(raster, reference, cell, row));
+    if (rows.empty() || cell.x < finest.x) finest = cell;
+    rows.emplace(std::ssize(rows) + 1, std::make_shared<const RowValues>(std::move(row)));
+  }
+  out.table = MakeMemoryTable(CatalogFields(reference), NewCatalogName(), std::move(rows));
+  out.info = Create<IRasterInfo3>(CLSID_RasterInfo);
+  if (!out.info) return REGDB_E_CLASSNOTREG;
+  RETURN_IF_FAILED(out.info->put_CellSize(Make<Pnt>(finest.x, finest.y)));
+  return out.info->put_NoData(noData);
+}
+
+CatalogFile::CatalogFile(const String& path, std::span<const Variant> rasters) : m_path(path) {
+  for (const Variant& raster : rasters)
+    if (m_places.emplace_back(PlaceOf(raster)).empty()) m_path.clear();
+  if (!m_path.empty() && FileExists(m_path) && !IsOurs()) m_path.clear();
+}
+
+bool CatalogFile::IsOurs() const {
+  std::vector<char> bytes;
+  return !IsFolder(m_path) && Succeeded(ReadFile(m_path, bytes)) && bytes.size() >= signature.size() &&
+         std::equal(signature.begin(), signature.end(), bytes.begin());
+}
+
+RasterListCatalog CatalogFile::Load() const {
+  std::vector<char> bytes;
+  ComPtr<IPropertySet> stored;
+  const ComPtr<IStream> stream = CreateMemoryStream();
+  double written = 0, changed = 0;
+  if (m_path.empty() || !FileExists(m_path) || Failed(ReadFile(m_path, bytes)) ||
+      Failed(GetTimeStamp(m_path, written)) ||
+      Failed(WriteRaw(stream, bytes.data() + signature.size(), bytes.size() - signature.size())) ||
+      Failed(Rewind(stream)) || Failed(LoadObject(stored, stream)) || !stored)
+    return {};
+  std::vector<String> places;
+  for (const auto& name : ElementsOf(ObjectOf<IArray>(PropertyOf(stored, rastersName)).Get()))
+    places.push_back(PlaceOf(Variant(name)));
+  const auto isNewer = [&](const String& place) {
+    return Succeeded(GetTimeStamp(ContainerOf(place), changed)) && changed >= written;
+  };
+  if (places != m_places || std::ranges::any_of(places, isNewer)) return {};
+  ComPtr<ITable> table;
+  const Variant catalog = PropertyOf(stored, catalogName);
+  const auto info = ObjectOf<IRasterInfo3>(PropertyOf(stored, infoName));
+  if (IsEmpty(catalog) || !info || Failed(OpenTable(catalog, table))) return {};
+  return {table.Query<BasicTable>(), info};
+}
+
+void CatalogFile::Save(const RasterListCatalog& catalog) const {
+  if (m_path.empty()) return;
+  const auto save = [&]() -> HRESULT {
+    const auto list = Create<IArray>(CLSID_ArgumentArray);
+    if (!list) return REGDB_E_CLASSNOTREG;
+    for (const String& place : m_places) RETURN_IF_FAILED(list->Add(MakeRasterDatasetName(place).Query<IUnknown>()));
+    Variant rows;
+    RETURN_IF_FAILED(ConvertFunctionArgument(Variant(static_cast<ITable*>(catalog.table)), false, rows));
+    const ComPtr<IPropertySet> stored = MakePropertySet();
+    RETURN_IF_FAILED(stored->SetProperty(rastersName, Variant(list)));
+    RETURN_IF_FAILED(stored->SetProperty(catalogName, rows));
+    RETURN_IF_FAILED(stored->SetProperty(infoName, Variant(catalog.info)));
+    const ComPtr<IStream> stream = CreateMemoryStream();
+    RETURN_IF_FAILED(SaveObject(stored.Query<IUnknown>(), stream));
+    RETURN_IF_FAILED(Rewind(stream));
+    std::vector<char> bytes(signature.begin(), signature.end());
+    bytes.resize(signature.size() + BytesLeft(stream));
+    RETURN_IF_FAILED(ReadRaw(stream, bytes.data() + signature.size(), bytes.size() - signature.size()));
+    return WriteFile(m_path, bytes);
+  };
+  if (Failed(Guard(save))) ClearErrors();
+}
+
+}  // namespace tovi

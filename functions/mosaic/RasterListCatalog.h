@@ -1,0 +1,37 @@
+// A list of rasters as a catalog: one row each, with the raster, its outline and what a mosaic sorts by.
+#pragma once
+
+#include "platform/host/tables/BasicTable.h"
+#include "platform/pelmora/function/RasterInfo.h"
+
+namespace tovi {
+
+struct RasterListCatalog {
+  ComPtr<BasicTable> table;  // null: there is none
+  // The finest raster's cells, and the number for NoData when all have the same. Nothing else.
+  ComPtr<IRasterInfo3> info;
+};
+
+// In the reference of the first raster. A failure is that of opening a raster; `failed` tells which.
+HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, RasterListCatalog& out, std::size_t& failed);
+
+// A file that keeps the catalog, so that the next Bind need not open all rasters. Nothing is done to a file that is no
+// such cache.
+class CatalogFile {
+ public:
+  // Rasters without a place of their own, like pixels in memory, cannot be found again and are not kept.
+  CatalogFile(const String& path, std::span<const Variant> rasters);
+
+  // Empty unless the file has a catalog of these rasters and none of them has changed since.
+  RasterListCatalog Load() const;
+  // A file that cannot be written is none.
+  void Save(const RasterListCatalog& catalog) const;
+
+ private:
+  bool IsOurs() const;
+
+  String m_path;  // empty: there is no cache
+  std::vector<String> m_places;
+};
+
+}  // namespace tovi

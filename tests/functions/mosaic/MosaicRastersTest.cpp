@@ -1,0 +1,110 @@
+#include "platform/host/tables/Table.h"
+#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/runtime/Files.h"
+#include "tests/Folders.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+struct IMosaicRastersFunctionImpl : Interface<> {
+  static constexpr GUID iid = "A2F3A6FE-38A0-49D7-8640-5131604F06C7"_guid;
+  virtual HRESULT get_Catalog(IUnknown** out) = 0;
+  virtual HRESULT LockRaster(std::int32_t row, IRasterDataset** out) = 0;
+};
+
+Variant ListOf(const std::vector<ComPtr<Raster>>& rasters) {
+  const ComPtr<IArray> list = MakeObjectArray();
+  for (const auto& raster : rasters) list->Add(static_cast<IRaster*>(raster));
+  return list;
+}
+ComPtr<Raster> Left() { return MakeRaster({3, 1, rstU8, {{10, 20, 30}}, 0, 0, 1, "EPSG:32633"}); }
+ComPtr<Raster> Right() { return MakeRaster({3, 1, rstU8, {{100, 110, hole}}, 2, 0, 1, "EPSG:32633"}); }
+
+TEST(MosaicRasters, TheOrderOfTheListDecidesUnlessAnOperatorDoes) {
+  ExpectValues(Read(Apply("MosaicRastersFunction", {{u"Rasters", ListOf({Left(), Right()})}})),
+               {10, 20, 30, 110, hole});
+  ExpectValues(Read(Apply("MosaicRastersFunction", {{u"Rasters", ListOf({Right(), Left()})}})),
+               {10, 20, 100, 110, hole});
+  ExpectValues(
+      Read(Apply("MosaicRastersFunction", {{u"Rasters", ListOf({Left(), Right()})}, {u"MosaicType", Variant(5)}})),
+      {10, 20, 65, 110, hole});
+  ExpectSound(Apply("MosaicRastersFunction", {{u"Rasters", ListOf({MakeSpeckledRaster(2), MakeSpeckledRaster(2)})},
+                                              {u"MosaicType", Variant(u"Sum")}}));
+}
+
+TEST(MosaicRasters, HostsSeeTheCatalogAndLockOneRow) {
+  const auto function = CreateFunction("MosaicRastersFunction");
+  const auto impl = function.Query<IMosaicRastersFunctionImpl>();
+  ComPtr<IUnknown> object;
+  EXPECT_EQ(impl->get_Catalog(&object), E_FAIL);
+  const auto arguments = CreateArguments("MosaicRastersFunction", {{u"Rasters", ListOf({Left(), Right()})}});
+  ASSERT_EQ(function->Bind(arguments), S_OK);
+  ASSERT_EQ(impl->get_Catalog(&object), S_OK);
+  const auto catalog = object.Query<ITable>();
+  std::int64_t rows = 0;
+  catalog->RowCount(nullptr, &rows);
+  EXPECT_EQ(rows, 2);
+  ComPtr<IRow> second;
+  std::int32_t field = -1;
+  Variant value;
+  ASSERT_EQ(catalog->GetRow(2, &second), S_OK);
+  catalog->FindField(u"CenterX", &field);
+  second->get_Value(field, &value);
+  EXPECT_EQ(To<double>(value), 3.5);
+
+  ComPtr<IRasterDataset> locked;
+  ASSERT_EQ(impl->LockRaster(2, &locked), S_OK);
+  EXPECT_TRUE(locked);
+  const auto block = PixelBlock::Create(5, 1, 1, rstU8);
+  ASSERT_EQ(function->Read(Make<Pnt>(), nullptr, block), S_OK);
+  EXPECT_FALSE(block->Mask(0).IsValid(0));
+  EXPECT_EQ(block->Pixels(0)[2], 100);
+  arguments->GetValue(u"_LockRasterID", &value);
+  EXPECT_EQ(value.lVal, 2);
+  ASSERT_EQ(impl->LockRaster(0, nullptr), S_OK);
+  ASSERT_EQ(function->Read(Make<Pnt>(), nullptr, block), S_OK);
+  EXPECT_EQ(block->Pixels(0)[2], 30);
+}
+
+class MosaicRastersCache : public FolderTest {};
+
+TEST_F(MosaicRastersCache, KeepsTheCatalogAndSparesOtherFiles) {
+  const String left = Store(u"left.tif", {3, 1, rstU8, {{10, 20, 30}}});
+  const String right = Store(u"right.tif", {3, 1, rstU8, {{100, 110, 120}}, 2});
+  const auto mosaic = [&](std::initializer_list<String> paths, TextView cache) {
+    const Variant list(MakeStringArray(std::vector<String>(paths)));
+    return Read(Apply("MosaicRastersFunction", {{u"Rasters", list}, {u"_cachefile", Variant(PathOf(cache))}}));
+  };
+  const Values both{10, 20, 30, 110, 120};
+  ExpectValues(mosaic({left, right}, u"kept"), both);
+  const std::string kept = BytesOf(u"kept");
+  ExpectValues(mosaic({left, right}, u"kept"), both);
+  EXPECT_EQ(BytesOf(u"kept"), kept);
+  ExpectValues(mosaic({right}, u"kept"), {100, 110, 120});  // another list
+  EXPECT_NE(BytesOf(u"kept"), kept);
+  const std::string other = BytesOf(u"left.tif");
+  ExpectValues(mosaic({left, right}, u"left.tif"), both);
+  EXPECT_EQ(BytesOf(u"left.tif"), other);
+}
+
+TEST(MosaicRasters, KeepsCellsThatAreNoSquares) {
+  const auto flat = MakeRaster({4, 4, rstU8, {Values(16, 7)}});
+  flat->view.grid.rows = 2;
+  const Grid grid = Apply("MosaicRastersFunction", {{u"Rasters", ListOf({flat})}})->view.grid;
+  EXPECT_EQ(grid.columns, 4);
+  EXPECT_EQ(grid.rows, 2);
+}
+
+TEST(MosaicRasters, NamesTheRasterThatFails) {
+  ComPtr<BasicRasterDataset> dataset;
+  EXPECT_EQ(Bind("MosaicRastersFunction", {}, dataset), E_INVALIDARG);
+  const ComPtr<IArray> list = MakeObjectArray();
+  list->Add(static_cast<IRaster*>(Left()));
+  list->Add(AsObject(Variant(u"/no/such.tif")));
+  EXPECT_TRUE(Failed(Bind("MosaicRastersFunction", {{u"Rasters", Variant(list)}}, dataset)));
+  EXPECT_NE(ErrorText().find(u"Raster 2"), String::npos) << ToUtf8(ErrorText());
+}
+
+}  // namespace
+}  // namespace tovi::test
