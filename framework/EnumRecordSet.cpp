@@ -2,7 +2,9 @@
 
 #include "module/ObjectMap.h"
 #include "platform/pelmora/catalogs/ItemClause.h"
+#include "platform/pelmora/catalogs/RasterCatalog.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/Opening.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -37,6 +39,7 @@ class EnumRecordSet final : public Object<IEnumRecordSet, IEnumRecordSet2, IEnum
 
   void NumberRecords(IRow& item);
 
+  ComPtr<BasicTable> m_table;
   ComPtr<ICursor> m_items;  // null before the first item and after the last
   ComPtr<QueryFilter> m_records;
   ComPtr<IPropertySet> m_properties;
@@ -46,7 +49,10 @@ class EnumRecordSet final : public Object<IEnumRecordSet, IEnumRecordSet2, IEnum
 };
 
 HRESULT EnumRecordSet::Search(ITable* items, QueryFilter::Terms terms) {
-  terms.whereClause = CombineQueryExpression(primaryItems, terms.whereClause);
+  m_table = Query<BasicTable>(items);
+  if (!m_table) return E_INVALIDARG;
+  if (m_table->TableFields()->IndexOf(u"Category") >= 0)
+    terms.whereClause = CombineQueryExpression(primaryItems, terms.whereClause);
   terms.relation = toviShapesIntersect;
   terms.subFields = c_name_RasterField;
   return items->Search(MakeQueryFilter(std::move(terms)), VARIANT_FALSE, &m_items);
@@ -104,16 +110,13 @@ HRESULT EnumRecordSet::InitTile(ITable* items, const PixelRectangle* window, IRa
 }
 
 // The function behind the raster of an item.
-ComPtr<IVectorizationFunction> FunctionOf(IRow& item) {
-  ComPtr<IFields> fields;
-  Variant value;
-  item.get_Fields(&fields);
-  const std::int32_t field = fields.Query<Fields>()->IndexOf(toviFieldRaster);
-  if (field < 0 || Failed(item.get_Value(field, &value))) return nullptr;
-  ComPtr<IUnknown> object = ObjectOf<IUnknown>(value), opened;
-  if (const auto name = object.Query<IName>(); name && Succeeded(name->Open(&opened))) object = opened;
+ComPtr<IVectorizationFunction> FunctionOf(const BasicTable& items, Row& item) {
+  const Variant source = ItemSource(items, item, FindRasterField(*item.TableFields()));
+  ComPtr<Raster> raster;
   ComPtr<IRasterFunction> function;
-  if (const auto dataset = object.Query<IFunctionRasterDataset>()) dataset->get_Function(&function);
+  if (IsEmpty(source) || Failed(OpenRaster(source, raster))) return nullptr;
+  const ComPtr<BasicRasterDataset> opened = raster->view.Dataset();
+  if (const auto dataset = opened.Query<IFunctionRasterDataset>()) dataset->get_Function(&function);
   return function.Query<IVectorizationFunction>();
 }
 
@@ -122,7 +125,7 @@ HRESULT EnumRecordSet::NextItem(ComPtr<IRow>& row, ComPtr<F>& function) {
   if (!m_items) return E_PENDING;
   HRESULT result = S_OK;
   while ((result = m_items->Next(&row)) == S_OK) {
-    function = FunctionOf(*row).template Query<F>();
+    function = FunctionOf(*m_table, *row.Query<Row>()).template Query<F>();
     if (function) return S_OK;
   }
   if (Failed(result)) return result;

@@ -21,7 +21,17 @@ ComPtr<IArray> NamesOf(std::span<const String> paths) {
   return names;
 }
 
-HRESULT Pack(IUnknown* list, bool clearDirty, Variant& out) {
+// Whether a list is only a place for one, as Unpack leaves it.
+bool IsOpenPlace(IUnknown* list, const ArgumentRow& row) {
+  const auto variable = Query<IRasterFunctionVariable>(list);
+  BString name;
+  Variant value;
+  return variable && Succeeded(variable->get_Name(&name)) && name.Text() == row.name &&
+         Succeeded(variable->get_Value(&value)) && IsEmpty(value);
+}
+
+HRESULT Pack(IUnknown* given, const ArgumentRow& row, bool clearDirty, Variant& out) {
+  IUnknown* const list = IsOpenPlace(given, row) ? nullptr : given;
   Variant stored;
   RETURN_IF_FAILED(ConvertFunctionArgument(Variant(list), false, stored));
   const ComPtr<IStream> stream = CreateMemoryStream();
@@ -134,8 +144,8 @@ HRESULT MergeRastersFunctionArguments::Save(IStream* stream, bool clearDirty) {
     Variant packedRasters, packedFootprints;
     RETURN_IF_FAILED(get_Rasters(&rasters));
     RETURN_IF_FAILED(get_Footprints(&footprints));
-    RETURN_IF_FAILED(Pack(rasters, clearDirty, packedRasters));
-    RETURN_IF_FAILED(Pack(footprints, clearDirty, packedFootprints));
+    RETURN_IF_FAILED(Pack(rasters, Rasters, clearDirty, packedRasters));
+    RETURN_IF_FAILED(Pack(footprints, Footprints, clearDirty, packedFootprints));
     const ComPtr<BasicFunctionArguments> others = Copy();
     others->Remove(Rasters);
     others->Remove(Footprints);

@@ -132,6 +132,12 @@ class MergeFunction final : public Extended<QueryFunction, IMergeFunction> {
     if (!m_fields) RETURN_IF_FAILED(CloneAs(Table().Query<BasicTable>()->TableFields().Get(), &m_fields));
     return HandOut(m_fields, out);
   }
+  HRESULT GetRecordSets(IQueryFilter*, IPropertySet*, IEnumRecordSet**) override { return E_NOTIMPL; }
+  HRESULT get_Text(BSTR*) override { return E_NOTIMPL; }
+  HRESULT put_Text(const char16_t*) override { return E_NOTIMPL; }
+  HRESULT get_Object(IUnknown**) override { return E_NOTIMPL; }
+  HRESULT putref_Object(IUnknown*) override { return E_NOTIMPL; }
+  HRESULT GetTimeExtent(IUnknown*, double*, double*) override { return E_NOTIMPL; }
   HRESULT get_FootprintFeatureClass(IFeatureClass** out) override {
     return HandOut(Table().Query<IFeatureClass>(), out);
   }

@@ -30,9 +30,20 @@ struct IVectorizationFunction2 : Interface<IVectorizationFunction> {
   virtual HRESULT EndQuery() = 0;
 };
 
+struct IEnumRecordSet;
+
+// Answered by functions that show the features of all items of a catalog as one collection.
 struct IMergeFunction : Interface<> {
   static constexpr GUID iid = "BEAE9BA1-9F81-478D-A24C-32B9AE964A7C"_guid;
-  virtual HRESULT get_FootprintFeatureClass(IFeatureClass** out) = 0;
+  // The records of one item after the other.
+  virtual HRESULT GetRecordSets(IQueryFilter* filter, IPropertySet* properties, IEnumRecordSet** out) = 0;
+  // A text and an object that the host keeps here.
+  virtual HRESULT get_Text(BSTR* out) = 0;
+  virtual HRESULT put_Text(const char16_t* text) = 0;
+  virtual HRESULT get_Object(IUnknown** out) = 0;
+  virtual HRESULT putref_Object(IUnknown* object) = 0;
+  virtual HRESULT GetTimeExtent(IUnknown* unused, double* start, double* end) = 0;  // 0 and 0 when nobody knows
+  virtual HRESULT get_FootprintFeatureClass(IFeatureClass** out) = 0;               // whose rows are the items
 };
 
 // The features of a function as a table. The class belongs to the class library.

@@ -127,7 +127,8 @@ std::vector<String> TextsOf(const VARIANT& value) {
 }
 
 ComPtr<BasicFunctionArguments> BasicFunctionArguments::Copy() const {
-  const auto copy = Create<BasicFunctionArguments>(m_about.clsid);
+  const bool isBare = m_about.clsid == GUID();  // what stands around a raster that was bound in place of arguments
+  const auto copy = isBare ? Make<BasicFunctionArguments>(m_about) : Create<BasicFunctionArguments>(m_about.clsid);
   if (!copy) throw ResultError(REGDB_E_CLASSNOTREG);
   copy->m_values = m_values;
   return copy;

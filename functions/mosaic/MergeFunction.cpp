@@ -1,0 +1,363 @@
+// Shows the features that the functions of a catalog's items find as one collection.
+#include "framework/EnumRecordSet.h"
+#include "functions/mosaic/MergeFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/catalogs/MosaicFunction.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/FunctionCall.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+using Args = MergeFunctionArguments;
+
+constexpr std::int64_t noCount = -1;
+
+class MergeFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
+
+  const ComPtr<ITable>& Items() const { return m_items; }
+  const ComPtr<IFields>& FeatureFields() const { return m_fields; }
+
+ private:
+  HRESULT TakeFields(const Binding& binding, IMosaicFunction& mosaic);
+
+  Input m_input;
+  ComPtr<ITable> m_items;
+  ComPtr<IFields> m_fields;  // null when no item tells them
+};
+
+// One walk through the features at a time.
+class MergeObject final : public FunctionObject<MergeFunction, IMergeFunction, IVectorizationFunction2> {
+ public:
+  using FunctionObject::FunctionObject;
+
+  HRESULT GetRecordSets(IQueryFilter* filter, IPropertySet* properties, IEnumRecordSet** out) override;
+  HRESULT get_Text(BSTR* out) override { return HandOut(m_text, out); }
+  HRESULT put_Text(const char16_t* text) override {
+    m_text = View(text);
+    return S_OK;
+  }
+  HRESULT get_Object(IUnknown** out) override { return HandOut(m_object, out); }
+  HRESULT putref_Object(IUnknown* object) override {
+    m_object = object;
+    return S_OK;
+  }
+  HRESULT GetTimeExtent(IUnknown* unused, double* start, double* end) override;
+  HRESULT get_FootprintFeatureClass(IFeatureClass** out) override;
+
+  HRESULT GetFields(IFields** out) override;
+  HRESULT GetVectorizationProperties(IPropertySet** out) override { return Answer(nullptr, out); }
+  HRESULT Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) override;
+  HRESULT GetRecords(IQueryFilter* filter, IPropertySet* properties, IRecordSet** out) override;
+  HRESULT BeginQuery(IQueryFilter* filter, IPropertySet* properties) override;
+  HRESULT NextRow(IRowValues* row) override;
+  HRESULT get_Count(std::int64_t* out) override;
+  HRESULT get_SelectedIdentifiers(IIdentifierSet** out) override;
+  HRESULT EndQuery() override { return End(S_OK); }
+
+ protected:
+  void PersistOwnFields(Archive& archive) override {
+    if (archive.form == Archive::Stream) archive(u"FeatureCount", m_count);
+  }
+
+ private:
+  HRESULT Merge(IEnumRecordSet* sets, IRecordSet** out) const;
+  HRESULT End(HRESULT result) {
+    m_walk = nullptr;
+    m_source = nullptr;
+    return result;
+  }
+
+  String m_text;
+  ComPtr<IUnknown> m_object;
+  std::int64_t m_count = noCount;  // of all features, once somebody has asked
+  ComPtr<IEnumRecordSet2> m_walk;  // null: no query is running
+  ComPtr<IVectorizationFunction2> m_source;
+  std::int64_t m_item = -1;  // whose features these are
+};
+
+// ---- Bind
+
+// A table of items is shown by a mosaic, like any other.
+HRESULT OpenMosaic(const Variant& catalog, ComPtr<BasicRasterDataset>& out) {
+  ComPtr<Raster> raster;
+  ComPtr<ITable> table;
+  const HRESULT opened = OpenRaster(catalog, raster);
+  if (Succeeded(opened)) {
+    out = raster->view.Dataset();
+    return S_OK;
+  }
+  if (Failed(OpenTable(catalog, table))) return opened;
+  ClearErrors();
+  RETURN_IF_FAILED(ApplyFunction({u"MosaicFunction", {{u"Catalog", Variant(table)}}}, raster));
+  out = raster->view.Dataset();
+  return S_OK;
+}
+
+HRESULT MergeFunction::TakeFields(const Binding& binding, IMosaicFunction& mosaic) {
+  m_fields = ObjectOf<IFields>(Args::Fields.Value(binding.arguments));
+  if (m_fields) return S_OK;
+  std::int32_t category = -1;
+  RETURN_IF_FAILED(m_items->FindField(u"Category", &category));
+  ComPtr<IRasterDataset> first;
+  ComPtr<IRasterFunction> function;
+  const auto items = Query<IMosaicFunctionImpl>(&mosaic);
+  if (items && Succeeded(items->GetRasterDataset(category < 0 ? u"" : u"Category = 1", &first)))
+    if (const auto dataset = first.Query<IFunctionRasterDataset>()) dataset->get_Function(&function);
+  if (const auto features = function.Query<IVectorizationFunction>()) features->GetFields(&m_fields);
+  return S_OK;
+}
+
+HRESULT MergeFunction::Bind(Binding& binding) {
+  const Variant catalog = Args::Catalog.Value(binding.arguments);
+  ComPtr<BasicRasterDataset> dataset;
+  if (IsEmpty(catalog)) return binding.Refuse(Args::Catalog, E_INVALIDARG);
+  if (const HRESULT result = OpenMosaic(catalog, dataset); Failed(result)) return binding.Refuse(Args::Catalog, result);
+  ComPtr<IRasterFunction> function;
+  if (const auto chain = dataset.Query<IFunctionRasterDataset>()) chain->get_Function(&function);
+  const auto mosaic = function.Query<IMosaicFunction>();
+  if (!mosaic) return binding.Refuse(Args::Catalog, E_INVALIDARG, u"This raster is not made of a catalog.");
+  RETURN_IF_FAILED(mosaic->get_Catalog(&m_items));
+  RETURN_IF_FAILED(TakeFields(binding, *mosaic));
+  RETURN_IF_FAILED(binding.Open(Args::Catalog, Variant(static_cast<IRasterDataset*>(dataset)), m_input));
+  return binding.Describe(m_input, {.computesOnAnyGrid = true, .picksBands = true});
+}
+
+// ---- the catalog
+
+HRESULT MergeObject::GetRecordSets(IQueryFilter* filter, IPropertySet* properties, IEnumRecordSet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return WhenBound([&](const MergeFunction& bound) -> HRESULT {
+    const auto sets = Create<IEnumRecordSetInit>(CLSID_EnumRecordSet);
+    if (!sets) return REGDB_E_CLASSNOTREG;
+    RETURN_IF_FAILED(sets->Init(bound.Items(), filter, properties));
+    return HandOut(sets.Query<IEnumRecordSet>(), out);
+  });
+}
+
+// The smallest or largest value of a field; 0 when there is none.
+double ExtremeOf(ITable& table, const char16_t* name, bool isLargest) {
+  std::int32_t field = -1;
+  ComPtr<ICursor> rows;
+  std::optional<double> extreme;
+  if (Failed(table.FindField(name, &field)) || field < 0 || Failed(table.Search(nullptr, VARIANT_TRUE, &rows)))
+    return 0;
+  for (ComPtr<IRow> row; rows->Next(&row) == S_OK;) {
+    Variant value;
+    double number = 0;
+    if (Failed(row->get_Value(field, &value)) || IsEmpty(value) || !To(value, number)) continue;
+    if (!extreme || (isLargest ? number > *extreme : number < *extreme)) extreme = number;
+  }
+  return extreme.value_or(0);
+}
+
+HRESULT MergeObject::GetTimeExtent(IUnknown*, double* start, double* end) {
+  return WhenBound([&](const MergeFunction& bound) {
+    if (start) *start = ExtremeOf(*bound.Items(), u"StartTime", false);
+    if (end) *end = ExtremeOf(*bound.Items(), u"EndTime", true);
+    return S_OK;
+  });
+}
+
+HRESULT MergeObject::get_FootprintFeatureClass(IFeatureClass** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!Bound()) return S_FALSE;
+  const auto features = Bound()->Items().Query<IFeatureClass>();
+  return features ? HandOut(features, out) : E_NOINTERFACE;
+}
+
+// ---- merged record sets
+
+HRESULT MergeObject::GetFields(IFields** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Bound() && Bound()->FeatureFields() ? HandOut(Bound()->FeatureFields(), out) : E_FAIL;
+}
+
+// Where each merged field stands in another set; 0 or less: it is not copied. The first field is the set's identifier.
+HRESULT MapFields(IFields& merged, IFields& from, std::vector<std::int32_t>& out) {
+  std::int32_t count = 0;
+  RETURN_IF_FAILED(merged.get_Count(&count));
+  out.assign(static_cast<std::size_t>(count), -1);
+  for (std::int32_t i = 0; i < count; ++i) {
+    Field field;
+    RETURN_IF_FAILED(merged.get_Field(i, &field));
+    if (field.isEditable) RETURN_IF_FAILED(from.FindField(field.name.c_str(), &out[static_cast<std::size_t>(i)]));
+  }
+  return S_OK;
+}
+
+HRESULT CopyRecords(IRecordSet& from, IFields& merged, IRecordSetFill& set, ICursor& target) {
+  ComPtr<IFields> fields;
+  ComPtr<ICursor> rows;
+  ComPtr<IRow> row;
+  std::vector<std::int32_t> map;
+  RETURN_IF_FAILED(from.get_Fields(&fields));
+  RETURN_IF_FAILED(MapFields(merged, *fields, map));
+  RETURN_IF_FAILED(from.get_Cursor(VARIANT_TRUE, &rows));
+  HRESULT result = S_OK;
+  while ((result = rows->Next(&row)) == S_OK) {
+    ComPtr<IRowValues> copy;
+    Variant identifier;
+    RETURN_IF_FAILED(set.CreateRowBuffer(&copy));
+    for (std::size_t i = 0; i < map.size(); ++i) {
+      Variant value;
+      if (map[i] < 1) continue;
+      RETURN_IF_FAILED(row->get_Value(map[i], &value));
+      RETURN_IF_FAILED(copy->put_Value(static_cast<std::int32_t>(i), value));
+    }
+    RETURN_IF_FAILED(target.InsertRow(copy, &identifier));
+  }
+  return Failed(result) ? result : S_OK;
+}
+
+HRESULT MergeObject::Merge(IEnumRecordSet* sets, IRecordSet** out) const {
+  *out = nullptr;
+  if (!sets) return E_INVALIDARG;
+  if (!Bound() || !Bound()->FeatureFields()) return E_PENDING;
+  return Guard([&]() -> HRESULT {
+    const auto merged = Create<IRecordSetFill>(CLSID_RecordSet);
+    ComPtr<ICursor> target;
+    RETURN_IF_FAILED(merged->Create(Bound()->FeatureFields()));
+    RETURN_IF_FAILED(merged->Insert(VARIANT_TRUE, &target));
+    ComPtr<IRecordSet> next;
+    HRESULT result = S_OK;
+    while ((result = sets->Next(&next)) == S_OK)
+      if (next) RETURN_IF_FAILED(CopyRecords(*next, *Bound()->FeatureFields(), *merged, *target));
+    RETURN_IF_FAILED(result);
+    RETURN_IF_FAILED(target->Flush());
+    return HandOut(merged.Query<IRecordSet>(), out);
+  });
+}
+
+HRESULT MergeObject::Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) {
+  if (!raster) return E_INVALIDARG;
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return WhenBound([&](const MergeFunction& bound) -> HRESULT {
+    const auto sets = Create<IEnumRecordSetInit>(CLSID_EnumRecordSet);
+    if (!sets) return REGDB_E_CLASSNOTREG;
+    const HRESULT result = sets->InitTile(bound.Items(), &window, raster, nullptr);
+    return result == S_OK ? Merge(sets.Query<IEnumRecordSet>(), out) : result;
+  });
+}
+
+HRESULT MergeObject::GetRecords(IQueryFilter* filter, IPropertySet* properties, IRecordSet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  ComPtr<IEnumRecordSet> sets;
+  RETURN_IF_FAILED(GetRecordSets(filter, properties, &sets));
+  return Merge(sets, out);
+}
+
+// ---- one feature after the other
+
+HRESULT MergeObject::BeginQuery(IQueryFilter* filter, IPropertySet* properties) {
+  ComPtr<IEnumRecordSet> sets;
+  RETURN_IF_FAILED(GetRecordSets(filter, properties, &sets));
+  End(S_OK);
+  m_walk = sets.Query<IEnumRecordSet2>();
+  return S_OK;
+}
+
+HRESULT MergeObject::NextRow(IRowValues* row) {
+  if (!m_walk) return E_PENDING;
+  return Guard([&]() -> HRESULT {
+    while (true) {
+      if (m_source) {
+        const HRESULT result = m_source->NextRow(row);
+        if (Failed(result)) return End(result);
+        if (result == S_OK) {
+          ComPtr<IFields> fields;
+          std::int32_t field = -1;
+          if (row && Succeeded(row->get_Fields(&fields))) fields->FindField(u"TrajectoryID", &field);
+          if (field >= 0) row->put_Value(field, Variant(m_item));
+          return S_OK;
+        }
+      }
+      ComPtr<IRow> item;
+      ComPtr<IVectorizationFunction> source;
+      m_source = nullptr;
+      if (const HRESULT result = m_walk->NextFunction(&item, &source); result != S_OK) return End(result);
+      item->get_OID(&m_item);
+      m_source = source.Query<IVectorizationFunction2>();
+    }
+  });
+}
+
+HRESULT MergeObject::get_Count(std::int64_t* out) {
+  if (!out) return E_POINTER;
+  if (!m_walk) return End(E_INVALIDARG);
+  VARIANT_BOOL isFiltered = VARIANT_FALSE;
+  m_walk->get_IsFiltered(&isFiltered);
+  *out = noCount;
+  if (m_count >= 1 && !isFiltered) {
+    *out = m_count;
+    return End(S_OK);
+  }
+  std::int64_t sum = 0;
+  const bool isKnown = m_walk->SumField(u"Count", &sum) == S_OK;
+  if (isKnown) *out = sum;
+  if (!isFiltered) m_count = isKnown ? sum : 0;
+  return End(S_OK);
+}
+
+HRESULT MergeObject::get_SelectedIdentifiers(IIdentifierSet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!m_walk) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    const auto all = Make<IdentifierSet>();
+    ComPtr<IVectorizationFunction> source;
+    HRESULT result = S_OK;
+    while ((result = m_walk->NextFunction(nullptr, &source)) == S_OK) {
+      ComPtr<IIdentifierSet> own;
+      result = source.Query<IVectorizationFunction2>()->get_SelectedIdentifiers(&own);
+      if (Failed(result)) break;
+      if (const auto identifiers = own.Query<IdentifierSet>())
+        all->values.insert(identifiers->values.begin(), identifiers->values.end());
+    }
+    if (Failed(result)) return End(result);
+    End(S_OK);
+    return HandOut(all, out);
+  });
+}
+
+constexpr FunctionClass about{
+    .clsid = "8BA0F304-50C7-4DF8-B4B2-328A73DB424B"_guid,
+    .name = u"MergeFunction",
+    .title = u"Merge Function",
+    .description = u"Merge a collection of features sets",
+    .make = MakeFunction<MergeFunction>,
+    .arguments = IMergeFunctionArguments::iid,
+    .documentVersion = 300,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, MergeObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "AFE8C7F1-0475-4E77-8499-C14C05F9B124"_guid,
+                                                              .documentVersion = 11}));
+
+}  // namespace
+
+HRESULT MergeFunctionArguments::get_Catalog(IUnknown** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    ComPtr<IUnknown> stored;
+    RETURN_IF_FAILED(GetObject(Catalog, &stored));
+    const Variant value = Catalog.Value(*this);
+    if (stored || value.vt != VT_BSTR) return stored ? HandOut(stored, out) : S_FALSE;
+    ComPtr<BasicRasterDataset> dataset;
+    RETURN_IF_FAILED(OpenMosaic(value, dataset));
+    return HandOut(ComPtr<IUnknown>(dataset->Identity()), out);
+  });
+}
+
+}  // namespace tovi
