@@ -1,8 +1,8 @@
 #include "functions/display/RemapFunctionArguments.h"
 
-#include "platform/pelmora/function/ObjectLists.h"
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/geometry/LayerShapes.h"
+#include "platform/pelmora/function/ObjectLists.h"
 #include "platform/pelmora/function/Opening.h"
 
 namespace tovi {

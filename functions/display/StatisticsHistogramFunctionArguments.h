@@ -1,8 +1,8 @@
 // Arguments of the statistics and histogram function.
 #pragma once
 
-#include "platform/pelmora/function/ObjectLists.h"
 #include "platform/host/rasters/StatisticsLists.h"
+#include "platform/pelmora/function/ObjectLists.h"
 #include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {

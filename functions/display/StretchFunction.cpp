@@ -1,7 +1,6 @@
 // Spreads a range of each band's values over the range of the output, for display. The range comes from statistics or
 // histograms: given ones, the input's own, an estimate from a sample, or those of the block in hand.
 #include "functions/display/InputSample.h"
-#include "platform/pelmora/function/ObjectLists.h"
 #include "functions/display/StretchFunctionArguments.h"
 #include "functions/display/StretchedStatistics.h"
 #include "module/ObjectMap.h"
@@ -9,6 +8,7 @@
 #include "platform/host/stored/BandMeaning.h"
 #include "platform/pelmora/function/InputSummary.h"
 #include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/function/ObjectLists.h"
 #include "platform/pelmora/function/OutputRange.h"
 #include "platform/pelmora/function/RememberingObject.h"
 #include "platform/pelmora/kernels/StretchCurves.h"

@@ -1,8 +1,8 @@
 // Arguments of the threshold function, and its own interface.
 #pragma once
 
-#include "platform/pelmora/function/ObjectLists.h"
 #include "platform/host/rasters/StatisticsLists.h"
+#include "platform/pelmora/function/ObjectLists.h"
 #include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {

@@ -7,8 +7,8 @@
 
 namespace tovi {
 
-// "@Field.Date" stands for a field of the row, "@Field.Date[Pan]" for a member of what it holds, "@Field.Date[]" for all
-// of it.
+// "@Field.Date" stands for a field of the row, "@Field.Date[Pan]" for a member of what it holds, "@Field.Date[]" for
+// all of it.
 struct FieldReference {
   String field, key;
   bool collects = false;

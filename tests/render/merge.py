@@ -1,0 +1,81 @@
+#!/usr/bin/python3
+"""Compares `render` with numpy: lists of rasters merged by each operator, and a raster blended into another."""
+import os
+import sys
+
+import numpy as np
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render, write
+
+RANDOM = np.random.default_rng(3)
+CELL = 10
+LEFT, TOP = 500000, 5200000
+ROWS, COLUMNS = 190, 330
+PLACES = ((0, 0), (40, 110), (75, 60), (20, 215))  # row and column of each tile of 115 x 115 cells
+SIDE = 115
+
+
+def make_tiles():
+    """Tiles with holes, and all of them on one grid with NaN where a tile has no pixel."""
+    layers = []
+    for i, (row, column) in enumerate(PLACES):
+        values = RANDOM.integers(0, 4000, (SIDE, SIDE), "i2")
+        valid = RANDOM.random((SIDE, SIDE)) > 0.2
+        write(f"tile{i}.tif", values, valid, (LEFT + CELL * column, CELL, 0, TOP - CELL * row, 0, -CELL))
+        layer = np.full((ROWS, COLUMNS), np.nan)
+        layer[row:row + SIDE, column:column + SIDE] = np.where(valid, values, np.nan)
+        layers.append(layer)
+    return np.array(layers)
+
+
+def first_of(layers):
+    merged = layers[-1].copy()
+    for layer in layers[-2::-1]:
+        merged = np.where(np.isnan(layer), merged, layer)
+    return merged
+
+
+def check_operators(layers):
+    covered = ~np.isnan(layers).all(axis=0)
+    expected = dict(First=first_of(layers), Last=first_of(layers[::-1]))
+    for name, combine in dict(Min=np.nanmin, Max=np.nanmax, Sum=np.nansum, Mean=np.nanmean).items():
+        expected[name] = np.full(covered.shape, np.nan)
+        expected[name][covered] = combine(layers[:, covered], axis=0)
+    for name, wanted in expected.items():
+        for function, argument in (("MergeRasters", "MosaicOperator"), ("MosaicRasters", "MosaicType")):
+            values, valid = render(function, "merged.tif", f"Rasters={FOLDER}/tile*.tif", f"{argument}={name}")
+            assert (valid == covered).all(), (function, name)
+            # A running mean of integers is rounded.
+            difference = np.abs(values[valid] - wanted[valid]).max()
+            assert difference <= (0.5 if name == "Mean" else 0), (function, name, difference)
+
+
+def check_blend():
+    radius, side = 3, 40
+    front = RANDOM.uniform(0, 100, (side, side)).astype("f4")
+    valid = RANDOM.random((side, side)) > 0.7
+    valid[20:32, 5:25] = False
+    behind = RANDOM.uniform(200, 300, (side, side)).astype("f4")
+    placement = (LEFT, CELL, 0, TOP, 0, -CELL)
+    extent = f"{LEFT} {TOP - CELL * side} {LEFT + CELL * side} {TOP}"
+    blended, all_valid = render("Blend", "blended.tif", f"Raster={write('front.tif', front, valid, placement)}",
+                                f"BackgroundRaster={write('behind.tif', behind, None, placement)}",
+                                f"Radius={radius}", f"Extent={extent}")
+    assert all_valid.all()
+    expected = np.where(valid, front, behind).astype("f8")
+    for row, column in np.argwhere(~valid):
+        near = [(y, x) for y in range(row - radius, row + radius + 1) for x in range(column - radius, column + radius + 1)
+                if 0 <= y < side and 0 <= x < side and valid[y, x]]
+        if not near:
+            continue
+        squares = np.array([(y - row) ** 2 + (x - column) ** 2 for y, x in near], "f8")
+        mean = np.average([front[place] for place in near], weights=1 / squares)
+        nearest = min(squares.min(), radius ** 2)
+        away = (radius - np.sqrt(nearest) + 1) ** 2
+        expected[row, column] = (behind[row, column] / away + mean / nearest) / (1 / away + 1 / nearest)
+    assert np.abs(blended - expected).max() < 1e-4
+
+
+check_operators(make_tiles())
+check_blend()
