@@ -158,15 +158,7 @@ HRESULT CachedRasterFunction::OpenSource(ComPtr<Raster>& out) const {
 
 HRESULT CachedRasterFunction::WriteKey(Raster& source, String& out) const {
   const ComPtr<IStream> stream = CreateMemoryStream();
-  std::vector<String> paths;
-  RETURN_IF_FAILED(QueryDatasetPaths(source.Identity(), paths, stream));
-  RETURN_IF_FAILED(AddPathsOfChains(paths));
-  for (const String& path : paths)
-    for (const String& file : AllFilesOf(path)) {
-      double changed = 0;
-      RETURN_IF_FAILED(GetTimeStamp(file, changed));
-      RETURN_IF_FAILED(Write(stream, changed));
-    }
+  RETURN_IF_FAILED(WriteIdentity(source.Identity(), stream));
   for (const std::int32_t setting : {m_compression, m_quality, m_maximumColumns, m_maximumRows, m_sizeType})
     RETURN_IF_FAILED(Write(stream, setting));
   RETURN_IF_FAILED(Write(stream, m_size));

@@ -2,6 +2,7 @@
 #include "framework/SimpleRasterLODInfos.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/SensorTransform.h"
+#include "platform/pelmora/chains/TileCache.h"
 #include "platform/pelmora/function/FunctionHelper.h"
 #include "platform/pelmora/function/Opening.h"
 
@@ -131,6 +132,9 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   // Extent and cell size are in the info's reference, that of the map, also when the function works in native space.
   info->put_Extent(MakeEnvelope(placed.extent, placed.reference));
   info->put_CellSize(Make<Pnt>(placed.CellWidth(), placed.CellHeight()));
+  ComPtr<IMapPoint> origin;
+  if (const auto tiles = Query<ITileCacheTiles>(first.Identity()); tiles && tiles->get_Origin(&origin) == S_OK)
+    info->put_Origin(origin);
   ComPtr<IRasterLODInfos> levels;
   if (ComputesOnAnyGrid()) {
     m_options |= ReadGrid;

@@ -118,6 +118,19 @@ String GetNewPath(TextView target, TextView path) {
   return folder.empty() ? String(target) : JoinPath(target, folder);
 }
 
+HRESULT WriteIdentity(IUnknown* object, IStream* stream) {
+  std::vector<String> paths;
+  RETURN_IF_FAILED(QueryDatasetPaths(object, paths, stream));
+  RETURN_IF_FAILED(AddPathsOfChains(paths));
+  for (const String& path : paths)
+    for (const String& file : AllFilesOf(path)) {
+      double changed = 0;
+      RETURN_IF_FAILED(GetTimeStamp(file, changed));
+      RETURN_IF_FAILED(Write(stream, changed));
+    }
+  return S_OK;
+}
+
 std::vector<String> FilesBehind(const Raster& raster) {
   std::set<BasicRasterDataset*> datasets;
   for (const BandOf& band : raster.view.bands) datasets.insert(band.dataset);

@@ -10,6 +10,9 @@ namespace tovi {
 // The paths of the datasets in files that the object reads, each once. The object's record, the same wherever it is
 // made, can be kept; then all of the object must persist.
 HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out, IStream* record = nullptr);
+// Writes what tells the object's pixels from those of any other, and from those before a file of its data changed. A
+// failure when the object reads data that leave no record, like pixels in memory.
+HRESULT WriteIdentity(IUnknown* object, IStream* stream);
 // Puts behind each chain in a file the data that it reads, as far as they are not among the paths.
 HRESULT AddPathsOfChains(std::vector<String>& paths);
 // The files of the rasters that the catalogs among the paths list, at any depth. There may be very many.

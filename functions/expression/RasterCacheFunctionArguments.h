@@ -1,0 +1,30 @@
+// Arguments of the raster cache function, and what the function answers to hosts that serve tiles.
+#pragma once
+
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+struct IRasterCacheFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "2A84383A-F56B-4FB3-AA32-65D00A39B1FD"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(String, CacheLocation, .whenAbsent = S_OK)  // the folder of the caches
+  ARGUMENT(String, CacheName, .whenAbsent = S_OK)      // in that folder; "cache" when empty, "None" for no cache
+  ARGUMENT_ROW(std::int32_t, CompressionQuality)       // hosts keep it; the cache is without losses
+};
+
+struct IRasterCacheFunction : Interface<> {
+  static constexpr GUID iid = "57E7018D-FEAF-46B4-B3D3-DB0A5166F0D4"_guid;
+  virtual HRESULT get_Cache(IRasterDataset3** out) = 0;  // that of the source's own reference; null without one
+  virtual HRESULT get_CacheInfo(IPropertySet** out) = 0;
+  virtual HRESULT get_TileContentProperties(IPropertySet** out) = 0;
+  // A tile as its cache stores it. What is missing is made first.
+  virtual HRESULT GetTile(std::int32_t level, std::int32_t row, std::int32_t column, std::int32_t slice,
+                          VARIANT* out) = 0;
+  // The cache of another name (empty: the one in use) or for another reference. `out` may be null.
+  virtual HRESULT OpenCache(const char16_t* name, ISpatialReference* reference, IRasterDataset3** out) = 0;
+  virtual HRESULT get_CacheName(BSTR* out) = 0;  // the one in use; none: null, S_FALSE
+  virtual HRESULT put_CacheName(const char16_t* name) = 0;
+};
+
+}  // namespace tovi

@@ -1,0 +1,333 @@
+#include "platform/pelmora/chains/TileCache.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <list>
+#include <mutex>
+#include <thread>
+
+#include "platform/host/documents/PropertySet.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/chains/DatasetPaths.h"
+#include "platform/pelmora/parallel/Threads.h"
+#include "platform/pelmora/writing/Saving.h"
+#include "platform/runtime/Digest.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/FileLock.h"
+#include "platform/runtime/Files.h"
+#include "platform/runtime/Guid.h"
+
+namespace tovi {
+namespace {
+
+constexpr const char16_t* marker = u"tilecache";  // a folder without this file is no cache
+constexpr double levelTolerance = 1e-6, placeTolerance = 1e-3;
+constexpr std::int32_t packetSide = TileCache::tileSide * TileCache::packetTiles;
+
+// Whose pixels they are. Those of a source in memory serve only the process that has it.
+String IdentityOf(const Raster& source) {
+  static const String process = FormatString(u"%d %s", getpid(), GetFormattedTime());
+  const ComPtr<Raster> copy = source.Copy();
+  const ComPtr<IStream> stream = CreateMemoryStream();
+  if (Succeeded(WriteIdentity(copy->Identity(), stream))) return GetDigest(stream);
+  String text = process;
+  for (const BandOf& band : source.view.bands)
+    text += FormatString(u" %lld %d", static_cast<std::int64_t>(band.dataset->About().serial), band.index);
+  const WKSEnvelope& box = source.view.grid.extent;
+  text += FormatString(u" %.17g %.17g %.17g %.17g %d %d %d %d", box.xmin, box.ymin, box.xmax, box.ymax,
+                       source.view.grid.columns, source.view.grid.rows, source.view.pixelType, source.view.resampling);
+  return GetDigest(ToUtf8(text));
+}
+
+// Waits for a lock as long as packets may take, and no longer than the read is wanted.
+HRESULT Acquire(FileLock& lock, const String& path) {
+  using namespace std::chrono_literals;
+  const auto end = std::chrono::steady_clock::now() + 60s;
+  for (auto pause = 5ms;; pause = std::min(2 * pause, 300ms)) {
+    const HRESULT result = lock.TryAcquire(path);
+    if (result != S_FALSE) return result;
+    if (IsCancelled()) return E_CANCELLED;
+    if (std::chrono::steady_clock::now() > end)
+      return ChainError(E_FAIL, {}, path, u"Another process has been working on this part of the cache for too long.");
+    std::this_thread::sleep_for(pause);
+  }
+}
+
+class StoredTileCache final : public TileCache {
+ public:
+  StoredTileCache(String folder, const Raster& source) : m_folder(std::move(folder)), m_source(source.Copy()) {
+    const RasterView& view = m_source->view;
+    m_about.format = u"TileCache";
+    m_about.path = m_folder;
+    m_about.native = view.grid;
+    m_about.extent = view.grid.extent;
+    m_about.reference = view.grid.reference;
+    m_about.transform = MakeIdentityTransform(view.grid.reference);
+    m_about.bandCount = m_source->BandCount();
+    m_about.blockWidth = m_about.blockHeight = tileSide;
+    m_about.pixelType = view.pixelType;
+    m_about.noData = view.noData;
+    m_about.isComputed = true;
+  }
+
+  // ---- cells
+
+  double CellSize(std::int32_t level) const { return std::ldexp(m_source->view.grid.CellWidth(), level); }
+  std::int32_t LevelOf(double cellSize) const {
+    const auto level = static_cast<std::int32_t>(std::lround(std::log2(cellSize / CellSize(0))));
+    return level >= 0 && level < 32 && std::fabs(1 - cellSize / CellSize(level)) <= levelTolerance ? level : -1;
+  }
+  std::int64_t Columns(std::int32_t level) const {
+    return std::llround(std::ceil(m_source->view.grid.extent.Width() / CellSize(level) - placeTolerance));
+  }
+  std::int64_t Rows(std::int32_t level) const {
+    return std::llround(std::ceil(m_source->view.grid.extent.Height() / CellSize(level) - placeTolerance));
+  }
+
+  bool Locate(const Grid& grid, std::int64_t column, std::int64_t row, const PixelBlock& block,
+              TilePlace& out) const override {
+    const double cx = grid.CellWidth(), cy = grid.CellHeight();
+    if (!(cx > 0 && cy > 0) || std::fabs(1 - cx / cy) > levelTolerance) return false;
+    if (!IsSameSpatialReference(grid.reference, m_source->view.grid.reference)) return false;
+    const std::int32_t level = LevelOf(cx);
+    if (level < 0) return false;
+    const WKSEnvelope& origin = m_source->view.grid.extent;
+    const double c = (grid.extent.xmin + static_cast<double>(column) * cx - origin.xmin) / cx;
+    const double r = (origin.ymax - grid.extent.ymax + static_cast<double>(row) * cy) / cy;
+    // Cells that lie between those of the cache have other pixels.
+    if (std::fabs(c - std::round(c)) > placeTolerance || std::fabs(r - std::round(r)) > placeTolerance) return false;
+    out = {level, std::llround(c), std::llround(r)};
+    const auto endsWithTile = [](std::int64_t end, std::int64_t all) { return end % tileSide == 0 || end >= all; };
+    return out.column >= 0 && out.row >= 0 && out.column % tileSide == 0 && out.row % tileSide == 0 &&
+           endsWithTile(out.column + block.Width(), Columns(level)) &&
+           endsWithTile(out.row + block.Height(), Rows(level));
+  }
+
+  // ---- reading
+
+  HRESULT Read(const TilePlace& place, PixelBlock& block) override { return ReadPackets(place, block, true); }
+  HRESULT ReadStored(const TilePlace& place, PixelBlock& block) override { return ReadPackets(place, block, false); }
+
+  HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
+    TilePlace place{};
+    if (Locate(raster.view.grid, column, row, block, place)) {
+      const HRESULT result = ReadPackets(place, block, m_readsThrough);
+      if (result != S_FALSE || !m_readsThrough) return result;
+    } else if (!m_readsThrough) {
+      return S_FALSE;
+    }
+    const ComPtr<Raster> source = m_source->Copy();
+    source->view.grid = raster.view.grid;
+    return source->Read(column, row, block, true);
+  }
+
+  HRESULT FillTile(std::int32_t level, std::int32_t row, std::int32_t column) override {
+    if (level < 0 || row < 0 || column < 0) return E_INVALIDARG;
+    ComPtr<Raster> packet;
+    return OpenPacket(level, row / packetTiles, column / packetTiles, true, packet);
+  }
+
+  // ---- for hosts
+
+  HRESULT put_ReadsThrough(VARIANT_BOOL value) override {
+    m_readsThrough = value != VARIANT_FALSE;
+    return S_OK;
+  }
+  HRESULT GetLevel(double cellSize, std::int32_t* out) override {
+    return Answer(cellSize > 0 ? LevelOf(cellSize) : -1, out);
+  }
+  HRESULT GetCellSize(std::int32_t level, double* out) override {
+    return level >= 0 && level < 32 ? Answer(CellSize(level), out) : E_INVALIDARG;
+  }
+  HRESULT get_Origin(IMapPoint** out) override {
+    return Guard([&] { return MakeEnvelope(m_about.extent, m_about.reference)->get_UpperLeft(out); });
+  }
+  HRESULT GetTile(const char16_t*, std::int32_t level, std::int32_t row, std::int32_t column, std::int32_t,
+                  VARIANT* out) override {
+    if (!out) return E_POINTER;
+    if (level < 0 || level >= 32 || row < 0 || column < 0) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      ComPtr<Raster> packet;
+      const HRESULT found = OpenPacket(level, row / packetTiles, column / packetTiles, false, packet);
+      if (found != S_OK) return found;
+      const ComPtr<Raster> tile = packet->Copy();
+      tile->view.grid =
+          GridOf(level, std::int64_t{column} * tileSide, std::int64_t{row} * tileSide, tileSide, tileSide);
+      const String file = GenerateFileName(TempFolder(), u"tile-", u"tif");
+      std::vector<char> bytes;
+      HRESULT result = SaveRaster(*tile, file, {.compression = Compression::Lossless, .standsIn = true, .threads = 1});
+      if (Succeeded(result)) result = ReadFile(file, bytes);
+      DeleteFile(file);
+      RETURN_IF_FAILED(result);
+      Variant array = MakeArray(VT_UI1, bytes.size());
+      std::ranges::copy(bytes, ArrayElements<char>(array, VT_UI1).begin());
+      *out = array.Detach();
+      return S_OK;
+    });
+  }
+  HRESULT get_Description(IPropertySet** out) override {
+    return Guard([&] {
+      const ComPtr<IPropertySet> about = MakePropertySet();
+      about->SetProperty(u"Format", Variant(u"TIFF"));
+      about->SetProperty(u"TileWidth", Variant(tileSide));
+      about->SetProperty(u"TileHeight", Variant(tileSide));
+      about->SetProperty(u"PacketSize", Variant(packetTiles));
+      return HandOut(about, out);
+    });
+  }
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override { return wanted == TileCache::iid ? this : TileCache::Find(wanted); }
+
+ private:
+  Grid GridOf(std::int32_t level, std::int64_t column, std::int64_t row, std::int32_t columns,
+              std::int32_t rows) const {
+    const double cell = CellSize(level);
+    const WKSEnvelope& all = m_source->view.grid.extent;
+    const double left = all.xmin + static_cast<double>(column) * cell, top = all.ymax - static_cast<double>(row) * cell;
+    return {{left, top - rows * cell, left + columns * cell, top}, columns, rows, m_source->view.grid.reference};
+  }
+
+  HRESULT ReadPackets(const TilePlace& place, PixelBlock& block, bool fills) {
+    block.Clear();
+    const std::int64_t endColumn = std::min(place.column + block.Width(), Columns(place.level));
+    const std::int64_t endRow = std::min(place.row + block.Height(), Rows(place.level));
+    for (std::int64_t row = place.row / packetSide; row * packetSide < endRow; ++row)
+      for (std::int64_t column = place.column / packetSide; column * packetSide < endColumn; ++column) {
+        ComPtr<Raster> packet;
+        const HRESULT opened = OpenPacket(place.level, row, column, fills, packet);
+        if (opened != S_OK) return opened;
+        // The part of the block that lies in the packet.
+        const std::int64_t left = std::max(place.column, column * packetSide);
+        const std::int64_t top = std::max(place.row, row * packetSide);
+        const auto width = static_cast<std::int32_t>(std::min(endColumn, (column + 1) * packetSide) - left);
+        const auto height = static_cast<std::int32_t>(std::min(endRow, (row + 1) * packetSide) - top);
+        const auto part = PixelBlock::Create(width, height, block.Bands(), block.Type());
+        RETURN_IF_FAILED(packet->Read(left - column * packetSide, top - row * packetSide, *part));
+        CopyWindow(*part, 0, 0, block, static_cast<std::int32_t>(left - place.column),
+                   static_cast<std::int32_t>(top - place.row), width, height);
+      }
+    return S_OK;
+  }
+
+  String PacketPath(std::int32_t level, std::int64_t row, std::int64_t column) const {
+    return JoinPath(m_folder, FormatString(u"L%02d_R%04xC%04x.tif", level, row, column));
+  }
+
+  // S_FALSE for a missing one that is not to be made.
+  HRESULT OpenPacket(std::int32_t level, std::int64_t row, std::int64_t column, bool fills, ComPtr<Raster>& out) {
+    const String path = PacketPath(level, row, column);
+    if (FindOpen(path, out)) return S_OK;
+    if (!FileExists(path) || Failed(OpenStandIn(path, out))) {  // a file that does not open is made anew
+      ClearErrors();
+      if (!fills) return S_FALSE;
+      RETURN_IF_FAILED(MakePacket(level, row, column, path));
+      RETURN_IF_FAILED(OpenStandIn(path, out));
+    }
+    KeepOpen(path, out);
+    return S_OK;
+  }
+
+  HRESULT MakePacket(std::int32_t level, std::int64_t row, std::int64_t column, const String& path) {
+    const std::int64_t firstColumn = column * packetSide, firstRow = row * packetSide;
+    const auto columns = static_cast<std::int32_t>(std::min<std::int64_t>(packetSide, Columns(level) - firstColumn));
+    const auto rows = static_cast<std::int32_t>(std::min<std::int64_t>(packetSide, Rows(level) - firstRow));
+    if (columns < 1 || rows < 1) return E_INVALIDARG;
+    RETURN_IF_FAILED(MakeFolder(m_folder));
+    if (const String mark = JoinPath(FolderOf(m_folder), marker); !FileExists(mark))
+      RETURN_IF_FAILED(WriteFile(mark, {}));
+    FileLock lock;
+    RETURN_IF_FAILED(Acquire(lock, FormatLockPath(m_folder, {}, level, row * packetTiles, column * packetTiles, -1)));
+    ComPtr<Raster> made;
+    if (FileExists(path) && Succeeded(OpenStandIn(path, made))) return S_OK;  // by another one, meanwhile
+    ClearErrors();
+    const ComPtr<Raster> source = m_source->Copy();
+    source->view.grid = GridOf(level, firstColumn, firstRow, columns, rows);
+    return SaveRaster(*source, path, {.compression = Compression::Lossless, .standsIn = true, .threads = 1});
+  }
+
+  // ---- opened packets
+
+  bool FindOpen(const String& path, ComPtr<Raster>& out) {
+    const std::lock_guard lock(m_mutex);
+    const auto found = std::ranges::find(m_open, path, &OpenedPacket::path);
+    if (found == m_open.end()) return false;
+    m_open.splice(m_open.begin(), m_open, found);
+    out = found->raster;
+    return true;
+  }
+  void KeepOpen(const String& path, const ComPtr<Raster>& raster) {
+    constexpr std::size_t most = 50;
+    const std::lock_guard lock(m_mutex);
+    m_open.push_front({path, raster});
+    if (m_open.size() > most) m_open.pop_back();
+  }
+
+  struct OpenedPacket {
+    String path;
+    ComPtr<Raster> raster;
+  };
+  const String m_folder;
+  const ComPtr<Raster> m_source;
+  std::atomic<bool> m_readsThrough{true};
+  std::mutex m_mutex;
+  std::list<OpenedPacket> m_open;  // the last used one first
+};
+
+class TileCacheFactory final : public Object<ITileCacheFactory> {
+ public:
+  HRESULT OpenOrCreate(const char16_t* folder, const char16_t* name, IRaster* source, IPropertySet*,
+                       IRasterDataset3** out) override {
+    const auto raster = Query<Raster>(source);
+    if (!raster) return E_INVALIDARG;
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    ComPtr<TileCache> cache;
+    RETURN_IF_FAILED(OpenTileCache(View(folder), View(name), *raster, cache));
+    return HandOut(cache, out);
+  }
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_TileCacheFactory, out); }
+};
+
+const LayerClass factory(CLSID_TileCacheFactory, u"TileCacheFactory", CreateObject<TileCacheFactory>);
+
+}  // namespace
+
+HRESULT OpenTileCache(TextView folder, TextView name, const Raster& source, ComPtr<TileCache>& out) {
+  if (folder.empty() || !IsPlainName(name)) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    const String path = JoinPath(FullPath(folder), name);
+    // A folder of that name that holds anything else stays alone.
+    std::error_code error;
+    if (FileExists(path) && !FileExists(JoinPath(path, marker)) && !std::filesystem::is_empty(ToNative(path), error))
+      return ChainError(E_ACCESSDENIED, {}, path, u"The folder is no cache.");
+    out = Make<StoredTileCache>(JoinPath(path, IdentityOf(source)), source);
+    return S_OK;
+  });
+}
+
+HRESULT DeleteTileCaches(TextView folder) {
+  namespace fs = std::filesystem;
+  std::error_code error;
+  HRESULT result = S_FALSE;
+  for (const fs::directory_entry& entry : fs::directory_iterator(ToNative(folder), error)) {
+    if (entry.is_symlink() || !fs::is_regular_file(fs::symlink_status(entry.path() / ToUtf8(marker), error))) continue;
+    fs::remove_all(entry.path(), error);
+    if (error) return ChainError(E_FAIL, {}, folder, FromUtf8(error.message()));
+    result = S_OK;
+  }
+  return result;
+}
+
+String FormatLockPath(TextView folder, TextView variable, std::int32_t level, std::int64_t tileRow,
+                      std::int64_t tileColumn, std::int32_t slice) {
+  const std::int64_t row = tileRow / TileCache::packetTiles, column = tileColumn / TileCache::packetTiles;
+  if (variable.empty() || slice < 0) return FormatString(u"%s/L%02d_R%04xC%04x.lock", folder, level, row, column);
+  if (!IsPlainName(variable)) throw ResultError(E_INVALIDARG);
+  return FormatString(u"%s/%s_S%04x_L%02d_R%04xC%04x.lock", folder, variable, slice, level, row, column);
+}
+
+}  // namespace tovi

@@ -1,0 +1,129 @@
+#include "functions/expression/RasterCacheFunctionArguments.h"
+
+#include "platform/pelmora/chains/TileCache.h"
+#include "tests/Folders.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr char raster[] = "RasterCacheFunction";
+
+class RasterCache : public FolderTest {
+ protected:
+  // 600 × 300 cells that differ from each other, with holes.
+  String StoreNumbers(TextView name, double first) const {
+    Values pixels(600 * 300);
+    for (std::size_t i = 0; i < pixels.size(); ++i)
+      if (i % 97 != 5) pixels[i] = first + static_cast<double>(i);
+    return Store(name, {.columns = 600, .rows = 300, .type = rstS32, .bands = {pixels}, .reference = "EPSG:32633"});
+  }
+  Named On(const String& path, const Named& more = {}) const {
+    Named all{{u"Raster", path}, {u"CacheLocation", PathOf(u"caches")}};
+    all.insert(all.end(), more.begin(), more.end());
+    return all;
+  }
+  void ExpectRefusal(const Named& values, const char* reason) const {
+    ComPtr<BasicRasterDataset> dataset;
+    EXPECT_LT(Bind(raster, values, dataset), 0);
+    EXPECT_NE(ToUtf8(ErrorText()).find(reason), std::string::npos) << ToUtf8(ErrorText());
+  }
+  std::size_t CountFiles(TextView name, const char* extension) const {
+    std::size_t count = 0;
+    std::error_code error;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(ToNative(PathOf(name)), error))
+      count += entry.path().extension() == extension;
+    return count;
+  }
+};
+
+TEST_F(RasterCache, HoldsThePixelsOfItsSource) {
+  const String path = StoreNumbers(u"a.tif", 0);
+  const Values expected = Read(Open(u"a.tif")->FullRaster());
+  const auto output = Apply(raster, On(path));
+  ExpectSound(output);
+  ExpectValues(Read(output, 0, 256), expected);
+  EXPECT_EQ(CountFiles(u"caches/cache", ".tif"), 1U);  // 600 × 300 cells are one packet
+  EXPECT_EQ(CountFiles(u"caches", ".lock"), 0U);
+
+  // A new function reads the same files, and not the source.
+  const auto again = Apply(raster, On(path));
+  const auto changed = std::filesystem::last_write_time(ToNative(path));
+  Store(u"a.tif",
+        {.columns = 600, .rows = 300, .type = rstS32, .bands = {Values(600 * 300, 1.0)}, .reference = "EPSG:32633"});
+  std::filesystem::last_write_time(ToNative(path), changed);
+  ExpectValues(Read(again, 0, 256), expected);
+}
+
+TEST_F(RasterCache, TellsSourcesApart) {
+  const String first = StoreNumbers(u"a.tif", 0), second = StoreNumbers(u"b.tif", 7);
+  const auto a = Apply(raster, On(first)), b = Apply(raster, On(second));
+  EXPECT_EQ(Read(a, 0, 256)[0], 0);
+  EXPECT_EQ(Read(b, 0, 256)[0], 7);
+  EXPECT_EQ(Read(a, 0, 256)[1], 1);
+  // The source with other data is another one.
+  StoreNumbers(u"a.tif", 50);
+  std::filesystem::last_write_time(ToNative(first),
+                                   std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+  EXPECT_EQ(Read(Apply(raster, On(first)), 0, 256)[0], 50);
+}
+
+TEST_F(RasterCache, ReadsThroughWhatItCannotHold) {
+  const String path = StoreNumbers(u"a.tif", 0);
+  const Values expected = Read(Open(u"a.tif")->FullRaster());
+  ExpectValues(Read(Apply(raster, On(path, {{u"CacheName", u"none"}})), 0, 256), expected);
+  const auto output = Apply(raster, On(path));
+  ExpectValues(Read(output, 0, 100), expected);  // no whole tiles
+  const auto moved = output->Copy();
+  moved->view.grid.extent.xmin += 0.5;
+  moved->view.grid.extent.xmax += 0.5;
+  moved->view.resampling = rstNearest;
+  Read(moved, 0, 256);
+  EXPECT_FALSE(FileExists(PathOf(u"caches")));
+}
+
+TEST_F(RasterCache, ClearsItsOwnFoldersOnly) {
+  const String path = StoreNumbers(u"a.tif", 0);
+  MakeFolder(PathOf(u"caches/project"));
+  WriteFile(PathOf(u"caches/letter.txt"), std::string("kept"));
+  ASSERT_EQ(WriteFile(PathOf(u"caches/project/letter.txt"), std::string("kept")), S_OK);
+  const auto function = CreateFunction(raster);
+  const auto arguments = CreateArguments(raster, On(path));
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(MakeFunctionDataset(function, arguments, dataset), S_OK) << ToUtf8(ErrorText());
+  Read(dataset->FullRaster(), 0, 256);
+  EXPECT_TRUE(FileExists(PathOf(u"caches/cache")));
+  EXPECT_EQ(dataset.Query<IFunctionRasterDataset>()->ClearCache(), S_OK);
+  EXPECT_FALSE(FileExists(PathOf(u"caches/cache")));
+  EXPECT_EQ(BytesOf(u"caches/project/letter.txt"), "kept");
+
+  ExpectRefusal(On(path, {{u"CacheName", u"project"}}), "no cache");
+  ExpectRefusal(On(path, {{u"CacheName", u"../elsewhere"}}), "CacheName");
+  ExpectRefusal({{u"Raster", path}}, "CacheLocation");
+}
+
+TEST_F(RasterCache, GivesTiles) {
+  const String path = StoreNumbers(u"a.tif", 0);
+  const auto function = CreateFunction(raster);
+  const auto cache = function.Query<IRasterCacheFunction>();
+  Variant tile;
+  EXPECT_EQ(cache->GetTile(0, 0, 1, 0, &tile), E_PENDING);
+  ASSERT_EQ(function->Bind(CreateArguments(raster, On(path))), S_OK);
+  EXPECT_EQ(cache->GetTile(0, 0, 1, 1, &tile), E_INVALIDARG);
+  EXPECT_LT(cache->GetTile(0, 9, 9, 0, &tile), 0);
+  ASSERT_EQ(cache->GetTile(0, 0, 1, 0, &tile), S_OK) << ToUtf8(ErrorText());
+  ASSERT_EQ(WriteFile(PathOf(u"tile.tif"), ArrayElements<char>(tile, VT_UI1)), S_OK);
+  const auto pixels = Open(u"tile.tif")->FullRaster();
+  EXPECT_EQ(pixels->view.grid.columns, 256);
+  EXPECT_EQ(Read(pixels)[1], 257);
+
+  ComPtr<IRasterDataset3> opened;
+  ASSERT_EQ(cache->OpenCache(nullptr, MakeSpatialReference("EPSG:3857"), &opened), S_OK) << ToUtf8(ErrorText());
+  BString folder;
+  opened->get_CompleteName(&folder);
+  EXPECT_NE(ToUtf8(folder.Text()).find("/caches/cache_3857/"), std::string::npos) << ToUtf8(folder.Text());
+  EXPECT_EQ(FormatLockPath(u"f", {}, 3, 40, 1021, -1), u"f/L03_R000aC00ff.lock");
+  EXPECT_EQ(FormatLockPath(u"f", u"temp", 3, 40, 1021, 2), u"f/temp_S0002_L03_R000aC00ff.lock");
+}
+
+}  // namespace
+}  // namespace tovi::test
