@@ -213,7 +213,7 @@ HRESULT CachedRasterFunction::RefreshCache() const {
   WriteKey(*source, key);
   SaveOptions options{.format = m_format, .compression = ChooseCompression(*source), .standsIn = true};
   options.quality = m_quality == 0 ? 80 : m_quality;
-  options.spared = FilesBehind(*source);
+  options.spared = FilesBehind(*source, Path());
   options.notes = {{keyNote, key}};
   if (!source->view.bands.front().dataset->About().hasMeans) options.notes.emplace_back(noMeansNote, u"YES");
   // So large a source is mostly empty around its area. One with a filter of its own keeps that.

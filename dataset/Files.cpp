@@ -241,7 +241,7 @@ HRESULT FunctionRasterDataset::SavePixels(const char16_t* name, IWorkspace* work
   if (IsFunctionDatasetFile(path)) return E_INVALIDARG;  // nobody would look for pixels in it
   const ComPtr<Raster> raster = FullRaster();
   SaveOptions sparing = options;
-  sparing.spared = FilesBehind(*raster);
+  sparing.spared = FilesBehind(*raster, path);
   RETURN_IF_FAILED(SaveRaster(*raster, path, sparing));
   return OpenSaved(path, out);
 }

@@ -5,11 +5,14 @@
 #include "dataset/FunctionRasterDatasetName.h"
 #include "dataset/NativeCells.h"
 #include "module/ObjectMap.h"
+#include "platform/host/tables/QueryFilter.h"
+#include "platform/host/tables/Table.h"
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/function/RememberingObject.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
+#include "platform/runtime/ObjectStreams.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -204,6 +207,42 @@ HRESULT FunctionRasterDataset::UpdateFromChain(bool commits) {
     RETURN_IF_FAILED(ForeachDatasetName(m_chain.Whole(), {.operate = renew}));
     return commits ? Refresh() : Rebind();
   });
+}
+
+// The row gets a copy of the name, which does not hold the table that holds the row.
+HRESULT FunctionRasterDataset::WriteTableItem() {
+  if (!m_name) return S_OK;
+  ComPtr<IClass> held;
+  BString field;
+  std::int32_t identifier = -1;
+  m_name->get_Table(&held);
+  m_name->get_TagText(&field);
+  m_name->get_TagInteger(&identifier);
+  const auto table = held.Query<ITable>();
+  if (!table || identifier < 0 || field.IsEmpty()) return S_OK;
+
+  const auto wanted = Make<IdentifierSet>();
+  wanted->values.insert(identifier);
+  const auto refuse = [&](HRESULT code, const char16_t* message) {
+    return ChainError(code, message, {}, FormatString(u"OBJECTID = %d", identifier));
+  };
+  ComPtr<ICursor> cursor;
+  if (const HRESULT result = table->Update(MakeQueryFilter({.identifiers = wanted}), VARIANT_FALSE, &cursor);
+      Failed(result))
+    return refuse(result, u"Mosaic Table Update Error");
+  ComPtr<IRow> row;
+  const HRESULT found = cursor->Next(&row);
+  if (found != S_OK) return Failed(found) ? found : S_OK;
+  std::int32_t time = -1, raster = -1;
+  cursor->FindField(u"ItemTS", &time);
+  cursor->FindField(field.Get(), &raster);
+  if (time >= 0) RETURN_IF_FAILED(row->put_Value(time, Variant(NowUtc())));
+  ComPtr<IUnknown> copy;
+  RETURN_IF_FAILED(CloneSharing(m_name->Identity(), copy));
+  HRESULT result = row->put_Value(raster, Variant(MakeRasterFieldValue(copy)));
+  if (Succeeded(result)) result = cursor->UpdateRow(row);
+  if (Succeeded(result)) result = cursor->Flush();
+  return Failed(result) ? refuse(result, u"Mosaic Table UpdateRow Error") : S_OK;
 }
 
 HRESULT FunctionRasterDataset::UpdateTableItem(VARIANT_BOOL value) {

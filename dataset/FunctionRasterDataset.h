@@ -281,8 +281,12 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT ForCaches(const std::function<HRESULT(FunctionRasterDataset&, IRasterFunction2*)>& use);
   HRESULT ForStoredRasters(const std::function<HRESULT(const BasicRasterDataset&)>& use);
   ComPtr<IMultiresolutionRasterDataset> FirstMultiresolutionInput();
-  // Brings the file up to date, when there is one.
-  HRESULT Commit() { return m_isTemporary || m_about.path.empty() ? S_OK : WriteFile(m_about.path); }
+  // Brings the file up to date, when there is one, or the row of the table in which the dataset is an item.
+  HRESULT Commit() {
+    if (m_isTemporary) return WriteTableItem();
+    return m_about.path.empty() ? S_OK : WriteFile(m_about.path);
+  }
+  HRESULT WriteTableItem();
   HRESULT KeepProperties() { return m_product.path.empty() ? Commit() : KeepProduct(); }
   HRESULT RefreshEdited();  // after a change of what is kept with the properties
 
@@ -344,6 +348,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   ComPtr<IWorkspace> m_workspace;
   String m_placeInWorkspace;
   ComPtr<IRawBlocks> m_rawBlockSource;
+  std::int32_t m_savedRasterLimit = -1;  // of the mosaic, while it is lifted
 
   bool m_isShared = true;
   ComPtr<IPixelConverter> m_converter;

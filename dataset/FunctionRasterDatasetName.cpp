@@ -7,6 +7,7 @@
 #include "platform/host/documents/MetadataFile.h"
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/Subdatasets.h"
+#include "platform/host/tables/Table.h"
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/function/RasterProfile.h"
 #include "platform/runtime/Files.h"
@@ -45,6 +46,53 @@ HRESULT FunctionRasterDatasetName::get_Path(BSTR* out) {
   return Guard([&] {
     if (m_name.empty()) put_Path(GenerateFileName(TempFolder(), u"", u"zfr").c_str());
     return HandOut(CompleteName(), out);
+  });
+}
+
+// ---- the item of a table
+
+HRESULT FunctionRasterDatasetName::put_FullPath(const char16_t* path) {
+  return Guard([&] {
+    PutCompleteName(View(path));
+    return S_OK;
+  });
+}
+
+HRESULT FunctionRasterDatasetName::get_Table(IClass** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  ComPtr<IUnknown> table = m_table, opened;
+  if (const auto name = m_table.Query<IName>()) {
+    if (name->Open(&opened) != S_OK) return S_OK;
+    table = opened;
+  }
+  return table ? HandOut(table.Query<IClass>(), out) : S_OK;
+}
+
+HRESULT FunctionRasterDatasetName::putref_Table(IUnknown* table) {
+  m_table = table;
+  ComPtr<IName> name;
+  const auto dataset = Query<IDataset>(table);
+  if (!dataset) return table ? E_NOINTERFACE : S_OK;
+  if (dataset->get_FullName(&name) == S_OK && name) m_table = name;
+  return S_OK;
+}
+
+HRESULT FunctionRasterDatasetName::CreateCopyWithNewPaths(IName** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    ComPtr<IUnknown> copy;
+    RETURN_IF_FAILED(CloneThroughStream(Identity(), copy));
+    const auto move = [](IUnknown* object) -> HRESULT {
+      const auto name = Query<FunctionRasterDatasetName>(object);
+      if (!name) return S_OK;
+      ComPtr<IUnknown> opened;  // a name that knows only its file takes the chain out of it
+      if (!name->chain.function) RETURN_IF_FAILED(name->Open(&opened));
+      return name->put_Path(GenerateFileName(TempFolder(), u"", u"zfr").c_str());
+    };
+    RETURN_IF_FAILED(ForeachDatasetName(copy, {.operate = move}));
+    return HandOut(copy.Query<IName>(), out);
   });
 }
 
@@ -152,13 +200,12 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
     RETURN_IF_FAILED(Read(stream, version));
     if (version < 1 || version > 7) return E_FAIL;
     RETURN_IF_FAILED(BasicDatasetName::Load(stream));
-    if (version < 4) RETURN_IF_FAILED(Read(stream, text));  // a tag
-    RETURN_IF_FAILED(Read(stream, text));                   // the path once more
-    if (version < 4) {                                      // the row of a table
-      std::int32_t row = 0;
-      ComPtr<IUnknown> table;
-      RETURN_IF_FAILED(Read(stream, row));
-      RETURN_IF_FAILED(LoadObject(table, stream));
+    if (version < 4) RETURN_IF_FAILED(Read(stream, m_rasterField));
+    RETURN_IF_FAILED(Read(stream, text));  // the path once more
+    if (version < 4) {
+      ComPtr<IUnknown> unused;
+      RETURN_IF_FAILED(Read(stream, m_row));
+      RETURN_IF_FAILED(LoadObject(unused, stream));
     }
     RETURN_IF_FAILED(chain.Load(stream, version >= 2, version >= 3));
     if (version == 3 || version == 4) {

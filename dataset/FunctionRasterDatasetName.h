@@ -7,9 +7,9 @@
 namespace tovi {
 
 class FunctionRasterDatasetName final
-    : public Extended<BasicDatasetName, IFunctionRasterDatasetName, IFunctionRasterDatasetNameImpl, IMetadata,
-                      IMetadataEdit, INativeTypeInfo, IDocumentVersionSupport, IXMLSerialize, IXMLVersionSupport,
-                      IJSONRasterSerialize>,
+    : public Extended<BasicDatasetName, IFunctionRasterDatasetName, IRasterDatasetNameEx,
+                      IFunctionRasterDatasetNameImpl, IMetadata, IMetadataEdit, INativeTypeInfo,
+                      IDocumentVersionSupport, IXMLSerialize, IXMLVersionSupport, IJSONRasterSerialize>,
       public PersistedFields {
  public:
   static constexpr GUID iid = "EE12E323-FBAB-45F7-914C-07B9EFB6A48A"_guid;
@@ -47,6 +47,27 @@ class FunctionRasterDatasetName final
     return S_OK;
   }
   HRESULT get_BrowseName(BSTR* out) override { return HandOut(m_browseName, out); }
+
+  HRESULT FirstHostOperation() override { return S_OK; }
+  HRESULT SecondHostOperation() override { return S_OK; }
+  HRESULT ThirdHostOperation() override { return S_OK; }
+  HRESULT put_TagText(const char16_t* text) override {
+    m_rasterField = View(text);
+    return S_OK;
+  }
+  HRESULT get_TagText(BSTR* out) override { return HandOut(m_rasterField, out); }
+  HRESULT put_FullPath(const char16_t* path) override;
+  HRESULT get_FullPath(BSTR* out) override { return HandOut(CompleteName(), out); }
+  HRESULT get_ResolvedPath(BSTR* out) override { return get_Path(out); }
+  HRESULT put_TagInteger(std::int32_t value) override {
+    m_row = value;
+    return S_OK;
+  }
+  HRESULT get_TagInteger(std::int32_t* out) override { return Answer(m_row, out); }
+  HRESULT get_TagIntegerAgain(std::int32_t* out) override { return get_TagInteger(out); }
+  HRESULT get_Table(IClass** out) override;
+  HRESULT putref_Table(IUnknown* table) override;
+  HRESULT CreateCopyWithNewPaths(IName** out) override;
 
   HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(m_reference, out); }
   HRESULT putref_SpatialReference(ISpatialReference* reference) override {
@@ -103,7 +124,10 @@ class FunctionRasterDatasetName final
   HRESULT OpenFile(IUnknown** out);
 
   String m_browseName;
-  String m_metadata;  // XML that a host keeps in the name when the dataset has no file to lie beside
+  String m_metadata;         // XML that a host keeps in the name when the dataset has no file to lie beside
+  ComPtr<IUnknown> m_table;  // in which the dataset is an item: its name, or itself when it has none
+  String m_rasterField;
+  std::int32_t m_row = -1;
   ComPtr<ISpatialReference> m_reference;
   ComPtr<IEnvelope> m_extent;
   bool m_hasOtherFunction = false, m_hasOtherArguments = false;  // what a host has put counts before the file's

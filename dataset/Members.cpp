@@ -3,6 +3,7 @@
 
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
+#include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/Files.h"
@@ -179,10 +180,21 @@ HRESULT FunctionRasterDataset::GetCellSizeRange(double* smallest, double* larges
 }
 
 HRESULT FunctionRasterDataset::ReleaseRasterCountLimit() {
+  if (const auto mosaic = m_chain.function.Query<IMosaicFunction>()) {
+    const std::lock_guard lock(m_mutex);
+    if (m_savedRasterLimit >= 0) return S_OK;
+    RETURN_IF_FAILED(mosaic->get_MaxRastersPerMosaic(&m_savedRasterLimit));
+    return mosaic->put_MaxRastersPerMosaic(-1);
+  }
   const auto input = FirstMultiresolutionInput();
   return input ? input->ReleaseRasterCountLimit() : S_OK;
 }
 HRESULT FunctionRasterDataset::RestoreRasterCountLimit() {
+  if (const auto mosaic = m_chain.function.Query<IMosaicFunction>()) {
+    const std::lock_guard lock(m_mutex);
+    if (m_savedRasterLimit < 0) return S_OK;
+    return mosaic->put_MaxRastersPerMosaic(std::exchange(m_savedRasterLimit, -1));
+  }
   const auto input = FirstMultiresolutionInput();
   return input ? input->RestoreRasterCountLimit() : S_OK;
 }

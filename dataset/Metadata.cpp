@@ -2,6 +2,7 @@
 // with their arguments.
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/rasters/Colormap.h"
+#include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/function/Template.h"
 
@@ -96,6 +97,7 @@ HRESULT DescribeFunction(IMetadataDocument& document, IRasterFunction& function,
   function.get_Description(&description);
   RETURN_IF_FAILED(document.SetValue((path + u"/Name").c_str(), Variant(name.Text())));
   RETURN_IF_FAILED(document.SetValue((path + u"/Description").c_str(), Variant(description.Text())));
+  if (Query<IMosaicFunction>(&function)) return S_OK;  // its catalog is no part of the data's story
   const auto describe = [&](const String& argument, const VARIANT& value) {
     return document.SetValue((path + u"/Arguments/" + XmlName(argument)).c_str(), Variant(TextOf(value)));
   };

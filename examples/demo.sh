@@ -21,3 +21,9 @@ echo "examples/out/shaded-vegetation.png: both in one picture, by the template b
 "$render" BandArithmetic Raster=out/image.tif Method=UserDefined BandIndexes="(B1 + B2 + B3) / 3" -o out/pan.tif
 "$render" Pansharpening MSImage=out/coarse.tif PanImage=out/pan.tif PansharpeningType=Ratio -o out/sharpened.png
 echo "examples/out/sharpened.png: colours in cells of 240 m, with the detail of a panchromatic band of 30 m."
+rm -f out/scenes.gpkg
+gdaltindex out/scenes.gpkg out/scene-*.tif >/dev/null
+"$render" Mosaic Catalog=out/scenes.gpkg -o out/scenes.png
+echo "examples/out/scenes.png: six overlapping scenes, each with its own light, by the index that gdaltindex made."
+"$render" Mosaic Catalog=out/scenes.gpkg MosaicOperator=Blend BlendWidth=240 -o out/mosaic.png
+echo "examples/out/mosaic.png: the same scenes, blended where they overlap."

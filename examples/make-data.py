@@ -54,11 +54,13 @@ lake = elevation == 330
 y, x = np.mgrid[0:size, 0:size] / size
 
 
-def write(name, bands, kind, names=()):
+def write(name, bands, kind, names=(), left=0, top=0):
+    """Bands of the whole land, or of a part whose first pixel is at (left, top)."""
+    height, width = bands[0].shape
     reference = osr.SpatialReference()
     reference.ImportFromEPSG(32633)
-    data = gdal.GetDriverByName("GTiff").Create(f"{folder}/{name}", size, size, len(bands), kind, ["TILED=YES"])
-    data.SetGeoTransform([500000, cell, 0, 5200000, 0, -cell])
+    data = gdal.GetDriverByName("GTiff").Create(f"{folder}/{name}", width, height, len(bands), kind, ["TILED=YES"])
+    data.SetGeoTransform([500000 + left * cell, cell, 0, 5200000 - top * cell, 0, -cell])
     data.SetSpatialRef(reference)
     for i, band in enumerate(bands):
         data.GetRasterBand(i + 1).WriteArray(band)
@@ -76,3 +78,12 @@ bands = [
     np.where(lake, 0.01, 0.45 * green + 0.28 * soil),  # near infrared
 ]
 write("image.tif", [(b * 10000).astype("u2") for b in bands], gdal.GDT_UInt16, ["Blue", "Green", "Red", "NearInfrared"])
+
+# What six overpasses saw, each in its own light. Neighbours overlap by 120 pixels.
+slope = np.gradient(elevation, cell)
+light = np.clip(0.75 + 0.6 * (slope[1] + slope[0]), 0.3, 1.3) * np.where(lake, 0.9, 1)
+for i, (top, left) in enumerate((top, left) for top in (0, 440) for left in (0, 293, 587)):
+    part = np.s_[top : top + 560, left : left + 413]
+    day = (0.75, 1.1, 0.9, 1.15, 0.8, 1)[i]
+    colours = [np.clip(b[part] * light[part] * day * 1100, 1, 255).astype("u1") for b in (bands[2], bands[1], bands[0])]
+    write(f"scene-{i + 1}.tif", colours, gdal.GDT_Byte, left=left, top=top)

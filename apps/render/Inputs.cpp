@@ -30,7 +30,8 @@ std::vector<String> FilesOf(const Settings& settings, const std::vector<String>&
   for (const Assignment& assignment : settings.assignments) files.insert(FromFileName(assignment.text));
   files.insert(settings.openedFiles.begin(), settings.openedFiles.end());
   files.insert(FromFileName(settings.function));  // may be the file of a template
-  for (String& item : FilesOfItems({files.begin(), files.end()})) files.insert(std::move(item));
+  for (String& item : FilesOfItems({files.begin(), files.end()}, FromFileName(settings.out)))
+    files.insert(std::move(item));
   // A virtual raster lists its sources, which may be virtual again.
   for (std::set<String> seen; !pending.empty();) {
     const String path = std::move(pending.back());

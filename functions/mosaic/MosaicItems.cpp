@@ -54,6 +54,13 @@ bool NumberIn(Row& row, const char16_t* field, double& out) {
 
 }  // namespace
 
+ComPtr<Raster> ChooseBands(const Raster& raster, std::span<const std::int32_t> wanted) {
+  if (wanted.empty()) return raster.Copy();
+  std::vector<std::int32_t> bands(wanted.begin(), wanted.end());
+  for (std::int32_t& band : bands) band = std::clamp(band, 0, raster.BandCount() - 1);
+  return raster.WithBands(bands);
+}
+
 MosaicItems::MosaicItems(ComPtr<BasicTable> catalog, const ComPtr<BasicFunctionArguments>& arguments)
     : m_catalog(std::move(catalog)) {
   if (!arguments) return;
@@ -96,23 +103,29 @@ std::shared_ptr<MosaicItems::Entry> MosaicItems::EntryFor(Key key) const {
 
 HRESULT MosaicItems::Open(Row& row, const MosaicSettings& settings, bool appliesFunction, ComPtr<Raster>& out) const {
   out = nullptr;
-  const std::shared_ptr<Entry> entry =
-      EntryFor({row.identifier, row.ShareValues(), appliesFunction ? settings.itemFunction : nullptr,
-                appliesFunction ? settings.itemFunctionArguments.Query<IUnknown>() : nullptr,
-                appliesFunction && settings.isDodgingEnabled});
+  const std::int32_t field = ItemFields(*m_catalog->TableFields(), settings).raster;
+  const Variant found = ItemSource(*m_catalog, row, field);
+  Key key{.identifier = row.identifier};
+  if (field >= 0) row.get_Value(field, &key.source);
+  if (appliesFunction) {
+    key.function = settings.itemFunction;
+    key.arguments = settings.itemFunctionArguments.Query<IUnknown>();
+    key.isBalanced = settings.isDodgingEnabled;
+    if (key.function || key.isBalanced) key.values = row.ShareValues();
+  }
+  const std::shared_ptr<Entry> entry = EntryFor(std::move(key));
   const std::lock_guard lock(entry->mutex);
   if (entry->result == E_PENDING) {
-    entry->result = OpenAnew(row, settings, appliesFunction, entry->raster);
+    entry->result = OpenAnew(row, found, settings, appliesFunction, entry->raster);
     if (entry->result == E_ITEM_OPEN) ReportFailure(row.identifier);  // once, not for every block
   }
   out = entry->raster;
   return entry->result;
 }
 
-HRESULT MosaicItems::OpenAnew(Row& row, const MosaicSettings& settings, bool appliesFunction,
+HRESULT MosaicItems::OpenAnew(Row& row, const Variant& found, const MosaicSettings& settings, bool appliesFunction,
                               ComPtr<Raster>& out) const {
   const ItemFields fields(*m_catalog->TableFields(), settings);
-  const Variant found = ItemSource(*m_catalog, row, fields.raster);
   if (IsEmpty(found)) return E_ITEM_OPEN;
   ComPtr<Raster> raster;
   if (appliesFunction && FunctionForItems(settings.itemFunction))
@@ -292,12 +305,7 @@ HRESULT MosaicItems::Prepare(Row& row, const MosaicSettings& settings, const Ite
   }
   ComPtr<Raster> own;
   RETURN_IF_FAILED(Open(row, settings, request.catalogCellSize > 0, own));
-  out = {.raster = own->Copy()};
-  if (!request.bands.empty()) {
-    std::vector<std::int32_t> bands(request.bands.begin(), request.bands.end());
-    for (std::int32_t& band : bands) band = std::clamp(band, 0, own->BandCount() - 1);
-    out.raster = own->WithBands(bands);
-  }
+  out = {.raster = ChooseBands(*own, request.bands)};
   return request.catalogCellSize > 0 ? CutOut(row, settings, request, out) : S_OK;
 }
 

@@ -28,6 +28,9 @@ struct PreparedItem {
 
 struct IRasterFunctionTemplate;
 
+// The raster with these of its bands; the last one in place of those that it lacks. None: all that it has.
+ComPtr<Raster> ChooseBands(const Raster& raster, std::span<const std::int32_t> bands);
+
 class MosaicItems {
  public:
   MosaicItems(ComPtr<BasicTable> catalog, const ComPtr<BasicFunctionArguments>& arguments);
@@ -46,13 +49,19 @@ class MosaicItems {
   const ComPtr<BasicTable>& Catalog() const { return m_catalog; }
 
  private:
-  // Of which raster an entry is. A row that has been stored anew has other values.
+  // Of which raster an entry is. A function may use anything in the row, and a row that was stored anew has other
+  // values; without one, all depends on where the raster is.
   struct Key {
     std::int64_t identifier;
+    Variant source;
     std::shared_ptr<const RowValues> values;
     ComPtr<IUnknown> function, arguments;
     bool isBalanced;
-    bool operator==(const Key&) const = default;
+    bool operator==(const Key& other) const {
+      return identifier == other.identifier && IsEqual(source, other.source) && values == other.values &&
+             function.Get() == other.function.Get() && arguments.Get() == other.arguments.Get() &&
+             isBalanced == other.isBalanced;
+    }
   };
   struct Entry {
     Key key;
@@ -70,7 +79,8 @@ class MosaicItems {
   };
 
   std::shared_ptr<Entry> EntryFor(Key key) const;
-  HRESULT OpenAnew(Row& row, const MosaicSettings& settings, bool appliesFunction, ComPtr<Raster>& out) const;
+  HRESULT OpenAnew(Row& row, const Variant& source, const MosaicSettings& settings, bool appliesFunction,
+                   ComPtr<Raster>& out) const;
   HRESULT ApplyItemFunction(Row& row, const MosaicSettings& settings, const Variant& source, ComPtr<Raster>& out) const;
   Variant GroupOf(Row& row, const MosaicSettings& settings, IRasterFunctionTemplate& itemTemplate, String& name) const;
   void Balance(std::int32_t identifier, const MosaicSettings& settings, ComPtr<Raster>& raster) const;

@@ -20,6 +20,7 @@ String PrimaryItems(const ItemFields& fields, const MosaicSettings& settings) {
 }
 
 HRESULT UniteFootprints(BasicTable& catalog, const MosaicSettings& settings, WKSEnvelope& out) {
+  if (settings.whereClause.empty()) return catalog.QueryExtent(out);
   ComPtr<ICursor> rows;
   RETURN_IF_FAILED(catalog.Search(MakeQueryFilter({.whereClause = settings.whereClause}), VARIANT_TRUE, &rows));
   HRESULT result = S_OK;

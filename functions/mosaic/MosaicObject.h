@@ -2,6 +2,7 @@
 #pragma once
 
 #include "functions/mosaic/MosaicReader.h"
+#include "platform/host/tables/TableEvents.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/RasterizingFunction.h"
 
@@ -37,9 +38,9 @@ struct MosaicMemory {
   bool reopensCatalog = false;
 };
 
-class MosaicObject final
-    : public FunctionObject<MosaicFunction, IMosaicFunction3, IMosaicFunctionImpl, IRasterizingRasterFunction>,
-      public MosaicMemory {
+class MosaicObject final : public FunctionObject<MosaicFunction, IMosaicFunction3, IMosaicFunctionImpl,
+                                                 IRasterizingRasterFunction, IObjectClassEvents, IInternalCursorEvents>,
+                           public MosaicMemory {
  public:
   using FunctionObject::FunctionObject;
 
@@ -141,6 +142,17 @@ class MosaicObject final
   HRESULT GetRasterDataset(const char16_t* whereClause, IRasterDataset** out) override;
   HRESULT GetSettingsDigest(BSTR* out) override;
 
+  // Rows that the host has changed in ways of its own.
+  HRESULT OnCreate(IRow*) override { return S_OK; }
+  HRESULT OnChange(IRow*) override { return ForgetItems(); }
+  HRESULT OnDelete(IRow*) override { return ForgetItems(); }
+  HRESULT FirstReserved() override { return S_OK; }
+  HRESULT OnRowsChanged() override { return ForgetItems(); }
+  HRESULT SecondReserved() override { return S_OK; }
+  HRESULT ThirdReserved() override { return S_OK; }
+  HRESULT FourthReserved() override { return S_OK; }
+  HRESULT FifthReserved() override { return S_OK; }
+
   HRESULT get_SourceTable(ITable** out) override { return get_Catalog(out); }
 
  protected:
@@ -154,6 +166,10 @@ class MosaicObject final
       settings->Change(edit);
       return S_OK;
     });
+  }
+  HRESULT ForgetItems() const {
+    if (Bound()) Bound()->Source().items->Forget();
+    return S_OK;
   }
   HRESULT AnswerField(std::int32_t ItemFields::*field, std::int32_t* out) const;
   PointPair CellSizeIn(IMapPoint* cellSize) const;  // in the catalog's units; -1 without a point

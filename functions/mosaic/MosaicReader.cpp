@@ -1,17 +1,16 @@
 #include "functions/mosaic/MosaicReader.h"
 
+#include "functions/mosaic/ItemCollections.h"
+#include "functions/mosaic/MosaicMessages.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/pelmora/kernels/BoundingBoxAroundHoles.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/runtime/ServerLogger.h"
 
 namespace tovi {
 namespace {
-
-constexpr std::int32_t logCode = 80020;
 
 // A catalog may hold a file whose chain leads back to the catalog. Each round reads the next on the same thread.
 class NestedRead {
@@ -40,11 +39,25 @@ std::int32_t LevelPreference(const Raster* reader) {
 
 }  // namespace
 
+StepTime::~StepTime() {
+  if (m_count == 0) return;
+  const auto seconds = [](std::int64_t milliseconds) {
+    return ToUtf8(FormatString(u"%.3f", static_cast<double>(milliseconds) / 1000));
+  };
+  RasterLogMessage(m_lead + seconds(m_milliseconds) + " seconds, average = " + seconds(m_milliseconds / m_count) +
+                   " seconds, count = " + std::to_string(m_count));
+}
+
 HRESULT MosaicReader::Fill() {
   m_block.Clear();
   const NestedRead nested;
   if (nested.IsTooDeep()) return ChainError(E_FAIL, u"MosaicFunction", {}, u"The catalog contains the mosaic itself.");
   if (!IsReal(m_block.Type())) return E_FAIL;
+  const Grid& grid = m_request.grid;
+  if (RasterLogIsEnabled())
+    RasterLogLazyMessage(MosaicReadMessage{static_cast<double>(m_request.column), static_cast<double>(m_request.row),
+                                           m_block.Width(), m_block.Height(),
+                                           PointPair{grid.CellWidth(), grid.CellHeight()}});
   bool hasPixels = false;
   RETURN_IF_FAILED(FindWindow(hasPixels));
   if (!hasPixels) return S_OK;
@@ -54,8 +67,8 @@ HRESULT MosaicReader::Fill() {
                    : PixelBlock::Create(m_window.width, m_window.height, m_block.Bands(), m_block.Type());
   if (!isWhole) m_part->Clear();
   ComPtr<ICursor> rows;
-  RETURN_IF_FAILED(Search(&rows));
-  RETURN_IF_FAILED(ComposeItems(*rows));
+  RETURN_IF_FAILED(m_source.times->query.Measure([&] { return Search(&rows); }));
+  RETURN_IF_FAILED(m_source.times->mosaic.Measure([&] { return Compose(*rows); }));
   if (!isWhole) CopyWindow(*m_part, 0, 0, m_block, m_window.column, m_window.row, m_window.width, m_window.height);
   return CutToAreas();
 }
@@ -71,6 +84,7 @@ HRESULT MosaicReader::FindWindow(bool& hasPixels) {
     RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, fields[shape].reference, m_catalogCell));
   WKSEnvelope extent = own.extent;
   RETURN_IF_FAILED(Project(extent, own.reference, grid.reference));
+  m_outline = extent;
   hasPixels = PlaceItem(extent, m_request.Extent(m_block), m_cell.x, m_cell.y, m_window);
   m_open = m_window;
   m_open.column = m_open.row = 0;
@@ -104,62 +118,81 @@ HRESULT MosaicReader::Search(ICursor** out) const {
 
 // ---- items
 
-HRESULT MosaicReader::ComposeItems(ICursor& rows) {
+HRESULT MosaicReader::MakeOperator() {
   m_operator = m_settings.Operator();
   m_object = MakeMosaicOperator(m_operator);
-  if (m_operator == rstMosaicCustom && m_settings.customOperator) {
-    if (Failed(CloneAs(m_settings.customOperator.Get(), &m_object))) {
-      m_objectLock = std::unique_lock(SharedOperatorMutex());
-      m_object = m_settings.customOperator;
-    }
+  if (m_operator == rstMosaicCustom && m_settings.customOperator &&
+      Failed(CloneAs(m_settings.customOperator.Get(), &m_object))) {
+    m_objectLock = std::unique_lock(SharedOperatorMutex());
+    m_object = m_settings.customOperator;
   }
-  if (m_object) RETURN_IF_FAILED(m_object->Init(m_part->Bands(), m_part->Width(), m_part->Height()));
-  m_holes.emplace(*m_part, BoundingBoxAroundHoles::FirstBand);
-  m_uncovered = MakePolygon(m_window.extent, m_request.grid.reference);
+  return m_object ? m_object->Init(m_part->Bands(), m_part->Width(), m_part->Height()) : S_OK;
+}
 
+HRESULT MosaicReader::Compose(ICursor& rows) {
+  RETURN_IF_FAILED(MakeOperator());
+  m_holes.emplace(*m_part, BoundingBoxAroundHoles::FirstBand);
+  const ItemRequest request{.cellSize = m_cell,
+                            .catalogCellSize = (m_catalogCell.x + m_catalogCell.y) / 2,
+                            .reference = m_request.grid.reference,
+                            .bands = m_bands,
+                            .operatorType = m_operator};
+  std::vector<ComPtr<Raster>> groups;
+  const HRESULT grouped = ItemCollections(*m_source.items, m_settings, request).MakeRasters(rows, groups);
+  RETURN_IF_FAILED(grouped);
+  RETURN_IF_FAILED(grouped == S_OK ? ComposeGroups(groups) : ComposeItems(rows, request));
+  if (!m_settings.fallbackRaster || m_isDone || IsFull()) return S_OK;
+  m_operator = rstMosaicFirst;
+  return ComposeRaster(*ChooseBands(*m_settings.fallbackRaster, m_bands), nullptr);
+}
+
+HRESULT MosaicReader::ComposeGroups(const std::vector<ComPtr<Raster>>& groups) {
+  for (const ComPtr<Raster>& group : groups) {
+    if (m_isDone || IsLimitReached()) break;
+    RETURN_IF_FAILED(ComposeRaster(*group, nullptr));
+    m_isDone = m_operator == rstMosaicFirst && IsFull();
+  }
+  return S_OK;
+}
+
+HRESULT MosaicReader::ComposeItems(ICursor& rows, ItemRequest request) {
+  m_uncovered = MakePolygon(m_window.extent, m_request.grid.reference);
   const ItemFields fields(*m_source.items->Catalog()->TableFields(), m_settings);
-  const std::int32_t most = m_settings.maxRastersPerMosaic;
-  bool isDone = false;
-  while (!isDone) {
+  while (!m_isDone) {
     ComPtr<IRow> next;
-    const HRESULT fetched = rows.Next(&next);
+    const HRESULT fetched = m_source.times->fetch.Measure([&] { return rows.Next(&next); });
     RETURN_IF_FAILED(fetched);
-    if (fetched != S_OK) break;
-    if (most >= 0 && m_composed >= most) {
-      ServerLogger::LogMessage(ServerLogger::levelError, u"MosaicFunction", logCode,
-                               FormatString(u"Exceeds the maximum number of rasters per mosaic: %ld.", most));
-      return S_OK;
-    }
+    if (fetched != S_OK || IsLimitReached()) break;
     Row& row = *next.Query<Row>();
-    const std::int32_t category = WholeNumber(row, fields.category, toviItemPrimary);
-    if (!IsDrawn(category)) continue;
+    if (!IsDrawn(WholeNumber(row, fields.category, toviItemPrimary))) continue;
+    std::optional<RasterProfile> scope;
+    MakeProfileScope(scope, u"MosaicFunction::Read", __LINE__, u"MosaicFunction::Read Mosaic GetImage(%d)",
+                     static_cast<std::int32_t>(row.identifier));
     PreparedItem item;
-    const ItemRequest request{.cellSize = m_cell,
-                              .catalogCellSize = (m_catalogCell.x + m_catalogCell.y) / 2,
-                              .reference = m_request.grid.reference,
-                              .bands = m_bands,
-                              .operatorType = m_operator};
+    request.operatorType = m_operator;
     const HRESULT prepared = m_source.items->Prepare(row, m_settings, request, item);
     if (prepared == E_VALUE_32BIT) return prepared;
     if (prepared != S_OK || AddsNothing(row, item)) continue;  // a raster that does not open has been reported
-    RETURN_IF_FAILED(ComposeItem(item));
+    // A seam without a width is none, for all that lies above as well.
+    if (m_operator == rstMosaicBlend && item.area && item.seamWidth < 1) m_operator = rstMosaicLast;
+    RETURN_IF_FAILED(ComposeRaster(*item.raster, &item));
     if (m_operator != rstMosaicFirst) continue;
     if (!m_settings.checksHoles && m_settings.clipsToFootprint && item.area) {
       m_uncovered = SubtractAreas(m_uncovered, item.area);
       m_hasCovered = true;
-      isDone = AreaOf(m_uncovered) < m_settings.minimumPixelContribution * m_cell.x * m_cell.y;
+      m_isDone = AreaOf(m_uncovered) < m_settings.minimumPixelContribution * m_cell.x * m_cell.y;
     } else {
-      isDone = IsFull();
+      m_isDone = IsFull();
     }
   }
-  if (!isDone && m_settings.fallbackRaster && !IsFull()) {
-    m_operator = rstMosaicFirst;
-    const Raster& fallback = *m_settings.fallbackRaster;
-    WKSEnvelope extent = fallback.view.grid.extent;
-    RETURN_IF_FAILED(Project(extent, fallback.view.grid.reference, m_request.grid.reference));
-    return ComposeRaster(*fallback.Copy(), extent, nullptr);
-  }
   return S_OK;
+}
+
+bool MosaicReader::IsLimitReached() const {
+  const std::int32_t most = m_settings.maxRastersPerMosaic;
+  if (most < 0 || m_composed < most) return false;
+  LogTooManyRasters(most);
+  return true;
 }
 
 // Whether the item's footprint shows too little of it beside those of the items before.
@@ -181,22 +214,15 @@ bool MosaicReader::IsFull() {
   return false;
 }
 
-HRESULT MosaicReader::ComposeItem(const PreparedItem& item) {
-  const Grid& own = item.raster->view.grid;
-  WKSEnvelope extent = own.extent;
-  RETURN_IF_FAILED(Project(extent, own.reference, m_request.grid.reference));
-  if (item.area) {
+// Reads the raster on the reader's own grid, so that a pixel is the same whatever block it lies in.
+HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* item) {
+  WKSEnvelope extent = raster.view.grid.extent;
+  RETURN_IF_FAILED(Project(extent, raster.view.grid.reference, m_request.grid.reference));
+  if (item && item->area) {
     ComPtr<IEnvelope> box;
-    RETURN_IF_FAILED(item.area->get_Envelope(&box));
+    RETURN_IF_FAILED(item->area->get_Envelope(&box));
     extent = Intersection(extent, CoordsOf(box));
   }
-  // A seam without a width is none, for all that lies above as well.
-  if (m_operator == rstMosaicBlend && item.area && item.seamWidth < 1) m_operator = rstMosaicLast;
-  return ComposeRaster(*item.raster, extent, &item);
-}
-
-// Reads the raster on the reader's own grid, so that a pixel is the same whatever block it lies in.
-HRESULT MosaicReader::ComposeRaster(const Raster& raster, const WKSEnvelope& extent, const PreparedItem* item) {
   ItemWindow place;
   if (!PlaceItem(extent, m_window.extent, m_cell.x, m_cell.y, place)) return S_OK;
   if (m_operator == rstMosaicFirst) {  // nothing else can change
@@ -222,6 +248,7 @@ HRESULT MosaicReader::ComposeRaster(const Raster& raster, const WKSEnvelope& ext
     const auto seam = m_object.Query<IMosaicBlend>();
     if (item->area) RETURN_IF_FAILED(seam->put_Width(item->seamWidth));
     RETURN_IF_FAILED(seam->put_Type(item->seamType));
+    RETURN_IF_FAILED(seam->put_Outline(MakeEnvelope(m_outline)));
     RETURN_IF_FAILED(seam->SetItem(place.width, place.height, MakeEnvelope(place.extent), item->area));
   }
   RETURN_IF_FAILED(ComposeBlock(*pixels, place.column, place.row, *m_part, m_operator, m_object));

@@ -1,6 +1,8 @@
 // Fills blocks with the items of a catalog.
 #pragma once
 
+#include <chrono>
+
 #include "functions/mosaic/ItemSearch.h"
 #include "functions/mosaic/MosaicLayout.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
@@ -9,6 +11,34 @@
 
 namespace tovi {
 
+// How long one step of all reads took, for the raster log.
+class StepTime {
+ public:
+  explicit StepTime(const char* lead) : m_lead(lead) {}
+  ~StepTime();
+  StepTime(const StepTime&) = delete;
+  StepTime& operator=(const StepTime&) = delete;
+
+  template <class Step>
+  auto Measure(Step&& step) {
+    const auto start = std::chrono::steady_clock::now();
+    auto result = step();
+    const auto elapsed = std::chrono::steady_clock::now() - start;
+    m_milliseconds += std::chrono::duration_cast<std::chrono::milliseconds>(elapsed).count();
+    ++m_count;
+    return result;
+  }
+
+ private:
+  const char* m_lead;
+  std::atomic<std::int64_t> m_milliseconds{0}, m_count{0};
+};
+struct ReadTimes {
+  StepTime query{"MosaicFunction: total query time = "};
+  StepTime fetch{"MosaicFunction: total cursor fetch time = "};
+  StepTime mosaic{"MosaicFunction: total mosaic time = "};
+};
+
 // All that a bound mosaic reads from. Blocks share it.
 struct MosaicSource {
   MosaicLayout layout;
@@ -16,6 +46,7 @@ struct MosaicSource {
   std::shared_ptr<const GeometryClipFilter> boundary;  // null: none
   PointPair ownCellSize;                               // of the mosaic, in the catalog's units
   WKSPoint corner;                                     // its upper left one, in the catalog's coordinates
+  std::shared_ptr<ReadTimes> times = std::make_shared<ReadTimes>();
 };
 
 // Serves one block.
@@ -29,9 +60,12 @@ class MosaicReader {
  private:
   HRESULT FindWindow(bool& hasPixels);
   HRESULT Search(ICursor** out) const;
-  HRESULT ComposeItems(ICursor& rows);
-  HRESULT ComposeItem(const PreparedItem& item);
-  HRESULT ComposeRaster(const Raster& raster, const WKSEnvelope& extent, const PreparedItem* item);
+  HRESULT MakeOperator();
+  HRESULT Compose(ICursor& rows);
+  HRESULT ComposeItems(ICursor& rows, ItemRequest request);
+  HRESULT ComposeGroups(const std::vector<ComPtr<Raster>>& groups);
+  HRESULT ComposeRaster(const Raster& raster, const PreparedItem* item);  // `item` when the raster is one
+  bool IsLimitReached() const;
   HRESULT CutToAreas();
   bool IsFull();
   bool AddsNothing(Row& row, const PreparedItem& item) const;
@@ -41,6 +75,7 @@ class MosaicReader {
   const Request& m_request;
   PixelBlock& m_block;
 
+  WKSEnvelope m_outline;            // of the mosaic, in the reader's reference
   PointPair m_cell, m_catalogCell;  // of the reader, and the same in the catalog's units
   ItemWindow m_window;              // the part of the block inside the mosaic
   std::vector<std::int32_t> m_bands;
@@ -52,6 +87,7 @@ class MosaicReader {
   ItemWindow m_open;              // the part of the window that can still change
   ComPtr<IGeometry> m_uncovered;  // where no footprint has been yet
   bool m_hasCovered = false;
+  bool m_isDone = false;  // no further item can change anything
   std::int32_t m_composed = 0;
 };
 

@@ -1,4 +1,5 @@
 #include "platform/pelmora/catalogs/Composition.h"
+#include "platform/pelmora/catalogs/SeamWeights.h"
 
 #include "platform/host/geometry/Shape.h"
 #include "tests/Support.h"
@@ -112,6 +113,14 @@ TEST(CompositionTest, BlendsAlongTheEdgeOfAnArea) {
   // The centres lie 2.5, 1.5 and 0.5 pixels inside.
   ExpectValues(blend(0, 8), {100, 75, 25, 0, 0, 0, 0, 0});
   ExpectValues(blend(1, 3), {75, 25, 0});
+}
+
+// Along the border of all items there is nothing to mix with.
+TEST(CompositionTest, BlendsNoOuterEdges) {
+  const Grid grid{.extent = {0, 0, 4, 1}, .columns = 4, .rows = 1};
+  const ComPtr<IGeometry> area = MakePolygon({0, 0, 4, 1}, nullptr);
+  EXPECT_EQ(SeamWeights(grid, area, 2), (std::vector<double>{0.25, 0.25, 0.25, 0.25}));
+  EXPECT_EQ(SeamWeights(grid, area, 2, {0, 0, 9, 1}), (std::vector<double>{1, 1, 0.75, 0.25}));
 }
 
 TEST(CompositionTest, PlacesItemsOnTheGridOfABlock) {

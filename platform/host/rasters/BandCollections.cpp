@@ -116,7 +116,7 @@ HRESULT Raster::SaveAs(const char16_t* name, IWorkspace* workspace, const char16
     if (folder.empty() || !IsPlainName(View(name)) || IsFunctionDatasetFile(View(name))) return E_INVALIDARG;
     if (view.bands.empty()) return E_FAIL;
     const String path = JoinPath(folder, name);
-    RETURN_IF_FAILED(SaveRaster(*this, path, {.format = String(View(format)), .spared = FilesBehind(*this)}));
+    RETURN_IF_FAILED(SaveRaster(*this, path, {.format = String(View(format)), .spared = FilesBehind(*this, path)}));
     ComPtr<BasicRasterDataset> saved;
     RETURN_IF_FAILED(OpenStoredRasterDataset(path, saved));
     return HandOut(saved, out);

@@ -1,8 +1,10 @@
-// A GDAL handle serves one thread at a time. Readers borrow one; there are as many as ever read at once.
+// A GDAL handle serves one thread at a time. Readers borrow one; there are as many as ever read at once. A mosaic opens
+// thousands of files, so only so many handles wait in all pools together; others are closed when they come back.
 #pragma once
 
 #include <gdal_priv.h>
 
+#include <atomic>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -21,6 +23,9 @@ inline Handle OpenHandle(const std::string& path) {
 class HandlePool {
  public:
   explicit HandlePool(std::string path) : m_path(std::move(path)) {}
+  ~HandlePool() { Forget(); }
+  HandlePool(const HandlePool&) = delete;
+  HandlePool& operator=(const HandlePool&) = delete;
 
   Handle Borrow() const {
     {
@@ -28,6 +33,7 @@ class HandlePool {
       if (!m_free.empty()) {
         Handle handle = std::move(m_free.back());
         m_free.pop_back();
+        --s_waiting;
         return handle;
       }
     }
@@ -35,15 +41,20 @@ class HandlePool {
   }
   void Return(Handle handle) const {
     const std::lock_guard lock(m_mutex);
-    m_free.push_back(std::move(handle));
+    if (s_waiting++ < mostWaiting) m_free.push_back(std::move(handle));
+    else --s_waiting;
   }
   // What is read from now on comes from the files as they are now.
   void Forget() const {
     const std::lock_guard lock(m_mutex);
+    s_waiting -= static_cast<int>(m_free.size());
     m_free.clear();
   }
 
  private:
+  static constexpr int mostWaiting = 128;
+  static inline std::atomic<int> s_waiting{0};
+
   std::string m_path;
   mutable std::mutex m_mutex;
   mutable std::vector<Handle> m_free;

@@ -77,6 +77,20 @@ void* BasicTable::Find(const GUID& wanted) noexcept {
   return wanted == IFeatureClass::iid && !HasShapes() ? nullptr : Object::Find(wanted);
 }
 
+HRESULT BasicTable::QueryExtent(WKSEnvelope& out) {
+  out = {};
+  ComPtr<ICursor> rows;
+  RETURN_IF_FAILED(Search(nullptr, VARIANT_TRUE, &rows));
+  HRESULT result = S_OK;
+  for (ComPtr<IRow> row; (result = rows->Next(&row)) == S_OK;) {
+    ComPtr<IGeometry> shape;
+    ComPtr<IEnvelope> box;
+    if (Succeeded(row.Query<Row>()->get_Shape(&shape)) && shape && Succeeded(shape->get_Envelope(&box)))
+      out = Union(out, CoordsOf(box));
+  }
+  return Failed(result) ? result : S_OK;
+}
+
 HRESULT BasicTable::get_FullName(IName** out) {
   if (m_path.empty()) return Answer(nullptr, out, E_FAIL);
   return Guard([&] { return HandOut(MakeFeatureClassName(m_path), out); });

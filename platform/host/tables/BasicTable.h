@@ -19,6 +19,8 @@ class BasicTable : public Object<ITable, IFeatureClass, IDataset, IRasterItemTab
   const String& Path() const { return m_path; }
   void PutPath(TextView path) { m_path = path; }
   virtual HRESULT StoreRow(Row&) { return E_NOTIMPL; }
+  // Of all shapes together; empty without any.
+  virtual HRESULT QueryExtent(WKSEnvelope& out);
 
   HRESULT FindField(const char16_t* name, std::int32_t* out) override {
     return out ? m_fields->FindField(name, out) : E_POINTER;

@@ -1,7 +1,5 @@
 #include "platform/host/tables/TableFile.h"
 
-#include <ogrsf_frmts.h>
-
 #include <algorithm>
 
 #include "platform/host/gdal/CheckedFiles.h"
@@ -10,6 +8,8 @@
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/host/tables/LargeTable.h"
+#include "platform/host/tables/LayerReader.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Path.h"
@@ -17,113 +17,7 @@
 namespace tovi {
 namespace {
 
-// ---- reading
-
-struct ColumnType {
-  toviFieldType field;
-  OGRFieldType type;
-  OGRFieldSubType subtype = OFSTNone;
-};
-// The first line that fits is taken, so that each type comes back as it was written.
-constexpr ColumnType columnTypes[] = {
-    {toviFieldSmallInteger, OFTInteger, OFSTInt16},
-    {toviFieldSmallInteger, OFTInteger, OFSTBoolean},
-    {toviFieldInteger, OFTInteger},
-    {toviFieldSingle, OFTReal, OFSTFloat32},
-    {toviFieldDouble, OFTReal},
-    {toviFieldDouble, OFTInteger64},
-    {toviFieldDate, OFTDateTime},
-    {toviFieldDate, OFTDate},
-    {toviFieldText, OFTString},
-};
-
-Field DescribeColumn(const OGRFieldDefn& column) {
-  Field field{.name = FromUtf8(column.GetNameRef()), .alias = FromUtf8(column.GetAlternativeNameRef())};
-  field.length = column.GetWidth();
-  for (const ColumnType& known : columnTypes)
-    if (known.type == column.GetType() && (known.subtype == OFSTNone || known.subtype == column.GetSubType())) {
-      field.type = known.field;
-      break;
-    }
-  return field;
-}
-
-toviGeometryType TypeOfShapes(OGRwkbGeometryType type) {
-  switch (wkbFlatten(OGR_GT_GetLinear(type))) {
-    case wkbPoint: return toviGeometryPoint;
-    case wkbMultiPoint: return toviGeometryMultipoint;
-    case wkbLineString:
-    case wkbMultiLineString: return toviGeometryPolyline;
-    case wkbPolygon:
-    case wkbMultiPolygon: return toviGeometryPolygon;
-    case wkbGeometryCollection: return toviGeometryBag;
-    default: return toviGeometryNull;
-  }
-}
-
-Variant ValueOf(const OGRFeature& feature, int column, toviFieldType type) {
-  if (!feature.IsFieldSetAndNotNull(column)) return {};
-  if (type == toviFieldText) return FromUtf8(feature.GetFieldAsString(column));
-  if (type != toviFieldDate) {
-    Variant number(feature.GetFieldAsDouble(column));
-    number.ChangeType(KindOfField(type));
-    return number;
-  }
-  int year, month, day, hour, minute, zone;
-  float seconds;
-  feature.GetFieldAsDateTime(column, &year, &month, &day, &hour, &minute, &seconds, &zone);
-  String text = FormatString(u"%04d-%02d-%02d %02d:%02d:%06.3f", year, month, day, hour, minute, double{seconds});
-  if (const int quarters = zone - 100; zone > 1 && quarters != 0)  // 0 and 1 tell of no zone
-    text +=
-        FormatString(u"%s%02d:%02d", quarters < 0 ? u"-" : u"+", std::abs(quarters) / 4, std::abs(quarters) % 4 * 15);
-  double date = 0;
-  return ParseDate(text, date) ? Variant::Date(date) : Variant();
-}
-
-struct Close {
-  void operator()(GDALDataset* dataset) const { GDALClose(GDALDataset::ToHandle(dataset)); }
-};
-using Handle = std::unique_ptr<GDALDataset, Close>;
-
-HRESULT ReadLayer(OGRLayer& layer, ComPtr<BasicTable>& out) {
-  OGRFeatureDefn& definition = *layer.GetLayerDefn();
-  const auto fields = Make<Fields>();
-  std::vector<int> columns;
-  for (int i = 0; i < definition.GetFieldCount(); ++i) {
-    columns.push_back(i);
-    fields->Add(DescribeColumn(*definition.GetFieldDefn(i)));
-  }
-  const String key = FromUtf8(layer.GetFIDColumn());
-  if (fields->IndexOf(toviFieldOID) < 0 && fields->IndexOf(key.empty() ? u"OBJECTID" : TextView(key)) < 0)
-    fields->Add({.name = key.empty() ? u"OBJECTID" : key, .type = toviFieldOID});
-  const ComPtr<ISpatialReference> reference = MakeSpatialReference(layer.GetSpatialRef());
-  toviGeometryType shapes = TypeOfShapes(layer.GetGeomType());
-  const bool hasShapes = definition.GetGeomFieldCount() > 0;
-  bool hasZ = wkbHasZ(layer.GetGeomType());
-  if (hasShapes) {
-    const String name = FromUtf8(layer.GetGeometryColumn());
-    fields->Add({.name = name.empty() ? u"SHAPE" : name, .type = toviFieldGeometry, .reference = reference});
-  }
-
-  RowMap rows;
-  layer.ResetReading();
-  CPLErrorReset();
-  while (const OGRFeatureUniquePtr feature{layer.GetNextFeature()}) {
-    RowValues values(static_cast<std::size_t>(fields->Count()));
-    for (const int column : columns)
-      values[static_cast<std::size_t>(column)] = ValueOf(*feature, column, (*fields)[column].type);
-    if (const OGRGeometry* shape = feature->GetGeometryRef(); shape && hasShapes) {
-      if (shapes == toviGeometryNull) shapes = TypeOfShapes(shape->getGeometryType());
-      hasZ = hasZ || shape->Is3D();
-      values.back() = MakeGeometry(shape, reference);
-    }
-    rows.emplace_hint(rows.end(), feature->GetFID(), std::make_shared<const RowValues>(std::move(values)));
-  }
-  if (CPLGetLastErrorType() >= CE_Failure) return ChainGdalError(FromUtf8(layer.GetName()));
-  if (hasShapes) fields->DefineShape(shapes == toviGeometryNull ? toviGeometryPolygon : shapes, reference, hasZ);
-  out = MakeMemoryTable(fields, FromUtf8(layer.GetName()), std::move(rows));
-  return S_OK;
-}
+using Handle = TableHandle;
 
 // ---- writing
 
@@ -303,6 +197,34 @@ HRESULT WriteFeatures(ICursor& rows, GDALDriver& driver, const fs::path& path, T
 
 }  // namespace
 
+namespace {
+
+Handle OpenTables(TextView path) {
+  // Formats that hold only texts: a column of numbers is one of numbers, unless they stand in quotes.
+  constexpr const char* options[] = {"@AUTODETECT_TYPE=YES", "@AUTODETECT_SIZE_LIMIT=0", "@QUOTED_FIELDS_AS_STRING=YES",
+                                     nullptr};
+  const std::string name = ToFileName(WithSignature(GrantCloudAccess(path)));
+  return Handle(GDALDataset::Open(name.c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, nullptr, options));
+}
+
+// The first table of a file, or the one that "file/table" names.
+struct OpenedTable {
+  explicit OpenedTable(TextView path) : container(path), file(OpenTables(path)) {
+    if (file) {
+      layer = file->GetLayer(0);
+      return;
+    }
+    container = String(FolderOf(path));
+    file = OpenTables(container);
+    if (file) layer = file->GetLayerByName(ToUtf8(FileOf(path)).c_str());
+  }
+  String container;
+  Handle file;
+  OGRLayer* layer = nullptr;  // null when there is none
+};
+
+}  // namespace
+
 bool IsTableFile(TextView path) {
   SetUpGdal();
   const auto isKnown = [](TextView file) {
@@ -311,27 +233,58 @@ bool IsTableFile(TextView path) {
   return isKnown(path) || (!FileExists(path) && isKnown(FolderOf(path)));
 }
 
+std::vector<String> ReadColumn(TextView path, const std::function<std::int32_t(const Fields&)>& choose,
+                               std::span<const String> parts) {
+  std::vector<String> texts;
+  OpenedTable opened(path);
+  if (!opened.layer) return texts;
+  OGRFeatureDefn& definition = *opened.layer->GetLayerDefn();
+  const std::int32_t column = choose(*LayerReader(*opened.layer).TableFields());
+  if (column < 0 || column >= definition.GetFieldCount()) return texts;
+  const std::string name = definition.GetFieldDefn(column)->GetNameRef();
+  CPLStringList ignored;
+  for (int i = 0; i < definition.GetFieldCount(); ++i)
+    if (i != column) ignored.AddString(definition.GetFieldDefn(i)->GetNameRef());
+  if (definition.GetGeomFieldCount() > 0) ignored.AddString("OGR_GEOMETRY");
+  opened.layer->SetIgnoredFields(const_cast<const char**>(ignored.List()));
+  std::string filter;
+  for (const String& part : parts) {
+    std::string text = ToUtf8(part);
+    for (std::size_t at = 0; (at = text.find('\'', at)) != std::string::npos; at += 2) text.insert(at, 1, '\'');
+    filter += (filter.empty() ? "" : " OR ") + ("\"" + name + "\" LIKE '%" + text + "%'");
+  }
+  if (!filter.empty() && name.find('"') == std::string::npos) opened.layer->SetAttributeFilter(filter.c_str());
+  opened.layer->ResetReading();
+  while (const OGRFeatureUniquePtr feature{opened.layer->GetNextFeature()})
+    if (feature->IsFieldSetAndNotNull(column)) texts.push_back(FromUtf8(feature->GetFieldAsString(column)));
+  return texts;
+}
+
 HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
   SetUpGdal();
   ForgetGdalError();
   out = nullptr;
   return Guard([&]() -> HRESULT {
-    // Formats that hold only texts: a column of numbers is one of numbers, unless they stand in quotes.
-    constexpr const char* options[] = {"@AUTODETECT_TYPE=YES", "@AUTODETECT_SIZE_LIMIT=0",
-                                       "@QUOTED_FIELDS_AS_STRING=YES", nullptr};
-    const auto open = [&](TextView file) {
-      const std::string name = ToFileName(WithSignature(GrantCloudAccess(file)));
-      return Handle(GDALDataset::Open(name.c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, nullptr, options));
-    };
-    Handle file = open(path);
-    const bool isWhole = file != nullptr;
-    if (!file) file = open(FolderOf(path));
-    OGRLayer* layer = !file     ? nullptr
-                      : isWhole ? file->GetLayer(0)
-                                : file->GetLayerByName(ToUtf8(FileOf(path)).c_str());
+    OpenedTable opened(path);
+    OGRLayer* const layer = opened.layer;
     if (!layer) return ChainGdalError(path, E_FILE_NOT_FOUND);
-    OpenedFileLog::Note(*file);
-    RETURN_IF_FAILED(ReadLayer(*layer, out));
+    OpenedFileLog::Note(*opened.file);
+    const String name = FromUtf8(layer->GetName());
+    // A flush writes databases of our own kind back; what another format would lose cannot be told.
+    const bool isWritable = EQUAL(opened.file->GetDriver()->GetDescription(), "GPKG");
+    const String container = opened.container;
+    const auto save = [=](const Fields& fields, const RowMap& rows) {
+      return isWritable ? WriteTableFile(container, name, fields, rows) : E_NOTIMPL;
+    };
+    const LayerReader reader(*layer);
+    if (IsLargeTable(*layer)) {
+      out = MakeLargeTable(
+          reader, std::move(opened.file), [=] { return OpenTables(container); }, name, save);
+    } else {
+      RowMap rows;
+      RETURN_IF_FAILED(reader.ReadAll(*layer, rows));
+      out = MakeMemoryTable(reader.TableFields(), name, std::move(rows), save);
+    }
     out->PutPath(path);
     return S_OK;
   });

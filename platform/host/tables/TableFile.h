@@ -11,6 +11,11 @@ bool IsTableFile(TextView path);  // whether OGR takes it for one, by a look at 
 // not show.
 HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out);
 
+// The texts in one column of a table file, of which `choose` says the position; -1 for none. With parts, at least those
+// texts that contain one of them in any letter case; an index or the database itself may look for them.
+std::vector<String> ReadColumn(TextView path, const std::function<std::int32_t(const Fields&)>& choose,
+                               std::span<const String> parts);
+
 // Writes a table into a database file, which is made when it is missing, in place of an earlier one of that name.
 // Whoever reads the file meanwhile sees all of the table or nothing.
 HRESULT WriteTableFile(TextView path, TextView name, const Fields& fields, const RowMap& rows);

@@ -197,13 +197,17 @@ class BlendMosaicOperator final : public BlockOperator<IMosaicBlend> {
     return S_OK;
   }
   HRESULT put_Type(std::int32_t) override { return S_OK; }  // the area has been grown accordingly
+  HRESULT put_Outline(IEnvelope* outline) override {
+    m_outline = CoordsOf(outline);
+    return S_OK;
+  }
   HRESULT SetItem(std::int32_t width, std::int32_t height, IEnvelope* place, IGeometry* area) override {
     return Guard([&]() -> HRESULT {
       m_weights.clear();
       if (!area) return S_OK;
       const WKSEnvelope extent = CoordsOf(place);
       if (width < 1 || height < 1 || !(extent.Width() > 0) || !(extent.Height() > 0)) return E_INVALIDARG;
-      m_weights = SeamWeights({.extent = extent, .columns = width, .rows = height}, area, m_seamWidth);
+      m_weights = SeamWeights({.extent = extent, .columns = width, .rows = height}, area, m_seamWidth, m_outline);
       return S_OK;
     });
   }
@@ -234,6 +238,7 @@ class BlendMosaicOperator final : public BlockOperator<IMosaicBlend> {
   }
 
   std::int32_t m_seamWidth = 10;
+  WKSEnvelope m_outline;
   std::vector<double> m_weights;  // of the item's pixels; none: all count in full
 };
 

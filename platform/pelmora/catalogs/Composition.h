@@ -50,6 +50,8 @@ struct IMosaicBlend : Interface<> {
   static constexpr GUID iid = "50082893-79A5-4217-9356-4DB6DA6F6365"_guid;
   virtual HRESULT put_Width(std::int32_t pixels) = 0;
   virtual HRESULT put_Type(std::int32_t type) = 0;  // tells what was done to the area, see GrowForSeam
+  // All that the items cover together. Edges along its sides are no seams, for nothing lies beyond them.
+  virtual HRESULT put_Outline(IEnvelope* outline) = 0;
   // Before each item: its block's size and place, and its area, in one reference. Without an area all of it counts.
   virtual HRESULT SetItem(std::int32_t width, std::int32_t height, IEnvelope* place, IGeometry* area) = 0;
 };

@@ -42,6 +42,8 @@ struct IFillStyle : Interface<> {
   virtual HRESULT get_##Name(Type** out) = 0; \
   virtual HRESULT putref_##Name(Type* object) = 0;
 
+inline constexpr GUID CLSID_FillStyle = "5F7120DD-F3BC-43DA-BBC0-F8273F71F789"_guid;
+
 // What is put counts for the reads that begin afterwards.
 struct IMosaicFunction : Interface<> {
   static constexpr GUID iid = "2E7A3BB4-76E1-4B84-A359-68233D60450A"_guid;

@@ -24,9 +24,9 @@ String ExistingFolderOf(TextView path) {
   return folder;
 }
 
-String PlacedPath(const BasicTable& table, TextView path) {
-  if (path.empty() || IsFullPath(path) || table.Path().empty()) return String(path);
-  const String beside = JoinPath(ExistingFolderOf(FullPath(table.Path())), path);
+String PlacedPath(TextView table, TextView path) {
+  if (path.empty() || IsFullPath(path) || table.empty()) return String(path);
+  const String beside = JoinPath(ExistingFolderOf(FullPath(table)), path);
   return FileExists(beside) ? beside : String(path);
 }
 
@@ -44,13 +44,13 @@ Variant ItemSource(const BasicTable& table, Row& row, std::int32_t rasterField) 
   Variant value;
   if (rasterField < 0 || Failed(row.get_Value(rasterField, &value))) return {};
   if (value.vt == VT_BSTR) {
-    const String path = PlacedPath(table, View(value.bstrVal));
+    const String path = PlacedPath(table.Path(), View(value.bstrVal));
     return path.empty() ? Variant() : Variant(path);
   }
   const ComPtr<IUnknown> object = ObjectOf<IUnknown>(value);
   if (const auto stored = object.Query<IStoredPath>()) {
     BString path;
-    return stored->get_Path(&path) == S_OK ? Variant(PlacedPath(table, path)) : Variant();
+    return stored->get_Path(&path) == S_OK ? Variant(PlacedPath(table.Path(), path)) : Variant();
   }
   if (const auto field = object.Query<IRasterFieldValue>()) {
     ComPtr<IRasterDataset> dataset;
@@ -61,16 +61,11 @@ Variant ItemSource(const BasicTable& table, Row& row, std::int32_t rasterField) 
   return value.vt == VT_UNKNOWN ? value : Variant();
 }
 
-std::vector<String> PathsOfItems(TextView path) {
-  ComPtr<BasicTable> table;
-  std::vector<String> paths;
-  if (!IsTableFile(path) || Failed(OpenTableFile(path, table))) return paths;
-  const std::int32_t field = FindRasterField(*table->TableFields());
-  ComPtr<ICursor> rows;
-  if (field < 0 || Failed(table->Search(nullptr, VARIANT_TRUE, &rows))) return paths;
-  for (ComPtr<IRow> row; rows->Next(&row) == S_OK;)
-    if (const Variant source = ItemSource(*table, *row.Query<Row>(), field); source.vt == VT_BSTR)
-      paths.emplace_back(View(source.bstrVal));
+std::vector<String> PathsOfItems(TextView path, std::span<const String> containing) {
+  if (!IsTableFile(path)) return {};
+  const auto choose = [](const Fields& fields) { return FindRasterField(fields); };
+  std::vector<String> paths = ReadColumn(path, choose, containing);
+  for (String& item : paths) item = PlacedPath(path, item);
   return paths;
 }
 

@@ -14,7 +14,8 @@ std::int32_t FindRasterField(const Fields& fields, TextView name = {});
 // relative path starts in the table's folder, or else where the program runs.
 Variant ItemSource(const BasicTable& table, Row& row, std::int32_t rasterField);
 
-// The paths of all items of the catalog in a file; none for any other file.
-std::vector<String> PathsOfItems(TextView table);
+// The paths of items of the catalog in a file, none for any other file: of all, or at least of those whose paths
+// contain one of the texts.
+std::vector<String> PathsOfItems(TextView table, std::span<const String> containing = {});
 
 }  // namespace tovi

@@ -15,15 +15,20 @@ struct PixelPoint {
 // Squared distances to the nearest edge so far, as far as a seam is wide.
 class EdgeDistances {
  public:
-  EdgeDistances(const Grid& grid, std::int32_t width)
+  EdgeDistances(const Grid& grid, std::int32_t width, const WKSEnvelope& outline)
       : m_grid(grid),
+        m_first(PixelOf(outline.xmin, outline.ymax)),
+        m_last(PixelOf(outline.xmax, outline.ymin)),
         m_reach(width),
         m_squares(static_cast<std::size_t>(grid.columns) * static_cast<std::size_t>(grid.rows),
                   static_cast<double>(width) * width) {}
 
   void AddRing(const OGRLinearRing& ring) {
     const int count = ring.getNumPoints();
-    for (int i = 0; i + 1 < count; ++i) AddEdge(PixelOf(ring, i), PixelOf(ring, i + 1));
+    for (int i = 0; i + 1 < count; ++i) {
+      const PixelPoint a = PixelOf(ring.getX(i), ring.getY(i)), b = PixelOf(ring.getX(i + 1), ring.getY(i + 1));
+      if (!IsOnOutline(a, b)) AddEdge(a, b);
+    }
   }
   // In multiples of 1/1024 pixel. Coordinates that are counted from the corner of another block differ in their last
   // digits, and a mixture that lies halfway between two integers must not.
@@ -31,9 +36,15 @@ class EdgeDistances {
 
  private:
   // Counted from the centre of the first pixel.
-  PixelPoint PixelOf(const OGRLinearRing& ring, int i) const {
-    return {(ring.getX(i) - m_grid.extent.xmin) / m_grid.CellWidth() - 0.5,
-            (m_grid.extent.ymax - ring.getY(i)) / m_grid.CellHeight() - 0.5};
+  PixelPoint PixelOf(double x, double y) const {
+    return {(x - m_grid.extent.xmin) / m_grid.CellWidth() - 0.5, (m_grid.extent.ymax - y) / m_grid.CellHeight() - 0.5};
+  }
+  bool IsOnOutline(PixelPoint a, PixelPoint b) const {
+    const auto areNear = [](double p, double q, double side) {
+      return std::fabs(p - side) < 0.5 && std::fabs(q - side) < 0.5;
+    };
+    return areNear(a.column, b.column, m_first.column) || areNear(a.column, b.column, m_last.column) ||
+           areNear(a.row, b.row, m_first.row) || areNear(a.row, b.row, m_last.row);
   }
   static std::int32_t Limit(double place, std::int32_t size) {
     return static_cast<std::int32_t>(std::clamp(place, 0.0, static_cast<double>(size)));
@@ -58,6 +69,7 @@ class EdgeDistances {
   }
 
   const Grid& m_grid;
+  PixelPoint m_first, m_last;  // corners of the outline; NaN without one
   double m_reach;
   std::vector<double> m_squares;
 };
@@ -72,11 +84,11 @@ void AddEdges(const OGRGeometry& area, EdgeDistances& distances) {
 
 }  // namespace
 
-std::vector<double> SeamWeights(const Grid& grid, IGeometry* area, std::int32_t width) {
+std::vector<double> SeamWeights(const Grid& grid, IGeometry* area, std::int32_t width, const WKSEnvelope& outline) {
   std::vector<double> weights(static_cast<std::size_t>(grid.columns) * static_cast<std::size_t>(grid.rows));
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(area);
   if (!shape) return weights;
-  EdgeDistances distances(grid, width);
+  EdgeDistances distances(grid, width, outline);
   AddEdges(*shape, distances);
   PolygonRasterizer(area).ForEachRun(
       grid, 0, 0, grid.columns, grid.rows, [&](std::int32_t row, std::int32_t first, std::int32_t end) {

@@ -1,6 +1,7 @@
 #include "platform/pelmora/chains/DatasetPaths.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <set>
 
 #include "platform/host/rasters/Raster.h"
@@ -8,6 +9,7 @@
 #include "platform/host/stored/RasterFiles.h"
 #include "platform/pelmora/catalogs/RasterCatalog.h"
 #include "platform/pelmora/function/PathManagers.h"
+#include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/ObjectStreams.h"
 #include "platform/runtime/Path.h"
@@ -68,13 +70,20 @@ HRESULT AddPathsOfChains(std::vector<String>& paths) {
   });
 }
 
-std::vector<String> FilesOfItems(std::vector<String> paths) {
+std::vector<String> FilesOfItems(std::vector<String> paths, TextView target) {
+  // Files that belong together share their base name; what leads on to further files is looked at in any case.
+  std::vector<String> wanted;
+  if (!target.empty()) {
+    std::error_code unknown;
+    const std::filesystem::path behindLinks = std::filesystem::weakly_canonical(ToNative(target), unknown);
+    wanted = {String(BaseNameOf(target)), FromFileName(behindLinks.stem().string()), u".vrt", u".zfr", u".zmd"};
+  }
   std::set<String> seen, files;
   while (!paths.empty()) {
     const String path = std::move(paths.back());
     paths.pop_back();
     if (!seen.insert(path).second) continue;
-    for (const String& item : PathsOfItems(path)) {
+    for (const String& item : PathsOfItems(path, wanted)) {
       files.emplace(FullPath(ContainerOf(item)));
       if (HasExtension(item, u"vrt")) std::ranges::copy(AllFilesOf(item), std::inserter(files, files.end()));
       if (!IsFunctionDatasetFile(item) || seen.contains(item)) continue;
@@ -131,7 +140,7 @@ HRESULT WriteIdentity(IUnknown* object, IStream* stream) {
   return S_OK;
 }
 
-std::vector<String> FilesBehind(const Raster& raster) {
+std::vector<String> FilesBehind(const Raster& raster, TextView target) {
   std::set<BasicRasterDataset*> datasets;
   for (const BandOf& band : raster.view.bands) datasets.insert(band.dataset);
   std::vector<String> paths, files;
@@ -146,7 +155,7 @@ std::vector<String> FilesBehind(const Raster& raster) {
     if (IsFolder(path)) files.push_back(path);
     std::ranges::move(AllFilesOf(path), std::back_inserter(files));
   }
-  std::ranges::move(FilesOfItems(std::move(paths)), std::back_inserter(files));
+  std::ranges::move(FilesOfItems(std::move(paths), target), std::back_inserter(files));
   return files;
 }
 

@@ -15,8 +15,9 @@ HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out, IStream* r
 HRESULT WriteIdentity(IUnknown* object, IStream* stream);
 // Puts behind each chain in a file the data that it reads, as far as they are not among the paths.
 HRESULT AddPathsOfChains(std::vector<String>& paths);
-// The files of the rasters that the catalogs among the paths list, at any depth. There may be very many.
-std::vector<String> FilesOfItems(std::vector<String> paths);
+// The files of the rasters that the catalogs among the paths list, at any depth. There may be very many; with a target,
+// those that writing it could touch are enough.
+std::vector<String> FilesOfItems(std::vector<String> paths, TextView target = {});
 // A copy of the object whose names lead to other places. The object stays as it is, and shares pixels in memory.
 HRESULT CopyWithPlaces(IUnknown* object, const std::function<String(const String& path)>& place, ComPtr<IUnknown>& out);
 
@@ -29,7 +30,8 @@ String FindMoved(const String& path);
 String GetNewPath(TextView target, TextView path);
 
 class Raster;
-// All files that the raster's pixels come from, with their side files, as far as they can be found.
-std::vector<String> FilesBehind(const Raster& raster);
+// All files that the raster's pixels come from, with their side files, as far as they can be found; of a catalog's
+// items only those that writing the target could touch.
+std::vector<String> FilesBehind(const Raster& raster, TextView target);
 
 }  // namespace tovi

@@ -32,4 +32,26 @@ struct IFunctionRasterDatasetNameImpl : Interface<> {
   virtual HRESULT putref_Extent(IEnvelope* extent) = 0;
 };
 
+struct IClass;
+
+// A name that stands for an item of a table: which table, the row's identifier, and the field that holds the raster.
+struct IRasterDatasetNameEx : Interface<> {
+  static constexpr GUID iid = "5F9195B9-D40D-4015-B0BE-153D0D8E2C75"_guid;
+  virtual HRESULT FirstHostOperation() = 0;  // a host's own kind of name gives these their meaning: S_OK
+  virtual HRESULT get_TagIntegerAgain(std::int32_t* out) = 0;
+  virtual HRESULT SecondHostOperation() = 0;
+  virtual HRESULT ThirdHostOperation() = 0;
+  virtual HRESULT put_TagText(const char16_t* text) = 0;  // the field
+  virtual HRESULT get_TagText(BSTR* out) = 0;
+  virtual HRESULT put_FullPath(const char16_t* path) = 0;
+  virtual HRESULT get_FullPath(BSTR* out) = 0;
+  virtual HRESULT get_ResolvedPath(BSTR* out) = 0;
+  virtual HRESULT put_TagInteger(std::int32_t value) = 0;  // the row; -1: none
+  virtual HRESULT get_TagInteger(std::int32_t* out) = 0;
+  virtual HRESULT get_Table(IClass** out) = 0;  // null without one, and when it cannot be opened
+  virtual HRESULT putref_Table(IUnknown* table) = 0;
+  // A copy that shares no file with this one, and neither do the function datasets that it reads.
+  virtual HRESULT CreateCopyWithNewPaths(IName** out) = 0;
+};
+
 }  // namespace tovi

@@ -1,5 +1,6 @@
 #include "platform/host/documents/Xml.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
+#include "platform/pelmora/function/Template.h"
 #include "tests/functions/mosaic/Catalogs.h"
 
 namespace tovi::test {
@@ -123,6 +124,48 @@ TEST(MosaicFunctionTest, Persists) {
   ASSERT_EQ(SaveAsXmlString(function, u"Mosaic", xml), S_OK);
   ASSERT_EQ(LoadFromXmlString(xml, copy), S_OK);
   check(copy);
+}
+
+ComPtr<IRasterFunctionTemplate> LoadTemplate(const char16_t* json, std::int32_t type) {
+  ComPtr<IRasterFunctionTemplate> out;
+  EXPECT_EQ(LoadRasterFunction(json, out), S_OK) << ToUtf8(ErrorText());
+  out->put_FunctionType(type);
+  return out;
+}
+
+ComPtr<Raster> MosaicWith(const ComPtr<BasicTable>& catalog, const ComPtr<IRasterFunctionTemplate>& itemFunction) {
+  const ComPtr<Raster> mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(catalog)}});
+  ComPtr<IRasterFunction> function;
+  EXPECT_EQ(Query<IFunctionRasterDataset>(mosaic->view.Dataset())->get_Function(&function), S_OK);
+  EXPECT_EQ(function.Query<IMosaicFunctionImpl>()->putref_ItemFunction(itemFunction), S_OK);
+  return mosaic;
+}
+
+// Each item is multiplied by a number of its own row.
+TEST(MosaicFunctionTest, AppliesAFunctionToEachItem) {
+  const auto itemFunction = LoadTemplate(
+      uR"({"rasterFunction": "Arithmetic",
+           "rasterFunctionArguments": {"Raster": "$Raster", "Raster2": "@Field.Weight", "Operation": 3}})",
+      toviFunctionItem);
+  const ComPtr<Raster> mosaic = MosaicWith(ThreeItems(), itemFunction);
+  ExpectSound(mosaic);
+  ExpectValues(Read(mosaic), {30, 60, 90, 5, 60, 70});
+}
+
+// Items with one group value are added up; those with "*" belong to every group.
+TEST(MosaicFunctionTest, AppliesAFunctionToEachGroup) {
+  const auto item = [](double left, double value, const char16_t* group) {
+    return CatalogItem{MakeRaster({.columns = 2, .rows = 1, .bands = {{value, value}}, .left = left}),
+                       {{u"Scene", group}}};
+  };
+  const ComPtr<BasicTable> catalog =
+      MakeCatalog({item(0, 1, u"a"), item(0, 10, u"a"), item(2, 5, u"b"), item(0, 100, u"*"), item(2, 200, u"*")});
+  const auto group =
+      LoadTemplate(uR"({"rasterFunction": "CompositeBand", "rasterFunctionArguments": {"Rasters": "$Raster[]"}})",
+                   toviFunctionGroup);
+  group->put_Group(u"Scene");
+  const ComPtr<Raster> mosaic = MosaicWith(catalog, group);
+  ExpectValues(Read(mosaic), {1, 1, 5, 5});
 }
 
 TEST(MosaicFunctionTest, RefusesWhatItCannotUse) {

@@ -1,0 +1,52 @@
+// Items that a template takes together: one raster for each group of a catalog.
+#pragma once
+
+#include "functions/mosaic/ItemTemplates.h"
+#include "functions/mosaic/MosaicItems.h"
+
+namespace tovi {
+
+class ItemCollections {
+ public:
+  ItemCollections(const MosaicItems& items, const MosaicSettings& settings, const ItemRequest& request)
+      : m_items(items), m_settings(settings), m_request(request) {}
+
+  // One raster for each value of the template's group field; rows whose value is "*" belong to every group. S_FALSE
+  // when the item function is not for groups. Items that cannot be opened are reported and left out.
+  HRESULT MakeRasters(ICursor& rows, std::vector<ComPtr<Raster>>& out);
+
+ private:
+  struct Collection {
+    String name;
+    ComPtr<IGeometry> footprint;  // of its first item
+    std::vector<String> tags;
+    std::vector<Variant> rasters;
+    ComPtr<IRasterFunctionArguments> arguments;  // with what the items' rows say
+  };
+  // A variable of the template that takes the value of a field.
+  struct FieldVariable {
+    String name, key;
+    std::int32_t field;
+    bool collects;
+  };
+
+  void FindFields();
+  HRESULT Add(Row& row);
+  Collection& FindOrAdd(const String& name, const ComPtr<IGeometry>& footprint);
+  HRESULT MakeArguments(ComPtr<IRasterFunctionArguments>& out) const;
+  void TakeFieldValues(Row& row, IRasterFunctionArguments& arguments) const;
+  HRESULT MakeRaster(Collection& collection, const std::vector<const Collection*>& shared,
+                     std::vector<ComPtr<Raster>>& out) const;
+
+  const MosaicItems& m_items;
+  const MosaicSettings& m_settings;
+  const ItemRequest& m_request;
+  ComPtr<IRasterFunctionTemplate> m_template;
+  std::int32_t m_groupField = -1, m_tagField = -1;
+  std::vector<FieldVariable> m_variables;
+  std::list<Collection> m_collections;
+};
+
+void LogTooManyRasters(std::int32_t limit);
+
+}  // namespace tovi

@@ -1,0 +1,100 @@
+#include "platform/host/tables/LayerReader.h"
+
+#include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/geometry/Shape.h"
+
+namespace tovi {
+namespace {
+
+Field DescribeColumn(const OGRFieldDefn& column) {
+  Field field{.name = FromUtf8(column.GetNameRef()), .alias = FromUtf8(column.GetAlternativeNameRef())};
+  field.length = column.GetWidth();
+  for (const ColumnType& known : columnTypes)
+    if (known.type == column.GetType() && (known.subtype == OFSTNone || known.subtype == column.GetSubType())) {
+      field.type = known.field;
+      break;
+    }
+  return field;
+}
+
+toviGeometryType TypeOfShapes(OGRwkbGeometryType type) {
+  switch (wkbFlatten(OGR_GT_GetLinear(type))) {
+    case wkbPoint: return toviGeometryPoint;
+    case wkbMultiPoint: return toviGeometryMultipoint;
+    case wkbLineString:
+    case wkbMultiLineString: return toviGeometryPolyline;
+    case wkbPolygon:
+    case wkbMultiPolygon: return toviGeometryPolygon;
+    case wkbGeometryCollection: return toviGeometryBag;
+    default: return toviGeometryNull;
+  }
+}
+
+Variant ValueOf(const OGRFeature& feature, int column, toviFieldType type) {
+  if (!feature.IsFieldSetAndNotNull(column)) return {};
+  if (type == toviFieldText) return FromUtf8(feature.GetFieldAsString(column));
+  if (type != toviFieldDate) {
+    Variant number(feature.GetFieldAsDouble(column));
+    number.ChangeType(KindOfField(type));
+    return number;
+  }
+  int year, month, day, hour, minute, zone;
+  float seconds;
+  feature.GetFieldAsDateTime(column, &year, &month, &day, &hour, &minute, &seconds, &zone);
+  String text = FormatString(u"%04d-%02d-%02d %02d:%02d:%06.3f", year, month, day, hour, minute, double{seconds});
+  if (const int quarters = zone - 100; zone > 1 && quarters != 0)  // 0 and 1 tell of no zone
+    text +=
+        FormatString(u"%s%02d:%02d", quarters < 0 ? u"-" : u"+", std::abs(quarters) / 4, std::abs(quarters) % 4 * 15);
+  double date = 0;
+  return ParseDate(text, date) ? Variant::Date(date) : Variant();
+}
+
+}  // namespace
+
+LayerReader::LayerReader(OGRLayer& layer) : m_fields(Make<Fields>()) {
+  OGRFeatureDefn& definition = *layer.GetLayerDefn();
+  m_columns = definition.GetFieldCount();
+  for (int i = 0; i < m_columns; ++i) m_fields->Add(DescribeColumn(*definition.GetFieldDefn(i)));
+  const String key = FromUtf8(layer.GetFIDColumn());
+  if (m_fields->IndexOf(toviFieldOID) < 0 && m_fields->IndexOf(key.empty() ? u"OBJECTID" : TextView(key)) < 0)
+    m_fields->Add({.name = key.empty() ? u"OBJECTID" : key, .type = toviFieldOID});
+  m_hasShapes = definition.GetGeomFieldCount() > 0;
+  if (!m_hasShapes) return;
+  m_reference = MakeSpatialReference(layer.GetSpatialRef());
+  const String name = FromUtf8(layer.GetGeometryColumn());
+  m_fields->Add({.name = name.empty() ? u"SHAPE" : name, .type = toviFieldGeometry, .reference = m_reference});
+  toviGeometryType shapes = TypeOfShapes(layer.GetGeomType());
+  // A layer of any geometries has the type of the first.
+  layer.ResetReading();
+  while (shapes == toviGeometryNull) {
+    const OGRFeatureUniquePtr feature{layer.GetNextFeature()};
+    if (!feature) shapes = toviGeometryPolygon;
+    else if (const OGRGeometry* shape = feature->GetGeometryRef()) shapes = TypeOfShapes(shape->getGeometryType());
+  }
+  m_fields->DefineShape(shapes, m_reference, wkbHasZ(layer.GetGeomType()));
+}
+
+std::shared_ptr<const RowValues> LayerReader::Read(const OGRFeature& feature) const {
+  RowValues values(static_cast<std::size_t>(m_fields->Count()));
+  for (int column = 0; column < m_columns; ++column)
+    values[static_cast<std::size_t>(column)] = ValueOf(feature, column, (*m_fields)[column].type);
+  if (const OGRGeometry* shape = feature.GetGeometryRef(); shape && m_hasShapes)
+    values.back() = MakeGeometry(shape, m_reference);
+  return std::make_shared<const RowValues>(std::move(values));
+}
+
+HRESULT LayerReader::ReadAll(OGRLayer& layer, RowMap& out) const {
+  layer.ResetReading();
+  CPLErrorReset();
+  bool hasZ = false;  // a layer may not say that its shapes have heights
+  while (const OGRFeatureUniquePtr feature{layer.GetNextFeature()}) {
+    const OGRGeometry* const shape = feature->GetGeometryRef();
+    hasZ = hasZ || (shape && shape->Is3D());
+    out.emplace_hint(out.end(), feature->GetFID(), Read(*feature));
+  }
+  if (const std::int32_t field = m_fields->IndexOf(toviFieldGeometry); hasZ && field >= 0 && !(*m_fields)[field].hasZ)
+    m_fields->DefineShape((*m_fields)[field].geometryType, m_reference, true);
+  return CPLGetLastErrorType() >= CE_Failure ? ChainGdalError(FromUtf8(layer.GetName())) : S_OK;
+}
+
+}  // namespace tovi

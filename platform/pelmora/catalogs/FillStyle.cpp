@@ -1,0 +1,27 @@
+#include "platform/host/documents/Persist.h"
+#include "platform/pelmora/catalogs/MosaicFunction.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, 1};
+constexpr PersistedClass about{CLSID_FillStyle, u"FillStyle", versions};
+
+class FillStyle final : public Persisted<IFillStyle> {
+ public:
+  FillStyle() : Persisted(about) {}
+  HRESULT get_Color(std::uint32_t* out) override { return Answer(static_cast<std::uint32_t>(m_colour), out); }
+  HRESULT put_Color(std::uint32_t colour) override {
+    m_colour = static_cast<std::int32_t>(colour & 0xFFFFFF);
+    return S_OK;
+  }
+  void Persist(Archive& archive) override { archive(u"Color", m_colour); }
+
+ private:
+  std::int32_t m_colour = 0;
+};
+
+const LayerClass styleClass(CLSID_FillStyle, u"FillStyle", CreateObject<FillStyle>);
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,39 @@
+#include "platform/host/rasters/DatasetInterfaces.h"
+#include "platform/pelmora/chains/FunctionDatasetFiles.h"
+#include "tests/functions/mosaic/Catalogs.h"
+
+namespace tovi::test {
+namespace {
+
+// A function dataset that is an item of a table keeps its row up to date.
+TEST(TableItemTest, RewritesItsRow) {
+  const ComPtr<BasicTable> table =
+      MakeCatalog({{MakeRaster({.columns = 2, .rows = 1, .bands = {{1, 2}}}), {{u"ItemTS", 0.0}}}});
+  const ComPtr<Raster> doubled =
+      Apply("ArithmeticFunction", {{u"Raster", ValueOf(MakeRaster({.columns = 2, .rows = 1, .bands = {{3, 4}}}))},
+                                   {u"Raster2", 2.0},
+                                   {u"Operation", 3}});
+  BasicRasterDataset* const dataset = doubled->view.Dataset();
+  ComPtr<IName> name;
+  ASSERT_EQ(dataset->get_FullName(&name), S_OK);
+  const auto place = name.Query<IRasterDatasetNameEx>();
+  ASSERT_TRUE(place);
+  EXPECT_EQ(place->putref_Table(static_cast<ITable*>(table)), S_OK);
+  EXPECT_EQ(place->put_TagInteger(1), S_OK);
+  EXPECT_EQ(place->put_TagText(u"Raster"), S_OK);
+  const auto item = Query<IRasterDatasetPrivate>(dataset->Identity());
+  ASSERT_TRUE(item);
+  ASSERT_EQ(item->UpdateTableItem(VARIANT_TRUE), S_OK) << ToUtf8(ErrorText());
+
+  ComPtr<IRow> row;
+  Variant time;
+  ASSERT_EQ(table->GetRow(1, &row), S_OK);
+  EXPECT_EQ(row->get_Value(table->TableFields()->IndexOf(u"ItemTS"), &time), S_OK);
+  EXPECT_GT(To<double>(time), 40000);
+  ComPtr<IRasterDataset> stored;
+  ASSERT_EQ(row.Query<ICatalogItem>()->get_RasterDataset(&stored), S_OK);
+  ExpectValues(Read(stored.Query<BasicRasterDataset>()->FullRaster()), {6, 8});
+}
+
+}  // namespace
+}  // namespace tovi::test

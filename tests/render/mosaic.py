@@ -1,0 +1,133 @@
+#!/usr/bin/python3
+"""Mosaics of files by the index that gdaltindex writes, against numpy."""
+import os
+import subprocess
+import sys
+
+import numpy as np
+from osgeo import gdal, ogr
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render, write
+
+SIZE, TILE = 60, 25  # of the whole and of a tile, in pixels
+random = np.random.default_rng(5)
+
+
+def index(name, files):
+    subprocess.run(["gdaltindex", name, *files], cwd=FOLDER, check=True, capture_output=True)
+    return f"{FOLDER}/{name}"
+
+
+# Tiles that overlap in both directions, with holes, as layers of the whole with NaN where a tile has nothing.
+LAYERS, FILES = [], []
+for top in (0, 17, 35):
+    for left in (0, 18, 35):
+        values = random.integers(0, 30, (TILE, TILE)).astype("u1")
+        valid = random.random((TILE, TILE)) > 0.1
+        FILES.append(os.path.basename(write(f"tile{len(FILES)}.tif", values, valid,
+                                            (500000 + 10 * left, 10, 0, 5200000 - 10 * top, 0, -10))))
+        layer = np.full((SIZE, SIZE), np.nan)
+        layer[top:top + TILE, left:left + TILE] = np.where(valid, values, np.nan)
+        LAYERS.append(layer)
+LAYERS = np.array(LAYERS)
+CATALOG = index("tiles.gpkg", FILES)
+
+
+def first_of(layers):
+    found = np.full(layers.shape[1:], np.nan)
+    for layer in layers[::-1]:
+        found = np.where(np.isnan(layer), found, layer)
+    return found
+
+
+def expect(want, *words):
+    values, valid = render("Mosaic", "out.tif", f"Catalog={CATALOG}", *words)
+    assert values.shape == want.shape
+    np.testing.assert_array_equal(valid, ~np.isnan(want), err_msg=str(words))
+    np.testing.assert_array_equal(values[valid], want[valid], err_msg=str(words))
+
+
+def check_operators():
+    with np.errstate(all="ignore"):
+        count = (~np.isnan(LAYERS)).sum(0)
+        total = np.where(count > 0, np.nansum(LAYERS, 0), np.nan)
+        expect(first_of(LAYERS))
+        expect(first_of(LAYERS[::-1]), "MosaicOperator=Last")
+        expect(np.fmin.reduce(LAYERS), "MosaicOperator=Min")
+        expect(np.fmax.reduce(LAYERS), "MosaicOperator=Max")
+        expect(total, "MosaicOperator=Sum")
+        expect(np.floor(total / count + 0.5), "MosaicOperator=Mean")
+
+
+def check_order():
+    """Whose value of a field is nearest to the base comes first; equal ones keep their order."""
+    rank = [4, 9, 1, 7, 3, 8, 2, 6, 5]
+    file = ogr.Open(CATALOG, 1)
+    layer = file.GetLayer()
+    layer.CreateField(ogr.FieldDefn("Rank", ogr.OFTInteger))
+    for item, value in zip(list(layer), rank):
+        item["Rank"] = value
+        layer.SetFeature(item)
+    file = layer = item = None
+    for base in (0, 5, 8.2):
+        order = sorted(range(9), key=lambda i: abs(rank[i] - base))
+        words = ("MosaicMethod=Attribute", "OrderField=Rank", f"OrderBaseValue={base}")
+        expect(first_of(LAYERS[order]), *words)
+        expect(first_of(LAYERS[order[::-1]]), *words, "MosaicOperator=Last")
+    expect(first_of(LAYERS[[6, 1]])[:, :43], "MosaicMethod=LockRaster", "LockRasterIDs=7,2", "WhereClause=fid IN (2, 7)")
+
+
+def check_blends_are_the_same_in_any_window():
+    words = (f"Catalog={CATALOG}", "MosaicOperator=Blend", "BlendWidth=9")
+    whole, _ = render("Mosaic", "whole.tif", *words)
+    part, _ = render("Mosaic", "part.tif", *words, "--window", "11", "13", "31", "29")
+    np.testing.assert_array_equal(part, whole[13:42, 11:42])
+
+
+def check_lost_items_are_told():
+    """A missing or damaged file leaves a hole and a message; the others show."""
+    with open(f"{FOLDER}/damaged.tif", "wb") as file:
+        file.write(b"II*\0 no raster")
+    names = ["damaged.tif", "gone.tif", FILES[8]]
+    for name in names[:2]:
+        if name == "gone.tif":
+            write(name, np.ones((5, 5), "u1"))
+    catalog = index("lost.gpkg", ["gone.tif", FILES[8]])
+    os.remove(f"{FOLDER}/gone.tif")
+    done = subprocess.run([sys.argv[1], "Mosaic", f"Catalog={catalog}", "-o", f"{FOLDER}/rest.tif"],
+                          capture_output=True, text=True)
+    assert done.returncode == 0 and "Failed to open raster item" in done.stderr, done.stderr
+    rest = gdal.Open(f"{FOLDER}/rest.tif")
+    assert not rest.GetRasterBand(1).GetMaskBand().ReadAsArray()[:5, :5].any()
+    np.testing.assert_array_equal(rest.GetRasterBand(1).GetMaskBand().ReadAsArray()[35:, 35:] > 0,
+                                  ~np.isnan(LAYERS[8][35:, 35:]))
+
+
+def check_items_are_never_replaced():
+    for target in (FILES[3], "tiles.gpkg"):
+        with open(f"{FOLDER}/{target}", "rb") as file:
+            before = file.read()
+        done = subprocess.run([sys.argv[1], "Mosaic", f"Catalog={CATALOG}", "-o", f"{FOLDER}/{target}"],
+                              capture_output=True, text=True)
+        assert done.returncode == 1 and "reads this file" in done.stderr, done.stderr
+        with open(f"{FOLDER}/{target}", "rb") as file:
+            assert file.read() == before
+
+
+def check_a_catalog_of_itself_fails():
+    catalog = index("own.gpkg", FILES)
+    file = ogr.Open(catalog, 1)
+    layer = file.GetLayer()
+    item = layer.GetFeature(5)
+    item["location"] = "own.zfr"
+    layer.SetFeature(item)
+    file = layer = item = None
+    assert subprocess.run([sys.argv[1], "Mosaic", f"Catalog={catalog}", "-o", f"{FOLDER}/own.zfr"]).returncode == 0
+    done = subprocess.run([sys.argv[1], "Identity", f"Raster={FOLDER}/own.zfr", "-o", f"{FOLDER}/own.tif"],
+                          capture_output=True, text=True)
+    assert done.returncode == 1 and "contains the mosaic itself" in done.stderr, done.stderr
+
+
+for check in [value for name, value in list(globals().items()) if name.startswith("check_")]:
+    check()
