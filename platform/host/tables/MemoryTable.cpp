@@ -12,34 +12,29 @@ namespace {
 
 WKSEnvelope EnvelopeOf(const Variant& shape) {
   const ComPtr<IGeometry> geometry = ObjectOf<IGeometry>(shape);
+  if (const auto point = geometry.Query<IMapPoint>()) {  // one of millions, perhaps: it gets no object of its own
+    WKSPoint place;
+    point->get_X(&place.x);
+    point->get_Y(&place.y);
+    return {place.x, place.y, place.x, place.y};
+  }
   ComPtr<IEnvelope> envelope;
   if (geometry) geometry->get_Envelope(&envelope);
   return CoordsOf(envelope);
 }
 
-// Finds rows by place.
+// Finds rows by place. The tree is only made for searches that can leave rows out.
 class PlaceIndex {
  public:
-  PlaceIndex(const RowMap& rows, std::int32_t shapeField) {
-    std::vector<std::pair<const RowMap::value_type*, WKSEnvelope>> places;
-    WKSEnvelope all;
-    for (const auto& row : rows) {
-      const WKSEnvelope place = EnvelopeOf((*row.second)[static_cast<std::size_t>(shapeField)]);
-      if (place.IsEmpty()) continue;
-      places.emplace_back(&row, place);
-      all = Union(all, place);
-    }
-    const CPLRectObj bounds = Rectangle(all);
-    m_tree.reset(CPLQuadTreeCreate(&bounds, nullptr));
-    for (const auto& [row, place] : places) {
-      const CPLRectObj rectangle = Rectangle(place);
-      CPLQuadTreeInsertWithBounds(m_tree.get(), const_cast<RowMap::value_type*>(row), &rectangle);
-    }
+  PlaceIndex(const RowMap& rows, std::int32_t shapeField) : m_rows(rows), m_shapeField(shapeField) {
+    for (const auto& row : rows) m_all = Union(m_all, PlaceOf(row));
   }
 
-  RowMap Find(const WKSEnvelope& place) const {
+  bool IsWithin(const WKSEnvelope& place) const { return place.Contains(m_all); }
+  RowMap Find(const WKSEnvelope& place) {
     RowMap found;
-    if (place.IsEmpty()) return found;
+    if (place.IsEmpty() || m_all.IsEmpty()) return found;
+    if (!m_tree) MakeTree();
     const CPLRectObj rectangle = Rectangle(place);
     int count = 0;
     void** const rows = CPLQuadTreeSearch(m_tree.get(), &rectangle, &count);
@@ -50,10 +45,26 @@ class PlaceIndex {
 
  private:
   static CPLRectObj Rectangle(const WKSEnvelope& box) { return {box.xmin, box.ymin, box.xmax, box.ymax}; }
+  WKSEnvelope PlaceOf(const RowMap::value_type& row) const {
+    return EnvelopeOf((*row.second)[static_cast<std::size_t>(m_shapeField)]);
+  }
+  void MakeTree() {
+    const CPLRectObj bounds = Rectangle(m_all);
+    m_tree.reset(CPLQuadTreeCreate(&bounds, nullptr));
+    for (const auto& row : m_rows) {
+      const WKSEnvelope place = PlaceOf(row);
+      if (place.IsEmpty()) continue;
+      const CPLRectObj rectangle = Rectangle(place);
+      CPLQuadTreeInsertWithBounds(m_tree.get(), const_cast<RowMap::value_type*>(&row), &rectangle);
+    }
+  }
 
   struct Destroy {
     void operator()(CPLQuadTree* tree) const { CPLQuadTreeDestroy(tree); }
   };
+  const RowMap& m_rows;
+  std::int32_t m_shapeField;
+  WKSEnvelope m_all;
   std::unique_ptr<CPLQuadTree, Destroy> m_tree;
 };
 
@@ -103,8 +114,8 @@ class MemoryTable final : public BasicTable {
   RowMap& Edit();
 
   mutable std::mutex m_mutex;
-  std::shared_ptr<RowMap> m_rows;                      // copied before a change while a cursor walks it
-  mutable std::shared_ptr<const PlaceIndex> m_places;  // made by the first search by place after a change
+  std::shared_ptr<RowMap> m_rows;                // copied before a change while a cursor walks it
+  mutable std::unique_ptr<PlaceIndex> m_places;  // made by the first search by place after a change
   std::int64_t m_nextIdentifier;
   Save m_save;
 };
@@ -219,7 +230,8 @@ std::shared_ptr<const RowMap> MemoryTable::Candidates(const RowFilter& test) con
     return listed;
   }
   if (!test.HasPlace()) return m_rows;
-  if (!m_places) m_places = std::make_shared<PlaceIndex>(*m_rows, m_fields->IndexOf(toviFieldGeometry));
+  if (!m_places) m_places = std::make_unique<PlaceIndex>(*m_rows, m_fields->IndexOf(toviFieldGeometry));
+  if (m_places->IsWithin(test.PlaceEnvelope())) return m_rows;
   return std::make_shared<RowMap>(m_places->Find(test.PlaceEnvelope()));
 }
 
