@@ -272,7 +272,7 @@ bool Allows(const ArgumentRow& row, double number) {
 std::string Expected(const ArgumentRow& row) {
   switch (row.kind) {
     case ArgumentKind::Raster: return row.acceptsNumbers ? "a raster or a number" : "a raster";
-    case ArgumentKind::Rasters: return R"(a list of rasters: '["a.tif", "b.tif"]')";
+    case ArgumentKind::Rasters: return R"(a list of rasters: '["a.tif", "b.tif"]' or 'tiles/*.tif')";
     case ArgumentKind::Long:
     case ArgumentKind::Short:
     case ArgumentKind::Double: return ExpectedNumber(row);
