@@ -85,6 +85,7 @@ class MergeRastersFunction final : public RasterFunction {
 
   std::deque<Part> m_parts;
   ComPtr<IRasterInfo3> m_info;
+  WKSEnvelope m_extent;  // of all, in this reference
   ComPtr<ISpatialReference> m_reference;
   rstMosaicOperatorType m_operator = rstMosaicFirst;
   bool m_renewsSources = false;
@@ -244,6 +245,7 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
     RETURN_IF_FAILED(m_parts[i].input.Get(opened, [&](Input& fresh) { return Adopt(m_parts[i], rasters[i], fresh); }));
   }
   m_info = binding.info;
+  for (const Part& part : m_parts) m_extent = Union(m_extent, part.extent);
   return binding.info->get_SpatialReference(&m_reference);
 }
 
@@ -283,6 +285,9 @@ HRESULT MergeRastersFunction::Compose(const Part& part, const Request& request, 
     const ComPtr<ISpatialReference> reference = request.grid.reference;
     ComPtr<IGeometry> area = MakePolygon(extent, reference);
     if (part.footprint) RETURN_IF_FAILED(ProjectShape(part.footprint, reference, area));
+    WKSEnvelope outline = m_extent;  // there is nothing to fade into beyond it
+    RETURN_IF_FAILED(Project(outline, m_reference, reference));
+    RETURN_IF_FAILED(blend->put_Outline(MakeEnvelope(outline)));
     RETURN_IF_FAILED(blend->SetItem(window.width, window.height, MakeEnvelope(window.extent, reference), area));
   }
   return ComposeBlock(*pixels, window.column, window.row, out, m_operator, object);

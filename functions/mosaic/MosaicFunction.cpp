@@ -4,6 +4,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/RasterLog.h"
 
 namespace tovi {
 namespace {
@@ -102,9 +103,12 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   return IsEmpty(layout.noData) ? S_OK : binding.info->put_NoData(layout.noData);
 }
 
-HRESULT MosaicFunction::Read(const Request& request, PixelBlock& out) const {
+HRESULT MosaicFunction::Read(const Request& request, PixelBlock& out) const try {
   const SharedSettings::Values settings = m_settings->Now();
   return MosaicReader(m_source, *settings, request, out).Fill();
+} catch (const ResultError& error) {
+  RasterLogMessage("MosaicFunction: caught error = " + std::to_string(error.Code()));
+  throw;
 }
 
 ComPtr<ISpatialReference> MosaicFunction::CatalogReference() const {

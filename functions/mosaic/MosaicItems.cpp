@@ -1,6 +1,7 @@
 #include "functions/mosaic/MosaicItems.h"
 
 #include "functions/mosaic/ItemTemplates.h"
+#include "functions/mosaic/MosaicMessages.h"
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
@@ -115,7 +116,12 @@ HRESULT MosaicItems::Open(Row& row, const MosaicSettings& settings, bool applies
   }
   const std::shared_ptr<Entry> entry = EntryFor(std::move(key));
   const std::lock_guard lock(entry->mutex);
-  if (entry->result == E_PENDING) {
+  const bool isNew = entry->result == E_PENDING;
+  std::optional<RasterProfile> profile;
+  MakeProfileScope(profile, u"MosaicFunction::GetRaster", __LINE__,
+                   isNew ? u"MosaicFunction::GetRaster MISS (%d)" : u"MosaicFunction::GetRaster HIT (%d)",
+                   static_cast<std::int32_t>(row.identifier));
+  if (isNew) {
     entry->result = OpenAnew(row, found, settings, appliesFunction, entry->raster);
     if (entry->result == E_ITEM_OPEN) ReportFailure(row.identifier);  // once, not for every block
   }
@@ -165,8 +171,10 @@ HRESULT MosaicItems::ApplyItemFunction(Row& row, const MosaicSettings& settings,
       RETURN_IF_FAILED(arguments->PutValue(groupName.c_str(), group));
     RETURN_IF_FAILED(arguments->PutValue(ownName, item));
     for (const TemplateVariable& variable : VariablesOf(*itemTemplate))
-      if (EqualNoCase(variable.name, u"@Field.Raster") || EqualNoCase(variable.name, u"Raster"))
+      if (EqualNoCase(variable.name, u"@Field.Raster") || EqualNoCase(variable.name, u"Raster")) {
         variable.variable->put_Name(ownName);
+        variable.variable->put_Value(item);  // arguments may look at it when they are resolved, as those of Clip do
+      }
     RETURN_IF_FAILED(ResolveItemTemplate(*itemTemplate, &row));
   }
   return Apply(function, arguments ? arguments.Query<IUnknown>() : AsObject(item), out);

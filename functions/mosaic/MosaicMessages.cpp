@@ -14,13 +14,4 @@ std::string MosaicReadMessage::operator()() const {
                              row, columns, rows, cellSize.x, cellSize.y));
 }
 
-String JoinQuotedNames(const std::set<String, StringLess>& names) {
-  String joined;
-  for (const String& name : names) {
-    if (!joined.empty()) joined += u"','";
-    for (const char16_t c : name) joined.append(c == u'\'' ? 2 : 1, c);
-  }
-  return joined;
-}
-
 }  // namespace tovi

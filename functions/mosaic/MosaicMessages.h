@@ -1,8 +1,7 @@
-// What the mosaic function writes about its work, and the list of names by which it selects items.
+// What the mosaic function tells developers about its work.
 #pragma once
 
 #include <optional>
-#include <set>
 
 #include "platform/pelmora/function/RasterProfile.h"
 
@@ -20,8 +19,5 @@ struct MosaicReadMessage {
 
   std::string operator()() const;
 };
-
-// For a list in SQL: O''Neil','Smith. The quotes around the whole are the caller's.
-String JoinQuotedNames(const std::set<String, StringLess>& names);
 
 }  // namespace tovi

@@ -93,6 +93,11 @@ HRESULT MosaicReader::FindWindow(bool& hasPixels) {
 }
 
 HRESULT MosaicReader::Search(ICursor** out) const {
+  RasterProfile::Formatter describe;
+  if (RasterProfileManager::isProfiling())
+    describe =
+        RasterProfile::make_formater(u"MosaicFunction::Search(dx = %f, dy = %f)", m_catalogCell.x, m_catalogCell.y);
+  const RasterProfile profile(1, u"MosaicFunction::Search", __LINE__, std::move(describe));
   const Grid& grid = m_request.grid;
   const BasicTable& catalog = *m_source.items->Catalog();
   const std::int32_t shape = catalog.TableFields()->IndexOf(toviFieldGeometry);

@@ -152,6 +152,13 @@ TEST(MosaicFunctionTest, AppliesAFunctionToEachItem) {
   ExpectValues(Read(mosaic), {30, 60, 90, 5, 60, 70});
 }
 
+// Without an area of its own, Clip keeps the whole item.
+TEST(MosaicFunctionTest, ClipsItemsByWhatTheirRowsSay) {
+  const auto itemFunction = LoadTemplate(
+      uR"({"rasterFunction": "Clip", "rasterFunctionArguments": {"Raster": "$Raster"}})", toviFunctionItem);
+  ExpectValues(Read(MosaicWith(ThreeItems(), itemFunction)), {10, 20, 30, 5, 60, 70});
+}
+
 // Items with one group value are added up; those with "*" belong to every group.
 TEST(MosaicFunctionTest, AppliesAFunctionToEachGroup) {
   const auto item = [](double left, double value, const char16_t* group) {
