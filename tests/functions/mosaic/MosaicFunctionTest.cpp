@@ -126,6 +126,53 @@ TEST(MosaicFunctionTest, Persists) {
   check(copy);
 }
 
+// Two rasters of the same place meet in its middle, and mix over two pixels there.
+TEST(MosaicFunctionTest, BlendsAlongSeamlines) {
+  const auto item = [](double value, std::int32_t order) {
+    return CatalogItem{MakeRaster({.columns = 8, .rows = 1, .bands = {Values(8, value)}}), {{u"SOrder", order}}};
+  };
+  const auto seam = [](double left, double right, std::int32_t raster) {
+    return CatalogItem{MakeRaster({.columns = 1, .rows = 1, .bands = {{0}}}),
+                       {{u"RasterID", raster}, {u"BlendWidth", 2.0}, {u"BlendType", 1}, {u"BlendWidthUnits", 1}},
+                       MakePolygon({left, -1, right, 0}, nullptr)};
+  };
+  const ComPtr<BasicTable> seams = MakeCatalog({seam(0, 4, 1), seam(4, 8, 2)});
+  const ComPtr<Raster> mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({item(0, 1), item(100, 2)}))},
+                                                         {u"Seamline", ValueOf(seams)},
+                                                         {u"MosaicMethod", 7}});
+  ExpectSound(mosaic);
+  ExpectValues(Read(mosaic), {0, 0, 0, 25, 75, 100, 100, 100}, 1e-9);
+}
+
+TEST(MosaicFunctionTest, CutsItemsAndItself) {
+  const auto item = [](double value, double right) {
+    return CatalogItem{MakeRaster({.columns = 4, .rows = 1, .bands = {Values(4, value)}}),
+                       {{u"Category", 1}},
+                       MakePolygon({0, -1, right, 0}, nullptr)};
+  };
+  const Variant catalog = ValueOf(MakeCatalog({item(1, 2), item(2, 4)}));
+  ExpectValues(Read(Apply("MosaicFunction", {{u"Catalog", catalog}})), {1, 1, 1, 1});
+  ExpectValues(Read(Apply("MosaicFunction", {{u"Catalog", catalog}, {u"ClipToFootprint", true}})), {1, 1, 2, 2});
+}
+
+// Each pixel of a footprint has the colour; the last band has its lowest byte.
+TEST(MosaicFunctionTest, DrawsFootprints) {
+  const ComPtr<Raster> mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(ThreeItems())}});
+  ComPtr<IRasterFunction> function;
+  ASSERT_EQ(Query<IFunctionRasterDataset>(mosaic->view.Dataset())->get_Function(&function), S_OK);
+  const auto settings = function.Query<IMosaicFunctionImpl>();
+  const auto style = Create<IFillStyle>(CLSID_FillStyle);
+  style->put_Color(0x102030);
+  const auto block = PixelBlock::Create(3, 1, 3, rstU8);
+  EXPECT_EQ(settings->RasterizeFootprints(Make<Pnt>(4, 0), nullptr, block), S_FALSE);
+  ASSERT_EQ(settings->RasterizeFootprints(Make<Pnt>(4, 0), style, block), S_OK);
+  for (const std::int32_t band : {0, 1, 2}) {
+    EXPECT_EQ(block->Pixels(band)[0], 0x10 * (band + 1));
+    EXPECT_TRUE(block->Mask(band).IsValid(1));
+    EXPECT_FALSE(block->Mask(band).IsValid(2));  // beyond the last item
+  }
+}
+
 ComPtr<IRasterFunctionTemplate> LoadTemplate(const char16_t* json, std::int32_t type) {
   ComPtr<IRasterFunctionTemplate> out;
   EXPECT_EQ(LoadRasterFunction(json, out), S_OK) << ToUtf8(ErrorText());
