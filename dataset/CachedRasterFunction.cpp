@@ -1,5 +1,6 @@
 // Keeps a whole raster in a file, written when a host asks for it, and reads the file from then on.
 #include "dataset/CachedRasterFunctionArguments.h"
+#include "dataset/TableCache.h"
 #include "module/ObjectMap.h"
 #include "platform/host/datasets/Dataset.h"
 #include "platform/host/gdal/CloudAccess.h"
@@ -73,13 +74,16 @@ class CachedRasterFunction final : public CachingFunction {
   HRESULT RefreshCache() const override;
   HRESULT ClearCache() const override;
   HRESULT IsCacheStale(bool& out) const override;
-  std::vector<String> CacheFiles() const override { return {Path()}; }
+  std::vector<String> CacheFiles() const override {
+    return m_table ? std::vector<String>() : std::vector<String>{Path()};
+  }
 
  private:
   HRESULT NameCache(Binding& binding, const CacheRecord& record);
   void ApplyClip(Raster& raster) const;
   String Path() const { return JoinPath(m_folder, m_name); }
   HRESULT OpenSource(ComPtr<Raster>& out) const;
+  HRESULT OpenCache(ComPtr<BasicRasterDataset>& out) const;  // S_FALSE when there is none
   HRESULT WriteKey(Raster& source, String& out) const;
   HRESULT CheckIsCache() const;
   Compression ChooseCompression(const Raster& source) const;
@@ -88,6 +92,7 @@ class CachedRasterFunction final : public CachingFunction {
   Input m_input;  // the cache, or the source while there is none
   Variant m_source;
   ComPtr<IGeometry> m_area;
+  std::optional<TableCache> m_table;  // when the cache is a row instead of a file
   String m_title, m_folder, m_name, m_format;
   std::int32_t m_compression = 0, m_quality = 0, m_maximumColumns = 0, m_maximumRows = 0, m_sizeType = 0;
   double m_size = 0;
@@ -99,7 +104,7 @@ HRESULT CachedRasterFunction::NameCache(Binding& binding, const CacheRecord& rec
   m_name = asked.empty() && record.isLoaded ? record.name : asked;
   if (m_name.empty()) m_name = FileOf(GenerateFileName(m_folder, {}, {}));
   if (!IsPlainName(m_name)) return binding.Refuse(Args::CacheBaseName, E_INVALIDARG);
-  const char16_t* extension = ExtensionOfFormat(m_format);
+  const char16_t* extension = m_folder.empty() ? nullptr : ExtensionOfFormat(m_format);
   if (extension && !HasExtension(m_name, extension)) m_name.append(u".").append(extension);
   return m_name == asked ? S_OK : binding.Typed<ICachedRasterFunctionArguments>()->put_CacheBaseName(m_name.c_str());
 }
@@ -116,13 +121,19 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   m_maximumRows = Args::MaxAllowedInputRows(arguments);
   m_sizeType = Args::RequestSizeType(arguments);
   m_size = Args::RequestSize(arguments);
-  if (m_folder.empty()) return binding.Refuse(Args::CacheLocation, E_INVALIDARG);
+  ComPtr<ITable> table;
+  if (m_folder.empty() && Failed(OpenTable(Args::CacheLocation.Value(arguments), table)))
+    return binding.Refuse(Args::CacheLocation, E_INVALIDARG);
   m_area = Args::ClippingGeometry(arguments);
   CacheRecord& record = binding.Owner<CacheRecord>();
   RETURN_IF_FAILED(NameCache(binding, record));
 
-  const bool isCached = FileExists(Path());
-  const HRESULT opened = isCached ? OpenStandIn(Path(), m_input.raster) : OpenSource(m_input.raster);
+  if (table) m_table.emplace(table, m_name);
+  ComPtr<BasicRasterDataset> inTable;
+  const bool isCached = m_table ? m_table->Open(inTable) == S_OK : FileExists(Path());
+  HRESULT opened = S_OK;
+  if (inTable) m_input.raster = inTable->FullRaster();
+  else opened = isCached ? OpenStandIn(Path(), m_input.raster) : OpenSource(m_input.raster);
   if (Failed(opened)) return binding.Refuse(isCached ? Args::CacheLocation : Args::Raster, opened);
   record.name = m_name;
   record.key = isCached ? To<String>(m_input.raster->Property(keyNote)) : String();
@@ -166,6 +177,11 @@ HRESULT CachedRasterFunction::WriteKey(Raster& source, String& out) const {
   return S_OK;
 }
 
+HRESULT CachedRasterFunction::OpenCache(ComPtr<BasicRasterDataset>& out) const {
+  if (m_table) return m_table->Open(out);
+  return FileExists(Path()) ? OpenRasterDataset(Path(), out) : S_FALSE;
+}
+
 // A cache whose source cannot be told apart from another one counts as stale.
 HRESULT CachedRasterFunction::IsCacheStale(bool& out) const {
   ComPtr<Raster> source;
@@ -173,8 +189,8 @@ HRESULT CachedRasterFunction::IsCacheStale(bool& out) const {
   RETURN_IF_FAILED(OpenSource(source));
   String now;
   Variant then;
-  out = !FileExists(Path()) || Failed(WriteKey(*source, now)) || Failed(OpenRasterDataset(Path(), cache)) ||
-        cache->GetProperty(keyNote, &then) != S_OK || To<String>(then) != now;
+  out = Failed(WriteKey(*source, now)) || OpenCache(cache) != S_OK || cache->GetProperty(keyNote, &then) != S_OK ||
+        To<String>(then) != now;
   return S_OK;
 }
 
@@ -182,6 +198,10 @@ HRESULT CachedRasterFunction::IsCacheStale(bool& out) const {
 HRESULT CachedRasterFunction::CheckIsCache() const {
   ComPtr<BasicRasterDataset> found;
   Variant key;
+  if (m_table) {
+    const bool isForeign = m_table->Open(found) == S_OK && found->GetProperty(keyNote, &key) != S_OK;
+    return isForeign ? ChainError(E_ACCESSDENIED, m_title, m_name, u"The row is no cache.") : S_OK;
+  }
   if (!FileExists(Path())) return S_OK;
   // A file that does not open is taken for a damaged cache. A folder may hold anything, so it must prove to be one.
   if (Failed(OpenRasterDataset(Path(), found)) ? !IsFolder(Path()) : found->GetProperty(keyNote, &key) == S_OK)
@@ -208,9 +228,10 @@ HRESULT CachedRasterFunction::RefreshCache() const {
   RETURN_IF_FAILED(IsCacheStale(isStale));
   if (!isStale && !ReadsUnreliableDataset(*source)) return S_OK;
   RETURN_IF_FAILED(CheckIsCache());
-  if (IsCloudStorage(m_folder) || Failed(MakeFolder(m_folder))) return Refuse(E_CACHE_FOLDER, m_folder);
   String key = u"unknown";  // for a source without a record; such a cache is always stale
   WriteKey(*source, key);
+  if (m_table) return m_table->Store(*source, keyNote, key);
+  if (IsCloudStorage(m_folder) || Failed(MakeFolder(m_folder))) return Refuse(E_CACHE_FOLDER, m_folder);
   SaveOptions options{.format = m_format, .compression = ChooseCompression(*source), .standsIn = true};
   options.quality = m_quality == 0 ? 80 : m_quality;
   options.spared = FilesBehind(*source, Path());
@@ -225,6 +246,10 @@ HRESULT CachedRasterFunction::RefreshCache() const {
 }
 
 HRESULT CachedRasterFunction::ClearCache() const {
+  if (m_table) {
+    RETURN_IF_FAILED(CheckIsCache());
+    return m_table->Remove();
+  }
   if (!FileExists(Path())) return S_FALSE;
   RETURN_IF_FAILED(CheckIsCache());
   return DeleteRasterFiles(Path());

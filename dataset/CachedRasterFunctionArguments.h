@@ -39,7 +39,7 @@ struct ICachedRasterFunctionArguments : ArgumentsInterface {
 
 struct IRasterCacheArguments : ArgumentsInterface {
   static constexpr GUID iid = "454319D6-468A-4143-9BBC-571F0E51E656"_guid;
-  ARGUMENT_ROW(IName*, CacheLocation, .whenAbsent = E_FAIL)  // of a folder
+  ARGUMENT_ROW(IName*, CacheLocation, .whenAbsent = E_FAIL)  // of a folder, or a table of rasters
   ARGUMENT_GET(IName*, get_CacheLocation, CacheLocation)
   ARGUMENT_PUT(IUnknown*, put_CacheLocation, CacheLocation)
 };

@@ -35,5 +35,34 @@ TEST(TableItemTest, RewritesItsRow) {
   ExpectValues(Read(stored.Query<BasicRasterDataset>()->FullRaster()), {6, 8});
 }
 
+// A cached raster may be kept in a row instead of a file. Other rows stay.
+TEST(TableItemTest, HoldsCaches) {
+  const ComPtr<BasicTable> table =
+      MakeCatalog({{MakeRaster({.columns = 1, .rows = 1, .bands = {{9}}}), {{u"Name", u"mine"}}}});
+  const auto bind = [&](const char16_t* name) {
+    ComPtr<IRasterFunction> function;
+    const ComPtr<Raster> cached =
+        Apply("CachedRasterFunction", {{u"Raster", ValueOf(MakeRaster({.columns = 2, .rows = 1, .bands = {{3, 4}}}))},
+                                       {u"CacheLocation", ValueOf(table)},
+                                       {u"CacheBaseName", name}});
+    EXPECT_EQ(Query<IFunctionRasterDataset>(cached->view.Dataset())->get_Function(&function), S_OK);
+    return std::pair(cached, function.Query<IRasterFunction2>());
+  };
+  const auto count = [&] {
+    std::int64_t rows = 0;
+    table->RowCount(nullptr, &rows);
+    return rows;
+  };
+  const auto [source, function] = bind(u"o'clock");
+  ASSERT_EQ(function->RefreshCache(), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(count(), 2);
+  EXPECT_EQ(function->RefreshCache(), S_OK);
+  EXPECT_EQ(count(), 2);
+  ExpectValues(Read(bind(u"o'clock").first), {3, 4});
+  EXPECT_EQ(function->ClearCache(nullptr), S_OK);
+  EXPECT_EQ(count(), 1);
+  EXPECT_EQ(bind(u"mine").second->RefreshCache(), E_ACCESSDENIED);  // what somebody else has put there
+}
+
 }  // namespace
 }  // namespace tovi::test
