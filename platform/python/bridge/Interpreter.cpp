@@ -4,8 +4,14 @@
 
 #include "platform/runtime/ErrorInfo.h"
 
+#ifndef __has_feature  // gcc
+#define __has_feature(name) 0
+#endif
+
 namespace tovi::python {
 namespace {
+
+constexpr bool checksLeaks = __has_feature(address_sanitizer);
 
 void Check(const PyStatus& status) {
   if (PyStatus_Exception(status)) throw std::runtime_error(status.err_msg ? status.err_msg : "Python does not start.");
@@ -16,9 +22,7 @@ void Initialize() {
   PyPreConfig before;
   PyPreConfig_InitIsolatedConfig(&before);
   before.utf8_mode = 1;
-#if defined(__SANITIZE_ADDRESS__) || (defined(__has_feature) && __has_feature(address_sanitizer))
-  before.allocator = PYMEM_ALLOCATOR_MALLOC;  // the leak checker does not look into Python's own pools
-#endif
+  if (checksLeaks) before.allocator = PYMEM_ALLOCATOR_MALLOC;  // Python's own pools would hide what leads to an object
   Check(Py_PreInitialize(&before));
 
   PyConfig config;
