@@ -3,6 +3,7 @@
 #include "framework/TemplateResolution.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/pelmora/chains/Chain.h"
+#include "platform/python/PythonModules.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 
@@ -81,10 +82,7 @@ HRESULT ReadArguments(IJSONObject* json, String variable, bool ofTemplate, IRast
 }
 
 // A template that must not run foreign modules tells its functions.
-HRESULT BlockUntrustedModules(IPropertySet* properties, IUnknown* arguments) {
-  bool blocks = false;
-  GetBoolProperty(properties, c_name_BlockUntrustedModules, blocks);
-  if (!blocks) return S_OK;
+HRESULT BlockUntrustedModules(IUnknown* arguments) {
   return ForeachDatasetName(arguments, {.operate = [](IUnknown* object) {
                               const auto found = Query<IRasterFunctionArguments>(object);
                               return found ? found->PutValue(c_name_BlockUntrustedModules, Variant(true)) : S_OK;
@@ -162,11 +160,15 @@ HRESULT RasterFunctionTemplate::ReadShortForm(IJSONObject* json, IRasterFunction
   TryGet(json, u"rasterFunctionArguments", members);
   const bool hasClass = arguments != nullptr;
   if (!hasClass) arguments = Create<IRasterFunctionArguments2>(CLSID_RasterFunctionTemplateArguments);
+  bool blocksModules = false;
+  GetBoolProperty(m_properties, c_name_BlockUntrustedModules, blocksModules);
+  std::optional<HomeModulesOnly> whileReading;  // functions ask their modules for parameters
+  if (blocksModules) whileReading.emplace();
   const HRESULT result = hasClass || isTemplate ? ReadArguments(members, variable, isTemplate, mapper, *arguments)
                                                 : WrapRaster(members, variable, mapper, *arguments);
   if (result != S_OK) return result;
   RETURN_IF_FAILED(RaiseFunctionType(arguments, m_functionType));
-  RETURN_IF_FAILED(BlockUntrustedModules(m_properties, arguments));
+  if (blocksModules) RETURN_IF_FAILED(BlockUntrustedModules(arguments));
 
   if (TryGet(json, u"outputPixelType", text)) function->put_PixelType(PixelTypeFromName(text));
   TryGet(json, u"functionType", m_functionType);

@@ -19,6 +19,8 @@ namespace fs = std::filesystem;
 
 constexpr TextView homePrefix = c_value_PAF_HomePrefix;
 
+thread_local int homeModulesOnly = 0;
+
 struct TrustedFolders {
   std::mutex mutex;
   std::vector<fs::path> folders;
@@ -76,6 +78,9 @@ const LayerClass pyModule(CLSID_PyModule, u"PyModule", CreatePyModule);
 
 }  // namespace
 
+HomeModulesOnly::HomeModulesOnly() { ++homeModulesOnly; }
+HomeModulesOnly::~HomeModulesOnly() { --homeModulesOnly; }
+
 HRESULT TrustPythonFolder(TextView path) {
   return Guard([&]() -> HRESULT {
     std::error_code error;
@@ -106,7 +111,7 @@ HRESULT GetAbsoluteModulePath(TextView path, bool localAllowed, String& out) {
 
 HRESULT GetAbsoluteModulePath(const BasicFunctionArguments& arguments, String& out) {
   out = Absolute(arguments.Get<String>(u"PythonModule"), BasePathOf(arguments));
-  const bool isBlocked = arguments.Get<bool>(c_name_BlockUntrustedModules);
+  const bool isBlocked = homeModulesOnly > 0 || arguments.Get<bool>(c_name_BlockUntrustedModules);
   return out.empty() || !isBlocked || IsInHome(out) ? S_OK : E_ACCESSDENIED;
 }
 

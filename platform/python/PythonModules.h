@@ -14,6 +14,15 @@ String TrustedModule(TextView path);
 // The folder "modules" of the installation, whose modules are always trusted. In a path "$modules/" stands for it.
 String ModulesHome();
 
+// While it lives, this thread uses modules of the home only, as if all arguments said so.
+class HomeModulesOnly {
+ public:
+  HomeModulesOnly();
+  ~HomeModulesOnly();
+  HomeModulesOnly(const HomeModulesOnly&) = delete;
+  HomeModulesOnly& operator=(const HomeModulesOnly&) = delete;
+};
+
 // The argument "PythonModule" from the root on; relative ones begin at the arguments' base path. Empty when there is
 // none. E_ACCESSDENIED for one outside the home when the arguments say "BlockUntrustedModules".
 HRESULT GetAbsoluteModulePath(const BasicFunctionArguments& arguments, String& out);

@@ -3,6 +3,7 @@
 #include "functions/expression/PythonAdapterFunctionArguments.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/pelmora/function/Template.h"
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/FileNames.h"
 #include "tests/Folders.h"
@@ -160,7 +161,27 @@ TEST_F(Python, RunsNoLineThatIsNotTrusted) {
       CreateArguments(python, {{u"PythonModule", inside}, {u"ClassName", u"Module"}, {u"BlockUntrustedModules", true}});
   Variant module;
   EXPECT_EQ(blocked->GetValue(pyModule, &module), E_ACCESSDENIED);
+
+  // A template's own wish holds for what it nests, also while it is read.
+  const auto read = [&](bool blocks) {
+    const auto chain = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+    const ComPtr<IPropertySet> wishes = MakePropertySet();
+    wishes->SetProperty(u"BlockUntrustedModules", Variant(blocks));
+    chain->put_Properties(wishes);
+    const String function =
+        u"{\"rasterFunction\": \"PythonAdapter\", \"rasterFunctionArguments\": {\"ClassName\": \"Module\", "
+        u"\"PythonModule\": \"" +
+        inside + u"\"}}";
+    return chain->FromJSON(ParseJSONObject(u"{\"rasterFunction\": \"Identity\", \"rasterFunctionArguments\": "
+                                           u"{\"Raster\": " +
+                                           function + u"}}"),
+                           nullptr);
+  };
+  EXPECT_LT(read(true), 0);
   EXPECT_FALSE(FileExists(trace));
+  EXPECT_EQ(read(false), S_OK) << ToUtf8(ErrorText());
+  EXPECT_TRUE(FileExists(trace));
+  DeleteFile(trace);
   blocked->PutValue(u"BlockUntrustedModules", Variant(false));
   EXPECT_EQ(blocked->GetValue(pyModule, &module), S_OK) << ToUtf8(ErrorText());
   EXPECT_TRUE(FileExists(trace));
