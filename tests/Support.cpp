@@ -7,11 +7,6 @@
 #include "platform/pelmora/function/FunctionCall.h"
 
 namespace tovi::test {
-namespace {
-
-String ProgID(const char* name) { return u"toviDataSourcesRaster." + FromUtf8(name); }
-
-}  // namespace
 
 ComPtr<Raster> MakeRaster(const Picture& p) {
   const auto block = PixelBlock::Create(p.columns, p.rows, static_cast<std::int32_t>(p.bands.size()), p.type);
@@ -43,9 +38,9 @@ ComPtr<Raster> MakeSpeckledRaster(std::int32_t bands, rstPixelType type, std::ui
 }
 
 ComPtr<IRasterFunction> CreateFunction(const char* name) {
-  GUID clsid;
-  EXPECT_EQ(CLSIDFromProgID(ProgID(name), &clsid), S_OK) << name;
-  return Create<IRasterFunction>(clsid);
+  ComPtr<IUnknown> function;
+  EXPECT_EQ(CreateByTypeName(FromUtf8(name), function), S_OK) << name;
+  return function.Query<IRasterFunction>();
 }
 
 ComPtr<IRasterFunctionArguments> CreateArguments(const char* function, const Named& values) {

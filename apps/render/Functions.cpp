@@ -15,7 +15,10 @@ constexpr TextView classPrefix = u"toviDataSourcesRaster.", classEnding = u"Func
 template <class I>
 ComPtr<I> CreateNamed(const String& className) {
   GUID clsid;
-  return Succeeded(CLSIDFromProgID(String(classPrefix) + className, &clsid)) ? Create<I>(clsid) : nullptr;
+  if (Succeeded(CLSIDFromProgID(String(classPrefix) + className, &clsid))) return Create<I>(clsid);
+  ComPtr<IUnknown> object;  // of a function that belongs to the host
+  CreateByTypeName(className, object);
+  return object.Query<I>();
 }
 
 }  // namespace

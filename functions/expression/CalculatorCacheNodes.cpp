@@ -1,0 +1,124 @@
+#include "functions/expression/CalculatorCacheNodes.h"
+
+#include <algorithm>
+#include <map>
+
+#include "dataset/BufferedRasterFunctionArguments.h"
+#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/Template.h"
+
+namespace tovi::RasterCalculator {
+namespace {
+
+constexpr TextView namesMark = u"RCRVN:= ";
+
+bool IsCacheMeMarked(const ComPtr<IRasterFunctionVariable>& variable) {
+  BString description;
+  return variable && Succeeded(variable->get_Description(&description)) && description.Text() == cacheMeMark;
+}
+
+bool IsCacheNode(IUnknown* object) {
+  FunctionParts parts;
+  GUID clsid;
+  const auto function = GetFunctionParts(object, parts) ? parts.function.Query<IPersistStream>() : nullptr;
+  return function && Succeeded(function->GetClassID(&clsid)) && clsid == CLSID_BufferedRasterFunction;
+}
+
+template <class Holder>
+bool PutParts(const ComPtr<Holder>& holder, const FunctionParts& parts) {
+  if (!holder) return false;
+  holder->putref_Function(parts.function);
+  holder->putref_Arguments(parts.arguments);
+  holder->putref_Properties(parts.properties);
+  return true;
+}
+
+bool SetFunctionParts(IUnknown* object, const FunctionParts& parts) {
+  if (const auto holder = Query<IRasterFunctionTemplate>(object)) {
+    holder->put_Function(parts.function);
+    holder->put_Arguments(parts.arguments);
+    holder->put_Properties(parts.properties);
+    return true;
+  }
+  return PutParts(Query<IFunctionRasterDataset>(object), parts) ||
+         PutParts(Query<IFunctionRasterDatasetName>(object), parts);
+}
+
+}  // namespace
+
+void CalcCacheNodeInsertor::Collect(IUnknown* root) {
+  std::map<ComPtr<IUnknown>, ComPtr<IUnknown>> parents;  // the template where an object was first met
+  std::vector<ComPtr<IUnknown>> open;                    // templates that are being walked, the innermost last
+  const auto isMetAgain = [&](const ComPtr<IUnknown>& object, bool isMarked) {
+    if (open.empty()) return false;
+    const auto [known, isNew] = parents.emplace(object, open.back());
+    return !isNew && (isMarked || known->second != open.back());
+  };
+  const auto collect = [&](const ComPtr<IUnknown>& node) {
+    if (std::ranges::find(m_templates, node) == m_templates.end()) m_templates.push_back(node);
+  };
+  ForeachDatasetName(root, {.beforeOperate =
+                                [&](IUnknown* object) {
+                                  const auto identity = Query<IUnknown>(object);
+                                  if (!Query<IRasterFunctionTemplate>(object)) return S_OK;
+                                  if (isMetAgain(identity, false)) collect(identity);
+                                  open.push_back(identity);
+                                  return S_OK;
+                                },
+                            .operate =
+                                [&](IUnknown* object) {
+                                  const auto identity = Query<IUnknown>(object);
+                                  const auto variable = Query<IRasterFunctionVariable>(object);
+                                  const bool isMarked = IsCacheMeMarked(variable);
+                                  if (Query<IRasterFunctionTemplate>(object)) {
+                                    if (isMarked) collect(identity);
+                                    open.pop_back();
+                                  } else if (variable && isMetAgain(identity, isMarked)) {
+                                    BString name;
+                                    variable->get_Name(&name);
+                                    m_names.emplace(name.Text());
+                                  }
+                                  return S_OK;
+                                }});
+}
+
+void CalcCacheNodeInsertor::WriteVariableNames(IRasterFunction& function) const {
+  BString description;
+  function.get_Description(&description);
+  String text(description.Text());
+  text.append(text.empty() ? u"" : u" ").append(namesMark);
+  for (const String& name : m_names) text += (name == *m_names.begin() ? u"" : u",") + name;
+  function.put_Description(text.c_str());
+}
+
+bool ReadVariableNames(IRasterFunction& function, std::set<String>& out) {
+  BString description;
+  function.get_Description(&description);
+  const std::size_t mark = description.Text().find(namesMark);
+  if (mark == TextView::npos) return false;
+  for (const String& name : Split(description.Text().substr(mark + namesMark.size()), u",")) out.insert(name);
+  return true;
+}
+
+HRESULT WrapInCacheNode(IUnknown* node) {
+  FunctionParts parts;
+  if (!GetFunctionParts(node, parts) || IsCacheNode(node)) return S_FALSE;
+  const auto inner = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+  if (!inner) return REGDB_E_CLASSNOTREG;
+  SetFunctionParts(inner, parts);
+  return MakeCacheNode(inner, node);
+}
+
+HRESULT MakeCacheNode(IUnknown* node, IUnknown* holder) {
+  if (!node || Query<IScalar>(node)) return E_INVALIDARG;
+  if (IsCacheNode(node)) return S_FALSE;
+  const auto function = Create<IRasterFunction>(CLSID_BufferedRasterFunction);
+  const auto arguments = Create<IRasterFunctionArguments>(CLSID_BufferedRasterFunctionArguments);
+  if (!function || !arguments) return REGDB_E_CLASSNOTREG;
+  function->put_Name(u"_Cache");
+  arguments->PutValue(u"Raster", Variant(node));
+  return SetFunctionParts(holder, {function, arguments.Query<IUnknown>(), MakePropertySet()}) ? S_OK : S_FALSE;
+}
+
+}  // namespace tovi::RasterCalculator

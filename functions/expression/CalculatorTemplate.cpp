@@ -1,0 +1,212 @@
+#include "functions/expression/CalculatorTemplate.h"
+
+#include <algorithm>
+#include <map>
+
+#include "functions/expression/CalculatorCacheNodes.h"
+#include "platform/host/geometry/SpatialReference.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi::RasterCalculator {
+namespace {
+
+// Each level of a chain takes room on the stack of every thread that reads it.
+constexpr std::int32_t mostLevels = 400;
+
+// The whole world in cells of one degree.
+ComPtr<IRasterInfo> MakeGeographicRasterInfo() {
+  return MakeDefaultRasterInfo({{-180, -90, 180, 90}, 360, 180, MakeSpatialReference("EPSG:4326")});
+}
+
+ComPtr<IRasterFunctionTemplate> MakeFunctionTemplate(const Call& call) {
+  const auto node = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+  if (!node) throw ResultError(REGDB_E_CLASSNOTREG);
+  node->put_Function(call.function);
+  node->put_Arguments(call.arguments);
+  return node;
+}
+
+String MakeNodeKey(TextView operation, std::span<const String> operands) {
+  String key = u"{" + String(operation) + u"(";
+  for (const String& operand : operands)
+    key += (operand == operands.front() && key.back() == u'(' ? u"" : u",") + operand;
+  return key + u")}";
+}
+
+// Computes with nodes in place of numbers.
+class Evaluation {
+ public:
+  Evaluation(const std::vector<NamedInput>& inputs, String& wrong) : m_wrong(wrong) {
+    for (const auto& [name, value] : inputs) m_nodes.emplace(name, Node{value, 0});
+  }
+
+  HRESULT Run(std::span<const Token> postfix, ComPtr<IUnknown>& out) {
+    for (const Token& token : postfix)
+      RETURN_IF_FAILED(token.operation ? Apply(*token.operation) : PushOperand(token.text));
+    if (m_stack.size() != 1) return Wrong(E_FAIL, u"Two values follow each other without an operator between them.");
+    out = m_nodes.at(m_stack.back()).object;
+    return S_OK;
+  }
+
+  std::int32_t OperationCount() const { return m_operations; }
+  ComPtr<IUnknown> GetDefaultRasterInfo() const {
+    const auto given = m_nodes.find(defaultRasterInfoName);
+    if (given != m_nodes.end() && given->second.object) return given->second.object;
+    return MakeGeographicRasterInfo().Query<IUnknown>();
+  }
+
+ private:
+  struct Node {
+    ComPtr<IUnknown> object;
+    std::int32_t levels;  // of operations, one inside the other
+  };
+
+  HRESULT Wrong(HRESULT code, String why) {
+    m_wrong = std::move(why);
+    return code;
+  }
+
+  // An input may be called like a number.
+  HRESULT PushOperand(const String& text) {
+    double number = 0;
+    if (!m_nodes.contains(text)) {
+      if (!IsNumber(text, &number)) return E_FAIL;
+      m_nodes.emplace(text, Node{AsObject(Variant(number)), 0});
+    }
+    m_stack.push_back(text);
+    return S_OK;
+  }
+
+  HRESULT Apply(const OperatorToken& operation) {
+    const auto arity = static_cast<std::size_t>(operation.arity);
+    if (m_stack.size() < arity)
+      return Wrong(E_FAIL, FormatString(u"%s lacks a value.", operation.text == unaryMinus ? u"-" : operation.text));
+    const std::vector<String> names(m_stack.end() - operation.arity, m_stack.end());
+    m_stack.resize(m_stack.size() - arity);
+    const String key = MakeNodeKey(operation.text, names);
+    if (!m_nodes.contains(key)) RETURN_IF_FAILED(MakeNode(operation, names, key));
+    m_stack.push_back(key);
+    return S_OK;
+  }
+
+  HRESULT MakeNode(const OperatorToken& operation, std::span<const String> names, const String& key) {
+    std::vector<ComPtr<IUnknown>> operands;
+    std::int32_t levels = 0;
+    for (const String& name : names) {
+      const Node& operand = m_nodes.at(name);
+      operands.push_back(operand.object);
+      levels = std::max(levels, operand.levels + 1);
+    }
+    if (levels > mostLevels)
+      return Wrong(E_FAIL, FormatString(u"More than %d operations stand inside each other.", mostLevels));
+    MarkRepeated(operands);
+    Call call;
+    if (const HRESULT result = MakeCall(operation, operands, call); Failed(result))
+      return Wrong(result, FormatString(u"All values of %s but the first must be numbers.", operation.text));
+    if (!operation.builder) PutCommonArguments(call);
+    call.function->put_Name(String(operation.text).c_str());
+    call.function->put_Description(key.c_str());
+    m_nodes.emplace(key, Node{MakeFunctionTemplate(call).Query<IUnknown>(), levels});
+    ++m_operations;
+    return S_OK;
+  }
+
+  // An operand that stands twice in one operation is read twice.
+  static void MarkRepeated(std::span<const ComPtr<IUnknown>> operands) {
+    for (std::size_t i = 0; i < operands.size(); ++i)
+      for (std::size_t k = i + 1; k < operands.size(); ++k)
+        if (const auto variable = operands[i].Query<IRasterFunctionVariable>();
+            variable && IsSameObject(operands[i].Get(), operands[k].Get()))
+          variable->put_Description(cacheMeMark);
+  }
+
+  void PutCommonArguments(const Call& call) const {
+    const auto arguments = call.arguments.Query<IRasterFunctionArguments>();
+    arguments->PutValue(u"RasterInfo", Variant(GetDefaultRasterInfo()));
+    for (const auto& [name, value] :
+         {std::pair(c_name_MdInfo_UnionDimension, false), {c_name_MdInfo_MatchVariable, true}}) {
+      const auto variable = MakeVariable(name);
+      variable->put_Value(Variant(value));
+      arguments->PutValue(name, Variant(variable));
+    }
+  }
+
+  String& m_wrong;
+  std::map<String, Node> m_nodes;  // inputs, numbers and operations, by the text that stands for them
+  std::vector<String> m_stack;
+  std::int32_t m_operations = 0;
+};
+
+// An expression that is a number gives a raster of that number.
+HRESULT MakeConstant(const Evaluation& evaluation, IScalar& number, ComPtr<IUnknown>& out) {
+  Variant value;
+  number.get_Value(&value);
+  ComPtr<IUnknown> function, arguments;
+  RETURN_IF_FAILED(CreateByTypeName(u"ConstantFunction", function));
+  RETURN_IF_FAILED(CreateByTypeName(u"ConstantFunctionArguments", arguments));
+  const auto values = arguments.Query<IRasterFunctionArguments>();
+  values->PutValue(u"Constant", value);
+  values->PutValue(u"RasterInfo", Variant(evaluation.GetDefaultRasterInfo()));
+  out = MakeFunctionTemplate({function.Query<IRasterFunction>(), arguments}).Query<IUnknown>();
+  return S_OK;
+}
+
+}  // namespace
+
+ComPtr<IRasterFunctionVariable> MakeVariable(const char16_t* name) {
+  const auto variable = Create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
+  if (!variable) throw ResultError(REGDB_E_CLASSNOTREG);
+  variable->put_Name(name);
+  variable->put_IsDataset(VARIANT_FALSE);
+  return variable;
+}
+
+ComPtr<IRasterInfo> MakeDefaultRasterInfo(const Grid& grid) {
+  const auto info = Create<IRasterInfo>(CLSID_RasterInfo);
+  if (!info) throw ResultError(REGDB_E_CLASSNOTREG);
+  const auto extent = MakeEnvelope(grid.extent, grid.reference);
+  info->put_NativeSpatialReference(grid.reference);
+  info->put_NativeExtent(extent);
+  info->put_Extent(extent);
+  info->put_CellSize(Make<Pnt>(grid.CellWidth(), grid.CellHeight()));
+  info->put_BandCount(1);
+  return info;
+}
+
+HRESULT ExpressionAsTemplate(TextView expression, const std::vector<NamedInput>& inputs,
+                             ComPtr<IRasterFunctionTemplate>& out, String& wrong) {
+  out = nullptr;
+  if (Trim(expression).empty() || inputs.empty()) return E_INVALIDARG;
+  std::vector<String> names;
+  for (const NamedInput& input : inputs) names.push_back(input.name);
+  String normalised(expression);
+  std::vector<Token> postfix;
+  RETURN_IF_FAILED(ToPostfix(normalised, names, postfix, wrong));
+  if (postfix.empty()) return E_FAIL;
+
+  Evaluation evaluation(inputs, wrong);
+  ComPtr<IUnknown> result;
+  if (Failed(evaluation.Run(postfix, result))) return E_FAIL;
+  if (const auto number = result.Query<IScalar>())
+    if (Failed(MakeConstant(evaluation, *number, result))) return E_FAIL;
+  const auto whole = result.Query<IRasterFunctionTemplate>();
+  if (!whole) {
+    wrong = u"There is no operation: the expression is an input itself.";
+    return E_FAIL;
+  }
+
+  CalcCacheNodeInsertor repeated;
+  repeated.Collect(result);
+  for (const ComPtr<IUnknown>& node : repeated.Templates()) WrapInCacheNode(node);
+  if (constexpr std::int32_t mostWithoutCache = 2; evaluation.OperationCount() > mostWithoutCache)
+    if (Failed(WrapInCacheNode(result))) return E_FAIL;
+
+  const auto function = result.Query<IRasterFunction>();
+  function->put_Name(u"<CalculatorRFx>.Output");
+  function->put_Description((u"XPRSN:= " + normalised).c_str());
+  repeated.WriteVariableNames(*function);
+  out = whole;
+  return S_OK;
+}
+
+}  // namespace tovi::RasterCalculator

@@ -1,0 +1,144 @@
+// Map algebra: computes an expression over named rasters and numbers. The expression becomes a chain of other
+// functions, which do the work.
+#include <algorithm>
+
+#include "functions/expression/CalculatorCacheNodes.h"
+#include "functions/expression/CalculatorTemplate.h"
+#include "functions/expression/RasterCalculatorFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using namespace RasterCalculator;
+using Args = FunctionArguments<IRasterCalculatorFunctionArguments>;
+
+constexpr const char16_t* innerDatasetName = u"InnerRFxDataset";
+
+// The type in which all rasters are read: the smallest one that holds them, and F64 beyond 16 bits.
+rstPixelType CommonInputType(std::span<const Input> rasters) {
+  rstPixelType type = rstU1;
+  for (const Input& raster : rasters)
+    type = IsReal(raster.PixelType()) ? CommonPixelType(type, raster.PixelType()) : rstF64;
+  return type > rstS16 ? rstF64 : type;
+}
+
+class RasterCalculatorFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_result.Read(request, out); }
+
+  ComPtr<IUnknown> InnerDataset() const { return Query<IUnknown>(m_result.raster->view.Dataset()->Identity()); }
+
+ private:
+  HRESULT OpenInputs(Binding& binding);
+  HRESULT BuildTemplate(const Binding& binding, ComPtr<IRasterFunctionTemplate>& out) const;
+
+  struct NamedValue {
+    String name;
+    Variant value;  // a number; else the input is the next raster
+  };
+  std::vector<NamedValue> m_values;
+  std::vector<Input> m_rasters;
+  Input m_result;
+};
+
+HRESULT RasterCalculatorFunction::OpenInputs(Binding& binding) {
+  const std::vector<Variant> values = binding.ElementsOfList(Args::Rasters);
+  const std::vector<String> names = Args::InputNames(binding.arguments);
+  if (names.size() < values.size())
+    return binding.Refuse(Args::InputNames, E_INVALIDARG, u"There are fewer names than rasters.");
+  if (values.empty() || names.size() > values.size())
+    return binding.Refuse(Args::Rasters, E_INVALIDARG, u"Each of the InputNames needs a raster.");
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    const auto isOther = [&](const NamedValue& known) {
+      return known.name != names[i] && EqualNoCase(known.name, names[i]);
+    };
+    if (std::ranges::any_of(m_values, isOther))
+      return binding.Refuse(Args::InputNames, E_INVALIDARG,
+                            FormatString(u"Two names differ only in the case of their letters: %s.", names[i]));
+    const bool isNumber = IsConstant(values[i]);
+    m_values.push_back({names[i], isNumber ? Variant(AsObject(Dereference(values[i]))) : Variant()});
+    if (!isNumber && Failed(binding.Open(Args::Rasters, values[i], m_rasters.emplace_back()))) return E_INVALIDARG;
+  }
+  return S_OK;
+}
+
+HRESULT RasterCalculatorFunction::BuildTemplate(const Binding& binding, ComPtr<IRasterFunctionTemplate>& out) const {
+  std::vector<NamedInput> inputs;
+  for (const NamedValue& input : m_values)
+    inputs.push_back({input.name, MakeVariable(input.name.c_str()).Query<IUnknown>()});
+  inputs.push_back({defaultRasterInfoName, MakeVariable(defaultRasterInfoName).Query<IUnknown>()});
+  String wrong;
+  const HRESULT result = ExpressionAsTemplate(Args::Expression(binding.arguments), inputs, out, wrong);
+  return Failed(result) ? binding.Refuse(Args::Expression, result, wrong) : S_OK;
+}
+
+HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(OpenInputs(binding));
+  if (Args::Expression(binding.arguments).empty()) return binding.Refuse(Args::Expression, E_INVALIDARG);
+  if (m_rasters.empty()) return binding.Refuse(Args::Rasters, E_FAIL, u"One of the inputs must be a raster.");
+  RETURN_IF_FAILED(binding.ShareGrid(m_rasters));
+  const rstPixelType type = CommonInputType(m_rasters);
+  for (const Input& raster : m_rasters) raster.raster->view.pixelType = type;
+
+  ComPtr<IRasterFunctionTemplate> algebra;
+  RETURN_IF_FAILED(BuildTemplate(binding, algebra));
+  const auto function = algebra.Query<IRasterFunction>();
+  std::set<String> repeated;
+  ReadVariableNames(*function, repeated);
+
+  const ComPtr<IPropertySet> values = MakePropertySet();
+  auto raster = m_rasters.begin();
+  for (const NamedValue& input : m_values) {
+    Variant value = input.value;
+    if (IsEmpty(value)) value = Variant(static_cast<IRaster*>((raster++)->raster));
+    if (const auto cache = Create<IName>(CLSID_FunctionRasterDatasetName);
+        repeated.contains(input.name) && MakeCacheNode(value.punkVal, cache) == S_OK)
+      value = Variant(cache);
+    values->SetProperty(input.name.c_str(), value);
+  }
+  for (const char16_t* name : {c_name_MdInfo_MatchVariable, c_name_MdInfo_UnionDimension})
+    if (const Variant value = binding.arguments.Value(name); !IsEmpty(value)) values->SetProperty(name, value);
+  values->SetProperty(defaultRasterInfoName, Variant(MakeDefaultRasterInfo(m_rasters.front().raster->view.grid)));
+
+  ComPtr<BasicRasterDataset> dataset;
+  if (const HRESULT result = MakeFunctionDataset(function, values, dataset); Failed(result))
+    return binding.Refuse(Args::Expression, result);
+  RETURN_IF_FAILED(binding.Open(Args::Expression, Variant(dataset->Identity()), m_result));
+  constexpr std::int32_t readOptions = 0x3E;  // all but the reader's pixel type
+  return binding.Describe(m_result, {.picksBands = true, .readOptions = readOptions});
+}
+
+class RasterCalculatorObject final : public FunctionObject<RasterCalculatorFunction> {
+ public:
+  using FunctionObject::FunctionObject;
+
+  // The chain that the expression has become is there for who looks, but is not stored.
+  HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
+    if (!name || !out) return E_POINTER;
+    if (!EqualNoCase(View(name), innerDatasetName)) return FunctionObject::GetProperty(name, out);
+    return VariantCopy(out, Variant(Bound() ? Bound()->InnerDataset() : nullptr));
+  }
+};
+
+constexpr FunctionClass about{
+    .clsid = "FCBC8E10-1402-4BED-8220-0A214C2A060F"_guid,
+    .name = u"RasterCalculatorFunction",
+    .title = u"Raster Calculator Function",
+    .description = u"Computes a raster from a raster based mathematical expression.",
+    .make = MakeFunction<RasterCalculatorFunction>,
+    .arguments = IRasterCalculatorFunctionArguments::iid,
+    .documentVersion = 7,
+    .streamVersions = {{6, 1}},
+};
+
+const ObjectMapEntry entry(FunctionRow<about, RasterCalculatorObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "B4C4D214-7B0A-4BDC-891D-6CA2E68BD9EC"_guid,
+                                                              .documentVersion = 7}));
+
+}  // namespace
+}  // namespace tovi

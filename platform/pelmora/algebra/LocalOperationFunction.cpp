@@ -1,0 +1,264 @@
+// One operation of map algebra, pixel by pixel and band by band: a function of one number, a comparison, a choice.
+#include <algorithm>
+
+#include "platform/pelmora/algebra/LocalOperationFunctionArguments.h"
+#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/function/Opening.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<ILocalOperationFunctionArguments>;
+
+constexpr double undefined = std::numeric_limits<double>::quiet_NaN();
+
+// Computes a run. What is undefined, or outside the range of the output's type, becomes NaN.
+using Computation = void (*)(const Run<double>& run, PixelRange range);
+
+inline double Within(PixelRange range, double v) { return ((v >= range.low) & (v <= range.high)) ? v : undefined; }
+
+template <double (*formula)(double)>
+struct OfOne {
+  [[gnu::flatten]] FOR_WIDE_VECTORS static void Compute(const Run<double>& run, PixelRange range) {
+    const double* __restrict const a = run.In(0);
+    double* __restrict const out = run.Out();
+    for (std::int64_t i = 0; i < run.count; ++i) out[i] = a[i] == a[i] ? Within(range, formula(a[i])) : undefined;
+  }
+};
+template <double (*formula)(double, double)>
+struct OfTwo {
+  [[gnu::flatten]] FOR_WIDE_VECTORS static void Compute(const Run<double>& run, PixelRange range) {
+    const double* __restrict const a = run.In(0);
+    const double* __restrict const b = run.In(1);
+    double* __restrict const out = run.Out();
+    for (std::int64_t i = 0; i < run.count; ++i)
+      out[i] = ((a[i] == a[i]) & (b[i] == b[i])) ? Within(range, formula(a[i], b[i])) : undefined;
+  }
+};
+// Of all operands, one after the other.
+template <double (*formula)(double, double)>
+struct OfMany {
+  static void Compute(const Run<double>& run, PixelRange range) {
+    double* __restrict const out = run.Out();
+    std::copy_n(run.In(0), run.count, out);
+    for (std::int32_t k = 1; k < run.inputs; ++k) {
+      const double* __restrict const next = run.In(k);
+      for (std::int64_t i = 0; i < run.count; ++i)
+        out[i] = ((out[i] == out[i]) & (next[i] == next[i])) ? formula(out[i], next[i]) : undefined;
+    }
+    for (std::int64_t i = 0; i < run.count; ++i) out[i] = Within(range, out[i]);
+  }
+};
+
+void FindNull(const Run<double>& run, PixelRange) {
+  for (std::int64_t i = 0; i < run.count; ++i) run.Out()[i] = run.In(0)[i] == run.In(0)[i] ? 0 : 1;
+}
+
+void ChooseByCondition(const Run<double>& run, PixelRange range) {
+  const double* __restrict const condition = run.In(0);
+  const double* __restrict const a = run.In(1);
+  const double* __restrict const b = run.In(2);
+  double* __restrict const out = run.Out();
+  for (std::int64_t i = 0; i < run.count; ++i) {
+    const double chosen = Within(range, condition[i] != 0 ? a[i] : b[i]);
+    out[i] = condition[i] == condition[i] ? chosen : undefined;
+  }
+}
+
+void ChooseByPosition(const Run<double>& run, PixelRange range) {
+  for (std::int64_t i = 0; i < run.count; ++i) {
+    const double position = std::trunc(run.In(0)[i]);
+    const bool exists = position >= 1 && position < run.inputs;
+    run.Out()[i] = exists ? Within(range, run.In(static_cast<std::int32_t>(position))[i]) : undefined;
+  }
+}
+
+// The output's pixel type, by the one that holds all operands.
+enum class Result {
+  Kept,      // that type
+  Boolean,   // 0 or 1
+  Real,      // with room for fractions
+  Signed,    // with room for the opposite number
+  Absolute,  // with room for that of the lowest number
+  Squared,
+  Whole,  // an integer
+};
+
+rstPixelType TypeOf(Result result, rstPixelType kept) {
+  const bool isSigned = kept == rstS8 || kept == rstS16 || kept == rstS32;
+  switch (result) {
+    case Result::Kept: return kept;
+    case Result::Boolean: return rstU8;
+    case Result::Real: return kept == rstF32 || kept <= rstS16 ? rstF32 : rstF64;
+    case Result::Whole: return IsInteger(kept) ? kept : rstS32;
+    case Result::Absolute:
+      if (!isSigned) return kept;
+      [[fallthrough]];
+    case Result::Signed: return !IsInteger(kept) ? kept : kept <= rstS8 ? rstS16 : kept <= rstS16 ? rstS32 : rstF64;
+    case Result::Squared: return kept <= rstS16 ? static_cast<rstPixelType>(kept + 2) : rstF64;
+  }
+  return kept;
+}
+
+enum Traits {
+  Leads = 1,      // the first operand decides about the others, and counts neither for the type nor for the bands
+  HasGaps = 2,    // operands may be invalid, but for one that leads
+  TakesMore = 4,  // any number of operands from `operands` on
+};
+
+struct Operation {
+  toviLocalOperation code;
+  std::int32_t operands;
+  Result result;
+  Computation compute;
+  int traits = 0;
+
+  bool Is(int trait) const { return (traits & trait) != 0; }
+};
+constexpr Operation operations[] = {
+    {toviLocalSquareRoot, 1, Result::Real, OfOne<[](double x) { return std::sqrt(x); }>::Compute},
+    {toviLocalACos, 1, Result::Real, OfOne<[](double x) { return std::acos(x); }>::Compute},
+    {toviLocalASin, 1, Result::Real, OfOne<[](double x) { return std::asin(x); }>::Compute},
+    {toviLocalATan, 1, Result::Real, OfOne<[](double x) { return std::atan(x); }>::Compute},
+    {toviLocalAbs, 1, Result::Absolute, OfOne<[](double x) { return std::fabs(x); }>::Compute},
+    {toviLocalAnd, 2, Result::Boolean,
+     OfTwo<[](double a, double b) { return ((a != 0) & (b != 0)) ? 1.0 : 0; }>::Compute},
+    {toviLocalNot, 1, Result::Boolean, OfOne<[](double x) { return x == 0 ? 1.0 : 0; }>::Compute},
+    {toviLocalOr, 2, Result::Boolean,
+     OfTwo<[](double a, double b) { return ((a != 0) | (b != 0)) ? 1.0 : 0; }>::Compute},
+    {toviLocalXor, 2, Result::Boolean,
+     OfTwo<[](double a, double b) { return (a != 0) != (b != 0) ? 1.0 : 0; }>::Compute},
+    {toviLocalCos, 1, Result::Real, OfOne<[](double x) { return std::cos(x); }>::Compute},
+    {toviLocalCosH, 1, Result::Real, OfOne<[](double x) { return std::cosh(x); }>::Compute},
+    {toviLocalEqual, 2, Result::Boolean, OfTwo<[](double a, double b) { return a == b ? 1.0 : 0; }>::Compute},
+    {toviLocalExp, 1, Result::Real, OfOne<[](double x) { return std::exp(x); }>::Compute},
+    {toviLocalExp10, 1, Result::Real, OfOne<[](double x) { return std::pow(10, x); }>::Compute},
+    {toviLocalExp2, 1, Result::Real, OfOne<[](double x) { return std::exp2(x); }>::Compute},
+    {toviLocalGreater, 2, Result::Boolean, OfTwo<[](double a, double b) { return a > b ? 1.0 : 0; }>::Compute},
+    {toviLocalGreaterEqual, 2, Result::Boolean, OfTwo<[](double a, double b) { return a >= b ? 1.0 : 0; }>::Compute},
+    {toviLocalInteger, 1, Result::Whole, OfOne<[](double x) { return std::trunc(x); }>::Compute},
+    {toviLocalIsNull, 1, Result::Boolean, FindNull, HasGaps},
+    {toviLocalFloat, 1, Result::Real, OfOne<[](double x) { return x; }>::Compute},
+    {toviLocalLess, 2, Result::Boolean, OfTwo<[](double a, double b) { return a < b ? 1.0 : 0; }>::Compute},
+    {toviLocalLessEqual, 2, Result::Boolean, OfTwo<[](double a, double b) { return a <= b ? 1.0 : 0; }>::Compute},
+    {toviLocalLn, 1, Result::Real, OfOne<[](double x) { return std::log(x); }>::Compute},
+    {toviLocalLog10, 1, Result::Real, OfOne<[](double x) { return std::log10(x); }>::Compute},
+    {toviLocalLog2, 1, Result::Real, OfOne<[](double x) { return std::log2(x); }>::Compute},
+    {toviLocalRemainder, 2, Result::Kept, OfTwo<[](double a, double b) { return std::fmod(a, b); }>::Compute},
+    {toviLocalNegate, 1, Result::Signed, OfOne<[](double x) { return -x; }>::Compute},
+    {toviLocalNotEqual, 2, Result::Boolean, OfTwo<[](double a, double b) { return a != b ? 1.0 : 0; }>::Compute},
+    {toviLocalRoundDown, 1, Result::Kept, OfOne<[](double x) { return std::floor(x); }>::Compute},
+    {toviLocalRoundUp, 1, Result::Kept, OfOne<[](double x) { return std::ceil(x); }>::Compute},
+    {toviLocalSetNull, 2, Result::Kept, OfTwo<[](double a, double b) { return a == 0 ? b : undefined; }>::Compute,
+     Leads},
+    {toviLocalSin, 1, Result::Real, OfOne<[](double x) { return std::sin(x); }>::Compute},
+    {toviLocalSinH, 1, Result::Real, OfOne<[](double x) { return std::sinh(x); }>::Compute},
+    {toviLocalSquare, 1, Result::Squared, OfOne<[](double x) { return x * x; }>::Compute},
+    {toviLocalTan, 1, Result::Real, OfOne<[](double x) { return std::tan(x); }>::Compute},
+    {toviLocalTanH, 1, Result::Real, OfOne<[](double x) { return std::tanh(x); }>::Compute},
+    {toviLocalASinH, 1, Result::Real, OfOne<[](double x) { return std::asinh(x); }>::Compute},
+    {toviLocalATan2, 2, Result::Real, OfTwo<[](double a, double b) { return std::atan2(a, b); }>::Compute},
+    {toviLocalLargest, 2, Result::Kept, OfMany<[](double a, double b) { return a < b ? b : a; }>::Compute, TakesMore},
+    {toviLocalSmallest, 2, Result::Kept, OfMany<[](double a, double b) { return b < a ? b : a; }>::Compute, TakesMore},
+    {toviLocalConditional, 3, Result::Kept, ChooseByCondition, Leads | HasGaps},
+    {toviLocalPick, 2, Result::Kept, ChooseByPosition, Leads | HasGaps | TakesMore},
+    {toviLocalACosH, 1, Result::Real, OfOne<[](double x) { return std::acosh(x); }>::Compute},
+    {toviLocalATanH, 1, Result::Real, OfOne<[](double x) { return std::atanh(x); }>::Compute},
+};
+
+class LocalOperationFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT ShareGridOfRasters(Binding& binding, const std::vector<bool>& isConstant);
+  std::int32_t CountBands(const std::vector<bool>& isConstant) const;
+
+  std::vector<Input> m_operands;
+  const Operation* m_operation = nullptr;
+  PixelRange m_range{};  // of the output's own type
+};
+
+// Numbers have no grid of their own: they take that of the rasters, which they must not influence.
+HRESULT LocalOperationFunction::ShareGridOfRasters(Binding& binding, const std::vector<bool>& isConstant) {
+  std::vector<Input> rasters;
+  for (std::size_t i = 0; i < m_operands.size(); ++i)
+    if (!isConstant[i]) rasters.push_back(m_operands[i]);
+  if (rasters.empty()) return binding.ShareGrid(m_operands);
+  RETURN_IF_FAILED(binding.ShareGrid(rasters));
+  auto shared = rasters.begin();
+  for (std::size_t i = 0; i < m_operands.size(); ++i) {
+    if (isConstant[i]) m_operands[i].raster->view.grid = rasters.front().raster->view.grid;
+    else m_operands[i] = *shared++;
+  }
+  return S_OK;
+}
+
+// Those of the raster with the fewest. A condition counts only when the values are numbers.
+std::int32_t LocalOperationFunction::CountBands(const std::vector<bool>& isConstant) const {
+  std::int32_t ofValues = 0, ofAll = 0;
+  const auto lower = [](std::int32_t& count, std::int32_t other) { count = count ? std::min(count, other) : other; };
+  for (std::size_t i = 0; i < m_operands.size(); ++i) {
+    if (isConstant[i]) continue;
+    lower(ofAll, m_operands[i].BandCount());
+    if (i > 0 || !m_operation->Is(Leads)) lower(ofValues, m_operands[i].BandCount());
+  }
+  return ofValues ? ofValues : ofAll ? ofAll : m_operands.front().BandCount();
+}
+
+HRESULT LocalOperationFunction::Bind(Binding& binding) {
+  const toviLocalOperation code = Args::Operation(binding.arguments);
+  m_operation = std::ranges::find(operations, code, &Operation::code);
+  if (m_operation == std::end(operations)) return binding.Refuse(Args::Operation, E_INVALIDARG);
+  const std::vector<Variant> values = binding.ElementsOfList(Args::Rasters);
+  const auto count = static_cast<std::int32_t>(values.size());
+  if (count < m_operation->operands || (count > m_operation->operands && !m_operation->Is(TakesMore)))
+    return binding.Refuse(Args::Rasters, E_INVALIDARG,
+                          FormatString(u"The operation takes %d operands, not %d.", m_operation->operands, count));
+  if (Failed(binding.OpenList(Args::Rasters, m_operands))) return E_INVALIDARG;
+
+  std::vector<bool> isConstant;
+  for (const Variant& value : values) isConstant.push_back(IsConstant(value));
+  RETURN_IF_FAILED(ShareGridOfRasters(binding, isConstant));
+  const std::int32_t bands = CountBands(isConstant);
+  rstPixelType kept = rstUnknown;
+  for (std::size_t i = 0; i < m_operands.size(); ++i) {
+    const rstPixelType type = std::max(m_operands[i].PixelType(), rstU8);  // the smaller ones are bytes too
+    if (!IsReal(type)) return binding.Refuse(Args::Rasters, E_PIXEL_TYPE);
+    if (i > 0 || !m_operation->Is(Leads)) kept = kept == rstUnknown ? type : CommonPixelType(kept, type);
+  }
+  Input& first = m_operands.front();
+  if (m_operation->Is(Leads) && first.BandCount() != bands)  // its first band decides for all
+    first.raster = first.raster->WithBands(std::vector<std::int32_t>(static_cast<std::size_t>(bands), 0));
+
+  const rstPixelType result = TypeOf(m_operation->result, kept);
+  m_range = QueryMinMax(result);
+  const auto described = std::ranges::find(isConstant, false) - isConstant.begin();
+  Input& like = m_operands[described < count ? static_cast<std::size_t>(described) : 0];
+  return binding.Describe(like, {.pixelType = result, .bands = bands, .newValues = true, .picksBands = true});
+}
+
+HRESULT LocalOperationFunction::Read(const Request& request, PixelBlock& out) const {
+  std::vector<Operand> operands(m_operands.begin(), m_operands.end());
+  if (m_operation->Is(HasGaps))
+    for (std::size_t i = m_operation->Is(Leads) ? 1 : 0; i < operands.size(); ++i) operands[i] = WithGaps(operands[i]);
+  return MapRuns(operands, request, out, Store::RoundClamp.With(Store::NaN::Invalid),
+                 [&](const Run<double>& run) { m_operation->compute(run, m_range); });
+}
+
+constexpr FunctionClass about{
+    .clsid = CLSID_LocalOperationFunction,
+    .name = u"LocalOperationFunction",
+    .title = u"Local Operation Function",
+    .description = u"Performs an operation of map algebra on the pixels of rasters.",
+    .make = MakeFunction<LocalOperationFunction>,
+    .arguments = ILocalOperationFunctionArguments::iid,
+};
+
+const LayerClass entry(about.clsid, about.name, FunctionRow<about>.create);
+const Class described = ArgumentsOf<about, Args>({.clsid = "3B4A5E5B-4ACE-4219-BAA9-289B5C431E74"_guid});
+const LayerClass argumentsEntry(described.clsid, described.name, described.create);
+
+}  // namespace
+}  // namespace tovi

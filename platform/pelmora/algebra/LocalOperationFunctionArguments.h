@@ -1,0 +1,113 @@
+// Arguments of the local operation function.
+#pragma once
+
+#include "platform/pelmora/function/CommonChoices.h"
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+enum toviLocalOperation : std::int32_t {
+  toviLocalSquareRoot = 4,
+  toviLocalACos = 6,
+  toviLocalASin = 7,
+  toviLocalATan = 8,
+  toviLocalAbs = 10,
+  toviLocalAnd = 17,  // the logical operations take any number but 0 for true
+  toviLocalNot = 18,
+  toviLocalOr = 19,
+  toviLocalXor = 20,
+  toviLocalCos = 21,
+  toviLocalCosH = 22,
+  toviLocalEqual = 24,
+  toviLocalExp = 25,
+  toviLocalExp10 = 26,
+  toviLocalExp2 = 27,
+  toviLocalGreater = 28,
+  toviLocalGreaterEqual = 29,
+  toviLocalInteger = 30,
+  toviLocalIsNull = 31,
+  toviLocalFloat = 32,
+  toviLocalLess = 33,
+  toviLocalLessEqual = 34,
+  toviLocalLn = 35,
+  toviLocalLog10 = 36,
+  toviLocalLog2 = 37,
+  toviLocalRemainder = 44,
+  toviLocalNegate = 45,
+  toviLocalNotEqual = 46,
+  toviLocalRoundDown = 48,
+  toviLocalRoundUp = 49,
+  toviLocalSetNull = 50,  // (condition, value): the value where the condition is 0, nothing elsewhere
+  toviLocalSin = 51,
+  toviLocalSinH = 52,
+  toviLocalSquare = 53,
+  toviLocalTan = 56,
+  toviLocalTanH = 57,
+  toviLocalASinH = 60,
+  toviLocalATan2 = 61,
+  toviLocalLargest = 67,
+  toviLocalSmallest = 70,
+  toviLocalConditional = 78,  // (condition, a, b): a where the condition is not 0, else b
+  toviLocalPick = 84,         // (position, rasters …): the raster of that position, from 1
+  toviLocalACosH = 91,
+  toviLocalATanH = 92,
+};
+inline constexpr Choice localOperations[] = {
+    {u"SquareRoot", toviLocalSquareRoot},
+    {u"ACos", toviLocalACos},
+    {u"ASin", toviLocalASin},
+    {u"ATan", toviLocalATan},
+    {u"Abs", toviLocalAbs},
+    {u"And", toviLocalAnd},
+    {u"Not", toviLocalNot},
+    {u"Or", toviLocalOr},
+    {u"Xor", toviLocalXor},
+    {u"Cos", toviLocalCos},
+    {u"CosH", toviLocalCosH},
+    {u"Equal", toviLocalEqual},
+    {u"Exp", toviLocalExp},
+    {u"Exp10", toviLocalExp10},
+    {u"Exp2", toviLocalExp2},
+    {u"Greater", toviLocalGreater},
+    {u"GreaterEqual", toviLocalGreaterEqual},
+    {u"Integer", toviLocalInteger},
+    {u"IsNull", toviLocalIsNull},
+    {u"Float", toviLocalFloat},
+    {u"Less", toviLocalLess},
+    {u"LessEqual", toviLocalLessEqual},
+    {u"Ln", toviLocalLn},
+    {u"Log10", toviLocalLog10},
+    {u"Log2", toviLocalLog2},
+    {u"Remainder", toviLocalRemainder},
+    {u"Negate", toviLocalNegate},
+    {u"NotEqual", toviLocalNotEqual},
+    {u"RoundDown", toviLocalRoundDown},
+    {u"RoundUp", toviLocalRoundUp},
+    {u"SetNull", toviLocalSetNull},
+    {u"Sin", toviLocalSin},
+    {u"SinH", toviLocalSinH},
+    {u"Square", toviLocalSquare},
+    {u"Tan", toviLocalTan},
+    {u"TanH", toviLocalTanH},
+    {u"ASinH", toviLocalASinH},
+    {u"ATan2", toviLocalATan2},
+    {u"Largest", toviLocalLargest},
+    {u"Smallest", toviLocalSmallest},
+    {u"Conditional", toviLocalConditional},
+    {u"Pick", toviLocalPick},
+    {u"ACosH", toviLocalACosH},
+    {u"ATanH", toviLocalATanH},
+};
+
+struct ILocalOperationFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "99737E13-5F2E-4736-AF0C-E6DAE5BC077F"_guid;
+  ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .acceptsNumbers = true)
+  ARGUMENT(toviLocalOperation, Operation, .choices = localOperations)
+  ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .whenAbsent = S_OK)
+  ARGUMENT_ROW(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes)
+  ARGUMENT_ROW(Variant, RasterInfo, .resolves = false, .inJson = false)  // the grid when all operands are numbers
+};
+
+inline constexpr GUID CLSID_LocalOperationFunction = "3ECB15F2-6443-443E-9228-659328507FEE"_guid;
+
+}  // namespace tovi

@@ -1,0 +1,153 @@
+#include "platform/pelmora/chains/Chain.h"
+#include "platform/runtime/Stream.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+struct NamedRaster {
+  const char16_t* name;
+  Variant value;
+};
+
+Named Arguments(std::initializer_list<NamedRaster> inputs, const char16_t* expression) {
+  const auto rasters = MakeObjectArray();
+  std::vector<String> names;
+  for (const auto& [name, value] : inputs) {
+    rasters->Add(AsObject(value));
+    names.emplace_back(name);
+  }
+  return {
+      {u"Rasters", Variant(rasters)}, {u"InputNames", Variant(MakeStringArray(names))}, {u"Expression", expression}};
+}
+
+ComPtr<Raster> Calculate(std::initializer_list<NamedRaster> inputs, const char16_t* expression) {
+  return Apply("RasterCalculatorFunction", Arguments(inputs, expression));
+}
+
+Variant Row(rstPixelType type, const Values& values) {
+  return ValueOf(
+      MakeRaster({.columns = static_cast<std::int32_t>(values.size()), .rows = 1, .type = type, .bands = {values}}));
+}
+
+// The dataset in which a calculator's expression has become a chain.
+FunctionParts InnerChain(const ComPtr<Raster>& output) {
+  FunctionParts calculator, inner;
+  Variant dataset;
+  EXPECT_TRUE(GetFunctionParts(output->Identity(), calculator));
+  EXPECT_EQ(calculator.function.Query<IRasterKeyProperties>()->GetProperty(u"innerrfxdataset", &dataset), S_OK);
+  EXPECT_TRUE(GetFunctionParts(ObjectOf<IUnknown>(dataset), inner));
+  return inner;
+}
+
+TEST(RasterCalculatorTest, ReadsExpressions) {
+  const Variant a = Row(rstF64, {3}), b = Row(rstF64, {5});
+  constexpr struct {
+    const char16_t *expression, *normalised;
+    double result;
+  } cases[] = {
+      {u"A+B", u"A + B", 8},
+      {u"(A+B)*-2", u"( A + B ) * u- 2", -16},
+      {u"-2 ** 2 + A", u"u- 2 ** 2 + A", 7},  // the sign belongs to the number
+      {u"-A ** 2", u"u- A ** 2", 9},          // and binds closer than the power
+      {u"A - 2 ** 3 ** 2", u"A - 2 ** 3 ** 2", -509},
+      {u"A - -B", u"A - u- B", 8},
+      {u"A >= -1", u"A >= u- 1", 1},
+      {u"A == -B", u"A == u- B", 0},
+      {u"A ** -1 * 3", u"A ** u- 1 * 3", 1},
+      {u"A && -B", u"A && u- B", 1},
+      {u"A | -B", u"A | u- B", 1},
+      {u"A<>B", u"A != B", 1},
+      {u"~A + 1", u"~ A + 1", 1},
+      {u"A ^ B", u"A ^ B", 0},  // no power
+      {u"A + B)", u"A + B )", 8},
+      {u"sqrt A + B + 1", u"sqrt A + B + 1", 3},  // a function takes all that follows
+      {u"A + 1e1", u"A + 1e1", 13},
+      {u"Min(A,B) + max( A , B )", u"Min ( A , B ) + max ( A , B )", 8},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(ToUtf8(c.expression));
+    const auto output = Calculate({{u"A", a}, {u"B", b}}, c.expression);
+    ExpectValues(Read(output), {c.result}, 1e-12);
+    BString name, description;
+    const FunctionParts inner = InnerChain(output);
+    inner.function->get_Name(&name);
+    inner.function->get_Description(&description);
+    EXPECT_EQ(name.Text(), u"<CalculatorRFx>.Output");
+    EXPECT_TRUE(description.Text().starts_with(u"XPRSN:= " + String(c.normalised) + u" RCRVN:= "))
+        << ToUtf8(description);
+  }
+}
+
+TEST(RasterCalculatorTest, BuffersWhatIsReadTwice) {
+  const Variant a = Row(rstF64, {3, 4}), b = Row(rstF64, {5, 6});
+  const auto countCaches = [&](const char16_t* expression) {
+    ComPtr<IArray> found;
+    const auto output = Calculate({{u"A", a}, {u"B", b}}, expression);
+    const FunctionParts inner = InnerChain(output);
+    FindMemberFunctionsByCLSID(inner.function.Query<IUnknown>(), "5D90799F-8EBB-46CE-84C9-17EDBD733D7E"_guid, &found);
+    return ElementsOf(found).size();
+  };
+  EXPECT_EQ(countCaches(u"A + B"), 0u);
+  EXPECT_EQ(countCaches(u"A * A"), 1u);              // the input
+  EXPECT_EQ(countCaches(u"(A + B) * (A + B)"), 1u);  // the sum
+  EXPECT_EQ(countCaches(u"A * B + 1 - 2"), 1u);      // the whole, from three operations on
+}
+
+TEST(RasterCalculatorTest, PutsRastersOnOneGrid) {
+  const auto coarse = MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{7}}, .cellSize = 2});
+  const auto fine = MakeRaster({.columns = 2, .rows = 2, .type = rstS8, .bands = {{1, 2, -3, hole}}});
+  const auto sum = Calculate({{u"A", ValueOf(coarse)}, {u"B", ValueOf(fine)}, {u"C", 10}}, u"A + B + C");
+  EXPECT_EQ(sum->view.grid.columns, 2);
+  ExpectValues(Read(sum), {18, 19, 14, hole});
+}
+
+// Values above the range of the signed type come through.
+TEST(RasterCalculatorTest, ReadsMixedSigns) {
+  ExpectValues(Read(Calculate({{u"A", Row(rstU16, {65535})}, {u"B", Row(rstS16, {-1})}}, u"A + B")), {65534});
+  ExpectValues(Read(Calculate({{u"A", Row(rstU8, {255})}, {u"B", Row(rstS8, {-1})}}, u"max(A, B)")), {255});
+}
+
+TEST(RasterCalculatorTest, CallsNeighbourhoods) {
+  const auto ramp = MakeRaster({.columns = 3, .rows = 3, .type = rstF32, .bands = {{0, 1, 2, 0, 1, 2, 0, 1, 2}}});
+  const auto centre = [&](const char16_t* expression) {
+    return Read(Calculate({{u"A", ValueOf(ramp)}}, expression))[4].value_or(-9999);
+  };
+  EXPECT_NEAR(centre(u"focal_mean(A, 3, 3) * 2"), 2, 1e-6);
+  EXPECT_EQ(centre(u"focal_max(A, 3.9, 1.2)"), 2);
+  EXPECT_EQ(centre(u"focal_min(A, 3, 1)"), 0);
+  EXPECT_NEAR(centre(u"focal_std(A, 3, 1)"), std::sqrt(2.0 / 3), 1e-6);
+  EXPECT_NEAR(centre(u"slope(A, 1)"), 45, 1e-4);
+  EXPECT_NEAR(centre(u"slope(A, -2)"), 45, 1e-4);  // refused: the factor stays 1
+  EXPECT_NEAR(centre(u"aspect(A)"), 270, 1e-4);
+  EXPECT_NEAR(centre(u"curv_std(A, 1)"), 0, 1e-6);
+}
+
+TEST(RasterCalculatorTest, IsSound) {
+  const Variant a = ValueOf(MakeSpeckledRaster(3)), b = ValueOf(MakeSpeckledRaster(3, rstU8, 2));
+  ExpectSound(Calculate({{u"A", a}, {u"B", b}}, u"(A + B) * (A + B) - con(A > B, A, 2 * B)"));
+  ExpectSound(Calculate({{u"A", a}, {u"B", b}}, u"focal_mean(A, 3, 3) / sqrt(B)"));
+}
+
+TEST(RasterCalculatorTest, RefusesWrongInputs) {
+  const Variant a = Row(rstU8, {1});
+  const auto refusal = [](const Named& arguments) {
+    ComPtr<BasicRasterDataset> output;
+    ClearErrors();
+    EXPECT_LT(Bind("RasterCalculatorFunction", arguments, output), 0);
+    return ToUtf8(ErrorText());
+  };
+  Named fewNames = Arguments({{u"A", a}, {u"B", a}}, u"A + 1"), fewRasters = fewNames;
+  fewNames[1].second = Variant(MakeStringArray(std::vector<String>{u"A"}));
+  fewRasters[1].second = Variant(MakeStringArray(std::vector<String>{u"A", u"B", u"C"}));
+  EXPECT_NE(refusal(fewNames).find("InputNames"), std::string::npos);
+  EXPECT_NE(refusal(fewRasters).find("Rasters"), std::string::npos);
+  EXPECT_NE(refusal(Arguments({{u"A", a}, {u"a", a}}, u"A + 1")).find("InputNames"), std::string::npos);
+  EXPECT_NE(refusal(Arguments({{u"A", 1}}, u"A + 1")).find("Rasters"), std::string::npos);
+  EXPECT_NE(refusal(Arguments({{u"A", u"/missing.tif"}}, u"A + 1")).find("Rasters"), std::string::npos);
+  EXPECT_NE(refusal(Arguments({{u"A", a}}, u"")).find("Expression"), std::string::npos);
+  EXPECT_NE(refusal(Arguments({{u"A", a}}, u" ")).find("Expression"), std::string::npos);
+}
+
+}  // namespace
+}  // namespace tovi::test

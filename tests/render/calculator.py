@@ -1,0 +1,241 @@
+#!/usr/bin/python3
+"""Compares random expressions of `render RasterCalculator` with an evaluator of its own, in numpy: values, validity, and
+the pixel types in between, which decide where results are rounded."""
+import json
+import math
+import os
+import subprocess
+import sys
+from concurrent.futures import ThreadPoolExecutor
+
+import numpy as np
+from osgeo import gdal
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render, write
+
+SHAPE = (7, 19)
+PROCESSES, EXPRESSIONS = 8, 50  # so many rendered at once, as the bands of one raster
+NO_DATA = -30000
+
+TYPES = ["u1", "i1", "u2", "i2", "u4", "i4", "f4", "f8"]  # in the order of their codes
+SMALL = TYPES[:4]
+
+
+def limits(kind):
+    about = np.finfo(kind) if kind[0] == "f" else np.iinfo(kind)
+    return float(about.min), float(about.max)
+
+
+def common(*kinds):
+    """The first type that holds every value of all."""
+    holds = lambda big, small: np.can_cast(small, big, "safe")
+    return next((kind for kind in TYPES if all(holds(kind, one) for one in kinds)), "f8")
+
+
+class Value:
+    """An array of doubles, which pixels count, and the pixel type that the system keeps them in. Arithmetic with fractions
+    reads the result of an arithmetic with whole numbers before it is rounded."""
+
+    def __init__(self, numbers, valid, kind, unrounded=None):
+        self.numbers, self.valid, self.kind = np.where(valid, numbers, 0), valid, kind
+        self.unrounded = self.numbers if unrounded is None else unrounded
+
+    def read(self, kind):
+        return self.unrounded if kind[0] == "f" else self.numbers
+
+
+def constant(number):
+    fits = lambda kind: limits(kind)[0] <= number <= limits(kind)[1] and (
+        float(np.float32(number)) == number if kind == "f4" else number == int(number))
+    return Value(np.full(SHAPE, float(number)), np.ones(SHAPE, bool), next((k for k in TYPES[:7] if fits(k)), "f8"))
+
+
+def arithmetic(operation):
+    def compute(a, b):
+        large, both = max(a.kind, b.kind, key=TYPES.index), common(a.kind, b.kind)
+        place = TYPES.index(large)
+        kind = {"-": "i2" if place < 2 else "i4", "**": "i4", "/": both, "mode": both}.get(
+            operation, TYPES[min(place + 2, 7)] if both == large else both)
+        if large not in SMALL: kind = "i4" if operation == "mode" else "f8"
+        x, y, valid = a.read(kind), b.read(kind), a.valid & b.valid
+        with np.errstate(all="ignore"):
+            if operation == "+": result = x + y
+            if operation == "-": result = x - y
+            if operation == "*": result = x * y
+            if operation == "/": result, valid = x / y, valid & (y != 0)
+            if operation == "**": result = x**y; valid = valid & ~np.isnan(result)
+            if operation == "mode": x, y = np.trunc(x), np.trunc(y); result, valid = np.fmod(x, y), valid & (y != 0)
+            result = np.clip(np.where(valid, result, 0), *limits(kind))
+        return Value(result if kind[0] == "f" else np.floor(result + 0.5), valid, kind, result)
+    return compute
+
+
+def local(formula, kind_of, values=slice(None)):
+    """A formula of numbers; None, an error or infinity is no result."""
+
+    def compute(*operands):
+        kind = kind_of(common(*(operand.kind for operand in operands[values])))
+        low, high = limits(kind)
+        numbers, valid = np.zeros(SHAPE), np.zeros(SHAPE, bool)
+        for place in np.ndindex(SHAPE):
+            if not all(operand.valid[place] for operand in operands): continue
+            try: number = formula(*(float(operand.numbers[place]) for operand in operands))
+            except (ValueError, OverflowError, ZeroDivisionError): continue
+            if number is not None and low <= number <= high: numbers[place], valid[place] = number, True
+        return Value(numbers.astype(kind).astype("f8"), valid, kind)
+    return compute
+
+
+def con(condition, a, b):
+    kind, chosen = common(a.kind, b.kind), condition.numbers != 0
+    return Value(np.where(chosen, a.numbers, b.numbers), condition.valid & np.where(chosen, a.valid, b.valid), kind)
+
+
+def is_null(a):
+    return Value(~a.valid * 1.0, np.ones(SHAPE, bool), "u1")
+
+
+keep = lambda kind: kind
+truth = lambda kind: "u1"
+real = lambda kind: "f4" if kind in SMALL + ["f4"] else "f8"
+signed = lambda kind: {"u1": "i2", "i1": "i2", "u2": "i4", "i2": "i4", "f4": "f4"}.get(kind, "f8")
+squared = lambda kind: {"u1": "u2", "i1": "i2", "u2": "u4", "i2": "i4"}.get(kind, "f8")
+
+BINARY = {  # how close they bind, and what they compute
+    "**": (13, arithmetic("**")), "*": (12, arithmetic("*")), "/": (12, arithmetic("/")),
+    "%": (12, local(math.fmod, keep)), "+": (11, arithmetic("+")), "-": (11, arithmetic("-")),
+    "<": (9, local(lambda a, b: a < b, truth)), ">": (9, local(lambda a, b: a > b, truth)),
+    "<=": (9, local(lambda a, b: a <= b, truth)), ">=": (9, local(lambda a, b: a >= b, truth)),
+    "==": (8, local(lambda a, b: a == b, truth)), "!=": (8, local(lambda a, b: a != b, truth)),
+    "<>": (8, local(lambda a, b: a != b, truth)), "&": (7, local(lambda a, b: a != 0 and b != 0, truth)),
+    "^": (6, local(lambda a, b: (a != 0) != (b != 0), truth)), "|": (5, local(lambda a, b: a != 0 or b != 0, truth)),
+    "&&": (4, local(lambda a, b: a != 0 and b != 0, truth)), "||": (3, local(lambda a, b: a != 0 or b != 0, truth)),
+}
+UNARY = {"-": local(lambda a: -a, signed), "! ": local(lambda a: a == 0, truth), "~": local(lambda a: a == 0, truth)}
+FUNCTIONS = {
+    "abs": local(abs, lambda kind: signed(kind) if kind[0] == "i" else kind), "exp": local(math.exp, real),
+    "exp10": local(lambda a: math.pow(10, a), real), "exp2": local(lambda a: math.pow(2, a), real),
+    "float": local(float, real), "int": local(math.trunc, lambda kind: "i4" if kind[0] == "f" else kind),
+    "ln": local(math.log, real), "log10": local(math.log10, real), "log2": local(math.log2, real),
+    "pow": arithmetic("**"), "rounddown": local(math.floor, keep), "roundup": local(math.ceil, keep),
+    "sqr": local(lambda a: a * a, squared), "square": local(lambda a: a * a, squared), "sqrt": local(math.sqrt, real),
+    "squareroot": local(math.sqrt, real), "acos": local(math.acos, real), "acosh": local(math.acosh, real),
+    "asin": local(math.asin, real), "asinh": local(math.asinh, real), "atan": local(math.atan, real),
+    "atan2": local(math.atan2, real), "atanh": local(math.atanh, real), "cos": local(math.cos, real),
+    "cosh": local(math.cosh, real), "sin": local(math.sin, real), "sinh": local(math.sinh, real),
+    "tan": local(math.tan, real), "tanh": local(math.tanh, real), "isnull": is_null,
+    "setnull": local(lambda c, a: a if c == 0 else None, keep, slice(1, None)), "con": con,
+    "min": local(min, keep), "max": local(max, keep), "mode": arithmetic("mode"),
+}
+ARITY = dict(pow=2, atan2=2, setnull=2, con=3, min=2, max=2, mode=2)
+OPERAND = 20  # binds closer than any operator
+
+
+class Writer:
+    """Writes an expression and computes it at the same time."""
+
+    def __init__(self, seed, inputs):
+        self.random, self.inputs = np.random.default_rng(seed), inputs
+
+    def pick(self, choices):
+        return list(choices)[self.random.integers(len(choices))]
+
+    def enclosed(self, part, least):
+        text, binds, value = part
+        return f"({text})" if binds < least or self.random.random() < 0.1 else text
+
+    def part(self, depth):
+        """Its text, how close its outermost operator binds, and its value."""
+        blank = self.pick(["", " "])
+        choice = self.random.random() if depth else 1
+        if choice < 0.5:
+            name = self.pick(BINARY)
+            binds, compute = BINARY[name]
+            left, right = self.part(depth - 1), self.part(depth - 1)
+            to_the_right = name == "**"
+            text = (self.enclosed(left, binds + to_the_right) + blank + name + blank +
+                    self.enclosed(right, binds + (not to_the_right)))
+            return text, binds, compute(left[2], right[2])
+        if choice < 0.6:
+            name, inner = self.pick(UNARY), self.part(depth - 1)
+            if name == "-" and inner[0][-1].isdigit(): return inner  # that would be part of the number
+            return name + self.enclosed(inner, 14), 14, UNARY[name](inner[2])
+        if choice < 0.85:
+            name = self.pick(FUNCTIONS)
+            inner = [self.part(depth - 1) for _ in range(ARITY.get(name, 1))]
+            text = f"{name}{blank}({(',' + blank).join(part[0] for part in inner)})"
+            return text, OPERAND, FUNCTIONS[name](*(part[2] for part in inner))
+        if choice < 0.9 or self.random.random() < 0.3:
+            number = self.pick(["0", "1", "2", "3", "-1", "-2", "0.5", "-0.1", "7.25", "300", "1e2", ".25", "4."])
+            return number, 14 if number[0] == "-" else OPERAND, constant(float(number))
+        name = self.pick(self.inputs)
+        return name, OPERAND, self.inputs[name]
+
+
+def make_inputs(name, kinds):
+    """Files, and their values as the calculator reads them: in one type, which is F64 beyond 16 bits."""
+    random, paths, inputs = np.random.default_rng(len(name)), [], {}
+    shared = common(*kinds)
+    for letter, kind in zip("A bc d_3".split() + ["e"], kinds):
+        values = random.integers(0 if kind[0] == "u" else -6, 9, SHAPE).astype(kind)
+        if kind[0] == "f": values = (values / 4).astype(kind)
+        valid = random.random(SHAPE) > 0.1
+        paths.append(write(f"{name}-{letter}.tif", values, valid))
+        inputs[letter] = Value(values.astype("f8"), valid, shared if shared in SMALL else "f8")
+    return paths, inputs
+
+
+def calculator(paths, inputs, expression):
+    return {"rasterFunction": "RasterCalculator", "rasterFunctionArguments": {
+        "Rasters": paths, "InputNames": list(inputs), "Expression": expression}}
+
+
+def check_many(process, paths, inputs):
+    writer, expressions = Writer(process, inputs), []
+    while len(expressions) < EXPRESSIONS:
+        text, _, value = writer.part(4)
+        if text not in inputs and np.abs(value.numbers).max() < 1e30: expressions.append((text, value))
+    bands = [calculator(paths, inputs, f"con(isnull({text}), {NO_DATA}, {text})") for text, _ in expressions]
+    path = f"{FOLDER}/{process}.json"
+    with open(path, "w") as file:
+        json.dump({"rasterFunction": "CompositeBand", "rasterFunctionArguments": {"Rasters": bands}}, file)
+    pixels, _ = render(path, f"{process}.tif", "--type", "F64")
+    for (text, value), band in zip(expressions, pixels):
+        want = np.where(value.valid, value.numbers, NO_DATA)
+        assert np.allclose(band, want, rtol=1e-6, atol=1e-9), (text, band, want, value.kind)
+
+
+def check_masks(paths, inputs):
+    """What the files say of validity, without a function that asks for it."""
+    names = json.dumps(list(inputs))
+    for seed in range(6):
+        text, _, value = Writer(seed + 100, inputs).part(3)
+        if text in inputs or not set(text) - set("-.0123456789e"): continue
+        pixels, valid = render("RasterCalculator", f"mask{seed}.tif", f"Rasters={json.dumps(paths)}",
+                               f"InputNames={names}", f"Expression={text}")
+        assert (valid == value.valid).all(), (text, valid, value.valid)
+        assert np.allclose(pixels[valid], value.numbers[valid], rtol=1e-6), (text, pixels, value.numbers)
+        assert pixels.dtype.str[1:] == value.kind or value.kind == "i1", (text, pixels.dtype, value.kind)
+
+
+def check_wrong(paths):
+    """The message says what is wrong."""
+    for expression, reason in (("A +", "+ lacks a value"), ("A + x", '"x" is no number'), ("(A + 1", "not closed"),
+                               ("min(A)", "min takes 2 operands, not 1"), ("A 2", "follow each other"),
+                               ("A + 2.5e3", "exponent"), ("slope(A, A)", "must be numbers"), ("!A", '"!A" is no'),
+                               ("A", "no operation"), ("abs(" * 10000 + "A" + ")" * 10000, "inside each other")):
+        done = subprocess.run([sys.argv[1], "RasterCalculator", f"Rasters={json.dumps(paths[:1])}", 'InputNames=["A"]',
+                               f"Expression={expression}", "-o", f"{FOLDER}/never.tif"], capture_output=True, text=True)
+        assert done.returncode == 1 and "Expression" in done.stderr and reason in done.stderr, (expression, done.stderr)
+    nested = "(" * 10000 + "A" + ")" * 10000 + " + 1"
+    render("RasterCalculator", "nested.tif", f"Rasters={json.dumps(paths[:1])}", 'InputNames=["A"]',
+           f"Expression={nested}")
+
+
+SETS = [make_inputs("bytes", ["u1", "u1", "u1"]), make_inputs("shorts", ["u1", "i1", "i2"]),
+        make_inputs("mixed", ["u2", "i2", "u1"]), make_inputs("floating", ["f4", "f4", "i2"])]
+with ThreadPoolExecutor(4) as pool:
+    list(pool.map(lambda process: check_many(process, *SETS[process % len(SETS)]), range(PROCESSES)))
+for inputs in SETS: check_masks(*inputs)
+check_wrong(SETS[0][0])
