@@ -117,6 +117,11 @@ HRESULT MakeCacheNode(IUnknown* node, IUnknown* holder) {
   const auto arguments = Create<IRasterFunctionArguments>(CLSID_BufferedRasterFunctionArguments);
   if (!function || !arguments) return REGDB_E_CLASSNOTREG;
   function->put_Name(u"_Cache");
+  if (FunctionParts behind; GetFunctionParts(node, behind) && behind.function) {
+    BString description;  // says what is computed, so it serves for both
+    behind.function->get_Description(&description);
+    function->put_Description(description.Get());
+  }
   arguments->PutValue(u"Raster", Variant(node));
   return SetFunctionParts(holder, {function, arguments.Query<IUnknown>(), MakePropertySet()}) ? S_OK : S_FALSE;
 }

@@ -4,6 +4,7 @@
 
 #include "functions/expression/CalculatorCacheNodes.h"
 #include "functions/expression/CalculatorTemplate.h"
+#include "functions/expression/CalculatorTemplateCache.h"
 #include "functions/expression/RasterCalculatorFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
@@ -67,14 +68,25 @@ HRESULT RasterCalculatorFunction::OpenInputs(Binding& binding) {
   return S_OK;
 }
 
+// An entry that the arguments hold for another expression is replaced.
 HRESULT RasterCalculatorFunction::BuildTemplate(const Binding& binding, ComPtr<IRasterFunctionTemplate>& out) const {
+  const String expression = Args::Expression(binding.arguments);
   std::vector<NamedInput> inputs;
-  for (const NamedValue& input : m_values)
+  std::vector<String> names;
+  for (const NamedValue& input : m_values) {
+    names.push_back(input.name);
     inputs.push_back({input.name, MakeVariable(input.name.c_str()).Query<IUnknown>()});
+  }
+  const Variant known = binding.arguments.Value(cachedTemplateName);
+  if (!IsEmpty(known) && Succeeded(FindCachedTemplate(known, expression, names, out))) return S_OK;
+
   inputs.push_back({defaultRasterInfoName, MakeVariable(defaultRasterInfoName).Query<IUnknown>()});
   String wrong;
-  const HRESULT result = ExpressionAsTemplate(Args::Expression(binding.arguments), inputs, out, wrong);
-  return Failed(result) ? binding.Refuse(Args::Expression, result, wrong) : S_OK;
+  if (const HRESULT result = ExpressionAsTemplate(expression, inputs, out, wrong); Failed(result))
+    return binding.Refuse(Args::Expression, result, wrong);
+  if (Variant packed; Succeeded(PackTemplate(*out, expression, names, packed)))
+    binding.Typed<IRasterFunctionArguments>()->PutValue(cachedTemplateName, packed);
+  return S_OK;
 }
 
 HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
@@ -116,6 +128,12 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
 class RasterCalculatorObject final : public FunctionObject<RasterCalculatorFunction> {
  public:
   using FunctionObject::FunctionObject;
+
+  HRESULT Update() override {
+    if (const auto arguments = Query<IRasterFunctionArguments>(Bound() ? Arguments() : nullptr))
+      arguments->Remove(cachedTemplateName);
+    return FunctionObject::Update();
+  }
 
   // The chain that the expression has become is there for who looks, but is not stored.
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override {

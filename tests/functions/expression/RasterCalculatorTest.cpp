@@ -1,3 +1,4 @@
+#include "platform/host/gdal/Compression.h"
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/runtime/Stream.h"
 #include "tests/Support.h"
@@ -92,6 +93,40 @@ TEST(RasterCalculatorTest, BuffersWhatIsReadTwice) {
   EXPECT_EQ(countCaches(u"A * A"), 1u);              // the input
   EXPECT_EQ(countCaches(u"(A + B) * (A + B)"), 1u);  // the sum
   EXPECT_EQ(countCaches(u"A * B + 1 - 2"), 1u);      // the whole, from three operations on
+}
+
+// The arguments keep the template, which serves until they or the function change.
+TEST(RasterCalculatorTest, RemembersTheTemplate) {
+  const auto arguments =
+      CreateArguments("RasterCalculatorFunction", Arguments({{u"abc", Row(rstF64, {3, 4})}}, u"abc * abc + 1"));
+  const auto bind = [&](const Values& expected) {
+    ComPtr<BasicRasterDataset> output;
+    Variant entry;
+    const auto function = CreateFunction("RasterCalculatorFunction");
+    EXPECT_EQ(MakeFunctionDataset(function, arguments, output), S_OK);
+    ExpectValues(Read(output->FullRaster()), expected);
+    EXPECT_EQ(arguments->GetValue(u"__prevcomputeprops__", &entry), S_OK);
+    return std::pair(function, entry);
+  };
+  const auto entryBytes = [](const Variant& entry) {
+    const auto bytes = ArrayElements<char>(entry, VT_UI1);
+    return std::string(bytes.begin(), bytes.end());
+  };
+  const Variant first = bind({10, 17}).second;
+  ComPtr<IStream> stream;
+  ComPtr<IPropertySet> content;
+  ASSERT_EQ(UncompressBuffer(first, stream), S_OK);
+  ASSERT_EQ(LoadObject(content, stream), S_OK);
+  EXPECT_EQ(PropertyOf(content, u"__xpressionhashcode__").dblVal, static_cast<double>(0x7f180b6ccce92fcdu));
+  EXPECT_EQ(PropertyOf(content, u"__varnameshashcode__").dblVal, static_cast<double>(0xF31F20E093BB5FC7u));
+  EXPECT_EQ(entryBytes(bind({10, 17}).second), entryBytes(first));
+
+  arguments->PutValue(u"Expression", Variant(u"(abc + 1) * (abc + 1) - (abc + 1)"));
+  EXPECT_NE(entryBytes(bind({12, 20}).second), entryBytes(first));
+  const auto function = bind({12, 20}).first;
+  arguments->PutValue(u"__prevcomputeprops__", Variant(u"damaged"));
+  bind({12, 20});
+  EXPECT_EQ(function->Update(), S_OK);
 }
 
 TEST(RasterCalculatorTest, PutsRastersOnOneGrid) {
