@@ -3,6 +3,7 @@
 #include <gdal_priv.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <stdexcept>
 
 #include "platform/gavrinth/SqlQuery.h"
@@ -90,8 +91,32 @@ void ReadWhere(std::string_view bytes) {
   if (const auto items = MakeItemClause(*tree, *fields); items && !ParseWhereClause(ToText(*items))) std::abort();
 }
 
-constexpr Reader readers[] = {
-    {"stream", ReadStream}, {"xml", ReadXml}, {"json", ReadJSON}, {"template", ReadTemplate}, {"where", ReadWhere}};
+// An expression of map algebra over two rasters. Bound again, it is taken from its arguments and gives the same.
+void ReadExpression(std::string_view bytes) {
+  ComPtr<IUnknown> arguments;
+  CreateByTypeName(u"RasterCalculatorFunctionArguments", arguments);
+  const auto values = arguments.Query<IRasterFunctionArguments>();
+  const ComPtr<IArray> rasters = MakeObjectArray();
+  for (const rstPixelType type : {rstU8, rstF32})
+    rasters->Add(MakeMemoryDataset({{0, 0, 2, 2}, 2, 2, nullptr}, PixelBlock::Create(2, 2, 1, type))->Identity());
+  const String names[] = {u"A", u"B"};
+  values->PutValue(u"Rasters", Variant(rasters));
+  values->PutValue(u"InputNames", Variant(MakeStringArray(names)));
+  values->PutValue(u"Expression", Variant(FromUtf8(bytes)));
+  ComPtr<PixelBlock> pixels[2];
+  for (ComPtr<PixelBlock>& block : pixels) {
+    ComPtr<IUnknown> function;
+    ComPtr<BasicRasterDataset> dataset;
+    CreateByTypeName(u"RasterCalculatorFunction", function);
+    if (Failed(MakeFunctionDataset(function.Query<IRasterFunction>(), arguments, dataset))) return;
+    block = PixelBlock::Create(2, 2, 1, rstF64);
+    dataset->FullRaster()->Read(0, 0, *block);
+  }
+  if (std::memcmp(pixels[0]->Pixels(0), pixels[1]->Pixels(0), 4 * sizeof(double)) != 0) std::abort();
+}
+
+constexpr Reader readers[] = {{"stream", ReadStream},     {"xml", ReadXml},     {"json", ReadJSON},
+                              {"template", ReadTemplate}, {"where", ReadWhere}, {"expression", ReadExpression}};
 
 }  // namespace
 
