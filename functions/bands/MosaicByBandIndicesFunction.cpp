@@ -1,0 +1,121 @@
+// Mosaics overlapping rasters pixel by pixel: each shows the raster whose bands give the largest vegetation index, for
+// example. Other functions compute all of it.
+#include <algorithm>
+#include <cmath>
+
+#include "functions/bands/MosaicByBandIndicesFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/algebra/LocalOperationFunctionArguments.h"
+#include "platform/pelmora/function/CommonChoices.h"
+
+namespace tovi {
+namespace {
+
+using Args = MosaicByBandIndicesFunctionArguments;
+
+constexpr std::int32_t userDefinedIndex = 0;  // a choice of the band arithmetic
+constexpr std::int64_t mostBytes = 512 << 20;
+
+// The formula after terms that are 0 wherever all bands are valid: a pixel that lacks one is not chosen.
+String IndexOfAllBands(std::int32_t bands, const String& formula) {
+  String text;
+  for (std::int32_t band = 1; band <= bands; ++band) text += FormatString(u"(B%d * 0) + ", band);
+  return text + formula;
+}
+
+class MosaicByBandIndicesFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT ReadInTiles(const Request& request, PixelBlock& out, std::int32_t side) const;
+
+  Input m_mosaic;
+  std::int64_t m_rasters = 0;
+};
+
+HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
+  std::vector<Input> inputs;
+  RETURN_IF_FAILED(binding.OpenList(Args::Rasters, inputs));
+  m_rasters = std::ssize(inputs);
+  toviArgStatisticsType criterion{};
+  binding.Typed<IMosaicByBandIndicesFunctionArguments>()->get_MosaicCriteria(&criterion);
+  const String index = IndexOfAllBands(inputs.front().BandCount(), Args::BandIndices(binding.arguments));
+
+  std::vector<Input> indices(inputs.size());
+  for (std::size_t i = 0; i < inputs.size(); ++i) {  // the index and the mosaic read the same pixels
+    RETURN_IF_FAILED(
+        binding.OpenResult(Args::Rasters, {u"BufferedRasterFunction", {{u"Raster", inputs[i]}}}, inputs[i]));
+    RETURN_IF_FAILED(binding.OpenResult(
+        Args::BandIndices,
+        {u"BandArithmeticFunction", {{u"Raster", inputs[i]}, {u"Method", userDefinedIndex}, {u"BandIndexes", index}}},
+        indices[i]));
+  }
+  Input position;
+  const auto noRaster = std::max<std::int32_t>(100, static_cast<std::int32_t>(m_rasters));
+  RETURN_IF_FAILED(binding.OpenResult(Args::MosaicCriteria,
+                                      {u"ArgStatisticsFunction",
+                                       {{u"Rasters", indices},
+                                        {u"ArgStatisticsType", std::int32_t{criterion}},
+                                        {u"UndefinedClass", noRaster},
+                                        {u"ExtentType", std::int32_t{toviExtentUnion}},
+                                        {u"AllowTies", false},
+                                        {u"IgnoreNoData", true}}},
+                                      position));
+  // Positions count from 1 here. The type has room for one more than the statistics give.
+  RETURN_IF_FAILED(
+      binding.OpenResult(Args::MosaicCriteria,
+                         {u"ArithmeticFunction",
+                          {{u"Raster", position}, {u"Raster2", 1.0f}, {u"Operation", 1}, {u"AdjustPixelType", false}},
+                          rstS32},
+                         position));
+  inputs.insert(inputs.begin(), position);
+  RETURN_IF_FAILED(binding.OpenResult(Args::Rasters,
+                                      {u"LocalOperationFunction",
+                                       {{u"Rasters", inputs},
+                                        {u"Operation", std::int32_t{toviLocalPick}},
+                                        {u"ExtentType", std::int32_t{toviExtentUnion}}}},
+                                      m_mosaic));
+  return binding.Describe(m_mosaic, {.picksBands = true});
+}
+
+// Each raster takes a block of the same size while one is read, so a large one is read in parts.
+HRESULT MosaicByBandIndicesFunction::Read(const Request& request, PixelBlock& out) const {
+  const std::int64_t bytesOfPixel =
+      (m_rasters + 1) * static_cast<std::int64_t>(PixelSize(out.Type())) * std::max(out.Bands(), 1) * 2;
+  if (bytesOfPixel * out.Height() * out.Width() <= mostBytes) return m_mosaic.Read(request, out);
+  const double side = std::ceil(std::sqrt(static_cast<double>(mostBytes / bytesOfPixel)));
+  return ReadInTiles(request, out, std::clamp(static_cast<std::int32_t>(side), 64, 512));
+}
+
+HRESULT MosaicByBandIndicesFunction::ReadInTiles(const Request& request, PixelBlock& out, std::int32_t side) const {
+  for (std::int32_t row = 0; row < out.Height(); row += side)
+    for (std::int32_t column = 0; column < out.Width(); column += side) {
+      const std::int32_t width = std::min(side, out.Width() - column), height = std::min(side, out.Height() - row);
+      const auto tile = PixelBlock::Create(width, height, out.Bands(), out.Type(), out.SeriesLength());
+      const Request part{request.column + column, request.row + row, request.output, request.grid};
+      RETURN_IF_FAILED(m_mosaic.Read(part, *tile));
+      CopyWindow(*tile, 0, 0, out, column, row, width, height);
+    }
+  return S_OK;
+}
+
+constexpr FunctionClass about{
+    .clsid = "28D412E0-158F-49DC-A93C-54ED6B9160A7"_guid,
+    .name = u"MosaicByBandIndicesFunction",
+    .title = u"Mosaic Rasters By Band Indices",
+    .description = u"Mosaic a set of rasters based on the band indices.",
+    .make = MakeFunction<MosaicByBandIndicesFunction>,
+    .arguments = IMosaicByBandIndicesFunctionArguments::iid,
+    .documentVersion = 350,
+    .streamVersions = {{20, 1}},
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "33CACCA0-188D-4E53-A689-A8D599011233"_guid,
+                                                              .documentVersion = 350}));
+
+}  // namespace
+}  // namespace tovi

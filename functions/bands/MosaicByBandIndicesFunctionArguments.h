@@ -1,0 +1,32 @@
+// Arguments of the function that mosaics rasters by an index of their bands.
+#pragma once
+
+#include "platform/pelmora/function/AggregationFunction.h"
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+struct IMosaicByBandIndicesFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "C1DE39CD-4152-40C8-86A7-00C52E463163"_guid;
+  ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters)
+  ARGUMENT(toviArgStatisticsType, MosaicCriteria, .choices = argStatisticsTypes, .acceptsNames = true,
+           .whenAbsent = S_OK)
+  ARGUMENT(String, BandIndices)  // a formula like (B4 - B3) / (B4 + B3)
+};
+
+class MosaicByBandIndicesFunctionArguments final : public FunctionArguments<IMosaicByBandIndicesFunctionArguments> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  // The criterion may be given by its name; an unknown one is -1, which the statistics refuse.
+  HRESULT get_MosaicCriteria(toviArgStatisticsType* out) override {
+    const Variant value = MosaicCriteria.Value(*this);
+    if (value.vt != VT_BSTR) return Answer(MosaicCriteria(*this), out);
+    for (const Choice& choice : argStatisticsTypes)
+      if (EqualNoCase(Trim(View(value.bstrVal)), choice.name))
+        return Answer(static_cast<toviArgStatisticsType>(choice.value), out);
+    return Answer(static_cast<toviArgStatisticsType>(-1), out);
+  }
+};
+
+}  // namespace tovi
