@@ -1,20 +1,31 @@
 """Map algebra: expressions over several rasters."""
-from common import Row
+import numpy as np
+from common import SIZE, STRIP, Row, data, write_raster
+from osgeo import gdal
 
-OURS = "render RasterCalculator 'Rasters=[\"'$DATA'/a.tif\",\"'$DATA'/b.tif\",\"'$DATA'/a.tif\"]' InputNames=A,B,C -o $OUT"
-THEIRS = "gdal_calc.py --quiet --co TILED=YES --type Float32 -A $DATA/a.tif -B $DATA/b.tif -C $DATA/a.tif --outfile $OUT"
+
+@data("c.tif")
+def waves(path):
+    x = np.arange(SIZE, dtype="f4") / 300
+    write_raster(path, gdal.GDT_Float32,
+                 lambda row: 50 * np.sin(x + (np.arange(row, row + STRIP, dtype="f4") / 200)[:, None]))
+
+
+FILES = ",".join(f'\\"$DATA/{name}.tif\\"' for name in "abc")
+OURS = f'render RasterCalculator "Rasters=[{FILES}]" InputNames=A,B,C --type F32 -o $OUT'
+THEIRS = "gdal_calc.py --quiet --co TILED=YES --type Float32 -A $DATA/a.tif -B $DATA/b.tif -C $DATA/c.tif --outfile $OUT"
 
 rows = [
     Row(
         "Six operators over three rasters | gdal_calc",
-        OURS + " --type F32 'Expression=(A - B) * 2 + A * C - B / 3'",
-        THEIRS + " --calc '(A - B) * 2 + A * C - B / 3.0'",
+        OURS + " 'Expression=(A - B) * 2 + A * C - B / 3'",
+        THEIRS + " --calc '(A - B) * 2 + A * C - B / 3'",
         target=1 / 3,
     ),
     Row(
-        "Conditions and a repeated part | gdal_calc",
-        OURS + " --type F32 'Expression=con((A + B) > 900, sqrt(A + B), C)'",
-        THEIRS + " --calc 'where((A + B) > 900, sqrt(A + B), C)'",
+        "A condition and a repeated part | gdal_calc",
+        OURS + " 'Expression=con(A + B > 900, sqrt(A + B), C)'",
+        THEIRS + " --calc 'where(A + B > 900, sqrt(A + B), C)'",
         target=1 / 3,
     ),
 ]
