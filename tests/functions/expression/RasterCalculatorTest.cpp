@@ -1,3 +1,5 @@
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/documents/Xml.h"
 #include "platform/host/gdal/Compression.h"
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/runtime/Stream.h"
@@ -127,6 +129,30 @@ TEST(RasterCalculatorTest, RemembersTheTemplate) {
   arguments->PutValue(u"__prevcomputeprops__", Variant(u"damaged"));
   bind({12, 20});
   EXPECT_EQ(function->Update(), S_OK);
+}
+
+// Documents hold the template too, or do without it.
+TEST(RasterCalculatorTest, IsStoredAfterItWasBound) {
+  ComPtr<BasicRasterDataset> output;
+  const auto arguments =
+      CreateArguments("RasterCalculatorFunction", Arguments({{u"A", Row(rstF64, {3})}}, u"(A + 1) * (A + 1)"));
+  ASSERT_EQ(MakeFunctionDataset(CreateFunction("RasterCalculatorFunction"), arguments, output), S_OK);
+  arguments->PutValue(u"Rasters", Variant());
+  String xml;
+  ComPtr<IUnknown> json, fromJSON, fromXml;
+  ASSERT_EQ(SaveAsXmlString(arguments.Query<IUnknown>(), u"Arguments", xml), S_OK);
+  ASSERT_EQ(LoadFromXmlString(xml, fromXml), S_OK);
+  ASSERT_EQ(ObjectToJSON(arguments.Query<IUnknown>(), json), S_OK);
+  ASSERT_EQ(ObjectFromJSON(json.Query<IJSONObject>(), nullptr, fromJSON), S_OK);
+  for (const auto& stored : {fromXml, fromJSON}) {
+    const auto values = stored.Query<IRasterFunctionArguments>();
+    const auto rasters = MakeObjectArray();
+    rasters->Add(AsObject(Row(rstF64, {4})));
+    values->PutValue(u"Rasters", Variant(rasters));
+    ASSERT_EQ(MakeFunctionDataset(CreateFunction("RasterCalculatorFunction"), values.Query<IUnknown>(), output), S_OK)
+        << ToUtf8(ErrorText());
+    ExpectValues(Read(output->FullRaster()), {25});
+  }
 }
 
 TEST(RasterCalculatorTest, PutsRastersOnOneGrid) {
