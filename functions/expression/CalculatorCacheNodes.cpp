@@ -58,37 +58,36 @@ void CalcCacheNodeInsertor::Collect(IUnknown* root) {
   const auto collect = [&](const ComPtr<IUnknown>& node) {
     if (std::ranges::find(m_templates, node) == m_templates.end()) m_templates.push_back(node);
   };
-  ForeachDatasetName(root, {.beforeOperate =
-                                [&](IUnknown* object) {
-                                  const auto identity = Query<IUnknown>(object);
-                                  if (!Query<IRasterFunctionTemplate>(object)) return S_OK;
-                                  if (isMetAgain(identity, false)) collect(identity);
-                                  open.push_back(identity);
-                                  return S_OK;
-                                },
-                            .operate =
-                                [&](IUnknown* object) {
-                                  const auto identity = Query<IUnknown>(object);
-                                  const auto variable = Query<IRasterFunctionVariable>(object);
-                                  const bool isMarked = IsCacheMeMarked(variable);
-                                  if (Query<IRasterFunctionTemplate>(object)) {
-                                    if (isMarked) collect(identity);
-                                    open.pop_back();
-                                  } else if (variable && isMetAgain(identity, isMarked)) {
-                                    BString name;
-                                    variable->get_Name(&name);
-                                    m_names.emplace(name.Text());
-                                  }
-                                  return S_OK;
-                                }});
+  const auto enter = [&](IUnknown* object) {
+    if (!Query<IRasterFunctionTemplate>(object)) return S_OK;
+    const auto node = Query<IUnknown>(object);
+    if (isMetAgain(node, false)) collect(node);
+    open.push_back(node);
+    return S_OK;
+  };
+  const auto leave = [&](IUnknown* object) {
+    const auto variable = Query<IRasterFunctionVariable>(object);
+    const bool isMarked = IsCacheMeMarked(variable);
+    if (Query<IRasterFunctionTemplate>(object)) {
+      if (isMarked) collect(Query<IUnknown>(object));
+      open.pop_back();
+    } else if (variable && isMetAgain(Query<IUnknown>(object), isMarked)) {
+      BString name;
+      variable->get_Name(&name);
+      m_names.emplace(name.Text());
+    }
+    return S_OK;
+  };
+  ForeachDatasetName(root, {.beforeOperate = enter, .operate = leave});
 }
 
 void CalcCacheNodeInsertor::WriteVariableNames(IRasterFunction& function) const {
   BString description;
   function.get_Description(&description);
+  String list;
+  for (const String& name : m_names) list.append(list.empty() ? u"" : u",").append(name);
   String text(description.Text());
-  text.append(text.empty() ? u"" : u" ").append(namesMark);
-  for (const String& name : m_names) text += (name == *m_names.begin() ? u"" : u",") + name;
+  text.append(text.empty() ? u"" : u" ").append(namesMark).append(list);
   function.put_Description(text.c_str());
 }
 

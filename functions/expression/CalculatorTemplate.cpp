@@ -27,10 +27,9 @@ ComPtr<IRasterFunctionTemplate> MakeFunctionTemplate(const Call& call) {
 }
 
 String MakeNodeKey(TextView operation, std::span<const String> operands) {
-  String key = u"{" + String(operation) + u"(";
-  for (const String& operand : operands)
-    key += (operand == operands.front() && key.back() == u'(' ? u"" : u",") + operand;
-  return key + u")}";
+  String list;
+  for (const String& operand : operands) list.append(list.empty() ? u"" : u",").append(operand);
+  return u"{" + String(operation) + u"(" + list + u")}";
 }
 
 // Computes with nodes in place of numbers.
@@ -182,7 +181,10 @@ HRESULT ExpressionAsTemplate(TextView expression, const std::vector<NamedInput>&
   String normalised(expression);
   std::vector<Token> postfix;
   RETURN_IF_FAILED(ToPostfix(normalised, names, postfix, wrong));
-  if (postfix.empty()) return E_FAIL;
+  if (postfix.empty()) {
+    wrong = u"The expression has no value.";
+    return E_FAIL;
+  }
 
   Evaluation evaluation(inputs, wrong);
   ComPtr<IUnknown> result;
