@@ -48,7 +48,7 @@ class RasterCalculatorFunction final : public RasterFunction {
 };
 
 HRESULT RasterCalculatorFunction::OpenInputs(Binding& binding) {
-  const std::vector<Variant> values = binding.ElementsOfList(Args::Rasters);
+  const std::vector<Variant> values = ListedRasters(binding.arguments.Value(Args::Rasters));
   const std::vector<String> names = Args::InputNames(binding.arguments);
   if (names.size() < values.size())
     return binding.Refuse(Args::InputNames, E_INVALIDARG, u"There are fewer names than rasters.");

@@ -211,7 +211,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   const toviLocalOperation code = Args::Operation(binding.arguments);
   m_operation = std::ranges::find(operations, code, &Operation::code);
   if (m_operation == std::end(operations)) return binding.Refuse(Args::Operation, E_INVALIDARG);
-  const std::vector<Variant> values = binding.ElementsOfList(Args::Rasters);
+  const std::vector<Variant> values = ListedRasters(binding.arguments.Value(Args::Rasters));
   const auto count = static_cast<std::int32_t>(values.size());
   if (count < m_operation->operands || (count > m_operation->operands && !m_operation->Is(TakesMore)))
     return binding.Refuse(Args::Rasters, E_INVALIDARG,

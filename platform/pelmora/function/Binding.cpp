@@ -98,8 +98,6 @@ HRESULT Binding::OpenList(const char16_t* name, std::vector<Input>& out, const O
   return OpenTogether(operands, values, {.onlyFirstBand = options.onlyFirstBand, .resampling = options.resampling});
 }
 
-std::vector<Variant> Binding::ElementsOfList(const char16_t* name) const { return ListedValues(arguments.Value(name)); }
-
 HRESULT Binding::OpenResult(const char16_t* name, const FunctionCall& call, Input& out) const {
   ComPtr<Raster> raster;
   if (const HRESULT result = ApplyFunction(call, raster); Failed(result)) return Refuse(name, result);

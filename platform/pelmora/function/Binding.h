@@ -102,8 +102,6 @@ class Binding {
   // One input for each element of a list, numbers as in OpenOperands. A single raster is a list of one, and a raster or
   // list that was bound in place of arguments serves too.
   HRESULT OpenList(const char16_t* name, std::vector<Input>& out, const OpenOptions& options = {}) const;
-  // What a list holds, before anything is opened; a single value is a list of one.
-  std::vector<Variant> ElementsOfList(const char16_t* name) const;
   // Opens the result of another function; failures are filed under `name`. `out` may be among the call's values.
   //   binding.OpenResult(u"Raster", {u"SlopeFunction", {{u"DEM", m_input}, {u"ZFactor", 2.0}}}, m_slope)
   HRESULT OpenResult(const char16_t* name, const FunctionCall& call, Input& out) const;
