@@ -134,7 +134,7 @@ constexpr Operation operations[] = {
     {toviLocalExp, 1, Result::Real, OfOne<[](double x) { return std::exp(x); }>::Compute},
     {toviLocalExp10, 1, Result::Real, OfOne<[](double x) { return std::pow(10, x); }>::Compute},
     {toviLocalExp2, 1, Result::Real, OfOne<[](double x) { return std::exp2(x); }>::Compute},
-    {toviLocalGreater, 2, Result::Boolean, OfTwo<[](double a, double b) { return a > b ? 1.0 : 0; }>::Compute},
+    {toviLocalGreater, 2, Result::Boolean, OfTwo<[](double a, double b) { return (a > b) ? 1.0 : 0; }>::Compute},
     {toviLocalGreaterEqual, 2, Result::Boolean, OfTwo<[](double a, double b) { return a >= b ? 1.0 : 0; }>::Compute},
     {toviLocalInteger, 1, Result::Whole, OfOne<[](double x) { return std::trunc(x); }>::Compute},
     {toviLocalIsNull, 1, Result::Boolean, FindNull, HasGaps},

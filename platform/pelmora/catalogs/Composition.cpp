@@ -207,7 +207,7 @@ class BlendMosaicOperator final : public BlockOperator<IMosaicBlend> {
       if (!area) return S_OK;
       const WKSEnvelope extent = CoordsOf(place);
       if (width < 1 || height < 1 || !(extent.Width() > 0) || !(extent.Height() > 0)) return E_INVALIDARG;
-      m_weights = SeamWeights({.extent = extent, .columns = width, .rows = height}, area, m_seamWidth, m_outline);
+      m_weights = SeamWeights({extent, width, height, nullptr}, area, m_seamWidth, m_outline);
       return S_OK;
     });
   }
