@@ -39,9 +39,13 @@ void Initialize() {
 void StartInterpreter() {
   static std::once_flag once;
   std::call_once(once, [] {
-    if (Py_IsInitialized()) return;  // the host is a Python program itself
-    Initialize();
-    PyEval_SaveThread();
+    const bool isOurs = !Py_IsInitialized();  // else the host is a Python program itself
+    if (isOurs) Initialize();
+    // pybind11 sets itself up with its first module, and must not do so on a thread that Python does not know yet.
+    const PyGILState_STATE state = PyGILState_Ensure();
+    py::module_::import("quarnel");
+    PyGILState_Release(state);
+    if (isOurs) PyEval_SaveThread();
   });
 }
 

@@ -139,7 +139,6 @@ class PyModule final : public Object<IPyModule> {
     if (file.empty())
       return ChainError(E_ACCESSDENIED, {}, asked, u"This Python module is in no folder that is trusted to run code.");
     return WithPython([&]() -> HRESULT {
-      py::module_::import("quarnel");  // its class must be known before a block is made
       const py::object module = RunFile(file);
       const String name = View(className).empty() ? String(BaseNameOf(asked)) : String(View(className));
       m_object = module.attr(ToPython(name))();
