@@ -3,6 +3,7 @@
 #include <cpl_conv.h>
 
 #include <algorithm>
+#include <memory>
 
 namespace tovi {
 namespace {
