@@ -50,6 +50,7 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
   HRESULT Describe(Binding& binding);
   HRESULT OpenMask(const Binding& binding);
   HRESULT ReadSource(std::vector<ScatteredPoint>& out) const;
+  HRESULT IndexPoints(PointIndex& out) const;
   HRESULT BuildSurface(Surface& out) const;
   HRESULT ShareSurface(Surface& out) const;
   HRESULT ChooseRadius(double& out) const;
@@ -137,6 +138,13 @@ HRESULT InterpolateIrregularDataFunction::ReadSource(std::vector<ScatteredPoint>
   return S_OK;
 }
 
+HRESULT InterpolateIrregularDataFunction::IndexPoints(PointIndex& out) const {
+  std::vector<ScatteredPoint> points;
+  RETURN_IF_FAILED(ReadSource(points));
+  out = PointIndex(std::move(points));
+  return S_OK;
+}
+
 HRESULT InterpolateIrregularDataFunction::BuildSurface(Surface& out) const {
   std::vector<ScatteredPoint> points;
   RETURN_IF_FAILED(ReadSource(points));
@@ -209,12 +217,7 @@ HRESULT InterpolateIrregularDataFunction::Read(const Request& request, PixelBloc
   }
   const PointIndex* points = nullptr;
   const double* radius = &m_radius;
-  RETURN_IF_FAILED(m_points.Get(points, [&](PointIndex& fresh) -> HRESULT {
-    std::vector<ScatteredPoint> found;
-    RETURN_IF_FAILED(ReadSource(found));
-    fresh = PointIndex(std::move(found));
-    return S_OK;
-  }));
+  RETURN_IF_FAILED(m_points.Get(points, [&](PointIndex& fresh) { return IndexPoints(fresh); }));
   if (!(m_radius > 0)) RETURN_IF_FAILED(m_chosenRadius.Get(radius, [&](double& fresh) { return ChooseRadius(fresh); }));
   return GridPoints(*points, m_method, *radius, place, out);
 }
