@@ -60,6 +60,8 @@ struct GeneratedValues {
   double minimum, maximum, duration, interval;
   toviTimeUnits unit = toviTimeUnknown;  // unknown: plain numbers
   bool ranges = false;
+
+  void TakeBoundsFrom(const CubeDimension& dimension);  // those that are NaN
 };
 HRESULT GenerateDimensionValues(const GeneratedValues& how, std::vector<DimensionValue>& out);
 

@@ -50,8 +50,8 @@ double SliceDefinition::PositionOn(TextView dimension) const {
 
 // ---- information
 
-OwnProperties::OwnProperties(const OwnProperties& other) : OwnProperties() {
-  for (const auto& [name, value] : ValuesOf(other.m_set)) Put(name.c_str(), value);
+OwnProperties::OwnProperties(IPropertySet* values) : OwnProperties() {
+  for (const auto& [name, value] : ValuesOf(values)) Put(name.c_str(), value);
 }
 
 String OwnProperties::Text(const char16_t* name) const {
@@ -64,6 +64,28 @@ bool OwnProperties::operator==(const OwnProperties& other) const {
   VARIANT_BOOL isEqual = VARIANT_FALSE;
   m_set->IsEqual(other.m_set, &isEqual);
   return isEqual != VARIANT_FALSE;
+}
+
+void OwnProperties::Merge(const OwnProperties& more) {
+  for (const auto& [name, value] : ValuesOf(more.m_set))
+    if (IsEmpty(Get(name.c_str()))) Put(name.c_str(), value);
+}
+
+HRESULT ParseDimensionValue(const CubeDimension& dimension, TextView text, double& out) {
+  bool isRecurring = !dimension.values.empty() && RECURRING(dimension.values.front().start);
+  GetBoolProperty(dimension.properties.Set(), c_name_MdInfo_Dimension_Recurring, isRecurring);
+  if (dimension.IsTime() && !isRecurring) return StringToTime(text, out);
+  const double number = ToDouble(text);
+  if (std::isnan(number)) return E_INVALIDARG;
+  out = number;
+  return S_OK;
+}
+
+void SortValues(std::vector<DimensionValue>& values) {
+  std::ranges::sort(values, [](const DimensionValue& a, const DimensionValue& b) {
+    return a.start != b.start ? a.start < b.start : a.end < b.end;
+  });
+  values.erase(std::unique(values.begin(), values.end()), values.end());
 }
 
 double PositionOf(const DimensionValue& value) {
@@ -84,6 +106,14 @@ bool CubeDimension::HasRanges() const {
 void CubeDimension::PutValues(std::vector<DimensionValue> newValues) {
   values = std::move(newValues);
   properties.Put(c_name_MdInfo_Dimension_HasRanges, HasRanges());
+}
+
+bool CubeDimension::Holds(DimensionValue value) const {
+  const double tolerance = IsTime() ? timeTolerance : 0;
+  return std::ranges::any_of(values, [&](const DimensionValue& own) {
+    return own == value ||
+           (std::abs(own.start - value.start) <= tolerance && std::abs(own.end - value.end) <= tolerance);
+  });
 }
 
 void CubeDimension::Insert(DimensionValue value) {
@@ -125,6 +155,17 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
 CubeDimension* CubeVariable::Find(TextView dimension) { return FindDimension(dimensions, dimension); }
 const CubeDimension* CubeVariable::Find(TextView dimension) const { return FindDimension(dimensions, dimension); }
 
+CubeDimension* CubeVariable::Add(CubeDimension dimension) {
+  const auto place = dimension.IsTime() ? dimensions.begin() : dimensions.end();
+  return std::addressof(*dimensions.insert(place, std::move(dimension)));
+}
+
+bool CubeVariable::Remove(TextView dimension) {
+  const CubeDimension* found = Find(dimension);
+  if (found) dimensions.erase(dimensions.begin() + (found - dimensions.data()));
+  return found != nullptr;
+}
+
 std::int64_t CubeVariable::SliceCount() const {
   std::int64_t count = dimensions.empty() ? 0 : 1;
   for (const CubeDimension& dimension : dimensions) count *= static_cast<std::int64_t>(dimension.values.size());
@@ -138,6 +179,30 @@ std::int64_t CubeInfo::SliceCount() const {
   std::int64_t count = 0;
   for (const CubeVariable& variable : variables) count += variable.SliceCount();
   return count;
+}
+
+void CubeInfo::Add(const CubeInfo& other) {
+  properties.Merge(other.properties);
+  for (const CubeVariable& theirs : other.variables) {
+    CubeVariable* variable = Find(theirs.name);
+    if (!variable) {
+      variables.push_back(theirs);
+      continue;
+    }
+    variable->properties.Merge(theirs.properties);
+    for (const CubeDimension& added : theirs.dimensions) {
+      CubeDimension* dimension = variable->Find(added.name);
+      if (!dimension) {
+        variable->Add(added);
+        continue;
+      }
+      std::vector<DimensionValue> values = dimension->values;
+      values.insert(values.end(), added.values.begin(), added.values.end());
+      SortValues(values);
+      dimension->properties.Merge(added.properties);
+      dimension->PutValues(std::move(values));
+    }
+  }
 }
 
 SliceDefinition CubeInfo::DefinitionOf(const Slice& slice) const {

@@ -13,7 +13,8 @@ namespace tovi {
 class OwnProperties {
  public:
   OwnProperties() : m_set(MakePropertySet()) {}
-  OwnProperties(const OwnProperties& other);
+  explicit OwnProperties(IPropertySet* values);  // a copy
+  OwnProperties(const OwnProperties& other) : OwnProperties(other.Set()) {}
   OwnProperties(OwnProperties&& other) noexcept = default;
   OwnProperties& operator=(OwnProperties other) noexcept {
     m_set = other.m_set;
@@ -25,6 +26,7 @@ class OwnProperties {
   Variant Get(const char16_t* name) const { return PropertyOf(m_set, name); }
   String Text(const char16_t* name) const;  // "" when absent
   void Put(const char16_t* name, const Variant& value) { m_set->SetProperty(name, value); }
+  void Merge(const OwnProperties& more);  // takes over what this one lacks
   bool operator==(const OwnProperties& other) const;
 
  private:
@@ -40,6 +42,7 @@ struct CubeDimension {
   bool AnswersTo(TextView dimension) const;                   // its name or its alias, ignoring case
   bool HasRanges() const;                                     // whether any value is more than a point
   void PutValues(std::vector<DimensionValue> newValues);      // sets the property "HasRanges" too
+  bool Holds(DimensionValue value) const;                     // exactly this one
   void Insert(DimensionValue value);                          // before the first larger one; an equal one stays single
   std::vector<std::size_t> Match(DimensionValue pair) const;  // positions of the values that a pair selects, ascending
   bool operator==(const CubeDimension&) const = default;
@@ -52,6 +55,8 @@ struct CubeVariable {
 
   CubeDimension* Find(TextView dimension);
   const CubeDimension* Find(TextView dimension) const;
+  CubeDimension* Add(CubeDimension dimension);  // at the end, but time goes first
+  bool Remove(TextView dimension);              // false when there is none
   std::int64_t SliceCount() const;  // 0 without dimensions: such a variable is one layer, like an ordinary raster
   bool operator==(const CubeVariable&) const = default;
 };
@@ -70,6 +75,8 @@ struct CubeInfo {
   CubeVariable* Find(TextView variable);  // exactly this name
   const CubeVariable* Find(TextView variable) const;
   std::int64_t SliceCount() const;
+  // Takes over another source's variables, dimensions, values and attributes; what both have stays as it is here.
+  void Add(const CubeInfo& other);
 
   // A definition that selects exactly this slice, and knows its index.
   SliceDefinition DefinitionOf(const Slice& slice) const;
@@ -77,6 +84,11 @@ struct CubeInfo {
   double PositionOf(const Slice& slice, TextView dimension) const;
   bool operator==(const CubeInfo&) const = default;
 };
+
+// A value of a dimension from its text: times as StringToTime reads them, all others numbers. E_INVALIDARG for others.
+HRESULT ParseDimensionValue(const CubeDimension& dimension, TextView text, double& out);
+// Ascending, each once.
+void SortValues(std::vector<DimensionValue>& values);
 
 // Where a value lies when one number stands for it: in the middle, or at the number of a recurring season.
 double PositionOf(const DimensionValue& value);

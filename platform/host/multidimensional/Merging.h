@@ -20,6 +20,8 @@ struct MergeRules {
 // The slices that a function over these rasters has; null for rasters that take part in every slice. No variable is
 // left when they have nothing in common.
 CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
+// Whether the merged variables stand for those of the same position in each raster, whatever their names.
+bool PairsByPosition(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 
 // The slices that both select. False when they have nothing in common.
 bool Intersect(const SliceDefinition& a, const SliceDefinition& b, SliceDefinition& out);

@@ -7,11 +7,13 @@ namespace tovi {
 
 class SourceTime {
  public:
-  // False for a unit that is no time since a date, or an unknown calendar: then the numbers stay what they are.
+  // False for a unit that is no time since a date, and for an unknown calendar: then the numbers stay what they are.
   static bool Parse(TextView unit, TextView calendar, SourceTime& out);
   // Whether the unit looks like one of time ("… since …"), so that a failure to parse it is worth telling.
   static bool LooksLikeTime(TextView unit);
 
+  // NaN for what no calendar reaches. Years of 360 or 366 days are stretched over ours; days of all others keep their
+  // date, and those of the Julian calendar are the same physical day.
   double ToStdTime(double value) const;
 
  private:
@@ -20,6 +22,15 @@ class SourceTime {
     std::int64_t year;
     unsigned month, day;
   };
+  using Moment = std::int64_t;  // milliseconds from day 0 of the calendar's own count
+
+  bool HasEvenYears() const;
+  std::int64_t DayLengthOfYear() const;
+  unsigned LengthOf(std::int64_t year, unsigned month) const;
+  std::int64_t DayNumber(const Date& date) const;
+  Date DateInEvenYears(std::int64_t dayNumber) const;
+  Moment AfterMonths(std::int64_t months) const;
+  Moment After(double value) const;
 
   Calendar m_calendar = Calendar::Proleptic;
   toviTimeUnits m_unit = toviTimeDays;

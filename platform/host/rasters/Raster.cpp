@@ -56,6 +56,19 @@ std::int32_t Raster::SliceCount() const {
   return count;
 }
 
+ComPtr<MultidimensionalInfo> Raster::Slices() const {
+  if (view.slicesAreFixed) return nullptr;
+  for (const BandOf& band : view.bands) {
+    const ComPtr<MultidimensionalInfo>& whole = band.dataset->About().slices;
+    if (!whole || view.slices.entries.empty()) {
+      if (whole) return whole;
+      continue;
+    }
+    return Make<MultidimensionalInfo>(Subset(whole->cube, view.slices, Matching::Lenient));
+  }
+  return nullptr;
+}
+
 ComPtr<Raster> Raster::WithBands(std::span<const std::int32_t> bands) const {
   ComPtr<Raster> chosen = Copy();
   chosen->view.bands.clear();

@@ -1,0 +1,212 @@
+#include "platform/host/multidimensional/CatalogClauses.h"
+
+#include <algorithm>
+#include <map>
+
+#include "platform/gavrinth/WhereClause.h"
+#include "platform/host/datasets/Dataset.h"
+#include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/host/tables/Table.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+String EndFieldOf(TextView field) { return String(field) + u"_Max"; }
+
+// ---- clauses
+
+// Tests that must all hold, or of which one must; brackets show what belongs together.
+String Group(const std::vector<String>& tests, TextView between) {
+  if (tests.size() < 2) return tests.empty() ? String() : tests.front();
+  String text = u"(";
+  for (const String& test : tests) text += (text.size() > 1 ? String(between) : String()) + test;
+  return text + u")";
+}
+String AllOf(const std::vector<String>& tests) { return Group(tests, u" AND "); }
+String AnyOf(const std::vector<String>& tests) { return Group(tests, u" OR "); }
+
+class ClauseWriter {
+ public:
+  ClauseWriter(IFields* fields, const ClauseOptions& options, bool isExact)
+      : m_fields(fields), m_options(options), m_isExact(isExact) {}
+
+  // The tests of one variable's entries; "" when they restrict nothing.
+  String OfVariable(const String& variable, const std::vector<const SliceDefinition::Entry*>& entries) const {
+    std::vector<String> tests;
+    if (!IsAnyVariable(variable) && m_options.hasVariableField && HasField(c_name_Variable))
+      tests.push_back(ToText({Sql::Equal, {SqlColumn(c_name_Variable), SqlLiteral(Variant(variable))}}));
+    std::vector<String> done;
+    for (const SliceDefinition::Entry* entry : entries) {
+      const auto isSame = [&](const String& dimension) { return EqualNoCase(dimension, entry->dimension); };
+      if (entry->dimension.empty() || std::ranges::any_of(done, isSame)) continue;
+      done.push_back(entry->dimension);
+      std::vector<DimensionValue> values;  // alternatives may stand in several entries
+      for (const SliceDefinition::Entry* other : entries)
+        if (isSame(other->dimension)) values.insert(values.end(), other->values.begin(), other->values.end());
+      if (String test = OfDimension(entry->dimension, values); !test.empty()) tests.push_back(std::move(test));
+    }
+    return AllOf(tests);
+  }
+
+  bool HasField(TextView name) const { return !m_fields || IndexOf(name) >= 0; }
+
+ private:
+  std::int32_t IndexOf(TextView name) const {
+    std::int32_t index = -1;
+    m_fields->FindField(String(name).c_str(), &index);
+    return index;
+  }
+
+  String OfDimension(const String& dimension, const std::vector<DimensionValue>& values) const {
+    const bool isTime = EqualNoCase(dimension, c_name_StdTime);
+    const String field = isTime ? m_options.timeField : dimension;
+    if (field.empty() || values.empty() || !HasField(field)) return {};
+    Field about;
+    if (m_fields) m_fields->get_Field(IndexOf(field), &about);
+    const bool isDate = about.type == toviFieldDate || (isTime && !EqualNoCase(field, c_name_StdTime));
+    std::vector<String> tests;
+    for (const DimensionValue& value : values) {
+      if (RECURRING(value.start) && !m_isExact) return {};  // no comparison finds the days of a season
+      tests.push_back(OfValue(field, value, isDate));
+    }
+    return AnyOf(tests);
+  }
+
+  String OfValue(const String& field, const DimensionValue& value, bool isDate) const {
+    const auto literal = [&](double number) {
+      if (!isDate) return SqlLiteral(Variant(number));
+      SqlNode date{Sql::Date};
+      date.text = TimeToString(number);
+      date.text[10] = u' ';
+      if (date.text.size() == 19) date.text += u".000";
+      return date;
+    };
+    const auto test = [&](Sql kind, const String& column, double number) {
+      return ToText({kind, {SqlColumn(column), literal(number)}});
+    };
+    if (value.start == value.end) return test(Sql::Equal, field, value.start);
+    if (m_isExact) {
+      const String end = EndFieldOf(field);
+      if (!HasField(end)) return test(Sql::Equal, field, value.start);
+      return AllOf({test(Sql::Equal, field, value.start), test(Sql::Equal, end, value.end)});
+    }
+    if (m_options.usesBetween)
+      return ToText({Sql::Between, {SqlColumn(field), literal(value.start), literal(value.end)}});
+    return AllOf({test(Sql::GreaterOrEqual, field, value.start), test(Sql::LessOrEqual, field, value.end)});
+  }
+
+  IFields* m_fields;
+  const ClauseOptions& m_options;
+  bool m_isExact;
+};
+
+// ---- rows
+
+bool ReadNumber(IRow& row, std::int32_t field, double& out) {
+  Variant value;
+  if (Failed(row.get_Value(field, &value)) || value.vt == VT_EMPTY || value.vt == VT_NULL || !To(value, out))
+    return false;
+  if (value.vt == VT_DATE) out = DateToTime(out);
+  return std::isfinite(out);
+}
+
+}  // namespace
+
+String ConstructQueryExpression(const SliceDefinition& definition, const CubeInfo* cube, IFields* fields,
+                                const ClauseOptions& options) {
+  if (definition.entries.empty()) return {};
+  const ClauseWriter writer(fields, options, cube != nullptr);
+  SliceDefinition asked = definition;
+  std::vector<String> ofFields;  // what is asked of the table's own fields, like the identifier of its rows
+  if (cube) {
+    const auto isOwnField = [&](const SliceDefinition::Entry& entry) {
+      const auto hasDimension = [&](const CubeVariable& variable) { return variable.Find(entry.dimension) != nullptr; };
+      return fields && !entry.dimension.empty() && std::ranges::none_of(cube->variables, hasDimension) &&
+             writer.HasField(entry.dimension);
+    };
+    for (const SliceDefinition::Entry& entry : definition.entries)
+      if (isOwnField(entry)) ofFields.push_back(ClauseWriter(fields, options, false).OfVariable(u"", {&entry}));
+    asked = Resolve(*cube, definition);
+    if (asked.entries.empty()) return u"1 = 0";
+  }
+
+  std::vector<String> ofVariables, done;
+  for (const SliceDefinition::Entry& entry : asked.entries) {
+    if (std::ranges::find(done, entry.variable) != done.end()) continue;
+    done.push_back(entry.variable);
+    std::vector<const SliceDefinition::Entry*> entries;
+    for (const SliceDefinition::Entry& other : asked.entries)
+      if (other.variable == entry.variable || IsAnyVariable(other.variable)) entries.push_back(std::addressof(other));
+    String clause = writer.OfVariable(entry.variable, entries);
+    if (clause.empty()) return AllOf(ofFields);  // one that takes every row makes the others idle
+    if (std::ranges::find(ofVariables, clause) == ofVariables.end()) ofVariables.push_back(std::move(clause));
+  }
+  ofFields.insert(ofFields.begin(), AnyOf(ofVariables));
+  return AllOf(ofFields);
+}
+
+HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, TextView variable, TextView dimensions,
+                                    CubeInfo& out) {
+  out = {};
+  if (!table) return E_INVALIDARG;
+  const auto find = [&](const String& name) {
+    std::int32_t index = -1;
+    table->FindField(name.c_str(), &index);
+    return index;
+  };
+  std::vector<String> names = Split(dimensions, u",");
+  if (names.empty() && find(c_name_StdTime) >= 0) names.emplace_back(c_name_StdTime);
+  if (names.empty()) return S_FALSE;
+  std::vector<std::pair<std::int32_t, std::int32_t>> columns;
+  for (const String& name : names) {
+    columns.emplace_back(find(name), find(EndFieldOf(name)));
+    if (columns.back().first < 0) return E_INVALIDARG;
+  }
+
+  String onlyName(variable);
+  const std::int32_t variableField = find(c_name_Variable);
+  if (const auto dataset = Query<IDataset>(table); dataset && onlyName.empty()) {
+    BString name;
+    dataset->get_Name(&name);
+    onlyName = name.Text();
+  }
+
+  std::vector<String> order;
+  std::map<String, std::vector<std::vector<DimensionValue>>> found;  // by variable, for each dimension
+  ComPtr<ICursor> cursor;
+  RETURN_IF_FAILED(table->Search(filter, VARIANT_TRUE, &cursor));
+  while (true) {
+    ComPtr<IRow> row;
+    const HRESULT result = cursor->Next(&row);
+    if (Failed(result)) return result;
+    if (result != S_OK || !row) break;
+    String name = onlyName;
+    if (Variant value; variableField >= 0 && (Failed(row->get_Value(variableField, &value)) || !To(value, name)))
+      continue;
+    auto& values = found[name];
+    if (values.empty()) {
+      order.push_back(name);
+      values.resize(names.size());
+    }
+    for (std::size_t i = 0; i < names.size(); ++i) {
+      DimensionValue value{};
+      if (!ReadNumber(*row, columns[i].first, value.start)) continue;
+      if (columns[i].second < 0 || !ReadNumber(*row, columns[i].second, value.end)) value.end = value.start;
+      // Most rows repeat the value of the row before.
+      if (values[i].empty() || values[i].back() != value) values[i].push_back(value);
+    }
+  }
+  for (const String& name : order) {
+    CubeVariable described{.name = name};
+    for (std::size_t i = 0; i < names.size(); ++i) {
+      std::vector<DimensionValue>& values = found[name][i];
+      SortValues(values);
+      if (!values.empty()) described.Add({.name = names[i]})->PutValues(std::move(values));
+    }
+    if (!described.dimensions.empty()) out.variables.push_back(std::move(described));
+  }
+  return out.variables.empty() ? S_FALSE : S_OK;
+}
+
+}  // namespace tovi

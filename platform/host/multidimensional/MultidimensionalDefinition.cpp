@@ -1,0 +1,373 @@
+#include "platform/host/multidimensional/MultidimensionalDefinition.h"
+
+#include <algorithm>
+
+#include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/runtime/Class.h"
+
+namespace tovi {
+namespace {
+
+class DefinitionEntry final : public Object<IDefinitionEntry, IClone> {
+ public:
+  explicit DefinitionEntry(const SliceDefinition::Entry& entry = {})
+      : m_variable(entry.variable), m_dimension(entry.dimension), m_properties(entry.properties) {
+    if (entry.values.empty()) return;
+    std::vector<double> starts, ends;
+    for (const DimensionValue& value : entry.values) {
+      starts.push_back(value.start);
+      ends.push_back(value.end);
+    }
+    m_starts = MakeDoubleArray(starts);
+    if (starts != ends) m_ends = MakeDoubleArray(ends);
+  }
+
+  HRESULT get_VariableName(BSTR* out) override { return HandOut(m_variable, out); }
+  HRESULT put_VariableName(const char16_t* text) override {
+    m_variable = View(text);
+    return S_OK;
+  }
+  HRESULT get_DimensionName(BSTR* out) override { return HandOut(m_dimension, out); }
+  HRESULT put_DimensionName(const char16_t* text) override {
+    m_dimension = View(text);
+    return S_OK;
+  }
+  HRESULT get_Values(IDoubleArray** out) override { return HandOut(m_starts, out); }
+  HRESULT put_Values(IDoubleArray* values) override {
+    m_starts = values;
+    return S_OK;
+  }
+  HRESULT get_EndValues(IDoubleArray** out) override { return HandOut(m_ends ? m_ends : m_starts, out); }
+  HRESULT put_EndValues(IDoubleArray* values) override {
+    m_ends = values;
+    return S_OK;
+  }
+  HRESULT get_Properties(IPropertySet** out) override { return HandOut(m_properties, out); }
+  HRESULT put_Properties(IPropertySet* properties) override {
+    m_properties = properties;
+    return S_OK;
+  }
+
+  HRESULT Clone(IClone** out) override;
+  HRESULT Assign(IClone*) override { return E_NOTIMPL; }
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override;
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_DefinitionEntry, out); }
+
+ private:
+  String m_variable, m_dimension;
+  ComPtr<IDoubleArray> m_starts, m_ends;
+  ComPtr<IPropertySet> m_properties;
+};
+
+// Throws E_INVALIDARG for lists of different length.
+SliceDefinition::Entry ValueOf(IDefinitionEntry& entry) {
+  BString variable, dimension;
+  ComPtr<IDoubleArray> starts, ends;
+  SliceDefinition::Entry value;
+  entry.get_VariableName(&variable);
+  entry.get_DimensionName(&dimension);
+  entry.get_Values(&starts);
+  entry.get_EndValues(&ends);
+  entry.get_Properties(&value.properties);
+  value.variable = variable.Text();
+  value.dimension = dimension.Text();
+  const std::vector<double> first = ElementsOf(starts.Get()), last = ElementsOf(ends.Get());
+  if (first.size() != last.size()) throw ResultError(E_INVALIDARG);
+  for (std::size_t i = 0; i < first.size(); ++i) value.values.push_back({first[i], last[i]});
+  return value;
+}
+
+HRESULT DefinitionEntry::Clone(IClone** out) {
+  return Guard([&] {
+    SliceDefinition::Entry value = ValueOf(*this);
+    if (m_properties) value.properties = ComPtr<IPropertySet>(OwnProperties(m_properties).Set());
+    return HandOut(Make<DefinitionEntry>(value), out);
+  });
+}
+
+HRESULT DefinitionEntry::IsEqual(IClone* other, VARIANT_BOOL* out) {
+  return Guard([&] {
+    const auto entry = Query<IDefinitionEntry>(other);
+    return Answer(ToVariantBool(entry && ValueOf(*entry) == ValueOf(*this)), out);
+  });
+}
+
+class MultidimensionalDefinition final
+    : public Object<IMultidimensionalDefinition, ISliceDefinition, IClone, IPersistStream, IJSONObjectSerialize> {
+ public:
+  explicit MultidimensionalDefinition(const SliceDefinition& definition = {}) { Take(definition); }
+
+  HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(m_entries.size()), out); }
+  HRESULT GetEntry(std::int32_t index, IDefinitionEntry** out) override {
+    if (index < 0 || index >= static_cast<std::int32_t>(m_entries.size())) return Answer(nullptr, out, E_INVALIDARG);
+    return HandOut(m_entries[static_cast<std::size_t>(index)], out);
+  }
+  HRESULT Add(IDefinitionEntry* entry) override {
+    if (!entry) return E_INVALIDARG;
+    return Guard([&] {
+      m_entries.emplace_back(entry);
+      return S_OK;
+    });
+  }
+
+  HRESULT get_Index(std::int32_t* out) override { return Answer(m_index, out); }
+  HRESULT put_Index(std::int32_t index) override {
+    m_index = index;
+    return S_OK;
+  }
+  HRESULT get_VariableName(BSTR* out) override {
+    return Guard([&] { return HandOut(Value().VariableName(), out); });
+  }
+  HRESULT GetDimensionValue(const char16_t* dimension, double* out) override {
+    if (!out) return E_POINTER;
+    return Guard([&] {
+      const double position = Value().PositionOn(View(dimension));
+      if (std::isnan(position)) return E_INVALIDARG;
+      *out = position;
+      return S_OK;
+    });
+  }
+  HRESULT DropDimension(const char16_t* variable, const char16_t* dimension) override {
+    std::erase_if(m_entries, [&](const ComPtr<IDefinitionEntry>& entry) {
+      BString ownVariable, ownDimension;
+      entry->get_VariableName(&ownVariable);
+      entry->get_DimensionName(&ownDimension);
+      return (!variable || ownVariable.Text() == View(variable)) && EqualNoCase(ownDimension, View(dimension));
+    });
+    return S_OK;
+  }
+  HRESULT Resolve(IMultidimensionalInfo* info, IMultidimensionalDefinition** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    const auto described = Query<MultidimensionalInfo>(info);
+    if (!described) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      const SliceDefinition own = Value(), resolved = tovi::Resolve(described->cube, own);
+      if (resolved.entries.empty() || resolved == own) return S_FALSE;
+      return HandOut(MakeDefinition(resolved), out);
+    });
+  }
+
+  HRESULT Clone(IClone** out) override {
+    return Guard([&]() -> HRESULT {
+      auto copy = Make<MultidimensionalDefinition>();
+      RETURN_IF_FAILED(copy->Assign(this));
+      return HandOut(copy, out);
+    });
+  }
+  HRESULT Assign(IClone* source) override {
+    const auto other = Query<IMultidimensionalDefinition>(source);
+    if (!other) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      std::vector<ComPtr<IDefinitionEntry>> copies;
+      std::int32_t count = 0;
+      other->get_Count(&count);
+      for (std::int32_t i = 0; i < count; ++i) {
+        ComPtr<IDefinitionEntry> entry;
+        RETURN_IF_FAILED(other->GetEntry(i, &entry));
+        RETURN_IF_FAILED(CloneAs(entry.Get(), &copies.emplace_back()));
+      }
+      m_entries = std::move(copies);
+      if (const auto slice = other.Query<ISliceDefinition>()) slice->get_Index(&m_index);
+      return S_OK;
+    });
+  }
+  HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override {
+    return Guard([&] {
+      const auto definition = Query<IMultidimensionalDefinition>(other);
+      return Answer(ToVariantBool(definition && tovi::ValueOf(definition) == Value()), out);
+    });
+  }
+  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
+
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_MultidimensionalDefinition, out); }
+  HRESULT IsDirty() override { return S_OK; }
+  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+  HRESULT Save(IStream* stream, bool) override {
+    if (!stream) return E_POINTER;
+    return Guard([&]() -> HRESULT {
+      const SliceDefinition value = Value();
+      RETURN_IF_FAILED(Write(stream, TextView(ToText(value))));
+      RETURN_IF_FAILED(Write(stream, m_index));
+      for (const SliceDefinition::Entry& entry : value.entries) RETURN_IF_FAILED(SaveObject(entry.properties, stream));
+      return S_OK;
+    });
+  }
+  HRESULT Load(IStream* stream) override {
+    if (!stream) return E_POINTER;
+    return Guard([&]() -> HRESULT {
+      String text;
+      SliceDefinition read;
+      RETURN_IF_FAILED(Read(stream, text));
+      RETURN_IF_FAILED(Read(stream, read.index));
+      if (Failed(ParseDefinition(text, nullptr, read))) return E_FAIL;
+      for (SliceDefinition::Entry& entry : read.entries) RETURN_IF_FAILED(LoadObject(entry.properties, stream));
+      Take(read);
+      return S_OK;
+    });
+  }
+
+  // The entries as they stand in the text form.
+  HRESULT SerializeJSONObject(IPropertySet*, IJSONObjectEx* json) override {
+    if (!json) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      const ComPtr<IJSONArrayEx> entries = MakeJSONArray();
+      RETURN_IF_FAILED(entries->Parse(ToText(Value()).c_str()));
+      return json->AddValue(u"entries", Variant(entries));
+    });
+  }
+  HRESULT DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json) override {
+    return Guard([&]() -> HRESULT {
+      String text;
+      SliceDefinition read;
+      RETURN_IF_FAILED(TextOf(json, text));
+      RETURN_IF_FAILED(ParseDefinition(text, nullptr, read));
+      Take(read);
+      return S_OK;
+    });
+  }
+
+ private:
+  void Take(const SliceDefinition& definition) {
+    m_entries.clear();
+    for (const SliceDefinition::Entry& entry : definition.entries) m_entries.push_back(Make<DefinitionEntry>(entry));
+    m_index = definition.index;
+  }
+  SliceDefinition Value() { return tovi::ValueOf(static_cast<IMultidimensionalDefinition*>(this)); }
+
+  std::vector<ComPtr<IDefinitionEntry>> m_entries;
+  std::int32_t m_index = SliceDefinition::noIndex;
+};
+
+// ---- text
+
+// A number, a text, or nothing else.
+bool ReadNumber(const Variant& value, const SliceDefinition::Entry& entry, const CubeInfo* cube, double& out) {
+  if (value.vt != VT_BSTR) return JSONTo(value, out);
+  const TextView text = View(value.bstrVal);
+  if (cube)
+    for (const CubeVariable& variable : cube->variables)
+      if (const CubeDimension* dimension = variable.Find(entry.dimension))
+        return Succeeded(ParseDimensionValue(*dimension, text, out));
+  return Succeeded(ParseDimensionValue({.name = entry.dimension}, text, out));
+}
+
+bool ReadEntry(IJSONObject* json, const CubeInfo* cube, SliceDefinition::Entry& out) {
+  std::int32_t count = 0;
+  json->get_Count(&count);
+  std::int32_t known = 0;
+  const auto text = [&](const char16_t* name, String& member) {
+    Variant value;
+    if (!TryGet(json, name, value)) return true;
+    ++known;
+    member = value.vt == VT_BSTR ? String(View(value.bstrVal)) : String();
+    return value.vt == VT_BSTR;
+  };
+  if (!text(u"variable", out.variable) || !text(u"dimension", out.dimension)) return false;
+  Variant values;
+  if (TryGet(json, u"values", values)) {
+    ++known;
+    const auto list = ObjectOf<IJSONArray>(values);
+    if (!list || out.dimension.empty()) return false;
+    for (const Variant& element : ElementsOf(list.Get())) {
+      DimensionValue value{};
+      if (const auto pair = ObjectOf<IJSONArray>(element)) {
+        const std::vector<Variant> ends = ElementsOf(pair.Get());
+        if (ends.size() != 2 || !ReadNumber(ends[0], out, cube, value.start) ||
+            !ReadNumber(ends[1], out, cube, value.end))
+          return false;
+      } else if (ReadNumber(element, out, cube, value.start)) {
+        value.end = value.start;
+      } else {
+        return false;
+      }
+      out.values.push_back(value);
+    }
+  }
+  return known > 0 && known == count;
+}
+
+const LayerClass entryClass(CLSID_DefinitionEntry, u"DefinitionEntry", CreateObject<DefinitionEntry>);
+const LayerClass definitionClass(CLSID_MultidimensionalDefinition, u"MultidimensionalDefinition",
+                                 CreateObject<MultidimensionalDefinition>);
+
+}  // namespace
+
+SliceDefinition ValueOf(IMultidimensionalDefinition* definition) {
+  SliceDefinition value;
+  std::int32_t count = 0;
+  if (!definition) return value;
+  definition->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IDefinitionEntry> entry;
+    if (Succeeded(definition->GetEntry(i, &entry)) && entry) value.entries.push_back(ValueOf(*entry));
+  }
+  if (const auto slice = Query<ISliceDefinition>(definition)) slice->get_Index(&value.index);
+  return value;
+}
+
+ComPtr<IMultidimensionalDefinition> MakeDefinition(const SliceDefinition& definition) {
+  return Make<MultidimensionalDefinition>(definition);
+}
+
+HRESULT ParseDefinition(TextView text, const CubeInfo* cube, SliceDefinition& out) {
+  std::vector<Variant> members;
+  const ComPtr<IJSONArrayEx> list = MakeJSONArray();
+  if (const ComPtr<IJSONObjectEx> json = ParseJSONObject(text)) {
+    ComPtr<IJSONArray> entries;  // a stored definition object
+    if (TryGet(json.Get(), u"entries", entries)) members = ElementsOf(entries.Get());
+    else members.emplace_back(json);
+  } else if (Succeeded(list->Parse(String(text).c_str()))) {
+    members = ElementsOf(list.Get());
+  } else {
+    return E_INVALIDARG;
+  }
+  std::vector<SliceDefinition::Entry> read;
+  for (const Variant& member : members) {
+    const auto json = ObjectOf<IJSONObject>(member);
+    if (!json || !ReadEntry(json, cube, read.emplace_back())) return E_INVALIDARG;
+  }
+  out.entries = std::move(read);
+  return S_OK;
+}
+
+HRESULT ToMultidimensionalDefinition(const char16_t* text, IMultidimensionalInfo* info,
+                                     IMultidimensionalDefinition** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    SliceDefinition definition;
+    RETURN_IF_FAILED(ParseDefinition(View(text), CubeOf(info), definition));
+    return HandOut(MakeDefinition(definition), out);
+  });
+}
+
+String ToText(const SliceDefinition& definition) {
+  const ComPtr<IJSONArrayEx> list = MakeJSONArray();
+  for (const SliceDefinition::Entry& entry : definition.entries) {
+    const ComPtr<IJSONObjectEx> json = MakeJSONObject();
+    json->AddValue(u"variable", Variant(entry.variable));
+    if (!entry.dimension.empty()) json->AddValue(u"dimension", Variant(entry.dimension));
+    if (!entry.values.empty()) {
+      const ComPtr<IJSONArrayEx> values = MakeJSONArray();
+      for (const DimensionValue& value : entry.values) {
+        if (value.start == value.end) {
+          values->AddValue(Variant(value.start));
+          continue;
+        }
+        const ComPtr<IJSONArrayEx> pair = MakeJSONArray();
+        pair->AddValue(Variant(value.start));
+        pair->AddValue(Variant(value.end));
+        values->AddValue(Variant(pair));
+      }
+      json->AddValue(u"values", Variant(values));
+    }
+    list->AddValue(Variant(json));
+  }
+  String text;
+  TextOf(list, text);
+  return text;
+}
+
+}  // namespace tovi

@@ -1,0 +1,342 @@
+#include "platform/host/multidimensional/MultidimensionalInfo.h"
+
+#include <algorithm>
+
+#include "platform/host/multidimensional/Aggregation.h"
+#include "platform/host/multidimensional/MultidimensionalDefinition.h"
+#include "platform/runtime/Class.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+// The variables that a name stands for; none for an unknown one.
+std::vector<CubeVariable*> Addressed(CubeInfo& cube, const char16_t* name) {
+  std::vector<CubeVariable*> found;
+  for (CubeVariable& variable : cube.variables)
+    if (IsAnyVariable(View(name)) || variable.name == View(name)) found.push_back(std::addressof(variable));
+  return found;
+}
+
+std::vector<CubeDimension*> Addressed(CubeInfo& cube, const char16_t* dimension, const char16_t* variable) {
+  std::vector<CubeDimension*> found;
+  for (CubeVariable* owner : Addressed(cube, variable))
+    if (CubeDimension* own = owner->Find(View(dimension))) found.push_back(own);
+  return found;
+}
+
+// The attributes of one variable, or of the whole dataset; null for an unknown variable.
+OwnProperties* FindProperties(CubeInfo& cube, const char16_t* name) {
+  if (CubeVariable* variable = cube.Find(View(name))) return std::addressof(variable->properties);
+  return IsAnyVariable(View(name)) ? std::addressof(cube.properties) : nullptr;
+}
+
+std::int32_t ToCount(std::int64_t count) {
+  return static_cast<std::int32_t>(std::min<std::int64_t>(count, std::numeric_limits<std::int32_t>::max()));
+}
+
+HRESULT HandOutValues(std::span<const DimensionValue> values, IDoubleArray** starts, IDoubleArray** ends) {
+  std::vector<double> first, last;
+  for (const DimensionValue& value : values) {
+    first.push_back(value.start);
+    last.push_back(value.end);
+  }
+  HandOut(MakeDoubleArray(first), starts);
+  return HandOut(MakeDoubleArray(last), ends);
+}
+
+HRESULT HandOutInfo(CubeInfo cube, IMultidimensionalInfo3** out) {
+  return HandOut(Make<MultidimensionalInfo>(std::move(cube)), out);
+}
+
+}  // namespace
+
+const CubeInfo* CubeOf(IUnknown* info) {
+  const auto object = Query<MultidimensionalInfo>(info);
+  return object && !object->cube.variables.empty() ? std::addressof(object->cube) : nullptr;
+}
+
+ComPtr<MultidimensionalInfo> InformationOf(IUnknown* info) {
+  return CubeOf(info) ? Query<MultidimensionalInfo>(info) : nullptr;
+}
+
+// ---- variables
+
+HRESULT MultidimensionalInfo::AddVariable(const char16_t* name, IPropertySet* properties) {
+  if (View(name).empty() || cube.Find(View(name))) return E_INVALIDARG;
+  return Guard([&] {
+    CubeVariable variable{.name = name};
+    if (properties) variable.properties.Adopt(properties);
+    cube.variables.push_back(std::move(variable));
+    return S_OK;
+  });
+}
+
+HRESULT MultidimensionalInfo::GetVariableProperties(const char16_t* name, IPropertySet** out) {
+  const OwnProperties* found = FindProperties(cube, name);
+  return found ? HandOut(found->Set(), out) : Answer(nullptr, out, E_INVALIDARG);
+}
+
+HRESULT MultidimensionalInfo::PutVariableProperties(const char16_t* name, IPropertySet* properties) {
+  OwnProperties* found = FindProperties(cube, name);
+  if (!found) return E_INVALIDARG;
+  found->Adopt(properties);
+  return S_OK;
+}
+
+HRESULT MultidimensionalInfo::RemoveVariable(const char16_t* name) {
+  return std::erase_if(cube.variables, [&](const CubeVariable& v) { return v.name == View(name); }) > 0 ? S_OK
+                                                                                                        : E_INVALIDARG;
+}
+
+HRESULT MultidimensionalInfo::get_VariableNames(IStringArray** out) {
+  return Guard([&] {
+    std::vector<String> names;
+    for (const CubeVariable& variable : cube.variables) names.push_back(variable.name);
+    return HandOut(MakeStringArray(names), out);
+  });
+}
+
+HRESULT MultidimensionalInfo::RenameVariable(const char16_t* oldName, const char16_t* newName,
+                                             IPropertySet* properties) {
+  CubeVariable* variable = cube.Find(View(oldName));
+  if (!variable || View(newName).empty()) return E_INVALIDARG;
+  if (const CubeVariable* present = cube.Find(View(newName)); present && present != variable)
+    return RemoveVariable(oldName);
+  return Guard([&] {
+    variable->name = newName;
+    if (properties) variable->properties.Adopt(properties);
+    return S_OK;
+  });
+}
+
+// ---- dimensions
+
+HRESULT MultidimensionalInfo::AddDimension(const char16_t* dimension, const char16_t* variable,
+                                           IPropertySet* properties) {
+  const std::vector<CubeVariable*> owners = Addressed(cube, variable);
+  if (View(dimension).empty() || owners.empty()) return E_INVALIDARG;
+  return Guard([&] {
+    for (CubeVariable* owner : owners) {
+      CubeDimension* own = owner->Find(View(dimension));
+      if (!own) own = owner->Add({.name = dimension});
+      if (!properties) continue;
+      // Of several variables each has its own set, because it may get values of its own.
+      if (owners.size() == 1) own->properties.Adopt(properties);
+      else own->properties = OwnProperties(properties);
+    }
+    return S_OK;
+  });
+}
+
+HRESULT MultidimensionalInfo::GetDimensionNames(const char16_t* variable, IStringArray** out) {
+  return Guard([&] {
+    const std::vector<CubeVariable*> owners = Addressed(cube, variable);
+    if (owners.empty() && !IsAnyVariable(View(variable))) return Answer(nullptr, out, E_INVALIDARG);
+    std::vector<String> names;
+    for (const CubeVariable* owner : owners)
+      for (const CubeDimension& dimension : owner->dimensions)
+        if (std::ranges::none_of(names, [&](const String& name) { return EqualNoCase(name, dimension.name); }))
+          names.push_back(dimension.name);
+    return HandOut(MakeStringArray(names), out);
+  });
+}
+
+HRESULT MultidimensionalInfo::GetDimensionProperties(const char16_t* dimension, const char16_t* variable,
+                                                     IPropertySet** out) {
+  const std::vector<CubeDimension*> found = Addressed(cube, dimension, variable);
+  return found.empty() ? Answer(nullptr, out, E_INVALIDARG) : HandOut(found.front()->properties.Set(), out);
+}
+
+HRESULT MultidimensionalInfo::GetDimensionValues(const char16_t* dimension, const char16_t* variable,
+                                                 IDoubleArray** starts, IDoubleArray** ends) {
+  if (!starts || !ends) return E_POINTER;
+  *starts = *ends = nullptr;
+  return Guard([&] {
+    const std::vector<CubeDimension*> found = Addressed(cube, dimension, variable);
+    return found.empty() ? E_INVALIDARG : HandOutValues(found.front()->values, starts, ends);
+  });
+}
+
+HRESULT MultidimensionalInfo::SetDimensionValues(const char16_t* dimension, const char16_t* variable,
+                                                 IDoubleArray* starts, IDoubleArray* ends) {
+  return Guard([&]() -> HRESULT {
+    const std::vector<CubeDimension*> found = Addressed(cube, dimension, variable);
+    const std::vector<double> first = ElementsOf(starts), last = ends ? ElementsOf(ends) : first;
+    if (found.empty() || !starts || first.size() != last.size()) return E_INVALIDARG;
+    std::vector<DimensionValue> values;
+    for (std::size_t i = 0; i < first.size(); ++i) values.push_back({first[i], last[i]});
+    for (CubeDimension* own : found) own->PutValues(values);
+    return S_OK;
+  });
+}
+
+HRESULT MultidimensionalInfo::AddDimensionValue(const char16_t* dimension, const char16_t* variable, double start,
+                                                double end) {
+  return Guard([&] {
+    const std::vector<CubeDimension*> found = Addressed(cube, dimension, variable);
+    for (CubeDimension* own : found) own->Insert({start, end});
+    return found.empty() ? E_INVALIDARG : S_OK;
+  });
+}
+
+HRESULT MultidimensionalInfo::RemoveDimension(const char16_t* dimension, const char16_t* variable) {
+  bool isFound = false;
+  for (CubeVariable* owner : Addressed(cube, variable)) isFound |= owner->Remove(View(dimension));
+  return isFound ? S_OK : E_INVALIDARG;
+}
+
+HRESULT MultidimensionalInfo::DropDimensions(IStringArray* dimensions, IMultidimensionalInfo3** out) {
+  return Guard([&] {
+    CubeInfo copy = cube;
+    for (const String& name : ElementsOf(dimensions))
+      for (CubeVariable& variable : copy.variables) variable.Remove(name);
+    return HandOutInfo(std::move(copy), out);
+  });
+}
+
+HRESULT MultidimensionalInfo::RenameDimension(const char16_t* variable, const char16_t* oldName,
+                                              const char16_t* newName) {
+  if (View(newName).empty()) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    bool isFound = false;
+    for (CubeVariable* owner : Addressed(cube, variable)) {
+      CubeDimension* dimension = owner->Find(View(oldName));
+      if (!dimension) continue;
+      if (const CubeDimension* present = owner->Find(View(newName)); present && present != dimension)
+        return E_INVALIDARG;
+      isFound = true;
+      CubeDimension renamed = *dimension;
+      renamed.properties.Adopt(dimension->properties.Set());
+      if (!EqualNoCase(renamed.name, View(newName)))
+        renamed.properties.Put(c_name_MdInfo_Dimension_Alias, renamed.name);
+      renamed.name = newName;
+      if (!renamed.IsTime()) {
+        *dimension = std::move(renamed);
+      } else {  // time goes first
+        owner->Remove(dimension->name);
+        owner->Add(std::move(renamed));
+      }
+    }
+    return isFound ? S_OK : S_FALSE;
+  });
+}
+
+// ---- slices
+
+HRESULT MultidimensionalInfo::get_SliceCount(std::int32_t* out) { return Answer(ToCount(cube.SliceCount()), out); }
+
+HRESULT MultidimensionalInfo::GetSlices(const char16_t* variable, std::int32_t index, IArray** out) {
+  return Guard([&] {
+    const ComPtr<IArray> slices = MakeObjectArray();
+    for (const Slice& slice : MatchSlices(cube, {}).Slices()) {
+      const bool isWanted = IsAnyVariable(View(variable)) || cube.variables[slice.variable].name == View(variable);
+      if (isWanted && slice.index >= 0 && (index < 0 || slice.index == index))
+        slices->Add(MakeDefinition(cube.DefinitionOf(slice)).Query<IUnknown>());
+    }
+    return HandOut(slices, out);
+  });
+}
+
+HRESULT MultidimensionalInfo::Subset(IMultidimensionalDefinition* definition, IMultidimensionalInfo3** out) {
+  return Guard([&] { return HandOutInfo(tovi::Subset(cube, ValueOf(definition)), out); });
+}
+
+HRESULT MultidimensionalInfo::Aggregate(IAggregationDefinition* definition, IMultidimensionalInfo3** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!definition) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    CubeInfo aggregated;
+    RETURN_IF_FAILED(tovi::Aggregate(cube, ValuesOf(definition), aggregated));
+    return HandOutInfo(std::move(aggregated), out);
+  });
+}
+
+HRESULT MultidimensionalInfo::Merge(IMultidimensionalInfo* other) {
+  const auto source = Query<MultidimensionalInfo>(other);
+  if (!source) return E_INVALIDARG;
+  return Guard([&] {
+    cube.Add(source->cube);
+    return S_OK;
+  });
+}
+
+HRESULT MultidimensionalInfo::Update(IMultidimensionalInfo* other) {
+  const auto source = Query<MultidimensionalInfo>(other);
+  if (!source) return E_INVALIDARG;
+  return Guard([&] {
+    const CubeInfo updates = source->cube;
+    for (CubeVariable& variable : cube.variables)
+      for (const CubeVariable& described : updates.variables)
+        for (const CubeDimension& update : described.dimensions) {
+          CubeDimension* own = variable.Find(update.name);
+          if (!own) own = variable.Add({.name = update.name});
+          own->values = update.values;
+          own->properties = update.properties;
+        }
+    return S_OK;
+  });
+}
+
+// ---- values
+
+HRESULT MultidimensionalInfo::ConvertDimensionText(const char16_t* dimension, const char16_t* variable,
+                                                   const char16_t* text, double* out) {
+  if (!out) return E_POINTER;
+  const std::vector<CubeDimension*> found = Addressed(cube, dimension, variable);
+  return found.empty() ? E_INVALIDARG : ParseDimensionValue(*found.front(), View(text), *out);
+}
+
+HRESULT MultidimensionalInfo::GenerateDimensionValues(const char16_t* dimension, double minimum, double maximum,
+                                                      double duration, double interval, toviTimeUnits unit,
+                                                      VARIANT_BOOL ranges, IDoubleArray** starts, IDoubleArray** ends) {
+  if (!starts || !ends) return E_POINTER;
+  *starts = *ends = nullptr;
+  return Guard([&]() -> HRESULT {
+    GeneratedValues how{minimum, maximum, duration, interval, unit, ranges != VARIANT_FALSE};
+    if (const auto found = Addressed(cube, dimension, u"*"); !found.empty()) how.TakeBoundsFrom(*found.front());
+    std::vector<DimensionValue> values;
+    RETURN_IF_FAILED(tovi::GenerateDimensionValues(how, values));
+    RETURN_IF_FAILED(HandOutValues(values, starts, ends));
+    if (!how.ranges) {
+      (*ends)->Release();
+      *ends = nullptr;
+    }
+    return S_OK;
+  });
+}
+
+HRESULT MultidimensionalInfo::put_Layout(std::int32_t value) {
+  if (value != LayoutSlices && value != LayoutSeries) return E_INVALIDARG;
+  layout = static_cast<MultidimensionalLayout>(value);
+  return S_OK;
+}
+
+// ---- copies
+
+HRESULT MultidimensionalInfo::Clone(IClone** out) {
+  return Guard([&] { return HandOut(Make<MultidimensionalInfo>(cube), out); });
+}
+
+HRESULT MultidimensionalInfo::Assign(IClone* source) {
+  const auto other = Query<MultidimensionalInfo>(source);
+  if (!other) return E_INVALIDARG;
+  return Guard([&] {
+    cube = CubeInfo(other->cube);
+    layout = LayoutSlices;
+    return S_OK;
+  });
+}
+
+HRESULT MultidimensionalInfo::IsEqual(IClone* other, VARIANT_BOOL* out) {
+  const auto info = Query<MultidimensionalInfo>(other);
+  return Answer(ToVariantBool(info && info->cube == cube), out);
+}
+
+namespace {
+const LayerClass entry(MultidimensionalInfo::clsid, c_xml_type_MultidimensionalInfo,
+                       CreateObject<MultidimensionalInfo>);
+}
+
+}  // namespace tovi

@@ -1,0 +1,262 @@
+#include "platform/host/multidimensional/SourceTime.h"
+
+#include <algorithm>
+
+namespace tovi {
+namespace {
+
+using std::chrono::sys_days;
+
+constexpr std::int64_t dayLength = 86400000;
+
+struct UnitName {
+  TextView name;
+  toviTimeUnits unit;
+};
+// What files write besides the full names that StringToTimeUnits knows.
+constexpr UnitName shortNames[] = {
+    {u"ms", toviTimeMilliseconds}, {u"msec", toviTimeMilliseconds}, {u"msecs", toviTimeMilliseconds},
+    {u"s", toviTimeSeconds},       {u"sec", toviTimeSeconds},       {u"secs", toviTimeSeconds},
+    {u"min", toviTimeMinutes},     {u"mins", toviTimeMinutes},      {u"h", toviTimeHours},
+    {u"hr", toviTimeHours},        {u"hrs", toviTimeHours},         {u"d", toviTimeDays},
+    {u"yr", toviTimeYears},        {u"yrs", toviTimeYears},
+};
+
+toviTimeUnits UnitOf(TextView text) {
+  for (const UnitName& known : shortNames)
+    if (EqualNoCase(known.name, text)) return known.unit;
+  return StringToTimeUnits(text);
+}
+
+// "1800-1-1 00:00:0.0 +1:00", also "… UTC": what stands behind the day, in milliseconds.
+bool ParseClock(TextView text, std::int64_t& out) {
+  const std::vector<String> parts = Split(text, u" ");
+  out = 0;
+  std::size_t next = 0;
+  const auto sexagesimal = [](TextView part, std::int64_t& length) {  // hours, minutes, seconds
+    std::int64_t unit = 3600000;
+    length = 0;
+    const std::vector<String> fields = Split(part, u":");
+    if (fields.empty() || fields.size() > 3) return false;
+    for (const String& field : fields) {
+      double number = 0;
+      if (!ParseNumber(field, number) || number < 0 || number >= 61) return false;
+      length += std::llround(number * static_cast<double>(unit));
+      unit /= 60;
+    }
+    return true;
+  };
+  if (next < parts.size() && parts[next].front() >= u'0' && parts[next].front() <= u'9') {
+    TextView clock = parts[next++];
+    if (clock.back() == u'Z' || clock.back() == u'z') clock.remove_suffix(1);
+    // A zone may follow the time without a blank.
+    const std::size_t sign = clock.find_first_of(u"+-");
+    std::int64_t zone = 0;
+    if (sign != TextView::npos) {
+      if (!sexagesimal(clock.substr(sign + 1), zone)) return false;
+      out -= clock[sign] == u'-' ? -zone : zone;
+      clock = clock.substr(0, sign);
+    }
+    std::int64_t time = 0;
+    if (!sexagesimal(clock, time)) return false;
+    out += time;
+  }
+  if (next < parts.size()) {
+    TextView zone = parts[next++];
+    if (!EqualNoCase(zone, u"UTC") && !EqualNoCase(zone, u"GMT") && !EqualNoCase(zone, u"Z")) {
+      const bool isWest = zone.front() == u'-';
+      if (isWest || zone.front() == u'+') zone.remove_prefix(1);
+      std::int64_t length = 0;
+      if (!sexagesimal(zone, length)) return false;
+      out -= isWest ? -length : length;
+    }
+  }
+  return next == parts.size();
+}
+
+// The day number of a date of the Julian calendar, on the scale of sys_days. Richards, "Calendars", in the Explanatory
+// Supplement to the Astronomical Almanac (2013), chapter 15.
+std::int64_t DaysFromJulian(std::int64_t year, unsigned month, unsigned day) {
+  const std::int64_t a = (14 - static_cast<std::int64_t>(month)) / 12;
+  const std::int64_t y = year + 4800 - a, m = static_cast<std::int64_t>(month) + 12 * a - 3;
+  return day + (153 * m + 2) / 5 + 365 * y + (y >= 0 ? y / 4 : (y - 3) / 4) - 32083 - 2440588;
+}
+
+std::int64_t DaysFromGregorian(std::int64_t year, unsigned month, unsigned day) {
+  const std::chrono::year_month_day date(std::chrono::year(static_cast<int>(year)), std::chrono::month(month),
+                                         std::chrono::day(day));
+  return sys_days(date).time_since_epoch().count();
+}
+
+const std::int64_t gregorianReform = DaysFromGregorian(1582, 10, 15);
+
+// In milliseconds; of calendar steps about.
+double LengthOf(toviTimeUnits unit) {
+  constexpr double lengths[] = {dayLength,
+                                1,
+                                1e3,
+                                6e4,
+                                3.6e6,
+                                dayLength,
+                                7.0 * dayLength,
+                                30.0 * dayLength,
+                                365.0 * dayLength,
+                                3653.0 * dayLength,
+                                36525.0 * dayLength};
+  return lengths[unit];
+}
+
+constexpr unsigned monthLengths[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
+
+}  // namespace
+
+bool SourceTime::LooksLikeTime(TextView unit) {
+  return FindNoCase(unit, u" since ") >= 0 || EqualNoCase(Trim(unit), u"sec UTC");
+}
+
+// ---- the calendars' own day numbers
+
+std::int64_t SourceTime::DayLengthOfYear() const {
+  return m_calendar == Calendar::NoLeap ? 365 : m_calendar == Calendar::AllLeap ? 366 : 360;
+}
+
+bool SourceTime::HasEvenYears() const {
+  return m_calendar == Calendar::NoLeap || m_calendar == Calendar::AllLeap || m_calendar == Calendar::Days360;
+}
+
+unsigned SourceTime::LengthOf(std::int64_t year, unsigned month) const {
+  if (m_calendar == Calendar::Days360) return 30;
+  if (month != 2) return monthLengths[month - 1];
+  if (m_calendar == Calendar::AllLeap) return 29;
+  if (m_calendar == Calendar::NoLeap) return 28;
+  const bool isJulian = m_calendar == Calendar::Julian || (m_calendar == Calendar::Standard && year <= 1582);
+  return year % 4 == 0 && (isJulian || year % 100 != 0 || year % 400 == 0) ? 29 : 28;
+}
+
+std::int64_t SourceTime::DayNumber(const Date& date) const {
+  if (HasEvenYears()) {
+    std::int64_t days = date.year * DayLengthOfYear() + date.day - 1;
+    for (unsigned month = 1; month < date.month; ++month) days += LengthOf(date.year, month);
+    return days;
+  }
+  if (m_calendar == Calendar::Julian) return DaysFromJulian(date.year, date.month, date.day);
+  const std::int64_t days = DaysFromGregorian(date.year, date.month, date.day);
+  return m_calendar == Calendar::Standard && days < gregorianReform ? DaysFromJulian(date.year, date.month, date.day)
+                                                                    : days;
+}
+
+SourceTime::Date SourceTime::DateInEvenYears(std::int64_t dayNumber) const {
+  const std::int64_t length = DayLengthOfYear();
+  std::int64_t year = dayNumber / length, day = dayNumber % length;
+  if (day < 0) {
+    day += length;
+    --year;
+  }
+  unsigned month = 1;
+  for (; day >= LengthOf(year, month); ++month) day -= LengthOf(year, month);
+  return {year, month, static_cast<unsigned>(day) + 1};
+}
+
+// ---- reading the unit
+
+bool SourceTime::Parse(TextView unit, TextView calendar, SourceTime& out) {
+  static constexpr std::pair<TextView, Calendar> calendars[] = {
+      {u"standard", Calendar::Standard},
+      {u"gregorian", Calendar::Standard},
+      {u"proleptic_gregorian", Calendar::Proleptic},
+      {u"julian", Calendar::Julian},
+      {u"noleap", Calendar::NoLeap},
+      {u"365_day", Calendar::NoLeap},
+      {u"all_leap", Calendar::AllLeap},
+      {u"366_day", Calendar::AllLeap},
+      {u"360_day", Calendar::Days360},
+      {u"none", Calendar::Standard},
+  };
+  SourceTime parsed;
+  if (EqualNoCase(Trim(unit), u"sec UTC")) {
+    parsed.m_unit = toviTimeSeconds;
+    out = parsed;
+    return true;
+  }
+  const std::ptrdiff_t since = FindNoCase(unit, u" since ");
+  if (since < 0) return false;
+  parsed.m_unit = UnitOf(Trim(unit.substr(0, static_cast<std::size_t>(since))));
+  if (parsed.m_unit == toviTimeUnknown) return false;
+
+  parsed.m_calendar = Calendar::Standard;  // also without a name
+  if (const TextView name = Trim(calendar); !name.empty()) {
+    const auto known = std::ranges::find_if(calendars, [&](const auto& c) { return EqualNoCase(c.first, name); });
+    if (known == std::end(calendars)) return false;
+    parsed.m_calendar = known->second;
+  }
+
+  // The day ends at the first blank or "T"; a year may be negative.
+  TextView reference = Trim(unit.substr(static_cast<std::size_t>(since) + 7));
+  const std::size_t end = reference.find_first_of(u" Tt");
+  const TextView day = reference.substr(0, end);
+  const std::vector<String> fields = Split(day, u"-/");
+  double numbers[3] = {0, 1, 1};
+  if (fields.empty() || fields.size() > 3) return false;
+  for (std::size_t i = 0; i < fields.size(); ++i)
+    if (!ParseNumber(fields[i], numbers[i]) || numbers[i] != std::floor(numbers[i])) return false;
+  const double year = day.front() == u'-' ? -numbers[0] : numbers[0];
+  if (std::abs(year) > 9999 || numbers[1] < 1 || numbers[1] > 12 || numbers[2] < 1) return false;
+  parsed.m_date = {static_cast<std::int64_t>(year), static_cast<unsigned>(numbers[1]), 1};
+  if (numbers[2] > parsed.LengthOf(parsed.m_date.year, parsed.m_date.month)) return false;
+  parsed.m_date.day = static_cast<unsigned>(numbers[2]);
+  if (end != TextView::npos && !ParseClock(Trim(reference.substr(end + 1)), parsed.m_milliseconds)) return false;
+  out = parsed;
+  return true;
+}
+
+// ---- numbers to times
+
+SourceTime::Moment SourceTime::AfterMonths(std::int64_t months) const {
+  const std::int64_t month = m_date.year * 12 + m_date.month - 1 + months;
+  Date date{month >= 0 ? month / 12 : (month - 11) / 12, 0, m_date.day};
+  date.month = static_cast<unsigned>(month - date.year * 12) + 1;
+  date.day = std::min(date.day, LengthOf(date.year, date.month));
+  return DayNumber(date) * dayLength + m_milliseconds;
+}
+
+SourceTime::Moment SourceTime::After(double value) const {
+  const auto steps = [&](std::int64_t months) {
+    const double whole = std::floor(value);
+    const Moment from = AfterMonths(static_cast<std::int64_t>(whole) * months);
+    const Moment next = AfterMonths((static_cast<std::int64_t>(whole) + 1) * months);
+    return from + std::llround((value - whole) * static_cast<double>(next - from));
+  };
+  switch (m_unit) {
+    case toviTimeMonths: return steps(1);
+    case toviTimeYears: return steps(12);
+    case toviTimeDecades: return steps(120);
+    case toviTimeCenturies: return steps(1200);
+    default: return DayNumber(m_date) * dayLength + m_milliseconds + std::llround(value * tovi::LengthOf(m_unit));
+  }
+}
+
+double SourceTime::ToStdTime(double value) const {
+  constexpr double furthest = 3e6 * dayLength;  // some eighty centuries from the reference
+  if (!(std::abs(value * tovi::LengthOf(m_unit)) < furthest)) return std::nan("");
+  const Moment moment = After(value);
+  std::int64_t day = moment / dayLength, clock = moment % dayLength;
+  if (clock < 0) {
+    clock += dayLength;
+    --day;
+  }
+  if (!HasEvenYears()) return FromTimePoint(sys_days(std::chrono::days(day)) + std::chrono::milliseconds(clock));
+  const Date date = DateInEvenYears(day);
+  if (m_calendar == Calendar::NoLeap)  // every such date is one of ours too
+    return FromTimePoint(sys_days(std::chrono::days(DaysFromGregorian(date.year, date.month, date.day))) +
+                         std::chrono::milliseconds(clock));
+  // The same fraction of the year keeps order, and distinct times distinct.
+  const std::int64_t ownYear = day - date.year * DayLengthOfYear();
+  const std::int64_t newYear = DaysFromGregorian(date.year, 1, 1), nextYear = DaysFromGregorian(date.year + 1, 1, 1);
+  const double fraction =
+      (static_cast<double>(ownYear) + static_cast<double>(clock) / dayLength) / static_cast<double>(DayLengthOfYear());
+  return FromTimePoint(
+      sys_days(std::chrono::days(newYear)) +
+      std::chrono::milliseconds(std::llround(fraction * static_cast<double>((nextYear - newYear) * dayLength))));
+}
+
+}  // namespace tovi
