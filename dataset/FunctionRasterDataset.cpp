@@ -65,6 +65,26 @@ bool FunctionRasterDataset::ReadsItself() {
   return ForeachDatasetName(m_chain.Whole(), {.beforeOperate = stopAtThis}) == E_ABORT;
 }
 
+// How several multidimensional rasters meet is said once for the whole chain.
+HRESULT FunctionRasterDataset::SpreadSliceRules() {
+  const char16_t* const names[] = {c_name_MdInfo_MatchVariable, c_name_MdInfo_UnionDimension};
+  Variant rules[2];
+  const auto isStated = [](const Variant& rule) { return rule.vt != VT_EMPTY && rule.vt != VT_NULL; };
+  if (const auto arguments = m_chain.arguments.Query<IRasterFunctionArguments>())
+    for (std::size_t i = 0; i < 2; ++i) arguments->GetValue(names[i], &rules[i]);
+  if (!isStated(rules[0]) && !isStated(rules[1]))
+    for (std::size_t i = 0; i < 2; ++i) rules[i] = PropertyOf(m_chain.properties, names[i]);
+  if (!isStated(rules[0])) return S_OK;
+  const auto spread = [&](IUnknown* object) {
+    if (const auto arguments = Query<IRasterFunctionArguments>(object))
+      for (std::size_t i = 0; i < 2; ++i)
+        if (isStated(rules[i])) arguments->PutValue(names[i], rules[i]);
+    return S_OK;
+  };
+  const HRESULT result = ForeachDatasetName(m_chain.arguments, {.beforeOperate = spread});
+  return Failed(result) ? ChainError(result, m_about.path, {}) : result;
+}
+
 HRESULT FunctionRasterDataset::Rebind() {
   return Guard([&]() -> HRESULT {
     const bool isComplete = m_chain.function && m_chain.arguments;
@@ -85,6 +105,7 @@ HRESULT FunctionRasterDataset::Rebind() {
       RETURN_IF_FAILED(CloneAs<IPropertySet>(shared.Get(), &m_chain.properties));
     }
     TellName();
+    RETURN_IF_FAILED(SpreadSliceRules());
     RETURN_IF_FAILED(function->Bind(arguments));
     RETURN_IF_FAILED(function->get_RasterInfo(&m_info));
     if (!m_info) return E_INVALIDARG;
@@ -147,6 +168,13 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   m_info->get_ComputesOnAnyGrid(&onAnyGrid);
   m_info->get_PicksBands(&picksBands);
   m_info->get_PyramidResamplingType(&resampling);
+  ComPtr<IUnknown> slices;
+  m_info->get_MdInfo(&slices);
+  about.slices = InformationOf(slices);
+  // Attributes that a host has put on this dataset go before those of the inputs.
+  if (about.slices)
+    if (const auto own = ObjectOf<IPropertySet>(PropertyOf(m_chain.properties, c_name_AllVariables)))
+      about.slices->PutVariableProperties(c_name_AllVariables, own);
   // An output without cells, bands or type is one byte cell, so that a host can show it.
   if (columns < 1 || rows < 1 || about.bandCount < 1) {
     columns = std::max(columns, 1);

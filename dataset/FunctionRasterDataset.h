@@ -256,6 +256,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT UpdateFromChain(bool commits);
   void TakeProperties(std::int32_t invalid);
   bool ReadsItself();
+  HRESULT SpreadSliceRules();
   HRESULT Rebind();           // the same function to the same arguments
   HRESULT ReserveFunction();  // a copy of it when another dataset reads it
   void Raise(const char16_t* event, IUnknown* value);

@@ -71,6 +71,10 @@ HRESULT FunctionRasterDataset::GetProperty(const char16_t* name, VARIANT* out) {
   const auto chain = m_chain.function.Query<IRasterKeyProperties>();
   if (chain && IsFound(chain->GetProperty(name, out), *out)) return S_OK;
   VariantClear(out);
+  if (View(name) == c_name_AllVariables && m_about.slices) {
+    *out = Variant(m_about.slices->cube.properties.Set()).Detach();
+    return S_OK;
+  }
   if (!EqualNoCase(name, c_name_ABPP) || m_about.bandCount < 1) return S_FALSE;
   *out = Variant(EstimateABPP(m_about.pixelType)).Detach();
   return S_OK;

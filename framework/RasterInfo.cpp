@@ -175,6 +175,8 @@ HRESULT RasterInfo::InitFromRaster(IUnknown* source) {
     m_cellSize = m_nativeCellSize = {view.grid.CellWidth(), view.grid.CellHeight()};
     m_pixelType = view.pixelType;
     m_noData = view.noData;
+    const ComPtr<MultidimensionalInfo> slices = raster->Slices();
+    m_mdInfo = slices ? Make<MultidimensionalInfo>(slices->cube)->Identity() : nullptr;  // its own, and editable
     // Appended to what is there.
     auto nextStatistics = static_cast<std::int32_t>(m_statistics.size());
     auto nextHistogram = static_cast<std::int32_t>(m_histograms.size());
@@ -237,8 +239,9 @@ HRESULT RasterInfo::put_PacketSize(std::int32_t value) {
   return S_OK;
 }
 HRESULT RasterInfo::get_MdInfo(IUnknown** out) {
-  RETURN_IF_FAILED(HandOut(m_mdInfo, out));
-  return *out ? S_OK : S_FALSE;
+  VARIANT_BOOL isEmpty = VARIANT_TRUE;
+  if (const auto info = m_mdInfo.Query<IMultidimensionalInfo3>()) info->get_IsEmpty(&isEmpty);
+  return isEmpty ? Answer(nullptr, out, S_FALSE) : HandOut(m_mdInfo, out);
 }
 
 HRESULT RasterInfo::GetNativeCellSize(double* x, double* y) {

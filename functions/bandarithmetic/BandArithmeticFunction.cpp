@@ -125,7 +125,9 @@ HRESULT BandArithmeticFunction::Describe(Binding& binding, std::span<const std::
   if (!bands.empty()) m_input.raster = m_input.raster->WithBands(bands);
   if (m_expression && !bands.empty()) m_input.raster->view.pixelType = rstF32;
   m_constants.single = m_input.PixelType() == rstF32;
-  return binding.Describe(m_input, {.pixelType = type, .bands = outputBands, .newValues = true});
+  RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = type, .bands = outputBands, .newValues = true}));
+  RemoveTranspose(binding.info);
+  return S_OK;
 }
 
 HRESULT BandArithmeticFunction::Read(const Request& request, PixelBlock& out) const {

@@ -13,11 +13,6 @@ struct Args : ArgumentsInterface {
   ARGUMENT_ROW(Variant, MultidimensionalInfo, .inJson = false)
 };
 
-// Marks the description of a raster's variables and dimensions, which is only handed on.
-struct IDimensionsMark : Interface<> {
-  static constexpr GUID iid = "583C9454-50F0-4DEF-BAD5-C9B39ADD39D2"_guid;
-};
-
 // The upper left corner stays; square cells as large as fit cover the image. A point becomes a tiny extent around it.
 WKSEnvelope FitCells(WKSEnvelope box, std::int32_t columns, std::int32_t rows, bool geographic) {
   double cell = std::min((box.ymax - box.ymin) / rows, (box.xmax - box.xmin) / columns);
@@ -43,7 +38,7 @@ class IdentityFunction final : public RasterFunction {
       view.grid = {place, view.grid.columns, view.grid.rows, reference};
     }
     RETURN_IF_FAILED(binding.Describe(m_input, {.picksBands = true}));
-    const auto dimensions = ObjectOf<IDimensionsMark>(Args::MultidimensionalInfo(binding.arguments));
+    const auto dimensions = ObjectOf<IMultidimensionalInfo>(Args::MultidimensionalInfo(binding.arguments));
     return dimensions ? binding.info->put_MdInfo(dimensions) : S_OK;
   }
 

@@ -103,7 +103,9 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   RETURN_IF_FAILED(OpenClippingRaster(binding));
   ComPtr<IGeometry> area;
-  if (!m_clipping.raster) {
+  if (m_clipping.raster) {
+    RETURN_IF_FAILED(binding.ShareSlices({&m_input, &m_clipping}));
+  } else {
     if (const HRESULT result = typed->get_ClippingGeometry(&area); Failed(result))
       return binding.Refuse(Args::ClippingGeometry, result);
     area = UniteAreas(area);

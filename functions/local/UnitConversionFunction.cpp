@@ -54,8 +54,13 @@ HRESULT UnitConversionFunction::Bind(Binding& binding) {
   if ((isValue(m_from) || m_from == toviRadians) && (isValue(m_to) || m_to == toviDisplacement))
     SetRadarNoDataValue(binding.info);
   if (m_to == toviDisplacement) binding.DefineKeyProperty(c_name_SARDataType, u"Displacement");
-  if (const char16_t* name = ToviUnitsToString(m_to == toviDisplacement ? toviMeters : m_to))
+  if (const char16_t* name = ToviUnitsToString(m_to == toviDisplacement ? toviMeters : m_to)) {
     binding.DefineKeyProperty(c_name_Unit, name);
+    ComPtr<IUnknown> slices;
+    binding.info->get_MdInfo(&slices);
+    if (const ComPtr<MultidimensionalInfo> own = InformationOf(slices))
+      for (CubeVariable& variable : own->cube.variables) variable.properties.Put(c_name_MdInfo_Variable_Unit, name);
+  }
   return S_OK;
 }
 

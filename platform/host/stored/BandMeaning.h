@@ -18,4 +18,9 @@ inline constexpr const char16_t* meaningOfValues[] = {c_name_ValueScale, c_name_
 // answered, but not listed.
 inline constexpr const char16_t* c_name_IsUnplaced = u"IsUnplaced";
 
+// Attributes of a variable in a scientific file that are not true for other values than its own.
+inline constexpr const char16_t* meaningOfVariable[] = {
+    u"_FillValue", u"missing_value", u"scale_factor",  u"add_offset", u"valid_min",   u"valid_max", u"valid_range",
+    u"units",      u"Unit",          u"standard_name", u"long_name",  u"description", u"actual_range"};
+
 }  // namespace tovi

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/host/multidimensional/Merging.h"
 #include "platform/host/stored/BandMeaning.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
@@ -115,7 +116,32 @@ HRESULT Binding::ShareGrid(std::span<Input> inputs, const GridRules& rules) {
   return PutOnGrid(pointers, rules);
 }
 
+HRESULT Binding::MergeSlices(std::span<Input* const> inputs) {
+  std::vector<ComPtr<MultidimensionalInfo>> described;  // as long as the inputs; null for ordinary rasters
+  std::vector<const CubeInfo*> cubes;
+  for (const Input* input : inputs) {
+    described.push_back(input->raster ? input->raster->Slices() : nullptr);
+    if (described.back()) cubes.push_back(&described.back()->cube);
+  }
+  if (cubes.empty()) return S_OK;
+  MergeRules rules;
+  To(arguments.Value(c_name_MdInfo_MatchVariable), rules.matchVariable);
+  To(arguments.Value(c_name_MdInfo_UnionDimension), rules.unionDimension);
+  m_slices = Make<MultidimensionalInfo>(MergeCubes(cubes, rules));
+  if (m_slices->cube.variables.empty()) return Refuse(nullptr, E_EMPTY_SELECTION);
+  if (!PairsByPosition(cubes, rules)) return S_OK;
+  for (std::size_t i = 0; i < inputs.size(); ++i) {
+    if (!described[i]) continue;
+    const std::vector<CubeVariable>& own = described[i]->cube.variables;
+    for (std::size_t v = 0; v < std::min(own.size(), cubes.front()->variables.size()); ++v)
+      if (const String& shown = cubes.front()->variables[v].name; shown != own[v].name)
+        inputs[i]->m_variableNames.emplace_back(shown, own[v].name);
+  }
+  return S_OK;
+}
+
 HRESULT Binding::PutOnGrid(std::span<Input* const> inputs, const GridRules& rules) {
+  RETURN_IF_FAILED(MergeSlices(inputs));
   std::vector<ComPtr<Raster>> rasters;
   for (const Input* input : inputs) {
     if (!input->raster) continue;  // an optional one
@@ -139,6 +165,15 @@ HRESULT Binding::PutOnGrid(std::span<Input* const> inputs, const GridRules& rule
 // ---- the output
 
 namespace {
+
+// The variables keep their names and slices.
+void ForgetMeaningOfVariables(IRasterInfo3& info) {
+  ComPtr<IUnknown> slices;
+  info.get_MdInfo(&slices);
+  if (const ComPtr<MultidimensionalInfo> own = InformationOf(slices))
+    for (const CubeVariable& variable : own->cube.variables)
+      for (const char16_t* name : meaningOfVariable) variable.properties.Set()->RemoveProperty(name);
+}
 
 // Puts the output's cells on the map directly: no transform stands between them.
 void PutCells(IRasterInfo3& info, const WKSEnvelope& box, PointPair cell, ISpatialReference* reference) {
@@ -217,6 +252,7 @@ HRESULT Binding::Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& o
 }
 
 HRESULT Binding::DescribeDifferences(const Output& output) {
+  if (m_slices) info->put_MdInfo(m_slices->Identity());
   if (const auto& grid = output.grid) {
     const PointPair cell{grid->CellWidth(), grid->CellHeight()};
     if (!(cell.x > 0 && cell.y > 0)) return Refuse(nullptr, E_CELL_SIZE);
@@ -229,6 +265,7 @@ HRESULT Binding::DescribeDifferences(const Output& output) {
   if (output.newValues) {
     info->put_NoData(Variant());
     Withhold(meaningOfValues);
+    ForgetMeaningOfVariables(*info);
   }
   if (!output.hasMeans) info->put_PyramidResamplingType(rstNearest);
 

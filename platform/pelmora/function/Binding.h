@@ -109,6 +109,9 @@ class Binding {
   // Puts the inputs on one grid, before Describe. The function then computes on any grid.
   HRESULT ShareGrid(std::initializer_list<Input*> inputs, const GridRules& rules = {});
   HRESULT ShareGrid(std::span<Input> inputs, const GridRules& rules = {});
+  // The output has the slices that the inputs have in common, by the arguments "MatchVariable" and "UnionDimension";
+  // an ordinary raster takes part in each. Inputs that share a grid do so already.
+  HRESULT ShareSlices(std::initializer_list<Input*> inputs) { return MergeSlices(inputs); }
 
   // ---- The output. A Bind calls one of these.
 
@@ -147,6 +150,7 @@ class Binding {
   void Adopt(const char16_t* name, const Raster& raster, const OpenOptions& options, Input& out) const;
   HRESULT OpenTogether(std::span<const Operand> operands, std::span<const Variant> values,
                        const OpenOptions& options) const;
+  HRESULT MergeSlices(std::span<Input* const> inputs);
   HRESULT PutOnGrid(std::span<Input* const> inputs, const GridRules& rules);
   HRESULT DescribeDifferences(const Output& output);
 
@@ -154,7 +158,8 @@ class Binding {
   const std::shared_ptr<ReadSettings> m_readSettings = std::make_shared<ReadSettings>();  // shared by all inputs
   rstPixelType m_pixelType;  // asked for by the host or remembered; rstUnknown when neither
   bool m_sharesGrid = false;
-  bool m_hasOwnGrid = false;  // the output's cells are not those of a described input
+  ComPtr<MultidimensionalInfo> m_slices;  // of several inputs together; null when the described one's are the output's
+  bool m_hasOwnGrid = false;              // the output's cells are not those of a described input
   KeyProperties m_keyProperties;
 };
 

@@ -7,6 +7,12 @@ void RemoveColormapStatsHistograms(IRasterInfo3* info) {
   info->RemoveStatisticsAndHistograms();
 }
 
+void RemoveTranspose(IRasterInfo3* info) {
+  ComPtr<IUnknown> slices;
+  info->get_MdInfo(&slices);
+  if (const auto layout = slices.Query<IMultidimensionalInfo3>()) layout->put_Layout(LayoutSlices);
+}
+
 ComPtr<Raster> MatchBands(const ComPtr<Raster>& source, const Raster* bandSource) {
   if (!bandSource) return source;
   const std::vector<BandOf>& asked = bandSource->view.bands;

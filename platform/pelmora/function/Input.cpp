@@ -7,7 +7,17 @@ namespace tovi {
 HRESULT Input::Read(const Request& request, PixelBlock& block) const {
   if (!raster) return E_PENDING;
   const ComPtr<Raster> source = Settings().picksBands ? MatchBands(raster, request.output) : raster;
-  const HRESULT result = ReadAligned(*source, request.output, request.column, request.row, block, Settings().options);
+  ComPtr<Raster> reader = const_cast<Raster*>(request.output);
+  if (reader && !m_variableNames.empty()) {
+    reader = reader->Copy();
+    for (SliceDefinition::Entry& entry : reader->view.slices.entries)
+      for (const auto& [ofOutput, own] : m_variableNames)
+        if (entry.variable == ofOutput) {
+          entry.variable = own;
+          break;
+        }
+  }
+  const HRESULT result = ReadAligned(*source, reader, request.column, request.row, block, Settings().options);
   return Failed(result) ? ChainError(result, {}, argument, u"The raster cannot be read.") : result;
 }
 

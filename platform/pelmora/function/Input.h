@@ -69,6 +69,8 @@ class Input {
   ReadSettings Settings() const { return m_settings ? *m_settings : ReadSettings(); }
 
   std::shared_ptr<const ReadSettings> m_settings;
+  // What the output calls its variables and this input calls them, where that differs.
+  std::vector<std::pair<String, String>> m_variableNames;
 };
 
 }  // namespace tovi

@@ -109,7 +109,7 @@ struct IRasterInfo3 : Interface<IRasterInfo2> {
   virtual HRESULT put_CompressionQuality(std::int32_t value) = 0;
   virtual HRESULT get_Properties(IPropertySet** out) = 0;
   virtual HRESULT put_Properties(IPropertySet* properties) = 0;
-  virtual HRESULT get_MdInfo(IUnknown** out) = 0;  // none: null, S_FALSE
+  virtual HRESULT get_MdInfo(IUnknown** out) = 0;  // none or an empty one: null, S_FALSE
   virtual HRESULT put_MdInfo(IUnknown* info) = 0;
   virtual HRESULT get_AttributeTableRowCount(std::int32_t* out) = 0;
   virtual HRESULT get_AttributeTableRowLimit(std::int32_t* out) = 0;
@@ -147,5 +147,7 @@ inline constexpr GUID CLSID_RasterInfos = "F01B2CC6-A685-456D-B23F-909596DFD9A2"
 
 // Drops what the pixels of a changed raster no longer have; the attribute table stays.
 void RemoveColormapStatsHistograms(IRasterInfo3* info);
+// The output is computed slice by slice, whatever the input does.
+void RemoveTranspose(IRasterInfo3* info);
 
 }  // namespace tovi

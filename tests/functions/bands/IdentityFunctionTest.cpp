@@ -34,14 +34,9 @@ TEST(IdentityFunctionTest, PlacesAnImageThatHasNoPlace) {
   }
 }
 
-struct IDimensions : Interface<> {
-  static constexpr GUID iid = "583C9454-50F0-4DEF-BAD5-C9B39ADD39D2"_guid;
-};
-class Dimensions final : public Object<IDimensions> {};
-
 TEST(IdentityFunctionTest, PrefersTheItemOfACatalogAndAttachesItsDimensions) {
   const auto function = CreateFunction("IdentityFunction");
-  const auto dimensions = Make<Dimensions>();
+  const auto dimensions = Make<MultidimensionalInfo>(CubeInfo{.variables = {{.name = u"sst"}}});
   const Named values{{u"$$RasterValue", ValueOf(NumberedBands(2))}, {u"MultidimensionalInfo", dimensions}};
   ASSERT_EQ(function->Bind(CreateArguments("IdentityFunction", With(NumberedBands(5), values))), S_OK);
   ComPtr<IRasterInfo3> info;
@@ -51,7 +46,7 @@ TEST(IdentityFunctionTest, PrefersTheItemOfACatalogAndAttachesItsDimensions) {
   info->get_BandCount(&bands);
   info->get_MdInfo(&attached);
   EXPECT_EQ(bands, 2);
-  EXPECT_TRUE(attached.Query<IDimensions>());
+  EXPECT_TRUE(IsSameObject(attached.Get(), dimensions->Identity()));
   IImageCatalog* catalog = nullptr;
   EXPECT_EQ(function.Query<ISimpleCollectionFunction>()->get_Catalog(&catalog), S_FALSE);
   ExpectRefusal("IdentityFunction", {{u"$$RasterValue", u"/no/such.tif"}}, E_FILE_NOT_FOUND, "Raster");

@@ -1,0 +1,125 @@
+// How the values of a multidimensional raster are grouped along one dimension, as an object that documents hold.
+#include "module/ObjectMap.h"
+#include "platform/host/documents/Persist.h"
+#include "platform/host/multidimensional/Aggregation.h"
+#include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1, 2};
+constexpr PersistedClass about{CLSID_AggregationDefinition, u"AggregationDefinition", versions};
+
+class AggregationDefinition final : public Persisted<IAggregationDefinition2> {
+ public:
+  AggregationDefinition() : Persisted(about) {}
+
+  HRESULT get_Dimension(BSTR* out) override { return HandOut(m_dimension, out); }
+  HRESULT put_Dimension(const char16_t* text) override {
+    return Guard([&] {
+      m_dimension = View(text);
+      return S_OK;
+    });
+  }
+  HRESULT get_IntervalUnits(toviTimeUnits* out) override { return Answer(m_units, out); }
+  HRESULT put_IntervalUnits(toviTimeUnits units) override { return Store(units, m_units); }
+  HRESULT get_IntervalValue(double* out) override { return Answer(m_interval, out); }
+  HRESULT put_IntervalValue(double value) override { return Store(value, m_interval); }
+  HRESULT get_Minimum(double* out) override { return Answer(m_minimum, out); }
+  HRESULT put_Minimum(double value) override { return Store(value, m_minimum); }
+  HRESULT get_Maximum(double* out) override { return Answer(m_maximum, out); }
+  HRESULT put_Maximum(double value) override { return Store(value, m_maximum); }
+  HRESULT get_Duration(double* out) override { return Answer(m_duration, out); }
+  HRESULT put_Duration(double value) override { return Store(value, m_duration); }
+  HRESULT GetMinMaxValues(IDoubleArray** starts, IDoubleArray** ends) override {
+    if (!starts || !ends) return E_POINTER;
+    HandOut(m_starts, starts);
+    return HandOut(m_ends, ends);
+  }
+  HRESULT SetMinMaxValues(IDoubleArray* starts, IDoubleArray* ends) override {
+    m_starts = starts;
+    m_ends = ends;
+    return S_OK;
+  }
+  HRESULT AggregateMultidimensionalInfo(IMultidimensionalInfo* source, IMultidimensionalInfo** out) override {
+    if (!out) return E_POINTER;
+    const auto info = Query<IMultidimensionalInfo3>(source);
+    if (!info) return E_INVALIDARG;
+    ComPtr<IMultidimensionalInfo3> aggregated;
+    RETURN_IF_FAILED(info->Aggregate(this, &aggregated));
+    return HandOut(aggregated, out);
+  }
+
+  void Persist(Archive& archive) override;
+  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+  HRESULT get_MinNamespaceSupported(BSTR* out) override { return HandOut(c_xml_ns_tovi_107, out); }
+
+  const char16_t* ErrorSource() const noexcept override { return u"\"toviDataSourcesRaster.AggregationDefinition\""; }
+  const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
+
+ private:
+  template <class T>
+  static HRESULT Store(T value, T& member) {
+    member = value;
+    return S_OK;
+  }
+  void PersistLists(Archive& archive) {
+    archive(u"MinValues", m_starts, c_xml_type_ArrayOfDouble);
+    archive(u"MaxValues", m_ends, c_xml_type_ArrayOfDouble);
+  }
+  void ReadJSON(Archive& archive);
+
+  String m_dimension;
+  toviTimeUnits m_units = toviTimeUnknown;
+  double m_interval = 0, m_minimum = unsetBound, m_maximum = unsetBound, m_duration = -1;
+  ComPtr<IDoubleArray> m_starts, m_ends;
+};
+
+void AggregationDefinition::Persist(Archive& archive) {
+  if (archive.form == Archive::Json && archive.reads) return ReadJSON(archive);
+  archive(u"Dimension", m_dimension);
+  archive(u"IntervalUnits", m_units);
+  archive(u"IntervalValue", m_interval);
+  if (archive.form == Archive::Stream) {
+    PersistLists(archive);
+    if (archive.version < 2) return;
+    archive(u"Minimum", m_minimum);
+    archive(u"Maximum", m_maximum);
+    archive(u"Duration", m_duration);
+    return;
+  }
+  // A duration says nothing without the start that it is counted from.
+  if (archive.reads || !std::isnan(m_minimum)) {
+    archive(u"Minimum", m_minimum);
+    archive(u"Duration", m_duration);
+  }
+  if (archive.reads || !std::isnan(m_maximum)) archive(u"Maximum", m_maximum);
+  if (archive.reads || m_starts) PersistLists(archive);
+}
+
+// Hand-written documents name the unit. Without lists the definition has no explicit intervals, whatever it had before.
+void AggregationDefinition::ReadJSON(Archive& archive) {
+  archive(u"Dimension", m_dimension);
+  Variant units;
+  if (TryGet(archive.json, u"intervalUnits", units)) {
+    if (units.vt == VT_BSTR) m_units = StringToTimeUnits(View(units.bstrVal));
+    else archive(u"IntervalUnits", m_units);
+  }
+  archive(u"IntervalValue", m_interval);
+  archive(u"Minimum", m_minimum);
+  archive(u"Maximum", m_maximum);
+  archive(u"Duration", m_duration);
+  const auto read = [&](const char16_t* name) {
+    ComPtr<IJSONArray> list;
+    return TryGet(archive.json, name, list) ? ToDoubleArray(list) : nullptr;
+  };
+  m_starts = read(u"minValues");
+  m_ends = read(u"maxValues");
+}
+
+const ObjectMapEntry entry({CLSID_AggregationDefinition, u"AggregationDefinition",
+                            CreateObject<AggregationDefinition>});
+
+}  // namespace
+}  // namespace tovi
