@@ -68,6 +68,16 @@ HRESULT FunctionRasterDataset::ReadPixels(std::int64_t column, std::int64_t row,
   ComPtr<Raster> reader = const_cast<Raster*>(&raster);
   if (!isDirect || m_isMoved) reader = raster.Copy();
   if (m_isMoved) reader->view.grid.reference = m_ownReference;
+  if (m_about.slices) {
+    // The inputs may have other slices, so they are asked for exactly those that are meant here.
+    SliceDefinition exact = AskSources(m_about.slices->cube, raster.view.slices, block.SeriesLength() > 1);
+    if (exact.entries.empty()) {
+      block.Clear();
+      return S_OK;
+    }
+    if (reader.Get() == &raster) reader = raster.Copy();
+    reader->view.slices = std::move(exact);
+  }
   RETURN_IF_FAILED(isDirect ? ReadFunction(topLeft, *reader, block) : ReadAllBands(topLeft, *reader, map, block));
   if (m_about.masksNoData && !IsEmpty(raster.view.noData)) MaskNoData(raster.view.noData, block);
   return S_OK;

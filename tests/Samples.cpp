@@ -253,6 +253,8 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
       AsUnknown(MakeRecordSet(MakeTowns())),
       MakeFilter(),
       AsUnknown(CreateArguments("SelectionFunction", {{u"Raster", u"a.tif"}, {u"QueryFilter", Variant(MakeFilter())}})),
+      AsUnknown(Make<MultidimensionalInfo>(CubeInfo{
+          {{.name = u"sst", .dimensions = {{.name = u"StdTime", .values = {{43831, 43862}, {43862, 43862}}}}}}})),
       AsUnknown(CreateArguments("TableFunction", {{u"AttributeTable", Variant(MakeTowns()->Identity())}})),
   };
   for (const char16_t* type :

@@ -11,7 +11,7 @@ namespace tovi {
 namespace {
 
 constexpr double unitStep = -recurringLimit;  // the start of a season of 3 months is -(7 × 1000000 + 3)
-constexpr std::size_t mostValues = 10'000'000;
+constexpr double mostValues = 1e7;            // more are a slip in the interval
 
 // The smallest start and the largest end.
 DimensionValue Hull(std::span<const DimensionValue> values) {
@@ -127,13 +127,13 @@ void GeneratedValues::TakeBoundsFrom(const CubeDimension& dimension) {
 
 HRESULT GenerateDimensionValues(const GeneratedValues& how, std::vector<DimensionValue>& out) {
   if (!(how.interval > 0) || !std::isfinite(how.minimum) || !std::isfinite(how.maximum)) return E_INVALIDARG;
-  if (StepFrom(how.minimum, how.interval, how.unit) <= how.minimum) return E_INVALIDARG;
+  const double step = StepFrom(how.minimum, how.interval, how.unit) - how.minimum;
+  if (!(step > 0) || (how.maximum - how.minimum) / step > mostValues) return E_INVALIDARG;
   std::vector<DimensionValue> values;
   const auto start = [&](std::size_t k) {
     return StepFrom(how.minimum, static_cast<double>(k) * how.interval, how.unit);
   };
   for (std::size_t k = 0; start(k) <= how.maximum; ++k) {
-    if (k == mostValues) return E_INVALIDARG;
     DimensionValue value{start(k), start(k)};
     if (how.ranges) value.end = how.duration < 0 ? start(k + 1) : StepFrom(value.start, how.duration, how.unit);
     values.push_back(value);

@@ -182,8 +182,12 @@ HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, TextVie
     if (Failed(result)) return result;
     if (result != S_OK || !row) break;
     String name = onlyName;
-    if (Variant value; variableField >= 0 && (Failed(row->get_Value(variableField, &value)) || !To(value, name)))
-      continue;
+    if (variableField >= 0) {
+      Variant value;
+      RETURN_IF_FAILED(row->get_Value(variableField, &value));
+      if (value.vt != VT_BSTR || View(value.bstrVal).empty()) continue;  // a row of no variable
+      name = View(value.bstrVal);
+    }
     auto& values = found[name];
     if (values.empty()) {
       order.push_back(name);

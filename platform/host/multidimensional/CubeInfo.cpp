@@ -245,7 +245,7 @@ std::int64_t SliceSelection::RasterCount() const {
 
 std::vector<Slice> SliceSelection::Slices(std::size_t limit) const {
   std::vector<Slice> slices;
-  for (const auto& [variable, values, lengths] : variables) {
+  for (const auto& [variable, values, lengths, isAsked] : variables) {
     std::vector<std::size_t> turn(values.size());  // which of the selected values comes next, a dimension each
     for (bool isDone = false; !isDone && slices.size() < limit;) {
       Slice slice{variable, {}, 0};
@@ -273,7 +273,7 @@ SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definiti
   SliceSelection selection;
   for (std::size_t i = 0; i < cube.variables.size(); ++i) {
     const CubeVariable& variable = cube.variables[i];
-    SliceSelection::OfVariable chosen{i, {}, {}};
+    SliceSelection::OfVariable chosen{i, {}, {}, {}};
     std::vector<std::vector<bool>> isChosen(variable.dimensions.size());  // empty: not restricted
     bool isAddressed = definition.entries.empty(), lacksDimension = false;
     for (const SliceDefinition::Entry& entry : definition.entries) {
@@ -293,6 +293,7 @@ SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definiti
       std::vector<std::size_t> positions = AllOf(variable.dimensions[d].values.size());
       if (!isChosen[d].empty()) std::erase_if(positions, [&](std::size_t position) { return !isChosen[d][position]; });
       chosen.lengths.push_back(variable.dimensions[d].values.size());
+      chosen.isAsked.push_back(!isChosen[d].empty());
       chosen.values.push_back(std::move(positions));
     }
     if (chosen.RasterCount() > 0) selection.variables.push_back(std::move(chosen));
@@ -302,7 +303,7 @@ SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definiti
 
 CubeInfo Subset(const CubeInfo& cube, const SliceSelection& selection) {
   CubeInfo cut{.properties = cube.properties};
-  for (const auto& [index, values, lengths] : selection.variables) {
+  for (const auto& [index, values, lengths, isAsked] : selection.variables) {
     CubeVariable variable = cube.variables[index];
     for (std::size_t i = 0; i < values.size(); ++i) {
       if (values[i].size() == lengths[i]) continue;
@@ -315,17 +316,36 @@ CubeInfo Subset(const CubeInfo& cube, const SliceSelection& selection) {
   return cut;
 }
 
-SliceDefinition Resolve(const CubeInfo& cube, const SliceDefinition& definition) {
-  SliceDefinition resolved;
-  for (const CubeVariable& variable : Subset(cube, definition, Matching::Lenient).variables) {
-    const CubeVariable& whole = *cube.Find(variable.name);
-    const std::size_t before = resolved.entries.size();
-    for (std::size_t i = 0; i < variable.dimensions.size(); ++i)
-      if (variable.dimensions[i].values.size() < whole.dimensions[i].values.size())
-        resolved.entries.push_back({variable.name, variable.dimensions[i].name, variable.dimensions[i].values});
-    if (resolved.entries.size() == before) resolved.entries.push_back({variable.name});
+namespace {
+
+// Entries with the selected values: of all dimensions, or of those that the definition names.
+SliceDefinition EntriesOf(const CubeInfo& cube, const SliceSelection& selection, bool ofAllDimensions) {
+  SliceDefinition exact;
+  for (const auto& [index, values, lengths, isAsked] : selection.variables) {
+    const CubeVariable& variable = cube.variables[index];
+    const std::size_t before = exact.entries.size();
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      if (!ofAllDimensions && !isAsked[i]) continue;
+      const CubeDimension& dimension = variable.dimensions[i];
+      SliceDefinition::Entry& entry = exact.entries.emplace_back(SliceDefinition::Entry{variable.name, dimension.name});
+      for (const std::size_t position : values[i]) entry.values.push_back(dimension.values[position]);
+    }
+    if (exact.entries.size() == before) exact.entries.push_back({variable.name});
   }
-  return resolved;
+  return exact;
+}
+
+}  // namespace
+
+SliceDefinition Resolve(const CubeInfo& cube, const SliceDefinition& definition) {
+  return EntriesOf(cube, MatchSlices(cube, definition), false);
+}
+
+SliceDefinition AskSources(const CubeInfo& cube, const SliceDefinition& definition, bool wantsSeries) {
+  const SliceSelection selection = MatchSlices(cube, definition);
+  if (wantsSeries) return EntriesOf(cube, selection, true);
+  const std::vector<Slice> first = selection.Slices(1);
+  return first.empty() ? SliceDefinition() : cube.DefinitionOf(first.front());
 }
 
 }  // namespace tovi

@@ -99,6 +99,7 @@ struct SliceSelection {
     std::size_t variable;                          // position in the information
     std::vector<std::vector<std::size_t>> values;  // for each dimension the positions of the values, ascending
     std::vector<std::size_t> lengths;              // how many values each dimension has in all
+    std::vector<bool> isAsked;                     // whether the definition names values of the dimension
     std::int64_t RasterCount() const;              // slices, or 1 for a single layer
   };
   std::vector<OfVariable> variables;  // in the information's order; none of them is without slices or layer
@@ -124,5 +125,8 @@ inline CubeInfo Subset(const CubeInfo& cube, const SliceDefinition& definition, 
 
 // The definition with real names and exactly the values that it selects; nothing selected: no entries.
 SliceDefinition Resolve(const CubeInfo& cube, const SliceDefinition& definition);
+// What a raster asks of its sources, which may have more slices than it shows: its first selected slice, for a plain
+// block, or all selected ones. Nothing selected: no entries.
+SliceDefinition AskSources(const CubeInfo& cube, const SliceDefinition& definition, bool wantsSeries);
 
 }  // namespace tovi

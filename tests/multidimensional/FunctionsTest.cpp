@@ -1,0 +1,119 @@
+#include "tests/multidimensional/Cubes.h"
+
+namespace tovi::test {
+namespace {
+
+// Each pixel has the time of its slice, and a thousand more for each variable after the first.
+class TimeDataset final : public BasicRasterDataset {
+ public:
+  explicit TimeDataset(CubeInfo cube) {
+    m_about =
+        MakeRaster({.columns = 2, .rows = 1, .bands = {{0, 0}}, .reference = "EPSG:32633"})->view.Dataset()->About();
+    m_about.isComputed = m_about.computesOnAnyGrid = true;
+    m_about.slices = Make<MultidimensionalInfo>(std::move(cube));
+  }
+  HRESULT ReadPixels(std::int64_t, std::int64_t, const Raster& raster, PixelBlock& block) override {
+    const CubeInfo& cube = m_about.slices->cube;
+    const std::vector<Slice> slices = MatchSlices(cube, raster.view.slices).Slices(1);
+    if (slices.empty()) return E_FAIL;
+    block.SetAllValid();
+    const double value = cube.PositionOf(slices[0], u"StdTime") + 1000.0 * static_cast<double>(slices[0].variable);
+    for (std::int32_t i = 0; i < block.Width(); ++i) reinterpret_cast<double*>(block.Pixels(0))[i] = value;
+    return S_OK;
+  }
+};
+
+CubeVariable Series(const char16_t* name, std::initializer_list<double> times) {
+  return {.name = name, .dimensions = {{u"StdTime", Points(times)}}};
+}
+ComPtr<Raster> MakeCube(std::vector<CubeVariable> variables) {
+  return Make<TimeDataset>(CubeInfo{std::move(variables)})->FullRaster();
+}
+std::string TimesOf(const ComPtr<Raster>& raster) {
+  std::string text;
+  const ComPtr<MultidimensionalInfo> info = raster->Slices();
+  if (!info) return "none";
+  for (const Slice& slice : MatchSlices(info->cube, {}).Slices())
+    text += ToUtf8(info->cube.variables[slice.variable].name + NumberToText(info->cube.PositionOf(slice, u"StdTime"))) +
+            " ";
+  return text;
+}
+Values ReadAt(const ComPtr<Raster>& raster, SliceDefinition slices) {
+  const ComPtr<Raster> view = raster->Copy();
+  view->view.slices = std::move(slices);
+  return Read(view);
+}
+
+TEST(FunctionSlicesTest, ACubeStaysACube) {
+  const auto cube = MakeCube({Series(u"a", {1, 2, 3})});
+  const auto sum =
+      Apply("ArithmeticFunction", {{u"Raster", ValueOf(cube)}, {u"Raster2", Variant(10)}, {u"Operation", 1}});
+  EXPECT_EQ(TimesOf(sum), "a1 a2 a3 ");
+  ExpectValues(Read(sum), {11, 11});
+  ExpectValues(ReadAt(sum, {{{u"a", u"StdTime", Points({3})}}}), {13, 13});
+  EXPECT_EQ(
+      TimesOf(Apply("ArithmeticFunction", {{u"Raster", ValueOf(MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}}))},
+                                           {u"Raster2", Variant(1)}})),
+      "none");
+}
+
+TEST(FunctionSlicesTest, SeveralCubesMeetInTheirCommonSlices) {
+  const auto a = MakeCube({Series(u"a", {1, 2, 3})}), b = MakeCube({Series(u"b", {2, 3, 4})});
+  const auto pair = MakeCube({Series(u"c", {1, 2}), Series(u"d", {2, 3})});
+  const auto add = [](const auto& first, const auto& second, const Named& more = {}) {
+    Named values{{u"Raster", ValueOf(first)}, {u"Raster2", ValueOf(second)}, {u"Operation", 1}};
+    values.insert(values.end(), more.begin(), more.end());
+    return Apply("ArithmeticFunction", values);
+  };
+  const auto sum = add(a, b);
+  EXPECT_EQ(TimesOf(sum), "a2 a3 ");
+  ExpectValues(Read(sum), {4, 4});  // the first common day of both
+  ExpectValues(ReadAt(sum, {{{u"a", u"StdTime", Points({3})}}}), {6, 6});
+  // Paired by position, the second raster's variables have other names.
+  const auto other = MakeCube({Series(u"x", {1, 2}), Series(u"y", {3})});
+  const auto both = add(pair, other, {{u"MatchVariable", false}});
+  EXPECT_EQ(TimesOf(both), "c1 c2 d3 ");
+  ExpectValues(ReadAt(both, {{{u"d"}}}), {2006, 2006});
+  ComPtr<BasicRasterDataset> none;
+  EXPECT_EQ(
+      Bind("ArithmeticFunction", {{u"Raster", ValueOf(a)}, {u"Raster2", ValueOf(MakeCube({Series(u"a", {9})}))}}, none),
+      E_EMPTY_SELECTION);
+}
+
+TEST(FunctionSlicesTest, TheWholeChainBringsSlicesTogetherAlike) {
+  const auto a = MakeCube({Series(u"a", {1, 2})}), b = MakeCube({Series(u"a", {2, 3})});
+  const auto inner = CreateArguments("ArithmeticFunction", {{u"Raster", ValueOf(a)}, {u"Raster2", ValueOf(b)}});
+  const auto outer = CreateArguments(
+      "ArithmeticFunction",
+      {{u"Raster", Variant(inner)}, {u"Raster2", Variant(1)}, {u"MatchVariable", true}, {u"UnionDimension", true}});
+  const auto dataset = Create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+  dataset->Init(CreateFunction("ArithmeticFunction"), outer);
+  Variant rule;
+  EXPECT_EQ(inner->GetValue(u"UnionDimension", &rule), S_OK);
+  EXPECT_TRUE(To<bool>(rule));
+}
+
+TEST(FunctionSlicesTest, NewValuesLoseTheMeaningOfTheOld) {
+  CubeVariable heat = Series(u"a", {1});
+  heat.properties.Put(u"scale_factor", Variant(0.1));
+  heat.properties.Put(u"source", Variant(u"buoys"));
+  const auto cube = MakeCube({heat});
+  const auto sum = Apply("ArithmeticFunction", {{u"Raster", ValueOf(cube)}, {u"Raster2", Variant(10)}});
+  const OwnProperties& kept = sum->Slices()->cube.variables[0].properties;
+  EXPECT_TRUE(IsEmpty(kept.Get(u"scale_factor")));
+  EXPECT_EQ(kept.Text(u"source"), u"buoys");
+  EXPECT_FALSE(IsEmpty(cube->Slices()->cube.variables[0].properties.Get(u"scale_factor")));
+}
+
+TEST(FunctionSlicesTest, DatasetAttributesAreAKeyProperty) {
+  CubeInfo described{{Series(u"a", {1})}};
+  described.properties.Put(u"title", Variant(u"Buoys"));
+  const auto sum = Apply("ArithmeticFunction",
+                         {{u"Raster", ValueOf(Make<TimeDataset>(described)->FullRaster())}, {u"Raster2", Variant(1)}});
+  Variant attributes;
+  EXPECT_EQ(sum->view.Dataset()->GetProperty(u"*", &attributes), S_OK);
+  EXPECT_EQ(To<String>(PropertyOf(ObjectOf<IPropertySet>(attributes), u"title")), u"Buoys");
+}
+
+}  // namespace
+}  // namespace tovi::test

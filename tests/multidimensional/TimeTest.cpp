@@ -1,0 +1,135 @@
+#include "platform/host/multidimensional/SourceTime.h"
+#include "platform/host/multidimensional/TimeValue.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+TEST(StdTimeTest, ReadsAndWritesTimes) {
+  const struct {
+    const char16_t* text;
+    double time;
+    const char16_t* written;
+  } cases[] = {
+      {u"2020-01-01", 43831, u"2020-01-01T00:00:00"},
+      {u"2020/2/29 18:00", 43890.75, u"2020-02-29T18:00:00"},
+      {u"2020-02-29T06:00:00.250Z", 43890.25 + 0.25 / 86400, u"2020-02-29T06:00:00.250"},
+      {u"2020-01-01T01:00+02:00", 43831 - 1 / 24.0, u"2019-12-31T23:00:00"},
+      {u"1-01-01", -693593, u"0001-01-01T00:00:00"},
+      {u"1899-12-29T06:00:00", -0.75, u"1899-12-29T06:00:00"},
+      {u"9999-12-31", 2958465, u"9999-12-31T00:00:00"},
+      {u"2020", 43831, u"2020-01-01T00:00:00"},
+      {u"2020-02", 43862, u"2020-02-01T00:00:00"},
+  };
+  for (const auto& c : cases) {
+    double time = 0;
+    EXPECT_EQ(StringToTime(c.text, time), S_OK) << ToUtf8(c.text);
+    EXPECT_DOUBLE_EQ(time, c.time) << ToUtf8(c.text);
+    EXPECT_EQ(TimeToString(time), c.written);
+  }
+  for (const char16_t* wrong :
+       {u"", u"x", u"100", u"43831", u"2021-02-29", u"2020-13-01", u"2020-01-01x", u"0000-01-01", u"2020-01-01T25:00",
+        u"2020-01-01 12", u"2020-01-01T12:00+1", u"-5-01-01"}) {
+    double time = 7;
+    EXPECT_EQ(StringToTime(wrong, time), E_INVALIDARG) << ToUtf8(wrong);
+    EXPECT_EQ(time, 7);
+  }
+}
+
+TEST(StdTimeTest, DatesOfTheHostCountTheTimeOfDayAwayFromZero) {
+  for (const auto& [date, time] : {std::pair{-1.25, -0.75}, {-1.0, -1.0}, {2.5, 2.5}, {-693593.5, -693592.5}}) {
+    EXPECT_EQ(DateToTime(date), time);
+    EXPECT_EQ(TimeToDate(time), date);
+  }
+}
+
+TEST(StdTimeTest, StepsFollowTheCalendar) {
+  const struct {
+    const char16_t* from;
+    double count;
+    toviTimeUnits unit;
+    const char16_t* to;
+  } cases[] = {
+      {u"2020-01-31", 1, toviTimeMonths, u"2020-02-29T00:00:00"},
+      {u"2020-02-29", 1, toviTimeYears, u"2021-02-28T00:00:00"},
+      {u"2020-01-31", -2, toviTimeMonths, u"2019-11-30T00:00:00"},
+      {u"2021-02-01", 0.5, toviTimeMonths, u"2021-02-15T00:00:00"},
+      {u"2020-01-01", 1.5, toviTimeHours, u"2020-01-01T01:30:00"},
+      {u"2020-01-01", 2, toviTimeWeeks, u"2020-01-15T00:00:00"},
+      {u"2020-01-01", 1, toviTimeCenturies, u"2120-01-01T00:00:00"},
+  };
+  for (const auto& c : cases) {
+    double from = 0;
+    ASSERT_EQ(StringToTime(c.from, from), S_OK);
+    EXPECT_EQ(TimeToString(AddTime(from, c.count, c.unit)), c.to) << ToUtf8(c.from);
+  }
+  for (const auto& [name, unit] :
+       {std::pair{u"DAYS", 5}, {u"month", 7}, {u"YEAR", 8}, {u"centuries", 10}, {u"aeon", 0}})
+    EXPECT_EQ(StringToTimeUnits(name), unit);
+}
+
+// The expected numbers are those of Python's cftime.
+TEST(SourceTimeTest, UnderstandsUnitsAndCalendars) {
+  const struct {
+    const char16_t *unit, *calendar;
+    double value, time;
+  } cases[] = {
+      {u"days since 2020-01-01", u"standard", 0, 43831},
+      {u"days since 1850-1-1 00:00:0.0", u"proleptic_gregorian", 31.5, -18228.5},
+      {u"hours since 1900-01-01 12:00:00 -6:00", u"gregorian", 3, 2 + 21 / 24.0},
+      {u"seconds since 1970-01-01T00:00:00Z", u"", 86400, 25570},
+      {u"sec UTC", u"", 3600, 25569 + 1 / 24.0},
+      {u"days since 1-1-1", u"standard", 1, -693594},  // Julian before the reform
+      {u"days since 1-1-1", u"proleptic_gregorian", 1, -693592},
+      {u"days since 1582-10-04", u"standard", 1, -115858},  // the day after is the 15th
+      {u"days since 2000-01-01", u"julian", 0, 36539},
+      {u"days since 1999-01-01", u"noleap", 365, 36526},
+      {u"days since 2000-01-01", u"365_day", 59, 36586},           // there is no 29 February
+      {u"days since 2001-01-01", u"360_day", 180, 36892 + 182.5},  // the middle of the year
+      {u"days since 2001-01-01", u"all_leap", 366, 37257},
+      {u"months since 2000-01-31", u"standard", 1, 36585},
+      {u"months since 2001-02-01", u"", 0.5, 36923 + 14},
+      {u"years since 2000-01-01", u"noleap", 2, 37257},
+  };
+  for (const auto& c : cases) {
+    SourceTime axis;
+    ASSERT_TRUE(SourceTime::Parse(c.unit, c.calendar, axis)) << ToUtf8(c.unit);
+    EXPECT_NEAR(axis.ToStdTime(c.value), c.time, 1e-8) << ToUtf8(c.unit) << " " << ToUtf8(c.calendar);
+  }
+  for (const auto& [unit, calendar] : {std::pair{u"metres", u""},
+                                       {u"fortnights since 2000-01-01", u""},
+                                       {u"days since yesterday", u""},
+                                       {u"days since 2000-02-30", u""},
+                                       {u"days since 2000-01-01", u"mayan"},
+                                       {u"days since 2000-01-01 noon", u""}}) {
+    SourceTime axis;
+    EXPECT_FALSE(SourceTime::Parse(unit, calendar, axis)) << ToUtf8(unit);
+  }
+}
+
+TEST(SourceTimeTest, NumbersBeyondEveryCalendarAreNoTime) {
+  SourceTime axis;
+  ASSERT_TRUE(SourceTime::Parse(u"days since 2000-01-01", u"", axis));
+  for (const double value : {9.96921e36, -1e300, std::nan("")}) EXPECT_TRUE(std::isnan(axis.ToStdTime(value)));
+}
+
+TEST(TimeValueTest, ReadsCompactForms) {
+  const auto value = Create<ITimeValue>(CLSID_TimeValue);
+  const String text = ValidateTimeValue(u" 202002291830 ");
+  std::int32_t year = 0, month = 0, day = 0;
+  double date = 0;
+  ASSERT_EQ(GetTimeValueFormat(text), u"YYYYMMDDhhmm");
+  ASSERT_EQ(value->ParseText(text.c_str(), u"YYYYMMDDhhmm"), S_OK);
+  value->get_Year(&year);
+  value->get_Month(&month);
+  value->get_Day(&day);
+  value->get_Date(&date);
+  EXPECT_EQ(year * 10000 + month * 100 + day, 20200229);
+  EXPECT_DOUBLE_EQ(date, 43890 + 18.5 / 24);
+  EXPECT_EQ(value->ParseText(text.c_str(), u"YYYYMMDD"), E_INVALIDARG);
+  for (const char16_t* wrong : {u"20200230", u"2020022", u"202002292460", u"2020-2-2"})
+    EXPECT_EQ(GetTimeValueFormat(wrong), u"");
+}
+
+}  // namespace
+}  // namespace tovi::test
