@@ -55,7 +55,8 @@ inline constexpr const char16_t* c_name_WavelengthMax = u"WavelengthMax";
 // multidimensional
 inline constexpr const char16_t* c_name_StdTime = u"StdTime";
 inline constexpr const char16_t* c_name_Variable = u"Variable";
-inline constexpr const char16_t* c_name_AllVariables = u"*";  // also the key property with the whole dataset's attributes
+inline constexpr const char16_t* c_name_AllVariables =
+    u"*";  // also the key property with the whole dataset's attributes
 inline constexpr const char16_t* c_name_MdInfo_Dimension_Alias = u"Alias";
 inline constexpr const char16_t* c_name_MdInfo_Dimension_Unit = u"Unit";
 inline constexpr const char16_t* c_name_MdInfo_Dimension_IntervalUnit = u"IntervalUnit";

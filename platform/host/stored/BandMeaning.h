@@ -20,7 +20,7 @@ inline constexpr const char16_t* c_name_IsUnplaced = u"IsUnplaced";
 
 // Attributes of a variable in a scientific file that are not true for other values than its own.
 inline constexpr const char16_t* meaningOfVariable[] = {
-    u"_FillValue", u"missing_value", u"scale_factor",  u"add_offset", u"valid_min",   u"valid_max", u"valid_range",
+    u"_FillValue", u"missing_value", u"scale_factor",  u"add_offset", u"valid_min",   u"valid_max",   u"valid_range",
     u"units",      u"Unit",          u"standard_name", u"long_name",  u"description", u"actual_range"};
 
 }  // namespace tovi

@@ -37,7 +37,8 @@ TEST(IdentityFunctionTest, PlacesAnImageThatHasNoPlace) {
 TEST(IdentityFunctionTest, PrefersTheItemOfACatalogAndAttachesItsDimensions) {
   const auto function = CreateFunction("IdentityFunction");
   const auto dimensions = Make<MultidimensionalInfo>(CubeInfo{.variables = {{.name = u"sst"}}});
-  const Named values{{u"$$RasterValue", ValueOf(NumberedBands(2))}, {u"MultidimensionalInfo", dimensions}};
+  const Named values{{u"$$RasterValue", ValueOf(NumberedBands(2))},
+                     {u"MultidimensionalInfo", Variant(dimensions->Identity())}};
   ASSERT_EQ(function->Bind(CreateArguments("IdentityFunction", With(NumberedBands(5), values))), S_OK);
   ComPtr<IRasterInfo3> info;
   ComPtr<IUnknown> attached;
