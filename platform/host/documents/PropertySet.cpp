@@ -263,6 +263,15 @@ HRESULT GetPropertyText(IPropertySet* set, const char16_t* name, String& out) {
   const Variant value = PropertyOf(set, name);
   return !IsEmpty(value) && To(value, out) ? S_OK : E_FAIL;
 }
+HRESULT GetDoubleProperty(IPropertySet* set, const char16_t* name, double& out) {
+  const Variant value = PropertyOf(set, name);
+  if (value.vt == VT_BSTR) {
+    out = ToDouble(View(value.bstrVal));
+    return S_OK;
+  }
+  return !IsEmpty(value) && To(value, out) ? S_OK : E_FAIL;
+}
+
 HRESULT GetBoolProperty(IPropertySet* set, const char16_t* name, bool& out) {
   const Variant value = PropertyOf(set, name);
   return !IsEmpty(value) && To(value, out) ? S_OK : E_FAIL;

@@ -91,6 +91,8 @@ HRESULT HandOut(const NamedValues& entries, IStringArray** names, IVariantArray*
 // As text (dates in ISO form) or as a boolean: E_FAIL and `out` untouched when the value is missing, empty or does not
 // convert.
 HRESULT GetPropertyText(IPropertySet* set, const char16_t* name, String& out);
+// As a number; a text gives the one that it begins with, or NaN.
+HRESULT GetDoubleProperty(IPropertySet* set, const char16_t* name, double& out);
 HRESULT GetBoolProperty(IPropertySet* set, const char16_t* name, bool& out);
 
 }  // namespace tovi

@@ -18,6 +18,7 @@ class RasterOpenOptions {
 
   // The name is the caller's own, never one from a document: some of GDAL's options run code.
   void SetOption(TextView name, TextView text);
+  static String InForce(const char* name);  // on this thread; "" when nobody has set it
 
  private:
   struct Replaced {

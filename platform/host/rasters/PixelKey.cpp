@@ -38,7 +38,7 @@ bool PixelKey::HasSameSource(const PixelKey& other) const {
   for (std::size_t band = 0; band < m_bands.size(); ++band)
     if (!HasSameNoData(a, b, static_cast<std::int32_t>(band))) return false;
   return a.pixelType == b.pixelType && a.resampling == b.resampling && a.overviewStep == b.overviewStep &&
-         a.transform == b.transform && a.filter == b.filter && a.slices == b.slices &&
+         a.transform == b.transform && a.filter == b.filter && a.slices == b.slices && a.hasNaNGaps == b.hasNaNGaps &&
          IsSameSpatialReference(a.grid.reference, b.grid.reference);
 }
 

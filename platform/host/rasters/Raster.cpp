@@ -9,6 +9,7 @@
 #include "platform/host/rasters/PixelKey.h"
 #include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/rasters/Resample.h"
+#include "platform/host/rasters/SeriesBlocks.h"
 
 namespace tovi {
 
@@ -119,6 +120,16 @@ bool NeedsResampling(const RasterView& view, const BasicRasterDataset::Descripti
   return !FindOffset(view.grid, about, offset) || ReachesAround(view.grid, about.native);
 }
 
+// A function that knows no single slices.
+bool ComputesSeries(const BasicRasterDataset::Description& about) {
+  return about.slices && about.slices->layout == LayoutSeries;
+}
+
+// A function knows nothing of a transform that a view lays over its result.
+bool TakesGrid(const RasterView& view, const BasicRasterDataset::Description& about) {
+  return about.computesOnAnyGrid && (!IsRealTransform(view.transform) || view.transform == about.transform);
+}
+
 // Bands of one dataset that stand next to each other in a raster.
 struct BandRun {
   BasicRasterDataset* dataset;
@@ -155,10 +166,7 @@ HRESULT ReadRun(const RasterView& view, const BandRun& run, std::int64_t column,
   const BasicRasterDataset::Description& about = run.dataset->About();
   CellOffset offset{};
   const bool resample = NeedsResampling(view, about, offset);
-  // A function knows nothing of a transform that a view lays over its result.
-  const bool takesGrid =
-      about.computesOnAnyGrid && (!IsRealTransform(view.transform) || view.transform == about.transform);
-  if (takesGrid || (!resample && about.isComputed)) {
+  if (TakesGrid(view, about) || (!resample && about.isComputed)) {
     std::vector<std::int32_t> bands(run.bands.size());
     std::iota(bands.begin(), bands.end(), run.first);
     RasterView part = view;
@@ -166,7 +174,11 @@ HRESULT ReadRun(const RasterView& view, const BandRun& run, std::int64_t column,
                       view.bands.begin() + run.first + static_cast<std::ptrdiff_t>(run.bands.size()));
     part.noData = SelectNoData(view.noData, bands);
     part.filter = nullptr;
-    return ComputeOnce(*run.dataset, column, row, *Make<Raster>(std::move(part)), block);
+    const auto compute = [&](const RasterView& asked, std::int64_t left, std::int64_t top, PixelBlock& pixels) {
+      return ComputeOnce(*run.dataset, left, top, *Make<Raster>(asked), pixels);
+    };
+    return ComputesSeries(about) ? PickFromSeries(part, about.slices->cube, column, row, block, compute)
+                                 : compute(part, column, row, block);
   }
   if (block.SeriesLength() != 1) return E_INVALIDARG;  // stored and resampled pixels come one slice at a time
   if (resample) return ResampleBands(view, *run.dataset, run.bands, column, row, block);
@@ -202,9 +214,20 @@ HRESULT ReadBands(const RasterView& view, std::int64_t column, std::int64_t row,
 
 }  // namespace
 
+bool Raster::ReadsSeriesAtOnce(rstPixelType type) const {
+  BasicRasterDataset* const dataset = view.Dataset();
+  if (!dataset || view.filter || (view.hasNaNGaps && view.pixelType != type)) return false;
+  const BasicRasterDataset::Description& about = dataset->About();
+  CellOffset offset{};
+  if (!TakesGrid(view, about) && NeedsResampling(view, about, offset)) return false;
+  return ComputesSeries(about) || dataset->ReadsSeries(view, view.pixelType);
+}
+
 HRESULT Raster::Read(std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond) const {
   if (view.bands.empty() || view.grid.columns < 1 || view.grid.rows < 1) return E_FAIL;
   if (!FitsSeriesOf(block)) return E_INVALIDARG;
+  if (block.SeriesLength() > 1 && !ReadsSeriesAtOnce(block.Type()))
+    return ReadSliceBySlice(*this, column, row, block, beyond);
   const PointPair margin = view.filter ? view.filter->Margin() : PointPair();
   const auto dx = static_cast<std::int32_t>(margin.x), dy = static_cast<std::int32_t>(margin.y);
   const bool direct = view.pixelType == block.Type() && dx == 0 && dy == 0;

@@ -75,12 +75,14 @@ struct RasterView {
   std::shared_ptr<const PixelFilter> filter;
   SliceDefinition slices;       // a plain block shows the first of them, a series block all
   bool slicesAreFixed = false;  // the view stands for its slices, whichever its reader asks for
+  bool hasNaNGaps = false;      // in series of floating pixels, NaN stands for slices that have no valid pixel
 
   // The dataset of all bands; null when there are several.
   BasicRasterDataset* Dataset() const;
 };
 
-class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection, IPersistStream, IClone> {
+class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection, IPersistStream, IClone,
+                                   IMultidimensionalRaster, IMultidimensionalDataset> {
  public:
   static constexpr GUID iid = "3F7AE3B5-54B1-4F0E-8A0D-8E1A6F4C2D17"_guid;
   static constexpr GUID clsid = "EDF73EFF-8ABF-4FFA-9A97-54778281ED3B"_guid;
@@ -148,6 +150,21 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
   HRESULT SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) override;
   HRESULT AppendBand(IRasterBand* band) override { return Add(band, BandCount()); }
   HRESULT AppendBands(IRasterBandCollection* bands) override;
+  // A raster whose slices are fixed shows itself as an ordinary one.
+  HRESULT get_Definition(IMultidimensionalDefinition** out) override;
+  HRESULT put_Definition(IMultidimensionalDefinition* definition) override;
+  HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** out) override;
+  HRESULT get_SliceCount(std::int32_t* out) override;
+  HRESULT get_RasterCount(std::int32_t* out) override;
+  HRESULT get_VariableNames(IStringArray** out) override;
+  HRESULT GetSliceEnumeration(IRasterEnumeration** out) override;
+  HRESULT GetSliceRasters(IArray** out) override;
+  HRESULT put_DefinitionFixed(VARIANT_BOOL value) override {
+    view.slicesAreFixed = value != VARIANT_FALSE;
+    return S_OK;
+  }
+  HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo*) override { return E_PENDING; }
+  HRESULT get_IsMultidimensional(VARIANT_BOOL* out) override { return Answer(ToVariantBool(Slices() != nullptr), out); }
   HRESULT Clone(IClone** out) override;
   HRESULT Assign(IClone* source) override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsIdentical(other, out); }
@@ -161,7 +178,10 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
 
  protected:
-  void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
+  void* Find(const GUID& wanted) noexcept override;
+
+ private:
+  bool ReadsSeriesAtOnce(rstPixelType type) const;
 };
 
 }  // namespace tovi

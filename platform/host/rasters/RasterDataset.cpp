@@ -6,8 +6,10 @@
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/RasterBand.h"
 #include "platform/host/rasters/UprightGrid.h"
+#include "platform/host/stored/CubeDataset.h"
 #include "platform/host/stored/RasterFiles.h"
 #include "platform/pelmora/function/RasterInfo.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
 
@@ -66,6 +68,27 @@ std::int32_t BasicRasterDataset::CountSlices(const SliceDefinition& definition) 
   if (!m_about.slices) return 1;
   const std::int64_t count = MatchSlices(m_about.slices->cube, definition).SliceCount();
   return static_cast<std::int32_t>(std::clamp<std::int64_t>(count, 1, INT32_MAX));
+}
+
+HRESULT BasicRasterDataset::putref_MultidimensionalInfo(IMultidimensionalInfo* info) {
+  return Guard([&] {
+    m_about.slices = InformationOf(info);
+    m_about.serial = NewSerial();
+    return S_OK;
+  });
+}
+HRESULT BasicRasterDataset::get_MultidimensionalInfo(IMultidimensionalInfo** out) {
+  RETURN_IF_FAILED(HandOut(m_about.slices, out));
+  return *out ? S_OK : S_FALSE;
+}
+HRESULT BasicRasterDataset::CreateRasters(IArray** out) {
+  return Guard([&]() -> HRESULT {
+    const ComPtr<Raster> raster = FullRaster();
+    if (m_about.slices) return raster->GetSliceRasters(out);
+    const ComPtr<IArray> one = MakeObjectArray();
+    one->Add(raster->Identity());
+    return HandOut(one, out);
+  });
 }
 
 HRESULT BasicRasterDataset::CreateFullRaster(IRaster** out) {
@@ -241,8 +264,22 @@ bool IsFunctionDatasetFile(TextView path) {
   return HasExtension(path, u"zfr") || HasExtension(path, u"zmd") || HasExtension(path, u"zfrx");
 }
 
+namespace {
+
+// Files with slices, or with several variables, on even grids. A single layer is an ordinary raster.
+bool OpenAsCube(const String& path, ComPtr<BasicRasterDataset>& out) {
+  if (!IsCommonNDPath(path)) return false;
+  const bool isCube = Succeeded(OpenCubeDataset(path, CubeOptions::InForce(), out)) &&
+                      (out->About().slices->cube.SliceCount() > 0 || out->About().slices->cube.variables.size() > 1);
+  if (!isCube) ClearErrors();
+  return isCube;
+}
+
+}  // namespace
+
 HRESULT OpenRasterDataset(const String& path, ComPtr<BasicRasterDataset>& out) {
-  if (!IsFunctionDatasetFile(path)) return OpenStoredRasterDataset(path, out);
+  if (ParseSlicePath(path)) return OpenSliceDataset(path, out);
+  if (!IsFunctionDatasetFile(path)) return OpenAsCube(path, out) ? S_OK : OpenStoredRasterDataset(path, out);
   out = nullptr;
   const auto dataset = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
   if (!dataset) return REGDB_E_CLASSNOTREG;

@@ -9,6 +9,7 @@
 #include "platform/host/documents/Metadata.h"
 #include "platform/host/geometry/GeodataXform.h"
 #include "platform/host/geometry/Grid.h"
+#include "platform/host/multidimensional/Access.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/pixels/PixelBlock.h"
 #include "platform/host/rasters/Statistics.h"
@@ -22,6 +23,7 @@ struct IRaster;
 struct IRasterBand;
 struct IRasterInfo3;
 struct IRasterLODInfos;
+struct RasterView;
 
 struct IRasterDataset : Interface<> {
   static constexpr GUID iid = "7ACA3D01-0629-11D2-8D24-0000F8780535"_guid;
@@ -130,8 +132,9 @@ struct NativeWindow {
   std::int64_t column, row;
 };
 
-class BasicRasterDataset : public Object<IRasterDataset3, IDataset, IGeoDataset2, IRasterBandCollection,
-                                         IRasterKeyProperties, IMetadata, IRawBlocks> {
+class BasicRasterDataset
+    : public Object<IRasterDataset3, IDataset, IGeoDataset2, IRasterBandCollection, IRasterKeyProperties, IMetadata,
+                    IRawBlocks, IMultidimensionalDataset, IMultidimensionalRasterDataset> {
  public:
   static constexpr GUID iid = "A4C9E5B2-3B61-4E0A-9A7F-1C0C0F7F5D43"_guid;
 
@@ -179,9 +182,15 @@ class BasicRasterDataset : public Object<IRasterDataset3, IDataset, IGeoDataset2
   // How many slices the definition selects; pixels without dimensions count as one.
   std::int32_t CountSlices(const SliceDefinition& definition) const;
 
+  // Whether the series of the selected slices, on the dataset's own cells, can be had in one go instead of slice by
+  // slice.
+  virtual bool ReadsSeries(const RasterView&, rstPixelType) const { return false; }
+
   virtual String BandName(std::int32_t index) const;
   virtual ComPtr<IRasterStatistics> Statistics(std::int32_t) const { return nullptr; }
   virtual ComPtr<IRasterHistogram> Histogram(std::int32_t) const { return nullptr; }
+  // Those that the source keeps of all slices of a variable.
+  virtual ComPtr<IRasterStatistics> StatisticsOf(TextView) const { return nullptr; }
   // What editing a band comes to.
   virtual HRESULT PutStatistics(std::int32_t, IRasterStatistics*) { return E_NOTIMPL; }
   virtual HRESULT PutHistogram(std::int32_t, IRasterHistogram*) { return E_NOTIMPL; }
@@ -257,6 +266,12 @@ class BasicRasterDataset : public Object<IRasterDataset3, IDataset, IGeoDataset2
   HRESULT get_Metadata(IMetadataDocument** out) override;
   HRESULT put_Metadata(IMetadataDocument* document) override;
   HRESULT Synchronize() override;
+  HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo* info) override;
+  HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** out) override;
+  HRESULT get_IsMultidimensional(VARIANT_BOOL* out) override {
+    return Answer(ToVariantBool(m_about.slices != nullptr), out);
+  }
+  HRESULT CreateRasters(IArray** out) override;
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
   HRESULT SetProperty(const char16_t*, const VARIANT&) override { return E_NOTIMPL; }
   HRESULT RemoveProperty(const char16_t*) override { return S_FALSE; }

@@ -5,6 +5,7 @@
 #include <gdal_priv.h>
 
 #include <atomic>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -20,26 +21,27 @@ inline Handle OpenHandle(const std::string& path) {
   return Handle(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY));
 }
 
-class HandlePool {
+template <class T>
+class Pool {
  public:
-  explicit HandlePool(std::string path) : m_path(std::move(path)) {}
-  ~HandlePool() { Forget(); }
-  HandlePool(const HandlePool&) = delete;
-  HandlePool& operator=(const HandlePool&) = delete;
+  explicit Pool(std::function<T()> open) : m_open(std::move(open)) {}
+  ~Pool() { Forget(); }
+  Pool(const Pool&) = delete;
+  Pool& operator=(const Pool&) = delete;
 
-  Handle Borrow() const {
+  T Borrow() const {
     {
       const std::lock_guard lock(m_mutex);
       if (!m_free.empty()) {
-        Handle handle = std::move(m_free.back());
+        T handle = std::move(m_free.back());
         m_free.pop_back();
         --s_waiting;
         return handle;
       }
     }
-    return OpenHandle(m_path);
+    return m_open();
   }
-  void Return(Handle handle) const {
+  void Return(T handle) const {
     const std::lock_guard lock(m_mutex);
     if (s_waiting++ < mostWaiting) m_free.push_back(std::move(handle));
     else --s_waiting;
@@ -55,9 +57,14 @@ class HandlePool {
   static constexpr int mostWaiting = 128;
   static inline std::atomic<int> s_waiting{0};
 
-  std::string m_path;
+  const std::function<T()> m_open;
   mutable std::mutex m_mutex;
-  mutable std::vector<Handle> m_free;
+  mutable std::vector<T> m_free;
+};
+
+class HandlePool : public Pool<Handle> {
+ public:
+  explicit HandlePool(std::string path) : Pool([path = std::move(path)] { return OpenHandle(path); }) {}
 };
 
 }  // namespace tovi

@@ -16,6 +16,7 @@
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/stored/AttributeTable.h"
 #include "platform/host/stored/BandMeaning.h"
+#include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/HandlePool.h"
 #include "platform/host/stored/KeyProperties.h"
 #include "platform/host/stored/StoredStatistics.h"
@@ -35,40 +36,7 @@ rstPixelType TypeOfBand(GDALRasterBand& band) {
     case GDT_Byte:
       if (item("PIXELTYPE") == "SIGNEDBYTE") return rstS8;
       return item("NBITS") == "1" ? rstU1 : item("NBITS") == "2" ? rstU2 : item("NBITS") == "4" ? rstU4 : rstU8;
-    case GDT_UInt16: return rstU16;
-    case GDT_Int16: return rstS16;
-    case GDT_UInt32: return rstU32;
-    case GDT_Int32: return rstS32;
-    case GDT_Float32: return rstF32;
-    case GDT_Float64:
-    case GDT_Int64:
-    case GDT_UInt64: return rstF64;
-    case GDT_CInt16: return rstComplexS16;
-    case GDT_CInt32: return rstComplexS32;
-    case GDT_CFloat32: return rstComplexF32;
-    case GDT_CFloat64: return rstComplexF64;
-    default: return rstUnknown;
-  }
-}
-
-GDALDataType GdalType(rstPixelType type) {
-  switch (type) {
-    case rstU1:
-    case rstU2:
-    case rstU4:
-    case rstU8:
-    case rstS8: return GDT_Byte;
-    case rstU16: return GDT_UInt16;
-    case rstS16: return GDT_Int16;
-    case rstU32: return GDT_UInt32;
-    case rstS32: return GDT_Int32;
-    case rstF32: return GDT_Float32;
-    case rstF64: return GDT_Float64;
-    case rstComplexS16: return GDT_CInt16;
-    case rstComplexS32: return GDT_CInt32;
-    case rstComplexF32: return GDT_CFloat32;
-    case rstComplexF64: return GDT_CFloat64;
-    default: return GDT_Unknown;
+    default: return PixelTypeOf(band.GetRasterDataType());
   }
 }
 

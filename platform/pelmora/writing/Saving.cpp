@@ -15,23 +15,9 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// The cells of a window of a grid.
-Grid GridOf(const Grid& grid, const PixelWindow& window) {
-  if (window.width == 0) return grid;
-  const double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight();
-  const double left = grid.extent.xmin + window.column * cellWidth, top = grid.extent.ymax - window.row * cellHeight;
-  return {{left, top - window.height * cellHeight, left + window.width * cellWidth, top},
-          window.width,
-          window.height,
-          grid.reference};
-}
-
-// The smallest type that holds all values of an integer type and one more.
-rstPixelType WithRoom(rstPixelType type) { return type <= rstS8 ? rstS16 : type <= rstS16 ? rstS32 : rstF64; }
-
 // S_FALSE, and the target as it was, when invalid pixels would not be told from others.
 HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, const SaveOptions& options) {
-  const Grid grid = GridOf(raster.view.grid, options.window);
+  const Grid grid = WindowOf(raster.view.grid, options.window);
   RasterWriter output(target, raster, type, grid, options);
   const double total = static_cast<double>(grid.columns) * grid.rows;
   double done = 0;
@@ -79,6 +65,18 @@ class WholeMosaics {
 
 }  // namespace
 
+Grid WindowOf(const Grid& grid, const PixelWindow& window) {
+  if (window.width == 0) return grid;
+  const double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight();
+  const double left = grid.extent.xmin + window.column * cellWidth, top = grid.extent.ymax - window.row * cellHeight;
+  return {{left, top - window.height * cellHeight, left + window.width * cellWidth, top},
+          window.width,
+          window.height,
+          grid.reference};
+}
+
+rstPixelType TypeWithRoom(rstPixelType type) { return type <= rstS8 ? rstS16 : type <= rstS16 ? rstS32 : rstF64; }
+
 SaveOptions OptionsOf(IRasterStorageDef* storage) {
   SaveOptions options;
   if (!storage) return options;
@@ -108,7 +106,7 @@ HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& optio
       const rstPixelType type = raster.view.pixelType;
       const std::string target = ToNative(path);
       HRESULT result = SaveAs(raster, type, target, options);
-      if (result == S_FALSE && IsInteger(type)) result = SaveAs(raster, WithRoom(type), target, options);
+      if (result == S_FALSE && IsInteger(type)) result = SaveAs(raster, TypeWithRoom(type), target, options);
       if (result == S_OK && options.pyramidLevels != 0)
         return BuildPyramids(String(path), options.pyramidLevels, options.pyramidResampling);
       return result == S_FALSE ? ChainError(E_PIXEL_TYPE, path, {}, u"The file cannot tell which pixels are invalid.")

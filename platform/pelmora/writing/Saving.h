@@ -41,6 +41,8 @@ SaveOptions OptionsOf(IRasterStorageDef* storage);  // the defaults for null
 // then an earlier one stays.
 HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& options = {});
 HRESULT OpenStandIn(const String& path, ComPtr<Raster>& out);
+Grid WindowOf(const Grid& grid, const PixelWindow& window);  // the window's cells; without a width all
+rstPixelType TypeWithRoom(rstPixelType type);                // holds all values of an integer type, and more
 // Whether GDAL writes the format.
 bool CanSaveAs(TextView format);
 

@@ -1,0 +1,155 @@
+// Shows a file of variables and dimensions as one multidimensional raster.
+#include <algorithm>
+
+#include "functions/multidimensional/MultidimensionalRasterFunctionArguments.h"
+#include "functions/multidimensional/VariableAttributes.h"
+#include "module/ObjectMap.h"
+#include "platform/host/datasets/Names.h"
+#include "platform/host/gdal/RasterOpenOptions.h"
+#include "platform/host/stored/CubeDataset.h"
+#include "platform/pelmora/function/FunctionInterfaces.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IMultidimensionalRasterFunctionArguments>;
+
+struct IMultidimensionalRasterFunctionImpl : Interface<> {
+  static constexpr GUID iid = "599CD43F-B123-4374-96B4-1D9A7825F9A0"_guid;
+  virtual HRESULT get_Catalog(IUnknown** out) = 0;
+  virtual HRESULT get_MosaicFunction(IUnknown** out) = 0;
+  virtual HRESULT get_Path(BSTR* out) = 0;  // S_FALSE before a Bind
+};
+
+// Where the source lies, and the open dataset that the argument holds, if it does.
+HRESULT FindSource(const Variant& value, String& path, ComPtr<BasicRasterDataset>& held) {
+  if (value.vt == VT_BSTR) {
+    path = View(value.bstrVal);
+  } else if (const auto name = ObjectOf<IDatasetName>(value)) {
+    BString file, folder;
+    ComPtr<IWorkspaceName> workspace;
+    name->get_Name(&file);
+    name->get_WorkspaceName(&workspace);
+    if (workspace) workspace->get_PathName(&folder);
+    path = IsDatasetURL(file) || folder.IsEmpty() ? String(file.Text()) : JoinPath(folder, file);
+  } else {
+    ComPtr<Raster> raster;
+    if (value.vt != VT_UNKNOWN || Failed(OpenRaster(value, raster))) return E_INVALIDARG;
+    held = raster->view.Dataset();
+    if (!held) return E_INVALIDARG;
+    path = held->About().path;
+  }
+  return path.empty() && !held ? E_INVALIDARG : S_OK;
+}
+
+class MultidimensionalRasterFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    const BasicFunctionArguments& arguments = binding.arguments;
+    ComPtr<BasicRasterDataset> held;
+    if (const HRESULT result = FindSource(Args::Raster(arguments), m_path, held); Failed(result))
+      return binding.Refuse(Args::Raster, result);
+
+    std::vector<String> variables = Args::Variables(arguments);
+    if (variables.empty() && Args::UseFirstVariable(arguments)) {
+      String first;
+      if (const HRESULT result = FindFirstVariable(first); Failed(result)) return binding.Refuse(nullptr, result);
+      variables = {first};
+    }
+    // Any value but "false" counts.
+    const Variant disabled = Args::DisableND(arguments);
+    if (!IsEmpty(disabled) && !(disabled.vt == VT_BOOL && disabled.boolVal == VARIANT_FALSE))
+      return binding.Refuse(Args::DisableND, E_NOTIMPL, u"Only sources on even grids are read, and directly.");
+
+    ComPtr<BasicRasterDataset> dataset;
+    const HRESULT opened = OpenSource(Args::SpatialReference(arguments), variables, dataset);
+    if (Failed(opened) && !held) return binding.Refuse(Args::Raster, opened);
+    if (Failed(opened)) ClearErrors();
+    return BindDataset(binding, dataset ? *dataset : *held, variables);
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    RasterOpenOptions options;
+    options.SetOption(u"GDAL_NETCDF_OPEN_HTTP_URLS", u"YES");
+    return m_input.Read(request, out);
+  }
+
+  const String& Path() const { return m_path; }
+
+ private:
+  HRESULT FindFirstVariable(String& out) const {
+    std::shared_ptr<const CubeFile> file;
+    RETURN_IF_FAILED(CubeFile::Open(m_path, {}, file));
+    std::vector<String> names;
+    for (const CubeVariable& variable : file->Info().variables)
+      if (!EqualNoCase(variable.name, u"GDAL_METADATA")) names.push_back(variable.name);
+    if (names.empty()) return E_FAIL;
+    out = *std::ranges::min_element(names);
+    return S_OK;
+  }
+
+  HRESULT OpenSource(const String& reference, const std::vector<String>& variables,
+                     ComPtr<BasicRasterDataset>& out) const {
+    RasterOpenOptions options;
+    options.SetOption(u"GRIB_AUTO_OPEN_SUBDATASETS", u"NO");
+    options.SetOption(u"GDAL_NETCDF_OPEN_HTTP_URLS", u"YES");
+    return OpenCubeDataset(m_path, {.variables = variables, .spatialReference = reference}, out);
+  }
+
+  HRESULT BindDataset(Binding& binding, BasicRasterDataset& dataset, const std::vector<String>& variables) {
+    const ComPtr<MultidimensionalInfo>& source = dataset.About().slices;
+    if (!source) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);
+    CubeInfo cube = source->cube;
+    const auto isWanted = [&](const CubeVariable& variable) {
+      return std::ranges::any_of(variables, [&](const String& name) { return EqualNoCase(name, variable.name); });
+    };
+    if (!variables.empty()) std::erase_if(cube.variables, [&](const CubeVariable& v) { return !isWanted(v); });
+    for (const String& name : variables)
+      if (!cube.Find(name))
+        return binding.Refuse(Args::Variables, E_FAIL, u"The source has no variable " + name + u".");
+
+    RETURN_IF_FAILED(binding.Open(Args::Raster, Variant(dataset.Identity()), m_input));
+    for (const String& name : variables) m_input.raster->view.slices.entries.push_back({.variable = name});
+    RETURN_IF_FAILED(binding.Describe(m_input));
+    if (const HRESULT result = ReadVariableAttributes(cube, *binding.info); Failed(result))
+      return binding.Refuse(nullptr, result);
+    return binding.info->put_MdInfo(Make<MultidimensionalInfo>(std::move(cube))->Identity());
+  }
+
+  String m_path;
+  Input m_input;
+};
+
+class MultidimensionalRasterObject final
+    : public FunctionObject<MultidimensionalRasterFunction, ILeafRasterFunction, IMultidimensionalRasterFunctionImpl> {
+ public:
+  using FunctionObject::FunctionObject;
+
+  // Slices of an even grid are read without a catalog.
+  HRESULT get_Catalog(IUnknown** out) override { return Answer(nullptr, out, E_UNEXPECTED); }
+  HRESULT get_MosaicFunction(IUnknown** out) override { return Answer(nullptr, out, E_FAIL); }
+  HRESULT get_Path(BSTR* out) override {
+    return Bound() && !Bound()->Path().empty() ? HandOut(Bound()->Path(), out) : Answer(nullptr, out, S_FALSE);
+  }
+};
+
+constexpr FunctionClass about{
+    .clsid = "7C99EF41-F156-46DB-BF1D-4B68EDAE62B3"_guid,
+    .name = u"MultidimensionalRasterFunction",
+    .title = u"Multidimensional Raster Function",
+    .description = u"Facilitate working with multidimensional datasets.",
+    .make = MakeFunction<MultidimensionalRasterFunction>,
+    .arguments = IMultidimensionalRasterFunctionArguments::iid,
+    .documentVersion = 8,
+    .dataType = c_value_Scientific,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, MultidimensionalRasterObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "65B4990C-276E-474E-B645-050F6C0ECC0E"_guid,
+                                                              .documentVersion = 8}));
+
+}  // namespace
+}  // namespace tovi

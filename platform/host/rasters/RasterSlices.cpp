@@ -1,0 +1,116 @@
+// A raster's slices, as hosts and functions over lists of rasters see them.
+#include <algorithm>
+
+#include "platform/host/multidimensional/MultidimensionalDefinition.h"
+#include "platform/host/rasters/Raster.h"
+
+namespace tovi {
+namespace {
+
+// The selected slices of a raster, each as a raster that stands for it alone.
+class SliceRasters final : public Object<IRasterEnumeration> {
+ public:
+  SliceRasters(const Raster& raster, const CubeInfo& cube, const SliceSelection& selection) : m_raster(raster.Copy()) {
+    for (const Slice& slice : selection.Slices()) m_slices.push_back(cube.DefinitionOf(slice));
+  }
+
+  HRESULT Next(IRaster** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    if (m_next == m_slices.size()) return S_FALSE;
+    return Guard([&] { return HandOut(At(m_next++), out); });
+  }
+  HRESULT Reset() override {
+    m_next = 0;
+    return S_OK;
+  }
+  HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(m_slices.size()), out); }
+  HRESULT GetAll(IArray** out) override {
+    return Guard([&] {
+      const ComPtr<IArray> rasters = MakeObjectArray();
+      for (std::size_t i = 0; i < m_slices.size(); ++i) rasters->Add(At(i)->Identity());
+      return HandOut(rasters, out);
+    });
+  }
+
+ private:
+  ComPtr<Raster> At(std::size_t index) const {
+    const ComPtr<Raster> slice = m_raster->Copy();
+    slice->view.slices = m_slices[index];
+    slice->view.slicesAreFixed = true;
+    return slice;
+  }
+
+  const ComPtr<Raster> m_raster;
+  std::vector<SliceDefinition> m_slices;
+  std::size_t m_next = 0;
+};
+
+}  // namespace
+
+void* Raster::Find(const GUID& wanted) noexcept {
+  if (wanted == iid) return this;
+  if (wanted == IMultidimensionalRaster::iid) {
+    const auto hasSlices = [](const BandOf& band) { return band.dataset->About().slices != nullptr; };
+    if (view.slicesAreFixed || std::ranges::none_of(view.bands, hasSlices)) return nullptr;
+  }
+  return Object::Find(wanted);
+}
+
+HRESULT Raster::get_Definition(IMultidimensionalDefinition** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] { return view.slices.entries.empty() ? S_OK : HandOut(MakeDefinition(view.slices), out); });
+}
+HRESULT Raster::put_Definition(IMultidimensionalDefinition* definition) {
+  if (view.slicesAreFixed) return S_FALSE;
+  return Guard([&] {
+    view.slices = ValueOf(definition);
+    return S_OK;
+  });
+}
+HRESULT Raster::get_MultidimensionalInfo(IMultidimensionalInfo** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    const ComPtr<MultidimensionalInfo> info = Slices();
+    return info ? HandOut(info, out) : S_FALSE;
+  });
+}
+HRESULT Raster::get_SliceCount(std::int32_t* out) {
+  return Guard([&] {
+    const ComPtr<MultidimensionalInfo> info = Slices();
+    return Answer(info ? static_cast<std::int32_t>(info->cube.SliceCount()) : 0, out);
+  });
+}
+HRESULT Raster::get_RasterCount(std::int32_t* out) {
+  return Guard([&] {
+    const ComPtr<MultidimensionalInfo> info = Slices();
+    const std::int64_t count = info ? MatchSlices(info->cube, {}).RasterCount() : 1;
+    return Answer(static_cast<std::int32_t>(std::max<std::int64_t>(count, 1)), out);
+  });
+}
+HRESULT Raster::get_VariableNames(IStringArray** out) {
+  return Guard([&] {
+    std::vector<String> names;
+    if (const ComPtr<MultidimensionalInfo> info = Slices())
+      for (const CubeVariable& variable : info->cube.variables) names.push_back(variable.name);
+    return HandOut(MakeStringArray(names), out);
+  });
+}
+HRESULT Raster::GetSliceEnumeration(IRasterEnumeration** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    const ComPtr<MultidimensionalInfo> info = Slices();
+    if (!info) return S_FALSE;
+    return HandOut(Make<SliceRasters>(*this, info->cube, MatchSlices(info->cube, {})), out);
+  });
+}
+HRESULT Raster::GetSliceRasters(IArray** out) {
+  ComPtr<IRasterEnumeration> all;
+  RETURN_IF_FAILED(GetSliceEnumeration(&all));
+  return all ? all->GetAll(out) : HandOut(MakeObjectArray(), out);
+}
+
+}  // namespace tovi

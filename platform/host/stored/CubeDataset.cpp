@@ -1,0 +1,259 @@
+#include "platform/host/stored/CubeDataset.h"
+
+#include <gdal_priv.h>
+
+#include <algorithm>
+
+#include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/SeriesBlocks.h"
+#include "platform/runtime/FileNames.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+bool HasSameCells(const Grid& a, const Grid& b) {
+  const auto near = [&](double x, double y) { return std::fabs(x - y) <= a.CellWidth() * 1e-3; };
+  return a.columns == b.columns && a.rows == b.rows && near(a.extent.xmin, b.extent.xmin) &&
+         near(a.extent.xmax, b.extent.xmax) && near(a.extent.ymin, b.extent.ymin) &&
+         near(a.extent.ymax, b.extent.ymax) &&
+         (a.reference == b.reference || IsSameSpatialReference(a.reference, b.reference));
+}
+
+// Slices of one variable, on their own grid and in their own type.
+HRESULT ReadWindow(const CubeFile& file, std::span<const Slice> slices, const NativeWindow& at,
+                   std::span<const std::int32_t> bands, std::span<const double> missing, PixelBlock& block) {
+  const Grid& grid = file.Array(slices[0].variable).grid;
+  const std::int64_t left = std::max<std::int64_t>(at.column, 0), top = std::max<std::int64_t>(at.row, 0);
+  const std::int64_t right = std::min<std::int64_t>(at.column + block.Width(), grid.columns);
+  const std::int64_t bottom = std::min<std::int64_t>(at.row + block.Height(), grid.rows);
+  const bool isInside = right - left == block.Width() && bottom - top == block.Height();
+  if (!isInside) block.Clear();
+  if (left >= right || top >= bottom) return S_OK;
+  const CubeWindow window{left, top, static_cast<std::int32_t>(right - left), static_cast<std::int32_t>(bottom - top)};
+  for (std::size_t i = 0; i < bands.size(); ++i)
+    RETURN_IF_FAILED(file.Read(slices, bands[i], window, missing[i], block, static_cast<std::int32_t>(i),
+                               static_cast<std::int32_t>(left - at.column), static_cast<std::int32_t>(top - at.row)));
+  return S_OK;
+}
+
+void DescribeArray(const CubeFile& file, const CubeArray& array, BasicRasterDataset::Description& about) {
+  about.format = file.Format();
+  about.native = array.grid;
+  about.extent = array.grid.extent;
+  about.reference = array.grid.reference;
+  about.transform = MakeIdentityTransform(array.grid.reference);
+  about.bandCount = array.bandCount;
+  about.blockWidth = array.blockWidth > 0 ? array.blockWidth : std::min(array.grid.columns, 2048);
+  about.blockHeight = array.blockHeight > 0 ? array.blockHeight : std::min(array.grid.rows, 256);
+  about.pixelType = array.type;
+  about.masksNoData = false;  // fill values are recognised before numbers are unpacked
+  if (!array.fillValues.empty()) about.noData = Variant(array.fillValues[0]);
+}
+
+class SliceDataset final : public BasicRasterDataset {
+ public:
+  SliceDataset(std::shared_ptr<const CubeFile> file, Slice slice, const String& path)
+      : m_file(std::move(file)), m_slice(std::move(slice)) {
+    DescribeArray(*m_file, m_file->Array(m_slice.variable), m_about);
+    m_about.path = path;
+  }
+
+  HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
+    return raster.Read(column, row, block);
+  }
+  HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands,
+                     PixelBlock& block) const override {
+    const std::vector<double> missing(bands.size());
+    return ReadWindow(*m_file, {&m_slice, 1}, window, bands, missing, block);
+  }
+  HRESULT RefreshFromFunction() override {
+    m_file->Forget();
+    return S_OK;
+  }
+
+ private:
+  const std::shared_ptr<const CubeFile> m_file;
+  const Slice m_slice;
+};
+
+class CubeDataset final : public BasicRasterDataset {
+ public:
+  explicit CubeDataset(std::shared_ptr<const CubeFile> file) : m_file(std::move(file)) {
+    DescribeArray(*m_file, m_file->Array(0), m_about);
+    m_about.path = m_file->Path();
+    m_about.isComputed = true;  // which pixels it has depends on the slices that its reader wants
+    m_about.slices = Make<MultidimensionalInfo>(m_file->Info());
+    for (std::size_t i = 0; i < m_file->Info().variables.size(); ++i) {
+      const CubeArray& array = m_file->Array(i);
+      m_about.bandCount = std::max(m_about.bandCount, array.bandCount);
+      m_about.pixelType = std::max(m_about.pixelType, array.type);
+    }
+  }
+
+  HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
+    const auto length = static_cast<std::size_t>(block.SeriesLength());
+    const std::vector<Slice> slices = MatchSlices(m_file->Info(), raster.view.slices).Slices(length);
+    if (slices.empty()) {
+      block.Clear();
+      return S_OK;
+    }
+    if (length > 1) return slices.size() == length ? ReadSeries(column, row, raster, slices, block) : E_INVALIDARG;
+    // A raster of this one slice sees to another grid or type.
+    const auto layer = Make<SliceDataset>(m_file, slices[0], m_about.path);
+    RasterView view = raster.view;
+    for (BandOf& band : view.bands) band.dataset = layer;
+    view.slices = {};
+    view.noData = {};
+    view.pixelType = block.Type();
+    view.filter = nullptr;
+    return Make<Raster>(std::move(view))->Read(column, row, block, true);
+  }
+
+  bool ReadsSeries(const RasterView& view, rstPixelType type) const override {
+    const SliceSelection selection = MatchSlices(m_file->Info(), view.slices);
+    return std::ranges::all_of(selection.variables, [&](const SliceSelection::OfVariable& selected) {
+      const CubeArray& array = m_file->Array(selected.variable);
+      return (array.type == type || IsFloating(type)) && HasSameCells(m_about.native, array.grid);
+    });
+  }
+
+  HRESULT RefreshFromFunction() override {
+    m_file->Forget();
+    return S_OK;
+  }
+  HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
+    if (!out) return E_POINTER;
+    VariantClear(out);
+    return Guard([&] {
+      const Variant value =
+          EqualNoCase(View(name), c_name_DataType) ? Variant(c_value_Scientific) : m_file->Info().properties.Get(name);
+      RETURN_IF_FAILED(VariantCopy(out, value));
+      return IsEmpty(value) ? S_FALSE : S_OK;
+    });
+  }
+  HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override {
+    return Guard([&] { return HandOut(ValuesOf(m_file->Info().properties.Set()), names, values); });
+  }
+  // What is true of all slices is true of the bands.
+  HRESULT GetBandProperty(const char16_t* name, std::int32_t, VARIANT* out) override {
+    if (!out) return E_POINTER;
+    VariantClear(out);
+    const CubeInfo& info = m_file->Info();
+    if (info.variables.size() != 1) return S_FALSE;
+    return Guard([&] {
+      const Variant value = info.variables[0].properties.Get(name);
+      RETURN_IF_FAILED(VariantCopy(out, value));
+      return IsEmpty(*out) ? S_FALSE : S_OK;
+    });
+  }
+  ComPtr<IRasterStatistics> Statistics(std::int32_t) const override {
+    return m_file->Info().variables.size() == 1 ? StatisticsOf(u"") : nullptr;
+  }
+  ComPtr<IRasterStatistics> StatisticsOf(TextView variable) const override {
+    const auto& variables = m_file->Info().variables;
+    for (std::size_t i = 0; i < variables.size(); ++i) {
+      if (variables[i].name != variable && variables.size() > 1) continue;
+      const auto stored = m_file->Statistics(i);
+      if (!stored) return nullptr;
+      return MakeStatistics({.isValid = true,
+                             .minimum = stored->minimum,
+                             .maximum = stored->maximum,
+                             .mean = stored->mean,
+                             .standardDeviation = stored->deviation});
+    }
+    return nullptr;
+  }
+
+ private:
+  // All slices in one pass over the file.
+  HRESULT ReadSeries(std::int64_t column, std::int64_t row, const Raster& raster, const std::vector<Slice>& slices,
+                     PixelBlock& block) const {
+    const Grid &grid = raster.view.grid, &own = m_about.native;
+    const NativeWindow window{0, column + std::llround((grid.extent.xmin - own.extent.xmin) / own.CellWidth()),
+                              row + std::llround((own.extent.ymax - grid.extent.ymax) / own.CellHeight())};
+    std::vector<std::int32_t> bands;
+    std::vector<double> missing;
+    for (const BandOf& band : raster.view.bands) {
+      missing.push_back(GapValue(raster.view, block.Type(), static_cast<std::int32_t>(bands.size())));
+      bands.push_back(band.index);
+    }
+    return ReadWindow(*m_file, slices, window, bands, missing, block);
+  }
+
+  const std::shared_ptr<const CubeFile> m_file;
+};
+
+const char* DriverOf(TextView path) {
+  SetUpGdal();
+  GDALDriverH driver = GDALIdentifyDriverEx(ToFileName(path).c_str(), 0, nullptr, nullptr);
+  return driver ? GDALGetDriverShortName(driver) : "";
+}
+
+}  // namespace
+
+HRESULT OpenCubeDataset(const String& path, const CubeOptions& options, ComPtr<BasicRasterDataset>& out) {
+  out = nullptr;
+  std::shared_ptr<const CubeFile> file;
+  RETURN_IF_FAILED(CubeFile::Open(path, options, file));
+  const auto& variables = file->Info().variables;
+  const bool mayStayInPixelSpace = IsZarr(path) || IsVRT(path);
+  for (std::size_t i = 0; i < variables.size() && !mayStayInPixelSpace; ++i)
+    if (!file->Array(i).isRegular)
+      return ChainError(E_FAIL, path, variables[i].name, u"The cells of the variable are not evenly spaced on a map.");
+  out = Make<CubeDataset>(file);
+  return S_OK;
+}
+
+HRESULT OpenSliceDataset(const String& path, ComPtr<BasicRasterDataset>& out) {
+  out = nullptr;
+  const std::optional<SlicePath> parsed = ParseSlicePath(path);
+  if (!parsed) return ChainError(E_INVALIDARG, path, {}, u"The path names no slice.");
+  std::shared_ptr<const CubeFile> file;
+  CubeOptions options = CubeOptions::InForce();
+  options.variables = {};
+  options.unpacks = false;
+  options.array = parsed->array;
+  RETURN_IF_FAILED(CubeFile::Open(parsed->file, options, file));
+  // From places in the file to positions among the ascending values.
+  const CubeArray& array = file->Array(0);
+  std::vector<std::size_t> axes;
+  for (const CubeArray::Axis& axis : array.dimensions) axes.push_back(axis.axis);
+  std::ranges::sort(axes);
+  Slice slice{0, {}, 0};
+  for (const CubeArray::Axis& axis : array.dimensions) {
+    const auto order = static_cast<std::size_t>(std::ranges::find(axes, axis.axis) - axes.begin());
+    const std::uint64_t place = order < parsed->places.size() ? parsed->places[order] : 0;
+    const auto found = std::ranges::find(axis.places, place);
+    if (found == axis.places.end()) return ChainError(E_INVALIDARG, path, {}, u"The array has no such slice.");
+    slice.values.push_back(static_cast<std::size_t>(found - axis.places.begin()));
+  }
+  out = Make<SliceDataset>(file, std::move(slice), path);
+  return S_OK;
+}
+
+bool IsCommonNDPath(TextView path) {
+  return std::ranges::any_of(
+      std::initializer_list<const char16_t*>{u"nc", u"nc4", u"cdf", u"h5", u"hdf5", u"he5", u"hdf", u"grb", u"grib",
+                                             u"grb2", u"grib2", u"zarr"},
+      [&](const char16_t* extension) { return HasExtension(path, extension); });
+}
+
+bool IsNDPath(const String& path) {
+  std::shared_ptr<const CubeFile> file;
+  if (ParseSlicePath(path)) return false;
+  const bool opens = Succeeded(CubeFile::Open(path, {}, file));
+  if (!opens) ClearErrors();
+  return opens;
+}
+
+bool IsZarr(TextView path) { return std::string_view(DriverOf(path)) == "Zarr"; }
+bool IsVRT(TextView path) { return std::string_view(DriverOf(path)) == "VRT"; }
+
+bool IsDatasetURL(TextView name) {
+  const String lower = MakeLower(name.substr(0, 8));
+  return lower.starts_with(u"http://") || lower.starts_with(u"https://") || lower.starts_with(u"/vsi");
+}
+
+}  // namespace tovi

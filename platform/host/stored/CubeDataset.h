@@ -1,0 +1,22 @@
+// Datasets over a file with variables and dimensions.
+#pragma once
+
+#include "platform/host/rasters/RasterDataset.h"
+#include "platform/host/stored/CubeFile.h"
+
+namespace tovi {
+
+// All slices of a file as one dataset, on the grid of its first variable. E_FAIL when a variable that is kept has no
+// even grid; only files that no swath function can take over are then shown in pixel space.
+HRESULT OpenCubeDataset(const String& path, const CubeOptions& options, ComPtr<BasicRasterDataset>& out);
+// The one slice of a path like MDIM:"a.nc":/sst[3], as the numbers that are stored.
+HRESULT OpenSliceDataset(const String& path, ComPtr<BasicRasterDataset>& out);
+
+bool IsCommonNDPath(TextView path);  // by its extension: nc, h5, grb …
+// Whether it opens with at least one variable. Not for the path of a slice.
+bool IsNDPath(const String& path);
+bool IsZarr(TextView path);
+bool IsVRT(TextView path);
+bool IsDatasetURL(TextView name);  // of the web, or one of GDAL's file systems
+
+}  // namespace tovi

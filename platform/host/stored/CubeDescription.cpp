@@ -1,0 +1,401 @@
+#include "platform/host/stored/CubeDescription.h"
+
+#include <gdal_priv.h>
+#include <ogr_spatialref.h>
+
+#include <algorithm>
+#include <numeric>
+#include <set>
+
+#include "platform/host/multidimensional/SourceTime.h"
+#include "platform/host/stored/GdalTypes.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Array = std::shared_ptr<GDALMDArray>;
+using Dimension = std::shared_ptr<GDALDimension>;
+using Attribute = std::shared_ptr<GDALAttribute>;
+
+constexpr const char* allAttributes[] = {"SHOW_ALL=YES", nullptr};  // also those that GDAL has read for us
+
+std::string TextOf(const GDALIHasAttribute& object, const char* name) {
+  const Attribute attribute = object.GetAttribute(name);
+  const char* text = attribute ? attribute->ReadAsString() : nullptr;
+  return text ? text : "";
+}
+
+bool IsOneOf(std::string_view text, std::initializer_list<const char16_t*> names) {
+  const String own = FromUtf8(text);
+  return std::ranges::any_of(names, [&](const char16_t* name) { return EqualNoCase(own, View(name)); });
+}
+
+// Text, one number, or the form "{1,2}" for several.
+Variant ValueOf(const GDALAttribute& attribute) {
+  const GDALExtendedDataType& type = attribute.GetDataType();
+  if (type.GetClass() == GEDTC_STRING) {
+    const CPLStringList texts(attribute.ReadAsStringArray());
+    if (texts.size() == 1) return Variant(FromUtf8(texts[0]));
+    String all;
+    for (int i = 0; i < texts.size(); ++i) all += (i ? u"," : u"{") + FromUtf8(texts[i]);
+    return texts.size() > 1 ? Variant(all + u"}") : Variant();
+  }
+  if (type.GetClass() != GEDTC_NUMERIC) return {};
+  const std::vector<double> numbers = attribute.ReadAsDoubleArray();
+  if (numbers.size() == 1) {
+    const GDALDataType kind = type.GetNumericDataType();
+    const bool isShort = kind == GDT_Byte || kind == GDT_Int16 || kind == GDT_UInt16 || kind == GDT_Int32;
+    return isShort ? Variant(static_cast<std::int32_t>(numbers[0])) : Variant(numbers[0]);
+  }
+  String all;
+  for (const double number : numbers) all += (all.empty() ? u"{" : u",") + NumberToText(number);
+  return numbers.empty() ? Variant() : Variant(all + u"}");
+}
+
+void PutAttributes(const GDALIHasAttribute& object, OwnProperties& out) {
+  for (const Attribute& attribute : object.GetAttributes(allAttributes))
+    if (Variant value = ValueOf(*attribute); !IsEmpty(value)) out.Put(FromUtf8(attribute->GetName()).c_str(), value);
+}
+
+// All numbers of a coordinate or bounds array, unpacked.
+std::vector<double> NumbersOf(const Array& array) {
+  std::vector<GUInt64> start;
+  std::vector<std::size_t> count;
+  std::size_t all = 1;
+  for (const Dimension& dimension : array->GetDimensions()) {
+    start.push_back(0);
+    count.push_back(static_cast<std::size_t>(dimension->GetSize()));
+    all *= count.back();
+  }
+  std::vector<double> numbers(all);
+  if (array->GetDataType().GetClass() != GEDTC_NUMERIC || all == 0 ||
+      !array->Read(start.data(), count.data(), nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64),
+                   numbers.data()))
+    return {};
+  const double scale = array->GetScale(), offset = array->GetOffset();
+  if (scale != 1 || offset != 0)
+    for (double& number : numbers) number = number * scale + offset;
+  return numbers;
+}
+
+// ---- the map
+
+enum class MapSide { None, Longitude, Latitude };
+
+MapSide SideOf(const GDALMDArray& array) {
+  const std::string unit = array.GetUnit(), standardName = TextOf(array, "standard_name");
+  if (IsOneOf(unit, {u"degrees_east", u"degree_east", u"degrees_E", u"degree_E", u"degreesE", u"degreeE"}) ||
+      standardName == "longitude")
+    return MapSide::Longitude;
+  if (IsOneOf(unit, {u"degrees_north", u"degree_north", u"degrees_N", u"degree_N", u"degreesN", u"degreeN"}) ||
+      standardName == "latitude")
+    return MapSide::Latitude;
+  if (IsOneOf(array.GetName(), {u"longitude", u"lon"})) return MapSide::Longitude;
+  return IsOneOf(array.GetName(), {u"latitude", u"lat"}) ? MapSide::Latitude : MapSide::None;
+}
+
+// Coordinates along one side of the map. Those of 32-bit floats are a few bits off their even places.
+struct Spacing {
+  double first = 0, step = 0;
+  bool isEven = false;
+};
+
+Spacing SpacingOf(const Array& coordinates) {
+  const std::vector<double> numbers = NumbersOf(coordinates);
+  if (numbers.empty()) return {};
+  if (numbers.size() == 1) return {numbers[0], 0, true};
+  const double step = (numbers.back() - numbers.front()) / static_cast<double>(numbers.size() - 1);
+  const bool isSingle = coordinates->GetDataType().GetNumericDataType() == GDT_Float32;
+  const double largest = std::max(std::fabs(numbers.front()), std::fabs(numbers.back()));
+  const double tolerance = std::max(std::fabs(step) * 1e-3, isSingle ? largest * 0x1p-22 : 0);
+  double expected = numbers.front();
+  for (std::size_t i = 0; i < numbers.size(); ++i) {
+    expected = numbers.front() + static_cast<double>(i) * step;
+    if (!(std::fabs(numbers[i] - expected) <= tolerance)) return {numbers.front(), step, false};
+  }
+  return {numbers.front(), step, step != 0};
+}
+
+// How many units of the reference one unit of the coordinates is.
+double UnitFactor(const GDALMDArray& coordinates, const OGRSpatialReference* system) {
+  if (!system || !system->IsProjected()) return 1;
+  const std::string unit = coordinates.GetUnit();
+  const double own = system->GetLinearUnits();
+  if (IsOneOf(unit, {u"km", u"kilometer", u"kilometers", u"kilometre", u"kilometres"})) return 1000 / own;
+  if (IsOneOf(unit, {u"m", u"meter", u"meters", u"metre", u"metres"})) return 1 / own;
+  // Angles as a satellite sees them.
+  if (IsOneOf(unit, {u"rad", u"radian", u"radians"})) return system->GetNormProjParm(SRS_PP_SATELLITE_HEIGHT, 1) / own;
+  return 1;
+}
+
+// ---- one file
+
+class Describer {
+ public:
+  Describer(const GDALGroup& root, const CubeOptions& options) : m_options(options) {
+    Collect(root);
+    for (const Array& array : m_arrays) NoteCoordinates(*array);
+  }
+
+  CubeDescription Describe(const GDALGroup& root) {
+    CubeDescription cube;
+    PutAttributes(root, cube.info.properties);
+    std::vector<Array> sources;
+    for (const Array& array : m_arrays)
+      if (m_options.array.empty() ? !m_coordinates.contains(array->GetFullName()) && FindMapAxes(*array)
+                                  : array->GetFullName() == m_options.array && IsNumeric(*array))
+        sources.push_back(array);
+    for (const Array& source : sources) {
+      const auto hasThisName = [&](const Array& other) { return other->GetName() == source->GetName(); };
+      const bool isAlone = std::ranges::count_if(sources, hasThisName) == 1;
+      const String name = FromUtf8(isAlone ? source->GetName() : source->GetFullName().substr(1));
+      const auto isThis = [&](const String& wanted) { return EqualNoCase(wanted, name); };
+      if (!m_options.variables.empty() && std::ranges::none_of(m_options.variables, isThis)) continue;
+      CubeVariable variable{.name = name};
+      CubeArray array;
+      DescribeArray(source, variable, array);
+      cube.info.variables.push_back(std::move(variable));
+      cube.arrays.push_back(std::move(array));
+    }
+    return cube;
+  }
+
+ private:
+  struct MapAxes {
+    std::size_t x, y;
+    bool hasCurvedCoordinates = false;  // longitudes and latitudes of each cell
+  };
+
+  void Collect(const GDALGroup& group) {
+    for (const std::string& name : group.GetMDArrayNames())
+      if (Array array = group.OpenMDArray(name)) m_arrays.push_back(std::move(array));
+    for (const std::string& name : group.GetGroupNames())
+      if (const auto inner = group.OpenGroup(name)) Collect(*inner);
+  }
+
+  // What only tells where other arrays lie is no variable.
+  void NoteCoordinates(const GDALMDArray& array) {
+    const std::string folder = array.GetFullName().substr(0, array.GetFullName().rfind('/') + 1);
+    for (const char* name : {"bounds", "climatology", "formula_terms"})
+      if (const std::string bounds = TextOf(array, name); !bounds.empty()) m_coordinates.insert(folder + bounds);
+    for (const Array& coordinate : array.GetCoordinateVariables()) m_coordinates.insert(coordinate->GetFullName());
+    for (const Dimension& dimension : array.GetDimensions())
+      if (const Array indexing = dimension->GetIndexingVariable()) m_coordinates.insert(indexing->GetFullName());
+    if (array.GetDimensionCount() == 2 && SideOf(array) != MapSide::None) {
+      m_coordinates.insert(array.GetFullName());
+      if (SideOf(array) == MapSide::Longitude) m_longitudes.push_back(array.GetDimensions());
+    }
+  }
+
+  static std::optional<std::size_t> AxisOf(const GDALMDArray& array, const Dimension& wanted) {
+    const auto& dimensions = array.GetDimensions();
+    for (std::size_t i = 0; i < dimensions.size(); ++i)
+      if (dimensions[i]->GetFullName() == wanted->GetFullName()) return i;
+    return std::nullopt;
+  }
+
+  static bool IsNumeric(const GDALMDArray& array) {
+    const GDALExtendedDataType& type = array.GetDataType();
+    const auto& dimensions = array.GetDimensions();
+    return type.GetClass() == GEDTC_NUMERIC && IsReal(PixelTypeOf(type.GetNumericDataType())) && !dimensions.empty() &&
+           std::ranges::none_of(dimensions, [](const Dimension& dimension) { return dimension->GetSize() == 0; });
+  }
+
+  std::optional<MapAxes> FindMapAxes(const GDALMDArray& array) const {
+    const auto& dimensions = array.GetDimensions();
+    if (dimensions.size() < 2 || !IsNumeric(array)) return std::nullopt;
+    std::optional<std::size_t> x, y;
+    for (std::size_t i = 0; i < dimensions.size(); ++i) {
+      if (dimensions[i]->GetType() == GDAL_DIM_TYPE_HORIZONTAL_X) x = i;
+      if (dimensions[i]->GetType() == GDAL_DIM_TYPE_HORIZONTAL_Y) y = i;
+    }
+    bool isCurved = false;
+    for (const auto& ofLongitudes : m_longitudes) {
+      const auto row = AxisOf(array, ofLongitudes[0]), column = AxisOf(array, ofLongitudes[1]);
+      if (!row || !column) continue;
+      isCurved = true;
+      if (!x || !y) {
+        y = row;
+        x = column;
+      }
+    }
+    if (x && y) return MapAxes{*x, *y, isCurved};
+    if (x || y) return std::nullopt;  // a section or a profile
+    const std::size_t last = dimensions.size() - 1;
+    for (const std::size_t i : {last - 1, last})
+      if (!dimensions[i]->GetType().empty() || SourceTime::LooksLikeTime(UnitOf(dimensions[i]))) return std::nullopt;
+    return MapAxes{last, last - 1, false};
+  }
+
+  static String UnitOf(const Dimension& dimension) {
+    const Array coordinates = dimension->GetIndexingVariable();
+    return coordinates ? FromUtf8(coordinates->GetUnit()) : String();
+  }
+
+  void DescribeArray(const Array& source, CubeVariable& variable, CubeArray& array) const {
+    const auto& dimensions = source->GetDimensions();
+    const std::size_t last = dimensions.size() - 1;
+    const MapAxes map = FindMapAxes(*source).value_or(MapAxes{last, last > 0 ? last - 1 : dimensions.size()});
+    array.path = source->GetFullName();
+    array.axisCount = dimensions.size();
+    array.xAxis = map.x;
+    array.yAxis = map.y;
+    Place(*source, map, array);
+    DescribeNumbers(*source, array);
+    const std::vector<GUInt64> blocks = source->GetBlockSize();
+    array.blockWidth = static_cast<std::int32_t>(std::min<GUInt64>(blocks[map.x], dimensions[map.x]->GetSize()));
+    if (map.y <= last)
+      array.blockHeight = static_cast<std::int32_t>(std::min<GUInt64>(blocks[map.y], dimensions[map.y]->GetSize()));
+
+    PutAttributes(*source, variable.properties);
+    const auto putUnlessThere = [&](const char16_t* name, const Variant& value) {
+      if (IsEmpty(variable.properties.Get(name))) variable.properties.Put(name, value);
+    };
+    if (!array.fillValues.empty()) putUnlessThere(u"_FillValue", Variant(array.fillValues[0]));
+    bool hasScale = false, hasOffset = false;
+    const double scale = source->GetScale(&hasScale), offset = source->GetOffset(&hasOffset);
+    if (hasScale) variable.properties.Put(u"scale_factor", Variant(scale));
+    if (hasOffset) variable.properties.Put(u"add_offset", Variant(offset));
+    if (const Variant name = variable.properties.Get(u"long_name"); !IsEmpty(name))
+      variable.properties.Put(u"description", name);
+    if (!source->GetUnit().empty())
+      variable.properties.Put(c_name_MdInfo_Variable_Unit, Variant(FromUtf8(source->GetUnit())));
+    variable.properties.Put(u"grid_spacing", Variant(array.isRegular ? u"uniform" : u"variable"));
+
+    bool hasTime = false;
+    for (std::size_t i = 0; i < dimensions.size(); ++i) {
+      if (i == map.x || i == map.y) continue;
+      if (!array.bandAxis && EqualNoCase(FromUtf8(dimensions[i]->GetName()), u"band")) {
+        array.bandAxis = i;
+        array.bandCount = static_cast<std::int32_t>(dimensions[i]->GetSize());
+        continue;
+      }
+      CubeArray::Axis axis{i, {}};
+      CubeDimension dimension = DescribeDimension(dimensions[i], hasTime, axis.places);
+      const bool isTime = dimension.name == u"StdTime";
+      hasTime = hasTime || isTime;
+      variable.dimensions.insert(isTime ? variable.dimensions.begin() : variable.dimensions.end(),
+                                 std::move(dimension));
+      array.dimensions.insert(isTime ? array.dimensions.begin() : array.dimensions.end(), std::move(axis));
+    }
+  }
+
+  void DescribeNumbers(const GDALMDArray& source, CubeArray& array) const {
+    array.storedType = source.GetDataType().GetNumericDataType();
+    array.type = PixelTypeOf(static_cast<GDALDataType>(array.storedType));
+    if (m_options.unpacks) {
+      array.scale = source.GetScale();
+      array.offset = source.GetOffset();
+      if (array.IsPacked()) array.type = rstF32;
+    }
+    bool hasNoData = false;
+    const double noData = source.GetNoDataValueAsDouble(&hasNoData);
+    if (hasNoData) array.fillValues.push_back(noData);
+    for (const Attribute& attribute : source.GetAttributes(allAttributes))
+      if (attribute->GetName() == "missing_value" && attribute->GetDataType().GetClass() == GEDTC_NUMERIC)
+        for (const double missing : attribute->ReadAsDoubleArray())
+          if (!std::isnan(missing) && std::ranges::count(array.fillValues, missing) == 0)
+            array.fillValues.push_back(missing);
+  }
+
+  void Place(const GDALMDArray& source, const MapAxes& map, CubeArray& array) const {
+    const Dimension x = source.GetDimensions()[map.x];
+    const Dimension y = map.y < source.GetDimensionCount() ? source.GetDimensions()[map.y] : nullptr;
+    Grid& grid = array.grid;
+    grid.columns = static_cast<std::int32_t>(x->GetSize());
+    grid.rows = y ? static_cast<std::int32_t>(y->GetSize()) : 1;
+    grid.extent = {-0.5, 0.5 - grid.rows, grid.columns - 0.5, 0.5};
+
+    const Array columns = x->GetIndexingVariable(), rows = y ? y->GetIndexingVariable() : nullptr;
+    array.isPlaced = columns && rows;
+    if (!array.isPlaced) {
+      array.isRegular = !map.hasCurvedCoordinates;
+      return;
+    }
+    Spacing across = SpacingOf(columns), down = SpacingOf(rows);
+    const std::shared_ptr<OGRSpatialReference> system = source.GetSpatialRef();
+    const bool isInDegrees = SideOf(*columns) == MapSide::Longitude && SideOf(*rows) == MapSide::Latitude;
+    // Plain counters beside longitudes and latitudes of each cell are no place on a map.
+    array.isRegular = across.isEven && down.isEven && (!map.hasCurvedCoordinates || system || isInDegrees);
+    if (!array.isRegular) {
+      array.isPlaced = false;
+      return;
+    }
+    if (!m_options.spatialReference.empty()) grid.reference = MakeSpatialReference(ToUtf8(m_options.spatialReference));
+    else if (system) grid.reference = MakeSpatialReference(system.get());
+    else if (isInDegrees) grid.reference = MakeSpatialReference("EPSG:4326");
+
+    if (across.step == 0) across.step = down.step != 0 ? std::fabs(down.step) : 1;  // a single column or row
+    if (down.step == 0) down.step = -std::fabs(across.step);
+    const double xFactor = UnitFactor(*columns, system.get()), yFactor = UnitFactor(*rows, system.get());
+    array.isMirrored = across.step < 0;
+    array.isUpsideDown = down.step > 0;
+    const double width = std::fabs(across.step), height = std::fabs(down.step);
+    const double left = array.isMirrored ? across.first - (grid.columns - 1) * width : across.first;
+    const double top = array.isUpsideDown ? down.first + (grid.rows - 1) * height : down.first;
+    grid.extent.xmin = (left - width / 2) * xFactor;
+    grid.extent.xmax = (left + (grid.columns - 0.5) * width) * xFactor;
+    grid.extent.ymax = (top + height / 2) * yFactor;
+    grid.extent.ymin = (top - (grid.rows - 0.5) * height) * yFactor;
+  }
+
+  // Its values ascend; `places` says where each one is in the file.
+  CubeDimension DescribeDimension(const Dimension& source, bool hasTime, std::vector<std::uint64_t>& places) const {
+    const auto size = static_cast<std::size_t>(source->GetSize());
+    const String ownName = FromUtf8(source->GetName());
+    CubeDimension dimension{.name = ownName};
+    std::vector<DimensionValue> values(size);
+    for (std::size_t i = 0; i < size; ++i) values[i].start = values[i].end = static_cast<double>(i);
+    if (const Array coordinates = source->GetIndexingVariable()) {
+      PutAttributes(*coordinates, dimension.properties);
+      const String unit = FromUtf8(coordinates->GetUnit());
+      if (!unit.empty()) dimension.properties.Put(c_name_MdInfo_Dimension_Unit, Variant(unit));
+      ReadValues(coordinates, values);
+      SourceTime scale;
+      if (!hasTime && SourceTime::Parse(unit, FromUtf8(TextOf(*coordinates, "calendar")), scale)) {
+        dimension.name = u"StdTime";
+        if (ownName != dimension.name) dimension.properties.Put(c_name_MdInfo_Dimension_Alias, Variant(ownName));
+        for (DimensionValue& value : values) value = {scale.ToStdTime(value.start), scale.ToStdTime(value.end)};
+      }
+    }
+    places.resize(size);
+    std::iota(places.begin(), places.end(), std::uint64_t{0});
+    const auto isBefore = [&](std::uint64_t a, std::uint64_t b) {
+      return std::pair(values[a].start, values[a].end) < std::pair(values[b].start, values[b].end);
+    };
+    std::ranges::stable_sort(places, isBefore);
+    std::vector<DimensionValue> sorted;
+    for (const std::uint64_t place : places) sorted.push_back(values[place]);
+    dimension.PutValues(std::move(sorted));
+    return dimension;
+  }
+
+  void ReadValues(const Array& coordinates, std::vector<DimensionValue>& values) const {
+    const std::vector<double> points = NumbersOf(coordinates);
+    if (points.size() != values.size()) return;  // names instead of numbers
+    for (std::size_t i = 0; i < values.size(); ++i) values[i] = {points[i], points[i]};
+    std::string bounds = TextOf(*coordinates, "climatology");
+    if (bounds.empty()) bounds = TextOf(*coordinates, "bounds");
+    const std::string path = coordinates->GetFullName().substr(0, coordinates->GetFullName().rfind('/') + 1) + bounds;
+    const auto found = std::ranges::find(m_arrays, path, [](const Array& array) { return array->GetFullName(); });
+    if (bounds.empty() || found == m_arrays.end()) return;
+    const std::vector<double> ends = NumbersOf(*found);
+    if (ends.size() != 2 * values.size()) return;
+    for (std::size_t i = 0; i < values.size(); ++i)
+      values[i] = {std::min(ends[2 * i], ends[2 * i + 1]), std::max(ends[2 * i], ends[2 * i + 1])};
+  }
+
+  const CubeOptions& m_options;
+  std::vector<Array> m_arrays;
+  std::set<std::string> m_coordinates;  // paths of arrays that describe others
+  std::vector<std::vector<Dimension>> m_longitudes;
+};
+
+}  // namespace
+
+CubeDescription DescribeCube(const GDALGroup& root, const CubeOptions& options) {
+  return Describer(root, options).Describe(root);
+}
+
+}  // namespace tovi

@@ -1,0 +1,370 @@
+#include "platform/host/stored/CubeFile.h"
+
+#include <cpl_conv.h>
+#include <gdal_priv.h>
+
+#include <algorithm>
+#include <atomic>
+#include <map>
+
+#include "platform/host/gdal/CloudAccess.h"
+#include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/gdal/OpenedFileLog.h"
+#include "platform/host/gdal/RasterOpenOptions.h"
+#include "platform/host/pixels/Store.h"
+#include "platform/host/stored/CubeDescription.h"
+#include "platform/host/stored/HandlePool.h"
+#include "platform/pelmora/parallel/Threads.h"
+#include "platform/runtime/FileNames.h"
+
+namespace tovi {
+namespace {
+
+// An open file, and the arrays that its thread has asked for.
+struct OpenCube {
+  Handle dataset;
+  std::shared_ptr<GDALGroup> root;
+  std::map<std::string, std::shared_ptr<GDALMDArray>> arrays = {};
+
+  GDALMDArray* Array(const std::string& path) {
+    std::shared_ptr<GDALMDArray>& array = arrays[path];
+    if (!array) array = root->OpenMDArrayFromFullname(path);
+    return array.get();
+  }
+};
+
+// Every handle of a file is opened with the options that were in force at the first opening.
+class Opener {
+ public:
+  explicit Opener(std::string name) : m_name(std::move(name)), m_options(CPLGetThreadLocalConfigOptions()) {}
+
+  std::shared_ptr<OpenCube> operator()() const {
+    const CPLStringList before(CPLGetThreadLocalConfigOptions());
+    CPLSetThreadLocalConfigOptions(m_options.List());
+    auto cube = std::make_shared<OpenCube>();
+    cube->dataset.reset(GDALDataset::Open(m_name.c_str(), GDAL_OF_MULTIDIM_RASTER | GDAL_OF_READONLY));
+    if (cube->dataset) cube->root = cube->dataset->GetRootGroup();
+    CPLSetThreadLocalConfigOptions(before.List());
+    return cube->root ? cube : nullptr;
+  }
+
+ private:
+  std::string m_name;
+  CPLStringList m_options;
+};
+
+}  // namespace
+
+CubeOptions CubeOptions::InForce() {
+  return {.variables = Split(RasterOpenOptions::InForce("Variables"), u","),
+          .spatialReference = RasterOpenOptions::InForce("ND_SRS"),
+          .unpacks = !EqualNoCase(RasterOpenOptions::InForce("GDAL_NETCDF_UNPACK_PIXELS"), u"NO")};
+}
+
+class CubeFile::Handles : public Pool<std::shared_ptr<OpenCube>> {
+ public:
+  using Pool::Pool;
+};
+
+CubeFile::~CubeFile() = default;
+
+HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& options, std::shared_ptr<const CubeFile>& out) {
+  SetUpGdal();
+  ForgetGdalError();
+  out = nullptr;
+  const String path = GrantCloudAccess(signedPath);
+  std::string name = ToFileName(WithSignature(path));
+  if (path.starts_with(u"http://") || path.starts_with(u"https://")) {
+    if (!EqualNoCase(RasterOpenOptions::InForce("GDAL_NETCDF_OPEN_HTTP_URLS"), u"YES"))
+      return ChainError(E_FAIL, path, {}, u"Addresses of the web are not opened as multidimensional rasters.");
+    name.insert(0, "/vsicurl/");
+  }
+  const std::shared_ptr<CubeFile> file(new CubeFile);
+  file->m_path = path;
+  file->m_handles = std::make_unique<Handles>(Opener(name));
+  const std::shared_ptr<OpenCube> cube = file->m_handles->Borrow();
+  if (!cube) return ChainGdalError(path);
+  OpenedFileLog::Note(*cube->dataset);
+  if (GDALDriver* const driver = cube->dataset->GetDriver()) file->m_format = FromUtf8(driver->GetDescription());
+  CubeDescription description = DescribeCube(*cube->root, options);
+  file->m_handles->Return(cube);
+  if (description.info.variables.empty())
+    return ChainError(E_FAIL, path, {}, u"None of its arrays is a variable on a map.");
+  file->m_info = std::move(description.info);
+  file->m_arrays = std::move(description.arrays);
+  out = file;
+  return S_OK;
+}
+
+void CubeFile::Forget() const { m_handles->Forget(); }
+
+// ---- reading
+
+namespace {
+
+// Slices that follow each other along one axis of the array, and are read at once.
+struct SliceRun {
+  std::vector<GUInt64> start;  // for each axis of the array
+  std::size_t axis = 0;
+  std::size_t first = 0, count = 1;  // among the slices asked for
+};
+
+std::vector<SliceRun> RunsOf(const CubeArray& array, std::span<const Slice> slices, std::int32_t band,
+                             std::size_t longest) {
+  std::vector<SliceRun> runs;
+  for (std::size_t k = 0; k < slices.size(); ++k) {
+    std::vector<GUInt64> start(array.axisCount);
+    if (array.bandAxis) start[*array.bandAxis] = static_cast<GUInt64>(band);
+    for (std::size_t i = 0; i < array.dimensions.size(); ++i)
+      start[array.dimensions[i].axis] = array.dimensions[i].places[slices[k].values[i]];
+    const auto continues = [&](SliceRun& run) {
+      if (run.count >= longest) return false;
+      std::size_t axis = start.size();
+      for (std::size_t i = 0; i < start.size(); ++i) {
+        if (start[i] == run.start[i]) continue;
+        if (axis != start.size() || start[i] != run.start[i] + run.count) return false;
+        axis = i;
+      }
+      if (axis == start.size() || (run.count > 1 && axis != run.axis)) return false;
+      run.axis = axis;
+      return true;
+    };
+    if (!runs.empty() && continues(runs.back())) ++runs.back().count;
+    else runs.push_back({.start = std::move(start), .first = k});
+  }
+  return runs;
+}
+
+// The stored numbers of a run of slices, and where those of each pixel are.
+struct StoredNumbers {
+  const void* data;
+  std::ptrdiff_t sliceStride, columnStride, rowStride, origin;
+};
+
+// Where the pixels go.
+struct Target {
+  void* pixels;  // of the window's first pixel and the run's first slice
+  std::ptrdiff_t pixelStride, rowStride;
+  std::uint8_t* anyValid;  // one for each pixel of the window
+  std::int32_t columns;
+};
+
+// The nearest number of a type; 0 for NaN in integers.
+template <class T>
+T NearestNumber(double value) {
+  if constexpr (sizeof(T) == 8 && std::is_integral_v<T>)
+    return std::fabs(value) < 0x1p63 ? static_cast<T>(static_cast<std::int64_t>(value)) : T{0};
+  else return StoreValue<T>(value, Store::RoundClamp);
+}
+
+template <class Stored, class Pixel>
+class Unpacker {
+ public:
+  Unpacker(const CubeArray& array, double missing) : m_scale(array.scale), m_offset(array.offset) {
+    m_isPacked = array.IsPacked();
+    m_missing = NearestNumber<Pixel>(missing);
+    for (const double fill : array.fillValues) {
+      const Stored stored = NearestNumber<Stored>(fill);
+      if (std::is_floating_point_v<Stored> || static_cast<double>(stored) == fill) m_fills.push_back(stored);
+    }
+  }
+
+  bool LosesDigits() const { return m_losesDigits; }
+
+  // Pixels of one row. Several slices of a few pixels at a time stay in the nearest cache.
+  void Row(const StoredNumbers& from, const Target& to, std::int32_t row, std::int32_t slices) const {
+    constexpr std::int32_t atOnce = 16;
+    const Stored* const numbers = static_cast<const Stored*>(from.data) + from.origin + row * from.rowStride;
+    Pixel* const pixels = static_cast<Pixel*>(to.pixels) + row * to.rowStride;
+    std::uint8_t* const anyValid = to.anyValid + std::ptrdiff_t{row} * to.columns;
+    for (std::int32_t first = 0; first < to.columns; first += atOnce) {
+      const std::int32_t end = std::min(first + atOnce, to.columns);
+      for (std::int32_t k = 0; k < slices; ++k)
+        for (std::int32_t c = first; c < end; ++c) {
+          const Stored number = numbers[k * from.sliceStride + c * from.columnStride];
+          const bool isValid = IsValid(number);
+          if constexpr (sizeof(Stored) == 8 && std::is_integral_v<Stored>)
+            if (isValid && static_cast<long double>(number) != static_cast<double>(number)) m_losesDigits = true;
+          pixels[c * to.pixelStride + k] = isValid ? Unpack(number) : m_missing;
+          anyValid[c] |= isValid;
+        }
+    }
+  }
+
+ private:
+  bool IsValid(Stored number) const {
+    bool isValid = number == number;
+    for (const Stored fill : m_fills) isValid = isValid && number != fill;
+    return isValid;
+  }
+  Pixel Unpack(Stored number) const {
+    return static_cast<Pixel>(m_isPacked ? static_cast<double>(number) * m_scale + m_offset : number);
+  }
+
+  mutable std::atomic<bool> m_losesDigits{false};  // of an integer that no double holds
+  std::vector<Stored> m_fills;
+  double m_scale, m_offset;
+  bool m_isPacked;
+  Pixel m_missing;
+};
+
+// Calls `use` with the types of the stored numbers and of the pixels that they become. False when the block has another
+// type than the array, and no floating one.
+template <class Use>
+bool VisitTypes(const CubeArray& array, rstPixelType type, const Use& use) {
+  const auto withStored = [&](auto stored) {
+    if (type == rstF32) use(stored, float{});
+    else if (type == rstF64) use(stored, double{});
+    else if (type != array.type) return false;
+    else if constexpr (std::is_integral_v<decltype(stored)> && sizeof stored < 8) use(stored, stored);
+    return true;
+  };
+  switch (array.storedType) {
+    case GDT_Byte: return withStored(std::uint8_t{});
+    case GDT_UInt16: return withStored(std::uint16_t{});
+    case GDT_Int16: return withStored(std::int16_t{});
+    case GDT_UInt32: return withStored(std::uint32_t{});
+    case GDT_Int32: return withStored(std::int32_t{});
+    case GDT_UInt64: return withStored(std::uint64_t{});
+    case GDT_Int64: return withStored(std::int64_t{});
+    case GDT_Float32: return withStored(float{});
+    default: return withStored(double{});
+  }
+}
+
+}  // namespace
+
+HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const CubeWindow& window, double missing,
+                       PixelBlock& block, std::int32_t bandOfBlock, std::int32_t column, std::int32_t row) const {
+  if (slices.empty() || window.columns < 1 || window.rows < 1) return S_OK;
+  const CubeArray& array = m_arrays[slices[0].variable];
+  const auto length = static_cast<std::size_t>(block.SeriesLength());
+  if (length != slices.size()) return E_INVALIDARG;
+  BitMask mask = block.Mask(bandOfBlock);
+  const auto width = static_cast<std::size_t>(window.columns), height = static_cast<std::size_t>(window.rows);
+  std::vector<std::uint8_t> anyValid(width * height);
+  if (band < array.bandCount) {
+    ForgetGdalError();
+    const std::shared_ptr<OpenCube> cube = m_handles->Borrow();
+    GDALMDArray* const source = cube ? cube->Array(array.path) : nullptr;
+    if (!source) return ChainGdalError(m_path);
+
+    constexpr std::size_t mostBytes = std::size_t{64} << 20;  // of stored numbers at a time
+    const GDALExtendedDataType& type = source->GetDataType();
+    const std::size_t sliceBytes = width * height * type.GetSize();
+    const std::size_t longest = std::max<std::size_t>(mostBytes / sliceBytes, 1);
+    std::vector<std::uint8_t> buffer;
+    bool losesDigits = false;
+    for (SliceRun& run : RunsOf(array, slices, band, longest)) {
+      if (IsCancelled()) return E_CANCELLED;
+      std::vector<std::size_t> counts(array.axisCount, 1);
+      if (run.count > 1) counts[run.axis] = run.count;
+      const bool hasRows = array.yAxis < array.axisCount;
+      counts[array.xAxis] = width;
+      if (hasRows) counts[array.yAxis] = height;
+      const auto start = [](std::int64_t first, std::int32_t count, std::int32_t all, bool isTurned) {
+        return static_cast<GUInt64>(isTurned ? all - first - count : first);
+      };
+      run.start[array.xAxis] = start(window.column, window.columns, array.grid.columns, array.isMirrored);
+      if (hasRows) run.start[array.yAxis] = start(window.row, window.rows, array.grid.rows, array.isUpsideDown);
+      buffer.resize(sliceBytes * run.count);
+      if (!source->Read(run.start.data(), counts.data(), nullptr, nullptr, type, buffer.data()))
+        return HasGdalError() ? ChainGdalError(m_path) : ChainError(E_FAIL, m_path, {}, u"The file is cut short.");
+
+      std::vector<std::ptrdiff_t> strides(array.axisCount, 1);
+      for (std::size_t i = array.axisCount - 1; i > 0; --i)
+        strides[i - 1] = strides[i] * static_cast<std::ptrdiff_t>(counts[i]);
+      StoredNumbers numbers{buffer.data(), strides[run.axis], strides[array.xAxis], hasRows ? strides[array.yAxis] : 0,
+                            0};
+      if (array.isMirrored) {
+        numbers.origin += (window.columns - 1) * numbers.columnStride;
+        numbers.columnStride = -numbers.columnStride;
+      }
+      if (array.isUpsideDown) {
+        numbers.origin += (window.rows - 1) * numbers.rowStride;
+        numbers.rowStride = -numbers.rowStride;
+      }
+      const std::size_t firstPixel =
+          static_cast<std::size_t>(row) * static_cast<std::size_t>(block.Width()) + static_cast<std::size_t>(column);
+      const bool isKnownType = VisitTypes(array, block.Type(), [&](auto stored, auto pixel) {
+        using Pixel = decltype(pixel);
+        const Unpacker<decltype(stored), Pixel> unpacker(array, missing);
+        const Target target{block.Pixels<Pixel>(bandOfBlock) + firstPixel * length + run.first,
+                            static_cast<std::ptrdiff_t>(length), static_cast<std::ptrdiff_t>(length) * block.Width(),
+                            anyValid.data(), window.columns};
+        ParallelRows(window.rows, [&](std::int32_t from, std::int32_t end) {
+          for (; from < end; ++from) unpacker.Row(numbers, target, from, static_cast<std::int32_t>(run.count));
+        });
+        losesDigits = losesDigits || unpacker.LosesDigits();
+      });
+      if (!isKnownType) return E_INVALIDARG;
+      if (losesDigits)
+        return ChainError(E_PIXEL_TYPE, m_path, {}, u"It holds 64-bit integers too large to be kept exactly.");
+    }
+    m_handles->Return(cube);
+  }
+  const std::uint8_t* next = anyValid.data();
+  for (std::int32_t r = row; r < row + window.rows; ++r) {
+    const std::int64_t first = std::int64_t{r} * block.Width() + column;
+    for (std::int64_t pixel = first; pixel < first + window.columns; ++pixel)
+      if (*next++) mask.SetValid(pixel);
+      else mask.SetInvalid(pixel);
+  }
+  return S_OK;
+}
+
+std::optional<CubeFile::StoredStatistics> CubeFile::Statistics(std::size_t variable) const {
+  const std::shared_ptr<OpenCube> cube = m_handles->Borrow();
+  GDALMDArray* const source = cube ? cube->Array(m_arrays[variable].path) : nullptr;
+  StoredStatistics found{};
+  const bool hasAny = source && source->GetStatistics(false, false, &found.minimum, &found.maximum, &found.mean,
+                                                      &found.deviation, nullptr, nullptr, nullptr) == CE_None;
+  if (cube) m_handles->Return(cube);
+  if (!hasAny) return std::nullopt;
+  const CubeArray& array = m_arrays[variable];
+  for (double* value : {&found.minimum, &found.maximum, &found.mean}) *value = *value * array.scale + array.offset;
+  if (found.minimum > found.maximum) std::swap(found.minimum, found.maximum);
+  found.deviation *= std::fabs(array.scale);
+  return found;
+}
+
+// ---- paths of slices
+
+std::optional<SlicePath> ParseSlicePath(TextView path) {
+  constexpr TextView prefix = u"MDIM:\"";
+  if (!path.starts_with(prefix)) return std::nullopt;
+  const std::size_t end = path.find(u"\":", prefix.size());
+  if (end == TextView::npos) return std::nullopt;
+  SlicePath slice{String(path.substr(prefix.size(), end - prefix.size())), {}, {}};
+  TextView array = path.substr(end + 2);
+  if (array.ends_with(u']')) {
+    const std::size_t bracket = array.rfind(u'[');
+    if (bracket == TextView::npos) return std::nullopt;
+    for (const String& place : Split(array.substr(bracket + 1, array.size() - bracket - 2), u",")) {
+      double number = 0;
+      if (!ParseNumber(place, number) || number < 0 || number != std::floor(number)) return std::nullopt;
+      slice.places.push_back(static_cast<std::uint64_t>(number));
+    }
+    array = array.substr(0, bracket);
+  }
+  slice.array = ToUtf8(array);
+  return slice.file.empty() || slice.array.empty() ? std::nullopt : std::optional(slice);
+}
+
+String ToText(const SlicePath& path) {
+  String places;
+  for (const std::uint64_t place : path.places) places += (places.empty() ? u"[" : u",") + NumberToText(place);
+  return u"MDIM:\"" + path.file + u"\":" + FromUtf8(path.array) + (places.empty() ? u"" : places + u"]");
+}
+
+SlicePath PathOf(const CubeFile& file, const Slice& slice) {
+  const CubeArray& array = file.Array(slice.variable);
+  std::map<std::size_t, std::uint64_t> places;  // in the array's order
+  for (std::size_t i = 0; i < array.dimensions.size(); ++i)
+    places[array.dimensions[i].axis] = array.dimensions[i].places[slice.values[i]];
+  SlicePath path{file.Path(), array.path, {}};
+  for (const auto& [axis, place] : places) path.places.push_back(place);
+  return path;
+}
+
+}  // namespace tovi

@@ -1,0 +1,99 @@
+// Files whose arrays vary over the map and along further dimensions such as time or depth: netCDF, HDF, GRIB and Zarr,
+// by GDAL's multidimensional interface. A file is described once, and then read from any thread.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "platform/host/geometry/Grid.h"
+#include "platform/host/multidimensional/CubeInfo.h"
+#include "platform/host/pixels/PixelBlock.h"
+
+namespace tovi {
+
+struct CubeOptions {
+  std::vector<String> variables = {};  // ignoring case; none: all
+  String spatialReference = {};        // in place of the file's own
+  bool unpacks = true;                 // physical values instead of the stored numbers
+  std::string array = {};              // only this one, also when it is no variable: vectors are one row
+  static CubeOptions InForce();        // those that the thread's RasterOpenOptions hold
+};
+
+// Where the slices of one variable lie in its array, and how its numbers are to be read.
+struct CubeArray {
+  std::string path;  // in the file, with its groups
+  Grid grid;         // from north to south, whatever the order of the rows in the file
+  // Whether the cells are evenly spaced on the map. Swaths are not, and lie in pixel space here.
+  bool isRegular = true;
+  bool isPlaced = true;                             // false for an array without coordinates
+  std::size_t axisCount = 0, xAxis = 0, yAxis = 0;  // a vector has no axis for y: then it is axisCount
+  std::optional<std::size_t> bandAxis;
+  std::int32_t bandCount = 1;
+  bool isMirrored = false, isUpsideDown = false;  // in the file, columns run to the west, rows to the north
+  std::int32_t blockWidth = 0, blockHeight = 0;   // of the file's chunks; 0 without any
+
+  struct Axis {
+    std::size_t axis;                   // of the array
+    std::vector<std::uint64_t> places;  // along it, of each value of the dimension
+  };
+  std::vector<Axis> dimensions;  // in the order of the variable's dimensions
+
+  std::int32_t storedType = 0;  // GDAL's
+  rstPixelType type = rstUnknown;
+  double scale = 1, offset = 0;
+  std::vector<double> fillValues;  // stored numbers; the first one is the reported NoData
+  bool IsPacked() const { return scale != 1 || offset != 0; }
+};
+
+// A window of an array's grid, inside it.
+struct CubeWindow {
+  std::int64_t column, row;
+  std::int32_t columns, rows;
+};
+
+class CubeFile {
+ public:
+  // E_FAIL for a file without any variable. `path` may be anything that GDAL opens.
+  static HRESULT Open(const String& path, const CubeOptions& options, std::shared_ptr<const CubeFile>& out);
+  ~CubeFile();
+
+  const String& Path() const { return m_path; }
+  const String& Format() const { return m_format; }
+  const CubeInfo& Info() const { return m_info; }
+  const CubeArray& Array(std::size_t variable) const { return m_arrays[variable]; }
+
+  // Fills a window of the block, at (column, row), with one band of some slices of a variable. The block has the
+  // array's type or a floating one, and holds one value a pixel for each slice, in their order. A pixel is valid where
+  // any slice is; `missing` stands where a slice has none.
+  HRESULT Read(std::span<const Slice> slices, std::int32_t band, const CubeWindow& window, double missing,
+               PixelBlock& block, std::int32_t bandOfBlock, std::int32_t column, std::int32_t row) const;
+  // What is read from now on comes from the file as it is now.
+  void Forget() const;
+
+  struct StoredStatistics {
+    double minimum, maximum, mean, deviation;
+  };
+  std::optional<StoredStatistics> Statistics(std::size_t variable) const;  // those that the file keeps
+
+ private:
+  CubeFile() = default;
+  class Handles;
+
+  String m_path, m_format;
+  CubeInfo m_info;
+  std::vector<CubeArray> m_arrays;  // one for each variable
+  std::unique_ptr<Handles> m_handles;
+};
+
+// One array by its path, and the place on each dimension but the map's and that of bands:
+// MDIM:"/data/ocean.nc":/sst[3,0]. It delivers stored numbers.
+struct SlicePath {
+  String file;
+  std::string array;
+  std::vector<std::uint64_t> places;  // in the array's order; missing ones are 0
+};
+std::optional<SlicePath> ParseSlicePath(TextView path);
+String ToText(const SlicePath& path);
+SlicePath PathOf(const CubeFile& file, const Slice& slice);
+
+}  // namespace tovi

@@ -1,0 +1,80 @@
+// Functions along a dimension: a formula for the values that one pixel has in all slices. The loop reads the series in
+// parts that fit a budget of memory, and shares the pixels among threads.
+//
+//   HRESULT Read(const Request& request, PixelBlock& out) const override {  // the highest value ever, and when it was
+//     const SeriesAxis axis = AxisOf(m_input, u"StdTime", request);
+//     return MapSeries(m_input, axis, request, out, Store::RoundClamp,
+//                      [&](std::span<const double> values, std::span<double> results) {
+//       const auto highest = std::ranges::max_element(values, LessIgnoringNaN);
+//       results[0] = *highest;
+//       results[1] = axis.positions[highest - values.begin()];
+//       return true;  // or false, and the pixel is invalid
+//     });
+//   }
+//
+// A slice without a valid pixel gives NaN. A pixel that is invalid in all slices is invalid, and no formula sees it.
+#pragma once
+
+#include "platform/host/multidimensional/CubeInfo.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/Input.h"
+#include "platform/pelmora/parallel/FunctionRef.h"
+
+namespace tovi {
+
+// The slices of an input that stand behind one slice of the output, which lacks the dimension.
+struct SeriesAxis {
+  SliceDefinition slices;
+  std::vector<DimensionValue> values;  // on the dimension, one for each slice
+  std::vector<double> positions;       // where one number stands for a value
+
+  std::size_t Length() const { return values.size(); }
+};
+// Of the variable, and at the places on all other dimensions, that the reader asks for first. An input without slices
+// gives an axis of no length.
+SeriesAxis AxisOf(const Raster& input, TextView dimension, const Raster* reader);
+inline SeriesAxis AxisOf(const Input& input, TextView dimension, const Request& request) {
+  return AxisOf(*input.raster, dimension, request.output);
+}
+
+// Consecutive pixels with their series. The formula writes results, and clears validity.
+struct SeriesRun {
+  std::int64_t first, count;  // pixels of the part that is computed
+  const void* series;         // of the first pixel, floats or doubles
+  bool isSingle;
+  std::size_t length;
+  std::int32_t outputs;
+  double* results;  // of output k and pixel i at k * count + i
+  BitMask mask;
+
+  // The values of pixel i, in `room` when they had to be converted.
+  std::span<const double> ValuesOf(std::int64_t i, std::vector<double>& room) const;
+};
+
+enum class SeriesBands {
+  First,  // the input's first band makes all bands of the output
+  Each,   // each band of the input makes the same band of the output
+};
+HRESULT MapSeriesRuns(const Input& input, const SeriesAxis& axis, const Request& request, PixelBlock& out,
+                      const Store& rule, SeriesBands bands, FunctionRef<void(const SeriesRun&)> formula);
+
+// formula(values, results) answers whether the pixel is valid. Each run has its own copy of the formula, so a mutable
+// one can keep room to work in.
+template <class Formula>
+HRESULT MapSeries(const Input& input, const SeriesAxis& axis, const Request& request, PixelBlock& out,
+                  const Store& rule, const Formula& formula, SeriesBands bands = SeriesBands::First) {
+  return MapSeriesRuns(input, axis, request, out, rule, bands, [&](const SeriesRun& run) {
+    Formula own = formula;
+    BitMask mask = run.mask;
+    std::vector<double> room(run.length), results(static_cast<std::size_t>(run.outputs));
+    for (std::int64_t i = 0; i < run.count; ++i) {
+      if (!mask.IsValid(run.first + i)) continue;
+      std::ranges::fill(results, 0.0);
+      if (!own(run.ValuesOf(i, room), std::span<double>(results))) mask.SetInvalid(run.first + i);
+      for (std::int32_t k = 0; k < run.outputs; ++k)
+        run.results[k * run.count + i] = results[static_cast<std::size_t>(k)];
+    }
+  });
+}
+
+}  // namespace tovi

@@ -1,0 +1,339 @@
+#include "platform/pelmora/writing/CubeWriter.h"
+
+#include <gdal_priv.h>
+#include <ogr_spatialref.h>
+
+#include <algorithm>
+#include <map>
+
+#include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/gdal/StagingFolder.h"
+#include "platform/host/multidimensional/StdTime.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/stored/GdalTypes.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/FileNames.h"
+#include "platform/runtime/Files.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+namespace fs = std::filesystem;
+
+using Array = std::shared_ptr<GDALMDArray>;
+using Dimension = std::shared_ptr<GDALDimension>;
+
+constexpr const char* timeUnit = "days since 1899-12-30 00:00:00";
+
+// Names of the file have no "/", which would be a group, and begin with a letter, a digit or "_".
+std::string FileNameOf(TextView name) {
+  std::string plain = ToUtf8(name);
+  std::ranges::replace(plain, '/', '_');
+  const auto first = static_cast<unsigned char>(plain.empty() ? '*' : plain[0]);
+  return std::isalnum(first) || first == '_' || first >= 0x80 ? plain : "variable" + (plain == "*" ? "" : "_" + plain);
+}
+
+// Attributes that describe how the numbers of another file were stored, or that are written in another way.
+bool IsOfStorage(TextView name, bool wasPacked) {
+  for (const char16_t* own :
+       {u"_FillValue",  u"missing_value", u"scale_factor", u"add_offset", u"grid_spacing", u"description",  u"Unit",
+        u"units",       u"Alias",         u"HasRanges",    u"Recurring",  u"coordinates",  u"grid_mapping", u"bounds",
+        u"climatology", u"calendar",      u"_ChunkSizes",  u"_Unsigned",  u"Conventions",  u"_NCProperties"})
+    if (EqualNoCase(name, own)) return true;
+  // Limits in stored numbers mean nothing for unpacked ones.
+  return wasPacked && name.starts_with(u"valid_");
+}
+
+class CubeWriter {
+ public:
+  CubeWriter(const Raster& raster, const CubeInfo& cube, rstPixelType type, const Grid& grid, const fs::path& file)
+      : m_raster(raster), m_cube(cube), m_type(type), m_grid(grid) {
+    GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("netCDF");
+    const char* const options[] = {"FORMAT=NC4", nullptr};
+    if (driver) m_dataset.reset(driver->CreateMultiDimensional(file.c_str(), nullptr, options));
+    if (!m_dataset) Fail();
+    m_root = m_dataset->GetRootGroup();
+    PutText(*m_root, "Conventions", "CF-1.8");
+    PutAttributes(cube.properties.Set(), *m_root, false);
+    double noData = 0;
+    const auto [low, high] = QueryMinMax(type);
+    if (type == raster.view.pixelType && NoDataOfBand(raster.view.noData, 0, noData) && noData >= low && noData <= high)
+      m_noData = noData;
+    m_gap = m_noData                        ? *m_noData
+            : IsFloating(type)              ? std::nan("")
+            : type == raster.view.pixelType ? To<double>(GetNoDataValue(type))
+                                            : low;
+    PlaceOnMap();
+    for (const CubeVariable& variable : cube.variables) m_arrays.push_back(Create(variable));
+  }
+
+  HRESULT Write(const Slice& slice, const SaveOptions& options, FunctionRef<void(std::int64_t)> tellPixels) {
+    const ComPtr<Raster> layer = m_raster.Copy();
+    layer->view.slices = m_cube.DefinitionOf(slice);
+    layer->view.slicesAreFixed = true;
+    const auto take = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> HRESULT {
+      for (std::int32_t band = 0; band < block.Bands(); ++band) WriteBand(slice, column, row, block, band);
+      tellPixels(block.Count());
+      return m_isAmbiguous && m_hasGaps ? E_ABORT : S_OK;
+    };
+    return ReadTiles(*layer, options.window, m_type, {2048, 512}, take, options.threads);
+  }
+
+  // False when an integer type has no number left for invalid pixels.
+  bool Finish() {
+    if (m_hasGaps && m_isAmbiguous) return false;
+    // The number of the gaps is stated at the end: a file without any needs none.
+    if (m_hasGaps && !m_noData && IsInteger(m_type))
+      for (const Array& array : m_arrays)
+        if (const auto attribute = array->CreateAttribute("missing_value", {}, array->GetDataType()))
+          attribute->Write(m_gap);
+    m_arrays.clear();
+    m_dimensions.clear();
+    m_x = m_y = m_bands = nullptr;
+    m_root = nullptr;
+    ForgetGdalError();
+    m_dataset.reset();
+    if (HasGdalError()) Fail();
+    return true;
+  }
+
+ private:
+  [[noreturn]] static void Fail() { throw ResultError(ChainGdalError(u"netCDF")); }
+
+  static void PutText(GDALIHasAttribute& object, const char* name, const std::string& text) {
+    if (const auto attribute = object.CreateAttribute(name, {}, GDALExtendedDataType::CreateString()))
+      attribute->Write(text.c_str());
+  }
+
+  static void PutNumbers(GDALIHasAttribute& object, const std::string& name, const std::vector<double>& numbers) {
+    const std::vector<GUInt64> size(numbers.size() > 1 ? 1 : 0, numbers.size());
+    if (const auto attribute = object.CreateAttribute(name, size, GDALExtendedDataType::Create(GDT_Float64)))
+      attribute->Write(numbers.data(), numbers.size());
+  }
+
+  static void PutAttributes(IPropertySet* attributes, GDALIHasAttribute& out, bool wasPacked) {
+    for (const auto& [name, value] : ValuesOf(attributes)) {
+      if (IsOfStorage(name, wasPacked) || name.empty()) continue;
+      const std::string plain = ToUtf8(name);
+      if (IsNumeric(value)) {
+        PutNumbers(out, plain, {To<double>(value)});
+        continue;
+      }
+      const String text = To<String>(value);
+      std::vector<double> numbers;
+      if (text.starts_with(u'{') && text.ends_with(u'}'))
+        for (const String& item : Split(text, u"{,}")) {
+          double number = 0;
+          if (!ParseNumber(item, number)) break;
+          numbers.push_back(number);
+        }
+      if (numbers.size() > 1 && numbers.size() == Split(text, u"{,}").size()) PutNumbers(out, plain, numbers);
+      else if (!text.empty()) PutText(out, plain.c_str(), ToUtf8(text));
+    }
+  }
+
+  Array CreateArray(const std::string& name, const std::vector<Dimension>& dimensions, GDALDataType type) {
+    Array array = m_root->CreateMDArray(name, dimensions, GDALExtendedDataType::Create(type), nullptr);
+    if (!array) Fail();
+    return array;
+  }
+
+  static void WriteAll(const Array& array, const std::vector<double>& numbers) {
+    std::vector<GUInt64> start;
+    std::vector<std::size_t> count;
+    for (const Dimension& dimension : array->GetDimensions()) {
+      start.push_back(0);
+      count.push_back(static_cast<std::size_t>(dimension->GetSize()));
+    }
+    if (!array->Write(start.data(), count.data(), nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64),
+                      numbers.data()))
+      Fail();
+  }
+
+  void PlaceOnMap() {
+    const bool isGeographic = IsGeographic(m_grid.reference);
+    const auto side = [&](const char* name, const char* type, std::int32_t size) {
+      Dimension dimension = m_root->CreateDimension(name, type, "", static_cast<GUInt64>(size));
+      if (!dimension) Fail();
+      return dimension;
+    };
+    m_y = side(isGeographic ? "lat" : "y", GDAL_DIM_TYPE_HORIZONTAL_Y, m_grid.rows);
+    m_x = side(isGeographic ? "lon" : "x", GDAL_DIM_TYPE_HORIZONTAL_X, m_grid.columns);
+    if (m_raster.BandCount() > 1) m_bands = side("band", "", m_raster.BandCount());
+    const OGRSpatialReference* const system = OgrReference(m_grid.reference);
+    const std::string length = system && system->IsProjected() && system->GetLinearUnits() != 1 ? "" : "m";
+    const auto put = [&](const Dimension& dimension, const char* standardName, const std::string& unit, double first,
+                         double step) {
+      const Array array = CreateArray(dimension->GetName(), {dimension}, GDT_Float64);
+      PutText(*array, "standard_name", standardName);
+      if (!unit.empty()) array->SetUnit(unit);
+      std::vector<double> centres(static_cast<std::size_t>(dimension->GetSize()));
+      for (std::size_t i = 0; i < centres.size(); ++i) centres[i] = first + (static_cast<double>(i) + 0.5) * step;
+      WriteAll(array, centres);
+    };
+    put(m_y, isGeographic ? "latitude" : "projection_y_coordinate", isGeographic ? "degrees_north" : length,
+        m_grid.extent.ymax, -m_grid.CellHeight());
+    put(m_x, isGeographic ? "longitude" : "projection_x_coordinate", isGeographic ? "degrees_east" : length,
+        m_grid.extent.xmin, m_grid.CellWidth());
+  }
+
+  // Variables share a dimension when it has the same values for them.
+  Dimension DimensionOf(const CubeDimension& wanted) {
+    const bool isTime = wanted.IsTime() && !std::ranges::any_of(wanted.values, [](const DimensionValue& value) {
+                          return RECURRING(value.start);
+                        });
+    String shown = wanted.name;
+    if (isTime) shown = wanted.properties.Text(c_name_MdInfo_Dimension_Alias);
+    if (shown.empty()) shown = u"time";
+    std::string name = FileNameOf(shown);
+    for (int next = 2;; ++next) {
+      const auto known = m_dimensions.find(name);
+      if (known == m_dimensions.end()) break;
+      if (known->second.second == wanted.values) return known->second.first;
+      name = FileNameOf(shown) + "_" + std::to_string(next);
+    }
+    const Dimension dimension = m_root->CreateDimension(name, isTime ? GDAL_DIM_TYPE_TEMPORAL : "", "",
+                                                        static_cast<GUInt64>(wanted.values.size()));
+    if (!dimension) Fail();
+    m_dimensions[name] = {dimension, wanted.values};
+
+    const Array array = CreateArray(name, {dimension}, GDT_Float64);
+    PutAttributes(wanted.properties.Set(), *array, false);
+    if (isTime) {
+      array->SetUnit(timeUnit);
+      PutText(*array, "calendar", "proleptic_gregorian");
+    } else if (const String unit = wanted.properties.Text(c_name_MdInfo_Dimension_Unit); !unit.empty()) {
+      array->SetUnit(ToUtf8(unit));
+    }
+    std::vector<double> positions, bounds;
+    for (const DimensionValue& value : wanted.values) {
+      positions.push_back(PositionOf(value));
+      bounds.push_back(value.start);
+      bounds.push_back(value.end);
+    }
+    WriteAll(array, positions);
+    if (!wanted.HasRanges()) return dimension;
+    if (!m_ends) m_ends = m_root->CreateDimension("bnds", "", "", 2);
+    PutText(*array, "bounds", name + "_bnds");
+    WriteAll(CreateArray(name + "_bnds", {dimension, m_ends}, GDT_Float64), bounds);
+    return dimension;
+  }
+
+  Array Create(const CubeVariable& variable) {
+    std::vector<Dimension> dimensions;
+    for (const CubeDimension& dimension : variable.dimensions) dimensions.push_back(DimensionOf(dimension));
+    if (m_bands) dimensions.push_back(m_bands);
+    dimensions.push_back(m_y);
+    dimensions.push_back(m_x);
+    const Array array = CreateArray(FileNameOf(variable.name), dimensions, StoredType());
+    if (const OGRSpatialReference* const system = OgrReference(m_grid.reference)) array->SetSpatialRef(system);
+    if (m_noData) array->SetNoDataValue(*m_noData);
+    if (const String unit = variable.properties.Text(c_name_MdInfo_Variable_Unit); !unit.empty())
+      array->SetUnit(ToUtf8(unit));
+    PutAttributes(variable.properties.Set(), *array, !IsEmpty(variable.properties.Get(u"scale_factor")));
+    return array;
+  }
+
+  // The format's signed bytes are no type of GDAL's.
+  GDALDataType StoredType() const { return m_type == rstS8 ? GDT_Int16 : GdalType(m_type); }
+
+  void WriteBand(const Slice& slice, std::int32_t column, std::int32_t row, PixelBlock& block, std::int32_t band) {
+    const BitMask mask = block.Mask(band);
+    const bool allValid = mask.AllValid();
+    m_hasGaps = m_hasGaps || !allValid;
+    const bool mayBeAmbiguous = IsInteger(m_type) && !m_noData;
+    std::vector<std::int16_t> wide;
+    VisitPixelType(m_type, [&](auto tag) {
+      using Pixel = decltype(tag);
+      Pixel* const pixels = block.Pixels<Pixel>(band);
+      const Pixel gap = StoreValue<Pixel>(m_gap, Store::RoundClamp);
+      for (std::int64_t i = 0; i < block.Count() && (mayBeAmbiguous || !allValid); ++i) {
+        if (!mask.IsValid(i)) pixels[i] = gap;
+        else if (mayBeAmbiguous && pixels[i] == gap) m_isAmbiguous = true;
+      }
+      if constexpr (std::is_same_v<Pixel, std::int8_t>) wide.assign(pixels, pixels + block.Count());
+    });
+    std::vector<GUInt64> start(slice.values.begin(), slice.values.end());
+    if (m_bands) start.push_back(static_cast<GUInt64>(band));
+    start.push_back(static_cast<GUInt64>(row));
+    start.push_back(static_cast<GUInt64>(column));
+    std::vector<std::size_t> count(start.size(), 1);
+    count[count.size() - 2] = static_cast<std::size_t>(block.Height());
+    count[count.size() - 1] = static_cast<std::size_t>(block.Width());
+    const void* const pixels = wide.empty() ? static_cast<const void*>(block.Pixels(band)) : wide.data();
+    if (!m_arrays[slice.variable]->Write(start.data(), count.data(), nullptr, nullptr,
+                                         GDALExtendedDataType::Create(StoredType()), pixels))
+      Fail();
+  }
+
+  const Raster& m_raster;
+  const CubeInfo& m_cube;
+  const rstPixelType m_type;
+  const Grid& m_grid;
+  GDALDatasetUniquePtr m_dataset;
+  std::shared_ptr<GDALGroup> m_root;
+  Dimension m_x, m_y, m_bands, m_ends;
+  std::map<std::string, std::pair<Dimension, std::vector<DimensionValue>>> m_dimensions;
+  std::vector<Array> m_arrays;     // one for each variable
+  std::optional<double> m_noData;  // stated in the file
+  double m_gap = 0;                // what invalid pixels are written as
+  bool m_hasGaps = false;
+  bool m_isAmbiguous = false;  // a valid pixel has the number of the gaps
+};
+
+// S_FALSE when invalid pixels would not be told from others.
+HRESULT SaveAs(const Raster& raster, const CubeInfo& cube, rstPixelType type, const fs::path& target,
+               const SaveOptions& options) {
+  const Grid grid = WindowOf(raster.view.grid, options.window);
+  StagingFolder staging(target);
+  CubeWriter writer(raster, cube, type, grid, staging.File());
+  const SliceSelection all = MatchSlices(cube, {});
+  const double total = static_cast<double>(grid.columns) * grid.rows * static_cast<double>(all.RasterCount());
+  double done = 0;
+  const auto tell = [&](std::int64_t pixels) {
+    done += static_cast<double>(pixels);
+    if (options.showProgress) options.showProgress(done / total);
+  };
+  for (const Slice& slice : all.Slices()) {
+    const HRESULT result = writer.Write(slice, options, tell);
+    if (result == E_ABORT) return S_FALSE;
+    RETURN_IF_FAILED(result);
+  }
+  if (!writer.Finish()) return S_FALSE;
+  staging.Deliver();
+  // What GDAL kept beside an earlier file must not describe the new one.
+  std::error_code ignored;
+  fs::remove(fs::path(target) += ".aux.xml", ignored);
+  return S_OK;
+}
+
+}  // namespace
+
+bool IsCubeFormat(TextView path) { return HasExtension(path, u"nc"); }
+
+HRESULT SaveCube(const Raster& raster, TextView path, const SaveOptions& options) {
+  return Guard([&]() -> HRESULT {
+    const ComPtr<MultidimensionalInfo> slices = raster.Slices();
+    if (!slices) return ChainError(E_NOT_MULTIDIMENSIONAL, path, {});
+    const rstPixelType type = raster.view.pixelType;
+    if (!IsReal(type)) return ChainError(E_PIXEL_TYPE, path, {}, u"The format holds real numbers only.");
+    SetUpGdal();
+    ForgetGdalError();
+    const fs::path target = fs::absolute(ToNative(path));
+    std::error_code ignored;
+    for (const String& spared : options.spared)
+      if (fs::equivalent(target, ToFileName(spared), ignored))
+        return ChainError(E_FAIL, path, {}, u"Writing it would destroy " + spared + u", which belongs to an input.");
+    try {
+      HRESULT result = SaveAs(raster, slices->cube, type, target, options);
+      if (result == S_FALSE && IsInteger(type))
+        result = SaveAs(raster, slices->cube, TypeWithRoom(type), target, options);
+      return result;
+    } catch (const fs::filesystem_error& error) {
+      return ChainError(ResultFromErrno(error.code().value()), path, {});
+    }
+  });
+}
+
+}  // namespace tovi
