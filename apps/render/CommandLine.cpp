@@ -11,7 +11,8 @@
 namespace tovi::render {
 
 const char usage[] =
-    "render FUNCTION [NAME=VALUE …] -o OUT [--size W H] [--window X Y W H] [--type T] [--resampling R] [--threads N]\n"
+    "render FUNCTION [NAME=VALUE …] -o OUT [--size W H] [--window X Y W H] [--type T] [--resampling R]\n"
+    "       [--slice NAME=VALUE …] [--threads N]\n"
     "       [--trust FOLDER]\n"
     "render TEMPLATE [NAME=VALUE …] -o OUT …\n"
     "render CHAIN.zfr -o OUT …\n"
@@ -20,6 +21,8 @@ const char usage[] =
     "by its name or its number. TEMPLATE is a JSON or XML file of nested functions, and NAME one of its variables.\n"
     "--trust lets functions run Python modules of that folder, with all rights that you have.\n"
     "R says how pixels are taken onto other cells: Nearest, Bilinear, Cubic, Majority or CubicSpline.\n"
+    "--slice chooses among variables, times and depths: Variable=sst, StdTime=2020-01-31, depth=100. OUT holds all\n"
+    "chosen slices when its extension is nc, and else one.\n"
     "T is a pixel type such as U8, S16 or F32, or GDAL's name for it. The extension of OUT chooses the format;\n"
     "\"zfr\" keeps the chain of functions itself, which renders again later. A function that makes features, like "
     "P2V,\n"
@@ -54,6 +57,12 @@ class Words {
   std::size_t m_next = 0;
 };
 
+Assignment ReadPair(const std::string& word) {
+  const std::size_t equal = word.find('=');
+  if (equal == std::string::npos || equal == 0) Complain("What is " + word + "?\n\n" + usage);
+  return {word.substr(0, equal), word.substr(equal + 1)};
+}
+
 void ReadOption(const std::string& option, Words& words, Settings& settings) {
   if (option == "--list") {
     settings.task = Settings::Task::List;
@@ -75,6 +84,8 @@ void ReadOption(const std::string& option, Words& words, Settings& settings) {
     constexpr ArgumentRow methods{.kind = ArgumentKind::Long, .choices = resamplingTypes};
     const Variant method = ValueFor(methods, option, words.TextFor(option));
     settings.resampling = static_cast<rstResamplingTypes>(To<std::int32_t>(method));
+  } else if (option == "--slice") {
+    settings.slices.push_back(ReadPair(words.TextFor(option)));
   } else if (option == "--type") {
     settings.type = OutputTypeNamed(words.TextFor(option));
   } else {
@@ -83,12 +94,10 @@ void ReadOption(const std::string& option, Words& words, Settings& settings) {
 }
 
 void ReadAssignment(const std::string& word, std::vector<Assignment>& assignments) {
-  const std::size_t equal = word.find('=');
-  if (equal == std::string::npos || equal == 0) Complain("What is " + word + "?\n\n" + usage);
-  const std::string name = word.substr(0, equal);
-  if (std::ranges::count(assignments, name, &Assignment::name) > 0)
-    Complain(name + " is given twice. Several values go into one list, like '[\"a.tif\", \"b.tif\"]'.");
-  assignments.push_back({name, word.substr(equal + 1)});
+  const Assignment assignment = ReadPair(word);
+  if (std::ranges::count(assignments, assignment.name, &Assignment::name) > 0)
+    Complain(assignment.name + " is given twice. Several values go into one list, like '[\"a.tif\", \"b.tif\"]'.");
+  assignments.push_back(assignment);
 }
 
 }  // namespace

@@ -23,6 +23,7 @@ struct Settings {
   Task task = Task::Render;
   std::string function;  // or the file of a template or a chain
   std::vector<Assignment> assignments;
+  std::vector<Assignment> slices;  // a name may stand there several times
   std::string out;
   std::vector<String> openedFiles;               // that were read for the arguments; known once these are bound
   std::int32_t width = 0, height = 0;            // 0: the function's own size

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "apps/render/Messages.h"
+#include "apps/render/Slices.h"
 #include "platform/host/stored/BandMeaning.h"
 #include "platform/host/stored/RasterFiles.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
@@ -68,7 +69,8 @@ std::set<Packing> PackingsOf(BasicRasterDataset& dataset) {
 void WarnOfPackedValues(const std::vector<String>& inputs, BasicRasterDataset& output) {
   for (const String& path : inputs) {
     ComPtr<BasicRasterDataset> input;
-    if (Failed(OpenStoredRasterDataset(path, input))) continue;  // a table or a chain
+    if (IsFunctionDatasetFile(path) || Failed(OpenRasterDataset(path, input))) continue;  // a chain or a table
+    WarnOfUnknownTimes(path, *input);
     const std::set<Packing> packings = PackingsOf(*input);
     if (packings.empty()) continue;
     const std::set<Packing> kept = PackingsOf(output);

@@ -9,6 +9,8 @@
 #include "apps/render/Inputs.h"
 #include "apps/render/Messages.h"
 #include "apps/render/PixelTypes.h"
+#include "apps/render/Slices.h"
+#include "platform/pelmora/writing/CubeWriter.h"
 #include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
@@ -17,8 +19,9 @@ namespace tovi::render {
 namespace {
 
 void SaveChain(const Settings& settings, const ComPtr<BasicRasterDataset>& dataset) {
-  if (settings.width > 0 || settings.window.width > 0 || settings.type != rstUnknown || settings.resampling)
-    Complain("A chain keeps no pixels: --size, --window, --type and --resampling belong to its rendering.");
+  if (settings.width > 0 || settings.window.width > 0 || settings.type != rstUnknown || settings.resampling ||
+      !settings.slices.empty())
+    Complain("A chain keeps no pixels: --size, --window, --type, --resampling and --slice belong to its rendering.");
   const String name = FromFileName(std::filesystem::path(settings.out).filename().string());
   ComPtr<IWorkspace> folder;
   ComPtr<IDataset> saved;
@@ -32,6 +35,7 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
   Grid& grid = raster->view.grid;
   if (settings.type != rstUnknown) raster->view.pixelType = settings.type;
   if (settings.resampling) raster->view.resampling = *settings.resampling;
+  ChooseSlices(settings, *raster);
   if (settings.width > 0) {
     grid.columns = settings.width;
     grid.rows = settings.height;
@@ -68,7 +72,10 @@ void SavePixels(const Settings& settings, BasicRasterDataset& dataset) {
   SaveOptions options{
       .window = settings.window, .spared = inputFiles, .threads = settings.threads, .tellOfLoss = WarnOfSharedMask};
   if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
-  if (Succeeded(SaveRaster(*raster, FromFileName(settings.out), options))) return;
+  const String out = FromFileName(settings.out);
+  const bool holdsAll = IsCubeFormat(out) && raster->Slices();
+  if (!holdsAll) TakeOneSlice(*raster);
+  if (Succeeded(holdsAll ? SaveCube(*raster, out, options) : SaveRaster(*raster, out, options))) return;
   const std::string error = LibraryError();
   const std::string explanation = ExplainRefusedType(*raster);
   Complain(explanation.empty() ? error : explanation + "\n" + error);

@@ -5,8 +5,10 @@
 #include <algorithm>
 
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/SeriesBlocks.h"
+#include "platform/host/stored/MultidimensionalSources.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/vorlish/Names.h"
 
@@ -78,9 +80,38 @@ class SliceDataset final : public BasicRasterDataset {
   const Slice m_slice;
 };
 
+// E_FAIL when a variable has no even grid. Zarr and virtual files show such ones in pixel space, as no swath function
+// takes them over.
+HRESULT OpenOnEvenGrids(const String& path, const CubeOptions& options, std::shared_ptr<const CubeFile>& out) {
+  std::shared_ptr<const CubeFile> file;
+  RETURN_IF_FAILED(CubeFile::Open(path, options, file));
+  const auto& variables = file->Info().variables;
+  for (std::size_t i = 0; i < variables.size(); ++i)
+    if (!file->Array(i).isRegular && !IsZarr(path) && !IsVRT(path))
+      return ChainError(E_FAIL, path, variables[i].name, u"The cells of the variable are not evenly spaced on a map.");
+  out = file;
+  return S_OK;
+}
+
 class CubeDataset final : public BasicRasterDataset {
  public:
-  explicit CubeDataset(std::shared_ptr<const CubeFile> file) : m_file(std::move(file)) {
+  CubeDataset() : m_file(CubeFile::Empty()) {}
+  explicit CubeDataset(std::shared_ptr<const CubeFile> file) { Take(std::move(file)); }
+
+  // What a host creates opens its source later.
+  HRESULT OpenFromPath(const char16_t* path) override {
+    if (!EqualNoCase(RasterOpenOptions::InForce("OPEN_AS_MDIM"), u"YES")) return E_NOTIMPL;
+    return Guard([&]() -> HRESULT {
+      std::shared_ptr<const CubeFile> file;
+      RETURN_IF_FAILED(OpenOnEvenGrids(String(View(path)), CubeOptions::InForce(), file));
+      Take(std::move(file));
+      return S_OK;
+    });
+  }
+
+  void Take(std::shared_ptr<const CubeFile> file) {
+    m_file = std::move(file);
+    m_about = Description();
     DescribeArray(*m_file, m_file->Array(0), m_about);
     m_about.path = m_file->Path();
     m_about.isComputed = true;  // which pixels it has depends on the slices that its reader wants
@@ -113,10 +144,9 @@ class CubeDataset final : public BasicRasterDataset {
 
   bool ReadsSeries(const RasterView& view, rstPixelType type) const override {
     const SliceSelection selection = MatchSlices(m_file->Info(), view.slices);
-    return std::ranges::all_of(selection.variables, [&](const SliceSelection::OfVariable& selected) {
-      const CubeArray& array = m_file->Array(selected.variable);
-      return (array.type == type || IsFloating(type)) && HasSameCells(m_about.native, array.grid);
-    });
+    if (selection.variables.size() != 1) return false;
+    const CubeArray& array = m_file->Array(selection.variables[0].variable);
+    return (array.type == type || IsFloating(type)) && HasSameCells(m_about.native, array.grid);
   }
 
   HRESULT RefreshFromFunction() override {
@@ -182,7 +212,7 @@ class CubeDataset final : public BasicRasterDataset {
     return ReadWindow(*m_file, slices, window, bands, missing, block);
   }
 
-  const std::shared_ptr<const CubeFile> m_file;
+  std::shared_ptr<const CubeFile> m_file;
 };
 
 const char* DriverOf(TextView path) {
@@ -196,12 +226,7 @@ const char* DriverOf(TextView path) {
 HRESULT OpenCubeDataset(const String& path, const CubeOptions& options, ComPtr<BasicRasterDataset>& out) {
   out = nullptr;
   std::shared_ptr<const CubeFile> file;
-  RETURN_IF_FAILED(CubeFile::Open(path, options, file));
-  const auto& variables = file->Info().variables;
-  const bool mayStayInPixelSpace = IsZarr(path) || IsVRT(path);
-  for (std::size_t i = 0; i < variables.size() && !mayStayInPixelSpace; ++i)
-    if (!file->Array(i).isRegular)
-      return ChainError(E_FAIL, path, variables[i].name, u"The cells of the variable are not evenly spaced on a map.");
+  RETURN_IF_FAILED(OpenOnEvenGrids(path, options, file));
   out = Make<CubeDataset>(file);
   return S_OK;
 }
@@ -216,19 +241,8 @@ HRESULT OpenSliceDataset(const String& path, ComPtr<BasicRasterDataset>& out) {
   options.unpacks = false;
   options.array = parsed->array;
   RETURN_IF_FAILED(CubeFile::Open(parsed->file, options, file));
-  // From places in the file to positions among the ascending values.
-  const CubeArray& array = file->Array(0);
-  std::vector<std::size_t> axes;
-  for (const CubeArray::Axis& axis : array.dimensions) axes.push_back(axis.axis);
-  std::ranges::sort(axes);
-  Slice slice{0, {}, 0};
-  for (const CubeArray::Axis& axis : array.dimensions) {
-    const auto order = static_cast<std::size_t>(std::ranges::find(axes, axis.axis) - axes.begin());
-    const std::uint64_t place = order < parsed->places.size() ? parsed->places[order] : 0;
-    const auto found = std::ranges::find(axis.places, place);
-    if (found == axis.places.end()) return ChainError(E_INVALIDARG, path, {}, u"The array has no such slice.");
-    slice.values.push_back(static_cast<std::size_t>(found - axis.places.begin()));
-  }
+  Slice slice;
+  if (!SliceOf(*file, *parsed, slice)) return ChainError(E_INVALIDARG, path, {}, u"The array has no such slice.");
   out = Make<SliceDataset>(file, std::move(slice), path);
   return S_OK;
 }
@@ -255,5 +269,7 @@ bool IsDatasetURL(TextView name) {
   const String lower = MakeLower(name.substr(0, 8));
   return lower.starts_with(u"http://") || lower.starts_with(u"https://") || lower.starts_with(u"/vsi");
 }
+
+const LayerClass creatable{CLSID_RasterDataset, u"RasterDataset", CreateObject<CubeDataset>};
 
 }  // namespace tovi

@@ -67,6 +67,7 @@ class CubeFile::Handles : public Pool<std::shared_ptr<OpenCube>> {
 };
 
 CubeFile::~CubeFile() = default;
+std::shared_ptr<const CubeFile> CubeFile::Empty() { return std::shared_ptr<const CubeFile>(new CubeFile); }
 
 HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& options, std::shared_ptr<const CubeFile>& out) {
   SetUpGdal();
@@ -365,6 +366,22 @@ SlicePath PathOf(const CubeFile& file, const Slice& slice) {
   SlicePath path{file.Path(), array.path, {}};
   for (const auto& [axis, place] : places) path.places.push_back(place);
   return path;
+}
+
+bool SliceOf(const CubeFile& file, const SlicePath& path, Slice& out) {
+  const CubeArray& array = file.Array(0);
+  std::vector<std::size_t> axes;  // in the array's order, as the path has them
+  for (const CubeArray::Axis& axis : array.dimensions) axes.push_back(axis.axis);
+  std::ranges::sort(axes);
+  out = {0, {}, 0};
+  for (const CubeArray::Axis& axis : array.dimensions) {
+    const auto order = static_cast<std::size_t>(std::ranges::find(axes, axis.axis) - axes.begin());
+    const std::uint64_t place = order < path.places.size() ? path.places[order] : 0;
+    const auto found = std::ranges::find(axis.places, place);
+    if (found == axis.places.end()) return false;
+    out.values.push_back(static_cast<std::size_t>(found - axis.places.begin()));
+  }
+  return true;
 }
 
 }  // namespace tovi

@@ -55,6 +55,7 @@ class CubeFile {
  public:
   // E_FAIL for a file without any variable. `path` may be anything that GDAL opens.
   static HRESULT Open(const String& path, const CubeOptions& options, std::shared_ptr<const CubeFile>& out);
+  static std::shared_ptr<const CubeFile> Empty();  // without variables
   ~CubeFile();
 
   const String& Path() const { return m_path; }
@@ -95,5 +96,7 @@ struct SlicePath {
 std::optional<SlicePath> ParseSlicePath(TextView path);
 String ToText(const SlicePath& path);
 SlicePath PathOf(const CubeFile& file, const Slice& slice);
+// The slice in a file that was opened for the path's array only; false when the array has none there.
+bool SliceOf(const CubeFile& file, const SlicePath& path, Slice& out);
 
 }  // namespace tovi

@@ -1,0 +1,155 @@
+#include "apps/render/Slices.h"
+
+#include <algorithm>
+#include <set>
+
+#include "apps/render/Messages.h"
+#include "platform/host/multidimensional/SourceTime.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi::render {
+namespace {
+
+std::string ShownValue(const CubeDimension& dimension, const DimensionValue& value) {
+  const auto text = [&](double number) {
+    return ToUtf8(dimension.IsTime() && !RECURRING(value.start) ? TimeToString(number) : NumberToText(number));
+  };
+  return value.start == value.end ? text(value.start) : text(value.start) + " to " + text(value.end);
+}
+
+std::string FirstValuesOf(const CubeDimension& dimension) {
+  constexpr std::size_t most = 10;
+  std::vector<std::string> values;
+  for (const DimensionValue& value : dimension.values) {
+    if (values.size() == most) {
+      values.push_back("… (" + std::to_string(dimension.values.size()) + " in all)");
+      break;
+    }
+    values.push_back(ShownValue(dimension, value));
+  }
+  return Listed(values);
+}
+
+// The end of a day, a month or a year that a text names without a time of day; the time itself for others.
+double EndOfPeriod(TextView text, double time) {
+  if (text.find_first_of(u"T :") != TextView::npos) return time;
+  const auto parts = std::ranges::count_if(text, [](char16_t c) { return c == u'-' || c == u'/'; });
+  constexpr double millisecond = 1.0 / 86400000;
+  return AddTime(time, 1, parts == 0 ? toviTimeYears : parts == 1 ? toviTimeMonths : toviTimeDays) - millisecond;
+}
+
+// The value that a text means on a dimension. A day without a time stands for all of it, unless a slice is at its
+// start.
+DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& chosen) {
+  const String text = FromUtf8(chosen.text);
+  double value = 0;
+  if (Failed(ParseDimensionValue(dimension, text, value)))
+    Complain("--slice " + chosen.name + ": " + chosen.text + " is no " + (dimension.IsTime() ? "time" : "number") +
+             ". There are " + FirstValuesOf(dimension) + ".");
+  const DimensionValue point{value, value};
+  if (!dimension.IsTime() || !dimension.Match(point).empty()) return point;
+  return {value, EndOfPeriod(text, value)};
+}
+
+std::vector<std::string> NamesOf(const CubeInfo& cube) {
+  std::vector<std::string> names;
+  for (const CubeVariable& variable : cube.variables) names.push_back(ToUtf8(variable.name));
+  return names;
+}
+
+bool IsVariable(const Assignment& chosen) { return EqualNoCase(FromUtf8(chosen.name), c_name_Variable); }
+
+std::vector<const CubeVariable*> ChosenVariables(const Settings& settings, const CubeInfo& cube) {
+  std::vector<const CubeVariable*> chosen;
+  for (const Assignment& choice : settings.slices) {
+    if (!IsVariable(choice)) continue;
+    const String name = FromUtf8(choice.text);
+    const auto found = std::ranges::find_if(cube.variables, [&](const CubeVariable& variable) {
+      return cube.Find(name) ? variable.name == name : EqualNoCase(variable.name, name);
+    });
+    if (found == cube.variables.end())
+      Complain("--slice " + choice.name + ": There is no " + choice.text + ", but " + Listed(NamesOf(cube)) + ".");
+    chosen.push_back(&*found);
+  }
+  if (chosen.empty())
+    for (const CubeVariable& variable : cube.variables) chosen.push_back(&variable);
+  return chosen;
+}
+
+}  // namespace
+
+void ChooseSlices(const Settings& settings, Raster& raster) {
+  if (settings.slices.empty()) return;
+  const ComPtr<MultidimensionalInfo> info = raster.Slices();
+  if (!info) Complain("--slice: The output has no slices to choose from.");
+  const std::vector<const CubeVariable*> variables = ChosenVariables(settings, info->cube);
+  SliceDefinition definition;
+  for (const CubeVariable* variable : variables) definition.entries.push_back({.variable = variable->name});
+  for (const Assignment& choice : settings.slices) {
+    if (IsVariable(choice)) continue;
+    const String name = FromUtf8(choice.name);
+    std::set<std::string> others;
+    const CubeDimension* known = nullptr;
+    for (const CubeVariable* variable : variables) {
+      for (const CubeDimension& dimension : variable->dimensions) others.insert(ToUtf8(dimension.name));
+      const CubeDimension* const dimension = variable->Find(name);
+      if (!dimension) continue;
+      known = dimension;
+      const DimensionValue value = ValueOf(*dimension, choice);
+      // Several values of one dimension are alternatives.
+      const auto isSame = [&](const SliceDefinition::Entry& entry) {
+        return entry.variable == variable->name && entry.dimension == dimension->name;
+      };
+      const auto entry = std::ranges::find_if(definition.entries, isSame);
+      if (entry != definition.entries.end()) entry->values.push_back(value);
+      else definition.entries.push_back({variable->name, dimension->name, {value}});
+    }
+    if (!known)
+      Complain("--slice: There is no dimension " + choice.name + ", but " + Listed({others.begin(), others.end()}) +
+               ".");
+    const CubeInfo left = Subset(info->cube, definition, Matching::Lenient);
+    if (left.variables.empty())
+      Complain("--slice " + choice.name + ": No slice is at " + choice.text + ". There are " + FirstValuesOf(*known) +
+               ".");
+  }
+  raster.view.slices = Resolve(info->cube, definition);
+}
+
+void TakeOneSlice(Raster& raster) {
+  const ComPtr<MultidimensionalInfo> info = raster.Slices();
+  if (!info) return;
+  const CubeInfo& cube = info->cube;
+  const SliceSelection all = MatchSlices(cube, {});
+  const std::vector<Slice> first = all.Slices(1);
+  if (first.empty()) return;
+  raster.view.slices = cube.DefinitionOf(first[0]);
+  raster.view.slicesAreFixed = true;
+  if (all.RasterCount() < 2) return;
+  const CubeVariable& variable = cube.variables[first[0].variable];
+  std::string shown = "Variable=" + ToUtf8(variable.name);
+  for (std::size_t i = 0; i < variable.dimensions.size(); ++i) {
+    const CubeDimension& dimension = variable.dimensions[i];
+    shown += ", " + ToUtf8(dimension.name) + "=" + ShownValue(dimension, dimension.values[first[0].values[i]]);
+  }
+  Warn("The file holds one of " + std::to_string(all.RasterCount()) + " slices: " + shown +
+       ". --slice NAME=VALUE chooses another, and a file of the format nc holds all.");
+}
+
+void WarnOfUnknownTimes(const String& path, BasicRasterDataset& input) {
+  if (!input.About().slices) return;
+  std::set<String> told;
+  for (const CubeVariable& variable : input.About().slices->cube.variables)
+    for (const CubeDimension& dimension : variable.dimensions) {
+      const String unit = dimension.properties.Text(c_name_MdInfo_Dimension_Unit);
+      const String calendar = dimension.properties.Text(u"calendar");
+      SourceTime scale;
+      if (dimension.IsTime() || !SourceTime::LooksLikeTime(unit) || SourceTime::Parse(unit, calendar, scale) ||
+          !told.insert(dimension.name).second)
+        continue;
+      Warn(ToUtf8(path + u": The times along " + dimension.name +
+                  u" cannot be understood and stay numbers. Their unit is \"" + unit +
+                  (calendar.empty() ? u"\"." : u"\", their calendar \"" + calendar + u"\".")));
+    }
+}
+
+}  // namespace tovi::render

@@ -1,0 +1,16 @@
+// Which slices of a multidimensional raster are rendered.
+#pragma once
+
+#include "apps/render/CommandLine.h"
+#include "platform/host/rasters/Raster.h"
+
+namespace tovi::render {
+
+// Restricts the raster to the slices that the settings choose; complains when they choose none.
+void ChooseSlices(const Settings& settings, Raster& raster);
+// For a file that holds one slice only: the first, and a warning when there are others.
+void TakeOneSlice(Raster& raster);
+// Says of which dimensions of an input the times cannot be understood.
+void WarnOfUnknownTimes(const String& path, BasicRasterDataset& input);
+
+}  // namespace tovi::render

@@ -1,0 +1,116 @@
+#include "platform/pelmora/function/Series.h"
+
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr double gap = -1;
+
+// Two days by three depths. The pixel in column c has the value 100 · day + 10 · depth + c, but on day 2 there is none
+// in column 1, and column 2 has none at all.
+struct Ocean final : BasicRasterDataset {
+  Ocean() {
+    m_about = MakeRaster({.columns = 3, .rows = 1, .bands = {{0, 0, 0}}})->view.Dataset()->About();
+    m_about.isComputed = true;
+    m_about.pixelType = rstS16;
+    m_about.noData = Variant(gap);
+    CubeVariable sea{.name = u"sea"};
+    sea.dimensions = {{.name = u"StdTime", .values = {{1, 1}, {2, 2}}},
+                      {.name = u"depth", .values = {{1, 1}, {2, 2}, {3, 5}}}};
+    m_about.slices = Make<MultidimensionalInfo>(CubeInfo{.variables = {sea}});
+  }
+  HRESULT ReadPixels(std::int64_t column, std::int64_t, const Raster& raster, PixelBlock& block) override {
+    EXPECT_EQ(block.SeriesLength(), 1);
+    const CubeInfo& cube = m_about.slices->cube;
+    const Slice slice = MatchSlices(cube, raster.view.slices).Slices(1).at(0);
+    const double day = cube.PositionOf(slice, u"StdTime"), depth = cube.PositionOf(slice, u"depth");
+    block.SetAllValid();
+    for (std::int32_t i = 0; i < block.Width(); ++i) {
+      const auto c = static_cast<std::int32_t>(column) + i;
+      const double value = 100 * day + 10 * depth + c;
+      StorePixels(&value, block, 0, i, 1, Store::RoundClamp);
+      if (c == 2 || (c == 1 && day == 2)) block.Mask(0).SetInvalid(i);
+    }
+    return S_OK;
+  }
+};
+
+std::vector<double> ValuesOf(const PixelBlock& block, std::int32_t pixel) {
+  std::vector<double> values;
+  const auto* const first = block.Pixels<std::int16_t>(0) + pixel * block.SeriesLength();
+  for (std::int32_t k = 0; k < block.SeriesLength(); ++k) values.push_back(first[k]);
+  return values;
+}
+
+TEST(SeriesTest, HoldsTheValuesOfAllSlicesAndNoDataInGaps) {
+  const auto raster = Make<Ocean>()->FullRaster();
+  const auto block = PixelBlock::Create(3, 1, 1, rstS16, 6);
+  ASSERT_EQ(raster->Read(0, 0, *block), S_OK);
+  EXPECT_EQ(ValuesOf(*block, 0), (std::vector<double>{110, 120, 140, 210, 220, 240}));
+  EXPECT_EQ(ValuesOf(*block, 1), (std::vector<double>{111, 121, 141, gap, gap, gap}));
+  EXPECT_TRUE(block->Mask(0).IsValid(1));  // some slices have it
+  EXPECT_FALSE(block->Mask(0).IsValid(2));
+  EXPECT_EQ(raster->Read(0, 0, *PixelBlock::Create(3, 1, 1, rstS16, 5)), E_INVALIDARG);
+}
+
+TEST(SeriesTest, AFormulaSeesOneDimensionAtThePlaceThatIsAskedFor) {
+  const auto ocean = Make<Ocean>();
+  Input input;
+  input.raster = ocean->FullRaster();
+  const auto reader = MakeRaster({.columns = 3, .rows = 1, .bands = {{0, 0, 0}}})->Copy();
+  const struct {
+    SliceDefinition asked;
+    const char16_t* along;
+    std::vector<double> positions, sums;  // of the three pixels; 0 for an invalid one
+  } cases[] = {
+      {{}, u"StdTime", {1, 2}, {110 + 210, 111, 0}},
+      {{.entries = {{u"sea", u"depth", {{3, 5}}}}}, u"StdTime", {1, 2}, {140 + 240, 141, 0}},
+      {{.entries = {{u"*", u"StdTime", {{2, 2}}}}}, u"depth", {1, 2, 4}, {210 + 220 + 240, 0, 0}},
+      // The output lacks the dimension, so what is asked for on it does not count.
+      {{.entries = {{u"sea", u"StdTime", {{2, 2}}}}}, u"StdTime", {1, 2}, {110 + 210, 111, 0}},
+  };
+  for (const auto& c : cases) {
+    reader->view.slices = c.asked;
+    const Request request{0, 0, reader, reader->view.grid};
+    const SeriesAxis axis = AxisOf(input, c.along, request);
+    EXPECT_EQ(axis.positions, c.positions);
+    const auto out = PixelBlock::Create(3, 1, 2, rstF64);
+    const HRESULT result = MapSeries(input, axis, request, *out, Store::RoundClamp,
+                                     [&](std::span<const double> values, std::span<double> results) {
+                                       EXPECT_EQ(values.size(), axis.Length());
+                                       for (const double value : values) results[0] += std::isnan(value) ? 0 : value;
+                                       results[1] = -results[0];
+                                       return results[0] > 0;
+                                     });
+    ASSERT_EQ(result, S_OK);
+    for (std::int32_t i = 0; i < 3; ++i) {
+      const double sum = c.sums[static_cast<std::size_t>(i)];
+      for (std::int32_t band = 0; band < 2; ++band) {
+        EXPECT_EQ(out->Mask(band).IsValid(i), sum != 0) << i;
+        if (sum != 0) EXPECT_EQ(out->Pixels<double>(band)[i], band ? -sum : sum);
+      }
+    }
+  }
+}
+
+TEST(SeriesTest, SlicesOfARasterAreOrdinaryRasters) {
+  const auto raster = Make<Ocean>()->FullRaster();
+  ComPtr<IArray> slices;
+  ASSERT_EQ(raster->GetSliceRasters(&slices), S_OK);
+  std::vector<double> first;
+  for (const ComPtr<IUnknown>& one : ElementsOf(slices)) {
+    const auto slice = one.Query<Raster>();
+    EXPECT_FALSE(slice.Query<IMultidimensionalRaster>());
+    EXPECT_EQ(slice->put_Definition(nullptr), S_FALSE);
+    const auto block = PixelBlock::Create(1, 1, 1, rstS16);
+    ASSERT_EQ(slice->Read(0, 0, *block), S_OK);
+    first.push_back(ValuesOf(*block, 0)[0]);
+  }
+  EXPECT_EQ(first, (std::vector<double>{110, 120, 140, 210, 220, 240}));
+  EXPECT_TRUE(raster.Query<IMultidimensionalRaster>());
+  EXPECT_FALSE(MakeRaster({.columns = 1, .rows = 1, .bands = {{0}}}).Query<IMultidimensionalRaster>());
+}
+
+}  // namespace
+}  // namespace tovi::test

@@ -1,0 +1,149 @@
+#!/usr/bin/python3
+"""Files with variables, times and depths: what `render` shows and writes, compared with netCDF4."""
+import os
+import subprocess
+import sys
+
+import netCDF4
+import numpy as np
+from osgeo import gdal, osr
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render, write
+
+RANDOM = np.random.default_rng(5)
+
+
+def cube(name, dimensions, variables, attributes=None):
+    """`dimensions` has values and attributes by name; `variables` the names of dimensions, stored numbers and
+    attributes."""
+    path = f"{FOLDER}/{name}"
+    with netCDF4.Dataset(path, "w") as file:
+        file.setncatts(attributes or {})
+        for dimension, (values, own) in dimensions.items():
+            file.createDimension(dimension, len(values))
+            coordinates = file.createVariable(dimension, np.asarray(values).dtype, (dimension,))
+            coordinates.setncatts(own)
+            coordinates[:] = values
+        for variable, (along, numbers, own) in variables.items():
+            fill = own.pop("_FillValue", None)
+            stored = file.createVariable(variable, numbers.dtype, along, fill_value=fill)
+            stored.setncatts(own)
+            stored.set_auto_maskandscale(False)
+            stored[:] = numbers
+    return path
+
+
+LATITUDES = (np.arange(-6, 6, 2) + 1.0, {"units": "degrees_north"})  # from the south
+LONGITUDES = (np.arange(0, 360, 45, dtype="f4"), {"units": "degrees_east"})
+OCEAN = cube("ocean.nc", {
+    "time": ([0.5, 31, 59], {"units": "days since 1999-01-01", "calendar": "standard"}),
+    "depth": (np.array([0, 10, 50, 500]), {"units": "m"}),
+    "lat": LATITUDES, "lon": LONGITUDES,
+}, {
+    "temp": (("time", "depth", "lat", "lon"), RANDOM.integers(-999, 3000, (3, 4, 6, 8)).astype("i2"),
+             {"scale_factor": 0.01, "add_offset": 5.0, "_FillValue": np.int16(-999), "units": "C"}),
+    "ice": (("time", "lat", "lon"), RANDOM.integers(0, 100, (3, 6, 8)).astype("u1"), {"long_name": "sea ice"}),
+}, {"title": "a small ocean"})
+
+
+def stored(path, variable):
+    """From north to south, with NaN for what is missing."""
+    with netCDF4.Dataset(path) as file:
+        values = file[variable][:]
+        rows = file[file[variable].dimensions[-2]][:]
+    values = np.ma.filled(values.astype("f8"), np.nan)
+    return values if rows[0] > rows[-1] else values[..., ::-1, :]
+
+
+def run(*words):
+    return subprocess.run([os.path.abspath(sys.argv[1]), *words], capture_output=True, text=True, cwd=FOLDER)
+
+
+def shown(*words):
+    values, valid = render("Identity", "slice.tif", *words)
+    return np.where(valid, values, np.nan)
+
+
+def check_slices():
+    """Packed values, missing ones, rows from the south, values by name and time."""
+    temperature, ice = stored(OCEAN, "temp"), stored(OCEAN, "ice")
+    for choice, want in ((["Variable=temp"], temperature[0, 0]),
+                         (["Variable=temp", "StdTime=1999-02-01", "depth=50"], temperature[1, 2]),
+                         (["Variable=temp", "time=1999-01-01T12:00", "depth=500"], temperature[0, 3]),
+                         (["Variable=TEMP", "StdTime=1999-01-01"], temperature[0, 0]),  # the day, not its midnight
+                         (["Variable=ice", "StdTime=1999-03"], ice[2])):
+        words = [word for one in choice for word in ("--slice", one)]
+        np.testing.assert_allclose(shown(f"Raster={OCEAN}", *words), want, rtol=1e-6, err_msg=str(choice))
+    placement = gdal.Open(f"{FOLDER}/slice.tif").GetGeoTransform()
+    assert placement == (-22.5, 45, 0, 6, 0, -2), placement
+
+
+def check_messages():
+    done = run("Identity", f"Raster={OCEAN}", "-o", "first.tif")
+    assert done.returncode == 0 and "one of 15 slices: Variable=temp, StdTime=1999-01-01T12:00:00, depth=0" in done.stderr
+    for choice, reason in (("Variable=salt", "There is no salt, but temp, ice."), ("height=3", "StdTime, depth"),
+                           ("depth=20", "No slice is at 20. There are 0, 10, 50, 500."),
+                           ("StdTime=soon", "soon is no time")):
+        done = run("Identity", f"Raster={OCEAN}", "--slice", choice, "-o", "none.tif")
+        assert done.returncode == 1 and reason in done.stderr, done.stderr
+    plain = write("plain.tif", np.ones((2, 2), "u1"))
+    assert "has no slices" in run("Identity", f"Raster={plain}", "--slice", "depth=1", "-o", "none.tif").stderr
+
+
+def check_cubes():
+    """A cube through functions is a cube, and a file of it opens again as the same."""
+    assert run("Identity", f"Raster={OCEAN}", "-o", "copy.nc").returncode == 0
+    copy = f"{FOLDER}/copy.nc"
+    for variable in ("temp", "ice"):
+        np.testing.assert_allclose(stored(copy, variable), stored(OCEAN, variable), rtol=1e-6)
+    with netCDF4.Dataset(copy) as file, netCDF4.Dataset(OCEAN) as source:
+        assert file["temp"].dimensions == ("time", "depth", "lat", "lon") and file["temp"].units == "C"
+        assert file.title == source.title
+        for one, name in ((file, "copy"), (source, "source")):
+            times = netCDF4.num2date(one["time"][:], one["time"].units, one["time"].calendar)
+            assert [str(time) for time in times] == ["1999-01-01 12:00:00", "1999-02-01 00:00:00",
+                                                     "1999-03-01 00:00:00"], name
+        np.testing.assert_array_equal(file["depth"][:], source["depth"][:])
+        np.testing.assert_array_equal(file["lon"][:], source["lon"][:])
+    assert run("Identity", f"Raster={copy}", "-o", "again.nc").returncode == 0
+    np.testing.assert_array_equal(stored(f"{FOLDER}/again.nc", "temp"), stored(copy, "temp"))
+
+    assert run("Arithmetic", f"Raster={OCEAN}", "Raster2=2", "Operation=Times", "--slice", "Variable=temp", "--slice",
+               "depth=10", "--slice", "depth=500", "-o", "twice.nc").returncode == 0
+    np.testing.assert_allclose(stored(f"{FOLDER}/twice.nc", "temp"), 2 * stored(OCEAN, "temp")[:, [1, 3]], rtol=1e-6)
+
+
+def check_filter():
+    definition = '[{"variable": "temp", "dimension": "StdTime", "values": ["1999-02-01"]}]'
+    assert run("MultidimensionalFilter", f"Raster={OCEAN}", f"Filter={definition}", "-o", "filtered.nc").returncode == 0
+    np.testing.assert_allclose(stored(f"{FOLDER}/filtered.nc", "temp"), stored(OCEAN, "temp")[1:2], rtol=1e-6)
+    assert run("MultidimensionalRaster", f"Raster={OCEAN}", "Variables=ice", "-o", "ice.nc").returncode == 0
+    np.testing.assert_array_equal(stored(f"{FOLDER}/ice.nc", "ice"), stored(OCEAN, "ice"))
+    done = run("MultidimensionalRaster", f"Raster={OCEAN}", "Variables=snow", "-o", "snow.nc")
+    assert done.returncode == 1 and "snow" in done.stderr
+
+
+def check_kilometres():
+    values = RANDOM.random((2, 3, 4)).astype("f4")
+    path = cube("kilometres.nc", {
+        "time": ([10, 20], {"units": "fortnights since the flood"}),
+        "y": ([30.0, 29, 28], {"units": "km", "standard_name": "projection_y_coordinate"}),
+        "x": ([5.0, 6, 7, 8], {"units": "km", "standard_name": "projection_x_coordinate"}),
+    }, {"rain": (("time", "y", "x"), values, {"grid_mapping": "crs"})})
+    with netCDF4.Dataset(path, "a") as file:
+        system = osr.SpatialReference()
+        system.ImportFromEPSG(32633)
+        file.createVariable("crs", "i4").setncatts({"crs_wkt": system.ExportToWkt(), "spatial_ref": system.ExportToWkt()})
+    done = run("Identity", f"Raster={path}", "--slice", "time=20", "-o", "rain.tif")
+    assert done.returncode == 0 and "times along time cannot be understood" in done.stderr, done.stderr
+    file = gdal.Open(f"{FOLDER}/rain.tif")
+    np.testing.assert_array_equal(file.ReadAsArray(), values[1])
+    assert file.GetGeoTransform() == (4500, 1000, 0, 30500, 0, -1000)
+
+
+check_slices()
+check_messages()
+check_cubes()
+check_filter()
+check_kilometres()
