@@ -107,10 +107,13 @@ void ChooseSlices(const Settings& settings, Raster& raster) {
     if (!known)
       Complain("--slice: There is no dimension " + choice.name + ", but " + Listed({others.begin(), others.end()}) +
                ".");
-    const CubeInfo left = Subset(info->cube, definition, Matching::Lenient);
-    if (left.variables.empty())
+    // Variables without the dimension have no slice there.
+    std::erase_if(definition.entries, [&](const auto& entry) { return !info->cube.Find(entry.variable)->Find(name); });
+    const CubeInfo left = Subset(info->cube, definition, Matching::Strict);
+    if (definition.entries.empty() || left.variables.empty())
       Complain("--slice " + choice.name + ": No slice is at " + choice.text + ". There are " + FirstValuesOf(*known) +
                ".");
+    std::erase_if(definition.entries, [&](const auto& entry) { return !left.Find(entry.variable); });
   }
   raster.view.slices = Resolve(info->cube, definition);
 }

@@ -109,7 +109,7 @@ def check_cubes():
     assert run("Identity", f"Raster={copy}", "-o", "again.nc").returncode == 0
     np.testing.assert_array_equal(stored(f"{FOLDER}/again.nc", "temp"), stored(copy, "temp"))
 
-    assert run("Arithmetic", f"Raster={OCEAN}", "Raster2=2", "Operation=Times", "--slice", "Variable=temp", "--slice",
+    assert run("Arithmetic", f"Raster={OCEAN}", "Raster2=2", "Operation=Product", "--slice", "Variable=temp", "--slice",
                "depth=10", "--slice", "depth=500", "-o", "twice.nc").returncode == 0
     np.testing.assert_allclose(stored(f"{FOLDER}/twice.nc", "temp"), 2 * stored(OCEAN, "temp")[:, [1, 3]], rtol=1e-6)
 

@@ -89,8 +89,13 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& options, std
   if (GDALDriver* const driver = cube->dataset->GetDriver()) file->m_format = FromUtf8(driver->GetDescription());
   CubeDescription description = DescribeCube(*cube->root, options);
   file->m_handles->Return(cube);
-  if (description.info.variables.empty())
-    return ChainError(E_FAIL, path, {}, u"None of its arrays is a variable on a map.");
+  if (description.info.variables.empty()) {
+    String wanted;
+    for (const String& variable : options.variables) wanted += (wanted.empty() ? u"" : u", ") + variable;
+    return ChainError(E_FAIL, path, {},
+                      wanted.empty() ? String(u"None of its arrays is a variable on a map.")
+                                     : u"The file has no variable " + wanted + u".");
+  }
   file->m_info = std::move(description.info);
   file->m_arrays = std::move(description.arrays);
   out = file;
