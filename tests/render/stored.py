@@ -176,8 +176,7 @@ def what_cannot_be_read_right_is_refused():
         refuses("Premature end", "Identity", "Raster=cut.jpg", "-o", "never.tif")
 
     gdal.Translate("weather.nc", image(np.arange(1, 3, dtype="f4")[:, None, None] * np.ones((2, 3), "f4")))
-    refuses("several rasters: Band1, Band2. Name one of them: 'weather.nc\\Band1'", "Identity", "Raster=weather.nc", "-o",
-            "never.tif")
+    assert (render("Identity", "out.tif", "Raster=weather.nc")[0] == 1).all()  # its first variable, with a warning
     assert (render("Identity", "out.tif", "Raster=weather.nc\\Band2")[0] == 2).all()
     assert not os.path.exists("never.tif")
 
