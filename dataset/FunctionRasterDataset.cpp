@@ -122,6 +122,7 @@ HRESULT FunctionRasterDataset::Rebind() {
     std::int32_t invalid = 0;
     if (const auto asked = function.Query<IRasterFunction2>()) asked->get_InvalidDatasetProperties(&invalid);
     TakeProperties(invalid);
+    TakeCatalog();
     const std::int32_t bandsBefore = m_about.bandCount;
     RETURN_IF_FAILED(TakeDescription());
     if (m_about.bandCount < bandsBefore) ReleaseBands();  // otherwise hosts go on using those that they hold

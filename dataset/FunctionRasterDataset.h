@@ -7,6 +7,7 @@
 #include "platform/host/datasets/WorkspaceEvents.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/host/rasters/RasterElement.h"
+#include "platform/pelmora/catalogs/ImageCatalog.h"
 #include "platform/pelmora/chains/FunctionDatasetFiles.h"
 #include "platform/pelmora/function/FunctionInterfaces.h"
 #include "platform/runtime/ConnectionPoint.h"
@@ -23,7 +24,7 @@ using FunctionRasterDatasetBase =
              IRasterDatasetPrivate, ISaveAs2, ISaveAsImpl, IFunctionRasterDatasetImpl, IRasterPyramid4,
              IPixelConversion, IItemPaths, IMultiresolutionRasterDataset, IDatasetComponent, IWorkspaceEvents,
              IRasterWorkspaceEventControl, IRasterDatasetOperation, IPersistStream, IDocumentVersionSupport,
-             IXMLSerialize, IXMLVersionSupport, IRasterDatasetContainer>;
+             IXMLSerialize, IXMLVersionSupport, IRasterDatasetContainer, IImageCatalog, IMosaicDataset>;
 
 class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase>, public PersistedFields {
  public:
@@ -81,6 +82,27 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT GetCellSizeRange(double* smallest, double* largest) override;
   HRESULT ReleaseRasterCountLimit() override;
   HRESULT RestoreRasterCountLimit() override;
+
+  // Catalog.cpp
+  HRESULT get_CatalogType(std::int32_t* out) override;
+  HRESULT get_WhereClause(BSTR* out) override;
+  HRESULT put_WhereClause(const char16_t* clause) override;
+  HRESULT get_FilterGeometry(IGeometry** out) override;
+  HRESULT putref_FilterGeometry(IGeometry* geometry) override;
+  HRESULT get_MosaicMethod(VARIANT* out) override;
+  HRESULT put_MosaicMethod(const VARIANT& value) override;
+  HRESULT GetExtent(IQueryFilter* filter, IEnvelope** out) override;
+  HRESULT GetMultidimensionalInfo(IQueryFilter* filter, const char16_t* variable, const char16_t* dimensions,
+                                  IMultidimensionalInfo** out) override;
+  HRESULT get_Fields(IFields** out) override;
+  HRESULT GetItemProperties(std::int32_t identifier, IPropertySet** out) override;
+  HRESULT GetItemCount(IQueryFilter* filter, std::int32_t* out) override;
+  HRESULT GetItemIDs(IQueryFilter* filter, ILongArray** out) override;
+  HRESULT GetFieldValues(IQueryFilter* filter, const char16_t* field, std::int32_t maximum,
+                         IVariantArray** out) override;
+  HRESULT GetItemRaster(std::int32_t identifier, VARIANT* out) override;
+  HRESULT Reserved() override { return E_NOTIMPL; }
+  HRESULT get_Catalog(IFeatureClass** out) override;
 
   // Pyramids.cpp
   HRESULT get_MaximumPyramidLevel(std::int32_t* out) override;
@@ -245,6 +267,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
  protected:
   void* Find(const GUID& wanted) noexcept override {
     if (wanted == IRasterDatasetContainer::iid && !IsContainer()) return nullptr;
+    if (wanted == IImageCatalog::iid && !HasCatalog()) return nullptr;
+    if (wanted == IMosaicDataset::iid && !IsMosaic()) return nullptr;
     return wanted == iid ? this : EventSource::Find(wanted);
   }
   HRESULT Describe(IMetadataDocument& document) override;         // Metadata.cpp
@@ -332,7 +356,17 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT BindProduct(const Product& product);
   std::vector<String> ItemNames() const;
 
+  void TakeCatalog();  // of the function, when it passes one on
+  bool IsMosaic() const;
+  bool HasCatalog() const { return m_catalog || IsMosaic(); }
+  ComPtr<QueryFilter> CombinedFilter(IQueryFilter* filter);
+  template <class Edit>
+  HRESULT EditCatalogFilter(Edit&& edit);
+  template <class AskCatalog, class AskTable>
+  HRESULT AskItems(AskCatalog&& askCatalog, AskTable&& askTable);
+
   StoredChain m_chain;
+  ComPtr<IImageCatalog> m_catalog;            // of the function's input, which the function passes on
   std::shared_ptr<const void> m_reservation;  // of the function, while it is bound for this dataset
   Product m_product;
   ComPtr<IRasterInfo3> m_info;
@@ -349,6 +383,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   ComPtr<IWorkspace> m_workspace;
   String m_placeInWorkspace;
   ComPtr<IRawBlocks> m_rawBlockSource;
+  ComPtr<QueryFilter> m_catalogFilter;   // what the function, or a host, selects from the catalog
+  bool m_hasOwnFilter = false;          // it is a host's
   std::int32_t m_savedRasterLimit = -1;  // of the mosaic, while it is lifted
 
   bool m_isShared = true;

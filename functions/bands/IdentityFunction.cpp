@@ -57,11 +57,10 @@ class IdentityObject final : public FunctionObject<IdentityFunction, ISimpleColl
   HRESULT get_Catalog(IImageCatalog** out) override {
     if (!out) return E_POINTER;
     BasicRasterDataset* const dataset = Bound() ? Bound()->InputDataset() : nullptr;
-    void* catalog = nullptr;
-    if (!dataset || Failed(dataset->Identity()->QueryInterface(IID_IImageCatalog, &catalog))) return S_FALSE;
-    return Answer(static_cast<IImageCatalog*>(catalog), out);
+    const auto catalog = dataset ? Query<IImageCatalog>(dataset->Identity()) : nullptr;
+    return catalog ? HandOut(catalog, out) : S_FALSE;
   }
-  HRESULT putref_Catalog(IImageCatalog* catalog) override { return catalog ? S_FALSE : E_POINTER; }
+  HRESULT get_QueryFilter(IQueryFilter** out) override { return Answer(nullptr, out, S_FALSE); }
 };
 
 constexpr FunctionClass about{

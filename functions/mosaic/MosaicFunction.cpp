@@ -3,8 +3,10 @@
 #include "functions/mosaic/MosaicObject.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
+#include "platform/host/multidimensional/CatalogClauses.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterLog.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -103,9 +105,39 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   return IsEmpty(layout.noData) ? S_OK : binding.info->put_NoData(layout.noData);
 }
 
+// Items have ranges where fields like "Depth" and "Depth_Max" stand side by side. A slice is then found by comparing it
+// with all that there are.
+HRESULT MosaicFunction::FindRanges(const SliceDefinition& slices, const CubeInfo*& out) const {
+  const Fields& fields = *Catalog()->TableFields();
+  String names;
+  for (const Field& field : fields.List())
+    if (fields.IndexOf(field.name + u"_Max") >= 0) names += (names.empty() ? u"" : u",") + field.name;
+  const auto isRange = [&](const SliceDefinition::Entry& entry) {
+    return entry.dimension.empty() || fields.IndexOf(entry.dimension + u"_Max") >= 0;
+  };
+  if (names.empty() || !std::ranges::all_of(slices.entries, isRange)) return S_OK;
+  return m_ranges.Get(
+      out, [&](CubeInfo& fresh) { return ComputeMultidimensionalInfo(Catalog(), nullptr, u"Items", names, fresh); });
+}
+
+// The slices that a reader wants are items of the catalog.
+HRESULT MosaicFunction::SelectSlices(const SliceDefinition& slices, MosaicSettings& settings) const {
+  const CubeInfo* ranges = nullptr;
+  RETURN_IF_FAILED(FindRanges(slices, ranges));
+  const ComPtr<Fields>& fields = Catalog()->TableFields();
+  const String clause =
+      ConstructQueryExpression(slices, ranges, fields, {.hasVariableField = fields->IndexOf(c_name_Variable) >= 0});
+  settings.extraWhereClause = CombineQueryExpression(settings.extraWhereClause, clause);
+  return S_OK;
+}
+
 HRESULT MosaicFunction::Read(const Request& request, PixelBlock& out) const try {
   const SharedSettings::Values settings = m_settings->Now();
-  return MosaicReader(m_source, *settings, request, out).Fill();
+  const Raster* const reader = request.output;
+  if (!reader || reader->view.slices.entries.empty()) return MosaicReader(m_source, *settings, request, out).Fill();
+  MosaicSettings own = *settings;
+  RETURN_IF_FAILED(SelectSlices(reader->view.slices, own));
+  return MosaicReader(m_source, own, request, out).Fill();
 } catch (const ResultError& error) {
   RasterLogMessage("MosaicFunction: caught error = " + std::to_string(error.Code()));
   throw;

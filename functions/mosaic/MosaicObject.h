@@ -24,9 +24,12 @@ class MosaicFunction final : public RasterFunction {
  private:
   HRESULT OpenCatalog(const Binding& binding, bool anew, ComPtr<BasicTable>& out) const;
   HRESULT CheckSettings(const Binding& binding, const MosaicSettings& settings) const;
+  HRESULT SelectSlices(const SliceDefinition& slices, MosaicSettings& settings) const;
+  HRESULT FindRanges(const SliceDefinition& slices, const CubeInfo*& out) const;
 
   std::shared_ptr<SharedSettings> m_settings;
   MosaicSource m_source;
+  Lazy<CubeInfo> m_ranges;  // that the items have along dimensions
 };
 
 // What the object keeps from one Bind to the next.

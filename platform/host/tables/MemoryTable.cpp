@@ -5,6 +5,7 @@
 
 #include <mutex>
 
+#include "platform/host/tables/Attachments.h"
 #include "platform/host/tables/RowFilter.h"
 
 namespace tovi {
@@ -68,11 +69,11 @@ class PlaceIndex {
   std::unique_ptr<CPLQuadTree, Destroy> m_tree;
 };
 
-class MemoryTable final : public BasicTable {
+class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
  public:
   using Save = std::function<HRESULT(const Fields&, const RowMap&)>;
   MemoryTable(ComPtr<Fields> fields, TextView name, RowMap rows, Save save)
-      : BasicTable(std::move(fields), name),
+      : Extended(std::move(fields), name),
         m_rows(std::make_shared<RowMap>(std::move(rows))),
         m_nextIdentifier(m_rows->empty() ? 1 : m_rows->rbegin()->first + 1),
         m_save(std::move(save)) {}
@@ -104,6 +105,13 @@ class MemoryTable final : public BasicTable {
   }
   HRESULT Insert(VARIANT_BOOL buffering, ICursor** out) override;
   using BasicTable::Search;
+  HRESULT get_HasAttachments(VARIANT_BOOL* out) override {
+    ComPtr<IEnumAttachment> all;
+    ComPtr<IAttachment> first;
+    RETURN_IF_FAILED(m_attachments->GetAttachments(nullptr, VARIANT_TRUE, &all));
+    return Answer(ToVariantBool(all->Next(&first) == S_OK), out);
+  }
+  HRESULT get_AttachmentManager(IAttachmentManager** out) override { return HandOut(m_attachments, out); }
 
  private:
   HRESULT Open(IQueryFilter* filter, VARIANT_BOOL recycling, bool edits, ICursor** out);
@@ -113,6 +121,7 @@ class MemoryTable final : public BasicTable {
   }
   RowMap& Edit();
 
+  const ComPtr<IAttachmentManager> m_attachments = MakeAttachmentManager();
   mutable std::mutex m_mutex;
   std::shared_ptr<RowMap> m_rows;                // copied before a change while a cursor walks it
   mutable std::unique_ptr<PlaceIndex> m_places;  // made by the first search by place after a change

@@ -4,6 +4,7 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/RasterBand.h"
+#include "platform/host/tables/Attachments.h"
 #include "platform/host/tables/RecordSet.h"
 #include "platform/host/tables/TableFile.h"
 #include "platform/pelmora/chains/Chain.h"
@@ -70,6 +71,31 @@ HRESULT OpenFunction(const FunctionParts& parts, ComPtr<Raster>& out) {
   return S_OK;
 }
 
+// An image that hangs on a row. The set keeps its table alive, and with it the image.
+HRESULT OpenAttachment(IPropertySet& place, ComPtr<Raster>& out) {
+  const auto table = ObjectOf<IAttachmentTable>(PropertyOf(&place, u"Catalog"));
+  std::int64_t row = 0, wanted = 0;
+  if (!table || !To(PropertyOf(&place, u"OID"), row) || !To(PropertyOf(&place, u"AttachmentID"), wanted))
+    return E_INVALIDARG;
+  ComPtr<IAttachmentManager> manager;
+  ComPtr<IEnumAttachment> attachments;
+  const auto rows = Make<IdentifierSet>();
+  rows->values.insert(row);
+  RETURN_IF_FAILED(table->get_AttachmentManager(&manager));
+  RETURN_IF_FAILED(manager->GetAttachments(rows, VARIANT_FALSE, &attachments));
+  for (ComPtr<IAttachment> each; attachments->Next(&each) == S_OK;) {
+    std::int64_t identifier = 0;
+    BString path;
+    each->get_Identifier(&identifier);
+    if (identifier != wanted || each->get_Path(&path) != S_OK) continue;
+    ComPtr<BasicRasterDataset> dataset;
+    RETURN_IF_FAILED(OpenRasterDataset(String(path.Text()), dataset));
+    out = dataset->FullRaster();
+    return S_OK;
+  }
+  return E_INVALIDARG;
+}
+
 HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
   if (!object) return E_INVALIDARG;
   if (const auto raster = Query<Raster>(object)) {
@@ -112,6 +138,7 @@ HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
     for (const char16_t* name : {u"$$RasterValue", u"Raster", u"Rasters"})
       if (const Variant value = arguments->Value(name); !IsEmpty(value)) return OpenRaster(value, out);
   }
+  if (const auto set = Query<IPropertySet>(object)) return OpenAttachment(*set, out);
   return E_INVALIDARG;
 }
 

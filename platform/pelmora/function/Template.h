@@ -7,6 +7,7 @@
 
 namespace tovi {
 
+struct IAggregationDefinition;
 struct IJSONObject;
 struct IRasterFunction;
 struct IRasterFunctionTemplateMapper;
@@ -100,16 +101,16 @@ struct IRasterCollectionFunction : Interface<> {
   static constexpr GUID iid = "4A9B568D-75EA-4891-BD64-6DB765D43E86"_guid;
   // For each raster, for each group of them, for the result. Null and S_FALSE when there is none.
   virtual HRESULT get_ItemFunction(IRasterFunction** out) = 0;
-  virtual HRESULT putref_ItemFunction(IRasterFunction* function) = 0;
+  virtual HRESULT put_ItemFunction(IRasterFunction* function) = 0;
   virtual HRESULT get_AggregationFunction(IRasterFunction** out) = 0;
-  virtual HRESULT putref_AggregationFunction(IRasterFunction* function) = 0;
+  virtual HRESULT put_AggregationFunction(IRasterFunction* function) = 0;
   virtual HRESULT get_ProcessingFunction(IRasterFunction** out) = 0;
-  virtual HRESULT putref_ProcessingFunction(IRasterFunction* function) = 0;
+  virtual HRESULT put_ProcessingFunction(IRasterFunction* function) = 0;
   virtual HRESULT get_MosaicOperation(VARIANT* out) = 0;
   virtual HRESULT put_MosaicOperation(const VARIANT& value) = 0;
   virtual HRESULT get_Definition(BSTR* out) = 0;  // a where clause
   virtual HRESULT put_Definition(const char16_t* clause) = 0;
-  virtual HRESULT get_AggregationDefinition(BSTR* out) = 0;
+  virtual HRESULT get_AggregationDefinition(IAggregationDefinition** out) = 0;  // E_PENDING before a Bind
 };
 
 // Knows templates by name.

@@ -1,0 +1,199 @@
+// The catalog of rasters that the dataset is made of. A mosaic has one of its own; other functions pass on that of
+// their input, and the dataset keeps what it selects from it.
+#include "dataset/FunctionRasterDataset.h"
+#include "platform/host/geometry/Projecting.h"
+#include "platform/host/geometry/Shape.h"
+#include "platform/host/multidimensional/CatalogClauses.h"
+#include "platform/pelmora/catalogs/MosaicFunction.h"
+#include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int32_t tableCatalog = 7;
+
+HRESULT TableOf(IMosaicFunction* mosaic, ComPtr<BasicTable>& out) {
+  ComPtr<ITable> table;
+  if (!mosaic) return E_FAIL;
+  RETURN_IF_FAILED(mosaic->get_Catalog(&table));
+  out = table.Query<BasicTable>();
+  return out ? S_OK : E_UNEXPECTED;
+}
+
+}  // namespace
+
+void FunctionRasterDataset::TakeCatalog() {
+  const std::lock_guard lock(m_mutex);
+  m_catalog = nullptr;
+  if (!m_hasOwnFilter) m_catalogFilter = nullptr;
+  const auto function = m_chain.function.Query<ISimpleCollectionFunction>();
+  if (!function || function->get_Catalog(&m_catalog) != S_OK || m_hasOwnFilter) return;
+  ComPtr<IQueryFilter> filter;
+  if (Succeeded(function->get_QueryFilter(&filter)) && filter) m_catalogFilter = MakeQueryFilter(TermsOf(filter));
+}
+
+bool FunctionRasterDataset::IsMosaic() const { return m_chain.function.Query<IMosaicFunction>() != nullptr; }
+
+ComPtr<QueryFilter> FunctionRasterDataset::CombinedFilter(IQueryFilter* filter) {
+  const std::lock_guard lock(m_mutex);
+  return CombineQueryFilters(m_catalogFilter, filter);
+}
+
+template <class Edit>
+HRESULT FunctionRasterDataset::EditCatalogFilter(Edit&& edit) {
+  return Guard([&] {
+    const std::lock_guard lock(m_mutex);
+    QueryFilter::Terms terms = TermsOf(m_catalogFilter);
+    edit(terms);
+    m_hasOwnFilter = true;
+    m_catalogFilter = MakeQueryFilter(std::move(terms));
+    return S_OK;
+  });
+}
+
+// Asks the catalog of the input, or else the mosaic's table.
+template <class AskCatalog, class AskTable>
+HRESULT FunctionRasterDataset::AskItems(AskCatalog&& askCatalog, AskTable&& askTable) {
+  return Guard([&]() -> HRESULT {
+    if (m_catalog) return askCatalog(*m_catalog);
+    ComPtr<BasicTable> table;
+    RETURN_IF_FAILED(TableOf(m_chain.function.Query<IMosaicFunction>(), table));
+    return askTable(*table);
+  });
+}
+
+HRESULT FunctionRasterDataset::get_CatalogType(std::int32_t* out) {
+  if (!out) return E_POINTER;
+  *out = 0;
+  AskItems([&](IImageCatalog& catalog) { return catalog.get_CatalogType(out); },
+           [&](BasicTable&) { return Answer(tableCatalog, out); });
+  return S_OK;
+}
+
+HRESULT FunctionRasterDataset::get_WhereClause(BSTR* out) {
+  if (m_catalog) return HandOut(CombinedFilter(nullptr)->terms.whereClause, out);
+  const auto mosaic = m_chain.function.Query<IMosaicFunction>();
+  return mosaic ? mosaic->get_WhereClause(out) : E_FAIL;
+}
+HRESULT FunctionRasterDataset::put_WhereClause(const char16_t* clause) {
+  if (m_catalog) return EditCatalogFilter([&](QueryFilter::Terms& terms) { terms.whereClause = View(clause); });
+  const auto mosaic = m_chain.function.Query<IMosaicFunction>();
+  return mosaic ? mosaic->put_WhereClause(clause) : E_FAIL;
+}
+
+HRESULT FunctionRasterDataset::get_FilterGeometry(IGeometry** out) {
+  if (m_catalog) return HandOut(CombinedFilter(nullptr)->terms.geometry, out);
+  const auto mosaic = m_chain.function.Query<IMosaicFunction>();
+  return mosaic ? mosaic->get_ClipGeometry(out) : E_FAIL;
+}
+HRESULT FunctionRasterDataset::putref_FilterGeometry(IGeometry* geometry) {
+  if (m_catalog) return EditCatalogFilter([&](QueryFilter::Terms& terms) { terms.geometry = geometry; });
+  const auto mosaic = m_chain.function.Query<IMosaicFunction>();
+  return mosaic ? mosaic->putref_ClipGeometry(geometry) : E_FAIL;
+}
+
+HRESULT FunctionRasterDataset::get_MosaicMethod(VARIANT* out) {
+  if (!out) return E_POINTER;
+  if (m_catalog) return m_catalog->get_MosaicMethod(out);
+  *out = {};
+  const auto mosaic = m_chain.function.Query<IMosaicFunction>();
+  if (!mosaic) return E_FAIL;
+  rstMosaicOperatorType type{};
+  RETURN_IF_FAILED(mosaic->get_MosaicOperator(&type));
+  if (type != rstMosaicCustom) return VariantCopy(out, Variant(static_cast<std::int32_t>(type)));
+  ComPtr<IMosaicOperator> object;
+  RETURN_IF_FAILED(mosaic->get_CustomMosaicOperator(&object));
+  return VariantCopy(out, Variant(object));
+}
+HRESULT FunctionRasterDataset::put_MosaicMethod(const VARIANT& value) {
+  if (m_catalog) return m_catalog->put_MosaicMethod(value);
+  const auto mosaic = m_chain.function.Query<IMosaicFunction>();
+  if (!mosaic) return E_FAIL;
+  if (value.vt == VT_I4) return mosaic->put_MosaicOperator(static_cast<rstMosaicOperatorType>(value.lVal));
+  if (value.vt != VT_UNKNOWN) return S_FALSE;
+  return mosaic->putref_CustomMosaicOperator(ObjectOf<IMosaicOperator>(value));
+}
+
+// Without a filter, and for items without footprints, all that the dataset shows.
+HRESULT FunctionRasterDataset::GetExtent(IQueryFilter* filter, IEnvelope** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    if (!filter) return HandOut(MakeEnvelope(m_about.extent, m_about.reference), out);
+    return AskItems([&](IImageCatalog& catalog) { return catalog.GetExtent(CombinedFilter(filter), out); },
+                    [&](BasicTable& items) -> HRESULT {
+                      WKSEnvelope extent;
+                      RETURN_IF_FAILED(GetItemExtent(items, filter, extent));
+                      const std::int32_t shape = items.TableFields()->IndexOf(toviFieldGeometry);
+                      if (shape >= 0 && !extent.IsEmpty())
+                        RETURN_IF_FAILED(Project(extent, (*items.TableFields())[shape].reference, m_about.reference));
+                      return HandOut(MakeEnvelope(shape < 0 ? m_about.extent : extent, m_about.reference), out);
+                    });
+  });
+}
+
+HRESULT FunctionRasterDataset::GetMultidimensionalInfo(IQueryFilter* filter, const char16_t* variable,
+                                                       const char16_t* dimensions, IMultidimensionalInfo** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return AskItems(
+      [&](IImageCatalog& catalog) {
+        return catalog.GetMultidimensionalInfo(CombinedFilter(filter), variable, dimensions, out);
+      },
+      [&](BasicTable& items) -> HRESULT {
+        CubeInfo cube;
+        String name(View(variable));
+        if (BString own; name.empty() && Succeeded(get_Name(&own))) name = own.Text();
+        const HRESULT result = ComputeMultidimensionalInfo(&items, filter, name, View(dimensions), cube);
+        return result == S_OK ? HandOut(Make<MultidimensionalInfo>(std::move(cube)), out) : result;
+      });
+}
+
+HRESULT FunctionRasterDataset::get_Fields(IFields** out) {
+  if (!out) return E_POINTER;
+  return AskItems([&](IImageCatalog& catalog) { return catalog.get_Fields(out); },
+                  [&](BasicTable& items) { return items.get_Fields(out); });
+}
+
+HRESULT FunctionRasterDataset::GetItemProperties(std::int32_t identifier, IPropertySet** out) {
+  return AskItems([&](IImageCatalog& catalog) { return catalog.GetItemProperties(identifier, out); },
+                  [&](BasicTable& items) { return tovi::GetItemProperties(items, identifier, out); });
+}
+
+HRESULT FunctionRasterDataset::GetItemCount(IQueryFilter* filter, std::int32_t* out) {
+  if (!out) return E_POINTER;
+  return AskItems([&](IImageCatalog& catalog) { return catalog.GetItemCount(CombinedFilter(filter), out); },
+                  [&](BasicTable& items) -> HRESULT {
+                    std::int64_t count = 0;
+                    RETURN_IF_FAILED(items.RowCount(filter, &count));
+                    return std::in_range<std::int32_t>(count) ? Answer(static_cast<std::int32_t>(count), out)
+                                                              : E_VALUE_32BIT;
+                  });
+}
+
+HRESULT FunctionRasterDataset::GetItemIDs(IQueryFilter* filter, ILongArray** out) {
+  return AskItems([&](IImageCatalog& catalog) { return catalog.GetItemIDs(CombinedFilter(filter), out); },
+                  [&](BasicTable& items) { return tovi::GetItemIDs(items, filter, out); });
+}
+
+HRESULT FunctionRasterDataset::GetFieldValues(IQueryFilter* filter, const char16_t* field, std::int32_t maximum,
+                                              IVariantArray** out) {
+  return AskItems(
+      [&](IImageCatalog& catalog) { return catalog.GetFieldValues(CombinedFilter(filter), field, maximum, out); },
+      [&](BasicTable& items) { return tovi::GetFieldValues(items, filter, View(field), maximum, out); });
+}
+
+HRESULT FunctionRasterDataset::GetItemRaster(std::int32_t identifier, VARIANT* out) {
+  return AskItems([&](IImageCatalog& catalog) { return catalog.GetItemRaster(identifier, out); },
+                  [&](BasicTable& items) { return tovi::GetItemRaster(items, identifier, out); });
+}
+
+HRESULT FunctionRasterDataset::get_Catalog(IFeatureClass** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  ComPtr<BasicTable> items;
+  RETURN_IF_FAILED(TableOf(m_chain.function.Query<IMosaicFunction>(), items));
+  return HandOut(items.Query<IFeatureClass>(), out);
+}
+
+}  // namespace tovi

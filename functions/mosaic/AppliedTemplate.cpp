@@ -1,0 +1,76 @@
+#include "functions/mosaic/AppliedTemplate.h"
+
+#include <set>
+
+#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/RasterLog.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+// Below a template stand its arguments; among them variables, whose values may be templates again.
+HRESULT ResolveReferences(IUnknown* object, const SliceReferences& resolve, std::set<IUnknown*>& seen) {
+  if (!object || !seen.insert(Query<IUnknown>(object).Get()).second) return S_OK;  // a template may hold itself
+  if (const auto nested = Query<IRasterFunctionTemplate>(object)) {
+    ComPtr<IUnknown> arguments;
+    RETURN_IF_FAILED(nested->get_Arguments(&arguments));
+    return ResolveReferences(arguments, resolve, seen);
+  }
+  if (const auto variable = Query<IRasterFunctionVariable>(object)) {
+    Variant value;
+    RETURN_IF_FAILED(variable->get_Value(&value));
+    if (value.vt == VT_UNKNOWN) return ResolveReferences(value.punkVal, resolve, seen);
+    if (value.vt != VT_BSTR) return S_OK;
+    const HRESULT resolved = resolve(value);
+    return resolved == S_OK ? variable->put_Value(value) : resolved;
+  }
+  const auto arguments = Query<IRasterFunctionArguments>(object);
+  if (!arguments) return S_OK;
+  ComPtr<IStringArray> names;
+  RETURN_IF_FAILED(arguments->get_Names(&names));
+  for (const String& name : ElementsOf(names)) {
+    Variant value;
+    RETURN_IF_FAILED(arguments->GetValue(name.c_str(), &value));
+    if (value.vt == VT_UNKNOWN) RETURN_IF_FAILED(ResolveReferences(value.punkVal, resolve, seen));
+    if (value.vt != VT_BSTR) continue;
+    const HRESULT resolved = resolve(value);
+    RETURN_IF_FAILED(resolved);
+    if (resolved == S_OK) RETURN_IF_FAILED(arguments->PutValue(name.c_str(), value));
+  }
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT ApplyTemplate(const TemplateCall& call, ComPtr<BasicRasterDataset>& out) {
+  out = nullptr;
+  if (!call.function) return S_FALSE;
+  if (!Query<IRasterFunctionVariable>(call.function) || !Query<IRasterFunctionTemplate>(call.function)) {
+    RasterLogMessage("RCF::ApplyFunction - must be raster function variable");
+    return ChainError(E_FAIL, {}, {}, u"The function is no template.");
+  }
+  ComPtr<IRasterFunction> copy;
+  RETURN_IF_FAILED(CopyFunction(call.function, copy));
+  const auto applied = copy.Query<IRasterFunctionTemplate>();
+  if (!applied) return E_FAIL;
+  if (call.prepare) call.prepare(*applied);
+  if (call.arguments) RETURN_IF_FAILED(copy.Query<IRasterFunctionVariable>()->UpdateValue(call.arguments));
+  if (call.references) {
+    std::set<IUnknown*> seen;
+    RETURN_IF_FAILED(ResolveReferences(copy, call.references, seen));
+  }
+  const auto arguments = Create<IRasterFunctionArguments>(CLSID_RasterFunctionTemplateArguments);
+  if (!arguments) return REGDB_E_CLASSNOTREG;
+  RETURN_IF_FAILED(arguments->PutValue(call.argument, call.value));
+  const HRESULT result = MakeFunctionDataset(copy, arguments, out);
+  if (Failed(result)) RasterLogMessage("RCF::ApplyFunction - FRD->Init() failed");
+  return result;
+}
+
+std::optional<std::int32_t> ParseSliceReference(TextView text) {
+  text = Trim(text);
+  return text.starts_with(u'@') ? std::optional(ToLong(text.substr(1))) : std::nullopt;
+}
+
+}  // namespace tovi

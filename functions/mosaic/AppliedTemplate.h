@@ -1,0 +1,28 @@
+// Templates applied to one raster, or to a list of them.
+#pragma once
+
+#include <functional>
+
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/Template.h"
+
+namespace tovi {
+
+// References like "@-1" in a template, which name the slice before the current one. `resolve` puts the raster of that
+// slice in the text's place, and answers S_FALSE for all other texts.
+using SliceReferences = std::function<HRESULT(Variant& text)>;
+
+struct TemplateCall {
+  IRasterFunction* function;  // stays as it is; E_FAIL when it is no template
+  const char16_t* argument;   // under which the template finds `value`
+  Variant value;
+  IUnknown* arguments = nullptr;  // the template's variables take their values from here first
+  SliceReferences references = {};
+  std::function<void(IRasterFunctionTemplate&)> prepare = {};  // of the copy that is applied
+};
+HRESULT ApplyTemplate(const TemplateCall& call, ComPtr<BasicRasterDataset>& out);
+
+// Of a text like "@-1": the number; nothing for a text without "@".
+std::optional<std::int32_t> ParseSliceReference(TextView text);
+
+}  // namespace tovi

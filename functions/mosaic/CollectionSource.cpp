@@ -1,0 +1,207 @@
+#include "functions/mosaic/CollectionSource.h"
+
+#include "platform/gavrinth/WhereClause.h"
+#include "platform/host/datasets/Names.h"
+#include "platform/host/geometry/Projecting.h"
+#include "platform/host/geometry/Shape.h"
+#include "platform/pelmora/catalogs/MosaicFunction.h"
+#include "platform/pelmora/catalogs/RasterCatalog.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/FunctionCall.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/RasterLog.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+using Args = RasterCollectionFunctionArguments;
+
+bool StartsWithNoCase(TextView text, TextView start) { return EqualNoCase(text.substr(0, start.size()), start); }
+
+String PathOf(const Variant& value) {
+  if (value.vt == VT_BSTR) return String(View(value.bstrVal));
+  BString path;
+  if (const auto name = ObjectOf<IName>(value)) name->get_NameString(&path);
+  return String(path.Text());
+}
+
+// The mosaic of a table's rasters.
+HRESULT OpenCatalog(const Variant& value, ComPtr<Raster>& out) {
+  ComPtr<ITable> table;
+  RETURN_IF_FAILED(OpenTable(value, table));
+  const auto items = table.Query<BasicTable>();
+  if (!items || FindRasterField(*items->TableFields()) < 0) return E_INVALIDARG;
+  return ApplyFunction({u"MosaicFunction", {{u"Catalog", Variant(items->Identity())}}}, out);
+}
+
+ComPtr<IGeometry> ReadQueryGeometry(const Binding& binding) {
+  ComPtr<IGeometry> geometry;
+  binding.Typed<IRasterCollectionFunctionArguments>()->get_QueryGeometry(&geometry);
+  RasterLogMessage(geometry ? "RCF::Bind - got query geometry" : "RCF::Bind - no query geometry");
+  toviGeometryType type = toviGeometryNull;
+  if (geometry) geometry->get_GeometryType(&type);
+  if (type != toviGeometryBag) return geometry;
+  RasterLogMessage("RCF::Bind - is geometry bag, count = " + std::to_string(PartsOf(geometry).size()));
+  const ComPtr<IGeometry> area = UniteAreas(geometry);
+  RasterLogMessage(area ? "RCF::Bind - has union result" : "RCF::Bind - union result is null");
+  return area;
+}
+
+void LogQueryGeometry(IGeometry* geometry, bool isClipped) {
+  if (!RasterLogIsEnabled()) return;
+  if (!geometry) return RasterLogMessage("RCF::Bind - ipGeometry is null");
+  toviGeometryType type = toviGeometryNull;
+  ComPtr<IEnvelope> box;
+  geometry->get_GeometryType(&type);
+  RasterLogMessage("RCF::Bind - query geometry type = " + std::to_string(type) +
+                   ", clip with geometry = " + std::to_string(isClipped));
+  if (Failed(geometry->get_Envelope(&box)))
+    return RasterLogMessage("RCF::Bind - failed to get extent from current query geometry");
+  const WKSEnvelope bounds = CoordsOf(box);
+  RasterLogMessage("RCF::Bind - envelope: " +
+                   ToUtf8(FormatString(u"%f, %f, %f, %f", bounds.xmin, bounds.ymin, bounds.xmax, bounds.ymax)));
+}
+
+HRESULT PutSelection(IMosaicFunction& mosaic, IRasterFunctionArguments* arguments, const CollectionSource& source,
+                     const Variant& operation) {
+  if (source.filter) {
+    BString clause;
+    RETURN_IF_FAILED(mosaic.get_ExtraWhereClause(&clause));
+    RETURN_IF_FAILED(
+        mosaic.put_ExtraWhereClause(CombineQueryExpression(clause, source.filter->terms.whereClause).c_str()));
+  }
+  if (source.queryGeometry) RETURN_IF_FAILED(mosaic.putref_ClipGeometry(source.queryGeometry));
+  const auto object = ObjectOf<IMosaicOperator>(operation);
+  if (operation.vt != VT_I4 && !object) return S_OK;
+  if (arguments) arguments->Remove(u"MosaicOperator");  // it would count more
+  return object ? mosaic.putref_CustomMosaicOperator(object)
+                : mosaic.put_MosaicOperator(static_cast<rstMosaicOperatorType>(operation.lVal));
+}
+
+// The mosaic may lie below functions that pass its catalog on.
+HRESULT CopySelected(BasicRasterDataset& dataset, const CollectionSource& source, const Variant& operation,
+                     ComPtr<BasicRasterDataset>& out) {
+  const auto chain = Query<IFunctionRasterDataset>(dataset.Identity());
+  ComPtr<IRasterFunction> function, copy;
+  ComPtr<IUnknown> arguments;
+  if (!chain) return E_FAIL;
+  RETURN_IF_FAILED(chain->get_Function(&function));
+  RETURN_IF_FAILED(chain->get_Arguments(&arguments));
+  RETURN_IF_FAILED(CopyFunction(function, copy));
+  ComPtr<BasicFunctionArguments> values = arguments.Query<BasicFunctionArguments>();
+  if (values) values = values->Copy();
+  if (const auto mosaic = copy.Query<IMosaicFunction>()) {
+    RETURN_IF_FAILED(PutSelection(*mosaic, values, source, operation));
+  } else if (values) {
+    for (const char16_t* name : {u"Raster", u"RasterCollection"}) {
+      ComPtr<Raster> input;
+      ComPtr<BasicRasterDataset> selected;
+      if (!values->Has(name) || Failed(OpenRaster(values->Value(name), input)) || !input->view.Dataset()) continue;
+      RETURN_IF_FAILED(CopySelected(*input->view.Dataset(), source, operation, selected));
+      RETURN_IF_FAILED(values->PutValue(name, Variant(selected->Identity())));
+    }
+  }
+  return MakeFunctionDataset(copy, values ? values->Identity() : arguments.Get(), out);
+}
+
+}  // namespace
+
+HRESULT SelectItems(const Variant& operation, CollectionSource& source) {
+  if (!source.filter && IsEmpty(operation)) return S_OK;
+  ComPtr<BasicRasterDataset> selected;
+  RETURN_IF_FAILED(CopySelected(*source.dataset, source, operation, selected));
+  source.dataset = selected;
+  return S_OK;
+}
+
+std::optional<ImageServiceAddress> ParseImageServiceURL(TextView url) {
+  const std::size_t scheme = url.find(u"://");
+  if (scheme == TextView::npos) return std::nullopt;
+  TextView place = url.substr(scheme + 3);
+  place = place.substr(0, place.find_first_of(u"?#"));
+  if (const std::size_t user = place.substr(0, place.find(u'/')).rfind(u'@'); user != TextView::npos)
+    place.remove_prefix(user + 1);
+  while (place.ends_with(u'/')) place.remove_suffix(1);
+  const std::size_t slash = place.rfind(u'/');
+  if (slash == TextView::npos) return std::nullopt;
+  return ImageServiceAddress{String(url.substr(0, scheme + 3)).append(place.substr(0, slash)),
+                             String(place.substr(slash + 1))};
+}
+
+HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
+  RasterLogMessage("RasterCollectionFunction::Bind - trying to open object as dataset");
+  if (IsEmpty(value) || ObjectOf<IArray>(value) || ObjectOf<IStringArray>(value) || ObjectOf<IVariantArray>(value))
+    return E_FAIL;  // a list of rasters is no collection
+  const String path = PathOf(value);
+  if (StartsWithNoCase(path, u"http://") || StartsWithNoCase(path, u"https://"))
+    if (const auto address = ParseImageServiceURL(path)) {
+      out.serviceName = address->service;
+      RasterLogMessage("RCF::Open - service name = " + ToUtf8(address->service) +
+                       ", server URL = " + ToUtf8(address->server));
+    }
+  ComPtr<Raster> raster;
+  HRESULT result = ObjectOf<ITable>(value) ? E_INVALIDARG : OpenRaster(value, raster);
+  if (Failed(result)) {
+    const String reasons = ErrorText();
+    ClearErrors();
+    if (const HRESULT opened = OpenCatalog(value, raster); Succeeded(opened)) result = opened;
+    else if (ObjectOf<ITable>(value)) return opened;
+    else {
+      ClearErrors();
+      return reasons.empty() ? result : ChainError(result, {}, {}, reasons);
+    }
+  }
+  out.dataset = raster->view.Dataset();
+  out.catalog = Query<IImageCatalog>(out.dataset ? out.dataset->Identity() : nullptr);
+  return out.dataset ? S_OK : E_FAIL;
+}
+
+String CombineCollectionClauses(TextView ofCatalog, TextView own) {
+  constexpr TextView identifier = u"objectid";
+  const bool isOwnFirst = !StartsWithNoCase(ofCatalog, identifier) && StartsWithNoCase(own, identifier);
+  return isOwnFirst ? CombineQueryExpression(own, ofCatalog) : CombineQueryExpression(ofCatalog, own);
+}
+
+HRESULT QueryCollection(const Binding& binding, const String& definition, CollectionSource& source) {
+  const BasicFunctionArguments& arguments = binding.arguments;
+  RasterLogMessage("RasterCollectionFunction::Bind - has image catalog");
+  const auto log = [](const char* what, TextView text) {
+    if (!text.empty()) RasterLogMessage("RasterCollectionFunction::Bind - " + std::string(what) + ToUtf8(text));
+  };
+  const String own = definition.empty() ? Args::WhereClause(arguments) : definition;
+  log("where clause = ", own);
+  BString ofCatalog;
+  source.catalog->get_WhereClause(&ofCatalog);
+  log("where clause from input MD or image service = ", ofCatalog);
+  const String clause = CombineCollectionClauses(ofCatalog, own);
+  log("combined where clause = ", clause);
+
+  source.queryGeometry = ReadQueryGeometry(binding);
+  toviGeometryType type = toviGeometryNull;
+  if (source.queryGeometry) source.queryGeometry->get_GeometryType(&type);
+  source.isClipped = type == toviGeometryPolygon && !source.serviceName.empty();
+  LogQueryGeometry(source.queryGeometry, source.isClipped);
+  if (clause.empty() && !source.queryGeometry) return S_OK;
+
+  RasterLogMessage("RasterCollectionFunction::Bind - set up query filter");
+  source.filter = MakeQueryFilter({.whereClause = clause, .geometry = source.queryGeometry});
+  ComPtr<IEnvelope> extent;
+  if (const HRESULT result = source.catalog->GetExtent(source.filter, &extent); Failed(result))
+    return binding.Refuse(Args::RasterCollection, result);
+  RasterLogMessage("RasterCollectionFunction::Bind - done computing extent");
+  source.extent = CoordsOf(extent);
+  if (source.extent.IsEmpty())
+    return binding.Refuse(Args::RasterCollection, E_FAIL, u"The query selects no item of the catalog.");
+  const ComPtr<ISpatialReference> reference = source.dataset->About().reference;
+  RETURN_IF_FAILED(Project(source.extent, ReferenceOf(extent), reference));
+  if (!source.queryGeometry) return S_OK;
+  ComPtr<IEnvelope> box;
+  RETURN_IF_FAILED(source.queryGeometry->get_Envelope(&box));
+  WKSEnvelope asked = CoordsOf(box);
+  RETURN_IF_FAILED(Project(asked, ReferenceOf(source.queryGeometry), reference));
+  source.extent = Intersection(source.extent, asked);
+  return source.extent.IsEmpty() ? binding.Refuse(Args::QueryGeometry, E_FAIL) : S_OK;
+}
+
+}  // namespace tovi

@@ -1,0 +1,42 @@
+// What a raster collection is made of: a multidimensional raster, or the items that a query selects from a catalog.
+#pragma once
+
+#include "functions/mosaic/RasterCollectionFunctionArguments.h"
+#include "platform/pelmora/catalogs/ImageCatalog.h"
+#include "platform/pelmora/function/Binding.h"
+
+namespace tovi {
+
+struct CollectionSource {
+  ComPtr<BasicRasterDataset> dataset;
+  ComPtr<IImageCatalog> catalog;  // null for a collection that is no catalog
+  String serviceName;             // of an image service, else empty
+
+  // What is selected from the catalog; null filter: all items. The dataset shows only these.
+  ComPtr<QueryFilter> filter;
+  ComPtr<IGeometry> queryGeometry;
+  bool isClipped = false;  // to the query geometry
+  WKSEnvelope extent;      // of the selected items, in the dataset's reference; empty without a filter
+
+  String variable, dimensions;  // of the catalog's slices
+  bool isMultidimensional = false;
+};
+
+// A raster, a table of rasters, or whatever leads to either.
+HRESULT OpenCollection(const Variant& value, CollectionSource& out);
+// Combines the clauses of the function, or of its arguments, and of the catalog. `definition` is the function's.
+HRESULT QueryCollection(const Binding& binding, const String& definition, CollectionSource& source);
+// The collection's catalog serves others too, so the collection reads its own copy of the mosaic, which shows what the
+// query selects. `operation` is the code of a mosaic operator or its object, or empty.
+HRESULT SelectItems(const Variant& operation, CollectionSource& source);
+
+// "( a ) AND ( b )", beginning with the clause that begins with "objectid": it finds the fewest rows.
+String CombineCollectionClauses(TextView ofCatalog, TextView own);
+
+struct ImageServiceAddress {
+  String server, service;  // without anything secret
+};
+// Of "https://host/path/Service?token=…".
+std::optional<ImageServiceAddress> ParseImageServiceURL(TextView url);
+
+}  // namespace tovi

@@ -1,0 +1,90 @@
+#include "functions/mosaic/RasterCollectionFunctionArguments.h"
+
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/geometry/JsonGeometry.h"
+#include "platform/host/geometry/Shape.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/RasterLog.h"
+
+namespace tovi {
+namespace {
+
+// Of an area, so that it can be computed with.
+HRESULT ReadQueryGeometry(IJSONObject* json, ComPtr<IGeometry>& out) {
+  for (const toviGeometryType type : {toviGeometryPolygon, toviGeometryEnvelope})
+    if (ReadGeometry(json, type, out) == S_OK) {
+      if (const ComPtr<IGeometry> simple = type == toviGeometryPolygon ? UniteAreas(out) : nullptr) out = simple;
+      return S_OK;
+    }
+  if (ReadGeometry(json, toviGeometryBag, out) == S_OK) {
+    RasterLogMessage("RCF::GetQueryGeometryFromJSON - got geometry bag");
+    return S_OK;
+  }
+  RasterLogMessage("RCF::GetQueryGeometryFromJSON - failed to convert to geometry");
+  return E_NOINTERFACE;
+}
+
+}  // namespace
+
+HRESULT RasterCollectionFunctionArguments::get_AggregationDefinition(IAggregationDefinition** out) {
+  if (!out) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    const auto object = ObjectOf<IUnknown>(AggregationDefinition.Value(*this));
+    if (!object) return S_FALSE;
+    RasterLogMessage("RasterCollectionFunctionArgments::get_AggregationDefinition - has value");
+    *out = nullptr;
+    if (const auto definition = object.Query<IAggregationDefinition>()) return HandOut(definition, out);
+    RasterLogMessage("RasterCollectionFunctionArgments::get_AggregationDefinition - no def object");
+    const auto json = object.Query<IJSONObject>();
+    if (!json) return S_OK;
+    RasterLogMessage("RCFArguments::get_AggregationDefinition - as JSON object");
+    Variant type;
+    VARIANT_BOOL isTyped = VARIANT_FALSE;
+    if (json->TryGetValue(u"definitionType", &type, &isTyped) == S_OK && isTyped) return S_FALSE;
+    RasterLogMessage("RCFArguments::get_AggregationDefinition - from JSON");
+    BString text;
+    ComPtr<IAggregationDefinition> definition;
+    RETURN_IF_FAILED(json->ToText(0, &text));
+    ToAggregationDefinition(text, definition);
+    return HandOut(definition, out);
+  });
+}
+
+HRESULT RasterCollectionFunctionArguments::get_QueryGeometry(IGeometry** out) {
+  if (!out) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    const auto object = ObjectOf<IUnknown>(QueryGeometry.Value(*this));
+    if (!object) return S_FALSE;
+    *out = nullptr;
+    ComPtr<IGeometry> geometry = object.Query<IGeometry>();
+    if (const auto json = object.Query<IJSONObject>()) RETURN_IF_FAILED(ReadQueryGeometry(json, geometry));
+    return geometry ? HandOut(geometry, out) : E_NOINTERFACE;
+  });
+}
+
+HRESULT RasterCollectionFunctionArguments::get_ItemFunction(IRasterFunction** out) {
+  RasterLogMessage("RasterCollectionFunctionArguments::get_ItemFunction - v.vt = " +
+                   std::to_string(ItemFunction.Value(*this).vt));
+  return GetFunction(ItemFunction, out);
+}
+
+HRESULT RasterCollectionFunctionArguments::GetFunction(const char16_t* name, IRasterFunction** out) const {
+  if (!out) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    const Variant value = Value(name);
+    if (value.vt != VT_BSTR && value.vt != VT_UNKNOWN) return S_FALSE;
+    *out = nullptr;
+    String text(value.vt == VT_BSTR ? View(value.bstrVal) : TextView());
+    if (const auto json = ObjectOf<IJSONObject>(value)) {
+      BString written;
+      RETURN_IF_FAILED(json->ToText(0, &written));
+      text = written.Text();
+    }
+    if (text.empty()) return HandOut(ObjectOf<IRasterFunction>(value), out);
+    ComPtr<IRasterFunctionTemplate> loaded;
+    RETURN_IF_FAILED(LoadRasterFunction(text, loaded));
+    return HandOut(loaded.Query<IRasterFunction>(), out);
+  });
+}
+
+}  // namespace tovi

@@ -1,0 +1,267 @@
+// A set of rasters that a host walks item by item. Its own pixels are those of the first item.
+#include "functions/mosaic/RastersetFunctionArguments.h"
+#include "functions/mosaic/RastersetItems.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/catalogs/ImageCatalog.h"
+#include "platform/pelmora/catalogs/RasterCatalog.h"
+#include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/Template.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IRastersetFunctionArguments>;
+
+struct IRastersetFunction : Interface<> {
+  static constexpr GUID iid = "CB4AF5F6-67BB-450A-9E39-B2AE293E6474"_guid;
+  virtual HRESULT get_Count(std::int32_t* out) = 0;
+  virtual HRESULT get_ImageSpace(std::int16_t* out) = 0;
+  // Binding uses up the first item of a catalog: a walk that is to include it begins with Reset.
+  virtual HRESULT Reset() = 0;
+  virtual HRESULT Next(IPropertySet** properties, IRasterDataset** out) = 0;  // S_FALSE after the last
+};
+
+// The walk belongs to the host, which makes one step after the other.
+struct RastersetMemory {
+  virtual ~RastersetMemory() = default;
+  std::unique_ptr<RastersetWalk> walk;
+  ComPtr<IFields> vectorFields;
+};
+
+double GsdIn(ISpatialReference* reference) {
+  double metresPerUnit = 1;
+  if (IsProjected(reference))
+    return reference->get_MetersPerUnit(&metresPerUnit) == S_OK && metresPerUnit > 0 ? 0.1 / metresPerUnit : 0.1;
+  return IsGeographic(reference) ? 8.983152841195215e-07 : 1;
+}
+
+class RastersetFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RastersetSource source = TakeArguments(binding);
+    ComPtr<BasicRasterDataset> first;
+    if (const HRESULT result = OpenSet(Args::Rasterset.Value(binding.arguments), source, first); Failed(result))
+      return binding.Refuse(Args::Rasterset, result);
+    if (source.catalog) DescribeCatalog(source);
+
+    auto walk = std::make_unique<RastersetWalk>(std::move(source));
+    RETURN_IF_FAILED(walk->Reset());
+    if (walk->Source().catalog)
+      if (const HRESULT result = walk->Next(false, nullptr, first); Failed(result))
+        return binding.Refuse(Args::Rasterset, result);
+    if (!first) return binding.Refuse(Args::Rasterset, E_INVALIDARG, u"The set has no raster.");
+    RETURN_IF_FAILED(Process(binding, *walk, first));
+    RETURN_IF_FAILED(binding.Open(Args::Rasterset, Variant(first->Identity()), m_first));
+    RETURN_IF_FAILED(binding.Describe(m_first));
+    auto& memory = binding.Owner<RastersetMemory>();
+    memory.walk = std::move(walk);
+    memory.vectorFields = nullptr;
+    return S_OK;
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_first.Read(request, out); }
+
+  const ComPtr<IVectorizationFunction>& VectorSource() const { return m_vectorSource; }
+  const ComPtr<ISpatialReference>& Reference() const { return m_reference; }
+
+ private:
+  static RastersetSource TakeArguments(const Binding& binding) {
+    RastersetSource source;
+    source.processing = Args::ProcessingFunction(binding.arguments);
+    source.filter = Args::QueryFilter(binding.arguments);
+    source.imageSpace = Args::ImageSpace(binding.arguments);
+    source.imageAddress = Args::ImageURI(binding.arguments);
+    source.attributeName = Args::AttributeName(binding.arguments);
+    source.arguments = binding.Typed<IRasterFunctionArguments>();
+    return source;
+  }
+
+  // A text gives the first raster, but no item.
+  static HRESULT OpenSet(const Variant& value, RastersetSource& source, ComPtr<BasicRasterDataset>& first) {
+    if (const auto paths = ObjectOf<IStringArray>(value)) {
+      source.paths = ElementsOf(paths);
+      return source.paths->empty() ? E_INVALIDARG : OpenRasterDataset(source.paths->front(), first);
+    }
+    if (value.vt == VT_BSTR) return OpenText(value, source, first);
+    ComPtr<IUnknown> object = ObjectOf<IUnknown>(value), opened;
+    if (const auto name = object.Query<IName>()) {
+      RETURN_IF_FAILED(name->Open(&opened));
+      object = opened;
+    }
+    source.catalog = object.Query<BasicTable>();
+    source.single = object.Query<BasicRasterDataset>();
+    if (const auto raster = object.Query<Raster>()) source.single = raster->view.Dataset();
+    if (const auto mosaic = source.single.Query<IMosaicDataset>(); mosaic && !source.catalog) {
+      ComPtr<IFeatureClass> catalog;
+      RETURN_IF_FAILED(mosaic->get_Catalog(&catalog));
+      source.catalog = catalog.Query<BasicTable>();
+      source.single = nullptr;
+    }
+    first = source.single;
+    return source.catalog || source.single ? S_OK : E_INVALIDARG;
+  }
+
+  // The path of a raster, or else of a table of rasters.
+  static HRESULT OpenText(const Variant& value, RastersetSource& source, ComPtr<BasicRasterDataset>& first) {
+    const HRESULT result = OpenRasterDataset(String(View(value.bstrVal)), first);
+    if (Succeeded(result)) return result;
+    const String reasons = ErrorText();
+    ComPtr<ITable> table;
+    const bool isTable = Succeeded(OpenTable(value, table));
+    source.catalog = table.Query<BasicTable>();
+    ClearErrors();
+    return isTable && source.catalog ? S_OK : ChainError(result, {}, {}, reasons);
+  }
+
+  static void DescribeCatalog(RastersetSource& source) {
+    const Fields& fields = *source.catalog->TableFields();
+    for (std::int32_t i = 0; i < fields.Count(); ++i) {
+      if (fields[i].type == toviFieldRaster) source.rasterField = i;
+      else if (!source.attributeName.empty() && EqualNoCase(fields[i].name, source.attributeName))
+        source.attributeField = i;
+    }
+    if (source.rasterField < 0) {
+      source.rasterField = FindRasterField(fields);
+      source.holdsPaths = source.rasterField >= 0;
+      source.catalog->get_ExtensionProperties(&source.properties);
+    }
+    VARIANT_BOOL has = VARIANT_FALSE;
+    if (const auto attached = source.catalog.Query<IAttachmentTable>();
+        attached && Succeeded(attached->get_HasAttachments(&has)) && has)
+      attached->get_AttachmentManager(&source.attachments);
+  }
+
+  HRESULT Process(const Binding& binding, RastersetWalk& walk, ComPtr<BasicRasterDataset>& first) {
+    RastersetSource source = walk.Source();
+    const std::int32_t shape = source.catalog ? source.catalog->TableFields()->IndexOf(toviFieldGeometry) : -1;
+    m_reference = shape >= 0 ? (*source.catalog->TableFields())[shape].reference : first->About().reference;
+    walk.PutGsd(GsdIn(m_reference));
+    if (!source.processing) return S_OK;
+    ComPtr<BasicRasterDataset> processed;
+    if (const HRESULT result = ApplyProcessingFunction(source, *first, processed); Failed(result))
+      return binding.Refuse(Args::ProcessingFunction, result);
+    first = processed;
+    ComPtr<IRasterFunction> function;
+    first.Query<IFunctionRasterDataset>()->get_Function(&function);
+    while (const auto chain = function.Query<IRasterFunctionTemplate>()) chain->get_Function(&function);
+    m_vectorSource = function.Query<IVectorizationFunction>();
+    return S_OK;
+  }
+
+  Input m_first;
+  ComPtr<IVectorizationFunction> m_vectorSource;
+  ComPtr<ISpatialReference> m_reference;
+};
+
+class RastersetObject final : public FunctionObject<RastersetFunction, IRastersetFunction, IVectorizationFunction>,
+                              public RastersetMemory {
+ public:
+  using FunctionObject::FunctionObject;
+
+  HRESULT Bind(IUnknown* arguments) override {
+    walk = nullptr;
+    return FunctionObject::Bind(arguments);
+  }
+
+  HRESULT get_Count(std::int32_t* out) override {
+    if (!out) return E_POINTER;
+    *out = 0;
+    return Guard([&]() -> HRESULT {
+      if (!walk) return S_OK;
+      const RastersetSource& source = walk->Source();
+      std::int64_t count = source.paths ? std::ssize(*source.paths) : 0;
+      if (source.attachments) RETURN_IF_FAILED(CountAttachments(source, count));
+      else if (source.catalog) RETURN_IF_FAILED(source.catalog->RowCount(source.filter, &count));
+      return std::in_range<std::int32_t>(count) ? Answer(static_cast<std::int32_t>(count), out) : E_VALUE_32BIT;
+    });
+  }
+  HRESULT get_ImageSpace(std::int16_t* out) override {
+    return Answer(walk ? walk->Source().imageSpace : std::int16_t{0}, out);
+  }
+  HRESULT Reset() override {
+    return walk ? Guard([&] { return walk->Reset(); }) : S_OK;
+  }
+  HRESULT Next(IPropertySet** properties, IRasterDataset** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    if (!walk) return E_PENDING;
+    return Guard([&]() -> HRESULT {
+      ComPtr<BasicRasterDataset> item;
+      const HRESULT result = walk->Next(true, properties, item);
+      return result == S_OK ? HandOut(item, out) : result;
+    });
+  }
+
+  HRESULT GetFields(IFields** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    const auto source = VectorSource();
+    if (!source) return E_NOTIMPL;
+    return Guard([&]() -> HRESULT {
+      if (!vectorFields) RETURN_IF_FAILED(MakeVectorFields(*source));
+      return HandOut(vectorFields, out);
+    });
+  }
+  HRESULT GetVectorizationProperties(IPropertySet** out) override {
+    const auto source = VectorSource();
+    return source ? source->GetVectorizationProperties(out) : E_NOTIMPL;
+  }
+  HRESULT Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) override {
+    const auto source = VectorSource();
+    return source ? source->Vectorize(window, raster, out) : E_NOTIMPL;
+  }
+
+ private:
+  ComPtr<IVectorizationFunction> VectorSource() const { return Bound() ? Bound()->VectorSource() : nullptr; }
+
+  static HRESULT CountAttachments(const RastersetSource& source, std::int64_t& out) {
+    ComPtr<ICursor> cursor;
+    const auto rows = Make<IdentifierSet>();
+    HRESULT result = S_OK;
+    RETURN_IF_FAILED(source.catalog->Search(source.filter, VARIANT_TRUE, &cursor));
+    for (ComPtr<IRow> row; (result = cursor->Next(&row)) == S_OK;) rows->values.insert(row.Query<Row>()->identifier);
+    RETURN_IF_FAILED(result);
+    ComPtr<IEnumAttachment> attachments;
+    RETURN_IF_FAILED(source.attachments->GetAttachments(rows, VARIANT_TRUE, &attachments));
+    for (ComPtr<IAttachment> each; attachments->Next(&each) == S_OK;) ++out;
+    return S_OK;
+  }
+
+  // Those of the features, and by which the features of all items are told apart.
+  HRESULT MakeVectorFields(IVectorizationFunction& source) {
+    ComPtr<IFields> given, copy;
+    RETURN_IF_FAILED(source.GetFields(&given));
+    RETURN_IF_FAILED(CloneAs(given.Get(), &copy));
+    const auto fields = copy.Query<Fields>();
+    if (!fields) return E_FAIL;
+    if (const std::int32_t shape = fields->IndexOf(toviFieldGeometry); shape >= 0)
+      fields->DefineShape((*fields)[shape].geometryType, Bound()->Reference(), (*fields)[shape].hasZ);
+    fields->Add({.name = u"ImageURI", .type = toviFieldText, .length = 2048});
+    const RastersetSource& set = walk->Source();
+    if (set.attributeField >= 0) fields->Add((*set.catalog->TableFields())[set.attributeField]);
+    if (set.imageSpace != 0) fields->Add({.name = u"IShape", .type = toviFieldBlob});
+    vectorFields = fields;
+    return S_OK;
+  }
+};
+
+constexpr FunctionClass about{
+    .clsid = "BDA0C6A5-4D0D-4F5C-9E54-0C2B6C0E7A31"_guid,
+    .name = u"RastersetFunction",
+    .title = u"Rasterset Function",
+    .description = u"Manage a set of rasters",
+    .make = MakeFunction<RastersetFunction>,
+    .arguments = IRastersetFunctionArguments::iid,
+    .documentVersion = 11,
+    .streamVersions = {{10, 1}},
+};
+
+const ObjectMapEntry entry(FunctionRow<about, RastersetObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "3F0B7C52-7C6E-4E0C-8A5B-64D0B1F5A9E2"_guid,
+                                                              .documentVersion = 10}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,213 @@
+#include "functions/mosaic/RastersetItems.h"
+
+#include "functions/mosaic/AppliedTemplate.h"
+#include "platform/host/geometry/Shape.h"
+#include "platform/pelmora/catalogs/RasterCatalog.h"
+#include "platform/pelmora/function/FunctionCall.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Path.h"
+
+namespace tovi {
+namespace {
+
+bool StartsWithNoCase(TextView text, TextView start) { return EqualNoCase(text.substr(0, start.size()), start); }
+
+String TextOf(Row& row, TextView field) {
+  Variant value;
+  const std::int32_t position = row.TableFields()->IndexOf(field);
+  return position >= 0 && row.get_Value(position, &value) == S_OK && value.vt == VT_BSTR ? String(View(value.bstrVal))
+                                                                                         : String();
+}
+
+ComPtr<IMapPoint> CenterOf(IGeometry* shape) {
+  if (const auto point = Query<IMapPoint>(shape)) return point;
+  return shape ? CentroidOf(shape) : nullptr;
+}
+
+}  // namespace
+
+HRESULT ApplyProcessingFunction(const RastersetSource& source, BasicRasterDataset& item,
+                                ComPtr<BasicRasterDataset>& out) {
+  const auto prepare = [&](IRasterFunctionTemplate& applied) {
+    ComPtr<IUnknown> held;
+    applied.get_Arguments(&held);
+    const auto arguments = held.Query<IRasterFunctionArguments>();
+    if (source.imageSpace != 0 && arguments) arguments->PutValue(u"ImageSpace", Variant(source.imageSpace));
+  };
+  return ApplyTemplate({.function = source.processing,
+                        .argument = u"Raster",
+                        .value = Variant(item.Identity()),
+                        .arguments = source.arguments,
+                        .prepare = prepare},
+                       out);
+}
+
+HRESULT RastersetWalk::Reset() {
+  m_rows = nullptr;
+  m_attachments = nullptr;
+  m_next = 0;
+  m_identifier = -1;
+  m_attribute = {};
+  m_address = m_source.imageAddress;
+  return m_source.catalog ? m_source.catalog->Search(m_source.filter, VARIANT_FALSE, &m_rows) : S_OK;
+}
+
+HRESULT RastersetWalk::Next(bool isProcessed, IPropertySet** properties, ComPtr<BasicRasterDataset>& out) {
+  if (properties) *properties = nullptr;
+  out = nullptr;
+  Item item;
+  if (m_source.catalog) RETURN_IF_FAILED(NextOfCatalog(item));
+  if (m_source.paths && m_next < m_source.paths->size()) {
+    const String& path = (*m_source.paths)[m_next++];
+    RETURN_IF_FAILED(OpenRasterDataset(path, item.dataset));
+    item.name = BaseNameOf(path);
+  } else if (!item.dataset && m_next == 0 && m_source.single) {
+    ++m_next;
+    item.dataset = m_source.single;
+  }
+  if (!item.dataset) return S_FALSE;
+  const ComPtr<IPropertySet> described = properties ? Describe(item) : nullptr;
+  out = item.dataset;
+  if (isProcessed && m_source.processing) RETURN_IF_FAILED(ApplyProcessingFunction(m_source, *item.dataset, out));
+  return properties ? HandOut(described, properties) : S_OK;
+}
+
+// ---- rows
+
+// The attachments of a row come before the next row.
+HRESULT RastersetWalk::NextOfCatalog(Item& item) {
+  if (m_attachments) RETURN_IF_FAILED(NextAttachment(item));
+  while (m_rows && !item.dataset) {
+    ComPtr<IRow> next;
+    const HRESULT fetched = m_rows->Next(&next);
+    if (fetched != S_OK) return Failed(fetched) ? fetched : S_OK;
+    Row& row = *next.Query<Row>();
+    m_identifier = -1;
+    if (!std::in_range<std::int32_t>(row.identifier))
+      return ChainError(E_VALUE_32BIT, u"RastersetFunction", NumberToText(row.identifier),
+                        u"The identifier does not fit 32 bits.");
+    m_identifier = static_cast<std::int32_t>(row.identifier);
+    m_shape = nullptr;
+    row.get_ShapeCopy(&m_shape);
+    item.name = TextOf(row, u"Name");
+    item.uriHash = TextOf(row, u"UriHash");
+    RETURN_IF_FAILED(OpenRow(row, item));
+    if (!item.dataset && m_source.attachments) RETURN_IF_FAILED(NextAttachment(item));
+    m_attribute = {};
+    if (item.dataset && m_source.attributeField >= 0) row.get_Value(m_source.attributeField, &m_attribute);
+  }
+  return S_OK;
+}
+
+HRESULT RastersetWalk::OpenRow(Row& row, Item& item) {
+  if (m_source.rasterField < 0) return S_OK;
+  Variant value;
+  row.get_Value(m_source.rasterField, &value);
+  if (value.vt == VT_BSTR && m_source.holdsPaths && !View(value.bstrVal).empty())
+    return OpenPath(row, String(View(value.bstrVal)), item);
+  if (value.vt != VT_UNKNOWN) return S_OK;
+  ComPtr<Raster> raster;
+  RETURN_IF_FAILED(OpenRaster(ItemSource(*m_source.catalog, row, m_source.rasterField), raster));
+  item.dataset = raster->view.Dataset();
+  return item.dataset ? S_OK : E_FAIL;
+}
+
+HRESULT RastersetWalk::OpenPath(Row& row, const String& path, Item& item) {
+  m_address = path;
+  if (EqualNoCase(path, u"FA")) {  // the image is the row's first attachment, and only that
+    const HRESULT result = NextAttachment(item);
+    m_attachments = nullptr;
+    return Failed(result) ? result : S_OK;
+  }
+  String place;
+  if (m_source.properties) {
+    String prefix, suffix;
+    GetPropertyText(m_source.properties, u"imagePathPrefix", prefix);
+    GetPropertyText(m_source.properties, u"imagePathSuffix", suffix);
+    place = prefix + path + suffix;
+  } else {
+    place = To<String>(ItemSource(*m_source.catalog, row, m_source.rasterField));
+  }
+  if (StartsWithNoCase(place, u"http")) place.insert(0, u"/vsicurl/");
+  return OpenRasterDataset(place, item.dataset);
+}
+
+// ---- attachments
+
+HRESULT RastersetWalk::NextAttachment(Item& item) {
+  if (!m_attachments && m_source.attachments) {
+    const auto row = Make<IdentifierSet>();
+    row->values.insert(m_identifier);
+    RETURN_IF_FAILED(m_source.attachments->GetAttachments(row, VARIANT_FALSE, &m_attachments));
+  }
+  ComPtr<IAttachment> attachment;
+  const HRESULT found = m_attachments ? m_attachments->Next(&attachment) : S_FALSE;
+  if (found == S_OK) return OpenAttachment(*attachment, item);
+  m_attachments = nullptr;
+  return found;
+}
+
+// A photograph without a place on the map lies where its row does.
+HRESULT RastersetWalk::OpenAttachment(IAttachment& attachment, Item& item) const {
+  BString name, contentType;
+  attachment.get_Identifier(&item.attachmentId);
+  attachment.get_Name(&name);
+  attachment.get_ContentType(&contentType);
+  const ComPtr<IPropertySet> place = MakePropertySet();
+  place->SetProperty(u"Catalog", Variant(m_source.catalog->Identity()));
+  place->SetProperty(u"OID", Variant(m_identifier));
+  place->SetProperty(u"AttachmentID", Variant(item.attachmentId));
+  place->SetProperty(u"Name", Variant(name.Text()));
+  place->SetProperty(u"Contenttype", Variant(contentType.Text()));
+  ComPtr<IEnvelope> extent;
+  if (m_shape) m_shape->get_Envelope(&extent);
+  ComPtr<Raster> raster;
+  RETURN_IF_FAILED(
+      ApplyFunction({u"IdentityFunction", {{u"Raster", Variant(place)}, {u"Extent", Variant(extent)}}}, raster));
+  item.attachment = name.Text();
+  item.dataset = raster->view.Dataset();
+  return S_OK;
+}
+
+// ---- what is told about an item
+
+String MakeItemAddress(const ItemAddress& item) {
+  const std::ptrdiff_t token = FindNoCase(item.address, u"?token=");
+  const String base = token < 0 ? item.address : item.address.substr(0, static_cast<std::size_t>(token));
+  if (item.isPath) return base;
+  if (!item.attachment.empty())
+    return FindNoCase(base, u"FeatureServer") >= 0
+               ? FormatString(u"%s/%ld/attachments/%lld", base, item.identifier, item.attachmentId)
+               : FormatString(u"%s/%s", base, item.attachment);
+  const bool isWeb = item.address.starts_with(u"http://") || item.address.starts_with(u"https://");
+  return FormatString(isWeb ? u"%s/%d" : u"%s/RASTER.OBJECTID=%d", base, item.identifier);
+}
+
+String RastersetWalk::AddressOf(const Item& item) const {
+  String address;
+  if (m_identifier < 1) {
+    BString complete;
+    item.dataset->get_CompleteName(&complete);
+    address = complete.Text();
+  } else {
+    address = MakeItemAddress({m_address, m_source.holdsPaths, m_identifier, item.attachment, item.attachmentId});
+  }
+  if (!address.starts_with(u"http")) std::replace(address.begin(), address.end(), u'\\', u'/');
+  return address;
+}
+
+ComPtr<IPropertySet> RastersetWalk::Describe(const Item& item) const {
+  const ComPtr<IPropertySet> properties = MakePropertySet();
+  if (m_source.attributeField >= 0) properties->SetProperty(m_source.attributeName.c_str(), m_attribute);
+  properties->SetProperty(u"ImageURI", Variant(AddressOf(item)));
+  properties->SetProperty(u"GSD", Variant(m_source.gsd));
+  properties->SetProperty(u"ImageID", Variant(m_identifier));
+  if (!item.name.empty()) properties->SetProperty(u"Name", Variant(item.name));
+  if (!item.uriHash.empty()) properties->SetProperty(u"UriHash", Variant(item.uriHash));
+  if (m_shape)
+    if (const auto center = CenterOf(m_shape)) properties->SetProperty(u"Center", Variant(center));
+  return properties;
+}
+
+}  // namespace tovi

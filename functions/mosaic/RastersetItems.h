@@ -1,0 +1,79 @@
+// The walk over the items of a raster set.
+#pragma once
+
+#include "platform/host/tables/Attachments.h"
+#include "platform/host/tables/BasicTable.h"
+#include "platform/pelmora/function/RasterFunction.h"
+
+namespace tovi {
+
+// What a raster set was bound to: one of the first three.
+struct RastersetSource {
+  ComPtr<BasicRasterDataset> single;
+  ComPtr<BasicTable> catalog;
+  std::optional<std::vector<String>> paths;
+
+  ComPtr<IRasterFunction> processing;  // a template, applied to each item
+  ComPtr<IUnknown> arguments;          // from which the template's variables take their values
+  std::int16_t imageSpace = 0;
+  double gsd = 1;  // of every item: a tenth of a metre in the units of the map
+
+  // Of the catalog.
+  ComPtr<IQueryFilter> filter;
+  ComPtr<IPropertySet> properties;  // "imagePathPrefix" and "imagePathSuffix" of its paths
+  ComPtr<IAttachmentManager> attachments;
+  String imageAddress, attributeName;
+  std::int32_t rasterField = -1, attributeField = -1;
+  bool holdsPaths = false;  // the raster field's values are texts
+};
+
+// E_FAIL for a function that is no template.
+HRESULT ApplyProcessingFunction(const RastersetSource& source, BasicRasterDataset& item,
+                                ComPtr<BasicRasterDataset>& out);
+
+class RastersetWalk {
+ public:
+  explicit RastersetWalk(RastersetSource source) : m_source(std::move(source)), m_address(m_source.imageAddress) {}
+
+  HRESULT Reset();
+  // S_FALSE after the last item. `properties` may be null. After a failure the walk goes on with the next item.
+  HRESULT Next(bool isProcessed, IPropertySet** properties, ComPtr<BasicRasterDataset>& out);
+
+  const RastersetSource& Source() const { return m_source; }
+  void PutGsd(double gsd) { m_source.gsd = gsd; }
+
+ private:
+  struct Item {
+    ComPtr<BasicRasterDataset> dataset;
+    String name, uriHash, attachment;
+    std::int64_t attachmentId = -1;
+  };
+  HRESULT NextOfCatalog(Item& item);
+  HRESULT OpenRow(Row& row, Item& item);
+  HRESULT OpenPath(Row& row, const String& path, Item& item);
+  HRESULT NextAttachment(Item& item);
+  HRESULT OpenAttachment(IAttachment& attachment, Item& item) const;
+  String AddressOf(const Item& item) const;
+  ComPtr<IPropertySet> Describe(const Item& item) const;
+
+  RastersetSource m_source;
+  ComPtr<ICursor> m_rows;
+  ComPtr<IEnumAttachment> m_attachments;  // of the current row
+  std::int32_t m_identifier = -1;         // of the current row
+  ComPtr<IGeometry> m_shape;
+  Variant m_attribute;
+  String m_address;
+  std::size_t m_next = 0;  // in the list of paths; a single raster is used up at 1
+};
+
+// Where an item of a catalog is found. `address` is the catalog's, or the row's own path.
+struct ItemAddress {
+  String address;
+  bool isPath = false;
+  std::int32_t identifier = -1;
+  String attachment = {};  // its name; empty for an item without
+  std::int64_t attachmentId = -1;
+};
+String MakeItemAddress(const ItemAddress& item);
+
+}  // namespace tovi

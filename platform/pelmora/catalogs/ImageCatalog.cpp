@@ -1,0 +1,157 @@
+#include "platform/pelmora/catalogs/ImageCatalog.h"
+
+#include <algorithm>
+
+#include "platform/gavrinth/WhereClause.h"
+#include "platform/host/geometry/Shape.h"
+#include "platform/pelmora/catalogs/RasterCatalog.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+HRESULT ForeachItem(BasicTable& items, IQueryFilter* filter, std::size_t most,
+                    const std::function<HRESULT(Row&, std::int32_t)>& use) {
+  ComPtr<ICursor> cursor;
+  RETURN_IF_FAILED(items.Search(filter, VARIANT_FALSE, &cursor));
+  HRESULT result = S_OK;
+  ComPtr<IRow> row;
+  for (std::size_t count = 0; count < most && (result = cursor->Next(&row)) == S_OK; ++count) {
+    Row& item = *row.Query<Row>();
+    if (!std::in_range<std::int32_t>(item.identifier))
+      return ChainError(E_VALUE_32BIT, {}, NumberToText(item.identifier), u"The identifier does not fit 32 bits.");
+    RETURN_IF_FAILED(use(item, static_cast<std::int32_t>(item.identifier)));
+  }
+  return Failed(result) ? result : S_OK;
+}
+
+HRESULT FindItem(BasicTable& items, std::int32_t identifier, ComPtr<IRow>& out) {
+  const HRESULT found = items.GetRow(identifier, &out);
+  return found == S_OK || Failed(found) ? found : E_INVALIDARG;
+}
+
+// Where a value leads, as an open dataset; the value itself when nothing opens.
+Variant Opened(const Variant& source) {
+  ComPtr<Raster> raster;
+  if (source.vt != VT_BSTR) return source;
+  if (Failed(OpenRaster(source, raster)) || !raster->view.Dataset()) {
+    ClearErrors();
+    return source;
+  }
+  return Variant(raster->view.Dataset()->Identity());
+}
+
+}  // namespace
+
+ComPtr<QueryFilter> CombineQueryFilters(IQueryFilter* a, IQueryFilter* b) {
+  const QueryFilter::Terms first = TermsOf(a), second = TermsOf(b);
+  QueryFilter::Terms both = second;
+  both.whereClause = CombineQueryExpression(first.whereClause, second.whereClause);
+  if (both.subFields.empty()) both.subFields = first.subFields;
+  else if (!first.subFields.empty()) both.subFields = first.subFields + u"," + second.subFields;
+  if (!both.outputReference) both.outputReference = first.outputReference;
+  const auto firstSet = first.identifiers.Query<IdentifierSet>(), secondSet = second.identifiers.Query<IdentifierSet>();
+  if (!secondSet) both.identifiers = first.identifiers;
+  else if (firstSet) {
+    const auto common = Make<IdentifierSet>();
+    std::ranges::set_intersection(firstSet->values, secondSet->values,
+                                  std::inserter(common->values, common->values.end()));
+    both.identifiers = common;
+  }
+  if (!second.geometry) {
+    both.geometry = first.geometry;
+    both.relation = first.relation;
+  } else if (first.geometry) {
+    ComPtr<IGeometry> moved;
+    if (Failed(ProjectShape(first.geometry, ReferenceOf(second.geometry), moved))) moved = first.geometry;
+    both.geometry = IntersectAreas(second.geometry, moved);
+    if (!both.geometry) {  // no place is in both
+      both.geometry = second.geometry;
+      both.identifiers = Make<IdentifierSet>();
+    }
+  }
+  return MakeQueryFilter(std::move(both));
+}
+
+HRESULT GetItemIDs(BasicTable& items, IQueryFilter* filter, ILongArray** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    std::vector<std::int32_t> identifiers;
+    RETURN_IF_FAILED(ForeachItem(items, filter, SIZE_MAX, [&](Row&, std::int32_t identifier) {
+      identifiers.push_back(identifier);
+      return S_OK;
+    }));
+    return HandOut(MakeLongArray(identifiers), out);
+  });
+}
+
+HRESULT GetFieldValues(BasicTable& items, IQueryFilter* filter, TextView field, std::int32_t maximum,
+                       IVariantArray** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    const Fields& fields = *items.TableFields();
+    std::int32_t position = fields.IndexOf(field);
+    const bool isPath = position < 0 && EqualNoCase(field, u"Raster");
+    if (isPath) position = FindRasterField(fields);
+    if (position < 0) return E_INVALIDARG;
+    const ComPtr<IVariantArray> values = MakeVariantArray();
+    const std::size_t most = maximum > 0 ? static_cast<std::size_t>(maximum) : SIZE_MAX;
+    RETURN_IF_FAILED(ForeachItem(items, filter, most, [&](Row& row, std::int32_t) -> HRESULT {
+      Variant value;
+      RETURN_IF_FAILED(row.get_Value(position, &value));
+      return values->Add(isPath ? Opened(ItemSource(items, row, position)) : value);
+    }));
+    return HandOut(values, out);
+  });
+}
+
+HRESULT GetItemProperties(BasicTable& items, std::int32_t identifier, IPropertySet** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    ComPtr<IRow> row;
+    RETURN_IF_FAILED(FindItem(items, identifier, row));
+    const ComPtr<IPropertySet> properties = MakePropertySet();
+    const Fields& fields = *items.TableFields();
+    for (std::int32_t i = 0; i < fields.Count(); ++i) {
+      Variant value;
+      if (fields[i].type != toviFieldBlob && row->get_Value(i, &value) == S_OK)
+        properties->SetProperty(fields[i].name.c_str(), value);
+    }
+    return HandOut(properties, out);
+  });
+}
+
+HRESULT GetItemRaster(BasicTable& items, std::int32_t identifier, VARIANT* out) {
+  if (!out) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    const std::int32_t field = FindRasterField(*items.TableFields());
+    if (field < 0) return E_INVALIDARG;
+    ComPtr<IRow> row;
+    RETURN_IF_FAILED(FindItem(items, identifier, row));
+    if ((*items.TableFields())[field].type == toviFieldRaster) return row->get_Value(field, out);
+    const Variant source = ItemSource(items, *row.Query<Row>(), field);
+    ComPtr<Raster> raster;
+    RETURN_IF_FAILED(OpenRaster(source, raster));
+    return VariantCopy(out, Variant(raster->view.Dataset()->Identity()));
+  });
+}
+
+HRESULT GetItemExtent(BasicTable& items, IQueryFilter* filter, WKSEnvelope& out) {
+  out = {};
+  ComPtr<ICursor> rows;
+  HRESULT result = S_OK;
+  RETURN_IF_FAILED(items.Search(filter, VARIANT_TRUE, &rows));
+  for (ComPtr<IRow> row; (result = rows->Next(&row)) == S_OK;) {
+    ComPtr<IGeometry> shape;
+    ComPtr<IEnvelope> box;
+    if (Succeeded(row.Query<Row>()->get_Shape(&shape)) && shape && Succeeded(shape->get_Envelope(&box)))
+      out = Union(out, CoordsOf(box));
+  }
+  return Failed(result) ? result : S_OK;
+}
+
+}  // namespace tovi

@@ -1,0 +1,193 @@
+#include "platform/host/documents/Json.h"
+#include "platform/pelmora/catalogs/ImageCatalog.h"
+#include "platform/pelmora/function/Template.h"
+#include "tests/functions/mosaic/Catalogs.h"
+
+namespace tovi::test {
+namespace {
+
+struct IRasterAggregationFunction : Interface<> {
+  static constexpr GUID iid = "4C091CA2-72E9-498E-8AF0-C112B569EE92"_guid;
+  virtual HRESULT get_RasterCount(std::int32_t* out) = 0;
+};
+
+// Three items in one place: identifiers 1 to 3.
+ComPtr<BasicTable> ThreeItems() {
+  const auto item = [](const Values& values, const char16_t* sensor, double time) {
+    return CatalogItem{MakeRaster({.columns = 3, .rows = 2, .type = rstS16, .bands = {values}}),
+                       {{u"Sensor", Variant(sensor)}, {u"StdTime", time}}};
+  };
+  return MakeCatalog(
+      {item({1, 2, hole, 4, 5, 6}, u"b", 10), item({3, 5, 7, 3, 5, 7}, u"a", 20), item({5, 9, 9, 0, 0, 0}, u"b", 20)});
+}
+
+constexpr const char16_t* plusTen =
+    uR"({"rasterFunction":"Arithmetic","rasterFunctionArguments":{"Raster":"$$","Raster2":10,"Operation":1}})";
+constexpr const char16_t* sinceBefore =
+    uR"({"rasterFunction":"Arithmetic","rasterFunctionArguments":{"Raster":"$$","Raster2":"@-1","Operation":2}})";
+constexpr const char16_t* largest =
+    uR"({"rasterFunction":"MosaicRasters","rasterFunctionArguments":{"Rasters":"$$","MosaicType":4}})";
+
+ComPtr<Raster> SliceOf(const ComPtr<Raster>& raster, const char16_t* dimension, double value) {
+  const ComPtr<Raster> slice = raster->Copy();
+  slice->view.slices = {.entries = {{.variable = {}, .dimension = dimension, .values = {{value, value}}}}};
+  return slice;
+}
+
+void ExpectRefusal(const Named& values, HRESULT code, TextView words) {
+  ComPtr<BasicRasterDataset> dataset;
+  ClearErrors();
+  EXPECT_EQ(Bind("RasterCollectionFunction", values, dataset), code);
+  EXPECT_GE(FindNoCase(ErrorText(), words), 0) << ToUtf8(ErrorText());
+}
+
+Named Collection(const Named& settings) {
+  Named arguments = settings;
+  arguments.emplace_back(u"RasterCollection", ValueOf(ThreeItems()));
+  return arguments;
+}
+
+TEST(RasterCollectionTest, MapsAggregatesAndProcesses) {
+  struct Case {
+    Named settings;
+    Values expected;
+  };
+  const Case cases[] = {
+      {{}, {1, 2, 7, 4, 5, 6}},
+      {{{u"WhereClause", u"Sensor = 'a'"}}, {3, 5, 7, 3, 5, 7}},
+      {{{u"ProcessingFunction", plusTen}}, {11, 12, 17, 14, 15, 16}},
+      // All slices are joined when nothing says how.
+      {{{u"AggregationFunction", largest}}, {3, 5, 7, 4, 5, 7}},
+      {{{u"AggregationFunction", largest}, {u"WhereClause", u"StdTime > 10"}}, {3, 5, 7, 3, 5, 7}},
+      {{{u"ItemFunction", plusTen}, {u"AggregationFunction", largest}, {u"ProcessingFunction", plusTen}},
+       {23, 25, 27, 24, 25, 27}},
+  };
+  for (const Case& each : cases) {
+    const ComPtr<Raster> result = Apply("RasterCollectionFunction", Collection(each.settings));
+    ExpectSound(result);
+    ExpectValues(Read(result), each.expected);
+  }
+}
+
+TEST(RasterCollectionTest, SlicesAreMosaicsOfTheirItems) {
+  const ComPtr<Raster> raster = Apply("RasterCollectionFunction", Collection({{u"IsMultidimensional", true}}));
+  EXPECT_EQ(raster->SliceCount(), 2);
+  ExpectValues(Read(SliceOf(raster, u"StdTime", 10)), {1, 2, hole, 4, 5, 6});
+  ExpectValues(Read(SliceOf(raster, u"StdTime", 20)), {3, 5, 7, 3, 5, 7});
+  ExpectValues(Read(SliceOf(raster, u"StdTime", 15)), {hole, hole, hole, hole, hole, hole});
+
+  // The first slice has none before, and stands for it.
+  const ComPtr<Raster> change = Apply("RasterCollectionFunction", Collection({{u"ItemFunction", sinceBefore}}));
+  ExpectValues(Read(SliceOf(change, u"StdTime", 10)), {0, 0, hole, 0, 0, 0});
+  ExpectValues(Read(SliceOf(change, u"StdTime", 20)), {2, 3, hole, -1, 0, 1});
+}
+
+TEST(RasterCollectionTest, GroupsItemsByAField) {
+  ComPtr<IRasterFunctionTemplate> aggregation;
+  ASSERT_EQ(LoadRasterFunction(largest, aggregation), S_OK);
+  aggregation->put_Group(u"Sensor");
+  const Named settings{{u"AggregationFunction", Variant(aggregation)}};
+  const ComPtr<Raster> raster = Apply("RasterCollectionFunction", Collection(settings));
+  EXPECT_EQ(raster->SliceCount(), 2);
+  ExpectValues(Read(SliceOf(raster, u"Sensor", 0)), {3, 5, 7, 3, 5, 7});
+  ExpectValues(Read(SliceOf(raster, u"Sensor", 1)), {5, 9, 9, 4, 5, 6});
+  const auto labels =
+      ObjectOf<IStringArray>(raster->Slices()->cube.variables[0].dimensions[0].properties.Get(u"Labels"));
+  EXPECT_EQ(ElementsOf(labels), (std::vector<String>{u"a", u"b"}));
+
+  aggregation->put_Group(u"Nothing");
+  ExpectRefusal(Collection(settings), E_INVALIDARG, u"Invalid group field name");
+}
+
+// The clause of a query is that of the arguments again and again, and the catalog itself stays as it was.
+TEST(RasterCollectionTest, BindsAfresh) {
+  const ComPtr<Raster> mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(ThreeItems())}});
+  const auto function = CreateFunction("RasterCollectionFunction");
+  const auto bound = [&](const char16_t* clause) {
+    const auto arguments = CreateArguments("RasterCollectionFunction",
+                                           {{u"RasterCollection", ValueOf(mosaic)}, {u"WhereClause", Variant(clause)}});
+    EXPECT_EQ(function->Bind(arguments), S_OK);
+    const auto block = PixelBlock::Create(3, 2, 1, rstS16);
+    EXPECT_EQ(function->Read(Make<Pnt>(), nullptr, block), S_OK);
+    return reinterpret_cast<const std::int16_t*>(block->Pixels(0))[0];
+  };
+  EXPECT_EQ(bound(u"OBJECTID = 3"), 5);
+  EXPECT_EQ(bound(u"OBJECTID = 2"), 3);
+  ExpectValues(Read(mosaic), {1, 2, 7, 4, 5, 6});
+  std::int32_t count = -1;
+  EXPECT_EQ(function.Query<IRasterAggregationFunction>()->get_RasterCount(&count), S_OK);
+  EXPECT_EQ(count, 0);
+}
+
+TEST(RasterCollectionTest, Refuses) {
+  ExpectRefusal({{u"RasterCollection", u"/no/such.tif"}}, E_FILE_NOT_FOUND, u"such.tif");
+  ExpectRefusal(Collection({{u"WhereClause", u"Sensor = 'z'"}}), E_FAIL, u"no item");
+  ExpectRefusal(Collection({{u"AggregationFunction", largest}, {u"IsMultidimensional", false}}), E_INVALIDARG,
+                u"no slices");
+  ExpectRefusal(Collection({{u"ItemFunction", u"NoSuchFunction"}}), E_FAIL, u"ItemFunction");
+}
+
+TEST(RasterCollectionTest, TemplatesPersist) {
+  const auto function = CreateFunction("RasterCollectionFunction").Query<IRasterCollectionFunction>();
+  ComPtr<IRasterFunctionTemplate> item;
+  ASSERT_EQ(LoadRasterFunction(plusTen, item), S_OK);
+  function->put_ItemFunction(item.Query<IRasterFunction>());
+  function->put_Definition(u"Sensor = 'a'");
+  function->put_MosaicOperation(Variant(4));
+  ComPtr<IUnknown> copy;
+  ASSERT_EQ(CloneThroughStream(function.Query<IUnknown>(), copy), S_OK);
+  const auto read = copy.Query<IRasterCollectionFunction>();
+  ComPtr<IRasterFunction> found;
+  BString clause;
+  Variant operation;
+  EXPECT_EQ(read->get_ItemFunction(&found), S_OK);
+  EXPECT_EQ(read->get_AggregationFunction(&found), S_FALSE);
+  EXPECT_EQ(read->get_Definition(&clause), S_OK);
+  EXPECT_EQ(clause.Text(), u"Sensor = 'a'");
+  read->get_MosaicOperation(&operation);
+  EXPECT_EQ(To<std::int32_t>(operation), 4);
+
+  ASSERT_EQ(copy.Query<IRasterFunction>()->Bind(CreateArguments("RasterCollectionFunction", Collection({}))), S_OK);
+  const auto block = PixelBlock::Create(3, 2, 1, rstS16);
+  ASSERT_EQ(copy.Query<IRasterFunction>()->Read(Make<Pnt>(), nullptr, block), S_OK);
+  EXPECT_EQ(reinterpret_cast<const std::int16_t*>(block->Pixels(0))[0], 13);
+}
+
+// What a catalog tells about itself.
+TEST(ImageCatalogTest, AnswersForItsItems) {
+  const ComPtr<Raster> mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(ThreeItems())}});
+  const auto catalog = Query<IImageCatalog>(mosaic->view.Dataset()->Identity());
+  ASSERT_TRUE(catalog);
+  std::int32_t number = 0;
+  EXPECT_EQ(catalog->get_CatalogType(&number), S_OK);
+  EXPECT_EQ(number, 7);
+  const auto filter = MakeQueryFilter({.whereClause = u"Sensor = 'b'"});
+  EXPECT_EQ(catalog->GetItemCount(filter, &number), S_OK);
+  EXPECT_EQ(number, 2);
+  ComPtr<ILongArray> identifiers;
+  EXPECT_EQ(catalog->GetItemIDs(filter, &identifiers), S_OK);
+  EXPECT_EQ(ElementsOf(identifiers), (std::vector<std::int32_t>{1, 3}));
+  ComPtr<IVariantArray> times;
+  EXPECT_EQ(catalog->GetFieldValues(filter, u"StdTime", 1, &times), S_OK);
+  ASSERT_EQ(ElementsOf(times).size(), 1u);
+  EXPECT_EQ(To<double>(ElementsOf(times)[0]), 10);
+  EXPECT_EQ(catalog->GetFieldValues(nullptr, u"Nothing", 0, &times), E_INVALIDARG);
+  ComPtr<IPropertySet> properties;
+  EXPECT_EQ(catalog->GetItemProperties(2, &properties), S_OK);
+  EXPECT_EQ(To<String>(PropertyOf(properties, u"Sensor")), u"a");
+  EXPECT_EQ(catalog->put_WhereClause(u"Sensor = 'a'"), S_OK);
+  ExpectValues(Read(mosaic), {3, 5, 7, 3, 5, 7});
+
+  // Functions pass their input's catalog on. Others have none.
+  const ComPtr<Raster> same = Apply("IdentityFunction", {{u"Raster", ValueOf(mosaic)}});
+  const auto passed = Query<IImageCatalog>(same->view.Dataset()->Identity());
+  ASSERT_TRUE(passed);
+  EXPECT_EQ(passed->put_WhereClause(u"StdTime = 20"), S_OK);
+  EXPECT_EQ(passed->GetItemCount(filter, &number), S_OK);
+  EXPECT_EQ(number, 1);
+  const ComPtr<Raster> plain = Apply("IdentityFunction", {{u"Raster", ValueOf(MakeSpeckledRaster())}});
+  EXPECT_FALSE(Query<IImageCatalog>(plain->view.Dataset()->Identity()));
+}
+
+}  // namespace
+}  // namespace tovi::test
