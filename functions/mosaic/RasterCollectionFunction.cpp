@@ -90,7 +90,7 @@ HRESULT RasterCollectionFunction::TakeTemplates(const Binding& binding) {
   const CollectionTemplates& own = binding.Owner<CollectionMemory>().templates;
   const auto check = [&](const Argument<Variant>& argument, HRESULT result, const ComPtr<IRasterFunction>& function) {
     if (Succeeded(result) && !function && argument.IsGiven(binding.arguments)) result = E_INVALIDARG;
-    return Failed(result) ? binding.Refuse(argument, result, u"Failed to load raster function") : S_OK;
+    return Failed(result) ? binding.Refuse(argument, result) : S_OK;
   };
   RasterLogMessage("RasterCollectionFunction::Bind - read collection arguments");
   const HRESULT item = typed->get_ItemFunction(&m_templates.item);
@@ -458,14 +458,27 @@ class RasterCollectionObject final : public FunctionObject<RasterCollectionFunct
 
  protected:
   void PersistOwnFields(Archive& archive) override {
-    archive(u"Definition", definition);
+    archive.Optional(u"Definition", definition);
     archive(u"MosaicOperation", mosaicOperation);
-    archive(u"ItemFunction", templates.item);
-    archive(u"AggregationFunction", templates.aggregation);
-    archive(u"ProcessingFunction", templates.processing);
+    PersistTemplate(archive, u"ItemFunction", templates.item);
+    PersistTemplate(archive, u"AggregationFunction", templates.aggregation);
+    PersistTemplate(archive, u"ProcessingFunction", templates.processing);
   }
 
  private:
+  // People write a template into JSON also by its name.
+  static void PersistTemplate(Archive& archive, const char16_t* name, ComPtr<IRasterFunction>& function) {
+    Variant value;
+    VARIANT_BOOL isThere = VARIANT_FALSE;
+    if (archive.reads && archive.json) {
+      archive.json->TryGetValue(name, &value, &isThere);
+      function = nullptr;
+    }
+    if (value.vt == VT_BSTR) archive.Note(LoadTemplate(View(value.bstrVal), function));
+    else if (!isThere || value.vt == VT_UNKNOWN) archive(name, function);
+    else archive.Note(E_INVALIDARG);
+  }
+
   // The one of the last Bind, which may have come with the arguments.
   HRESULT GetTemplate(ComPtr<IRasterFunction> CollectionTemplates::*which, IRasterFunction** out) const {
     if (!out) return E_POINTER;

@@ -5,6 +5,7 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/RasterLog.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -25,6 +26,14 @@ HRESULT ReadQueryGeometry(IJSONObject* json, ComPtr<IGeometry>& out) {
 }
 
 }  // namespace
+
+HRESULT LoadTemplate(TextView text, ComPtr<IRasterFunction>& out) {
+  ComPtr<IRasterFunctionTemplate> loaded;
+  const HRESULT result = LoadRasterFunction(text, loaded);
+  out = loaded.Query<IRasterFunction>();
+  return Failed(result) ? ChainError(result, {}, {}, FormatString(u"Failed to load raster function: [%s]", text))
+                        : result;
+}
 
 HRESULT RasterCollectionFunctionArguments::get_AggregationDefinition(IAggregationDefinition** out) {
   if (!out) return E_POINTER;
@@ -81,9 +90,9 @@ HRESULT RasterCollectionFunctionArguments::GetFunction(const char16_t* name, IRa
       text = written.Text();
     }
     if (text.empty()) return HandOut(ObjectOf<IRasterFunction>(value), out);
-    ComPtr<IRasterFunctionTemplate> loaded;
-    RETURN_IF_FAILED(LoadRasterFunction(text, loaded));
-    return HandOut(loaded.Query<IRasterFunction>(), out);
+    ComPtr<IRasterFunction> loaded;
+    RETURN_IF_FAILED(LoadTemplate(text, loaded));
+    return HandOut(loaded, out);
   });
 }
 

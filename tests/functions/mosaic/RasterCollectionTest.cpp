@@ -153,6 +153,24 @@ TEST(RasterCollectionTest, TemplatesPersist) {
   EXPECT_EQ(reinterpret_cast<const std::int16_t*>(block->Pixels(0))[0], 13);
 }
 
+TEST(RasterCollectionTest, JsonHoldsTemplatesByText) {
+  const auto read = [](const char16_t* text, const ComPtr<IUnknown>& function) {
+    return function.Query<IJSONObjectSerialize>()->DeserializeJSONObject(nullptr,
+                                                                         ParseJSONObject(text).Query<IJSONObjectEx>());
+  };
+  const ComPtr<IUnknown> function = CreateFunction("RasterCollectionFunction").Query<IUnknown>();
+  const auto collection = function.Query<IRasterCollectionFunction>();
+  ComPtr<IRasterFunction> item;
+  EXPECT_EQ(read(uR"({"ItemFunction": "{\"rasterFunction\":\"Slope\"}", "Definition": "A = 1"})", function), S_OK);
+  EXPECT_EQ(collection->get_ItemFunction(&item), S_OK);
+  EXPECT_TRUE(item.Query<IRasterFunctionTemplate>());
+  EXPECT_EQ(read(uR"({"ItemFunction": 5})", function), E_INVALIDARG);
+  EXPECT_EQ(collection->get_ItemFunction(&item), S_FALSE);
+  BString clause;
+  collection->get_Definition(&clause);
+  EXPECT_EQ(clause.Text(), u"A = 1");
+}
+
 // What a catalog tells about itself.
 TEST(ImageCatalogTest, AnswersForItsItems) {
   const ComPtr<Raster> mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(ThreeItems())}});
