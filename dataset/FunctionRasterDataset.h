@@ -384,7 +384,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   String m_placeInWorkspace;
   ComPtr<IRawBlocks> m_rawBlockSource;
   ComPtr<QueryFilter> m_catalogFilter;   // what the function, or a host, selects from the catalog
-  bool m_hasOwnFilter = false;          // it is a host's
+  bool m_hasOwnFilter = false;           // it is a host's
   std::int32_t m_savedRasterLimit = -1;  // of the mosaic, while it is lifted
 
   bool m_isShared = true;

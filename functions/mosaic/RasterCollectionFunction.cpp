@@ -25,6 +25,14 @@ struct IRasterAggregationFunction : Interface<> {
 
 Variant ValueOf(const ComPtr<Raster>& raster) { return Variant(static_cast<IRaster*>(raster)); }
 
+// The raster that stands for one slice, whichever its reader asks for.
+ComPtr<Raster> FixSlice(const Raster& raster, const CubeInfo& cube, const Slice& slice) {
+  const ComPtr<Raster> fixed = raster.Copy();
+  fixed->view.slices = {.entries = cube.DefinitionOf(slice).entries};
+  fixed->view.slicesAreFixed = true;
+  return fixed;
+}
+
 struct CollectionTemplates {
   ComPtr<IRasterFunction> item, aggregation, processing;
 };
@@ -241,10 +249,7 @@ HRESULT RasterCollectionFunction::ResolveReference(std::int32_t slice, Variant& 
   const std::vector<Slice> slices = info ? MatchSlices(info->cube, {}).Slices() : std::vector<Slice>();
   if (slice < 0 || slices.empty()) return E_UNEXPECTED;
   const std::int64_t wanted = std::clamp<std::int64_t>(std::int64_t{slice} + *offset, 0, std::ssize(slices) - 1);
-  const ComPtr<Raster> neighbour = m_full->Copy();
-  neighbour->view.slices = {.entries = info->cube.DefinitionOf(slices[static_cast<std::size_t>(wanted)]).entries};
-  neighbour->view.slicesAreFixed = true;
-  text = ValueOf(neighbour);
+  text = ValueOf(FixSlice(*m_full, info->cube, slices[static_cast<std::size_t>(wanted)]));
   return S_OK;
 }
 
@@ -264,8 +269,14 @@ HRESULT RasterCollectionFunction::Apply(IRasterFunction* function, const char16_
 // The rasters that the slice joins. Of a group each item is one, and the item function is applied to each.
 HRESULT RasterCollectionFunction::ListRasters(std::int32_t slice, IUnknown* arguments, const Raster& shown,
                                               ComPtr<IArray>& out) const {
-  if (m_groups.empty()) return const_cast<Raster&>(shown).GetSliceRasters(&out);
   out = MakeObjectArray();
+  if (m_groups.empty()) {
+    const ComPtr<MultidimensionalInfo> info = shown.Slices();
+    if (!info) return E_INVALIDARG;
+    for (const Slice& each : MatchSlices(info->cube, {}).Slices())
+      RETURN_IF_FAILED(out->Add(FixSlice(shown, info->cube, each)->Identity()));
+    return S_OK;
+  }
   ComPtr<IFields> fields;
   RETURN_IF_FAILED(m_source.catalog->get_Fields(&fields));
   const auto table = fields.Query<Fields>();
