@@ -345,6 +345,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   struct Product {
     String path, item;
     bool isWhole = false;
+    bool isHypercube = false;  // its rasters are the variables of a multidimensional source
     bool hasNamesake = false;  // whose side file has the plain name
     String Path() const;
     String ShownName() const;

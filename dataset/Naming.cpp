@@ -16,7 +16,7 @@ ComPtr<FunctionRasterDatasetName> FunctionRasterDataset::MakeName() const {
 void FunctionRasterDataset::DescribeIn(FunctionRasterDatasetName& name) const {
   name.TakeChain(m_chain);
   name.put_BrowseName(m_browseName.c_str());
-  if (m_product.isWhole) name.put_Category(u"Raster Product");
+  if (m_product.isWhole) name.put_Category(m_product.isHypercube ? u"Raster Hypercube" : u"Raster Product");
   name.putref_SpatialReference(m_about.reference);
   name.putref_Extent(m_info ? MakeEnvelope(m_about.extent, m_about.reference) : nullptr);
 }

@@ -6,6 +6,7 @@
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/Subdatasets.h"
+#include "platform/host/stored/CubeDataset.h"
 #include "platform/pelmora/chains/ProductBuilder.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -20,6 +21,20 @@ constexpr const char16_t* wholeItem = u"Container";
 String ItemPath(const String& file, const String& item) { return item.empty() ? file : file + u"\\" + item; }
 
 bool IsStacItem(TextView path) { return FindNoCase(path, stacItemMark) >= 0; }
+
+// A variable, or all of them, with their slices.
+HRESULT BuildHypercube(const String& file, const String& item, StoredChain& out) {
+  constexpr GUID function = "7C99EF41-F156-46DB-BF1D-4B68EDAE62B3"_guid;
+  constexpr GUID arguments = "65B4990C-276E-474E-B645-050F6C0ECC0E"_guid;
+  const auto values = Create<IRasterFunctionArguments>(arguments);
+  out.function = Create<IRasterFunction>(function);
+  if (!out.function || !values) return E_OUTOFMEMORY;
+  RETURN_IF_FAILED(values->PutValue(u"Raster", Variant(MakeRasterDatasetName(file))));
+  if (!item.empty()) RETURN_IF_FAILED(values->PutValue(u"Variables", Variant(MakeStringArray({&item, 1}))));
+  out.arguments = values.Query<IUnknown>();
+  out.properties = MakePropertySet();
+  return out.properties->SetProperty(c_name_DataType, Variant(c_value_Scientific));
+}
 
 HRESULT BuildChain(const String& file, const String& item, StoredChain& out) {
   const auto builder = Create<IProductBuilder>(CLSID_ProductBuilder);
@@ -84,6 +99,7 @@ HRESULT FunctionRasterDataset::OpenProduct(TextView signedPath) {
   Product product{IsStacItem(file) || IsCloudStorage(file) ? file : FullPath(file), path.substr(last + 1)};
   product.isWhole = EqualNoCase(product.item, wholeItem);
   if (product.isWhole) product.item.clear();
+  product.isHypercube = IsCommonNDPath(product.path) && IsNDPath(product.path);
 
   if (!OpenSideFile(product)) RETURN_IF_FAILED(BindProduct(product));
   // A template goes by the name that its builder gives it.
@@ -116,12 +132,21 @@ HRESULT FunctionRasterDataset::BindProduct(const Product& product) {
   if (!IsCloudStorage(file) && !IsStacItem(file) && !FileExists(file))
     return ChainError(E_INVALIDARG, product.path, {}, u"There is no such product.");
   StoredChain built;
+  const auto bind = [&] {
+    m_chain = built;
+    m_about.path.clear();
+    m_isTemporary = true;
+    m_deleteOnRelease = false;
+    return Init(built.function, built.arguments);
+  };
+  if (product.isHypercube) {
+    RETURN_IF_FAILED(BuildHypercube(file, product.item, built));
+    if (Succeeded(bind())) return S_OK;
+    ClearErrors();  // swaths, and templates in place of variables
+    built = {};
+  }
   RETURN_IF_FAILED(BuildChain(file, product.item, built));
-  m_chain = built;
-  m_about.path.clear();
-  m_isTemporary = true;
-  m_deleteOnRelease = false;
-  return Init(built.function, built.arguments);
+  return bind();
 }
 
 HRESULT FunctionRasterDataset::KeepProduct() {

@@ -23,6 +23,15 @@ HRESULT BasicRasterBand::get_RepresentationType(std::int32_t* out) {
   return WhileHeld([&] { return Answer(m_dataset->About().isThematic ? 0 : 1, out); });
 }
 
+HRESULT BasicRasterBand::GetStatistics(const char16_t* variable, IRasterStatistics** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return WhileHeld([&] {
+    RETURN_IF_FAILED(HandOut(m_dataset->StatisticsOf(View(variable)), out));
+    return *out ? S_OK : S_FALSE;
+  });
+}
+
 // ---- names
 
 HRESULT BasicRasterBand::get_Bandname(BSTR* out) {

@@ -78,7 +78,8 @@ Variant NoDataOfHosts(const VARIANT& noData, std::int32_t band);
 // A band that its dataset has released, when it closed or came to have fewer, answers E_FAIL.
 class BasicRasterBand
     : public Object<IRasterBand, IDataset, IGeoDataset2, IRasterProps, IRasterDataset, INativeTypeInfo, IRasterBandImpl,
-                    IRasterBandEdit2, IRasterBandColormap, IRasterPyramid, IRawPixels> {
+                    IRasterBandEdit2, IRasterBandColormap, IRasterPyramid, IRawPixels, IMultidimensionalRasterBand,
+                    IMultidimensionalDataset> {
  public:
   BasicRasterBand(BasicRasterDataset& dataset, std::int32_t index) : m_dataset(&dataset), m_index(index) {}
   ~BasicRasterBand() override;
@@ -146,6 +147,19 @@ class BasicRasterBand
   HRESULT get_NoDataValue(VARIANT* out) override;
   HRESULT put_NoDataValue(const VARIANT& value) override;  // empty: none
   HRESULT get_MeanCellSize(IPnt** out) override;
+
+  // What the source keeps of a variable; nothing is computed.
+  HRESULT GetStatistics(const char16_t* variable, IRasterStatistics** out) override;
+  HRESULT GetHistogram(const char16_t*, IRasterHistogram** out) override { return Answer(nullptr, out, S_FALSE); }
+  HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo* info) override {
+    return Ask(&IMultidimensionalDataset::putref_MultidimensionalInfo, info);
+  }
+  HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** out) override {
+    return Ask(&IMultidimensionalDataset::get_MultidimensionalInfo, out);
+  }
+  HRESULT get_IsMultidimensional(VARIANT_BOOL* out) override {
+    return Ask(&IMultidimensionalDataset::get_IsMultidimensional, out);
+  }
 
   HRESULT SetStatistics(IRasterStatistics* statistics) override;
   HRESULT SetHistogram(IRasterHistogram* histogram) override;

@@ -1,0 +1,116 @@
+// Files of variables and dimensions, as hosts look into them.
+#include "platform/host/gdal/RasterOpenOptions.h"
+#include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/stored/CubeDataset.h"
+#include "platform/host/stored/MultidimensionalSources.h"
+#include "platform/host/tables/Fields.h"
+#include "platform/pelmora/writing/CubeWriter.h"
+#include "tests/Folders.h"
+
+namespace tovi::test {
+namespace {
+
+// "sea" has two days by two depths, "ice" two days. The pixel in column c is 100 · day + 10 · depth + c.
+struct Ocean final : BasicRasterDataset {
+  Ocean() {
+    m_about =
+        MakeRaster({.columns = 2, .rows = 1, .bands = {{0, 0}}, .reference = "EPSG:32633"})->view.Dataset()->About();
+    m_about.isComputed = true;
+    m_about.pixelType = rstF32;
+    const CubeDimension time{.name = u"StdTime", .values = {{36161, 36161}, {36162, 36162}}};
+    const CubeDimension depth{.name = u"depth", .values = {{1, 1}, {2, 4}}};
+    m_about.slices = Make<MultidimensionalInfo>(CubeInfo{.variables = {{u"sea", {time, depth}}, {u"ice", {time}}}});
+  }
+  HRESULT ReadPixels(std::int64_t, std::int64_t, const Raster& raster, PixelBlock& block) override {
+    const CubeInfo& cube = m_about.slices->cube;
+    const Slice slice = MatchSlices(cube, raster.view.slices).Slices(1).at(0);
+    const double depth = cube.PositionOf(slice, u"depth");
+    const double first = 100 * (cube.PositionOf(slice, u"StdTime") - 36160) + (std::isnan(depth) ? 0 : 10 * depth);
+    const double values[] = {first, first + 1};
+    block.SetAllValid();
+    StorePixels(values, block, 0, 0, 2, Store::RoundClamp);
+    return S_OK;
+  }
+};
+
+class Cubes : public FolderTest {
+ protected:
+  Cubes() { EXPECT_EQ(SaveCube(*Make<Ocean>()->FullRaster(), m_path), S_OK) << ToUtf8(ErrorText()); }
+  static ComPtr<Raster> OpenSlice(const String& key) {
+    ComPtr<BasicRasterDataset> dataset;
+    EXPECT_EQ(OpenRasterDataset(key, dataset), S_OK) << ToUtf8(ErrorText());
+    return dataset->FullRaster();
+  }
+  const String m_path = PathOf(u"ocean.nc");
+};
+
+TEST_F(Cubes, OpenAgainWithTheirSlices) {
+  const auto dataset = Open(u"ocean.nc");
+  const CubeInfo& cube = dataset->About().slices->cube;
+  ASSERT_EQ(cube.variables.size(), 2U);
+  EXPECT_EQ(cube.variables[0].Find(u"StdTime")->values, (std::vector<DimensionValue>{{36161, 36161}, {36162, 36162}}));
+  EXPECT_EQ(cube.variables[0].Find(u"depth")->values, (std::vector<DimensionValue>{{1, 1}, {2, 4}}));
+  const auto raster = dataset->FullRaster();
+  raster->view.slices = {.entries = {{u"sea", u"depth", {{3, 3}}}}};  // lies in the range
+  ExpectValues(Read(raster), {130, 131});
+  const auto series = PixelBlock::Create(2, 1, 1, rstF32, 2);
+  ASSERT_EQ(raster->Read(0, 0, *series), S_OK);
+  EXPECT_EQ(std::vector<float>(series->Pixels<float>(0), series->Pixels<float>(0) + 4),
+            (std::vector<float>{130, 230, 131, 231}));
+}
+
+TEST_F(Cubes, HaveAKeyForEachSlice) {
+  const auto keys = Create<IVariableKeys>(CLSID_VariableKeyEnumerator);
+  keys.Query<IVariableKeyPath>()->put_Path(m_path.c_str());
+  const String names[] = {u"SEA"};
+  keys.Query<IVariableKeyNames>()->put_Variables(MakeStringArray(names));
+  ComPtr<IVariableKeyEnumeration> all;
+  ASSERT_EQ(keys->GetKeys(0, &all), S_OK);
+  std::vector<Variant> found;
+  for (Variant key; all->Next(&key) == S_OK;) found.push_back(key);
+  ASSERT_EQ(found.size(), 4U);
+  EXPECT_EQ(To<String>(found[1]), u"MDIM:\"" + m_path + u"\":/sea[0,1]");
+  ExpectValues(Read(OpenSlice(To<String>(found[1]))), {130, 131});
+
+  const auto opener = Create<IMultidimensionalSourceOpener>(CLSID_MultidimensionalSourceOpener);
+  ComPtr<IPropertySet> about;
+  ASSERT_EQ(opener->DescribeKey(found[1], &about), S_OK);
+  EXPECT_EQ(To<String>(PropertyOf(about, u"Variable")), u"sea");
+  EXPECT_EQ(To<String>(PropertyOf(about, u"Group")), u"/");
+  const auto dimensions = ObjectOf<IPropertySet>(PropertyOf(about, u"Dimensions"));
+  EXPECT_EQ(To<double>(PropertyOf(dimensions, u"StdTime")), 36161);
+  EXPECT_EQ(To<String>(PropertyOf(dimensions, u"depth")), u"2|4");
+  EXPECT_EQ(opener->DescribeKey(Variant(u"ocean.nc"), &about), E_INVALIDARG);
+
+  ComPtr<IMultidimensionalInfo> info;
+  ASSERT_EQ(opener->Open(m_path.c_str(), nullptr, &info), S_OK);
+  const auto fields = Make<Fields>();
+  ASSERT_EQ(opener->AddDimensionFields(info, fields), S_OK);
+  std::vector<String> fieldNames;
+  for (const Field& field : fields->List()) fieldNames.push_back(field.name);
+  EXPECT_EQ(fieldNames, (std::vector<String>{u"StdTime", u"depth", u"depth_Max"}));
+}
+
+TEST_F(Cubes, OpenByAHostsOwnObjectWhileTheOptionIsHeld) {
+  const auto dataset = Create<IRasterDataset>(CLSID_RasterDataset);
+  EXPECT_EQ(dataset->OpenFromPath(m_path.c_str()), E_NOTIMPL);
+  const auto options = Create<IRasterOpenOptions>(CLSID_RasterOpenOptions);
+  options->SetOption(u"OPEN_AS_MDIM", u"YES");
+  options->SetOption(u"Variables", u"ICE,snow");
+  ASSERT_EQ(dataset->OpenFromPath(m_path.c_str()), S_OK) << ToUtf8(ErrorText());
+  ExpectValues(Read(dataset.Query<BasicRasterDataset>()->FullRaster()), {100, 101});
+}
+
+TEST_F(Cubes, AreProductsWhoseItemsAreVariables) {
+  const auto item = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
+  ASSERT_EQ(item->OpenFromPath((m_path + u"\\ice").c_str()), S_OK) << ToUtf8(ErrorText());
+  ASSERT_TRUE(item->About().slices);
+  EXPECT_EQ(item->About().slices->cube.SliceCount(), 2);
+  const auto whole = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
+  ASSERT_EQ(whole->OpenFromPath((m_path + u"\\Container").c_str()), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(whole->About().slices->cube.SliceCount(), 6);
+}
+
+}  // namespace
+}  // namespace tovi::test
