@@ -177,15 +177,20 @@ HRESULT QueryCollection(const Binding& binding, const String& definition, Collec
   const String clause = CombineCollectionClauses(ofCatalog, own);
   log("combined where clause = ", clause);
 
+  ComPtr<IPropertySet> options;
+  const Variant given = Args::FilterOptions(arguments);
+  if (const auto holder = ObjectOf<IFilterOptions>(given)) holder->get_Options(&options);
+  else options = ObjectOf<IPropertySet>(given);
+
   source.queryGeometry = ReadQueryGeometry(binding);
   toviGeometryType type = toviGeometryNull;
   if (source.queryGeometry) source.queryGeometry->get_GeometryType(&type);
   source.isClipped = type == toviGeometryPolygon && !source.serviceName.empty();
   LogQueryGeometry(source.queryGeometry, source.isClipped);
-  if (clause.empty() && !source.queryGeometry) return S_OK;
+  if (clause.empty() && !source.queryGeometry && !options) return S_OK;
 
   RasterLogMessage("RasterCollectionFunction::Bind - set up query filter");
-  source.filter = MakeQueryFilter({.whereClause = clause, .geometry = source.queryGeometry});
+  source.filter = MakeQueryFilter({.whereClause = clause, .geometry = source.queryGeometry, .options = options});
   ComPtr<IEnvelope> extent;
   if (const HRESULT result = source.catalog->GetExtent(source.filter, &extent); Failed(result))
     return binding.Refuse(Args::RasterCollection, result);

@@ -34,6 +34,7 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   ARGUMENT_ROW(String, Variable, .resolves = false)
   ARGUMENT_ROW(String, Dimensions, .resolves = false)  // fields of the catalog, with commas between
   ARGUMENT_ROW(Variant, MultidimensionalInfo, .resolves = false, .inJson = false)
+  ARGUMENT_ROW(Variant, FilterOptions, .resolves = false, .inJson = false)  // see IFilterOptions
   ARGUMENT_ROW(bool, CopyAttributeTable, .resolves = false)
 };
 

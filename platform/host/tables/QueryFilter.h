@@ -4,6 +4,7 @@
 #include <set>
 
 #include "platform/host/documents/Persist.h"
+#include "platform/host/documents/PropertySet.h"
 #include "platform/host/geometry/Geometry.h"
 
 namespace tovi {
@@ -75,8 +76,15 @@ struct IFilterIdentifiers : Interface<> {
   virtual HRESULT putref_IdentifierSet(IIdentifierSet* identifiers) = 0;  // as above
 };
 
+// More than a search looks at: "_order_by", fields in whose order a catalog lists its items, and "_ascending".
+struct IFilterOptions : Interface<> {
+  static constexpr GUID iid = "4A04EFE3-7383-48C4-AF08-E0A359A327CD"_guid;
+  virtual HRESULT get_Options(IPropertySet** out) = 0;  // null when there are none
+  virtual HRESULT putref_Options(IPropertySet* options) = 0;
+};
+
 // The filter of every search. A plain one has no geometry and does not answer ISpatialQueryFilter.
-class QueryFilter final : public Persisted<ISpatialQueryFilter, IFilterIdentifiers, IClone> {
+class QueryFilter final : public Persisted<ISpatialQueryFilter, IFilterIdentifiers, IFilterOptions, IClone> {
  public:
   static constexpr GUID iid = "B7AF9852-669D-4496-9041-C2AFD5598265"_guid;
 
@@ -87,6 +95,7 @@ class QueryFilter final : public Persisted<ISpatialQueryFilter, IFilterIdentifie
     ComPtr<IGeometry> geometry = {};
     toviSpatialRelation relation = toviShapesIntersect;
     ComPtr<ISpatialReference> outputReference = {};
+    ComPtr<IPropertySet> options = {};  // they do not persist
   };
   Terms terms;
 
@@ -121,6 +130,11 @@ class QueryFilter final : public Persisted<ISpatialQueryFilter, IFilterIdentifie
   HRESULT get_IdentifierSet(IIdentifierSet** out) override { return HandOut(terms.identifiers, out); }
   HRESULT putref_IdentifierSet(IIdentifierSet* identifiers) override {
     terms.identifiers = identifiers;
+    return S_OK;
+  }
+  HRESULT get_Options(IPropertySet** out) override { return HandOut(terms.options, out); }
+  HRESULT putref_Options(IPropertySet* options) override {
+    terms.options = options;
     return S_OK;
   }
 

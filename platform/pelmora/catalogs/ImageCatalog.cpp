@@ -4,6 +4,7 @@
 
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/host/tables/TableSorter.h"
 #include "platform/pelmora/catalogs/RasterCatalog.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -11,19 +12,31 @@
 namespace tovi {
 namespace {
 
+// In the order that the filter's options ask for.
 HRESULT ForeachItem(BasicTable& items, IQueryFilter* filter, std::size_t most,
                     const std::function<HRESULT(Row&, std::int32_t)>& use) {
+  const ComPtr<IPropertySet> options = TermsOf(filter).options;
+  String order;
+  bool isAscending = true;
+  GetPropertyText(options, u"_order_by", order);
+  GetBoolProperty(options, u"_ascending", isAscending);
   ComPtr<ICursor> cursor;
-  RETURN_IF_FAILED(items.Search(filter, VARIANT_FALSE, &cursor));
+  RETURN_IF_FAILED(order.empty() ? items.Search(filter, VARIANT_FALSE, &cursor)
+                                 : SortRows(&items, filter, order, nullptr, &cursor));
+  const bool isReversed = !order.empty() && !isAscending;
+  std::vector<ComPtr<Row>> rows;
   HRESULT result = S_OK;
-  ComPtr<IRow> row;
-  for (std::size_t count = 0; count < most && (result = cursor->Next(&row)) == S_OK; ++count) {
-    Row& item = *row.Query<Row>();
-    if (!std::in_range<std::int32_t>(item.identifier))
-      return ChainError(E_VALUE_32BIT, {}, NumberToText(item.identifier), u"The identifier does not fit 32 bits.");
-    RETURN_IF_FAILED(use(item, static_cast<std::int32_t>(item.identifier)));
+  for (ComPtr<IRow> row; (isReversed || rows.size() < most) && (result = cursor->Next(&row)) == S_OK;)
+    rows.push_back(row.Query<Row>());
+  RETURN_IF_FAILED(result);
+  if (isReversed) std::ranges::reverse(rows);
+  rows.resize(std::min(rows.size(), most));
+  for (const ComPtr<Row>& row : rows) {
+    if (!std::in_range<std::int32_t>(row->identifier))
+      return ChainError(E_VALUE_32BIT, {}, NumberToText(row->identifier), u"The identifier does not fit 32 bits.");
+    RETURN_IF_FAILED(use(*row, static_cast<std::int32_t>(row->identifier)));
   }
-  return Failed(result) ? result : S_OK;
+  return S_OK;
 }
 
 HRESULT FindItem(BasicTable& items, std::int32_t identifier, ComPtr<IRow>& out) {
@@ -50,6 +63,7 @@ ComPtr<QueryFilter> CombineQueryFilters(IQueryFilter* a, IQueryFilter* b) {
   both.whereClause = CombineQueryExpression(first.whereClause, second.whereClause);
   if (both.subFields.empty()) both.subFields = first.subFields;
   else if (!first.subFields.empty()) both.subFields = first.subFields + u"," + second.subFields;
+  if (!both.options) both.options = first.options;
   if (!both.outputReference) both.outputReference = first.outputReference;
   const auto firstSet = first.identifiers.Query<IdentifierSet>(), secondSet = second.identifiers.Query<IdentifierSet>();
   if (!secondSet) both.identifiers = first.identifiers;

@@ -28,7 +28,7 @@ struct IImageCatalog : Interface<> {
   virtual HRESULT get_Fields(IFields** out) = 0;
   virtual HRESULT GetItemProperties(std::int32_t identifier, IPropertySet** out) = 0;  // all fields without blobs
   virtual HRESULT GetItemCount(IQueryFilter* filter, std::int32_t* out) = 0;
-  // In the order of the search.
+  // In the order of the search, or in that of the filter's options.
   virtual HRESULT GetItemIDs(IQueryFilter* filter, ILongArray** out) = 0;
   // Of at most so many items, 0 for all, parallel to their identifiers. "Raster" also stands for a field of paths: then
   // the values are open datasets, or paths where nothing opens.
@@ -44,7 +44,7 @@ struct IMosaicDataset : Interface<> {
   virtual HRESULT get_Catalog(IFeatureClass** out) = 0;  // whose rows are the items
 };
 
-// A filter that requires both; either may be null. The output reference is that of `b`, else of `a`.
+// A filter that requires both; either may be null. Options and output reference are those of `b`, else of `a`.
 ComPtr<QueryFilter> CombineQueryFilters(IQueryFilter* a, IQueryFilter* b);
 
 // The operations on a table of items.

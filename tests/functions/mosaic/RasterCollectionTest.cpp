@@ -185,6 +185,12 @@ TEST(ImageCatalogTest, AnswersForItsItems) {
   ComPtr<ILongArray> identifiers;
   EXPECT_EQ(catalog->GetItemIDs(filter, &identifiers), S_OK);
   EXPECT_EQ(ElementsOf(identifiers), (std::vector<std::int32_t>{1, 3}));
+  const ComPtr<IPropertySet> options = MakePropertySet();
+  options->SetProperty(u"_order_by", Variant(u"StdTime"));
+  options->SetProperty(u"_ascending", Variant(0));
+  EXPECT_EQ(catalog->GetItemIDs(MakeQueryFilter({.whereClause = u"Sensor = 'b'", .options = options}), &identifiers),
+            S_OK);
+  EXPECT_EQ(ElementsOf(identifiers), (std::vector<std::int32_t>{3, 1}));
   ComPtr<IVariantArray> times;
   EXPECT_EQ(catalog->GetFieldValues(filter, u"StdTime", 1, &times), S_OK);
   ASSERT_EQ(ElementsOf(times).size(), 1u);
