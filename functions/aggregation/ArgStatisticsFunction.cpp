@@ -3,24 +3,50 @@
 #include "functions/aggregation/ArgStatisticsFunctionArguments.h"
 #include "functions/aggregation/StackStatistics.h"
 #include "module/ObjectMap.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
 
 using Args = ArgStatisticsFunctionArguments;
 
+// An input whose bands have the positions from this one on.
+struct PlacedInput {
+  Input input;
+  std::int32_t position;
+};
+
+HRESULT ReadLayers(const StackStatistic& statistic, const std::vector<PlacedInput>& inputs, const Request& request,
+                   PixelBlock& out) {
+  std::vector<ComPtr<PixelBlock>> blocks(inputs.size());
+  std::vector<StackLayer> layers;
+  for (std::size_t i = 0; i < inputs.size(); ++i) {
+    const auto& [input, position] = inputs[i];
+    RETURN_IF_FAILED(input.Read(request, out, input.BandCount(), input.PixelType(), blocks[i]));
+    for (std::int32_t band = 0; band < input.BandCount(); ++band) layers.push_back({*blocks[i], band, position + band});
+  }
+  return ComputeStackStatistic(statistic, layers, out);
+}
+
 class ArgStatisticsFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
   HRESULT Read(const Request& request, PixelBlock& out) const override;
-  std::int32_t SliceCount() const { return 0; }
+  std::int32_t SliceCount() const { return m_sliceCount; }
 
  private:
   HRESULT ReadArguments(const Binding& binding);
   HRESULT ChooseInputType(const Binding& binding);
+  HRESULT ChooseSlices(Binding& binding, ComPtr<IUnknown>& output);
+  SeriesAxis AxisIn(const Input& input, const Request& request) const;
+  std::vector<PlacedInput> Layers(const Request& request) const;
 
   std::vector<Input> m_inputs;
   StackStatistic m_statistic;
+  // Of multidimensional rasters; without a dimension all their slices are one stack.
+  std::int32_t m_sliceCount = 0;
+  String m_dimension;
+  bool m_givesDimensionValues = false;
 };
 
 HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
@@ -28,10 +54,14 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenList(Args::Rasters, m_inputs));
   RETURN_IF_FAILED(binding.ShareGrid(m_inputs));
   RETURN_IF_FAILED(ChooseInputType(binding));
-  const std::int64_t mostValues = std::int64_t{m_inputs.front().BandCount()} * std::ssize(m_inputs);
-  return binding.Describe(
-      m_inputs.front(),
-      {.pixelType = mostValues < 256 ? rstU8 : rstS16, .bands = 1, .newValues = true, .hasMeans = false});
+  ComPtr<IUnknown> slices;
+  RETURN_IF_FAILED(ChooseSlices(binding, slices));
+  const std::int64_t mostValues =
+      std::int64_t{m_inputs.front().BandCount()} * std::max(m_sliceCount, 1) * std::ssize(m_inputs);
+  const rstPixelType type = m_givesDimensionValues ? rstF64 : mostValues < 256 ? rstU8 : rstS16;
+  RETURN_IF_FAILED(
+      binding.Describe(m_inputs.front(), {.pixelType = type, .bands = 1, .newValues = true, .hasMeans = false}));
+  return binding.info->put_MdInfo(slices);
 }
 
 HRESULT ArgStatisticsFunction::ReadArguments(const Binding& binding) {
@@ -65,11 +95,79 @@ HRESULT ArgStatisticsFunction::ChooseInputType(const Binding& binding) {
   return S_OK;
 }
 
+// The output keeps the other dimensions.
+HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<IUnknown>& output) {
+  const ComPtr<MultidimensionalInfo> slices = m_inputs.front().raster->Slices();
+  if (!slices) return S_OK;
+  CubeInfo cube = slices->cube;
+  m_sliceCount = static_cast<std::int32_t>(cube.SliceCount());
+  if (m_sliceCount > 0 && m_inputs.front().BandCount() > 1) return binding.Refuse(Args::Rasters, E_INVALIDARG);
+  m_dimension = Args::Dimension(binding.arguments);
+  const toviArgStatisticsType type = m_statistic.type;
+  const bool isOccurrence = type == toviOccurrenceValue;
+  m_givesDimensionValues = isOccurrence || (type >= toviArgMaxValue && type <= toviArgMedianValue);
+  for (const CubeVariable& variable : cube.variables)
+    if (m_dimension.empty() && m_givesDimensionValues && !variable.dimensions.empty())
+      m_dimension = variable.dimensions.front().name;
+  if (m_dimension.empty()) return S_OK;
+
+  bool isThere = false;
+  for (CubeVariable& variable : cube.variables) {
+    const CubeDimension* const dimension = variable.Find(m_dimension);
+    if (!dimension) continue;
+    if (!isThere && m_givesDimensionValues && dimension->IsTime() &&
+        !To<bool>(dimension->properties.Get(c_name_MdInfo_Dimension_Recurring))) {
+      binding.DefineKeyProperty(c_name_DataType, Variant(m_dimension));
+      if (type != toviArgMedianValue)
+        binding.DefineKeyProperty(Args::UndefinedClass, Variant(m_statistic.undefinedClass));
+    }
+    isThere = true;
+    variable.dimensions.erase(variable.dimensions.begin() + (dimension - variable.dimensions.data()));
+  }
+  if (!isThere) return binding.Refuse(Args::Dimension, E_INVALIDARG);
+  if (cube.SliceCount() > 0) output = Make<MultidimensionalInfo>(std::move(cube))->Identity();
+  return S_OK;
+}
+
+SeriesAxis ArgStatisticsFunction::AxisIn(const Input& input, const Request& request) const {
+  if (!m_dimension.empty()) return AxisOf(input, m_dimension, request);
+  SeriesAxis all{.slices = input.raster->view.slices};
+  all.values.resize(static_cast<std::size_t>(input.raster->SliceCount()));
+  return all;
+}
+
 HRESULT ArgStatisticsFunction::Read(const Request& request, PixelBlock& out) const {
-  std::vector<ComPtr<PixelBlock>> blocks(m_inputs.size());
-  for (std::size_t i = 0; i < m_inputs.size(); ++i)
-    RETURN_IF_FAILED(m_inputs[i].Read(request, out, m_inputs[i].BandCount(), m_inputs[i].PixelType(), blocks[i]));
-  return ComputeStackStatistic(m_statistic, blocks, out);
+  StackStatistic statistic = m_statistic;
+  if (m_sliceCount == 0) return ReadLayers(statistic, Layers(request), request, out);
+  const SeriesAxis axis = AxisIn(m_inputs.front(), request);
+  if (m_givesDimensionValues)
+    for (const auto& [start, end] : axis.values) statistic.valuesOfPositions.push_back(RECURRING(start) ? end : start);
+  if (m_inputs.size() > 1) return ReadLayers(statistic, Layers(request), request, out);
+  return MapSeriesRuns(m_inputs.front(), axis, request, out, RuleOf(statistic), SeriesBands::First,
+                       [&](const SeriesRun& run) { ComputeSeriesStatistic(statistic, run); });
+}
+
+// Bands count on from raster to raster. Slices count anew in each, so that several rasters share their positions.
+std::vector<PlacedInput> ArgStatisticsFunction::Layers(const Request& request) const {
+  std::vector<PlacedInput> layers;
+  std::int32_t bands = 0;
+  for (const Input& input : m_inputs) {
+    const ComPtr<MultidimensionalInfo> slices = input.raster->Slices();
+    if (!slices) {
+      layers.push_back({input, bands});
+      bands += input.BandCount();
+      continue;
+    }
+    std::int32_t position = 0;
+    for (const Slice& slice : MatchSlices(slices->cube, AxisIn(input, request).slices).Slices()) {
+      layers.push_back({input, position++});
+      Input& layer = layers.back().input;
+      layer.raster = layer.raster->Copy();
+      layer.raster->view.slices = slices->cube.DefinitionOf(slice);
+      layer.raster->view.slicesAreFixed = true;
+    }
+  }
+  return layers;
 }
 
 class ArgStatisticsObject final : public FunctionObject<ArgStatisticsFunction, IRasterAggregationFunction> {

@@ -32,14 +32,12 @@ Outcome OutcomeOf(const StackStatistic& statistic, std::int32_t position) {
   return {values[static_cast<std::size_t>(position)]};
 }
 
-// What each statistic does for one pixel: it starts anew, takes the values that are there, forgets what it has not
-// finished when a value is missing that may not be, and tells the outcome.
+// What each statistic does for one pixel: it starts anew, takes the values that are there, and tells the outcome.
 
 class Position {
  public:
   explicit Position(const StackStatistic& statistic) : m_statistic(statistic) {}
   void Start() { m_found = nothingFound; }
-  void Miss() {}
 
  protected:
   void TakeAgain(std::int32_t position) {
@@ -101,7 +99,6 @@ class Median {
   explicit Median(const StackStatistic& statistic) : m_statistic(statistic) {}
   void Start() { m_values.clear(); }
   void Take(T value, std::int32_t position) { m_values.push_back({value, std::ssize(m_values), position}); }
-  void Miss() {}
   Outcome End() {
     if (m_values.empty()) return {0, false};
     const auto middle = m_values.begin() + std::ssize(m_values) / 2;
@@ -148,7 +145,6 @@ class Duration : public InRange<T> {
     m_run = this->Holds(value) ? m_run + 1 : 0;
     m_longest = std::max(m_longest, m_run);
   }
-  void Miss() { m_run = 0; }
   Outcome End() const { return {static_cast<double>(m_longest)}; }
 
  private:
@@ -161,146 +157,125 @@ class RangeCount : public InRange<T> {
   using InRange<T>::InRange;
   void Start() { m_count = 0; }
   void Take(T value, std::int32_t) { m_count += this->Holds(value); }
-  void Miss() { m_count = 0; }
   Outcome End() const { return {static_cast<double>(m_count)}; }
 
  private:
   std::int64_t m_count = 0;
 };
 
-// ---- The loop that all of them share
+// Calls `use` with the statistic that is asked for, ready to take values of this type.
+template <class T, class Use>
+HRESULT VisitStatistic(const StackStatistic& statistic, const Use& use) {
+  switch (statistic.type) {
+    case toviArgMax:
+    case toviArgMaxValue: return use(Extremum<T, std::greater<>>(statistic));
+    case toviArgMin:
+    case toviArgMinValue: return use(Extremum<T, std::less<>>(statistic));
+    case toviArgMedian:
+    case toviArgMedianValue: return use(Median<T>(statistic));
+    case toviOccurrence:
+    case toviOccurrenceValue: return use(Occurrence<T>(statistic));
+    case toviDuration: return use(Duration<T>(statistic));
+    case toviRangeCount: return use(RangeCount<T>(statistic));
+  }
+  return E_NOTIMPL;
+}
+
+// The pixels that can have a result.
+void SettleMask(bool ignoresNoData, std::span<const StackLayer> layers, BitMask mask) {
+  if (ignoresNoData) mask.SetAllInvalid();
+  else mask.SetAllValid();
+  for (const StackLayer& layer : layers)
+    if (ignoresNoData) mask.Union(layer.block.Mask(layer.band));
+    else mask.Intersect(layer.block.Mask(layer.band));
+}
 
 template <class T>
 struct Plane {
   const T* values;
   BitMask mask;
+  std::int32_t position;
 };
 
 template <class T>
-struct Stack {
-  std::vector<Plane<T>> planes;
-  std::int64_t valuesInPixel;
-  bool hasNoData = false;
-  T noData{};
-  bool ignoresNoData;
-};
-
-template <class T>
-Stack<T> StackOf(const StackStatistic& statistic, std::span<const ComPtr<PixelBlock>> inputs) {
-  Stack<T> stack{.planes = {}, .valuesInPixel = 1, .ignoresNoData = statistic.ignoresNoData};
-  for (const auto& input : inputs)
-    for (std::int32_t band = 0; band < input->Bands(); ++band)
-      stack.planes.push_back({input->template Pixels<T>(band), input->Mask(band)});
-  if (inputs.empty()) return stack;
-  stack.valuesInPixel = inputs.front()->SeriesLength();
-  if (const rstPixelType type = inputs.front()->Type(); IsInteger(type)) {
-    const PixelRange range = QueryMinMax(type);
-    stack.hasNoData = statistic.noData >= range.low && statistic.noData <= range.high;
-  } else {
-    stack.hasNoData = statistic.noData == statistic.noData;
-  }
-  if (stack.hasNoData) stack.noData = static_cast<T>(statistic.noData);
-  return stack;
-}
-
-// Whether no value was missing that may not be.
-template <class T, class Statistic>
-bool Walk(const Stack<T>& stack, std::int64_t pixel, Statistic& statistic) {
-  bool isComplete = true;
-  std::int32_t place = -1;
-  for (const Plane<T>& plane : stack.planes) {
-    ++place;
-    if (!plane.mask.IsValid(pixel)) continue;
-    if (stack.valuesInPixel == 1) {
-      statistic.Take(plane.values[pixel], place);
-      continue;
-    }
-    const T* const values = plane.values + pixel * stack.valuesInPixel;
-    for (std::int32_t i = 0; i < stack.valuesInPixel; ++i) {
-      if (!stack.hasNoData || values[i] != stack.noData) {
-        statistic.Take(values[i], i);
-      } else if (!stack.ignoresNoData) {
-        statistic.Miss();
-        isComplete = false;
-        break;
-      }
-    }
-  }
-  return isComplete;
-}
-
-// Counts that the block's type cannot hold become its largest number; positions and dimension values keep their low
-// bits.
-template <class T, class Statistic>
-HRESULT Fill(const Stack<T>& stack, const Statistic& like, const Store& rule, PixelBlock& out) {
-  constexpr bool isCount = std::is_base_of_v<InRange<T>, Statistic>;
+HRESULT FillFrom(const std::vector<Plane<T>>& planes, const StackStatistic& statistic, PixelBlock& out) {
   constexpr std::int64_t fewestPixels = 4096;  // that repay waking a thread
-  BitMask mask = out.Mask(0);
-  return ParallelParts(out.Count(), runLength, fewestPixels, [&](std::int64_t first, std::int64_t end) -> HRESULT {
-    Statistic statistic = like;
-    double results[runLength];
-    bool isValid[runLength];
-    for (; first < end; first += runLength) {
-      if (IsCancelled()) return E_CANCELLED;
-      const std::int64_t count = std::min(runLength, end - first);
-      for (std::int64_t i = 0; i < count; ++i) {
-        if (!mask.IsValid(first + i)) continue;
-        statistic.Start();
-        const bool isComplete = Walk(stack, first + i, statistic);
-        const Outcome outcome = isComplete || isCount ? statistic.End() : Outcome{};
-        results[i] = outcome.value;
-        isValid[i] = outcome.isValid && isComplete;
+  const Store rule = RuleOf(statistic);
+  return VisitStatistic<T>(statistic, [&](const auto& like) {
+    return ParallelParts(out.Count(), runLength, fewestPixels, [&](std::int64_t first, std::int64_t end) -> HRESULT {
+      auto own = like;
+      BitMask mask = out.Mask(0);
+      double results[runLength] = {};
+      for (; first < end; first += runLength) {
+        if (IsCancelled()) return E_CANCELLED;
+        const std::int64_t count = std::min(runLength, end - first);
+        for (std::int64_t i = 0; i < count; ++i) {
+          if (!mask.IsValid(first + i)) continue;
+          own.Start();
+          for (const Plane<T>& plane : planes)
+            if (plane.mask.IsValid(first + i)) own.Take(plane.values[first + i], plane.position);
+          const Outcome outcome = own.End();
+          results[i] = outcome.value;
+          if (!outcome.isValid) mask.SetInvalid(first + i);
+        }
+        StorePixels(results, out, 0, first, count, rule);
       }
-      StorePixels(results, out, 0, first, count, rule);
-      for (std::int64_t i = 0; i < count; ++i)
-        if (mask.IsValid(first + i) && !isValid[i]) mask.SetInvalid(first + i);
+      return S_OK;
+    });
+  });
+}
+
+// A slice without a valid pixel is NaN. Answers whether no value is missing that may not be.
+template <class T, class Statistic>
+bool TakeSeries(const T* values, std::size_t length, bool ignoresGaps, Statistic& statistic) {
+  for (std::size_t i = 0; i < length; ++i)
+    if (values[i] == values[i]) statistic.Take(values[i], static_cast<std::int32_t>(i));
+    else if (!ignoresGaps) return false;
+  return true;
+}
+
+template <class T>
+void ComputeRun(const StackStatistic& statistic, const SeriesRun& run) {
+  VisitStatistic<T>(statistic, [&](auto own) {
+    BitMask mask = run.mask;
+    const T* values = static_cast<const T*>(run.series);
+    for (std::int64_t i = 0; i < run.count; ++i, values += run.length) {
+      if (!mask.IsValid(run.first + i)) continue;
+      own.Start();
+      const bool isComplete = TakeSeries(values, run.length, statistic.ignoresNoData, own);
+      const Outcome outcome = own.End();
+      run.results[i] = outcome.value;
+      if (!isComplete || !outcome.isValid) mask.SetInvalid(run.first + i);
     }
     return S_OK;
   });
 }
 
-template <class T>
-HRESULT FillWith(const StackStatistic& statistic, std::span<const ComPtr<PixelBlock>> inputs, PixelBlock& out) {
-  const Stack<T> stack = StackOf<T>(statistic, inputs);
-  const auto positions = [&](const auto& like) { return Fill(stack, like, Store::TruncateWrap, out); };
-  const auto counts = [&](const auto& like) { return Fill(stack, like, Store::TruncateClamp, out); };
-  switch (statistic.type) {
-    case toviArgMax:
-    case toviArgMaxValue: return positions(Extremum<T, std::greater<>>(statistic));
-    case toviArgMin:
-    case toviArgMinValue: return positions(Extremum<T, std::less<>>(statistic));
-    case toviArgMedian:
-    case toviArgMedianValue: return positions(Median<T>(statistic));
-    case toviOccurrence:
-    case toviOccurrenceValue: return positions(Occurrence<T>(statistic));
-    case toviDuration: return counts(Duration<T>(statistic));
-    case toviRangeCount: return counts(RangeCount<T>(statistic));
-  }
-  return E_NOTIMPL;
-}
-
-// The pixels that can have a result, by the masks of the inputs.
-void SettleMask(bool ignoresNoData, std::span<const ComPtr<PixelBlock>> inputs, BitMask mask) {
-  if (ignoresNoData) mask.SetAllInvalid();
-  else mask.SetAllValid();
-  for (const auto& input : inputs)
-    for (std::int32_t band = 0; band < input->Bands(); ++band)
-      if (ignoresNoData) mask.Union(input->Mask(band));
-      else mask.Intersect(input->Mask(band));
-}
-
 }  // namespace
 
-HRESULT ComputeStackStatistic(const StackStatistic& statistic, std::span<const ComPtr<PixelBlock>> inputs,
-                              PixelBlock& out) {
+Store RuleOf(const StackStatistic& statistic) {
+  const bool isCount = statistic.type == toviDuration || statistic.type == toviRangeCount;
+  return isCount ? Store::TruncateClamp : Store::TruncateWrap;
+}
+
+HRESULT ComputeStackStatistic(const StackStatistic& statistic, std::span<const StackLayer> layers, PixelBlock& out) {
   if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
-  if (out.Bands() == 0 || out.Count() == 0) return S_OK;
   out.Clear();
-  SettleMask(statistic.ignoresNoData, inputs, out.Mask(0));
+  if (out.Bands() == 0 || out.Count() == 0) return S_OK;
+  SettleMask(statistic.ignoresNoData, layers, out.Mask(0));
   HRESULT result = E_NOTIMPL;
-  VisitPixelType(inputs.empty() ? rstU8 : inputs.front()->Type(),
-                 [&]<class T>(T) { result = FillWith<T>(statistic, inputs, out); });
+  VisitPixelType(layers.empty() ? rstU8 : layers.front().block.Type(), [&]<class T>(T) {
+    std::vector<Plane<T>> planes;
+    for (const auto& [block, band, position] : layers)
+      planes.push_back({block.template Pixels<T>(band), block.Mask(band), position});
+    result = FillFrom(planes, statistic, out);
+  });
   return result;
+}
+
+void ComputeSeriesStatistic(const StackStatistic& statistic, const SeriesRun& run) {
+  if (run.isSingle) ComputeRun<float>(statistic, run);
+  else ComputeRun<double>(statistic, run);
 }
 
 }  // namespace tovi

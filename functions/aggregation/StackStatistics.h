@@ -3,6 +3,7 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/function/AggregationFunction.h"
+#include "platform/pelmora/function/Series.h"
 
 namespace tovi {
 
@@ -14,16 +15,23 @@ struct StackStatistic {
   std::int32_t undefinedClass = 100;  // of ties and of pixels without a value; below 0 they are invalid
   bool allowsTies = true;             // else the first occurrence counts, or the last
   bool usesLastOccurrence = false;
-  bool ignoresNoData = false;  // else one missing value makes the pixel invalid
-  // Stands for a missing value where pixels hold several. Where they hold one, masks tell.
-  double noData = std::numeric_limits<double>::quiet_NaN();
+  bool ignoresNoData = false;             // else one missing value makes the pixel invalid
   std::vector<double> valuesOfPositions;  // written in place of positions, when there are any
 };
 
-// Fills the first band of the block; the others become invalid. The stack of a pixel are its values in all bands of the
-// inputs, in this order. The position of a value is that of its band, or with several values in each pixel that among
-// these. The inputs have the size of the block, and one type and number of values.
-HRESULT ComputeStackStatistic(const StackStatistic& statistic, std::span<const ComPtr<PixelBlock>> inputs,
-                              PixelBlock& out);
+// How the results are stored: counts that a type cannot hold as its largest number, positions and values with their low
+// bits.
+Store RuleOf(const StackStatistic& statistic);
+
+// One layer of values for each position, or several for the same one.
+struct StackLayer {
+  const PixelBlock& block;
+  std::int32_t band, position;
+};
+// Fills the first band of the block; the others become empty. All layers have one type and the block's size.
+HRESULT ComputeStackStatistic(const StackStatistic& statistic, std::span<const StackLayer> layers, PixelBlock& out);
+
+// For MapSeriesRuns: the position of a value is its place in the series.
+void ComputeSeriesStatistic(const StackStatistic& statistic, const SeriesRun& run);
 
 }  // namespace tovi

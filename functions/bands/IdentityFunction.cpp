@@ -49,20 +49,6 @@ class IdentityFunction final : public RasterFunction {
   Input m_input;
 };
 
-// The catalog is that of the input.
-class IdentityObject final : public FunctionObject<IdentityFunction, ISimpleCollectionFunction> {
- public:
-  using FunctionObject::FunctionObject;
-
-  HRESULT get_Catalog(IImageCatalog** out) override {
-    if (!out) return E_POINTER;
-    BasicRasterDataset* const dataset = Bound() ? Bound()->InputDataset() : nullptr;
-    const auto catalog = dataset ? Query<IImageCatalog>(dataset->Identity()) : nullptr;
-    return catalog ? HandOut(catalog, out) : S_FALSE;
-  }
-  HRESULT get_QueryFilter(IQueryFilter** out) override { return Answer(nullptr, out, S_FALSE); }
-};
-
 constexpr FunctionClass about{
     .clsid = CLSID_IdentityFunction,
     .name = u"IdentityFunction",
@@ -72,7 +58,7 @@ constexpr FunctionClass about{
     .rows = rowsOf<Args>,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, IdentityObject>);
+const ObjectMapEntry entry(FunctionRow<about, CatalogFunctionObject<IdentityFunction>>);
 
 }  // namespace
 }  // namespace tovi

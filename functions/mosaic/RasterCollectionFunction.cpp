@@ -9,6 +9,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
+#include "platform/pelmora/function/AggregationFunction.h"
 #include "platform/pelmora/function/FunctionCall.h"
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -17,11 +18,6 @@ namespace tovi {
 namespace {
 
 using Args = RasterCollectionFunctionArguments;
-
-struct IRasterAggregationFunction : Interface<> {
-  static constexpr GUID iid = "4C091CA2-72E9-498E-8AF0-C112B569EE92"_guid;
-  virtual HRESULT get_RasterCount(std::int32_t* out) = 0;  // that make one pixel; E_PENDING before a Bind
-};
 
 Variant ValueOf(const ComPtr<Raster>& raster) { return Variant(static_cast<IRaster*>(raster)); }
 
@@ -443,7 +439,7 @@ class RasterCollectionObject final : public FunctionObject<RasterCollectionFunct
     return typed ? typed->get_AggregationDefinition(out) : E_PENDING;
   }
 
-  HRESULT get_RasterCount(std::int32_t* out) override {
+  HRESULT get_SliceCount(std::int32_t* out) override {
     return WhenBound([&](const RasterCollectionFunction& bound) { return Answer(bound.RasterCount(), out); });
   }
 

@@ -22,6 +22,10 @@ Part PartOf(const Input& input) {
   return EqualNoCase(text, c_value_Vector_Direction) ? Part::Direction : Part::Unknown;
 }
 
+bool IsKnownType(const String& dataType) {
+  return EqualNoCase(dataType, c_value_Vector_UV) || EqualNoCase(dataType, c_value_Vector_MagDir);
+}
+
 class VectorFieldFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -33,11 +37,14 @@ class VectorFieldFunction final : public RasterFunction {
   HRESULT Recognise(const Binding& binding, String& dataType);
   HRESULT Swap(const Binding& binding);
   HRESULT ChooseConversion(const Binding& binding, String& outputType);
+  HRESULT NameVariables(const Binding& binding, const String& dataType);
+  HRESULT Compute(const Request& request, PixelBlock& out) const;
 
   Input m_first, m_second;
   Input m_both;  // one band of each
   Conversion m_conversion = Conversion::None;
   bool m_isArithmetic = false;  // the input's directions are
+  bool m_hasSlices = false;
 };
 
 HRESULT VectorFieldFunction::Bind(Binding& binding) {
@@ -56,20 +63,29 @@ HRESULT VectorFieldFunction::Bind(Binding& binding) {
   binding.NameBands(isUV ? std::vector<String>{c_value_Vector_U, c_value_Vector_V}
                          : std::vector<String>{c_value_Vector_Magnitude, c_value_Vector_Direction});
   binding.DefineKeyProperty(c_name_DataType, Variant(outputType));
-  return binding.Describe(m_both,
-                          {.pixelType = Remembered(type), .bands = 2, .newValues = m_conversion != Conversion::None});
+  RETURN_IF_FAILED(binding.Describe(
+      m_both, {.pixelType = Remembered(type), .bands = 2, .newValues = m_conversion != Conversion::None}));
+  return NameVariables(binding, outputType);
+}
+
+// Slices of the output belong to one variable, which has the name of the data type.
+HRESULT VectorFieldFunction::NameVariables(const Binding& binding, const String& dataType) {
+  const ComPtr<MultidimensionalInfo> slices = m_both.raster->Slices();
+  m_hasSlices = slices != nullptr;
+  if (!slices) return S_OK;
+  const auto renamed = Make<MultidimensionalInfo>(slices->cube);
+  for (const CubeVariable& variable : slices->cube.variables)
+    RETURN_IF_FAILED(renamed->RenameVariable(variable.name.c_str(), dataType.c_str(), nullptr));
+  return binding.info->put_MdInfo(renamed->Identity());
 }
 
 HRESULT VectorFieldFunction::ChooseConversion(const Binding& binding, String& outputType) {
-  const auto isKnown = [](const String& text) {
-    return EqualNoCase(text, c_value_Vector_UV) || EqualNoCase(text, c_value_Vector_MagDir);
-  };
   String inputType = Args::InputDataType(binding.arguments);
   if (inputType.empty()) RETURN_IF_FAILED(Recognise(binding, inputType));
-  if (!inputType.empty() && !isKnown(inputType)) return binding.Refuse(Args::InputDataType, E_INVALIDARG);
+  if (!inputType.empty() && !IsKnownType(inputType)) return binding.Refuse(Args::InputDataType, E_INVALIDARG);
   outputType = Args::OutputDataType(binding.arguments);
   if (outputType.empty()) outputType = inputType.empty() ? c_value_Vector_MagDir : inputType;
-  if (!isKnown(outputType)) return binding.Refuse(Args::OutputDataType, E_INVALIDARG);
+  if (!IsKnownType(outputType)) return binding.Refuse(Args::OutputDataType, E_INVALIDARG);
 
   const bool isMagDir = EqualNoCase(outputType, c_value_Vector_MagDir);
   m_isArithmetic = Args::AngleReferenceSystem(binding.arguments) == toviAngleArithmetic;
@@ -107,7 +123,16 @@ HRESULT VectorFieldFunction::Swap(const Binding& binding) {
   return arguments->PutValue(Args::Raster2, first);
 }
 
+// The inputs know their variables by other names.
 HRESULT VectorFieldFunction::Read(const Request& request, PixelBlock& out) const {
+  if (!m_hasSlices || !request.output) return Compute(request, out);
+  const ComPtr<Raster> reader = request.output->Copy();
+  for (SliceDefinition::Entry& entry : reader->view.slices.entries)
+    if (IsKnownType(entry.variable)) entry.variable = u"*";
+  return Compute({request.column, request.row, reader, request.grid}, out);
+}
+
+HRESULT VectorFieldFunction::Compute(const Request& request, PixelBlock& out) const {
   const auto map = [&](const auto& formula) { return MapBands<2>(m_both, request, out, Store::TruncateWrap, formula); };
   switch (m_conversion) {
     case Conversion::None: return m_both.Read(request, out);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/pelmora/catalogs/ImageCatalog.h"
+#include "platform/pelmora/function/RasterFunction.h"
 
 namespace tovi {
 
@@ -9,6 +10,21 @@ struct ISimpleCollectionFunction : Interface<> {
   static constexpr GUID iid = "4CEDFCFF-C264-4C18-BF62-CFDA3FCB1063"_guid;
   virtual HRESULT get_Catalog(IImageCatalog** out) = 0;     // S_FALSE, and `out` untouched, when there is none
   virtual HRESULT get_QueryFilter(IQueryFilter** out) = 0;  // what the function selects from it; null: all
+};
+
+// The object of a function that shows its input's catalog as its own. The function has an operation InputDataset().
+template <class Function>
+class CatalogFunctionObject : public FunctionObject<Function, ISimpleCollectionFunction> {
+ public:
+  using FunctionObject<Function, ISimpleCollectionFunction>::FunctionObject;
+
+  HRESULT get_Catalog(IImageCatalog** out) override {
+    if (!out) return E_POINTER;
+    BasicRasterDataset* const dataset = this->Bound() ? this->Bound()->InputDataset() : nullptr;
+    const auto catalog = dataset ? Query<IImageCatalog>(dataset->Identity()) : nullptr;
+    return catalog ? HandOut(catalog, out) : S_FALSE;
+  }
+  HRESULT get_QueryFilter(IQueryFilter** out) override { return Answer(nullptr, out, S_FALSE); }
 };
 
 }  // namespace tovi

@@ -7,7 +7,8 @@ namespace tovi {
 
 struct IRasterAggregationFunction : Interface<> {
   static constexpr GUID iid = "BD9CD69E-7BA0-40D7-BE42-FA101534E32D"_guid;
-  virtual HRESULT get_SliceCount(std::int32_t* out) = 0;  // E_PENDING before the function is bound
+  // How many slices or rasters make one pixel; E_PENDING before the function is bound.
+  virtual HRESULT get_SliceCount(std::int32_t* out) = 0;
 };
 
 enum toviArgStatisticsType : std::int32_t {

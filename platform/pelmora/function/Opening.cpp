@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/host/multidimensional/Access.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/RasterBand.h"
 #include "platform/host/tables/Attachments.h"
@@ -222,6 +223,10 @@ HRESULT OpenTable(const VARIANT& value, ComPtr<ITable>& out) {
 std::vector<Variant> ListedRasters(const VARIANT& value) {
   if (IsEmpty(value)) return {};
   if (const auto variants = ObjectOf<IVariantArray>(value)) return ElementsOf(variants.Get());
+  if (const auto slices = ObjectOf<IRasterEnumeration>(value)) {
+    ComPtr<IArray> all;
+    return Succeeded(slices->GetAll(&all)) ? ListedRasters(Variant(all)) : std::vector<Variant>();
+  }
   if (Variant read; ObjectOf<IJSONArray>(value) && Succeeded(GetRasterValue(value, nullptr, false, read)))
     return ListedRasters(read);
   std::vector<Variant> listed;

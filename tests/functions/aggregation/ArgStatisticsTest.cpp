@@ -1,4 +1,6 @@
 #include "functions/aggregation/ArgStatisticsFunctionArguments.h"
+#include "platform/vorlish/Names.h"
+#include "tests/Cubes.h"
 #include "tests/functions/display/Lines.h"
 
 namespace tovi::test::lines {
@@ -145,6 +147,50 @@ TEST(ArgStatisticsTest, RefusesWhatItCannotCompute) {
   ExpectRefused(function, {{u"Rasters", one}, {u"ArgStatisticsType", 10}}, "ArgStatisticsType", E_NOTIMPL);
 }
 
+// Two depths at three times.
+ComPtr<Raster> DeepCube(const std::vector<Values>& slices) {
+  std::vector<Picture> pictures;
+  for (const Values& slice : slices) pictures.push_back({.columns = 2, .rows = 1, .type = rstF32, .bands = {slice}});
+  return MakeCube({.dimensions = {{u"StdTime", {{100, 100}, {104, 104}, {109, 109}}}, {u"depth", {{10, 10}, {20, 20}}}},
+                   .slices = pictures});
+}
+
+TEST(ArgStatisticsTest, WorksAlongADimensionOfACube) {
+  const auto cube = DeepCube({{1, 5}, {7, 7}, {3, hole}, {8, 7}, {2, 4}, {9, 1}});
+  const Named along{{u"Rasters", ValueOf(cube)}, {u"Dimension", u"stdtime"}, {u"IgnoreNoData", true}};
+  const auto positions = Apply(function, along);
+  EXPECT_EQ(positions->view.pixelType, rstU8);
+  ExpectSound(positions);
+  ExpectValues(Read(positions), {1, 0});
+  ExpectValues(Read(At(positions, u"depth", 20)), {2, 100});
+
+  const auto times = Apply(function, With(along, {{u"ArgStatisticsType", u"ArgMaxValue"}, {u"UndefinedClass", -1}}));
+  EXPECT_EQ(times->view.pixelType, rstF64);
+  ExpectValues(Read(times), {104, 100});
+  ExpectValues(Read(At(times, u"depth", 20)), {109, hole});
+  EXPECT_EQ(To<String>(times->Property(c_name_DataType)), u"stdtime");
+
+  const Named medians{{u"Rasters", ValueOf(cube)}, {u"Dimension", u"StdTime"}, {u"ArgStatisticsType", 2}};
+  ExpectValues(Read(Apply(function, medians)), {2, hole});
+  ExpectValues(Read(Apply(function, {{u"Rasters", ValueOf(cube)}, {u"IgnoreNoData", true}, {u"AllowTies", false}})),
+               {5, 1});  // all slices are one stack
+  ExpectRefused(function, {{u"Rasters", ValueOf(cube)}, {u"Dimension", u"height"}}, "Dimension");
+}
+
+TEST(ArgStatisticsTest, TakesTheSlicesOfACubeAsRasters) {
+  ComPtr<IRasterEnumeration> slices;
+  DeepCube({{1, 5}, {7, 7}, {3, 8}, {8, 7}, {2, 4}, {9, 1}})->GetSliceEnumeration(&slices);
+  ExpectValues(Read(Apply(function, {{u"Rasters", Variant(slices)}})), {5, 2});
+}
+
+TEST(ArgStatisticsTest, CubesShareTheirPositions) {
+  const auto early = DeepCube({{3, 1}, {0, 0}, {8, 1}, {0, 0}, {1, 1}, {0, 0}});
+  const auto late = DeepCube({{9, 1}, {0, 0}, {1, 1}, {0, 0}, {1, 2}, {0, 0}});
+  const auto output =
+      Apply(function, {{u"Rasters", Objects({ValueOf(early), ValueOf(late)})}, {u"Dimension", u"StdTime"}});
+  ExpectValues(Read(output), {0, 2});
+}
+
 TEST(ArgStatisticsTest, KnowsItsSlicesOnceItIsBound) {
   const auto object = CreateFunction(function);
   const auto aggregation = object.Query<IRasterAggregationFunction>();
@@ -154,6 +200,9 @@ TEST(ArgStatisticsTest, KnowsItsSlicesOnceItIsBound) {
   ASSERT_EQ(object->Bind(CreateArguments(function, {{u"Rasters", RastersOf(rstU8, {{1}})}})), S_OK);
   EXPECT_EQ(aggregation->get_SliceCount(&count), S_OK);
   EXPECT_EQ(count, 0);
+  ASSERT_EQ(object->Bind(CreateArguments(function, {{u"Rasters", ValueOf(MakeSpeckledCube(3))}})), S_OK);
+  aggregation->get_SliceCount(&count);
+  EXPECT_EQ(count, 3);
 }
 
 }  // namespace

@@ -1,15 +1,11 @@
 #include "platform/host/documents/Json.h"
 #include "platform/pelmora/catalogs/ImageCatalog.h"
+#include "platform/pelmora/function/AggregationFunction.h"
 #include "platform/pelmora/function/Template.h"
 #include "tests/functions/mosaic/Catalogs.h"
 
 namespace tovi::test {
 namespace {
-
-struct IRasterAggregationFunction : Interface<> {
-  static constexpr GUID iid = "4C091CA2-72E9-498E-8AF0-C112B569EE92"_guid;
-  virtual HRESULT get_RasterCount(std::int32_t* out) = 0;
-};
 
 // Three items in one place: identifiers 1 to 3.
 ComPtr<BasicTable> ThreeItems() {
@@ -115,7 +111,7 @@ TEST(RasterCollectionTest, BindsAfresh) {
   EXPECT_EQ(bound(u"OBJECTID = 2"), 3);
   ExpectValues(Read(mosaic), {1, 2, 7, 4, 5, 6});
   std::int32_t count = -1;
-  EXPECT_EQ(function.Query<IRasterAggregationFunction>()->get_RasterCount(&count), S_OK);
+  EXPECT_EQ(function.Query<IRasterAggregationFunction>()->get_SliceCount(&count), S_OK);
   EXPECT_EQ(count, 0);
 }
 

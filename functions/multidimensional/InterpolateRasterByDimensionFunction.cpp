@@ -1,0 +1,207 @@
+// Slices at values that a multidimensional raster does not have, from the slices around them.
+#include "functions/multidimensional/InterpolateRasterByDimensionFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/Maps.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = InterpolateRasterByDimensionFunctionArguments;
+
+constexpr double sameTime = 1e-8;  // in days
+
+bool IsSame(const CubeDimension& dimension, double a, double b) {
+  return a == b || (dimension.IsTime() && std::fabs(a - b) < sameTime);
+}
+
+// Adds the values that the definition asks for and the variable lacks.
+void Widen(CubeVariable& variable, const SliceDefinition::Entry& wanted) {
+  CubeDimension* const dimension = variable.Find(wanted.dimension);
+  if (!dimension) return;
+  const std::vector<DimensionValue> own = dimension->values;
+  for (const DimensionValue& value : wanted.values) {
+    const bool isThere = std::ranges::any_of(own, [&](const DimensionValue& there) {
+      return IsSame(*dimension, there.start, value.start) && IsSame(*dimension, there.end, value.end);
+    });
+    if (!isThere) dimension->Insert(value);
+  }
+}
+
+// The slices of the input around one wanted value, by their positions in the dimension's list.
+struct Neighbours {
+  static constexpr std::size_t none = SIZE_MAX;
+  std::size_t lower = none, upper = none;  // equal when the input has the value
+  double numerator = 0, denominator = 0;   // of the weight with which the upper one counts
+};
+
+Neighbours FindNeighbours(const CubeDimension& dimension, double wanted) {
+  for (std::size_t i = 0; i < dimension.values.size(); ++i) {
+    const double at = PositionOf(dimension.values[i]);
+    if (IsSame(dimension, at, wanted)) return {i, i};
+    if (at < wanted) continue;
+    if (i == 0) return {Neighbours::none, i, 0, at - wanted};
+    const double below = PositionOf(dimension.values[i - 1]);
+    return {i - 1, i, wanted - below, at - below};
+  }
+  return {};
+}
+
+void MarkInvalid(PixelBlock& block) {
+  for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).SetAllInvalid();
+}
+
+class InterpolateRasterByDimensionFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  // On each dimension of a variable the slices around the wanted value, and a definition of those chosen so far.
+  struct Place {
+    const CubeVariable& variable;
+    std::vector<Neighbours> around = {};
+    SliceDefinition chosen = {};
+  };
+  HRESULT ReadDefinition(const Binding& binding, SliceDefinition& definition) const;
+  Neighbours Around(const CubeDimension& dimension, double wanted) const;
+  HRESULT ReadFrom(const Place& place, std::size_t dimension, const Request& request, PixelBlock& out) const;
+  HRESULT ReadSide(const Place& place, std::size_t dimension, std::size_t value, const Request& request,
+                   PixelBlock& out) const;
+  HRESULT Mix(const Place& place, std::size_t dimension, const Request& request, PixelBlock& out) const;
+
+  Input m_input;
+  CubeInfo m_slices, m_output;
+  bool m_isNearest = false, m_ignoresNoData = false;
+};
+
+HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+  const toviSliceInterpolation method = Args::InterpolationMethod(binding.arguments);
+  m_isNearest = method == toviSliceNearest;
+  m_ignoresNoData = Args::IgnoreNoData(binding.arguments);
+  RETURN_IF_FAILED(
+      binding.Describe(m_input, {.pixelType = method == toviSliceLinear ? Remembered(rstF32) : OutputType(),
+                                 .dropsStatistics = true,
+                                 .picksBands = true,
+                                 .readOptions = ReadGrid | ReadResampling}));
+  ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
+  if (!slices) slices = InformationOf(ObjectOf<IUnknown>(binding.arguments.Value(u"MultidimensionalInfo")));
+  if (!slices) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);
+  m_slices = m_output = slices->cube;
+
+  SliceDefinition definition;
+  RETURN_IF_FAILED(ReadDefinition(binding, definition));
+  for (const SliceDefinition::Entry& entry : definition.entries)
+    for (CubeVariable& variable : m_output.variables)
+      if (IsAnyVariable(entry.variable) || entry.variable == variable.name || m_output.variables.size() == 1)
+        Widen(variable, entry);
+  if (!definition.entries.empty()) m_output = Subset(m_output, definition);
+  if (m_output.variables.empty()) return binding.Refuse(Args::DimensionDefinition, E_EMPTY_SELECTION);
+  return binding.info->put_MdInfo(Make<MultidimensionalInfo>(m_output)->Identity());
+}
+
+HRESULT InterpolateRasterByDimensionFunction::ReadDefinition(const Binding& binding,
+                                                             SliceDefinition& definition) const {
+  const Variant given = Args::DimensionDefinition(binding.arguments);
+  if (IsEmpty(given)) return S_OK;
+  if (const auto object = ObjectOf<IMultidimensionalDefinition>(given)) {
+    definition = ValueOf(object);
+    return S_OK;
+  }
+  String text;
+  const HRESULT result = given.vt == VT_UNKNOWN ? TextOf(given.punkVal, text) : To(given, text) ? S_OK : E_INVALIDARG;
+  if (Failed(result) || Failed(ParseDefinition(text, &m_slices, definition)))
+    return binding.Refuse(Args::DimensionDefinition, E_INVALIDARG);
+  return S_OK;
+}
+
+Neighbours InterpolateRasterByDimensionFunction::Around(const CubeDimension& dimension, double wanted) const {
+  Neighbours around = FindNeighbours(dimension, wanted);
+  if (!m_isNearest || around.lower == around.upper) return around;
+  const bool isLowerNearer = around.denominator - around.numerator > around.numerator;
+  const std::size_t nearest = isLowerNearer ? around.lower : around.upper;
+  return {nearest, nearest};
+}
+
+// A block shows the first slice that its reader asks for.
+HRESULT InterpolateRasterByDimensionFunction::Read(const Request& request, PixelBlock& out) const {
+  const SliceDefinition asked = request.output ? request.output->view.slices : SliceDefinition();
+  const std::vector<Slice> first = MatchSlices(m_output, asked).Slices(1);
+  if (first.empty()) {
+    MarkInvalid(out);
+    return S_OK;
+  }
+  Place place{*m_slices.Find(m_output.variables[first[0].variable].name)};
+  for (const CubeDimension& dimension : place.variable.dimensions)
+    place.around.push_back(Around(dimension, m_output.PositionOf(first[0], dimension.name)));
+  place.chosen.entries.push_back({.variable = place.variable.name});
+  return ReadFrom(place, 0, request, out);
+}
+
+// The slices on the dimensions before this one are chosen.
+HRESULT InterpolateRasterByDimensionFunction::ReadFrom(const Place& place, std::size_t dimension,
+                                                       const Request& request, PixelBlock& out) const {
+  if (dimension == place.around.size()) {
+    Input chosen = m_input;
+    chosen.raster = chosen.raster->Copy();
+    chosen.raster->view.slices = place.chosen;
+    return chosen.Read(request, out);
+  }
+  const Neighbours& around = place.around[dimension];
+  return around.lower == around.upper ? ReadSide(place, dimension, around.lower, request, out)
+                                      : Mix(place, dimension, request, out);
+}
+
+HRESULT InterpolateRasterByDimensionFunction::ReadSide(const Place& place, std::size_t dimension, std::size_t value,
+                                                       const Request& request, PixelBlock& out) const {
+  if (value == Neighbours::none) {
+    MarkInvalid(out);
+    return S_OK;
+  }
+  const CubeDimension& own = place.variable.dimensions[dimension];
+  Place next = place;
+  next.chosen.entries.push_back({place.variable.name, own.name, {own.values[value]}});
+  return ReadFrom(next, dimension + 1, request, out);
+}
+
+HRESULT InterpolateRasterByDimensionFunction::Mix(const Place& place, std::size_t dimension, const Request& request,
+                                                  PixelBlock& out) const {
+  const Neighbours around = place.around[dimension];
+  const bool isLast = std::all_of(place.around.begin() + static_cast<std::ptrdiff_t>(dimension) + 1, place.around.end(),
+                                  [](const Neighbours& next) { return next.lower == next.upper; });
+  const rstPixelType type = isLast ? m_input.PixelType() : rstF64;  // F64 for what is itself interpolated
+  const auto lower = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), type);
+  const auto upper = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), type);
+  RETURN_IF_FAILED(ReadSide(place, dimension, around.lower, request, *lower));
+  RETURN_IF_FAILED(ReadSide(place, dimension, around.upper, request, *upper));
+
+  const Store rule = IsInteger(m_input.PixelType()) ? Store::TruncateClamp : Store::RoundClamp;
+  const auto mix = [around, isSingle = type == rstF32](double a, double b) {
+    const double difference = isSingle ? static_cast<float>(b - a) : b - a;
+    return difference / around.denominator * around.numerator + a;
+  };
+  if (!m_ignoresNoData) return MapValues({*lower, *upper}, request, out, rule, mix);
+  return MapValues({WithGaps(*lower), WithGaps(*upper)}, request, out, rule, [mix](double a, double b) {
+    const bool hasLower = a == a, hasUpper = b == b;
+    return ValidIf(hasLower || hasUpper, !hasUpper ? a : !hasLower ? b : mix(a, b));
+  });
+}
+
+constexpr FunctionClass about{
+    .clsid = "029D459E-F78C-4C71-A6A7-0261553B770B"_guid,
+    .name = u"InterpolateRasterByDimensionFunction",
+    .title = u"Interpolate Raster By Dimension Function.",
+    .description = u"Interpolates variable value for a given dimensional definition.",
+    .make = MakeFunction<InterpolateRasterByDimensionFunction>,
+    .arguments = IInterpolateRasterByDimensionFunctionArguments::iid,
+    .documentVersion = 11,
+    .dataType = c_value_Scientific,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "8858BD26-EE1C-4ABD-8742-54618259711F"_guid,
+                                                              .documentVersion = 11}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,39 @@
+// Arguments of the function that interpolates between slices.
+#pragma once
+
+#include "platform/host/multidimensional/MultidimensionalDefinition.h"
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+enum toviSliceInterpolation : std::int32_t { toviSliceLinear = 0, toviSliceNearest = 1 };
+inline constexpr Choice sliceInterpolations[] = {{u"Linear", toviSliceLinear}, {u"Nearest", toviSliceNearest}};
+
+struct IInterpolateRasterByDimensionFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "3618976A-F0B9-4BE5-9DE6-321EAD6055CC"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  // The wanted slices: a definition, its text or its JSON.
+  ARGUMENT_ROW(Variant, DimensionDefinition, .kind = ArgumentKind::Text, .resolves = false)
+  virtual HRESULT get_DimensionDefinition(IMultidimensionalDefinition** out) = 0;  // S_FALSE and null for a text
+  ARGUMENT_PUT(IUnknown*, put_DimensionDefinition, DimensionDefinition)
+  ARGUMENT(toviSliceInterpolation, InterpolationMethod, .choices = sliceInterpolations, .putsAny = true,
+           .resolves = false, .whenAbsent = S_OK)
+  ARGUMENT(bool, IgnoreNoData, .resolves = false, .whenAbsent = S_OK)
+};
+
+class InterpolateRasterByDimensionFunctionArguments final
+    : public FunctionArguments<IInterpolateRasterByDimensionFunctionArguments> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  HRESULT get_DimensionDefinition(IMultidimensionalDefinition** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Guard([&]() -> HRESULT {
+      const auto definition = ObjectOf<IMultidimensionalDefinition>(DimensionDefinition(*this));
+      return definition ? HandOut(definition, out) : S_FALSE;
+    });
+  }
+};
+
+}  // namespace tovi

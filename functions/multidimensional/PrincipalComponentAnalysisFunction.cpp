@@ -1,0 +1,195 @@
+// Principal components of the series that pixels have along a dimension, or the maps of their loadings. Covariances and
+// loadings are arguments: they come from an analysis of the whole raster.
+#include <opencv2/core.hpp>
+
+#include "functions/multidimensional/PrincipalComponentAnalysisFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/Series.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IPrincipalComponentAnalysisFunctionArguments>;
+
+// Rows of numbers, one after the other.
+struct Matrix {
+  std::size_t rows = 0, columns = 0;
+  std::vector<double> values = {};
+
+  const double* Row(std::size_t row) const { return values.data() + row * columns; }
+};
+
+// Missing numbers are 0; too many of them are a matrix of another size.
+HRESULT FillMatrix(const Binding& binding, const Argument<IDoubleArray*>& argument, std::size_t rows,
+                   std::size_t columns, Matrix& out) {
+  if (!argument.IsGiven(binding.arguments)) return binding.Refuse(argument, E_FAIL);
+  out = {rows, columns, argument(binding.arguments)};
+  if (out.values.empty() || out.values.size() > rows * columns) return binding.Refuse(argument, E_INVALIDARG);
+  out.values.resize(rows * columns);
+  return S_OK;
+}
+
+// The eigenvectors with the largest eigenvalues, as rows.
+Matrix LeadingEigenvectors(Matrix covariances, std::size_t count) {
+  const int size = static_cast<int>(covariances.rows);
+  const cv::Mat matrix(size, size, CV_64F, covariances.values.data());
+  cv::Mat eigenvalues, eigenvectors;
+  cv::eigen(matrix, eigenvalues, eigenvectors);
+  const auto* const first = eigenvectors.ptr<double>();
+  return {count, covariances.columns, {first, first + count * covariances.columns}};
+}
+
+class PrincipalComponentAnalysisFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT ReadComponents(const Binding& binding);
+  HRESULT ReadLoadings(const Binding& binding, double& cellsOfSample);
+  HRESULT ChooseSlices(const Binding& binding, CubeInfo& output);
+  HRESULT ShowLoadings(const Request& request, PixelBlock& out) const;
+
+  Input m_input;
+  bool m_showsComponents = false;
+  std::size_t m_seriesLength = 0, m_count = 0;  // of slices, of components
+  Matrix m_eigenvectors;                        // one row for each component
+  Matrix m_loadings;                            // one row for each cell of their map
+  std::int64_t m_mapRows = 0, m_mapColumns = 0;
+  String m_dimension;
+};
+
+HRESULT PrincipalComponentAnalysisFunction::Bind(Binding& binding) {
+  const BasicFunctionArguments& arguments = binding.arguments;
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+  const toviComponentMode mode = Args::ModeType(arguments);
+  if (mode != toviShowsLoadings && mode != toviShowsComponents) return binding.Refuse(Args::ModeType, E_INVALIDARG);
+  if (!Args::NumOfRasters.IsGiven(arguments)) return binding.Refuse(Args::NumOfRasters, E_FAIL);
+  const std::int32_t slices = Args::NumOfRasters(arguments), count = Args::NumOfPC.IfGiven(arguments).value_or(slices);
+  if (slices < 1) return binding.Refuse(Args::NumOfRasters, E_INVALIDARG);
+  if (count < 1 || count > slices) return binding.Refuse(Args::NumOfPC, E_INVALIDARG);
+  m_showsComponents = mode == toviShowsComponents;
+  m_seriesLength = static_cast<std::size_t>(slices);
+  m_count = static_cast<std::size_t>(count);
+
+  CubeInfo output;
+  RETURN_IF_FAILED(ChooseSlices(binding, output));
+  double cellsOfSample = 0;
+  RETURN_IF_FAILED(m_showsComponents ? ReadComponents(binding) : ReadLoadings(binding, cellsOfSample));
+  std::optional<Grid> grid;
+  if (cellsOfSample > 0) {
+    constexpr double slack = 0.2;  // of a cell, that the map may be wider than the raster
+    const Grid& own = m_input.raster->view.grid;
+    grid =
+        SnapGrid(own.extent, own.CellWidth() * cellsOfSample, own.CellHeight() * cellsOfSample, own.reference, slack);
+  }
+
+  std::vector<String> names;
+  for (std::int32_t i = 1; i <= count; ++i)
+    names.push_back(FormatString(m_showsComponents ? u"PC_%d" : u"Loading_%d", i));
+  binding.NameBands(names);
+  binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Generic));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = rstF64, .bands = count, .newValues = true, .grid = grid}));
+  return binding.info->put_MdInfo(Make<MultidimensionalInfo>(std::move(output))->Identity());
+}
+
+// The first variable is analysed. The output has it alone, without the dimension.
+HRESULT PrincipalComponentAnalysisFunction::ChooseSlices(const Binding& binding, CubeInfo& output) {
+  const ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
+  if (!slices || slices->cube.variables.empty()) return binding.Refuse(Args::Raster, E_INVALIDARG);
+  CubeVariable variable = slices->cube.variables.front();
+  m_dimension = Args::DimensionName(binding.arguments);
+  if (m_dimension.empty() && !variable.dimensions.empty()) m_dimension = variable.dimensions.front().name;
+  const CubeDimension* const dimension = variable.Find(m_dimension);
+  if (!dimension) return binding.Refuse(Args::DimensionName, E_INVALIDARG);
+  if (dimension->values.size() != m_seriesLength) return binding.Refuse(Args::NumOfRasters, E_INVALIDARG);
+
+  m_input.raster->view.slices = Resolve(slices->cube, {.entries = {{.variable = variable.name}}});
+  variable.properties.Put(u"description",
+                          Variant(FormatString(u"PCA for %s along %s", variable.name, dimension->name)));
+  variable.name = (m_showsComponents ? u"PC-" : u"LOADING-") + variable.name;
+  std::erase_if(variable.dimensions, [&](const CubeDimension& other) { return &other == dimension; });
+  output = {.variables = {std::move(variable)}, .properties = slices->cube.properties};
+  return S_OK;
+}
+
+HRESULT PrincipalComponentAnalysisFunction::ReadComponents(const Binding& binding) {
+  constexpr std::size_t numbersOfSlice = 4;
+  Matrix means, covariances;  // the series are not centred, so the means only have to be there
+  RETURN_IF_FAILED(FillMatrix(binding, Args::MeanMat, m_seriesLength, numbersOfSlice, means));
+  RETURN_IF_FAILED(FillMatrix(binding, Args::CovMat, m_seriesLength, m_seriesLength, covariances));
+  m_eigenvectors = LeadingEigenvectors(std::move(covariances), m_count);
+  return S_OK;
+}
+
+HRESULT PrincipalComponentAnalysisFunction::ReadLoadings(const Binding& binding, double& cellsOfSample) {
+  constexpr double mostCells = 1e9;
+  Matrix about;
+  RETURN_IF_FAILED(FillMatrix(binding, Args::MeanMat, 1, 4, about));
+  const bool isSample = about.values[0] > 0;
+  const double rows = std::trunc(about.values[1]), columns = std::trunc(about.values[2]);
+  if (!(rows >= 1 && columns >= 1 && rows * columns <= mostCells)) return binding.Refuse(Args::MeanMat, E_INVALIDARG);
+  if (isSample && !(about.values[3] > 0)) return binding.Refuse(Args::MeanMat, E_INVALIDARG);
+  cellsOfSample = isSample ? about.values[3] : 0;
+  m_mapRows = static_cast<std::int64_t>(rows);
+  m_mapColumns = static_cast<std::int64_t>(columns);
+  return FillMatrix(binding, Args::CovMat, static_cast<std::size_t>(m_mapRows * m_mapColumns), m_count, m_loadings);
+}
+
+HRESULT PrincipalComponentAnalysisFunction::Read(const Request& request, PixelBlock& out) const {
+  if (static_cast<std::size_t>(out.Bands()) > m_count) return E_INVALIDARG;
+  if (!m_showsComponents) return ShowLoadings(request, out);
+  const auto project = [this](std::span<const double> values, std::span<double> scores) {
+    for (std::size_t k = 0; k < scores.size(); ++k) {
+      const double* const vector = m_eigenvectors.Row(k);
+      double score = 0;
+      for (std::size_t i = 0; i < values.size(); ++i) score += values[i] == values[i] ? values[i] * vector[i] : 0;
+      scores[k] = score;
+    }
+    return true;
+  };
+  return MapSeries(m_input, AxisOf(m_input, m_dimension, request), request, out, Store::RoundClamp, project);
+}
+
+// The map begins at the raster's upper left corner, and shows where the raster has pixels.
+HRESULT PrincipalComponentAnalysisFunction::ShowLoadings(const Request& request, PixelBlock& out) const {
+  RETURN_IF_FAILED(MapSeries(m_input, AxisOf(m_input, m_dimension, request), request, out, Store::RoundClamp,
+                             [](std::span<const double>, std::span<double>) { return true; }));
+  std::vector<double> line(static_cast<std::size_t>(out.Width()));
+  for (std::int32_t band = 0; band < out.Bands(); ++band) {
+    BitMask mask = out.Mask(band);
+    for (std::int32_t y = 0; y < out.Height(); ++y) {
+      const std::int64_t first = std::int64_t{y} * out.Width(), row = request.row + y;
+      for (std::int32_t x = 0; x < out.Width(); ++x) {
+        const std::int64_t column = request.column + x;
+        const bool isInside = row >= 0 && row < m_mapRows && column >= 0 && column < m_mapColumns;
+        if (!isInside) mask.SetInvalid(first + x);
+        else
+          line[static_cast<std::size_t>(x)] =
+              m_loadings.Row(static_cast<std::size_t>(row * m_mapColumns + column))[band];
+      }
+      StorePixels(line.data(), out, band, first, out.Width(), Store::RoundClamp);
+    }
+  }
+  return S_OK;
+}
+
+constexpr FunctionClass about{
+    .clsid = "5DC1BC68-D364-47C8-8614-464F4C8460D7"_guid,
+    .name = u"PrincipalComponentAnalysisFunction",
+    .title = u"Principal Component Analysis Function",
+    .description = u"Principal Component Analysis for multidimensional raster dataset",
+    .make = MakeFunction<PrincipalComponentAnalysisFunction>,
+    .arguments = IPrincipalComponentAnalysisFunctionArguments::iid,
+    .documentVersion = 10,
+    .streamVersions = {{4, 1}},
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "A85D614E-299B-4DA8-8223-F5F203EC1E25"_guid,
+                                                              .documentVersion = 10}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,82 @@
+// Shows a collection of rasters as one multidimensional raster.
+#include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
+#include "functions/multidimensional/SimpleCollectionFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = SimpleCollectionFunctionArguments;
+
+class SimpleCollectionFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    ComPtr<IMultidimensionalInfo> given;
+    RETURN_IF_FAILED(binding.Typed<ISimpleCollectionFunctionArguments>()->get_MultidimensionalInfo(&given));
+    ComPtr<MultidimensionalInfo> info = InformationOf(given);
+    if (!info) info = m_input.raster->Slices();
+    if (!info) RETURN_IF_FAILED(DescribeItems(binding, info));
+    if (!info) return binding.Describe(m_input, {.picksBands = true});
+    info = Make<MultidimensionalInfo>(info->cube);
+    RETURN_IF_FAILED(RenameDimensions(binding, info));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.picksBands = true}));
+    return binding.info->put_MdInfo(info->Identity());
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
+  BasicRasterDataset* InputDataset() const { return m_input.raster->view.Dataset(); }
+
+ private:
+  // The slices that the items of a catalog make up; none for other rasters.
+  HRESULT DescribeItems(const Binding& binding, ComPtr<MultidimensionalInfo>& info) const {
+    BasicRasterDataset* const dataset = InputDataset();
+    const auto catalog = dataset ? Query<IImageCatalog>(dataset->Identity()) : nullptr;
+    std::int32_t type = 0;
+    if (!catalog || catalog->get_CatalogType(&type) != S_OK || type == 0) return S_OK;
+    ComPtr<IMultidimensionalInfo> found;
+    const HRESULT result = catalog->GetMultidimensionalInfo(nullptr, nullptr, nullptr, &found);
+    if (Failed(result)) return binding.Refuse(Args::Raster, result);
+    info = InformationOf(found);
+    return S_OK;
+  }
+
+  // Variables can say under which names their dimensions are shown. Each such variable gets a filter of its own.
+  HRESULT RenameDimensions(const Binding& binding, ComPtr<MultidimensionalInfo>& info) {
+    for (const CubeVariable& variable : CubeInfo(info->cube).variables) {
+      CubeVariable* const own = info->cube.Find(variable.name);
+      const Variant names = own ? own->properties.Get(c_name_MdInfo_RenameDimensionMap) : Variant();
+      if (names.vt != VT_UNKNOWN) continue;
+      own->properties.Set()->RemoveProperty(c_name_MdInfo_RenameDimensionMap);
+      RETURN_IF_FAILED(binding.OpenResult(Args::Raster,
+                                          {u"MultidimensionalFilterFunction",
+                                           {{u"Raster", m_input},
+                                            {c_name_MdInfo_RenameDimensionMap, names},
+                                            {u"MultidimensionalInfo", Variant(info->Identity())}}},
+                                          m_input));
+      if (const ComPtr<MultidimensionalInfo> renamed = m_input.raster->Slices())
+        info = Make<MultidimensionalInfo>(renamed->cube);
+    }
+    return S_OK;
+  }
+
+  Input m_input;
+};
+
+constexpr FunctionClass about{
+    .clsid = "36442D0E-65AB-4C44-BFF7-ACF67E021E6F"_guid,
+    .name = u"SimpleCollectionFunction",
+    .title = u"Simple Collection Function",
+    .description = u"Converts a raster collection to a multidimensional raster.",
+    .make = MakeFunction<SimpleCollectionFunction>,
+    .arguments = ISimpleCollectionFunctionArguments::iid,
+    .documentVersion = 11,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, CatalogFunctionObject<SimpleCollectionFunction>>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "7DB35841-5563-4F43-8248-1FBFE10FD4FE"_guid,
+                                                              .documentVersion = 11}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,53 @@
+// A multidimensional raster whose pixels carry the values of all slices side by side.
+#include "module/ObjectMap.h"
+#include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+namespace {
+
+struct ITransposeFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "1CC6134F-4EE6-4E1E-9D64-76CD42556767"_guid;
+  ARGUMENT(IUnknown*, Rasters, .alias = u"Raster")
+};
+using Args = FunctionArguments<ITransposeFunctionArguments>;
+
+class TransposeFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(binding.arguments.Has(Args::Rasters) ? Args::Rasters : u"Raster", m_input));
+    RETURN_IF_FAILED(binding.Describe(m_input));
+    ComPtr<IUnknown> own;
+    binding.info->get_MdInfo(&own);
+    const auto slices = own.Query<IMultidimensionalInfo3>();
+    if (!slices) return binding.Refuse(Args::Rasters, E_NOT_MULTIDIMENSIONAL);
+    std::int32_t count = 0;
+    slices->get_SliceCount(&count);
+    if (count < 2) binding.Refuse(Args::Rasters, E_INVALIDARG, u"Building Transpose on a single slice raster");
+    return slices->put_Layout(LayoutSeries);
+  }
+
+  // A series block has room for all slices of its request, or the input refuses it.
+  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
+
+ private:
+  Input m_input;
+};
+
+constexpr FunctionClass about{
+    .clsid = "321DD21D-C671-49EA-9B6E-5AA86317BC1D"_guid,
+    .name = u"TransposeFunction",
+    .title = u"Transpose Raster Function",
+    .description = u"Transpose a multidimensional raster into a dimension-optimized raster.",
+    .make = MakeFunction<TransposeFunction>,
+    .documentVersion = 10,
+    .streamVersions = {{11, 1}},
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "F435A96E-AA08-4E8B-B765-4D1AC8A00BB5"_guid,
+                                                              .documentVersion = 10}));
+
+}  // namespace
+}  // namespace tovi

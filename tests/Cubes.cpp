@@ -1,0 +1,60 @@
+#include "tests/Cubes.h"
+
+namespace tovi::test {
+namespace {
+
+class CubeInMemory final : public BasicRasterDataset {
+ public:
+  CubeInMemory(std::vector<ComPtr<Raster>> slices, CubeInfo cube) : m_slices(std::move(slices)) {
+    m_about = m_slices.front()->view.Dataset()->About();
+    m_about.isComputed = m_about.computesOnAnyGrid = true;
+    m_about.slices = Make<MultidimensionalInfo>(std::move(cube));
+  }
+
+  HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
+    const std::vector<Slice> first = MatchSlices(m_about.slices->cube, raster.view.slices).Slices(1);
+    if (first.empty()) {
+      block.Clear();
+      return S_OK;
+    }
+    const ComPtr<Raster>& slice = m_slices[static_cast<std::size_t>(first[0].index)];
+    RasterView view = raster.view;
+    view.slices = {};
+    for (BandOf& band : view.bands) band.dataset = slice->view.bands[static_cast<std::size_t>(band.index)].dataset;
+    return Make<Raster>(std::move(view))->Read(column, row, block);
+  }
+
+ private:
+  const std::vector<ComPtr<Raster>> m_slices;
+};
+
+ComPtr<Raster> Join(std::vector<ComPtr<Raster>> slices, const String& variable, std::vector<CubeDimension> dimensions) {
+  CubeInfo cube{.variables = {{variable, std::move(dimensions)}}};
+  return Make<CubeInMemory>(std::move(slices), std::move(cube))->FullRaster();
+}
+
+}  // namespace
+
+ComPtr<Raster> MakeCube(const CubePicture& picture) {
+  std::vector<ComPtr<Raster>> slices;
+  for (const Picture& slice : picture.slices) slices.push_back(MakeRaster(slice));
+  return Join(std::move(slices), picture.variable, picture.dimensions);
+}
+
+ComPtr<Raster> MakeSpeckledCube(std::int32_t times, rstPixelType type) {
+  std::vector<ComPtr<Raster>> slices;
+  CubeDimension time{u"StdTime"};
+  for (std::int32_t i = 1; i <= times; ++i) {
+    slices.push_back(MakeSpeckledRaster(1, type, static_cast<std::uint32_t>(i)));
+    time.values.push_back({i + 0.0, i + 0.0});
+  }
+  return Join(std::move(slices), u"sst", {time});
+}
+
+ComPtr<Raster> At(const ComPtr<Raster>& raster, const char16_t* dimension, double value) {
+  const ComPtr<Raster> chosen = raster->Copy();
+  chosen->view.slices.entries = {{u"", dimension, {{value, value}}}};
+  return chosen;
+}
+
+}  // namespace tovi::test

@@ -1,0 +1,192 @@
+// Functions along a dimension.
+#include "platform/host/multidimensional/MultidimensionalDefinition.h"
+#include "platform/vorlish/Names.h"
+#include "tests/Cubes.h"
+#include "tests/functions/display/Lines.h"
+#include "tests/functions/mosaic/Catalogs.h"
+
+namespace tovi::test::lines {
+namespace {
+
+CubeDimension Along(const char16_t* name, std::vector<DimensionValue> values) {
+  CubeDimension dimension{name};
+  dimension.PutValues(std::move(values));
+  return dimension;
+}
+Picture Slice(const Values& values, rstPixelType type = rstF32) {
+  return {.columns = static_cast<std::int32_t>(values.size()), .rows = 1, .type = type, .bands = {values}};
+}
+
+// Depths 10 and 20 at times 100 and 104.
+ComPtr<Raster> DeepCube(rstPixelType type = rstF32) {
+  return MakeCube(
+      {.dimensions = {Along(u"StdTime", {{100, 100}, {104, 104}}), Along(u"depth", {{10, 10}, {20, 20}})},
+       .slices = {Slice({1, hole}, type), Slice({2, 2}, type), Slice({5, 5}, type), Slice({8, hole}, type)}});
+}
+
+constexpr char interpolate[] = "InterpolateRasterByDimensionFunction";
+
+TEST(InterpolateByDimension, MixesTheSlicesAroundEachValue) {
+  const char16_t* const wanted = uR"([{"variable":"sst","dimension":"StdTime","values":[100,101,103]}])";
+  const auto cube = Apply(interpolate, On(DeepCube(), {{u"DimensionDefinition", wanted}}));
+  EXPECT_EQ(cube->view.pixelType, rstF32);
+  ExpectSound(cube);
+  ExpectValues(Read(cube), {1, hole});
+  ExpectValues(Read(At(cube, u"StdTime", 101)), {2, hole});
+  const auto deeper = [&](double time) {
+    const auto raster = At(cube, u"StdTime", time);
+    raster->view.slices.entries.push_back({u"", u"depth", {{20, 20}}});
+    return Read(raster);
+  };
+  ExpectValues(deeper(100), {2, 2});
+  ExpectValues(deeper(103), {6.5, hole});
+
+  const Named both{
+      {u"DimensionDefinition", uR"([{"dimension":"StdTime","values":[102]},{"dimension":"depth","values":[15]}])"}};
+  ExpectValues(Read(Apply(interpolate, On(DeepCube(), both))), {4, hole});
+  ExpectValues(Read(Apply(interpolate, On(DeepCube(), With(both, {{u"IgnoreNoData", true}})))), {4, 3.5});
+  ExpectValues(Read(Apply(interpolate, On(DeepCube(), With(both, {{u"InterpolationMethod", 1}})))), {8, hole});
+  ExpectValues(Read(Apply(interpolate, On(DeepCube(rstU8), With(both, {{u"InterpolationMethod", 2}})))), {4, hole});
+}
+
+TEST(InterpolateByDimension, TakesRangesByTheirMiddle) {
+  const auto cube =
+      MakeCube({.dimensions = {Along(u"depth", {{0, 10}, {10, 30}})}, .slices = {Slice({1}), Slice({4})}});
+  const auto at = [&](const char16_t* definition) {
+    return Read(Apply(interpolate, On(cube, {{u"DimensionDefinition", definition}})));
+  };
+  ExpectValues(at(uR"([{"dimension":"depth","values":[10]}])"), {2});
+  ExpectValues(at(uR"([{"dimension":"depth","values":[[0, 10]]}])"), {1});
+  ExpectValues(at(uR"([{"dimension":"depth","values":[25]}])"), {hole});
+}
+
+TEST(InterpolateByDimension, RefusesWhatItCannotRead) {
+  ExpectRefused(interpolate, On(Line(rstF32, {{1}})), "Raster", E_NOT_MULTIDIMENSIONAL);
+  ExpectRefused(interpolate, On(DeepCube(), {{u"DimensionDefinition", u"tomorrow"}}), "DimensionDefinition");
+  ExpectRefused(interpolate, On(DeepCube(), {{u"DimensionDefinition", uR"([{"dimension":"height","values":[1]}])"}}),
+                "DimensionDefinition", E_EMPTY_SELECTION);
+}
+
+TEST(Transpose, GivesWholeSeriesAndSingleSlices) {
+  const auto input = DeepCube();
+  const auto output = Apply("TransposeFunction", {{u"Rasters", ValueOf(input)}});
+  ExpectSound(output);
+  ExpectValues(Read(At(output, u"depth", 20)), {2, 2});
+  const auto series = PixelBlock::Create(2, 1, 1, rstF32, 4);
+  ASSERT_EQ(output->Read(0, 0, *series), S_OK);
+  const auto gap = static_cast<float>(To<double>(GetNoDataValue(rstF32))), *values = series->Pixels<float>(0);
+  EXPECT_EQ(std::vector<float>(values, values + 8), (std::vector<float>{1, 2, 5, 8, gap, 2, 5, gap}));
+  EXPECT_NE(output->Read(0, 0, *PixelBlock::Create(2, 1, 1, rstF32, 3)), S_OK);
+  ExpectRefused("TransposeFunction", {{u"Rasters", ValueOf(Line(rstF32, {{1}}))}}, "Rasters", E_NOT_MULTIDIMENSIONAL);
+}
+
+constexpr char components[] = "PrincipalComponentAnalysisFunction";
+
+// Three slices; the covariances make the second one the first component, the first one the second.
+Named Components(std::int32_t count) {
+  return {{u"ModeType", 1},
+          {u"NumOfRasters", 3},
+          {u"NumOfPC", count},
+          {u"CovMat", Numbers({4, 0, 0, 0, 9, 0, 0, 0, 1})},
+          {u"MeanMat", Numbers({0})}};
+}
+
+TEST(PrincipalComponents, ProjectSeries) {
+  const auto input = MakeCube({.dimensions = {Along(u"StdTime", {{1, 1}, {2, 2}, {3, 3}})},
+                               .slices = {Slice({5, hole, hole}), Slice({7, 8, hole}), Slice({1, 1, hole})}});
+  const auto output = Apply(components, On(input, Components(2)));
+  ASSERT_EQ(output->BandCount(), 2);
+  EXPECT_EQ(output->view.pixelType, rstF64);
+  EXPECT_EQ(To<String>(output->BandProperty(c_name_BandName, 1)), u"PC_2");
+  Values first = Read(output, 0), second = Read(output, 1);
+  for (Values* scores : {&first, &second})
+    for (auto& score : *scores)
+      if (score) score = std::fabs(*score);  // an eigenvector may point either way
+  ExpectValues(first, {7, 8, hole}, 1e-12);
+  ExpectValues(second, {5, 0, hole}, 1e-12);
+  ExpectSound(Apply(components, On(MakeSpeckledCube(3), Components(3))));
+}
+
+TEST(PrincipalComponents, ShowTheMapOfLoadingsInItsPlace) {
+  Picture slice{.columns = 4, .rows = 2, .type = rstF32, .bands = {Values(8, 1)}};
+  slice.bands[0][2] = hole;
+  const auto input = MakeCube({.dimensions = {Along(u"StdTime", {{1, 1}})}, .slices = {slice}});
+  const Named loadings{{u"NumOfRasters", 1}, {u"CovMat", Numbers({1, 2, 3, 4, 5, 6})}};
+  const auto output = Apply(components, On(input, With(loadings, {{u"MeanMat", Numbers({0, 2, 3, 0})}})));
+  ExpectSound(output);
+  ExpectValues(Read(output), {1, 2, hole, hole, 4, 5, 6, hole});
+  const auto sample = Apply(
+      components, On(input, {{u"NumOfRasters", 1}, {u"CovMat", Numbers({1, 2})}, {u"MeanMat", Numbers({1, 1, 2, 2})}}));
+  EXPECT_EQ(sample->view.grid.columns, 2);
+  ExpectValues(Read(sample), {1, 2});
+}
+
+TEST(PrincipalComponents, RefuseSizesThatDoNotFit) {
+  const auto input = MakeSpeckledCube(3);
+  const struct {
+    const char16_t* name;
+    Variant value;
+  } cases[] = {{u"NumOfRasters", 4},
+               {u"NumOfPC", 4},
+               {u"CovMat", Numbers(std::vector<double>(10, 1))},
+               {u"MeanMat", Numbers(std::vector<double>(13, 1))},
+               {u"ModeType", 2}};
+  for (const auto& [name, value] : cases) {
+    Named arguments = Components(3);
+    std::erase_if(arguments, [name = name](const auto& argument) { return View(argument.first) == name; });
+    arguments.emplace_back(name, value);
+    ExpectRefused(components, On(input, arguments), ToUtf8(name).c_str());
+  }
+  ExpectRefused(components, On(Line(rstF32, {{1}}), Components(3)), "Raster");
+}
+
+TEST(SimpleCollection, ShowsDimensionsUnderTheirNewNames) {
+  const auto input = DeepCube();
+  const auto plain = Apply("SimpleCollectionFunction", On(input));
+  ExpectSound(plain);
+  ExpectValues(Read(At(plain, u"depth", 20)), {2, 2});
+
+  const auto info = Make<MultidimensionalInfo>(input->Slices()->cube);
+  const ComPtr<IPropertySet> names = MakePropertySet();
+  names->SetProperty(u"below", Variant(u"depth"));
+  info->cube.variables[0].properties.Put(c_name_MdInfo_RenameDimensionMap, Variant(names));
+  const auto renamed =
+      Apply("SimpleCollectionFunction", On(input, {{u"MultidimensionalInfo", Variant(info->Identity())}}));
+  const CubeVariable& variable = renamed->Slices()->cube.variables[0];
+  EXPECT_EQ(variable.dimensions[1].name, u"below");
+  EXPECT_TRUE(IsEmpty(variable.properties.Get(c_name_MdInfo_RenameDimensionMap)));
+  ExpectValues(Read(At(renamed, u"below", 20)), {2, 2});
+}
+
+TEST(SimpleCollection, MakesSlicesOfTheItemsOfACatalog) {
+  const auto item = [](double value, double time) {
+    return CatalogItem{Line(rstF32, {{value, value}}), {{u"StdTime", time}}};
+  };
+  const auto mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({item(1, 10), item(2, 20)}))}});
+  const auto output = Apply("SimpleCollectionFunction", On(mosaic));
+  ASSERT_TRUE(output->Slices());
+  EXPECT_EQ(output->SliceCount(), 2);
+  ExpectValues(Read(At(output, u"StdTime", 10)), {1, 1});
+  ExpectValues(Read(At(output, u"StdTime", 20)), {2, 2});
+}
+
+TEST(VectorFieldOfCubes, HasOneVariableNamedLikeItsType) {
+  const auto part = [](const String& name, double a, double b) {
+    return MakeCube(
+        {.dimensions = {Along(u"StdTime", {{1, 1}, {2, 2}})}, .slices = {Slice({a}), Slice({b})}, .variable = name});
+  };
+  const auto output = Apply("VectorFieldFunction", {{u"Raster1", ValueOf(part(u"u", 3, 0))},
+                                                    {u"Raster2", ValueOf(part(u"v", 4, 2))},
+                                                    {u"InputDataType", c_value_Vector_UV},
+                                                    {u"OutputDataType", c_value_Vector_MagDir}});
+  ASSERT_TRUE(output->Slices());
+  ASSERT_EQ(output->Slices()->cube.variables.size(), 1u);
+  EXPECT_EQ(output->Slices()->cube.variables[0].name, c_value_Vector_MagDir);
+  const auto second = output->Copy();
+  second->view.slices.entries = {{c_value_Vector_MagDir, u"StdTime", {{2, 2}}}};
+  ExpectValues(Read(output), {5});
+  ExpectValues(Read(second), {2});
+}
+
+}  // namespace
+}  // namespace tovi::test::lines

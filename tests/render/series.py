@@ -1,0 +1,116 @@
+#!/usr/bin/python3
+"""Compares functions along the time of a netCDF cube with numpy."""
+import json
+import os
+import sys
+
+import netCDF4
+import numpy as np
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render
+
+TIMES, ROWS, COLUMNS = 30, 23, 41
+FIRST_DAY = 43831  # 2020-01-01 in days since 1899-12-30
+DAYS = np.cumsum(np.random.default_rng(9).integers(1, 20, TIMES)).astype("f8")
+
+
+def write_cube(name, cube, depths=None):
+    """The dimensions are time, perhaps depth, latitude and longitude. NaN is missing."""
+    axes = {"time": (DAYS, "days since 2020-01-01"), "lat": (50 - np.arange(ROWS) * 0.5, "degrees_north"),
+            "lon": (5 + np.arange(COLUMNS) * 0.5, "degrees_east")}
+    if depths is not None:
+        axes = {"time": axes.pop("time"), "depth": (np.array(depths, "f8"), "m")} | axes
+    path = f"{FOLDER}/{name}"
+    with netCDF4.Dataset(path, "w") as file:
+        for axis, (values, unit) in axes.items():
+            file.createDimension(axis, len(values))
+            coordinate = file.createVariable(axis, "f8", (axis,))
+            coordinate[:] = values
+            coordinate.units = unit
+        variable = file.createVariable("sst", "f4", tuple(axes), fill_value=-999)
+        variable[:] = np.where(np.isnan(cube), -999, cube)
+    return path
+
+
+def check_positions():
+    random = np.random.default_rng(1)
+    cube = random.permuted(np.arange(TIMES * ROWS * COLUMNS, dtype="f4")).reshape(TIMES, ROWS, COLUMNS)
+    cube[random.random(cube.shape) < 0.2] = np.nan
+    cube[:, 3, 4] = np.nan
+    path = write_cube("positions.nc", cube)
+    known = ~np.isnan(cube)
+    middle = np.take_along_axis(np.argsort(cube, axis=0), known.sum(axis=0)[None] // 2, axis=0)[0]
+    highest, lowest = (np.argmax(np.where(known, sign * cube, -np.inf), axis=0) for sign in (1, -1))
+    for statistic, want in (("ArgMax", highest), ("ArgMin", lowest), ("ArgMedian", middle)):
+        for form, expected in (("", want), ("Value", DAYS[want] + FIRST_DAY)):
+            out, valid = render("ArgStatistics", "positions.tif", f"Rasters={path}", "Dimension=StdTime",
+                                f"ArgStatisticsType={statistic}{form}", "IgnoreNoData=true")
+            assert (valid == known.any(axis=0)).all(), (statistic, form)
+            assert (out == expected)[valid].all(), (statistic, form)
+    out, valid = render("ArgStatistics", "strict.tif", f"Rasters={path}", "ArgStatisticsType=ArgMax")
+    assert (valid == known.all(axis=0)).all() and (out == highest)[valid].all()
+    out, valid = render("ArgStatistics", "count.tif", f"Rasters={path}", "ArgStatisticsType=RangeCount",
+                        "MinValue=5000", "MaxValue=20000", "IgnoreNoData=true")
+    assert (out == ((cube >= 5000) & (cube <= 20000)).sum(axis=0))[valid].all()
+
+
+def check_components():
+    random = np.random.default_rng(2)
+    cube = random.normal(0, 1, (TIMES, ROWS, COLUMNS)).astype("f4")
+    cube += np.sin(DAYS / 20)[:, None, None] * random.normal(0, 5, (ROWS, COLUMNS))
+    path = write_cube("components.nc", cube)
+    pixels = cube.reshape(TIMES, -1).astype("f8")
+    covariances = np.cov(pixels)
+    out, valid = render("PrincipalComponentAnalysis", "components.tif", f"Raster={path}", "ModeType=Components",
+                        f"NumOfRasters={TIMES}", "NumOfPC=3", f"CovMat={covariances.ravel().tolist()}",
+                        f"MeanMat={[0.0] * 4 * TIMES}")
+    vectors = np.linalg.eigh(covariances)[1][:, ::-1][:, :3]
+    want = (pixels.T @ vectors).T.reshape(3, ROWS, COLUMNS)
+    assert valid.all() and out.shape == want.shape
+    for component, expected in zip(out, want):
+        sign = np.sign((component * expected).sum())  # an eigenvector may point either way
+        assert np.allclose(component * sign, expected, atol=1e-6)
+
+    loadings = random.normal(0, 1, (ROWS, COLUMNS, 2))
+    out, valid = render("PrincipalComponentAnalysis", "loadings.tif", f"Raster={path}", f"NumOfRasters={TIMES}",
+                        "NumOfPC=2", f"CovMat={loadings.ravel().tolist()}", f"MeanMat={[0, ROWS, COLUMNS, 0]}")
+    assert valid.all() and (out == np.moveaxis(loadings, 2, 0)).all()
+
+
+def interpolate(path, method, *wanted, ignore=False):
+    entries = [{"variable": "sst", "dimension": name, "values": [value]} for name, value in wanted]
+    return render("InterpolateRasterByDimension", "between.tif", f"Raster={path}", f"InterpolationMethod={method}",
+                  f"DimensionDefinition={json.dumps(entries)}", f"IgnoreNoData={str(ignore).lower()}")
+
+
+def check_interpolation():
+    random = np.random.default_rng(3)
+    cube = random.normal(0, 1, (TIMES, ROWS, COLUMNS)).astype("f4")
+    cube[random.random(cube.shape) < 0.1] = np.nan
+    path = write_cube("between.nc", cube)
+    for day in (DAYS[3], DAYS[3] + 0.4 * (DAYS[4] - DAYS[3]), (DAYS[7] + DAYS[8]) / 2):
+        at = np.interp(day, DAYS, np.arange(TIMES))
+        below, share = int(at), at - int(at)
+        a, b = cube[below], cube[below + (share > 0)]
+        want = (1 - share) * a + share * b
+        out, valid = interpolate(path, "Linear", ("StdTime", day + FIRST_DAY))
+        assert (valid == ~np.isnan(want)).all() and np.allclose(out[valid], want[valid], atol=1e-6), day
+        out, valid = interpolate(path, "Linear", ("StdTime", day + FIRST_DAY), ignore=True)
+        want = np.where(np.isnan(a), b, np.where(np.isnan(b), a, want))
+        assert (valid == ~np.isnan(want)).all() and np.allclose(out[valid], want[valid], atol=1e-6), day
+        out, valid = interpolate(path, "Nearest", ("StdTime", day + FIRST_DAY))
+        nearest = cube[int(np.floor(at + 0.5 + 1e-9))]
+        assert (valid == ~np.isnan(nearest)).all() and (out == nearest)[valid].all(), day
+
+    depths = [0, 10, 50]
+    deep = random.normal(0, 1, (TIMES, 3, ROWS, COLUMNS)).astype("f4")
+    path = write_cube("deep.nc", deep, depths)
+    out, valid = interpolate(path, "Linear", ("StdTime", (DAYS[1] + DAYS[2]) / 2 + FIRST_DAY), ("depth", 20))
+    mean = deep[1:3].mean(axis=0, dtype="f8")
+    assert valid.all() and np.allclose(out, 0.75 * mean[1] + 0.25 * mean[2], atol=1e-6)
+
+
+check_positions()
+check_components()
+check_interpolation()
