@@ -1,11 +1,15 @@
 // A raster out of scattered points: by the nearest point, by distance, by the points in each cell, or on a surface of
 // triangles.
 #include <chrono>
+#include <deque>
+#include <mutex>
 #include <thread>
 
 #include "functions/interpolation/InterpolateIrregularDataFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/gavrinth/WhereClause.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/host/multidimensional/CatalogClauses.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
 #include "platform/pelmora/catalogs/TriangulatedSurface.h"
@@ -38,21 +42,32 @@ String StoreOf(const BasicFunctionArguments& arguments) {
   return Args::Radius(arguments) > 0 ? String() : Args::TempPath(arguments);
 }
 
+// What one slice is made of, when time parts the points into slices; else the only one.
+struct SlicePoints {
+  explicit SlicePoints(String clause) : whereClause(std::move(clause)) {}
+
+  const String whereClause;
+  Lazy<CutSurface> surface;
+  Lazy<PointIndex> points;
+};
+
 class InterpolateIrregularDataFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
   ComPtr<ITable> SourceTable() const { return m_source.features.Query<ITable>(); }
-  HRESULT GetSurface(const CutSurface*& out) const;
+  HRESULT GetSurface(const SlicePoints& slice, const CutSurface*& out) const;
+  // Without a reader, all points.
+  std::shared_ptr<const SlicePoints> SliceOf(const Raster* reader) const;
 
  private:
   HRESULT Describe(Binding& binding);
   HRESULT OpenMask(const Binding& binding);
-  HRESULT ReadSource(std::vector<ScatteredPoint>& out) const;
-  HRESULT IndexPoints(PointIndex& out) const;
-  HRESULT BuildSurface(Surface& out) const;
-  HRESULT ShareSurface(Surface& out) const;
+  HRESULT ReadSource(const SlicePoints& slice, std::vector<ScatteredPoint>& out) const;
+  HRESULT IndexPoints(const SlicePoints& slice, PointIndex& out) const;
+  HRESULT BuildSurface(const SlicePoints& slice, Surface& out) const;
+  HRESULT ShareSurface(const SlicePoints& slice, Surface& out) const;
   HRESULT ChooseRadius(double& out) const;
 
   PointSource m_source;
@@ -63,8 +78,8 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
   ComPtr<IGeometry> m_area;  // to which surfaces are cut
   String m_store;            // of the surface; empty for none
 
-  Lazy<CutSurface> m_surface;
-  Lazy<PointIndex> m_points;
+  mutable std::mutex m_mutex;
+  mutable std::deque<std::shared_ptr<const SlicePoints>> m_slices;  // the last ones that were read
   Lazy<double> m_chosenRadius;
 };
 
@@ -85,6 +100,8 @@ HRESULT InterpolateIrregularDataFunction::Describe(Binding& binding) {
       Failed(result))
     return binding.Refuse(Args::RasterInfo, result);
 
+  const auto slices = ObjectOf<IUnknown>(Args::MultidimensionalInfo(binding.arguments));
+  if (slices) binding.info->put_MdInfo(slices);
   binding.info->put_CompressionQuality(0);
   binding.info->get_Extent(&extent);
   binding.info->get_CellSize(&cell);
@@ -129,31 +146,33 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
 
 // ---- reading
 
-HRESULT InterpolateIrregularDataFunction::ReadSource(std::vector<ScatteredPoint>& out) const {
+HRESULT InterpolateIrregularDataFunction::ReadSource(const SlicePoints& slice, std::vector<ScatteredPoint>& out) const {
+  PointQuery query = m_query;
+  query.whereClause = CombineQueryExpression(query.whereClause, slice.whereClause);
   TablePoints found;
-  if (const HRESULT result = m_source.Read(m_query, found); Failed(result))
+  if (const HRESULT result = m_source.Read(query, found); Failed(result))
     return ChainError(result, {}, Args::PointFeatureClass);
   std::erase_if(found.points, [&](const ScatteredPoint& p) { return !(p.z >= m_minimum && p.z <= m_maximum); });
   out = std::move(found.points);
   return S_OK;
 }
 
-HRESULT InterpolateIrregularDataFunction::IndexPoints(PointIndex& out) const {
+HRESULT InterpolateIrregularDataFunction::IndexPoints(const SlicePoints& slice, PointIndex& out) const {
   std::vector<ScatteredPoint> points;
-  RETURN_IF_FAILED(ReadSource(points));
+  RETURN_IF_FAILED(ReadSource(slice, points));
   out = PointIndex(std::move(points));
   return S_OK;
 }
 
-HRESULT InterpolateIrregularDataFunction::BuildSurface(Surface& out) const {
+HRESULT InterpolateIrregularDataFunction::BuildSurface(const SlicePoints& slice, Surface& out) const {
   std::vector<ScatteredPoint> points;
-  RETURN_IF_FAILED(ReadSource(points));
+  RETURN_IF_FAILED(ReadSource(slice, points));
   out.area = m_area;
   return out.triangles.Build(std::move(points));
 }
 
 // Who comes first builds the surface and stores it. The others wait for that.
-HRESULT InterpolateIrregularDataFunction::ShareSurface(Surface& out) const {
+HRESULT InterpolateIrregularDataFunction::ShareSurface(const SlicePoints& slice, Surface& out) const {
   using namespace std::chrono_literals;
   constexpr auto pause = 400ms, patience = std::chrono::duration_cast<std::chrono::milliseconds>(1h);
   FileLock lock;
@@ -166,16 +185,17 @@ HRESULT InterpolateIrregularDataFunction::ShareSurface(Surface& out) const {
     std::this_thread::sleep_for(pause);
   }
   if (Succeeded(LoadSurface(m_store, out))) return S_OK;
-  RETURN_IF_FAILED(BuildSurface(out));
+  RETURN_IF_FAILED(BuildSurface(slice, out));
   if (out.triangles.Nodes().empty()) return S_OK;
   const HRESULT result = SaveSurface(out, m_store, true);
   return Failed(result) ? ChainError(result, {}, Args::TempPath) : S_OK;
 }
 
-HRESULT InterpolateIrregularDataFunction::GetSurface(const CutSurface*& out) const {
-  return m_surface.Get(out, [&](CutSurface& fresh) -> HRESULT {
+HRESULT InterpolateIrregularDataFunction::GetSurface(const SlicePoints& slice, const CutSurface*& out) const {
+  return slice.surface.Get(out, [&](CutSurface& fresh) -> HRESULT {
     fresh.surface = std::make_shared<Surface>();
-    RETURN_IF_FAILED(m_store.empty() ? BuildSurface(*fresh.surface) : ShareSurface(*fresh.surface));
+    const bool isStored = !m_store.empty() && slice.whereClause.empty();
+    RETURN_IF_FAILED(isStored ? ShareSurface(slice, *fresh.surface) : BuildSurface(slice, *fresh.surface));
     if (fresh.surface->area) fresh.edge.emplace(fresh.surface->area, toviClippingOutside);
     return S_OK;
   });
@@ -207,17 +227,32 @@ HRESULT InterpolateIrregularDataFunction::ChooseRadius(double& out) const {
   return S_OK;
 }
 
+std::shared_ptr<const SlicePoints> InterpolateIrregularDataFunction::SliceOf(const Raster* reader) const {
+  constexpr std::size_t mostKept = 8;
+  String clause;
+  if (reader && m_source.timeField >= 0)
+    clause = ConstructQueryExpression(reader->view.slices, nullptr, nullptr,
+                                      {.hasVariableField = false, .timeField = m_source.timeName});
+  const std::lock_guard lock(m_mutex);
+  for (const auto& slice : m_slices)
+    if (slice->whereClause == clause) return slice;
+  if (m_slices.size() == mostKept) m_slices.pop_front();
+  m_slices.push_back(std::make_shared<const SlicePoints>(clause));
+  return m_slices.back();
+}
+
 HRESULT InterpolateIrregularDataFunction::Read(const Request& request, PixelBlock& out) const {
   const BlockPlace place{request.grid, request.column, request.row};
+  const std::shared_ptr<const SlicePoints> slice = SliceOf(request.output);
   if (UsesSurface(m_method)) {
     const CutSurface* cut = nullptr;
-    RETURN_IF_FAILED(GetSurface(cut));
+    RETURN_IF_FAILED(GetSurface(*slice, cut));
     RETURN_IF_FAILED(GridSurface(cut->surface->triangles, m_method, place, out));
     return cut->edge ? cut->edge->Transform(out, {request.grid, request.column, request.row}) : S_OK;
   }
   const PointIndex* points = nullptr;
   const double* radius = &m_radius;
-  RETURN_IF_FAILED(m_points.Get(points, [&](PointIndex& fresh) { return IndexPoints(fresh); }));
+  RETURN_IF_FAILED(slice->points.Get(points, [&](PointIndex& fresh) { return IndexPoints(*slice, fresh); }));
   if (!(m_radius > 0)) RETURN_IF_FAILED(m_chosenRadius.Get(radius, [&](double& fresh) { return ChooseRadius(fresh); }));
   return GridPoints(*points, m_method, *radius, place, out);
 }
@@ -246,7 +281,8 @@ class InterpolatingObject final
     VariantClear(out);
     return WhenBound([&](const InterpolateIrregularDataFunction& bound) -> HRESULT {
       const CutSurface* cut = nullptr;
-      RETURN_IF_FAILED(bound.GetSurface(cut));
+      const std::shared_ptr<const SlicePoints> all = bound.SliceOf(nullptr);
+      RETURN_IF_FAILED(bound.GetSurface(*all, cut));
       if (cut->surface->triangles.Nodes().empty()) return E_FAIL;
       *out = Variant(MakeSurfaceObject(cut->surface)).Detach();
       return S_OK;

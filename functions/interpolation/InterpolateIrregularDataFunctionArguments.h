@@ -37,6 +37,7 @@ struct IInterpolateIrregularDataFunctionArguments : ArgumentsInterface {
 struct IInterpolateIrregularDataFunctionArguments2 : Interface<IInterpolateIrregularDataFunctionArguments> {
   static constexpr GUID iid = "CBC68564-9EE5-4559-80E4-55E9A636B89F"_guid;
   ARGUMENT(IQueryFilter*, SelectionFilter, .resolves = false, .inJson = false)
+  ARGUMENT_ROW(Variant, MultidimensionalInfo, .resolves = false, .inJson = false)  // replaces that of the raster info
   // A folder that keeps the surface for the next Bind, whatever its points are then; only without a radius.
   ARGUMENT_ROW(String, TempPath, .resolves = false, .inJson = false)
   ARGUMENT_ROW(String, Where, .resolves = false, .inJson = false)

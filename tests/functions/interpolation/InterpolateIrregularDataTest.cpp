@@ -1,5 +1,6 @@
 #include "functions/interpolation/InterpolateIrregularDataFunctionArguments.h"
 #include "platform/host/geometry/JsonGeometry.h"
+#include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/pelmora/catalogs/TriangulatedSurface.h"
 #include "platform/pelmora/function/RasterizingFunction.h"
 #include "platform/vorlish/Names.h"
@@ -127,6 +128,24 @@ TEST(InterpolateIrregularDataTest, TakesHeightsAndVertices) {
       MakeFields({{.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryMultipoint, .hasZ = true}});
   const Variant table(MakeMemoryTable(fields, u"Lines", std::move(rows))->Identity());
   ExpectValues(Interpolate(table, toviInterpolateCellMean, 2, 1), {8, 9});
+}
+
+TEST(InterpolateIrregularDataTest, EachSliceHasThePointsOfItsTime) {
+  CubeInfo cube;
+  cube.variables.push_back({.name = u"t", .dimensions = {{.name = u"StdTime", .values = {{100, 100}, {101, 103}}}}});
+  const Variant points = Observations({{0.5, 0.5, 1.0, Variant::Date(100)},
+                                       {0.5, 0.5, 2.0, Variant::Date(102)},
+                                       {1.5, 0.5, 3.0, Variant::Date(103)},
+                                       {1.5, 0.5, 4.0, Variant::Date(104)}},
+                                      toviFieldDate);
+  const auto raster =
+      Apply(function, Arguments(points, toviInterpolateNearest, 2, 1,
+                                {{u"MultidimensionalInfo", Variant(Make<MultidimensionalInfo>(cube)->Identity())}}));
+  ASSERT_EQ(raster->SliceCount(), 2);
+  for (const auto& [time, expected] : {std::pair(100.0, Values{1, hole}), std::pair(102.0, Values{2, 3})}) {
+    raster->view.slices = {.entries = {{.variable = u"t", .dimension = u"StdTime", .values = {{time, time}}}}};
+    ExpectValues(Read(raster), expected);
+  }
 }
 
 class StoredSurfaceTest : public FolderTest {};

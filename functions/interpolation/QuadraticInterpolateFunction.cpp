@@ -1,0 +1,189 @@
+// Interpolates observations of many times into a raster with a slice for each period.
+#include <algorithm>
+
+#include "functions/interpolation/QuadraticFit.h"
+#include "functions/interpolation/QuadraticInterpolateFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/host/pixels/Store.h"
+#include "platform/host/rasters/SeriesBlocks.h"
+#include "platform/pelmora/function/FunctionInterfaces.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/RasterInfoValues.h"
+#include "platform/pelmora/function/RasterizingFunction.h"
+#include "platform/pelmora/kernels/PointGridding.h"
+#include "platform/pelmora/parallel/Lazy.h"
+#include "platform/pelmora/parallel/Threads.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = QuadraticInterpolateFunctionArguments;
+
+struct TimedPoints {
+  PointIndex points;
+  std::vector<double> times;
+};
+
+class QuadraticInterpolateFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+  ComPtr<ITable> SourceTable() const { return m_source.features.Query<ITable>(); }
+
+ private:
+  HRESULT Describe(Binding& binding);
+  HRESULT TakePeriods(const Binding& binding);
+  HRESULT ReadObservations(TimedPoints& out) const;
+
+  PointSource m_source;
+  PointQuery m_query;
+  std::vector<Period> m_periods;
+  Lazy<TimedPoints> m_observations;
+};
+
+// ---- binding
+
+HRESULT QuadraticInterpolateFunction::Describe(Binding& binding) {
+  const Variant given = Args::RasterInfo.Value(binding.arguments);
+  ComPtr<IRasterInfo3> like;
+  ComPtr<IEnvelope> extent, bounds;
+  if (!IsEmpty(given))
+    if (const HRESULT result = CopyOfRasterInfo(given, like); Failed(result))
+      return binding.Refuse(Args::RasterInfo, result);
+  if (like) like->get_Extent(&extent);
+  if (CoordsOf(extent).IsEmpty()) RETURN_IF_FAILED(m_source.FindBounds(bounds));
+  if (const HRESULT result = binding.Describe(like, bounds, {.pixelType = rstF64, .bands = quadraticBands});
+      Failed(result))
+    return binding.Refuse(Args::RasterInfo, result);
+
+  Variant noData;
+  binding.info->get_NoData(&noData);
+  if (IsEmpty(noData)) binding.info->put_NoData(GetNoDataValue(rstF64));
+  binding.info->put_CompressionQuality(0);
+  binding.info->get_Extent(&extent);
+  binding.info->get_SpatialReference(&m_query.reference);
+  m_query.extent = CoordsOf(extent);
+  return S_OK;
+}
+
+// The periods are the values of the first variable's dimension.
+HRESULT QuadraticInterpolateFunction::TakePeriods(const Binding& binding) {
+  ComPtr<IUnknown> described = ObjectOf<IUnknown>(Args::MultidimensionalInfo(binding.arguments));
+  if (!described) binding.info->get_MdInfo(&described);
+  const CubeInfo* const cube = CubeOf(described);
+  if (!cube || cube->variables[0].dimensions.size() != 1 || cube->variables[0].dimensions[0].values.empty())
+    return binding.Refuse(Args::RasterInfo, E_INVALIDARG, u"It needs a variable with one dimension, of time.");
+  for (const DimensionValue& value : cube->variables[0].dimensions[0].values)
+    m_periods.push_back({value.start, value.end});
+  if (!std::ranges::is_sorted(m_periods, {}, &Period::start))
+    return binding.Refuse(Args::RasterInfo, E_INVALIDARG, u"The periods are not in the order of time.");
+
+  const auto own = Make<MultidimensionalInfo>(*cube);
+  own->cube.variables.resize(1, own->cube.variables[0]);
+  own->layout = LayoutSeries;
+  return binding.info->put_MdInfo(own->Identity());
+}
+
+HRESULT QuadraticInterpolateFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(binding.arguments)));
+  if (m_source.features && m_source.timeField < 0)
+    return binding.Refuse(Args::PointFeatureClass, E_INVALIDARG, u"It has no field of dates.");
+  RETURN_IF_FAILED(Describe(binding));
+  RETURN_IF_FAILED(TakePeriods(binding));
+  m_query.furtherFields = {m_source.timeField};
+  m_query.selection = Args::SelectionFilter(binding.arguments);
+  binding.NameBands({u"Value", u"N_samples", u"Valid_Periods", u"Effective_Temporal_Resolution", u"RMSE"});
+  binding.DefineKeyProperty(c_name_ChangeAnalysisParameters, Variant(MakePropertySet()));
+  return S_OK;
+}
+
+// ---- reading
+
+// Points with a time from the first period on. Multipoints, lines and lone geometries are no observations.
+HRESULT QuadraticInterpolateFunction::ReadObservations(TimedPoints& out) const {
+  TablePoints found;
+  if (m_source.shapes == toviGeometryPoint)
+    if (const HRESULT result = m_source.Read(m_query, found); Failed(result))
+      return ChainError(result, {}, Args::PointFeatureClass);
+  std::vector<ScatteredPoint> points;
+  for (std::size_t i = 0; i < found.points.size(); ++i) {
+    const double time = found.further[0][i];
+    if (time == 0 || !(time >= m_periods[0].start)) continue;
+    points.push_back(found.points[i]);
+    out.times.push_back(time);
+  }
+  out.points = PointIndex(std::move(points));
+  return S_OK;
+}
+
+HRESULT QuadraticInterpolateFunction::Read(const Request& request, PixelBlock& out) const {
+  const auto periods = static_cast<std::int32_t>(m_periods.size());
+  if (!IsReal(out.Type()) || out.SeriesLength() != periods) return E_NOTIMPL;
+  out.Clear();
+  const TimedPoints* observed = nullptr;
+  RETURN_IF_FAILED(m_observations.Get(observed, [&](TimedPoints& fresh) { return ReadObservations(fresh); }));
+  if (!request.output) return E_INVALIDARG;
+  const double noData = GapValue(request.output->view, out.Type(), 0);
+
+  return ParallelRows(out.Height(), [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
+    std::vector<std::uint32_t> near;
+    std::vector<double> numbers;
+    for (std::int32_t row = firstRow; row < endRow; ++row) {
+      if (IsCancelled()) return E_CANCELLED;
+      std::vector<std::vector<CellSample>> cells(static_cast<std::size_t>(out.Width()));
+      const BlockPlace place{request.grid, request.column, request.row + row};
+      observed->points.Find({request.X(-1), request.Y(row + 2), request.X(out.Width() + 1), request.Y(row - 1)}, near);
+      for (const std::uint32_t position : near) {
+        const ScatteredPoint& point = observed->points.Points()[position];
+        const BlockPlace::Cell cell = place.CellOf(point);
+        if (cell.IsIn(out.Width(), 1))
+          cells[static_cast<std::size_t>(cell.column)].push_back({point.z, observed->times[position], cell.x, cell.y});
+      }
+      for (std::int32_t column = 0; column < out.Width(); ++column) {
+        if (!FitPeriods(cells[static_cast<std::size_t>(column)], m_periods, noData, numbers)) continue;
+        const std::int64_t pixel = std::int64_t{row} * out.Width() + column;
+        for (std::int32_t band = 0; band < std::min(out.Bands(), std::int32_t{quadraticBands}); ++band) {
+          out.Mask(band).SetValid(pixel);
+          VisitPixelType(out.Type(), [&]<class T>(T) {
+            T* const series = out.Pixels<T>(band) + pixel * periods;
+            for (std::int32_t i = 0; i < periods; ++i)
+              series[i] =
+                  StoreValue<T>(numbers[static_cast<std::size_t>(i * quadraticBands + band)], Store::TruncateWrap);
+          });
+        }
+      }
+    }
+    return S_OK;
+  });
+}
+
+class QuadraticObject final
+    : public FunctionObject<QuadraticInterpolateFunction, ILeafRasterFunction, IRasterizingRasterFunction> {
+ public:
+  using FunctionObject::FunctionObject;
+
+  HRESULT get_SourceTable(ITable** out) override {
+    return WhenBound([&](const QuadraticInterpolateFunction& bound) { return HandOut(bound.SourceTable(), out); });
+  }
+};
+
+constexpr FunctionClass about{
+    .clsid = "0C728EAE-7691-426F-81AF-4E8C45C7554D"_guid,
+    .name = u"QuadraticInterpolateFunction",
+    .title = u"Interpolate From Spatiotemporal Points Function",
+    .description = u"Interpolate Muldim raster From Spatiotemporal Points",
+    .make = MakeFunction<QuadraticInterpolateFunction>,
+    .arguments = IQuadraticInterpolateFunctionArguments::iid,
+    .documentVersion = 7,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, QuadraticObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "3E354053-4B5B-4ED0-8D9C-6A0C0747ACFC"_guid,
+                                                              .documentVersion = 7}));
+
+}  // namespace
+}  // namespace tovi
