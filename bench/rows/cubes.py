@@ -21,6 +21,11 @@ def months(path):
             cube[month] = random.random((1000, 1000), dtype="f4")
 
 
+ARGMAX = """import netCDF4, numpy, sys
+cube = netCDF4.Dataset(sys.argv[1])
+cube.set_auto_mask(False)
+cube["time"][:][numpy.argmax(cube["rain"][:], axis=0)].tofile(sys.argv[2])"""
+
 rows = [
     Row(
         "One slice of a cube of 1 GB | gdal_translate",
@@ -28,5 +33,12 @@ rows = [
         f"{TRANSLATE} -b 121 'NETCDF:\"$DATA/cube.nc\":rain' $OUT",
         target=2,
         memory_target=1.5,
+    ),
+    Row(
+        "Time of the maximum of 240 slices | netCDF4 and numpy",
+        "render ArgStatistics Rasters=$DATA/cube.nc ArgStatisticsType=ArgMaxValue AllowTies=false -o $OUT",
+        f"/usr/bin/python3 -c '{ARGMAX}' $DATA/cube.nc $OUT",
+        target=1,
+        memory_target=0.5,
     ),
 ]
