@@ -75,11 +75,11 @@ class MergeRastersFunction final : public RasterFunction {
  private:
   HRESULT TakeOperator(Binding& binding);
   HRESULT TakeFootprints(Binding& binding);
-  HRESULT OpenParts(Binding& binding, std::vector<ComPtr<Raster>>& rasters) const;
-  HRESULT Describe(Binding& binding, std::span<const ComPtr<Raster>> rasters);
+  HRESULT OpenParts(Binding& binding, std::vector<Input>& inputs) const;
+  HRESULT Describe(Binding& binding, std::span<const Input> inputs);
   HRESULT PutGivenStatistics(Binding& binding) const;
   HRESULT Open(const Part& part, const Input*& out) const;
-  HRESULT Adopt(const Part& part, const ComPtr<Raster>& raster, Input& out) const;
+  HRESULT Adopt(const Part& part, const Input& opened, Input& out) const;
   HRESULT Compose(const Part& part, const Request& request, const WKSEnvelope& place, IMosaicOperator* object,
                   PixelBlock& out) const;
 
@@ -133,14 +133,15 @@ HRESULT MergeRastersFunction::TakeFootprints(Binding& binding) {
   return S_OK;
 }
 
-HRESULT MergeRastersFunction::OpenParts(Binding& binding, std::vector<ComPtr<Raster>>& rasters) const {
+HRESULT MergeRastersFunction::OpenParts(Binding& binding, std::vector<Input>& inputs) const {
   for (const Part& part : m_parts) {
-    const HRESULT result = OpenWithColours(part.source, rasters.emplace_back());
-    if (Failed(result)) return binding.Refuse(Args::Rasters, result);
-    if (rasters.back()->BandCount() != rasters.front()->BandCount())
-      return binding.Refuse(Args::Rasters, E_BAND_COUNTS_DIFFER);
+    ComPtr<Raster> raster;
+    if (const HRESULT result = OpenWithColours(part.source, raster); Failed(result))
+      return binding.Refuse(Args::Rasters, result);
+    RETURN_IF_FAILED(binding.Open(Args::Rasters, Variant(static_cast<IRaster*>(raster)), inputs.emplace_back()));
+    if (raster->BandCount() != inputs.front().BandCount()) return binding.Refuse(Args::Rasters, E_BAND_COUNTS_DIFFER);
   }
-  return S_OK;
+  return Args::WithoutDimensions(binding.arguments) ? S_OK : binding.ShareSlices(std::span(inputs));
 }
 
 std::vector<DescribedBand> StoredStatistics(const Raster& raster) {
@@ -157,15 +158,15 @@ std::vector<DescribedBand> StoredStatistics(const Raster& raster) {
   return bands;
 }
 
-HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const ComPtr<Raster>> rasters) {
-  const Grid cells = rasters.front()->view.grid;
+HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> inputs) {
+  const Grid cells = inputs.front().raster->view.grid;
   const bool mayMix = binding.AskedResampling().value_or(true);
   const bool mergesStatistics = !Args::Statistics.IsGiven(binding.arguments);
-  std::vector<DescribedBand> statistics = StoredStatistics(*rasters.front());
+  std::vector<DescribedBand> statistics = StoredStatistics(*inputs.front().raster);
   WKSEnvelope extent;
   bool isMixed = false, sharesNoData = true;
-  for (std::size_t i = 0; i < rasters.size(); ++i) {
-    const RasterView& view = rasters[i]->view;
+  for (std::size_t i = 0; i < inputs.size(); ++i) {
+    const RasterView& view = inputs[i].raster->view;
     Part& part = m_parts[i];
     part.extent = view.grid.extent;
     if (const HRESULT result = Project(part.extent, view.grid.reference, cells.reference); Failed(result))
@@ -173,19 +174,18 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const ComPtr<
     extent = Union(extent, part.extent);
     isMixed |= mayMix && (DifferInPlace(view.grid.reference, cells.reference) ||
                           view.bands.front().dataset->About().computesOnAnyGrid);
-    sharesNoData &= IsEqual(view.noData, rasters.front()->view.noData);
-    if (mergesStatistics && i > 0) statistics = MergeStatistics(statistics, StoredStatistics(*rasters[i]));
+    sharesNoData &= IsEqual(view.noData, inputs.front().raster->view.noData);
+    if (mergesStatistics && i > 0) statistics = MergeStatistics(statistics, StoredStatistics(*inputs[i].raster));
   }
 
   Grid grid;
   if (Failed(CutIntoCells(extent, {cells.CellWidth(), cells.CellHeight()}, cells.reference, rounding, grid)))
     return binding.Refuse(Args::Rasters, E_CELL_SIZE, tooManyCells);
-  Input first;
-  RETURN_IF_FAILED(binding.Open(Args::Rasters, Variant(static_cast<IRaster*>(rasters.front())), first));
+  Input first = inputs.front();
   RETURN_IF_FAILED(binding.Describe(first, {.grid = grid, .computesOnAnyGrid = isMixed, .picksBands = true}));
   // The first raster's number for NoData may be a value in another.
   if (!sharesNoData) binding.info->put_NoData(Variant());
-  for (std::int32_t band = 0; band < std::ssize(statistics) && mergesStatistics && rasters.size() > 1; ++band) {
+  for (std::int32_t band = 0; band < std::ssize(statistics) && mergesStatistics && inputs.size() > 1; ++band) {
     const auto& [values, histogram] = statistics[static_cast<std::size_t>(band)];
     if (!values.isValid) continue;
     binding.info->put_Statistics(band, MakeStatistics(values));
@@ -221,9 +221,11 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
   const Variant renews = Args::RenewsSources.Value(binding.arguments);
   m_renewsSources = renews.vt == VT_BOOL && renews.boolVal;
 
-  std::vector<ComPtr<Raster>> rasters;
+  std::vector<Input> inputs;
   const Summary loaded = std::exchange(binding.Owner<MergeRastersObject>().memory, {});
-  if (loaded.info && loaded.extents.size() == m_parts.size()) {
+  ComPtr<IUnknown> slices;  // only the rasters themselves know which of them belong together
+  if (loaded.info) loaded.info->get_MdInfo(&slices);
+  if (loaded.info && !slices && loaded.extents.size() == m_parts.size()) {
     ComPtr<Raster> raster;
     if (const HRESULT result = OpenWithColours(m_parts.front().source, raster); Failed(result))
       return binding.Refuse(Args::Rasters, result);
@@ -233,16 +235,16 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
     RETURN_IF_FAILED(CloneAs<IRasterInfo3>(loaded.info.Get(), &binding.info));
     for (std::size_t i = 0; i < m_parts.size(); ++i) m_parts[i].extent = loaded.extents[i];
   } else {
-    RETURN_IF_FAILED(OpenParts(binding, rasters));
-    RETURN_IF_FAILED(Describe(binding, rasters));
+    RETURN_IF_FAILED(OpenParts(binding, inputs));
+    RETURN_IF_FAILED(Describe(binding, inputs));
   }
   RETURN_IF_FAILED(PutGivenStatistics(binding));
   VARIANT_BOOL isMixed = VARIANT_FALSE;
   binding.info->get_ComputesOnAnyGrid(&isMixed);
   m_settings = {ReadGrid | ReadSlices | (isMixed ? ReadResampling : 0), true};
-  for (std::size_t i = 0; i < rasters.size() && !m_renewsSources; ++i) {
+  for (std::size_t i = 0; i < inputs.size() && !m_renewsSources; ++i) {
     const Input* opened = nullptr;
-    RETURN_IF_FAILED(m_parts[i].input.Get(opened, [&](Input& fresh) { return Adopt(m_parts[i], rasters[i], fresh); }));
+    RETURN_IF_FAILED(m_parts[i].input.Get(opened, [&](Input& fresh) { return Adopt(m_parts[i], inputs[i], fresh); }));
   }
   m_info = binding.info;
   for (const Part& part : m_parts) m_extent = Union(m_extent, part.extent);
@@ -251,8 +253,9 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
 
 // ---- Read
 
-HRESULT MergeRastersFunction::Adopt(const Part& part, const ComPtr<Raster>& raster, Input& out) const {
-  out.raster = raster->Copy();
+HRESULT MergeRastersFunction::Adopt(const Part& part, const Input& opened, Input& out) const {
+  out = opened;
+  out.raster = opened.raster->Copy();
   out.argument = Args::Rasters;
   out.UseOwnSettings(m_settings);
   if (part.footprint)
@@ -262,10 +265,10 @@ HRESULT MergeRastersFunction::Adopt(const Part& part, const ComPtr<Raster>& rast
 
 HRESULT MergeRastersFunction::Open(const Part& part, const Input*& out) const {
   return part.input.Get(out, [&](Input& fresh) -> HRESULT {
-    ComPtr<Raster> raster;
+    Input opened;
     if (m_renewsSources) RETURN_IF_FAILED(RenewRasterInfos(part.source));
-    RETURN_IF_FAILED(OpenWithColours(part.source, raster));
-    return Adopt(part, raster, fresh);
+    RETURN_IF_FAILED(OpenWithColours(part.source, opened.raster));
+    return Adopt(part, opened, fresh);
   });
 }
 

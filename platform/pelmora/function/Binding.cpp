@@ -110,11 +110,21 @@ HRESULT Binding::ShareGrid(std::initializer_list<Input*> inputs, const GridRules
   return PutOnGrid(inputs, rules);
 }
 
-HRESULT Binding::ShareGrid(std::span<Input> inputs, const GridRules& rules) {
+namespace {
+
+std::vector<Input*> PointersTo(std::span<Input> inputs) {
   std::vector<Input*> pointers;
   for (Input& input : inputs) pointers.push_back(&input);
-  return PutOnGrid(pointers, rules);
+  return pointers;
 }
+
+}  // namespace
+
+HRESULT Binding::ShareGrid(std::span<Input> inputs, const GridRules& rules) {
+  return PutOnGrid(PointersTo(inputs), rules);
+}
+
+HRESULT Binding::ShareSlices(std::span<Input> inputs) { return MergeSlices(PointersTo(inputs)); }
 
 HRESULT Binding::MergeSlices(std::span<Input* const> inputs) {
   std::vector<ComPtr<MultidimensionalInfo>> described;  // as long as the inputs; null for ordinary rasters

@@ -112,6 +112,7 @@ class Binding {
   // The output has the slices that the inputs have in common, by the arguments "MatchVariable" and "UnionDimension";
   // an ordinary raster takes part in each. Inputs that share a grid do so already.
   HRESULT ShareSlices(std::initializer_list<Input*> inputs) { return MergeSlices(inputs); }
+  HRESULT ShareSlices(std::span<Input> inputs);
 
   // ---- The output. A Bind calls one of these.
 
