@@ -56,6 +56,7 @@ struct Part {
   Variant source;
   WKSEnvelope extent = {};  // in the output's reference
   ComPtr<IGeometry> footprint = {};
+  Input bound = {};  // as Bind has left it, but without its raster: what it calls the variables of the output
   Lazy<Input> input = {};
 };
 
@@ -242,7 +243,12 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
   VARIANT_BOOL isMixed = VARIANT_FALSE;
   binding.info->get_ComputesOnAnyGrid(&isMixed);
   m_settings = {ReadGrid | ReadSlices | (isMixed ? ReadResampling : 0), true};
-  for (std::size_t i = 0; i < inputs.size() && !m_renewsSources; ++i) {
+  for (std::size_t i = 0; i < inputs.size(); ++i) {
+    if (m_renewsSources) {
+      m_parts[i].bound = inputs[i];
+      m_parts[i].bound.raster = nullptr;
+      continue;
+    }
     const Input* opened = nullptr;
     RETURN_IF_FAILED(m_parts[i].input.Get(opened, [&](Input& fresh) { return Adopt(m_parts[i], inputs[i], fresh); }));
   }
@@ -265,7 +271,7 @@ HRESULT MergeRastersFunction::Adopt(const Part& part, const Input& opened, Input
 
 HRESULT MergeRastersFunction::Open(const Part& part, const Input*& out) const {
   return part.input.Get(out, [&](Input& fresh) -> HRESULT {
-    Input opened;
+    Input opened = part.bound;
     if (m_renewsSources) RETURN_IF_FAILED(RenewRasterInfos(part.source));
     RETURN_IF_FAILED(OpenWithColours(part.source, opened.raster));
     return Adopt(part, opened, fresh);

@@ -80,6 +80,24 @@ TEST(FunctionSlicesTest, SeveralCubesMeetInTheirCommonSlices) {
       E_EMPTY_SELECTION);
 }
 
+// Also when the sources are opened anew for the read, and whatever each calls its variable.
+TEST(FunctionSlicesTest, MergedCubesMeetInTheirCommonSlices) {
+  const auto merge = [](const char16_t* other, const Named& more) {
+    const ComPtr<IArray> list = MakeObjectArray();
+    list->Add(static_cast<IRaster*>(MakeCube({Series(u"a", {1, 2, 3})})));
+    list->Add(static_cast<IRaster*>(MakeCube({Series(other, {2, 3, 4})})));
+    Named values{{u"Rasters", Variant(list)}, {u"MosaicOperator", u"Sum"}};
+    values.insert(values.end(), more.begin(), more.end());
+    return Apply("MergeRastersFunction", values);
+  };
+  for (const auto& merged : {merge(u"a", {}), merge(u"x", {{u"MatchVariable", false}}),
+                             merge(u"x", {{u"MatchVariable", false}, {u"_ReinitSourcesOnRead", true}})}) {
+    EXPECT_EQ(TimesOf(merged), "a2 a3 ");
+    ExpectValues(Read(merged), {4, 4});
+    ExpectValues(ReadAt(merged, {{{u"a", u"StdTime", Points({3})}}}), {6, 6});
+  }
+}
+
 TEST(FunctionSlicesTest, TheWholeChainBringsSlicesTogetherAlike) {
   const auto a = MakeCube({Series(u"a", {1, 2})}), b = MakeCube({Series(u"a", {2, 3})});
   const auto inner = CreateArguments("ArithmeticFunction", {{u"Raster", ValueOf(a)}, {u"Raster2", ValueOf(b)}});
