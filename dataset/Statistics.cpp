@@ -6,7 +6,9 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/RasterBand.h"
+#include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/chains/Members.h"
 #include "platform/pelmora/kernels/BandSummaries.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -36,6 +38,35 @@ void TakeSummaries(IRasterInfo3& stored, std::int32_t invalid, IRasterInfo3& out
     }
   }
   if (Variant noData; Succeeded(stored.get_NoData(&noData)) && !IsEmpty(noData)) output.put_NoData(noData);
+}
+
+// The items of a catalog show at some cell sizes only. Where a sample is so coarse that none would, it is taken of
+// those with the nearest cells, by a copy of the function: others may be reading the mosaic as it is.
+HRESULT ChooseRasterToSample(FunctionRasterDataset& dataset, const StoredChain& chain, const Sampling& sampling,
+                             ComPtr<Raster>& out) {
+  out = dataset.FullRaster();
+  const auto mosaic = chain.function.Query<IMosaicFunction3>();
+  if (!mosaic) return S_OK;
+  const Grid& grid = out->view.grid;
+  const PointPair cell{grid.CellWidth() * sampling.skipX, grid.CellHeight() * sampling.skipY};
+  ComPtr<ICursor> items;
+  ComPtr<IRow> first;
+  RETURN_IF_FAILED(mosaic->Search(MakeQueryFilter({}), MakePoint(cell.x, cell.y, grid.reference), &items));
+  const HRESULT found = items->Next(&first);
+  if (found == S_OK || Failed(found)) return found;
+  double smallest = 0, largest = 0;
+  const double wanted = std::min(cell.x, cell.y);
+  RETURN_IF_FAILED(dataset.GetCellSizeRange(&smallest, &largest));
+  if (!(smallest > 0 && smallest <= largest)) smallest = largest = std::min(grid.CellWidth(), grid.CellHeight());
+  if (wanted >= smallest && wanted <= largest) return S_OK;
+
+  ComPtr<BasicFunction> copy;
+  ComPtr<BasicRasterDataset> shown;
+  RETURN_IF_FAILED(chain.function.Query<BasicFunction>()->Copy(copy));
+  RETURN_IF_FAILED(copy.Query<IMosaicFunction3>()->put_MaxPSLimit(std::clamp(wanted, smallest, largest)));
+  RETURN_IF_FAILED(MakeFunctionDataset(copy.Query<IRasterFunction>(), chain.arguments, shown));
+  out = shown->FullRaster();
+  return S_OK;
 }
 
 }  // namespace
@@ -95,7 +126,9 @@ ComPtr<IUnknown> FunctionRasterDataset::Colormap() const {
 
 HRESULT FunctionRasterDataset::ComputeBands(std::span<const std::int32_t> bands, const Sampling& sampling) {
   std::vector<BandSummary> summaries;
-  const HRESULT result = ComputeSummaries(*FullRaster()->WithBands(bands), sampling, summaries);
+  ComPtr<Raster> raster;
+  RETURN_IF_FAILED(ChooseRasterToSample(*this, m_chain, sampling, raster));
+  const HRESULT result = ComputeSummaries(*raster->WithBands(bands), sampling, summaries);
   if (result == E_CANCELLED) return result;
   if (Failed(result))
     return ChainError(result == E_HISTOGRAMS ? result : E_STATISTICS, m_about.path, {}, u"AlterStats Error");
