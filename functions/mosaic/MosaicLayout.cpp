@@ -62,11 +62,22 @@ HRESULT OpenSample(const MosaicItems& items, const ItemFields& fields, const Mos
   return Failed(result) ? result : S_OK;
 }
 
+// Drops the columns and rows whose centres lie beyond the end of the map. The others stay where they are.
+void CutToHorizon(WKSEnvelope& extent, const PointPair& cell, ISpatialReference* reference) {
+  WKSEnvelope horizon;
+  if (!GetHorizon(reference, horizon)) return;
+  const auto beyond = [](double distance, double size) { return std::max(0.0, std::round(distance / size)) * size; };
+  extent.xmin += beyond(horizon.xmin - extent.xmin, cell.x);
+  extent.xmax -= beyond(extent.xmax - horizon.xmax, cell.x);
+  extent.ymin += beyond(horizon.ymin - extent.ymin, cell.y);
+  extent.ymax -= beyond(extent.ymax - horizon.ymax, cell.y);
+}
+
 rstPixelType RealTypeFor(rstPixelType type) { return IsComplex(type) ? RealPixelType(type) : type; }
 
 }  // namespace
 
-HRESULT AlignExtent(WKSEnvelope& extent, PointPair& cell, const WKSEnvelope* reference) {
+HRESULT AlignExtent(WKSEnvelope& extent, PointPair& cell, const WKSEnvelope* reference, ISpatialReference* onMap) {
   if (!IsArea(extent) || !(cell.x > 0) || !(cell.y > 0)) return S_OK;
   if (!std::isfinite(cell.x + cell.y)) return E_FAIL;
   if (reference && !reference->IsEmpty()) {
@@ -83,7 +94,8 @@ HRESULT AlignExtent(WKSEnvelope& extent, PointPair& cell, const WKSEnvelope* ref
   }
   extent.xmax = extent.xmin + columns * cell.x;
   extent.ymin = extent.ymax - rows * cell.y;
-  return S_OK;
+  CutToHorizon(extent, cell, onMap);
+  return extent.Width() > 0 && extent.Height() > 0 ? S_OK : E_FAIL;
 }
 
 HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettings& settings, MosaicLayout& out) {
@@ -111,6 +123,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
   if (extent.IsEmpty()) {
     RETURN_IF_FAILED(UniteFootprints(catalog, settings, extent));
     ofExtent = ofShapes;
+    if (WKSEnvelope horizon; GetHorizon(ofExtent, horizon)) extent = Intersection(extent, horizon);
   }
   if (!IsArea(extent)) return E_FAIL;
   RETURN_IF_FAILED(Project(extent, ofExtent, out.grid.reference));
@@ -139,7 +152,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
     }
   }
   out.sharesReference = out.sharesReference || settings.sharesReference;
-  RETURN_IF_FAILED(AlignExtent(extent, cell, out.sharesReference ? &sampleExtent : nullptr));
+  RETURN_IF_FAILED(AlignExtent(extent, cell, out.sharesReference ? &sampleExtent : nullptr, out.grid.reference));
   if (cell.x > 0 && cell.y > 0) {
     out.grid.columns = static_cast<std::int32_t>(std::llround(extent.Width() / cell.x));
     out.grid.rows = static_cast<std::int32_t>(std::llround(extent.Height() / cell.y));
@@ -177,7 +190,7 @@ HRESULT PutBoundary(IUnknown* geometryOrTable, const MosaicSettings& settings, M
   RETURN_IF_FAILED(area->get_Envelope(&box));
   grid.extent = CoordsOf(box);
   RETURN_IF_FAILED(Project(grid.extent, ReferenceOf(area), grid.reference));
-  RETURN_IF_FAILED(AlignExtent(grid.extent, cell, layout.sharesReference ? &earlier : nullptr));
+  RETURN_IF_FAILED(AlignExtent(grid.extent, cell, layout.sharesReference ? &earlier : nullptr, grid.reference));
   grid.columns = static_cast<std::int32_t>(std::llround(grid.extent.Width() / cell.x));
   grid.rows = static_cast<std::int32_t>(std::llround(grid.extent.Height() / cell.y));
   return S_OK;

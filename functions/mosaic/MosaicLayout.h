@@ -27,7 +27,8 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
 HRESULT PutBoundary(IUnknown* geometryOrTable, const MosaicSettings& settings, MosaicLayout& layout);
 
 // Moves the extent to whole cells, and to those of the other extent where there is one. E_FAIL when it is smaller than
-// one cell. Cells that are too many for 32 bits become larger.
-HRESULT AlignExtent(WKSEnvelope& extent, PointPair& cell, const WKSEnvelope* reference);
+// one cell. Cells that are too many for 32 bits become larger. Nothing reaches beyond the end of the map that `onMap`,
+// which may be null, is the reference of.
+HRESULT AlignExtent(WKSEnvelope& extent, PointPair& cell, const WKSEnvelope* reference, ISpatialReference* onMap);
 
 }  // namespace tovi

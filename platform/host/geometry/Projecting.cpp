@@ -12,14 +12,19 @@ WKSEnvelope BoundsOf(std::span<const WKSPoint> points) {
   return bounds;
 }
 
+bool IsMercator(ISpatialReference* reference) {
+  BString definition;
+  if (!IsProjected(reference)) return false;
+  reference->get_WellKnownText(&definition);
+  const auto says = [&](TextView words) { return TextView(definition.Text()).find(words) != TextView::npos; };
+  return says(u"METHOD[\"Mercator") || says(u"METHOD[\"Popular Visualisation Pseudo Mercator");
+}
+
 // Mercator's map has no poles. It ends where the world is a square, unless the envelope lies wholly beyond.
 WKSEnvelope WithinMercator(const WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to) {
   constexpr double lastLatitude = 85.0511287798066;
   if (!IsGeographic(from) || (envelope.ymin >= -lastLatitude && envelope.ymax <= lastLatitude)) return envelope;
-  BString definition;
-  to->get_WellKnownText(&definition);
-  const auto says = [&](TextView words) { return TextView(definition.Text()).find(words) != TextView::npos; };
-  if (!says(u"METHOD[\"Mercator") && !says(u"METHOD[\"Popular Visualisation Pseudo Mercator")) return envelope;
+  if (!IsMercator(to)) return envelope;
   const WKSEnvelope cut = Intersection(envelope, {envelope.xmin, -lastLatitude, envelope.xmax, lastLatitude});
   return cut.Height() > 0 ? cut : envelope;
 }
@@ -60,6 +65,16 @@ void ReachPoles(const WKSEnvelope& envelope, ISpatialReference* from, ISpatialRe
 }
 
 }  // namespace
+
+bool GetHorizon(ISpatialReference* reference, WKSEnvelope& out) {
+  constexpr double halfWorld = 20037508.342789244;  // metres
+  double metersPerUnit = 0;
+  if (!IsMercator(reference) || reference->get_MetersPerUnit(&metersPerUnit) != S_OK || !(metersPerUnit > 0))
+    return false;
+  const double end = halfWorld / metersPerUnit;
+  out = {-end, -end, end, end};
+  return true;
+}
 
 HRESULT Project(WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to) {
   if (envelope.IsEmpty() || !DifferInPlace(from, to)) return S_OK;

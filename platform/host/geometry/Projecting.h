@@ -17,6 +17,9 @@ HRESULT Project(std::span<WKSPoint> points, ISpatialReference* from, ISpatialRef
 // of a more usual one where a pole or the edge of the map tears that apart. E_FAIL and unchanged when no cell has any.
 HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to, PointPair& cell);
 
+// The valid area of a map that ends somewhere: the square world of Mercator's projection. False for others.
+bool GetHorizon(ISpatialReference* reference, WKSEnvelope& out);
+
 // Whether heights mean the same in both. True when either does not say what its heights are: nothing can be converted.
 bool IsVCSSame(ISpatialReference* a, ISpatialReference* b);
 // A reference without heights counts as one in metres.

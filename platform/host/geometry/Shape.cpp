@@ -247,7 +247,9 @@ ComPtr<IGeometry> IntersectAreas(IGeometry* a, IGeometry* b) {
 ComPtr<IGeometry> SubtractAreas(IGeometry* from, IGeometry* what) {
   const auto first = OgrGeometry(from), second = OgrGeometry(what);
   if (!first || !second) return from;
-  return AreasOf(std::unique_ptr<OGRGeometry>(first->Difference(second.get())).get(), from);
+  const std::unique_ptr<OGRGeometry> rest(first->Difference(second.get()));
+  if (!rest) return from;  // no answer, so nothing is known to be taken away
+  return AreasOf(rest.get(), from);
 }
 ComPtr<IGeometry> GrowArea(IGeometry* area, double distance) {
   constexpr int segmentsOfQuarter = 8;
