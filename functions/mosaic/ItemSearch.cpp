@@ -1,7 +1,6 @@
 #include "functions/mosaic/ItemSearch.h"
 
 #include <algorithm>
-#include <set>
 
 #include "functions/mosaic/ItemTemplates.h"
 #include "functions/mosaic/MosaicSort.h"
@@ -89,6 +88,15 @@ HRESULT ItemSearch::MakeClause(double cellSize, String& out) const {
   return S_OK;
 }
 
+String JoinQuotedNames(const std::set<String, StringLess>& names) {
+  String list;
+  for (const String& name : names) {
+    if (!list.empty()) list += u"','";
+    for (const char16_t c : name) list.append(c == u'\'' ? 2 : 1, c);
+  }
+  return list;
+}
+
 String MakeTagClause(const Fields& fields, IRasterFunctionTemplate* itemTemplate) {
   BString tagText;
   if (!itemTemplate || Failed(itemTemplate->get_Tag(&tagText)) || tagText.IsEmpty()) return {};
@@ -102,9 +110,7 @@ String MakeTagClause(const Fields& fields, IRasterFunctionTemplate* itemTemplate
     if (!ParseFieldReference(variable.name)) names.insert(variable.aliases.begin(), variable.aliases.end());
   }
   if (names.empty() || names.size() > mostTags) return {};
-  SqlNode clause{Sql::In, {{Sql::Lower, {SqlColumn(fields[tag].name)}}}};
-  for (const String& name : names) clause.parts.push_back(SqlLiteral(Variant(MakeLower(name))));
-  return ToText(clause);
+  return u"LOWER(" + ToText(SqlColumn(fields[tag].name)) + u") IN ( '" + MakeLower(JoinQuotedNames(names)) + u"' )";
 }
 
 // ---- order

@@ -1,6 +1,8 @@
 // Finds the items of a catalog that belong into a place at a cell size, in the order of the mosaic's method.
 #pragma once
 
+#include <set>
+
 #include "functions/mosaic/ItemFields.h"
 #include "platform/gavrinth/WhereClause.h"
 
@@ -48,6 +50,9 @@ class ItemSearch {
   PointPair m_cellSize;
   WKSPoint m_corner;
 };
+
+// The inside of a clause's list of texts, without the outermost quotes: a','b
+String JoinQuotedNames(const std::set<String, StringLess>& names);
 
 // Restricts a search to the items that a template with named inputs can use.
 String MakeTagClause(const Fields& fields, IRasterFunctionTemplate* itemTemplate);

@@ -319,7 +319,9 @@ HRESULT MergeObject::get_SelectedIdentifiers(IIdentifierSet** out) {
     HRESULT result = S_OK;
     while ((result = m_walk->NextFunction(nullptr, &source)) == S_OK) {
       ComPtr<IIdentifierSet> own;
-      result = source.Query<IVectorizationFunction2>()->get_SelectedIdentifiers(&own);
+      const auto features = source.Query<IVectorizationFunction2>();
+      if (!features) continue;  // as in a walk, such an item has none
+      result = features->get_SelectedIdentifiers(&own);
       if (Failed(result)) break;
       if (const auto identifiers = own.Query<IdentifierSet>())
         all->values.insert(identifiers->values.begin(), identifiers->values.end());

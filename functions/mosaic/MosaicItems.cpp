@@ -123,7 +123,7 @@ HRESULT MosaicItems::Open(Row& row, const MosaicSettings& settings, bool applies
                    static_cast<std::int32_t>(row.identifier));
   if (isNew) {
     entry->result = OpenAnew(row, found, settings, appliesFunction, entry->raster);
-    if (entry->result == E_ITEM_OPEN) ReportFailure(row.identifier);  // once, not for every block
+    if (Failed(entry->result)) ReportFailure(row.identifier);  // once, not for every block
   }
   out = entry->raster;
   return entry->result;
@@ -311,10 +311,16 @@ HRESULT MosaicItems::Prepare(Row& row, const MosaicSettings& settings, const Ite
                              u"The identifier does not fit 32 bits: " + NumberToText(row.identifier));
     return E_VALUE_32BIT;
   }
+  std::optional<RasterProfile> profile;
+  MakeProfileScope(profile, u"MosaicFunction::GetRaster", __LINE__, u"MosaicFunction::GetRaster (%d)",
+                   static_cast<std::int32_t>(row.identifier));
   ComPtr<Raster> own;
   RETURN_IF_FAILED(Open(row, settings, request.catalogCellSize > 0, own));
   out = {.raster = ChooseBands(*own, request.bands)};
-  return request.catalogCellSize > 0 ? CutOut(row, settings, request, out) : S_OK;
+  if (!(request.catalogCellSize > 0)) return S_OK;
+  const HRESULT cut = CutOut(row, settings, request, out);
+  if (Failed(cut)) ReportFailure(row.identifier);
+  return cut;
 }
 
 }  // namespace tovi

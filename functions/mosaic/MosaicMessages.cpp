@@ -4,9 +4,7 @@ namespace tovi {
 
 RasterProfile& MakeProfileScope(std::optional<RasterProfile>& storage, const char16_t* name, std::int32_t line,
                                 const char16_t* format, std::int32_t number) {
-  RasterProfile::Formatter describe;
-  if (RasterProfileManager::isProfiling()) describe = RasterProfile::make_formater(format, number);
-  return storage.emplace(1, name, line, std::move(describe));
+  return storage.emplace(1, name, line, WhenProfiling(format, number));
 }
 
 std::string MosaicReadMessage::operator()() const {

@@ -7,6 +7,13 @@
 
 namespace tovi {
 
+// Describes a profiled scope. Nobody asks for the text unless somebody profiles.
+template <class... Arguments>
+RasterProfile::Formatter WhenProfiling(const char16_t* format, const Arguments&... arguments) {
+  if (!RasterProfileManager::isProfiling()) return {};
+  return RasterProfile::make_formater(format, arguments...);
+}
+
 // A profiled scope about one number, like the identifier of an item. Its message is only made while somebody profiles.
 RasterProfile& MakeProfileScope(std::optional<RasterProfile>& storage, const char16_t* name, std::int32_t line,
                                 const char16_t* format, std::int32_t number);

@@ -1,5 +1,7 @@
 #include "functions/mosaic/MosaicReader.h"
 
+#include <map>
+
 #include "functions/mosaic/ItemCollections.h"
 #include "functions/mosaic/MosaicMessages.h"
 #include "platform/host/geometry/Projecting.h"
@@ -8,6 +10,7 @@
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/pelmora/kernels/BoundingBoxAroundHoles.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/ServerLogger.h"
 
 namespace tovi {
 namespace {
@@ -26,9 +29,28 @@ class NestedRead {
   static inline thread_local int s_depth = 0;
 };
 
-std::mutex& SharedOperatorMutex() {
+constexpr const char16_t* readScope = u"MosaicFunction::Read";  // profiled steps of a read have its name
+
+// For hosts that log every detail: the item, its cell size, and the clause that it was found by.
+void LogItem(Row& row, std::int32_t cellSizeField, TextView clause) {
+  constexpr std::int32_t logCode = 80020;
+  Variant value;
+  double cellSize = 0;
+  if (cellSizeField >= 0 && row.get_Value(cellSizeField, &value) == S_OK && IsNumeric(value)) To(value, cellSize);
+  ServerLogger::LogMessage(
+      ServerLogger::levelDetail, u"MosaicFunction", logCode,
+      FormatString(u"OID = %ld, PS = %.10lf, Expression = (%s)", row.identifier, cellSize, String(clause)));
+}
+
+// Reads that share an operator wait for each other, but not for those with another one: an item may be a mosaic too.
+std::shared_ptr<std::recursive_mutex> MutexOf(IMosaicOperator* shared) {
   static std::mutex mutex;
-  return mutex;
+  static std::map<IMosaicOperator*, std::weak_ptr<std::recursive_mutex>> known;
+  const std::lock_guard lock(mutex);
+  std::erase_if(known, [](const auto& entry) { return entry.second.expired(); });
+  std::shared_ptr<std::recursive_mutex> own = known[shared].lock();
+  if (!own) known[shared] = own = std::make_shared<std::recursive_mutex>();
+  return own;
 }
 
 // Which of two levels the reader wants for a cell size between them, as searches count it.
@@ -54,18 +76,38 @@ HRESULT MosaicReader::Fill() {
   if (nested.IsTooDeep()) return ChainError(E_FAIL, u"MosaicFunction", {}, u"The catalog contains the mosaic itself.");
   if (!IsReal(m_block.Type())) return E_FAIL;
   const Grid& grid = m_request.grid;
+  const RasterProfile whole(
+      1, readScope, __LINE__,
+      WhenProfiling(u"MosaicFunction::Read (extent = %s, TLC = [%f, %f], Block = [%d, %d], queryExt = %s, "
+                    u"CellSize=[%f, %f])",
+                    grid.extent, static_cast<double>(m_request.column), static_cast<double>(m_request.row),
+                    m_block.Width(), m_block.Height(), m_request.Extent(m_block), grid.CellWidth(), grid.CellHeight()));
   if (RasterLogIsEnabled())
     RasterLogLazyMessage(MosaicReadMessage{static_cast<double>(m_request.column), static_cast<double>(m_request.row),
                                            m_block.Width(), m_block.Height(),
                                            PointPair{grid.CellWidth(), grid.CellHeight()}});
   bool hasPixels = false;
   RETURN_IF_FAILED(FindWindow(hasPixels));
+  const RasterProfile placed(1, readScope, __LINE__,
+                             WhenProfiling(u"MosaicFunction::Read.2 (clipExt = %s, ProjCelSize = [%f, %f])", m_outline,
+                                           m_catalogCell.x, m_catalogCell.y));
   if (!hasPixels) return S_OK;
+  const WKSEnvelope& shown = m_window.extent;
+  const RasterProfile inside(
+      1, readScope, __LINE__,
+      WhenProfiling(u"MosaicFunction::Read.3 (MinMax = [%f - %f, %f - %f], nx = %f, ny = %f)", shown.xmin, shown.xmax,
+                    shown.ymin, shown.ymax, m_window.width, m_window.height));
 
   const bool isWhole = m_window.width == m_block.Width() && m_window.height == m_block.Height();
-  m_part = isWhole ? ComPtr<PixelBlock>(&m_block)
-                   : PixelBlock::Create(m_window.width, m_window.height, m_block.Bands(), m_block.Type());
-  if (!isWhole) m_part->Clear();
+  m_part = &m_block;
+  if (!isWhole) {
+    const RasterProfile smaller(
+        1, readScope, __LINE__,
+        WhenProfiling(u"MosaicFunction::Read NewExtent(nx = %f, ny = %f, nBlkCols = %f, nBlkRows = %f)", m_window.width,
+                      m_window.height, m_block.Width(), m_block.Height()));
+    m_part = PixelBlock::Create(m_window.width, m_window.height, m_block.Bands(), m_block.Type());
+    m_part->Clear();
+  }
   ComPtr<ICursor> rows;
   RETURN_IF_FAILED(m_source.times->query.Measure([&] { return Search(&rows); }));
   RETURN_IF_FAILED(m_source.times->mosaic.Measure([&] { return Compose(*rows); }));
@@ -92,23 +134,25 @@ HRESULT MosaicReader::FindWindow(bool& hasPixels) {
   return S_OK;
 }
 
+// What every search asks for, whatever the settings say.
+TextView MosaicReader::OwnClause(const ItemFields& fields) const {
+  return m_settings.method == toviMosaicSeamline && fields.candidate >= 0 ? u"Candidate > 0" : u"";
+}
+
 HRESULT MosaicReader::Search(ICursor** out) const {
-  RasterProfile::Formatter describe;
-  if (RasterProfileManager::isProfiling())
-    describe =
-        RasterProfile::make_formater(u"MosaicFunction::Search(dx = %f, dy = %f)", m_catalogCell.x, m_catalogCell.y);
-  const RasterProfile profile(1, u"MosaicFunction::Search", __LINE__, std::move(describe));
+  const RasterProfile profile(
+      1, u"MosaicFunction::Search", __LINE__,
+      WhenProfiling(u"MosaicFunction::Search(dx = %f, dy = %f)", m_catalogCell.x, m_catalogCell.y));
   const Grid& grid = m_request.grid;
   const BasicTable& catalog = *m_source.items->Catalog();
   const std::int32_t shape = catalog.TableFields()->IndexOf(toviFieldGeometry);
   const ComPtr<ISpatialReference> ofShapes = shape < 0 ? nullptr : (*catalog.TableFields())[shape].reference;
   const ItemFields fields(*catalog.TableFields(), m_settings);
-  const bool usesCandidates = m_settings.method == toviMosaicSeamline && fields.candidate >= 0;
 
   WKSEnvelope area = m_window.extent;
   RETURN_IF_FAILED(Project(area, grid.reference, ofShapes));
-  const ComPtr<QueryFilter> filter = MakeQueryFilter({.whereClause = usesCandidates ? u"Candidate > 0" : u"",
-                                                      .geometry = MakeEnvelope(m_window.extent, grid.reference)});
+  const ComPtr<QueryFilter> filter = MakeQueryFilter(
+      {.whereClause = String(OwnClause(fields)), .geometry = MakeEnvelope(m_window.extent, grid.reference)});
   const ItemSearch search(m_source.items->Catalog(), m_settings, m_source.ownCellSize, m_source.corner);
   const HRESULT result = search.Run({.filter = filter,
                                      .cellSize = m_catalogCell,
@@ -128,7 +172,8 @@ HRESULT MosaicReader::MakeOperator() {
   m_object = MakeMosaicOperator(m_operator);
   if (m_operator == rstMosaicCustom && m_settings.customOperator &&
       Failed(CloneAs(m_settings.customOperator.Get(), &m_object))) {
-    m_objectLock = std::unique_lock(SharedOperatorMutex());
+    m_objectMutex = MutexOf(m_settings.customOperator);
+    m_objectLock = std::unique_lock(*m_objectMutex);
     m_object = m_settings.customOperator;
   }
   return m_object ? m_object->Init(m_part->Bands(), m_part->Width(), m_part->Height()) : S_OK;
@@ -136,7 +181,8 @@ HRESULT MosaicReader::MakeOperator() {
 
 HRESULT MosaicReader::Compose(ICursor& rows) {
   RETURN_IF_FAILED(MakeOperator());
-  m_holes.emplace(*m_part, BoundingBoxAroundHoles::FirstBand);
+  // Where bands have holes of their own, a later item may still fill those of any.
+  m_holes.emplace(*m_part, BoundingBoxAroundHoles::AllBands);
   const ItemRequest request{.cellSize = m_cell,
                             .catalogCellSize = (m_catalogCell.x + m_catalogCell.y) / 2,
                             .reference = m_request.grid.reference,
@@ -154,6 +200,8 @@ HRESULT MosaicReader::Compose(ICursor& rows) {
 HRESULT MosaicReader::ComposeGroups(const std::vector<ComPtr<Raster>>& groups) {
   for (const ComPtr<Raster>& group : groups) {
     if (m_isDone || IsLimitReached()) break;
+    std::optional<RasterProfile> step;
+    BeginItem(step);
     RETURN_IF_FAILED(ComposeRaster(*group, nullptr));
     m_isDone = m_operator == rstMosaicFirst && IsFull();
   }
@@ -164,26 +212,31 @@ HRESULT MosaicReader::ComposeItems(ICursor& rows, ItemRequest request) {
   m_uncovered = MakePolygon(m_window.extent, m_request.grid.reference);
   const ItemFields fields(*m_source.items->Catalog()->TableFields(), m_settings);
   while (!m_isDone) {
+    std::optional<RasterProfile> step, opening;
+    BeginItem(step);
     ComPtr<IRow> next;
     const HRESULT fetched = m_source.times->fetch.Measure([&] { return rows.Next(&next); });
     RETURN_IF_FAILED(fetched);
     if (fetched != S_OK || IsLimitReached()) break;
     Row& row = *next.Query<Row>();
     if (!IsDrawn(WholeNumber(row, fields.category, toviItemPrimary))) continue;
-    std::optional<RasterProfile> scope;
-    MakeProfileScope(scope, u"MosaicFunction::Read", __LINE__, u"MosaicFunction::Read Mosaic GetImage(%d)",
+    MakeProfileScope(opening, readScope, __LINE__, u"MosaicFunction::Read Mosaic GetImage(%d)",
                      static_cast<std::int32_t>(row.identifier));
+    if (RasterLogIsEnabled())
+      RasterLogMessage("MosaicFunction: Read mosaic - getImage, oid = " + std::to_string(row.identifier));
     PreparedItem item;
     request.operatorType = m_operator;
     const HRESULT prepared = m_source.items->Prepare(row, m_settings, request, item);
     if (prepared == E_VALUE_32BIT) return prepared;
     if (prepared != S_OK || AddsNothing(row, item)) continue;  // a raster that does not open has been reported
+    if (ServerLogger::WillLog(ServerLogger::levelDetail)) LogItem(row, fields.lowPS, OwnClause(fields));
+    opening.reset();
     // A seam without a width is none, for all that lies above as well.
     if (m_operator == rstMosaicBlend && item.area && item.seamWidth < 1) m_operator = rstMosaicLast;
     RETURN_IF_FAILED(ComposeRaster(*item.raster, &item));
     if (m_operator != rstMosaicFirst) continue;
     if (!m_settings.checksHoles && m_settings.clipsToFootprint && item.area) {
-      m_uncovered = SubtractAreas(m_uncovered, item.area);
+      m_uncovered = SubtractAreas(m_uncovered, UniteAreas(item.area));
       m_hasCovered = true;
       m_isDone = AreaOf(m_uncovered) < m_settings.minimumPixelContribution * m_cell.x * m_cell.y;
     } else {
@@ -191,6 +244,11 @@ HRESULT MosaicReader::ComposeItems(ICursor& rows, ItemRequest request) {
     }
   }
   return S_OK;
+}
+
+void MosaicReader::BeginItem(std::optional<RasterProfile>& scope) const {
+  MakeProfileScope(scope, readScope, __LINE__, u"MosaicFunction::Read Mosaic(%d)", m_composed);
+  if (RasterLogIsEnabled()) RasterLogMessage("MosaicFunction: Read mosaic " + std::to_string(m_composed));
 }
 
 bool MosaicReader::IsLimitReached() const {
@@ -206,7 +264,8 @@ bool MosaicReader::AddsNothing(Row& row, const PreparedItem& item) const {
   ComPtr<IGeometry> shape = item.area;
   if (!shape && (Failed(row.get_ShapeCopy(&shape)) || !shape || Failed(shape->Project(m_request.grid.reference))))
     return false;
-  return AreaOf(IntersectAreas(shape, m_uncovered)) < m_settings.minimumPixelContribution * m_cell.x * m_cell.y;
+  return AreaOf(IntersectAreas(UniteAreas(shape), m_uncovered)) <
+         m_settings.minimumPixelContribution * m_cell.x * m_cell.y;
 }
 
 bool MosaicReader::IsFull() {
@@ -256,6 +315,8 @@ HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* it
     RETURN_IF_FAILED(seam->put_Outline(MakeEnvelope(m_outline)));
     RETURN_IF_FAILED(seam->SetItem(place.width, place.height, MakeEnvelope(place.extent), item->area));
   }
+  const RasterProfile joining(1, u"MosaicFunction::Mosaic", __LINE__,
+                              WhenProfiling(u"MosaicFunction::Mosaic(iCol = %d, iRow = %d)", place.column, place.row));
   RETURN_IF_FAILED(ComposeBlock(*pixels, place.column, place.row, *m_part, m_operator, m_object));
   ++m_composed;
   return S_OK;
@@ -264,6 +325,7 @@ HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* it
 // ---- what is cut off at the end
 
 HRESULT MosaicReader::CutToAreas() {
+  const RasterProfile clipping(1, readScope, __LINE__, WhenProfiling(u"MosaicFunction::Read ClipGeometry()"));
   const PixelFilter::Place place{m_request.grid, m_request.column, m_request.row};
   if (m_source.boundary && m_settings.clipsToBoundary) RETURN_IF_FAILED(m_source.boundary->Transform(m_block, place));
   if (!m_settings.clipGeometry) return S_OK;

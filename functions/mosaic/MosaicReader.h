@@ -7,6 +7,7 @@
 #include "functions/mosaic/MosaicLayout.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/pelmora/function/Input.h"
+#include "platform/pelmora/function/RasterProfile.h"
 #include "platform/pelmora/kernels/BoundingBoxAroundHoles.h"
 
 namespace tovi {
@@ -59,12 +60,14 @@ class MosaicReader {
 
  private:
   HRESULT FindWindow(bool& hasPixels);
+  TextView OwnClause(const ItemFields& fields) const;
   HRESULT Search(ICursor** out) const;
   HRESULT MakeOperator();
   HRESULT Compose(ICursor& rows);
   HRESULT ComposeItems(ICursor& rows, ItemRequest request);
   HRESULT ComposeGroups(const std::vector<ComPtr<Raster>>& groups);
   HRESULT ComposeRaster(const Raster& raster, const PreparedItem* item);  // `item` when the raster is one
+  void BeginItem(std::optional<RasterProfile>& scope) const;
   bool IsLimitReached() const;
   HRESULT CutToAreas();
   bool IsFull();
@@ -82,7 +85,8 @@ class MosaicReader {
   ComPtr<PixelBlock> m_part;  // its pixels
   rstMosaicOperatorType m_operator = rstMosaicFirst;
   ComPtr<IMosaicOperator> m_object;
-  std::unique_lock<std::mutex> m_objectLock;  // of an operator that all blocks have to share
+  std::shared_ptr<std::recursive_mutex> m_objectMutex;  // of an operator that all blocks have to share
+  std::unique_lock<std::recursive_mutex> m_objectLock;
   std::optional<BoundingBoxAroundHoles> m_holes;
   ItemWindow m_open;              // the part of the window that can still change
   ComPtr<IGeometry> m_uncovered;  // where no footprint has been yet

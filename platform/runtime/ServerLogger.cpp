@@ -7,10 +7,16 @@ namespace tovi::ServerLogger {
 namespace {
 
 std::atomic<Sink> hostSink{nullptr};
+std::atomic<std::int32_t> highestLevel{levelError};
 
 }  // namespace
 
-void SetSink(Sink sink) noexcept { hostSink = sink; }
+void SetSink(Sink sink, std::int32_t mostLevel) noexcept {
+  hostSink = sink;
+  highestLevel = mostLevel;
+}
+
+bool WillLog(std::int32_t level) noexcept { return level <= highestLevel; }
 
 void LogMessage(std::int32_t level, TextView source, std::int32_t code, TextView text) noexcept {
   if (!WillLog(level)) return;

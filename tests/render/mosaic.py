@@ -78,6 +78,43 @@ def check_order():
     expect(first_of(LAYERS[[6, 1]])[:, :43], "MosaicMethod=LockRaster", "LockRasterIDs=7,2", "WhereClause=fid IN (2, 7)")
 
 
+def check_distances():
+    """Items are ordered by how far a point of theirs is from the place that the method names."""
+    def fill(catalog, names, points):
+        file = ogr.Open(catalog, 1)
+        layer = file.GetLayer()
+        for name in names:
+            layer.CreateField(ogr.FieldDefn(name, ogr.OFTReal))
+        for item, point in zip(list(layer), points):
+            for name, value in zip(names, point):
+                item[name] = float(value)
+            layer.SetFeature(item)
+
+    def check(points, place, *words):
+        order = np.argsort(np.hypot(*(points - place).T), kind="stable")
+        words = (f"Catalog={catalog}", *words)
+        for operator, layers in ("First", LAYERS[order]), ("Last", LAYERS[order[::-1]]):
+            values, valid = render("Mosaic", "out.tif", *words, f"MosaicOperator={operator}")
+            np.testing.assert_array_equal(values[valid], first_of(layers)[valid], err_msg=str(words))
+            assert (valid == ~np.isnan(first_of(layers))).all()
+
+    catalog = index("places.gpkg", FILES)
+    corner = np.array([500000, 5200000])
+    middle = corner + [300, -300]
+    centres, nadirs = (corner + random.uniform(0, 1, (9, 2)) * [600, -600] for _ in range(2))
+    viewpoint = corner + [410, -170]
+    point = f"Viewpoint={viewpoint[0]} {viewpoint[1]}"
+    fill(catalog, ("CenterX", "CenterY"), centres)
+    check(centres, middle, "MosaicMethod=Center")
+    check(centres, corner, "MosaicMethod=Northwest")
+    check(centres, middle, "MosaicMethod=Nadir")
+    check(centres, viewpoint, "MosaicMethod=Viewpoint", point)
+    fill(catalog, ("NadirX", "NadirY"), nadirs)
+    check(centres, middle, "MosaicMethod=Center")
+    check(nadirs, middle, "MosaicMethod=Nadir")
+    check(nadirs, viewpoint, "MosaicMethod=Viewpoint", point)
+
+
 def check_blends_are_the_same_in_any_window():
     words = (f"Catalog={CATALOG}", "MosaicOperator=Blend", "BlendWidth=9")
     whole, _ = render("Mosaic", "whole.tif", *words)

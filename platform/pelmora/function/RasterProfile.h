@@ -35,7 +35,8 @@ class RasterProfile {
  private:
   template <class T>
   static auto Hold(const T& argument) {
-    if constexpr (std::is_convertible_v<const T&, IEnvelope*>) return Describe(CoordsOf(argument));
+    if constexpr (std::is_same_v<T, WKSEnvelope>) return Describe(argument);
+    else if constexpr (std::is_convertible_v<const T&, IEnvelope*>) return Describe(CoordsOf(argument));
     else if constexpr (std::is_convertible_v<const T&, TextView>) return String(TextView(argument));
     else return argument;
   }

@@ -1,6 +1,8 @@
 #include "platform/host/documents/Xml.h"
+#include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/function/Template.h"
+#include "platform/runtime/ServerLogger.h"
 #include "tests/functions/mosaic/Catalogs.h"
 
 namespace tovi::test {
@@ -88,6 +90,32 @@ TEST(MosaicFunctionTest, FollowsItsHost) {
   EXPECT_EQ(settings->IsBeyondMaxCellSize(5, 3, nullptr), S_FALSE);
 }
 
+// Doubles what each item brings. All reads share the one object, since it cannot be copied.
+class DoublingOperator final : public Object<IMosaicOperator> {
+ public:
+  HRESULT Init(std::int32_t, std::int32_t, std::int32_t) override { return S_OK; }
+  HRESULT SelectBand(std::int32_t) override { return S_OK; }
+  HRESULT Compose(std::int32_t column, std::int32_t row, const PixelBlock& item, PixelBlock& block) override {
+    for (std::int32_t i = 0; i < item.Width(); ++i) {
+      block.Pixels<double>(0)[row * block.Width() + column + i] = 2 * item.Pixels<double>(0)[i];
+      block.Mask(0).SetValid(row * block.Width() + column + i);
+    }
+    return S_OK;
+  }
+};
+
+TEST(MosaicFunctionTest, AnItemMayBeAMosaicWithAnOperatorOfItsOwn) {
+  const auto mosaic = [](const ComPtr<Raster>& item) {
+    const ComPtr<Raster> shown = Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({{item}}))}});
+    ComPtr<IRasterFunction> function;
+    EXPECT_EQ(Query<IFunctionRasterDataset>(shown->view.Dataset())->get_Function(&function), S_OK);
+    EXPECT_EQ(function.Query<IMosaicFunction3>()->putref_CustomMosaicOperator(Make<DoublingOperator>()), S_OK);
+    return shown;
+  };
+  const auto pixels = MakeRaster({.columns = 3, .rows = 1, .bands = {{1, 2, 3}}});
+  ExpectValues(Read(mosaic(mosaic(pixels))), {4, 8, 12});
+}
+
 // All settings come back from every kind of document, and with them the raster that was.
 TEST(MosaicFunctionTest, Persists) {
   const auto function = CreateFunction("MosaicFunction").Query<IMosaicFunction3>();
@@ -173,6 +201,57 @@ TEST(MosaicFunctionTest, DrawsFootprints) {
   }
 }
 
+// A later item fills the holes of each band, wherever those of the first band are.
+TEST(MosaicFunctionTest, FillsTheHolesOfEveryBand) {
+  const auto catalog = MakeCatalog(
+      {{MakeSpeckledRaster(3, rstF32, 1)}, {MakeSpeckledRaster(3, rstF32, 2)}, {MakeSpeckledRaster(3, rstF32, 3)}});
+  ExpectSound(Apply("MosaicFunction", {{u"Catalog", ValueOf(catalog)}}));
+  const auto item = [](const Values& first, const Values& second) {
+    return CatalogItem{MakeRaster({.columns = 2, .rows = 1, .bands = {first, second}})};
+  };
+  const auto mosaic =
+      Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({item({1, 2}, {hole, 4}), item({5, 6}, {7, 8})}))}});
+  ExpectValues(Read(mosaic, 1), {7, 4});
+}
+
+// Items with up to two units a cell serve for samples of every fourth cell too.
+TEST(MosaicFunctionTest, HasStatisticsOfCoarserSamplesThanItsItemsShowAt) {
+  const auto pixels = MakeRaster({.columns = 8, .rows = 8, .bands = {Values(64, 5)}});
+  const auto mosaic =
+      Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({{pixels, {{u"MinPS", 0.0}, {u"MaxPS", 2.0}}}}))}});
+  BasicRasterDataset& dataset = *mosaic->view.Dataset();
+  ASSERT_EQ(Query<IRasterDatasetEdit3>(&dataset)->ComputeStatistics(2), S_OK) << ToUtf8(ErrorText());
+  BandStatistics statistics;
+  ASSERT_EQ(dataset.Statistics(0)->get_Values(&statistics), S_OK);
+  EXPECT_EQ(statistics.mean, 5);
+  EXPECT_EQ(statistics.pixelCount, 4);
+}
+
+TEST(MosaicFunctionTest, EndsWhereTheMapEnds) {
+  constexpr double edge = 20037508.342789244;
+  const auto world = MakeRaster({.columns = 4,
+                                 .rows = 1,
+                                 .bands = {{1, 2, 3, 4}},
+                                 .left = -edge - 1e7,
+                                 .cellSize = 1e7,
+                                 .reference = "EPSG:3857"});
+  const auto mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({{world}}))}});
+  EXPECT_EQ(mosaic->view.grid.extent.xmin, -edge);
+  ExpectValues(Read(mosaic), {2, 3, 4});
+}
+
+// Who logs every detail learns which items a block was made of.
+TEST(MosaicFunctionTest, TellsWhichItemsItReads) {
+  static std::vector<String> logged;
+  logged.clear();
+  const auto pixels = MakeRaster({.columns = 1, .rows = 1, .bands = {{5}}});
+  const auto mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({{pixels, {{u"LowPS", 0.5}}}}))}});
+  ServerLogger::SetSink([](TextView line) { logged.emplace_back(line); }, ServerLogger::levelDetail);
+  Read(mosaic);
+  ServerLogger::SetSink(nullptr);
+  EXPECT_EQ(logged, (std::vector<String>{u"5 MosaicFunction 80020 OID = 1, PS = 0.5000000000, Expression = ()"}));
+}
+
 ComPtr<IRasterFunctionTemplate> LoadTemplate(const char16_t* json, std::int32_t type) {
   ComPtr<IRasterFunctionTemplate> out;
   EXPECT_EQ(LoadRasterFunction(json, out), S_OK) << ToUtf8(ErrorText());
@@ -220,6 +299,38 @@ TEST(MosaicFunctionTest, AppliesAFunctionToEachGroup) {
   group->put_Group(u"Scene");
   const ComPtr<Raster> mosaic = MosaicWith(catalog, group);
   ExpectValues(Read(mosaic), {1, 1, 5, 5});
+}
+
+// Items whose tag no variable has are not searched for: here they would make a group that lacks both inputs.
+TEST(MosaicFunctionTest, TakesOnlyItemsWithTheTagsOfItsTemplate) {
+  const auto item = [](double value, const char16_t* scene, const char16_t* tag) {
+    return CatalogItem{MakeRaster({.columns = 1, .rows = 1, .bands = {{value}}}), {{u"Scene", scene}, {u"Tag", tag}}};
+  };
+  const ComPtr<BasicTable> catalog =
+      MakeCatalog({item(1, u"b", u"Other"), item(10, u"a", u"PAN"), item(3, u"a", u"O'Neil")});
+  const auto difference = LoadTemplate(
+      uR"({"rasterFunction": "Arithmetic",
+           "rasterFunctionArguments": {"Raster": "$Pan", "Raster2": "$O'Neil", "Operation": 2}})",
+      toviFunctionGroup);
+  difference->put_Group(u"Scene");
+  difference->put_Tag(u"Tag");
+  ExpectValues(Read(MosaicWith(catalog, difference)), {7});
+}
+
+// An item that its function refuses leaves a hole, but never in silence.
+TEST(MosaicFunctionTest, ReportsItemsThatTheirFunctionRefuses) {
+  static std::vector<String> logged;
+  logged.clear();
+  const auto itemFunction = LoadTemplate(
+      uR"({"rasterFunction": "Arithmetic",
+           "rasterFunctionArguments": {"Raster": "$Raster", "Operation": 1}})",
+      toviFunctionItem);
+  const ComPtr<Raster> mosaic = MosaicWith(ThreeItems(), itemFunction);
+  ServerLogger::SetSink([](TextView line) { logged.emplace_back(line); });
+  Read(mosaic);
+  ServerLogger::SetSink(nullptr);
+  ASSERT_EQ(logged.size(), 3u);
+  EXPECT_NE(logged[0].find(u"Failed to open raster item: [Items 1]"), String::npos) << ToUtf8(logged[0]);
 }
 
 TEST(MosaicFunctionTest, RefusesWhatItCannotUse) {
