@@ -1,4 +1,5 @@
 // Mosaics a list of rasters: the mosaic function over a catalog that is made of the list.
+#include "functions/mosaic/MosaicRastersFunction.h"
 #include "functions/mosaic/MosaicRastersFunctionArguments.h"
 #include "functions/mosaic/RasterListCatalog.h"
 #include "module/ObjectMap.h"
@@ -11,13 +12,6 @@ namespace tovi {
 namespace {
 
 using Args = FunctionArguments<IMosaicRastersFunctionArguments>;
-
-struct IMosaicRastersFunctionImpl : Interface<> {
-  static constexpr GUID iid = "A2F3A6FE-38A0-49D7-8640-5131604F06C7"_guid;
-  virtual HRESULT get_Catalog(IUnknown** out) = 0;
-  // Shows one row of the catalog only, and hands out its raster when that is wanted; 0 shows all again.
-  virtual HRESULT LockRaster(std::int32_t row, IRasterDataset** out) = 0;
-};
 
 void Lock(IMosaicFunction& mosaic, std::int32_t row) {
   mosaic.put_LockRasterIDs(row > 0 ? NumberToText(std::int64_t{row}).c_str() : u"");

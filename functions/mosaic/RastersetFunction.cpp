@@ -1,4 +1,5 @@
 // A set of rasters that a host walks item by item. Its own pixels are those of the first item.
+#include "functions/mosaic/RastersetFunction.h"
 #include "functions/mosaic/RastersetFunctionArguments.h"
 #include "functions/mosaic/RastersetItems.h"
 #include "module/ObjectMap.h"
@@ -14,15 +15,6 @@ namespace tovi {
 namespace {
 
 using Args = FunctionArguments<IRastersetFunctionArguments>;
-
-struct IRastersetFunction : Interface<> {
-  static constexpr GUID iid = "CB4AF5F6-67BB-450A-9E39-B2AE293E6474"_guid;
-  virtual HRESULT get_Count(std::int32_t* out) = 0;
-  virtual HRESULT get_ImageSpace(std::int16_t* out) = 0;
-  // Binding uses up the first item of a catalog: a walk that is to include it begins with Reset.
-  virtual HRESULT Reset() = 0;
-  virtual HRESULT Next(IPropertySet** properties, IRasterDataset** out) = 0;  // S_FALSE after the last
-};
 
 // The walk belongs to the host, which makes one step after the other.
 struct RastersetMemory {

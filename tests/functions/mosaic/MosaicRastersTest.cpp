@@ -1,3 +1,4 @@
+#include "functions/mosaic/MosaicRastersFunction.h"
 #include "platform/host/tables/Table.h"
 #include "platform/pelmora/function/RasterInfo.h"
 #include "platform/runtime/Files.h"
@@ -6,12 +7,6 @@
 
 namespace tovi::test {
 namespace {
-
-struct IMosaicRastersFunctionImpl : Interface<> {
-  static constexpr GUID iid = "A2F3A6FE-38A0-49D7-8640-5131604F06C7"_guid;
-  virtual HRESULT get_Catalog(IUnknown** out) = 0;
-  virtual HRESULT LockRaster(std::int32_t row, IRasterDataset** out) = 0;
-};
 
 Variant ListOf(const std::vector<ComPtr<Raster>>& rasters) {
   const ComPtr<IArray> list = MakeObjectArray();

@@ -1,3 +1,4 @@
+#include "functions/mosaic/RastersetFunction.h"
 #include "platform/host/tables/Attachments.h"
 #include "platform/runtime/Files.h"
 #include "tests/Folders.h"
@@ -5,14 +6,6 @@
 
 namespace tovi::test {
 namespace {
-
-struct IRastersetFunction : Interface<> {
-  static constexpr GUID iid = "CB4AF5F6-67BB-450A-9E39-B2AE293E6474"_guid;
-  virtual HRESULT get_Count(std::int32_t* out) = 0;
-  virtual HRESULT get_ImageSpace(std::int16_t* out) = 0;
-  virtual HRESULT Reset() = 0;
-  virtual HRESULT Next(IPropertySet** properties, IRasterDataset** out) = 0;
-};
 
 ComPtr<Raster> Pixel(double value) {
   return MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{value}}, .reference = "EPSG:32633"});

@@ -1,0 +1,18 @@
+// What hosts ask of a set of rasters.
+#pragma once
+
+#include "platform/host/documents/PropertySet.h"
+#include "platform/host/rasters/RasterDataset.h"
+
+namespace tovi {
+
+struct IRastersetFunction : Interface<> {
+  static constexpr GUID iid = "CB4AF5F6-67BB-450A-9E39-B2AE293E6474"_guid;
+  virtual HRESULT get_Count(std::int32_t* out) = 0;
+  virtual HRESULT get_ImageSpace(std::int16_t* out) = 0;
+  // Binding uses up the first item of a catalog: a walk that is to include it begins with Reset.
+  virtual HRESULT Reset() = 0;
+  virtual HRESULT Next(IPropertySet** properties, IRasterDataset** out) = 0;  // S_FALSE after the last
+};
+
+}  // namespace tovi
