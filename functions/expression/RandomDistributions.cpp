@@ -1,6 +1,7 @@
 #include "functions/expression/RandomDistributions.h"
 
 #include "platform/host/pixels/Store.h"
+#include "platform/runtime/RandomLaws.h"
 
 namespace tovi {
 namespace randdist {
@@ -55,36 +56,23 @@ struct Exponential final : Distribution<Exponential> {
   double mean;
 };
 
-struct Poisson final : Distribution<Poisson> {
-  explicit Poisson(double first) : mean(first) {}
-  double Next(RandomGenerator& generator) const { return generator.Poisson(mean); }
-  double mean;
+// Poisson, binomial and negative binomial numbers.
+struct WholeNumbers final : Distribution<WholeNumbers> {
+  explicit WholeNumbers(WholeNumberLaw numbers) : law(std::move(numbers)) {}
+  double Next(RandomGenerator& generator) const { return law.Quantile(generator.Uniform01()); }
+  WholeNumberLaw law;
 };
 
 struct Gamma final : Distribution<Gamma> {
-  Gamma(double first, double second) : alpha(first), beta(second) {}
-  double Next(RandomGenerator& generator) const { return generator.Gamma(alpha, beta); }
-  double alpha, beta;
-};
-
-struct Binomial final : Distribution<Binomial> {
-  Binomial(double first, double second) : trials(Truncated(first)), probability(second) {}
-  double Next(RandomGenerator& generator) const { return generator.Binomial(trials, probability); }
-  std::int32_t trials;
-  double probability;
+  Gamma(double alpha, double beta) : law(alpha, beta) {}
+  double Next(RandomGenerator& generator) const { return law.Quantile(generator.Uniform01()); }
+  GammaLaw law;
 };
 
 struct Geometric final : Distribution<Geometric> {
   explicit Geometric(double first) : probability(first) {}
   double Next(RandomGenerator& generator) const { return generator.Geometric(probability); }
   double probability;
-};
-
-struct NegativeBinomial final : Distribution<NegativeBinomial> {
-  NegativeBinomial(double first, double second) : r(first), probability(second) {}
-  double Next(RandomGenerator& generator) const { return generator.NegativeBinomial(r, probability); }
-  void Skip(RandomGenerator& generator, std::uint64_t count) const override { generator.Discard(2 * count); }
-  double r, probability;
 };
 
 }  // namespace
@@ -99,11 +87,12 @@ std::unique_ptr<const IRandomDistribution> MakeDistribution(toviRandomDistributi
     case toviRandomUniformInteger: return std::make_unique<UniformInteger>(first, second);
     case toviRandomNormal: return std::make_unique<Normal>(first, second);
     case toviRandomExponential: return std::make_unique<Exponential>(first);
-    case toviRandomPoisson: return std::make_unique<Poisson>(first);
+    case toviRandomPoisson: return std::make_unique<WholeNumbers>(WholeNumberLaw::Poisson(first));
     case toviRandomGamma: return std::make_unique<Gamma>(first, second);
-    case toviRandomBinomial: return std::make_unique<Binomial>(first, second);
+    case toviRandomBinomial: return std::make_unique<WholeNumbers>(WholeNumberLaw::Binomial(Truncated(first), second));
     case toviRandomGeometric: return std::make_unique<Geometric>(first);
-    case toviRandomNegativeBinomial: return std::make_unique<NegativeBinomial>(first, second);
+    case toviRandomNegativeBinomial:
+      return std::make_unique<WholeNumbers>(WholeNumberLaw::NegativeBinomial(first, second));
     default: break;
   }
   return std::make_unique<Uniform01>();

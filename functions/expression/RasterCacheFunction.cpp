@@ -91,16 +91,15 @@ HRESULT RasterCacheFunction::SelectCache(TextView name, ISpatialReference* refer
 }
 
 HRESULT RasterCacheFunction::Read(const Request& request, PixelBlock& out) const {
-  // Other readers get pixels that are made in another way: resampled by another rule, of another slice, or only some
-  // bands of the source.
-  const RasterView& source = m_input.raster->view;
+  // Other readers get pixels that are made in another way: resampled by another rule, or only some bands of the source.
   const bool isUsual = out.Bands() == m_input.BandCount() && out.SeriesLength() == 1 &&
-                       (!request.output || (request.output->view.resampling == source.resampling &&
-                                            request.output->view.slices.entries.empty()));
+                       (!request.output || request.output->view.resampling == m_input.raster->view.resampling);
+  const SliceDefinition slices = request.output ? request.output->view.slices : SliceDefinition();
   ComPtr<TileCache> cache;
   TilePlace place{};
   if (isUsual) RETURN_IF_FAILED(SelectCache(NameInUse(), request.grid.reference, cache));
-  if (cache && cache->Locate(request.grid, request.column, request.row, out, place)) return cache->Read(place, out);
+  if (cache && cache->Locate(request.grid, slices, request.column, request.row, out, place))
+    return cache->Read(place, out);
   return m_input.Read(request, out);
 }
 
@@ -118,9 +117,10 @@ HRESULT RasterCacheFunction::GetTile(std::int32_t level, std::int32_t row, std::
   ComPtr<TileCache> cache;
   RETURN_IF_FAILED(SelectCache(m_name, nullptr, cache));
   if (!cache) return E_PENDING;
-  if (slice > 0) return E_INVALIDARG;
-  RETURN_IF_FAILED(cache->FillTile(level, row, column));
-  return cache->GetTile(nullptr, level, row, column, -1, out) == S_OK ? S_OK : E_FAIL;
+  TileSlice found;
+  RETURN_IF_FAILED(cache->FindSlice(slice, found));
+  RETURN_IF_FAILED(cache->FillTile(found, level, row, column));
+  return cache->GetTile(found.variable.c_str(), level, row, column, found.index, out) == S_OK ? S_OK : E_FAIL;
 }
 
 class RasterCacheObject final : public FunctionObject<RasterCacheFunction, IRasterCacheFunction> {

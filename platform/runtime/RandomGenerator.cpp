@@ -1,9 +1,6 @@
 #include "platform/runtime/RandomGenerator.h"
 
 #include <algorithm>
-#include <boost/math/distributions/binomial.hpp>
-#include <boost/math/distributions/gamma.hpp>
-#include <boost/math/distributions/poisson.hpp>
 #include <cmath>
 #include <limits>
 #include <numbers>
@@ -26,13 +23,6 @@ std::int32_t Whole(double value) noexcept {
   constexpr double low = std::numeric_limits<std::int32_t>::min(), high = std::numeric_limits<std::int32_t>::max();
   return static_cast<std::int32_t>(std::clamp(value, low, high));
 }
-
-// The quantile of a law of whole numbers is the smallest one whose distribution function reaches the probability.
-namespace policies = boost::math::policies;
-using Rules =
-    policies::policy<policies::discrete_quantile<policies::integer_round_up>,
-                     policies::domain_error<policies::ignore_error>, policies::overflow_error<policies::ignore_error>,
-                     policies::evaluation_error<policies::ignore_error>>;
 
 }  // namespace
 
@@ -73,33 +63,9 @@ double RandomGenerator::Exponential(double mean) noexcept {
   return mean >= 0 ? -mean * std::log(u) : notANumber;
 }
 
-std::int32_t RandomGenerator::Poisson(double mean) {
-  const double u = Uniform01();
-  if (!(mean > 0)) return 0;
-  return Whole(quantile(boost::math::poisson_distribution<double, Rules>(mean), u));
-}
-
-double RandomGenerator::Gamma(double alpha, double beta) {
-  const double u = Uniform01();
-  if (!(alpha > 0 && beta > 0)) return notANumber;
-  if (alpha == 1) return -beta * std::log1p(-u);
-  return quantile(boost::math::gamma_distribution<double, Rules>(alpha, beta), u);
-}
-
-std::int32_t RandomGenerator::Binomial(std::int32_t trials, double probability) {
-  const double u = Uniform01();
-  if (!(trials > 0 && probability > 0 && probability <= 1)) return 0;
-  if (probability == 1) return trials;
-  return Whole(quantile(boost::math::binomial_distribution<double, Rules>(trials, probability), u));
-}
-
 std::int32_t RandomGenerator::Geometric(double probability) noexcept {
   const double u = Uniform01();
   return probability > 0 && probability <= 1 ? Whole(std::floor(std::log(u) / std::log1p(-probability))) : 0;
-}
-
-std::int32_t RandomGenerator::NegativeBinomial(double r, double probability) {
-  return Poisson(Gamma(r, (1 - probability) / probability));
 }
 
 }  // namespace tovi

@@ -6,7 +6,8 @@
 
 namespace tovi {
 
-// The operations draw one number each. Parameters outside a law's range give NaN, or 0 where integers are drawn.
+// The operations draw one number each; RandomLaws.h has laws whose numbers take more than a formula. Parameters outside
+// a law's range give NaN, or 0 where integers are drawn.
 class RandomGenerator {
  public:
   using RandomGeneratorType = std::uint32_t;  // each type is a family of sequences of its own
@@ -21,13 +22,7 @@ class RandomGenerator {
   double Uniform(double low, double high) noexcept;
   std::int32_t Integer(std::int32_t low, std::int32_t high) noexcept;  // both included
   double Exponential(double mean) noexcept;
-  std::int32_t Poisson(double mean);
-  double Gamma(double alpha, double beta);  // beta is the scale
-  std::int32_t Binomial(std::int32_t trials, double probability);
   std::int32_t Geometric(double probability) noexcept;  // failures before the first success
-
-  // Failures before success r: a Poisson number whose mean is a gamma number. Two steps.
-  std::int32_t NegativeBinomial(double r, double probability);
 
   // Normal numbers come in pairs (Box and Muller, 1958): the first takes two steps, the second is pending and takes
   // none.

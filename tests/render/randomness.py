@@ -76,6 +76,8 @@ check("Normal", ["NormalMean=10", "StandardDeviation=2"], "f4", lambda n, s: nor
       1100, 1030)
 check("Exponential", ["ExponentialMean=4"], "f4", lambda n, s: -4 * np.log(uniform(n, s)), stats.expon(scale=4))
 check("Poisson", ["ExponentialMean=3.5"], "u4", lambda n, s: stats.poisson.ppf(uniform(n, s), 3.5), stats.poisson(3.5))
+check("Poisson", ["ExponentialMean=100000"], "u4", lambda n, s: stats.poisson.ppf(uniform(n, s), 1e5),
+      stats.poisson(1e5))
 check("Gamma", ["DistributionArgs=2.5 3"], "f4", lambda n, s: stats.gamma.ppf(uniform(n, s), 2.5, scale=3),
       stats.gamma(2.5, scale=3))
 check("Binomial", ["N=300", "Probability=0.3"], "u2", lambda n, s: stats.binom.ppf(uniform(n, s), 300, 0.3),
@@ -83,4 +85,5 @@ check("Binomial", ["N=300", "Probability=0.3"], "u2", lambda n, s: stats.binom.p
 # scipy counts the trials up to the first success, here it is the failures before it.
 check("Geometric", ["Probability=0.2"], "u4", lambda n, s: np.floor(np.log(uniform(n, s)) / np.log(0.8)),
       stats.geom(0.2, loc=-1))
-check("NegativeBinomial", ["r=4", "Probability=0.4"], "u4", None, stats.nbinom(4, 0.4))
+check("NegativeBinomial", ["r=4", "Probability=0.4"], "u4", lambda n, s: stats.nbinom.ppf(uniform(n, s), 4, 0.4),
+      stats.nbinom(4, 0.4))

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <set>
 
+#include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/stored/RasterFiles.h"
@@ -130,6 +131,9 @@ String GetNewPath(TextView target, TextView path) {
 HRESULT WriteIdentity(IUnknown* object, IStream* stream) {
   std::vector<String> paths;
   RETURN_IF_FAILED(QueryDatasetPaths(object, paths, stream));
+  // A raster's form in streams leaves its slices out.
+  if (const auto raster = Query<Raster>(object); raster && !raster->view.slices.entries.empty())
+    RETURN_IF_FAILED(Write(stream, ToText(raster->view.slices)));
   RETURN_IF_FAILED(AddPathsOfChains(paths));
   for (const String& path : paths)
     for (const String& file : AllFilesOf(path)) {

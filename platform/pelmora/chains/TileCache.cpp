@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <list>
@@ -10,6 +11,8 @@
 #include <thread>
 
 #include "platform/host/documents/PropertySet.h"
+#include "platform/host/multidimensional/MultidimensionalDefinition.h"
+#include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/parallel/Threads.h"
@@ -25,7 +28,7 @@ namespace {
 
 constexpr const char16_t* marker = u"tilecache";  // a folder without this file is no cache
 constexpr double levelTolerance = 1e-6, placeTolerance = 1e-3;
-constexpr std::int32_t packetSide = TileCache::tileSide * TileCache::packetTiles;
+constexpr std::int32_t packetSide = TileCache::tileSide * TileCache::packetTiles, levels = 32;
 
 // Whose pixels they are. Those of a source in memory serve only the process that has it.
 String IdentityOf(const Raster& source) {
@@ -39,6 +42,9 @@ String IdentityOf(const Raster& source) {
   const WKSEnvelope& box = source.view.grid.extent;
   text += FormatString(u" %.17g %.17g %.17g %.17g %d %d %d %d", box.xmin, box.ymin, box.xmax, box.ymax,
                        source.view.grid.columns, source.view.grid.rows, source.view.pixelType, source.view.resampling);
+  text += ToText(source.view.slices);
+  static std::atomic<std::int32_t> filtered{0};
+  if (source.view.filter) text += FormatString(u" %d", ++filtered);  // nobody can tell what another filter does
   return GetDigest(ToUtf8(text));
 }
 
@@ -58,7 +64,8 @@ HRESULT Acquire(FileLock& lock, const String& path) {
 
 class StoredTileCache final : public TileCache {
  public:
-  StoredTileCache(String folder, const Raster& source) : m_folder(std::move(folder)), m_source(source.Copy()) {
+  StoredTileCache(String folder, const Raster& source)
+      : m_folder(std::move(folder)), m_source(source.Copy()), m_slices(m_source->Slices()) {
     const RasterView& view = m_source->view;
     m_about.format = u"TileCache";
     m_about.path = m_folder;
@@ -71,6 +78,7 @@ class StoredTileCache final : public TileCache {
     m_about.pixelType = view.pixelType;
     m_about.noData = view.noData;
     m_about.isComputed = true;
+    m_about.slices = m_slices;
   }
 
   // ---- cells
@@ -78,7 +86,7 @@ class StoredTileCache final : public TileCache {
   double CellSize(std::int32_t level) const { return std::ldexp(m_source->view.grid.CellWidth(), level); }
   std::int32_t LevelOf(double cellSize) const {
     const auto level = static_cast<std::int32_t>(std::lround(std::log2(cellSize / CellSize(0))));
-    return level >= 0 && level < 32 && std::fabs(1 - cellSize / CellSize(level)) <= levelTolerance ? level : -1;
+    return level >= 0 && level < levels && std::fabs(1 - cellSize / CellSize(level)) <= levelTolerance ? level : -1;
   }
   std::int64_t Columns(std::int32_t level) const {
     return std::llround(std::ceil(m_source->view.grid.extent.Width() / CellSize(level) - placeTolerance));
@@ -87,8 +95,8 @@ class StoredTileCache final : public TileCache {
     return std::llround(std::ceil(m_source->view.grid.extent.Height() / CellSize(level) - placeTolerance));
   }
 
-  bool Locate(const Grid& grid, std::int64_t column, std::int64_t row, const PixelBlock& block,
-              TilePlace& out) const override {
+  bool Locate(const Grid& grid, const SliceDefinition& slices, std::int64_t column, std::int64_t row,
+              const PixelBlock& block, TilePlace& out) const override {
     const double cx = grid.CellWidth(), cy = grid.CellHeight();
     if (!(cx > 0 && cy > 0) || std::fabs(1 - cx / cy) > levelTolerance) return false;
     if (!IsSameSpatialReference(grid.reference, m_source->view.grid.reference)) return false;
@@ -100,10 +108,29 @@ class StoredTileCache final : public TileCache {
     // Cells that lie between those of the cache have other pixels.
     if (std::fabs(c - std::round(c)) > placeTolerance || std::fabs(r - std::round(r)) > placeTolerance) return false;
     out = {level, std::llround(c), std::llround(r)};
+    if (m_slices && Failed(Select(slices, 0, out.slice))) return false;
     const auto endsWithTile = [](std::int64_t end, std::int64_t all) { return end % tileSide == 0 || end >= all; };
     return out.column >= 0 && out.row >= 0 && out.column % tileSide == 0 && out.row % tileSide == 0 &&
            endsWithTile(out.column + block.Width(), Columns(level)) &&
            endsWithTile(out.row + block.Height(), Rows(level));
+  }
+
+  // ---- slices
+
+  // The selected slice of that number.
+  HRESULT Select(const SliceDefinition& definition, std::int32_t number, TileSlice& out) const {
+    const CubeInfo& cube = m_slices->cube;
+    const auto index = static_cast<std::size_t>(number);
+    const std::vector<Slice> selected = MatchSlices(cube, definition).Slices(index + 1);
+    if (index >= selected.size()) return E_INVALIDARG;
+    const Slice& slice = selected[index];
+    out = {cube.variables[slice.variable].name, slice.index, cube.DefinitionOf(slice)};
+    return IsPlainName(out.variable) ? S_OK : E_INVALIDARG;  // it becomes a part of file names
+  }
+  HRESULT FindSlice(std::int32_t number, TileSlice& out) const override {
+    out = {};
+    if (m_slices) return Select({}, std::max(number, 0), out);
+    return number < 1 ? S_OK : E_INVALIDARG;
   }
 
   // ---- reading
@@ -113,7 +140,7 @@ class StoredTileCache final : public TileCache {
 
   HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
     TilePlace place{};
-    if (Locate(raster.view.grid, column, row, block, place)) {
+    if (Locate(raster.view.grid, raster.view.slices, column, row, block, place)) {
       const HRESULT result = ReadPackets(place, block, m_readsThrough);
       if (result != S_FALSE || !m_readsThrough) return result;
     } else if (!m_readsThrough) {
@@ -121,13 +148,14 @@ class StoredTileCache final : public TileCache {
     }
     const ComPtr<Raster> source = m_source->Copy();
     source->view.grid = raster.view.grid;
+    if (m_slices && !raster.view.slices.entries.empty()) source->view.slices = {.entries = raster.view.slices.entries};
     return source->Read(column, row, block, true);
   }
 
-  HRESULT FillTile(std::int32_t level, std::int32_t row, std::int32_t column) override {
-    if (level < 0 || row < 0 || column < 0) return E_INVALIDARG;
+  HRESULT FillTile(const TileSlice& slice, std::int32_t level, std::int32_t row, std::int32_t column) override {
+    if (level < 0 || level >= levels || row < 0 || column < 0) return E_INVALIDARG;
     ComPtr<Raster> packet;
-    return OpenPacket(level, row / packetTiles, column / packetTiles, true, packet);
+    return OpenPacket({slice, level, row / packetTiles, column / packetTiles}, true, packet);
   }
 
   // ---- for hosts
@@ -140,18 +168,20 @@ class StoredTileCache final : public TileCache {
     return Answer(cellSize > 0 ? LevelOf(cellSize) : -1, out);
   }
   HRESULT GetCellSize(std::int32_t level, double* out) override {
-    return level >= 0 && level < 32 ? Answer(CellSize(level), out) : E_INVALIDARG;
+    return level >= 0 && level < levels ? Answer(CellSize(level), out) : E_INVALIDARG;
   }
   HRESULT get_Origin(IMapPoint** out) override {
     return Guard([&] { return MakeEnvelope(m_about.extent, m_about.reference)->get_UpperLeft(out); });
   }
-  HRESULT GetTile(const char16_t*, std::int32_t level, std::int32_t row, std::int32_t column, std::int32_t,
-                  VARIANT* out) override {
+  HRESULT GetTile(const char16_t* variable, std::int32_t level, std::int32_t row, std::int32_t column,
+                  std::int32_t slice, VARIANT* out) override {
     if (!out) return E_POINTER;
-    if (level < 0 || level >= 32 || row < 0 || column < 0) return E_INVALIDARG;
+    if (level < 0 || level >= levels || row < 0 || column < 0) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
       ComPtr<Raster> packet;
-      const HRESULT found = OpenPacket(level, row / packetTiles, column / packetTiles, false, packet);
+      TileSlice wanted;
+      if (m_slices) RETURN_IF_FAILED(Select({{{String(View(variable))}}}, std::max(slice, 0), wanted));
+      const HRESULT found = OpenPacket({wanted, level, row / packetTiles, column / packetTiles}, false, packet);
       if (found != S_OK) return found;
       const ComPtr<Raster> tile = packet->Copy();
       tile->view.grid =
@@ -198,7 +228,7 @@ class StoredTileCache final : public TileCache {
     for (std::int64_t row = place.row / packetSide; row * packetSide < endRow; ++row)
       for (std::int64_t column = place.column / packetSide; column * packetSide < endColumn; ++column) {
         ComPtr<Raster> packet;
-        const HRESULT opened = OpenPacket(place.level, row, column, fills, packet);
+        const HRESULT opened = OpenPacket({place.slice, place.level, row, column}, fills, packet);
         if (opened != S_OK) return opened;
         // The part of the block that lies in the packet.
         const std::int64_t left = std::max(place.column, column * packetSide);
@@ -213,25 +243,36 @@ class StoredTileCache final : public TileCache {
     return S_OK;
   }
 
-  String PacketPath(std::int32_t level, std::int64_t row, std::int64_t column) const {
-    return JoinPath(m_folder, FormatString(u"L%02d_R%04xC%04x.tif", level, row, column));
+  struct Packet {
+    const TileSlice& slice;
+    std::int32_t level;
+    std::int64_t row, column;  // in packets
+  };
+
+  String PathOf(const Packet& packet) const {
+    const auto& [slice, level, row, column] = packet;
+    String prefix = slice.variable.empty() ? String() : slice.variable + u"_S";
+    if (slice.index >= 0) prefix += FormatString(u"%04x", slice.index);
+    if (!prefix.empty()) prefix += u"_";
+    return JoinPath(m_folder, prefix + FormatString(u"L%02d_R%04xC%04x.tif", level, row, column));
   }
 
   // S_FALSE for a missing one that is not to be made.
-  HRESULT OpenPacket(std::int32_t level, std::int64_t row, std::int64_t column, bool fills, ComPtr<Raster>& out) {
-    const String path = PacketPath(level, row, column);
+  HRESULT OpenPacket(const Packet& packet, bool fills, ComPtr<Raster>& out) {
+    const String path = PathOf(packet);
     if (FindOpen(path, out)) return S_OK;
     if (!FileExists(path) || Failed(OpenStandIn(path, out))) {  // a file that does not open is made anew
       ClearErrors();
       if (!fills) return S_FALSE;
-      RETURN_IF_FAILED(MakePacket(level, row, column, path));
+      RETURN_IF_FAILED(MakePacket(packet, path));
       RETURN_IF_FAILED(OpenStandIn(path, out));
     }
     KeepOpen(path, out);
     return S_OK;
   }
 
-  HRESULT MakePacket(std::int32_t level, std::int64_t row, std::int64_t column, const String& path) {
+  HRESULT MakePacket(const Packet& packet, const String& path) {
+    const auto& [slice, level, row, column] = packet;
     const std::int64_t firstColumn = column * packetSide, firstRow = row * packetSide;
     const auto columns = static_cast<std::int32_t>(std::min<std::int64_t>(packetSide, Columns(level) - firstColumn));
     const auto rows = static_cast<std::int32_t>(std::min<std::int64_t>(packetSide, Rows(level) - firstRow));
@@ -240,12 +281,15 @@ class StoredTileCache final : public TileCache {
     if (const String mark = JoinPath(FolderOf(m_folder), marker); !FileExists(mark))
       RETURN_IF_FAILED(WriteFile(mark, {}));
     FileLock lock;
-    RETURN_IF_FAILED(Acquire(lock, FormatLockPath(m_folder, {}, level, row * packetTiles, column * packetTiles, -1)));
+    RETURN_IF_FAILED(Acquire(
+        lock, FormatLockPath(m_folder, slice.variable, level, row * packetTiles, column * packetTiles, slice.index)));
     ComPtr<Raster> made;
     if (FileExists(path) && Succeeded(OpenStandIn(path, made))) return S_OK;  // by another one, meanwhile
     ClearErrors();
     const ComPtr<Raster> source = m_source->Copy();
     source->view.grid = GridOf(level, firstColumn, firstRow, columns, rows);
+    if (m_slices) source->view.slices = slice.definition;
+    source->view.slicesAreFixed = true;  // the file holds this slice only
     return SaveRaster(*source, path, {.compression = Compression::Lossless, .standsIn = true, .threads = 1});
   }
 
@@ -272,6 +316,7 @@ class StoredTileCache final : public TileCache {
   };
   const String m_folder;
   const ComPtr<Raster> m_source;
+  const ComPtr<MultidimensionalInfo> m_slices;  // null for a source without any
   std::atomic<bool> m_readsThrough{true};
   std::mutex m_mutex;
   std::list<OpenedPacket> m_open;  // the last used one first

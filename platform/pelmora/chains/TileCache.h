@@ -1,5 +1,5 @@
 // Computed pixels kept in files, which processes share. A cache is a folder; each of its packets is a file of 4 × 4
-// tiles at one level. Level k has cells 2^k times those of the source.
+// tiles at one level, of one slice where the source has slices. Level k has cells 2^k times those of the source.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
@@ -20,7 +20,8 @@ struct ITileCacheLevels : Interface<> {
   virtual HRESULT GetCellSize(std::int32_t level, double* out) = 0;
 };
 
-// Tiles by row and column from the origin, at a level.
+// Tiles by row and column from the origin, at a level. Of a source with slices each has a variable and the slice's
+// number among those of the variable.
 struct ITileCacheTiles : Interface<> {
   static constexpr GUID iid = "DB23270E-3F73-4FFF-A094-F50E11B90387"_guid;
   virtual HRESULT get_Origin(IMapPoint** out) = 0;  // the upper left corner of the first tile
@@ -30,10 +31,18 @@ struct ITileCacheTiles : Interface<> {
   virtual HRESULT get_Description(IPropertySet** out) = 0;
 };
 
+// A slice of the source, as the files of its packets are named.
+struct TileSlice {
+  String variable = {};  // none: the source has no slices
+  std::int32_t index = SliceDefinition::noIndex;
+  SliceDefinition definition = {};
+};
+
 // A block among the cells of a cache.
 struct TilePlace {
   std::int32_t level;
   std::int64_t column, row;  // of its first cell, from the origin
+  TileSlice slice = {};
 };
 
 class TileCache : public Extended<BasicRasterDataset, ITileCache, ITileCacheLevels, ITileCacheTiles> {
@@ -42,14 +51,17 @@ class TileCache : public Extended<BasicRasterDataset, ITileCache, ITileCacheLeve
   static constexpr std::int32_t tileSide = 256, packetTiles = 4;
 
   // Where the block lies, when it consists of whole tiles or ends with the raster; false when the cache cannot hold it.
-  virtual bool Locate(const Grid& grid, std::int64_t column, std::int64_t row, const PixelBlock& block,
-                      TilePlace& out) const = 0;
+  // It shows the first of the slices that are asked for.
+  virtual bool Locate(const Grid& grid, const SliceDefinition& slices, std::int64_t column, std::int64_t row,
+                      const PixelBlock& block, TilePlace& out) const = 0;
+  // By its number in the list of all slices. E_INVALIDARG beyond the end; a source without slices has only number 0.
+  virtual HRESULT FindSlice(std::int32_t number, TileSlice& out) const = 0;
   // Fills the block from the packets. Those that are missing are made from the source first, each by one process or
   // thread while the others wait.
   virtual HRESULT Read(const TilePlace& place, PixelBlock& block) = 0;
   // As Read, but S_FALSE when a packet is missing.
   virtual HRESULT ReadStored(const TilePlace& place, PixelBlock& block) = 0;
-  virtual HRESULT FillTile(std::int32_t level, std::int32_t row, std::int32_t column) = 0;
+  virtual HRESULT FillTile(const TileSlice& slice, std::int32_t level, std::int32_t row, std::int32_t column) = 0;
 };
 
 // Opens the cache of that name in a folder for a source, or makes it with its first packet. Pixels of another source,

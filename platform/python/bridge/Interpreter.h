@@ -26,6 +26,9 @@ HRESULT WithPython(Body&& body) noexcept {
       return body();
     } catch (const py::error_already_set& error) {
       return ChainException(error);
+    } catch (const py::builtin_exception& error) {  // raised by the bridge itself
+      error.set_error();
+      return ChainException(py::error_already_set());
     }
   });
 }

@@ -4,6 +4,7 @@
 
 #include "platform/python/PythonModules.h"
 #include "platform/python/bridge/Blocks.h"
+#include "platform/python/bridge/Imports.h"
 #include "platform/python/bridge/Values.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
@@ -19,24 +20,6 @@ PYBIND11_EMBEDDED_MODULE(quarnel, module) {
 namespace tovi::python {
 namespace {
 
-// While it lives, a module finds those beside it.
-class SearchFolder {
- public:
-  explicit SearchFolder(const py::str& folder) : m_folder(folder) { Path().insert(0, folder); }
-  ~SearchFolder() {
-    try {
-      Path().attr("remove")(m_folder);
-    } catch (py::error_already_set&) {  // the module took it out itself
-    }
-  }
-  SearchFolder(const SearchFolder&) = delete;
-  SearchFolder& operator=(const SearchFolder&) = delete;
-
- private:
-  static py::list Path() { return py::module_::import("sys").attr("path"); }
-  py::str m_folder;
-};
-
 py::bytes SourceOf(const String& file) {
   std::vector<char> bytes;
   if (const HRESULT result = ReadFile(file, bytes); Failed(result)) throw ResultError(result);
@@ -47,14 +30,14 @@ py::bytes SourceOf(const String& file) {
 py::object RunFile(const String& file) {
   static std::atomic<std::int32_t> count{0};
   const py::module_ util = py::module_::import("importlib.util");
-  const py::str name("_quarnel_module_" + std::to_string(++count)), path(ToFileName(file));
+  const py::str name(ownModules + std::to_string(++count)), path(ToFileName(file));
   const py::object modules = py::module_::import("sys").attr("modules");
   const bool isSource = HasExtension(file, u"py");
   py::object spec = util.attr("spec_from_file_location")(name, path);
   if (spec.is_none()) throw py::import_error("Python has no way to load this kind of file.");
   const py::object module = util.attr("module_from_spec")(spec);
   modules[name] = module;  // where classes look for the module that they were made in
-  const SearchFolder folder{py::str(ToFileName(FolderOf(file)))};
+  const ImportsFrom folder(ToFileName(FolderOf(file)));
   try {
     if (isSource)
       py::module_::import("builtins")
@@ -129,9 +112,9 @@ py::tuple PointToPython(IPnt* point) {
 class PyModule final : public Object<IPyModule> {
  public:
   ~PyModule() override {
-    if (!m_object) return;
+    if (!m_module) return;
     const py::gil_scoped_acquire lock;
-    m_object = py::object();
+    Drop();
   }
 
   HRESULT Load(const VARIANT& path, const char16_t* className, std::int32_t) override {
@@ -139,9 +122,13 @@ class PyModule final : public Object<IPyModule> {
     if (file.empty())
       return ChainError(E_ACCESSDENIED, {}, asked, u"This Python module is in no folder that is trusted to run code.");
     return WithPython([&]() -> HRESULT {
-      const py::object module = RunFile(file);
+      Drop();
+      const py::object module = m_module = RunFile(file);
       const String name = View(className).empty() ? String(BaseNameOf(asked)) : String(View(className));
-      m_object = module.attr(ToPython(name))();
+      const py::object type = module.attr(ToPython(name));
+      // The name may come from a document, which must not choose any function to be called.
+      if (!py::isinstance<py::type>(type)) throw py::type_error(ToUtf8(name) + " is no class.");
+      m_object = type();
       return S_OK;
     });
   }
@@ -291,7 +278,16 @@ class PyModule final : public Object<IPyModule> {
     return py::getattr(m_object, name, py::none()).is_none() ? py::object() : m_object.attr(name);
   }
 
-  py::object m_object;
+  void Drop() {
+    if (!m_module) return;
+    try {
+      py::module_::import("sys").attr("modules").attr("pop")(m_module.attr("__name__"), py::none());
+    } catch (py::error_already_set&) {  // the module has renamed itself
+    }
+    m_object = m_module = py::object();
+  }
+
+  py::object m_module, m_object;
 };
 
 }  // namespace

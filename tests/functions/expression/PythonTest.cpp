@@ -105,6 +105,7 @@ TEST_F(Python, PassesExceptionsOn) {
       {"import nothing_like_this", E_PYTHON_MODULE, "nothing_like_this"},
       {"class Other: pass", E_PYTHON_MODULE, "Sum"},
       {"class Sum:\n  def configuration(self, arguments): return {}['key']", E_PYTHON_CONFIGURATION, "KeyError: 'key'"},
+      {"class Sum:\n  def configuration(self, arguments): return 5", E_PYTHON_CONFIGURATION, "Expected a dict, not 5"},
       {"class Sum:\n  def update_raster_info(self, a, i, output): output['pixel_type'] = 'text'", E_PYTHON, "text"}};
   for (const auto& c : cases) {
     ComPtr<BasicRasterDataset> dataset;
@@ -185,6 +186,52 @@ TEST_F(Python, RunsNoLineThatIsNotTrusted) {
   blocked->PutValue(u"BlockUntrustedModules", Variant(false));
   EXPECT_EQ(blocked->GetValue(pyModule, &module), S_OK) << ToUtf8(ErrorText());
   EXPECT_TRUE(FileExists(trace));
+}
+
+TEST_F(Python, ImportsOnlyFromTheModulesOwnFolder) {
+  const String trace = PathOf(u"trace");
+  const std::string evil = "open('" + ToUtf8(trace) + "', 'w')\n";
+  Write(evil, u"outside/helper.py");
+  Write(evil, u"outside/package/__init__.py");
+  for (const char16_t* folder : {u"a", u"b", u"c"}) {
+    MakeFolder(PathOf(folder));
+    ASSERT_EQ(TrustPythonFolder(PathOf(folder)), S_OK);
+  }
+  const auto describe = [&](const String& module) {
+    ComPtr<IPropertySet> about;
+    const HRESULT result = CreateArguments(python, {{u"PythonModule", module}, {u"ClassName", u"Own"}})
+                               .Query<IPythonAdapterFunctionArguments>()
+                               ->get_FunctionInfo(&about);
+    return Failed(result) ? ToUtf8(ErrorText()) : ToUtf8(To<String>(PropertyOf(about, u"Name")));
+  };
+  // Files of one name in two folders are two modules.
+  const std::string own = "import helper\nclass Own:\n  def function_info(self): return {'Name': helper.name}";
+  Write("name = 'a'", u"a/helper.py");
+  Write("name = 'b'", u"b/helper.py");
+  const String a = Write(own, u"a/Own.py"), b = Write(own, u"b/Own.py"), c = Write(own, u"c/Own.py");
+  EXPECT_EQ(describe(a), "a");
+  EXPECT_EQ(describe(b), "b");
+  EXPECT_EQ(describe(a), "a");
+  EXPECT_NE(describe(c).find("No module named 'helper'"), std::string::npos) << describe(c);
+
+  // A link does not bring code in from elsewhere.
+  std::filesystem::create_symlink(ToNative(PathOf(u"outside/helper.py")), ToNative(PathOf(u"c/helper.py")));
+  std::filesystem::create_directory_symlink(ToNative(PathOf(u"outside/package")), ToNative(PathOf(u"c/package")));
+  EXPECT_NE(describe(c).find("not trusted"), std::string::npos) << describe(c);
+  EXPECT_NE(describe(Write("import package\nclass Own: pass", u"c/Other.py")).find("not trusted"), std::string::npos);
+  EXPECT_FALSE(FileExists(trace));
+
+  // The name of the class may come from a document.
+  const String calls = Write("from os import getpid as Own", u"a/Calls.py");
+  EXPECT_NE(describe(calls).find("Own is no class"), std::string::npos) << describe(calls);
+
+  // Threads that load modules at once see each their own.
+  std::vector<std::thread> threads;
+  std::atomic<int> wrong{0};
+  for (int i = 0; i < 8; ++i)
+    threads.emplace_back([&, i] { wrong += describe(i % 2 == 0 ? a : b) != (i % 2 == 0 ? "a" : "b"); });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(wrong, 0);
 }
 
 TEST_F(Python, LoadsAFileAsItIsNow) {

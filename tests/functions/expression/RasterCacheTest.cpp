@@ -1,5 +1,6 @@
 #include "functions/expression/RasterCacheFunctionArguments.h"
 
+#include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/pelmora/chains/TileCache.h"
 #include "tests/Folders.h"
 
@@ -123,6 +124,72 @@ TEST_F(RasterCache, GivesTiles) {
   EXPECT_NE(ToUtf8(folder.Text()).find("/caches/cache_3857/"), std::string::npos) << ToUtf8(folder.Text());
   EXPECT_EQ(FormatLockPath(u"f", {}, 3, 40, 1021, -1), u"f/L03_R000aC00ff.lock");
   EXPECT_EQ(FormatLockPath(u"f", u"temp", 3, 40, 1021, 2), u"f/temp_S0002_L03_R000aC00ff.lock");
+}
+
+// Each slice of "a" is filled with its time, the layer "floor" with -1.
+class Days final : public BasicRasterDataset {
+ public:
+  Days() {
+    m_about = MakeRaster({.columns = 300, .rows = 2, .bands = {Values(600, 0.0)}, .reference = "EPSG:32633"})
+                  ->view.Dataset()
+                  ->About();
+    m_about.isComputed = m_about.computesOnAnyGrid = true;
+    m_about.slices = Make<MultidimensionalInfo>(
+        CubeInfo{{{.name = u"a", .dimensions = {{u"StdTime", {{1, 1}, {2, 2}, {3, 3}}}}}, {.name = u"floor"}}});
+  }
+  HRESULT ReadPixels(std::int64_t, std::int64_t, const Raster& reader, PixelBlock& block) override {
+    const CubeInfo& cube = m_about.slices->cube;
+    const Slice slice = MatchSlices(cube, reader.view.slices).Slices(1).at(0);
+    block.SetAllValid();
+    const std::span pixels(reinterpret_cast<double*>(block.Pixels(0)), static_cast<std::size_t>(block.Count()));
+    std::ranges::fill(pixels, slice.variable == 0 ? cube.PositionOf(slice, u"StdTime") : -1);
+    ++reads;
+    return S_OK;
+  }
+  std::atomic<int> reads{0};
+};
+
+TEST_F(RasterCache, KeepsSlicesApart) {
+  const auto days = Make<Days>();
+  const Named arguments{{u"Raster", ValueOf(days->FullRaster())}, {u"CacheLocation", PathOf(u"caches")}};
+  const auto output = Apply(raster, arguments);
+  ASSERT_TRUE(output->Slices());
+  EXPECT_EQ(output->SliceCount(), 3);
+  const auto valueAt = [](const ComPtr<Raster>& from, const SliceDefinition& slices) {
+    const auto view = from->Copy();
+    view->view.slices = slices;
+    return Read(view, 0, 256).back();
+  };
+  const SliceDefinition second{{{u"a", u"StdTime", {{2, 2}}}}}, third{{{u"a", u"StdTime", {{3, 3}}}}};
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_EQ(valueAt(output, third), 3);
+    EXPECT_EQ(valueAt(output, {}), 1);
+    EXPECT_EQ(valueAt(output, {{{u"floor"}}}), -1);
+    EXPECT_EQ(days->reads, 3) << "the second round comes from the files";
+  }
+  EXPECT_EQ(CountFiles(u"caches/cache", ".tif"), 3U);
+
+  // A source that shows only some of the slices is another source.
+  const auto late = days->FullRaster();
+  late->view.slices = second;
+  const Named some{{u"Raster", ValueOf(late)}, {u"CacheLocation", PathOf(u"caches")}};
+  EXPECT_EQ(Read(Apply(raster, some), 0, 256)[0], 2);
+
+  const auto function = CreateFunction(raster);
+  ASSERT_EQ(function->Bind(CreateArguments(raster, arguments)), S_OK);
+  const auto cache = function.Query<IRasterCacheFunction>();
+  const struct {
+    std::int32_t slice;
+    double value;
+  } tiles[] = {{-5, 1}, {1, 2}, {3, -1}};
+  for (const auto& [slice, value] : tiles) {
+    Variant tile;
+    ASSERT_EQ(cache->GetTile(0, 0, 0, slice, &tile), S_OK) << ToUtf8(ErrorText());
+    ASSERT_EQ(WriteFile(PathOf(u"tile.tif"), ArrayElements<char>(tile, VT_UI1)), S_OK);
+    EXPECT_EQ(Read(Open(u"tile.tif")->FullRaster())[0], value) << slice;
+  }
+  Variant tile;
+  EXPECT_EQ(cache->GetTile(0, 0, 0, 4, &tile), E_INVALIDARG);
 }
 
 }  // namespace
