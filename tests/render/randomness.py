@@ -76,8 +76,10 @@ check("Normal", ["NormalMean=10", "StandardDeviation=2"], "f4", lambda n, s: nor
       1100, 1030)
 check("Exponential", ["ExponentialMean=4"], "f4", lambda n, s: -4 * np.log(uniform(n, s)), stats.expon(scale=4))
 check("Poisson", ["ExponentialMean=3.5"], "u4", lambda n, s: stats.poisson.ppf(uniform(n, s), 3.5), stats.poisson(3.5))
-check("Poisson", ["ExponentialMean=100000"], "u4", lambda n, s: stats.poisson.ppf(uniform(n, s), 1e5),
-      stats.poisson(1e5))
+# scipy's own quantiles of so high a mean are not always the smallest numbers that reach the probability.
+COUNTS = np.arange(97000, 103000)
+check("Poisson", ["ExponentialMean=100000"], "u4",
+      lambda n, s: COUNTS[np.searchsorted(stats.poisson.cdf(COUNTS, 1e5), uniform(n, s))], stats.poisson(1e5))
 check("Gamma", ["DistributionArgs=2.5 3"], "f4", lambda n, s: stats.gamma.ppf(uniform(n, s), 2.5, scale=3),
       stats.gamma(2.5, scale=3))
 check("Binomial", ["N=300", "Probability=0.3"], "u2", lambda n, s: stats.binom.ppf(uniform(n, s), 300, 0.3),
