@@ -6,6 +6,7 @@
 #include <atomic>
 #include <chrono>
 #include <filesystem>
+#include <fstream>
 #include <list>
 #include <mutex>
 #include <thread>
@@ -271,15 +272,21 @@ class StoredTileCache final : public TileCache {
     return S_OK;
   }
 
+  // The marker comes first and in one step: other processes never see a folder with anything else and without it.
+  HRESULT MarkedFolder() const {
+    const String cache(FolderOf(m_folder));
+    RETURN_IF_FAILED(MakeFolder(cache));
+    const std::ofstream mark(ToNative(JoinPath(cache, marker)), std::ios::app);
+    return mark ? MakeFolder(m_folder) : ChainError(E_ACCESSDENIED, {}, cache);
+  }
+
   HRESULT MakePacket(const Packet& packet, const String& path) {
     const auto& [slice, level, row, column] = packet;
     const std::int64_t firstColumn = column * packetSide, firstRow = row * packetSide;
     const auto columns = static_cast<std::int32_t>(std::min<std::int64_t>(packetSide, Columns(level) - firstColumn));
     const auto rows = static_cast<std::int32_t>(std::min<std::int64_t>(packetSide, Rows(level) - firstRow));
     if (columns < 1 || rows < 1) return E_INVALIDARG;
-    RETURN_IF_FAILED(MakeFolder(m_folder));
-    if (const String mark = JoinPath(FolderOf(m_folder), marker); !FileExists(mark))
-      RETURN_IF_FAILED(WriteFile(mark, {}));
+    RETURN_IF_FAILED(MarkedFolder());
     FileLock lock;
     RETURN_IF_FAILED(Acquire(
         lock, FormatLockPath(m_folder, slice.variable, level, row * packetTiles, column * packetTiles, slice.index)));
@@ -347,7 +354,7 @@ HRESULT OpenTileCache(TextView folder, TextView name, const Raster& source, ComP
     const String path = JoinPath(FullPath(folder), name);
     // A folder of that name that holds anything else stays alone.
     std::error_code error;
-    if (FileExists(path) && !FileExists(JoinPath(path, marker)) && !std::filesystem::is_empty(ToNative(path), error))
+    if (FileExists(path) && !std::filesystem::is_empty(ToNative(path), error) && !FileExists(JoinPath(path, marker)))
       return ChainError(E_ACCESSDENIED, {}, path, u"The folder is no cache.");
     out = Make<StoredTileCache>(JoinPath(path, IdentityOf(source)), source);
     return S_OK;
