@@ -250,6 +250,14 @@ HRESULT Binding::Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& o
   PointPair cell = cellSize ? CoordsOf(cellSize) : PointPair{};
   if (!(cell.x > 0 && cell.y > 0)) cell.x = cell.y = std::max(box.Width(), box.Height()) / cellsOfLongerSide;
   if (!(cell.x > 0)) return Refuse(nullptr, E_CELL_SIZE);
+  // What lies on a line, or at one place, is in the middle of its cells.
+  const auto widen = [](double& low, double& high, double size) {
+    if (high > low) return;
+    low -= size / 2;
+    high = low + size;
+  };
+  widen(box.xmin, box.xmax, cell.x);
+  widen(box.ymin, box.ymax, cell.y);
 
   PutCells(*info, box, cell, reference);
   m_hasOwnGrid = true;

@@ -217,6 +217,15 @@ TEST(InterpolateIrregularDataTest, DescribesItsOutputByItsPoints) {
   EXPECT_EQ(raster->view.pixelType, rstF64);
   EXPECT_EQ(To<std::int32_t>(raster->Property(c_name_Memoization)), 0);
 
+  // Points on a line lie in the middle of one row.
+  const Variant line = Observations({{0, 7, 1.0}, {10.5, 7, 2.0}, {250, 7, 3.0}});
+  const auto row = Apply(function, {{u"Table", line}, {u"ValueField", u"Value"}, {u"InterpolationMethod", 0}});
+  Values expected(250, hole);
+  expected[0] = 1;
+  expected[10] = 2;
+  expected[249] = 3;
+  ExpectValues(Read(row), expected);
+
   const auto unbound = CreateFunction(function).Query<IRasterizingRasterFunction>();
   ComPtr<ITable> table;
   EXPECT_EQ(unbound->get_SourceTable(&table), E_PENDING);
