@@ -242,6 +242,7 @@ class Describer {
     array.xAxis = map.x;
     array.yAxis = map.y;
     Place(*source, map, array);
+    if (!array.isRegular) FindPlaces(*source, map, array);
     DescribeNumbers(*source, array);
     const std::vector<GUInt64> blocks = source->GetBlockSize();
     array.blockWidth = static_cast<std::int32_t>(std::min<GUInt64>(blocks[map.x], dimensions[map.x]->GetSize()));
@@ -281,12 +282,44 @@ class Describer {
     }
   }
 
+  // Arrays over both sides of the map tell more than vectors, and those that the source names come first.
+  void FindPlaces(const GDALMDArray& source, const MapAxes& map, CubeArray& array) const {
+    const auto& dimensions = source.GetDimensions();
+    if (map.y >= dimensions.size()) return;
+    const std::string x = dimensions[map.x]->GetFullName(), y = dimensions[map.y]->GetFullName();
+    std::vector<Array> candidates = source.GetCoordinateVariables();
+    candidates.insert(candidates.end(), m_arrays.begin(), m_arrays.end());
+    for (const bool isVector : {false, true}) {
+      std::string found[2];
+      for (const Array& candidate : candidates) {
+        const MapSide side = SideOf(*candidate);
+        if (side == MapSide::None || !IsNumeric(*candidate)) continue;
+        const bool isLongitude = side == MapSide::Longitude;
+        const auto& own = candidate->GetDimensions();
+        const bool fits = isVector ? own.size() == 1 && own[0]->GetFullName() == (isLongitude ? x : y)
+                                   : own.size() == 2 && own[0]->GetFullName() == y && own[1]->GetFullName() == x;
+        if (std::string& path = found[isLongitude]; fits && path.empty()) path = candidate->GetFullName();
+      }
+      if (found[0].empty() || found[1].empty()) continue;
+      array.latitudes = found[0];
+      array.longitudes = found[1];
+      return;
+    }
+  }
+
   void DescribeNumbers(const GDALMDArray& source, CubeArray& array) const {
     array.storedType = source.GetDataType().GetNumericDataType();
     array.type = PixelTypeOf(static_cast<GDALDataType>(array.storedType));
     if (m_options.unpacks) {
-      array.scale = source.GetScale();
-      array.offset = source.GetOffset();
+      const auto numberOf = [&](const char* name, double absent) {  // not every driver reads it for us
+        const Attribute attribute = source.GetAttribute(name);
+        return attribute && attribute->GetDataType().GetClass() == GEDTC_NUMERIC ? attribute->ReadAsDouble() : absent;
+      };
+      bool hasScale = false, hasOffset = false;
+      array.scale = source.GetScale(&hasScale);
+      array.offset = source.GetOffset(&hasOffset);
+      if (!hasScale) array.scale = numberOf("scale_factor", 1);
+      if (!hasOffset) array.offset = numberOf("add_offset", 0);
       if (array.IsPacked()) array.type = rstF32;
     }
     bool hasNoData = false;

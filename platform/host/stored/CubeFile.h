@@ -25,7 +25,9 @@ struct CubeArray {
   Grid grid;         // from north to south, whatever the order of the rows in the file
   // Whether the cells are evenly spaced on the map. Swaths are not, and lie in pixel space here.
   bool isRegular = true;
-  bool isPlaced = true;                             // false for an array without coordinates
+  bool isPlaced = true;  // false for an array without coordinates
+  // The arrays that tell where cells without even spaces lie: each of them, or each column and each row. May be empty.
+  std::string longitudes, latitudes;
   std::size_t axisCount = 0, xAxis = 0, yAxis = 0;  // a vector has no axis for y: then it is axisCount
   std::optional<std::size_t> bandAxis;
   std::int32_t bandCount = 1;

@@ -1,0 +1,206 @@
+// Brings a variable whose cells have longitudes and latitudes of their own, like a satellite's swath, to an even grid.
+#include "functions/multidimensional/SwathFunctionArguments.h"
+#include "functions/multidimensional/SwathGrid.h"
+#include "module/ObjectMap.h"
+#include "platform/host/gdal/Subdatasets.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/FunctionInterfaces.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/RasterInfoValues.h"
+#include "platform/pelmora/function/RasterizingFunction.h"
+#include "platform/pelmora/parallel/Lazy.h"
+#include "platform/runtime/Path.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<ISwathFunctionArguments>;
+
+// A variable's name as paths have it: of a slice, or of GDAL's kind, like NETCDF:"a.nc":wind.
+struct VariablePath {
+  String file, variable = {};
+  std::optional<SlicePath> slice = {};
+};
+
+VariablePath ParseVariablePath(const String& path) {
+  if (const auto slice = ParseSlicePath(path)) return {slice->file, {}, slice};
+  const String name = ResolveItem(path);
+  const std::size_t begin = name.find(u":\""), end = name.find(u"\":", begin + 2);
+  if (begin == String::npos || end == String::npos) return {path};
+  return {name.substr(begin + 2, end - begin - 2), name.substr(std::max(name.rfind(u':'), end + 1) + 1)};
+}
+
+class SwathFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT OpenVariable(const Binding& binding);
+  HRESULT Describe(Binding& binding);
+  HRESULT ReadValues(std::vector<double>& out) const;
+
+  Input m_input;
+  toviSwathMethod m_method = toviSwathNearest;
+  CubeArray m_array;
+  std::shared_ptr<const CellPlaces> m_places;
+  WKSEnvelope m_extent;  // of the output
+  double m_radius = 0;
+
+  Lazy<std::vector<double>> m_values;
+  Lazy<PointIndex> m_points;
+  Lazy<Triangulation> m_surface;
+};
+
+// ---- binding
+
+HRESULT SwathFunction::OpenVariable(const Binding& binding) {
+  const Variant value = Args::Raster(binding.arguments);
+  String path;
+  if (value.vt == VT_BSTR) {
+    path = View(value.bstrVal);
+  } else {
+    ComPtr<Raster> raster;
+    if (const HRESULT result = OpenRaster(value, raster); Failed(result)) return binding.Refuse(Args::Raster, result);
+    if (const BasicRasterDataset* const dataset = raster->view.Dataset()) path = dataset->About().path;
+  }
+  const VariablePath wanted = ParseVariablePath(path);
+  const String given = Args::VariableName(binding.arguments), &name = given.empty() ? wanted.variable : given;
+  CubeOptions options;
+  if (wanted.slice) options.array = wanted.slice->array;
+  std::shared_ptr<const CubeFile> file;
+  if (path.empty() || Failed(CubeFile::Open(wanted.file, options, file)))
+    return binding.Refuse(Args::Raster, E_SWATH_OPEN);
+
+  const auto& variables = file->Info().variables;
+  std::size_t chosen = variables.size();
+  for (std::size_t i = variables.size(); i-- > 0;) {
+    const bool isNamed =
+        EqualNoCase(variables[i].name, name) || EqualNoCase(FileOf(FromUtf8(file->Array(i).path)), name);
+    if (wanted.slice || (name.empty() ? !file->Array(i).longitudes.empty() : isNamed)) chosen = i;
+  }
+  if (chosen == variables.size())
+    return name.empty() ? binding.Refuse(Args::Raster, E_GEOLOCATION)
+                        : binding.Refuse(Args::VariableName, E_SWATH_OPEN, u"The file has no variable " + name + u".");
+  m_array = file->Array(chosen);
+  if (const HRESULT result = ReadCellPlaces(wanted.file, m_array, m_places); Failed(result))
+    return binding.Refuse(Args::Raster, result);
+  if (!Args::Reopen(binding.arguments) && value.vt != VT_BSTR) return binding.Open(Args::Raster, m_input);
+  const Slice first{chosen, std::vector<std::size_t>(variables[chosen].dimensions.size()), 0};
+  return binding.Open(Args::Raster, Variant(ToText(wanted.slice ? *wanted.slice : PathOf(*file, first))), m_input,
+                      {.onlyFirstBand = true});
+}
+
+HRESULT SwathFunction::Describe(Binding& binding) {
+  const SwathMeasures measures = Measure(*m_places);
+  const WKSEnvelope& found = measures.extent;
+  const ComPtr<ISpatialReference> degrees = MakeSpatialReference("EPSG:4326");
+  const Variant given = Args::RasterInfo(binding.arguments);
+  ComPtr<IRasterInfo3> like;
+  if (IsEmpty(given)) like = Create<IRasterInfo3>(CLSID_RasterInfo);
+  else if (const HRESULT result = CopyOfRasterInfo(given, like); Failed(result))
+    return binding.Refuse(Args::RasterInfo, result);
+  ComPtr<IEnvelope> extent;
+  ComPtr<ISpatialReference> reference;
+  ComPtr<IPnt> cell;
+  like->get_Extent(&extent);
+  like->get_SpatialReference(&reference);
+  like->get_CellSize(&cell);
+  if (reference && !IsSameSpatialReference(reference, degrees))
+    return binding.Refuse(Args::RasterInfo, E_INVALIDARG, u"Swaths are brought to longitudes and latitudes (WGS 84).");
+
+  PointPair size = cell ? CoordsOf(cell) : PointPair();
+  if (!(size.x > 0 && size.y > 0)) size = measures.spacing;
+  if (CoordsOf(extent).IsEmpty() && !(found.xmin < found.xmax && found.ymin < found.ymax))
+    return binding.Refuse(Args::Raster, E_SWATH_EXTENT);
+  if (!(size.x > 0 && size.y > 0)) return binding.Refuse(Args::Raster, E_CELL_SIZE);
+  like->put_CellSize(Make<Pnt>(size.x, size.y));
+  m_radius = m_method == toviSwathNearest ? measures.widest : 2 * measures.widest;
+
+  const rstPixelType type = m_array.scale != 1 ? rstF64 : m_input.PixelType();
+  if (const HRESULT result =
+          binding.Describe(like, MakeEnvelope(found, degrees), {.pixelType = type, .bands = 1, .newValues = true});
+      Failed(result))
+    return binding.Refuse(Args::RasterInfo, result);
+  binding.info->put_CompressionQuality(0);
+  binding.info->get_Extent(&extent);
+  m_extent = CoordsOf(extent);
+  return m_array.fillValues.empty() ? S_OK : binding.info->put_NoData(Variant(m_array.fillValues[0]));
+}
+
+HRESULT SwathFunction::Bind(Binding& binding) {
+  m_method = Args::InterpolationMethod(binding.arguments);
+  if (std::ranges::none_of(swathMethods, [&](const Choice& choice) { return choice.value == m_method; }))
+    return binding.Refuse(Args::InterpolationMethod, E_INTERPOLATION_METHOD);
+  RETURN_IF_FAILED(OpenVariable(binding));
+  const Grid& grid = m_input.raster->view.grid;
+  if (grid.columns != m_places->columns || grid.rows != m_places->rows)
+    return binding.Refuse(Args::Raster, E_GEOLOCATION);
+  return Describe(binding);
+}
+
+// ---- reading
+
+HRESULT SwathFunction::ReadValues(std::vector<double>& out) const {
+  const auto block = PixelBlock::Create(m_places->columns, m_places->rows, 1, rstF64);
+  RETURN_IF_FAILED(m_input.raster->Read(0, 0, *block));
+  out.resize(static_cast<std::size_t>(m_places->columns) * static_cast<std::size_t>(m_places->rows));
+  LoadPixelsOrNaN(*block, 0, 0, static_cast<std::int64_t>(out.size()), out.data());
+  for (double& value : out) value = value * m_array.scale + m_array.offset;
+  return S_OK;
+}
+
+HRESULT SwathFunction::Read(const Request& request, PixelBlock& out) const {
+  const BlockPlace place{request.grid, request.column, request.row};
+  if (m_method == toviSwathBilinear) {
+    const std::vector<double>* values = nullptr;
+    RETURN_IF_FAILED(m_values.Get(values, [&](std::vector<double>& fresh) { return ReadValues(fresh); }));
+    return GridSwathCells(*m_places, *values, place, out);
+  }
+  if (m_method == toviSwathLinear || m_method == toviSwathNaturalNeighbor) {
+    const Triangulation* surface = nullptr;
+    RETURN_IF_FAILED(m_surface.Get(surface, [&](Triangulation& fresh) -> HRESULT {
+      std::vector<double> values;
+      RETURN_IF_FAILED(ReadValues(values));
+      return fresh.Build(SwathPoints(*m_places, values).InOnePiece());
+    }));
+    const bool isLinear = m_method == toviSwathLinear;
+    return GridSwathSurface(*surface, isLinear ? toviInterpolateLinear : toviInterpolateNaturalNeighbor, place, out);
+  }
+  const PointIndex* points = nullptr;
+  RETURN_IF_FAILED(m_points.Get(points, [&](PointIndex& fresh) -> HRESULT {
+    std::vector<double> values;
+    RETURN_IF_FAILED(ReadValues(values));
+    fresh = PointIndex(SwathPoints(*m_places, values).AroundExtent(m_extent, m_radius));
+    return S_OK;
+  }));
+  const bool isNearest = m_method == toviSwathNearest;
+  return GridPoints(*points, isNearest ? toviInterpolateNearest : toviInterpolateInverseDistance, m_radius, place, out);
+}
+
+class SwathObject final : public FunctionObject<SwathFunction, IRasterFunction3, IRasterizingRasterFunction> {
+ public:
+  using FunctionObject::FunctionObject;
+  HRESULT get_SourceTable(ITable** out) override { return Answer(nullptr, out, S_FALSE); }
+  // The reported NoData is that of the stored numbers; cells without a value are known by their masks.
+  HRESULT get_NeedsNoDataMask(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out); }
+  HRESULT Reserved() override { return S_FALSE; }
+};
+
+constexpr FunctionClass about{
+    .clsid = "0693810A-F0CA-4A5C-ACE5-D847C795ED30"_guid,
+    .name = u"SwathFunction",
+    .title = u"Swath Function",
+    .description = u"Interpolates from irregular grids or swath data.",
+    .make = MakeFunction<SwathFunction>,
+    .arguments = ISwathFunctionArguments::iid,
+    .documentVersion = 7,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, SwathObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "9F34518F-E70B-4E5B-91D8-550959AD154B"_guid,
+                                                              .documentVersion = 7}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,274 @@
+#include "functions/multidimensional/SwathGrid.h"
+
+#include <algorithm>
+#include <array>
+
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/parallel/Threads.h"
+
+namespace tovi {
+namespace {
+
+constexpr double wholeCircle = 360, halfCircle = 180;
+
+double AroundGlobe(double difference) { return difference > halfCircle ? wholeCircle - difference : difference; }
+
+// Differences of coordinates between neighbours. Equal ones tell nothing.
+struct Differences {
+  double smallest = std::numeric_limits<double>::max(), largest = 0;
+  void Add(double difference) {
+    if (!(difference > 0)) return;
+    smallest = std::min(smallest, difference);
+    largest = std::max(largest, difference);
+  }
+  double Typical() const { return largest > 0 ? (smallest + largest) * 0.5 : 0; }
+};
+
+WKSEnvelope ExtentOf(const CellPlaces& places) {
+  const auto range = [](const std::vector<double>& numbers) {
+    std::pair found(std::numeric_limits<double>::infinity(), -std::numeric_limits<double>::infinity());
+    for (const double number : numbers)  // comparisons pass over NaN
+      found = {number < found.first ? number : found.first, number > found.second ? number : found.second};
+    return found;
+  };
+  const auto [left, right] = range(places.longitudes);
+  const auto [bottom, top] = range(places.latitudes);
+  return left <= right && bottom <= top ? WKSEnvelope{left, bottom, right, top} : WKSEnvelope();
+}
+
+// A repeated coordinate leaves no even grid.
+void MeasureVectors(const CellPlaces& places, SwathMeasures& out) {
+  const auto measure = [&](const std::vector<double>& numbers) {
+    double smallest = numbers.size() > 1 ? std::numeric_limits<double>::max() : 0;
+    for (std::size_t i = 1; i < numbers.size(); ++i) {
+      const double difference = AroundGlobe(std::fabs(numbers[i] - numbers[i - 1]));
+      if (difference < smallest) smallest = difference;
+      if (difference > out.widest) out.widest = difference;
+    }
+    return smallest;
+  };
+  out.spacing = {measure(places.longitudes), measure(places.latitudes)};
+}
+
+// Neighbours in a row differ in latitude only by how the grid is turned, so neighbours in a column count as well.
+void MeasureCells(const CellPlaces& places, SwathMeasures& out) {
+  Differences longitudes, latitudes;
+  const auto larger = [](double a, double b) {  // NaN when a neighbour has no place
+    a = AroundGlobe(std::fabs(a));
+    b = AroundGlobe(std::fabs(b));
+    return std::isnan(b) || b > a ? b : a;
+  };
+  const bool isRectilinear = places.rows >= 3 && places.Longitude(0, 0) == places.Longitude(0, 1) &&
+                             places.Longitude(0, 0) == places.Longitude(0, 2);
+  if (isRectilinear) {
+    for (std::int32_t c = 1; c < places.columns; ++c)
+      longitudes.Add(AroundGlobe(std::fabs(places.Longitude(c, 0) - places.Longitude(c - 1, 0))));
+    for (std::int32_t r = 1; r < places.rows; ++r)
+      latitudes.Add(std::fabs(places.Latitude(0, r) - places.Latitude(0, r - 1)));
+  } else {
+    const std::int32_t across = places.columns > 1, down = places.rows > 1;  // 0 where there are no neighbours
+    for (std::int32_t r = 0; r + down < places.rows; ++r)
+      for (std::int32_t c = 0; c + across < places.columns; ++c) {
+        const double x = places.Longitude(c, r), y = places.Latitude(c, r);
+        longitudes.Add(larger(places.Longitude(c + across, r) - x, places.Longitude(c, r + down) - x));
+        latitudes.Add(larger(places.Latitude(c + across, r) - y, places.Latitude(c, r + down) - y));
+      }
+  }
+  out.spacing = {longitudes.Typical(), latitudes.Typical()};
+  out.widest = std::max(out.spacing.x, out.spacing.y);
+}
+
+}  // namespace
+
+SwathMeasures Measure(const CellPlaces& places) {
+  SwathMeasures measures{.extent = ExtentOf(places), .spacing = {}};
+  if (places.hasVectors) MeasureVectors(places, measures);
+  else MeasureCells(places, measures);
+  return measures;
+}
+
+// ---- points
+
+template <class Take>
+void SwathPoints::ForEach(const Take& take) const {
+  for (std::int32_t r = 0; r < m_places.rows; ++r)
+    for (std::int32_t c = 0; c < m_places.columns; ++c) {
+      const ScatteredPoint point{m_places.Longitude(c, r), m_places.Latitude(c, r), m_values[m_places.Index(c, r)]};
+      if (std::isfinite(point.x + point.y) && !std::isnan(point.z)) take(point);
+    }
+}
+
+std::vector<ScatteredPoint> SwathPoints::AroundExtent(const WKSEnvelope& extent, double margin) const {
+  std::vector<ScatteredPoint> points;
+  ForEach([&](const ScatteredPoint& point) {
+    points.push_back(point);
+    const auto repeat = [&](double x) {
+      if (x > extent.xmin - margin && x < extent.xmax + margin) points.push_back({x, point.y, point.z});
+    };
+    repeat(point.x - wholeCircle);
+    repeat(point.x + wholeCircle);
+  });
+  return points;
+}
+
+// The widest gap between longitudes is outside the swath: there they begin.
+std::vector<ScatteredPoint> SwathPoints::InOnePiece() const {
+  constexpr int bins = 720;
+  constexpr double binsOfDegree = bins / wholeCircle;
+  std::array<bool, bins> isUsed{};
+  const auto binOf = [](double x) { return (static_cast<int>(std::floor(x * binsOfDegree)) % bins + bins) % bins; };
+  std::vector<ScatteredPoint> points;
+  ForEach([&](const ScatteredPoint& point) {
+    isUsed[static_cast<std::size_t>(binOf(point.x))] = true;
+    points.push_back(point);
+  });
+  int begin = -1, widest = 0, gap = 0;
+  for (int i = 0; i < 2 * bins; ++i) {
+    if (!isUsed[static_cast<std::size_t>(i % bins)]) {
+      ++gap;
+      continue;
+    }
+    if (gap > widest && gap < bins) {
+      widest = gap;
+      begin = i % bins;
+    }
+    gap = 0;
+  }
+  if (begin < 0) return points;  // all around the globe
+  const double first = begin / binsOfDegree;
+  for (ScatteredPoint& point : points) point.x -= wholeCircle * std::floor((point.x - first) / wholeCircle);
+  return points;
+}
+
+// ---- blocks
+
+HRESULT GridSwathSurface(const Triangulation& surface, toviInterpolationMethod method, const BlockPlace& place,
+                         PixelBlock& block) {
+  block.Clear();
+  if (surface.Nodes().empty()) return S_OK;
+  const auto [left, right] = std::ranges::minmax(surface.Nodes(), {}, &ScatteredPoint::x);
+  const double width = place.grid.CellWidth();
+  const double first = place.grid.extent.xmin + static_cast<double>(place.column) * width;
+  bool isEmpty = true;
+  for (const double turn : {0.0, wholeCircle, -wholeCircle}) {
+    if (first + turn > right.x || first + turn + block.Width() * width < left.x) continue;
+    Grid turned = place.grid;
+    turned.extent.xmin += turn;
+    turned.extent.xmax += turn;
+    const BlockPlace at{turned, place.column, place.row};
+    if (isEmpty) {
+      RETURN_IF_FAILED(GridSurface(surface, method, at, block));
+      isEmpty = false;
+      continue;
+    }
+    const auto more = PixelBlock::Create(block.Width(), block.Height(), 1, rstF64);
+    RETURN_IF_FAILED(GridSurface(surface, method, at, *more));
+    const std::int64_t count = std::int64_t{block.Width()} * block.Height();
+    BitMask mask = block.Mask(0);
+    const BitMask found = more->Mask(0);
+    const double* const values = more->Pixels<double>(0);
+    for (std::int64_t i = 0; i < count; ++i) {
+      if (!found.IsValid(i) || mask.IsValid(i)) continue;
+      mask.SetValid(i);
+      StorePixels(values + i, block, 0, i, 1, Store::RoundClamp);
+    }
+  }
+  return S_OK;
+}
+
+namespace {
+
+// Four neighbouring cells of two rows.
+struct Corners {
+  std::array<ScatteredPoint, 4> at;
+
+  // Brings them together where they lie on both sides of a meridian. False without four values.
+  bool Join() {
+    for (ScatteredPoint& corner : at) {
+      if (!std::isfinite(corner.x + corner.y) || std::isnan(corner.z)) return false;
+      if (corner.x - at[0].x > halfCircle) corner.x -= wholeCircle;
+      if (at[0].x - corner.x > halfCircle) corner.x += wholeCircle;
+    }
+    return true;
+  }
+  WKSEnvelope Extent() const {
+    const auto [left, right] = std::ranges::minmax(at, {}, &ScatteredPoint::x);
+    const auto [bottom, top] = std::ranges::minmax(at, {}, &ScatteredPoint::y);
+    return {left.x, bottom.y, right.x, top.y};
+  }
+
+  // Where the place lies between the corners: x = x0 + u·ex + v·fx + u·v·gx, and y alike. NaN outside of them.
+  double Blend(double x, double y) const {
+    constexpr double onEdge = 1e-9;  // a place on the edge belongs to both sides, so that none is left out
+    const auto& [p0, p1, p2, p3] = at;
+    const double hx = x - p0.x, hy = y - p0.y, ex = p1.x - p0.x, ey = p1.y - p0.y, fx = p2.x - p0.x, fy = p2.y - p0.y;
+    const double gx = p0.x - p1.x - p2.x + p3.x, gy = p0.y - p1.y - p2.y + p3.y;
+    const double a = gx * fy - gy * fx, b = ex * fy - ey * fx + hx * gy - hy * gx, c = hx * ey - hy * ex;
+    const double root = std::sqrt(b * b - 4 * a * c);  // a·v² + b·v + c = 0
+    const double q = -0.5 * (b + std::copysign(root, b));
+    for (const double v : {c / q, q / a}) {
+      const double dx = ex + v * gx, dy = ey + v * gy;
+      const double u = std::fabs(dx) > std::fabs(dy) ? (hx - v * fx) / dx : (hy - v * fy) / dy;
+      if (u >= -onEdge && u <= 1 + onEdge && v >= -onEdge && v <= 1 + onEdge)
+        return (p0.z * (1 - u) + p1.z * u) * (1 - v) + (p2.z * (1 - u) + p3.z * u) * v;
+    }
+    return std::nan("");
+  }
+};
+
+}  // namespace
+
+HRESULT GridSwathCells(const CellPlaces& places, const std::vector<double>& values, const BlockPlace& place,
+                       PixelBlock& block) {
+  block.Clear();
+  const double width = place.grid.CellWidth(), height = place.grid.CellHeight();
+  // From the whole grid, so that a pixel has the same centre in every block.
+  const auto xOf = [&](std::int32_t c) {
+    return place.grid.extent.xmin + (static_cast<double>(place.column + c) + 0.5) * width;
+  };
+  const auto yOf = [&](std::int32_t r) {
+    return place.grid.extent.ymax - (static_cast<double>(place.row + r) + 0.5) * height;
+  };
+  const auto limit = [](double pixel, std::int32_t count) {
+    return static_cast<std::int32_t>(std::clamp(pixel, 0.0, static_cast<double>(count)));
+  };
+  return ParallelRows(block.Height(), [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
+    const std::int32_t rows = bottom - top;
+    const auto count = static_cast<std::size_t>(rows) * static_cast<std::size_t>(block.Width());
+    std::vector<double> found(count, std::nan(""));
+    const auto draw = [&](const Corners& corners, const WKSEnvelope& extent, double turn) {
+      const std::int32_t left = limit(std::floor((extent.xmin + turn - xOf(0)) / width), block.Width());
+      const std::int32_t right = limit(std::ceil((extent.xmax + turn - xOf(0)) / width) + 1, block.Width());
+      const std::int32_t first = limit(std::floor((yOf(top) - extent.ymax) / height), rows);
+      const std::int32_t end = limit(std::ceil((yOf(top) - extent.ymin) / height) + 1, rows);
+      for (std::int32_t r = first; r < end; ++r)
+        for (std::int32_t c = left; c < right; ++c)
+          if (const double value = corners.Blend(xOf(c) - turn, yOf(top + r)); !std::isnan(value))
+            found[static_cast<std::size_t>(r) * static_cast<std::size_t>(block.Width()) + static_cast<std::size_t>(c)] =
+                value;
+    };
+    const double highest = yOf(top), lowest = yOf(bottom - 1);
+    for (std::int32_t r = 1; r < places.rows; ++r) {
+      if (IsCancelled()) return E_CANCELLED;
+      for (std::int32_t c = 1; c < places.columns; ++c) {
+        const auto cell = [&](std::int32_t column, std::int32_t row) {
+          return ScatteredPoint{places.Longitude(column, row), places.Latitude(column, row),
+                                values[places.Index(column, row)]};
+        };
+        Corners corners{{cell(c - 1, r - 1), cell(c, r - 1), cell(c - 1, r), cell(c, r)}};
+        if (!corners.Join()) continue;
+        const WKSEnvelope extent = corners.Extent();
+        if (!(extent.ymin <= highest && extent.ymax >= lowest)) continue;
+        for (const double turn : {0.0, wholeCircle, -wholeCircle}) draw(corners, extent, turn);
+      }
+    }
+    BitMask mask = block.Mask(0);
+    const std::int64_t first = std::int64_t{top} * block.Width();
+    for (std::size_t i = 0; i < count; ++i)
+      if (!std::isnan(found[i])) mask.SetValid(first + static_cast<std::int64_t>(i));
+    StorePixels(found.data(), block, 0, first, static_cast<std::int64_t>(count), Store::RoundClamp);
+    return S_OK;
+  });
+}
+
+}  // namespace tovi
