@@ -102,6 +102,10 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
                                      .grid = layout.grid,
                                      .computesOnAnyGrid = true,
                                      .picksBands = true}));
+  ComPtr<IUnknown> slices;
+  info->get_MdInfo(&slices);
+  layout.slices = InformationOf(slices);
+  if (layout.slices) RETURN_IF_FAILED(binding.info->put_MdInfo(layout.slices->Identity()));
   return IsEmpty(layout.noData) ? S_OK : binding.info->put_NoData(layout.noData);
 }
 

@@ -13,6 +13,8 @@ struct MosaicLayout {
   PointPair maxCellSize;         // at which the mosaic shows
   ComPtr<IGeometry> boundary;    // to which the output is cut; null: its extent
   bool sharesReference = false;  // the items have the output's
+  // Of a catalog whose items are slices; null when a block shows all items of its place.
+  ComPtr<MultidimensionalInfo> slices;
 
   bool IsComplete() const {
     return pixelType != rstUnknown && grid.columns > 0 && grid.rows > 0 && grid.reference && bandCount > 0;

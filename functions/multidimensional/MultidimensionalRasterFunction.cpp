@@ -2,12 +2,16 @@
 #include <algorithm>
 
 #include "functions/multidimensional/MultidimensionalRasterFunctionArguments.h"
+#include "functions/multidimensional/SliceCatalog.h"
 #include "functions/multidimensional/VariableAttributes.h"
 #include "module/ObjectMap.h"
 #include "platform/host/datasets/Names.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/stored/CubeDataset.h"
+#include "platform/pelmora/catalogs/MosaicFunction.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/function/FunctionInterfaces.h"
+#include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
@@ -28,6 +32,7 @@ struct IMultidimensionalRasterFunctionImpl : Interface<> {
 HRESULT FindSource(const Variant& value, String& path, ComPtr<BasicRasterDataset>& held) {
   if (value.vt == VT_BSTR) {
     path = View(value.bstrVal);
+    if (const auto slice = ParseSlicePath(path)) path = slice->file;
   } else if (const auto name = ObjectOf<IDatasetName>(value)) {
     BString file, folder;
     ComPtr<IWorkspaceName> workspace;
@@ -45,6 +50,12 @@ HRESULT FindSource(const Variant& value, String& path, ComPtr<BasicRasterDataset
   return path.empty() && !held ? E_INVALIDARG : S_OK;
 }
 
+// Updated functions look at their sources anew, whatever this thread knows about them.
+struct CatalogRefresh {
+  virtual ~CatalogRefresh() = default;
+  bool isAsked = false;
+};
+
 class MultidimensionalRasterFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
@@ -61,22 +72,34 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     }
     // Any value but "false" counts.
     const Variant disabled = Args::DisableND(arguments);
-    if (!IsEmpty(disabled) && !(disabled.vt == VT_BOOL && disabled.boolVal == VARIANT_FALSE))
-      return binding.Refuse(Args::DisableND, E_NOTIMPL, u"Only sources on even grids are read, and directly.");
-
-    ComPtr<BasicRasterDataset> dataset;
-    const HRESULT opened = OpenSource(Args::SpatialReference(arguments), variables, dataset);
-    if (Failed(opened) && !held) return binding.Refuse(Args::Raster, opened);
-    if (Failed(opened)) ClearErrors();
-    return BindDataset(binding, dataset ? *dataset : *held, variables);
+    if (IsEmpty(disabled) || (disabled.vt == VT_BOOL && disabled.boolVal == VARIANT_FALSE)) {
+      ComPtr<BasicRasterDataset> dataset;
+      const HRESULT opened = OpenSource(Args::SpatialReference(arguments), variables, dataset);
+      if (!dataset && held && (held->About().slices || m_path.empty())) dataset = held;
+      if (!dataset && (IsZarr(m_path) || IsVRT(m_path))) return binding.Refuse(Args::Raster, opened);
+      ClearErrors();
+      if (dataset) return BindDataset(binding, *dataset, variables);
+    }
+    return BindCatalog(binding, variables);
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     RasterOpenOptions options;
     options.SetOption(u"GDAL_NETCDF_OPEN_HTTP_URLS", u"YES");
-    return m_input.Read(request, out);
+    const String variable = request.output ? request.output->view.slices.VariableName() : String();
+    const Packing packing = m_catalog ? m_catalog->PackingOf(variable) : Packing();
+    if (packing.IsTrivial()) return m_input.Read(request, out);
+    return MapValues(m_input, request, out, Store::TruncateWrap,
+                     [=](double stored) { return stored * packing.scale + packing.offset; });
   }
 
+  const ComPtr<BasicTable>& Catalog() const { return m_table; }
+  ComPtr<IRasterFunction> Mosaic() const {
+    ComPtr<IRasterFunction> function;
+    if (const auto dataset = m_table ? Query<IFunctionRasterDataset>(m_input.raster->view.Dataset()) : nullptr)
+      dataset->get_Function(&function);
+    return function;
+  }
   const String& Path() const { return m_path; }
 
  private:
@@ -99,20 +122,62 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     return OpenCubeDataset(m_path, {.variables = variables, .spatialReference = reference}, out);
   }
 
+  // Letter case does not count.
+  static HRESULT ChooseVariables(const Binding& binding, const std::vector<String>& names, CubeInfo& cube) {
+    const auto is = [](const String& name) {
+      return [&](const CubeVariable& variable) { return EqualNoCase(name, variable.name); };
+    };
+    for (const String& name : names)
+      if (std::ranges::none_of(cube.variables, is(name)))
+        return binding.Refuse(Args::Variables, E_FAIL, u"The source has no variable " + name + u".");
+    const auto isWanted = [&](const CubeVariable& variable) {
+      return std::ranges::any_of(names, [&](const String& name) { return is(name)(variable); });
+    };
+    if (!names.empty()) std::erase_if(cube.variables, [&](const CubeVariable& v) { return !isWanted(v); });
+    return S_OK;
+  }
+
+  // A mosaic of all slices, of which a read asks for one.
+  HRESULT BindCatalog(Binding& binding, const std::vector<String>& variables) {
+    const BasicFunctionArguments& arguments = binding.arguments;
+    const CatalogSources sources{.files = Split(m_path, u";"),
+                                 .variables = variables,
+                                 .spatialReference = Args::SpatialReference(arguments),
+                                 .method = Args::InterpolationMethod(arguments),
+                                 .cellSize = Args::InterpolationCellsize(arguments)};
+    CatalogRefresh& refresh = binding.Owner<CatalogRefresh>();
+    if (const HRESULT result = SliceCatalog::BuildOnce(sources, refresh.isAsked, m_catalog); Failed(result))
+      return binding.Refuse(Args::Raster, result == E_CANCELLED ? result : E_MDIM_CATALOG);
+    refresh.isAsked = false;
+    CubeInfo cube = m_catalog->Info();
+    RETURN_IF_FAILED(ChooseVariables(binding, variables, cube));
+    m_table = m_catalog->MakeTable();
+    const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
+    RETURN_IF_FAILED(info->put_PixelType(m_catalog->PixelType()));
+    RETURN_IF_FAILED(info->put_MdInfo(Make<MultidimensionalInfo>(cube)->Identity()));
+    RETURN_IF_FAILED(binding.OpenResult(Args::Raster,
+                                        {u"MosaicFunction",
+                                         {{u"Catalog", Variant(m_table->Identity())},
+                                          {u"RasterInfo", Variant(info)},
+                                          {u"MosaicMethod", Variant(std::int32_t{toviMosaicNone})},
+                                          {u"MosaicOperator", Variant(std::int32_t{rstMosaicFirst})},
+                                          {u"MaxRastersPerMosaic", Variant(-1)}}},
+                                        m_input));
+    RETURN_IF_FAILED(binding.Describe(m_input));
+    const HRESULT result = ReadVariableAttributes(cube, *binding.info);
+    return Failed(result) ? binding.Refuse(nullptr, result) : S_OK;
+  }
+
   HRESULT BindDataset(Binding& binding, BasicRasterDataset& dataset, const std::vector<String>& variables) {
     const ComPtr<MultidimensionalInfo>& source = dataset.About().slices;
     if (!source) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);
     CubeInfo cube = source->cube;
-    const auto isWanted = [&](const CubeVariable& variable) {
-      return std::ranges::any_of(variables, [&](const String& name) { return EqualNoCase(name, variable.name); });
-    };
-    if (!variables.empty()) std::erase_if(cube.variables, [&](const CubeVariable& v) { return !isWanted(v); });
-    for (const String& name : variables)
-      if (!cube.Find(name))
-        return binding.Refuse(Args::Variables, E_FAIL, u"The source has no variable " + name + u".");
+    RETURN_IF_FAILED(ChooseVariables(binding, variables, cube));
 
     RETURN_IF_FAILED(binding.Open(Args::Raster, Variant(dataset.Identity()), m_input));
-    for (const String& name : variables) m_input.raster->view.slices.entries.push_back({.variable = name});
+    if (!variables.empty())
+      for (const CubeVariable& variable : cube.variables)
+        m_input.raster->view.slices.entries.push_back({.variable = variable.name});
     RETURN_IF_FAILED(binding.Describe(m_input));
     if (const HRESULT result = ReadVariableAttributes(cube, *binding.info); Failed(result))
       return binding.Refuse(nullptr, result);
@@ -121,16 +186,29 @@ class MultidimensionalRasterFunction final : public RasterFunction {
 
   String m_path;
   Input m_input;
+  std::shared_ptr<const SliceCatalog> m_catalog;  // null for a source that is read directly
+  ComPtr<BasicTable> m_table;
 };
 
 class MultidimensionalRasterObject final
-    : public FunctionObject<MultidimensionalRasterFunction, ILeafRasterFunction, IMultidimensionalRasterFunctionImpl> {
+    : public FunctionObject<MultidimensionalRasterFunction, ILeafRasterFunction, IMultidimensionalRasterFunctionImpl>,
+      public CatalogRefresh {
  public:
   using FunctionObject::FunctionObject;
 
-  // Slices of an even grid are read without a catalog.
-  HRESULT get_Catalog(IUnknown** out) override { return Answer(nullptr, out, E_UNEXPECTED); }
-  HRESULT get_MosaicFunction(IUnknown** out) override { return Answer(nullptr, out, E_FAIL); }
+  HRESULT Update() override {
+    isAsked = true;
+    return FunctionObject::Update();
+  }
+  // A source on even grids is read without a catalog.
+  HRESULT get_Catalog(IUnknown** out) override {
+    if (!Bound() || !Bound()->Catalog()) return Answer(nullptr, out, E_UNEXPECTED);
+    return HandOut(Bound()->Catalog()->Identity(), out);
+  }
+  HRESULT get_MosaicFunction(IUnknown** out) override {
+    const ComPtr<IRasterFunction> mosaic = Bound() ? Bound()->Mosaic() : nullptr;
+    return mosaic ? HandOut(mosaic, out) : Answer(nullptr, out, E_FAIL);
+  }
   HRESULT get_Path(BSTR* out) override {
     return Bound() && !Bound()->Path().empty() ? HandOut(Bound()->Path(), out) : Answer(nullptr, out, S_FALSE);
   }

@@ -1,7 +1,7 @@
 // Arguments of the multidimensional raster function.
 #pragma once
 
-#include "platform/pelmora/function/CommonChoices.h"
+#include "functions/multidimensional/SwathFunctionArguments.h"
 #include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {
@@ -11,10 +11,11 @@ struct IMultidimensionalRasterFunctionArguments : ArgumentsInterface {
   ARGUMENT(Variant, Raster, .kind = ArgumentKind::Raster)
   ARGUMENT(IStringArray*, Variables)
   ARGUMENT_ROW(bool, UseFirstVariable, .inJson = false)  // the first by name, when Variables names none
-  ARGUMENT_ROW(rstResamplingTypes, InterpolationMethod, .choices = resamplingTypes, .inJson = false)
+  // Of variables on uneven grids: how they come to an even one, and its cell size. 0: as their cells lie.
+  ARGUMENT_ROW(toviSwathMethod, InterpolationMethod, .choices = swathMethods, .inJson = false)
   ARGUMENT_ROW(double, InterpolationCellsize, .low = 0, .inJson = false)
-  ARGUMENT_ROW(Variant, DisableND, .kind = ArgumentKind::Boolean, .inJson = false)
-  ARGUMENT_ROW(String, SpatialReference, .inJson = false)  // in place of the source's own
+  ARGUMENT_ROW(Variant, DisableND, .kind = ArgumentKind::Boolean, .inJson = false)  // true: always by a catalog
+  ARGUMENT_ROW(String, SpatialReference, .inJson = false)                           // in place of the source's own
 };
 
 }  // namespace tovi

@@ -53,16 +53,20 @@ HRESULT SliceCatalog::AddVariable(const CubeFile& file, std::size_t variable, co
   rstPixelType type = array.IsPacked() ? std::max(array.type, rstF32) : array.type;
   WKSEnvelope extent = array.grid.extent;
   ComPtr<ISpatialReference> reference = array.grid.reference;
-  if (isSwath && !slices.empty()) {  // its slices all lie in the same place
-    ComPtr<IFunctionRasterDatasetName> name;
-    ComPtr<IUnknown> opened;
-    RETURN_IF_FAILED(NameSwath(ToText(PathOf(file, slices[0])), about.name, sources, name));
-    RETURN_IF_FAILED(name.Query<IName>()->Open(&opened));
-    const auto dataset = opened.Query<BasicRasterDataset>();
-    if (!dataset) return E_SWATH_OPEN;
-    extent = dataset->About().extent;
-    reference = dataset->About().reference;
-    type = dataset->About().pixelType;
+  if (isSwath && !slices.empty()) {  // all variables with the same coordinates lie in the same place
+    const auto [place, isNew] = m_places.try_emplace(file.Path() + FromUtf8(array.longitudes));
+    if (isNew) {
+      ComPtr<IFunctionRasterDatasetName> name;
+      ComPtr<IUnknown> opened;
+      RETURN_IF_FAILED(NameSwath(ToText(PathOf(file, slices[0])), about.name, sources, name));
+      place->second.result = name.Query<IName>()->Open(&opened);
+      if (const auto dataset = opened.Query<BasicRasterDataset>())
+        place->second = {S_OK, dataset->About().extent, dataset->About().reference};
+    }
+    RETURN_IF_FAILED(place->second.result);
+    extent = place->second.extent;
+    reference = place->second.reference;
+    if (array.scale != 1) type = rstF64;
   }
   if (!m_reference) m_reference = reference;
   RETURN_IF_FAILED(Project(extent, reference, m_reference));

@@ -26,6 +26,8 @@ struct Packing {
 class SliceCatalog {
  public:
   static HRESULT Build(const CatalogSources& sources, std::shared_ptr<const SliceCatalog>& out);
+  // The one that this thread has built from the same sources before, unless it is wanted anew.
+  static HRESULT BuildOnce(const CatalogSources& sources, bool anew, std::shared_ptr<const SliceCatalog>& out);
 
   const CubeInfo& Info() const { return m_cube; }
   Packing PackingOf(const String& variable) const;
@@ -42,6 +44,13 @@ class SliceCatalog {
 
   HRESULT AddFile(const String& path, const CatalogSources& sources);
   HRESULT AddVariable(const class CubeFile& file, std::size_t variable, const CatalogSources& sources);
+
+  struct Place {
+    HRESULT result = E_SWATH_OPEN;
+    WKSEnvelope extent = {};
+    ComPtr<ISpatialReference> reference = {};
+  };
+  std::map<String, Place> m_places;  // of uneven grids, by their file and their longitudes
 
   String m_name;
   CubeInfo m_cube;

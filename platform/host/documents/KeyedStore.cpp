@@ -94,4 +94,18 @@ class KeyedStore final : public Object<IKeyedStore> {
 const LayerClass keyedStore(CLSID_KeyedStore, u"KeyedStore", CreateObject<KeyedStore>);
 
 }  // namespace
+
+KeyedStoreOwner::KeyedStoreOwner(std::int32_t limit) {
+  void* store = nullptr;
+  CreateInstance(CLSID_KeyedStore, Identity(), IUnknown::iid, &store);
+  m_store = ComPtr<IUnknown>::Attach(static_cast<IUnknown*>(store));
+  if (!m_store) throw ResultError(REGDB_E_CLASSNOTREG);
+  // The store's interface counts references of this object, which must not keep itself alive.
+  void* found = nullptr;
+  if (Failed(m_store->QueryInterface(IKeyedStore::iid, &found))) return;
+  m_interface = static_cast<IKeyedStore*>(found);
+  m_interface->put_Limit(limit);
+  m_interface->Release();
+}
+
 }  // namespace tovi

@@ -19,4 +19,15 @@ struct IKeyedStore : Interface<> {
 };
 inline constexpr GUID CLSID_KeyedStore = "3A857A42-5EBE-41B0-8AB2-4E6CD573201F"_guid;
 
+// An object that answers as a store of its own does, for the classes that each thread has one of.
+class KeyedStoreOwner : public Unknown {
+ protected:
+  explicit KeyedStoreOwner(std::int32_t limit);
+  void* Find(const GUID& iid) noexcept override { return iid == IKeyedStore::iid ? m_interface : nullptr; }
+
+ private:
+  ComPtr<IUnknown> m_store;
+  IKeyedStore* m_interface = nullptr;
+};
+
 }  // namespace tovi

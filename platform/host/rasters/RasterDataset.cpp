@@ -8,6 +8,7 @@
 #include "platform/host/rasters/UprightGrid.h"
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/host/stored/RasterFiles.h"
+#include "platform/pelmora/function/FunctionCall.h"
 #include "platform/pelmora/function/RasterInfo.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
@@ -275,11 +276,26 @@ bool OpenAsCube(const String& path, ComPtr<BasicRasterDataset>& out) {
   return isCube;
 }
 
+// Files with swaths or curved grids, which the class library brings to even ones.
+bool OpenAsSwaths(const String& path, ComPtr<BasicRasterDataset>& out) {
+  std::shared_ptr<const CubeFile> file;
+  String swath;  // stands for the whole file: opened by itself it is stored pixels, where walks over chains end
+  if (IsCommonNDPath(path) && Succeeded(CubeFile::Open(path, CubeOptions::InForce(), file)))
+    for (std::size_t i = 0; i < file->Info().variables.size() && swath.empty(); ++i)
+      if (!file->Array(i).longitudes.empty()) swath = ToText(SlicePath{path, file->Array(i).path, {}});
+  ComPtr<Raster> raster;
+  if (!swath.empty()) ApplyFunction({u"MultidimensionalRasterFunction", {{u"Raster", Variant(swath)}}}, raster);
+  ClearErrors();
+  out = raster ? raster->view.Dataset() : nullptr;
+  return out != nullptr;
+}
+
 }  // namespace
 
 HRESULT OpenRasterDataset(const String& path, ComPtr<BasicRasterDataset>& out) {
   if (ParseSlicePath(path)) return OpenSliceDataset(path, out);
-  if (!IsFunctionDatasetFile(path)) return OpenAsCube(path, out) ? S_OK : OpenStoredRasterDataset(path, out);
+  if (!IsFunctionDatasetFile(path))
+    return OpenAsCube(path, out) || OpenAsSwaths(path, out) ? S_OK : OpenStoredRasterDataset(path, out);
   out = nullptr;
   const auto dataset = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
   if (!dataset) return REGDB_E_CLASSNOTREG;

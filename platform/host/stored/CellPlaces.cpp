@@ -12,16 +12,18 @@ namespace {
 
 constexpr double farthestLongitude = 360, farthestLatitude = 90;  // what lies beyond stands for "nowhere"
 
-HRESULT ReadDegrees(const String& path, const std::string& array, double farthest, std::int32_t columns,
-                    std::int32_t rows, std::vector<double>& out) {
+// Of each cell, or of a vector in one row.
+HRESULT ReadDegrees(const String& path, const std::string& array, double farthest, bool& isVector,
+                    std::vector<double>& out) {
   std::shared_ptr<const CubeFile> file;
   Slice slice;
   RETURN_IF_FAILED(CubeFile::Open(path, {.array = array}, file));
+  if (!SliceOf(*file, {path, array, {}}, slice)) return E_GEOLOCATION;
   const Grid& grid = file->Array(0).grid;
-  if (grid.columns != columns || grid.rows != rows || !SliceOf(*file, {path, array, {}}, slice)) return E_GEOLOCATION;
-  const auto block = PixelBlock::Create(columns, rows, 1, rstF64);
-  RETURN_IF_FAILED(file->Read({&slice, 1}, 0, {0, 0, columns, rows}, 0, *block, 0, 0, 0));
-  out.resize(static_cast<std::size_t>(columns) * static_cast<std::size_t>(rows));
+  isVector = file->Array(0).yAxis == file->Array(0).axisCount;
+  const auto block = PixelBlock::Create(grid.columns, grid.rows, 1, rstF64);
+  RETURN_IF_FAILED(file->Read({&slice, 1}, 0, {0, 0, grid.columns, grid.rows}, 0, *block, 0, 0, 0));
+  out.resize(static_cast<std::size_t>(grid.columns) * static_cast<std::size_t>(grid.rows));
   LoadPixelsOrNaN(*block, 0, 0, static_cast<std::int64_t>(out.size()), out.data());
   for (double& degrees : out)
     if (!(std::fabs(degrees) <= farthest)) degrees = std::nan("");
@@ -44,13 +46,13 @@ void DropFalseMeans(CellPlaces& places) {
 HRESULT ReadAnew(const String& file, const CubeArray& array, CellPlaces& out) {
   out.columns = array.grid.columns;
   out.rows = array.grid.rows;
-  std::shared_ptr<const CubeFile> longitudes;
-  RETURN_IF_FAILED(CubeFile::Open(file, {.array = array.longitudes}, longitudes));
-  out.hasVectors = longitudes->Array(0).yAxis == longitudes->Array(0).axisCount;
-  const std::int32_t rows = out.hasVectors ? 1 : out.rows;
-  RETURN_IF_FAILED(ReadDegrees(file, array.longitudes, farthestLongitude, out.columns, rows, out.longitudes));
-  RETURN_IF_FAILED(ReadDegrees(file, array.latitudes, farthestLatitude, out.hasVectors ? out.rows : out.columns, rows,
-                               out.latitudes));
+  bool areRows = false;
+  RETURN_IF_FAILED(ReadDegrees(file, array.longitudes, farthestLongitude, out.hasVectors, out.longitudes));
+  RETURN_IF_FAILED(ReadDegrees(file, array.latitudes, farthestLatitude, areRows, out.latitudes));
+  const auto columns = static_cast<std::size_t>(out.columns), rows = static_cast<std::size_t>(out.rows);
+  const bool fits = out.hasVectors ? out.longitudes.size() == columns && out.latitudes.size() == rows
+                                   : out.longitudes.size() == columns * rows && out.latitudes.size() == columns * rows;
+  if (!fits || areRows != out.hasVectors) return E_GEOLOCATION;
   if (!out.hasVectors) DropFalseMeans(out);
   return S_OK;
 }

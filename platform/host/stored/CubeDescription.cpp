@@ -242,7 +242,10 @@ class Describer {
     array.xAxis = map.x;
     array.yAxis = map.y;
     Place(*source, map, array);
-    if (!array.isRegular) FindPlaces(*source, map, array);
+    if (!array.isPlaced) {
+      FindPlaces(*source, map, array);
+      array.isRegular = array.isRegular && array.longitudes.empty();
+    }
     DescribeNumbers(*source, array);
     const std::vector<GUInt64> blocks = source->GetBlockSize();
     array.blockWidth = static_cast<std::int32_t>(std::min<GUInt64>(blocks[map.x], dimensions[map.x]->GetSize()));

@@ -1,0 +1,131 @@
+#include "tests/functions/multidimensional/SwathFiles.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr const char* function = "SwathFunction";
+enum Method { Nearest, Bilinear, Linear, NaturalNeighbor, InverseDistance };
+
+class SwathTest : public FolderTest {
+ protected:
+  ComPtr<Raster> Grid(const SwathFile& file, std::int32_t method = Nearest, double cellSize = 0) const {
+    Named values{{u"Raster", Variant(WriteSwath(PathOf(u"swath.vrt"), file))}, {u"InterpolationMethod", method}};
+    if (cellSize > 0) {
+      const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
+      info->put_CellSize(Make<Pnt>(cellSize, cellSize));
+      values.push_back({u"RasterInfo", Variant(info)});
+    }
+    return Apply(function, values);
+  }
+};
+
+double Plane(double x, double y) { return 2 * x - y; }
+
+// Longitudes 10 to 13, latitudes 50 to 48, on a plane.
+SwathFile EvenGrid() {
+  return {.columns = 4,
+          .rows = 3,
+          .longitude = [](int c, int) { return 10 + c; },
+          .latitude = [](int, int r) { return 50 - r; },
+          .value = [](int c, int r) { return Plane(10 + c, 50 - r); }};
+}
+
+TEST_F(SwathTest, PixelsLieBetweenTheCells) {
+  const Values onPlane{-28.5, -26.5, -24.5, -27.5, -25.5, -23.5};
+  const struct {
+    Method method;
+    Values expected;
+  } cases[] = {
+      {Nearest, {-30, -28, -26, -29, -27, -25}},  // all four are equally near: the first one counts
+      {Bilinear, onPlane},
+      {Linear, onPlane},
+      {NaturalNeighbor, onPlane},
+  };
+  for (const bool hasVectors : {false, true})
+    for (const auto& c : cases) {
+      SCOPED_TRACE(c.method);
+      SwathFile file = EvenGrid();
+      file.hasVectors = hasVectors;
+      const auto raster = Grid(file, c.method);
+      EXPECT_EQ(raster->view.grid.extent.xmin, 10);
+      EXPECT_EQ(raster->view.grid.extent.ymax, 50);
+      ExpectValues(Read(raster), c.expected, 1e-12);
+    }
+}
+
+TEST_F(SwathTest, GivesTheSamePixelsInAnyBlocks) {
+  const SwathFile turned{
+      .columns = 20,
+      .rows = 30,
+      .longitude = [](int c, int r) { return 170 + c + 0.3 * r - (c + 0.3 * r >= 10 ? 360 : 0); },
+      .latitude = [](int c, int r) { return -20 + r - 0.4 * c; },
+      .value = [](int c, int r) { return c * 7 % 5 + r * 3 % 11; },
+  };
+  for (std::int32_t method = 0; method <= 5; ++method) {
+    SCOPED_TRACE(method);
+    ExpectSound(Grid(turned, method, 2.5));
+  }
+}
+
+// A plane over the globe: pixels on both sides of the date line lie on it, and nothing lies between them.
+TEST_F(SwathTest, SwathsCrossTheDateLine) {
+  const auto east = [](int c, int r) { return 176 + c + 0.25 * r; };  // to the east of Greenwich all the way
+  SwathFile file{.columns = 9,
+                 .rows = 9,
+                 .longitude = [=](int c, int r) { return east(c, r) >= 180 ? east(c, r) - 360 : east(c, r); },
+                 .latitude = [](int c, int r) { return 10 - r + 0.25 * c; },
+                 .value = [=](int c, int r) { return Plane(east(c, r), 10 - r + 0.25 * c); }};
+  for (const Method method : {Bilinear, Linear}) {
+    SCOPED_TRACE(method);
+    const auto raster = Grid(file, method, 1);
+    const auto& grid = raster->view.grid;
+    const Values pixels = Read(raster);
+    int found = 0;
+    for (std::int32_t i = 0; i < grid.columns * grid.rows; ++i) {
+      const double x = grid.extent.xmin + (i % grid.columns + 0.5) * grid.CellWidth();
+      const double y = grid.extent.ymax - (i / grid.columns + 0.5) * grid.CellHeight();
+      const auto& pixel = pixels[static_cast<std::size_t>(i)];
+      if (!pixel) continue;
+      ++found;
+      EXPECT_TRUE(x > 175 || x < -173) << x;
+      EXPECT_NEAR(*pixel, Plane(x < 0 ? x + 360 : x, y), 1e-9) << x << " " << y;
+    }
+    EXPECT_GT(found, 50);  // of about 68 that lie inside
+  }
+}
+
+TEST_F(SwathTest, UnpacksValuesAndLeavesOutWhatIsMissing) {
+  SwathFile file = EvenGrid();
+  file.attributes = "<NoDataValue>-9</NoDataValue><Offset>100</Offset><Scale>0.5</Scale>";
+  file.value = [](int c, int r) { return c == 0 && r == 0 ? -9 : 10 * c + r; };
+  // Of the first pixel the next cell in order is the nearest.
+  ExpectValues(Read(Grid(file)), {105, 105, 110, 100.5, 105.5, 110.5});
+  ExpectValues(Read(Grid(file, Bilinear)), {std::nullopt, 107.75, 112.75, 103.25, 108.25, 113.25}, 1e-12);
+  // Cells without a place: a longitude that no place has.
+  file = EvenGrid();
+  file.longitude = [](int c, int r) { return c == 1 && r == 1 ? -9999 : 10 + c + r * 1e-9; };
+  EXPECT_NEAR(Grid(file, Linear)->view.grid.extent.xmin, 10, 1e-6);
+  ExpectValues(Read(Grid(file, Bilinear)), {std::nullopt, std::nullopt, -24.5, std::nullopt, std::nullopt, -23.5},
+               1e-6);
+}
+
+TEST_F(SwathTest, RefusesWhatHasNoPlace) {
+  ComPtr<BasicRasterDataset> none;
+  const auto bind = [&](const SwathFile& file) {
+    return Bind(function, {{u"Raster", Variant(WriteSwath(PathOf(u"swath.vrt"), file))}}, none);
+  };
+  SwathFile file = EvenGrid();
+  file.longitude = file.latitude = [](int, int) { return 7; };
+  EXPECT_EQ(bind(file), E_SWATH_EXTENT);
+  file = EvenGrid();
+  file.hasVectors = true;
+  file.longitude = [](int c, int) { return c == 2 ? 11 : 10 + c; };  // a column twice
+  EXPECT_EQ(bind(file), E_CELL_SIZE);
+  EXPECT_EQ(Bind(function, {{u"Raster", Variant(PathOf(u"none.nc"))}}, none), E_SWATH_OPEN);
+  const String path = WriteSwath(PathOf(u"swath.vrt"), EvenGrid());
+  EXPECT_EQ(Bind(function, {{u"Raster", Variant(path)}, {u"InterpolationMethod", 6}}, none), E_INTERPOLATION_METHOD);
+  EXPECT_EQ(Bind(function, {{u"Raster", Variant(path)}, {u"VariableName", u"w"}}, none), E_SWATH_OPEN);
+}
+
+}  // namespace
+}  // namespace tovi::test
