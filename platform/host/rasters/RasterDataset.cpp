@@ -278,9 +278,10 @@ bool OpenAsCube(const String& path, ComPtr<BasicRasterDataset>& out) {
 
 // Files with swaths or curved grids, which the class library brings to even ones.
 bool OpenAsSwaths(const String& path, ComPtr<BasicRasterDataset>& out) {
+  if (!IsCommonNDPath(path)) return false;
   std::shared_ptr<const CubeFile> file;
   String swath;  // stands for the whole file: opened by itself it is stored pixels, where walks over chains end
-  if (IsCommonNDPath(path) && Succeeded(CubeFile::Open(path, CubeOptions::InForce(), file)))
+  if (Succeeded(CubeFile::Open(path, CubeOptions::InForce(), file)))
     for (std::size_t i = 0; i < file->Info().variables.size() && swath.empty(); ++i)
       if (!file->Array(i).longitudes.empty()) swath = ToText(SlicePath{path, file->Array(i).path, {}});
   ComPtr<Raster> raster;
