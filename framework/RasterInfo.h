@@ -150,7 +150,7 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   // Where the transform's data lie; a raster info has no others.
   HRESULT GetPaths(IStringArray**) override { return E_NOTIMPL; }
   HRESULT ReplacePaths(IStringArray* old, IStringArray* replacements) override;
-  HRESULT GetPathsEx(IPropertySet*, IStringArray**) override { return E_NOTIMPL; }
+  HRESULT GetPathsEx(IItemPathOptions*, IStringArray**) override { return E_NOTIMPL; }
 
   HRESULT SaveProperties(IPropertySet* set) override { return HandOn(&IPersistProperties::SaveProperties, set); }
   HRESULT LoadProperties(IPropertySet* set) override { return HandOn(&IPersistProperties::LoadProperties, set); }

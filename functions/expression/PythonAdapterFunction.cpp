@@ -2,6 +2,7 @@
 
 #include "module/Messages.h"
 #include "module/ObjectMap.h"
+#include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/function/RasterInfoValues.h"
 #include "platform/python/PythonModules.h"
@@ -51,7 +52,6 @@ bool HasSameCells(IRasterInfo3* a, IRasterInfo3* b) {
 
 HRESULT PythonAdapterFunction::Bind(Binding& binding) {
   m_name = binding.FunctionName();
-  const auto arguments = binding.Typed<IPythonAdapterFunctionArguments>();
   m_isInImageSpace = Args::ImageSpace(binding.arguments);
   m_processesFullImage = Args::ProcessFullImage(binding.arguments);
 
@@ -60,6 +60,9 @@ HRESULT PythonAdapterFunction::Bind(Binding& binding) {
     m_module = ObjectOf<IPyModule>(module);
   String path = binding.arguments.Get<String>(Args::PythonModule);
   GetAbsoluteModulePath(binding.arguments, path);
+  m_className = binding.arguments.Get<String>(Args::ClassName);
+  if (m_className.empty()) m_className = BaseNameOf(path);
+  binding.DefineKeyProperty(u"FunctionName", Variant(m_className));
   if (!m_module) return BindPlaceholder(binding, path);
 
   const auto values = binding.Typed<IPropertySet>();
@@ -96,10 +99,6 @@ HRESULT PythonAdapterFunction::Bind(Binding& binding) {
   if (Succeeded(GetPropertyText(about, c_name_PAF_Name, text)) && !text.empty()) owner.put_Name(text.c_str());
   if (Succeeded(GetPropertyText(about, c_name_PAF_Description, text)) && !text.empty())
     owner.put_Description(text.c_str());
-  BString className;
-  arguments->get_ClassName(&className);
-  binding.DefineKeyProperty(u"FunctionName",
-                            Variant(className.IsEmpty() ? String(BaseNameOf(path)) : String(className.Text())));
   return S_OK;
 }
 
@@ -140,6 +139,7 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
   RETURN_IF_FAILED(m_inputs.Describe(m_configuration, inputs));
   Input* const first = m_inputs.First();
   if (first) RETURN_IF_FAILED(binding.Describe(*first, output));
+  if (first && m_inputs.Count() > 1) NameVariable(binding);
   if (m_byReference) binding.info->put_MaximumPyramidLevel(0);
   if (binding.PixelType() != rstUnknown) binding.info->put_PixelType(binding.PixelType());
 
@@ -161,6 +161,37 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
   return S_OK;
 }
 
+// The one variable that several inputs have together is what the class makes of it.
+void PythonAdapterFunction::NameVariable(const Binding& binding) const {
+  ComPtr<IUnknown> slices;
+  binding.info->get_MdInfo(&slices);
+  const ComPtr<MultidimensionalInfo> own = InformationOf(slices);
+  if (own && own->cube.variables.size() == 1)
+    own->cube.variables[0].properties.Put(u"description", Variant(m_className));
+}
+
+namespace {
+
+// What the key properties were when the class could still be asked.
+void DefineKnownProperties(Binding& binding) {
+  Variant known;
+  binding.Typed<IRasterFunctionArguments>()->GetValue(cachedProperties, &known);
+  for (const auto& [name, value] : ValuesOf(ObjectOf<IPropertySet>(known).Get())) {
+    if (!EqualNoCase(name, c_name_BandProperties)) {
+      binding.DefineKeyProperty(name, value);
+      continue;
+    }
+    std::int32_t band = 0;
+    for (const ComPtr<IUnknown>& element : ElementsOf(ObjectOf<IArray>(value).Get())) {
+      for (const auto& [key, ofBand] : ValuesOf(element.Query<IPropertySet>().Get()))
+        binding.DefineBandProperty(band, key, ofBand);
+      ++band;
+    }
+  }
+}
+
+}  // namespace
+
 // The checkerboard of a function that was bound before it was stored.
 HRESULT PythonAdapterFunction::BindPlaceholder(Binding& binding, const String& path) {
   IRasterInfo3* const stored = binding.Owner<PythonAdapterObject>().StoredInfo();
@@ -177,6 +208,7 @@ HRESULT PythonAdapterFunction::BindPlaceholder(Binding& binding, const String& p
                                                   {u"Method", checkerboard}}},
                                       m_placeholder));
   RETURN_IF_FAILED(binding.Describe(m_placeholder, {.computesOnAnyGrid = true, .picksBands = true}));
+  DefineKnownProperties(binding);
   constexpr std::int32_t logCode = 80020;
   ChainError(E_MISSING_RASTER, m_name, {}, FormatString(u"Missing raster: [%s]", path));
   ServerLogger::LogMessage(ServerLogger::levelError, m_name, logCode, ErrorText());

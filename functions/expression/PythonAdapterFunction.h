@@ -1,6 +1,8 @@
 // A raster function whose work is done by a class written in Python.
 #pragma once
 
+#include <mutex>
+
 #include "functions/expression/PythonAdapterFunctionArguments.h"
 #include "functions/expression/PythonInputs.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
@@ -35,6 +37,7 @@ class PythonAdapterFunction final : public RasterFunction {
   HRESULT BindPlaceholder(Binding& binding, const String& path);
   HRESULT CheckScalars(const Binding& binding, IArray* records) const;
   HRESULT DescribeOutput(Binding& binding, IPropertySet* arguments);
+  void NameVariable(const Binding& binding) const;
 
   HRESULT Chain(HRESULT code, HRESULT meaning) const;
   HRESULT ReadInput(const Request& request, PixelBlock& out) const;
@@ -46,7 +49,7 @@ class PythonAdapterFunction final : public RasterFunction {
   HRESULT UpdateTile(const Request& whole, const Request& tile, IPropertySet* selection, PixelBlock& out) const;
   void CombineInputMask(const PixelBlock& input, PixelBlock& out) const;
 
-  String m_name;
+  String m_name, m_className;
   ComPtr<IPyModule> m_module;
   PythonConfiguration m_configuration;
   PythonInputs m_inputs;
@@ -85,9 +88,11 @@ class PythonAdapterObject final : public FunctionObject<PythonAdapterFunction, I
   HRESULT UpdateOne(const char16_t* name, std::int32_t band, VARIANT* value) const;
   HRESULT UpdateAll(std::int32_t band, HRESULT found, IStringArray** names, IVariantArray** values) const;
   HRESULT MakeFields(ComPtr<Fields>& out);
+  void KeepKeyProperties(IUnknown* arguments);
 
   ComPtr<IRasterInfo3> m_storedInfo;
-  ComPtr<Fields> m_fields;
+  std::mutex m_mutex;
+  ComPtr<Fields> m_fields;  // made when they are first asked for
 };
 
 }  // namespace tovi

@@ -44,7 +44,13 @@ HRESULT PythonAdapterFunctionArguments::put_ClassName(const char16_t* name) {
 }
 
 HRESULT PythonAdapterFunctionArguments::GetValue(const char16_t* name, VARIANT* out) {
-  if (!out || !EqualNoCase(View(name), pyModule)) return Extended::GetValue(name, out);
+  if (!out) return E_POINTER;
+  VariantClear(out);
+  if (EqualNoCase(View(name), cachedProperties)) {
+    const std::lock_guard lock(m_mutex);
+    return m_cachedProperties ? VariantCopy(out, Variant(m_cachedProperties)) : S_FALSE;
+  }
+  if (!EqualNoCase(View(name), pyModule)) return Extended::GetValue(name, out);
   return Guard([&]() -> HRESULT {
     ComPtr<IPyModule> module;
     RETURN_IF_FAILED(GetPythonModule(module));
@@ -54,6 +60,11 @@ HRESULT PythonAdapterFunctionArguments::GetValue(const char16_t* name, VARIANT* 
 }
 
 HRESULT PythonAdapterFunctionArguments::PutValue(const char16_t* name, const VARIANT& value) {
+  if (EqualNoCase(View(name), cachedProperties)) {
+    const std::lock_guard lock(m_mutex);
+    m_cachedProperties = ObjectOf<IPropertySet>(value);
+    return S_OK;
+  }
   if (!View(name).empty() && !View(name).starts_with(u'_')) DropModule();
   return Extended::PutValue(name, value);
 }
@@ -66,6 +77,7 @@ HRESULT PythonAdapterFunctionArguments::put_BasePath(const char16_t* text) {
 }
 
 void PythonAdapterFunctionArguments::DropModule() {
+  const std::lock_guard lock(m_mutex);
   m_module = nullptr;
   m_functionInfo = nullptr;
 }
@@ -73,6 +85,7 @@ void PythonAdapterFunctionArguments::DropModule() {
 // ---- the module
 
 HRESULT PythonAdapterFunctionArguments::GetPythonModule(ComPtr<IPyModule>& out) {
+  const std::lock_guard lock(m_mutex);
   if (!m_module) {
     String path;
     if (const HRESULT result = GetAbsoluteModulePath(*this, path); Failed(result))
@@ -148,6 +161,7 @@ HRESULT PythonAdapterFunctionArguments::get_ParameterInfo(IArray** out) {
   *out = nullptr;
   ClearErrors();
   return Guard([&]() -> HRESULT {
+    const std::lock_guard lock(m_mutex);
     if (!m_parameterInfo) {
       ComPtr<IPyModule> module;
       RETURN_IF_FAILED(GetPythonModule(module));
@@ -162,6 +176,7 @@ HRESULT PythonAdapterFunctionArguments::get_FunctionInfo(IPropertySet** out) {
   *out = nullptr;
   ClearErrors();
   return Guard([&]() -> HRESULT {
+    const std::lock_guard lock(m_mutex);
     if (!m_functionInfo) {
       ComPtr<IPyModule> module;
       RETURN_IF_FAILED(GetPythonModule(module));
@@ -251,13 +266,18 @@ HRESULT PythonAdapterFunctionArguments::ConvertValues(bool inDocument, NamedValu
   if (!path.empty()) out.Put(PythonModule, Variant(path));
   if (!path.empty() && Get<String>(ClassName).empty()) out.Put(ClassName, Variant(BaseNameOf(path)));
 
-  ComPtr<IArray> records = m_parameterInfo;
-  if (!records) const_cast<PythonAdapterFunctionArguments*>(this)->get_ParameterInfo(&records);
+  const auto self = const_cast<PythonAdapterFunctionArguments*>(this);
+  Variant properties, converted;
+  if (self->GetValue(cachedProperties, &properties) == S_OK) {
+    RETURN_IF_FAILED(ConvertFunctionArgument(properties, inDocument, converted));
+    out.Put(cachedProperties, converted);
+  }
+  ComPtr<IArray> records;
+  self->get_ParameterInfo(&records);
   ClearErrors();
   const auto list = Create<IArray>(CLSID_ArgumentArray);
   if (!records || !list) return S_OK;
   for (const ComPtr<IUnknown>& record : ElementsOf(records.Get())) list->Add(record);
-  Variant converted;
   RETURN_IF_FAILED(ConvertFunctionArgument(Variant(list), inDocument, converted));
   out.Put(parameterInfo, converted);
   return S_OK;
@@ -278,23 +298,29 @@ HRESULT PythonAdapterFunctionArguments::Restored(HRESULT loaded) {
       m_parameterInfo = ObjectOf<IArray>(stored);
       Remove(parameterInfo);
     }
+    Variant properties;
+    Extended::GetValue(cachedProperties, &properties);
+    m_cachedProperties = ObjectOf<IPropertySet>(properties);
+    Remove(cachedProperties);
     return S_OK;
   });
 }
 
 // ---- paths
 
-HRESULT PythonAdapterFunctionArguments::GetPaths(IStringArray** out) { return GetPathsEx(MakePropertySet(), out); }
+HRESULT PythonAdapterFunctionArguments::GetPaths(IStringArray** out) {
+  const auto options = Create<IItemPathOptions>(CLSID_ItemPathOptions);
+  return options ? GetPathsEx(options, out) : REGDB_E_CLASSNOTREG;
+}
 
-// The options are "OnlyMissing" and "Folders".
-HRESULT PythonAdapterFunctionArguments::GetPathsEx(IPropertySet* options, IStringArray** out) {
+HRESULT PythonAdapterFunctionArguments::GetPathsEx(IItemPathOptions* options, IStringArray** out) {
   if (!options) return E_INVALIDARG;
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&]() -> HRESULT {
-    bool onlyMissing = false, folders = false;
-    GetBoolProperty(options, u"OnlyMissing", onlyMissing);
-    GetBoolProperty(options, u"Folders", folders);
+    VARIANT_BOOL onlyMissing = VARIANT_FALSE, folders = VARIANT_FALSE;
+    RETURN_IF_FAILED(options->get_OnlyMissing(&onlyMissing));
+    RETURN_IF_FAILED(options->get_Folders(&folders));
     std::vector<String> paths, listed;
     if (String module; Succeeded(GetAbsoluteModulePath(*this, module)) && !module.empty()) paths.push_back(module);
     ComPtr<IStringArray> names;

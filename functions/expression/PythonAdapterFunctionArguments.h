@@ -1,6 +1,8 @@
 // Arguments of the Python function: the module, the class in it, and the parameters that the class declares itself.
 #pragma once
 
+#include <mutex>
+
 #include "platform/host/datasets/Dataset.h"
 #include "platform/host/datasets/Names.h"
 #include "platform/pelmora/function/CommonChoices.h"
@@ -27,6 +29,8 @@ struct IPythonAdapterFunctionArguments : ArgumentsInterface {
 
 inline constexpr const char16_t* pyModule = u"_PyModule";            // reading it loads the module
 inline constexpr const char16_t* parameterInfo = u"_ParameterInfo";  // in documents
+// The key properties of the last successful Bind, for a stored function that opens where its module cannot run.
+inline constexpr const char16_t* cachedProperties = u"_CachedProperties";
 
 // What the data type of a declared parameter means for its value; every other one is a text.
 inline ArgumentKind KindOfPythonParameter(TextView dataType) {
@@ -56,7 +60,7 @@ class PythonAdapterFunctionArguments final
   HRESULT put_BasePath(const char16_t* text) override;
   HRESULT GetPaths(IStringArray** out) override;
   HRESULT ReplacePaths(IStringArray* old, IStringArray* replacements) override;
-  HRESULT GetPathsEx(IPropertySet* options, IStringArray** out) override;
+  HRESULT GetPathsEx(IItemPathOptions* options, IStringArray** out) override;
 
   HRESULT Load(IStream* stream) override { return Restored(Extended::Load(stream)); }
   HRESULT Deserialize(IXMLSerializeData* data) override { return Restored(Extended::Deserialize(data)); }
@@ -82,9 +86,10 @@ class PythonAdapterFunctionArguments final
   HRESULT Restored(HRESULT loaded);
   void DropModule();
 
+  std::recursive_mutex m_mutex;  // several functions may be bound with these arguments at once
   ComPtr<IPyModule> m_module;
   ComPtr<IArray> m_parameterInfo;
-  ComPtr<IPropertySet> m_functionInfo;
+  ComPtr<IPropertySet> m_functionInfo, m_cachedProperties;
   String m_basePath;
 };
 

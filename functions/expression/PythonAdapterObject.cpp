@@ -2,6 +2,7 @@
 #include "functions/expression/PythonAdapterFunction.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/pelmora/function/ArgumentArray.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 
@@ -13,7 +14,36 @@ HRESULT PythonAdapterObject::Bind(IUnknown* arguments) {
   if (!Module()) return S_OK;
   ComPtr<IRasterInfo3> info;
   RETURN_IF_FAILED(FunctionObject::get_RasterInfo(&info));
-  return CloneAs<IRasterInfo3>(info.Get(), &m_storedInfo);
+  RETURN_IF_FAILED(CloneAs<IRasterInfo3>(info.Get(), &m_storedInfo));
+  return Guard([&] {
+    KeepKeyProperties(arguments);
+    return S_OK;
+  });
+}
+
+// The arguments persist, and with them what the input and the function say now.
+void PythonAdapterObject::KeepKeyProperties(IUnknown* arguments) {
+  const auto collect = [](const ComPtr<IStringArray>& names, const ComPtr<IVariantArray>& values) {
+    const ComPtr<IPropertySet> set = MakePropertySet();
+    for (const auto& [name, value] : ValuesOf(names, values)) {
+      const auto object = ObjectOf<IUnknown>(value);
+      if (!object || object.Query<IPersistStream>()) set->SetProperty(name.c_str(), value);
+    }
+    return set;
+  };
+  ComPtr<IStringArray> names;
+  ComPtr<IVariantArray> values;
+  BasicFunction::GetAllProperties(&names, &values);
+  const ComPtr<IPropertySet> all = collect(names, values);
+  const auto ofBands = Create<IArray>(CLSID_ArgumentArray);
+  std::int32_t count = 0;
+  m_storedInfo->get_BandCount(&count);
+  for (std::int32_t band = 0; band < count && ofBands; ++band) {
+    BasicFunction::GetAllBandProperties(band, &names, &values);
+    ofBands->Add(collect(names, values));
+  }
+  all->SetProperty(c_name_BandProperties, Variant(ofBands));
+  if (const auto own = Query<IRasterFunctionArguments>(arguments)) own->PutValue(cachedProperties, Variant(all));
 }
 
 HRESULT PythonAdapterObject::get_RasterInfo(IRasterInfo3** out) {
@@ -98,19 +128,22 @@ HRESULT ParseFields(const Variant& given, ComPtr<Fields>& out) {
 }  // namespace
 
 HRESULT PythonAdapterObject::MakeFields(ComPtr<Fields>& out) {
+  const std::lock_guard lock(m_mutex);
   if (!m_fields) {
     if (!Module()) return E_PENDING;
     Variant given;
+    ComPtr<Fields> fields;
     std::int32_t geometryType = toviGeometryPolygon;
     HRESULT result = Module()->GetFields(&given);
-    if (Succeeded(result)) result = ParseFields(given, m_fields);
+    if (Succeeded(result)) result = ParseFields(given, fields);
     if (Failed(result)) return ChainError(result == E_PYTHON ? result : E_PYTHON_FIELDS, m_name, {});
     if (Failed(Module()->GetGeometryType(&geometryType))) return ChainError(E_PYTHON_GEOMETRY_TYPE, m_name, {});
-    if (!m_fields) return E_NOTIMPL;
+    if (!fields) return E_NOTIMPL;
     ComPtr<ISpatialReference> reference;
     if (!Bound()->IsInImageSpace() && m_storedInfo) m_storedInfo->get_SpatialReference(&reference);
     else reference = MakeUnknownReference();
-    m_fields->DefineShape(static_cast<toviGeometryType>(geometryType), reference);
+    fields->DefineShape(static_cast<toviGeometryType>(geometryType), reference);
+    m_fields = fields;
   }
   out = m_fields;
   return S_OK;

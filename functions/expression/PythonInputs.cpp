@@ -141,7 +141,11 @@ HRESULT PythonInputs::Open(Binding& binding, IArray* records, const PythonConfig
     GetBoolProperty(record, c_name_PAF_Parameter_PreloadPixels, preloads);
     if (preloads && !isList) m_preloaded.push_back(request.name);
   }
-  return isComposite ? Compose(binding) : S_OK;
+  if (isComposite) RETURN_IF_FAILED(Compose(binding));
+  std::vector<Input*> opened;
+  for (PythonInput& input : m_inputs)
+    for (Input& raster : input.rasters) opened.push_back(&raster);
+  return opened.size() > 1 || isComposite ? binding.ShareSlices(opened) : S_OK;
 }
 
 HRESULT PythonInputs::Prepare(Binding& binding, const Request& request, const String& label, Input& input) const {
@@ -202,6 +206,12 @@ HRESULT PythonInputs::Compose(Binding& binding) {
   m_inputs.assign(1, std::move(composite));
   m_preloaded.clear();
   return S_OK;
+}
+
+std::size_t PythonInputs::Count() const {
+  std::size_t count = 0;
+  for (const PythonInput& input : m_inputs) count += input.rasters.size();
+  return count;
 }
 
 Input* PythonInputs::First() {

@@ -41,7 +41,8 @@ class PythonInputs {
   HRESULT Open(Binding& binding, IArray* records, const PythonConfiguration& configuration);
 
   const std::vector<PythonInput>& All() const { return m_inputs; }
-  Input* First();  // by which the output is described; null when no raster was opened
+  std::size_t Count() const;  // of opened rasters
+  Input* First();             // by which the output is described; null when no raster was opened
 
   // What update_raster_info gets besides the arguments: parallel lists.
   struct Descriptions {

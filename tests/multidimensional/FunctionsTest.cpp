@@ -1,3 +1,5 @@
+#include "platform/python/PythonModules.h"
+#include "tests/Folders.h"
 #include "tests/multidimensional/Cubes.h"
 
 namespace tovi::test {
@@ -131,6 +133,27 @@ TEST(FunctionSlicesTest, DatasetAttributesAreAKeyProperty) {
   Variant attributes;
   EXPECT_EQ(sum->view.Dataset()->GetProperty(u"*", &attributes), S_OK);
   EXPECT_EQ(To<String>(PropertyOf(ObjectOf<IPropertySet>(attributes), u"title")), u"Buoys");
+}
+
+using ScriptedSlicesTest = FolderTest;
+
+TEST_F(ScriptedSlicesTest, AClassGetsSeveralCubesSliceBySlice) {
+  ASSERT_EQ(TrustPythonFolder(PathOf(u"")), S_OK);
+  ASSERT_EQ(WriteFile(PathOf(u"Heat.py"), std::string(R"(
+class Heat:
+    def parameter_info(self):
+        return [{"name": "first", "dataType": "raster"}, {"name": "second", "dataType": "raster"}]
+    def update_pixels(self, inputs, top_left, properties, configuration, output):
+        output.pixels[0][:] = inputs["first"].pixels[0] * 100 + inputs["second"].pixels[0]
+)")),
+            S_OK);
+  const auto a = MakeCube({Series(u"a", {1, 2, 3})}), b = MakeCube({Series(u"b", {2, 3, 4})});
+  const auto both = Apply("PythonAdapterFunction",
+                          {{u"PythonModule", PathOf(u"Heat.py")}, {u"first", ValueOf(a)}, {u"second", ValueOf(b)}});
+  EXPECT_EQ(TimesOf(both), "a2 a3 ");
+  ExpectValues(Read(both), {202, 202});
+  ExpectValues(ReadAt(both, {{{u"a", u"StdTime", Points({3})}}}), {303, 303});
+  EXPECT_EQ(both->Slices()->cube.variables[0].properties.Text(u"description"), u"Heat");
 }
 
 }  // namespace

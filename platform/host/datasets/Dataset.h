@@ -78,9 +78,18 @@ struct IItemPaths : Interface<> {
   // Each old path, or beginning of one, becomes the new one at the same place. S_FALSE when nothing matched.
   virtual HRESULT ReplacePaths(IStringArray* old, IStringArray* replacements) = 0;
 };
+// Which paths are listed. Both are false in a new object.
+struct IItemPathOptions : Interface<> {
+  static constexpr GUID iid = "03AB09FC-CC80-4F8B-B09C-E0AC241E5912"_guid;
+  virtual HRESULT get_OnlyMissing(VARIANT_BOOL* out) = 0;  // those where nothing lies
+  virtual HRESULT put_OnlyMissing(VARIANT_BOOL value) = 0;
+  virtual HRESULT get_Folders(VARIANT_BOOL* out) = 0;  // the folders of the files in their place
+  virtual HRESULT put_Folders(VARIANT_BOOL value) = 0;
+};
+inline constexpr GUID CLSID_ItemPathOptions = "21A197DB-67E1-4F40-88C4-FB8518F9EF6F"_guid;
 struct IItemPaths2 : Interface<IItemPaths> {
   static constexpr GUID iid = "9C76B127-61AC-4E66-99B0-8C14A9A386EA"_guid;
-  virtual HRESULT GetPathsEx(IPropertySet* options, IStringArray** out) = 0;
+  virtual HRESULT GetPathsEx(IItemPathOptions* options, IStringArray** out) = 0;
 };
 
 // A failure when there is no such folder.

@@ -139,6 +139,7 @@ HRESULT Binding::MergeSlices(std::span<Input* const> inputs) {
   To(arguments.Value(c_name_MdInfo_UnionDimension), rules.unionDimension);
   m_slices = Make<MultidimensionalInfo>(MergeCubes(cubes, rules));
   if (m_slices->cube.variables.empty()) return Refuse(nullptr, E_EMPTY_SELECTION);
+  for (Input* input : inputs) input->m_variableNames.clear();  // some may have shared slices before
   if (!PairsByPosition(cubes, rules)) return S_OK;
   for (std::size_t i = 0; i < inputs.size(); ++i) {
     if (!described[i]) continue;

@@ -113,6 +113,7 @@ class Binding {
   // an ordinary raster takes part in each. Inputs that share a grid do so already.
   HRESULT ShareSlices(std::initializer_list<Input*> inputs) { return MergeSlices(inputs); }
   HRESULT ShareSlices(std::span<Input> inputs);
+  HRESULT ShareSlices(std::span<Input* const> inputs) { return MergeSlices(inputs); }
 
   // ---- The output. A Bind calls one of these.
 

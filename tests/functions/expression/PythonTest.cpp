@@ -291,6 +291,18 @@ TEST_F(Python, StoresPathsInTheirShortForm) {
   EXPECT_TRUE(TryGet(json, parameterInfo, member));
   EXPECT_EQ(To<String>(PropertyOf(arguments.Query<IPropertySet>(), u"PythonModule")), module);
 
+  const auto options = Create<IItemPathOptions>(CLSID_ItemPathOptions);
+  const auto list = [&] {
+    ComPtr<IStringArray> paths;
+    EXPECT_EQ(arguments.Query<IItemPaths2>()->GetPathsEx(options, &paths), S_OK);
+    return ElementsOf(paths.Get());
+  };
+  EXPECT_EQ(list(), std::vector{module});
+  options->put_Folders(VARIANT_TRUE);
+  EXPECT_EQ(list(), std::vector{PathOf(u"project")});
+  options->put_OnlyMissing(VARIANT_TRUE);
+  EXPECT_TRUE(list().empty());
+
   // What the class declares is there without Python.
   arguments.Query<IRelativePathSupport>()->put_BasePath(nullptr);
   ComPtr<IUnknown> copy;
@@ -319,6 +331,32 @@ TEST_F(Python, ShowsACheckerboardWhereAStoredFunctionCannotRun) {
   const Values values = Read(dataset->FullRaster());
   EXPECT_NE(values[0], values[39]);
   EXPECT_EQ(CreateFunction(python)->Bind(missing), E_PYTHON_MODULE);
+}
+
+TEST_F(Python, StoredFunctionsKeepTheirKeyProperties) {
+  const String module = Trust(sum);
+  const String raster =
+      Store(u"a.tif", {.columns = 4, .rows = 3, .type = rstU8, .bands = {Values(12, 7.0), Values(12, 8.0)}});
+  ASSERT_EQ(Open(u"a.tif")->SetProperty(u"Owner", Variant(u"us")), S_OK);
+  ASSERT_EQ(Open(u"a.tif")->SetBandProperty(u"BandName", 1, Variant(u"y")), S_OK);
+  const auto function = CreateFunction(python);
+  const auto arguments = CreateArguments(python, {{u"PythonModule", module}, {u"raster", raster}});
+  ASSERT_EQ(function->Bind(arguments), S_OK) << ToUtf8(ErrorText());
+  ComPtr<IUnknown> stored, storedArguments;
+  ASSERT_EQ(CloneThroughStream(function.Query<IUnknown>(), stored), S_OK);
+  ASSERT_EQ(CloneThroughStream(arguments.Query<IUnknown>(), storedArguments), S_OK);
+  DeleteFile(module);
+  ASSERT_EQ(stored.Query<IRasterFunction>()->Bind(storedArguments), S_OK) << ToUtf8(ErrorText());
+  const auto properties = stored.Query<IRasterKeyProperties>();
+  const auto textOf = [&](const char16_t* name, std::int32_t band) {
+    Variant value;
+    if (band < 0) properties->GetProperty(name, &value);
+    else properties->GetBandProperty(name, band, &value);
+    return To<String>(value);
+  };
+  EXPECT_EQ(textOf(u"Owner", -1), u"us");
+  EXPECT_EQ(textOf(u"FunctionName", -1), u"Sum");
+  EXPECT_EQ(textOf(u"BandName", 1), u"y");
 }
 
 // ---- features
