@@ -8,6 +8,7 @@
 #include "functions/interpolation/InterpolateIrregularDataFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/gavrinth/WhereClause.h"
+#include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
@@ -168,6 +169,8 @@ HRESULT InterpolateIrregularDataFunction::BuildSurface(const SlicePoints& slice,
   std::vector<ScatteredPoint> points;
   RETURN_IF_FAILED(ReadSource(slice, points));
   out.area = m_area;
+  out.extent = m_query.extent;
+  out.reference = m_query.reference;
   return out.triangles.Build(std::move(points));
 }
 
@@ -184,7 +187,12 @@ HRESULT InterpolateIrregularDataFunction::ShareSurface(const SlicePoints& slice,
     if (waited >= patience) return ChainError(E_FAIL, {}, Args::TempPath, u"The surface is being built elsewhere.");
     std::this_thread::sleep_for(pause);
   }
-  if (Succeeded(LoadSurface(m_store, out))) return S_OK;
+  if (Succeeded(LoadSurface(m_store, out))) {
+    // One for another part of the map stays with those whom it serves.
+    if (out.extent.Contains(m_query.extent) && !DifferInPlace(out.reference, m_query.reference)) return S_OK;
+    out = {};
+    return BuildSurface(slice, out);
+  }
   RETURN_IF_FAILED(BuildSurface(slice, out));
   if (out.triangles.Nodes().empty()) return S_OK;
   const HRESULT result = SaveSurface(out, m_store, true);

@@ -38,7 +38,8 @@ struct IInterpolateIrregularDataFunctionArguments2 : Interface<IInterpolateIrreg
   static constexpr GUID iid = "CBC68564-9EE5-4559-80E4-55E9A636B89F"_guid;
   ARGUMENT(IQueryFilter*, SelectionFilter, .resolves = false, .inJson = false)
   ARGUMENT_ROW(Variant, MultidimensionalInfo, .resolves = false, .inJson = false)  // replaces that of the raster info
-  // A folder that keeps the surface for the next Bind, whatever its points are then; only without a radius.
+  // A folder that keeps the surface for the next Bind within its extent, whatever its points are then; only without a
+  // radius.
   ARGUMENT_ROW(String, TempPath, .resolves = false, .inJson = false)
   ARGUMENT_ROW(String, Where, .resolves = false, .inJson = false)
   ARGUMENT_ROW(double, MinimumZ, .fallback = std::numeric_limits<double>::lowest(), .resolves = false, .inJson = false)

@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "platform/host/geometry/Shape.h"
+#include "platform/host/geometry/SpatialReference.h"
 #include "platform/runtime/Class.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Variant.h"
@@ -13,10 +14,10 @@
 namespace tovi {
 namespace {
 
-// ---- the file: mark, version, extent, points, and the area as WKB
+// ---- the file: mark, version, extent, points, the area as WKB, and the spatial reference as WKT
 
 constexpr char mark[] = {'T', 'S', 'R', 'F'};
-constexpr std::uint32_t version = 1;
+constexpr std::uint32_t version = 2;
 static_assert(sizeof(ScatteredPoint) == 3 * sizeof(double));
 
 String FileIn(TextView folder) { return JoinPath(folder, u"surface.bin"); }
@@ -129,12 +130,10 @@ HRESULT SaveSurface(const Surface& surface, TextView folder, bool replaces) {
   if (folder.empty()) return E_INVALIDARG;
   if (!replaces && FileExists(FileIn(folder))) return E_FILE_EXISTS;
   const std::vector<ScatteredPoint>& nodes = surface.triangles.Nodes();
-  WKSEnvelope extent;
-  for (const auto& [x, y, z] : nodes) extent = Union(extent, {x, y, x, y});
   Writer writer;
   writer.Put(mark);
   writer.Put(version);
-  writer.Put(extent);
+  writer.Put(surface.extent);
   writer.Put(std::uint64_t{nodes.size()});
   writer.Put(nodes.data(), nodes.size() * sizeof(ScatteredPoint));
   std::vector<unsigned char> area;
@@ -144,6 +143,11 @@ HRESULT SaveSurface(const Surface& surface, TextView folder, bool replaces) {
   }
   writer.Put(std::uint64_t{area.size()});
   writer.Put(area.data(), area.size());
+  BString text;
+  if (surface.reference) RETURN_IF_FAILED(surface.reference->get_WellKnownText(&text));
+  const std::string reference = ToUtf8(View(text.Get()));
+  writer.Put(std::uint64_t{reference.size()});
+  writer.Put(reference.data(), reference.size());
   RETURN_IF_FAILED(MakeFolder(folder));
   return WriteFile(FileIn(folder), writer.bytes);
 }
@@ -155,13 +159,15 @@ HRESULT LoadSurface(TextView folder, Surface& out) {
   Reader reader(bytes);
   char foundMark[sizeof mark];
   std::uint32_t foundVersion = 0;
-  WKSEnvelope extent;
   std::vector<ScatteredPoint> nodes;
   std::vector<unsigned char> area;
+  std::vector<char> reference;
   if (!reader.Take(foundMark) || std::memcmp(foundMark, mark, sizeof mark) != 0 || !reader.Take(foundVersion) ||
-      foundVersion != version || !reader.Take(extent) || !reader.TakeList(nodes) || !reader.TakeList(area))
+      foundVersion != version || !reader.Take(out.extent) || !reader.TakeList(nodes) || !reader.TakeList(area) ||
+      !reader.TakeList(reference))
     return E_FAIL;
   out.area = nullptr;
+  out.reference = reference.empty() ? nullptr : MakeSpatialReference(std::string(reference.begin(), reference.end()));
   if (!area.empty()) {
     OGRGeometry* polygon = nullptr;
     OGRGeometryFactory::createFromWkb(area.data(), nullptr, &polygon, area.size(), wkbVariantIso);

@@ -27,6 +27,8 @@ struct ITriangulationStore : Interface<> {
 struct Surface {
   Triangulation triangles;
   ComPtr<IGeometry> area;  // a polygon outside of which there is no surface; null for no limit
+  WKSEnvelope extent;      // whose points it has
+  ComPtr<ISpatialReference> reference;
 };
 // An object over the surface, which nobody changes any more.
 ComPtr<ITriangulationSurface> MakeSurfaceObject(std::shared_ptr<const Surface> surface);

@@ -158,6 +158,8 @@ TEST_F(StoredSurfaceTest, ServesTheNextBind) {
   EXPECT_EQ(Interpolate(first, toviInterpolateLinear, 2, 1, stored), (Values{0.5, 1.5}));
   EXPECT_EQ(Interpolate(second, toviInterpolateLinear, 2, 1, stored), (Values{0.5, 1.5}));
   EXPECT_EQ(Interpolate(second, toviInterpolateLinear, 2, 1, {{u"TempPath", Variant(store)}, {u"Radius", 1.0}})[0], 9);
+  EXPECT_EQ(Interpolate(second, toviInterpolateLinear, 3, 1, stored), (Values{9, hole, hole}));  // a larger raster
+  EXPECT_EQ(Interpolate(second, toviInterpolateLinear, 2, 1, stored), (Values{0.5, 1.5}));
   EXPECT_FALSE(FileExists(store + u".lock"));
 
   ASSERT_EQ(WriteFile(JoinPath(store, u"mine.txt"), std::span("x", 1)), S_OK);
