@@ -259,9 +259,12 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
     const GDALExtendedDataType& type = source->GetDataType();
     const std::size_t sliceBytes = width * height * type.GetSize();
     const std::size_t longest = std::max<std::size_t>(mostBytes / sliceBytes, 1);
-    std::vector<std::uint8_t> buffer;
+    std::vector<SliceRun> runs = RunsOf(array, slices, band, longest);
+    std::size_t longestRun = 0;
+    for (const SliceRun& run : runs) longestRun = std::max(longestRun, run.count);
+    const auto buffer = std::make_unique_for_overwrite<std::uint8_t[]>(sliceBytes * longestRun);
     bool losesDigits = false;
-    for (SliceRun& run : RunsOf(array, slices, band, longest)) {
+    for (SliceRun& run : runs) {
       if (IsCancelled()) return E_CANCELLED;
       std::vector<std::size_t> counts(array.axisCount, 1);
       if (run.count > 1) counts[run.axis] = run.count;
@@ -273,14 +276,13 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
       };
       run.start[array.xAxis] = start(window.column, window.columns, array.grid.columns, array.isMirrored);
       if (hasRows) run.start[array.yAxis] = start(window.row, window.rows, array.grid.rows, array.isUpsideDown);
-      buffer.resize(sliceBytes * run.count);
-      if (!source->Read(run.start.data(), counts.data(), nullptr, nullptr, type, buffer.data()))
+      if (!source->Read(run.start.data(), counts.data(), nullptr, nullptr, type, buffer.get()))
         return HasGdalError() ? ChainGdalError(m_path) : ChainError(E_FAIL, m_path, {}, u"The file is cut short.");
 
       std::vector<std::ptrdiff_t> strides(array.axisCount, 1);
       for (std::size_t i = array.axisCount - 1; i > 0; --i)
         strides[i - 1] = strides[i] * static_cast<std::ptrdiff_t>(counts[i]);
-      StoredNumbers numbers{buffer.data(), strides[run.axis], strides[array.xAxis], hasRows ? strides[array.yAxis] : 0,
+      StoredNumbers numbers{buffer.get(), strides[run.axis], strides[array.xAxis], hasRows ? strides[array.yAxis] : 0,
                             0};
       if (array.isMirrored) {
         numbers.origin += (window.columns - 1) * numbers.columnStride;
