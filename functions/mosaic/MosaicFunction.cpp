@@ -110,8 +110,12 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
 }
 
 // Items have ranges where fields like "Depth" and "Depth_Max" stand side by side. A slice is then found by comparing it
-// with all that there are.
+// with all that there are, which the catalog's info may tell.
 HRESULT MosaicFunction::FindRanges(const SliceDefinition& slices, const CubeInfo*& out) const {
+  if (m_source.layout.slices) {
+    out = &m_source.layout.slices->cube;
+    return S_OK;
+  }
   const Fields& fields = *Catalog()->TableFields();
   String names;
   for (const Field& field : fields.List())

@@ -6,7 +6,6 @@
 #include "functions/mosaic/MosaicMessages.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
-#include "platform/host/multidimensional/CatalogClauses.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/pelmora/kernels/BoundingBoxAroundHoles.h"
@@ -152,15 +151,8 @@ HRESULT MosaicReader::Search(ICursor** out) const {
 
   WKSEnvelope area = m_window.extent;
   RETURN_IF_FAILED(Project(area, grid.reference, ofShapes));
-  String clause(OwnClause(fields));
-  if (m_request.output && !m_settings.itemFunction) {
-    const MultidimensionalInfo* const slices = m_source.layout.slices;
-    clause = CombineQueryExpression(
-        clause, ConstructQueryExpression(m_request.output->view.slices, slices ? &slices->cube : nullptr,
-                                         catalog.TableFields()));
-  }
-  const ComPtr<QueryFilter> filter =
-      MakeQueryFilter({.whereClause = clause, .geometry = MakeEnvelope(m_window.extent, grid.reference)});
+  const ComPtr<QueryFilter> filter = MakeQueryFilter(
+      {.whereClause = String(OwnClause(fields)), .geometry = MakeEnvelope(m_window.extent, grid.reference)});
   const ItemSearch search(m_source.items->Catalog(), m_settings, m_source.ownCellSize, m_source.corner);
   const HRESULT result = search.Run({.filter = filter,
                                      .cellSize = m_catalogCell,
