@@ -99,6 +99,8 @@ HRESULT FunctionRasterDataset::GetAllProperties(IStringArray** names, IVariantAr
     NamedValues all = ValuesOf(m_chain.properties);
     if (const auto chain = m_chain.function.Query<IRasterKeyProperties>())
       all.Merge(Listed([&](auto n, auto v) { return chain->GetAllProperties(n, v); }));
+    if (m_about.slices && !all.Find(c_name_AllVariables))
+      all.Put(c_name_AllVariables, Variant(m_about.slices->cube.properties.Set()));
     return HandOut(all, names, values);
   });
 }

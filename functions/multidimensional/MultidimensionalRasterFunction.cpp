@@ -179,7 +179,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
       for (const CubeVariable& variable : cube.variables)
         m_input.raster->view.slices.entries.push_back({.variable = variable.name});
     RETURN_IF_FAILED(binding.Describe(m_input));
-    if (const HRESULT result = ReadVariableAttributes(cube, *binding.info); Failed(result))
+    if (const HRESULT result = ReadVariableAttributes(cube, dataset, *binding.info); Failed(result))
       return binding.Refuse(nullptr, result);
     return binding.info->put_MdInfo(Make<MultidimensionalInfo>(std::move(cube))->Identity());
   }

@@ -32,7 +32,7 @@ std::optional<PixelRange> StatedRange(IPropertySet* attributes, const Packing& p
 
 }  // namespace
 
-HRESULT ReadVariableAttributes(const CubeInfo& cube, IRasterInfo3& info) {
+HRESULT ReadVariableAttributes(const CubeInfo& cube, const BasicRasterDataset& source, IRasterInfo3& info) {
   if (cube.variables.empty()) return S_FALSE;
   double noData = std::nan("");
   Packing packing;
@@ -47,11 +47,12 @@ HRESULT ReadVariableAttributes(const CubeInfo& cube, IRasterInfo3& info) {
   if (!std::isnan(noData)) RETURN_IF_FAILED(info.put_NoData(Variant(noData)));
   if (cube.variables.size() != 1) return S_OK;
   const std::optional<PixelRange> range = StatedRange(cube.variables[0].properties.Set(), packing);
+  const ComPtr<IRasterStatistics> stored = range ? nullptr : source.StatisticsOf(cube.variables[0].name);
   std::int32_t bands = 0;
   info.get_BandCount(&bands);
-  for (std::int32_t band = 0; range && band < bands; ++band)
-    RETURN_IF_FAILED(
-        info.put_Statistics(band, MakeStatistics({.isValid = true, .minimum = range->low, .maximum = range->high})));
+  for (std::int32_t band = 0; (range || stored) && band < bands; ++band)
+    RETURN_IF_FAILED(info.put_Statistics(
+        band, range ? MakeStatistics({.isValid = true, .minimum = range->low, .maximum = range->high}) : stored));
   return S_OK;
 }
 

@@ -133,6 +133,37 @@ TEST(FunctionSlicesTest, DatasetAttributesAreAKeyProperty) {
   Variant attributes;
   EXPECT_EQ(sum->view.Dataset()->GetProperty(u"*", &attributes), S_OK);
   EXPECT_EQ(To<String>(PropertyOf(ObjectOf<IPropertySet>(attributes), u"title")), u"Buoys");
+  ComPtr<IStringArray> names;
+  ComPtr<IVariantArray> values;
+  EXPECT_EQ(sum->view.Dataset()->GetAllProperties(&names, &values), S_OK);
+  const NamedValues all = ValuesOf(names, values);
+  ASSERT_TRUE(all.Find(u"*"));
+  EXPECT_EQ(To<String>(PropertyOf(ObjectOf<IPropertySet>(*all.Find(u"*")), u"title")), u"Buoys");
+}
+
+// The mask of a day hides pixels of that day only.
+TEST(FunctionSlicesTest, MasksAreReadOnTheDayOfThePixels) {
+  const auto cube = MakeCube({Series(u"a", {0, 1, 2})}), mask = MakeCube({Series(u"m", {0, 2, 5})});
+  const auto masked = Apply("ApplyMaskFunction", {{u"Raster", ValueOf(cube)}, {u"MaskRaster", ValueOf(mask)}});
+  EXPECT_EQ(TimesOf(masked), "a0 a2 ");
+  const auto clipped = Apply("ClipFunction", {{u"Raster", ValueOf(cube)}, {u"ClippingRaster", ValueOf(masked)}});
+  EXPECT_EQ(TimesOf(clipped), "a0 a2 ");
+  for (const auto& output : {masked, clipped}) {
+    ExpectValues(ReadAt(output, {{{u"a", u"StdTime", Points({0})}}}), {hole, hole});
+    ExpectValues(ReadAt(output, {{{u"a", u"StdTime", Points({2})}}}), {2, 2});
+  }
+}
+
+TEST(FunctionSlicesTest, ConvertedVariablesBearTheNewUnit) {
+  CubeVariable heat = Series(u"a", {1, 2});
+  heat.properties.Put(u"Unit", Variant(u"Celsius"));
+  const auto converted = Apply("UnitConversionFunction", {{u"Raster", ValueOf(MakeCube({heat, Series(u"b", {3})}))},
+                                                          {u"FromUnit", u"Celsius"},
+                                                          {u"ToUnit", u"Fahrenheit"}});
+  EXPECT_EQ(TimesOf(converted), "a1 a2 b3 ");
+  for (const CubeVariable& variable : converted->Slices()->cube.variables)
+    EXPECT_EQ(variable.properties.Text(u"Unit"), u"Fahrenheit");
+  ExpectValues(ReadAt(converted, {{{u"a", u"StdTime", Points({2})}}}), {35.6, 35.6}, 1e-5);
 }
 
 using ScriptedSlicesTest = FolderTest;

@@ -142,8 +142,17 @@ def check_kilometres():
     assert file.GetGeoTransform() == (4500, 1000, 0, 30500, 0, -1000)
 
 
+def check_gaps():
+    """A pixel without a value is one for other readers too."""
+    assert run("Arithmetic", f"Raster={OCEAN}", "Raster2=1", "-o", "gaps.nc").returncode == 0
+    with netCDF4.Dataset(f"{FOLDER}/gaps.nc") as file, netCDF4.Dataset(OCEAN) as source:
+        np.testing.assert_array_equal(np.ma.getmaskarray(file["temp"][:, :, ::-1]),
+                                      np.ma.getmaskarray(source["temp"][:]))
+
+
 check_slices()
 check_messages()
+check_gaps()
 check_cubes()
 check_filter()
 check_kilometres()

@@ -47,7 +47,8 @@ bool IsOfStorage(TextView name, bool wasPacked) {
 
 class CubeWriter {
  public:
-  CubeWriter(const Raster& raster, const CubeInfo& cube, rstPixelType type, const Grid& grid, const fs::path& file)
+  CubeWriter(const Raster& raster, const CubeInfo& cube, rstPixelType type, bool statesNoData, const Grid& grid,
+             const fs::path& file)
       : m_raster(raster), m_cube(cube), m_type(type), m_grid(grid) {
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("netCDF");
     const char* const options[] = {"FORMAT=NC4", nullptr};
@@ -58,12 +59,11 @@ class CubeWriter {
     PutAttributes(cube.properties.Set(), *m_root, false);
     double noData = 0;
     const auto [low, high] = QueryMinMax(type);
-    if (type == raster.view.pixelType && NoDataOfBand(raster.view.noData, 0, noData) && noData >= low && noData <= high)
+    // One variable's NoData may be a value of another, or of unpacked numbers; NaN never is.
+    if (IsFloating(type)) m_noData = std::nan("");
+    else if (statesNoData && NoDataOfBand(raster.view.noData, 0, noData) && noData >= low && noData <= high)
       m_noData = noData;
-    m_gap = m_noData                        ? *m_noData
-            : IsFloating(type)              ? std::nan("")
-            : type == raster.view.pixelType ? To<double>(GetNoDataValue(type))
-                                            : low;
+    m_gap = m_noData ? *m_noData : type == raster.view.pixelType ? To<double>(GetNoDataValue(type)) : low;
     PlaceOnMap();
     for (const CubeVariable& variable : cube.variables) m_arrays.push_back(Create(variable));
   }
@@ -75,14 +75,14 @@ class CubeWriter {
     const auto take = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> HRESULT {
       for (std::int32_t band = 0; band < block.Bands(); ++band) WriteBand(slice, column, row, block, band);
       tellPixels(block.Count());
-      return m_isAmbiguous && m_hasGaps ? E_ABORT : S_OK;
+      return IsMistakable() ? E_ABORT : S_OK;
     };
     return ReadTiles(*layer, options.window, m_type, {2048, 512}, take, options.threads);
   }
 
   // False when an integer type has no number left for invalid pixels.
   bool Finish() {
-    if (m_hasGaps && m_isAmbiguous) return false;
+    if (IsMistakable()) return false;
     // The number of the gaps is stated at the end: a file without any needs none.
     if (m_hasGaps && !m_noData && IsInteger(m_type))
       for (const Array& array : m_arrays)
@@ -99,6 +99,8 @@ class CubeWriter {
   }
 
  private:
+  bool IsMistakable() const { return m_isAmbiguous && (m_hasGaps || m_noData); }
+
   [[noreturn]] static void Fail() { throw ResultError(ChainGdalError(u"netCDF")); }
 
   static void PutText(GDALIHasAttribute& object, const char* name, const std::string& text) {
@@ -242,7 +244,7 @@ class CubeWriter {
     const BitMask mask = block.Mask(band);
     const bool allValid = mask.AllValid();
     m_hasGaps = m_hasGaps || !allValid;
-    const bool mayBeAmbiguous = IsInteger(m_type) && !m_noData;
+    const bool mayBeAmbiguous = IsInteger(m_type);
     std::vector<std::int16_t> wide;
     VisitPixelType(m_type, [&](auto tag) {
       using Pixel = decltype(tag);
@@ -283,11 +285,11 @@ class CubeWriter {
 };
 
 // S_FALSE when invalid pixels would not be told from others.
-HRESULT SaveAs(const Raster& raster, const CubeInfo& cube, rstPixelType type, const fs::path& target,
+HRESULT SaveAs(const Raster& raster, const CubeInfo& cube, rstPixelType type, bool statesNoData, const fs::path& target,
                const SaveOptions& options) {
   const Grid grid = WindowOf(raster.view.grid, options.window);
   StagingFolder staging(target);
-  CubeWriter writer(raster, cube, type, grid, staging.File());
+  CubeWriter writer(raster, cube, type, statesNoData, grid, staging.File());
   const SliceSelection all = MatchSlices(cube, {});
   const double total = static_cast<double>(grid.columns) * grid.rows * static_cast<double>(all.RasterCount());
   double done = 0;
@@ -326,9 +328,9 @@ HRESULT SaveCube(const Raster& raster, TextView path, const SaveOptions& options
       if (fs::equivalent(target, ToFileName(spared), ignored))
         return ChainError(E_FAIL, path, {}, u"Writing it would destroy " + spared + u", which belongs to an input.");
     try {
-      HRESULT result = SaveAs(raster, slices->cube, type, target, options);
-      if (result == S_FALSE && IsInteger(type))
-        result = SaveAs(raster, slices->cube, TypeWithRoom(type), target, options);
+      HRESULT result = SaveAs(raster, slices->cube, type, true, target, options);
+      if (result == S_FALSE) result = SaveAs(raster, slices->cube, type, false, target, options);
+      if (result == S_FALSE) result = SaveAs(raster, slices->cube, TypeWithRoom(type), false, target, options);
       return result;
     } catch (const fs::filesystem_error& error) {
       return ChainError(ResultFromErrno(error.code().value()), path, {});

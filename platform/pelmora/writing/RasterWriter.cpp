@@ -54,6 +54,10 @@ std::optional<double> NoDataOfFile(const RasterView& view, rstPixelType type) {
   if (IsFloating(type)) otherwise = std::numeric_limits<double>::quiet_NaN();
   else if (type != view.pixelType) otherwise = low;
   double noData = 0, other = 0;
+  // The number that stands for missing ones in a file of variables may be a value of another variable, or of unpacked
+  // numbers.
+  if (const auto& cube = view.bands[0].dataset->About().slices; cube)
+    if (IsFloating(type) || cube->cube.variables.size() > 1) return otherwise;
   if (type != view.pixelType || !NoDataOfBand(view.noData, 0, noData)) return otherwise;
   for (std::int32_t band = 1; band < std::ssize(view.bands); ++band)
     if (!NoDataOfBand(view.noData, band, other) || other != noData) return otherwise;
