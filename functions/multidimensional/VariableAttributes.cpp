@@ -34,19 +34,12 @@ std::optional<PixelRange> StatedRange(IPropertySet* attributes, const Packing& p
 
 HRESULT ReadVariableAttributes(const CubeInfo& cube, const BasicRasterDataset& source, IRasterInfo3& info) {
   if (cube.variables.empty()) return S_FALSE;
-  double noData = std::nan("");
-  Packing packing;
-  for (const CubeVariable& variable : cube.variables) {
-    IPropertySet* const attributes = variable.properties.Set();
-    if (Failed(GetDoubleProperty(attributes, u"_FillValue", noData)))
-      GetDoubleProperty(attributes, u"missing_value", noData);
-    packing = {};
-    GetDoubleProperty(attributes, u"scale_factor", packing.scale);
-    GetDoubleProperty(attributes, u"add_offset", packing.offset);
-  }
-  if (!std::isnan(noData)) RETURN_IF_FAILED(info.put_NoData(Variant(noData)));
   if (cube.variables.size() != 1) return S_OK;
-  const std::optional<PixelRange> range = StatedRange(cube.variables[0].properties.Set(), packing);
+  IPropertySet* const attributes = cube.variables[0].properties.Set();
+  Packing packing;
+  GetDoubleProperty(attributes, u"scale_factor", packing.scale);
+  GetDoubleProperty(attributes, u"add_offset", packing.offset);
+  const std::optional<PixelRange> range = StatedRange(attributes, packing);
   const ComPtr<IRasterStatistics> stored = range ? nullptr : source.StatisticsOf(cube.variables[0].name);
   std::int32_t bands = 0;
   info.get_BandCount(&bands);

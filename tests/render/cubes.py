@@ -143,7 +143,18 @@ def check_kilometres():
 
 
 def check_gaps():
-    """A pixel without a value is one for other readers too."""
+    """A pixel without a value is one for other readers too. Its number may be a value after unpacking, or in another
+    variable."""
+    places = {"time": ([1, 2], {"units": "days since 2001-01-01"}), "lat": LATITUDES, "lon": LONGITUDES}
+    numbers, along = np.arange(96).reshape(2, 6, 8), ("time", "lat", "lon")
+    packed = cube("packed.nc", places, {
+        "temp": (along, numbers.astype("i2"), {"scale_factor": 1.0, "add_offset": -5.0, "_FillValue": np.int16(0)})})
+    counts = cube("counts.nc", places, {
+        "cloud": (along, numbers.astype("u1"), {"_FillValue": np.uint8(0)}), "hits": (along, numbers.astype("u1"), {})})
+    for path, variable in ((packed, "temp"), (counts, "cloud"), (counts, "hits")):
+        for function in ("Identity", "MultidimensionalRaster"):
+            assert run(function, f"Raster={path}", "-o", "gaps.nc").returncode == 0
+            np.testing.assert_array_equal(stored(f"{FOLDER}/gaps.nc", variable), stored(path, variable))
     assert run("Arithmetic", f"Raster={OCEAN}", "Raster2=1", "-o", "gaps.nc").returncode == 0
     with netCDF4.Dataset(f"{FOLDER}/gaps.nc") as file, netCDF4.Dataset(OCEAN) as source:
         np.testing.assert_array_equal(np.ma.getmaskarray(file["temp"][:, :, ::-1]),

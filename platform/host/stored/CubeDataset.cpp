@@ -8,6 +8,7 @@
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/SeriesBlocks.h"
+#include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/MultidimensionalSources.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/vorlish/Names.h"
@@ -52,6 +53,15 @@ void DescribeArray(const CubeFile& file, const CubeArray& array, BasicRasterData
   about.pixelType = array.type;
   about.masksNoData = false;  // fill values are recognised before numbers are unpacked
   if (!array.fillValues.empty()) about.noData = Variant(array.fillValues[0]);
+}
+
+// Whether a valid pixel of the array may have this value.
+bool MayHold(const CubeArray& array, double value) {
+  if (!array.IsPacked() && std::ranges::count(array.fillValues, value) > 0) return false;
+  const auto [low, high] =
+      QueryMinMax(array.IsPacked() ? PixelTypeOf(static_cast<GDALDataType>(array.storedType)) : array.type);
+  const double stored = (value - array.offset) / array.scale;
+  return stored >= low && stored <= high;
 }
 
 class SliceDataset final : public BasicRasterDataset {
@@ -121,6 +131,12 @@ class CubeDataset final : public BasicRasterDataset {
       m_about.bandCount = std::max(m_about.bandCount, array.bandCount);
       m_about.pixelType = std::max(m_about.pixelType, array.type);
     }
+    // A number that is a value elsewhere, or after unpacking, cannot stand for missing ones in what is made of these
+    // pixels.
+    double noData = 0;
+    for (std::size_t i = 0; i < m_file->Info().variables.size(); ++i)
+      if (To(m_about.noData, noData) && !std::isnan(noData) && MayHold(m_file->Array(i), noData))
+        m_about.noData = IsFloating(m_about.pixelType) ? Variant(std::nan("")) : Variant();
   }
 
   HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
