@@ -32,15 +32,20 @@ std::optional<PixelRange> StatedRange(IPropertySet* attributes, const Packing& p
 
 }  // namespace
 
-HRESULT ReadVariableAttributes(const CubeInfo& cube, const BasicRasterDataset& source, IRasterInfo3& info) {
+HRESULT ReadVariableAttributes(const CubeInfo& cube, const BasicRasterDataset* source, IRasterInfo3& info) {
   if (cube.variables.empty()) return S_FALSE;
+  double noData = std::nan("");
+  for (const CubeVariable& variable : cube.variables)
+    if (Failed(GetDoubleProperty(variable.properties.Set(), u"_FillValue", noData)))
+      GetDoubleProperty(variable.properties.Set(), u"missing_value", noData);
+  if (!source && !std::isnan(noData)) RETURN_IF_FAILED(info.put_NoData(Variant(noData)));
   if (cube.variables.size() != 1) return S_OK;
   IPropertySet* const attributes = cube.variables[0].properties.Set();
   Packing packing;
   GetDoubleProperty(attributes, u"scale_factor", packing.scale);
   GetDoubleProperty(attributes, u"add_offset", packing.offset);
   const std::optional<PixelRange> range = StatedRange(attributes, packing);
-  const ComPtr<IRasterStatistics> stored = range ? nullptr : source.StatisticsOf(cube.variables[0].name);
+  const ComPtr<IRasterStatistics> stored = range || !source ? nullptr : source->StatisticsOf(cube.variables[0].name);
   std::int32_t bands = 0;
   info.get_BandCount(&bands);
   for (std::int32_t band = 0; (range || stored) && band < bands; ++band)

@@ -8,8 +8,8 @@
 namespace tovi {
 
 // Puts into the raster info, for a single variable, the range that its attributes state for its values; without one,
-// the statistics that the source keeps of it. S_FALSE without any variable. The NoData value is the dataset's own: it
-// knows whether the attribute's number may also be a value.
-HRESULT ReadVariableAttributes(const CubeInfo& cube, const BasicRasterDataset& source, IRasterInfo3& info);
+// the statistics that the source keeps of it. S_FALSE without any variable. A source has its own NoData value, as it
+// knows whether the attribute's number may also be a value; without a source (null) the last attribute counts.
+HRESULT ReadVariableAttributes(const CubeInfo& cube, const BasicRasterDataset* source, IRasterInfo3& info);
 
 }  // namespace tovi
