@@ -11,12 +11,13 @@ namespace {
 // In place of a position.
 constexpr std::int32_t tied = -1, nothingFound = -2;
 
-// A number of the arguments as the values are compared with it: whole for integers, and in no case limited to their
-// range.
+// What values are compared with: for integers a whole number that is not limited to their range, else a number of their
+// own precision.
 template <class T>
-double ComparableTo(double number) {
-  if constexpr (std::is_integral_v<T>) return std::trunc(number);
-  else return static_cast<T>(number);
+using Comparable = std::conditional_t<std::is_integral_v<T>, double, T>;
+template <class T>
+Comparable<T> ComparableTo(double number) {
+  return static_cast<Comparable<T>>(std::is_integral_v<T> ? std::trunc(number) : number);
 }
 
 struct Outcome {
@@ -81,7 +82,7 @@ class Occurrence : public Position {
   Outcome End() const { return m_found == nothingFound ? Outcome{0, false} : OutcomeOf(m_statistic, m_found); }
 
  private:
-  bool Matches(double value) const {
+  bool Matches(Comparable<T> value) const {
     switch (m_statistic.comparison) {
       case toviEqualTo: return value == m_wanted;
       case toviLessThan: return value < m_wanted;
@@ -89,7 +90,7 @@ class Occurrence : public Position {
       default: return false;
     }
   }
-  const double m_wanted;
+  const Comparable<T> m_wanted;
 };
 
 // The middle value, of an even number the upper one of the two. Equal values keep their order, NaN comes last.
@@ -130,10 +131,10 @@ class InRange {
       : m_low(ComparableTo<T>(statistic.low)), m_high(ComparableTo<T>(statistic.high)) {}
 
  protected:
-  bool Holds(double value) const { return value >= m_low && value <= m_high; }
+  bool Holds(Comparable<T> value) const { return value >= m_low && value <= m_high; }
 
  private:
-  const double m_low, m_high;
+  const Comparable<T> m_low, m_high;
 };
 
 template <class T>
