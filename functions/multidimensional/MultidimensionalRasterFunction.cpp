@@ -1,4 +1,6 @@
 // Shows a file of variables and dimensions as one multidimensional raster.
+#include "functions/multidimensional/MultidimensionalRasterFunction.h"
+
 #include <algorithm>
 
 #include "functions/multidimensional/MultidimensionalRasterFunctionArguments.h"
@@ -20,13 +22,6 @@ namespace tovi {
 namespace {
 
 using Args = FunctionArguments<IMultidimensionalRasterFunctionArguments>;
-
-struct IMultidimensionalRasterFunctionImpl : Interface<> {
-  static constexpr GUID iid = "599CD43F-B123-4374-96B4-1D9A7825F9A0"_guid;
-  virtual HRESULT get_Catalog(IUnknown** out) = 0;
-  virtual HRESULT get_MosaicFunction(IUnknown** out) = 0;
-  virtual HRESULT get_Path(BSTR* out) = 0;  // S_FALSE before a Bind
-};
 
 // Where the source lies, and the open dataset that the argument holds, if it does.
 HRESULT FindSource(const Variant& value, String& path, ComPtr<BasicRasterDataset>& held) {

@@ -1,3 +1,4 @@
+#include "functions/multidimensional/MultidimensionalRasterFunction.h"
 #include "platform/host/tables/BasicTable.h"
 #include "tests/functions/multidimensional/SwathFiles.h"
 
@@ -5,13 +6,6 @@ namespace tovi::test {
 namespace {
 
 constexpr const char* function = "MultidimensionalRasterFunction";
-
-struct ICatalogOwner : Interface<> {
-  static constexpr GUID iid = "599CD43F-B123-4374-96B4-1D9A7825F9A0"_guid;
-  virtual HRESULT get_Catalog(IUnknown** out) = 0;
-  virtual HRESULT get_MosaicFunction(IUnknown** out) = 0;
-  virtual HRESULT get_Path(BSTR* out) = 0;
-};
 
 class SliceCatalogTest : public FolderTest {
  protected:
@@ -46,7 +40,7 @@ TEST_F(SliceCatalogTest, EachSliceIsAnItem) {
   ComPtr<IRasterFunction> bound;
   ComPtr<IUnknown> catalog, mosaic;
   dataset.Query<IFunctionRasterDataset>()->get_Function(&bound);
-  const auto owner = bound.Query<ICatalogOwner>();
+  const auto owner = bound.Query<IMultidimensionalRasterFunctionImpl>();
   ASSERT_EQ(owner->get_Catalog(&catalog), S_OK);
   EXPECT_EQ(owner->get_MosaicFunction(&mosaic), S_OK);
   const auto table = catalog.Query<BasicTable>();

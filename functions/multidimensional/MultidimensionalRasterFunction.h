@@ -1,0 +1,15 @@
+// What hosts ask of a file that is shown as a multidimensional raster.
+#pragma once
+
+#include "platform/runtime/Unknown.h"
+
+namespace tovi {
+
+struct IMultidimensionalRasterFunctionImpl : Interface<> {
+  static constexpr GUID iid = "599CD43F-B123-4374-96B4-1D9A7825F9A0"_guid;
+  virtual HRESULT get_Catalog(IUnknown** out) = 0;
+  virtual HRESULT get_MosaicFunction(IUnknown** out) = 0;
+  virtual HRESULT get_Path(BSTR* out) = 0;  // S_FALSE before a Bind
+};
+
+}  // namespace tovi
