@@ -156,34 +156,27 @@ HRESULT PythonAdapterFunctionArguments::MemoKey(String& out) const {
 
 // ---- what the class declares
 
-HRESULT PythonAdapterFunctionArguments::get_ParameterInfo(IArray** out) {
+// Asks the class once, and then hands out what it said.
+template <class I>
+HRESULT PythonAdapterFunctionArguments::GetDeclared(ComPtr<I>& kept, HRESULT (IPyModule::*ask)(I**), I** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   ClearErrors();
   return Guard([&]() -> HRESULT {
     const std::lock_guard lock(m_mutex);
-    if (!m_parameterInfo) {
+    if (!kept) {
       ComPtr<IPyModule> module;
       RETURN_IF_FAILED(GetPythonModule(module));
-      RETURN_IF_FAILED(module->GetParameterInfo(&m_parameterInfo));
+      RETURN_IF_FAILED((module.Get()->*ask)(&kept));
     }
-    return HandOut(m_parameterInfo, out);
+    return HandOut(kept, out);
   });
 }
-
+HRESULT PythonAdapterFunctionArguments::get_ParameterInfo(IArray** out) {
+  return GetDeclared(m_parameterInfo, &IPyModule::GetParameterInfo, out);
+}
 HRESULT PythonAdapterFunctionArguments::get_FunctionInfo(IPropertySet** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  ClearErrors();
-  return Guard([&]() -> HRESULT {
-    const std::lock_guard lock(m_mutex);
-    if (!m_functionInfo) {
-      ComPtr<IPyModule> module;
-      RETURN_IF_FAILED(GetPythonModule(module));
-      RETURN_IF_FAILED(module->GetFunctionInfo(&m_functionInfo));
-    }
-    return HandOut(m_functionInfo, out);
-  });
+  return GetDeclared(m_functionInfo, &IPyModule::GetFunctionInfo, out);
 }
 
 HRESULT PythonAdapterFunctionArguments::GetParameters(std::vector<Parameter>& out) {

@@ -82,6 +82,8 @@ class PythonAdapterFunctionArguments final
   HRESULT LoadPythonModule(const String& path);
   HRESULT LoadOnce(const String& path);
   HRESULT MemoKey(String& out) const;
+  template <class I>
+  HRESULT GetDeclared(ComPtr<I>& kept, HRESULT (IPyModule::*ask)(I**), I** out);
   HRESULT GetParameters(std::vector<Parameter>& out);
   HRESULT Restored(HRESULT loaded);
   void DropModule();
