@@ -1,6 +1,6 @@
 import numpy as np
 from common import Row, data
-from osgeo import gdal, ogr
+from osgeo import gdal
 
 SIDE = 4000  # columns and rows of the result, cells of 10 m
 EXTENT = f"-txe 500000 {500000 + 10 * SIDE} -tye 5000000 {5000000 - 10 * SIDE} -outsize {SIDE} {SIDE}"
@@ -9,18 +9,15 @@ EXTENT = f"-txe 500000 {500000 + 10 * SIDE} -tye 5000000 {5000000 - 10 * SIDE} -
 @data("points.gpkg")
 def points(path):
     """A million points over all cells."""
-    random = np.random.default_rng(6)
-    file = ogr.GetDriverByName("GPKG").CreateDataSource(str(path))
-    layer = file.CreateLayer("points", geom_type=ogr.wkbPoint)
-    layer.CreateField(ogr.FieldDefn("height", ogr.OFTReal))
-    feature = ogr.Feature(layer.GetLayerDefn())
-    file.StartTransaction()
-    for x, y, height in random.random((1_000_000, 3)):
-        feature.SetFID(-1)
-        feature["height"] = 1000 * height
-        feature.SetGeometry(ogr.CreateGeometryFromWkt(f"POINT({500000 + 10 * SIDE * x} {5000000 - 10 * SIDE * y})"))
-        layer.CreateFeature(feature)
-    file.CommitTransaction()
+    x, y, height = np.random.default_rng(6).random((3, 1_000_000))
+    table = path.with_suffix(".csv")
+    np.savetxt(table, np.c_[500000 + 10 * SIDE * x, 5000000 - 10 * SIDE * y, 1000 * height], "%.3f", ",",
+               header="x,y,height", comments="")
+    columns = ["X_POSSIBLE_NAMES=x", "Y_POSSIBLE_NAMES=y", "AUTODETECT_TYPE=YES"]
+    source = gdal.OpenEx(str(table), gdal.OF_VECTOR, open_options=columns)
+    gdal.VectorTranslate(str(path), source, layerName="points", selectFields=["height"],
+                         layerCreationOptions=["SPATIAL_INDEX=NO"])
+    table.unlink()
 
 
 @data("cells.tif")
