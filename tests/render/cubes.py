@@ -142,6 +142,20 @@ def check_kilometres():
     assert file.GetGeoTransform() == (4500, 1000, 0, 30500, 0, -1000)
 
 
+def check_plain_metres():
+    """Metres alone don't say whether an axis goes along the map or up."""
+    values = RANDOM.random((2, 3, 4)).astype("f4")
+    sides = {"y": ([50.0, 40, 30], {"units": "m"}), "x": ([5.0, 15, 25, 35], {"units": "m"})}
+    depths = ([10.0, 20], {"units": "m"})
+    path = cube("metres.nc", {"depth": depths, **sides}, {"rain": (("depth", "y", "x"), values, {})})
+    np.testing.assert_array_equal(shown(f"Raster={path}", "--slice", "depth=20"), values[1])
+    assert gdal.Open(f"{FOLDER}/slice.tif").GetGeoTransform() == (0, 10, 0, 55, 0, -10)
+
+    depths[1]["positive"] = "down"
+    path = cube("section.nc", {"depth": depths, **sides}, {"flow": (("depth", "x"), values[:, 0], {})})
+    assert "has no slices" in run("Identity", f"Raster={path}", "--slice", "depth=20", "-o", "none.tif").stderr
+
+
 def check_gaps():
     """A pixel without a value is one for other readers too. Its number may be a value after unpacking, or in another
     variable."""
@@ -167,3 +181,4 @@ check_gaps()
 check_cubes()
 check_filter()
 check_kilometres()
+check_plain_metres()

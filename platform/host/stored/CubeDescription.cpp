@@ -223,9 +223,19 @@ class Describer {
     if (x && y) return MapAxes{*x, *y, isCurved};
     if (x || y) return std::nullopt;  // a section or a profile
     const std::size_t last = dimensions.size() - 1;
+    // GDAL takes all coordinates in metres for heights. Where both sides are, they are the map's.
+    const bool isInMetres = IsTakenForHeight(dimensions[last - 1]) && IsTakenForHeight(dimensions[last]);
     for (const std::size_t i : {last - 1, last})
-      if (!dimensions[i]->GetType().empty() || SourceTime::LooksLikeTime(UnitOf(dimensions[i]))) return std::nullopt;
+      if (!(dimensions[i]->GetType().empty() || isInMetres) || SourceTime::LooksLikeTime(UnitOf(dimensions[i])))
+        return std::nullopt;
     return MapAxes{last, last - 1, false};
+  }
+
+  // By its unit alone, as nothing says that it is one.
+  static bool IsTakenForHeight(const Dimension& dimension) {
+    const Array coordinates = dimension->GetIndexingVariable();
+    return dimension->GetType() == GDAL_DIM_TYPE_VERTICAL && coordinates && TextOf(*coordinates, "positive").empty() &&
+           !IsOneOf(TextOf(*coordinates, "axis"), {u"Z"});
   }
 
   static String UnitOf(const Dimension& dimension) {
