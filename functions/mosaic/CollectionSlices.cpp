@@ -19,22 +19,22 @@ String GroupFieldOf(IRasterFunction* aggregation) {
 }
 
 // A dimension can say under which names the dimensions are shown.
-HRESULT RenameDimensions(const Binding& binding, const std::vector<String>& dimensions, CubeInfo& cube,
-                         ComPtr<BasicRasterDataset>& dataset) {
-  for (const String& name : dimensions)
+HRESULT RenameDimensions(const Binding& binding, CubeInfo& cube, CollectionSource& source) {
+  for (const String& name : Split(source.dimensions, u","))
     for (CubeVariable& variable : cube.variables) {
       CubeDimension* const dimension = variable.Find(name);
       const Variant names = dimension ? dimension->properties.Get(c_name_MdInfo_RenameDimensionMap) : Variant();
       if (names.vt != VT_UNKNOWN) continue;
       dimension->properties.Set()->RemoveProperty(c_name_MdInfo_RenameDimensionMap);
       ComPtr<Raster> renamed;
-      if (const HRESULT result =
-              ApplyFunction({u"MultidimensionalFilterFunction",
-                             {{u"Raster", Variant(dataset->Identity())}, {c_name_MdInfo_RenameDimensionMap, names}}},
-                            renamed);
+      if (const HRESULT result = ApplyFunction(
+              {u"MultidimensionalFilterFunction",
+               {{u"Raster", Variant(source.dataset->Identity())}, {c_name_MdInfo_RenameDimensionMap, names}}},
+              renamed);
           Failed(result))
         return binding.Refuse(Args::RasterCollection, result);
-      dataset = renamed->view.Dataset();
+      source.dataset = renamed->view.Dataset();
+      source.dimensionNames = ObjectOf<IPropertySet>(names);
     }
   return S_OK;
 }
@@ -42,10 +42,14 @@ HRESULT RenameDimensions(const Binding& binding, const std::vector<String>& dime
 }  // namespace
 
 HRESULT GroupItems(IImageCatalog& catalog, IQueryFilter* filter, const String& field, std::vector<ItemGroup>& out) {
-  RasterLogMessage("RasterCollectionFunction::Bind - query with filter for groupName = " + ToUtf8(field));
+  ComPtr<IFields> fields;
   ComPtr<IVariantArray> values;
   ComPtr<ILongArray> identifiers;
-  RETURN_IF_FAILED(catalog.GetFieldValues(filter, field.c_str(), mostValues, &values));
+  const auto columns = catalog.get_Fields(&fields) == S_OK ? fields.Query<Fields>() : nullptr;
+  const bool isColumn = columns && columns->IndexOf(field) >= 0;
+  RasterLogMessage(std::string("RasterCollectionFunction::Bind - query ") +
+                   (isColumn ? "with filter" : "value without filter") + " for groupName = " + ToUtf8(field));
+  RETURN_IF_FAILED(catalog.GetFieldValues(filter, field.c_str(), isColumn ? 0 : mostValues, &values));
   RasterLogMessage("RasterCollectionFunction::Bind - query item IDs");
   RETURN_IF_FAILED(catalog.GetItemIDs(filter, &identifiers));
   RasterLogMessage("RasterCollectionFunction::Bind - done (query item IDs)");
@@ -54,6 +58,9 @@ HRESULT GroupItems(IImageCatalog& catalog, IQueryFilter* filter, const String& f
   if (texts.size() != items.size()) return E_FAIL;  // one of the lists was cut: they cannot be paired
   std::map<String, std::vector<std::int32_t>, StringLess> groups;
   for (std::size_t i = 0; i < items.size(); ++i) groups[To<String>(texts[i])].push_back(items[i]);
+  if (RasterLogIsEnabled())
+    for (const std::int32_t item : items)
+      RasterLogMessage("RasterCollectionFunction::Bind - query groupName, got OID " + std::to_string(item));
   out.clear();
   for (auto& [value, members] : groups) out.push_back({value, std::move(members)});
   return S_OK;
@@ -94,10 +101,32 @@ HRESULT FindGrouping(const Binding& binding, IRasterFunction* aggregation, Colle
   return S_OK;
 }
 
+String AggregatedDimension(const CubeInfo& cube, const Aggregation& how, IPropertySet* newNames) {
+  const std::vector<CubeDimension>& dimensions = cube.variables.front().dimensions;
+  if (how.dimension.empty()) return dimensions.empty() ? String() : dimensions.front().name;
+  for (const auto& [old, name] : ValuesOf(newNames))
+    if (EqualNoCase(old, how.dimension)) return To<String>(name);
+  return how.dimension;
+}
+
+HRESULT PutSlices(const Binding& binding, IUnknown* information, CollectionSource& source) {
+  ComPtr<Raster> wrapped;
+  if (const HRESULT result = ApplyFunction(
+          {u"IdentityFunction",
+           {{u"Raster", Variant(source.dataset->Identity())}, {u"MultidimensionalInfo", Variant(information)}}},
+          wrapped);
+      Failed(result))
+    return binding.Refuse(Args::RasterCollection, result);
+  source.dataset = wrapped->view.Dataset();
+  return S_OK;
+}
+
 HRESULT MakeMultidimensional(const Binding& binding, const CollectionGrouping& grouping, CollectionSource& source) {
-  BString name;
-  if (source.variable.empty()) source.variable = source.serviceName;
-  if (source.variable.empty() && Succeeded(source.dataset->get_Name(&name))) source.variable = name.Text();
+  if (source.variable.empty() && !source.serviceName.empty()) {
+    source.variable = source.serviceName;
+    RasterLogMessage("RCF::Bind - set default variable name to image service name: " + ToUtf8(source.variable));
+  }
+  if (source.variable.empty()) source.variable = source.name;
   if (source.dimensions.empty() && grouping.definition) source.dimensions = ValuesOf(grouping.definition).dimension;
   RasterLogMessage("RasterCollectionFunction::Bind - compute multidimensional info");
   ComPtr<IMultidimensionalInfo> computed;
@@ -110,16 +139,8 @@ HRESULT MakeMultidimensional(const Binding& binding, const CollectionGrouping& g
   if (!found) return S_OK;
   RasterLogMessage("RasterCollectionFunction::Bind - got mdim info object");
   CubeInfo shown = *found;
-  ComPtr<Raster> wrapped;
-  const auto info = Make<MultidimensionalInfo>(shown);
-  if (const HRESULT result = ApplyFunction(
-          {u"IdentityFunction",
-           {{u"Raster", Variant(source.dataset->Identity())}, {u"MultidimensionalInfo", Variant(info->Identity())}}},
-          wrapped);
-      Failed(result))
-    return binding.Refuse(Args::RasterCollection, result);
-  source.dataset = wrapped->view.Dataset();
-  return RenameDimensions(binding, Split(source.dimensions, u","), shown, source.dataset);
+  RETURN_IF_FAILED(PutSlices(binding, Make<MultidimensionalInfo>(shown)->Identity(), source));
+  return RenameDimensions(binding, shown, source);
 }
 
 }  // namespace tovi

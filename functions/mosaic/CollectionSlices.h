@@ -24,6 +24,12 @@ struct CollectionGrouping {
 };
 HRESULT FindGrouping(const Binding& binding, IRasterFunction* aggregation, CollectionGrouping& out);
 
+// The dimension along which a definition aggregates slices that have these dimensions.
+String AggregatedDimension(const CubeInfo& cube, const Aggregation& how, IPropertySet* newNames);
+
+// Shows the dataset with the slices of a multidimensional information.
+HRESULT PutSlices(const Binding& binding, IUnknown* information, CollectionSource& source);
+
 // Arranges the selected items of the catalog along dimensions: the dataset becomes multidimensional, unless the items
 // have none.
 HRESULT MakeMultidimensional(const Binding& binding, const CollectionGrouping& grouping, CollectionSource& source);

@@ -27,40 +27,92 @@ String PathOf(const Variant& value) {
 }
 
 // The mosaic of a table's rasters.
-HRESULT OpenCatalog(const Variant& value, ComPtr<Raster>& out) {
+HRESULT OpenCatalog(const Variant& value, ComPtr<Raster>& out, String& tableName) {
   ComPtr<ITable> table;
   RETURN_IF_FAILED(OpenTable(value, table));
   const auto items = table.Query<BasicTable>();
   if (!items || FindRasterField(*items->TableFields()) < 0) return E_INVALIDARG;
+  if (BString name; items->get_Name(&name) == S_OK) tableName = name.Text();
   return ApplyFunction({u"MosaicFunction", {{u"Catalog", Variant(items->Identity())}}}, out);
+}
+
+toviGeometryType TypeOf(IGeometry* geometry) {
+  toviGeometryType type = toviGeometryNull;
+  if (geometry) geometry->get_GeometryType(&type);
+  return type;
+}
+
+// The part of a bag in a form that can be united with others; null when there is none.
+ComPtr<IGeometry> SimplePart(const ComPtr<IGeometry>& part, std::size_t index) {
+  const std::string at = "at index = " + std::to_string(index);
+  VARIANT_BOOL isEmpty = VARIANT_TRUE;
+  if (!part || part->get_IsEmpty(&isEmpty) != S_OK || isEmpty) {
+    RasterLogMessage("RCF::Bind - geometry is empty " + at);
+    return nullptr;
+  }
+  RasterLogMessage("RCF::Bind - geometry " + at + ", type = " + std::to_string(TypeOf(part)));
+  const ComPtr<IGeometry> simple = TypeOf(part) == toviGeometryPolygon ? UniteAreas(part) : part;
+  if (simple == part) RasterLogMessage("RCF::Bind - geometry is simple");
+  else RasterLogMessage("RCF::Bind - geometry is NOT simple");
+  if (!simple) RasterLogMessage("RCF::Bind - geometry can't be simplified");
+  else if (simple != part) RasterLogMessage("RCF::Bind - geometry " + at + " simplified");
+  return simple;
+}
+
+// Of the parts that have any points.
+ComPtr<IGeometry> UniteParts(IGeometry* bag) {
+  const std::vector<ComPtr<IGeometry>> parts = PartsOf(bag);
+  RasterLogMessage("RCF::Bind - is geometry bag, count = " + std::to_string(parts.size()));
+  ComPtr<IGeometry> all;
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    const ComPtr<IGeometry> part = SimplePart(parts[i], i);
+    if (!part) continue;
+    ComPtr<IGeometry> both = all ? Unite(all, part) : part;
+    if (!both) {
+      RasterLogMessage("RCF::Bind - union failed, hr = " + std::to_string(E_FAIL));
+      both = MakeBag({{all, part}});  // selects the same items
+    }
+    all = both;
+    RasterLogMessage("RCF::Bind - has union result");
+  }
+  return all;
 }
 
 ComPtr<IGeometry> ReadQueryGeometry(const Binding& binding) {
   ComPtr<IGeometry> geometry;
   binding.Typed<IRasterCollectionFunctionArguments>()->get_QueryGeometry(&geometry);
   RasterLogMessage(geometry ? "RCF::Bind - got query geometry" : "RCF::Bind - no query geometry");
-  toviGeometryType type = toviGeometryNull;
-  if (geometry) geometry->get_GeometryType(&type);
-  if (type != toviGeometryBag) return geometry;
-  RasterLogMessage("RCF::Bind - is geometry bag, count = " + std::to_string(PartsOf(geometry).size()));
-  const ComPtr<IGeometry> area = UniteAreas(geometry);
-  RasterLogMessage(area ? "RCF::Bind - has union result" : "RCF::Bind - union result is null");
-  return area;
+  return TypeOf(geometry) == toviGeometryBag ? UniteParts(geometry) : geometry;
 }
 
 void LogQueryGeometry(IGeometry* geometry, bool isClipped) {
   if (!RasterLogIsEnabled()) return;
   if (!geometry) return RasterLogMessage("RCF::Bind - ipGeometry is null");
-  toviGeometryType type = toviGeometryNull;
   ComPtr<IEnvelope> box;
-  geometry->get_GeometryType(&type);
-  RasterLogMessage("RCF::Bind - query geometry type = " + std::to_string(type) +
+  RasterLogMessage("RCF::Bind - query geometry type = " + std::to_string(TypeOf(geometry)) +
                    ", clip with geometry = " + std::to_string(isClipped));
   if (Failed(geometry->get_Envelope(&box)))
     return RasterLogMessage("RCF::Bind - failed to get extent from current query geometry");
   const WKSEnvelope bounds = CoordsOf(box);
   RasterLogMessage("RCF::Bind - envelope: " +
                    ToUtf8(FormatString(u"%f, %f, %f, %f", bounds.xmin, bounds.ymin, bounds.xmax, bounds.ymax)));
+}
+
+// Lines and points touch items, but have no pixels of their own.
+bool IsArea(IGeometry* geometry) {
+  return TypeOf(geometry) == toviGeometryPolygon || TypeOf(geometry) == toviGeometryEnvelope;
+}
+
+HRESULT PutTouchedItems(IMosaicFunction& mosaic, const CollectionSource& source) {
+  ComPtr<IIdentifierSet> given;
+  ComPtr<ILongArray> touched;
+  RETURN_IF_FAILED(mosaic.get_ExtraFilterDefinition(&given));
+  RETURN_IF_FAILED(source.catalog->GetItemIDs(source.filter, &touched));
+  const auto earlier = given.Query<IdentifierSet>();
+  const auto items = Make<IdentifierSet>();
+  for (const std::int32_t item : ElementsOf(touched))
+    if (!earlier || earlier->values.contains(item)) items->values.insert(item);
+  return mosaic.putref_ExtraFilterDefinition(items);
 }
 
 HRESULT PutSelection(IMosaicFunction& mosaic, IRasterFunctionArguments* arguments, const CollectionSource& source,
@@ -71,7 +123,8 @@ HRESULT PutSelection(IMosaicFunction& mosaic, IRasterFunctionArguments* argument
     RETURN_IF_FAILED(
         mosaic.put_ExtraWhereClause(CombineQueryExpression(clause, source.filter->terms.whereClause).c_str()));
   }
-  if (source.queryGeometry) RETURN_IF_FAILED(mosaic.putref_ClipGeometry(source.queryGeometry));
+  if (IsArea(source.queryGeometry)) RETURN_IF_FAILED(mosaic.putref_ClipGeometry(source.queryGeometry));
+  else if (source.queryGeometry) RETURN_IF_FAILED(PutTouchedItems(mosaic, source));
   const auto object = ObjectOf<IMosaicOperator>(operation);
   if (operation.vt != VT_I4 && !object) return S_OK;
   if (arguments) arguments->Remove(u"MosaicOperator");  // it would count more
@@ -145,7 +198,7 @@ HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
   if (Failed(result)) {
     const String reasons = ErrorText();
     ClearErrors();
-    if (const HRESULT opened = OpenCatalog(value, raster); Succeeded(opened)) result = opened;
+    if (const HRESULT opened = OpenCatalog(value, raster, out.name); Succeeded(opened)) result = opened;
     else if (ObjectOf<ITable>(value)) return opened;
     else {
       ClearErrors();
@@ -154,6 +207,7 @@ HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
   }
   out.dataset = raster->view.Dataset();
   out.catalog = Query<IImageCatalog>(out.dataset ? out.dataset->Identity() : nullptr);
+  if (BString name; out.dataset && out.name.empty() && out.dataset->get_Name(&name) == S_OK) out.name = name.Text();
   return out.dataset ? S_OK : E_FAIL;
 }
 
@@ -166,6 +220,8 @@ String CombineCollectionClauses(TextView ofCatalog, TextView own) {
 HRESULT QueryCollection(const Binding& binding, const String& definition, CollectionSource& source) {
   const BasicFunctionArguments& arguments = binding.arguments;
   RasterLogMessage("RasterCollectionFunction::Bind - has image catalog");
+  RasterLogMessage("RasterCollectionFunction::Bind - variable = " + ToUtf8(source.variable) +
+                   ", dimensionNames = " + ToUtf8(source.dimensions));
   const auto log = [](const char* what, TextView text) {
     if (!text.empty()) RasterLogMessage("RasterCollectionFunction::Bind - " + std::string(what) + ToUtf8(text));
   };
@@ -183,9 +239,7 @@ HRESULT QueryCollection(const Binding& binding, const String& definition, Collec
   else options = ObjectOf<IPropertySet>(given);
 
   source.queryGeometry = ReadQueryGeometry(binding);
-  toviGeometryType type = toviGeometryNull;
-  if (source.queryGeometry) source.queryGeometry->get_GeometryType(&type);
-  source.isClipped = type == toviGeometryPolygon && !source.serviceName.empty();
+  source.isClipped = TypeOf(source.queryGeometry) == toviGeometryPolygon && !source.serviceName.empty();
   LogQueryGeometry(source.queryGeometry, source.isClipped);
   if (clause.empty() && !source.queryGeometry && !options) return S_OK;
 
@@ -200,7 +254,7 @@ HRESULT QueryCollection(const Binding& binding, const String& definition, Collec
     return binding.Refuse(Args::RasterCollection, E_FAIL, u"The query selects no item of the catalog.");
   const ComPtr<ISpatialReference> reference = source.dataset->About().reference;
   RETURN_IF_FAILED(Project(source.extent, ReferenceOf(extent), reference));
-  if (!source.queryGeometry) return S_OK;
+  if (!IsArea(source.queryGeometry)) return S_OK;
   ComPtr<IEnvelope> box;
   RETURN_IF_FAILED(source.queryGeometry->get_Envelope(&box));
   WKSEnvelope asked = CoordsOf(box);

@@ -10,6 +10,7 @@ namespace tovi {
 struct CollectionSource {
   ComPtr<BasicRasterDataset> dataset;
   ComPtr<IImageCatalog> catalog;  // null for a collection that is no catalog
+  String name;                    // of the dataset, or of the table whose mosaic it is
   String serviceName;             // of an image service, else empty
 
   // What is selected from the catalog; null filter: all items. The dataset shows only these.
@@ -18,7 +19,8 @@ struct CollectionSource {
   bool isClipped = false;  // to the query geometry
   WKSEnvelope extent;      // of the selected items, in the dataset's reference; empty without a filter
 
-  String variable, dimensions;  // of the catalog's slices
+  String variable, dimensions;          // of the catalog's slices
+  ComPtr<IPropertySet> dimensionNames;  // new ones by old ones, when the catalog renames its dimensions
   bool isMultidimensional = false;
 };
 

@@ -55,7 +55,7 @@ class RasterCollectionFunction final : public RasterFunction {
   using Chains = std::list<std::pair<std::int32_t, ComPtr<Raster>>>;
 
   HRESULT TakeTemplates(const Binding& binding);
-  HRESULT PrepareSource(Binding& binding);
+  void DescribeByTemplates(Binding& binding) const;
   HRESULT FindSlices(const Binding& binding, const CollectionGrouping& grouping);
   HRESULT MakeGroups(const Binding& binding, const String& field, const CubeInfo* ofItems);
   HRESULT PlaceOutput(Binding& binding) const;
@@ -113,16 +113,43 @@ HRESULT RasterCollectionFunction::TakeTemplates(const Binding& binding) {
   return S_OK;
 }
 
+// A host shows what is known of a collection that does not open: the type and the bands of its templates' output.
+void RasterCollectionFunction::DescribeByTemplates(Binding& binding) const {
+  ComPtr<IErrorInfo> reasons;  // of the collection's failure
+  GetErrorInfo(&reasons);
+  rstPixelType type = rstUnknown;
+  std::int32_t bands = 0;
+  binding.Owner<BasicFunction>().BasicFunction::get_PixelType(&type);
+  binding.infoAfterFailure = Create<IRasterInfo3>(CLSID_RasterInfo);
+  for (const ComPtr<IRasterFunction>& given : {m_templates.aggregation, m_templates.item, m_templates.processing}) {
+    ComPtr<IRasterFunction> function;
+    ComPtr<IRasterInfo3> info;
+    if (!given || Failed(CopyFunction(given, function))) continue;
+    function->Bind(binding.Typed<IRasterFunctionArguments>());
+    if (type == rstUnknown) function->get_PixelType(&type);
+    if (Failed(function->get_RasterInfo(&info)) || !info) continue;
+    if (bands == 0) info->get_BandCount(&bands);
+    if (given == m_templates.processing) binding.infoAfterFailure = info;
+  }
+  binding.infoAfterFailure->put_PixelType(type);
+  binding.infoAfterFailure->put_BandCount(bands);
+  SetErrorInfo(reasons);
+}
+
 HRESULT RasterCollectionFunction::Bind(Binding& binding) {
   const BasicFunctionArguments& arguments = binding.arguments;
   RETURN_IF_FAILED(TakeTemplates(binding));
-  if (const HRESULT result = OpenCollection(Args::RasterCollection.Value(arguments), m_source); Failed(result))
+  if (const HRESULT result = OpenCollection(Args::RasterCollection.Value(arguments), m_source); Failed(result)) {
+    DescribeByTemplates(binding);
     return binding.Refuse(Args::RasterCollection, result);
+  }
   RasterLogMessage("RasterCollectionFunction::Bind - has dataset");
   CollectionGrouping grouping;
   RETURN_IF_FAILED(FindGrouping(binding, m_templates.aggregation, grouping));
 
-  const bool hasSlices = m_source.dataset->About().slices || Args::MultidimensionalInfo.IsGiven(arguments);
+  const auto givenSlices = ObjectOf<IMultidimensionalInfo>(Args::MultidimensionalInfo.Value(arguments));
+  const bool hasSlices = m_source.dataset->About().slices || givenSlices;
+  if (hasSlices) RasterLogMessage("RasterCollectionFunction::Bind - has multidimensional info");
   const Variant given = Args::IsMultidimensional.Value(arguments);
   m_source.isMultidimensional = !IsEmpty(given)
                                     ? To<bool>(given)
@@ -134,6 +161,10 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
     if (const HRESULT result = SelectItems(binding.Owner<CollectionMemory>().mosaicOperation, m_source); Failed(result))
       return binding.Refuse(Args::RasterCollection, result);
     m_items = m_source.dataset;
+  }
+  if (givenSlices && !m_source.dataset->About().slices && !m_source.filter)
+    RETURN_IF_FAILED(PutSlices(binding, givenSlices, m_source));
+  if (m_source.catalog) {
     if (m_source.isMultidimensional && (m_source.filter || !m_source.dataset->About().slices))
       RETURN_IF_FAILED(MakeMultidimensional(binding, grouping, m_source));
   }
@@ -214,8 +245,7 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
     return S_OK;
   } else if (grouping.definition) {
     Aggregation how = ValuesOf(grouping.definition);
-    if (how.dimension.empty() && !info->cube.variables.front().dimensions.empty())
-      how.dimension = info->cube.variables.front().dimensions.front().name;
+    how.dimension = AggregatedDimension(info->cube, how, m_source.dimensionNames);
     CubeInfo aggregated;
     if (const HRESULT result = Aggregate(info->cube, how, aggregated); Failed(result))
       return binding.Refuse(Args::AggregationDefinition, result);
@@ -294,21 +324,37 @@ HRESULT RasterCollectionFunction::MakeSlice(std::int32_t slice, IUnknown* argume
   const auto chain = [](HRESULT result, const char16_t* argument) {
     return Failed(result) ? ChainError(result, u"RasterCollectionFunction", argument) : result;
   };
+  const auto log = [&](const char* function, const char* when) {
+    if (arguments)
+      RasterLogMessage(std::string("RCF::Bind - has ") + function + " - " + when + " applying the function");
+  };
   rasterCount = 0;
   out = ShowSlice(slice);
-  if (m_templates.item && m_groups.empty())
+  if (m_templates.item && m_groups.empty()) {
+    if (!arguments) RasterLogMessage("RCF::Read - apply item function...");
     RETURN_IF_FAILED(chain(Apply(m_templates.item, u"Raster", ValueOf(out), std::max(slice, 0), arguments, out),
                            Args::ItemFunction));
+    if (!arguments)
+      RasterLogMessage("RCF::Read - done (apply item function...), band count = " + std::to_string(out->BandCount()));
+  }
   if (m_templates.aggregation) {
     ComPtr<IArray> rasters;
+    log("aggregation function", "before");
     RETURN_IF_FAILED(ListRasters(slice, arguments, *out, rasters));
     RETURN_IF_FAILED(rasters->get_Count(&rasterCount));
+    if (!arguments)
+      RasterLogMessage("RCF::Read - numRasters = " + std::to_string(out->SliceCount()) +
+                       ", numEnumRasters = " + std::to_string(rasterCount));
     RETURN_IF_FAILED(chain(Apply(m_templates.aggregation, u"Rasters", Variant(rasters), noSlice, arguments, out),
                            Args::AggregationFunction));
+    log("aggregation function", "after");
   }
-  if (m_templates.processing)
+  if (m_templates.processing) {
+    log("processing function", "before");
     RETURN_IF_FAILED(chain(Apply(m_templates.processing, u"Raster", ValueOf(out), noSlice, arguments, out),
                            Args::ProcessingFunction));
+    log("processing function", "after");
+  }
   return S_OK;
 }
 
@@ -455,7 +501,9 @@ class RasterCollectionObject final : public FunctionObject<RasterCollectionFunct
   // The result is the processing function's, so its pixel type is asked for there.
   HRESULT get_PixelType(rstPixelType* out) override {
     const HRESULT result = FunctionObject::get_PixelType(out);
-    if (result == S_OK && *out == rstUnknown && templates.processing) templates.processing->get_PixelType(out);
+    ComPtr<IRasterFunction> processing;
+    if (result == S_OK && *out == rstUnknown && get_ProcessingFunction(&processing) == S_OK && processing)
+      processing->get_PixelType(out);
     return result;
   }
   HRESULT put_PixelType(rstPixelType type) override {

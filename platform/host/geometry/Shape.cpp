@@ -215,6 +215,12 @@ ComPtr<IGeometry> UniteAreas(IGeometry* geometry) {
   return areas.IsEmpty() ? nullptr : MakeGeometry(std::unique_ptr<OGRGeometry>(areas.UnionCascaded()).get(), reference);
 }
 
+ComPtr<IGeometry> Unite(IGeometry* a, IGeometry* b) {
+  const auto first = OgrGeometry(a), second = OgrGeometry(b);
+  if (!first || !second) return nullptr;
+  return MakeGeometry(std::unique_ptr<OGRGeometry>(first->Union(second.get())).get(), ReferenceOf(a));
+}
+
 ComPtr<IGeometry> CutPolygon(IGeometry* area, const WKSEnvelope& box) {
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(area);
   if (!shape) return nullptr;

@@ -23,6 +23,9 @@ ComPtr<IGeometry> MakePolygon(std::span<const WKSPoint> ring, ISpatialReference*
 // One valid area of all areas that a bag, a polygon or an envelope holds; null when there are none. A valid polygon is
 // its own answer.
 ComPtr<IGeometry> UniteAreas(IGeometry* geometry);
+// All points of both, which must have one reference: an area when both are areas, a bag when they are of different
+// kinds. Null when they cannot be united.
+ComPtr<IGeometry> Unite(IGeometry* a, IGeometry* b);
 // One bag of several geometries, and the geometries in a bag; any other geometry is its own only part. References are
 // those of the first, and of the bag.
 ComPtr<IGeometry> MakeBag(std::span<const ComPtr<IGeometry>> parts);

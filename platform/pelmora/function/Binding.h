@@ -66,7 +66,8 @@ class BasicFunction;
 class Binding {
  public:
   const BasicFunctionArguments& arguments;
-  ComPtr<IRasterInfo3> info;  // the output; after Describe, functions edit in place what Output cannot say
+  ComPtr<IRasterInfo3> info;              // the output; after Describe, functions edit in place what Output cannot say
+  ComPtr<IRasterInfo3> infoAfterFailure;  // what a host may still show about the output when the Bind fails; or null
 
   // The arguments as their class's own interface, for settings that need more than a table.
   template <class I>

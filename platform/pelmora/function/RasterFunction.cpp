@@ -103,7 +103,10 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
     Binding binding(*values, *this);
     if (const char16_t* name = values->FindUnreadable()) return binding.Refuse(name, E_INVALIDARG);
     std::unique_ptr<RasterFunction> bound = m_about.make();
-    RETURN_IF_FAILED(bound->Bind(binding));
+    if (const HRESULT result = bound->Bind(binding); Failed(result)) {
+      m_info = binding.infoAfterFailure;
+      return result;
+    }
     m_arguments = arguments;
     m_info = binding.info;
     if (binding.m_hasOwnGrid) m_ownShape = BlankRaster(m_info, binding.PixelType());

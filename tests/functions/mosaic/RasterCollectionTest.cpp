@@ -68,6 +68,7 @@ TEST(RasterCollectionTest, MapsAggregatesAndProcesses) {
 TEST(RasterCollectionTest, SlicesAreMosaicsOfTheirItems) {
   const ComPtr<Raster> raster = Apply("RasterCollectionFunction", Collection({{u"IsMultidimensional", true}}));
   EXPECT_EQ(raster->SliceCount(), 2);
+  EXPECT_EQ(raster->Slices()->cube.variables[0].name, u"Items");  // like the table
   ExpectValues(Read(SliceOf(raster, u"StdTime", 10)), {1, 2, hole, 4, 5, 6});
   ExpectValues(Read(SliceOf(raster, u"StdTime", 20)), {3, 5, 7, 3, 5, 7});
   ExpectValues(Read(SliceOf(raster, u"StdTime", 15)), {hole, hole, hole, hole, hole, hole});
@@ -76,6 +77,71 @@ TEST(RasterCollectionTest, SlicesAreMosaicsOfTheirItems) {
   const ComPtr<Raster> change = Apply("RasterCollectionFunction", Collection({{u"ItemFunction", sinceBefore}}));
   ExpectValues(Read(SliceOf(change, u"StdTime", 10)), {0, 0, hole, 0, 0, 0});
   ExpectValues(Read(SliceOf(change, u"StdTime", 20)), {2, 3, hole, -1, 0, 1});
+}
+
+// Three images side by side, each of one value, in cells of 1 from (0, 0) on.
+TEST(RasterCollectionTest, GeometriesSelectWhatTheyTouch) {
+  const auto image = [](double left, double value) {
+    return CatalogItem{
+        MakeRaster({.columns = 2, .rows = 2, .type = rstS16, .bands = {Values(4, value)}, .left = left, .top = 2})};
+  };
+  const ComPtr<BasicTable> items = MakeCatalog({image(0, 1), image(2, 2), image(4, 3)});
+  const auto read = [&](const ComPtr<IGeometry>& geometry) {
+    return Read(
+        Apply("RasterCollectionFunction", {{u"RasterCollection", ValueOf(items)}, {u"QueryGeometry", geometry}}));
+  };
+  const auto area = [](const WKSEnvelope& box) { return MakePolygon(box, nullptr); };
+  const ComPtr<IGeometry> first = MakePoint(0.5, 0.5, nullptr), last = MakePoint(5.5, 0.5, nullptr);
+  ExpectValues(read(last), {3, 3, 3, 3});
+  ExpectValues(read(MakeBag({{first, last}})), {1, 1, hole, hole, 3, 3, 1, 1, hole, hole, 3, 3});
+  ExpectValues(read(MakeBag({{first, area({2.5, 0.2, 3.5, 0.8})}})), {1, 1, 2, 2, 1, 1, 2, 2});
+  // Areas also cut the images.
+  ExpectValues(read(MakeBag({{area({0, 0, 1, 2}), area({3, 0, 4, 2})}})), {1, hole, hole, 2, 1, hole, hole, 2});
+}
+
+TEST(RasterCollectionTest, SlicesCanBeGiven) {
+  CubeInfo cube{.variables = {{.name = u"V", .dimensions = {{u"StdTime"}}}}};
+  cube.variables[0].dimensions[0].PutValues({{20, 20}});
+  const auto information = Make<MultidimensionalInfo>(cube);
+  const ComPtr<Raster> raster =
+      Apply("RasterCollectionFunction",
+            Collection({{u"IsMultidimensional", true}, {u"MultidimensionalInfo", Variant(information->Identity())}}));
+  EXPECT_EQ(raster->SliceCount(), 1);
+  ExpectValues(Read(SliceOf(raster, u"StdTime", 20)), {3, 5, 7, 3, 5, 7});
+}
+
+// Hosts show what is known of a collection whose data are gone.
+TEST(RasterCollectionTest, TemplatesDescribeWhatDoesNotOpen) {
+  const auto function = CreateFunction("RasterCollectionFunction");
+  const auto expect = [&](const Named& templates, rstPixelType wanted, std::int32_t wantedBands) {
+    Named arguments = templates;
+    arguments.emplace_back(u"RasterCollection", u"/no/such.tif");
+    EXPECT_EQ(function->Bind(CreateArguments("RasterCollectionFunction", arguments)), E_FILE_NOT_FOUND);
+    EXPECT_GE(FindNoCase(ErrorText(), u"such.tif"), 0);
+    VARIANT_BOOL isValid = VARIANT_TRUE;
+    function->get_Valid(&isValid);
+    EXPECT_FALSE(isValid);
+    ComPtr<IRasterInfo3> info;
+    rstPixelType type{};
+    std::int32_t bands = -1;
+    ASSERT_EQ(function->get_RasterInfo(&info), S_OK);
+    info->get_PixelType(&type);
+    info->get_BandCount(&bands);
+    EXPECT_EQ(type, wanted);
+    EXPECT_EQ(bands, wantedBands);
+  };
+  const auto bound = [](rstPixelType type, const std::vector<Values>& bands) {
+    const auto made = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+    const auto identity = CreateFunction("IdentityFunction");
+    identity->put_PixelType(type);
+    made->put_Function(identity);
+    made->put_Arguments(ValueOf(MakeRaster({.columns = 1, .rows = 1, .type = type, .bands = bands})).punkVal);
+    return Variant(made);
+  };
+  expect({}, rstUnknown, 0);
+  expect({{u"ProcessingFunction", bound(rstU8, {{1}, {2}})}}, rstU8, 2);
+  expect({{u"ProcessingFunction", bound(rstU8, {{1}, {2}})}, {u"ItemFunction", bound(rstF32, {{1}, {2}, {3}})}}, rstF32,
+         3);
 }
 
 TEST(RasterCollectionTest, GroupsItemsByAField) {
