@@ -38,6 +38,8 @@ class ArgStatisticsFunction final : public RasterFunction {
   HRESULT ReadArguments(const Binding& binding);
   HRESULT ChooseInputType(const Binding& binding);
   HRESULT ChooseSlices(Binding& binding, ComPtr<IUnknown>& output);
+  std::int64_t StackLength() const;
+  rstPixelType OutputType() const;
   SeriesAxis AxisIn(const Input& input, const Request& request) const;
   std::vector<PlacedInput> Layers(const Request& request) const;
 
@@ -56,11 +58,8 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(ChooseInputType(binding));
   ComPtr<IUnknown> slices;
   RETURN_IF_FAILED(ChooseSlices(binding, slices));
-  const std::int64_t mostValues =
-      std::int64_t{m_inputs.front().BandCount()} * std::max(m_sliceCount, 1) * std::ssize(m_inputs);
-  const rstPixelType type = m_givesDimensionValues ? rstF64 : mostValues < 256 ? rstU8 : rstS16;
-  RETURN_IF_FAILED(
-      binding.Describe(m_inputs.front(), {.pixelType = type, .bands = 1, .newValues = true, .hasMeans = false}));
+  RETURN_IF_FAILED(binding.Describe(m_inputs.front(),
+                                    {.pixelType = OutputType(), .bands = 1, .newValues = true, .hasMeans = false}));
   return binding.info->put_MdInfo(slices);
 }
 
@@ -92,6 +91,8 @@ HRESULT ArgStatisticsFunction::ChooseInputType(const Binding& binding) {
     if (!Holds(type, input.PixelType())) type = CommonPixelType(type, input.PixelType());
   }
   for (const Input& input : m_inputs) input.raster->view.pixelType = type;
+  if (IsInteger(type))
+    for (double* const limit : {&m_statistic.low, &m_statistic.high, &m_statistic.value}) *limit = std::trunc(*limit);
   return S_OK;
 }
 
@@ -127,6 +128,32 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<IUnknown>& 
   if (!isThere) return binding.Refuse(Args::Dimension, E_INVALIDARG);
   if (cube.SliceCount() > 0) output = Make<MultidimensionalInfo>(std::move(cube))->Identity();
   return S_OK;
+}
+
+// How many values a pixel has at most.
+std::int64_t ArgStatisticsFunction::StackLength() const {
+  std::int64_t length = 0;
+  for (const Input& input : m_inputs) {
+    const ComPtr<MultidimensionalInfo> slices = input.raster->Slices();
+    std::size_t longest = 1;
+    if (slices && m_dimension.empty()) longest = static_cast<std::size_t>(input.raster->SliceCount());
+    else if (slices)
+      for (const CubeVariable& variable : slices->cube.variables)
+        if (const CubeDimension* const along = variable.Find(m_dimension))
+          longest = std::max(longest, along->values.size());
+    length += input.BandCount() * static_cast<std::int64_t>(longest);
+  }
+  return length;
+}
+
+// Hosts expect 16 bits wherever as many slices as the first input's, along all dimensions, would need them.
+rstPixelType ArgStatisticsFunction::OutputType() const {
+  if (m_givesDimensionValues) return rstF64;
+  const std::int64_t length = StackLength();
+  if (length > std::numeric_limits<std::int16_t>::max()) return rstS32;
+  const std::int64_t expected =
+      std::int64_t{m_inputs.front().BandCount()} * std::max(m_sliceCount, 1) * std::ssize(m_inputs);
+  return std::max(length, expected) < 256 ? rstU8 : rstS16;
 }
 
 SeriesAxis ArgStatisticsFunction::AxisIn(const Input& input, const Request& request) const {

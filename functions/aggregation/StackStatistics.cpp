@@ -11,14 +11,10 @@ namespace {
 // In place of a position.
 constexpr std::int32_t tied = -1, nothingFound = -2;
 
-// What values are compared with: for integers a whole number that is not limited to their range, else a number of their
-// own precision.
+// What values are compared with: for integers a number that is not limited to their range, else one of their own
+// precision.
 template <class T>
 using Comparable = std::conditional_t<std::is_integral_v<T>, double, T>;
-template <class T>
-Comparable<T> ComparableTo(double number) {
-  return static_cast<Comparable<T>>(std::is_integral_v<T> ? std::trunc(number) : number);
-}
 
 struct Outcome {
   double value = 0;
@@ -73,7 +69,7 @@ template <class T>
 class Occurrence : public Position {
  public:
   explicit Occurrence(const StackStatistic& statistic)
-      : Position(statistic), m_wanted(ComparableTo<T>(statistic.value)) {}
+      : Position(statistic), m_wanted(static_cast<Comparable<T>>(statistic.value)) {}
   void Take(T value, std::int32_t position) {
     if (!Matches(value)) return;
     if (m_found == nothingFound) m_found = position;
@@ -128,7 +124,7 @@ template <class T>
 class InRange {
  public:
   explicit InRange(const StackStatistic& statistic)
-      : m_low(ComparableTo<T>(statistic.low)), m_high(ComparableTo<T>(statistic.high)) {}
+      : m_low(static_cast<Comparable<T>>(statistic.low)), m_high(static_cast<Comparable<T>>(statistic.high)) {}
 
  protected:
   bool Holds(Comparable<T> value) const { return value >= m_low && value <= m_high; }

@@ -9,7 +9,8 @@ namespace tovi {
 
 struct StackStatistic {
   toviArgStatisticsType type = toviArgMax;
-  double low = std::numeric_limits<double>::lowest(), high = std::numeric_limits<double>::max();  // both included
+  // Whole numbers for integers, which a series may hold as floating-point numbers. The ends of the range are included.
+  double low = std::numeric_limits<double>::lowest(), high = std::numeric_limits<double>::max();
   double value = std::numeric_limits<double>::max();
   std::int32_t comparison = 0;        // a toviOccurrenceComparison
   std::int32_t undefinedClass = 100;  // of ties and of pixels without a value; below 0 they are invalid

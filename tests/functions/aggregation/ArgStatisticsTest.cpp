@@ -148,9 +148,9 @@ TEST(ArgStatisticsTest, RefusesWhatItCannotCompute) {
 }
 
 // Two depths at three times.
-ComPtr<Raster> DeepCube(const std::vector<Values>& slices) {
+ComPtr<Raster> DeepCube(const std::vector<Values>& slices, rstPixelType type = rstF32) {
   std::vector<Picture> pictures;
-  for (const Values& slice : slices) pictures.push_back({.columns = 2, .rows = 1, .type = rstF32, .bands = {slice}});
+  for (const Values& slice : slices) pictures.push_back({.columns = 2, .rows = 1, .type = type, .bands = {slice}});
   return MakeCube({.dimensions = {{u"StdTime", {{100, 100}, {104, 104}, {109, 109}}}, {u"depth", {{10, 10}, {20, 20}}}},
                    .slices = pictures});
 }
@@ -175,6 +175,29 @@ TEST(ArgStatisticsTest, WorksAlongADimensionOfACube) {
   ExpectValues(Read(Apply(function, {{u"Rasters", ValueOf(cube)}, {u"IgnoreNoData", true}, {u"AllowTies", false}})),
                {5, 1});  // all slices are one stack
   ExpectRefused(function, {{u"Rasters", ValueOf(cube)}, {u"Dimension", u"height"}}, "Dimension");
+}
+
+TEST(ArgStatisticsTest, LimitsOfWholeNumbersAreWholeInACubeToo) {
+  const std::vector<Values> slices{{1, 5}, {2, 2}, {3, 3}, {4, 9}, {2, 2}, {0, 0}};
+  for (const rstPixelType type : {rstS16, rstS32}) {
+    const Named cube{{u"Rasters", ValueOf(DeepCube(slices, type))}};
+    ExpectValues(Read(Apply(function, With(With(cube, {{u"ArgStatisticsType", 4}}), Range(2.9, 4.9)))), {4, 3});
+    ExpectValues(Read(Apply(function, With(With(cube, {{u"ArgStatisticsType", 8}}), Search(2.7, 0)))), {1, 1});
+  }
+}
+
+TEST(ArgStatisticsTest, HoldsEveryPosition) {
+  const auto positionIn = [](const std::vector<std::size_t>& bandCounts) {
+    std::vector<Variant> rasters;
+    for (const std::size_t count : bandCounts) {
+      std::vector<Values> bands(count, {0});
+      bands.back() = {static_cast<double>(rasters.size() + 1)};
+      rasters.push_back(ValueOf(Line(rstU8, bands)));
+    }
+    return Read(Apply(function, {{u"Rasters", Objects(rasters)}}));
+  };
+  ExpectValues(positionIn({1, 300}), {300});
+  ExpectValues(positionIn({20000, 20000}), {39999});
 }
 
 TEST(ArgStatisticsTest, TakesTheSlicesOfACubeAsRasters) {
