@@ -1,3 +1,5 @@
+#include <numbers>
+
 #include "tests/functions/multidimensional/SwathFiles.h"
 
 namespace tovi::test {
@@ -92,6 +94,38 @@ TEST_F(SwathTest, SwathsCrossTheDateLine) {
     }
     EXPECT_GT(found, 50);  // of about 68 that lie inside
   }
+}
+
+// Cells two degrees apart on a plane that touches the pole, with a value that changes evenly over the globe.
+TEST_F(SwathTest, SurfacesReachOverThePole) {
+  constexpr double radians = std::numbers::pi / 180;
+  const auto smooth = [](double x, double y) { return std::cos(y * radians) * std::cos((x - 20) * radians); };
+  for (const double sign : {1.0, -1.0})
+    for (const double shift : {0.0, 0.7}) {  // of which the first puts a cell on the pole
+      SCOPED_TRACE(sign * (1 + shift));
+      const auto east = [=](int c) { return 2 * c - 20 + shift; };
+      const auto down = [=](int r) { return 2 * r - 20 + shift; };
+      const auto longitude = [=](int c, int r) { return std::atan2(down(r), east(c)) / radians; };
+      const auto latitude = [=](int c, int r) { return sign * (90 - std::hypot(east(c), down(r))); };
+      const SwathFile file{
+          .columns = 21, .rows = 21, .longitude = longitude, .latitude = latitude, .value = [=](int c, int r) {
+            return smooth(longitude(c, r), latitude(c, r));
+          }};
+      constexpr int columns = 360, rows = 15;
+      const double top = sign > 0 ? 90 : -75;
+      const auto like = MakeRaster({columns, rows, rstU8, {Values(columns * rows, 0)}, -180, top});
+      for (const Method method : {Linear, NaturalNeighbor}) {
+        const Values pixels = Read(Apply(function, {{u"Raster", Variant(WriteSwath(PathOf(u"swath.vrt"), file))},
+                                                    {u"InterpolationMethod", method},
+                                                    {u"RasterInfo", ValueOf(like)}}));
+        for (int i = 0; i < columns * rows; ++i) {
+          const double x = i % columns - 179.5, y = top - i / columns - 0.5;
+          const auto& pixel = pixels[static_cast<std::size_t>(i)];
+          ASSERT_TRUE(pixel) << x << " " << y;
+          ASSERT_NEAR(*pixel, smooth(x, y), 1e-3) << x << " " << y;
+        }
+      }
+    }
 }
 
 TEST_F(SwathTest, UnpacksValuesAndLeavesOutWhatIsMissing) {
