@@ -26,6 +26,15 @@ bool NeedsNoDataMask(ComPtr<IRasterFunction> function) {
   return !asked || (asked->get_NeedsNoDataMask(&needs) == S_OK && needs);
 }
 
+// Datasets whose functions are being bound on this thread, one for the other.
+thread_local int bindings = 0;
+struct BindingScope {
+  BindingScope() noexcept { ++bindings; }
+  ~BindingScope() { --bindings; }
+  BindingScope(const BindingScope&) = delete;
+  BindingScope& operator=(const BindingScope&) = delete;
+};
+
 }  // namespace
 
 FunctionRasterDataset::FunctionRasterDataset() : EventSource({IFunctionRasterDatasetEvents::iid}) {}
@@ -88,10 +97,14 @@ HRESULT FunctionRasterDataset::SpreadSliceRules() {
 HRESULT FunctionRasterDataset::Rebind() {
   return Guard([&]() -> HRESULT {
     const bool isComplete = m_chain.function && m_chain.arguments;
-    if (!isComplete || ReadsItself()) {
+    // One that was made for another's input is new: no chain can lead to it. To look at each level of a deep chain for
+    // all that is below would take long.
+    const bool isNewInput = bindings > 0 && !m_info;
+    if (!isComplete || (!isNewInput && ReadsItself())) {
       LetGo();
       return isComplete ? ChainError(E_INVALIDARG, m_about.path, {}, u"The dataset would read itself.") : E_INVALIDARG;
     }
+    const BindingScope scope;
     m_listener = nullptr;  // the members may be others from now on
     m_rawBlockSource = nullptr;
     RETURN_IF_FAILED(ReserveFunction());

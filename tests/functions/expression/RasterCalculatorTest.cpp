@@ -169,6 +169,27 @@ TEST(RasterCalculatorTest, ReadsMixedSigns) {
   ExpectValues(Read(Calculate({{u"A", Row(rstU8, {255})}, {u"B", Row(rstS8, {-1})}}, u"max(A, B)")), {255});
 }
 
+// A quotient of whole numbers is rounded where it is kept as one. Arithmetic with fractions reads it as it is.
+TEST(RasterCalculatorTest, DividesWholeNumbers) {
+  constexpr struct {
+    const char16_t* expression;
+    rstPixelType type;
+    Values expected;
+  } cases[] = {
+      {u"A / 2", rstU8, {1, 2, 128}},
+      {u"(A / 2) * 3", rstU16, {3, 6, 384}},
+      {u"(A / 2) * 1.5", rstF64, {0.75, 2.25, 191.25}},
+      {u"(A / 2) * 1.5 + A / 2", rstF64, {1.25, 3.75, 318.75}},  // the quotient is buffered
+      {u"float(A) / 2", rstF64, {0.5, 1.5, 127.5}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(ToUtf8(c.expression));
+    const auto output = Calculate({{u"A", Row(rstU8, {1, 3, 255})}}, c.expression);
+    EXPECT_EQ(output->view.pixelType, c.type);
+    ExpectValues(Read(output), c.expected);
+  }
+}
+
 TEST(RasterCalculatorTest, CallsNeighbourhoods) {
   const auto ramp = MakeRaster({.columns = 3, .rows = 3, .type = rstF32, .bands = {{0, 1, 2, 0, 1, 2, 0, 1, 2}}});
   const auto centre = [&](const char16_t* expression) {
