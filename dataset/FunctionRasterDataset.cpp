@@ -1,6 +1,7 @@
 #include "dataset/FunctionRasterDataset.h"
 
 #include <algorithm>
+#include <set>
 
 #include "dataset/FunctionRasterDatasetName.h"
 #include "dataset/NativeCells.h"
@@ -28,9 +29,12 @@ bool NeedsNoDataMask(ComPtr<IRasterFunction> function) {
 
 // Datasets whose functions are being bound on this thread, one for the other.
 thread_local int bindings = 0;
+thread_local std::set<ComPtr<IUnknown>> ruled;  // arguments that have got the slice rules of a dataset above
 struct BindingScope {
   BindingScope() noexcept { ++bindings; }
-  ~BindingScope() { --bindings; }
+  ~BindingScope() {
+    if (--bindings == 0) ruled.clear();
+  }
   BindingScope(const BindingScope&) = delete;
   BindingScope& operator=(const BindingScope&) = delete;
 };
@@ -76,6 +80,7 @@ bool FunctionRasterDataset::ReadsItself() {
 
 // How several multidimensional rasters meet is said once for the whole chain.
 HRESULT FunctionRasterDataset::SpreadSliceRules() {
+  if (ruled.contains(m_chain.arguments.Query<IUnknown>())) return S_OK;
   const char16_t* const names[] = {c_name_MdInfo_MatchVariable, c_name_MdInfo_UnionDimension};
   Variant rules[2];
   const auto isStated = [](const Variant& rule) { return rule.vt != VT_EMPTY && rule.vt != VT_NULL; };
@@ -85,9 +90,11 @@ HRESULT FunctionRasterDataset::SpreadSliceRules() {
     for (std::size_t i = 0; i < 2; ++i) rules[i] = PropertyOf(m_chain.properties, names[i]);
   if (!isStated(rules[0])) return S_OK;
   const auto spread = [&](IUnknown* object) {
-    if (const auto arguments = Query<IRasterFunctionArguments>(object))
-      for (std::size_t i = 0; i < 2; ++i)
-        if (isStated(rules[i])) arguments->PutValue(names[i], rules[i]);
+    const auto arguments = Query<IRasterFunctionArguments>(object);
+    if (!arguments) return S_OK;
+    ruled.insert(Query<IUnknown>(object));
+    for (std::size_t i = 0; i < 2; ++i)
+      if (isStated(rules[i])) arguments->PutValue(names[i], rules[i]);
     return S_OK;
   };
   const HRESULT result = ForeachDatasetName(m_chain.arguments, {.beforeOperate = spread});

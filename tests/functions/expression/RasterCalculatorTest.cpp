@@ -97,6 +97,34 @@ TEST(RasterCalculatorTest, BuffersWhatIsReadTwice) {
   EXPECT_EQ(countCaches(u"A * B + 1 - 2"), 1u);      // the whole, from three operations on
 }
 
+// Each raster and node that stands several times is read once for a block, and nothing is kept for the next.
+TEST(RasterCalculatorTest, EmptiesItsBuffers) {
+  class Counting final : public BasicRasterDataset {
+   public:
+    explicit Counting(const ComPtr<Raster>& like) {
+      m_about = like->view.Dataset()->About();
+      m_about.isComputed = m_about.computesOnAnyGrid = true;
+    }
+    HRESULT ReadPixels(std::int64_t, std::int64_t, const Raster&, PixelBlock& block) override {
+      ++reads;
+      block.Clear();
+      block.SetAllValid();
+      return S_OK;
+    }
+    int reads = 0;
+  };
+  const auto source = Make<Counting>(MakeRaster({.columns = 2, .rows = 1, .type = rstF64, .bands = {{0, 0}}}));
+  for (const char16_t* expression : {u"A * A - 1", u"(A + 1) * (A + 1)"}) {
+    SCOPED_TRACE(ToUtf8(expression));
+    const auto output = Calculate({{u"A", ValueOf(source->FullRaster())}}, expression);
+    for (int block = 0; block < 2; ++block) {
+      source->reads = 0;
+      Read(output);
+      EXPECT_EQ(source->reads, 1);
+    }
+  }
+}
+
 // The arguments keep the template, which serves until they or the function change.
 TEST(RasterCalculatorTest, RemembersTheTemplate) {
   const auto arguments =
@@ -171,7 +199,7 @@ TEST(RasterCalculatorTest, ReadsMixedSigns) {
 
 // A quotient of whole numbers is rounded where it is kept as one. Arithmetic with fractions reads it as it is.
 TEST(RasterCalculatorTest, DividesWholeNumbers) {
-  constexpr struct {
+  const struct {
     const char16_t* expression;
     rstPixelType type;
     Values expected;
