@@ -29,7 +29,7 @@ bool NeedsNoDataMask(ComPtr<IRasterFunction> function) {
 
 // Datasets whose functions are being bound on this thread, one for the other.
 thread_local int bindings = 0;
-thread_local std::set<ComPtr<IUnknown>> ruled;  // arguments that have got the slice rules of a dataset above
+thread_local std::set<ComPtr<IUnknown>> ruled;  // arguments that have got both slice rules of a dataset above
 struct BindingScope {
   BindingScope() noexcept { ++bindings; }
   ~BindingScope() {
@@ -92,7 +92,7 @@ HRESULT FunctionRasterDataset::SpreadSliceRules() {
   const auto spread = [&](IUnknown* object) {
     const auto arguments = Query<IRasterFunctionArguments>(object);
     if (!arguments) return S_OK;
-    ruled.insert(Query<IUnknown>(object));
+    if (isStated(rules[1])) ruled.insert(Query<IUnknown>(object));
     for (std::size_t i = 0; i < 2; ++i)
       if (isStated(rules[i])) arguments->PutValue(names[i], rules[i]);
     return S_OK;
@@ -104,8 +104,8 @@ HRESULT FunctionRasterDataset::SpreadSliceRules() {
 HRESULT FunctionRasterDataset::Rebind() {
   return Guard([&]() -> HRESULT {
     const bool isComplete = m_chain.function && m_chain.arguments;
-    // One that was made for another's input is new: no chain can lead to it. To look at each level of a deep chain for
-    // all that is below would take long.
+    // One that was made for another's input is new: no chain can lead to it, and names notice when they hold
+    // themselves. To look at each level of a deep chain for all that is below would take long.
     const bool isNewInput = bindings > 0 && !m_info;
     if (!isComplete || (!isNewInput && ReadsItself())) {
       LetGo();
