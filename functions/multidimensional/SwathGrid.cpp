@@ -85,26 +85,49 @@ SwathMeasures Measure(const CellPlaces& places) {
   return measures;
 }
 
+namespace {
+
+double TurnBetween(double from, double to) { return std::remainder(to - from, wholeCircle); }
+
+// Whether a row leads all around the globe, with its ends not much farther apart than neighbours.
+bool IsRowClosed(const CellPlaces& places, std::int32_t row) {
+  constexpr double farthest = 2;
+  double turns = 0, widest = 0;
+  for (std::int32_t c = 1; c < places.columns; ++c) {
+    const double turn = TurnBetween(places.Longitude(c - 1, row), places.Longitude(c, row));
+    turns += turn;
+    widest = std::max(widest, std::fabs(turn));
+  }
+  const double last = TurnBetween(places.Longitude(places.columns - 1, row), places.Longitude(0, row));
+  return std::fabs(turns + last) > halfCircle && std::fabs(last) <= farthest * widest;
+}
+
 // On the way around four neighbours the longitude turns once where they surround a pole, and else not at all. Half a
 // turn on one side leads over the pole.
-bool HoldsPole(const CellPlaces& places) {
+bool IsPoleBetween(const CellPlaces& places, std::int32_t column, std::int32_t row) {
   constexpr double nearly = 1e-6;
+  const std::size_t upper = places.Index(column, row - 1), lower = places.Index(column, row);
+  const std::size_t corners[] = {upper - 1, upper, lower, lower - 1};
+  double turns = 0;
+  int atPole = 0;  // two belong to a row of one latitude, where longitudes have an order
+  for (std::size_t i = 0; i < 4; ++i) {
+    const std::size_t from = corners[i], to = corners[(i + 1) % 4];
+    const double turn = TurnBetween(places.longitudes[from], places.longitudes[to]);
+    if (std::fabs(turn) > halfCircle - nearly) return true;
+    turns += turn;
+    if (std::fabs(places.latitudes[from]) > highest - nearly) ++atPole;
+  }
+  return std::fabs(turns) > halfCircle || atPole == 1;
+}
+
+}  // namespace
+
+bool SurroundsPole(const CellPlaces& places) {
+  if (IsRowClosed(places, places.rows / 2)) return true;
   if (places.hasVectors) return false;
   for (std::int32_t r = 1; r < places.rows; ++r)
-    for (std::int32_t c = 1; c < places.columns; ++c) {
-      const std::size_t upper = places.Index(c, r - 1), lower = places.Index(c, r);
-      const std::size_t corners[] = {upper - 1, upper, lower, lower - 1};
-      double turns = 0;
-      int atPole = 0;  // two belong to a row of one latitude, where longitudes have an order
-      for (std::size_t i = 0; i < 4; ++i) {
-        const std::size_t from = corners[i], to = corners[(i + 1) % 4];
-        const double turn = std::remainder(places.longitudes[to] - places.longitudes[from], wholeCircle);
-        if (std::fabs(turn) > halfCircle - nearly) return true;
-        turns += turn;
-        if (std::fabs(places.latitudes[from]) > highest - nearly) ++atPole;
-      }
-      if (std::fabs(turns) > halfCircle || atPole == 1) return true;
-    }
+    for (std::int32_t c = 1; c < places.columns; ++c)
+      if (IsPoleBetween(places, c, r)) return true;
   return false;
 }
 

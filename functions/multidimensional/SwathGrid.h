@@ -14,8 +14,8 @@ struct SwathMeasures {
   double widest = 0;   // spacing, by which a search around a pixel finds a cell
 };
 SwathMeasures Measure(const CellPlaces& places);
-// Whether one of the cells' neighbourhoods has a pole in it.
-bool HoldsPole(const CellPlaces& places);
+// Whether there are cells on all sides of a pole, near it or far away.
+bool SurroundsPole(const CellPlaces& places);
 
 // Cells with their values, ready for any block of a grid. Longitudes run around the globe, so what lies at one end of a
 // grid is near what lies at the other.

@@ -47,12 +47,70 @@ HRESULT AddSurface(const Triangulation& surface, toviInterpolationMethod method,
   return S_OK;
 }
 
+// From 0 to 360.
+double OnGlobe(double longitude) { return longitude - wholeCircle * std::floor(longitude / wholeCircle); }
+// The short way from one such longitude to another.
+double TurnBetween(double from, double to) {
+  const double turn = to - from;
+  return turn > halfCircle ? turn - wholeCircle : turn < -halfCircle ? turn + wholeCircle : turn;
+}
+
+// The cells on the rim, in order. Those without a place are left out.
+std::vector<WKSPoint> OutlineOf(const CellPlaces& places) {
+  std::vector<WKSPoint> outline;
+  const auto add = [&](std::int32_t c, std::int32_t r) {
+    const WKSPoint at{OnGlobe(places.Longitude(c, r)), places.Latitude(c, r)};
+    if (!at.IsEmpty()) outline.push_back(at);
+  };
+  const std::int32_t right = places.columns - 1, bottom = places.rows - 1;
+  for (std::int32_t c = 0; c < right; ++c) add(c, 0);
+  for (std::int32_t r = 0; r < bottom; ++r) add(right, r);
+  for (std::int32_t c = right; c > 0; --c) add(c, bottom);
+  for (std::int32_t r = bottom; r > 0; --r) add(0, r);
+  return outline;
+}
+
+// The latitudes at which the outline crosses a meridian, ascending.
+std::vector<double> CrossingsOf(const std::vector<WKSPoint>& outline, double meridian) {
+  std::vector<double> latitudes;
+  for (std::size_t i = 0; i < outline.size(); ++i) {
+    const WKSPoint &from = outline[i], &to = outline[i + 1 < outline.size() ? i + 1 : 0];
+    const double turn = TurnBetween(from.x, to.x), ahead = TurnBetween(from.x, meridian);
+    if ((ahead >= 0) != (ahead >= turn)) latitudes.push_back(from.y + (to.y - from.y) * ahead / turn);
+  }
+  std::sort(latitudes.begin(), latitudes.end());
+  return latitudes;
+}
+
+// Inside, the way to a pole crosses the outline an odd number of times. The outline itself belongs to the inside.
+void CutToOutline(const std::vector<WKSPoint>& outline, const BlockPlace& place, PixelBlock& block) {
+  constexpr double onEdge = 1e-9;
+  const tovi::Grid& grid = place.grid;
+  BitMask mask = block.Mask(0);
+  for (std::int32_t c = 0; c < block.Width(); ++c) {
+    const double x = grid.extent.xmin + (static_cast<double>(place.column + c) + 0.5) * grid.CellWidth();
+    const std::vector<double> crossings[] = {CrossingsOf(outline, OnGlobe(x - onEdge)),
+                                             CrossingsOf(outline, OnGlobe(x + onEdge))};
+    for (std::int32_t r = 0; r < block.Height(); ++r) {
+      const double y = grid.extent.ymax - (static_cast<double>(place.row + r) + 0.5) * grid.CellHeight();
+      const auto isInside = [&](const std::vector<double>& latitudes) {
+        const auto below = [&](double limit) { return std::ranges::lower_bound(latitudes, limit) - latitudes.begin(); };
+        return below(y - onEdge) % 2 == 1 || below(y + onEdge) % 2 == 1;
+      };
+      if (std::ranges::none_of(crossings, isInside)) mask.SetInvalid(std::int64_t{r} * block.Width() + c);
+    }
+  }
+}
+
 }  // namespace
 
 HRESULT SwathSurface::Build(const CellPlaces& places, const std::vector<double>& values) {
   const SwathPoints points(places, values);
-  m_holdsPole = HoldsPole(places);
-  if (!m_holdsPole) return m_map.Build(points.InOnePiece());
+  m_surroundsPole = SurroundsPole(places);
+  if (!m_surroundsPole) {
+    m_outline = OutlineOf(places);
+    return m_map.Build(points.InOnePiece());
+  }
   const std::vector<ScatteredPoint> all = points.All();
   RETURN_IF_FAILED(BuildHalf(all, highest, m_north));
   return BuildHalf(all, -highest, m_south);
@@ -60,7 +118,7 @@ HRESULT SwathSurface::Build(const CellPlaces& places, const std::vector<double>&
 
 HRESULT SwathSurface::Grid(toviInterpolationMethod method, const BlockPlace& place, PixelBlock& block) const {
   block.Clear();
-  if (m_holdsPole) {
+  if (m_surroundsPole) {
     RETURN_IF_FAILED(AddSurface(m_north, method, place, block, ToNorth));
     return AddSurface(m_south, method, place, block, ToSouth);
   }
@@ -75,6 +133,7 @@ HRESULT SwathSurface::Grid(toviInterpolationMethod method, const BlockPlace& pla
     turned.extent.xmax += turn;
     RETURN_IF_FAILED(AddSurface(m_map, method, {turned, place.column, place.row}, block));
   }
+  CutToOutline(m_outline, place, block);
   return S_OK;
 }
 

@@ -12,9 +12,10 @@ class SwathSurface {
   HRESULT Grid(toviInterpolationMethod method, const BlockPlace& place, PixelBlock& block) const;
 
  private:
-  Triangulation m_map;  // of longitudes and latitudes
+  Triangulation m_map;              // of longitudes and latitudes
+  std::vector<WKSPoint> m_outline;  // of the cells, beyond which the triangles on the map tell nothing
   // Around a pole longitudes have no order. Each half of the globe then has a plane of its own, which touches its pole.
-  bool m_holdsPole = false;
+  bool m_surroundsPole = false;
   Triangulation m_north, m_south;
 };
 

@@ -128,6 +128,50 @@ TEST_F(SwathTest, SurfacesReachOverThePole) {
     }
 }
 
+// The sides of a swath bend; beside the inner one are no data, even where a line between two of its cells leads.
+TEST_F(SwathTest, SurfacesEndWhereTheCellsDo) {
+  const auto bend = [](double y) { return (y - 8) * (y - 8) / 16; };  // of rows at the latitudes 0 to 16
+  const SwathFile file{.columns = 5,
+                       .rows = 17,
+                       .longitude = [=](int c, int r) { return 10 + c + bend(r); },
+                       .latitude = [](int, int r) { return r; },
+                       .value = [](int c, int) { return c == 2 ? -9 : c; },  // a gap inside is bridged
+                       .attributes = "<NoDataValue>-9</NoDataValue>"};
+  for (const Method method : {Linear, NaturalNeighbor}) {
+    const auto raster = Grid(file, method, 0.5);
+    const auto& grid = raster->view.grid;
+    const Values pixels = Read(raster);
+    for (std::int32_t i = 0; i < grid.columns * grid.rows; ++i) {
+      const double x = grid.extent.xmin + (i % grid.columns + 0.5) * 0.5;
+      const double y = grid.extent.ymax - (i / grid.columns + 0.5) * 0.5;
+      const double row = std::floor(y), part = y - row;
+      const double column = x - 10 - bend(row) * (1 - part) - bend(row + 1) * part;
+      const bool isInside = column >= 0 && column <= 4 && y >= 0 && y <= 16;
+      EXPECT_EQ(pixels[static_cast<std::size_t>(i)].has_value(), isInside) << x << " " << y;
+    }
+  }
+}
+
+// Between the last longitude and the first one the surface goes on.
+TEST_F(SwathTest, SurfacesCloseAroundTheGlobe) {
+  for (const bool hasVectors : {false, true}) {
+    const SwathFile file{.columns = 36,
+                         .rows = 5,
+                         .longitude = [](int c, int) { return 10 * c; },
+                         .latitude = [](int, int r) { return 20 - 10 * r; },
+                         .value = [](int, int r) { return 20 - 10 * r; },
+                         .hasVectors = hasVectors};
+    const auto like = MakeRaster({72, 7, rstU8, {Values(72 * 7, 0)}, -180, 17.5, 5});
+    const Values pixels = Read(Apply(function, {{u"Raster", Variant(WriteSwath(PathOf(u"swath.vrt"), file))},
+                                                {u"InterpolationMethod", Linear},
+                                                {u"RasterInfo", ValueOf(like)}}));
+    for (std::size_t i = 0; i < pixels.size(); ++i) {
+      ASSERT_TRUE(pixels[i]) << i;
+      EXPECT_NEAR(*pixels[i], 15 - 5 * static_cast<double>(i / 72), 1) << i;
+    }
+  }
+}
+
 TEST_F(SwathTest, UnpacksValuesAndLeavesOutWhatIsMissing) {
   SwathFile file = EvenGrid();
   file.attributes = "<NoDataValue>-9</NoDataValue><Offset>100</Offset><Scale>0.5</Scale>";
