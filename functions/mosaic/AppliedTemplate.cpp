@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "platform/host/documents/Json.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -42,6 +43,25 @@ HRESULT ResolveReferences(IUnknown* object, const SliceReferences& resolve, std:
 }
 
 }  // namespace
+
+HRESULT LoadTemplate(TextView text, ComPtr<IRasterFunction>& out) {
+  ComPtr<IRasterFunctionTemplate> loaded;
+  const HRESULT result = LoadRasterFunction(text, loaded);
+  out = loaded.Query<IRasterFunction>();
+  return Failed(result) ? ChainError(result, {}, {}, FormatString(u"Failed to load raster function: [%s]", text))
+                        : result;
+}
+
+HRESULT ReadTemplate(const Variant& value, ComPtr<IRasterFunction>& out) {
+  String text(value.vt == VT_BSTR ? View(value.bstrVal) : TextView());
+  if (const auto json = ObjectOf<IJSONObject>(value)) {
+    BString written;
+    RETURN_IF_FAILED(json->ToText(0, &written));
+    text = written.Text();
+  }
+  out = ObjectOf<IRasterFunction>(value);
+  return text.empty() ? S_OK : LoadTemplate(text, out);
+}
 
 HRESULT ApplyTemplate(const TemplateCall& call, ComPtr<BasicRasterDataset>& out) {
   out = nullptr;

@@ -8,6 +8,11 @@
 
 namespace tovi {
 
+// See LoadRasterFunction; the message of a failure names the text.
+HRESULT LoadTemplate(TextView text, ComPtr<IRasterFunction>& out);
+// From a function, or from a template's JSON, name or file. Null for any other value.
+HRESULT ReadTemplate(const Variant& value, ComPtr<IRasterFunction>& out);
+
 // References like "@-1" in a template, which name the slice before the current one. `resolve` puts the raster of that
 // slice in the text's place, and answers S_FALSE for all other texts.
 using SliceReferences = std::function<HRESULT(Variant& text)>;

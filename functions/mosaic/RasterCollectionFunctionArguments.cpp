@@ -1,5 +1,6 @@
 #include "functions/mosaic/RasterCollectionFunctionArguments.h"
 
+#include "functions/mosaic/AppliedTemplate.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/geometry/Shape.h"
@@ -26,14 +27,6 @@ HRESULT ReadQueryGeometry(IJSONObject* json, ComPtr<IGeometry>& out) {
 }
 
 }  // namespace
-
-HRESULT LoadTemplate(TextView text, ComPtr<IRasterFunction>& out) {
-  ComPtr<IRasterFunctionTemplate> loaded;
-  const HRESULT result = LoadRasterFunction(text, loaded);
-  out = loaded.Query<IRasterFunction>();
-  return Failed(result) ? ChainError(result, {}, {}, FormatString(u"Failed to load raster function: [%s]", text))
-                        : result;
-}
 
 HRESULT RasterCollectionFunctionArguments::get_AggregationDefinition(IAggregationDefinition** out) {
   if (!out) return E_POINTER;
@@ -83,16 +76,9 @@ HRESULT RasterCollectionFunctionArguments::GetFunction(const char16_t* name, IRa
     const Variant value = Value(name);
     if (value.vt != VT_BSTR && value.vt != VT_UNKNOWN) return S_FALSE;
     *out = nullptr;
-    String text(value.vt == VT_BSTR ? View(value.bstrVal) : TextView());
-    if (const auto json = ObjectOf<IJSONObject>(value)) {
-      BString written;
-      RETURN_IF_FAILED(json->ToText(0, &written));
-      text = written.Text();
-    }
-    if (text.empty()) return HandOut(ObjectOf<IRasterFunction>(value), out);
-    ComPtr<IRasterFunction> loaded;
-    RETURN_IF_FAILED(LoadTemplate(text, loaded));
-    return HandOut(loaded, out);
+    ComPtr<IRasterFunction> function;
+    RETURN_IF_FAILED(ReadTemplate(value, function));
+    return HandOut(function, out);
   });
 }
 

@@ -38,9 +38,6 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   ARGUMENT_ROW(bool, CopyAttributeTable, .resolves = false)
 };
 
-// See LoadRasterFunction; the message of a failure names the text.
-HRESULT LoadTemplate(TextView text, ComPtr<IRasterFunction>& out);
-
 class RasterCollectionFunctionArguments final : public FunctionArguments<IRasterCollectionFunctionArguments> {
  public:
   using FunctionArguments::FunctionArguments;

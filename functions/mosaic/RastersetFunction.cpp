@@ -14,7 +14,7 @@
 namespace tovi {
 namespace {
 
-using Args = FunctionArguments<IRastersetFunctionArguments>;
+using Args = RastersetFunctionArguments;
 
 // The walk belongs to the host, which makes one step after the other.
 struct RastersetMemory {
@@ -33,7 +33,8 @@ double GsdIn(ISpatialReference* reference) {
 class RastersetFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    RastersetSource source = TakeArguments(binding);
+    RastersetSource source;
+    RETURN_IF_FAILED(TakeArguments(binding, source));
     ComPtr<BasicRasterDataset> first;
     if (const HRESULT result = OpenSet(Args::Rasterset.Value(binding.arguments), source, first); Failed(result))
       return binding.Refuse(Args::Rasterset, result);
@@ -60,15 +61,17 @@ class RastersetFunction final : public RasterFunction {
   const ComPtr<ISpatialReference>& Reference() const { return m_reference; }
 
  private:
-  static RastersetSource TakeArguments(const Binding& binding) {
-    RastersetSource source;
-    source.processing = Args::ProcessingFunction(binding.arguments);
-    source.filter = Args::QueryFilter(binding.arguments);
+  static HRESULT TakeArguments(const Binding& binding, RastersetSource& source) {
+    const auto typed = binding.Typed<IRastersetFunctionArguments>();
+    if (const HRESULT result = typed->get_ProcessingFunction(&source.processing); Failed(result))
+      return binding.Refuse(Args::ProcessingFunction, result);
+    if (const HRESULT result = typed->get_QueryFilter(&source.filter); Failed(result))
+      return binding.Refuse(Args::QueryFilter, result);
     source.imageSpace = Args::ImageSpace(binding.arguments);
     source.imageAddress = Args::ImageURI(binding.arguments);
     source.attributeName = Args::AttributeName(binding.arguments);
     source.arguments = binding.Typed<IRasterFunctionArguments>();
-    return source;
+    return S_OK;
   }
 
   // A text gives the first raster, but no item.

@@ -23,4 +23,13 @@ struct IRastersetFunctionArguments : ArgumentsInterface {
   ARGUMENT(String, SceneLayerURI, .resolves = false)  // kept for the host
 };
 
+// The getters also make the objects of their JSON. Anything else in their place is E_NOINTERFACE.
+class RastersetFunctionArguments final : public FunctionArguments<IRastersetFunctionArguments> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  HRESULT get_ProcessingFunction(IRasterFunction** out) override;
+  HRESULT get_QueryFilter(IQueryFilter** out) override;
+};
+
 }  // namespace tovi

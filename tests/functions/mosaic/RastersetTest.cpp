@@ -1,4 +1,6 @@
 #include "functions/mosaic/RastersetFunction.h"
+#include "functions/mosaic/RastersetFunctionArguments.h"
+#include "platform/host/documents/Json.h"
 #include "platform/host/tables/Attachments.h"
 #include "platform/runtime/Files.h"
 #include "tests/Folders.h"
@@ -52,6 +54,37 @@ TEST(RastersetTest, WalksTheRowsOfACatalog) {
   selected->Reset();
   EXPECT_EQ(Walk(selected), "2 images/RASTER.OBJECTID=2 second\n");
   ExpectSound(Apply("RastersetFunction", {{u"Rasterset", ValueOf(MakeSpeckledRaster())}}));
+
+  // Each item is processed, also by a template in JSON.
+  const Variant tenfold(ParseJSONObject(
+      uR"({"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": "$$", "Raster2": 10, "Operation": 3}})"));
+  const Named processed{{u"Rasterset", ValueOf(catalog)}, {u"ImageURI", u"images"}, {u"ProcessingFunction", tenfold}};
+  ExpectValues(Read(Apply("RastersetFunction", processed)), {10});
+  EXPECT_EQ(Walk(BindSet(processed)), "20 images/RASTER.OBJECTID=2 second\n");
+}
+
+TEST(RastersetTest, ArgumentsSayWhatIsMissing) {
+  const auto arguments = CreateArguments("RastersetFunction", {}).Query<IRastersetFunctionArguments>();
+  ComPtr<IRasterFunction> function;
+  ComPtr<IQueryFilter> filter;
+  std::int16_t imageSpace = 7;
+  BString name;
+  EXPECT_EQ(arguments->get_ProcessingFunction(&function), S_FALSE);
+  EXPECT_EQ(arguments->get_QueryFilter(&filter), S_FALSE);
+  EXPECT_EQ(arguments->get_ImageSpace(&imageSpace), S_OK);
+  EXPECT_EQ(imageSpace, 0);
+  EXPECT_GE(arguments->get_AttributeName(&name), 0);
+  EXPECT_EQ(name.Get(), nullptr);
+  arguments->put_ProcessingFunction(MakePropertySet().Query<IUnknown>());
+  EXPECT_EQ(arguments->get_ProcessingFunction(&function), E_NOINTERFACE);
+  arguments->put_QueryFilter(ParseJSONObject(uR"({"WhereClause": "A = 1"})").Query<IUnknown>());
+  ASSERT_EQ(arguments->get_QueryFilter(&filter), S_OK);
+  filter->get_WhereClause(&name);
+  EXPECT_EQ(name.Text(), u"A = 1");
+  Variant stored;
+  arguments->put_ImageSpace(-1);
+  arguments.Query<IRasterFunctionArguments>()->GetValue(u"ImageSpace", &stored);
+  EXPECT_EQ(stored.vt, VT_I2);
 }
 
 // A row without a raster stands for the pictures that hang on it.
