@@ -5,7 +5,9 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
+#include "platform/pelmora/catalogs/MultidimensionalRasterFunction.h"
 #include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
+#include "platform/pelmora/function/FunctionCall.h"
 
 namespace tovi {
 namespace {
@@ -34,6 +36,17 @@ void FunctionRasterDataset::TakeCatalog() {
 
 bool FunctionRasterDataset::IsMosaic() const { return m_chain.function.Query<IMosaicFunction>() != nullptr; }
 
+// The function itself, or what a source of variables and dimensions keeps for its slices.
+ComPtr<IMosaicFunction> FunctionRasterDataset::ItemMosaic() const {
+  if (const auto own = m_chain.function.Query<IMosaicFunction>()) return own;
+  ComPtr<IUnknown> inner;
+  if (const auto source = m_chain.function.Query<IMultidimensionalRasterFunctionImpl>())
+    source->get_MosaicFunction(&inner);
+  return inner.Query<IMosaicFunction>();
+}
+
+bool FunctionRasterDataset::HasCatalog() const { return m_catalog || ItemMosaic(); }
+
 ComPtr<QueryFilter> FunctionRasterDataset::CombinedFilter(IQueryFilter* filter) {
   const std::lock_guard lock(m_mutex);
   return CombineQueryFilters(m_catalogFilter, filter);
@@ -57,7 +70,7 @@ HRESULT FunctionRasterDataset::AskItems(AskCatalog&& askCatalog, AskTable&& askT
   return Guard([&]() -> HRESULT {
     if (m_catalog) return askCatalog(*m_catalog);
     ComPtr<BasicTable> table;
-    RETURN_IF_FAILED(TableOf(m_chain.function.Query<IMosaicFunction>(), table));
+    RETURN_IF_FAILED(TableOf(ItemMosaic(), table));
     return askTable(*table);
   });
 }
@@ -72,23 +85,23 @@ HRESULT FunctionRasterDataset::get_CatalogType(std::int32_t* out) {
 
 HRESULT FunctionRasterDataset::get_WhereClause(BSTR* out) {
   if (m_catalog) return HandOut(CombinedFilter(nullptr)->terms.whereClause, out);
-  const auto mosaic = m_chain.function.Query<IMosaicFunction>();
+  const auto mosaic = ItemMosaic();
   return mosaic ? mosaic->get_WhereClause(out) : E_FAIL;
 }
 HRESULT FunctionRasterDataset::put_WhereClause(const char16_t* clause) {
   if (m_catalog) return EditCatalogFilter([&](QueryFilter::Terms& terms) { terms.whereClause = View(clause); });
-  const auto mosaic = m_chain.function.Query<IMosaicFunction>();
+  const auto mosaic = ItemMosaic();
   return mosaic ? mosaic->put_WhereClause(clause) : E_FAIL;
 }
 
 HRESULT FunctionRasterDataset::get_FilterGeometry(IGeometry** out) {
   if (m_catalog) return HandOut(CombinedFilter(nullptr)->terms.geometry, out);
-  const auto mosaic = m_chain.function.Query<IMosaicFunction>();
+  const auto mosaic = ItemMosaic();
   return mosaic ? mosaic->get_ClipGeometry(out) : E_FAIL;
 }
 HRESULT FunctionRasterDataset::putref_FilterGeometry(IGeometry* geometry) {
   if (m_catalog) return EditCatalogFilter([&](QueryFilter::Terms& terms) { terms.geometry = geometry; });
-  const auto mosaic = m_chain.function.Query<IMosaicFunction>();
+  const auto mosaic = ItemMosaic();
   return mosaic ? mosaic->putref_ClipGeometry(geometry) : E_FAIL;
 }
 
@@ -96,7 +109,7 @@ HRESULT FunctionRasterDataset::get_MosaicMethod(VARIANT* out) {
   if (!out) return E_POINTER;
   if (m_catalog) return m_catalog->get_MosaicMethod(out);
   *out = {};
-  const auto mosaic = m_chain.function.Query<IMosaicFunction>();
+  const auto mosaic = ItemMosaic();
   if (!mosaic) return E_FAIL;
   rstMosaicOperatorType type{};
   RETURN_IF_FAILED(mosaic->get_MosaicOperator(&type));
@@ -107,7 +120,7 @@ HRESULT FunctionRasterDataset::get_MosaicMethod(VARIANT* out) {
 }
 HRESULT FunctionRasterDataset::put_MosaicMethod(const VARIANT& value) {
   if (m_catalog) return m_catalog->put_MosaicMethod(value);
-  const auto mosaic = m_chain.function.Query<IMosaicFunction>();
+  const auto mosaic = ItemMosaic();
   if (!mosaic) return E_FAIL;
   if (value.vt == VT_I4) return mosaic->put_MosaicOperator(static_cast<rstMosaicOperatorType>(value.lVal));
   if (value.vt != VT_UNKNOWN) return S_FALSE;
@@ -176,11 +189,39 @@ HRESULT FunctionRasterDataset::GetItemIDs(IQueryFilter* filter, ILongArray** out
                   [&](BasicTable& items) { return tovi::GetItemIDs(items, filter, out); });
 }
 
+// Items of a packed variable hold stored numbers.
+HRESULT FunctionRasterDataset::Unpack(TextView name, Variant& item) {
+  const CubeInfo* const cube = m_about.slices ? &m_about.slices->cube : nullptr;
+  const CubeVariable* const variable = cube ? cube->Find(name) : nullptr;
+  const ComPtr<IPropertySet> attributes = variable ? variable->properties.Set() : nullptr;
+  double scale = 1, offset = 0;
+  GetDoubleProperty(attributes, u"scale_factor", scale);
+  GetDoubleProperty(attributes, u"add_offset", offset);
+  const auto compute = [&](double number, std::int32_t operation) -> HRESULT {
+    const Variant operand = m_about.pixelType <= rstF32 ? Variant(static_cast<float>(number)) : Variant(number);
+    ComPtr<Raster> result;
+    ComPtr<IName> fullName;
+    RETURN_IF_FAILED(ApplyFunction({u"ArithmeticFunction",
+                                    {{u"Raster", item}, {u"Raster2", operand}, {u"Operation", operation}},
+                                    m_about.pixelType},
+                                   result));
+    RETURN_IF_FAILED(Query<IDataset>(result->view.Dataset()->Identity())->get_FullName(&fullName));
+    item = Variant(fullName);
+    return S_OK;
+  };
+  constexpr std::int32_t sum = 1, product = 3;
+  if (scale != 1) RETURN_IF_FAILED(compute(scale, product));
+  return offset == 0 ? S_OK : compute(offset, sum);
+}
+
 HRESULT FunctionRasterDataset::GetFieldValues(IQueryFilter* filter, const char16_t* field, std::int32_t maximum,
                                               IVariantArray** out) {
   return AskItems(
       [&](IImageCatalog& catalog) { return catalog.GetFieldValues(CombinedFilter(filter), field, maximum, out); },
-      [&](BasicTable& items) { return tovi::GetFieldValues(items, filter, View(field), maximum, out); });
+      [&](BasicTable& items) {
+        const auto unpack = [&](TextView variable, Variant& item) { return Unpack(variable, item); };
+        return tovi::GetFieldValues(items, filter, View(field), maximum, unpack, out);
+      });
 }
 
 HRESULT FunctionRasterDataset::GetItemRaster(std::int32_t identifier, VARIANT* out) {
@@ -192,7 +233,7 @@ HRESULT FunctionRasterDataset::get_Catalog(IFeatureClass** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   ComPtr<BasicTable> items;
-  RETURN_IF_FAILED(TableOf(m_chain.function.Query<IMosaicFunction>(), items));
+  RETURN_IF_FAILED(TableOf(ItemMosaic(), items));
   return HandOut(items.Query<IFeatureClass>(), out);
 }
 

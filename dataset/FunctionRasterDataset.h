@@ -16,6 +16,7 @@ namespace tovi {
 
 class FunctionRasterDatasetName;
 class Relocation;
+struct IMosaicFunction;
 struct SaveOptions;
 
 using FunctionRasterDatasetBase =
@@ -47,6 +48,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT putref_Properties(IPropertySet* properties) override;
   HRESULT get_RasterInfo(IRasterInfo3** out) override { return HandOut(m_info, out); }
   HRESULT get_ItemDescription(BSTR* out) override;
+  bool HasCatalog() const override;
   HRESULT Refresh() override;
   HRESULT RefreshFromFunction() override;
   HRESULT Update() override { return UpdateFromChain(true); }
@@ -359,7 +361,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
 
   void TakeCatalog();  // of the function, when it passes one on
   bool IsMosaic() const;
-  bool HasCatalog() const { return m_catalog || IsMosaic(); }
+  ComPtr<IMosaicFunction> ItemMosaic() const;
+  HRESULT Unpack(TextView variable, Variant& item);
   ComPtr<QueryFilter> CombinedFilter(IQueryFilter* filter);
   template <class Edit>
   HRESULT EditCatalogFilter(Edit&& edit);

@@ -38,7 +38,12 @@ class IdentityFunction final : public RasterFunction {
       view.grid = {place, view.grid.columns, view.grid.rows, reference};
     }
     RETURN_IF_FAILED(binding.Describe(m_input, {.picksBands = true}));
-    const auto dimensions = ObjectOf<IMultidimensionalInfo>(Args::MultidimensionalInfo(binding.arguments));
+    auto dimensions = ObjectOf<IMultidimensionalInfo>(Args::MultidimensionalInfo(binding.arguments));
+    if (ComPtr<MultidimensionalInfo> ofItems; !dimensions && !m_input.raster->Slices()) {
+      if (const HRESULT result = DescribeItems(m_input.raster, ofItems); Failed(result))
+        return binding.Refuse(Args::Raster, result);
+      dimensions = ofItems;
+    }
     return dimensions ? binding.info->put_MdInfo(dimensions) : S_OK;
   }
 

@@ -7,6 +7,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/algebra/LocalOperationFunctionArguments.h"
+#include "platform/pelmora/catalogs/ImageCatalog.h"
 #include "platform/pelmora/function/CommonChoices.h"
 
 namespace tovi {
@@ -24,6 +25,21 @@ String IndexOfAllBands(std::int32_t bands, const String& formula) {
   return text + formula;
 }
 
+// One raster that is made of the items of a catalog stands for all of them.
+HRESULT OpenItems(const Binding& binding, std::vector<Input>& inputs) {
+  const ComPtr<Raster> only = inputs.front().raster;
+  const auto catalog = only->view.Dataset() ? Query<IImageCatalog>(only->view.Dataset()->Identity()) : nullptr;
+  if (!catalog) return S_OK;
+  ComPtr<IVariantArray> items;
+  if (const HRESULT result = catalog->GetFieldValues(nullptr, u"Raster", -1, &items); Failed(result))
+    return binding.Refuse(Args::Rasters, result);
+  const std::vector<Variant> rasters = ElementsOf(items);
+  if (rasters.empty()) return S_OK;
+  inputs = std::vector<Input>(rasters.size());
+  for (std::size_t i = 0; i < rasters.size(); ++i) RETURN_IF_FAILED(binding.Open(Args::Rasters, rasters[i], inputs[i]));
+  return S_OK;
+}
+
 class MosaicByBandIndicesFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -39,6 +55,7 @@ class MosaicByBandIndicesFunction final : public RasterFunction {
 HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
   std::vector<Input> inputs;
   RETURN_IF_FAILED(binding.OpenList(Args::Rasters, inputs));
+  if (inputs.size() == 1) RETURN_IF_FAILED(OpenItems(binding, inputs));
   m_rasters = std::ssize(inputs);
   toviArgStatisticsType criterion{};
   binding.Typed<IMosaicByBandIndicesFunctionArguments>()->get_MosaicCriteria(&criterion);

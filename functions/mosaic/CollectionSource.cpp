@@ -5,6 +5,7 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
+#include "platform/pelmora/catalogs/MultidimensionalRasterFunction.h"
 #include "platform/pelmora/catalogs/RasterCatalog.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/function/FunctionCall.h"
@@ -155,7 +156,12 @@ HRESULT CopySelected(BasicRasterDataset& dataset, const CollectionSource& source
       RETURN_IF_FAILED(values->PutValue(name, Variant(selected->Identity())));
     }
   }
-  return MakeFunctionDataset(copy, values ? values->Identity() : arguments.Get(), out);
+  RETURN_IF_FAILED(MakeFunctionDataset(copy, values ? values->Identity() : arguments.Get(), out));
+  ComPtr<IUnknown> ofSlices;  // a mosaic that the function has made for itself
+  if (const auto variables = copy.Query<IMultidimensionalRasterFunctionImpl>())
+    variables->get_MosaicFunction(&ofSlices);
+  const auto mosaic = ofSlices.Query<IMosaicFunction>();
+  return mosaic ? PutSelection(*mosaic, nullptr, source, operation) : S_OK;
 }
 
 }  // namespace

@@ -1,5 +1,5 @@
 // Shows a file of variables and dimensions as one multidimensional raster.
-#include "functions/multidimensional/MultidimensionalRasterFunction.h"
+#include "platform/pelmora/catalogs/MultidimensionalRasterFunction.h"
 
 #include <algorithm>
 

@@ -2,7 +2,6 @@
 #include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
 #include "functions/multidimensional/SimpleCollectionFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/Template.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -14,20 +13,12 @@ class SimpleCollectionFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    const auto arguments = binding.Typed<ISimpleCollectionFunctionArguments>();
-    const ComPtr<IImageCatalog> catalog = Catalog();
-    if (catalog) RETURN_IF_FAILED(KeepOpened(*arguments));
     ComPtr<IMultidimensionalInfo> given;
-    if (const HRESULT result = arguments->get_MultidimensionalInfo(&given); Failed(result))
-      return binding.Refuse(Args::MultidimensionalInfo, result);
+    RETURN_IF_FAILED(binding.Typed<ISimpleCollectionFunctionArguments>()->get_MultidimensionalInfo(&given));
     ComPtr<MultidimensionalInfo> info = InformationOf(given);
     if (!info) info = m_input.raster->Slices();
-    if (!info && catalog) {
-      ComPtr<IMultidimensionalInfo> ofItems;
-      const HRESULT result = catalog->GetMultidimensionalInfo(nullptr, nullptr, nullptr, &ofItems);
-      if (Failed(result)) return binding.Refuse(Args::Raster, result);
-      info = InformationOf(ofItems);
-    }
+    if (const HRESULT result = info ? S_OK : DescribeItems(m_input.raster, info); Failed(result))
+      return binding.Refuse(Args::Raster, result);
     if (!info) return binding.Describe(m_input, {.picksBands = true});
     info = Make<MultidimensionalInfo>(info->cube);
     RETURN_IF_FAILED(RenameDimensions(binding, info));
@@ -39,22 +30,6 @@ class SimpleCollectionFunction final : public RasterFunction {
   BasicRasterDataset* InputDataset() const { return m_input.raster->view.Dataset(); }
 
  private:
-  // The arguments keep the opened collection for hosts. A variable stays: it will stand for other rasters too.
-  HRESULT KeepOpened(ISimpleCollectionFunctionArguments& arguments) const {
-    Variant given;
-    Query<IRasterFunctionArguments>(&arguments)->GetValue(Args::Raster, &given);
-    if (ObjectOf<IRasterFunctionVariable>(given)) return S_OK;
-    return arguments.put_Raster(m_input.raster->Copy()->Identity());
-  }
-
-  // The items of a collection; null for other rasters.
-  ComPtr<IImageCatalog> Catalog() const {
-    BasicRasterDataset* const dataset = InputDataset();
-    const auto catalog = dataset ? Query<IImageCatalog>(dataset->Identity()) : nullptr;
-    std::int32_t type = 0;
-    return catalog && catalog->get_CatalogType(&type) == S_OK && type != 0 ? catalog : nullptr;
-  }
-
   // Variables can say under which names their dimensions are shown. Each such variable gets a filter of its own.
   HRESULT RenameDimensions(const Binding& binding, ComPtr<MultidimensionalInfo>& info) {
     for (const CubeVariable& variable : CubeInfo(info->cube).variables) {

@@ -81,8 +81,13 @@ struct RasterView {
   BasicRasterDataset* Dataset() const;
 };
 
+// Answered by rasters of datasets that are made of the items of a catalog.
+struct IRasterCollectionMarker : Interface<> {
+  static constexpr GUID iid = "6CCD314B-1153-42B5-A5F1-AA56E070159C"_guid;
+};
+
 class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection, IPersistStream, IClone,
-                                   IMultidimensionalRaster, IMultidimensionalDataset> {
+                                   IMultidimensionalRaster, IMultidimensionalDataset, IRasterCollectionMarker> {
  public:
   static constexpr GUID iid = "3F7AE3B5-54B1-4F0E-8A0D-8E1A6F4C2D17"_guid;
   static constexpr GUID clsid = "EDF73EFF-8ABF-4FFA-9A97-54778281ED3B"_guid;

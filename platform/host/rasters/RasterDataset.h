@@ -168,6 +168,8 @@ class BasicRasterDataset
   // The dataset stands in several places of a chain, so one read is likely to ask twice for the same block.
   std::atomic<bool> hasSeveralReaders{false};
 
+  virtual bool HasCatalog() const { return false; }  // the pixels are those of a catalog's items
+
   // A raster of all bands on the dataset's own grid.
   ComPtr<Raster> FullRaster();
   ComPtr<IRasterBand> Band(std::int32_t index);  // the same object as long as somebody holds it; null outside

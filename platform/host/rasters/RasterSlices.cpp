@@ -54,6 +54,9 @@ void* Raster::Find(const GUID& wanted) noexcept {
     const auto hasSlices = [](const BandOf& band) { return band.dataset->About().slices != nullptr; };
     if (view.slicesAreFixed || std::ranges::none_of(view.bands, hasSlices)) return nullptr;
   }
+  if (wanted == IRasterCollectionMarker::iid &&
+      (view.slicesAreFixed || !view.Dataset() || !view.Dataset()->HasCatalog()))
+    return nullptr;
   return Object::Find(wanted);
 }
 

@@ -267,6 +267,8 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
   return Guard([&]() -> HRESULT {
     OpenedTable opened(path);
     OGRLayer* const layer = opened.layer;
+    if (!layer && FileExists(path) && !HasGdalError())
+      return ChainError(E_FILE_NOT_FOUND, path, {}, u"GDAL reads no table from it.");
     if (!layer) return ChainGdalError(path, E_FILE_NOT_FOUND);
     OpenedFileLog::Note(*opened.file);
     const String name = FromUtf8(layer->GetName());

@@ -8,6 +8,7 @@
 #include "platform/pelmora/catalogs/RasterCatalog.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -57,6 +58,16 @@ Variant Opened(const Variant& source) {
 
 }  // namespace
 
+HRESULT DescribeItems(const ComPtr<Raster>& raster, ComPtr<MultidimensionalInfo>& out) {
+  out = nullptr;
+  if (!raster.Query<IRasterCollectionMarker>()) return S_OK;
+  ComPtr<IMultidimensionalInfo> found;
+  const auto catalog = Query<IImageCatalog>(raster->view.Dataset()->Identity());
+  RETURN_IF_FAILED(catalog ? catalog->GetMultidimensionalInfo(nullptr, nullptr, nullptr, &found) : S_OK);
+  out = InformationOf(found);
+  return S_OK;
+}
+
 ComPtr<QueryFilter> CombineQueryFilters(IQueryFilter* a, IQueryFilter* b) {
   const QueryFilter::Terms first = TermsOf(a), second = TermsOf(b);
   QueryFilter::Terms both = second;
@@ -102,7 +113,7 @@ HRESULT GetItemIDs(BasicTable& items, IQueryFilter* filter, ILongArray** out) {
 }
 
 HRESULT GetFieldValues(BasicTable& items, IQueryFilter* filter, TextView field, std::int32_t maximum,
-                       IVariantArray** out) {
+                       const std::function<HRESULT(TextView variable, Variant& item)>& finish, IVariantArray** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&]() -> HRESULT {
@@ -111,12 +122,17 @@ HRESULT GetFieldValues(BasicTable& items, IQueryFilter* filter, TextView field, 
     const bool isPath = position < 0 && EqualNoCase(field, u"Raster");
     if (isPath) position = FindRasterField(fields);
     if (position < 0) return E_INVALIDARG;
+    const std::int32_t variableField = fields.IndexOf(c_name_Variable);
     const ComPtr<IVariantArray> values = MakeVariantArray();
     const std::size_t most = maximum > 0 ? static_cast<std::size_t>(maximum) : SIZE_MAX;
     RETURN_IF_FAILED(ForeachItem(items, filter, most, [&](Row& row, std::int32_t) -> HRESULT {
       Variant value;
       RETURN_IF_FAILED(row.get_Value(position, &value));
-      return values->Add(isPath ? Opened(ItemSource(items, row, position)) : value);
+      if (!isPath) return values->Add(value);
+      Variant item = Opened(ItemSource(items, row, position)), variable;
+      if (item.vt == VT_UNKNOWN && variableField >= 0 && row.get_Value(variableField, &variable) == S_OK)
+        RETURN_IF_FAILED(finish(To<String>(variable), item));
+      return values->Add(item);
     }));
     return HandOut(values, out);
   });

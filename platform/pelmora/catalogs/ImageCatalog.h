@@ -8,6 +8,8 @@
 namespace tovi {
 
 struct IMultidimensionalInfo;
+class MultidimensionalInfo;
+class Raster;
 
 // Identifiers have 32 bits: E_VALUE_32BIT for a larger one. Null filters select all items.
 struct IImageCatalog : Interface<> {
@@ -44,13 +46,17 @@ struct IMosaicDataset : Interface<> {
   virtual HRESULT get_Catalog(IFeatureClass** out) = 0;  // whose rows are the items
 };
 
+// The slices that the items of a raster's catalog make up; null for other rasters, and for items without dimensions.
+HRESULT DescribeItems(const ComPtr<Raster>& raster, ComPtr<MultidimensionalInfo>& out);
+
 // A filter that requires both; either may be null. Options and output reference are those of `b`, else of `a`.
 ComPtr<QueryFilter> CombineQueryFilters(IQueryFilter* a, IQueryFilter* b);
 
 // The operations on a table of items.
 HRESULT GetItemIDs(BasicTable& items, IQueryFilter* filter, ILongArray** out);
+// `finish` gets each raster that was opened from a path, with the variable that it is a slice of, if any.
 HRESULT GetFieldValues(BasicTable& items, IQueryFilter* filter, TextView field, std::int32_t maximum,
-                       IVariantArray** out);
+                       const std::function<HRESULT(TextView variable, Variant& item)>& finish, IVariantArray** out);
 HRESULT GetItemProperties(BasicTable& items, std::int32_t identifier, IPropertySet** out);
 HRESULT GetItemRaster(BasicTable& items, std::int32_t identifier, VARIANT* out);
 // Of the items' footprints together, in the reference of the table's shapes; empty without any.

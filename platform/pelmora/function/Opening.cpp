@@ -6,6 +6,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/RasterBand.h"
 #include "platform/host/tables/Attachments.h"
+#include "platform/host/tables/RasterField.h"
 #include "platform/host/tables/RecordSet.h"
 #include "platform/host/tables/TableFile.h"
 #include "platform/pelmora/chains/Chain.h"
@@ -106,6 +107,11 @@ HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
   if (const auto dataset = Query<BasicRasterDataset>(object)) {
     out = dataset->FullRaster();
     return S_OK;
+  }
+  if (const auto item = Query<IRasterFieldValue>(object)) {
+    ComPtr<IRasterDataset> dataset;
+    RETURN_IF_FAILED(item->get_RasterDataset(&dataset));
+    return OpenObject(Query<IUnknown>(dataset.Get()), out);
   }
   if (const auto band = Query<IRasterBand>(object)) {
     const auto raster = Make<Raster>();

@@ -1,4 +1,4 @@
-#include "tests/Support.h"
+#include "tests/functions/mosaic/Catalogs.h"
 
 namespace tovi::test {
 namespace {
@@ -23,6 +23,17 @@ TEST(MosaicByBandIndicesTest, ChoosesByIndex) {
   const auto smallest = Apply("MosaicByBandIndicesFunction",
                               {{u"Rasters", rasters}, {u"BandIndices", u"B2 - B1"}, {u"MosaicCriteria", u"ArgMin"}});
   ExpectValues(Read(smallest, 0), {5, 2, 7, 4, hole, 4});
+}
+
+TEST(MosaicByBandIndicesTest, AMosaicStandsForItsItems) {
+  const auto item = [](const Values& first, const Values& second) {
+    return CatalogItem{MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {first, second}})};
+  };
+  const auto mosaic =
+      Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({item({1, 2}, {9, 3}), item({5, 6}, {6, 9})}))}});
+  const auto largest =
+      Apply("MosaicByBandIndicesFunction", {{u"Rasters", ListOf({mosaic})}, {u"BandIndices", u"B2 - B1"}});
+  ExpectValues(Read(largest), {1, 6});
 }
 
 TEST(MosaicByBandIndicesTest, IsSound) {

@@ -1,3 +1,4 @@
+#include "functions/mosaic/RasterCollectionFunctionArguments.h"
 #include "platform/host/documents/Json.h"
 #include "platform/pelmora/catalogs/ImageCatalog.h"
 #include "platform/pelmora/function/AggregationFunction.h"
@@ -189,6 +190,51 @@ TEST(RasterCollectionTest, Refuses) {
   ExpectRefusal(Collection({{u"ItemFunction", u"NoSuchFunction"}}), E_FAIL, u"ItemFunction");
 }
 
+TEST(RasterCollectionTest, ArgumentsComeInSeveralForms) {
+  const auto arguments = CreateArguments("RasterCollectionFunction", {}).Query<IRasterCollectionFunctionArguments>();
+  const ComPtr<IUnknown> other = MakePropertySet().Query<IUnknown>();
+  const auto json = [](const char16_t* text) { return ParseJSONObject(text).Query<IUnknown>(); };
+  ComPtr<IAggregationDefinition> definition;
+  ComPtr<IRasterFunction> function;
+  ComPtr<IGeometry> geometry;
+  BString clause;
+  EXPECT_EQ(arguments->get_AggregationDefinition(&definition), S_FALSE);
+  EXPECT_EQ(arguments->get_QueryGeometry(&geometry), S_FALSE);
+  EXPECT_EQ(arguments->get_ItemFunction(&function), S_FALSE);
+  EXPECT_GE(arguments->get_WhereClause(&clause), 0);
+  EXPECT_EQ(clause.Get(), nullptr);
+
+  arguments->put_AggregationDefinition(json(uR"({"Dimension": "StdTime"})"));
+  EXPECT_EQ(arguments->get_AggregationDefinition(&definition), S_OK);
+  EXPECT_EQ(ValuesOf(definition).dimension, u"StdTime");
+  arguments->put_AggregationDefinition(other);
+  EXPECT_EQ(arguments->get_AggregationDefinition(&definition), S_OK);
+  EXPECT_FALSE(definition);
+  arguments->put_AggregationDefinition(json(uR"({"definitionType": "All", "Dimension": "StdTime"})"));
+  EXPECT_EQ(arguments->get_AggregationDefinition(&definition), S_FALSE);
+
+  arguments->put_ItemFunction(other);
+  EXPECT_EQ(arguments->get_ItemFunction(&function), S_OK);
+  EXPECT_FALSE(function);
+
+  const std::pair<const char16_t*, toviGeometryType> geometries[] = {
+      {uR"({"rings": [[[0, 0], [0, 2], [2, 2], [0, 0]]]})", toviGeometryPolygon},
+      {uR"({"xmin": 0, "ymin": 0, "xmax": 2, "ymax": 3})", toviGeometryEnvelope},
+      {uR"({"geometries": [{"x": 1, "y": 2}, {"x": 1, "y": 3}]})", toviGeometryBag}};
+  for (const auto& [text, expected] : geometries) {
+    toviGeometryType type = toviGeometryNull;
+    arguments->put_QueryGeometry(json(text));
+    ASSERT_EQ(arguments->get_QueryGeometry(&geometry), S_OK) << ToUtf8(text);
+    geometry->get_GeometryType(&type);
+    EXPECT_EQ(type, expected) << ToUtf8(text);
+  }
+  for (const ComPtr<IUnknown>& wrong : {other, json(uR"({"colour": 1})")}) {
+    arguments->put_QueryGeometry(wrong);
+    EXPECT_LT(arguments->get_QueryGeometry(&geometry), 0);
+    EXPECT_FALSE(geometry);
+  }
+}
+
 TEST(RasterCollectionTest, TemplatesPersist) {
   const auto function = CreateFunction("RasterCollectionFunction").Query<IRasterCollectionFunction>();
   ComPtr<IRasterFunctionTemplate> item;
@@ -271,7 +317,12 @@ TEST(ImageCatalogTest, AnswersForItsItems) {
   EXPECT_EQ(passed->put_WhereClause(u"StdTime = 20"), S_OK);
   EXPECT_EQ(passed->GetItemCount(filter, &number), S_OK);
   EXPECT_EQ(number, 1);
+  // Its slices are those of the items.
+  EXPECT_TRUE(mosaic.Query<IRasterCollectionMarker>());
+  ASSERT_TRUE(same->Slices());
+  EXPECT_EQ(same->Slices()->cube.variables[0].dimensions[0].name, u"StdTime");
   const ComPtr<Raster> plain = Apply("IdentityFunction", {{u"Raster", ValueOf(MakeSpeckledRaster())}});
+  EXPECT_FALSE(plain.Query<IRasterCollectionMarker>());
   EXPECT_FALSE(Query<IImageCatalog>(plain->view.Dataset()->Identity()));
 }
 

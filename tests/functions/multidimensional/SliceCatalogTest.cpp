@@ -1,5 +1,7 @@
-#include "functions/multidimensional/MultidimensionalRasterFunction.h"
 #include "platform/host/tables/BasicTable.h"
+#include "platform/pelmora/catalogs/ImageCatalog.h"
+#include "platform/pelmora/catalogs/MultidimensionalRasterFunction.h"
+#include "platform/pelmora/function/Opening.h"
 #include "tests/functions/multidimensional/SwathFiles.h"
 
 namespace tovi::test {
@@ -50,6 +52,43 @@ TEST_F(SliceCatalogTest, EachSliceIsAnItem) {
   std::int64_t rows = 0;
   table->RowCount(nullptr, &rows);
   EXPECT_EQ(rows, 3);
+}
+
+// Items deliver physical values, although their files hold packed ones.
+TEST_F(SliceCatalogTest, ItemsAreUnpacked) {
+  const auto axis = [](const std::string& name, const char* unit, const char* numbers) {
+    return "<Array name='" + name + "'><DataType>Float64</DataType><DimensionRef ref='" + name + "'/><Unit>" + unit +
+           "</Unit><InlineValues>" + numbers + "</InlineValues></Array>";
+  };
+  std::string text = "<VRTDataset><Group name='/'>";
+  for (const char* name : {"x", "y", "time"})
+    text += std::string("<Dimension name='") + name + "' size='2' indexingVariable='" + name + "'/>";
+  text += axis("x", "degrees_east", "10 11") + axis("y", "degrees_north", "50 49") +
+          axis("time", "days since 2020-01-01", "0 1") +
+          "<Array name='v'><DataType>Int16</DataType><DimensionRef ref='time'/><DimensionRef ref='y'/>"
+          "<DimensionRef ref='x'/><Offset>100</Offset><Scale>0.5</Scale>"
+          "<InlineValues>1 2 3 4 5 6 7 8</InlineValues></Array></Group></VRTDataset>";
+  const String path = PathOf(u"packed.vrt");
+  ASSERT_EQ(WriteFile(path, text), S_OK);
+  const auto raster = Apply(function, Arguments(path));
+  ExpectValues(On(raster, newYear + 1), {102.5, 103, 103.5, 104});
+
+  const auto catalog = Query<IImageCatalog>(raster->view.Dataset()->Identity());
+  ASSERT_TRUE(catalog);
+  ComPtr<IVariantArray> items;
+  const auto filter = MakeQueryFilter({.whereClause = u"StdTime > 43831"});
+  ASSERT_EQ(catalog->GetFieldValues(filter, u"Raster", 0, &items), S_OK) << ToUtf8(ErrorText());
+  ASSERT_EQ(ElementsOf(items).size(), 1u);
+  ComPtr<Raster> item;
+  ASSERT_EQ(OpenRaster(ElementsOf(items)[0], item), S_OK);
+  ExpectValues(Read(item), {102.5, 103, 103.5, 104});
+
+  const auto selected =
+      Apply("RasterCollectionFunction",
+            {{u"RasterCollection", Variant(static_cast<IRaster*>(raster))}, {u"WhereClause", u"StdTime > 43831"}});
+  EXPECT_EQ(selected->SliceCount(), 1);
+  ExpectValues(Read(selected), {102.5, 103, 103.5, 104});
+  EXPECT_EQ(raster->SliceCount(), 2);
 }
 
 TEST_F(SliceCatalogTest, SeveralFilesAreOneRaster) {
