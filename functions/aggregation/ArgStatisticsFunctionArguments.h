@@ -49,6 +49,7 @@ class ArgStatisticsFunctionArguments final : public FunctionArguments<IArgStatis
   HRESULT get_MinValue(double* out) override { return GivenOr1(MinValue, out); }
   HRESULT get_MaxValue(double* out) override { return GivenOr1(MaxValue, out); }
   HRESULT get_Value(double* out) override { return GivenOr1(WantedValue, out); }
+  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
 
  private:
   template <class T>
