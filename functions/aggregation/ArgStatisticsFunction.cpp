@@ -3,6 +3,7 @@
 #include "functions/aggregation/ArgStatisticsFunctionArguments.h"
 #include "functions/aggregation/StackStatistics.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/function/Parts.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -18,14 +19,21 @@ struct PlacedInput {
 
 HRESULT ReadLayers(const StackStatistic& statistic, const std::vector<PlacedInput>& inputs, const Request& request,
                    PixelBlock& out) {
-  std::vector<ComPtr<PixelBlock>> blocks(inputs.size());
-  std::vector<StackLayer> layers;
-  for (std::size_t i = 0; i < inputs.size(); ++i) {
-    const auto& [input, position] = inputs[i];
-    RETURN_IF_FAILED(input.Read(request, out, input.BandCount(), input.PixelType(), blocks[i]));
-    for (std::int32_t band = 0; band < input.BandCount(); ++band) layers.push_back({*blocks[i], band, position + band});
-  }
-  return ComputeStackStatistic(statistic, layers, out);
+  constexpr std::int64_t mostBytes = 64 << 20;  // of all layers, for each reading thread
+  std::int64_t bytesOfPixel = 0;
+  for (const PlacedInput& layer : inputs)
+    bytesOfPixel += layer.input.BandCount() * static_cast<std::int64_t>(PixelSize(layer.input.PixelType()));
+  return ReadInParts(request, out, PartWithin(mostBytes, bytesOfPixel), [&](const Request& part, PixelBlock& block) {
+    std::vector<ComPtr<PixelBlock>> blocks(inputs.size());
+    std::vector<StackLayer> layers;
+    for (std::size_t i = 0; i < inputs.size(); ++i) {
+      const auto& [input, position] = inputs[i];
+      RETURN_IF_FAILED(input.Read(part, block, input.BandCount(), input.PixelType(), blocks[i]));
+      for (std::int32_t band = 0; band < input.BandCount(); ++band)
+        layers.push_back({*blocks[i], band, position + band});
+    }
+    return ComputeStackStatistic(statistic, layers, block);
+  });
 }
 
 class ArgStatisticsFunction final : public RasterFunction {

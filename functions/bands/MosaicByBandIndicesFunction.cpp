@@ -1,14 +1,11 @@
 // Mosaics overlapping rasters pixel by pixel: each shows the raster whose bands give the largest vegetation index, for
 // example. Other functions compute all of it.
-#include <algorithm>
-#include <cmath>
-
 #include "functions/bands/MosaicByBandIndicesFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/algebra/LocalOperationFunctionArguments.h"
 #include "platform/pelmora/catalogs/ImageCatalog.h"
 #include "platform/pelmora/function/CommonChoices.h"
+#include "platform/pelmora/function/Parts.h"
 
 namespace tovi {
 namespace {
@@ -46,8 +43,6 @@ class MosaicByBandIndicesFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  HRESULT ReadInTiles(const Request& request, PixelBlock& out, std::int32_t side) const;
-
   Input m_mosaic;
   std::int64_t m_rasters = 0;
 };
@@ -102,21 +97,8 @@ HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
 HRESULT MosaicByBandIndicesFunction::Read(const Request& request, PixelBlock& out) const {
   const std::int64_t bytesOfPixel =
       (m_rasters + 1) * static_cast<std::int64_t>(PixelSize(out.Type())) * std::max(out.Bands(), 1) * 2;
-  if (bytesOfPixel * out.Height() * out.Width() <= mostBytes) return m_mosaic.Read(request, out);
-  const double side = std::ceil(std::sqrt(static_cast<double>(mostBytes / bytesOfPixel)));
-  return ReadInTiles(request, out, std::clamp(static_cast<std::int32_t>(side), 64, 512));
-}
-
-HRESULT MosaicByBandIndicesFunction::ReadInTiles(const Request& request, PixelBlock& out, std::int32_t side) const {
-  for (std::int32_t row = 0; row < out.Height(); row += side)
-    for (std::int32_t column = 0; column < out.Width(); column += side) {
-      const std::int32_t width = std::min(side, out.Width() - column), height = std::min(side, out.Height() - row);
-      const auto tile = PixelBlock::Create(width, height, out.Bands(), out.Type(), out.SeriesLength());
-      const Request part{request.column + column, request.row + row, request.output, request.grid};
-      RETURN_IF_FAILED(m_mosaic.Read(part, *tile));
-      CopyWindow(*tile, 0, 0, out, column, row, width, height);
-    }
-  return S_OK;
+  return ReadInParts(request, out, PartWithin(mostBytes, bytesOfPixel),
+                     [this](const Request& part, PixelBlock& block) { return m_mosaic.Read(part, block); });
 }
 
 constexpr FunctionClass about{

@@ -6,11 +6,11 @@
 #include "functions/mosaic/AppliedTemplate.h"
 #include "functions/mosaic/CollectionSlices.h"
 #include "module/ObjectMap.h"
-#include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
 #include "platform/pelmora/function/AggregationFunction.h"
 #include "platform/pelmora/function/FunctionCall.h"
+#include "platform/pelmora/function/Parts.h"
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -411,15 +411,8 @@ HRESULT RasterCollectionFunction::ReadTiles(const Input& input, const Request& r
     width /= 2;
     height /= 2;
   }
-  for (std::int32_t y = 0; y < out.Height(); y += height)
-    for (std::int32_t x = 0; x < out.Width(); x += width) {
-      const auto tile = PixelBlock::Create(std::min(width, out.Width() - x), std::min(height, out.Height() - y),
-                                           out.Bands(), out.Type());
-      const Request part{request.column + x, request.row + y, request.output, request.grid};
-      RETURN_IF_FAILED(input.Read(part, *tile));
-      CopyWindow(*tile, 0, 0, out, x, y, tile->Width(), tile->Height());
-    }
-  return S_OK;
+  return ReadInParts(request, out, {width, height},
+                     [&](const Request& part, PixelBlock& tile) { return input.Read(part, tile); });
 }
 
 // ---- the object

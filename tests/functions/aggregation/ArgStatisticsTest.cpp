@@ -137,6 +137,14 @@ TEST(ArgStatisticsTest, TellsHostsOneWhereNothingIsGiven) {
   arguments.Query<IRasterFunctionArguments>()->PutValue(u"ArgStatisticsType", Variant(u"rangecount"));
   EXPECT_EQ(arguments->get_ArgStatisticsType(&type), S_OK);
   EXPECT_EQ(type, toviRangeCount);
+  const auto json = ParseJSONObject(uR"({"IgnoreNoData": true, "AllowTies": false})");
+  ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
+  Variant ignores, ties;
+  arguments.Query<IRasterFunctionArguments>()->GetValue(u"IgnoreNoData", &ignores);
+  arguments.Query<IRasterFunctionArguments>()->GetValue(u"AllowTies", &ties);
+  EXPECT_EQ(ignores.vt, VT_I2);
+  EXPECT_EQ(ignores.iVal, -1);
+  EXPECT_TRUE(IsEmpty(ties));
 }
 
 TEST(ArgStatisticsTest, RefusesWhatItCannotCompute) {
