@@ -68,6 +68,26 @@ TEST_F(TableFileTest, FindsNumbersInTexts) {
   EXPECT_TRUE(IsEqual(ValueAt(table, 2, u"Name"), Variant(u"oak")));
 }
 
+TEST_F(TableFileTest, FindsPointsInTexts) {
+  for (const char* header : {"Lon,Lat,t", "x,y,t", "t,latitude,longitude"}) {
+    const bool isReversed = *header == 't';
+    std::ofstream(folder / "stations.csv") << header << (isReversed ? "\n20,50.5,7\n" : "\n7,50.5,20\n");
+    ComPtr<BasicTable> table;
+    ComPtr<IFeatureRow> feature;
+    ComPtr<IGeometry> shape;
+    ASSERT_EQ(OpenTableFile(Path("stations.csv"), table), S_OK);
+    ASSERT_EQ(table->GetFeature(1, &feature), S_OK);
+    ASSERT_EQ(feature->get_ShapeCopy(&shape), S_OK);
+    double x = 0, y = 0;
+    ASSERT_TRUE(shape.Query<IMapPoint>()) << header;
+    shape.Query<IMapPoint>()->get_X(&x);
+    shape.Query<IMapPoint>()->get_Y(&y);
+    EXPECT_EQ(x, 7);
+    EXPECT_EQ(y, 50.5);
+    EXPECT_EQ(To<double>(ValueAt(table, 1, u"t")), 20);
+  }
+}
+
 TEST_F(TableFileTest, KeepsSeveralTablesInOneFile) {
   RowMap rows;
   for (const RowValues& values : QueryRows()) rows.emplace(values[0].lVal, std::make_shared<const RowValues>(values));

@@ -200,8 +200,13 @@ HRESULT WriteFeatures(ICursor& rows, GDALDriver& driver, const fs::path& path, T
 namespace {
 
 Handle OpenTables(TextView path) {
-  // Formats that hold only texts: a column of numbers is one of numbers, unless they stand in quotes.
-  constexpr const char* options[] = {"@AUTODETECT_TYPE=YES", "@AUTODETECT_SIZE_LIMIT=0", "@QUOTED_FIELDS_AS_STRING=YES",
+  // Formats that hold only texts: a column of numbers is one of numbers, unless they stand in quotes, and two of
+  // coordinates make points.
+  constexpr const char* options[] = {"@AUTODETECT_TYPE=YES",
+                                     "@AUTODETECT_SIZE_LIMIT=0",
+                                     "@QUOTED_FIELDS_AS_STRING=YES",
+                                     "@X_POSSIBLE_NAMES=x,lon,longitude",
+                                     "@Y_POSSIBLE_NAMES=y,lat,latitude",
                                      nullptr};
   const std::string name = ToFileName(WithSignature(GrantCloudAccess(path)));
   return Handle(GDALDataset::Open(name.c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, nullptr, options));
