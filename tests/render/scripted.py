@@ -59,3 +59,18 @@ with open(f"{FOLDER}/template.json", "w", encoding="utf-8") as file:
 assert "trusted" in refused(f"{FOLDER}/template.json", raster)
 plain, _ = render(f"{FOLDER}/template.json", "template.tif", raster, "--trust", EXAMPLES)
 assert plain.shape == (2, 431, 700)
+
+# Threads begin together with a module that leaves the import of numpy to the program.
+with open(f"{FOLDER}/add_one.py", "w", encoding="utf-8") as file:
+    file.write("""
+class AddOne:
+    def parameter_info(self):
+        return [{"Name": "Raster", "DataType": "Raster", "Required": True}]
+
+    def update_pixels(self, inputs, top_left, properties, configuration, output):
+        output.pixels[0][:] = inputs["Raster"].pixels[0] + 1
+""")
+pixels = np.arange(1200 * 1200, dtype="i4").reshape(1200, 1200)
+words = [f"PythonModule={FOLDER}/add_one.py", "ClassName=AddOne", "Raster=" + write("many.tif", pixels)]
+found, _ = render("PythonAdapter", "many-out.tif", *words, "--trust", FOLDER)
+assert (found == pixels + 1).all()

@@ -34,6 +34,16 @@ void Initialize() {
   Check(status);
 }
 
+// pybind11 keeps numpy's functions in a static variable of a function. Threads that made it at the same time would wait
+// for each other: one for the variable with Python's lock, the other, which imports numpy, for that lock.
+void FindNumpy() {
+  try {
+    py::dtype::of<double>();
+  } catch (const py::error_already_set&) {
+    // The first use of pixels tries again, and tells why.
+  }
+}
+
 }  // namespace
 
 void StartInterpreter() {
@@ -44,6 +54,7 @@ void StartInterpreter() {
     // pybind11 sets itself up with its first module, and must not do so on a thread that Python does not know yet.
     const PyGILState_STATE state = PyGILState_Ensure();
     py::module_::import("quarnel");
+    FindNumpy();
     PyGILState_Release(state);
     if (isOurs) PyEval_SaveThread();
   });
