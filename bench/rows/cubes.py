@@ -30,7 +30,7 @@ rows = [
     Row(
         "One slice of a cube of 1 GB | gdal_translate",
         "render Identity Raster=$DATA/cube.nc --slice StdTime=2010-01-08 -o $OUT",
-        f"{TRANSLATE} -b 121 'NETCDF:\"$DATA/cube.nc\":rain' $OUT",
+        f'{TRANSLATE} -b 121 "NETCDF:$DATA/cube.nc:rain" $OUT',
         target=2,
         memory_target=1.5,
     ),

@@ -165,6 +165,8 @@ class CubeDataset final : public BasicRasterDataset {
     return (array.type == type || IsFloating(type)) && HasSameCells(m_about.native, array.grid);
   }
 
+  bool HasChunks() const { return m_file->Array(0).blockWidth > 0 && m_file->Array(0).blockHeight > 0; }
+
   HRESULT RefreshFromFunction() override {
     m_file->Forget();
     return S_OK;
@@ -245,6 +247,11 @@ HRESULT OpenCubeDataset(const String& path, const CubeOptions& options, ComPtr<B
   RETURN_IF_FAILED(OpenOnEvenGrids(path, options, file));
   out = Make<CubeDataset>(file);
   return S_OK;
+}
+
+bool HasChunks(const BasicRasterDataset& dataset) {
+  const auto* const cube = dynamic_cast<const CubeDataset*>(&dataset);
+  return cube && cube->HasChunks();
 }
 
 HRESULT OpenSliceDataset(const String& path, ComPtr<BasicRasterDataset>& out) {

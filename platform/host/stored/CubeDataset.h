@@ -12,6 +12,9 @@ HRESULT OpenCubeDataset(const String& path, const CubeOptions& options, ComPtr<B
 // The one slice of a path like MDIM:"a.nc":/sst[3], as the numbers that are stored.
 HRESULT OpenSliceDataset(const String& path, ComPtr<BasicRasterDataset>& out);
 
+// Whether the file keeps its series in chunks, the blocks of the dataset. Reading a part of a chunk unpacks all of it.
+bool HasChunks(const BasicRasterDataset& dataset);
+
 bool IsCommonNDPath(TextView path);  // by its extension: nc, h5, grb …
 // Whether it opens with at least one variable. Not for the path of a slice.
 bool IsNDPath(const String& path);

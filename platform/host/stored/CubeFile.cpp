@@ -115,8 +115,9 @@ struct SliceRun {
   std::size_t first = 0, count = 1;  // among the slices asked for
 };
 
+// Runs end at multiples of `lengths`, which has one for each axis.
 std::vector<SliceRun> RunsOf(const CubeArray& array, std::span<const Slice> slices, std::int32_t band,
-                             std::size_t longest) {
+                             const std::vector<std::uint64_t>& lengths) {
   std::vector<SliceRun> runs;
   for (std::size_t k = 0; k < slices.size(); ++k) {
     std::vector<GUInt64> start(array.axisCount);
@@ -124,14 +125,13 @@ std::vector<SliceRun> RunsOf(const CubeArray& array, std::span<const Slice> slic
     for (std::size_t i = 0; i < array.dimensions.size(); ++i)
       start[array.dimensions[i].axis] = array.dimensions[i].places[slices[k].values[i]];
     const auto continues = [&](SliceRun& run) {
-      if (run.count >= longest) return false;
       std::size_t axis = start.size();
       for (std::size_t i = 0; i < start.size(); ++i) {
         if (start[i] == run.start[i]) continue;
         if (axis != start.size() || start[i] != run.start[i] + run.count) return false;
         axis = i;
       }
-      if (axis == start.size() || (run.count > 1 && axis != run.axis)) return false;
+      if (axis == start.size() || (run.count > 1 && axis != run.axis) || start[axis] % lengths[axis] == 0) return false;
       run.axis = axis;
       return true;
     };
@@ -139,6 +139,17 @@ std::vector<SliceRun> RunsOf(const CubeArray& array, std::span<const Slice> slic
     else runs.push_back({.start = std::move(start), .first = k});
   }
   return runs;
+}
+
+// As many slices as the processor's cache holds, in whole chunks of the file: reading a part of one unpacks all of it.
+std::vector<std::uint64_t> RunLengths(const GDALMDArray& source, std::size_t sliceBytes) {
+  constexpr std::size_t mostBytes = std::size_t{4} << 20;
+  std::vector<std::uint64_t> lengths;
+  for (const GUInt64 chunk : source.GetBlockSize()) {
+    const std::uint64_t least = std::max<std::uint64_t>(chunk, 1);
+    lengths.push_back(std::max<std::uint64_t>(mostBytes / sliceBytes / least, 1) * least);
+  }
+  return lengths;
 }
 
 // The stored numbers of a run of slices, and where those of each pixel are.
@@ -177,34 +188,52 @@ class Unpacker {
 
   bool LosesDigits() const { return m_losesDigits; }
 
-  // Pixels of one row. Several slices of a few pixels at a time stay in the nearest cache.
+  // Pixels of one row. Tiles of some slices and columns stay in the nearest cache while they are turned: the file has
+  // slice after slice, a block the series of pixel after pixel.
   void Row(const StoredNumbers& from, const Target& to, std::int32_t row, std::int32_t slices) const {
-    constexpr std::int32_t atOnce = 16;
+    constexpr std::int32_t slicesAtOnce = 16;
+    Pixel tile[slicesAtOnce][columnsAtOnce];
     const Stored* const numbers = static_cast<const Stored*>(from.data) + from.origin + row * from.rowStride;
-    Pixel* const pixels = static_cast<Pixel*>(to.pixels) + row * to.rowStride;
-    std::uint8_t* const anyValid = to.anyValid + std::ptrdiff_t{row} * to.columns;
-    for (std::int32_t first = 0; first < to.columns; first += atOnce) {
-      const std::int32_t end = std::min(first + atOnce, to.columns);
-      for (std::int32_t k = 0; k < slices; ++k)
-        for (std::int32_t c = first; c < end; ++c) {
-          const Stored number = numbers[k * from.sliceStride + c * from.columnStride];
-          const bool isValid = IsValid(number);
-          if constexpr (sizeof(Stored) == 8 && std::is_integral_v<Stored>)
-            if (isValid && static_cast<long double>(number) != static_cast<double>(number)) m_losesDigits = true;
-          pixels[c * to.pixelStride + k] = isValid ? Unpack(number) : m_missing;
-          anyValid[c] |= isValid;
-        }
+    for (std::int32_t column = 0; column < to.columns; column += columnsAtOnce) {
+      const std::int32_t columns = std::min(columnsAtOnce, to.columns - column);
+      std::uint8_t* const anyValid = to.anyValid + std::ptrdiff_t{row} * to.columns + column;
+      for (std::int32_t slice = 0; slice < slices; slice += slicesAtOnce) {
+        const std::int32_t count = std::min(slicesAtOnce, slices - slice);
+        for (std::int32_t k = 0; k < count; ++k)
+          Unpack(numbers + (slice + k) * from.sliceStride + column * from.columnStride, from.columnStride, columns,
+                 tile[k], anyValid);
+        Pixel* pixel = static_cast<Pixel*>(to.pixels) + row * to.rowStride + column * to.pixelStride + slice;
+        for (std::int32_t c = 0; c < columns; ++c, pixel += to.pixelStride)
+          for (std::int32_t k = 0; k < count; ++k) pixel[k] = tile[k][c];
+      }
     }
   }
 
  private:
-  bool IsValid(Stored number) const {
-    bool isValid = number == number;
-    for (const Stored fill : m_fills) isValid = isValid && number != fill;
-    return isValid;
-  }
-  Pixel Unpack(Stored number) const {
-    return static_cast<Pixel>(m_isPacked ? static_cast<double>(number) * m_scale + m_offset : number);
+  static constexpr std::int32_t columnsAtOnce = 128;
+
+  // Each loop does one thing, so that the compiler vectorises it.
+  void Unpack(const Stored* numbers, std::ptrdiff_t stride, std::int32_t count, Pixel* out,
+              std::uint8_t* anyValid) const {
+    Stored inARow[columnsAtOnce];
+    if (stride != 1) {
+      for (std::int32_t i = 0; i < count; ++i) inARow[i] = numbers[i * stride];
+      numbers = inARow;
+    }
+    bool isValid[columnsAtOnce];
+    for (std::int32_t i = 0; i < count; ++i) isValid[i] = numbers[i] == numbers[i];
+    for (const Stored fill : m_fills)
+      for (std::int32_t i = 0; i < count; ++i) isValid[i] &= numbers[i] != fill;
+    if constexpr (sizeof(Stored) == 8 && std::is_integral_v<Stored>)
+      for (std::int32_t i = 0; i < count; ++i)
+        if (isValid[i] && static_cast<long double>(numbers[i]) != static_cast<double>(numbers[i])) m_losesDigits = true;
+    if (m_isPacked)
+      for (std::int32_t i = 0; i < count; ++i)
+        out[i] = static_cast<Pixel>(static_cast<double>(numbers[i]) * m_scale + m_offset);
+    else
+      for (std::int32_t i = 0; i < count; ++i) out[i] = static_cast<Pixel>(numbers[i]);
+    for (std::int32_t i = 0; i < count; ++i) out[i] = isValid[i] ? out[i] : m_missing;
+    for (std::int32_t i = 0; i < count; ++i) anyValid[i] |= isValid[i];
   }
 
   mutable std::atomic<bool> m_losesDigits{false};  // of an integer that no double holds
@@ -255,11 +284,9 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
     GDALMDArray* const source = cube ? cube->Array(array.path) : nullptr;
     if (!source) return ChainGdalError(m_path);
 
-    constexpr std::size_t mostBytes = std::size_t{64} << 20;  // of stored numbers at a time
     const GDALExtendedDataType& type = source->GetDataType();
     const std::size_t sliceBytes = width * height * type.GetSize();
-    const std::size_t longest = std::max<std::size_t>(mostBytes / sliceBytes, 1);
-    std::vector<SliceRun> runs = RunsOf(array, slices, band, longest);
+    std::vector<SliceRun> runs = RunsOf(array, slices, band, RunLengths(*source, sliceBytes));
     std::size_t longestRun = 0;
     for (const SliceRun& run : runs) longestRun = std::max(longestRun, run.count);
     const auto buffer = std::make_unique_for_overwrite<std::uint8_t[]>(sliceBytes * longestRun);

@@ -1,18 +1,71 @@
 #include "platform/pelmora/function/Series.h"
 
 #include <algorithm>
+#include <mutex>
 #include <numeric>
 
+#include "platform/host/stored/CubeDataset.h"
 #include "platform/pelmora/parallel/Threads.h"
 
 namespace tovi {
 namespace {
 
-constexpr std::int64_t mostBytes = std::int64_t{32} << 20;  // of series at a time, for each reading thread
+// Of series at a time, for each reading thread: little enough for the processor's caches, and more only where a file
+// would have to unpack the same block for several parts.
+constexpr std::int64_t usualBytes = std::int64_t{15} << 20, mostBytes = std::int64_t{256} << 20;
+constexpr std::int64_t mostSharedBytes = std::int64_t{64} << 20;  // larger parts are read by one thread at a time
 
 // Floats hold all values of the smaller types.
 rstPixelType WorkingType(rstPixelType type) {
   return type == rstU32 || type == rstS32 || type == rstF64 ? rstF64 : rstF32;
+}
+
+// The blocks of the input's file, for a file that unpacks them as a whole, on the grid that is read.
+struct SourceBlocks {
+  std::int32_t width = 0, height = 0;  // 0: they don't matter
+  std::int64_t column = 0, row = 0;    // of the output's first pixel, from the first block
+};
+
+SourceBlocks BlocksOf(const Raster& source, const Request& request) {
+  const BasicRasterDataset* const dataset = source.view.Dataset();
+  if (!dataset || !HasChunks(*dataset)) return {};
+  const BasicRasterDataset::Description& about = dataset->About();
+  const Grid &own = about.native, &read = request.grid;
+  const double columns = (read.extent.xmin - own.extent.xmin) / own.CellWidth();
+  const double rows = (own.extent.ymax - read.extent.ymax) / own.CellHeight();
+  const auto isSame = [](double a, double b) { return std::fabs(a - b) <= std::fabs(b) * 1e-6; };
+  if (!isSame(read.CellWidth(), own.CellWidth()) || !isSame(read.CellHeight(), own.CellHeight())) return {};
+  return {about.blockWidth, about.blockHeight, request.column + std::llround(columns),
+          request.row + std::llround(rows)};
+}
+
+struct PartSize {
+  std::int32_t width, height;
+};
+
+PartSize PartSizeFor(const PixelBlock& out, std::int64_t pixelBytes, const SourceBlocks& blocks) {
+  const std::int64_t usual = std::max<std::int64_t>(usualBytes / pixelBytes, 1);
+  const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(out.Width(), usual));
+  const auto height = static_cast<std::int32_t>(std::clamp<std::int64_t>(usual / width, 1, out.Height()));
+  const std::int32_t blockWidth = std::min(blocks.width, out.Width()),
+                     blockHeight = std::min(blocks.height, out.Height());
+  if (width >= blockWidth && height >= blockHeight) return {width, height};
+  const std::int64_t most = std::max<std::int64_t>(mostBytes / pixelBytes, 1),
+                     block = std::int64_t{blockWidth} * blockHeight;
+  if (block > most) {
+    const auto columns = static_cast<std::int32_t>(std::min<std::int64_t>(blockWidth, most));
+    return {columns, static_cast<std::int32_t>(most / columns)};
+  }
+  const std::int64_t across = std::max<std::int64_t>(usual / block, 1) * blockWidth;
+  return {static_cast<std::int32_t>(std::min<std::int64_t>(across, out.Width())), blockHeight};
+}
+
+// How many pixels a part has from `first` on: at most `size`, and no block's pixels that the next part takes too.
+std::int32_t PartLength(std::int32_t first, std::int32_t size, std::int32_t all, std::int32_t block,
+                        std::int64_t inBlocks) {
+  if (all - first <= size) return all - first;
+  const std::int64_t beyondBorder = block > 0 ? (inBlocks + first + size) % block : 0;
+  return beyondBorder >= 0 && beyondBorder < size ? size - static_cast<std::int32_t>(beyondBorder) : size;
 }
 
 // One band of a part, computed from the series of one band.
@@ -101,12 +154,17 @@ HRESULT MapSeriesRuns(const Input& input, const SeriesAxis& axis, const Request&
   const auto length = static_cast<std::int32_t>(axis.Length());
   const std::int64_t pixelBytes =
       std::int64_t{length} * inputBands * static_cast<std::int64_t>(PixelSize(view.pixelType));
-  const std::int64_t mostPixels = std::max<std::int64_t>(mostBytes / pixelBytes, 1);
-  const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(out.Width(), mostPixels));
-  const auto height = static_cast<std::int32_t>(std::clamp<std::int64_t>(mostPixels / width, 1, out.Height()));
-  for (std::int32_t top = 0; top < out.Height(); top += height)
-    for (std::int32_t left = 0; left < out.Width(); left += width) {
-      const std::int32_t columns = std::min(width, out.Width() - left), rows = std::min(height, out.Height() - top);
+  const SourceBlocks blocks = BlocksOf(*source.raster, request);
+  const PartSize size = PartSizeFor(out, pixelBytes, blocks);
+  const bool isLarge = std::int64_t{size.width} * size.height * pixelBytes > mostSharedBytes;
+  std::int32_t rows = 0, columns = 0;
+  for (std::int32_t top = 0; top < out.Height(); top += rows) {
+    rows = PartLength(top, size.height, out.Height(), blocks.height, blocks.row);
+    for (std::int32_t left = 0; left < out.Width(); left += columns) {
+      columns = PartLength(left, size.width, out.Width(), blocks.width, blocks.column);
+      // Large parts come from a file, whose reader waits for nobody else.
+      static std::mutex largeParts;
+      const std::unique_lock turn = isLarge ? std::unique_lock(largeParts) : std::unique_lock<std::mutex>();
       const auto series = PixelBlock::Create(columns, rows, inputBands, view.pixelType, length);
       const HRESULT result =
           source.Read({request.column + left, request.row + top, request.output, request.grid}, *series);
@@ -117,6 +175,7 @@ HRESULT MapSeriesRuns(const Input& input, const SeriesAxis& axis, const Request&
       for (std::int32_t band = inputBands; isEach && band < out.Bands(); ++band) part->Mask(band).SetAllInvalid();
       CopyWindow(*part, 0, 0, out, left, top, columns, rows);
     }
+  }
   return S_OK;
 }
 
