@@ -12,6 +12,12 @@ namespace {
 
 constexpr TextView classPrefix = u"toviDataSourcesRaster.", classEnding = u"Function";
 
+// Functions of several rasters read these besides their own arguments.
+constexpr ArgumentRow sliceRules[] = {
+    {.name = c_name_MdInfo_MatchVariable, .kind = ArgumentKind::Boolean, .fallback = 1},
+    {.name = c_name_MdInfo_UnionDimension, .kind = ArgumentKind::Boolean},
+};
+
 template <class I>
 ComPtr<I> CreateNamed(const String& className) {
   GUID clsid;
@@ -30,10 +36,22 @@ std::vector<String> NamesOf(const ArgumentRow& row) {
   return names;
 }
 
-std::span<const ArgumentRow> NamedFunction::Rows() const {
+std::span<const ArgumentRow> NamedFunction::OwnRows() const {
   if (!m_rows.empty()) return m_rows;
   const auto basic = function.Query<BasicFunction>();
   return basic && !basic->About().rows.empty() ? basic->About().rows : arguments->About().rows;
+}
+
+std::vector<const ArgumentRow*> NamedFunction::Rows() const {
+  std::vector<const ArgumentRow*> rows;
+  int rasters = 0;
+  for (const ArgumentRow& row : OwnRows()) {
+    rows.push_back(&row);
+    rasters += row.kind == ArgumentKind::Raster ? 1 : row.kind == ArgumentKind::Rasters ? 2 : 0;
+  }
+  for (const ArgumentRow& rule : sliceRules)
+    if (rasters > 1) rows.push_back(&rule);
+  return rows;
 }
 
 void NamedFunction::AskForParameters() {
@@ -41,7 +59,7 @@ void NamedFunction::AskForParameters() {
   if (!declaring) return;
   ComPtr<IArray> records;
   if (Failed(declaring->get_ParameterInfo(&records))) Complain(LibraryError());
-  const std::span<const ArgumentRow> own = Rows();
+  const std::span<const ArgumentRow> own = OwnRows();
   m_rows.assign(own.begin(), own.end());
   for (const ComPtr<IUnknown>& record : ElementsOf(records.Get())) {
     String parameter, dataType;
@@ -54,17 +72,18 @@ void NamedFunction::AskForParameters() {
 }
 
 const ArgumentRow* NamedFunction::Row(TextView argument) const {
-  for (const ArgumentRow& row : Rows())
-    if (EqualNoCase(row.name, argument)) return &row;
-  for (const ArgumentRow& row : Rows())
-    for (const String& other : NamesOf(row))
-      if (EqualNoCase(other, argument)) return &row;
+  const std::vector<const ArgumentRow*> rows = Rows();
+  for (const ArgumentRow* row : rows)
+    if (EqualNoCase(row->name, argument)) return row;
+  for (const ArgumentRow* row : rows)
+    for (const String& other : NamesOf(*row))
+      if (EqualNoCase(other, argument)) return row;
   return nullptr;
 }
 
 std::string NamedFunction::NoSuchArgument(TextView argument) const {
   std::vector<std::string> known;
-  for (const ArgumentRow& row : Rows()) known.push_back(ToUtf8(row.name));
+  for (const ArgumentRow* row : Rows()) known.push_back(ToUtf8(row->name));
   return name + " has no argument " + ToUtf8(argument) + ". It has " + Listed(known) + ".";
 }
 

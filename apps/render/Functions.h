@@ -18,8 +18,9 @@ struct NamedFunction {
   ComPtr<IRasterFunction> function;
   ComPtr<BasicFunctionArguments> arguments;
 
-  // The rows of the arguments' class, or the function's own when it has no such class, and those that were asked for.
-  std::span<const ArgumentRow> Rows() const;
+  // Those of the arguments' class, or the function's own when it has no such class, and those that were asked for. A
+  // function of several rasters also has those that tell how their slices meet.
+  std::vector<const ArgumentRow*> Rows() const;
   // Adds the parameters that a class written in Python declares, once its module is among the arguments. Complains when
   // it cannot tell.
   void AskForParameters();
@@ -29,6 +30,8 @@ struct NamedFunction {
   std::string NoSuchArgument(TextView argument) const;
 
  private:
+  std::span<const ArgumentRow> OwnRows() const;
+
   std::vector<ArgumentRow> m_rows;  // with parameters
   std::vector<std::shared_ptr<const String>> m_names;
 };

@@ -55,7 +55,7 @@ void ListArguments(const std::string& function) {
   found.function->get_Name(&title);
   found.function->get_Description(&description);
   std::printf("%s\n%s\n\n", ToUtf8(title).c_str(), ToUtf8(description).c_str());
-  for (const ArgumentRow& row : found.Rows()) PrintArgument(row);
+  for (const ArgumentRow* row : found.Rows()) PrintArgument(*row);
 }
 
 }  // namespace tovi::render

@@ -156,6 +156,17 @@ def check_plain_metres():
     assert "has no slices" in run("Identity", f"Raster={path}", "--slice", "depth=20", "-o", "none.tif").stderr
 
 
+def check_meeting():
+    """Several cubes meet in the times that they share, or in all of them."""
+    paths = []
+    for name, days in (("early.nc", [1, 2]), ("late.nc", [2, 3])):
+        places = {"time": (days, {"units": "days since 2001-01-01"}), "lat": LATITUDES, "lon": LONGITUDES}
+        paths.append(cube(name, places, {"hits": (("time", "lat", "lon"), np.ones((2, 6, 8), "u1"), {})}))
+    for rule, times in ((), 1), (["UnionDimension=true"], 3):
+        assert run("Arithmetic", f"Raster={paths[0]}", f"Raster2={paths[1]}", *rule, "-o", "met.nc").returncode == 0
+        assert stored(f"{FOLDER}/met.nc", "hits").shape[0] == times, rule
+
+
 def check_gaps():
     """A pixel without a value is one for other readers too. Its number may be a value after unpacking, or in another
     variable."""
@@ -182,3 +193,4 @@ check_cubes()
 check_filter()
 check_kilometres()
 check_plain_metres()
+check_meeting()
