@@ -159,7 +159,8 @@ class MultidimensionalRasterFunction final : public RasterFunction {
                                           {u"MaxRastersPerMosaic", Variant(-1)}}},
                                         m_input));
     RETURN_IF_FAILED(binding.Describe(m_input));
-    const HRESULT result = ReadVariableAttributes(cube, nullptr, *binding.info);
+    const String first = cube.variables.size() == 1 ? m_catalog->FirstPathOf(cube.variables[0].name) : String();
+    const HRESULT result = ReadVariableAttributes(cube, first, *binding.info);
     return Failed(result) ? binding.Refuse(nullptr, result) : S_OK;
   }
 
@@ -174,7 +175,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
       for (const CubeVariable& variable : cube.variables)
         m_input.raster->view.slices.entries.push_back({.variable = variable.name});
     RETURN_IF_FAILED(binding.Describe(m_input));
-    if (const HRESULT result = ReadVariableAttributes(cube, &dataset, *binding.info); Failed(result))
+    if (const HRESULT result = ReadVariableAttributes(cube, dataset, *binding.info); Failed(result))
       return binding.Refuse(nullptr, result);
     return binding.info->put_MdInfo(Make<MultidimensionalInfo>(std::move(cube))->Identity());
   }

@@ -1,5 +1,7 @@
 #include "functions/multidimensional/SliceCatalog.h"
 
+#include <algorithm>
+
 #include "functions/multidimensional/SwathFunctionArguments.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
@@ -43,6 +45,11 @@ HRESULT NameSwath(const String& slice, const String& variable, const CatalogSour
 Packing SliceCatalog::PackingOf(const String& variable) const {
   const auto found = m_packings.find(variable);
   return found == m_packings.end() ? Packing() : found->second;
+}
+
+String SliceCatalog::FirstPathOf(const String& variable) const {
+  const auto found = std::ranges::find(m_items, variable, &Item::variable);
+  return found == m_items.end() || found->raster ? String() : found->path;
 }
 
 HRESULT SliceCatalog::AddVariable(const CubeFile& file, std::size_t variable, const CatalogSources& sources) {

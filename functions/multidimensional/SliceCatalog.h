@@ -31,6 +31,7 @@ class SliceCatalog {
 
   const CubeInfo& Info() const { return m_cube; }
   Packing PackingOf(const String& variable) const;
+  String FirstPathOf(const String& variable) const;  // of a slice on an even grid; empty when there is none
   rstPixelType PixelType() const { return m_type; }  // that holds the values of every variable
   ComPtr<BasicTable> MakeTable() const;              // a new one, with a row for each slice
 
