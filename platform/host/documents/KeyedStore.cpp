@@ -2,6 +2,7 @@
 
 #include <list>
 #include <map>
+#include <memory>
 #include <mutex>
 
 namespace tovi {
@@ -16,49 +17,46 @@ Key KeyOf(const VARIANT& value) {
   throw ResultError(E_INVALIDARG);
 }
 
-class KeyedStore final : public Object<IKeyedStore> {
+class Store {
  public:
-  HRESULT Put(const VARIANT& key, IUnknown* object) override {
-    return WithLock([&]() -> HRESULT {
-      const Key found = KeyOf(key);
-      Drop(found);
-      m_entries.emplace_front(found, object);
-      m_places[found] = m_entries.begin();
-      KeepToLimit();
-      return S_OK;
-    });
+  HRESULT Put(const VARIANT& key, IUnknown* object) {
+    return WithLock([&] { return Add(KeyOf(key), object); });
   }
-  HRESULT Get(const VARIANT& key, IUnknown** out) override {
+  HRESULT Get(const VARIANT& key, IUnknown** out) {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return WithLock([&] { return Find(KeyOf(key), out); });
+  }
+  HRESULT GetOrPut(const VARIANT& key, IUnknown* object, IUnknown** out) {
     if (!out) return E_POINTER;
     *out = nullptr;
     return WithLock([&]() -> HRESULT {
-      const auto found = m_places.find(KeyOf(key));
-      if (found == m_places.end()) return S_FALSE;
-      m_entries.splice(m_entries.begin(), m_entries, found->second);
-      return HandOut(found->second->second, out);
+      const Key wanted = KeyOf(key);
+      if (Find(wanted, out) == S_OK) return S_OK;
+      RETURN_IF_FAILED(Add(wanted, object));
+      return HandOut(object, out);
     });
   }
-  HRESULT Remove(const VARIANT& key) override {
+  HRESULT Remove(const VARIANT& key) {
     return WithLock([&] { return Drop(KeyOf(key)) ? S_OK : S_FALSE; });
   }
-  HRESULT RemoveAll() override {
+  HRESULT RemoveAll() {
     return WithLock([&] {
       m_places.clear();
       m_dropped.splice(m_dropped.end(), m_entries);
       return S_OK;
     });
   }
-  HRESULT get_Count(std::int32_t* out) override {
+  HRESULT GetCount(std::int32_t* out) {
     return WithLock([&] { return Answer(static_cast<std::int32_t>(m_entries.size()), out); });
   }
-  HRESULT put_Limit(std::int32_t count) override {
+  HRESULT PutLimit(std::int32_t count) {
     return WithLock([&] {
       m_limit = count;
       KeepToLimit();
       return S_OK;
     });
   }
-  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_KeyedStore, out); }
 
  private:
   using Entries = std::list<std::pair<Key, ComPtr<IUnknown>>>;  // the one that was asked for last in front
@@ -73,6 +71,19 @@ class KeyedStore final : public Object<IKeyedStore> {
       dropped.swap(m_dropped);
       return result;
     });
+  }
+  HRESULT Add(const Key& key, IUnknown* object) {
+    Drop(key);
+    m_entries.emplace_front(key, object);
+    m_places[key] = m_entries.begin();
+    KeepToLimit();
+    return S_OK;
+  }
+  HRESULT Find(const Key& key, IUnknown** out) {
+    const auto found = m_places.find(key);
+    if (found == m_places.end()) return S_FALSE;
+    m_entries.splice(m_entries.begin(), m_entries, found->second);
+    return HandOut(found->second->second, out);
   }
   bool Drop(const Key& key) {
     const auto found = m_places.find(key);
@@ -91,21 +102,77 @@ class KeyedStore final : public Object<IKeyedStore> {
   std::int32_t m_limit = 0;
 };
 
+class KeyedStore : public Object<IKeyedStore, IKeyedStoreAge> {
+ public:
+  KeyedStore() : m_store(std::make_shared<Store>()) {}
+  explicit KeyedStore(std::shared_ptr<Store> shared) : m_store(std::move(shared)) {}
+
+  HRESULT Put(const VARIANT& key, IUnknown* object) override { return m_store->Put(key, object); }
+  HRESULT Get(const VARIANT& key, IUnknown** out) override { return m_store->Get(key, out); }
+  HRESULT Remove(const VARIANT& key) override { return m_store->Remove(key); }
+  HRESULT RemoveAll() override { return m_store->RemoveAll(); }
+  HRESULT get_Count(std::int32_t* out) override { return m_store->GetCount(out); }
+  HRESULT put_Limit(std::int32_t count) override { return m_store->PutLimit(count); }
+  HRESULT GetOrPut(const VARIANT& key, IUnknown* object, IUnknown** out) override {
+    return m_store->GetOrPut(key, object, out);
+  }
+  HRESULT get_MaximumAge(std::uint32_t* out) override { return Answer(unlimited, out); }
+  HRESULT put_MaximumAge(std::uint32_t age) override { return age == unlimited ? S_OK : E_NOTIMPL; }
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_KeyedStore, out); }
+
+ private:
+  const std::shared_ptr<Store> m_store;
+};
+
+// Stores of the whole process are never destroyed: what their objects need might end before them.
+class DatasetCache final : public KeyedStore {
+ public:
+  DatasetCache() : KeyedStore(TheStore()) {}
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_DatasetCache, out); }
+
+ private:
+  static const std::shared_ptr<Store>& TheStore() {
+    static const auto* const store = [] {
+      auto* const made = new std::shared_ptr<Store>(std::make_shared<Store>());
+      (*made)->PutLimit(64);
+      return made;
+    }();
+    return *store;
+  }
+};
+
+class ItemCache final : public Object<IItemCache> {
+ public:
+  HRESULT Get(std::int32_t key, IUnknown** out) override { return m_store.Get(Variant(key), out); }
+  HRESULT Put(std::int32_t key, IUnknown* object) override { return m_store.Put(Variant(key), object); }
+  HRESULT Flush() override { return m_store.RemoveAll(); }
+  HRESULT put_Capacity(std::int32_t count) override { return m_store.PutLimit(count); }
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_ItemCache, out); }
+
+ private:
+  Store m_store;
+};
+
 const LayerClass keyedStore(CLSID_KeyedStore, u"KeyedStore", CreateObject<KeyedStore>);
+const LayerClass datasetCache(CLSID_DatasetCache, u"DatasetCache", CreateObject<DatasetCache>);
+const LayerClass itemCache(CLSID_ItemCache, u"ItemCache", CreateObject<ItemCache>);
 
 }  // namespace
+
+ComPtr<IKeyedStore> GetObjectTable() {
+  static const auto* const table = new ComPtr<IKeyedStore>(Make<KeyedStore>());
+  return *table;
+}
 
 KeyedStoreOwner::KeyedStoreOwner(std::int32_t limit) {
   void* store = nullptr;
   CreateInstance(CLSID_KeyedStore, Identity(), IUnknown::iid, &store);
   m_store = ComPtr<IUnknown>::Attach(static_cast<IUnknown*>(store));
   if (!m_store) throw ResultError(REGDB_E_CLASSNOTREG);
-  // The store's interface counts references of this object, which must not keep itself alive.
-  void* found = nullptr;
-  if (Failed(m_store->QueryInterface(IKeyedStore::iid, &found))) return;
-  m_interface = static_cast<IKeyedStore*>(found);
+  m_interface = Borrow<IKeyedStore>();
+  m_age = Borrow<IKeyedStoreAge>();
   m_interface->put_Limit(limit);
-  m_interface->Release();
+  m_age->put_MaximumAge(IKeyedStoreAge::unlimited);
 }
 
 }  // namespace tovi
