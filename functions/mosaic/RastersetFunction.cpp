@@ -83,7 +83,7 @@ class RastersetFunction final : public RasterFunction {
     if (value.vt == VT_BSTR) return OpenText(value, source, first);
     ComPtr<IUnknown> object = ObjectOf<IUnknown>(value), opened;
     if (const auto name = object.Query<IName>()) {
-      RETURN_IF_FAILED(name->Open(&opened));
+      if (const HRESULT result = name->Open(&opened); Failed(result)) return OpenAsTable(value, result, source);
       object = opened;
     }
     source.catalog = object.Query<BasicTable>();
@@ -102,7 +102,11 @@ class RastersetFunction final : public RasterFunction {
   // The path of a raster, or else of a table of rasters.
   static HRESULT OpenText(const Variant& value, RastersetSource& source, ComPtr<BasicRasterDataset>& first) {
     const HRESULT result = OpenRasterDataset(String(View(value.bstrVal)), first);
-    if (Succeeded(result)) return result;
+    return Succeeded(result) ? result : OpenAsTable(value, result, source);
+  }
+
+  // What is no raster; `result` says why.
+  static HRESULT OpenAsTable(const Variant& value, HRESULT result, RastersetSource& source) {
     const String reasons = ErrorText();
     ComPtr<ITable> table;
     const bool isTable = Succeeded(OpenTable(value, table));

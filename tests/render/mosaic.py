@@ -141,11 +141,23 @@ def check_lost_items_are_told():
                                   ~np.isnan(LAYERS[8][35:, 35:]))
 
 
+def check_collections_open_again():
+    """Functions that take a table in a raster's place, saved as chains."""
+    corner = "QueryGeometry=" + '{"x": 500005, "y": 5199995}'
+    for words, want in (("RasterCollection", f"RasterCollection={CATALOG}"), first_of(LAYERS)), \
+                       (("RasterCollection", f"RasterCollection={CATALOG}", corner), LAYERS[0][:TILE, :TILE]), \
+                       (("Rasterset", f"Rasterset={CATALOG}"), LAYERS[0][:TILE, :TILE]):
+        subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/collection.zfr"], check=True)
+        values, valid = render(f"{FOLDER}/collection.zfr", "out.tif")
+        np.testing.assert_array_equal(np.where(valid, values, np.nan), want, err_msg=str(words))
+
+
 def check_items_are_never_replaced():
-    for target in (FILES[3], "tiles.gpkg"):
+    for argument, target in (("Mosaic Catalog", FILES[3]), ("Mosaic Catalog", "tiles.gpkg"),
+                             ("RasterCollection RasterCollection", FILES[3])):
         with open(f"{FOLDER}/{target}", "rb") as file:
             before = file.read()
-        done = subprocess.run([sys.argv[1], "Mosaic", f"Catalog={CATALOG}", "-o", f"{FOLDER}/{target}"],
+        done = subprocess.run([sys.argv[1], *f"{argument}={CATALOG}".split(" ", 1), "-o", f"{FOLDER}/{target}"],
                               capture_output=True, text=True)
         assert done.returncode == 1 and "reads this file" in done.stderr, done.stderr
         with open(f"{FOLDER}/{target}", "rb") as file:

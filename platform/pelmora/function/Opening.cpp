@@ -206,6 +206,26 @@ HRESULT OpenRaster(const VARIANT& value, const RasterShape& shape, ComPtr<Raster
   return S_OK;
 }
 
+namespace {
+
+// A path that stands where a raster may is saved as a raster's name, but can be that of a table.
+HRESULT OpenNamed(IName& name, ComPtr<IUnknown>& out) {
+  const HRESULT result = name.Open(&out);
+  BString path;
+  ComPtr<BasicTable> table;
+  if (Succeeded(result) || name.get_NameString(&path) != S_OK) return result;
+  const String reasons = ErrorText();
+  ClearErrors();
+  if (Succeeded(OpenTableFile(path, table))) {
+    out = table.Query<IUnknown>();
+    return S_OK;
+  }
+  ClearErrors();
+  return reasons.empty() ? result : ChainError(result, {}, {}, reasons);
+}
+
+}  // namespace
+
 HRESULT OpenTable(const VARIANT& value, ComPtr<ITable>& out) {
   out = nullptr;
   const Variant followed = Dereference(value);
@@ -217,7 +237,7 @@ HRESULT OpenTable(const VARIANT& value, ComPtr<ITable>& out) {
   }
   ComPtr<IUnknown> object = ObjectOf<IUnknown>(followed), opened;
   if (const auto name = object.Query<IName>()) {
-    RETURN_IF_FAILED(name->Open(&opened));
+    RETURN_IF_FAILED(OpenNamed(*name, opened));
     object = opened;
   }
   if (const auto records = object.Query<IRecordSet>()) return records->get_Table(&out);
