@@ -134,7 +134,9 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<IUnknown>& 
     variable.dimensions.erase(variable.dimensions.begin() + (dimension - variable.dimensions.data()));
   }
   if (!isThere) return binding.Refuse(Args::Dimension, E_INVALIDARG);
-  if (cube.SliceCount() > 0) output = Make<MultidimensionalInfo>(std::move(cube))->Identity();
+  // Variables that had no other dimension are single layers now, among which readers still choose.
+  if (cube.SliceCount() > 0 || cube.variables.size() > 1)
+    output = Make<MultidimensionalInfo>(std::move(cube))->Identity();
   return S_OK;
 }
 

@@ -55,6 +55,18 @@ def check_positions():
     assert (out == ((cube >= 5000) & (cube <= 20000)).sum(axis=0))[valid].all()
 
 
+def check_variables():
+    """Variables that vary over nothing but time are still told apart when a statistic has used the time up."""
+    cube = np.random.default_rng(4).normal(0, 1, (TIMES, ROWS, COLUMNS)).astype("f4")
+    path = write_cube("variables.nc", cube)
+    with netCDF4.Dataset(path, "a") as file:
+        file.createVariable("wind", "f4", ("time", "lat", "lon"))[:] = -cube
+    for variable, position in (("sst", cube.argmax(axis=0)), ("wind", cube.argmin(axis=0))):
+        out, valid = render("ArgStatistics", "variable.tif", f"Rasters={path}", "Dimension=StdTime",
+                            "ArgStatisticsType=ArgMaxValue", "--slice", f"Variable={variable}")
+        assert valid.all() and (out == DAYS[position] + FIRST_DAY).all(), variable
+
+
 def check_components():
     random = np.random.default_rng(2)
     cube = random.normal(0, 1, (TIMES, ROWS, COLUMNS)).astype("f4")
@@ -112,5 +124,6 @@ def check_interpolation():
 
 
 check_positions()
+check_variables()
 check_components()
 check_interpolation()

@@ -208,6 +208,17 @@ TEST(ArgStatisticsTest, HoldsEveryPosition) {
   ExpectValues(positionIn({20000, 20000}), {39999});
 }
 
+TEST(ArgStatisticsTest, ComputesManyLayersInParts) {
+  std::vector<Values> bands(2100, Values(150, 0));
+  Values expected;
+  for (std::size_t pixel = 0; pixel < 150; ++pixel) {
+    bands[pixel * 13][pixel] = 1;
+    expected.push_back(static_cast<double>(pixel * 13));
+  }
+  const auto raster = MakeRaster({.columns = 75, .rows = 2, .type = rstF64, .bands = bands});
+  ExpectValues(Read(Apply(function, {{u"Rasters", ValueOf(raster)}})), expected);
+}
+
 TEST(ArgStatisticsTest, TakesTheSlicesOfACubeAsRasters) {
   ComPtr<IRasterEnumeration> slices;
   DeepCube({{1, 5}, {7, 7}, {3, 8}, {8, 7}, {2, 4}, {9, 1}})->GetSliceEnumeration(&slices);
