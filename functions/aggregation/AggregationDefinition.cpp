@@ -102,10 +102,9 @@ void AggregationDefinition::Persist(Archive& archive) {
 void AggregationDefinition::ReadJSON(Archive& archive) {
   archive(u"Dimension", m_dimension);
   Variant units;
-  if (TryGet(archive.json, u"intervalUnits", units)) {
-    if (units.vt == VT_BSTR) m_units = StringToTimeUnits(View(units.bstrVal));
-    else archive(u"IntervalUnits", m_units);
-  }
+  if (!TryGet(archive.json, u"intervalUnits", units)) TryGet(archive.json, u"IntervalUnits", units);
+  if (units.vt == VT_BSTR) m_units = StringToTimeUnits(View(units.bstrVal));
+  else archive(u"IntervalUnits", m_units);
   archive(u"IntervalValue", m_interval);
   archive(u"Minimum", m_minimum);
   archive(u"Maximum", m_maximum);

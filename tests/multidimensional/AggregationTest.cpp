@@ -104,6 +104,9 @@ TEST(AggregationDefinitionTest, ReadsDocuments) {
   EXPECT_EQ(how.dimension, u"StdTime");
   EXPECT_EQ(how.units, toviTimeDays);
   EXPECT_TRUE(how.starts.empty() && how.ends.empty());
+  definition.Query<IJSONObjectSerialize>()->DeserializeJSONObject(nullptr,
+                                                                  ParseJSONObject(uR"({"IntervalUnits":"Years"})"));
+  EXPECT_EQ(ValuesOf(definition).units, toviTimeYears);
   EXPECT_EQ(ToAggregationDefinition(u"StdTime", definition), E_INVALIDARG);
 }
 
