@@ -17,17 +17,30 @@ class BufferedRasterFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    return binding.Describe(m_input, {.picksBands = true});
+    // In the reader's type, as without the buffer: a function below may compute fractions for readers that take them.
+    return binding.Describe(m_input, {.picksBands = true, .readOptions = usualReadOptions | ReadPixelType});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     return m_cache.Read(request, out, [&](PixelBlock& block) { return m_input.Read(request, block); });
   }
+  void Empty() const { m_cache.Clear(); }
 
  private:
   Input m_input;
   // One block for each thread that may be reading.
   BlockCache m_cache{bufferBytes, static_cast<std::size_t>(GetProcessorCount())};
+};
+
+class BufferedRasterObject final : public FunctionObject<BufferedRasterFunction> {
+ public:
+  using FunctionObject::FunctionObject;
+
+  // The function stays bound, and reads its input again.
+  HRESULT Update() override {
+    if (Bound()) Bound()->Empty();
+    return S_OK;
+  }
 };
 
 constexpr FunctionClass about{
@@ -40,7 +53,7 @@ constexpr FunctionClass about{
     .streamVersions = {{6, 1}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about>);
+const ObjectMapEntry entry(FunctionRow<about, BufferedRasterObject>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = CLSID_BufferedRasterFunctionArguments,
                                                               .documentVersion = 7}));
 

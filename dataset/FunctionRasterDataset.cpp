@@ -1,6 +1,7 @@
 #include "dataset/FunctionRasterDataset.h"
 
 #include <algorithm>
+#include <set>
 
 #include "dataset/FunctionRasterDatasetName.h"
 #include "dataset/NativeCells.h"
@@ -25,6 +26,18 @@ bool NeedsNoDataMask(ComPtr<IRasterFunction> function) {
   VARIANT_BOOL needs = VARIANT_TRUE;
   return !asked || (asked->get_NeedsNoDataMask(&needs) == S_OK && needs);
 }
+
+// Datasets whose functions are being bound on this thread, one for the other.
+thread_local int bindings = 0;
+thread_local std::set<ComPtr<IUnknown>> ruled;  // arguments that have got both slice rules of a dataset above
+struct BindingScope {
+  BindingScope() noexcept { ++bindings; }
+  ~BindingScope() {
+    if (--bindings == 0) ruled.clear();
+  }
+  BindingScope(const BindingScope&) = delete;
+  BindingScope& operator=(const BindingScope&) = delete;
+};
 
 }  // namespace
 
@@ -67,6 +80,7 @@ bool FunctionRasterDataset::ReadsItself() {
 
 // How several multidimensional rasters meet is said once for the whole chain.
 HRESULT FunctionRasterDataset::SpreadSliceRules() {
+  if (ruled.contains(m_chain.arguments.Query<IUnknown>())) return S_OK;
   const char16_t* const names[] = {c_name_MdInfo_MatchVariable, c_name_MdInfo_UnionDimension};
   Variant rules[2];
   const auto isStated = [](const Variant& rule) { return rule.vt != VT_EMPTY && rule.vt != VT_NULL; };
@@ -76,9 +90,11 @@ HRESULT FunctionRasterDataset::SpreadSliceRules() {
     for (std::size_t i = 0; i < 2; ++i) rules[i] = PropertyOf(m_chain.properties, names[i]);
   if (!isStated(rules[0])) return S_OK;
   const auto spread = [&](IUnknown* object) {
-    if (const auto arguments = Query<IRasterFunctionArguments>(object))
-      for (std::size_t i = 0; i < 2; ++i)
-        if (isStated(rules[i])) arguments->PutValue(names[i], rules[i]);
+    const auto arguments = Query<IRasterFunctionArguments>(object);
+    if (!arguments) return S_OK;
+    if (isStated(rules[1])) ruled.insert(Query<IUnknown>(object));
+    for (std::size_t i = 0; i < 2; ++i)
+      if (isStated(rules[i])) arguments->PutValue(names[i], rules[i]);
     return S_OK;
   };
   const HRESULT result = ForeachDatasetName(m_chain.arguments, {.beforeOperate = spread});
@@ -88,10 +104,14 @@ HRESULT FunctionRasterDataset::SpreadSliceRules() {
 HRESULT FunctionRasterDataset::Rebind() {
   return Guard([&]() -> HRESULT {
     const bool isComplete = m_chain.function && m_chain.arguments;
-    if (!isComplete || ReadsItself()) {
+    // One that was made for another's input is new: no chain can lead to it, and names notice when they hold
+    // themselves. To look at each level of a deep chain for all that is below would take long.
+    const bool isNewInput = bindings > 0 && !m_info;
+    if (!isComplete || (!isNewInput && ReadsItself())) {
       LetGo();
       return isComplete ? ChainError(E_INVALIDARG, m_about.path, {}, u"The dataset would read itself.") : E_INVALIDARG;
     }
+    const BindingScope scope;
     m_listener = nullptr;  // the members may be others from now on
     m_rawBlockSource = nullptr;
     RETURN_IF_FAILED(ReserveFunction());

@@ -105,15 +105,17 @@ NamedFunction RequireFunction(const std::string& name) {
 // Not every function is registered in the functions' category, so the classes themselves are asked.
 std::vector<NamedFunction> AllFunctions() {
   std::vector<NamedFunction> functions;
+  const auto add = [&](TextView className) {
+    if (!className.ends_with(classEnding)) return;
+    className.remove_suffix(classEnding.size());
+    if (const auto function = FindFunction(ToUtf8(className))) functions.push_back(*function);
+  };
   for (const GUID& clsid : ClassesOfCategory(CATID_Programmable)) {
     BString progId;
     ProgIDFromCLSID(clsid, &progId);
-    TextView name = progId.Text();
-    if (!name.starts_with(classPrefix) || !name.ends_with(classEnding)) continue;
-    name.remove_prefix(classPrefix.size());
-    name.remove_suffix(classEnding.size());
-    if (const auto function = FindFunction(ToUtf8(name))) functions.push_back(*function);
+    if (progId.Text().starts_with(classPrefix)) add(progId.Text().substr(classPrefix.size()));
   }
+  for (const TextView name : LayerClassNames()) add(name);
   std::ranges::sort(functions, {}, &NamedFunction::name);
   return functions;
 }

@@ -6,7 +6,7 @@
 #include "dataset/BufferedRasterFunctionArguments.h"
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/runtime/Guid.h"
 
 namespace tovi::RasterCalculator {
 namespace {
@@ -100,6 +100,30 @@ bool ReadVariableNames(IRasterFunction& function, std::set<String>& out) {
   return true;
 }
 
+HRESULT CalcCacheNodeTracker::TagCacheNodes(IRasterFunctionTemplate* algebra) {
+  m_tag.clear();
+  m_tracked.clear();
+  ComPtr<IUnknown> arguments;
+  if (algebra) algebra->get_Arguments(&arguments);
+  if (!arguments) return E_INVALIDARG;
+  m_tag = u"_cache_" + StringFromGUID(CreateGuid());
+  return ForeachDatasetName(arguments, {.operate = [&](IUnknown* object) {
+                              FunctionParts parts;
+                              if (IsCacheNode(object) && GetFunctionParts(object, parts)) Track(parts.function);
+                              return S_OK;
+                            }});
+}
+
+HRESULT CalcCacheNodeTracker::Track(IRasterFunction* function) {
+  if (!function) return E_INVALIDARG;
+  m_tracked.emplace(function);
+  return function->put_Name(m_tag.c_str());
+}
+
+void CalcCacheNodeTracker::EmptyBuffers() const {
+  for (const ComPtr<IRasterFunction>& function : m_tracked) function->Update();
+}
+
 HRESULT WrapInCacheNode(IUnknown* node) {
   FunctionParts parts;
   if (!GetFunctionParts(node, parts) || IsCacheNode(node)) return S_FALSE;
@@ -109,13 +133,14 @@ HRESULT WrapInCacheNode(IUnknown* node) {
   return MakeCacheNode(inner, node);
 }
 
-HRESULT MakeCacheNode(IUnknown* node, IUnknown* holder) {
+HRESULT MakeCacheNode(IUnknown* node, IUnknown* holder, CalcCacheNodeTracker* tracker) {
   if (!node || Query<IScalar>(node)) return E_INVALIDARG;
   if (IsCacheNode(node)) return S_FALSE;
   const auto function = Create<IRasterFunction>(CLSID_BufferedRasterFunction);
   const auto arguments = Create<IRasterFunctionArguments>(CLSID_BufferedRasterFunctionArguments);
   if (!function || !arguments) return REGDB_E_CLASSNOTREG;
   function->put_Name(u"_Cache");
+  if (tracker) tracker->Track(function);
   if (FunctionParts behind; GetFunctionParts(node, behind) && behind.function) {
     BString description;  // says what is computed, so it serves for both
     behind.function->get_Description(&description);

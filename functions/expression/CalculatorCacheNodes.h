@@ -5,6 +5,7 @@
 #include <set>
 
 #include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/Template.h"
 
 namespace tovi::RasterCalculator {
 
@@ -25,6 +26,20 @@ class CalcCacheNodeInsertor {
   std::vector<ComPtr<IUnknown>> m_templates;
   std::set<String> m_names;
 };
+
+// The cache nodes of one Bind. Their functions bear a name that no other Bind's have.
+class CalcCacheNodeTracker {
+ public:
+  // Forgets the former ones, and tracks those that the template reads. Without a template there are none.
+  HRESULT TagCacheNodes(IRasterFunctionTemplate* algebra);
+  HRESULT Track(IRasterFunction* function);
+  void EmptyBuffers() const;
+
+ private:
+  String m_tag;
+  std::set<ComPtr<IRasterFunction>> m_tracked;
+};
+
 // False when the description has none, not even an empty list.
 bool ReadVariableNames(IRasterFunction& function, std::set<String>& out);
 
@@ -32,6 +47,6 @@ bool ReadVariableNames(IRasterFunction& function, std::set<String>& out);
 // so that all who refer to it read the cache. S_FALSE for what is no template or has a cache already.
 HRESULT WrapInCacheNode(IUnknown* node);
 // Makes a template, a dataset or a dataset's name a cache node over another object.
-HRESULT MakeCacheNode(IUnknown* node, IUnknown* holder);
+HRESULT MakeCacheNode(IUnknown* node, IUnknown* holder, CalcCacheNodeTracker* tracker = nullptr);
 
 }  // namespace tovi::RasterCalculator

@@ -1,12 +1,14 @@
 // Map algebra: computes an expression over named rasters and numbers. The expression becomes a chain of other
 // functions, which do the work.
 #include <algorithm>
+#include <atomic>
 
 #include "functions/expression/CalculatorCacheNodes.h"
 #include "functions/expression/CalculatorTemplate.h"
 #include "functions/expression/CalculatorTemplateCache.h"
 #include "functions/expression/RasterCalculatorFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/vorlish/Names.h"
@@ -30,13 +32,14 @@ rstPixelType CommonInputType(std::span<const Input> rasters) {
 class RasterCalculatorFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
-  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_result.Read(request, out); }
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
 
   ComPtr<IUnknown> InnerDataset() const { return Query<IUnknown>(m_result.raster->view.Dataset()->Identity()); }
 
  private:
   HRESULT OpenInputs(Binding& binding);
   HRESULT BuildTemplate(const Binding& binding, ComPtr<IRasterFunctionTemplate>& out) const;
+  HRESULT Buffer(Variant& raster);
 
   struct NamedValue {
     String name;
@@ -45,6 +48,8 @@ class RasterCalculatorFunction final : public RasterFunction {
   std::vector<NamedValue> m_values;
   std::vector<Input> m_rasters;
   Input m_result;
+  CalcCacheNodeTracker m_caches;
+  mutable std::atomic<std::int32_t> m_readers = 0;
 };
 
 HRESULT RasterCalculatorFunction::OpenInputs(Binding& binding) {
@@ -89,6 +94,27 @@ HRESULT RasterCalculatorFunction::BuildTemplate(const Binding& binding, ComPtr<I
   return S_OK;
 }
 
+// Puts a cache node in front of a raster that the expression names several times. The dataset binds the tracked
+// function itself; opening a name would bind a copy.
+HRESULT RasterCalculatorFunction::Buffer(Variant& raster) {
+  const auto cache = Create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+  if (!cache) return REGDB_E_CLASSNOTREG;
+  if (MakeCacheNode(raster.punkVal, cache, &m_caches) != S_OK) return S_OK;  // a number, or a cache already
+  FunctionParts parts;
+  GetFunctionParts(cache, parts);
+  RETURN_IF_FAILED(cache->Init(parts.function, parts.arguments));
+  raster = Variant(cache);
+  return S_OK;
+}
+
+// What the cache nodes hold serves one block. Blocks that are read at the same time share the room for it.
+HRESULT RasterCalculatorFunction::Read(const Request& request, PixelBlock& out) const {
+  ++m_readers;
+  const HRESULT result = Guard([&] { return m_result.Read(request, out); });
+  if (--m_readers == 0) m_caches.EmptyBuffers();
+  return result;
+}
+
 HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenInputs(binding));
   if (Args::Expression(binding.arguments).empty()) return binding.Refuse(Args::Expression, E_INVALIDARG);
@@ -99,6 +125,7 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
 
   ComPtr<IRasterFunctionTemplate> algebra;
   RETURN_IF_FAILED(BuildTemplate(binding, algebra));
+  m_caches.TagCacheNodes(algebra);
   const auto function = algebra.Query<IRasterFunction>();
   std::set<String> repeated;
   ReadVariableNames(*function, repeated);
@@ -108,9 +135,7 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   for (const NamedValue& input : m_values) {
     Variant value = input.value;
     if (IsEmpty(value)) value = Variant(static_cast<IRaster*>((raster++)->raster));
-    if (const auto cache = Create<IName>(CLSID_FunctionRasterDatasetName);
-        repeated.contains(input.name) && MakeCacheNode(value.punkVal, cache) == S_OK)
-      value = Variant(cache);
+    if (repeated.contains(input.name)) RETURN_IF_FAILED(Buffer(value));
     values->SetProperty(input.name.c_str(), value);
   }
   for (const char16_t* name : {c_name_MdInfo_MatchVariable, c_name_MdInfo_UnionDimension})
@@ -121,6 +146,14 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   if (const HRESULT result = MakeFunctionDataset(function, values, dataset); Failed(result))
     return binding.Refuse(Args::Expression, result);
   RETURN_IF_FAILED(binding.Open(Args::Expression, Variant(dataset->Identity()), m_result));
+  // The chain names its variables after the raster that comes first in the expression, the output after the first of
+  // the list.
+  if (m_rasters.size() > 1) {
+    std::vector<Input> sharing = m_rasters;
+    sharing.push_back(m_result);
+    RETURN_IF_FAILED(binding.ShareSlices(sharing));
+    m_result = sharing.back();
+  }
   constexpr std::int32_t readOptions = 0x3E;  // all but the reader's pixel type
   return binding.Describe(m_result, {.picksBands = true, .readOptions = readOptions});
 }

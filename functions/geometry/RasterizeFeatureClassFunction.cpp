@@ -226,15 +226,6 @@ HRESULT RasterizeFeatureClassFunction::Read(const Request& request, PixelBlock& 
   }
 }
 
-class RasterizingObject final : public FunctionObject<RasterizeFeatureClassFunction, IRasterizingRasterFunction> {
- public:
-  using FunctionObject::FunctionObject;
-
-  HRESULT get_SourceTable(ITable** out) override {
-    return WhenBound([&](const RasterizeFeatureClassFunction& bound) { return HandOut(bound.SourceTable(), out); });
-  }
-};
-
 constexpr const char16_t* withheld[] = {
     c_name_ParentRasterType, c_name_BandName,      c_name_SourceBandIndex, c_name_BandProperties,
     c_name_WavelengthMin,    c_name_WavelengthMax, c_name_DatasetTag,
@@ -252,7 +243,7 @@ constexpr FunctionClass about{
     .dataType = c_value_Thematic,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RasterizingObject>);
+const ObjectMapEntry entry(FunctionRow<about, RasterizingObject<RasterizeFeatureClassFunction>>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "40562CC1-96AA-440E-9015-B2C33A2D9682"_guid,
                                                               .documentVersion = 6}));
 

@@ -265,14 +265,9 @@ HRESULT InterpolateIrregularDataFunction::Read(const Request& request, PixelBloc
   return GridPoints(*points, m_method, *radius, place, out);
 }
 
-class InterpolatingObject final
-    : public FunctionObject<InterpolateIrregularDataFunction, ILeafRasterFunction, IRasterizingRasterFunction> {
+class InterpolatingObject final : public RasterizingObject<InterpolateIrregularDataFunction, ILeafRasterFunction> {
  public:
-  using FunctionObject::FunctionObject;
-
-  HRESULT get_SourceTable(ITable** out) override {
-    return WhenBound([&](const InterpolateIrregularDataFunction& bound) { return HandOut(bound.SourceTable(), out); });
-  }
+  using RasterizingObject::RasterizingObject;
 
   // Removes the stored surface, and nothing else that may be in the folder.
   HRESULT ClearCache(IUnknown* arguments) override {

@@ -188,16 +188,6 @@ HRESULT OptimalInterpolateFunction::Read(const Request& request, PixelBlock& out
   });
 }
 
-// It is no ILeafRasterFunction: its input's raw blocks lack the corrections.
-class OptimalObject final : public FunctionObject<OptimalInterpolateFunction, IRasterizingRasterFunction> {
- public:
-  using FunctionObject::FunctionObject;
-
-  HRESULT get_SourceTable(ITable** out) override {
-    return WhenBound([&](const OptimalInterpolateFunction& bound) { return HandOut(bound.SourceTable(), out); });
-  }
-};
-
 constexpr FunctionClass about{
     .clsid = "51F36BF0-00C5-4A2F-980F-24EB40C61188"_guid,
     .name = u"OptimalInterpolateFunction",
@@ -208,7 +198,8 @@ constexpr FunctionClass about{
     .documentVersion = 7,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, OptimalObject>, CATID_RasterFunction);
+// It is no ILeafRasterFunction: its input's raw blocks lack the corrections.
+const ObjectMapEntry entry(FunctionRow<about, RasterizingObject<OptimalInterpolateFunction>>, CATID_RasterFunction);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "D8F639CC-EBAD-482F-B978-3D780B99B031"_guid,
                                                               .documentVersion = 7}));
 

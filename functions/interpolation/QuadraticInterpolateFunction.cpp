@@ -161,15 +161,7 @@ HRESULT QuadraticInterpolateFunction::Read(const Request& request, PixelBlock& o
   });
 }
 
-class QuadraticObject final
-    : public FunctionObject<QuadraticInterpolateFunction, ILeafRasterFunction, IRasterizingRasterFunction> {
- public:
-  using FunctionObject::FunctionObject;
-
-  HRESULT get_SourceTable(ITable** out) override {
-    return WhenBound([&](const QuadraticInterpolateFunction& bound) { return HandOut(bound.SourceTable(), out); });
-  }
-};
+using QuadraticObject = RasterizingObject<QuadraticInterpolateFunction, ILeafRasterFunction>;
 
 constexpr FunctionClass about{
     .clsid = "0C728EAE-7691-426F-81AF-4E8C45C7554D"_guid,

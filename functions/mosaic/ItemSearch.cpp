@@ -14,6 +14,7 @@ constexpr std::int32_t ownCellSizePreference = 4;  // the search serves the mosa
 // How much finer cells count against an item, by the preference.
 constexpr double finerFactors[] = {0.5, 1.0, 0.01, 0.99, 0.01};
 constexpr std::size_t mostTags = 99;
+constexpr std::size_t shortList = 1000;
 
 String NumberInClause(double value) { return FormatString(u"%.15g", value); }
 
@@ -21,6 +22,14 @@ bool IsWholeNumber(TextView text) {
   text = Trim(text);
   if (text.starts_with(u'-')) text.remove_prefix(1);
   return !text.empty() && std::ranges::all_of(text, [](char16_t c) { return c >= u'0' && c <= u'9'; });
+}
+
+bool HasShortLists(BasicTable& catalog) {
+  ComPtr<IWorkspace> workspace;
+  std::int32_t kind = 0;
+  if (Failed(catalog.get_Workspace(&workspace))) return false;
+  const auto database = workspace.Query<IDatabaseKind>();
+  return database && Succeeded(database->get_Kind(&kind)) && kind == toviDatabaseWithShortLists;
 }
 
 String Joined(std::initializer_list<TextView> names) {
@@ -59,9 +68,14 @@ HRESULT ItemSearch::MakeLockClause(String& out) const {
     out = field + u" = " + identifiers[0];
     return S_OK;
   }
-  out = field + u" IN ( ";
-  for (std::size_t i = 0; i < identifiers.size(); ++i) out.append(i == 0 ? u"" : u",").append(identifiers[i]);
-  out += u" )";
+  const bool isSplit = identifiers.size() > shortList && HasShortLists(*m_catalog);
+  const String start = field + (isSplit ? u" IN (" : u" IN ( ");
+  out = start;
+  for (std::size_t i = 0; i < identifiers.size(); ++i) {
+    if (i > 0) out += isSplit && i % shortList == 0 ? u") OR " + start : u",";
+    out += identifiers[i];
+  }
+  out += isSplit ? u")" : u" )";
   return S_OK;
 }
 

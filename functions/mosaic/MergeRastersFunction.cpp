@@ -17,6 +17,7 @@
 #include "platform/pelmora/function/RememberingObject.h"
 #include "platform/pelmora/kernels/Footprint.h"
 #include "platform/pelmora/kernels/MergedStatistics.h"
+#include "platform/pelmora/parallel/Threads.h"
 
 namespace tovi {
 namespace {
@@ -136,6 +137,7 @@ HRESULT MergeRastersFunction::TakeFootprints(Binding& binding) {
 
 HRESULT MergeRastersFunction::OpenParts(Binding& binding, std::vector<Input>& inputs) const {
   for (const Part& part : m_parts) {
+    if (IsCancelled()) return E_CANCELLED;
     ComPtr<Raster> raster;
     if (const HRESULT result = OpenWithColours(part.source, raster); Failed(result))
       return binding.Refuse(Args::Rasters, result);

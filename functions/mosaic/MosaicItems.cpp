@@ -105,7 +105,6 @@ std::shared_ptr<MosaicItems::Entry> MosaicItems::EntryFor(Key key) const {
 HRESULT MosaicItems::Open(Row& row, const MosaicSettings& settings, bool appliesFunction, ComPtr<Raster>& out) const {
   out = nullptr;
   const std::int32_t field = ItemFields(*m_catalog->TableFields(), settings).raster;
-  const Variant found = ItemSource(*m_catalog, row, field);
   Key key{.identifier = row.identifier};
   if (field >= 0) row.get_Value(field, &key.source);
   if (appliesFunction) {
@@ -122,7 +121,7 @@ HRESULT MosaicItems::Open(Row& row, const MosaicSettings& settings, bool applies
                    isNew ? u"MosaicFunction::GetRaster MISS (%d)" : u"MosaicFunction::GetRaster HIT (%d)",
                    static_cast<std::int32_t>(row.identifier));
   if (isNew) {
-    entry->result = OpenAnew(row, found, settings, appliesFunction, entry->raster);
+    entry->result = OpenAnew(row, ItemSource(*m_catalog, row, field), settings, appliesFunction, entry->raster);
     if (Failed(entry->result)) ReportFailure(row.identifier);  // once, not for every block
   }
   out = entry->raster;

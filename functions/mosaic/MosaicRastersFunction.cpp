@@ -72,7 +72,8 @@ HRESULT MosaicRastersFunction::OpenCatalog(Binding& binding, std::span<const Var
   out = file.Load();
   if (out.table) return S_OK;
   std::size_t failed = 0;
-  if (const HRESULT result = MakeRasterListCatalog(rasters, out, failed); Failed(result))
+  if (const HRESULT result = MakeRasterListCatalog(rasters, out, failed); result == E_CANCELLED) return result;
+  else if (Failed(result))
     return binding.Refuse(
         Args::Rasters, result,
         FormatString(u"Raster %lld of the list cannot be shown.", std::ssize(rasters.first(failed)) + 1));

@@ -304,7 +304,10 @@ HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* it
     view.resampling = m_request.output->view.resampling;
     view.overviewStep = m_request.output->view.overviewStep;
   }
-  const auto pixels = PixelBlock::Create(place.width, place.height, m_part->Bands(), m_part->Type());
+  // The first raster needs no block of its own when it fills the whole part.
+  const bool isAlone =
+      m_composed == 0 && !m_object && place.width == m_part->Width() && place.height == m_part->Height();
+  const auto pixels = isAlone ? m_part : PixelBlock::Create(place.width, place.height, m_part->Bands(), m_part->Type());
   RETURN_IF_FAILED(Make<Raster>(std::move(view))
                        ->Read(m_request.column + m_window.column + place.column,
                               m_request.row + m_window.row + place.row, *pixels, true));
@@ -317,7 +320,7 @@ HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* it
   }
   const RasterProfile joining(1, u"MosaicFunction::Mosaic", __LINE__,
                               WhenProfiling(u"MosaicFunction::Mosaic(iCol = %d, iRow = %d)", place.column, place.row));
-  RETURN_IF_FAILED(ComposeBlock(*pixels, place.column, place.row, *m_part, m_operator, m_object));
+  if (!isAlone) RETURN_IF_FAILED(ComposeBlock(*pixels, place.column, place.row, *m_part, m_operator, m_object));
   ++m_composed;
   return S_OK;
 }

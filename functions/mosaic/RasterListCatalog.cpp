@@ -13,6 +13,7 @@
 #include "platform/pelmora/function/Naming.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/kernels/Footprint.h"
+#include "platform/pelmora/parallel/Threads.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
@@ -105,6 +106,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, RasterListCatalo
     PointPair cell;
     RowValues row;
     failed = rows.size();
+    if (IsCancelled()) return E_CANCELLED;
     RETURN_IF_FAILED(OpenRaster(source, raster));
     if (rows.empty()) {
       reference = raster->view.grid.reference ? raster->view.grid.reference : MakeUnknownReference();

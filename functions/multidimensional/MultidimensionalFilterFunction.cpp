@@ -1,4 +1,6 @@
 // Shows some slices of a multidimensional raster, under other names if that is wanted.
+#include <algorithm>
+
 #include "functions/multidimensional/MultidimensionalFilterFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Merging.h"
@@ -12,32 +14,20 @@ namespace {
 
 using Args = FunctionArguments<IMultidimensionalFilterFunctionArguments>;
 
-// From the names that the output shows to those in the input.
-class Renaming {
- public:
-  explicit Renaming(IPropertySet* map = nullptr) : m_names(ValuesOf(map)) {}
-
-  void Translate(String& name) const {
-    if (const Variant* const inInput = m_names.Find(name)) name = To<String>(*inInput);
-  }
-  void Add(const String& shown, const String& inInput) { m_names.Put(shown, Variant(inInput)); }
-  // The pairs that have both names.
-  std::vector<std::pair<String, String>> Pairs() const {
-    std::vector<std::pair<String, String>> pairs;
-    for (const auto& [shown, inInput] : m_names)
-      if (!IsEmpty(inInput)) pairs.emplace_back(shown, To<String>(inInput));
-    return pairs;
-  }
-  ComPtr<IPropertySet> ToSet() const {
-    if (m_names.Count() == 0) return nullptr;
-    const ComPtr<IPropertySet> set = MakePropertySet();
-    for (const auto& [shown, inInput] : m_names) set->SetProperty(shown.c_str(), inInput);
-    return set;
-  }
-
- private:
-  NamedValues m_names;
+// A name that the output shows, and the one in the input.
+struct Renamed {
+  String shown, inInput;
 };
+
+std::vector<Renamed> RenamedBy(IPropertySet* map) {
+  std::vector<Renamed> names;
+  for (const auto& [shown, inInput] : ValuesOf(map)) {
+    // A set that was stored in JSON has these two properties more.
+    const bool isMark = shown == u"_object_id" || (shown == u"type" && To<String>(inInput) == u"PropertySet");
+    if (!isMark && !IsEmpty(inInput)) names.push_back({shown, To<String>(inInput)});
+  }
+  return names;
+}
 
 class MultidimensionalFilterFunction final : public RasterFunction {
  public:
@@ -58,18 +48,23 @@ class MultidimensionalFilterFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Describe(m_input));
     if (const Variant own = m_input.raster->Property(c_name_DataType); !IsEmpty(own))
       binding.DefineKeyProperty(c_name_DataType, own);
-    if (Args::Dimensionless(arguments) && shown->cube.SliceCount() < 2) return binding.info->put_MdInfo(nullptr);
-    if (const HRESULT result = Rename(binding, *shown); Failed(result)) return binding.Refuse(nullptr, result);
-    if (const ComPtr<IPropertySet> map = m_variables.ToSet())
+    binding.Withhold(c_name_MdInfo_RenameVariableMap);
+    m_isOrdinary = Args::Dimensionless(arguments) && shown->cube.SliceCount() < 2;
+    if (m_isOrdinary) return binding.info->put_MdInfo(nullptr);
+    RETURN_IF_FAILED(Rename(binding, *shown));
+    if (!m_variables.empty()) {
+      const ComPtr<IPropertySet> map = MakePropertySet();
+      for (const auto& [shownName, inInput] : m_variables) map->SetProperty(shownName.c_str(), Variant(inInput));
       binding.DefineKeyProperty(c_name_MdInfo_RenameVariableMap, Variant(map));
+    }
     return binding.info->put_MdInfo(shown->Identity());
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     SliceDefinition wanted = request.output ? request.output->view.slices : SliceDefinition();
     ToInputNames(wanted);
-    // Nothing in common: the slices that the filter leaves are shown.
-    if (!Intersect(wanted, m_filter, wanted)) wanted = m_filter;
+    // Nothing in common: the slices that the filter leaves are shown. An ordinary raster shows its slice in any case.
+    if (m_isOrdinary || !Intersect(wanted, m_filter, wanted)) wanted = m_filter;
     wanted.index = SliceDefinition::noIndex;
     if (m_isAggregate)
       for (SliceDefinition::Entry& entry : wanted.entries) {
@@ -115,36 +110,58 @@ class MultidimensionalFilterFunction final : public RasterFunction {
   HRESULT Rename(Binding& binding, MultidimensionalInfo& info) {
     const auto& arguments = binding.arguments;
     if (Args::RenameVariableMap.IsGiven(arguments) || Args::RenameDimensionMap.IsGiven(arguments)) {
-      m_variables = Renaming(Args::RenameVariableMap(arguments));
-      m_dimensions = Renaming(Args::RenameDimensionMap(arguments));
-      for (const auto& [shown, inInput] : m_variables.Pairs())
-        RETURN_IF_FAILED(info.RenameVariable(inInput.c_str(), shown.c_str(), nullptr));
-      for (const auto& [shown, inInput] : m_dimensions.Pairs())
-        for (const CubeVariable& variable : CubeInfo(info.cube).variables)
-          RETURN_IF_FAILED(info.RenameDimension(variable.name.c_str(), inInput.c_str(), shown.c_str()));
+      m_variables = RenamedBy(Args::RenameVariableMap(arguments));
+      m_dimensions = RenamedBy(Args::RenameDimensionMap(arguments));
+      if (!RenameVariables(info.cube)) return binding.Refuse(Args::RenameVariableMap, E_INVALIDARG);
+      for (const auto& [shown, inInput] : m_dimensions)
+        if (const HRESULT result = info.RenameDimension(u"*", inInput.c_str(), shown.c_str()); Failed(result))
+          return binding.Refuse(Args::RenameDimensionMap, result);
       return S_OK;
     }
     // The description of any variable may know a name to show.
-    for (const CubeVariable& variable : CubeInfo(info.cube).variables) {
+    for (CubeVariable& variable : info.cube.variables) {
       const String shown = variable.properties.Text(u"TemplateName");
-      if (!IsAnyVariable(variable.name) || shown.empty()) continue;
-      RETURN_IF_FAILED(info.RenameVariable(variable.name.c_str(), shown.c_str(), variable.properties.Set()));
-      m_variables.Add(shown, u"*");
+      if (!IsAnyVariable(variable.name) || shown.empty() || info.cube.Find(shown)) continue;
+      variable.name = shown;
+      m_variables.push_back({shown, u"*"});
     }
     return S_OK;
   }
 
+  // All at once, so that variables can exchange their names. One whose name goes to another is out of reach, and left
+  // out. False when the input lacks a variable, or one would have two names.
+  bool RenameVariables(CubeInfo& cube) const {
+    std::vector<CubeVariable> shown;
+    std::size_t found = 0;
+    for (CubeVariable& variable : cube.variables) {
+      const auto own = std::ranges::find(m_variables, variable.name, &Renamed::inInput);
+      if (own != m_variables.end()) {
+        variable.name = own->shown;
+        ++found;
+      } else if (std::ranges::find(m_variables, variable.name, &Renamed::shown) != m_variables.end()) {
+        continue;
+      }
+      shown.push_back(std::move(variable));
+    }
+    cube.variables = std::move(shown);
+    return found == m_variables.size();
+  }
+
   void ToInputNames(SliceDefinition& definition) const {
     for (SliceDefinition::Entry& entry : definition.entries) {
-      m_variables.Translate(entry.variable);
-      m_dimensions.Translate(entry.dimension);
+      const auto variable = std::ranges::find(m_variables, entry.variable, &Renamed::shown);
+      if (variable != m_variables.end()) entry.variable = variable->inInput;
+      const auto isDimension = [&](const Renamed& name) { return EqualNoCase(name.shown, entry.dimension); };
+      const auto dimension = std::ranges::find_if(m_dimensions, isDimension);
+      if (dimension != m_dimensions.end()) entry.dimension = dimension->inInput;
     }
   }
 
   Input m_input;
   SliceDefinition m_filter;  // in the input's names; no entry: all slices
-  Renaming m_variables, m_dimensions;
+  std::vector<Renamed> m_variables, m_dimensions;
   bool m_isAggregate = false;
+  bool m_isOrdinary = false;  // the output has no slices
 };
 
 constexpr FunctionClass about{

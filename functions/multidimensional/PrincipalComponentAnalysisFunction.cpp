@@ -13,27 +13,30 @@ namespace {
 
 using Args = FunctionArguments<IPrincipalComponentAnalysisFunctionArguments>;
 
-// Rows of numbers, one after the other.
+// Rows of numbers, one after the other. Those missing at the end are 0, and take no room.
 struct Matrix {
   std::size_t rows = 0, columns = 0;
   std::vector<double> values = {};
 
-  const double* Row(std::size_t row) const { return values.data() + row * columns; }
+  double At(std::size_t row, std::size_t column) const {
+    const std::size_t index = row * columns + column;
+    return index < values.size() ? values[index] : 0;
+  }
 };
 
-// Missing numbers are 0; too many of them are a matrix of another size.
+// Too many numbers are a matrix of another size.
 HRESULT FillMatrix(const Binding& binding, const Argument<IDoubleArray*>& argument, std::size_t rows,
                    std::size_t columns, Matrix& out) {
   if (!argument.IsGiven(binding.arguments)) return binding.Refuse(argument, E_FAIL);
   out = {rows, columns, argument(binding.arguments)};
-  if (out.values.empty() || out.values.size() > rows * columns) return binding.Refuse(argument, E_INVALIDARG);
-  out.values.resize(rows * columns);
-  return S_OK;
+  const bool fits = !out.values.empty() && out.values.size() <= rows * columns;
+  return fits ? S_OK : binding.Refuse(argument, E_INVALIDARG);
 }
 
 // The eigenvectors with the largest eigenvalues, as rows.
 Matrix LeadingEigenvectors(Matrix covariances, std::size_t count) {
   const int size = static_cast<int>(covariances.rows);
+  covariances.values.resize(covariances.rows * covariances.columns);
   const cv::Mat matrix(size, size, CV_64F, covariances.values.data());
   cv::Mat eigenvalues, eigenvectors;
   cv::eigen(matrix, eigenvalues, eigenvectors);
@@ -128,11 +131,11 @@ HRESULT PrincipalComponentAnalysisFunction::ReadLoadings(const Binding& binding,
   constexpr double mostCells = 1e9;
   Matrix about;
   RETURN_IF_FAILED(FillMatrix(binding, Args::MeanMat, 1, 4, about));
-  const bool isSample = about.values[0] > 0;
-  const double rows = std::trunc(about.values[1]), columns = std::trunc(about.values[2]);
+  const bool isSample = about.At(0, 0) > 0;
+  const double rows = std::trunc(about.At(0, 1)), columns = std::trunc(about.At(0, 2)), cells = about.At(0, 3);
   if (!(rows >= 1 && columns >= 1 && rows * columns <= mostCells)) return binding.Refuse(Args::MeanMat, E_INVALIDARG);
-  if (isSample && !(about.values[3] > 0)) return binding.Refuse(Args::MeanMat, E_INVALIDARG);
-  cellsOfSample = isSample ? about.values[3] : 0;
+  if (isSample && !(cells > 0)) return binding.Refuse(Args::MeanMat, E_INVALIDARG);
+  cellsOfSample = isSample ? cells : 0;
   m_mapRows = static_cast<std::int64_t>(rows);
   m_mapColumns = static_cast<std::int64_t>(columns);
   return FillMatrix(binding, Args::CovMat, static_cast<std::size_t>(m_mapRows * m_mapColumns), m_count, m_loadings);
@@ -143,7 +146,7 @@ HRESULT PrincipalComponentAnalysisFunction::Read(const Request& request, PixelBl
   if (!m_showsComponents) return ShowLoadings(request, out);
   const auto project = [this](std::span<const double> values, std::span<double> scores) {
     for (std::size_t k = 0; k < scores.size(); ++k) {
-      const double* const vector = m_eigenvectors.Row(k);
+      const double* const vector = m_eigenvectors.values.data() + k * m_eigenvectors.columns;
       double score = 0;
       for (std::size_t i = 0; i < values.size(); ++i) score += values[i] == values[i] ? values[i] * vector[i] : 0;
       scores[k] = score;
@@ -165,10 +168,9 @@ HRESULT PrincipalComponentAnalysisFunction::ShowLoadings(const Request& request,
       for (std::int32_t x = 0; x < out.Width(); ++x) {
         const std::int64_t column = request.column + x;
         const bool isInside = row >= 0 && row < m_mapRows && column >= 0 && column < m_mapColumns;
-        if (!isInside) mask.SetInvalid(first + x);
-        else
-          line[static_cast<std::size_t>(x)] =
-              m_loadings.Row(static_cast<std::size_t>(row * m_mapColumns + column))[band];
+        const auto cell = static_cast<std::size_t>(row * m_mapColumns + column);
+        if (isInside) line[static_cast<std::size_t>(x)] = m_loadings.At(cell, static_cast<std::size_t>(band));
+        else mask.SetInvalid(first + x);
       }
       StorePixels(line.data(), out, band, first, out.Width(), Store::RoundClamp);
     }

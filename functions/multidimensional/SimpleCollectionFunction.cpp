@@ -2,6 +2,7 @@
 #include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
 #include "functions/multidimensional/SimpleCollectionFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/function/Template.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -13,8 +14,11 @@ class SimpleCollectionFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    const auto arguments = binding.Typed<ISimpleCollectionFunctionArguments>();
+    if (m_input.raster.Query<IRasterCollectionMarker>()) RETURN_IF_FAILED(KeepOpened(*arguments));
     ComPtr<IMultidimensionalInfo> given;
-    RETURN_IF_FAILED(binding.Typed<ISimpleCollectionFunctionArguments>()->get_MultidimensionalInfo(&given));
+    if (const HRESULT result = arguments->get_MultidimensionalInfo(&given); Failed(result))
+      return binding.Refuse(Args::MultidimensionalInfo, result);
     ComPtr<MultidimensionalInfo> info = InformationOf(given);
     if (!info) info = m_input.raster->Slices();
     if (const HRESULT result = info ? S_OK : DescribeItems(m_input.raster, info); Failed(result))
@@ -30,6 +34,14 @@ class SimpleCollectionFunction final : public RasterFunction {
   BasicRasterDataset* InputDataset() const { return m_input.raster->view.Dataset(); }
 
  private:
+  // The arguments keep the opened collection for hosts. A variable stays: it will stand for other rasters too.
+  HRESULT KeepOpened(ISimpleCollectionFunctionArguments& arguments) const {
+    Variant given;
+    Query<IRasterFunctionArguments>(&arguments)->GetValue(Args::Raster, &given);
+    if (ObjectOf<IRasterFunctionVariable>(given)) return S_OK;
+    return arguments.put_Raster(m_input.raster->Copy()->Identity());
+  }
+
   // Variables can say under which names their dimensions are shown. Each such variable gets a filter of its own.
   HRESULT RenameDimensions(const Binding& binding, ComPtr<MultidimensionalInfo>& info) {
     for (const CubeVariable& variable : CubeInfo(info->cube).variables) {

@@ -7,11 +7,12 @@ HRESULT SimpleCollectionFunctionArguments::get_MultidimensionalInfo(IMultidimens
   *out = nullptr;
   return Guard([&]() -> HRESULT {
     const Variant value = MultidimensionalInfo(*this);
-    if (value.vt == VT_UNKNOWN) return HandOut(ObjectOf<IMultidimensionalInfo>(value), out);
-    if (value.vt != VT_BSTR) return S_FALSE;
-    const auto info = Make<tovi::MultidimensionalInfo>();
-    const auto json = ParseJSONObject(View(value.bstrVal));
+    auto json = ObjectOf<IJSONObjectEx>(value);
+    if (value.vt == VT_UNKNOWN && !json) return HandOut(ObjectOf<IMultidimensionalInfo>(value), out);
+    if (value.vt == VT_BSTR) json = ParseJSONObject(View(value.bstrVal));
+    else if (!json) return S_FALSE;
     if (!json) return E_INVALIDARG;
+    const auto info = Make<tovi::MultidimensionalInfo>();
     RETURN_IF_FAILED(info->DeserializeJSONObject(nullptr, json));
     return HandOut(info, out);
   });

@@ -1,6 +1,6 @@
 // Brings a variable whose cells have longitudes and latitudes of their own, like a satellite's swath, to an even grid.
 #include "functions/multidimensional/SwathFunctionArguments.h"
-#include "functions/multidimensional/SwathGrid.h"
+#include "functions/multidimensional/SwathSurface.h"
 #include "module/ObjectMap.h"
 #include "platform/host/gdal/Subdatasets.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -50,7 +50,7 @@ class SwathFunction final : public RasterFunction {
 
   Lazy<std::vector<double>> m_values;
   Lazy<PointIndex> m_points;
-  Lazy<Triangulation> m_surface;
+  Lazy<SwathSurface> m_surface;
 };
 
 // ---- binding
@@ -159,14 +159,14 @@ HRESULT SwathFunction::Read(const Request& request, PixelBlock& out) const {
     return GridSwathCells(*m_places, *values, place, out);
   }
   if (m_method == toviSwathLinear || m_method == toviSwathNaturalNeighbor) {
-    const Triangulation* surface = nullptr;
-    RETURN_IF_FAILED(m_surface.Get(surface, [&](Triangulation& fresh) -> HRESULT {
+    const SwathSurface* surface = nullptr;
+    RETURN_IF_FAILED(m_surface.Get(surface, [&](SwathSurface& fresh) -> HRESULT {
       std::vector<double> values;
       RETURN_IF_FAILED(ReadValues(values));
-      return fresh.Build(SwathPoints(*m_places, values).InOnePiece());
+      return fresh.Build(*m_places, values);
     }));
     const bool isLinear = m_method == toviSwathLinear;
-    return GridSwathSurface(*surface, isLinear ? toviInterpolateLinear : toviInterpolateNaturalNeighbor, place, out);
+    return surface->Grid(isLinear ? toviInterpolateLinear : toviInterpolateNaturalNeighbor, place, out);
   }
   const PointIndex* points = nullptr;
   RETURN_IF_FAILED(m_points.Get(points, [&](PointIndex& fresh) -> HRESULT {

@@ -9,8 +9,6 @@
 namespace tovi {
 namespace {
 
-constexpr double wholeCircle = 360, halfCircle = 180;
-
 double AroundGlobe(double difference) { return difference > halfCircle ? wholeCircle - difference : difference; }
 
 // Differences of coordinates between neighbours. Equal ones tell nothing.
@@ -87,6 +85,52 @@ SwathMeasures Measure(const CellPlaces& places) {
   return measures;
 }
 
+namespace {
+
+double TurnBetween(double from, double to) { return std::remainder(to - from, wholeCircle); }
+
+// Whether a row leads all around the globe, with its ends not much farther apart than neighbours.
+bool IsRowClosed(const CellPlaces& places, std::int32_t row) {
+  constexpr double farthest = 2;
+  double turns = 0, widest = 0;
+  for (std::int32_t c = 1; c < places.columns; ++c) {
+    const double turn = TurnBetween(places.Longitude(c - 1, row), places.Longitude(c, row));
+    turns += turn;
+    widest = std::max(widest, std::fabs(turn));
+  }
+  const double last = TurnBetween(places.Longitude(places.columns - 1, row), places.Longitude(0, row));
+  return std::fabs(turns + last) > halfCircle && std::fabs(last) <= farthest * widest;
+}
+
+// On the way around four neighbours the longitude turns once where they surround a pole, and else not at all. Half a
+// turn on one side leads over the pole.
+bool IsPoleBetween(const CellPlaces& places, std::int32_t column, std::int32_t row) {
+  constexpr double nearly = 1e-6;
+  const std::size_t upper = places.Index(column, row - 1), lower = places.Index(column, row);
+  const std::size_t corners[] = {upper - 1, upper, lower, lower - 1};
+  double turns = 0;
+  int atPole = 0;  // two belong to a row of one latitude, where longitudes have an order
+  for (std::size_t i = 0; i < 4; ++i) {
+    const std::size_t from = corners[i], to = corners[(i + 1) % 4];
+    const double turn = TurnBetween(places.longitudes[from], places.longitudes[to]);
+    if (std::fabs(turn) > halfCircle - nearly) return true;
+    turns += turn;
+    if (std::fabs(places.latitudes[from]) > highest - nearly) ++atPole;
+  }
+  return std::fabs(turns) > halfCircle || atPole == 1;
+}
+
+}  // namespace
+
+bool SurroundsPole(const CellPlaces& places) {
+  if (IsRowClosed(places, places.rows / 2)) return true;
+  if (places.hasVectors) return false;
+  for (std::int32_t r = 1; r < places.rows; ++r)
+    for (std::int32_t c = 1; c < places.columns; ++c)
+      if (IsPoleBetween(places, c, r)) return true;
+  return false;
+}
+
 // ---- points
 
 template <class Take>
@@ -111,17 +155,20 @@ std::vector<ScatteredPoint> SwathPoints::AroundExtent(const WKSEnvelope& extent,
   return points;
 }
 
+std::vector<ScatteredPoint> SwathPoints::All() const {
+  std::vector<ScatteredPoint> points;
+  ForEach([&](const ScatteredPoint& point) { points.push_back(point); });
+  return points;
+}
+
 // The widest gap between longitudes is outside the swath: there they begin.
 std::vector<ScatteredPoint> SwathPoints::InOnePiece() const {
   constexpr int bins = 720;
   constexpr double binsOfDegree = bins / wholeCircle;
   std::array<bool, bins> isUsed{};
   const auto binOf = [](double x) { return (static_cast<int>(std::floor(x * binsOfDegree)) % bins + bins) % bins; };
-  std::vector<ScatteredPoint> points;
-  ForEach([&](const ScatteredPoint& point) {
-    isUsed[static_cast<std::size_t>(binOf(point.x))] = true;
-    points.push_back(point);
-  });
+  std::vector<ScatteredPoint> points = All();
+  for (const ScatteredPoint& point : points) isUsed[static_cast<std::size_t>(binOf(point.x))] = true;
   int begin = -1, widest = 0, gap = 0;
   for (int i = 0; i < 2 * bins; ++i) {
     if (!isUsed[static_cast<std::size_t>(i % bins)]) {
@@ -141,40 +188,6 @@ std::vector<ScatteredPoint> SwathPoints::InOnePiece() const {
 }
 
 // ---- blocks
-
-HRESULT GridSwathSurface(const Triangulation& surface, toviInterpolationMethod method, const BlockPlace& place,
-                         PixelBlock& block) {
-  block.Clear();
-  if (surface.Nodes().empty()) return S_OK;
-  const auto [left, right] = std::ranges::minmax(surface.Nodes(), {}, &ScatteredPoint::x);
-  const double width = place.grid.CellWidth();
-  const double first = place.grid.extent.xmin + static_cast<double>(place.column) * width;
-  bool isEmpty = true;
-  for (const double turn : {0.0, wholeCircle, -wholeCircle}) {
-    if (first + turn > right.x || first + turn + block.Width() * width < left.x) continue;
-    Grid turned = place.grid;
-    turned.extent.xmin += turn;
-    turned.extent.xmax += turn;
-    const BlockPlace at{turned, place.column, place.row};
-    if (isEmpty) {
-      RETURN_IF_FAILED(GridSurface(surface, method, at, block));
-      isEmpty = false;
-      continue;
-    }
-    const auto more = PixelBlock::Create(block.Width(), block.Height(), 1, rstF64);
-    RETURN_IF_FAILED(GridSurface(surface, method, at, *more));
-    const std::int64_t count = std::int64_t{block.Width()} * block.Height();
-    BitMask mask = block.Mask(0);
-    const BitMask found = more->Mask(0);
-    const double* const values = more->Pixels<double>(0);
-    for (std::int64_t i = 0; i < count; ++i) {
-      if (!found.IsValid(i) || mask.IsValid(i)) continue;
-      mask.SetValid(i);
-      StorePixels(values + i, block, 0, i, 1, Store::RoundClamp);
-    }
-  }
-  return S_OK;
-}
 
 namespace {
 

@@ -6,12 +6,16 @@
 
 namespace tovi {
 
+constexpr double wholeCircle = 360, halfCircle = 180, highest = 90;  // degrees; the last is a pole's latitude
+
 struct SwathMeasures {
   WKSEnvelope extent;  // of the cells' centres; empty when none has a place
   PointPair spacing;   // a typical one; 0 where neighbours do not differ
   double widest = 0;   // spacing, by which a search around a pixel finds a cell
 };
 SwathMeasures Measure(const CellPlaces& places);
+// Whether there are cells on all sides of a pole, near it or far away.
+bool SurroundsPole(const CellPlaces& places);
 
 // Cells with their values, ready for any block of a grid. Longitudes run around the globe, so what lies at one end of a
 // grid is near what lies at the other.
@@ -24,6 +28,7 @@ class SwathPoints {
   std::vector<ScatteredPoint> AroundExtent(const WKSEnvelope& extent, double margin) const;
   // With longitudes that do not jump inside the swath, whichever meridian it crosses.
   std::vector<ScatteredPoint> InOnePiece() const;
+  std::vector<ScatteredPoint> All() const;
 
  private:
   template <class Take>
@@ -32,10 +37,6 @@ class SwathPoints {
   const CellPlaces& m_places;
   const std::vector<double>& m_values;
 };
-
-// The surface at the centres of pixels, for points in one piece.
-HRESULT GridSwathSurface(const Triangulation& surface, toviInterpolationMethod method, const BlockPlace& place,
-                         PixelBlock& block);
 
 // Each pixel takes its value from the four neighbouring cells that it lies between, by where it does. Where a swath
 // covers a place twice, the later cells decide. Without a value of all four there is none.

@@ -63,8 +63,10 @@ HRESULT VectorFieldFunction::Bind(Binding& binding) {
   binding.NameBands(isUV ? std::vector<String>{c_value_Vector_U, c_value_Vector_V}
                          : std::vector<String>{c_value_Vector_Magnitude, c_value_Vector_Direction});
   binding.DefineKeyProperty(c_name_DataType, Variant(outputType));
+  const bool hasDirections = !isUV || m_conversion == Conversion::ToParts;  // between 1 and 359 degrees there is no 180
   RETURN_IF_FAILED(binding.Describe(
-      m_both, {.pixelType = Remembered(type), .bands = 2, .newValues = m_conversion != Conversion::None}));
+      m_both,
+      {.pixelType = type, .bands = 2, .newValues = m_conversion != Conversion::None, .hasMeans = !hasDirections}));
   return NameVariables(binding, outputType);
 }
 

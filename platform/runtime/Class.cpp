@@ -89,6 +89,12 @@ const Class* FindLayerClass(TextView typeName) {
   return found == classes.end() ? nullptr : found->second;
 }
 
+std::vector<TextView> LayerClassNames() {
+  std::vector<TextView> names;
+  for (const auto& [name, about] : TheLayerClasses().byName) names.push_back(name);
+  return names;
+}
+
 HRESULT CreateInstance(const GUID& clsid, IUnknown* outer, const GUID& iid, void** out) noexcept {
   *out = nullptr;
   return Guard([&]() -> HRESULT {

@@ -27,6 +27,7 @@ struct LayerClass : Class {
 };
 // The layer's class that documents call by this name; null when there is none.
 const Class* FindLayerClass(TextView typeName);
+std::vector<TextView> LayerClassNames();  // in no order
 
 struct IClassFactory : Interface<> {
   static constexpr GUID iid = "00000001-0000-0000-C000-000000000046"_guid;

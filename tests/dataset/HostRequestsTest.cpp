@@ -198,6 +198,17 @@ TEST_F(HostRequests, CannotReadItselfByItsOwnNames) {
     }
 }
 
+TEST_F(HostRequests, ANameThatReadsItselfIsRefusedAsAnInput) {
+  const auto name = Create<IFunctionRasterDatasetName>(CLSID_FunctionRasterDatasetName);
+  const auto own = CreateArguments("ArithmeticFunction", {{u"Raster", Variant(name)}, {u"Raster2", 1}});
+  name->putref_Function(CreateFunction("ArithmeticFunction"));
+  name->putref_Arguments(own);
+  EXPECT_EQ(Create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset)
+                ->Init(CreateFunction("IdentityFunction"), name.Query<IUnknown>()),
+            E_INVALIDARG);
+  own.Query<IRasterFunctionArguments>()->Remove(u"Raster");
+}
+
 TEST_F(HostRequests, ARasterOutlivesTheBandsThatItShows) {
   const Picture three{.columns = 2, .rows = 1, .bands = {{1, 2}, {3, 4}, {5, 6}}, .left = 100, .cellSize = 10};
   const auto wide = Chain("IdentityFunction", {{u"Raster", ValueOf(MakeRaster(three))}});

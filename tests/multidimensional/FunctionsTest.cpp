@@ -187,5 +187,26 @@ class Heat:
   EXPECT_EQ(both->Slices()->cube.variables[0].properties.Text(u"description"), u"Heat");
 }
 
+// Its variable is called after the first raster, wherever that stands in the expression.
+TEST(FunctionSlicesTest, MapAlgebraComputesTheCommonSlices) {
+  const auto calculate = [](const char16_t* expression, std::int16_t unites) {
+    const auto rasters = MakeObjectArray();
+    for (const auto& cube : {MakeCube({Series(u"a", {1, 2, 3})}), MakeCube({Series(u"b", {2, 3, 4})})})
+      rasters->Add(cube->Identity());
+    return Apply("RasterCalculatorFunction",
+                 {{u"Rasters", Variant(rasters)},
+                  {u"InputNames", Variant(MakeStringArray(std::vector<String>{u"A", u"B"}))},
+                  {u"Expression", expression},
+                  {u"UnionDimension", Variant(unites != 0)}});
+  };
+  for (const char16_t* expression : {u"A + B * 10", u"B * 10 + A", u"con(B > 0, B * 10 + A, A)"}) {
+    SCOPED_TRACE(ToUtf8(expression));
+    const auto result = calculate(expression, 0);
+    EXPECT_EQ(TimesOf(result), "a2 a3 ");
+    ExpectValues(ReadAt(result, {{{u"a", u"StdTime", Points({3})}}}), {33, 33});
+  }
+  EXPECT_EQ(TimesOf(calculate(u"A + B", 1)), "a1 a2 a3 a4 ");
+}
+
 }  // namespace
 }  // namespace tovi::test

@@ -137,6 +137,8 @@ def check_listings():
                  "RemoveEdgeEffect true or false; default false"):
         assert line in lines, (line, lines)
     assert run("--list", "Hillshadow").returncode == 1
+    names = [line.split()[0] for line in run("--list").stdout.splitlines()]
+    assert "Hillshade" in names and "LocalOperation" in names, names
 
 
 check_choices()

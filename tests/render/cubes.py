@@ -118,6 +118,14 @@ def check_filter():
     definition = '[{"variable": "temp", "dimension": "StdTime", "values": ["1999-02-01"]}]'
     assert run("MultidimensionalFilter", f"Raster={OCEAN}", f"Filter={definition}", "-o", "filtered.nc").returncode == 0
     np.testing.assert_allclose(stored(f"{FOLDER}/filtered.nc", "temp"), stored(OCEAN, "temp")[1:2], rtol=1e-6)
+    # Two variables exchange their names; each keeps its values, attributes and dimensions.
+    done = run("MultidimensionalFilter", f"Raster={OCEAN}", 'RenameVariableMap={"ice": "temp", "temp": "ice"}',
+               'RenameDimensionMap={"below": "depth"}', "-o", "exchanged.nc")
+    assert done.returncode == 0, done.stderr
+    for shown_name, name in (("ice", "temp"), ("temp", "ice")):
+        np.testing.assert_allclose(stored(f"{FOLDER}/exchanged.nc", shown_name), stored(OCEAN, name), rtol=1e-6)
+    with netCDF4.Dataset(f"{FOLDER}/exchanged.nc") as file:
+        assert file["ice"].dimensions == ("time", "below", "lat", "lon") and file["ice"].units == "C"
     assert run("MultidimensionalRaster", f"Raster={OCEAN}", "Variables=ice", "-o", "ice.nc").returncode == 0
     np.testing.assert_array_equal(stored(f"{FOLDER}/ice.nc", "ice"), stored(OCEAN, "ice"))
     done = run("MultidimensionalRaster", f"Raster={OCEAN}", "Variables=snow", "-o", "snow.nc")

@@ -1,5 +1,6 @@
 #!/usr/bin/python3
 """Files whose cells have longitudes and latitudes of their own lie where these say, compared with numpy."""
+import ctypes
 import os
 import sys
 
@@ -77,5 +78,38 @@ def check_even_variables_beside_swaths():
     np.testing.assert_array_equal(values[clear], want[row[clear], column[clear]])
 
 
+def write_hdf4(name, arrays, attributes):
+    """By HDF4's own library. `arrays` has numbers and their calibration by name."""
+    hdf = ctypes.CDLL("libmfhdfalt.so.0")  # comes with GDAL
+    file = hdf.SDstart(f"{FOLDER}/{name}".encode(), 4)
+    for key, text in attributes.items():
+        hdf.SDsetattr(file, key.encode(), 4, len(text), text.encode())
+    for key, (numbers, scale, offset) in arrays.items():
+        sizes = (ctypes.c_int32 * 2)(*numbers.shape)
+        array = hdf.SDcreate(file, key.encode(), 22, 2, sizes)  # 22: 16-bit integers
+        hdf.SDsetcal(array, *map(ctypes.c_double, (scale, 0, offset, 0)), 22)
+        hdf.SDwritedata(array, (ctypes.c_int32 * 2)(), None, sizes, numbers.ctypes.data_as(ctypes.c_void_p))
+        hdf.SDendaccess(array)
+    assert hdf.SDend(file) == 0
+    return f"{FOLDER}/{name}"
+
+
+def check_calibrated_numbers():
+    """HDF4 takes the offset from the stored numbers, netCDF adds it to the values."""
+    numbers = np.arange(12, dtype="i2").reshape(3, 4) * 100
+    arrays = {"warmth": (numbers, 0.01, -15000.0), "emissivity": (numbers, 0.002, 0.49), "plain": (numbers, 1.0, 0.0)}
+    for attributes, warmth in (({}, 0.01 * (numbers + 15000.0)), ({"Conventions": "CF-1.6"}, 0.01 * numbers - 15000)):
+        path = write_hdf4("calibrated.hdf", arrays, attributes)
+        for name, want in (("warmth", warmth), ("emissivity", 0.002 * numbers + 0.49), ("plain", numbers)):
+            values, valid = render("Identity", "unpacked.tif", f"Raster={path}", "--slice", f"Variable={name}")
+            assert valid.all()
+            np.testing.assert_allclose(values, want, rtol=1e-6)
+        render("Identity", "packed.tif", f'Raster=HDF4_SDS:UNKNOWN:"{path}":0')
+        packed = gdal.Open(f"{FOLDER}/packed.tif")
+        band = packed.GetRasterBand(1)
+        np.testing.assert_allclose(numbers * band.GetScale() + band.GetOffset(), warmth)
+
+
 check_slices()
+check_calibrated_numbers()
 check_even_variables_beside_swaths()

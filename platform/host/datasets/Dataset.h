@@ -17,6 +17,13 @@ struct IWorkspace : Interface<> {
   virtual HRESULT get_PathName(BSTR* out) = 0;
 };
 
+// Answered by databases whose SQL differs from the usual.
+struct IDatabaseKind : Interface<> {
+  static constexpr GUID iid = "6557F590-8A8E-4F2C-A910-4EAC2785F986"_guid;
+  virtual HRESULT get_Kind(std::int32_t* out) = 0;
+};
+constexpr std::int32_t toviDatabaseWithShortLists = 1;  // IN takes at most 1000 values
+
 // Answered by folders.
 struct IRasterFolder : Interface<> {
   static constexpr GUID iid = "AAE25031-35FB-11D2-B1F2-00C04F8EDEFF"_guid;

@@ -35,6 +35,9 @@ void SetUpGdal() {
     GDALAllRegister();
     // GDAL takes 5 % of the memory by default; a chain reads each pixel about once.
     if (!CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) GDALSetCacheMax64(std::int64_t{256} << 20);
+    // Opening one file would list its whole folder, several times. GDAL then asks for each side file by its name.
+    if (!CPLGetConfigOption("GDAL_DISABLE_READDIR_ON_OPEN", nullptr))
+      CPLSetConfigOption("GDAL_DISABLE_READDIR_ON_OPEN", "YES");
     return true;
   }();
   (void)done;

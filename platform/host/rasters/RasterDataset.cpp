@@ -269,7 +269,6 @@ namespace {
 
 // Files with slices, or with several variables, on even grids. A single layer is an ordinary raster.
 bool OpenAsCube(const String& path, ComPtr<BasicRasterDataset>& out) {
-  if (!IsCommonNDPath(path)) return false;
   const bool isCube = Succeeded(OpenCubeDataset(path, CubeOptions::InForce(), out)) &&
                       (out->About().slices->cube.SliceCount() > 0 || out->About().slices->cube.variables.size() > 1);
   if (!isCube) ClearErrors();
@@ -277,13 +276,10 @@ bool OpenAsCube(const String& path, ComPtr<BasicRasterDataset>& out) {
 }
 
 // Files with swaths or curved grids, which the class library brings to even ones.
-bool OpenAsSwaths(const String& path, ComPtr<BasicRasterDataset>& out) {
-  if (!IsCommonNDPath(path)) return false;
-  std::shared_ptr<const CubeFile> file;
+bool OpenAsSwaths(const String& path, const CubeFile& file, ComPtr<BasicRasterDataset>& out) {
   String swath;  // stands for the whole file: opened by itself it is stored pixels, where walks over chains end
-  if (Succeeded(CubeFile::Open(path, CubeOptions::InForce(), file)))
-    for (std::size_t i = 0; i < file->Info().variables.size() && swath.empty(); ++i)
-      if (!file->Array(i).longitudes.empty()) swath = ToText(SlicePath{path, file->Array(i).path, {}});
+  for (std::size_t i = 0; i < file.Info().variables.size() && swath.empty(); ++i)
+    if (!file.Array(i).longitudes.empty()) swath = ToText(SlicePath{path, file.Array(i).path, {}});
   ComPtr<Raster> raster;
   if (!swath.empty()) ApplyFunction({u"MultidimensionalRasterFunction", {{u"Raster", Variant(swath)}}}, raster);
   ClearErrors();
@@ -291,12 +287,20 @@ bool OpenAsSwaths(const String& path, ComPtr<BasicRasterDataset>& out) {
   return out != nullptr;
 }
 
+bool OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& out) {
+  std::shared_ptr<const CubeFile> file;  // stays open, so that those who look into it again need not start anew
+  if (!IsCommonNDPath(path)) return false;
+  if (Succeeded(CubeFile::Open(path, CubeOptions::InForce(), file)))
+    return OpenAsCube(path, out) || OpenAsSwaths(path, *file, out);
+  ClearErrors();
+  return false;
+}
+
 }  // namespace
 
 HRESULT OpenRasterDataset(const String& path, ComPtr<BasicRasterDataset>& out) {
   if (ParseSlicePath(path)) return OpenSliceDataset(path, out);
-  if (!IsFunctionDatasetFile(path))
-    return OpenAsCube(path, out) || OpenAsSwaths(path, out) ? S_OK : OpenStoredRasterDataset(path, out);
+  if (!IsFunctionDatasetFile(path)) return OpenAsVariables(path, out) ? S_OK : OpenStoredRasterDataset(path, out);
   out = nullptr;
   const auto dataset = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
   if (!dataset) return REGDB_E_CLASSNOTREG;

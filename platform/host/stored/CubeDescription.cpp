@@ -4,6 +4,7 @@
 #include <ogr_spatialref.h>
 
 #include <algorithm>
+#include <map>
 #include <numeric>
 #include <set>
 
@@ -83,7 +84,7 @@ std::vector<double> NumbersOf(const Array& array) {
 
 enum class MapSide { None, Longitude, Latitude };
 
-MapSide SideOf(const GDALMDArray& array) {
+MapSide FindSideOf(const GDALMDArray& array) {
   const std::string unit = array.GetUnit(), standardName = TextOf(array, "standard_name");
   if (IsOneOf(unit, {u"degrees_east", u"degree_east", u"degrees_E", u"degree_E", u"degreesE", u"degreeE"}) ||
       standardName == "longitude")
@@ -129,21 +130,72 @@ double UnitFactor(const GDALMDArray& coordinates, const OGRSpatialReference* sys
   return 1;
 }
 
-// ---- one file
+}  // namespace
+
+// ---- the arrays of a file
+
+struct CubeArrays {
+  std::shared_ptr<GDALGroup> root;
+  std::vector<Array> all;
+  std::map<std::string, MapSide> sides;  // by the arrays' paths
+  std::set<std::string> coordinates;     // paths of arrays that describe others
+  std::vector<std::vector<Dimension>> longitudes;
+  std::string driver, conventions;  // of the file
+
+  void Collect(const GDALGroup& group) {
+    for (const std::string& name : group.GetMDArrayNames())
+      if (Array array = group.OpenMDArray(name)) all.push_back(std::move(array));
+    for (const std::string& name : group.GetGroupNames())
+      if (const auto inner = group.OpenGroup(name)) Collect(*inner);
+  }
+
+  // What only tells where other arrays lie is no variable.
+  void NoteCoordinates(const GDALMDArray& array) {
+    const MapSide side = sides[array.GetFullName()] = FindSideOf(array);
+    const std::string folder = array.GetFullName().substr(0, array.GetFullName().rfind('/') + 1);
+    for (const char* name : {"bounds", "climatology", "formula_terms"})
+      if (const std::string bounds = TextOf(array, name); !bounds.empty()) coordinates.insert(folder + bounds);
+    for (const Array& coordinate : array.GetCoordinateVariables()) coordinates.insert(coordinate->GetFullName());
+    for (const Dimension& dimension : array.GetDimensions())
+      if (const Array indexing = dimension->GetIndexingVariable()) coordinates.insert(indexing->GetFullName());
+    if (array.GetDimensionCount() == 2 && side != MapSide::None) {
+      coordinates.insert(array.GetFullName());
+      if (side == MapSide::Longitude) longitudes.push_back(array.GetDimensions());
+    }
+  }
+
+  MapSide SideOf(const GDALMDArray& array) const {
+    const auto found = sides.find(array.GetFullName());
+    return found == sides.end() ? FindSideOf(array) : found->second;
+  }
+};
+
+std::shared_ptr<const CubeArrays> CollectArrays(GDALDataset& file) {
+  const std::shared_ptr<GDALGroup> root = file.GetRootGroup();
+  if (!root) return nullptr;
+  const auto arrays = std::make_shared<CubeArrays>();
+  arrays->root = root;
+  arrays->Collect(*root);
+  for (const Array& array : arrays->all) arrays->NoteCoordinates(*array);
+  if (GDALDriver* const driver = file.GetDriver()) arrays->driver = driver->GetDescription();
+  arrays->conventions = TextOf(*root, "Conventions");
+  return arrays;
+}
+
+namespace {
+
+// ---- one description
 
 class Describer {
  public:
-  Describer(const GDALGroup& root, const CubeOptions& options) : m_options(options) {
-    Collect(root);
-    for (const Array& array : m_arrays) NoteCoordinates(*array);
-  }
+  Describer(const CubeArrays& file, const CubeOptions& options) : m_file(file), m_options(options) {}
 
-  CubeDescription Describe(const GDALGroup& root) {
+  CubeDescription Describe() {
     CubeDescription cube;
-    PutAttributes(root, cube.info.properties);
+    PutAttributes(*m_file.root, cube.info.properties);
     std::vector<Array> sources;
-    for (const Array& array : m_arrays)
-      if (m_options.array.empty() ? !m_coordinates.contains(array->GetFullName()) && FindMapAxes(*array)
+    for (const Array& array : m_file.all)
+      if (m_options.array.empty() ? !m_file.coordinates.contains(array->GetFullName()) && FindMapAxes(*array)
                                   : array->GetFullName() == m_options.array && IsNumeric(*array))
         sources.push_back(array);
     for (const Array& source : sources) {
@@ -166,27 +218,6 @@ class Describer {
     std::size_t x, y;
     bool hasCurvedCoordinates = false;  // longitudes and latitudes of each cell
   };
-
-  void Collect(const GDALGroup& group) {
-    for (const std::string& name : group.GetMDArrayNames())
-      if (Array array = group.OpenMDArray(name)) m_arrays.push_back(std::move(array));
-    for (const std::string& name : group.GetGroupNames())
-      if (const auto inner = group.OpenGroup(name)) Collect(*inner);
-  }
-
-  // What only tells where other arrays lie is no variable.
-  void NoteCoordinates(const GDALMDArray& array) {
-    const std::string folder = array.GetFullName().substr(0, array.GetFullName().rfind('/') + 1);
-    for (const char* name : {"bounds", "climatology", "formula_terms"})
-      if (const std::string bounds = TextOf(array, name); !bounds.empty()) m_coordinates.insert(folder + bounds);
-    for (const Array& coordinate : array.GetCoordinateVariables()) m_coordinates.insert(coordinate->GetFullName());
-    for (const Dimension& dimension : array.GetDimensions())
-      if (const Array indexing = dimension->GetIndexingVariable()) m_coordinates.insert(indexing->GetFullName());
-    if (array.GetDimensionCount() == 2 && SideOf(array) != MapSide::None) {
-      m_coordinates.insert(array.GetFullName());
-      if (SideOf(array) == MapSide::Longitude) m_longitudes.push_back(array.GetDimensions());
-    }
-  }
 
   static std::optional<std::size_t> AxisOf(const GDALMDArray& array, const Dimension& wanted) {
     const auto& dimensions = array.GetDimensions();
@@ -211,7 +242,7 @@ class Describer {
       if (dimensions[i]->GetType() == GDAL_DIM_TYPE_HORIZONTAL_Y) y = i;
     }
     bool isCurved = false;
-    for (const auto& ofLongitudes : m_longitudes) {
+    for (const auto& ofLongitudes : m_file.longitudes) {
       const auto row = AxisOf(array, ofLongitudes[0]), column = AxisOf(array, ofLongitudes[1]);
       if (!row || !column) continue;
       isCurved = true;
@@ -267,10 +298,9 @@ class Describer {
       if (IsEmpty(variable.properties.Get(name))) variable.properties.Put(name, value);
     };
     if (!array.fillValues.empty()) putUnlessThere(u"_FillValue", Variant(array.fillValues[0]));
-    bool hasScale = false, hasOffset = false;
-    const double scale = source->GetScale(&hasScale), offset = source->GetOffset(&hasOffset);
-    if (hasScale) variable.properties.Put(u"scale_factor", Variant(scale));
-    if (hasOffset) variable.properties.Put(u"add_offset", Variant(offset));
+    const Packing packing = PackingOf(*source);
+    if (packing.hasScale) variable.properties.Put(u"scale_factor", Variant(packing.scale));
+    if (packing.hasOffset) variable.properties.Put(u"add_offset", Variant(packing.offset));
     if (const Variant name = variable.properties.Get(u"long_name"); !IsEmpty(name))
       variable.properties.Put(u"description", name);
     if (!source->GetUnit().empty())
@@ -301,11 +331,11 @@ class Describer {
     if (map.y >= dimensions.size()) return;
     const std::string x = dimensions[map.x]->GetFullName(), y = dimensions[map.y]->GetFullName();
     std::vector<Array> candidates = source.GetCoordinateVariables();
-    candidates.insert(candidates.end(), m_arrays.begin(), m_arrays.end());
+    candidates.insert(candidates.end(), m_file.all.begin(), m_file.all.end());
     for (const bool isVector : {false, true}) {
       std::string found[2];
       for (const Array& candidate : candidates) {
-        const MapSide side = SideOf(*candidate);
+        const MapSide side = m_file.SideOf(*candidate);
         if (side == MapSide::None || !IsNumeric(*candidate)) continue;
         const bool isLongitude = side == MapSide::Longitude;
         const auto& own = candidate->GetDimensions();
@@ -320,19 +350,34 @@ class Describer {
     }
   }
 
+  // value = scale · stored + offset
+  struct Packing {
+    double scale = 1, offset = 0;
+    bool hasScale = false, hasOffset = false;
+  };
+  Packing PackingOf(const GDALMDArray& source) const {
+    Packing packing;
+    packing.scale = source.GetScale(&packing.hasScale);
+    packing.offset = source.GetOffset(&packing.hasOffset);
+    const auto read = [&](const char* name, double& number, bool& hasIt) {  // not every driver does it for us
+      const Attribute attribute = hasIt ? nullptr : source.GetAttribute(name);
+      if (!attribute || attribute->GetDataType().GetClass() != GEDTC_NUMERIC) return;
+      number = attribute->ReadAsDouble();
+      hasIt = true;
+    };
+    read("scale_factor", packing.scale, packing.hasScale);
+    read("add_offset", packing.offset, packing.hasOffset);
+    packing.offset = OffsetOfValues(m_file.driver.c_str(), m_file.conventions, packing.scale, packing.offset);
+    return packing;
+  }
+
   void DescribeNumbers(const GDALMDArray& source, CubeArray& array) const {
     array.storedType = source.GetDataType().GetNumericDataType();
     array.type = PixelTypeOf(static_cast<GDALDataType>(array.storedType));
     if (m_options.unpacks) {
-      const auto numberOf = [&](const char* name, double absent) {  // not every driver reads it for us
-        const Attribute attribute = source.GetAttribute(name);
-        return attribute && attribute->GetDataType().GetClass() == GEDTC_NUMERIC ? attribute->ReadAsDouble() : absent;
-      };
-      bool hasScale = false, hasOffset = false;
-      array.scale = source.GetScale(&hasScale);
-      array.offset = source.GetOffset(&hasOffset);
-      if (!hasScale) array.scale = numberOf("scale_factor", 1);
-      if (!hasOffset) array.offset = numberOf("add_offset", 0);
+      const Packing packing = PackingOf(source);
+      array.scale = packing.scale;
+      array.offset = packing.offset;
       if (array.IsPacked()) array.type = rstF32;
     }
     bool hasNoData = false;
@@ -361,7 +406,7 @@ class Describer {
     }
     Spacing across = SpacingOf(columns), down = SpacingOf(rows);
     const std::shared_ptr<OGRSpatialReference> system = source.GetSpatialRef();
-    const bool isInDegrees = SideOf(*columns) == MapSide::Longitude && SideOf(*rows) == MapSide::Latitude;
+    const bool isInDegrees = m_file.SideOf(*columns) == MapSide::Longitude && m_file.SideOf(*rows) == MapSide::Latitude;
     // Plain counters beside longitudes and latitudes of each cell are no place on a map.
     array.isRegular = across.isEven && down.isEven && (!map.hasCurvedCoordinates || system || isInDegrees);
     if (!array.isRegular) {
@@ -424,24 +469,22 @@ class Describer {
     std::string bounds = TextOf(*coordinates, "climatology");
     if (bounds.empty()) bounds = TextOf(*coordinates, "bounds");
     const std::string path = coordinates->GetFullName().substr(0, coordinates->GetFullName().rfind('/') + 1) + bounds;
-    const auto found = std::ranges::find(m_arrays, path, [](const Array& array) { return array->GetFullName(); });
-    if (bounds.empty() || found == m_arrays.end()) return;
+    const auto found = std::ranges::find(m_file.all, path, [](const Array& array) { return array->GetFullName(); });
+    if (bounds.empty() || found == m_file.all.end()) return;
     const std::vector<double> ends = NumbersOf(*found);
     if (ends.size() != 2 * values.size()) return;
     for (std::size_t i = 0; i < values.size(); ++i)
       values[i] = {std::min(ends[2 * i], ends[2 * i + 1]), std::max(ends[2 * i], ends[2 * i + 1])};
   }
 
+  const CubeArrays& m_file;
   const CubeOptions& m_options;
-  std::vector<Array> m_arrays;
-  std::set<std::string> m_coordinates;  // paths of arrays that describe others
-  std::vector<std::vector<Dimension>> m_longitudes;
 };
 
 }  // namespace
 
-CubeDescription DescribeCube(const GDALGroup& root, const CubeOptions& options) {
-  return Describer(root, options).Describe(root);
+CubeDescription DescribeCube(const CubeArrays& arrays, const CubeOptions& options) {
+  return Describer(arrays, options).Describe();
 }
 
 }  // namespace tovi

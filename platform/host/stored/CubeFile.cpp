@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <map>
+#include <mutex>
 
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/GdalSetup.h"
@@ -16,6 +17,7 @@
 #include "platform/host/stored/HandlePool.h"
 #include "platform/pelmora/parallel/Threads.h"
 #include "platform/runtime/FileNames.h"
+#include "platform/runtime/Files.h"
 
 namespace tovi {
 namespace {
@@ -25,7 +27,17 @@ struct OpenCube {
   Handle dataset;
   std::shared_ptr<GDALGroup> root;
   std::map<std::string, std::shared_ptr<GDALMDArray>> arrays = {};
+  std::shared_ptr<const CubeArrays> all = {};  // once it was described
+  std::vector<std::pair<CubeOptions, CubeDescription>> descriptions = {};
 
+  const CubeDescription& Describe(const CubeOptions& options) {
+    constexpr std::size_t most = 16;
+    const auto found = std::ranges::find(descriptions, options, [](const auto& entry) { return entry.first; });
+    if (found != descriptions.end()) return found->second;
+    if (!all) all = CollectArrays(*dataset);
+    if (descriptions.size() == most) descriptions.erase(descriptions.begin());
+    return descriptions.emplace_back(options, DescribeCube(*all, options)).second;
+  }
   GDALMDArray* Array(const std::string& path) {
     std::shared_ptr<GDALMDArray>& array = arrays[path];
     if (!array) array = root->OpenMDArrayFromFullname(path);
@@ -53,6 +65,17 @@ class Opener {
   CPLStringList m_options;
 };
 
+// Those of "NAME=text" that only this layer looks at.
+bool IsOwnOption(std::string_view option) {
+  constexpr std::string_view own[] = {"GDAL_NETCDF_OPEN_HTTP_URLS=",
+                                      "GDAL_NETCDF_UNPACK_PIXELS=",
+                                      "GRIB_AUTO_OPEN_SUBDATASETS=",
+                                      "ND_SRS=",
+                                      "OPEN_AS_MDIM=",
+                                      "Variables="};
+  return std::ranges::any_of(own, [&](std::string_view name) { return option.starts_with(name); });
+}
+
 }  // namespace
 
 CubeOptions CubeOptions::InForce() {
@@ -64,7 +87,27 @@ CubeOptions CubeOptions::InForce() {
 class CubeFile::Handles : public Pool<std::shared_ptr<OpenCube>> {
  public:
   using Pool::Pool;
+
+  // Whoever opens a file that is in use shares its handles, and what they have found out about it.
+  static std::shared_ptr<Handles> For(const String& path, const std::string& name);
 };
+
+std::shared_ptr<CubeFile::Handles> CubeFile::Handles::For(const String& path, const std::string& name) {
+  static std::mutex mutex;
+  static std::map<std::string, std::weak_ptr<Handles>> all;
+  double changed = 0;  // a file that was written anew is another one
+  const bool isFile = Succeeded(GetTimeStamp(path, changed)) && !IsFolder(path) && !HasExtension(path, u"vrt");
+  if (!isFile) return std::make_shared<Handles>(Opener(name));  // made of other files, or from the web
+  std::string key = name + "\n" + ToUtf8(NumberToText(changed));
+  const CPLStringList options(CPLGetThreadLocalConfigOptions());
+  for (int i = 0; i < options.size(); ++i)
+    if (!IsOwnOption(options[i])) key += std::string("\n") + options[i];
+  const std::lock_guard lock(mutex);
+  std::erase_if(all, [](const auto& entry) { return entry.second.expired(); });
+  std::shared_ptr<Handles> found = all[key].lock();
+  if (!found) all[key] = found = std::make_shared<Handles>(Opener(name));
+  return found;
+}
 
 CubeFile::~CubeFile() = default;
 std::shared_ptr<const CubeFile> CubeFile::Empty() { return std::shared_ptr<const CubeFile>(new CubeFile); }
@@ -82,12 +125,12 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& options, std
   }
   const std::shared_ptr<CubeFile> file(new CubeFile);
   file->m_path = path;
-  file->m_handles = std::make_unique<Handles>(Opener(name));
+  file->m_handles = Handles::For(path, name);
   const std::shared_ptr<OpenCube> cube = file->m_handles->Borrow();
   if (!cube) return ChainGdalError(path);
   OpenedFileLog::Note(*cube->dataset);
   if (GDALDriver* const driver = cube->dataset->GetDriver()) file->m_format = FromUtf8(driver->GetDescription());
-  CubeDescription description = DescribeCube(*cube->root, options);
+  CubeDescription description = cube->Describe(options);
   file->m_handles->Return(cube);
   if (description.info.variables.empty()) {
     String wanted;

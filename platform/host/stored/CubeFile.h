@@ -17,6 +17,7 @@ struct CubeOptions {
   bool unpacks = true;                 // physical values instead of the stored numbers
   std::string array = {};              // only this one, also when it is no variable: vectors are one row
   static CubeOptions InForce();        // those that the thread's RasterOpenOptions hold
+  bool operator==(const CubeOptions&) const = default;
 };
 
 // Where the slices of one variable lie in its array, and how its numbers are to be read.
@@ -85,7 +86,7 @@ class CubeFile {
   String m_path, m_format;
   CubeInfo m_info;
   std::vector<CubeArray> m_arrays;  // one for each variable
-  std::unique_ptr<Handles> m_handles;
+  std::shared_ptr<Handles> m_handles;
 };
 
 // One array by its path, and the place on each dimension but the map's and that of bands:

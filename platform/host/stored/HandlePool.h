@@ -1,11 +1,11 @@
 // A GDAL handle serves one thread at a time. Readers borrow one; there are as many as ever read at once. A mosaic opens
-// thousands of files, so only so many handles wait in all pools together; others are closed when they come back.
+// thousands of files, so only so many handles wait in all pools together: those that were used last.
 #pragma once
 
 #include <gdal_priv.h>
 
-#include <atomic>
 #include <functional>
+#include <list>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -31,35 +31,53 @@ class Pool {
 
   T Borrow() const {
     {
-      const std::lock_guard lock(m_mutex);
+      const std::lock_guard lock(All().mutex);
       if (!m_free.empty()) {
-        T handle = std::move(m_free.back());
+        const auto last = m_free.back();
+        T handle = std::move(last->handle);
         m_free.pop_back();
-        --s_waiting;
+        All().waiting.erase(last);
         return handle;
       }
     }
     return m_open();
   }
   void Return(T handle) const {
-    const std::lock_guard lock(m_mutex);
-    if (s_waiting++ < mostWaiting) m_free.push_back(std::move(handle));
-    else --s_waiting;
+    std::list<Waiting> closed;  // without the lock: closing a file takes time
+    const std::lock_guard lock(All().mutex);
+    std::list<Waiting>& waiting = All().waiting;
+    waiting.push_back({std::move(handle), this});
+    m_free.push_back(std::prev(waiting.end()));
+    if (waiting.size() <= mostWaiting) return;
+    std::erase(waiting.front().pool->m_free, waiting.begin());
+    closed.splice(closed.begin(), waiting, waiting.begin());
   }
   // What is read from now on comes from the files as they are now.
   void Forget() const {
-    const std::lock_guard lock(m_mutex);
-    s_waiting -= static_cast<int>(m_free.size());
+    std::list<Waiting> closed;
+    const std::lock_guard lock(All().mutex);
+    for (const auto own : m_free) closed.splice(closed.begin(), All().waiting, own);
     m_free.clear();
   }
 
  private:
-  static constexpr int mostWaiting = 128;
-  static inline std::atomic<int> s_waiting{0};
+  struct Waiting {
+    T handle;
+    const Pool* pool;
+  };
+  struct Shared {
+    std::mutex mutex;
+    std::list<Waiting> waiting;  // the last used at the end
+  };
+  static constexpr std::size_t mostWaiting = 128;
+  // Never destroyed: datasets may outlive everything else in the process.
+  static Shared& All() {
+    static Shared& all = *new Shared;
+    return all;
+  }
 
   const std::function<T()> m_open;
-  mutable std::mutex m_mutex;
-  mutable std::vector<T> m_free;
+  mutable std::vector<typename std::list<Waiting>::iterator> m_free;
 };
 
 class HandlePool : public Pool<Handle> {

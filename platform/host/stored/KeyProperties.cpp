@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "platform/host/stored/BandMeaning.h"
+#include "platform/host/stored/GdalTypes.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -142,6 +143,13 @@ Variant Wavelength(GDALDataset& dataset, std::int32_t index, int halves) {
 
 bool IsPacked(GDALRasterBand& band) { return band.GetScale() != 1 || band.GetOffset() != 0; }
 
+double OffsetOf(GDALDataset& dataset, GDALRasterBand& band) {
+  GDALDriver* const driver = dataset.GetDriver();
+  const char* const conventions = dataset.GetMetadataItem("Conventions");
+  return OffsetOfValues(driver ? driver->GetDescription() : "", conventions ? conventions : "", band.GetScale(),
+                        band.GetOffset());
+}
+
 Variant ColorOf(GDALRasterBand& band) {
   const GDALColorInterp color = band.GetColorInterpretation();
   const bool deniesColours = color == GCI_GrayIndex && band.GetDataset()->GetRasterCount() >= 3;
@@ -164,7 +172,7 @@ Variant KnownBandProperty(GDALDataset& dataset, std::int32_t index, TextView nam
   if (is(c_name_SolarIrradiance)) return ValueOf(name, band.GetMetadataItem("SOLAR_IRRADIANCE"));
   if (is(c_name_IsBadBand) && ElementOfList(dataset, "bbl", index) == u"0") return 1;
   if (is(c_name_ValueScale) && IsPacked(band)) return band.GetScale();
-  if (is(c_name_ValueOffset) && IsPacked(band)) return band.GetOffset();
+  if (is(c_name_ValueOffset) && IsPacked(band)) return OffsetOf(dataset, band);
   if (is(c_name_ValueUnit) && *band.GetUnitType()) return FromUtf8(band.GetUnitType());
   if (is(c_name_ColorInterpretation)) return ColorOf(band);
   return {};

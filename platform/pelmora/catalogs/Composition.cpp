@@ -23,9 +23,12 @@ constexpr NamedOperator operatorNames[] = {
 constexpr std::int64_t wordPixels = 64;
 constexpr std::uint64_t FirstBits(std::int64_t count) { return count >= 64 ? ~0ULL : ~(~0ULL >> count); }
 
+// A mask has one byte more than it needs, so nine can be read where 64 pixels begin.
 std::uint64_t LoadBits(const BitMask& mask, std::int64_t first, std::int64_t count) {
   std::uint8_t bytes[9] = {};
-  std::memcpy(bytes, mask.GetBits() + (first >> 3), static_cast<std::size_t>(((first & 7) + count + 7) >> 3));
+  const std::uint8_t* const source = mask.GetBits() + (first >> 3);
+  if (count == wordPixels) std::memcpy(bytes, source, sizeof bytes);
+  else std::memcpy(bytes, source, static_cast<std::size_t>(((first & 7) + count + 7) >> 3));
   std::uint64_t word = 0;
   std::memcpy(&word, bytes, sizeof word);
   word = __builtin_bswap64(word) << (first & 7) | static_cast<std::uint64_t>(bytes[8]) >> (8 - (first & 7));
@@ -36,7 +39,14 @@ void AddBits(BitMask& mask, std::int64_t first, std::int64_t count, std::uint64_
   std::uint8_t* const target = mask.GetBits() + (first >> 3);
   const int shift = static_cast<int>(first & 7), bytes = static_cast<int>((shift + count + 7) >> 3);
   const std::uint64_t word = bits >> shift;
-  for (int i = 0; i < std::min(bytes, 8); ++i) target[i] |= static_cast<std::uint8_t>(word >> (56 - 8 * i));
+  if (count == wordPixels) {
+    std::uint64_t there;
+    std::memcpy(&there, target, sizeof there);
+    there |= __builtin_bswap64(word);
+    std::memcpy(target, &there, sizeof there);
+  } else {
+    for (int i = 0; i < std::min(bytes, 8); ++i) target[i] |= static_cast<std::uint8_t>(word >> (56 - 8 * i));
+  }
   if (bytes > 8) target[8] |= static_cast<std::uint8_t>(bits << (8 - shift));
 }
 

@@ -98,6 +98,14 @@ Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
       ComPtr<IRasterColormap> colormap;
       return ToRasterColormap(array, colormap) == S_OK ? Variant(colormap) : ValueFromJSON(json);
     }
+    case ArgumentKind::Table: {  // rows need not say what they are
+      Variant type;
+      ComPtr<IUnknown> table;
+      const bool saysType = object && TryGet(object.Get(), u"type", type);
+      return object && Succeeded(ObjectFromJSON(object, saysType ? nullptr : u"RecordSet", table))
+                 ? Variant(table)
+                 : ValueFromJSON(json);
+    }
     case ArgumentKind::Statistics: return array ? orJSON(ObjectsFromJSON(array, u"RasterStatistics")) : Variant(json);
     case ArgumentKind::Transforms: {
       if (!array) return ValueFromJSON(json);

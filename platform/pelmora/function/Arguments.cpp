@@ -1,6 +1,7 @@
 #include "platform/pelmora/function/Arguments.h"
 
 #include "platform/host/datasets/Names.h"
+#include "platform/host/documents/JsonConverter.h"
 #include "platform/pelmora/function/Template.h"
 
 namespace tovi {
@@ -124,6 +125,13 @@ std::vector<String> TextsOf(const VARIANT& value) {
   if (const auto values = ObjectOf<IVariantArray>(value))
     for (const Variant& element : ElementsOf(values.Get())) found.push_back(To<String>(element));
   return found;
+}
+
+ComPtr<IPropertySet> PropertiesOf(const VARIANT& value) {
+  if (auto properties = ObjectOf<IPropertySet>(value)) return properties;
+  ComPtr<IUnknown> read;
+  const auto json = ObjectOf<IJSONObject>(value);
+  return json && Succeeded(ObjectFromJSON(json, u"PropertySet", read)) ? read.Query<IPropertySet>() : nullptr;
 }
 
 ComPtr<BasicFunctionArguments> BasicFunctionArguments::Copy() const {

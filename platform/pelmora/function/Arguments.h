@@ -87,6 +87,8 @@ struct IRasterFunctionArguments : Interface<> {
 std::vector<double> NumbersOf(const VARIANT& value);
 std::vector<std::int32_t> WholeNumbersOf(const VARIANT& value);
 std::vector<String> TextsOf(const VARIANT& value);
+// A set of properties, also from an object in JSON; null for anything else.
+ComPtr<IPropertySet> PropertiesOf(const VARIANT& value);
 
 struct IRow;
 struct IRasterFunctionTemplateMapper;

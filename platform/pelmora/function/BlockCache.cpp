@@ -28,6 +28,12 @@ HRESULT BlockCache::Read(const Request& request, PixelBlock& out, FunctionRef<HR
   return S_OK;
 }
 
+void BlockCache::Clear() const {
+  const std::lock_guard lock(m_mutex);
+  m_entries.clear();
+  m_bytes = 0;
+}
+
 ComPtr<PixelBlock> BlockCache::Find(const Entry& wanted, const PixelBlock& shape, CellOffset& window) const {
   const std::lock_guard lock(m_mutex);
   for (auto entry = m_entries.begin(); entry != m_entries.end(); ++entry) {

@@ -19,6 +19,7 @@ class BlockCache {
   // Fills `out` from a kept block that holds the same pixels, also as a part. Otherwise `compute` fills a block of the
   // same shape, which is kept unless that failed. No lock is held meanwhile, so two readers may compute the same.
   HRESULT Read(const Request& request, PixelBlock& out, FunctionRef<HRESULT(PixelBlock&)> compute) const;
+  void Clear() const;  // readers that are at work go on
 
  private:
   struct Entry {

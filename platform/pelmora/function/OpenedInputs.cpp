@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/function/Template.h"
@@ -12,36 +13,57 @@ namespace {
 // An object by its identity, or a path.
 using InputKey = std::pair<ComPtr<IUnknown>, String>;
 
+// What an opened chain was like. Inputs within it that are open too have states of their own, so that those of a deep
+// chain do not hold all that is below each of its levels.
+struct State {
+  std::vector<Variant> values;
+  std::map<ComPtr<IUnknown>, std::int64_t> members;  // the open inputs, and which opening of each
+};
 struct Opened {
   ComPtr<Raster> raster;
-  std::vector<Variant> state;
+  State state;
+  std::int64_t serial;
 };
 
 thread_local int depth = 0;
 thread_local std::map<InputKey, Opened> opened;
+thread_local std::int64_t openings = 0;
 
 InputKey KeyOf(const Variant& input) {
   if (input.vt == VT_BSTR) return {nullptr, String(View(input.bstrVal))};
   return {ObjectOf<IUnknown>(input), {}};
 }
 
-// The objects of a chain and the values that they hold. A function may give a template new values and open it again,
-// once for each item of a collection for example.
-std::vector<Variant> StateOf(IUnknown* chain) {
-  std::vector<Variant> state;
+// The objects of a chain and the values that they hold, down to its members. A function may give a template new values
+// and open it again, once for each item of a collection for example.
+template <class IsMember>
+std::vector<Variant> ValuesDownTo(IUnknown* chain, const IsMember& isMember) {
+  std::vector<Variant> values;
   const auto note = [&](IUnknown* object) {
-    state.emplace_back(object);
+    values.emplace_back(object);
+    if (!IsSameObject(object, chain) && isMember(Query<IUnknown>(object))) return S_FALSE;
     if (const auto arguments = Query<IRasterFunctionArguments>(object)) {
-      ComPtr<IVariantArray> values;
-      arguments->get_Values(&values);
-      for (const Variant& value : ElementsOf(values)) state.push_back(value);
+      ComPtr<IVariantArray> held;
+      arguments->get_Values(&held);
+      for (const Variant& value : ElementsOf(held)) values.push_back(value);
     } else if (const auto variable = Query<IRasterFunctionVariable>(object);
                variable && !variable.Query<IRasterFunctionTemplate>()) {
-      variable->get_Value(&state.emplace_back());
+      variable->get_Value(&values.emplace_back());
     }
     return S_OK;
   };
   ForeachDatasetName(chain, {.beforeOperate = note});
+  return values;
+}
+
+State StateOf(IUnknown* chain) {
+  State state;
+  state.values = ValuesDownTo(chain, [&](const ComPtr<IUnknown>& object) {
+    const auto known = opened.find({object, {}});
+    if (known == opened.end()) return false;
+    state.members.emplace(object, known->second.serial);
+    return true;
+  });
   return state;
 }
 
@@ -49,6 +71,20 @@ bool IsSameValue(const Variant& a, const Variant& b) {
   if (a.vt != b.vt) return false;
   if (a.vt == VT_UNKNOWN) return ObjectOf<IUnknown>(a) == ObjectOf<IUnknown>(b);
   return (a.vt == VT_R8 && std::isnan(a.dblVal) && std::isnan(b.dblVal)) || IsEqual(a, b);
+}
+
+// Whether an input and all that it reads are still as they were when it was opened.
+bool IsCurrent(const InputKey& key, const Opened& input, std::set<ComPtr<IUnknown>>& checked) {
+  if (key.first && !checked.insert(key.first).second) return true;
+  const State& state = input.state;
+  const auto isMember = [&](const ComPtr<IUnknown>& object) { return state.members.contains(object); };
+  return std::ranges::equal(state.values, ValuesDownTo(key.first, isMember), IsSameValue) &&
+         std::ranges::all_of(state.members, [&](const auto& member) {
+           const InputKey memberKey{member.first, {}};
+           const auto known = opened.find(memberKey);
+           return known != opened.end() && known->second.serial == member.second &&
+                  IsCurrent(memberKey, known->second, checked);
+         });
 }
 
 }  // namespace
@@ -61,14 +97,15 @@ OpeningScope::~OpeningScope() {
 HRESULT OpenOnce(const Variant& input, const std::function<HRESULT(ComPtr<Raster>&)>& open, ComPtr<Raster>& out) {
   if (depth == 0) return open(out);
   const InputKey key = KeyOf(input);
-  if (const auto known = opened.find(key);
-      known != opened.end() && std::ranges::equal(known->second.state, StateOf(key.first), IsSameValue)) {
+  std::set<ComPtr<IUnknown>> checked;
+  if (const auto known = opened.find(key); known != opened.end() && IsCurrent(key, known->second, checked)) {
     out = known->second.raster->Copy();
     for (const BandOf& band : out->view.bands) band.dataset->hasSeveralReaders = true;
     return S_OK;
   }
   RETURN_IF_FAILED(open(out));
-  opened[key] = {out->Copy(), StateOf(key.first)};  // after opening: a Bind may complete its own arguments
+  // After opening: a Bind may complete its own arguments.
+  opened.insert_or_assign(key, Opened{out->Copy(), StateOf(key.first), ++openings});
   return S_OK;
 }
 

@@ -26,6 +26,7 @@
 //   IUnknown* (a raster)           the same                 Variant: an object, a path or a number
 //   IDoubleArray*, ILongArray*,    the same                 std::vector, also of a text like "1 2 3"
 //     IStringArray*
+//   IPropertySet*                  the same                 ComPtr, also of an object in JSON
 //   another interface pointer      the same                 ComPtr, empty when the value is something else
 #pragma once
 
@@ -162,6 +163,7 @@ struct Typed<I*> {
     else if constexpr (is<IDoubleArray>) return NumbersOf(value);
     else if constexpr (is<ILongArray>) return WholeNumbersOf(value);
     else if constexpr (is<IStringArray>) return TextsOf(value);
+    else if constexpr (is<IPropertySet>) return PropertiesOf(value);
     else return ObjectOf<I>(value);
   }
   static HRESULT Get(IUnknown* self, const ArgumentRow& row, I** out) {

@@ -1,6 +1,8 @@
 #include "platform/pelmora/kernels/BoundingBoxAroundHoles.h"
 
 #include <algorithm>
+#include <cstring>
+#include <vector>
 
 namespace tovi {
 
@@ -12,10 +14,19 @@ HRESULT BoundingBoxAroundHoles::Compute(const PixelBlock* block, std::int32_t la
   if (block->Bands() != m_bandCount || block->Width() != m_columns || block->Height() != m_rows) return E_INVALIDARG;
   const Box window{0, std::min(lastColumn, m_columns - 1), 0, std::min(lastRow, m_rows - 1)};
   const std::int32_t masks = m_mode == FirstBand ? std::min(m_bandCount, 1) : m_bandCount;
+  std::vector<const std::uint8_t*> bits;
+  for (std::int32_t band = 0; band < masks; ++band) bits.push_back(block->Mask(band).GetBits());
   const auto validAt = [&](std::int64_t byte) {
     int valid = 0xFF;
-    for (std::int32_t band = 0; band < masks; ++band) valid &= block->Mask(band).GetBits()[byte];
+    for (const std::uint8_t* const mask : bits) valid &= mask[byte];
     return valid;
+  };
+  const auto isWordValid = [&](std::int64_t byte) {
+    return std::ranges::all_of(bits, [&](const std::uint8_t* mask) {
+      std::uint64_t word;
+      std::memcpy(&word, mask + byte, sizeof word);
+      return !~word;
+    });
   };
   const bool isKnown = window == m_searched && m_holes != None();
   if (isKnown && std::all_of(m_edges.begin(), m_edges.end(), [&](const Edge& e) { return validAt(e.byte) == e.valid; }))
@@ -25,10 +36,20 @@ HRESULT BoundingBoxAroundHoles::Compute(const PixelBlock* block, std::int32_t la
   m_holes = None();
 
   for (std::int32_t row = area.firstRow; row <= area.lastRow; ++row) {
+    const std::int64_t start = std::int64_t{row} * m_columns;
     // The pixels of a row that lie in one byte of the masks are looked at together.
     for (std::int32_t column = area.firstColumn, end; column <= area.lastColumn; column = end + 1) {
-      const std::int64_t pixel = std::int64_t{row} * m_columns + column;
+      if (row == m_holes.lastRow && column >= m_holes.firstColumn) {  // no hole here moves a side, up to the right one
+        const std::int32_t next = m_holes.lastColumn + 1;
+        column = std::max(column, next - static_cast<std::int32_t>((start + next) & 7));
+        if (column > area.lastColumn) break;
+      }
+      const std::int64_t pixel = start + column;
       const auto inByte = static_cast<std::int32_t>(pixel & 7);
+      if (inByte == 0 && column + 63 <= area.lastColumn && isWordValid(pixel >> 3)) {
+        end = column + 63;
+        continue;
+      }
       end = std::min(column + 7 - inByte, area.lastColumn);
       const int wanted = 0xFF >> inByte & 0xFF << (7 - inByte - (end - column));
       const Edge edge{pixel >> 3, validAt(pixel >> 3)};

@@ -283,7 +283,7 @@ HRESULT GridPoints(const PointIndex& points, toviInterpolationMethod method, dou
 }
 
 HRESULT GridSurface(const Triangulation& surface, toviInterpolationMethod method, const BlockPlace& place,
-                    PixelBlock& block) {
+                    PixelBlock& block, ToPlane toPlane) {
   return ForEachTile(place, block, [&](const Tile& tile) {
     std::vector<double> values(tile.x.size());
     Triangulation::Facet near = 0;
@@ -292,8 +292,8 @@ HRESULT GridSurface(const Triangulation& surface, toviInterpolationMethod method
       const std::int64_t first = (tile.top + static_cast<std::int64_t>(row)) * block.Width() + tile.left;
       for (std::size_t i = 0; i < values.size(); ++i) {
         const bool isLinear = method == toviInterpolateLinear;
-        values[i] = isLinear ? surface.Linear(tile.x[i], tile.y[row], near)
-                             : surface.NaturalNeighbor(tile.x[i], tile.y[row], near);
+        const WKSPoint onMap{tile.x[i], tile.y[row]}, at = toPlane ? toPlane(onMap) : onMap;
+        values[i] = isLinear ? surface.Linear(at.x, at.y, near) : surface.NaturalNeighbor(at.x, at.y, near);
         if (!std::isnan(values[i])) mask.SetValid(first + static_cast<std::int64_t>(i));
       }
       StorePixels(values.data(), block, 0, first, tile.width, Store::RoundClamp);

@@ -70,8 +70,9 @@ struct BlockPlace {
 HRESULT GridPoints(const PointIndex& points, toviInterpolationMethod method, double radius, const BlockPlace& place,
                    PixelBlock& block);
 
-// The values of a surface at the centres of pixels.
+// The values of a surface at the centres of pixels. Where it lies on another plane than the map, `toPlane` leads there.
+using ToPlane = WKSPoint (*)(const WKSPoint& onMap);
 HRESULT GridSurface(const Triangulation& surface, toviInterpolationMethod method, const BlockPlace& place,
-                    PixelBlock& block);
+                    PixelBlock& block, ToPlane toPlane = nullptr);
 
 }  // namespace tovi

@@ -97,6 +97,34 @@ TEST(RasterCalculatorTest, BuffersWhatIsReadTwice) {
   EXPECT_EQ(countCaches(u"A * B + 1 - 2"), 1u);      // the whole, from three operations on
 }
 
+// Each raster and node that stands several times is read once for a block, and nothing is kept for the next.
+TEST(RasterCalculatorTest, EmptiesItsBuffers) {
+  class Counting final : public BasicRasterDataset {
+   public:
+    explicit Counting(const ComPtr<Raster>& like) {
+      m_about = like->view.Dataset()->About();
+      m_about.isComputed = m_about.computesOnAnyGrid = true;
+    }
+    HRESULT ReadPixels(std::int64_t, std::int64_t, const Raster&, PixelBlock& block) override {
+      ++reads;
+      block.Clear();
+      block.SetAllValid();
+      return S_OK;
+    }
+    int reads = 0;
+  };
+  const auto source = Make<Counting>(MakeRaster({.columns = 2, .rows = 1, .type = rstF64, .bands = {{0, 0}}}));
+  for (const char16_t* expression : {u"A * A - 1", u"(A + 1) * (A + 1)"}) {
+    SCOPED_TRACE(ToUtf8(expression));
+    const auto output = Calculate({{u"A", ValueOf(source->FullRaster())}}, expression);
+    for (int block = 0; block < 2; ++block) {
+      source->reads = 0;
+      Read(output);
+      EXPECT_EQ(source->reads, 1);
+    }
+  }
+}
+
 // The arguments keep the template, which serves until they or the function change.
 TEST(RasterCalculatorTest, RemembersTheTemplate) {
   const auto arguments =
@@ -167,6 +195,27 @@ TEST(RasterCalculatorTest, PutsRastersOnOneGrid) {
 TEST(RasterCalculatorTest, ReadsMixedSigns) {
   ExpectValues(Read(Calculate({{u"A", Row(rstU16, {65535})}, {u"B", Row(rstS16, {-1})}}, u"A + B")), {65534});
   ExpectValues(Read(Calculate({{u"A", Row(rstU8, {255})}, {u"B", Row(rstS8, {-1})}}, u"max(A, B)")), {255});
+}
+
+// A quotient of whole numbers is rounded where it is kept as one. Arithmetic with fractions reads it as it is.
+TEST(RasterCalculatorTest, DividesWholeNumbers) {
+  const struct {
+    const char16_t* expression;
+    rstPixelType type;
+    Values expected;
+  } cases[] = {
+      {u"A / 2", rstU8, {1, 2, 128}},
+      {u"(A / 2) * 3", rstU16, {3, 6, 384}},
+      {u"(A / 2) * 1.5", rstF64, {0.75, 2.25, 191.25}},
+      {u"(A / 2) * 1.5 + A / 2", rstF64, {1.25, 3.75, 318.75}},  // the quotient is buffered
+      {u"float(A) / 2", rstF64, {0.5, 1.5, 127.5}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(ToUtf8(c.expression));
+    const auto output = Calculate({{u"A", Row(rstU8, {1, 3, 255})}}, c.expression);
+    EXPECT_EQ(output->view.pixelType, c.type);
+    ExpectValues(Read(output), c.expected);
+  }
 }
 
 TEST(RasterCalculatorTest, CallsNeighbourhoods) {

@@ -148,6 +148,19 @@ TEST(InterpolateIrregularDataTest, EachSliceHasThePointsOfItsTime) {
   }
 }
 
+TEST(InterpolateIrregularDataTest, DocumentsMayHoldThePoints) {
+  const auto arguments = CreateArguments(function, Arguments(Variant(), toviInterpolateNearest, 3, 1));
+  arguments->Remove(u"PointFeatureClass");
+  const auto json = ParseJSONObject(
+      uR"({"ValueField": "v", "Table": {"geometryType": "toviGeometryPoint",
+      "features": [{"attributes": {"v": 3}, "geometry": {"x": 0.5, "y": 0.5}},
+                   {"attributes": {"v": 7}, "geometry": {"x": 2.5, "y": 0.5}}]}})");
+  ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(MakeFunctionDataset(CreateFunction(function), arguments, dataset), S_OK) << ToUtf8(ErrorText());
+  ExpectValues(Read(dataset->FullRaster()), {3, hole, 7});
+}
+
 class StoredSurfaceTest : public FolderTest {};
 
 TEST_F(StoredSurfaceTest, ServesTheNextBind) {

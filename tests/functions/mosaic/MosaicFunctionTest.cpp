@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "platform/host/documents/Xml.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
@@ -88,6 +90,49 @@ TEST(MosaicFunctionTest, FollowsItsHost) {
   EXPECT_EQ(width, -2);
   EXPECT_EQ(settings->IsBeyondMaxCellSize(5, 5, nullptr), S_OK);
   EXPECT_EQ(settings->IsBeyondMaxCellSize(5, 3, nullptr), S_FALSE);
+}
+
+// A catalog in a database that takes only short lists of values.
+class LimitedCatalog final : public BasicTable {
+ public:
+  explicit LimitedCatalog(const ComPtr<BasicTable>& rows) : BasicTable(rows->TableFields()), m_rows(rows) {}
+  HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) override {
+    return m_rows->Search(filter, recycling, out);
+  }
+  HRESULT get_Workspace(IWorkspace** out) override { return HandOut(Make<Database>(), out); }
+
+ private:
+  struct Database final : Object<IWorkspace, IDatabaseKind> {
+    HRESULT get_Type(std::int32_t* out) override { return Answer(toviDatabaseWorkspace, out); }
+    HRESULT get_PathName(BSTR* out) override { return HandOut(u"", out); }
+    HRESULT get_Kind(std::int32_t* out) override { return Answer(toviDatabaseWithShortLists, out); }
+  };
+  ComPtr<BasicTable> m_rows;
+};
+
+TEST(MosaicFunctionTest, LongListsOfIdentifiersAreSplitForDatabasesThatTakeOnlyShortOnes) {
+  const auto clauseOf = [](const ComPtr<BasicTable>& catalog, int count) {
+    String identifiers = u"1";
+    for (int i = 2; i <= count; ++i) identifiers += u"," + NumberToText(std::int64_t{i});
+    const ComPtr<Raster> mosaic =
+        Apply("MosaicFunction",
+              {{u"Catalog", ValueOf(catalog)}, {u"MosaicMethod", 5}, {u"LockRasterIDs", Variant(identifiers)}});
+    ExpectValues(Read(mosaic), {10, 20, 30, 5, 60, 70});
+    ComPtr<IRasterFunction> function;
+    Query<IFunctionRasterDataset>(mosaic->view.Dataset())->get_Function(&function);
+    BString text;
+    EXPECT_EQ(function.Query<IMosaicFunction3>()->GetWhereClause(nullptr, &text), S_OK);
+    return ToUtf8(text.Text());
+  };
+  const auto limited = Make<LimitedCatalog>(ThreeItems());
+  const std::string split = clauseOf(limited, 2500);
+  EXPECT_TRUE(split.starts_with("OBJECTID IN (1,2,")) << split.substr(0, 40);
+  EXPECT_NE(split.find(",1000) OR OBJECTID IN (1001,"), std::string::npos);
+  EXPECT_NE(split.find(",2000) OR OBJECTID IN (2001,"), std::string::npos);
+  EXPECT_TRUE(split.ends_with(",2500)"));
+  EXPECT_EQ(std::ranges::count(split, '('), 3);
+  EXPECT_EQ(clauseOf(limited, 1000).find("OR"), std::string::npos);
+  EXPECT_TRUE(clauseOf(ThreeItems(), 2500).ends_with(",2500 )"));
 }
 
 // Doubles what each item brings. All reads share the one object, since it cannot be copied.

@@ -1,6 +1,7 @@
 #include "functions/mosaic/MosaicRastersFunction.h"
 #include "platform/host/tables/Table.h"
 #include "platform/pelmora/function/RasterInfo.h"
+#include "platform/pelmora/parallel/Threads.h"
 #include "platform/runtime/Files.h"
 #include "tests/Folders.h"
 #include "tests/Support.h"
@@ -89,6 +90,20 @@ TEST(MosaicRasters, KeepsCellsThatAreNoSquares) {
   const Grid grid = Apply("MosaicRastersFunction", {{u"Rasters", ListOf({flat})}})->view.grid;
   EXPECT_EQ(grid.columns, 4);
   EXPECT_EQ(grid.rows, 2);
+}
+
+TEST(MosaicRasters, BindingALongListCanBeStopped) {
+  struct Host {
+    int left;
+    static bool Asks(void* host) { return static_cast<Host*>(host)->left-- <= 0; }
+  } host{20};
+  SetCancelCallback(Host::Asks, &host);
+  ComPtr<BasicRasterDataset> dataset;
+  const Variant rasters = ListOf(std::vector<ComPtr<Raster>>(200, Left()));
+  const HRESULT result = Bind("MosaicRastersFunction", {{u"Rasters", rasters}}, dataset);
+  SetCancelCallback(nullptr, nullptr);
+  EXPECT_EQ(result, E_CANCELLED);
+  EXPECT_GT(host.left, -5);  // it ended soon after
 }
 
 TEST(MosaicRasters, NamesTheRasterThatFails) {

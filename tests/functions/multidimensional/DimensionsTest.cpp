@@ -24,6 +24,75 @@ ComPtr<Raster> DeepCube(rstPixelType type = rstF32) {
        .slices = {Slice({1, hole}, type), Slice({2, 2}, type), Slice({5, 5}, type), Slice({8, hole}, type)}});
 }
 
+constexpr char filter[] = "MultidimensionalFilterFunction";
+const char16_t* const later = uR"([{"variable":"sst","dimension":"StdTime","values":[104]}])";
+
+Variant Names(const char16_t* shown, const char16_t* inInput) {
+  const ComPtr<IPropertySet> names = MakePropertySet();
+  names->SetProperty(shown, Variant(inInput));
+  return names;
+}
+
+TEST(MultidimensionalFilter, ShowsSlicesUnderOtherNames) {
+  const Named names{{c_name_MdInfo_RenameVariableMap, Names(u"water", u"sst")},
+                    {c_name_MdInfo_RenameDimensionMap, Names(u"below", u"depth")}};
+  auto arguments = CreateArguments(filter, With(names, {{u"Filter", later}}));
+  ComPtr<IUnknown> json, read;  // the names outlive their stored form
+  ASSERT_EQ(ObjectToJSON(arguments.Query<IUnknown>(), json), S_OK);
+  ASSERT_EQ(ObjectFromJSON(json, nullptr, read), S_OK);
+  arguments = read.Query<IRasterFunctionArguments>();
+  arguments->PutValue(u"Raster", ValueOf(DeepCube()));
+
+  const auto function = CreateFunction(filter);
+  const auto renamed = Output(function, arguments);
+  const CubeVariable variable = renamed->Slices()->cube.variables[0];
+  EXPECT_EQ(variable.name, u"water");
+  EXPECT_EQ(variable.dimensions[0].values, (std::vector<DimensionValue>{{104, 104}}));
+  EXPECT_EQ(variable.dimensions[1].name, u"below");
+  ExpectSound(renamed);
+  ExpectValues(Read(At(renamed, u"below", 20)), {8, hole});
+  EXPECT_EQ(
+      To<String>(PropertyOf(ObjectOf<IPropertySet>(renamed->Property(c_name_MdInfo_RenameVariableMap)), u"water")),
+      u"sst");
+
+  // Neither the names nor the filter live on in a function on top, or in the next Bind.
+  EXPECT_TRUE(IsEmpty(Apply(filter, On(renamed))->Property(c_name_MdInfo_RenameVariableMap)));
+  const auto next = Output(function, CreateArguments(filter, On(DeepCube(rstU8))));
+  EXPECT_EQ(next->Slices()->cube, DeepCube()->Slices()->cube);
+  ExpectValues(Read(next), {1, hole});
+  ExpectRefused(filter, On(DeepCube(), {{c_name_MdInfo_RenameVariableMap, Names(u"water", u"ice")}}),
+                "RenameVariableMap");
+}
+
+TEST(MultidimensionalFilter, MakesAnOrdinaryRasterOfASingleSlice) {
+  const auto day = MakeCube({.dimensions = {Along(u"StdTime", {{100, 100}})}, .slices = {Slice({7})}});
+  const auto output = Apply(filter, On(day, {{u"Dimensionless", true}}));
+  EXPECT_FALSE(output->Slices());
+  ExpectValues(Read(At(output, u"StdTime", 104)), {7});  // it takes part in every slice of other rasters
+  EXPECT_EQ(Apply(filter, On(DeepCube(), {{u"Filter", later}, {u"Dimensionless", true}}))->SliceCount(), 2);
+}
+
+// Keeps what its reader asks for.
+class Asked final : public BasicRasterDataset {
+ public:
+  explicit Asked(const ComPtr<Raster>& source) { m_about = source->view.Dataset()->About(); }
+  HRESULT ReadPixels(std::int64_t, std::int64_t, const Raster& raster, PixelBlock&) override {
+    slices = raster.view.slices;
+    return S_OK;
+  }
+  SliceDefinition slices;
+};
+
+TEST(MultidimensionalFilter, TellsItsInputThatSlicesAreAggregated) {
+  const auto input = Make<Asked>(DeepCube());
+  for (const bool isAggregate : {true, false}) {
+    Read(Apply(filter, On(input->FullRaster(), {{u"Filter", later}, {u"isAggregate", isAggregate}})));
+    ASSERT_EQ(input->slices.entries.size(), 2u);
+    for (const SliceDefinition::Entry& entry : input->slices.entries)
+      EXPECT_EQ(To<bool>(PropertyOf(entry.properties, u"isAggregate")), isAggregate);
+  }
+}
+
 constexpr char interpolate[] = "InterpolateRasterByDimensionFunction";
 
 TEST(InterpolateByDimension, MixesTheSlicesAroundEachValue) {
@@ -115,6 +184,9 @@ TEST(PrincipalComponents, ShowTheMapOfLoadingsInItsPlace) {
   const auto output = Apply(components, On(input, With(loadings, {{u"MeanMat", Numbers({0, 2, 3, 0})}})));
   ExpectSound(output);
   ExpectValues(Read(output), {1, 2, hole, hole, 4, 5, 6, hole});
+  // Of a large map only the numbers that are there take room.
+  const auto large = Apply(components, On(input, With(loadings, {{u"MeanMat", Numbers({0, 30000, 30000, 0})}})));
+  ExpectValues(Read(large), {1, 2, hole, 4, 0, 0, 0, 0});
   const auto sample = Apply(
       components, On(input, {{u"NumOfRasters", 1}, {u"CovMat", Numbers({1, 2})}, {u"MeanMat", Numbers({1, 1, 2, 2})}}));
   EXPECT_EQ(sample->view.grid.columns, 2);
@@ -156,6 +228,13 @@ TEST(SimpleCollection, ShowsDimensionsUnderTheirNewNames) {
   EXPECT_EQ(variable.dimensions[1].name, u"below");
   EXPECT_TRUE(IsEmpty(variable.properties.Get(c_name_MdInfo_RenameDimensionMap)));
   ExpectValues(Read(At(renamed, u"below", 20)), {2, 2});
+
+  const char16_t* const json =
+      uR"({"variables": [{"name": "rain", "properties": {"RenameDimensionMap": {"up": "height"}},
+                                   "dimensions": [{"name": "height", "values": [1, 2]}]}]})";
+  const auto described = Apply("SimpleCollectionFunction", On(Line(rstF32, {{3}}), {{u"MultidimensionalInfo", json}}));
+  EXPECT_EQ(described->Slices()->cube.variables[0].dimensions[0].name, u"up");
+  ExpectRefused("SimpleCollectionFunction", On(input, {{u"MultidimensionalInfo", u"{"}}), "MultidimensionalInfo");
 }
 
 TEST(SimpleCollection, MakesSlicesOfTheItemsOfACatalog) {
@@ -163,7 +242,12 @@ TEST(SimpleCollection, MakesSlicesOfTheItemsOfACatalog) {
     return CatalogItem{Line(rstF32, {{value, value}}), {{u"StdTime", time}}};
   };
   const auto mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({item(1, 10), item(2, 20)}))}});
-  const auto output = Apply("SimpleCollectionFunction", On(mosaic));
+  const auto arguments =
+      CreateArguments("SimpleCollectionFunction", {{u"Raster", Variant(mosaic->view.Dataset()->Identity())}});
+  const auto output = Output(CreateFunction("SimpleCollectionFunction"), arguments);
+  Variant kept;  // as it was opened
+  arguments->GetValue(u"Raster", &kept);
+  EXPECT_TRUE(ObjectOf<IRaster>(kept));
   ASSERT_TRUE(output->Slices());
   EXPECT_EQ(output->SliceCount(), 2);
   ExpectValues(Read(At(output, u"StdTime", 10)), {1, 1});

@@ -1,3 +1,5 @@
+#include <numbers>
+
 #include "tests/functions/multidimensional/SwathFiles.h"
 
 namespace tovi::test {
@@ -91,6 +93,82 @@ TEST_F(SwathTest, SwathsCrossTheDateLine) {
       EXPECT_NEAR(*pixel, Plane(x < 0 ? x + 360 : x, y), 1e-9) << x << " " << y;
     }
     EXPECT_GT(found, 50);  // of about 68 that lie inside
+  }
+}
+
+// Cells two degrees apart on a plane that touches the pole, with a value that changes evenly over the globe.
+TEST_F(SwathTest, SurfacesReachOverThePole) {
+  constexpr double radians = std::numbers::pi / 180;
+  const auto smooth = [](double x, double y) { return std::cos(y * radians) * std::cos((x - 20) * radians); };
+  for (const double sign : {1.0, -1.0})
+    for (const double shift : {0.0, 0.7}) {  // of which the first puts a cell on the pole
+      SCOPED_TRACE(sign * (1 + shift));
+      const auto east = [=](int c) { return 2 * c - 20 + shift; };
+      const auto down = [=](int r) { return 2 * r - 20 + shift; };
+      const auto longitude = [=](int c, int r) { return std::atan2(down(r), east(c)) / radians; };
+      const auto latitude = [=](int c, int r) { return sign * (90 - std::hypot(east(c), down(r))); };
+      const SwathFile file{
+          .columns = 21, .rows = 21, .longitude = longitude, .latitude = latitude, .value = [=](int c, int r) {
+            return smooth(longitude(c, r), latitude(c, r));
+          }};
+      constexpr int columns = 360, rows = 15;
+      const double top = sign > 0 ? 90 : -75;
+      const auto like = MakeRaster({columns, rows, rstU8, {Values(columns * rows, 0)}, -180, top});
+      for (const Method method : {Linear, NaturalNeighbor}) {
+        const Values pixels = Read(Apply(function, {{u"Raster", Variant(WriteSwath(PathOf(u"swath.vrt"), file))},
+                                                    {u"InterpolationMethod", method},
+                                                    {u"RasterInfo", ValueOf(like)}}));
+        for (int i = 0; i < columns * rows; ++i) {
+          const double x = i % columns - 179.5, y = top - i / columns - 0.5;
+          const auto& pixel = pixels[static_cast<std::size_t>(i)];
+          ASSERT_TRUE(pixel) << x << " " << y;
+          ASSERT_NEAR(*pixel, smooth(x, y), 1e-3) << x << " " << y;
+        }
+      }
+    }
+}
+
+// The sides of a swath bend; beside the inner one are no data, even where a line between two of its cells leads.
+TEST_F(SwathTest, SurfacesEndWhereTheCellsDo) {
+  const auto bend = [](double y) { return (y - 8) * (y - 8) / 16; };  // of rows at the latitudes 0 to 16
+  const SwathFile file{.columns = 5,
+                       .rows = 17,
+                       .longitude = [=](int c, int r) { return 10 + c + bend(r); },
+                       .latitude = [](int, int r) { return r; },
+                       .value = [](int c, int) { return c == 2 ? -9 : c; },  // a gap inside is bridged
+                       .attributes = "<NoDataValue>-9</NoDataValue>"};
+  for (const Method method : {Linear, NaturalNeighbor}) {
+    const auto raster = Grid(file, method, 0.5);
+    const auto& grid = raster->view.grid;
+    const Values pixels = Read(raster);
+    for (std::int32_t i = 0; i < grid.columns * grid.rows; ++i) {
+      const double x = grid.extent.xmin + (i % grid.columns + 0.5) * 0.5;
+      const double y = grid.extent.ymax - (i / grid.columns + 0.5) * 0.5;
+      const double row = std::floor(y), part = y - row;
+      const double column = x - 10 - bend(row) * (1 - part) - bend(row + 1) * part;
+      const bool isInside = column >= 0 && column <= 4 && y >= 0 && y <= 16;
+      EXPECT_EQ(pixels[static_cast<std::size_t>(i)].has_value(), isInside) << x << " " << y;
+    }
+  }
+}
+
+// Between the last longitude and the first one the surface goes on.
+TEST_F(SwathTest, SurfacesCloseAroundTheGlobe) {
+  for (const bool hasVectors : {false, true}) {
+    const SwathFile file{.columns = 36,
+                         .rows = 5,
+                         .longitude = [](int c, int) { return 10 * c; },
+                         .latitude = [](int, int r) { return 20 - 10 * r; },
+                         .value = [](int, int r) { return 20 - 10 * r; },
+                         .hasVectors = hasVectors};
+    const auto like = MakeRaster({72, 7, rstU8, {Values(72 * 7, 0)}, -180, 17.5, 5});
+    const Values pixels = Read(Apply(function, {{u"Raster", Variant(WriteSwath(PathOf(u"swath.vrt"), file))},
+                                                {u"InterpolationMethod", Linear},
+                                                {u"RasterInfo", ValueOf(like)}}));
+    for (std::size_t i = 0; i < pixels.size(); ++i) {
+      ASSERT_TRUE(pixels[i]) << i;
+      EXPECT_NEAR(*pixels[i], 15 - 5 * static_cast<double>(i / 72), 1) << i;
+    }
   }
 }
 

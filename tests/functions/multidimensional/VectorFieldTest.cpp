@@ -75,6 +75,23 @@ TEST(VectorField, ConvertsPixelByPixel) {
   }
 }
 
+TEST(VectorField, TakesThePixelTypeOfTheInputsAtHand) {
+  const auto bound = CreateFunction(function);
+  const auto output = [&](rstPixelType type) {
+    return Output(bound, CreateArguments(function, Of(Part(nullptr, {1}, type), Part(nullptr, {1}, type),
+                                                      From(u"Vector_UV", u"Vector_MagDir"))));
+  };
+  ExpectValues(Read(output(rstU8)), {1});
+  ExpectValues(Read(output(rstF64)), {std::sqrt(2.0)});
+}
+
+TEST(VectorField, DoesNotAverageDirections) {
+  const auto output = Apply(function, Of(Part(nullptr, {1, 1}), Part(nullptr, {359, 1}), From(u"Vector_MagDir")));
+  output->view.grid.columns = 1;
+  const double direction = Read(output, 1)[0].value();
+  EXPECT_TRUE(direction == 359 || direction == 1) << direction;
+}
+
 TEST(VectorField, RecognisesItsInputsInEitherOrder) {
   const auto u = Part(u"Vector_U", {3}), v = Part(u"Vector_V", {4});
   const auto arguments = CreateArguments(function, Of(v, u, {{u"OutputDataType", u"Vector_MagDir"}}));

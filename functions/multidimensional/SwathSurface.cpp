@@ -1,0 +1,140 @@
+#include "functions/multidimensional/SwathSurface.h"
+
+#include <algorithm>
+#include <numbers>
+
+#include "platform/host/pixels/PixelRows.h"
+
+namespace tovi {
+namespace {
+
+constexpr double beyondEquator = 30;  // so far each half reaches into the other one, for the triangles on the equator
+
+// The stereographic projection, which keeps the shapes of small triangles. NaN for places of the other half.
+WKSPoint ToPolarPlane(const WKSPoint& place, double fromPole, double farthest) {
+  constexpr double radians = std::numbers::pi / halfCircle;
+  if (!(fromPole <= farthest)) return {};
+  const double distance = std::tan(fromPole * radians / 2);
+  return {distance * std::cos(place.x * radians), distance * std::sin(place.x * radians)};
+}
+WKSPoint ToNorth(const WKSPoint& place) { return ToPolarPlane(place, highest - place.y, highest); }
+WKSPoint ToSouth(const WKSPoint& place) { return ToPolarPlane(place, highest + place.y, highest); }
+
+HRESULT BuildHalf(const std::vector<ScatteredPoint>& all, double pole, Triangulation& out) {
+  std::vector<ScatteredPoint> half;
+  for (const ScatteredPoint& point : all) {
+    const WKSPoint at = ToPolarPlane({point.x, point.y}, std::fabs(pole - point.y), highest + beyondEquator);
+    if (!at.IsEmpty()) half.push_back({at.x, at.y, point.z});
+  }
+  return out.Build(std::move(half));
+}
+
+// Gives the pixels without a value those of a further surface.
+HRESULT AddSurface(const Triangulation& surface, toviInterpolationMethod method, const BlockPlace& place,
+                   PixelBlock& block, ToPlane toPlane = nullptr) {
+  if (surface.Nodes().empty()) return S_OK;
+  const auto more = PixelBlock::Create(block.Width(), block.Height(), 1, rstF64);
+  RETURN_IF_FAILED(GridSurface(surface, method, place, *more, toPlane));
+  const std::int64_t count = std::int64_t{block.Width()} * block.Height();
+  BitMask mask = block.Mask(0);
+  const BitMask found = more->Mask(0);
+  const double* const values = more->Pixels<double>(0);
+  for (std::int64_t i = 0; i < count; ++i) {
+    if (!found.IsValid(i) || mask.IsValid(i)) continue;
+    mask.SetValid(i);
+    StorePixels(values + i, block, 0, i, 1, Store::RoundClamp);
+  }
+  return S_OK;
+}
+
+// From 0 to 360.
+double OnGlobe(double longitude) { return longitude - wholeCircle * std::floor(longitude / wholeCircle); }
+// The short way from one such longitude to another.
+double TurnBetween(double from, double to) {
+  const double turn = to - from;
+  return turn > halfCircle ? turn - wholeCircle : turn < -halfCircle ? turn + wholeCircle : turn;
+}
+
+// The cells on the rim, in order. Those without a place are left out.
+std::vector<WKSPoint> OutlineOf(const CellPlaces& places) {
+  std::vector<WKSPoint> outline;
+  const auto add = [&](std::int32_t c, std::int32_t r) {
+    const WKSPoint at{OnGlobe(places.Longitude(c, r)), places.Latitude(c, r)};
+    if (!at.IsEmpty()) outline.push_back(at);
+  };
+  const std::int32_t right = places.columns - 1, bottom = places.rows - 1;
+  for (std::int32_t c = 0; c < right; ++c) add(c, 0);
+  for (std::int32_t r = 0; r < bottom; ++r) add(right, r);
+  for (std::int32_t c = right; c > 0; --c) add(c, bottom);
+  for (std::int32_t r = bottom; r > 0; --r) add(0, r);
+  return outline;
+}
+
+// The latitudes at which the outline crosses a meridian, ascending.
+std::vector<double> CrossingsOf(const std::vector<WKSPoint>& outline, double meridian) {
+  std::vector<double> latitudes;
+  for (std::size_t i = 0; i < outline.size(); ++i) {
+    const WKSPoint &from = outline[i], &to = outline[i + 1 < outline.size() ? i + 1 : 0];
+    const double turn = TurnBetween(from.x, to.x), ahead = TurnBetween(from.x, meridian);
+    if ((ahead >= 0) != (ahead >= turn)) latitudes.push_back(from.y + (to.y - from.y) * ahead / turn);
+  }
+  std::sort(latitudes.begin(), latitudes.end());
+  return latitudes;
+}
+
+// Inside, the way to a pole crosses the outline an odd number of times. The outline itself belongs to the inside.
+void CutToOutline(const std::vector<WKSPoint>& outline, const BlockPlace& place, PixelBlock& block) {
+  constexpr double onEdge = 1e-9;
+  const tovi::Grid& grid = place.grid;
+  BitMask mask = block.Mask(0);
+  for (std::int32_t c = 0; c < block.Width(); ++c) {
+    const double x = grid.extent.xmin + (static_cast<double>(place.column + c) + 0.5) * grid.CellWidth();
+    const std::vector<double> crossings[] = {CrossingsOf(outline, OnGlobe(x - onEdge)),
+                                             CrossingsOf(outline, OnGlobe(x + onEdge))};
+    for (std::int32_t r = 0; r < block.Height(); ++r) {
+      const double y = grid.extent.ymax - (static_cast<double>(place.row + r) + 0.5) * grid.CellHeight();
+      const auto isInside = [&](const std::vector<double>& latitudes) {
+        const auto below = [&](double limit) { return std::ranges::lower_bound(latitudes, limit) - latitudes.begin(); };
+        return below(y - onEdge) % 2 == 1 || below(y + onEdge) % 2 == 1;
+      };
+      if (std::ranges::none_of(crossings, isInside)) mask.SetInvalid(std::int64_t{r} * block.Width() + c);
+    }
+  }
+}
+
+}  // namespace
+
+HRESULT SwathSurface::Build(const CellPlaces& places, const std::vector<double>& values) {
+  const SwathPoints points(places, values);
+  m_surroundsPole = SurroundsPole(places);
+  if (!m_surroundsPole) {
+    m_outline = OutlineOf(places);
+    return m_map.Build(points.InOnePiece());
+  }
+  const std::vector<ScatteredPoint> all = points.All();
+  RETURN_IF_FAILED(BuildHalf(all, highest, m_north));
+  return BuildHalf(all, -highest, m_south);
+}
+
+HRESULT SwathSurface::Grid(toviInterpolationMethod method, const BlockPlace& place, PixelBlock& block) const {
+  block.Clear();
+  if (m_surroundsPole) {
+    RETURN_IF_FAILED(AddSurface(m_north, method, place, block, ToNorth));
+    return AddSurface(m_south, method, place, block, ToSouth);
+  }
+  if (m_map.Nodes().empty()) return S_OK;
+  const auto [left, right] = std::ranges::minmax(m_map.Nodes(), {}, &ScatteredPoint::x);
+  const double width = place.grid.CellWidth();
+  const double first = place.grid.extent.xmin + static_cast<double>(place.column) * width;
+  for (const double turn : {0.0, wholeCircle, -wholeCircle}) {
+    if (first + turn > right.x || first + turn + block.Width() * width < left.x) continue;
+    tovi::Grid turned = place.grid;
+    turned.extent.xmin += turn;
+    turned.extent.xmax += turn;
+    RETURN_IF_FAILED(AddSurface(m_map, method, {turned, place.column, place.row}, block));
+  }
+  CutToOutline(m_outline, place, block);
+  return S_OK;
+}
+
+}  // namespace tovi
