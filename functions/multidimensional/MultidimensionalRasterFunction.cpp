@@ -82,7 +82,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     RasterOpenOptions options;
     options.SetOption(u"GDAL_NETCDF_OPEN_HTTP_URLS", u"YES");
     const String variable = request.output ? request.output->view.slices.VariableName() : String();
-    const Packing packing = m_catalog ? m_catalog->PackingOf(variable) : Packing();
+    const VariablePacking packing = m_catalog ? m_catalog->PackingOf(variable) : VariablePacking();
     if (packing.IsTrivial()) return m_input.Read(request, out);
     return MapValues(m_input, request, out, Store::TruncateWrap,
                      [=](double stored) { return stored * packing.scale + packing.offset; });

@@ -3,12 +3,15 @@
 #include <algorithm>
 
 #include "functions/multidimensional/SwathFunctionArguments.h"
+#include "platform/host/documents/KeyedStore.h"
+#include "platform/host/gdal/Compression.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/stored/CubeFile.h"
-#include "platform/host/tables/MemoryTable.h"
+#include "platform/host/tables/RasterField.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/function/FunctionCall.h"
+#include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Path.h"
@@ -42,76 +45,113 @@ HRESULT NameSwath(const String& slice, const String& variable, const CatalogSour
 
 }  // namespace
 
-Packing SliceCatalog::PackingOf(const String& variable) const {
-  const auto found = m_packings.find(variable);
-  return found == m_packings.end() ? Packing() : found->second;
+// Collects the slices of one file after another.
+class CatalogBuilder {
+ public:
+  explicit CatalogBuilder(const CatalogSources& sources) : m_sources(sources) {}
+
+  HRESULT AddFile(const String& path);
+  void Finish(SliceCatalog& out);
+
+ private:
+  struct Item {
+    String variable, group, place;
+    SlicePath path;
+    ComPtr<IGeometry> footprint;
+    ComPtr<IUnknown> raster;  // of an uneven grid: the name of what brings it to an even one
+    std::vector<std::pair<String, DimensionValue>> dimensions;
+  };
+  struct Place {
+    HRESULT result = E_SWATH_OPEN;
+    WKSEnvelope extent = {};
+    ComPtr<ISpatialReference> reference = {};
+  };
+
+  HRESULT AddVariable(const CubeFile& file, std::size_t variable);
+  HRESULT PlaceOfSwath(const CubeFile& file, const CubeArray& array, const String& slice, const String& variable,
+                       Place& out);
+  ComPtr<Fields> MakeCatalogFields() const;
+  RowValues ValuesOf(const Item& item, const Fields& fields) const;
+
+  const CatalogSources& m_sources;
+  std::map<String, Place> m_swaths;  // by their file and their longitudes
+  CubeInfo m_cube;
+  std::vector<Item> m_items;
+  std::map<String, std::vector<VariablePacking>> m_packings;  // of each file that has the variable
+  IrregularMap m_isIrregular;
+  ComPtr<ISpatialReference> m_reference;  // of the footprints
+  rstPixelType m_type = rstUnknown;
+  bool m_hasUnevenGrids = false;
+};
+
+// All variables with the same coordinates lie in the same place.
+HRESULT CatalogBuilder::PlaceOfSwath(const CubeFile& file, const CubeArray& array, const String& slice,
+                                     const String& variable, Place& out) {
+  const auto [found, isNew] = m_swaths.try_emplace(file.Path() + FromUtf8(array.longitudes));
+  if (isNew) {
+    ComPtr<IFunctionRasterDatasetName> name;
+    ComPtr<IUnknown> opened;
+    RETURN_IF_FAILED(NameSwath(slice, variable, m_sources, name));
+    found->second.result = name.Query<IName>()->Open(&opened);
+    if (const auto dataset = opened.Query<BasicRasterDataset>())
+      found->second = {S_OK, dataset->About().extent, dataset->About().reference};
+  }
+  out = found->second;
+  return out.result;
 }
 
-String SliceCatalog::FirstPathOf(const String& variable) const {
-  const auto found = std::ranges::find(m_items, variable, &Item::variable);
-  return found == m_items.end() || found->raster ? String() : found->path;
-}
-
-HRESULT SliceCatalog::AddVariable(const CubeFile& file, std::size_t variable, const CatalogSources& sources) {
+HRESULT CatalogBuilder::AddVariable(const CubeFile& file, std::size_t variable) {
   const CubeVariable& about = file.Info().variables[variable];
   const CubeArray& array = file.Array(variable);
   const std::vector<Slice> slices = MatchSlices(file.Info(), {{{about.name}}}).Slices();
   const bool isSwath = !array.isRegular;
   rstPixelType type = array.IsPacked() ? std::max(array.type, rstF32) : array.type;
-  WKSEnvelope extent = array.grid.extent;
-  ComPtr<ISpatialReference> reference = array.grid.reference;
-  if (isSwath && !slices.empty()) {  // all variables with the same coordinates lie in the same place
-    const auto [place, isNew] = m_places.try_emplace(file.Path() + FromUtf8(array.longitudes));
-    if (isNew) {
-      ComPtr<IFunctionRasterDatasetName> name;
-      ComPtr<IUnknown> opened;
-      RETURN_IF_FAILED(NameSwath(ToText(PathOf(file, slices[0])), about.name, sources, name));
-      place->second.result = name.Query<IName>()->Open(&opened);
-      if (const auto dataset = opened.Query<BasicRasterDataset>())
-        place->second = {S_OK, dataset->About().extent, dataset->About().reference};
-    }
-    RETURN_IF_FAILED(place->second.result);
-    extent = place->second.extent;
-    reference = place->second.reference;
+  Place place{S_OK, array.grid.extent, array.grid.reference};
+  if (isSwath && !slices.empty()) {
+    RETURN_IF_FAILED(PlaceOfSwath(file, array, ToText(PathOf(file, slices[0])), about.name, place));
     if (array.scale != 1) type = rstF64;
   }
-  if (!m_reference) m_reference = reference;
-  RETURN_IF_FAILED(Project(extent, reference, m_reference));
-  const ComPtr<IGeometry> footprint = MakePolygon(extent, m_reference);
+  if (!m_reference) m_reference = place.reference;
+  RETURN_IF_FAILED(Project(place.extent, place.reference, m_reference));
+  const ComPtr<IGeometry> footprint = MakePolygon(place.extent, m_reference);
 
   const String path = FromUtf8(array.path);
   const std::size_t end = path.rfind(u'/');
   for (const Slice& slice : slices) {
     Item item{.variable = about.name,
               .group = end == String::npos || end == 0 ? String(u"/") : path.substr(0, end),
-              .path = ToText(PathOf(file, slice)),
+              .place = file.Path() + u"|" + about.name,
+              .path = PathOf(file, slice),
               .footprint = footprint};
     for (std::size_t i = 0; i < about.dimensions.size(); ++i)
       item.dimensions.emplace_back(about.dimensions[i].name, about.dimensions[i].values[slice.values[i]]);
     if (isSwath) {
       ComPtr<IFunctionRasterDatasetName> name;
-      RETURN_IF_FAILED(NameSwath(item.path, about.name, sources, name));
+      RETURN_IF_FAILED(NameSwath(ToText(item.path), about.name, m_sources, name));
       item.raster = name.Query<IUnknown>();
     }
     m_items.push_back(std::move(item));
   }
   m_hasUnevenGrids = m_hasUnevenGrids || isSwath;
+  m_isIrregular[about.name] = m_isIrregular[about.name] || isSwath;
   m_type = std::max(m_type, type);
-  if (!isSwath && array.IsPacked()) m_packings.try_emplace(about.name, Packing{array.scale, array.offset});
+  if (!isSwath)
+    m_packings[about.name].push_back(
+        {array.scale, array.offset, array.fillValues.empty() ? std::nan("") : array.fillValues[0]});
   return S_OK;
 }
 
 // Variables that cannot be placed on a map are left out, unless they were asked for or nothing else is there.
-HRESULT SliceCatalog::AddFile(const String& path, const CatalogSources& sources) {
+HRESULT CatalogBuilder::AddFile(const String& path) {
   std::shared_ptr<const CubeFile> file;
   RETURN_IF_FAILED(
-      CubeFile::Open(path, {.variables = sources.variables, .spatialReference = sources.spatialReference}, file));
+      CubeFile::Open(path, {.variables = m_sources.variables, .spatialReference = m_sources.spatialReference}, file));
   CubeInfo shown{.properties = file->Info().properties};
   HRESULT failure = S_OK;
   for (std::size_t i = 0; i < file->Info().variables.size(); ++i) {
-    const HRESULT result = AddVariable(*file, i, sources);
+    const HRESULT result = AddVariable(*file, i);
     if (Succeeded(result)) shown.variables.push_back(file->Info().variables[i]);
-    else if (!sources.variables.empty() || result == E_CANCELLED) return result;
+    else if (!m_sources.variables.empty() || result == E_CANCELLED) return result;
     else failure = result;
   }
   if (shown.variables.empty()) return failure;
@@ -120,16 +160,7 @@ HRESULT SliceCatalog::AddFile(const String& path, const CatalogSources& sources)
   return S_OK;
 }
 
-HRESULT SliceCatalog::Build(const CatalogSources& sources, std::shared_ptr<const SliceCatalog>& out) {
-  const auto catalog = std::make_shared<SliceCatalog>();
-  if (sources.files.empty()) return E_INVALIDARG;
-  catalog->m_name = String(BaseNameOf(sources.files[0])) + GetFormattedTime();
-  for (const String& file : sources.files) RETURN_IF_FAILED(catalog->AddFile(file, sources));
-  out = catalog;
-  return S_OK;
-}
-
-ComPtr<BasicTable> SliceCatalog::MakeTable() const {
+ComPtr<Fields> CatalogBuilder::MakeCatalogFields() const {
   const auto fields = MakeFields({{.name = c_name_ObjectIdField, .type = toviFieldOID},
                                   {.name = c_name_ShapeField,
                                    .type = toviFieldGeometry,
@@ -145,28 +176,217 @@ ComPtr<BasicTable> SliceCatalog::MakeTable() const {
       if (dimension.HasRanges() && fields->IndexOf(EndFieldOf(dimension.name)) < 0)
         fields->Add({.name = EndFieldOf(dimension.name), .type = toviFieldDouble});
     }
+  return fields;
+}
 
-  RowMap rows;
-  for (const Item& item : m_items) {
-    RowValues values(static_cast<std::size_t>(fields->Count()));
-    const auto put = [&](const String& name, Variant value) {
-      if (const std::int32_t field = fields->IndexOf(name); field >= 0)
-        values[static_cast<std::size_t>(field)] = std::move(value);
-    };
-    put(c_name_ShapeField, Variant(item.footprint));
-    put(c_name_GroupField, Variant(item.group));
-    put(c_name_Variable, Variant(item.variable));
-    if (!item.raster) put(u"Path", Variant(item.path));
-    if (m_hasUnevenGrids)
-      put(c_name_RasterField, Variant(MakeRasterFieldValue(
-                                  item.raster ? item.raster : MakeRasterDatasetName(item.path).Query<IUnknown>())));
-    for (const auto& [name, value] : item.dimensions) {
-      put(name, Variant(value.start));
-      put(EndFieldOf(name), Variant(value.end));
-    }
-    rows.emplace(std::ssize(rows) + 1, std::make_shared<const RowValues>(std::move(values)));
+RowValues CatalogBuilder::ValuesOf(const Item& item, const Fields& fields) const {
+  RowValues values(static_cast<std::size_t>(fields.Count()));
+  const auto put = [&](const String& name, Variant value) {
+    if (const std::int32_t field = fields.IndexOf(name); field >= 0)
+      values[static_cast<std::size_t>(field)] = std::move(value);
+  };
+  put(c_name_ShapeField, Variant(item.footprint));
+  put(c_name_GroupField, Variant(item.group));
+  put(c_name_Variable, Variant(item.variable));
+  if (!item.raster) put(u"Path", Variant(ToText(item.path)));
+  if (m_hasUnevenGrids)
+    put(c_name_RasterField,
+        Variant(MakeRasterFieldValue(item.raster ? item.raster
+                                                 : MakeRasterDatasetName(ToText(item.path)).Query<IUnknown>())));
+  for (const auto& [name, value] : item.dimensions) {
+    put(name, Variant(value.start));
+    put(EndFieldOf(name), Variant(value.end));
   }
-  return MakeMemoryTable(fields, m_name, std::move(rows));
+  return values;
+}
+
+void CatalogBuilder::Finish(SliceCatalog& out) {
+  for (const auto& [variable, packings] : m_packings) {
+    const VariablePacking& first = packings[0];
+    const bool areAlike = std::ranges::all_of(packings, [&](const VariablePacking& packing) {
+      return packing.scale == first.scale && packing.offset == first.offset;
+    });
+    if (areAlike && !first.IsTrivial() && !m_isIrregular[variable]) out.m_packings[variable] = first;
+    if (areAlike && !m_isIrregular[variable]) continue;
+    for (Item& item : m_items) item.path.isUnpacked = item.path.isUnpacked || item.variable == variable;
+  }
+  out.m_fields = MakeCatalogFields();
+  for (const Item& item : m_items) {
+    out.m_rows.emplace(std::ssize(out.m_rows) + 1, std::make_shared<const RowValues>(ValuesOf(item, *out.m_fields)));
+    out.m_places.push_back(item.place);
+  }
+  out.m_cube = std::move(m_cube);
+  out.m_isIrregular = std::move(m_isIrregular);
+  out.m_type = m_type;
+}
+
+HRESULT SliceCatalog::Build(const CatalogSources& sources, std::shared_ptr<const SliceCatalog>& out) {
+  const auto catalog = std::make_shared<SliceCatalog>();
+  if (sources.files.empty()) return E_INVALIDARG;
+  CatalogBuilder builder(sources);
+  for (const String& file : sources.files) RETURN_IF_FAILED(builder.AddFile(file));
+  builder.Finish(*catalog);
+  catalog->m_name = String(BaseNameOf(sources.files[0])) + GetFormattedTime();
+  out = catalog;
+  return S_OK;
+}
+
+VariablePacking SliceCatalog::PackingOf(const String& variable) const {
+  const auto found = m_packings.find(variable);
+  return found == m_packings.end() ? VariablePacking() : found->second;
+}
+
+String SliceCatalog::FirstPathOf(const String& variable) const {
+  const auto valueOf = [&](const RowValues& row, const String& field) {
+    return To<String>(row[static_cast<std::size_t>(m_fields->IndexOf(field))]);
+  };
+  for (const auto& [id, row] : m_rows) {
+    if (valueOf(*row, c_name_Variable) != variable) continue;
+    std::optional<SlicePath> path = ParseSlicePath(valueOf(*row, u"Path"));
+    if (!path) break;
+    path->isUnpacked = false;
+    return ToText(*path);
+  }
+  return {};
+}
+
+// ---- records
+
+namespace {
+
+// What a record holds of each row: all but its number and its shape, which many rows have in common.
+bool IsInRecords(const Field& field) { return field.type != toviFieldOID && field.type != toviFieldGeometry; }
+
+}  // namespace
+
+HRESULT SliceCatalog::Save(ComPtr<IPropertySet>& record) const {
+  const auto rowFields = MakeFields({});
+  for (const Field& field : m_fields->List())
+    if (IsInRecords(field)) rowFields->Add(field);
+  const std::int32_t shape = m_fields->IndexOf(toviFieldGeometry);
+  const auto footprints = Create<IKeyedStore>(CLSID_KeyedStore);
+  const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
+  if (!footprints || !info) return REGDB_E_CLASSNOTREG;
+  RETURN_IF_FAILED(info->put_PixelType(m_type));
+  const ComPtr<IVariantArray> rows = MakeVariantArray();
+  for (const auto& [id, values] : m_rows) {
+    const ComPtr<IVariantArray> row = MakeVariantArray();
+    for (std::int32_t i = 0; i < m_fields->Count(); ++i)
+      if (IsInRecords((*m_fields)[i])) row->Add((*values)[static_cast<std::size_t>(i)]);
+    const Variant place(m_places[static_cast<std::size_t>(id - 1)]);
+    row->Add(place);
+    footprints->Put(place, ObjectOf<IUnknown>((*values)[static_cast<std::size_t>(shape)]));
+    rows->Add(Variant(row));
+  }
+  Variant packings, areIrregular;
+  RETURN_IF_FAILED(RescaleMapToVariant(m_packings, packings));
+  RETURN_IF_FAILED(IrregularMapToVariant(m_isIrregular, areIrregular));
+
+  record = MakePropertySet();
+  const std::pair<const char16_t*, Variant> entries[] = {
+      {u"Fields", Variant(m_fields->Identity())},
+      {u"Memo-Fields", Variant(rowFields->Identity())},
+      {u"CatalogSRS", Variant((*m_fields)[shape].reference)},
+      {u"MdInfo", Variant(Make<MultidimensionalInfo>(m_cube)->Identity())},
+      {u"Footprints", Variant(footprints)},
+      {u"Memo-Records", Variant(rows)},
+      {u"RasterInfo", Variant(info)},
+      {u"VariableRescaleMap", packings},
+      {u"VariableIsIrregular", areIrregular},
+  };
+  for (const auto& [name, value] : entries) RETURN_IF_FAILED(record->SetProperty(name, value));
+  return S_OK;
+}
+
+HRESULT SliceCatalog::Load(IPropertySet* record) {
+  const auto fields = ObjectOf<IFields>(PropertyOf(record, u"Fields")).Query<Fields>();
+  const auto info = ObjectOf<IMultidimensionalInfo>(PropertyOf(record, u"MdInfo"));
+  const auto footprints = ObjectOf<IKeyedStore>(PropertyOf(record, u"Footprints"));
+  const auto rows = ObjectOf<IVariantArray>(PropertyOf(record, u"Memo-Records"));
+  const auto raster = ObjectOf<IRasterInfo3>(PropertyOf(record, u"RasterInfo"));
+  const CubeInfo* const cube = CubeOf(info);
+  if (!fields || !cube || !footprints || !rows || !raster) return E_FAIL;
+  m_fields = fields;
+  m_cube = *cube;
+  RETURN_IF_FAILED(raster->get_PixelType(&m_type));
+  RETURN_IF_FAILED(VariantToRescaleMap(m_packings, PropertyOf(record, u"VariableRescaleMap")));
+  RETURN_IF_FAILED(VariantToIrregularMap(m_isIrregular, PropertyOf(record, u"VariableIsIrregular")));
+  for (const Variant& entry : ElementsOf(rows.Get())) {
+    const std::vector<Variant> stored = ElementsOf(ObjectOf<IVariantArray>(entry).Get());
+    RowValues values(static_cast<std::size_t>(fields->Count()));
+    if (stored.size() != static_cast<std::size_t>(std::ranges::count_if(fields->List(), IsInRecords)) + 1)
+      return E_FAIL;
+    auto next = stored.begin();
+    for (std::size_t i = 0; i < values.size(); ++i)
+      if (IsInRecords(fields->List()[i])) values[i] = *next++;
+    ComPtr<IUnknown> footprint;
+    footprints->Get(stored.back(), &footprint);
+    values[static_cast<std::size_t>(fields->IndexOf(toviFieldGeometry))] = Variant(footprint);
+    m_rows.emplace(std::ssize(m_rows) + 1, std::make_shared<const RowValues>(std::move(values)));
+    m_places.push_back(To<String>(stored.back()));
+  }
+  return S_OK;
+}
+
+// ---- the memory of a thread
+
+namespace {
+
+// A stream with the compressed bytes of the record.
+HRESULT Pack(IPropertySet* record, ComPtr<IStream>& out) {
+  const ComPtr<IStream> whole = CreateMemoryStream();
+  RETURN_IF_FAILED(SaveObject(record, whole));
+  Variant packed;
+  RETURN_IF_FAILED(CompressBuffer(whole, packed));
+  const std::span<const std::uint8_t> bytes = ArrayElements<std::uint8_t>(packed, VT_UI1);
+  out = CreateMemoryStream();
+  return WriteRaw(out, bytes.data(), bytes.size());
+}
+
+HRESULT Unpack(IStream* packed, ComPtr<IPropertySet>& record) {
+  RETURN_IF_FAILED(Rewind(packed));
+  const Variant bytes = MakeArray(VT_UI1, BytesLeft(packed));
+  const std::span<std::uint8_t> target = ArrayElements<std::uint8_t>(bytes, VT_UI1);
+  RETURN_IF_FAILED(ReadRaw(packed, target.data(), target.size()));
+  ComPtr<IStream> whole;
+  RETURN_IF_FAILED(UncompressBuffer(bytes, whole));
+  return LoadObject(record, whole);
+}
+
+// What a catalog depends on. Files that were written anew have another time.
+String DigestOf(const CatalogSources& sources) {
+  String key;
+  for (const String& file : sources.files) {
+    double changed = 0;
+    if (Failed(GetTimeStamp(file, changed))) changed = 0;
+    key += file + u"\n" + NumberToText(changed) + u"\n";
+  }
+  for (const String& variable : sources.variables) key += u"\t" + variable;
+  key += u"\n" + sources.spatialReference + u"\n" + NumberToText(std::int64_t{sources.method}) + u"\n" +
+         NumberToText(sources.cellSize);
+  return GetDigest(ToUtf8(key));
+}
+
+}  // namespace
+
+HRESULT SliceCatalog::BuildOnce(const CatalogSources& sources, bool anew, std::shared_ptr<const SliceCatalog>& out) {
+  const auto memo = Create<IKeyedStore>(CLSID_MultidimensionalFunctionMemoizer);
+  const Variant digest(DigestOf(sources));
+  ComPtr<IPropertySet> record;
+  ComPtr<IUnknown> kept;
+  if (memo && !anew) memo->Get(digest, &kept);
+  if (const auto packed = kept.Query<IStream>(); packed && Succeeded(Unpack(packed, record))) {
+    const auto catalog = std::make_shared<SliceCatalog>();
+    if (Succeeded(catalog->Load(record))) {
+      catalog->m_name = String(BaseNameOf(sources.files[0])) + GetFormattedTime();
+      out = catalog;
+      return S_OK;
+    }
+  }
+  RETURN_IF_FAILED(Build(sources, out));
+  ComPtr<IStream> packed;  // a catalog that is too large to be remembered is still one
+  if (memo && Succeeded(out->Save(record)) && Succeeded(Pack(record, packed))) memo->Put(digest, packed);
+  return S_OK;
 }
 
 }  // namespace tovi

@@ -1,12 +1,13 @@
 // Slices as items of a catalog, for sources that no single grid holds: variables on uneven grids, or several files.
 #pragma once
 
-#include <map>
 #include "platform/host/multidimensional/CubeInfo.h"
-
-#include "platform/host/tables/BasicTable.h"
+#include "platform/host/multidimensional/VariableMaps.h"
+#include "platform/host/tables/MemoryTable.h"
 
 namespace tovi {
+
+inline constexpr GUID CLSID_MultidimensionalFunctionMemoizer = "14D9A956-8D1D-48F2-A248-6228196B2612"_guid;
 
 struct CatalogSources {
   std::vector<String> files;
@@ -16,50 +17,39 @@ struct CatalogSources {
   double cellSize = 0;            // of theirs; 0: as their cells lie
 };
 
-// Physical values come from stored ones. Variables on uneven grids do that themselves.
-struct Packing {
-  double scale = 1, offset = 0;
-  bool IsTrivial() const { return scale == 1 && offset == 0; }
-};
-
-// All that was found out about the sources. It never changes, so that many functions can share it.
+// All that was found out about the sources. It never changes.
 class SliceCatalog {
  public:
   static HRESULT Build(const CatalogSources& sources, std::shared_ptr<const SliceCatalog>& out);
-  // The one that this thread has built from the same sources before, unless it is wanted anew.
+  // From the record that this thread keeps of the same sources, unless it is wanted anew.
   static HRESULT BuildOnce(const CatalogSources& sources, bool anew, std::shared_ptr<const SliceCatalog>& out);
 
   const CubeInfo& Info() const { return m_cube; }
-  Packing PackingOf(const String& variable) const;
-  String FirstPathOf(const String& variable) const;  // of a slice on an even grid; empty when there is none
+  // By which a read turns the stored numbers of a variable into values. Variables on uneven grids do that themselves,
+  // and so do those that are packed in another way in each file.
+  VariablePacking PackingOf(const String& variable) const;
+  // Of a slice on an even grid, as stored numbers; empty when there is none.
+  String FirstPathOf(const String& variable) const;
   rstPixelType PixelType() const { return m_type; }  // that holds the values of every variable
-  ComPtr<BasicTable> MakeTable() const;              // a new one, with a row for each slice
+  ComPtr<BasicTable> MakeTable() const {
+    return MakeMemoryTable(m_fields, m_name, m_rows);
+  }  // with a row for each slice
 
  private:
-  struct Item {
-    String variable, group, path;
-    ComPtr<IGeometry> footprint;
-    ComPtr<IUnknown> raster;  // of an uneven grid: the name of what brings it to an even one
-    std::vector<std::pair<String, DimensionValue>> dimensions;
-  };
+  friend class CatalogBuilder;
 
-  HRESULT AddFile(const String& path, const CatalogSources& sources);
-  HRESULT AddVariable(const class CubeFile& file, std::size_t variable, const CatalogSources& sources);
-
-  struct Place {
-    HRESULT result = E_SWATH_OPEN;
-    WKSEnvelope extent = {};
-    ComPtr<ISpatialReference> reference = {};
-  };
-  std::map<String, Place> m_places;  // of uneven grids, by their file and their longitudes
+  // A record that persists, and the catalog that comes of it without a look at the sources.
+  HRESULT Save(ComPtr<IPropertySet>& record) const;
+  HRESULT Load(IPropertySet* record);
 
   String m_name;
   CubeInfo m_cube;
-  std::map<String, Packing> m_packings;
-  std::vector<Item> m_items;
-  ComPtr<ISpatialReference> m_reference;  // of the footprints
+  RescaleMap m_packings;
+  IrregularMap m_isIrregular;
+  ComPtr<Fields> m_fields;
+  RowMap m_rows;
+  std::vector<String> m_places;  // of each row: where it lies, which many have in common
   rstPixelType m_type = rstUnknown;
-  bool m_hasUnevenGrids = false;
 };
 
 }  // namespace tovi

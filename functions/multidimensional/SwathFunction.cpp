@@ -24,7 +24,10 @@ struct VariablePath {
 };
 
 VariablePath ParseVariablePath(const String& path) {
-  if (const auto slice = ParseSlicePath(path)) return {slice->file, {}, slice};
+  if (auto slice = ParseSlicePath(path)) {
+    slice->isUnpacked = false;
+    return {slice->file, {}, slice};
+  }
   const String name = ResolveItem(path);
   const std::size_t begin = name.find(u":\""), end = name.find(u"\":", begin + 2);
   if (begin == String::npos || end == String::npos) return {path};

@@ -78,6 +78,27 @@ def check_even_variables_beside_swaths():
     np.testing.assert_array_equal(values[clear], want[row[clear], column[clear]])
 
 
+def check_files_that_are_packed_in_several_ways():
+    """Each with a scale and an offset of its own, as models write one file a year."""
+    files = []
+    for left, scale, offset in ((0, 0.5, 10.0), (6, 0.25, -3.0)):
+        files.append(f"{FOLDER}/from{left}.nc")
+        with netCDF4.Dataset(files[-1], "w") as file:
+            for axis, unit, places in (("lat", "degrees_north", np.arange(44, 40, -1.0)),
+                                       ("lon", "degrees_east", np.arange(6.0) + left)):
+                file.createDimension(axis, len(places))
+                coordinates = file.createVariable(axis, "f8", (axis,))
+                coordinates.units = unit
+                coordinates[:] = places
+            made = file.createVariable("v", "i2", ("lat", "lon"))
+            made.setncatts({"scale_factor": scale, "add_offset": offset})
+            made.set_auto_maskandscale(False)
+            made[:] = 100
+    values, valid = render("MultidimensionalRaster", "both.tif", "Raster=" + ";".join(files))
+    assert valid.all()
+    np.testing.assert_array_equal(values, [[60] * 6 + [22] * 6] * 4)
+
+
 def write_hdf4(name, arrays, attributes):
     """By HDF4's own library. `arrays` has numbers and their calibration by name."""
     hdf = ctypes.CDLL("libmfhdfalt.so.0")  # comes with GDAL
@@ -112,4 +133,5 @@ def check_calibrated_numbers():
 
 check_slices()
 check_calibrated_numbers()
+check_files_that_are_packed_in_several_ways()
 check_even_variables_beside_swaths()

@@ -5,6 +5,8 @@
 #include <memory>
 #include <mutex>
 
+#include "platform/runtime/Stream.h"
+
 namespace tovi {
 namespace {
 
@@ -57,6 +59,39 @@ class Store {
       return S_OK;
     });
   }
+  HRESULT Save(IStream* stream) {
+    Entries entries;
+    RETURN_IF_FAILED(WithLock([&] {
+      entries = m_entries;
+      return S_OK;
+    }));
+    return Guard([&]() -> HRESULT {
+      RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(entries.size())));
+      for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry) {
+        const auto& [kind, text] = entry->first;
+        RETURN_IF_FAILED(Write(stream, kind));
+        RETURN_IF_FAILED(Write(stream, TextView(text)));
+        RETURN_IF_FAILED(SaveObject(entry->second, stream));
+      }
+      return S_OK;
+    });
+  }
+  HRESULT Load(IStream* stream) {
+    return Guard([&]() -> HRESULT {
+      std::uint32_t count = 0;
+      RETURN_IF_FAILED(Read(stream, count));
+      RETURN_IF_FAILED(RemoveAll());
+      for (; count > 0; --count) {
+        Key key;
+        ComPtr<IUnknown> object;
+        RETURN_IF_FAILED(Read(stream, key.first));
+        RETURN_IF_FAILED(Read(stream, key.second));
+        RETURN_IF_FAILED(LoadObject(object, stream));
+        RETURN_IF_FAILED(WithLock([&] { return Add(key, object); }));
+      }
+      return S_OK;
+    });
+  }
 
  private:
   using Entries = std::list<std::pair<Key, ComPtr<IUnknown>>>;  // the one that was asked for last in front
@@ -102,7 +137,7 @@ class Store {
   std::int32_t m_limit = 0;
 };
 
-class KeyedStore : public Object<IKeyedStore, IKeyedStoreAge> {
+class KeyedStore : public Object<IKeyedStore, IKeyedStoreAge, IPersistStream> {
  public:
   KeyedStore() : m_store(std::make_shared<Store>()) {}
   explicit KeyedStore(std::shared_ptr<Store> shared) : m_store(std::move(shared)) {}
@@ -119,6 +154,10 @@ class KeyedStore : public Object<IKeyedStore, IKeyedStoreAge> {
   HRESULT get_MaximumAge(std::uint32_t* out) override { return Answer(unlimited, out); }
   HRESULT put_MaximumAge(std::uint32_t age) override { return age == unlimited ? S_OK : E_NOTIMPL; }
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_KeyedStore, out); }
+  HRESULT IsDirty() override { return S_OK; }
+  HRESULT Load(IStream* stream) override { return stream ? m_store->Load(stream) : E_POINTER; }
+  HRESULT Save(IStream* stream, bool) override { return stream ? m_store->Save(stream) : E_POINTER; }
+  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
 
  private:
   const std::shared_ptr<Store> m_store;

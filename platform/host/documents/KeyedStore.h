@@ -1,4 +1,5 @@
-// Objects kept under keys, for whoever wants to make them only once. One store serves many threads.
+// Objects kept under keys, for whoever wants to make them only once. One store serves many threads. It persists when
+// its objects do.
 #pragma once
 
 #include "platform/runtime/Class.h"

@@ -261,7 +261,7 @@ HRESULT OpenSliceDataset(const String& path, ComPtr<BasicRasterDataset>& out) {
   std::shared_ptr<const CubeFile> file;
   CubeOptions options = CubeOptions::InForce();
   options.variables = {};
-  options.unpacks = false;
+  options.unpacks = parsed->isUnpacked;
   options.array = parsed->array;
   RETURN_IF_FAILED(CubeFile::Open(parsed->file, options, file));
   Slice slice;

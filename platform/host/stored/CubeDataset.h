@@ -9,7 +9,7 @@ namespace tovi {
 // All slices of a file as one dataset, on the grid of its first variable. E_FAIL when a variable that is kept has no
 // even grid; only files that no swath function can take over are then shown in pixel space.
 HRESULT OpenCubeDataset(const String& path, const CubeOptions& options, ComPtr<BasicRasterDataset>& out);
-// The one slice of a path like MDIM:"a.nc":/sst[3], as the numbers that are stored.
+// The one slice of a path like MDIM:"a.nc":/sst[3].
 HRESULT OpenSliceDataset(const String& path, ComPtr<BasicRasterDataset>& out);
 
 // Whether the file keeps its series in chunks, the blocks of the dataset. Reading a part of a chunk unpacks all of it.

@@ -408,12 +408,15 @@ std::optional<CubeFile::StoredStatistics> CubeFile::Statistics(std::size_t varia
 
 // ---- paths of slices
 
+static constexpr TextView numbersPrefix = u"MDIM:\"", valuesPrefix = u"VALUES:\"";
+
 std::optional<SlicePath> ParseSlicePath(TextView path) {
-  constexpr TextView prefix = u"MDIM:\"";
+  const bool isUnpacked = path.starts_with(valuesPrefix);
+  const TextView prefix = isUnpacked ? valuesPrefix : numbersPrefix;
   if (!path.starts_with(prefix)) return std::nullopt;
   const std::size_t end = path.find(u"\":", prefix.size());
   if (end == TextView::npos) return std::nullopt;
-  SlicePath slice{String(path.substr(prefix.size(), end - prefix.size())), {}, {}};
+  SlicePath slice{String(path.substr(prefix.size(), end - prefix.size())), {}, {}, isUnpacked};
   TextView array = path.substr(end + 2);
   if (array.ends_with(u']')) {
     const std::size_t bracket = array.rfind(u'[');
@@ -432,7 +435,8 @@ std::optional<SlicePath> ParseSlicePath(TextView path) {
 String ToText(const SlicePath& path) {
   String places;
   for (const std::uint64_t place : path.places) places += (places.empty() ? u"[" : u",") + NumberToText(place);
-  return u"MDIM:\"" + path.file + u"\":" + FromUtf8(path.array) + (places.empty() ? u"" : places + u"]");
+  return String(path.isUnpacked ? valuesPrefix : numbersPrefix) + path.file + u"\":" + FromUtf8(path.array) +
+         (places.empty() ? u"" : places + u"]");
 }
 
 SlicePath PathOf(const CubeFile& file, const Slice& slice) {

@@ -90,11 +90,12 @@ class CubeFile {
 };
 
 // One array by its path, and the place on each dimension but the map's and that of bands:
-// MDIM:"/data/ocean.nc":/sst[3,0]. It delivers stored numbers.
+// MDIM:"/data/ocean.nc":/sst[3,0]. It delivers stored numbers; with VALUES in place of MDIM, what these mean.
 struct SlicePath {
   String file;
   std::string array;
   std::vector<std::uint64_t> places;  // in the array's order; missing ones are 0
+  bool isUnpacked = false;
 };
 std::optional<SlicePath> ParseSlicePath(TextView path);
 String ToText(const SlicePath& path);

@@ -1,3 +1,4 @@
+#include "platform/host/documents/KeyedStore.h"
 #include "platform/host/tables/BasicTable.h"
 #include "platform/pelmora/catalogs/ImageCatalog.h"
 #include "platform/pelmora/catalogs/MultidimensionalRasterFunction.h"
@@ -130,6 +131,38 @@ TEST_F(SliceCatalogTest, TheFirstSliceTellsWhatAVariableIsLike) {
   EXPECT_EQ(found.minimum, -11);
   EXPECT_EQ(found.maximum, -7);
   EXPECT_EQ(found.mean, -9);
+}
+
+// Of the second raster nothing but its pixels comes from the source: the catalog is kept by the thread.
+TEST_F(SliceCatalogTest, IsRememberedByItsThread) {
+  const auto memo = Create<IKeyedStore>("14D9A956-8D1D-48F2-A248-6228196B2612"_guid);
+  std::int32_t before = 0, after = 0;
+  memo->get_Count(&before);
+  const String path = Write(u"remembered.vrt", 10, 2);
+  std::string rows[2];
+  for (std::string& found : rows) {
+    ComPtr<BasicRasterDataset> dataset;
+    ASSERT_EQ(Bind(function, Arguments(path), dataset), S_OK);
+    ExpectValues(On(dataset->FullRaster(), newYear + 1), {100, 101, 102, 110, 111, 112});
+    ComPtr<IRasterFunction> bound;
+    ComPtr<IUnknown> catalog;
+    dataset.Query<IFunctionRasterDataset>()->get_Function(&bound);
+    bound.Query<IMultidimensionalRasterFunctionImpl>()->get_Catalog(&catalog);
+    const auto table = catalog.Query<BasicTable>();
+    for (std::int64_t id = 1; id <= 2; ++id) {
+      ComPtr<IRow> row;
+      ASSERT_EQ(table->GetRow(id, &row), S_OK);
+      for (std::int32_t i = 0; i < table->TableFields()->Count(); ++i) {
+        Variant value;
+        row->get_Value(i, &value);
+        found +=
+            value.vt == VT_UNKNOWN ? std::string(value.punkVal ? "object " : "null ") : ToUtf8(To<String>(value)) + " ";
+      }
+    }
+  }
+  EXPECT_EQ(rows[0], rows[1]);
+  memo->get_Count(&after);
+  EXPECT_EQ(after, before + 1);
 }
 
 TEST_F(SliceCatalogTest, SaysWhyThereIsNone) {

@@ -1,0 +1,26 @@
+// What is known of each variable of a source, by its name, and the form in which it is kept with a catalog.
+#pragma once
+
+#include <map>
+
+#include "platform/runtime/Variant.h"
+
+namespace tovi {
+
+// value = scale · stored + offset, but for the fill value; NaN when there is none.
+struct VariablePacking {
+  double scale = 1, offset = 0, fill = std::numeric_limits<double>::quiet_NaN();
+  bool IsTrivial() const { return scale == 1 && offset == 0; }
+};
+using RescaleMap = std::map<String, VariablePacking>;
+using IrregularMap = std::map<String, bool>;  // true: on no even grid
+
+// An array of arrays: name, scale, offset, fill value; or name and flag.
+HRESULT RescaleMapToVariant(const RescaleMap& map, Variant& out);
+HRESULT IrregularMapToVariant(const IrregularMap& map, Variant& out);
+// Of a name that comes twice the first entry counts. S_FALSE and an empty map for what is no array, or has no elements;
+// E_FAIL for an element of another form, and the map then has those before it.
+HRESULT VariantToRescaleMap(RescaleMap& map, const VARIANT& value);
+HRESULT VariantToIrregularMap(IrregularMap& map, const VARIANT& value);
+
+}  // namespace tovi
