@@ -1,6 +1,7 @@
 #include "platform/python/bridge/Imports.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <map>
 
 #include "platform/python/PythonModules.h"
@@ -11,10 +12,20 @@ namespace {
 std::recursive_mutex importing;
 thread_local const std::string* folderOfThread = nullptr;
 
-// The folder of each module that was imported from beside another one. The interpreter's lock guards it.
-std::map<std::string, std::string>& ImportedFrom() {
-  static std::map<std::string, std::string> folders;
-  return folders;
+// A module that was imported from beside another one.
+struct Helper {
+  std::string folder, file;
+  std::filesystem::file_time_type written;  // the file, when it was imported
+};
+// By their names. The interpreter's lock guards them.
+std::map<std::string, Helper>& Helpers() {
+  static std::map<std::string, Helper> helpers;
+  return helpers;
+}
+
+std::filesystem::file_time_type TimeOf(const std::string& file) {
+  std::error_code none;
+  return std::filesystem::last_write_time(file, none);
 }
 
 py::dict Modules() { return py::module_::import("sys").attr("modules"); }
@@ -24,7 +35,7 @@ bool IsBelow(const std::string& path, const std::string& folder) {
 }
 bool IsBelowAny(const std::string& path) {
   if (folderOfThread && IsBelow(path, *folderOfThread)) return true;
-  return std::ranges::any_of(ImportedFrom(), [&](const auto& module) { return IsBelow(path, module.second); });
+  return std::ranges::any_of(Helpers(), [&](const auto& helper) { return IsBelow(path, helper.second.folder); });
 }
 
 // Python asks this before its own finder of files. `path` is that of the package around the module, or None.
@@ -70,18 +81,35 @@ ImportsFrom::ImportsFrom(const std::string& folder)
   py::module_::import("importlib").attr("invalidate_caches")();  // files may have come just now
   // Another folder may have a module of the same name.
   const py::dict modules = Modules();
-  for (const auto& [name, from] : ImportedFrom())
-    if (from != m_folder && modules.contains(name)) m_others[py::str(name)] = modules.attr("pop")(name);
+  for (const auto& [name, helper] : Helpers())
+    if (helper.folder != m_folder && modules.contains(name)) m_others[py::str(name)] = modules.attr("pop")(name);
+  DropChanged();
   folderOfThread = &m_folder;
+}
+
+// Modules of one folder may have taken values from each other, so all are imported anew when one has changed.
+void ImportsFrom::DropChanged() const {
+  const auto isOurs = [&](const auto& helper) { return helper.second.folder == m_folder; };
+  const auto hasChanged = [&](const auto& helper) {
+    return isOurs(helper) && TimeOf(helper.second.file) != helper.second.written;
+  };
+  if (std::ranges::none_of(Helpers(), hasChanged)) return;
+  std::erase_if(Helpers(), [&](const auto& helper) {
+    if (isOurs(helper)) Modules().attr("pop")(helper.first, py::none());
+    return isOurs(helper);
+  });
 }
 
 ImportsFrom::~ImportsFrom() {
   folderOfThread = m_outer;
   try {
     const py::dict modules = Modules();
-    for (const auto& [key, module] : modules.attr("copy")().cast<py::dict>())
-      if (const auto name = key.cast<std::string>(); !name.starts_with(ownModules) && IsBelow(FileOf(module), m_folder))
-        ImportedFrom()[name] = m_folder;
+    for (const auto& [key, module] : modules.attr("copy")().cast<py::dict>()) {
+      const auto name = key.cast<std::string>();
+      const std::string file = FileOf(module);
+      if (name.starts_with(ownModules) || !IsBelow(file, m_folder)) continue;
+      if (Helper& helper = Helpers()[name]; helper.file != file) helper = {m_folder, file, TimeOf(file)};
+    }
     for (const auto& [name, module] : m_others)
       if (!modules.contains(name)) modules[name] = module;
   } catch (py::error_already_set&) {  // the module has put something else in their place

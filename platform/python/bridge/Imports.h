@@ -19,6 +19,8 @@ class ImportsFrom {
   ImportsFrom& operator=(const ImportsFrom&) = delete;
 
  private:
+  void DropChanged() const;
+
   std::unique_lock<std::recursive_mutex> m_lock;
   const std::string* const m_outer;  // the folder of an import that led to this one
   const std::string m_folder;

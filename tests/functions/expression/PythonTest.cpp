@@ -245,6 +245,15 @@ TEST_F(Python, LoadsAFileAsItIsNow) {
   EXPECT_EQ(describe(Trust("class Sum:\n  def function_info(self): return {'Name': 'one'}")), u"one");
   EXPECT_EQ(describe(Trust("class Sum:\n  def function_info(self): return {'Name': 'two'}")), u"two");
 
+  // So is a file that it imports.
+  const auto helped = [&](const std::string& name, std::chrono::seconds later) {
+    const String helper = Write("name = '" + name + "'", u"naming.py");
+    std::filesystem::last_write_time(ToNative(helper), std::filesystem::file_time_type::clock::now() + later);
+    return describe(Trust("import naming\nclass Sum:\n  def function_info(self): return {'Name': naming.name}"));
+  };
+  EXPECT_EQ(helped("one", std::chrono::seconds(0)), u"one");
+  EXPECT_EQ(helped("two", std::chrono::seconds(5)), u"two");
+
   // A failed load is tried again.
   const String module = Trust("import missing_for_now");
   const auto arguments = CreateArguments(python, {{u"PythonModule", module}});
