@@ -45,7 +45,7 @@ class ArgStatisticsFunction final : public RasterFunction {
  private:
   HRESULT ReadArguments(const Binding& binding);
   HRESULT ChooseInputType(const Binding& binding);
-  HRESULT ChooseSlices(Binding& binding, ComPtr<IUnknown>& output);
+  HRESULT ChooseSlices(Binding& binding, ComPtr<MultidimensionalInfo>& output);
   std::int64_t StackLength() const;
   rstPixelType OutputType() const;
   SeriesAxis AxisIn(const Input& input, const Request& request) const;
@@ -64,11 +64,11 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenList(Args::Rasters, m_inputs));
   RETURN_IF_FAILED(binding.ShareGrid(m_inputs));
   RETURN_IF_FAILED(ChooseInputType(binding));
-  ComPtr<IUnknown> slices;
+  ComPtr<MultidimensionalInfo> slices;
   RETURN_IF_FAILED(ChooseSlices(binding, slices));
-  RETURN_IF_FAILED(binding.Describe(m_inputs.front(),
-                                    {.pixelType = OutputType(), .bands = 1, .newValues = true, .hasMeans = false}));
-  return binding.info->put_MdInfo(slices);
+  return binding.Describe(
+      m_inputs.front(),
+      {.pixelType = OutputType(), .bands = 1, .newValues = true, .hasMeans = false, .slices = slices});
 }
 
 HRESULT ArgStatisticsFunction::ReadArguments(const Binding& binding) {
@@ -105,7 +105,7 @@ HRESULT ArgStatisticsFunction::ChooseInputType(const Binding& binding) {
 }
 
 // The output keeps the other dimensions.
-HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<IUnknown>& output) {
+HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<MultidimensionalInfo>& output) {
   const ComPtr<MultidimensionalInfo> slices = m_inputs.front().raster->Slices();
   if (!slices) return S_OK;
   CubeInfo cube = slices->cube;
@@ -135,8 +135,7 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<IUnknown>& 
   }
   if (!isThere) return binding.Refuse(Args::Dimension, E_INVALIDARG);
   // Variables that had no other dimension are single layers now, among which readers still choose.
-  if (cube.SliceCount() > 0 || cube.variables.size() > 1)
-    output = Make<MultidimensionalInfo>(std::move(cube))->Identity();
+  if (cube.SliceCount() > 0 || cube.variables.size() > 1) output = Make<MultidimensionalInfo>(std::move(cube));
   return S_OK;
 }
 

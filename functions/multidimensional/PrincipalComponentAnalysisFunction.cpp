@@ -61,7 +61,7 @@ class PrincipalComponentAnalysisFunction final : public RasterFunction {
   Matrix m_eigenvectors;                        // one row for each component
   Matrix m_loadings;                            // one row for each cell of their map
   std::int64_t m_mapRows = 0, m_mapColumns = 0;
-  String m_dimension;
+  String m_variable, m_dimension;
 };
 
 HRESULT PrincipalComponentAnalysisFunction::Bind(Binding& binding) {
@@ -94,8 +94,14 @@ HRESULT PrincipalComponentAnalysisFunction::Bind(Binding& binding) {
     names.push_back(FormatString(m_showsComponents ? u"PC_%d" : u"Loading_%d", i));
   binding.NameBands(names);
   binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Generic));
-  RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = rstF64, .bands = count, .newValues = true, .grid = grid}));
-  return binding.info->put_MdInfo(Make<MultidimensionalInfo>(std::move(output))->Identity());
+  const auto shown = Make<MultidimensionalInfo>(std::move(output));
+  RETURN_IF_FAILED(binding.Describe(
+      m_input, {.pixelType = rstF64, .bands = count, .newValues = true, .grid = grid, .slices = shown}));
+  // After Describe, which drops what the input says about its own values.
+  CubeVariable& variable = shown->cube.variables.front();
+  variable.properties.Put(u"description", Variant(FormatString(u"PCA for %s along %s", m_variable, m_dimension)));
+  variable.name = (m_showsComponents ? u"PC-" : u"LOADING-") + m_variable;
+  return S_OK;
 }
 
 // The first variable is analysed. The output has it alone, without the dimension.
@@ -110,9 +116,8 @@ HRESULT PrincipalComponentAnalysisFunction::ChooseSlices(const Binding& binding,
   if (dimension->values.size() != m_seriesLength) return binding.Refuse(Args::NumOfRasters, E_INVALIDARG);
 
   m_input.raster->view.slices = Resolve(slices->cube, {.entries = {{.variable = variable.name}}});
-  variable.properties.Put(u"description",
-                          Variant(FormatString(u"PCA for %s along %s", variable.name, dimension->name)));
-  variable.name = (m_showsComponents ? u"PC-" : u"LOADING-") + variable.name;
+  m_dimension = dimension->name;
+  m_variable = variable.name;
   std::erase_if(variable.dimensions, [&](const CubeDimension& other) { return &other == dimension; });
   output = {.variables = {std::move(variable)}, .properties = slices->cube.properties};
   return S_OK;

@@ -37,7 +37,7 @@ class VectorFieldFunction final : public RasterFunction {
   HRESULT Recognise(const Binding& binding, String& dataType);
   HRESULT Swap(const Binding& binding);
   HRESULT ChooseConversion(const Binding& binding, String& outputType);
-  HRESULT NameVariables(const Binding& binding, const String& dataType);
+  ComPtr<MultidimensionalInfo> NameVariables(const String& dataType);
   HRESULT Compute(const Request& request, PixelBlock& out) const;
 
   Input m_first, m_second;
@@ -64,21 +64,22 @@ HRESULT VectorFieldFunction::Bind(Binding& binding) {
                          : std::vector<String>{c_value_Vector_Magnitude, c_value_Vector_Direction});
   binding.DefineKeyProperty(c_name_DataType, Variant(outputType));
   const bool hasDirections = !isUV || m_conversion == Conversion::ToParts;  // between 1 and 359 degrees there is no 180
-  RETURN_IF_FAILED(binding.Describe(
-      m_both,
-      {.pixelType = type, .bands = 2, .newValues = m_conversion != Conversion::None, .hasMeans = !hasDirections}));
-  return NameVariables(binding, outputType);
+  return binding.Describe(m_both, {.pixelType = type,
+                                   .bands = 2,
+                                   .newValues = m_conversion != Conversion::None,
+                                   .hasMeans = !hasDirections,
+                                   .slices = NameVariables(outputType)});
 }
 
 // Slices of the output belong to one variable, which has the name of the data type.
-HRESULT VectorFieldFunction::NameVariables(const Binding& binding, const String& dataType) {
+ComPtr<MultidimensionalInfo> VectorFieldFunction::NameVariables(const String& dataType) {
   const ComPtr<MultidimensionalInfo> slices = m_both.raster->Slices();
   m_hasSlices = slices != nullptr;
-  if (!slices) return S_OK;
+  if (!slices) return nullptr;
   const auto renamed = Make<MultidimensionalInfo>(slices->cube);
   for (const CubeVariable& variable : slices->cube.variables)
-    RETURN_IF_FAILED(renamed->RenameVariable(variable.name.c_str(), dataType.c_str(), nullptr));
-  return binding.info->put_MdInfo(renamed->Identity());
+    renamed->RenameVariable(variable.name.c_str(), dataType.c_str(), nullptr);
+  return renamed;
 }
 
 HRESULT VectorFieldFunction::ChooseConversion(const Binding& binding, String& outputType) {

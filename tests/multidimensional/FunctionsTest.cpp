@@ -115,13 +115,34 @@ TEST(FunctionSlicesTest, TheWholeChainBringsSlicesTogetherAlike) {
 
 TEST(FunctionSlicesTest, NewValuesLoseTheMeaningOfTheOld) {
   CubeVariable heat = Series(u"a", {1});
+  heat.dimensions.push_back({u"depth", Points({5})});
   heat.properties.Put(u"scale_factor", Variant(0.1));
   heat.properties.Put(u"source", Variant(u"buoys"));
   const auto cube = MakeCube({heat});
-  const auto sum = Apply("ArithmeticFunction", {{u"Raster", ValueOf(cube)}, {u"Raster2", Variant(10)}});
-  const OwnProperties& kept = sum->Slices()->cube.variables[0].properties;
-  EXPECT_TRUE(IsEmpty(kept.Get(u"scale_factor")));
-  EXPECT_EQ(kept.Text(u"source"), u"buoys");
+  const struct {
+    const char* function;
+    Named arguments;
+  } cases[] = {
+      {"ArithmeticFunction", {{u"Raster", ValueOf(cube)}, {u"Raster2", Variant(10)}}},
+      {"ArgStatisticsFunction", {{u"Rasters", ValueOf(cube)}, {u"Dimension", u"StdTime"}}},
+      {"PrincipalComponentAnalysisFunction",
+       {{u"Raster", ValueOf(cube)}, {u"NumOfRasters", 1}, {u"CovMat", u"1"}, {u"MeanMat", u"0 1 1 0"}}},
+      {"VectorFieldFunction",
+       {{u"Raster1", ValueOf(cube)},
+        {u"Raster2", ValueOf(cube)},
+        {u"InputDataType", u"Vector_UV"},
+        {u"OutputDataType", u"Vector_MagDir"}}},
+  };
+  for (const auto& [function, arguments] : cases) {
+    SCOPED_TRACE(function);
+    const auto output = Apply(function, arguments)->Slices();
+    ASSERT_TRUE(output);
+    const OwnProperties& kept = output->cube.variables[0].properties;
+    EXPECT_TRUE(IsEmpty(kept.Get(u"scale_factor")));
+    EXPECT_EQ(kept.Text(u"source"), u"buoys");
+    if (output->cube.variables[0].name == u"LOADING-a")
+      EXPECT_EQ(kept.Text(u"description"), u"PCA for a along StdTime");
+  }
   EXPECT_FALSE(IsEmpty(cube->Slices()->cube.variables[0].properties.Get(u"scale_factor")));
 }
 

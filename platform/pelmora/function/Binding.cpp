@@ -271,7 +271,8 @@ HRESULT Binding::Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& o
 }
 
 HRESULT Binding::DescribeDifferences(const Output& output) {
-  if (m_slices) info->put_MdInfo(m_slices->Identity());
+  const ComPtr<MultidimensionalInfo> slices = output.slices.value_or(m_slices);
+  if (slices || output.slices) info->put_MdInfo(slices ? slices->Identity() : nullptr);
   if (const auto& grid = output.grid) {
     const PointPair cell{grid->CellWidth(), grid->CellHeight()};
     if (!(cell.x > 0 && cell.y > 0)) return Refuse(nullptr, E_CELL_SIZE);

@@ -54,6 +54,8 @@ struct Output {
   bool hasMeans = true;          // false for directions and codes, which readers on other grids must not average
   // The output's cells on the map, when they are not the input's. Inputs are resampled to them as they are read.
   std::optional<Grid> grid = {};
+  // The output's slices, when they are not the input's; null: it has none. The information must be the function's own.
+  std::optional<ComPtr<MultidimensionalInfo>> slices = {};
   // The function computes on its reader's grid. Otherwise it computes on its own, and the result is resampled.
   bool computesOnAnyGrid = false;
   bool picksBands = false;  // the function computes the bands that its reader asks for, instead of all
