@@ -1,0 +1,329 @@
+#include "platform/pelmora/kernels/LandTrendrRegression.h"
+
+#include <Eigen/Dense>
+#include <algorithm>
+#include <boost/math/distributions/fisher_f.hpp>
+#include <boost/math/special_functions/binomial.hpp>
+#include <cmath>
+#include <numeric>
+#include <optional>
+
+#include "platform/host/multidimensional/StdTime.h"
+
+namespace tovi {
+namespace {
+
+using std::chrono::floor;
+using std::chrono::year_month_day;
+
+std::int32_t YearOf(double time) {
+  return static_cast<int>(year_month_day(floor<std::chrono::days>(ToTimePoint(time))).year());
+}
+
+// One value a year.
+struct Yearly {
+  std::vector<double> years, values;
+  std::size_t Count() const { return years.size(); }
+};
+using Vertices = std::vector<std::size_t>;  // positions in the years, ascending, with the first and the last
+
+// ---- the pieces
+
+// A continuous line with its turns at the vertices, by least squares.
+struct BrokenLine {
+  std::vector<double> heights;  // at the vertices
+  double squaredError;
+};
+BrokenLine FitLine(const Yearly& series, const Vertices& vertices) {
+  const auto count = static_cast<Eigen::Index>(series.Count()), corners = static_cast<Eigen::Index>(vertices.size());
+  Eigen::MatrixXd design = Eigen::MatrixXd::Zero(count, corners);
+  for (std::size_t piece = 0; piece + 1 < vertices.size(); ++piece) {
+    const double from = series.years[vertices[piece]], to = series.years[vertices[piece + 1]];
+    for (std::size_t i = vertices[piece]; i <= vertices[piece + 1]; ++i) {
+      const double part = (series.years[i] - from) / (to - from);
+      const auto row = static_cast<Eigen::Index>(i), column = static_cast<Eigen::Index>(piece);
+      design(row, column) = 1 - part;
+      design(row, column + 1) = part;
+    }
+  }
+  const Eigen::Map<const Eigen::VectorXd> values(series.values.data(), count);
+  const Eigen::VectorXd heights = design.colPivHouseholderQr().solve(values);
+  return {{heights.begin(), heights.end()}, (design * heights - values).squaredNorm()};
+}
+
+// ---- spikes
+
+void RemoveSpikes(double threshold, std::vector<double>& values) {
+  for (std::size_t round = 0; round < values.size(); ++round) {
+    double largest = 0;
+    std::size_t at = 0;
+    for (std::size_t i = 1; i + 1 < values.size(); ++i) {
+      const double before = values[i - 1], after = values[i + 1];
+      const double height = std::max(std::fabs(values[i] - before), std::fabs(values[i] - after));
+      const double spike = height > 0 ? 1 - std::fabs(before - after) / height : 0;
+      if (spike > largest) {
+        largest = spike;
+        at = i;
+      }
+    }
+    if (!(largest > threshold)) return;
+    values[at] += largest * ((values[at - 1] + values[at + 1]) / 2 - values[at]);
+  }
+}
+
+// ---- vertices
+
+// Where a segment is farthest from its own line, and how far it is on the whole.
+struct Deviation {
+  std::size_t farthest;
+  double meanSquare = 0;
+};
+Deviation DeviationOf(const Yearly& series, std::size_t first, std::size_t last) {
+  const double n = static_cast<double>(last - first + 1);
+  double meanYear = 0, mean = 0, product = 0, square = 0;
+  for (std::size_t i = first; i <= last; ++i) {
+    meanYear += series.years[i] / n;
+    mean += series.values[i] / n;
+  }
+  for (std::size_t i = first; i <= last; ++i) {
+    product += (series.years[i] - meanYear) * (series.values[i] - mean);
+    square += (series.years[i] - meanYear) * (series.years[i] - meanYear);
+  }
+  const double slope = square > 0 ? product / square : 0;
+  Deviation result{first, 0};
+  double largest = -1;
+  for (std::size_t i = first; i <= last; ++i) {
+    const double distance = std::fabs(series.values[i] - mean - slope * (series.years[i] - meanYear));
+    result.meanSquare += distance * distance / n;
+    if (i > first && i < last && distance > largest) {
+      largest = distance;
+      result.farthest = i;
+    }
+  }
+  return result;
+}
+
+// How sharply the series turns at an inner vertex, with both axes scaled to 1.
+double TurnAt(const Yearly& series, const Vertices& vertices, std::size_t vertex, double range) {
+  const double span = series.years.back() - series.years.front();
+  const auto direction = [&](std::size_t from, std::size_t to) {
+    return std::atan2((series.values[to] - series.values[from]) / range,
+                      (series.years[to] - series.years[from]) / span);
+  };
+  return std::fabs(direction(vertices[vertex], vertices[vertex + 1]) -
+                   direction(vertices[vertex - 1], vertices[vertex]));
+}
+
+Vertices FindVertices(const Yearly& series, std::size_t wanted, std::size_t overshoot, double range) {
+  Vertices vertices{0, series.Count() - 1};
+  while (vertices.size() < wanted + overshoot) {
+    Deviation worst{};
+    std::size_t piece = 0;
+    for (std::size_t i = 0; i + 1 < vertices.size(); ++i) {
+      if (vertices[i + 1] - vertices[i] < 2) continue;
+      const Deviation deviation = DeviationOf(series, vertices[i], vertices[i + 1]);
+      if (deviation.meanSquare > worst.meanSquare) {
+        worst = deviation;
+        piece = i;
+      }
+    }
+    if (!(worst.meanSquare > 0)) break;
+    vertices.insert(vertices.begin() + static_cast<std::ptrdiff_t>(piece) + 1, worst.farthest);
+  }
+  while (vertices.size() > wanted) {
+    std::size_t weakest = 1;
+    for (std::size_t i = 2; i + 1 < vertices.size(); ++i)
+      if (TurnAt(series, vertices, i, range) < TurnAt(series, vertices, weakest, range)) weakest = i;
+    vertices.erase(vertices.begin() + static_cast<std::ptrdiff_t>(weakest));
+  }
+  return vertices;
+}
+
+// Moves inner vertices from year to year as long as the line comes closer to the values.
+BrokenLine Settle(const Yearly& series, Vertices& vertices) {
+  BrokenLine best = FitLine(series, vertices);
+  for (bool isMoving = true; isMoving;) {
+    isMoving = false;
+    for (std::size_t i = 1; i + 1 < vertices.size(); ++i)
+      for (const std::size_t to : {vertices[i] - 1, vertices[i] + 1}) {
+        if (to <= vertices[i - 1] || to >= vertices[i + 1]) continue;
+        Vertices moved = vertices;
+        moved[i] = to;
+        BrokenLine line = FitLine(series, moved);
+        if (!(line.squaredError < best.squaredError * (1 - 1e-9))) continue;
+        best = std::move(line);
+        vertices = std::move(moved);
+        isMoving = true;
+      }
+  }
+  return best;
+}
+
+// ---- models
+
+struct Candidate {
+  Vertices vertices;
+  double pValue;
+};
+
+// The probability that noise alone is described so well by one of all possible placements of the vertices.
+double PValue(double total, double error, std::size_t segments, std::size_t count) {
+  const double freedom = static_cast<double>(count) - static_cast<double>(segments) - 1;
+  if (freedom < 1 || !(total > 0)) return 1;
+  if (!(error > 1e-14 * total)) return 0;
+  const double explained = std::max(0.0, total - error);
+  const double f = explained / static_cast<double>(segments) / (error / freedom);
+  const double pValue = cdf(complement(boost::math::fisher_f(static_cast<double>(segments), freedom), f));
+  const double placements =
+      boost::math::binomial_coefficient<double>(static_cast<unsigned>(count - 2), static_cast<unsigned>(segments - 1));
+  return std::min(1.0, pValue * placements);
+}
+
+bool HasImpossibleRecovery(const Yearly& series, const Vertices& vertices, const BrokenLine& line,
+                           const LandTrendrSettings& settings, double range) {
+  for (std::size_t i = 0; i + 1 < vertices.size(); ++i) {
+    const double length = series.years[vertices[i + 1]] - series.years[vertices[i]];
+    const double rise = line.heights[i + 1] - line.heights[i], recovery = settings.recoveryIncreases ? rise : -rise;
+    if (!(recovery > 0)) continue;
+    if (recovery / length > settings.recoveryThreshold * range) return true;
+    if (settings.preventsOneYearRecovery && length <= 1) return true;
+  }
+  return false;
+}
+
+std::optional<Vertices> ChooseVertices(const Yearly& series, const LandTrendrSettings& settings) {
+  const auto [lowest, highest] = std::ranges::minmax_element(series.values);
+  const double range = *highest - *lowest;
+  if (!(range > 0)) return std::nullopt;
+  const double mean = std::reduce(series.values.begin(), series.values.end()) / static_cast<double>(series.Count());
+  double total = 0;
+  for (const double value : series.values) total += (value - mean) * (value - mean);
+
+  const auto wanted = static_cast<std::size_t>(std::max(settings.maximumSegments, 1)) + 1;
+  Vertices vertices =
+      FindVertices(series, wanted, static_cast<std::size_t>(std::max(settings.vertexCountOvershoot, 0)), range);
+  std::vector<Candidate> candidates;
+  for (;;) {
+    const BrokenLine line = Settle(series, vertices);
+    const double pValue = PValue(total, line.squaredError, vertices.size() - 1, series.Count());
+    if (pValue <= settings.pValueThreshold && !HasImpossibleRecovery(series, vertices, line, settings, range))
+      candidates.push_back({vertices, pValue});
+    if (vertices.size() == 2) break;
+    Vertices best;
+    double least = std::numeric_limits<double>::infinity();
+    for (std::size_t i = 1; i + 1 < vertices.size(); ++i) {
+      Vertices fewer = vertices;
+      fewer.erase(fewer.begin() + static_cast<std::ptrdiff_t>(i));
+      if (const double error = FitLine(series, fewer).squaredError; error < least) {
+        least = error;
+        best = std::move(fewer);
+      }
+    }
+    vertices = std::move(best);
+  }
+  if (candidates.empty()) return std::nullopt;
+  const double smallest = std::ranges::min_element(candidates, {}, &Candidate::pValue)->pValue;
+  // The most segments come first. Of lines that meet every year, the last one has the fewest.
+  const auto isGood = [&](const Candidate& one) { return one.pValue <= settings.bestModelProportion * smallest; };
+  if (smallest == 0) std::ranges::reverse(candidates);
+  const auto chosen = std::ranges::find_if(candidates, isGood);
+  return chosen != candidates.end() ? std::optional(chosen->vertices) : std::nullopt;
+}
+
+}  // namespace
+
+double SnappingDay::In(std::int32_t year) const {
+  using namespace std::chrono;
+  year_month_day date{std::chrono::year(year), std::chrono::month(month), std::chrono::day(day)};
+  if (!date.ok()) date = date.year() / date.month() / last;
+  return FromTimePoint(sys_days(date));
+}
+
+HRESULT ParseSnappingDate(TextView text, SnappingDay& out) {
+  out = {};
+  if (text.empty()) return S_OK;
+  double time = 0;
+  // A leap year knows every day.
+  if (const String inLeapYear = u"2000-" + String(text);
+      text.size() == 5 && Succeeded(StringToTime(inLeapYear, time))) {
+  } else if (text.size() < 8 || Failed(StringToTime(text, time))) {
+    return E_INVALIDARG;
+  }
+  const year_month_day date(floor<std::chrono::days>(ToTimePoint(time)));
+  out = {static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day())};
+  return S_OK;
+}
+
+HRESULT LandTrendrRegression(std::span<const LandTrendrObservation> series, const LandTrendrSettings& settings,
+                             std::vector<LandTrendrSegment>& out) {
+  out.clear();
+  SnappingDay day;
+  RETURN_IF_FAILED(ParseSnappingDate(settings.snappingDate, day));
+  if (settings.outputYears.empty()) return E_INVALIDARG;
+
+  // The observation of each year that is nearest to the day.
+  std::vector<const LandTrendrObservation*> chosen;
+  for (const LandTrendrObservation& observation : series) {
+    const std::int32_t year = YearOf(observation.time);
+    if (year < settings.startYear || year > settings.endYear) continue;
+    if (settings.band < 0 || static_cast<std::size_t>(settings.band) >= observation.values.size()) return E_INVALIDARG;
+    const auto known = std::ranges::find_if(chosen, [&](const auto* other) { return YearOf(other->time) == year; });
+    const auto distance = [&](const LandTrendrObservation& one) { return std::fabs(one.time - day.In(year)); };
+    if (known == chosen.end()) chosen.push_back(&observation);
+    else if (distance(observation) < distance(**known) ||
+             (distance(observation) == distance(**known) && observation.time < (*known)->time))
+      *known = &observation;
+  }
+  std::ranges::sort(chosen, {}, [](const LandTrendrObservation* one) { return one->time; });
+  if (chosen.size() < static_cast<std::size_t>(std::max(2, settings.minimumObservations))) return E_FAIL;
+
+  const auto bandOf = [&](std::int32_t band) {
+    Yearly yearly;
+    for (const LandTrendrObservation* one : chosen) {
+      yearly.years.push_back(YearOf(one->time));
+      yearly.values.push_back(one->values[static_cast<std::size_t>(band)]);
+    }
+    return yearly;
+  };
+  Yearly searched = bandOf(settings.band);
+  RemoveSpikes(settings.spikeThreshold, searched.values);
+  const std::optional<Vertices> found = ChooseVertices(searched, settings);
+  const Vertices vertices = found.value_or(Vertices{0, searched.Count() - 1});
+
+  // Each segment reaches from the output year of its first vertex to that of its last one; together they cover all.
+  const std::span<const double> years = settings.outputYears;
+  const auto outputYearAt = [&](std::size_t vertex) {
+    const auto later = std::ranges::lower_bound(years, searched.years[vertices[vertex]]);
+    return static_cast<std::int32_t>(std::min(later, years.end() - 1) - years.begin());
+  };
+  for (std::size_t i = 0; i + 1 < vertices.size(); ++i)
+    out.push_back({i == 0 ? 0 : outputYearAt(i),
+                   i + 2 == vertices.size() ? static_cast<std::int32_t>(years.size()) - 1 : outputYearAt(i + 1),
+                   {}});
+
+  std::vector<std::int32_t> bands{settings.band};
+  if (settings.hasOtherBands)
+    for (std::int32_t band = 0; band < static_cast<std::int32_t>(chosen.front()->values.size()); ++band)
+      if (band != settings.band) bands.push_back(band);
+  for (const std::int32_t band : bands) {
+    const Yearly values = band == settings.band ? searched : bandOf(band);
+    BrokenLine line;
+    if (found) {
+      line = FitLine(values, vertices);
+    } else {  // nothing but noise: its mean
+      const double mean = std::reduce(values.values.begin(), values.values.end()) / static_cast<double>(values.Count());
+      line.heights.assign(2, mean);
+      line.squaredError = 0;
+      for (const double value : values.values) line.squaredError += (value - mean) * (value - mean);
+    }
+    const double rmse = std::sqrt(line.squaredError / static_cast<double>(values.Count()));
+    for (std::size_t i = 0; i + 1 < vertices.size(); ++i) {
+      const double from = values.years[vertices[i]], to = values.years[vertices[i + 1]];
+      const double change = line.heights[i + 1] - line.heights[i], slope = change / (to - from);
+      out[i].models.push_back({slope, line.heights[i] - slope * from, rmse, change});
+    }
+  }
+  return S_OK;
+}
+
+}  // namespace tovi

@@ -1,0 +1,174 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "platform/pelmora/kernels/CCDCRegression.h"
+#include "platform/pelmora/kernels/LandTrendrRegression.h"
+
+namespace tovi {
+namespace {
+
+// ---- continuous change detection
+
+struct Observed {
+  std::vector<double> dates;
+  std::vector<std::vector<double>> values{2};
+
+  // Every 16 days, a season and a trend; band 1 has the double of band 0. `level` says what a change has added.
+  template <class Level>
+  Observed(int count, double noise, const Level& level) {
+    std::mt19937 generator(7);
+    std::normal_distribution<double> error(0, noise);
+    for (int i = 0; i < count; ++i) {
+      const double day = 30000 + 16.0 * i;
+      const double value = 1000 + 0.1 * (day - 30000) + 200 * std::sin(ccdcOmega * day) + level(day);
+      dates.push_back(day);
+      for (std::size_t band = 0; band < values.size(); ++band)
+        values[band].push_back(value * static_cast<double>(band + 1) + (noise > 0 ? error(generator) : 0));
+    }
+  }
+};
+
+TEST(CCDCRegression, DescribesWhatDoesNotChangeByOneModel) {
+  const std::int32_t bands[] = {1, 0};
+  for (const double noise : {0.0, 20.0}) {
+    const Observed series(300, noise, [](double) { return 0; });
+    std::vector<CCDCModelSegment> segments;
+    ASSERT_EQ(CCDCRegression(series.dates, series.values, {.bands = bands}, segments), S_OK);
+    ASSERT_EQ(segments.size(), 1u) << noise;
+    EXPECT_EQ(segments[0].first, 0);
+    EXPECT_EQ(segments[0].last, 299);
+    ASSERT_EQ(segments[0].models.size(), 2u);
+    const auto& second = segments[0].models[0];  // of band 1
+    EXPECT_NEAR(second[ccdcSlope], 0.2, 1e-9 + noise / 10000);
+    EXPECT_NEAR(second[ccdcIntercept] + 30000 * second[ccdcSlope], 2000, 1e-6 + noise / 4);
+    EXPECT_NEAR(second[ccdcSine1], 400, 1e-6 + noise / 4);
+    EXPECT_NEAR(second[ccdcRmse], noise, 1e-6 + noise / 10);
+    EXPECT_NEAR(segments[0].models[1][ccdcSine1], 200, 1e-6 + noise / 4);
+  }
+}
+
+TEST(CCDCRegression, FindsTheDateOfAChangeAndPassesOverClouds) {
+  const std::int32_t bands[] = {0, 1}, cloudBands[] = {0};
+  const double changed = 30000 + 16.0 * 140;
+  for (const bool hasClouds : {false, true}) {
+    const Observed series(300, 20, [&](double day) {
+      const bool isCloudy = hasClouds && static_cast<int>((day - 30000) / 16) % 37 == 5;
+      return (day >= changed ? -500 : 0) + (isCloudy ? 4000 : 0);
+    });
+    CCDCSettings settings{.bands = bands, .tmaskBands = {}};
+    if (hasClouds) settings.tmaskBands = cloudBands;
+    std::vector<CCDCModelSegment> segments;
+    ASSERT_EQ(CCDCRegression(series.dates, series.values, settings, segments), S_OK);
+    ASSERT_EQ(segments.size(), 2u) << hasClouds;
+    EXPECT_EQ(segments[0].last, 139);
+    EXPECT_GE(segments[1].first, 140);
+    EXPECT_LE(segments[1].first, 143);
+  }
+}
+
+TEST(CCDCRegression, NeedsAYearOfObservations) {
+  const std::int32_t bands[] = {0}, missing[] = {2};
+  std::vector<CCDCModelSegment> segments;
+  const Observed few(11, 0, [](double) { return 0; }), brief(20, 0, [](double) { return 0; });
+  EXPECT_EQ(CCDCRegression(few.dates, few.values, {.bands = bands}, segments), E_FAIL);
+  EXPECT_EQ(CCDCRegression(brief.dates, brief.values, {.bands = bands}, segments), E_FAIL);
+  Observed unequal(100, 0, [](double) { return 0; });
+  EXPECT_EQ(CCDCRegression(unequal.dates, unequal.values, {.bands = missing}, segments), E_INVALIDARG);
+  unequal.values[1].pop_back();
+  EXPECT_EQ(CCDCRegression(unequal.dates, unequal.values, {.bands = bands}, segments), E_FAIL);
+  // A single date, many times over.
+  const std::vector<double> same(50, 30000.0);
+  EXPECT_EQ(CCDCRegression(same, std::vector{same, same}, {.bands = bands}, segments), E_FAIL);
+}
+
+// ---- temporal segmentation
+
+struct Years {
+  std::vector<double> years;
+  std::vector<LandTrendrObservation> series;
+
+  template <class Value>
+  explicit Years(const Value& value) {
+    for (int year = 1990; year <= 2020; ++year) {
+      years.push_back(year);
+      series.push_back({SnappingDay{}.In(year) + 3, {1.0 * value(year), 2.0 * value(year)}});
+    }
+  }
+  LandTrendrSettings Settings() const {
+    return {.snappingDate = {},
+            .recoveryIncreases = true,
+            .startYear = 1990,
+            .endYear = 2020,
+            .outputYears = years,
+            .band = 0};
+  }
+};
+
+// A loss in 2004, and a slow recovery.
+double Disturbed(int year) { return year < 2004 ? 800 : 300 + 20 * (year - 2004); }
+
+TEST(LandTrendrRegression, FindsTheYearsInWhichALineTurns) {
+  const Years years(Disturbed);
+  LandTrendrSettings settings = years.Settings();
+  settings.hasOtherBands = true;
+  std::vector<LandTrendrSegment> segments;
+  ASSERT_EQ(LandTrendrRegression(years.series, settings, segments), S_OK);
+  ASSERT_EQ(segments.size(), 3u);
+  EXPECT_EQ(years.years[static_cast<std::size_t>(segments[0].last)], 2003);
+  EXPECT_EQ(years.years[static_cast<std::size_t>(segments[1].last)], 2004);
+  EXPECT_EQ(segments[0].first, 0);
+  EXPECT_EQ(segments[2].last, 30);
+  ASSERT_EQ(segments[2].models.size(), 2u);
+  const auto& recovery = segments[2].models[0];
+  EXPECT_NEAR(recovery[landTrendrSlope], 20, 1e-6);
+  EXPECT_NEAR(recovery[landTrendrSlope] * 2010 + recovery[landTrendrIntercept], Disturbed(2010), 1e-6);
+  EXPECT_NEAR(recovery[landTrendrMagnitude], 320, 1e-6);
+  EXPECT_NEAR(segments[2].models[1][landTrendrSlope], 40, 1e-6);
+  EXPECT_NEAR(segments[1].models[0][landTrendrMagnitude], -500, 1e-6);
+}
+
+TEST(LandTrendrRegression, NoiseAndSpikesAreNoTurns) {
+  std::mt19937 generator(3);
+  std::normal_distribution<double> error(0, 20);
+  int flat = 0;
+  for (int i = 0; i < 100; ++i) {
+    const Years years([&](int) { return 500 + error(generator); });
+    std::vector<LandTrendrSegment> segments;
+    ASSERT_EQ(LandTrendrRegression(years.series, years.Settings(), segments), S_OK);
+    flat += segments.size() == 1 && segments[0].models[0][landTrendrMagnitude] == 0;
+  }
+  EXPECT_GT(flat, 75);  // by chance, a tenth of them have a significant slope
+
+  const Years spiked([](int year) { return 10.0 * (year - 1990) + (year == 2005 ? 5000 : 0); });
+  std::vector<LandTrendrSegment> segments;
+  ASSERT_EQ(LandTrendrRegression(spiked.series, spiked.Settings(), segments), S_OK);
+  EXPECT_EQ(segments.size(), 1u);
+  EXPECT_NEAR(segments[0].models[0][landTrendrSlope], 10, 1);
+}
+
+TEST(LandTrendrRegression, TakesTheObservationNearestToTheSnappingDate) {
+  SnappingDay day;
+  ASSERT_EQ(ParseSnappingDate(u"02-29", day), S_OK);
+  EXPECT_EQ(day.In(2021), day.In(2020) + 365);  // the 28th
+  EXPECT_EQ(ParseSnappingDate(u"1999-09-15", day), S_OK);
+  EXPECT_EQ(day.month, 9u);
+  for (const char16_t* wrong : {u"13-01", u"02-30", u"summer", u"9-15"})
+    EXPECT_EQ(ParseSnappingDate(wrong, day), E_INVALIDARG) << ToUtf8(wrong);
+
+  Years years([](int) { return 7; });
+  const std::vector<LandTrendrObservation> near = years.series;
+  for (const LandTrendrObservation& one : near) years.series.push_back({one.time + 40, {1000 + one.time, 0}});
+  std::vector<LandTrendrSegment> segments;
+  ASSERT_EQ(LandTrendrRegression(years.series, years.Settings(), segments), S_OK);
+  ASSERT_EQ(segments.size(), 1u);
+  EXPECT_EQ(segments[0].models[0][landTrendrIntercept], 7);
+
+  LandTrendrSettings settings = years.Settings();
+  settings.minimumObservations = 32;
+  EXPECT_EQ(LandTrendrRegression(years.series, settings, segments), E_FAIL);
+}
+
+}  // namespace
+}  // namespace tovi
