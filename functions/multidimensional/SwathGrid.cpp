@@ -260,7 +260,7 @@ HRESULT GridSwathCells(const CellPlaces& places, const std::vector<double>& valu
             found[static_cast<std::size_t>(r) * static_cast<std::size_t>(block.Width()) + static_cast<std::size_t>(c)] =
                 value;
     };
-    const double highest = yOf(top), lowest = yOf(bottom - 1);
+    const double north = yOf(top), south = yOf(bottom - 1);
     for (std::int32_t r = 1; r < places.rows; ++r) {
       if (IsCancelled()) return E_CANCELLED;
       for (std::int32_t c = 1; c < places.columns; ++c) {
@@ -271,7 +271,7 @@ HRESULT GridSwathCells(const CellPlaces& places, const std::vector<double>& valu
         Corners corners{{cell(c - 1, r - 1), cell(c, r - 1), cell(c - 1, r), cell(c, r)}};
         if (!corners.Join()) continue;
         const WKSEnvelope extent = corners.Extent();
-        if (!(extent.ymin <= highest && extent.ymax >= lowest)) continue;
+        if (!(extent.ymin <= north && extent.ymax >= south)) continue;
         for (const double turn : {0.0, wholeCircle, -wholeCircle}) draw(corners, extent, turn);
       }
     }
