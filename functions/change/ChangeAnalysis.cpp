@@ -1,0 +1,53 @@
+#include "functions/change/ChangeAnalysis.h"
+
+#include "platform/host/documents/PropertySet.h"
+#include "platform/pelmora/function/Arguments.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+constexpr const char16_t* analysisType = u"AnalysisType";
+constexpr const char16_t *ccdcType = u"CCDC", *landTrendrType = u"LandTrendr";
+
+}  // namespace
+
+std::vector<String> ModelBandNames(ChangeAnalysis analysis, TextView band) {
+  const String name(band);
+  std::vector<String> names = {FormatString(u"%s_%s", name, c_value_Slope),
+                               FormatString(u"%s_%s", name, c_value_Intercept)};
+  if (analysis == ChangeAnalysis::CCDC) {
+    for (int harmonic = 1; harmonic <= 3; ++harmonic)
+      for (const char16_t* const part : {c_value_Harmonic_sin, c_value_Harmonic_cos})
+        names.push_back(FormatString(u"%s_%s_%d", name, part, harmonic));
+    names.push_back(FormatString(u"%s_%s", name, c_value_RMSE));
+  } else {
+    for (const char16_t* const part : {c_value_Fitted_Value, c_value_RMSE, c_value_Change_Magnitude})
+      names.push_back(FormatString(u"%s_%s", name, part));
+  }
+  return names;
+}
+
+Variant ChangeAnalysisParameters(ChangeAnalysis analysis, TextView timeDimension) {
+  const ComPtr<IPropertySet> parameters = MakePropertySet();
+  const bool isCCDC = analysis == ChangeAnalysis::CCDC;
+  parameters->SetProperty(analysisType, Variant(isCCDC ? ccdcType : landTrendrType));
+  if (isCCDC) {
+    parameters->SetProperty(u"RegressionType", Variant(1));  // harmonic
+    parameters->SetProperty(u"Frequency", Variant(3));       // harmonics
+  }
+  parameters->SetProperty(u"DimensionName", Variant(String(timeDimension)));
+  return Variant(parameters.Get());
+}
+
+HRESULT AnalysisOf(const Raster& raster, ChangeAnalysis& out) {
+  Variant value = raster.Property(c_name_ChangeAnalysisParameters);
+  if (value.vt != VT_BSTR) value = PropertyOf(PropertiesOf(value), analysisType);
+  if (value.vt != VT_BSTR) return E_NOT_CHANGE_ANALYSIS;
+  const TextView type = View(value.bstrVal);
+  if (type != ccdcType && type != landTrendrType) return E_NOT_CHANGE_ANALYSIS;
+  out = type == ccdcType ? ChangeAnalysis::CCDC : ChangeAnalysis::LandTrendr;
+  return S_OK;
+}
+
+}  // namespace tovi
