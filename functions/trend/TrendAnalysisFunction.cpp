@@ -1,0 +1,236 @@
+// Fits a trend to the values that each pixel has along a dimension, or tests whether they have one.
+#include "functions/trend/MannKendall.h"
+#include "functions/trend/TrendAnalysisFunctionArguments.h"
+#include "functions/trend/TrendModel.h"
+#include "module/ObjectMap.h"
+#include "platform/host/multidimensional/Aggregation.h"
+#include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/pelmora/function/FunctionInterfaces.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/numerics/Probabilities.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<ITrendAnalysisFunctionArguments2>;
+
+void PutTestResults(double slope, const MannKendallScore& score, std::span<double> results) {
+  const double z = score.Z();
+  std::ranges::copy(std::initializer_list<double>{slope, BothTailsOfNormal(z), score.score, score.variance, z},
+                    results.begin());
+}
+
+// The values that are there. False when one is missing and gaps are not ignored.
+bool TakeValues(std::span<const double> series, bool ignoresGaps, std::vector<double>& out) {
+  out.clear();
+  for (const double value : series)
+    if (value == value) out.push_back(value);
+    else if (!ignoresGaps) return false;
+  return true;
+}
+
+class TrendAnalysisFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT ReadModel(const Binding& binding);
+  HRESULT ReadCycle(const Binding& binding);
+  HRESULT ChooseDimension(const Binding& binding, const CubeInfo& cube);
+  HRESULT ChooseSeasons(const Binding& binding, const CubeInfo& aggregated);
+  std::vector<String> BandNames() const;
+  HRESULT TestSeries(const SeriesAxis& axis, const Request& request, PixelBlock& out, const Store& rule) const;
+  HRESULT TestSeasons(const SeriesAxis& axis, const Request& request, PixelBlock& out, const Store& rule) const;
+
+  Input m_input;
+  TrendParameters m_parameters;
+  TrendFitOptions m_options;
+  std::int32_t m_bands = 0;
+  toviTimeUnits m_season = toviTimeUnknown;
+};
+
+HRESULT TrendAnalysisFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+  if (!IsReal(m_input.PixelType())) return binding.Refuse(Args::Raster, E_NOTIMPL);
+  RETURN_IF_FAILED(ReadModel(binding));
+  const ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
+  if (!slices || slices->cube.variables.empty()) return binding.Refuse(Args::Raster, E_INVALIDARG);
+  RETURN_IF_FAILED(ChooseDimension(binding, slices->cube));
+  RETURN_IF_FAILED(ReadCycle(binding));
+  CubeInfo output;
+  if (const HRESULT result = Aggregate(slices->cube, {.dimension = m_parameters.dimension}, output); Failed(result))
+    return binding.Refuse(Args::DimensionName, result);
+  RETURN_IF_FAILED(ChooseSeasons(binding, output));
+  for (CubeVariable& variable : output.variables)
+    variable.properties.Put(u"description",
+                            Variant(FormatString(u"Trend for %s along %s", variable.name, m_parameters.dimension)));
+
+  const std::vector<String> names = BandNames();
+  m_bands = static_cast<std::int32_t>(names.size());
+  binding.NameBands(names);
+  binding.DefineKeyProperty(c_name_TrendParameters, m_parameters.ToProperty());
+  RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = rstF64, .bands = m_bands, .newValues = true}));
+  return binding.info->put_MdInfo(Make<MultidimensionalInfo>(std::move(output))->Identity());
+}
+
+HRESULT TrendAnalysisFunction::ReadModel(const Binding& binding) {
+  const BasicFunctionArguments& arguments = binding.arguments;
+  const TrendRegressionType type = Args::RegressionType(arguments);
+  if (type < toviTrendLinear || type > toviTrendSeasonalMannKendall)
+    return binding.Refuse(Args::RegressionType, E_INVALIDARG);
+  m_parameters.regressionType = type;
+  m_parameters.frequency = Args::Frequency(arguments);
+  m_parameters.order = Args::Order(arguments);
+  if (type == toviTrendHarmonic && m_parameters.frequency < 1)
+    return binding.Refuse(Args::Frequency, E_TREND_FREQUENCY);
+  if (type == toviTrendPolynomial && m_parameters.order < 0) return binding.Refuse(Args::Order, E_TREND_ORDER);
+  m_options.ignoresGaps = Args::IgnoreNoData.IfGiven(arguments).value_or(true);
+  m_options.givesRMSE = Args::RMSE.IfGiven(arguments).value_or(true);
+  m_options.givesR2 = Args::R2(arguments);
+  m_options.givesPValue = Args::SlopePValue(arguments);
+  return S_OK;
+}
+
+// Every variable must have the dimension.
+HRESULT TrendAnalysisFunction::ChooseDimension(const Binding& binding, const CubeInfo& cube) {
+  String& name = m_parameters.dimension;
+  name = Args::DimensionName(binding.arguments);
+  for (const CubeVariable& variable : cube.variables)
+    if (name.empty() && !variable.dimensions.empty()) name = variable.dimensions.front().name;
+  if (name.empty()) return binding.Refuse(Args::DimensionName, E_INVALIDARG);
+  for (const CubeVariable& variable : cube.variables) {
+    const CubeDimension* const dimension = variable.Find(name);
+    if (!dimension || dimension->values.empty())
+      return binding.Refuse(Args::DimensionName, E_INVALIDARG,
+                            FormatString(u"Dimension %s doesnt exist for variable %s.", name, variable.name));
+    if (HasModel(m_parameters.regressionType) &&
+        static_cast<std::int64_t>(dimension->values.size()) < m_parameters.CoefficientCount())
+      return binding.Refuse(Args::Raster, E_TOO_FEW_SLICES);
+  }
+  name = cube.variables.front().Find(name)->name;  // as those who read the trend must spell it
+  return S_OK;
+}
+
+HRESULT TrendAnalysisFunction::ReadCycle(const Binding& binding) {
+  if (m_parameters.regressionType != toviTrendHarmonic) return S_OK;
+  constexpr double daysOfYear = 365.25;
+  const BasicFunctionArguments& arguments = binding.arguments;
+  double length = Args::CycleLength(arguments);
+  if (!Args::CycleLength.IsGiven(arguments) || !(length > 0)) return binding.Refuse(Args::CycleLength, E_INVALIDARG);
+  if (!Args::CycleUnit.IsGiven(arguments)) return binding.Refuse(Args::CycleUnit, E_INVALIDARG);
+  const bool isYears = StringToTimeUnits(Args::CycleUnit(arguments)) == toviTimeYears;
+  if (isYears && EqualNoCase(m_parameters.dimension, c_name_StdTime)) length *= daysOfYear;
+  m_parameters.cycleLength = length;
+  return S_OK;
+}
+
+HRESULT TrendAnalysisFunction::ChooseSeasons(const Binding& binding, const CubeInfo& aggregated) {
+  if (m_parameters.regressionType != toviTrendSeasonalMannKendall) return S_OK;
+  constexpr double shortestSpan = 365;
+  if (!EqualNoCase(m_parameters.dimension, c_name_StdTime)) return binding.Refuse(Args::DimensionName, E_INVALIDARG);
+  for (const CubeVariable& variable : aggregated.variables) {
+    const DimensionValue all = variable.Find(m_parameters.dimension)->values.front();
+    if (!(all.end - all.start > shortestSpan)) return binding.Refuse(Args::Raster, E_SEASONAL_TIME_SPAN);
+  }
+  if (!Args::SeasonalPeriod.IsGiven(binding.arguments)) return binding.Refuse(Args::SeasonalPeriod, E_INVALIDARG);
+  m_season = StringToTimeUnits(Args::SeasonalPeriod(binding.arguments));
+  return S_OK;
+}
+
+std::vector<String> TrendAnalysisFunction::BandNames() const {
+  if (!HasModel(m_parameters.regressionType))
+    return {c_value_Sens_Slope, c_value_P_Value, c_value_Score, c_value_Score_Variance, c_value_Z_Score};
+  std::vector<String> names;
+  if (m_parameters.regressionType == toviTrendPolynomial) {
+    for (std::int32_t power = m_parameters.order; power >= 0; --power)
+      names.push_back(FormatString(u"%s_%d", c_value_Polynomial, power));
+  } else {
+    names = {c_value_Slope, c_value_Intercept};
+    for (std::int32_t k = 1; 2 * k < m_parameters.CoefficientCount(); ++k)
+      for (const char16_t* const wave : {c_value_Harmonic_sin, c_value_Harmonic_cos})
+        names.push_back(FormatString(u"%s_%d", wave, k));
+  }
+  if (m_options.givesRMSE) names.push_back(c_value_RMSE);
+  if (m_options.givesR2) names.push_back(c_value_R2);
+  if (m_options.givesPValue) names.push_back(c_value_P_Value);
+  return names;
+}
+
+HRESULT TrendAnalysisFunction::Read(const Request& request, PixelBlock& out) const {
+  if (out.Bands() != m_bands) return E_INVALIDARG;
+  const SeriesAxis axis = AxisOf(m_input, m_parameters.dimension, request);
+  TrendFitOptions options = m_options;
+  options.range = QueryMinMax(std::max(out.Type(), rstU8));  // the smallest pixels lie in whole bytes
+  const Store rule = Store::RoundClamp.Within(options.range);
+  if (m_parameters.regressionType == toviTrendMannKendall) return TestSeries(axis, request, out, rule);
+  if (m_parameters.regressionType == toviTrendSeasonalMannKendall) return TestSeasons(axis, request, out, rule);
+  const TrendModel model(m_parameters, axis.positions);
+  return MapSeriesRuns(m_input, axis, request, out, rule, SeriesBands::First,
+                       [&](const SeriesRun& run) { model.Fit(run, options); });
+}
+
+HRESULT TrendAnalysisFunction::TestSeries(const SeriesAxis& axis, const Request& request, PixelBlock& out,
+                                          const Store& rule) const {
+  const auto test = [this, values = std::vector<double>(), sorted = std::vector<double>(),
+                     slopes = std::vector<double>()](std::span<const double> series,
+                                                     std::span<double> results) mutable {
+    if (!TakeValues(series, m_options.ignoresGaps, values) || values.size() < 2) return false;
+    slopes.clear();
+    AppendSlopes(values, slopes);
+    PutTestResults(MedianOf(slopes), ScoreOf(values, sorted), results);
+    return true;
+  };
+  return MapSeries(m_input, axis, request, out, rule, test);
+}
+
+// Values are compared with those of the same season only. A season with a gap that counts is left out.
+HRESULT TrendAnalysisFunction::TestSeasons(const SeriesAxis& axis, const Request& request, PixelBlock& out,
+                                           const Store& rule) const {
+  const bool recurs = m_season == toviTimeDays || m_season == toviTimeMonths;  // all else is one season
+  const double kind = RecurringValue(m_season, 1, 0).start;
+  std::map<std::int32_t, std::vector<std::size_t>> seasons;
+  for (std::size_t i = 0; i < axis.Length(); ++i)
+    if (const std::int32_t season = recurs ? SeasonOf(axis.positions[i], kind) : 1; season > 0)
+      seasons[season].push_back(i);
+  const auto test = [this, &seasons, ofSeason = std::vector<double>(), values = std::vector<double>(),
+                     sorted = std::vector<double>(),
+                     slopes = std::vector<float>()](std::span<const double> series, std::span<double> results) mutable {
+    MannKendallScore sum;
+    slopes.clear();
+    for (const auto& [season, places] : seasons) {
+      ofSeason.clear();
+      for (const std::size_t place : places) ofSeason.push_back(series[place]);
+      if (!TakeValues(ofSeason, m_options.ignoresGaps, values)) continue;
+      sum += ScoreOf(values, sorted);
+      AppendSlopes(values, slopes);
+    }
+    if (slopes.empty()) return false;
+    PutTestResults(MedianOf(slopes), sum, results);
+    return true;
+  };
+  return MapSeries(m_input, axis, request, out, rule, test);
+}
+
+constexpr const char16_t* withheld[] = {c_name_BandName,      c_name_SourceBandIndex, c_name_BandProperties,
+                                        c_name_WavelengthMin, c_name_WavelengthMax,   c_name_DatasetTag};
+
+constexpr FunctionClass about{
+    .clsid = "B5142627-D6CE-435B-8951-8FF5D42080AA"_guid,
+    .name = u"TrendAnalysisFunction",
+    .title = u"Trend Analysis Function",
+    .description = u"Analyze Trend in multidimensional raster using linear or harmonic regression",
+    .make = MakeFunction<TrendAnalysisFunction>,
+    .arguments = ITrendAnalysisFunctionArguments2::iid,
+    .documentVersion = 10,
+    .streamVersions = {{4, 1}},
+    .withheld = withheld,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "30D2AEEA-EF43-493E-A360-4262AC3871C1"_guid,
+                                                              .documentVersion = 10}));
+
+}  // namespace
+}  // namespace tovi

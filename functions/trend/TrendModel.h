@@ -1,0 +1,45 @@
+// Least squares for the series of many pixels: straight lines, waves along a straight line, and polynomials.
+#pragma once
+
+#include <Eigen/Core>
+
+#include "functions/trend/TrendParameters.h"
+#include "platform/host/pixels/PixelType.h"
+#include "platform/pelmora/function/Series.h"
+
+namespace tovi {
+
+struct TrendFitOptions {
+  bool givesRMSE = true, givesR2 = false, givesPValue = false;  // in this order, after the coefficients
+  bool ignoresGaps = true;                                      // else one gap makes a pixel invalid
+  PixelRange range = {-Store::infinity, Store::infinity};       // of coefficients, before statistics are formed
+
+  std::int32_t StatisticCount() const { return givesRMSE + givesR2 + givesPValue; }
+};
+
+// A model at the places of a series. All pixels share its one factorisation.
+//
+// Powers of times that are far from 0, like 40000 days, are nearly the same as each other. So the model is fitted on
+// places from -1 to 1, by a basis of orthonormal columns, and its coefficients are converted back at the end.
+class TrendModel {
+ public:
+  TrendModel(const TrendParameters& parameters, std::span<const double> positions);
+
+  // A pixel is invalid when it has fewer values than the model has coefficients, or values at places that do not tell
+  // the terms of the model apart.
+  void Fit(const SeriesRun& run, const TrendFitOptions& options) const;
+
+ private:
+  class Batch;
+
+  Eigen::Index Terms() const { return m_basis.cols(); }
+  double At(double position, const Eigen::VectorXd& coefficients) const;
+
+  TrendParameters m_parameters;
+  std::vector<double> m_positions;
+  Eigen::MatrixXd m_basis;           // a row for each place
+  Eigen::MatrixXd m_toCoefficients;  // from the basis's weights
+  bool m_isSolvable = false;
+};
+
+}  // namespace tovi

@@ -1,0 +1,106 @@
+#!/usr/bin/python3
+"""Fitted trends and tests for trends, compared with numpy and scipy."""
+import os
+import sys
+
+import netCDF4
+import numpy as np
+from scipy import special, stats
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render
+
+ROWS, COLUMNS = 9, 70
+RANDOM = np.random.default_rng(11)
+DAYS = np.cumsum(RANDOM.integers(20, 40, 60)).astype("f8")  # since 2000-01-01
+FIRST_DAY = 36526.0  # 2000-01-01 as StdTime
+
+
+def write_cube(name, cube):
+    with netCDF4.Dataset(f"{FOLDER}/{name}", "w") as file:
+        for dimension, values, unit in (("time", DAYS, "days since 2000-01-01"), ("y", np.arange(ROWS)[::-1] * 10.0, "m"),
+                                        ("x", np.arange(COLUMNS) * 10.0, "m")):
+            file.createDimension(dimension, len(values))
+            coordinates = file.createVariable(dimension, "f8", (dimension,))
+            coordinates.units = unit
+            coordinates[:] = values
+        file.createVariable("rain", cube.dtype, ("time", "y", "x"), fill_value=np.nan)[:] = cube
+    return f"{FOLDER}/{name}"
+
+
+def terms(model, degree, t):
+    if model == "Polynomial":
+        return np.stack([t**power for power in range(degree, -1, -1)], axis=1)
+    waves = [wave(2 * np.pi / 365.25 * k * (DAYS + FIRST_DAY)) for k in range(1, degree + 1) for wave in (np.sin, np.cos)]
+    return np.stack([t, np.ones_like(t), *waves], axis=1)
+
+
+def fit(model, degree, values):
+    """Fitted values, the first coefficient, RMSE, R2 and the p-value of that coefficient."""
+    there = ~np.isnan(values)
+    # Far from 0 the powers of times are nearly alike, so times are centred and scaled here.
+    x, y = terms(model, degree, (DAYS - 900) / 900)[there], values[there]
+    weights, *_ = np.linalg.lstsq(x, y, rcond=None)
+    squares = ((x @ weights - y) ** 2).sum()
+    freedom = len(y) - x.shape[1]
+    error = np.sqrt(np.linalg.inv(x.T @ x)[0, 0] * squares / freedom)
+    scale = 900 ** (degree if model == "Polynomial" else 1)
+    return (x @ weights, weights[0] / scale, np.sqrt(squares / len(y)), 1 - squares / ((y - y.mean()) ** 2).sum(),
+            2 * stats.t.sf(abs(weights[0] / error), freedom))
+
+
+def make_cube(gaps):
+    t = DAYS[:, None, None]
+    cube = (20 + RANDOM.normal(0, 1e-3, (1, ROWS, COLUMNS)) * t + 3 * np.sin(2 * np.pi * t / 365.25) +
+            RANDOM.normal(0, 1, (len(DAYS), ROWS, COLUMNS))).astype("f4")
+    if gaps:
+        cube[RANDOM.random(cube.shape) < 0.1] = np.nan
+        cube[:, 1, 2] = np.nan
+        cube[1:, 1, 3] = np.nan  # a single value
+        cube[8:, 1, 4] = np.nan  # the first ones only
+    return cube
+
+
+def check_models():
+    for gaps in (False, True):
+        cube = make_cube(gaps)
+        path = write_cube(f"models{gaps}.nc", cube)
+        for model, degree, words in (("Linear", 0, []), ("Polynomial", 3, ["Order=3"]),
+                                     ("Harmonic", 2, ["Frequency=2", "CycleLength=1", "CycleUnit=years"])):
+            out, valid = render("TrendAnalysis", "trend.tif", f"Raster={path}", f"RegressionType={model}", "R2=true",
+                                "SlopePValue=true", *words)
+            design = terms(model, degree, DAYS + FIRST_DAY)
+            count = design.shape[1]
+            assert out.shape[0] == count + 3
+            assert (valid == ((~np.isnan(cube)).sum(axis=0) >= count)).all(), model
+            for y, x in zip(*np.nonzero(valid)):
+                there = ~np.isnan(cube[:, y, x])
+                if there.sum() <= count:
+                    continue
+                fitted, first, *statistics = fit(model, degree, cube[:, y, x].astype("f8"))
+                found = (design @ out[:count, y, x])[there]
+                place = f"{model} at {x}, {y}"
+                np.testing.assert_allclose(found, fitted, rtol=1e-5, atol=1e-5, err_msg=place)
+                np.testing.assert_allclose(out[0, y, x], first, rtol=1e-7, err_msg=place)
+                np.testing.assert_allclose(out[count:, y, x], statistics, rtol=1e-6, atol=1e-12, err_msg=place)
+
+
+def check_tests():
+    cube = np.round(make_cube(True) * 2) / 2  # with ties
+    path = write_cube("tests.nc", cube)
+    out, valid = render("TrendAnalysis", "trend.tif", f"Raster={path}", "RegressionType=MannKendall")
+    assert (valid == ((~np.isnan(cube)).sum(axis=0) >= 2)).all()
+    for y, x in zip(*np.nonzero(valid)):
+        values = cube[:, y, x][~np.isnan(cube[:, y, x])].astype("f8")
+        n = len(values)
+        score = np.sign(values[None, :] - values[:, None])[np.triu_indices(n, 1)].sum()
+        _, ties = np.unique(values, return_counts=True)
+        variance = (n * (n - 1) * (2 * n + 5) - (ties * (ties - 1) * (2 * ties + 5)).sum()) / 18
+        z = (score - np.sign(score)) / np.sqrt(variance) if variance > 0 else 0
+        slope = stats.theilslopes(values)[0]
+        np.testing.assert_allclose(out[:, y, x], [slope, special.erfc(abs(z) / np.sqrt(2)), score, variance, z],
+                                   rtol=1e-10, atol=1e-12, err_msg=f"{x}, {y}")
+
+
+check_models()
+check_tests()
