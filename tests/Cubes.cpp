@@ -24,7 +24,17 @@ class CubeInMemory final : public BasicRasterDataset {
     return Make<Raster>(std::move(view))->Read(column, row, block);
   }
 
+  HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
+    const Variant* const own = m_properties.Find(View(name));
+    return own ? VariantCopy(out, *own) : BasicRasterDataset::GetProperty(name, out);
+  }
+  HRESULT SetProperty(const char16_t* name, const VARIANT& value) override {
+    m_properties.Put(View(name), value);
+    return S_OK;
+  }
+
  private:
+  NamedValues m_properties;
   const std::vector<ComPtr<Raster>> m_slices;
 };
 

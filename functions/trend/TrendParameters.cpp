@@ -30,7 +30,7 @@ Variant TrendParameters::ToProperty() const {
 HRESULT ReadWholeNumber(IPropertySet* set, const char16_t* name, std::int32_t& out) {
   Variant value = PropertyOf(set, name);
   if (value.vt == VT_BSTR) RETURN_IF_FAILED(value.ChangeType(VT_I4));
-  To(value, out);
+  if (!IsEmpty(value)) To(value, out);
   return S_OK;
 }
 

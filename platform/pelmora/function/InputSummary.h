@@ -17,10 +17,10 @@ class InputSummary {
   // `isValid` is false for a band without a valid pixel.
   HRESULT Statistics(const Input& input, std::int32_t band, BandStatistics& out) const;
   HRESULT Histogram(const Input& input, std::int32_t band, BandHistogram& out) const;
-
- private:
+  // Those of the sample, whatever the dataset has stored. They live as long as this object.
   HRESULT Sample(const Input& input, std::int32_t band, const BandSummary*& out) const;
 
+ private:
   Lazy<std::vector<BandSummary>> m_sample;
 };
 

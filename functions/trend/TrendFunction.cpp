@@ -1,0 +1,237 @@
+// Predicts the values that trends have at other times, or removes brightness trends from an image.
+#include <numbers>
+
+#include "functions/trend/CorrectionSurface.h"
+#include "functions/trend/StoreTrend.h"
+#include "functions/trend/TrendFunctionArguments.h"
+#include "functions/trend/TrendParameters.h"
+#include "module/ObjectMap.h"
+#include "platform/host/multidimensional/Aggregation.h"
+#include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/pelmora/function/Maps.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<ITrendFunctionArguments2>;
+
+// The angle by which the first harmonic advances in one unit of the dimension.
+double AngularFrequency(const TrendParameters& trend) {
+  if (trend.cycleLength) return 2 * std::numbers::pi / *trend.cycleLength;
+  return 2 * 3.14159265 / 365.25;  // raster of trends without a cycle length have years of days, and this pi
+}
+
+// A model's value at one place of the dimension is the sum of its coefficients, each times a weight.
+std::vector<double> WeightsAt(double t, const TrendParameters& trend) {
+  std::vector<double> weights;
+  if (trend.regressionType == toviTrendPolynomial) {
+    for (std::int32_t power = trend.order; power >= 0; --power) weights.push_back(std::pow(t, power));
+    return weights;
+  }
+  weights = {t, 1};
+  for (std::int32_t k = 1; 2 * k < trend.CoefficientCount(); ++k) {
+    const double angle = k * AngularFrequency(trend) * t;
+    weights.push_back(std::sin(angle));
+    weights.push_back(std::cos(angle));
+  }
+  return weights;
+}
+
+class TrendFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT BindSurface(Binding& binding);
+  HRESULT BindPrediction(Binding& binding);
+  HRESULT ReadDimension(const Binding& binding, const CubeDimension* own, CubeDimension& wanted) const;
+  HRESULT ReadInterval(const Binding& binding, const CubeDimension& own, CubeDimension& wanted) const;
+  HRESULT Predict(const Request& request, PixelBlock& out) const;
+  HRESULT FindCoefficients(const Slice& slice, Input& out) const;
+
+  Input m_input;
+  std::optional<CorrectionSurface> m_surface;  // none: the input holds trends
+  TrendParameters m_trend;
+  CubeInfo m_output;
+};
+
+HRESULT TrendFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+  const HRESULT hasTrend = ReadTrendParameters(*m_input.raster, m_trend);
+  if (Failed(hasTrend)) return binding.Refuse(Args::Raster, hasTrend);
+  if (hasTrend == S_FALSE) return BindSurface(binding);
+  for (const char16_t* const surface : {Args::PlaneParameters.name, Args::CurveParameters.name})
+    if (binding.arguments.Has(surface))
+      return binding.Refuse(surface, E_INVALIDARG, u"The raster holds trends, which take no correction.");
+  return BindPrediction(binding);
+}
+
+HRESULT TrendFunction::BindSurface(Binding& binding) {
+  using Shape = CorrectionSurface::Shape;
+  const BasicFunctionArguments& arguments = binding.arguments;
+  const bool isPlane = Args::PlaneParameters.IsGiven(arguments);
+  if (!isPlane && !Args::CurveParameters.IsGiven(arguments)) return binding.Refuse(Args::Raster, E_NO_TREND);
+  RETURN_IF_FAILED(binding.Describe(m_input, {.picksBands = true, .readOptions = ReadGrid | ReadResampling}));
+  m_surface.emplace(isPlane ? Shape::Plane : Shape::Curve,
+                    isPlane ? Args::PlaneParameters(arguments) : Args::CurveParameters(arguments), m_input.BandCount(),
+                    m_input.raster->view.grid.columns);
+  return S_OK;
+}
+
+HRESULT TrendFunction::BindPrediction(Binding& binding) {
+  if (m_trend.regressionType == toviTrendMannKendall || m_trend.regressionType == toviTrendSeasonalMannKendall)
+    return binding.Refuse(Args::Raster, E_NO_PREDICTION);
+  const ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
+  if (!slices) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);
+  if (m_trend.dimension.empty()) return binding.Refuse(Args::Raster, E_INVALIDARG, u"The trend names no dimension.");
+
+  const CubeDimension* own = nullptr;
+  for (const CubeVariable& variable : slices->cube.variables)
+    if (!own) own = variable.Find(m_trend.dimension);
+  // Readers of slices ask for the dimension by the trend's name for it.
+  if (own && EqualNoCase(own->name, m_trend.dimension) && own->name != m_trend.dimension)
+    return binding.Refuse(Args::Raster, E_TREND_DIMENSION);
+  CubeDimension wanted{m_trend.dimension};
+  RETURN_IF_FAILED(ReadDimension(binding, own, wanted));
+  const auto described = Make<MultidimensionalInfo>(CubeInfo{.variables = {{c_name_AllVariables, {wanted}}}});
+  const auto output = Make<MultidimensionalInfo>(slices->cube);
+  RETURN_IF_FAILED(output->Update(described));
+  m_output = output->cube;
+
+  if (m_trend.regressionType < 0) return binding.Refuse(Args::Raster, E_NO_TREND);
+  RETURN_IF_FAILED(
+      binding.Describe(m_input, {.bands = 1, .newValues = true, .readOptions = ReadGrid | ReadResampling}));
+  return binding.info->put_MdInfo(output->Identity());
+}
+
+// The dimension with the values at which the trend is wanted. `own` is that of the trend's raster, or null.
+HRESULT TrendFunction::ReadDimension(const Binding& binding, const CubeDimension* own, CubeDimension& wanted) const {
+  const BasicFunctionArguments& arguments = binding.arguments;
+  CubeDimension known{m_trend.dimension};  // its unit, and whether it recurs, tell how texts are read
+  bool recurs = false;
+  if (own) GetBoolProperty(own->properties.Set(), c_name_MdInfo_Dimension_Recurring, recurs);
+  known.properties.Put(c_name_MdInfo_Dimension_Recurring, recurs);
+  wanted.properties.Put(c_name_MdInfo_Dimension_Unit,
+                        Variant(own ? own->properties.Text(c_name_MdInfo_Dimension_Unit) : String()));
+
+  switch (Args::DimensionDefinitionType(arguments)) {
+    case toviDimensionByValue: {
+      std::vector<DimensionValue> values;
+      for (const String& text : Split(Args::DimensionValues(arguments), u";")) {
+        double value = 0;
+        if (const HRESULT result = ParseDimensionValue(known, text, value); Failed(result))
+          return binding.Refuse(Args::DimensionValues, result);
+        values.push_back({value, value});
+      }
+      wanted.PutValues(std::move(values));
+      break;
+    }
+    case toviDimensionByInterval: RETURN_IF_FAILED(ReadInterval(binding, known, wanted)); break;
+    default: return binding.Refuse(Args::DimensionDefinitionType, E_NOTIMPL);
+  }
+  return wanted.values.empty() ? binding.Refuse(Args::DimensionValues, E_TREND_DIMENSION_EMPTY) : S_OK;
+}
+
+HRESULT TrendFunction::ReadInterval(const Binding& binding, const CubeDimension& known, CubeDimension& wanted) const {
+  const BasicFunctionArguments& arguments = binding.arguments;
+  GeneratedValues how{.minimum = 0, .maximum = 0, .duration = -1, .interval = Args::DimensionInterval(arguments)};
+  if (const HRESULT result = ParseDimensionValue(known, Args::DimensionStart(arguments), how.minimum); Failed(result))
+    return binding.Refuse(Args::DimensionStart, result);
+  if (const HRESULT result = ParseDimensionValue(known, Args::DimensionEnd(arguments), how.maximum); Failed(result))
+    return binding.Refuse(Args::DimensionEnd, result);
+  if (const String unit = Args::DimensionUnit(arguments); !unit.empty()) {
+    wanted.properties.Put(c_name_MdInfo_Dimension_IntervalUnit, Variant(unit));
+    if (known.IsTime()) {
+      how.unit = StringToTimeUnits(unit);
+      if (how.unit == toviTimeUnknown) return binding.Refuse(Args::DimensionUnit, E_INVALIDARG);
+    }
+  }
+  std::vector<DimensionValue> values;
+  if (const HRESULT result = GenerateDimensionValues(how, values); Failed(result))
+    return binding.Refuse(Args::DimensionInterval, result);
+  wanted.PutValues(std::move(values));
+  return S_OK;
+}
+
+HRESULT TrendFunction::Read(const Request& request, PixelBlock& out) const {
+  if (!m_surface) return Predict(request, out);
+  std::int32_t rasters = 0;
+  RETURN_IF_FAILED(m_input.raster->get_RasterCount(&rasters));
+  if (rasters != 1) return ChainError(E_INVALIDARG, {}, m_input.argument, u"Only a single slice can be corrected.");
+  return m_surface->AddTo(m_input, request, out);
+}
+
+// The coefficients belong to the variable, at the slice's place on all dimensions but that of the trend.
+HRESULT TrendFunction::FindCoefficients(const Slice& slice, Input& out) const {
+  SliceDefinition place = m_output.DefinitionOf(slice);
+  place.index = SliceDefinition::noIndex;
+  std::erase_if(place.entries,
+                [&](const SliceDefinition::Entry& entry) { return EqualNoCase(entry.dimension, m_trend.dimension); });
+  if (place.entries.empty()) place.entries.push_back({m_output.variables[slice.variable].name});
+  const auto count = static_cast<std::int32_t>(m_trend.CoefficientCount());
+  std::vector<std::int32_t> bands;
+  for (std::int32_t band = 0; band < count; ++band) bands.push_back(band);
+  out = m_input;
+  out.raster = m_input.raster->WithBands(bands);
+  out.raster->view.slices = std::move(place);
+  std::int32_t rasters = 0;
+  RETURN_IF_FAILED(out.raster->get_RasterCount(&rasters));
+  return rasters == 1 ? S_OK : ChainError(E_INVALIDARG, {}, m_input.argument, u"The trend has several slices.");
+}
+
+HRESULT TrendFunction::Predict(const Request& request, PixelBlock& out) const {
+  if (m_trend.CoefficientCount() < 1 || m_trend.CoefficientCount() > m_input.BandCount())
+    return ChainError(E_INVALIDARG, {}, m_input.argument, u"The raster lacks bands of its trend.");
+  // A reader that names no slice gets the first.
+  const SliceDefinition asked = request.output ? request.output->view.slices : SliceDefinition();
+  const std::vector<Slice> slices = MatchSlices(m_output, asked).Slices(asked.entries.empty() ? 1 : 2);
+  if (slices.size() != 1) return E_INVALIDARG;
+  const double t = m_output.PositionOf(slices[0], m_trend.dimension);
+  if (std::isnan(t)) return E_FAIL;
+
+  Input coefficients;
+  RETURN_IF_FAILED(FindCoefficients(slices[0], coefficients));
+  const std::vector<double> weights = WeightsAt(t, m_trend);
+  // Slope and intercept, and each sine and its cosine, are summed first.
+  const std::int32_t together = m_trend.regressionType == toviTrendPolynomial ? 1 : 2;
+  const auto predict = [&](const Run<double>& run) {
+    double* const results = run.Out();
+    std::fill_n(results, run.count, 0);
+    for (std::int32_t k = 0; k < run.inputs; k += together) {
+      const double *const a = run.In(k), *const b = run.In(k + together - 1);
+      const double weightOfA = weights[static_cast<std::size_t>(k)];
+      if (together == 1)
+        for (std::int64_t i = 0; i < run.count; ++i) results[i] += weightOfA * a[i];
+      else
+        for (std::int64_t i = 0; i < run.count; ++i)
+          results[i] += weightOfA * a[i] + weights[static_cast<std::size_t>(k) + 1] * b[i];
+    }
+  };
+  const Store rule = RoundWithin(out.Type()).With(Store::NaN::InvalidInInteger);
+  return MapRunsAcross(coefficients, request, out, 1, rule, predict);
+}
+
+constexpr const char16_t* withheld[] = {c_name_TrendParameters, c_name_BandName,      c_name_SourceBandIndex,
+                                        c_name_BandProperties,  c_name_WavelengthMin, c_name_WavelengthMax,
+                                        c_name_DatasetTag};
+
+constexpr FunctionClass about{
+    .clsid = "12038DE4-0D34-4772-9F71-A1EA4D1EA83A"_guid,
+    .name = u"TrendFunction",
+    .title = u"Trend Function",
+    .description =
+        u"Changes the radiometry of an image based on a correction surface; which is used to remove "
+        u"brightness trends in images.",
+    .make = MakeFunction<TrendFunction>,
+    .arguments = ITrendFunctionArguments2::iid,
+    .withheld = withheld,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "954E5BB5-2892-49CB-9BF6-033F5A78705B"_guid}));
+
+}  // namespace
+}  // namespace tovi

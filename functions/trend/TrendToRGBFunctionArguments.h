@@ -1,0 +1,19 @@
+// Arguments of the function that shows trends in colour.
+#pragma once
+
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+enum toviTrendModelType : std::int32_t { toviTrendModelTrend = 0, toviTrendModelHarmonic = 1 };
+inline constexpr Choice trendModelTypes[] = {{u"Trend", toviTrendModelTrend}, {u"Harmonic", toviTrendModelHarmonic}};
+
+struct ITrendToRGBFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "956C8EDB-09F9-46DE-9009-4A11B36A8B1B"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  // Rise and fall, or the strength and the time of the yearly wave as saturation and hue.
+  ARGUMENT(toviTrendModelType, ModelType, .choices = trendModelTypes, .putsAny = true, .resolves = false,
+           .whenAbsent = S_OK)
+};
+
+}  // namespace tovi

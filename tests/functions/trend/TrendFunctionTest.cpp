@@ -1,0 +1,151 @@
+// Predictions from trends, and corrections of brightness.
+#include <cmath>
+
+#include "tests/functions/trend/Trends.h"
+
+namespace tovi::test::lines {
+namespace {
+
+constexpr char trendFunction[] = "TrendFunction";
+
+// Values at places of a dimension that is no time.
+Named Wanting(const Trend& trend, const char16_t* values) {
+  return On(MakeTrend(trend), {{u"DimensionValues", values}});
+}
+
+TEST(TrendFunction, EvaluatesTheModelOfEachKindOfTrend) {
+  struct Case {
+    const char* name;
+    Trend trend;
+    const char16_t* at;
+    Values expected;
+  };
+  const double wave = std::sin(2 * 3.14159265 / 365.25 * 30), swing = std::cos(2 * 3.14159265 / 365.25 * 30);
+  const Case cases[] = {
+      {"linear", {{{2, 1, hole}, {10, hole, 0}}, {{u"RegressionType", 0}}, u"depth"}, u"3", {16, hole, hole}},
+      {"the type as a text", {{{2}, {10}}, {{u"RegressionType", u"0"}}, u"depth"}, u"3", {16}},
+      {"statistics do not matter", {{{2}, {10}, {hole}}, {{u"RegressionType", 0}}, u"depth"}, u"3", {16}},
+      {"polynomial, highest power first",
+       {{{1}, {0}, {5}}, {{u"RegressionType", 2}, {u"Order", 2}}, u"depth"},
+       u"3",
+       {14}},
+      {"polynomial of order 0", {{{7}}, {{u"RegressionType", 2}, {u"Order", 0}}, u"depth"}, u"0", {7}},
+      {"harmonic, with years of 365.25 units and their short pi",
+       {{{1}, {2}, {3}, {4}}, {{u"RegressionType", 1}, {u"Frequency", 1}}, u"depth"},
+       u"30",
+       {32 + 3 * wave + 4 * swing}},
+      {"harmonic with a cycle of its own: a quarter and a half of it",
+       {{{0}, {0}, {3}, {4}, {5}, {6}}, {{u"RegressionType", 1}, {u"Frequency", 2}, {u"CycleLength", 12.0}}, u"depth"},
+       u"3",
+       {3 - 6}},
+      {"limited to the pixel type",
+       {{{100, 1, 0}, {0, 0, 3}}, {{u"RegressionType", 0}}, u"depth", rstU8},
+       u"2.5",
+       {250, 3, 3}},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    const auto predicted = Apply(trendFunction, Wanting(c.trend, c.at));
+    EXPECT_EQ(predicted->BandCount(), 1);
+    ExpectValues(Read(predicted), c.expected, 1e-12);
+  }
+}
+
+std::vector<DimensionValue> ValuesOf(const ComPtr<Raster>& raster, const char16_t* dimension) {
+  return raster->Slices()->cube.variables[0].Find(dimension)->values;
+}
+
+TEST(TrendFunction, HasASliceForEachWantedValue) {
+  const Trend perDay{{{1}, {0}}, {{u"RegressionType", 0}}};
+  const auto listed = Apply(trendFunction, Wanting(perDay, u"1900-01-01;1899-12-31"));
+  EXPECT_EQ(ValuesOf(listed, u"StdTime"), (std::vector<DimensionValue>{{2, 2}, {1, 1}}));
+  ExpectValues(Read(listed), {2});
+  ExpectValues(Read(At(listed, u"StdTime", 1)), {1});
+
+  const Named monthly{{u"DimensionDefinitionType", 1},
+                      {u"DimensionStart", u"1900-01-01"},
+                      {u"DimensionEnd", u"1900-03-02"},
+                      {u"DimensionUnit", u"months"}};
+  const auto months = Apply(trendFunction, On(MakeTrend(perDay), monthly));
+  EXPECT_EQ(ValuesOf(months, u"StdTime"), (std::vector<DimensionValue>{{2, 2}, {33, 33}, {61, 61}}));
+  ExpectValues(Read(At(months, u"StdTime", 61)), {61});
+
+  const Trend perMetre{{{1}, {0}}, {{u"RegressionType", 0}}, u"depth"};
+  const Named steps{{u"DimensionDefinitionType", 1},
+                    {u"DimensionStart", u"0"},
+                    {u"DimensionEnd", u"1"},
+                    {u"DimensionInterval", 0.5},
+                    {u"DimensionUnit", u"fathoms"}};
+  EXPECT_EQ(ValuesOf(Apply(trendFunction, On(MakeTrend(perMetre), steps)), u"depth").size(), 3u);
+}
+
+TEST(TrendFunction, RefusesWhatItCannotPredict) {
+  const Trend linear{{{1}, {0}}, {{u"RegressionType", 0}}, u"depth"};
+  const auto of = [](const Properties& parameters) { return Wanting({{{1}, {0}}, parameters, u"depth"}, u"1"); };
+  ExpectRefused(trendFunction, of({{u"RegressionType", 3}}), "Raster", E_NO_PREDICTION);
+  ExpectRefused(trendFunction, of({{u"RegressionType", 4}}), "Raster", E_NO_PREDICTION);
+  ExpectRefused(trendFunction, of({}), "Raster", E_NO_TREND);
+  ExpectRefused(trendFunction, Wanting(linear, u""), "DimensionValues", E_TREND_DIMENSION_EMPTY);
+  ExpectRefused(trendFunction, Wanting(linear, u"deep"), "DimensionValues");
+  ExpectRefused(trendFunction, On(MakeTrend(linear), {{u"DimensionDefinitionType", 2}}), "DimensionDefinitionType",
+                E_NOTIMPL);
+  ExpectRefused(trendFunction, On(MakeTrend(linear), {{u"PlaneParameters", Numbers({1, 0, 0, 0, 0})}}),
+                "PlaneParameters");
+  ExpectRefused(trendFunction, On(MakeSpeckledRaster()), "Raster", E_NO_TREND);
+
+  // Bands that the model needs are missing: known only when it is read.
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(Bind(trendFunction, of({{u"RegressionType", 1}, {u"Frequency", 1}}), dataset), S_OK);
+  const auto block = PixelBlock::Create(1, 1, 1, rstF64);
+  EXPECT_EQ(dataset->FullRaster()->Read(0, 0, *block), E_INVALIDARG);
+
+  const auto arguments = CreateArguments(trendFunction, {});
+  EXPECT_EQ(arguments->PutValue(u"DimensionInterval", Variant(2.0)), S_OK);
+}
+
+TEST(TrendFunction, ForgetsTheFormerInput) {
+  const auto function = CreateFunction(trendFunction);
+  Output(function, CreateArguments(trendFunction, Wanting({{{1}, {0}}, {{u"RegressionType", 0}}, u"depth"}, u"1")));
+  const Named plane = On(Line(rstF32, {{1, 2}}), {{u"PlaneParameters", Numbers({0, 0, 5, 0, 0})}});
+  ExpectValues(Read(Output(function, CreateArguments(trendFunction, plane))), {6, 7});
+}
+
+TEST(TrendFunction, AddsAPlaneToEachBand) {
+  const auto image =
+      MakeRaster({.columns = 3, .rows = 2, .type = rstU8, .bands = {{250, 5, hole, 1, 2, 3}, {9, 9, 9, 9, 9, 9}}});
+  // The first band rises by 10 a column from the second on, and by 1 a row; the second is raised by 2.
+  const Variant planes = Numbers({10, 1, 0, 1, 0, 0, 0, 2, 0, 0});
+  const auto corrected = Apply(trendFunction, On(image, {{u"PlaneParameters", planes}}));
+  ExpectValues(Read(corrected, 0), {240, 5, hole, 0, 3, 14});
+  ExpectValues(Read(corrected, 1, 1), {11, 11, 11, 11, 11, 11});
+  constexpr std::int32_t second[] = {1};
+  ExpectValues(Read(corrected->WithBands(second)), {11, 11, 11, 11, 11, 11});
+}
+
+TEST(TrendFunction, AddsACurveAcrossTheColumns) {
+  struct Case {
+    std::vector<double> curve;  // amplitude, exponent, centre
+    Values expected;
+  };
+  const Case cases[] = {
+      {{20, 2, 2}, {120, 105, 100, 105}},
+      {{20, 1, 2}, {120, 110, 100, 90}},
+      {{20, 0.5, 2}, {120, 110, 100, 90}},
+      {{16, 1.5, 2}, {116, 100 + 16 * std::pow(0.5, 1.5), 100, 100}},  // without a value right of the centre
+      {{20}, {100, 90, 80, 70}},                                       // what is missing is 0
+  };
+  for (const Case& c : cases) {
+    const auto image = Line(rstF64, {{100, 100, 100, 100}});
+    ExpectValues(Read(Apply(trendFunction, On(image, {{u"CurveParameters", Numbers(c.curve)}}))), c.expected, 1e-12);
+  }
+}
+
+TEST(TrendFunction, KeepsWhatReadersArePromised) {
+  ExpectSound(Apply(trendFunction,
+                    On(MakeSpeckledRaster(2), {{u"PlaneParameters", Numbers({1, 2, 3, 4, 5, 6, 7, 8, 9, 10})}})));
+  ExpectSound(Apply(trendFunction, On(MakeSpeckledTrend(4, {{u"RegressionType", 1}, {u"Frequency", 1}}),
+                                      {{u"DimensionValues", u"2001-05-06;2002"}})));
+}
+
+}  // namespace
+}  // namespace tovi::test::lines

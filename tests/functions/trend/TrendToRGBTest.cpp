@@ -1,0 +1,104 @@
+// Pictures of trends. Colours are compared with Python's colorsys.
+#include "tests/functions/trend/Trends.h"
+
+namespace tovi::test::lines {
+namespace {
+
+constexpr char toRGB[] = "TrendToRGBFunction";
+
+std::vector<String> BandNames(const ComPtr<Raster>& raster) {
+  std::vector<String> names;
+  for (std::int32_t band = 0; band < raster->BandCount(); ++band)
+    names.push_back(To<String>(raster->BandProperty(c_name_BandName, band)));
+  return names;
+}
+
+TEST(TrendToRGB, PartsRiseFromFall) {
+  // The fitted value is that at 100, where the trend begins. A gap counts where it is used.
+  const Trend linear{{{3.5, -3.5, hole, 1}, {10, 10, 10, hole}, {7, hole, 7, 7}}, {{u"RegressionType", 0}}};
+  const auto picture = Apply(toRGB, On(MakeTrend(linear)));
+  ASSERT_EQ(picture->BandCount(), 4);
+  ExpectValues(Read(picture, 0), {3.5, 0, hole, 1});
+  ExpectValues(Read(picture, 1), {360, -340, hole, hole});
+  ExpectValues(Read(picture, 2), {0, 3.5, hole, 0});
+  ExpectValues(Read(picture, 3), {7, hole, hole, 7});
+  EXPECT_EQ(BandNames(picture)[0], u"Increase_Trend");
+  EXPECT_EQ(BandNames(picture)[1], u"Intercept");
+  EXPECT_EQ(BandNames(picture)[2], u"Decrease_Trend");
+
+  const Trend test{{{3.5, -2}, {0.1, 0.2}}, {{u"RegressionType", 3}}};
+  const auto ofTest = Apply(toRGB, On(MakeTrend(test)));
+  ASSERT_EQ(ofTest->BandCount(), 3);
+  ExpectValues(Read(ofTest, 0), {3.5, 0});
+  ExpectValues(Read(ofTest, 1), {0, 2});
+  ExpectValues(Read(ofTest, 2), {0.1, 0.2});
+  EXPECT_EQ(BandNames(ofTest)[1], u"Decrease_Trend");
+
+  const Trend narrow{{{-100, 100}, {0, 50}}, {{u"RegressionType", 0}}, u"StdTime", rstS8};
+  ExpectValues(Read(Apply(toRGB, On(MakeTrend(narrow))), 1), {-128, 127});
+}
+
+// The wave of the first pixel has its crest in the sine, that of the second in the cosine, and so on.
+Trend Waves(Properties parameters = {{u"RegressionType", 1}, {u"Frequency", 1}}) {
+  return {{{0, 0, 0, 0, 0, 0, hole}, {1, 1, 1, 1, 1, 1, 1}, {30, 0, -30, 0, 6, 0, 1}, {0, 40, 0, -40, 8, 0, 1}},
+          std::move(parameters)};
+}
+
+TEST(TrendToRGB, ShowsTheWaveAsHueAndSaturation) {
+  const Named hsv{{u"ModelType", 1}, {u"HSV", true}};
+  const auto wave = Apply(toRGB, On(MakeTrend(Waves()), hsv));
+  ExpectValues(Read(wave, 0), {0, 60, 120, 180, 35.4200682363, 0, hole}, 1e-9);
+  ExpectValues(Read(wave, 1), {153, 204, 153, 204, 51, 0, hole}, 1e-9);
+  ExpectValues(Read(wave, 2), {255, 255, 255, 255, 255, 255, hole});
+
+  const auto colours = Apply(toRGB, On(MakeTrend(Waves()), {{u"ModelType", 1}}));
+  EXPECT_EQ(colours->view.pixelType, rstU8);
+  ExpectValues(Read(colours, 0), {255, 153, 102, 153, 255, 255, hole}, 1);
+  ExpectValues(Read(colours, 1), {102, 255, 255, 51, 249, 255, hole}, 1);
+  ExpectValues(Read(colours, 2), {102, 51, 255, 255, 204, 255, hole}, 1);
+}
+
+TEST(TrendToRGB, SavesTheCallersArguments) {
+  const auto function = CreateFunction(toRGB);
+  const auto arguments = CreateArguments(toRGB, On(MakeTrend(Waves()), {{u"ModelType", 1}}));
+  const Values red = Read(Output(function, arguments));
+  Variant hsv;
+  EXPECT_EQ(arguments->GetValue(u"HSV", &hsv), S_FALSE);
+  ExpectValues(Read(Output(function, function.Query<BasicFunction>()->Arguments())), red);
+}
+
+TEST(TrendToRGB, ShowsChangeAnalysesToo) {
+  Trend change = Waves({{u"RegressionType", 1}});
+  change.property = c_name_ChangeAnalysisParameters;
+  change.places = {{10, 10}, {20, 20}};  // its first place counts
+  const auto picture = Apply(toRGB, On(MakeTrend(change)));
+  EXPECT_EQ(picture->BandCount(), 5);
+  ExpectValues(Read(picture, 4), {0, 40, 0, -40, 8, 0, hole});
+  ExpectValues(Read(Apply(toRGB, On(MakeTrend(change), {{u"ModelType", 1}, {u"HSV", true}})), 1),
+               {153, 204, 153, 204, 51, 0, hole}, 1e-9);
+  change.parameters = {};
+  ExpectRefused(toRGB, On(MakeTrend(change)), "Raster");
+}
+
+TEST(TrendToRGB, RefusesWhatItCannotShow) {
+  const Trend linear{{{1}, {0}}, {{u"RegressionType", 0}}}, polynomial{{{1}, {0}}, {{u"RegressionType", 2}}};
+  Trend twice = linear;
+  twice.places = {{10, 10}, {20, 20}};
+  ExpectRefused(toRGB, On(MakeTrend(polynomial)), "Raster");
+  ExpectRefused(toRGB, On(MakeTrend(polynomial), {{u"ModelType", 1}}), "Raster");
+  ExpectRefused(toRGB, On(MakeTrend(twice)), "Raster");
+  ExpectRefused(toRGB, On(MakeTrend(linear), {{u"ModelType", 1}}), "Raster", E_NOT_HARMONIC);
+  ExpectRefused(toRGB, On(MakeTrend(linear), {{u"ModelType", 2}}), "ModelType");
+  ExpectRefused(toRGB, On(MakeSpeckledCube(1)), "Raster", E_NO_TREND);
+  ExpectRefused(toRGB, On(MakeSpeckledRaster()), "Raster");
+}
+
+TEST(TrendToRGB, KeepsWhatReadersArePromised) {
+  const auto trend = MakeSpeckledTrend(5, {{u"RegressionType", 1}, {u"Frequency", 1}});
+  ExpectSound(Apply(toRGB, On(trend)));
+  ExpectSound(Apply(toRGB, On(trend, {{u"ModelType", 1}})));
+  ExpectSound(Apply(toRGB, On(trend, {{u"ModelType", 1}, {u"HSV", true}})));
+}
+
+}  // namespace
+}  // namespace tovi::test::lines

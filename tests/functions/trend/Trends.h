@@ -1,0 +1,51 @@
+// Rasters of trends with the coefficients written out.
+#pragma once
+
+#include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/vorlish/Names.h"
+#include "tests/Cubes.h"
+#include "tests/functions/display/Lines.h"
+
+namespace tovi::test {
+
+using Properties = std::vector<std::pair<const char16_t*, Variant>>;
+
+inline Variant SetOf(const Properties& properties) {
+  const ComPtr<IPropertySet> set = MakePropertySet();
+  for (const auto& [name, value] : properties) set->SetProperty(name, value);
+  return set;
+}
+
+// The trend runs along a dimension whose values it has taken together.
+struct Trend {
+  std::vector<Values> coefficients;  // band by band
+  Properties parameters;
+  const char16_t* dimension = u"StdTime";
+  rstPixelType type = rstF64;
+  const char16_t* property = c_name_TrendParameters;
+  std::int32_t rows = 1;
+  std::vector<DimensionValue> places = {{100, 400}};
+};
+inline ComPtr<Raster> MakeTrend(const Trend& trend) {
+  CubeDimension dimension{trend.dimension};
+  dimension.PutValues(trend.places);
+  const Picture picture{.columns = static_cast<std::int32_t>(trend.coefficients[0].size()) / trend.rows,
+                        .rows = trend.rows,
+                        .type = trend.type,
+                        .bands = trend.coefficients};
+  const ComPtr<Raster> raster =
+      MakeCube({.dimensions = {dimension}, .slices = std::vector<Picture>(trend.places.size(), picture)});
+  Properties parameters = trend.parameters;
+  parameters.push_back({u"DimensionName", Variant(trend.dimension)});
+  EXPECT_EQ(raster->view.Dataset()->SetProperty(trend.property, SetOf(parameters)), S_OK);
+  return raster;
+}
+// An input for ExpectSound.
+inline ComPtr<Raster> MakeSpeckledTrend(std::int32_t bands, const Properties& parameters) {
+  const ComPtr<Raster> speckled = MakeSpeckledRaster(bands);
+  Trend trend{.coefficients = {}, .parameters = parameters, .rows = speckled->view.grid.rows};
+  for (std::int32_t band = 0; band < bands; ++band) trend.coefficients.push_back(Read(speckled, band));
+  return MakeTrend(trend);
+}
+
+}  // namespace tovi::test
