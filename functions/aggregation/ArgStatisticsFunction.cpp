@@ -166,10 +166,7 @@ rstPixelType ArgStatisticsFunction::OutputType() const {
 }
 
 SeriesAxis ArgStatisticsFunction::AxisIn(const Input& input, const Request& request) const {
-  if (!m_dimension.empty()) return AxisOf(input, m_dimension, request);
-  SeriesAxis all{.slices = input.raster->view.slices};
-  all.values.resize(static_cast<std::size_t>(input.raster->SliceCount()));
-  return all;
+  return m_dimension.empty() ? AllSlicesOf(input) : AxisOf(input, m_dimension, request);
 }
 
 HRESULT ArgStatisticsFunction::Read(const Request& request, PixelBlock& out) const {
@@ -179,7 +176,8 @@ HRESULT ArgStatisticsFunction::Read(const Request& request, PixelBlock& out) con
   if (m_givesDimensionValues)
     for (const auto& [start, end] : axis.values) statistic.valuesOfPositions.push_back(RECURRING(start) ? end : start);
   if (m_inputs.size() > 1) return ReadLayers(statistic, Layers(request), request, out);
-  return MapSeriesRuns(m_inputs.front(), axis, request, out, RuleOf(statistic), SeriesBands::First,
+  const SeriesInput series{m_inputs.front(), axis};
+  return MapSeriesRuns({&series, 1}, request, out, RuleOf(statistic), SeriesBands::First,
                        [&](const SeriesRun& run) { ComputeSeriesStatistic(statistic, run); });
 }
 

@@ -235,11 +235,12 @@ template <class T>
 void ComputeRun(const StackStatistic& statistic, const SeriesRun& run) {
   VisitStatistic<T>(statistic, [&](auto own) {
     BitMask mask = run.mask;
-    const T* values = static_cast<const T*>(run.series);
-    for (std::int64_t i = 0; i < run.count; ++i, values += run.length) {
+    const PixelSeries& series = run.series.front();
+    const T* values = static_cast<const T*>(series.values);
+    for (std::int64_t i = 0; i < run.count; ++i, values += series.length) {
       if (!mask.IsValid(run.first + i)) continue;
       own.Start();
-      const bool isComplete = TakeSeries(values, run.length, statistic.ignoresNoData, own);
+      const bool isComplete = TakeSeries(values, series.length, statistic.ignoresNoData, own);
       const Outcome outcome = own.End();
       run.results[i] = outcome.value;
       if (!isComplete || !outcome.isValid) mask.SetInvalid(run.first + i);
@@ -271,7 +272,7 @@ HRESULT ComputeStackStatistic(const StackStatistic& statistic, std::span<const S
 }
 
 void ComputeSeriesStatistic(const StackStatistic& statistic, const SeriesRun& run) {
-  if (run.isSingle) ComputeRun<float>(statistic, run);
+  if (run.series.front().isSingle) ComputeRun<float>(statistic, run);
   else ComputeRun<double>(statistic, run);
 }
 

@@ -6,6 +6,7 @@ import sys
 
 import netCDF4
 import numpy as np
+from scipy import stats
 
 sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, render
@@ -123,7 +124,53 @@ def check_interpolation():
     assert valid.all() and np.allclose(out, 0.75 * mean[1] + 0.25 * mean[2], atol=1e-6)
 
 
+def kendall_a(x, y):
+    """Ties count among all pairs, unlike in scipy's forms b and c."""
+    rises = [np.sign(series[:, None] - series[None]) for series in (x, y)]
+    return (rises[0] * rises[1]).sum() / (len(x) * (len(x) - 1))
+
+
+def simple_spearman(x, y):
+    """Without the correction for ties that scipy makes."""
+    return 1 - 6 * ((stats.rankdata(x) - stats.rankdata(y))**2).sum() / (len(x)**3 - len(x))
+
+
+def check_correlation():
+    random = np.random.default_rng(5)
+    first = random.normal(0, 1, (TIMES, ROWS, COLUMNS)).astype("f4")
+    second = np.roll(first, 2, axis=0) + random.normal(0, 0.7, first.shape).astype("f4")
+    first[3, 5, 6] = second[7, 8, 9] = np.nan
+    known = ~np.isnan(first).any(axis=0) & ~np.isnan(second).any(axis=0)
+    path = write_cube("first.nc", first)
+    lags = range(-3, 4)
+    for method, correlate in (("Pearson", stats.pearsonr), ("Spearman", stats.spearmanr), ("Kendall", None)):
+        if not correlate:  # scipy's probability is another approximation
+            variance = [(4 * n + 10) / (9 * n * (n - 1)) for n in range(2, TIMES + 1)]
+            correlate = lambda x, y: (tau := stats.kendalltau(x, y)[0],
+                                      2 * stats.norm.sf(abs(tau) / np.sqrt(variance[len(x) - 2])))
+        words = (f"Raster1={path}", f"Raster2={write_cube('second.nc', second)}", f"CorrelationMethod={method}",
+                 "Lag=3", "ComputePValue=true")
+        each, valid = render("RasterCorrelation", "each.tif", *words, "ComputeCrossCorrelation=true")
+        largest, _ = render("RasterCorrelation", "largest.tif", *words, "ComputeMaxCorrelation=true")
+        assert (valid == known).all() and len(each) == 2 * len(lags)
+        for row, column in zip(*np.nonzero(known)):
+            x, y = first[:, row, column].astype("f8"), second[:, row, column].astype("f8")
+            want = np.array([correlate(x[max(0, -lag):TIMES - max(0, lag)], y[max(0, lag):TIMES - max(0, -lag)])
+                             for lag in lags])
+            assert np.allclose(each[:, row, column], want.ravel(), rtol=1e-9, atol=1e-12), (method, row, column)
+            best = want[:, 0].argmax()
+            assert np.allclose(largest[:, row, column], (want[best, 0], lags[best], want[best, 1]), rtol=1e-9)
+
+    ties = [np.round(np.nan_to_num(cube) * 2) for cube in (first, second)]
+    words = [f"Raster{i + 1}={write_cube(f'ties{i}.nc', cube)}" for i, cube in enumerate(ties)]
+    for method, correlate in (("Kendall", kendall_a), ("Spearman", simple_spearman)):
+        out, valid = render("RasterCorrelation", "ties.tif", *words, f"CorrelationMethod={method}")
+        want = [correlate(*pair) for pair in zip(*(cube.reshape(TIMES, -1).T for cube in ties))]
+        assert valid.all() and np.allclose(out.ravel(), want, atol=1e-12), method
+
+
 check_positions()
 check_variables()
 check_components()
 check_interpolation()
+check_correlation()

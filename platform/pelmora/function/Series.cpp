@@ -68,22 +68,27 @@ std::int32_t PartLength(std::int32_t first, std::int32_t size, std::int32_t all,
   return beyondBorder >= 0 && beyondBorder < size ? size - static_cast<std::int32_t>(beyondBorder) : size;
 }
 
-// One band of a part, computed from the series of one band.
-HRESULT Compute(const PixelBlock& series, std::int32_t bandOfSeries, PixelBlock& part, std::int32_t firstBand,
-                std::int32_t outputs, const Store& rule, FunctionRef<void(const SeriesRun&)> formula) {
-  const BitMask valid = series.Mask(bandOfSeries);
-  part.Mask(firstBand).Copy(valid, 0, 0, 0, 0, series.Width(), series.Height());
+// One band of a part, computed from the series that one band of each input has.
+HRESULT Compute(std::span<const ComPtr<PixelBlock>> inputs, std::int32_t bandOfInputs, PixelBlock& part,
+                std::int32_t firstBand, std::int32_t outputs, const Store& rule,
+                FunctionRef<void(const SeriesRun&)> formula) {
+  std::vector<BandOfBlock> bands;
+  for (const ComPtr<PixelBlock>& input : inputs) bands.push_back({*input, bandOfInputs});
+  IntersectMasks(bands, part, firstBand);
   constexpr std::int64_t step = 64, fewest = 256;
   return ParallelParts(part.Count(), step, fewest, [&](std::int64_t first, std::int64_t end) -> HRESULT {
     std::vector<double> results(static_cast<std::size_t>(outputs * runLength));
+    std::vector<PixelSeries> series(inputs.size());
     for (; first < end; first += runLength) {
       if (IsCancelled()) return E_CANCELLED;
       const std::int64_t count = std::min(runLength, end - first);
-      const std::uint8_t* const values =
-          series.Pixels(bandOfSeries) + static_cast<std::size_t>(first) * series.BytesPerPixel();
+      for (std::size_t k = 0; k < inputs.size(); ++k) {
+        const PixelBlock& input = *inputs[k];
+        series[k] = {input.Pixels(bandOfInputs) + static_cast<std::size_t>(first) * input.BytesPerPixel(),
+                     input.Type() == rstF32, static_cast<std::size_t>(input.SeriesLength())};
+      }
       const BitMask mask = part.Mask(firstBand);
-      formula({first, count, values, series.Type() == rstF32, static_cast<std::size_t>(series.SeriesLength()), outputs,
-               results.data(), mask});
+      formula({first, count, series, outputs, results.data(), mask});
       // The first band comes last: the others copy its mask, which storing may change.
       for (std::int32_t k = outputs - 1; k >= 0; --k) {
         const auto bytes = static_cast<std::size_t>(first / 8);
@@ -93,6 +98,19 @@ HRESULT Compute(const PixelBlock& series, std::int32_t bandOfSeries, PixelBlock&
     }
     return S_OK;
   });
+}
+
+// The input as a raster whose blocks hold the series of its first bands.
+Input SeriesOf(const Input& input, const SeriesAxis& axis, std::int32_t bands) {
+  Input source = input;
+  std::vector<std::int32_t> chosen(static_cast<std::size_t>(bands));
+  std::iota(chosen.begin(), chosen.end(), 0);
+  source.raster = input.raster->WithBands(chosen);
+  RasterView& view = source.raster->view;
+  view.slices = axis.slices;
+  view.slicesAreFixed = view.hasNaNGaps = true;
+  view.pixelType = WorkingType(view.pixelType);
+  return source;
 }
 
 }  // namespace
@@ -125,36 +143,42 @@ SeriesAxis AxisOf(const Raster& input, TextView dimension, const Raster* reader)
   return axis;
 }
 
-std::span<const double> SeriesRun::ValuesOf(std::int64_t i, std::vector<double>& room) const {
+SeriesAxis AllSlicesOf(const Input& input) {
+  SeriesAxis all{.slices = input.raster->view.slices};
+  all.values.resize(static_cast<std::size_t>(input.raster->SliceCount()));
+  return all;
+}
+
+std::span<const double> PixelSeries::Of(std::int64_t i, std::vector<double>& room) const {
   const std::size_t start = static_cast<std::size_t>(i) * length;
-  if (!isSingle) return {static_cast<const double*>(series) + start, length};
-  const float* const values = static_cast<const float*>(series) + start;
-  std::copy_n(values, length, room.data());
+  if (!isSingle) return {static_cast<const double*>(values) + start, length};
+  std::copy_n(static_cast<const float*>(values) + start, length, room.data());
   return room;
 }
 
-HRESULT MapSeriesRuns(const Input& input, const SeriesAxis& axis, const Request& request, PixelBlock& out,
-                      const Store& rule, SeriesBands bands, FunctionRef<void(const SeriesRun&)> formula) {
-  if (!input.raster) return E_PENDING;
-  if (!IsReal(input.PixelType()) || !IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
-  out.Clear();
+HRESULT MapSeriesRuns(std::span<const SeriesInput> inputs, const Request& request, PixelBlock& out, const Store& rule,
+                      SeriesBands bands, FunctionRef<void(const SeriesRun&)> formula) {
   const bool isEach = bands == SeriesBands::Each;
-  const std::int32_t inputBands = isEach ? std::min(out.Bands(), input.BandCount()) : 1;
-  if (axis.Length() == 0 || out.Count() == 0 || inputBands == 0) return S_OK;
+  std::int32_t inputBands = isEach ? out.Bands() : 1;
+  bool hasSeries = true;
+  for (const auto& [input, axis] : inputs) {
+    if (!input.raster) return E_PENDING;
+    if (!IsReal(input.PixelType())) return E_NOTIMPL;
+    inputBands = std::min(inputBands, input.BandCount());
+    hasSeries = hasSeries && axis.Length() > 0;
+  }
+  if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
+  out.Clear();
+  if (!hasSeries || out.Count() == 0 || inputBands == 0) return S_OK;
 
-  Input source = input;
-  std::vector<std::int32_t> chosen(static_cast<std::size_t>(inputBands));
-  std::iota(chosen.begin(), chosen.end(), 0);
-  source.raster = input.raster->WithBands(chosen);
-  RasterView& view = source.raster->view;
-  view.slices = axis.slices;
-  view.slicesAreFixed = view.hasNaNGaps = true;
-  view.pixelType = WorkingType(view.pixelType);
-
-  const auto length = static_cast<std::int32_t>(axis.Length());
-  const std::int64_t pixelBytes =
-      std::int64_t{length} * inputBands * static_cast<std::int64_t>(PixelSize(view.pixelType));
-  const SourceBlocks blocks = BlocksOf(*source.raster, request);
+  std::vector<Input> sources;
+  std::int64_t pixelBytes = 0;
+  SourceBlocks blocks;  // of the first file that has any
+  for (const auto& [input, axis] : inputs) {
+    const Input& source = sources.emplace_back(SeriesOf(input, axis, inputBands));
+    pixelBytes += std::ssize(axis.values) * inputBands * static_cast<std::int64_t>(PixelSize(source.PixelType()));
+    if (blocks.width == 0) blocks = BlocksOf(*source.raster, request);
+  }
   const PartSize size = PartSizeFor(out, pixelBytes, blocks);
   const bool isLarge = std::int64_t{size.width} * size.height * pixelBytes > mostSharedBytes;
   std::int32_t rows = 0, columns = 0;
@@ -165,13 +189,16 @@ HRESULT MapSeriesRuns(const Input& input, const SeriesAxis& axis, const Request&
       // Large parts come from a file, whose reader waits for nobody else.
       static std::mutex largeParts;
       const std::unique_lock turn = isLarge ? std::unique_lock(largeParts) : std::unique_lock<std::mutex>();
-      const auto series = PixelBlock::Create(columns, rows, inputBands, view.pixelType, length);
-      const HRESULT result =
-          source.Read({request.column + left, request.row + top, request.output, request.grid}, *series);
-      if (Failed(result)) return result;
+      std::vector<ComPtr<PixelBlock>> series;
+      for (std::size_t k = 0; k < inputs.size(); ++k) {
+        const auto length = static_cast<std::int32_t>(inputs[k].axis.Length());
+        series.push_back(PixelBlock::Create(columns, rows, inputBands, sources[k].PixelType(), length));
+        RETURN_IF_FAILED(
+            sources[k].Read({request.column + left, request.row + top, request.output, request.grid}, *series[k]));
+      }
       const auto part = PixelBlock::Create(columns, rows, out.Bands(), out.Type());
       for (std::int32_t band = 0; band < inputBands; ++band)
-        RETURN_IF_FAILED(Compute(*series, band, *part, band, isEach ? 1 : out.Bands(), rule, formula));
+        RETURN_IF_FAILED(Compute(series, band, *part, band, isEach ? 1 : out.Bands(), rule, formula));
       for (std::int32_t band = inputBands; isEach && band < out.Bands(); ++band) part->Mask(band).SetAllInvalid();
       CopyWindow(*part, 0, 0, out, left, top, columns, rows);
     }

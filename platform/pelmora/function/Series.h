@@ -12,8 +12,16 @@
 //     });
 //   }
 //
-// A slice without a valid pixel gives NaN. A pixel that is invalid in all slices is invalid, and no formula sees it.
+// Several inputs, each with its own slices, give the formula a series each:
+//   MapSeries({{m_first, …}, {m_second, …}}, request, out, …, [](auto first, auto second, std::span<double> results)
+//   {…})
+//
+// A slice without a valid pixel gives NaN. A pixel that is invalid in all slices of an input is invalid, and no formula
+// sees it.
 #pragma once
+
+#include <array>
+#include <utility>
 
 #include "platform/host/multidimensional/CubeInfo.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -37,44 +45,68 @@ inline SeriesAxis AxisOf(const Input& input, TextView dimension, const Request& 
   return AxisOf(*input.raster, dimension, request.output);
 }
 
-// Consecutive pixels with their series. The formula writes results, and clears validity.
-struct SeriesRun {
-  std::int64_t first, count;  // pixels of the part that is computed
-  const void* series;         // of the first pixel, floats or doubles
+// All that the raster shows, for a formula to which dimensions don't matter. It has no values on one.
+SeriesAxis AllSlicesOf(const Input& input);
+
+struct SeriesInput {
+  const Input& input;
+  const SeriesAxis& axis;
+};
+
+// What one input has for consecutive pixels.
+struct PixelSeries {
+  const void* values;  // of the first pixel, floats or doubles
   bool isSingle;
   std::size_t length;
+
+  // The values of pixel i, in `room` when they had to be converted.
+  std::span<const double> Of(std::int64_t i, std::vector<double>& room) const;
+};
+
+// Consecutive pixels with their series. The formula writes results, and clears validity.
+struct SeriesRun {
+  std::int64_t first, count;            // pixels of the part that is computed
+  std::span<const PixelSeries> series;  // one for each input
   std::int32_t outputs;
   double* results;  // of output k and pixel i at k * count + i
   BitMask mask;
-
-  // The values of pixel i, in `room` when they had to be converted.
-  std::span<const double> ValuesOf(std::int64_t i, std::vector<double>& room) const;
 };
 
 enum class SeriesBands {
-  First,  // the input's first band makes all bands of the output
-  Each,   // each band of the input makes the same band of the output
+  First,  // the first band of each input makes all bands of the output
+  Each,   // each band of the inputs makes the same band of the output
 };
-HRESULT MapSeriesRuns(const Input& input, const SeriesAxis& axis, const Request& request, PixelBlock& out,
-                      const Store& rule, SeriesBands bands, FunctionRef<void(const SeriesRun&)> formula);
+HRESULT MapSeriesRuns(std::span<const SeriesInput> inputs, const Request& request, PixelBlock& out, const Store& rule,
+                      SeriesBands bands, FunctionRef<void(const SeriesRun&)> formula);
 
-// formula(values, results) answers whether the pixel is valid. Each run has its own copy of the formula, so a mutable
-// one can keep room to work in.
-template <class Formula>
-HRESULT MapSeries(const Input& input, const SeriesAxis& axis, const Request& request, PixelBlock& out,
-                  const Store& rule, const Formula& formula, SeriesBands bands = SeriesBands::First) {
-  return MapSeriesRuns(input, axis, request, out, rule, bands, [&](const SeriesRun& run) {
+// formula(values…, results) answers whether the pixel is valid; a rule with NaN::Invalid also decides for each band.
+// Each run has its own copy of the formula, so a mutable one can keep room to work in.
+template <std::size_t n, class Formula>
+HRESULT MapSeries(const SeriesInput (&inputs)[n], const Request& request, PixelBlock& out, const Store& rule,
+                  const Formula& formula, SeriesBands bands = SeriesBands::First) {
+  return MapSeriesRuns(inputs, request, out, rule, bands, [&](const SeriesRun& run) {
     Formula own = formula;
     BitMask mask = run.mask;
-    std::vector<double> room(run.length), results(static_cast<std::size_t>(run.outputs));
+    std::array<std::vector<double>, n> rooms;
+    for (std::size_t k = 0; k < n; ++k) rooms[k].resize(run.series[k].length);
+    std::vector<double> results(static_cast<std::size_t>(run.outputs));
+    const auto compute = [&]<std::size_t... k>(std::int64_t i, std::index_sequence<k...>) {
+      return own(run.series[k].Of(i, rooms[k])..., std::span<double>(results));
+    };
     for (std::int64_t i = 0; i < run.count; ++i) {
       if (!mask.IsValid(run.first + i)) continue;
       std::ranges::fill(results, 0.0);
-      if (!own(run.ValuesOf(i, room), std::span<double>(results))) mask.SetInvalid(run.first + i);
+      if (!compute(i, std::make_index_sequence<n>())) mask.SetInvalid(run.first + i);
       for (std::int32_t k = 0; k < run.outputs; ++k)
         run.results[k * run.count + i] = results[static_cast<std::size_t>(k)];
     }
   });
+}
+
+template <class Formula>
+HRESULT MapSeries(const Input& input, const SeriesAxis& axis, const Request& request, PixelBlock& out,
+                  const Store& rule, const Formula& formula, SeriesBands bands = SeriesBands::First) {
+  return MapSeries({{input, axis}}, request, out, rule, formula, bands);
 }
 
 }  // namespace tovi

@@ -1,0 +1,143 @@
+#include "functions/trend/Correlation.h"
+
+#include <algorithm>
+#include <boost/math/special_functions/beta.hpp>
+#include <cmath>
+#include <functional>
+#include <limits>
+#include <numeric>
+
+namespace tovi {
+namespace {
+
+constexpr double undefined = std::numeric_limits<double>::quiet_NaN();
+
+bool HasOneValue(std::span<const double> values) {
+  return std::ranges::adjacent_find(values, std::not_equal_to()) == values.end();
+}
+
+double Mean(std::span<const double> values) {
+  return std::accumulate(values.begin(), values.end(), 0.0) / static_cast<double>(values.size());
+}
+
+double Pearson(const SeriesPairs& pairs) {
+  // Rounded, the mean of equal values may differ from them, and its noise would correlate.
+  if (HasOneValue(pairs.x) || HasOneValue(pairs.y)) return undefined;
+  const double meanX = Mean(pairs.x), meanY = Mean(pairs.y);
+  double together = 0, ofX = 0, ofY = 0;
+  for (std::size_t i = 0; i < pairs.Count(); ++i) {
+    const double x = pairs.x[i] - meanX, y = pairs.y[i] - meanY;
+    together += y * x;
+    ofX += x * x;
+    ofY += y * y;
+  }
+  const double scale = std::sqrt(ofX * ofY);
+  return scale > 0 && std::isfinite(scale) ? std::clamp(together / scale, -1.0, 1.0) : undefined;
+}
+
+// Among n values that are sorted, how many pairs are equal.
+template <class Points, class Equal>
+std::int64_t CountTies(const Points& sorted, const Equal& isEqual) {
+  std::int64_t ties = 0, run = 0;
+  for (std::size_t i = 1; i < sorted.size(); ++i) {
+    run = isEqual(sorted[i - 1], sorted[i]) ? run + 1 : 0;
+    ties += run;
+  }
+  return ties;
+}
+
+}  // namespace
+
+SeriesPairs PairsAtLag(std::span<const double> first, std::span<const double> second, std::int32_t lag) {
+  const auto rest = [](std::span<const double> values, std::int64_t from) {
+    return values.subspan(std::min(values.size(), static_cast<std::size_t>(std::max<std::int64_t>(from, 0))));
+  };
+  const std::span<const double> x = rest(first, -std::int64_t{lag}), y = rest(second, lag);
+  const std::size_t count = std::min(x.size(), y.size());
+  return {x.first(count), y.first(count)};
+}
+
+double Correlator::Coefficient(const SeriesPairs& pairs) {
+  if (pairs.Count() < 2) return undefined;
+  if (m_method == toviPearson) return Pearson(pairs);
+  return m_method == toviSpearman ? Spearman(pairs) : Kendall(pairs);
+}
+
+// Kendall's tau-a: pairs of points that rise together, less those where one rises and the other falls, as a share of
+// all. They are counted by sorting, as in W. R. Knight, "A Computer Method for Calculating Kendall's Tau with Ungrouped
+// Data", 1966.
+double Correlator::Kendall(const SeriesPairs& pairs) {
+  m_points.resize(pairs.Count());
+  for (std::size_t i = 0; i < pairs.Count(); ++i) m_points[i] = {pairs.x[i], pairs.y[i]};
+  std::ranges::sort(m_points, [](const Point& a, const Point& b) { return a.x != b.x ? a.x < b.x : a.y < b.y; });
+  const std::int64_t tiedX = CountTies(m_points, [](const Point&a, const Point&b) { return a.x == b.x; }),
+                     tied = CountTies(m_points, [](const Point&a, const Point&b) { return a == b; }),
+                     falling = SortByY(),
+                     tiedY = CountTies(m_points, [](const Point&a, const Point&b) { return a.y == b.y; });
+  const auto count = static_cast<std::int64_t>(pairs.Count());
+  const std::int64_t all = count * (count - 1) / 2, decided = all - tiedX - tiedY + tied;
+  return static_cast<double>(decided - 2 * falling) / static_cast<double>(all);
+}
+
+// Answers how many pairs of points had to change places.
+std::int64_t Correlator::SortByY() {
+  const std::size_t count = m_points.size();
+  m_merged.resize(count);
+  std::int64_t swaps = 0;
+  for (std::size_t length = 1; length < count; length *= 2) {
+    for (std::size_t start = 0; start < count; start += 2 * length) {
+      const std::size_t middle = std::min(start + length, count), end = std::min(middle + length, count);
+      std::size_t low = start, high = middle;
+      for (std::size_t k = start; k < end; ++k) {
+        const bool takesHigh = low == middle || (high < end && m_points[high].y < m_points[low].y);
+        if (takesHigh) swaps += static_cast<std::int64_t>(middle - low);
+        m_merged[k] = m_points[takesHigh ? high++ : low++];
+      }
+    }
+    m_points.swap(m_merged);
+  }
+  return swaps;
+}
+
+// Without a correction for ties, which share the mean of their ranks.
+double Correlator::Spearman(const SeriesPairs& pairs) {
+  Rank(pairs.x, m_ranksOfX);
+  Rank(pairs.y, m_ranksOfY);
+  double squares = 0;
+  for (std::size_t i = 0; i < pairs.Count(); ++i) {
+    const double difference = m_ranksOfX[i] - m_ranksOfY[i];
+    squares += difference * difference;
+  }
+  const auto count = static_cast<double>(pairs.Count());
+  return 1 - 6 * squares / (count * count * count - count);
+}
+
+void Correlator::Rank(std::span<const double> values, std::vector<double>& ranks) {
+  m_order.resize(values.size());
+  ranks.resize(values.size());
+  std::iota(m_order.begin(), m_order.end(), std::size_t{0});
+  std::ranges::sort(m_order, {}, [&](std::size_t i) { return values[i]; });
+  for (std::size_t first = 0, end = 0; first < m_order.size(); first = end) {
+    while (end < m_order.size() && values[m_order[end]] == values[m_order[first]]) ++end;
+    const double rank = 0.5 * static_cast<double>(first + end + 1);
+    for (std::size_t i = first; i < end; ++i) ranks[m_order[i]] = rank;
+  }
+}
+
+double Correlator::Probability(double coefficient, std::size_t pairs) const {
+  if (std::isnan(coefficient)) return undefined;
+  const auto count = static_cast<double>(pairs);
+  if (m_method != toviPearson && m_method != toviSpearman) {  // nearly normal
+    const double variance = (4 * count + 10) / (9 * count * (count - 1));
+    return std::erfc(std::fabs(coefficient) / std::sqrt(2 * variance));
+  }
+  // By Student's t. Two points always lie on a line, so they say nothing.
+  if (pairs <= 2) return 1;
+  const double square = coefficient * coefficient, freedom = count - 2;
+  if (square >= 1) return 0;
+  using namespace boost::math::policies;
+  return boost::math::ibeta(freedom * 0.5, 0.5, freedom / (freedom / (1 - square) * square + freedom),
+                            policy<promote_double<false>>());
+}
+
+}  // namespace tovi

@@ -1,0 +1,159 @@
+#include "functions/trend/RasterCorrelationFunctionArguments.h"
+#include "platform/vorlish/Names.h"
+#include "tests/Cubes.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr char function[] = "RasterCorrelationFunction";
+
+// A raster of one row. Each of its pixels has one of these series.
+ComPtr<Raster> Series(const std::vector<Values>& series, rstPixelType type = rstF64) {
+  CubePicture cube{.dimensions = {{u"StdTime"}}};
+  for (std::size_t slice = 0; slice < series.front().size(); ++slice) {
+    Values line;
+    for (const Values& values : series) line.push_back(values[slice]);
+    cube.slices.push_back({static_cast<std::int32_t>(series.size()), 1, type, {line}});
+    cube.dimensions[0].values.push_back({slice + 1.0, slice + 1.0});
+  }
+  return MakeCube(cube);
+}
+
+Named Correlating(const ComPtr<Raster>& first, const ComPtr<Raster>& second, const Named& more) {
+  Named arguments{{u"Raster1", ValueOf(first)}, {u"Raster2", ValueOf(second)}};
+  arguments.insert(arguments.end(), more.begin(), more.end());
+  return arguments;
+}
+
+std::vector<String> BandNames(const ComPtr<Raster>& raster) {
+  const auto properties = Query<IRasterKeyProperties>(raster->view.Dataset());
+  std::vector<String> names;
+  for (std::int32_t band = 0; band < raster->BandCount(); ++band) {
+    Variant name;
+    properties->GetBandProperty(c_name_BandName, band, &name);
+    names.push_back(To<String>(name));
+  }
+  return names;
+}
+
+struct Case {
+  const char* what;
+  Values first, second;
+  Named options;
+  Values bands;
+  std::vector<String> names = {};
+};
+
+const Values rising{1, 2, 3, 4, 5}, uneven{2, 4, 5, 4, 5}, constant{0.1, 0.1, 0.1, 0.1, 0.1};
+const std::pair<const char16_t*, Variant> kendall{u"CorrelationMethod", 1}, spearman{u"CorrelationMethod", 2},
+    withProbability{u"ComputePValue", true}, largest{u"ComputeMaxCorrelation", true},
+    each{u"ComputeCrossCorrelation", true};
+Named Lag(std::int32_t lag, Named more = {}) {
+  more.emplace_back(u"Lag", lag);
+  return more;
+}
+
+class RasterCorrelation : public ::testing::TestWithParam<Case> {};
+
+TEST_P(RasterCorrelation, Computes) {
+  const Case& c = GetParam();
+  const auto output = Apply(function, Correlating(Series({c.first}), Series({c.second}), c.options));
+  EXPECT_EQ(output->view.pixelType, rstF64);
+  Values bands;
+  for (std::int32_t band = 0; band < output->BandCount(); ++band) bands.push_back(Read(output, band).at(0));
+  ExpectValues(bands, c.bands, 1e-9);
+  if (!c.names.empty()) EXPECT_EQ(BandNames(output), c.names);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Methods, RasterCorrelation,
+    ::testing::Values(
+        Case{"Pearson", rising, uneven, {withProbability}, {0.7745966692, 0.1240270627}, {u"Correlation", u"pValue"}},
+        Case{"Kendall", rising, uneven, {kendall, withProbability}, {0.6, 0.1416446902}},
+        Case{"Spearman", rising, uneven, {spearman, withProbability}, {0.75, 0.1442936128}},
+        Case{"an unknown method is Kendall's", rising, uneven, {{u"CorrelationMethod", 7}}, {0.6}},
+        Case{"ties count among all pairs", {1, 2, 2}, {1, 2, 3}, {kendall}, {2.0 / 3}},
+        Case{"ranks of ties are not corrected", {3, 3, 3, 3}, {1, 2, 3, 4}, {spearman}, {0.5}},
+        Case{"one value throughout correlates with nothing", constant, uneven, {withProbability}, {hole, hole}},
+        Case{"but may be ranked", constant, uneven, {kendall}, {0}},
+        Case{"perfect", rising, {2, 4, 6, 8, 10}, {withProbability}, {1, 0}},
+        Case{"perfectly opposed", rising, {9, 7, 5, 3, 1}, {spearman, withProbability}, {-1, 0}},
+        Case{"two pairs prove nothing", {1, 2}, {0.1, 0.7}, {withProbability}, {1, 1}},
+        Case{"a later value of the second", rising, uneven, Lag(1), {0.4472135955}},
+        Case{"an earlier one", rising, uneven, Lag(-1, {spearman}), {0.65}},
+        Case{"the longer series is cut", {1, 2, 3, 4, 5, 0}, {2, 4, 5, 4}, {kendall}, {0.5}},
+        Case{"a missing value", rising, {2, 4, hole, 4, 5}, {}, {hole}},
+        Case{"even where it has no partner", {1, 2, 3, hole}, {1, 2, 3}, {}, {hole}}));
+
+INSTANTIATE_TEST_SUITE_P(
+    Lags, RasterCorrelation,
+    ::testing::Values(Case{"each",
+                           rising,
+                           uneven,
+                           Lag(-1, {each, kendall}),
+                           {0.5, 0.6, 1.0 / 3},
+                           {u"CorrelationLag-1", u"CorrelationLag0", u"CorrelationLag1"}},
+                      Case{"each with its probability, and without the other option's lag",
+                           {1, 2, 3, 4},
+                           {2, 2, 2, 5},
+                           Lag(1, {each, largest, withProbability}),
+                           {hole, hole, 0.7745966692, 0.2254033308, 0.8660254038, 1.0 / 3},
+                           {u"CorrelationLag-1", u"pValueLag-1", u"CorrelationLag0", u"pValueLag0", u"CorrelationLag1",
+                            u"pValueLag1"}},
+                      Case{"the largest, not the strongest",
+                           rising,
+                           {5, 4, 3, 1, 2},
+                           Lag(1, {largest, kendall}),
+                           {-2.0 / 3, 1},
+                           {u"MaxCorrelation", u"MaxLag"}},
+                      Case{"of equal ones the earliest",
+                           rising,
+                           rising,
+                           Lag(2, {largest, withProbability}),
+                           {1, -2, 0},
+                           {u"MaxCorrelation", u"MaxLag", u"pValue"}},
+                      Case{"no correlation at any lag", constant, rising, Lag(1, {largest}), {hole, hole}}));
+
+TEST(RasterCorrelationTest, PixelsDecideForThemselves) {
+  const auto first = Series({rising, constant, {1, 2, hole, 4, 5}, rising}, rstF32);
+  const auto second = Series({uneven, uneven, uneven, {hole, hole, hole, hole, hole}}, rstU8);
+  ExpectValues(Read(Apply(function, Correlating(first, second, {}))), {0.7745966692, hole, hole, hole}, 1e-9);
+  const auto speckled = Correlating(MakeSpeckledCube(6), MakeSpeckledCube(5, rstS16), Lag(1, {each, withProbability}));
+  const auto output = Apply(function, speckled);
+  EXPECT_FALSE(output->Slices());
+  ExpectSound(output);
+}
+
+TEST(RasterCorrelationTest, RefusesLagsThatLeaveFewerThanTwoPairs) {
+  const auto ten = MakeSpeckledCube(10), twelve = MakeSpeckledCube(12), one = MakeSpeckledCube(1);
+  ComPtr<BasicRasterDataset> output;
+  for (const auto& [lag, result] : {std::pair(8, S_OK), {-8, S_OK}, {9, E_INVALIDARG}, {-9, E_INVALIDARG}})
+    for (const Named& mode : {Named(), Named{each}, Named{largest}})
+      EXPECT_EQ(Bind(function, Correlating(ten, twelve, Lag(lag, mode)), output), result) << lag;
+  EXPECT_EQ(Bind(function, Correlating(ten, twelve, Lag(std::numeric_limits<std::int32_t>::min())), output),
+            E_INVALIDARG);
+  EXPECT_EQ(Bind(function, Correlating(ten, one, {}), output), E_INVALIDARG);
+  EXPECT_NE(ErrorText().find("Raster2"), std::string::npos) << ErrorText();
+  EXPECT_EQ(Bind(function, Correlating(ten, MakeSpeckledRaster(3), {}), output), E_INVALIDARG);
+}
+
+TEST(RasterCorrelationTest, ArgumentsKeepTheirTypes) {
+  const auto arguments = CreateArguments(function, {});
+  const auto typed = Query<IRasterCorrelationFunctionArguments>(arguments.Get());
+  ASSERT_TRUE(typed);
+  toviCorrelationMethod method = toviSpearman;
+  EXPECT_EQ(typed->get_CorrelationMethod(&method), S_OK);
+  EXPECT_EQ(method, toviPearson);
+  VARIANT_BOOL flag = 5;
+  EXPECT_GE(typed->get_ComputePValue(&flag), S_OK);
+  EXPECT_EQ(flag, 0);
+  EXPECT_EQ(typed->put_ComputePValue(-1), S_OK);
+  Variant stored;
+  EXPECT_EQ(arguments->GetValue(u"ComputePValue", &stored), S_OK);
+  EXPECT_EQ(stored.vt, VT_I2);
+  EXPECT_EQ(typed->get_ComputePValue(&flag), S_OK);
+  EXPECT_EQ(flag, -1);
+}
+
+}  // namespace
+}  // namespace tovi::test
