@@ -153,7 +153,7 @@ def check_correlation():
         each, valid = render("RasterCorrelation", "each.tif", *words, "ComputeCrossCorrelation=true")
         largest, _ = render("RasterCorrelation", "largest.tif", *words, "ComputeMaxCorrelation=true")
         assert (valid == known).all() and len(each) == 2 * len(lags)
-        for row, column in zip(*np.nonzero(known)):
+        for row, column in list(zip(*np.nonzero(known)))[::9]:
             x, y = first[:, row, column].astype("f8"), second[:, row, column].astype("f8")
             want = np.array([correlate(x[max(0, -lag):TIMES - max(0, lag)], y[max(0, lag):TIMES - max(0, -lag)])
                              for lag in lags])

@@ -133,7 +133,7 @@ TEST(RasterCorrelationTest, RefusesLagsThatLeaveFewerThanTwoPairs) {
   EXPECT_EQ(Bind(function, Correlating(ten, twelve, Lag(std::numeric_limits<std::int32_t>::min())), output),
             E_INVALIDARG);
   EXPECT_EQ(Bind(function, Correlating(ten, one, {}), output), E_INVALIDARG);
-  EXPECT_NE(ErrorText().find("Raster2"), std::string::npos) << ErrorText();
+  EXPECT_NE(ErrorText().find(u"Raster2"), String::npos) << ToUtf8(ErrorText());
   EXPECT_EQ(Bind(function, Correlating(ten, MakeSpeckledRaster(3), {}), output), E_INVALIDARG);
 }
 
