@@ -32,10 +32,21 @@ class RasterCorrelationFunction final : public RasterFunction {
   std::int32_t m_bands = 0;
 };
 
+// Values of different variables make no series: the first one that has slices is taken.
+void ChooseVariable(Raster& raster) {
+  const ComPtr<MultidimensionalInfo> slices = raster.Slices();
+  if (!slices || slices->cube.variables.size() < 2) return;
+  const auto first = std::ranges::find_if(slices->cube.variables,
+                                          [](const CubeVariable& variable) { return variable.SliceCount() > 0; });
+  if (first != slices->cube.variables.end())
+    raster.view.slices = Resolve(slices->cube, {.entries = {{.variable = first->name}}});
+}
+
 HRESULT RasterCorrelationFunction::OpenSeries(const Binding& binding, const char16_t* name, Input& input,
                                               std::int64_t& shortest) const {
   RETURN_IF_FAILED(binding.Open(name, input));
   if (!IsReal(input.PixelType())) return binding.Refuse(name, E_NOTIMPL);
+  ChooseVariable(*input.raster);
   const std::int64_t length = input.raster->SliceCount();
   if (length < 2) return binding.Refuse(name, E_INVALIDARG);
   shortest = std::min(shortest, length);
