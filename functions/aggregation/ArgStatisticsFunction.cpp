@@ -176,8 +176,7 @@ HRESULT ArgStatisticsFunction::Read(const Request& request, PixelBlock& out) con
   if (m_givesDimensionValues)
     for (const auto& [start, end] : axis.values) statistic.valuesOfPositions.push_back(RECURRING(start) ? end : start);
   if (m_inputs.size() > 1) return ReadLayers(statistic, Layers(request), request, out);
-  const SeriesInput series{m_inputs.front(), axis};
-  return MapSeriesRuns({&series, 1}, request, out, RuleOf(statistic), SeriesBands::First,
+  return MapSeriesRuns(m_inputs.front(), axis, request, out, RuleOf(statistic), SeriesBands::First,
                        [&](const SeriesRun& run) { ComputeSeriesStatistic(statistic, run); });
 }
 

@@ -1,11 +1,12 @@
 #include "functions/trend/Correlation.h"
 
 #include <algorithm>
-#include <boost/math/special_functions/beta.hpp>
 #include <cmath>
 #include <functional>
 #include <limits>
 #include <numeric>
+
+#include "platform/pelmora/numerics/Probabilities.h"
 
 namespace tovi {
 namespace {
@@ -127,17 +128,11 @@ void Correlator::Rank(std::span<const double> values, std::vector<double>& ranks
 double Correlator::Probability(double coefficient, std::size_t pairs) const {
   if (std::isnan(coefficient)) return undefined;
   const auto count = static_cast<double>(pairs);
-  if (m_method != toviPearson && m_method != toviSpearman) {  // nearly normal
-    const double variance = (4 * count + 10) / (9 * count * (count - 1));
-    return std::erfc(std::fabs(coefficient) / std::sqrt(2 * variance));
-  }
-  // By Student's t. Two points always lie on a line, so they say nothing.
-  if (pairs <= 2) return 1;
+  if (m_method != toviPearson && m_method != toviSpearman)
+    return BothTailsOfNormal(coefficient / std::sqrt((4 * count + 10) / (9 * count * (count - 1))));
+  if (pairs <= 2) return 1;  // two points always lie on a line, so they say nothing
   const double square = coefficient * coefficient, freedom = count - 2;
-  if (square >= 1) return 0;
-  using namespace boost::math::policies;
-  return boost::math::ibeta(freedom * 0.5, 0.5, freedom / (freedom / (1 - square) * square + freedom),
-                            policy<promote_double<false>>());
+  return square < 1 ? BothTailsOfStudent(coefficient * std::sqrt(freedom / (1 - square)), freedom) : 0;
 }
 
 }  // namespace tovi

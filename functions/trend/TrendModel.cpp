@@ -112,6 +112,7 @@ class TrendModel::Batch {
   Batch(const TrendModel& model, const SeriesRun& run, const TrendFitOptions& options)
       : m_model(model),
         m_run(run),
+        m_series(run.series.front()),
         m_mask(run.mask),
         m_options(options),
         m_values(model.m_basis.rows(), size),
@@ -127,8 +128,8 @@ class TrendModel::Batch {
     for (Index i = 0; i < size; ++i) {
       const bool isThere = i < count && m_mask.IsValid(m_run.first + first + i);
       if (!isThere) Skip(i);
-      else if (m_run.isSingle) Load(static_cast<const float*>(m_run.series), i);
-      else Load(static_cast<const double*>(m_run.series), i);
+      else if (m_series.isSingle) Load(static_cast<const float*>(m_series.values), i);
+      else Load(static_cast<const double*>(m_series.values), i);
     }
     Solve();
     std::vector<double> results(static_cast<std::size_t>(m_run.outputs));
@@ -215,6 +216,7 @@ class TrendModel::Batch {
 
   const TrendModel& m_model;
   const SeriesRun& m_run;
+  const PixelSeries& m_series;
   BitMask m_mask;
   const TrendFitOptions& m_options;
   std::int64_t m_first = 0;
@@ -280,8 +282,8 @@ bool TrendModel::Batch::FitAlone(Index i, std::span<double> results) const {
   }
   std::uint8_t valid = 0x80;
   const BitMask mask(&valid, 1, 1);
-  TrendModel(m_model.m_parameters, positions)
-      .Fit({0, 1, values.data(), false, values.size(), m_run.outputs, results.data(), mask}, m_options);
+  const PixelSeries series{values.data(), false, values.size()};
+  TrendModel(m_model.m_parameters, positions).Fit({0, 1, {&series, 1}, m_run.outputs, results.data(), mask}, m_options);
   return mask.IsValid(0);
 }
 

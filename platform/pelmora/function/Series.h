@@ -78,6 +78,11 @@ enum class SeriesBands {
 };
 HRESULT MapSeriesRuns(std::span<const SeriesInput> inputs, const Request& request, PixelBlock& out, const Store& rule,
                       SeriesBands bands, FunctionRef<void(const SeriesRun&)> formula);
+inline HRESULT MapSeriesRuns(const Input& input, const SeriesAxis& axis, const Request& request, PixelBlock& out,
+                             const Store& rule, SeriesBands bands, FunctionRef<void(const SeriesRun&)> formula) {
+  const SeriesInput one{input, axis};
+  return MapSeriesRuns({&one, 1}, request, out, rule, bands, formula);
+}
 
 // formula(values…, results) answers whether the pixel is valid; a rule with NaN::Invalid also decides for each band.
 // Each run has its own copy of the formula, so a mutable one can keep room to work in.
