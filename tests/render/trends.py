@@ -1,5 +1,6 @@
 #!/usr/bin/python3
 """Fitted trends and tests for trends, compared with numpy and scipy."""
+import json
 import os
 import sys
 
@@ -18,8 +19,8 @@ FIRST_DAY = 36526.0  # 2000-01-01 as StdTime
 
 def write_cube(name, cube):
     with netCDF4.Dataset(f"{FOLDER}/{name}", "w") as file:
-        for dimension, values, unit in (("time", DAYS, "days since 2000-01-01"), ("y", np.arange(ROWS)[::-1] * 10.0, "m"),
-                                        ("x", np.arange(COLUMNS) * 10.0, "m")):
+        for dimension, values, unit in (("time", DAYS, "days since 2000-01-01"),
+                                        ("y", np.arange(ROWS)[::-1] * 10.0, "m"), ("x", np.arange(COLUMNS) * 10.0, "m")):
             file.createDimension(dimension, len(values))
             coordinates = file.createVariable(dimension, "f8", (dimension,))
             coordinates.units = unit
@@ -31,7 +32,8 @@ def write_cube(name, cube):
 def terms(model, degree, t):
     if model == "Polynomial":
         return np.stack([t**power for power in range(degree, -1, -1)], axis=1)
-    waves = [wave(2 * np.pi / 365.25 * k * (DAYS + FIRST_DAY)) for k in range(1, degree + 1) for wave in (np.sin, np.cos)]
+    angles = 2 * np.pi / 365.25 * (DAYS + FIRST_DAY)
+    waves = [wave(k * angles) for k in range(1, degree + 1) for wave in (np.sin, np.cos)]
     return np.stack([t, np.ones_like(t), *waves], axis=1)
 
 
@@ -102,5 +104,17 @@ def check_tests():
                                    rtol=1e-10, atol=1e-12, err_msg=f"{x}, {y}")
 
 
+def check_stored():
+    """A file of trends tells their model, also to what copies it."""
+    path = write_cube("stored.nc", make_cube(False))
+    render("TrendAnalysis", "trend.nc", f"Raster={path}", "RegressionType=Harmonic", "CycleLength=1", "CycleUnit=years")
+    render("Identity", "copy.nc", f"Raster={FOLDER}/trend.nc")
+    for name in ("trend.nc", "copy.nc"):
+        with netCDF4.Dataset(f"{FOLDER}/{name}") as file:
+            assert json.loads(file.TrendParameters) == {"RegressionType": 1, "Frequency": 1, "DimensionName": "StdTime",
+                                                        "CycleLength": 365.25}, name
+
+
 check_models()
 check_tests()
+check_stored()

@@ -9,6 +9,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/SeriesBlocks.h"
 #include "platform/host/stored/GdalTypes.h"
+#include "platform/host/stored/KeyProperties.h"
 #include "platform/host/stored/MultidimensionalSources.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/vorlish/Names.h"
@@ -175,14 +176,20 @@ class CubeDataset final : public BasicRasterDataset {
     if (!out) return E_POINTER;
     VariantClear(out);
     return Guard([&] {
-      const Variant value =
-          EqualNoCase(View(name), c_name_DataType) ? Variant(c_value_Scientific) : m_file->Info().properties.Get(name);
+      const Variant value = EqualNoCase(View(name), c_name_DataType)
+                                ? Variant(c_value_Scientific)
+                                : FromAttribute(View(name), m_file->Info().properties.Get(name));
       RETURN_IF_FAILED(VariantCopy(out, value));
       return IsEmpty(value) ? S_FALSE : S_OK;
     });
   }
   HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override {
-    return Guard([&] { return HandOut(ValuesOf(m_file->Info().properties.Set()), names, values); });
+    return Guard([&] {
+      NamedValues all;
+      for (const auto& [name, value] : ValuesOf(m_file->Info().properties.Set()))
+        all.Put(name, FromAttribute(name, value));
+      return HandOut(all, names, values);
+    });
   }
   // What is true of all slices is true of the bands.
   HRESULT GetBandProperty(const char16_t* name, std::int32_t, VARIANT* out) override {

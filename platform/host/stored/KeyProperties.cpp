@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "platform/host/documents/Json.h"
 #include "platform/host/stored/BandMeaning.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/vorlish/Names.h"
@@ -228,6 +229,31 @@ void CopyKeyProperties(GDALDataset& from, GDALDataset& to) {
   copy(from, to);
   for (int band = 1; band <= std::min(from.GetRasterCount(), to.GetRasterCount()); ++band)
     copy(*from.GetRasterBand(band), *to.GetRasterBand(band));
+}
+
+bool IsKeyPropertySet(TextView name) {
+  return EqualNoCase(name, c_name_TrendParameters) || EqualNoCase(name, c_name_ChangeAnalysisParameters);
+}
+
+String TextOfKeyPropertySet(IPropertySet* set) {
+  const ComPtr<IJSONObjectEx> json = MakeJSONObject();
+  for (const auto& [name, value] : ValuesOf(set)) json->AddValue(name.c_str(), value);
+  String text;
+  return Succeeded(TextOf(json, text)) ? text : String();
+}
+
+Variant FromAttribute(TextView name, const Variant& value) {
+  if (value.vt != VT_BSTR || !IsKeyPropertySet(name)) return value;
+  const ComPtr<IJSONObjectEx> json = ParseJSONObject(View(value.bstrVal));
+  std::int32_t count = 0;
+  if (!json || Failed(json->get_Count(&count))) return value;
+  const ComPtr<IPropertySet> set = MakePropertySet();
+  for (std::int32_t i = 0; i < count; ++i) {
+    BString member;
+    Variant own;
+    if (Succeeded(json->get_Member(i, &member, &own))) set->SetProperty(String(member.Text()).c_str(), own);
+  }
+  return Variant(set);
 }
 
 bool IsThematic(GDALDataset& dataset) {

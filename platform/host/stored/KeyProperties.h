@@ -22,6 +22,12 @@ bool WriteKeyProperty(GDALMajorObject& object, TextView name, const VARIANT& val
 // Copies all that was put.
 void CopyKeyProperties(GDALDataset& from, GDALDataset& to);
 
+// Some key properties are sets of values, like "TrendParameters". Files hold them as JSON texts.
+bool IsKeyPropertySet(TextView name);
+String TextOfKeyPropertySet(IPropertySet* set);
+// The value that a file's attribute stands for: such a text as its set, all others as they are.
+Variant FromAttribute(TextView name, const Variant& value);
+
 // A single band of classes, with names or colours for them.
 bool IsThematic(GDALDataset& dataset);
 

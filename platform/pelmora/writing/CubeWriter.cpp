@@ -11,6 +11,7 @@
 #include "platform/host/multidimensional/StdTime.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/stored/GdalTypes.h"
+#include "platform/host/stored/KeyProperties.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
@@ -36,6 +37,7 @@ std::string FileNameOf(TextView name) {
 
 // Attributes that describe how the numbers of another file were stored, or that are written in another way.
 bool IsOfStorage(TextView name, bool wasPacked) {
+  if (IsKeyPropertySet(name)) return true;
   for (const char16_t* own :
        {u"_FillValue",  u"missing_value", u"scale_factor", u"add_offset", u"grid_spacing", u"description",  u"Unit",
         u"units",       u"Alias",         u"HasRanges",    u"Recurring",  u"coordinates",  u"grid_mapping", u"bounds",
@@ -57,6 +59,7 @@ class CubeWriter {
     m_root = m_dataset->GetRootGroup();
     PutText(*m_root, "Conventions", "CF-1.8");
     PutAttributes(cube.properties.Set(), *m_root, false);
+    PutKeyPropertySets(raster);
     double noData = 0;
     const auto [low, high] = QueryMinMax(type);
     // One variable's NoData may be a value of another, or of unpacked numbers; NaN never is.
@@ -112,6 +115,17 @@ class CubeWriter {
     const std::vector<GUInt64> size(numbers.size() > 1 ? 1 : 0, numbers.size());
     if (const auto attribute = object.CreateAttribute(name, size, GDALExtendedDataType::Create(GDT_Float64)))
       attribute->Write(numbers.data(), numbers.size());
+  }
+
+  // Those of the raster itself: an attribute that came along from an input may no longer be true.
+  void PutKeyPropertySets(const Raster& raster) {
+    ComPtr<IStringArray> names;
+    ComPtr<IVariantArray> values;
+    BasicRasterDataset* const dataset = raster.view.Dataset();
+    if (!dataset || dataset->GetAllProperties(&names, &values) != S_OK) return;
+    for (const auto& [name, value] : ValuesOf(names, values))
+      if (const auto set = ObjectOf<IPropertySet>(value); set && IsKeyPropertySet(name))
+        PutText(*m_root, ToUtf8(name).c_str(), ToUtf8(TextOfKeyPropertySet(set)));
   }
 
   static void PutAttributes(IPropertySet* attributes, GDALIHasAttribute& out, bool wasPacked) {

@@ -1,0 +1,199 @@
+#include "functions/trend/TrendAnalysisFunctionArguments.h"
+#include "platform/vorlish/Names.h"
+#include "tests/Cubes.h"
+#include "tests/functions/display/Lines.h"
+
+namespace tovi::test::lines {
+namespace {
+
+constexpr char function[] = "TrendAnalysisFunction";
+
+using Times = std::vector<double>;
+
+// A single pixel with these values.
+ComPtr<Raster> Series(const Values& values, const Times& times, const char16_t* name = u"StdTime",
+                      rstPixelType type = rstF64) {
+  CubePicture picture{.dimensions = {{name}}};
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    picture.slices.push_back({.columns = 1, .rows = 1, .type = type, .bands = {{values[i]}}});
+    picture.dimensions[0].values.push_back({times[i], times[i]});
+  }
+  return MakeCube(picture);
+}
+ComPtr<Raster> Series(const Values& values) {
+  Times times;
+  for (std::size_t i = 0; i < values.size(); ++i) times.push_back(static_cast<double>(i) + 1);
+  return Series(values, times);
+}
+
+// The results for a single pixel.
+Values Trend(const ComPtr<Raster>& series, const Named& arguments) {
+  const auto trend = Apply(function, On(series, arguments));
+  Values bands;
+  for (std::int32_t band = 0; band < trend->BandCount(); ++band) bands.push_back(Read(trend, band)[0]);
+  return bands;
+}
+
+const Named linear{{u"R2", true}, {u"SlopePValue", true}};
+const Named strict{{u"IgnoreNoData", false}};
+Named Parabola() { return {{u"RegressionType", 2}, {u"Order", 2}, {u"RMSE", false}}; }
+const Named test{{u"RegressionType", 3}};
+
+struct Case {
+  const char* what;
+  Values series;
+  Named arguments;
+  Values expected;
+};
+class TrendOfSeries : public ::testing::TestWithParam<Case> {};
+
+TEST_P(TrendOfSeries, IsAsCalculatedByHand) {
+  const Case& c = GetParam();
+  ExpectValues(Trend(Series(c.series), c.arguments), c.expected, 1e-5);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Lines, TrendOfSeries,
+    ::testing::Values(
+        Case{"slope, intercept, RMSE, R2, p-value", {1, 3, 2, 5}, linear, {1.1, 0, 0.821584, 0.691429, 0.168478}},
+        Case{"a gap counts nothing", {1, 3, hole, 2, 5}, linear, {0.7, 0.65, 0.9810708, 0.56, 0.2516685}},
+        Case{"or makes the pixel invalid", {1, 3, hole, 2, 5}, With(linear, strict), {hole, hole, hole, hole, hole}},
+        Case{"as many values as coefficients leave no error", {1, hole, 5}, linear, {2, -1, 0, 1, -1}},
+        Case{"fewer are no trend", {1, hole, hole}, linear, {hole, hole, hole, hole, hole}},
+        Case{"a constant series", {0.1, 0.1, 0.1, 0.1}, linear, {0, 0.1, 0, 1, -1}},
+        Case{"the highest power first", {2, 5, 10, 17}, Parabola(), {1, 0, 1}}));
+
+INSTANTIATE_TEST_SUITE_P(
+    MannKendall, TrendOfSeries,
+    ::testing::Values(
+        Case{"an even number of slopes", {2, 4, 1, 3}, test, {-0.083333, 1, 0, 8.666667, 0}},
+        Case{"the mean of the middle two", {1, 3, 2, 5, 4}, test, {0.875, 0.220671, 6, 16.666667, 1.224745}},
+        Case{"a falling series", {3, 2, 1}, test, {-1, 0.296270, -3, 3.666667, -1.044466}},
+        Case{"ties", {1, 1, 2}, test, {0.5, 0.540291, 2, 2.666667, 0.612372}},
+        Case{"all equal", {7, 7, 7}, test, {0, 1, 0, 0, 0}},
+        Case{"values close up over a gap", {0, hole, 10}, test, {10, 1, 1, 1, 0}},
+        Case{"or the pixel is invalid", {0, hole, 10}, With(test, strict), {hole, hole, hole, hole, hole}},
+        Case{"a single value", {hole, 4}, test, {hole, hole, hole, hole, hole}}));
+
+// Januaries of three years and Februaries of two.
+TEST(TrendAnalysisTest, SeasonsAreComparedWithTheirOwnKind) {
+  const Times times{36526, 36557, 36892, 36923, 37257};
+  const Named months{{u"RegressionType", 4}, {u"SeasonalPeriod", u"months"}};
+  const auto of = [&](const Values& series, const Named& more = {}) {
+    return Trend(Series(series, times), With(months, more));
+  };
+  ExpectValues(of({1, 5, 2, 3, 4}), {1.25, 0.643429, 2, 4.666667, 0.462910}, 1e-5);
+  const Values januaries{1.5, 0.296270, 3, 3.666667, 1.044466};
+  ExpectValues(of({1, hole, 2, hole, 4}), januaries, 1e-5);
+  ExpectValues(of({1, hole, 2, 3, 4}, strict), januaries, 1e-5);
+  ExpectValues(of({1, 5, hole, hole, hole}), {hole, hole, hole, hole, hole});
+}
+
+// Days since 1899 are far from 0, and the fifth power of one has 23 digits.
+TEST(TrendAnalysisTest, LatePolynomialsKeepTheirDigits) {
+  Times times;
+  Values series;
+  for (int month = 0; month < 252; ++month) {
+    times.push_back(36526 + 30.4375 * month);
+    const double t = (times.back() - 40000) / 4000;
+    series.push_back(((((2 * t - 1) * t + 3) * t - 2) * t + 1) * t + 5);
+  }
+  const Values found = Trend(Series(series, times), {{u"RegressionType", 2}, {u"Order", 5}, {u"R2", true}});
+  ASSERT_EQ(found.size(), 8U);
+  EXPECT_NEAR(*found[0] * std::pow(4000, 5), 2, 1e-9);
+  EXPECT_NEAR(*found[6], 0, 1e-9);
+  EXPECT_NEAR(*found[7], 1, 1e-12);
+}
+
+// The coefficients are limited first, and the statistics are those of what is left of the line.
+TEST(TrendAnalysisTest, BytesHoldALimitedTrend) {
+  const auto object = CreateFunction(function);
+  const auto arguments = CreateArguments(function, On(Series({5, 3, 1}, {0, 1, 2}, u"depth"), linear));
+  ASSERT_EQ(object->Bind(arguments), S_OK);
+  const auto block = PixelBlock::Create(1, 1, 5, rstU8);
+  ASSERT_EQ(object->Read(Make<Pnt>(0, 0), nullptr, block), S_OK);
+  std::vector<int> found;
+  for (std::int32_t band = 0; band < 5; ++band) found.push_back(*block->Pixels(band));
+  EXPECT_EQ(found, (std::vector<int>{0, 5, 3, 0, 1}));
+  EXPECT_EQ(object->Read(Make<Pnt>(0, 0), nullptr, PixelBlock::Create(1, 1, 4, rstF64)), E_INVALIDARG);
+}
+
+TEST(TrendAnalysisTest, IsSound) {
+  const auto cube = MakeSpeckledCube(9);
+  const Named wave{{u"RegressionType", 1}, {u"CycleLength", 5.0}, {u"CycleUnit", u""}};
+  for (const Named& arguments : {linear, strict, Parabola(), test, wave})
+    ExpectSound(Apply(function, On(cube, arguments)));
+  ExpectSound(Apply(function, On(MakeSpeckledCube(5, rstU8), linear)));
+}
+
+TEST(TrendAnalysisTest, TellsItsModel) {
+  const auto cube = MakeSpeckledCube(9);
+  const auto bands = [&](const Named& arguments) {
+    const auto trend = Apply(function, On(cube, arguments));
+    std::string names;
+    for (std::int32_t band = 0; band < trend->BandCount(); ++band)
+      names += ToUtf8(To<String>(trend->BandProperty(c_name_BandName, band))) + " ";
+    return names;
+  };
+  EXPECT_EQ(bands({}), "Slope Intercept RMSE ");
+  EXPECT_EQ(bands({{u"RMSE", false}}), "Slope Intercept ");
+  EXPECT_EQ(bands({{u"RegressionType", 2}, {u"Order", 3}, {u"RMSE", false}, {u"R2", true}}),
+            "Polynomial_3 Polynomial_2 Polynomial_1 Polynomial_0 R2 ");
+  EXPECT_EQ(bands(With(test, linear)), "Sens_Slope P_Value Score Score_Variance Z_Score ");
+  const Named years{{u"RegressionType", 1}, {u"Frequency", 2}, {u"CycleLength", 1.0}, {u"CycleUnit", u"years"}};
+  EXPECT_EQ(bands(years), "Slope Intercept Harmonic_sin_1 Harmonic_cos_1 Harmonic_sin_2 Harmonic_cos_2 RMSE ");
+
+  const auto trend = Apply(function, On(cube, years));
+  std::string model;
+  for (const auto& [name, value] : ValuesOf(ObjectOf<IPropertySet>(trend->Property(c_name_TrendParameters))))
+    model += ToUtf8(name + u"=" + To<String>(value)) + " ";
+  EXPECT_EQ(model, "RegressionType=1 Frequency=2 DimensionName=StdTime CycleLength=365.25 ");
+  const CubeVariable& variable = trend->Slices()->cube.variables[0];
+  EXPECT_EQ(variable.properties.Text(u"description"), u"Trend for sst along StdTime");
+  ASSERT_EQ(variable.dimensions[0].values.size(), 1U);
+  EXPECT_EQ(variable.dimensions[0].values[0].end, 9);
+}
+
+TEST(TrendAnalysisTest, RefusesWhatItCannotFit) {
+  const auto cube = MakeSpeckledCube(4);
+  const Named wave{{u"RegressionType", 1}}, seasons{{u"RegressionType", 4}, {u"SeasonalPeriod", u"months"}};
+  ExpectRefused(function, On(MakeSpeckledRaster()), "Raster");
+  ExpectRefused(function, On(cube, {{u"RegressionType", 5}}), "RegressionType");
+  ExpectRefused(function, On(cube, {{u"DimensionName", u"depth"}}), "Dimension depth doesnt exist for variable sst.");
+  ExpectRefused(function, On(cube, With(wave, {{u"CycleUnit", u"years"}})), "CycleLength");
+  ExpectRefused(function, On(cube, With(wave, {{u"CycleLength", 1.0}})), "CycleUnit");
+  ExpectRefused(function, On(cube, With(wave, {{u"Frequency", 0}})), "Frequency", E_TREND_FREQUENCY);
+  ExpectRefused(function, On(cube, {{u"RegressionType", 2}, {u"Order", -1}}), "Order", E_TREND_ORDER);
+  ExpectRefused(function, On(cube, {{u"RegressionType", 2}, {u"Order", 4}}), "Raster", E_TOO_FEW_SLICES);
+  ExpectRefused(function, On(cube, seasons), "Raster", E_SEASONAL_TIME_SPAN);
+  ExpectRefused(function, On(Series({1, 2}, {0, 365}), seasons), "Raster", E_SEASONAL_TIME_SPAN);
+  ExpectRefused(function, On(Series({1, 2}, {0, 400}, u"depth"), seasons), "DimensionName");
+  ExpectRefused(function, On(Series({1, 2}, {0, 366}), {{u"RegressionType", 4}}), "SeasonalPeriod");
+}
+
+TEST(TrendAnalysisTest, TellsHostsNothingWhereNothingIsGiven) {
+  const auto arguments = CreateArguments(function, {}).Query<ITrendAnalysisFunctionArguments2>();
+  TrendRegressionType type{};
+  std::int32_t frequency = 0, order = 0;
+  double length = 0;
+  VARIANT_BOOL rmse = VARIANT_TRUE;
+  EXPECT_EQ(arguments->get_RegressionType(&type), S_OK);
+  EXPECT_EQ(type, toviTrendLinear);
+  EXPECT_EQ(arguments->get_Frequency(&frequency), S_FALSE);
+  EXPECT_EQ(arguments->get_Order(&order), S_FALSE);
+  EXPECT_EQ(arguments->get_CycleLength(&length), S_FALSE);
+  EXPECT_EQ(arguments->get_RMSE(&rmse), S_FALSE);
+  ExpectValues({frequency, order, length, rmse}, {1, 2, 1, 0});
+  EXPECT_EQ(arguments->put_Frequency(0), E_INVALIDARG);
+  EXPECT_EQ(arguments->put_Order(-1), E_INVALIDARG);
+  EXPECT_EQ(arguments->put_CycleLength(0), E_INVALIDARG);
+  EXPECT_EQ(arguments->put_Order(0), S_OK);
+  EXPECT_EQ(arguments->put_RMSE(VARIANT_TRUE), S_OK);
+  Variant stored;
+  arguments.Query<IRasterFunctionArguments>()->GetValue(u"RMSE", &stored);
+  EXPECT_EQ(stored.vt, VT_I2);
+  EXPECT_EQ(stored.iVal, -1);
+}
+
+}  // namespace
+}  // namespace tovi::test::lines
