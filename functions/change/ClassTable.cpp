@@ -1,0 +1,172 @@
+#include "functions/change/ClassTable.h"
+
+#include <algorithm>
+#include <map>
+#include <random>
+#include <set>
+
+#include "platform/host/tables/MemoryTable.h"
+#include "platform/runtime/Result.h"
+
+namespace tovi {
+namespace {
+
+constexpr const char16_t* colourNames[] = {u"Red", u"Green", u"Blue"};
+
+struct Columns {
+  std::int32_t count = -1, classValue = -1, pixelValue = -1, name = -1;
+  std::array<std::int32_t, 3> colour{-1, -1, -1};
+
+  bool HasColours() const { return std::ranges::min(colour) >= 0; }
+};
+
+struct TableRow {
+  std::int32_t classValue = -1, pixelValue = -1;  // -1 for what cannot be a class's
+  bool hasPixels = true;
+  Variant name;
+  std::array<Variant, 3> colour;
+};
+
+std::int32_t FindFirst(ITable& table, std::initializer_list<const char16_t*> names) {
+  for (const char16_t* name : names) {
+    std::int32_t field = -1;
+    if (*name && Succeeded(table.FindField(name, &field)) && field >= 0) return field;
+  }
+  return -1;
+}
+
+HRESULT FindColumns(ITable& table, const String& nameField, Columns& out) {
+  ComPtr<IFields> fields;
+  std::int32_t count = 0;
+  RETURN_IF_FAILED(table.get_Fields(&fields));
+  if (!fields) return E_FAIL;
+  RETURN_IF_FAILED(fields->get_Count(&count));
+  out.count = FindFirst(table, {u"Count"});
+  out.classValue = FindFirst(table, {u"Classvalue", u"Value"});
+  out.pixelValue = FindFirst(table, {u"Value"});
+  if (out.pixelValue < 0) return E_FAIL;
+  for (std::size_t i = 0; i < 3; ++i) out.colour[i] = FindFirst(table, {colourNames[i]});
+
+  out.name = FindFirst(table, {nameField.c_str(), u"Classname", u"Class_name", u"NLCD Land Cover Class"});
+  for (std::int32_t i = 0; i < count && out.name < 0; ++i) {
+    Field field;
+    RETURN_IF_FAILED(fields->get_Field(i, &field));
+    if (field.type == toviFieldText) out.name = i;
+  }
+  return S_OK;
+}
+
+HRESULT ReadValue(IRow& row, std::int32_t field, std::int32_t& out) {
+  Variant value;
+  RETURN_IF_FAILED(row.get_Value(field, &value));
+  if (!IsNumeric(value)) return E_FAIL;
+  if (!To(value, out) || out < 0) out = -1;
+  return S_OK;
+}
+
+HRESULT ReadRow(IRow& row, const Columns& columns, TableRow& out) {
+  RETURN_IF_FAILED(ReadValue(row, columns.classValue, out.classValue));
+  RETURN_IF_FAILED(ReadValue(row, columns.pixelValue, out.pixelValue));
+  Variant count;
+  if (columns.count >= 0 && Succeeded(row.get_Value(columns.count, &count)))
+    out.hasPixels = !IsNumeric(count) || To<double>(count) != 0;
+  if (columns.name >= 0) RETURN_IF_FAILED(row.get_Value(columns.name, &out.name));
+  if (columns.HasColours())
+    for (std::size_t i = 0; i < 3; ++i) RETURN_IF_FAILED(row.get_Value(columns.colour[i], &out.colour[i]));
+  return S_OK;
+}
+
+HRESULT ReadRows(ITable& table, const Columns& columns, std::vector<TableRow>& out) {
+  ComPtr<ICursor> cursor;
+  RETURN_IF_FAILED(table.Search(nullptr, VARIANT_TRUE, &cursor));
+  HRESULT result = S_OK;
+  for (ComPtr<IRow> row; (result = cursor->Next(&row)) == S_OK;)
+    RETURN_IF_FAILED(ReadRow(*row, columns, out.emplace_back()));
+  return Failed(result) ? result : S_OK;
+}
+
+// Classes without colours in their table get some by chance, the same ones in every Bind.
+HRESULT MakeRecord(const TableRow& row, const Columns& columns, std::mt19937& random, ClassRecord& out) {
+  out.value = row.classValue;
+  if (columns.name < 0) out.name = To<String>(Variant(row.classValue));
+  else if (row.name.vt == VT_BSTR) out.name = To<String>(row.name);
+  else return E_FAIL;
+  out.fromName = out.toName = out.name;
+  for (std::size_t i = 0; i < 3; ++i) {
+    std::int32_t part = static_cast<std::int32_t>(random() % 256);
+    if (columns.HasColours() && (!IsNumeric(row.colour[i]) || !To(row.colour[i], part))) return E_FAIL;
+    out.colour[i] = static_cast<std::int16_t>(part);
+  }
+  return S_OK;
+}
+
+}  // namespace
+
+void ClassLookup::Add(std::int32_t pixel, std::int32_t place) {
+  if (pixel >= longestList) {
+    m_large.emplace(pixel, place);
+    return;
+  }
+  const auto index = static_cast<std::size_t>(pixel);
+  if (index >= m_small.size()) m_small.resize(index + 1, -1);
+  if (m_small[index] < 0) m_small[index] = place;
+}
+
+HRESULT ReadClassTable(ITable& table, std::span<const std::int32_t> selected, const String& nameField,
+                       ClassTable& out) {
+  Columns columns;
+  std::vector<TableRow> rows;
+  RETURN_IF_FAILED(FindColumns(table, nameField, columns));
+  RETURN_IF_FAILED(ReadRows(table, columns, rows));
+
+  const std::set<std::int32_t> wanted(selected.begin(), selected.end());
+  std::set<std::int32_t> present;
+  std::map<std::int32_t, const TableRow*> chosen;  // the first row of each class
+  for (const TableRow& row : rows) {
+    if (row.classValue < 0) continue;
+    present.insert(row.classValue);
+    if (!row.hasPixels) continue;
+    out.largestValue = std::max(out.largestValue, row.classValue);
+    if (wanted.empty() || wanted.contains(row.classValue)) chosen.emplace(row.classValue, &row);
+    else out.leavesOut = true;
+  }
+  for (const std::int32_t value : wanted)
+    if (value >= 0 && value <= out.largestValue && !present.contains(value)) return E_CLASS_VALUE;
+
+  std::mt19937 random;
+  std::map<std::int32_t, std::int32_t> places;
+  for (const auto& [value, row] : chosen) {
+    places.emplace(value, static_cast<std::int32_t>(out.classes.size()));
+    RETURN_IF_FAILED(MakeRecord(*row, columns, random, out.classes.emplace_back()));
+  }
+  for (const TableRow& row : rows)
+    if (const auto found = places.find(row.classValue); found != places.end() && row.hasPixels && row.pixelValue >= 0)
+      out.placeOfPixel.Add(row.pixelValue, found->second);
+  return S_OK;
+}
+
+ComPtr<ITable> MakeClassTable(std::span<const ClassRecord> classes) {
+  const auto number = [](const char16_t* name) { return Field{.name = name, .type = toviFieldInteger}; };
+  const auto text = [](const char16_t* name) { return Field{.name = name, .type = toviFieldText}; };
+  const auto fields = MakeFields({{.name = u"OID", .type = toviFieldOID, .isNullable = false},
+                                  number(u"Value"),
+                                  number(u"Classvalue"),
+                                  text(u"Class_name"),
+                                  text(u"Class_From"),
+                                  text(u"Class_To"),
+                                  number(u"Red"),
+                                  number(u"Green"),
+                                  number(u"Blue"),
+                                  number(u"Alpha")});
+  RowMap rows;
+  for (std::int32_t place = 0; const ClassRecord& one : classes) {
+    const auto wide = [](std::int16_t part) { return Variant(std::int32_t{part}); };
+    RowValues values{
+        Variant(),           Variant(place),      Variant(one.value),  Variant(one.name),   Variant(one.fromName),
+        Variant(one.toName), wide(one.colour[0]), wide(one.colour[1]), wide(one.colour[2]), wide(one.alpha)};
+    rows.emplace(++place, std::make_shared<const RowValues>(std::move(values)));
+  }
+  return MakeMemoryTable(fields, u"ClassTable", std::move(rows)).Query<ITable>();
+}
+
+}  // namespace tovi

@@ -1,0 +1,91 @@
+#include "functions/change/ClassTransitions.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace tovi {
+namespace {
+
+// The place of the class of the same value, or -1.
+std::int32_t FindSame(const ClassRecord& wanted, const std::vector<ClassRecord>& classes) {
+  const auto found = std::ranges::lower_bound(classes, wanted.value, {}, &ClassRecord::value);
+  return found == classes.end() || found->value != wanted.value ? -1
+                                                                : static_cast<std::int32_t>(found - classes.begin());
+}
+
+HRESULT ChooseColour(const ClassRecord& from, const ClassRecord& to, TransitionColour choice,
+                     std::array<std::int16_t, 3>& out) {
+  switch (choice) {
+    case TransitionColour::Average:
+      for (std::size_t i = 0; i < 3; ++i) out[i] = static_cast<std::int16_t>((from.colour[i] + to.colour[i]) / 2);
+      return S_OK;
+    case TransitionColour::From: out = from.colour; return S_OK;
+    case TransitionColour::To: out = to.colour; return S_OK;
+  }
+  return E_NOTIMPL;
+}
+
+}  // namespace
+
+std::int32_t ClassTransitions::Append(ClassRecord record) {
+  m_classes.push_back(std::move(record));
+  return static_cast<std::int32_t>(m_classes.size()) - 1;
+}
+
+// A class that stands for many pairs is transparent white.
+std::int32_t ClassTransitions::AppendShared(const char16_t* name, const char16_t* ofBoth) {
+  return Append({m_newValue++, name, ofBoth, ofBoth, {255, 255, 255}, 0});
+}
+
+HRESULT ClassTransitions::AppendPairs(const ClassTable& from, const ClassTable& to, bool keepsUnchanged,
+                                      TransitionColour colour) {
+  for (const ClassRecord& before : from.classes) {
+    for (const ClassRecord& after : to.classes) {
+      std::int32_t code = -1;
+      if (before.value != after.value) {
+        ClassRecord change{m_newValue++, before.name + u"->" + after.name, before.name, after.name};
+        RETURN_IF_FAILED(ChooseColour(before, after, colour, change.colour));
+        code = Append(std::move(change));
+      } else if (keepsUnchanged) {
+        code = Append(colour == TransitionColour::To ? after : before);
+      }
+      m_pairs.push_back(code);
+    }
+  }
+  return S_OK;
+}
+
+HRESULT ClassTransitions::Build(ClassTable from, ClassTable to, KeptTransitions kept, TransitionColour colour) {
+  if (from.classes.empty() || to.classes.empty()) return E_INVALIDARG;
+  const bool leavesOut = from.leavesOut || to.leavesOut;
+  const auto pairs = static_cast<std::int64_t>(from.classes.size()) * static_cast<std::int64_t>(to.classes.size());
+  const std::int64_t same =
+      std::ranges::count_if(from.classes, [&](const ClassRecord& one) { return FindSame(one, to.classes) >= 0; });
+  const bool foldsUnchanged = kept == KeptTransitions::Changed, foldsChanged = kept == KeptTransitions::Unchanged;
+  const std::int64_t folded = foldsUnchanged ? same : foldsChanged ? pairs - same : 0;
+  const std::int64_t count = pairs - folded + (folded > 0) + leavesOut;
+  const std::int32_t largest = std::max(from.largestValue, to.largestValue);
+  if (count > noData || largest >= std::numeric_limits<std::int32_t>::max() - count) return E_INVALIDARG;
+  m_newValue = largest + 1;
+  m_columns = to.classes.size();
+
+  if (foldsChanged) {
+    for (const ClassRecord& one : from.classes) {
+      const std::int32_t column = FindSame(one, to.classes);
+      if (column < 0) m_unchanged.emplace_back();
+      else
+        m_unchanged.push_back(
+            {column, Append(colour == TransitionColour::To ? to.classes[static_cast<std::size_t>(column)] : one)});
+    }
+  } else {
+    RETURN_IF_FAILED(AppendPairs(from, to, !foldsUnchanged, colour));
+  }
+  if (leavesOut) m_other = AppendShared(u"Other", u"Other");
+  if (folded > 0 && foldsChanged) m_changed = AppendShared(u"Changed", u"Any");
+  if (folded > 0 && foldsUnchanged) std::ranges::replace(m_pairs, -1, AppendShared(u"No Change", u"Same"));
+  m_from = std::move(from.placeOfPixel);
+  m_to = std::move(to.placeOfPixel);
+  return S_OK;
+}
+
+}  // namespace tovi

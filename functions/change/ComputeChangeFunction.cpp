@@ -1,0 +1,225 @@
+// Computes what changed between two rasters, pixel by pixel: a difference of values, a distance between the vectors of
+// all bands, or the transition from one class to another.
+#include <algorithm>
+#include <numbers>
+
+#include "functions/change/ClassTransitions.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/Maps.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IComputeChangeFunctionArguments3>;
+using Method = ComputeChangeMethod;
+
+// ---- Formulas across bands. The first half of a run's inputs are the bands of the earlier raster. Sums take the bands
+// in their order. A pixel with a NaN in any band gets a NaN.
+
+FOR_WIDE_VECTORS void MeasureDistances(const Run<double>& run) {
+  double* const sums = run.Out();
+  std::fill_n(sums, run.count, 0.0);
+  for (std::int32_t band = 0; band < run.inputs / 2; ++band) {
+    const double *const before = run.In(band), *const after = run.In(run.inputs / 2 + band);
+    for (std::int64_t i = 0; i < run.count; ++i) {
+      const double difference = before[i] - after[i];
+      sums[i] += difference * difference;
+    }
+  }
+  for (std::int64_t i = 0; i < run.count; ++i) sums[i] = std::sqrt(sums[i]);
+}
+
+FOR_WIDE_VECTORS void MeasureAngles(const Run<double>& run) {
+  double* const products = run.Out();
+  double squaresBefore[runLength], squaresAfter[runLength];
+  for (double* sums : {products, squaresBefore, squaresAfter}) std::fill_n(sums, run.count, 0.0);
+  for (std::int32_t band = 0; band < run.inputs / 2; ++band) {
+    const double *const before = run.In(band), *const after = run.In(run.inputs / 2 + band);
+    for (std::int64_t i = 0; i < run.count; ++i) {
+      products[i] += before[i] * after[i];
+      squaresBefore[i] += before[i] * before[i];
+      squaresAfter[i] += after[i] * after[i];
+    }
+  }
+  for (std::int64_t i = 0; i < run.count; ++i) {
+    if (std::isnan(products[i])) continue;
+    const double lengths = std::sqrt(squaresAfter[i] * squaresBefore[i]);
+    // Rounding can carry the cosine of parallel vectors past 1. A vector of zeros has no direction.
+    products[i] = lengths > 0 ? std::acos(std::clamp(products[i] / lengths, -1.0, 1.0)) : std::numbers::pi / 2;
+  }
+}
+
+FOR_WIDE_VECTORS void FindLargestChanges(const Run<double>& run) {
+  double* const found = run.Out();
+  double largest[runLength];
+  std::fill_n(found, run.count, 0.0);
+  std::fill_n(largest, run.count, 0.0);
+  for (std::int32_t band = 0; band < run.inputs / 2; ++band) {
+    const double *const before = run.In(band), *const after = run.In(run.inputs / 2 + band);
+    for (std::int64_t i = 0; i < run.count; ++i) {
+      const double difference = before[i] - after[i], square = difference * difference;
+      const bool isLarger = square > largest[i];
+      largest[i] = isLarger ? square : largest[i];
+      found[i] = square != square ? square : isLarger && found[i] == found[i] ? band : found[i];
+    }
+  }
+}
+
+// ----
+
+bool ComparesAllBands(Method method) { return method >= Method::EuclideanDistance; }
+
+class ComputeChangeFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT CheckBands(const Binding& binding) const;
+  HRESULT ReadClasses(const Binding& binding, const Input& input, const std::vector<std::int32_t>& selected,
+                      const String& nameField, const char16_t* selection, ClassTable& out) const;
+  HRESULT BuildTransitions(Binding& binding);
+  HRESULT MapTransitions(const Operand (&operands)[2], const Request& request, PixelBlock& out) const;
+
+  Input m_before, m_after;
+  Method m_method = Method::Difference;
+  ClassTransitions m_transitions;
+};
+
+HRESULT ComputeChangeFunction::CheckBands(const Binding& binding) const {
+  const std::int32_t before = m_before.BandCount(), after = m_after.BandCount();
+  if (m_method == Method::ClassTransition && before != 1) return binding.Refuse(Args::Raster, E_BAND_COUNT);
+  if (m_method == Method::ClassTransition && after != 1) return binding.Refuse(Args::Raster2, E_BAND_COUNT);
+  if (!ComparesAllBands(m_method)) return S_OK;
+  if (before != after) return binding.Refuse(Args::Raster2, E_BAND_COUNTS_DIFFER);
+  return before < 2 ? binding.Refuse(Args::Raster, E_TOO_FEW_BANDS) : S_OK;
+}
+
+HRESULT ComputeChangeFunction::Bind(Binding& binding) {
+  m_method = Args::Method(binding.arguments);
+  if (m_method < Method::Difference || m_method > Method::BandOfLargestChange)
+    return binding.Refuse(Args::Method, E_INVALIDARG);
+  const bool findsClasses = m_method == Method::ClassTransition;
+  OpenOptions options;
+  if (findsClasses) options.resampling = rstNearest;  // there is no class between two others
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_before, options));
+  RETURN_IF_FAILED(binding.Open(Args::Raster2, m_after, options));
+  RETURN_IF_FAILED(CheckBands(binding));
+  RETURN_IF_FAILED(binding.ShareGrid({&m_before, &m_after}));
+
+  const bool givesCodes = findsClasses || m_method == Method::BandOfLargestChange;
+  RETURN_IF_FAILED(
+      binding.Describe(m_before, {.pixelType = Forced(givesCodes ? rstU16 : rstF32),
+                                  .bands = 1,
+                                  .newValues = true,
+                                  .hasMeans = !givesCodes,
+                                  .readOptions = findsClasses ? ReadGrid | ReadSlices : usualReadOptions}));
+  binding.info->put_AttributeTable(nullptr);  // it describes the earlier raster
+  const ComPtr<IPropertySet> parameters = MakePropertySet();
+  parameters->SetProperty(u"Method", Variant(static_cast<std::int32_t>(m_method)));
+  binding.DefineKeyProperty(c_name_ComputeChangeParameters, Variant(parameters));
+  return findsClasses ? BuildTransitions(binding) : S_OK;
+}
+
+HRESULT ComputeChangeFunction::ReadClasses(const Binding& binding, const Input& input,
+                                           const std::vector<std::int32_t>& selected, const String& nameField,
+                                           const char16_t* selection, ClassTable& out) const {
+  const BasicRasterDataset* dataset = input.raster->view.Dataset();
+  const ComPtr<ITable> table = dataset ? dataset->AttributeTable().Query<ITable>() : nullptr;
+  if (!table) return binding.Refuse(input.argument, E_NO_ATTRIBUTE_TABLE);
+  const HRESULT result = ReadClassTable(*table, selected, nameField, out);
+  if (Failed(result)) return binding.Refuse(result == E_CLASS_VALUE ? selection : input.argument, result);
+  return out.classes.empty() ? binding.Refuse(input.argument, E_INVALIDARG, u"No class is selected.") : S_OK;
+}
+
+HRESULT ComputeChangeFunction::BuildTransitions(Binding& binding) {
+  const BasicFunctionArguments& values = binding.arguments;
+  ClassTable from, to;
+  RETURN_IF_FAILED(ReadClasses(binding, m_before, Args::FromClassValues(values), Args::FromClassNameFieldName(values),
+                               Args::FromClassValues, from));
+  RETURN_IF_FAILED(ReadClasses(binding, m_after, Args::ToClassValues(values), Args::ToClassNameFieldName(values),
+                               Args::ToClassValues, to));
+  const HRESULT result =
+      m_transitions.Build(std::move(from), std::move(to), Args::KeepMethod(values), Args::UseColorMethod(values));
+  if (result == E_NOTIMPL) return binding.Refuse(Args::UseColorMethod, result);
+  if (Failed(result)) return binding.Refuse(nullptr, result, u"There are too many transitions between classes.");
+
+  binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Thematic));
+  RETURN_IF_FAILED(binding.info->put_NoData(Variant(ClassTransitions::noData)));
+  return binding.info->put_AttributeTable(MakeClassTable(m_transitions.Classes()).Query<IUnknown>());
+}
+
+// Pixels without a class are invalid. They also hold the NoData number, for hosts that look at numbers only.
+HRESULT ComputeChangeFunction::MapTransitions(const Operand (&operands)[2], const Request& request,
+                                              PixelBlock& out) const {
+  const std::vector<double> noData(static_cast<std::size_t>(out.Width()), ClassTransitions::noData);
+  out.SetAllValid();
+  for (std::int32_t row = 0; row < out.Height(); ++row)
+    StorePixels(noData.data(), out, 0, std::int64_t{row} * out.Width(), out.Width(), Store::TruncateWrap);
+  return MapValues(operands, request, out, Store::TruncateWrap, [&](double before, double after) {
+    const std::int32_t code = m_transitions.CodeOf(before, after);
+    return ValidIf(code >= 0, static_cast<double>(code));
+  });
+}
+
+HRESULT ComputeChangeFunction::Read(const Request& request, PixelBlock& out) const {
+  if (out.Type() != rstU16 && out.Type() != rstF32 && out.Type() != rstF64) return E_NOTIMPL;
+  ComPtr<PixelBlock> before, after;
+  const std::int32_t bands = ComparesAllBands(m_method) ? m_before.BandCount() : 1;
+  const auto read = [&](const Input& input, ComPtr<PixelBlock>& block) -> HRESULT {
+    RETURN_IF_FAILED(input.Read(request, out, bands, input.PixelType(), block));
+    return block->Mask(0).AnyValid() ? S_OK : S_FALSE;
+  };
+  HRESULT result = read(m_before, before);
+  if (result == S_OK) result = read(m_after, after);
+  if (result == S_FALSE) out.Clear();
+  if (result != S_OK) return result;
+
+  const Operand operands[] = {*before, *after};
+  const auto across = [&](void (*formula)(const Run<double>&)) {
+    return MapRunsAcross(std::span<const Operand>(operands), request, out, 1,
+                         Store::TruncateWrap.With(Store::NaN::Invalid),
+                         [formula](const Run<double>& run) { formula(run); });
+  };
+  switch (m_method) {
+    case Method::Difference:
+      return MapValues(operands, request, out, Store::RoundWrap.With(Store::NaN::InvalidInInteger),
+                       [](double a, double b) { return b - a; });
+    case Method::RelativeDifference:
+      // Without a larger value both are 0, or one of them is missing and so is the result.
+      return MapValues(operands, request, out, Store::RoundWrap.With(Store::NaN::Invalid), [](double a, double b) {
+        const double larger = std::fabs(a) > std::fabs(b) ? std::fabs(a) : std::fabs(b);
+        return larger > 0 ? (b - a) / larger : b - a + 0.0;
+      });
+    case Method::ClassTransition: return MapTransitions(operands, request, out);
+    case Method::EuclideanDistance: return across(MeasureDistances);
+    case Method::Angle: return across(MeasureAngles);
+    case Method::BandOfLargestChange: return across(FindLargestChanges);
+  }
+  return E_INVALIDARG;
+}
+
+constexpr const char16_t* withheld[] = {
+    c_name_ParentRasterType, c_name_BandName,      c_name_SourceBandIndex, c_name_BandProperties,
+    c_name_WavelengthMin,    c_name_WavelengthMax, c_name_DatasetTag,
+};
+
+constexpr FunctionClass about{
+    .clsid = "4B104136-E91D-4E34-9207-21518C165C54"_guid,
+    .name = u"ComputeChangeFunction",
+    .title = u"Compute Change Function",
+    .description = u"Can compute the change or difference between two rasters using different methods.",
+    .make = MakeFunction<ComputeChangeFunction>,
+    .arguments = IComputeChangeFunctionArguments3::iid,
+    .documentVersion = 11,
+    .withheld = withheld,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "5DDB6167-B06E-44CF-80ED-B02564088A55"_guid,
+                                                              .documentVersion = 11}));
+
+}  // namespace
+}  // namespace tovi

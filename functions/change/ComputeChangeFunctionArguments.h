@@ -1,0 +1,54 @@
+// Arguments of the function that computes the change between two rasters.
+#pragma once
+
+#include "platform/pelmora/function/CommonChoices.h"
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+enum class ComputeChangeMethod : std::int32_t {
+  Difference = 0,
+  RelativeDifference,  // a share of the larger of the two values
+  ClassTransition,
+  EuclideanDistance,  // this and the next two compare all bands
+  Angle,              // in radians
+  BandOfLargestChange,
+};
+inline constexpr Choice computeChangeMethods[] = {
+    {u"Difference", 0}, {u"RelativeDifference", 1},  {u"ClassTransition", 2}, {u"EuclideanDistance", 3},
+    {u"Angle", 4},      {u"BandOfLargestChange", 5},
+};
+
+// Which pairs of classes have an output class of their own. The others share one.
+enum class KeptTransitions : std::int32_t { All = 0, Changed, Unchanged };
+inline constexpr Choice keptTransitions[] = {{u"All", 0}, {u"Changed", 1}, {u"Unchanged", 2}};
+
+// The colour of a pair of different classes.
+enum class TransitionColour : std::int32_t { Average = 0, From, To };
+inline constexpr Choice transitionColours[] = {{u"Average", 0}, {u"From", 1}, {u"To", 2}};
+
+struct IComputeChangeFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "15EEFED5-7E6A-4055-9B2A-5DD84435CBFC"_guid;
+  ARGUMENT(IUnknown*, Raster)   // the earlier state
+  ARGUMENT(IUnknown*, Raster2)  // the later state
+  ARGUMENT(ComputeChangeMethod, Method, .choices = computeChangeMethods)
+  // Classes that take part in transitions; none: all.
+  ARGUMENT(ILongArray*, FromClassValues)
+  ARGUMENT(ILongArray*, ToClassValues)
+  ARGUMENT(KeptTransitions, KeepMethod, .fallback = 1, .choices = keptTransitions)
+  ARGUMENT(TransitionColour, UseColorMethod, .choices = transitionColours)
+  ARGUMENT(toviExtentType, ExtentType, .fallback = toviExtentIntersection, .choices = extentTypes, .whenAbsent = S_OK)
+  ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeLargest, .choices = cellsizeTypes,
+           .whenAbsent = S_OK)
+};
+// The fields that name the classes in the attribute tables of the two rasters.
+struct IComputeChangeFunctionArguments2 : Interface<IComputeChangeFunctionArguments> {
+  static constexpr GUID iid = "FFEB7F86-181E-4029-B36B-C5DC5F3D1DAF"_guid;
+  ARGUMENT_PUT_FIRST(String, FromClassNameFieldName)
+};
+struct IComputeChangeFunctionArguments3 : Interface<IComputeChangeFunctionArguments2> {
+  static constexpr GUID iid = "1949C314-0B16-45DA-8B22-FAC76C1D3474"_guid;
+  ARGUMENT_PUT_FIRST(String, ToClassNameFieldName)
+};
+
+}  // namespace tovi

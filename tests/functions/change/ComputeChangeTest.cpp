@@ -1,0 +1,269 @@
+#include <cmath>
+#include <numbers>
+#include <numeric>
+
+#include "platform/host/tables/MemoryTable.h"
+#include "platform/vorlish/Names.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr double nan = std::numeric_limits<double>::quiet_NaN();
+
+// One row of pixels, with a list for each band.
+ComPtr<Raster> Pixels(std::vector<Values> bands, rstPixelType type = rstF64) {
+  const auto columns = static_cast<std::int32_t>(bands.front().size());
+  return MakeRaster({.columns = columns, .rows = 1, .type = type, .bands = std::move(bands)});
+}
+
+ComPtr<Raster> Change(const char16_t* method, const ComPtr<Raster>& before, const ComPtr<Raster>& after,
+                      Named more = {}) {
+  static const std::map<String, std::int32_t> methods = {{u"Difference", 0},      {u"RelativeDifference", 1},
+                                                         {u"ClassTransition", 2}, {u"EuclideanDistance", 3},
+                                                         {u"Angle", 4},           {u"BandOfLargestChange", 5}};
+  more.insert(more.end(),
+              {{u"Raster", ValueOf(before)}, {u"Raster2", ValueOf(after)}, {u"Method", methods.at(method)}});
+  return Apply("ComputeChangeFunction", more);
+}
+
+Values ReadAs(const ComPtr<Raster>& raster, rstPixelType type) {
+  const auto copy = raster->Copy();
+  copy->view.pixelType = type;
+  return Read(copy);
+}
+
+TEST(ComputeChangeTest, EveryMethodIsSound) {
+  const auto before = MakeSpeckledRaster(3, rstU8, 1), after = MakeSpeckledRaster(3, rstF32, 2);
+  for (const char16_t* method :
+       {u"Difference", u"RelativeDifference", u"EuclideanDistance", u"Angle", u"BandOfLargestChange"})
+    ExpectSound(Change(method, before, after));
+}
+
+TEST(ComputeChangeTest, DifferencesAreRoundedAndWrapInIntegers) {
+  const auto before = Pixels({{200, 0, 0, 0, 0, nan, hole, 1}});
+  const auto after = Pixels({{199, 2.5, -2.5, 70000, 4294967295.0, 3, 1, hole}});
+  const auto change = Change(u"Difference", before, after);
+  EXPECT_EQ(change->view.pixelType, rstF32);
+  const Values exact = ReadAs(change, rstF64);
+  ASSERT_EQ(exact.size(), 8u);
+  EXPECT_TRUE(exact[5] && std::isnan(*exact[5]));
+  ExpectValues({exact.begin(), exact.begin() + 5}, {-1, 2.5, -2.5, 70000, 4294967295.0});
+  ExpectValues(ReadAs(change, rstU16), {65535, 3, 65534, 4464, 0, hole, hole, hole});
+  // No other type has a rule for what does not fit.
+  const auto copy = change->Copy();
+  EXPECT_EQ(copy->Read(0, 0, *PixelBlock::Create(8, 1, 1, rstF64)), S_OK);
+  copy->view.pixelType = rstS32;
+  EXPECT_EQ(copy->Read(0, 0, *PixelBlock::Create(8, 1, 1, rstS32)), E_NOTIMPL);
+}
+
+TEST(ComputeChangeTest, RelativeDifferencesAreSharesOfTheLargerValue) {
+  const auto change = Change(u"RelativeDifference", Pixels({{0, 0, 8, 5, -5, -4, 4, 3, nan, 3, nan}}),
+                             Pixels({{0, 7, 0, -5, 5, -2, 2, 1, 3, nan, 0}}));
+  ExpectValues(ReadAs(change, rstF64), {0, 1, -1, -2, 2, 0.5, -0.5, -2.0 / 3, hole, hole, hole});
+  ExpectValues(ReadAs(change, rstU16), {0, 1, 65535, 65534, 2, 1, 0, 65535, hole, hole, hole});
+}
+
+TEST(ComputeChangeTest, ComparesTheVectorsOfAllBands) {
+  const auto pair = [](const char16_t* method, std::vector<double> before, std::vector<double> after,
+                       rstPixelType type = rstF64) {
+    std::vector<Values> a, b;
+    for (const double value : before) a.push_back({value});
+    for (const double value : after) b.push_back({value});
+    return ReadAs(Change(method, Pixels(a), Pixels(b)), type).front();
+  };
+  EXPECT_EQ(pair(u"EuclideanDistance", {1, 1}, {2, 3}), 2.23606797749979);
+  EXPECT_EQ(pair(u"EuclideanDistance", {1, 1}, {2, 3}, rstU16), 2);
+  EXPECT_EQ(pair(u"EuclideanDistance", {0, 0}, {70000.7, 0}, rstU16), 4464);
+  EXPECT_EQ(pair(u"EuclideanDistance", {0, nan}, {1, 2}), hole);
+
+  constexpr double right = std::numbers::pi / 2;
+  EXPECT_EQ(pair(u"Angle", {1, 0}, {0, 1}), right);
+  EXPECT_EQ(pair(u"Angle", {3, 4}, {6, 8}), 0);
+  EXPECT_EQ(pair(u"Angle", {1, 0}, {-1, 0}), std::numbers::pi);
+  EXPECT_EQ(pair(u"Angle", {0, 0}, {1, 2}), right);
+  EXPECT_EQ(pair(u"Angle", {0.2, 0.3}, {0.6, 0.9}), 0);  // the cosine comes out above 1
+  EXPECT_EQ(pair(u"Angle", {1, nan}, {1, 2}), hole);
+
+  EXPECT_EQ(pair(u"BandOfLargestChange", {0, 0, 0}, {3, -3, 0}), 0);
+  EXPECT_EQ(pair(u"BandOfLargestChange", {0, 0, 0}, {1, 2, -2}), 1);
+  EXPECT_EQ(pair(u"BandOfLargestChange", {5, 5}, {5, 5}), 0);
+  EXPECT_EQ(pair(u"BandOfLargestChange", {0, 0}, {nan, 5}), hole);
+}
+
+// ---- classes
+
+struct Column {
+  const char16_t* name;
+  toviFieldType type;
+  std::vector<Variant> values;
+};
+
+ComPtr<Raster> Classes(Values pixels, const std::vector<Column>& columns, rstPixelType type = rstS32) {
+  const auto fields = MakeFields({{.name = u"OID", .type = toviFieldOID}});
+  RowMap rows;
+  for (const Column& column : columns) fields->Add({.name = column.name, .type = column.type});
+  for (std::size_t i = 0; i < columns.front().values.size(); ++i) {
+    RowValues values(1);
+    for (const Column& column : columns) values.push_back(column.values[i]);
+    rows.emplace(i + 1, std::make_shared<const RowValues>(std::move(values)));
+  }
+  const auto table = MakeMemoryTable(fields, u"Classes", std::move(rows));
+  return Apply("TableFunction", {{u"Raster", ValueOf(Pixels({std::move(pixels)}, type))},
+                                 {u"AttributeTable", Variant(table.Query<IUnknown>())}});
+}
+
+Column Numbers(const char16_t* name, const std::vector<std::int32_t>& values) {
+  return {name, toviFieldInteger, {values.begin(), values.end()}};
+}
+Column Texts(const char16_t* name, const std::vector<const char16_t*>& values) {
+  return {name, toviFieldText, {values.begin(), values.end()}};
+}
+
+// The rows of the output's table, without the identifiers.
+std::vector<std::string> TableOf(const ComPtr<Raster>& raster) {
+  std::vector<std::string> rows;
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  const auto table = raster->view.Dataset()->AttributeTable().Query<ITable>();
+  if (!table || table->Search(nullptr, VARIANT_FALSE, &cursor) != S_OK) return {"no table"};
+  while (cursor->Next(&row) == S_OK) {
+    std::string text;
+    for (std::int32_t field = 1; field < 10; ++field) {
+      Variant value;
+      EXPECT_EQ(row->get_Value(field, &value), S_OK);
+      text += (field > 1 ? "|" : "") + ToUtf8(To<String>(value));
+    }
+    rows.push_back(text);
+  }
+  return rows;
+}
+
+using Rows = std::vector<std::string>;
+
+// Class 1 is Forest and green, class 2 is Water and blue.
+ComPtr<Raster> Landscape(Values pixels) {
+  return Classes(std::move(pixels),
+                 {Numbers(u"Value", {1, 2}), Texts(u"Class_name", {u"Forest", u"Water"}), Numbers(u"Red", {0, 255}),
+                  Numbers(u"Green", {200, 0}), Numbers(u"Blue", {0, 255})});
+}
+
+TEST(ComputeChangeTest, GivesPairsOfClassesNamesAndColours) {
+  const auto before = Landscape({1, 1, 2, 2, 7, hole}), after = Landscape({1, 2, 1, 2, 1, 1});
+  const auto all = Change(u"ClassTransition", before, after, {{u"KeepMethod", 0}});
+  ExpectSound(all);
+  EXPECT_EQ(all->view.pixelType, rstU16);
+  ExpectValues(Read(all), {0, 1, 2, 3, hole, hole});
+  EXPECT_EQ(TableOf(all),
+            (Rows{"0|1|Forest|Forest|Forest|0|200|0|255", "1|3|Forest->Water|Forest|Water|127|100|127|255",
+                  "2|4|Water->Forest|Water|Forest|127|100|127|255", "3|2|Water|Water|Water|255|0|255|255"}));
+  EXPECT_EQ(To<String>(all->Property(c_name_DataType)), c_value_Thematic);
+
+  const auto changed = Change(u"ClassTransition", before, after, {{u"UseColorMethod", 1}});
+  ExpectValues(Read(changed), {2, 0, 1, 2, hole, hole});
+  EXPECT_EQ(TableOf(changed),
+            (Rows{"0|3|Forest->Water|Forest|Water|0|200|0|255", "1|4|Water->Forest|Water|Forest|255|0|255|255",
+                  "2|5|No Change|Same|Same|255|255|255|0"}));
+
+  // Colours that no class needs are not asked for.
+  const auto unchanged = Change(u"ClassTransition", before, after, {{u"KeepMethod", 2}, {u"UseColorMethod", 5}});
+  ExpectValues(Read(unchanged), {0, 2, 2, 1, hole, hole});
+  EXPECT_EQ(TableOf(unchanged), (Rows{"0|1|Forest|Forest|Forest|0|200|0|255", "1|2|Water|Water|Water|255|0|255|255",
+                                      "2|3|Changed|Any|Any|255|255|255|0"}));
+
+  // The output is a raster of classes itself: codes are its pixels, class values tell which classes are the same.
+  const auto again = Change(u"ClassTransition", all, all, {{u"KeepMethod", 0}, {u"ToClassValues", u"2"}});
+  ExpectValues(Read(again), {4, 4, 4, 1, hole, hole});
+  EXPECT_EQ(TableOf(again)[1], "1|2|Water|Water|Water|255|0|255|255");
+  EXPECT_EQ(TableOf(Change(u"Difference", before, after)), Rows{"no table"});
+}
+
+TEST(ComputeChangeTest, ReadsTablesOfManyKinds) {
+  const auto compare = [](const ComPtr<Raster>& from, Named more = {}) {
+    more.emplace_back(u"KeepMethod", 0);
+    return Change(u"ClassTransition", from, Landscape(Values(5, 1)), more);
+  };
+  // Several pixel values share a class, and the first row names it. A row that counts nothing makes no class.
+  auto change = compare(
+      Classes({10, 11, 12, 13, 14}, {Numbers(u"Value", {13, 10, 11, 12}), Numbers(u"Classvalue", {9, 5, 5, 4}),
+                                     Numbers(u"Count", {0, 1, 1, 1}), Texts(u"Kind", {u"d", u"a", u"b", u"c"})}));
+  ExpectValues(Read(change), {2, 2, 0, hole, hole});
+  EXPECT_EQ(TableOf(change)[0].substr(0, 20), "0|6|c->Forest|c|Fore");
+  EXPECT_EQ(TableOf(change)[2].substr(0, 20), "2|8|a->Forest|a|Fore");
+
+  // Without names a class has its number. Values may be far apart.
+  change = compare(Classes({7, 2000000000, 1, 2, 3}, {Numbers(u"Value", {2000000000, 7, -4})}));
+  ExpectValues(Read(change), {0, 2, hole, hole, hole});
+  EXPECT_EQ(TableOf(change)[0].substr(0, 30), "0|2000000001|7->Forest|7|Fores");
+
+  // A named field goes before the usual ones. Classes that were not selected are others.
+  const auto three = Classes({1, 2, 3, 4, hole}, {Numbers(u"Value", {1, 2, 3}), Texts(u"Classname", {u"a", u"b", u"c"}),
+                                                  Texts(u"Long", {u"aa", u"bb", u"cc"})});
+  change = compare(three, {{u"FromClassValues", u"3 1 9"}, {u"FromClassNameFieldName", u"Long"}});
+  ExpectValues(Read(change), {0, 4, 2, 4, hole});
+  EXPECT_EQ(TableOf(change).back(), "4|7|Other|Other|Other|255|255|255|0");
+  EXPECT_EQ(TableOf(change)[2].substr(0, 16), "2|5|cc->Forest|c");
+}
+
+TEST(ComputeChangeTest, RefusesWhatItCannotCompare) {
+  const auto bind = [](std::int32_t method, const ComPtr<Raster>& before, const ComPtr<Raster>& after,
+                       Named more = {}) {
+    more.insert(more.end(), {{u"Raster", ValueOf(before)}, {u"Raster2", ValueOf(after)}, {u"Method", method}});
+    ComPtr<BasicRasterDataset> out;
+    return Bind("ComputeChangeFunction", more, out);
+  };
+  const auto one = Pixels({{1}}), two = Pixels({{1}, {2}}), three = Pixels({{1}, {2}, {3}});
+  EXPECT_EQ(bind(0, one, three), S_OK);
+  EXPECT_EQ(bind(6, one, one), E_INVALIDARG);
+  EXPECT_EQ(bind(-1, one, one), E_INVALIDARG);
+  EXPECT_EQ(bind(2, two, two), E_BAND_COUNT);
+  EXPECT_EQ(bind(2, one, one), E_NO_ATTRIBUTE_TABLE);
+  EXPECT_EQ(bind(3, two, three), E_BAND_COUNTS_DIFFER);
+  EXPECT_EQ(bind(4, one, one), E_TOO_FEW_BANDS);
+
+  const auto classes = Landscape({1});
+  const auto gap = Classes({1}, {Numbers(u"Value", {1, 3})});
+  EXPECT_EQ(bind(2, gap, classes, {{u"FromClassValues", u"1 2"}}), E_CLASS_VALUE);
+  EXPECT_NE(ErrorText().find(u"FromClassValues"), String::npos);
+  EXPECT_EQ(bind(2, classes, classes, {{u"ToClassValues", u"9"}}), E_INVALIDARG);
+  EXPECT_EQ(bind(2, classes, classes, {{u"UseColorMethod", 5}}), E_NOTIMPL);
+  EXPECT_EQ(bind(2, Classes({1}, {Numbers(u"Code", {1})}), classes), E_FAIL);
+  EXPECT_EQ(bind(2, Classes({1}, {Numbers(u"Value", {1}), {u"Classname", toviFieldText, {Variant()}}}), classes),
+            E_FAIL);
+
+  // 16 bits tell 65535 classes and NoData apart.
+  std::vector<std::int32_t> values(256);
+  std::iota(values.begin(), values.end(), 0);
+  const auto many = Classes({1}, {Numbers(u"Value", values)});
+  EXPECT_EQ(bind(2, many, many, {{u"KeepMethod", 0}}), E_INVALIDARG);
+  EXPECT_EQ(bind(2, many, many), S_OK);
+}
+
+TEST(ComputeChangeTest, SnapsTheCommonExtentToWholeCells) {
+  const auto grid = [](double cellSize) {
+    const auto fine =
+        MakeRaster({.columns = 10, .rows = 10, .type = rstU8, .bands = {Values(100, 1)}, .top = 100, .cellSize = 10});
+    // Its cells are the larger ones, and it covers the other raster.
+    const auto coarse = MakeRaster({.columns = 9,
+                                    .rows = 9,
+                                    .type = rstU8,
+                                    .bands = {Values(81, 3)},
+                                    .left = -50,
+                                    .top = 150,
+                                    .cellSize = cellSize});
+    const auto change = Change(u"Difference", fine, coarse);
+    EXPECT_EQ(fine->view.grid.columns, 10);
+    EXPECT_EQ(Read(change).front(), 2);
+    return change->view.grid;
+  };
+  const Grid thirty = grid(30), forty = grid(40);
+  EXPECT_EQ(thirty.columns, 3);
+  EXPECT_EQ(thirty.extent.ymin, 10);
+  EXPECT_EQ(thirty.extent.xmax, 90);
+  EXPECT_EQ(forty.rows, 3);
+  EXPECT_EQ(forty.extent.ymin, -20);
+  EXPECT_EQ(forty.extent.xmax, 120);
+}
+
+}  // namespace
+}  // namespace tovi::test

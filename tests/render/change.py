@@ -1,0 +1,135 @@
+#!/usr/bin/python3
+"""Compares `render ComputeChange` with numpy: every method, every pair of pixel types, every output type, with holes."""
+import functools
+import os
+import subprocess
+import sys
+from concurrent.futures import ThreadPoolExecutor
+
+import numpy as np
+from osgeo import gdal
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+import rasters
+from rasters import FOLDER, write
+
+render = functools.partial(rasters.render, "ComputeChange")
+BANDS, ROWS, COLUMNS = 3, 47, 531
+METHODS = ["Difference", "RelativeDifference", "EuclideanDistance", "Angle", "BandOfLargestChange"]
+TYPES = ["u1", "i1", "u2", "i2", "u4", "i4", "f4", "f8"]
+OUTPUTS = {"U16": "u2", "F32": "f4", "F64": "f8"}
+random = np.random.default_rng(7)
+
+
+def sample(kind):
+    """Mostly small numbers, so that many pixels are alike, and some from the whole range of the type."""
+    shape = (BANDS, ROWS, COLUMNS)
+    small = random.integers(0, 4, shape)
+    if kind[0] == "f":
+        wide = random.normal(0, 50000, shape)
+        wide[random.random(shape) < 0.02] = np.nan
+    else:
+        limits = np.iinfo(kind)
+        wide = random.integers(limits.min, limits.max, shape, kind, endpoint=True)
+    return np.where(random.random(shape) < 0.5, small, wide).astype(kind), random.random((ROWS, COLUMNS)) > 0.1
+
+
+def change(a, b, method):
+    """In doubles, with the sums in the order of the bands. NaN where there is nothing to compare."""
+    a, b = a.astype("f8"), b.astype("f8")
+    if method == "Difference": return b[0] - a[0]
+    if method == "RelativeDifference":
+        larger = np.maximum(abs(a[0]), abs(b[0]))
+        return np.where(larger == 0, 0, (b[0] - a[0]) / larger)
+    squares = (a - b) ** 2
+    missing = np.isnan(a + b).any(0)
+    if method == "EuclideanDistance": return np.sqrt(squares[0] + squares[1] + squares[2])
+    if method == "BandOfLargestChange": return np.where(missing, np.nan, np.argmax(np.nan_to_num(squares), axis=0))
+    dot, before, after = (x[0] + x[1] + x[2] for x in (a * b, a * a, b * b))
+    lengths = np.sqrt(after * before)
+    return np.where(lengths == 0, np.pi / 2, np.arccos(np.clip(dot / lengths, -1, 1)))
+
+
+def stored(x, output, rounds):
+    """Whole numbers keep their low bits. What does not fit 32 bits leaves none."""
+    if output != "U16": return x.astype(OUTPUTS[output])
+    whole = np.floor(x + 0.5) if rounds else np.trunc(x)
+    fits = (whole >= -(2**31)) & (whole < 2**31)
+    return np.where(fits, whole, 0).astype("i8").astype("u2")
+
+
+def check_pair(index):
+    """Each type meets three others, and each method makes every output."""
+    first, second = TYPES[index % 8], TYPES[(3 * index + index // 8) % 8]
+    method, output = METHODS[index % 5], list(OUTPUTS)[index % 3]
+    (a, valid_a), (b, valid_b) = samples[first], samples[second]
+    values, valid = render(f"{index}.tif", f"Raster={FOLDER}/{first}.tif", f"Raster2={FOLDER}/{second}.tif",
+                           f"Method={method}", "--type", output)
+    with np.errstate(all="ignore"):
+        result = change(a, b, method)
+        want = stored(result, output, method.endswith("Difference"))
+    what = first, second, method, output
+    want_valid = valid_a & valid_b & ~np.isnan(result)
+    assert values.dtype == OUTPUTS[output], (what, values.dtype)
+    if method == "Difference" and output != "U16":  # a NaN stays one
+        valid = valid & ~np.isnan(values)
+    assert (valid == want_valid).all(), (what, np.argwhere(valid != want_valid)[:3])
+    same = values[valid] == want[valid]
+    if method == "Angle":  # the last bit of an arc cosine is not defined
+        same |= np.isclose(values[valid], want[valid], rtol=1e-15 if output == "F64" else 1e-6, atol=0)
+    assert same.all(), (what, values[valid][~same][:3], want[valid][~same][:3])
+
+
+def write_classes(name, values, valid, rows, columns):
+    """A raster with an attribute table: `columns` are names and GDAL's types."""
+    path = write(name, values, valid)
+    data = gdal.Open(path, gdal.GA_Update)
+    table = gdal.RasterAttributeTable()
+    for column, kind in columns:
+        table.CreateColumn(column, kind, gdal.GFU_MinMax if column == "Value" else gdal.GFU_Generic)
+    put = {gdal.GFT_Integer: table.SetValueAsInt, gdal.GFT_String: table.SetValueAsString}
+    for i, row in enumerate(rows):
+        for j, value in enumerate(row):
+            put[columns[j][1]](i, j, value)
+    data.GetRasterBand(1).SetDefaultRAT(table)
+    return path
+
+
+def check_classes():
+    columns = [("Value", gdal.GFT_Integer), ("Class_name", gdal.GFT_String)]
+    numbers = np.array([2, 5, 11, 70000])  # the last one is too large for a list of all values below it
+    rows = [(int(number), f"class {number}") for number in numbers]
+    a, b = (random.choice(numbers, (ROWS, COLUMNS)).astype("i4") for _ in range(2))
+    valid_a, valid_b = (random.random((ROWS, COLUMNS)) > 0.1 for _ in range(2))
+    words = (f"Raster={write_classes('from.tif', a, valid_a, rows, columns)}",
+             f"Raster2={write_classes('to.tif', b, valid_b, rows, columns)}", "Method=ClassTransition")
+    both, same = valid_a & valid_b, a == b
+    pair = np.searchsorted(numbers, a) * 4 + np.searchsorted(numbers, b)
+    changes = np.cumsum(np.arange(16) % 5 != 0) - 1  # the pairs without those of equal classes
+    for keep, want in (("All", pair), ("Changed", np.where(same, 12, changes[pair])),
+                       ("Unchanged", np.where(same, np.searchsorted(numbers, a), 4))):
+        # Classes are never mixed, whatever the reader asks for.
+        values, valid = render(f"{keep}.tif", *words, f"KeepMethod={keep}", "--resampling", "Bilinear")
+        assert values.dtype == "u2" and (valid == both).all() and (values[valid] == want[valid]).all(), keep
+
+    values, valid = render("some.tif", *words, "KeepMethod=All", "FromClassValues=5", "ToClassValues=2 11")
+    want = np.where((a == 5) & (b == 2), 0, np.where((a == 5) & (b == 11), 1, 2))
+    assert (valid == both).all() and (values[valid] == want[valid]).all()
+
+
+def check_refusals():
+    one = write("one.tif", np.zeros((4, 4), "u1"))
+    for words, reason in ((("Method=Angle",), "too few bands"), (("Method=ClassTransition",), "no attribute table"),
+                          (("Method=9",), "Method")):
+        done = subprocess.run([sys.argv[1], "ComputeChange", f"Raster={one}", f"Raster2={one}", *words, "-o",
+                               f"{FOLDER}/never.tif"], capture_output=True, text=True)
+        assert done.returncode == 1 and reason in done.stderr, done.stderr
+
+
+samples = {kind: sample(kind) for kind in TYPES}
+for kind, (values, valid) in samples.items():
+    write(f"{kind}.tif", values, valid)
+with ThreadPoolExecutor(4) as pool:
+    list(pool.map(check_pair, range(24)))
+check_classes()
+check_refusals()
