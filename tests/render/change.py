@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Compares `render ComputeChange` with numpy: every method, every pair of pixel types, every output type, with holes."""
+"""Compares `render ComputeChange` with numpy: every method, pixel types of all kinds, holes, and classes."""
 import functools
 import os
 import subprocess
