@@ -51,12 +51,12 @@ ComPtr<Raster> MakeCube(const CubePicture& picture) {
   return Join(std::move(slices), picture.variable, picture.dimensions);
 }
 
-ComPtr<Raster> MakeSpeckledCube(std::int32_t times, rstPixelType type) {
+ComPtr<Raster> MakeSpeckledCube(std::int32_t times, rstPixelType type, double days) {
   std::vector<ComPtr<Raster>> slices;
   CubeDimension time{u"StdTime"};
   for (std::int32_t i = 1; i <= times; ++i) {
     slices.push_back(MakeSpeckledRaster(1, type, static_cast<std::uint32_t>(i)));
-    time.values.push_back({i + 0.0, i + 0.0});
+    time.values.push_back({1 + days * (i - 1), 1 + days * (i - 1)});
   }
   return Join(std::move(slices), u"sst", {time});
 }

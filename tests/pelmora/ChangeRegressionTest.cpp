@@ -170,5 +170,23 @@ TEST(LandTrendrRegression, TakesTheObservationNearestToTheSnappingDate) {
   EXPECT_EQ(LandTrendrRegression(years.series, settings, segments), E_FAIL);
 }
 
+TEST(LandTrendrYears, AreThoseOfTheImages) {
+  CubeDimension time{u"StdTime"};
+  std::vector<double> times, years;
+  std::vector<DimensionValue> dates;
+  std::int32_t start = 0, end = 0;
+  EXPECT_EQ(GetLandTrendrYearRange(time, start, end, times), E_INVALIDARG);
+  // 2001-12-31, the turn of that year as a range whose middle lies in 2002, and 2004-03-01.
+  time.values = {{37256, 37256}, {37250, 37270}, {38047, 38047}};
+  ASSERT_EQ(GetLandTrendrYearRange(time, start, end, times), S_OK);
+  EXPECT_EQ(start, 2001);
+  EXPECT_EQ(end, 2004);
+  EXPECT_EQ(times, (std::vector<double>{37256, 37260, 38047}));
+  ASSERT_EQ(GetLandTrendrYearValues(time, u"02-29", years, dates), S_OK);
+  EXPECT_EQ(years, (std::vector<double>{2001, 2002, 2004}));
+  EXPECT_EQ(dates, (std::vector<DimensionValue>{{36950, 36950}, {37315, 37315}, {38046, 38046}}));
+  EXPECT_EQ(GetLandTrendrYearValues(time, u"summer", years, dates), E_INVALIDARG);
+}
+
 }  // namespace
 }  // namespace tovi

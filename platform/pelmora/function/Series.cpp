@@ -4,6 +4,7 @@
 #include <mutex>
 #include <numeric>
 
+#include "platform/host/rasters/SeriesBlocks.h"
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/pelmora/parallel/Threads.h"
 
@@ -156,27 +157,20 @@ std::span<const double> PixelSeries::Of(std::int64_t i, std::vector<double>& roo
   return room;
 }
 
-HRESULT MapSeriesRuns(std::span<const SeriesInput> inputs, const Request& request, PixelBlock& out, const Store& rule,
-                      SeriesBands bands, FunctionRef<void(const SeriesRun&)> formula) {
-  const bool isEach = bands == SeriesBands::Each;
-  std::int32_t inputBands = isEach ? out.Bands() : 1;
-  bool hasSeries = true;
-  for (const auto& [input, axis] : inputs) {
-    if (!input.raster) return E_PENDING;
-    if (!IsReal(input.PixelType())) return E_NOTIMPL;
-    inputBands = std::min(inputBands, input.BandCount());
-    hasSeries = hasSeries && axis.Length() > 0;
-  }
-  if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
-  out.Clear();
-  if (!hasSeries || out.Count() == 0 || inputBands == 0) return S_OK;
+namespace {
 
+using SeriesBlocks = std::span<const ComPtr<PixelBlock>>;  // one for each input
+
+// Reads the series that belong to a block, part by part. `take` gets each part with its place in the block.
+HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const Request& request,
+                  const PixelBlock& out,
+                  FunctionRef<HRESULT(SeriesBlocks series, std::int32_t left, std::int32_t top)> take) {
   std::vector<Input> sources;
   std::int64_t pixelBytes = 0;
   SourceBlocks blocks;  // of the first file that has any
   for (const auto& [input, axis] : inputs) {
-    const Input& source = sources.emplace_back(SeriesOf(input, axis, inputBands));
-    pixelBytes += std::ssize(axis.values) * inputBands * static_cast<std::int64_t>(PixelSize(source.PixelType()));
+    const Input& source = sources.emplace_back(SeriesOf(input, axis, bands));
+    pixelBytes += std::ssize(axis.values) * bands * static_cast<std::int64_t>(PixelSize(source.PixelType()));
     if (blocks.width == 0) blocks = BlocksOf(*source.raster, request);
   }
   const PartSize size = PartSizeFor(out, pixelBytes, blocks);
@@ -192,18 +186,124 @@ HRESULT MapSeriesRuns(std::span<const SeriesInput> inputs, const Request& reques
       std::vector<ComPtr<PixelBlock>> series;
       for (std::size_t k = 0; k < inputs.size(); ++k) {
         const auto length = static_cast<std::int32_t>(inputs[k].axis.Length());
-        series.push_back(PixelBlock::Create(columns, rows, inputBands, sources[k].PixelType(), length));
+        series.push_back(PixelBlock::Create(columns, rows, bands, sources[k].PixelType(), length));
         RETURN_IF_FAILED(
             sources[k].Read({request.column + left, request.row + top, request.output, request.grid}, *series[k]));
       }
-      const auto part = PixelBlock::Create(columns, rows, out.Bands(), out.Type());
-      for (std::int32_t band = 0; band < inputBands; ++band)
-        RETURN_IF_FAILED(Compute(series, band, *part, band, isEach ? 1 : out.Bands(), rule, formula));
-      for (std::int32_t band = inputBands; isEach && band < out.Bands(); ++band) part->Mask(band).SetAllInvalid();
-      CopyWindow(*part, 0, 0, out, left, top, columns, rows);
+      RETURN_IF_FAILED(take(series, left, top));
     }
   }
   return S_OK;
+}
+
+// One pixel of a block from its results, and its validity in each band.
+class ResultStore {
+ public:
+  ResultStore(const Request& request, PixelBlock& out, const Store& rule) : m_out(out), m_rule(rule) {
+    const bool isSeries = out.SeriesLength() > 1;
+    for (std::int32_t band = 0; isSeries && band < out.Bands(); ++band)
+      m_gaps.push_back(request.output ? GapValue(request.output->view, out.Type(), band)
+                                      : To<double>(GetNoDataValue(out.Type())));
+  }
+
+  bool Put(std::int32_t band, std::int64_t pixel, std::span<const double> results) const {
+    return VisitPixelType(m_out.Type(), [&]<class T>(T) {
+      T* const to = m_out.Pixels<T>(band) + pixel * std::ssize(results);
+      if (m_gaps.empty()) {
+        if (results[0] == results[0]) to[0] = StoreValue<T>(results[0], m_rule);
+        return results[0] == results[0];
+      }
+      const T gap = StoreValue<T>(m_gaps[static_cast<std::size_t>(band)], Store::RoundClamp);
+      bool hasAny = false;
+      for (std::size_t i = 0; i < results.size(); ++i) {
+        const bool isThere = results[i] == results[i];
+        to[i] = isThere ? StoreValue<T>(results[i], m_rule) : gap;
+        // A number that happens to be that of the gaps would be taken for one.
+        if constexpr (std::is_floating_point_v<T>)
+          if (isThere && to[i] == gap) to[i] = std::nextafter(gap, gap > 0 ? T{0} : T{1});
+        hasAny = hasAny || isThere;
+      }
+      return hasAny;
+    });
+  }
+
+ private:
+  PixelBlock& m_out;
+  const Store& m_rule;
+  std::vector<double> m_gaps;  // of each band, when the block has series
+};
+
+// What LoadPixels does for one pixel of a series block.
+void LoadSeries(const PixelBlock& block, std::int32_t band, std::int64_t pixel, std::span<double> out) {
+  VisitPixelType(block.Type(), [&]<class T>(T) {
+    std::copy_n(block.Pixels<T>(band) + pixel * std::ssize(out), out.size(), out.data());
+  });
+}
+
+}  // namespace
+
+HRESULT MapSeriesRuns(std::span<const SeriesInput> inputs, const Request& request, PixelBlock& out, const Store& rule,
+                      SeriesBands bands, FunctionRef<void(const SeriesRun&)> formula) {
+  const bool isEach = bands == SeriesBands::Each;
+  std::int32_t inputBands = isEach ? out.Bands() : 1;
+  bool hasSeries = true;
+  for (const auto& [input, axis] : inputs) {
+    if (!input.raster) return E_PENDING;
+    if (!IsReal(input.PixelType())) return E_NOTIMPL;
+    inputBands = std::min(inputBands, input.BandCount());
+    hasSeries = hasSeries && axis.Length() > 0;
+  }
+  if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
+  out.Clear();
+  if (!hasSeries || out.Count() == 0 || inputBands == 0) return S_OK;
+
+  return ReadParts(inputs, inputBands, request, out, [&](SeriesBlocks series, std::int32_t left, std::int32_t top) {
+    const PixelBlock& shape = *series.front();
+    const auto part = PixelBlock::Create(shape.Width(), shape.Height(), out.Bands(), out.Type());
+    for (std::int32_t band = 0; band < inputBands; ++band)
+      RETURN_IF_FAILED(Compute(series, band, *part, band, isEach ? 1 : out.Bands(), rule, formula));
+    for (std::int32_t band = inputBands; isEach && band < out.Bands(); ++band) part->Mask(band).SetAllInvalid();
+    CopyWindow(*part, 0, 0, out, left, top, shape.Width(), shape.Height());
+    return S_OK;
+  });
+}
+
+HRESULT MapSeriesOfAllBands(const Input& input, const SeriesAxis& axis, const Request& request, PixelBlock& out,
+                            const Store& rule, FunctionRef<void(const SeriesTable&, SeriesTable&)> formula) {
+  if (!input.raster) return E_PENDING;
+  if (!IsReal(input.PixelType()) || !IsReal(out.Type())) return E_NOTIMPL;
+  out.Clear();
+  if (axis.Length() == 0 || out.Count() == 0 || input.BandCount() == 0) return S_OK;
+  const ResultStore store(request, out, rule);
+  const auto compute = [&](SeriesBlocks blocks, std::int32_t left, std::int32_t top) -> HRESULT {
+    const PixelBlock& series = *blocks.front();
+    const std::size_t maskBytes = MaskBytes(series.Count());
+    std::vector<std::uint8_t> bits(maskBytes * static_cast<std::size_t>(out.Bands()));
+    const auto maskOf = [&](std::int32_t band) {
+      return BitMask(bits.data() + maskBytes * static_cast<std::size_t>(band), series.Width(), series.Height());
+    };
+    constexpr std::int64_t step = 8, fewest = 8;  // whole bytes of a mask; each pixel is much work
+    RETURN_IF_FAILED(ParallelParts(series.Count(), step, fewest, [&](std::int64_t first, std::int64_t end) -> HRESULT {
+      SeriesTable values(series.Bands(), axis.Length()),
+          results(out.Bands(), static_cast<std::size_t>(out.SeriesLength()));
+      for (std::int64_t i = first; i < end; ++i) {
+        if (IsCancelled()) return E_CANCELLED;
+        if (!series.Mask(0).IsValid(i)) continue;
+        for (std::int32_t band = 0; band < series.Bands(); ++band) LoadSeries(series, band, i, values[band]);
+        std::ranges::fill(results.numbers, std::numeric_limits<double>::quiet_NaN());
+        formula(values, results);
+        const std::int64_t pixel = (top + i / series.Width()) * out.Width() + left + i % series.Width();
+        for (std::int32_t band = 0; band < out.Bands(); ++band)
+          if (store.Put(band, pixel, results[band])) maskOf(band).SetValid(i);
+      }
+      return S_OK;
+    }));
+    for (std::int32_t band = 0; band < out.Bands(); ++band)
+      out.Mask(band).Copy(maskOf(band), left, top, 0, 0, series.Width(), series.Height());
+    return S_OK;
+  };
+  const SeriesInput one{input, axis};
+  return ReadParts({&one, 1}, input.BandCount(), request, out, compute);
 }
 
 }  // namespace tovi

@@ -114,4 +114,28 @@ HRESULT MapSeries(const Input& input, const SeriesAxis& axis, const Request& req
   return MapSeries({{input, axis}}, request, out, rule, formula, bands);
 }
 
+// The series of all bands of one pixel.
+struct SeriesTable {
+  SeriesTable(std::int32_t bands, std::size_t lengthOfEach)
+      : length(lengthOfEach), numbers(static_cast<std::size_t>(bands) * lengthOfEach) {}
+  std::span<double> operator[](std::int32_t band) {
+    return {numbers.data() + static_cast<std::size_t>(band) * length, length};
+  }
+  std::span<const double> operator[](std::int32_t band) const {
+    return {numbers.data() + static_cast<std::size_t>(band) * length, length};
+  }
+  std::int32_t Bands() const { return length == 0 ? 0 : static_cast<std::int32_t>(numbers.size() / length); }
+
+  std::size_t length;
+  std::vector<double> numbers;  // band after band
+};
+
+// formula(values, results) sees all bands of the input together, and its results may be series too: results[k][s] is
+// the output's band k in its slice s. What it leaves NaN is missing: an invalid pixel or, while other slices of the
+// band have results, NoData. Pixels that the first band lacks in all slices are invalid without it. Several threads
+// call it at once.
+HRESULT MapSeriesOfAllBands(const Input& input, const SeriesAxis& axis, const Request& request, PixelBlock& out,
+                            const Store& rule,
+                            FunctionRef<void(const SeriesTable& values, SeriesTable& results)> formula);
+
 }  // namespace tovi

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <numeric>
 #include <optional>
+#include <set>
 
 #include "platform/host/multidimensional/StdTime.h"
 
@@ -322,6 +323,32 @@ HRESULT LandTrendrRegression(std::span<const LandTrendrObservation> series, cons
       const double change = line.heights[i + 1] - line.heights[i], slope = change / (to - from);
       out[i].models.push_back({slope, line.heights[i] - slope * from, rmse, change});
     }
+  }
+  return S_OK;
+}
+
+HRESULT GetLandTrendrYearRange(const CubeDimension& dimension, std::int32_t& startYear, std::int32_t& endYear,
+                               std::vector<double>& times) {
+  times.clear();
+  for (const DimensionValue& value : dimension.values) times.push_back(PositionOf(value));
+  if (times.empty()) return E_INVALIDARG;
+  const auto [first, last] = std::ranges::minmax(times);
+  startYear = YearOf(first);
+  endYear = YearOf(last);
+  return S_OK;
+}
+
+HRESULT GetLandTrendrYearValues(const CubeDimension& yearly, TextView snappingDate, std::vector<double>& years,
+                                std::vector<DimensionValue>& dates) {
+  SnappingDay day;
+  RETURN_IF_FAILED(ParseSnappingDate(snappingDate, day));
+  years.clear();
+  dates.clear();
+  std::set<std::int32_t> found;
+  for (const DimensionValue& value : yearly.values) found.insert(YearOf(PositionOf(value)));
+  for (const std::int32_t year : found) {
+    years.push_back(year);
+    dates.push_back({day.In(year), day.In(year)});
   }
   return S_OK;
 }

@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+#include "platform/host/multidimensional/CubeInfo.h"
 #include "platform/runtime/Result.h"
 #include "platform/runtime/Text.h"
 
@@ -51,5 +52,13 @@ struct SnappingDay {
   double In(std::int32_t year) const;  // the 28th of February where a year lacks the 29th
 };
 HRESULT ParseSnappingDate(TextView text, SnappingDay& out);
+
+// The time of each slice along the dimension, and the calendar years of the first and the last. E_INVALIDARG when there
+// are none.
+HRESULT GetLandTrendrYearRange(const CubeDimension& dimension, std::int32_t& startYear, std::int32_t& endYear,
+                               std::vector<double>& times);
+// The years that a dimension of yearly values has, ascending, and the snapping date in each of them.
+HRESULT GetLandTrendrYearValues(const CubeDimension& yearly, TextView snappingDate, std::vector<double>& years,
+                                std::vector<DimensionValue>& dates);
 
 }  // namespace tovi

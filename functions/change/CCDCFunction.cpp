@@ -1,0 +1,116 @@
+// Describes what each pixel of a series of images does over the years, and when it begins to do something else.
+#include <numeric>
+
+#include "functions/change/CCDCFunctionArguments.h"
+#include "functions/change/ImageSeries.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/BandDescriptions.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<ICCDCFunctionArguments>;
+
+constexpr std::size_t fewestSlices = 12;
+
+class CCDCFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT ReadSettings(const Binding& binding);
+  void Describe(const SeriesTable& values, SeriesTable& models) const;
+
+  ImageSeries m_series;
+  std::vector<double> m_dates;
+  std::vector<std::int32_t> m_bands, m_tmaskBands;
+  CCDCSettings m_settings;
+};
+
+HRESULT CCDCFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(m_series.Open(binding, Args::Raster));
+  const std::vector<DimensionValue>& times = m_series.Time().values;
+  for (const DimensionValue& time : times) m_dates.push_back(PositionOf(time));
+  if (m_dates.size() < fewestSlices) return binding.Refuse(Args::Raster, E_TOO_FEW_SLICES);
+  if (!(m_dates.back() - m_dates.front() > 365.25)) return binding.Refuse(Args::Raster, E_CCDC_TIME_SPAN);
+  RETURN_IF_FAILED(ReadSettings(binding));
+  return m_series.Describe(binding, ChangeAnalysis::CCDC, m_bands, times);
+}
+
+HRESULT CCDCFunction::ReadSettings(const Binding& binding) {
+  const auto isMissing = [&](std::int32_t band) { return band < 0 || band >= m_series.input.BandCount(); };
+  m_bands = Args::BandIDs(binding.arguments);
+  if (std::ranges::any_of(m_bands, isMissing)) return binding.Refuse(Args::BandIDs, E_CCDC_BAND);
+  if (m_bands.empty()) {
+    m_bands.resize(static_cast<std::size_t>(m_series.input.BandCount()));
+    std::iota(m_bands.begin(), m_bands.end(), 0);
+  }
+  m_tmaskBands = Args::TmaskBandIDs(binding.arguments);
+  if (std::ranges::any_of(m_tmaskBands, isMissing)) return binding.Refuse(Args::TmaskBandIDs, E_CCDC_TMASK_BAND);
+
+  const double years = Args::UpdatingFrequency(binding.arguments);
+  if (!(years >= 0)) return binding.Refuse(Args::UpdatingFrequency, E_INVALIDARG);
+  const double probability = Args::ChiSquareProb(binding.arguments);
+  if (!(probability > 0 && probability <= 1)) return binding.Refuse(Args::ChiSquareProb, E_INVALIDARG);
+  const std::int32_t anomalies = Args::MinNumberAnomaly(binding.arguments);
+  if (anomalies < 1) return binding.Refuse(Args::MinNumberAnomaly, E_INVALIDARG);
+  m_settings = {m_bands, m_tmaskBands, probability, years * 365.25, anomalies};
+  return S_OK;
+}
+
+HRESULT CCDCFunction::Read(const Request& request, PixelBlock& out) const {
+  if (out.SeriesLength() != std::ssize(m_dates))
+    return ChainError(E_INVALIDARG, u"CCDCFunction", {}, u"Invalid pixel block");
+  return MapSeriesOfAllBands(m_series.input, AxisOf(m_series.input, m_series.Time().name, request), request, out,
+                             Store::RoundSaturate,
+                             [this](const SeriesTable& values, SeriesTable& models) { Describe(values, models); });
+}
+
+// A model holds from its first observation until the one that no longer belongs to it; the first and the last reach to
+// the ends of the series.
+void CCDCFunction::Describe(const SeriesTable& values, SeriesTable& models) const {
+  std::vector<std::size_t> slices;
+  for (std::size_t i = 0; i < values.length; ++i)
+    if (m_series.IsComplete(values, i)) slices.push_back(i);
+  if (slices.size() <= fewestSlices) return;
+  std::vector<double> dates;
+  for (const std::size_t slice : slices) dates.push_back(m_dates[slice]);
+  std::vector<std::vector<double>> observed(static_cast<std::size_t>(values.Bands()));
+  for (std::int32_t band = 0; band < values.Bands(); ++band)
+    for (const std::size_t slice : slices) observed[static_cast<std::size_t>(band)].push_back(values[band][slice]);
+
+  std::vector<CCDCModelSegment> segments;
+  if (Failed(CCDCRegression(dates, observed, m_settings, segments))) return;
+  for (std::size_t i = 0; i < segments.size(); ++i) {
+    const CCDCModelSegment& segment = segments[i];
+    const bool isLast = i + 1 == segments.size();
+    const std::size_t first = i == 0 ? 0 : slices.at(static_cast<std::size_t>(segment.first));
+    const std::size_t end = isLast ? values.length : slices.at(static_cast<std::size_t>(segment.last) + 1);
+    for (std::int32_t band = 0; band < models.Bands(); ++band) {
+      const auto model = static_cast<std::size_t>(band / ccdcCoefficients);
+      const auto coefficient = static_cast<std::size_t>(band % ccdcCoefficients);
+      std::ranges::fill(models[band].subspan(first, end - first), segment.models.at(model)[coefficient]);
+    }
+  }
+}
+
+constexpr FunctionClass about{
+    .clsid = "4F84A450-2CD3-4433-9054-5794C8F7D025"_guid,
+    .name = u"CCDCFunction",
+    .title = u"CCDC Function",
+    .description =
+        u"Evaluates changes in pixel values over time using the Continuous Change Detection and Classification method.",
+    .make = MakeFunction<CCDCFunction>,
+    .arguments = ICCDCFunctionArguments::iid,
+    .documentVersion = 11,
+    .withheld = bandDescriptions,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "53AD9D0B-859D-4A0D-97AA-BD453DA0617E"_guid,
+                                                              .documentVersion = 11}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,55 @@
+#include "functions/change/ImageSeries.h"
+
+#include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/pelmora/kernels/BandMatching.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+
+HRESULT ImageSeries::Open(const Binding& binding, const char16_t* argument) {
+  RETURN_IF_FAILED(binding.Open(argument, input));
+  if (!IsReal(input.PixelType())) return binding.Refuse(argument, E_PIXEL_TYPE);
+  const ComPtr<MultidimensionalInfo> slices = input.raster->Slices();
+  if (!slices || slices->cube.variables.empty() || slices->cube.variables.front().dimensions.empty())
+    return binding.Refuse(argument, E_INVALIDARG, u"It needs slices along time.");
+  variable = slices->cube.variables.front();
+  if (variable.SliceCount() != std::ssize(Time().values))
+    return binding.Refuse(argument, E_INVALIDARG, u"Its slices lie along more dimensions than time.");
+  input.raster->view.slices = Resolve(slices->cube, {.entries = {{.variable = variable.name}}});
+  double stated = 0;
+  if (!NoDataOfBand(input.raster->view.noData, 0, stated)) To(GetNoDataValue(input.PixelType()), noData);
+  return S_OK;
+}
+
+HRESULT ImageSeries::Describe(Binding& binding, ChangeAnalysis analysis, std::span<const std::int32_t> bands,
+                              std::vector<DimensionValue> times) {
+  const std::vector<String> bandNames = OwnBandNames(*input.raster);
+  std::vector<String> names;
+  for (const std::int32_t band : bands)
+    for (String& name : ModelBandNames(analysis, bandNames[static_cast<std::size_t>(band)]))
+      names.push_back(std::move(name));
+  binding.NameBands(names);
+  binding.DefineKeyProperty(c_name_ChangeAnalysisParameters, ChangeAnalysisParameters(analysis, Time().name));
+
+  CubeVariable models = variable;
+  models.name = u"Change_Analysis";
+  models.dimensions.front().PutValues(std::move(times));
+  const auto slices = Make<MultidimensionalInfo>(
+      CubeInfo{.variables = {std::move(models)}, .properties = input.raster->Slices()->cube.properties});
+  slices->layout = LayoutSeries;
+  const Variant stated = input.raster->view.noData;
+  RETURN_IF_FAILED(binding.Describe(input, {.pixelType = rstF64,
+                                            .bands = static_cast<std::int32_t>(names.size()),
+                                            .newValues = true,
+                                            .hasMeans = false,
+                                            .slices = slices}));
+  return binding.info->put_NoData(IsEmpty(stated) ? GetNoDataValue(input.PixelType()) : NoDataElement(stated, 0));
+}
+
+bool ImageSeries::IsComplete(const SeriesTable& values, std::size_t image) const {
+  for (std::int32_t band = 0; band < values.Bands(); ++band)
+    if (const double value = values[band][image]; value != value || value == noData) return false;
+  return true;
+}
+
+}  // namespace tovi

@@ -1,0 +1,131 @@
+// Describes the yearly values of each pixel by a few straight pieces, whose ends are the years of change.
+#include "functions/change/ImageSeries.h"
+#include "functions/change/LandTrendrFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/multidimensional/Aggregation.h"
+#include "platform/pelmora/function/BandDescriptions.h"
+#include "platform/pelmora/kernels/BandMatching.h"
+#include "platform/pelmora/kernels/LandTrendrRegression.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<ILandTrendrFunctionArguments>;
+
+class LandTrendrFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT ReadSettings(const Binding& binding);
+  HRESULT ChooseYears(const Binding& binding, std::vector<DimensionValue>& dates);
+  void Describe(const SeriesTable& values, SeriesTable& models) const;
+
+  ImageSeries m_series;
+  std::vector<double> m_times, m_years;  // of the images, and of the output's slices
+  String m_snappingDate;
+  LandTrendrSettings m_settings{};
+};
+
+HRESULT LandTrendrFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(m_series.Open(binding, Args::Raster));
+  if (!m_series.Time().IsTime())
+    return binding.Refuse(Args::Raster, E_INVALIDARG, u"Its first dimension is not StdTime.");
+  RETURN_IF_FAILED(ReadSettings(binding));
+  std::vector<DimensionValue> dates;
+  RETURN_IF_FAILED(ChooseYears(binding, dates));
+  std::vector<std::int32_t> bands = {m_settings.band};
+  for (std::int32_t band = 0; m_settings.hasOtherBands && band < m_series.input.BandCount(); ++band)
+    if (band != m_settings.band) bands.push_back(band);
+  return m_series.Describe(binding, ChangeAnalysis::LandTrendr, bands, std::move(dates));
+}
+
+HRESULT LandTrendrFunction::ReadSettings(const Binding& binding) {
+  const BasicFunctionArguments& arguments = binding.arguments;
+  if (const String name = Args::ProcessingBand(arguments); !name.empty()) {
+    m_settings.band = FindBandName(OwnBandNames(*m_series.input.raster), name);
+    if (m_settings.band == noBand)
+      return binding.Refuse(Args::ProcessingBand, E_INVALIDARG, u"The input of 'Processing Band Name' is invalid");
+  }
+  m_snappingDate = Args::SnappingDate(arguments);
+  m_settings.snappingDate = m_snappingDate;
+  m_settings.maximumSegments = Args::MaxSegments(arguments);
+  m_settings.spikeThreshold = Args::SpikeThreshold(arguments);
+  m_settings.minimumObservations = Args::MinObs(arguments);
+  m_settings.vertexCountOvershoot = Args::VertexCountOvershoot(arguments);
+  m_settings.preventsOneYearRecovery = Args::PreventOneYearRecovery(arguments);
+  m_settings.recoveryThreshold = Args::RecoveryThreshold(arguments);
+  m_settings.pValueThreshold = Args::PValueThreshold(arguments);
+  m_settings.bestModelProportion = Args::BestModelProportion(arguments);
+  m_settings.recoveryIncreases = Args::RecoveryIncreaseTrend(arguments);
+  m_settings.hasOtherBands = Args::OutputOtherBands(arguments);
+  return S_OK;
+}
+
+// A slice for each year that has images, at the snapping date.
+HRESULT LandTrendrFunction::ChooseYears(const Binding& binding, std::vector<DimensionValue>& dates) {
+  const CubeDimension& time = m_series.Time();
+  if (Failed(GetLandTrendrYearRange(time, m_settings.startYear, m_settings.endYear, m_times)))
+    return binding.Refuse(Args::Raster, E_INVALIDARG);
+  CubeInfo yearly;
+  RETURN_IF_FAILED(Aggregate({.variables = {m_series.variable}},
+                             {.dimension = time.name, .units = toviTimeYears, .interval = 1}, yearly));
+  if (Failed(GetLandTrendrYearValues(yearly.variables.front().dimensions.front(), m_snappingDate, m_years, dates)))
+    return binding.Refuse(Args::SnappingDate, E_INVALIDARG);
+  if (std::ssize(m_years) < m_settings.minimumObservations) return binding.Refuse(Args::Raster, E_TOO_FEW_SLICES);
+  m_settings.outputYears = m_years;
+  return S_OK;
+}
+
+HRESULT LandTrendrFunction::Read(const Request& request, PixelBlock& out) const {
+  if (out.SeriesLength() != std::ssize(m_years))
+    return ChainError(E_INVALIDARG, u"LandTrendrFunction", {}, u"Invalid pixel block");
+  return MapSeriesOfAllBands(m_series.input, AxisOf(m_series.input, m_series.Time().name, request), request, out,
+                             Store::RoundSaturate,
+                             [this](const SeriesTable& values, SeriesTable& models) { Describe(values, models); });
+}
+
+// In a year that ends one piece and begins the next, the later one holds.
+void LandTrendrFunction::Describe(const SeriesTable& values, SeriesTable& models) const {
+  std::vector<LandTrendrObservation> observations;
+  for (std::size_t i = 0; i < values.length; ++i) {
+    if (!m_series.IsComplete(values, i)) continue;
+    observations.push_back({m_times[i], {}});
+    for (std::int32_t band = 0; band < values.Bands(); ++band) observations.back().values.push_back(values[band][i]);
+  }
+  std::vector<LandTrendrSegment> segments;
+  if (Failed(LandTrendrRegression(observations, m_settings, segments))) return;
+  for (const LandTrendrSegment& segment : segments) {
+    for (std::int32_t band = 0; band < models.Bands(); band += landTrendrBands) {
+      const auto& [slope, intercept, rmse, magnitude] =
+          segment.models.at(static_cast<std::size_t>(band / landTrendrBands));
+      for (auto i = static_cast<std::size_t>(segment.first); i <= static_cast<std::size_t>(segment.last); ++i) {
+        const double numbers[] = {slope, intercept, slope * m_years.at(i) + intercept, rmse, magnitude};
+        for (std::int32_t k = 0; k < std::min<std::int32_t>(landTrendrBands, models.Bands() - band); ++k)
+          models[band + k][i] = numbers[k];
+      }
+    }
+  }
+}
+
+constexpr FunctionClass about{
+    .clsid = "DF01A783-7B1A-43BF-9082-13FFF1AFFF2A"_guid,
+    .name = u"LandTrendrFunction",
+    .title = u"Landtrendr Function",
+    .description =
+        u"Evaluates changes in pixel values over time using the Landsat-based detection of trends in "
+        u"disturbance and recovery method.",
+    .make = MakeFunction<LandTrendrFunction>,
+    .arguments = ILandTrendrFunctionArguments::iid,
+    .documentVersion = 11,
+    .withheld = bandDescriptions,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "AC25F22E-6673-4389-BCBD-98DA30432B93"_guid,
+                                                              .documentVersion = 11}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,152 @@
+#include "functions/change/ChangeAnalysis.h"
+#include "tests/Cubes.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr int dates = 120;
+constexpr double firstDay = 40000, interval = 16;
+double DayOf(int date) { return firstDay + interval * date; }
+
+// What a pixel does over the years; band 1 has the negative of band 0.
+using Course = std::function<std::optional<double>(int date)>;
+double Season(int date) { return 1000 + 0.1 * interval * date + 200 * std::sin(ccdcOmega * DayOf(date)); }
+
+ComPtr<Raster> SeriesOf(const std::vector<Course>& pixels, int count = dates, rstPixelType type = rstF64,
+                        double step = interval) {
+  CubePicture picture;
+  CubeDimension time{u"StdTime"};
+  for (int date = 0; date < count; ++date) {
+    Values first, second;
+    for (const Course& pixel : pixels) {
+      first.push_back(pixel(date));
+      second.push_back(first.back() ? std::optional(-*first.back()) : hole);
+    }
+    picture.slices.push_back(
+        {.columns = static_cast<std::int32_t>(pixels.size()), .rows = 1, .type = type, .bands = {first, second}});
+    time.values.push_back({firstDay + step * date, firstDay + step * date});
+  }
+  picture.dimensions = {time};
+  return MakeCube(picture);
+}
+
+// What the models of a band say about one date.
+Values Predict(const ComPtr<Raster>& models, int date, std::int32_t band = 0) {
+  const double day = DayOf(date);
+  const ComPtr<Raster> slice = At(models, u"StdTime", day);
+  Values sum(static_cast<std::size_t>(models->view.grid.columns), 0.0);
+  for (std::int32_t k = 0; k < ccdcRmse; ++k) {
+    const Values coefficients = Read(slice, band * ccdcCoefficients + k);
+    const double angle = ccdcOmega * day * (k / 2);
+    const double factor = k == ccdcSlope       ? day
+                          : k == ccdcIntercept ? 1
+                          : k % 2 == 0         ? std::sin(angle)
+                                               : std::cos(angle);
+    for (std::size_t i = 0; i < sum.size(); ++i)
+      sum[i] = sum[i] && coefficients[i] ? std::optional(*sum[i] + factor * *coefficients[i]) : hole;
+  }
+  return sum;
+}
+
+TEST(CCDCFunctionTest, EachSliceHasTheModelInForce) {
+  constexpr int changed = 60;
+  const auto series = SeriesOf({
+      [](int date) { return Season(date); },
+      [](int date) { return Season(date) + (date < changed ? 0 : 3000); },
+      // Clouds hide the first dates after a change and single ones before it.
+      [](int date) {
+        const bool isCloudy = date % 9 == 4 || (date >= changed && date < changed + 3);
+        return isCloudy ? hole : std::optional(Season(date) + (date < changed ? 0 : 3000));
+      },
+  });
+  const auto models = Apply("CCDCFunction", {{u"Raster", ValueOf(series)}});
+  EXPECT_EQ(models->BandCount(), 18);
+  for (const int date : {0, 30, changed - 1, changed, changed + 1, dates - 1}) {
+    SCOPED_TRACE(date);
+    const double shift = date < changed ? 0 : 3000;
+    Values expected = {Season(date), Season(date) + shift, Season(date) + shift};
+    if (date == changed || date == changed + 1) expected[2] = Season(date);  // nothing has been seen of the change yet
+    ExpectValues(Predict(models, date), expected, 1e-4);
+    for (std::optional<double>& value : expected) value = -*value;
+    ExpectValues(Predict(models, date, 1), expected, 1e-4);
+  }
+}
+
+TEST(CCDCFunctionTest, PixelsThatCannotBeDescribedAreInvalid) {
+  const auto first = [](int count) {
+    return [count](int date) { return date % 8 == 0 && date / 8 < count ? std::optional(Season(date)) : hole; };
+  };
+  const double nan = std::nan("");
+  const auto series = SeriesOf(
+      {first(12), first(13), [](int) { return hole; }, [=](int) { return nan; }, [](int) { return 7.0; }, first(0)});
+  const auto models = Apply("CCDCFunction", {{u"Raster", ValueOf(series)}, {u"BandIDs", u"1"}});
+  EXPECT_EQ(models->BandCount(), ccdcCoefficients);
+  for (const std::int32_t band : {0, 4, 8}) {
+    const Values values = Read(At(models, u"StdTime", DayOf(5)), band);
+    std::vector<bool> valid;
+    for (const auto& value : values) valid.push_back(value.has_value());
+    EXPECT_EQ(valid, (std::vector<bool>{false, true, false, false, true, false})) << band;
+  }
+  ExpectValues(Predict(models, 50), {hole, -Season(50), hole, hole, -7, hole}, 300);
+}
+
+// Zero is a good coefficient, also where it stands for missing pixels in the images.
+TEST(CCDCFunctionTest, CoefficientsAreNotTakenForNoData) {
+  const auto series =
+      SeriesOf({[](int date) { return date % 5 == 0 ? 0.0 : 7.0; }, [](int) { return 0.0; }}, dates, rstS16);
+  series->view.noData = Variant(0);
+  const auto models = Apply("CCDCFunction", {{u"Raster", ValueOf(series)}, {u"BandIDs", u"0"}});
+  EXPECT_EQ(To<double>(models->view.noData), 0);
+  ExpectValues(Read(At(models, u"StdTime", DayOf(5)), ccdcSlope), {0, hole}, 1e-9);
+  ExpectValues(Read(At(models, u"StdTime", DayOf(5)), ccdcRmse), {0, hole}, 1e-9);
+}
+
+TEST(CCDCFunctionTest, SaysWhatItsBandsAre) {
+  const auto series = SeriesOf({[](int date) { return Season(date); }});
+  const auto models = Apply("CCDCFunction", {{u"Raster", ValueOf(series)}, {u"BandIDs", u"1 0"}});
+  const auto parameters = ObjectOf<IPropertySet>(models->Property(u"ChangeAnalysisParameters"));
+  EXPECT_EQ(To<String>(PropertyOf(parameters, u"AnalysisType")), u"CCDC");
+  EXPECT_EQ(To<int>(PropertyOf(parameters, u"RegressionType")), 1);
+  EXPECT_EQ(To<int>(PropertyOf(parameters, u"Frequency")), 3);
+  EXPECT_EQ(To<String>(PropertyOf(parameters, u"DimensionName")), u"StdTime");
+  const std::pair<std::int32_t, const char16_t*> names[] = {
+      {0, u"Band_2_Slope"}, {5, u"Band_2_Harmonic_cos_2"}, {8, u"Band_2_RMSE"}, {10, u"Band_1_Intercept"}};
+  for (const auto& [band, name] : names) EXPECT_EQ(To<String>(models->BandProperty(u"BandName", band)), name);
+  const CubeInfo cube = models->Slices()->cube;
+  ASSERT_EQ(cube.variables.size(), 1u);
+  EXPECT_EQ(cube.variables[0].name, u"Change_Analysis");
+  ASSERT_EQ(cube.variables[0].dimensions.size(), 1u);
+  EXPECT_EQ(cube.variables[0].dimensions[0].values, series->Slices()->cube.variables[0].dimensions[0].values);
+}
+
+TEST(CCDCFunctionTest, RefusesWhatItCannotAnalyse) {
+  const auto plain = [](int date) { return Season(date); };
+  const auto series = SeriesOf({plain});
+  const struct {
+    ComPtr<Raster> raster;
+    Named more;
+    HRESULT result;
+  } cases[] = {
+      {SeriesOf({plain}, 11, rstF64, 40), {}, E_TOO_FEW_SLICES},
+      {SeriesOf({plain}, 13, rstF64, 365.25 / 12), {}, E_CCDC_TIME_SPAN},
+      {SeriesOf({plain}, 12, rstF64, 34), {}, S_OK},
+      {MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}}), {}, E_INVALIDARG},
+      {series, {{u"BandIDs", u"2"}}, E_CCDC_BAND},
+      {series, {{u"TmaskBandIDs", u"0 -1"}}, E_CCDC_TMASK_BAND},
+      {series, {{u"ChiSquareProb", 0}}, E_INVALIDARG},
+      {series, {{u"ChiSquareProb", 1}, {u"UpdatingFrequency", 0}}, S_OK},
+  };
+  for (const auto& c : cases) {
+    Named arguments = {{u"Raster", ValueOf(c.raster)}};
+    arguments.insert(arguments.end(), c.more.begin(), c.more.end());
+    ComPtr<BasicRasterDataset> dataset;
+    EXPECT_EQ(Bind("CCDCFunction", arguments, dataset), c.result);
+  }
+}
+
+TEST(CCDCFunctionTest, IsSound) {
+  ExpectSound(Apply("CCDCFunction", {{u"Raster", ValueOf(MakeSpeckledCube(16, rstF32, 40))}}));
+}
+
+}  // namespace
+}  // namespace tovi::test
