@@ -1,5 +1,6 @@
 // Fits a trend to the values that each pixel has along a dimension, or tests whether they have one.
 #include "functions/trend/MannKendall.h"
+#include "functions/trend/StoreTrend.h"
 #include "functions/trend/TrendAnalysisFunctionArguments.h"
 #include "functions/trend/TrendModel.h"
 #include "module/ObjectMap.h"
@@ -162,8 +163,8 @@ HRESULT TrendAnalysisFunction::Read(const Request& request, PixelBlock& out) con
   if (out.Bands() != m_bands) return E_INVALIDARG;
   const SeriesAxis axis = AxisOf(m_input, m_parameters.dimension, request);
   TrendFitOptions options = m_options;
-  options.range = QueryMinMax(std::max(out.Type(), rstU8));  // the smallest pixels lie in whole bytes
-  const Store rule = Store::RoundClamp.Within(options.range);
+  const Store rule = RoundWithin(out.Type());
+  options.range = rule.limits;
   if (m_parameters.regressionType == toviTrendMannKendall) return TestSeries(axis, request, out, rule);
   if (m_parameters.regressionType == toviTrendSeasonalMannKendall) return TestSeasons(axis, request, out, rule);
   const TrendModel model(m_parameters, axis.positions);

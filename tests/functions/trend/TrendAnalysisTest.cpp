@@ -61,6 +61,10 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"as many values as coefficients leave no error", {1, hole, 5}, linear, {2, -1, 0, 1, -1}},
         Case{"fewer are no trend", {1, hole, hole}, linear, {hole, hole, hole, hole, hole}},
         Case{"a constant series", {0.1, 0.1, 0.1, 0.1}, linear, {0, 0.1, 0, 1, -1}},
+        Case{"waves that the times cannot tell from a constant",
+             {1, 3, 2, 5, 4, 6},
+             {{u"RegressionType", 1}, {u"CycleLength", 1.0}, {u"CycleUnit", u""}},
+             {hole, hole, hole, hole, hole}},
         Case{"the highest power first", {2, 5, 10, 17}, Parabola(), {1, 0, 1}}));
 
 INSTANTIATE_TEST_SUITE_P(

@@ -1,0 +1,56 @@
+"""Trends of the pixels of a cube."""
+from common import Row, data, need
+
+
+@data("gaps.nc")
+def months_with_gaps(path):
+    """The cube of 240 months with a tenth of its values missing."""
+    import netCDF4
+    import numpy as np
+
+    random = np.random.default_rng(2)
+    with netCDF4.Dataset(need("cube.nc")) as whole, netCDF4.Dataset(path, "w") as file:
+        for name in ("time", "y", "x"):
+            file.createDimension(name, len(whole[name]))
+            coordinates = file.createVariable(name, "f8", (name,))
+            coordinates.units = whole[name].units
+            coordinates[:] = whole[name][:]
+        cube = file.createVariable("rain", "f4", ("time", "y", "x"))
+        for month in range(len(whole["time"])):
+            values = whole["rain"][month]
+            cube[month] = np.where(random.random(values.shape, dtype="f4") < 0.1, np.nan, values)
+
+
+LSTSQ = """import netCDF4, numpy, sys
+cube = netCDF4.Dataset(sys.argv[1])
+cube.set_auto_mask(False)
+times = cube["time"][:]
+terms = numpy.stack([times, numpy.ones_like(times)], axis=1)
+numpy.linalg.lstsq(terms, cube["rain"][:].reshape(len(times), -1), rcond=None)[0].tofile(sys.argv[2])"""
+
+SEN = """import netCDF4, numpy, scipy.stats, sys
+cube = netCDF4.Dataset(sys.argv[1])["rain"][:, :30, :30].reshape(240, -1)
+numpy.array([scipy.stats.theilslopes(series)[0] for series in cube.T]).tofile(sys.argv[2])"""
+
+rows = [
+    Row(
+        "Linear trend of 240 slices | netCDF4 and one lstsq of numpy",
+        "render TrendAnalysis Raster=$DATA/cube.nc -o $OUT",
+        f"/usr/bin/python3 -c '{LSTSQ}' $DATA/cube.nc $OUT",
+        target=1,
+        memory_target=0.2,
+    ),
+    Row(
+        "Linear trend with a tenth of the values missing | the same without gaps",
+        "render TrendAnalysis Raster=$DATA/gaps.nc -o $OUT",
+        f"/usr/bin/python3 -c '{LSTSQ}' $DATA/cube.nc $OUT",
+        target=3,
+        memory_target=0.2,
+    ),
+    Row(
+        "Mann-Kendall test and Sen's slope of 900 pixels | theilslopes of scipy, pixel by pixel",
+        "render TrendAnalysis Raster=$DATA/cube.nc RegressionType=MannKendall --window 0 0 30 30 -o $OUT",
+        f"/usr/bin/python3 -c '{SEN}' $DATA/cube.nc $OUT",
+        target=0.05,
+    ),
+]
