@@ -2,6 +2,7 @@
 """Makes a small elevation model and a multiband image: valleys around a lake, and what a sensor sees of them."""
 import sys
 
+import netCDF4
 import numpy as np
 from osgeo import gdal, gdal_array, osr
 
@@ -87,3 +88,20 @@ for i, (top, left) in enumerate((top, left) for top in (0, 440) for left in (0, 
     day = (0.75, 1.1, 0.9, 1.15, 0.8, 1)[i]
     colours = [np.clip(b[part] * light[part] * day * 1100, 1, 255).astype("u1") for b in (bands[2], bands[1], bands[0])]
     write(f"scene-{i + 1}.tif", colours, gdal.GDT_Byte, left=left, top=top)
+
+# The green of ten years, month by month, in cells of 120 m: summer comes later higher up, and forests grow or go.
+coarse = np.s_[2::4, 2::4]
+growth, height, plants = hills(250, 1.8), elevation[coarse] - 330, green[coarse]
+with netCDF4.Dataset(f"{folder}/greenness.nc", "w") as file:
+    for name, unit, values in (("time", "days since 2010-01-01", np.arange(120) * 30.4375 + 15),
+                               ("y", "m", 5200000 - 4 * cell * (np.arange(250) + 0.5)),
+                               ("x", "m", 500000 + 4 * cell * (np.arange(250) + 0.5))):
+        file.createDimension(name, len(values))
+        file.createVariable(name, "f8", (name,)).units = unit
+        file[name][:] = values
+    packed = file.createVariable("greenness", "i2", ("time", "y", "x"), fill_value=-1, zlib=True)
+    packed.scale_factor = 0.0001
+    for month in range(120):
+        season = np.cos(2 * np.pi * (month / 12 - 0.4 - height / 5000))
+        now = plants * (0.5 + 0.2 * season + 0.015 * growth * month / 12) + random.normal(0, 0.02, plants.shape)
+        packed[month] = np.ma.masked_where(lake[coarse], np.clip(now, 0, 1))

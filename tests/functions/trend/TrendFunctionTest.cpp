@@ -79,6 +79,14 @@ TEST(TrendFunction, HasASliceForEachWantedValue) {
   EXPECT_EQ(ValuesOf(Apply(trendFunction, On(MakeTrend(perMetre), steps)), u"depth").size(), 3u);
 }
 
+TEST(TrendFunction, KeepsTheOtherDimensions) {
+  const auto trend = MakeDeepTrend({1, 0}, {2, 5}, {{u"RegressionType", 0}});
+  const auto predicted = Apply(trendFunction, On(trend, {{u"DimensionValues", u"1900-01-01;1900-01-02"}}));
+  EXPECT_EQ(predicted->SliceCount(), 4);
+  ExpectValues(Read(At(predicted, u"StdTime", 3)), {3});
+  ExpectValues(Read(At(predicted, u"depth", 20)), {9});
+}
+
 TEST(TrendFunction, RefusesWhatItCannotPredict) {
   const Trend linear{{{1}, {0}}, {{u"RegressionType", 0}}, u"depth"};
   const auto of = [](const Properties& parameters) { return Wanting({{{1}, {0}}, parameters, u"depth"}, u"1"); };

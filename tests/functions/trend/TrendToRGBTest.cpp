@@ -58,6 +58,13 @@ TEST(TrendToRGB, ShowsTheWaveAsHueAndSaturation) {
   ExpectValues(Read(colours, 2), {102, 51, 255, 255, 204, 255, hole}, 1);
 }
 
+TEST(TrendToRGB, MeasuresWavesByTheStrongestOfTheirSlice) {
+  const auto trend = MakeDeepTrend({0, 0, 3, 4}, {0, 0, 30, 40}, {{u"RegressionType", 1}, {u"Frequency", 1}});
+  const auto wave = Apply(toRGB, On(trend, {{u"ModelType", 1}, {u"HSV", true}}));
+  ExpectValues(Read(At(wave, u"depth", 10), 1), {255});
+  ExpectValues(Read(At(wave, u"depth", 20), 1), {255});
+}
+
 TEST(TrendToRGB, SavesTheCallersArguments) {
   const auto function = CreateFunction(toRGB);
   const auto arguments = CreateArguments(toRGB, On(MakeTrend(Waves()), {{u"ModelType", 1}}));

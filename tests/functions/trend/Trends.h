@@ -40,6 +40,21 @@ inline ComPtr<Raster> MakeTrend(const Trend& trend) {
   EXPECT_EQ(raster->view.Dataset()->SetProperty(trend.property, SetOf(parameters)), S_OK);
   return raster;
 }
+// Trends over time at depth 10 and at depth 20, of one pixel each.
+inline ComPtr<Raster> MakeDeepTrend(const std::vector<double>& upper, const std::vector<double>& lower,
+                                    const Properties& parameters) {
+  CubeDimension time{u"StdTime"}, depth{u"depth"};
+  time.PutValues({{100, 400}});
+  depth.PutValues({{10, 10}, {20, 20}});
+  std::vector<Picture> slices(2, {.columns = 1, .rows = 1});
+  for (const double coefficient : upper) slices[0].bands.push_back({coefficient});
+  for (const double coefficient : lower) slices[1].bands.push_back({coefficient});
+  const ComPtr<Raster> raster = MakeCube({.dimensions = {time, depth}, .slices = slices});
+  Properties all = parameters;
+  all.push_back({u"DimensionName", Variant(u"StdTime")});
+  EXPECT_EQ(raster->view.Dataset()->SetProperty(c_name_TrendParameters, SetOf(all)), S_OK);
+  return raster;
+}
 // An input for ExpectSound.
 inline ComPtr<Raster> MakeSpeckledTrend(std::int32_t bands, const Properties& parameters) {
   const ComPtr<Raster> speckled = MakeSpeckledRaster(bands);
