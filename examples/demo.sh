@@ -27,9 +27,9 @@ gdaltindex out/scenes.gpkg out/scene-*.tif >/dev/null
 echo "examples/out/scenes.png: six overlapping scenes, each with its own light, by the index that gdaltindex made."
 "$render" Mosaic Catalog=out/scenes.gpkg MosaicOperator=Blend BlendWidth=240 -o out/mosaic.png
 echo "examples/out/mosaic.png: the same scenes, blended where they overlap."
-"$render" TrendAnalysis Raster=out/greenness.nc RMSE=false -o out/trend.zfr
-"$render" TrendToRGB Raster=out/trend.zfr -o out/trend.png
+"$render" TrendAnalysis Raster=out/greenness.nc RMSE=false -o out/trend.nc
+"$render" TrendToRGB Raster=out/trend.nc -o out/trend.png
 echo "examples/out/trend.png: ten years of vegetation; it has grown where the picture is red, and gone where it is blue."
-"$render" TrendAnalysis Raster=out/greenness.nc RegressionType=Harmonic CycleLength=1 CycleUnit=years -o out/seasons.zfr
-"$render" TrendToRGB Raster=out/seasons.zfr ModelType=Harmonic -o out/seasons.png
+"$render" TrendAnalysis Raster=out/greenness.nc RegressionType=Harmonic CycleLength=1 CycleUnit=years -o out/seasons.nc
+"$render" TrendToRGB Raster=out/seasons.nc ModelType=Harmonic -o out/seasons.png
 echo "examples/out/seasons.png: the colour tells when the year is greenest, its strength how much the seasons differ."

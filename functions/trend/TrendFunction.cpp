@@ -8,6 +8,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/pelmora/function/BlockCache.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
@@ -50,12 +51,13 @@ class TrendFunction final : public RasterFunction {
   HRESULT ReadDimension(const Binding& binding, const CubeDimension* own, CubeDimension& wanted) const;
   HRESULT ReadInterval(const Binding& binding, const CubeDimension& own, CubeDimension& wanted) const;
   HRESULT Predict(const Request& request, PixelBlock& out) const;
-  HRESULT FindCoefficients(const Slice& slice, Input& out) const;
+  HRESULT ReadCoefficients(const Slice& slice, const Request& request, PixelBlock& out) const;
 
   Input m_input;
   std::optional<CorrectionSurface> m_surface;  // none: the input holds trends
   TrendParameters m_trend;
   CubeInfo m_output;
+  BlockCache m_coefficients{std::size_t{1} << 27};
 };
 
 HRESULT TrendFunction::Bind(Binding& binding) {
@@ -165,25 +167,29 @@ HRESULT TrendFunction::Read(const Request& request, PixelBlock& out) const {
 }
 
 // The coefficients belong to the variable, at the slice's place on all dimensions but that of the trend.
-HRESULT TrendFunction::FindCoefficients(const Slice& slice, Input& out) const {
+HRESULT TrendFunction::ReadCoefficients(const Slice& slice, const Request& request, PixelBlock& out) const {
   SliceDefinition place = m_output.DefinitionOf(slice);
   place.index = SliceDefinition::noIndex;
   std::erase_if(place.entries,
                 [&](const SliceDefinition::Entry& entry) { return EqualNoCase(entry.dimension, m_trend.dimension); });
   if (place.entries.empty()) place.entries.push_back({m_output.variables[slice.variable].name});
-  const auto count = static_cast<std::int32_t>(m_trend.CoefficientCount());
-  std::vector<std::int32_t> bands;
-  for (std::int32_t band = 0; band < count; ++band) bands.push_back(band);
-  out = m_input;
-  out.raster = m_input.raster->WithBands(bands);
-  out.raster->view.slices = std::move(place);
+  Input trend = m_input;
+  trend.raster = m_input.raster->Copy();
+  trend.raster->view.slices = place;
   std::int32_t rasters = 0;
-  RETURN_IF_FAILED(out.raster->get_RasterCount(&rasters));
-  return rasters == 1 ? S_OK : ChainError(E_INVALIDARG, {}, m_input.argument, u"The trend has several slices.");
+  RETURN_IF_FAILED(trend.raster->get_RasterCount(&rasters));
+  if (rasters != 1) return ChainError(E_INVALIDARG, {}, m_input.argument, u"The trend has several slices.");
+  if (!request.output) return trend.Read(request, out);
+  // All predicted slices share the coefficients, which may be costly: a chain fits them anew for each read.
+  const ComPtr<Raster> reader = request.output->Copy();
+  reader->view.slices = std::move(place);
+  const Request ofTrend{request.column, request.row, reader, request.grid};
+  return m_coefficients.Read(ofTrend, out, [&](PixelBlock& fresh) { return trend.Read(ofTrend, fresh); });
 }
 
 HRESULT TrendFunction::Predict(const Request& request, PixelBlock& out) const {
-  if (m_trend.CoefficientCount() < 1 || m_trend.CoefficientCount() > m_input.BandCount())
+  const std::int64_t count = m_trend.CoefficientCount();
+  if (count < 1 || count > m_input.BandCount())
     return ChainError(E_INVALIDARG, {}, m_input.argument, u"The raster lacks bands of its trend.");
   // A reader that names no slice gets the first.
   const SliceDefinition asked = request.output ? request.output->view.slices : SliceDefinition();
@@ -192,8 +198,9 @@ HRESULT TrendFunction::Predict(const Request& request, PixelBlock& out) const {
   const double t = m_output.PositionOf(slices[0], m_trend.dimension);
   if (std::isnan(t)) return E_FAIL;
 
-  Input coefficients;
-  RETURN_IF_FAILED(FindCoefficients(slices[0], coefficients));
+  const auto coefficients =
+      PixelBlock::Create(out.Width(), out.Height(), static_cast<std::int32_t>(count), m_input.PixelType());
+  RETURN_IF_FAILED(ReadCoefficients(slices[0], request, *coefficients));
   const std::vector<double> weights = WeightsAt(t, m_trend);
   // Slope and intercept, and each sine and its cosine, are summed first.
   const std::int32_t together = m_trend.regressionType == toviTrendPolynomial ? 1 : 2;
@@ -211,7 +218,7 @@ HRESULT TrendFunction::Predict(const Request& request, PixelBlock& out) const {
     }
   };
   const Store rule = RoundWithin(out.Type()).With(Store::NaN::InvalidInInteger);
-  return MapRunsAcross(coefficients, request, out, 1, rule, predict);
+  return MapRunsAcross(*coefficients, request, out, 1, rule, predict);
 }
 
 constexpr const char16_t* withheld[] = {c_name_TrendParameters, c_name_BandName,      c_name_SourceBandIndex,

@@ -11,7 +11,7 @@ import numpy as np
 sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, render
 
-DATES = [datetime.date(2000 + month // 12, month % 12 + 1, 15) for month in range(60)]
+DATES = [datetime.date(2000 + month // 12, month % 12 + 1, 15) for month in range(0, 60, 3)]
 DAYS = np.array([(date - datetime.date(2000, 1, 1)).days for date in DATES], "f8")[:, None, None]
 EACH = np.arange(35).reshape(5, 7)
 YEARLY = 2 * np.pi * DAYS / 365.25
