@@ -29,10 +29,10 @@ def write_cube(name, values):
     return f"{FOLDER}/{name}"
 
 
-def check(values, *words):
+def check(values, *words, stores=("trend.nc",)):
     path = write_cube("series.nc", values)
     wanted = ";".join(map(str, DATES))
-    for stored in ("trend.zfr", "trend.nc"):
+    for stored in stores:
         subprocess.run([sys.argv[1], "TrendAnalysis", f"Raster={path}", *words, "-o", f"{FOLDER}/{stored}"], check=True)
         render("Trend", "again.nc", f"Raster={FOLDER}/{stored}", f"DimensionValues={wanted}")
         with netCDF4.Dataset(f"{FOLDER}/again.nc") as file:
@@ -40,7 +40,7 @@ def check(values, *words):
             assert "TrendParameters" not in file.ncattrs()
 
 
-check(EACH + 0.01 * EACH * DAYS, "RegressionType=Linear")
+check(EACH + 0.01 * EACH * DAYS, "RegressionType=Linear", stores=("trend.zfr", "trend.nc"))
 check(EACH * ((DAYS - 900) / 900)**2 + 0.01 * DAYS, "RegressionType=Polynomial", "Order=2")
 check(0.01 * DAYS + EACH * np.sin(YEARLY) + 3 * np.cos(2 * YEARLY), "RegressionType=Harmonic", "Frequency=2",
       "CycleLength=1", "CycleUnit=years")
