@@ -145,7 +145,8 @@ SeriesAxis AxisOf(const Raster& input, TextView dimension, const Raster* reader)
 }
 
 SeriesAxis AllSlicesOf(const Input& input) {
-  SeriesAxis all{.slices = input.raster->view.slices};
+  SeriesAxis all;
+  all.slices = input.raster->view.slices;
   all.values.resize(static_cast<std::size_t>(input.raster->SliceCount()));
   return all;
 }
