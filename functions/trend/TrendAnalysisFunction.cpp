@@ -14,7 +14,7 @@
 namespace tovi {
 namespace {
 
-using Args = FunctionArguments<ITrendAnalysisFunctionArguments2>;
+using Args = TrendAnalysisFunctionArguments;
 
 void PutTestResults(double slope, const MannKendallScore& score, std::span<double> results) {
   const double z = score.Z();
@@ -87,8 +87,8 @@ HRESULT TrendAnalysisFunction::ReadModel(const Binding& binding) {
   if (type == toviTrendHarmonic && m_parameters.frequency < 1)
     return binding.Refuse(Args::Frequency, E_TREND_FREQUENCY);
   if (type == toviTrendPolynomial && m_parameters.order < 0) return binding.Refuse(Args::Order, E_TREND_ORDER);
-  m_options.ignoresGaps = Args::IgnoreNoData.IfGiven(arguments).value_or(true);
-  m_options.givesRMSE = Args::RMSE.IfGiven(arguments).value_or(true);
+  m_options.ignoresGaps = Args::IgnoreNoData(arguments);
+  m_options.givesRMSE = Args::RMSE(arguments);
   m_options.givesR2 = Args::R2(arguments);
   m_options.givesPValue = Args::SlopePValue(arguments);
   return S_OK;

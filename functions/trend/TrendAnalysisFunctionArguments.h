@@ -20,19 +20,40 @@ struct ITrendAnalysisFunctionArguments : ArgumentsInterface {
   ARGUMENT(String, DimensionName, .resolves = false)                             // absent: the first one
   ARGUMENT(std::int32_t, Frequency, .fallback = 1, .low = 1, .resolves = false)  // how many harmonics
   ARGUMENT(std::int32_t, Order, .fallback = 2, .low = 0, .resolves = false)      // of the polynomial
-  // For the next four hosts see false where nothing is given, whatever the function then takes.
-  ARGUMENT(bool, IgnoreNoData, .resolves = false, .putsShort = true)  // absent: true
+  ARGUMENT(bool, IgnoreNoData, .fallback = true, .resolves = false, .putsShort = true)
   // Of the first harmonic, in the dimension's unit, or in years of a time.
-  ARGUMENT(double, CycleLength, .fallback = 1, .low = std::numeric_limits<double>::denorm_min(), .resolves = false)
-  ARGUMENT(bool, RMSE, .resolves = false, .putsShort = true)         // absent: true
-  ARGUMENT(bool, R2, .resolves = false, .putsShort = true)           // absent: false
-  ARGUMENT(bool, SlopePValue, .resolves = false, .putsShort = true)  // absent: false
+  ARGUMENT(double, CycleLength, .fallback = 1, .resolves = false)
+  ARGUMENT(bool, RMSE, .fallback = true, .resolves = false, .putsShort = true)
+  ARGUMENT(bool, R2, .resolves = false, .putsShort = true)
+  ARGUMENT(bool, SlopePValue, .resolves = false, .putsShort = true)  // of the first coefficient
 };
 
 struct ITrendAnalysisFunctionArguments2 : Interface<ITrendAnalysisFunctionArguments> {
   static constexpr GUID iid = "638E4DD5-242B-4436-9648-D75F4422B48C"_guid;
   ARGUMENT(String, CycleUnit, .resolves = false)       // "years", or an empty text for the dimension's unit
   ARGUMENT(String, SeasonalPeriod, .resolves = false)  // "days" or "months"
+};
+
+class TrendAnalysisFunctionArguments final : public FunctionArguments<ITrendAnalysisFunctionArguments2> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  HRESULT put_CycleLength(double value) override {
+    return value <= 0 ? E_INVALIDARG : FunctionArguments::put_CycleLength(value);
+  }
+  // Hosts see false where nothing is given, whatever the function then takes.
+  HRESULT get_IgnoreNoData(VARIANT_BOOL* out) override {
+    return IsGiven(IgnoreNoData) ? FunctionArguments::get_IgnoreNoData(out) : Answer(VARIANT_FALSE, out, S_FALSE);
+  }
+  HRESULT get_RMSE(VARIANT_BOOL* out) override {
+    return IsGiven(RMSE) ? FunctionArguments::get_RMSE(out) : Answer(VARIANT_FALSE, out, S_FALSE);
+  }
+
+ private:
+  bool IsGiven(const char16_t* name) {
+    Variant value;
+    return GetValue(name, &value) == S_OK;
+  }
 };
 
 }  // namespace tovi
