@@ -7,6 +7,7 @@ import sys
 
 import netCDF4
 import numpy as np
+from osgeo import gdal
 
 sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, render
@@ -46,3 +47,17 @@ check(0.01 * DAYS + EACH * np.sin(YEARLY) + 3 * np.cos(2 * YEARLY), "RegressionT
       "CycleLength=1", "CycleUnit=years")
 # A cycle of another length travels along.
 check(EACH + EACH * np.sin(YEARLY / 3), "RegressionType=Harmonic", "Frequency=1", "CycleLength=3", "CycleUnit=years")
+
+
+def check_picture():
+    """Statistics that a file has for all bands together say nothing about the wave's."""
+    words = f"Raster={FOLDER}/trend.nc", "ModelType=Harmonic"
+    before, _ = render("TrendToRGB", "wave.tif", *words)
+    file = gdal.OpenEx(f"{FOLDER}/trend.nc", gdal.OF_MULTIDIM_RASTER)
+    file.GetRootGroup().OpenMDArray("rain").ComputeStatistics(False)
+    del file
+    assert os.path.exists(f"{FOLDER}/trend.nc.aux.xml")
+    np.testing.assert_array_equal(render("TrendToRGB", "wave.tif", *words)[0], before)
+
+
+check_picture()

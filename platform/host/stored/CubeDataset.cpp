@@ -210,6 +210,7 @@ class CubeDataset final : public BasicRasterDataset {
     const auto& variables = m_file->Info().variables;
     for (std::size_t i = 0; i < variables.size(); ++i) {
       if (variables[i].name != variable && variables.size() > 1) continue;
+      if (m_file->Array(i).bandCount > 1) return nullptr;  // the file has them for all bands together
       const auto stored = m_file->Statistics(i);
       if (!stored) return nullptr;
       return MakeStatistics({.isValid = true,
