@@ -116,7 +116,6 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
                                   .newValues = true,
                                   .hasMeans = !givesCodes,
                                   .readOptions = findsClasses ? ReadGrid | ReadSlices : usualReadOptions}));
-  binding.info->put_AttributeTable(nullptr);  // it describes the earlier raster
   const ComPtr<IPropertySet> parameters = MakePropertySet();
   parameters->SetProperty(u"Method", Variant(static_cast<std::int32_t>(m_method)));
   binding.DefineKeyProperty(c_name_ComputeChangeParameters, Variant(parameters));

@@ -115,6 +115,11 @@ def check_classes():
     values, valid = render("some.tif", *words, "KeepMethod=All", "FromClassValues=5", "ToClassValues=2 11")
     want = np.where((a == 5) & (b == 2), 0, np.where((a == 5) & (b == 11), 1, 2))
     assert (valid == both).all() and (values[valid] == want[valid]).all()
+    data = gdal.Open(f"{FOLDER}/some.tif")  # the table dies with it
+    table = data.GetRasterBand(1).GetDefaultRAT()
+    names = [table.GetNameOfCol(i) for i in range(table.GetColumnCount())]
+    name = names.index("Class_name")
+    assert [table.GetValueAsString(i, name) for i in range(3)] == ["class 5->class 2", "class 5->class 11", "Other"]
 
 
 def check_refusals():

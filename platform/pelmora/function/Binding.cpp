@@ -284,6 +284,7 @@ HRESULT Binding::DescribeDifferences(const Output& output) {
   if (output.newValues || output.dropsStatistics) RemoveColormapStatsHistograms(info);
   if (output.newValues) {
     info->put_NoData(Variant());
+    info->put_AttributeTable(nullptr);
     Withhold(meaningOfValues);
     ForgetMeaningOfVariables(*info);
   }

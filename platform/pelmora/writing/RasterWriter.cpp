@@ -175,7 +175,8 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
   if (options.standsIn || !IsInPixelSpace(raster)) m_dataset->SetGeoTransform(placement);
   if (const OGRSpatialReference* reference = OgrReference(grid.reference)) m_dataset->SetSpatialRef(reference);
   if (m_colormap && m_driver != "Zarr") WriteColormap(*m_colormap, *m_dataset->GetRasterBand(1));
-  if (options.standsIn && raster.BandCount() == 1)
+  // Without the names of its classes a raster of codes says little.
+  if (raster.BandCount() == 1 && (options.standsIn || (IsInteger(m_type) && m_type == raster.view.pixelType)))
     m_attributeTable = raster.view.bands.front().dataset->AttributeTable();
   for (const auto& [name, text] : options.notes) m_dataset->SetMetadataItem(ToUtf8(name).c_str(), ToUtf8(text).c_str());
   if (options.standsIn && m_type != raster.view.pixelType)
