@@ -1,0 +1,29 @@
+// The items of a mosaic that lie in a place, for functions that read them one by one.
+#pragma once
+
+#include <map>
+#include <mutex>
+
+#include "platform/pelmora/catalogs/ImageCatalog.h"
+#include "platform/pelmora/function/Input.h"
+
+namespace tovi {
+
+// Serves many threads. Items stay open for the next blocks, which often meet the same ones.
+class CatalogItems {
+ public:
+  explicit CatalogItems(ComPtr<IImageCatalog> catalog) : m_catalog(std::move(catalog)) {}
+
+  // In the catalog's order. A failure is filed under `argument`.
+  HRESULT Find(const WKSEnvelope& extent, ISpatialReference* reference, const char16_t* argument,
+               std::vector<Input>& out) const;
+
+ private:
+  HRESULT Open(std::int32_t identifier, ComPtr<Raster>& out) const;
+
+  ComPtr<IImageCatalog> m_catalog;
+  mutable std::mutex m_mutex;
+  mutable std::map<std::int32_t, ComPtr<Raster>> m_open;
+};
+
+}  // namespace tovi

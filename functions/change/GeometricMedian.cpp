@@ -1,0 +1,62 @@
+#include "functions/change/GeometricMedian.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace tovi {
+
+GeometricMedian::GeometricMedian(std::size_t dimensions, int steps, double epsilon)
+    : m_dimensions(dimensions), m_steps(steps), m_epsilon(epsilon), m_pull(dimensions) {}
+
+bool GeometricMedian::Compute(double* median) {
+  if (m_points.empty()) return false;
+  std::fill_n(median, m_dimensions, 0.0);
+  for (std::size_t i = 0; i < m_points.size(); ++i) median[i % m_dimensions] += m_points[i];
+  for (std::size_t k = 0; k < m_dimensions; ++k) median[k] /= static_cast<double>(Count());
+  if (Count() == 1) return true;
+  for (int step = 0; step < m_steps; ++step)
+    if (!Step(median)) break;
+  return true;
+}
+
+// Weiszfeld's step: to the mean of the points, weighted by the inverse of their distances. Where the estimate lies on
+// points, these hold it back as Vardi and Zhang (2000) have shown, for good when it is the median. False at the end.
+bool GeometricMedian::Step(double* median) {
+  std::fill(m_pull.begin(), m_pull.end(), 0.0);
+  double weights = 0, pointsHere = 0;
+  for (const double *point = m_points.data(), *const end = point + m_points.size(); point < end;
+       point += m_dimensions) {
+    double square = 0;
+    for (std::size_t k = 0; k < m_dimensions; ++k) square += (point[k] - median[k]) * (point[k] - median[k]);
+    if (square == 0) {
+      ++pointsHere;
+      continue;
+    }
+    const double distance = std::sqrt(square);
+    weights += 1 / distance;
+    for (std::size_t k = 0; k < m_dimensions; ++k) m_pull[k] += point[k] / distance;
+  }
+  if (weights == 0) return false;  // all points lie here
+
+  double share = 1;  // of the way that the other points pull
+  if (pointsHere > 0) {
+    double square = 0;
+    for (std::size_t k = 0; k < m_dimensions; ++k) {
+      const double pull = m_pull[k] - weights * median[k];
+      square += pull * pull;
+    }
+    const double strength = std::sqrt(square);
+    if (strength <= pointsHere) return false;
+    share = 1 - pointsHere / strength;
+  }
+  double moved = 0;
+  for (std::size_t k = 0; k < m_dimensions; ++k) {
+    const double target = m_pull[k] / weights;
+    const double next = share == 1 ? target : median[k] + share * (target - median[k]);
+    moved += (next - median[k]) * (next - median[k]);
+    median[k] = next;
+  }
+  return !(m_epsilon > std::sqrt(moved) / std::sqrt(static_cast<double>(m_dimensions)));
+}
+
+}  // namespace tovi

@@ -1,0 +1,191 @@
+// Composites many rasters: each pixel is the geometric median of the vectors that its bands form in all of them. Clouds
+// and shadows, which are far from most others, leave no trace.
+#include <cmath>
+#include <cstdlib>
+
+#include "functions/change/CatalogItems.h"
+#include "functions/change/GeometricMedian.h"
+#include "functions/change/GeometricMedianFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/BandDescriptions.h"
+#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/function/Parts.h"
+#include "platform/pelmora/function/RasterLog.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IGeometricMedianFunctionArguments>;
+
+void Log(const std::string& line) { RasterLogMessage("GeometricMedianFunction::" + line); }
+
+// Hosted services have more memory.
+bool IsHosted() { return std::getenv("_ZUQ_ENVIRONMENT_") || std::getenv("ZUQ_IMAGE_NAME"); }
+
+class GeometricMedianFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT BindOne(Binding& binding, Input only);
+  HRESULT BindItems(Binding& binding, Input& mosaic, const ComPtr<IImageCatalog>& catalog);
+  HRESULT BindList(Binding& binding);
+  HRESULT Describe(Binding& binding, Input& like);
+  HRESULT Compute(const std::vector<Input>& inputs, const Request& request, PixelBlock& out) const;
+  TileSize PartFor(const std::vector<Input>& inputs, const PixelBlock& out) const;
+
+  std::vector<Input> m_inputs;
+  std::unique_ptr<CatalogItems> m_items;  // in place of inputs: those that lie in the block are read
+  std::int32_t m_bands = 0, m_steps = 0;
+  double m_epsilon = 0;
+  const bool m_isHosted = IsHosted();
+};
+
+HRESULT GeometricMedianFunction::Bind(Binding& binding) {
+  if (m_isHosted) RasterLogMessage("GeometricMedianFunction - running in KELQ");
+  m_steps = Args::MaxIteration(binding.arguments);
+  m_epsilon = Args::Epsilon(binding.arguments);
+  if (m_steps < 1) return binding.Refuse(Args::MaxIteration, E_INVALIDARG);
+  if (!(m_epsilon > 0)) return binding.Refuse(Args::Epsilon, E_INVALIDARG);
+  RETURN_IF_FAILED(binding.OpenList(Args::Rasters, m_inputs));
+  return m_inputs.size() > 1 ? BindList(binding) : BindOne(binding, m_inputs.front());
+}
+
+// A single raster stands for its slices, or for the items that it is made of.
+HRESULT GeometricMedianFunction::BindOne(Binding& binding, Input only) {
+  Log("bind: check for mdim raster");
+  if (const ComPtr<MultidimensionalInfo> slices = only.raster->Slices()) {
+    RETURN_IF_FAILED(Describe(binding, only));
+    m_inputs.clear();
+    for (const Slice& slice : MatchSlices(slices->cube, {}).Slices()) {
+      Input& input = m_inputs.emplace_back(only);
+      input.raster = only.raster->Copy();
+      input.raster->view.slices = slices->cube.DefinitionOf(slice);
+      input.raster->view.slicesAreFixed = true;
+    }
+    return S_OK;
+  }
+  BasicRasterDataset* const dataset = only.raster->view.Dataset();
+  const auto catalog = dataset ? Query<IImageCatalog>(dataset->Identity()) : nullptr;
+  if (!catalog) return binding.Refuse(Args::Rasters, E_INVALIDARG, u"A median needs several rasters, slices or items.");
+  return BindItems(binding, only, catalog);
+}
+
+// While nobody has chosen a grid, the mosaic's is the output's. The first item alone can tell its own; any other choice
+// needs all items.
+HRESULT GeometricMedianFunction::BindItems(Binding& binding, Input& mosaic, const ComPtr<IImageCatalog>& catalog) {
+  const std::int32_t extent = Args::ExtentType(binding.arguments), cellsize = Args::CellsizeType(binding.arguments);
+  const bool takesMosaic = cellsize == -1 && (extent == -1 || extent == toviExtentUnion);
+  const bool takesFirst = cellsize <= toviCellsizeFirst && extent <= toviExtentFirst;
+  if (!takesMosaic) {
+    ComPtr<IVariantArray> values;
+    const HRESULT result = catalog->GetFieldValues(nullptr, u"Raster", takesFirst ? 1 : 0, &values);
+    if (Failed(result)) return binding.Refuse(Args::Rasters, result);
+    const std::vector<Variant> items = ElementsOf(values);
+    if (items.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG, u"The mosaic has no items.");
+    m_inputs.assign(items.size(), {});
+    for (std::size_t i = 0; i < items.size(); ++i) RETURN_IF_FAILED(binding.Open(Args::Rasters, items[i], m_inputs[i]));
+    if (!takesFirst) return BindList(binding);
+  }
+  RETURN_IF_FAILED(Describe(binding, takesMosaic ? mosaic : m_inputs.front()));
+  m_inputs.clear();
+  m_items = std::make_unique<CatalogItems>(catalog);
+  return S_OK;
+}
+
+HRESULT GeometricMedianFunction::BindList(Binding& binding) {
+  Log("bind: got ipRasters: " + std::to_string(m_inputs.size()));
+  std::int64_t bands = 0;
+  for (Input& input : m_inputs) {
+    input.raster->view.slicesAreFixed = true;  // the output has none; each raster counts with its first
+    bands += input.BandCount();
+  }
+  RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.rounding = 0.8}));
+  if (bands % m_inputs.front().BandCount() != 0)
+    return binding.Refuse(Args::Rasters, E_FAIL, u"The bands of all rasters cannot be shared out into vectors.");
+  return Describe(binding, m_inputs.front());
+}
+
+HRESULT GeometricMedianFunction::Describe(Binding& binding, Input& like) {
+  m_bands = like.BandCount();
+  binding.DefineKeyProperty(u"Reducer", Variant(binding.FunctionName()));
+  return binding.Describe(like, {.dropsStatistics = true, .slices = ComPtr<MultidimensionalInfo>()});
+}
+
+HRESULT GeometricMedianFunction::Read(const Request& request, PixelBlock& out) const {
+  if (out.Bands() != m_bands) return E_FAIL;
+  std::vector<Input> items;
+  if (m_items) {
+    RETURN_IF_FAILED(m_items->Find(request.Extent(out), request.grid.reference, Args::Rasters, items));
+    for (Input& item : items) {
+      item.raster = item.raster->Copy();
+      item.raster->view.grid = request.grid;
+    }
+  }
+  const std::vector<Input>& inputs = m_items ? items : m_inputs;
+  if (inputs.empty()) {
+    out.Clear();
+    return S_FALSE;
+  }
+  return ReadInParts(request, out, PartFor(inputs, out),
+                     [&](const Request& part, PixelBlock& block) { return Compute(inputs, part, block); });
+}
+
+TileSize GeometricMedianFunction::PartFor(const std::vector<Input>& inputs, const PixelBlock& out) const {
+  constexpr std::int64_t usualBytes = std::int64_t{1} << 29, hostedBytes = std::int64_t{1} << 33;
+  constexpr std::int32_t largestSide = 512;
+  std::int64_t bytesOfPixel = 0;
+  for (const Input& input : inputs)
+    bytesOfPixel += input.BandCount() * static_cast<std::int64_t>(PixelSize(input.PixelType()));
+  const std::int64_t bytes = bytesOfPixel * out.Count();
+  TileSize part{out.Width(), out.Height()};
+  if (bytes > (m_isHosted ? hostedBytes : usualBytes)) {
+    part = PartWithin(usualBytes, bytesOfPixel);
+    part.width = part.height = std::min(part.width, largestSide);
+  }
+  RasterLogLazyMessage([&] {
+    return "GeometricMedianFunction::Read - estimated memory: " + std::to_string(bytes) +
+           "; nx = " + std::to_string(part.width) + ", ny = " + std::to_string(part.height);
+  });
+  return part;
+}
+
+// The bands of all inputs, one after the other, make vectors as long as the output has bands. One that lacks a value
+// does not count.
+HRESULT GeometricMedianFunction::Compute(const std::vector<Input>& inputs, const Request& request,
+                                         PixelBlock& out) const {
+  std::vector<Operand> operands;
+  for (const Input& input : inputs) operands.push_back(WithGaps(input));
+  const Operands all(std::move(operands));
+  if (all.BandCount() % m_bands != 0) return E_FAIL;
+  const auto length = static_cast<std::size_t>(m_bands);
+  const auto isKnown = [](double value) { return std::isfinite(value); };
+  return MapSpectra(all, request, out, Store::RoundSaturate,
+                    [=, median = GeometricMedian(length, m_steps, m_epsilon)](std::span<const double> values,
+                                                                              std::span<double> results) mutable {
+                      median.Start();
+                      for (; !values.empty(); values = values.subspan(length))
+                        if (std::ranges::all_of(values.first(length), isKnown)) median.Add(values.data());
+                      return median.Compute(results.data()) && std::ranges::all_of(results, isKnown);
+                    });
+}
+
+constexpr FunctionClass about{
+    .clsid = "B1CAFA34-E6A6-4DA4-B773-3F212C3F4F33"_guid,
+    .name = u"GeometricMedianFunction",
+    .title = u"Geometric Median Function",
+    .description = u"Geometric median valued images.",
+    .make = MakeFunction<GeometricMedianFunction>,
+    .arguments = IGeometricMedianFunctionArguments::iid,
+    .documentVersion = 11,
+    .withheld = bandDescriptions,
+    .workingBlockSize = {2048, 512},
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "58B1FB81-03ED-4A07-AF66-5305EC21DD30"_guid,
+                                                              .documentVersion = 10}));
+
+}  // namespace
+}  // namespace tovi

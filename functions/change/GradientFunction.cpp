@@ -1,0 +1,188 @@
+// How fast values change: from a pixel to its next neighbour, or from a slice to the next one along a dimension.
+#include "functions/change/GradientFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/multidimensional/StdTime.h"
+#include "platform/pelmora/function/BandDescriptions.h"
+#include "platform/pelmora/function/Neighbourhood.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IGradientFunctionArguments>;
+
+constexpr double metersPerDegree = 111000;
+
+// Among whole milliseconds; a step between times is never nearer than that to a whole number without being one.
+constexpr double roundingNoise = 1e-6;
+
+bool IsAmong(std::span<const char16_t* const> texts, TextView text) {
+  return std::ranges::any_of(texts, [&](const char16_t* known) { return EqualNoCase(known, text); });
+}
+
+double SnapToOne(double units) { return std::fabs(units - 1) < roundingNoise ? 1 : units; }
+
+// How many units lie between two times. Months and years of different length count as one.
+double UnitsIn(double days, TextView unit) {
+  const double whole = std::trunc(days + roundingNoise);
+  const bool isMonth = whole >= 28 && whole <= 31;
+  if (EqualNoCase(unit, gradientUnits::hour)) return SnapToOne(24 * days);
+  if (EqualNoCase(unit, gradientUnits::day)) return SnapToOne(days);
+  if (EqualNoCase(unit, gradientUnits::month)) return isMonth ? 1 : days / 30.5;
+  if (EqualNoCase(unit, gradientUnits::year))
+    return whole == 365 || whole == 366 ? 1 : isMonth ? 0.083333333 : days / 365;
+  if (EqualNoCase(unit, gradientUnits::decade))
+    return whole == 3650 || whole == 3660 ? 1 : isMonth ? 0.0083333333 : days / 3650;
+  return 1;
+}
+
+double StartOf(const DimensionValue& value) { return RECURRING(value.start) ? value.end : value.start; }
+
+class GradientFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  enum class Direction { X, Y, XY, AlongDimension };
+  HRESULT CheckUnit(const Binding& binding) const;
+  HRESULT DropLastSlices(const Binding& binding, ComPtr<MultidimensionalInfo>& output);
+  HRESULT MeasureCells(const Binding& binding);
+  HRESULT ReadNeighbours(const Request& request, PixelBlock& out) const;
+  HRESULT ReadSlices(const Request& request, PixelBlock& out) const;
+
+  Input m_input;
+  Direction m_direction = Direction::X;
+  String m_dimension, m_unit;
+  double m_cellWidth = 1, m_cellHeight = 1;
+  CubeInfo m_slices, m_output;  // for a gradient along a dimension
+};
+
+HRESULT GradientFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+  if (m_input.BandCount() != 1) return binding.Refuse(Args::Raster, E_FAIL, u"The raster must have one band.");
+  m_dimension = Args::GradientDimension(binding.arguments);
+  m_unit = Args::DenominatorUnit(binding.arguments);
+  m_direction = EqualNoCase(m_dimension, u"X")    ? Direction::X
+                : EqualNoCase(m_dimension, u"Y")  ? Direction::Y
+                : EqualNoCase(m_dimension, u"XY") ? Direction::XY
+                                                  : Direction::AlongDimension;
+  const bool isAlong = m_direction == Direction::AlongDimension;
+  Output output{.pixelType = m_input.PixelType() == rstF64 ? rstF64 : rstF32,
+                .bands = m_direction == Direction::XY ? 2 : 1,
+                .newValues = true,
+                .readOptions = isAlong ? ReadGrid | ReadResampling : usualReadOptions};
+  if (isAlong) RETURN_IF_FAILED(DropLastSlices(binding, output.slices.emplace()));
+  RETURN_IF_FAILED(CheckUnit(binding));
+  binding.NameBands({u"Band_1"});
+  RETURN_IF_FAILED(binding.Describe(m_input, output));
+  return MeasureCells(binding);
+}
+
+HRESULT GradientFunction::CheckUnit(const Binding& binding) const {
+  std::span<const char16_t* const> units = gradientUnits::ofSpace;
+  if (m_direction == Direction::AlongDimension) units = gradientUnits::ofOtherDimensions;
+  if (EqualNoCase(m_dimension, u"StdTime")) units = gradientUnits::ofTime;
+  return IsAmong(units, m_unit) ? S_OK : binding.Refuse(Args::DenominatorUnit, E_GRADIENT_UNIT);
+}
+
+// The gradient from a slice to the next one belongs to the first of them, so the last has none.
+HRESULT GradientFunction::DropLastSlices(const Binding& binding, ComPtr<MultidimensionalInfo>& output) {
+  ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
+  if (!slices) slices = InformationOf(ObjectOf<IUnknown>(binding.arguments.Value(u"MultidimensionalInfo")));
+  if (!slices) return binding.Refuse(Args::GradientDimension, E_GRADIENT_DIMENSION);
+  m_slices = m_output = slices->cube;
+  std::erase_if(m_output.variables, [&](const CubeVariable& variable) { return !variable.Find(m_dimension); });
+  if (m_output.variables.empty()) return binding.Refuse(Args::GradientDimension, E_GRADIENT_DIMENSION);
+  for (CubeVariable& variable : m_output.variables) {
+    CubeDimension& dimension = *variable.Find(m_dimension);
+    std::vector<DimensionValue> values = dimension.values;
+    if (!values.empty()) values.pop_back();
+    dimension.PutValues(std::move(values));
+  }
+  std::erase_if(m_output.variables, [](const CubeVariable& variable) { return variable.SliceCount() == 0; });
+  if (m_output.variables.empty()) return binding.Refuse(nullptr, E_EMPTY_SELECTION);
+  output = Make<MultidimensionalInfo>(m_output);
+  return S_OK;
+}
+
+HRESULT GradientFunction::MeasureCells(const Binding& binding) {
+  ComPtr<ISpatialReference> reference;
+  binding.info->get_SpatialReference(&reference);
+  if (!IsValidSpatialReference(reference)) return S_OK;
+  ComPtr<IPnt> cellSize;
+  binding.info->get_CellSize(&cellSize);
+  const PointPair cell = cellSize ? CoordsOf(cellSize) : PointPair{};
+  if (!(cell.x > 0 && cell.y > 0)) return binding.Refuse(Args::Raster, E_CELL_SIZE);
+  const double unit = IsGeographic(reference) ? metersPerDegree : 1;
+  m_cellWidth = cell.x * unit;
+  m_cellHeight = cell.y * unit;
+  return S_OK;
+}
+
+HRESULT GradientFunction::Read(const Request& request, PixelBlock& out) const {
+  return m_direction == Direction::AlongDimension ? ReadSlices(request, out) : ReadNeighbours(request, out);
+}
+
+// Beside the raster's edge and beside invalid pixels nothing is known to change.
+HRESULT GradientFunction::ReadNeighbours(const Request& request, PixelBlock& out) const {
+  const bool isPerCell = EqualNoCase(m_unit, gradientUnits::cellSize), isSingle = m_input.PixelType() == rstF32;
+  const double width = isPerCell ? m_cellWidth : 1, height = isPerCell ? m_cellHeight : 1;
+  const Direction direction = m_direction;
+  const Border border(direction == Direction::Y ? 0 : 1, direction == Direction::X ? 0 : 1);
+  return MapWindows(FirstBandOf(m_input), request, out, border, Store::TruncateWrap, [=](Cells<double> cells, At at) {
+    const bool isDown = direction == Direction::Y || at.band == 1;
+    const double next = isDown ? cells(0, 1) : cells(1, 0);
+    const double difference = next == next ? next - cells(0, 0) : 0;
+    return (isSingle ? static_cast<float>(difference) : difference) / (isDown ? height : width);
+  });
+}
+
+// A block shows the first slice that its reader asks for.
+HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) const {
+  const SliceDefinition asked = request.output ? request.output->view.slices : SliceDefinition();
+  const std::vector<Slice> first = MatchSlices(m_output, asked).Slices(1);
+  if (first.empty()) {
+    out.Clear();
+    return S_OK;
+  }
+  const CubeVariable& variable = *m_slices.Find(m_output.variables[first[0].variable].name);
+  Slice slice{static_cast<std::size_t>(&variable - m_slices.variables.data()), first[0].values, -1};
+  const CubeDimension& dimension = *variable.Find(m_dimension);
+  const auto along = static_cast<std::size_t>(&dimension - variable.dimensions.data());
+  const std::size_t position = slice.values[along];
+  const double interval = StartOf(dimension.values[position + 1]) - StartOf(dimension.values[position]);
+  if (interval == 0) return E_FAIL;
+
+  ComPtr<PixelBlock> blocks[2];
+  for (ComPtr<PixelBlock>& block : blocks) {
+    Input shown = m_input;
+    shown.raster = shown.raster->Copy();
+    shown.raster->view.slices = m_slices.DefinitionOf(slice);
+    RETURN_IF_FAILED(shown.Read(request, out, 1, m_input.PixelType(), block));
+    ++slice.values[along];
+  }
+  const bool isTime = EqualNoCase(m_dimension, u"StdTime");
+  const bool isPerInterval = EqualNoCase(m_unit, gradientUnits::dimensionInterval);
+  const double divisor = isTime ? UnitsIn(interval, m_unit) : isPerInterval ? interval : 1;
+  return MapValues({*blocks[0], *blocks[1]}, request, out, Store::TruncateWrap,
+                   [divisor](double now, double next) { return (next - now) / divisor; });
+}
+
+constexpr FunctionClass about{
+    .clsid = "29386868-E5E9-461C-976B-557590490C09"_guid,
+    .name = u"GradientFunction",
+    .title = u"Gradient Function",
+    .description = u"Computes gradient on a given dimension.",
+    .make = MakeFunction<GradientFunction>,
+    .arguments = IGradientFunctionArguments::iid,
+    .documentVersion = 11,
+    .withheld = bandDescriptions,
+    .dataType = c_value_Scientific,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "4E5B6AD3-48ED-47BA-BB7D-4C021923563A"_guid,
+                                                              .documentVersion = 11}));
+
+}  // namespace
+}  // namespace tovi

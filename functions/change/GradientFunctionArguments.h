@@ -1,0 +1,26 @@
+// Arguments of the function that computes rates of change.
+#pragma once
+
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+// What differences are divided by.
+namespace gradientUnits {
+inline constexpr const char16_t *byDefault = u"DEFAULT",  // nothing
+    *cellSize = u"CELLSIZE", *dimensionInterval = u"DIMENSION_INTERVAL", *hour = u"PER_HOUR", *day = u"PER_DAY",
+                                *month = u"PER_MONTH", *year = u"PER_YEAR", *decade = u"PER_DECADE";
+inline constexpr const char16_t* all[] = {byDefault, cellSize, dimensionInterval, hour, day, month, year, decade};
+inline constexpr const char16_t* ofSpace[] = {byDefault, cellSize};
+inline constexpr const char16_t* ofTime[] = {byDefault, hour, day, month, year, decade};
+inline constexpr const char16_t* ofOtherDimensions[] = {byDefault, dimensionInterval};
+}  // namespace gradientUnits
+
+struct IGradientFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "9E9EF810-E0A6-4A4C-867A-CDC185D98F50"_guid;
+  ARGUMENT(IUnknown*, Raster)                        // of one band
+  ARGUMENT(String, GradientDimension, .text = u"X")  // X, Y, XY, or a dimension of the raster's slices
+  ARGUMENT(String, DenominatorUnit, .text = gradientUnits::byDefault, .texts = gradientUnits::all)
+};
+
+}  // namespace tovi

@@ -1,0 +1,81 @@
+#include "tests/functions/mosaic/Catalogs.h"
+
+namespace tovi::test {
+namespace {
+
+Variant ListOf(const std::vector<ComPtr<Raster>>& rasters) {
+  const auto list = MakeObjectArray();
+  for (const auto& raster : rasters) list->Add(raster->Identity());
+  return Variant(list);
+}
+
+ComPtr<Raster> Pixels(std::vector<Values> bands, rstPixelType type = rstF64) {
+  const auto columns = static_cast<std::int32_t>(bands.front().size());
+  return MakeRaster({.columns = columns, .rows = 1, .type = type, .bands = std::move(bands)});
+}
+
+ComPtr<Raster> Median(const std::vector<ComPtr<Raster>>& rasters, Named more = {}) {
+  more.emplace_back(u"Rasters", ListOf(rasters));
+  return Apply("GeometricMedianFunction", more);
+}
+
+double MedianOf(const std::vector<double>& values, const Named& more = {}, rstPixelType type = rstF64) {
+  std::vector<ComPtr<Raster>> rasters;
+  for (const double value : values) rasters.push_back(Pixels({{value}}, type));
+  return *Read(Median(rasters, more)).front();
+}
+
+TEST(GeometricMedianTest, IsSound) {
+  ExpectSound(Median({MakeSpeckledRaster(2), MakeSpeckledRaster(2, rstU8, 2), MakeSpeckledRaster(2, rstF32, 3)}));
+}
+
+TEST(GeometricMedianTest, StepsFromTheMeanToTheMedian) {
+  EXPECT_NEAR(MedianOf({0, 0, 10}), 0.00488, 1e-5);
+  EXPECT_NEAR(MedianOf({0, 0, 10}, {{u"MaxIteration", 1}}), 2, 1e-12);
+  EXPECT_NEAR(MedianOf({10, 20, 30, 1000}), 28.554, 1e-3);
+  EXPECT_EQ(MedianOf({10, 20, 30, 1000}, {}, rstU16), 29);
+  EXPECT_EQ(MedianOf({7, 7, 7}), 7);
+  EXPECT_NEAR(MedianOf({3, 4}), 3.5, 1e-12);
+  // The mean is one of the points, and not the median.
+  EXPECT_NEAR(MedianOf({0, 0, 0, 5, 20}, {{u"MaxIteration", 200}, {u"Epsilon", 1e-12}}), 0, 1e-9);
+}
+
+TEST(GeometricMedianTest, LeavesOutVectorsThatLackAValue) {
+  const auto median = Median({Pixels({{1, hole, 1}, {5, 6, hole}}), Pixels({{hole, 3, hole}, {7, 8, 9}})});
+  ExpectValues(Read(median, 0), {1, 3, hole});
+  ExpectValues(Read(median, 1), {5, 8, hole});
+  // A raster with twice the bands has two vectors.
+  ExpectValues(Read(Median({Pixels({{4}}), Pixels({{4}, {4}})})), {4});
+  ComPtr<BasicRasterDataset> output;
+  EXPECT_EQ(Bind("GeometricMedianFunction", {{u"Rasters", ListOf({Pixels({{4}, {4}}), Pixels({{4}})})}}, output),
+            E_FAIL);
+}
+
+TEST(GeometricMedianTest, CountsAFifthOfACellAsAWholeOne) {
+  const auto wide = [](double left, double cellSize) {
+    return MakeRaster(
+        {.columns = 21, .rows = 1, .type = rstU8, .bands = {Values(21, 1)}, .left = left, .cellSize = cellSize});
+  };
+  const auto columns = [&](double cellSize) {
+    const auto coarse = MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{1}}, .cellSize = cellSize});
+    return Median({wide(0, 0.5), coarse}, {{u"ExtentType", 0}, {u"CellsizeType", 2}})->view.grid.columns;
+  };
+  EXPECT_EQ(columns(1), 11);            // 10.5 cells
+  EXPECT_EQ(columns(10.5 / 10.1), 10);  // 10.1 cells
+}
+
+// The item on the right lies only in the second half.
+TEST(GeometricMedianTest, AMosaicStandsForItsItems) {
+  const auto item = [](const Values& values, double left) {
+    return CatalogItem{MakeRaster({.columns = 2, .rows = 1, .type = rstF64, .bands = {values}, .left = left})};
+  };
+  const auto mosaic = Apply("MosaicFunction",
+                            {{u"Catalog", ValueOf(MakeCatalog({item({1, 2}, 0), item({3, 4}, 0), item({8, 9}, 2)}))}});
+  ExpectSound(Median({mosaic}));
+  ExpectValues(Read(Median({mosaic})), {2, 3, 8, 9}, 1e-12);
+  ExpectValues(Read(Median({mosaic}, {{u"ExtentType", 0}})), {2, 3}, 1e-12);
+  ExpectValues(Read(Median({mosaic}, {{u"ExtentType", 2}, {u"CellsizeType", 1}})), {2, 3, 8, 9}, 1e-12);
+}
+
+}  // namespace
+}  // namespace tovi::test

@@ -1,0 +1,92 @@
+#include "platform/vorlish/Names.h"
+#include "tests/Cubes.h"
+
+namespace tovi::test {
+namespace {
+
+ComPtr<Raster> Gradient(const ComPtr<Raster>& raster, const char16_t* dimension, const char16_t* unit = u"DEFAULT") {
+  return Apply("GradientFunction",
+               {{u"Raster", ValueOf(raster)}, {u"GradientDimension", dimension}, {u"DenominatorUnit", unit}});
+}
+
+ComPtr<Raster> Series(const std::vector<double>& times, const std::vector<Values>& pixels,
+                      const char16_t* dimension = u"StdTime") {
+  CubeDimension along{.name = dimension};
+  for (const double time : times) along.values.push_back({time, time});
+  std::vector<Picture> slices;
+  for (const Values& values : pixels)
+    slices.push_back({.columns = static_cast<std::int32_t>(values.size()), .rows = 1, .bands = {values}});
+  return MakeCube({.dimensions = {along}, .slices = slices});
+}
+
+TEST(GradientTest, IsSound) {
+  for (const char16_t* direction : {u"X", u"Y", u"XY"}) ExpectSound(Gradient(MakeSpeckledRaster(), direction));
+  ExpectSound(Gradient(MakeSpeckledCube(4), u"StdTime"));
+}
+
+TEST(GradientTest, IsZeroWhereTheNextPixelIsMissing) {
+  const auto raster = MakeRaster({.columns = 3,
+                                  .rows = 2,
+                                  .type = rstU8,
+                                  .bands = {{7, 5, hole, 1, 9, 4}},
+                                  .cellSize = 2,
+                                  .reference = "EPSG:32633"});
+  ExpectValues(Read(Gradient(raster, u"x")), {-2, 0, hole, 8, -5, 0});
+  const auto both = Gradient(raster, u"XY", u"CellSize");
+  ASSERT_EQ(both->BandCount(), 2);
+  ExpectValues(Read(both, 0), {-1, 0, hole, 4, -2.5, 0});
+  ExpectValues(Read(both, 1), {-3, 2, hole, 0, 0, 0});
+}
+
+// The output has a slice for each but the last.
+TEST(GradientTest, DividesTheChangeToTheNextSlice) {
+  const auto divisor = [](double days, const char16_t* unit) {
+    const auto gradient = Gradient(Series({100, 100 + days}, {{1}, {2}}), u"stdtime", unit);
+    EXPECT_EQ(gradient->SliceCount(), 1);
+    return 1 / *Read(gradient).front();
+  };
+  EXPECT_DOUBLE_EQ(divisor(0.25, u"PER_HOUR"), 6);
+  EXPECT_DOUBLE_EQ(divisor(1.0 / 24, u"PER_HOUR"), 1);
+  EXPECT_DOUBLE_EQ(divisor(1.5, u"PER_DAY"), 1.5);
+  EXPECT_DOUBLE_EQ(divisor(31, u"PER_MONTH"), 1);
+  EXPECT_DOUBLE_EQ(divisor(16, u"PER_MONTH"), 16 / 30.5);
+  EXPECT_DOUBLE_EQ(divisor(30, u"PER_YEAR"), 0.083333333);
+  EXPECT_DOUBLE_EQ(divisor(366, u"PER_YEAR"), 1);
+  EXPECT_DOUBLE_EQ(divisor(28, u"PER_DECADE"), 0.0083333333);
+  EXPECT_DOUBLE_EQ(divisor(3652, u"PER_DECADE"), 3652 / 3650.0);
+  EXPECT_DOUBLE_EQ(divisor(366, u"PER_DECADE"), 366 / 3650.0);
+
+  const auto deep = Series({0, 10, 15}, {{1, hole}, {3, 2}, {8, 3}}, u"Depth");
+  const auto perMetre = Gradient(deep, u"depth", u"DIMENSION_INTERVAL");
+  ASSERT_EQ(perMetre->SliceCount(), 2);
+  ExpectValues(Read(At(perMetre, u"Depth", 0)), {0.2, hole}, 1e-12);
+  ExpectValues(Read(At(perMetre, u"Depth", 10)), {1, 0.2}, 1e-12);
+  ExpectValues(Read(At(Gradient(deep, u"Depth"), u"Depth", 10)), {5, 1});
+}
+
+TEST(GradientTest, RefusesWhatDoesNotFit) {
+  const auto plain = MakeSpeckledRaster(), series = Series({1, 2}, {{1}, {2}}), single = Series({1}, {{1}});
+  const struct {
+    ComPtr<Raster> raster;
+    const char16_t *dimension, *unit;
+    HRESULT code;
+  } cases[] = {
+      {MakeSpeckledRaster(3), u"X", u"DEFAULT", E_FAIL},
+      {plain, u"StdTime", u"DEFAULT", E_GRADIENT_DIMENSION},
+      {plain, u"X", u"PER_DAY", E_GRADIENT_UNIT},
+      {series, u"StdTime", u"CELLSIZE", E_GRADIENT_UNIT},
+      {series, u"StdTime", u"DIMENSION_INTERVAL", E_GRADIENT_UNIT},
+      {series, u"Depth", u"DEFAULT", E_GRADIENT_DIMENSION},
+      {single, u"StdTime", u"DEFAULT", E_EMPTY_SELECTION},
+  };
+  for (const auto& [raster, dimension, unit, code] : cases) {
+    ComPtr<BasicRasterDataset> output;
+    EXPECT_EQ(
+        Bind("GradientFunction",
+             {{u"Raster", ValueOf(raster)}, {u"GradientDimension", dimension}, {u"DenominatorUnit", unit}}, output),
+        code);
+  }
+}
+
+}  // namespace
+}  // namespace tovi::test
