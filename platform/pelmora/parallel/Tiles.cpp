@@ -12,8 +12,9 @@ namespace {
 
 class TileReader {
  public:
-  TileReader(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size, const TakeTile& take)
-      : m_raster(raster), m_window(window), m_type(type), m_size(size), m_take(take) {}
+  TileReader(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size, std::int32_t slices,
+             const TakeTile& take)
+      : m_raster(raster), m_window(window), m_type(type), m_size(size), m_slices(slices), m_take(take) {}
 
   HRESULT Run(std::int32_t threads) {
     const std::int32_t allowed = AllowedThreads(threads);
@@ -51,8 +52,9 @@ class TileReader {
   HRESULT HandleTile(std::int64_t index) {
     const auto column = static_cast<std::int32_t>(index % m_across * m_size.width);
     const auto row = static_cast<std::int32_t>(index / m_across * m_size.height);
-    const auto tile = PixelBlock::Create(std::min(m_size.width, m_window.width - column),
-                                         std::min(m_size.height, m_window.height - row), m_raster.BandCount(), m_type);
+    const auto tile =
+        PixelBlock::Create(std::min(m_size.width, m_window.width - column),
+                           std::min(m_size.height, m_window.height - row), m_raster.BandCount(), m_type, m_slices);
     if (IsCancelled()) return E_CANCELLED;
     RETURN_IF_FAILED(m_raster.Read(m_window.column + column, m_window.row + row, *tile));
     std::unique_lock lock(m_mutex);
@@ -68,6 +70,7 @@ class TileReader {
   const PixelWindow m_window;
   const rstPixelType m_type;
   const TileSize m_size;
+  const std::int32_t m_slices;
   const TakeTile& m_take;
   const std::int64_t m_across = (m_window.width + m_size.width - 1) / m_size.width;
   const std::int64_t m_down = (m_window.height + m_size.height - 1) / m_size.height;
@@ -88,9 +91,9 @@ PixelWindow WholeUnlessGiven(const PixelWindow& window, const Grid& grid) {
 }
 
 HRESULT ReadTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,
-                  const TakeTile& take, std::int32_t threads) {
+                  const TakeTile& take, std::int32_t threads, std::int32_t slices) {
   if (size.width < 1 || size.height < 1) return E_INVALIDARG;
-  return TileReader(raster, WholeUnlessGiven(window, raster.view.grid), type, size, take).Run(threads);
+  return TileReader(raster, WholeUnlessGiven(window, raster.view.grid), type, size, slices, take).Run(threads);
 }
 
 }  // namespace tovi

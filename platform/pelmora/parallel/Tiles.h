@@ -22,8 +22,9 @@ PixelWindow WholeUnlessGiven(const PixelWindow& window, const Grid& grid);
 using TakeTile = std::function<HRESULT(std::int32_t column, std::int32_t row, PixelBlock& tile)>;
 
 // From the top, row by row of tiles, each from the left. `take` is called by one thread at a time; its failure, like
-// that of a read, ends the work and is the result.
+// that of a read, ends the work and is the result. With the raster's count of slices, each pixel has its values in all
+// of them.
 HRESULT ReadTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,
-                  const TakeTile& take, std::int32_t threads = GetProcessorCount());
+                  const TakeTile& take, std::int32_t threads = GetProcessorCount(), std::int32_t slices = 1);
 
 }  // namespace tovi

@@ -83,6 +83,32 @@ class CubeWriter {
     return ReadTiles(*layer, options.window, m_type, {2048, 512}, take, options.threads);
   }
 
+  // All slices of a variable, for a source that computes them together and would do so again for each.
+  HRESULT WriteTogether(std::span<const Slice> slices, const SaveOptions& options,
+                        FunctionRef<void(std::int64_t)> tellPixels) {
+    const ComPtr<Raster> layer = m_raster.Copy();
+    layer->view.hasNaNGaps = true;
+    layer->view.slices.entries.clear();
+    const CubeVariable& variable = m_cube.variables[slices[0].variable];
+    for (const CubeDimension& dimension : variable.dimensions)
+      layer->view.slices.entries.push_back({variable.name, dimension.name, dimension.values});
+    const auto take = [&](std::int32_t column, std::int32_t row, PixelBlock& series) -> HRESULT {
+      const auto block = PixelBlock::Create(series.Width(), series.Height(), series.Bands(), m_type);
+      for (std::size_t k = 0; k < slices.size(); ++k) {
+        TakeSlice(series, k, *block);
+        for (std::int32_t band = 0; band < series.Bands(); ++band) WriteBand(slices[k], column, row, *block, band);
+        tellPixels(series.Count());
+      }
+      return S_OK;
+    };
+    constexpr std::size_t tileBytes = std::size_t{64} << 20;
+    const std::size_t pixelBytes = PixelSize(m_type) * slices.size() * static_cast<std::size_t>(m_raster.BandCount());
+    const auto pixels = static_cast<std::int32_t>(std::clamp<std::size_t>(tileBytes / pixelBytes, 1, 1 << 20));
+    const std::int32_t width = std::min(pixels, m_grid.columns);
+    return ReadTiles(*layer, options.window, m_type, {width, pixels / width}, take, options.threads,
+                     static_cast<std::int32_t>(slices.size()));
+  }
+
   // False when an integer type has no number left for invalid pixels.
   bool Finish() {
     if (IsMistakable()) return false;
@@ -254,6 +280,21 @@ class CubeWriter {
   // The format's signed bytes are no type of GDAL's.
   GDALDataType StoredType() const { return m_type == rstS8 ? GDT_Int16 : GdalType(m_type); }
 
+  // Slice k of a block with series of floating pixels, where NaN stands for invalid ones.
+  static void TakeSlice(const PixelBlock& series, std::size_t k, PixelBlock& out) {
+    out.SetAllValid();
+    for (std::int32_t band = 0; band < series.Bands(); ++band)
+      VisitPixelType(out.Type(), [&](auto tag) {
+        using Pixel = decltype(tag);
+        const Pixel* from = series.Pixels<Pixel>(band) + k;
+        BitMask mask = out.Mask(band);
+        for (std::int64_t i = 0; i < out.Count(); ++i, from += series.SeriesLength()) {
+          out.Pixels<Pixel>(band)[i] = *from;
+          if (!series.Mask(band).IsValid(i) || *from != *from) mask.SetInvalid(i);
+        }
+      });
+  }
+
   void WriteBand(const Slice& slice, std::int32_t column, std::int32_t row, PixelBlock& block, std::int32_t band) {
     const BitMask mask = block.Mask(band);
     const bool allValid = mask.AllValid();
@@ -311,8 +352,15 @@ HRESULT SaveAs(const Raster& raster, const CubeInfo& cube, rstPixelType type, bo
     done += static_cast<double>(pixels);
     if (options.showProgress) options.showProgress(done / total);
   };
-  for (const Slice& slice : all.Slices()) {
-    const HRESULT result = writer.Write(slice, options, tell);
+  const std::vector<Slice> slices = all.Slices();
+  const BasicRasterDataset* const source = raster.view.Dataset();
+  const bool isTogether =
+      IsFloating(type) && source && source->About().slices && source->About().slices->layout == LayoutSeries;
+  for (std::size_t i = 0, end = 0; i < slices.size(); i = end) {
+    end = i + 1;
+    while (isTogether && end < slices.size() && slices[end].variable == slices[i].variable) ++end;
+    const HRESULT result = end - i > 1 ? writer.WriteTogether({&slices[i], end - i}, options, tell)
+                                       : writer.Write(slices[i], options, tell);
     if (result == E_ABORT) return S_FALSE;
     RETURN_IF_FAILED(result);
   }
