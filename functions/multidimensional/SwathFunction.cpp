@@ -1,5 +1,6 @@
 // Brings a variable whose cells have longitudes and latitudes of their own, like a satellite's swath, to an even grid.
 #include "functions/multidimensional/SwathFunctionArguments.h"
+#include "functions/multidimensional/SwathPlaces.h"
 #include "functions/multidimensional/SwathSurface.h"
 #include "module/ObjectMap.h"
 #include "platform/host/gdal/Subdatasets.h"
@@ -10,6 +11,7 @@
 #include "platform/pelmora/function/RasterInfoValues.h"
 #include "platform/pelmora/function/RasterizingFunction.h"
 #include "platform/pelmora/parallel/Lazy.h"
+#include "platform/pelmora/parallel/Threads.h"
 #include "platform/runtime/Path.h"
 
 namespace tovi {
@@ -42,17 +44,18 @@ class SwathFunction final : public RasterFunction {
  private:
   HRESULT OpenVariable(const Binding& binding);
   HRESULT Describe(Binding& binding);
-  HRESULT ReadValues(std::vector<double>& out) const;
+  HRESULT ReadValues(std::int32_t firstRow, std::int32_t rows, std::vector<double>& out) const;
+  HRESULT BuildSurface(SwathSurface& out) const;
+  HRESULT ReadCells(const BlockPlace& place, PixelBlock& out) const;
 
   Input m_input;
   toviSwathMethod m_method = toviSwathNearest;
   CubeArray m_array;
-  std::shared_ptr<const CellPlaces> m_places;
+  std::shared_ptr<const SwathPlaces> m_places;
   WKSEnvelope m_extent;  // of the output
   double m_radius = 0;
 
-  Lazy<std::vector<double>> m_values;
-  Lazy<PointIndex> m_points;
+  KeptParts m_values;
   Lazy<SwathSurface> m_surface;
 };
 
@@ -87,7 +90,7 @@ HRESULT SwathFunction::OpenVariable(const Binding& binding) {
     return name.empty() ? binding.Refuse(Args::Raster, E_GEOLOCATION)
                         : binding.Refuse(Args::VariableName, E_SWATH_OPEN, u"The file has no variable " + name + u".");
   m_array = file->Array(chosen);
-  if (const HRESULT result = ReadCellPlaces(wanted.file, m_array, m_places); Failed(result))
+  if (const HRESULT result = SwathPlaces::Open(wanted.file, m_array, m_places); Failed(result))
     return binding.Refuse(Args::Raster, result);
   if (!Args::Reopen(binding.arguments) && value.vt != VT_BSTR) return binding.Open(Args::Raster, m_input);
   const Slice first{chosen, std::vector<std::size_t>(variables[chosen].dimensions.size()), 0};
@@ -96,7 +99,7 @@ HRESULT SwathFunction::OpenVariable(const Binding& binding) {
 }
 
 HRESULT SwathFunction::Describe(Binding& binding) {
-  const SwathMeasures measures = Measure(*m_places);
+  const SwathMeasures& measures = m_places->Measures();
   const WKSEnvelope& found = measures.extent;
   const ComPtr<ISpatialReference> degrees = MakeSpatialReference("EPSG:4326");
   const Variant given = Args::RasterInfo(binding.arguments);
@@ -138,48 +141,65 @@ HRESULT SwathFunction::Bind(Binding& binding) {
     return binding.Refuse(Args::InterpolationMethod, E_INTERPOLATION_METHOD);
   RETURN_IF_FAILED(OpenVariable(binding));
   const Grid& grid = m_input.raster->view.grid;
-  if (grid.columns != m_places->columns || grid.rows != m_places->rows)
+  if (grid.columns != m_places->Columns() || grid.rows != m_places->Rows())
     return binding.Refuse(Args::Raster, E_GEOLOCATION);
   return Describe(binding);
 }
 
 // ---- reading
 
-HRESULT SwathFunction::ReadValues(std::vector<double>& out) const {
-  const auto block = PixelBlock::Create(m_places->columns, m_places->rows, 1, rstF64);
-  RETURN_IF_FAILED(m_input.raster->Read(0, 0, *block));
-  out.resize(static_cast<std::size_t>(m_places->columns) * static_cast<std::size_t>(m_places->rows));
+HRESULT SwathFunction::ReadValues(std::int32_t firstRow, std::int32_t rows, std::vector<double>& out) const {
+  const auto block = PixelBlock::Create(m_places->Columns(), rows, 1, rstF64);
+  RETURN_IF_FAILED(m_input.raster->Read(0, firstRow, *block));
+  out.resize(static_cast<std::size_t>(m_places->Columns()) * static_cast<std::size_t>(rows));
   LoadPixelsOrNaN(*block, 0, 0, static_cast<std::int64_t>(out.size()), out.data());
   for (double& value : out) value = value * m_array.scale + m_array.offset;
   return S_OK;
 }
 
+// Each triangle may depend on any cell, so this needs them all.
+HRESULT SwathFunction::BuildSurface(SwathSurface& out) const {
+  CellPlaces places;
+  std::vector<double> values;
+  RETURN_IF_FAILED(m_places->ReadAll(places));
+  RETURN_IF_FAILED(ReadValues(0, places.rows, values));
+  return out.Build(places, values);
+}
+
+HRESULT SwathFunction::ReadCells(const BlockPlace& place, PixelBlock& out) const {
+  const double width = place.grid.CellWidth(), height = place.grid.CellHeight();
+  const double left = place.grid.extent.xmin + static_cast<double>(place.column) * width;
+  const double top = place.grid.extent.ymax - static_cast<double>(place.row) * height;
+  const double margin = m_method == toviSwathBilinear ? 0 : m_radius;
+  const WKSEnvelope box{left - margin, top - out.Height() * height - margin, left + out.Width() * width + margin,
+                        top + margin};
+  std::vector<SwathCells> cells;
+  for (SwathWindow& window : m_places->Near(box)) {
+    if (IsCancelled()) return E_CANCELLED;
+    cells.push_back({std::move(window), nullptr, nullptr});
+    SwathCells& some = cells.back();
+    const std::int32_t first = some.window.firstRow, rows = some.window.rows;
+    RETURN_IF_FAILED(m_places->Read(some.window, some.places));
+    RETURN_IF_FAILED(m_values.Get<std::vector<double>>(static_cast<std::size_t>(first), some.values,
+                                                       [&](std::vector<double>& fresh, std::size_t& bytes) -> HRESULT {
+                                                         RETURN_IF_FAILED(ReadValues(first, rows, fresh));
+                                                         bytes = fresh.size() * sizeof(double);
+                                                         return S_OK;
+                                                       }));
+  }
+  if (m_method == toviSwathBilinear) return GridSwathCells(cells, place, out);
+  const PointIndex points(PointsIn(box, cells, m_extent, m_radius));
+  const bool isNearest = m_method == toviSwathNearest;
+  return GridPoints(points, isNearest ? toviInterpolateNearest : toviInterpolateInverseDistance, m_radius, place, out);
+}
+
 HRESULT SwathFunction::Read(const Request& request, PixelBlock& out) const {
   const BlockPlace place{request.grid, request.column, request.row};
-  if (m_method == toviSwathBilinear) {
-    const std::vector<double>* values = nullptr;
-    RETURN_IF_FAILED(m_values.Get(values, [&](std::vector<double>& fresh) { return ReadValues(fresh); }));
-    return GridSwathCells(*m_places, *values, place, out);
-  }
-  if (m_method == toviSwathLinear || m_method == toviSwathNaturalNeighbor) {
-    const SwathSurface* surface = nullptr;
-    RETURN_IF_FAILED(m_surface.Get(surface, [&](SwathSurface& fresh) -> HRESULT {
-      std::vector<double> values;
-      RETURN_IF_FAILED(ReadValues(values));
-      return fresh.Build(*m_places, values);
-    }));
-    const bool isLinear = m_method == toviSwathLinear;
-    return surface->Grid(isLinear ? toviInterpolateLinear : toviInterpolateNaturalNeighbor, place, out);
-  }
-  const PointIndex* points = nullptr;
-  RETURN_IF_FAILED(m_points.Get(points, [&](PointIndex& fresh) -> HRESULT {
-    std::vector<double> values;
-    RETURN_IF_FAILED(ReadValues(values));
-    fresh = PointIndex(SwathPoints(*m_places, values).AroundExtent(m_extent, m_radius));
-    return S_OK;
-  }));
-  const bool isNearest = m_method == toviSwathNearest;
-  return GridPoints(*points, isNearest ? toviInterpolateNearest : toviInterpolateInverseDistance, m_radius, place, out);
+  if (m_method != toviSwathLinear && m_method != toviSwathNaturalNeighbor) return ReadCells(place, out);
+  const SwathSurface* surface = nullptr;
+  RETURN_IF_FAILED(m_surface.Get(surface, [&](SwathSurface& fresh) { return BuildSurface(fresh); }));
+  const bool isLinear = m_method == toviSwathLinear;
+  return surface->Grid(isLinear ? toviInterpolateLinear : toviInterpolateNaturalNeighbor, place, out);
 }
 
 class SwathObject final : public FunctionObject<SwathFunction, IRasterFunction3, IRasterizingRasterFunction> {

@@ -11,77 +11,76 @@ namespace {
 
 double AroundGlobe(double difference) { return difference > halfCircle ? wholeCircle - difference : difference; }
 
-// Differences of coordinates between neighbours. Equal ones tell nothing.
-struct Differences {
-  double smallest = std::numeric_limits<double>::max(), largest = 0;
-  void Add(double difference) {
-    if (!(difference > 0)) return;
-    smallest = std::min(smallest, difference);
-    largest = std::max(largest, difference);
-  }
-  double Typical() const { return largest > 0 ? (smallest + largest) * 0.5 : 0; }
-};
+void Widen(std::pair<double, double>& range, const std::vector<double>& numbers) {
+  for (const double number : numbers)  // comparisons pass over NaN
+    range = {number < range.first ? number : range.first, number > range.second ? number : range.second};
+}
 
-WKSEnvelope ExtentOf(const CellPlaces& places) {
-  const auto range = [](const std::vector<double>& numbers) {
-    std::pair found(std::numeric_limits<double>::infinity(), -std::numeric_limits<double>::infinity());
-    for (const double number : numbers)  // comparisons pass over NaN
-      found = {number < found.first ? number : found.first, number > found.second ? number : found.second};
-    return found;
-  };
-  const auto [left, right] = range(places.longitudes);
-  const auto [bottom, top] = range(places.latitudes);
-  return left <= right && bottom <= top ? WKSEnvelope{left, bottom, right, top} : WKSEnvelope();
+}  // namespace
+
+void SwathMeasuring::Differences::Add(double difference) {
+  if (!(difference > 0)) return;
+  smallest = std::min(smallest, difference);
+  largest = std::max(largest, difference);
 }
 
 // A repeated coordinate leaves no even grid.
-void MeasureVectors(const CellPlaces& places, SwathMeasures& out) {
+void SwathMeasuring::AddVectors(const CellPlaces& places) {
   const auto measure = [&](const std::vector<double>& numbers) {
     double smallest = numbers.size() > 1 ? std::numeric_limits<double>::max() : 0;
     for (std::size_t i = 1; i < numbers.size(); ++i) {
       const double difference = AroundGlobe(std::fabs(numbers[i] - numbers[i - 1]));
       if (difference < smallest) smallest = difference;
-      if (difference > out.widest) out.widest = difference;
+      if (difference > m_ofVectors.widest) m_ofVectors.widest = difference;
     }
     return smallest;
   };
-  out.spacing = {measure(places.longitudes), measure(places.latitudes)};
+  m_ofVectors.spacing = {measure(places.longitudes), measure(places.latitudes)};
 }
 
 // Neighbours in a row differ in latitude only by how the grid is turned, so neighbours in a column count as well.
-void MeasureCells(const CellPlaces& places, SwathMeasures& out) {
-  Differences longitudes, latitudes;
+void SwathMeasuring::AddCells(const CellPlaces& part) {
   const auto larger = [](double a, double b) {  // NaN when a neighbour has no place
     a = AroundGlobe(std::fabs(a));
     b = AroundGlobe(std::fabs(b));
     return std::isnan(b) || b > a ? b : a;
   };
-  const bool isRectilinear = places.rows >= 3 && places.Longitude(0, 0) == places.Longitude(0, 1) &&
-                             places.Longitude(0, 0) == places.Longitude(0, 2);
-  if (isRectilinear) {
-    for (std::int32_t c = 1; c < places.columns; ++c)
-      longitudes.Add(AroundGlobe(std::fabs(places.Longitude(c, 0) - places.Longitude(c - 1, 0))));
-    for (std::int32_t r = 1; r < places.rows; ++r)
-      latitudes.Add(std::fabs(places.Latitude(0, r) - places.Latitude(0, r - 1)));
+  if (m_isFirst)
+    m_isRectilinear =
+        part.rows >= 3 && part.Longitude(0, 0) == part.Longitude(0, 1) && part.Longitude(0, 0) == part.Longitude(0, 2);
+  if (m_isRectilinear) {
+    for (std::int32_t c = 1; m_isFirst && c < part.columns; ++c)
+      m_across.Add(AroundGlobe(std::fabs(part.Longitude(c, 0) - part.Longitude(c - 1, 0))));
+    for (std::int32_t r = 1; r < part.rows; ++r) m_down.Add(std::fabs(part.Latitude(0, r) - part.Latitude(0, r - 1)));
   } else {
-    const std::int32_t across = places.columns > 1, down = places.rows > 1;  // 0 where there are no neighbours
-    for (std::int32_t r = 0; r + down < places.rows; ++r)
-      for (std::int32_t c = 0; c + across < places.columns; ++c) {
-        const double x = places.Longitude(c, r), y = places.Latitude(c, r);
-        longitudes.Add(larger(places.Longitude(c + across, r) - x, places.Longitude(c, r + down) - x));
-        latitudes.Add(larger(places.Latitude(c + across, r) - y, places.Latitude(c, r + down) - y));
+    const std::int32_t across = part.columns > 1, down = m_hasRows;  // 0 where there are no neighbours
+    for (std::int32_t r = 0; r + down < part.rows; ++r)
+      for (std::int32_t c = 0; c + across < part.columns; ++c) {
+        const double x = part.Longitude(c, r), y = part.Latitude(c, r);
+        m_across.Add(larger(part.Longitude(c + across, r) - x, part.Longitude(c, r + down) - x));
+        m_down.Add(larger(part.Latitude(c + across, r) - y, part.Latitude(c, r + down) - y));
       }
   }
-  out.spacing = {longitudes.Typical(), latitudes.Typical()};
-  out.widest = std::max(out.spacing.x, out.spacing.y);
 }
 
-}  // namespace
+void SwathMeasuring::Add(const CellPlaces& part) {
+  Widen(m_longitudes, part.longitudes);
+  Widen(m_latitudes, part.latitudes);
+  m_hasVectors = part.hasVectors;
+  if (m_hasVectors) AddVectors(part);
+  else AddCells(part);
+  m_isFirst = false;
+}
 
-SwathMeasures Measure(const CellPlaces& places) {
-  SwathMeasures measures{.extent = ExtentOf(places), .spacing = {}};
-  if (places.hasVectors) MeasureVectors(places, measures);
-  else MeasureCells(places, measures);
+SwathMeasures SwathMeasuring::Result() const {
+  SwathMeasures measures = m_ofVectors;
+  if (!m_hasVectors) {
+    measures.spacing = {m_across.Typical(), m_down.Typical()};
+    measures.widest = std::max(measures.spacing.x, measures.spacing.y);
+  }
+  const auto [left, right] = m_longitudes;
+  const auto [bottom, top] = m_latitudes;
+  measures.extent = left <= right && bottom <= top ? WKSEnvelope{left, bottom, right, top} : WKSEnvelope();
   return measures;
 }
 
@@ -133,41 +132,46 @@ bool SurroundsPole(const CellPlaces& places) {
 
 // ---- points
 
-template <class Take>
-void SwathPoints::ForEach(const Take& take) const {
-  for (std::int32_t r = 0; r < m_places.rows; ++r)
-    for (std::int32_t c = 0; c < m_places.columns; ++c) {
-      const ScatteredPoint point{m_places.Longitude(c, r), m_places.Latitude(c, r), m_values[m_places.Index(c, r)]};
-      if (std::isfinite(point.x + point.y) && !std::isnan(point.z)) take(point);
-    }
-}
-
-std::vector<ScatteredPoint> SwathPoints::AroundExtent(const WKSEnvelope& extent, double margin) const {
+std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const SwathCells> cells,
+                                     const WKSEnvelope& extent, double margin) {
   std::vector<ScatteredPoint> points;
-  ForEach([&](const ScatteredPoint& point) {
-    points.push_back(point);
-    const auto repeat = [&](double x) {
-      if (x > extent.xmin - margin && x < extent.xmax + margin) points.push_back({x, point.y, point.z});
-    };
-    repeat(point.x - wholeCircle);
-    repeat(point.x + wholeCircle);
-  });
+  const auto add = [&](const ScatteredPoint& point) {
+    if (point.x >= box.xmin && point.x <= box.xmax) points.push_back(point);
+  };
+  const auto repeat = [&](const ScatteredPoint& point) {
+    if (point.x > extent.xmin - margin && point.x < extent.xmax + margin) add(point);
+  };
+  for (const auto& [window, places, values] : cells)
+    for (std::int32_t r = window.top; r < window.bottom; ++r)
+      for (const auto& [left, right] : window.columns)
+        for (std::int32_t c = left; c < right; ++c) {
+          const double x = places->Longitude(c, r), y = places->Latitude(c, r);
+          if (!(y >= box.ymin && y <= box.ymax) || !std::isfinite(x)) continue;
+          const double z = (*values)[places->Index(c, r)];
+          if (std::isnan(z)) continue;
+          add({x, y, z});
+          repeat({x - wholeCircle, y, z});
+          repeat({x + wholeCircle, y, z});
+        }
   return points;
 }
 
-std::vector<ScatteredPoint> SwathPoints::All() const {
+std::vector<ScatteredPoint> PointsOf(const CellPlaces& places, const std::vector<double>& values) {
   std::vector<ScatteredPoint> points;
-  ForEach([&](const ScatteredPoint& point) { points.push_back(point); });
+  for (std::int32_t r = 0; r < places.rows; ++r)
+    for (std::int32_t c = 0; c < places.columns; ++c) {
+      const ScatteredPoint point{places.Longitude(c, r), places.Latitude(c, r), values[places.Index(c, r)]};
+      if (std::isfinite(point.x + point.y) && !std::isnan(point.z)) points.push_back(point);
+    }
   return points;
 }
 
 // The widest gap between longitudes is outside the swath: there they begin.
-std::vector<ScatteredPoint> SwathPoints::InOnePiece() const {
+std::vector<ScatteredPoint> InOnePiece(std::vector<ScatteredPoint> points) {
   constexpr int bins = 720;
   constexpr double binsOfDegree = bins / wholeCircle;
   std::array<bool, bins> isUsed{};
   const auto binOf = [](double x) { return (static_cast<int>(std::floor(x * binsOfDegree)) % bins + bins) % bins; };
-  std::vector<ScatteredPoint> points = All();
   for (const ScatteredPoint& point : points) isUsed[static_cast<std::size_t>(binOf(point.x))] = true;
   int begin = -1, widest = 0, gap = 0;
   for (int i = 0; i < 2 * bins; ++i) {
@@ -231,8 +235,7 @@ struct Corners {
 
 }  // namespace
 
-HRESULT GridSwathCells(const CellPlaces& places, const std::vector<double>& values, const BlockPlace& place,
-                       PixelBlock& block) {
+HRESULT GridSwathCells(std::span<const SwathCells> cells, const BlockPlace& place, PixelBlock& block) {
   block.Clear();
   const double width = place.grid.CellWidth(), height = place.grid.CellHeight();
   // From the whole grid, so that a pixel has the same centre in every block.
@@ -250,9 +253,10 @@ HRESULT GridSwathCells(const CellPlaces& places, const std::vector<double>& valu
     const auto count = static_cast<std::size_t>(rows) * static_cast<std::size_t>(block.Width());
     std::vector<double> found(count, std::nan(""));
     const auto draw = [&](const Corners& corners, const WKSEnvelope& extent, double turn) {
-      const std::int32_t left = limit(std::floor((extent.xmin + turn - xOf(0)) / width), block.Width());
+      constexpr double aside = 1e-3;  // pixels; those on an edge are tried whatever the block begins with
+      const std::int32_t left = limit(std::floor((extent.xmin + turn - xOf(0)) / width - aside), block.Width());
       const std::int32_t right = limit(std::ceil((extent.xmax + turn - xOf(0)) / width) + 1, block.Width());
-      const std::int32_t first = limit(std::floor((yOf(top) - extent.ymax) / height), rows);
+      const std::int32_t first = limit(std::floor((yOf(top) - extent.ymax) / height - aside), rows);
       const std::int32_t end = limit(std::ceil((yOf(top) - extent.ymin) / height) + 1, rows);
       for (std::int32_t r = first; r < end; ++r)
         for (std::int32_t c = left; c < right; ++c)
@@ -260,20 +264,24 @@ HRESULT GridSwathCells(const CellPlaces& places, const std::vector<double>& valu
             found[static_cast<std::size_t>(r) * static_cast<std::size_t>(block.Width()) + static_cast<std::size_t>(c)] =
                 value;
     };
-    const double north = yOf(top), south = yOf(bottom - 1);
-    for (std::int32_t r = 1; r < places.rows; ++r) {
+    const double north = yOf(top) + height, south = yOf(bottom - 1) - height;
+    for (const SwathCells& part : cells) {
+      const CellPlaces& places = *part.places;
+      const SwathWindow& window = part.window;
       if (IsCancelled()) return E_CANCELLED;
-      for (std::int32_t c = 1; c < places.columns; ++c) {
-        const auto cell = [&](std::int32_t column, std::int32_t row) {
-          return ScatteredPoint{places.Longitude(column, row), places.Latitude(column, row),
-                                values[places.Index(column, row)]};
-        };
-        Corners corners{{cell(c - 1, r - 1), cell(c, r - 1), cell(c - 1, r), cell(c, r)}};
-        if (!corners.Join()) continue;
-        const WKSEnvelope extent = corners.Extent();
-        if (!(extent.ymin <= north && extent.ymax >= south)) continue;
-        for (const double turn : {0.0, wholeCircle, -wholeCircle}) draw(corners, extent, turn);
-      }
+      const auto cell = [&](std::int32_t column, std::int32_t row) {
+        return ScatteredPoint{places.Longitude(column, row), places.Latitude(column, row),
+                              (*part.values)[places.Index(column, row)]};
+      };
+      for (std::int32_t r = window.top; r < std::min(window.bottom, places.rows - 1); ++r)
+        for (const auto& [left, right] : window.columns)
+          for (std::int32_t c = left; c < std::min(right, places.columns - 1); ++c) {
+            Corners corners{{cell(c, r), cell(c + 1, r), cell(c, r + 1), cell(c + 1, r + 1)}};
+            if (!corners.Join()) continue;
+            const WKSEnvelope extent = corners.Extent();
+            if (!(extent.ymin <= north && extent.ymax >= south)) continue;
+            for (const double turn : {0.0, wholeCircle, -wholeCircle}) draw(corners, extent, turn);
+          }
     }
     BitMask mask = block.Mask(0);
     const std::int64_t first = std::int64_t{top} * block.Width();

@@ -105,13 +105,12 @@ void CutToOutline(const std::vector<WKSPoint>& outline, const BlockPlace& place,
 }  // namespace
 
 HRESULT SwathSurface::Build(const CellPlaces& places, const std::vector<double>& values) {
-  const SwathPoints points(places, values);
   m_surroundsPole = SurroundsPole(places);
   if (!m_surroundsPole) {
     m_outline = OutlineOf(places);
-    return m_map.Build(points.InOnePiece());
+    return m_map.Build(InOnePiece(PointsOf(places, values)));
   }
-  const std::vector<ScatteredPoint> all = points.All();
+  const std::vector<ScatteredPoint> all = PointsOf(places, values);
   RETURN_IF_FAILED(BuildHalf(all, highest, m_north));
   return BuildHalf(all, -highest, m_south);
 }

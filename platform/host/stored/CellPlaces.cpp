@@ -1,34 +1,14 @@
 #include "platform/host/stored/CellPlaces.h"
 
-#include <map>
-#include <mutex>
+#include <algorithm>
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/runtime/Files.h"
 
 namespace tovi {
 namespace {
 
 constexpr double farthestLongitude = 360, farthestLatitude = 90;  // what lies beyond stands for "nowhere"
-
-// Of each cell, or of a vector in one row.
-HRESULT ReadDegrees(const String& path, const std::string& array, double farthest, bool& isVector,
-                    std::vector<double>& out) {
-  std::shared_ptr<const CubeFile> file;
-  Slice slice;
-  RETURN_IF_FAILED(CubeFile::Open(path, {.array = array}, file));
-  if (!SliceOf(*file, {path, array, {}}, slice)) return E_GEOLOCATION;
-  const Grid& grid = file->Array(0).grid;
-  isVector = file->Array(0).yAxis == file->Array(0).axisCount;
-  const auto block = PixelBlock::Create(grid.columns, grid.rows, 1, rstF64);
-  RETURN_IF_FAILED(file->Read({&slice, 1}, 0, {0, 0, grid.columns, grid.rows}, 0, *block, 0, 0, 0));
-  out.resize(static_cast<std::size_t>(grid.columns) * static_cast<std::size_t>(grid.rows));
-  LoadPixelsOrNaN(*block, 0, 0, static_cast<std::int64_t>(out.size()), out.data());
-  for (double& degrees : out)
-    if (!(std::fabs(degrees) <= farthest)) degrees = std::nan("");
-  return S_OK;
-}
 
 // Some products have means of coordinates. Of cells on the date line these come out on the other side of the globe.
 void DropFalseMeans(CellPlaces& places) {
@@ -43,57 +23,62 @@ void DropFalseMeans(CellPlaces& places) {
     }
 }
 
-HRESULT ReadAnew(const String& file, const CubeArray& array, CellPlaces& out) {
-  out.columns = array.grid.columns;
-  out.rows = array.grid.rows;
-  bool areRows = false;
-  RETURN_IF_FAILED(ReadDegrees(file, array.longitudes, farthestLongitude, out.hasVectors, out.longitudes));
-  RETURN_IF_FAILED(ReadDegrees(file, array.latitudes, farthestLatitude, areRows, out.latitudes));
-  const auto columns = static_cast<std::size_t>(out.columns), rows = static_cast<std::size_t>(out.rows);
-  const bool fits = out.hasVectors ? out.longitudes.size() == columns && out.latitudes.size() == rows
-                                   : out.longitudes.size() == columns * rows && out.latitudes.size() == columns * rows;
-  if (!fits || areRows != out.hasVectors) return E_GEOLOCATION;
-  if (!out.hasVectors) DropFalseMeans(out);
+}  // namespace
+
+HRESULT CellPlaceReader::Degrees::Open(const String& path, const std::string& array) {
+  RETURN_IF_FAILED(CubeFile::Open(path, {.array = array}, file));
+  if (!SliceOf(*file, {path, array, {}}, slice)) return E_GEOLOCATION;
+  isVector = file->Array(0).yAxis == file->Array(0).axisCount;
   return S_OK;
 }
 
-// What somebody still uses.
-struct Shared {
-  std::mutex mutex;
-  std::weak_ptr<const CellPlaces> places;
-};
-
-std::shared_ptr<Shared> SharedFor(const String& key) {
-  static std::mutex mutex;
-  static std::map<String, std::shared_ptr<Shared>> all;
-  const std::lock_guard lock(mutex);
-  std::erase_if(all, [](const auto& entry) {
-    if (entry.second.use_count() > 1) return false;
-    const std::lock_guard alone(entry.second->mutex);  // sees what its last user wrote
-    return entry.second->places.expired();
-  });
-  std::shared_ptr<Shared>& found = all[key];
-  if (!found) found = std::make_shared<Shared>();
-  return found;
+HRESULT CellPlaceReader::Degrees::Read(std::int32_t firstRow, std::int32_t rows, std::vector<double>& out) const {
+  const std::int32_t columns = file->Array(0).grid.columns;
+  const auto block = PixelBlock::Create(columns, rows, 1, rstF64);
+  RETURN_IF_FAILED(file->Read({&slice, 1}, 0, {0, firstRow, columns, rows}, 0, *block, 0, 0, 0));
+  out.resize(static_cast<std::size_t>(columns) * static_cast<std::size_t>(rows));
+  LoadPixelsOrNaN(*block, 0, 0, static_cast<std::int64_t>(out.size()), out.data());
+  for (double& degrees : out)
+    if (!(std::fabs(degrees) <= farthest)) degrees = std::nan("");
+  return S_OK;
 }
 
-}  // namespace
-
-HRESULT ReadCellPlaces(const String& file, const CubeArray& array, std::shared_ptr<const CellPlaces>& out) {
-  out = nullptr;
+HRESULT CellPlaceReader::Open(const String& file, const CubeArray& array) {
   if (array.longitudes.empty() || array.latitudes.empty())
     return ChainError(E_GEOLOCATION, file, {},
                       u"No array of the file tells longitudes and latitudes for " + FromUtf8(array.path) + u".");
-  double changed = 0;  // a file that was written anew has other places
-  if (Failed(GetTimeStamp(file, changed))) changed = 0;
-  const String key = file + u"|" + NumberToText(changed) + u"|" + FromUtf8(array.longitudes);
-  const std::shared_ptr<Shared> shared = SharedFor(key);
-  const std::lock_guard lock(shared->mutex);
-  out = shared->places.lock();
-  if (out) return S_OK;
-  const auto fresh = std::make_shared<CellPlaces>();
-  RETURN_IF_FAILED(ReadAnew(file, array, *fresh));
-  shared->places = out = fresh;
+  m_columns = array.grid.columns;
+  m_rows = array.grid.rows;
+  m_longitudes.farthest = farthestLongitude;
+  m_latitudes.farthest = farthestLatitude;
+  RETURN_IF_FAILED(m_longitudes.Open(file, array.longitudes));
+  RETURN_IF_FAILED(m_latitudes.Open(file, array.latitudes));
+  const Grid &x = m_longitudes.file->Array(0).grid, &y = m_latitudes.file->Array(0).grid;
+  const bool fits = HasVectors()
+                        ? x.columns == m_columns && y.columns == m_rows
+                        : x.columns == m_columns && y.columns == m_columns && x.rows == m_rows && y.rows == m_rows;
+  return fits && m_latitudes.isVector == HasVectors() ? S_OK : E_GEOLOCATION;
+}
+
+std::int32_t CellPlaceReader::RowsOfChunk() const {
+  if (HasVectors()) return 1;
+  return std::max({m_longitudes.file->Array(0).blockHeight, m_latitudes.file->Array(0).blockHeight, 1});
+}
+
+HRESULT CellPlaceReader::Read(std::int32_t firstRow, std::int32_t rows, CellPlaces& out) const {
+  out.columns = m_columns;
+  out.rows = rows;
+  out.hasVectors = HasVectors();
+  if (!out.hasVectors) {
+    RETURN_IF_FAILED(m_longitudes.Read(firstRow, rows, out.longitudes));
+    RETURN_IF_FAILED(m_latitudes.Read(firstRow, rows, out.latitudes));
+    DropFalseMeans(out);
+    return S_OK;
+  }
+  std::vector<double> latitudes;
+  RETURN_IF_FAILED(m_longitudes.Read(0, 1, out.longitudes));
+  RETURN_IF_FAILED(m_latitudes.Read(0, 1, latitudes));
+  out.latitudes.assign(latitudes.begin() + firstRow, latitudes.begin() + firstRow + rows);
   return S_OK;
 }
 

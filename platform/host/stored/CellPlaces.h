@@ -7,6 +7,7 @@
 
 namespace tovi {
 
+// Those of all rows or of some.
 struct CellPlaces {
   std::int32_t columns = 0, rows = 0;
   bool hasVectors = false;                    // one longitude for each column and one latitude for each row
@@ -23,8 +24,31 @@ struct CellPlaces {
   }
 };
 
-// Those of an array of the file. E_GEOLOCATION when the file does not tell them. Slices share what is in use: it is
-// read once.
-HRESULT ReadCellPlaces(const String& file, const CubeArray& array, std::shared_ptr<const CellPlaces>& out);
+// Reads them by whole rows, from any thread.
+class CellPlaceReader {
+ public:
+  // For an array of the file. E_GEOLOCATION when the file does not tell them.
+  HRESULT Open(const String& file, const CubeArray& array);
+  HRESULT Read(std::int32_t firstRow, std::int32_t rows, CellPlaces& out) const;
+
+  std::int32_t Columns() const { return m_columns; }
+  std::int32_t Rows() const { return m_rows; }
+  bool HasVectors() const { return m_longitudes.isVector; }
+  std::int32_t RowsOfChunk() const;  // so many are read at the cost of one; at least 1
+
+ private:
+  struct Degrees {
+    std::shared_ptr<const CubeFile> file = {};
+    Slice slice = {};
+    bool isVector = false;
+    double farthest = 0;
+
+    HRESULT Open(const String& path, const std::string& array);
+    HRESULT Read(std::int32_t firstRow, std::int32_t rows, std::vector<double>& out) const;
+  };
+
+  std::int32_t m_columns = 0, m_rows = 0;
+  Degrees m_longitudes, m_latitudes;
+};
 
 }  // namespace tovi

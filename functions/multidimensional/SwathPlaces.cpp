@@ -1,0 +1,132 @@
+#include "functions/multidimensional/SwathPlaces.h"
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+
+#include "platform/pelmora/parallel/Threads.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int32_t side = 64;  // of a tile
+constexpr std::int32_t TilesOf(std::int32_t cells) { return (cells + side - 1) / side; }
+
+// What somebody still uses.
+struct Shared {
+  std::mutex mutex;
+  std::weak_ptr<const SwathPlaces> places;
+};
+
+std::shared_ptr<Shared> SharedFor(const String& key) {
+  static std::mutex mutex;
+  static std::map<String, std::shared_ptr<Shared>> all;
+  const std::lock_guard lock(mutex);
+  std::erase_if(all, [](const auto& entry) {
+    if (entry.second.use_count() > 1) return false;
+    const std::lock_guard alone(entry.second->mutex);  // sees what its last user wrote
+    return entry.second->places.expired();
+  });
+  std::shared_ptr<Shared>& found = all[key];
+  if (!found) found = std::make_shared<Shared>();
+  return found;
+}
+
+// Neighbours across the date line have the rest of the globe between their numbers, so all of it counts as theirs.
+bool Meets(const WKSEnvelope& cells, const WKSEnvelope& box) {
+  if (!(cells.ymin <= box.ymax && cells.ymax >= box.ymin)) return false;
+  if (cells.xmax - cells.xmin > halfCircle) return true;
+  return std::ranges::any_of(std::initializer_list<double>{0, wholeCircle, -wholeCircle}, [&](double turn) {
+    return cells.xmin + turn <= box.xmax && cells.xmax + turn >= box.xmin;
+  });
+}
+
+}  // namespace
+
+HRESULT SwathPlaces::Open(const String& file, const CubeArray& array, std::shared_ptr<const SwathPlaces>& out) {
+  out = nullptr;
+  double changed = 0;  // a file that was written anew has other places
+  if (Failed(GetTimeStamp(file, changed))) changed = 0;
+  const String key = file + u"|" + NumberToText(changed) + u"|" + FromUtf8(array.longitudes);
+  const std::shared_ptr<Shared> shared = SharedFor(key);
+  const std::lock_guard lock(shared->mutex);
+  out = shared->places.lock();
+  if (out) return S_OK;
+  const auto fresh = std::make_shared<SwathPlaces>();
+  RETURN_IF_FAILED(fresh->m_reader.Open(file, array));
+  RETURN_IF_FAILED(fresh->Survey());
+  shared->places = out = fresh;
+  return S_OK;
+}
+
+HRESULT SwathPlaces::Survey() {
+  const std::int32_t rows = Rows();
+  m_rowsOfPart = TilesOf(std::min(m_reader.RowsOfChunk(), rows)) * side;
+  SwathMeasuring measuring(rows);
+  if (m_reader.HasVectors()) {
+    CellPlaces all;
+    RETURN_IF_FAILED(ReadAll(all));
+    measuring.Add(all);
+  }
+  for (std::int32_t row = 0; row < rows; row += m_rowsOfPart) {
+    if (IsCancelled()) return E_CANCELLED;
+    CellPlaces part;
+    RETURN_IF_FAILED(m_reader.Read(row, std::min(m_rowsOfPart + 1, rows - row), part));
+    if (!part.hasVectors) measuring.Add(part);
+    AddExtents(part);
+  }
+  m_measures = measuring.Result();
+  return S_OK;
+}
+
+// Neighbouring tiles share the cells between them, so that each place between cells is in the extent of one.
+void SwathPlaces::AddExtents(const CellPlaces& part) {
+  constexpr double none = std::numeric_limits<double>::infinity();
+  for (std::int32_t top = 0; top < std::min(part.rows, m_rowsOfPart); top += side)
+    for (std::int32_t left = 0; left < part.columns; left += side) {
+      WKSEnvelope extent{none, none, -none, -none};
+      for (std::int32_t r = top; r < std::min(top + side + 1, part.rows); ++r)
+        for (std::int32_t c = left; c < std::min(left + side + 1, part.columns); ++c) {
+          const double x = part.Longitude(c, r), y = part.Latitude(c, r);
+          if (!std::isfinite(x + y)) continue;
+          extent = {std::min(extent.xmin, x), std::min(extent.ymin, y), std::max(extent.xmax, x),
+                    std::max(extent.ymax, y)};
+        }
+      m_extents.push_back(extent);
+    }
+}
+
+std::vector<SwathWindow> SwathPlaces::Near(const WKSEnvelope& box) const {
+  std::vector<SwathWindow> windows;
+  const std::int32_t across = TilesOf(Columns());
+  for (std::int32_t row = 0; row < Rows(); row += side) {
+    const std::int32_t firstRow = row / m_rowsOfPart * m_rowsOfPart;
+    SwathWindow window{.firstRow = firstRow,
+                       .rows = std::min(m_rowsOfPart + 1, Rows() - firstRow),
+                       .top = row - firstRow,
+                       .bottom = std::min(row + side, Rows()) - firstRow};
+    for (std::int32_t tile = 0; tile < across; ++tile) {
+      if (!Meets(m_extents[static_cast<std::size_t>(row / side) * static_cast<std::size_t>(across) +
+                           static_cast<std::size_t>(tile)],
+                 box))
+        continue;
+      const std::int32_t left = tile * side, right = std::min(left + side, Columns());
+      if (!window.columns.empty() && window.columns.back().second == left) window.columns.back().second = right;
+      else window.columns.emplace_back(left, right);
+    }
+    if (!window.columns.empty()) windows.push_back(std::move(window));
+  }
+  return windows;
+}
+
+HRESULT SwathPlaces::Read(const SwathWindow& window, std::shared_ptr<const CellPlaces>& out) const {
+  return m_parts.Get<CellPlaces>(static_cast<std::size_t>(window.firstRow), out,
+                                 [&](CellPlaces& fresh, std::size_t& bytes) -> HRESULT {
+                                   RETURN_IF_FAILED(m_reader.Read(window.firstRow, window.rows, fresh));
+                                   bytes = (fresh.longitudes.size() + fresh.latitudes.size()) * sizeof(double);
+                                   return S_OK;
+                                 });
+}
+
+}  // namespace tovi

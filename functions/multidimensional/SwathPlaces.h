@@ -1,0 +1,36 @@
+// Where the cells of a large swath lie, without holding them all in memory.
+#pragma once
+
+#include "functions/multidimensional/KeptParts.h"
+#include "functions/multidimensional/SwathGrid.h"
+
+namespace tovi {
+
+class SwathPlaces {
+ public:
+  // Slices and variables with the same coordinates share what is in use: it is measured once. E_GEOLOCATION when the
+  // file does not tell them.
+  static HRESULT Open(const String& file, const CubeArray& array, std::shared_ptr<const SwathPlaces>& out);
+
+  std::int32_t Columns() const { return m_reader.Columns(); }
+  std::int32_t Rows() const { return m_reader.Rows(); }
+  const SwathMeasures& Measures() const { return m_measures; }
+
+  // The cells that may lie in a box, or between whose neighbours some of it may lie, whichever way around the globe:
+  // part by part, and in the order of the swath.
+  std::vector<SwathWindow> Near(const WKSEnvelope& box) const;
+  HRESULT Read(const SwathWindow& window, std::shared_ptr<const CellPlaces>& out) const;
+  HRESULT ReadAll(CellPlaces& out) const { return m_reader.Read(0, Rows(), out); }
+
+ private:
+  HRESULT Survey();
+  void AddExtents(const CellPlaces& part);
+
+  CellPlaceReader m_reader;
+  SwathMeasures m_measures;
+  std::int32_t m_rowsOfPart = 0;       // a multiple of a tile's
+  std::vector<WKSEnvelope> m_extents;  // of tiles of cells, row by row; without a place: empty
+  KeptParts m_parts;
+};
+
+}  // namespace tovi
