@@ -46,7 +46,9 @@ class SwathFunction final : public RasterFunction {
   HRESULT Describe(Binding& binding);
   HRESULT ReadValues(std::int32_t firstRow, std::int32_t rows, std::vector<double>& out) const;
   HRESULT BuildSurface(SwathSurface& out) const;
-  HRESULT ReadCells(const BlockPlace& place, PixelBlock& out) const;
+  HRESULT ReadFromCells(const BlockPlace& place, PixelBlock& out) const;
+  HRESULT ReadHalves(const BlockPlace& place, PixelBlock& out) const;
+  HRESULT LoadCells(std::vector<SwathWindow> windows, std::vector<SwathCells>& out) const;
 
   Input m_input;
   toviSwathMethod m_method = toviSwathNearest;
@@ -166,27 +168,56 @@ HRESULT SwathFunction::BuildSurface(SwathSurface& out) const {
   return out.Build(places, values);
 }
 
-HRESULT SwathFunction::ReadCells(const BlockPlace& place, PixelBlock& out) const {
+HRESULT SwathFunction::LoadCells(std::vector<SwathWindow> windows, std::vector<SwathCells>& out) const {
+  for (SwathWindow& window : windows) {
+    if (IsCancelled()) return E_CANCELLED;
+    const std::int32_t first = window.firstRow, rows = window.rows;
+    SwathCells cells{std::move(window), nullptr, nullptr};
+    RETURN_IF_FAILED(m_places->Read(cells.window, cells.places));
+    RETURN_IF_FAILED(m_values.Get<std::vector<double>>(static_cast<std::size_t>(first), cells.values,
+                                                       [&](std::vector<double>& fresh, std::size_t& bytes) -> HRESULT {
+                                                         RETURN_IF_FAILED(ReadValues(first, rows, fresh));
+                                                         bytes = fresh.size() * sizeof(double);
+                                                         return S_OK;
+                                                       }));
+    out.push_back(std::move(cells));
+  }
+  return S_OK;
+}
+
+HRESULT SwathFunction::ReadHalves(const BlockPlace& place, PixelBlock& out) const {
+  const std::int32_t width = out.Width(), height = out.Height();
+  const bool isWide = width > height;
+  const std::int32_t right = isWide ? width / 2 : 0, lower = isWide ? 0 : height / 2;  // where the second one begins
+  const auto read = [&](std::int32_t column, std::int32_t row, std::int32_t columns, std::int32_t rows) -> HRESULT {
+    const auto half = PixelBlock::Create(columns, rows, out.Bands(), out.Type());
+    RETURN_IF_FAILED(ReadFromCells({place.grid, place.column + column, place.row + row}, *half));
+    CopyWindow(*half, 0, 0, out, column, row, columns, rows);
+    return S_OK;
+  };
+  RETURN_IF_FAILED(read(0, 0, isWide ? right : width, isWide ? height : lower));
+  return read(right, lower, width - right, height - lower);
+}
+
+// Which cells a pixel takes, and in which order, does not depend on the block.
+HRESULT SwathFunction::ReadFromCells(const BlockPlace& place, PixelBlock& out) const {
+  constexpr std::int64_t mostCells = 4 << 20;  // in memory for one block, as far as smaller blocks need fewer
+  constexpr std::int32_t smallestSide = 64;
   const double width = place.grid.CellWidth(), height = place.grid.CellHeight();
   const double left = place.grid.extent.xmin + static_cast<double>(place.column) * width;
   const double top = place.grid.extent.ymax - static_cast<double>(place.row) * height;
   const double margin = m_method == toviSwathBilinear ? 0 : m_radius;
   const WKSEnvelope box{left - margin, top - out.Height() * height - margin, left + out.Width() * width + margin,
                         top + margin};
+  std::vector<SwathWindow> windows = m_places->Near(box);
+  std::int64_t count = 0;
+  for (std::size_t i = 0; i < windows.size(); ++i)
+    if (i == 0 || windows[i].firstRow != windows[i - 1].firstRow)
+      count += std::int64_t{windows[i].rows} * m_places->Columns();
+  if (count > mostCells && std::max(out.Width(), out.Height()) >= 2 * smallestSide) return ReadHalves(place, out);
+
   std::vector<SwathCells> cells;
-  for (SwathWindow& window : m_places->Near(box)) {
-    if (IsCancelled()) return E_CANCELLED;
-    cells.push_back({std::move(window), nullptr, nullptr});
-    SwathCells& some = cells.back();
-    const std::int32_t first = some.window.firstRow, rows = some.window.rows;
-    RETURN_IF_FAILED(m_places->Read(some.window, some.places));
-    RETURN_IF_FAILED(m_values.Get<std::vector<double>>(static_cast<std::size_t>(first), some.values,
-                                                       [&](std::vector<double>& fresh, std::size_t& bytes) -> HRESULT {
-                                                         RETURN_IF_FAILED(ReadValues(first, rows, fresh));
-                                                         bytes = fresh.size() * sizeof(double);
-                                                         return S_OK;
-                                                       }));
-  }
+  RETURN_IF_FAILED(LoadCells(std::move(windows), cells));
   if (m_method == toviSwathBilinear) return GridSwathCells(cells, place, out);
   const PointIndex points(PointsIn(box, cells, m_extent, m_radius));
   const bool isNearest = m_method == toviSwathNearest;
@@ -195,7 +226,7 @@ HRESULT SwathFunction::ReadCells(const BlockPlace& place, PixelBlock& out) const
 
 HRESULT SwathFunction::Read(const Request& request, PixelBlock& out) const {
   const BlockPlace place{request.grid, request.column, request.row};
-  if (m_method != toviSwathLinear && m_method != toviSwathNaturalNeighbor) return ReadCells(place, out);
+  if (m_method != toviSwathLinear && m_method != toviSwathNaturalNeighbor) return ReadFromCells(place, out);
   const SwathSurface* surface = nullptr;
   RETURN_IF_FAILED(m_surface.Get(surface, [&](SwathSurface& fresh) { return BuildSurface(fresh); }));
   const bool isLinear = m_method == toviSwathLinear;

@@ -69,6 +69,46 @@ TEST_F(SwathTest, GivesTheSamePixelsInAnyBlocks) {
   }
 }
 
+// Only some of the cells are in memory for each pixel: it still finds all that are near it, in their order.
+TEST_F(SwathTest, LargeSwathsGiveWhatAllTheirCellsWould) {
+  constexpr int columns = 150, rows = 140;
+  const auto east = [](int c, int r) { return 172 + 0.1 * c + 0.03 * r; };
+  const auto longitude = [=](int c, int r) { return east(c, r) >= 180 ? east(c, r) - 360 : east(c, r); };
+  const auto latitude = [](int c, int r) { return 30 - 0.1 * r + 0.04 * c; };
+  const auto value = [](int c, int r) { return c * 7 % 31 + r * 3 % 17; };
+  const SwathFile file{.columns = columns, .rows = rows, .longitude = longitude, .latitude = latitude, .value = value};
+  constexpr double radius = 0.1;  // the spacing of neighbours
+  const auto like = MakeRaster({60, 50, rstU8, {Values(60 * 50, 0)}, 170, 33, 0.37});
+  for (const Method method : {Nearest, InverseDistance}) {
+    SCOPED_TRACE(method);
+    const Values pixels = Read(Apply(function, {{u"Raster", Variant(WriteSwath(PathOf(u"swath.vrt"), file))},
+                                                {u"InterpolationMethod", method},
+                                                {u"RasterInfo", ValueOf(like)}}));
+    int found = 0;
+    for (int i = 0; i < 60 * 50; ++i) {
+      const double x = 170 + (i % 60 + 0.5) * 0.37, y = 33 - (i / 60 + 0.5) * 0.37;
+      const double reach = method == Nearest ? radius : 2 * radius;
+      double nearest = reach * reach, ofNearest = 0, sum = 0, weights = 0;
+      for (int r = 0; r < rows; ++r)
+        for (int c = 0; c < columns; ++c) {
+          const double dx = east(c, r) - x, dy = latitude(c, r) - y, square = dx * dx + dy * dy;
+          if (square >= reach * reach) continue;
+          sum += value(c, r) / square;
+          weights += 1 / square;
+          if (square >= nearest) continue;
+          nearest = square;
+          ofNearest = value(c, r);
+        }
+      const auto& pixel = pixels[static_cast<std::size_t>(i)];
+      ASSERT_EQ(pixel.has_value(), weights > 0) << x << " " << y;
+      if (!pixel) continue;
+      ++found;
+      ASSERT_NEAR(*pixel, method == Nearest ? ofNearest : sum / weights, 1e-6) << x << " " << y;
+    }
+    EXPECT_GT(found, 1000);
+  }
+}
+
 // A plane over the globe: pixels on both sides of the date line lie on it, and nothing lies between them.
 TEST_F(SwathTest, SwathsCrossTheDateLine) {
   const auto east = [](int c, int r) { return 176 + c + 0.25 * r; };  // to the east of Greenwich all the way
