@@ -213,6 +213,7 @@ constexpr FunctionClass about{
     .make = MakeFunction<ComputeChangeFunction>,
     .arguments = IComputeChangeFunctionArguments3::iid,
     .documentVersion = 11,
+    .streamVersions = {{6, 1}},
     .withheld = withheld,
 };
 

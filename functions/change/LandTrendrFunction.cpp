@@ -120,6 +120,7 @@ constexpr FunctionClass about{
     .make = MakeFunction<LandTrendrFunction>,
     .arguments = ILandTrendrFunctionArguments::iid,
     .documentVersion = 11,
+    .streamVersions = {{4, 1}},
     .withheld = bandDescriptions,
 };
 

@@ -94,7 +94,11 @@ TEST(HostSettingsTest, ClassesKnowTheirOldestDocuments) {
   const struct {
     const char* function;
     std::int32_t supported, stored;
-  } cases[] = {{"SelectionFunction", 5, 4}, {"TableFunction", 5, 5}, {"BufferedRasterFunction", 7, 6}};
+  } cases[] = {{"SelectionFunction", 5, 4},
+               {"TableFunction", 5, 5},
+               {"BufferedRasterFunction", 7, 6},
+               {"ComputeChangeFunction", 11, 6},
+               {"LandTrendrFunction", 11, 4}};
   for (const auto& [name, supported, stored] : cases) {
     SCOPED_TRACE(name);
     ExpectSupportedFrom<IDocumentVersionSupport>(CreateFunction(name), supported);
