@@ -135,29 +135,20 @@ HRESULT DetectChangeFunction::DescribeChanges(Binding& binding) {
 }
 
 HRESULT DetectChangeFunction::Read(const Request& request, PixelBlock& out) const {
+  if (out.SeriesLength() != 1) return E_INVALIDARG;
   const bool hasSegments = m_analysis == ChangeAnalysis::LandTrendr;
   const auto find = hasSegments ? FindSegmentChanges : FindModelChanges;
+  Input models = m_input;
+  models.raster = m_input.raster->WithBands(hasSegments ? BandsForSegmentChanges()
+                                                        : BandsForModelChanges(m_search.type, m_input.BandCount()));
   const SeriesAxis axis = AxisOf(m_input, timeDimension, request);
-  std::vector<Input> bands;
-  for (const std::int32_t band :
-       hasSegments ? BandsForSegmentChanges() : BandsForModelChanges(m_search.type, m_input.BandCount()))
-    bands.emplace_back(m_input).raster = m_input.raster->WithBands({&band, 1});
-  std::vector<SeriesInput> inputs;
-  for (const Input& band : bands) inputs.push_back({band, axis});
-  const Store rule = Store::RoundClamp.With(Store::NaN::Invalid);
-  return MapSeriesRuns(inputs, request, out, rule, SeriesBands::First, [&](const SeriesRun& run) {
-    std::vector<std::vector<double>> rooms(inputs.size(), std::vector<double>(axis.Length()));
-    std::vector<std::span<const double>> histories(inputs.size());
-    std::vector<double> results(static_cast<std::size_t>(run.outputs));
-    for (std::int64_t i = 0; i < run.count; ++i) {
-      if (!run.mask.IsValid(run.first + i)) continue;
-      for (std::size_t k = 0; k < inputs.size(); ++k) histories[k] = run.series[k].Of(i, rooms[k]);
-      std::ranges::fill(results, std::numeric_limits<double>::quiet_NaN());
-      find(m_search, axis.positions, histories, results);
-      for (std::size_t k = 0; k < results.size(); ++k)
-        run.results[static_cast<std::int64_t>(k) * run.count + i] = results[k];
-    }
-  });
+  return MapSeriesOfAllBands(models, axis, request, out, Store::RoundClamp,
+                             [&](const SeriesTable& values, SeriesTable& results) {
+                               std::vector<std::span<const double>> histories;
+                               for (std::int32_t band = 0; band < values.Bands(); ++band)
+                                 histories.push_back(values[band]);
+                               find(m_search, axis.positions, histories, results.numbers);
+                             });
 }
 
 // Dates and numbers of changes are no analysis, and no bands of an image.
