@@ -208,14 +208,15 @@ class ResultStore {
   }
 
   bool Put(std::int32_t band, std::int64_t pixel, std::span<const double> results) const {
-    return VisitPixelType(m_out.Type(), [&]<class T>(T) {
+    bool hasAny = false;
+    VisitPixelType(m_out.Type(), [&]<class T>(T) {
       T* const to = m_out.Pixels<T>(band) + pixel * std::ssize(results);
       if (m_gaps.empty()) {
-        if (results[0] == results[0]) to[0] = StoreValue<T>(results[0], m_rule);
-        return results[0] == results[0];
+        hasAny = results[0] == results[0];
+        if (hasAny) to[0] = StoreValue<T>(results[0], m_rule);
+        return;
       }
       const T gap = StoreValue<T>(m_gaps[static_cast<std::size_t>(band)], Store::RoundClamp);
-      bool hasAny = false;
       for (std::size_t i = 0; i < results.size(); ++i) {
         const bool isThere = results[i] == results[i];
         to[i] = isThere ? StoreValue<T>(results[i], m_rule) : gap;
@@ -224,8 +225,8 @@ class ResultStore {
           if (isThere && to[i] == gap) to[i] = std::nextafter(gap, gap > 0 ? T{0} : T{1});
         hasAny = hasAny || isThere;
       }
-      return hasAny;
     });
+    return hasAny;
   }
 
  private:
