@@ -8,16 +8,18 @@
 #include "functions/change/GeometricMedianFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/function/BandDescriptions.h"
+#include "platform/pelmora/function/InputSummary.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/function/Parts.h"
 #include "platform/pelmora/function/RasterLog.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
 
 using Args = FunctionArguments<IGeometricMedianFunctionArguments>;
 
-void Log(const std::string& line) { RasterLogMessage("GeometricMedianFunction::" + line); }
+constexpr const char16_t* incompleteVectors = u"The bands of all rasters cannot be shared out into vectors.";
 
 // Hosted services have more memory.
 bool IsHosted() { return std::getenv("_ZUQ_ENVIRONMENT_") || std::getenv("ZUQ_IMAGE_NAME"); }
@@ -49,12 +51,13 @@ HRESULT GeometricMedianFunction::Bind(Binding& binding) {
   if (m_steps < 1) return binding.Refuse(Args::MaxIteration, E_INVALIDARG);
   if (!(m_epsilon > 0)) return binding.Refuse(Args::Epsilon, E_INVALIDARG);
   RETURN_IF_FAILED(binding.OpenList(Args::Rasters, m_inputs));
+  RasterLogMessage("GeometricMedianFunction::Bind: raster array, count = " + std::to_string(m_inputs.size()));
   return m_inputs.size() > 1 ? BindList(binding) : BindOne(binding, m_inputs.front());
 }
 
 // A single raster stands for its slices, or for the items that it is made of.
 HRESULT GeometricMedianFunction::BindOne(Binding& binding, Input only) {
-  Log("bind: check for mdim raster");
+  RasterLogMessage("GeometricMedianFunction::bind: check for mdim raster");
   if (const ComPtr<MultidimensionalInfo> slices = only.raster->Slices()) {
     RETURN_IF_FAILED(Describe(binding, only));
     m_inputs.clear();
@@ -68,6 +71,8 @@ HRESULT GeometricMedianFunction::BindOne(Binding& binding, Input only) {
   }
   BasicRasterDataset* const dataset = only.raster->view.Dataset();
   const auto catalog = dataset ? Query<IImageCatalog>(dataset->Identity()) : nullptr;
+  RasterLogMessage(catalog ? "GeometricMedianFunction::bind: not mdim raster, ipCatalog is not empty"
+                           : "GeometricMedianFunction::bind: not mdim raster, ipCatalog is emtpy");
   if (!catalog) return binding.Refuse(Args::Rasters, E_INVALIDARG, u"A median needs several rasters, slices or items.");
   return BindItems(binding, only, catalog);
 }
@@ -78,6 +83,9 @@ HRESULT GeometricMedianFunction::BindItems(Binding& binding, Input& mosaic, cons
   const std::int32_t extent = Args::ExtentType(binding.arguments), cellsize = Args::CellsizeType(binding.arguments);
   const bool takesMosaic = cellsize == -1 && (extent == -1 || extent == toviExtentUnion);
   const bool takesFirst = cellsize <= toviCellsizeFirst && extent <= toviExtentFirst;
+  BString clause;
+  catalog->get_WhereClause(&clause);
+  RasterLogMessage("GeometricMedianFunction::bind: where clause - " + WideToNarrow(String(clause.Text()).c_str()));
   if (!takesMosaic) {
     ComPtr<IVariantArray> values;
     const HRESULT result = catalog->GetFieldValues(nullptr, u"Raster", takesFirst ? 1 : 0, &values);
@@ -95,22 +103,23 @@ HRESULT GeometricMedianFunction::BindItems(Binding& binding, Input& mosaic, cons
 }
 
 HRESULT GeometricMedianFunction::BindList(Binding& binding) {
-  Log("bind: got ipRasters: " + std::to_string(m_inputs.size()));
+  RasterLogMessage("GeometricMedianFunction::bind: got ipRasters: " + std::to_string(m_inputs.size()));
   std::int64_t bands = 0;
   for (Input& input : m_inputs) {
     input.raster->view.slicesAreFixed = true;  // the output has none; each raster counts with its first
     bands += input.BandCount();
   }
   RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.rounding = 0.8}));
-  if (bands % m_inputs.front().BandCount() != 0)
-    return binding.Refuse(Args::Rasters, E_FAIL, u"The bands of all rasters cannot be shared out into vectors.");
+  if (bands % m_inputs.front().BandCount() != 0) return binding.Refuse(Args::Rasters, E_FAIL, incompleteVectors);
   return Describe(binding, m_inputs.front());
 }
 
 HRESULT GeometricMedianFunction::Describe(Binding& binding, Input& like) {
   m_bands = like.BandCount();
+  RasterLogMessage("GeometricMedianFunction::bind: before ipFunctionHelper");
   binding.DefineKeyProperty(u"Reducer", Variant(binding.FunctionName()));
-  return binding.Describe(like, {.dropsStatistics = true, .slices = ComPtr<MultidimensionalInfo>()});
+  RETURN_IF_FAILED(binding.Describe(like, {.dropsStatistics = true, .slices = ComPtr<MultidimensionalInfo>()}));
+  return MayAverageToNoData(*like.raster) ? binding.info->put_NoData(Variant()) : S_OK;
 }
 
 HRESULT GeometricMedianFunction::Read(const Request& request, PixelBlock& out) const {
@@ -139,16 +148,14 @@ TileSize GeometricMedianFunction::PartFor(const std::vector<Input>& inputs, cons
   for (const Input& input : inputs)
     bytesOfPixel += input.BandCount() * static_cast<std::int64_t>(PixelSize(input.PixelType()));
   const std::int64_t bytes = bytesOfPixel * out.Count();
-  TileSize part{out.Width(), out.Height()};
-  if (bytes > (m_isHosted ? hostedBytes : usualBytes)) {
-    part = PartWithin(usualBytes, bytesOfPixel);
-    part.width = part.height = std::min(part.width, largestSide);
-  }
+  const bool isSplit = bytes > (m_isHosted ? hostedBytes : usualBytes);
+  const std::int32_t side = isSplit ? std::min(PartWithin(usualBytes, bytesOfPixel).width, largestSide) : 0;
   RasterLogLazyMessage([&] {
-    return "GeometricMedianFunction::Read - estimated memory: " + std::to_string(bytes) +
-           "; nx = " + std::to_string(part.width) + ", ny = " + std::to_string(part.height);
+    const std::string size = std::to_string(side);
+    return "GeometricMedianFunction::Read - estimated memory: " + std::to_string(bytes) + "; nx = " + size +
+           ", ny = " + size;
   });
-  return part;
+  return isSplit ? TileSize{side, side} : TileSize{out.Width(), out.Height()};
 }
 
 // The bands of all inputs, one after the other, make vectors as long as the output has bands. One that lacks a value
@@ -158,7 +165,7 @@ HRESULT GeometricMedianFunction::Compute(const std::vector<Input>& inputs, const
   std::vector<Operand> operands;
   for (const Input& input : inputs) operands.push_back(WithGaps(input));
   const Operands all(std::move(operands));
-  if (all.BandCount() % m_bands != 0) return E_FAIL;
+  if (all.BandCount() % m_bands != 0) return ChainError(E_FAIL, {}, Args::Rasters, incompleteVectors);
   const auto length = static_cast<std::size_t>(m_bands);
   const auto isKnown = [](double value) { return std::isfinite(value); };
   return MapSpectra(all, request, out, Store::RoundSaturate,

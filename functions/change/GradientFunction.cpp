@@ -4,6 +4,7 @@
 #include "platform/host/multidimensional/StdTime.h"
 #include "platform/pelmora/function/BandDescriptions.h"
 #include "platform/pelmora/function/Neighbourhood.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -45,7 +46,8 @@ class GradientFunction final : public RasterFunction {
  private:
   enum class Direction { X, Y, XY, AlongDimension };
   HRESULT CheckUnit(const Binding& binding) const;
-  HRESULT DropLastSlices(const Binding& binding, ComPtr<MultidimensionalInfo>& output);
+  HRESULT ChooseSlices(const Binding& binding, Output& output);
+  HRESULT DropLastSlices(const Binding& binding);
   HRESULT MeasureCells(const Binding& binding);
   HRESULT ReadNeighbours(const Request& request, PixelBlock& out) const;
   HRESULT ReadSlices(const Request& request, PixelBlock& out) const;
@@ -66,31 +68,47 @@ HRESULT GradientFunction::Bind(Binding& binding) {
                 : EqualNoCase(m_dimension, u"Y")  ? Direction::Y
                 : EqualNoCase(m_dimension, u"XY") ? Direction::XY
                                                   : Direction::AlongDimension;
-  const bool isAlong = m_direction == Direction::AlongDimension;
   Output output{.pixelType = m_input.PixelType() == rstF64 ? rstF64 : rstF32,
                 .bands = m_direction == Direction::XY ? 2 : 1,
-                .newValues = true,
-                .readOptions = isAlong ? ReadGrid | ReadResampling : usualReadOptions};
-  if (isAlong) RETURN_IF_FAILED(DropLastSlices(binding, output.slices.emplace()));
+                .newValues = true};
+  RETURN_IF_FAILED(ChooseSlices(binding, output));
   RETURN_IF_FAILED(CheckUnit(binding));
   binding.NameBands({u"Band_1"});
   RETURN_IF_FAILED(binding.Describe(m_input, output));
   return MeasureCells(binding);
 }
 
+// Seasons of every year have no distance in days.
 HRESULT GradientFunction::CheckUnit(const Binding& binding) const {
   std::span<const char16_t* const> units = gradientUnits::ofSpace;
   if (m_direction == Direction::AlongDimension) units = gradientUnits::ofOtherDimensions;
-  if (EqualNoCase(m_dimension, u"StdTime")) units = gradientUnits::ofTime;
+  if (EqualNoCase(m_dimension, u"StdTime")) {
+    const bool isSeasonal = std::ranges::any_of(m_output.variables, [this](const CubeVariable& variable) {
+      return RECURRING(variable.Find(m_dimension)->values.front().start);
+    });
+    units = isSeasonal ? gradientUnits::ofSeasons : std::span<const char16_t* const>(gradientUnits::ofTime);
+  }
   return IsAmong(units, m_unit) ? S_OK : binding.Refuse(Args::DenominatorUnit, E_GRADIENT_UNIT);
 }
 
-// The gradient from a slice to the next one belongs to the first of them, so the last has none.
-HRESULT GradientFunction::DropLastSlices(const Binding& binding, ComPtr<MultidimensionalInfo>& output) {
+// A raster without slices of its own may get them from its host.
+HRESULT GradientFunction::ChooseSlices(const Binding& binding, Output& output) {
   ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
+  const bool areOwn = slices != nullptr;
   if (!slices) slices = InformationOf(ObjectOf<IUnknown>(binding.arguments.Value(u"MultidimensionalInfo")));
-  if (!slices) return binding.Refuse(Args::GradientDimension, E_GRADIENT_DIMENSION);
-  m_slices = m_output = slices->cube;
+  if (slices) m_slices = m_output = slices->cube;
+  if (m_direction == Direction::AlongDimension) {
+    RETURN_IF_FAILED(DropLastSlices(binding));
+    output.readOptions = ReadGrid | ReadResampling;
+  } else if (areOwn || !slices) {
+    return S_OK;
+  }
+  output.slices = Make<MultidimensionalInfo>(m_output);
+  return S_OK;
+}
+
+// The gradient from a slice to the next one belongs to the first of them, so the last has none.
+HRESULT GradientFunction::DropLastSlices(const Binding& binding) {
   std::erase_if(m_output.variables, [&](const CubeVariable& variable) { return !variable.Find(m_dimension); });
   if (m_output.variables.empty()) return binding.Refuse(Args::GradientDimension, E_GRADIENT_DIMENSION);
   for (CubeVariable& variable : m_output.variables) {
@@ -100,9 +118,7 @@ HRESULT GradientFunction::DropLastSlices(const Binding& binding, ComPtr<Multidim
     dimension.PutValues(std::move(values));
   }
   std::erase_if(m_output.variables, [](const CubeVariable& variable) { return variable.SliceCount() == 0; });
-  if (m_output.variables.empty()) return binding.Refuse(nullptr, E_EMPTY_SELECTION);
-  output = Make<MultidimensionalInfo>(m_output);
-  return S_OK;
+  return m_output.variables.empty() ? binding.Refuse(nullptr, E_EMPTY_SELECTION) : S_OK;
 }
 
 HRESULT GradientFunction::MeasureCells(const Binding& binding) {
@@ -151,7 +167,8 @@ HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) co
   const auto along = static_cast<std::size_t>(&dimension - variable.dimensions.data());
   const std::size_t position = slice.values[along];
   const double interval = StartOf(dimension.values[position + 1]) - StartOf(dimension.values[position]);
-  if (interval == 0) return E_FAIL;
+  if (interval == 0)
+    return ChainError(E_FAIL, {}, Args::GradientDimension, u"Two slices lie at the same place of the dimension.");
 
   ComPtr<PixelBlock> blocks[2];
   for (ComPtr<PixelBlock>& block : blocks) {

@@ -13,6 +13,7 @@ inline constexpr const char16_t *byDefault = u"DEFAULT",  // nothing
 inline constexpr const char16_t* all[] = {byDefault, cellSize, dimensionInterval, hour, day, month, year, decade};
 inline constexpr const char16_t* ofSpace[] = {byDefault, cellSize};
 inline constexpr const char16_t* ofTime[] = {byDefault, hour, day, month, year, decade};
+inline constexpr const char16_t* ofSeasons[] = {byDefault};
 inline constexpr const char16_t* ofOtherDimensions[] = {byDefault, dimensionInterval};
 }  // namespace gradientUnits
 

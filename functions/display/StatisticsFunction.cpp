@@ -1,7 +1,6 @@
 // Focal statistics: each pixel becomes a statistic of the rectangle around it.
 #include "functions/display/StatisticsFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/pelmora/function/InputSummary.h"
 #include "platform/pelmora/function/RasterFunction.h"
@@ -11,18 +10,6 @@ namespace tovi {
 namespace {
 
 using Args = StatisticsFunctionArguments;
-
-// Whether a band of integers may have values on both sides of its number for NoData, so that their mean may be it.
-bool MayAverageToNoData(const Raster& raster) {
-  if (!IsInteger(raster.view.pixelType)) return false;
-  for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
-    PixelRange range = QueryMinMax(raster.view.pixelType);
-    if (BandStatistics stored; GetStoredStatistics(raster, band, stored)) range = {stored.minimum, stored.maximum};
-    double noData = 0;
-    if (NoDataOfBand(raster.view.noData, band, noData) && noData > range.low && noData < range.high) return true;
-  }
-  return false;
-}
 
 class StatisticsFunction final : public RasterFunction {
  public:

@@ -1,5 +1,6 @@
 #include "platform/pelmora/function/InputSummary.h"
 
+#include "platform/host/pixels/PixelRows.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -57,6 +58,17 @@ HRESULT InputSummary::Sample(const Input& input, std::int32_t band, const BandSu
   if (Failed(result)) return ChainError(result, {}, input.argument, u"The raster's statistics cannot be computed.");
   out = &all->at(static_cast<std::size_t>(band));
   return S_OK;
+}
+
+bool MayAverageToNoData(const Raster& raster) {
+  if (!IsInteger(raster.view.pixelType)) return false;
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
+    PixelRange range = QueryMinMax(raster.view.pixelType);
+    if (BandStatistics stored; GetStoredStatistics(raster, band, stored)) range = {stored.minimum, stored.maximum};
+    double noData = 0;
+    if (NoDataOfBand(raster.view.noData, band, noData) && noData > range.low && noData < range.high) return true;
+  }
+  return false;
 }
 
 }  // namespace tovi

@@ -64,6 +64,19 @@ TEST(GradientTest, DividesTheChangeToTheNextSlice) {
   ExpectValues(Read(At(Gradient(deep, u"Depth"), u"Depth", 10)), {5, 1});
 }
 
+// Seasons have an order, but no distance in days.
+TEST(GradientTest, ComparesSeasons) {
+  const Picture first{.columns = 1, .rows = 1, .bands = {{4}}}, second{.columns = 1, .rows = 1, .bands = {{9}}};
+  const auto seasons = MakeCube(
+      {.dimensions = {{.name = u"StdTime", .values = {{-7000003, 1}, {-7000003, 2}}}}, .slices = {first, second}});
+  ExpectValues(Read(Gradient(seasons, u"StdTime")), {5});
+  ComPtr<BasicRasterDataset> output;
+  EXPECT_EQ(Bind("GradientFunction",
+                 {{u"Raster", ValueOf(seasons)}, {u"GradientDimension", u"StdTime"}, {u"DenominatorUnit", u"PER_DAY"}},
+                 output),
+            E_GRADIENT_UNIT);
+}
+
 TEST(GradientTest, RefusesWhatDoesNotFit) {
   const auto plain = MakeSpeckledRaster(), series = Series({1, 2}, {{1}, {2}}), single = Series({1}, {{1}});
   const struct {
