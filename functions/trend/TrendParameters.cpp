@@ -12,7 +12,7 @@ constexpr const char16_t *regressionTypeKey = u"RegressionType", *frequencyKey =
 
 std::int64_t TrendParameters::CoefficientCount() const {
   if (regressionType == toviTrendLinear) return 2;
-  if (regressionType == toviTrendHarmonic && frequency > 0) return 2 * std::int64_t{frequency} + 2;
+  if (regressionType == toviTrendHarmonic && frequency >= 0) return 2 * std::int64_t{frequency} + 2;
   if (regressionType == toviTrendPolynomial && order >= 0) return std::int64_t{order} + 1;
   return 0;
 }

@@ -104,6 +104,15 @@ def check_tests():
                                    rtol=1e-10, atol=1e-12, err_msg=f"{x}, {y}")
 
 
+def check_variables():
+    path = write_cube("variables.nc", make_cube(False))
+    with netCDF4.Dataset(path, "a") as file:
+        file.createVariable("snow", "f4", ("time", "y", "x"))[:] = 2 * file["rain"][:]
+    rain, snow = (render("TrendAnalysis", f"{name}.tif", f"Raster={path}", "--slice", f"Variable={name}")[0][:2]
+                  for name in ("rain", "snow"))
+    np.testing.assert_allclose(snow, 2 * rain, rtol=1e-9)
+
+
 def check_stored():
     """A file of trends tells their model, also to what copies it."""
     path = write_cube("stored.nc", make_cube(False))
@@ -117,4 +126,5 @@ def check_stored():
 
 check_models()
 check_tests()
+check_variables()
 check_stored()

@@ -121,13 +121,17 @@ SeriesAxis AxisOf(const Raster& input, TextView dimension, const Raster* reader)
   const ComPtr<MultidimensionalInfo> info = input.Slices();
   if (!info) return axis;
   const CubeInfo& cube = info->cube;
-  SliceDefinition asked = reader ? reader->view.slices : SliceDefinition();
-  std::erase_if(asked.entries, [&](const SliceDefinition::Entry& entry) {
+  const auto isAlong = [&](const SliceDefinition::Entry& entry) {
     return std::ranges::any_of(cube.variables, [&](const CubeVariable& variable) {
       const CubeDimension* const along = variable.Find(dimension);
       return along && along->AnswersTo(entry.dimension);
     });
-  });
+  };
+  SliceDefinition asked = reader ? reader->view.slices : SliceDefinition();
+  // An output that keeps the dimension may name its variable nowhere else.
+  for (SliceDefinition::Entry& entry : asked.entries)
+    if (isAlong(entry) && cube.Find(entry.variable)) entry = {.variable = entry.variable};
+  std::erase_if(asked.entries, isAlong);
   const std::vector<Slice> first = MatchSlices(cube, asked).Slices(1);
   if (first.empty()) return axis;
   const CubeVariable& variable = cube.variables[first[0].variable];

@@ -30,6 +30,7 @@ TEST(TrendFunction, EvaluatesTheModelOfEachKindOfTrend) {
        u"3",
        {14}},
       {"polynomial of order 0", {{{7}}, {{u"RegressionType", 2}, {u"Order", 0}}, u"depth"}, u"0", {7}},
+      {"harmonic without waves", {{{2}, {10}}, {{u"RegressionType", 1}, {u"Frequency", 0}}, u"depth"}, u"3", {16}},
       {"harmonic, with years of 365.25 units and their short pi",
        {{{1}, {2}, {3}, {4}}, {{u"RegressionType", 1}, {u"Frequency", 1}}, u"depth"},
        u"30",
