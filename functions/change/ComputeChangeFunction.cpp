@@ -164,7 +164,13 @@ HRESULT ComputeChangeFunction::MapTransitions(const Operand (&operands)[2], cons
 }
 
 HRESULT ComputeChangeFunction::Read(const Request& request, PixelBlock& out) const {
-  if (out.Type() != rstU16 && out.Type() != rstF32 && out.Type() != rstF64) return E_NOTIMPL;
+  if (!IsReal(out.Type())) return E_NOTIMPL;
+  if (out.Type() != rstU16 && out.Type() != rstF32 && out.Type() != rstF64) {
+    // Functions on top ask for types of their own. They get the nearest value that those hold.
+    const auto exact = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), rstF64);
+    RETURN_IF_FAILED(Read(request, *exact));
+    return MapValues(*exact, request, out, Store::RoundClamp, [](double value) { return value; });
+  }
   ComPtr<PixelBlock> before, after;
   const std::int32_t bands = ComparesAllBands(m_method) ? m_before.BandCount() : 1;
   const auto read = [&](const Input& input, ComPtr<PixelBlock>& block) -> HRESULT {

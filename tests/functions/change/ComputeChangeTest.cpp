@@ -50,11 +50,8 @@ TEST(ComputeChangeTest, DifferencesAreRoundedAndWrapInIntegers) {
   EXPECT_TRUE(exact[5] && std::isnan(*exact[5]));
   ExpectValues({exact.begin(), exact.begin() + 5}, {-1, 2.5, -2.5, 70000, 4294967295.0});
   ExpectValues(ReadAs(change, rstU16), {65535, 3, 65534, 4464, 0, hole, hole, hole});
-  // No other type has a rule for what does not fit.
-  const auto copy = change->Copy();
-  EXPECT_EQ(copy->Read(0, 0, *PixelBlock::Create(8, 1, 1, rstF64)), S_OK);
-  copy->view.pixelType = rstS32;
-  EXPECT_EQ(copy->Read(0, 0, *PixelBlock::Create(8, 1, 1, rstS32)), E_NOTIMPL);
+  const Values limited = ReadAs(change, rstS16);  // as other functions may ask for it
+  ExpectValues({limited.begin(), limited.begin() + 5}, {-1, 3, -2, 32767, 32767});
 }
 
 TEST(ComputeChangeTest, RelativeDifferencesAreSharesOfTheLargerValue) {
