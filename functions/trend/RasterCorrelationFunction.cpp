@@ -48,7 +48,7 @@ HRESULT RasterCorrelationFunction::OpenSeries(const Binding& binding, const char
   if (!IsReal(input.PixelType())) return binding.Refuse(name, E_NOTIMPL);
   ChooseVariable(*input.raster);
   const std::int64_t length = input.raster->SliceCount();
-  if (length < 2) return binding.Refuse(name, E_INVALIDARG);
+  if (length < 2) return binding.Refuse(name, E_INVALIDARG, u"The raster has no series of slices.");
   shortest = std::min(shortest, length);
   return S_OK;
 }
