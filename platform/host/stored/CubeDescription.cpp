@@ -103,6 +103,9 @@ struct Spacing {
 };
 
 Spacing SpacingOf(const Array& coordinates) {
+  // Those of each cell are many, and have no spacing.
+  if (std::ranges::count_if(coordinates->GetDimensions(), [](const Dimension& d) { return d->GetSize() > 1; }) > 1)
+    return {};
   const std::vector<double> numbers = NumbersOf(coordinates);
   if (numbers.empty()) return {};
   if (numbers.size() == 1) return {numbers[0], 0, true};
