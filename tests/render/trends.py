@@ -18,9 +18,10 @@ FIRST_DAY = 36526.0  # 2000-01-01 as StdTime
 
 
 def write_cube(name, cube):
+    days = DAYS if len(cube) == len(DAYS) else 8.0 * np.arange(len(cube))
     with netCDF4.Dataset(f"{FOLDER}/{name}", "w") as file:
-        for dimension, values, unit in (("time", DAYS, "days since 2000-01-01"),
-                                        ("y", np.arange(ROWS)[::-1] * 10.0, "m"), ("x", np.arange(COLUMNS) * 10.0, "m")):
+        for dimension, values, unit in (("time", days, "days since 2000-01-01"),
+                                        ("y", np.arange(cube.shape[1])[::-1] * 10.0, "m"), ("x", np.arange(cube.shape[2]) * 10.0, "m")):
             file.createDimension(dimension, len(values))
             coordinates = file.createVariable(dimension, "f8", (dimension,))
             coordinates.units = unit
@@ -88,7 +89,12 @@ def check_models():
 
 
 def check_tests():
-    cube = np.round(make_cube(True) * 2) / 2  # with ties
+    check_test(np.round(make_cube(True) * 2) / 2)  # with ties
+    long = np.concatenate([make_cube(False) for _ in range(160 // len(DAYS) + 1)])[:, :4, :5]
+    check_test(np.concatenate([long, np.round(long)], axis=2))
+
+
+def check_test(cube):
     path = write_cube("tests.nc", cube)
     out, valid = render("TrendAnalysis", "trend.tif", f"Raster={path}", "RegressionType=MannKendall")
     assert (valid == ((~np.isnan(cube)).sum(axis=0) >= 2)).all()
