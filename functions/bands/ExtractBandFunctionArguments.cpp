@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "platform/host/pixels/Store.h"
 #include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/function/BandLists.h"
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/pelmora/function/Template.h"
 
@@ -13,13 +13,6 @@ namespace {
 using Args = ExtractBandFunctionArguments;
 
 constexpr const char16_t* lists[] = {Args::BandWavelengths, Args::BandNames, Args::BandIDs};
-
-ComPtr<ILongArray> IndicesOfBandNumbers(const std::vector<double>& numbers) {
-  std::vector<std::int32_t> indices;
-  for (const double number : numbers)
-    indices.push_back(StoreValue<std::int32_t>(std::trunc(number) - 1, Store::TruncateClamp));
-  return MakeLongArray(indices);
-}
 
 bool IsLetter(char16_t c) { return (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z'); }
 bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
@@ -37,11 +30,8 @@ HRESULT Args::get_BandIDs(ILongArray** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
-    const Variant value = BandIDs.Value(*this);
-    if (const auto array = ObjectOf<ILongArray>(value)) return HandOut(array, out);
-    const std::vector<double> numbers = NumbersOf(value);
-    if (numbers.empty()) return S_FALSE;
-    return HandOut(value.vt == VT_BSTR ? IndicesOfBandNumbers(numbers) : MakeLongArray(BandIDs(*this)), out);
+    const ComPtr<ILongArray> indices = BandIndicesOf(BandIDs.Value(*this));
+    return indices ? HandOut(indices, out) : S_FALSE;
   });
 }
 

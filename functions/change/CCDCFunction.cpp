@@ -10,7 +10,7 @@
 namespace tovi {
 namespace {
 
-using Args = FunctionArguments<ICCDCFunctionArguments>;
+using Args = CCDCFunctionArguments;
 
 constexpr std::size_t fewestSlices = 12;
 
@@ -41,13 +41,13 @@ HRESULT CCDCFunction::Bind(Binding& binding) {
 
 HRESULT CCDCFunction::ReadSettings(const Binding& binding) {
   const auto isMissing = [&](std::int32_t band) { return band < 0 || band >= m_series.input.BandCount(); };
-  m_bands = Args::BandIDs(binding.arguments);
+  m_bands = ElementsOf(BandIndicesOf(Args::BandIDs.Value(binding.arguments)).Get());
   if (std::ranges::any_of(m_bands, isMissing)) return binding.Refuse(Args::BandIDs, E_CCDC_BAND);
   if (m_bands.empty()) {
     m_bands.resize(static_cast<std::size_t>(m_series.input.BandCount()));
     std::iota(m_bands.begin(), m_bands.end(), 0);
   }
-  m_tmaskBands = Args::TmaskBandIDs(binding.arguments);
+  m_tmaskBands = ElementsOf(BandIndicesOf(Args::TmaskBandIDs.Value(binding.arguments)).Get());
   if (std::ranges::any_of(m_tmaskBands, isMissing)) return binding.Refuse(Args::TmaskBandIDs, E_CCDC_TMASK_BAND);
 
   const double years = Args::UpdatingFrequency(binding.arguments);

@@ -1,6 +1,7 @@
 // Arguments of the CCDC function.
 #pragma once
 
+#include "platform/pelmora/function/BandLists.h"
 #include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {
@@ -14,6 +15,24 @@ struct ICCDCFunctionArguments : ArgumentsInterface {
   ARGUMENT(double, ChiSquareProb, .fallback = 0.99, .low = std::numeric_limits<double>::denorm_min(), .high = 1,
            .resolves = false)
   ARGUMENT(std::int32_t, MinNumberAnomaly, .fallback = 6, .low = 1, .resolves = false)
+};
+
+class CCDCFunctionArguments final : public FunctionArguments<ICCDCFunctionArguments> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  HRESULT get_BandIDs(ILongArray** out) override { return GetBands(BandIDs, out); }
+  HRESULT get_TmaskBandIDs(ILongArray** out) override { return GetBands(TmaskBandIDs, out); }
+
+ private:
+  HRESULT GetBands(const Argument<ILongArray*>& list, ILongArray** out) {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Guard([&]() -> HRESULT {
+      const ComPtr<ILongArray> bands = BandIndicesOf(list.Value(*this));
+      return bands ? HandOut(bands, out) : S_FALSE;
+    });
+  }
 };
 
 }  // namespace tovi

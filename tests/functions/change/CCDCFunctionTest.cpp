@@ -79,7 +79,8 @@ TEST(CCDCFunctionTest, PixelsThatCannotBeDescribedAreInvalid) {
   const double nan = std::nan("");
   const auto series = SeriesOf(
       {first(12), first(13), [](int) { return hole; }, [=](int) { return nan; }, [](int) { return 7.0; }, first(0)});
-  const auto models = Apply("CCDCFunction", {{u"Raster", ValueOf(series)}, {u"BandIDs", u"1"}});
+  const auto models = Apply("CCDCFunction", {{u"Raster", ValueOf(series)},
+                                             {u"BandIDs", Variant(MakeLongArray(std::vector<std::int32_t>{1}))}});
   EXPECT_EQ(models->BandCount(), ccdcCoefficients);
   for (const std::int32_t band : {0, 4, 8}) {
     const Values values = Read(At(models, u"StdTime", DayOf(5)), band);
@@ -95,7 +96,8 @@ TEST(CCDCFunctionTest, CoefficientsAreNotTakenForNoData) {
   const auto series =
       SeriesOf({[](int date) { return date % 5 == 0 ? 0.0 : 7.0; }, [](int) { return 0.0; }}, dates, rstS16);
   series->view.noData = Variant(0);
-  const auto models = Apply("CCDCFunction", {{u"Raster", ValueOf(series)}, {u"BandIDs", u"0"}});
+  const auto models = Apply("CCDCFunction", {{u"Raster", ValueOf(series)},
+                                             {u"BandIDs", Variant(MakeLongArray(std::vector<std::int32_t>{0}))}});
   EXPECT_EQ(To<double>(models->view.noData), 0);
   ExpectValues(Read(At(models, u"StdTime", DayOf(5)), ccdcSlope), {0, hole}, 1e-9);
   ExpectValues(Read(At(models, u"StdTime", DayOf(5)), ccdcRmse), {0, hole}, 1e-9);
@@ -103,7 +105,7 @@ TEST(CCDCFunctionTest, CoefficientsAreNotTakenForNoData) {
 
 TEST(CCDCFunctionTest, SaysWhatItsBandsAre) {
   const auto series = SeriesOf({[](int date) { return Season(date); }});
-  const auto models = Apply("CCDCFunction", {{u"Raster", ValueOf(series)}, {u"BandIDs", u"1 0"}});
+  const auto models = Apply("CCDCFunction", {{u"Raster", ValueOf(series)}, {u"BandIDs", u"2 1"}});  // as a text, from 1
   const auto parameters = ObjectOf<IPropertySet>(models->Property(u"ChangeAnalysisParameters"));
   EXPECT_EQ(To<String>(PropertyOf(parameters, u"AnalysisType")), u"CCDC");
   EXPECT_EQ(To<int>(PropertyOf(parameters, u"RegressionType")), 1);
@@ -131,8 +133,9 @@ TEST(CCDCFunctionTest, RefusesWhatItCannotAnalyse) {
       {SeriesOf({plain}, 13, rstF64, 365.25 / 12), {}, E_CCDC_TIME_SPAN},
       {SeriesOf({plain}, 12, rstF64, 34), {}, S_OK},
       {MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}}), {}, E_INVALIDARG},
-      {series, {{u"BandIDs", u"2"}}, E_CCDC_BAND},
-      {series, {{u"TmaskBandIDs", u"0 -1"}}, E_CCDC_TMASK_BAND},
+      {series, {{u"BandIDs", Variant(MakeLongArray(std::vector<std::int32_t>{2}))}}, E_CCDC_BAND},
+      {series, {{u"BandIDs", u"2"}}, S_OK},
+      {series, {{u"TmaskBandIDs", u"1 0"}}, E_CCDC_TMASK_BAND},
       {series, {{u"ChiSquareProb", 0}}, E_INVALIDARG},
       {series, {{u"ChiSquareProb", 1}, {u"UpdatingFrequency", 0}}, S_OK},
   };
