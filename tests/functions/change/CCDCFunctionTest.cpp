@@ -124,6 +124,8 @@ TEST(CCDCFunctionTest, SaysWhatItsBandsAre) {
 TEST(CCDCFunctionTest, RefusesWhatItCannotAnalyse) {
   const auto plain = [](int date) { return Season(date); };
   const auto series = SeriesOf({plain});
+  Variant names;
+  ASSERT_TRUE(TryGet(ParseJSONObject(uR"({"list": ["Band_1"]})").Get(), u"list", names));
   const struct {
     ComPtr<Raster> raster;
     Named more;
@@ -135,6 +137,7 @@ TEST(CCDCFunctionTest, RefusesWhatItCannotAnalyse) {
       {MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}}), {}, E_INVALIDARG},
       {series, {{u"BandIDs", Variant(MakeLongArray(std::vector<std::int32_t>{2}))}}, E_CCDC_BAND},
       {series, {{u"BandIDs", u"2"}}, S_OK},
+      {series, {{u"BandIDs", names}}, E_INVALIDARG},
       {series, {{u"TmaskBandIDs", u"1 0"}}, E_CCDC_TMASK_BAND},
       {series, {{u"ChiSquareProb", 0}}, E_INVALIDARG},
       {series, {{u"ChiSquareProb", 1}, {u"UpdatingFrequency", 0}}, S_OK},
