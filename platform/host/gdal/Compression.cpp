@@ -1,9 +1,12 @@
 #include "platform/host/gdal/Compression.h"
 
 #include <cpl_conv.h>
+#include <zlib.h>
 
 #include <algorithm>
+#include <limits>
 #include <memory>
+#include <vector>
 
 namespace tovi {
 namespace {
@@ -41,6 +44,31 @@ HRESULT UncompressBuffer(const VARIANT& packed, ComPtr<IStream>& out) {
     return Rewind(out);
   }
   return E_FAIL;
+}
+
+HRESULT UnpackGzip(std::span<const std::uint8_t> bytes, std::string& out) {
+  out.clear();
+  if (bytes.size() < 2 || bytes[0] != 0x1F || bytes[1] != 0x8B) {
+    out.assign(bytes.begin(), bytes.end());
+    return S_OK;
+  }
+  constexpr int gzipOnly = 16 + MAX_WBITS;
+  z_stream stream{};
+  if (bytes.size() > std::numeric_limits<uInt>::max() || inflateInit2(&stream, gzipOnly) != Z_OK) return E_FAIL;
+  const std::unique_ptr<z_stream, decltype(&inflateEnd)> owner(&stream, inflateEnd);
+  stream.next_in = const_cast<Bytef*>(bytes.data());
+  stream.avail_in = static_cast<uInt>(bytes.size());
+  std::vector<char> some(std::size_t{1} << 20);
+  for (int result = Z_OK; result != Z_STREAM_END;) {
+    stream.next_out = reinterpret_cast<Bytef*>(some.data());
+    stream.avail_out = static_cast<uInt>(some.size());
+    result = inflate(&stream, Z_NO_FLUSH);
+    const std::size_t count = some.size() - stream.avail_out;
+    const bool isStuck = result == Z_OK && count == 0 && stream.avail_in == 0;
+    if ((result != Z_OK && result != Z_STREAM_END) || isStuck || out.size() + count > mostBytes) return E_FAIL;
+    out.append(some.data(), count);
+  }
+  return S_OK;
 }
 
 }  // namespace tovi

@@ -1,0 +1,130 @@
+#include "functions/classification/RandomTrees.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <opencv2/ml.hpp>
+#include <string>
+
+#include "platform/host/gdal/Compression.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int64_t samplesAtOnce = 256;  // their values and the upper nodes of a tree stay in the nearest cache
+constexpr std::int64_t sideBySide = 8;
+
+}  // namespace
+
+HRESULT RandomTrees::Load(std::span<const std::uint8_t> model, std::int32_t variables) {
+  *this = {};
+  std::string text;
+  RETURN_IF_FAILED(UnpackGzip(model, text));
+  try {
+    m_model = cv::Algorithm::loadFromString<cv::ml::RTrees>(text);
+  } catch (const std::exception&) {
+    return E_FAIL;
+  }
+  if (!m_model || !m_model->isTrained() || m_model->getVarCount() != variables) return E_FAIL;
+  m_variables = variables;
+  return m_model->getSubsets().empty() ? TakeTrees() : S_OK;
+}
+
+// Puts the two successors of each node side by side.
+HRESULT RandomTrees::TakeTrees() {
+  const std::vector<cv::ml::DTrees::Node>& nodes = m_model->getNodes();
+  const std::vector<cv::ml::DTrees::Split>& splits = m_model->getSplits();
+  const bool isClassifier = m_model->isClassifier();
+  const auto isIndexOf = [](std::int32_t i, const auto& list) {
+    return i >= 0 && static_cast<std::size_t>(i) < list.size();
+  };
+  struct Place {
+    std::int32_t from, depth;
+  };
+  for (const std::int32_t root : m_model->getRoots()) {
+    Tree tree{static_cast<std::int32_t>(m_nodes.size()), 0};
+    std::vector<Place> places{{root, 0}};
+    for (std::size_t i = 0; i < places.size(); ++i) {
+      const Place place = places[i];
+      if (!isIndexOf(place.from, nodes) || places.size() > nodes.size()) return E_FAIL;
+      const cv::ml::DTrees::Node& node = nodes[static_cast<std::size_t>(place.from)];
+      const std::int32_t own = tree.root + static_cast<std::int32_t>(i);
+      tree.depth = std::max(tree.depth, place.depth);
+      if (node.split < 0) {
+        if (isClassifier) {
+          if (node.classIdx < 0 || node.classIdx > std::numeric_limits<std::uint16_t>::max()) return E_FAIL;
+          const auto label = static_cast<std::size_t>(node.classIdx);
+          if (label >= m_labels.size()) m_labels.resize(label + 1);
+          m_labels[label] = static_cast<float>(node.value);
+        }
+        m_nodes.push_back({std::numeric_limits<float>::infinity(), 0, own});
+        m_values.push_back(isClassifier ? node.classIdx : node.value);
+        continue;
+      }
+      if (!isIndexOf(node.split, splits)) return E_FAIL;
+      const cv::ml::DTrees::Split& split = splits[static_cast<std::size_t>(node.split)];
+      if (split.varIdx < 0 || split.varIdx >= m_variables) return E_FAIL;
+      m_nodes.push_back({split.c, split.varIdx, tree.root + static_cast<std::int32_t>(places.size())});
+      m_values.push_back(0);
+      places.push_back({node.left, place.depth + 1});
+      places.push_back({node.right, place.depth + 1});
+    }
+    m_trees.push_back(tree);
+  }
+  return m_trees.empty() ? E_FAIL : S_OK;
+}
+
+void RandomTrees::Predict(const float* values, std::int64_t stride, std::int64_t count, float* results) const {
+  std::vector<float> samples(static_cast<std::size_t>(samplesAtOnce * m_variables));
+  for (std::int64_t first = 0; first < count; first += samplesAtOnce) {
+    const std::int64_t some = std::min(samplesAtOnce, count - first);
+    for (std::int32_t v = 0; v < m_variables; ++v)
+      for (std::int64_t i = 0; i < some; ++i) {
+        const float value = values[v * stride + first + i];
+        // No limit is as large as NaN, or as infinity.
+        samples[static_cast<std::size_t>(i * m_variables + v)] =
+            std::isnan(value) ? std::numeric_limits<float>::infinity() : value;
+      }
+    PredictSome(samples.data(), some, results + first);
+  }
+}
+
+void RandomTrees::PredictSome(const float* samples, std::int64_t count, float* results) const {
+  if (m_trees.empty()) {
+    const cv::Mat rows(static_cast<int>(count), m_variables, CV_32F, const_cast<float*>(samples));
+    cv::Mat found(static_cast<int>(count), 1, CV_32F, results);
+    m_model->predict(rows, found, 0);
+    return;
+  }
+  const std::size_t labels = m_labels.size();
+  std::vector<std::uint16_t> votes(labels * samplesAtOnce);
+  double sums[samplesAtOnce] = {};
+  for (const Tree& tree : m_trees)
+    for (std::int64_t first = 0; first < count; first += sideBySide) {
+      const std::int64_t some = std::min(sideBySide, count - first);
+      std::int32_t at[sideBySide];
+      std::fill_n(at, sideBySide, tree.root);
+      const float* const own = samples + first * m_variables;
+      for (std::int32_t step = 0; step < tree.depth; ++step)
+        for (std::int64_t i = 0; i < some; ++i) {
+          const Node& node = m_nodes[static_cast<std::size_t>(at[i])];
+          at[i] = node.left + (own[i * m_variables + node.variable] > node.limit);
+        }
+      for (std::int64_t i = 0; i < some; ++i) {
+        const double value = m_values[static_cast<std::size_t>(at[i])];
+        if (labels == 0) sums[first + i] += value;
+        else ++votes[static_cast<std::size_t>(first + i) * labels + static_cast<std::size_t>(value)];
+      }
+    }
+  for (std::int64_t i = 0; i < count; ++i) {
+    if (labels == 0) {
+      results[i] = static_cast<float>(sums[i]) * (1.0F / static_cast<float>(m_trees.size()));
+      continue;
+    }
+    const auto own = votes.begin() + i * static_cast<std::int64_t>(labels);
+    results[i] =
+        m_labels[static_cast<std::size_t>(std::max_element(own, own + static_cast<std::int64_t>(labels)) - own)];
+  }
+}
+
+}  // namespace tovi

@@ -1,0 +1,52 @@
+// A trained forest of decision trees, for classification and for regression. The model is OpenCV's; its trees are
+// walked here, for many samples at once, which gives the same results several times as fast.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "platform/runtime/Result.h"
+
+namespace cv::ml {
+class RTrees;
+}
+
+namespace tovi {
+
+class RandomTrees {
+ public:
+  // From a model as OpenCV saves it, plain or packed with gzip. E_FAIL for anything else, and for a model that wants
+  // another number of variables.
+  HRESULT Load(std::span<const std::uint8_t> model, std::int32_t variables);
+
+  // Variable v of sample i is at values[v * stride + i]. The result is the label that most trees vote for, the first of
+  // several; for a regression it is the mean of the trees. Many threads may ask at once.
+  void Predict(const float* values, std::int64_t stride, std::int64_t count, float* results) const;
+
+ private:
+  // Where a sample goes on: to `left` when its variable is at most the limit, else to left + 1. A leaf leads to itself,
+  // so that samples can walk side by side until the last of them has arrived.
+  struct Node {
+    float limit;
+    std::int32_t variable;
+    std::int32_t left;
+  };
+  struct Tree {
+    std::int32_t root, depth;
+  };
+
+  HRESULT TakeTrees();
+  void PredictSome(const float* samples, std::int64_t count, float* results) const;
+
+  std::int32_t m_variables = 0;
+  std::vector<Node> m_nodes;
+  std::vector<double> m_values;  // of each node: its value in a regression, else the index of its label
+  std::vector<Tree> m_trees;
+  std::vector<float> m_labels;  // none in a regression
+  // Kept for models with variables that are categories, whose nodes ask other questions.
+  std::shared_ptr<cv::ml::RTrees> m_model;
+};
+
+}  // namespace tovi

@@ -1,0 +1,73 @@
+// Definitions: what a function has learnt or looks for, such as a trained classifier or a set of spectra, as a document
+// in JSON. Arguments name its file or hold the document itself. They keep the document's text too, so that a saved
+// chain works where the file is not at hand.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/host/documents/Json.h"
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+// Under this name arguments keep the text.
+inline constexpr const char16_t* cachedDefinitionName = u"JcdFileCachedAsString";
+
+// The document in the file at the path.
+HRESULT CreateSerializerObject(const char16_t* path, IJSONObject** out);
+// The document whose text the arguments keep; S_FALSE and null without one.
+HRESULT GetCachedDefinitionFile(IRasterFunctionArguments* arguments, IJSONObject** out);
+// A definition that was given as an object, or as a text: its JSON or the path of its file. S_FALSE and null when it is
+// neither; the failure of reading the file.
+HRESULT GetDefinition(const VARIANT& value, IJSONObject** out);
+// What counts for a Bind: the file that the first argument names, else the text, else the second argument. Null when
+// none of them can be read.
+ComPtr<IJSONObject> FindDefinition(const BasicFunctionArguments& arguments, const ArgumentRow& file,
+                                   const ArgumentRow& definition);
+// Before arguments are saved: the text becomes that of the definition as it is now. It stays when there is none.
+void RefreshCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& file, const ArgumentRow& definition);
+
+// The bytes of a trained model: "SizeOfByteArray" of them, in base64url texts in "ByteArrayAsArrayOfStrings". Whole
+// groups of four characters count. E_INVALIDARG without a size, E_FAIL for anything that is not that many bytes.
+HRESULT ReadByteArrayAsStrings(IJSONObject* definition, std::vector<std::uint8_t>& out);
+
+// Arguments with a definition: `file` is the argument that names its file, `definition` the one that holds it.
+//   class ClassifyFunctionArguments final
+//       : public DefinitionArguments<I::ClassifierDefinitionFile, I::ClassifierDefinition, I> { … };
+template <const auto& file, const auto& definition, class... Interfaces>
+class DefinitionArguments : public FunctionArguments<Interfaces...> {
+  using Base = FunctionArguments<Interfaces...>;
+
+ public:
+  using Base::Base;
+
+  // Another definition makes the text untrue.
+  HRESULT PutValue(const char16_t* name, const VARIANT& value) override {
+    if (IsDefinition(name)) Base::Remove(cachedDefinitionName);
+    return Base::PutValue(name, value);
+  }
+  HRESULT Remove(const char16_t* name) override {
+    if (IsDefinition(name)) Base::Remove(cachedDefinitionName);
+    return Base::Remove(name);
+  }
+  HRESULT Save(IStream* stream, bool clearDirty) override {
+    RefreshCachedDefinition(*this, file, definition);
+    return Base::Save(stream, clearDirty);
+  }
+  HRESULT Serialize(IXMLSerializeData* data) override {
+    RefreshCachedDefinition(*this, file, definition);
+    return Base::Serialize(data);
+  }
+  HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    if (!json) return E_INVALIDARG;
+    RefreshCachedDefinition(*this, file, definition);
+    return Base::SerializeJSONObject(options, json);
+  }
+
+ private:
+  static bool IsDefinition(const char16_t* name) {
+    return EqualNoCase(View(name), file.name) || EqualNoCase(View(name), definition.name);
+  }
+};
+
+}  // namespace tovi
