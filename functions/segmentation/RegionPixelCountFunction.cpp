@@ -1,0 +1,169 @@
+// Gives each pixel the number of pixels in its region: the connected pixels that have its value.
+#include "functions/segmentation/RegionPixelCountFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/kernels/ConnectedRegions.h"
+#include "platform/pelmora/parallel/Threads.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IRegionPixelCountFunctionArguments>;
+
+// How many pixels a window has beyond each side of the block.
+struct Borders {
+  std::int64_t left, top, right, bottom;
+};
+
+// The regions in a window, by the label of each of its pixels; 0 is for invalid ones.
+struct Regions {
+  std::int64_t width, height;
+  std::vector<std::int32_t> labels;
+  std::vector<std::int64_t> sizes;  // of each label, as far as the window shows it
+
+  std::int32_t LabelAt(std::int64_t column, std::int64_t row) const {
+    return labels[static_cast<std::size_t>(row * width + column)];
+  }
+  std::int64_t SizeOf(std::int32_t label) const { return sizes[static_cast<std::size_t>(label)]; }
+};
+
+Regions FindRegions(const PixelBlock& pixels, Neighbours neighbours) {
+  Regions found{
+      pixels.Width(), pixels.Height(), std::vector<std::int32_t>(static_cast<std::size_t>(pixels.Count())), {}};
+  const BitMask mask = pixels.Mask(0);
+  VisitPixelType(pixels.Type(), [&]<class T>(T) {
+    const T* values = pixels.Pixels<T>(0);
+    found.sizes = LabelRegions(
+        pixels.Width(), pixels.Height(), neighbours, [&](std::int64_t pixel) { return mask.IsValid(pixel); },
+        [&](std::int64_t a, std::int64_t b) { return values[a] == values[b]; }, found.labels.data());
+  });
+  return found;
+}
+
+class RegionPixelCountFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  bool Widen(const Regions& regions, const PixelBlock& block, Borders& borders) const;
+
+  Input m_input;
+  std::int32_t m_mostPixels = 0;  // of a region that is counted
+  Neighbours m_neighbours = Neighbours::Four;
+};
+
+HRESULT RegionPixelCountFunction::Bind(Binding& binding) {
+  constexpr std::int32_t largestAnywhere = 10'000;
+  constexpr std::int64_t mostPixelsForLarger = 400'000'000;
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.onlyFirstBand = true, .resampling = rstNearest}));
+  if (!IsReal(m_input.PixelType())) return binding.Refuse(Args::Raster, E_NOTIMPL);
+  m_mostPixels = Args::MaxRegionSize(binding.arguments);
+  const Grid& grid = m_input.raster->view.grid;
+  const bool isLargeRaster = std::int64_t{grid.columns} * grid.rows > mostPixelsForLarger;
+  if (m_mostPixels < 1 || (m_mostPixels > largestAnywhere && isLargeRaster))
+    return binding.Refuse(Args::MaxRegionSize, E_INVALIDARG,
+                          u"Please reduce Maximum Region Size to 10,000 or less. Or use Region Group and Remap to get "
+                          u"pixel count for any region size.");
+  if (Args::PixelNeighborhood(binding.arguments) == toviEightNeighbors) m_neighbours = Neighbours::Eight;
+
+  const rstPixelType type = m_mostPixels < 255 ? rstU8 : m_mostPixels < 65535 ? rstU16 : rstU32;
+  RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = Forced(type),
+                                              .bands = 1,
+                                              .newValues = true,
+                                              .hasMeans = false,
+                                              .computesOnAnyGrid = true,
+                                              .readOptions = ReadGrid | ReadSlices}));
+  binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Thematic));
+  return binding.info->put_NoData(Variant(std::int32_t{0}));
+}
+
+// Widens the window on each side that a region of the block reaches, if the region may still be small enough to count.
+// False when there is none. A region that reaches a border of m_mostPixels is always too large.
+bool RegionPixelCountFunction::Widen(const Regions& regions, const PixelBlock& block, Borders& borders) const {
+  std::vector<bool> isOpen(regions.sizes.size());
+  for (std::int64_t row = 0; row < block.Height(); ++row)
+    for (std::int64_t column = 0; column < block.Width(); ++column) {
+      const std::int32_t label = regions.LabelAt(borders.left + column, borders.top + row);
+      isOpen[static_cast<std::size_t>(label)] = label > 0 && regions.SizeOf(label) <= m_mostPixels;
+    }
+  const auto isOpenAt = [&](std::int64_t column, std::int64_t row) {
+    return isOpen[static_cast<std::size_t>(regions.LabelAt(column, row))];
+  };
+  bool left = false, top = false, right = false, bottom = false;
+  for (std::int64_t row = 0; row < regions.height; ++row) {
+    left = left || isOpenAt(0, row);
+    right = right || isOpenAt(regions.width - 1, row);
+  }
+  for (std::int64_t column = 0; column < regions.width; ++column) {
+    top = top || isOpenAt(column, 0);
+    bottom = bottom || isOpenAt(column, regions.height - 1);
+  }
+  const auto widen = [&](bool isReached, std::int64_t& border) {
+    if (isReached) border = std::min<std::int64_t>(2 * border, m_mostPixels);
+  };
+  widen(left, borders.left);
+  widen(top, borders.top);
+  widen(right, borders.right);
+  widen(bottom, borders.bottom);
+  return left || top || right || bottom;
+}
+
+HRESULT RegionPixelCountFunction::Read(const Request& request, PixelBlock& out) const {
+  constexpr std::int64_t firstBorder = 32, mostPixelsOfWindow = std::numeric_limits<std::int32_t>::max();
+  out.Clear();
+  if (!IsReal(out.Type()) || QueryMinMax(out.Type()).high < m_mostPixels + 1.0)
+    return ChainError(E_INVALIDARG, {}, Args::MaxRegionSize, u"Pixel type too small to hold maximum region size");
+  if (!IsInteger(out.Type()) || out.SeriesLength() > 1) return E_NOTIMPL;
+
+  const std::int64_t border = std::min<std::int64_t>(firstBorder, m_mostPixels);
+  Borders borders{border, border, border, border};
+  ComPtr<PixelBlock> pixels;
+  Regions regions;
+  do {
+    if (IsCancelled()) return E_CANCELLED;
+    const std::int64_t width = out.Width() + borders.left + borders.right;
+    const std::int64_t height = out.Height() + borders.top + borders.bottom;
+    if (width > mostPixelsOfWindow / height)
+      return ChainError(E_INVALIDARG, {}, Args::MaxRegionSize, u"A region reaches too far to be counted.");
+    regions = {};
+    pixels =
+        PixelBlock::Create(static_cast<std::int32_t>(width), static_cast<std::int32_t>(height), 1, m_input.PixelType());
+    const Request window{request.column - borders.left, request.row - borders.top, request.output, request.grid};
+    RETURN_IF_FAILED(m_input.Read(window, *pixels));
+    regions = FindRegions(*pixels, m_neighbours);
+  } while (Widen(regions, out, borders));
+
+  out.Mask(0).Copy(pixels->Mask(0), 0, 0, static_cast<std::int32_t>(borders.left),
+                   static_cast<std::int32_t>(borders.top), out.Width(), out.Height());
+  std::vector<double> counts(static_cast<std::size_t>(out.Width()));
+  for (std::int32_t row = 0; row < out.Height(); ++row) {
+    for (std::int32_t column = 0; column < out.Width(); ++column) {
+      const std::int64_t size = regions.SizeOf(regions.LabelAt(borders.left + column, borders.top + row));
+      counts[static_cast<std::size_t>(column)] = static_cast<double>(std::min<std::int64_t>(size, m_mostPixels + 1LL));
+    }
+    StorePixels(counts.data(), out, 0, std::int64_t{row} * out.Width(), out.Width(), Store::TruncateWrap);
+  }
+  return S_OK;
+}
+
+constexpr FunctionClass about{
+    .clsid = "62F911BD-1778-48CE-B25D-27E28F272F66"_guid,
+    .name = u"RegionPixelCountFunction",
+    .title = u"Region Pixel Count Function",
+    .description = u"Counts the pixels inside regions.",
+    .make = MakeFunction<RegionPixelCountFunction>,
+    .arguments = IRegionPixelCountFunctionArguments::iid,
+    .documentVersion = 320,
+    .streamVersions = {{12, 1}},
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "CD303411-B622-47D6-A7CF-A00EAA66DECF"_guid,
+                                                              .documentVersion = 320}));
+
+}  // namespace
+}  // namespace tovi

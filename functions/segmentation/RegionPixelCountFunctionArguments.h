@@ -1,0 +1,21 @@
+// Arguments of the region pixel count function.
+#pragma once
+
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+enum toviPixelNeighborhood : std::int32_t {
+  toviFourNeighbors = 0,   // pixels that share a side are connected; so it is for any number but 1
+  toviEightNeighbors = 1,  // or a corner
+};
+inline constexpr Choice pixelNeighborhoods[] = {{u"Four", toviFourNeighbors}, {u"Eight", toviEightNeighbors}};
+
+struct IRegionPixelCountFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "18B899D3-C48C-4E83-A45C-F3B087D50334"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(std::int32_t, MaxRegionSize, .low = 0)  // larger regions count as one pixel more than this
+  ARGUMENT(toviPixelNeighborhood, PixelNeighborhood, .choices = pixelNeighborhoods, .putsAny = true, .whenAbsent = S_OK)
+};
+
+}  // namespace tovi

@@ -1,0 +1,106 @@
+#include <cmath>
+
+#include "functions/segmentation/RegionPixelCountFunctionArguments.h"
+#include "platform/vorlish/Names.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr const char* name = "RegionPixelCountFunction";
+
+ComPtr<Raster> Count(const ComPtr<Raster>& input, std::int32_t most, toviPixelNeighborhood neighbours = {}) {
+  const auto counts = Apply(
+      name, {{u"Raster", ValueOf(input)}, {u"MaxRegionSize", most}, {u"PixelNeighborhood", std::int32_t{neighbours}}});
+  ExpectSound(counts);
+  return counts;
+}
+
+TEST(RegionPixelCountTest, CountsConnectedPixelsOfOneValue) {
+  const auto input = MakeRaster({.columns = 5,
+                                 .rows = 4,
+                                 .type = rstU8,
+                                 .bands = {{7, 7, 1, 1,    7,  //
+                                            7, 1, 7, hole, 7, 1, 1, 7, hole, hole, 3, 1, 1, 1, 7},
+                                           Values(20, 1)}});  // a second band plays no part
+  ExpectValues(Read(Count(input, 20)), {3, 3, 2, 2,    2,     //
+                                        3, 6, 2, hole, 2, 6, 6, 2, hole, hole, 1, 6, 6, 6, 1});
+  ExpectValues(Read(Count(input, 20, toviEightNeighbors)), {5, 5, 8, 8,    2,  //
+                                                            5, 8, 5, hole, 2, 8, 8, 5, hole, hole, 1, 8, 8, 8, 1});
+  // A region of the largest size is counted, and all larger ones look the same.
+  ExpectValues(Read(Count(input, 3)), {3, 3, 2, 2,    2,  //
+                                       3, 4, 2, hole, 2, 4, 4, 2, hole, hole, 1, 4, 4, 4, 1});
+}
+
+TEST(RegionPixelCountTest, ComparesFloatsAsNumbers) {
+  const double nan = std::nan("");
+  const auto input = MakeRaster({.columns = 6, .rows = 1, .type = rstF32, .bands = {{nan, nan, 0.0, -0.0, 0.5, 0.5}}});
+  ExpectValues(Read(Count(input, 9)), {1, 1, 2, 2, 2, 2});
+}
+
+// A meander of 1 among 0: rows of it are joined at the right and at the left end in turn.
+TEST(RegionPixelCountTest, FollowsRegionsFarBeyondTheBlock) {
+  constexpr std::int32_t columns = 150, rows = 9, length = 5 * columns + 4;
+  Values values;
+  for (std::int32_t row = 0; row < rows; ++row)
+    for (std::int32_t column = 0; column < columns; ++column)
+      values.emplace_back(row % 2 == 0 || column == (row % 4 == 1 ? columns - 1 : 0) ? 1 : 0);
+  Values expected;
+  for (const auto& value : values) expected.emplace_back(*value == 1 ? length : columns - 1);
+  const auto input = MakeRaster({.columns = columns, .rows = rows, .type = rstU8, .bands = {values}});
+  ExpectValues(Read(Count(input, length)), expected);
+  for (auto& value : expected) value = std::min<double>(*value, length);
+  ExpectValues(Read(Count(input, length - 1)), expected);
+}
+
+TEST(RegionPixelCountTest, ChoosesTheSmallestPixelTypeThatHoldsTheCounts) {
+  const auto input = MakeRaster({.columns = 2, .rows = 1, .type = rstF64, .bands = {{1, 1}}});
+  for (const auto& [most, type] : {std::pair{254, rstU8}, {255, rstU16}, {65534, rstU16}, {65535, rstU32}})
+    EXPECT_EQ(Count(input, most)->view.pixelType, type) << most;
+
+  const auto counts = Count(input, 255);
+  EXPECT_EQ(counts->BandCount(), 1);
+  EXPECT_EQ(To<String>(counts->Property(c_name_DataType)), c_value_Thematic);
+  EXPECT_TRUE(IsEqual(counts->view.noData, Variant(std::int32_t{0})));
+
+  auto block = PixelBlock::Create(2, 1, 1, rstU8);
+  EXPECT_EQ(counts->view.Dataset()->ReadPixels(0, 0, *counts, *block), E_INVALIDARG);
+  EXPECT_NE(ToUtf8(ErrorText()).find("Pixel type too small to hold maximum region size"), std::string::npos);
+  block = PixelBlock::Create(2, 1, 1, rstF32);
+  EXPECT_EQ(counts->view.Dataset()->ReadPixels(0, 0, *counts, *block), E_NOTIMPL);
+}
+
+TEST(RegionPixelCountTest, RefusesSizesThatNeedTooMuchOfALargeRaster) {
+  const auto input = MakeRaster({.columns = 1, .rows = 1, .type = rstU8, .bands = {{1}}});
+  const auto bind = [&](std::int32_t columns, std::int32_t rows, const Variant& most) {
+    const auto large = input->Copy();
+    large->view.grid.columns = columns;
+    large->view.grid.rows = rows;
+    ComPtr<BasicRasterDataset> out;
+    return Bind(name, {{u"Raster", ValueOf(large)}, {u"MaxRegionSize", most}}, out);
+  };
+  EXPECT_EQ(bind(20'000, 20'000, 10'001), S_OK);
+  EXPECT_EQ(bind(400'000'001, 1, 10'000), S_OK);
+  EXPECT_EQ(bind(400'000'001, 1, 10'001), E_INVALIDARG);
+  EXPECT_NE(ToUtf8(ErrorText()).find("MaxRegionSize: Please reduce Maximum Region Size to 10,000 or less. Or use"),
+            std::string::npos);
+  EXPECT_EQ(bind(1, 1, 0), E_INVALIDARG);
+  EXPECT_EQ(bind(1, 1, Variant()), E_INVALIDARG);
+}
+
+TEST(RegionPixelCountTest, ArgumentsRefuseNegativeSizes) {
+  const auto arguments = CreateArguments(name, {{u"MaxRegionSize", 7}});
+  const auto typed = arguments.Query<IRegionPixelCountFunctionArguments>();
+  std::int32_t size = 0;
+  toviPixelNeighborhood neighbours{9};
+  EXPECT_EQ(typed->put_MaxRegionSize(-5), E_INVALIDARG);
+  const auto json = ParseJSONObject(u"{\"MaxRegionSize\": -5, \"PixelNeighborhood\": -1}");
+  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
+  EXPECT_EQ(typed->get_MaxRegionSize(&size), S_OK);
+  EXPECT_EQ(size, 7);
+  EXPECT_EQ(typed->get_PixelNeighborhood(&neighbours), S_OK);
+  EXPECT_EQ(neighbours, -1);
+}
+
+}  // namespace
+}  // namespace tovi::test
