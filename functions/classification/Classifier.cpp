@@ -1,0 +1,72 @@
+#include "functions/classification/Classifier.h"
+
+#include "platform/pelmora/kernels/PixelBlockDecoder.h"
+
+namespace tovi {
+namespace {
+
+// Hands on values scaled to 0 … 1 in the range that each band had in training; 0 in a band without one.
+class ScalingClassifier final : public Classifier {
+ public:
+  ScalingClassifier(const ClassifierDefinition& definition, std::unique_ptr<Classifier> inner)
+      : m_definition(definition), m_inner(std::move(inner)) {}
+
+  HRESULT Prepare() const override { return m_inner->Prepare(); }
+
+  void Classify(const Samples& samples, double* classes) const override {
+    std::vector<double> scaled(static_cast<std::size_t>(samples.features * samples.count));
+    double* next = scaled.data();
+    for (std::int32_t feature = 0; feature < samples.features; ++feature) {
+      const double low = m_definition.mins[static_cast<std::size_t>(feature)];
+      const double range = m_definition.maxs[static_cast<std::size_t>(feature)] - low;
+      const double* const values = samples.Feature(feature);
+      for (std::int64_t i = 0; i < samples.count; ++i) *next++ = range > 0 ? (values[i] - low) / range : 0;
+    }
+    m_inner->Classify({scaled.data(), samples.count, samples.count, samples.features}, classes);
+  }
+
+ private:
+  const ClassifierDefinition& m_definition;
+  const std::unique_ptr<Classifier> m_inner;
+};
+
+}  // namespace
+
+HRESULT MakeClassifier(const Binding&, const ClassifierDefinition& definition, std::unique_ptr<Classifier>& out) {
+  const auto make = [&]() -> HRESULT {
+    switch (definition.kind) {
+      case ClassifierKind::MaximumLikelihood:
+      case ClassifierKind::IsoCluster: out = MakeMaximumLikelihood(definition); return S_OK;
+      case ClassifierKind::SupportVector: return MakeSupportVector(definition, out);
+      case ClassifierKind::RandomTrees: out = MakeTreeClassifier(definition); return S_OK;
+      case ClassifierKind::kNN: return MakeNearestNeighbours(definition, out);
+      default: return E_NOTIMPL;
+    }
+  };
+  RETURN_IF_FAILED(make());
+  if (!definition.mins.empty()) out = std::make_unique<ScalingClassifier>(definition, std::move(out));
+  return S_OK;
+}
+
+HRESULT ReadReferenceSamples(const ClassifierDefinition& definition, ReferenceSamples& out) {
+  const SampleBlockLayout& layout = definition.samples;
+  if (layout.width <= 0 || layout.height <= 0 || layout.depth <= 0) return E_INVALIDARG;
+  const std::int64_t cells = std::int64_t{layout.width} * layout.height;
+  const std::size_t cellBytes = static_cast<std::size_t>(layout.depth) * sizeof(double);
+  if (definition.modelBytes.size() / cellBytes != static_cast<std::size_t>(cells)) return E_FAIL;
+  if (layout.sampleCount < 0 || layout.sampleCount > cells) return E_FAIL;
+  const auto block = PixelBlock::Create(layout.width, layout.height, 1, rstF64, layout.depth);
+  RETURN_IF_FAILED(DecodePixelBlock(definition.modelBytes, *block));
+
+  const double* next = block->Pixels<double>(0);
+  for (std::int32_t i = 0; i < layout.sampleCount; ++i, ++next) {
+    const double* const end = next + layout.depth - 1;
+    out.spectra.emplace_back(next, end);
+    next = end;
+    if (!(std::fabs(*end) < 2147483648.0)) return E_FAIL;
+    out.classes.push_back(static_cast<std::int32_t>(*end));
+  }
+  return S_OK;
+}
+
+}  // namespace tovi

@@ -1,0 +1,86 @@
+// How the classify function finds classes. Each kind of classifier is a class in a file of its own, made by a function
+// that is declared here and called by MakeClassifier.
+#pragma once
+
+#include <memory>
+
+#include "platform/pelmora/function/Binding.h"
+#include "platform/pelmora/kernels/ClassifierDefinition.h"
+
+namespace tovi {
+
+// What is classified at once: pixels with the values of their bands, or segments with their attributes.
+struct Samples {
+  const double* values;
+  std::int64_t stride;  // from the values of one feature to those of the next
+  std::int64_t count;
+  std::int32_t features;
+
+  const double* Feature(std::int32_t feature) const { return values + feature * stride; }
+  // body(so many samples or fewer, the place of the first), for kernels that work in the nearest cache.
+  template <class Body>
+  void ForeachPart(std::int64_t length, const Body& body) const {
+    for (std::int64_t first = 0; first < count; first += length)
+      body(Samples{values + first, stride, std::min(length, count - first), features}, first);
+  }
+};
+
+// Many threads use one classifier at once.
+class Classifier {
+ public:
+  static constexpr double noClass = -1;
+
+  virtual ~Classifier() = default;
+  // Builds what the first read needs and later ones share. Every read asks before it classifies.
+  virtual HRESULT Prepare() const { return S_OK; }
+  // The place of each sample's class in the definition. A sample with noClass makes the read fail.
+  virtual void Classify(const Samples& samples, double* classes) const = 0;
+};
+
+// For kinds that look at one sample at a time: classOf(its features).
+template <class ClassOf>
+void ClassifyEach(const Samples& samples, double* classes, const ClassOf& classOf) {
+  std::vector<double> sample(static_cast<std::size_t>(samples.features));
+  for (std::int64_t i = 0; i < samples.count; ++i) {
+    for (std::int32_t feature = 0; feature < samples.features; ++feature)
+      sample[static_cast<std::size_t>(feature)] = samples.Feature(feature)[i];
+    classes[i] = classOf(std::span<const double>(sample));
+  }
+}
+
+// The classifier of a definition, which must outlive it.
+HRESULT MakeClassifier(const Binding& binding, const ClassifierDefinition& definition,
+                       std::unique_ptr<Classifier>& out);
+
+std::unique_ptr<Classifier> MakeMaximumLikelihood(const ClassifierDefinition& definition);
+HRESULT MakeSupportVector(const ClassifierDefinition& definition, std::unique_ptr<Classifier>& out);
+std::unique_ptr<Classifier> MakeTreeClassifier(const ClassifierDefinition& definition);
+HRESULT MakeNearestNeighbours(const ClassifierDefinition& definition, std::unique_ptr<Classifier>& out);
+
+// What classifiers compare with, from the model's bytes. E_FAIL when these are not as many as the definition says.
+struct ReferenceSamples {
+  std::vector<std::vector<double>> spectra;
+  std::vector<std::int32_t> classes;  // places in the definition, as the model gives them
+};
+HRESULT ReadReferenceSamples(const ClassifierDefinition& definition, ReferenceSamples& out);
+
+// What a bound function does with a block, whose pixels hold the output's NoData when Read begins.
+class Classification {
+ public:
+  virtual ~Classification() = default;
+  virtual HRESULT Read(const Request& request, PixelBlock& out) const = 0;
+};
+
+// The rasters that a function classifies.
+struct ClassifiedRasters {
+  Input first;   // the segmented one, if one of the two is
+  Input second;  // without a raster when there is none
+
+  std::int32_t BandCount() const { return first.BandCount() + second.BandCount(); }
+};
+
+// Classifies the bands of both rasters together, pixel by pixel.
+std::unique_ptr<Classification> ClassifyPixels(const ClassifiedRasters& rasters, const ClassifierDefinition& definition,
+                                               std::unique_ptr<Classifier> classifier);
+
+}  // namespace tovi

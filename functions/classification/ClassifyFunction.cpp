@@ -1,0 +1,133 @@
+// Gives each pixel, or each segment, one of the classes that a trained classifier knows.
+#include "functions/classification/Classifier.h"
+#include "functions/classification/ClassifyFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/tables/MemoryTable.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = ClassifyFunctionArguments;
+
+bool IsSegmentedRaster(const Input& input) {
+  if (!input.raster) return false;
+  const Variant value = input.raster->Property(c_name_Segmented);
+  return IsNumeric(value) ? To<double>(value) != 0 : !IsEmpty(value);
+}
+
+// Pixels hold the places of the classes.
+ComPtr<ITable> MakeClassTable(std::span<const ClassDefinition> classes) {
+  const auto number = [](const char16_t* name) { return Field{.name = name, .type = toviFieldInteger}; };
+  const auto fields = MakeFields({{.name = u"OID", .type = toviFieldOID, .isNullable = false},
+                                  number(u"Value"),
+                                  number(u"Classvalue"),
+                                  {.name = u"Class_name", .type = toviFieldText},
+                                  number(u"Red"),
+                                  number(u"Green"),
+                                  number(u"Blue")});
+  RowMap rows;
+  for (std::int32_t place = 0; const ClassDefinition& one : classes) {
+    RowValues values{Variant(), Variant(place), Variant(one.classValue), Variant(one.name)};
+    for (const std::int16_t part : one.colour) values.emplace_back(std::int32_t{part});
+    rows.emplace(++place, std::make_shared<const RowValues>(std::move(values)));
+  }
+  return MakeMemoryTable(fields, u"ClassTable", std::move(rows)).Query<ITable>();
+}
+
+// Hosts that look at numbers only find NoData where pixels stay invalid.
+void FillWithNoData(PixelBlock& block, double noData) {
+  const std::vector<double> row(static_cast<std::size_t>(block.Width()), noData);
+  block.Mask(0).SetAllValid();
+  for (std::int64_t first = 0; first < block.Count(); first += block.Width())
+    StorePixels(row.data(), block, 0, first, block.Width(), Store::TruncateWrap);
+  block.Mask(0).SetAllInvalid();
+}
+
+class ClassifyFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    if (!IsReal(out.Type())) return E_NOTIMPL;
+    FillWithNoData(out, m_noData);
+    return m_classification->Read(request, out);
+  }
+
+ private:
+  HRESULT OpenRasters(const Binding& binding);
+  HRESULT ReadDefinition(const Binding& binding);
+  HRESULT DescribeClasses(Binding& binding);
+
+  ClassifiedRasters m_rasters;
+  ClassifierDefinition m_definition;
+  std::unique_ptr<Classification> m_classification;
+  double m_noData = 0;
+};
+
+HRESULT ClassifyFunction::OpenRasters(const Binding& binding) {
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_rasters.first));
+  RETURN_IF_FAILED(binding.Open(Args::Raster2, m_rasters.second, {.isOptional = true}));
+  if (!IsSegmentedRaster(m_rasters.first) && IsSegmentedRaster(m_rasters.second))
+    std::swap(m_rasters.first, m_rasters.second);
+  return S_OK;
+}
+
+HRESULT ClassifyFunction::ReadDefinition(const Binding& binding) {
+  const ComPtr<IJSONObject> definition =
+      FindDefinition(binding.arguments, Args::ClassifierDefinitionFile, Args::ClassifierDefinition);
+  if (!definition) return binding.Refuse(Args::ClassifierDefinition, E_NO_DEFINITION);
+  if (Failed(ReadClassifierDefinition(definition, m_definition)))
+    return binding.Refuse(Args::ClassifierDefinition, E_DEFINITION);
+  return S_OK;
+}
+
+HRESULT ClassifyFunction::DescribeClasses(Binding& binding) {
+  const bool fitsBytes = m_definition.classes.size() < 255;
+  m_noData = fitsBytes ? 255 : 32767;
+  RETURN_IF_FAILED(binding.Describe(
+      m_rasters.first, {.pixelType = fitsBytes ? rstU8 : rstU16, .bands = 1, .newValues = true, .hasMeans = false}));
+  binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Thematic));
+  RETURN_IF_FAILED(binding.info->put_NoData(Variant(m_noData)));
+  return binding.info->put_AttributeTable(MakeClassTable(m_definition.classes).Query<IUnknown>());
+}
+
+HRESULT ClassifyFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(OpenRasters(binding));
+  RETURN_IF_FAILED(ReadDefinition(binding));
+  if (m_definition.rasterIsSegmented && !IsSegmentedRaster(m_rasters.first))
+    return binding.Refuse(m_rasters.first.argument, E_NOT_SEGMENTED);
+  if (m_definition.bandCount != m_rasters.BandCount())
+    return binding.Refuse(m_rasters.first.argument, E_DEFINITION_BANDS);
+  RETURN_IF_FAILED(DescribeClasses(binding));
+
+  std::unique_ptr<Classifier> classifier;
+  const HRESULT result = MakeClassifier(binding, m_definition, classifier);
+  if (Failed(result)) return binding.Refuse(Args::ClassifierDefinition, result);
+  m_classification = ClassifyPixels(m_rasters, m_definition, std::move(classifier));
+  return S_OK;
+}
+
+constexpr const char16_t* withheld[] = {
+    c_name_ParentRasterType, c_name_BandName,      c_name_SourceBandIndex, c_name_BandProperties,
+    c_name_WavelengthMin,    c_name_WavelengthMax, c_name_Wavelength,      c_name_DatasetTag,
+};
+
+constexpr FunctionClass about{
+    .clsid = "3F09E837-27C5-4470-AA33-9C9642F7D058"_guid,
+    .name = u"ClassifyFunction",
+    .title = u"Classify Function",
+    .description = u"Classifies pixels or segments and assigns each pixel to a class.",
+    .make = MakeFunction<ClassifyFunction>,
+    .arguments = IClassifyFunctionArguments2::iid,
+    .documentVersion = 6,
+    .withheld = withheld,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "D0062AA2-D4CB-44A5-A46A-A52BF8D89363"_guid,
+                                                              .documentVersion = 6}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,69 @@
+// The class under whose normal distribution a sample is likeliest, all classes being as frequent.
+#include "functions/classification/Classifier.h"
+#include "platform/host/pixels/PixelRows.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int64_t samplesAtOnce = 128;  // whose differences from a mean stay in the nearest cache
+
+class MaximumLikelihood final : public Classifier {
+ public:
+  explicit MaximumLikelihood(const ClassifierDefinition& definition) : m_definition(definition) {}
+
+  void Classify(const Samples& samples, double* classes) const override {
+    std::vector<double> differences(static_cast<std::size_t>(samples.features * samplesAtOnce));
+    samples.ForeachPart(samplesAtOnce, [&](const Samples& some, std::int64_t first) {
+      ClassifySome(some, differences.data(), classes + first);
+    });
+  }
+
+ private:
+  void ClassifySome(const Samples& samples, double* differences, double* classes) const {
+    double scores[samplesAtOnce], best[samplesAtOnce];
+    std::fill_n(classes, samples.count, 0.0);
+    for (std::size_t place = 0; place < m_definition.classes.size(); ++place) {
+      double* const own = place == 0 ? best : scores;
+      Score(m_definition.classes[place], samples, differences, own);
+      for (std::int64_t i = 0; place > 0 && i < samples.count; ++i) {
+        const bool isBetter = scores[i] > best[i];
+        best[i] = isBetter ? scores[i] : best[i];
+        classes[i] = isBetter ? static_cast<double>(place) : classes[i];
+      }
+    }
+  }
+
+  FOR_WIDE_VECTORS static void Score(const ClassDefinition& one, const Samples& samples, double* differences,
+                                     double* scores) {
+    const std::int32_t features = samples.features;
+    for (std::int32_t feature = 0; feature < features; ++feature) {
+      const double mean = one.means[static_cast<std::size_t>(feature)];
+      const double* const values = samples.Feature(feature);
+      double* const own = differences + feature * samplesAtOnce;
+      for (std::int64_t i = 0; i < samples.count; ++i) own[i] = values[i] - mean;
+    }
+    double distances[samplesAtOnce], products[samplesAtOnce];  // distances are squared
+    std::fill_n(distances, samples.count, 0.0);
+    const double* weight = one.inverseCovariance.data();
+    for (std::int32_t row = 0; row < features; ++row) {
+      std::fill_n(products, samples.count, 0.0);
+      for (std::int32_t column = 0; column < features; ++column, ++weight) {
+        const double* const of = differences + column * samplesAtOnce;
+        for (std::int64_t i = 0; i < samples.count; ++i) products[i] += *weight * of[i];
+      }
+      const double* const of = differences + row * samplesAtOnce;
+      for (std::int64_t i = 0; i < samples.count; ++i) distances[i] += of[i] * products[i];
+    }
+    for (std::int64_t i = 0; i < samples.count; ++i) scores[i] = -one.lnDet - distances[i];
+  }
+
+  const ClassifierDefinition& m_definition;
+};
+
+}  // namespace
+
+std::unique_ptr<Classifier> MakeMaximumLikelihood(const ClassifierDefinition& definition) {
+  return std::make_unique<MaximumLikelihood>(definition);
+}
+
+}  // namespace tovi

@@ -1,0 +1,81 @@
+#include <atomic>
+
+#include "functions/classification/Classifier.h"
+#include "platform/pelmora/function/Maps.h"
+
+namespace tovi {
+namespace {
+
+class PixelClassification final : public Classification {
+ public:
+  PixelClassification(const ClassifiedRasters& rasters, const ClassifierDefinition& definition,
+                      std::unique_ptr<Classifier> classifier)
+      : m_inputs{rasters.first},
+        m_classCount(static_cast<double>(definition.classes.size())),
+        m_needsNumbers(!IsSpectral(definition.kind)),
+        m_classifier(std::move(classifier)) {
+    if (rasters.second.raster) m_inputs.push_back(rasters.second);
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    RETURN_IF_FAILED(m_classifier->Prepare());
+    std::atomic<bool> allHaveClasses = true;
+    RETURN_IF_FAILED(MapRunsAcross(m_inputs, request, out, 1, Store::TruncateWrap, [&](const Run<double>& run) {
+      if (m_needsNumbers) DropPixelsWithoutNumbers(run);
+      if (!ClassifyValid(run)) allHaveClasses = false;
+    }));
+    return allHaveClasses ? S_OK : E_FAIL;
+  }
+
+ private:
+  // The spectral kinds have rules of their own for NaN; for the others such a pixel has no class.
+  static void DropPixelsWithoutNumbers(const Run<double>& run) {
+    double isNumber[runLength];  // x - x is NaN for NaN and infinity
+    std::fill_n(isNumber, run.count, 0.0);
+    for (std::int32_t band = 0; band < run.inputs; ++band) {
+      const double* const values = run.In(band);
+      for (std::int64_t i = 0; i < run.count; ++i) isNumber[i] += values[i] - values[i];
+    }
+    for (std::int64_t i = 0; i < run.count; ++i) isNumber[i] = isNumber[i] == 0 ? 1 : 0;
+    detail::MaskZeros(isNumber, run.first, run.count, run.mask);
+  }
+
+  bool ClassifyValid(const Run<double>& run) const {
+    double* const classes = run.Out();
+    if (run.mask.AllValid(run.first, run.count)) {
+      m_classifier->Classify({run.values, run.stride, run.count, run.inputs}, classes);
+      return AreClasses(classes, run.count);
+    }
+    std::vector<std::int32_t> places;
+    for (std::int64_t i = 0; i < run.count; ++i)
+      if (run.mask.IsValid(run.first + i)) places.push_back(static_cast<std::int32_t>(i));
+    const auto count = std::ssize(places);
+    std::vector<double> valid(places.size() * static_cast<std::size_t>(run.inputs + 1));
+    double* next = valid.data();
+    for (std::int32_t band = 0; band < run.inputs; ++band)
+      for (const std::int32_t place : places) *next++ = run.In(band)[place];
+    m_classifier->Classify({valid.data(), count, count, run.inputs}, next);
+    for (std::int64_t i = 0; i < count; ++i) classes[places[static_cast<std::size_t>(i)]] = next[i];
+    return AreClasses(next, count);
+  }
+
+  bool AreClasses(const double* classes, std::int64_t count) const {
+    std::int64_t others = 0;
+    for (std::int64_t i = 0; i < count; ++i) others += !(classes[i] >= 0 && classes[i] < m_classCount);
+    return others == 0;
+  }
+
+  std::vector<Input> m_inputs;
+  const double m_classCount;
+  const bool m_needsNumbers;
+  const std::unique_ptr<Classifier> m_classifier;
+};
+
+}  // namespace
+
+std::unique_ptr<Classification> ClassifyPixels(const ClassifiedRasters& rasters, const ClassifierDefinition& definition,
+                                               std::unique_ptr<Classifier> classifier) {
+  return std::make_unique<PixelClassification>(rasters, definition, std::move(classifier));
+}
+
+}  // namespace tovi

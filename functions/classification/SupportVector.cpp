@@ -1,0 +1,28 @@
+#include "functions/classification/Classifier.h"
+
+namespace tovi {
+namespace {
+
+// Labels are places of classes.
+class SupportVector final : public Classifier {
+ public:
+  explicit SupportVector(const SvmModel& model) : m_model(model) {}
+
+  void Classify(const Samples& samples, double* classes) const override {
+    svm_predict(m_model, samples.values, samples.stride, samples.count, classes);
+    for (std::int64_t i = 0; i < samples.count; ++i) classes[i] = std::trunc(classes[i] + 0.5);
+  }
+
+ private:
+  const SvmModel& m_model;
+};
+
+}  // namespace
+
+HRESULT MakeSupportVector(const ClassifierDefinition& definition, std::unique_ptr<Classifier>& out) {
+  if (!CanPredict(definition.supportVectors)) return E_DEFINITION;
+  out = std::make_unique<SupportVector>(definition.supportVectors);
+  return S_OK;
+}
+
+}  // namespace tovi

@@ -1,0 +1,42 @@
+#include <algorithm>
+
+#include "functions/classification/Classifier.h"
+#include "functions/classification/RandomTrees.h"
+#include "platform/pelmora/parallel/Lazy.h"
+
+namespace tovi {
+namespace {
+
+// Trees vote for the places of classes. Models can be large, so the first read loads them.
+class TreeClassifier final : public Classifier {
+ public:
+  explicit TreeClassifier(const ClassifierDefinition& definition) : m_definition(definition) {}
+
+  HRESULT Prepare() const override {
+    const RandomTrees* trees = nullptr;
+    return m_trees.Get(
+        trees, [this](RandomTrees& fresh) { return fresh.Load(m_definition.modelBytes, m_definition.bandCount); });
+  }
+
+  void Classify(const Samples& samples, double* classes) const override {
+    std::vector<float> values(static_cast<std::size_t>(samples.count * samples.features));
+    std::vector<float> results(static_cast<std::size_t>(samples.count));
+    for (std::int32_t feature = 0; feature < samples.features; ++feature)
+      std::transform(samples.Feature(feature), samples.Feature(feature) + samples.count,
+                     values.data() + feature * samples.count, [](double value) { return static_cast<float>(value); });
+    m_trees.IfBuilt()->Predict(values.data(), samples.count, samples.count, results.data());
+    std::ranges::transform(results, classes, [](float label) { return std::trunc(label); });
+  }
+
+ private:
+  const ClassifierDefinition& m_definition;
+  Lazy<RandomTrees> m_trees;
+};
+
+}  // namespace
+
+std::unique_ptr<Classifier> MakeTreeClassifier(const ClassifierDefinition& definition) {
+  return std::make_unique<TreeClassifier>(definition);
+}
+
+}  // namespace tovi
