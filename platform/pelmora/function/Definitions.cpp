@@ -95,6 +95,13 @@ void RefreshCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRo
   });
 }
 
+HRESULT TakeCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& definition) {
+  ComPtr<IJSONObject> kept;
+  const HRESULT result = GetCachedDefinitionFile(&arguments, &kept);
+  if (result != S_OK) return Failed(result) ? E_FAIL : S_OK;
+  return Guard([&] { return arguments.PutValue(definition.name, Variant(kept)); });
+}
+
 HRESULT ReadByteArrayAsStrings(IJSONObject* definition, std::vector<std::uint8_t>& out) {
   out.clear();
   if (!definition) return E_POINTER;

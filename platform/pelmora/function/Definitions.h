@@ -27,6 +27,9 @@ ComPtr<IJSONObject> FindDefinition(const BasicFunctionArguments& arguments, cons
 // Before arguments are saved: the text becomes that of the definition as it is now. It stays when there is none.
 void RefreshCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& file, const ArgumentRow& definition);
 
+// After arguments are loaded: the text that they kept becomes their definition. E_FAIL for one that is no definition.
+HRESULT TakeCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& definition);
+
 // The bytes of a trained model: "SizeOfByteArray" of them, in base64url texts in "ByteArrayAsArrayOfStrings". Whole
 // groups of four characters count. E_INVALIDARG without a size, E_FAIL for anything that is not that many bytes.
 HRESULT ReadByteArrayAsStrings(IJSONObject* definition, std::vector<std::uint8_t>& out);
@@ -62,6 +65,22 @@ class DefinitionArguments : public FunctionArguments<Interfaces...> {
     if (!json) return E_INVALIDARG;
     RefreshCachedDefinition(*this, file, definition);
     return Base::SerializeJSONObject(options, json);
+  }
+  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
+    RETURN_IF_FAILED(Base::FromJSON(json, mapper));
+    return ReadCachedDefinition(json);
+  }
+
+ protected:
+  // The text comes after the definition's arguments, which would remove it.
+  HRESULT ReadCachedDefinition(IJSONObject* json) {
+    String text;
+    return TryGet(json, cachedDefinitionName, text) ? Base::PutValue(cachedDefinitionName, Variant(text)) : S_OK;
+  }
+  // For classes whose streams give the definition back as an object.
+  HRESULT LoadWithDefinition(IStream* stream) {
+    RETURN_IF_FAILED(Base::Load(stream));
+    return TakeCachedDefinition(*this, definition);
   }
 
  private:

@@ -1,0 +1,196 @@
+// Predicts a value for each pixel with a trained forest of regression trees.
+#include "functions/classification/PredictUsingRegressionFunctionArguments.h"
+#include "functions/classification/RandomTrees.h"
+#include "functions/classification/RegressionDefinition.h"
+#include "module/ObjectMap.h"
+#include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/pelmora/function/BandDescriptions.h"
+#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/parallel/Lazy.h"
+
+namespace tovi {
+namespace {
+
+using Args = PredictUsingRegressionFunctionArguments;
+
+constexpr const char16_t* outputVariable = u"Prediction";
+constexpr double noData = -9999;
+
+bool IsMultidimensional(const CubeInfo& cube) {
+  return cube.SliceCount() > 0 &&
+         std::ranges::any_of(cube.variables, [](const CubeVariable& each) { return !each.dimensions.empty(); });
+}
+
+SliceDefinition SliceAt(const String& variable, const String& dimension, DimensionValue value) {
+  return {.entries = {{.variable = variable, .dimension = dimension, .values = {value}}}};
+}
+
+// Keeps the values that all variables have; without any, `common` begins with those of the first.
+void KeepCommon(const CubeInfo& cube, const RegressionDefinition& definition, const std::vector<String>& variables,
+                bool isFirst, std::vector<DimensionValue>& common) {
+  for (const String& name : variables) {
+    const CubeDimension* const dimension = cube.Find(name)->Find(definition.dimension);
+    const std::vector<DimensionValue> own = dimension ? dimension->values : std::vector<DimensionValue>();
+    if (isFirst) common = own;
+    else std::erase_if(common, [&](const DimensionValue& value) { return std::ranges::find(own, value) == own.end(); });
+    isFirst = false;
+  }
+}
+
+// The extent of all inputs on the cells of the first. To the west and the north it gains one column or row less than
+// the others would fill.
+HRESULT JoinExtents(const std::vector<Input>& inputs, Grid& grid) {
+  WKSEnvelope all = grid.extent;
+  for (const Input& input : inputs) {
+    WKSEnvelope extent = input.raster->view.grid.extent;
+    RETURN_IF_FAILED(Project(extent, input.raster->view.grid.reference, grid.reference));
+    all = Union(all, extent);
+  }
+  const WKSEnvelope own = grid.extent;
+  const double dx = grid.CellWidth(), dy = grid.CellHeight();
+  if (!(dx > 0 && dy > 0)) return E_INVALIDARG;
+  const double left = std::trunc((all.xmin - own.xmin) / dx + 0.1),
+               right = std::trunc((all.xmax - own.xmin) / dx + 0.9);
+  const double top = std::trunc((own.ymax - all.ymax) / dy + 0.1),
+               bottom = std::trunc((own.ymax - all.ymin) / dy + 0.9);
+  constexpr double mostCells = std::numeric_limits<std::int32_t>::max();
+  if (right - left > mostCells || bottom - top > mostCells) return E_CELL_SIZE;
+  grid.extent = {own.xmin + left * dx, own.ymax - bottom * dy, own.xmin + right * dx, own.ymax - top * dy};
+  grid.columns = static_cast<std::int32_t>(right - left);
+  grid.rows = static_cast<std::int32_t>(bottom - top);
+  return S_OK;
+}
+
+class PredictUsingRegressionFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT MatchInputs(const Binding& binding, std::size_t& likeOutput);
+  HRESULT MatchSlicesOf(const Binding& binding, const CubeInfo& cube, const std::vector<String>& variables);
+  HRESULT ChooseLayers(const Request& request, std::vector<Input>& layers) const;
+
+  std::vector<Input> m_inputs;
+  RegressionDefinition m_definition;
+  std::vector<DimensionValue> m_values;  // on the dimension; none: all inputs are ordinary rasters
+  bool m_isMultidimensional = false;
+  Lazy<RandomTrees> m_trees;
+};
+
+HRESULT PredictUsingRegressionFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(binding.OpenList(Args::Rasters, m_inputs));
+  const ComPtr<IJSONObject> json =
+      FindDefinition(binding.arguments, Args::RegressionDefinitionFile, Args::RegressionDefinition);
+  if (!json) return binding.Refuse(Args::RegressionDefinitionFile, E_NO_DEFINITION);
+  if (Failed(ParseRegressionDefinition(json, m_definition)))
+    return binding.Refuse(Args::RegressionDefinitionFile, E_DEFINITION);
+  std::size_t likeOutput = 0;
+  RETURN_IF_FAILED(MatchInputs(binding, likeOutput));
+
+  Output output{.pixelType = rstF32, .bands = 1, .newValues = true};
+  output.grid = m_inputs[likeOutput].raster->view.grid;
+  if (const HRESULT result = JoinExtents(m_inputs, *output.grid); Failed(result))
+    return binding.Refuse(Args::Rasters, result);
+  if (m_isMultidimensional) {
+    CubeDimension dimension{m_definition.dimension};
+    dimension.PutValues(m_values);
+    output.slices = Make<MultidimensionalInfo>(CubeInfo{.variables = {{outputVariable, {std::move(dimension)}}}});
+  }
+  RETURN_IF_FAILED(binding.Describe(m_inputs[likeOutput], output));
+  return binding.info->put_NoData(Variant(noData));
+}
+
+// Checks that the inputs are those that the model was trained on. The output is like the first multidimensional one.
+HRESULT PredictUsingRegressionFunction::MatchInputs(const Binding& binding, std::size_t& likeOutput) {
+  std::vector<std::vector<String>>& variables = m_definition.variables;
+  const String& structure = m_definition.structure;
+  const auto count = static_cast<std::int32_t>(m_inputs.size());
+  if (m_definition.dimension.empty() && variables.empty()) variables.resize(m_inputs.size());
+  if (variables.size() != m_inputs.size())
+    return binding.Refuse(Args::Rasters, E_INVALIDARG,
+                          FormatString(u"Wrong number of input rasters. It is %d but should be %d. The input raster "
+                                       u"array structure should be = %s.",
+                                       count, static_cast<std::int32_t>(variables.size()), structure));
+
+  std::int32_t bands = 0;
+  for (std::size_t i = 0; i < m_inputs.size(); ++i) {
+    const Input& input = m_inputs[i];
+    const ComPtr<MultidimensionalInfo> slices = input.raster->Slices();
+    for (const String& name : variables[i])
+      if (!slices || !slices->cube.Find(name))
+        return binding.Refuse(Args::Rasters, E_INVALIDARG,
+                              FormatString(u"MultiDimensional Variable %s not found in input raster(s). The input "
+                                           u"raster array structure should be = %s.",
+                                           name, structure));
+    if (slices && IsMultidimensional(slices->cube)) {
+      if (!m_isMultidimensional) likeOutput = i;
+      RETURN_IF_FAILED(MatchSlicesOf(binding, slices->cube, variables[i]));
+      m_isMultidimensional = true;
+    }
+    bands += input.BandCount() * std::max(static_cast<std::int32_t>(variables[i].size()), 1);
+  }
+  if (bands != m_definition.bands)
+    return binding.Refuse(Args::Rasters, E_INVALIDARG,
+                          FormatString(u"Wrong total number of bands of input rasters. It is %d but should be %d. The "
+                                       u"input raster array structure should be = %s.",
+                                       bands, m_definition.bands, structure));
+  return S_OK;
+}
+
+HRESULT PredictUsingRegressionFunction::MatchSlicesOf(const Binding& binding, const CubeInfo& cube,
+                                                      const std::vector<String>& variables) {
+  if (m_definition.dimension.empty() || variables.empty())
+    return binding.Refuse(Args::Rasters, E_INVALIDARG, u"The model takes no multidimensional raster in this place.");
+  KeepCommon(cube, m_definition, variables, !m_isMultidimensional, m_values);
+  return m_values.empty() ? binding.Refuse(Args::Rasters, E_FAIL, u"The rasters have no slices in common.") : S_OK;
+}
+
+// What feeds the model in one slice of the output: a reader that names none gets the first.
+HRESULT PredictUsingRegressionFunction::ChooseLayers(const Request& request, std::vector<Input>& layers) const {
+  CubeDimension dimension{m_definition.dimension, m_values};
+  const CubeInfo output{.variables = {{outputVariable, {std::move(dimension)}}}};
+  const std::vector<Slice> asked =
+      MatchSlices(output, request.output ? request.output->view.slices : SliceDefinition()).Slices(1);
+  if (asked.empty()) return E_FAIL;
+  const DimensionValue value = m_values[asked[0].values[0]];
+  for (std::size_t i = 0; i < m_inputs.size(); ++i) {
+    if (m_definition.variables[i].empty()) layers.push_back(m_inputs[i]);
+    for (const String& variable : m_definition.variables[i]) {
+      Input& layer = layers.emplace_back(m_inputs[i]);
+      layer.raster = layer.raster->Copy();
+      layer.raster->view.slices = SliceAt(variable, m_definition.dimension, value);
+      layer.raster->view.slicesAreFixed = true;
+    }
+  }
+  return S_OK;
+}
+
+HRESULT PredictUsingRegressionFunction::Read(const Request& request, PixelBlock& out) const {
+  const RandomTrees* trees = nullptr;
+  RETURN_IF_FAILED(
+      m_trees.Get(trees, [&](RandomTrees& fresh) { return fresh.Load(m_definition.model, m_definition.bands); }));
+  std::vector<Input> layers;
+  if (m_isMultidimensional) RETURN_IF_FAILED(ChooseLayers(request, layers));
+  return MapRunsAcross<float>(
+      m_isMultidimensional ? layers : m_inputs, request, out, 1, Store::TruncateWrap,
+      [&](const Run<float>& run) { trees->Predict(run.In(0), run.stride, run.count, run.Out()); });
+}
+
+constexpr FunctionClass about{
+    .clsid = "6F509E54-ACFC-4D8C-850A-3ECD965F93BA"_guid,
+    .name = u"PredictUsingRegressionFunction",
+    .title = u"Predict Using Regression Function",
+    .description = u"Predict pixel values using a trained regression model.",
+    .make = MakeFunction<PredictUsingRegressionFunction>,
+    .arguments = IPredictUsingRegressionFunctionArguments2::iid,
+    .documentVersion = 11,
+    .withheld = bandDescriptions,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "93EF45E5-D1A3-44A8-BC0F-5364FA9BE92F"_guid,
+                                                              .documentVersion = 11}));
+
+}  // namespace
+}  // namespace tovi

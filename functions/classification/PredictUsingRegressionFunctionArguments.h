@@ -1,0 +1,45 @@
+// Arguments of the function that predicts with a trained regression.
+#pragma once
+
+#include "platform/pelmora/function/Definitions.h"
+
+namespace tovi {
+
+struct IPredictUsingRegressionFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "0FF19632-8A94-4315-89F9-E1CB463FE9F1"_guid;
+  ARGUMENT(IUnknown*, Raster)  // hosts keep it here; the values come from "Rasters"
+  ARGUMENT(String, RegressionDefinitionFile)
+  ARGUMENT(IJSONObject*, RegressionDefinition, .resolves = false)
+};
+struct IPredictUsingRegressionFunctionArguments2 : Interface<IPredictUsingRegressionFunctionArguments> {
+  static constexpr GUID iid = "22BCE5C0-7D30-4040-A8F2-0CA0F90EFD7C"_guid;
+  ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .alias = u"Raster[]")
+};
+
+class PredictUsingRegressionFunctionArguments final
+    : public DefinitionArguments<IPredictUsingRegressionFunctionArguments::RegressionDefinitionFile,
+                                 IPredictUsingRegressionFunctionArguments::RegressionDefinition,
+                                 IPredictUsingRegressionFunctionArguments2> {
+ public:
+  using DefinitionArguments::DefinitionArguments;
+
+  // Also of a text that names its file.
+  HRESULT get_RegressionDefinition(IJSONObject** out) override {
+    return GetDefinition(RegressionDefinition.Value(*this), out);
+  }
+  HRESULT Load(IStream* stream) override { return LoadWithDefinition(stream); }
+  // One raster serves only where there is no list.
+  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
+    if (!json) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      Variant list;
+      const bool hasList = TryGet(json, Rasters.name, list) || TryGet(json, Rasters.alias, list);
+      RETURN_IF_FAILED(UpdateFromJSON(hasList ? Rasters.name : Raster.name, json, mapper));
+      RETURN_IF_FAILED(UpdateFromJSON(RegressionDefinition.name, json, mapper));
+      RETURN_IF_FAILED(UpdateFromJSON(RegressionDefinitionFile.name, json, mapper));
+      return ReadCachedDefinition(json);
+    });
+  }
+};
+
+}  // namespace tovi
