@@ -68,17 +68,13 @@ Variant ItemOf(GDALMajorObject& object, TextView name, const char* domain) {
 
 // ---- rasters
 
-// Satellites under the names that functions compare with.
 Variant SensorName(GDALDataset& dataset) {
-  const char* text = dataset.GetMetadataItem("SATELLITEID", "IMAGERY");
-  if (!text) return {};
-  const std::string_view satellite = text;
-  if (satellite == "LANDSAT_7") return u"Landsat-7-ETM+";
-  if (satellite == "WV02") return c_SensorName_WorldView_2;
-  if (satellite != "LANDSAT_5" && satellite != "LANDSAT_4") return FromUtf8(satellite);
+  const char* const satellite = dataset.GetMetadataItem("SATELLITEID", "IMAGERY");
+  if (!satellite) return {};
+  bool isMultispectralScanner = false;
   for (char** item = dataset.GetMetadata("IMD"); item && *item; ++item)
-    if (std::strstr(*item, "SENSOR_ID=\"MSS")) return u"Landsat-5-MSS";
-  return u"Landsat-5-TM";
+    if (std::strstr(*item, "SENSOR_ID=\"MSS")) isMultispectralScanner = true;
+  return SensorNameOf(satellite, isMultispectralScanner);
 }
 
 Variant BitsPerPixel(GDALDataset& dataset) {
@@ -181,13 +177,29 @@ Variant KnownBandProperty(GDALDataset& dataset, std::int32_t index, TextView nam
 
 constexpr const char* putDomain = "KEY_PROPERTIES";
 
-// The names under which an object has items of its own, those that somebody put first.
-std::vector<String> ItemNames(GDALMajorObject& object) {
+// The names under which an object has items of its own, those that somebody put first, then those of its product.
+std::vector<String> ItemNames(GDALMajorObject& object, const NamedValues* product) {
   std::vector<String> names;
-  for (const char* domain : {putDomain, static_cast<const char*>(nullptr)})
+  const auto append = [&](const char* domain) {
     for (char** item = object.GetMetadata(domain); item && *item; ++item)
       if (const char* equal = std::strchr(*item, '=')) names.push_back(FromUtf8({*item, equal}));
+  };
+  append(putDomain);
+  if (product)
+    for (const auto& [name, value] : *product) names.push_back(name);
+  append(nullptr);
   return names;
+}
+
+// Null for a band that the product's documents do not tell about.
+const NamedValues* FactsOfBand(const ProductFacts& product, std::int32_t band) {
+  const auto index = static_cast<std::size_t>(band);
+  return index < product.bands.size() ? &product.bands[index] : nullptr;
+}
+
+Variant FactOf(const NamedValues* product, TextView name) {
+  const Variant* const fact = product ? product->Find(name) : nullptr;
+  return fact ? *fact : Variant();
 }
 
 template <class Read>
@@ -201,18 +213,18 @@ NamedValues ListNames(std::vector<String> names, std::initializer_list<const cha
 
 }  // namespace
 
-NamedValues ListKeyProperties(GDALDataset& dataset) {
-  return ListNames(ItemNames(dataset),
+NamedValues ListKeyProperties(GDALDataset& dataset, const ProductFacts& product) {
+  return ListNames(ItemNames(dataset, &product.dataset),
                    {c_name_SensorName, c_name_AcquisitionDate, c_name_CloudCover, c_name_DataType, c_name_ABPP},
-                   [&](const String& name) { return ReadKeyProperty(dataset, name); });
+                   [&](const String& name) { return ReadKeyProperty(dataset, product, name); });
 }
-NamedValues ListKeyProperties(GDALDataset& dataset, std::int32_t band) {
+NamedValues ListKeyProperties(GDALDataset& dataset, const ProductFacts& product, std::int32_t band) {
   if (band < 0 || band >= dataset.GetRasterCount()) return {};
-  return ListNames(ItemNames(*dataset.GetRasterBand(band + 1)),
+  return ListNames(ItemNames(*dataset.GetRasterBand(band + 1), FactsOfBand(product, band)),
                    {c_name_BandName, c_name_SourceBandIndex, c_name_Wavelength, c_name_WavelengthMin,
                     c_name_WavelengthMax, c_name_SolarIrradiance, c_name_IsBadBand, c_name_ValueScale,
                     c_name_ValueOffset, c_name_ValueUnit, c_name_ColorInterpretation},
-                   [&](const String& name) { return ReadKeyProperty(dataset, band, name); });
+                   [&](const String& name) { return ReadKeyProperty(dataset, product, band, name); });
 }
 
 bool WriteKeyProperty(GDALMajorObject& object, TextView name, const VARIANT& value) {
@@ -264,16 +276,18 @@ bool IsThematic(GDALDataset& dataset) {
   return band.GetColorTable() || band.GetCategoryNames();
 }
 
-Variant ReadKeyProperty(GDALDataset& dataset, TextView name) {
+Variant ReadKeyProperty(GDALDataset& dataset, const ProductFacts& product, TextView name) {
   Variant value = ItemOf(dataset, name, putDomain);
+  if (IsEmpty(value)) value = FactOf(&product.dataset, name);
   if (IsEmpty(value)) value = KnownProperty(dataset, name);
   return IsEmpty(value) ? ItemOf(dataset, name, nullptr) : value;
 }
 
-Variant ReadKeyProperty(GDALDataset& dataset, std::int32_t band, TextView name) {
+Variant ReadKeyProperty(GDALDataset& dataset, const ProductFacts& product, std::int32_t band, TextView name) {
   if (band < 0 || band >= dataset.GetRasterCount()) return {};
   GDALRasterBand& item = *dataset.GetRasterBand(band + 1);
   Variant value = ItemOf(item, name, putDomain);
+  if (IsEmpty(value)) value = FactOf(FactsOfBand(product, band), name);
   if (IsEmpty(value)) value = KnownBandProperty(dataset, band, name);
   // A header's "wavelength" that was left out above is a frequency or the like.
   const bool settled = !IsEmpty(value) || EqualNoCase(name, c_name_Wavelength);

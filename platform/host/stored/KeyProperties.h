@@ -1,7 +1,7 @@
 // What GDAL knows about a file and its bands, under the names by which functions ask for it.
 #pragma once
 
-#include "platform/host/documents/PropertySet.h"
+#include "platform/host/stored/ProductFacts.h"
 
 class GDALDataset;
 class GDALMajorObject;
@@ -9,13 +9,13 @@ class GDALMajorObject;
 namespace tovi {
 
 // Each value has the kind that belongs to its name; empty when the file does not tell. What somebody put counts first,
-// then the items that sensors' files are known to have, then any other item of that name.
-Variant ReadKeyProperty(GDALDataset& dataset, TextView name);
-Variant ReadKeyProperty(GDALDataset& dataset, std::int32_t band, TextView name);  // the band from 0
+// then the product's documents, the items that sensors' files are known to have, and any other item of that name.
+Variant ReadKeyProperty(GDALDataset& dataset, const ProductFacts& product, TextView name);
+Variant ReadKeyProperty(GDALDataset& dataset, const ProductFacts& product, std::int32_t band, TextView name);  // from 0
 
 // All that is known of the dataset, or of a band. What somebody put comes first.
-NamedValues ListKeyProperties(GDALDataset& dataset);
-NamedValues ListKeyProperties(GDALDataset& dataset, std::int32_t band);
+NamedValues ListKeyProperties(GDALDataset& dataset, const ProductFacts& product);
+NamedValues ListKeyProperties(GDALDataset& dataset, const ProductFacts& product, std::int32_t band);
 // Into the file's own metadata, or beside a file that is only read. An empty value takes the property away; false when
 // the value is no text, number or date.
 bool WriteKeyProperty(GDALMajorObject& object, TextView name, const VARIANT& value);

@@ -188,7 +188,7 @@ class StoredRasterDataset final : public Extended<BasicRasterDataset, IRasterDat
     return Guard([&]() -> HRESULT {
       Handle handle = m_handles.Borrow();
       if (!handle) return ChainGdalError(m_about.path);
-      Variant value = ReadKeyProperty(*handle, which...);
+      Variant value = ReadKeyProperty(*handle, Product(*handle), which...);
       m_handles.Return(std::move(handle));
       *out = value.Detach();
       return IsEmpty(*out) ? S_FALSE : S_OK;
@@ -199,10 +199,14 @@ class StoredRasterDataset final : public Extended<BasicRasterDataset, IRasterDat
     return Guard([&]() -> HRESULT {
       Handle handle = m_handles.Borrow();
       if (!handle) return ChainGdalError(m_about.path);
-      const NamedValues all = ListKeyProperties(*handle, which...);
+      const NamedValues all = ListKeyProperties(*handle, Product(*handle), which...);
       m_handles.Return(std::move(handle));
       return HandOut(all, names, values);
     });
+  }
+  const ProductFacts& Product(GDALDataset& dataset) const {
+    std::call_once(m_readsProduct, [&] { m_product = ReadProductFacts(dataset, m_about.path); });
+    return m_product;
   }
   // GDAL writes when the handle is closed.
   template <class Choose>
@@ -228,7 +232,8 @@ class StoredRasterDataset final : public Extended<BasicRasterDataset, IRasterDat
   std::vector<StoredBand> m_bands;
   std::vector<int> m_overviews;  // GDAL's number of each
   ComPtr<IRasterColormap> m_colormap;
-  mutable std::once_flag m_readsTable;
+  mutable std::once_flag m_readsTable, m_readsProduct;
+  mutable ProductFacts m_product;
   StoredSummaries m_summaries{m_handles};
   mutable ComPtr<ITable> m_table;
 };
