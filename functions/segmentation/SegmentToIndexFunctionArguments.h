@@ -1,0 +1,15 @@
+// Arguments of the segment to index function.
+#pragma once
+
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+struct ISegmentToIndexFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "D24D119C-3E16-4264-988D-EE5725103D7F"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  // Pixels around a block in which its segments are followed: two parts that meet there have one index.
+  ARGUMENT(std::int32_t, AddedFrameWidth, .fallback = 128, .low = 0)
+};
+
+}  // namespace tovi

@@ -1,0 +1,88 @@
+#include "functions/segmentation/SegmentToIndexFunctionArguments.h"
+
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/vorlish/Names.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+Named On(const ComPtr<Raster>& raster, std::optional<std::int32_t> frame = {}) {
+  Named values = {{u"Raster", ValueOf(raster)}};
+  if (frame) values.emplace_back(u"AddedFrameWidth", Variant(*frame));
+  return values;
+}
+
+TEST(SegmentToIndexFunction, NumbersSegments) {
+  const ComPtr<Raster> speckled = MakeSpeckledRaster(3, rstU8);
+  ExpectSound(Apply("SegmentToIndexFunction", On(speckled)), Blocks::Matter);
+  // Colours that differ in one band are two segments, and pixels that touch at a corner are not connected.
+  const ComPtr<Raster> raster =
+      Apply("SegmentToIndexFunction", On(MakeRaster({4,
+                                                     3,
+                                                     rstU8,
+                                                     {{3, 3, 5, 5, 3, hole, 5, 5, 5, 5, 3, 5},
+                                                      {1, 1, 1, 1, 1, 1, 1, 2, 1, 1, 1, 2},
+                                                      {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}}})));
+  ExpectValues(Read(raster), {1, 1, 2, 2, 1, hole, 2, 3, 4, 4, 5, 3});
+  EXPECT_EQ(raster->view.pixelType, rstS32);
+  EXPECT_EQ(raster->BandCount(), 3);
+  ExpectValues(Read(raster, 1), {0, 0, 0, 0, 0, hole, 0, 0, 0, 0, 0, 0});
+  EXPECT_EQ(To<String>(raster->Property(c_name_DataType)), c_value_Thematic);
+}
+
+// A horseshoe, read in blocks whose frame is too small to see where its arms meet, and then wide enough.
+TEST(SegmentToIndexFunction, FollowsSegmentsInTheFrame) {
+  const ComPtr<Raster> horseshoe = MakeRaster({5, 4, rstU8, {{7, 9, 9, 9, 7,  //
+                                                              7, 9, 9, 9, 7,  //
+                                                              7, 9, 9, 9, 7,  //
+                                                              7, 7, 7, 7, 7}}});
+  const auto first = [&](std::int32_t frame) {
+    auto block = PixelBlock::Create(5, 1, 1, rstS32);
+    EXPECT_EQ(Apply("SegmentToIndexFunction", On(horseshoe, frame))->Read(0, 0, *block), S_OK);
+    return std::vector(block->Pixels<std::int32_t>(0), block->Pixels<std::int32_t>(0) + 5);
+  };
+  EXPECT_EQ(first(0), (std::vector{1, 2, 2, 2, 3}));
+  EXPECT_EQ(first(2), (std::vector{1, 2, 2, 2, 3}));
+  EXPECT_EQ(first(3), (std::vector{1, 2, 2, 2, 1}));
+  EXPECT_EQ(first(2'000'000'000), (std::vector{1, 2, 2, 2, 1}));
+}
+
+// 300 columns of one pixel each: indexes beyond the range of small types keep their low bits, and the number that stood
+// for NoData in the colours is an index like any other.
+TEST(SegmentToIndexFunction, KeepsEveryIndex) {
+  Values colours(300);
+  for (std::size_t i = 0; i < colours.size(); ++i) colours[i] = i % 2 + 1;
+  const ComPtr<Raster> stripes = MakeRaster({300, 1, rstU8, {colours}});
+  stripes->view.noData = Variant(std::int32_t{255});
+  const ComPtr<Raster> raster = Apply("SegmentToIndexFunction", On(stripes));
+  for (const rstPixelType type : {rstU8, rstU16, rstS32, rstF32}) {
+    auto block = PixelBlock::Create(300, 1, 1, type);
+    const ComPtr<IRasterFunction> function = CreateFunction("SegmentToIndexFunction");
+    ASSERT_EQ(function->Bind(CreateArguments("SegmentToIndexFunction", On(stripes))), S_OK);
+    ASSERT_EQ(function->Read(Make<Pnt>(0, 0), raster, block), S_OK);
+    double last = 0;
+    LoadPixels(*block, 0, 299, 1, &last);
+    EXPECT_EQ(last, type == rstU8 ? 44 : 300) << type;
+  }
+  EXPECT_EQ(Read(raster)[254], 255);
+}
+
+TEST(SegmentToIndexFunction, RefusesWhatIsNotSegmented) {
+  const struct {
+    Named values;
+    HRESULT code;
+  } cases[] = {
+      {{}, E_INVALIDARG},
+      {On(MakeSpeckledRaster(2, rstU16)), E_SEGMENT_BANDS},
+      {On(MakeSpeckledRaster(1, rstU16)), E_SEGMENT_PIXEL_TYPE},
+      {On(MakeSpeckledRaster(1, rstU8), -1), E_INVALIDARG},
+  };
+  for (const auto& [values, code] : cases) {
+    ComPtr<BasicRasterDataset> dataset;
+    EXPECT_EQ(Bind("SegmentToIndexFunction", values, dataset), code);
+  }
+}
+
+}  // namespace
+}  // namespace tovi::test
