@@ -1,10 +1,7 @@
 // Numbers the segments of a segmented raster, in each block anew.
-#include <limits>
-
 #include "functions/segmentation/SegmentToIndexFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/kernels/SegmentAttributes.h"
 #include "platform/vorlish/Names.h"
 
@@ -33,25 +30,15 @@ class SegmentToIndexFunction final : public RasterFunction {
 
   // The indexes are in the first band. Others are 0 where there is a segment, as files have one mask for all bands.
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    if (!IsReal(out.Type())) return E_NOTIMPL;
-    const std::int64_t width = out.Width() + std::int64_t{2} * m_frame,
-                       height = out.Height() + std::int64_t{2} * m_frame;
-    if (width * height > std::numeric_limits<std::int32_t>::max()) return E_INVALIDARG;
     ComPtr<PixelBlock> segments;
     RETURN_IF_FAILED(m_input.Read(request, out, m_input.BandCount(), rstU8, segments, m_frame));
-    const auto indexes = PixelBlock::Create(segments->Width(), segments->Height(), 1, rstS32);
+    const auto all = PixelBlock::Create(segments->Width(), segments->Height(), 1, rstS32);
     SegmentIndexes found;
-    RETURN_IF_FAILED(CreateIndexBlockFromSegmentBlock(*segments, *indexes, found));
-
-    out.Clear();
-    for (std::int32_t band = 0; band < out.Bands(); ++band)
-      out.Mask(band).Copy(indexes->Mask(0), 0, 0, m_frame, m_frame, out.Width(), out.Height());
-    std::vector<double> values(static_cast<std::size_t>(out.Width()));
-    for (std::int64_t row = 0; row < out.Height(); ++row) {
-      LoadPixels(*indexes, 0, (row + m_frame) * width + m_frame, out.Width(), values.data());
-      StorePixels(values.data(), out, 0, row * out.Width(), out.Width(), Store::TruncateWrap);
-    }
-    return S_OK;
+    RETURN_IF_FAILED(CreateIndexBlockFromSegmentBlock(*segments, *all, found));
+    const auto inside = PixelBlock::Create(out.Width(), out.Height(), 1, rstS32);
+    CopyWindow(*all, m_frame, m_frame, *inside, 0, 0, out.Width(), out.Height());
+    return MapValues(FirstBandOf(*inside), request, out, Store::TruncateWrap,
+                     [](double index, At at) { return at.band == 0 ? index : 0; });
   }
 
  private:

@@ -1,5 +1,8 @@
 #include "platform/pelmora/function/Input.h"
 
+#include <algorithm>
+#include <limits>
+
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -23,7 +26,12 @@ HRESULT Input::Read(const Request& request, PixelBlock& block) const {
 
 HRESULT Input::Read(const Request& request, const PixelBlock& like, std::int32_t bands, rstPixelType type,
                     ComPtr<PixelBlock>& out, Border border) const {
-  out = PixelBlock::Create(like.Width() + 2 * border.x, like.Height() + 2 * border.y, bands, type);
+  // A border may come from an argument: no computer should run out of memory for a wrong number.
+  const std::int64_t width = like.Width() + std::int64_t{2} * border.x;
+  const std::int64_t height = like.Height() + std::int64_t{2} * border.y;
+  constexpr std::int64_t most = std::numeric_limits<std::int32_t>::max();
+  if ((border.x > 0 || border.y > 0) && std::max({width, height, width * height}) > most) return E_INVALIDARG;
+  out = PixelBlock::Create(static_cast<std::int32_t>(width), static_cast<std::int32_t>(height), bands, type);
   return Read(request.Grown(border.x, border.y), *out);
 }
 
