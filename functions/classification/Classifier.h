@@ -82,5 +82,10 @@ struct ClassifiedRasters {
 // Classifies the bands of both rasters together, pixel by pixel.
 std::unique_ptr<Classification> ClassifyPixels(const ClassifiedRasters& rasters, const ClassifierDefinition& definition,
                                                std::unique_ptr<Classifier> classifier);
+// Classifies the segments of the first raster by their attributes, some of which describe the second. Called after the
+// output is described.
+HRESULT ClassifySegments(const Binding& binding, const ClassifiedRasters& rasters,
+                         const ClassifierDefinition& definition, std::unique_ptr<Classifier> classifier,
+                         std::unique_ptr<Classification>& out);
 
 }  // namespace tovi

@@ -58,6 +58,7 @@ class ClassifyFunction final : public RasterFunction {
  private:
   HRESULT OpenRasters(const Binding& binding);
   HRESULT ReadDefinition(const Binding& binding);
+  bool HasBandsOfDefinition() const;
   HRESULT DescribeClasses(Binding& binding);
 
   ClassifiedRasters m_rasters;
@@ -83,6 +84,13 @@ HRESULT ClassifyFunction::ReadDefinition(const Binding& binding) {
   return S_OK;
 }
 
+bool ClassifyFunction::HasBandsOfDefinition() const {
+  if (!m_definition.rasterIsSegmented) return m_definition.bandCount == m_rasters.BandCount();
+  const UsedAttributes& used = m_definition.usedAttributes;
+  return (!used.colour || used.segmentBands == m_rasters.first.BandCount()) &&
+         (!used.NeedImage() || used.imageBands == m_rasters.second.BandCount());
+}
+
 HRESULT ClassifyFunction::DescribeClasses(Binding& binding) {
   const bool fitsBytes = m_definition.classes.size() < 255;
   m_noData = fitsBytes ? 255 : 32767;
@@ -98,13 +106,14 @@ HRESULT ClassifyFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(ReadDefinition(binding));
   if (m_definition.rasterIsSegmented && !IsSegmentedRaster(m_rasters.first))
     return binding.Refuse(m_rasters.first.argument, E_NOT_SEGMENTED);
-  if (m_definition.bandCount != m_rasters.BandCount())
-    return binding.Refuse(m_rasters.first.argument, E_DEFINITION_BANDS);
+  if (!HasBandsOfDefinition()) return binding.Refuse(m_rasters.first.argument, E_DEFINITION_BANDS);
   RETURN_IF_FAILED(DescribeClasses(binding));
 
   std::unique_ptr<Classifier> classifier;
   const HRESULT result = MakeClassifier(binding, m_definition, classifier);
   if (Failed(result)) return binding.Refuse(Args::ClassifierDefinition, result);
+  if (m_definition.rasterIsSegmented)
+    return ClassifySegments(binding, m_rasters, m_definition, std::move(classifier), m_classification);
   m_classification = ClassifyPixels(m_rasters, m_definition, std::move(classifier));
   return S_OK;
 }

@@ -99,6 +99,8 @@ TEST(SegmentAttributes, DescribeEachSegment) {
       EXPECT_NEAR(numbers[i], expected[segment][i], 1e-12) << segment << " " << i;
   }
 
+  EXPECT_TRUE(attributes.IsKnown(1));
+  EXPECT_FALSE(attributes.IsKnown(2)) << "it has no pixel in the second band of the image";
   EXPECT_EQ(SegmentAttributes(used, 2).Add(*indexes, *segments, image), E_FAIL);
   EXPECT_EQ(SegmentAttributes(used, 3).Add(*indexes, *segments, nullptr), E_INVALIDARG);
   EXPECT_EQ(SegmentAttributes(used, 3).Add(*indexes, *segments, segments), E_BAND_COUNT);

@@ -181,8 +181,12 @@ HRESULT ReadSampleLayout(IJSONObject* entry, ClassifierDefinition& out) {
 
 HRESULT ReadEntry(IJSONObject* entry, ClassifierDefinition& out) {
   if (!TryGet(entry, u"RasterIsSegmented", out.rasterIsSegmented)) return E_INVALIDARG;
-  if (out.rasterIsSegmented) return E_NOTIMPL;
-  if (!TryGet(entry, u"NumberBands", out.bandCount)) return E_INVALIDARG;
+  if (out.rasterIsSegmented) {
+    RETURN_IF_FAILED(out.usedAttributes.ReadFromJson(entry));
+    out.bandCount = out.usedAttributes.NumActiveCols();
+  } else if (!TryGet(entry, u"NumberBands", out.bandCount)) {
+    return E_INVALIDARG;
+  }
   RETURN_IF_FAILED(ReadClasses(entry, out));
   switch (out.kind) {
     case Kind::MaximumLikelihood: return ReadStatistics(entry, out);

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "platform/host/documents/Json.h"
+#include "platform/pelmora/kernels/SegmentAttributes.h"
 #include "platform/pelmora/kernels/SupportVectors.h"
 
 namespace tovi {
@@ -44,6 +45,7 @@ struct ClassifierDefinition {
   ClassifierKind kind = ClassifierKind::None;
   bool rasterIsSegmented = false;  // the classifier knows segments, not pixels
   std::int32_t bandCount = 0;      // numbers that describe a pixel or a segment
+  UsedAttributes usedAttributes;   // the numbers of a segment
   std::vector<ClassDefinition> classes;
   std::vector<double> mins, maxs;  // of each band, when the kind scales values by them
   SvmModel supportVectors;

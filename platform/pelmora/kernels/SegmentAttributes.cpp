@@ -133,6 +133,14 @@ void SegmentAttributes::AddImage(const std::int32_t* indexes, std::int64_t strid
     }
 }
 
+bool SegmentAttributes::IsKnown(std::int32_t index) const {
+  const auto segment = static_cast<std::size_t>(index), bands = static_cast<std::size_t>(m_used.imageBands);
+  if (m_shapes[segment].pixels == 0) return false;
+  if (!m_used.NeedImage()) return true;
+  const auto sums = std::span(m_sums).subspan(segment * bands, bands);
+  return std::ranges::none_of(sums, [](const Sums& band) { return band.count == 0; });
+}
+
 void SegmentAttributes::GetActiveAttributes(std::int32_t index, std::vector<double>& out) const {
   out.clear();
   const auto segment = static_cast<std::size_t>(index);

@@ -41,6 +41,8 @@ class SegmentAttributes {
   // other bands than the classifier knows, E_FAIL for an index that is too high.
   HRESULT Add(const PixelBlock& indexes, const PixelBlock& segments, const PixelBlock* image, std::int32_t border = 0);
 
+  // Whether the segment has pixels, and valid ones in each band of an image that is needed.
+  bool IsKnown(std::int32_t index) const;
   // The numbers of one segment: its colour, the mean of each band of the image below it, their standard deviations, its
   // number of pixels, and 4π · pixels / edges², which is π/4 for a square. All 0 for an index without pixels.
   void GetActiveAttributes(std::int32_t index, std::vector<double>& out) const;

@@ -1,0 +1,136 @@
+#include "functions/classification/InterIndexRaster.h"
+
+#include <algorithm>
+
+#include "functions/classification/ClassifyFunctionArguments.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+namespace {
+
+using Args = ClassifyFunctionArguments;
+
+// "folder/name.tif" has its numbers in "folder/name_index.tif".
+String PathOfNumbers(const String& segments) {
+  const std::size_t name = segments.find_last_of(u"/\\") + 1;  // 0 without a folder
+  const std::size_t dot = segments.rfind(u'.');
+  String path = segments;
+  return path.insert(dot == String::npos || dot < name ? path.size() : dot, u"_index");
+}
+
+bool AreAlike(double a, double b) { return std::min(a, b) / std::max(a, b) >= 0.99999; }
+
+}  // namespace
+
+HRESULT InterIndexRaster::Open(const Binding& binding, const Input& segments) {
+  const OpenOptions options{.onlyFirstBand = true, .resampling = rstNearest};
+  if (Args::InterIndexRaster.IsGiven(binding.arguments)) {
+    RETURN_IF_FAILED(binding.Open(Args::InterIndexRaster, m_input, options));
+    const HRESULT result = ReadInfo();
+    if (Failed(result)) return binding.Refuse(Args::InterIndexRaster, result);
+  } else {
+    const BasicRasterDataset* const dataset = segments.raster->view.Dataset();
+    const String path = dataset ? PathOfNumbers(dataset->About().path) : String();
+    ComPtr<Raster> beside;
+    if (!dataset || dataset->About().path.empty() || !FileExists(path)) return S_OK;
+    if (Failed(OpenRaster(Variant(path), beside)) ||
+        Failed(binding.Open(Args::InterIndexRaster, Variant(static_cast<IRaster*>(beside)), m_input, options)) ||
+        Failed(ReadInfo())) {
+      SetErrorInfo(nullptr);  // nobody has asked for this raster
+      m_input = {};
+    }
+  }
+  if (m_input.raster && !HasCellsOf(segments.raster->view.grid)) m_input = {};
+  if (m_input.raster) m_input.UseOwnSettings({.options = ReadGrid});  // numbers are never averaged
+  return S_OK;
+}
+
+HRESULT InterIndexRaster::ReadInfo() {
+  const auto read = [&](const char16_t* name, std::int32_t& out) {
+    return Succeeded(To(m_input.raster->Property(name), out)) && out > 0;
+  };
+  return read(u"SegmentTileSize", m_tileSize) && read(u"SegmentCount", m_segmentCount) ? S_OK : E_FAIL;
+}
+
+bool InterIndexRaster::HasCellsOf(const Grid& segments) const {
+  const Grid& own = m_input.raster->view.grid;
+  return IsSameSpatialReference(own.reference, segments.reference) && AreAlike(own.CellWidth(), segments.CellWidth()) &&
+         AreAlike(own.CellHeight(), segments.CellHeight());
+}
+
+HRESULT InterIndexRaster::Read(const Request& request, PixelBlock& numbers) const {
+  RETURN_IF_FAILED(m_input.Read(request, numbers));
+  const BitMask mask = numbers.Mask(0);
+  std::int32_t* const all = numbers.Pixels<std::int32_t>(0);
+  for (std::int64_t i = 0; i < numbers.Count(); ++i) {
+    if (all[i] < 0 || !mask.IsValid(i)) all[i] = 0;
+    if (all[i] >= m_segmentCount) return E_FAIL;
+  }
+  return S_OK;
+}
+
+HRESULT InterIndexRaster::FindSegments(const Request& request, const PixelBlock& block,
+                                       std::span<const std::int32_t> sorted, PixelBox& out) const {
+  const Grid& own = m_input.raster->view.grid;
+  const std::int64_t left = std::llround((own.extent.xmin - request.grid.extent.xmin) / request.grid.CellWidth());
+  const std::int64_t top = std::llround((request.grid.extent.ymax - own.extent.ymax) / request.grid.CellHeight());
+  const PixelBox all{left, top, left + own.columns, top + own.rows};
+  const auto tileOf = [&](std::int64_t pixel) {
+    return static_cast<std::int64_t>(std::floor(static_cast<double>(pixel) / m_tileSize));
+  };
+  // The first and the last tile under the block, counted from the raster's upper left corner.
+  std::int64_t west = tileOf(request.column - left), east = tileOf(request.column + block.Width() - 1 - left);
+  std::int64_t north = tileOf(request.row - top), south = tileOf(request.row + block.Height() - 1 - top);
+  bool goesOn = true;
+  for (int more = 0; goesOn; ++more) {
+    out = {std::max(left + west * m_tileSize, all.left), std::max(top + north * m_tileSize, all.top),
+           std::min(left + (east + 1) * m_tileSize, all.right), std::min(top + (south + 1) * m_tileSize, all.bottom)};
+    if (more == 2) break;
+    RETURN_IF_FAILED(GoesOn(request, out, all, sorted, goesOn));
+    --west;
+    --north;
+    ++east;
+    ++south;
+  }
+  return S_OK;
+}
+
+// A connected segment leaves the box only through the pixels along its sides.
+HRESULT InterIndexRaster::GoesOn(const Request& request, const PixelBox& box, const PixelBox& all,
+                                 std::span<const std::int32_t> sorted, bool& out) const {
+  const PixelBox left{box.left, box.top, box.left + 1, box.bottom};
+  const PixelBox right{box.right - 1, box.top, box.right, box.bottom};
+  const PixelBox top{box.left, box.top, box.right, box.top + 1};
+  const PixelBox bottom{box.left, box.bottom - 1, box.right, box.bottom};
+  out = false;
+  for (const auto& [side, isInside] : {std::pair{left, box.left > all.left},
+                                       {right, box.right < all.right},
+                                       {top, box.top > all.top},
+                                       {bottom, box.bottom < all.bottom}}) {
+    if (out || !isInside) continue;
+    const auto numbers = PixelBlock::Create(static_cast<std::int32_t>(side.right - side.left),
+                                            static_cast<std::int32_t>(side.bottom - side.top), 1, rstS32);
+    RETURN_IF_FAILED(Read({side.left, side.top, request.output, request.grid}, *numbers));
+    out = NumbersToIndexes(sorted, *numbers);
+  }
+  return S_OK;
+}
+
+bool NumbersToIndexes(std::span<const std::int32_t> sorted, PixelBlock& numbers) {
+  std::int32_t last = 0, index = 0;  // most pixels have the number of the one before
+  bool found = false;
+  for (std::int32_t& number : std::span(numbers.Pixels<std::int32_t>(0), static_cast<std::size_t>(numbers.Count()))) {
+    if (number != last) {
+      last = number;
+      const auto place = std::ranges::lower_bound(sorted, number);
+      index = place != sorted.end() && *place == number ? static_cast<std::int32_t>(place - sorted.begin()) + 1 : 0;
+    }
+    number = index;
+    found = found || index > 0;
+  }
+  return found;
+}
+
+}  // namespace tovi

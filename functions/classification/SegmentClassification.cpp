@@ -1,0 +1,176 @@
+// Gives all pixels of a segment the class that its attributes have.
+#include <algorithm>
+
+#include "functions/classification/Classifier.h"
+#include "functions/classification/ClassifyFunctionArguments.h"
+#include "functions/classification/InterIndexRaster.h"
+#include "platform/pelmora/function/Maps.h"
+
+namespace tovi {
+namespace {
+
+using Args = ClassifyFunctionArguments;
+
+constexpr std::int32_t largestBlock = 6144;  // columns or rows: blocks are read with all that belongs to their segments
+constexpr std::int32_t partSize = 1024;      // of the surroundings of a block that are in memory at once
+
+// Takes the index from pixels that belong to no segment. False when a pixel of a segment has none.
+bool LeaveSegments(const PixelBlock& segments, PixelBlock& indexes) {
+  std::vector<BandOfBlock> bands;
+  for (std::int32_t band = 0; band < segments.Bands(); ++band) bands.push_back({segments, band});
+  IntersectMasks(bands, indexes, 0);
+  const BitMask mask = indexes.Mask(0);
+  std::int32_t* const all = indexes.Pixels<std::int32_t>(0);
+  bool isComplete = true;
+  for (std::int64_t i = 0; i < indexes.Count(); ++i) {
+    const bool isPart = mask.IsValid(i);
+    isComplete = isComplete && (all[i] > 0 || !isPart);
+    all[i] = isPart ? all[i] : 0;
+  }
+  return isComplete;
+}
+
+class SegmentClassification final : public Classification {
+ public:
+  SegmentClassification(const ClassifiedRasters& rasters, const ClassifierDefinition& definition,
+                        std::unique_ptr<Classifier> classifier)
+      : m_rasters(rasters), m_definition(definition), m_classifier(std::move(classifier)) {}
+
+  HRESULT Bind(const Binding& binding) {
+    m_frame = Args::AddedFrameWidth(binding.arguments);
+    if (m_frame < 0) return binding.Refuse(Args::AddedFrameWidth, E_INVALIDARG);
+    const Grid& grid = m_rasters.first.raster->view.grid;
+    m_frame = std::min(m_frame, std::max(grid.columns, grid.rows));  // no segment goes on beyond the raster's edge
+    return m_numbers.Open(binding, m_rasters.first);
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    if (std::max(out.Width(), out.Height()) > largestBlock) return E_FAIL;
+    RETURN_IF_FAILED(m_classifier->Prepare());
+    bool isDone = false;
+    if (m_numbers.IsOpen()) RETURN_IF_FAILED(ClassifyNumbered(request, out, isDone));
+    return isDone ? S_OK : ClassifyFramed(request, out);
+  }
+
+ private:
+  HRESULT ClassifyNumbered(const Request& request, PixelBlock& out, bool& isDone) const;
+  HRESULT ClassifyFramed(const Request& request, PixelBlock& out) const;
+  HRESULT Describe(const Request& request, const PixelBox& box, std::span<const std::int32_t> numbers,
+                   SegmentAttributes& out) const;
+  HRESULT ReadSegments(const Request& request, const PixelBlock& like, ComPtr<PixelBlock>& out,
+                       Border border = 0) const {
+    return m_rasters.first.Read(request, like, m_rasters.first.BandCount(), m_rasters.first.PixelType(), out, border);
+  }
+  HRESULT ReadImage(const Request& request, const PixelBlock& like, ComPtr<PixelBlock>& out, Border border = 0) const {
+    if (!m_definition.usedAttributes.NeedImage()) return S_OK;
+    return m_rasters.second.Read(request, like, m_rasters.second.BandCount(), m_rasters.second.PixelType(), out,
+                                 border);
+  }
+  HRESULT Classify(const SegmentAttributes& attributes, std::int32_t count, const PixelBlock& indexes,
+                   const Request& request, PixelBlock& out) const;
+
+  const ClassifiedRasters m_rasters;
+  const ClassifierDefinition& m_definition;
+  const std::unique_ptr<Classifier> m_classifier;
+  InterIndexRaster m_numbers;
+  std::int32_t m_frame = 0;
+};
+
+// Segments are what is connected inside the frame around the block.
+HRESULT SegmentClassification::ClassifyFramed(const Request& request, PixelBlock& out) const {
+  ComPtr<PixelBlock> segments, image;
+  RETURN_IF_FAILED(ReadSegments(request, out, segments, m_frame));
+  const auto indexes = PixelBlock::Create(segments->Width(), segments->Height(), 1, rstS32);
+  SegmentIndexes found;
+  RETURN_IF_FAILED(CreateIndexBlockFromSegmentBlock(*segments, *indexes, found));
+  if (found.count == 1) return S_OK;
+  RETURN_IF_FAILED(ReadImage(request, out, image, m_frame));
+  SegmentAttributes attributes(m_definition.usedAttributes, found.count);
+  RETURN_IF_FAILED(attributes.Add(*indexes, *segments, image));
+  const auto inside = PixelBlock::Create(out.Width(), out.Height(), 1, rstS32);
+  CopyWindow(*indexes, m_frame, m_frame, *inside, 0, 0, out.Width(), out.Height());
+  return Classify(attributes, found.count, *inside, request, out);
+}
+
+// Segments are what has one number. Not done when there are segments without one.
+HRESULT SegmentClassification::ClassifyNumbered(const Request& request, PixelBlock& out, bool& isDone) const {
+  ComPtr<PixelBlock> segments;
+  RETURN_IF_FAILED(ReadSegments(request, out, segments));
+  const auto indexes = PixelBlock::Create(out.Width(), out.Height(), 1, rstS32);
+  RETURN_IF_FAILED(m_numbers.Read(request, *indexes));
+  isDone = LeaveSegments(*segments, *indexes);
+  if (!isDone) return S_OK;
+
+  const std::int32_t* const all = indexes->Pixels<std::int32_t>(0);
+  std::vector<std::int32_t> numbers;
+  std::unique_copy(all, all + indexes->Count(), std::back_inserter(numbers));
+  std::ranges::sort(numbers);
+  numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
+  if (!numbers.empty() && numbers.front() == 0) numbers.erase(numbers.begin());
+  if (numbers.empty()) return S_OK;
+
+  PixelBox box;
+  RETURN_IF_FAILED(m_numbers.FindSegments(request, out, numbers, box));
+  const auto count = static_cast<std::int32_t>(numbers.size()) + 1;
+  SegmentAttributes attributes(m_definition.usedAttributes, count);
+  RETURN_IF_FAILED(Describe(request, box, numbers, attributes));
+  NumbersToIndexes(numbers, *indexes);
+  return Classify(attributes, count, *indexes, request, out);
+}
+
+HRESULT SegmentClassification::Describe(const Request& request, const PixelBox& box,
+                                        std::span<const std::int32_t> numbers, SegmentAttributes& out) const {
+  constexpr std::int32_t border = 1;  // shows where segments end
+  for (std::int64_t top = box.top; top < box.bottom; top += partSize)
+    for (std::int64_t left = box.left; left < box.right; left += partSize) {
+      const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(partSize, box.right - left));
+      const auto height = static_cast<std::int32_t>(std::min<std::int64_t>(partSize, box.bottom - top));
+      const Request part{left - border, top - border, request.output, request.grid};
+      const auto indexes = PixelBlock::Create(width + 2 * border, height + 2 * border, 1, rstS32);
+      RETURN_IF_FAILED(m_numbers.Read(part, *indexes));
+      if (!NumbersToIndexes(numbers, *indexes)) continue;
+      ComPtr<PixelBlock> around, image;
+      RETURN_IF_FAILED(ReadSegments(part, *indexes, around));
+      LeaveSegments(*around, *indexes);
+      const auto segments = PixelBlock::Create(width, height, around->Bands(), around->Type());
+      CopyWindow(*around, border, border, *segments, 0, 0, width, height);
+      RETURN_IF_FAILED(ReadImage({left, top, request.output, request.grid}, *segments, image));
+      RETURN_IF_FAILED(out.Add(*indexes, *segments, image, border));
+    }
+  return S_OK;
+}
+
+HRESULT SegmentClassification::Classify(const SegmentAttributes& attributes, std::int32_t count,
+                                        const PixelBlock& indexes, const Request& request, PixelBlock& out) const {
+  const std::int32_t features = m_definition.bandCount;
+  std::vector<double> numbers, samples(static_cast<std::size_t>(std::int64_t{count} * features));
+  for (std::int32_t index = 0; index < count; ++index) {
+    attributes.GetActiveAttributes(index, numbers);
+    for (std::int64_t feature = 0; feature < features; ++feature)
+      samples[static_cast<std::size_t>(feature * count + index)] = numbers[static_cast<std::size_t>(feature)];
+  }
+  std::vector<double> classes(static_cast<std::size_t>(count));
+  m_classifier->Classify({samples.data(), count, count, features}, classes.data());
+  for (std::int32_t index = 0; index < count; ++index) {
+    double& found = classes[static_cast<std::size_t>(index)];
+    if (!attributes.IsKnown(index)) found = Classifier::noClass;
+    else if (!(found >= 0 && found < static_cast<double>(m_definition.classes.size()))) return E_FAIL;
+  }
+  return MapValues(indexes, request, out, Store::TruncateWrap, [&classes](double index) {
+    const double found = classes[static_cast<std::size_t>(index)];
+    return ValidIf(found != Classifier::noClass, found);
+  });
+}
+
+}  // namespace
+
+HRESULT ClassifySegments(const Binding& binding, const ClassifiedRasters& rasters,
+                         const ClassifierDefinition& definition, std::unique_ptr<Classifier> classifier,
+                         std::unique_ptr<Classification>& out) {
+  auto segments = std::make_unique<SegmentClassification>(rasters, definition, std::move(classifier));
+  RETURN_IF_FAILED(segments->Bind(binding));
+  out = std::move(segments);
+  return S_OK;
+}
+
+}  // namespace tovi

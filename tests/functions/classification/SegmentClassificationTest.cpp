@@ -1,0 +1,124 @@
+#include "platform/vorlish/Names.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+// Segments are dark when the mean of the image below them is nearer to 10 than to 20.
+const char16_t* const byBrightness =
+    uR"({"FileVersion": 3, "Definitions": [{
+    "Classifier": "MaximumLikelihood", "RasterIsSegmented": true,
+    "SegmentAttributes": {"ImageMean": true, "ImageBands": 1},
+    "Classes": [{"ClassValue": 1, "ClassName": "Dark"}, {"ClassValue": 2, "ClassName": "Bright"}],
+    "MLC_Stats": [{"LnDet": 0, "Means": [10], "InvCovarMat": [1]}, {"LnDet": 0, "Means": [20], "InvCovarMat": [1]}]}]})";
+
+// The same pixels, and a fact about them. Only computed rasters take one.
+ComPtr<Raster> Mark(const ComPtr<Raster>& raster, const std::vector<std::pair<const char16_t*, std::int32_t>>& facts) {
+  const ComPtr<Raster> marked = Apply("IdentityFunction", {{u"Raster", ValueOf(raster)}});
+  for (const auto& [name, value] : facts) EXPECT_EQ(marked->view.Dataset()->SetProperty(name, Variant(value)), S_OK);
+  return marked;
+}
+
+ComPtr<Raster> MakeSegments(std::int32_t columns, std::int32_t rows, Values colours) {
+  return Mark(MakeRaster({columns, rows, rstU8, {std::move(colours)}}), {{c_name_Segmented, 1}});
+}
+
+ComPtr<Raster> MakeNumbers(std::int32_t columns, std::int32_t rows, Values numbers, std::int32_t tileSize,
+                           std::int32_t count) {
+  return Mark(MakeRaster({columns, rows, rstS32, {std::move(numbers)}}),
+              {{u"SegmentTileSize", tileSize}, {u"SegmentCount", count}});
+}
+
+Named Inputs(const ComPtr<Raster>& segments, const ComPtr<Raster>& image) {
+  return {
+      {u"Raster", ValueOf(segments)}, {u"Raster2", ValueOf(image)}, {u"ClassifierDefinition", Variant(byBrightness)}};
+}
+
+Named With(Named values, const char16_t* name, Variant value) {
+  values.emplace_back(name, std::move(value));
+  return values;
+}
+
+TEST(SegmentClassification, GivesAllPixelsOfASegmentItsClass) {
+  const ComPtr<Raster> segments = MakeSegments(4, 3,
+                                               {5, 5, 7, 7,     //
+                                                5, hole, 7, 5,  //
+                                                8, 8, 9, 5});
+  const ComPtr<Raster> image = MakeRaster({4,
+                                           3,
+                                           rstF32,
+                                           {{8, 9, 30, 25,   //
+                                             19, 20, 1, 21,  //
+                                             hole, hole, 12, hole}}});
+  // Of the last row's first segment no pixel is known; the other one has a pixel that is.
+  const Values expected = {0, 0, 1, 1, 0, hole, 1, 1, hole, hole, 0, 1};
+  const ComPtr<Raster> classes = Apply("ClassifyFunction", Inputs(segments, image));
+  EXPECT_EQ(classes->view.pixelType, rstU8);
+  ExpectValues(Read(classes), expected);
+  // The segmented raster may be the second one.
+  ExpectValues(Read(Apply("ClassifyFunction", Inputs(image, segments))), expected);
+  ExpectSound(Apply("ClassifyFunction", Inputs(MakeSegments(23, 17, Read(MakeSpeckledRaster(1, rstU8))),
+                                               MakeSpeckledRaster(1, rstF32, 2))));
+}
+
+// One segment from end to end whose pixels are dark on the left and bright on the right.
+struct Strip {
+  static constexpr std::int32_t length = 12;
+  ComPtr<Raster> segments = MakeSegments(length, 1, Values(length, 5));
+  ComPtr<Raster> image = MakeRaster({length, 1, rstU8, {{10, 10, 10, 10, 10, 20, 20, 20, 20, 20, 20, 20}}});
+};
+
+// Each pixel's class when it is read alone.
+Values ReadAlone(const Named& values) { return Read(Apply("ClassifyFunction", values), 0, 1); }
+
+TEST(SegmentClassification, FollowsSegmentsIntoTheFrame) {
+  const Strip strip;
+  const Named inputs = Inputs(strip.segments, strip.image);
+  EXPECT_EQ(ReadAlone(With(inputs, u"AddedFrameWidth", 0)), (Values{0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1, 1}));
+  EXPECT_EQ(ReadAlone(With(inputs, u"AddedFrameWidth", 2)), (Values{0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1, 1}));
+  EXPECT_EQ(ReadAlone(inputs), Values(Strip::length, 1));
+}
+
+// Numbers show the segment two tiles beyond the pixel's own, whatever the frame.
+TEST(SegmentClassification, FollowsNumberedSegmentsIntoTheNextTiles) {
+  const Strip strip;
+  const Named inputs = With(Inputs(strip.segments, strip.image), u"AddedFrameWidth", 0);
+  const auto numbered = [&](std::int32_t tileSize, const Values& numbers) {
+    return ReadAlone(With(inputs, u"InterIndexRaster", ValueOf(MakeNumbers(Strip::length, 1, numbers, tileSize, 3))));
+  };
+  const Values one(Strip::length, 1);
+  EXPECT_EQ(numbered(100, one), Values(Strip::length, 1));
+  EXPECT_EQ(numbered(4, one), Values(Strip::length, 1));
+  // Pixel 3 sees pixels 1 to 5, of which one is bright; pixel 5 sees 3 to 7, of which three are.
+  EXPECT_EQ(numbered(1, one), (Values{0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1, 1}));
+  // Two segments of one colour that touch.
+  EXPECT_EQ(numbered(100, {1, 1, 1, 1, 1, 1, 2, 2, 2, 2, 2, 2}), (Values{0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1}));
+  // Where a segment has no number, the frame decides.
+  EXPECT_EQ(numbered(100, Values(Strip::length, 0)), (Values{0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1, 1}));
+}
+
+TEST(SegmentClassification, RefusesWhatDoesNotFit) {
+  const Strip strip;
+  const Named inputs = Inputs(strip.segments, strip.image);
+  const ComPtr<Raster> plain = MakeRaster({Strip::length, 1, rstS32, {Values(Strip::length, 1)}});
+  const struct {
+    Named values;
+    HRESULT code;
+  } cases[] = {
+      {Inputs(strip.image, strip.image), E_NOT_SEGMENTED},
+      {Inputs(strip.segments, MakeSpeckledRaster(2)), E_DEFINITION_BANDS},
+      {With(inputs, u"AddedFrameWidth", -1), E_INVALIDARG},
+      {With(inputs, u"InterIndexRaster", ValueOf(plain)), E_FAIL},
+  };
+  for (const auto& [values, code] : cases) {
+    ComPtr<BasicRasterDataset> dataset;
+    EXPECT_EQ(Bind("ClassifyFunction", values, dataset), code);
+  }
+  // A number that is not below the count.
+  const ComPtr<Raster> damaged = MakeNumbers(Strip::length, 1, Values(Strip::length, 3), 4, 3);
+  auto block = PixelBlock::Create(Strip::length, 1, 1, rstU8);
+  EXPECT_EQ(Apply("ClassifyFunction", With(inputs, u"InterIndexRaster", ValueOf(damaged)))->Read(0, 0, *block), E_FAIL);
+}
+
+}  // namespace
+}  // namespace tovi::test
