@@ -1,0 +1,117 @@
+#include "tests/Networks.h"
+
+#include <random>
+
+namespace tovi::test {
+namespace {
+
+// Protobuf: each field is its number and kind, and then a number, or a length and so many bytes.
+std::string Varint(std::uint64_t value) {
+  std::string bytes;
+  for (; value >= 128; value >>= 7) bytes += static_cast<char>(value | 128);
+  return bytes + static_cast<char>(value);
+}
+std::string Number(std::uint32_t field, std::int64_t value) {
+  return Varint(field << 3) + Varint(static_cast<std::uint64_t>(value));
+}
+std::string Bytes(std::uint32_t field, const std::string& value) {
+  return Varint(field << 3 | 2) + Varint(value.size()) + value;
+}
+
+// Names of graph inputs, outputs and tensors follow the order of the fields in onnx.proto.
+constexpr std::int64_t float32 = 1, integers = 7;
+
+std::string Tensor(const std::string& name, std::initializer_list<std::int32_t> sizes,
+                   const std::vector<float>& values) {
+  std::string tensor;
+  for (const std::int32_t size : sizes) tensor += Number(1, size);
+  const std::string raw(reinterpret_cast<const char*>(values.data()), values.size() * sizeof(float));
+  return tensor + Number(2, float32) + Bytes(8, name) + Bytes(9, raw);
+}
+
+std::string Described(const std::string& name, std::initializer_list<std::int32_t> sizes) {
+  std::string shape;
+  for (const std::int32_t size : sizes) shape += Bytes(1, size > 0 ? Number(1, size) : Bytes(2, "N"));
+  return Bytes(1, name) + Bytes(2, Bytes(1, Number(1, float32) + Bytes(2, shape)));
+}
+
+std::string Node(const char* operation, std::initializer_list<std::string> inputs, const std::string& output,
+                 const std::string& attributes = {}) {
+  std::string node;
+  for (const std::string& input : inputs) node += Bytes(1, input);
+  return node + Bytes(2, output) + Bytes(3, output) + Bytes(4, operation) + attributes;
+}
+
+}  // namespace
+
+ConvolutionalNetwork::ConvolutionalNetwork(std::vector<std::int32_t> sides, std::vector<std::int32_t> channels,
+                                           std::uint32_t seed) {
+  std::mt19937 random(seed);
+  const auto draw = [&](std::size_t count) {
+    std::vector<float> values(count);
+    for (float& value : values) value = static_cast<float>(random() % 2001) / 1000 - 1;
+    return values;
+  };
+  for (std::size_t i = 0; i < sides.size(); ++i) {
+    const std::size_t inputs = channels[i], outputs = channels[i + 1];
+    m_layers.push_back(
+        {sides[i], channels[i], channels[i + 1], draw(outputs * inputs * sides[i] * sides[i]), draw(outputs)});
+  }
+}
+
+std::string ConvolutionalNetwork::ToOnnx(std::int32_t rows, std::int32_t columns, std::int32_t batch) const {
+  std::string nodes, weights, last = "image";
+  std::int32_t reach = 0;
+  for (std::size_t i = 0; i < m_layers.size(); ++i) {
+    const Layer& layer = m_layers[i];
+    const std::string number = std::to_string(i), scores = i + 1 < m_layers.size() ? "sum" + number : "scores";
+    const std::string window =
+        Bytes(5, Bytes(1, "kernel_shape") + Number(8, layer.side) + Number(8, layer.side) + Number(20, integers));
+    nodes += Bytes(1, Node("Conv", {last, "weights" + number, "offsets" + number}, scores, window));
+    if (i + 1 < m_layers.size()) nodes += Bytes(1, Node("Relu", {scores}, "positive" + number));
+    last = "positive" + number;
+    weights +=
+        Bytes(5, Tensor("weights" + number, {layer.outputs, layer.inputs, layer.side, layer.side}, layer.weights));
+    weights += Bytes(5, Tensor("offsets" + number, {layer.outputs}, layer.offsets));
+    reach += layer.side - 1;
+  }
+  const std::string graph =
+      nodes + Bytes(2, "network") + weights +
+      Bytes(11, Described("image", {batch, m_layers[0].inputs, rows, columns})) +
+      Bytes(12, Described("scores", {batch, m_layers.back().outputs, rows - reach, columns - reach}));
+  return Number(1, 7) + Bytes(7, graph) + Bytes(8, Number(2, 11));
+}
+
+Image ConvolutionalNetwork::Run(Image image) const {
+  for (const Layer& layer : m_layers) {
+    Image sums{layer.outputs, image.rows - layer.side + 1, image.columns - layer.side + 1};
+    for (std::int32_t output = 0; output < layer.outputs; ++output)
+      for (std::int32_t row = 0; row < sums.rows; ++row)
+        for (std::int32_t column = 0; column < sums.columns; ++column) {
+          double sum = layer.offsets[output];
+          const float* weight =
+              layer.weights.data() + static_cast<std::size_t>(output) * layer.inputs * layer.side * layer.side;
+          for (std::int32_t input = 0; input < layer.inputs; ++input)
+            for (std::int32_t y = 0; y < layer.side; ++y)
+              for (std::int32_t x = 0; x < layer.side; ++x)
+                sum += double{*weight++} * image.At(input, row + y, column + x);
+          sums.At(output, row, column) = static_cast<float>(&layer == &m_layers.back() ? sum : std::max(sum, 0.0));
+        }
+    image = std::move(sums);
+  }
+  return image;
+}
+
+std::vector<float> HighestChannel(const Image& scores, std::int32_t rows, std::int32_t columns) {
+  std::vector<float> highest;
+  for (std::int32_t row = 0; row < rows; ++row)
+    for (std::int32_t column = 0; column < columns; ++column) {
+      std::int32_t best = 0;
+      for (std::int32_t band = 1; band < scores.bands; ++band)
+        if (scores.At(band, row, column) > scores.At(best, row, column)) best = band;
+      highest.push_back(static_cast<float>(best));
+    }
+  return highest;
+}
+
+}  // namespace tovi::test

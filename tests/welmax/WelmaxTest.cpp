@@ -1,0 +1,124 @@
+#include "platform/welmax/Welmax.h"
+
+#include <dlfcn.h>
+
+#include <cmath>
+#include <thread>
+
+#include "tests/Networks.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+class Welmax : public ::testing::Test {
+ protected:
+  Welmax() {
+    EXPECT_EQ(findDevice(&m_device, 512, 2048, 5), 0);
+    EXPECT_EQ(createContext(&m_context), 0);
+    EXPECT_NE(m_context, 0u);
+  }
+  ~Welmax() override {
+    EXPECT_EQ(deleteContext(&m_context), 0);
+    EXPECT_EQ(m_context, 0u);
+  }
+
+  std::int32_t LoadModel(const std::string& model) const {
+    return loadModel(m_context, model.data(), static_cast<std::int64_t>(model.size()), m_device);
+  }
+
+  struct Dimensions {
+    std::int32_t inputWidth, inputHeight, bands, outputWidth, outputHeight, classes, paddingX, paddingY;
+    bool operator==(const Dimensions&) const = default;
+  };
+  Dimensions GetDimensions() const {
+    Dimensions d{};
+    EXPECT_EQ(getDimensions(m_context, &d.inputWidth, &d.inputHeight, &d.bands, &d.outputWidth, &d.outputHeight,
+                            &d.classes, &d.paddingX, &d.paddingY),
+              0);
+    return d;
+  }
+
+  // The classes of a whole image, without its border.
+  std::vector<float> Classify(const Image& image, std::int32_t batch = 16) const {
+    const Dimensions d = GetDimensions();
+    const std::int32_t width = image.columns - 2 * d.paddingX, height = image.rows - 2 * d.paddingY;
+    std::vector<float> result(static_cast<std::size_t>(width) * height);
+    EXPECT_EQ(classifyTile(m_context, m_device, batch, image.values.data(), image.columns, image.rows, image.bands,
+                           result.data(), width, height, 1, d.paddingX, d.paddingY),
+              0);
+    return result;
+  }
+
+ private:
+  template <class Function>
+  static Function* Find(const char* name) {
+    static void* const library = dlopen(BuiltFile("libwelmax.so").c_str(), RTLD_NOW);
+    return reinterpret_cast<Function*>(dlsym(library, name));
+  }
+
+ protected:
+#define ENTRY(name, function) decltype(function)* const name = Find<decltype(function)>(#function)
+  ENTRY(findDevice, Welmax_FindBestComputeDeviceId);
+  ENTRY(createContext, Welmax_CreateContext);
+  ENTRY(deleteContext, Welmax_DeleteContext);
+  ENTRY(loadModel, Welmax_LoadModel);
+  ENTRY(getDimensions, Welmax_GetDimensionsAndPaddingFromModel);
+  ENTRY(classifyTile, Welmax_ClassifyTile);
+#undef ENTRY
+
+  std::int32_t m_device = -2;
+  std::uint64_t m_context = 0;
+};
+
+Image MakeImage(std::int32_t bands, std::int32_t rows, std::int32_t columns) {
+  Image image{bands, rows, columns};
+  std::uint32_t state = 1;
+  for (float& value : image.values) value = static_cast<float>((state = state * 1664525 + 1013904223) >> 24) / 255;
+  return image;
+}
+
+TEST_F(Welmax, ClassifiesLikeAConvolutionOfTheWholeImage) {
+  const ConvolutionalNetwork network({3, 2}, {2, 5, 4});  // reaches over 3 pixels more than it gives
+  const Image image = MakeImage(2, 33, 41);
+  const Image scores = network.Run(image);  // 30 × 38; the padding, 2 on each side, leaves out the last row and column
+  for (const std::int32_t batch : {0, 1, 4}) {
+    ASSERT_EQ(LoadModel(network.ToOnnx(12, 10, batch)), 0);
+    EXPECT_EQ(GetDimensions(), (Dimensions{10, 12, 2, 7, 9, 4, 2, 2}));
+    EXPECT_EQ(Classify(image, 5), HighestChannel(scores, 29, 37)) << batch;
+  }
+}
+
+TEST_F(Welmax, GivesTheValueOfASingleChannel) {
+  const ConvolutionalNetwork network({3}, {1, 1});
+  const Image image = MakeImage(1, 20, 20), expected = network.Run(image);
+  ASSERT_EQ(LoadModel(network.ToOnnx(8, 8)), 0);
+  const std::vector<float> values = Classify(image);
+  ASSERT_EQ(values.size(), expected.values.size());
+  for (std::size_t i = 0; i < values.size(); ++i) EXPECT_NEAR(values[i], expected.values[i], 1e-5);
+}
+
+TEST_F(Welmax, RefusesWhatIsNoNetworkForTheImage) {
+  const std::string model = ConvolutionalNetwork({3}, {2, 3}).ToOnnx(8, 8);
+  std::vector<float> tile(2 * 20 * 20), result(18 * 18);
+  const auto classify = [&](std::int32_t bands, std::int32_t width, std::int32_t resultWidth) {
+    return classifyTile(m_context, m_device, 16, tile.data(), width, 20, bands, result.data(), resultWidth, 18, 1, 1,
+                        1);
+  };
+  EXPECT_NE(classify(2, 20, 18), 0);  // before a model is loaded
+  for (const std::size_t length : {std::size_t{0}, std::size_t{1}, model.size() / 3, model.size() - 20})
+    EXPECT_NE(LoadModel(model.substr(0, length)), 0) << length;
+  EXPECT_NE(LoadModel(std::string(1000, '\xff')), 0);
+  EXPECT_NE(LoadModel(ConvolutionalNetwork({3}, {2, 3}).ToOnnx(0, 8)), 0);  // a free height
+  ASSERT_EQ(LoadModel(model), 0);
+  EXPECT_EQ(classify(2, 20, 18), 0);
+  EXPECT_NE(classify(1, 20, 18), 0);
+  EXPECT_NE(classify(2, 19, 18), 0);
+  EXPECT_NE(classify(2, 20, 5), 0);
+  std::uint64_t unknown = 12345;
+  EXPECT_NE(loadModel(unknown, model.data(), static_cast<std::int64_t>(model.size()), m_device), 0);
+  EXPECT_EQ(deleteContext(&unknown), 0);
+}
+
+}  // namespace
+}  // namespace tovi::test
