@@ -35,14 +35,6 @@ bool IsInside(const fs::path& file, const fs::path& folder) {
   return !folder.empty() && inFolder == folder.end() && inFile != file.end();
 }
 
-// The folder that holds this library.
-fs::path InstallationFolder() {
-  Dl_info info;
-  if (!dladdr(reinterpret_cast<void*>(&ModulesHome), &info)) return {};
-  std::error_code error;
-  return fs::canonical(info.dli_fname, error).parent_path();
-}
-
 bool IsInHome(TextView path) { return IsInside(ToFileName(path), ToFileName(ModulesHome())); }
 
 String BasePathOf(const BasicFunctionArguments& arguments) {
@@ -62,7 +54,8 @@ String Absolute(TextView path, const String& base) {
 Unknown* CreatePyModule() {
   using Creator = Unknown* (*)();
   static const Creator create = [] {
-    void* bridge = dlopen((InstallationFolder() / "libquarnelpython.so").c_str(), RTLD_NOW | RTLD_GLOBAL);
+    void* bridge =
+        dlopen(ToFileName(JoinPath(InstallFolder(), u"libquarnelpython.so")).c_str(), RTLD_NOW | RTLD_GLOBAL);
     if (!bridge) {
       const char* reason = dlerror();  // NOLINT(concurrency-mt-unsafe): of this thread
       ChainError(E_FAIL, {}, {}, FromUtf8(reason ? reason : "Python cannot be loaded."));
@@ -102,7 +95,7 @@ String TrustedModule(TextView path) {
   return isTrusted ? FromFileName(file.native()) : String();
 }
 
-String ModulesHome() { return FromFileName((InstallationFolder() / "modules").native()); }
+String ModulesHome() { return JoinPath(InstallFolder(), u"modules"); }
 
 HRESULT GetAbsoluteModulePath(TextView path, bool localAllowed, String& out) {
   out = Absolute(path, {});

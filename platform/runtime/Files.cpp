@@ -1,5 +1,6 @@
 #include "platform/runtime/Files.h"
 
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -7,6 +8,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -83,6 +85,16 @@ HRESULT WriteAll(int file, const char* data, std::size_t bytes) {
   return S_OK;
 }
 
+// Where the entry itself is, should it be a link. Empty when there is no such folder.
+fs::path PlaceOf(TextView path) {
+  fs::path entry = fs::absolute(ToNative(path));
+  std::error_code none;
+  if (!entry.has_filename()) entry = entry.parent_path();
+  if (!IsPlainName(FileOf(FromFileName(entry.native())))) return fs::canonical(entry, none);
+  const fs::path folder = fs::canonical(entry.parent_path(), none);
+  return folder.empty() ? folder : folder / entry.filename();
+}
+
 }  // namespace
 
 std::string ToNative(TextView path) {
@@ -135,18 +147,34 @@ HRESULT ReadFile(TextView path, std::vector<char>& out) {
   return S_OK;
 }
 
-HRESULT WriteFile(TextView path, std::span<const char> bytes) {
-  FileBeside beside(path);
-  {
-    const Descriptor file(open(beside.path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-    if (file < 0) return ResultFromErrno(errno);
+struct NewFile::Parts {
+  explicit Parts(TextView target)
+      : beside(target), file(open(beside.path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666)) {
     struct stat earlier {};
-    if (stat(ToNative(path).c_str(), &earlier) == 0 && fchmod(file, earlier.st_mode & 07777) != 0)
-      return ResultFromErrno(errno);
-    RETURN_IF_FAILED(WriteAll(file, bytes.data(), bytes.size()));
-    if (fsync(file) != 0) return ResultFromErrno(errno);
+    if (file < 0 || (stat(ToNative(target).c_str(), &earlier) == 0 && fchmod(file, earlier.st_mode & 07777) != 0))
+      result = ResultFromErrno(errno);
   }
-  return beside.MoveIntoPlace(true);
+
+  FileBeside beside;
+  const Descriptor file;
+  HRESULT result = S_OK;
+};
+NewFile::NewFile(TextView target) : m_parts(std::make_unique<Parts>(target)) {}
+NewFile::~NewFile() = default;
+
+HRESULT NewFile::Write(std::span<const char> bytes) {
+  if (Succeeded(m_parts->result)) m_parts->result = WriteAll(m_parts->file, bytes.data(), bytes.size());
+  return m_parts->result;
+}
+HRESULT NewFile::Deliver() {
+  RETURN_IF_FAILED(m_parts->result);
+  return fsync(m_parts->file) == 0 ? m_parts->beside.MoveIntoPlace(true) : ResultFromErrno(errno);
+}
+
+HRESULT WriteFile(TextView path, std::span<const char> bytes) {
+  NewFile file(path);
+  RETURN_IF_FAILED(file.Write(bytes));
+  return file.Deliver();
 }
 
 HRESULT CopyFile(TextView from, TextView to, bool failIfExists) {
@@ -169,11 +197,39 @@ HRESULT GetTimeStamp(TextView path, double& date) {
   return S_OK;
 }
 
+HRESULT SetTimeStamp(TextView path, double date) {
+  const auto milliseconds = std::llround((date - DateFromMilliseconds(0)) * 86400000);
+  const std::int64_t seconds = milliseconds / 1000 - (milliseconds % 1000 < 0);
+  const timespec times[] = {{0, UTIME_OMIT}, {seconds, (milliseconds - seconds * 1000) * 1000000}};
+  return utimensat(AT_FDCWD, ToNative(path).c_str(), times, 0) == 0 ? S_OK : ResultFromErrno(errno);
+}
+
+HRESULT DeleteFolder(TextView path) {
+  const fs::path folder = PlaceOf(path);
+  std::error_code error;
+  if (!fs::is_directory(folder, error)) return error ? ResultFromErrno(error.value()) : E_INVALIDARG;
+  for (const String& kept : {String(u"/"), String(FolderOf(DocumentsFolder())), TempFolder()})
+    if (std::error_code none; fs::equivalent(folder, ToNative(kept), none)) return E_ACCESSDENIED;
+  fs::remove_all(folder, error);
+  return error ? ResultFromErrno(error.value()) : S_OK;
+}
+
 String TempFolder() {
   const char* folder = std::getenv("TMPDIR");
   String path = FromFileName(folder && *folder ? folder : "/tmp");
   while (path.size() > 1 && path.back() == u'/') path.pop_back();
   return path;
+}
+
+String DocumentsFolder() {
+  const char* home = std::getenv("HOME");
+  return home && *home ? JoinPath(FromFileName(home), u"Documents") : String();
+}
+String InstallFolder() {
+  Dl_info info;
+  if (!dladdr(reinterpret_cast<void*>(&InstallFolder), &info)) return {};
+  std::error_code none;
+  return FromFileName(fs::canonical(info.dli_fname, none).parent_path().string());
 }
 
 String GenerateFileName(TextView folder, TextView prefix, TextView extension) {
@@ -187,6 +243,11 @@ String GenerateFileName(TextView folder, TextView prefix, TextView extension) {
   }
 }
 
+String GetUniqueName() {
+  const String text = StringFromGUID(CreateGuid());
+  return text.substr(1, text.size() - 2);  // without the braces
+}
+
 String GetFormattedTime() {
   using namespace std::chrono;
   const auto now = floor<milliseconds>(system_clock::now());
@@ -195,6 +256,13 @@ String GetFormattedTime() {
   return FormatString(u"%04d%02u%02u%02ld%02ld%02ld%03ld", static_cast<int>(date.year()),
                       static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()), time.hours().count(),
                       time.minutes().count(), time.seconds().count(), time.subseconds().count());
+}
+
+ScratchFileHelper::~ScratchFileHelper() {
+  std::error_code none;
+  const fs::path path = PlaceOf(m_path), folder = fs::canonical(ToNative(TempFolder()), none);
+  const auto [inFolder, inPath] = std::mismatch(folder.begin(), folder.end(), path.begin(), path.end());
+  if (inFolder == folder.end() && inPath != path.end()) fs::remove_all(path, none);
 }
 
 }  // namespace tovi

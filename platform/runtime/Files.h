@@ -1,6 +1,7 @@
 // Files and folders. Whoever writes a file leaves the earlier one whole until the new one is complete.
 #pragma once
 
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -22,13 +23,49 @@ HRESULT ReadFile(TextView path, std::vector<char>& out);
 // Written beside the target and moved into its place. After a failure, or when the process dies, the target is what it
 // was.
 HRESULT WriteFile(TextView path, std::span<const char> bytes);
+// The same for what comes in pieces.
+class NewFile {
+ public:
+  explicit NewFile(TextView target);
+  ~NewFile();  // without Deliver nothing has happened
+  NewFile(const NewFile&) = delete;
+  NewFile& operator=(const NewFile&) = delete;
+
+  HRESULT Write(std::span<const char> bytes);
+  HRESULT Deliver();  // the first failure, should there have been one
+
+ private:
+  struct Parts;
+  std::unique_ptr<Parts> m_parts;
+};
 HRESULT CopyFile(TextView from, TextView to, bool failIfExists = false);
 HRESULT MoveFile(TextView from, TextView to);  // E_FILE_EXISTS when there is something already
 HRESULT DeleteFile(TextView path);
 HRESULT GetTimeStamp(TextView path, double& date);  // of the last change, as a date in UTC
+HRESULT SetTimeStamp(TextView path, double date);
+// With all that is in it; links are removed and not followed. E_ACCESSDENIED for a root, the home and the temporary
+// folder.
+HRESULT DeleteFolder(TextView path);
 
 String TempFolder();
+String DocumentsFolder();  // the user's; empty when there is no home
+String InstallFolder();    // that holds the layer
 String GenerateFileName(TextView folder, TextView prefix, TextView extension);  // a path that does not exist yet
+String GetUniqueName();                                                         // never used before
 String GetFormattedTime();  // now in UTC, as 17 digits that names of files and tables can hold
+
+// A file or folder below the temporary folder, which goes when the object goes. Paths elsewhere stay.
+class ScratchFileHelper {
+ public:
+  explicit ScratchFileHelper(TextView path) : m_path(path) {}
+  ~ScratchFileHelper();
+  ScratchFileHelper(const ScratchFileHelper&) = delete;
+  ScratchFileHelper& operator=(const ScratchFileHelper&) = delete;
+
+  const String& Path() const { return m_path; }
+
+ private:
+  String m_path;
+};
 
 }  // namespace tovi

@@ -1,0 +1,123 @@
+#include "platform/host/gdal/DataStores.h"
+
+#include <cpl_vsi.h>
+
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "platform/host/gdal/CloudAccess.h"
+#include "platform/host/gdal/GdalSetup.h"
+#include "platform/runtime/FileNames.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+namespace {
+
+struct Stores {
+  std::mutex mutex;
+  std::map<String, String, StringLess> folders;
+
+  static Stores& OfProcess() {
+    static Stores stores;
+    return stores;
+  }
+};
+
+// Whether links lead out of the folder. What does not exist leads nowhere.
+bool StaysInside(const String& path, const String& folder) {
+  std::error_code error;
+  const std::filesystem::path file = std::filesystem::weakly_canonical(ToNative(path), error),
+                              root = std::filesystem::weakly_canonical(ToNative(folder), error);
+  return !error && std::mismatch(root.begin(), root.end(), file.begin(), file.end()).first == root.end();
+}
+
+class DataStoreResolver final : public Object<IDataStoreResolver> {
+ public:
+  HRESULT ResolvePath(const char16_t* path, BSTR* out) override {
+    return Guard([&] { return HandOut(Resolve(View(path)), out); });
+  }
+
+ private:
+  static String Resolve(TextView path) {
+    const std::vector<String> names = Split(path, u"/\\");  // the kind of store, its name, and then the file's place
+    if (!path.starts_with(u'/') || names.size() < 2) return {};
+    String folder;
+    {
+      Stores& stores = Stores::OfProcess();
+      const std::lock_guard lock(stores.mutex);
+      const auto found = stores.folders.find(u"/" + names[0] + u"/" + names[1]);
+      if (found == stores.folders.end()) return {};
+      folder = found->second;
+    }
+    String file = folder;
+    for (std::size_t i = 2; i < names.size(); ++i) {
+      if (!IsPlainName(names[i])) return {};
+      file = JoinPath(file, names[i]);
+    }
+    return IsCloudStorage(folder) || StaysInside(file, folder) ? file : String();
+  }
+};
+
+class RasterStoreCopier final : public Object<IRasterStoreCopier> {
+ public:
+  HRESULT Copy(IStringArray* files, const char16_t* folder, std::int32_t, std::int32_t) override {
+    if (!files || View(folder).empty()) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      SetUpGdal();
+      RETURN_IF_FAILED(MakeFolder(View(folder)));
+      for (const String& file : ElementsOf(files)) {
+        if (!IsPlainName(FileOf(file))) return E_INVALIDARG;
+        const String target = JoinPath(View(folder), FileOf(file));
+        RETURN_IF_FAILED(IsCloudStorage(file) ? Download(file, target) : CopyFile(file, target));
+      }
+      return S_OK;
+    });
+  }
+
+ private:
+  static HRESULT Download(const String& from, const String& to) {
+    ForgetGdalError();
+    const auto close = [](VSILFILE* file) { VSIFCloseL(file); };
+    const std::unique_ptr<VSILFILE, decltype(close)> in(VSIFOpenL(ToFileName(WithSignature(from)).c_str(), "rb"),
+                                                        close);
+    if (!in) return ChainGdalError(GetSecurePath(from), E_FILE_NOT_FOUND);
+    VSIFSeekL(in.get(), 0, SEEK_END);
+    std::uint64_t left = VSIFTellL(in.get());
+    VSIFSeekL(in.get(), 0, SEEK_SET);
+    NewFile out(to);
+    for (std::vector<char> piece(1 << 20); left > 0;) {
+      const std::size_t count = VSIFReadL(piece.data(), 1, std::min<std::uint64_t>(piece.size(), left), in.get());
+      if (count == 0) return ChainGdalError(GetSecurePath(from));
+      RETURN_IF_FAILED(out.Write({piece.data(), count}));
+      left -= count;
+    }
+    return out.Deliver();
+  }
+};
+
+const LayerClass resolver(CLSID_DataStoreResolver, u"DataStoreResolver", CreateObject<DataStoreResolver>);
+const LayerClass copier(CLSID_RasterStoreCopier, u"RasterStoreCopier", CreateObject<RasterStoreCopier>);
+
+}  // namespace
+
+void SetDataStore(TextView store, TextView folder) {
+  Stores& stores = Stores::OfProcess();
+  const std::lock_guard lock(stores.mutex);
+  if (folder.empty()) stores.folders.erase(String(store));
+  else stores.folders[String(store)] = folder;
+}
+
+HRESULT GetStoreTimeStamp(TextView path, double& date) {
+  if (!IsCloudStorage(path)) return GetTimeStamp(path, date);
+  SetUpGdal();
+  VSIStatBufL about;
+  ForgetGdalError();
+  if (VSIStatL(ToFileName(WithSignature(path)).c_str(), &about) != 0)
+    return ChainGdalError(GetSecurePath(path), E_FILE_NOT_FOUND);
+  date = DateFromMilliseconds(static_cast<double>(about.st_mtime) * 1000);
+  return S_OK;
+}
+
+}  // namespace tovi

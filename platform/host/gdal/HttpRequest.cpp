@@ -1,0 +1,84 @@
+#include "platform/host/gdal/HttpRequest.h"
+
+#include <cpl_http.h>
+
+#include <algorithm>
+#include <functional>
+#include <memory>
+
+#include "platform/host/gdal/GdalSetup.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::size_t largestDocument = 64 << 20;
+
+// Takes the answer piece by piece; false ends it.
+using Sink = std::function<bool(std::span<const char> bytes)>;
+
+std::size_t Pass(void* bytes, std::size_t size, std::size_t count, void* sink) {
+  const bool goesOn = (*static_cast<Sink*>(sink))({static_cast<const char*>(bytes), size * count});
+  return goesOn ? size * count : 0;
+}
+
+HRESULT FetchInto(TextView address, TextView header, Sink sink) {
+  const auto isPlain = [](TextView text) { return std::ranges::all_of(text, [](char16_t c) { return c >= 0x20; }); };
+  const bool isWeb = EqualNoCase(address.substr(0, 7), u"http://") || EqualNoCase(address.substr(0, 8), u"https://");
+  if (!isWeb || !isPlain(address) || !isPlain(header))
+    return ChainError(E_INVALIDARG, {}, GetSecurePath(address), u"This is no address of the web.");
+  SetUpGdal();
+  const std::string headers = "HEADERS=" + ToUtf8(header);
+  // Large files take their time, but a server that falls silent must not hold the caller for ever.
+  const char* const options[] = {"CONNECTTIMEOUT=30", "LOW_SPEED_TIME=60", "LOW_SPEED_LIMIT=1",
+                                 header.empty() ? nullptr : headers.c_str(), nullptr};
+  const std::unique_ptr<CPLHTTPResult, decltype(&CPLHTTPDestroyResult)> result(
+      CPLHTTPFetchEx(ToUtf8(address).c_str(), options, nullptr, nullptr, Pass, &sink), CPLHTTPDestroyResult);
+  ForgetGdalError();
+  if (result && result->nStatus == 0 && !result->pszErrBuf) return S_OK;
+  const char* const reason = result && result->pszErrBuf ? result->pszErrBuf : "The server does not answer.";
+  return ChainError(E_FAIL, {}, GetSecurePath(address), FromUtf8(reason));
+}
+
+class HttpRequest final : public Object<IHttpStreamRequest, IHttpFileDownload> {
+ public:
+  HRESULT Get(const char16_t* address, IStream** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Guard([&]() -> HRESULT {
+      std::vector<char> bytes;
+      RETURN_IF_FAILED(Fetch(View(address), {}, bytes));
+      const ComPtr<IStream> stream = CreateMemoryStream();
+      RETURN_IF_FAILED(WriteRaw(stream, bytes.data(), bytes.size()));
+      RETURN_IF_FAILED(Rewind(stream));
+      return HandOut(stream, out);
+    });
+  }
+  HRESULT Download(const char16_t* address, const char16_t* path) override {
+    return Guard([&] { return FetchToFile(View(address), {}, View(path)); });
+  }
+};
+
+const LayerClass request(CLSID_HttpRequest, u"HttpRequest", CreateObject<HttpRequest>);
+
+}  // namespace
+
+HRESULT Fetch(TextView address, TextView header, std::vector<char>& out) {
+  std::vector<char> bytes;
+  RETURN_IF_FAILED(FetchInto(address, header, [&](std::span<const char> piece) {
+    bytes.insert(bytes.end(), piece.begin(), piece.end());
+    return bytes.size() <= largestDocument;
+  }));
+  out = std::move(bytes);
+  return S_OK;
+}
+
+HRESULT FetchToFile(TextView address, TextView header, TextView path) {
+  NewFile file(path);
+  const HRESULT result =
+      FetchInto(address, header, [&](std::span<const char> piece) { return Succeeded(file.Write(piece)); });
+  RETURN_IF_FAILED(file.Write({}));  // a full disk ends the transfer too
+  return Failed(result) ? result : file.Deliver();
+}
+
+}  // namespace tovi

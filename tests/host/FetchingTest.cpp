@@ -1,0 +1,149 @@
+#include "platform/clepsor/PortalHelper.h"
+#include "platform/host/gdal/ArchiveExtractor.h"
+#include "platform/host/gdal/DataStores.h"
+#include "platform/host/gdal/HttpRequest.h"
+#include "platform/runtime/FileNames.h"
+#include "tests/Folders.h"
+#include "tests/Web.h"
+
+namespace tovi::test {
+namespace {
+
+class Fetching : public FolderTest {
+ protected:
+  String Address(const char* target) const { return FromUtf8(server.Address() + target); }
+  String Write(TextView name, const std::string& bytes) const {
+    MakeFolder(FolderOf(PathOf(name)));
+    EXPECT_EQ(WriteFile(PathOf(name), bytes), S_OK);
+    return PathOf(name);
+  }
+
+  WebServer server;
+};
+
+TEST_F(Fetching, DownloadsWhatTheWebHas) {
+  const std::string bytes(100000, 'x');
+  server.Put("/model", {bytes, 200, {}});
+  server.Put("/moved", {"", 302, "Location: /model"});
+  server.Put("/round", {"", 302, "Location: /round"});
+  const auto request = Create<IHttpFileDownload>(CLSID_HttpRequest);
+  const String target = PathOf(u"target");
+  for (const char* good : {"/model", "/moved"}) {
+    WriteFile(target, std::string("earlier"));
+    EXPECT_EQ(request->Download(Address(good).c_str(), target.c_str()), S_OK) << good;
+    EXPECT_EQ(BytesOf(u"target"), bytes);
+  }
+  for (const String& bad : {Address("/none"), Address("/round"), u"file://" + target, String(u"/vsimem/a"), target,
+                            String(u"http://127.0.0.1:1/refused")}) {
+    WriteFile(target, std::string("earlier"));
+    EXPECT_LT(request->Download(bad.c_str(), target.c_str()), 0) << ToUtf8(bad);
+    EXPECT_EQ(BytesOf(u"target"), "earlier");
+  }
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(ToNative(PathOf(u""))), {}), 1);  // no half files
+
+  ComPtr<IStream> stream;
+  ASSERT_EQ(request.Query<IHttpStreamRequest>()->Get(Address("/moved").c_str(), &stream), S_OK);
+  EXPECT_EQ(BytesLeft(stream), bytes.size());
+}
+
+TEST_F(Fetching, AsksThePortalThatTheHostNamed) {
+  ComPtr<IJSONObject> item;
+  PortalHelper::Connect({}, {});
+  EXPECT_EQ(PortalHelper::GetItem(u"ab-1_2", item), E_FAIL);
+  server.Put("/portal/sharing/rest/content/items/ab-1_2?f=json", {R"({"modified": 1700000000123})", 200, {}});
+  server.Put("/portal/sharing/rest/content/items/ab-1_2/data", {"content", 200, {}});
+  PortalHelper::Connect(Address("/portal/"), u"secret");
+  ASSERT_EQ(PortalHelper::GetItem(u"ab-1_2", item), S_OK);
+  double modified = 0;
+  EXPECT_TRUE(TryGet(item.Get(), u"modified", modified));
+  EXPECT_EQ(modified, 1700000000123);
+  EXPECT_NE(server.Requests().back().find("Authorization: Bearer secret"), std::string::npos);
+  EXPECT_EQ(PortalHelper::GetItemDataAsFile(u"ab-1_2", PathOf(u"data")), S_OK);
+  EXPECT_EQ(BytesOf(u"data"), "content");
+  for (const char16_t* id : {u"", u"../x", u"a?b", u"a b", u"ä"})
+    EXPECT_EQ(PortalHelper::GetItem(id, item), E_INVALIDARG);
+  PortalHelper::Connect({}, {});
+}
+
+TEST_F(Fetching, FindsFilesInStoresAndNowhereElse) {
+  const String file = Write(u"store/models/a.zip", "package"), other = Write(u"secret", "secret");
+  std::filesystem::create_symlink(ToNative(other), ToNative(PathOf(u"store/link")));
+  SetDataStore(u"/rasterStores/test", PathOf(u"store"));
+  const auto resolver = Create<IDataStoreResolver>(CLSID_DataStoreResolver);
+  const auto resolve = [&](const char16_t* path) {
+    BString found;
+    EXPECT_EQ(resolver->ResolvePath(path, &found), S_OK);
+    return String(found.Text());
+  };
+  EXPECT_EQ(resolve(u"/rasterStores/test/models/a.zip"), file);
+  EXPECT_EQ(resolve(u"/RasterStores/TEST/new"), PathOf(u"store/new"));
+  for (const char16_t* path : {u"/rasterStores/test/../secret", u"/rasterStores/test/link", u"/rasterStores/none/a",
+                               u"/fileShares/test/a", u"rasterStores/test/a", u"/rasterStores", u""})
+    EXPECT_EQ(resolve(path), u"") << ToUtf8(path);
+
+  const auto copier = Create<IRasterStoreCopier>(CLSID_RasterStoreCopier);
+  server.Put("/cloud/b.zip", {"from the cloud", 200, {}});
+  SetDataStore(u"/rasterStores/cloud", u"/vsicurl/" + Address("/cloud"));
+  const String files[] = {file, resolve(u"/rasterStores/cloud/b.zip")};
+  EXPECT_EQ(copier->Copy(MakeStringArray(files), PathOf(u"new/folder").c_str(), 0, 0), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(BytesOf(u"new/folder/a.zip"), "package");
+  EXPECT_EQ(BytesOf(u"new/folder/b.zip"), "from the cloud");
+  const String missing[] = {PathOf(u"none")};
+  EXPECT_LT(copier->Copy(MakeStringArray(missing), PathOf(u"new").c_str(), 0, 0), 0);
+  SetDataStore(u"/rasterStores/test", {});
+  SetDataStore(u"/rasterStores/cloud", {});
+  EXPECT_EQ(resolve(u"/rasterStores/test/models/a.zip"), u"");
+}
+
+TEST_F(Fetching, UnpacksArchivesIntoTheirFolderOnly) {
+  const auto extract = [&](const std::string& archive) -> HRESULT {
+    const auto extractor = Create<IArchiveExtractor>(CLSID_ArchiveExtractor);
+    RETURN_IF_FAILED(extractor->Open(Write(u"archive", archive).c_str()));
+    return extractor->ExtractAll(PathOf(u"out").c_str());
+  };
+  const ZipEntry good{"model/weights.bin", std::string(50000, 'w')};
+  EXPECT_EQ(extract(MakeZip({good, {"empty/", ""}, {"back\\slash", "b"}})), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(BytesOf(u"out/model/weights.bin"), good.content);
+  EXPECT_EQ(BytesOf(u"out/back/slash"), "b");
+  EXPECT_TRUE(IsFolder(PathOf(u"out/empty")));
+
+  DeleteFolder(PathOf(u"out"));
+  for (const ZipEntry& bad : std::vector<ZipEntry>{{"../a", "a"},
+                                                   {"b/../../a", "a"},
+                                                   {"..\\a", "a"},
+                                                   {"/tmp/a", "a"},
+                                                   {"C:\\a", "a"},
+                                                   {"", "a"},
+                                                   {"link", "/etc", 0120777},
+                                                   {"bomb", "a", 0100644, 4000000000}}) {
+    EXPECT_EQ(extract(MakeZip({good, bad})), E_FAIL) << bad.name;
+    EXPECT_FALSE(FileExists(PathOf(u"out"))) << bad.name;
+  }
+  std::string damaged = MakeZip({good});
+  damaged[1000] = 'x';
+  EXPECT_EQ(extract(damaged), E_FAIL);
+  EXPECT_FALSE(FileExists(PathOf(u"out/model/weights.bin")));
+  EXPECT_EQ(extract(MakeZip({{"a", "abc", 0100644, 2}})), E_FAIL);
+  EXPECT_EQ(extract(MakeZip({good}).substr(0, 1000)), E_FAIL);
+  EXPECT_EQ(extract("no archive"), E_FAIL);
+}
+
+TEST_F(Fetching, ScratchFilesGoWithTheirHelper) {
+  const String folder = PathOf(u"scratch");
+  {
+    const ScratchFileHelper scratch(folder);
+    Write(u"scratch/a/b", "b");
+  }
+  EXPECT_FALSE(FileExists(folder));
+  const String kept = GenerateFileName(FromFileName(BuiltFile("")), u"kept-", {});
+  {
+    const ScratchFileHelper elsewhere(kept);
+    EXPECT_EQ(WriteFile(kept, std::string("kept")), S_OK);
+  }
+  EXPECT_EQ(DeleteFile(kept), S_OK);
+  EXPECT_EQ(DeleteFolder(TempFolder()), E_ACCESSDENIED);
+  EXPECT_NE(GetUniqueName(), GetUniqueName());
+}
+
+}  // namespace
+}  // namespace tovi::test
