@@ -1,0 +1,136 @@
+#include "functions/spectral/ReferenceSpectra.h"
+
+#include "platform/pelmora/catalogs/ClassMeans.h"
+#include "platform/pelmora/function/Definitions.h"
+#include "platform/pelmora/kernels/ClassifierDefinition.h"
+#include "platform/pelmora/kernels/SpectralLibrary.h"
+
+namespace tovi {
+namespace {
+
+HRESULT LearnFromPolygons(const Input& input, ITable* polygons, ReferenceSpectra& out) {
+  toviGeometryType shape = toviGeometryNull;
+  RETURN_IF_FAILED(Query<IFeatureClass>(polygons)->get_ShapeType(&shape));
+  if (shape != toviGeometryPolygon) return E_TRAINING_SHAPE;
+  if (!ClassFieldOf(*polygons)) return E_TRAINING_FIELDS;
+  const HRESULT result = ComputeClassMeanSpectra(input.raster, polygons, out.names, out.values);
+  return Failed(result) ? E_TRAINING_MEANS : S_OK;
+}
+
+HRESULT ReadEndmembers(IJSONObject* definition, std::int32_t bandCount, ReferenceSpectra& out) {
+  std::int32_t count = 0, bands = 0;
+  ComPtr<IJSONArray> list;
+  if (!TryGet(definition, u"NumberOfEndmembers", count) || !TryGet(definition, u"NumberOfBands", bands))
+    return E_ENDMEMBERS;
+  if (bands != bandCount) return E_ENDMEMBER_BANDS;
+  if (!TryGet(definition, u"Endmembers", list)) return E_ENDMEMBERS;
+  const std::vector<Variant> elements = ElementsOf(list);
+  if (std::ssize(elements) != count) return E_ENDMEMBERS;
+  for (const Variant& element : elements) {
+    const auto endmember = ObjectOf<IJSONObject>(element);
+    if (!endmember) return E_ENDMEMBERS;
+    std::int32_t identifier = 0;
+    String name;
+    TryGet(endmember, u"ID", identifier);
+    out.names.push_back(TryGet(endmember, u"Name", name) ? name : FormatString(u"ID_%d", identifier));
+    ComPtr<IJSONArray> profile;
+    if (!TryGet(endmember, u"SpectralProfile", profile)) return E_FAIL;
+    const std::vector<Variant> values = ElementsOf(profile);
+    if (std::ssize(values) < bands) return E_FAIL;
+    for (std::int32_t band = 0; band < bands; ++band)
+      if (!JSONTo(values[static_cast<std::size_t>(band)], out.values.emplace_back())) return E_FAIL;
+  }
+  return S_OK;
+}
+
+HRESULT ReadClasses(IJSONObject* definition, std::int32_t bandCount, ReferenceSpectra& out) {
+  std::int32_t bands = 0;
+  if (Failed(ReadClassDefinitions(definition, bands, out.names, out.values))) return E_ENDMEMBER_CLASSES;
+  return bands == bandCount ? S_OK : E_ENDMEMBER_BANDS;
+}
+
+// By how much a library's reflectances are to be multiplied to lie in the range of the raster's numbers.
+double RangeOf(const Raster& raster) {
+  if (raster.view.pixelType == rstU8) return 255;
+  if (raster.view.pixelType == rstS8) return 127;
+  double range = -1;
+  for (const BandOf& band : raster.view.bands) {
+    const ComPtr<IRasterStatistics> statistics = band.dataset->Statistics(band.index);
+    BandStatistics values;
+    if (!statistics || statistics->get_Values(&values) != S_OK) break;
+    range = std::max(range, values.maximum);
+  }
+  return range == -1 ? 1 : range;
+}
+
+HRESULT ReadLibrary(const Binding& binding, IJSONObject* definition, bool removesContinuum, Input& input,
+                    ReferenceSpectra& out) {
+  const auto library = Create<ISpectralLibrary>(CLSID_SpectralLibrary);
+  const ComPtr<IJSONObjectEx> json = Query<IJSONObjectEx>(definition);
+  if (!library || !json) return E_FAIL;
+  RETURN_IF_FAILED(library.Query<IJSONRasterSerialize>()->DeserializeJSONObject(nullptr, json));
+  RETURN_IF_FAILED(library->MatchToRaster(input.raster, 0));
+  if (removesContinuum) RETURN_IF_FAILED(library->RemoveContinuum());
+  const double range = removesContinuum ? 1 : RangeOf(*input.raster);
+
+  ComPtr<IArray> spectra;
+  RETURN_IF_FAILED(library->get_Spectra(&spectra));
+  for (const ComPtr<IUnknown>& element : ElementsOf(spectra.Get())) {
+    const auto spectrum = element.Query<ILibrarySpectrum>();
+    BString name;
+    double scale = 1;
+    ComPtr<IDoubleArray> values;
+    if (!spectrum) return E_FAIL;
+    RETURN_IF_FAILED(spectrum->get_Name(&name));
+    if (name.IsEmpty()) return E_FAIL;
+    RETURN_IF_FAILED(spectrum->get_ScaleFactor(&scale));
+    RETURN_IF_FAILED(spectrum->get_Values(&values));
+    out.names.emplace_back(name.Text());
+    for (const double value : ElementsOf(values.Get())) {
+      const double reflectance = value * scale;
+      out.values.push_back(reflectance >= 0 ? reflectance * range : 0);  // NaN too: nobody has measured there
+    }
+  }
+  if (!removesContinuum) return S_OK;
+  return binding.OpenResult(input.argument, {u"ContinuumRemovalFunction", {{u"Raster", input}}}, input);
+}
+
+HRESULT ReadDefinition(const Binding& binding, IJSONObject* definition, SpectralLibraries libraries, Input& input,
+                       ReferenceSpectra& out) {
+  std::int32_t mark = 0;
+  String type;
+  if (TryGet(definition, u"ToviEndmemberDefinitionFile", mark))
+    return ReadEndmembers(definition, input.BandCount(), out);
+  if (TryGet(definition, u"ToviClassifierDefinitionFile", mark)) return ReadClasses(definition, input.BandCount(), out);
+  const bool isLibrary = TryGet(definition, u"FileType", type) &&
+                         (EqualNoCase(type, u"TOVI Spectral Library") || EqualNoCase(type, u"ENVI Spectral Library"));
+  if (!isLibrary || libraries == SpectralLibraries::Refused) return E_ENDMEMBER_KIND;
+  return ReadLibrary(binding, definition, libraries == SpectralLibraries::WithoutContinuum, input, out);
+}
+
+}  // namespace
+
+HRESULT ReadReferenceSpectra(const Binding& binding, const SpectraArguments& arguments, SpectralLibraries libraries,
+                             Input& input, ReferenceSpectra& out) {
+  out = {};
+  const std::int32_t bands = input.BandCount();
+  const char16_t* source = arguments.file.name;
+  const ComPtr<ITable> polygons = arguments.polygons(binding.arguments);
+  HRESULT result = S_OK;
+  if (polygons.Query<IFeatureClass>()) {
+    source = arguments.polygons.name;
+    result = LearnFromPolygons(input, polygons, out);
+  } else {
+    ComPtr<IJSONObject> definition = FindDefinition(binding.arguments, arguments.file, arguments.definition);
+    // The text that should name the file may be the definition itself.
+    if (!definition) definition = ParseJSONObject(To<String>(binding.arguments.ValueOf(arguments.file)));
+    result = definition ? ReadDefinition(binding, definition, libraries, input, out) : E_NO_ENDMEMBERS;
+  }
+  if (Failed(result)) return binding.Refuse(source, result);
+  if (out.values.size() != out.names.size() * static_cast<std::size_t>(bands)) return binding.Refuse(source, E_FAIL);
+  if (out.Count() > bands)
+    return binding.Refuse(source, E_FAIL, u"There are more reference spectra than bands in the raster.");
+  return S_OK;
+}
+
+}  // namespace tovi

@@ -1,0 +1,35 @@
+// The spectra of known materials, which pixels are compared with. They are learnt from polygons over a raster, or come
+// from a definition: of endmembers, of a classifier, or a library of measured spectra.
+#pragma once
+
+#include "platform/host/tables/Table.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+struct ReferenceSpectra {
+  std::vector<String> names;
+  std::vector<double> values;  // one for each band of the raster, spectrum after spectrum
+
+  std::int32_t Count() const { return static_cast<std::int32_t>(names.size()); }
+};
+
+// Which arguments hold them.
+struct SpectraArguments {
+  const Argument<ITable*>& polygons;
+  const ArgumentRow &file, &definition;
+};
+
+enum class SpectralLibraries {
+  Refused,
+  Accepted,
+  WithoutContinuum,  // of the spectra and of the image: the input becomes its continuum-removed form
+};
+
+// One value a band of the input for each spectrum, and no more spectra than bands. Failures are filed under the
+// arguments.
+HRESULT ReadReferenceSpectra(const Binding& binding, const SpectraArguments& arguments, SpectralLibraries libraries,
+                             Input& input, ReferenceSpectra& out);
+
+}  // namespace tovi

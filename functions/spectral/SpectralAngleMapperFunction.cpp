@@ -1,0 +1,97 @@
+// Measures the angle between a pixel's spectrum and that of each class (Kruse and others 1993): small angles mean the
+// same material, however bright it is.
+#include "functions/spectral/ReferenceSpectra.h"
+#include "functions/spectral/SpectralAngleMapperFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/BandDescriptions.h"
+#include "platform/pelmora/function/Maps.h"
+
+namespace tovi {
+namespace {
+
+using Args = SpectralAngleMapperFunctionArguments;
+
+class SpectralAngleMapperFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  void MeasureAngles(const Run<double>& run) const;
+
+  Input m_input;
+  ReferenceSpectra m_classes;
+  std::vector<double> m_lengths;  // of the classes' spectra as vectors
+};
+
+HRESULT SpectralAngleMapperFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+  RETURN_IF_FAILED(
+      ReadReferenceSpectra(binding, {Args::TrainingFeature, Args::SpectralProfileFile, Args::SpectralProfileDefinition},
+                           SpectralLibraries::Refused, m_input, m_classes));
+  const auto bands = static_cast<std::size_t>(m_input.BandCount());
+  for (std::size_t first = 0; first < m_classes.values.size(); first += bands) {
+    double sum = 0;
+    for (std::size_t i = first; i < first + bands; ++i) sum += m_classes.values[i] * m_classes.values[i];
+    if (sum == 0) return binding.Refuse(Args::SpectralProfileFile, E_INVALIDARG, u"A class has no spectrum.");
+    m_lengths.push_back(std::sqrt(sum));
+  }
+  binding.NameBands(m_classes.names);
+  RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = rstF64, .bands = m_classes.Count(), .newValues = true}));
+  return binding.info->put_BandCount(m_classes.Count());
+}
+
+// A pixel that is 0 in all bands has no direction.
+void SpectralAngleMapperFunction::MeasureAngles(const Run<double>& run) const {
+  const bool isSingle = m_input.PixelType() == rstF32;  // whose squares are rounded as such
+  double lengths[runLength] = {};
+  for (std::int32_t band = 0; band < run.inputs; ++band) {
+    const double* const values = run.In(band);
+    for (std::int64_t i = 0; i < run.count; ++i) {
+      const double square = values[i] * values[i];
+      lengths[i] += isSingle ? static_cast<double>(static_cast<float>(square)) : square;
+    }
+  }
+  BitMask mask = run.mask;
+  for (std::int64_t i = 0; i < run.count; ++i) {
+    if (lengths[i] == 0) mask.SetInvalid(run.first + i);
+    lengths[i] = std::sqrt(lengths[i]);
+  }
+  const double* weight = m_classes.values.data();
+  for (std::int32_t k = 0; k < run.outputs; ++k) {
+    double* const angles = run.Out(k);
+    std::fill_n(angles, run.count, 0.0);
+    for (std::int32_t band = 0; band < run.inputs; ++band, ++weight) {
+      const double* const values = run.In(band);
+      for (std::int64_t i = 0; i < run.count; ++i) angles[i] += values[i] * *weight;
+    }
+    const double length = m_lengths[static_cast<std::size_t>(k)];
+    for (std::int64_t i = 0; i < run.count; ++i)
+      angles[i] = std::acos(std::clamp(angles[i] / length / lengths[i], -1.0, 1.0));
+  }
+}
+
+HRESULT SpectralAngleMapperFunction::Read(const Request& request, PixelBlock& out) const {
+  if (m_lengths.empty()) return S_OK;
+  return MapRunsAcross(m_input, request, out, m_classes.Count(), Store::RoundClamp.With(Store::NaN::Invalid),
+                       [this](const Run<double>& run) { MeasureAngles(run); });
+}
+
+constexpr FunctionClass about{
+    .clsid = "099B9897-B117-43B9-A89B-F220AC7572F2"_guid,
+    .name = u"SpectralAngleMapperFunction",
+    .title = u"Spectral Angle Mapper Function",
+    .description = u"Classify hyperspectral/multispectral imagery using spectral angle mapper",
+    .make = MakeFunction<SpectralAngleMapperFunction>,
+    .arguments = ISpectralAngleMapperFunctionArguments::iid,
+    .documentVersion = 11,
+    .streamVersions = {{4, 1}},
+    .withheld = bandDescriptions,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "269ED246-BE9A-439E-BBCA-13F6D335C999"_guid,
+                                                              .documentVersion = 10}));
+
+}  // namespace
+}  // namespace tovi

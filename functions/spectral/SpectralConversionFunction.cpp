@@ -1,0 +1,84 @@
+// Mixes the bands of an image by a matrix, for instance to turn infrared bands into natural-looking colours.
+#include "functions/spectral/SpectralConversionFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/Maps.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<ISpectralConversionFunctionArguments2>;
+
+struct PseudoBand {
+  const char16_t* name;
+  double shortest, longest;  // wavelengths in nanometres
+};
+constexpr PseudoBand pseudoBands[] = {
+    {c_band_PseudoRed, 620, 670}, {c_band_PseudoGreen, 510, 580}, {c_band_PseudoBlue, 460, 500}};
+
+class SpectralConversionFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    m_matrix = Args::ConversionMatrix(binding.arguments);
+    const auto bands = static_cast<std::size_t>(m_input.BandCount());
+    if (m_matrix.empty() || m_matrix.size() != bands * bands)
+      return binding.Refuse(Args::ConversionMatrix, E_INVALIDARG,
+                            u"The matrix needs a row and a column for each band of the raster.");
+    if (Args::IsPseudoColorOutput(binding.arguments) && bands <= std::size(pseudoBands)) {
+      binding.PassBandProperties(m_input, std::vector<std::int32_t>(bands, -1));
+      for (std::size_t i = 0; i < bands; ++i) {
+        const auto band = static_cast<std::int32_t>(i);
+        binding.DefineBandProperty(band, c_name_BandName, Variant(pseudoBands[i].name));
+        binding.DefineBandProperty(band, c_name_WavelengthMin, Variant(pseudoBands[i].shortest));
+        binding.DefineBandProperty(band, c_name_WavelengthMax, Variant(pseudoBands[i].longest));
+      }
+    }
+    return binding.Describe(m_input, {.dropsStatistics = true});
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    if (out.Bands() != m_input.BandCount()) {
+      out.Clear();
+      return S_FALSE;
+    }
+    return MapRunsAcross(m_input, request, out, out.Bands(), Store::RoundClamp, [this](const Run<double>& run) {
+      const double* weight = m_matrix.data();
+      for (std::int32_t k = 0; k < run.outputs; ++k) {
+        double* const sums = run.Out(k);
+        std::fill_n(sums, run.count, 0.0);
+        for (std::int32_t band = 0; band < run.inputs; ++band, ++weight) {
+          const double* const values = run.In(band);
+          for (std::int64_t i = 0; i < run.count; ++i) sums[i] += values[i] * *weight;
+        }
+      }
+    });
+  }
+
+ private:
+  Input m_input;
+  std::vector<double> m_matrix;
+};
+
+constexpr const char16_t* withheld[] = {c_name_DataType,        c_name_RadianceGain,    c_name_RadianceBias,
+                                        c_name_SolarIrradiance, c_name_ReflectanceGain, c_name_ReflectanceBias,
+                                        c_name_BandName,        c_name_SourceBandIndex, c_name_BandProperties,
+                                        c_name_WavelengthMin,   c_name_WavelengthMax,   c_name_DatasetTag};
+
+constexpr FunctionClass about{
+    .clsid = "35EEAD6E-D973-41AC-837D-F16F6023E256"_guid,
+    .name = u"SpectralConversionFunction",
+    .title = u"Spectral Conversion Function",
+    .description =
+        u"Applies a matrix to a multiband image to affect the spectral values of the output. This can be used "
+        u"to convert a false color image to a pseudo color image.",
+    .make = MakeFunction<SpectralConversionFunction>,
+    .arguments = ISpectralConversionFunctionArguments::iid,
+    .withheld = withheld,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "F5E78815-251E-4008-9C5B-F63ABDB3799E"_guid}));
+
+}  // namespace
+}  // namespace tovi

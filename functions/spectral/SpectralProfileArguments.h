@@ -1,0 +1,40 @@
+// What the arguments of functions that know reference spectra have in common.
+#pragma once
+
+#include "platform/host/tables/Table.h"
+#include "platform/pelmora/function/Definitions.h"
+
+namespace tovi {
+
+// The arguments keep a definition that is given as an object as its text.
+template <const auto& file, const auto& definition, class... Interfaces>
+class SpectralProfileArguments : public DefinitionArguments<file, definition, Interfaces...> {
+  using Base = DefinitionArguments<file, definition, Interfaces...>;
+
+ public:
+  using Base::Base;
+
+  HRESULT PutValue(const char16_t* name, const VARIANT& value) override {
+    const auto json = EqualNoCase(View(name), definition.name) ? ObjectOf<IJSONObject>(value) : nullptr;
+    if (!json) return Base::PutValue(name, value);
+    return Guard([&]() -> HRESULT {
+      String text;
+      RETURN_IF_FAILED(TextOf(json, text));
+      return Base::PutValue(name, Variant(text));
+    });
+  }
+  // S_FALSE and null for a text that is no definition.
+  HRESULT get_SpectralProfileDefinition(IJSONObject** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Guard([&]() -> HRESULT {
+      const ComPtr<IJSONObject> json = ParseJSONObject(definition(*this));
+      return json ? HandOut(json, out) : S_FALSE;
+    });
+  }
+  HRESULT put_SpectralProfileDefinition(IJSONObject* json) override {
+    return this->PutValue(definition.name, json ? Variant(json) : Variant(String()));
+  }
+};
+
+}  // namespace tovi

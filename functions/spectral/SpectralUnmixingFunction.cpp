@@ -1,0 +1,102 @@
+// Tells which part each of several known materials has in a pixel.
+#include "functions/spectral/ReferenceSpectra.h"
+#include "functions/spectral/SpectralUnmixingFunctionArguments.h"
+#include "functions/spectral/Unmixing.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/Maps.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = SpectralUnmixingFunctionArguments;
+
+class SpectralUnmixingFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  void UnmixLinearly(const Run<double>& run, PixelRange range) const;
+
+  Input m_input;
+  bool m_isNonNegative = false, m_sumsToOne = false;
+  std::int32_t m_count = 0;
+  LinearUnmixing m_linear;
+  std::optional<NonNegativeUnmixing> m_nonNegative;
+};
+
+HRESULT SpectralUnmixingFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+  m_isNonNegative = Args::NonNegative(binding.arguments);
+  m_sumsToOne = Args::SumToOne(binding.arguments);
+  ReferenceSpectra spectra;
+  RETURN_IF_FAILED(ReadReferenceSpectra(
+      binding, {Args::TrainingFeature, Args::SpectralProfileFile, Args::SpectralProfileDefinition},
+      Args::ContinuumRemoval(binding.arguments) ? SpectralLibraries::WithoutContinuum : SpectralLibraries::Accepted,
+      m_input, spectra));
+  m_count = spectra.Count();
+  const auto bands = static_cast<std::size_t>(m_input.BandCount());
+  if (m_count > 0 && m_isNonNegative) m_nonNegative.emplace(spectra.values, bands, m_sumsToOne);
+  else if (m_count > 0) m_linear = PrepareUnmixing(spectra.values, bands, m_sumsToOne);
+  binding.NameBands(spectra.names);
+  RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = rstF64, .bands = m_count, .newValues = true}));
+  return binding.info->put_BandCount(m_count);
+}
+
+// What remains is counted from the fractions as they are stored.
+void SpectralUnmixingFunction::UnmixLinearly(const Run<double>& run, PixelRange range) const {
+  double rest[runLength];
+  std::fill_n(rest, run.count, 1.0);
+  for (std::size_t j = 0; j < m_linear.weights.size(); ++j) {
+    double* const fractions = run.Out(static_cast<std::int32_t>(j));
+    std::fill_n(fractions, run.count, m_linear.offsets[j]);
+    for (std::int32_t band = 0; band < run.inputs; ++band) {
+      const double* const values = run.In(band);
+      const double weight = m_linear.weights[j][static_cast<std::size_t>(band)];
+      for (std::int64_t i = 0; i < run.count; ++i) fractions[i] += weight * values[i];
+    }
+    for (std::int64_t i = 0; i < run.count; ++i) rest[i] -= std::clamp(fractions[i], range.low, range.high);
+  }
+  if (m_sumsToOne) std::copy_n(rest, run.count, run.Out(m_count - 1));
+}
+
+HRESULT SpectralUnmixingFunction::Read(const Request& request, PixelBlock& out) const {
+  if (m_count == 0) return S_OK;
+  if (m_sumsToOne && m_count == 1) return E_FAIL;
+  // A spectrum with a gap has no fractions.
+  const Store rule = Store::RoundSaturate.With(Store::NaN::Invalid);
+  if (!m_nonNegative)
+    return MapRunsAcross(m_input, request, out, m_count, rule,
+                         [&](const Run<double>& run) { UnmixLinearly(run, QueryMinMax(out.Type())); });
+  return MapSpectra(m_input, request, out, rule,
+                    [solver = *m_nonNegative](std::span<const double> spectrum, std::span<double> fractions) mutable {
+                      if (!std::ranges::all_of(spectrum, [](double value) { return std::isfinite(value); }))
+                        return false;
+                      solver.Solve(spectrum, fractions);
+                      return true;
+                    });
+}
+
+constexpr const char16_t* withheld[] = {c_name_BandName,      c_name_SourceBandIndex, c_name_BandProperties,
+                                        c_name_WavelengthMin, c_name_WavelengthMax,   c_name_Wavelength,
+                                        c_name_DatasetTag};
+
+constexpr FunctionClass about{
+    .clsid = "4A707BDA-88E8-472D-A356-089ACE433279"_guid,
+    .name = u"SpectralUnmixingFunction",
+    .title = u"Spectral Unmixing Function",
+    .description = u"Obtain the friction of each endmember from hyperspectral/multispectral imagery",
+    .make = MakeFunction<SpectralUnmixingFunction>,
+    .arguments = ISpectralUnmixingFunctionArguments2::iid,
+    .documentVersion = 10,
+    .streamVersions = {{4, 1}},
+    .withheld = withheld,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "8B9E53D4-713E-44A1-9AC4-F5BB61FAA0C3"_guid,
+                                                              .documentVersion = 10}));
+
+}  // namespace
+}  // namespace tovi

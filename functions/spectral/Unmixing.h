@@ -1,0 +1,58 @@
+// Linear unmixing: the fractions of known spectra whose sum is nearest to a pixel's spectrum in the least-squares
+// sense.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+namespace tovi {
+
+// The fractions as a linear map of the spectrum: fraction j = offsets[j] + the sum over bands of weights[j][b] * x[b].
+// Dependent spectra share what belongs to them, so fractions stay finite.
+struct LinearUnmixing {
+  std::vector<std::vector<double>> weights;
+  std::vector<double> offsets;
+};
+// The spectra stand one after the other. With `sumsToOne` the last fraction is left out: it is what remains.
+LinearUnmixing PrepareUnmixing(std::span<const double> spectra, std::size_t bands, bool sumsToOne);
+
+// Fractions that are not negative, by the active-set method of Lawson and Hanson (1974) on the normal equations, whose
+// matrix is the same for all pixels (Bro and de Jong 1997). With `sumsToOne` they also sum to 1. Each thread needs its
+// own copy, which keeps room to work in.
+class NonNegativeUnmixing {
+ public:
+  NonNegativeUnmixing(std::span<const double> spectra, std::size_t bands, bool sumsToOne);
+
+  void Solve(std::span<const double> spectrum, std::span<double> fractions);
+
+ private:
+  // Least squares in terms of products: `products` has the spectra with each other, `targets` with the pixel.
+  class Solver {
+   public:
+    explicit Solver(std::size_t count);
+    void Solve(const std::vector<double>& products, const std::vector<double>& targets, std::vector<double>& fractions);
+
+   private:
+    bool SolvePassive(const std::vector<double>& products, const std::vector<double>& targets);
+
+    std::size_t m_count;
+    std::vector<std::size_t> m_passive;  // the spectra whose fractions are free to be above 0
+    std::vector<char> m_isPassive, m_isRefused;
+    std::vector<double> m_factor, m_solution;
+  };
+  void SolveSummingToOne(std::span<double> fractions);
+
+  std::size_t m_count, m_bands;
+  bool m_sumsToOne;
+  std::vector<double> m_origin;    // subtracted from all spectra and pixels, so that products keep their digits
+  std::vector<double> m_spectra;   // less the origin
+  std::vector<double> m_products;  // of the spectra with each other
+  // For sums of 1, with spectrum k as the reference that takes what remains: the products of the differences of the
+  // spectra before it from it.
+  std::vector<std::vector<double>> m_productsOfDifferences;
+  std::vector<Solver> m_solvers;  // for so many fractions
+  std::vector<double> m_targets, m_differences, m_found;
+};
+
+}  // namespace tovi

@@ -1,0 +1,130 @@
+// Where reference spectra come from, and what is computed with them. render/unmixing.py compares with scipy.
+#include "platform/host/documents/Json.h"
+#include "platform/vorlish/Names.h"
+#include "tests/functions/bands/Bands.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr const char* unmixing = "SpectralUnmixingFunction";
+constexpr const char* mapper = "SpectralAngleMapperFunction";
+
+String NameOfBand(const ComPtr<Raster>& raster, std::int32_t band) {
+  return To<String>(raster->BandProperty(c_name_BandName, band));
+}
+
+// Two materials that each fill one band.
+constexpr const char16_t* soilAndWater =
+    uR"({"ToviEndmemberDefinitionFile": 1, "NumberOfEndmembers": 2,
+  "NumberOfBands": 2, "Endmembers": [{"Name": "Soil", "SpectralProfile": [10, 0, 99]}, {"ID": 12,
+  "SpectralProfile": [0, 10]}]})";
+
+const Picture mixtures{.columns = 4, .rows = 1, .bands = {{3, 20, hole, 0}, {7, 0, 5, 0}}};
+
+TEST(SpectralUnmixing, GivesAFractionForEachMaterial) {
+  const struct {
+    bool isNonNegative, sumsToOne;
+    std::vector<Values> fractions;
+  } cases[] = {
+      {false, false, {{0.3, 2, hole, 0}, {0.7, 0, hole, 0}}},
+      {true, false, {{0.3, 2, hole, 0}, {0.7, 0, hole, 0}}},
+      {false, true, {{0.3, 1.5, hole, 0.5}, {0.7, -0.5, hole, 0.5}}},
+      {true, true, {{0.3, 1, hole, 0.5}, {0.7, 0, hole, 0.5}}},
+  };
+  for (const auto& each : cases) {
+    const auto output = Apply(unmixing, {{u"Raster", ValueOf(MakeRaster(mixtures))},
+                                         {u"SpectralProfileDefinition", soilAndWater},
+                                         {u"NonNegative", each.isNonNegative},
+                                         {u"SumToOne", each.sumsToOne}});
+    ASSERT_EQ(output->BandCount(), 2);
+    EXPECT_EQ(output->view.pixelType, rstF64);
+    EXPECT_EQ(NameOfBand(output, 0), u"Soil");
+    EXPECT_EQ(NameOfBand(output, 1), u"ID_12");
+    for (std::int32_t band = 0; band < 2; ++band)
+      ExpectValues(Read(output, band), each.fractions[static_cast<std::size_t>(band)], 1e-12);
+  }
+}
+
+TEST(SpectralUnmixing, IsSound) {
+  for (const bool isNonNegative : {false, true})
+    ExpectSound(Apply(unmixing, {{u"Raster", ValueOf(MakeSpeckledRaster(2))},
+                                 {u"SpectralProfileFile", soilAndWater},
+                                 {u"NonNegative", isNonNegative},
+                                 {u"SumToOne", isNonNegative}}));
+}
+
+TEST(SpectralUnmixing, SaysWhatIsWrongWithADefinition) {
+  const struct {
+    const char16_t* definition;
+    HRESULT result;
+  } cases[] = {
+      {u"", E_NO_ENDMEMBERS},
+      {u"/nowhere.json", E_NO_ENDMEMBERS},
+      {u"{}", E_ENDMEMBER_KIND},
+      {uR"({"FileType": "Photograph"})", E_ENDMEMBER_KIND},
+      {uR"({"ToviEndmemberDefinitionFile": 1, "NumberOfBands": 2})", E_ENDMEMBERS},
+      {uR"({"ToviEndmemberDefinitionFile": 1, "NumberOfBands": 3, "NumberOfEndmembers": 0})", E_ENDMEMBER_BANDS},
+      {uR"({"ToviEndmemberDefinitionFile": 1, "NumberOfBands": 2, "NumberOfEndmembers": 2, "Endmembers": [{}]})",
+       E_ENDMEMBERS},
+      {uR"({"ToviEndmemberDefinitionFile": 1, "NumberOfBands": 2, "NumberOfEndmembers": 1,
+            "Endmembers": [{"SpectralProfile": [1]}]})",
+       E_FAIL},
+      {uR"({"ToviClassifierDefinitionFile": 1})", E_ENDMEMBER_CLASSES},
+  };
+  for (const auto& each : cases)
+    for (const char* function : {unmixing, mapper}) {
+      ComPtr<BasicRasterDataset> output;
+      const Variant image = ValueOf(MakeRaster(mixtures));
+      EXPECT_EQ(Bind(function, {{u"Raster", image}, {u"SpectralProfileFile", each.definition}}, output), each.result)
+          << ToUtf8(each.definition);
+    }
+}
+
+// Measured at other wavelengths, on a scale of percents.
+TEST(SpectralUnmixing, BringsALibraryToTheBandsOfTheImage) {
+  const auto image = Described(MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{51, 102}, {153, 51}}}),
+                               {{c_name_Wavelength, {500.0, 700.0}}});
+  const char16_t* library =
+      uR"({"FileType": "envi spectral library", "WavelengthUnit": "um",
+    "Wavelengths": [0.4, 0.6, 0.8], "Spectra": [
+      {"Name": "Leaf", "ScaleFactor": 0.01, "Values": [10, 30, 90]}, {"Name": "Sand", "Values": [0.4, 0.4, 0]}]})";
+  // At 500 and 700 nm the leaf has 0.2 and 0.6, the sand 0.4 and 0.2; a byte holds them times 255.
+  const auto output = Apply(unmixing, {{u"Raster", ValueOf(image)}, {u"SpectralProfileFile", library}});
+  ExpectValues(Read(output, 0), {1, 0}, 1e-12);
+  ExpectValues(Read(output, 1), {0, 1}, 1e-12);
+
+  ComPtr<BasicRasterDataset> refused;
+  EXPECT_EQ(Bind(mapper, {{u"Raster", ValueOf(image)}, {u"SpectralProfileFile", library}}, refused), E_ENDMEMBER_KIND);
+}
+
+TEST(SpectralAngleMapper, MeasuresAnglesInRadians) {
+  const auto image = MakeRaster({.columns = 4, .rows = 1, .bands = {{3, 5, 0, 0.2}, {0, 5, 0, 0.6}}});
+  const auto output = Apply(mapper, {{u"Raster", ValueOf(image)}, {u"SpectralProfileDefinition", soilAndWater}});
+  constexpr double right = 1.5707963267948966;
+  ExpectValues(Read(output, 0), {0, right / 2, hole, 1.2490457723982544}, 1e-12);
+  ExpectValues(Read(output, 1), {right, right / 2, hole, 0.3217505543966422}, 1e-12);
+  ExpectSound(output);
+}
+
+TEST(SpectralConversion, MultipliesThePixelsByAMatrix) {
+  const auto image =
+      MakeRaster({.columns = 3, .rows = 1, .type = rstU8, .bands = {{1, 200, 9}, {2, 200, 9}, {9, 0, hole}}});
+  const Named arguments{
+      {u"Raster", ValueOf(image)}, {u"ConversionMatrix", u"0.5 0.5 0 1 1 0 0 -1 1"}, {u"IsPseudoColorOutput", true}};
+  const auto output = Apply("SpectralConversionFunction", arguments);
+  ExpectSound(output);
+  EXPECT_EQ(output->view.pixelType, rstU8);
+  ExpectValues(Read(output, 0), {2, 200, hole});  // halves go up
+  ExpectValues(Read(output, 1), {3, 255, hole});  // no number wraps
+  ExpectValues(Read(output, 2), {7, 0, hole});
+  EXPECT_EQ(NameOfBand(output, 2), u"PseudoBlue");
+  EXPECT_EQ(To<double>(output->BandProperty(c_name_WavelengthMin, 1)), 510);
+
+  ComPtr<BasicRasterDataset> refused;
+  EXPECT_EQ(
+      Bind("SpectralConversionFunction", {{u"Raster", ValueOf(image)}, {u"ConversionMatrix", u"1 0 0 1"}}, refused),
+      E_INVALIDARG);
+}
+
+}  // namespace
+}  // namespace tovi::test

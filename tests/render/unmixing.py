@@ -1,0 +1,98 @@
+#!/usr/bin/python3
+"""Fractions of known spectra against numpy's and scipy's least squares, and angles between spectra."""
+import itertools
+import json
+import os
+import sys
+
+import numpy as np
+from scipy.optimize import nnls
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render, write
+
+BANDS, COUNT, ROWS, COLUMNS = 7, 4, 9, 11
+random = np.random.default_rng(5)
+SPECTRA = random.uniform(200, 4000, (COUNT, BANDS)).round()
+PARTS = random.dirichlet(np.ones(COUNT), ROWS * COLUMNS)
+PURE = PARTS @ SPECTRA
+NOISY = PURE + random.normal(0, 400, PURE.shape)
+
+
+def definition(name, spectra):
+    endmembers = [dict(Name=f"Material {i}", ID=i, SpectralProfile=list(each)) for i, each in enumerate(spectra)]
+    with open(f"{FOLDER}/{name}", "w") as file:
+        json.dump(dict(ToviEndmemberDefinitionFile=1, NumberOfEndmembers=len(spectra), NumberOfBands=BANDS,
+                       Endmembers=endmembers), file)
+    return f"{FOLDER}/{name}"
+
+
+def image(name, pixels, kind="f8"):
+    return write(name, pixels.T.reshape(BANDS, ROWS, COLUMNS).astype(kind))
+
+
+FILE = definition("materials.json", SPECTRA)
+
+
+def unmix(pixels, file, *options):
+    source = image("pixels.tif", pixels)
+    values, valid = render("SpectralUnmixing", "fractions.tif", f"Raster={source}", f"SpectralProfileFile={file}",
+                           *options)
+    assert valid.all()
+    return values.reshape(len(values), -1).T
+
+
+def with_sum(pixel, spectra):
+    """The best fractions that sum to 1, and may be negative: the last one takes what remains."""
+    found = np.linalg.lstsq((spectra[:-1] - spectra[-1]).T, pixel - spectra[-1], rcond=None)[0]
+    return np.append(found, 1 - found.sum())
+
+
+def fully_constrained(pixel, spectra):
+    """The best of all subsets whose own fractions are not negative."""
+    best, error = None, np.inf
+    for size in range(1, len(spectra) + 1):
+        for chosen in map(list, itertools.combinations(range(len(spectra)), size)):
+            parts = with_sum(pixel, spectra[chosen])
+            left = np.sum((pixel - parts @ spectra[chosen]) ** 2)
+            if (parts >= 0).all() and left < error:
+                best, error = np.zeros(len(spectra)), left
+                best[chosen] = parts
+    return best
+
+
+def check_solvers():
+    for pixels in (PURE, NOISY):
+        for options, solve in (((), lambda x: np.linalg.lstsq(SPECTRA.T, x, rcond=None)[0]),
+                               (("SumToOne=true",), lambda x: with_sum(x, SPECTRA)),
+                               (("NonNegative=true",), lambda x: nnls(SPECTRA.T, x)[0]),
+                               (("NonNegative=true", "SumToOne=true"), lambda x: fully_constrained(x, SPECTRA))):
+            found = unmix(pixels, FILE, *options)
+            np.testing.assert_allclose(found, [solve(x) for x in pixels], atol=1e-9, err_msg=str(options))
+            if pixels is PURE:
+                np.testing.assert_allclose(found, PARTS, atol=1e-9)
+
+
+def check_dependent_spectra():
+    """Two equal spectra share what belongs to them; the error is the least all the same."""
+    twice = np.vstack([SPECTRA[:3], SPECTRA[0]])
+    file = definition("twice.json", twice)
+    for options in ((), ("NonNegative=true",), ("SumToOne=true",), ("NonNegative=true", "SumToOne=true")):
+        found = unmix(NOISY, file, *options)
+        assert np.isfinite(found).all() and np.abs(found).max() < 10, options
+        if options == ("NonNegative=true",):
+            error = [np.linalg.norm(parts @ twice - x) for parts, x in zip(found, NOISY)]
+            np.testing.assert_allclose(error, [nnls(SPECTRA[:3].T, x)[1] for x in NOISY], rtol=1e-9)
+
+
+def check_angles():
+    source = image("pixels.tif", NOISY)
+    angles, _ = render("SpectralAngleMapper", "angles.tif", f"Raster={source}", f"SpectralProfileFile={FILE}")
+    cosines = NOISY @ SPECTRA.T / np.linalg.norm(NOISY, axis=1)[:, None] / np.linalg.norm(SPECTRA, axis=1)
+    np.testing.assert_allclose(angles.reshape(COUNT, -1).T, np.arccos(cosines), atol=1e-12)
+
+
+if __name__ == "__main__":
+    check_solvers()
+    check_dependent_spectra()
+    check_angles()
