@@ -45,6 +45,7 @@ ComPtr<PixelBlock> BlockCache::Find(const Entry& wanted, const PixelBlock& shape
     const std::int64_t left = offset->column + wanted.place.column - entry->place.column;
     const std::int64_t top = offset->row + wanted.place.row - entry->place.row;
     if (left < 0 || top < 0 || left + shape.Width() > kept.Width() || top + shape.Height() > kept.Height()) continue;
+    if (m_service == OnlyWhole && (shape.Width() != kept.Width() || shape.Height() != kept.Height())) continue;
     window = {left, top};
     m_entries.splice(m_entries.begin(), m_entries, entry);
     return entry->pixels;

@@ -20,7 +20,7 @@ KeyProperties BasicFunction::ClassKeyProperties() const {
   KeyProperties properties;
   properties.withheld.assign(m_about.withheld.begin(), m_about.withheld.end());
   if (m_about.dataType) properties.own.Put(c_name_DataType, Variant(m_about.dataType));
-  for (const auto& [name, text] : m_about.keyProperties) properties.own.Put(name, Variant(text));
+  for (const auto& [name, text] : m_about.keyProperties) properties.own.Put(name, text ? Variant(text) : Variant(true));
   return properties;
 }
 

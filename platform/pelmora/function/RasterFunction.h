@@ -38,7 +38,7 @@ struct ClassVersion {
 
 struct ConstantKeyProperty {
   const char16_t* name;
-  const char16_t* text;
+  const char16_t* text = nullptr;  // none: the property is true
 };
 
 struct FunctionClass {

@@ -1,0 +1,469 @@
+#include "functions/segmentation/MeanShift.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <vector>
+
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/kernels/ConnectedRegions.h"
+#include "platform/pelmora/parallel/Threads.h"
+
+namespace tovi {
+namespace {
+
+// A grey value, or a colour in CIE L*u*v*. The first value is the lightness.
+template <int bands>
+using Colour = std::array<float, bands>;
+
+constexpr float lightAbove = 80;  // differences in lightness count double for lighter colours
+
+// ---- Colours and bytes. Bytes are taken for linear intensities.
+
+constexpr double whiteU = 0.19784977571475, whiteV = 0.46834507665248;
+
+Colour<1> ColourOf(const std::array<double, 1>& grey) { return {static_cast<float>(grey[0])}; }
+
+Colour<3> ColourOf(const std::array<double, 3>& rgb) {
+  const auto [r, g, b] = rgb;
+  const double x = 0.4125 * r + 0.3576 * g + 0.1804 * b;
+  const double y = 0.2125 * r + 0.7154 * g + 0.0721 * b;
+  const double z = 0.0193 * r + 0.1192 * g + 0.9502 * b;
+  const double share = y / 255, sum = x + 15 * y + 3 * z;
+  const auto lightness = static_cast<float>(share > 0.008856 ? 116 * std::pow(share, 1.0 / 3) - 16 : 903.3 * share);
+  const float scale = 13 * lightness;
+  return {lightness, static_cast<float>((4 * x / sum - whiteU) * scale),
+          static_cast<float>((9 * y / sum - whiteV) * scale)};
+}
+
+// 0 stands for NoData.
+std::uint8_t ByteOf(double value) { return static_cast<std::uint8_t>(std::clamp(value + 0.5, 1.0, 255.0)); }
+
+std::array<std::uint8_t, 1> BytesOf(const Colour<1>& grey) { return {ByteOf(grey[0])}; }
+
+std::array<std::uint8_t, 3> BytesOf(const Colour<3>& luv) {
+  const float lightness = luv[0], scale = 13 * lightness;
+  if (lightness < 0.1) return {1, 1, 1};
+  const double root = (lightness + 16.0) / 116, y = lightness >= 8 ? root * root * root : lightness / 903.3;
+  const double u = luv[1] / scale + whiteU, v = luv[2] / scale + whiteV;
+  const double x = 9 * u * y / (4 * v), z = (12 - 3 * u - 20 * v) * y / (4 * v);
+  return {ByteOf((3.2405 * x - 1.5371 * y - 0.4985 * z) * 255), ByteOf((-0.9693 * x + 1.876 * y + 0.0416 * z) * 255),
+          ByteOf((0.0556 * x - 0.204 * y + 1.0573 * z) * 255)};
+}
+
+// ---- The image as points in a space of columns, rows and values, in which both radii are 1
+
+// Points that one step of the search looks at. They are added up in the same order on every processor.
+constexpr std::int32_t lanes = 4;
+typedef double Numbers __attribute__((vector_size(lanes * sizeof(double))));
+typedef std::int64_t Flags __attribute__((vector_size(lanes * sizeof(std::int64_t))));
+
+template <int bands>
+using Place = std::array<double, bands + 2>;  // column, row, values
+
+template <int bands>
+struct Points {
+  Points(const PixelBlock& image, BitMask mask, const MeanShiftSettings& settings);
+
+  Place<bands> PlaceOf(std::int32_t point) const {
+    const auto i = static_cast<std::size_t>(point);
+    Place<bands> place{columns[i % static_cast<std::size_t>(width)], rows[i / static_cast<std::size_t>(width)]};
+    for (std::size_t band = 0; band < bands; ++band) place[band + 2] = values[band][i];
+    return place;
+  }
+  bool IsGap(std::int64_t point) const { return std::isnan(values[0][static_cast<std::size_t>(point)]); }
+  // The point nearest to a place, by column and row alone.
+  std::int32_t PointAt(const Place<bands>& place) const {
+    return static_cast<std::int32_t>(place[1] * spatialRadius + 0.5) * width +
+           static_cast<std::int32_t>(place[0] * spatialRadius + 0.5);
+  }
+
+  const double spatialRadius, spectralRadius;
+  const std::int32_t width, height;  // with columns of gaps on the right, where a step may reach beyond the image
+  std::vector<float> columns, rows;
+  std::array<std::vector<float>, bands> values;  // NaN in gaps
+};
+
+template <int bands>
+Points<bands>::Points(const PixelBlock& image, BitMask mask, const MeanShiftSettings& settings)
+    : spatialRadius(settings.spatialRadius),
+      spectralRadius(settings.spectralRadius),
+      width(image.Width() + lanes),
+      height(image.Height()),
+      columns(static_cast<std::size_t>(width)),
+      rows(static_cast<std::size_t>(height)) {
+  const double perPixel = 1 / static_cast<float>(settings.spatialRadius), perUnit = 1 / settings.spectralRadius;
+  for (std::size_t i = 0; i < columns.size(); ++i) columns[i] = static_cast<float>(static_cast<double>(i) * perPixel);
+  for (std::size_t i = 0; i < rows.size(); ++i) rows[i] = static_cast<float>(static_cast<double>(i) * perPixel);
+  for (std::vector<float>& band : values)
+    band.assign(columns.size() * rows.size(), std::numeric_limits<float>::quiet_NaN());
+
+  ParallelRows(height, [&](std::int32_t first, std::int32_t end) {
+    for (std::int32_t row = first; row < end; ++row)
+      for (std::int32_t column = 0; column < image.Width(); ++column) {
+        const std::int64_t pixel = std::int64_t{row} * image.Width() + column;
+        if (!mask.IsValid(pixel)) continue;
+        std::array<double, bands> bytes;
+        for (std::int32_t band = 0; band < bands; ++band)
+          bytes[static_cast<std::size_t>(band)] = std::max<std::uint8_t>(image.Pixels(band)[pixel], 1);
+        const Colour<bands> colour = ColourOf(bytes);
+        const auto point = static_cast<std::size_t>(row) * columns.size() + static_cast<std::size_t>(column);
+        for (std::size_t band = 0; band < bands; ++band)
+          values[band][point] = static_cast<float>(colour[band] * perUnit);
+      }
+  });
+}
+
+// Moves a place to the mean of all points less than 1 away by column and row, and less than 1 by values. Returns the
+// square of the way, in pixels and in units of the values.
+template <int bands>
+[[gnu::flatten]] FOR_WIDE_VECTORS double Shift(const Points<bands>& points, Place<bands>& place) {
+  const double radius = points.spatialRadius, column = place[0] * radius, row = place[1] * radius;
+  const double weight = place[2] > lightAbove / points.spectralRadius ? 2 : 1;
+  const std::int32_t lastRow = std::min(points.height - 1, static_cast<std::int32_t>(row + radius) + 1);
+  Numbers sums[bands + 1] = {};  // of columns and values
+  double count = 0, sumOfRows = 0;
+  for (std::int32_t y = std::max(0, static_cast<std::int32_t>(row - radius)); y <= lastRow; ++y) {
+    const double down = points.rows[static_cast<std::size_t>(y)] - place[1], rest = 1 - down * down;
+    if (!(rest > 0)) continue;
+    const double reach = std::sqrt(rest) * radius;
+    const std::int32_t end = std::min(points.width - lanes, static_cast<std::int32_t>(column + reach) + 2);
+    Flags found = {};
+    for (std::int32_t x = std::max(0, static_cast<std::int32_t>(column - reach)); x < end; x += lanes) {
+      const auto load = [](const float* from, Numbers& to) {
+        for (std::int32_t i = 0; i < lanes; ++i) to[i] = from[i];
+      };
+      Numbers at[bands + 1];
+      load(points.columns.data() + x, at[0]);
+      for (std::size_t band = 0; band < bands; ++band)
+        load(points.values[band].data() + std::int64_t{y} * points.width + x, at[band + 1]);
+      const Numbers across = at[0] - place[0];
+      Numbers difference = (at[1] - place[2]) * weight, distance = difference * difference;
+      for (std::size_t band = 1; band < bands; ++band) {
+        difference = at[band + 1] - place[band + 2];
+        distance += difference * difference;
+      }
+      const Flags isNear = (across * across + down * down < 1.0) & (distance < 1.0);
+      found -= isNear;
+      for (std::size_t i = 0; i <= bands; ++i) sums[i] += (Numbers)((Flags)at[i] & isNear);
+    }
+    const auto inRow = static_cast<double>(found[0] + found[1] + found[2] + found[3]);
+    count += inRow;
+    sumOfRows += inRow * points.rows[static_cast<std::size_t>(y)];
+  }
+  if (count == 0) return 0;
+  const auto mean = [&](const Numbers& sum) { return (sum[0] + sum[1] + sum[2] + sum[3]) / count; };
+  Place<bands> way{mean(sums[0]) - place[0], sumOfRows / count - place[1]};
+  double apart = 0;
+  for (std::size_t band = 0; band < bands; ++band) {
+    way[band + 2] = mean(sums[band + 1]) - place[band + 2];
+    apart += way[band + 2] * way[band + 2];
+  }
+  for (std::size_t i = 0; i < way.size(); ++i) place[i] += way[i];
+  return (way[0] * way[0] + way[1] * way[1]) * radius * radius + apart * points.spectralRadius * points.spectralRadius;
+}
+
+// ---- The filter: every point gets the colour of the place where its climb ends
+
+// A climb also decides for the points that it passes closely, and ends at one that is settled. So the order of climbs
+// matters: it is that of the points. Threads only try the next climbs in advance, and guess which points will be
+// settled by then. What they found is then checked one after the other, and corrected where a guess was wrong.
+template <int bands>
+class Filter {
+ public:
+  explicit Filter(const Points<bands>& points)
+      : m_points(points), m_states(points.values[0].size()), m_colours(points.values[0].size()) {}
+
+  HRESULT Run();
+  std::vector<Colour<bands>>& Colours() { return m_colours; }
+
+ private:
+  enum State : std::uint8_t { Open, ExpectedSettled, Settled };
+  struct Climb {
+    Place<bands> place;
+    std::int32_t start = 0, steps = 0;
+    bool hasArrived = false;
+    std::vector<std::int32_t> passed;
+  };
+
+  State StateOf(std::int32_t point) const {
+    return m_states[static_cast<std::size_t>(point)].load(std::memory_order_relaxed);
+  }
+  void Put(std::int32_t point, State state) {
+    m_states[static_cast<std::size_t>(point)].store(state, std::memory_order_relaxed);
+  }
+  void Expect(std::int32_t point) {
+    if (StateOf(point) == Open) Put(point, ExpectedSettled);
+  }
+  bool IsClose(std::int32_t point, const Place<bands>& place) const;
+  void Continue(Climb& climb, State wanted) const;
+  void Try(Climb& climb, std::int32_t start);
+  void Settle(Climb& climb);
+
+  const Points<bands>& m_points;
+  std::vector<std::atomic<State>> m_states;
+  std::vector<Colour<bands>> m_colours;  // of settled points
+};
+
+template <int bands>
+bool Filter<bands>::IsClose(std::int32_t point, const Place<bands>& place) const {
+  double distance = 0;
+  for (std::size_t band = 0; band < bands; ++band) {
+    const double difference = m_points.values[band][static_cast<std::size_t>(point)] - place[band + 2];
+    distance += difference * difference;
+  }
+  return distance < 0.5;
+}
+
+// Climbs on until it has arrived or passes a point with at least this state.
+template <int bands>
+void Filter<bands>::Continue(Climb& climb, State wanted) const {
+  constexpr double leastWay = 0.01;
+  constexpr std::int32_t mostSteps = 100;
+  while (!climb.hasArrived) {
+    const double way = Shift(m_points, climb.place);
+    climb.hasArrived = !(way >= leastWay) || ++climb.steps == mostSteps;
+    if (climb.hasArrived) return;
+    const std::int32_t point = m_points.PointAt(climb.place);
+    if (point == climb.start || !IsClose(point, climb.place)) continue;
+    climb.passed.push_back(point);
+    if (StateOf(point) >= wanted) return;
+  }
+}
+
+template <int bands>
+void Filter<bands>::Try(Climb& climb, std::int32_t start) {
+  climb.start = start;
+  if (StateOf(start) == Settled) return;
+  climb.place = m_points.PlaceOf(start);
+  climb.steps = 0;
+  climb.hasArrived = false;
+  climb.passed.clear();
+  if (m_points.IsGap(start)) Put(start, Settled);
+  if (StateOf(start) != Open) return;
+  Continue(climb, ExpectedSettled);
+  Expect(start);
+  for (const std::int32_t point : climb.passed) Expect(point);
+}
+
+template <int bands>
+void Filter<bands>::Settle(Climb& climb) {
+  if (StateOf(climb.start) == Settled) return;
+  const auto findSettled = [&] {
+    return std::ranges::find_if(climb.passed, [&](std::int32_t point) { return StateOf(point) == Settled; });
+  };
+  auto met = findSettled();
+  if (met == climb.passed.end()) {
+    Continue(climb, Settled);
+    met = findSettled();
+  }
+  const auto radius = static_cast<float>(m_points.spectralRadius);
+  Colour<bands> colour;
+  for (std::size_t band = 0; band < bands; ++band) {
+    double value = climb.place[band + 2];
+    if (met != climb.passed.end()) value = m_colours[static_cast<std::size_t>(*met)][band] / radius;
+    colour[band] = static_cast<float>(value * m_points.spectralRadius);
+  }
+  climb.passed.erase(met, climb.passed.end());
+  climb.passed.push_back(climb.start);
+  for (const std::int32_t point : climb.passed) {
+    m_colours[static_cast<std::size_t>(point)] = colour;
+    Put(point, Settled);
+  }
+}
+
+template <int bands>
+HRESULT Filter<bands>::Run() {
+  constexpr std::int64_t batch = 1 << 13, fewest = 1 << 8;
+  const auto count = static_cast<std::int64_t>(m_states.size());
+  std::vector<Climb> climbs(static_cast<std::size_t>(std::min(batch, count)));
+  for (std::int64_t first = 0; first < count; first += batch) {
+    const std::span<Climb> next(climbs.data(), static_cast<std::size_t>(std::min(batch, count - first)));
+    RETURN_IF_FAILED(ParallelParts(std::ssize(next), 1, fewest, [&](std::int64_t begin, std::int64_t end) {
+      for (std::int64_t i = begin; i < end; ++i)
+        Try(next[static_cast<std::size_t>(i)], static_cast<std::int32_t>(first + i));
+      return S_OK;
+    }));
+    for (Climb& climb : next) Settle(climb);
+  }
+  return S_OK;
+}
+
+// ---- Regions of nearly equal colour, which are then merged
+
+template <int bands>
+class Regions {
+ public:
+  Regions(const Points<bands>& points, const std::vector<Colour<bands>>& colours);
+
+  void MergeAlike(float spectralRadius);
+  bool MergeSmall(float spectralRadius, std::int64_t leastPixels);  // false when there was nothing to merge
+  const Colour<bands>& ColourAt(std::size_t point) const { return ColourOfRegion(m_labels[point]); }
+
+ private:
+  const Colour<bands>& ColourOfRegion(std::int32_t region) const { return m_colours[static_cast<std::size_t>(region)]; }
+  detail::LabelForest Separate() const;
+  template <class Visit>
+  void ForEachBorder(const Visit& visit) const;
+  void Merge(detail::LabelForest& joined);
+
+  const std::int32_t m_width;
+  std::vector<std::int32_t> m_labels;  // 0 in gaps, also in a row below the image
+  std::vector<std::int64_t> m_sizes;   // in pixels
+  std::vector<Colour<bands>> m_colours;
+};
+
+template <int bands>
+Regions<bands>::Regions(const Points<bands>& points, const std::vector<Colour<bands>>& colours)
+    : m_width(points.width), m_labels(colours.size() + static_cast<std::size_t>(points.width)) {
+  const auto isPoint = [&](std::int64_t point) { return !points.IsGap(point); };
+  const auto areAlike = [&](std::int64_t a, std::int64_t b) {
+    constexpr float mostDifference = 0.1f;
+    for (std::size_t band = 0; band < bands; ++band)
+      if (!(std::abs(colours[static_cast<std::size_t>(a)][band] - colours[static_cast<std::size_t>(b)][band]) <
+            mostDifference))
+        return false;
+    return true;
+  };
+  m_sizes = LabelRegions(points.width, points.height, Neighbours::Eight, isPoint, areAlike, m_labels.data());
+  m_colours.reserve(m_sizes.size());
+  m_colours.emplace_back();
+  for (std::size_t point = 0; point < colours.size(); ++point)  // a region has the colour of its first pixel
+    if (m_labels[point] == std::ssize(m_colours)) m_colours.push_back(colours[point]);
+}
+
+// Calls visit(a, b) for each two pixels of different regions that share a side.
+template <int bands>
+template <class Visit>
+void Regions<bands>::ForEachBorder(const Visit& visit) const {
+  const auto width = static_cast<std::size_t>(m_width);
+  for (std::size_t point = 0; point + width < m_labels.size(); ++point) {
+    const std::int32_t region = m_labels[point];
+    if (region == 0) continue;
+    for (const std::int32_t other : {m_labels[point + 1], m_labels[point + width]})
+      if (other != region && other != 0) visit(region, other);
+  }
+}
+
+// Joined regions become one, with their mean colour.
+template <int bands>
+void Regions<bands>::Merge(detail::LabelForest& joined) {
+  const auto count = static_cast<std::size_t>(joined.Number()) + 1;
+  std::vector<Colour<bands>> colours(count);
+  std::vector<std::int64_t> sizes(count);
+  for (std::size_t region = 1; region < m_sizes.size(); ++region) {
+    const auto whole = static_cast<std::size_t>(joined.Parent(static_cast<std::int32_t>(region)));
+    for (std::size_t band = 0; band < bands; ++band)
+      colours[whole][band] += static_cast<float>(m_sizes[region]) * m_colours[region][band];
+    sizes[whole] += m_sizes[region];
+  }
+  for (std::size_t region = 1; region < count; ++region)
+    for (float& value : colours[region]) value /= static_cast<float>(sizes[region]);
+  for (std::int32_t& label : m_labels) label = joined.Parent(label);
+  m_colours = std::move(colours);
+  m_sizes = std::move(sizes);
+}
+
+template <int bands>
+detail::LabelForest Regions<bands>::Separate() const {
+  detail::LabelForest forest;
+  for (std::size_t region = 1; region < m_sizes.size(); ++region) forest.Add();
+  return forest;
+}
+
+// Whether two colours are less than half a radius apart, seen from the first.
+template <int bands>
+bool AreClose(const Colour<bands>& a, const Colour<bands>& b, float radius) {
+  double distance = 0;
+  for (std::size_t band = 0; band < bands; ++band) {
+    const double difference = (a[band] - b[band]) / radius;
+    distance += (band == 0 && a[0] > lightAbove ? 4 : 1) * difference * difference;
+  }
+  return distance < 0.25;
+}
+
+template <int bands>
+void Regions<bands>::MergeAlike(float spectralRadius) {
+  detail::LabelForest joined = Separate();
+  ForEachBorder([&](std::int32_t a, std::int32_t b) {
+    const Colour<bands>&one = ColourOfRegion(a), &other = ColourOfRegion(b);
+    if (AreClose<bands>(one, other, spectralRadius) || AreClose<bands>(other, one, spectralRadius)) joined.Join(a, b);
+  });
+  Merge(joined);
+}
+
+// Joins each small region with the neighbour of the most similar colour; of several with the first.
+template <int bands>
+bool Regions<bands>::MergeSmall(float spectralRadius, std::int64_t leastPixels) {
+  struct Neighbour {
+    float distance = std::numeric_limits<float>::infinity();
+    std::int32_t region = 0;
+  };
+  std::vector<Neighbour> nearest(m_sizes.size());
+  const auto compare = [&](std::int32_t region, std::int32_t other) {
+    if (m_sizes[static_cast<std::size_t>(region)] >= leastPixels) return;
+    float distance = 0;
+    for (std::size_t band = 0; band < bands; ++band) {
+      const float difference = (ColourOfRegion(region)[band] - ColourOfRegion(other)[band]) / spectralRadius;
+      distance += difference * difference;
+    }
+    Neighbour& best = nearest[static_cast<std::size_t>(region)];
+    if (distance < best.distance || (distance == best.distance && other < best.region)) best = {distance, other};
+  };
+  ForEachBorder([&](std::int32_t a, std::int32_t b) {
+    compare(a, b);
+    compare(b, a);
+  });
+  detail::LabelForest joined = Separate();
+  bool isMerging = false;
+  for (std::size_t region = 1; region < nearest.size(); ++region)
+    if (nearest[region].region != 0) {
+      joined.Join(static_cast<std::int32_t>(region), nearest[region].region);
+      isMerging = true;
+    }
+  if (isMerging) Merge(joined);
+  return isMerging;
+}
+
+template <int bands>
+HRESULT Segment(const PixelBlock& image, const MeanShiftSettings& settings, PixelBlock& segments) {
+  std::vector<BandOfBlock> all;
+  for (std::int32_t band = 0; band < bands; ++band) all.push_back({image, band});
+  segments.Clear();
+  for (std::int32_t band = 0; band < bands; ++band) IntersectMasks(all, segments, band);
+  const BitMask mask = segments.Mask(0);
+  if (!mask.AnyValid()) return S_FALSE;
+
+  const Points<bands> points(image, mask, settings);
+  Filter<bands> filter(points);
+  RETURN_IF_FAILED(filter.Run());
+  std::vector<Colour<bands>>& colours = filter.Colours();
+  if (settings.leastPixels > 1) {
+    Regions<bands> regions(points, colours);
+    regions.MergeAlike(settings.spectralRadius);
+    regions.MergeAlike(settings.spectralRadius);
+    while (regions.MergeSmall(settings.spectralRadius, settings.leastPixels))
+      if (IsCancelled()) return E_CANCELLED;
+    for (std::size_t point = 0; point < colours.size(); ++point) colours[point] = regions.ColourAt(point);
+  }
+
+  for (std::int64_t pixel = 0; pixel < image.Count(); ++pixel) {
+    if (!mask.IsValid(pixel)) continue;
+    const std::int64_t point = pixel / image.Width() * points.width + pixel % image.Width();
+    const auto bytes = BytesOf(colours[static_cast<std::size_t>(point)]);
+    for (std::int32_t band = 0; band < bands; ++band)
+      segments.Pixels(band)[pixel] = bytes[static_cast<std::size_t>(band)];
+  }
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT SegmentByMeanShift(const PixelBlock& image, const MeanShiftSettings& settings, PixelBlock& segments) {
+  return image.Bands() == 3 ? Segment<3>(image, settings, segments) : Segment<1>(image, settings, segments);
+}
+
+}  // namespace tovi

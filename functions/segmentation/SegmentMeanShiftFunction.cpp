@@ -1,0 +1,232 @@
+// Segments an image: each pixel gets the colour of its segment.
+#include <cmath>
+
+#include "functions/segmentation/MeanShift.h"
+#include "functions/segmentation/SegmentMeanShiftFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/geometry/Projecting.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/BlockCache.h"
+#include "platform/pelmora/function/Parts.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/kernels/SegmentAttributes.h"
+#include "platform/pelmora/parallel/Threads.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<ISegmentMeanShiftFunctionArguments2>;
+
+constexpr TileSize largestPart{6144, 6144};  // larger blocks would take too much memory
+
+// Cuts segments of more than `most` pixels along a grid of squares of that size. Each piece gets the mean colour that
+// the image has there; its pixel (left, top) is the first of the segments.
+HRESULT SplitLargeSegments(std::int32_t most, const PixelBlock& image, std::int32_t left, std::int32_t top,
+                           PixelBlock& segments) {
+  struct Piece {
+    std::int64_t pixels = 0;
+    std::int64_t sums[3] = {};
+  };
+  const auto side = static_cast<std::int32_t>(std::sqrt(most) + 0.5);
+  if (side < 2) return S_OK;
+  const std::int32_t width = segments.Width(), height = segments.Height();
+  const auto indexes = PixelBlock::Create(width, height, 1, rstS32);
+  SegmentIndexes found;
+  RETURN_IF_FAILED(CreateIndexBlockFromSegmentBlock(segments, *indexes, found));
+  if (found.largest <= most) return S_OK;
+  const auto* const segmentOf = indexes->Pixels<std::int32_t>(0);
+  std::vector<std::int64_t> sizes(static_cast<std::size_t>(found.count));
+  for (std::int64_t pixel = 0; pixel < segments.Count(); ++pixel) ++sizes[static_cast<std::size_t>(segmentOf[pixel])];
+
+  std::vector<Piece> pieces(sizes.size());
+  for (std::int32_t firstRow = 0; firstRow < height; firstRow += side)
+    for (std::int32_t firstColumn = 0; firstColumn < width; firstColumn += side) {
+      // Calls visit(piece, pixel of the segments, pixel of the image) for what belongs to a large segment.
+      const auto forEachPixel = [&](const auto& visit) {
+        for (std::int32_t row = firstRow; row < std::min(firstRow + side, height); ++row)
+          for (std::int32_t column = firstColumn; column < std::min(firstColumn + side, width); ++column) {
+            const std::int64_t pixel = std::int64_t{row} * width + column;
+            const auto segment = static_cast<std::size_t>(segmentOf[pixel]);
+            if (segment != 0 && sizes[segment] > most)
+              visit(pieces[segment], pixel, (std::int64_t{top} + row) * image.Width() + left + column);
+          }
+      };
+      forEachPixel([&](Piece& piece, std::int64_t, std::int64_t pixel) {
+        ++piece.pixels;
+        for (std::int32_t band = 0; band < image.Bands(); ++band) piece.sums[band] += image.Pixels(band)[pixel];
+      });
+      forEachPixel([&](const Piece& piece, std::int64_t pixel, std::int64_t) {
+        for (std::int32_t band = 0; band < image.Bands(); ++band) {
+          const double mean = static_cast<double>(piece.sums[band]) / static_cast<double>(piece.pixels);
+          segments.Pixels(band)[pixel] = static_cast<std::uint8_t>(std::max(mean, 1.0) + 0.5);
+        }
+      });
+      forEachPixel([](Piece& piece, std::int64_t, std::int64_t) { piece = {}; });
+    }
+  return S_OK;
+}
+
+// Leaves only pixels, all of them 1, that differ from their left or upper neighbour. The outermost ones never count.
+void KeepBoundaries(PixelBlock& segments) {
+  const std::int32_t width = segments.Width(), height = segments.Height(), bands = segments.Bands();
+  const auto boundaries = PixelBlock::Create(width, height, bands, rstU8);
+  boundaries->Clear();
+  for (std::int32_t row = 1; row < height - 1; ++row)
+    for (std::int32_t column = 1; column < width - 1; ++column) {
+      const std::int64_t pixel = std::int64_t{row} * width + column;
+      bool isBoundary = false;
+      for (std::int32_t band = 0; band < bands; ++band) {
+        const std::uint8_t* const here = segments.Pixels(band) + pixel;
+        isBoundary = isBoundary || *here != here[-1] || *here != here[-width];
+      }
+      if (!isBoundary || !segments.Mask(0).IsValid(pixel)) continue;
+      for (std::int32_t band = 0; band < bands; ++band) {
+        boundaries->Pixels(band)[pixel] = 1;
+        boundaries->Mask(band).SetValid(pixel);
+      }
+    }
+  CopyWindow(*boundaries, 0, 0, segments, 0, 0, width, height);
+}
+
+class SegmentMeanShiftFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT ReadWithFrame(const Request& request, const PixelBlock& out, ComPtr<PixelBlock>& image, std::int32_t& left,
+                        std::int32_t& top) const;
+  HRESULT GetLeastPixels(const Grid& grid, std::int32_t& out) const;
+  HRESULT Compute(const Request& request, PixelBlock& out) const;
+
+  Input m_input;
+  Grid m_cells;  // the input's own
+  MeanShiftSettings m_settings;
+  std::int32_t m_mostPixels = -1, m_frame = 128, m_threads = -1;
+  bool m_onlyBoundaries = false;
+  BlockCache m_cache{std::size_t{1} << 27, 16, BlockCache::OnlyWhole};
+};
+
+HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
+  const BasicFunctionArguments& arguments = binding.arguments;
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.resampling = rstBilinear}));
+  if (m_input.BandCount() != 1 && m_input.BandCount() != 3) return binding.Refuse(Args::Raster, E_SEGMENT_BANDS);
+  if (m_input.PixelType() != rstU8) return binding.Refuse(Args::Raster, E_SEGMENT_PIXEL_TYPE);
+  m_cells = m_input.raster->view.grid;
+
+  constexpr std::int32_t mostDetail = 20;
+  m_settings.spectralRadius = static_cast<float>(Args::SpectralRadius(arguments));
+  if (const double detail = Args::SpectralDetail(arguments); detail != 0) {
+    if (!(detail >= 1 && detail <= mostDetail)) return binding.Refuse(Args::SpectralDetail, E_INVALIDARG);
+    m_settings.spectralRadius = static_cast<float>(mostDetail + 2 - detail);
+  }
+  m_settings.spatialRadius = Args::SpatialRadius(arguments);
+  if (const std::int32_t detail = Args::SpatialDetail(arguments); detail != 0) {
+    if (detail < 1 || detail > mostDetail) return binding.Refuse(Args::SpatialDetail, E_INVALIDARG);
+    m_settings.spatialRadius = mostDetail + 2 - detail;
+  }
+  if (!(m_settings.spectralRadius > 0 && std::isfinite(m_settings.spectralRadius)))
+    return binding.Refuse(Args::SpectralRadius, E_INVALIDARG);
+  if (m_settings.spatialRadius < 1) return binding.Refuse(Args::SpatialRadius, E_INVALIDARG);
+
+  m_settings.leastPixels = Args::MinNumPixelsPerSegment(arguments);
+  m_mostPixels = Args::MaxNumPixelsPerSegment(arguments);
+  if (m_mostPixels >= 2 && m_mostPixels < m_settings.leastPixels)
+    return binding.Refuse(Args::MaxNumPixelsPerSegment, E_INVALIDARG);
+  m_frame = Args::AddedFrameWidth(arguments);
+  if (m_frame < 0) return binding.Refuse(Args::AddedFrameWidth, E_INVALIDARG);
+  m_threads = Args::NumThreadsToUse(arguments);
+  m_onlyBoundaries = Args::BoundariesOnly(arguments);
+
+  RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = rstU8,
+                                              .newValues = true,
+                                              .hasMeans = false,
+                                              .computesOnAnyGrid = true,
+                                              .readOptions = ReadGrid | ReadSlices}));
+  return binding.info->put_NoData(Variant(std::uint8_t{0}));
+}
+
+// Reads the block with the pixels around it, as far as the input reaches. The block begins at (left, top) of the image.
+HRESULT SegmentMeanShiftFunction::ReadWithFrame(const Request& request, const PixelBlock& out,
+                                                ComPtr<PixelBlock>& image, std::int32_t& left,
+                                                std::int32_t& top) const {
+  const Grid& grid = request.grid;
+  const bool isElsewhere = DifferInPlace(grid.reference, m_cells.reference);
+  const auto frame = [&](double distance, double cell) {
+    return isElsewhere ? m_frame
+                       : static_cast<std::int32_t>(std::clamp(std::ceil(distance / cell), 0.0, 1.0 * m_frame));
+  };
+  const WKSEnvelope block = request.Extent(out), &input = m_cells.extent;
+  left = frame(block.xmin - input.xmin, grid.CellWidth());
+  top = frame(input.ymax - block.ymax, grid.CellHeight());
+  const std::int64_t width = std::int64_t{left} + out.Width() + frame(input.xmax - block.xmax, grid.CellWidth());
+  const std::int64_t height = std::int64_t{top} + out.Height() + frame(block.ymin - input.ymin, grid.CellHeight());
+  constexpr double mostBytes = std::numeric_limits<std::int32_t>::max();
+  if (static_cast<double>(width) * static_cast<double>(height) * out.Bands() > mostBytes)
+    return ChainError(E_INVALIDARG, {}, Args::AddedFrameWidth, u"The block and its frame are too large.");
+  image = PixelBlock::Create(static_cast<std::int32_t>(width), static_cast<std::int32_t>(height), out.Bands(), rstU8);
+  return m_input.Read(request.Grown(left, top), *image);
+}
+
+// The size of the smallest segments in pixels of a grid, which may be larger than the input's.
+HRESULT SegmentMeanShiftFunction::GetLeastPixels(const Grid& grid, std::int32_t& out) const {
+  PointPair cell{grid.CellWidth(), grid.CellHeight()};
+  if (DifferInPlace(grid.reference, m_cells.reference))
+    RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, m_cells.reference, cell));
+  const double ratio = cell.x * cell.y / (m_cells.CellWidth() * m_cells.CellHeight());
+  if (!(ratio > 0)) return E_FAIL;
+  out = static_cast<std::int32_t>(m_settings.leastPixels / std::max(ratio, 1.0) + 0.5);
+  return S_OK;
+}
+
+HRESULT SegmentMeanShiftFunction::Compute(const Request& request, PixelBlock& out) const {
+  MeanShiftSettings settings = m_settings;
+  RETURN_IF_FAILED(GetLeastPixels(request.grid, settings.leastPixels));
+  ComPtr<PixelBlock> image;
+  std::int32_t left = 0, top = 0;
+  RETURN_IF_FAILED(ReadWithFrame(request, out, image, left, top));
+
+  const auto segments = PixelBlock::Create(image->Width(), image->Height(), image->Bands(), rstU8);
+  const HRESULT result = SegmentByMeanShift(*image, settings, *segments);
+  RETURN_IF_FAILED(result);
+  CopyWindow(*segments, left, top, out, 0, 0, out.Width(), out.Height());
+  if (m_mostPixels > 1) RETURN_IF_FAILED(SplitLargeSegments(m_mostPixels, *image, left, top, out));
+  if (m_onlyBoundaries) KeepBoundaries(out);
+  return result;
+}
+
+HRESULT SegmentMeanShiftFunction::Read(const Request& request, PixelBlock& out) const {
+  if (out.Type() != rstU8) return E_NOTIMPL;
+  if (out.Bands() != m_input.BandCount()) {
+    out.Clear();
+    return S_FALSE;
+  }
+  const ThreadLimit limit(m_threads < 1 ? GetDefaultThreadCount() : m_threads);
+  return ReadInParts(request, out, largestPart, [&](const Request& part, PixelBlock& block) {
+    return m_cache.Read(part, block, [&](PixelBlock& fresh) { return Compute(part, fresh); });
+  });
+}
+
+constexpr ConstantKeyProperty isSegmented[] = {{c_name_Segmented}};
+
+constexpr FunctionClass about{
+    .clsid = "3BCA1D34-7516-4CFD-A021-64D1CA7F34AA"_guid,
+    .name = u"SegmentMeanShiftFunction",
+    .title = u"Segment Mean Shift Function",
+    .description = u"Applies mean shift segmentation.",
+    .make = MakeFunction<SegmentMeanShiftFunction>,
+    .arguments = ISegmentMeanShiftFunctionArguments2::iid,
+    .documentVersion = 6,
+    .dataType = c_value_Thematic,
+    .keyProperties = isSegmented,
+    .pixelType = rstU8,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "15154021-9D77-4C16-875F-BCBA6B9341D9"_guid,
+                                                              .documentVersion = 6}));
+
+}  // namespace
+}  // namespace tovi
