@@ -49,14 +49,18 @@ bool GeometricMedian::Step(double* median) {
     if (strength <= pointsHere) return false;
     share = 1 - pointsHere / strength;
   }
-  double moved = 0;
+  double moved = 0, size = 0;
   for (std::size_t k = 0; k < m_dimensions; ++k) {
     const double target = m_pull[k] / weights;
     const double next = share == 1 ? target : median[k] + share * (target - median[k]);
     moved += (next - median[k]) * (next - median[k]);
+    size += next * next;
     median[k] = next;
   }
-  return !(m_epsilon > std::sqrt(moved) / std::sqrt(static_cast<double>(m_dimensions)));
+  // Without end, rounding moves the estimate to and fro.
+  constexpr double roundingNoise = 1e-14;
+  return moved > roundingNoise * roundingNoise * size &&
+         !(m_epsilon > std::sqrt(moved) / std::sqrt(static_cast<double>(m_dimensions)));
 }
 
 }  // namespace tovi

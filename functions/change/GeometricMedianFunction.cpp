@@ -24,6 +24,21 @@ constexpr const char16_t* incompleteVectors = u"The bands of all rasters cannot 
 // Hosted services have more memory.
 bool IsHosted() { return std::getenv("_ZUQ_ENVIRONMENT_") || std::getenv("ZUQ_IMAGE_NAME"); }
 
+// Which form the inputs have. A list that is no array, and a single raster, go on to the next line.
+void LogForm(const ComPtr<IUnknown>& rasters) {
+  std::int32_t count = 0;
+  if (const auto list = rasters.Query<IArray>()) {
+    list->get_Count(&count);
+    RasterLogMessage("GeometricMedianFunction::Bind: raster array, count = " + std::to_string(count));
+  } else if (rasters.Query<IRasterEnumeration>()) {
+    RasterLogMessage("GeometricMedianFunction::Bind: is EnumRaster");
+    return;
+  }
+  if (count > 1) return;
+  RasterLogMessage("GeometricMedianFunction::bind: no ipRasters or ipRaster");
+  if (!rasters.Query<IVariantArray>()) RasterLogMessage("GeometricMedianFunction::bind: open ipObject");
+}
+
 class GeometricMedianFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -50,15 +65,19 @@ HRESULT GeometricMedianFunction::Bind(Binding& binding) {
   m_epsilon = Args::Epsilon(binding.arguments);
   if (m_steps < 1) return binding.Refuse(Args::MaxIteration, E_INVALIDARG);
   if (!(m_epsilon > 0)) return binding.Refuse(Args::Epsilon, E_INVALIDARG);
+  LogForm(ObjectOf<IUnknown>(Args::Rasters.Value(binding.arguments)));
   RETURN_IF_FAILED(binding.OpenList(Args::Rasters, m_inputs));
-  RasterLogMessage("GeometricMedianFunction::Bind: raster array, count = " + std::to_string(m_inputs.size()));
-  return m_inputs.size() > 1 ? BindList(binding) : BindOne(binding, m_inputs.front());
+  RETURN_IF_FAILED(m_inputs.size() > 1 ? BindList(binding) : BindOne(binding, m_inputs.front()));
+  if (!m_items) RasterLogMessage("GeometricMedianFunction::Read - numRasters = " + std::to_string(m_inputs.size()));
+  return S_OK;
 }
 
 // A single raster stands for its slices, or for the items that it is made of.
 HRESULT GeometricMedianFunction::BindOne(Binding& binding, Input only) {
   RasterLogMessage("GeometricMedianFunction::bind: check for mdim raster");
   if (const ComPtr<MultidimensionalInfo> slices = only.raster->Slices()) {
+    if (slices->cube.variables.size() > 1)  // temperatures and pressures have no median
+      return binding.Refuse(Args::Rasters, E_INVALIDARG, u"The slices belong to several variables. Choose one.");
     RETURN_IF_FAILED(Describe(binding, only));
     m_inputs.clear();
     for (const Slice& slice : MatchSlices(slices->cube, {}).Slices()) {
@@ -87,8 +106,15 @@ HRESULT GeometricMedianFunction::BindItems(Binding& binding, Input& mosaic, cons
   catalog->get_WhereClause(&clause);
   RasterLogMessage("GeometricMedianFunction::bind: where clause - " + WideToNarrow(String(clause.Text()).c_str()));
   if (!takesMosaic) {
+    constexpr std::int32_t usualLimit = 4000;
+    std::int32_t limit = 1;
+    if (!takesFirst) {
+      RETURN_IF_FAILED(catalog->GetItemCount(nullptr, &limit));
+      limit = std::max(limit, usualLimit);
+    }
+    RasterLogMessage("GeometricMedianFunction::bind: query catalog, maxCount = " + std::to_string(limit));
     ComPtr<IVariantArray> values;
-    const HRESULT result = catalog->GetFieldValues(nullptr, u"Raster", takesFirst ? 1 : 0, &values);
+    const HRESULT result = catalog->GetFieldValues(nullptr, u"Raster", limit, &values);
     if (Failed(result)) return binding.Refuse(Args::Rasters, result);
     const std::vector<Variant> items = ElementsOf(values);
     if (items.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG, u"The mosaic has no items.");
@@ -143,13 +169,14 @@ HRESULT GeometricMedianFunction::Read(const Request& request, PixelBlock& out) c
 
 TileSize GeometricMedianFunction::PartFor(const std::vector<Input>& inputs, const PixelBlock& out) const {
   constexpr std::int64_t usualBytes = std::int64_t{1} << 29, hostedBytes = std::int64_t{1} << 33;
-  constexpr std::int32_t largestSide = 512;
+  constexpr double smallestSide = 64, largestSide = 512;
   std::int64_t bytesOfPixel = 0;
   for (const Input& input : inputs)
     bytesOfPixel += input.BandCount() * static_cast<std::int64_t>(PixelSize(input.PixelType()));
   const std::int64_t bytes = bytesOfPixel * out.Count();
   const bool isSplit = bytes > (m_isHosted ? hostedBytes : usualBytes);
-  const std::int32_t side = isSplit ? std::min(PartWithin(usualBytes, bytesOfPixel).width, largestSide) : 0;
+  const double wanted = isSplit ? std::ceil(std::sqrt(usualBytes / bytesOfPixel)) : 0;
+  const auto side = isSplit ? static_cast<std::int32_t>(std::clamp(wanted, smallestSide, largestSide)) : 0;
   RasterLogLazyMessage([&] {
     const std::string size = std::to_string(side);
     return "GeometricMedianFunction::Read - estimated memory: " + std::to_string(bytes) + "; nx = " + size +
@@ -186,6 +213,7 @@ constexpr FunctionClass about{
     .make = MakeFunction<GeometricMedianFunction>,
     .arguments = IGeometricMedianFunctionArguments::iid,
     .documentVersion = 11,
+    .streamVersions = {{12, 1}},
     .withheld = bandDescriptions,
     .workingBlockSize = {2048, 512},
 };

@@ -88,7 +88,11 @@ HRESULT GradientFunction::CheckUnit(const Binding& binding) const {
     });
     units = isSeasonal ? gradientUnits::ofSeasons : std::span<const char16_t* const>(gradientUnits::ofTime);
   }
-  return IsAmong(units, m_unit) ? S_OK : binding.Refuse(Args::DenominatorUnit, E_GRADIENT_UNIT);
+  if (IsAmong(units, m_unit)) return S_OK;
+  String allowed;
+  for (const char16_t* unit : units) allowed += (allowed.empty() ? u"" : u", ") + String(unit);
+  return binding.Refuse(Args::DenominatorUnit, E_GRADIENT_UNIT,
+                        u"A gradient along " + m_dimension + u" takes " + allowed + u".");
 }
 
 // A raster without slices of its own may get them from its host.
@@ -110,7 +114,9 @@ HRESULT GradientFunction::ChooseSlices(const Binding& binding, Output& output) {
 // The gradient from a slice to the next one belongs to the first of them, so the last has none.
 HRESULT GradientFunction::DropLastSlices(const Binding& binding) {
   std::erase_if(m_output.variables, [&](const CubeVariable& variable) { return !variable.Find(m_dimension); });
-  if (m_output.variables.empty()) return binding.Refuse(Args::GradientDimension, E_GRADIENT_DIMENSION);
+  if (m_output.variables.empty())
+    return binding.Refuse(Args::GradientDimension, E_GRADIENT_DIMENSION,
+                          u"The raster has no slices along " + m_dimension + u".");
   for (CubeVariable& variable : m_output.variables) {
     CubeDimension& dimension = *variable.Find(m_dimension);
     std::vector<DimensionValue> values = dimension.values;
@@ -193,6 +199,7 @@ constexpr FunctionClass about{
     .make = MakeFunction<GradientFunction>,
     .arguments = IGradientFunctionArguments::iid,
     .documentVersion = 11,
+    .streamVersions = {{12, 1}},
     .withheld = bandDescriptions,
     .dataType = c_value_Scientific,
 };

@@ -1,5 +1,6 @@
 #!/usr/bin/python3
 """Compares `render GeometricMedian` with the point that a general minimiser finds, for files, slices and mosaics."""
+import glob
 import json
 import os
 import subprocess
@@ -58,13 +59,42 @@ def check_slices():
         file.createVariable("sst", "f8", ("time", "lat", "lon"))[:] = cube
     found, valid = render("GeometricMedian", "out.tif", f"Rasters={path}", *EXACT)
     check_best(found[None], valid, cube[:, None], np.ones(cube.shape, bool))
+    with netCDF4.Dataset(path, "a") as file:
+        file.createVariable("ice", "f8", ("time", "lat", "lon"))[:] = cube > 9
+
+
+def check_mosaics():
+    """Images that lie here and there in a square. The log tells how they were found."""
+    side, half = 18, 9
+    corners = [(0, 0), (half, half), *random.integers(0, half, (4, 2))]
+    stack = random.normal(500, 90, (len(corners), 2, side, side)).astype("f4")
+    known = np.zeros((len(corners), side, side), bool)
+    names = []
+    for i, (top, left) in enumerate(corners):
+        window = slice(top, top + half), slice(left, left + half)
+        known[i][window] = random.random((half, half)) > 0.1
+        placement = 500000 + 10 * left, 10, 0, 5200000 - 10 * top, 0, -10
+        names.append(write(f"image{i}.tif", stack[i][:, *window], known[i][window], placement))
+    subprocess.run(["gdaltindex", "images.gpkg", *names], cwd=FOLDER, check=True, capture_output=True)
+    for kind, argument, *words in (("Mosaic", "Catalog"), ("RasterCollection", "RasterCollection"),
+                                   ("Mosaic", "Catalog", "ExtentType=Union", "CellsizeType=Smallest")):
+        mosaic, log = f"{FOLDER}/mosaic.zfr", f"{FOLDER}/log{kind}{len(words)}"
+        subprocess.run([sys.argv[1], kind, f"{argument}={FOLDER}/images.gpkg", "-o", mosaic], check=True)
+        os.environ["RASTER_LOG_FILE"] = log + ".txt"
+        found, valid = render("GeometricMedian", "out.tif", f"Rasters={mosaic}", *words, *EXACT)
+        del os.environ["RASTER_LOG_FILE"]
+        check_best(found, valid, stack, known)
+        with open(*glob.glob(log + "_*.txt")) as file:
+            text = file.read()
+        assert "not mdim raster, ipCatalog is not empty" in text, text
+        assert ("query catalog, maxCount = 4000" in text) == bool(words), text
 
 
 def check_refusals():
     one = write("one.tif", np.ones((4, 4), "u1"))
     both = "Rasters=" + json.dumps([one, one])
     for words, reason in (((both, "MaxIteration=0"), "MaxIteration"), ((both, "Epsilon=0"), "Epsilon"),
-                          ((f"Rasters={one}",), "several")):
+                          ((f"Rasters={one}",), "several"), ((f"Rasters={FOLDER}/series.nc",), "variables")):
         done = subprocess.run([sys.argv[1], "GeometricMedian", *words, "-o", f"{FOLDER}/never.tif"], capture_output=True,
                               text=True)
         assert done.returncode == 1 and reason in done.stderr, done.stderr
@@ -72,4 +102,5 @@ def check_refusals():
 
 check_files()
 check_slices()
+check_mosaics()
 check_refusals()
