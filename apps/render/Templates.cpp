@@ -94,8 +94,8 @@ Variant ValueOfVariable(const Assignment& assignment, const std::vector<const Ar
 // Capitals count in JSON.
 bool IsReadFromJson(const NamedFunction& function, const String& member) {
   // Read for some functions besides their arguments.
-  static const std::set<String> others = {u"MatchVariable", u"UnionDimension", u"IsSimpleRATOnlyInit",
-                                          u"Values",        u"ClassNames",     u"RGBAColors"};
+  static const std::set<String> others = {u"MatchVariable", u"UnionDimension", u"IsSimpleRATOnlyInit", u"Values",
+                                          u"ClassNames",    u"RGBAColors",     u"SeedPoints"};
   if (others.contains(member)) return true;
   const ArgumentRow* row = function.Row(member);
   return row && std::ranges::count(NamesOf(*row), member) > 0;

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "functions/interpolation/InterpolateIrregularDataFunctionArguments.h"
+#include "functions/interpolation/PointSource.h"
 #include "module/ObjectMap.h"
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/geometry/Projecting.h"

@@ -1,12 +1,13 @@
 // Arguments of the function that interpolates scattered points.
 #pragma once
 
-#include "functions/interpolation/PointSource.h"
 #include "platform/pelmora/function/RasterInfo.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/function/TableArguments.h"
 #include "platform/pelmora/kernels/PointGridding.h"
 
 namespace tovi {
+
+struct IQueryFilter;
 
 inline constexpr Choice interpolationMethods[] = {
     {u"Nearest", toviInterpolateNearest},

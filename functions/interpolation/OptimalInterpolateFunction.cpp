@@ -1,6 +1,7 @@
 // Corrects a raster, such as a forecast, by observations at points.
 #include "functions/interpolation/OptimalAnalysis.h"
 #include "functions/interpolation/OptimalInterpolateFunctionArguments.h"
+#include "functions/interpolation/PointSource.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/function/Opening.h"

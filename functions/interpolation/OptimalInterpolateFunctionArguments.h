@@ -1,8 +1,7 @@
 // Arguments of the function that corrects a raster by observations.
 #pragma once
 
-#include "functions/interpolation/PointSource.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/function/TableArguments.h"
 
 namespace tovi {
 

@@ -5,17 +5,6 @@
 
 namespace tovi {
 
-HRESULT GetTableOrObject(const BasicFunctionArguments& arguments, const ArgumentRow& row, IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
-    ComPtr<ITable> table;
-    const Variant value = row.name ? arguments.ValueOf(row) : Variant();
-    if (!IsEmpty(value) && OpenTable(value, table) == S_OK) return HandOut(table, out);
-    return arguments.GetObject(row.name, out);
-  });
-}
-
 HRESULT PointSource::Open(const Binding& binding, const ArgumentRow& points, TextView valueName) {
   const Variant value = binding.arguments.ValueOf(points);
   geometry = ObjectOf<IGeometry>(value);

@@ -6,9 +6,6 @@
 
 namespace tovi {
 
-// An argument for a table, whatever holds it; any other object as it is stored.
-HRESULT GetTableOrObject(const BasicFunctionArguments& arguments, const ArgumentRow& row, IUnknown** out);
-
 struct PointSource {
   ComPtr<IFeatureClass> features;
   ComPtr<IGeometry> geometry;  // when there are no features

@@ -1,6 +1,7 @@
 // Interpolates observations of many times into a raster with a slice for each period.
 #include <algorithm>
 
+#include "functions/interpolation/PointSource.h"
 #include "functions/interpolation/QuadraticFit.h"
 #include "functions/interpolation/QuadraticInterpolateFunctionArguments.h"
 #include "module/ObjectMap.h"

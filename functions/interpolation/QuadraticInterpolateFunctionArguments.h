@@ -1,11 +1,12 @@
 // Arguments of the function that interpolates observations of many times.
 #pragma once
 
-#include "functions/interpolation/PointSource.h"
 #include "platform/pelmora/function/RasterInfo.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/function/TableArguments.h"
 
 namespace tovi {
+
+struct IQueryFilter;
 
 struct IQuadraticInterpolateFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "D4933C75-8395-4D7D-8836-353882ACF28C"_guid;

@@ -2,7 +2,6 @@
 #include "functions/tables/TableFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/tables/Table.h"
-#include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
 
 namespace tovi {
@@ -18,13 +17,8 @@ class TableFunction final : public RasterFunction {
     if (!IsInteger(m_input.PixelType())) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
     // A raster may well have no table. One that is out of reach may have left its rows in the document.
     ComPtr<ITable> table;
-    HRESULT failure = S_OK;
-    for (const char16_t* name : {Args::AttributeTable, Args::AttributeTableAsRecordSet}) {
-      const Variant value = binding.arguments.Value(name);
-      if (table || IsEmpty(value)) continue;
-      if (const HRESULT result = OpenTable(value, table); Succeeded(failure)) failure = result;
-    }
-    if (!table && Failed(failure)) return binding.Refuse(Args::AttributeTable, failure);
+    if (const HRESULT result = OpenTableOrRows(binding.arguments, Args::AttributeTable, table); Failed(result))
+      return binding.Refuse(Args::AttributeTable, result);
     RETURN_IF_FAILED(binding.Describe(m_input));
     return table ? binding.info->put_AttributeTable(table.Query<IUnknown>()) : S_OK;
   }

@@ -39,17 +39,6 @@ HRESULT MakeClassTable(std::span<const double> values, std::span<const String> n
 
 }  // namespace
 
-// A record set is the same table in another form, and goes with it.
-HRESULT TableFunctionArguments::PutValue(const char16_t* name, const VARIANT& value) {
-  if (EqualNoCase(View(name), tableName)) FunctionArguments::Remove(recordSetName);
-  return FunctionArguments::PutValue(name, value);
-}
-
-HRESULT TableFunctionArguments::Remove(const char16_t* name) {
-  if (EqualNoCase(View(name), tableName)) FunctionArguments::Remove(recordSetName);
-  return FunctionArguments::Remove(name);
-}
-
 HRESULT TableFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
   if (!json) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
@@ -79,16 +68,6 @@ HRESULT TableFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTempl
                                     list(colours), table));
     return put_AttributeTable(table.Query<IUnknown>());
   });
-}
-
-// The rows of a table that lies elsewhere go along: it may be out of reach where the document is read.
-HRESULT TableFunctionArguments::ConvertValues(bool inDocument, NamedValues& out) const {
-  RETURN_IF_FAILED(FunctionArguments::ConvertValues(inDocument, out));
-  const Variant* written = out.Find(tableName);
-  ComPtr<ITable> table;
-  if (written && !ObjectOf<IRecordSet>(*written) && !out.Find(recordSetName) && Succeeded(OpenTable(*written, table)))
-    out.Put(recordSetName, Variant(MakeRecordSet(table.Query<BasicTable>()).Query<IUnknown>()));
-  return S_OK;
 }
 
 }  // namespace tovi

@@ -1,7 +1,7 @@
 // Arguments of the table function.
 #pragma once
 
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/function/TableArguments.h"
 
 namespace tovi {
 
@@ -13,16 +13,12 @@ struct ITableFunctionArguments : ArgumentsInterface {
   ARGUMENT_ROW(IUnknown*, AttributeTableAsRecordSet, .kind = ArgumentKind::Table, .resolves = false)
 };
 
-class TableFunctionArguments final : public FunctionArguments<ITableFunctionArguments> {
+class TableFunctionArguments final
+    : public TableArguments<ITableFunctionArguments::AttributeTable, ITableFunctionArguments> {
  public:
-  using FunctionArguments::FunctionArguments;
+  using TableArguments::TableArguments;
 
-  HRESULT PutValue(const char16_t* name, const VARIANT& value) override;
-  HRESULT Remove(const char16_t* name) override;
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
-
- protected:
-  HRESULT ConvertValues(bool inDocument, NamedValues& out) const override;
 };
 
 }  // namespace tovi

@@ -31,7 +31,7 @@ ComPtr<IRecordSet> MakeRecordSet(ComPtr<BasicTable> table);
 // {"fields": [{"name", "type", "alias", "length"}, …], "geometryType": "toviGeometryPoint", "spatialReference": {…},
 //  "features": [{"attributes": {…}, "geometry": {…}}, …]}
 // Types are "int16", "int32", "float", "double", "text", "date", "oid", "geometry", "blob" and "raster", or their
-// codes. Without fields, the attributes of the first feature tell them. E_INVALIDARG when anything does not fit.
+// codes. Without fields or a geometryType, the first feature tells them. E_INVALIDARG when anything does not fit.
 HRESULT ReadTable(IJSONObject* json, ComPtr<BasicTable>& out);
 HRESULT WriteTable(ITable* table, IJSONObject* json);
 

@@ -41,6 +41,18 @@ toviFieldType TypeOf(const VARIANT& value) {
                              : toviFieldText;
 }
 
+toviGeometryType TypeOfFirstShape(IJSONArray* features) {
+  for (const Variant& feature : ElementsOf(features)) {
+    ComPtr<IJSONObject> written;
+    ComPtr<IGeometry> shape;
+    if (!TryGet(ObjectOf<IJSONObject>(feature).Get(), u"geometry", written)) continue;
+    for (const ShapeName& known : shapeNames)
+      if (ReadGeometry(written, known.type, shape) == S_OK) return known.type;
+    break;
+  }
+  return toviGeometryNull;
+}
+
 HRESULT ReadFields(IJSONObject* json, IJSONArray* features, Fields& fields) {
   ComPtr<IJSONArray> list;
   if (!TryGet(json, u"fields", list) && !features) return E_INVALIDARG;  // some other object
@@ -62,17 +74,20 @@ HRESULT ReadFields(IJSONObject* json, IJSONArray* features, Fields& fields) {
     }
   }
 
-  String shape;
-  if (!TryGet(json, u"geometryType", shape)) return S_OK;
+  toviGeometryType shapes = toviGeometryNull;
+  if (String named; TryGet(json, u"geometryType", named)) {
+    for (const ShapeName& known : shapeNames)
+      if (EqualNoCase(named, known.name)) shapes = known.type;
+    if (shapes == toviGeometryNull) return E_INVALIDARG;
+  } else {
+    shapes = TypeOfFirstShape(features);
+    if (shapes == toviGeometryNull) return S_OK;
+  }
   if (fields.IndexOf(toviFieldGeometry) < 0) fields.Add({.name = u"SHAPE", .type = toviFieldGeometry});
   ComPtr<IJSONObject> reference;
   TryGet(json, u"spatialReference", reference);
-  for (const ShapeName& known : shapeNames)
-    if (EqualNoCase(shape, known.name)) {
-      fields.DefineShape(known.type, ParseSpatialReference(reference));
-      return S_OK;
-    }
-  return E_INVALIDARG;
+  fields.DefineShape(shapes, ParseSpatialReference(reference));
+  return S_OK;
 }
 
 HRESULT ReadFeature(const VARIANT& json, Row& row) {

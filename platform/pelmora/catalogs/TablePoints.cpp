@@ -79,19 +79,24 @@ ComPtr<IQueryFilter> FilterOf(const PointQuery& query, ISpatialReference* ofTabl
   QueryFilter::Terms terms = TermsOf(query.selection);
   terms.whereClause = CombineQueryExpression(terms.whereClause, query.whereClause);
   terms.outputReference = nullptr;
-  if (terms.geometry || query.extent.IsEmpty()) return MakeQueryFilter(std::move(terms));
-  const ComPtr<IEnvelope> place = MakeEnvelope(query.extent, query.reference);
-  if (DifferInPlace(query.reference, ofTable)) {
-    constexpr double growth = 1.02;  // projected sides bulge between the points that are carried over
-    if (Failed(place->Project(ofTable))) return MakeQueryFilter(std::move(terms));
-    place->Expand(growth, growth, VARIANT_TRUE);
+  if (!terms.geometry && !query.extent.IsEmpty()) {
+    terms.geometry = SearchArea(query.extent, query.reference, ofTable);
+    terms.relation = toviEnvelopesIntersect;
   }
-  terms.geometry = place;
-  terms.relation = toviEnvelopesIntersect;
   return MakeQueryFilter(std::move(terms));
 }
 
 }  // namespace
+
+ComPtr<IGeometry> SearchArea(const WKSEnvelope& extent, ISpatialReference* reference, ISpatialReference* ofTable) {
+  const ComPtr<IEnvelope> area = MakeEnvelope(extent, reference);
+  if (DifferInPlace(reference, ofTable)) {
+    constexpr double growth = 1.02;  // projected sides bulge between the points that are carried over
+    if (Failed(area->Project(ofTable))) return nullptr;
+    area->Expand(growth, growth, VARIANT_TRUE);
+  }
+  return area;
+}
 
 HRESULT ReadPoints(IFeatureClass* features, const PointQuery& query, TablePoints& out) {
   constexpr std::int64_t featuresBetweenQuestions = 1000;

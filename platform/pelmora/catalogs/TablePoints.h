@@ -26,4 +26,7 @@ HRESULT ReadPoints(IFeatureClass* features, const PointQuery& query, TablePoints
 // The vertices of one geometry. A lone point is none.
 HRESULT ReadPoints(IGeometry* geometry, const PointQuery& query, TablePoints& out);
 
+// Where a table has the features that may lie in an extent; null when that cannot be told.
+ComPtr<IGeometry> SearchArea(const WKSEnvelope& extent, ISpatialReference* reference, ISpatialReference* ofTable);
+
 }  // namespace tovi

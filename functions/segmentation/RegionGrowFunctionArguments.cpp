@@ -1,0 +1,101 @@
+#include "functions/segmentation/RegionGrowFunctionArguments.h"
+
+#include <algorithm>
+
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/geometry/JsonGeometry.h"
+#include "platform/host/geometry/Projecting.h"
+#include "platform/host/tables/RecordSet.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+constexpr const char16_t* seedPoints = u"SeedPoints";
+
+// A table of points in the reference of the first one, with a field for each name. A seed may lack only its last
+// number.
+HRESULT BuildSeedRecordSet(IJSONArray* seeds, std::span<const String> names, ComPtr<IRecordSet>& out) {
+  ComPtr<BasicTable> table;
+  ComPtr<ISpatialReference> reference;
+  for (const Variant& element : ElementsOf(seeds)) {
+    const auto seed = ObjectOf<IJSONObject>(element);
+    ComPtr<IJSONObject> place;
+    ComPtr<IGeometry> point;
+    ComPtr<IRow> row;
+    if (!TryGet(seed.Get(), u"geometry", place)) return E_INVALIDARG;
+    RETURN_IF_FAILED(ReadGeometry(place, toviGeometryPoint, point));
+    if (!table) {
+      reference = ReferenceOf(point);
+      const auto fields = MakeFields({{.name = u"ObjectID", .type = toviFieldOID, .alias = u"OID"},
+                                      {.name = u"SHAPE", .type = toviFieldGeometry}});
+      fields->DefineShape(toviGeometryPoint, reference);
+      for (const String& name : names) fields->Add({.name = name, .type = toviFieldDouble});
+      table = MakeMemoryTable(fields);
+    }
+    if (DifferInPlace(ReferenceOf(point), reference)) RETURN_IF_FAILED(point->Project(reference));
+    RETURN_IF_FAILED(table->CreateRow(&row));
+    RETURN_IF_FAILED(row.Query<IFeatureRow>()->putref_Shape(point));
+    for (std::size_t i = 0; i < names.size(); ++i) {
+      constexpr std::size_t fill = 2;
+      double number = noFillValue;
+      if (!TryGet(seed.Get(), names[i].c_str(), number) && i != fill) return E_INVALIDARG;
+      RETURN_IF_FAILED(row->put_Value(2 + static_cast<std::int32_t>(i), Variant(number)));
+    }
+    RETURN_IF_FAILED(row->Store());
+  }
+  if (!table) return E_INVALIDARG;
+  out = MakeRecordSet(table);
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT RegionGrowFunctionArguments::PutSeedPoints(IJSONArray* seeds) {
+  struct NamedField {
+    const Argument<String>& argument;
+    const char16_t* usual;
+  };
+  constexpr NamedField fields[] = {{MaxGrowthRadiusField, u"MaxGrowthRadius"},
+                                   {SimilarityThresholdField, u"SimilarityThreshold"},
+                                   {FillValueField, u"FillValue"}};
+  std::vector<String> names;
+  for (const auto& [argument, usual] : fields) {
+    const String given = argument(*this);
+    names.push_back(given.empty() ? usual : given);
+  }
+  const auto hasFillValue = [&](const Variant& seed) {
+    double number = 0;
+    return TryGet(ObjectOf<IJSONObject>(seed).Get(), names.back().c_str(), number);
+  };
+  if (FillValueField(*this).empty() && std::ranges::none_of(ElementsOf(seeds), hasFillValue)) names.pop_back();
+
+  ComPtr<IRecordSet> table;
+  RETURN_IF_FAILED(BuildSeedRecordSet(seeds, names, table));
+  for (std::size_t i = 0; i < names.size(); ++i) RETURN_IF_FAILED(PutValue(fields[i].argument, Variant(names[i])));
+  return put_PointFeatureClass(table.Query<IUnknown>());
+}
+
+HRESULT RegionGrowFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
+  if (!json) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    for (const char16_t* name :
+         {Raster.name, MaxGrowthRadiusField.name, SimilarityThresholdField.name, FillValueField.name, NoDataValue.name})
+      RETURN_IF_FAILED(UpdateFromJSON(name, json, mapper));
+    ComPtr<IJSONObject> written;
+    ComPtr<IUnknown> table;
+    Variant type;
+    if (TryGet(json, PointFeatureClass, written) &&
+        Succeeded(ObjectFromJSON(written, TryGet(written.Get(), u"type", type) ? nullptr : u"RecordSet", table)))
+      return put_PointFeatureClass(table);
+    ClearErrors();
+    ComPtr<IJSONArray> seeds;
+    String place;
+    HRESULT result = E_INVALIDARG;
+    if (TryGet(json, seedPoints, seeds)) result = PutSeedPoints(seeds);
+    else if (TryGet(json, PointFeatureClass, place)) return UpdateFromJSON(PointFeatureClass, json, mapper);
+    return Failed(result) ? ChainError(result, About().name, seedPoints) : S_OK;
+  });
+}
+
+}  // namespace tovi

@@ -1,0 +1,51 @@
+// Regions around seeds: the pixels that are connected with a seed, near it, and like its pixel.
+#pragma once
+
+#include <limits>
+
+#include "platform/host/pixels/PixelBlock.h"
+#include "platform/pelmora/parallel/FunctionRef.h"
+
+namespace tovi {
+
+inline constexpr double noFillValue = -1;    // a region takes the values of its seed's pixel
+inline constexpr double noNoDataValue = -1;  // pixels outside all regions keep theirs
+
+// A seed on the grid in whose cells its region grows.
+struct RegionGrowSeed {
+  std::int64_t column, row;
+  std::int64_t radius;         // in cells; the region ends before it, so a radius of 1 has the seed's pixel alone
+  double similarityThreshold;  // pixels belong to the region whose distance from the seed's pixel is smaller
+  double fillValue;
+};
+
+// Cells of a grid, from the first column and row up to the end.
+struct CellRange {
+  std::int64_t left, top, right, bottom;
+
+  std::int64_t Width() const { return right - left; }
+  std::int64_t Height() const { return bottom - top; }
+  bool Has(std::int64_t column, std::int64_t row) const {
+    return column >= left && column < right && row >= top && row < bottom;
+  }
+};
+inline constexpr std::int64_t farAway = std::numeric_limits<std::int64_t>::max() / 4;
+inline constexpr CellRange everywhere{-farAway, -farAway, farAway, farAway};
+
+// Fills a block with the pixels from (column, row) of a raster on.
+using ReadCells = FunctionRef<HRESULT(std::int64_t column, std::int64_t row, PixelBlock& block)>;
+
+struct RegionGrowing {
+  std::span<const RegionGrowSeed> seeds;  // where regions overlap, the last seed's shows
+  double noData;                          // takes the place of all pixels outside the regions
+  std::int32_t bands;                     // of the raster
+  rstPixelType type;                      // the same
+  CellRange cells = everywhere;           // the same; beyond them nothing is read
+
+  // Gives so many pixels from (column, row) of the raster on. E_INVALIDARG when their regions reach over too many
+  // others.
+  HRESULT Read(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height, ReadCells read,
+               ComPtr<PixelBlock>& out) const;
+};
+
+}  // namespace tovi
