@@ -1,0 +1,124 @@
+// Reflectance from the numbers of satellite images.
+#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/vorlish/Names.h"
+#include "tests/functions/bands/Bands.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr const char* function = "ReflectanceFunction";
+
+ComPtr<Raster> Image(rstPixelType type, const BandProperties& ofBands, const Named& ofAll = {}) {
+  return Described(
+      MakeRaster({.columns = 4, .rows = 1, .type = type, .bands = {{0, 10, 200, hole}, {100, 50, 255, 1}}}), ofBands,
+      ofAll);
+}
+
+// A sun at 30 degrees doubles what is measured.
+const BandProperties gains{{c_name_ReflectanceGain, {0.002, 0.001}}, {c_name_ReflectanceBias, {-0.01, 0.05}}};
+const Named sun{{c_name_SunElevation, 30.0}};
+
+TEST(Reflectance, ComesFromGainsAndTheSun) {
+  const auto image = Image(rstU16, gains, sun);
+  const auto albedo = Apply(function, {{u"Raster", ValueOf(image)}, {u"Albedo", true}});
+  EXPECT_EQ(albedo->view.pixelType, rstF32);
+  ExpectValues(Read(albedo, 0), {-0.02, 0.02, 0.78, hole}, 1e-6);
+  ExpectValues(Read(albedo, 1), {0.3, 0.2, 0.61, 0.102}, 1e-6);
+  EXPECT_EQ(To<double>(albedo->BandProperty(c_name_ReflectanceGain, 1)), 0.001);
+
+  // Whole numbers have room for reflectances below 0.
+  const auto scaled = Apply(function, {{u"Raster", ValueOf(image)}});
+  EXPECT_EQ(scaled->view.pixelType, rstU16);
+  ExpectValues(Read(scaled, 0), {4000, 6000, 44000, hole});
+  ExpectSound(scaled);
+  const auto asBytes = Apply(function, {{u"Raster", ValueOf(Image(rstU8, gains, sun))}});
+  ExpectValues(Read(asBytes, 0), {0, 5, 199, hole});
+  const auto percent = Apply(function, {{u"Raster", ValueOf(image)}, {u"ScaleFactor", 100}});
+  ExpectValues(Read(percent, 1), {30, 20, 61, 10});
+}
+
+// Chander, Markham and Helder: pi L d^2 / (ESUN sin(elevation)).
+TEST(Reflectance, ComesFromRadianceWhereThatIsAllThereIs) {
+  const BandProperties radiance{{c_name_RadianceGain, {0.5, 2.0}}, {c_name_SolarIrradiance, {1000.0, 2000.0}}};
+  Named about = sun;
+  about.emplace_back(c_name_SunDistance, 1.01);
+  const Named arguments{
+      {u"Raster", ValueOf(Image(rstU16, radiance, about))}, {u"RadianceBiasValues", u"10"}, {u"Albedo", true}};
+  const double perRadiance = 3.14159265358979 * 1.01 * 1.01 / 0.5;
+  ExpectValues(Read(Apply(function, arguments), 0),
+               {10 * perRadiance / 1000, 15 * perRadiance / 1000, 110 * perRadiance / 1000, hole}, 1e-6);
+  ExpectValues(Read(Apply(function, arguments), 1),
+               {200 * perRadiance / 2000, 100 * perRadiance / 2000, 510 * perRadiance / 2000, 2 * perRadiance / 2000},
+               1e-6);
+
+  // Without a distance the date gives it: 0.98326 on the fourth of January.
+  about.back() = {c_name_AcquisitionDate, u"2020-01-04"};
+  const Named dated{{u"Raster", ValueOf(Image(rstU16, radiance, about))}, {u"Albedo", true}};
+  ExpectValues(
+      Read(Apply(function, dated), 1),
+      {200 * 3.14159265358979 * 0.98326 * 0.98326 / 0.5 / 2000, 100 * 3.14159265358979 * 0.98326 * 0.98326 / 0.5 / 2000,
+       510 * 3.14159265358979 * 0.98326 * 0.98326 / 0.5 / 2000, 2 * 3.14159265358979 * 0.98326 * 0.98326 / 0.5 / 2000},
+      1e-6);
+}
+
+TEST(Reflectance, UnpacksSentinel2) {
+  const auto image = Image(rstU16, {{c_name_BOA_Add_Offset, {-100, 0}}},
+                           {{c_name_SensorName, u"SENTINEL-2B MSI"}, {c_name_BOA_Quantification_Value, 1000.0}});
+  const auto output = Apply(function, {{u"Raster", ValueOf(image)}});
+  EXPECT_EQ(output->view.pixelType, rstF32);
+  ExpectValues(Read(output, 0), {-0.1, -0.09, 0.1, hole}, 1e-7);
+  ExpectValues(Read(output, 1), {0.1, 0.05, 0.255, 0.001}, 1e-7);
+}
+
+TEST(Reflectance, KeepsWhatItHasFoundOutInItsArguments) {
+  const auto arguments = CreateArguments(
+      function, {{u"Raster", ValueOf(Image(rstU16, gains, sun))}, {u"ReflectanceGainValues", u"0.5 -1"}});
+  for (int bind = 0; bind < 2; ++bind) {
+    ASSERT_EQ(CreateFunction(function)->Bind(arguments), S_OK);
+    Variant values, elevation;
+    arguments->GetValue(u"ReflectanceGainValues", &values);
+    arguments->GetValue(c_name_SunElevation, &elevation);
+    EXPECT_EQ(NumbersOf(values), (std::vector<double>{0.5, 0.001}));
+    EXPECT_EQ(To<double>(elevation), 30);
+  }
+}
+
+TEST(Reflectance, MovesTheHistogramAlong) {
+  const auto image = Image(rstU16, gains, sun);
+  for (const std::int32_t band : {0, 1})
+    image->view.Dataset()->PutHistogram(band, MakeHistogram({0, 200, {1, 0, 2, 0}}));
+  const auto output = Apply(function, {{u"Raster", ValueOf(image)}, {u"Albedo", true}});
+  BandHistogram histogram;
+  BandStatistics statistics;
+  ASSERT_EQ(output->view.Dataset()->Histogram(0)->get_Values(&histogram), S_OK);
+  ASSERT_EQ(output->view.Dataset()->Statistics(0)->get_Values(&statistics), S_OK);
+  // The bins' centres 25 to 175 have the reflectances 0.08 to 0.68.
+  EXPECT_NEAR(histogram.low, 0.08, 1e-12);
+  EXPECT_NEAR(histogram.high, 0.68, 1e-12);
+  EXPECT_NEAR(statistics.minimum, 0.155, 1e-12);
+  EXPECT_NEAR(statistics.maximum, 0.455, 1e-12);
+  EXPECT_NEAR(statistics.mean, 0.355, 1e-12);
+}
+
+TEST(Reflectance, SaysWhatTheImageLacks) {
+  const BandProperties radiance{{c_name_RadianceGain, {0.5, 2.0}}};
+  Named far = sun;
+  far.emplace_back(c_name_SunDistance, 1.0);
+  const struct {
+    ComPtr<Raster> image;
+    HRESULT result;
+  } cases[] = {
+      {Image(rstU16, gains), E_SUN_ELEVATION},
+      {Image(rstU16, gains, {{c_name_SunElevation, -5.0}}), E_SUN_ELEVATION},
+      {Image(rstU16, radiance, sun), E_SUN_DISTANCE},
+      {Image(rstU16, {}, far), E_RADIANCE_GAIN},
+      {Image(rstU16, radiance, far), E_SOLAR_IRRADIANCE},
+  };
+  for (const auto& each : cases) {
+    ComPtr<BasicRasterDataset> output;
+    EXPECT_EQ(Bind(function, {{u"Raster", ValueOf(each.image)}}, output), each.result);
+  }
+}
+
+}  // namespace
+}  // namespace tovi::test
