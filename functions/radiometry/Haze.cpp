@@ -1,0 +1,193 @@
+#include "functions/radiometry/Haze.h"
+
+#include <algorithm>
+#include <array>
+#include <limits>
+#include <vector>
+
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/kernels/FocalFilter.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int32_t colourCount = 3;
+constexpr double infinity = std::numeric_limits<double>::infinity();
+
+ComPtr<PixelBlock> MakePlane(std::int32_t width, std::int32_t height) {
+  return PixelBlock::Create(width, height, 1, rstF64);
+}
+
+// The darkest colour of each pixel.
+ComPtr<PixelBlock> DarkestColours(const PixelBlock& colours) {
+  const ComPtr<PixelBlock> dark = MakePlane(colours.Width(), colours.Height());
+  const double *const red = colours.Pixels<double>(0), *const green = colours.Pixels<double>(1),
+                      *const blue = colours.Pixels<double>(2);
+  double* const out = dark->Pixels<double>(0);
+  for (std::int64_t i = 0; i < colours.Count(); ++i) out[i] = std::min(std::min(red[i], green[i]), blue[i]);
+  dark->Mask(0).Intersect(colours.Mask(0));
+  return dark;
+}
+
+// The minimum of the window that reaches `radius` cells to each side. Cells nearer to the edge stay 0.
+HRESULT MinimumAround(const PixelBlock& plane, std::int32_t radius, ComPtr<PixelBlock>& out) {
+  out = MakePlane(plane.Width(), plane.Height());
+  const std::int32_t width = plane.Width() - 2 * radius, height = plane.Height() - 2 * radius;
+  if (width > 0 && height > 0) {
+    const ComPtr<PixelBlock> inner = MakePlane(width, height);
+    const FocalFilter filter{.statistic = toviFocalMinimum, .columns = 2 * radius + 1, .rows = 2 * radius + 1};
+    RETURN_IF_FAILED(filter.Compute(plane, 0, 0, *inner));
+    CopyWindow(*inner, 0, 0, *out, radius, radius, width, height);
+  }
+  out->Mask(0).SetAllValid();
+  out->Mask(0).Intersect(plane.Mask(0));
+  return S_OK;
+}
+
+// Cells of so many pixels on each side with the smallest valid value in them.
+ComPtr<PixelBlock> Coarsen(const PixelBlock& plane, std::int32_t side) {
+  const ComPtr<PixelBlock> cells = MakePlane((plane.Width() + side - 1) / side, (plane.Height() + side - 1) / side);
+  double* const out = cells->Pixels<double>(0);
+  std::fill_n(out, cells->Count(), infinity);
+  const double* const in = plane.Pixels<double>(0);
+  const BitMask mask = plane.Mask(0);
+  for (std::int32_t y = 0; y < plane.Height(); ++y)
+    for (std::int32_t x = 0; x < plane.Width(); ++x) {
+      const std::int64_t pixel = std::int64_t{y} * plane.Width() + x;
+      double& cell = out[std::int64_t{y / side} * cells->Width() + x / side];
+      if (mask.IsValid(pixel) && in[pixel] < cell) cell = in[pixel];
+    }
+  BitMask known = cells->Mask(0);
+  for (std::int64_t i = 0; i < cells->Count(); ++i)
+    if (out[i] == infinity) known.SetInvalid(i);
+  return cells;
+}
+
+// The darkest colour around each pixel: the dark channel.
+HRESULT ComputeDarkChannel(const PixelBlock& colours, std::int32_t windowSide, bool mayCoarsen,
+                           ComPtr<PixelBlock>& out) {
+  constexpr std::int32_t coarse = 2, fewestCells = 64;
+  const ComPtr<PixelBlock> dark = DarkestColours(colours);
+  const std::int32_t radius = windowSide / 2;
+  if (!mayCoarsen || radius <= 1 || dark->Width() <= fewestCells || dark->Height() <= fewestCells)
+    return MinimumAround(*dark, radius, out);
+  ComPtr<PixelBlock> cells;
+  RETURN_IF_FAILED(MinimumAround(*Coarsen(*dark, coarse), radius / coarse, cells));
+  out = MakePlane(dark->Width(), dark->Height());
+  const double* const in = cells->Pixels<double>(0);
+  double* const pixels = out->Pixels<double>(0);
+  for (std::int32_t y = 0; y < dark->Height(); ++y)
+    for (std::int32_t x = 0; x < dark->Width(); ++x)
+      pixels[std::int64_t{y} * dark->Width() + x] = in[std::int64_t{y / coarse} * cells->Width() + x / coarse];
+  out->Mask(0).Intersect(dark->Mask(0));
+  return S_OK;
+}
+
+struct Candidate {
+  double darkness;
+  std::int64_t pixel;
+};
+
+// The valid pixels whose surroundings are brightest even in their darkest colour: at least a hundred, or one in a
+// thousand.
+std::vector<Candidate> HaziestPixels(const PixelBlock& dark) {
+  constexpr double share = 0.001;
+  constexpr std::size_t fewest = 100;
+  std::vector<Candidate> all;
+  const BitMask mask = dark.Mask(0);
+  for (std::int64_t i = 0; i < dark.Count(); ++i)
+    if (mask.IsValid(i)) all.push_back({dark.Pixels<double>(0)[i], i});
+  const auto wanted = static_cast<std::size_t>(static_cast<double>(all.size()) * share);
+  const std::size_t count = std::min(std::max(wanted, fewest), all.size());
+  std::partial_sort(all.begin(), all.begin() + static_cast<std::ptrdiff_t>(count), all.end(),
+                    [](const Candidate& a, const Candidate& b) {
+                      return a.darkness != b.darkness ? a.darkness > b.darkness : a.pixel < b.pixel;
+                    });
+  all.resize(count);
+  return all;
+}
+
+// The colour of the brightest of these pixels; false when none has all three colours.
+bool FindAirlight(const PixelBlock& colours, const std::vector<Candidate>& candidates,
+                  std::array<double, colourCount>& out) {
+  constexpr std::array weights{0.08, 0.9, 0.02};
+  double brightest = 0;
+  for (const Candidate& candidate : candidates) {
+    std::array<double, colourCount> colour{};
+    double brightness = 0;
+    for (std::int32_t band = 0; band < colourCount; ++band) {
+      const auto index = static_cast<std::size_t>(band);
+      colour[index] = colours.Pixels<double>(band)[candidate.pixel];
+      brightness += weights[index] * colour[index];
+    }
+    if (brightness <= brightest) continue;
+    brightest = brightness;
+    out = colour;
+  }
+  return brightest > 0 && std::ranges::find(out, 0.0) == out.end();
+}
+
+}  // namespace
+
+void SubtractTileMinimum(PixelBlock& colours, std::int32_t tileSide, bool wantsHaze) {
+  const std::int64_t width = colours.Width();
+  const BitMask mask = colours.Mask(0);
+  const ComPtr<PixelBlock> dark = DarkestColours(colours);
+  const double* const darkest = dark->Pixels<double>(0);
+  for (std::int32_t top = 0; top + tileSide <= colours.Height(); top += tileSide)
+    for (std::int32_t left = 0; left + tileSide <= colours.Width(); left += tileSide) {
+      const auto eachValid = [&](auto&& use) {
+        for (std::int32_t y = top; y < top + tileSide; ++y)
+          for (std::int64_t i = y * width + left; i < y * width + left + tileSide; ++i)
+            if (mask.IsValid(i)) use(i);
+      };
+      double haze = infinity;
+      eachValid([&](std::int64_t i) { haze = std::min(haze, darkest[i]); });
+      if (haze == infinity || haze == 0) continue;
+      for (std::int32_t band = 0; band < colourCount; ++band) {
+        double* const values = colours.Pixels<double>(band);
+        eachValid([&](std::int64_t i) { values[i] = wantsHaze ? haze : values[i] - haze; });
+      }
+    }
+}
+
+HRESULT SubtractHazeLayer(PixelBlock& colours, std::int32_t windowSide, bool wantsHaze) {
+  ComPtr<PixelBlock> layer;
+  RETURN_IF_FAILED(ComputeDarkChannel(colours, windowSide, true, layer));
+  const double* const haze = layer->Pixels<double>(0);
+  for (std::int32_t band = 0; band < colourCount; ++band) {
+    double* const values = colours.Pixels<double>(band);
+    for (std::int64_t i = 0; i < colours.Count(); ++i) values[i] = wantsHaze ? haze[i] : values[i] - haze[i];
+  }
+  return S_OK;
+}
+
+HRESULT RemoveAirlight(PixelBlock& colours, std::int32_t windowSide) {
+  constexpr double removed = 0.95;           // a little haze gives depth to a scene
+  constexpr double leastTransmission = 0.1;  // behind denser haze there is only noise
+  ComPtr<PixelBlock> dark, hidden;
+  RETURN_IF_FAILED(ComputeDarkChannel(colours, windowSide, false, dark));
+  const std::vector<Candidate> candidates = HaziestPixels(*dark);
+  if (candidates.empty() || candidates.front().darkness == 0) return S_FALSE;
+  std::array<double, colourCount> light{};
+  if (!FindAirlight(colours, candidates, light)) return E_FAIL;
+
+  const ComPtr<PixelBlock> relative = PixelBlock::Create(colours.Width(), colours.Height(), colourCount, rstF64);
+  for (std::int32_t band = 0; band < colourCount; ++band) {
+    const double factor = 1 / light[static_cast<std::size_t>(band)];
+    for (std::int64_t i = 0; i < colours.Count(); ++i)
+      relative->Pixels<double>(band)[i] = colours.Pixels<double>(band)[i] * factor;
+  }
+  relative->Mask(0).Intersect(colours.Mask(0));
+  RETURN_IF_FAILED(ComputeDarkChannel(*relative, windowSide, false, hidden));
+  const double* const share = hidden->Pixels<double>(0);
+  for (std::int32_t band = 0; band < colourCount; ++band) {
+    const double air = light[static_cast<std::size_t>(band)];
+    double* const values = colours.Pixels<double>(band);
+    for (std::int64_t i = 0; i < colours.Count(); ++i)
+      values[i] = (values[i] - air) / std::max(1 - removed * share[i], leastTransmission) + air;
+  }
+  return S_OK;
+}
+
+}  // namespace tovi

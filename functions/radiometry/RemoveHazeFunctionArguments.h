@@ -1,0 +1,24 @@
+// Arguments of the haze removal function.
+#pragma once
+
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+
+enum toviHazeMethod : std::int32_t {
+  toviHazeTileMinimum = 0,  // the darkest colour of each tile is haze
+  toviHazeLayer = 1,        // the darkest colour around each pixel is haze
+  toviHazeDarkChannel = 2,  // haze hides a part of the scene that grows with its brightness
+};
+inline constexpr Choice hazeMethods[] = {
+    {u"TileMinimum", toviHazeTileMinimum}, {u"HazeLayer", toviHazeLayer}, {u"DarkChannel", toviHazeDarkChannel}};
+
+struct IRemoveHazeFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "6D0A71FB-FDBB-4E20-83CC-11496DC5539E"_guid;
+  ARGUMENT_PUT_FIRST(IUnknown*, Raster)
+  ARGUMENT(toviHazeMethod, Method, .choices = hazeMethods, .whenAbsent = S_OK)
+  ARGUMENT(std::int32_t, WindowSize, .low = 0)    // columns and rows of a tile, or of what lies around a pixel
+  ARGUMENT_PUT_FIRST(IUnknown*, NoHazeRefRaster)  // hosts keep it here; no method reads it
+};
+
+}  // namespace tovi

@@ -1,0 +1,53 @@
+// Haze taken out of small images. render/haze.py follows the dark channel with scipy.
+#include "tests/functions/bands/Bands.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr const char* function = "RemoveHazeFunction";
+
+const Picture colours{.columns = 4,
+                      .rows = 2,
+                      .type = rstU16,
+                      .bands = {{50, 60, 90, 91, 52, 0, 99, 93},    // blue
+                                {40, 70, 80, 81, 45, 0, 70, 83},    // green
+                                {30, 80, 70, hole, 39, 0, 75, 73},  // red
+                                {7, 7, 7, 7, 7, 0, 7, 7}}};
+
+TEST(RemoveHaze, SubtractsTheDarkestColourOfEachTile) {
+  const auto output = Apply(function, {{u"Raster", ValueOf(MakeRaster(colours))}, {u"Method", 0}, {u"WindowSize", 2}});
+  // Red comes first now. Where all bands are 0 there is no image.
+  ExpectValues(Read(output, 0), {0, 50, 0, hole, 9, hole, 5, 3});
+  ExpectValues(Read(output, 1), {10, 40, 10, hole, 15, hole, 0, 13});
+  ExpectValues(Read(output, 2), {20, 30, 20, hole, 22, hole, 29, 23});
+  ExpectValues(Read(output, 3), {7, 7, 7, hole, 7, hole, 7, 7});
+}
+
+TEST(RemoveHaze, SubtractsTheDarkestColourAroundEachPixel) {
+  const auto output = Apply(function, {{u"Raster", ValueOf(MakeRaster(colours))}, {u"Method", 1}, {u"WindowSize", 3}});
+  ExpectValues(Read(output, 0), {0, 50, 10, hole, 9, hole, 15, 3});
+}
+
+TEST(RemoveHaze, TakesItsColoursFromMarkedBands) {
+  const auto marked = Described(MakeRaster(colours), {{u"RedBandIndex", {Variant(), Variant(), Variant(), 1}},
+                                                      {u"GreenBandIndex", {1, Variant(), Variant(), Variant()}},
+                                                      {u"BlueBandIndex", {Variant(), 1, Variant(), Variant()}}});
+  const auto output = Apply(function, {{u"Raster", ValueOf(marked)}, {u"WindowSize", 1}});
+  ExpectValues(Read(output, 0), {0, 0, 0, hole, 0, hole, 0, 0});  // the fourth band, everywhere the darkest
+  ExpectValues(Read(output, 1), {43, 53, 83, hole, 45, hole, 92, 86});
+}
+
+TEST(RemoveHaze, IsSoundAndSaysWhatItNeeds) {
+  for (const std::int32_t method : {0, 1, 2})
+    ExpectSound(
+        Apply(function, {{u"Raster", ValueOf(MakeSpeckledRaster(4, rstU8))}, {u"Method", method}, {u"WindowSize", 3}}),
+        Blocks::Matter);
+  ComPtr<BasicRasterDataset> output;
+  const Variant four = ValueOf(MakeRaster(colours)), two = ValueOf(MakeSpeckledRaster(2));
+  EXPECT_EQ(Bind(function, {{u"Raster", four}}, output), E_INVALIDARG);
+  EXPECT_EQ(Bind(function, {{u"Raster", two}, {u"WindowSize", 3}}, output), E_NOTIMPL);
+  EXPECT_EQ(Bind(function, {{u"Raster", four}, {u"WindowSize", 3}, {u"Method", 3}}, output), E_NOTIMPL);
+}
+
+}  // namespace
+}  // namespace tovi::test
