@@ -1,13 +1,18 @@
 #!/usr/bin/python3
-"""Segments of a raster against scipy's connected regions."""
+"""Segments of a raster against scipy's connected regions, and their classes against scipy's means below them."""
+import json
 import os
 import sys
 
 import numpy as np
+from osgeo import gdal
 from scipy import ndimage
 
 sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import render, write
+
+SHAPE = 530, 610
+random = np.random.default_rng(7)
 
 
 def numbered(colours, valid):
@@ -22,14 +27,63 @@ def numbered(colours, valid):
     return order[index].reshape(labels.shape)
 
 
-random = np.random.default_rng(7)
-for bands, softness in ((1, 0), (3, 0), (1, 2), (3, 4)):  # from speckles to long winding segments
-    noise = ndimage.gaussian_filter(random.normal(size=(bands, 530, 610)), (0, softness, softness))
+def describe(path, **facts):
+    data = gdal.Open(path, gdal.GA_Update)
+    for name, value in facts.items():
+        data.SetMetadataItem(name, str(value))
+
+
+def segments(bands, softness):
+    """A picture of two to eight colours with holes: from speckles to long winding segments."""
+    noise = ndimage.gaussian_filter(random.normal(size=(bands, *SHAPE)), (0, softness, softness))
     colours = (noise > np.median(noise)).astype("u1") * 100 + 1
-    valid = random.random(colours.shape[1:]) > 0.05
+    valid = random.random(SHAPE) > 0.05
     path = write(f"colours{bands}{softness}.tif", colours, valid)
+    describe(path, Segmented="true")
+    return path, numbered(colours, valid), valid
+
+
+for bands, softness in ((1, 0), (3, 0), (1, 2), (3, 4)):
+    path, numbers, valid = segments(bands, softness)
     # With so wide a frame every block sees the whole raster.
     indexes, isValid = render("SegmentToIndex", "indexes.tif", f"Raster={path}", "AddedFrameWidth=1000")
-    indexes = indexes.reshape(-1, *valid.shape)[0]
+    indexes = indexes.reshape(-1, *SHAPE)[0]
     assert (isValid == valid).all()
-    assert (np.where(valid, indexes, 0) == numbered(colours, valid)).all(), (bands, softness)
+    assert (np.where(valid, indexes, 0) == numbers).all(), (bands, softness)
+
+# Each segment has the class whose mean and deviation are nearest to its own.
+path, numbers, valid = segments(3, 2)
+places = np.arange(1, numbers.max() + 1)
+image = random.normal(size=(2, *SHAPE)).astype("f4") * 20 + random.normal(size=places.size + 1)[numbers] * 30 + 1000
+isKnown = random.random(SHAPE) > 0.3
+below = write("image.tif", image, isKnown)
+used = np.where(isKnown, numbers, 0)
+with np.errstate(invalid="ignore"):  # segments without a known pixel
+    measures = [measure(band.astype("f8"), used, places) for measure in (ndimage.mean, ndimage.standard_deviation)
+                for band in image]
+classes = np.array([[980, 980, 12, 12], [1000, 1000, 15, 15], [1020, 1020, 15, 15], [1000, 1000, 25, 25]])
+distances = ((np.array(measures)[:, None] - classes.T[:, :, None])**2).sum(0)
+expected = np.append(-1, np.where(np.bincount(used.ravel(), minlength=places.size + 1)[1:], distances.argmin(0), -1))
+definition = f"{os.path.dirname(path)}/classes.json"
+inverse = np.eye(4)[np.triu_indices(4)].tolist()
+with open(definition, "w") as file:
+    json.dump({"FileVersion": 3, "Definitions": [{
+        "Classifier": "MaximumLikelihood", "RasterIsSegmented": True,
+        "SegmentAttributes": {"ImageMean": True, "ImageDeviation": True, "ImageBands": 2},
+        "Classes": [{"ClassValue": value} for value in range(4)],
+        "MLC_Stats": [{"LnDet": 0, "Means": means.tolist(), "InvCovarMat": inverse} for means in classes]}]}, file)
+words = f"Raster={path}", f"Raster2={below}", f"ClassifierDefinitionFile={definition}"
+
+
+def check(*more):
+    found, isValid = render("Classify", "classes.tif", *words, *more)
+    assert (isValid == (expected[numbers] >= 0)).all()
+    wrong = isValid & (found != expected[numbers])
+    assert not wrong.any(), (more, wrong.sum())
+
+
+check("AddedFrameWidth=1000")
+# A file of numbers makes up for a frame. Its tiles around a block reach everywhere here.
+beside = write(path.rsplit("/", 1)[1].replace(".tif", "_index.tif"), numbers.astype("i4"), valid)
+describe(beside, SegmentTileSize=256, SegmentCount=places.size + 1)
+check("AddedFrameWidth=0")
