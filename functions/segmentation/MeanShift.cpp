@@ -123,47 +123,45 @@ template <int bands>
 [[gnu::flatten]] FOR_WIDE_VECTORS double Shift(const Points<bands>& points, Place<bands>& place) {
   const double radius = points.spatialRadius, column = place[0] * radius, row = place[1] * radius;
   const double weight = place[2] > lightAbove / points.spectralRadius ? 2 : 1;
-  const std::int32_t lastRow = std::min(points.height - 1, static_cast<std::int32_t>(row + radius) + 1);
-  Numbers sums[bands + 1] = {};  // of columns and values
-  double count = 0, sumOfRows = 0;
-  for (std::int32_t y = std::max(0, static_cast<std::int32_t>(row - radius)); y <= lastRow; ++y) {
+  const auto pixel = [](double at, double last) { return static_cast<std::int32_t>(std::clamp(at, 0.0, last)); };
+  const std::int32_t lastRow = pixel(row + radius + 1, points.height - 1), lastColumn = points.width - lanes - 1;
+  Numbers sums[bands + 2] = {};
+  Flags counts = {};
+  for (std::int32_t y = pixel(row - radius, lastRow); y <= lastRow; ++y) {
     const double down = points.rows[static_cast<std::size_t>(y)] - place[1], rest = 1 - down * down;
     if (!(rest > 0)) continue;
     const double reach = std::sqrt(rest) * radius;
-    const std::int32_t end = std::min(points.width - lanes, static_cast<std::int32_t>(column + reach) + 2);
-    Flags found = {};
-    for (std::int32_t x = std::max(0, static_cast<std::int32_t>(column - reach)); x < end; x += lanes) {
+    const std::int32_t end = pixel(column + reach + 1, lastColumn);
+    for (std::int32_t x = pixel(column - reach, lastColumn); x <= end; x += lanes) {
       const auto load = [](const float* from, Numbers& to) {
         for (std::int32_t i = 0; i < lanes; ++i) to[i] = from[i];
       };
-      Numbers at[bands + 1];
+      Numbers at[bands + 2];
       load(points.columns.data() + x, at[0]);
+      at[1] = Numbers{} + points.rows[static_cast<std::size_t>(y)];
       for (std::size_t band = 0; band < bands; ++band)
-        load(points.values[band].data() + std::int64_t{y} * points.width + x, at[band + 1]);
+        load(points.values[band].data() + std::int64_t{y} * points.width + x, at[band + 2]);
       const Numbers across = at[0] - place[0];
-      Numbers difference = (at[1] - place[2]) * weight, distance = difference * difference;
+      Numbers difference = (at[2] - place[2]) * weight, distance = difference * difference;
       for (std::size_t band = 1; band < bands; ++band) {
-        difference = at[band + 1] - place[band + 2];
+        difference = at[band + 2] - place[band + 2];
         distance += difference * difference;
       }
       const Flags isNear = (across * across + down * down < 1.0) & (distance < 1.0);
-      found -= isNear;
-      for (std::size_t i = 0; i <= bands; ++i) sums[i] += (Numbers)((Flags)at[i] & isNear);
+      counts -= isNear;
+      for (std::size_t i = 0; i < bands + 2; ++i) sums[i] += (Numbers)((Flags)at[i] & isNear);
     }
-    const auto inRow = static_cast<double>(found[0] + found[1] + found[2] + found[3]);
-    count += inRow;
-    sumOfRows += inRow * points.rows[static_cast<std::size_t>(y)];
   }
+  const std::int64_t count = counts[0] + counts[1] + counts[2] + counts[3];
   if (count == 0) return 0;
-  const auto mean = [&](const Numbers& sum) { return (sum[0] + sum[1] + sum[2] + sum[3]) / count; };
-  Place<bands> way{mean(sums[0]) - place[0], sumOfRows / count - place[1]};
-  double apart = 0;
-  for (std::size_t band = 0; band < bands; ++band) {
-    way[band + 2] = mean(sums[band + 1]) - place[band + 2];
-    apart += way[band + 2] * way[band + 2];
+  double onMap = 0, byValues = 0;
+  for (std::size_t i = 0; i < bands + 2; ++i) {
+    const Numbers& sum = sums[i];
+    const double way = (sum[0] + sum[1] + sum[2] + sum[3]) / static_cast<double>(count) - place[i];
+    place[i] += way;
+    (i < 2 ? onMap : byValues) += way * way;
   }
-  for (std::size_t i = 0; i < way.size(); ++i) place[i] += way[i];
-  return (way[0] * way[0] + way[1] * way[1]) * radius * radius + apart * points.spectralRadius * points.spectralRadius;
+  return onMap * radius * radius + byValues * points.spectralRadius * points.spectralRadius;
 }
 
 // ---- The filter: every point gets the colour of the place where its climb ends
@@ -463,6 +461,8 @@ HRESULT Segment(const PixelBlock& image, const MeanShiftSettings& settings, Pixe
 }  // namespace
 
 HRESULT SegmentByMeanShift(const PixelBlock& image, const MeanShiftSettings& settings, PixelBlock& segments) {
+  if (image.Height() > std::numeric_limits<std::int32_t>::max() / (std::int64_t{image.Width()} + lanes))
+    return E_INVALIDARG;
   return image.Bands() == 3 ? Segment<3>(image, settings, segments) : Segment<1>(image, settings, segments);
 }
 

@@ -117,18 +117,19 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
   m_cells = m_input.raster->view.grid;
 
   constexpr std::int32_t mostDetail = 20;
-  m_settings.spectralRadius = static_cast<float>(Args::SpectralRadius(arguments));
+  double spectralRadius = Args::SpectralRadius(arguments);
   if (const double detail = Args::SpectralDetail(arguments); detail != 0) {
     if (!(detail >= 1 && detail <= mostDetail)) return binding.Refuse(Args::SpectralDetail, E_INVALIDARG);
-    m_settings.spectralRadius = static_cast<float>(mostDetail + 2 - detail);
+    spectralRadius = mostDetail + 2 - detail;
   }
   m_settings.spatialRadius = Args::SpatialRadius(arguments);
   if (const std::int32_t detail = Args::SpatialDetail(arguments); detail != 0) {
     if (detail < 1 || detail > mostDetail) return binding.Refuse(Args::SpatialDetail, E_INVALIDARG);
     m_settings.spatialRadius = mostDetail + 2 - detail;
   }
-  if (!(m_settings.spectralRadius > 0 && std::isfinite(m_settings.spectralRadius)))
-    return binding.Refuse(Args::SpectralRadius, E_INVALIDARG);
+  if (!(spectralRadius > 0)) return binding.Refuse(Args::SpectralRadius, E_INVALIDARG);
+  // With less all colours are apart, and with more all are alike.
+  m_settings.spectralRadius = static_cast<float>(std::clamp(spectralRadius, 1e-6, 1e6));
   if (m_settings.spatialRadius < 1) return binding.Refuse(Args::SpatialRadius, E_INVALIDARG);
 
   m_settings.leastPixels = Args::MinNumPixelsPerSegment(arguments);

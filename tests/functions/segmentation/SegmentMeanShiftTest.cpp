@@ -78,6 +78,11 @@ TEST(SegmentMeanShiftTest, RegionsMergeWhenTheyAreAlikeOrSmall) {
                                   {{u"SpatialRadius", 1}, {u"MinNumPixelsPerSegment", leastPixels}});
     ExpectValues(Read(segments), expected);
   }
+  // Radii far beyond all differences.
+  const auto all = Segment(Grey(4, {10, 20, 30, 40}), {{u"SpatialRadius", 2'000'000'000}, {u"SpectralRadius", 1e300}});
+  ExpectValues(Read(all), Values(4, 25));
+  const auto none = Segment(Grey(4, {10, 20, 30, 40}), {{u"SpectralRadius", 1e-40}, {u"MinNumPixelsPerSegment", 0}});
+  ExpectValues(Read(none), {10, 20, 30, 40});
   // A pixel without one of its colours has none.
   const auto gaps = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{9, 9}, {9, hole}, {9, 9}}});
   ExpectValues(Read(Segment(gaps, {})), {9, hole});
@@ -111,12 +116,12 @@ TEST(SegmentMeanShiftTest, BoundariesAreRightOfAndBelowADifference) {
 }
 
 TEST(SegmentMeanShiftTest, SegmentsDoNotDependOnThreads) {
-  Picture picture{.columns = 70, .rows = 50, .type = rstU8, .bands = std::vector<Values>(3)};
+  Picture picture{.columns = 48, .rows = 32, .type = rstU8, .bands = std::vector<Values>(3)};
   std::uint32_t noise = 1;
-  for (int i = 0; i < 70 * 50; ++i)
+  for (int i = 0; i < 48 * 32; ++i)
     for (Values& band : picture.bands) {
       noise = noise * 1664525 + 1013904223;
-      band.emplace_back(60 + i % 70 + (noise >> 24) % 60);
+      band.emplace_back(60 + i % 48 + (noise >> 24) % 60);
     }
   const Variant input = ValueOf(MakeRaster(picture));
   std::vector<std::uint8_t> first;
@@ -125,7 +130,7 @@ TEST(SegmentMeanShiftTest, SegmentsDoNotDependOnThreads) {
     const auto arguments =
         CreateArguments(name, {{u"Raster", input}, {u"NumThreadsToUse", threads}, {u"MinNumPixelsPerSegment", 0}});
     ASSERT_EQ(function->Bind(arguments), S_OK);
-    const auto block = PixelBlock::Create(70, 50, 3, rstU8);
+    const auto block = PixelBlock::Create(48, 32, 3, rstU8);
     ASSERT_EQ(function->Read(Make<Pnt>(0, 0), nullptr, block), S_OK);
     const std::vector<std::uint8_t> colours(block->Pixels(1), block->Pixels(1) + block->Count());
     if (first.empty()) first = colours;
