@@ -21,7 +21,7 @@ class CCDCFunction final : public RasterFunction {
 
  private:
   HRESULT ReadSettings(const Binding& binding);
-  void Describe(const SeriesTable& values, SeriesTable& models) const;
+  void Describe(const Request& request, const SeriesTable& values, SeriesTable& models) const;
 
   ImageSeries m_series;
   std::vector<double> m_dates;
@@ -63,14 +63,14 @@ HRESULT CCDCFunction::ReadSettings(const Binding& binding) {
 HRESULT CCDCFunction::Read(const Request& request, PixelBlock& out) const {
   if (out.SeriesLength() != std::ssize(m_dates))
     return ChainError(E_INVALIDARG, u"CCDCFunction", {}, u"Invalid pixel block");
-  return MapSeriesOfAllBands(m_series.input, AxisOf(m_series.input, m_series.Time().name, request), request, out,
-                             Store::RoundSaturate,
-                             [this](const SeriesTable& values, SeriesTable& models) { Describe(values, models); });
+  return MapSeriesOfAllBands(
+      m_series.input, AxisOf(m_series.input, m_series.Time().name, request), request, out, Store::RoundSaturate,
+      [&](const SeriesTable& values, SeriesTable& models) { Describe(request, values, models); });
 }
 
 // A model holds from its first observation until the one that no longer belongs to it; the first and the last reach to
 // the ends of the series.
-void CCDCFunction::Describe(const SeriesTable& values, SeriesTable& models) const {
+void CCDCFunction::Describe(const Request& request, const SeriesTable& values, SeriesTable& models) const {
   std::vector<std::size_t> slices;
   for (std::size_t i = 0; i < values.length; ++i)
     if (m_series.IsComplete(values, i)) slices.push_back(i);
@@ -89,8 +89,8 @@ void CCDCFunction::Describe(const SeriesTable& values, SeriesTable& models) cons
     const std::size_t first = i == 0 ? 0 : slices.at(static_cast<std::size_t>(segment.first));
     const std::size_t end = isLast ? values.length : slices.at(static_cast<std::size_t>(segment.last) + 1);
     for (std::int32_t band = 0; band < models.Bands(); ++band) {
-      const auto model = static_cast<std::size_t>(band / ccdcCoefficients);
-      const auto coefficient = static_cast<std::size_t>(band % ccdcCoefficients);
+      const auto model = static_cast<std::size_t>(request.Band(band) / ccdcCoefficients);
+      const auto coefficient = static_cast<std::size_t>(request.Band(band) % ccdcCoefficients);
       std::ranges::fill(models[band].subspan(first, end - first), segment.models.at(model)[coefficient]);
     }
   }

@@ -8,6 +8,7 @@ namespace tovi {
 
 HRESULT ImageSeries::Open(const Binding& binding, const char16_t* argument) {
   RETURN_IF_FAILED(binding.Open(argument, input));
+  input.UseOwnSettings({});  // all bands, whichever models are asked for
   if (!IsReal(input.PixelType())) return binding.Refuse(argument, E_PIXEL_TYPE);
   const ComPtr<MultidimensionalInfo> slices = input.raster->Slices();
   if (!slices || slices->cube.variables.empty() || slices->cube.variables.front().dimensions.empty())
@@ -42,13 +43,14 @@ HRESULT ImageSeries::Describe(Binding& binding, ChangeAnalysis analysis, std::sp
                                             .bands = static_cast<std::int32_t>(names.size()),
                                             .newValues = true,
                                             .hasMeans = false,
-                                            .slices = slices}));
+                                            .slices = slices,
+                                            .picksBands = true}));
   return binding.info->put_NoData(IsEmpty(stated) ? GetNoDataValue(input.PixelType()) : NoDataElement(stated, 0));
 }
 
 bool ImageSeries::IsComplete(const SeriesTable& values, std::size_t image) const {
   for (std::int32_t band = 0; band < values.Bands(); ++band)
-    if (const double value = values[band][image]; value != value || value == noData) return false;
+    if (const double value = values[band][image]; !std::isfinite(value) || value == noData) return false;
   return true;
 }
 

@@ -21,7 +21,7 @@ class LandTrendrFunction final : public RasterFunction {
  private:
   HRESULT ReadSettings(const Binding& binding);
   HRESULT ChooseYears(const Binding& binding, std::vector<DimensionValue>& dates);
-  void Describe(const SeriesTable& values, SeriesTable& models) const;
+  void Describe(const Request& request, const SeriesTable& values, SeriesTable& models) const;
 
   ImageSeries m_series;
   std::vector<double> m_times, m_years;  // of the images, and of the output's slices
@@ -82,13 +82,13 @@ HRESULT LandTrendrFunction::ChooseYears(const Binding& binding, std::vector<Dime
 HRESULT LandTrendrFunction::Read(const Request& request, PixelBlock& out) const {
   if (out.SeriesLength() != std::ssize(m_years))
     return ChainError(E_INVALIDARG, u"LandTrendrFunction", {}, u"Invalid pixel block");
-  return MapSeriesOfAllBands(m_series.input, AxisOf(m_series.input, m_series.Time().name, request), request, out,
-                             Store::RoundSaturate,
-                             [this](const SeriesTable& values, SeriesTable& models) { Describe(values, models); });
+  return MapSeriesOfAllBands(
+      m_series.input, AxisOf(m_series.input, m_series.Time().name, request), request, out, Store::RoundSaturate,
+      [&](const SeriesTable& values, SeriesTable& models) { Describe(request, values, models); });
 }
 
 // In a year that ends one piece and begins the next, the later one holds.
-void LandTrendrFunction::Describe(const SeriesTable& values, SeriesTable& models) const {
+void LandTrendrFunction::Describe(const Request& request, const SeriesTable& values, SeriesTable& models) const {
   std::vector<LandTrendrObservation> observations;
   for (std::size_t i = 0; i < values.length; ++i) {
     if (!m_series.IsComplete(values, i)) continue;
@@ -98,13 +98,13 @@ void LandTrendrFunction::Describe(const SeriesTable& values, SeriesTable& models
   std::vector<LandTrendrSegment> segments;
   if (Failed(LandTrendrRegression(observations, m_settings, segments))) return;
   for (const LandTrendrSegment& segment : segments) {
-    for (std::int32_t band = 0; band < models.Bands(); band += landTrendrBands) {
+    for (std::int32_t band = 0; band < models.Bands(); ++band) {
       const auto& [slope, intercept, rmse, magnitude] =
-          segment.models.at(static_cast<std::size_t>(band / landTrendrBands));
+          segment.models.at(static_cast<std::size_t>(request.Band(band) / landTrendrBands));
+      const std::int32_t number = request.Band(band) % landTrendrBands;
       for (auto i = static_cast<std::size_t>(segment.first); i <= static_cast<std::size_t>(segment.last); ++i) {
         const double numbers[] = {slope, intercept, slope * m_years.at(i) + intercept, rmse, magnitude};
-        for (std::int32_t k = 0; k < std::min<std::int32_t>(landTrendrBands, models.Bands() - band); ++k)
-          models[band + k][i] = numbers[k];
+        models[band][i] = numbers[number];
       }
     }
   }

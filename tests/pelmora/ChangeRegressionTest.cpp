@@ -68,6 +68,16 @@ TEST(CCDCRegression, FindsTheDateOfAChangeAndPassesOverClouds) {
   }
 }
 
+// A change needs more anomalies than there can be.
+TEST(CCDCRegression, FindsNoChangeThatIsNeverConfirmed) {
+  const std::int32_t bands[] = {0};
+  const Observed series(300, 20, [](double day) { return day > 32000 ? 900 : 0; });
+  std::vector<CCDCModelSegment> segments;
+  const CCDCSettings settings{.bands = bands, .tmaskBands = {}, .minimumAnomalies = 2147483647};
+  ASSERT_EQ(CCDCRegression(series.dates, series.values, settings, segments), S_OK);
+  EXPECT_EQ(segments.size(), 1u);
+}
+
 TEST(CCDCRegression, NeedsAYearOfObservations) {
   const std::int32_t bands[] = {0}, missing[] = {2};
   std::vector<CCDCModelSegment> segments;

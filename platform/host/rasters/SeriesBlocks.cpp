@@ -105,6 +105,9 @@ HRESULT PickFromSeries(const RasterView& view, const CubeInfo& cube, std::int64_
   RasterView whole = view;
   whole.slices = {.entries = {{.variable = cube.variables[variable].name}}};
   const auto length = static_cast<std::int32_t>(std::max<std::int64_t>(cube.variables[variable].SliceCount(), 1));
+  const auto isInPlace = [&](const Slice& slice) { return slice.index == &slice - slices.data(); };
+  if (slices.size() == static_cast<std::size_t>(length) && std::ranges::all_of(slices, isInPlace))
+    return read(whole, column, row, block);
   constexpr std::int64_t mostBytes = 268435456;
   const std::size_t size = PixelSize(block.Type());
   const std::int64_t rowBytes = std::int64_t{block.Width()} * block.Bands() * length * static_cast<std::int64_t>(size);

@@ -283,13 +283,12 @@ HRESULT MapSeriesOfAllBands(const Input& input, const SeriesAxis& axis, const Re
   const ResultStore store(request, out, rule);
   const auto compute = [&](SeriesBlocks blocks, std::int32_t left, std::int32_t top) -> HRESULT {
     const PixelBlock& series = *blocks.front();
-    const std::size_t maskBytes = MaskBytes(series.Count());
-    std::vector<std::uint8_t> bits(maskBytes * static_cast<std::size_t>(out.Bands()));
-    const auto maskOf = [&](std::int32_t band) {
-      return BitMask(bits.data() + maskBytes * static_cast<std::size_t>(band), series.Width(), series.Height());
+    const auto bands = static_cast<std::size_t>(out.Bands());
+    std::vector<std::uint8_t> isValid(static_cast<std::size_t>(series.Count()) * bands);  // band after band of a pixel
+    const auto placeOf = [&](std::int64_t i) {
+      return (top + i / series.Width()) * out.Width() + left + i % series.Width();
     };
-    constexpr std::int64_t step = 8, fewest = 8;  // whole bytes of a mask; each pixel is much work
-    RETURN_IF_FAILED(ParallelParts(series.Count(), step, fewest, [&](std::int64_t first, std::int64_t end) -> HRESULT {
+    RETURN_IF_FAILED(ParallelWork(series.Count(), [&](std::int64_t first, std::int64_t end) -> HRESULT {
       SeriesTable values(series.Bands(), axis.Length()),
           results(out.Bands(), static_cast<std::size_t>(out.SeriesLength()));
       for (std::int64_t i = first; i < end; ++i) {
@@ -298,14 +297,17 @@ HRESULT MapSeriesOfAllBands(const Input& input, const SeriesAxis& axis, const Re
         for (std::int32_t band = 0; band < series.Bands(); ++band) LoadSeries(series, band, i, values[band]);
         std::ranges::fill(results.numbers, std::numeric_limits<double>::quiet_NaN());
         formula(values, results);
-        const std::int64_t pixel = (top + i / series.Width()) * out.Width() + left + i % series.Width();
+        std::uint8_t* const valid = isValid.data() + static_cast<std::size_t>(i) * bands;
         for (std::int32_t band = 0; band < out.Bands(); ++band)
-          if (store.Put(band, pixel, results[band])) maskOf(band).SetValid(i);
+          valid[band] = store.Put(band, placeOf(i), results[band]);
       }
       return S_OK;
     }));
-    for (std::int32_t band = 0; band < out.Bands(); ++band)
-      out.Mask(band).Copy(maskOf(band), left, top, 0, 0, series.Width(), series.Height());
+    for (std::int32_t band = 0; band < out.Bands(); ++band) {
+      BitMask mask = out.Mask(band);
+      for (std::int64_t i = 0; i < series.Count(); ++i)
+        if (isValid[static_cast<std::size_t>(i) * bands + static_cast<std::size_t>(band)]) mask.SetValid(placeOf(i));
+    }
     return S_OK;
   };
   const SeriesInput one{input, axis};

@@ -189,7 +189,7 @@ class Observations {
   // Whether this observation and the next ones all lie off the model.
   bool IsBreak(const Model& model, int first) const {
     const int anomalies = std::max(m_settings.minimumAnomalies, 1);
-    if (first + anomalies > Count()) return false;
+    if (anomalies > Count() - first) return false;
     for (int i = first; i < first + anomalies; ++i)
       if (Score(model, i) <= m_limit) return false;
     return true;

@@ -48,6 +48,34 @@ struct Outcome {
   return outcome;
 }
 
+using PartBody = FunctionRef<HRESULT(std::int64_t first, std::int64_t end)>;
+
+// At most so many threads take at most so many parts, one after the other.
+HRESULT Share(std::int64_t count, [[maybe_unused]] std::int64_t step, [[maybe_unused]] std::int64_t mostThreads,
+              [[maybe_unused]] std::int64_t mostParts, PartBody body) {
+  if (count <= 0) return S_OK;
+  if (IsCancelled()) return E_CANCELLED;
+#ifdef _OPENMP
+  const std::int64_t steps = (count + step - 1) / step, parts = std::min(mostParts, steps);
+  const std::int32_t threads = AllowedThreads(static_cast<std::int32_t>(std::min(mostThreads, parts)));
+  if (threads > 1) {
+    const CancelQuestion question = cancelQuestion;
+    std::vector<Outcome> outcomes(static_cast<std::size_t>(parts));
+    const auto start = [&](std::int64_t part) { return std::min(steps * part / parts * step, count); };
+#pragma omp parallel for schedule(dynamic) num_threads(threads)
+    for (std::int64_t part = 0; part < parts; ++part)
+      outcomes[static_cast<std::size_t>(part)] = RunPart([&] { return body(start(part), start(part + 1)); }, question);
+    for (const Outcome& outcome : outcomes) {
+      if (outcome.exception) std::rethrow_exception(outcome.exception);
+      if (outcome.error) SetErrorInfo(outcome.error);
+      RETURN_IF_FAILED(outcome.result);
+    }
+    return S_OK;
+  }
+#endif
+  return body(0, count);
+}
+
 }  // namespace
 
 std::int32_t GetProcessorCount() noexcept {
@@ -76,31 +104,17 @@ std::int32_t AllowedThreads(std::int32_t wanted) noexcept {
   return threads > 1 && readDepth > 0 && !IsOnlyReader() ? 1 : threads;
 }
 
-HRESULT ParallelParts(std::int64_t count, [[maybe_unused]] std::int64_t step, [[maybe_unused]] std::int64_t fewest,
+HRESULT ParallelParts(std::int64_t count, std::int64_t step, std::int64_t fewest,
                       FunctionRef<HRESULT(std::int64_t, std::int64_t)> body) {
-  if (count <= 0) return S_OK;
-  if (IsCancelled()) return E_CANCELLED;
-#ifdef _OPENMP
   static const std::int64_t most = GetDefaultThreadCount();
-  const std::int64_t steps = (count + step - 1) / step;
-  const std::int32_t threads = AllowedThreads(static_cast<std::int32_t>(std::min({most, steps, count / fewest})));
-  if (threads > 1) {
-    const CancelQuestion question = cancelQuestion;
-    std::vector<Outcome> outcomes(static_cast<std::size_t>(threads));
-    const auto start = [&](std::int32_t part) { return std::min(steps * part / threads * step, count); };
-#pragma omp parallel for schedule(static) num_threads(threads)
-    for (std::int32_t part = 0; part < threads; ++part)
-      outcomes[static_cast<std::size_t>(part)] = RunPart([&] { return body(start(part), start(part + 1)); }, question);
-    for (const Outcome& outcome : outcomes) {
-      if (outcome.exception) std::rethrow_exception(outcome.exception);
-      if (outcome.error) SetErrorInfo(outcome.error);
-      RETURN_IF_FAILED(outcome.result);
-    }
-    return S_OK;
-  }
-#endif
-  RETURN_IF_FAILED(body(0, count));
-  return S_OK;
+  const std::int64_t threads = std::min(most, count / fewest);
+  return Share(count, step, threads, threads, body);
+}
+
+HRESULT ParallelWork(std::int64_t count, FunctionRef<HRESULT(std::int64_t, std::int64_t)> body) {
+  constexpr std::int64_t partsOfThread = 16;
+  static const std::int64_t most = GetProcessorCount();
+  return Share(count, 1, most, most * partsOfThread, body);
 }
 
 }  // namespace tovi

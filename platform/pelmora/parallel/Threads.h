@@ -34,6 +34,10 @@ std::int32_t AllowedThreads(std::int32_t wanted) noexcept;
 [[nodiscard]] HRESULT ParallelParts(std::int64_t count, std::int64_t step, std::int64_t fewest,
                                     FunctionRef<HRESULT(std::int64_t first, std::int64_t end)> body);
 
+// ParallelParts for items that each take long, and some longer than others: all processors take small parts until none
+// are left.
+[[nodiscard]] HRESULT ParallelWork(std::int64_t count, FunctionRef<HRESULT(std::int64_t first, std::int64_t end)> body);
+
 // ParallelParts for body(first row, end row). Parts begin at multiples of eight rows, which are whole bytes of a mask
 // of any width: a body may write the validity of its own rows. A body returns HRESULT or nothing, and ParallelRows
 // returns the same; in the second form cancellation travels as a ResultError to the Guard around the read.
