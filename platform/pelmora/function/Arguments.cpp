@@ -174,9 +174,11 @@ HRESULT BasicFunctionArguments::PutValue(const char16_t* name, const VARIANT& va
 HRESULT BasicFunctionArguments::PutInRange(const char16_t* name, Variant value) {
   const ArgumentRow* row = FindRow(View(name));
   if (double number = 0; row && !row->putsAny && IsNumeric(value) && To(value, number)) {
+    constexpr double unlimited = std::numeric_limits<double>::infinity();
+    const bool hasLimits = row->low > -unlimited || row->high < unlimited;
     if (number < row->low && row->raises) {
       value = row->kind == ArgumentKind::Long ? Variant(static_cast<std::int32_t>(row->low)) : Variant(row->low);
-    } else if (number < row->low || number > row->high) {
+    } else if (hasLimits && !(number >= row->low && number <= row->high)) {  // nor is NaN within limits
       return E_INVALIDARG;
     }
   }

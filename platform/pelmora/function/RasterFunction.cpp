@@ -130,7 +130,8 @@ HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) 
   const ComPtr<Raster> reader = output ? Query<Raster>(output) : m_ownShape;
   const ComPtr<PixelBlock> pixels = Query<PixelBlock>(block);
   if (!topLeft || !pixels || (output && !reader)) return E_INVALIDARG;
-  if (reader ? !reader->FitsSeriesOf(*pixels) : pixels->SeriesLength() != 1) return E_INVALIDARG;
+  if (reader ? !reader->FitsSeriesOf(*pixels) : pixels->SeriesLength() != 1)
+    return ChainError(E_INVALIDARG, m_name, {}, u"Invalid pixel block");
   const PointPair at = CoordsOf(topLeft);
   return Guard([&] {
     const ComPtr<Raster> placed = reader ? reader : m_keyProperties.described;

@@ -39,9 +39,9 @@ template HRESULT GetNumber(IUnknown*, const ArgumentRow&, std::int32_t*);
 template HRESULT GetNumber(IUnknown*, const ArgumentRow&, double*);
 
 HRESULT GetBoolean(IUnknown* self, const ArgumentRow& row, VARIANT_BOOL* out) {
-  if (row.putsShort) return GetNumber(self, row, out);
   if (!out) return E_POINTER;
   return OnValues(self, row, [&](const BasicFunctionArguments& values) {
+    if (row.putsShort && values.Get(row.name, out) == S_OK) return S_OK;
     bool flag = false;
     const bool isGiven = values.Get(row.name, &flag) == S_OK;
     return Answer(ToVariantBool(flag), out, isGiven ? S_OK : row.whenAbsent);

@@ -1,3 +1,4 @@
+#include "functions/change/CCDCFunctionArguments.h"
 #include "functions/change/ChangeAnalysis.h"
 #include "tests/Cubes.h"
 
@@ -76,9 +77,9 @@ TEST(CCDCFunctionTest, PixelsThatCannotBeDescribedAreInvalid) {
   const auto first = [](int count) {
     return [count](int date) { return date % 8 == 0 && date / 8 < count ? std::optional(Season(date)) : hole; };
   };
-  const double nan = std::nan("");
-  const auto series = SeriesOf(
-      {first(12), first(13), [](int) { return hole; }, [=](int) { return nan; }, [](int) { return 7.0; }, first(0)});
+  const double infinite = std::numeric_limits<double>::infinity();
+  const auto series = SeriesOf({first(12), first(13), [](int) { return std::nan(""); }, [=](int) { return infinite; },
+                                [](int) { return 7.0; }, first(0)});
   const auto models = Apply("CCDCFunction", {{u"Raster", ValueOf(series)},
                                              {u"BandIDs", Variant(MakeLongArray(std::vector<std::int32_t>{1}))}});
   EXPECT_EQ(models->BandCount(), ccdcCoefficients);
@@ -148,6 +149,35 @@ TEST(CCDCFunctionTest, RefusesWhatItCannotAnalyse) {
     ComPtr<BasicRasterDataset> dataset;
     EXPECT_EQ(Bind("CCDCFunction", arguments, dataset), c.result);
   }
+}
+
+TEST(CCDCFunctionTest, ArgumentsHaveLimitsAndDefaultsAndPersist) {
+  const auto arguments = CreateArguments("CCDCFunction", {}).Query<ICCDCFunctionArguments>();
+  double probability = 0;
+  std::int32_t anomalies = 0;
+  ComPtr<ILongArray> bands;
+  EXPECT_EQ(arguments->get_ChiSquareProb(&probability), S_FALSE);
+  EXPECT_EQ(arguments->get_MinNumberAnomaly(&anomalies), S_FALSE);
+  EXPECT_EQ(probability, 0.99);
+  EXPECT_EQ(anomalies, 6);
+  EXPECT_EQ(arguments->get_BandIDs(nullptr), E_POINTER);
+  for (const double wrong : {0.0, 1.5, std::nan("")}) EXPECT_EQ(arguments->put_ChiSquareProb(wrong), E_INVALIDARG);
+  for (const double wrong : {-0.5, std::nan("")}) EXPECT_EQ(arguments->put_UpdatingFrequency(wrong), E_INVALIDARG);
+  EXPECT_EQ(arguments->put_MinNumberAnomaly(0), E_INVALIDARG);
+  EXPECT_EQ(arguments->put_UpdatingFrequency(0), S_OK);
+  ASSERT_EQ(arguments->put_TmaskBandIDs(MakeLongArray(std::vector<std::int32_t>{1, 0})), S_OK);
+  ComPtr<IUnknown> copy;
+  ASSERT_EQ(CloneThroughStream(arguments.Query<IUnknown>(), copy), S_OK);
+  ASSERT_EQ(copy.Query<ICCDCFunctionArguments>()->get_TmaskBandIDs(&bands), S_OK);
+  EXPECT_EQ(ElementsOf(bands.Get()), (std::vector<std::int32_t>{1, 0}));
+}
+
+TEST(CCDCFunctionTest, ComputesTheBandsThatAreAskedFor) {
+  const auto models = Apply("CCDCFunction", {{u"Raster", ValueOf(SeriesOf({[](int date) { return Season(date); }}))}});
+  const std::vector<std::int32_t> bands = {10, 1, 8};
+  const auto some = models->WithBands(bands);
+  for (std::size_t i = 0; i < bands.size(); ++i)
+    ExpectValues(Read(some, static_cast<std::int32_t>(i)), Read(models, bands[i]));
 }
 
 TEST(CCDCFunctionTest, IsSound) {

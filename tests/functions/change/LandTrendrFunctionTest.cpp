@@ -1,4 +1,5 @@
 #include "functions/change/ChangeAnalysis.h"
+#include "functions/change/LandTrendrFunctionArguments.h"
 #include "platform/host/multidimensional/StdTime.h"
 #include "tests/Cubes.h"
 
@@ -121,6 +122,19 @@ TEST(LandTrendrFunctionTest, RefusesWhatItCannotAnalyse) {
     EXPECT_EQ(Bind("LandTrendrFunction", arguments, dataset), c.result);
     if (Failed(c.result)) EXPECT_NE(ToUtf8(ErrorText()).find(c.message), std::string::npos) << ToUtf8(ErrorText());
   }
+}
+
+TEST(LandTrendrFunctionTest, ArgumentsHaveLimitsAndDefaults) {
+  const auto arguments = CreateArguments("LandTrendrFunction", {}).Query<ILandTrendrFunctionArguments>();
+  VARIANT_BOOL hasOthers = VARIANT_FALSE;
+  EXPECT_EQ(arguments->get_OutputOtherBands(&hasOthers), S_FALSE);
+  EXPECT_EQ(hasOthers, VARIANT_TRUE);
+  EXPECT_EQ(arguments->get_OutputOtherBands(nullptr), E_POINTER);
+  EXPECT_EQ(arguments->put_SpikeThreshold(0), S_OK);
+  EXPECT_EQ(arguments->put_VertexCountOvershoot(0), S_OK);
+  for (const double wrong : {0.0, 1.0, std::nan("")}) EXPECT_EQ(arguments->put_PValueThreshold(wrong), E_INVALIDARG);
+  EXPECT_EQ(arguments->put_RecoveryThreshold(0), E_INVALIDARG);
+  EXPECT_EQ(arguments->put_BestModelProportion(0.99), E_INVALIDARG);
 }
 
 TEST(LandTrendrFunctionTest, IsSound) {
