@@ -1,5 +1,6 @@
 #include "functions/classification/Classifier.h"
 
+#include "functions/classification/ClassifyFunctionArguments.h"
 #include "platform/pelmora/kernels/PixelBlockDecoder.h"
 
 namespace tovi {
@@ -32,7 +33,9 @@ class ScalingClassifier final : public Classifier {
 
 }  // namespace
 
-HRESULT MakeClassifier(const Binding&, const ClassifierDefinition& definition, std::unique_ptr<Classifier>& out) {
+HRESULT MakeClassifier(const Binding& binding, const ClassifierDefinition& definition,
+                       std::unique_ptr<Classifier>& out) {
+  if (IsSpectral(definition.kind)) return MakeSpectralClassifier(binding, definition, out);
   const auto make = [&]() -> HRESULT {
     switch (definition.kind) {
       case ClassifierKind::MaximumLikelihood:
@@ -43,7 +46,8 @@ HRESULT MakeClassifier(const Binding&, const ClassifierDefinition& definition, s
       default: return E_NOTIMPL;
     }
   };
-  RETURN_IF_FAILED(make());
+  if (const HRESULT result = make(); Failed(result))
+    return binding.Refuse(ClassifyFunctionArguments::ClassifierDefinition, result);
   if (!definition.mins.empty()) out = std::make_unique<ScalingClassifier>(definition, std::move(out));
   return S_OK;
 }

@@ -29,11 +29,13 @@ struct Samples {
 class Classifier {
  public:
   static constexpr double noClass = -1;
+  static constexpr double undecided = std::numeric_limits<double>::quiet_NaN();
 
   virtual ~Classifier() = default;
   // Builds what the first read needs and later ones share. Every read asks before it classifies.
   virtual HRESULT Prepare() const { return S_OK; }
-  // The place of each sample's class in the definition. A sample with noClass makes the read fail.
+  // The place of each sample's class in the definition. A sample with noClass makes the read fail, and one
+  // that is undecided stays invalid.
   virtual void Classify(const Samples& samples, double* classes) const = 0;
 };
 
@@ -48,7 +50,7 @@ void ClassifyEach(const Samples& samples, double* classes, const ClassOf& classO
   }
 }
 
-// The classifier of a definition, which must outlive it.
+// The classifier of a definition, which must outlive it. A failure is chained.
 HRESULT MakeClassifier(const Binding& binding, const ClassifierDefinition& definition,
                        std::unique_ptr<Classifier>& out);
 
@@ -56,6 +58,8 @@ std::unique_ptr<Classifier> MakeMaximumLikelihood(const ClassifierDefinition& de
 HRESULT MakeSupportVector(const ClassifierDefinition& definition, std::unique_ptr<Classifier>& out);
 std::unique_ptr<Classifier> MakeTreeClassifier(const ClassifierDefinition& definition);
 HRESULT MakeNearestNeighbours(const ClassifierDefinition& definition, std::unique_ptr<Classifier>& out);
+HRESULT MakeSpectralClassifier(const Binding& binding, const ClassifierDefinition& definition,
+                               std::unique_ptr<Classifier>& out);  // chains its failure
 
 // What classifiers compare with, from the model's bytes. E_FAIL when these are not as many as the definition says.
 struct ReferenceSamples {
@@ -87,5 +91,11 @@ std::unique_ptr<Classification> ClassifyPixels(const ClassifiedRasters& rasters,
 HRESULT ClassifySegments(const Binding& binding, const ClassifiedRasters& rasters,
                          const ClassifierDefinition& definition, std::unique_ptr<Classifier> classifier,
                          std::unique_ptr<Classification>& out);
+
+// Tells how like each class a pixel is, from 0 to 1: for the spectral kinds. A failure is chained.
+HRESULT ScorePixels(const Binding& binding, const ClassifiedRasters& rasters, const ClassifierDefinition& definition,
+                    std::unique_ptr<Classification>& out);
+// The classes that have a score, each in a band of its own: all but the one for pixels that are like none of them.
+std::vector<std::int32_t> ScoredClasses(const ClassifierDefinition& definition);
 
 }  // namespace tovi

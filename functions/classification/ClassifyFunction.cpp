@@ -40,10 +40,12 @@ ComPtr<ITable> MakeClassTable(std::span<const ClassDefinition> classes) {
 // Hosts that look at numbers only find NoData where pixels stay invalid.
 void FillWithNoData(PixelBlock& block, double noData) {
   const std::vector<double> row(static_cast<std::size_t>(block.Width()), noData);
-  block.Mask(0).SetAllValid();
-  for (std::int64_t first = 0; first < block.Count(); first += block.Width())
-    StorePixels(row.data(), block, 0, first, block.Width(), Store::TruncateWrap);
-  block.Mask(0).SetAllInvalid();
+  for (std::int32_t band = 0; band < block.Bands(); ++band) {
+    block.Mask(band).SetAllValid();
+    for (std::int64_t first = 0; first < block.Count(); first += block.Width())
+      StorePixels(row.data(), block, band, first, block.Width(), Store::TruncateWrap);
+    block.Mask(band).SetAllInvalid();
+  }
 }
 
 class ClassifyFunction final : public RasterFunction {
@@ -60,6 +62,7 @@ class ClassifyFunction final : public RasterFunction {
   HRESULT ReadDefinition(const Binding& binding);
   bool HasBandsOfDefinition() const;
   HRESULT DescribeClasses(Binding& binding);
+  HRESULT DescribeScores(Binding& binding);
 
   ClassifiedRasters m_rasters;
   ClassifierDefinition m_definition;
@@ -101,17 +104,34 @@ HRESULT ClassifyFunction::DescribeClasses(Binding& binding) {
   return binding.info->put_AttributeTable(MakeClassTable(m_definition.classes).Query<IUnknown>());
 }
 
+HRESULT ClassifyFunction::DescribeScores(Binding& binding) {
+  std::vector<String> names;
+  for (const std::int32_t place : ScoredClasses(m_definition))
+    names.push_back(m_definition.classes[static_cast<std::size_t>(place)].name);
+  if (names.empty()) return binding.Refuse(Args::ClassifierDefinition, E_DEFINITION);
+  m_noData = -9999;
+  RETURN_IF_FAILED(binding.Describe(
+      m_rasters.first, {.pixelType = rstF32, .bands = static_cast<std::int32_t>(names.size()), .newValues = true}));
+  binding.NameBands(names);
+  binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Generic));
+  return binding.info->put_NoData(Variant(m_noData));
+}
+
 HRESULT ClassifyFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenRasters(binding));
   RETURN_IF_FAILED(ReadDefinition(binding));
   if (m_definition.rasterIsSegmented && !IsSegmentedRaster(m_rasters.first))
     return binding.Refuse(m_rasters.first.argument, E_NOT_SEGMENTED);
   if (!HasBandsOfDefinition()) return binding.Refuse(m_rasters.first.argument, E_DEFINITION_BANDS);
+  if (IsSpectral(m_definition.kind) && Args::ComputeScores(binding.arguments) == 1) {
+    if (m_definition.rasterIsSegmented) return binding.Refuse(Args::ComputeScores, E_NOTIMPL);
+    RETURN_IF_FAILED(DescribeScores(binding));
+    return ScorePixels(binding, m_rasters, m_definition, m_classification);
+  }
   RETURN_IF_FAILED(DescribeClasses(binding));
 
   std::unique_ptr<Classifier> classifier;
-  const HRESULT result = MakeClassifier(binding, m_definition, classifier);
-  if (Failed(result)) return binding.Refuse(Args::ClassifierDefinition, result);
+  RETURN_IF_FAILED(MakeClassifier(binding, m_definition, classifier));
   if (m_definition.rasterIsSegmented)
     return ClassifySegments(binding, m_rasters, m_definition, std::move(classifier), m_classification);
   m_classification = ClassifyPixels(m_rasters, m_definition, std::move(classifier));

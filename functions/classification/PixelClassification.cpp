@@ -20,10 +20,11 @@ class PixelClassification final : public Classification {
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     RETURN_IF_FAILED(m_classifier->Prepare());
     std::atomic<bool> allHaveClasses = true;
-    RETURN_IF_FAILED(MapRunsAcross(m_inputs, request, out, 1, Store::TruncateWrap, [&](const Run<double>& run) {
-      if (m_needsNumbers) DropPixelsWithoutNumbers(run);
-      if (!ClassifyValid(run)) allHaveClasses = false;
-    }));
+    RETURN_IF_FAILED(MapRunsAcross(m_inputs, request, out, 1, Store::TruncateWrap.With(Store::NaN::Invalid),
+                                   [&](const Run<double>& run) {
+                                     if (m_needsNumbers) DropPixelsWithoutNumbers(run);
+                                     if (!ClassifyValid(run)) allHaveClasses = false;
+                                   }));
     return allHaveClasses ? S_OK : E_FAIL;
   }
 
@@ -61,7 +62,7 @@ class PixelClassification final : public Classification {
 
   bool AreClasses(const double* classes, std::int64_t count) const {
     std::int64_t others = 0;
-    for (std::int64_t i = 0; i < count; ++i) others += !(classes[i] >= 0 && classes[i] < m_classCount);
+    for (std::int64_t i = 0; i < count; ++i) others += classes[i] < 0 || classes[i] >= m_classCount;
     return others == 0;
   }
 

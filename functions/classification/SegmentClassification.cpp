@@ -153,13 +153,11 @@ HRESULT SegmentClassification::Classify(const SegmentAttributes& attributes, std
   m_classifier->Classify({samples.data(), count, count, features}, classes.data());
   for (std::int32_t index = 0; index < count; ++index) {
     double& found = classes[static_cast<std::size_t>(index)];
-    if (!attributes.IsKnown(index)) found = Classifier::noClass;
-    else if (!(found >= 0 && found < static_cast<double>(m_definition.classes.size()))) return E_FAIL;
+    if (!attributes.IsKnown(index)) found = Classifier::undecided;
+    else if (found < 0 || found >= static_cast<double>(m_definition.classes.size())) return E_FAIL;
   }
-  return MapValues(indexes, request, out, Store::TruncateWrap, [&classes](double index) {
-    const double found = classes[static_cast<std::size_t>(index)];
-    return ValidIf(found != Classifier::noClass, found);
-  });
+  return MapValues(indexes, request, out, Store::TruncateWrap.With(Store::NaN::Invalid),
+                   [&classes](double index) { return classes[static_cast<std::size_t>(index)]; });
 }
 
 }  // namespace

@@ -1,0 +1,197 @@
+// The spectral kinds of classifiers: a pixel belongs to the class whose spectrum is nearest, or whose detector is
+// surest. They can also tell how like each class a pixel is.
+#include "functions/classification/ClassifyFunctionArguments.h"
+#include "functions/classification/SpectralMeasure.h"
+#include "platform/pelmora/function/Maps.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+using Args = ClassifyFunctionArguments;
+
+constexpr bool IsDetector(ClassifierKind kind) { return kind >= ClassifierKind::CEM; }
+
+// The class for pixels that are like none of the others; -1 without one.
+std::int32_t FindUnclassified(const ClassifierDefinition& definition) {
+  const auto isUnclassified = [](const ClassDefinition& one) {
+    return EqualNoCase(one.name, u"Undefined") || EqualNoCase(one.name, u"Other") || EqualNoCase(one.name, u"Missed");
+  };
+  const auto found = std::ranges::find_if(definition.classes, isUnclassified);
+  return found == definition.classes.end() ? -1 : static_cast<std::int32_t>(found - definition.classes.begin());
+}
+
+// The classes' spectra or detectors.
+struct References {
+  std::vector<std::int32_t> classes;  // one for each reference; numbers beyond the definition's classes may occur
+  std::unique_ptr<SpectralMeasure> measure;  // null for detectors that lack something
+};
+
+// What detectors know of each class; nothing when an argument is missing.
+HRESULT ReadTargets(const Binding& binding, const ClassifierDefinition& definition,
+                    std::vector<TargetClassStatistics>& out) {
+  const auto bands = static_cast<std::size_t>(definition.bandCount);
+  const std::size_t all = definition.classes.size() * bands;
+  TargetArrays arrays;
+  const auto read = [&](const auto& argument, std::size_t count, auto& numbers) {
+    if (!argument.IsGiven(binding.arguments)) return S_FALSE;
+    numbers = argument(binding.arguments);
+    return numbers.size() == count ? S_OK : binding.Refuse(argument, E_INVALIDARG);
+  };
+  if (const HRESULT result = read(Args::BandWeights, all, arrays.weights); result != S_OK) return result;
+  if (const HRESULT result = read(Args::BandIsValid, all, arrays.isValid); result != S_OK) return result;
+  if (const HRESULT result = read(Args::BackgroundCovariance, bands * bands, arrays.covariance); result != S_OK)
+    return result;
+  if (const HRESULT result = read(Args::BackgroundMean, bands, arrays.mean); result != S_OK) return result;
+  out = PrepareTargets(definition.kind, definition.classes.size(), arrays);
+  return S_OK;
+}
+
+HRESULT ReadReferences(const Binding& binding, const ClassifierDefinition& definition, References& out) {
+  const std::size_t thresholds = definition.thresholds.size();
+  if (thresholds > 0 && FindUnclassified(definition) < 0)
+    return binding.Refuse(Args::ClassifierDefinition, E_INVALIDARG, u"Thresholds need a class named Other.");
+  if (thresholds > 1 && thresholds != definition.classes.size() - 1)
+    return binding.Refuse(Args::ClassifierDefinition, E_INVALIDARG, u"Each class but Other needs a threshold.");
+
+  ReferenceSamples samples;
+  if (Failed(ReadReferenceSamples(definition, samples)))
+    return binding.Refuse(Args::ClassifierDefinition, E_DEFINITION);
+  out.classes = std::move(samples.classes);
+  if (!IsDetector(definition.kind)) {
+    if (definition.samples.depth - 1 != definition.bandCount)
+      return binding.Refuse(Args::ClassifierDefinition, E_DEFINITION);
+    out.measure = MakeSpectralComparison(definition.kind, samples.spectra);
+    return S_OK;
+  }
+  std::vector<TargetClassStatistics> ofClasses, ofReferences;
+  RETURN_IF_FAILED(ReadTargets(binding, definition, ofClasses));
+  if (ofClasses.size() < out.classes.size()) return S_OK;
+  for (const std::int32_t place : out.classes) {
+    const bool isKnown = place >= 0 && place < std::ssize(ofClasses);
+    ofReferences.push_back(isKnown ? ofClasses[static_cast<std::size_t>(place)] : TargetClassStatistics());
+  }
+  out.measure = MakeTargetDetection(definition.kind, std::move(ofReferences));
+  return S_OK;
+}
+
+HRESULT RefuseDetectors() {
+  return ChainError(E_FAIL, {}, Args::BandWeights.name,
+                    u"Detectors need BandWeights, BandIsValid, BackgroundCovariance and BackgroundMean of each class.");
+}
+
+class SpectralClassifier final : public Classifier {
+ public:
+  SpectralClassifier(const ClassifierDefinition& definition, References references)
+      : m_isDetector(IsDetector(definition.kind)), m_references(std::move(references)) {
+    if (const std::int32_t unclassified = FindUnclassified(definition); unclassified >= 0) m_otherwise = unclassified;
+    for (const std::int32_t place : m_references.classes) m_farthest.push_back(FarthestOf(definition, place));
+  }
+
+  HRESULT Prepare() const override { return m_references.measure ? S_OK : RefuseDetectors(); }
+
+  void Classify(const Samples& samples, double* classes) const override {
+    std::vector<double> nearest(static_cast<std::size_t>(samples.count), std::numeric_limits<double>::infinity());
+    std::fill_n(classes, samples.count, m_otherwise);
+    m_references.measure->Measure(
+        samples, [&](std::size_t reference, std::int64_t first, std::span<const double> values) {
+          const double place = m_references.classes[reference], farthest = m_farthest[reference];
+          double *const best = nearest.data() + first, *const own = classes + first;
+          for (std::size_t i = 0; i < values.size(); ++i) {
+            const double distance = m_isDetector ? 1 - values[i] : values[i];
+            const bool isNearest = distance <= farthest && distance < best[i];
+            best[i] = isNearest ? distance : best[i];
+            own[i] = isNearest ? place : own[i];
+          }
+        });
+  }
+
+ private:
+  // How far a pixel may be from a reference of the class; -1: no pixel belongs to it.
+  static double FarthestOf(const ClassifierDefinition& definition, std::int32_t place) {
+    const std::vector<double>& thresholds = definition.thresholds;
+    if (place < 0 || place >= std::ssize(definition.classes)) return -1;
+    if (thresholds.empty()) return std::numeric_limits<double>::max();
+    if (thresholds.size() == 1) return thresholds[0];
+    return place < std::ssize(thresholds) ? thresholds[static_cast<std::size_t>(place)] : -1;
+  }
+
+  const bool m_isDetector;
+  const References m_references;
+  double m_otherwise = undecided;  // the class of a pixel that is near no reference
+  std::vector<double> m_farthest;  // for each reference
+};
+
+class SpectralScores final : public Classification {
+ public:
+  SpectralScores(const ClassifiedRasters& rasters, const ClassifierDefinition& definition, References references)
+      : m_inputs{rasters.first}, m_kind(definition.kind), m_references(std::move(references)) {
+    if (rasters.second.raster) m_inputs.push_back(rasters.second);
+    const std::vector<std::int32_t> scored = ScoredClasses(definition);
+    m_bandCount = static_cast<std::int32_t>(scored.size());
+    for (const std::int32_t place : m_references.classes) {
+      const auto band = std::ranges::find(scored, place);
+      m_bands.push_back(band == scored.end() ? -1 : static_cast<std::int32_t>(band - scored.begin()));
+    }
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    if (!m_references.measure) return RefuseDetectors();
+    return MapRunsAcross(m_inputs, request, out, m_bandCount, Store::TruncateWrap, [&](const Run<double>& run) {
+      for (std::int32_t band = 0; band < run.outputs; ++band) std::fill_n(run.Out(band), run.count, 0.0);
+      m_references.measure->Measure({run.values, run.stride, run.count, run.inputs},
+                                    [&](std::size_t reference, std::int64_t first, std::span<const double> values) {
+                                      if (m_bands[reference] < 0) return;
+                                      double* const scores = run.Out(m_bands[reference]) + first;
+                                      for (std::size_t i = 0; i < values.size(); ++i) {
+                                        const double score = LikenessOf(values[i]);
+                                        scores[i] = score > scores[i] ? score : scores[i];
+                                      }
+                                    });
+    });
+  }
+
+ private:
+  double LikenessOf(double value) const {
+    if (IsDetector(m_kind)) return value;
+    if (m_kind == ClassifierKind::SAM) return value < noAngle ? (std::cos(value) + 1) / 2 : 0;
+    return 1 / (1 + value);
+  }
+
+  std::vector<Input> m_inputs;
+  const ClassifierKind m_kind;
+  const References m_references;
+  std::int32_t m_bandCount;
+  std::vector<std::int32_t> m_bands;  // for each reference that of its class; -1 without one
+};
+
+}  // namespace
+
+HRESULT MakeSpectralClassifier(const Binding& binding, const ClassifierDefinition& definition,
+                               std::unique_ptr<Classifier>& out) {
+  References references;
+  RETURN_IF_FAILED(ReadReferences(binding, definition, references));
+  out = std::make_unique<SpectralClassifier>(definition, std::move(references));
+  return S_OK;
+}
+
+HRESULT ScorePixels(const Binding& binding, const ClassifiedRasters& rasters, const ClassifierDefinition& definition,
+                    std::unique_ptr<Classification>& out) {
+  References references;
+  RETURN_IF_FAILED(ReadReferences(binding, definition, references));
+  // The scores of this kind need a reference of every class.
+  if (definition.kind == ClassifierKind::CEM && references.classes.size() != definition.classes.size())
+    references.measure.reset();
+  out = std::make_unique<SpectralScores>(rasters, definition, std::move(references));
+  return S_OK;
+}
+
+std::vector<std::int32_t> ScoredClasses(const ClassifierDefinition& definition) {
+  std::vector<std::int32_t> places;
+  const std::int32_t unclassified = FindUnclassified(definition);
+  for (std::int32_t place = 0; place < std::ssize(definition.classes); ++place)
+    if (place != unclassified) places.push_back(place);
+  return places;
+}
+
+}  // namespace tovi

@@ -1,0 +1,200 @@
+// Measures between two spectra:
+//   SAM, spectral angle mapper: Kruse et al. 1993
+//   SID, spectral information divergence: Chang 2000
+//   SIDSAM, the divergence times the tangent of the angle: Du et al. 2004
+//   NS3, normalized spectral similarity score: Nidamanuri and Zbell 2011
+#include "functions/classification/SpectralMeasure.h"
+#include "platform/host/pixels/PixelRows.h"
+
+namespace tovi {
+namespace {
+
+constexpr double leastPart = 0.0001;                // of a spectrum for SID, which takes logarithms
+constexpr double widestAngle = 1.5707953267948966;  // a little less than π/2, so that the tangent stays finite
+
+// A row of numbers for each band, with a place for each spectrum.
+class BandRows {
+ public:
+  BandRows(std::int32_t bands, std::int64_t spectra)
+      : m_spectra(spectra), m_numbers(static_cast<std::size_t>(bands * spectra)) {}
+
+  double* operator[](std::int32_t band) { return m_numbers.data() + band * m_spectra; }
+  const double* operator[](std::int32_t band) const { return m_numbers.data() + band * m_spectra; }
+
+ private:
+  std::int64_t m_spectra;
+  std::vector<double> m_numbers;
+};
+
+// Spectra as the angle sees them: without negative values.
+struct Directions {
+  Directions(std::int32_t bands, std::int64_t spectra)
+      : values(bands, spectra), squares(static_cast<std::size_t>(spectra)) {}
+
+  FOR_WIDE_VECTORS void Take(const Samples& samples) {
+    std::ranges::fill(squares, 0.0);
+    for (std::int32_t band = 0; band < samples.features; ++band) {
+      const double* const from = samples.Feature(band);
+      double *const own = values[band], *const sums = squares.data();
+      for (std::int64_t i = 0; i < samples.count; ++i) {
+        own[i] = from[i] > 0 ? from[i] : 0;
+        sums[i] += own[i] * own[i];
+      }
+    }
+  }
+
+  BandRows values;
+  std::vector<double> squares;  // their sum in each spectrum
+};
+
+// Spectra as the divergence sees them: stretched to leastPart … 1.
+struct Profiles {
+  Profiles(std::int32_t bands, std::int64_t spectra)
+      : parts(bands, spectra),
+        logarithms(bands, spectra),
+        lows(static_cast<std::size_t>(spectra)),
+        ranges(static_cast<std::size_t>(spectra)) {}
+
+  void Take(const Samples& samples) {
+    Stretch(samples);
+    for (std::int32_t band = 0; band < samples.features; ++band)
+      for (std::int64_t i = 0; i < samples.count; ++i) logarithms[band][i] = std::log(parts[band][i]);
+  }
+
+  BandRows parts, logarithms;
+
+ private:
+  FOR_WIDE_VECTORS void Stretch(const Samples& samples) {
+    double *const low = lows.data(), *const range = ranges.data();
+    std::ranges::fill(lows, std::numeric_limits<double>::max());
+    std::ranges::fill(ranges, 0.0);  // the highest values at first
+    for (std::int32_t band = 0; band < samples.features; ++band) {
+      const double* const from = samples.Feature(band);
+      double* const own = parts[band];
+      for (std::int64_t i = 0; i < samples.count; ++i) {
+        own[i] = from[i] >= leastPart ? from[i] : leastPart;
+        low[i] = own[i] < low[i] ? own[i] : low[i];
+        range[i] = own[i] > range[i] ? own[i] : range[i];
+      }
+    }
+    for (std::int64_t i = 0; i < samples.count; ++i) range[i] = std::max(leastPart, range[i] - low[i]);
+    for (std::int32_t band = 0; band < samples.features; ++band) {
+      double* const own = parts[band];
+      for (std::int64_t i = 0; i < samples.count; ++i) {
+        const double part = (own[i] - low[i]) / range[i] * (1 - leastPart) + leastPart;
+        own[i] = part > leastPart ? (part < 1 ? part : 1) : leastPart;
+      }
+    }
+  }
+
+  std::vector<double> lows, ranges;
+};
+
+// The cosines of the angles to a reference; NaN without a direction.
+FOR_WIDE_VECTORS void Cosines(const Directions& spectra, const Directions& reference, std::int32_t bands,
+                              std::int64_t count, double* out) {
+  std::fill_n(out, count, 0.0);
+  for (std::int32_t band = 0; band < bands; ++band) {
+    const double* const values = spectra.values[band];
+    const double other = *reference.values[band];
+    for (std::int64_t i = 0; i < count; ++i) out[i] += values[i] * other;
+  }
+  const double *const squares = spectra.squares.data(), ofReference = reference.squares[0];
+  for (std::int64_t i = 0; i < count; ++i) {
+    const double lengths = std::sqrt(squares[i] * ofReference), cosine = out[i] / lengths;
+    out[i] = lengths > 0 ? (cosine > 1 ? 1 : cosine) : std::numeric_limits<double>::quiet_NaN();
+  }
+}
+
+// p ln(p/q) + q ln(q/p) = (p - q)(ln p - ln q), whose logarithms serve all references.
+FOR_WIDE_VECTORS void Divergences(const Profiles& spectra, const Profiles& reference, std::int32_t bands,
+                                  std::int64_t count, double* out) {
+  std::fill_n(out, count, 0.0);
+  for (std::int32_t band = 0; band < bands; ++band) {
+    const double *const parts = spectra.parts[band], *const logarithms = spectra.logarithms[band];
+    const double part = *reference.parts[band], logarithm = *reference.logarithms[band];
+    for (std::int64_t i = 0; i < count; ++i) out[i] += (parts[i] - part) * (logarithms[i] - logarithm);
+  }
+}
+
+FOR_WIDE_VECTORS void MeanSquaredDifferences(const Directions& spectra, const Directions& reference, std::int32_t bands,
+                                             std::int64_t count, double* out) {
+  std::fill_n(out, count, 0.0);
+  for (std::int32_t band = 0; band < bands; ++band) {
+    const double* const values = spectra.values[band];
+    const double other = *reference.values[band];
+    for (std::int64_t i = 0; i < count; ++i) out[i] += (values[i] - other) * (values[i] - other);
+  }
+  for (std::int64_t i = 0; i < count; ++i) out[i] /= bands;
+}
+
+class SpectralComparison final : public SpectralMeasure {
+ public:
+  SpectralComparison(ClassifierKind kind, std::span<const std::vector<double>> references) : m_kind(kind) {
+    for (const std::vector<double>& reference : references) {
+      const auto bands = static_cast<std::int32_t>(reference.size());
+      m_references.emplace_back(*this, bands, 1).Take(*this, {reference.data(), 1, 1, bands});
+    }
+  }
+
+  void Measure(const Samples& samples, Take take) const override {
+    Spectra spectra(*this, samples.features, samplesAtOnce);
+    samples.ForeachPart(samplesAtOnce, [&](const Samples& some, std::int64_t first) {
+      double values[samplesAtOnce];
+      spectra.Take(*this, some);
+      for (std::size_t i = 0; i < m_references.size(); ++i) {
+        Compare(spectra, m_references[i], some.features, some.count, values);
+        take(i, first, {values, static_cast<std::size_t>(some.count)});
+      }
+    });
+  }
+
+ private:
+  bool NeedsDirections() const { return m_kind != ClassifierKind::SID; }
+  bool NeedsProfiles() const { return m_kind == ClassifierKind::SID || m_kind == ClassifierKind::SIDSAM; }
+
+  struct Spectra {
+    Spectra(const SpectralComparison& measure, std::int32_t bands, std::int64_t count)
+        : directions(measure.NeedsDirections() ? bands : 0, count),
+          profiles(measure.NeedsProfiles() ? bands : 0, count) {}
+
+    void Take(const SpectralComparison& measure, const Samples& samples) {
+      if (measure.NeedsDirections()) directions.Take(samples);
+      if (measure.NeedsProfiles()) profiles.Take(samples);
+    }
+
+    Directions directions;
+    Profiles profiles;
+  };
+
+  void Compare(const Spectra& spectra, const Spectra& reference, std::int32_t bands, std::int64_t count,
+               double* out) const {
+    double second[samplesAtOnce];
+    if (m_kind == ClassifierKind::SID) return Divergences(spectra.profiles, reference.profiles, bands, count, out);
+    Cosines(spectra.directions, reference.directions, bands, count, out);
+    if (m_kind == ClassifierKind::SAM) {
+      for (std::int64_t i = 0; i < count; ++i) out[i] = std::isnan(out[i]) ? noAngle : std::acos(out[i]);
+    } else if (m_kind == ClassifierKind::SIDSAM) {
+      Divergences(spectra.profiles, reference.profiles, bands, count, second);
+      for (std::int64_t i = 0; i < count; ++i) {
+        const double angle = std::acos(out[i]);
+        out[i] = std::tan(angle > widestAngle ? widestAngle : angle) * second[i];
+      }
+    } else {
+      MeanSquaredDifferences(spectra.directions, reference.directions, bands, count, second);
+      for (std::int64_t i = 0; i < count; ++i) out[i] = std::sqrt((1 - out[i]) * (1 - out[i]) + second[i]);
+    }
+  }
+
+  const ClassifierKind m_kind;
+  std::vector<Spectra> m_references;  // one in each
+};
+
+}  // namespace
+
+std::unique_ptr<SpectralMeasure> MakeSpectralComparison(ClassifierKind kind,
+                                                        std::span<const std::vector<double>> references) {
+  return std::make_unique<SpectralComparison>(kind, references);
+}
+
+}  // namespace tovi

@@ -1,0 +1,173 @@
+// Detectors of targets before a background:
+//   CEM, constrained energy minimization: Harsanyi 1993
+//   ACE, adaptive coherence estimator: Kraut, Scharf and McWhorter 2001
+//   MF, matched filter
+#include <Eigen/Dense>
+
+#include "functions/classification/SpectralMeasure.h"
+#include "platform/host/pixels/PixelRows.h"
+
+namespace tovi {
+namespace {
+
+using Background = TargetClassStatistics::Background;
+using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
+
+constexpr double leastFraction = 1e-12;  // of a matrix's largest value; what is smaller counts as 0
+
+// Directions in which the matrix does not reach have no part in the inverse.
+Eigen::MatrixXd SymmetricPseudoInverse(const Matrix& matrix) {
+  const Eigen::SelfAdjointEigenSolver<Eigen::MatrixXd> solver(matrix);
+  if (solver.info() != Eigen::Success) return Eigen::MatrixXd(matrix).completeOrthogonalDecomposition().pseudoInverse();
+  const Eigen::ArrayXd values = solver.eigenvalues().array().max(0);
+  const double least = std::max(leastFraction * values.maxCoeff(), leastFraction);
+  const Eigen::VectorXd inverses = (values > least).select(values.inverse(), 0);
+  return solver.eigenvectors() * inverses.asDiagonal() * solver.eigenvectors().transpose();
+}
+
+std::shared_ptr<const Background> MakeBackground(ClassifierKind kind, std::vector<std::int32_t> bands,
+                                                 const TargetArrays& arrays) {
+  const auto count = static_cast<Eigen::Index>(bands.size()), all = static_cast<Eigen::Index>(arrays.mean.size());
+  const Matrix covariance = Eigen::Map<const Matrix>(arrays.covariance.data(), all, all)(bands, bands);
+  Background background;
+  for (const std::int32_t band : bands) background.mean.push_back(arrays.mean[static_cast<std::size_t>(band)]);
+  background.covariance.assign(covariance.data(), covariance.data() + covariance.size());
+  if (kind == ClassifierKind::ACE) {
+    background.inverseCovariance.resize(background.covariance.size());
+    Eigen::Map<Matrix>(background.inverseCovariance.data(), count, count) = SymmetricPseudoInverse(covariance);
+  }
+  background.bands = std::move(bands);
+  return std::make_shared<const Background>(std::move(background));
+}
+
+// Settles the scale. False when the class cannot be found.
+bool Scale(ClassifierKind kind, double tolerance, TargetClassStatistics& target) {
+  const Background& background = *target.background;
+  const auto count = static_cast<Eigen::Index>(target.weights.size());
+  const Eigen::Map<Eigen::VectorXd> weights(target.weights.data(), count);
+  const Eigen::Map<const Eigen::VectorXd> mean(background.mean.data(), count);
+  double variance = weights.dot(Eigen::Map<const Matrix>(background.covariance.data(), count, count) * weights);
+  if (kind == ClassifierKind::ACE) {
+    if (!std::isfinite(variance) || variance <= tolerance) return false;
+    constexpr double nearly = 1e-6;
+    if (std::fabs(variance - 1) > nearly)
+      for (double& weight : target.weights) weight /= std::sqrt(variance);
+    return true;
+  }
+  if (kind == ClassifierKind::CEM) variance += std::pow(weights.dot(mean), 2);  // of the values, not from their mean
+  target.scale = variance > 0 && std::isfinite(variance) ? std::sqrt(variance) : 0;
+  return true;
+}
+
+}  // namespace
+
+std::vector<TargetClassStatistics> PrepareTargets(ClassifierKind kind, std::size_t classes,
+                                                  const TargetArrays& arrays) {
+  const std::size_t bandCount = arrays.mean.size();
+  double largest = 0;
+  for (const double value : arrays.covariance) largest = std::max(largest, std::fabs(value));
+  const double tolerance = std::max(leastFraction * largest, leastFraction);
+
+  std::vector<TargetClassStatistics> targets(classes);
+  std::shared_ptr<const Background> background;
+  for (std::size_t place = 0; place < classes; ++place) {
+    TargetClassStatistics target;
+    std::vector<std::int32_t> bands;
+    for (std::size_t band = 0; band < bandCount; ++band) {
+      if (arrays.isValid[place * bandCount + band] <= 0) continue;
+      const double weight = arrays.weights[place * bandCount + band];
+      bands.push_back(static_cast<std::int32_t>(band));
+      target.weights.push_back(std::isfinite(weight) ? weight : 0);
+    }
+    if (bands.empty()) continue;
+    if (!background || background->bands != bands) background = MakeBackground(kind, std::move(bands), arrays);
+    target.background = background;
+    if (Scale(kind, tolerance, target)) targets[place] = std::move(target);
+  }
+  return targets;
+}
+
+namespace {
+
+class TargetDetection final : public SpectralMeasure {
+ public:
+  TargetDetection(ClassifierKind kind, std::vector<TargetClassStatistics> targets)
+      : m_kind(kind), m_targets(std::move(targets)) {}
+
+  void Measure(const Samples& samples, Take take) const override {
+    std::vector<double> differences(static_cast<std::size_t>(samples.features * samplesAtOnce));
+    samples.ForeachPart(samplesAtOnce, [&](const Samples& some, std::int64_t first) {
+      const Background* background = nullptr;  // of the differences
+      double values[samplesAtOnce], distances[samplesAtOnce];
+      for (std::size_t place = 0; place < m_targets.size(); ++place) {
+        const TargetClassStatistics& target = m_targets[place];
+        std::fill_n(values, some.count, 0.0);
+        if (target.background) {
+          if (background != target.background.get()) {
+            background = target.background.get();
+            TakeDifferences(some, *background, differences.data());
+            if (m_kind == ClassifierKind::ACE) Distances(*background, differences.data(), some.count, distances);
+          }
+          AddWeighted(target.weights, differences.data(), some.count, values);
+          for (std::int64_t i = 0; i < some.count; ++i) values[i] = Likeness(target, values[i], distances[i]);
+        }
+        take(place, first, {values, static_cast<std::size_t>(some.count)});
+      }
+    });
+  }
+
+ private:
+  // A value that is no number counts as 0.
+  FOR_WIDE_VECTORS static void TakeDifferences(const Samples& samples, const Background& background, double* out) {
+    for (std::size_t band = 0; band < background.bands.size(); ++band, out += samplesAtOnce) {
+      const double *const values = samples.Feature(background.bands[band]), mean = background.mean[band];
+      constexpr double largest = std::numeric_limits<double>::max();
+      for (std::int64_t i = 0; i < samples.count; ++i)
+        out[i] = (std::fabs(values[i]) <= largest ? values[i] : 0) - mean;
+    }
+  }
+
+  FOR_WIDE_VECTORS static void AddWeighted(std::span<const double> weights, const double* values, std::int64_t count,
+                                           double* out) {
+    for (const double weight : weights) {
+      for (std::int64_t i = 0; i < count; ++i) out[i] += weight * values[i];
+      values += samplesAtOnce;
+    }
+  }
+
+  // The squared distances from the background (Mahalanobis). The matrix is symmetric: each pair of bands is taken once.
+  static void Distances(const Background& background, const double* differences, std::int64_t count, double* out) {
+    const std::size_t bands = background.bands.size();
+    const double* row = background.inverseCovariance.data();
+    std::fill_n(out, count, 0.0);
+    for (std::size_t band = 0; band < bands; ++band, row += bands) {
+      double products[samplesAtOnce];
+      std::fill_n(products, count, 0.0);
+      AddWeighted({row, band}, differences, count, products);
+      const double* const own = differences + static_cast<std::int64_t>(band) * samplesAtOnce;
+      for (std::int64_t i = 0; i < count; ++i) out[i] += own[i] * (2 * products[i] + row[band] * own[i]);
+    }
+  }
+
+  double Likeness(const TargetClassStatistics& target, double sum, double distance) const {
+    if (m_kind == ClassifierKind::ACE) {
+      constexpr double leastDistance = 1e-12;
+      const double coherence = sum * sum / distance;
+      return distance > leastDistance && coherence >= 0 ? std::min(coherence, 1.0) : 0;
+    }
+    // Without a scale, CEM knows nothing and MF is undecided.
+    if (!(target.scale > 0)) return m_kind == ClassifierKind::MF ? 0.5 : 0;
+    return 1 / (1 + std::exp(-sum / target.scale));
+  }
+
+  const ClassifierKind m_kind;
+  const std::vector<TargetClassStatistics> m_targets;
+};
+
+}  // namespace
+
+std::unique_ptr<SpectralMeasure> MakeTargetDetection(ClassifierKind kind, std::vector<TargetClassStatistics> targets) {
+  return std::make_unique<TargetDetection>(kind, std::move(targets));
+}
+
+}  // namespace tovi
