@@ -7,7 +7,9 @@ namespace {
 
 class MemoryDataset final : public BasicRasterDataset {
  public:
-  MemoryDataset(const Grid& grid, ComPtr<PixelBlock> block, const Variant& noData) : m_block(std::move(block)) {
+  MemoryDataset(const Grid& grid, ComPtr<PixelBlock> block, const Variant& noData, const String& path)
+      : m_block(std::move(block)) {
+    m_about.path = path;
     m_about.format = u"MEM";
     m_about.native = grid;
     m_about.extent = grid.extent;
@@ -41,8 +43,9 @@ class MemoryDataset final : public BasicRasterDataset {
 
 }  // namespace
 
-ComPtr<BasicRasterDataset> MakeMemoryDataset(const Grid& grid, ComPtr<PixelBlock> block, const Variant& noData) {
-  return Make<MemoryDataset>(grid, std::move(block), noData);
+ComPtr<BasicRasterDataset> MakeMemoryDataset(const Grid& grid, ComPtr<PixelBlock> block, const Variant& noData,
+                                             const String& path) {
+  return Make<MemoryDataset>(grid, std::move(block), noData, path);
 }
 
 }  // namespace tovi

@@ -6,7 +6,8 @@
 namespace tovi {
 
 // The block's bands, with their masks, over the grid; the dataset keeps the block. Pixels equal to `noData` are invalid
-// too.
-ComPtr<BasicRasterDataset> MakeMemoryDataset(const Grid& grid, ComPtr<PixelBlock> block, const Variant& noData = {});
+// too. `path` is the file that the pixels come from, if any.
+ComPtr<BasicRasterDataset> MakeMemoryDataset(const Grid& grid, ComPtr<PixelBlock> block, const Variant& noData = {},
+                                             const String& path = {});
 
 }  // namespace tovi

@@ -9,6 +9,7 @@
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/OpenedFileLog.h"
+#include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/gdal/Subdatasets.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Colormap.h"
@@ -16,6 +17,7 @@
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/stored/AttributeTable.h"
 #include "platform/host/stored/BandMeaning.h"
+#include "platform/host/stored/Cameras.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/HandlePool.h"
 #include "platform/host/stored/KeyProperties.h"
@@ -471,6 +473,10 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
     return ChainGdalError(path, missing ? E_FILE_NOT_FOUND : E_FAIL);
   }
   if (handle->GetRasterCount() == 0) return ChainError(E_FAIL, path, {}, WhyNoBands(path));
+  if (RasterOpenOptions::InForce("JPEG_READ_FLIR") == u"YES") {
+    out = ReadThermalCounts(path, *handle);
+    if (out) return S_OK;
+  }
   out = Make<StoredRasterDataset>(path, name, std::move(handle));
   if (out->About().pixelType == rstUnknown) {
     out = nullptr;

@@ -1,0 +1,38 @@
+#include "functions/radiometry/CameraImage.h"
+
+#include <atomic>
+
+#include "platform/host/gdal/RasterOpenOptions.h"
+#include "platform/host/stored/Cameras.h"
+
+namespace tovi {
+
+HRESULT CameraImage::Open(const Binding& binding, const char16_t* argument) {
+  RasterOpenOptions options;
+  options.SetOption(u"JPEG_READ_FLIR", u"YES");
+  RETURN_IF_FAILED(binding.Open(argument, input));
+  if (BasicRasterDataset* const dataset = input.raster->view.Dataset())
+    CameraUtil::QueryRadiometricProps(*dataset, properties);
+  return S_OK;
+}
+
+HRESULT CameraImage::Describe(Binding& binding) {
+  const std::int32_t supported = model->GetSupportedQuantityTypes(), chosen = supported & model->GetQuantityType();
+  binding.DefineKeyProperty(u"SupportedRadiometricQuantityType", Variant(supported));
+  binding.DefineKeyProperty(u"RadiometricQuantityType", Variant(chosen));
+  const bool isCalibrated = model->GetQuantityType() != QuantityDigitalNumber || model->ReadsTheFileItself();
+  return binding.Describe(input, {.pixelType = model->GetOutputPixelType(),
+                                  .bands = model->ReadsTheFileItself() ? 1 : 0,
+                                  .newValues = isCalibrated});
+}
+
+HRESULT CameraImage::Read(const Request& request, PixelBlock& out) const {
+  std::atomic<HRESULT> failure = S_OK;
+  const Operand pixels = model->ReadsTheFileItself() ? FirstBandOf(input) : Operand(input);
+  const HRESULT result = MapRuns(pixels, request, out, Store::RoundClamp, [&](const Run<double>& run) {
+    if (const HRESULT calibrated = model->Calibrate(request, run); Failed(calibrated)) failure = calibrated;
+  });
+  return Failed(failure) ? failure.load() : result;
+}
+
+}  // namespace tovi

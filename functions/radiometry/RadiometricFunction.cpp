@@ -1,0 +1,74 @@
+// Turns the numbers of a camera's image into radiance, reflectance or temperature.
+#include "functions/radiometry/CameraImage.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/TypedArguments.h"
+
+namespace tovi {
+namespace {
+
+struct Args : ArgumentsInterface {
+  ARGUMENT_ROW(IUnknown*, Raster)
+  ARGUMENT_ROW(RadiometricQuantity, OutputRadiometricQuantityType, .choices = radiometricQuantities)
+  ARGUMENT_ROW(TemperatureUnit, OutputTemperatureUnits, .fallback = toviCelsius, .choices = temperatureUnits)
+  ARGUMENT_ROW(bool, EnableFallback)  // an image that cannot be calibrated keeps its numbers
+  // What the camera did not write into the image, or wrote wrong.
+  ARGUMENT_ROW(IPropertySet*, RadiometricProperties)
+};
+
+class RadiometricFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_image.Read(request, out); }
+
+ private:
+  HRESULT ChooseModel(const Binding& binding, std::int32_t& quantity);
+
+  CameraImage m_image;
+};
+
+HRESULT RadiometricFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(m_image.Open(binding, Args::Raster));
+  std::int32_t quantity = Args::OutputRadiometricQuantityType(binding.arguments);
+  RETURN_IF_FAILED(ChooseModel(binding, quantity));
+  const TemperatureUnit unit = Args::OutputTemperatureUnits(binding.arguments);
+  if (const HRESULT result = m_image.model->SetQuantityType(quantity); Failed(result))
+    return binding.Refuse(Args::OutputRadiometricQuantityType, result);
+  if (const HRESULT result = m_image.model->SetTemperatureUnits(unit); Failed(result))
+    return binding.Refuse(Args::OutputTemperatureUnits, result);
+  binding.DefineKeyProperty(u"RadiometricModelName", Variant(m_image.model->GetName()));
+  if (m_image.model->GetSupportedQuantityTypes() & quantity & QuantityTemperature)
+    binding.DefineKeyProperty(u"TemperateUnits", Variant(std::int32_t{unit}));
+  return m_image.Describe(binding);
+}
+
+HRESULT RadiometricFunction::ChooseModel(const Binding& binding, std::int32_t& quantity) {
+  const ComPtr<IPropertySet> properties = m_image.properties ? m_image.properties : MakePropertySet();
+  for (const auto& [name, value] : ValuesOf(Args::RadiometricProperties(binding.arguments)))
+    properties->SetProperty(name.c_str(), value);
+  const HRESULT result = CreateRadiometricModel(properties, m_image.model);
+  if (Succeeded(result)) return S_OK;
+  binding.Refuse(Args::RadiometricProperties, result);
+  if (!Args::EnableFallback(binding.arguments)) return result;
+  const ComPtr<IPropertySet> plain = MakePropertySet();
+  plain->SetProperty(u"Model", Variant(u"Unknown"));
+  plain->SetProperty(u"DigitalNumberPixelType", Variant(std::int32_t{m_image.input.PixelType()}));
+  quantity = QuantityDigitalNumber;
+  return CreateRadiometricModel(plain, m_image.model);
+}
+
+constexpr FunctionClass about{
+    .clsid = "F01B0C71-4300-4CDF-963B-8275FAA26900"_guid,
+    .name = u"RadiometricFunction",
+    .title = u"Radiometric Function",
+    .description =
+        u"Calibrates pixel values (raw digitial numbers) to radiance, reflectance or temperature based on "
+        u"the radiometric model which is supplied with the raster.",
+    .make = MakeFunction<RadiometricFunction>,
+    .rows = rowsOf<Args>,
+    .documentVersion = 10,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+
+}  // namespace
+}  // namespace tovi

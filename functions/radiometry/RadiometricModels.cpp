@@ -1,0 +1,283 @@
+#include "functions/radiometry/RadiometricModels.h"
+
+#include <numbers>
+#include <numeric>
+
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+constexpr const char16_t* source = u"RadiometricFunction";
+constexpr double zeroCelsius = 273.15;
+
+Variant PropertyOrEmpty(IPropertySet* properties, const char16_t* name) {
+  return properties ? PropertyOf(properties, name) : Variant();
+}
+
+// The first number of a text like "20.0 C", too.
+std::optional<double> NumberIn(IPropertySet* properties, const char16_t* name) {
+  const Variant value = PropertyOrEmpty(properties, name);
+  double number = 0;
+  if (value.vt == VT_BSTR) {
+    const std::vector<String> words = Split(Trim(View(value.bstrVal)), u" ");
+    return !words.empty() && ParseNumber(words[0], number) ? std::optional(number) : std::nullopt;
+  }
+  return IsNumeric(value) && To(value, number) ? std::optional(number) : std::nullopt;
+}
+
+// The numbers of a text; none when one of them is no number.
+std::vector<double> ListIn(IPropertySet* properties, const char16_t* name) {
+  const Variant value = PropertyOrEmpty(properties, name);
+  std::vector<double> numbers;
+  if (value.vt != VT_BSTR) return numbers;
+  for (const String& text : Split(View(value.bstrVal), u", "))
+    if (!ParseNumber(text, numbers.emplace_back())) return {};
+  return numbers;
+}
+
+// ---- numbers as they are
+
+class BasicRadiometricModel final : public RadiometricModel {
+ public:
+  HRESULT Init(IPropertySet* properties) override {
+    Support(u"Basic", QuantityDigitalNumber, QuantityDigitalNumber);
+    std::int32_t type = 0;
+    const Variant stated = PropertyOrEmpty(properties, u"DigitalNumberPixelType");
+    if (!IsEmpty(stated) && To(stated, type)) m_numberType = static_cast<rstPixelType>(type);
+    return S_OK;
+  }
+  HRESULT Calibrate(const Request&, const Run<double>& run) const override {
+    std::copy_n(run.In(0), run.count, run.Out());
+    return S_OK;
+  }
+};
+
+// ---- multispectral cameras: numbers become radiance by the dark level, exposure and gain, and the place on the sensor
+
+class RedEdgeRadiometricModel : public RadiometricModel {
+ public:
+  HRESULT Init(IPropertySet* properties) override;
+  HRESULT Calibrate(const Request& request, const Run<double>& run) const override;
+
+ private:
+  enum class Vignetting { None, Radial, TwoDimensional };
+  void ReadVignetting(IPropertySet* properties);
+  double BrightnessAt(double x, double y) const;
+
+  double m_blackLevel = 0, m_gain = 1, m_exposureTime = 1;
+  std::vector<double> m_calibration;
+  Vignetting m_vignetting = Vignetting::None;
+  std::vector<double> m_centre, m_polynomial, m_exponents;
+  double m_width = 0, m_height = 0;
+  std::optional<double> m_reflectanceFactor;
+};
+
+HRESULT RedEdgeRadiometricModel::Init(IPropertySet* properties) {
+  if (!properties) return ChainError(E_INVALIDARG, source, {}, u"RadiometricProperties");
+  for (const char16_t* const name :
+       {u"BitsPerSample", u"BlackLevel", u"ISOSpeed", u"ExposureTime", u"RadiometricCalibration"})
+    if (IsEmpty(PropertyOrEmpty(properties, name))) return RefuseProperty(name);
+  if (NumberIn(properties, u"BitsPerSample") != 16) return RefuseProperty(u"BitsPerSample");
+  const std::vector<double> blackLevels = ListIn(properties, u"BlackLevel");
+  if (blackLevels.empty()) return RefuseProperty(u"BlackLevel", E_INVALIDARG);
+  m_blackLevel = std::accumulate(blackLevels.begin(), blackLevels.end(), 0.0) / static_cast<double>(blackLevels.size());
+  m_gain = NumberIn(properties, u"ISOSpeed").value_or(0) / 100;
+  if (m_gain == 0) return RefuseProperty(u"ISOSpeed");
+  m_exposureTime = NumberIn(properties, u"ExposureTime").value_or(0);
+  if (m_exposureTime == 0) return RefuseProperty(u"ExposureTime");
+  m_calibration = ListIn(properties, u"RadiometricCalibration");
+  if (m_calibration.size() < 3) return RefuseProperty(u"RadiometricCalibration", E_INVALIDARG);
+  ReadVignetting(properties);
+
+  // A panel of known reflectance outranks the light that a sensor on top has measured.
+  m_reflectanceFactor = NumberIn(properties, u"PanelReflectanceFactor");
+  const std::optional<double> irradiance = NumberIn(properties, u"DLSSpectralIrradiance");
+  if (!m_reflectanceFactor && irradiance && *irradiance > 0) m_reflectanceFactor = std::numbers::pi / *irradiance;
+  if (m_reflectanceFactor) Support(u"RedEdge", QuantityRadiance | QuantityReflectance, QuantityReflectance);
+  else Support(u"RedEdge", QuantityRadiance, QuantityRadiance);
+  return S_OK;
+}
+
+void RedEdgeRadiometricModel::ReadVignetting(IPropertySet* properties) {
+  m_centre = ListIn(properties, u"VignettingCenter");
+  m_polynomial = ListIn(properties, u"VignettingPolynomial");
+  if (m_centre.size() >= 2 && !m_polynomial.empty()) {
+    m_vignetting = Vignetting::Radial;
+    return;
+  }
+  m_polynomial = ListIn(properties, u"VignettingPolynomial2D");
+  m_exponents = ListIn(properties, u"VignettingPolynomial2DName");
+  m_width = NumberIn(properties, u"ImageWidth").value_or(0);
+  m_height = NumberIn(properties, u"ImageHeight").value_or(0);
+  const bool isWhole = !m_polynomial.empty() && m_exponents.size() >= 2 * m_polynomial.size();
+  if (isWhole && m_width > 0 && m_height > 0) m_vignetting = Vignetting::TwoDimensional;
+}
+
+// How much of the light the lens lets through to a place on the sensor.
+double RedEdgeRadiometricModel::BrightnessAt(double x, double y) const {
+  if (m_vignetting == Vignetting::None) return 1;
+  double sum = 0;
+  if (m_vignetting == Vignetting::Radial) {
+    const double distance = std::hypot(x - m_centre[0], y - m_centre[1]);
+    for (std::size_t i = m_polynomial.size(); i-- > 0;) sum = (sum + m_polynomial[i]) * distance;
+    return 1 + sum;
+  }
+  for (std::size_t i = 0; i < m_polynomial.size(); ++i)
+    sum += m_polynomial[i] * std::pow(x / m_width, m_exponents[2 * i]) * std::pow(y / m_height, m_exponents[2 * i + 1]);
+  return sum;
+}
+
+HRESULT RedEdgeRadiometricModel::Calibrate(const Request& request, const Run<double>& run) const {
+  if (m_quantity == QuantityDigitalNumber) {
+    std::copy_n(run.In(0), run.count, run.Out());
+    return S_OK;
+  }
+  constexpr double highest = 65535;
+  const bool isReflectance = !(m_quantity & QuantityRadiance) && m_reflectanceFactor;
+  const double factor = isReflectance ? *m_reflectanceFactor : 1;
+  for (std::int64_t i = 0; i < run.count; ++i) {
+    const At at = run.PlaceOf(i);
+    const double x = request.X(at.column + 0.5), y = -request.Y(at.row + 0.5);
+    // Rows are read one after the other, while the later ones still gather light.
+    const double ofRow = 1 / (1 + m_calibration[1] * y / m_exposureTime - m_calibration[2] * y);
+    const double light = std::max(0.0, ofRow * (1 / BrightnessAt(x, y)) * (run.In(0)[i] - m_blackLevel));
+    run.Out()[i] = light / (m_exposureTime * m_gain) * m_calibration[0] / highest * factor;
+  }
+  return S_OK;
+}
+
+// ---- the same with a thermal band
+
+class AltumRadiometricModel final : public RedEdgeRadiometricModel {
+ public:
+  HRESULT Init(IPropertySet* properties) override {
+    if (!properties) return ChainError(E_INVALIDARG, source, {}, u"RadiometricProperties");
+    const Variant band = PropertyOrEmpty(properties, u"XMP:Camera:BandName");
+    const Variant name = IsEmpty(band) ? PropertyOrEmpty(properties, c_name_BandName) : band;
+    if (IsEmpty(name)) return E_INVALIDARG;
+    if (EqualNoCase(To<String>(name), IsEmpty(band) ? c_band_Thermal : u"LWIR")) {
+      Support(u"Altum", QuantityTemperature, QuantityTemperature);
+      return S_OK;
+    }
+    RETURN_IF_FAILED(RedEdgeRadiometricModel::Init(properties));
+    m_name = u"Altum";
+    return S_OK;
+  }
+  HRESULT Calibrate(const Request& request, const Run<double>& run) const override {
+    if (!(m_quantity & QuantityTemperature)) return RedEdgeRadiometricModel::Calibrate(request, run);
+    for (std::int64_t i = 0; i < run.count; ++i)
+      run.Out()[i] = InUnit(run.In(0)[i] * 0.01 - zeroCelsius, m_unit);  // hundredths of a kelvin
+    return S_OK;
+  }
+};
+
+// ---- thermal cameras
+
+// A body's radiation by Planck's law, with constants that the camera was calibrated with.
+class RJPEGRadiometricModel final : public RadiometricModel {
+ public:
+  HRESULT Init(IPropertySet* properties) override {
+    if (!properties) return ChainError(E_INVALIDARG, source, {}, u"RadiometricProperties");
+    m_emissivity = NumberIn(properties, u"Emissivity").value_or(1);
+    m_reflected = NumberIn(properties, u"ReflectedApparentTemperature").value_or(20);
+    const std::pair<const char16_t*, double*> constants[] = {
+        {u"PlanckR1", &m_r1}, {u"PlanckB", &m_b}, {u"PlanckF", &m_f}, {u"PlanckO", &m_o}, {u"PlanckR2", &m_r2}};
+    for (const auto& [name, constant] : constants) {
+      const std::optional<double> number = NumberIn(properties, name);
+      if (!number) return RefuseProperty(name);
+      *constant = *number;
+    }
+    Support(u"RJPEG", QuantityTemperature, QuantityTemperature);
+    return S_OK;
+  }
+
+  HRESULT Calibrate(const Request&, const Run<double>& run) const override {
+    if (!(m_quantity & QuantityTemperature)) {
+      std::copy_n(run.In(0), run.count, run.Out());
+      return S_OK;
+    }
+    // What the body does not emit it reflects from around it.
+    const double reflected = m_r1 / (m_r2 * (std::exp(m_b / (m_reflected + zeroCelsius)) - m_f)) - m_o;
+    for (std::int64_t i = 0; i < run.count; ++i) {
+      double count = run.In(0)[i];
+      if (m_emissivity != 1) count = (count - (1 - m_emissivity) * reflected) / m_emissivity;
+      const double kelvin = m_b / std::log(m_r1 / (m_r2 * (count + m_o)) + m_f);
+      run.Out()[i] = InUnit(kelvin - zeroCelsius, m_unit);
+    }
+    return S_OK;
+  }
+
+ private:
+  double m_emissivity = 1, m_reflected = 20;  // the latter in degrees Celsius
+  double m_r1 = 0, m_b = 0, m_f = 0, m_o = 0, m_r2 = 0;
+};
+
+class WIRISRadiometricModel final : public RadiometricModel {
+ public:
+  HRESULT Init(IPropertySet* properties) override {
+    if (!properties) return ChainError(E_INVALIDARG, source, {}, u"RadiometricProperties");
+    Support(u"WIRIS", QuantityTemperature, QuantityTemperature);
+    return S_OK;
+  }
+  HRESULT Calibrate(const Request&, const Run<double>& run) const override {
+    const bool isWanted = m_quantity & QuantityTemperature;
+    for (std::int64_t i = 0; i < run.count; ++i)
+      run.Out()[i] = isWanted ? InUnit(run.In(0)[i] / 40 - 100, m_unit) : run.In(0)[i];
+    return S_OK;
+  }
+};
+
+template <class Model>
+std::unique_ptr<RadiometricModel> MakeModel() {
+  return std::make_unique<Model>();
+}
+
+}  // namespace
+
+HRESULT RadiometricModel::SetQuantityType(std::int32_t quantity) {
+  if (quantity != QuantityDigitalNumber && !(quantity & m_supported)) return E_RADIOMETRIC_QUANTITY;
+  m_quantity = quantity;
+  return S_OK;
+}
+
+HRESULT RadiometricModel::SetTemperatureUnits(std::int32_t unit) {
+  if (unit < toviCelsius || unit > toviKelvin) return E_RADIOMETRIC_QUANTITY;
+  m_unit = static_cast<TemperatureUnit>(unit);
+  return S_OK;
+}
+
+void RadiometricModel::Support(const char16_t* name, std::int32_t quantities, std::int32_t chosen) {
+  m_name = name;
+  m_supported = quantities;
+  m_quantity = chosen;
+}
+
+HRESULT CreateRadiometricModel(IPropertySet* properties, std::unique_ptr<RadiometricModel>& out) {
+  constexpr std::pair<const char16_t*, std::unique_ptr<RadiometricModel> (*)()> makers[] = {
+      {u"RedEdge", MakeModel<RedEdgeRadiometricModel>}, {u"Altum", MakeModel<AltumRadiometricModel>},
+      {u"RJPEG", MakeModel<RJPEGRadiometricModel>},     {u"DIRP", MakeDIRPRadiometricModel},
+      {u"WIRIS", MakeModel<WIRISRadiometricModel>},
+  };
+  const Variant name = PropertyOrEmpty(properties, u"Model");
+  std::unique_ptr<RadiometricModel> model;
+  for (const auto& [known, make] : makers)
+    if (name.vt == VT_BSTR && EqualNoCase(View(name.bstrVal), known)) model = make();
+  if (!model) model = MakeModel<BasicRadiometricModel>();
+  RETURN_IF_FAILED(model->Init(properties));
+  out = std::move(model);
+  return S_OK;
+}
+
+HRESULT RefuseProperty(const char16_t* name, HRESULT code) {
+  return ChainError(code, source, {},
+                    FormatString(u"Required radiometric property is missing or invalid: %s.", String(name)));
+}
+
+double InUnit(double celsius, TemperatureUnit unit) {
+  if (unit == toviKelvin) return celsius + zeroCelsius;
+  return unit == toviFahrenheit ? celsius * 9 / 5 + 32 : celsius;
+}
+
+}  // namespace tovi

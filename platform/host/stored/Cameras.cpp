@@ -1,0 +1,218 @@
+#include "platform/host/stored/Cameras.h"
+
+#include <gdal_priv.h>
+
+#include <fstream>
+#include <pugixml.hpp>
+
+#include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/rasters/MemoryDataset.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+namespace {
+
+using Handle = std::unique_ptr<GDALDataset, decltype(&GDALClose)>;
+
+std::string ItemOf(GDALDataset& image, const char* name, const char* domain = nullptr) {
+  const char* const text = image.GetMetadataItem(name, domain);
+  return text ? text : "";
+}
+
+// ---- the tags of a TIFF file that GDAL does not hand out
+
+constexpr std::uint16_t modelTag = 272, blackLevelTag = 50714;
+
+class TiffTags {
+ public:
+  explicit TiffTags(const String& path) : m_file(ToNative(path), std::ios::binary) {
+    char order[4] = {};
+    m_file.read(order, sizeof order);
+    m_isBigEndian = order[0] == 'M';
+    const std::string_view mark(order, sizeof order);
+    if (mark == std::string_view("II*\0", 4) || mark == std::string_view("MM\0*", 4)) m_entries = Number(4, 4);
+  }
+
+  std::string Text(std::uint16_t tag) {
+    const Entry entry = Find(tag);
+    if (entry.type != ascii || entry.count > mostBytes) return {};
+    std::string text(entry.count, '\0');
+    m_file.seekg(entry.place);
+    if (!m_file.read(text.data(), static_cast<std::streamsize>(text.size()))) return {};
+    return text.substr(0, text.find('\0'));
+  }
+  // With ", " between them.
+  std::string WholeNumbers(std::uint16_t tag) {
+    const Entry entry = Find(tag);
+    std::string list;
+    if ((entry.type != half && entry.type != whole) || entry.count > mostBytes / 4) return {};
+    const int size = entry.type == half ? 2 : 4;
+    for (std::uint32_t i = 0; i < entry.count; ++i)
+      list += (i > 0 ? ", " : "") + std::to_string(Number(entry.place + std::streamoff{size} * i, size));
+    return m_file ? list : std::string();
+  }
+
+ private:
+  static constexpr std::uint32_t ascii = 2, half = 3, whole = 4, mostBytes = 4096;
+  struct Entry {
+    std::uint32_t type = 0, count = 0;
+    std::streamoff place = 0;
+  };
+
+  std::uint32_t Number(std::streamoff place, int size) {
+    unsigned char bytes[4] = {};
+    m_file.clear();
+    m_file.seekg(place);
+    m_file.read(reinterpret_cast<char*>(bytes), size);
+    std::uint32_t number = 0;
+    for (int i = 0; i < size; ++i) number = number << 8 | bytes[m_isBigEndian ? i : size - 1 - i];
+    return number;
+  }
+  // Values of up to four bytes stand in the entry itself.
+  Entry Find(std::uint16_t tag) {
+    constexpr std::streamoff entrySize = 12;
+    if (m_entries == 0) return {};
+    const std::uint32_t count = Number(m_entries, 2);
+    for (std::uint32_t i = 0; i < count && m_file; ++i) {
+      const std::streamoff entry = m_entries + 2 + entrySize * i;
+      if (Number(entry, 2) != tag) continue;
+      const std::uint32_t type = Number(entry + 2, 2), values = Number(entry + 4, 4);
+      const std::uint32_t size = type == whole ? 4 : type == half ? 2 : 1;
+      return {type, values, values <= 4 / size ? entry + 8 : Number(entry + 8, 4)};
+    }
+    return {};
+  }
+
+  std::ifstream m_file;
+  bool m_isBigEndian = false;
+  std::streamoff m_entries = 0;
+};
+
+// ---- XMP: a value is an element, with a list in it or without, or an attribute
+
+std::string ValueOf(const pugi::xml_document& packet, std::string_view name) {
+  const auto isWanted = [name](std::string_view own) { return own.substr(own.find(':') + 1) == name; };
+  std::string found;
+  packet.find_node([&](const pugi::xml_node& node) {
+    for (const pugi::xml_attribute& attribute : node.attributes())
+      if (found.empty() && isWanted(attribute.name())) found = attribute.value();
+    if (found.empty() && isWanted(node.name())) {
+      found = node.child_value();
+      if (const pugi::xml_node list = node.first_child(); list.first_child() && !list.child_value()[0]) {
+        found.clear();
+        for (const pugi::xml_node& item : list.children())
+          found += (found.empty() ? "" : ", ") + std::string(item.child_value());
+      }
+    }
+    return !found.empty();
+  });
+  return found;
+}
+
+std::string XmpOf(GDALDataset& image) {
+  char** const packet = image.GetMetadata("xml:XMP");
+  return packet && *packet ? *packet : "";
+}
+
+// "(0.0018)" is 0.0018.
+std::string WithoutBrackets(std::string text) {
+  std::erase_if(text, [](char c) { return c == '(' || c == ')'; });
+  return text;
+}
+
+bool Holds(const std::string& text, TextView part) {
+  return MakeLower(FromUtf8(text)).find(MakeLower(String(part))) != String::npos;
+}
+
+String ModelOf(const std::string& camera, const std::string& maker, bool hasPlanckConstants) {
+  for (const char16_t* const name : {u"RedEdge", u"Altum", u"WIRIS"})
+    if (Holds(camera, name)) return name;
+  if (hasPlanckConstants) return u"RJPEG";
+  return Holds(maker, u"DJI") ? u"DIRP" : u"";
+}
+
+}  // namespace
+
+HRESULT CameraUtil::QueryRadiometricProps(const BasicRasterDataset& dataset, ComPtr<IPropertySet>& out) {
+  out = nullptr;
+  const String path = dataset.About().path;
+  if (!FileExists(path) || IsFolder(path)) return S_FALSE;
+  SetUpGdal();
+  const Handle image(GDALDataset::Open(ToNative(path).c_str(), GDAL_OF_RASTER), GDALClose);
+  if (!image) return S_FALSE;
+  TiffTags tags(path);
+  pugi::xml_document xmp;
+  xmp.load_string(XmpOf(*image).c_str());
+
+  const auto properties = MakePropertySet();
+  const auto put = [&](const char16_t* name, const std::string& text) {
+    if (!text.empty()) properties->SetProperty(name, Variant(FromUtf8(text)));
+  };
+  const auto putNumber = [&](const char16_t* name, const std::string& text) {
+    if (double number = 0; ParseNumber(FromUtf8(WithoutBrackets(text)), number))
+      properties->SetProperty(name, Variant(number));
+  };
+  const std::string planck = ItemOf(*image, "PlanckR1", "FLIR");
+  std::string camera = tags.Text(modelTag);
+  for (const auto& [name, domain] : {std::pair("EXIF_Model", static_cast<const char*>(nullptr)),
+                                     std::pair("EXIF_Model", "EXIF"), std::pair("CameraModel", "FLIR")})
+    if (camera.empty()) camera = ItemOf(*image, name, domain);
+  const String model = ModelOf(camera, ItemOf(*image, "EXIF_Make"), !planck.empty());
+  if (model.empty()) return S_FALSE;
+  properties->SetProperty(u"Model", Variant(model));
+  properties->SetProperty(u"FilePath", Variant(FullPath(path)));
+  properties->SetProperty(u"ImageWidth", Variant(image->GetRasterXSize()));
+  properties->SetProperty(u"ImageHeight", Variant(image->GetRasterYSize()));
+  if (GDALRasterBand* const band = image->GetRasterCount() > 0 ? image->GetRasterBand(1) : nullptr)
+    properties->SetProperty(u"BitsPerSample", Variant(GDALGetDataTypeSizeBits(band->GetRasterDataType())));
+
+  for (const char* const domain : {static_cast<const char*>(nullptr), "EXIF"}) {
+    putNumber(u"ISOSpeed", ItemOf(*image, "EXIF_ISOSpeedRatings", domain));
+    putNumber(u"ISOSpeed", ItemOf(*image, "EXIF_ISOSpeed", domain));
+    putNumber(u"ExposureTime", ItemOf(*image, "EXIF_ExposureTime", domain));
+  }
+  put(u"BlackLevel", tags.WholeNumbers(blackLevelTag));
+  for (const char16_t* const name : {u"RadiometricCalibration", u"VignettingCenter", u"VignettingPolynomial",
+                                     u"VignettingPolynomial2DName", u"VignettingPolynomial2D"})
+    put(name, ValueOf(xmp, ToUtf8(name)));
+  put(u"XMP:Camera:BandName", ValueOf(xmp, "BandName"));
+  putNumber(u"DLSSpectralIrradiance", ValueOf(xmp, "SpectralIrradiance"));
+  putNumber(u"PanelReflectanceFactor", ValueOf(xmp, "PanelReflectanceFactor"));
+  for (const char16_t* const name :
+       {u"Emissivity", u"ReflectedApparentTemperature", u"PlanckR1", u"PlanckB", u"PlanckF", u"PlanckO", u"PlanckR2"})
+    put(name, ItemOf(*image, ToUtf8(name).c_str(), "FLIR"));
+  out = properties;
+  return S_OK;
+}
+
+// Counts that the camera has stored as a PNG image mostly have their bytes in the wrong order there.
+ComPtr<BasicRasterDataset> ReadThermalCounts(const String& path, GDALDataset& picture) {
+  char** const subdatasets = picture.GetMetadata("SUBDATASETS");
+  const char* const name = CSLFetchNameValue(subdatasets, "SUBDATASET_1_NAME");
+  if (!name || !std::string_view(name).ends_with("FLIR_RAW_THERMAL_IMAGE")) return nullptr;
+  const Handle counts(GDALDataset::Open(name, GDAL_OF_RASTER), GDALClose);
+  if (!counts || counts->GetRasterCount() != 1) return nullptr;
+  const int columns = counts->GetRasterXSize(), rows = counts->GetRasterYSize();
+  const auto block = PixelBlock::Create(columns, rows, 1, rstU16);
+  auto* const pixels = block->Pixels<std::uint16_t>(0);
+  if (counts->GetRasterBand(1)->RasterIO(GF_Read, 0, 0, columns, rows, pixels, columns, rows, GDT_UInt16, 0, 0,
+                                         nullptr) != CE_None)
+    return nullptr;
+
+  const auto swapped = [](std::uint16_t value) { return static_cast<std::uint16_t>(value << 8 | value >> 8); };
+  double median = 0, range = 0;
+  bool isSwapped = std::string_view(counts->GetDriver()->GetDescription()) == "PNG";
+  if (ParseNumber(FromUtf8(ItemOf(picture, "RawValueMedian", "FLIR")), median) &&
+      ParseNumber(FromUtf8(ItemOf(picture, "RawValueRange", "FLIR")), range)) {
+    std::int64_t asStored = 0, asSwapped = 0;  // pixels in the range that the camera has noted
+    for (std::int64_t i = 0; i < block->Count(); ++i) {
+      asStored += std::fabs(pixels[i] - median) <= range;
+      asSwapped += std::fabs(swapped(pixels[i]) - median) <= range;
+    }
+    isSwapped = asSwapped > asStored;
+  }
+  if (isSwapped) std::transform(pixels, pixels + block->Count(), pixels, swapped);
+  return MakeMemoryDataset({{-0.5, 0.5 - rows, columns - 0.5, 0.5}, columns, rows, nullptr}, block, {}, path);
+}
+
+}  // namespace tovi
