@@ -39,6 +39,7 @@ class ClassifyFunctionArguments final : public ClassifyArguments {
   HRESULT get_ClassifierDefinition(IJSONObject** out) override {
     return GetDefinition(ValueOf(ClassifierDefinition), out);
   }
+  HRESULT Load(IStream* stream) override { return LoadWithDefinition(stream); }
 };
 
 }  // namespace tovi

@@ -1,0 +1,70 @@
+#!/usr/bin/python3
+"""Trained classifiers give each pixel the class that scikit-learn (whose support vectors are libsvm's) and OpenCV give."""
+import json
+import os
+import sys
+
+import numpy as np
+from sklearn.neighbors import KNeighborsClassifier
+from sklearn.svm import SVC
+
+for folder in "..", "../../examples":
+    sys.path.append(f"{os.path.dirname(__file__)}/{folder}")
+from rasters import FOLDER, render, write
+from train_classifier import definition, model_bytes, normal_distributions, random_trees
+
+random = np.random.default_rng(5)
+SHAPE = 60, 83
+PLACES = random.integers(0, 4, SHAPE).ravel()
+MEANS, MIXES = random.uniform(300, 900, (4, 3)), random.normal(0, 90, (4, 3, 3))
+PIXELS = (MEANS[PLACES] + (MIXES[PLACES] @ random.standard_normal((PLACES.size, 3, 1)))[..., 0]).clip(0, 4000).round()
+VALID = random.random(SHAPE) < 0.9
+IMAGE = write("image.tif", PIXELS.T.reshape(3, *SHAPE).astype("u2"), VALID)
+KNOWN = np.s_[::7]
+
+
+def check(entry, want, is_tie=False):
+    path = f"{FOLDER}/definition.json"
+    with open(path, "w") as file:
+        json.dump(definition(entry, 3, [{"ClassValue": 10 * i} for i in range(4)]), file)
+    classes, valid = render("Classify", "classes.tif", f"Raster={IMAGE}", f"ClassifierDefinitionFile={path}")
+    np.testing.assert_array_equal(valid, VALID)
+    differs = (classes.ravel() != want.ravel()) & VALID.ravel() & np.logical_not(is_tie)
+    assert not differs.any(), (entry["Classifier"], differs.sum())
+    assert (classes[VALID] == PLACES.reshape(SHAPE)[VALID]).mean() > 0.6
+
+
+def check_distributions_and_trees():
+    model, entry = normal_distributions(PIXELS[KNOWN], PLACES[KNOWN])
+    check(entry, model.predict(PIXELS))
+    model, entry = random_trees(PIXELS[KNOWN], PLACES[KNOWN])
+    check(entry, model.predict(np.float32(PIXELS))[1])
+
+
+def check_support_vectors():
+    low, high = PIXELS[KNOWN].min(0), PIXELS[KNOWN].max(0)
+    scaled = (PIXELS - low) / (high - low)
+    for kernel, name in ("linear",) * 2, ("poly", "polynomial"), ("rbf",) * 2, ("sigmoid",) * 2:
+        model = SVC(kernel=kernel, C=10, gamma=0.3, coef0=0.5).fit(scaled[KNOWN], PLACES[KNOWN])
+        vectors = [{"sv_coeff": list(weights), "vector": list(vector)}
+                   for weights, vector in zip(model.dual_coef_.T, model.support_vectors_)]
+        check({"Classifier": "SupportVector", "Mins": list(low), "Maxs": list(high), "svm_type": "c_svc",
+               "kernel_type": name, "degree": 3, "gamma": 0.3, "coef0": 0.5, "nr_class": 4, "total_sv": len(vectors),
+               "rho": list(-model.intercept_), "label": [0, 1, 2, 3], "nr_sv": model.n_support_.tolist(),
+               "SV": vectors}, model.predict(scaled))
+
+
+def check_neighbours():
+    samples = PIXELS[KNOWN]
+    cells = np.column_stack([samples, PLACES[KNOWN]]).astype("<f8")
+    for k in 1, 2, 9:
+        model = KNeighborsClassifier(k, weights=lambda d: 1 / np.maximum(d, 1e-100)**2).fit(samples, PLACES[KNOWN])
+        distances, _ = model.kneighbors(PIXELS, k + 1)
+        is_tie = (distances[:, k - 1] == distances[:, k]) | (distances[:, 1] == 0)
+        check({"Classifier": "kNN", "kNN_Param": k, "kNN_NumSamples": len(cells), "kNN_BlockWidth": len(cells),
+               "kNN_BlockHeight": 1, "kNN_BlockDepth": 4, **model_bytes(cells.tobytes())}, model.predict(PIXELS), is_tie)
+
+
+check_distributions_and_trees()
+check_support_vectors()
+check_neighbours()
