@@ -1,9 +1,11 @@
 #!/usr/bin/python3
 """Makes a small elevation model and a multiband image: valleys around a lake, and what a sensor sees of them."""
+import json
 import sys
 
 import netCDF4
 import numpy as np
+from numpy.lib.stride_tricks import sliding_window_view
 from osgeo import gdal, gdal_array, osr
 
 gdal.UseExceptions()
@@ -79,6 +81,21 @@ bands = [
     np.where(lake, 0.01, 0.45 * green + 0.28 * soil),  # near infrared
 ]
 write("image.tif", [(b * 10000).astype("u2") for b in bands], gdal.GDT_UInt16, ["Blue", "Green", "Red", "NearInfrared"])
+
+# Where somebody has looked at the land cover: squares that are wholly of one kind.
+covers = (("Water", "#3c78c8", lake), ("Forest", "#146e28", ~lake & (green > 0.75)),
+          ("Meadow", "#aad25a", (green < 0.7) & (green > 0.45)), ("Rock", "#a09688", green < 0.4))
+squares = []
+for i, (name, colour, cover) in enumerate(covers):
+    inside = np.argwhere(sliding_window_view(cover, (12, 12))[::12, ::12].all(axis=(2, 3))) * 12
+    for top, left in random.permutation(inside)[:12]:
+        x0, y0, side = 500000 + float(left) * cell, 5200000 - float(top) * cell, 12 * cell
+        ring = [[x0, y0], [x0, y0 - side], [x0 + side, y0 - side], [x0 + side, y0], [x0, y0]]
+        squares.append({"type": "Feature", "properties": {"class": i + 1, "name": name, "colour": colour},
+                        "geometry": {"type": "Polygon", "coordinates": [ring]}})
+with open(f"{folder}/land-cover.geojson", "w") as file:
+    crs = {"type": "name", "properties": {"name": "EPSG:32633"}}
+    json.dump({"type": "FeatureCollection", "crs": crs, "features": squares}, file)
 
 # What six overpasses saw, each in its own light. Neighbours overlap by 120 pixels.
 slope = np.gradient(elevation, cell)

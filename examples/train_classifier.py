@@ -1,11 +1,11 @@
 #!/usr/bin/python3
-"""Trains a classifier on an image and writes its definition, which the Classify function reads.
+"""Trains a classifier on an image and writes its definition, which the function Classify reads.
 
-    train_classifier.py IMAGE SAMPLES DEFINITION [trees]
+    train_classifier.py IMAGE SAMPLES DEFINITION [normal]
 
-SAMPLES is a raster on the image's grid with the class of each pixel that is known, and 0 elsewhere; its category names
-and colour table describe the classes. The classifier has a normal distribution for each class, or with `trees` a forest
-of decision trees."""
+SAMPLES has polygons where the land cover is known, with the fields "class" (a number above 0), "name" and "colour"
+("#146e28"). The classifier is a forest of decision trees or, with the word normal, a normal distribution for each class.
+"""
 import base64
 import json
 import sys
@@ -55,27 +55,33 @@ def model_bytes(data):
 
 
 def definition(entry, bands, classes):
-    """`classes` are dictionaries with a "ClassValue" and, if they like, "ClassName", "Red", "Green" and "Blue"."""
+    """Classes have a "ClassValue" and, if they like, "ClassName", "Red", "Green" and "Blue"."""
     return {"FileVersion": 3, "Definitions": [{"RasterIsSegmented": False, "NumberBands": bands, "Classes": classes,
                                                **entry}]}
 
 
-def main(image, samples, path, kind=""):
-    file = gdal.Open(samples)
-    known = file.ReadAsArray()
-    values = gdal.Open(image).ReadAsArray().reshape(-1, *known.shape)[:, known > 0].T
+def read_samples(path, image):
+    """The class of each pixel, 0 where it is not known, and what a definition says of the classes."""
+    file = gdal.OpenEx(path)
+    layer, classes = file.GetLayer(), {}
+    for feature in layer:
+        colour = zip(("Red", "Green", "Blue"), bytes.fromhex(feature["colour"][1:]))
+        classes[feature["class"]] = {"ClassValue": feature["class"], "ClassName": feature["name"], **dict(colour)}
+    known = gdal.GetDriverByName("MEM").Create("", image.RasterXSize, image.RasterYSize, 1, gdal.GDT_Int32)
+    known.SetGeoTransform(image.GetGeoTransform())
+    known.SetSpatialRef(image.GetSpatialRef())
+    gdal.RasterizeLayer(known, [1], layer, options=["ATTRIBUTE=class"])
+    return known.ReadAsArray(), classes
+
+
+def main(image, samples, path, kind="trees"):
+    image = gdal.Open(image)
+    known, classes = read_samples(samples, image)
+    values = image.ReadAsArray().reshape(-1, *known.shape)[:, known > 0].T
     present, places = np.unique(known[known > 0], return_inverse=True)
-    names, colours = file.GetRasterBand(1).GetCategoryNames(), file.GetRasterBand(1).GetColorTable()
-    classes = []
-    for value in map(int, present):
-        classes.append({"ClassValue": value})
-        if names:
-            classes[-1]["ClassName"] = names[value]
-        if colours:
-            classes[-1].update(zip(("Red", "Green", "Blue"), colours.GetColorEntry(value)))
-    _, entry = (random_trees if kind == "trees" else normal_distributions)(values, places)
-    with open(path, "w") as out:
-        json.dump(definition(entry, values.shape[1], classes), out, indent=1)
+    _, entry = (normal_distributions if kind == "normal" else random_trees)(values, places)
+    with open(path, "w") as file:
+        json.dump(definition(entry, values.shape[1], [classes[value] for value in present]), file, indent=1)
 
 
 if __name__ == "__main__":

@@ -3,6 +3,7 @@
 #include "functions/classification/Classifier.h"
 #include "functions/classification/RandomTrees.h"
 #include "platform/pelmora/parallel/Lazy.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -14,8 +15,10 @@ class TreeClassifier final : public Classifier {
 
   HRESULT Prepare() const override {
     const RandomTrees* trees = nullptr;
-    return m_trees.Get(
-        trees, [this](RandomTrees& fresh) { return fresh.Load(m_definition.modelBytes, m_definition.bandCount); });
+    return m_trees.Get(trees, [this](RandomTrees& fresh) -> HRESULT {
+      const HRESULT result = fresh.Load(m_definition.modelBytes, m_definition.bandCount);
+      return Failed(result) ? ChainError(result, {}, u"ClassifierDefinition", u"The trees cannot be read.") : S_OK;
+    });
   }
 
   void Classify(const Samples& samples, double* classes) const override {

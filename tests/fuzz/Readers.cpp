@@ -115,8 +115,24 @@ void ReadExpression(std::string_view bytes) {
   if (std::memcmp(pixels[0]->Pixels(0), pixels[1]->Pixels(0), 4 * sizeof(double)) != 0) std::abort();
 }
 
-constexpr Reader readers[] = {{"stream", ReadStream},     {"xml", ReadXml},     {"json", ReadJSON},
-                              {"template", ReadTemplate}, {"where", ReadWhere}, {"expression", ReadExpression}};
+// The definition of a trained classifier of two bands. What could be read classifies pixels.
+void ReadClassifier(std::string_view bytes) {
+  const auto json = ParseJSONObject(FromUtf8(bytes));
+  ComPtr<IUnknown> arguments, function;
+  CreateByTypeName(u"ClassifyFunctionArguments", arguments);
+  CreateByTypeName(u"ClassifyFunction", function);
+  const auto image = MakeMemoryDataset({{0, 0, 2, 2}, 2, 2, nullptr}, PixelBlock::Create(2, 2, 2, rstU8));
+  const auto values = arguments.Query<IRasterFunctionArguments>();
+  values->PutValue(u"Raster", Variant(image->Identity()));
+  values->PutValue(u"ClassifierDefinition", Variant(json));
+  ComPtr<BasicRasterDataset> dataset;
+  if (Failed(MakeFunctionDataset(function.Query<IRasterFunction>(), arguments, dataset))) return;
+  dataset->FullRaster()->Read(0, 0, *PixelBlock::Create(2, 2, 1, rstU8));
+}
+
+constexpr Reader readers[] = {{"stream", ReadStream},        {"xml", ReadXml},     {"json", ReadJSON},
+                              {"template", ReadTemplate},    {"where", ReadWhere}, {"expression", ReadExpression},
+                              {"classifier", ReadClassifier}};
 
 }  // namespace
 

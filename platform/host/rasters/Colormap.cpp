@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "platform/host/documents/Persist.h"
+#include "platform/host/tables/Table.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 
@@ -141,6 +142,23 @@ HRESULT LoadColormap(const String& path, ComPtr<IRasterColormap>& out) {
   RETURN_IF_FAILED(colormap->ReadFile(path.c_str()));
   out = colormap;
   return S_OK;
+}
+
+ComPtr<IRasterColormap> ColormapOfClasses(ITable& table) {
+  std::int32_t columns[4] = {};
+  for (std::size_t i = 0; const char16_t* name : {u"Value", u"Red", u"Green", u"Blue"})
+    if (Failed(table.FindField(name, &columns[i])) || columns[i++] < 0) return nullptr;
+  ComPtr<ICursor> cursor;
+  if (Failed(table.Search(nullptr, VARIANT_TRUE, &cursor))) return nullptr;
+  std::vector<ColourEntry> colours;
+  HRESULT result = S_OK;
+  for (ComPtr<IRow> row; (result = cursor->Next(&row)) == S_OK;) {
+    std::vector<Variant> numbers;
+    for (const std::int32_t column : columns)
+      if (Failed(row->get_Value(column, &numbers.emplace_back()))) return nullptr;
+    if (!ReadEntry(numbers, colours)) return nullptr;
+  }
+  return Failed(result) || colours.empty() ? nullptr : MakeColormap(std::move(colours));
 }
 
 ColourTable::ColourTable(IRasterColormap& colormap) {

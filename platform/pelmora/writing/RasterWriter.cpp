@@ -65,10 +65,14 @@ std::optional<double> NoDataOfFile(const RasterView& view, rstPixelType type) {
   return fits ? noData : otherwise;
 }
 
-// Files keep colours for a single band of codes.
+// Files keep colours for a single band of codes. Classes may have theirs in the attribute table, where few programs
+// look.
 ComPtr<IRasterColormap> ColormapOf(const Raster& raster, rstPixelType type) {
-  const bool hasCodes = raster.BandCount() == 1 && (type <= rstU8 || type == rstU16);
-  return hasCodes ? raster.view.bands.front().dataset->Colormap().Query<IRasterColormap>() : nullptr;
+  if (raster.BandCount() != 1 || (type > rstU8 && type != rstU16)) return nullptr;
+  const BasicRasterDataset& dataset = *raster.view.bands.front().dataset;
+  if (const auto colormap = dataset.Colormap().Query<IRasterColormap>()) return colormap;
+  const auto table = type == raster.view.pixelType ? dataset.AttributeTable().Query<ITable>() : nullptr;
+  return table ? ColormapOfClasses(*table) : nullptr;
 }
 
 // Whether the coordinates are still the columns and rows of a file without a place on the map. A function may have

@@ -4,7 +4,7 @@
 
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/vorlish/Names.h"
-#include "tests/Support.h"
+#include "tests/AttributeTables.h"
 
 namespace tovi::test {
 namespace {
@@ -115,25 +115,6 @@ Column Numbers(const char16_t* name, const std::vector<std::int32_t>& values) {
 }
 Column Texts(const char16_t* name, const std::vector<const char16_t*>& values) {
   return {name, toviFieldText, {values.begin(), values.end()}};
-}
-
-// The rows of the output's table, without the identifiers.
-std::vector<std::string> TableOf(const ComPtr<Raster>& raster) {
-  std::vector<std::string> rows;
-  ComPtr<ICursor> cursor;
-  ComPtr<IRow> row;
-  const auto table = raster->view.Dataset()->AttributeTable().Query<ITable>();
-  if (!table || table->Search(nullptr, VARIANT_FALSE, &cursor) != S_OK) return {"no table"};
-  while (cursor->Next(&row) == S_OK) {
-    std::string text;
-    for (std::int32_t field = 1; field < 10; ++field) {
-      Variant value;
-      EXPECT_EQ(row->get_Value(field, &value), S_OK);
-      text += (field > 1 ? "|" : "") + ToUtf8(To<String>(value));
-    }
-    rows.push_back(text);
-  }
-  return rows;
 }
 
 using Rows = std::vector<std::string>;

@@ -1,8 +1,11 @@
+// Classes from definitions whose numbers are written out. tests/render/classification.py compares trained ones.
 #include "platform/host/documents/Json.h"
-#include "platform/host/tables/Table.h"
-#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/pelmora/kernels/ClassifierDefinition.h"
+#include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
-#include "tests/Support.h"
+#include "tests/AttributeTables.h"
+#include "tests/Folders.h"
+#include "tests/functions/classification/TrainedTrees.h"
 
 namespace tovi::test {
 namespace {
@@ -42,6 +45,217 @@ TEST(ClassifyFunctionTest, FindsTheLikeliestClass) {
   EXPECT_EQ(classes->view.pixelType, rstU8);
   ExpectValues(Read(classes), {0, 1, 2, 1, 0, 1, 1, 1, 0, 2, 1, 2, 2, hole, hole});
   ExpectSound(Classify(MakeSpeckledRaster(2), maximumLikelihood));
+}
+
+// Scaled to 0 … 1 in the first band; the second has no range and never counts.
+TEST(ClassifyFunctionTest, ScalesPixelsForClustersAndSupportVectors) {
+  const std::string scaling = R"("NumberBands": 2, "Mins": [0, 5], "Maxs": [10, 5], )";
+  const auto raster = Pixels({{3, 6, 5, -40, 8}, {99, -5, 7, 0, 5}});
+  const String clusters = Definition(R"("Classifier": "IsoCluster", "Classes": [{"ClassValue": 1}, {"ClassValue": 2}],
+      "MLC_Stats": [{"LnDet": 0, "Means": [0.25, 0], "InvCovarMat": [1, 0, 1]},
+                    {"LnDet": 0, "Means": [0.75, 0], "InvCovarMat": [1, 0, 1]}], )" +
+                                     scaling.substr(0, scaling.size() - 2));
+  ExpectValues(Read(Classify(raster, clusters)), {0, 1, 0, 0, 1});
+
+  const auto vectors = [&](const std::string& more) {
+    return Definition(scaling + R"("Classifier": "SupportVector", "nr_class": 2, "kernel_type": "linear",
+        "Classes": [{"ClassValue": 1}, {"ClassValue": 2}, {"ClassValue": 3}, {"ClassValue": 4}], )" +
+                      more);
+  };
+  // A value 10 · x, which is rounded, and two classes that part at x = 0.55.
+  const String regression = vectors(R"("svm_type": "nu_svr", "total_sv": 1, "rho": [0],
+      "SV": [{"sv_coeff": [10], "vector": [1, 1]}])");
+  const String labels = vectors(R"("svm_type": "c_svc", "total_sv": 2, "rho": [0.55], "label": [3, 1], "nr_sv": [1, 1],
+      "SV": [{"sv_coeff": [1], "vector": [1, 0]}, {"sv_coeff": [-1], "vector": [0, 0]}])");
+  ExpectValues(Read(Classify(Pixels({{0.4, 2.4999, 2.5, 3.4}, {0, 0, 0, 0}}), regression)), {0, 2, 3, 3});
+  ExpectValues(Read(Classify(raster, labels)), {1, 3, 1, 1, 3});
+}
+
+String NeighboursOf(std::int32_t k, const std::vector<double>& samples, const std::string& more = "") {
+  const std::string bytes(reinterpret_cast<const char*>(samples.data()), samples.size() * sizeof(double));
+  const std::string count = std::to_string(samples.size() / 2);
+  return Definition(R"("Classifier": "kNN", "NumberBands": 1, "Classes": [{"ClassValue": 5}, {"ClassValue": 6}], )" +
+                    MembersOfModel(bytes) + R"(, "kNN_Param": )" + std::to_string(k) + R"(, "kNN_NumSamples": )" +
+                    count + R"(, "kNN_BlockWidth": )" + count + R"(, "kNN_BlockHeight": 1, "kNN_BlockDepth": 2)" +
+                    more);
+}
+
+TEST(ClassifyFunctionTest, NeighboursVoteByTheirDistance) {
+  const std::vector<double> samples{2, 1, -2, 1, 1, 0};  // a value, then its class
+  const auto raster = Pixels({{0, 2, 1.5, -1, 1, 50}});
+  ExpectValues(Read(Classify(raster, NeighboursOf(1, samples))), {0, 1, 1, 1, 0, 1});
+  for (const std::int32_t k : {3, 7})  // more than there are: all
+    ExpectValues(Read(Classify(raster, NeighboursOf(k, samples))), {0, 1, 1, 1, 0, 1});
+  // At 0.4 two samples of class 1 outvote the nearest of class 0.
+  ExpectValues(Read(Classify(Pixels({{0.4}}), NeighboursOf(3, {1, 0, -0.25, 1, -0.3, 1}))), {1});
+}
+
+TEST(ClassifyFunctionTest, LetsTreesVote) {
+  cv::Mat samples(40, 2, CV_32F), labels(40, 1, CV_32S), expected;
+  for (int i = 0; i < samples.rows; ++i) {
+    samples.at<float>(i, 0) = static_cast<float>(i % 8);
+    samples.at<float>(i, 1) = static_cast<float>(i / 8);
+    labels.at<int>(i) = i % 8 < 4 ? 0 : i / 8 < 2 ? 1 : 2;
+  }
+  const auto model = TrainTrees(samples, labels, 9);
+  const auto define = [](const std::string& bytes) {
+    return Definition(R"("Classifier": "RandomTrees", "NumberBands": 2,
+        "Classes": [{"ClassValue": 1}, {"ClassValue": 2}, {"ClassValue": 3}], )" +
+                      MembersOfModel(bytes));
+  };
+  const std::string text = TextOfModel(*model);
+  std::vector<Values> bands(2);
+  Values classes;
+  model->predict(samples, expected);
+  for (int i = 0; i < samples.rows; ++i) {
+    for (int band = 0; band < 2; ++band) bands[static_cast<std::size_t>(band)].push_back(samples.at<float>(i, band));
+    classes.push_back(expected.at<float>(i));
+  }
+  ExpectValues(Read(Classify(Pixels(bands), define(text))), classes);
+  ExpectSound(Classify(MakeSpeckledRaster(2), define(text)));
+  const auto cut = Classify(MakeSpeckledRaster(2), define(text.substr(0, text.size() / 2)));
+  EXPECT_EQ(cut->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstU8)), E_FAIL);
+}
+
+TEST(ClassifyFunctionTest, DescribesItsClasses) {
+  const auto classes = Classify(Pixels({{2, 6}, {2, 2}}), maximumLikelihood);
+  const std::vector<std::string> rows = TableOf(classes);
+  ASSERT_EQ(rows.size(), 3u);
+  EXPECT_EQ(rows[0], "0|10|Water|1|2|3");
+  EXPECT_EQ(rows[1], "1|20|Forest|4|5|6");
+  EXPECT_EQ(rows[2].substr(0, 8), "2|30|30|");
+  EXPECT_EQ(To<String>(classes->Property(c_name_DataType)), c_value_Thematic);
+
+  // The most that fit bytes beside the number for NoData, and one more.
+  for (const std::int32_t count : {254, 255}) {
+    std::string names, statistics;
+    for (std::int32_t i = 0; i < count; ++i) {
+      const std::string comma = i > 0 ? "," : "", value = std::to_string(i);
+      names += comma + R"({"ClassValue": )" + value + "}";
+      statistics += comma + R"({"LnDet": 0, "InvCovarMat": [1], "Means": [)" + value + "]}";
+    }
+    const auto many = Classify(Pixels({{253.9, hole}}), Definition(R"("Classifier": "MaximumLikelihood",
+        "NumberBands": 1, "Classes": [)" + names + R"(], "MLC_Stats": [)" +
+                                                                   statistics + "]"));
+    const double noData = count == 254 ? 255 : 32767;
+    EXPECT_EQ(many->view.pixelType, count == 254 ? rstU8 : rstU16);
+    EXPECT_EQ(To<double>(many->view.noData), noData);
+    const auto block = PixelBlock::Create(2, 1, 1, rstF64);
+    ASSERT_EQ(many->Read(0, 0, *block), S_OK);
+    EXPECT_EQ(block->Pixels<double>(0)[0], count - 1);
+  }
+}
+
+TEST(ClassifyFunctionTest, TakesBandsOfBothRasters) {
+  const auto first = Pixels({{2, 6, 4}}), second = Pixels({{2, 2, 8}}, rstU8);
+  ExpectValues(Read(Classify(first, maximumLikelihood, {{u"Raster2", ValueOf(second)}})), {0, 1, 2});
+}
+
+TEST(ClassifyFunctionTest, RefusesWhatDoesNotFit) {
+  const auto two = Pixels({{2}, {2}}), one = Pixels({{2}});
+  const std::vector<double> samples{2, 1, -2, 1, 1, 0};
+  const struct {
+    ComPtr<Raster> raster;
+    String definition;
+    HRESULT result;
+  } cases[] = {
+      {one, maximumLikelihood, E_DEFINITION_BANDS},
+      {two, u"", E_NO_DEFINITION},
+      {two, u"/no/such/file", E_NO_DEFINITION},
+      {two, u"{}", E_DEFINITION},
+      {one, NeighboursOf(0, samples), E_DEFINITION},
+      {one, NeighboursOf(1, {}), E_DEFINITION},
+      {one, NeighboursOf(1, {2, 1, 3, 2}), E_DEFINITION},                                   // there are two classes
+      {one, NeighboursOf(1, samples, R"(, "kNN_BlockHeight": 1073741824)"), E_DEFINITION},  // the last one counts
+      {one, NeighboursOf(1, samples, R"(, "kNN_NumSamples": 4)"), E_DEFINITION},
+      {one, NeighboursOf(1, samples, R"(, "kNN_BlockDepth": 1, "kNN_BlockWidth": 6)"), E_DEFINITION},
+  };
+  for (const auto& each : cases) {
+    ComPtr<BasicRasterDataset> output;
+    const Named arguments{{u"Raster", ValueOf(each.raster)}, {u"ClassifierDefinition", each.definition}};
+    EXPECT_EQ(Bind("ClassifyFunction", arguments, output), each.result) << ToUtf8(each.definition);
+  }
+}
+
+// ---- the reader of definitions
+
+// What reading the definition answers when one member is replaced, or removed by an empty value.
+HRESULT ReadWith(const std::string& entry, const char16_t* name, const char16_t* value) {
+  const auto json = ParseJSONObject(FromUtf8("{" + entry + "}"));
+  if (name) json->Remove(name);
+  if (name && *value) {
+    Variant parsed;
+    VARIANT_BOOL found = VARIANT_FALSE;
+    ParseJSONObject(u"{\"value\": " + String(value) + u"}")->TryGetValue(u"value", &parsed, &found);
+    json->AddValue(name, parsed);
+  }
+  const auto definition = ParseJSONObject(uR"({"FileVersion": 3})");
+  const auto entries = MakeJSONArray();
+  entries->AddValue(Variant(ParseJSONObject(uR"({"Classifier": "maximumlikelihood"})")));  // unknown: passed over
+  entries->AddValue(Variant(json));
+  definition->AddValue(u"Definitions", Variant(entries));
+  ClassifierDefinition out;
+  return ReadClassifierDefinition(definition, out);
+}
+
+TEST(ClassifierDefinitionTest, RefusesWhatIsMissingOrDisagrees) {
+  const std::string likelihood = R"("Classifier": "MaximumLikelihood", "RasterIsSegmented": false, )" + distributions;
+  const std::string vectors = R"("Classifier": "SupportVector", "RasterIsSegmented": false, "NumberBands": 1,
+      "Mins": [0], "Maxs": [1], "Classes": [{"ClassValue": 1}, {"ClassValue": 2}], "svm_type": "c_svc",
+      "kernel_type": "rbf", "gamma": 1, "nr_class": 2, "total_sv": 1, "rho": [0], "nr_sv": [1, 0],
+      "SV": [{"sv_coeff": [1], "vector": [1]}])";
+  const struct {
+    const std::string& entry;
+    const char16_t *name, *value;
+    HRESULT result;
+  } cases[] = {
+      {likelihood, nullptr, nullptr, S_OK},
+      {likelihood, u"Classifier", u"", E_INVALIDARG},
+      {likelihood, u"Classifier", uR"("Unheard")", E_INVALIDARG},
+      {likelihood, u"RasterIsSegmented", u"", E_INVALIDARG},
+      {likelihood, u"NumberBands", u"", E_INVALIDARG},
+      {likelihood, u"NumberBands", u"3", E_FAIL},
+      {likelihood, u"NumberBands", u"-2147483648", E_FAIL},
+      {likelihood, u"Classes", u"", E_INVALIDARG},
+      {likelihood, u"Classes", u"[]", E_FAIL},
+      {likelihood, u"Classes", uR"([{"ClassName": "Water"}])", E_INVALIDARG},
+      {likelihood, u"Classes", uR"([{"ClassValue": 1}])", E_FAIL},
+      {likelihood, u"MLC_Stats", u"", E_INVALIDARG},
+      {likelihood, u"MLC_Stats", u"[{}, {}, {}]", E_INVALIDARG},
+      {vectors, nullptr, nullptr, S_OK},
+      {vectors, u"Mins", u"", E_FAIL},
+      {vectors, u"Maxs", u"[1, 2]", E_FAIL},
+      {vectors, u"svm_type", uR"("C_SVC")", E_INVALIDARG},
+      {vectors, u"gamma", u"", E_INVALIDARG},
+      {vectors, u"kernel_type", uR"("precomputed")", E_NOTIMPL},
+      {vectors, u"nr_class", u"", E_INVALIDARG},
+      {vectors, u"nr_class", u"1", E_FAIL},
+      {vectors, u"nr_class", u"2147483647", E_FAIL},
+      {vectors, u"total_sv", u"0", E_FAIL},
+      {vectors, u"total_sv", u"2147483647", E_FAIL},
+      {vectors, u"rho", u"[0, 0]", E_FAIL},
+      {vectors, u"label", u"[0, 1, 2]", E_FAIL},
+      {vectors, u"nr_sv", u"[2, -1]", E_FAIL},
+      {vectors, u"nr_sv", u"[2, 0]", E_FAIL},
+      {vectors, u"nr_sv", u"", S_OK},
+      {vectors, u"SV", u"", E_FAIL},
+      {vectors, u"SV", uR"([{"sv_coeff": [1], "vector": [1, 2]}])", E_FAIL},
+      {vectors, u"SV", uR"([{"sv_coeff": [], "vector": [1]}])", E_FAIL},
+  };
+  for (const auto& each : cases)
+    EXPECT_EQ(ReadWith(each.entry, each.name, each.value), each.result)
+        << (each.name ? ToUtf8(each.name) + ": " + ToUtf8(each.value) : "whole");
+}
+
+TEST(ClassifierDefinitionTest, GivesNamesAndMeanSpectra) {
+  std::int32_t bands = 0;
+  std::vector<String> names;
+  std::vector<double> means;
+  ASSERT_EQ(ReadClassDefinitions(ParseJSONObject(maximumLikelihood), bands, names, means), S_OK);
+  EXPECT_EQ(bands, 2);
+  EXPECT_EQ(names, (std::vector<String>{u"Water", u"Forest", u"30"}));
+  EXPECT_EQ(means, (std::vector<double>{2, 2, 6, 2, 4, 8}));
+  EXPECT_EQ(ReadClassDefinitions(ParseJSONObject(NeighboursOf(1, {2, 1})), bands, names, means), E_INVALIDARG);
 }
 
 }  // namespace
