@@ -10,7 +10,7 @@ namespace {
 // again.
 class Message {
  public:
-  explicit Message(std::string_view bytes) : m_rest(bytes) {}
+  explicit Message(std::string_view message) : m_rest(message) {}
 
   std::uint64_t field = 0, number = 0;
   std::string_view bytes;
