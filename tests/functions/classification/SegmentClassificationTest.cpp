@@ -57,8 +57,24 @@ TEST(SegmentClassification, GivesAllPixelsOfASegmentItsClass) {
   ExpectValues(Read(classes), expected);
   // The segmented raster may be the second one.
   ExpectValues(Read(Apply("ClassifyFunction", Inputs(image, segments))), expected);
-  ExpectSound(Apply("ClassifyFunction", Inputs(MakeSegments(23, 17, Read(MakeSpeckledRaster(1, rstU8))),
-                                               MakeSpeckledRaster(1, rstF32, 2))));
+}
+
+// Numbers from the whole raster tell the same as a frame that shows all of it.
+TEST(SegmentClassification, IsTheSameByFrameAndByNumbers) {
+  Values colours = Read(MakeSpeckledRaster(1, rstU8));
+  for (auto& colour : colours)
+    if (colour) colour = *colour < 40 ? 1 : 2;
+  const ComPtr<Raster> segments = MakeSegments(23, 17, colours);
+  const Named inputs = Inputs(segments, MakeSpeckledRaster(1, rstF32, 2));
+  const ComPtr<Raster> framed = Apply("ClassifyFunction", inputs);
+  ExpectSound(framed);
+  const ComPtr<Raster> indexes =
+      Apply("SegmentToIndexFunction", {{u"Raster", ValueOf(segments)}, {u"AddedFrameWidth", std::int32_t{23}}});
+  const ComPtr<Raster> numbers = Mark(indexes, {{u"SegmentTileSize", 10}, {u"SegmentCount", 23 * 17 + 1}});
+  const ComPtr<Raster> numbered =
+      Apply("ClassifyFunction", With(With(inputs, u"InterIndexRaster", ValueOf(numbers)), u"AddedFrameWidth", 0));
+  ExpectSound(numbered);
+  ExpectValues(Read(numbered), Read(framed));
 }
 
 // One segment from end to end whose pixels are dark on the left and bright on the right.
