@@ -44,8 +44,9 @@ struct PartSize {
   std::int32_t width, height;
 };
 
-PartSize PartSizeFor(const PixelBlock& out, std::int64_t pixelBytes, const SourceBlocks& blocks) {
-  const std::int64_t usual = std::max<std::int64_t>(usualBytes / pixelBytes, 1);
+PartSize PartSizeFor(const PixelBlock& out, std::int64_t pixelBytes, const SourceBlocks& blocks,
+                     std::int64_t wantedBytes) {
+  const std::int64_t usual = std::max<std::int64_t>(wantedBytes / pixelBytes, 1);
   const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(out.Width(), usual));
   const auto height = static_cast<std::int32_t>(std::clamp<std::int64_t>(usual / width, 1, out.Height()));
   const std::int32_t blockWidth = std::min(blocks.width, out.Width()),
@@ -168,7 +169,7 @@ using SeriesBlocks = std::span<const ComPtr<PixelBlock>>;  // one for each input
 
 // Reads the series that belong to a block, part by part. `take` gets each part with its place in the block.
 HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const Request& request,
-                  const PixelBlock& out,
+                  const PixelBlock& out, std::int64_t wantedBytes,
                   FunctionRef<HRESULT(SeriesBlocks series, std::int32_t left, std::int32_t top)> take) {
   std::vector<Input> sources;
   std::int64_t pixelBytes = 0;
@@ -178,7 +179,7 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
     pixelBytes += std::ssize(axis.values) * bands * static_cast<std::int64_t>(PixelSize(source.PixelType()));
     if (blocks.width == 0) blocks = BlocksOf(*source.raster, request);
   }
-  const PartSize size = PartSizeFor(out, pixelBytes, blocks);
+  const PartSize size = PartSizeFor(out, pixelBytes, blocks, wantedBytes);
   const bool isLarge = std::int64_t{size.width} * size.height * pixelBytes > mostSharedBytes;
   std::int32_t rows = 0, columns = 0;
   for (std::int32_t top = 0; top < out.Height(); top += rows) {
@@ -263,7 +264,7 @@ HRESULT MapSeriesRuns(std::span<const SeriesInput> inputs, const Request& reques
   out.Clear();
   if (!hasSeries || out.Count() == 0 || inputBands == 0) return S_OK;
 
-  return ReadParts(inputs, inputBands, request, out, [&](SeriesBlocks series, std::int32_t left, std::int32_t top) {
+  const auto compute = [&](SeriesBlocks series, std::int32_t left, std::int32_t top) -> HRESULT {
     const PixelBlock& shape = *series.front();
     const auto part = PixelBlock::Create(shape.Width(), shape.Height(), out.Bands(), out.Type());
     for (std::int32_t band = 0; band < inputBands; ++band)
@@ -271,7 +272,8 @@ HRESULT MapSeriesRuns(std::span<const SeriesInput> inputs, const Request& reques
     for (std::int32_t band = inputBands; isEach && band < out.Bands(); ++band) part->Mask(band).SetAllInvalid();
     CopyWindow(*part, 0, 0, out, left, top, shape.Width(), shape.Height());
     return S_OK;
-  });
+  };
+  return ReadParts(inputs, inputBands, request, out, usualBytes, compute);
 }
 
 HRESULT MapSeriesOfAllBands(const Input& input, const SeriesAxis& axis, const Request& request, PixelBlock& out,
@@ -311,7 +313,9 @@ HRESULT MapSeriesOfAllBands(const Input& input, const SeriesAxis& axis, const Re
     return S_OK;
   };
   const SeriesInput one{input, axis};
-  return ReadParts({&one, 1}, input.BandCount(), request, out, compute);
+  // Threads that share a part wait while the next one is read, and files are read faster in few large parts.
+  const bool isShared = AllowedThreads(GetProcessorCount()) > 1;
+  return ReadParts({&one, 1}, input.BandCount(), request, out, isShared ? mostSharedBytes : usualBytes, compute);
 }
 
 }  // namespace tovi
