@@ -122,9 +122,10 @@ HRESULT ClassifyFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(ReadDefinition(binding));
   if (m_definition.rasterIsSegmented && !IsSegmentedRaster(m_rasters.first))
     return binding.Refuse(m_rasters.first.argument, E_NOT_SEGMENTED);
+  if (m_definition.rasterIsSegmented && IsSpectral(m_definition.kind))
+    return binding.Refuse(Args::ClassifierDefinition, E_NOTIMPL);
   if (!HasBandsOfDefinition()) return binding.Refuse(m_rasters.first.argument, E_DEFINITION_BANDS);
   if (IsSpectral(m_definition.kind) && Args::ComputeScores(binding.arguments) == 1) {
-    if (m_definition.rasterIsSegmented) return binding.Refuse(Args::ComputeScores, E_NOTIMPL);
     RETURN_IF_FAILED(DescribeScores(binding));
     return ScorePixels(binding, m_rasters, m_definition, m_classification);
   }

@@ -87,3 +87,7 @@ check("AddedFrameWidth=1000")
 beside = write(path.rsplit("/", 1)[1].replace(".tif", "_index.tif"), numbers.astype("i4"), valid)
 describe(beside, SegmentTileSize=256, SegmentCount=places.size + 1)
 check("AddedFrameWidth=0")
+
+# A file of segments still says what it is.
+render("SegmentMeanShift", "shifted.tif", f"Raster={write('small.tif', random.integers(1, 255, (50, 60), 'u1'))}")
+render("Classify", "classes.tif", f"Raster={os.path.dirname(path)}/shifted.tif", *words[1:])

@@ -17,6 +17,7 @@
 #include "platform/host/stored/StoredStatistics.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -185,6 +186,9 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
   for (const auto& [name, text] : options.notes) m_dataset->SetMetadataItem(ToUtf8(name).c_str(), ToUtf8(text).c_str());
   if (options.standsIn && m_type != raster.view.pixelType)
     m_dataset->SetMetadataItem(ToUtf8(typeNote).c_str(), ToUtf8(PixelTypeName(raster.view.pixelType)).c_str());
+  // Only what says that it holds segments can be classified by them.
+  if (const Variant isSegmented = raster.Property(c_name_Segmented); !IsEmpty(isSegmented))
+    WriteKeyProperty(*m_dataset, c_name_Segmented, isSegmented);
   ComPtr<IStringArray> names;
   ComPtr<IVariantArray> values;
   const auto keepProperties = [&](GDALMajorObject& object) {

@@ -117,12 +117,17 @@ TEST(SegmentClassification, RefusesWhatDoesNotFit) {
   const Strip strip;
   const Named inputs = Inputs(strip.segments, strip.image);
   const ComPtr<Raster> plain = MakeRaster({Strip::length, 1, rstS32, {Values(Strip::length, 1)}});
+  const char16_t* const spectral =
+      uR"({"FileVersion": 3, "Definitions": [{"Classifier": "SAM",
+      "RasterIsSegmented": true, "SegmentAttributes": {"PixelCount": true}, "Classes": [{"ClassValue": 1}],
+      "BlockWidth": 1, "BlockHeight": 1, "BlockDepth": 2, "SizeOfByteArray": 0, "ByteArrayAsArrayOfStrings": []}]})";
   const struct {
     Named values;
     HRESULT code;
   } cases[] = {
       {Inputs(strip.image, strip.image), E_NOT_SEGMENTED},
       {Inputs(strip.segments, MakeSpeckledRaster(2)), E_DEFINITION_BANDS},
+      {{{u"Raster", ValueOf(strip.segments)}, {u"ClassifierDefinition", Variant(spectral)}}, E_NOTIMPL},
       {With(inputs, u"AddedFrameWidth", -1), E_INVALIDARG},
       {With(inputs, u"InterIndexRaster", ValueOf(plain)), E_FAIL},
   };
