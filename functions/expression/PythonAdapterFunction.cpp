@@ -379,7 +379,7 @@ constexpr FunctionClass about{
 
 const ObjectMapEntry entry(FunctionRow<about, PythonAdapterObject>, CATID_RasterFunction);
 const ObjectMapEntry argumentsEntry(
-    ArgumentsOf<about, Args>({.clsid = "146185AA-EF5D-4C84-87FC-C38021245ED0"_guid,
+    ArgumentsOf<about, Args>({.clsid = CLSID_PythonAdapterFunctionArguments,
                               .name = u"PythonAdaptorFunctionArguments",  // documents spell it like the function
                               .documentVersion = 6}));
 

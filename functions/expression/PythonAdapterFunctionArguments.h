@@ -27,6 +27,8 @@ struct IPythonAdapterFunctionArguments : ArgumentsInterface {
   ARGUMENT_ROW(bool, ProcessFullImage)  // blocks are not cut into the tiles that the class asks for
 };
 
+inline constexpr GUID CLSID_PythonAdapterFunctionArguments = "146185AA-EF5D-4C84-87FC-C38021245ED0"_guid;
+
 inline constexpr const char16_t* pyModule = u"_PyModule";            // reading it loads the module
 inline constexpr const char16_t* parameterInfo = u"_ParameterInfo";  // in documents
 // The key properties of the last successful Bind, for a stored function that opens where its module cannot run.

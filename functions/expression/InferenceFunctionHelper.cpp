@@ -1,0 +1,169 @@
+#include "functions/expression/InferenceFunctionHelper.h"
+
+#include "functions/expression/DeepLearningModelManager.h"
+#include "functions/expression/PythonAdapterFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/pelmora/function/Definitions.h"
+#include "platform/python/PythonModules.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+namespace {
+
+constexpr const char16_t* errorContext = u"InferenceFunctionHelper";
+
+// The modules of this installation, for models that name none.
+constexpr struct {
+  const char16_t *modelType, *module;
+} ownModules[] = {
+    {u"ObjectDetection", u"%sSystem/DeepLearning/ObjectDetector.py"},
+    {u"ImageClassification", u"%sSystem/DeepLearning/ImageClassifier.py"},
+    {u"ObjectClassification", u"%sSystem/DeepLearning/ObjectClassifier.py"},
+};
+
+String TextIn(IJSONObject* json, const char16_t* name) {
+  String text;
+  TryGet(json, name, text);
+  return text;
+}
+
+// The module that the definition names, or the one for its type of model. `folder` is the definition's own.
+HRESULT FindModule(IJSONObject* definition, TextView folder, String& out) {
+  const String named = TextIn(definition, u"InferenceFunction");
+  if (named.empty()) {
+    const String type = TextIn(definition, u"ModelType");
+    if (type.empty()) return ChainError(E_INVALIDARG, errorContext, {}, u"Missing 'ModelType'");
+    for (const auto& [modelType, module] : ownModules) {
+      if (!EqualNoCase(type, modelType)) continue;
+      return GetAbsoluteModulePath(FormatString(module, c_value_PAF_HomePrefix), true, out);
+    }
+    return ChainError(E_NOTIMPL, errorContext, type, u"There is no module for models of this type.");
+  }
+  if (named.find(u"://") != String::npos)
+    return ChainError(E_ACCESSDENIED, errorContext, GetSecurePath(named), u"Modules are not run from the web.");
+  const bool isInHome = FindNoCase(named, c_value_PAF_HomePrefix) == 0;
+  const bool isBeside = !isInHome && !folder.empty() && !IsFullPath(named) && !FileExists(named);
+  return GetAbsoluteModulePath(isBeside ? JoinPath(folder, named) : named, true, out);
+}
+
+class InferenceFunctionHelper final : public Object<IInferenceFunctionHelper> {
+ public:
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_InferenceFunctionHelper, out); }
+
+  HRESULT get_Model(BSTR* out) override {
+    if (!out) return E_POINTER;
+    return m_model.empty() ? E_PENDING : HandOut(m_model, out);
+  }
+  HRESULT put_Model(const char16_t* reference) override {
+    return Guard([&] {
+      m_model = View(reference);
+      m_arguments = nullptr;
+      m_definition = nullptr;
+      return S_OK;
+    });
+  }
+
+  HRESULT get_PythonModule(BSTR* out) override { return GetText(IPythonAdapterFunctionArguments::PythonModule, out); }
+  HRESULT get_ClassName(BSTR* out) override { return GetText(IPythonAdapterFunctionArguments::ClassName, out); }
+  HRESULT get_ParameterInfo(IArray** out) override {
+    RETURN_IF_FAILED(LoadInferenceFunction());
+    return m_arguments->get_ParameterInfo(out);
+  }
+  HRESULT get_AdapterInfo(IUnknown** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    RETURN_IF_FAILED(LoadInferenceFunction());
+    ComPtr<IPropertySet> info;
+    RETURN_IF_FAILED(m_arguments->get_FunctionInfo(&info));
+    return HandOut(info.Query<IUnknown>(), out);
+  }
+  HRESULT GetFunctionArguments(IRasterFunctionArguments** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    RETURN_IF_FAILED(LoadInferenceFunction());
+    return Guard([&]() -> HRESULT {
+      ComPtr<IUnknown> copy;
+      RETURN_IF_FAILED(CloneThroughStream(m_arguments, copy));
+      return HandOut(copy.Query<IRasterFunctionArguments>(), out);
+    });
+  }
+  HRESULT get_ModelDefinition(IJSONObject** out) override {
+    if (!out) return E_POINTER;
+    return m_definition ? HandOut(m_definition, out) : E_PENDING;
+  }
+  HRESULT GetModelInfo(BSTR* out) override;
+
+ private:
+  HRESULT LoadInferenceFunction() {
+    if (m_arguments) return S_OK;
+    return m_model.empty() ? E_PENDING : Guard([&] { return Load(); });
+  }
+  HRESULT Load();
+  HRESULT GetText(const char16_t* name, BSTR* out) {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    RETURN_IF_FAILED(LoadInferenceFunction());
+    Variant value;
+    RETURN_IF_FAILED(m_arguments.Query<IRasterFunctionArguments>()->GetValue(name, &value));
+    return HandOut(To<String>(value), out);
+  }
+
+  String m_model;
+  ComPtr<IPythonAdapterFunctionArguments> m_arguments;
+  ComPtr<IJSONObject> m_definition;
+};
+
+HRESULT InferenceFunctionHelper::Load() {
+  const auto manager = Create<IDeepLearningModelManager>(CLSID_DeepLearningModelManager);
+  if (!manager) return REGDB_E_CLASSNOTREG;
+  BString resolved;
+  RETURN_IF_FAILED(manager->ResolveModel(m_model.c_str(), &resolved));
+  const bool isFile = FileExists(resolved);
+  ComPtr<IJSONObject> definition;
+  if (isFile) RETURN_IF_FAILED(CreateSerializerObject(resolved.Get(), &definition));
+  else definition = ParseJSONObject(resolved);
+  if (!definition) return ChainError(E_FAIL, errorContext, {}, u"The model's definition is no JSON object.");
+
+  String module;
+  RETURN_IF_FAILED(FindModule(definition, isFile ? FolderOf(resolved) : TextView(), module));
+  const String named = TextIn(definition, u"PythonClass");
+  const auto arguments = Create<IPythonAdapterFunctionArguments>(CLSID_PythonAdapterFunctionArguments);
+  if (!arguments) return REGDB_E_CLASSNOTREG;
+  RETURN_IF_FAILED(arguments->put_PythonModule(module.c_str()));
+  RETURN_IF_FAILED(arguments->put_ClassName(named.empty() ? String(BaseNameOf(module)).c_str() : named.c_str()));
+  RETURN_IF_FAILED(arguments.Query<IRasterFunctionArguments>()->PutValue(u"model", Variant(resolved.Text())));
+  m_arguments = arguments;
+  m_definition = definition;
+  return S_OK;
+}
+
+HRESULT InferenceFunctionHelper::GetModelInfo(BSTR* out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    ComPtr<IArray> parameters;
+    RETURN_IF_FAILED(get_ParameterInfo(&parameters));
+    const ComPtr<IJSONObjectEx> summary = MakeJSONObject();
+    for (const char16_t* name : {u"Framework", u"ModelType"})
+      if (String text; TryGet(m_definition.Get(), name, text)) RETURN_IF_FAILED(summary->AddValue(name, Variant(text)));
+    const ComPtr<IJSONArrayEx> described = MakeJSONArray();
+    for (const ComPtr<IUnknown>& parameter : ElementsOf(parameters.Get())) {
+      ComPtr<IUnknown> written;
+      const auto json = Succeeded(ObjectToJSON(parameter, written)) ? written.Query<IJSONObject>() : nullptr;
+      if (!json) continue;
+      json->Remove(u"type");
+      RETURN_IF_FAILED(described->AddValue(Variant(json)));
+    }
+    RETURN_IF_FAILED(summary->AddValue(u"ParameterInfo", Variant(described)));
+    return summary->ToText(0, out);
+  });
+}
+
+const ObjectMapEntry entry({.clsid = CLSID_InferenceFunctionHelper,
+                            .name = u"InferenceFunctionHelper",
+                            .create = CreateObject<InferenceFunctionHelper>});
+
+}  // namespace
+}  // namespace tovi
