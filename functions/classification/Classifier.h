@@ -91,6 +91,9 @@ std::unique_ptr<Classification> ClassifyPixels(const ClassifiedRasters& rasters,
 HRESULT ClassifySegments(const Binding& binding, const ClassifiedRasters& rasters,
                          const ClassifierDefinition& definition, std::unique_ptr<Classifier> classifier,
                          std::unique_ptr<Classification>& out);
+// Classifies pixels by a network, which the definition must keep.
+HRESULT ClassifyTiles(const Binding& binding, const ClassifiedRasters& rasters, const ClassifierDefinition& definition,
+                      std::unique_ptr<Classification>& out);
 
 // Tells how like each class a pixel is, from 0 to 1: for the spectral kinds. A failure is chained.
 HRESULT ScorePixels(const Binding& binding, const ClassifiedRasters& rasters, const ClassifierDefinition& definition,

@@ -131,6 +131,8 @@ HRESULT ClassifyFunction::Bind(Binding& binding) {
   }
   RETURN_IF_FAILED(DescribeClasses(binding));
 
+  if (m_definition.kind == ClassifierKind::CNTK && !m_definition.rasterIsSegmented)
+    return ClassifyTiles(binding, m_rasters, m_definition, m_classification);
   std::unique_ptr<Classifier> classifier;
   RETURN_IF_FAILED(MakeClassifier(binding, m_definition, classifier));
   if (m_definition.rasterIsSegmented)

@@ -9,12 +9,15 @@
 #include "platform/gavrinth/SqlQuery.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/Xml.h"
+#include "platform/host/gdal/ArchiveExtractor.h"
 #include "platform/host/rasters/MemoryDataset.h"
 #include "platform/pelmora/catalogs/ItemClause.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
 #include "platform/runtime/Stream.h"
+#include "platform/welmax/OnnxShape.h"
 
 namespace tovi::fuzz {
 namespace {
@@ -130,9 +133,18 @@ void ReadClassifier(std::string_view bytes) {
   dataset->FullRaster()->Read(0, 0, *PixelBlock::Create(2, 2, 1, rstU8));
 }
 
-constexpr Reader readers[] = {{"stream", ReadStream},        {"xml", ReadXml},     {"json", ReadJSON},
-                              {"template", ReadTemplate},    {"where", ReadWhere}, {"expression", ReadExpression},
-                              {"classifier", ReadClassifier}};
+void ReadArchive(std::string_view bytes) {
+  const ScratchFileHelper archive(JoinPath(TempFolder(), GetUniqueName())), folder(archive.Path() + u"-unpacked");
+  const auto extractor = Create<IArchiveExtractor>(CLSID_ArchiveExtractor);
+  if (Succeeded(WriteFile(archive.Path(), bytes)) && Succeeded(extractor->Open(archive.Path().c_str())))
+    extractor->ExtractAll(folder.Path().c_str());
+}
+
+void ReadNetwork(std::string_view bytes) { welmax::InputShape(bytes); }
+
+constexpr Reader readers[] = {{"stream", ReadStream},         {"xml", ReadXml},         {"json", ReadJSON},
+                              {"template", ReadTemplate},     {"where", ReadWhere},     {"expression", ReadExpression},
+                              {"classifier", ReadClassifier}, {"archive", ReadArchive}, {"network", ReadNetwork}};
 
 }  // namespace
 

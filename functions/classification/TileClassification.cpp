@@ -1,0 +1,209 @@
+// Classification by a trained network, which looks at a pixel together with those around it.
+#include <dlfcn.h>
+
+#include <mutex>
+
+#include "functions/classification/Classifier.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/parallel/Lazy.h"
+#include "platform/runtime/Digest.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/FileNames.h"
+#include "platform/runtime/Files.h"
+#include "platform/welmax/Welmax.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int32_t noDevice = -2;  // has been chosen yet
+
+HRESULT Fail(TextView reason) { return ChainError(E_FAIL, u"ClassifyFunction", {}, reason); }
+
+struct Model {
+  std::span<const std::uint8_t> bytes;
+  String digest;
+  std::int32_t batchSize;
+};
+
+struct Dimensions {
+  std::int32_t inputWidth, inputHeight, bands, outputWidth, outputHeight, classes, paddingX, paddingY;
+};
+
+// An image for a network: band after band, values from 0 to 1, and 0 where there is none.
+struct Tile {
+  std::int32_t width, height, bands;
+  std::vector<float> values;
+};
+struct Result {
+  std::int32_t width, height;
+  std::vector<float> values = std::vector<float>(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
+};
+
+// The run time of networks, which lies beside the layer and stays until the process ends. The process has one context,
+// with the network that was used last; calls take turns.
+class NetworkRunner {
+ public:
+  static NetworkRunner* OfProcess() {
+    static NetworkRunner runner(dlopen(ToFileName(JoinPath(InstallFolder(), u"libwelmax.so")).c_str(), RTLD_NOW));
+    return runner.IsWhole() ? &runner : nullptr;
+  }
+
+  HRESULT GetDimensions(const Model& model, Dimensions& out) {
+    const std::lock_guard lock(m_mutex);
+    RETURN_IF_FAILED(Use(model));
+    const std::int32_t result =
+        getDimensions(m_context, &out.inputWidth, &out.inputHeight, &out.bands, &out.outputWidth, &out.outputHeight,
+                      &out.classes, &out.paddingX, &out.paddingY);
+    return result == 0 ? S_OK : Fail(u"The network has no dimensions.");
+  }
+
+  HRESULT Classify(const Model& model, const Dimensions& dimensions, const Tile& tile, Result& out) {
+    const std::lock_guard lock(m_mutex);
+    RETURN_IF_FAILED(Use(model));
+    const std::int32_t result =
+        classifyTile(m_context, m_device, model.batchSize, tile.values.data(), tile.width, tile.height, tile.bands,
+                     out.values.data(), out.width, out.height, 1, dimensions.paddingX, dimensions.paddingY);
+    return result == 0 ? S_OK : Fail(u"The network cannot classify the raster.");
+  }
+
+ private:
+  explicit NetworkRunner(void* library) : m_library(library) {}
+
+  template <class Function>
+  Function* Find(const char* name) const {
+    return m_library ? reinterpret_cast<Function*>(dlsym(m_library, name)) : nullptr;
+  }
+  bool IsWhole() const {
+    return findDevice && createContext && deleteContext && loadModel && getDimensions && classifyTile;
+  }
+
+  // Models are told apart by their content: another one may have as many bytes.
+  HRESULT Use(const Model& model) {
+    if (m_device <= noDevice && findDevice(&m_device, 512, 2048, 5) != 0) return Fail(u"No device runs networks.");
+    if (m_context != 0 && m_loaded == model.digest) return S_OK;
+    m_loaded.clear();
+    if (m_context != 0) deleteContext(&m_context);
+    createContext(&m_context);
+    if (m_context == 0) return Fail(u"There is no room for a network.");
+    if (loadModel(m_context, model.bytes.data(), std::ssize(model.bytes), m_device) != 0)
+      return Fail(u"The model is no network that can be used here.");
+    m_loaded = model.digest;
+    return S_OK;
+  }
+
+  void* const m_library;
+#define ENTRY(name, function) decltype(function)* const name = Find<decltype(function)>(#function)
+  ENTRY(findDevice, Welmax_FindBestComputeDeviceId);
+  ENTRY(createContext, Welmax_CreateContext);
+  ENTRY(deleteContext, Welmax_DeleteContext);
+  ENTRY(loadModel, Welmax_LoadModel);
+  ENTRY(getDimensions, Welmax_GetDimensionsAndPaddingFromModel);
+  ENTRY(classifyTile, Welmax_ClassifyTile);
+#undef ENTRY
+
+  std::mutex m_mutex;
+  std::int32_t m_device = noDevice;
+  std::uint64_t m_context = 0;
+  String m_loaded;  // the digest of the context's model
+};
+
+// The values that become 0 and 1. Networks are trained with those of 16 bits for wider integers too.
+bool GetRange(rstPixelType type, PixelRange& out) {
+  switch (type) {
+    case rstU8: out = {0, 255}; return true;
+    case rstS8: out = {-128, 127}; return true;
+    case rstU16:
+    case rstU32: out = {0, 65535}; return true;
+    case rstS16:
+    case rstS32: out = {-32768, 32767}; return true;
+    case rstF32:
+    case rstF64: out = {0, 1}; return true;
+    default: return false;
+  }
+}
+
+// Adds the block's bands to the tile. Pixels that lack a band become invalid in the mask.
+void AddBands(const PixelBlock& block, PixelRange range, Tile& tile, BitMask valid) {
+  const double scale = 1 / (range.high - range.low);
+  std::vector<double> row(static_cast<std::size_t>(tile.width));
+  for (std::int32_t band = 0; band < block.Bands(); ++band)
+    for (std::int64_t first = 0; first < block.Count(); first += tile.width) {
+      LoadPixelsOrNaN(block, band, first, tile.width, row.data());
+      for (std::int64_t pixel = first; const double value : row) {
+        const bool isNumber = value == value;
+        if (!isNumber) valid.SetInvalid(pixel);
+        tile.values.push_back(isNumber ? static_cast<float>(std::clamp((value - range.low) * scale, 0.0, 1.0)) : 0.0f);
+        ++pixel;
+      }
+    }
+}
+
+class TileClassification final : public Classification {
+ public:
+  TileClassification(NetworkRunner& runner, const ClassifiedRasters& rasters, const ClassifierDefinition& definition)
+      : m_runner(runner),
+        m_inputs{rasters.first},
+        m_model{definition.modelBytes,
+                GetDigest({reinterpret_cast<const char*>(definition.modelBytes.data()), definition.modelBytes.size()}),
+                definition.miniBatchSize} {
+    if (rasters.second.raster) m_inputs.push_back(rasters.second);
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    const Dimensions* dimensions = nullptr;
+    RETURN_IF_FAILED(m_dimensions.Get(
+        dimensions, [&](Dimensions& built) -> HRESULT { return m_runner.GetDimensions(m_model, built); }));
+    const auto [inputWidth, inputHeight, bands, outputWidth, outputHeight, classes, x, y] = *dimensions;
+    Tile tile{std::max(out.Width() + 2 * x, inputWidth), std::max(out.Height() + 2 * y, inputHeight), 0, {}};
+    const auto validity = PixelBlock::Create(tile.width, tile.height, 1, rstU8);
+    const BitMask valid = validity->Mask(0);
+    RETURN_IF_FAILED(ReadTile(request.Grown(x, y), tile, valid));
+    if (!valid.AnyValid()) return S_FALSE;
+
+    Result result{std::max(out.Width(), outputWidth), std::max(out.Height(), outputHeight)};
+    RETURN_IF_FAILED(m_runner.Classify(m_model, *dimensions, tile, result));
+    BitMask mask = out.Mask(0);
+    mask.SetAllValid();
+    for (std::int32_t row = 0; row < out.Height(); ++row) {
+      float* const values = result.values.data() + std::int64_t{row} * result.width;
+      for (std::int32_t column = 0; column < out.Width(); ++column)
+        if (!valid.IsValid(std::int64_t{row + y} * tile.width + column + x)) values[column] = 0;
+      StorePixels(values, out, 0, std::int64_t{row} * out.Width(), out.Width(), Store::RoundWrap);
+    }
+    mask.Copy(valid, 0, 0, x, y, out.Width(), out.Height());
+    return S_OK;
+  }
+
+ private:
+  HRESULT ReadTile(const Request& request, Tile& tile, BitMask valid) const {
+    for (const Input& input : m_inputs) {
+      PixelRange range;
+      if (!GetRange(input.PixelType(), range)) return E_NOTIMPL;
+      const auto block = PixelBlock::Create(tile.width, tile.height, input.BandCount(), input.PixelType());
+      RETURN_IF_FAILED(input.Read(request, *block));
+      AddBands(*block, range, tile, valid);
+      tile.bands += input.BandCount();
+    }
+    return S_OK;
+  }
+
+  NetworkRunner& m_runner;
+  std::vector<Input> m_inputs;
+  const Model m_model;
+  Lazy<Dimensions> m_dimensions;
+};
+
+}  // namespace
+
+HRESULT ClassifyTiles(const Binding& binding, const ClassifiedRasters& rasters, const ClassifierDefinition& definition,
+                      std::unique_ptr<Classification>& out) {
+  PixelRange range;
+  for (const Input* input : {&rasters.first, &rasters.second})
+    if (input->raster && !GetRange(input->PixelType(), range)) return binding.Refuse(input->argument, E_NOTIMPL);
+  NetworkRunner* const runner = NetworkRunner::OfProcess();
+  if (!runner) return E_DEEP_LEARNING_LIBRARY;
+  out = std::make_unique<TileClassification>(*runner, rasters, definition);
+  return S_OK;
+}
+
+}  // namespace tovi
