@@ -125,17 +125,23 @@ bool GetRange(rstPixelType type, PixelRange& out) {
 // Adds the block's bands to the tile. Pixels that lack a band become invalid in the mask.
 void AddBands(const PixelBlock& block, PixelRange range, Tile& tile, BitMask valid) {
   const double scale = 1 / (range.high - range.low);
+  const std::size_t before = tile.values.size();
+  tile.values.resize(before + static_cast<std::size_t>(block.Count() * block.Bands()));
+  float* next = tile.values.data() + before;
   std::vector<double> row(static_cast<std::size_t>(tile.width));
   for (std::int32_t band = 0; band < block.Bands(); ++band)
     for (std::int64_t first = 0; first < block.Count(); first += tile.width) {
       LoadPixelsOrNaN(block, band, first, tile.width, row.data());
-      for (std::int64_t pixel = first; const double value : row) {
-        const bool isNumber = value == value;
-        if (!isNumber) valid.SetInvalid(pixel);
-        tile.values.push_back(isNumber ? static_cast<float>(std::clamp((value - range.low) * scale, 0.0, 1.0)) : 0.0f);
-        ++pixel;
+      std::int64_t missing = 0;
+      for (const double value : row) {
+        const double scaled = (value - range.low) * scale;
+        *next++ = static_cast<float>(scaled > 0 ? std::min(scaled, 1.0) : 0);  // also for NaN
+        missing += value != value;
       }
+      for (std::int32_t column = 0; missing > 0 && column < tile.width; ++column)
+        if (std::isnan(row[static_cast<std::size_t>(column)])) valid.SetInvalid(first + column);
     }
+  tile.bands += block.Bands();
 }
 
 class TileClassification final : public Classification {
@@ -182,7 +188,6 @@ class TileClassification final : public Classification {
       const auto block = PixelBlock::Create(tile.width, tile.height, input.BandCount(), input.PixelType());
       RETURN_IF_FAILED(input.Read(request, *block));
       AddBands(*block, range, tile, valid);
-      tile.bands += input.BandCount();
     }
     return S_OK;
   }

@@ -26,6 +26,7 @@ TEST_F(Fetching, DownloadsWhatTheWebHas) {
   server.Put("/model", {bytes, 200, {}});
   server.Put("/moved", {"", 302, "Location: /model"});
   server.Put("/round", {"", 302, "Location: /round"});
+  server.Put("/elsewhere", {"", 302, "Location: ftp://127.0.0.1:1/model"});
   const auto request = Create<IHttpFileDownload>(CLSID_HttpRequest);
   const String target = PathOf(u"target");
   for (const char* good : {"/model", "/moved"}) {
@@ -33,8 +34,8 @@ TEST_F(Fetching, DownloadsWhatTheWebHas) {
     EXPECT_EQ(request->Download(Address(good).c_str(), target.c_str()), S_OK) << good;
     EXPECT_EQ(BytesOf(u"target"), bytes);
   }
-  for (const String& bad : {Address("/none"), Address("/round"), u"file://" + target, String(u"/vsimem/a"), target,
-                            String(u"http://127.0.0.1:1/refused")}) {
+  for (const String& bad : {Address("/none"), Address("/round"), Address("/elsewhere"), u"file://" + target,
+                            String(u"/vsimem/a"), target, String(u"http://127.0.0.1:1/refused")}) {
     WriteFile(target, std::string("earlier"));
     EXPECT_LT(request->Download(bad.c_str(), target.c_str()), 0) << ToUtf8(bad);
     EXPECT_EQ(BytesOf(u"target"), "earlier");

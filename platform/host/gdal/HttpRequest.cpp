@@ -1,6 +1,7 @@
 #include "platform/host/gdal/HttpRequest.h"
 
 #include <cpl_http.h>
+#include <cpl_string.h>
 
 #include <algorithm>
 #include <functional>
@@ -22,10 +23,13 @@ std::size_t Pass(void* bytes, std::size_t size, std::size_t count, void* sink) {
   return goesOn ? size * count : 0;
 }
 
+bool IsWeb(TextView address) {
+  return EqualNoCase(address.substr(0, 7), u"http://") || EqualNoCase(address.substr(0, 8), u"https://");
+}
+
 HRESULT FetchInto(TextView address, TextView header, Sink sink) {
   const auto isPlain = [](TextView text) { return std::ranges::all_of(text, [](char16_t c) { return c >= 0x20; }); };
-  const bool isWeb = EqualNoCase(address.substr(0, 7), u"http://") || EqualNoCase(address.substr(0, 8), u"https://");
-  if (!isWeb || !isPlain(address) || !isPlain(header))
+  if (!IsWeb(address) || !isPlain(address) || !isPlain(header))
     return ChainError(E_INVALIDARG, {}, GetSecurePath(address), u"This is no address of the web.");
   SetUpGdal();
   const std::string headers = "HEADERS=" + ToUtf8(header);
@@ -35,6 +39,10 @@ HRESULT FetchInto(TextView address, TextView header, Sink sink) {
   const std::unique_ptr<CPLHTTPResult, decltype(&CPLHTTPDestroyResult)> result(
       CPLHTTPFetchEx(ToUtf8(address).c_str(), options, nullptr, nullptr, Pass, &sink), CPLHTTPDestroyResult);
   ForgetGdalError();
+  // A server may send GDAL on to one of another kind. What that one says doesn't count.
+  const String moved = FromUtf8(result ? CSLFetchNameValueDef(result->papszHeaders, "Location", "") : "");
+  if (moved.find(u"://") != String::npos && !IsWeb(moved))
+    return ChainError(E_FAIL, {}, GetSecurePath(moved), u"This is no address of the web.");
   if (result && result->nStatus == 0 && !result->pszErrBuf) return S_OK;
   const char* const reason = result && result->pszErrBuf ? result->pszErrBuf : "The server does not answer.";
   return ChainError(E_FAIL, {}, GetSecurePath(address), FromUtf8(reason));
