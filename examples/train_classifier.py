@@ -1,10 +1,11 @@
 #!/usr/bin/python3
 """Trains a classifier on an image and writes its definition, which the function Classify reads.
 
-    train_classifier.py IMAGE SAMPLES DEFINITION [normal]
+    train_classifier.py IMAGE SAMPLES DEFINITION [normal | SAM]
 
 SAMPLES has polygons where the land cover is known, with the fields "class" (a number above 0), "name" and "colour"
-("#146e28"). The classifier is a forest of decision trees or, with the word normal, a normal distribution for each class.
+("#146e28"). The classifier is a forest of decision trees; with the word normal, a normal distribution for each class;
+with SAM, the mean spectrum of each class.
 """
 import base64
 import json
@@ -54,6 +55,13 @@ def model_bytes(data):
             "ByteArrayAsArrayOfStrings": texts}
 
 
+def reference_spectra(spectra, places, kind="SAM"):
+    """What the spectral kinds compare pixels with; each reference spectrum has the place of its class behind it."""
+    cells = np.column_stack([spectra, places]).astype("<f8")
+    return {"Classifier": kind, "BlockWidth": len(cells), "BlockHeight": 1, "BlockDepth": cells.shape[1],
+            **model_bytes(cells.tobytes())}
+
+
 def definition(entry, bands, classes):
     """Classes have a "ClassValue" and, if they like, "ClassName", "Red", "Green" and "Blue"."""
     return {"FileVersion": 3, "Definitions": [{"RasterIsSegmented": False, "NumberBands": bands, "Classes": classes,
@@ -79,7 +87,10 @@ def main(image, samples, path, kind="trees"):
     known, classes = read_samples(samples, image)
     values = image.ReadAsArray().reshape(-1, *known.shape)[:, known > 0].T
     present, places = np.unique(known[known > 0], return_inverse=True)
-    _, entry = (normal_distributions if kind == "normal" else random_trees)(values, places)
+    if kind == "SAM":
+        entry = reference_spectra([values[places == i].mean(0) for i in range(len(present))], range(len(present)))
+    else:
+        _, entry = (normal_distributions if kind == "normal" else random_trees)(values, places)
     with open(path, "w") as file:
         json.dump(definition(entry, values.shape[1], [classes[value] for value in present]), file, indent=1)
 

@@ -9,8 +9,8 @@
 namespace tovi {
 namespace {
 
-constexpr double leastPart = 0.0001;                // of a spectrum for SID, which takes logarithms
-constexpr double widestAngle = 1.5707953267948966;  // a little less than π/2, so that the tangent stays finite
+constexpr double leastPart = 0.0001;   // of a spectrum for SID, which takes logarithms
+constexpr double steepestAngle = 1e6;  // as a tangent, which stays finite at a right angle
 
 // A row of numbers for each band, with a place for each spectrum.
 class BandRows {
@@ -177,8 +177,8 @@ class SpectralComparison final : public SpectralMeasure {
     } else if (m_kind == ClassifierKind::SIDSAM) {
       Divergences(spectra.profiles, reference.profiles, bands, count, second);
       for (std::int64_t i = 0; i < count; ++i) {
-        const double angle = std::acos(out[i]);
-        out[i] = std::tan(angle > widestAngle ? widestAngle : angle) * second[i];
+        const double tangent = std::sqrt((1 - out[i]) * (1 + out[i])) / out[i];
+        out[i] = (tangent > steepestAngle ? steepestAngle : tangent) * second[i];
       }
     } else {
       MeanSquaredDifferences(spectra.directions, reference.directions, bands, count, second);

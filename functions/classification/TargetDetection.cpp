@@ -108,7 +108,7 @@ class TargetDetection final : public SpectralMeasure {
             TakeDifferences(some, *background, differences.data());
             if (m_kind == ClassifierKind::ACE) Distances(*background, differences.data(), some.count, distances);
           }
-          AddWeighted(target.weights, differences.data(), some.count, values);
+          SumWeighted(target.weights, differences.data(), values);
           for (std::int64_t i = 0; i < some.count; ++i) values[i] = Likeness(target, values[i], distances[i]);
         }
         take(place, first, {values, static_cast<std::size_t>(some.count)});
@@ -127,12 +127,14 @@ class TargetDetection final : public SpectralMeasure {
     }
   }
 
-  FOR_WIDE_VECTORS static void AddWeighted(std::span<const double> weights, const double* values, std::int64_t count,
-                                           double* out) {
+  // Sums of a whole group, which stay in registers.
+  FOR_WIDE_VECTORS static void SumWeighted(std::span<const double> weights, const double* values, double* out) {
+    double sums[samplesAtOnce] = {};
     for (const double weight : weights) {
-      for (std::int64_t i = 0; i < count; ++i) out[i] += weight * values[i];
+      for (std::int64_t i = 0; i < samplesAtOnce; ++i) sums[i] += weight * values[i];
       values += samplesAtOnce;
     }
+    std::copy_n(sums, samplesAtOnce, out);
   }
 
   // The squared distances from the background (Mahalanobis). The matrix is symmetric: each pair of bands is taken once.
@@ -142,8 +144,7 @@ class TargetDetection final : public SpectralMeasure {
     std::fill_n(out, count, 0.0);
     for (std::size_t band = 0; band < bands; ++band, row += bands) {
       double products[samplesAtOnce];
-      std::fill_n(products, count, 0.0);
-      AddWeighted({row, band}, differences, count, products);
+      SumWeighted({row, band}, differences, products);
       const double* const own = differences + static_cast<std::int64_t>(band) * samplesAtOnce;
       for (std::int64_t i = 0; i < count; ++i) out[i] += own[i] * (2 * products[i] + row[band] * own[i]);
     }
