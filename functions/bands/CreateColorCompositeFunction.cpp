@@ -67,7 +67,7 @@ class CreateColorCompositeFunction final : public RasterFunction {
         binding.OpenResult(Args::Raster, {u"CompositeBandFunction", {{u"Rasters", channels}}}, m_composite));
     RETURN_IF_FAILED(binding.Describe(m_composite, {.dropsStatistics = true, .picksBands = true}));
     if (FindNoCase(To<String>(input.raster->Property(c_name_SensorName)), u"SENTINEL-1") >= 0)
-      SetRadarNoDataValue(binding.info);
+      RadarUtil::SetRadarNoDataValue(binding.info);
     return S_OK;
   }
 

@@ -91,8 +91,9 @@ class ComplexFunction final : public RasterFunction {
                                                 .hasMeans = !isAngle,
                                                 .picksBands = true,
                                                 .readOptions = ReadGrid | ReadSlices}));
-    if (BasicRasterDataset* dataset = m_input.raster->view.Dataset(); dataset && HasRadarProperties(*dataset))
-      SetRadarNoDataValue(binding.info);
+    if (BasicRasterDataset* dataset = m_input.raster->view.Dataset();
+        dataset && RadarUtil::HasRadarProperties(*dataset))
+      RadarUtil::SetRadarNoDataValue(binding.info);
     binding.DefineKeyProperty(c_name_Unit, name);
     return S_OK;
   }
@@ -121,7 +122,7 @@ class ComplexFunction final : public RasterFunction {
   HRESULT OpenImaginaryParts(Binding& binding) {
     RETURN_IF_FAILED(binding.Open(Args::ImaginaryRaster, m_imaginary));
     if (m_imaginary.BandCount() < m_input.BandCount()) return binding.Refuse(Args::ImaginaryRaster, E_BAND_COUNT);
-    RemoveGeodataXform(m_imaginary.raster->view);
+    RadarUtil::RemoveGeodataXform(m_imaginary.raster->view);
     return S_OK;
   }
 

@@ -7,13 +7,13 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/RadarDataset.h"
 #include "platform/pelmora/function/FunctionInterfaces.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/parallel/Threads.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/ServerLogger.h"
 #include "platform/runtime/Settings.h"
-#include "platform/sondrel/RadarDataset.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -52,7 +52,7 @@ HRESULT UnitConversionFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = type, .newValues = true, .picksBands = true}));
   const auto isValue = [](std::int32_t unit) { return IsRadar(unit) && unit != toviComplex; };
   if ((isValue(m_from) || m_from == toviRadians) && (isValue(m_to) || m_to == toviDisplacement))
-    SetRadarNoDataValue(binding.info);
+    RadarUtil::SetRadarNoDataValue(binding.info);
   if (m_to == toviDisplacement) binding.DefineKeyProperty(c_name_SARDataType, u"Displacement");
   if (const char16_t* name = ToviUnitsToString(m_to == toviDisplacement ? toviMeters : m_to)) {
     binding.DefineKeyProperty(c_name_Unit, name);

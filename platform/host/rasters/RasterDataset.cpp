@@ -309,4 +309,28 @@ HRESULT OpenRasterDataset(const String& path, ComPtr<BasicRasterDataset>& out) {
   return S_OK;
 }
 
+// ---- radar
+
+HRESULT BasicRasterDataset::get_RadarProperties(IRadarAdapter** out) {
+  if (!out) return E_POINTER;
+  const auto adapter = Create<IRadarAdapter>(CLSID_RadarAdapter);
+  return adapter && adapter->Initialize(this, Identity()) == S_OK ? HandOut(adapter, out) : E_NOTIMPL;
+}
+
+HRESULT BasicRasterDataset::GetRadarPropertiesEx(IUnknown* input, IRadarAdapter2** out) {
+  if (!out) return E_POINTER;
+  const auto adapter = Create<IRadarAdapter>(CLSID_RadarAdapter);
+  if (!adapter) return E_FAIL;
+  RETURN_IF_FAILED(adapter->InitializeWithInput(this, input));
+  return HandOut(adapter.Query<IRadarAdapter2>(), out);
+}
+
+HRESULT BasicRasterDataset::get_RadarAdapter(IRadarAdapter** out) {
+  if (!out) return E_POINTER;
+  const auto adapter = Create<IRadarAdapter>(CLSID_RadarAdapter);
+  if (!adapter) return E_FAIL;
+  RETURN_IF_FAILED(adapter->InitializeAny(this, Identity()));
+  return HandOut(adapter, out);
+}
+
 }  // namespace tovi

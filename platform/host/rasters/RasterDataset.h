@@ -12,6 +12,7 @@
 #include "platform/host/multidimensional/Access.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/pixels/PixelBlock.h"
+#include "platform/host/rasters/RadarDataset.h"
 #include "platform/host/rasters/Statistics.h"
 
 namespace tovi {
@@ -134,7 +135,7 @@ struct NativeWindow {
 
 class BasicRasterDataset
     : public Object<IRasterDataset3, IDataset, IGeoDataset2, IRasterBandCollection, IRasterKeyProperties, IMetadata,
-                    IRawBlocks, IMultidimensionalDataset, IMultidimensionalRasterDataset> {
+                    IRawBlocks, IMultidimensionalDataset, IMultidimensionalRasterDataset, IRadarDataset> {
  public:
   static constexpr GUID iid = "A4C9E5B2-3B61-4E0A-9A7F-1C0C0F7F5D43"_guid;
 
@@ -274,6 +275,9 @@ class BasicRasterDataset
     return Answer(ToVariantBool(m_about.slices != nullptr), out);
   }
   HRESULT CreateRasters(IArray** out) override;
+  HRESULT get_RadarProperties(IRadarAdapter** out) override;
+  HRESULT GetRadarPropertiesEx(IUnknown* input, IRadarAdapter2** out) override;
+  HRESULT get_RadarAdapter(IRadarAdapter** out) override;
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override;
   HRESULT SetProperty(const char16_t*, const VARIANT&) override { return E_NOTIMPL; }
   HRESULT RemoveProperty(const char16_t*) override { return S_FALSE; }

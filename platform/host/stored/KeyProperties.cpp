@@ -7,6 +7,7 @@
 #include "platform/host/documents/Json.h"
 #include "platform/host/stored/BandMeaning.h"
 #include "platform/host/stored/GdalTypes.h"
+#include "platform/sondrel/SARProperties.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -214,7 +215,9 @@ NamedValues ListNames(std::vector<String> names, std::initializer_list<const cha
 }  // namespace
 
 NamedValues ListKeyProperties(GDALDataset& dataset, const ProductFacts& product) {
-  return ListNames(ItemNames(dataset, &product.dataset),
+  std::vector<String> names = ItemNames(dataset, &product.dataset);
+  if (product.late) std::ranges::copy(product.late->Names(), std::back_inserter(names));
+  return ListNames(std::move(names),
                    {c_name_SensorName, c_name_AcquisitionDate, c_name_CloudCover, c_name_DataType, c_name_ABPP},
                    [&](const String& name) { return ReadKeyProperty(dataset, product, name); });
 }
@@ -278,7 +281,9 @@ bool IsThematic(GDALDataset& dataset) {
 
 Variant ReadKeyProperty(GDALDataset& dataset, const ProductFacts& product, TextView name) {
   Variant value = ItemOf(dataset, name, putDomain);
+  if (IsSARKey(name)) value = AsSARValue(name, value);
   if (IsEmpty(value)) value = FactOf(&product.dataset, name);
+  if (IsEmpty(value) && product.late) value = product.late->Find(name);
   if (IsEmpty(value)) value = KnownProperty(dataset, name);
   return IsEmpty(value) ? ItemOf(dataset, name, nullptr) : value;
 }

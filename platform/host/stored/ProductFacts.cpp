@@ -12,6 +12,7 @@
 #include "platform/host/stored/BandMeaning.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
+#include "platform/sondrel/RadarFacts.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -259,7 +260,26 @@ String SensorNameOf(std::string_view satellite, bool isMultispectralScanner) {
   return isMultispectralScanner ? u"Landsat-5-MSS" : u"Landsat-5-TM";
 }
 
+Variant LateValues::Find(TextView name) const {
+  for (Entry& entry : m_entries) {
+    if (!EqualNoCase(entry.name, name)) continue;
+    std::call_once(entry.once, [&] {
+      entry.value = entry.read();
+      entry.read = nullptr;  // with the document that it may hold
+    });
+    return entry.value;
+  }
+  return {};
+}
+
+std::vector<String> LateValues::Names() const {
+  std::vector<String> names;
+  for (const Entry& entry : m_entries) names.push_back(entry.name);
+  return names;
+}
+
 ProductFacts ReadProductFacts(GDALDataset& dataset, const String& path) {
+  if (ProductFacts radar; ReadRadarFacts(dataset, path, radar)) return radar;
   // A path into a product, like SENTINEL2_L1C:/data/MTD_MSIL1C.xml:10m:EPSG_32646, leads through GDAL's list of files.
   fs::path image = PathOnDisk(path);
   if (!IsReadable(image)) {

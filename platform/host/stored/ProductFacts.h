@@ -1,6 +1,11 @@
 // What the documents of a satellite's product tell about its images: Landsat's MTL file, as text or XML, and the XML
-// files of Sentinel-2. Users open a single band, beside or below which these lie.
+// files of Sentinel-1 and -2. Users open a single band, beside or below which these lie.
 #pragma once
+
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
 
 #include "platform/host/documents/PropertySet.h"
 
@@ -8,10 +13,29 @@ class GDALDataset;
 
 namespace tovi {
 
+// Values that take long to read, and are read when somebody first asks for them.
+class LateValues {
+ public:
+  void Put(const String& name, std::function<Variant()> read) { m_entries.emplace_back(name, std::move(read)); }
+  Variant Find(TextView name) const;  // empty when there is none
+  std::vector<String> Names() const;
+
+ private:
+  struct Entry {
+    Entry(const String& ownName, std::function<Variant()> ownRead) : name(ownName), read(std::move(ownRead)) {}
+    String name;
+    std::function<Variant()> read;
+    std::once_flag once;
+    Variant value;
+  };
+  mutable std::deque<Entry> m_entries;
+};
+
 // Under the names by which functions ask for them, in the kind that belongs to each name.
 struct ProductFacts {
   NamedValues dataset;
-  std::vector<NamedValues> bands;  // none when the documents do not tell which bands these are
+  std::shared_ptr<LateValues> late;  // of the dataset too; may be null
+  std::vector<NamedValues> bands;    // none when the documents do not tell which bands these are
 };
 
 // Nothing for an image that belongs to no product.

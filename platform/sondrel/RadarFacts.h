@@ -1,0 +1,15 @@
+// What the documents of a radar product tell about its images: the annotation of Sentinel-1, and for other satellites
+// the items of GDAL's metadata domain "SAR", whose names are the keys.
+#pragma once
+
+#include "platform/host/stored/ProductFacts.h"
+
+namespace tovi {
+
+// False when the image belongs to no radar product.
+bool ReadRadarFacts(GDALDataset& dataset, const String& path, ProductFacts& facts);
+
+// The readers behind it.
+bool ReadSentinel1(GDALDataset& dataset, const String& path, ProductFacts& facts);
+
+}  // namespace tovi

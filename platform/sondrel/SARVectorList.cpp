@@ -1,0 +1,129 @@
+#include "platform/sondrel/SARVectorList.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/sondrel/SARTexts.h"
+
+namespace tovi {
+namespace {
+
+template <class T, class Parse>
+bool ReadNumbers(const Variant& value, std::vector<T>& out, const Parse& parse) {
+  if (value.vt != VT_BSTR) {  // a single one
+    double number = 0;
+    if (Failed(RadarUtil::VariantToValue(value, number))) return false;
+    out = {static_cast<T>(number)};
+    return true;
+  }
+  const std::string text = ToUtf8(View(value.bstrVal));
+  std::vector<std::string_view> tokens;
+  if (!SARUtilString::Tokenize(" ", text, tokens)) return false;
+  out.reserve(tokens.size());
+  for (const std::string_view token : tokens)
+    if (!parse(token, out.emplace_back())) return false;
+  return true;
+}
+
+bool ParseColumn(std::string_view text, std::int32_t& out) {
+  std::int64_t column = 0;
+  if (!SARUtilString::ToInt64(text, column) || column < INT32_MIN || column > INT32_MAX) return false;
+  out = static_cast<std::int32_t>(column);
+  return true;
+}
+
+// Adds `weight` times the values between the columns to the row.
+void AddAlong(const std::vector<std::int32_t>& columns, const std::vector<double>& values, double weight, double first,
+              double step, std::span<double> out) {
+  std::size_t next = 0;
+  const auto fillTo = [&](double end, double start, double value, double slope) {
+    const double count = std::ceil((end - first) / step);  // of the places before `end`
+    const std::size_t stop = count <= 0 ? 0 : static_cast<std::size_t>(std::min(count, 1e9));
+    for (const std::size_t last = std::min(stop, out.size()); next < last; ++next)
+      out[next] += weight * (value + slope * (first + static_cast<double>(next) * step - start));
+  };
+  fillTo(columns.front(), 0, values.front(), 0);
+  for (std::size_t i = 0; i + 1 < columns.size(); ++i)
+    fillTo(columns[i + 1], columns[i], values[i], (values[i + 1] - values[i]) / (columns[i + 1] - columns[i]));
+  fillTo(INFINITY, 0, values.back(), 0);
+}
+
+}  // namespace
+
+HRESULT SARVectorList::Read(IJSONArray* list, SARVectorList& out) {
+  if (!list) return E_INVALIDARG;
+  SARVectorList found;
+  const auto isFixed = [](TextView name) {
+    return EqualNoCase(name, u"azimuthTime") || EqualNoCase(name, u"line") || EqualNoCase(name, u"pixel");
+  };
+  for (const Variant& element : ElementsOf(list)) {
+    const auto object = ObjectOf<IJSONObject>(element);
+    Vector vector{};
+    String time;
+    Variant columns;
+    if (!TryGet(object, u"azimuthTime", time) || !ParseTime(time, vector.time) ||
+        !TryGet(object, u"line", vector.line) || !TryGet(object, u"pixel", columns) ||
+        !ReadNumbers(columns, vector.columns, ParseColumn) ||
+        std::ranges::adjacent_find(vector.columns, std::greater_equal()) != vector.columns.end())
+      return E_FAIL;
+    std::int32_t count = 0;
+    object->get_Count(&count);
+    for (std::int32_t i = 0; i < count; ++i) {
+      BString member;
+      Variant value;
+      RETURN_IF_FAILED(object->get_Member(i, &member, &value));
+      if (isFixed(member)) continue;
+      const String name(member.Text());
+      const auto place = static_cast<std::size_t>(std::ranges::find(found.m_names, name) - found.m_names.begin());
+      if (place == found.m_names.size()) found.m_names.push_back(name);
+      vector.values.resize(std::max(vector.values.size(), place + 1));
+      if (!ReadNumbers(value, vector.values[place], SARUtilString::ToDouble) ||
+          vector.values[place].size() != vector.columns.size())
+        return E_FAIL;
+    }
+    found.m_vectors.push_back(std::move(vector));
+  }
+  if (found.m_vectors.empty()) return E_FAIL;
+  for (Vector& vector : found.m_vectors) vector.values.resize(found.m_names.size());
+
+  std::size_t begin = 0;
+  for (std::size_t i = 1; i <= found.m_vectors.size(); ++i) {
+    if (i < found.m_vectors.size() && found.m_vectors[i].time > found.m_vectors[i - 1].time) continue;
+    const double middle = (SecondsOf(found.m_vectors[begin].time) + SecondsOf(found.m_vectors[i - 1].time)) / 2;
+    found.m_runs.push_back({begin, i, middle});
+    begin = i;
+  }
+  out = std::move(found);
+  return S_OK;
+}
+
+std::int32_t SARVectorList::Find(TextView name) const {
+  const auto place = std::ranges::find_if(m_names, [&](const String& own) { return EqualNoCase(own, name); });
+  const std::ptrdiff_t index = place - m_names.begin();
+  const bool isComplete = place != m_names.end() && std::ranges::none_of(m_vectors, [&](const Vector& vector) {
+                            return vector.values[static_cast<std::size_t>(index)].empty();
+                          });
+  return isComplete ? static_cast<std::int32_t>(index) : -1;
+}
+
+void SARVectorList::Row(std::int32_t name, const SARLineTimes::Moment& moment, double column, double step,
+                        std::span<double> out) const {
+  std::ranges::fill(out, 0.0);
+  const auto distance = [&](const Run& run) { return std::abs(run.middle - moment.burst); };
+  const Run& run = *std::ranges::min_element(m_runs, {}, distance);
+  const auto begin = m_vectors.begin() + static_cast<std::ptrdiff_t>(run.begin),
+             end = m_vectors.begin() + static_cast<std::ptrdiff_t>(run.end);
+  const auto timeOf = [](const Vector& vector) { return SecondsOf(vector.time); };
+  const auto next = std::ranges::upper_bound(begin, end, moment.time, {}, timeOf);
+  const auto add = [&](const Vector& vector, double weight) {
+    AddAlong(vector.columns, vector.values[static_cast<std::size_t>(name)], weight, column, step, out);
+  };
+  if (next == begin) return add(*begin, 1);
+  const Vector& before = *std::prev(next);
+  if (next == end) return add(before, 1);
+  const double weight = (moment.time - timeOf(before)) / (timeOf(*next) - timeOf(before));
+  add(before, 1 - weight);
+  add(*next, weight);
+}
+
+}  // namespace tovi

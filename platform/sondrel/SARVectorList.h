@@ -1,0 +1,46 @@
+// A table of calibration or noise, such as "SAR_Calibration_CalibrationVectors": each vector has values at some columns
+// of the image, and holds for one moment.
+//
+//   SARVectorList gains;
+//   SARVectorList::Read(keys.ListOfBand(u"SAR_Calibration_CalibrationVectors", band), gains);
+//   gains.Row(gains.Find(u"sigmaNought"), lineTimes.At(row), column, 1, values);
+#pragma once
+
+#include "platform/host/documents/Json.h"
+#include "platform/sondrel/S1Bursts.h"
+
+namespace tovi {
+
+class SARVectorList {
+ public:
+  struct Vector {
+    std::int64_t time;  // microseconds, see SARTexts.h
+    std::int32_t line;
+    std::vector<std::int32_t> columns;        // ascending
+    std::vector<std::vector<double>> values;  // by the list's names; empty when the vector lacks them
+  };
+
+  // E_INVALIDARG for null, E_FAIL for a list that is empty or has a malformed vector.
+  static HRESULT Read(IJSONArray* list, SARVectorList& out);
+
+  const std::vector<String>& Names() const { return m_names; }
+  std::int32_t Find(TextView name) const;  // -1 unless all vectors have such values
+  const std::vector<Vector>& Vectors() const { return m_vectors; }
+
+  // The values of one image row, at `column` and every `step` columns: linear along the columns, then in time between
+  // two vectors. Beyond the first and last of either the value stays.
+  void Row(std::int32_t name, const SARLineTimes::Moment& moment, double column, double step,
+           std::span<double> out) const;
+
+ private:
+  std::vector<String> m_names;
+  std::vector<Vector> m_vectors;
+  // Vectors of bursts overlap in time: where the times of the list fall back, the next burst begins.
+  struct Run {
+    std::size_t begin, end;
+    double middle;
+  };
+  std::vector<Run> m_runs;
+};
+
+}  // namespace tovi

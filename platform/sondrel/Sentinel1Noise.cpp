@@ -1,0 +1,170 @@
+#include "platform/sondrel/Sentinel1Noise.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <set>
+
+#include "platform/sondrel/SARTexts.h"
+
+namespace tovi {
+namespace {
+
+// Values at ascending places; linear between them, constant beyond.
+struct Curve {
+  std::vector<double> places, values;
+
+  double At(double place) const {
+    const auto next = std::ranges::upper_bound(places, place);
+    if (next == places.begin()) return values.front();
+    if (next == places.end()) return values.back();
+    const auto i = static_cast<std::size_t>(next - places.begin());
+    return values[i - 1] + (values[i] - values[i - 1]) * (place - places[i - 1]) / (places[i] - places[i - 1]);
+  }
+};
+
+std::vector<double> NumbersIn(const char* text) {
+  std::vector<std::string_view> tokens;
+  std::vector<double> numbers;
+  SARUtilString::Tokenize(" \n\r\t", text, tokens);
+  for (const std::string_view token : tokens)
+    if (!SARUtilString::ToDouble(token, numbers.emplace_back())) return {};
+  return numbers;
+}
+
+bool ReadCurve(const pugi::xml_node& node, const char* places, const char* values, Curve& out) {
+  out = {NumbersIn(node.child_value(places)), NumbersIn(node.child_value(values))};
+  return !out.places.empty() && out.places.size() == out.values.size() &&
+         std::ranges::adjacent_find(out.places, std::greater_equal()) == out.places.end();
+}
+
+struct RangeVector {
+  std::int64_t time;
+  Curve noise;
+};
+
+// A part of the image that has its own factors along the lines.
+struct Part {
+  double firstLine, lastLine, firstColumn, lastColumn;
+  Curve factors;
+
+  bool HasLine(double line) const { return line >= firstLine && line <= lastLine; }
+  bool HasColumn(double column) const { return column >= firstColumn && column <= lastColumn; }
+};
+
+std::string JoinNumbers(const std::vector<double>& numbers) {
+  constexpr int digits = 9;  // the source has seven
+  std::string text;
+  char one[40];
+  for (const double number : numbers) {
+    const auto end = std::to_chars(one, one + sizeof one, number, std::chars_format::general, digits).ptr;
+    if (!text.empty()) text += ' ';
+    text.append(one, end);
+  }
+  return text;
+}
+
+Variant MakeVector(std::int64_t time, std::int64_t line, const std::vector<double>& columns,
+                   const std::vector<double>& noise) {
+  const ComPtr<IJSONObjectEx> vector = MakeJSONObject();
+  vector->AddValue(u"azimuthTime", Variant(TimeToText(time)));
+  vector->AddValue(u"line", Variant(static_cast<std::int32_t>(line)));
+  vector->AddValue(u"pixel", Variant(FromUtf8(JoinNumbers(columns))));
+  vector->AddValue(u"noiseLut", Variant(FromUtf8(JoinNumbers(noise))));
+  return Variant(vector);
+}
+
+std::vector<Part> ReadParts(const pugi::xml_node& noise, const AnnotatedLines& lines) {
+  std::vector<Part> parts;
+  for (const pugi::xml_node node : noise.child("noiseAzimuthVectorList")) {
+    Part part{0, static_cast<double>(lines.count - 1), 0, INFINITY, {}};
+    SARUtilString::ToDouble(node.child_value("firstAzimuthLine"), part.firstLine);
+    SARUtilString::ToDouble(node.child_value("lastAzimuthLine"), part.lastLine);
+    SARUtilString::ToDouble(node.child_value("firstRangeSample"), part.firstColumn);
+    SARUtilString::ToDouble(node.child_value("lastRangeSample"), part.lastColumn);
+    if (ReadCurve(node, "line", "noiseAzimuthLut", part.factors)) parts.push_back(std::move(part));
+  }
+  return parts;
+}
+
+// All lines at which the noise bends or jumps.
+std::set<std::int64_t> KnotLines(const std::vector<RangeVector>& vectors, const std::vector<Part>& parts,
+                                 const AnnotatedLines& lines) {
+  std::set<std::int64_t> knots;
+  const auto add = [&](double line) {
+    if (line >= 0 && line < static_cast<double>(lines.count)) knots.insert(static_cast<std::int64_t>(line));
+  };
+  for (const Part& part : parts) {
+    add(part.firstLine);
+    add(part.lastLine);
+    for (const double line : part.factors.places)
+      if (part.HasLine(line)) add(line);
+  }
+  for (std::size_t burst = 0; burst < lines.burstStarts.size(); ++burst) {
+    add(static_cast<double>(static_cast<std::int64_t>(burst) * lines.linesPerBurst));
+    add(static_cast<double>(static_cast<std::int64_t>(burst + 1) * lines.linesPerBurst - 1));
+  }
+  if (lines.burstStarts.empty())
+    for (const RangeVector& vector : vectors)
+      add(std::round(static_cast<double>(vector.time - lines.firstTime) / lines.interval));
+  return knots;
+}
+
+}  // namespace
+
+std::int64_t AnnotatedLines::TimeOf(std::int64_t line) const {
+  if (burstStarts.empty()) return firstTime + std::llround(static_cast<double>(line) * interval);
+  const std::int64_t burst =
+      std::clamp<std::int64_t>(line / linesPerBurst, 0, static_cast<std::int64_t>(burstStarts.size()) - 1);
+  return burstStarts[static_cast<std::size_t>(burst)] +
+         std::llround(static_cast<double>(line - burst * linesPerBurst) * interval);
+}
+
+ComPtr<IJSONArray> ReadNoiseVectors(const pugi::xml_node& noise, const AnnotatedLines& lines) {
+  const ComPtr<IJSONArrayEx> list = MakeJSONArray();
+  const bool isOld = noise.child("noiseVectorList");
+  const std::vector<Part> parts = ReadParts(noise, lines);
+  std::vector<RangeVector> vectors;
+  for (const pugi::xml_node node : noise.child(isOld ? "noiseVectorList" : "noiseRangeVectorList")) {
+    RangeVector vector{};
+    if (!ParseTime(FromUtf8(node.child_value("azimuthTime")), vector.time) ||
+        !ReadCurve(node, "pixel", isOld ? "noiseLut" : "noiseRangeLut", vector.noise))
+      return nullptr;
+    std::int64_t line = 0;
+    SARUtilString::ToInt64(node.child_value("line"), line);
+    if (parts.empty()) list->AddValue(MakeVector(vector.time, line, vector.noise.places, vector.noise.values));
+    vectors.push_back(std::move(vector));
+  }
+  if (vectors.empty()) return nullptr;
+  if (parts.empty()) return list;
+
+  for (const std::int64_t line : KnotLines(vectors, parts, lines)) {
+    const std::int64_t time = lines.TimeOf(line);
+    const auto next = std::ranges::upper_bound(vectors, time, {}, &RangeVector::time);
+    const RangeVector& after = next == vectors.end() ? vectors.back() : *next;
+    const RangeVector& before = next == vectors.begin() ? after : *std::prev(next);
+    const double weight = after.time > before.time
+                              ? static_cast<double>(time - before.time) / static_cast<double>(after.time - before.time)
+                              : 0;
+    std::set<double> columns(before.noise.places.begin(), before.noise.places.end());
+    columns.insert(after.noise.places.begin(), after.noise.places.end());
+    const double lastColumn = *columns.rbegin();
+    for (const Part& part : parts) {  // neighbouring parts differ from one column to the next
+      if (!part.HasLine(static_cast<double>(line))) continue;
+      columns.insert(part.firstColumn);
+      if (part.lastColumn < lastColumn) columns.insert(part.lastColumn);
+    }
+    std::vector<double> places(columns.begin(), columns.end()), values;
+    for (const double column : places) {
+      double value = before.noise.At(column) * (1 - weight) + after.noise.At(column) * weight;
+      for (const Part& part : parts)
+        if (part.HasLine(static_cast<double>(line)) && part.HasColumn(column))
+          value *= part.factors.At(static_cast<double>(line));
+      values.push_back(value);
+    }
+    list->AddValue(MakeVector(time, line, places, values));
+  }
+  return list;
+}
+
+}  // namespace tovi
