@@ -2,7 +2,7 @@
 
 #include "functions/segmentation/SegmentMeanShiftFunctionArguments.h"
 #include "platform/vorlish/Names.h"
-#include "tests/Support.h"
+#include "tests/Folders.h"
 
 namespace tovi::test {
 namespace {
@@ -150,7 +150,9 @@ TEST(SegmentMeanShiftTest, ACoarserReaderGetsSmallerSegments) {
   EXPECT_GT(coloursOf(Read(coarse)), 1U);
 }
 
-TEST(SegmentMeanShiftTest, SaysThatItIsSegmented) {
+class SegmentFilesTest : public FolderTest {};
+
+TEST_F(SegmentFilesTest, SegmentsSayThatTheyAreAlsoInFiles) {
   Variant value;
   CreateFunction(name).Query<IRasterKeyProperties>()->GetProperty(c_name_Segmented, &value);
   EXPECT_TRUE(IsEqual(value, Variant(true)));
@@ -158,6 +160,8 @@ TEST(SegmentMeanShiftTest, SaysThatItIsSegmented) {
   EXPECT_TRUE(IsEqual(segments->Property(c_name_Segmented), Variant(true)));
   EXPECT_EQ(To<String>(segments->Property(c_name_DataType)), c_value_Thematic);
   EXPECT_TRUE(IsEqual(segments->view.noData, Variant(std::uint8_t{0})));
+  ASSERT_EQ(SaveRaster(*segments, PathOf(u"segments.tif")), S_OK);
+  EXPECT_TRUE(IsEqual(Open(u"segments.tif")->FullRaster()->Property(c_name_Segmented), Variant(true)));
 }
 
 TEST(SegmentMeanShiftTest, RefusesWhatItCannotSegment) {
