@@ -14,6 +14,12 @@ namespace {
 constexpr std::int64_t samplesAtOnce = 256;  // their values and the upper nodes of a tree stay in the nearest cache
 constexpr std::int64_t sideBySide = 8;
 
+// Where the value of a variable lies: samples that walk side by side lie together, variable by variable.
+std::size_t PlaceOf(std::int64_t sample, std::int64_t variable, std::int64_t variables) {
+  const std::int64_t group = sample / sideBySide;
+  return static_cast<std::size_t>((group * variables + variable) * sideBySide + sample % sideBySide);
+}
+
 }  // namespace
 
 HRESULT RandomTrees::Load(std::span<const std::uint8_t> model, std::int32_t variables) {
@@ -57,14 +63,15 @@ HRESULT RandomTrees::TakeTrees() {
           if (label >= m_labels.size()) m_labels.resize(label + 1);
           m_labels[label] = static_cast<float>(node.value);
         }
-        m_nodes.push_back({std::numeric_limits<float>::infinity(), 0, own});
+        m_nodes.push_back({std::numeric_limits<float>::infinity(), 0, static_cast<std::uint32_t>(own)});
         m_values.push_back(isClassifier ? node.classIdx : node.value);
         continue;
       }
       if (!isIndexOf(node.split, splits)) return E_FAIL;
       const cv::ml::DTrees::Split& split = splits[static_cast<std::size_t>(node.split)];
       if (split.varIdx < 0 || split.varIdx >= m_variables) return E_FAIL;
-      m_nodes.push_back({split.c, split.varIdx, tree.root + static_cast<std::int32_t>(places.size())});
+      m_nodes.push_back({split.c, static_cast<std::uint32_t>(split.varIdx * sideBySide),
+                         static_cast<std::uint32_t>(tree.root) + static_cast<std::uint32_t>(places.size())});
       m_values.push_back(0);
       places.push_back({node.left, place.depth + 1});
       places.push_back({node.right, place.depth + 1});
@@ -82,8 +89,7 @@ void RandomTrees::Predict(const float* values, std::int64_t stride, std::int64_t
       for (std::int64_t i = 0; i < some; ++i) {
         const float value = values[v * stride + first + i];
         // No limit is as large as NaN, or as infinity.
-        samples[static_cast<std::size_t>(i * m_variables + v)] =
-            std::isnan(value) ? std::numeric_limits<float>::infinity() : value;
+        samples[PlaceOf(i, v, m_variables)] = std::isnan(value) ? std::numeric_limits<float>::infinity() : value;
       }
     PredictSome(samples.data(), some, results + first);
   }
@@ -91,7 +97,9 @@ void RandomTrees::Predict(const float* values, std::int64_t stride, std::int64_t
 
 void RandomTrees::PredictSome(const float* samples, std::int64_t count, float* results) const {
   if (m_trees.empty()) {
-    const cv::Mat rows(static_cast<int>(count), m_variables, CV_32F, const_cast<float*>(samples));
+    cv::Mat rows(static_cast<int>(count), m_variables, CV_32F);
+    for (int i = 0; i < rows.rows; ++i)
+      for (int v = 0; v < m_variables; ++v) rows.at<float>(i, v) = samples[PlaceOf(i, v, m_variables)];
     cv::Mat found(static_cast<int>(count), 1, CV_32F, results);
     m_model->predict(rows, found, 0);
     return;
@@ -99,19 +107,26 @@ void RandomTrees::PredictSome(const float* samples, std::int64_t count, float* r
   const std::size_t labels = m_labels.size();
   std::vector<std::uint16_t> votes(labels * samplesAtOnce);
   double sums[samplesAtOnce] = {};
+  const Node* const nodes = m_nodes.data();
   for (const Tree& tree : m_trees)
     for (std::int64_t first = 0; first < count; first += sideBySide) {
       const std::int64_t some = std::min(sideBySide, count - first);
-      std::int32_t at[sideBySide];
-      std::fill_n(at, sideBySide, tree.root);
+      std::uint32_t at[sideBySide], moves = 1;
+      std::fill_n(at, sideBySide, static_cast<std::uint32_t>(tree.root));
       const float* const own = samples + first * m_variables;
-      for (std::int32_t step = 0; step < tree.depth; ++step)
-        for (std::int64_t i = 0; i < some; ++i) {
-          const Node& node = m_nodes[static_cast<std::size_t>(at[i])];
-          at[i] = node.left + (own[i * m_variables + node.variable] > node.limit);
+      // Asking after every third step whether all have arrived costs least.
+      for (std::int32_t step = 0; step < tree.depth && moves != 0; step += 3)
+        for (std::int32_t one = 0; one < 3; ++one) {
+          moves = 0;
+          for (std::uint32_t i = 0; i < sideBySide; ++i) {
+            const Node& node = nodes[at[i]];
+            const std::uint32_t next = node.left + (own[node.variable + i] > node.limit);
+            moves |= next ^ at[i];
+            at[i] = next;
+          }
         }
       for (std::int64_t i = 0; i < some; ++i) {
-        const double value = m_values[static_cast<std::size_t>(at[i])];
+        const double value = m_values[at[i]];
         if (labels == 0) sums[first + i] += value;
         else ++votes[static_cast<std::size_t>(first + i) * labels + static_cast<std::size_t>(value)];
       }

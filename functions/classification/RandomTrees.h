@@ -30,8 +30,8 @@ class RandomTrees {
   // so that samples can walk side by side until the last of them has arrived.
   struct Node {
     float limit;
-    std::int32_t variable;
-    std::int32_t left;
+    std::uint32_t variable;  // where its values begin, among those of the samples that walk side by side
+    std::uint32_t left;
   };
   struct Tree {
     std::int32_t root, depth;
