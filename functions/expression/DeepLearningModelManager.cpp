@@ -259,7 +259,8 @@ HRESULT DeepLearningModelManager::Unpack(const Model& model, String& definition)
   }
 
   // Complete or not at all: the folder gets its name at the end.
-  const String unpacked = GenerateFileName(m_root.empty() ? TempFolder() : String(FolderOf(m_root)), u".new-", {});
+  const String beside = model.source == Source::LocalPackage ? TempFolder() : String(FolderOf(m_root));
+  const String unpacked = GenerateFileName(beside, u".new-", {});
   HRESULT result = Extract(package, unpacked);
   String text;
   if (Succeeded(result) && item) result = TextOf(item, text);
