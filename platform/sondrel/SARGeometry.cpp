@@ -1,0 +1,163 @@
+#include "platform/sondrel/SARGeometry.h"
+
+#include <algorithm>
+#include <numbers>
+
+#include "platform/sondrel/SARUtilCoordSys.h"
+
+namespace tovi {
+namespace {
+
+using namespace SARUtilCoordSys;
+
+double Evaluate(const std::vector<double>& coefficients, double x) {
+  double sum = 0;
+  for (std::size_t i = coefficients.size(); i-- > 0;) sum = coefficients[i] + x * sum;
+  return sum;
+}
+
+// The distance of the ellipsoid from the centre of the earth, in the direction of a point.
+double RadiusUnder(const Vector3& point) {
+  const double squareOfRatio = 1 - squaredEccentricity;  // of the half axes
+  const double ofAxis = point.z * point.z, ofEquator = point.x * point.x + point.y * point.y;
+  return equatorialRadius * std::sqrt((ofEquator + ofAxis) / (ofEquator + ofAxis / squareOfRatio));
+}
+
+}  // namespace
+
+HRESULT SARGeometry::Create(SARImage image, Orbit orbit, SARGeometry& out) {
+  const bool hasPixels = image.columns > 0 && image.rows > 0 && image.lineInterval != 0 && image.columnSpacing > 0 &&
+                         image.nearRange > 0 &&
+                         std::isfinite(image.lineInterval + image.columnSpacing + image.nearRange);
+  const bool hasBursts = !image.bursts.empty();
+  if (!hasPixels || orbit.IsEmpty() || (hasBursts && image.linesPerBurst <= 0)) return E_FAIL;
+  out.m_image = std::move(image);
+  out.m_orbit = std::move(orbit);
+  out.m_middleTime = out.SightOf(0, out.m_image.rows / 2).time;
+  return S_OK;
+}
+
+const SARImage::RangeConversion& SARGeometry::ConversionAt(double time) const {
+  const std::vector<SARImage::RangeConversion>& all = m_image.conversions;
+  const auto next = std::ranges::lower_bound(all, time, {}, &SARImage::RangeConversion::time);
+  if (next == all.begin()) return *next;
+  const auto previous = std::prev(next);
+  return next == all.end() || time - previous->time < next->time - time ? *previous : *next;
+}
+
+SARGeometry::Sight SARGeometry::SightOf(double column, double row) const {
+  double start = 0;
+  if (!m_image.bursts.empty()) {
+    const double lines = m_image.linesPerBurst, last = static_cast<double>(m_image.bursts.size() - 1);
+    const double burst = std::clamp(std::floor(row / lines), 0.0, last);
+    if (std::isnan(burst)) return {};
+    start = m_image.bursts[static_cast<std::size_t>(burst)].start;
+    row -= burst * lines;
+  }
+  const double time = start + row * m_image.lineInterval;
+  const double distance = (m_image.startsFar ? m_image.columns - 1 - column : column) * m_image.columnSpacing;
+  if (m_image.conversions.empty()) return {time, m_image.nearRange + distance};
+  const SARImage::RangeConversion& conversion = ConversionAt(time);
+  return {time, Evaluate(conversion.toSlant, distance - conversion.groundOrigin)};
+}
+
+WKSPoint SARGeometry::PixelOf(const Sight& sight) const {
+  double row = sight.time / m_image.lineInterval;
+  if (!m_image.bursts.empty()) {
+    const auto isOver = [&](const SARImage::Burst& burst) { return burst.end < sight.time; };
+    const auto last = std::prev(m_image.bursts.end());
+    const auto burst = std::find_if_not(m_image.bursts.begin(), last, isOver);
+    row = static_cast<double>(burst - m_image.bursts.begin()) * m_image.linesPerBurst +
+          (sight.time - burst->start) / m_image.lineInterval;
+  }
+  double distance = sight.range - m_image.nearRange;
+  if (!m_image.conversions.empty()) {
+    const SARImage::RangeConversion& conversion = ConversionAt(sight.time);
+    distance = Evaluate(conversion.toGround, sight.range - conversion.slantOrigin);
+  }
+  const double column = distance / m_image.columnSpacing;
+  return {m_image.startsFar ? m_image.columns - 1 - column : column, row};
+}
+
+SARGeometry::Sight SARGeometry::SightOf(const Vector3& point, double guess) const {
+  Sight sight{std::isnan(guess) ? m_middleTime : guess};
+  Orbit::State state;
+  if (!m_orbit.FindPassing(point, sight.time, sight.range, state)) return {};
+  const double toTheRight = Dot(point - state.position, Cross(state.velocity, state.position));
+  return (m_image.looksLeft ? toTheRight < 0 : toTheRight > 0) ? sight : Sight{};
+}
+
+// The points of this range lie on a circle around the satellite, square to its path. Newton's method turns the line of
+// sight until it ends on the ellipsoid, beginning from where it would meet a sphere.
+bool SARGeometry::FindGround(const Sight& sight, double height, Vector3& point) const {
+  constexpr int mostSteps = 20;
+  constexpr double lastStep = 0.1;  // metres; what is left after it is less than a millionth of a metre
+  Orbit::State state;
+  if (!m_orbit.At(sight.time, state)) return false;
+  const Vector3& satellite = state.position;
+  const Vector3 across = Cross(state.velocity, satellite), downwards = Cross(state.velocity, across);
+  const Vector3 aside = (m_image.looksLeft ? -1 : 1) / Length(across) * across,
+                down = 1 / Length(downwards) * downwards;
+
+  const double a = equatorialRadius + height, b = equatorialRadius * std::sqrt(1 - squaredEccentricity) + height;
+  const double forEquator = 1 / (a * a), forAxis = 1 / (b * b);
+  const double radius = RadiusUnder(satellite) + height, range = sight.range;
+  double cosine = (Dot(satellite, satellite) + range * range - radius * radius) / (-2 * range * Dot(satellite, down));
+  if (!(std::fabs(cosine) < 1)) return false;
+  double sine = std::sqrt(1 - cosine * cosine);
+  for (int i = 0; i < mostSteps; ++i) {
+    const Vector3 look = cosine * down + sine * aside, turned = cosine * aside - sine * down;
+    point = satellite + range * look;
+    const Vector3 normal{forEquator * point.x, forEquator * point.y, forAxis * point.z};
+    const double step = (1 - Dot(point, normal)) / (2 * Dot(turned, normal));  // metres along the circle
+    const double turn = step / range;
+    const double c = cosine - turn * sine, s = sine + turn * cosine, length = std::sqrt(c * c + s * s);
+    cosine = c / length;
+    sine = s / length;
+    if (!(std::fabs(step) < lastStep)) continue;
+    point = satellite + range * (cosine * down + sine * aside);
+    return sine > 0 && Dot(look, normal) < 0;  // else the earth is between
+  }
+  return false;
+}
+
+void SARGeometry::ToGround(std::span<WKSPoint> points, std::span<const double> heights) const {
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    Vector3 ground;
+    const bool isFound = FindGround(SightOf(points[i].x, -points[i].y), heights[i], ground);
+    points[i] = isFound ? ToLongitudeLatitude(ground) : WKSPoint();
+  }
+}
+
+void SARGeometry::ToImage(std::span<WKSPoint> points, std::span<const double> heights) const {
+  double guess = noCoordinate;
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    const Sight sight = SightOf(ToEarthFixed(points[i].x, points[i].y, heights[i]), guess);
+    const WKSPoint pixel = PixelOf(sight);
+    points[i] = {pixel.x, -pixel.y};
+    guess = sight.time;
+  }
+}
+
+Vector3 ToEarthFixed(double longitude, double latitude, double height) {
+  Vector3 point{noCoordinate, noCoordinate, noCoordinate};
+  FromGeodeticToGeocentric(squaredEccentricity, equatorialRadius, height, latitude, longitude, point.x, point.y,
+                           point.z);
+  return point;
+}
+
+// Bowring, "Transformation from spatial to geographical coordinates", 1976: his first step is good to a millionth of a
+// metre near the ground.
+WKSPoint ToLongitudeLatitude(const Vector3& point) {
+  constexpr double degrees = 180 / std::numbers::pi;
+  static const double ratio = std::sqrt(1 - squaredEccentricity), polarRadius = equatorialRadius * ratio;
+  const double fromAxis = std::sqrt(point.x * point.x + point.y * point.y);
+  const double c = ratio * fromAxis, s = point.z, length = std::sqrt(c * c + s * s);
+  const double cosine = c / length, sine = s / length;  // of the reduced latitude
+  const double secondEccentricity = squaredEccentricity / (1 - squaredEccentricity);
+  const double latitude = std::atan2(point.z + secondEccentricity * polarRadius * sine * sine * sine,
+                                     fromAxis - squaredEccentricity * equatorialRadius * cosine * cosine * cosine);
+  return {std::atan2(point.y, point.x) * degrees, latitude * degrees};
+}
+
+}  // namespace tovi

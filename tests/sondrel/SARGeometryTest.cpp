@@ -1,0 +1,180 @@
+#include "platform/sondrel/SARGeometry.h"
+
+#include "platform/sondrel/SARPolynomials.h"
+#include "platform/sondrel/TiePointGrid.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+// A satellite on a circle over the meridian 0, northwards from the equator at time 0.
+constexpr double orbitRadius = 7.07e6, turn = 1.06e-3;  // metres, radians a second
+
+StateVector CircularState(double time) {
+  const double c = std::cos(turn * time), s = std::sin(turn * time), speed = orbitRadius * turn;
+  return {time, {orbitRadius * c, 0, orbitRadius * s}, {-speed * s, 0, speed * c}};
+}
+
+Orbit CircularOrbit(double from, double to) {
+  std::vector<StateVector> table;
+  for (double time = from; time <= to; time += 10) table.push_back(CircularState(time));
+  return Orbit(table);
+}
+
+SARGeometry::Sight CircularSight(const Vector3& p) {
+  const double time = std::atan2(p.z, p.x) / turn, fromAxis = std::sqrt(p.x * p.x + p.z * p.z) - orbitRadius;
+  return {time, std::sqrt(fromAxis * fromAxis + p.y * p.y)};
+}
+
+TEST(OrbitTest, PassesSmoothlyThroughItsTable) {
+  const Orbit orbit = CircularOrbit(-20, 40);
+  Orbit::State state;
+  for (const double time : {-30.0, -14.0, 0.0, 3.0, 25.0, 39.9, 50.0}) {
+    ASSERT_TRUE(orbit.At(time, state)) << time;
+    const bool isBetween = time > -20 && time < 40;
+    const StateVector expected = CircularState(time);
+    EXPECT_NEAR(Length(state.position - expected.position), 0, isBetween ? 1e-7 : 1e-4) << time;
+    EXPECT_NEAR(Length(state.velocity - expected.velocity), 0, isBetween ? 1e-7 : 1e-4) << time;
+    EXPECT_NEAR(Length(state.acceleration + turn * turn * expected.position), 0, 1e-4) << time;
+  }
+  EXPECT_FALSE(orbit.At(-30.1, state));
+  EXPECT_FALSE(orbit.At(50.1, state));
+  EXPECT_TRUE(Orbit({CircularState(0), CircularState(0)}).IsEmpty());
+  EXPECT_TRUE(Orbit({CircularState(10), CircularState(0)}).At(5, state));
+  EXPECT_NEAR(Length(state.position - CircularState(5).position), 0, 0.01) << "two vectors make a cubic";
+}
+
+SARImage Scene() {
+  SARImage image;
+  image.columns = 20000;
+  image.rows = 10000;
+  image.lineInterval = 0.002;
+  image.nearRange = 8e5;
+  image.columnSpacing = 10;
+  return image;
+}
+
+TEST(SARGeometryTest, PixelsAndGroundBelongTogether) {
+  using Change = void (*)(SARImage&);
+  const struct {
+    const char* name;
+    Change change;
+    double east;  // on which side the ground lies
+    WKSPoint (*pixel)(double time, double range);
+  } cases[] = {
+      {"plain", [](SARImage&) {}, 1,
+       [](double t, double r) {
+         return WKSPoint{(r - 8e5) / 10, t / 0.002};
+       }},
+      {"left", [](SARImage& i) { i.looksLeft = true; }, -1,
+       [](double t, double r) {
+         return WKSPoint{(r - 8e5) / 10, t / 0.002};
+       }},
+      {"far first", [](SARImage& i) { i.startsFar = true; }, 1,
+       [](double t, double r) {
+         return WKSPoint{19999 - (r - 8e5) / 10, t / 0.002};
+       }},
+      {"last first", [](SARImage& i) { i.lineInterval = -0.002; }, 1,
+       [](double t, double r) {
+         return WKSPoint{(r - 8e5) / 10, t / -0.002};
+       }},
+      {"bursts",
+       [](SARImage& i) {
+         i.linesPerBurst = 5000;
+         i.bursts = {{0, 9}, {8, 18}};
+       },
+       1,
+       [](double t, double r) {
+         return WKSPoint{(r - 8e5) / 10, t <= 9 ? t / 0.002 : 5000 + (t - 8) / 0.002};
+       }},
+      {"ground range",
+       [](SARImage& i) {
+         i.conversions = {{0, 8e5, 100, {0, 2}, {8e5 + 50, 0.5}}, {10, 8e5, 0, {0, 1.25}, {8e5, 0.8}}};
+       },
+       1,
+       [](double t, double r) {
+         return WKSPoint{(r - 8e5) * (t < 5 ? 2 : 1.25) / 10, t / 0.002};
+       }},
+  };
+  for (const auto& [name, change, east, pixel] : cases) {
+    SARImage image = Scene();
+    change(image);
+    SARGeometry geometry;
+    ASSERT_EQ(SARGeometry::Create(image, CircularOrbit(-30, 50), geometry), S_OK);
+    for (const auto& [longitude, latitude, height] :
+         {std::array{3.0, 0.1, 0.0}, {4.5, 0.5, 8848.0}, {3.5, 1.0, -430.0}}) {
+      const Vector3 ground = ToEarthFixed(east * longitude, latitude, height);
+      const auto [time, range] = CircularSight(ground);
+      const SARGeometry::Sight sight = geometry.SightOf(ground);
+      EXPECT_NEAR(sight.time, time, 1e-9) << name;
+      EXPECT_NEAR(sight.range, range, 1e-6) << name;
+      const WKSPoint expected = pixel(time, range);
+      WKSPoint point{east * longitude, latitude};
+      geometry.ToImage({&point, 1}, {&height, 1});
+      EXPECT_NEAR(point.x, expected.x, 1e-5) << name;
+      EXPECT_NEAR(point.y, -expected.y, 1e-5) << name;
+      geometry.ToGround({&point, 1}, {&height, 1});
+      EXPECT_NEAR(point.x, east * longitude, 1e-6) << name;
+      EXPECT_NEAR(point.y, latitude, 1e-7) << name;
+    }
+  }
+}
+
+TEST(SARGeometryTest, WhatTheRadarDoesNotSeeHasNoPlace) {
+  SARGeometry geometry;
+  ASSERT_EQ(SARGeometry::Create(Scene(), CircularOrbit(-30, 50), geometry), S_OK);
+  constexpr double seaLevel[] = {0, 0, 0, 0};
+  WKSPoint onGround[] = {{-3, 0.5}, {3, 20}, {3, noCoordinate}, {3, 0.5}};  // other side, beyond the orbit, empty
+  geometry.ToImage(onGround, seaLevel);
+  EXPECT_TRUE(onGround[0].IsEmpty() && onGround[1].IsEmpty() && onGround[2].IsEmpty() && !onGround[3].IsEmpty());
+  WKSPoint inImage[] = {{-20000, 0}, {300000, 0}, {0, -100000}, {0, 0}};  // above ground, beyond the horizon, no orbit
+  geometry.ToGround(inImage, seaLevel);
+  EXPECT_TRUE(inImage[0].IsEmpty() && inImage[1].IsEmpty() && inImage[2].IsEmpty() && !inImage[3].IsEmpty());
+
+  EXPECT_EQ(SARGeometry::Create(Scene(), Orbit(), geometry), E_FAIL);
+  EXPECT_EQ(SARGeometry::Create(SARImage(), CircularOrbit(-30, 50), geometry), E_FAIL);
+}
+
+TEST(SARPolynomialsTest, AreReadAndComputed) {
+  const auto read = [](TextView text, RadarUtil::PolynomialRows& rows) {
+    return RadarUtil::GetTwoDimensionalPolynomialCoefs(ParseJSONObject(text), rows);
+  };
+  RadarUtil::PolynomialRows rows;
+  double value = 1;
+  RadarUtil::ComputeTwoDimensionalPolynomialValue(rows, 2, 3, value);
+  EXPECT_EQ(value, 1);
+  // 5 + 2 x1² + 7 x1 x2
+  ASSERT_EQ(read(uR"({"order1": 2, "order2": 1, "coefficients": [{"exponent1": 0, "exponent2": 0, "value": 5},
+      {"exponent1": 2, "exponent2": 0, "value": 2}, {"exponent1": 1, "exponent2": 1, "value": 7}]})",
+                 rows),
+            S_OK);
+  double x1 = 0, x2 = 0;
+  RadarUtil::ComputeIndicesGlobalRowColToImgSpatialCoordXRowYCol(0.5, 2, x1, x2, 4, 9, 10, 10);
+  EXPECT_EQ(x1, -2);
+  EXPECT_EQ(x2, -3);
+  RadarUtil::ComputeTwoDimensionalPolynomialValue(rows, x1, x2, value);
+  EXPECT_EQ(value, 5 + 8 + 42);
+  EXPECT_EQ(
+      read(uR"({"order1": 0, "order2": 0, "coefficients": [{"exponent1": 1, "exponent2": 0, "value": 5}]})", rows),
+      E_INVALIDARG);
+  EXPECT_EQ(read(uR"({"order1": 21, "order2": 0, "coefficients": []})", rows), E_INVALIDARG);
+  EXPECT_EQ(rows.size(), 3u);
+}
+
+TEST(TiePointGridTest, IsLinearBetweenItsPoints) {
+  const auto make = [](std::uint64_t height, std::uint64_t width, std::vector<double> values) {
+    return TiePointGrid::NewTiePointGrid(0.5, 0.5, 10, 5, height, width, 10, 20, "incidence_angle", "deg", values);
+  };
+  const auto grid = make(3, 3, {30, 31, 32, 40, 41, 42, 50, 51, 52});
+  ASSERT_TRUE(grid);
+  EXPECT_EQ(grid->GetRasterWidth(), 20);
+  EXPECT_EQ(grid->GetRasterHeight(), 10);
+  EXPECT_DOUBLE_EQ(grid->GetPixelValueAt(0, 0), 30);
+  EXPECT_DOUBLE_EQ(grid->GetPixelValueAt(1, 15), 33.5);
+  EXPECT_DOUBLE_EQ(grid->GetPixelValueAt(-1, 99), 31.9);
+  EXPECT_FALSE(make(1, 3, {1, 2, 3}));
+  EXPECT_FALSE(make(2, 3, {1, 2, 3, 4, 5}));
+}
+
+}  // namespace
+}  // namespace tovi::test
