@@ -38,6 +38,8 @@ class GrownDataset final : public BasicRasterDataset {
     m_about.transform = MakeIdentityTransform(grid.reference);
     m_about.bandCount = growing.bands;
     m_about.pixelType = growing.type;
+    const BasicRasterDataset* const dataset = input.raster->view.Dataset();
+    m_about.hasMeans = !dataset || (dataset->About().hasMeans && !dataset->About().isThematic);
   }
 
   HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
@@ -196,6 +198,7 @@ HRESULT RegionGrowFunction::Read(const Request& request, PixelBlock& out) const 
   if (const HRESULT result = m_placedSeeds.Get(seeds, [this](auto& fresh) { return LoadSeeds(fresh); }); Failed(result))
     return ChainError(result, {}, Args::PointFeatureClass);
   if (seeds->empty()) return m_input.Read(request, out);
+  if (out.SeriesLength() > 1) return E_NOTIMPL;
 
   const Grid& own = m_input.raster->view.grid;
   PointPair cell{request.grid.CellWidth(), request.grid.CellHeight()};
@@ -212,8 +215,9 @@ HRESULT RegionGrowFunction::Read(const Request& request, PixelBlock& out) const 
     growing.seeds = placed;
     growing.cells = {0, 0, own.columns, own.rows};
     const Raster& reader = request.output ? *request.output : *m_input.raster;
-    return ReadAligned(*Make<GrownDataset>(m_input, reader, growing)->FullRaster(), &reader, request.column,
-                       request.row, out, ReadGrid | ReadResampling);
+    const auto grown = Make<GrownDataset>(m_input, reader, growing);
+    return ReadAligned(*grown->FullRaster(), &reader, request.column, request.row, out,
+                       grown->About().hasMeans ? ReadGrid | ReadResampling : ReadGrid);
   }
   RETURN_IF_FAILED(PlaceSeeds(*seeds, request.grid, cell, placed));
   growing.seeds = placed;

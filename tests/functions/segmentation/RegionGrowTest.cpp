@@ -141,6 +141,15 @@ TEST(RegionGrowTest, GrowsOnTheReadersGrid) {
     }
 }
 
+TEST(RegionGrowTest, MixesNoCounts) {
+  const auto pixels = MakeRaster({.columns = 4, .rows = 1, .type = rstU8, .bands = {{9, 9, 9, 1}}});
+  const auto counts = Apply("RegionPixelCountFunction", {{u"Raster", ValueOf(pixels)}, {u"MaxRegionSize", 9}});
+  const auto view = Grow(counts, {{0, 0, 1, 1, 7}})->Copy();
+  view->view.grid.columns = 8;
+  view->view.resampling = rstBilinear;
+  ExpectValues(Read(view), {7, 7, 3, 3, 3, 3, 1, 1});
+}
+
 TEST(RegionGrowTest, RefusesTablesWithoutSeeds) {
   struct Case {
     const char16_t* argument;
