@@ -10,6 +10,8 @@
 
 namespace tovi {
 
+class SARProperties;
+
 // What a product tells about its image. Times are seconds from the first line.
 struct SARImage {
   std::int32_t columns = 0, rows = 0;
@@ -34,6 +36,7 @@ struct SARImage {
 
   bool startsFar = false;  // column 0 is the farthest
   bool looksLeft = false;
+  double groundHeight = 0;  // in the middle, above the ellipsoid
 };
 
 class SARGeometry {
@@ -69,6 +72,11 @@ class SARGeometry {
   Orbit m_orbit;
   double m_middleTime = 0;
 };
+
+// Of the product that the keys describe. Rows are those of the image, or the lines of a continuous one, which has
+// no bursts. E_FAIL when the keys do not suffice.
+enum class SARRows { OfImage, Continuous };
+HRESULT ReadSARGeometry(const SARProperties& keys, SARRows rows, SARGeometry& out);
 
 // WGS 84, in degrees and metres.
 Vector3 ToEarthFixed(double longitude, double latitude, double height);

@@ -61,6 +61,34 @@ TEST(TransformTest, FitsFindTheFormulaBehindTheirPoints) {
   EXPECT_TRUE(Carried(plane, toviNativeToMap, {-60, 0}).IsEmpty()) << "beyond the horizon";
 }
 
+TEST(TransformTest, APolynomialCanGetOtherControlPoints) {
+  const auto doubled = [](WKSPoint p) { return WKSPoint{2 * p.x, 2 * p.y}; };
+  const auto shifted = [](WKSPoint p) { return WKSPoint{p.x + 1, p.y}; };
+  ControlPoints points = PointsOf(3, doubled);
+  points.reference = MakeSpatialReference("EPSG:4326");
+  const auto transform = MakePolynomialTransform(points, 0).Query<IControlPointXform>();
+  ASSERT_TRUE(transform);
+  const auto geodata = transform.Query<IGeodataXform>();
+  geodata->put_SpatialReference(MakeSpatialReference("EPSG:3857"));
+  constexpr double degree = 111319.4908;  // in Mercator's metres
+  std::vector<WKSPoint> native, map;
+  std::int32_t order = 0;
+  ASSERT_EQ(transform->GetControlPoints(native, map, order), S_OK);
+  EXPECT_EQ(order, 2);
+  ASSERT_EQ(native.size(), 9u);
+  ASSERT_EQ(map.size(), 9u);
+  ExpectNear(native[1], {10, 0}, 0);
+  ExpectNear(map[1], {20 * degree, 0}, 0.01);
+
+  const ControlPoints others = PointsOf(2, shifted);
+  EXPECT_EQ(transform->DefineFromControlPoints(others.native, others.map, 2), E_INVALIDARG);
+  EXPECT_EQ(transform->DefineFromControlPoints(others.native, {others.map[0]}, 1), E_INVALIDARG);
+  EXPECT_EQ(transform->DefineFromControlPoints(others.native, others.map, 0), E_INVALIDARG);
+  ExpectNear(Carried(geodata, toviNativeToMap, {10, 0}), {20 * degree, 0}, 0.01);
+  ASSERT_EQ(transform->DefineFromControlPoints(others.native, others.map, 1), S_OK);
+  ExpectNear(Carried(geodata, toviNativeToMap, {10, 0}), {11, 0}, 1e-6);
+}
+
 TEST(TransformTest, PointsThatDetermineNothingAreRefused) {
   const auto same = [](WKSPoint p) { return p; };
   const std::vector<WKSPoint> line = {{0, 0}, {1, 1}, {2, 2}, {3, 3}};

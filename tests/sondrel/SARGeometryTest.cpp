@@ -1,29 +1,14 @@
-#include "platform/sondrel/SARGeometry.h"
-
 #include "platform/sondrel/SARPolynomials.h"
 #include "platform/sondrel/TiePointGrid.h"
-#include "tests/Support.h"
+#include "tests/RadarProducts.h"
 
 namespace tovi::test {
 namespace {
-
-// A satellite on a circle over the meridian 0, northwards from the equator at time 0.
-constexpr double orbitRadius = 7.07e6, turn = 1.06e-3;  // metres, radians a second
-
-StateVector CircularState(double time) {
-  const double c = std::cos(turn * time), s = std::sin(turn * time), speed = orbitRadius * turn;
-  return {time, {orbitRadius * c, 0, orbitRadius * s}, {-speed * s, 0, speed * c}};
-}
 
 Orbit CircularOrbit(double from, double to) {
   std::vector<StateVector> table;
   for (double time = from; time <= to; time += 10) table.push_back(CircularState(time));
   return Orbit(table);
-}
-
-SARGeometry::Sight CircularSight(const Vector3& p) {
-  const double time = std::atan2(p.z, p.x) / turn, fromAxis = std::sqrt(p.x * p.x + p.z * p.z) - orbitRadius;
-  return {time, std::sqrt(fromAxis * fromAxis + p.y * p.y)};
 }
 
 TEST(OrbitTest, PassesSmoothlyThroughItsTable) {
@@ -35,7 +20,7 @@ TEST(OrbitTest, PassesSmoothlyThroughItsTable) {
     const StateVector expected = CircularState(time);
     EXPECT_NEAR(Length(state.position - expected.position), 0, isBetween ? 1e-7 : 1e-4) << time;
     EXPECT_NEAR(Length(state.velocity - expected.velocity), 0, isBetween ? 1e-7 : 1e-4) << time;
-    EXPECT_NEAR(Length(state.acceleration + turn * turn * expected.position), 0, 1e-4) << time;
+    EXPECT_NEAR(Length(state.acceleration + orbitTurn * orbitTurn * expected.position), 0, 1e-4) << time;
   }
   EXPECT_FALSE(orbit.At(-30.1, state));
   EXPECT_FALSE(orbit.At(50.1, state));

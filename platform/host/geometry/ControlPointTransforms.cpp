@@ -75,7 +75,7 @@ struct Fit {
   GdalTransformer transformer{};
 };
 
-class PolynomialTransform final : public ModelTransform<PolynomialTransform, Fit> {
+class PolynomialTransform final : public ModelTransform<PolynomialTransform, Fit, IControlPointXform> {
  public:
   PolynomialTransform() : ModelTransform(aboutPolynomial) {}
 
@@ -89,6 +89,28 @@ class PolynomialTransform final : public ModelTransform<PolynomialTransform, Fit
     state.transformer =
         GdalTransformer(GDALCreateGCPTransformer(static_cast<int>(points.size()), points.data(), state.order, FALSE));
     return static_cast<bool>(state.transformer);
+  }
+
+  HRESULT GetControlPoints(std::vector<WKSPoint>& native, std::vector<WKSPoint>& map, std::int32_t& order) override {
+    return Guard([&]() -> HRESULT {
+      std::vector<WKSPoint> places = state.pairs.map;
+      RETURN_IF_FAILED(state.side.FromModel(places));
+      native = state.pairs.native;
+      map = std::move(places);
+      order = state.order > 0 ? state.order : native.size() < 6 ? 1 : 2;  // as GDAL chooses
+      return S_OK;
+    });
+  }
+  HRESULT DefineFromControlPoints(std::vector<WKSPoint> native, std::vector<WKSPoint> map,
+                                  std::int32_t order) override {
+    if (order < 1) return E_INVALIDARG;
+    return Guard([&] {
+      const auto fitted = Make<PolynomialTransform>();
+      fitted->state = {{std::move(native), std::move(map)}, {state.side.wanted, state.side.wanted}, order};
+      if (!fitted->Solve()) return E_INVALIDARG;
+      state = fitted->state;
+      return S_OK;
+    });
   }
 
   void Persist(Archive& archive) override {

@@ -51,6 +51,17 @@ struct IProductModelTransform : Interface<> {
   virtual HRESULT put_ProductModel(const VARIANT& model) = 0;
 };
 
+// Answered by polynomials that were fitted to places known in both spaces.
+struct IControlPointXform : Interface<> {
+  static constexpr GUID iid = "B8A34DB7-E73B-4A09-8815-A7B729E33504"_guid;
+  // As many native points as points of the map, which are in the transform's reference.
+  virtual HRESULT GetControlPoints(std::vector<WKSPoint>& native, std::vector<WKSPoint>& map, std::int32_t& order) = 0;
+  // Fits both directions anew. E_INVALIDARG, and the transform as before, unless there are 3 pairs for order 1, 6 for
+  // order 2, or 10 for order 3, that determine it.
+  virtual HRESULT DefineFromControlPoints(std::vector<WKSPoint> native, std::vector<WKSPoint> map,
+                                          std::int32_t order) = 0;
+};
+
 // Places that are known both in native space and on the map.
 struct ControlPoints {
   std::vector<WKSPoint> native, map;

@@ -1,4 +1,4 @@
-// The height of the ground under a sensor.
+// The height of the ground under a sensor, and where its lines of sight meet the ground.
 #include "platform/host/rasters/SensorTransform.h"
 
 #include <map>
@@ -6,6 +6,7 @@
 #include "platform/host/documents/Persist.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/BasicSensorTransform.h"
 
 namespace tovi {
 namespace {
@@ -84,7 +85,7 @@ HRESULT SampleRaster(const Raster& raster, std::span<const WKSPoint> places, std
 
 HRESULT Terrain::Heights(std::span<const WKSPoint> places, std::span<double> out) const {
   std::ranges::fill(out, noCoordinate);
-  if (!IsLevel()) RETURN_IF_FAILED(SampleRaster(*raster, places, out));
+  if (const Raster* used = RasterInUse()) RETURN_IF_FAILED(SampleRaster(*used, places, out));
   for (double& z : out) z = std::min(std::max((std::isnan(z) ? constantZ : z) * zFactor + zOffset, minimumZ), maximumZ);
   return S_OK;
 }
@@ -104,6 +105,80 @@ void Terrain::Persist(Archive& archive) {
   archive(u"MaximumZ", maximumZ);
   archive(u"UseElevationRaster", usesRaster);
   archive(u"CorrectGeoid", correctsGeoid);
+}
+
+HRESULT FindPixels(const SensorModel& model, const Terrain& terrain, std::span<WKSPoint> points,
+                   std::span<double> heights) {
+  std::vector<double> used(points.size());
+  RETURN_IF_FAILED(terrain.Heights(points, used));
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    if (std::isnan(heights[i])) heights[i] = used[i];
+    used[i] = heights[i];
+  }
+  RETURN_IF_FAILED(terrain.ToEllipsoid(points, used));
+  return model.Look(toviMapToNative, points, used);
+}
+
+// A guessed height gives a place, whose height is the next guess. On steep slopes the guesses swing about the answer,
+// so each swing halves the steps.
+HRESULT FindGround(const SensorModel& model, const Terrain& terrain, std::span<WKSPoint> points,
+                   std::span<double> heights) {
+  constexpr int mostRounds = 40;
+  constexpr double closeEnough = 1e-3;  // metres
+  struct Search {
+    std::size_t index;
+    WKSPoint pixel;
+    double guess, stride = 1, lastMiss = 0;  // heights above the ellipsoid
+  };
+  std::vector<Search> open;
+  for (std::size_t i = 0; i < points.size(); ++i) open.push_back({i, points[i], model.UsualHeight()});
+
+  for (int round = 0; round < mostRounds && !open.empty(); ++round) {
+    std::vector<WKSPoint> places;
+    std::vector<double> guesses, found(open.size());
+    for (const Search& search : open) {
+      places.push_back(search.pixel);
+      guesses.push_back(search.guess);
+    }
+    RETURN_IF_FAILED(model.Look(toviNativeToMap, places, guesses));
+    RETURN_IF_FAILED(terrain.Heights(places, found));
+    for (std::size_t i = 0; i < open.size(); ++i) {
+      points[open[i].index] = places[i];
+      heights[open[i].index] = found[i];
+    }
+    RETURN_IF_FAILED(terrain.ToEllipsoid(places, found));
+    std::vector<Search> still;
+    for (std::size_t i = 0; i < open.size(); ++i) {
+      Search search = open[i];
+      const double miss = found[i] - search.guess;
+      if (places[i].IsEmpty() || !(std::fabs(miss) > closeEnough)) continue;
+      if (miss * search.lastMiss < 0 && std::fabs(miss) > std::fabs(search.lastMiss) / 2) search.stride /= 2;
+      search.guess += search.stride * miss;
+      search.lastMiss = miss;
+      still.push_back(search);
+    }
+    open = std::move(still);
+  }
+  return S_OK;
+}
+
+HRESULT TransformWithHeights(const SensorModel& model, const Terrain& terrain, const MapSide& side,
+                             toviTransformDirection direction, std::span<WKSPointZ> points) {
+  std::vector<WKSPoint> places;
+  std::vector<double> heights;
+  for (const WKSPointZ& point : points) {
+    places.push_back({point.x, point.y});
+    heights.push_back(point.z == UndefinedElevation ? noCoordinate : point.z);
+  }
+  if (direction == toviNativeToMap) {
+    RETURN_IF_FAILED(FindGround(model, terrain, places, heights));
+    RETURN_IF_FAILED(side.FromModel(places));
+  } else {
+    RETURN_IF_FAILED(side.ToModel(places));
+    RETURN_IF_FAILED(FindPixels(model, terrain, places, heights));
+  }
+  for (std::size_t i = 0; i < points.size(); ++i) points[i] = {places[i].x, places[i].y, heights[i]};
+  return S_OK;
 }
 
 ComPtr<IElevationSettings> ElevationSettingsOf(IGeodataXform* transform) {

@@ -66,10 +66,10 @@ ComPtr<IGeodataXform> MakeRationalTransform(const std::vector<String>& items);
 struct Terrain {
   double constantZ = 0, zFactor = 1, zOffset = 0;
   double minimumZ = std::numeric_limits<double>::lowest(), maximumZ = std::numeric_limits<double>::max();
-  ComPtr<Raster> raster;
+  ComPtr<Raster> raster, lentRaster;  // the second serves while there is no first
   bool usesRaster = true, correctsGeoid = false;
 
-  bool IsLevel() const { return !raster || !usesRaster; }
+  const Raster* RasterInUse() const { return !usesRaster ? nullptr : raster ? raster.Get() : lentRaster.Get(); }
   // The ground's heights, above the geoid or the ellipsoid.
   HRESULT Heights(std::span<const WKSPoint> places, std::span<double> out) const;
   // Makes such heights heights above the ellipsoid.

@@ -1,0 +1,96 @@
+// What transforms of sensor models are built on: the settings of the ground's height, and the search for the place
+// where a line of sight meets it.
+#pragma once
+
+#include "platform/host/geometry/BasicTransform.h"
+#include "platform/host/rasters/SensorTransform.h"
+
+namespace tovi {
+
+// The model of a class below. Places are longitudes and latitudes of WGS 84, heights are above its ellipsoid.
+class SensorModel {
+ public:
+  // In place, between native space and places at the given heights. Many threads call it at once.
+  virtual HRESULT Look(toviTransformDirection direction, std::span<WKSPoint> points,
+                       std::span<const double> heights) const = 0;
+  virtual double UsualHeight() const = 0;  // of the ground that the model was made for
+
+ protected:
+  ~SensorModel() = default;
+};
+
+// In place, with heights as the settings of the terrain mean them. `heights` becomes those of the ground.
+HRESULT FindGround(const SensorModel& model, const Terrain& terrain, std::span<WKSPoint> points,
+                   std::span<double> heights);
+// Heights that are NaN become those of the ground.
+HRESULT FindPixels(const SensorModel& model, const Terrain& terrain, std::span<WKSPoint> points,
+                   std::span<double> heights);
+// With one of the two.
+HRESULT TransformWithHeights(const SensorModel& model, const Terrain& terrain, const MapSide& side,
+                             toviTransformDirection direction, std::span<WKSPointZ> points);
+
+// Its state has a MapSide called `side`, whose model is in WGS 84, and a Terrain called `terrain`.
+template <class Self, class State, class... Interfaces>
+class SensorTransform : public ModelTransform<Self, State, IElevationSettings2, IPointTransform3D, Interfaces...>,
+                        protected SensorModel {
+ public:
+  explicit SensorTransform(const PersistedClass& about)
+      : ModelTransform<Self, State, IElevationSettings2, IPointTransform3D, Interfaces...>(about) {
+    static const ComPtr<ISpatialReference> wgs84 = MakeSpatialReference("EPSG:4326");
+    this->state.side = {wgs84, wgs84};
+  }
+
+  HRESULT TransformPoints3D(toviTransformDirection direction, std::int32_t count, WKSPointZ* points) override {
+    if (count < 0 || (count > 0 && !points)) return E_INVALIDARG;
+    return Guard([&] {
+      return TransformWithHeights(*this, Ground(), this->state.side, direction,
+                                  {points, static_cast<std::size_t>(count)});
+    });
+  }
+
+  HRESULT get_ConstantZ(double* out) override { return Answer(Ground().constantZ, out); }
+  HRESULT put_ConstantZ(double z) override {
+    return std::isfinite(z) && z != UndefinedElevation ? Put(Ground().constantZ, z) : S_OK;
+  }
+  HRESULT get_ZFactor(double* out) override { return Answer(Ground().zFactor, out); }
+  HRESULT put_ZFactor(double factor) override { return Put(Ground().zFactor, factor); }
+  HRESULT get_ZOffset(double* out) override { return Answer(Ground().zOffset, out); }
+  HRESULT put_ZOffset(double offset) override { return Put(Ground().zOffset, offset); }
+  HRESULT get_ElevationRaster(IRaster** out) override { return HandOut(Ground().raster, out); }
+  HRESULT put_ElevationRaster(IRaster* raster) override {
+    const ComPtr<Raster> own = Query<Raster>(raster);
+    if (raster && !own) return E_INVALIDARG;
+    return Guard([&] { return Put(Ground().raster, own ? own->Copy() : nullptr); });
+  }
+  HRESULT get_UseElevationRaster(VARIANT_BOOL* out) override { return Answer(ToVariantBool(Ground().usesRaster), out); }
+  HRESULT put_UseElevationRaster(VARIANT_BOOL value) override { return Put(Ground().usesRaster, value != 0); }
+  HRESULT get_CorrectGeoid(VARIANT_BOOL* out) override { return Answer(ToVariantBool(Ground().correctsGeoid), out); }
+  HRESULT put_CorrectGeoid(VARIANT_BOOL value) override {
+    Terrain tried;
+    tried.correctsGeoid = value != 0;
+    RETURN_IF_FAILED(Guard([&] { return tried.ToEllipsoid({}, {}); }));
+    return Put(Ground().correctsGeoid, value != 0);
+  }
+  HRESULT get_MinimumZ(double* out) override { return Answer(Ground().minimumZ, out); }
+  HRESULT put_MinimumZ(double z) override { return Put(Ground().minimumZ, z); }
+  HRESULT get_MaximumZ(double* out) override { return Answer(Ground().maximumZ, out); }
+  HRESULT put_MaximumZ(double z) override { return Put(Ground().maximumZ, z); }
+
+ protected:
+  HRESULT Carry(toviTransformDirection direction, std::span<WKSPoint> points) const override {
+    std::vector<double> heights(points.size(), noCoordinate);
+    const auto find = direction == toviNativeToMap ? FindGround : FindPixels;
+    return find(*this, this->state.terrain, points, heights);
+  }
+
+ private:
+  Terrain& Ground() { return this->state.terrain; }
+
+  template <class T>
+  static HRESULT Put(T& setting, const T& value) {
+    setting = value;
+    return S_OK;
+  }
+};
+
+}  // namespace tovi

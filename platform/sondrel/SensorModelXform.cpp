@@ -1,0 +1,131 @@
+#include "platform/sondrel/SensorModelXform.h"
+
+#include "platform/host/rasters/BasicSensorTransform.h"
+#include "platform/host/rasters/RasterDataset.h"
+#include "platform/sondrel/SARGeometry.h"
+#include "platform/sondrel/SARProperties.h"
+#include "platform/sondrel/SARTexts.h"
+
+namespace tovi {
+namespace {
+
+constexpr PersistedClass aboutSensorModel{CLSID_SensorModelXform, u"SensorModelXform", transformVersions};
+constexpr PersistedClass aboutRangeDoppler{CLSID_RangeDopplerXform, u"RangeDopplerXform", transformVersions};
+
+struct RadarModel {
+  MapSide side;
+  Terrain terrain;
+  String name;
+  bool hasOwnConstant = false;                  // else the constant Z comes from the product
+  std::shared_ptr<const SARGeometry> geometry;  // none before the dataset is known
+};
+
+template <class Self, class... Interfaces>
+class RadarTransform : public SensorTransform<Self, RadarModel, IDatasetTransform, Interfaces...> {
+ public:
+  using SensorTransform<Self, RadarModel, IDatasetTransform, Interfaces...>::SensorTransform;
+  using SensorTransform<Self, RadarModel, IDatasetTransform, Interfaces...>::state;
+
+  HRESULT put_ConstantZ(double z) override {
+    state.hasOwnConstant |= std::isfinite(z) && z != UndefinedElevation;
+    return SensorTransform<Self, RadarModel, IDatasetTransform, Interfaces...>::put_ConstantZ(z);
+  }
+
+  void Persist(Archive& archive) override {
+    archive(u"SensorModelName", state.name);
+    archive(u"SpatialReference", state.side.wanted, u"SpatialReference");
+    state.terrain.Persist(archive);
+    if (archive.reads) state.hasOwnConstant = true;
+  }
+
+ protected:
+  HRESULT ReadModel(IRasterDataset* dataset, SARRows rows) {
+    const auto own = Query<BasicRasterDataset>(dataset);
+    if (!own) return E_INVALIDARG;
+    return Guard([&]() -> HRESULT {
+      const auto geometry = std::make_shared<SARGeometry>();
+      RETURN_IF_FAILED(ReadSARGeometry(*own, rows, *geometry));
+      state.geometry = geometry;
+      return S_OK;
+    });
+  }
+
+  HRESULT TakeGroundHeight() {
+    if (state.hasOwnConstant) return S_OK;
+    return Guard([&]() -> HRESULT {
+      const SARImage& image = state.geometry->Image();
+      WKSPoint middle{image.columns / 2.0, -image.rows / 2.0};
+      double undulation = 0;
+      state.geometry->ToGround({&middle, 1}, {&image.groundHeight, 1});
+      if (middle.IsEmpty()) return E_FAIL;
+      RETURN_IF_FAILED(state.terrain.ToEllipsoid({&middle, 1}, {&undulation, 1}));
+      state.terrain.constantZ = image.groundHeight - undulation;
+      return S_OK;
+    });
+  }
+
+  HRESULT Look(toviTransformDirection direction, std::span<WKSPoint> points,
+               std::span<const double> heights) const override {
+    if (!state.geometry) return E_PENDING;
+    if (direction == toviNativeToMap) state.geometry->ToGround(points, heights);
+    else state.geometry->ToImage(points, heights);
+    return S_OK;
+  }
+  double UsualHeight() const override { return state.geometry ? state.geometry->Image().groundHeight : 0; }
+};
+
+class SensorModelXform final : public RadarTransform<SensorModelXform, ISensorModelXform> {
+ public:
+  SensorModelXform() : RadarTransform(aboutSensorModel) {}
+
+  HRESULT put_SensorModelName(const char16_t* name) override {
+    if (View(name) != SARSysCnst::SAR_SENSOR_MODEL_RGZERO) return E_INVALIDARG;
+    return Guard([&] {
+      state.name = name;
+      return S_OK;
+    });
+  }
+  HRESULT putref_SourceDataset(IRasterDataset* dataset) override { return ReadModel(dataset, SARRows::OfImage); }
+  HRESULT Initialize(IRasterDataset* dataset) override {
+    RETURN_IF_FAILED(putref_SourceDataset(dataset));
+    return TakeGroundHeight();
+  }
+  HRESULT put_RasterDataset(IRasterDataset* dataset) override { return Initialize(dataset); }
+};
+
+class RangeDopplerXform final : public RadarTransform<RangeDopplerXform, IRangeDopplerXform> {
+ public:
+  RangeDopplerXform() : RadarTransform(aboutRangeDoppler) {}
+
+  HRESULT InitializeFromProperties(IRasterDataset* dataset) override {
+    const HRESULT result = put_RasterDataset(dataset);
+    return result == E_FAIL ? S_FALSE : result;
+  }
+  HRESULT putref_PairedXform(IGeodataXform* transform) override {
+    state.terrain.lentRaster = ElevationRasterOf(transform).Query<Raster>();
+    return S_OK;
+  }
+  HRESULT put_RasterDataset(IRasterDataset* dataset) override {
+    RETURN_IF_FAILED(ReadModel(dataset, SARRows::Continuous));
+    return TakeGroundHeight();
+  }
+};
+
+const LayerClass SensorModelXformClass{aboutSensorModel.clsid, aboutSensorModel.name, CreateObject<SensorModelXform>};
+const LayerClass RangeDopplerXformClass{aboutRangeDoppler.clsid, aboutRangeDoppler.name,
+                                        CreateObject<RangeDopplerXform>};
+
+}  // namespace
+
+ComPtr<IGeodataXform> RadarUtil::GetSARXform2(IRasterDataset* dataset, const char16_t* sensorModel, IRaster* elevation,
+                                              bool correctsGeoid, double constantZ, double zFactor, double zOffset) {
+  const auto transform = Make<SensorModelXform>();
+  const bool isReady = Succeeded(transform->put_SensorModelName(sensorModel)) &&
+                       Succeeded(transform->put_ElevationRaster(elevation)) &&
+                       Succeeded(transform->put_CorrectGeoid(ToVariantBool(correctsGeoid))) &&
+                       Succeeded(transform->put_ConstantZ(constantZ)) && Succeeded(transform->put_ZFactor(zFactor)) &&
+                       Succeeded(transform->put_ZOffset(zOffset)) && Succeeded(transform->Initialize(dataset));
+  return isReady ? transform : nullptr;
+}
+
+}  // namespace tovi

@@ -1,0 +1,160 @@
+#include "platform/sondrel/SensorModelXform.h"
+
+#include "platform/host/geometry/Projecting.h"
+#include "platform/sondrel/SARTexts.h"
+#include "platform/sondrel/SARUtilCoordSys.h"
+#include "tests/RadarProducts.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr const char16_t* model = SARSysCnst::SAR_SENSOR_MODEL_RGZERO;
+
+ComPtr<IGeodataXform> TransformOf(const ComPtr<Raster>& image, double constantZ = 0) {
+  return RadarUtil::GetSARXform2(image->view.Dataset(), model, nullptr, false, constantZ);
+}
+
+template <class Point>
+Point Carried(IGeodataXform* transform, toviTransformDirection direction, Point point) {
+  if constexpr (std::is_same_v<Point, WKSPoint>) EXPECT_EQ(transform->TransformPoints(direction, 1, &point), S_OK);
+  else EXPECT_EQ(Query<IPointTransform3D>(transform)->TransformPoints3D(direction, 1, &point), S_OK);
+  return point;
+}
+
+// Where the satellite of the test's product sees a place, in a continuous image.
+WKSPoint ExpectedPixel(double longitude, double latitude, double height) {
+  const SARGeometry::Sight sight = CircularSight(ToEarthFixed(longitude, latitude, height));
+  return {(sight.range - 8e5) / 10, -sight.time / 0.002};
+}
+
+void ExpectNear(WKSPoint actual, WKSPoint expected, double tolerance) {
+  EXPECT_NEAR(actual.x, expected.x, tolerance);
+  EXPECT_NEAR(actual.y, expected.y, tolerance);
+}
+
+TEST(SensorModelXformTest, PlacesAnImageByTheKeysOfItsProduct) {
+  const auto transform = TransformOf(OpenRadarProduct(CircularProduct()), 250);
+  ASSERT_TRUE(transform);
+  const WKSPoint pixel = ExpectedPixel(3.5, 0.6, 250);
+  ExpectNear(Carried(transform, toviMapToNative, WKSPoint{3.5, 0.6}), pixel, 1e-3);
+  ExpectNear(Carried(transform, toviNativeToMap, pixel), {3.5, 0.6}, 1e-7);
+
+  const WKSPointZ high = Carried(transform, toviMapToNative, WKSPointZ{3.5, 0.6, 2000});
+  ExpectNear({high.x, high.y}, ExpectedPixel(3.5, 0.6, 2000), 1e-3);
+  const WKSPointZ onGround = Carried(transform, toviNativeToMap, WKSPointZ{pixel.x, pixel.y, UndefinedElevation});
+  ExpectNear({onGround.x, onGround.y}, {3.5, 0.6}, 1e-7);
+  EXPECT_EQ(onGround.z, 250);
+
+  transform->put_SpatialReference(MakeSpatialReference("EPSG:32631"));
+  WKSPoint inMetres[] = {{3.5, 0.6}};
+  Project(inMetres, MakeSpatialReference("EPSG:4326"), MakeSpatialReference("EPSG:32631"));
+  ExpectNear(Carried(transform, toviNativeToMap, pixel), inMetres[0], 0.01);
+  ExpectNear(Carried(transform, toviMapToNative, inMetres[0]), pixel, 1e-3);
+}
+
+TEST(SensorModelXformTest, FollowsAnElevationRaster) {
+  // Rises by 4 m a cell of 0.01° towards the east, from 0 at 3°.
+  Values heights;
+  for (int i = 0; i < 200 * 100; ++i) heights.push_back(i % 200 * 4 + 2);
+  const auto elevation = MakeRaster({200, 100, rstF32, {heights}, 3, 1, 0.01, "EPSG:4326"});
+  const auto image = OpenRadarProduct(CircularProduct());
+  const auto transform = RadarUtil::GetSARXform2(image->view.Dataset(), model, elevation, false, 0);
+  ASSERT_TRUE(transform);
+  const WKSPoint pixel = ExpectedPixel(3.5, 0.6, 200);
+  ExpectNear(Carried(transform, toviMapToNative, WKSPoint{3.5, 0.6}), pixel, 1e-3);
+  const WKSPointZ ground = Carried(transform, toviNativeToMap, WKSPointZ{pixel.x, pixel.y, 0});
+  ExpectNear({ground.x, ground.y}, {3.5, 0.6}, 1e-6);
+  EXPECT_NEAR(ground.z, 200, 1e-2);
+
+  const auto other = Create<IGeodataXform>(CLSID_RangeDopplerXform);
+  ASSERT_EQ(other.Query<IRangeDopplerXform>()->InitializeFromProperties(image->view.Dataset()), S_OK);
+  ExpectNear(Carried(other, toviMapToNative, WKSPoint{3.5, 0.6}), ExpectedPixel(3.5, 0.6, 0), 1e-3);
+  ASSERT_EQ(other.Query<IRangeDopplerXform>()->putref_PairedXform(transform), S_OK);
+  ExpectNear(Carried(other, toviMapToNative, WKSPoint{3.5, 0.6}), pixel, 1e-3);
+}
+
+// Two bursts of 5000 lines: the second begins at 8 s, and supplies what was passed after 9 s.
+TEST(SensorModelXformTest, RowsAreThoseOfStackedBurstsOrOfAContinuousImage) {
+  auto keys = CircularProduct();
+  keys["Burst_Rows"] = "5000";
+  keys["Bursts"] = R"([{"azimuthTime": "2020-01-01T00:01:00"}, {"azimuthTime": "2020-01-01T00:01:08"}])";
+  const auto image = OpenRadarProduct(keys);
+  const auto stacked = TransformOf(image), continuous = Create<IGeodataXform>(CLSID_RangeDopplerXform);
+  ASSERT_TRUE(stacked);
+  ASSERT_EQ(continuous.Query<IRangeDopplerXform>()->InitializeFromProperties(image->view.Dataset()), S_OK);
+  for (const double latitude : {0.1, 0.7}) {
+    const WKSPoint pixel = ExpectedPixel(3.5, latitude, 0);
+    const bool isInSecond = -pixel.y * 0.002 > 9;
+    EXPECT_EQ(isInSecond, latitude > 0.5);
+    ExpectNear(Carried(continuous, toviMapToNative, WKSPoint{3.5, latitude}), pixel, 1e-3);
+    ExpectNear(Carried(stacked, toviMapToNative, WKSPoint{3.5, latitude}),
+               {pixel.x, isInSecond ? pixel.y - 1000 : pixel.y}, 1e-3);
+  }
+}
+
+TEST(SensorModelXformTest, TheProductSaysHowHighTheGroundIs) {
+  auto keys = CircularProduct();
+  const auto constantOf = [&](double z, bool correctsGeoid) {
+    const auto transform =
+        RadarUtil::GetSARXform2(OpenRadarProduct(keys)->view.Dataset(), model, nullptr, correctsGeoid, z);
+    double constant = 0;
+    ElevationSettingsOf(transform)->get_ConstantZ(&constant);
+    return constant;
+  };
+  EXPECT_EQ(constantOf(std::nan(""), false), 0);
+  keys["TerrainHeights"] = R"([{"azimuthTime": "2020-01-01T00:01:01", "value": 100},
+                               {"azimuthTime": "2020-01-01T00:01:11", "value": 200}])";
+  EXPECT_EQ(constantOf(std::nan(""), false), 200);
+  EXPECT_EQ(constantOf(50, false), 50);
+  keys["GeolocationGridPoints"] =
+      R"([{"line": 0, "pixel": 0, "height": 1}, {"line": 5000, "pixel": 10000, "height": 300},
+                                      {"line": 9999, "pixel": 19999, "height": 2}])";
+  EXPECT_EQ(constantOf(std::nan(""), false), 300);
+
+  // Above the geoid, the same ground has another number.
+  const WKSPoint middle = Carried(TransformOf(OpenRadarProduct(keys), 300), toviNativeToMap, WKSPoint{10000, -5000});
+  const double height = 300;
+  double aboveGeoid = 0;
+  ASSERT_TRUE(SARUtilCoordSys::GetOrthometricHeights(&middle.y, &middle.x, &height, 1, &aboveGeoid));
+  EXPECT_NEAR(constantOf(std::nan(""), true), aboveGeoid, 1e-6);
+}
+
+TEST(SARUtilCoordSysTest, TheGeoidLiesAboveTheEllipsoidInParis) {
+  const double latitudes[] = {49, 49}, longitudes[] = {2, 2};
+  double heights[] = {100, 0};
+  ASSERT_TRUE(SARUtilCoordSys::GetOrthometricHeights(latitudes, longitudes, heights, 2, heights));
+  EXPECT_NEAR(heights[0], 100 - 44.643, 0.001);
+  EXPECT_NEAR(heights[1], -44.643, 0.001);
+}
+
+TEST(SensorModelXformTest, IsStoredWithoutItsDataset) {
+  const auto image = OpenRadarProduct(CircularProduct());
+  const auto transform = TransformOf(image, 100);
+  ComPtr<IUnknown> read;
+  ASSERT_EQ(CloneThroughStream(transform, read), S_OK);
+  const auto copy = read.Query<IGeodataXform>();
+  WKSPoint point{3.5, 0.6};
+  EXPECT_EQ(copy->TransformPoints(toviMapToNative, 1, &point), E_PENDING);
+  ASSERT_EQ(copy.Query<IDatasetTransform>()->put_RasterDataset(image->view.Dataset()), S_OK);
+  ExpectNear(Carried(copy, toviMapToNative, WKSPoint{3.5, 0.6}), ExpectedPixel(3.5, 0.6, 100), 1e-3);
+}
+
+TEST(SensorModelXformTest, AProductThatLacksAKeyIsRefused) {
+  for (const char* key :
+       {"FirstLineUtcTime", "AzimuthTimeInterval", "SlantRangeTime", "RangeSamplingRate", "OrbitStateVectors"}) {
+    auto keys = CircularProduct();
+    keys.erase(key);
+    const auto image = OpenRadarProduct(keys);
+    EXPECT_FALSE(TransformOf(image)) << key;
+    EXPECT_EQ(Create<IRangeDopplerXform>(CLSID_RangeDopplerXform)->InitializeFromProperties(image->view.Dataset()),
+              S_FALSE)
+        << key;
+  }
+  const auto transform = Create<ISensorModelXform>(CLSID_SensorModelXform);
+  EXPECT_EQ(transform->put_SensorModelName(u"RPC"), E_INVALIDARG);
+  EXPECT_EQ(transform->Initialize(nullptr), E_INVALIDARG);
+  EXPECT_EQ(transform->Initialize(MakeRaster({1, 1, rstU8, {{1}}})->view.Dataset()), E_FAIL);
+}
+
+}  // namespace
+}  // namespace tovi::test
