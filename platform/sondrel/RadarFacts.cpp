@@ -4,7 +4,8 @@
 
 #include <cstring>
 
-#include "platform/sondrel/SARProperties.h"
+#include "platform/sondrel/RadarUtil.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -25,8 +26,16 @@ bool ReadDomain(GDALDataset& dataset, ProductFacts& facts) {
 
 }  // namespace
 
+void PutCalibratedPixels(std::int32_t calibration, NamedValues& values) {
+  const ComPtr<IPropertySet> settings = MakePropertySet(), history = MakePropertySet();
+  settings->SetProperty(u"CalibrationType", Variant(RadarUtil::CalibrationToString(calibration)));
+  history->SetProperty(u"RadiometricCalibration", Variant(settings));
+  values.Put(c_name_ProcessingHistory, Variant(history));
+  values.Put(c_name_Unit, Variant(u"Intensity"));
+}
+
 bool ReadRadarFacts(GDALDataset& dataset, const String& path, ProductFacts& facts) {
-  return ReadDomain(dataset, facts) || ReadSentinel1(dataset, path, facts);
+  return ReadDomain(dataset, facts) || ReadSentinel1(dataset, path, facts) || ReadRadarsat2(dataset, path, facts);
 }
 
 }  // namespace tovi

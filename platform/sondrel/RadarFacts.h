@@ -1,4 +1,5 @@
-// What the documents of a radar product tell about its images: the annotation of Sentinel-1, and for other satellites
+// What the documents of a radar product tell about its images: the annotation of Sentinel-1, the tables of
+// RADARSAT-2, and for other satellites
 // the items of GDAL's metadata domain "SAR", whose names are the keys.
 #pragma once
 
@@ -11,5 +12,9 @@ bool ReadRadarFacts(GDALDataset& dataset, const String& path, ProductFacts& fact
 
 // The readers behind it.
 bool ReadSentinel1(GDALDataset& dataset, const String& path, ProductFacts& facts);
+bool ReadRadarsat2(GDALDataset& dataset, const String& path, ProductFacts& facts);
+
+// The pixels are power that GDAL has calibrated; the history says so, lest it be done twice.
+void PutCalibratedPixels(std::int32_t calibration, NamedValues& values);
 
 }  // namespace tovi

@@ -9,6 +9,8 @@
 namespace tovi {
 namespace {
 
+constexpr TextView productKey = u"SAR_Product_";
+
 enum class Form { Text, Integer, Real, Boolean, Time, Object, List };
 
 struct FormOfKeys {
@@ -55,15 +57,16 @@ constexpr std::pair<const char16_t*, Form> beginnings[] = {
 };
 
 Form FormOf(TextView name) {
-  constexpr TextView product = u"SAR_Product_";
   for (const auto& [beginning, form] : beginnings)
-    if (EqualNoCase(name.substr(0, View(beginning).size()), beginning)) return form;
-  if (!EqualNoCase(name.substr(0, product.size()), product)) return Form::Text;
+    if (name.starts_with(beginning)) return form;
+  if (!name.starts_with(productKey)) return Form::Text;
   for (const auto& [form, names] : forms)
     for (const char16_t* known : names)
-      if (EqualNoCase(known, name.substr(product.size()))) return form;
+      if (name.substr(productKey.size()) == known) return form;
   return Form::Text;
 }
+
+bool IsOtherCase(TextView name, TextView known) { return name != known && EqualNoCase(name, known); }
 
 Variant AsBoolean(const VARIANT& value) {
   if (value.vt == VT_BSTR) {
@@ -91,6 +94,17 @@ Variant AsJSON(const VARIANT& value, const ComPtr<Made>& made) {
 }
 
 }  // namespace
+
+bool IsMisspeltSARKey(TextView name) {
+  for (const auto& [beginning, form] : beginnings)
+    if (IsOtherCase(name.substr(0, View(beginning).size()), beginning)) return true;
+  const TextView own = name.substr(std::min(name.size(), productKey.size()));
+  if (IsOtherCase(name.substr(0, productKey.size()), productKey)) return true;
+  for (const auto& [form, names] : forms)
+    for (const char16_t* known : names)
+      if (IsOtherCase(own, known)) return true;
+  return false;
+}
 
 Variant AsSARValue(TextView name, const VARIANT& value) {
   if (IsEmpty(value)) return {};

@@ -56,16 +56,20 @@ HRESULT SARVectorList::Read(IJSONArray* list, SARVectorList& out) {
   const auto isFixed = [](TextView name) {
     return EqualNoCase(name, u"azimuthTime") || EqualNoCase(name, u"line") || EqualNoCase(name, u"pixel");
   };
+  Variant columns;  // mostly those of the vector before
   for (const Variant& element : ElementsOf(list)) {
     const auto object = ObjectOf<IJSONObject>(element);
     Vector vector{};
     String time;
-    Variant columns;
+    Variant own;
     if (!TryGet(object, u"azimuthTime", time) || !ParseTime(time, vector.time) ||
-        !TryGet(object, u"line", vector.line) || !TryGet(object, u"pixel", columns) ||
-        !ReadNumbers(columns, vector.columns, ParseColumn) ||
-        std::ranges::adjacent_find(vector.columns, std::greater_equal()) != vector.columns.end())
+        !TryGet(object, u"line", vector.line) || !TryGet(object, u"pixel", own))
       return E_FAIL;
+    if (!found.m_vectors.empty() && IsEqual(own, columns)) vector.columns = found.m_vectors.back().columns;
+    else if (!ReadNumbers(own, vector.columns, ParseColumn) ||
+             std::ranges::adjacent_find(vector.columns, std::greater_equal()) != vector.columns.end())
+      return E_FAIL;
+    columns = std::move(own);
     std::int32_t count = 0;
     object->get_Count(&count);
     for (std::int32_t i = 0; i < count; ++i) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <optional>
 #include <set>
 
 #include "platform/sondrel/SARTexts.h"
@@ -52,25 +53,24 @@ struct Part {
   bool HasColumn(double column) const { return column >= firstColumn && column <= lastColumn; }
 };
 
-std::string JoinNumbers(const std::vector<double>& numbers) {
-  constexpr int digits = 9;  // the source has seven
+// Seven digits, as the source has.
+Variant JoinNumbers(const std::vector<double>& numbers) {
   std::string text;
+  text.reserve(numbers.size() * 9);
   char one[40];
   for (const double number : numbers) {
-    const auto end = std::to_chars(one, one + sizeof one, number, std::chars_format::general, digits).ptr;
     if (!text.empty()) text += ' ';
-    text.append(one, end);
+    text.append(one, std::to_chars(one, one + sizeof one, static_cast<float>(number)).ptr);
   }
-  return text;
+  return Variant(FromUtf8(text));
 }
 
-Variant MakeVector(std::int64_t time, std::int64_t line, const std::vector<double>& columns,
-                   const std::vector<double>& noise) {
+Variant MakeVector(std::int64_t time, std::int64_t line, const Variant& columns, const Variant& noise) {
   const ComPtr<IJSONObjectEx> vector = MakeJSONObject();
   vector->AddValue(u"azimuthTime", Variant(TimeToText(time)));
   vector->AddValue(u"line", Variant(static_cast<std::int32_t>(line)));
-  vector->AddValue(u"pixel", Variant(FromUtf8(JoinNumbers(columns))));
-  vector->AddValue(u"noiseLut", Variant(FromUtf8(JoinNumbers(noise))));
+  vector->AddValue(u"pixel", columns);
+  vector->AddValue(u"noiseLut", noise);
   return Variant(vector);
 }
 
@@ -110,6 +110,44 @@ std::set<std::int64_t> KnotLines(const std::vector<RangeVector>& vectors, const 
   return knots;
 }
 
+// The noise of all lines between two vectors, where the same parts lie side by side.
+struct Stretch {
+  const RangeVector *before, *after;
+  std::vector<const Part*> parts;
+  std::vector<double> columns, noiseBefore, noiseAfter;
+  std::vector<std::size_t> partOfColumn;  // behind the last part: of none
+  Variant columnsText;
+
+  Stretch(const RangeVector& first, const RangeVector& last, std::vector<const Part*> own)
+      : before(&first), after(&last), parts(std::move(own)) {
+    std::set<double> all(first.noise.places.begin(), first.noise.places.end());
+    all.insert(last.noise.places.begin(), last.noise.places.end());
+    const double end = *all.rbegin();
+    for (const Part* part : parts)  // neighbouring parts differ from one column to the next
+      for (const double edge : {part->firstColumn, part->lastColumn})
+        if (edge <= end) all.insert(edge);
+    columns.assign(all.begin(), all.end());
+    for (const double column : columns) {
+      noiseBefore.push_back(first.noise.At(column));
+      noiseAfter.push_back(last.noise.At(column));
+      const auto part = std::ranges::find_if(parts, [&](const Part* each) { return each->HasColumn(column); });
+      partOfColumn.push_back(static_cast<std::size_t>(part - parts.begin()));
+    }
+    columnsText = JoinNumbers(columns);
+  }
+
+  std::vector<double> NoiseAt(std::int64_t line, std::int64_t time) const {
+    const auto length = static_cast<double>(after->time - before->time);
+    const double weight = length > 0 ? static_cast<double>(time - before->time) / length : 0;
+    std::vector<double> factors, noise;
+    for (const Part* part : parts) factors.push_back(part->factors.At(static_cast<double>(line)));
+    factors.push_back(1);
+    for (std::size_t i = 0; i < columns.size(); ++i)
+      noise.push_back((noiseBefore[i] + (noiseAfter[i] - noiseBefore[i]) * weight) * factors[partOfColumn[i]]);
+    return noise;
+  }
+};
+
 }  // namespace
 
 std::int64_t AnnotatedLines::TimeOf(std::int64_t line) const {
@@ -124,45 +162,35 @@ ComPtr<IJSONArray> ReadNoiseVectors(const pugi::xml_node& noise, const Annotated
   const ComPtr<IJSONArrayEx> list = MakeJSONArray();
   const bool isOld = noise.child("noiseVectorList");
   const std::vector<Part> parts = ReadParts(noise, lines);
+  const char* const values = isOld ? "noiseLut" : "noiseRangeLut";
   std::vector<RangeVector> vectors;
   for (const pugi::xml_node node : noise.child(isOld ? "noiseVectorList" : "noiseRangeVectorList")) {
     RangeVector vector{};
     if (!ParseTime(FromUtf8(node.child_value("azimuthTime")), vector.time) ||
-        !ReadCurve(node, "pixel", isOld ? "noiseLut" : "noiseRangeLut", vector.noise))
+        !ReadCurve(node, "pixel", values, vector.noise))
       return nullptr;
     std::int64_t line = 0;
     SARUtilString::ToInt64(node.child_value("line"), line);
-    if (parts.empty()) list->AddValue(MakeVector(vector.time, line, vector.noise.places, vector.noise.values));
+    if (parts.empty())
+      list->AddValue(MakeVector(vector.time, line, Variant(FromUtf8(node.child_value("pixel"))),
+                                Variant(FromUtf8(node.child_value(values)))));
     vectors.push_back(std::move(vector));
   }
   if (vectors.empty()) return nullptr;
   if (parts.empty()) return list;
 
+  std::optional<Stretch> stretch;
   for (const std::int64_t line : KnotLines(vectors, parts, lines)) {
     const std::int64_t time = lines.TimeOf(line);
     const auto next = std::ranges::upper_bound(vectors, time, {}, &RangeVector::time);
     const RangeVector& after = next == vectors.end() ? vectors.back() : *next;
     const RangeVector& before = next == vectors.begin() ? after : *std::prev(next);
-    const double weight = after.time > before.time
-                              ? static_cast<double>(time - before.time) / static_cast<double>(after.time - before.time)
-                              : 0;
-    std::set<double> columns(before.noise.places.begin(), before.noise.places.end());
-    columns.insert(after.noise.places.begin(), after.noise.places.end());
-    const double lastColumn = *columns.rbegin();
-    for (const Part& part : parts) {  // neighbouring parts differ from one column to the next
-      if (!part.HasLine(static_cast<double>(line))) continue;
-      columns.insert(part.firstColumn);
-      if (part.lastColumn < lastColumn) columns.insert(part.lastColumn);
-    }
-    std::vector<double> places(columns.begin(), columns.end()), values;
-    for (const double column : places) {
-      double value = before.noise.At(column) * (1 - weight) + after.noise.At(column) * weight;
-      for (const Part& part : parts)
-        if (part.HasLine(static_cast<double>(line)) && part.HasColumn(column))
-          value *= part.factors.At(static_cast<double>(line));
-      values.push_back(value);
-    }
-    list->AddValue(MakeVector(time, line, places, values));
+    std::vector<const Part*> own;
+    for (const Part& part : parts)
+      if (part.HasLine(static_cast<double>(line))) own.push_back(&part);
+    if (!stretch || stretch->before != &before || stretch->after != &after || stretch->parts != own)
+      stretch.emplace(before, after, std::move(own));
+    list->AddValue(MakeVector(time, line, stretch->columnsText, JoinNumbers(stretch->NoiseAt(line, time))));
   }
   return list;
 }

@@ -212,13 +212,8 @@ void PutMeaningOfPixels(const String& path, NamedValues& values) {
       {u"SENTINEL1_CALIB:BETA0:", toviBetaNought},
       {u"SENTINEL1_CALIB:SIGMA0:", toviSigmaNought},
       {u"SENTINEL1_CALIB:GAMMA:", toviGammaNought}};
-  for (const auto& [beginning, calibration] : calibrations) {
-    if (!path.starts_with(beginning)) continue;
-    const ComPtr<IPropertySet> settings = MakePropertySet(), history = MakePropertySet();
-    settings->SetProperty(u"CalibrationType", Variant(RadarUtil::CalibrationToString(calibration)));
-    history->SetProperty(u"RadiometricCalibration", Variant(settings));
-    values.Put(c_name_ProcessingHistory, Variant(history));
-  }
+  for (const auto& [beginning, calibration] : calibrations)
+    if (path.starts_with(beginning)) PutCalibratedPixels(calibration, values);
 }
 
 }  // namespace
