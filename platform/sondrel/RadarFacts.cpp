@@ -34,8 +34,8 @@ void PutCalibratedPixels(std::int32_t calibration, NamedValues& values) {
   values.Put(c_name_Unit, Variant(u"Intensity"));
 }
 
-bool ReadRadarFacts(GDALDataset& dataset, const String& path, ProductFacts& facts) {
-  return ReadDomain(dataset, facts) || ReadSentinel1(dataset, path, facts) || ReadRadarsat2(dataset, path, facts);
+bool ReadRadarFacts(GDALDataset& dataset, ProductFacts& facts) {
+  return ReadDomain(dataset, facts) || ReadSentinel1(dataset, facts) || ReadRadarsat2(dataset, facts);
 }
 
 }  // namespace tovi

@@ -8,11 +8,11 @@
 namespace tovi {
 
 // False when the image belongs to no radar product.
-bool ReadRadarFacts(GDALDataset& dataset, const String& path, ProductFacts& facts);
+bool ReadRadarFacts(GDALDataset& dataset, ProductFacts& facts);
 
 // The readers behind it.
-bool ReadSentinel1(GDALDataset& dataset, const String& path, ProductFacts& facts);
-bool ReadRadarsat2(GDALDataset& dataset, const String& path, ProductFacts& facts);
+bool ReadSentinel1(GDALDataset& dataset, ProductFacts& facts);
+bool ReadRadarsat2(GDALDataset& dataset, ProductFacts& facts);
 
 // The pixels are power that GDAL has calibrated; the history says so, lest it be done twice.
 void PutCalibratedPixels(std::int32_t calibration, NamedValues& values);

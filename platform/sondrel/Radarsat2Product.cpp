@@ -192,7 +192,7 @@ void PutMeaningOfPixels(const pugi::xml_node& product, const String& path, Named
 
 }  // namespace
 
-bool ReadRadarsat2(GDALDataset& dataset, const String& path, ProductFacts& facts) {
+bool ReadRadarsat2(GDALDataset& dataset, ProductFacts& facts) {
   if (!dataset.GetDriver() || std::string_view(dataset.GetDriver()->GetDescription()) != "RS2") return false;
   char** const files = dataset.GetFileList();
   const std::string place = files && *files ? *files : "";
@@ -203,7 +203,7 @@ bool ReadRadarsat2(GDALDataset& dataset, const String& path, ProductFacts& facts
 
   NamedValues& values = facts.dataset;
   PutValues(product, values);
-  PutMeaningOfPixels(product, path, values);
+  PutMeaningOfPixels(product, FromFileName(dataset.GetDescription()), values);
   values.Put(c_name_SensorName, Variant(FromUtf8(product.child("sourceAttributes").child_value("satellite"))));
   values.Put(u"SAR_SourceMetadata", Variant(FromFileName(place)));
   for (GDALRasterBand* band : dataset.GetBands()) {

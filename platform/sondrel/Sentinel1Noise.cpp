@@ -100,13 +100,21 @@ std::set<std::int64_t> KnotLines(const std::vector<RangeVector>& vectors, const 
     for (const double line : part.factors.places)
       if (part.HasLine(line)) add(line);
   }
-  for (std::size_t burst = 0; burst < lines.burstStarts.size(); ++burst) {
-    add(static_cast<double>(static_cast<std::int64_t>(burst) * lines.linesPerBurst));
-    add(static_cast<double>(static_cast<std::int64_t>(burst + 1) * lines.linesPerBurst - 1));
+  // The noise along the columns bends at the time of each vector, which bursts that overlap have on several lines.
+  const std::size_t stretches = std::max<std::size_t>(lines.burstStarts.size(), 1);
+  const std::int64_t length = lines.burstStarts.empty() ? lines.count : lines.linesPerBurst;
+  for (std::size_t i = 0; i < stretches; ++i) {
+    const std::int64_t firstLine = static_cast<std::int64_t>(i) * length;
+    const std::int64_t start = lines.burstStarts.empty() ? lines.firstTime : lines.burstStarts[i];
+    add(static_cast<double>(firstLine));
+    add(static_cast<double>(firstLine + length - 1));
+    for (const RangeVector& vector : vectors) {
+      const double line = static_cast<double>(vector.time - start) / lines.interval;
+      if (line < 0 || line > static_cast<double>(length - 1)) continue;
+      add(static_cast<double>(firstLine) + std::floor(line));
+      add(static_cast<double>(firstLine) + std::ceil(line));
+    }
   }
-  if (lines.burstStarts.empty())
-    for (const RangeVector& vector : vectors)
-      add(std::round(static_cast<double>(vector.time - lines.firstTime) / lines.interval));
   return knots;
 }
 

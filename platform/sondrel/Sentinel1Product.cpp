@@ -218,7 +218,7 @@ void PutMeaningOfPixels(const String& path, NamedValues& values) {
 
 }  // namespace
 
-bool ReadSentinel1(GDALDataset& dataset, const String& path, ProductFacts& facts) {
+bool ReadSentinel1(GDALDataset& dataset, ProductFacts& facts) {
   const std::vector<Image> images = FindImages(dataset);
   if (images.empty()) return false;
   const Image& first = images.front();
@@ -235,7 +235,7 @@ bool ReadSentinel1(GDALDataset& dataset, const String& path, ProductFacts& facts
   values.Put(c_name_SensorName,
              Variant(u"SENTINEL-1" + FromUtf8(mission.empty() ? "" : mission.substr(mission.size() - 1))));
   values.Put(c_name_DatasetTag, Variant(FromUtf8(first.annotation->Root().child("adsHeader").child_value("swath"))));
-  PutMeaningOfPixels(path, values);
+  PutMeaningOfPixels(FromFileName(dataset.GetDescription()), values);
 
   facts.late = std::make_shared<LateValues>();
   for (const auto& [key, elements] : lists)

@@ -3,6 +3,7 @@
 #include <gdal_priv.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <filesystem>
 #include <fstream>
 
@@ -14,8 +15,19 @@
 namespace tovi {
 namespace {
 
+// Sentinel-1 has each image as it was delivered, which goes by the name of its swath and polarisation, and as GDAL
+// calibrates it: "IW1_VV" of SENTINEL1_CALIB:UNCALIB:/data/manifest.safe:IW1_VV:COMPLEX, and "SIGMA0:IW1_VV".
+String RadarItemOf(TextView name) {
+  const std::vector<String> parts = Split(name, u":");
+  if (parts.size() < 5) return String(name);
+  const String &calibration = parts[1], &image = parts[parts.size() - 2], &unit = parts.back();
+  if (calibration != u"UNCALIB") return calibration + u":" + image;
+  return unit == u"INTENSITY" ? unit + u":" + image : image;
+}
+
 // "wind" of NETCDF:"/data/scene.nc":wind, "2" of GTIFF_DIR:2:/data/pages.tif.
 String ItemOf(TextView name, TextView file) {
+  if (name.starts_with(u"SENTINEL1_CALIB:")) return RadarItemOf(name);
   String item(name.substr(name.find(u':') + 1));
   if (const std::size_t at = item.find(file); at != String::npos) item.erase(at, file.size());
   const auto isMark = [](char16_t c) { return c == u':' || c == u'"'; };
@@ -42,13 +54,18 @@ std::vector<Subdataset> QuerySubdatasets(TextView given) {
   std::vector<Subdataset> found;
   const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToFileName(WithSignature(file)).c_str(), GDAL_OF_RASTER));
   char** const list = dataset ? dataset->GetMetadata("SUBDATASETS") : nullptr;
-  for (int i = 1;; ++i) {
+  // A product that lacks some of its files lacks their numbers too.
+  int last = 0;
+  for (char** item = list; item && *item; ++item)
+    if (int number = 0; std::sscanf(*item, "SUBDATASET_%d_NAME", &number) == 1) last = std::max(last, number);
+  for (int i = 1; i <= last; ++i) {
     const char* name = CSLFetchNameValue(list, CPLSPrintf("SUBDATASET_%d_NAME", i));
-    if (!name) return found;
+    if (!name) continue;
     const char* description = CSLFetchNameValue(list, CPLSPrintf("SUBDATASET_%d_DESC", i));
     const String path = GrantCloudAccess(FromFileName(name));
     found.push_back({ItemOf(path, file), path, FromUtf8(description ? description : "")});
   }
+  return found;
 }
 
 std::optional<Subdataset> FindSubdataset(TextView file, TextView item) {

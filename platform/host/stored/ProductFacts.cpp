@@ -279,7 +279,7 @@ std::vector<String> LateValues::Names() const {
 }
 
 ProductFacts ReadProductFacts(GDALDataset& dataset, const String& path) {
-  if (ProductFacts radar; ReadRadarFacts(dataset, path, radar)) return radar;
+  if (ProductFacts radar; ReadRadarFacts(dataset, radar)) return radar;
   // A path into a product, like SENTINEL2_L1C:/data/MTD_MSIL1C.xml:10m:EPSG_32646, leads through GDAL's list of files.
   fs::path image = PathOnDisk(path);
   if (!IsReadable(image)) {

@@ -1,0 +1,239 @@
+// Products as they lie on disk, with documents of a few lines.
+#include <fstream>
+
+#include "platform/sondrel/RadarUtil.h"
+#include "platform/sondrel/SARTexts.h"
+#include "platform/sondrel/SARVectorList.h"
+#include "platform/vorlish/Names.h"
+#include "tests/Folders.h"
+
+namespace tovi::test {
+namespace {
+
+class RadarProduct : public FolderTest {
+ protected:
+  void Write(TextView name, const std::string& text) {
+    MakeFolder(FolderOf(PathOf(name)));
+    std::ofstream(ToNative(PathOf(name))) << text;
+  }
+  // An image that has these items in the metadata domain "SAR".
+  ComPtr<BasicRasterDataset> OpenWith(const std::string& items) {
+    Write(u"image.vrt", R"(<VRTDataset rasterXSize="4" rasterYSize="6"><Metadata domain="SAR">)" + items +
+                            R"(</Metadata><VRTRasterBand dataType="Float32" band="1"/></VRTDataset>)");
+    return Open(u"image.vrt");
+  }
+  static std::string Item(const std::string& name, const std::string& value) {
+    return "<MDI key=\"SAR_Product_" + name + "\">" + value + "</MDI>";
+  }
+  // Two bursts of three lines, seen a second apart; the second begins when the first is at its last line.
+  std::string Bursts(const std::string& rows = "6") {
+    return Item("Cols", "4") + Item("Rows", rows) + Item("AzimuthTimeInterval", "1") + Item("Burst_Rows", "3") +
+           Item("FirstLineUtcTime", "2020-02-28T23:59:58") + Item("LastLineUtcTime", "2020-02-29 00:00:02Z") +
+           Item(
+               "Bursts",
+               R"([{"azimuthTime": "2020-02-28T23:59:58", "firstValidSample": "0 1 -1", "lastValidSample": "3 3 -1"},)"
+               R"( {"azimuthTime": "2020-02-29T00:00:00", "firstValidSample": "-1 0 0", "lastValidSample": "-1 3 3"}])");
+  }
+};
+
+TEST_F(RadarProduct, HasItsKeysInTheKindsThatBelongToThem) {
+  const auto dataset =
+      OpenWith(Item("Cols", "4") + Item("SlantRangeTime", "5e-3") + Item("Pass", "ASCENDING") +
+               Item("ThermalNoiseCorrectionPerformed", "true") + Item("Rows", "many") +
+               Item("StartTime", "2020-02-28 23:59:58.5Z") + Item("OrbitStateVectors", R"([{"a": 1}])"));
+  const SARProperties keys(*dataset);
+  ASSERT_TRUE(keys);
+  EXPECT_EQ(keys.Value(u"SAR_Product_Cols").vt, VT_I4);
+  EXPECT_EQ(keys.Value(u"SAR_Product_ThermalNoiseCorrectionPerformed").vt, VT_BOOL);
+  EXPECT_EQ(keys.Number(u"SAR_Product_SlantRangeTime"), 0.005);
+  EXPECT_EQ(keys.Text(u"SAR_Product_StartTime"), u"2020-02-28T23:59:58.500000");
+  EXPECT_EQ(ElementsOf(keys.List(u"SAR_Product_OrbitStateVectors")).size(), 1u);
+  EXPECT_FALSE(keys.Integer(u"SAR_Product_Rows"));    // does not convert
+  EXPECT_FALSE(keys.Integer(u"SAR_PRODUCT_COLS"));    // is spelt otherwise
+  EXPECT_FALSE(keys.Number(u"SAR_Product_Pass"));     // is a text
+  EXPECT_FALSE(keys.List(u"SAR_Product_Attitudes"));  // is missing
+
+  const ComPtr<IPropertySet> first = MakePropertySet();
+  first->SetProperty(u"SAR_Product_Cols", Variant(9));
+  ComPtr<IRadarAdapter2> adapter;
+  ASSERT_EQ(dataset->GetRadarPropertiesEx(first, &adapter), S_OK);
+  Variant columns;
+  EXPECT_EQ(adapter->GetProperty(u"SAR_Product_Cols", &columns), S_OK);
+  EXPECT_EQ(To<double>(columns), 9);
+
+  // Functions pass the keys on, and lead back to where they came from.
+  const auto chain = Chain("IdentityFunction", {{u"Raster", Variant(static_cast<IRasterDataset3*>(dataset))}});
+  EXPECT_EQ(SARProperties(*chain).Integer(u"SAR_Product_Cols"), 4);
+  EXPECT_TRUE(IsSameObject(RadarUtil::GetAcquisitionProperties(*chain).Dataset().Get(), dataset.Get()));
+}
+
+TEST_F(RadarProduct, IsNoneWithoutKeys) {
+  const ComPtr<Raster> plain = MakeRaster({.columns = 1, .rows = 1, .bands = {{7}}});
+  EXPECT_FALSE(SARProperties(*plain));
+  ComPtr<IRadarAdapter> adapter;
+  EXPECT_EQ(plain->view.Dataset()->get_RadarProperties(&adapter), E_NOTIMPL);
+  EXPECT_EQ(plain->view.Dataset()->get_RadarProperties(nullptr), E_POINTER);
+  EXPECT_EQ(plain->view.Dataset()->get_RadarAdapter(&adapter), S_OK);
+}
+
+TEST_F(RadarProduct, StacksBurstsThatOverlap) {
+  RadarUtil::S1Bursts bursts;
+  const auto dataset = OpenWith(Bursts());
+  ASSERT_EQ(bursts.Initialize(*dataset), S_OK);
+  EXPECT_EQ(bursts.burstCount, 2);
+  EXPECT_EQ(bursts.linesPerBurst, 3);
+  EXPECT_EQ(bursts.ComputeOverlappingLines(0), 1);
+  EXPECT_EQ(bursts.ComputeOverlappingLines(1), 0);
+  const double start = bursts.burstStartTimes[0];
+  std::int32_t burst = 0;
+  for (const auto& [time, expected] : {std::pair(-9.0, 0), std::pair(2.4, 0), std::pair(2.6, 1), std::pair(5.0, 2)}) {
+    bursts.FindBurst(0, start + time, burst);
+    EXPECT_EQ(burst, expected) << time;
+  }
+  // The last valid line of the first burst is its line 1, the first one of the second its line 1, two seconds later.
+  double time = 0;
+  EXPECT_EQ(bursts.BurstTime(0, time), S_OK);
+  EXPECT_EQ(time - start, 2);
+  EXPECT_EQ(bursts.BurstTime(1, time), S_OK);
+  EXPECT_EQ(time - start, 5);
+
+  WKSPoint points[] = {{1.5, -1}, {0, -3}, {0, 2}, {0, -7}};
+  ASSERT_EQ(bursts.Transform(points), S_OK);
+  const double rows[] = {1, 2, -2, 6};
+  for (std::size_t i = 0; i < std::size(rows); ++i) EXPECT_EQ(points[i].y, -rows[i]);
+
+  ComPtr<IPropertySet> selection;
+  EXPECT_EQ(bursts.GetSelectionProperties(2, 1, selection), E_INVALIDARG);
+  ASSERT_EQ(bursts.GetSelectionProperties(2, 2, selection), S_OK);
+  EXPECT_EQ(To<String>(PropertyOf(selection, u"SAR_Product_LastLineUtcTime")), u"2020-02-29T00:00:02.000000");
+
+  SARLineTimes lines;
+  ASSERT_EQ(lines.Initialize(*dataset), S_OK);
+  EXPECT_EQ(lines.At(3).time - start, 2);
+  EXPECT_EQ(lines.RowAt(start + 2), 2);
+  EXPECT_EQ(lines.RowAt(start + 3), 4);
+
+  EXPECT_EQ(bursts.Initialize(*OpenWith(Bursts("5"))), E_FAIL);  // does not fit the image
+  EXPECT_EQ(bursts.burstCount, 0);
+}
+
+TEST_F(RadarProduct, CutsBlocksWhereBurstsMeet) {
+  const RadarUtil::BurstRows rows{{0, {0, 2}}, {1, {3, 5}}};
+  const ComPtr<PixelBlock> block = PixelBlock::Create(4, 9, 1, rstF32);
+  std::vector<RadarUtil::BurstBlock> parts;
+  RadarUtil::AnalyzeBurstBlocks(*block, -1, rows, parts);
+  ASSERT_EQ(parts.size(), 2u);
+  EXPECT_EQ(parts[0].rows, 4);
+  EXPECT_EQ(parts[1].row, 4);
+  EXPECT_EQ(parts[1].rows, 5);
+  EXPECT_EQ(parts[1].burst, 1);
+}
+
+constexpr const char* annotation = R"(<product>
+  <adsHeader><missionId>S1A</missionId><productType>GRD</productType><polarisation>VV</polarisation><swath>IW</swath></adsHeader>
+  <generalAnnotation><productInformation><pass>Ascending</pass></productInformation>
+    <orbitList count="1"><orbit><time>2020-01-01T00:00:00.000000</time><position><x>1.5</x></position></orbit></orbitList>
+  </generalAnnotation>
+  <imageAnnotation><imageInformation>
+    <productFirstLineUtcTime>2020-01-01T00:00:00.000000</productFirstLineUtcTime>
+    <productLastLineUtcTime>2020-01-01T00:00:04.000000</productLastLineUtcTime>
+    <azimuthTimeInterval>1.0</azimuthTimeInterval><pixelValue>Detected</pixelValue>
+    <numberOfSamples>4</numberOfSamples><numberOfLines>5</numberOfLines>
+  </imageInformation></imageAnnotation>
+  <swathTiming><linesPerBurst>0</linesPerBurst><burstList count="0"/></swathTiming>
+</product>)";
+
+// Two parts side by side, with factors along the lines of their own.
+constexpr const char* noise = R"(<noise>
+  <noiseRangeVectorList count="2">
+    <noiseRangeVector><azimuthTime>2020-01-01T00:00:00.000000</azimuthTime><line>0</line>
+      <pixel count="2">0 3</pixel><noiseRangeLut count="2">10 40</noiseRangeLut></noiseRangeVector>
+    <noiseRangeVector><azimuthTime>2020-01-01T00:00:04.000000</azimuthTime><line>4</line>
+      <pixel count="2">0 3</pixel><noiseRangeLut count="2">20 80</noiseRangeLut></noiseRangeVector>
+  </noiseRangeVectorList>
+  <noiseAzimuthVectorList count="2">
+    <noiseAzimuthVector><firstAzimuthLine>0</firstAzimuthLine><firstRangeSample>0</firstRangeSample>
+      <lastAzimuthLine>4</lastAzimuthLine><lastRangeSample>1</lastRangeSample>
+      <line count="3">0 2 4</line><noiseAzimuthLut count="3">1 2 1</noiseAzimuthLut></noiseAzimuthVector>
+    <noiseAzimuthVector><firstAzimuthLine>0</firstAzimuthLine><firstRangeSample>2</firstRangeSample>
+      <lastAzimuthLine>4</lastAzimuthLine><lastRangeSample>3</lastRangeSample>
+      <line count="1">0</line><noiseAzimuthLut count="1">0.5</noiseAzimuthLut></noiseAzimuthVector>
+  </noiseAzimuthVectorList>
+</noise>)";
+
+TEST_F(RadarProduct, OfSentinel1TellsWhatItsAnnotationHolds) {
+  Store(u"a.SAFE/measurement/s1a-vv.tif", {.columns = 4, .rows = 5, .type = rstU16, .bands = {Values(20, 1)}});
+  Write(u"a.SAFE/annotation/s1a-vv.xml", annotation);
+  Write(u"a.SAFE/annotation/calibration/noise-s1a-vv.xml", noise);
+  const auto dataset = Open(u"a.SAFE/measurement/s1a-vv.tif");
+  const SARProperties keys(*dataset);
+  ASSERT_TRUE(keys);
+  EXPECT_EQ(keys.Integer(u"SAR_Product_Cols"), 4);
+  EXPECT_EQ(keys.Text(u"SAR_Product_Pass"), u"ASCENDING");
+  EXPECT_EQ(keys.Text(c_name_SensorName), u"SENTINEL-1A");
+  EXPECT_EQ(keys.Text(c_name_Unit), u"Amplitude");
+  String id;
+  EXPECT_EQ(RadarUtil::GetProductID(*dataset->FullRaster(), id), S_OK);
+  EXPECT_EQ(id, u"s1a-vv");
+  EXPECT_EQ(RadarUtil::S1Bursts().Initialize(keys), E_FAIL);
+
+  SARVectorList table;
+  ASSERT_EQ(SARVectorList::Read(keys.ListOfBand(u"SAR_Noise_NoiseVectors", 0), table), S_OK);
+  SARLineTimes lines;
+  ASSERT_EQ(lines.Initialize(keys), S_OK);
+  const auto expectRow = [&](double row, const std::vector<double>& expected) {
+    std::vector<double> values(4);
+    table.Row(table.Find(u"noiseLut"), lines.At(row), 0, 1, values);
+    for (std::size_t i = 0; i < 4; ++i) EXPECT_NEAR(values[i], expected[i], 1e-5) << row << " " << i;
+  };
+  expectRow(0, {10, 20, 15, 20});
+  expectRow(2, {30, 60, 22.5, 30});  // (10 + 20) / 2 · 2, and so on
+  expectRow(9, {20, 40, 30, 40});
+}
+
+TEST_F(RadarProduct, RefusesMalformedTables) {
+  SARVectorList table;
+  EXPECT_EQ(SARVectorList::Read(nullptr, table), E_INVALIDARG);
+  for (const char16_t* text :
+       {u"[]", uR"([{"azimuthTime": "today", "line": 0, "pixel": "0 1", "gamma": "1 2"}])",
+        uR"([{"azimuthTime": "2020-01-01T00:00:00", "line": 0, "pixel": "0 1", "gamma": "1"}])",
+        uR"([{"azimuthTime": "2020-01-01T00:00:00", "line": 0, "pixel": "1 0", "gamma": "1 2"}])"}) {
+    const ComPtr<IJSONArrayEx> list = MakeJSONArray();
+    ASSERT_EQ(list->Parse(text), S_OK);
+    EXPECT_EQ(SARVectorList::Read(list, table), E_FAIL) << ToUtf8(text);
+  }
+}
+
+TEST(RadarTexts, AreTimesInOneForm) {
+  std::int64_t time = 0;
+  for (const char16_t* good :
+       {u"1858-11-18T00:00:01", u"1858-11-18 00:00:01.000000Z", u"1858-11-18T00:00:01.0000004"}) {
+    EXPECT_TRUE(ParseTime(good, time)) << ToUtf8(good);
+    EXPECT_EQ(time, 86401000000) << ToUtf8(good);
+  }
+  for (const char16_t* bad : {u"", u"2020-02-30T00:00:00", u"2020-02-28", u"2020-02-28T24:00:00",
+                              u"2020-02-28T00:00:00+01", u"2020-02-28T00:00:00.0000000001"})
+    EXPECT_FALSE(ParseTime(bad, time)) << ToUtf8(bad);
+
+  String moved;
+  EXPECT_EQ(RadarUtil::AddDaysToTime(u"2020-02-28T23:59:59.999999", 1e-6 / 86400, moved), S_OK);
+  EXPECT_EQ(moved, u"2020-02-29T00:00:00.000000");
+  EXPECT_EQ(RadarUtil::AddDaysToTime(u"yesterday", 1, moved), E_INVALIDARG);
+  double seconds = 0;
+  EXPECT_EQ(RadarUtil::VariantToTime(Variant(u" 1.5 "), seconds), S_OK);
+  EXPECT_EQ(seconds, 129600);
+  EXPECT_EQ(RadarUtil::VariantToTime(Variant(u"soon"), seconds), E_INVALIDARG);
+  EXPECT_EQ(SARUtilString::ToString(2.0 / 3, false, 12), "0.666666666667");
+}
+
+TEST(RadarNoData, FitsThePixelType) {
+  Variant value;
+  EXPECT_EQ(RadarUtil::GetVariantForNoDataValue(-9999, rstF32, value), S_OK);
+  EXPECT_EQ(value.vt, VT_R4);
+  EXPECT_EQ(RadarUtil::GetVariantForNoDataValue(-9999, rstU16, value), E_INVALIDARG);
+  EXPECT_EQ(RadarUtil::RadarNoDataValue(rstS16), -9999);
+  EXPECT_EQ(RadarUtil::RadarNoDataValue(rstComplexF32), 0);
+}
+
+}  // namespace
+}  // namespace tovi::test
