@@ -145,6 +145,17 @@ HRESULT RadarUtil::IsFunctionInHistory(BasicRasterDataset& dataset, TextView ste
   return S_OK;
 }
 
+std::int32_t RadarUtil::CalibrationInHistory(BasicRasterDataset& dataset) {
+  bool found = false;
+  ComPtr<IPropertySet> settings;
+  IsFunctionInHistory(dataset, u"RadiometricCalibration", found, settings);
+  Variant name;
+  if (settings) settings->GetProperty(u"CalibrationType", &name);
+  for (const std::int32_t type : {toviBetaNought, toviSigmaNought, toviGammaNought})
+    if (EqualNoCase(To<String>(name), CalibrationToString(type))) return type;
+  return toviNoCalibration;
+}
+
 HRESULT RadarUtil::GetFunctionName(ProcessingHistoryNames step, String& out) {
   switch (step) {
     case ProcessingHistoryNames::GenerateInterferogram: out = u"GenerateInterferogram"; return S_OK;
@@ -188,6 +199,18 @@ ComPtr<IPropertySet> RadarUtil::GetDespeckleProcessingHistory(std::int32_t filte
 }
 
 // ---- places
+
+bool RadarUtil::HasPixelsOfProduct(BasicRasterDataset& dataset) {
+  const SARProperties keys(dataset);
+  const Grid& image = dataset.About().native;
+  return keys.Integer(u"SAR_Product_Cols").value_or(image.columns) == image.columns &&
+         keys.Integer(u"SAR_Product_Rows").value_or(image.rows) == image.rows;
+}
+
+WKSPoint RadarUtil::CornerOf(const BasicRasterDataset& dataset) {
+  const WKSEnvelope& extent = dataset.About().native.extent;
+  return {extent.xmin, extent.ymax};
+}
 
 WKSPoint RadarUtil::AdjustTLC(WKSPoint topLeft, const Raster& output, WKSPoint corner) {
   const Grid& grid = output.view.grid;

@@ -52,6 +52,8 @@ const char16_t* SARIndexToString(std::int32_t index);           // toviRasterSAR
 
 // A step of the processing that made the dataset, like "Speckle". Its settings are null when it was not taken.
 HRESULT IsFunctionInHistory(BasicRasterDataset& dataset, TextView step, bool& found, ComPtr<IPropertySet>& settings);
+// The toviRadarCalibration that the dataset's pixels are in; toviNoCalibration when they were never calibrated.
+std::int32_t CalibrationInHistory(BasicRasterDataset& dataset);
 HRESULT GetFunctionName(ProcessingHistoryNames step, String& out);
 // The step's name, with a number behind when the history holds it already.
 HRESULT GenerateUniqueName(BasicRasterDataset& dataset, ProcessingHistoryNames step, String& out);
@@ -59,6 +61,10 @@ ComPtr<IPropertySet> GetDespeckleProcessingHistory(std::int32_t filterType, std:
                                                    double dampFactor, double noiseVariance, double additiveMean,
                                                    double multiplicativeMean, std::int32_t noiseModel);
 
+// Whether the columns and rows of the dataset are those that its keys speak of; not so after it was cut or placed on
+// the map.
+bool HasPixelsOfProduct(BasicRasterDataset& dataset);
+WKSPoint CornerOf(const BasicRasterDataset& dataset);  // the upper left one of the whole image
 // Column and row, in the whole image at full resolution, of a block's first pixel; also when `output` is a clip of the
 // image, whose upper left corner is `corner`.
 WKSPoint AdjustTLC(WKSPoint topLeft, const Raster& output, WKSPoint corner);

@@ -110,24 +110,53 @@ std::int32_t SARVectorList::Find(TextView name) const {
   return isComplete ? static_cast<std::int32_t>(index) : -1;
 }
 
-void SARVectorList::Row(std::int32_t name, const SARLineTimes::Moment& moment, double column, double step,
-                        std::span<double> out) const {
-  std::ranges::fill(out, 0.0);
+SARVectorList::Place SARVectorList::Locate(const SARLineTimes::Moment& moment) const {
   const auto distance = [&](const Run& run) { return std::abs(run.middle - moment.burst); };
   const Run& run = *std::ranges::min_element(m_runs, {}, distance);
   const auto begin = m_vectors.begin() + static_cast<std::ptrdiff_t>(run.begin),
              end = m_vectors.begin() + static_cast<std::ptrdiff_t>(run.end);
   const auto timeOf = [](const Vector& vector) { return SecondsOf(vector.time); };
   const auto next = std::ranges::upper_bound(begin, end, moment.time, {}, timeOf);
+  if (next == begin) return {&*begin, &*begin, 0};
+  const Vector& before = *std::prev(next);
+  if (next == end) return {&before, &before, 0};
+  return {&before, &*next, (moment.time - timeOf(before)) / (timeOf(*next) - timeOf(before))};
+}
+
+void SARVectorList::Row(std::int32_t name, const SARLineTimes::Moment& moment, double column, double step,
+                        std::span<double> out) const {
+  std::ranges::fill(out, 0.0);
   const auto add = [&](const Vector& vector, double weight) {
     AddAlong(vector.columns, vector.values[static_cast<std::size_t>(name)], weight, column, step, out);
   };
-  if (next == begin) return add(*begin, 1);
-  const Vector& before = *std::prev(next);
-  if (next == end) return add(before, 1);
-  const double weight = (moment.time - timeOf(before)) / (timeOf(*next) - timeOf(before));
-  add(before, 1 - weight);
-  add(*next, weight);
+  const auto [before, after, way] = Locate(moment);
+  add(*before, 1 - way);
+  if (way > 0) add(*after, way);
+}
+
+// ---- SARVectorBlock
+
+SARVectorBlock::SARVectorBlock(const SARVectorList& list, std::int32_t name, const SARLineTimes& times,
+                               std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height) {
+  const auto spread = [&](const SARVectorList::Vector* vector) {
+    std::vector<double>& values = m_spread[vector];
+    if (values.empty()) {
+      values.resize(static_cast<std::size_t>(width));
+      AddAlong(vector->columns, vector->values[static_cast<std::size_t>(name)], 1, static_cast<double>(column), 1,
+               values);
+    }
+    return values.data();
+  };
+  for (std::int32_t i = 0; i < height; ++i) {
+    const auto [before, after, way] = list.Locate(times.At(static_cast<double>(row + i)));
+    m_lines.push_back({spread(before), spread(after), way});
+  }
+}
+
+void SARVectorBlock::Row(std::int32_t row, std::int32_t column, std::span<double> out) const {
+  const auto [before, after, way] = m_lines[static_cast<std::size_t>(row)];
+  const double *const first = before + column, *const second = after + column;
+  for (std::size_t i = 0; i < out.size(); ++i) out[i] = first[i] + way * (second[i] - first[i]);
 }
 
 }  // namespace tovi

@@ -4,6 +4,7 @@
 //   SARVectorList gains;
 //   SARVectorList::Read(keys.ListOfBand(u"SAR_Calibration_CalibrationVectors", band), gains);
 //   gains.Row(gains.Find(u"sigmaNought"), lineTimes.At(row), column, 1, values);
+// Where many rows are wanted over the same columns, SARVectorBlock is faster.
 #pragma once
 
 #include "platform/host/documents/Json.h"
@@ -32,6 +33,13 @@ class SARVectorList {
   void Row(std::int32_t name, const SARLineTimes::Moment& moment, double column, double step,
            std::span<double> out) const;
 
+  // Between which vectors a moment lies, and how far on the way to the second.
+  struct Place {
+    const Vector *before, *after;
+    double way;
+  };
+  Place Locate(const SARLineTimes::Moment& moment) const;
+
  private:
   std::vector<String> m_names;
   std::vector<Vector> m_vectors;
@@ -41,6 +49,25 @@ class SARVectorList {
     double middle;
   };
   std::vector<Run> m_runs;
+};
+
+// The values that belong to the pixels of one block.
+class SARVectorBlock {
+ public:
+  // The block begins at (column, row) of the image.
+  SARVectorBlock(const SARVectorList& list, std::int32_t name, const SARLineTimes& times, std::int64_t column,
+                 std::int64_t row, std::int32_t width, std::int32_t height);
+
+  // From a pixel of the block on.
+  void Row(std::int32_t row, std::int32_t column, std::span<double> out) const;
+
+ private:
+  struct Line {
+    const double *before, *after;
+    double way;
+  };
+  std::map<const SARVectorList::Vector*, std::vector<double>> m_spread;  // over the columns of the block
+  std::vector<Line> m_lines;
 };
 
 }  // namespace tovi

@@ -1,0 +1,80 @@
+#include "functions/radar/RadarFunction.h"
+
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+
+namespace {
+
+constexpr const char16_t* calibrationStep = u"RadiometricCalibration";
+constexpr const char16_t* noiseStep = u"ThermalNoiseRemoval";
+constexpr const char16_t* noiseKey = u"SAR_Product_ThermalNoiseCorrectionPerformed";
+
+}  // namespace
+
+HRESULT RadarObject::GetRadarProperties(IRadarAdapter** out) {
+  BasicRasterDataset* const dataset =
+      Bound() && Bound()->Image().raster ? Bound()->Image().raster->view.Dataset() : nullptr;
+  return dataset ? dataset->get_RadarProperties(out) : E_FAIL;
+}
+
+HRESULT DescribeRadar(Binding& binding, Input& image, const Output& output) {
+  RETURN_IF_FAILED(binding.Describe(image, output));
+  binding.info->put_ComputesOnAnyGrid(VARIANT_FALSE);
+  RadarUtil::SetRadarNoDataValue(binding.info);
+  return S_OK;
+}
+
+Output PowerOf(const Input& image) {
+  return {.pixelType = Remembered(IsReal(image.PixelType()) ? rstF32 : rstComplexF32),
+          .newValues = true,
+          .picksBands = true};
+}
+
+void NamePowerUnit(Binding& binding) {
+  binding.DefineKeyProperty(c_name_Unit, IsReal(binding.PixelType()) ? u"Intensity" : u"Complex");
+}
+
+String SensorOf(const Input& image) { return To<String>(image.raster->Property(c_name_SensorName)); }
+
+ComPtr<IPropertySet> StepTaken(const Input& image, const char16_t* step) {
+  BasicRasterDataset* const dataset = image.raster->view.Dataset();
+  bool found = false;
+  ComPtr<IPropertySet> settings;
+  if (dataset) RadarUtil::IsFunctionInHistory(*dataset, step, found, settings);
+  return settings;
+}
+
+std::int32_t CalibrationOf(const Input& image) {
+  BasicRasterDataset* const dataset = image.raster->view.Dataset();
+  return dataset ? RadarUtil::CalibrationInHistory(*dataset) : toviNoCalibration;
+}
+
+HRESULT RefuseCalibrated(const Binding& binding, const Input& image) {
+  const ComPtr<IPropertySet> taken = StepTaken(image, calibrationStep);
+  if (!taken) return S_OK;
+  Variant type;
+  taken->GetProperty(u"CalibrationType", &type);
+  return binding.Refuse(nullptr, E_INVALIDARG,
+                        FormatString(u"Input raster is already calibrated to '%s'.", To<String>(type)));
+}
+
+void RecordCalibration(Binding& binding, const Input& image, std::int32_t type) {
+  const ComPtr<IPropertySet> settings = MakePropertySet();
+  settings->SetProperty(u"CalibrationType", Variant(RadarUtil::CalibrationToString(type)));
+  binding.DefineProcessingHistory(image, calibrationStep, settings);
+}
+
+HRESULT RefuseDenoised(const Binding& binding, const Input& image) {
+  const Variant performed = SARProperties(*image.raster).Value(noiseKey);
+  if (!StepTaken(image, noiseStep) && !To<bool>(performed)) return S_OK;
+  return binding.Refuse(nullptr, E_INVALIDARG,
+                        u"Thermal Noise Correction has already been performed on the input raster.");
+}
+
+void RecordNoiseRemoval(Binding& binding, const Input& image) {
+  binding.DefineKeyProperty(noiseKey, true);
+  binding.DefineProcessingHistory(image, noiseStep, MakePropertySet());
+}
+
+}  // namespace tovi

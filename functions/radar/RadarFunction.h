@@ -1,0 +1,67 @@
+// What functions of radar images share. They work on an image's own pixels, whose columns and rows are those of the
+// product's keys, and hand its transform on to their output:
+//
+//   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
+//   if (StepTaken(m_image, u"TerrainFlatten")) return binding.Refuse(nullptr, E_INVALIDARG, u"…");
+//   RETURN_IF_FAILED(DescribeRadar(binding, m_image, PowerOf(m_image)));
+//   NamePowerUnit(binding);
+//   binding.DefineProcessingHistory(m_image, u"TerrainFlatten", MakePropertySet());
+//
+// Keys of the product pass to the output; a function that changes the grid defines those that it changes. In Read,
+// RadarUtil::AdjustTLC tells where in the image a block lies. RadarObject is for the function's ObjectMapEntry.
+#pragma once
+
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/sondrel/RadarUtil.h"
+
+namespace tovi {
+
+class RadarFunction : public RasterFunction {
+ public:
+  const Input& Image() const { return m_image; }  // whose product is also the output's
+
+ protected:
+  Input m_image;
+};
+
+// The object that a host holds of any of them. It hands on the metadata of the image's product.
+class RadarObject final : public FunctionObject<RadarFunction, IRadarRasterFunction> {
+ public:
+  using FunctionObject::FunctionObject;
+  HRESULT GetRadarProperties(IRadarAdapter** out) override;
+};
+
+// ---- for Bind
+
+// Binding::Describe for an output in the image's own pixels. It is never computed on a reader's grid, and its NoData is
+// that of radar rasters.
+HRESULT DescribeRadar(Binding& binding, Input& image, const Output& output);
+
+// An output of power: F32, or complex for a complex image, unless the host has asked for another type.
+Output PowerOf(const Input& image);
+// After Describe: "Complex" or "Intensity", as the output's type is.
+void NamePowerUnit(Binding& binding);
+
+String SensorOf(const Input& image);
+// The settings of a step in the image's history; null when it was not taken.
+ComPtr<IPropertySet> StepTaken(const Input& image, const char16_t* step);
+std::int32_t CalibrationOf(const Input& image);  // a toviRadarCalibration, by the history
+
+// ---- steps that several functions take
+
+// E_INVALIDARG, with its message, for an image that is calibrated already.
+HRESULT RefuseCalibrated(const Binding& binding, const Input& image);
+void RecordCalibration(Binding& binding, const Input& image, std::int32_t type);
+// The same for an image without its noise, which its product may tell too.
+HRESULT RefuseDenoised(const Binding& binding, const Input& image);
+void RecordNoiseRemoval(Binding& binding, const Input& image);
+
+// ---- arguments
+
+inline constexpr Choice radarCalibrations[] = {{u"BetaNought", toviBetaNought},
+                                               {u"SigmaNought", toviSigmaNought},
+                                               {u"GammaNought", toviGammaNought},
+                                               {u"None", toviNoCalibration}};
+
+}  // namespace tovi

@@ -1,0 +1,58 @@
+// Calibrates Sentinel-1 images to beta, sigma or gamma nought.
+#include "functions/radar/S1RadiometricCalibrationFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/sondrel/RadarCalibrator.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IS1RadiometricCalibrationFunctionArguments>;
+
+class S1RadiometricCalibrationFunction final : public RadarFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
+    if (FindNoCase(SensorOf(m_image), u"SENTINEL-1") < 0) return binding.Refuse(Args::Raster, E_NOT_SENTINEL1);
+    RETURN_IF_FAILED(RefuseCalibrated(binding, m_image));
+    const std::int32_t type = Args::CalibrationType(binding.arguments);
+    m_calibrates = type != toviNoCalibration;
+    RETURN_IF_FAILED(DescribeRadar(binding, m_image, PowerOf(m_image)));
+    if (!m_calibrates) return S_OK;  // samples that pass unchanged are still what they were
+
+    if (const HRESULT result = m_calibrator.Init(*m_image.raster); Failed(result))
+      return binding.Refuse(Args::Raster, result, lacksTable);
+    if (const HRESULT result = m_calibrator.PutRadiometricCalibType(type); Failed(result))
+      return binding.Refuse(Args::CalibrationType, result, result == E_FAIL ? lacksTable : u"");
+    NamePowerUnit(binding);
+    RecordCalibration(binding, m_image, type);
+    return S_OK;
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    return m_calibrates ? m_calibrator.Read(m_image, request, out) : m_image.Read(request, out);
+  }
+
+ private:
+  static constexpr const char16_t* lacksTable = u"The product has no calibration table for these pixels.";
+
+  Sentinel1Calibrator m_calibrator;
+  bool m_calibrates = false;
+};
+
+constexpr FunctionClass about{
+    .clsid = "10E53781-6E44-4C99-B562-2F79C81DC956"_guid,
+    .name = u"S1RadiometricCalibrationFunction",
+    .title = u"Sentinel-1 Radiometric Calibration Function",
+    .description = u"Performes different types of radiometric calibration on Sentinel-1 datasets.",
+    .make = MakeFunction<S1RadiometricCalibrationFunction>,
+    .arguments = IS1RadiometricCalibrationFunctionArguments::iid,
+    .documentVersion = 9,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
+    {.clsid = "1605363A-0207-40E7-B7FD-C3F91299C8BD"_guid, .namesErrorSource = false, .documentVersion = 9}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,15 @@
+// Arguments of the radiometric calibration of Sentinel-1.
+#pragma once
+
+#include "functions/radar/RadarFunction.h"
+
+namespace tovi {
+
+struct IS1RadiometricCalibrationFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "617DA161-8002-4F93-B59A-17257C94324C"_guid;
+  ARGUMENT(IUnknown*, Raster, .resolves = false)
+  ARGUMENT(toviRadarCalibration, CalibrationType, .fallback = toviNoCalibration, .choices = radarCalibrations,
+           .whenAbsent = S_OK)
+};
+
+}  // namespace tovi

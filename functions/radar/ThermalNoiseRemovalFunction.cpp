@@ -1,0 +1,93 @@
+// Removes the thermal noise of radar images: of Sentinel-1, and of RCM, RADARSAT-2 and PAZ.
+#include "functions/radar/RadarFunction.h"
+#include "module/ObjectMap.h"
+#include "platform/sondrel/RadarCalibrator.h"
+
+namespace tovi {
+namespace {
+
+struct Args : ArgumentsInterface {
+  ARGUMENT_ROW(IUnknown*, Raster)
+};
+
+class NoiseRemoval : public RadarFunction {
+ public:
+  HRESULT Read(const Request& request, PixelBlock& out) const final {
+    return m_calibrator->Read(m_image, request, out);
+  }
+
+ protected:
+  HRESULT Describe(Binding& binding, std::unique_ptr<RadarCalibrator> calibrator) {
+    m_calibrator = std::move(calibrator);
+    RETURN_IF_FAILED(DescribeRadar(binding, m_image, PowerOf(m_image)));
+    RETURN_IF_FAILED(m_calibrator->PutNoiseRemoval(1));
+    if (const HRESULT result = m_calibrator->Init(*m_image.raster); Failed(result))
+      return binding.Refuse(Args::Raster, result, u"The product has no table of noise for these pixels.");
+    NamePowerUnit(binding);
+    RecordNoiseRemoval(binding, m_image);
+    return S_OK;
+  }
+
+ private:
+  std::unique_ptr<RadarCalibrator> m_calibrator;
+};
+
+class S1ThermalNoiseRemovalFunction final : public NoiseRemoval {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
+    if (FindNoCase(SensorOf(m_image), u"SENTINEL-1") < 0) return binding.Refuse(Args::Raster, E_NOT_SENTINEL1);
+    RETURN_IF_FAILED(RefuseDenoised(binding, m_image));
+    return Describe(binding, std::make_unique<Sentinel1Calibrator>());
+  }
+};
+
+class ThermalNoiseRemovalFunction final : public NoiseRemoval {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
+    const String sensor = SensorOf(m_image);
+    const auto names = [&](const char16_t* satellite) { return FindNoCase(sensor, satellite) >= 0; };
+    const bool isPaz = names(u"PAZ");
+    if (!isPaz && !names(u"rcm") && !names(u"RADARSAT-2")) return binding.Refuse(Args::Raster, E_NOISE_SENSOR);
+    RETURN_IF_FAILED(RefuseDenoised(binding, m_image));
+
+    const std::int32_t calibration = CalibrationOf(m_image);
+    if (isPaz) {
+      if (calibration != toviNoCalibration) return binding.Refuse(nullptr, E_ALREADY_CALIBRATED);
+      return Describe(binding, std::make_unique<PAZCalibrator>());
+    }
+    if (calibration == toviNoCalibration)
+      return binding.Refuse(nullptr, E_INVALIDARG,
+                            u"Thermal noise removal can only be performed on a radiometrically calibrated product. "
+                            u"Please select a layer or a dataset that has been calibrated.");
+    auto calibrator = std::make_unique<RCMCalibrator>();
+    RETURN_IF_FAILED(calibrator->PutRadiometricCalibType(calibration));
+    return Describe(binding, std::move(calibrator));
+  }
+};
+
+constexpr FunctionClass aboutSentinel1{
+    .clsid = "88D63316-0EB3-4A4E-A2A9-C2641DDCFBD2"_guid,
+    .name = u"S1ThermalNoiseRemovalFunction",
+    .title = u"Sentinel-1 Thermal Noise Removal Function",
+    .description = u"Removes thermal noise from Sentinel - 1 datasets.",
+    .make = MakeFunction<S1ThermalNoiseRemovalFunction>,
+    .rows = rowsOf<Args>,
+    .documentVersion = 9,
+};
+constexpr FunctionClass aboutOthers{
+    .clsid = "6A010865-33D7-4E89-B964-0F9ABC1449DF"_guid,
+    .name = u"ThermalNoiseRemovalFunction",
+    .title = u"SAR Thermal Noise Removal Function",
+    .description = u"Removes thermal noise from SAR datasets.",
+    .make = MakeFunction<ThermalNoiseRemovalFunction>,
+    .rows = rowsOf<Args>,
+    .documentVersion = 11,
+};
+
+const ObjectMapEntry entryOfSentinel1(FunctionRow<aboutSentinel1, RadarObject>, CATID_RasterFunction);
+const ObjectMapEntry entryOfOthers(FunctionRow<aboutOthers, RadarObject>, CATID_RasterFunction);
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,171 @@
+#include "platform/sondrel/RadarCalibrator.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+namespace tovi {
+namespace {
+
+constexpr const char16_t* noiseOfSamples = u"noiseLut";
+
+bool HasTable(const SARVectorList& list, const String& name) { return name.empty() || list.Find(name) >= 0; }
+
+void WriteNoData(PixelBlock& block) {
+  const double noData = RadarUtil::RadarNoDataValue(block.Type());
+  for (std::int32_t band = 0; band < block.Bands(); ++band) {
+    const BitMask mask = block.Mask(band);
+    if (mask.AllValid()) continue;
+    VisitPixelType(RealPixelType(block.Type()), [&]<class T>(T) {
+      const std::int64_t parts = IsComplex(block.Type()) ? 2 : 1;
+      for (std::int64_t i = 0; i < block.Count(); ++i)
+        if (!mask.IsValid(i)) std::fill_n(block.Pixels<T>(band) + i * parts, parts, static_cast<T>(noData));
+    });
+  }
+}
+
+}  // namespace
+
+const char16_t* SARQuantityName(std::int32_t calibration) {
+  switch (calibration) {
+    case toviBetaNought: return u"betaNought";
+    case toviSigmaNought: return u"sigmaNought";
+    case toviGammaNought: return u"gamma";
+    default: return u"";
+  }
+}
+
+// ---- what is computed
+
+RadarCalibrator::Formula Sentinel1Calibrator::FormulaFor(const Settings& settings) const {
+  if (!settings.removesNoise) return {.gain = SARQuantityName(settings.type)};
+  return {.noise = noiseOfSamples, .gainOfNoise = SARQuantityName(settings.doneType)};
+}
+
+RadarCalibrator::Formula RCMCalibrator::FormulaFor(const Settings& settings) const {
+  const String name = SARQuantityName(settings.type);
+  if (settings.removesNoise) return {.noise = name};
+  if (settings.isComplex) return {.gain = name};
+  return {.gain = name, .offset = name + u"Offset", .squaresGain = false};
+}
+
+RadarCalibrator::Formula PAZCalibrator::FormulaFor(const Settings&) const { return {.noise = noiseOfSamples}; }
+
+// ---- setting up
+
+HRESULT RadarCalibrator::PutNoiseRemoval(std::int32_t removesNoise) {
+  if (removesNoise != 0 && removesNoise != 1) return E_INVALIDARG;
+  m_settings.removesNoise = removesNoise == 1;
+  return CheckTables();
+}
+
+HRESULT RadarCalibrator::PutRadiometricCalibType(std::int32_t type) {
+  if (type < toviBetaNought || type > toviGammaNought) return E_INVALIDARG;
+  m_settings.type = type;
+  return CheckTables();
+}
+
+HRESULT RadarCalibrator::Init(const Raster& raster) {
+  m_isReady = false;
+  BasicRasterDataset* const dataset = raster.view.Dataset();
+  if (!dataset) return E_FAIL;
+  const SARProperties keys(*dataset);
+  RETURN_IF_FAILED(m_times.Initialize(keys));
+  if (!RadarUtil::HasPixelsOfProduct(*dataset)) return E_FAIL;
+  m_corner = RadarUtil::CornerOf(*dataset);
+  m_bands.clear();
+  for (const BandOf& band : raster.view.bands) {
+    Tables& tables = m_bands.emplace_back();
+    SARVectorList::Read(keys.ListOfBand(u"SAR_Calibration_CalibrationVectors", band.index), tables.gains);
+    SARVectorList::Read(keys.ListOfBand(u"SAR_Noise_NoiseVectors", band.index), tables.noise);
+  }
+  m_settings.isComplex = IsComplex(raster.view.pixelType);
+  m_settings.doneType = RadarUtil::CalibrationInHistory(*dataset);
+  m_holdsPowers = HoldsPowers(raster);
+  m_isReady = true;
+  return CheckTables();
+}
+
+// Offsets may be missing, and count as 0.
+HRESULT RadarCalibrator::CheckTables() const {
+  if (!m_isReady) return S_OK;
+  const Formula formula = FormulaFor(m_settings);
+  const bool isComplete = std::ranges::all_of(m_bands, [&](const Tables& tables) {
+    return HasTable(tables.gains, formula.gain) && HasTable(tables.noise, formula.noise) &&
+           HasTable(tables.gains, formula.gainOfNoise);
+  });
+  return isComplete ? S_OK : E_FAIL;
+}
+
+// ---- pixels
+
+// The tables of one band under a block.
+struct RadarCalibrator::Terms {
+  std::optional<SARVectorBlock> gain, offset, noise, gainOfNoise;
+};
+
+HRESULT RadarCalibrator::Read(const Input& image, const Request& request, PixelBlock& out) const {
+  ComPtr<PixelBlock> samples;
+  RETURN_IF_FAILED(image.Read(request, out, out.Bands(), image.PixelType(), samples));
+  return ProcessBlock(request, *samples, out);
+}
+
+HRESULT RadarCalibrator::ProcessBlock(const Request& request, const PixelBlock& samples, PixelBlock& out) const {
+  const Formula formula = FormulaFor(m_settings);
+  if (!m_isReady || Failed(CheckTables()) || (formula.gain.empty() && formula.noise.empty())) return E_FAIL;
+  const WKSPoint first{static_cast<double>(request.column), static_cast<double>(request.row)};
+  const WKSPoint place = request.output ? RadarUtil::AdjustTLC(first, *request.output, m_corner) : first;
+
+  std::vector<Terms> terms(static_cast<std::size_t>(out.Bands()));
+  for (std::int32_t band = 0; band < out.Bands(); ++band) {
+    const auto index = static_cast<std::size_t>(request.Band(band));
+    if (index >= m_bands.size()) return E_INVALIDARG;
+    const auto lay = [&](const SARVectorList& list, const String& name, std::optional<SARVectorBlock>& block) {
+      if (const std::int32_t found = name.empty() ? -1 : list.Find(name); found >= 0)
+        block.emplace(list, found, m_times, static_cast<std::int64_t>(place.x), static_cast<std::int64_t>(place.y),
+                      out.Width(), out.Height());
+    };
+    Terms& own = terms[static_cast<std::size_t>(band)];
+    lay(m_bands[index].gains, formula.gain, own.gain);
+    lay(m_bands[index].gains, formula.offset, own.offset);
+    lay(m_bands[index].noise, formula.noise, own.noise);
+    lay(m_bands[index].gains, formula.gainOfNoise, own.gainOfNoise);
+  }
+
+  RETURN_IF_FAILED(MapPower(samples, m_holdsPowers, out, Store::RoundClamp, [&](const PowerRun& run) {
+    const Terms& own = terms[static_cast<std::size_t>(run.band)];
+    double room[2][runLength];
+    const std::size_t count = run.power.size();
+    const auto load = [&](const std::optional<SARVectorBlock>& table, double* values) {
+      table->Row(run.row, run.column, {values, count});
+      return values;
+    };
+    double* const power = run.power.data();
+    if (own.offset) {
+      const double* const offset = load(own.offset, room[0]);
+      for (std::size_t i = 0; i < count; ++i) power[i] += offset[i];
+    }
+    if (own.gain) {
+      const double* const gain = load(own.gain, room[0]);
+      if (formula.squaresGain)
+        for (std::size_t i = 0; i < count; ++i) power[i] /= gain[i] * gain[i];
+      else
+        for (std::size_t i = 0; i < count; ++i) power[i] /= gain[i];
+    }
+    if (own.noise) {
+      const double* const noise = load(own.noise, room[0]);
+      if (own.gainOfNoise) {
+        const double* const gain = load(own.gainOfNoise, room[1]);
+        for (std::size_t i = 0; i < count; ++i) power[i] -= noise[i] / (gain[i] * gain[i]);
+      } else {
+        for (std::size_t i = 0; i < count; ++i) power[i] -= noise[i];
+      }
+    }
+    for (std::size_t i = 0; i < count; ++i) power[i] = power[i] < 0 ? 0 : power[i];
+    return S_OK;
+  }));
+  WriteNoData(out);
+  return S_OK;
+}
+
+}  // namespace tovi

@@ -1,0 +1,84 @@
+#include "platform/sondrel/RadarPower.h"
+
+#include <cmath>
+
+#include "platform/pelmora/parallel/Threads.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+bool HasNumbers(const PixelBlock& block) {
+  return (IsReal(block.Type()) || IsComplex(block.Type())) && block.SeriesLength() == 1;
+}
+
+// Room for one run: the samples, and the powers before and after the formula.
+struct Room {
+  double real[runLength], imaginary[runLength], before[runLength], after[runLength];
+};
+
+void LoadPowers(const PixelBlock& samples, std::int32_t band, std::int64_t first, std::int64_t count, bool arePowers,
+                Room& room) {
+  if (IsReal(samples.Type())) {
+    LoadPixels(samples, band, first, count, room.real);
+    for (std::int64_t i = 0; i < count; ++i) room.after[i] = arePowers ? room.real[i] : room.real[i] * room.real[i];
+    return;
+  }
+  VisitPixelType(RealPixelType(samples.Type()), [&]<class T>(T) {
+    const T* const pairs = samples.Pixels<T>(band) + 2 * first;
+    for (std::int64_t i = 0; i < count; ++i) {
+      room.real[i] = static_cast<double>(pairs[2 * i]);
+      room.imaginary[i] = static_cast<double>(pairs[2 * i + 1]);
+      room.after[i] = room.real[i] * room.real[i] + room.imaginary[i] * room.imaginary[i];
+    }
+  });
+}
+
+// A real sample has no phase, and becomes the amplitude of its power.
+void StorePairs(const Room& room, bool hasPhase, PixelBlock& out, std::int32_t band, std::int64_t first,
+                std::int64_t count, const Store& rule) {
+  VisitPixelType(RealPixelType(out.Type()), [&]<class T>(T) {
+    T* const pairs = out.Pixels<T>(band) + 2 * first;
+    for (std::int64_t i = 0; i < count; ++i) {
+      const double factor = room.before[i] == 0 ? 0 : std::sqrt(room.after[i] / room.before[i]);
+      pairs[2 * i] = StoreValue<T>(hasPhase ? room.real[i] * factor : std::sqrt(room.after[i]), rule);
+      pairs[2 * i + 1] = StoreValue<T>(hasPhase ? room.imaginary[i] * factor : 0, rule);
+    }
+  });
+}
+
+}  // namespace
+
+bool HoldsPowers(const Raster& raster) { return EqualNoCase(To<String>(raster.Property(c_name_Unit)), u"Intensity"); }
+
+HRESULT MapPower(const PixelBlock& samples, bool arePowers, PixelBlock& out, const Store& rule,
+                 FunctionRef<HRESULT(const PowerRun&)> formula) {
+  if (!HasNumbers(samples) || !HasNumbers(out)) return E_NOTIMPL;
+  if (samples.Width() != out.Width() || samples.Height() != out.Height() || samples.Bands() < out.Bands())
+    return E_INVALIDARG;
+  for (std::int32_t band = 0; band < out.Bands(); ++band) {
+    out.Mask(band).SetAllValid();
+    out.Mask(band).Intersect(samples.Mask(band));
+  }
+  const bool hasPhase = IsComplex(samples.Type()), makesPairs = IsComplex(out.Type());
+  return ParallelRows(out.Height(), [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
+    const auto room = std::make_unique_for_overwrite<Room>();
+    for (std::int32_t band = 0; band < out.Bands(); ++band)
+      for (std::int32_t row = firstRow; row < endRow; ++row) {
+        if (IsCancelled()) return E_CANCELLED;
+        for (std::int32_t column = 0, count = 0; column < out.Width(); column += count) {
+          count = std::min<std::int32_t>(out.Width() - column, runLength);
+          const std::int64_t first = std::int64_t{row} * out.Width() + column;
+          LoadPowers(samples, band, first, count, arePowers, *room);
+          if (makesPairs) std::copy_n(room->after, count, room->before);
+          const std::span<double> power(room->after, static_cast<std::size_t>(count));
+          RETURN_IF_FAILED(formula({band, column, row, power, out.Mask(band)}));
+          if (makesPairs) StorePairs(*room, hasPhase, out, band, first, count, rule);
+          else StorePixels(room->after, out, band, first, count, rule);
+        }
+      }
+    return S_OK;
+  });
+}
+
+}  // namespace tovi

@@ -1,0 +1,44 @@
+// Small images with the keys of radar products.
+#pragma once
+
+#include "platform/sondrel/SARProperties.h"
+#include "platform/vorlish/Names.h"
+#include "tests/Support.h"
+
+namespace tovi::test {
+
+// The same pixels with key properties. Those of the product may be texts: lists and objects in JSON.
+inline ComPtr<Raster> MakeProduct(const ComPtr<Raster>& pixels, const Named& keys) {
+  const ComPtr<Raster> product = Apply("IdentityFunction", {{u"Raster", ValueOf(pixels)}});
+  for (const auto& [name, value] : keys)
+    EXPECT_EQ(product->view.Dataset()->SetProperty(name, IsSARKey(name) ? AsSARValue(name, value) : value), S_OK);
+  return product;
+}
+
+inline Named operator+(Named keys, const Named& more) {
+  keys.insert(keys.end(), more.begin(), more.end());
+  return keys;
+}
+
+// A line a second from midnight on.
+inline const Named lineTimes = {{u"SAR_Product_FirstLineUtcTime", u"2020-01-01T00:00:00"},
+                                {u"SAR_Product_LastLineUtcTime", u"2020-01-01T00:01:00"},
+                                {u"SAR_Product_AzimuthTimeInterval", 1.0}};
+
+// Two vectors, for lines 0 and 2, with values for columns 0 and 4.
+inline String TableOf(TextView name, const char* early, const char* late) {
+  const auto vector = [&](const char16_t* time, const char* values) {
+    return FormatString(u"{\"azimuthTime\": \"2020-01-01T00:00:%s\", \"line\": 0, \"pixel\": \"0 4\", \"%s\": \"%s\"}",
+                        time, name, FromUtf8(values));
+  };
+  return u"[" + vector(u"00", early) + u", " + vector(u"02", late) + u"]";
+}
+
+// The function refuses the image, and its message has these words.
+inline void ExpectRefusal(const char* function, const Named& values, HRESULT code, TextView words) {
+  ComPtr<BasicRasterDataset> dataset;
+  EXPECT_EQ(Bind(function, values, dataset), code) << ToUtf8(words);
+  EXPECT_NE(ErrorText().find(words), String::npos) << ToUtf8(words) << ": " << ToUtf8(ErrorText());
+}
+
+}  // namespace tovi::test
