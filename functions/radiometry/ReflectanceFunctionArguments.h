@@ -1,5 +1,5 @@
-// Arguments of the apparent reflectance function. What is missing here, the image's own metadata tell; Bind puts what
-// it has used in the place of what was missing, so that saved arguments are complete.
+// Arguments of the apparent reflectance function. What is missing here, the image's own metadata tell; Bind completes
+// them with what it has used, so that saved arguments hold everything.
 #pragma once
 
 #include <limits>
@@ -29,6 +29,23 @@ struct IReflectanceFunctionArgumentsImpl : ArgumentsInterface {
   ARGUMENT_PUT_FIRST(std::int32_t, Offset, .fallback = chosenByPixelType)
   ARGUMENT_ROW(ILongArray*, BOA_Add_OffsetValues, .resolves = false, .inJson = false)
   ARGUMENT_ROW(IDoubleArray*, BOA_QuantificationValues, .resolves = false, .inJson = false)
+};
+
+class ReflectanceFunctionArguments final
+    : public FunctionArguments<IReflectanceFunctionArguments2, IReflectanceFunctionArgumentsImpl> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  void Complete(const ArgumentRow& argument, const Variant& value);
+  // The next image has metadata of its own: what was given stands again, but for arguments that were changed since.
+  void TakeBackCompletions();
+
+ private:
+  struct Completion {
+    const char16_t* name;
+    Variant given, completed;
+  };
+  std::vector<Completion> m_completions;
 };
 
 }  // namespace tovi

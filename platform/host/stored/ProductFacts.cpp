@@ -3,6 +3,7 @@
 #include <gdal_priv.h>
 
 #include <cmath>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -251,6 +252,52 @@ ProductFacts ReadSentinel(GDALDataset& dataset, const fs::path& image) {
   return facts;
 }
 
+ProductFacts ReadImage(GDALDataset& dataset, const fs::path& image) {
+  ProductFacts facts = ReadLandsat(image);
+  return facts.dataset.Count() > 0 ? facts : ReadSentinel(dataset, image);
+}
+
+// ---- A virtual raster whose bands are the bands of a product's images
+
+void KeepCommon(NamedValues& values, const NamedValues& others) {
+  std::vector<String> different;
+  for (const auto& [name, value] : values)
+    if (const Variant* const other = others.Find(name); !other || !IsEqual(value, *other)) different.push_back(name);
+  for (const String& name : different) values.Remove(name);
+}
+
+// Null for a band that several images make up, or whose numbers are no longer the image's.
+pugi::xml_node OnlySource(GDALRasterBand& band, pugi::xml_document& document) {
+  char** const sources = band.GetMetadata("vrt_sources");
+  const char* const text = CSLCount(sources) == 1 ? std::strchr(*sources, '=') : nullptr;
+  if (!text || !document.load_string(text + 1)) return {};
+  const pugi::xml_node source = document.first_child();
+  for (const char* const change : {"ScaleRatio", "Exponent", "LUT", "Kernel"})
+    if (source.child(change)) return {};
+  return source;
+}
+
+ProductFacts ReadStack(GDALDataset& stack, const fs::path& path) {
+  ProductFacts facts;
+  for (GDALRasterBand* const band : stack.GetBands()) {
+    NamedValues& ofBand = facts.bands.emplace_back();
+    pugi::xml_document document;
+    const pugi::xml_node source = OnlySource(*band, document), file = source.child("SourceFilename");
+    fs::path image = file.child_value();
+    if (image.empty()) continue;
+    if (file.attribute("relativeToVRT").as_bool()) image = path.parent_path() / image;
+    const std::unique_ptr<GDALDataset, decltype(&GDALClose)> dataset(GDALDataset::Open(image.c_str(), GDAL_OF_RASTER),
+                                                                     GDALClose);
+    const ProductFacts own = dataset ? ReadImage(*dataset, image) : ProductFacts();
+    if (own.dataset.Count() == 0) continue;
+    const std::size_t index = source.child("SourceBand").text().as_uint(1) - 1;
+    if (index < own.bands.size()) ofBand = own.bands[index];
+    if (facts.dataset.Count() == 0) facts.dataset = own.dataset;
+    else KeepCommon(facts.dataset, own.dataset);
+  }
+  return facts;
+}
+
 }  // namespace
 
 String SensorNameOf(std::string_view satellite, bool isMultispectralScanner) {
@@ -288,8 +335,8 @@ ProductFacts ReadProductFacts(GDALDataset& dataset, const String& path) {
     CSLDestroy(files);
   }
   if (image.empty()) return {};
-  ProductFacts facts = ReadLandsat(image);
-  return facts.dataset.Count() > 0 ? facts : ReadSentinel(dataset, image);
+  const bool isVirtual = dataset.GetDriver() && std::string_view(dataset.GetDriver()->GetDescription()) == "VRT";
+  return isVirtual ? ReadStack(dataset, image) : ReadImage(dataset, image);
 }
 
 }  // namespace tovi

@@ -1,5 +1,5 @@
 // What the documents of a satellite's product tell about its images: Landsat's MTL file, as text or XML, and the XML
-// files of Sentinel-1 and -2. Users open a single band, beside or below which these lie.
+// files of Sentinel-1 and -2. Users open a single band, beside or below which these lie, or a virtual raster of bands.
 #pragma once
 
 #include <deque>

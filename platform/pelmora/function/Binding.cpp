@@ -292,6 +292,7 @@ HRESULT Binding::DescribeDifferences(const Output& output) {
 
   const auto [type, rule] = output.pixelType;
   if (type == rstUnknown) return S_OK;
+  if (rule == OutputType::Chosen) m_pixelType = m_function.m_askedType;  // whatever an earlier Bind has remembered
   if (rule == OutputType::Forced || (rule == OutputType::Remembered && m_pixelType == rstUnknown)) m_pixelType = type;
   return info->put_PixelType(rule == OutputType::Chosen ? type : m_pixelType);
 }

@@ -70,17 +70,43 @@ TEST(Reflectance, UnpacksSentinel2) {
   ExpectValues(Read(output, 1), {0.1, 0.05, 0.255, 0.001}, 1e-7);
 }
 
-TEST(Reflectance, KeepsWhatItHasFoundOutInItsArguments) {
+TEST(Reflectance, CompletesItsArgumentsForOneImage) {
   const auto arguments = CreateArguments(
       function, {{u"Raster", ValueOf(Image(rstU16, gains, sun))}, {u"ReflectanceGainValues", u"0.5 -1"}});
-  for (int bind = 0; bind < 2; ++bind) {
-    ASSERT_EQ(CreateFunction(function)->Bind(arguments), S_OK);
+  const auto apply = CreateFunction(function);
+  const auto expect = [&](const std::vector<double>& expectedGains, double expectedElevation) {
+    ASSERT_EQ(apply->Bind(arguments), S_OK);
     Variant values, elevation;
     arguments->GetValue(u"ReflectanceGainValues", &values);
     arguments->GetValue(c_name_SunElevation, &elevation);
-    EXPECT_EQ(NumbersOf(values), (std::vector<double>{0.5, 0.001}));
-    EXPECT_EQ(To<double>(elevation), 30);
-  }
+    EXPECT_EQ(NumbersOf(values), expectedGains);
+    EXPECT_EQ(To<double>(elevation), expectedElevation);
+  };
+  for (int bind = 0; bind < 2; ++bind) expect({0.5, 0.001}, 30);
+
+  // Another image has its own sun and gains; what the host has given holds for both.
+  const BandProperties others{{c_name_ReflectanceGain, {7.0, 0.004}}, {c_name_ReflectanceBias, {0.0, 0.0}}};
+  const auto other = Image(rstU16, others, {{c_name_SunElevation, 45.0}});
+  arguments->PutValue(u"Raster", ValueOf(other));
+  expect({0.5, 0.004}, 45);
+  arguments->PutValue(c_name_SunElevation, Variant(60.0));
+  arguments->PutValue(u"Raster", ValueOf(Image(rstU16, gains, sun)));
+  expect({0.5, 0.001}, 60);
+
+  // Numbers that are packed reflectances become fractions also after an image whose type was kept.
+  const auto packed = Image(rstU16, {}, {{c_name_SensorName, u"Sentinel-2A"}});
+  arguments->PutValue(u"Raster", ValueOf(packed));
+  ASSERT_EQ(apply->Bind(arguments), S_OK);
+  rstPixelType type = rstUnknown;
+  ComPtr<IRasterInfo3> info;
+  ASSERT_EQ(apply->get_RasterInfo(&info), S_OK);
+  info->get_PixelType(&type);
+  EXPECT_EQ(type, rstF32);
+}
+
+TEST(Reflectance, TakesARasterInPlaceOfArguments) {
+  const auto image = Image(rstU16, gains, sun);
+  EXPECT_EQ(CreateFunction(function)->Bind(image->Identity()), S_OK);
 }
 
 TEST(Reflectance, MovesTheHistogramAlong) {
