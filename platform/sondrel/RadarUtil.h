@@ -1,7 +1,9 @@
 // What radar functions share: their image space, their NoData, names, and the history of a product. Keys are read
 // through SARProperties, times and texts through SARTexts.h, bursts through S1Bursts.h.
 //
-// Image space: x = column, y = -row, in pixels of the full resolution, with centres at whole numbers.
+// Image space: x = column, y = -row, in pixels of the full resolution, with centres at whole numbers. A function reads
+// the input by which it describes its output there, and the transform passes to the output: Binding::Describe does
+// both, unless the function computes on any grid. Further inputs are put there by RemoveGeodataXform.
 #pragma once
 
 #include "platform/pelmora/function/RasterInfo.h"

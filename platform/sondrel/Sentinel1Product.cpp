@@ -79,13 +79,17 @@ bool FindImage(const std::string& pixels, Image& image) {
   return image.annotation->Root().child("imageAnnotation");
 }
 
-// One for each band, in the bands' order.
+// One for each band, in the bands' order. Only a product lists its files: those of a mosaic may be many.
 std::vector<Image> FindImages(GDALDataset& dataset) {
   std::vector<Image> images;
-  char** const files = dataset.GetFileList();
-  for (char** file = files; file && *file; ++file)
-    if (Image image; FindImage(*file, image)) images.push_back(std::move(image));
+  const auto add = [&](const char* pixels) {
+    if (Image image; FindImage(pixels, image)) images.push_back(std::move(image));
+  };
+  const bool isProduct = dataset.GetDriver() && std::string_view(dataset.GetDriver()->GetDescription()) == "SAFE";
+  char** const files = isProduct ? dataset.GetFileList() : nullptr;
+  for (char** file = files; file && *file; ++file) add(*file);
   CSLDestroy(files);
+  if (!isProduct) add(dataset.GetDescription());
   return images;
 }
 

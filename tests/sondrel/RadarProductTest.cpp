@@ -191,6 +191,90 @@ TEST_F(RadarProduct, OfSentinel1TellsWhatItsAnnotationHolds) {
   expectRow(9, {20, 40, 30, 40});
 }
 
+constexpr const char* radarsat = R"(<product xmlns="http://any/rs2">
+  <sourceAttributes><satellite>RADARSAT-2</satellite>
+    <radarParameters><antennaPointing>Left</antennaPointing>
+      <referenceNoiseLevel incidenceAngleCorrection="Sigma Nought"><pixelFirstNoiseValue>0</pixelFirstNoiseValue>
+        <stepSize>3</stepSize><noiseLevelValues units="dB">-20 -10</noiseLevelValues></referenceNoiseLevel>
+    </radarParameters>
+    <orbitAndAttitude><orbitInformation><passDirection>Ascending</passDirection>
+      <stateVector><timeStamp>2009-03-13T00:00:01.5Z</timeStamp><xPosition units="m">7000000.5</xPosition></stateVector>
+    </orbitInformation></orbitAndAttitude></sourceAttributes>
+  <imageGenerationParameters><generalProcessingInformation><productType>SGF</productType></generalProcessingInformation>
+    <sarProcessingInformation><slantRangeNearEdge units="m">899377.374</slantRangeNearEdge>
+      <zeroDopplerTimeFirstLine>2009-03-13T00:00:04Z</zeroDopplerTimeFirstLine>
+      <zeroDopplerTimeLastLine>2009-03-13T00:00:00Z</zeroDopplerTimeLastLine></sarProcessingInformation>
+  </imageGenerationParameters>
+  <imageAttributes><rasterAttributes><dataType>Magnitude Detected</dataType><bitsPerSample>16</bitsPerSample>
+      <numberOfSamplesPerLine>4</numberOfSamplesPerLine><numberOfLines>5</numberOfLines></rasterAttributes>
+    <geographicInformation><geolocationGrid/><referenceEllipsoidParameters/></geographicInformation>
+    <lookupTable incidenceAngleCorrection="Sigma Nought">lutSigma.xml</lookupTable>
+    <fullResolutionImageData pole="HH">image.tif</fullResolutionImageData></imageAttributes>
+</product>)";
+
+TEST_F(RadarProduct, OfRadarsat2HasItsTables) {
+  Store(u"image.tif", {.columns = 4, .rows = 5, .type = rstU16, .bands = {Values(20, 1)}});
+  Write(u"product.xml", radarsat);
+  Write(u"lutSigma.xml", "<lut><offset>2.5</offset><gains>10 20 30 40</gains></lut>");
+  const auto dataset = Open(u"product.xml");
+  const SARProperties keys(*dataset);
+  ASSERT_TRUE(keys);
+  EXPECT_EQ(keys.Text(c_name_SensorName), u"RADARSAT-2");
+  EXPECT_EQ(keys.Text(u"SAR_Product_PassDirection"), u"ASCENDING");
+  EXPECT_NEAR(*keys.Number(u"SAR_Product_SlantRangeTime"), 0.006, 1e-12);
+  EXPECT_EQ(keys.Number(u"SAR_Product_AzimuthTimeInterval"), 1);
+  const std::vector<Variant> orbit = ElementsOf(keys.List(u"SAR_Product_OrbitStateVectors"));
+  ASSERT_EQ(orbit.size(), 1u);
+  String time;
+  EXPECT_TRUE(TryGet(ObjectOf<IJSONObject>(orbit[0]).Get(), u"time", time));
+  EXPECT_EQ(time, u"2009-03-13T00:00:01.500000");
+
+  SARLineTimes lines;
+  ASSERT_EQ(lines.Initialize(keys), S_OK);
+  EXPECT_EQ(lines.At(0).time - lines.At(4).time, 4);  // the last line was seen first
+  const auto expectRow = [&](const char16_t* list, const char16_t* values, const std::vector<double>& expected) {
+    SARVectorList table;
+    ASSERT_EQ(SARVectorList::Read(keys.ListOfBand(list, 0), table), S_OK);
+    ASSERT_GE(table.Find(values), 0) << ToUtf8(values);
+    std::vector<double> row(4);
+    table.Row(table.Find(values), lines.At(2), 0, 1, row);
+    for (std::size_t i = 0; i < 4; ++i) EXPECT_NEAR(row[i], expected[i], 1e-12) << ToUtf8(values) << " " << i;
+  };
+  expectRow(u"SAR_Calibration_CalibrationVectors", u"sigmaNought", {10, 20, 30, 40});
+  expectRow(u"SAR_Calibration_CalibrationVectors", u"sigmaNoughtOffset", {2.5, 2.5, 2.5, 2.5});
+  expectRow(u"SAR_Noise_NoiseVectors", u"sigmaNought", {0.01, 0.04, 0.07, 0.1});
+}
+
+TEST_F(RadarProduct, RemembersHowItWasProcessed) {
+  const auto dataset = OpenWith(Item("Rows", "6"));
+  const auto chain = Chain("IdentityFunction", {{u"Raster", Variant(static_cast<IRasterDataset3*>(dataset))}});
+  const ComPtr<IPropertySet> history = MakePropertySet(),
+                             settings = RadarUtil::GetDespeckleProcessingHistory(5, 2, 1, 1, 0.25, 0, 1, 0);
+  history->SetProperty(u"Speckle", Variant(settings));
+  history->SetProperty(u"RampAndModulate", Variant(settings));
+  chain->SetProperty(c_name_ProcessingHistory, Variant(history));
+  bool found = false;
+  ComPtr<IPropertySet> step;
+  EXPECT_EQ(RadarUtil::IsFunctionInHistory(*chain, u"speckle", found, step), S_OK);
+  ASSERT_TRUE(found);
+  EXPECT_EQ(To<String>(PropertyOf(step, u"FilterType")), u"Refined Lee");
+  EXPECT_EQ(To<String>(PropertyOf(step, u"FilterSize")), u"7x7");
+  EXPECT_EQ(RadarUtil::IsFunctionInHistory(*dataset, u"Speckle", found, step), S_OK);
+  EXPECT_FALSE(found);
+  String name;
+  EXPECT_EQ(RadarUtil::GenerateUniqueName(*chain, ProcessingHistoryNames::RampAndModulate, name), S_OK);
+  EXPECT_EQ(name, u"RampAndModulate_2");
+}
+
+TEST(RadarPlaces, CountFromTheWholeImage) {
+  const ComPtr<Raster> clip = MakeRaster({.columns = 8, .rows = 8, .bands = {Values(64, 1)}, .left = -0.5, .top = 0.5});
+  clip->view.grid.extent = {1.5, -5.5, 5.5, -1.5};  // from column 2 and row 2 on
+  clip->view.grid.columns = clip->view.grid.rows = 4;
+  const WKSPoint first = RadarUtil::AdjustTLC({1, 2}, *clip, {-0.5, 0.5});
+  EXPECT_EQ(first.x, 3);
+  EXPECT_EQ(first.y, 4);
+}
+
 TEST_F(RadarProduct, RefusesMalformedTables) {
   SARVectorList table;
   EXPECT_EQ(SARVectorList::Read(nullptr, table), E_INVALIDARG);
