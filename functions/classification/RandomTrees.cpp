@@ -20,14 +20,84 @@ std::size_t PlaceOf(std::int64_t sample, std::int64_t variable, std::int64_t var
   return static_cast<std::size_t>((group * variables + variable) * sideBySide + sample % sideBySide);
 }
 
+// OpenCV trusts the numbers in a model, so those that it takes for indexes are checked before.
+class ModelCheck {
+ public:
+  explicit ModelCheck(const cv::FileNode& model)
+      : m_labels(NumbersOf(model["class_labels"])),
+        m_types(NumbersOf(model["var_type"])),
+        m_chosen(NumbersOf(model["var_idx"])),
+        m_categories(NumbersOf(model["cat_ofs"])),
+        m_categoryCount(NumbersOf(model["cat_map"]).size()),
+        m_isClassifier(static_cast<int>(model["is_classifier"]) != 0),
+        m_countsAll(static_cast<int>(model["global_var_idx"]) != 0 || m_chosen.empty()) {
+    m_isSound = static_cast<int>(model["format"]) >= 3 && !m_types.empty();
+    if (m_isSound) m_types.pop_back();  // the answer's
+    for (const int chosen : m_chosen) m_isSound = m_isSound && IsIndexOf(chosen, m_types);
+    const cv::FileNode trees = model["trees"];
+    for (const cv::FileNode& tree : trees) m_isSound = m_isSound && IsTree(tree["nodes"]);
+  }
+  bool IsSound() const { return m_isSound; }
+
+ private:
+  static std::vector<int> NumbersOf(const cv::FileNode& list) {
+    std::vector<int> numbers;
+    if (list.isMap()) throw std::invalid_argument("a matrix where a list belongs");
+    for (const cv::FileNode& one : list) numbers.push_back(static_cast<int>(one));
+    return numbers;
+  }
+  static bool IsIndexOf(int i, const std::vector<int>& list) {
+    return i >= 0 && static_cast<std::size_t>(i) < list.size();
+  }
+
+  // Nodes come with their left branch before the right one; each that splits needs both.
+  bool IsTree(const cv::FileNode& nodes) const {
+    std::int64_t missing = 1;
+    for (const cv::FileNode& node : nodes) {
+      const cv::FileNode splits = node["splits"];
+      if (missing == 0 || (m_isClassifier && !IsIndexOf(static_cast<int>(node["norm_class_idx"]), m_labels)))
+        return false;
+      for (const cv::FileNode& split : splits)
+        if (!IsSplit(split)) return false;
+      missing += splits.empty() ? -1 : 1;
+    }
+    return missing == 0;
+  }
+
+  bool IsSplit(const cv::FileNode& split) const {
+    const int given = static_cast<int>(split["var"]);
+    if (!IsIndexOf(given, m_countsAll ? m_types : m_chosen)) return false;
+    const auto variable = static_cast<std::size_t>(m_countsAll ? given : m_chosen[static_cast<std::size_t>(given)]);
+    if (m_types[variable] != cv::ml::VAR_CATEGORICAL) return true;
+    if (2 * variable + 1 >= m_categories.size()) return false;
+    const int first = m_categories[2 * variable], end = m_categories[2 * variable + 1];
+    if (first < 0 || end <= first || static_cast<std::size_t>(end) > m_categoryCount) return false;
+    for (const char* list : {"in", "not_in"})
+      for (const cv::FileNode& value : split[list])
+        if (static_cast<int>(value) < 0 || static_cast<int>(value) >= end - first) return false;
+    return true;
+  }
+
+  const std::vector<int> m_labels;
+  std::vector<int> m_types;
+  const std::vector<int> m_chosen, m_categories;
+  const std::size_t m_categoryCount;
+  const bool m_isClassifier, m_countsAll;
+  bool m_isSound = false;
+};
+
 }  // namespace
 
-HRESULT RandomTrees::Load(std::span<const std::uint8_t> model, std::int32_t variables) {
+HRESULT RandomTrees::Load(std::span<const std::uint8_t> bytes, std::int32_t variables) {
   *this = {};
   std::string text;
-  RETURN_IF_FAILED(UnpackGzip(model, text));
+  RETURN_IF_FAILED(UnpackGzip(bytes, text));
   try {
-    m_model = cv::Algorithm::loadFromString<cv::ml::RTrees>(text);
+    const cv::FileStorage file(text, cv::FileStorage::READ | cv::FileStorage::MEMORY);
+    const cv::FileNode model = file.getFirstTopLevelNode();
+    if (!ModelCheck(model).IsSound()) return E_FAIL;
+    m_model = cv::ml::RTrees::create();
+    m_model->read(model);
   } catch (const std::exception&) {
     return E_FAIL;
   }

@@ -19,7 +19,7 @@ class RandomTrees {
  public:
   // From a model as OpenCV saves it, plain or packed with gzip. E_FAIL for anything else, and for a model that wants
   // another number of variables.
-  HRESULT Load(std::span<const std::uint8_t> model, std::int32_t variables);
+  HRESULT Load(std::span<const std::uint8_t> bytes, std::int32_t variables);
 
   // Variable v of sample i is at values[v * stride + i]. The result is the label that most trees vote for, the first of
   // several; for a regression it is the mean of the trees. Many threads may ask at once.

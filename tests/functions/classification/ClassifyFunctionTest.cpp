@@ -113,8 +113,13 @@ TEST(ClassifyFunctionTest, LetsTreesVote) {
   }
   ExpectValues(Read(Classify(Pixels(bands), define(text))), classes);
   ExpectSound(Classify(MakeSpeckledRaster(2), define(text)));
-  const auto cut = Classify(MakeSpeckledRaster(2), define(text.substr(0, text.size() / 2)));
-  EXPECT_EQ(cut->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstU8)), E_FAIL);
+  // A model that was cut, and one that asks for a variable which it does not have.
+  std::string wrong = text;
+  wrong[wrong.find("var:") + 4] = '3';
+  for (const std::string& damaged : {text.substr(0, text.size() / 2), wrong}) {
+    const auto output = Classify(MakeSpeckledRaster(2), define(damaged));
+    EXPECT_EQ(output->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstU8)), E_FAIL);
+  }
 }
 
 TEST(ClassifyFunctionTest, DescribesItsClasses) {
