@@ -113,8 +113,7 @@ HRESULT RadarCalibrator::Read(const Input& image, const Request& request, PixelB
 HRESULT RadarCalibrator::ProcessBlock(const Request& request, const PixelBlock& samples, PixelBlock& out) const {
   const Formula formula = FormulaFor(m_settings);
   if (!m_isReady || Failed(CheckTables()) || (formula.gain.empty() && formula.noise.empty())) return E_FAIL;
-  const WKSPoint first{static_cast<double>(request.column), static_cast<double>(request.row)};
-  const WKSPoint place = request.output ? RadarUtil::AdjustTLC(first, *request.output, m_corner) : first;
+  const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(request, m_corner);
 
   std::vector<Terms> terms(static_cast<std::size_t>(out.Bands()));
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
@@ -122,8 +121,7 @@ HRESULT RadarCalibrator::ProcessBlock(const Request& request, const PixelBlock& 
     if (index >= m_bands.size()) return E_INVALIDARG;
     const auto lay = [&](const SARVectorList& list, const String& name, std::optional<SARVectorBlock>& block) {
       if (const std::int32_t found = name.empty() ? -1 : list.Find(name); found >= 0)
-        block.emplace(list, found, m_times, static_cast<std::int64_t>(place.x), static_cast<std::int64_t>(place.y),
-                      out.Width(), out.Height());
+        block.emplace(list, found, m_times, place.column, place.row, out.Width(), out.Height());
     };
     Terms& own = terms[static_cast<std::size_t>(band)];
     lay(m_bands[index].gains, formula.gain, own.gain);

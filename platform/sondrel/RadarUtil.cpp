@@ -221,4 +221,11 @@ WKSPoint RadarUtil::AdjustTLC(WKSPoint topLeft, const Raster& output, WKSPoint c
   return {std::floor(column + 0.5), std::floor(row + 0.5)};
 }
 
+RadarUtil::ImagePlace RadarUtil::AdjustTLC(const Request& request, WKSPoint corner) {
+  if (!request.output) return {request.column, request.row};
+  const WKSPoint topLeft{static_cast<double>(request.column), static_cast<double>(request.row)};
+  const WKSPoint place = AdjustTLC(topLeft, *request.output, corner);
+  return {static_cast<std::int64_t>(place.x), static_cast<std::int64_t>(place.y)};
+}
+
 }  // namespace tovi

@@ -6,7 +6,7 @@
 // both, unless the function computes on any grid. Further inputs are put there by RemoveGeodataXform.
 #pragma once
 
-#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/pelmora/function/Input.h"
 #include "platform/sondrel/SARProperties.h"
 
 namespace tovi {
@@ -70,6 +70,11 @@ WKSPoint CornerOf(const BasicRasterDataset& dataset);  // the upper left one of 
 // Column and row, in the whole image at full resolution, of a block's first pixel; also when `output` is a clip of the
 // image, whose upper left corner is `corner`.
 WKSPoint AdjustTLC(WKSPoint topLeft, const Raster& output, WKSPoint corner);
+// The same for the block that a function is asked for.
+struct ImagePlace {
+  std::int64_t column, row;
+};
+ImagePlace AdjustTLC(const Request& request, WKSPoint corner);
 
 }  // namespace RadarUtil
 }  // namespace tovi

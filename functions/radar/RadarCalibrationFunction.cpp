@@ -1,0 +1,240 @@
+// Calibrates the images of several satellites to beta, sigma or gamma nought.
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "functions/radar/IncidenceAngles.h"
+#include "functions/radar/RadarCalibrationFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/sondrel/RadarCalibrator.h"
+#include "platform/sondrel/SARPolynomials.h"
+#include "platform/sondrel/SARTexts.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IRadarCalibrationFunctionArguments>;
+
+bool BeginsWith(TextView name, TextView beginning) { return FindNoCase(name, beginning) == 0; }
+
+// By whose rules an image is calibrated. None: the function does not know the satellite.
+enum class Satellite { None, Capella, Paz, WithFactor, WithTables };
+
+Satellite SatelliteNamed(const String& sensor) {
+  if (BeginsWith(sensor, u"capella")) return Satellite::Capella;
+  if (EqualNoCase(sensor, u"PAZ-1")) return Satellite::Paz;
+  if (FindNoCase(sensor, u"ICEYE") >= 0 || FindNoCase(sensor, u"PAZ-1") >= 0) return Satellite::WithFactor;
+  if (BeginsWith(sensor, u"rcm") || EqualNoCase(sensor, u"RADARSAT-2")) return Satellite::WithTables;
+  return Satellite::None;
+}
+
+// Factors that depend on the place in the image: what a power is multiplied with, or divided by.
+enum class Term { None, Sine, Tangent, Cosine, ScalePolynomial };
+
+double TermOfAngle(Term term, double degrees) {
+  constexpr double radian = std::numbers::pi / 180;
+  const double angle = degrees * radian;
+  return term == Term::Sine ? std::sin(angle) : term == Term::Cosine ? std::cos(angle) : std::tan(angle);
+}
+
+// The scale factors of SICD products: a polynomial of the distances from the scene's centre.
+struct ScaleFactors {
+  RadarUtil::PolynomialRows polynomial;
+  double columnSpacing = 0, rowSpacing = 0;
+  std::int64_t middleColumn = 0, middleRow = 0;
+
+  HRESULT Read(const SARProperties& keys, std::int32_t type);
+  double At(std::int64_t column, std::int64_t row) const;
+};
+
+HRESULT ScaleFactors::Read(const SARProperties& keys, std::int32_t type) {
+  constexpr const char16_t* names[] = {u"SAR_Product_BetaZeroSFPoly", u"SAR_Product_SigmaZeroSFPoly",
+                                       u"SAR_Product_GammaZeroSFPoly"};
+  const ComPtr<IJSONObject> scale = keys.Object(names[type]);
+  if (!scale) return E_SCALE_POLYNOMIAL;
+  RETURN_IF_FAILED(RadarUtil::GetTwoDimensionalPolynomialCoefs(scale, polynomial));
+  const auto text = [&](const char16_t* name) { return SARUtilString::ToString(keys.Text(name).value_or(String())); };
+  const bool isComplete = SARUtilString::ToDouble(text(u"SAR_Product_ColSS"), columnSpacing) &&
+                          SARUtilString::ToDouble(text(u"SAR_Product_RowSS"), rowSpacing) &&
+                          SARUtilString::ToInt64(text(u"SAR_Product_SCPPixelCol"), middleColumn) &&
+                          SARUtilString::ToInt64(text(u"SAR_Product_SCPPixelRow"), middleRow);
+  return isComplete ? S_OK : E_FAIL;
+}
+
+double ScaleFactors::At(std::int64_t column, std::int64_t row) const {
+  double x1 = 0, x2 = 0, factor = 1;
+  RadarUtil::ComputeIndicesGlobalRowColToImgSpatialCoordXRowYCol(
+      columnSpacing, rowSpacing, x1, x2, static_cast<std::uint32_t>(column), static_cast<std::uint32_t>(row),
+      middleColumn, middleRow);
+  RadarUtil::ComputeTwoDimensionalPolynomialValue(polynomial, x1, x2, factor);
+  return factor;
+}
+
+class RadarCalibrationFunction final : public RadarFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT FindRule(const Binding& binding);
+  void ChooseTerm(bool isSigma);
+  HRESULT FindAngles(const SARProperties& keys);
+  static HRESULT CheckPixels(const Binding& binding, BasicRasterDataset& dataset);
+  HRESULT ReadWithFactor(const Request& request, PixelBlock& out) const;
+  void Terms(std::int64_t column, std::int64_t row, std::span<double> out) const;
+
+  Satellite m_satellite = Satellite::None;
+  std::int32_t m_type = toviNoCalibration;
+  RCMCalibrator m_calibrator;  // of those with tables
+
+  // All others: power × factor, then × or / the term.
+  double m_factor = 1;
+  Term m_term = Term::None;
+  bool m_divides = false, m_holdsPowers = false, m_makesAmplitudes = false;
+  WKSPoint m_corner{};
+  // Where the term comes from: the first of these that there is.
+  std::optional<ScaleFactors> m_scale;
+  std::optional<AngleGrid> m_grid;
+  std::optional<RangeAngles> m_range;
+  double m_sceneAngle = 0;
+};
+
+HRESULT RadarCalibrationFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
+  m_type = Args::CalibrationType(binding.arguments);
+  m_satellite = SatelliteNamed(SensorOf(m_image));
+  RETURN_IF_FAILED(RefuseCalibrated(binding, m_image));
+  RETURN_IF_FAILED(DescribeRadar(binding, m_image, PowerOf(m_image)));
+  if (m_satellite == Satellite::WithTables) {
+    if (m_type == toviNoCalibration) return S_OK;  // samples that pass unchanged are still what they were
+    HRESULT result = m_calibrator.Init(*m_image.raster);
+    if (Succeeded(result)) result = m_calibrator.PutRadiometricCalibType(m_type);
+    if (Failed(result))
+      return binding.Refuse(Args::Raster, result, u"The product has no calibration table for these pixels.");
+  } else if (m_satellite != Satellite::None) {
+    RETURN_IF_FAILED(FindRule(binding));
+    m_holdsPowers = HoldsPowers(*m_image.raster);
+    m_makesAmplitudes = binding.PixelType() == rstComplexF32;
+  }
+  NamePowerUnit(binding);
+  RecordCalibration(binding, m_image, m_type);
+  return S_OK;
+}
+
+HRESULT RadarCalibrationFunction::FindRule(const Binding& binding) {
+  const SARProperties keys(*m_image.raster);
+  BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
+  if (!keys || !dataset) return binding.Refuse(Args::Raster, E_FAIL, u"The raster is no radar product.");
+  m_corner = RadarUtil::CornerOf(*dataset);
+  const String productType = keys.Text(u"SAR_Product_ProductType").value_or(String());
+  const auto isProduct = [&](const char16_t* type) { return EqualNoCase(productType, type); };
+  if (isProduct(u"SICD")) {
+    if (m_type < toviBetaNought || m_type > toviGammaNought) return S_OK;
+    m_term = Term::ScalePolynomial;
+    const HRESULT result = m_scale.emplace().Read(keys, m_type);
+    return Failed(result) ? binding.Refuse(Args::Raster, result) : CheckPixels(binding, *dataset);
+  }
+
+  const std::optional<double> factor = keys.Number(u"SAR_Product_CalibrationFactor");
+  if (!factor) return binding.Refuse(Args::Raster, E_FAIL, u"The product has no calibration factor.");
+  const bool isCapella = m_satellite == Satellite::Capella;
+  m_factor = isCapella ? *factor * *factor : *factor;
+  const bool isSigma =
+      isCapella ? isProduct(u"GEO") || isProduct(u"GEC") : m_satellite == Satellite::WithFactor && isProduct(u"GRD");
+  ChooseTerm(isSigma);
+  if (Failed(FindAngles(keys))) return binding.Refuse(Args::Raster, E_FAIL, u"The product has no incidence angles.");
+  return m_grid || m_range ? CheckPixels(binding, *dataset) : S_OK;
+}
+
+// Between the quantities that the samples are in and that is wanted. Beta nought is sigma / sin and gamma / tan.
+void RadarCalibrationFunction::ChooseTerm(bool isSigma) {
+  m_divides = isSigma;
+  if (m_type == toviBetaNought && isSigma) m_term = Term::Sine;
+  if (m_type == toviSigmaNought && !isSigma) m_term = Term::Sine;
+  if (m_type == toviGammaNought) m_term = isSigma ? Term::Cosine : Term::Tangent;
+}
+
+HRESULT RadarCalibrationFunction::FindAngles(const SARProperties& keys) {
+  if (m_satellite == Satellite::WithFactor) return m_term == Term::None ? S_OK : m_range.emplace().Read(keys);
+  const std::optional<double> sceneAngle = keys.Number(u"SAR_Product_IncidenceAngle");
+  if (!sceneAngle) return E_FAIL;
+  m_sceneAngle = *sceneAngle;
+  if (m_satellite == Satellite::Paz && m_term != Term::None && !m_grid.emplace().Read(keys)) m_grid.reset();
+  return S_OK;
+}
+
+HRESULT RadarCalibrationFunction::CheckPixels(const Binding& binding, BasicRasterDataset& dataset) {
+  if (RadarUtil::HasPixelsOfProduct(dataset)) return S_OK;
+  return binding.Refuse(Args::Raster, E_FAIL, u"The product's columns and rows are not those of the raster.");
+}
+
+HRESULT RadarCalibrationFunction::Read(const Request& request, PixelBlock& out) const {
+  if (m_satellite == Satellite::None)
+    return ChainError(E_FAIL, {}, Args::Raster, u"Radar calibration does not support this sensor.");
+  if (m_satellite != Satellite::WithTables) return ReadWithFactor(request, out);
+  return m_type == toviNoCalibration ? m_image.Read(request, out) : m_calibrator.Read(m_image, request, out);
+}
+
+HRESULT RadarCalibrationFunction::ReadWithFactor(const Request& request, PixelBlock& out) const {
+  if (out.Type() > rstComplexF32) return E_NOTIMPL;
+  ComPtr<PixelBlock> samples;
+  RETURN_IF_FAILED(m_image.Read(request, out, out.Bands(), m_image.PixelType(), samples));
+  const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(request, m_corner);
+
+  std::vector<double> ofColumns;
+  if (m_term != Term::None && !m_scale && !m_grid)
+    for (std::int32_t i = 0; i < out.Width(); ++i)
+      ofColumns.push_back(TermOfAngle(m_term, m_range ? m_range->At(place.column + i) : m_sceneAngle));
+  const bool failsAtZero = m_divides || m_satellite == Satellite::Paz;
+  const bool makesAmplitudes = m_makesAmplitudes && !IsComplex(out.Type());
+
+  const bool isFromIntegers = IsInteger(RealPixelType(m_image.PixelType()));
+  const Store& rule = isFromIntegers ? Store::TruncateWrap : Store::RoundWrap;
+  return MapPower(*samples, m_holdsPowers, out, rule, [&](const PowerRun& run) -> HRESULT {
+    const std::size_t count = run.power.size();
+    double* const power = run.power.data();
+    for (std::size_t i = 0; i < count; ++i) power[i] *= m_factor;
+    if (m_term != Term::None) {
+      double room[runLength];
+      const double* terms = room;
+      if (ofColumns.empty()) Terms(place.column + run.column, place.row + run.row, {room, count});
+      else terms = &ofColumns[static_cast<std::size_t>(run.column)];
+      if (failsAtZero)
+        for (std::size_t i = 0; i < count; ++i)
+          if (terms[i] == 0 && run.IsValid(i)) return E_FAIL;
+      if (m_divides)
+        for (std::size_t i = 0; i < count; ++i) power[i] /= terms[i];
+      else
+        for (std::size_t i = 0; i < count; ++i) power[i] *= terms[i];
+    }
+    if (makesAmplitudes)
+      for (std::size_t i = 0; i < count; ++i) power[i] = std::sqrt(power[i]);
+    return S_OK;
+  });
+}
+
+// The terms that differ from pixel to pixel, for a part of a row.
+void RadarCalibrationFunction::Terms(std::int64_t column, std::int64_t row, std::span<double> out) const {
+  for (double& term : out) {
+    term = m_scale ? m_scale->At(column, row) : TermOfAngle(m_term, m_grid->At(column, row));
+    ++column;
+  }
+}
+
+constexpr FunctionClass about{
+    .clsid = "8D9F5211-F745-45F8-94CF-205152875D87"_guid,
+    .name = u"RadarCalibrationFunction",
+    .title = u"Radar Calibration Function",
+    .description = u"Allows selection of radar calibration types for radar imagery.",
+    .make = MakeFunction<RadarCalibrationFunction>,
+    .arguments = IRadarCalibrationFunctionArguments::iid,
+    .documentVersion = 5,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "A78DFA71-D2D3-4766-85DD-C70C17DBE6B3"_guid,
+                                                              .documentVersion = 5}));
+
+}  // namespace
+}  // namespace tovi
