@@ -88,6 +88,22 @@ class TiffTags {
   std::streamoff m_entries = 0;
 };
 
+// Whether a JPEG file has thermal data, by the kind of segment that one maker's cameras put them in. Ordinary pictures
+// of these cameras lack it.
+bool HasThermalSegment(const String& path) {
+  constexpr unsigned char thermal = 0xE3, pixels = 0xDA, sign = 0xFF;
+  std::ifstream file(ToNative(path), std::ios::binary);
+  file.seekg(2);
+  unsigned char head[4] = {};  // sign, kind and length
+  while (file.read(reinterpret_cast<char*>(head), sizeof head) && head[0] == sign && head[1] != pixels) {
+    if (head[1] == thermal) return true;
+    const int length = head[2] << 8 | head[3];
+    if (length < 2) return false;
+    file.seekg(length - 2, std::ios::cur);
+  }
+  return false;
+}
+
 // ---- XMP: a value is an element, with a list in it or without, or an attribute
 
 std::string ValueOf(const pugi::xml_document& packet, std::string_view name) {
@@ -124,11 +140,11 @@ bool Holds(const std::string& text, TextView part) {
   return MakeLower(FromUtf8(text)).find(MakeLower(String(part))) != String::npos;
 }
 
-String ModelOf(const std::string& camera, const std::string& maker, bool hasPlanckConstants) {
+String ModelOf(const std::string& camera, const std::string& maker, bool hasPlanckConstants, const String& path) {
   for (const char16_t* const name : {u"RedEdge", u"Altum", u"WIRIS"})
     if (Holds(camera, name)) return name;
   if (hasPlanckConstants) return u"RJPEG";
-  return Holds(maker, u"DJI") ? u"DIRP" : u"";
+  return Holds(maker, u"DJI") && HasThermalSegment(path) ? u"DIRP" : u"";
 }
 
 }  // namespace
@@ -157,7 +173,7 @@ HRESULT CameraUtil::QueryRadiometricProps(const BasicRasterDataset& dataset, Com
   for (const auto& [name, domain] : {std::pair("EXIF_Model", static_cast<const char*>(nullptr)),
                                      std::pair("EXIF_Model", "EXIF"), std::pair("CameraModel", "FLIR")})
     if (camera.empty()) camera = ItemOf(*image, name, domain);
-  const String model = ModelOf(camera, ItemOf(*image, "EXIF_Make"), !planck.empty());
+  const String model = ModelOf(camera, ItemOf(*image, "EXIF_Make"), !planck.empty(), path);
   if (model.empty()) return S_FALSE;
   properties->SetProperty(u"Model", Variant(model));
   properties->SetProperty(u"FilePath", Variant(FullPath(path)));

@@ -1,0 +1,37 @@
+#!/usr/bin/python3
+"""Pictures of one camera maker: thermal data in the file make the difference."""
+import os
+import struct
+import sys
+
+import numpy as np
+from osgeo import gdal
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render
+
+
+def segment(kind, content):
+    return struct.pack(">BBH", 0xFF, kind, len(content) + 2) + content
+
+
+def picture(name, *segments):
+    """A grey JPEG file whose camera was made by DJI."""
+    path = f"{FOLDER}/{name}"
+    grey = gdal.GetDriverByName("MEM").Create("", 16, 8)
+    grey.GetRasterBand(1).Fill(90)
+    gdal.GetDriverByName("JPEG").CreateCopy(path, grey)
+    with open(path, "rb") as file:
+        start, rest = file.read(2), file.read()
+    make = b"Exif\0\0II*\0\x08\0\0\0" + struct.pack("<HHHI4sI", 1, 0x010F, 2, 4, b"DJI\0", 0)
+    with open(path, "wb") as file:
+        file.write(start + segment(0xE1, make) + b"".join(segments) + rest + b"thermal:16 8 250")
+    return path
+
+
+# The tests' stand-in for the maker's library finds the temperatures at the end of the file.
+values, _ = render("RJPEG", "celsius.tif", "Raster=" + picture("thermal.jpg", segment(0xE3, b"raw")),
+                   "OutputUnit=toviCelsius")
+assert abs(values[0, 0] - 25) < 1e-5, values
+values, _ = render("Radiometric", "plain.tif", "Raster=" + picture("plain.jpg"))
+assert values.dtype == np.uint16 and abs(values.astype(int) - 90).max() <= 1, values
