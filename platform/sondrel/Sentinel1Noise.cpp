@@ -132,8 +132,8 @@ struct Stretch {
     all.insert(last.noise.places.begin(), last.noise.places.end());
     const double end = *all.rbegin();
     for (const Part* part : parts)  // neighbouring parts differ from one column to the next
-      for (const double edge : {part->firstColumn, part->lastColumn})
-        if (edge <= end) all.insert(edge);
+      for (const double edge : {part->firstColumn - 1, part->firstColumn, part->lastColumn, part->lastColumn + 1})
+        if (edge >= 0 && edge <= end) all.insert(edge);
     columns.assign(all.begin(), all.end());
     for (const double column : columns) {
       noiseBefore.push_back(first.noise.At(column));
