@@ -10,6 +10,7 @@
 #include "platform/pelmora/chains/FunctionCollection.h"
 #include "platform/pelmora/function/ArgumentArray.h"
 #include "platform/pelmora/function/Template.h"
+#include "platform/sondrel/SensorModelXform.h"
 #include "tests/Cameras.h"
 #include "tests/Support.h"
 
@@ -34,6 +35,15 @@ ComPtr<IUnknown> MakePlacement(const char16_t* placement) {
                        u"<VRTRasterBand dataType='Byte' band='1'/></VRTDataset>";
   EXPECT_EQ(OpenRasterDataset(image, dataset), S_OK);
   return AsUnknown(dataset->About().transform);
+}
+
+// Transforms of radar images are stored without their images.
+ComPtr<IUnknown> MakeRadarTransform(const GUID& clsid) {
+  const auto settings = Create<IElevationSettings2>(clsid);
+  settings->put_ConstantZ(250);
+  settings->put_MinimumZ(-20);
+  settings.Query<IGeodataXform>()->put_SpatialReference(MakeSpatialReference("EPSG:32633"));
+  return AsUnknown(settings);
 }
 
 // Two steps to the map.
@@ -242,6 +252,8 @@ std::vector<ComPtr<IUnknown>> PersistedObjects() {
       AsUnknown(
           MakeToleranceTransform(MakeSplineTransform({{{0, 0}, {4, 0}, {0, -2}}, {{1, 2}, {5, 3}, {1, 0}}, wgs84}), 2)),
       AsUnknown(MakeRationalTransform(TiltedCamera())),
+      AsUnknown(MakeRadarTransform(CLSID_SensorModelXform)),
+      AsUnknown(MakeRadarTransform(CLSID_RangeDopplerXform)),
       AsUnknown(MakeRasterDatasetName(u"/data/a.tif")),
       AsUnknown(workspace),
       AsUnknown(MakeObjectHolder(MakeRasterDatasetName(u"https://x/y.tif"))),

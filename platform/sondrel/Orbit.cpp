@@ -1,31 +1,26 @@
 #include "platform/sondrel/Orbit.h"
 
 #include <algorithm>
+#include <limits>
+
+#include "platform/host/pixels/PixelRows.h"
 
 namespace tovi {
+namespace {
 
-Orbit::Orbit(std::vector<StateVector> table) {
-  constexpr std::size_t neighbours = 4;
-  const auto isEarlier = [](const StateVector& a, const StateVector& b) { return a.time < b.time; };
-  const auto isSameTime = [](const StateVector& a, const StateVector& b) { return a.time == b.time; };
-  std::ranges::stable_sort(table, isEarlier);
-  table.erase(std::unique(table.begin(), table.end(), isSameTime), table.end());
-  if (table.size() < 2) return;
-  for (std::size_t i = 0; i + 1 < table.size(); ++i) {
-    const double from = table[i].time, to = table[i + 1].time;
-    const std::size_t count = std::min(neighbours, table.size());
-    const std::size_t first = std::min(i - std::min<std::size_t>(i, 1), table.size() - count);
-    m_arcs.push_back(Interpolate(&table[first], count, (from + to) / 2, to - from));
-    m_ends.push_back(to);
-  }
-  m_ends.pop_back();
-  m_begin = 2 * table[0].time - table[1].time;
-  m_end = 2 * table.back().time - table[table.size() - 2].time;
-}
+constexpr double lengthOfStretch = 2;  // seconds: four powers are exact to a billionth of a metre
+constexpr double longestTable = 2 * 86400;
+constexpr double none = std::numeric_limits<double>::quiet_NaN();
+
+// The path between two neighbours of the table: powers of the time from the arc's middle, in units of `scale`.
+struct Arc {
+  double middle, scale;
+  std::array<Vector3, 8> coefficients;
+};
 
 // Hermite's polynomial in Newton's form: each vector counts twice, and where two equal times meet, the velocity stands
 // for their divided difference.
-Orbit::Arc Orbit::Interpolate(const StateVector* first, std::size_t count, double middle, double scale) {
+Arc Interpolate(const StateVector* first, std::size_t count, double middle, double scale) {
   std::array<double, 8> times{};
   std::array<Vector3, 8> differences{};
   const std::size_t size = 2 * count;
@@ -50,36 +45,135 @@ Orbit::Arc Orbit::Interpolate(const StateVector* first, std::size_t count, doubl
   return arc;
 }
 
-bool Orbit::At(double time, State& out) const {
-  if (!(time >= m_begin && time <= m_end) || m_arcs.empty()) return false;
-  const Arc& arc = m_arcs[static_cast<std::size_t>(std::ranges::upper_bound(m_ends, time) - m_ends.begin())];
-  const double t = (time - arc.middle) / arc.scale;
-  Vector3 value, first, halfOfSecond;
-  for (std::size_t i = arc.coefficients.size(); i-- > 0;) {
-    halfOfSecond = first + t * halfOfSecond;
-    first = value + t * first;
-    value = arc.coefficients[i] + t * value;
+std::vector<Arc> ArcsOf(const std::vector<StateVector>& table) {
+  const std::size_t neighbours = std::min<std::size_t>(4, table.size());
+  std::vector<Arc> arcs;
+  for (std::size_t i = 0; i + 1 < table.size(); ++i) {
+    const double from = table[i].time, to = table[i + 1].time;
+    const std::size_t first = std::min(i - std::min<std::size_t>(i, 1), table.size() - neighbours);
+    arcs.push_back(Interpolate(&table[first], neighbours, (from + to) / 2, to - from));
   }
-  out = {value, 1 / arc.scale * first, 2 / (arc.scale * arc.scale) * halfOfSecond};
+  return arcs;
+}
+
+// By powers of the seconds from a time on.
+std::array<Vector3, 5> Expand(const Arc& arc, double time) {
+  const double t = (time - arc.middle) / arc.scale;
+  std::array<Vector3, 8> shifted = arc.coefficients;
+  std::array<Vector3, 5> powers;
+  double unit = 1;
+  for (std::size_t power = 0; power < powers.size(); ++power) {
+    for (std::size_t i = shifted.size() - 1; i-- > power;) shifted[i] = shifted[i] + t * shifted[i + 1];
+    powers[power] = 1 / unit * shifted[power];
+    unit *= arc.scale;
+  }
+  return powers;
+}
+
+}  // namespace
+
+Orbit::Orbit(std::vector<StateVector> table) {
+  const auto isSameTime = [](const StateVector& a, const StateVector& b) { return a.time == b.time; };
+  std::ranges::stable_sort(table, {}, &StateVector::time);
+  table.erase(std::unique(table.begin(), table.end(), isSameTime), table.end());
+  if (table.size() < 2 || !(table.back().time - table.front().time <= longestTable)) return;
+  m_begin = 2 * table[0].time - table[1].time;
+  m_end = 2 * table.back().time - table[table.size() - 2].time;
+  const std::vector<Arc> arcs = ArcsOf(table);
+  auto arc = arcs.begin();
+  for (double begin = m_begin; begin <= m_end; begin += lengthOfStretch) {
+    const double time = begin + lengthOfStretch / 2;
+    while (arc + 1 != arcs.end() && time > arc->middle + arc->scale / 2) ++arc;
+    const auto [p0, p1, p2, p3, p4] = Expand(*arc, time);
+    const std::array<Vector3, 4> v{p1, 2 * p2, 3 * p3, 4 * p4};
+    m_stretches.push_back({time,
+                           p0,
+                           Cross(p1, p0),
+                           v,
+                           {Dot(p1, v[0]), Dot(p1, v[1]) + Dot(p2, v[0]), Dot(p1, v[2]) + Dot(p2, v[1]) + Dot(p3, v[0]),
+                            Dot(p1, v[3]) + Dot(p2, v[2]) + Dot(p3, v[1]) + Dot(p4, v[0])}});
+  }
+}
+
+const Orbit::Stretch* Orbit::StretchAt(double time) const {
+  if (!(time >= m_begin && time <= m_end) || m_stretches.empty()) return nullptr;
+  const auto index = static_cast<std::size_t>((time - m_begin) / lengthOfStretch);
+  return &m_stretches[std::min(index, m_stretches.size() - 1)];
+}
+
+bool Orbit::At(double time, StateVector& out) const {
+  const Stretch* stretch = StretchAt(time);
+  if (!stretch) return false;
+  const double s = time - stretch->time;
+  const auto& v = stretch->velocity;
+  out.time = time;
+  out.position = stretch->position + s * (v[0] + s * (1 / 2.0 * v[1] + s * (1 / 3.0 * v[2] + s * (1 / 4.0 * v[3]))));
+  out.velocity = v[0] + s * (v[1] + s * (v[2] + s * v[3]));
   return true;
 }
 
-// Newton's method. A step of s seconds leaves an error of about s² / 10⁵ seconds.
-bool Orbit::FindPassing(const Vector3& point, double& time, double& range, State& state) const {
+inline double Orbit::Stretch::Estimate(double x, double y, double z) const {
+  const Vector3 sight = Vector3{x, y, z} - position;
+  return time - Dot(sight, velocity[0]) / (Dot(sight, velocity[1]) - along[0]);
+}
+
+// The part of the sight along the path is a polynomial of the time. Newton's method finds where it is 0; the square of
+// the distance is its integral.
+inline Orbit::Passing Orbit::Stretch::Pass(double x, double y, double z) const {
+  const Vector3 sight = Vector3{x, y, z} - position;
+  const double c0 = Dot(sight, velocity[0]), c1 = Dot(sight, velocity[1]) - along[0],
+               c2 = Dot(sight, velocity[2]) - along[1], c3 = Dot(sight, velocity[3]) - along[2], c4 = -along[3];
+  double s = -c0 / c1;
+  s -= (c0 + s * (c1 + s * (c2 + s * (c3 + s * c4)))) / (c1 + s * (2 * c2 + s * (3 * c3 + s * (4 * c4))));
+  const double change = s * (c0 + s * (c1 / 2 + s * (c2 / 3 + s * (c3 / 4 + s * (c4 / 5)))));
+  return {time + s, std::sqrt(Dot(sight, sight) - 2 * change), Dot(sight, right)};
+}
+
+// The result depends on the point alone, however many are asked for at once: a rough time chooses the stretch.
+Orbit::Passing Orbit::FindPassing(const Vector3& point, double from) const {
   constexpr int mostSteps = 20;
-  constexpr double lastStep = 1e-3;
+  const Stretch* stretch = StretchAt(from);
+  if (!stretch) return {none, none, none};
+  double time = stretch->Estimate(point.x, point.y, point.z);
   for (int i = 0; i < mostSteps; ++i) {
-    if (!At(time, state)) return false;
-    const Vector3 sight = point - state.position;
-    const double along = Dot(sight, state.velocity);
-    const double slope = Dot(sight, state.acceleration) - Dot(state.velocity, state.velocity);
-    const double step = -along / slope;
-    time += step;
-    if (!(std::fabs(step) < lastStep)) continue;
-    range = std::sqrt(Dot(sight, sight) + slope * step * step);  // the range after the step, without another look
-    return true;
+    stretch = StretchAt(time);
+    if (!stretch) break;
+    const Passing passing = stretch->Pass(point.x, point.y, point.z);
+    if (std::fabs(passing.time - stretch->time) < lengthOfStretch) {
+      if (passing.time >= m_begin && passing.time <= m_end) return passing;
+      break;
+    }
+    time = passing.time;
   }
-  return false;
+  return {none, none, none};
+}
+
+FOR_WIDE_VECTORS void Orbit::FindPassings(Group& group, double from) const {
+  const Stretch* first = StretchAt(from);
+  if (!first) {
+    group.time.fill(none);
+    group.range.fill(none);
+    return;
+  }
+  for (std::size_t i = 0; i < groupSize; ++i) group.time[i] = first->Estimate(group.x[i], group.y[i], group.z[i]);
+  const Stretch* common = StretchAt(group.time[0]);
+  const std::array<double, groupSize> estimates = group.time;
+  if (common)
+    for (std::size_t i = 0; i < groupSize; ++i) {
+      const Passing passing = common->Pass(group.x[i], group.y[i], group.z[i]);
+      group.time[i] = passing.time;
+      group.range[i] = passing.range;
+      group.aside[i] = passing.aside;
+    }
+  for (std::size_t i = 0; i < groupSize; ++i) {
+    const bool isDone = common && StretchAt(estimates[i]) == common && group.time[i] >= m_begin &&
+                        group.time[i] <= m_end && std::fabs(group.time[i] - common->time) < lengthOfStretch;
+    if (isDone) continue;
+    const Passing passing = FindPassing({group.x[i], group.y[i], group.z[i]}, from);
+    group.time[i] = passing.time;
+    group.range[i] = passing.range;
+    group.aside[i] = passing.aside;
+  }
 }
 
 }  // namespace tovi

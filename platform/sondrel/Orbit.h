@@ -31,31 +31,42 @@ struct StateVector {
 class Orbit {
  public:
   Orbit() = default;
-  explicit Orbit(std::vector<StateVector> table);  // in any order
+  // In any order. A table of fewer than two different times, or of more than two days, says nothing.
+  explicit Orbit(std::vector<StateVector> table);
+  bool IsEmpty() const { return m_stretches.empty(); }
 
-  // A table of fewer than two different times says nothing.
-  bool IsEmpty() const { return m_arcs.empty(); }
-
-  struct State {
-    Vector3 position, velocity, acceleration;
-  };
   // False more than one step of the table before its first or after its last vector.
-  bool At(double time, State& out) const;
+  bool At(double time, StateVector& out) const;
 
-  // When the satellite passed a point and how far away, which is when it lay square to the path. `time` is the guess
-  // to begin with, and `state` that of the satellite within a millisecond. False when it did not pass.
-  bool FindPassing(const Vector3& point, double& time, double& range, State& state) const;
+  // When the satellite passed a point, which is when that lay square to its path, and how far away. `aside` is positive
+  // when the point lay to the right. All are NaN when it did not pass.
+  struct Passing {
+    double time, range, aside;
+  };
+  // `from` is a time to begin with.
+  Passing FindPassing(const Vector3& point, double from) const;
+
+  // The same for many points at once, and with the same bits. It is three times as fast when they lie near each other.
+  static constexpr std::size_t groupSize = 64;
+  struct Group {
+    std::array<double, groupSize> x{}, y{}, z{}, time{}, range{}, aside{};
+  };
+  void FindPassings(Group& group, double from) const;
 
  private:
-  // From one vector of the table to the next, a polynomial of the time from the arc's middle in units of `scale`.
-  struct Arc {
-    double middle, scale;
-    std::array<Vector3, 8> coefficients;
-  };
-  static Arc Interpolate(const StateVector* first, std::size_t count, double middle, double scale);
+  // The path around a time, by powers of the seconds from then.
+  struct Stretch {
+    double time;
+    Vector3 position, right;
+    std::array<Vector3, 4> velocity;
+    std::array<double, 4> along;  // the velocity times the way from `position`, from the first power on
 
-  std::vector<Arc> m_arcs;
-  std::vector<double> m_ends;  // of all arcs but the last
+    Passing Pass(double x, double y, double z) const;
+    double Estimate(double x, double y, double z) const;
+  };
+  const Stretch* StretchAt(double time) const;
+
+  std::vector<Stretch> m_stretches;
   double m_begin = 0, m_end = 0;
 };
 

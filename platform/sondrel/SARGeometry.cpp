@@ -79,12 +79,9 @@ WKSPoint SARGeometry::PixelOf(const Sight& sight) const {
   return {m_image.startsFar ? m_image.columns - 1 - column : column, row};
 }
 
-SARGeometry::Sight SARGeometry::SightOf(const Vector3& point, double guess) const {
-  Sight sight{std::isnan(guess) ? m_middleTime : guess};
-  Orbit::State state;
-  if (!m_orbit.FindPassing(point, sight.time, sight.range, state)) return {};
-  const double toTheRight = Dot(point - state.position, Cross(state.velocity, state.position));
-  return (m_image.looksLeft ? toTheRight < 0 : toTheRight > 0) ? sight : Sight{};
+SARGeometry::Sight SARGeometry::SightOf(const Vector3& point) const {
+  const auto [time, range, aside] = m_orbit.FindPassing(point, m_middleTime);
+  return Sees(aside) ? Sight{time, range} : Sight{};
 }
 
 // The points of this range lie on a circle around the satellite, square to its path. Newton's method turns the line of
@@ -92,7 +89,7 @@ SARGeometry::Sight SARGeometry::SightOf(const Vector3& point, double guess) cons
 bool SARGeometry::FindGround(const Sight& sight, double height, Vector3& point) const {
   constexpr int mostSteps = 20;
   constexpr double lastStep = 0.1;  // metres; what is left after it is less than a millionth of a metre
-  Orbit::State state;
+  StateVector state;
   if (!m_orbit.At(sight.time, state)) return false;
   const Vector3& satellite = state.position;
   const Vector3 across = Cross(state.velocity, satellite), downwards = Cross(state.velocity, across);
@@ -130,12 +127,21 @@ void SARGeometry::ToGround(std::span<WKSPoint> points, std::span<const double> h
 }
 
 void SARGeometry::ToImage(std::span<WKSPoint> points, std::span<const double> heights) const {
-  double guess = noCoordinate;
-  for (std::size_t i = 0; i < points.size(); ++i) {
-    const Sight sight = SightOf(ToEarthFixed(points[i].x, points[i].y, heights[i]), guess);
-    const WKSPoint pixel = PixelOf(sight);
-    points[i] = {pixel.x, -pixel.y};
-    guess = sight.time;
+  Orbit::Group group;
+  for (std::size_t begin = 0; begin < points.size(); begin += Orbit::groupSize) {
+    const std::size_t count = std::min(Orbit::groupSize, points.size() - begin);
+    for (std::size_t i = 0; i < Orbit::groupSize; ++i) {
+      const std::size_t place = begin + std::min(i, count - 1);
+      const Vector3 point = ToEarthFixed(points[place].x, points[place].y, heights[place]);
+      group.x[i] = point.x;
+      group.y[i] = point.y;
+      group.z[i] = point.z;
+    }
+    m_orbit.FindPassings(group, m_middleTime);
+    for (std::size_t i = 0; i < count; ++i) {
+      const WKSPoint pixel = PixelOf(Sees(group.aside[i]) ? Sight{group.time[i], group.range[i]} : Sight{});
+      points[begin + i] = {pixel.x, -pixel.y};
+    }
   }
 }
 

@@ -54,9 +54,8 @@ class SARGeometry {
   // x = column, y = row; also outside the image.
   WKSPoint PixelOf(const Sight& sight) const;
 
-  // The sight of an earth-fixed point. Neighbours are found faster from the time of the one before; NaN begins at the
-  // image's middle. NaN for what lies on the side where the radar does not look.
-  Sight SightOf(const Vector3& point, double guess = noCoordinate) const;
+  // The sight of an earth-fixed point; NaN for what lies on the side where the radar does not look.
+  Sight SightOf(const Vector3& point) const;
   // The earth-fixed point that is seen so, at a height above the ellipsoid. False when there is none.
   bool FindGround(const Sight& sight, double height, Vector3& point) const;
 
@@ -66,6 +65,7 @@ class SARGeometry {
   void ToImage(std::span<WKSPoint> points, std::span<const double> heights) const;
 
  private:
+  bool Sees(double aside) const { return m_image.looksLeft ? aside < 0 : aside > 0; }
   const SARImage::RangeConversion& ConversionAt(double time) const;
 
   SARImage m_image;

@@ -22,20 +22,31 @@ struct RadarModel {
 
 template <class Self, class... Interfaces>
 class RadarTransform : public SensorTransform<Self, RadarModel, IDatasetTransform, Interfaces...> {
+  using Base = SensorTransform<Self, RadarModel, IDatasetTransform, Interfaces...>;
+
  public:
-  using SensorTransform<Self, RadarModel, IDatasetTransform, Interfaces...>::SensorTransform;
-  using SensorTransform<Self, RadarModel, IDatasetTransform, Interfaces...>::state;
+  using Base::Base;
+  using Base::state;
 
   HRESULT put_ConstantZ(double z) override {
     state.hasOwnConstant |= std::isfinite(z) && z != UndefinedElevation;
-    return SensorTransform<Self, RadarModel, IDatasetTransform, Interfaces...>::put_ConstantZ(z);
+    return Base::put_ConstantZ(z);
+  }
+
+  // Heights that come from the product depend on what they are measured from.
+  HRESULT put_CorrectGeoid(VARIANT_BOOL value) override {
+    RETURN_IF_FAILED(Base::put_CorrectGeoid(value));
+    return state.geometry ? TakeGroundHeight() : S_OK;
   }
 
   void Persist(Archive& archive) override {
     archive(u"SensorModelName", state.name);
     archive(u"SpatialReference", state.side.wanted, u"SpatialReference");
+    if (archive.reads) state.terrain.constantZ = noCoordinate;
     state.terrain.Persist(archive);
-    if (archive.reads) state.hasOwnConstant = true;
+    if (!archive.reads) return;
+    state.hasOwnConstant = std::isfinite(state.terrain.constantZ);
+    if (!state.hasOwnConstant) state.terrain.constantZ = 0;
   }
 
  protected:

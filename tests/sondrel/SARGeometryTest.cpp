@@ -13,14 +13,13 @@ Orbit CircularOrbit(double from, double to) {
 
 TEST(OrbitTest, PassesSmoothlyThroughItsTable) {
   const Orbit orbit = CircularOrbit(-20, 40);
-  Orbit::State state;
+  StateVector state;
   for (const double time : {-30.0, -14.0, 0.0, 3.0, 25.0, 39.9, 50.0}) {
     ASSERT_TRUE(orbit.At(time, state)) << time;
     const bool isBetween = time > -20 && time < 40;
     const StateVector expected = CircularState(time);
     EXPECT_NEAR(Length(state.position - expected.position), 0, isBetween ? 1e-7 : 1e-4) << time;
     EXPECT_NEAR(Length(state.velocity - expected.velocity), 0, isBetween ? 1e-7 : 1e-4) << time;
-    EXPECT_NEAR(Length(state.acceleration + orbitTurn * orbitTurn * expected.position), 0, 1e-4) << time;
   }
   EXPECT_FALSE(orbit.At(-30.1, state));
   EXPECT_FALSE(orbit.At(50.1, state));

@@ -117,6 +117,11 @@ TEST(SensorModelXformTest, TheProductSaysHowHighTheGroundIs) {
   double aboveGeoid = 0;
   ASSERT_TRUE(SARUtilCoordSys::GetOrthometricHeights(&middle.y, &middle.x, &height, 1, &aboveGeoid));
   EXPECT_NEAR(constantOf(std::nan(""), true), aboveGeoid, 1e-6);
+  const auto changed = ElevationSettingsOf(TransformOf(OpenRadarProduct(keys), std::nan("")));
+  double constant = 0;
+  changed->put_CorrectGeoid(VARIANT_TRUE);
+  changed->get_ConstantZ(&constant);
+  EXPECT_NEAR(constant, aboveGeoid, 1e-6);
 }
 
 TEST(SARUtilCoordSysTest, TheGeoidLiesAboveTheEllipsoidInParis) {
