@@ -84,44 +84,57 @@ SARGeometry::Sight SARGeometry::SightOf(const Vector3& point) const {
   return Sees(aside) ? Sight{time, range} : Sight{};
 }
 
+bool SARGeometry::FindStand(double time, Stand& out) const {
+  StateVector state;
+  if (!m_orbit.At(time, state)) return false;
+  const Vector3 right = Cross(state.velocity, state.position), down = Cross(state.velocity, right);
+  out = {time, state.position, 1 / Length(down) * down, (m_image.looksLeft ? -1 : 1) / Length(right) * right,
+         RadiusUnder(state.position)};
+  return true;
+}
+
 // The points of this range lie on a circle around the satellite, square to its path. Newton's method turns the line of
 // sight until it ends on the ellipsoid, beginning from where it would meet a sphere.
-bool SARGeometry::FindGround(const Sight& sight, double height, Vector3& point) const {
+bool SARGeometry::FindGround(const Stand& stand, double range, double height, Vector3& point) {
   constexpr int mostSteps = 20;
-  constexpr double lastStep = 0.1;  // metres; what is left after it is less than a millionth of a metre
-  StateVector state;
-  if (!m_orbit.At(sight.time, state)) return false;
-  const Vector3& satellite = state.position;
-  const Vector3 across = Cross(state.velocity, satellite), downwards = Cross(state.velocity, across);
-  const Vector3 aside = (m_image.looksLeft ? -1 : 1) / Length(across) * across,
-                down = 1 / Length(downwards) * downwards;
-
-  const double a = equatorialRadius + height, b = equatorialRadius * std::sqrt(1 - squaredEccentricity) + height;
+  constexpr double lastStep = 10;  // metres; what is left after it is less than a millimetre
+  constexpr double polarRadius = 6356752.314245179;
+  const double a = equatorialRadius + height, b = polarRadius + height, radius = stand.radius + height;
   const double forEquator = 1 / (a * a), forAxis = 1 / (b * b);
-  const double radius = RadiusUnder(satellite) + height, range = sight.range;
-  double cosine = (Dot(satellite, satellite) + range * range - radius * radius) / (-2 * range * Dot(satellite, down));
+  const Vector3& satellite = stand.satellite;
+  double cosine =
+      (Dot(satellite, satellite) + range * range - radius * radius) / (-2 * range * Dot(satellite, stand.down));
   if (!(std::fabs(cosine) < 1)) return false;
   double sine = std::sqrt(1 - cosine * cosine);
   for (int i = 0; i < mostSteps; ++i) {
-    const Vector3 look = cosine * down + sine * aside, turned = cosine * aside - sine * down;
+    const Vector3 look = cosine * stand.down + sine * stand.aside;
+    const Vector3 turned = cosine * stand.aside - sine * stand.down;
     point = satellite + range * look;
     const Vector3 normal{forEquator * point.x, forEquator * point.y, forAxis * point.z};
     const double step = (1 - Dot(point, normal)) / (2 * Dot(turned, normal));  // metres along the circle
-    const double turn = step / range;
-    const double c = cosine - turn * sine, s = sine + turn * cosine, length = std::sqrt(c * c + s * s);
-    cosine = c / length;
-    sine = s / length;
+    const double turn = step / range, c = cosine - turn * sine, s = sine + turn * cosine;
+    const double shortening = 1 / std::sqrt(1 + turn * turn);
+    cosine = shortening * c;
+    sine = shortening * s;
     if (!(std::fabs(step) < lastStep)) continue;
-    point = satellite + range * (cosine * down + sine * aside);
+    point = satellite + range * (cosine * stand.down + sine * stand.aside);
     return sine > 0 && Dot(look, normal) < 0;  // else the earth is between
   }
   return false;
 }
 
+bool SARGeometry::FindGround(const Sight& sight, double height, Vector3& point) const {
+  Stand stand;
+  return FindStand(sight.time, stand) && FindGround(stand, sight.range, height, point);
+}
+
 void SARGeometry::ToGround(std::span<WKSPoint> points, std::span<const double> heights) const {
+  Stand stand;  // the same for a whole row
   for (std::size_t i = 0; i < points.size(); ++i) {
+    const Sight sight = SightOf(points[i].x, -points[i].y);
     Vector3 ground;
-    const bool isFound = FindGround(SightOf(points[i].x, -points[i].y), heights[i], ground);
+    const bool isFound = (sight.time == stand.time || FindStand(sight.time, stand)) &&
+                         FindGround(stand, sight.range, heights[i], ground);
     points[i] = isFound ? ToLongitudeLatitude(ground) : WKSPoint();
   }
 }

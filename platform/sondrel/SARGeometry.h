@@ -65,6 +65,14 @@ class SARGeometry {
   void ToImage(std::span<WKSPoint> points, std::span<const double> heights) const;
 
  private:
+  // Where the satellite was, and the directions in which it saw the ground.
+  struct Stand {
+    double time = noCoordinate;
+    Vector3 satellite, down, aside;
+    double radius = 0;  // of the earth below
+  };
+  bool FindStand(double time, Stand& out) const;
+  static bool FindGround(const Stand& stand, double range, double height, Vector3& point);
   bool Sees(double aside) const { return m_image.looksLeft ? aside < 0 : aside > 0; }
   const SARImage::RangeConversion& ConversionAt(double time) const;
 
