@@ -130,8 +130,12 @@ HRESULT RegionPixelCountFunction::Read(const Request& request, PixelBlock& out) 
     if (width > mostPixelsOfWindow / height)
       return ChainError(E_INVALIDARG, {}, Args::MaxRegionSize, u"A region reaches too far to be counted.");
     regions = {};
-    pixels =
-        PixelBlock::Create(static_cast<std::int32_t>(width), static_cast<std::int32_t>(height), 1, m_input.PixelType());
+    const HRESULT created = Guard([&] {
+      pixels = PixelBlock::Create(static_cast<std::int32_t>(width), static_cast<std::int32_t>(height), 1,
+                                  m_input.PixelType());
+      return S_OK;
+    });
+    if (Failed(created)) return ChainError(E_OUTOFMEMORY, {}, Args::MaxRegionSize, u"Create pixel block failed");
     const Request window{request.column - borders.left, request.row - borders.top, request.output, request.grid};
     RETURN_IF_FAILED(m_input.Read(window, *pixels));
     regions = FindRegions(*pixels, m_neighbours);
