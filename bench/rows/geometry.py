@@ -1,3 +1,6 @@
+import json
+
+import numpy as np
 from common import SIZE, Row, data, need
 from osgeo import gdal
 
@@ -27,6 +30,33 @@ def photograph(path):
              SAMP_NUM_COEFF=terms(0, 1, 0.1, 0.03), SAMP_DEN_COEFF=terms(1, 0, 0.002)), "RPC")
 
 
+@data("radar.tif")
+def radar_image(path):
+    """The place of camera.tif as a satellite sees it that flies northwards over the meridian of 10 degrees."""
+    radius, turn = 7.07e6, 1.06e-3  # metres, radians a second
+    middle = np.array([4368953.2, 1211618.0, 4472168.6])  # 15.5 E, 44.8 N, 800 m high: metres from the earth's centre
+    south = np.array([np.cos(np.radians(10)), np.sin(np.radians(10)), 0])
+    north = np.array([0, 0, 1])
+    angle = np.arctan2(middle @ north, middle @ south)
+    distance = np.linalg.norm(middle - radius * (np.cos(angle) * south + np.sin(angle) * north))
+    side, interval, spacing = SIZE // 4, 8e-4, 3.6  # lines and columns, seconds, metres
+    light = 299792458
+
+    vectors = []
+    for second in range(0, 60, 10):  # the middle line was seen at 30 s
+        at = angle + turn * (second - 30)
+        place = radius * (np.cos(at) * south + np.sin(at) * north)
+        speed = radius * turn * (np.cos(at) * north - np.sin(at) * south)
+        vectors.append(dict(time=f"2020-01-01T00:00:{second:02}", position=dict(zip("xyz", place)),
+                            velocity=dict(zip("xyz", speed))))
+    keys = dict(Cols=side, Rows=side, FirstLineUtcTime=f"2020-01-01T00:00:{30 - side / 2 * interval:09.6f}",
+                AzimuthTimeInterval=interval, SlantRangeTime=2 * (distance - side / 2 * spacing) / light,
+                RangeSamplingRate=light / 2 / spacing, OrbitStateVectors=json.dumps(vectors))
+    file = gdal.Translate(str(path), str(need("image.tif")), srcWin=[0, 0, side, side], bandList=[1],
+                          creationOptions=["TILED=YES"])
+    file.SetMetadata({"SAR_Product_" + key: str(value) for key, value in keys.items()}, "SAR")
+
+
 def reproject(ours, theirs, target=None):
     return Row(
         f"Reproject, {ours.lower()}, UTM to web Mercator | gdalwarp",
@@ -48,6 +78,12 @@ rows = [
     Row(
         "Geometric, camera over terrain, 2000 x 2000 | gdalwarp",
         "render Geometric Raster=$DATA/camera.tif DEM=$DATA/utm.tif XCellsize=6e-5 YCellsize=6e-5 -o $OUT",
+        f"{WARP} -rpc -to RPC_DEM=$DATA/utm.tif -tr 6e-5 6e-5 -r bilinear $DATA/camera.tif $OUT",
+    ),
+    Row(
+        "Geometric, radar image over terrain | gdalwarp, camera over terrain",
+        "render Geometric Raster=$DATA/radar.tif 'GeodataXform=[{\"type\": \"SensorModelXform\"}]' DEM=$DATA/utm.tif "
+        "XCellsize=6e-5 YCellsize=6e-5 -o $OUT",
         f"{WARP} -rpc -to RPC_DEM=$DATA/utm.tif -tr 6e-5 6e-5 -r bilinear $DATA/camera.tif $OUT",
     ),
 ]
