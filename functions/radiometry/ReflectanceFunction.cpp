@@ -27,6 +27,31 @@ struct Packing {
   double quantification = 1;
 };
 
+FOR_WIDE_VECTORS void Unpack(const Packing& packing, const double* __restrict values, double* __restrict results,
+                             std::int64_t count) {
+  const double offset = packing.offset, quantification = packing.quantification;
+  for (std::int64_t i = 0; i < count; ++i) results[i] = (values[i] + offset) / quantification;
+}
+
+FOR_WIDE_VECTORS void ComputeReflectances(const Calibration& calibration, const double* __restrict values,
+                                          double* __restrict results, std::int64_t count) {
+  const auto [gain, bias, factor] = calibration;
+  for (std::int64_t i = 0; i < count; ++i) results[i] = (values[i] * gain + bias) * factor;
+}
+
+// For whole numbers: 1 is the highest reflectance, and the results lie between 0 and 65535.
+FOR_WIDE_VECTORS void ScaleReflectances(const Calibration& calibration, double scale, double offset,
+                                        const double* __restrict values, double* __restrict results,
+                                        std::int64_t count) {
+  const auto [gain, bias, factor] = calibration;
+  for (std::int64_t i = 0; i < count; ++i) {
+    const double reflectance = (values[i] * gain + bias) * factor;
+    double stored = (reflectance > 1 ? 1 : reflectance) * scale + offset;
+    stored = stored < 0 ? 0 : stored;
+    results[i] = stored < 65535 ? stored : 65535;
+  }
+}
+
 std::optional<double> NumberOf(const Variant& value) {
   double number = 0;
   return !IsEmpty(value) && To(value, number) ? std::optional(number) : std::nullopt;
@@ -204,24 +229,9 @@ void ReflectanceFunction::ChooseScale(const Binding& binding) {
 void ReflectanceFunction::Calibrate(std::int32_t band, const double* values, double* results,
                                     std::int64_t count) const {
   const auto index = static_cast<std::size_t>(band);
-  if (!m_packings.empty()) {
-    const auto [offset, quantification] = m_packings[index];
-    const double shift = offset;
-    for (std::int64_t i = 0; i < count; ++i) results[i] = (values[i] + shift) / quantification;
-    return;
-  }
-  const auto [gain, bias, factor] = m_calibrations[index];
-  if (m_isAlbedo) {
-    for (std::int64_t i = 0; i < count; ++i) results[i] = (values[i] * gain + bias) * factor;
-    return;
-  }
-  const double scale = m_scale, offset = m_offset;
-  for (std::int64_t i = 0; i < count; ++i) {
-    const double reflectance = (values[i] * gain + bias) * factor;
-    double stored = (reflectance > 1 ? 1 : reflectance) * scale + offset;
-    stored = stored < 0 ? 0 : stored;
-    results[i] = stored < 65535 ? stored : 65535;
-  }
+  if (!m_packings.empty()) Unpack(m_packings[index], values, results, count);
+  else if (m_isAlbedo) ComputeReflectances(m_calibrations[index], values, results, count);
+  else ScaleReflectances(m_calibrations[index], m_scale, m_offset, values, results, count);
 }
 
 HRESULT ReflectanceFunction::Read(const Request& request, PixelBlock& out) const {
@@ -237,11 +247,11 @@ HRESULT ReflectanceFunction::SummarizeOutput(const Binding& binding) const {
     BandHistogram before;
     const bool isKnown = histogram && histogram->get_Values(&before) == S_OK && !before.counts.empty();
     BandHistogram after;
-    std::vector<double> values(before.counts.size());
+    std::vector<double> centres(before.counts.size()), values(before.counts.size());
     if (isKnown) {
       const double width = (before.high - before.low) / static_cast<double>(values.size());
-      for (std::size_t i = 0; i < values.size(); ++i) values[i] = before.low + (static_cast<double>(i) + 0.5) * width;
-      Calibrate(band, values.data(), values.data(), std::ssize(values));
+      for (std::size_t i = 0; i < values.size(); ++i) centres[i] = before.low + (static_cast<double>(i) + 0.5) * width;
+      Calibrate(band, centres.data(), values.data(), std::ssize(values));
       const auto [low, high] = std::ranges::minmax(values);
       after = {low, high, std::vector<double>(values.size())};
     }
