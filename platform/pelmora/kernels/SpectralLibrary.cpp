@@ -142,6 +142,7 @@ HRESULT SpectralLibrary::RemoveContinuum() {
       std::vector<double> features;
       RETURN_IF_FAILED(tovi::RemoveContinuum(spectrum.values, spectrum.wavelengths, features));
       spectrum.values = std::move(features);
+      spectrum.scale = 1;  // shares of the continuum have none
     }
     return S_OK;
   });

@@ -97,6 +97,22 @@ TEST(SpectralUnmixing, BringsALibraryToTheBandsOfTheImage) {
   EXPECT_EQ(Bind(mapper, {{u"Raster", ValueOf(image)}, {u"SpectralProfileFile", library}}, refused), E_ENDMEMBER_KIND);
 }
 
+// Brighter and tilted, the leaf's absorption at 500 nm is the same share of the continuum.
+TEST(SpectralUnmixing, ComparesALibraryWithoutContinuum) {
+  const auto image = Described(MakeRaster({.columns = 2, .rows = 1, .bands = {{0.2, 1}, {0.15, 0.9}, {0.4, 1}}}),
+                               {{c_name_Wavelength, {400.0, 500.0, 600.0}}});
+  const char16_t* library =
+      uR"({"FileType": "TOVI Spectral Library", "Wavelengths": [400, 500, 600], "Spectra": [
+      {"Name": "Leaf", "ScaleFactor": 0.01, "Values": [10, 5, 10]}, {"Name": "Sand", "Values": [0.4, 0.4, 0.4]}]})";
+  const auto output = Apply(unmixing, {{u"Raster", ValueOf(image)},
+                                       {u"SpectralProfileFile", library},
+                                       {u"ContinuumRemoval", true},
+                                       {u"NonNegative", true},
+                                       {u"SumToOne", true}});
+  ExpectValues(Read(output, 0), {1, 0.2}, 1e-6);
+  ExpectValues(Read(output, 1), {0, 0.8}, 1e-6);
+}
+
 TEST(SpectralAngleMapper, MeasuresAnglesInRadians) {
   const auto image = MakeRaster({.columns = 4, .rows = 1, .bands = {{3, 5, 0, 0.2}, {0, 5, 0, 0.6}}});
   const auto output = Apply(mapper, {{u"Raster", ValueOf(image)}, {u"SpectralProfileDefinition", soilAndWater}});
