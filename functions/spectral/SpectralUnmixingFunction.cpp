@@ -18,6 +18,7 @@ class SpectralUnmixingFunction final : public RasterFunction {
 
  private:
   void UnmixLinearly(const Run<double>& run, PixelRange range) const;
+  void Unmix(const Run<double>& run) const;
 
   Input m_input;
   bool m_isNonNegative = false, m_sumsToOne = false;
@@ -61,21 +62,21 @@ void SpectralUnmixingFunction::UnmixLinearly(const Run<double>& run, PixelRange 
   if (m_sumsToOne) std::copy_n(rest, run.count, run.Out(m_count - 1));
 }
 
+// A spectrum with a gap has no fractions.
+void SpectralUnmixingFunction::Unmix(const Run<double>& run) const {
+  NonNegativeUnmixing solver = *m_nonNegative;
+  solver.Project(run.In(0), run.stride, run.count, run.Out());
+  BitMask mask = run.mask;
+  for (std::int64_t i = 0; i < run.count; ++i)
+    if (mask.IsValid(run.first + i) && !solver.Solve(run.Out() + i, run.stride)) mask.SetInvalid(run.first + i);
+}
+
 HRESULT SpectralUnmixingFunction::Read(const Request& request, PixelBlock& out) const {
   if (m_count == 0) return S_OK;
   if (m_sumsToOne && m_count == 1) return E_FAIL;
-  // A spectrum with a gap has no fractions.
-  const Store rule = Store::RoundSaturate.With(Store::NaN::Invalid);
-  if (!m_nonNegative)
-    return MapRunsAcross(m_input, request, out, m_count, rule,
-                         [&](const Run<double>& run) { UnmixLinearly(run, QueryMinMax(out.Type())); });
-  return MapSpectra(m_input, request, out, rule,
-                    [solver = *m_nonNegative](std::span<const double> spectrum, std::span<double> fractions) mutable {
-                      if (!std::ranges::all_of(spectrum, [](double value) { return std::isfinite(value); }))
-                        return false;
-                      solver.Solve(spectrum, fractions);
-                      return true;
-                    });
+  const PixelRange range = QueryMinMax(out.Type());
+  return MapRunsAcross(m_input, request, out, m_count, Store::RoundSaturate.With(Store::NaN::Invalid),
+                       [&](const Run<double>& run) { m_nonNegative ? Unmix(run) : UnmixLinearly(run, range); });
 }
 
 constexpr const char16_t* withheld[] = {c_name_BandName,      c_name_SourceBandIndex, c_name_BandProperties,

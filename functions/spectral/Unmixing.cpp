@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/host/pixels/PixelRows.h"
+
 namespace tovi {
 namespace {
 
@@ -166,23 +168,33 @@ NonNegativeUnmixing::NonNegativeUnmixing(std::span<const double> spectra, std::s
   }
 }
 
-void NonNegativeUnmixing::Solve(std::span<const double> spectrum, std::span<double> fractions) {
-  std::ranges::fill(m_targets, 0.0);
-  for (std::size_t j = 0; j < m_count; ++j) {
-    const double* const own = &m_spectra[j * m_bands];
-    double sum = 0;
-    for (std::size_t band = 0; band < m_bands; ++band) sum += own[band] * (spectrum[band] - m_origin[band]);
-    m_targets[j] = sum;
+FOR_WIDE_VECTORS void NonNegativeUnmixing::Project(const double* values, std::int64_t stride, std::int64_t count,
+                                                   double* products) const {
+  std::vector<double> room(static_cast<std::size_t>(count));
+  double* __restrict const centred = room.data();
+  for (std::size_t k = 0; k < m_count; ++k) std::fill_n(products + static_cast<std::int64_t>(k) * stride, count, 0.0);
+  for (std::size_t band = 0; band < m_bands; ++band, values += stride) {
+    for (std::int64_t i = 0; i < count; ++i) centred[i] = values[i] - m_origin[band];
+    for (std::size_t k = 0; k < m_count; ++k) {
+      const double weight = m_spectra[k * m_bands + band];
+      double* __restrict const sums = products + static_cast<std::int64_t>(k) * stride;
+      for (std::int64_t i = 0; i < count; ++i) sums[i] += centred[i] * weight;
+    }
   }
-  if (m_sumsToOne) return SolveSummingToOne(fractions);
-  m_solvers[0].Solve(m_products, m_targets, m_found);
-  std::copy_n(m_found.begin(), m_count, fractions.begin());
+}
+
+bool NonNegativeUnmixing::Solve(double* pixel, std::int64_t stride) {
+  for (std::size_t k = 0; k < m_count; ++k) m_targets[k] = pixel[static_cast<std::int64_t>(k) * stride];
+  if (!std::ranges::all_of(m_targets, [](double target) { return std::isfinite(target); })) return false;
+  if (m_sumsToOne) SolveSummingToOne();
+  else m_solvers[0].Solve(m_products, m_targets, m_found);
+  for (std::size_t k = 0; k < m_count; ++k) pixel[static_cast<std::int64_t>(k) * stride] = m_found[k];
+  return true;
 }
 
 // The reference takes what the others leave. When they leave less than nothing, it has no part in the pixel, and the
 // one before it becomes the reference.
-void NonNegativeUnmixing::SolveSummingToOne(std::span<double> fractions) {
-  std::ranges::fill(fractions, 0.0);
+void NonNegativeUnmixing::SolveSummingToOne() {
   for (std::size_t reference = m_count; reference-- > 0;) {
     const double own = m_products[reference * m_count + reference];
     for (std::size_t j = 0; j < reference; ++j)
@@ -191,8 +203,8 @@ void NonNegativeUnmixing::SolveSummingToOne(std::span<double> fractions) {
     double sum = 0;
     for (std::size_t j = 0; j < reference; ++j) sum += m_found[j];
     if (!(sum <= 1)) continue;
-    std::copy_n(m_found.begin(), reference, fractions.begin());
-    fractions[reference] = 1 - sum;
+    m_found[reference] = 1 - sum;
+    std::fill(m_found.begin() + static_cast<std::ptrdiff_t>(reference) + 1, m_found.end(), 0.0);
     return;
   }
 }

@@ -24,7 +24,11 @@ class NonNegativeUnmixing {
  public:
   NonNegativeUnmixing(std::span<const double> spectra, std::size_t bands, bool sumsToOne);
 
-  void Solve(std::span<const double> spectrum, std::span<double> fractions);
+  // The products of each spectrum with many pixels. Band b of pixel i is at values[b * stride + i], and its product
+  // with spectrum k goes to products[k * stride + i].
+  void Project(const double* values, std::int64_t stride, std::int64_t count, double* products) const;
+  // Puts the fractions of one pixel in the place of its products. False when its spectrum has a gap.
+  bool Solve(double* pixel, std::int64_t stride);
 
  private:
   // Least squares in terms of products: `products` has the spectra with each other, `targets` with the pixel.
@@ -41,7 +45,7 @@ class NonNegativeUnmixing {
     std::vector<char> m_isPassive, m_isRefused;
     std::vector<double> m_factor, m_solution;
   };
-  void SolveSummingToOne(std::span<double> fractions);
+  void SolveSummingToOne();
 
   std::size_t m_count, m_bands;
   bool m_sumsToOne;
