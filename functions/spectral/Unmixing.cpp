@@ -25,6 +25,7 @@ LinearUnmixing PrepareUnmixing(std::span<const double> spectra, std::size_t band
   const auto all = static_cast<Eigen::Index>(spectra.size() / bands);
   const Eigen::Map<const Eigen::MatrixXd> given(spectra.data(), rows, all);
   const Eigen::Index count = sumsToOne ? all - 1 : all;
+  if (count == 0) return {};
   Eigen::VectorXd origin = Eigen::VectorXd::Zero(rows);
   if (sumsToOne) origin = given.col(count);
   const Eigen::MatrixXd matrix = given.leftCols(count).colwise() - origin;

@@ -45,6 +45,22 @@ TEST(SpectralUnmixing, GivesAFractionForEachMaterial) {
   }
 }
 
+TEST(SpectralUnmixing, WorksWithOneMaterial) {
+  const char16_t* soil =
+      uR"({"ToviEndmemberDefinitionFile": 1, "NumberOfEndmembers": 1, "NumberOfBands": 2,
+      "Endmembers": [{"SpectralProfile": [2, 1]}]})";
+  for (const bool isNonNegative : {false, true})
+    for (const bool sumsToOne : {false, true}) {
+      const auto output =
+          Apply(unmixing, {{u"Raster", ValueOf(MakeRaster({.columns = 2, .rows = 1, .bands = {{4, -4}, {2, -2}}}))},
+                           {u"SpectralProfileFile", soil},
+                           {u"NonNegative", isNonNegative},
+                           {u"SumToOne", sumsToOne}});
+      if (sumsToOne) EXPECT_ANY_THROW(Read(output));  // there is nothing to find out
+      else ExpectValues(Read(output), {2, isNonNegative ? 0 : -2}, 1e-12);
+    }
+}
+
 TEST(SpectralUnmixing, IsSound) {
   for (const bool isNonNegative : {false, true})
     ExpectSound(Apply(unmixing, {{u"Raster", ValueOf(MakeSpeckledRaster(2))},
