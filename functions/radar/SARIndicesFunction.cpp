@@ -1,0 +1,116 @@
+// Indices of the powers that a radar receives in its polarisations: of vegetation, of degraded forest, and of the
+// difference between the co-polarised two.
+#include <algorithm>
+
+#include "functions/radar/SARIndicesFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/kernels/BandMatching.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<ISARIndicesFunctionArguments>;
+
+// The bands of an index: all four in this order, the co-polarised and the cross-polarised band, or HH and VV. None when
+// the raster lacks them.
+std::vector<std::int32_t> FindPolarisations(const Raster& raster, std::int32_t index) {
+  std::vector<String> names = GetBandNames(raster);
+  if (names.empty()) names = OwnBandNames(raster);
+  constexpr const char16_t* spellings[][4] = {{u"HH", u"HV", u"VV", u"VH"}, {u"HHHH", u"HVHV", u"VVVV", u"VHVH"}};
+  std::int32_t bands[4] = {noBand, noBand, noBand, noBand};
+  for (const auto& spelling : spellings) {
+    std::ranges::transform(spelling, bands, [&](const char16_t* name) { return FindBandName(names, name); });
+    if (std::ranges::any_of(bands, [](std::int32_t band) { return band != noBand; })) break;
+  }
+
+  const auto [hh, hv, vv, vh] = bands;
+  const auto has = [](auto... wanted) { return ((wanted != noBand) && ...); };
+  if (index == toviCopolarisedNormalisedDifference) return has(hh, vv) ? std::vector{hh, vv} : std::vector<int>();
+  if (index == toviRadarVegetationIndex && has(hh, hv, vv, vh)) return {hh, hv, vv, vh};
+  if (has(hh, hv)) return {hh, hv};
+  if (has(vv, vh)) return {vv, vh};
+  return {};
+}
+
+double Ratio(double part, double whole) { return whole == 0 ? 0 : part / whole; }
+
+class SARIndicesFunction final : public RadarFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
+    m_index = Args::Index(binding.arguments);
+    if (m_image.BandCount() < 2) return binding.Refuse(Args::Raster, E_TOO_FEW_BANDS);
+    if (!IsReal(m_image.PixelType())) return binding.Refuse(Args::Raster, E_COMPLEX_REFUSED);
+    if (FindNoCase(To<String>(m_image.raster->Property(c_name_Unit)), u"DB") >= 0)
+      return binding.Refuse(Args::Raster, E_DECIBEL_REFUSED);
+    const std::vector<std::int32_t> bands = FindPolarisations(*m_image.raster, m_index);
+    if (bands.empty()) return binding.Refuse(Args::Raster, E_POLARIZATION);
+    m_image.raster = m_image.raster->WithBands(bands);
+
+    RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.pixelType = rstF32, .bands = 1, .newValues = true}));
+    const ComPtr<IPropertySet> settings = MakePropertySet();
+    settings->SetProperty(u"Index", Variant(RadarUtil::SARIndexToString(m_index)));
+    binding.DefineProcessingHistory(m_image, u"SARIndex", settings);
+    return S_OK;
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    const auto isServed = [](rstPixelType type) { return type != rstS8 && type <= rstF64; };
+    const bool isServedOutput = isServed(out.Type()) && out.Type() != rstU32 && out.Type() != rstS32;
+    if (!isServed(m_image.PixelType()) || !isServedOutput) return E_NOTIMPL;
+    switch (m_index) {
+      case toviRadarVegetationIndex:
+        if (m_image.BandCount() == 4)
+          return MapBands<4>(m_image, request, out, Store::RoundWrap, [](double hh, double hv, double vv, double vh) {
+            return Ratio(8 * hv, hh + hv + vv + vh);
+          });
+        return MapBands<2>(m_image, request, out, Store::RoundWrap,
+                           [](double co, double cross) { return Ratio(4 * cross, co + cross); });
+      case toviRadarForestDegradationIndex:
+      case toviCopolarisedNormalisedDifference:
+        return MapBands<2>(m_image, request, out, Store::RoundWrap,
+                           [](double a, double b) { return Ratio(a - b, a + b); });
+      default: return E_NOTIMPL;
+    }
+  }
+
+ private:
+  std::int32_t m_index = toviRadarVegetationIndex;
+};
+
+// An index is no radar image any more.
+class SARIndicesObject final : public FunctionObject<SARIndicesFunction, IRadarRasterFunction> {
+ public:
+  using FunctionObject::FunctionObject;
+  HRESULT GetRadarProperties(IRadarAdapter** out) override {
+    if (!out) return E_INVALIDARG;
+    *out = nullptr;
+    return S_FALSE;
+  }
+};
+
+constexpr const char16_t* withheld[] = {c_name_BandName,      c_name_SourceBandIndex, c_name_BandProperties,
+                                        c_name_WavelengthMin, c_name_WavelengthMax,   c_name_DatasetTag,
+                                        c_name_Unit};
+
+constexpr FunctionClass about{
+    .clsid = "8F0B9452-FCCB-4CF3-8CC2-82A3CA096D8B"_guid,
+    .name = u"SARIndicesFunction",
+    .title = u"SAR Indices Function",
+    .description = u"Computes SAR Indices.",
+    .make = MakeFunction<SARIndicesFunction>,
+    .documentVersion = 320,
+    .streamVersions = {{12, 1}},
+    .withheld = withheld,
+    .dataType = c_value_Generic,
+    .pixelType = rstF32,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, SARIndicesObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "68E8A9A7-D9D4-4A45-8249-1C668DA1C8C4"_guid,
+                                                              .documentVersion = 320}));
+
+}  // namespace
+}  // namespace tovi
