@@ -1,0 +1,262 @@
+// Makes a smaller raster: each pixel is the mean of a window of the input's, which calms the noise of radar images. The
+// real and imaginary parts of complex pixels have means of their own. Classes have none, and the most frequent wins.
+#include <algorithm>
+#include <cmath>
+#include <memory>
+
+#include "functions/radar/ComplexMultilookFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/parallel/Threads.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IComplexMultilookFunctionArguments>;
+
+bool HasKernel(rstPixelType type) { return (IsReal(type) && type >= rstU8) || IsComplex(type); }
+
+// The input's type, or a wider one that has room for the NoData value.
+rstPixelType TypeWithRoom(rstPixelType type, double noData) {
+  if (!HasKernel(type)) return rstF32;
+  const PixelRange range = QueryMinMax(RealPixelType(type));
+  if (noData >= range.low && noData <= range.high) return type;
+  switch (type) {
+    case rstU8:
+    case rstS8: return rstS16;
+    case rstU16: return rstS32;
+    case rstComplexS8: return rstComplexS16;
+    default: return rstF32;
+  }
+}
+
+// The pixels of one window, as far as they have been read. Classes are counted in order of their value.
+struct Look {
+  double real = 0, imaginary = 0;
+  std::int64_t count = 0;
+  std::vector<std::pair<std::int64_t, std::int64_t>> classes;
+
+  void Reset() {
+    real = imaginary = 0;
+    count = 0;
+    classes.clear();
+  }
+  void CountClass(double value) {
+    const std::int64_t wanted = std::abs(value) < 0x1p62 ? static_cast<std::int64_t>(value) : 0;
+    const auto found = std::ranges::lower_bound(classes, wanted, {}, [](const auto& entry) { return entry.first; });
+    if (found != classes.end() && found->first == wanted) ++found->second;
+    else classes.insert(found, {wanted, 1});
+  }
+  // Of several the lowest.
+  double MostFrequentClass() const {
+    const auto most = std::ranges::max_element(classes, {}, [](const auto& entry) { return entry.second; });
+    return static_cast<double>(most->first);
+  }
+};
+
+class ComplexMultilookFunction final : public RadarFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT DescribeWindows(Binding& binding);
+  HRESULT ReadRows(const Request& request, PixelBlock& out, std::int32_t firstRow, std::int32_t endRow) const;
+  void Add(const PixelBlock& in, std::int32_t band, std::int64_t firstPixel, std::span<Look> looks) const;
+  void StoreLooks(std::span<const Look> looks, PixelBlock& out, std::int32_t band, std::int64_t firstPixel) const;
+
+  std::int32_t m_rows = 1, m_columns = 1;  // of a window
+  bool m_hasClasses = false;
+  double m_noData = 0;
+  Grid m_grid;  // of the output
+};
+
+HRESULT ComplexMultilookFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
+  m_rows = Args::AzimuthFactor(binding.arguments);
+  m_columns = Args::RangeFactor(binding.arguments);
+  RETURN_IF_FAILED(DescribeWindows(binding));
+
+  ComPtr<IUnknown> classes;
+  binding.info->get_AttributeTable(&classes);
+  m_hasClasses = classes && IsReal(m_image.PixelType());
+  m_noData = classes ? 0 : -9999;
+  if (classes) binding.DefineKeyProperty(c_name_DataType, c_value_Thematic);
+  const rstPixelType type = TypeWithRoom(m_image.PixelType(), m_noData);
+  Variant noData;
+  HRESULT result = RadarUtil::GetVariantForNoDataValue(m_noData, type, noData);
+  if (Succeeded(result)) result = binding.info->put_PixelType(type);
+  if (Succeeded(result)) result = binding.info->put_NoData(noData);
+  if (Failed(result)) return binding.Refuse(nullptr, result);
+
+  const ComPtr<IPropertySet> settings = MakePropertySet();
+  settings->SetProperty(u"RangeFactor", Variant(m_columns));
+  settings->SetProperty(u"AzimuthFactor", Variant(m_rows));
+  binding.DefineProcessingHistory(m_image, u"ComplexMultilook", settings);
+  return S_OK;
+}
+
+// On the map the output has larger cells. In an image's own pixels it is smaller, so that its columns and rows still
+// count pixels.
+HRESULT ComplexMultilookFunction::DescribeWindows(Binding& binding) {
+  RasterView& view = m_image.raster->view;
+  ComPtr<IGeodataXform> transform;
+  RadarUtil::RemoveGeodataXform(view, std::addressof(transform));
+  const Grid& own = view.grid;
+  if (m_rows < 1 || m_rows > own.rows) return binding.Refuse(Args::AzimuthFactor, E_INVALIDARG);
+  if (m_columns < 1 || m_columns > own.columns) return binding.Refuse(Args::RangeFactor, E_INVALIDARG);
+
+  m_grid = {own.extent, own.columns / m_columns, own.rows / m_rows, own.reference};
+  const bool isOnMap = transform || IsValidSpatialReference(own.reference);
+  const PointPair cell{own.CellWidth() * (isOnMap ? m_columns : 1), own.CellHeight() * (isOnMap ? m_rows : 1)};
+  m_grid.extent.xmax = m_grid.extent.xmin + m_grid.columns * cell.x;
+  m_grid.extent.ymin = m_grid.extent.ymax - m_grid.rows * cell.y;
+  m_image.UseOwnSettings({.options = ReadSlices, .picksBands = true});
+  RETURN_IF_FAILED(binding.Describe(m_image, {.dropsStatistics = true, .grid = m_grid, .picksBands = true}));
+  if (!transform) return S_OK;
+
+  const ComPtr<IEnvelope> extent = MakeEnvelope(m_grid.extent);
+  if (const HRESULT result = transform->TransformExtent(toviNativeToMap, extent); Failed(result))
+    return binding.Refuse(Args::Raster, result);
+  const WKSEnvelope onMap = CoordsOf(extent);
+  binding.info->put_GeodataXform(transform);
+  binding.info->put_Extent(extent);
+  return binding.info->put_CellSize(Make<Pnt>(onMap.Width() / m_grid.columns, onMap.Height() / m_grid.rows));
+}
+
+HRESULT ComplexMultilookFunction::Read(const Request& request, PixelBlock& out) const {
+  if (!HasKernel(out.Type()) || !HasKernel(m_image.PixelType()) || out.SeriesLength() != 1) return E_NOTIMPL;
+  if (IsComplex(out.Type()) && !IsComplex(m_image.PixelType())) return E_INVALIDARG;
+  if (!IsSameSpatialReference(request.grid.reference, m_grid.reference)) return E_INVALIDARG;
+  const auto place = RadarUtil::AdjustTLC(request, {m_grid.extent.xmin, m_grid.extent.ymax});
+  const Request inOutput{place.column, place.row, request.output, request.grid};
+  return ParallelRows(out.Height(), [&](std::int32_t firstRow, std::int32_t endRow) {
+    return ReadRows(inOutput, out, firstRow, endRow);
+  });
+}
+
+// A strip of the input at a time, since few pixels may stand for a whole image.
+HRESULT ComplexMultilookFunction::ReadRows(const Request& request, PixelBlock& out, std::int32_t firstRow,
+                                           std::int32_t endRow) const {
+  // The part of the rows that lies in the output; there is nothing beyond.
+  const std::int64_t left = std::clamp<std::int64_t>(-request.column, 0, out.Width());
+  const std::int64_t right = std::clamp<std::int64_t>(m_grid.columns - request.column, left, out.Width());
+  const std::int64_t width = (right - left) * m_columns;
+  if (!std::in_range<std::int32_t>(width)) return E_OUTOFMEMORY;
+
+  constexpr std::int64_t pixelsOfStrip = std::int64_t{1} << 20;
+  ComPtr<PixelBlock> strip;
+  std::int64_t stripRow = 0;
+  std::vector<Look> looks(static_cast<std::size_t>((right - left) * out.Bands()));
+  const auto ofBand = [&](std::int32_t band) { return std::span(looks).subspan((right - left) * band, right - left); };
+  const std::int64_t end = std::min<std::int64_t>(request.row + endRow, m_grid.rows) * m_rows;
+  for (std::int32_t row = firstRow; row < endRow; ++row) {
+    for (Look& look : looks) look.Reset();
+    const std::int64_t first = (request.row + row) * m_rows;
+    for (std::int64_t from = std::max<std::int64_t>(first, 0); width > 0 && from < std::min(first + m_rows, end);
+         ++from) {
+      if (!strip || from >= stripRow + strip->Height()) {
+        if (IsCancelled()) return E_CANCELLED;
+        const std::int64_t rows = std::clamp<std::int64_t>(pixelsOfStrip / (width * out.Bands()), 1, end - from);
+        stripRow = from;
+        strip = PixelBlock::Create(static_cast<std::int32_t>(width), static_cast<std::int32_t>(rows), out.Bands(),
+                                   m_image.PixelType());
+        const Request part{(request.column + left) * m_columns, from, request.output, request.grid};
+        RETURN_IF_FAILED(m_image.Read(part, *strip));
+      }
+      for (std::int32_t band = 0; band < out.Bands(); ++band)
+        Add(*strip, band, (from - stripRow) * width, ofBand(band));
+    }
+    for (std::int32_t band = 0; band < out.Bands(); ++band) {
+      const std::int64_t start = std::int64_t{row} * out.Width();
+      for (std::int64_t i = 0; i < out.Width(); ++i) out.Mask(band).SetInvalid(start + i);
+      StoreLooks(ofBand(band), out, band, start + left);
+    }
+  }
+  return S_OK;
+}
+
+// Adds a row of the input, from this pixel on, to the windows that it crosses.
+void ComplexMultilookFunction::Add(const PixelBlock& in, std::int32_t band, std::int64_t firstPixel,
+                                   std::span<Look> looks) const {
+  const BitMask mask = in.Mask(band);
+  const bool allValid = mask.AllValid(firstPixel, std::ssize(looks) * m_columns);
+  const bool isComplex = IsComplex(in.Type());
+  VisitPixelType(RealPixelType(in.Type()), [&]<class T>(T) {
+    const T* const values = in.Pixels<T>(band);
+    std::int64_t pixel = firstPixel;
+    for (Look& look : looks)
+      for (const std::int64_t end = pixel + m_columns; pixel < end; ++pixel) {
+        if (!allValid && !mask.IsValid(pixel)) continue;
+        ++look.count;
+        if (isComplex) {
+          look.real += static_cast<double>(values[2 * pixel]);
+          look.imaginary += static_cast<double>(values[2 * pixel + 1]);
+        } else if (m_hasClasses) {
+          look.CountClass(static_cast<double>(values[pixel]));
+        } else {
+          look.real += static_cast<double>(values[pixel]);
+        }
+      }
+  });
+}
+
+// A window needs half of its pixels. A mean that happens to be the NoData value moves away from it by a little.
+void ComplexMultilookFunction::StoreLooks(std::span<const Look> looks, PixelBlock& out, std::int32_t band,
+                                          std::int64_t firstPixel) const {
+  const std::int64_t fewest = std::max<std::int64_t>(std::int64_t{m_rows} * m_columns / 2, 1);
+  BitMask mask = out.Mask(band);
+  VisitPixelType(RealPixelType(out.Type()), [&]<class T>(T) {
+    constexpr bool isFloating = std::is_floating_point_v<T>;
+    constexpr Store rule = isFloating ? Store::RoundClamp : Store::RoundClamp.With(Store::NaN::High);
+    const double nudge = !isFloating ? 1 : m_noData == 0 ? 0.000001 : 0.1;
+    const auto isNoData = [&](double value) { return static_cast<double>(StoreValue<T>(value, rule)) == m_noData; };
+    const auto store = [&](double value, bool isMoved) {
+      return StoreValue<T>(isMoved ? m_noData + nudge : value, rule);
+    };
+
+    T* const values = out.Pixels<T>(band);
+    std::int64_t pixel = firstPixel;
+    for (const Look& look : looks) {
+      const auto count = static_cast<double>(look.count);
+      const bool isValid = look.count >= fewest;
+      if (isValid) mask.SetValid(pixel);
+      if (IsComplex(out.Type())) {
+        const double real = isValid ? look.real / count : m_noData,
+                     imaginary = isValid ? look.imaginary / count : m_noData;
+        const bool isMoved = isValid && isNoData(real) && isNoData(imaginary);
+        values[2 * pixel] = store(real, isMoved);
+        values[2 * pixel + 1] = store(imaginary, isMoved);
+      } else if (!isValid) {
+        values[pixel] = store(m_noData, false);
+      } else if (m_hasClasses) {
+        values[pixel] = StoreValue<T>(look.MostFrequentClass(), Store::TruncateWrap);
+      } else {
+        const double sum = IsComplex(m_image.PixelType())
+                               ? std::sqrt(look.real * look.real + look.imaginary * look.imaginary)
+                               : look.real;
+        values[pixel] = store(sum / count, isNoData(sum / count));
+      }
+      ++pixel;
+    }
+  });
+}
+
+constexpr FunctionClass about{
+    .clsid = "11978B43-C8FF-414E-9445-2E1A59097678"_guid,
+    .name = u"ComplexMultilookFunction",
+    .title = u"Complex Multilook Function",
+    .description = u"Multilooks or downsamples complex valued images.",
+    .make = MakeFunction<ComplexMultilookFunction>,
+    .arguments = IComplexMultilookFunctionArguments::iid,
+    .documentVersion = 11,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "0FC75664-FA69-4E3C-BD54-249022E53C06"_guid,
+                                                              .documentVersion = 11}));
+
+}  // namespace
+}  // namespace tovi
