@@ -69,8 +69,7 @@ class RegionGrowFunction final : public RasterFunction {
  private:
   HRESULT OpenSeeds(const Binding& binding);
   HRESULT LoadSeeds(std::vector<PlacedSeed>& out) const;
-  HRESULT PlaceSeeds(std::span<const PlacedSeed> seeds, const Grid& grid, PointPair cell,
-                     std::vector<RegionGrowSeed>& out) const;
+  HRESULT PlaceSeeds(std::span<const PlacedSeed> seeds, const Grid& grid, std::vector<RegionGrowSeed>& out) const;
 
   Input m_input;
   ComPtr<IFeatureClass> m_seeds;
@@ -174,13 +173,14 @@ HRESULT RegionGrowFunction::LoadSeeds(std::vector<PlacedSeed>& out) const {
   return Failed(result) ? result : S_OK;
 }
 
-// `cell` is the size of the grid's cells in the reference of the input, like the radii.
-HRESULT RegionGrowFunction::PlaceSeeds(std::span<const PlacedSeed> seeds, const Grid& grid, PointPair cell,
+HRESULT RegionGrowFunction::PlaceSeeds(std::span<const PlacedSeed> seeds, const Grid& grid,
                                        std::vector<RegionGrowSeed>& out) const {
   std::vector<WKSPoint> places;
   for (const PlacedSeed& seed : seeds) places.push_back(seed.place);
   const auto& own = m_input.raster->view.grid.reference;
   if (DifferInPlace(own, grid.reference)) RETURN_IF_FAILED(Project(places, own, grid.reference));
+  PointPair cell{grid.CellWidth(), grid.CellHeight()};  // in the input's reference, like the radii
+  RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, own, cell));
   for (std::size_t i = 0; i < seeds.size(); ++i) {
     const double radius = 2 * seeds[i].maxGrowthRadius / (cell.x + cell.y);
     if (places[i].IsEmpty() || !(radius > 0)) continue;
@@ -201,17 +201,13 @@ HRESULT RegionGrowFunction::Read(const Request& request, PixelBlock& out) const 
   if (out.SeriesLength() > 1) return E_NOTIMPL;
 
   const Grid& own = m_input.raster->view.grid;
-  PointPair cell{request.grid.CellWidth(), request.grid.CellHeight()};
-  const PointPair ownCell{own.CellWidth(), own.CellHeight()};
-  if (DifferInPlace(request.grid.reference, own.reference))
-    RETURN_IF_FAILED(ProjectCellSize(request.grid.extent, request.grid.reference, own.reference, cell));
-  const double ratio = cell.x * cell.y / (ownCell.x * ownCell.y);
-  if (!(ratio > 0)) return E_FAIL;
+  double ratio = 0;
+  RETURN_IF_FAILED(CompareCells(request.grid, own, ratio));
 
   std::vector<RegionGrowSeed> placed;
   RegionGrowing growing{.noData = m_noData, .bands = m_input.BandCount(), .type = m_input.PixelType()};
   if (ratio <= mostCells) {
-    RETURN_IF_FAILED(PlaceSeeds(*seeds, own, ownCell, placed));
+    RETURN_IF_FAILED(PlaceSeeds(*seeds, own, placed));
     growing.seeds = placed;
     growing.cells = {0, 0, own.columns, own.rows};
     const Raster& reader = request.output ? *request.output : *m_input.raster;
@@ -219,7 +215,7 @@ HRESULT RegionGrowFunction::Read(const Request& request, PixelBlock& out) const 
     return ReadAligned(*grown->FullRaster(), &reader, request.column, request.row, out,
                        grown->About().hasMeans ? ReadGrid | ReadResampling : ReadGrid);
   }
-  RETURN_IF_FAILED(PlaceSeeds(*seeds, request.grid, cell, placed));
+  RETURN_IF_FAILED(PlaceSeeds(*seeds, request.grid, placed));
   growing.seeds = placed;
   const auto read = [&](std::int64_t column, std::int64_t row, PixelBlock& pixels) {
     return m_input.Read({column, row, request.output, request.grid}, pixels);

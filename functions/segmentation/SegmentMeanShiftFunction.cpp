@@ -173,11 +173,8 @@ HRESULT SegmentMeanShiftFunction::ReadWithFrame(const Request& request, const Pi
 
 // The size of the smallest segments in pixels of a grid, which may be larger than the input's.
 HRESULT SegmentMeanShiftFunction::GetLeastPixels(const Grid& grid, std::int32_t& out) const {
-  PointPair cell{grid.CellWidth(), grid.CellHeight()};
-  if (DifferInPlace(grid.reference, m_cells.reference))
-    RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, m_cells.reference, cell));
-  const double ratio = cell.x * cell.y / (m_cells.CellWidth() * m_cells.CellHeight());
-  if (!(ratio > 0)) return E_FAIL;
+  double ratio = 0;
+  RETURN_IF_FAILED(CompareCells(grid, m_cells, ratio));
   out = static_cast<std::int32_t>(m_settings.leastPixels / std::max(ratio, 1.0) + 0.5);
   return S_OK;
 }

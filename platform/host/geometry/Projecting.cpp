@@ -135,4 +135,11 @@ HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpa
   return S_OK;
 }
 
+HRESULT CompareCells(const Grid& grid, const Grid& other, double& out) {
+  PointPair cell{grid.CellWidth(), grid.CellHeight()};
+  RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, other.reference, cell));
+  out = cell.x * cell.y / (other.CellWidth() * other.CellHeight());
+  return out > 0 ? S_OK : E_FAIL;
+}
+
 }  // namespace tovi

@@ -1,7 +1,7 @@
 // Points, cells and heights from one spatial reference to another.
 #pragma once
 
-#include "platform/host/geometry/Geometry.h"
+#include "platform/host/geometry/Grid.h"
 
 namespace tovi {
 
@@ -16,6 +16,10 @@ HRESULT Project(std::span<WKSPoint> points, ISpatialReference* from, ISpatialRef
 // The size of a raster's cells in another reference: the bounds of the cell in the middle of the raster's extent, or
 // of a more usual one where a pole or the edge of the map tears that apart. E_FAIL and unchanged when no cell has any.
 HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to, PointPair& cell);
+
+// How many cells of another grid one cell covers on the ground, for grids in any references; E_FAIL when it has no
+// size.
+HRESULT CompareCells(const Grid& grid, const Grid& other, double& out);
 
 // The valid area of a map that ends somewhere: the square world of Mercator's projection. False for others.
 bool GetHorizon(ISpatialReference* reference, WKSEnvelope& out);
