@@ -30,7 +30,8 @@ HRESULT Input::Read(const Request& request, const PixelBlock& like, std::int32_t
   const std::int64_t width = like.Width() + std::int64_t{2} * border.x;
   const std::int64_t height = like.Height() + std::int64_t{2} * border.y;
   constexpr std::int64_t most = std::numeric_limits<std::int32_t>::max();
-  if ((border.x > 0 || border.y > 0) && std::max({width, height, width * height}) > most) return E_INVALIDARG;
+  if ((border.x > 0 || border.y > 0) && std::max({width, height, width * height}) > most)
+    return ChainError(E_INVALIDARG, {}, argument, u"The block and the pixels around it are too many.");
   out = PixelBlock::Create(static_cast<std::int32_t>(width), static_cast<std::int32_t>(height), bands, type);
   return Read(request.Grown(border.x, border.y), *out);
 }

@@ -48,6 +48,15 @@ TEST(SegmentToIndexFunction, FollowsSegmentsInTheFrame) {
   EXPECT_EQ(first(2'000'000'000), (std::vector{1, 2, 2, 2, 1}));
 }
 
+TEST(SegmentToIndexFunction, SaysThatAFrameIsTooWide) {
+  const ComPtr<Raster> large = MakeRaster({1, 1, rstU8, {{7}}})->Copy();
+  large->view.grid.extent = {0, 0, 60'000, 60'000};
+  large->view.grid.columns = large->view.grid.rows = 60'000;
+  const auto block = PixelBlock::Create(1, 1, 1, rstS32);
+  EXPECT_EQ(Apply("SegmentToIndexFunction", On(large, 60'000))->Read(0, 0, *block), E_INVALIDARG);
+  EXPECT_NE(ErrorText().find(u"too many"), String::npos) << ToUtf8(ErrorText());
+}
+
 // 300 columns of one pixel each: indexes beyond the range of small types keep their low bits, and the number that stood
 // for NoData in the colours is an index like any other.
 TEST(SegmentToIndexFunction, KeepsEveryIndex) {
