@@ -19,7 +19,7 @@ def vectors(name):
                        for line in LINES])
 
 
-@data("radar.tif")
+@data("samples.tif")
 def sentinel1(path):
     random = np.random.default_rng(3)
     file = gdal.GetDriverByName("GTiff").Create(str(path), SIDE, SIDE, 1, gdal.GDT_UInt16, ["TILED=YES"])
@@ -33,15 +33,15 @@ def sentinel1(path):
                              "SAR_Noise_NoiseVectors": vectors("noiseLut")}, "SAR")
 
 
-IDENTITY = "render Identity Raster=$DATA/radar.tif --type F32 -o $OUT"
+IDENTITY = "render Identity Raster=$DATA/samples.tif --type F32 -o $OUT"
 
 rows = [
     Row(
         "S1RadiometricCalibration | Identity",
-        "render S1RadiometricCalibration Raster=$DATA/radar.tif CalibrationType=SigmaNought -o $OUT",
+        "render S1RadiometricCalibration Raster=$DATA/samples.tif CalibrationType=SigmaNought -o $OUT",
         IDENTITY,
         target=1.5,
         memory_target=1.5,
     ),
-    Row("S1ThermalNoiseRemoval | Identity", "render S1ThermalNoiseRemoval Raster=$DATA/radar.tif -o $OUT", IDENTITY),
+    Row("S1ThermalNoiseRemoval | Identity", "render S1ThermalNoiseRemoval Raster=$DATA/samples.tif -o $OUT", IDENTITY),
 ]

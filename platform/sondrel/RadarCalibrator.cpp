@@ -9,8 +9,6 @@ namespace {
 
 constexpr const char16_t* noiseOfSamples = u"noiseLut";
 
-bool HasTable(const SARVectorList& list, const String& name) { return name.empty() || list.Find(name) >= 0; }
-
 void WriteNoData(PixelBlock& block) {
   const double noData = RadarUtil::RadarNoDataValue(block.Type());
   for (std::int32_t band = 0; band < block.Bands(); ++band) {
@@ -56,17 +54,18 @@ RadarCalibrator::Formula PAZCalibrator::FormulaFor(const Settings&) const { retu
 HRESULT RadarCalibrator::PutNoiseRemoval(std::int32_t removesNoise) {
   if (removesNoise != 0 && removesNoise != 1) return E_INVALIDARG;
   m_settings.removesNoise = removesNoise == 1;
-  return CheckTables();
+  return ReadTables();
 }
 
 HRESULT RadarCalibrator::PutRadiometricCalibType(std::int32_t type) {
   if (type < toviBetaNought || type > toviGammaNought) return E_INVALIDARG;
   m_settings.type = type;
-  return CheckTables();
+  return ReadTables();
 }
 
 HRESULT RadarCalibrator::Init(const Raster& raster) {
-  m_isReady = false;
+  m_keys = {};
+  m_isComplete = false;
   BasicRasterDataset* const dataset = raster.view.Dataset();
   if (!dataset) return E_FAIL;
   const SARProperties keys(*dataset);
@@ -74,27 +73,34 @@ HRESULT RadarCalibrator::Init(const Raster& raster) {
   if (!RadarUtil::HasPixelsOfProduct(*dataset)) return E_FAIL;
   m_corner = RadarUtil::CornerOf(*dataset);
   m_bands.clear();
-  for (const BandOf& band : raster.view.bands) {
-    Tables& tables = m_bands.emplace_back();
-    SARVectorList::Read(keys.ListOfBand(u"SAR_Calibration_CalibrationVectors", band.index), tables.gains);
-    SARVectorList::Read(keys.ListOfBand(u"SAR_Noise_NoiseVectors", band.index), tables.noise);
-  }
+  for (const BandOf& band : raster.view.bands) m_bands.push_back({band.index, {}, {}});
   m_settings.isComplex = IsComplex(raster.view.pixelType);
   m_settings.doneType = RadarUtil::CalibrationInHistory(*dataset);
   m_holdsPowers = HoldsPowers(raster);
-  m_isReady = true;
-  return CheckTables();
+  m_keys = keys;
+  return ReadTables();
 }
 
-// Offsets may be missing, and count as 0.
-HRESULT RadarCalibrator::CheckTables() const {
-  if (!m_isReady) return S_OK;
+// Those that the settings so far call for. Offsets may be missing, and count as 0.
+HRESULT RadarCalibrator::ReadTables() {
+  m_isComplete = false;
+  if (!m_keys) return S_OK;
   const Formula formula = FormulaFor(m_settings);
-  const bool isComplete = std::ranges::all_of(m_bands, [&](const Tables& tables) {
-    return HasTable(tables.gains, formula.gain) && HasTable(tables.noise, formula.noise) &&
-           HasTable(tables.gains, formula.gainOfNoise);
-  });
-  return isComplete ? S_OK : E_FAIL;
+  for (Tables& tables : m_bands) {
+    const auto read = [&](const char16_t* key, SARVectorList& list, std::initializer_list<String> names) {
+      for (const String& name : names) {
+        if (name.empty()) continue;
+        if (list.Vectors().empty()) SARVectorList::Read(m_keys.ListOfBand(key, tables.band), list);
+        if (list.Find(name) < 0) return false;
+      }
+      return true;
+    };
+    if (!read(u"SAR_Calibration_CalibrationVectors", tables.gains, {formula.gain, formula.gainOfNoise}) ||
+        !read(u"SAR_Noise_NoiseVectors", tables.noise, {formula.noise}))
+      return E_FAIL;
+  }
+  m_isComplete = !formula.gain.empty() || !formula.noise.empty();
+  return S_OK;
 }
 
 // ---- pixels
@@ -111,8 +117,8 @@ HRESULT RadarCalibrator::Read(const Input& image, const Request& request, PixelB
 }
 
 HRESULT RadarCalibrator::ProcessBlock(const Request& request, const PixelBlock& samples, PixelBlock& out) const {
+  if (!m_isComplete) return E_FAIL;
   const Formula formula = FormulaFor(m_settings);
-  if (!m_isReady || Failed(CheckTables()) || (formula.gain.empty() && formula.noise.empty())) return E_FAIL;
   const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(request, m_corner);
 
   std::vector<Terms> terms(static_cast<std::size_t>(out.Bands()));

@@ -45,14 +45,16 @@ class RadarCalibrator {
   virtual Formula FormulaFor(const Settings& settings) const = 0;
 
  private:
-  struct Tables {
+  struct Tables {  // of one band; empty until they are needed
+    std::int32_t band;
     SARVectorList gains, noise;
   };
   struct Terms;
-  HRESULT CheckTables() const;
+  HRESULT ReadTables();
 
   Settings m_settings;
-  bool m_isReady = false, m_holdsPowers = false;
+  SARProperties m_keys;
+  bool m_isComplete = false, m_holdsPowers = false;
   SARLineTimes m_times;
   std::vector<Tables> m_bands;
   WKSPoint m_corner{};  // the image's upper left one

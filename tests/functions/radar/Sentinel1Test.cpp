@@ -26,6 +26,27 @@ TEST(Sentinel1Test, SamplesAreDividedByTheSquaredGain) {
   ExpectValues(Read(calibrated), {4, 4, 4, hole, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4}, 1e-6);
 }
 
+TEST(Sentinel1Test, EachPolarisationHasItsOwnTable) {
+  const auto pixels = MakeRaster({.columns = 2, .rows = 1, .type = rstU16, .bands = {{6, 4}, {6, 4}}});
+  const auto image = MakeProduct(
+      pixels, sentinel1 + Named{{u"SAR_Calibration_CalibrationVectors_VV", TableOf(u"betaNought", "2 2", "2 2")},
+                                {u"SAR_Calibration_CalibrationVectors_VH", TableOf(u"betaNought", "1 1", "1 1")}});
+  for (const auto& [band, name] : {std::pair(0, u"VH"), std::pair(1, u"VV")})
+    ASSERT_EQ(image->view.Dataset()->SetBandProperty(c_name_BandName, band, Variant(name)), S_OK);
+  const auto calibrated = Calibrate(image, 0);
+  ExpectSound(calibrated);
+  ExpectValues(Read(calibrated, 0), {36, 16});
+  ExpectValues(Read(calibrated, 1), {9, 4});
+
+  // The function hands on what its image knows.
+  ComPtr<IRasterFunction> function;
+  ComPtr<IRadarAdapter> product;
+  Query<IFunctionRasterDataset>(calibrated->view.Dataset())->get_Function(&function);
+  ASSERT_EQ(function.Query<IRadarRasterFunction>()->GetRadarProperties(&product), S_OK);
+  EXPECT_EQ(SARProperties(product).Dataset().Get(), image->view.Dataset());
+  EXPECT_EQ(CreateFunction(calibration).Query<IRadarRasterFunction>()->GetRadarProperties(&product), E_FAIL);
+}
+
 TEST(Sentinel1Test, RefusesWhatItCannotCalibrate) {
   const auto pixels = MakeRaster({.columns = 1, .rows = 1, .bands = {{3}}});
   const auto expect = [&](const Named& keys, std::int32_t type, HRESULT code, TextView words) {
