@@ -5,8 +5,8 @@
 #include "functions/radiometry/ReflectanceFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/StdTime.h"
-#include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/function/OutputRange.h"
+#include "platform/pelmora/function/TabulatedMap.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -235,8 +235,10 @@ void ReflectanceFunction::Calibrate(std::int32_t band, const double* values, dou
 }
 
 HRESULT ReflectanceFunction::Read(const Request& request, PixelBlock& out) const {
-  return MapRuns(m_input, request, out, Store::RoundSaturate,
-                 [&](const Run<double>& run) { Calibrate(request.Band(run.band), run.In(0), run.Out(), run.count); });
+  return MapTabulated(m_input, request, out, Store::RoundSaturate,
+                      [&](std::int32_t band, const double* values, double* results, std::int64_t count) {
+                        Calibrate(request.Band(band), values, results, count);
+                      });
 }
 
 // The input's histograms, with their bins where the calibration moves them. Without any, the range that is possible.

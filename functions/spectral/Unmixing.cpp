@@ -43,37 +43,47 @@ LinearUnmixing PrepareUnmixing(std::span<const double> spectra, std::size_t band
 // ---- one problem
 
 NonNegativeUnmixing::Solver::Solver(std::size_t count)
-    : m_count(count), m_isPassive(count), m_isRefused(count), m_factor(count * count), m_solution(count) {}
+    : m_count(count),
+      m_isPassive(count),
+      m_isRefused(count),
+      m_factor(count * count),
+      m_halfway(count),
+      m_solution(count) {}
 
-// Least squares with the passive spectra alone, through the Cholesky factor of their products. False when the last one
-// depends on the others.
+// Least squares with the passive spectra alone. False when one of them depends on those before it.
 bool NonNegativeUnmixing::Solver::SolvePassive(const std::vector<double>& products,
                                                const std::vector<double>& targets) {
   const std::size_t size = m_passive.size();
-  for (std::size_t i = 0; i < size; ++i) {
-    const std::size_t row = m_passive[i];
-    double rest = products[row * m_count + row];
-    for (std::size_t j = 0; j < i; ++j) {
-      double value = products[row * m_count + m_passive[j]];
-      for (std::size_t k = 0; k < j; ++k) value -= m_factor[i * m_count + k] * m_factor[j * m_count + k];
-      value /= m_factor[j * m_count + j];
-      m_factor[i * m_count + j] = value;
-      rest -= value * value;
+  for (; m_factored < size; ++m_factored) {
+    const std::size_t spectrum = m_passive[m_factored];
+    double* const own = &m_factor[m_factored * m_count];
+    double rest = products[spectrum * m_count + spectrum], target = targets[spectrum];
+    const double enough = noise * rest;
+    for (std::size_t j = 0; j < m_factored; ++j) {
+      const double* const other = &m_factor[j * m_count];
+      double value = products[spectrum * m_count + m_passive[j]];
+      for (std::size_t k = 0; k < j; ++k) value -= own[k] * other[k];
+      own[j] = value * other[j];
+      rest -= own[j] * own[j];
+      target -= own[j] * m_halfway[j];
     }
-    if (!(rest > noise * products[row * m_count + row])) return false;
-    m_factor[i * m_count + i] = std::sqrt(rest);
-  }
-  for (std::size_t i = 0; i < size; ++i) {
-    double value = targets[m_passive[i]];
-    for (std::size_t k = 0; k < i; ++k) value -= m_factor[i * m_count + k] * m_solution[k];
-    m_solution[i] = value / m_factor[i * m_count + i];
+    if (!(rest > enough)) return false;
+    own[m_factored] = 1 / std::sqrt(rest);
+    m_halfway[m_factored] = target * own[m_factored];
   }
   for (std::size_t i = size; i-- > 0;) {
-    double value = m_solution[i];
+    double value = m_halfway[i];
     for (std::size_t k = i + 1; k < size; ++k) value -= m_factor[k * m_count + i] * m_solution[k];
-    m_solution[i] = value / m_factor[i * m_count + i];
+    m_solution[i] = value * m_factor[i * m_count + i];
   }
   return true;
+}
+
+void NonNegativeUnmixing::Solver::Leave(std::size_t position, std::vector<double>& fractions) {
+  fractions[m_passive[position]] = 0;
+  m_isPassive[m_passive[position]] = 0;
+  m_passive.erase(m_passive.begin() + static_cast<std::ptrdiff_t>(position));
+  m_factored = std::min(m_factored, position);
 }
 
 void NonNegativeUnmixing::Solver::Solve(const std::vector<double>& products, const std::vector<double>& targets,
@@ -82,6 +92,7 @@ void NonNegativeUnmixing::Solver::Solve(const std::vector<double>& products, con
   std::ranges::fill(m_isPassive, 0);
   std::ranges::fill(m_isRefused, 0);
   m_passive.clear();
+  m_factored = 0;
   for (std::size_t round = 0; round < 10 * m_count; ++round) {
     // The spectrum that would lower the error most.
     std::size_t entering = m_count;
@@ -102,7 +113,7 @@ void NonNegativeUnmixing::Solver::Solve(const std::vector<double>& products, con
     if (entering == m_count) return;
     m_passive.push_back(entering);
     if (!SolvePassive(products, targets) || m_solution[m_passive.size() - 1] <= 0) {
-      m_passive.pop_back();
+      Leave(m_passive.size() - 1, fractions);
       m_isRefused[entering] = 1;  // until another spectrum has changed the fractions
       continue;
     }
@@ -125,10 +136,8 @@ void NonNegativeUnmixing::Solver::Solve(const std::vector<double>& products, con
         fraction += step * (m_solution[i] - fraction);
       }
       if (leaving == m_passive.size()) break;
-      fractions[m_passive[leaving]] = 0;
-      m_isPassive[m_passive[leaving]] = 0;
-      m_passive.erase(m_passive.begin() + static_cast<std::ptrdiff_t>(leaving));
-      SolvePassive(products, targets);
+      Leave(leaving, fractions);
+      while (!SolvePassive(products, targets)) Leave(m_factored, fractions);
     }
     for (std::size_t i = 0; i < m_passive.size(); ++i) fractions[m_passive[i]] = std::max(0.0, m_solution[i]);
     std::ranges::fill(m_isRefused, 0);

@@ -39,11 +39,15 @@ class NonNegativeUnmixing {
 
    private:
     bool SolvePassive(const std::vector<double>& products, const std::vector<double>& targets);
+    void Leave(std::size_t position, std::vector<double>& fractions);
 
-    std::size_t m_count;
+    std::size_t m_count, m_factored = 0;
     std::vector<std::size_t> m_passive;  // the spectra whose fractions are free to be above 0
     std::vector<char> m_isPassive, m_isRefused;
-    std::vector<double> m_factor, m_solution;
+    // Of the passive spectra, of which the first `m_factored` are done: the Cholesky factor of their products, with the
+    // inverse of its diagonal, and the targets divided by it.
+    std::vector<double> m_factor, m_halfway;
+    std::vector<double> m_solution;
   };
   void SolveSummingToOne();
 

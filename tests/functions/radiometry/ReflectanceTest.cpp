@@ -126,6 +126,23 @@ TEST(Reflectance, MovesTheHistogramAlong) {
   EXPECT_NEAR(statistics.mean, 0.355, 1e-12);
 }
 
+// Large blocks look their results up.
+TEST(Reflectance, GivesLargeBlocksWhatItGivesSmallOnes) {
+  constexpr std::int32_t side = 513;
+  for (const rstPixelType type : {rstS8, rstU16}) {
+    const double lowest = type == rstS8 ? -100 : 0;
+    Values values;
+    for (std::int32_t i = 0; i < side * side; ++i)
+      values.push_back(i % 7 == 0 ? std::optional<double>() : lowest + i % 201);
+    const auto image = Described(MakeRaster({.columns = side, .rows = side, .type = type, .bands = {values}}),
+                                 {{c_name_ReflectanceGain, {0.002}}, {c_name_ReflectanceBias, {0.01}}}, sun);
+    const auto output = Apply(function, {{u"Raster", ValueOf(image)}, {u"Albedo", true}});
+    const Values whole = Read(output);
+    EXPECT_EQ(whole, Read(output, 0, 200));
+    EXPECT_NEAR(*whole[1], ((lowest + 1) * 0.002 + 0.01) * 2, 1e-6);
+  }
+}
+
 TEST(Reflectance, SaysWhatTheImageLacks) {
   const BandProperties radiance{{c_name_RadianceGain, {0.5, 2.0}}};
   Named far = sun;
