@@ -1,0 +1,106 @@
+// Calms the speckle of radar images. Of complex ones the power is filtered, and the phase stays.
+#include "functions/radar/SpeckleFilter.h"
+#include "module/ObjectMap.h"
+#include "platform/sondrel/RadarPower.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<ISpeckleFunctionArguments>;
+
+class SpeckleFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT ReadPairs(const Request& request, const PixelBlock& samples, PixelBlock& out) const;
+
+  Input m_image;
+  SpeckleFilter m_filter{};
+};
+
+HRESULT SpeckleFunction::Bind(Binding& binding) {
+  const BasicFunctionArguments& arguments = binding.arguments;
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
+  const toviSpeckleFilterType type = Args::FilterType(arguments);
+  const toviSpeckleFilterKernel kernel = Args::FilterSize(arguments);
+  const toviSpeckleNoiseModel model = Args::NoiseModel(arguments);
+  if (type < toviSpeckleEnhancedLee || type > toviSpeckleRefinedLee)
+    return binding.Refuse(Args::FilterType, E_INVALIDARG);
+  if (type == toviSpeckleRefinedLee && kernel != toviSpeckleKernel7x7)
+    return binding.Refuse(Args::FilterSize, E_SPECKLE_KERNEL);
+  if (kernel < toviSpeckleKernel3x3 || kernel > toviSpeckleKernel11x11)
+    return binding.Refuse(Args::FilterSize, E_INVALIDARG);
+  if (model < toviSpeckleNoiseMultiplicative || model > toviSpeckleNoiseBoth)
+    return binding.Refuse(Args::NoiseModel, E_INVALIDARG);
+
+  // What cannot be is the default.
+  const auto orDefault = [&](const auto& argument, bool zeroCounts) {
+    const auto value = argument(arguments);
+    return value > 0 || (zeroCounts && value == 0) ? value : static_cast<decltype(value)>(argument.fallback);
+  };
+  m_filter = {.type = type,
+              .size = 3 + 2 * kernel,
+              .noiseModel = model,
+              .noiseVariance = orDefault(Args::NoiseVar, false),
+              .additiveMean = orDefault(Args::AdditiveNoiseMean, true),
+              .multiplicativeMean = orDefault(Args::MultiplicativeNoiseMean, false),
+              .looks = orDefault(Args::NLooks, false),
+              .dampFactor = orDefault(Args::DampFactor, true)};
+
+  if (const ComPtr<IPropertySet> taken = StepTaken(m_image, u"Speckle")) {
+    Variant filter;
+    taken->GetProperty(u"FilterType", &filter);
+    return binding.Refuse(
+        nullptr, E_INVALIDARG,
+        FormatString(u"Input raster has already been despeckled using '%s' filter.", To<String>(filter)));
+  }
+  const rstPixelType output = IsReal(m_image.PixelType()) ? rstF32 : rstComplexF32;
+  RETURN_IF_FAILED(
+      DescribeRadar(binding, m_image, {.pixelType = Forced(output), .dropsStatistics = true, .picksBands = true}));
+  binding.DefineProcessingHistory(m_image, u"Speckle",
+                                  RadarUtil::GetDespeckleProcessingHistory(
+                                      type, kernel, m_filter.looks, m_filter.dampFactor, m_filter.noiseVariance,
+                                      m_filter.additiveMean, m_filter.multiplicativeMean, model));
+  return S_OK;
+}
+
+HRESULT SpeckleFunction::Read(const Request& request, PixelBlock& out) const {
+  ComPtr<PixelBlock> samples;
+  RETURN_IF_FAILED(m_image.Read(request, out, out.Bands(), m_image.PixelType(), samples, m_filter.Border()));
+  return IsReal(m_image.PixelType()) ? m_filter.Compute(*samples, request, out) : ReadPairs(request, *samples, out);
+}
+
+HRESULT SpeckleFunction::ReadPairs(const Request& request, const PixelBlock& samples, PixelBlock& out) const {
+  const std::int32_t width = out.Width(), height = out.Height(), bands = out.Bands();
+  const auto powers = PixelBlock::Create(samples.Width(), samples.Height(), bands, rstF64);
+  RETURN_IF_FAILED(MapPower(samples, false, *powers, Store::RoundClamp, [](const PowerRun&) { return S_OK; }));
+  const auto filtered = PixelBlock::Create(width, height, bands, rstF64);
+  RETURN_IF_FAILED(m_filter.Compute(*powers, request, *filtered));
+
+  const auto inner = PixelBlock::Create(width, height, bands, samples.Type());
+  CopyWindow(samples, m_filter.Border(), m_filter.Border(), *inner, 0, 0, width, height);
+  return MapPower(*inner, false, out, Store::RoundClamp, [&](const PowerRun& run) {
+    const std::int64_t first = std::int64_t{run.row} * width + run.column;
+    LoadPixels(*filtered, run.band, first, std::ssize(run.power), run.power.data());
+    return S_OK;
+  });
+}
+
+constexpr FunctionClass about{
+    .clsid = "1C11C9E1-25F1-4042-B6E8-E9953D85392F"_guid,
+    .name = u"SpeckleFunction",
+    .title = u"Speckle Function",
+    .description = u"Reduces speckle noise from Synthetic Aperture Radar imagery.",
+    .make = MakeFunction<SpeckleFunction>,
+    .arguments = ISpeckleFunctionArguments::iid,
+    .documentVersion = 5,
+};
+
+const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "E0A62507-3AB0-42E9-B3A0-A58CD1FF0D6E"_guid,
+                                                              .documentVersion = 5}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,59 @@
+// Arguments of the speckle filters.
+#pragma once
+
+#include "functions/radar/RadarFunction.h"
+
+namespace tovi {
+
+enum toviSpeckleFilterType : std::int32_t {
+  toviSpeckleEnhancedLee,
+  toviSpeckleFrost,
+  toviSpeckleGammaMAP,
+  toviSpeckleKuan,
+  toviSpeckleLee,
+  toviSpeckleRefinedLee,
+};
+inline constexpr Choice speckleFilterTypes[] = {{u"EnhancedLee", toviSpeckleEnhancedLee},
+                                                {u"Frost", toviSpeckleFrost},
+                                                {u"GammaMAP", toviSpeckleGammaMAP},
+                                                {u"Kuan", toviSpeckleKuan},
+                                                {u"Lee", toviSpeckleLee},
+                                                {u"RefinedLee", toviSpeckleRefinedLee}};
+
+enum toviSpeckleFilterKernel : std::int32_t {
+  toviSpeckleKernel3x3,
+  toviSpeckleKernel5x5,
+  toviSpeckleKernel7x7,
+  toviSpeckleKernel9x9,
+  toviSpeckleKernel11x11,
+};
+inline constexpr Choice speckleFilterKernels[] = {{u"3x3", toviSpeckleKernel3x3},
+                                                  {u"5x5", toviSpeckleKernel5x5},
+                                                  {u"7x7", toviSpeckleKernel7x7},
+                                                  {u"9x9", toviSpeckleKernel9x9},
+                                                  {u"11x11", toviSpeckleKernel11x11}};
+
+enum toviSpeckleNoiseModel : std::int32_t {
+  toviSpeckleNoiseMultiplicative,
+  toviSpeckleNoiseAdditive,
+  toviSpeckleNoiseBoth,
+};
+inline constexpr Choice speckleNoiseModels[] = {{u"Multiplicative", toviSpeckleNoiseMultiplicative},
+                                                {u"Additive", toviSpeckleNoiseAdditive},
+                                                {u"AdditiveAndMultiplicative", toviSpeckleNoiseBoth}};
+
+struct ISpeckleFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "B8099FF7-E990-4418-AD03-EFBD626875D7"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT_PUT_FIRST(toviSpeckleFilterType, FilterType, .choices = speckleFilterTypes, .whenAbsent = S_OK)
+  ARGUMENT_PUT_FIRST(toviSpeckleFilterKernel, FilterSize, .choices = speckleFilterKernels, .whenAbsent = S_OK)
+  // These four describe the noise to the Lee filter.
+  ARGUMENT_PUT_FIRST(toviSpeckleNoiseModel, NoiseModel, .choices = speckleNoiseModels, .whenAbsent = S_OK)
+  ARGUMENT_PUT_FIRST(double, NoiseVar, .fallback = 0.25, .whenAbsent = S_OK)
+  ARGUMENT_PUT_FIRST(double, AdditiveNoiseMean, .whenAbsent = S_OK)
+  ARGUMENT_PUT_FIRST(double, MultiplicativeNoiseMean, .fallback = 1, .whenAbsent = S_OK)
+  ARGUMENT_PUT_FIRST(std::int32_t, NLooks, .fallback = 1, .whenAbsent = S_OK)  // for all other filters
+  ARGUMENT_PUT_FIRST(double, DampFactor, .fallback = 1, .whenAbsent = S_OK)    // for Frost and the enhanced Lee
+};
+
+}  // namespace tovi

@@ -1,0 +1,94 @@
+#include <random>
+
+#include "tests/functions/radar/Products.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr const char* speckle = "SpeckleFunction";
+constexpr std::int32_t enhancedLee = 0, lee = 4, refinedLee = 5;
+
+Named Settings(const ComPtr<Raster>& image, std::int32_t type) {
+  return {{u"Raster", ValueOf(image)}, {u"FilterType", type}, {u"FilterSize", 2}};
+}
+
+TEST(SpeckleTest, FiltersKeepTheMeanAndFollowNoGaps) {
+  constexpr std::int32_t side = 60, looks = 4;
+  std::mt19937 random(5);
+  std::gamma_distribution<double> noise(looks, 100.0 / looks);
+  Picture field{.columns = side, .rows = side, .type = rstF32, .bands = {{}}};
+  for (std::int32_t i = 0; i < side * side; ++i) field.bands[0].emplace_back(noise(random));
+  const auto statistics = [](const Values& values) {
+    double sum = 0, squares = 0;
+    for (const auto& value : values) {
+      sum += *value;
+      squares += *value * *value;
+    }
+    const double count = static_cast<double>(values.size()), mean = sum / count;
+    return std::pair(mean, std::sqrt(squares / count - mean * mean));
+  };
+  const auto [mean, scatter] = statistics(Read(MakeRaster(field)));
+  for (std::int32_t type = enhancedLee; type <= refinedLee; ++type) {
+    SCOPED_TRACE(type);
+    const Named ofLooks = {{u"NLooks", looks}, {u"NoiseVar", 1.0 / looks}};
+    const auto [filteredMean, filteredScatter] =
+        statistics(Read(Apply(speckle, Settings(MakeRaster(field), type) + ofLooks)));
+    EXPECT_NEAR(filteredMean, mean, 0.03 * mean);
+    EXPECT_LT(filteredScatter, 0.6 * scatter);
+
+    const auto gaps = Apply(speckle, Settings(MakeSpeckledRaster(2), type));
+    EXPECT_EQ(gaps->view.pixelType, rstF32);
+    ExpectSound(gaps);
+    const auto constant = MakeRaster({.columns = 3, .rows = 2, .type = rstS16, .bands = {{7, 7, hole, 7, 7, 7}}});
+    ExpectValues(Read(Apply(speckle, Settings(constant, type))), {7, 7, hole, 7, 7, 7});
+  }
+}
+
+TEST(SpeckleTest, ComplexSamplesKeepTheirPhase) {
+  const auto part = [](const Values& values) {
+    return ValueOf(MakeRaster({.columns = 3, .rows = 1, .type = rstF32, .bands = {values}}));
+  };
+  const auto pairs =
+      Apply("ComplexFunction",
+            {{u"Raster", part({3, 0, 1})}, {u"ImaginaryRaster", part({-4, 0, hole})}, {u"ValueType", u"Complex"}});
+  const auto filtered = Apply(speckle, {{u"Raster", ValueOf(pairs)}, {u"NLooks", 1}});
+  ExpectSound(filtered);
+  const auto block = PixelBlock::Create(3, 1, 1, rstComplexF32);
+  ASSERT_EQ(filtered->Read(0, 0, *block), S_OK);
+  const float* const parts = block->Pixels<float>(0);
+  // The powers 25 and 0 scatter as much as one look does, and become their mean; no power has no phase.
+  const double shrunk = std::sqrt(0.5);
+  EXPECT_NEAR(parts[0], 3 * shrunk, 1e-6);
+  EXPECT_NEAR(parts[1], -4 * shrunk, 1e-6);
+  EXPECT_EQ(parts[2], 0);
+  EXPECT_FALSE(block->Mask(0).IsValid(2));
+}
+
+TEST(SpeckleTest, ImpossibleNumbersCountAsTheDefaults) {
+  const auto image = MakeSpeckledRaster();
+  const auto filter = [&](double variance, double added, double factor) {
+    return Read(Apply(speckle, Settings(image, lee) + Named{{u"NoiseModel", 2},
+                                                            {u"NoiseVar", variance},
+                                                            {u"AdditiveNoiseMean", added},
+                                                            {u"MultiplicativeNoiseMean", factor}}));
+  };
+  EXPECT_EQ(filter(0, -1, -2), filter(0.25, 0, 1));
+  EXPECT_NE(filter(0.5, 0, 1), filter(0.25, 0, 1));
+}
+
+TEST(SpeckleTest, RefusesWhatItCannotFilter) {
+  const auto image = MakeSpeckledRaster();
+  const auto refused = [&](const Named& values, HRESULT code, TextView words) {
+    ExpectRefusal(speckle, Named{{u"Raster", ValueOf(image)}} + values, code, words);
+  };
+  refused({{u"FilterType", refinedLee}}, E_SPECKLE_KERNEL, u"FilterSize");
+  refused({{u"FilterType", 6}}, E_INVALIDARG, u"FilterType");
+  refused({{u"FilterSize", 5}}, E_INVALIDARG, u"FilterSize");
+  refused({{u"NoiseModel", 3}}, E_INVALIDARG, u"NoiseModel");
+  const auto filtered = Apply(speckle, Settings(image, refinedLee));
+  ExpectRefusal(speckle, {{u"Raster", ValueOf(filtered)}}, E_INVALIDARG,
+                u"already been despeckled using 'Refined Lee' filter");
+}
+
+}  // namespace
+}  // namespace tovi::test
