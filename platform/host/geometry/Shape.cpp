@@ -291,6 +291,40 @@ HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeome
   return S_OK;
 }
 
+HRESULT MoveArea(IGeometry* source, double step, const std::function<HRESULT(std::span<WKSPoint>)>& move,
+                 ISpatialReference* reference, ComPtr<IGeometry>& out) {
+  out = nullptr;
+  const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(source);
+  if (!shape) return S_OK;
+  const std::unique_ptr<OGRGeometry> dense(shape->clone());
+  if (step > 0) dense->segmentize(step);
+  std::vector<WKSPoint> points;
+  ForEachPolygon(*dense, [&](const OGRPolygon& part) {
+    for (const OGRLinearRing* ring : part)
+      for (int i = 0; i < ring->getNumPoints(); ++i) points.push_back({ring->getX(i), ring->getY(i)});
+  });
+  RETURN_IF_FAILED(move(points));
+
+  OGRMultiPolygon moved;
+  auto next = points.begin();
+  ForEachPolygon(*dense, [&](const OGRPolygon& part) {
+    OGRPolygon area;
+    bool hasOutline = false;
+    for (const OGRLinearRing* ring : part) {
+      OGRLinearRing border;
+      for (int i = 0; i < ring->getNumPoints(); ++i, ++next)
+        if (!next->IsEmpty()) border.addPoint(next->x, next->y);
+      border.closeRings();
+      const bool isOutline = ring == part.getExteriorRing();
+      if (isOutline) hasOutline = border.getNumPoints() > 3;
+      if (hasOutline && border.getNumPoints() > 3) area.addRing(&border);
+    }
+    if (hasOutline) moved.addGeometry(&area);
+  });
+  if (!moved.IsEmpty()) out = UniteAreas(MakeGeometry(&moved, reference));
+  return S_OK;
+}
+
 namespace {
 
 // GDAL moves all vertices of a shape through one of these.

@@ -2,6 +2,7 @@
 // straight. What a shape holds never changes, so copies share it.
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "platform/host/geometry/Geometry.h"
@@ -44,6 +45,10 @@ double AreaOf(IGeometry* geometry);                            // planar, withou
 
 // A copy in another reference whose edges run where the straight ones of the source do: long edges get more vertices.
 HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeometry>& out);
+// A valid area whose border runs where `move` puts the points of the source's: all at once, in place. Points that it
+// leaves empty are left out, and edges longer than `step` get more points first. Null when no area is left.
+HRESULT MoveArea(IGeometry* source, double step, const std::function<HRESULT(std::span<WKSPoint>)>& move,
+                 ISpatialReference* reference, ComPtr<IGeometry>& out);
 // The same shape on the map, from columns and rows counted from `origin`, the upper left corner of the first pixel.
 // Null for none.
 ComPtr<IGeometry> FromPixels(IGeometry* source, PointPair origin, PointPair cellSize, ISpatialReference* reference);

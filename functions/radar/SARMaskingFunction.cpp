@@ -1,0 +1,122 @@
+// Masks the sea in a radar image, or what lies outside or inside the areas of a feature class.
+#include "functions/radar/SARMask.h"
+#include "functions/radar/SARMaskingFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/geometry/Transforms.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/parallel/Lazy.h"
+#include "platform/runtime/Path.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<ISARMaskingFunctionArguments>;
+
+// Puts the output's extent where its transform does, in longitudes and latitudes.
+HRESULT PlaceOnMap(IRasterInfo3& info, const Grid& image, ComPtr<ISpatialReference>& reference) {
+  ComPtr<IGeodataXform> given, own;
+  info.get_GeodataXform(&given);
+  reference = image.reference;
+  if (IsRealTransform(given)) {
+    RETURN_IF_FAILED(CopyTransform(given, own));  // the given one places the input
+    reference = MapReferenceOf(own);
+  }
+  if (!IsValidSpatialReference(reference) || (own && !IsGeographic(reference)))
+    reference = MakeSpatialReference("EPSG:4326");
+  if (!own) return S_OK;
+  RETURN_IF_FAILED(own->put_SpatialReference(reference));
+  WKSEnvelope box = image.extent;
+  RETURN_IF_FAILED(TransformExtent(*own, toviNativeToMap, box));
+  info.put_GeodataXform(own);
+  info.put_Extent(MakeEnvelope(box, reference));
+  return info.put_CellSize(Make<Pnt>(box.Width() / image.columns, box.Height() / image.rows));
+}
+
+class SARMaskingFunction final : public RadarFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT OpenFeatures(const Binding& binding);
+  void RecordMasking(Binding& binding, const String& product) const;
+
+  SARMaskSources m_sources;
+  bool m_isSicd = false;
+  Lazy<SARMask> m_mask;
+};
+
+HRESULT SARMaskingFunction::OpenFeatures(const Binding& binding) {
+  if (!Args::PolygonFeatureClass.IsGiven(binding.arguments)) return S_OK;
+  ComPtr<ITable> table;
+  if (Succeeded(OpenTable(Args::PolygonFeatureClass.Value(binding.arguments), table)))
+    m_sources.features = table.Query<IFeatureClass>();
+  m_sources.dropsInside = Args::ClippingType(binding.arguments) == toviClippingInside;
+  return m_sources.features ? S_OK : binding.Refuse(Args::PolygonFeatureClass, E_FEATURE_SOURCE);
+}
+
+void SARMaskingFunction::RecordMasking(Binding& binding, const String& product) const {
+  const ComPtr<IPropertySet> settings = MakePropertySet();
+  settings->SetProperty(u"Raster", Variant(product));
+  settings->SetProperty(u"geoid", Variant(ToVariantBool(m_sources.correctsGeoid)));
+  if (m_sources.elevation) {
+    BString path;
+    if (BasicRasterDataset* const dataset = m_sources.elevation->view.Dataset()) dataset->get_CompleteName(&path);
+    settings->SetProperty(u"DEM", Variant(String(FileOf(path.Text()))));
+  }
+  binding.DefineProcessingHistory(m_image, u"SARMasking", settings);
+}
+
+HRESULT SARMaskingFunction::Bind(Binding& binding) {
+  Input elevation;
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
+  RETURN_IF_FAILED(binding.Open(Args::DEM, elevation, {.isOptional = true, .onlyFirstBand = true}));
+  RETURN_IF_FAILED(OpenFeatures(binding));
+  RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.dropsStatistics = true, .picksBands = true}));
+
+  const SARProperties keys(*m_image.raster);
+  String type, product;
+  if (!keys || Failed(RadarUtil::GetProductType(keys, type)) ||
+      Failed(RadarUtil::GetProductID(*m_image.raster, product)))
+    return binding.Refuse(Args::Raster, E_FAIL, u"The raster does not say what kind of radar product it is.");
+  m_isSicd = EqualNoCase(type, u"SICD");
+  m_sources.isGeocoded =
+      EqualNoCase(type, u"GEO") || EqualNoCase(type, u"GCOV") || StepTaken(m_image, u"GeometricTerrainCorrection");
+  m_sources.image = m_image.raster;
+  m_sources.elevation = elevation.raster;
+  m_sources.correctsGeoid = Args::CorrectGeoid(binding.arguments);
+  if (Failed(m_sources.bursts.Initialize(keys))) m_sources.bursts = {};
+  if (const HRESULT result = PlaceOnMap(*binding.info, m_image.raster->view.grid, m_sources.ground); Failed(result))
+    return binding.Refuse(Args::Raster, result);
+  RecordMasking(binding, product);
+  return S_OK;
+}
+
+HRESULT SARMaskingFunction::Read(const Request& request, PixelBlock& out) const {
+  if (m_isSicd && m_sources.bursts.burstCount > 1) return E_NOTIMPL;
+  const SARMask* mask = nullptr;
+  RETURN_IF_FAILED(m_mask.Get(mask, [&](SARMask& fresh) { return fresh.Build(m_sources); }));
+  RETURN_IF_FAILED(m_image.Read(request, out));
+  std::vector<std::uint8_t> bits(MaskBytes(out.Count()));
+  BitMask staying(bits.data(), out.Width(), out.Height());
+  RETURN_IF_FAILED(mask->Select(request, staying));
+  for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).Intersect(staying);
+  return S_OK;
+}
+
+constexpr FunctionClass about{
+    .clsid = "BB232B16-CE11-4BBC-93F2-EFF4077C355D"_guid,
+    .name = u"SARMaskingFunction",
+    .title = u"SAR Masking Function",
+    .description = u"Generate a SAR mask based on a DEM or a polygon feature class.",
+    .make = MakeFunction<SARMaskingFunction>,
+    .arguments = ISARMaskingFunctionArguments::iid,
+    .documentVersion = 11,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "ED4CEDCD-680A-44FE-ADD9-160591CFB53D"_guid,
+                                                              .documentVersion = 11}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,62 @@
+#include "platform/sondrel/SAROceanUtil.h"
+
+#include <gdal_alg.h>
+#include <gdal_priv.h>
+#include <ogrsf_frmts.h>
+
+#include "platform/host/geometry/Shape.h"
+
+namespace tovi::SAROceanUtil {
+namespace {
+
+// GDAL's view of the cells, which stay where they are.
+class Picture {
+ public:
+  explicit Picture(const MaskCells& cells) {
+    GDALDriver* const memory = GetGDALDriverManager()->GetDriverByName("MEM");
+    if (!memory) return;
+    m_dataset.reset(
+        memory->Create("", static_cast<int>(cells.width), static_cast<int>(cells.height), 0, GDT_Byte, nullptr));
+    char address[32] = {};
+    CPLPrintPointer(address, const_cast<std::uint8_t*>(cells.data.data()), sizeof address - 1);
+    CPLStringList options;
+    options.SetNameValue("DATAPOINTER", address);
+    if (m_dataset && m_dataset->AddBand(GDT_Byte, options.List()) != CE_None) m_dataset.reset();
+  }
+  GDALRasterBand* Band() const { return m_dataset ? m_dataset->GetRasterBand(1) : nullptr; }
+
+ private:
+  GDALDatasetUniquePtr m_dataset;
+};
+
+}  // namespace
+
+HRESULT MaskUtilities::EnforceMinPatchSize(MaskCells& cells, std::int32_t fewest) {
+  constexpr int sharingSides = 4;
+  if (fewest <= 1 || cells.data.empty()) return S_OK;
+  const Picture picture(cells);
+  GDALRasterBand* const band = picture.Band();
+  if (!band) return E_FAIL;
+  const CPLErr result = GDALSieveFilter(band, nullptr, band, fewest, sharingSides, nullptr, nullptr, nullptr);
+  return result == CE_None && band->FlushCache() == CE_None ? S_OK : E_FAIL;
+}
+
+HRESULT MaskUtilities::buildIndexSpacePolygons(const MaskCells& cells, std::uint8_t value, ComPtr<IGeometry>& out) {
+  out = nullptr;
+  if (cells.data.empty()) return S_OK;
+  // Cells of the value are 1 and their own mask, so nothing else is outlined.
+  MaskCells chosen = cells;
+  for (std::uint8_t& cell : chosen.data) cell = cell == value;
+  const Picture picture(chosen);
+  GDALDriver* const memory = GetGDALDriverManager()->GetDriverByName("Memory");
+  const GDALDatasetUniquePtr shapes(memory ? memory->Create("", 0, 0, 0, GDT_Unknown, nullptr) : nullptr);
+  OGRLayer* const layer = shapes ? shapes->CreateLayer("", nullptr, wkbPolygon) : nullptr;
+  if (!layer || !picture.Band()) return E_FAIL;
+  if (GDALPolygonize(picture.Band(), picture.Band(), layer, -1, nullptr, nullptr, nullptr) != CE_None) return E_FAIL;
+  OGRMultiPolygon areas;
+  for (const OGRFeatureUniquePtr& feature : *layer) areas.addGeometry(feature->GetGeometryRef());
+  if (!areas.IsEmpty()) out = MakeGeometry(&areas, nullptr);
+  return S_OK;
+}
+
+}  // namespace tovi::SAROceanUtil

@@ -1,0 +1,165 @@
+#include "platform/host/geometry/Shape.h"
+#include "platform/host/tables/MemoryTable.h"
+#include "platform/sondrel/SARTexts.h"
+#include "platform/sondrel/SARUtilCoordSys.h"
+#include "platform/sondrel/SensorModelXform.h"
+#include "tests/RadarProducts.h"
+#include "tests/functions/radar/Products.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr const char* masking = "SARMaskingFunction";
+constexpr const char* world = "EPSG:4326";
+
+// A feature class with a rectangle for each box, in longitudes and latitudes.
+Variant Areas(const std::vector<WKSEnvelope>& boxes) {
+  RowMap rows;
+  for (const WKSEnvelope& box : boxes)
+    rows.emplace(rows.size() + 1,
+                 std::make_shared<const RowValues>(RowValues{{}, MakePolygon(box, MakeSpatialReference(world))}));
+  const auto fields = MakeFields({{.name = u"ID", .type = toviFieldOID},
+                                  {.name = u"Shape",
+                                   .type = toviFieldGeometry,
+                                   .geometryType = toviGeometryPolygon,
+                                   .reference = MakeSpatialReference(world)}});
+  return Variant(MakeMemoryTable(fields, u"Areas", std::move(rows))->Identity());
+}
+
+// A point for each pixel that stays.
+std::string Draw(const ComPtr<Raster>& raster) {
+  std::string picture;
+  for (const auto& value : Read(raster)) {
+    if (picture.size() % static_cast<std::size_t>(raster->view.grid.columns + 1) ==
+        static_cast<std::size_t>(raster->view.grid.columns))
+      picture += ' ';
+    picture += value ? '.' : '#';
+  }
+  return picture;
+}
+
+ComPtr<Raster> GeocodedImage() {
+  return MakeProduct(MakeRaster({8, 4, rstF32, {Values(32, 7)}, 3, 1, 0.005, world}),
+                     {{u"SAR_Product_ProductType", u"Geo"}});
+}
+
+TEST(SARMaskingTest, GeocodedImagesAreMaskedByCellsOfTheElevation) {
+  // A cell of sea, two of land, and one without data, each two pixels wide. The cells count from their middles.
+  const auto elevation = MakeRaster({4, 2, rstS16, {{0, 5, -5, hole, 0, 5, -5, hole}}, 3, 1, 0.01, world});
+  const auto masked =
+      Apply(masking, {{u"Raster", ValueOf(GeocodedImage())}, {u"DEM", ValueOf(elevation)}, {u"CorrectGeoid", true}});
+  ExpectSound(masked);
+  EXPECT_EQ(Draw(masked), "........ .#...### .#...### .#...###");
+}
+
+TEST(SARMaskingTest, AreasKeepOrDropWhatTheyCover) {
+  const Variant areas = Areas({{3.01, 0.985, 3.02, 0.995}, {3.015, 0.985, 3.03, 0.99}, {50, 50, 51, 51}});
+  const auto draw = [&](std::int32_t type) {
+    const auto masked = Apply(
+        masking, {{u"Raster", ValueOf(GeocodedImage())}, {u"PolygonFeatureClass", areas}, {u"ClippingType", type}});
+    ExpectSound(masked);
+    return Draw(masked);
+  };
+  EXPECT_EQ(draw(1), "######## ##..#### ##....## ########");
+  EXPECT_EQ(draw(2), "........ ..##.... ..####.. ........");
+}
+
+// ---- images in the geometry of the radar
+
+// Where the satellite of the test's product sees a place, in columns and lines.
+WKSPoint ExpectedPixel(double longitude, double latitude, double height) {
+  const SARGeometry::Sight sight = CircularSight(ToEarthFixed(longitude, latitude, height));
+  return {(sight.range - 8e5) / 10, sight.time / 0.002};
+}
+
+WKSPoint MiddleOnGround(const ComPtr<Raster>& image) {
+  const Grid& grid = image->view.Dataset()->About().native;
+  const auto transform =
+      RadarUtil::GetSARXform2(image->view.Dataset(), SARSysCnst::SAR_SENSOR_MODEL_RGZERO, nullptr, false, 0);
+  WKSPoint middle{grid.columns / 2.0, -grid.rows / 2.0};
+  EXPECT_EQ(transform->TransformPoints(toviNativeToMap, 1, &middle), S_OK);
+  return middle;
+}
+
+TEST(SARMaskingTest, AreasOnTheGroundAreFoundInTheImage) {
+  const auto image = OpenRadarProduct(CircularProduct(), 200, 100);
+  const WKSPoint middle = MiddleOnGround(image);
+  const WKSEnvelope box{middle.x - 0.005, middle.y - 0.002, middle.x + 0.007, middle.y + 0.003};
+  const auto masked = Apply(masking, {{u"Raster", ValueOf(image)}, {u"Table", Areas({box})}});
+  ExpectSound(masked);
+  const Values values = Read(masked);
+  ASSERT_EQ(values.size(), 200U * 100U);
+
+  // The box is nearly upright in the image: its sides lean by less than a pixel in a hundred.
+  const WKSPoint lowerLeft = ExpectedPixel(box.xmin, box.ymin, 0), upperRight = ExpectedPixel(box.xmax, box.ymax, 0);
+  int wrong = 0, inside = 0;
+  for (int row = 0; row < 100; ++row)
+    for (int column = 0; column < 200; ++column) {
+      const double x = std::min(column - lowerLeft.x, upperRight.x - column);
+      const double y = std::min(row - lowerLeft.y, upperRight.y - row);
+      const bool stays = values[static_cast<std::size_t>(row * 200 + column)].has_value();
+      inside += stays;
+      if (std::abs(std::min(x, y)) > 1) wrong += stays != (std::min(x, y) > 0);
+    }
+  EXPECT_EQ(wrong, 0);
+  EXPECT_GT(inside, 1000);
+}
+
+TEST(SARMaskingTest, GroundThatTwoBurstsSeeIsMaskedInBoth) {
+  auto keys = CircularProduct();
+  keys["Burst_Rows"] = "50";
+  keys["Bursts"] = R"([{"azimuthTime": "2020-01-01T00:01:00"}, {"azimuthTime": "2020-01-01T00:01:00.080"}])";
+  const auto image = OpenRadarProduct(keys, 200, 100);
+  const WKSPoint middle = MiddleOnGround(image);
+  const auto latitudeOf = [&](double line) {
+    return middle.y + (line - ExpectedPixel(middle.x, middle.y, 0).y) * 0.002 * orbitTurn * 180 / M_PI;
+  };
+  const WKSEnvelope box{middle.x - 1, latitudeOf(20.5), middle.x + 1, latitudeOf(45.5)};
+  const auto masked = Apply(masking, {{u"Raster", ValueOf(image)}, {u"PolygonFeatureClass", Areas({box})}});
+  ExpectSound(masked);
+  const Values values = Read(masked);
+  for (int row = 0; row < 100; ++row) {
+    const int line = row < 50 ? row : row - 10;  // the second burst begins 40 lines after the first
+    EXPECT_EQ(values[static_cast<std::size_t>(row * 200 + 100)].has_value(), line > 20 && line <= 45) << row;
+  }
+}
+
+TEST(SARMaskingTest, TheCoastOfAnElevationModelIsFoundInTheImage) {
+  const auto image = OpenRadarProduct(CircularProduct(), 200, 100);
+  const WKSPoint middle = MiddleOnGround(image);
+  // The sea ends at the middle of the model.
+  Values heights;
+  for (int i = 0; i < 100 * 100; ++i) heights.push_back(i % 100 < 50 ? 0 : 2);
+  const auto elevation = MakeRaster({100, 100, rstF32, {heights}, middle.x - 0.05, middle.y + 0.05, 0.001, world});
+  const auto masked =
+      Apply(masking, {{u"Raster", ValueOf(image)}, {u"DEM", ValueOf(elevation)}, {u"CorrectGeoid", true}});
+  ExpectSound(masked);
+  const Values values = Read(masked);
+
+  double sea = 0;
+  ASSERT_TRUE(SARUtilCoordSys::GetOrthometricHeights(&middle.y, &middle.x, &sea, 1, &sea));
+  const double coast = ExpectedPixel(middle.x, middle.y, 1 - sea).x;
+  for (int column = 0; column < 200; ++column)
+    if (std::abs(column - coast) > 1)
+      EXPECT_EQ(values[static_cast<std::size_t>(50 * 200 + column)].has_value(), column > coast) << column;
+}
+
+TEST(SARMaskingTest, NamesWhatIsWrong) {
+  const auto image = ValueOf(GeocodedImage());
+  const auto plain = ValueOf(MakeRaster({1, 1, rstU8, {{1}}}));
+  ExpectRefusal(masking, {{u"Raster", plain}}, E_FAIL, u"radar product");
+  ExpectRefusal(masking, {{u"Raster", image}, {u"PolygonFeatureClass", 5}}, E_FEATURE_SOURCE, u"PolygonFeatureClass");
+
+  const auto readFails = [&](const Named& values, HRESULT code) {
+    const auto masked = Apply(masking, Named{{u"Raster", image}} + values);
+    const auto block = PixelBlock::Create(8, 4, 1, rstF32);
+    EXPECT_EQ(masked->Read(0, 0, *block), code);
+    EXPECT_NE(ErrorText().find(u"DEM"), String::npos) << ToUtf8(ErrorText());
+  };
+  readFails({}, E_FAIL);
+  readFails({{u"DEM", ValueOf(MakeRaster({1, 1, rstU16, {{1}}, 3, 1, 1, world}))}}, E_NOTIMPL);
+  readFails({{u"DEM", ValueOf(MakeRaster({1, 1, rstF32, {{1}}, 30, 1, 1, world}))}}, E_FAIL);
+}
+
+}  // namespace
+}  // namespace tovi::test
