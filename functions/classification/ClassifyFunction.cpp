@@ -58,7 +58,7 @@ class ClassifyFunction final : public RasterFunction {
   }
 
  private:
-  HRESULT OpenRasters(const Binding& binding);
+  HRESULT OpenRasters(Binding& binding);
   HRESULT ReadDefinition(const Binding& binding);
   bool HasBandsOfDefinition() const;
   HRESULT DescribeClasses(Binding& binding);
@@ -70,12 +70,12 @@ class ClassifyFunction final : public RasterFunction {
   double m_noData = 0;
 };
 
-HRESULT ClassifyFunction::OpenRasters(const Binding& binding) {
+HRESULT ClassifyFunction::OpenRasters(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_rasters.first));
   RETURN_IF_FAILED(binding.Open(Args::Raster2, m_rasters.second, {.isOptional = true}));
   if (!IsSegmentedRaster(m_rasters.first) && IsSegmentedRaster(m_rasters.second))
     std::swap(m_rasters.first, m_rasters.second);
-  return S_OK;
+  return binding.ShareSlices({&m_rasters.first, &m_rasters.second});
 }
 
 HRESULT ClassifyFunction::ReadDefinition(const Binding& binding) {

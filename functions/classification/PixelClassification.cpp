@@ -2,6 +2,7 @@
 
 #include "functions/classification/Classifier.h"
 #include "platform/pelmora/function/Maps.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -25,7 +26,8 @@ class PixelClassification final : public Classification {
                                      if (m_needsNumbers) DropPixelsWithoutNumbers(run);
                                      if (!ClassifyValid(run)) allHaveClasses = false;
                                    }));
-    return allHaveClasses ? S_OK : E_FAIL;
+    if (allHaveClasses) return S_OK;
+    return ChainError(E_FAIL, {}, u"ClassifierDefinition", u"The classifier finds a class that is not in its list.");
   }
 
  private:

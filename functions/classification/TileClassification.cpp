@@ -151,14 +151,17 @@ class TileClassification final : public Classification {
         m_inputs{rasters.first},
         m_model{definition.modelBytes,
                 GetDigest({reinterpret_cast<const char*>(definition.modelBytes.data()), definition.modelBytes.size()}),
-                definition.miniBatchSize} {
+                definition.miniBatchSize},
+        m_classCount(std::ssize(definition.classes)) {
     if (rasters.second.raster) m_inputs.push_back(rasters.second);
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     const Dimensions* dimensions = nullptr;
-    RETURN_IF_FAILED(m_dimensions.Get(
-        dimensions, [&](Dimensions& built) -> HRESULT { return m_runner.GetDimensions(m_model, built); }));
+    RETURN_IF_FAILED(m_dimensions.Get(dimensions, [this](Dimensions& built) -> HRESULT {
+      RETURN_IF_FAILED(m_runner.GetDimensions(m_model, built));
+      return built.classes <= m_classCount ? S_OK : Fail(u"The network has more classes than its definition.");
+    }));
     const auto [inputWidth, inputHeight, bands, outputWidth, outputHeight, classes, x, y] = *dimensions;
     Tile tile{std::max(out.Width() + 2 * x, inputWidth), std::max(out.Height() + 2 * y, inputHeight), 0, {}};
     const auto validity = PixelBlock::Create(tile.width, tile.height, 1, rstU8);
@@ -195,6 +198,7 @@ class TileClassification final : public Classification {
   NetworkRunner& m_runner;
   std::vector<Input> m_inputs;
   const Model m_model;
+  const std::ptrdiff_t m_classCount;
   Lazy<Dimensions> m_dimensions;
 };
 

@@ -4,6 +4,7 @@
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
 #include "tests/AttributeTables.h"
+#include "tests/Cubes.h"
 #include "tests/Folders.h"
 #include "tests/functions/classification/TrainedTrees.h"
 
@@ -69,6 +70,11 @@ TEST(ClassifyFunctionTest, ScalesPixelsForClustersAndSupportVectors) {
       "SV": [{"sv_coeff": [1], "vector": [1, 0]}, {"sv_coeff": [-1], "vector": [0, 0]}])");
   ExpectValues(Read(Classify(Pixels({{0.4, 2.4999, 2.5, 3.4}, {0, 0, 0, 0}}), regression)), {0, 2, 3, 3});
   ExpectValues(Read(Classify(raster, labels)), {1, 3, 1, 1, 3});
+  // A value that is the place of no class.
+  ClearErrors();
+  const auto lost = Classify(Pixels({{50}, {0}}), regression);
+  EXPECT_EQ(lost->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstU8)), E_FAIL);
+  EXPECT_NE(ErrorText().find(u"ClassifierDefinition"), String::npos);
 }
 
 String NeighboursOf(std::int32_t k, const std::vector<double>& samples, const std::string& more = "") {
@@ -154,6 +160,23 @@ TEST(ClassifyFunctionTest, DescribesItsClasses) {
 TEST(ClassifyFunctionTest, TakesBandsOfBothRasters) {
   const auto first = Pixels({{2, 6, 4}}), second = Pixels({{2, 2, 8}}, rstU8);
   ExpectValues(Read(Classify(first, maximumLikelihood, {{u"Raster2", ValueOf(second)}})), {0, 1, 2});
+}
+
+TEST(ClassifyFunctionTest, PairsRastersByTheirTimes) {
+  const auto cube = [](const std::vector<std::pair<double, double>>& valueOfDay) {
+    CubePicture picture{.dimensions = {{.name = u"StdTime"}}, .slices = {}};
+    for (const auto& [day, value] : valueOfDay) {
+      picture.dimensions[0].values.push_back({day, day});
+      picture.slices.push_back({.columns = 1, .rows = 1, .type = rstF32, .bands = {{value}}});
+    }
+    return MakeCube(picture);
+  };
+  const auto first = cube({{1, 2}, {2, 6}, {3, 4}}), second = cube({{2, 2}, {3, 8}, {4, 2}});
+  const auto classes = Classify(first, maximumLikelihood, {{u"Raster2", ValueOf(second)}});
+  ASSERT_TRUE(classes->Slices());
+  EXPECT_EQ(classes->Slices()->cube.variables[0].SliceCount(), 2);
+  ExpectValues(Read(At(classes, u"StdTime", 2)), {1});
+  ExpectValues(Read(At(classes, u"StdTime", 3)), {2});
 }
 
 TEST(ClassifyFunctionTest, RefusesWhatDoesNotFit) {

@@ -66,7 +66,9 @@ TEST(TileClassification, RefusesWhatItCannotClassify) {
   const auto empty = MakeRaster({.columns = 2, .rows = 2, .type = rstU8, .bands = {none, none}});
   ExpectValues(Read(Classify(empty, model)), none);
   EXPECT_ANY_THROW(Classify(MakeSpeckledRaster(2, rstU4), model));
-  for (const std::string& bad : {model.substr(0, 300), std::string(), ConvolutionalNetwork({3}, {3, 3}).ToOnnx(9, 9)}) {
+  const ConvolutionalNetwork threeBands({3}, {3, 3}), fourClasses({3}, {2, 4});
+  for (const std::string& bad :
+       {model.substr(0, 300), std::string(), threeBands.ToOnnx(9, 9), fourClasses.ToOnnx(9, 9)}) {
     const auto classes = Classify(MakeSpeckledRaster(2, rstU8), bad);
     ClearErrors();
     EXPECT_EQ(classes->Read(0, 0, *PixelBlock::Create(4, 4, 1, rstU8)), E_FAIL);
