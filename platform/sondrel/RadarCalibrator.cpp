@@ -9,19 +9,6 @@ namespace {
 
 constexpr const char16_t* noiseOfSamples = u"noiseLut";
 
-void WriteNoData(PixelBlock& block) {
-  const double noData = RadarUtil::RadarNoDataValue(block.Type());
-  for (std::int32_t band = 0; band < block.Bands(); ++band) {
-    const BitMask mask = block.Mask(band);
-    if (mask.AllValid()) continue;
-    VisitPixelType(RealPixelType(block.Type()), [&]<class T>(T) {
-      const std::int64_t parts = IsComplex(block.Type()) ? 2 : 1;
-      for (std::int64_t i = 0; i < block.Count(); ++i)
-        if (!mask.IsValid(i)) std::fill_n(block.Pixels<T>(band) + i * parts, parts, static_cast<T>(noData));
-    });
-  }
-}
-
 }  // namespace
 
 const char16_t* SARQuantityName(std::int32_t calibration) {
@@ -168,7 +155,7 @@ HRESULT RadarCalibrator::ProcessBlock(const Request& request, const PixelBlock& 
     for (std::size_t i = 0; i < count; ++i) power[i] = power[i] < 0 ? 0 : power[i];
     return S_OK;
   }));
-  WriteNoData(out);
+  WriteRadarNoData(out);
   return S_OK;
 }
 

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "platform/pelmora/parallel/Threads.h"
+#include "platform/sondrel/RadarUtil.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -79,6 +80,19 @@ HRESULT MapPower(const PixelBlock& samples, bool arePowers, PixelBlock& out, con
       }
     return S_OK;
   });
+}
+
+void WriteRadarNoData(PixelBlock& block) {
+  const double noData = RadarUtil::RadarNoDataValue(block.Type());
+  for (std::int32_t band = 0; band < block.Bands(); ++band) {
+    const BitMask mask = block.Mask(band);
+    if (mask.AllValid()) continue;
+    VisitPixelType(RealPixelType(block.Type()), [&]<class T>(T) {
+      const std::int64_t parts = IsComplex(block.Type()) ? 2 : 1;
+      for (std::int64_t i = 0; i < block.Count(); ++i)
+        if (!mask.IsValid(i)) std::fill_n(block.Pixels<T>(band) + i * parts, parts, static_cast<T>(noData));
+    });
+  }
 }
 
 }  // namespace tovi

@@ -32,4 +32,7 @@ bool HoldsPowers(const Raster& raster);
 HRESULT MapPower(const PixelBlock& samples, bool arePowers, PixelBlock& out, const Store& rule,
                  FunctionRef<HRESULT(const PowerRun&)> formula);
 
+// Puts the NoData of radar rasters where the block is invalid, for readers that look at values only.
+void WriteRadarNoData(PixelBlock& block);
+
 }  // namespace tovi

@@ -34,6 +34,14 @@ inline String TableOf(TextView name, const char* early, const char* late) {
   return u"[" + vector(u"00", early) + u", " + vector(u"02", late) + u"]";
 }
 
+// What a calibrated image has besides.
+inline Named CalibratedTo(const char16_t* type) {
+  const ComPtr<IPropertySet> settings = MakePropertySet(), history = MakePropertySet();
+  settings->SetProperty(u"CalibrationType", Variant(type));
+  history->SetProperty(u"RadiometricCalibration", Variant(settings));
+  return {{c_name_ProcessingHistory, history}, {c_name_Unit, u"Intensity"}};
+}
+
 // The function refuses the image, and its message has these words.
 inline void ExpectRefusal(const char* function, const Named& values, HRESULT code, TextView words) {
   ComPtr<BasicRasterDataset> dataset;

@@ -5,13 +5,6 @@ namespace {
 
 constexpr const char* removal = "ThermalNoiseRemovalFunction";
 
-Named CalibratedTo(const char16_t* type) {
-  const ComPtr<IPropertySet> settings = MakePropertySet(), history = MakePropertySet();
-  settings->SetProperty(u"CalibrationType", Variant(type));
-  history->SetProperty(u"RadiometricCalibration", Variant(settings));
-  return {{c_name_ProcessingHistory, history}, {c_name_Unit, u"Intensity"}};
-}
-
 ComPtr<Raster> Image(const char16_t* sensor, const Named& keys) {
   return MakeProduct(MakeRaster({.columns = 3, .rows = 1, .bands = {{5, 1, hole}}}),
                      lineTimes + Named{{c_name_SensorName, sensor}} + keys);

@@ -1,0 +1,81 @@
+// Takes the brightness of slopes out of Sentinel-1 images that are calibrated to beta nought.
+#include "functions/radar/TerrainFlattenFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/sondrel/RadarPower.h"
+#include "platform/sondrel/RadiometricTerrainFlatteningOperator.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<ITerrainFlattenFunctionArguments>;
+
+constexpr const char16_t* flatteningStep = u"TerrainFlatten";
+
+class TerrainFlattenFunction final : public RadarFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
+    Input elevation;
+    if (Failed(binding.Open(Args::DEM, elevation, {.onlyFirstBand = true}))) return binding.Refuse(Args::DEM, E_DEM);
+    if (FindNoCase(SensorOf(m_image), u"SENTINEL-1") < 0) return binding.Refuse(Args::Raster, E_NOT_SENTINEL1);
+    RETURN_IF_FAILED(CheckHistory(binding));
+    RETURN_IF_FAILED(
+        DescribeRadar(binding, m_image, {.pixelType = Forced(rstF32), .newValues = true, .picksBands = true}));
+
+    BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
+    const bool isGamma = Args::CalibrationType(binding.arguments) == flattenToGamma;
+    if (!dataset || !RadarUtil::HasPixelsOfProduct(*dataset) ||
+        Failed(m_operator.Create(*dataset, {.elevation = elevation.raster,
+                                            .correctsGeoid = Args::CorrectGeoid(binding.arguments),
+                                            .product = isGamma ? toviGammaNought : toviSigmaNought})))
+      return binding.Refuse(Args::Raster, E_FAIL, u"The product does not tell where these pixels lie on the ground.");
+    m_corner = RadarUtil::CornerOf(*dataset);
+    m_holdsPowers = HoldsPowers(*m_image.raster);
+    NamePowerUnit(binding);
+    binding.DefineProcessingHistory(m_image, flatteningStep, MakePropertySet());
+    return S_OK;
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    ComPtr<PixelBlock> samples;
+    RETURN_IF_FAILED(m_image.Read(request, out, out.Bands(), m_image.PixelType(), samples));
+    return m_operator.ProcessBlock(RadarUtil::AdjustTLC(request, m_corner), *samples, m_holdsPowers, out);
+  }
+
+ private:
+  HRESULT CheckHistory(const Binding& binding) const {
+    const String beta = RadarUtil::CalibrationToString(toviBetaNought);
+    if (StepTaken(m_image, flatteningStep))
+      return binding.Refuse(nullptr, E_INVALIDARG, u"Terrain Flatten has already been performed on the input raster.");
+    const std::int32_t calibration = CalibrationOf(m_image);
+    if (calibration == toviBetaNought) return S_OK;
+    if (calibration == toviNoCalibration)
+      return binding.Refuse(nullptr, E_INVALIDARG, FormatString(u"Input raster must be calibrated to '%s'.", beta));
+    return binding.Refuse(
+        nullptr, E_INVALIDARG,
+        FormatString(u"Input raster cannot be calibrated to '%s'. Only '%s' calibration is supported.",
+                     String(RadarUtil::CalibrationToString(calibration)), beta));
+  }
+
+  RadiometricTerrainFlatteningOperator m_operator;
+  WKSPoint m_corner{};
+  bool m_holdsPowers = false;
+};
+
+constexpr FunctionClass about{
+    .clsid = "8A063453-1ECC-4256-AC5D-6E3615C6AB13"_guid,
+    .name = u"TerrainFlattenFunction",
+    .title = u"Terrain Flatten Function",
+    .description = u"Radiometrically terrain flattens a RADAR raster dataset.",
+    .make = MakeFunction<TerrainFlattenFunction>,
+    .arguments = ITerrainFlattenFunctionArguments::iid,
+    .documentVersion = 11,
+    .streamVersions = {{6, 1}},
+};
+
+const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "DC831FA2-1B65-4D5B-BA2A-C7BDB52849E1"_guid,
+                                                              .documentVersion = 4}));
+
+}  // namespace
+}  // namespace tovi

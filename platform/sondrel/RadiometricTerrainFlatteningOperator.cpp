@@ -1,0 +1,330 @@
+#include "platform/sondrel/RadiometricTerrainFlatteningOperator.h"
+
+#include <algorithm>
+
+#include "platform/host/geometry/Projecting.h"
+#include "platform/pelmora/parallel/Threads.h"
+#include "platform/sondrel/RadarPower.h"
+#include "platform/sondrel/SARUtilCoordSys.h"
+
+namespace tovi {
+namespace {
+
+ISpatialReference* Wgs84() {
+  static const ComPtr<ISpatialReference> wgs84 = MakeSpatialReference("EPSG:4326");
+  return wgs84;
+}
+
+Vector3 Normalised(const Vector3& a) { return 1 / Length(a) * a; }
+
+// The mean of a ramp that rises from 0 at 0 to 1 at 1, between two places.
+double MeanOfRamp(double from, double to) {
+  constexpr double narrow = 1e-6;
+  const auto integral = [](double x) { return x <= 0 ? 0 : x < 1 ? x * x / 2 : x - 0.5; };
+  if (std::fabs(to - from) < narrow) return std::clamp((from + to) / 2, 0.0, 1.0);
+  return (integral(to) - integral(from)) / (to - from);
+}
+
+}  // namespace
+
+// A part of the image inside one burst, and the areas that are seen in its pixels.
+struct RadiometricTerrainFlatteningOperator::Tile {
+  std::int64_t column, row;  // in the image
+  std::int32_t columns, rows;
+  double firstTime;     // of its first row
+  double* areas;        // in those of level pixels
+  std::int64_t stride;  // from one row to the next
+
+  void Add(const WKSPoint (&corners)[3], double area) const;
+};
+
+// Neighbouring cells of the elevation raster. Their centres are the corners of the terrain's triangles.
+struct RadiometricTerrainFlatteningOperator::Cells {
+  std::int64_t column, row;
+  std::int32_t columns, rows;
+
+  bool IsEmpty() const { return columns < 2 || rows < 2; }
+};
+
+struct RadiometricTerrainFlatteningOperator::Vertex {
+  Vector3 point;
+  double time = noCoordinate, range = noCoordinate, column = noCoordinate;
+  Vector3 toSensor;
+  double pixelArea = 0;  // of a pixel there, in the plane of the satellite's path and the line of sight
+  bool isKnown = false;  // else its height is only that of its neighbours
+};
+
+HRESULT RadiometricTerrainFlatteningOperator::Create(const SARProperties& keys, Parameters parameters) {
+  if (!parameters.elevation) return E_INVALIDARG;
+  RETURN_IF_FAILED(ReadSARGeometry(keys, SARRows::OfImage, m_geometry));
+  m_parameters = std::move(parameters);
+  m_terrain.correctsGeoid = m_parameters.correctsGeoid;
+  m_middleTime = m_geometry.SightOf(0, m_geometry.Image().rows / 2).time;
+  return m_terrain.ToEllipsoid({}, {});
+}
+
+// ---- the area of the ground in each pixel
+
+// Each pixel gets the part of the triangle's area that lies in it. Places are counted from the triangle, so that the
+// same numbers come out whatever the tile.
+void RadiometricTerrainFlatteningOperator::Tile::Add(const WKSPoint (&corners)[3], double area) const {
+  constexpr double thinnest = 1e-5, leastPart = 1e-9;
+  const auto [left, right] = std::minmax({corners[0].x, corners[1].x, corners[2].x});
+  const auto [top, bottom] = std::minmax({corners[0].y, corners[1].y, corners[2].y});
+  const double firstColumn = std::floor(left + 0.5), firstRow = std::floor(top + 0.5);  // centres are whole numbers
+  const double ownColumn = firstColumn - static_cast<double>(column), ownRow = firstRow - static_cast<double>(row);
+  const double lastColumn = std::floor(right + 0.5) - static_cast<double>(column);
+  const double lastRow = std::floor(bottom + 0.5) - static_cast<double>(row);
+  if (!(lastColumn >= 0 && lastRow >= 0 && ownColumn < columns && ownRow < rows)) return;
+
+  WKSPoint own[3];
+  for (int i = 0; i < 3; ++i) own[i] = {corners[i].x - firstColumn + 0.5, corners[i].y - firstRow + 0.5};
+  const double size =
+      ((own[1].x - own[0].x) * (own[2].y - own[0].y) - (own[2].x - own[0].x) * (own[1].y - own[0].y)) / 2;
+  const auto beginColumn = static_cast<std::int32_t>(std::max(ownColumn, 0.0)),
+             beginRow = static_cast<std::int32_t>(std::max(ownRow, 0.0)),
+             endColumn = static_cast<std::int32_t>(std::min(lastColumn + 1, static_cast<double>(columns))),
+             endRow = static_cast<std::int32_t>(std::min(lastRow + 1, static_cast<double>(rows)));
+  if (std::fabs(size) < thinnest) {  // a slope whose echoes come all at once
+    const double middleColumn = std::floor((own[0].x + own[1].x + own[2].x) / 3) + ownColumn;
+    const double middleRow = std::floor((own[0].y + own[1].y + own[2].y) / 3) + ownRow;
+    if (middleColumn >= 0 && middleRow >= 0 && middleColumn < columns && middleRow < rows)
+      areas[static_cast<std::int64_t>(middleRow) * stride + static_cast<std::int64_t>(middleColumn)] += area;
+    return;
+  }
+
+  for (std::int32_t r = beginRow; r < endRow; ++r) {
+    const double y = r - ownRow;
+    struct Edge {
+      double height, from, to;
+    } edges[3];
+    for (int i = 0; i < 3; ++i) {
+      const WKSPoint &a = own[i], &b = own[(i + 1) % 3];
+      const double from = std::clamp(a.y, y, y + 1), to = std::clamp(b.y, y, y + 1);
+      const double slope = to == from ? 0 : (b.x - a.x) / (b.y - a.y);
+      edges[i] = {to - from, a.x + (from - a.y) * slope, a.x + (to - a.y) * slope};
+    }
+    for (std::int32_t c = beginColumn; c < endColumn; ++c) {
+      const double x = c - ownColumn + 1;
+      double covered = 0;
+      for (const Edge& edge : edges)
+        if (edge.height != 0) covered += edge.height * MeanOfRamp(x - edge.from, x - edge.to);
+      const double part = -covered / size;
+      if (part * std::fabs(size) > leastPart) areas[r * stride + c] += area * part;
+    }
+  }
+}
+
+// The cells that may be seen in the tile when its ground lies between two heights above the ellipsoid.
+HRESULT RadiometricTerrainFlatteningOperator::FindCells(const Tile& tile, double lowest, double highest,
+                                                        Cells& out) const {
+  constexpr int steps = 4;
+  constexpr double margin = 2, fullTurn = 360;
+  const SARImage& image = m_geometry.Image();
+  std::vector<WKSPoint> places;
+  for (int i = 0; i <= steps; ++i)
+    for (int k = 0; k <= steps; ++k) {
+      const double row = -margin + (tile.rows + 2 * margin) * i / steps;
+      const double column = -margin + (tile.columns + 2 * margin) * k / steps + static_cast<double>(tile.column);
+      const SARGeometry::Sight sight{tile.firstTime + row * image.lineInterval,
+                                     m_geometry.SightOf(column, static_cast<double>(tile.row)).range};
+      for (const double height : {lowest, highest})
+        if (Vector3 point; m_geometry.FindGround(sight, height, point)) places.push_back(ToLongitudeLatitude(point));
+    }
+  out = {};
+  if (places.empty()) return S_OK;
+  for (WKSPoint& place : places) place.x -= fullTurn * std::round((place.x - places.front().x) / fullTurn);
+
+  const Grid& grid = m_parameters.elevation->view.grid;
+  RETURN_IF_FAILED(Project(places, Wgs84(), grid.reference));
+  WKSEnvelope box;
+  for (const WKSPoint& place : places)
+    if (!place.IsEmpty()) box = Union(box, {place.x, place.y, place.x, place.y});
+  if (box.IsEmpty()) return S_OK;
+  if (IsGeographic(grid.reference)) {
+    const double turns = fullTurn * std::floor(((box.xmin + box.xmax) / 2 - grid.extent.xmin) / fullTurn);
+    box.xmin -= turns;
+    box.xmax -= turns;
+  }
+  // One more on each side, also beyond the raster: there begins what is not known.
+  const auto limit = [](double cell, std::int32_t count) {
+    return static_cast<std::int64_t>(std::clamp(std::floor(cell), -1.0, count + 1.0));
+  };
+  const WKSEnvelope& extent = grid.extent;
+  const std::int64_t left = limit((box.xmin - extent.xmin) / grid.CellWidth() - 1.5, grid.columns),
+                     top = limit((extent.ymax - box.ymax) / grid.CellHeight() - 1.5, grid.rows),
+                     right = limit((box.xmax - extent.xmin) / grid.CellWidth() + 2.5, grid.columns),
+                     bottom = limit((extent.ymax - box.ymin) / grid.CellHeight() + 2.5, grid.rows);
+  out = {left, top, static_cast<std::int32_t>(right - left), static_cast<std::int32_t>(bottom - top)};
+  return S_OK;
+}
+
+// How the radar sees the ground there.
+void RadiometricTerrainFlatteningOperator::See(Vertex& vertex) const {
+  const Orbit& path = m_geometry.Path();
+  StateVector state, before, after;
+  if (!path.At(vertex.time, state) || !path.At(vertex.time - 1, before) || !path.At(vertex.time + 1, after)) {
+    vertex.time = noCoordinate;
+    return;
+  }
+  const Vector3 acceleration = 0.5 * (after.velocity - before.velocity), &p = vertex.point;
+  vertex.toSensor = 1 / vertex.range * (state.position - p);
+  const Vector3 up = Normalised({p.x, p.y, p.z / (1 - SARUtilCoordSys::squaredEccentricity)});
+  const Vector3 along = Normalised(Cross(up, vertex.toSensor));
+  const double speed =  // of what the radar looks at, over level ground
+      (Dot(state.velocity, state.velocity) + vertex.range * Dot(vertex.toSensor, acceleration)) /
+      Dot(state.velocity, along);
+
+  const SARGeometry::Sight sight{vertex.time, vertex.range};
+  const WKSPoint pixel = m_geometry.PixelOf(sight);
+  vertex.column = pixel.x;
+  const double step =
+      m_geometry.SightOf(pixel.x + 0.5, pixel.y).range - m_geometry.SightOf(pixel.x - 0.5, pixel.y).range;
+  vertex.pixelArea = std::fabs(step * speed * m_geometry.Image().lineInterval);
+  if (m_parameters.product == toviSigmaNought) vertex.pixelArea *= Dot(up, vertex.toSensor);
+}
+
+// `heights` are NaN where they are not known.
+HRESULT RadiometricTerrainFlatteningOperator::FindVertices(const Cells& cells, std::vector<double> heights,
+                                                           std::vector<Vertex>& out) const {
+  const Grid& grid = m_parameters.elevation->view.grid;
+  const std::size_t count = heights.size();
+  out.assign(count, {});
+  std::vector<WKSPoint> places(count);
+  const std::vector<double> known = heights;
+  for (std::int32_t r = 0, i = 0; r < cells.rows; ++r)
+    for (std::int32_t c = 0; c < cells.columns; ++c, ++i) {
+      const auto index = static_cast<std::size_t>(i);
+      places[index] = {grid.extent.xmin + (static_cast<double>(cells.column + c) + 0.5) * grid.CellWidth(),
+                       grid.extent.ymax - (static_cast<double>(cells.row + r) + 0.5) * grid.CellHeight()};
+      out[index].isKnown = !std::isnan(known[index]);
+      if (out[index].isKnown) continue;
+      double sum = 0;
+      int neighbours = 0;
+      for (std::int32_t y = std::max(r - 1, 0); y <= std::min(r + 1, cells.rows - 1); ++y)
+        for (std::int32_t x = std::max(c - 1, 0); x <= std::min(c + 1, cells.columns - 1); ++x)
+          if (const double height = known[static_cast<std::size_t>(y * cells.columns + x)]; !std::isnan(height)) {
+            sum += height;
+            ++neighbours;
+          }
+      if (neighbours > 0) heights[index] = sum / neighbours;
+    }
+  RETURN_IF_FAILED(Project(places, grid.reference, Wgs84()));
+  RETURN_IF_FAILED(m_terrain.ToEllipsoid(places, heights));
+
+  Orbit::Group group;
+  for (std::size_t begin = 0; begin < count; begin += Orbit::groupSize) {
+    const std::size_t size = std::min(Orbit::groupSize, count - begin);
+    for (std::size_t i = 0; i < Orbit::groupSize; ++i) {
+      const std::size_t index = begin + std::min(i, size - 1);
+      const Vector3 point = ToEarthFixed(places[index].x, places[index].y, heights[index]);
+      out[index].point = point;
+      group.x[i] = point.x;
+      group.y[i] = point.y;
+      group.z[i] = point.z;
+    }
+    m_geometry.Path().FindPassings(group, m_middleTime);
+    for (std::size_t i = 0; i < size; ++i) {
+      Vertex& vertex = out[begin + i];
+      if (!(m_geometry.Image().looksLeft ? group.aside[i] < 0 : group.aside[i] > 0)) continue;
+      vertex.time = group.time[i];
+      vertex.range = group.range[i];
+      See(vertex);
+    }
+  }
+  return S_OK;
+}
+
+HRESULT RadiometricTerrainFlatteningOperator::FindAreas(const Tile& tile) const {
+  // Of all ground, and how far the geoid lies from the ellipsoid.
+  constexpr double lowestGround = -500, highestGround = 9000, geoid = 110;
+  Cells wide, cells;
+  RETURN_IF_FAILED(FindCells(tile, lowestGround - geoid, highestGround + geoid, wide));
+  if (wide.IsEmpty()) return S_OK;
+  const auto block = PixelBlock::Create(wide.columns, wide.rows, 1, rstF64);
+  RETURN_IF_FAILED(m_parameters.elevation->Read(wide.column, wide.row, *block));
+  std::vector<double> found(static_cast<std::size_t>(block->Count()));
+  LoadPixelsOrNaN(*block, 0, 0, block->Count(), found.data());
+  double lowest = INFINITY, highest = -INFINITY;
+  for (const double height : found) {
+    lowest = height < lowest ? height : lowest;
+    highest = height > highest ? height : highest;
+  }
+  if (!(lowest <= highest)) return S_OK;
+  const double doubt = m_parameters.correctsGeoid ? geoid : 0;
+  RETURN_IF_FAILED(
+      FindCells(tile, std::max(lowest, lowestGround) - doubt, std::min(highest, highestGround) + doubt, cells));
+  if (cells.IsEmpty()) return S_OK;
+
+  std::vector<double> heights;
+  for (std::int64_t row = cells.row; row < cells.row + cells.rows; ++row)
+    for (std::int64_t column = cells.column; column < cells.column + cells.columns; ++column) {
+      const std::int64_t x = column - wide.column, y = row - wide.row;
+      const bool isRead = x >= 0 && y >= 0 && x < wide.columns && y < wide.rows;
+      heights.push_back(isRead ? found[static_cast<std::size_t>(y * wide.columns + x)] : noCoordinate);
+    }
+  std::vector<Vertex> vertices;
+  RETURN_IF_FAILED(FindVertices(cells, std::move(heights), vertices));
+
+  const auto see = [&](const Vertex& a, const Vertex& b, const Vertex& c) {
+    const Vector3 normal = 0.5 * Cross(b.point - a.point, c.point - a.point);
+    const double area = Dot(normal, a.toSensor + b.toSensor + c.toSensor) / (a.pixelArea + b.pixelArea + c.pixelArea);
+    const bool isKnown = a.isKnown && b.isKnown && c.isKnown;
+    if (std::isnan(a.time + b.time + c.time) || (isKnown && !(area > 0))) return;
+    const auto place = [&](const Vertex& vertex) {
+      const double row = (vertex.time - tile.firstTime) / m_geometry.Image().lineInterval;
+      return WKSPoint{vertex.column, row + static_cast<double>(tile.row)};
+    };
+    tile.Add({place(a), place(b), place(c)}, isKnown ? area : noCoordinate);
+  };
+  const auto width = static_cast<std::size_t>(cells.columns);
+  for (std::size_t row = 0; row + 1 < static_cast<std::size_t>(cells.rows); ++row) {
+    if (IsCancelled()) return E_CANCELLED;
+    for (std::size_t column = 0; column + 1 < width; ++column) {
+      const Vertex* const first = &vertices[row * width + column];
+      see(first[0], first[width], first[1]);
+      see(first[width + 1], first[1], first[width]);
+    }
+  }
+  return S_OK;
+}
+
+// ---- pixels
+
+HRESULT RadiometricTerrainFlatteningOperator::ProcessBlock(RadarUtil::ImagePlace place, const PixelBlock& samples,
+                                                           bool arePowers, PixelBlock& out) const {
+  constexpr std::int32_t tileColumns = 512, tileRows = 256;
+  constexpr double leastArea = 0.05;  // what is seen at less than 3 degrees is as good as hidden
+  const SARImage& image = m_geometry.Image();
+  std::vector<double> areas(static_cast<std::size_t>(out.Count()));
+  std::vector<Tile> tiles;
+  const std::int64_t endRow = std::min<std::int64_t>(place.row + out.Height(), image.rows);
+  for (std::int64_t row = std::max<std::int64_t>(place.row, 0), next = 0; row < endRow; row = next) {
+    next = std::min(row + tileRows, endRow);
+    if (!image.bursts.empty()) next = std::min(next, (row / image.linesPerBurst + 1) * image.linesPerBurst);
+    for (std::int32_t column = 0; column < out.Width(); column += tileColumns)
+      tiles.push_back({place.column + column, row, std::min(tileColumns, out.Width() - column),
+                       static_cast<std::int32_t>(next - row), m_geometry.SightOf(0, static_cast<double>(row)).time,
+                       &areas[static_cast<std::size_t>((row - place.row) * out.Width() + column)], out.Width()});
+  }
+  RETURN_IF_FAILED(ParallelWork(std::ssize(tiles), [&](std::int64_t first, std::int64_t end) -> HRESULT {
+    for (std::int64_t i = first; i < end; ++i) RETURN_IF_FAILED(FindAreas(tiles[static_cast<std::size_t>(i)]));
+    return S_OK;
+  }));
+
+  RETURN_IF_FAILED(MapPower(samples, arePowers, out, Store::RoundClamp, [&](const PowerRun& run) {
+    const std::int64_t first = std::int64_t{run.row} * out.Width() + run.column;
+    BitMask mask = run.mask;
+    for (std::size_t i = 0; i < run.power.size(); ++i) {
+      const std::int64_t pixel = first + static_cast<std::int64_t>(i);
+      const double area = areas[static_cast<std::size_t>(pixel)];
+      if (area > leastArea) run.power[i] /= area;
+      else mask.SetInvalid(pixel);
+    }
+    return S_OK;
+  }));
+  WriteRadarNoData(out);
+  return S_OK;
+}
+
+}  // namespace tovi

@@ -1,0 +1,125 @@
+#include <cmath>
+
+#include "tests/RadarProducts.h"
+#include "tests/functions/radar/Products.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr const char* flattening = "TerrainFlattenFunction";
+
+// Column 0 sees the equator at this range, in metres; a column more is 10 m further away.
+constexpr double nearRange = 8e5, equator = 6378137, radians = M_PI / 180;
+constexpr std::int32_t columns = 23, rows = 17;
+
+// The angle at the earth's centre between the satellite and a point that it sees on the equator.
+double AngleTo(double range, double height) {
+  const double radius = equator + height;
+  return std::acos((orbitRadius * orbitRadius + radius * radius - range * range) / (2 * orbitRadius * radius));
+}
+double IncidenceAt(double range, double height) {
+  return std::asin(orbitRadius * std::sin(AngleTo(range, height)) / range);
+}
+
+// Beta nought of 2 in all pixels but the second.
+ComPtr<Raster> Image(const Named& more = {}) {
+  Values pixels(std::size_t{columns} * rows, 2);
+  pixels[1] = hole;
+  Named keys =
+      CalibratedTo(u"beta nought") +
+      Named{{c_name_SensorName, u"my Sentinel-1C"}, {u"SAR_Product_Cols", columns}, {u"SAR_Product_Rows", rows}};
+  std::vector<String> names;
+  for (const auto& [key, value] : CircularProduct()) names.push_back(FromUtf8("SAR_Product_" + key));
+  std::size_t i = 0;
+  for (const auto& [key, value] : CircularProduct()) keys.emplace_back(names[i++].c_str(), FromUtf8(value));
+  return MakeProduct(MakeRaster({.columns = columns, .rows = rows, .type = rstF32, .bands = {pixels}}), keys + more);
+}
+
+// A plane through the middle of what the image sees at that height. It rises by the slopes, in degrees, to the east,
+// which is away from the satellite, and to the north.
+ComPtr<Raster> Plane(double height, double east = 0, double north = 0, std::size_t unknown = SIZE_MAX) {
+  constexpr std::int32_t across = 240, down = 90;
+  constexpr double cell = 1.5e-4;
+  const double middle = AngleTo(nearRange + 10 * columns / 2, height) / radians;
+  Values heights;
+  for (std::int32_t r = 0; r < down; ++r)
+    for (std::int32_t c = 0; c < across; ++c)
+      heights.emplace_back(height + equator * cell * radians *
+                                        ((c + 0.5 - across / 2) * std::tan(east * radians) +
+                                         (down / 2 - r - 0.5) * std::tan(north * radians)));
+  if (unknown < heights.size()) heights[unknown] = hole;
+  return MakeRaster({.columns = across,
+                     .rows = down,
+                     .bands = {heights},
+                     .left = middle - across / 2 * cell,
+                     .top = down / 2 * cell,
+                     .cellSize = cell,
+                     .reference = "EPSG:4326"});
+}
+
+ComPtr<Raster> Flatten(const ComPtr<Raster>& terrain, std::int32_t type = 0) {
+  return Apply(flattening, {{u"Raster", ValueOf(Image())}, {u"DEM", ValueOf(terrain)}, {u"CalibrationType", type}});
+}
+
+TEST(TerrainFlattenTest, LevelGroundDiffersByTheIncidenceAngle) {
+  for (const double height : {0.0, 1500.0}) {
+    Values gamma, sigma;
+    for (std::int32_t i = 0; i < columns * rows; ++i) {
+      const double angle = IncidenceAt(nearRange + 10 * (i % columns), height);
+      gamma.emplace_back(2 * std::tan(angle));
+      sigma.emplace_back(2 * std::sin(angle));
+    }
+    gamma[1] = sigma[1] = hole;
+    const auto flattened = Flatten(Plane(height));
+    ExpectSound(flattened);
+    ExpectValues(Read(flattened), gamma, 1e-5);
+    ExpectValues(Read(Flatten(Plane(height), 1)), sigma, 1e-5);
+  }
+}
+
+TEST(TerrainFlattenTest, PlanesDifferByTheAngleThatTheRadarSeesThemAt) {
+  constexpr std::size_t middle = rows / 2 * columns + columns / 2;
+  const double angle = IncidenceAt(nearRange + 10 * columns / 2, 300);
+  for (const auto& [east, north] : {std::array{15.0, 0.0}, {-20.0, 0.0}, {0.0, 25.0}, {10.0, -10.0}, {60.0, 0.0}}) {
+    const Values found = Read(Flatten(Plane(300, east, north)));
+    ASSERT_TRUE(found[middle]) << east;
+    EXPECT_NEAR(*found[middle], 2 * std::fabs(std::tan(angle - east * radians)), 1e-3) << east << " " << north;
+  }
+}
+
+TEST(TerrainFlattenTest, ShadowAndUnknownGroundAreInvalid) {
+  const auto hidden = Flatten(Plane(300, -75));
+  const auto block = PixelBlock::Create(columns, rows, 1, rstF32);
+  ASSERT_EQ(hidden->Read(0, 0, *block), S_OK);
+  EXPECT_FALSE(block->Mask(0).AnyValid());
+  EXPECT_EQ(block->Pixels<float>(0)[40], -9999);
+
+  // A missing height takes away the pixels around it, and no others.
+  const Values whole = Read(Flatten(Plane(0))), torn = Read(Flatten(Plane(0, 0, 0, 44 * 240 + 120)));
+  std::ptrdiff_t lost = 0;
+  for (std::size_t i = 0; i < whole.size(); ++i) {
+    if (whole[i] && !torn[i]) ++lost;
+    else EXPECT_EQ(whole[i], torn[i]);
+  }
+  EXPECT_GT(lost, 2);
+  EXPECT_LT(lost, 30);
+}
+
+TEST(TerrainFlattenTest, RefusesWhatItCannotFlatten) {
+  const auto terrain = Plane(0);
+  const auto refused = [&](const ComPtr<Raster>& image, HRESULT code, TextView words) {
+    ExpectRefusal(flattening, {{u"Raster", ValueOf(image)}, {u"DEM", ValueOf(terrain)}}, code, words);
+  };
+  refused(Image({{c_name_SensorName, u"SENTINEL1"}}), E_NOT_SENTINEL1, u"Raster");
+  refused(Image(CalibratedTo(u"Gamma nought")), E_INVALIDARG,
+          u"cannot be calibrated to 'Gamma nought'. Only 'Beta nought' calibration is supported.");
+  refused(Image({{c_name_ProcessingHistory, MakePropertySet()}}), E_INVALIDARG,
+          u"must be calibrated to 'Beta nought'.");
+  refused(Flatten(terrain), E_INVALIDARG, u"Terrain Flatten has already been performed");
+  refused(Image({{u"SAR_Product_SlantRangeTime", u""}}), E_FAIL, u"Raster");
+  refused(Image({{u"SAR_Product_Cols", 7}}), E_FAIL, u"Raster");
+  ExpectRefusal(flattening, {{u"Raster", ValueOf(Image())}}, E_DEM, u"DEM");
+}
+
+}  // namespace
+}  // namespace tovi::test
