@@ -1,0 +1,106 @@
+// Cuts some bursts out of an image that stacks them.
+#include "functions/radar/TOPSARSplitFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/geometry/Transforms.h"
+#include "platform/sondrel/S1Bursts.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<ITOPSARSplitFunctionArguments>;
+
+// The control points of a whole image, fitted anew for the part of it that begins at `firstRow`. Null for a transform
+// without such points.
+ComPtr<IGeodataXform> FitToRows(IGeodataXform* whole, const Grid& part, std::int64_t firstRow) {
+  constexpr int steps = 10, order = 3;
+  ComPtr<IGeodataXform> copy;
+  CopyTransform(Unwrapped(whole), copy);
+  const auto fitted = copy.Query<IControlPointXform>();
+  if (!fitted) return nullptr;
+  std::vector<WKSPoint> native, map;
+  for (int i = 0; i <= steps; ++i)
+    for (int k = 0; k <= steps; ++k) {
+      const WKSPoint place{part.extent.xmin + part.extent.Width() * k / steps,
+                           part.extent.ymax - part.extent.Height() * i / steps};
+      native.push_back(place);
+      map.push_back({place.x, place.y - static_cast<double>(firstRow)});
+    }
+  const bool isFitted =
+      Succeeded(copy->TransformPoints(toviNativeToMap, static_cast<std::int32_t>(map.size()), map.data())) &&
+      Succeeded(fitted->DefineFromControlPoints(std::move(native), std::move(map), order));
+  return isFitted ? copy : nullptr;
+}
+
+class TOPSARSplitFunction final : public RadarFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
+    const std::int32_t first = Args::FirstBurstIndex(binding.arguments), last = Args::LastBurstIndex(binding.arguments);
+    BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
+    RadarUtil::S1Bursts bursts;
+    if (!dataset || !RadarUtil::HasPixelsOfProduct(*dataset) || Failed(bursts.Initialize(*dataset)) ||
+        bursts.burstCount == 0)
+      return binding.Refuse(Args::Raster, E_FAIL, u"The raster is no image of bursts.");
+    ComPtr<IPropertySet> keys;
+    if (Failed(bursts.GetSelectionProperties(first, last, keys)))
+      return binding.Refuse(first < 1 || first > bursts.burstCount ? Args::FirstBurstIndex : Args::LastBurstIndex,
+                            E_INVALIDARG, FormatString(u"The image has the bursts 1 to %d.", bursts.burstCount));
+
+    RETURN_IF_FAILED(DescribeRows(binding, std::int64_t{first - 1} * bursts.linesPerBurst,
+                                  (last - first + 1) * bursts.linesPerBurst));
+    for (const auto& [name, value] : ValuesOf(keys)) binding.DefineKeyProperty(name, value);
+    const ComPtr<IPropertySet> settings = MakePropertySet();
+    settings->SetProperty(Args::FirstBurstIndex, Variant(first));
+    settings->SetProperty(Args::LastBurstIndex, Variant(last));
+    binding.DefineProcessingHistory(m_image, u"TOPSARSplit", settings);
+    return S_OK;
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    return m_image.raster->Read(request.column, request.row + m_firstRow, out);
+  }
+
+ private:
+  // The rows become an image of its own, which begins with row 0 when it has a transform.
+  HRESULT DescribeRows(Binding& binding, std::int64_t firstRow, std::int32_t rows) {
+    m_firstRow = firstRow;
+    ComPtr<IGeodataXform> transform;
+    RadarUtil::RemoveGeodataXform(m_image.raster->view, std::addressof(transform));
+    Grid grid = m_image.raster->view.grid;
+    const double height = grid.CellHeight(), top = grid.extent.ymax;
+    grid.rows = rows;
+    grid.extent.ymin = top - rows * height;
+    transform = transform ? FitToRows(transform, grid, firstRow) : nullptr;
+    if (!transform) {
+      grid.extent.ymax = top - static_cast<double>(firstRow) * height;
+      grid.extent.ymin = grid.extent.ymax - rows * height;
+    }
+    RETURN_IF_FAILED(binding.Describe(m_image, {.dropsStatistics = true, .grid = grid}));
+    binding.DefineKeyProperty(u"SAR_Product_Rows", rows);
+    if (!transform) return S_OK;
+    WKSEnvelope placed = grid.extent;
+    RETURN_IF_FAILED(TransformExtent(*transform, toviNativeToMap, placed));
+    binding.info->put_GeodataXform(transform);
+    binding.info->put_Extent(MakeEnvelope(placed, MapReferenceOf(transform)));
+    return binding.info->put_CellSize(Make<Pnt>(placed.Width() / grid.columns, placed.Height() / rows));
+  }
+
+  std::int64_t m_firstRow = 0;
+};
+
+constexpr FunctionClass about{
+    .clsid = "61E01435-8915-4966-89F6-36FDFF5B4C3B"_guid,
+    .name = u"TOPSARSplitFunction",
+    .title = u"TOPSAR Split Function",
+    .description = u"Splits a TOPSAR RADAR raster dataset.",
+    .make = MakeFunction<TOPSARSplitFunction>,
+    .arguments = ITOPSARSplitFunctionArguments::iid,
+    .documentVersion = 11,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "8DE99197-46D5-4A88-BA32-D250AD7EB004"_guid,
+                                                              .documentVersion = 11}));
+
+}  // namespace
+}  // namespace tovi

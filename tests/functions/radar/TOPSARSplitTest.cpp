@@ -1,0 +1,91 @@
+#include "platform/host/geometry/Transforms.h"
+#include "platform/host/rasters/DatasetInterfaces.h"
+#include "platform/sondrel/S1Bursts.h"
+#include "tests/functions/radar/Products.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr const char* split = "TOPSARSplitFunction";
+constexpr std::int32_t columns = 3, linesOfBurst = 4, bursts = 5;
+
+// Bursts of 4 lines, a line a second, of which the last two are seen again by the next burst. Pixels are their rows.
+ComPtr<Raster> Image() {
+  Values pixels;
+  for (std::int32_t i = 0; i < columns * linesOfBurst * bursts; ++i) pixels.emplace_back(i / columns);
+  return MakeProduct(
+      MakeRaster({.columns = columns, .rows = linesOfBurst * bursts, .bands = {pixels}, .left = -0.5, .top = 0.5}),
+      lineTimes + Named{{u"SAR_Product_Rows", linesOfBurst * bursts},
+                        {u"SAR_Product_Burst_Rows", linesOfBurst},
+                        {u"SAR_Product_Bursts",
+                         u"[{\"azimuthTime\": \"2020-01-01T00:00:00\"}, {\"azimuthTime\": \"2020-01-01T00:00:02\"}, "
+                         u"{\"azimuthTime\": \"2020-01-01T00:00:04\"}, {\"azimuthTime\": \"2020-01-01T00:00:06\"}, "
+                         u"{\"azimuthTime\": \"2020-01-01T00:00:08\"}]"}});
+}
+
+ComPtr<Raster> Split(const ComPtr<Raster>& image, std::int32_t first, std::int32_t last) {
+  return Apply(split, {{u"Raster", ValueOf(image)}, {u"FirstBurstIndex", first}, {u"LastBurstIndex", last}});
+}
+
+TEST(TOPSARSplitTest, CutsOutBurstsWithWhatBelongsToThem) {
+  const auto part = Split(Image(), 2, 3);
+  ExpectSound(part);
+  const Values found = Read(part);
+  ASSERT_EQ(found.size(), std::size_t{2 * linesOfBurst * columns});
+  EXPECT_EQ(found.front(), 4);
+  EXPECT_EQ(found.back(), 11);
+
+  const SARProperties keys(*part);
+  EXPECT_EQ(keys.Integer(u"SAR_Product_Rows"), 8);
+  EXPECT_EQ(keys.Text(u"SAR_Product_FirstLineUtcTime"), u"2020-01-01T00:00:02.000000");
+  EXPECT_EQ(keys.Text(u"SAR_Product_LastLineUtcTime"), u"2020-01-01T00:00:07.000000");
+  RadarUtil::S1Bursts left;
+  ASSERT_EQ(left.Initialize(keys), S_OK);
+  EXPECT_EQ(left.burstCount, 2);
+  EXPECT_EQ(Read(Split(part, 2, 2)).front(), 8);  // what is left can be split again
+
+  const auto onlyFirst = Apply(split, {{u"Raster", ValueOf(Image())}});
+  EXPECT_EQ(onlyFirst->view.grid.rows, linesOfBurst);
+}
+
+TEST(TOPSARSplitTest, ControlPointsFollowTheRows) {
+  // x = 10 + column / 10 + row² / 1000, y = 50 + row / 10
+  const auto place = [](double column, double row) {
+    return WKSPoint{10 + column / 10 + row * row / 1000, 50 + row / 10};
+  };
+  ControlPoints points{{}, {}, MakeSpatialReference("EPSG:4326")};
+  for (const double row : {0, 5, 10, 15, 20})
+    for (const double column : {0, 1, 2, 3}) {
+      points.native.push_back({column, -row});
+      points.map.push_back(place(column, row));
+    }
+  const auto image = Image();
+  ASSERT_EQ(Query<IGeoDatasetSchemaEdit2>(image->view.Dataset())->AlterGeodataXform(MakePolynomialTransform(points, 2)),
+            S_OK);
+  for (const std::int32_t first : {1, 2, 4}) {
+    const auto part = Split(image->view.Dataset()->FullRaster(), first, 5);
+    const ComPtr<IGeodataXform> transform = part->view.Dataset()->About().transform;
+    for (const double row : {0, 3, 7}) {
+      WKSPoint found{1, -row};
+      ASSERT_EQ(transform->TransformPoints(toviNativeToMap, 1, &found), S_OK);
+      const WKSPoint expected = place(1, row + (first - 1) * linesOfBurst);
+      EXPECT_NEAR(found.x, expected.x, 1e-6) << first << " " << row;
+      EXPECT_NEAR(found.y, expected.y, 1e-6) << first << " " << row;
+    }
+  }
+}
+
+TEST(TOPSARSplitTest, RefusesBurstsThatThereAreNot) {
+  const auto refused = [](const ComPtr<Raster>& image, std::int32_t first, std::int32_t last, HRESULT code,
+                          TextView words) {
+    ExpectRefusal(split, {{u"Raster", ValueOf(image)}, {u"FirstBurstIndex", first}, {u"LastBurstIndex", last}}, code,
+                  words);
+  };
+  refused(Image(), 3, 2, E_INVALIDARG, u"LastBurstIndex");
+  refused(Image(), 6, 6, E_INVALIDARG, u"FirstBurstIndex");
+  refused(Image(), 1, 6, E_INVALIDARG, u"the bursts 1 to 5");
+  refused(MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}}), 1, 1, E_FAIL, u"no image of bursts");
+}
+
+}  // namespace
+}  // namespace tovi::test
