@@ -4,10 +4,12 @@
 
 namespace tovi::test {
 
-std::map<std::string, std::string> CircularProduct() {
+std::map<std::string, std::string> CircularProduct(double higher) {
   std::ostringstream vectors;
   vectors.precision(17);
-  const auto write = [&](const char* name, const Vector3& v) {
+  const double factor = (orbitRadius + higher) / orbitRadius;
+  const auto write = [&](const char* name, const Vector3& orbit) {
+    const Vector3 v = factor * orbit;
     vectors << ", \"" << name << "\": {\"x\": " << v.x << ", \"y\": " << v.y << ", \"z\": " << v.z << "}";
   };
   for (int time = -30; time <= 50; time += 10) {

@@ -1,0 +1,136 @@
+// Remove from interferograms the phase that comes from the orbits and from the terrain.
+#include "functions/radar/RemoveTopographicPhaseFunctionArguments.h"
+#include "functions/radar/SubtractFlatEarthPhaseFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/sondrel/InterferogramPhase.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+// Both have these two arguments.
+class PhaseRemoval : public RadarFunction {
+ protected:
+  using Args = FunctionArguments<ISubtractFlatEarthPhaseFunctionArguments>;
+
+  HRESULT OpenImages(const Binding& binding) {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
+    return binding.Open(Args::ReferenceRaster, m_reference);
+  }
+
+  HRESULT Describe(Binding& binding, ProcessingHistoryNames step, const ComPtr<IPropertySet>& settings) {
+    if (m_reference.BandCount() != 1) return binding.Refuse(Args::ReferenceRaster, E_BAND_COUNT);
+    if (m_image.BandCount() != 1) return binding.Refuse(Args::Raster, E_BAND_COUNT);
+    if (!IsComplex(m_image.PixelType())) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
+    String name, image, reference;
+    RETURN_IF_FAILED(RadarUtil::GetFunctionName(step, name));
+    if (StepTaken(m_image, name.c_str()))
+      return binding.Refuse(Args::Raster, E_INVALIDARG, u"This phase has already been removed from the input raster.");
+
+    const rstPixelType type = m_image.PixelType() == rstComplexF64 ? rstComplexF64 : rstComplexF32;
+    RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.pixelType = type, .newValues = true}));
+    RadarUtil::RemoveGeodataXform(m_reference.raster->view);
+    const Grid &own = m_image.raster->view.grid, &other = m_reference.raster->view.grid;
+    BasicRasterDataset* const dataset = m_reference.raster->view.Dataset();
+    if (own.columns != other.columns || own.rows != other.rows || !dataset || !RadarUtil::HasPixelsOfProduct(*dataset))
+      return binding.Refuse(Args::ReferenceRaster, E_INVALIDARG,
+                            u"The reference must be the radar image on whose pixels the interferogram lies.");
+    m_corner = {own.extent.xmin, own.extent.ymax};
+
+    if (const HRESULT result = RadarUtil::GetProductID(*m_reference.raster, reference); Failed(result))
+      return binding.Refuse(Args::ReferenceRaster, result);
+    if (const HRESULT result = RadarUtil::GetProductID(*m_image.raster, image); Failed(result))
+      return binding.Refuse(Args::Raster, result);
+    settings->SetProperty(Args::Raster, Variant(image));
+    settings->SetProperty(Args::ReferenceRaster, Variant(reference));
+    NamePowerUnit(binding);
+    binding.DefineKeyProperty(c_name_SARDataType, u"Interferogram");
+    binding.DefineProcessingHistory(m_image, name.c_str(), settings);
+    return S_OK;
+  }
+
+  static HRESULT RefuseOrbits(const Binding& binding) {
+    return binding.Refuse(nullptr, E_FAIL, u"The products do not tell from where both images were taken.");
+  }
+
+  Input m_reference;
+  WKSPoint m_corner{};
+};
+
+class SubtractFlatEarthPhaseFunction final : public PhaseRemoval {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(OpenImages(binding));
+    RETURN_IF_FAILED(Describe(binding, ProcessingHistoryNames::SubtractFlatEarthPhase, MakePropertySet()));
+    return Failed(m_operator.Create(*m_reference.raster, *m_image.raster)) ? RefuseOrbits(binding) : S_OK;
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    RETURN_IF_FAILED(m_image.Read(request, out));
+    return m_operator.ProcessBlock(RadarUtil::AdjustTLC(request, m_corner), out);
+  }
+
+ private:
+  InterferogramFlatEarthPhaseGenOperator m_operator;
+};
+
+class RemoveTopographicPhaseFunction final : public PhaseRemoval {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    using Args = FunctionArguments<IRemoveTopographicPhaseFunctionArguments>;
+    Input elevation;
+    RETURN_IF_FAILED(OpenImages(binding));
+    RETURN_IF_FAILED(binding.Open(Args::DEM, elevation, {.onlyFirstBand = true}));
+    const ComPtr<IPropertySet> settings = MakePropertySet();
+    BString name;
+    if (BasicRasterDataset* const dataset = elevation.raster->view.Dataset()) dataset->get_BrowseName(&name);
+    settings->SetProperty(Args::DEM, Variant(name.Text()));
+    RETURN_IF_FAILED(Describe(binding, ProcessingHistoryNames::RemoveTopographicPhase, settings));
+    const HRESULT result = m_operator.Create(*m_reference.raster, *m_image.raster, elevation.raster,
+                                             Args::CorrectGeoid(binding.arguments));
+    return Failed(result) ? RefuseOrbits(binding) : S_OK;
+  }
+
+  // What the reference does not show has no phase either.
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    ComPtr<PixelBlock> reference;
+    RETURN_IF_FAILED(m_image.Read(request, out));
+    RETURN_IF_FAILED(m_reference.Read(request, out, out.Bands(), m_reference.PixelType(), reference));
+    for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).Intersect(reference->Mask(band));
+    return m_operator.ProcessBlock(RadarUtil::AdjustTLC(request, m_corner), out);
+  }
+
+ private:
+  InterferogramTerrainPhaseGenOperator m_operator;
+};
+
+constexpr FunctionClass aboutFlatEarth{
+    .clsid = "049E8227-8E4D-4D08-BA98-D4949DA89744"_guid,
+    .name = u"SubtractFlatEarthPhaseFunction",
+    .title = u"Subtract Flat Earth Phase Function",
+    .description = u"Subtract Flat Earth Phase Function.",
+    .make = MakeFunction<SubtractFlatEarthPhaseFunction>,
+    .arguments = ISubtractFlatEarthPhaseFunctionArguments::iid,
+    .documentVersion = 11,
+};
+constexpr FunctionClass aboutTerrain{
+    .clsid = "2C040EEA-336B-4B0E-A6F2-8692892E1B83"_guid,
+    .name = u"RemoveTopographicPhaseFunction",
+    .title = u"Remove Topographic Phase Function",
+    .description = u"Remove Topographic Phase Function.",
+    .make = MakeFunction<RemoveTopographicPhaseFunction>,
+    .arguments = IRemoveTopographicPhaseFunctionArguments::iid,
+    .documentVersion = 11,
+};
+
+const ObjectMapEntry entryOfFlatEarth(FunctionRow<aboutFlatEarth, RadarObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsOfFlatEarth(
+    ArgumentsOf<aboutFlatEarth, FunctionArguments<ISubtractFlatEarthPhaseFunctionArguments>>(
+        {.clsid = "882DB7F6-D505-4DA3-8834-0EBB9F0B8FD5"_guid, .documentVersion = 11}));
+const ObjectMapEntry entryOfTerrain(FunctionRow<aboutTerrain, RadarObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsOfTerrain(
+    ArgumentsOf<aboutTerrain, FunctionArguments<IRemoveTopographicPhaseFunctionArguments>>(
+        {.clsid = "2F70F0D8-9A3B-4C61-839F-8621E022A6DC"_guid, .documentVersion = 11}));
+
+}  // namespace
+}  // namespace tovi

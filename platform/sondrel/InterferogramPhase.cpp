@@ -1,0 +1,164 @@
+#include "platform/sondrel/InterferogramPhase.h"
+
+#include <array>
+#include <numbers>
+
+#include "platform/host/rasters/BasicSensorTransform.h"
+#include "platform/pelmora/parallel/Threads.h"
+
+namespace tovi {
+namespace {
+
+// Whether the second orbit is the first one at other times.
+bool IsSameOrbitShifted(const SARGeometry& a, const SARGeometry& b, double shift) {
+  constexpr double samePlace = 1e-3, sameTime = 1e-5;  // metres and seconds
+  const double last = b.Image().rows * b.Image().lineInterval;
+  for (const double time : {0.0, last}) {
+    StateVector there;
+    if (!b.Path().At(time, there)) return false;
+    const double guess = a.SightOf(0, a.Image().rows / 2).time;
+    const Orbit::Passing passing = a.Path().FindPassing(there.position, guess);
+    if (!(passing.range < samePlace) || std::fabs(passing.time - time - shift) < sameTime) return false;
+  }
+  return true;
+}
+
+// Where the lines of sight of an image meet the terrain.
+class ImageModel final : public SensorModel {
+ public:
+  explicit ImageModel(const SARGeometry& geometry) : m_geometry(geometry) {}
+  HRESULT Look(toviTransformDirection direction, std::span<WKSPoint> points,
+               std::span<const double> heights) const override {
+    if (direction == toviNativeToMap) m_geometry.ToGround(points, heights);
+    else m_geometry.ToImage(points, heights);
+    return S_OK;
+  }
+  double UsualHeight() const override { return m_geometry.Image().groundHeight; }
+
+ private:
+  const SARGeometry& m_geometry;
+};
+
+// Turns complex samples back by a phase for each. Where that is not known they become invalid.
+template <class T>
+void TurnBack(PixelBlock& block, std::int64_t first, std::span<const double> phases) {
+  for (std::int32_t band = 0; band < block.Bands(); ++band) {
+    BitMask mask = block.Mask(band);
+    T* sample = block.Pixels<T>(band) + 2 * first;
+    for (std::size_t i = 0; i < phases.size(); ++i, sample += 2) {
+      if (std::isnan(phases[i])) {
+        mask.SetInvalid(first + static_cast<std::int64_t>(i));
+        continue;
+      }
+      const double c = std::cos(phases[i]), s = std::sin(phases[i]);
+      const auto real = static_cast<double>(sample[0]), imaginary = static_cast<double>(sample[1]);
+      sample[0] = static_cast<T>(real * c + imaginary * s);
+      sample[1] = static_cast<T>(imaginary * c - real * s);
+    }
+  }
+}
+
+HRESULT TurnBack(PixelBlock& block, std::int64_t first, std::span<const double> phases) {
+  if (block.Type() == rstComplexF32) TurnBack<float>(block, first, phases);
+  else if (block.Type() == rstComplexF64) TurnBack<double>(block, first, phases);
+  else return E_NOTIMPL;
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT InterferogramDelays::Create(const Raster& reference, const Raster& secondary) {
+  BasicRasterDataset *const ofReference = reference.view.Dataset(), *const ofSecondary = secondary.view.Dataset();
+  if (!ofReference || !ofSecondary) return E_FAIL;
+  constexpr double speedOfLight = 299792458;
+  const SARProperties keys(*ofReference), acquisition = RadarUtil::GetAcquisitionProperties(*ofSecondary);
+  if (!keys || !acquisition) return E_FAIL;
+  const std::optional<double> frequency = keys.Number(u"SAR_Product_RadarFrequency");
+  if (!frequency || !(*frequency > 0)) return E_FAIL;
+  RETURN_IF_FAILED(ReadSARGeometry(keys, SARRows::OfImage, m_reference));
+  RETURN_IF_FAILED(ReadSARGeometry(acquisition, SARRows::Continuous, m_secondary));
+  const double shift = acquisition.Time(u"SAR_Product_FirstLineUtcTime").value_or(0) -
+                       keys.Time(u"SAR_Product_FirstLineUtcTime").value_or(0);
+  if (IsSameOrbitShifted(m_reference, m_secondary, shift)) return E_FAIL;
+  m_phaseOfMetre = 4 * std::numbers::pi * *frequency / speedOfLight;
+  return S_OK;
+}
+
+double InterferogramDelays::At(const SARGeometry::Sight& sight, double height) const {
+  Vector3 ground;
+  if (!m_reference.FindGround(sight, height, ground)) return noCoordinate;
+  return m_secondary.SightOf(ground).range - sight.range;
+}
+
+// Delays change so smoothly along a row that a cubic through exact ones, 256 columns apart, is as good as they are.
+void InterferogramDelays::AtSeaLevel(std::int64_t column, std::int64_t row, std::span<double> out) const {
+  constexpr double step = 256;
+  double first = noCoordinate;
+  std::array<double, 4> exact{};
+  for (double& delay : out) {
+    const double place = static_cast<double>(column++) / step, before = std::floor(place), s = place - before;
+    if (before != first) {
+      first = before;
+      for (int i = 0; i < 4; ++i)
+        exact[static_cast<std::size_t>(i)] =
+            At(m_reference.SightOf((first + i - 1) * step, static_cast<double>(row)), 0);
+    }
+    delay = -s * (s - 1) * (s - 2) / 6 * exact[0] + (s + 1) * (s - 1) * (s - 2) / 2 * exact[1] -
+            (s + 1) * s * (s - 2) / 2 * exact[2] + (s + 1) * s * (s - 1) / 6 * exact[3];
+  }
+}
+
+HRESULT InterferogramFlatEarthPhaseGenOperator::ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& main) const {
+  return ParallelRows(main.Height(), [&](std::int32_t begin, std::int32_t end) -> HRESULT {
+    std::vector<double> phases(static_cast<std::size_t>(main.Width()));
+    for (std::int32_t row = begin; row < end; ++row) {
+      if (IsCancelled()) return E_CANCELLED;
+      m_delays.AtSeaLevel(place.column, place.row + row, phases);
+      for (double& phase : phases) phase = m_delays.PhaseOf(phase);
+      RETURN_IF_FAILED(TurnBack(main, std::int64_t{row} * main.Width(), phases));
+    }
+    return S_OK;
+  });
+}
+
+HRESULT InterferogramTerrainPhaseGenOperator::Create(const Raster& reference, const Raster& main,
+                                                     ComPtr<Raster> elevation, bool correctsGeoid) {
+  if (!elevation) return E_INVALIDARG;
+  m_terrain.raster = std::move(elevation);
+  m_terrain.correctsGeoid = correctsGeoid;
+  RETURN_IF_FAILED(m_terrain.ToEllipsoid({}, {}));
+  return m_delays.Create(reference, main);
+}
+
+HRESULT InterferogramTerrainPhaseGenOperator::ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& main) const {
+  const SARGeometry& image = m_delays.Reference();
+  const auto width = static_cast<std::size_t>(main.Width());
+  return ParallelRows(main.Height(), [&](std::int32_t begin, std::int32_t end) -> HRESULT {
+    // The height of the ground in each pixel, for some rows at once since they lie on the same part of the terrain.
+    constexpr std::int32_t rowsAtOnce = 64;
+    std::vector<double> phases(width);
+    for (std::int32_t row = begin; row < end;) {
+      const std::int32_t next = std::min(row + rowsAtOnce, end);
+      std::vector<WKSPoint> points;
+      for (std::int32_t r = row; r < next; ++r)
+        for (std::int32_t c = 0; c < main.Width(); ++c)
+          points.push_back({static_cast<double>(place.column + c), -static_cast<double>(place.row + r)});
+      std::vector<double> heights(points.size());
+      RETURN_IF_FAILED(FindGround(ImageModel(image), m_terrain, points, heights));
+      RETURN_IF_FAILED(m_terrain.ToEllipsoid(points, heights));
+      for (const double* height = heights.data(); row < next; ++row) {
+        if (IsCancelled()) return E_CANCELLED;
+        m_delays.AtSeaLevel(place.column, place.row + row, phases);
+        for (std::size_t c = 0; c < width; ++c) {
+          const SARGeometry::Sight sight = image.SightOf(static_cast<double>(place.column) + static_cast<double>(c),
+                                                         static_cast<double>(place.row + row));
+          phases[c] = m_delays.PhaseOf(m_delays.At(sight, *height++) - phases[c]);
+        }
+        RETURN_IF_FAILED(TurnBack(main, std::int64_t{row} * main.Width(), phases));
+      }
+    }
+    return S_OK;
+  });
+}
+
+}  // namespace tovi

@@ -1,0 +1,92 @@
+#include <cmath>
+#include <complex>
+
+#include "tests/RadarProducts.h"
+#include "tests/functions/radar/Products.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr const char *flatEarth = "SubtractFlatEarthPhaseFunction", *terrainPhase = "RemoveTopographicPhaseFunction";
+
+constexpr double nearRange = 8e5, equator = 6378137, higher = 150;  // metres
+constexpr std::int32_t columns = 600, rows = 9;
+
+// Samples of 1 in an image whose chain begins with the product.
+ComPtr<Raster> Ones(const std::map<std::string, std::string>& keys) {
+  const auto plus = [](const ComPtr<Raster>& raster, double value) {
+    return Apply("ArithmeticFunction", {{u"Raster", ValueOf(raster)}, {u"Raster2", value}, {u"Operation", 1}});
+  };
+  const auto zeros = OpenRadarProduct(keys, columns, rows);
+  return Apply("ComplexFunction", {{u"Raster", ValueOf(plus(zeros, 1))},
+                                   {u"ImaginaryRaster", ValueOf(plus(zeros, 0))},
+                                   {u"ValueType", u"Complex"}});
+}
+
+// By how much the way from the second satellite is longer than that from the first, for ground at that height.
+double DelayAt(double range, double height) {
+  const double ground = equator + height, other = orbitRadius + higher;
+  const double cosine = (orbitRadius * orbitRadius + ground * ground - range * range) / (2 * orbitRadius * ground);
+  return std::sqrt(other * other + ground * ground - 2 * other * ground * cosine) - range;
+}
+
+template <class DelayOf>
+void ExpectTurnedBack(const ComPtr<Raster>& raster, const DelayOf& delayOf) {
+  constexpr double wavenumber = 4 * M_PI * 5405000000 / 299792458;
+  const auto block = PixelBlock::Create(columns, rows, 1, rstComplexF32);
+  ASSERT_EQ(raster->Read(0, 0, *block), S_OK);
+  const auto* const found = reinterpret_cast<const std::complex<float>*>(block->Pixels<float>(0));
+  for (std::int32_t i = 0; i < columns * rows; i += 7) {
+    const std::complex<double> expected = std::polar(1.0, -wavenumber * delayOf(nearRange + 10 * (i % columns)));
+    ASSERT_LT(std::abs(std::complex<double>(found[i]) - expected), 1e-3) << i;
+  }
+}
+
+TEST(PhaseRemovalTest, TurnsBackWhatTheOrbitsMake) {
+  const auto raster = Apply(flatEarth, {{u"Raster", ValueOf(Ones(CircularProduct(higher)))},
+                                        {u"ReferenceRaster", ValueOf(Ones(CircularProduct()))}});
+  ExpectSound(raster);
+  ExpectTurnedBack(raster, [](double range) { return DelayAt(range, 0); });
+  EXPECT_EQ(To<String>(raster->Property(c_name_SARDataType)), u"Interferogram");
+}
+
+TEST(PhaseRemovalTest, TurnsBackWhatHeightsAdd) {
+  const auto terrain = MakeRaster({.columns = 2,
+                                   .rows = 2,
+                                   .bands = {{700, 700, 700, 700}},
+                                   .left = 0,
+                                   .top = 5,
+                                   .cellSize = 5,
+                                   .reference = "EPSG:4326"});
+  const auto raster = Apply(terrainPhase, {{u"Raster", ValueOf(Ones(CircularProduct(higher)))},
+                                           {u"ReferenceRaster", ValueOf(Ones(CircularProduct()))},
+                                           {u"DEM", ValueOf(terrain)}});
+  ExpectSound(raster);
+  ExpectTurnedBack(raster, [](double range) { return DelayAt(range, 700) - DelayAt(range, 0); });
+}
+
+TEST(PhaseRemovalTest, RefusesImagesWithoutPhaseOrOrbit) {
+  const auto image = Ones(CircularProduct(higher)), reference = Ones(CircularProduct());
+  const auto refused = [](const ComPtr<Raster>& raster, const ComPtr<Raster>& other, HRESULT code, TextView words) {
+    ExpectRefusal(flatEarth, {{u"Raster", ValueOf(raster)}, {u"ReferenceRaster", ValueOf(other)}}, code, words);
+  };
+  const auto two = MakeRaster({.columns = 1, .rows = 1, .bands = {{1}, {1}}});
+  refused(two, two, E_BAND_COUNT, u"ReferenceRaster");
+  refused(two, reference, E_BAND_COUNT, u"Raster");
+  refused(OpenRadarProduct(CircularProduct(higher), columns, rows), reference, E_PIXEL_TYPE, u"Raster");
+  refused(image, OpenRadarProduct(CircularProduct(), 5, 5), E_INVALIDARG, u"ReferenceRaster");
+  auto keys = CircularProduct(higher);
+  keys.erase("OrbitStateVectors");
+  refused(Ones(keys), reference, E_FAIL, u"from where both images were taken");
+  // The orbit of the reference at other times: that of the secondary image was lost.
+  keys = CircularProduct();
+  for (auto& [name, text] : keys)
+    for (std::size_t at = 0; (at = text.find("2020-01-01", at)) != std::string::npos;)
+      text.replace(at, 10, "2020-01-13");
+  refused(Ones(keys), reference, E_FAIL, u"from where both images were taken");
+  refused(Apply(flatEarth, {{u"Raster", ValueOf(image)}, {u"ReferenceRaster", ValueOf(reference)}}), reference,
+          E_INVALIDARG, u"already been removed");
+}
+
+}  // namespace
+}  // namespace tovi::test
