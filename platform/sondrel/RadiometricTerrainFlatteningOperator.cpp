@@ -142,7 +142,8 @@ HRESULT RadiometricTerrainFlatteningOperator::FindCells(const Tile& tile, double
     if (!place.IsEmpty()) box = Union(box, {place.x, place.y, place.x, place.y});
   if (box.IsEmpty()) return S_OK;
   if (IsGeographic(grid.reference)) {
-    const double turns = fullTurn * std::floor(((box.xmin + box.xmax) / 2 - grid.extent.xmin) / fullTurn);
+    const double aside = (box.xmin + box.xmax - grid.extent.xmin - grid.extent.xmax) / 2;  // from the raster's middle
+    const double turns = fullTurn * std::round(aside / fullTurn);
     box.xmin -= turns;
     box.xmax -= turns;
   }
@@ -157,6 +158,16 @@ HRESULT RadiometricTerrainFlatteningOperator::FindCells(const Tile& tile, double
                      bottom = limit((extent.ymax - box.ymin) / grid.CellHeight() + 2.5, grid.rows);
   out = {left, top, static_cast<std::int32_t>(right - left), static_cast<std::int32_t>(bottom - top)};
   return S_OK;
+}
+
+// In an image on the ground, columns jump a little from one conversion of ranges to the next. That would tear or fold
+// the terrain, so they change gradually here.
+double RadiometricTerrainFlatteningOperator::ColumnOf(const SARGeometry::Sight& sight) const {
+  const std::vector<SARImage::RangeConversion>& conversions = m_geometry.Image().conversions;
+  const auto after = std::ranges::lower_bound(conversions, sight.time, {}, &SARImage::RangeConversion::time);
+  if (after == conversions.begin() || after == conversions.end()) return m_geometry.PixelOf(sight).x;
+  const double from = std::prev(after)->time, to = after->time, part = (sight.time - from) / (to - from);
+  return (1 - part) * m_geometry.PixelOf({from, sight.range}).x + part * m_geometry.PixelOf({to, sight.range}).x;
 }
 
 // How the radar sees the ground there.
@@ -177,7 +188,7 @@ void RadiometricTerrainFlatteningOperator::See(Vertex& vertex) const {
 
   const SARGeometry::Sight sight{vertex.time, vertex.range};
   const WKSPoint pixel = m_geometry.PixelOf(sight);
-  vertex.column = pixel.x;
+  vertex.column = ColumnOf(sight);
   const double step =
       m_geometry.SightOf(pixel.x + 0.5, pixel.y).range - m_geometry.SightOf(pixel.x - 0.5, pixel.y).range;
   vertex.pixelArea = std::fabs(step * speed * m_geometry.Image().lineInterval);

@@ -37,10 +37,11 @@ ComPtr<Raster> Image(const Named& more = {}) {
 
 // A plane through the middle of what the image sees at that height. It rises by the slopes, in degrees, to the east,
 // which is away from the satellite, and to the north.
-ComPtr<Raster> Plane(double height, double east = 0, double north = 0, std::size_t unknown = SIZE_MAX) {
+ComPtr<Raster> Plane(double height, double east = 0, double north = 0, std::size_t unknown = SIZE_MAX,
+                     double side = 1) {
   constexpr std::int32_t across = 240, down = 90;
   constexpr double cell = 1.5e-4;
-  const double middle = AngleTo(nearRange + 10 * columns / 2, height) / radians;
+  const double middle = side * AngleTo(nearRange + 10 * columns / 2, height) / radians;
   Values heights;
   for (std::int32_t r = 0; r < down; ++r)
     for (std::int32_t c = 0; c < across; ++c)
@@ -74,6 +75,9 @@ TEST(TerrainFlattenTest, LevelGroundDiffersByTheIncidenceAngle) {
     ExpectSound(flattened);
     ExpectValues(Read(flattened), gamma, 1e-5);
     ExpectValues(Read(Flatten(Plane(height), 1)), sigma, 1e-5);
+    const auto looksWest = Image({{u"SAR_Product_AntennaPointing", u"Left"}});
+    const auto terrain = Plane(height, 0, 0, SIZE_MAX, -1);
+    ExpectValues(Read(Apply(flattening, {{u"Raster", ValueOf(looksWest)}, {u"DEM", ValueOf(terrain)}})), sigma, 1e-5);
   }
 }
 
