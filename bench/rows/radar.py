@@ -44,4 +44,11 @@ rows = [
         memory_target=1.5,
     ),
     Row("S1ThermalNoiseRemoval | Identity", "render S1ThermalNoiseRemoval Raster=$DATA/samples.tif -o $OUT", IDENTITY),
+    Row(
+        "ComplexMultilook, 4 x 4 | gdal_translate, average",
+        "render ComplexMultilook Raster=$DATA/samples.tif AzimuthFactor=4 RangeFactor=4 -o $OUT",
+        "gdal_translate -q -co TILED=YES -r average -outsize 25% 25% $DATA/samples.tif $OUT",
+    ),
+    Row("Speckle, Lee, 7 x 7 | Identity",
+        "render Speckle Raster=$DATA/samples.tif FilterType=Lee FilterSize=7x7 -o $OUT", IDENTITY),
 ]

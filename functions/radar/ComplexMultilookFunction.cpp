@@ -32,15 +32,18 @@ rstPixelType TypeWithRoom(rstPixelType type, double noData) {
   }
 }
 
-// The pixels of one window, as far as they have been read. Classes are counted in order of their value.
-struct Look {
+struct Sum {
   double real = 0, imaginary = 0;
   std::int64_t count = 0;
-  std::vector<std::pair<std::int64_t, std::int64_t>> classes;
+};
+
+// The pixels of one window, as far as they have been read.
+struct Look {
+  Sum sum;
+  std::vector<std::pair<std::int64_t, std::int64_t>> classes;  // with their numbers, in ascending order
 
   void Reset() {
-    real = imaginary = 0;
-    count = 0;
+    sum = {};
     classes.clear();
   }
   void CountClass(double value) {
@@ -183,23 +186,33 @@ void ComplexMultilookFunction::Add(const PixelBlock& in, std::int32_t band, std:
                                    std::span<Look> looks) const {
   const BitMask mask = in.Mask(band);
   const bool allValid = mask.AllValid(firstPixel, std::ssize(looks) * m_columns);
-  const bool isComplex = IsComplex(in.Type());
+  const auto addToLooks = [&](const auto& add) {
+    std::int64_t pixel = firstPixel;
+    for (Look& look : looks) {
+      Sum sum = look.sum;  // of its own, so that it stays in registers
+      for (const std::int64_t end = pixel + m_columns; pixel < end; ++pixel)
+        if (allValid || mask.IsValid(pixel)) add(pixel, sum, look);
+      look.sum = sum;
+    }
+  };
   VisitPixelType(RealPixelType(in.Type()), [&]<class T>(T) {
     const T* const values = in.Pixels<T>(band);
-    std::int64_t pixel = firstPixel;
-    for (Look& look : looks)
-      for (const std::int64_t end = pixel + m_columns; pixel < end; ++pixel) {
-        if (!allValid && !mask.IsValid(pixel)) continue;
-        ++look.count;
-        if (isComplex) {
-          look.real += static_cast<double>(values[2 * pixel]);
-          look.imaginary += static_cast<double>(values[2 * pixel + 1]);
-        } else if (m_hasClasses) {
-          look.CountClass(static_cast<double>(values[pixel]));
-        } else {
-          look.real += static_cast<double>(values[pixel]);
-        }
-      }
+    if (IsComplex(in.Type()))
+      addToLooks([values](std::int64_t pixel, Sum& sum, Look&) {
+        sum.real += static_cast<double>(values[2 * pixel]);
+        sum.imaginary += static_cast<double>(values[2 * pixel + 1]);
+        ++sum.count;
+      });
+    else if (m_hasClasses)
+      addToLooks([values](std::int64_t pixel, Sum& sum, Look& look) {
+        look.CountClass(static_cast<double>(values[pixel]));
+        ++sum.count;
+      });
+    else
+      addToLooks([values](std::int64_t pixel, Sum& sum, Look&) {
+        sum.real += static_cast<double>(values[pixel]);
+        ++sum.count;
+      });
   });
 }
 
@@ -220,12 +233,13 @@ void ComplexMultilookFunction::StoreLooks(std::span<const Look> looks, PixelBloc
     T* const values = out.Pixels<T>(band);
     std::int64_t pixel = firstPixel;
     for (const Look& look : looks) {
-      const auto count = static_cast<double>(look.count);
-      const bool isValid = look.count >= fewest;
+      const Sum& sum = look.sum;
+      const auto count = static_cast<double>(sum.count);
+      const bool isValid = sum.count >= fewest;
       if (isValid) mask.SetValid(pixel);
       if (IsComplex(out.Type())) {
-        const double real = isValid ? look.real / count : m_noData,
-                     imaginary = isValid ? look.imaginary / count : m_noData;
+        const double real = isValid ? sum.real / count : m_noData,
+                     imaginary = isValid ? sum.imaginary / count : m_noData;
         const bool isMoved = isValid && isNoData(real) && isNoData(imaginary);
         values[2 * pixel] = store(real, isMoved);
         values[2 * pixel + 1] = store(imaginary, isMoved);
@@ -234,10 +248,9 @@ void ComplexMultilookFunction::StoreLooks(std::span<const Look> looks, PixelBloc
       } else if (m_hasClasses) {
         values[pixel] = StoreValue<T>(look.MostFrequentClass(), Store::TruncateWrap);
       } else {
-        const double sum = IsComplex(m_image.PixelType())
-                               ? std::sqrt(look.real * look.real + look.imaginary * look.imaginary)
-                               : look.real;
-        values[pixel] = store(sum / count, isNoData(sum / count));
+        const bool hadPairs = IsComplex(m_image.PixelType());
+        const double total = hadPairs ? std::sqrt(sum.real * sum.real + sum.imaginary * sum.imaginary) : sum.real;
+        values[pixel] = store(total / count, isNoData(total / count));
       }
       ++pixel;
     }

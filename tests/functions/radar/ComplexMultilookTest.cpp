@@ -1,4 +1,5 @@
 #include "platform/host/documents/Json.h"
+#include "platform/host/geometry/Transforms.h"
 #include "tests/functions/radar/Products.h"
 
 namespace tovi::test {
@@ -57,6 +58,26 @@ TEST(ComplexMultilookTest, MapsGetLargerCellsAndImagesFewer) {
   EXPECT_EQ(inImage.columns, 2);
   EXPECT_EQ(inImage.extent.xmax, 20);
   EXPECT_EQ(inImage.extent.ymin, 50);
+}
+
+TEST(ComplexMultilookTest, AnImageStaysInItsPlaceOnTheMap) {
+  const auto image =
+      MakeRaster({.columns = 5, .rows = 2, .bands = {{1, 2, 3, 4, 99, 3, 4, 7, 8, 99}}, .left = -0.5, .top = 0.5});
+  // Pixels are 10 wide and 20 high there.
+  image->view.transform =
+      MakePolynomialTransform({{{0, 0}, {4, 0}, {0, -1}}, {{5, 30}, {45, 30}, {5, 10}}, nullptr}, 1);
+  image->view.grid = {{0, 0, 50, 40}, 5, 2, nullptr};
+  const auto looks = Multilook(image, 2, 2);
+  const BasicRasterDataset::Description& about = looks->view.Dataset()->About();
+  EXPECT_TRUE(IsRealTransform(about.transform));
+  EXPECT_EQ(about.native.columns, 2);
+  EXPECT_EQ(about.native.rows, 1);
+  EXPECT_EQ(about.native.extent.xmax, 3.5);
+  EXPECT_NEAR(about.extent.xmax, 40, 1e-9);
+  EXPECT_NEAR(about.extent.ymin, 0, 1e-9);
+  looks->view.transform = nullptr;
+  looks->view.grid = about.native;
+  ExpectValues(Read(looks), {2.5, 5.5});
 }
 
 TEST(ComplexMultilookTest, IntegersAreRoundedAndMakeRoomForNoData) {
