@@ -1,5 +1,6 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/MemoryTable.h"
+#include "platform/sondrel/RadarUtil.h"
 #include "platform/sondrel/SARTexts.h"
 #include "platform/sondrel/SARUtilCoordSys.h"
 #include "platform/sondrel/SensorModelXform.h"
@@ -50,6 +51,14 @@ TEST(SARMaskingTest, GeocodedImagesAreMaskedByCellsOfTheElevation) {
       Apply(masking, {{u"Raster", ValueOf(GeocodedImage())}, {u"DEM", ValueOf(elevation)}, {u"CorrectGeoid", true}});
   ExpectSound(masked);
   EXPECT_EQ(Draw(masked), "........ .#...### .#...### .#...###");
+
+  bool isRecorded = false;
+  ComPtr<IPropertySet> step;
+  Variant geoid;
+  EXPECT_EQ(RadarUtil::IsFunctionInHistory(*masked->view.Dataset(), u"SARMasking", isRecorded, step), S_OK);
+  ASSERT_TRUE(isRecorded && step);
+  step->GetProperty(u"geoid", &geoid);
+  EXPECT_EQ(To<std::int32_t>(geoid), -1);
 }
 
 TEST(SARMaskingTest, AreasKeepOrDropWhatTheyCover) {
