@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <mutex>
 
 #include "module/ObjectMap.h"
 #include "platform/clepsor/PortalHelper.h"
@@ -268,10 +269,16 @@ HRESULT DeepLearningModelManager::Unpack(const Model& model, String& definition)
   const String found = FindModelDefinition(unpacked, DateFromMilliseconds(0));
   if (Succeeded(result))
     result = found.empty() ? Refuse(model.path, u"The package holds no definition.") : SetTimeStamp(found, time);
-  if (Succeeded(result) && FileExists(folder)) result = DeleteFolder(folder);
-  if (Succeeded(result)) result = MoveFile(unpacked, folder);
-  if (Failed(result)) DeleteFolder(unpacked);
-  definition = FindModelDefinition(folder, time);  // also when somebody else was faster
+  {
+    // Somebody else may have been faster, and use these files already.
+    static std::mutex mutex;
+    const std::lock_guard lock(mutex);
+    const bool isNeeded = FindModelDefinition(folder, time).empty();
+    if (Succeeded(result) && isNeeded && FileExists(folder)) result = DeleteFolder(folder);
+    if (Succeeded(result) && isNeeded) result = MoveFile(unpacked, folder);
+  }
+  DeleteFolder(unpacked);  // what has not moved
+  definition = FindModelDefinition(folder, time);
   return definition.empty() ? result : S_OK;
 }
 

@@ -1,4 +1,6 @@
 #include <cstdlib>
+#include <future>
+#include <latch>
 
 #include "functions/expression/DeepLearningModelManager.h"
 #include "functions/expression/InferenceFunctionHelper.h"
@@ -112,6 +114,27 @@ TEST_F(Models, PackagesAreUnpackedAnewWhenTheyChange) {
   }
   const std::filesystem::directory_iterator unpacked(ToNative(PathOf(u"temp")));
   EXPECT_EQ(std::distance(unpacked, {}), 2);  // those of the first and the other model
+}
+
+// Nobody replaces the files of a model that somebody else has just unpacked.
+TEST_F(Models, ManyMayUnpackOnePackageAtOnce) {
+  const String package = Write(u"model.jlpk", Package("shared"));
+  constexpr int count = 8;
+  std::latch start(count);
+  std::vector<std::future<std::string>> definitions;
+  for (int i = 0; i < count; ++i)
+    definitions.push_back(std::async(std::launch::async, [&] {
+      const auto own = Create<IDeepLearningModelManager>(CLSID_DeepLearningModelManager);
+      BString path;
+      start.arrive_and_wait();
+      if (Failed(own->ResolveModel(package.c_str(), &path))) return ToUtf8(ErrorText());
+      for (int again = 0; again < 200; ++again)
+        if (!FileExists(path)) return std::string("It is gone.");
+      std::vector<char> bytes;
+      ReadFile(path, bytes);
+      return std::string(bytes.begin(), bytes.end());
+    }));
+  for (auto& definition : definitions) EXPECT_EQ(definition.get(), "shared");
 }
 
 TEST_F(Models, RasterStoresHoldPackages) {
