@@ -250,6 +250,18 @@ TEST_F(HostRequests, ListsItsMembersAndFunctions) {
   EXPECT_EQ(ElementsOf(found).size(), 1u);
 }
 
+// An error is about what the host did, not about a file that the search for members tried.
+TEST_F(HostRequests, PassesOverFilesThatAreNoRasters) {
+  ASSERT_EQ(WriteFile(PathOf(u"notes.txt"), std::string("none")), S_OK);
+  const auto noted = Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}, {u"Notes", PathOf(u"notes.txt")}});
+  ClearErrors();
+  ChainError(E_FAIL, {}, {}, u"earlier");
+  ComPtr<IArray> found;
+  ASSERT_EQ(noted.Query<IFunctionRasterDataset>()->get_MemberDatasets(&found), S_OK);
+  EXPECT_EQ(ElementsOf(found).size(), 1u);
+  EXPECT_EQ(ErrorText(), u"earlier");
+}
+
 TEST_F(HostRequests, DescribesItselfAsADataElement) {
   const auto component = SaveChain(chain, u"sum.zfr").Query<IDatasetComponent>();
   ComPtr<IElementResult> element;

@@ -7,6 +7,7 @@
 #include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/Template.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -70,10 +71,15 @@ class MemberWalk {
     return (m_which != Members::Functions || IsFunctionDatasetFile(path)) && m_paths.insert(path).second;
   }
 
-  // Nothing says that a text stands for a raster, so one that opens none is passed over.
+  // Nothing says that a text stands for a raster, so one that opens none is passed over, and nobody learns of it.
   HRESULT VisitPath(const String& path) {
+    if (!IsWanted(path)) return S_OK;
     ComPtr<BasicRasterDataset> dataset;
-    return IsWanted(path) && Succeeded(OpenRasterDataset(path, dataset)) ? VisitDataset(*dataset) : S_OK;
+    ComPtr<IErrorInfo> errors;
+    GetErrorInfo(&errors);
+    const HRESULT opened = OpenRasterDataset(path, dataset);
+    SetErrorInfo(errors);
+    return Succeeded(opened) ? VisitDataset(*dataset) : S_OK;
   }
 
   HRESULT VisitInput(IUnknown* input) {
