@@ -210,7 +210,7 @@ HRESULT ClassifyTiles(const Binding& binding, const ClassifiedRasters& rasters, 
   for (const Input* input : {&rasters.first, &rasters.second})
     if (input->raster && !GetRange(input->PixelType(), range)) return binding.Refuse(input->argument, E_NOTIMPL);
   NetworkRunner* const runner = NetworkRunner::OfProcess();
-  if (!runner) return E_DEEP_LEARNING_LIBRARY;
+  if (!runner) return binding.Refuse(nullptr, E_DEEP_LEARNING_LIBRARY);
   out = std::make_unique<TileClassification>(*runner, rasters, definition);
   return S_OK;
 }
