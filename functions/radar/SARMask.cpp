@@ -95,8 +95,9 @@ HRESULT MaskBuilder::PlaceImage() {
       cell = {std::max(cell.x, pixelsOfElevationCell * pixel.x), std::max(cell.y, pixelsOfElevationCell * pixel.y)};
     RETURN_IF_FAILED(CutIntoCells(grid.extent, cell, grid.reference, 0.5, grid));
   }
-  m_transform = RadarUtil::GetSARXform2(dataset, model, static_cast<IRaster*>(elevation), m_sources.correctsGeoid,
-                                        elevation ? noCoordinate : 0);
+  // Where the elevation has no data there is sea, at height 0. The product's own height, that of the ground in the
+  // middle of the image, would move a coast below mountains by a kilometre.
+  m_transform = RadarUtil::GetSARXform2(dataset, model, static_cast<IRaster*>(elevation), m_sources.correctsGeoid, 0);
   if (!m_transform) return ChainError(E_FAIL, {}, u"Raster", u"The product does not tell where its image lies.");
   return m_transform->put_SpatialReference(m_reference);
 }

@@ -134,23 +134,27 @@ TEST(SARMaskingTest, GroundThatTwoBurstsSeeIsMaskedInBoth) {
 }
 
 TEST(SARMaskingTest, TheCoastOfAnElevationModelIsFoundInTheImage) {
-  const auto image = OpenRadarProduct(CircularProduct(), 200, 100);
+  auto keys = CircularProduct();
+  keys["TerrainHeights"] = R"([{"azimuthTime": "2020-01-01T00:01:00", "value": 1000}])";  // inland
+  const auto image = OpenRadarProduct(keys, 200, 100);
   const WKSPoint middle = MiddleOnGround(image);
-  // The sea ends at the middle of the model.
-  Values heights;
-  for (int i = 0; i < 100 * 100; ++i) heights.push_back(i % 100 < 50 ? 0 : 2);
-  const auto elevation = MakeRaster({100, 100, rstF32, {heights}, middle.x - 0.05, middle.y + 0.05, 0.001, world});
-  const auto masked =
-      Apply(masking, {{u"Raster", ValueOf(image)}, {u"DEM", ValueOf(elevation)}, {u"CorrectGeoid", true}});
-  ExpectSound(masked);
-  const Values values = Read(masked);
+  double undulation = 0;
+  ASSERT_TRUE(SARUtilCoordSys::GetOrthometricHeights(&middle.y, &middle.x, &undulation, 1, &undulation));
+  const double coast = ExpectedPixel(middle.x, middle.y, 1 - undulation).x;
 
-  double sea = 0;
-  ASSERT_TRUE(SARUtilCoordSys::GetOrthometricHeights(&middle.y, &middle.x, &sea, 1, &sea));
-  const double coast = ExpectedPixel(middle.x, middle.y, 1 - sea).x;
-  for (int column = 0; column < 200; ++column)
-    if (std::abs(column - coast) > 1)
-      EXPECT_EQ(values[static_cast<std::size_t>(50 * 200 + column)].has_value(), column > coast) << column;
+  // The sea ends at the middle of the model, which may have no data there.
+  for (const std::optional<double> sea : {std::optional<double>(0), std::optional<double>()}) {
+    Values heights;
+    for (int i = 0; i < 100 * 100; ++i) heights.push_back(i % 100 < 50 ? sea : 2);
+    const auto elevation = MakeRaster({100, 100, rstF32, {heights}, middle.x - 0.05, middle.y + 0.05, 0.001, world});
+    const auto masked =
+        Apply(masking, {{u"Raster", ValueOf(image)}, {u"DEM", ValueOf(elevation)}, {u"CorrectGeoid", true}});
+    ExpectSound(masked);
+    const Values values = Read(masked);
+    for (int column = 0; column < 200; ++column)
+      if (std::abs(column - coast) > 1)
+        EXPECT_EQ(values[static_cast<std::size_t>(50 * 200 + column)].has_value(), column > coast) << column;
+  }
 }
 
 TEST(SARMaskingTest, NamesWhatIsWrong) {
