@@ -60,7 +60,28 @@ HRESULT RadiometricTerrainFlatteningOperator::Create(const SARProperties& keys, 
   m_parameters = std::move(parameters);
   m_terrain.correctsGeoid = m_parameters.correctsGeoid;
   m_middleTime = m_geometry.SightOf(0, m_geometry.Image().rows / 2).time;
-  return m_terrain.ToEllipsoid({}, {});
+  RETURN_IF_FAILED(m_terrain.ToEllipsoid({}, {}));
+  return CoarsenElevation();
+}
+
+// Cells that are smaller than the image's pixels would only take time.
+HRESULT RadiometricTerrainFlatteningOperator::CoarsenElevation() {
+  const SARImage& image = m_geometry.Image();
+  const double column = std::floor(image.columns / 2.0), row = -std::floor(image.rows / 2.0);
+  WKSPoint pixel[] = {{column, row}, {column + 1, row}, {column, row - 1}};
+  const double heights[] = {0, 0, 0};
+  m_geometry.ToGround(pixel, heights);
+  const ComPtr<Raster> elevation = m_parameters.elevation->Copy();
+  Grid& grid = elevation->view.grid;
+  RETURN_IF_FAILED(Project(pixel, Wgs84(), grid.reference));
+  const double width = std::fabs(pixel[1].x - pixel[0].x) + std::fabs(pixel[2].x - pixel[0].x),
+               height = std::fabs(pixel[1].y - pixel[0].y) + std::fabs(pixel[2].y - pixel[0].y);
+  const double factor = std::floor(std::min(width / grid.CellWidth(), height / grid.CellHeight()));
+  if (!(factor >= 2) || factor > std::min(grid.columns, grid.rows)) return S_OK;
+  grid.columns = static_cast<std::int32_t>(grid.columns / factor);
+  grid.rows = static_cast<std::int32_t>(grid.rows / factor);
+  m_parameters.elevation = elevation;
+  return S_OK;
 }
 
 // ---- the area of the ground in each pixel
@@ -186,11 +207,9 @@ void RadiometricTerrainFlatteningOperator::See(Vertex& vertex) const {
       (Dot(state.velocity, state.velocity) + vertex.range * Dot(vertex.toSensor, acceleration)) /
       Dot(state.velocity, along);
 
-  const SARGeometry::Sight sight{vertex.time, vertex.range};
-  const WKSPoint pixel = m_geometry.PixelOf(sight);
-  vertex.column = ColumnOf(sight);
-  const double step =
-      m_geometry.SightOf(pixel.x + 0.5, pixel.y).range - m_geometry.SightOf(pixel.x - 0.5, pixel.y).range;
+  const double half = m_geometry.Image().columnSpacing / 2, time = vertex.time, range = vertex.range;
+  vertex.column = ColumnOf({time, range});
+  const double step = 2 * half / (ColumnOf({time, range + half}) - ColumnOf({time, range - half}));
   vertex.pixelArea = std::fabs(step * speed * m_geometry.Image().lineInterval);
   if (m_parameters.product == toviSigmaNought) vertex.pixelArea *= Dot(up, vertex.toSensor);
 }

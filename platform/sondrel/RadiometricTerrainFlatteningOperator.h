@@ -29,6 +29,7 @@ class RadiometricTerrainFlatteningOperator {
   struct Tile;
   struct Cells;
   struct Vertex;
+  HRESULT CoarsenElevation();
   HRESULT FindAreas(const Tile& tile) const;
   HRESULT FindCells(const Tile& tile, double lowest, double highest, Cells& out) const;
   HRESULT FindVertices(const Cells& cells, std::vector<double> heights, std::vector<Vertex>& out) const;

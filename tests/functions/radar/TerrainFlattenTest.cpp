@@ -10,7 +10,7 @@ constexpr const char* flattening = "TerrainFlattenFunction";
 
 // Column 0 sees the equator at this range, in metres; a column more is 10 m further away.
 constexpr double nearRange = 8e5, equator = 6378137, radians = M_PI / 180;
-constexpr std::int32_t columns = 23, rows = 17;
+constexpr std::int32_t columns = 23, rows = 18;
 
 // The angle at the earth's centre between the satellite and a point that it sees on the equator.
 double AngleTo(double range, double height) {
@@ -37,10 +37,10 @@ ComPtr<Raster> Image(const Named& more = {}) {
 
 // A plane through the middle of what the image sees at that height. It rises by the slopes, in degrees, to the east,
 // which is away from the satellite, and to the north.
-ComPtr<Raster> Plane(double height, double east = 0, double north = 0, std::size_t unknown = SIZE_MAX,
-                     double side = 1) {
-  constexpr std::int32_t across = 240, down = 90;
-  constexpr double cell = 1.5e-4;
+ComPtr<Raster> Plane(double height, double east = 0, double north = 0, std::size_t unknown = SIZE_MAX, double side = 1,
+                     std::int32_t finer = 1) {
+  const std::int32_t across = 120 * finer, down = 30 * finer;
+  const double cell = 3e-4 / finer;
   const double middle = side * AngleTo(nearRange + 10 * columns / 2, height) / radians;
   Values heights;
   for (std::int32_t r = 0; r < down; ++r)
@@ -58,6 +58,11 @@ ComPtr<Raster> Plane(double height, double east = 0, double north = 0, std::size
                      .reference = "EPSG:4326"});
 }
 
+const Named twoBursts = {
+    {u"SAR_Product_Burst_Rows", rows / 2},
+    {u"SAR_Product_Bursts",
+     u"[{\"azimuthTime\": \"2020-01-01T00:01:00\"}, {\"azimuthTime\": \"2020-01-01T00:01:00.012\"}]"}};
+
 ComPtr<Raster> Flatten(const ComPtr<Raster>& terrain, std::int32_t type = 0) {
   return Apply(flattening, {{u"Raster", ValueOf(Image())}, {u"DEM", ValueOf(terrain)}, {u"CalibrationType", type}});
 }
@@ -73,11 +78,14 @@ TEST(TerrainFlattenTest, LevelGroundDiffersByTheIncidenceAngle) {
     gamma[1] = sigma[1] = hole;
     const auto flattened = Flatten(Plane(height));
     ExpectSound(flattened);
-    ExpectValues(Read(flattened), gamma, 1e-5);
-    ExpectValues(Read(Flatten(Plane(height), 1)), sigma, 1e-5);
+    ExpectValues(Read(flattened), gamma, 5e-5);
+    ExpectValues(Read(Flatten(Plane(height), 1)), sigma, 5e-5);
+    const auto stacked = Apply(
+        flattening, {{u"Raster", ValueOf(Image(twoBursts))}, {u"DEM", ValueOf(Plane(height, 0, 0, SIZE_MAX, 1, 8))}});
+    ExpectValues(Read(stacked), sigma, 5e-5);
     const auto looksWest = Image({{u"SAR_Product_AntennaPointing", u"Left"}});
     const auto terrain = Plane(height, 0, 0, SIZE_MAX, -1);
-    ExpectValues(Read(Apply(flattening, {{u"Raster", ValueOf(looksWest)}, {u"DEM", ValueOf(terrain)}})), sigma, 1e-5);
+    ExpectValues(Read(Apply(flattening, {{u"Raster", ValueOf(looksWest)}, {u"DEM", ValueOf(terrain)}})), sigma, 5e-5);
   }
 }
 
@@ -99,14 +107,14 @@ TEST(TerrainFlattenTest, ShadowAndUnknownGroundAreInvalid) {
   EXPECT_EQ(block->Pixels<float>(0)[40], -9999);
 
   // A missing height takes away the pixels around it, and no others.
-  const Values whole = Read(Flatten(Plane(0))), torn = Read(Flatten(Plane(0, 0, 0, 44 * 240 + 120)));
+  const Values whole = Read(Flatten(Plane(0))), torn = Read(Flatten(Plane(0, 0, 0, 14 * 120 + 60)));
   std::ptrdiff_t lost = 0;
   for (std::size_t i = 0; i < whole.size(); ++i) {
     if (whole[i] && !torn[i]) ++lost;
     else EXPECT_EQ(whole[i], torn[i]);
   }
   EXPECT_GT(lost, 2);
-  EXPECT_LT(lost, 30);
+  EXPECT_LT(lost, 60);
 }
 
 TEST(TerrainFlattenTest, RefusesWhatItCannotFlatten) {
