@@ -66,6 +66,14 @@ TEST(SARIndicesTest, IntegersAreRoundedAndWrap) {
   EXPECT_EQ(read(rstF32, rstF32, 5), std::nullopt);  // an index that does not exist
 }
 
+TEST(SARIndicesTest, ARasterAloneGivesTheVegetationIndex) {
+  const auto function = CreateFunction(indices);
+  ASSERT_EQ(function->Bind(static_cast<IRaster*>(Polarised({u"HH", u"HV"}, {{3}, {1}}))), S_OK) << ToUtf8(ErrorText());
+  const auto block = PixelBlock::Create(1, 1, 1, rstF32);
+  ASSERT_EQ(function->Read(Make<Pnt>(0, 0), nullptr, block), S_OK);
+  EXPECT_EQ(*block->Pixels<float>(0), 1);
+}
+
 TEST(SARIndicesTest, RefusesWhatIsNoPowerOfPolarisations) {
   const auto refused = [](const ComPtr<Raster>& image, std::int32_t index, HRESULT code) {
     ExpectRefusal(indices, {{u"Raster", ValueOf(image)}, {u"Index", index}}, code, u"Raster");
