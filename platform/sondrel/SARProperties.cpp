@@ -168,11 +168,15 @@ ComPtr<IJSONObject> SARProperties::Object(const char16_t* name) const { return O
 ComPtr<IJSONArray> SARProperties::List(const char16_t* name) const { return ObjectOf<IJSONArray>(Value(name)); }
 
 ComPtr<IJSONArray> SARProperties::ListOfBand(const char16_t* name, std::int32_t band) const {
-  Variant polarisation;
-  if (const ComPtr<BasicRasterDataset> dataset = Dataset())
-    dataset->GetBandProperty(c_name_BandName, band, &polarisation);
-  const auto own = List((String(name) + u"_" + To<String>(polarisation)).c_str());
-  return own ? own : List(name);
+  constexpr TextView polarisations[] = {u"HH", u"HV", u"VH", u"VV"};
+  Variant value;
+  if (const ComPtr<BasicRasterDataset> dataset = Dataset()) dataset->GetBandProperty(c_name_BandName, band, &value);
+  const String polarisation = To<String>(value);
+  if (const auto own = List((String(name) + u"_" + polarisation).c_str())) return own;
+  const String ofProduct = Text(u"SAR_Product_Polarisation").value_or(polarisation);
+  const bool isOfOtherProduct = std::ranges::find(polarisations, polarisation) != std::end(polarisations) &&
+                                FindNoCase(ofProduct, polarisation) < 0;
+  return isOfOtherProduct ? nullptr : List(name);
 }
 
 }  // namespace tovi

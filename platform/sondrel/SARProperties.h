@@ -39,7 +39,8 @@ class SARProperties {
   // Null when missing. Others hold the same objects, so nobody changes them.
   ComPtr<IJSONObject> Object(const char16_t* name) const;
   ComPtr<IJSONArray> List(const char16_t* name) const;
-  // The list of a band's own polarisation, like "SAR_Noise_NoiseVectors_VV", else the one without a suffix.
+  // The list of a band's own polarisation, like "SAR_Noise_NoiseVectors_VV", else the one without a suffix. Null when
+  // that is for another polarisation: a composite of several products has the keys of the first.
   ComPtr<IJSONArray> ListOfBand(const char16_t* name, std::int32_t band) const;
 
  private:

@@ -94,6 +94,23 @@ TEST(Sentinel1Test, NoiseIsTakenOffBeforeOrAfterCalibration) {
   refused(MakeProduct(pixels, noise), E_NOT_SENTINEL1, u"Raster");
 }
 
+// The keys of a composite are those of its first product.
+TEST(Sentinel1Test, NoiseOfOnePolarisationIsNotTakenOffAnother) {
+  const auto product = [](const char16_t* polarisation) {
+    const auto image = MakeProduct(MakeRaster({.columns = 1, .rows = 1, .bands = {{3}}}),
+                                   sentinel1 + Named{{u"SAR_Product_Polarisation", polarisation},
+                                                     {u"SAR_Noise_NoiseVectors", TableOf(u"noiseLut", "2 2", "2 2")}});
+    EXPECT_EQ(image->view.Dataset()->SetBandProperty(c_name_BandName, 0, Variant(polarisation)), S_OK);
+    return image;
+  };
+  const auto first = product(u"VV"), second = product(u"VH");
+  ExpectValues(Read(Apply("S1ThermalNoiseRemovalFunction", {{u"Raster", ValueOf(first)}})), {7});
+  const ComPtr<IArray> products = MakeObjectArray();
+  for (const ComPtr<Raster>& image : {first, second}) products->Add(ObjectOf<IUnknown>(ValueOf(image)));
+  const auto both = Apply("CompositeBandFunction", {{u"Rasters", products}});
+  ExpectRefusal("S1ThermalNoiseRemovalFunction", {{u"Raster", ValueOf(both)}}, E_FAIL, u"no table of noise");
+}
+
 TEST(Sentinel1Test, ComplexSamplesKeepTheirPhase) {
   const auto part = [](const Values& values) {
     return ValueOf(MakeRaster({.columns = 3, .rows = 1, .type = rstS16, .bands = {values}}));
