@@ -384,8 +384,8 @@ void SARMask::SelectInBursts(const Request& request, BitMask& staying) const {
   }
 }
 
-// The cells are interpolated, so one that is unknown masks pixels from an eighth of a cell away. What lies beside all
-// cells stays.
+// The cells are interpolated, so one that is unknown masks pixels from an eighth of a cell away. Those at the border
+// count for half a cell more, as whole cells may fall short of the image by that much. What lies beyond stays.
 HRESULT SARMask::SelectByCells(const Request& request, BitMask& staying) const {
   const Grid& grid = m_cells->grid;
   const MaskCells& values = m_cells->values;
@@ -396,9 +396,11 @@ HRESULT SARMask::SelectByCells(const Request& request, BitMask& staying) const {
     RETURN_IF_FAILED(Project(row, m_ground, grid.reference));
     for (std::size_t c = 0; c < row.size(); ++c) {
       if (row[c].IsEmpty()) continue;
-      const double u = (row[c].x - grid.extent.xmin) / grid.CellWidth() - 0.5;
-      const double v = (grid.extent.ymax - row[c].y) / grid.CellHeight() - 0.5;
-      if (!(u >= 0 && u < grid.columns && v >= 0 && v < grid.rows)) continue;
+      double u = (row[c].x - grid.extent.xmin) / grid.CellWidth() - 0.5;
+      double v = (grid.extent.ymax - row[c].y) / grid.CellHeight() - 0.5;
+      if (!(u >= -1 && u < grid.columns && v >= -1 && v < grid.rows)) continue;
+      u = std::max(u, 0.0);
+      v = std::max(v, 0.0);
       const auto left = static_cast<std::int64_t>(u), top = static_cast<std::int64_t>(v);
       const std::int64_t right = std::min(left + 1, values.width - 1), bottom = std::min(top + 1, values.height - 1);
       const auto between = [](double a, double b, double t) { return a + (b - a) * t; };

@@ -5,6 +5,7 @@
 #include "platform/host/geometry/Transforms.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/parallel/Lazy.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Path.h"
 
 namespace tovi {
@@ -93,7 +94,8 @@ HRESULT SARMaskingFunction::Bind(Binding& binding) {
 }
 
 HRESULT SARMaskingFunction::Read(const Request& request, PixelBlock& out) const {
-  if (m_isSicd && m_sources.bursts.burstCount > 1) return E_NOTIMPL;
+  if (m_isSicd && m_sources.bursts.burstCount > 1)
+    return ChainError(E_NOTIMPL, {}, u"Raster", u"A SICD product with bursts cannot be masked.");
   const SARMask* mask = nullptr;
   RETURN_IF_FAILED(m_mask.Get(mask, [&](SARMask& fresh) { return fresh.Build(m_sources); }));
   RETURN_IF_FAILED(m_image.Read(request, out));

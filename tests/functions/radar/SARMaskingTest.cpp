@@ -1,3 +1,4 @@
+#include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/sondrel/RadarUtil.h"
@@ -50,7 +51,7 @@ TEST(SARMaskingTest, GeocodedImagesAreMaskedByCellsOfTheElevation) {
   const auto masked =
       Apply(masking, {{u"Raster", ValueOf(GeocodedImage())}, {u"DEM", ValueOf(elevation)}, {u"CorrectGeoid", true}});
   ExpectSound(masked);
-  EXPECT_EQ(Draw(masked), "........ .#...### .#...### .#...###");
+  EXPECT_EQ(Draw(masked), "##...### ##...### ##...### ##...###");
 
   bool isRecorded = false;
   ComPtr<IPropertySet> step;
@@ -131,6 +132,28 @@ TEST(SARMaskingTest, GroundThatTwoBurstsSeeIsMaskedInBoth) {
     const int line = row < 50 ? row : row - 10;  // the second burst begins 40 lines after the first
     EXPECT_EQ(values[static_cast<std::size_t>(row * 200 + 100)].has_value(), line > 20 && line <= 45) << row;
   }
+
+  const auto coarse = masked->Copy();
+  coarse->view.grid.columns = 50;
+  coarse->view.grid.rows = 25;
+  const Values fewer = Read(coarse);
+  for (int row = 0; row < 25; ++row) {
+    const int line = row * 4 + 2 - (row * 4 + 2 < 50 ? 0 : 10);  // of the pixel in the middle
+    if (std::abs(line - 20.5) > 1 && std::abs(line - 45.5) > 1)
+      EXPECT_EQ(fewer[static_cast<std::size_t>(row * 50 + 25)].has_value(), line > 20 && line <= 45) << row;
+  }
+
+  keys["ProductType"] = "SICD";
+  const auto refused =
+      Apply(masking, {{u"Raster", ValueOf(OpenRadarProduct(keys, 200, 100))}, {u"PolygonFeatureClass", Areas({box})}});
+  EXPECT_EQ(refused->Read(0, 0, *PixelBlock::Create(8, 4, 1, rstF32)), E_NOTIMPL);
+}
+
+// How far the sea lies above the ellipsoid.
+double Undulation(const WKSPoint& place) {
+  double height = 0;
+  EXPECT_TRUE(SARUtilCoordSys::GetOrthometricHeights(&place.y, &place.x, &height, 1, &height));
+  return -height;
 }
 
 TEST(SARMaskingTest, TheCoastOfAnElevationModelIsFoundInTheImage) {
@@ -138,17 +161,33 @@ TEST(SARMaskingTest, TheCoastOfAnElevationModelIsFoundInTheImage) {
   keys["TerrainHeights"] = R"([{"azimuthTime": "2020-01-01T00:01:00", "value": 1000}])";  // inland
   const auto image = OpenRadarProduct(keys, 200, 100);
   const WKSPoint middle = MiddleOnGround(image);
-  double undulation = 0;
-  ASSERT_TRUE(SARUtilCoordSys::GetOrthometricHeights(&middle.y, &middle.x, &undulation, 1, &undulation));
-  const double coast = ExpectedPixel(middle.x, middle.y, 1 - undulation).x;
+  const double coast = ExpectedPixel(middle.x, middle.y, 1 + Undulation(middle)).x;
 
   // The sea ends at the middle of the model, which may have no data there.
-  for (const std::optional<double> sea : {std::optional<double>(0), std::optional<double>()}) {
+  struct Model {
+    const char* reference;
+    double cell;
+    bool isAboveSea, hasSea;
+  };
+  for (const Model& model :
+       {Model{world, 0.001, true, true}, Model{world, 0.001, true, false}, Model{world, 0.001, false, true},
+        Model{"EPSG:32631", 100, true, true}, Model{"EPSG:32631", 100, false, true}}) {
+    SCOPED_TRACE(testing::Message() << model.reference << ' ' << model.isAboveSea << model.hasSea);
+    const ComPtr<ISpatialReference> reference = MakeSpatialReference(model.reference);
+    WKSPoint corner[] = {middle};
+    ASSERT_EQ(Project(corner, MakeSpatialReference(world), reference), S_OK);
+    corner[0] = {corner[0].x - 50 * model.cell, corner[0].y + 50 * model.cell};
     Values heights;
-    for (int i = 0; i < 100 * 100; ++i) heights.push_back(i % 100 < 50 ? sea : 2);
-    const auto elevation = MakeRaster({100, 100, rstF32, {heights}, middle.x - 0.05, middle.y + 0.05, 0.001, world});
-    const auto masked =
-        Apply(masking, {{u"Raster", ValueOf(image)}, {u"DEM", ValueOf(elevation)}, {u"CorrectGeoid", true}});
+    for (int i = 0; i < 100 * 100; ++i) {
+      WKSPoint place[] = {{corner[0].x + (i % 100 + 0.5) * model.cell, corner[0].y - (i / 100 + 0.5) * model.cell}};
+      if (!model.isAboveSea) ASSERT_EQ(Project(place, reference, MakeSpatialReference(world)), S_OK);
+      const double level = model.isAboveSea ? 0 : Undulation(place[0]);
+      heights.push_back(i % 100 >= 50 ? level + 2 : model.hasSea ? std::optional<double>(level) : hole);
+    }
+    const auto elevation =
+        MakeRaster({100, 100, rstF64, {heights}, corner[0].x, corner[0].y, model.cell, model.reference});
+    const auto masked = Apply(
+        masking, {{u"Raster", ValueOf(image)}, {u"DEM", ValueOf(elevation)}, {u"CorrectGeoid", model.isAboveSea}});
     ExpectSound(masked);
     const Values values = Read(masked);
     for (int column = 0; column < 200; ++column)
