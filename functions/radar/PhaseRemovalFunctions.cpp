@@ -77,17 +77,17 @@ class SubtractFlatEarthPhaseFunction final : public PhaseRemoval {
 class RemoveTopographicPhaseFunction final : public PhaseRemoval {
  public:
   HRESULT Bind(Binding& binding) override {
-    using Args = FunctionArguments<IRemoveTopographicPhaseFunctionArguments>;
+    using TerrainArgs = FunctionArguments<IRemoveTopographicPhaseFunctionArguments>;
     Input elevation;
     RETURN_IF_FAILED(OpenImages(binding));
-    RETURN_IF_FAILED(binding.Open(Args::DEM, elevation, {.onlyFirstBand = true}));
+    RETURN_IF_FAILED(binding.Open(TerrainArgs::DEM, elevation, {.onlyFirstBand = true}));
     const ComPtr<IPropertySet> settings = MakePropertySet();
     BString name;
     if (BasicRasterDataset* const dataset = elevation.raster->view.Dataset()) dataset->get_BrowseName(&name);
-    settings->SetProperty(Args::DEM, Variant(name.Text()));
+    settings->SetProperty(TerrainArgs::DEM, Variant(name.Text()));
     RETURN_IF_FAILED(Describe(binding, ProcessingHistoryNames::RemoveTopographicPhase, settings));
     const HRESULT result = m_operator.Create(*m_reference.raster, *m_image.raster, elevation.raster,
-                                             Args::CorrectGeoid(binding.arguments));
+                                             TerrainArgs::CorrectGeoid(binding.arguments));
     return Failed(result) ? RefuseOrbits(binding) : S_OK;
   }
 
