@@ -115,8 +115,9 @@ double SampleNumber(const ArgumentRow& row) {
   for (const Choice& choice : row.choices)
     if (choice.value != row.fallback) return choice.value;
   const double step = row.kind == ArgumentKind::Double ? 0.1 : 1;
-  if (std::isnan(row.fallback)) return std::clamp(step, row.low, row.high);
-  const double above = std::clamp(row.fallback + step, row.low, row.high);
+  const double high = row.kind == ArgumentKind::Long ? std::min(row.high, 2147483647.0) : row.high;
+  if (std::isnan(row.fallback)) return std::clamp(step, row.low, high);
+  const double above = std::clamp(row.fallback + step, row.low, high);
   return above != row.fallback ? above : std::clamp(row.fallback - step, row.low, row.high);
 }
 

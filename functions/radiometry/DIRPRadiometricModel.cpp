@@ -23,7 +23,7 @@ struct Resolution {
 struct ThermalLibrary {
   std::int32_t (*createFromJpeg)(const std::uint8_t* bytes, std::int32_t size, void** image) = nullptr;
   std::int32_t (*destroy)(void* image) = nullptr;
-  std::int32_t (*getResolution)(void* image, Resolution* out) = nullptr;
+  std::int32_t (*getResolution)(void* image, std::int32_t* widthAndHeight) = nullptr;
   std::int32_t (*getOriginalRaw)(void* image, std::uint16_t* counts, std::int32_t bytes) = nullptr;
   std::int32_t (*measure)(void* image, float* celsius, std::int32_t bytes) = nullptr;
   std::int32_t (*setParameters)(void* image, const void* parameters) = nullptr;
@@ -73,7 +73,9 @@ HRESULT ReadImage(const ThermalLibrary& library, const String& path, ThermalImag
                              static_cast<std::int32_t>(bytes.size()), &image) != 0)
     return Fail(u"Failed to create a dirp handle from the specified DJI thermal image.");
   const std::unique_ptr<void, std::int32_t (*)(void*)> owner(image, library.destroy);
-  if (library.getResolution(image, &out.size) != 0) return Fail(u"Failed to get image resolution information.");
+  std::int32_t size[2] = {};
+  if (library.getResolution(image, size) != 0) return Fail(u"Failed to get image resolution information.");
+  out.size = {size[0], size[1]};
   const std::int64_t pixels = std::int64_t{out.size.width} * out.size.height;
   if (out.size.width < 1 || out.size.height < 1 || pixels > mostPixels)
     return Fail(u"Failed to get image resolution information.");
