@@ -74,7 +74,8 @@ struct GammaMAP {
     if (scatter <= smooth) return m;
     if (scatter >= std::numbers::sqrt2 * smooth) return z;
     const double alpha = (1 + Squared(smooth)) / (Squared(scatter) - Squared(smooth)), b = (alpha - looks - 1) * m;
-    return (b + std::sqrt(b * b + 4 * alpha * looks * m * z)) / (2 * alpha);
+    // Without its noise an image has powers below zero, for which there may be no root.
+    return (b + std::sqrt(std::max(0.0, b * b + 4 * alpha * looks * m * z))) / (2 * alpha);
   }
 };
 

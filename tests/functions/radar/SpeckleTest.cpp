@@ -64,6 +64,12 @@ TEST(SpeckleTest, ComplexSamplesKeepTheirPhase) {
   EXPECT_FALSE(block->Mask(0).IsValid(2));
 }
 
+TEST(SpeckleTest, PowersBelowZeroHaveAMostProbableSignal) {
+  constexpr std::int32_t gammaMAP = 2;
+  const auto denoised = MakeRaster({.columns = 2, .rows = 1, .type = rstF32, .bands = {{-1, 9}}});
+  ExpectValues(Read(Apply(speckle, Settings(denoised, gammaMAP))), {0.875, 4.175094}, 1e-5);
+}
+
 TEST(SpeckleTest, ImpossibleNumbersCountAsTheDefaults) {
   const auto image = MakeSpeckledRaster();
   const auto filter = [&](double variance, double added, double factor) {
