@@ -167,8 +167,9 @@ HRESULT MaskBuilder::LayCells(Grid& out) const {
   const double columns = std::round((box.xmax - box.xmin) / width), rows = std::round((box.ymax - box.ymin) / height);
   if (!(columns >= 1 && rows >= 1))
     return ChainError(E_FAIL, {}, u"DEM", u"The elevation model does not reach the image.");
-  box.xmax = box.xmin + columns * width;
-  box.ymax = box.ymin + rows * height;
+  // Cells that would reach beyond the model, where there is no data, shrink.
+  box.xmax = std::min(box.xmin + columns * width, model.extent.xmax);
+  box.ymax = std::min(box.ymin + rows * height, model.extent.ymax);
   out = {box, static_cast<std::int32_t>(columns), static_cast<std::int32_t>(rows), m_reference};
   return S_OK;
 }

@@ -62,6 +62,21 @@ TEST(SARMaskingTest, GeocodedImagesAreMaskedByCellsOfTheElevation) {
   EXPECT_EQ(To<std::int32_t>(geoid), -1);
 }
 
+// Cells of two pixels do not fit into 5 × 3 pixels.
+TEST(SARMaskingTest, AnElevationOfTheImagesOwnCellsReachesItsEdges) {
+  const auto draw = [](const Values& heights) {
+    const auto image = MakeProduct(MakeRaster({5, 3, rstF32, {Values(15, 7)}, 3, 1, 0.005, world}),
+                                   {{u"SAR_Product_ProductType", u"GCOV"}});
+    const auto elevation = MakeRaster({5, 3, rstF32, {heights}, 3, 1, 0.005, world});
+    const auto masked =
+        Apply(masking, {{u"Raster", ValueOf(image)}, {u"DEM", ValueOf(elevation)}, {u"CorrectGeoid", true}});
+    ExpectSound(masked);
+    return Draw(masked);
+  };
+  EXPECT_EQ(draw(Values(15, 9)), "..... ..... .....");
+  EXPECT_EQ(draw(Values(15, 0)), "##### ##### #####");
+}
+
 TEST(SARMaskingTest, AreasKeepOrDropWhatTheyCover) {
   const Variant areas = Areas({{3.01, 0.985, 3.02, 0.995}, {3.015, 0.985, 3.03, 0.99}, {50, 50, 51, 51}});
   const auto draw = [&](std::int32_t type) {
