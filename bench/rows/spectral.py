@@ -17,7 +17,7 @@ def mixtures(path):
     from osgeo import gdal
 
     random = np.random.default_rng(2)
-    file = gdal.GetDriverByName("GTiff").Create(path, SIDE, SIDE, BANDS, gdal.GDT_UInt16, ["TILED=YES"])
+    file = gdal.GetDriverByName("GTiff").Create(str(path), SIDE, SIDE, BANDS, gdal.GDT_UInt16, ["TILED=YES"])
     parts = random.dirichlet(np.ones(MATERIALS), SIDE * SIDE)
     for band, values in enumerate(spectra().T):
         pixels = parts @ values + random.normal(0, 50, SIDE * SIDE)
