@@ -33,6 +33,38 @@ def sentinel1(path):
                              "SAR_Noise_NoiseVectors": vectors("noiseLut")}, "SAR")
 
 
+PAIR = 8000  # columns and rows of complex images
+
+
+def complex_image(path, seed):
+    random = np.random.default_rng(seed)
+    file = gdal.GetDriverByName("GTiff").Create(str(path), PAIR, PAIR, 1, gdal.GDT_CFloat32, ["TILED=YES"])
+    for row in range(0, PAIR, STRIP):
+        parts = random.standard_normal((min(STRIP, PAIR - row), PAIR, 2), "f4")
+        file.WriteArray(parts.view("c8")[..., 0], 0, row)
+
+
+@data("first.tif")
+def first(path):
+    complex_image(path, 1)
+
+
+@data("second.tif")
+def second(path):
+    complex_image(path, 2)
+
+
+COHERENCE = """import numpy, sys
+from osgeo import gdal
+from scipy.ndimage import uniform_filter
+first, second = (gdal.Open(path).ReadAsArray() for path in sys.argv[1:3])
+mean = lambda values: uniform_filter(values, (2, 10))
+product = first * second.conj()
+sums = mean(product.real) + 1j * mean(product.imag)
+found = abs(sums) / numpy.sqrt(mean(abs(first) ** 2) * mean(abs(second) ** 2))
+file = gdal.GetDriverByName("GTiff").Create(sys.argv[3], *found.shape[::-1], 1, gdal.GDT_Float32, ["TILED=YES"])
+file.WriteArray(found)"""
+
 IDENTITY = "render Identity Raster=$DATA/samples.tif --type F32 -o $OUT"
 
 rows = [
@@ -48,6 +80,12 @@ rows = [
         "ComplexMultilook, 4 x 4 | gdal_translate, average",
         "render ComplexMultilook Raster=$DATA/samples.tif AzimuthFactor=4 RangeFactor=4 -o $OUT",
         "gdal_translate -q -co TILED=YES -r average -outsize 25% 25% $DATA/samples.tif $OUT",
+    ),
+    Row(
+        "Coherence of 8000 x 8000 | scipy's uniform_filter",
+        "render Coherence Raster=$DATA/first.tif SecondaryRaster=$DATA/second.tif -o $OUT",
+        f"/usr/bin/python3 -c '{COHERENCE}' $DATA/first.tif $DATA/second.tif $OUT",
+        target=0.2,
     ),
     Row("Speckle, Lee, 7 x 7 | Identity",
         "render Speckle Raster=$DATA/samples.tif FilterType=Lee FilterSize=7x7 -o $OUT", IDENTITY),

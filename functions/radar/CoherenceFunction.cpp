@@ -1,0 +1,176 @@
+// How steady the phase between two complex images of one place is: around each pixel, the sum of the first image's
+// samples times the conjugate ones of the second, as a part of what their powers allow. 1 is ground that has not
+// changed.
+#include "functions/radar/CoherenceFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/parallel/Threads.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<ICoherenceFunctionArguments>;
+
+bool HasKernel(rstPixelType type) { return type >= rstComplexF32 && type <= rstComplexS32; }
+
+// What is summed over a window, each in a row of its own.
+enum Sum { Real, Imaginary, FirstPower, SecondPower, sumsOfPixel };
+
+template <class T>
+void Multiply(const T* a, const T* b, std::size_t count, double* out) {
+  using Product = std::conditional_t<std::is_same_v<T, float>, float, double>;
+  const auto sum = [](Product x, Product y) { return static_cast<double>(x) + static_cast<double>(y); };
+  for (std::size_t i = 0; i < count; ++i) {
+    const Product ar = static_cast<Product>(a[2 * i]), ai = static_cast<Product>(a[2 * i + 1]);
+    const Product br = static_cast<Product>(b[2 * i]), bi = static_cast<Product>(b[2 * i + 1]);
+    out[Real * count + i] = sum(ar * br, ai * bi);
+    out[Imaginary * count + i] = sum(ai * br, -(ar * bi));
+    out[FirstPower * count + i] = sum(ar * ar, ai * ai);
+    out[SecondPower * count + i] = sum(br * br, bi * bi);
+  }
+}
+
+FOR_WIDE_VECTORS void Add(const double* values, std::size_t count, double* sums) {
+  for (std::size_t i = 0; i < count; ++i) sums[i] += values[i];
+}
+
+class CoherenceFunction final : public RadarFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT ReadWindowSize(const Binding& binding);
+  void Estimate(const PixelBlock& first, const PixelBlock& second, PixelBlock& out, std::int32_t band,
+                std::int32_t firstRow, std::int32_t endRow) const;
+
+  Input m_secondary;
+  std::int32_t m_columns = 10, m_rows = 2;  // of the window; when even, one more lies behind the pixel than before it
+};
+
+HRESULT CoherenceFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
+  RETURN_IF_FAILED(binding.Open(Args::SecondaryRaster, m_secondary));
+  RETURN_IF_FAILED(ReadWindowSize(binding));
+  if (!HasKernel(m_image.PixelType())) return binding.Refuse(Args::Raster, E_NOTIMPL, u"The image must be complex.");
+  RETURN_IF_FAILED(
+      DescribeRadar(binding, m_image, {.pixelType = Forced(rstF32), .newValues = true, .picksBands = true}));
+  RadarUtil::RemoveGeodataXform(m_secondary.raster->view);
+
+  binding.DefineKeyProperty(c_name_Unit, u"Coherence");
+  const ComPtr<IPropertySet> settings = MakePropertySet();
+  settings->SetProperty(u"RangeWindowSize", Variant(m_columns));
+  settings->SetProperty(u"AzimuthWindowSize", Variant(m_rows));
+  binding.DefineProcessingHistory(m_image, u"Coherence", settings);
+  return S_OK;
+}
+
+HRESULT CoherenceFunction::ReadWindowSize(const Binding& binding) {
+  const Variant value = Args::WindowSize.Value(binding.arguments);
+  std::vector<double> sizes = NumbersOf(value);
+  if (const auto point = ObjectOf<IMapPoint>(value)) {
+    sizes.resize(2);
+    point->get_X(&sizes[0]);
+    point->get_Y(&sizes[1]);
+  }
+  if (sizes.empty()) return S_OK;
+  constexpr double most = 1 << 15;
+  const double columns = std::trunc(sizes[0]), rows = std::trunc(sizes[sizes.size() > 1]);
+  if (!(columns >= 1 && columns <= most && rows >= 1 && rows <= most))
+    return binding.Refuse(Args::WindowSize, E_INVALIDARG);
+  m_columns = static_cast<std::int32_t>(columns);
+  m_rows = static_cast<std::int32_t>(rows);
+  return S_OK;
+}
+
+HRESULT CoherenceFunction::Read(const Request& request, PixelBlock& out) const {
+  if (out.Type() != rstF32 && out.Type() != rstComplexF32 && out.Type() != rstComplexF64) return E_NOTIMPL;
+  const Border border(m_columns / 2, m_rows / 2);
+  ComPtr<PixelBlock> first, second;
+  RETURN_IF_FAILED(m_image.Read(request, out, out.Bands(), m_image.PixelType(), first, border));
+  RETURN_IF_FAILED(m_secondary.Read(request, out, out.Bands(), m_image.PixelType(), second, border));
+  for (std::int32_t band = 0; band < out.Bands(); ++band) {
+    out.Mask(band).SetAllValid();
+    first->Mask(band).Intersect(second->Mask(band));
+    ParallelRows(out.Height(), [&](std::int32_t firstRow, std::int32_t endRow) {
+      Estimate(*first, *second, out, band, firstRow, endRow);
+    });
+  }
+  return S_OK;
+}
+
+// Rows of products are kept as long as windows reach them. Sums always run in the same order, so that a pixel does not
+// depend on the block that it is read with.
+void CoherenceFunction::Estimate(const PixelBlock& first, const PixelBlock& second, PixelBlock& out, std::int32_t band,
+                                 std::int32_t firstRow, std::int32_t endRow) const {
+  const std::int32_t stride = first.Width(), width = out.Width();
+  const std::int32_t left = m_columns / 2 - (m_columns - 1) / 2, top = m_rows / 2 - (m_rows - 1) / 2;
+  const auto count = static_cast<std::size_t>(stride), ofRow = count * sumsOfPixel;
+  std::vector<double> products(ofRow * static_cast<std::size_t>(m_rows)), columnSums(ofRow);
+  std::vector<double> sums(static_cast<std::size_t>(width) * sumsOfPixel);
+  const auto productsOf = [&](std::int32_t row) {
+    return products.data() + ofRow * static_cast<std::size_t>(row % m_rows);
+  };
+  const BitMask mask = first.Mask(band);
+  const auto multiply = [&](std::int32_t row) {
+    double* const values = productsOf(row);
+    const std::int64_t start = std::int64_t{row} * stride;
+    VisitPixelType(RealPixelType(first.Type()), [&]<class T>(T) {
+      Multiply(first.Pixels<T>(band) + 2 * start, second.Pixels<T>(band) + 2 * start, count, values);
+    });
+    if (mask.AllValid(start, stride)) return;
+    for (std::size_t i = 0; i < count; ++i)
+      if (!mask.IsValid(start + static_cast<std::int64_t>(i)))
+        for (std::size_t sum = 0; sum < sumsOfPixel; ++sum) values[sum * count + i] = 0;
+  };
+
+  BitMask validity = out.Mask(band);
+  for (std::int32_t row = firstRow; row < endRow; ++row) {
+    const std::int32_t begin = row + top, end = begin + m_rows;
+    for (std::int32_t each = row == firstRow ? begin : end - 1; each < end; ++each) multiply(each);
+    std::ranges::fill(columnSums, 0);
+    for (std::int32_t each = begin; each < end; ++each) Add(productsOf(each), ofRow, columnSums.data());
+    std::ranges::fill(sums, 0);
+    for (std::size_t sum = 0; sum < sumsOfPixel; ++sum)
+      for (std::int32_t column = left; column < left + m_columns; ++column)
+        Add(columnSums.data() + sum * count + column, static_cast<std::size_t>(width),
+            sums.data() + sum * static_cast<std::size_t>(width));
+
+    for (std::int32_t column = 0; column < width; ++column) {
+      const auto sum = [&](Sum which) { return sums[static_cast<std::size_t>(which * width + column)]; };
+      const std::int64_t pixel = std::int64_t{row} * width + column;
+      const double most = std::sqrt(sum(FirstPower) * sum(SecondPower));
+      if (!(most > 0) || !mask.IsValid(std::int64_t{row + m_rows / 2} * stride + column + m_columns / 2)) {
+        validity.SetInvalid(pixel);
+        continue;
+      }
+      const double real = sum(Real) / most, imaginary = sum(Imaginary) / most;
+      const auto storePair = [&]<class T>(T* values) {
+        values[2 * pixel] = static_cast<T>(real);
+        values[2 * pixel + 1] = static_cast<T>(imaginary);
+      };
+      if (out.Type() == rstF32)
+        out.Pixels<float>(band)[pixel] = static_cast<float>(std::sqrt(real * real + imaginary * imaginary));
+      else if (out.Type() == rstComplexF32) storePair(out.Pixels<float>(band));
+      else storePair(out.Pixels<double>(band));
+    }
+  }
+}
+
+constexpr FunctionClass about{
+    .clsid = "F410F094-C099-435A-A05F-FBEAEA311876"_guid,
+    .name = u"CoherenceFunction",
+    .title = u"Coherence Function",
+    .description = u"Compute Coherence of 2 SAR images.",
+    .make = MakeFunction<CoherenceFunction>,
+    .arguments = ICoherenceFunctionArguments::iid,
+    .documentVersion = 11,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "F8E9BC82-AB5C-41CC-BF14-498758C12B7A"_guid,
+                                                              .documentVersion = 11}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,86 @@
+#include <complex>
+#include <random>
+
+#include "tests/functions/radar/Products.h"
+
+namespace tovi::test {
+namespace {
+
+using Complex = std::complex<double>;
+constexpr const char* coherence = "CoherenceFunction";
+constexpr std::int32_t columns = 17, rows = 9;
+constexpr std::size_t gap = 40;
+
+using Samples = std::vector<Complex>;
+
+ComPtr<Raster> ImageOf(const Samples& samples, bool hasGap = false) {
+  Values real, imaginary;
+  for (const Complex& sample : samples) {
+    real.emplace_back(sample.real());
+    imaginary.emplace_back(sample.imag());
+  }
+  if (hasGap) real[gap] = imaginary[gap] = hole;
+  const auto part = [](const Values& values) {
+    return ValueOf(MakeRaster({.columns = columns, .rows = rows, .type = rstF32, .bands = {values}}));
+  };
+  return Apply("ComplexFunction",
+               {{u"Raster", part(real)}, {u"ImaginaryRaster", part(imaginary)}, {u"ValueType", u"Complex"}});
+}
+
+std::pair<Samples, Samples> MakePair() {
+  std::mt19937 random(4);
+  std::uniform_int_distribution<int> part(-9, 9);
+  std::pair<Samples, Samples> made;
+  for (std::int32_t i = 0; i < columns * rows; ++i) {
+    made.first.emplace_back(part(random), part(random));
+    made.second.push_back(made.first.back() * std::polar(1.0, 0.7) + Complex(part(random), part(random)));
+  }
+  return made;
+}
+
+TEST(CoherenceTest, ComparesSamplesInWindows) {
+  const auto [first, second] = MakePair();
+  // The window's first column and row around a pixel, and the last ones: even windows reach farther behind it.
+  struct Case {
+    Variant size;
+    int left, right, above, below;
+  };
+  for (const Case& each : {Case{{}, 4, 5, 0, 1}, Case{5, 2, 2, 2, 2}, Case{u"[6, 3]", 2, 3, 1, 1}}) {
+    Named values = {{u"Raster", ValueOf(ImageOf(first, true))}, {u"SecondaryRaster", ValueOf(ImageOf(second))}};
+    if (each.size.vt != VT_EMPTY) values.emplace_back(u"WindowSize", each.size);
+    const auto raster = Apply(coherence, values);
+    ExpectSound(raster);
+    EXPECT_EQ(raster->view.pixelType, rstF32);
+    EXPECT_EQ(To<String>(raster->Property(c_name_Unit)), u"Coherence");
+    Values expected;
+    for (int row = 0; row < rows; ++row)
+      for (int column = 0; column < columns; ++column) {
+        Complex sum;
+        double powers = 0, others = 0;
+        for (int y = std::max(row - each.above, 0); y <= std::min(row + each.below, rows - 1); ++y)
+          for (int x = std::max(column - each.left, 0); x <= std::min(column + each.right, columns - 1); ++x) {
+            const auto i = static_cast<std::size_t>(y * columns + x);
+            if (i == gap) continue;
+            sum += first[i] * std::conj(second[i]);
+            powers += std::norm(first[i]);
+            others += std::norm(second[i]);
+          }
+        if (row * columns + column == gap) expected.push_back(hole);
+        else expected.emplace_back(std::abs(sum) / std::sqrt(powers * others));
+      }
+    ExpectValues(Read(raster), expected, 1e-6);
+  }
+}
+
+TEST(CoherenceTest, RefusesWhatHasNoWindowOrPhase) {
+  const auto [first, second] = MakePair();
+  const Named images = {{u"Raster", ValueOf(ImageOf(first))}, {u"SecondaryRaster", ValueOf(ImageOf(second))}};
+  for (const Variant& size : {Variant(0), Variant(u"[5, -1]"), Variant(u"abc")})
+    ExpectRefusal(coherence, images + Named{{u"WindowSize", size}}, E_INVALIDARG, u"WindowSize");
+  ExpectRefusal(coherence, {images[0]}, E_INVALIDARG, u"SecondaryRaster");
+  const auto real = MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}});
+  ExpectRefusal(coherence, {{u"Raster", ValueOf(real)}, images[1]}, E_NOTIMPL, u"Raster");
+}
+
+}  // namespace
+}  // namespace tovi::test
