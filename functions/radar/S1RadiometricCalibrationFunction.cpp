@@ -23,7 +23,8 @@ class S1RadiometricCalibrationFunction final : public RadarFunction {
     if (const HRESULT result = m_calibrator.Init(*m_image.raster); Failed(result))
       return binding.Refuse(Args::Raster, result, lacksTable);
     if (const HRESULT result = m_calibrator.PutRadiometricCalibType(type); Failed(result))
-      return binding.Refuse(Args::CalibrationType, result, result == E_FAIL ? lacksTable : u"");
+      return result == E_FAIL ? binding.Refuse(Args::Raster, result, lacksTable)
+                              : binding.Refuse(Args::CalibrationType, result);
     NamePowerUnit(binding);
     RecordCalibration(binding, m_image, type);
     return S_OK;
