@@ -65,6 +65,29 @@ TEST(PhaseRemovalTest, TurnsBackWhatHeightsAdd) {
   ExpectTurnedBack(raster, [](double range) { return DelayAt(range, 700) - DelayAt(range, 0); });
 }
 
+TEST(PhaseRemovalTest, InterferogramsHoldTheReferenceTimesTheConjugateImage) {
+  const auto image = [](const Values& real, const Values& imaginary) {
+    const auto part = [](const Values& values) {
+      return ValueOf(MakeRaster({.columns = 3, .rows = 1, .type = rstF32, .bands = {values}}));
+    };
+    return Apply("ComplexFunction",
+                 {{u"Raster", part(real)}, {u"ImaginaryRaster", part(imaginary)}, {u"ValueType", u"Complex"}});
+  };
+  const auto raster =
+      Apply("GenerateInterferogramFunction", {{u"Raster", ValueOf(image({3, hole, 1}, {4, hole, 1}))},
+                                              {u"ReferenceRaster", ValueOf(image({1, 1, hole}, {2, 1, hole}))}});
+  ExpectSound(raster);
+  const auto block = PixelBlock::Create(3, 1, 1, rstComplexF32);
+  ASSERT_EQ(raster->Read(0, 0, *block), S_OK);
+  EXPECT_EQ(block->Pixels<float>(0)[0], 11);  // (1 + 2i) (3 - 4i)
+  EXPECT_EQ(block->Pixels<float>(0)[1], 2);
+  EXPECT_EQ(block->Mask(0).CountValidBits(), 1);
+  EXPECT_EQ(To<String>(raster->Property(c_name_SARDataType)), u"Interferogram");
+  const auto two = MakeRaster({.columns = 1, .rows = 1, .bands = {{1}, {1}}});
+  ExpectRefusal("GenerateInterferogramFunction", {{u"Raster", ValueOf(two)}, {u"ReferenceRaster", ValueOf(two)}},
+                E_BAND_COUNT, u"ReferenceRaster");
+}
+
 TEST(PhaseRemovalTest, RefusesImagesWithoutPhaseOrOrbit) {
   const auto image = Ones(CircularProduct(higher)), reference = Ones(CircularProduct());
   const auto refused = [](const ComPtr<Raster>& raster, const ComPtr<Raster>& other, HRESULT code, TextView words) {

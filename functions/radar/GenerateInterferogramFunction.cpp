@@ -1,0 +1,84 @@
+// By how much the phase of two radar images differs: each pixel is the reference's sample times the conjugate one of
+// the other image.
+#include "functions/radar/GenerateInterferogramFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IGenerateInterferogramFunctionArguments>;
+
+template <class T>
+void MultiplyConjugate(const PixelBlock& reference, PixelBlock& out, std::int32_t band) {
+  const T* first = reference.Pixels<T>(band);
+  T* second = out.Pixels<T>(band);
+  for (std::int64_t i = 0; i < out.Mask(band).Count(); ++i, first += 2, second += 2) {
+    const T real = first[0] * second[0] + first[1] * second[1];
+    second[1] = first[1] * second[0] - first[0] * second[1];
+    second[0] = real;
+  }
+}
+
+class GenerateInterferogramFunction final : public RadarFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
+    RETURN_IF_FAILED(binding.Open(Args::ReferenceRaster, m_reference));
+    if (m_reference.BandCount() != 1) return binding.Refuse(Args::ReferenceRaster, E_BAND_COUNT);
+    if (m_image.BandCount() != 1) return binding.Refuse(Args::Raster, E_BAND_COUNT);
+    if (!IsComplex(m_image.PixelType())) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
+    if (!IsComplex(m_reference.PixelType())) return binding.Refuse(Args::ReferenceRaster, E_PIXEL_TYPE);
+
+    const rstPixelType type = m_image.PixelType() == rstComplexF64 ? rstComplexF64 : rstComplexF32;
+    RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.pixelType = Forced(type), .newValues = true}));
+    RadarUtil::RemoveGeodataXform(m_reference.raster->view);
+    binding.DefineKeyProperty(c_name_SARDataType, u"Interferogram");
+    NamePowerUnit(binding);
+
+    String name, image, reference;
+    RETURN_IF_FAILED(RadarUtil::GetFunctionName(ProcessingHistoryNames::GenerateInterferogram, name));
+    if (const HRESULT result = RadarUtil::GetProductID(*m_reference.raster, reference); Failed(result))
+      return binding.Refuse(Args::ReferenceRaster, result);
+    if (const HRESULT result = RadarUtil::GetProductID(*m_image.raster, image); Failed(result))
+      return binding.Refuse(Args::Raster, result);
+    const ComPtr<IPropertySet> settings = MakePropertySet();
+    settings->SetProperty(Args::Raster, Variant(image));
+    settings->SetProperty(Args::ReferenceRaster, Variant(reference));
+    binding.DefineProcessingHistory(m_image, name.c_str(), settings);
+    return S_OK;
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    if (out.Type() != rstComplexF32 && out.Type() != rstComplexF64) return E_NOTIMPL;
+    ComPtr<PixelBlock> reference;
+    RETURN_IF_FAILED(m_image.Read(request, out));
+    RETURN_IF_FAILED(m_reference.Read(request, out, out.Bands(), out.Type(), reference));
+    for (std::int32_t band = 0; band < out.Bands(); ++band) {
+      out.Mask(band).Intersect(reference->Mask(band));
+      if (out.Type() == rstComplexF32) MultiplyConjugate<float>(*reference, out, band);
+      else MultiplyConjugate<double>(*reference, out, band);
+    }
+    return S_OK;
+  }
+
+ private:
+  Input m_reference;
+};
+
+constexpr FunctionClass about{
+    .clsid = "5F5A1E31-7E11-4306-84E6-78EE1CF62335"_guid,
+    .name = u"GenerateInterferogramFunction",
+    .title = u"Generate Interferogram Function",
+    .description = u"Generate Interferogram Function.",
+    .make = MakeFunction<GenerateInterferogramFunction>,
+    .arguments = IGenerateInterferogramFunctionArguments::iid,
+    .documentVersion = 11,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "AEC2633A-35B5-4627-9AD3-1DEB1002C772"_guid,
+                                                              .documentVersion = 11}));
+
+}  // namespace
+}  // namespace tovi

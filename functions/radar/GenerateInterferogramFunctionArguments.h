@@ -1,0 +1,14 @@
+// Arguments of the interferogram.
+#pragma once
+
+#include "functions/radar/RadarFunction.h"
+
+namespace tovi {
+
+struct IGenerateInterferogramFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "19931599-6B0E-4955-A5D7-A9EF69E9C3C3"_guid;
+  ARGUMENT(IUnknown*, Raster)  // the second image, on the pixels of the first
+  ARGUMENT(IUnknown*, ReferenceRaster)
+};
+
+}  // namespace tovi
