@@ -1,0 +1,179 @@
+// Joins the bursts of an image that stacks them: one line for each moment, from the burst that saw it best.
+#include <cmath>
+
+#include "functions/radar/DeburstFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/documents/Json.h"
+#include "platform/host/geometry/Transforms.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/sondrel/S1Bursts.h"
+#include "platform/sondrel/SensorModelXform.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IDeburstFunctionArguments>;
+
+bool HasKernel(rstPixelType type) {
+  return type == rstS16 || type == rstS32 || type == rstF32 || type == rstF64 ||
+         (type >= rstComplexF32 && type <= rstComplexS32);
+}
+
+// Where a line comes from: its row in the stacked image, and the columns that hold samples.
+struct Source {
+  std::int64_t row = -1;  // none
+  std::int32_t firstColumn = 0, lastColumn = -1;
+};
+
+class DeburstFunction final : public RadarFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT DescribeLines(Binding& binding);
+  Source SourceOf(std::int64_t line) const;
+
+  RadarUtil::S1Bursts m_bursts;
+};
+
+HRESULT DeburstFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
+  BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
+  if (!dataset || !RadarUtil::HasPixelsOfProduct(*dataset) || Failed(m_bursts.Initialize(*dataset)) ||
+      m_bursts.linesPerBurst == 0 || m_bursts.burstCount < 2)
+    return binding.Refuse(Args::Raster, E_FAIL, u"The raster is no image of several bursts.");
+  RETURN_IF_FAILED(DescribeLines(binding));
+  RadarUtil::SetRadarNoDataValue(binding.info);
+  binding.DefineKeyProperty(u"SAR_Product_Burst_Cols", 0);
+  binding.DefineKeyProperty(u"SAR_Product_Burst_Rows", 0);
+  binding.DefineKeyProperty(u"SAR_Product_Bursts", Variant(MakeJSONArray()));
+  binding.DefineProcessingHistory(m_image, u"Deburst", MakePropertySet());
+  return S_OK;
+}
+
+HRESULT DeburstFunction::DescribeLines(Binding& binding) {
+  ComPtr<IGeodataXform> ofImage, transform;
+  RadarUtil::RemoveGeodataXform(m_image.raster->view, std::addressof(ofImage));
+  Grid grid = m_image.raster->view.grid;
+  const double span = (m_bursts.lastLineTime - m_bursts.firstLineTime) / m_bursts.azimuthTimeInterval;
+  if (!(span >= 0 && span < grid.rows + 0.5))
+    return binding.Refuse(Args::Raster, E_FAIL, u"The raster is no image of several bursts.");
+  const double cell = grid.CellHeight();
+  grid.rows = static_cast<std::int32_t>(std::floor(span + 1.02));
+  grid.extent.ymin = grid.extent.ymax - grid.rows * cell;
+  RETURN_IF_FAILED(binding.Describe(m_image, {.grid = grid}));
+  binding.DefineKeyProperty(u"SAR_Product_Rows", grid.rows);
+
+  // Control points move to the lines that their rows have become. A sensor's model follows the new image's keys.
+  if (ofImage) CopyTransform(Unwrapped(ofImage), transform);
+  if (const auto fitted = transform.Query<IControlPointXform>()) {
+    std::vector<WKSPoint> native, map;
+    std::int32_t order = 0;
+    HRESULT result = fitted->GetControlPoints(native, map, order);
+    if (Succeeded(result)) result = m_bursts.Transform(native);
+    if (Succeeded(result)) result = fitted->DefineFromControlPoints(std::move(native), std::move(map), order);
+    if (Failed(result)) return binding.Refuse(Args::Raster, result);
+  } else if (!transform.Query<ISensorModelXform>()) {
+    return S_OK;
+  }
+  WKSEnvelope placed = grid.extent;
+  RETURN_IF_FAILED(TransformExtent(*transform, toviNativeToMap, placed));
+  binding.info->put_GeodataXform(transform);
+  binding.info->put_Extent(MakeEnvelope(placed, MapReferenceOf(transform)));
+  return binding.info->put_CellSize(Make<Pnt>(placed.Width() / grid.columns, placed.Height() / grid.rows));
+}
+
+Source DeburstFunction::SourceOf(std::int64_t line) const {
+  const double time = m_bursts.firstLineTime + static_cast<double>(line) * m_bursts.azimuthTimeInterval;
+  const auto lineOf = [&](std::int32_t burst) {
+    return m_bursts.Line(time, m_bursts.burstStartTimes[static_cast<std::size_t>(burst)]);
+  };
+  std::int32_t burst = 0;
+  double last = 0;
+  if (line < 0 || Failed(m_bursts.FindBurst(0, time, burst)) || burst >= m_bursts.burstCount || lineOf(burst) < 0 ||
+      Failed(m_bursts.BurstTime(burst, last)))
+    return {};
+  if (time > last && ++burst >= m_bursts.burstCount) return {};
+  const std::int64_t ofBurst = lineOf(burst);
+  if (ofBurst < 0 || ofBurst >= m_bursts.linesPerBurst) return {};
+  const auto i = static_cast<std::size_t>(burst), k = static_cast<std::size_t>(ofBurst);
+  const std::int32_t first = m_bursts.firstValidSamples[i][k];
+  if (first < 0) return {};
+  return {std::int64_t{burst} * m_bursts.linesPerBurst + ofBurst, first, m_bursts.lastValidSamples[i][k]};
+}
+
+// Copies the first rows of a block to the rows from `row` on, and leaves invalid pixels as they are. Numbers lose what
+// the type of the target has no room for; of pairs a real target gets the magnitude.
+void CopyRows(const PixelBlock& in, std::int32_t band, std::int32_t row, PixelBlock& out) {
+  const bool isPair = IsComplex(in.Type()), makesPairs = IsComplex(out.Type());
+  const std::int64_t first = std::int64_t{row} * out.Width();
+  const BitMask mask = in.Mask(band);
+  VisitPixelType(RealPixelType(in.Type()), [&]<class From>(From) {
+    VisitPixelType(RealPixelType(out.Type()), [&]<class To>(To) {
+      const From* const source = in.Pixels<From>(band);
+      To* const target = out.Pixels<To>(band) + (makesPairs ? 2 : 1) * first;
+      const auto store = [](double value) { return StoreValue<To>(value, Store::TruncateWrap); };
+      for (std::int64_t i = 0; i < mask.Count(); ++i) {
+        if (!mask.IsValid(i)) continue;
+        if (!isPair) {
+          target[i] = store(static_cast<double>(source[i]));
+          continue;
+        }
+        const auto real = static_cast<double>(source[2 * i]), imaginary = static_cast<double>(source[2 * i + 1]);
+        if (makesPairs) {
+          target[2 * i] = store(real);
+          target[2 * i + 1] = store(imaginary);
+        } else {
+          target[i] = store(std::sqrt(real * real + imaginary * imaginary));
+        }
+      }
+    });
+  });
+}
+
+// Lines that follow each other in one burst are read together.
+HRESULT DeburstFunction::Read(const Request& request, PixelBlock& out) const {
+  const rstPixelType type = m_image.PixelType();
+  if (!HasKernel(type) || !HasKernel(out.Type()) || (IsComplex(out.Type()) && !IsComplex(type))) return E_NOTIMPL;
+  for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).SetAllInvalid();
+  std::vector<Source> sources;
+  for (std::int32_t row = 0; row < out.Height(); ++row) sources.push_back(SourceOf(request.row + row));
+  for (std::int32_t row = 0, end = 0; row < out.Height(); row = end) {
+    const auto sourceOf = [&](std::int32_t each) -> const Source& { return sources[static_cast<std::size_t>(each)]; };
+    const std::int64_t first = sourceOf(row).row;
+    for (end = row + 1; end < out.Height() && first >= 0 && sourceOf(end).row == first + end - row;) ++end;
+    if (first < 0) continue;
+    const auto lines = PixelBlock::Create(out.Width(), end - row, out.Bands(), type);
+    RETURN_IF_FAILED(m_image.raster->Read(request.column, first, *lines));
+    for (std::int32_t band = 0; band < out.Bands(); ++band) {
+      CopyRows(*lines, band, row, out);
+      for (std::int32_t each = row; each < end; ++each) {
+        const auto columnOf = [&](std::int64_t ofImage) {
+          return static_cast<std::int32_t>(std::clamp<std::int64_t>(ofImage - request.column, 0, out.Width()));
+        };
+        const std::int32_t from = columnOf(sourceOf(each).firstColumn);
+        const std::int32_t to = columnOf(std::int64_t{sourceOf(each).lastColumn} + 1);
+        if (from < to) out.Mask(band).Copy(lines->Mask(band), from, each, from, each - row, to - from, 1);
+      }
+    }
+  }
+  return S_OK;
+}
+
+constexpr FunctionClass about{
+    .clsid = "E8AD7A31-D26E-4886-B491-CD7253A230EF"_guid,
+    .name = u"DeburstFunction",
+    .title = u"Deburst Function",
+    .description = u"Deburst a RADAR raster dataset.",
+    .make = MakeFunction<DeburstFunction>,
+    .arguments = IDeburstFunctionArguments::iid,
+    .documentVersion = 11,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "9D3F4E74-DC72-4FCA-BB45-5D205E4A2795"_guid,
+                                                              .documentVersion = 11}));
+
+}  // namespace
+}  // namespace tovi

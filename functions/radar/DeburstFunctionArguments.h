@@ -1,0 +1,13 @@
+// Arguments of the function that joins bursts.
+#pragma once
+
+#include "functions/radar/RadarFunction.h"
+
+namespace tovi {
+
+struct IDeburstFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "C167FAFA-9088-4112-B3EC-FC2D5B6FA89B"_guid;
+  ARGUMENT(IUnknown*, Raster)
+};
+
+}  // namespace tovi

@@ -1,0 +1,50 @@
+#include "platform/sondrel/S1Bursts.h"
+#include "tests/functions/radar/Products.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr const char* deburst = "DeburstFunction";
+
+// Two bursts of 6 lines, a line a second, of which the last three are seen again. Pixels are 10 × row + column, and the
+// second line of the first burst has only its middle column.
+ComPtr<Raster> Image(const char16_t* lastLine = u"2020-01-01T00:00:08") {
+  constexpr std::int32_t columns = 3, rows = 12;
+  Values pixels;
+  for (std::int32_t i = 0; i < columns * rows; ++i) pixels.emplace_back(10 * (i / columns) + i % columns);
+  const auto burst = [](const char16_t* time, const char16_t* first, const char16_t* last) {
+    return FormatString(
+        u"{\"azimuthTime\": \"2020-01-01T00:00:%s\", \"firstValidSample\": \"%s\", "
+        u"\"lastValidSample\": \"%s\"}",
+        time, first, last);
+  };
+  const String bursts = u"[" + burst(u"00", u"0 1 0 0 0 -1", u"2 1 2 2 2 -1") + u", " +
+                        burst(u"03", u"-1 0 0 0 0 0", u"-1 2 2 2 2 2") + u"]";
+  return MakeProduct(
+      MakeRaster({.columns = columns, .rows = rows, .type = rstF32, .bands = {pixels}, .left = -0.5, .top = 0.5}),
+      {{u"SAR_Product_FirstLineUtcTime", u"2020-01-01T00:00:00"},
+       {u"SAR_Product_LastLineUtcTime", lastLine},
+       {u"SAR_Product_AzimuthTimeInterval", 1.0},
+       {u"SAR_Product_Rows", rows},
+       {u"SAR_Product_Burst_Rows", 6},
+       {u"SAR_Product_Bursts", bursts}});
+}
+
+TEST(DeburstTest, EachMomentHasOneLine) {
+  const auto joined = Apply(deburst, {{u"Raster", ValueOf(Image())}});
+  ExpectSound(joined);
+  // Line 4, the last valid one of the first burst, is that burst's second 4, and so is the first one of the next: the
+  // bursts meet there, and the tie goes to the first.
+  ExpectValues(Read(joined), {0,  1,  2,  hole, 11, hole, 20, 21,  22,  30,  31,  32,  40, 41,
+                              42, 80, 81, 82,   90, 91,   92, 100, 101, 102, 110, 111, 112});
+  const SARProperties keys(*joined);
+  EXPECT_EQ(keys.Integer(u"SAR_Product_Rows"), 9);
+  RadarUtil::S1Bursts left;
+  EXPECT_EQ(left.Initialize(keys), S_OK);
+  EXPECT_EQ(left.burstCount, 0);
+  ExpectRefusal(deburst, {{u"Raster", ValueOf(joined)}}, E_FAIL, u"no image of several bursts");
+  ExpectRefusal(deburst, {{u"Raster", ValueOf(MakeSpeckledRaster(1))}}, E_FAIL, u"no image of several bursts");
+}
+
+}  // namespace
+}  // namespace tovi::test
