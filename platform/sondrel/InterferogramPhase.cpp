@@ -58,14 +58,14 @@ void TurnBack(PixelBlock& block, std::int64_t first, std::span<const double> pha
   }
 }
 
+}  // namespace
+
 HRESULT TurnBack(PixelBlock& block, std::int64_t first, std::span<const double> phases) {
   if (block.Type() == rstComplexF32) TurnBack<float>(block, first, phases);
   else if (block.Type() == rstComplexF64) TurnBack<double>(block, first, phases);
   else return E_NOTIMPL;
   return S_OK;
 }
-
-}  // namespace
 
 HRESULT InterferogramDelays::Create(const Raster& reference, const Raster& secondary) {
   BasicRasterDataset *const ofReference = reference.view.Dataset(), *const ofSecondary = secondary.view.Dataset();

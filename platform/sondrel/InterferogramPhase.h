@@ -12,6 +12,9 @@
 
 namespace tovi {
 
+// Turns complex samples back by a phase for each, from pixel `first` on. Where that is NaN they become invalid.
+HRESULT TurnBack(PixelBlock& block, std::int64_t first, std::span<const double> phases);
+
 // How much further away the ground was from the satellite of the secondary image. Columns and rows are the reference's.
 class InterferogramDelays {
  public:

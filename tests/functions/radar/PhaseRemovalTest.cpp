@@ -88,6 +88,64 @@ TEST(PhaseRemovalTest, InterferogramsHoldTheReferenceTimesTheConjugateImage) {
                 E_BAND_COUNT, u"ReferenceRaster");
 }
 
+// Three bursts of three lines, 4 ms apart.
+std::map<std::string, std::string> Bursts() {
+  auto keys = CircularProduct();
+  const std::string minute = "{\"azimuthTime\": \"2020-01-01T00:01:";
+  keys["Burst_Rows"] = "3";
+  keys["Bursts"] = "[" + minute + "00.000\"}, " + minute + "00.004\"}, " + minute + "00.008\"}]";
+  keys["AzimuthSteeringRate"] = "1.5";
+  keys["AzimuthFmRates"] = "[" + minute + "00\", \"t0\": 0.005, \"azimuthFmRatePolynomial\": \"-2300 450000\"}, " +
+                           minute + "09\", \"t0\": 0, \"azimuthFmRatePolynomial\": \"1\"}]";
+  keys["DopplerCentroids"] = "[" + minute + "00\", \"t0\": 0.005, \"dataDcPolynomial\": \"90 -200000 1e9\"}]";
+  return keys;
+}
+
+double RampAt(double column, double row) {
+  constexpr double light = 299792458;
+  const auto rate = [](double x) { return -2300 + 450000 * x; };
+  const auto centroid = [](double x) { return 90 - 200000 * x + 1e9 * x * x; };
+  const double x = 2 * (nearRange + 10 * column) / light - 0.005, x0 = 2 * nearRange / light - 0.005;
+  const double steering = 2 * orbitRadius * orbitTurn * 5405000000 * 1.5 * M_PI / 180 / light;
+  const double turned = rate(x) * steering / (rate(x) - steering);
+  const double zero = -centroid(x) / rate(x) + centroid(x0) / rate(x0);
+  const double time = (row - 3 * std::floor(row / 3) - 1.5) * 0.002 - zero;
+  return -M_PI * turned * time * time - 2 * M_PI * centroid(x) * time;
+}
+
+TEST(PhaseRemovalTest, TheAntennasTurningIsTakenOutAndPutBack) {
+  const auto image = Ones(Bursts());
+  const auto turn = [&](const ComPtr<Raster>& raster, const Variant& operation, double right) {
+    const Values rights(columns * rows, right), ups(columns * rows, -3);
+    const auto mapping = MakeRaster(
+        {.columns = columns, .rows = rows, .type = rstF32, .bands = {rights, ups}, .left = -0.5, .top = 0.5});
+    return Apply("RampAndModulateFunction", {{u"Raster", ValueOf(raster)},
+                                             {u"SecondaryRaster", ValueOf(image)},
+                                             {u"MappingRaster", ValueOf(mapping)},
+                                             {u"Operation", operation}});
+  };
+  const auto expectPhases = [](const ComPtr<Raster>& raster, const auto& phaseOf) {
+    const auto block = PixelBlock::Create(columns, rows, 1, rstComplexF32);
+    ASSERT_EQ(raster->Read(0, 0, *block), S_OK);
+    const auto* const found = reinterpret_cast<const std::complex<float>*>(block->Pixels<float>(0));
+    for (std::int32_t i = 0; i < columns * rows; i += 7) {
+      const double phase = phaseOf(i % columns, i / columns);
+      ASSERT_EQ(block->Mask(0).IsValid(i), !std::isnan(phase)) << i;
+      if (!std::isnan(phase)) ASSERT_LT(std::abs(std::complex<double>(found[i]) - std::polar(1.0, phase)), 1e-4) << i;
+    }
+  };
+  const auto flat = turn(image, u"Deramping", 0);
+  ExpectSound(flat);
+  expectPhases(flat, RampAt);
+  const auto moved = turn(image, u"RERAMPING/REMODULATION", 5);
+  ExpectSound(moved);
+  expectPhases(moved, [](int column, int row) { return row + 3 < rows ? -RampAt(column + 5, row + 3) : NAN; });
+  ExpectRefusal("RampAndModulateFunction", {{u"Raster", ValueOf(image)}}, E_FAIL, u"Operation");
+  ExpectRefusal("RampAndModulateFunction",
+                {{u"Raster", ValueOf(Ones(CircularProduct()))}, {u"Operation", u"DERAMPING"}}, E_FAIL,
+                u"phase of its bursts");
+}
+
 TEST(PhaseRemovalTest, RefusesImagesWithoutPhaseOrOrbit) {
   const auto image = Ones(CircularProduct(higher)), reference = Ones(CircularProduct());
   const auto refused = [](const ComPtr<Raster>& raster, const ComPtr<Raster>& other, HRESULT code, TextView words) {

@@ -1,0 +1,125 @@
+#include "platform/sondrel/S1TOPSARDeramping.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "platform/sondrel/InterferogramPhase.h"
+#include "platform/sondrel/SARTexts.h"
+
+namespace tovi {
+
+namespace {
+
+constexpr double speedOfLight = 299792458;
+
+}  // namespace
+
+double S1TOPSARDerampingDemodulationOperator::Estimate::At(double echo) const {
+  double value = 0;
+  for (auto each = coefficients.rbegin(); each != coefficients.rend(); ++each) value = value * (echo - origin) + *each;
+  return value;
+}
+
+double S1TOPSARDerampingDemodulationOperator::Ramp::PhaseAt(double time) const {
+  const double t = time - zero;
+  return -std::numbers::pi * (rate * t + 2 * centroid) * t;
+}
+
+bool S1TOPSARDerampingDemodulationOperator::ReadEstimates(const SARProperties& keys, const char16_t* list,
+                                                          const char16_t* polynomial, std::vector<Estimate>& out) {
+  std::int64_t start = 0, time = 0;
+  if (!ParseTime(keys.Text(u"SAR_Product_FirstLineUtcTime").value_or(String()), start)) return false;
+  for (const Variant& element : ElementsOf(keys.List(list).Get())) {
+    const auto json = ObjectOf<IJSONObject>(element);
+    Estimate& estimate = out.emplace_back();
+    String text, numbers;
+    std::vector<std::string_view> tokens;
+    if (!TryGet(json.Get(), u"azimuthTime", text) || !ParseTime(text, time) ||
+        !TryGet(json.Get(), u"t0", estimate.origin) || !TryGet(json.Get(), polynomial, numbers))
+      return false;
+    estimate.time = SecondsOf(time - start);
+    const std::string narrow = ToUtf8(numbers);
+    SARUtilString::Tokenize(" ", narrow, tokens);
+    for (const std::string_view token : tokens)
+      if (!SARUtilString::ToDouble(token, estimate.coefficients.emplace_back())) return false;
+    if (tokens.empty()) return false;
+  }
+  return !out.empty();
+}
+
+HRESULT S1TOPSARDerampingDemodulationOperator::Create(const SARProperties& keys) {
+  SARGeometry geometry;
+  std::vector<Estimate> rates, centroids;
+  const std::optional<double> frequency = keys.Number(u"SAR_Product_RadarFrequency"),
+                              steering = keys.Number(u"SAR_Product_AzimuthSteeringRate");
+  if (!frequency || !steering || Failed(ReadSARGeometry(keys, SARRows::OfImage, geometry)) ||
+      !ReadEstimates(keys, u"SAR_Product_AzimuthFmRates", u"azimuthFmRatePolynomial", rates) ||
+      !ReadEstimates(keys, u"SAR_Product_DopplerCentroids", u"dataDcPolynomial", centroids))
+    return E_FAIL;
+  const SARImage& image = geometry.Image();
+  if (image.bursts.empty()) return E_FAIL;
+  m_lines = image.linesPerBurst;
+  m_interval = image.lineInterval;
+  m_nearRange = image.nearRange;
+  m_spacing = image.columnSpacing;
+  m_bursts.clear();
+  for (const SARImage::Burst& each : image.bursts) {
+    const double middle = each.start + m_lines * m_interval / 2;
+    const auto nearest = [middle](const std::vector<Estimate>& estimates) {
+      return *std::ranges::min_element(
+          estimates, {}, [middle](const Estimate& estimate) { return std::fabs(estimate.time - middle); });
+    };
+    StateVector state;
+    if (!geometry.Path().At(middle, state)) return E_FAIL;
+    Burst& burst = m_bursts.emplace_back(Burst{.rate = nearest(rates), .centroid = nearest(centroids)});
+    burst.steering = 2 * Length(state.velocity) * *frequency * *steering * (std::numbers::pi / 180) / speedOfLight;
+    burst.reference = burst.centroid.At(EchoOf(0)) / burst.rate.At(EchoOf(0));
+    if (!std::isfinite(burst.reference)) return E_FAIL;
+  }
+  return S_OK;
+}
+
+double S1TOPSARDerampingDemodulationOperator::EchoOf(double column) const {
+  return 2 / speedOfLight * (m_nearRange + column * m_spacing);
+}
+
+S1TOPSARDerampingDemodulationOperator::Ramp S1TOPSARDerampingDemodulationOperator::RampOf(const Burst& burst,
+                                                                                          double column) const {
+  const double echo = EchoOf(column), rate = burst.rate.At(echo), centroid = burst.centroid.At(echo);
+  return {rate * burst.steering / (rate - burst.steering), centroid, burst.reference - centroid / rate};
+}
+
+HRESULT S1TOPSARDerampingDemodulationOperator::ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& block) const {
+  const auto width = static_cast<std::size_t>(block.Width());
+  std::vector<double> phases(width);
+  std::vector<Ramp> ramps(width);
+  std::int64_t burstOfRamps = -1;
+  for (std::int32_t row = 0; row < block.Height(); ++row) {
+    const std::int64_t ofImage = place.row + row, burst = ofImage < 0 ? -1 : ofImage / m_lines;
+    const bool isInside = burst >= 0 && burst < std::ssize(m_bursts);
+    if (isInside && burst != burstOfRamps)
+      for (std::size_t i = 0; i < width; ++i)
+        ramps[i] = RampOf(m_bursts[static_cast<std::size_t>(burst)],
+                          static_cast<double>(place.column) + static_cast<double>(i));
+    burstOfRamps = isInside ? burst : burstOfRamps;
+    const double time = (static_cast<double>(ofImage - burst * m_lines) - m_lines / 2.0) * m_interval;
+    for (std::size_t i = 0; i < width; ++i) phases[i] = isInside ? -ramps[i].PhaseAt(time) : noCoordinate;
+    RETURN_IF_FAILED(TurnBack(block, std::int64_t{row} * block.Width(), phases));
+  }
+  return S_OK;
+}
+
+void S1TOPSARDerampingDemodulationOperator::ComputeDerampingDemodulationPhase(std::span<const double> columns,
+                                                                              std::span<const double> rows,
+                                                                              std::span<double> phases) const {
+  for (std::size_t i = 0; i < phases.size(); ++i) {
+    const double burst = std::floor((rows[i] + 0.5) / m_lines);
+    phases[i] = noCoordinate;
+    if (!(burst >= 0 && burst < static_cast<double>(m_bursts.size())) || !std::isfinite(columns[i])) continue;
+    const double time = (rows[i] - burst * m_lines - m_lines / 2.0) * m_interval;
+    phases[i] = RampOf(m_bursts[static_cast<std::size_t>(burst)], columns[i]).PhaseAt(time);
+  }
+}
+
+}  // namespace tovi
