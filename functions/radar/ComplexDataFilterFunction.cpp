@@ -16,11 +16,6 @@ using Args = FunctionArguments<IComplexDataFilterFunctionArguments>;
 
 constexpr double noData = -9999;
 
-bool HasKernel(rstPixelType type) {
-  return IsComplex(type) ? type >= rstComplexF32 && type <= rstComplexS32
-                         : type == rstS16 || type == rstS32 || type == rstF32 || type == rstF64;
-}
-
 // Where squares begin: one after another, of which the last one ends with the block.
 std::vector<std::int32_t> StartsOf(std::int32_t length, std::int32_t width) {
   std::vector<std::int32_t> starts;
@@ -140,7 +135,7 @@ HRESULT ComplexDataFilterFunction::Bind(Binding& binding) {
   const BasicFunctionArguments& arguments = binding.arguments;
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
   const rstPixelType type = m_image.PixelType();
-  if (!IsComplex(type) || !HasKernel(type)) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
+  if (!IsComplex(type) || !HasSamples(type)) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
   if (Args::Method(arguments) != 0) return binding.Refuse(Args::Method, E_INVALIDARG);
   m_inner = Args::InnerBlockWidth(arguments) / 2 * 2;
   m_outer = Args::OuterBlockWidth(arguments);
@@ -169,7 +164,7 @@ HRESULT ComplexDataFilterFunction::Bind(Binding& binding) {
 // Squares are counted from the block's corner. Their samples come out multiplied by their number, which says nothing
 // about the phase; integers would have no room for that and are divided by it.
 HRESULT ComplexDataFilterFunction::Read(const Request& request, PixelBlock& out) const {
-  if (!HasKernel(out.Type())) return E_NOTIMPL;
+  if (!HasSamples(out.Type())) return E_NOTIMPL;
   const std::int32_t width = out.Width(), height = out.Height(), margin = (m_outer - m_inner) / 2;
   // A block that is narrower than a square still needs a whole one.
   const std::int32_t left = std::max(m_inner - width, 0), top = std::max(m_inner - height, 0);

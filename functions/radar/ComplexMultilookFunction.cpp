@@ -118,15 +118,8 @@ HRESULT ComplexMultilookFunction::DescribeWindows(Binding& binding) {
   m_grid.extent.ymin = m_grid.extent.ymax - m_grid.rows * cell.y;
   m_image.UseOwnSettings({.options = ReadSlices, .picksBands = true});
   RETURN_IF_FAILED(binding.Describe(m_image, {.dropsStatistics = true, .grid = m_grid, .picksBands = true}));
-  if (!transform) return S_OK;
-
-  const ComPtr<IEnvelope> extent = MakeEnvelope(m_grid.extent);
-  if (const HRESULT result = transform->TransformExtent(toviNativeToMap, extent); Failed(result))
-    return binding.Refuse(Args::Raster, result);
-  const WKSEnvelope onMap = CoordsOf(extent);
-  binding.info->put_GeodataXform(transform);
-  binding.info->put_Extent(extent);
-  return binding.info->put_CellSize(Make<Pnt>(onMap.Width() / m_grid.columns, onMap.Height() / m_grid.rows));
+  const HRESULT result = transform ? PlaceOnMap(binding, *transform, m_grid) : S_OK;
+  return Failed(result) ? binding.Refuse(Args::Raster, result) : S_OK;
 }
 
 HRESULT ComplexMultilookFunction::Read(const Request& request, PixelBlock& out) const {

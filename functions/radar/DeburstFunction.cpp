@@ -14,11 +14,6 @@ namespace {
 
 using Args = FunctionArguments<IDeburstFunctionArguments>;
 
-bool HasKernel(rstPixelType type) {
-  return type == rstS16 || type == rstS32 || type == rstF32 || type == rstF64 ||
-         (type >= rstComplexF32 && type <= rstComplexS32);
-}
-
 // Where a line comes from: its row in the stacked image, and the columns that hold samples.
 struct Source {
   std::int64_t row = -1;  // none
@@ -77,11 +72,7 @@ HRESULT DeburstFunction::DescribeLines(Binding& binding) {
   } else if (!transform.Query<ISensorModelXform>()) {
     return S_OK;
   }
-  WKSEnvelope placed = grid.extent;
-  RETURN_IF_FAILED(TransformExtent(*transform, toviNativeToMap, placed));
-  binding.info->put_GeodataXform(transform);
-  binding.info->put_Extent(MakeEnvelope(placed, MapReferenceOf(transform)));
-  return binding.info->put_CellSize(Make<Pnt>(placed.Width() / grid.columns, placed.Height() / grid.rows));
+  return PlaceOnMap(binding, *transform, grid);
 }
 
 Source DeburstFunction::SourceOf(std::int64_t line) const {
@@ -135,7 +126,7 @@ void CopyRows(const PixelBlock& in, std::int32_t band, std::int32_t row, PixelBl
 // Lines that follow each other in one burst are read together.
 HRESULT DeburstFunction::Read(const Request& request, PixelBlock& out) const {
   const rstPixelType type = m_image.PixelType();
-  if (!HasKernel(type) || !HasKernel(out.Type()) || (IsComplex(out.Type()) && !IsComplex(type))) return E_NOTIMPL;
+  if (!HasSamples(type) || !HasSamples(out.Type()) || (IsComplex(out.Type()) && !IsComplex(type))) return E_NOTIMPL;
   for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).SetAllInvalid();
   std::vector<Source> sources;
   for (std::int32_t row = 0; row < out.Height(); ++row) sources.push_back(SourceOf(request.row + row));

@@ -2,7 +2,6 @@
 // the other image.
 #include "functions/radar/GenerateInterferogramFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -33,20 +32,8 @@ class GenerateInterferogramFunction final : public RadarFunction {
     const rstPixelType type = m_image.PixelType() == rstComplexF64 ? rstComplexF64 : rstComplexF32;
     RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.pixelType = Forced(type), .newValues = true}));
     RadarUtil::RemoveGeodataXform(m_reference.raster->view);
-    binding.DefineKeyProperty(c_name_SARDataType, u"Interferogram");
-    NamePowerUnit(binding);
-
-    String name, image, reference;
-    RETURN_IF_FAILED(RadarUtil::GetFunctionName(ProcessingHistoryNames::GenerateInterferogram, name));
-    if (const HRESULT result = RadarUtil::GetProductID(*m_reference.raster, reference); Failed(result))
-      return binding.Refuse(Args::ReferenceRaster, result);
-    if (const HRESULT result = RadarUtil::GetProductID(*m_image.raster, image); Failed(result))
-      return binding.Refuse(Args::Raster, result);
-    const ComPtr<IPropertySet> settings = MakePropertySet();
-    settings->SetProperty(Args::Raster, Variant(image));
-    settings->SetProperty(Args::ReferenceRaster, Variant(reference));
-    binding.DefineProcessingHistory(m_image, name.c_str(), settings);
-    return S_OK;
+    return RecordInterferogram(binding, m_image, m_reference, ProcessingHistoryNames::GenerateInterferogram,
+                               MakePropertySet());
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

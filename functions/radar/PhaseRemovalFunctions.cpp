@@ -22,7 +22,7 @@ class PhaseRemoval : public RadarFunction {
     if (m_reference.BandCount() != 1) return binding.Refuse(Args::ReferenceRaster, E_BAND_COUNT);
     if (m_image.BandCount() != 1) return binding.Refuse(Args::Raster, E_BAND_COUNT);
     if (!IsComplex(m_image.PixelType())) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
-    String name, image, reference;
+    String name;
     RETURN_IF_FAILED(RadarUtil::GetFunctionName(step, name));
     if (StepTaken(m_image, name.c_str()))
       return binding.Refuse(Args::Raster, E_INVALIDARG, u"This phase has already been removed from the input raster.");
@@ -37,16 +37,7 @@ class PhaseRemoval : public RadarFunction {
                             u"The reference must be the radar image on whose pixels the interferogram lies.");
     m_corner = {own.extent.xmin, own.extent.ymax};
 
-    if (const HRESULT result = RadarUtil::GetProductID(*m_reference.raster, reference); Failed(result))
-      return binding.Refuse(Args::ReferenceRaster, result);
-    if (const HRESULT result = RadarUtil::GetProductID(*m_image.raster, image); Failed(result))
-      return binding.Refuse(Args::Raster, result);
-    settings->SetProperty(Args::Raster, Variant(image));
-    settings->SetProperty(Args::ReferenceRaster, Variant(reference));
-    NamePowerUnit(binding);
-    binding.DefineKeyProperty(c_name_SARDataType, u"Interferogram");
-    binding.DefineProcessingHistory(m_image, name.c_str(), settings);
-    return S_OK;
+    return RecordInterferogram(binding, m_image, m_reference, step, settings);
   }
 
   static HRESULT RefuseOrbits(const Binding& binding) {

@@ -1,5 +1,6 @@
 #include "functions/radar/RadarFunction.h"
 
+#include "platform/host/geometry/Transforms.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -23,6 +24,35 @@ HRESULT DescribeRadar(Binding& binding, Input& image, const Output& output) {
   binding.info->put_ComputesOnAnyGrid(VARIANT_FALSE);
   RadarUtil::SetRadarNoDataValue(binding.info);
   return S_OK;
+}
+
+HRESULT PlaceOnMap(Binding& binding, IGeodataXform& transform, const Grid& pixels) {
+  WKSEnvelope placed = pixels.extent;
+  RETURN_IF_FAILED(TransformExtent(transform, toviNativeToMap, placed));
+  binding.info->put_GeodataXform(&transform);
+  binding.info->put_Extent(MakeEnvelope(placed, MapReferenceOf(&transform)));
+  return binding.info->put_CellSize(Make<Pnt>(placed.Width() / pixels.columns, placed.Height() / pixels.rows));
+}
+
+HRESULT RecordInterferogram(Binding& binding, const Input& image, const Input& reference, ProcessingHistoryNames step,
+                            const ComPtr<IPropertySet>& settings) {
+  String name;
+  RETURN_IF_FAILED(RadarUtil::GetFunctionName(step, name));
+  for (const Input* input : {&reference, &image}) {
+    String product;
+    if (const HRESULT result = RadarUtil::GetProductID(*input->raster, product); Failed(result))
+      return binding.Refuse(input->argument, result);
+    settings->SetProperty(input->argument, Variant(product));
+  }
+  NamePowerUnit(binding);
+  binding.DefineKeyProperty(c_name_SARDataType, u"Interferogram");
+  binding.DefineProcessingHistory(image, name.c_str(), settings);
+  return S_OK;
+}
+
+bool HasSamples(rstPixelType type) {
+  return IsComplex(type) ? type >= rstComplexF32 && type <= rstComplexS32
+                         : type == rstS16 || type == rstS32 || type == rstF32 || type == rstF64;
 }
 
 Output PowerOf(const Input& image) {

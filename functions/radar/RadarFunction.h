@@ -38,6 +38,15 @@ class RadarObject final : public FunctionObject<RadarFunction, IRadarRasterFunct
 // that of radar rasters.
 HRESULT DescribeRadar(Binding& binding, Input& image, const Output& output);
 
+// After Describe, for an output whose pixels are not the image's: where `transform` places them.
+HRESULT PlaceOnMap(Binding& binding, IGeodataXform& transform, const Grid& pixels);
+// Marks the output as an interferogram of two images, and records the step by the names of both products.
+HRESULT RecordInterferogram(Binding& binding, const Input& image, const Input& reference, ProcessingHistoryNames step,
+                            const ComPtr<IPropertySet>& settings);
+
+// The types that kernels of complex images and their magnitudes take.
+bool HasSamples(rstPixelType type);
+
 // An output of power: F32, or complex for a complex image, unless the host has asked for another type.
 Output PowerOf(const Input& image);
 // After Describe: "Complex" or "Intensity", as the output's type is.

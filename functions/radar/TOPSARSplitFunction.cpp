@@ -77,12 +77,7 @@ class TOPSARSplitFunction final : public RadarFunction {
     }
     RETURN_IF_FAILED(binding.Describe(m_image, {.dropsStatistics = true, .grid = grid}));
     binding.DefineKeyProperty(u"SAR_Product_Rows", rows);
-    if (!transform) return S_OK;
-    WKSEnvelope placed = grid.extent;
-    RETURN_IF_FAILED(TransformExtent(*transform, toviNativeToMap, placed));
-    binding.info->put_GeodataXform(transform);
-    binding.info->put_Extent(MakeEnvelope(placed, MapReferenceOf(transform)));
-    return binding.info->put_CellSize(Make<Pnt>(placed.Width() / grid.columns, placed.Height() / rows));
+    return transform ? PlaceOnMap(binding, *transform, grid) : S_OK;
   }
 
   std::int64_t m_firstRow = 0;

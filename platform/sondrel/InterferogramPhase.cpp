@@ -5,6 +5,7 @@
 
 #include "platform/host/rasters/BasicSensorTransform.h"
 #include "platform/pelmora/parallel/Threads.h"
+#include "platform/sondrel/SARTexts.h"
 
 namespace tovi {
 namespace {
@@ -70,7 +71,6 @@ HRESULT TurnBack(PixelBlock& block, std::int64_t first, std::span<const double> 
 HRESULT InterferogramDelays::Create(const Raster& reference, const Raster& secondary) {
   BasicRasterDataset *const ofReference = reference.view.Dataset(), *const ofSecondary = secondary.view.Dataset();
   if (!ofReference || !ofSecondary) return E_FAIL;
-  constexpr double speedOfLight = 299792458;
   const SARProperties keys(*ofReference), acquisition = RadarUtil::GetAcquisitionProperties(*ofSecondary);
   if (!keys || !acquisition) return E_FAIL;
   const std::optional<double> frequency = keys.Number(u"SAR_Product_RadarFrequency");

@@ -13,8 +13,6 @@
 namespace tovi {
 namespace {
 
-constexpr double speedOfLight = 299792458;
-
 // A quantity's name in the document, in the lists of vectors, and in GDAL's names of calibrated rasters.
 struct Quantity {
   std::string_view inDocument;

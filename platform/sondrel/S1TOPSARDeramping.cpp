@@ -5,15 +5,10 @@
 #include <numbers>
 
 #include "platform/sondrel/InterferogramPhase.h"
+#include "platform/sondrel/SARPolynomials.h"
 #include "platform/sondrel/SARTexts.h"
 
 namespace tovi {
-
-namespace {
-
-constexpr double speedOfLight = 299792458;
-
-}  // namespace
 
 double S1TOPSARDerampingDemodulationOperator::Estimate::At(double echo) const {
   double value = 0;
@@ -33,17 +28,12 @@ bool S1TOPSARDerampingDemodulationOperator::ReadEstimates(const SARProperties& k
   for (const Variant& element : ElementsOf(keys.List(list).Get())) {
     const auto json = ObjectOf<IJSONObject>(element);
     Estimate& estimate = out.emplace_back();
-    String text, numbers;
-    std::vector<std::string_view> tokens;
+    String text;
     if (!TryGet(json.Get(), u"azimuthTime", text) || !ParseTime(text, time) ||
-        !TryGet(json.Get(), u"t0", estimate.origin) || !TryGet(json.Get(), polynomial, numbers))
+        !TryGet(json.Get(), u"t0", estimate.origin) ||
+        !RadarUtil::ReadCoefficients(json, polynomial, estimate.coefficients))
       return false;
     estimate.time = SecondsOf(time - start);
-    const std::string narrow = ToUtf8(numbers);
-    SARUtilString::Tokenize(" ", narrow, tokens);
-    for (const std::string_view token : tokens)
-      if (!SARUtilString::ToDouble(token, estimate.coefficients.emplace_back())) return false;
-    if (tokens.empty()) return false;
   }
   return !out.empty();
 }

@@ -3,12 +3,11 @@
 
 #include "platform/sondrel/S1Bursts.h"
 #include "platform/sondrel/SARGeometry.h"
+#include "platform/sondrel/SARPolynomials.h"
 #include "platform/sondrel/SARTexts.h"
 
 namespace tovi {
 namespace {
-
-constexpr double speedOfLight = 299792458;
 
 // Times in lists, from the image's first line.
 struct Clock {
@@ -27,17 +26,6 @@ bool ReadVector(IJSONObject* json, const char16_t* name, Vector3& out) {
   ComPtr<IJSONObject> vector;
   return TryGet(json, name, vector) && TryGet(vector.Get(), u"x", out.x) && TryGet(vector.Get(), u"y", out.y) &&
          TryGet(vector.Get(), u"z", out.z);
-}
-
-bool ReadCoefficients(IJSONObject* json, const char16_t* name, std::vector<double>& out) {
-  String text;
-  std::vector<std::string_view> tokens;
-  if (!TryGet(json, name, text)) return false;
-  const std::string narrow = ToUtf8(text);
-  SARUtilString::Tokenize(" ", narrow, tokens);
-  for (const std::string_view token : tokens)
-    if (!SARUtilString::ToDouble(token, out.emplace_back())) return false;
-  return !out.empty();
 }
 
 bool ReadOrbit(const SARProperties& keys, const Clock& clock, Orbit& out) {
@@ -59,8 +47,8 @@ bool ReadConversions(const SARProperties& keys, const Clock& clock, std::vector<
     SARImage::RangeConversion& conversion = out.emplace_back();
     if (!clock.Read(json, u"azimuthTime", conversion.time) || !TryGet(json, u"sr0", conversion.slantOrigin) ||
         !TryGet(json, u"gr0", conversion.groundOrigin) ||
-        !ReadCoefficients(json, u"srgrCoefficients", conversion.toGround) ||
-        !ReadCoefficients(json, u"grsrCoefficients", conversion.toSlant))
+        !RadarUtil::ReadCoefficients(json, u"srgrCoefficients", conversion.toGround) ||
+        !RadarUtil::ReadCoefficients(json, u"grsrCoefficients", conversion.toSlant))
       return false;
   }
   std::ranges::stable_sort(out, {}, &SARImage::RangeConversion::time);

@@ -1,6 +1,19 @@
 #include "platform/sondrel/SARPolynomials.h"
 
+#include "platform/sondrel/SARTexts.h"
+
 namespace tovi::RadarUtil {
+
+bool ReadCoefficients(IJSONObject* json, const char16_t* name, std::vector<double>& out) {
+  String text;
+  std::vector<std::string_view> tokens;
+  if (!TryGet(json, name, text)) return false;
+  const std::string narrow = ToUtf8(text);
+  SARUtilString::Tokenize(" ", narrow, tokens);
+  for (const std::string_view token : tokens)
+    if (!SARUtilString::ToDouble(token, out.emplace_back())) return false;
+  return !out.empty();
+}
 
 HRESULT GetTwoDimensionalPolynomialCoefs(IJSONObject* polynomial, PolynomialRows& rows) {
   constexpr std::int32_t highestOrder = 20;

@@ -1,4 +1,4 @@
-// Polynomials of two variables, by which some products give their calibration.
+// Polynomials in the documents of products.
 #pragma once
 
 #include <cstdint>
@@ -8,6 +8,10 @@
 
 namespace tovi::RadarUtil {
 
+// The numbers of a text like "1 2.5 -4e3". False when there are none, or something else.
+bool ReadCoefficients(IJSONObject* json, const char16_t* name, std::vector<double>& out);
+
+// Of two variables, by which some products give their calibration.
 using PolynomialRows = std::vector<std::vector<double>>;  // rows[m][n] belongs to x1^m * x2^n
 
 // {"order1": M, "order2": N, "coefficients": [{"exponent1": m, "exponent2": n, "value": v}, …]}; what is absent counts

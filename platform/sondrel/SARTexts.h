@@ -16,6 +16,8 @@ bool ParseTime(TextView text, std::int64_t& microseconds) noexcept;
 String TimeToText(std::int64_t microseconds);
 constexpr double SecondsOf(std::int64_t microseconds) { return static_cast<double>(microseconds) / 1e6; }
 
+inline constexpr double speedOfLight = 299792458;  // metres a second
+
 namespace SARSysCnst {
 inline constexpr const char16_t* SAR_SENSOR_MODEL_RGZERO = u"RGZERO";
 inline constexpr const char16_t* KEY_SWATH_CODE = u"SwathCode";
