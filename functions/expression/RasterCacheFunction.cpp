@@ -184,7 +184,7 @@ constexpr FunctionClass about{
     .streamVersions = {{5, 1}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RasterCacheObject>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about, RasterCacheObject>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "B383F07B-21E1-4DD7-A670-61A4DAC3DA88"_guid,
                                                               .documentVersion = 11}));
 

@@ -187,7 +187,7 @@ constexpr FunctionClass about{
     .streamVersions = {{6, 1}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RasterCalculatorObject>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about, RasterCalculatorObject>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "B4C4D214-7B0A-4BDC-891D-6CA2E68BD9EC"_guid,
                                                               .documentVersion = 7}));
 

@@ -122,7 +122,7 @@ constexpr FunctionClass about{
     .streamVersions = {{.fromDocument = 4}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "ED699D43-7C67-4053-BC45-7FA1D8E52EEB"_guid,
                                                               .documentVersion = 8}));
 

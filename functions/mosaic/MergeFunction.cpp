@@ -342,7 +342,7 @@ constexpr FunctionClass about{
     .documentVersion = 300,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, MergeObject>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about, MergeObject>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "AFE8C7F1-0475-4E77-8499-C14C05F9B124"_guid,
                                                               .documentVersion = 11}));
 

@@ -385,7 +385,7 @@ constexpr FunctionClass about{
     .streamVersions = {{5, 2}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about, MergeRastersObject>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about, MergeRastersObject>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "9A388281-B984-4BD3-B799-348D01A05605"_guid,
                                                               .documentVersion = 5}));
 

@@ -169,7 +169,7 @@ constexpr FunctionClass about{
     .streamVersions = {{4, 6}, {5, 9}, {std::numeric_limits<std::int32_t>::max(), 10}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about, MosaicObject>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about, MosaicObject>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "62C333ED-A776-4A2E-8062-1959C70D2704"_guid}));
 
 }  // namespace

@@ -141,7 +141,7 @@ constexpr FunctionClass about{
     .arguments = IMosaicRastersFunctionArguments::iid,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, MosaicRastersObject>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about, MosaicRastersObject>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "94F10296-5868-4B2D-9596-E17BDD077E25"_guid}));
 
 }  // namespace

@@ -81,7 +81,7 @@ constexpr FunctionClass about{
     .documentVersion = 8,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "C66F447E-F32F-47D4-A211-53213C7E62A2"_guid,
                                                               .documentVersion = 8}));
 

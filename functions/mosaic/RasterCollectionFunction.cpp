@@ -547,7 +547,7 @@ constexpr FunctionClass about{
     .documentVersion = 10,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RasterCollectionObject>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about, RasterCollectionObject>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "BB899398-FB52-4CB9-8396-454C5DD662E3"_guid,
                                                               .documentVersion = 10}));
 

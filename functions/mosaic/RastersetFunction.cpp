@@ -258,7 +258,7 @@ constexpr FunctionClass about{
     .streamVersions = {{10, 1}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RastersetObject>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about, RastersetObject>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "3F0B7C52-7C6E-4E0C-8A5B-64D0B1F5A9E2"_guid,
                                                               .documentVersion = 10}));
 

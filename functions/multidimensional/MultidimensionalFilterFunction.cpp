@@ -177,7 +177,7 @@ constexpr FunctionClass about{
 
 using MultidimensionalFilterObject = FunctionObject<MultidimensionalFilterFunction, ILeafRasterFunction>;
 
-const ObjectMapEntry entry(FunctionRow<about, MultidimensionalFilterObject>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about, MultidimensionalFilterObject>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "31ACADFA-B5B8-4BE1-A58A-72F76CDC1FD7"_guid,
                                                               .documentVersion = 8}));
 

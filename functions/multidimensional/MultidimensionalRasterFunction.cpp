@@ -221,7 +221,7 @@ constexpr FunctionClass about{
     .dataType = c_value_Scientific,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, MultidimensionalRasterObject>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about, MultidimensionalRasterObject>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "65B4990C-276E-474E-B645-050F6C0ECC0E"_guid,
                                                               .documentVersion = 8}));
 

@@ -74,7 +74,7 @@ constexpr FunctionClass about{
     .documentVersion = 11,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, CatalogFunctionObject<SimpleCollectionFunction>>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about, CatalogFunctionObject<SimpleCollectionFunction>>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "7DB35841-5563-4F43-8248-1FBFE10FD4FE"_guid,
                                                               .documentVersion = 11}));
 

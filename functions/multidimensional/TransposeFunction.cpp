@@ -45,7 +45,7 @@ constexpr FunctionClass about{
     .streamVersions = {{11, 1}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "F435A96E-AA08-4E8B-B765-4D1AC8A00BB5"_guid,
                                                               .documentVersion = 10}));
 

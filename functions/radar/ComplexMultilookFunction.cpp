@@ -260,7 +260,7 @@ constexpr FunctionClass about{
     .documentVersion = 11,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about, RadarObject>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "0FC75664-FA69-4E3C-BD54-249022E53C06"_guid,
                                                               .documentVersion = 11}));
 

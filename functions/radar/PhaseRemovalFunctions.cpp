@@ -114,7 +114,7 @@ constexpr FunctionClass aboutTerrain{
     .documentVersion = 11,
 };
 
-const ObjectMapEntry entryOfFlatEarth(FunctionRow<aboutFlatEarth, RadarObject>, CATID_RasterFunction);
+const ObjectMapEntry entryOfFlatEarth(FunctionRow<aboutFlatEarth, RadarObject>);
 const ObjectMapEntry argumentsOfFlatEarth(
     ArgumentsOf<aboutFlatEarth, FunctionArguments<ISubtractFlatEarthPhaseFunctionArguments>>(
         {.clsid = "882DB7F6-D505-4DA3-8834-0EBB9F0B8FD5"_guid, .documentVersion = 11}));

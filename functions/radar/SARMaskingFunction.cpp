@@ -116,7 +116,7 @@ constexpr FunctionClass about{
     .documentVersion = 11,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about, RadarObject>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "ED4CEDCD-680A-44FE-ADD9-160591CFB53D"_guid,
                                                               .documentVersion = 11}));
 

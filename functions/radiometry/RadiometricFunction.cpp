@@ -68,7 +68,7 @@ constexpr FunctionClass about{
     .documentVersion = 10,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about>);
 
 }  // namespace
 }  // namespace tovi

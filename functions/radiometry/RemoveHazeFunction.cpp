@@ -126,7 +126,7 @@ constexpr FunctionClass about{
     .documentVersion = 6,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "B299E6B3-656E-4764-B7E4-2FB8EA18C6D5"_guid,
                                                               .documentVersion = 6}));
 

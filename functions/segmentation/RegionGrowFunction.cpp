@@ -236,7 +236,7 @@ constexpr FunctionClass about{
     .streamVersions = {{6, 1}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "81A8F65E-D1C3-4A78-A93F-5AB5C5114D8B"_guid,
                                                               .documentVersion = 370}));
 

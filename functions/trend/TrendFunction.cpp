@@ -237,7 +237,7 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "954E5BB5-2892-49CB-9BF6-033F5A78705B"_guid}));
 
 }  // namespace

@@ -53,13 +53,19 @@ TEST(ModuleTest, RegistersEachClassOnce) {
   EXPECT_NE(std::find(offered.begin(), offered.end(), arithmetic), offered.end());
 }
 
-TEST(ModuleTest, ObjectsKnowTheirClass) {
+TEST(ModuleTest, EveryClassIsCreatedByIdentifierAndByName) {
   for (const GUID& clsid : ClassesOfCategory(CATID_Programmable)) {
-    GUID own;
+    const String key = u"CLSID\\" + StringFromGUID(clsid);
+    SCOPED_TRACE(ToUtf8(registry::GetText(key).value_or(u"no name")));
+    GUID own, named;
     const auto identity = Create<IUnknown>(clsid).Query<IClassID>();
-    ASSERT_TRUE(identity) << ToUtf8(StringFromGUID(clsid));
+    ASSERT_TRUE(identity);
     EXPECT_EQ(identity->get_CLSID(&own), S_OK);
-    EXPECT_EQ(own, clsid) << ToUtf8(StringFromGUID(clsid));
+    EXPECT_EQ(own, clsid);
+    for (const TextView name : {u"\\ProgID", u"\\VersionIndependentProgID"}) {
+      EXPECT_EQ(CLSIDFromProgID(registry::GetText(key + String(name)).value_or(u""), &named), S_OK);
+      EXPECT_EQ(named, clsid);
+    }
   }
 }
 
