@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "platform/sondrel/SARTexts.h"
 
@@ -48,9 +49,24 @@ void AddAlong(const std::vector<std::int32_t>& columns, const std::vector<double
   fillTo(INFINITY, 0, values.back(), 0);
 }
 
+void SortByColumn(SARVectorList::Vector& vector) {
+  const std::vector<std::int32_t> columns = vector.columns;
+  if (std::ranges::is_sorted(columns)) return;
+  std::vector<std::size_t> order(columns.size());
+  std::iota(order.begin(), order.end(), std::size_t{0});
+  std::ranges::stable_sort(order, {}, [&](std::size_t i) { return columns[i]; });
+  const auto arrange = [&](auto& numbers) {
+    const auto before = numbers;
+    for (std::size_t i = 0; i < numbers.size(); ++i) numbers[i] = before[order[i]];
+  };
+  arrange(vector.columns);
+  for (std::vector<double>& values : vector.values)
+    if (!values.empty()) arrange(values);
+}
+
 }  // namespace
 
-HRESULT SARVectorList::Read(IJSONArray* list, SARVectorList& out) {
+HRESULT SARVectorList::Read(IJSONArray* list, SARVectorList& out, bool stacksBursts) {
   if (!list) return E_INVALIDARG;
   SARVectorList found;
   const auto isFixed = [](TextView name) {
@@ -66,9 +82,7 @@ HRESULT SARVectorList::Read(IJSONArray* list, SARVectorList& out) {
         !TryGet(object, u"line", vector.line) || !TryGet(object, u"pixel", own))
       return E_FAIL;
     if (!found.m_vectors.empty() && IsEqual(own, columns)) vector.columns = found.m_vectors.back().columns;
-    else if (!ReadNumbers(own, vector.columns, ParseColumn) ||
-             std::ranges::adjacent_find(vector.columns, std::greater_equal()) != vector.columns.end())
-      return E_FAIL;
+    else if (!ReadNumbers(own, vector.columns, ParseColumn)) return E_FAIL;
     columns = std::move(own);
     std::int32_t count = 0;
     object->get_Count(&count);
@@ -88,7 +102,11 @@ HRESULT SARVectorList::Read(IJSONArray* list, SARVectorList& out) {
     found.m_vectors.push_back(std::move(vector));
   }
   if (found.m_vectors.empty()) return E_FAIL;
-  for (Vector& vector : found.m_vectors) vector.values.resize(found.m_names.size());
+  if (!stacksBursts) std::ranges::stable_sort(found.m_vectors, {}, &Vector::time);
+  for (Vector& vector : found.m_vectors) {
+    SortByColumn(vector);
+    vector.values.resize(found.m_names.size());
+  }
 
   std::size_t begin = 0;
   for (std::size_t i = 1; i <= found.m_vectors.size(); ++i) {

@@ -21,8 +21,9 @@ class SARVectorList {
     std::vector<std::vector<double>> values;  // by the list's names; empty when the vector lacks them
   };
 
-  // E_INVALIDARG for null, E_FAIL for a list that is empty or has a malformed vector.
-  static HRESULT Read(IJSONArray* list, SARVectorList& out);
+  // E_INVALIDARG for null, E_FAIL for a list that is empty or has a malformed vector. In an image that stacks bursts
+  // the times of the list fall back where the next burst begins; in any other the vectors may come in any order.
+  static HRESULT Read(IJSONArray* list, SARVectorList& out, bool stacksBursts = true);
 
   const std::vector<String>& Names() const { return m_names; }
   std::int32_t Find(TextView name) const;  // -1 unless all vectors have such values

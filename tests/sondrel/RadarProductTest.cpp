@@ -280,12 +280,23 @@ TEST_F(RadarProduct, RefusesMalformedTables) {
   EXPECT_EQ(SARVectorList::Read(nullptr, table), E_INVALIDARG);
   for (const char16_t* text :
        {u"[]", uR"([{"azimuthTime": "today", "line": 0, "pixel": "0 1", "gamma": "1 2"}])",
-        uR"([{"azimuthTime": "2020-01-01T00:00:00", "line": 0, "pixel": "0 1", "gamma": "1"}])",
-        uR"([{"azimuthTime": "2020-01-01T00:00:00", "line": 0, "pixel": "1 0", "gamma": "1 2"}])"}) {
+        uR"([{"azimuthTime": "2020-01-01T00:00:00", "line": 0, "pixel": "0 1", "gamma": "1"}])"}) {
     const ComPtr<IJSONArrayEx> list = MakeJSONArray();
     ASSERT_EQ(list->Parse(text), S_OK);
     EXPECT_EQ(SARVectorList::Read(list, table), E_FAIL) << ToUtf8(text);
   }
+}
+
+TEST(RadarTables, MayComeInAnyOrder) {
+  const ComPtr<IJSONArrayEx> list = MakeJSONArray();
+  ASSERT_EQ(list->Parse(uR"([{"azimuthTime": "2020-01-01T00:00:09", "line": 9, "pixel": "4 0", "gamma": "1 2"},
+                             {"azimuthTime": "2020-01-01T00:00:00", "line": 0, "pixel": "4 0", "gamma": "5 6"}])"),
+            S_OK);
+  SARVectorList table;
+  ASSERT_EQ(SARVectorList::Read(list, table, false), S_OK);
+  EXPECT_EQ(table.Vectors()[0].line, 0);
+  EXPECT_EQ(table.Vectors()[1].columns, (std::vector<std::int32_t>{0, 4}));
+  EXPECT_EQ(table.Vectors()[1].values[0], (std::vector<double>{2, 1}));
 }
 
 TEST(RadarTexts, AreTimesInOneForm) {

@@ -1,6 +1,7 @@
 // The height of the ground under a sensor, and where its lines of sight meet the ground.
 #include "platform/host/rasters/SensorTransform.h"
 
+#include <algorithm>
 #include <map>
 
 #include "platform/host/documents/Persist.h"
@@ -110,11 +111,12 @@ void Terrain::Persist(Archive& archive) {
 HRESULT FindPixels(const SensorModel& model, const Terrain& terrain, std::span<WKSPoint> points,
                    std::span<double> heights) {
   std::vector<double> used(points.size());
-  RETURN_IF_FAILED(terrain.Heights(points, used));
-  for (std::size_t i = 0; i < points.size(); ++i) {
-    if (std::isnan(heights[i])) heights[i] = used[i];
-    used[i] = heights[i];
+  if (std::ranges::any_of(heights, [](double z) { return std::isnan(z); })) {
+    RETURN_IF_FAILED(terrain.Heights(points, used));
+    for (std::size_t i = 0; i < points.size(); ++i)
+      if (std::isnan(heights[i])) heights[i] = used[i];
   }
+  std::ranges::copy(heights, used.begin());
   RETURN_IF_FAILED(terrain.ToEllipsoid(points, used));
   return model.Look(toviMapToNative, points, used);
 }

@@ -1,0 +1,308 @@
+#include "functions/radar/CoregisteredKeys.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/sondrel/SARTexts.h"
+#include "platform/sondrel/SARVectorList.h"
+#include "platform/sondrel/SensorModelXform.h"
+
+namespace tovi {
+namespace {
+
+constexpr double microsecondsOfDay = 86400e6;
+
+// Behind "SAR_Product_": the members of a list's elements that are times.
+struct TimedList {
+  const char16_t* name;
+  std::initializer_list<const char16_t*> times;
+};
+const TimedList timedLists[] = {
+    {u"OrbitStateVectors", {u"time"}},
+    {u"Bursts", {u"azimuthTime", u"sensingTime"}},
+    {u"DopplerCentroids", {u"azimuthTime", u"fineDceAzimuthStopTime", u"fineDceAzimuthStartTime"}},
+    {u"CoordinateConversion", {u"azimuthTime"}},
+    {u"GeolocationGridPoints", {u"azimuthTime"}},
+    {u"TerrainHeights", {u"azimuthTime"}},
+    {u"AzimuthFmRates", {u"azimuthTime"}},
+};
+
+constexpr const char16_t* tables[] = {u"SAR_Calibration_CalibrationVectors", u"SAR_Noise_NoiseVectors"};
+
+constexpr const char16_t* ofAcquisition[] = {u"AnchorTime",
+                                             u"AntennaAzimuthElementPatternApplied",
+                                             u"AntennaAzimuthPatternApplied",
+                                             u"AntennaElevationPatternApplied",
+                                             u"ApplicationLutId",
+                                             u"AscendingNodeTime",
+                                             u"AttitudeDataFileUsed",
+                                             u"Attitudes",
+                                             u"AttitudeSource",
+                                             u"BistaticDelayCorrectionApplied",
+                                             u"ChirpSource",
+                                             u"CollectStart",
+                                             u"CycleNumber",
+                                             u"FirstLineUtcTime",
+                                             u"IncidenceAngleMidSwath",
+                                             u"InputDimensionsList",
+                                             u"LastLineUtcTime",
+                                             u"MissionDataTakeId",
+                                             u"MissionId",
+                                             u"Mode",
+                                             u"NoiseList",
+                                             u"OrbitDataFileUsed",
+                                             u"OrbitNumberStart",
+                                             u"OrbitNumberStop",
+                                             u"OrbitSource",
+                                             u"OutputPixels",
+                                             u"Pass",
+                                             u"PgSource",
+                                             u"PixelValue",
+                                             u"PlatformHeading",
+                                             u"Polarisation",
+                                             u"Polarisations",
+                                             u"ProductComposition",
+                                             u"ProductQualityIndex",
+                                             u"ProductType",
+                                             u"Projection",
+                                             u"RadarFrequency",
+                                             u"RangePixelSpacing",
+                                             u"RangeSamplingRate",
+                                             u"RangeSpreadingLossCompensationApplied",
+                                             u"RawDataAnalysisUsed",
+                                             u"ReferenceRange",
+                                             u"RelOrbitNumberStart",
+                                             u"RelOrbitNumberStop",
+                                             u"RrfSpectrum",
+                                             u"RxVariationCorrectionApplied",
+                                             u"SlantRangeTime",
+                                             u"SliceNumber",
+                                             u"Slices",
+                                             u"StartTime",
+                                             u"StopTime",
+                                             u"Swath",
+                                             u"SwathMergeList",
+                                             u"SwathProcParamsList",
+                                             u"Swaths",
+                                             u"ThermalNoiseCorrectionPerformed",
+                                             u"TimelinessCategory",
+                                             u"TopsFilterConvention",
+                                             u"Version",
+                                             u"ZeroDopMinusAcqTime"};
+
+// Names that may continue.
+constexpr const char16_t* beginningsOfAcquisition[] = {u"SAR_SourceMetadata",
+                                                       u"SAR_Calibration_StartTime",
+                                                       u"SAR_Calibration_StopTime",
+                                                       u"SAR_Noise_StartTime",
+                                                       u"SAR_Noise_StopTime",
+                                                       u"SAR_Product_AntennaPatternList",
+                                                       u"SAR_Product_DownlinkInformationList",
+                                                       u"SAR_Product_QualityDataList",
+                                                       u"SAR_Product_RawDataAnalysisList",
+                                                       u"SAR_Product_ReplicaInformationList"};
+
+constexpr TextView productKey = u"SAR_Product_";
+
+TextView OwnName(TextView key) { return key.starts_with(productKey) ? key.substr(productKey.size()) : TextView(); }
+
+bool DescribesAcquisition(TextView key) {
+  const auto isName = [&](const char16_t* name) { return EqualNoCase(OwnName(key), name); };
+  const auto isBeginning = [&](const char16_t* beginning) { return key.starts_with(beginning); };
+  return std::ranges::any_of(ofAcquisition, isName) || std::ranges::any_of(beginningsOfAcquisition, isBeginning);
+}
+
+// Empty when neither a key nor the orbit tells.
+String PassDirection(const SARProperties& keys) {
+  for (const char16_t* name : {u"SAR_Product_PassDirection", u"SAR_Product_Pass", u"SAR_Product_OrbitDirection"})
+    if (const std::optional<String> text = keys.Text(name)) return *text;
+  const std::vector<Variant> states = ElementsOf(keys.List(u"SAR_Product_OrbitStateVectors"));
+  if (states.empty()) return {};
+  ComPtr<IJSONObject> position;
+  double z = noCoordinate;
+  if (!TryGet(ObjectOf<IJSONObject>(states[states.size() / 2]).Get(), u"position", position) ||
+      !TryGet(position.Get(), u"z", z) || !std::isfinite(z))
+    return {};
+  return z > 0 ? u"ASCENDING" : u"DESCENDING";
+}
+
+// A time's text, or a number of days, which may be a text too. False for anything else.
+bool MoveTime(Variant& time, double days) {
+  double number = 0;
+  if (time.vt != VT_BSTR) {
+    if (!To(time, number)) return false;
+    time = Variant(number + days);
+    return true;
+  }
+  String moved;
+  if (Failed(RadarUtil::AddDaysToTime(View(time.bstrVal), days, moved))) {
+    if (!SARUtilString::ToDouble(SARUtilString::ToString(View(time.bstrVal)), number)) return false;
+    moved = FromUtf8(SARUtilString::ToString(number + days, false, 12));
+  }
+  time = Variant(moved);
+  return true;
+}
+
+HRESULT MoveList(IJSONArray* list, const TimedList& about, double days, Variant& out) {
+  if (!list) return E_FAIL;
+  const ComPtr<IJSONArrayEx> moved = MakeJSONArray();
+  for (const Variant& element : ElementsOf(list)) {
+    const auto object = ObjectOf<IJSONObject>(element);
+    const ComPtr<IJSONObjectEx> copy = MakeJSONObject();
+    std::int32_t count = 0;
+    if (!object || Failed(object->get_Count(&count))) return E_FAIL;
+    for (std::int32_t i = 0; i < count; ++i) {
+      BString name;
+      Variant value;
+      RETURN_IF_FAILED(object->get_Member(i, &name, &value));
+      const auto isName = [&](const char16_t* time) { return name.Text() == time; };
+      if (std::ranges::any_of(about.times, isName)) {
+        String text;
+        if (!JSONTo(value, text)) return E_FAIL;
+        value = Variant(text);
+        if (!MoveTime(value, days)) value = Variant(u"");
+      }
+      RETURN_IF_FAILED(copy->AddValue(String(name.Text()).c_str(), value));
+    }
+    RETURN_IF_FAILED(moved->AddValue(Variant(copy)));
+  }
+  out = Variant(moved);
+  return S_OK;
+}
+
+template <class T, class Write>
+Variant JoinNumbers(const std::vector<T>& numbers, const Write& write) {
+  std::string text;
+  for (const T number : numbers) text += (text.empty() ? "" : " ") + write(number);
+  return Variant(FromUtf8(text));
+}
+
+// Tables of calibration and noise: the reference's vectors, with the values that the image has there.
+class TableMover {
+ public:
+  HRESULT Initialize(const Input& image, const Input& reference) {
+    for (const auto& [input, side] : {std::pair{&image, &m_image}, {&reference, &m_reference}}) {
+      side->keys = SARProperties(*input->raster);
+      side->transform = RadarUtil::GetSARXform2(input->raster->view.Dataset(), SARSysCnst::SAR_SENSOR_MODEL_RGZERO,
+                                                nullptr, false, SARSysCnst::DOUBLE_NAN);
+      if (!side->transform || Failed(side->times.Initialize(side->keys))) return E_FAIL;
+    }
+    return S_OK;
+  }
+
+  // Null when one of the two has no such table.
+  HRESULT Move(const char16_t* key, double days, Variant& out) const {
+    SARVectorList own, like;
+    out = {};
+    if (Failed(m_image.Read(key, own)) || Failed(m_reference.Read(key, like))) return S_OK;
+    const ComPtr<IJSONArrayEx> moved = MakeJSONArray();
+    for (const SARVectorList::Vector& vector : like.Vectors()) {
+      std::vector<WKSPoint> points;
+      const double row = m_reference.times.RowAt(SecondsOf(vector.time));
+      for (const std::int32_t column : vector.columns) points.push_back({static_cast<double>(column), -row});
+      const auto count = static_cast<std::int32_t>(points.size());
+      RETURN_IF_FAILED(m_reference.transform->TransformPoints(toviNativeToMap, count, points.data()));
+      RETURN_IF_FAILED(m_image.transform->TransformPoints(toviMapToNative, count, points.data()));
+      std::vector<std::vector<double>> values;
+      if (!ValuesAt(own, points, values)) continue;
+
+      const ComPtr<IJSONObjectEx> object = MakeJSONObject();
+      const auto shift = static_cast<std::int64_t>(std::round(days * microsecondsOfDay));
+      object->AddValue(u"azimuthTime", Variant(TimeToText(vector.time + shift)));
+      object->AddValue(u"line", Variant(FromUtf8(SARUtilString::ToString(vector.line))));
+      object->AddValue(u"pixel",
+                       JoinNumbers(vector.columns, [](std::int32_t c) { return SARUtilString::ToString(c); }));
+      for (std::size_t name = 0; name < values.size(); ++name)
+        if (!values[name].empty())
+          object->AddValue(own.Names()[name].c_str(),
+                           JoinNumbers(values[name], [](double v) { return SARUtilString::ToString(v, false, 6); }));
+      RETURN_IF_FAILED(moved->AddValue(Variant(object)));
+    }
+    out = Variant(moved);
+    return S_OK;
+  }
+
+ private:
+  struct Side {
+    SARProperties keys;
+    SARLineTimes times;
+    ComPtr<IGeodataXform> transform;
+
+    HRESULT Read(const char16_t* key, SARVectorList& out) const {
+      return SARVectorList::Read(keys.List(key), out, times.Bursts().burstCount > 0);
+    }
+  };
+
+  // By the names that the table's first vector has. False when one of them has no value at one of the points.
+  bool ValuesAt(const SARVectorList& table, std::span<const WKSPoint> points,
+                std::vector<std::vector<double>>& out) const {
+    out.assign(table.Names().size(), {});
+    for (const WKSPoint& point : points) {
+      if (!std::isfinite(point.x + point.y)) return false;
+      const SARLineTimes::Moment moment = m_image.times.At(-point.y);
+      const auto [before, after, way] = table.Locate(moment);
+      for (std::size_t name = 0; name < out.size(); ++name) {
+        if (table.Vectors().front().values[name].empty()) continue;
+        if (before->values[name].empty() || after->values[name].empty()) return false;
+        table.Row(static_cast<std::int32_t>(name), moment, point.x, 1, {&out[name].emplace_back(), 1});
+      }
+    }
+    return true;
+  }
+
+  Side m_image, m_reference;
+};
+
+}  // namespace
+
+HRESULT DefineCoregisteredKeys(Binding& binding, const Input& image, const Input& reference) {
+  const SARProperties own(*image.raster), like(*reference.raster);
+  const String direction = PassDirection(own), otherDirection = PassDirection(like);
+  if (direction.empty() || otherDirection.empty())
+    return binding.Refuse(direction.empty() ? image.argument : reference.argument, E_FAIL,
+                          u"The product does not tell in which direction the satellite flew.");
+  if (!EqualNoCase(direction, otherDirection))
+    return binding.Refuse(image.argument, E_INVALIDARG, u"The satellites flew in different directions.");
+
+  const auto refuse = [&](const Input& input, TextView key) {
+    return binding.Refuse(input.argument, E_FAIL, FormatString(u"The product lacks its key %s.", key));
+  };
+  constexpr const char16_t *firstLine = u"SAR_Product_FirstLineUtcTime", *lastLine = u"SAR_Product_LastLineUtcTime";
+  std::int64_t start = 0, otherStart = 0;
+  if (!ParseTime(own.Text(firstLine).value_or(String()), start)) return refuse(image, firstLine);
+  if (!ParseTime(like.Text(firstLine).value_or(String()), otherStart)) return refuse(reference, firstLine);
+  const double days = static_cast<double>(start - otherStart) / microsecondsOfDay;
+
+  std::vector<String> defined;
+  for (const char16_t* key :
+       {u"SAR_Product_Cols", u"SAR_Product_Rows", u"SAR_Product_AzimuthTimeInterval", lastLine,
+        u"SAR_Product_AzimuthPixelSpacing", u"SAR_Product_RangePixelSpacing", u"SAR_Product_SlantRangeTime"}) {
+    Variant value = like.Value(key);
+    if (IsEmpty(value) || (key == lastLine && !MoveTime(value, days))) return refuse(reference, key);
+    binding.DefineKeyProperty(key, value);
+    defined.emplace_back(key);
+  }
+
+  TableMover mover;
+  if (const HRESULT result = mover.Initialize(image, reference); Failed(result))
+    return binding.Refuse(image.argument, result, u"The products do not tell from where both images were taken.");
+  ComPtr<IStringArray> names;
+  if (own.Adapter()) own.Adapter()->GetNames(&names);
+  for (const String& key : TextsOf(Variant(names))) {
+    if (std::ranges::find(defined, key) != defined.end()) continue;
+    const auto isList = [&](const TimedList& list) { return EqualNoCase(OwnName(key), list.name); };
+    const auto* const list = std::ranges::find_if(timedLists, isList);
+    const auto isTable = [&](const char16_t* table) { return key.starts_with(table); };
+    Variant value;
+    HRESULT result = S_OK;
+    if (list != std::end(timedLists)) result = MoveList(like.List(key.c_str()), *list, days, value);
+    else if (std::ranges::any_of(tables, isTable)) result = mover.Move(key.c_str(), days, value);
+    else value = (DescribesAcquisition(key) ? own : like).Value(key.c_str());
+    if (Failed(result)) return refuse(reference, key);
+    if (IsEmpty(value)) binding.Withhold(key.c_str());
+    else binding.DefineKeyProperty(key, value);
+  }
+  return S_OK;
+}
+
+}  // namespace tovi

@@ -1,0 +1,329 @@
+// Finds where in a secondary radar image lies what each pixel of a reference image shows. Both images know their
+// orbits: the reference's tells the ground under a pixel, and the secondary's where that ground was seen.
+#include <cmath>
+
+#include "functions/radar/CoregistrationMappingFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/parallel/Threads.h"
+#include "platform/runtime/Path.h"
+#include "platform/sondrel/S1Bursts.h"
+#include "platform/sondrel/SARTexts.h"
+#include "platform/sondrel/SensorModelXform.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<ICoregistrationMappingFunctionArguments>;
+
+constexpr std::int32_t bandCount = 5;  // offsets to the right and upwards, then the ground: x, y and height
+
+// What the two products must have in common.
+struct ProductKind {
+  bool isSicd = false;
+  std::optional<bool> startsFar;  // none when the product does not tell
+
+  HRESULT Read(const Input& image) {
+    const SARProperties keys(*image.raster);
+    String type;
+    RETURN_IF_FAILED(RadarUtil::GetProductType(keys, type));
+    isSicd = EqualNoCase(type, u"SICD");
+    if (const auto order = keys.Text(u"SAR_Product_PixelTimeOrdering")) startsFar = EqualNoCase(*order, u"Decreasing");
+    return S_OK;
+  }
+};
+
+class CoregistrationMappingFunction final : public RadarFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+ private:
+  HRESULT CheckProducts(const Binding& binding);
+  HRESULT MakeTransforms(const Binding& binding);
+  HRESULT LevelGround(const Binding& binding);
+  HRESULT PairBursts(const Binding& binding);
+  HRESULT RecordMapping(Binding& binding, bool correctsGeoid) const;
+
+  struct Pixel {
+    std::int32_t column, row, burst;  // of the block; of the secondary image
+  };
+  struct Points {
+    std::vector<Pixel> pixels;
+    std::vector<WKSPointZ> ground, secondary;
+  };
+  void Collect(RadarUtil::ImagePlace place, std::int32_t row, std::int32_t first, std::int32_t end, Points& out) const;
+  bool MoveToBurst(std::int32_t burst, WKSPointZ& point) const;
+  template <class T>
+  void Store(RadarUtil::ImagePlace place, const Points& points, PixelBlock& out) const;
+
+  // The image that the output lies on is the reference.
+  Input m_secondary;
+  ComPtr<Raster> m_elevation;
+  ComPtr<IGeodataXform> m_ofReference, m_ofSecondary;
+  WKSPoint m_corner{};
+  bool m_isSicd = false;
+  RadarUtil::S1Bursts m_bursts, m_secondaryBursts;  // both without bursts, or neither
+  bool m_countsContinuousLines = false;             // the secondary transform does
+  std::int32_t m_burstOffset = 0;                   // burst b of the reference shows what burst b + offset does
+};
+
+HRESULT CoregistrationMappingFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_secondary));
+  RETURN_IF_FAILED(binding.Open(Args::ReferenceRaster, m_image));
+  OpenRaster(Args::DEM.Value(binding.arguments), m_elevation);  // without one the ground is level
+  RETURN_IF_FAILED(CheckProducts(binding));
+  RETURN_IF_FAILED(MakeTransforms(binding));
+  RETURN_IF_FAILED(PairBursts(binding));
+
+  const rstPixelType type = binding.PixelType() == rstF32 ? rstF32 : rstF64;
+  RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.pixelType = Forced(type), .bands = bandCount, .newValues = true}));
+  m_corner = RadarUtil::CornerOf(*m_image.raster->view.Dataset());
+  const String across = m_isSicd ? u"Azim" : u"Range", down = m_isSicd ? u"Range" : u"Azim";
+  binding.NameBands({across, down, u"Lon", u"Lat", u"Alt"});
+  binding.DefineKeyProperty(c_name_Unit, u"Amplitude");
+  binding.DefineKeyProperty(u"SAR_Product_PixelValue", u"Amplitude");
+  return RecordMapping(binding, Args::CorrectGeoid(binding.arguments));
+}
+
+HRESULT CoregistrationMappingFunction::CheckProducts(const Binding& binding) {
+  ProductKind kinds[2];
+  const Input* const images[] = {&m_image, &m_secondary};
+  for (std::size_t i = 0; i < std::size(images); ++i) {
+    const Input& image = *images[i];
+    BasicRasterDataset* const dataset = image.raster->view.Dataset();
+    if (!dataset || !IsRealTransform(image.raster->view.transform))
+      return binding.Refuse(image.argument, E_INVALIDARG, u"The raster is no radar image as it was taken.");
+    if (const HRESULT result = kinds[i].Read(image); Failed(result))
+      return binding.Refuse(image.argument, result, u"The raster does not say what kind of radar product it is.");
+    if (!RadarUtil::HasPixelsOfProduct(*dataset))
+      return binding.Refuse(image.argument, E_INVALIDARG, u"The raster is only a part of its product's image.");
+  }
+  const auto& [reference, secondary] = kinds;
+  const bool startsFar = reference.startsFar.value_or(false);
+  if (reference.isSicd != secondary.isSicd || secondary.startsFar.value_or(startsFar) != startsFar)
+    return binding.Refuse(Args::Raster, E_NOTIMPL, u"The two images order their pixels in different ways.");
+  if (reference.isSicd && startsFar)
+    return binding.Refuse(Args::ReferenceRaster, E_NOTIMPL, u"The image begins with its farthest pixels.");
+  m_isSicd = reference.isSicd;
+  return S_OK;
+}
+
+HRESULT CoregistrationMappingFunction::MakeTransforms(const Binding& binding) {
+  const bool correctsGeoid = Args::CorrectGeoid(binding.arguments);
+  const auto makeModel = [&](const Input& image) {
+    return RadarUtil::GetSARXform2(image.raster->view.Dataset(), SARSysCnst::SAR_SENSOR_MODEL_RGZERO, m_elevation,
+                                   correctsGeoid, SARSysCnst::DOUBLE_NAN);
+  };
+  const auto refuse = [&](const Input& image) {
+    return binding.Refuse(image.argument, E_FAIL, u"The product does not tell from where the image was taken.");
+  };
+  m_ofReference = makeModel(m_image);
+  if (!m_ofReference) return refuse(m_image);
+
+  const String name = Args::ReverseXformName(binding.arguments);
+  if (EqualNoCase(name, reverseXforms[0])) {
+    m_ofSecondary = makeModel(m_secondary);
+  } else if (EqualNoCase(name, reverseXforms[1])) {
+    m_countsContinuousLines = true;
+    const auto model = Create<IRangeDopplerXform>(CLSID_RangeDopplerXform);
+    const auto settings = model.Query<IElevationSettings>();
+    if (model->InitializeFromProperties(m_secondary.raster->view.Dataset()) == S_OK) {
+      RETURN_IF_FAILED(model->putref_PairedXform(m_ofReference));
+      RETURN_IF_FAILED(settings->put_ElevationRaster(m_elevation));
+      RETURN_IF_FAILED(settings->put_CorrectGeoid(ToVariantBool(correctsGeoid)));
+      m_ofSecondary = model.Query<IGeodataXform>();
+    }
+  } else {
+    return binding.Refuse(Args::ReverseXformName, E_NOTIMPL);
+  }
+  if (!m_ofSecondary) return refuse(m_secondary);
+
+  // The ground passes from one to the other.
+  const ComPtr<ISpatialReference> reference = MapReferenceOf(m_image.raster->view.transform);
+  RETURN_IF_FAILED(m_ofReference->put_SpatialReference(reference));
+  RETURN_IF_FAILED(m_ofSecondary->put_SpatialReference(reference));
+  return m_elevation ? S_OK : LevelGround(binding);
+}
+
+// Both take the height that the reference has in its middle.
+HRESULT CoregistrationMappingFunction::LevelGround(const Binding& binding) {
+  const Grid& image = m_image.raster->view.Dataset()->About().native;
+  WKSPointZ middle{static_cast<double>(image.columns / 2), -static_cast<double>(image.rows / 2), 0};
+  RETURN_IF_FAILED(m_ofReference.Query<IPointTransform3D>()->TransformPoints3D(toviNativeToMap, 1, &middle));
+  if (!std::isfinite(middle.x + middle.y + middle.z))
+    return binding.Refuse(Args::ReferenceRaster, E_INVALIDARG, u"The middle of the image is not on the ground.");
+  for (const ComPtr<IGeodataXform>& transform : {m_ofReference, m_ofSecondary})
+    RETURN_IF_FAILED(ElevationSettingsOf(transform)->put_ConstantZ(middle.z));
+  return S_OK;
+}
+
+// The middle of each secondary burst is looked up in the reference.
+HRESULT CoregistrationMappingFunction::PairBursts(const Binding& binding) {
+  SARLineTimes ofReference, ofSecondary;
+  if (Failed(ofReference.Initialize(*m_image.raster))) return binding.Refuse(Args::ReferenceRaster, E_FAIL);
+  if (Failed(ofSecondary.Initialize(*m_secondary.raster))) return binding.Refuse(Args::Raster, E_FAIL);
+  m_bursts = ofReference.Bursts();
+  m_secondaryBursts = ofSecondary.Bursts();
+  if ((m_bursts.burstCount == 0) != (m_secondaryBursts.burstCount == 0))
+    return binding.Refuse(Args::Raster, E_INVALIDARG, u"Only one of the two images consists of bursts.");
+  if (m_isSicd) m_bursts = m_secondaryBursts = {};  // its bursts are not stacked
+  if (m_bursts.burstCount == 0) return S_OK;
+
+  const std::int32_t columns = m_secondary.raster->view.Dataset()->About().native.columns;
+  std::vector<WKSPoint> middles;
+  const auto middleOf = [&](std::size_t burst) {
+    return (static_cast<double>(burst) + 0.5) * m_secondaryBursts.linesPerBurst;
+  };
+  for (std::int32_t burst = 0; burst < m_secondaryBursts.burstCount; ++burst)
+    middles.push_back({static_cast<double>(columns / 2), -middleOf(static_cast<std::size_t>(burst))});
+  if (m_countsContinuousLines) RETURN_IF_FAILED(m_secondaryBursts.Transform(middles));
+  RETURN_IF_FAILED(m_ofSecondary->TransformPoints(toviNativeToMap, m_secondaryBursts.burstCount, middles.data()));
+  RETURN_IF_FAILED(m_ofReference->TransformPoints(toviMapToNative, m_secondaryBursts.burstCount, middles.data()));
+  double sum = 0, count = 0;
+  for (std::size_t burst = 0; burst < middles.size(); ++burst) {
+    if (middles[burst].IsEmpty()) continue;
+    sum += (middleOf(burst) + middles[burst].y) / m_bursts.linesPerBurst;
+    ++count;
+  }
+  m_burstOffset = count > 0 ? static_cast<std::int32_t>(std::round(sum / count)) : m_secondaryBursts.burstCount;
+  return S_OK;
+}
+
+HRESULT CoregistrationMappingFunction::RecordMapping(Binding& binding, bool correctsGeoid) const {
+  const ComPtr<IPropertySet> settings = MakePropertySet();
+  for (const auto& [name, image] : {std::pair{u"ReferenceRaster", &m_image}, {u"SecondaryRaster", &m_secondary}}) {
+    String product;
+    if (const HRESULT result = RadarUtil::GetProductID(*image->raster, product); Failed(result))
+      return binding.Refuse(image->argument, result);
+    settings->SetProperty(name, Variant(product));
+  }
+  settings->SetProperty(u"geoid", Variant(ToVariantBool(correctsGeoid)));
+  if (m_elevation) {
+    BString path;
+    if (BasicRasterDataset* const dataset = m_elevation->view.Dataset()) dataset->get_CompleteName(&path);
+    settings->SetProperty(u"DEM", Variant(String(FileOf(path.Text()))));
+  } else {
+    double height = 0;
+    ElevationSettingsOf(m_ofReference)->get_ConstantZ(&height);
+    settings->SetProperty(c_xml_element_ConstantZ, Variant(height));
+  }
+  binding.DefineProcessingHistory(m_image, u"CoregistrationMapping", settings);
+  return S_OK;
+}
+
+// The pixels of a part of a row that the reference shows, as points of its image.
+void CoregistrationMappingFunction::Collect(RadarUtil::ImagePlace place, std::int32_t row, std::int32_t first,
+                                            std::int32_t end, Points& out) const {
+  const Grid& image = m_image.raster->view.grid;
+  const std::int64_t line = place.row + row;
+  if (line < 0 || line >= image.rows) return;
+  std::int64_t left = 0, right = image.columns - 1;
+  std::int32_t paired = -1;
+  if (m_bursts.burstCount > 0) {
+    const std::int64_t burst = line / m_bursts.linesPerBurst;
+    const auto b = static_cast<std::size_t>(burst), l = static_cast<std::size_t>(line % m_bursts.linesPerBurst);
+    paired = static_cast<std::int32_t>(burst) + m_burstOffset;
+    if (paired < 0 || paired >= m_secondaryBursts.burstCount || m_bursts.firstValidSamples[b][l] < 0) return;
+    left = std::max<std::int64_t>(left, m_bursts.firstValidSamples[b][l]);
+    right = std::min<std::int64_t>(right, m_bursts.lastValidSamples[b][l]);
+  }
+  for (std::int32_t column = first; column < end; ++column) {
+    const std::int64_t ofImage = place.column + column;
+    if (ofImage < left || ofImage > right) continue;
+    out.pixels.push_back({column, row, paired});
+    out.ground.push_back({static_cast<double>(ofImage), -static_cast<double>(line), 0});
+  }
+}
+
+// Two bursts may see the same ground. The point moves to where this one does; false when it does not.
+bool CoregistrationMappingFunction::MoveToBurst(std::int32_t burst, WKSPointZ& point) const {
+  const RadarUtil::S1Bursts& bursts = m_secondaryBursts;
+  const double lines = bursts.linesPerBurst, row = -point.y;
+  const auto startOf = [&](double which) { return bursts.burstStartTimes[static_cast<std::size_t>(which)]; };
+  double line = row, start = bursts.firstLineTime;
+  if (!m_countsContinuousLines) {
+    const double seen = std::trunc(row / lines);
+    if (!(seen >= 0 && seen < bursts.burstCount)) return false;
+    line = row - seen * lines;
+    start = startOf(seen);
+  }
+  line += (start - startOf(burst)) / bursts.azimuthTimeInterval;
+  point.y = -(burst * lines + line);
+  const double nearest = std::round(line);
+  if (!(nearest >= 0 && nearest < lines)) return false;
+  const auto b = static_cast<std::size_t>(burst), l = static_cast<std::size_t>(nearest);
+  return bursts.firstValidSamples[b][l] >= 0 && point.x >= bursts.firstValidSamples[b][l] &&
+         point.x <= bursts.lastValidSamples[b][l];
+}
+
+template <class T>
+void CoregistrationMappingFunction::Store(RadarUtil::ImagePlace place, const Points& points, PixelBlock& out) const {
+  constexpr double margin = 3;  // pixels, which an interpolation needs around it
+  const Grid& image = m_secondary.raster->view.Dataset()->About().native;
+  for (std::size_t i = 0; i < points.pixels.size(); ++i) {
+    const Pixel& pixel = points.pixels[i];
+    const WKSPointZ& ground = points.ground[i];
+    WKSPointZ found = points.secondary[i];
+    if (found.IsEmpty() || (pixel.burst >= 0 && !MoveToBurst(pixel.burst, found))) continue;
+    const double row = -found.y;
+    const bool isInside =
+        found.x >= margin && found.x < image.columns - margin && row >= margin && row < image.rows - margin;
+    if (!isInside || !std::isfinite(ground.x + ground.y + ground.z)) continue;
+    const double values[bandCount] = {found.x - static_cast<double>(place.column + pixel.column),
+                                      static_cast<double>(place.row + pixel.row) - row, ground.x, ground.y, ground.z};
+    const std::int64_t index = std::int64_t{pixel.row} * out.Width() + pixel.column;
+    for (std::int32_t band = 0; band < bandCount; ++band) {
+      out.Pixels<T>(band)[index] = static_cast<T>(values[band]);
+      out.Mask(band).SetValid(index);
+    }
+  }
+}
+
+HRESULT CoregistrationMappingFunction::Read(const Request& request, PixelBlock& out) const {
+  constexpr std::int32_t rowsTogether = 8, columnsTogether = 1024;  // for which heights are looked up at once
+  if (out.Bands() != bandCount) return E_INVALIDARG;
+  if (out.Type() != rstF32 && out.Type() != rstF64) return E_FAIL;
+  for (std::int32_t band = 0; band < bandCount; ++band) out.Mask(band).SetAllInvalid();
+  const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(request, m_corner);
+  const auto toGround = m_ofReference.Query<IPointTransform3D>(),
+             toSecondary = m_ofSecondary.Query<IPointTransform3D>();
+
+  const auto fill = [&](std::int32_t column, std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
+    Points points;
+    for (std::int32_t row = firstRow; row < endRow; ++row)
+      Collect(place, row, column, std::min(column + columnsTogether, out.Width()), points);
+    if (points.pixels.empty()) return S_OK;
+    const auto count = static_cast<std::int32_t>(points.pixels.size());
+    RETURN_IF_FAILED(toGround->TransformPoints3D(toviNativeToMap, count, points.ground.data()));
+    points.secondary = points.ground;
+    RETURN_IF_FAILED(toSecondary->TransformPoints3D(toviMapToNative, count, points.secondary.data()));
+    if (out.Type() == rstF32) Store<float>(place, points, out);
+    else Store<double>(place, points, out);
+    return S_OK;
+  };
+  return ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) -> HRESULT {
+    for (std::int32_t row = first; row < end; row += rowsTogether)
+      for (std::int32_t column = 0; column < out.Width(); column += columnsTogether)
+        RETURN_IF_FAILED(fill(column, row, std::min(row + rowsTogether, end)));
+    return S_OK;
+  });
+}
+
+constexpr FunctionClass about{
+    .clsid = "06824E0C-E623-4CFA-BA5A-B737A61AFBCF"_guid,
+    .name = u"CoregistrationMappingFunction",
+    .title = u"Coregistration Mapping Function",
+    .description = u"Compute the Mapping to Coregister a raster to a reference raster.",
+    .make = MakeFunction<CoregistrationMappingFunction>,
+    .arguments = ICoregistrationMappingFunctionArguments::iid,
+    .documentVersion = 11,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "0420C6FD-4BD0-430A-8BD9-A7C961C14C9E"_guid,
+                                                              .documentVersion = 11}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,78 @@
+// Values between the pixels of a radar image, by cubic convolution over 6 × 6 of them. What is missing is NaN. A cubic
+// that overshoots its two nearest values gives way to a shorter one, and that to a straight line.
+//
+// Keys, "Cubic Convolution Interpolation for Digital Image Processing", 1981.
+#pragma once
+
+#include <cmath>
+#include <cstddef>
+#include <limits>
+
+namespace tovi {
+
+// How much each of six values in a row counts for a place that lies `way` after the third, towards the fourth.
+struct CubicWeights {
+  explicit CubicWeights(double t) : way(t) {
+    const auto cubic = [](double a, double b, double c, double d, double x) { return ((a * x + b) * x + c) * x + d; };
+    const auto inner = [&](double s) { return cubic(4.0 / 3, -7.0 / 3, 0, 1, s); };
+    const auto middle = [&](double s) { return cubic(-7.0 / 12, 3, -59.0 / 12, 2.5, s); };
+    const auto outer = [&](double s) { return cubic(1.0 / 12, -2.0 / 3, 1.75, -1.5, s); };
+    const auto innerOfFour = [&](double s) { return cubic(1.5, -2.5, 0, 1, s); };
+    const auto outerOfFour = [&](double s) { return cubic(-0.5, 2.5, -4, 2, s); };
+    six[0] = outer(t + 2);
+    six[1] = middle(t + 1);
+    six[2] = inner(t);
+    six[3] = inner(1 - t);
+    six[4] = middle(2 - t);
+    six[5] = outer(3 - t);
+    four[0] = outerOfFour(t + 1);
+    four[1] = innerOfFour(t);
+    four[2] = innerOfFour(1 - t);
+    four[3] = outerOfFour(2 - t);
+  }
+
+  double way, six[6], four[4];
+};
+
+namespace detail {
+
+inline bool IsBetween(double value, double a, double b) { return (value - a) * (value - b) < 0; }
+
+// One of the two when the other is missing.
+inline double Mix(double a, double b, double way) {
+  if (std::isnan(a)) return b;
+  return std::isnan(b) ? a : a * (1 - way) + b * way;
+}
+
+}  // namespace detail
+
+// Of the four in the middle. One that is missing at an end is extrapolated.
+inline double CubicConvolution4(const CubicWeights& weights, const double* s) {
+  double first = s[0], last = s[3];
+  if (std::isnan(first)) first = 3 * s[1] - 3 * s[2] + last;
+  else if (std::isnan(last)) last = 3 * s[2] - 3 * s[1] + first;
+  const double* const w = weights.four;
+  const double result = w[0] * first + w[1] * s[1] + w[2] * s[2] + w[3] * last;
+  if (std::isnan(result)) return std::numeric_limits<double>::quiet_NaN();
+  return detail::IsBetween(result, s[1], s[2]) ? result : s[2] * weights.way + (1 - weights.way) * s[1];
+}
+
+inline double CubicConvolution6(const CubicWeights& weights, const double* s) {
+  const double* const w = weights.six;
+  const double result = w[0] * s[0] + w[1] * s[1] + w[2] * s[2] + w[3] * s[3] + w[4] * s[4] + w[5] * s[5];
+  return detail::IsBetween(result, s[2], s[3]) ? result : CubicConvolution4(weights, s + 1);
+}
+
+// `pixel` is the one above and to the left of the place; two rows and columns before it and three after it exist. NaN
+// when none of the four around the place has a value.
+inline double InterpolateSample(const double* pixel, std::ptrdiff_t stride, const CubicWeights& across,
+                                const CubicWeights& down) {
+  double rows[6];
+  for (int i = 0; i < 6; ++i) rows[i] = CubicConvolution6(across, pixel + (i - 2) * stride - 2);
+  const double result = CubicConvolution6(down, rows);
+  if (!std::isnan(result)) return result;
+  const double* const below = pixel + stride;
+  return detail::Mix(detail::Mix(pixel[0], below[0], down.way), detail::Mix(pixel[1], below[1], down.way), across.way);
+}
+
+}  // namespace tovi
