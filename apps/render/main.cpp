@@ -4,7 +4,6 @@
 
 #include <atomic>
 #include <cstdio>
-#include <filesystem>
 
 #include "apps/render/CommandLine.h"
 #include "apps/render/Listing.h"
@@ -14,6 +13,8 @@
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/FileNames.h"
+#include "platform/runtime/Files.h"
+#include "platform/runtime/Path.h"
 
 namespace tovi::render {
 namespace {
@@ -45,8 +46,7 @@ void Run(const Settings& settings) {
     std::fputs(usage, stdout);
     return;
   }
-  const auto library = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "libquarnel.so";
-  if (Failed(LoadClassLibrary(library))) Complain(LibraryError());
+  if (Failed(LoadClassLibrary(ToFileName(JoinPath(InstallFolder(), u"libquarnel.so"))))) Complain(LibraryError());
   for (const std::string& folder : settings.trustedFolders)
     if (Failed(TrustPythonFolder(FromFileName(folder)))) Complain("--trust: " + folder + " is no folder.");
   if (settings.task == Settings::Task::Render) {
