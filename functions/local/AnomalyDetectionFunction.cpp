@@ -60,8 +60,7 @@ class Scorer {
   }
 
  private:
-  // Takes the pixels around (column, row) as far as they belong to the block, less their mean; missing ones count as
-  // the mean. Returns how many they are.
+  // Takes the pixels around (column, row), less their mean; missing ones count as the mean. Returns how many they are.
   int TakeNeighbourhood(std::int32_t column, std::int32_t row) {
     const std::int32_t size = m_settings.kernelSize, half = size / 2;
     const std::int32_t left = std::max(column - half, 0), right = std::min(column - half + size, m_width);
@@ -130,18 +129,24 @@ class AnomalyDetectionFunction final : public RasterFunction {
         m_input, {.pixelType = rstF64, .bands = 1, .newValues = true, .readOptions = ReadGrid | ReadResampling});
   }
 
-  // Neighbourhoods end at the block's edges.
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (!IsReal(out.Type())) return E_NOTIMPL;
-    ComPtr<PixelBlock> in;
-    RETURN_IF_FAILED(m_input.Read(request, out, m_input.BandCount(), m_input.PixelType(), in));
-    const Matrix samples = SamplesOf(*in);
+    const std::int32_t half = m_settings.kernelSize / 2;
+    // Nothing lies beyond the raster, however large the neighbourhood.
+    const Border border{std::min(half, request.grid.columns), std::min(half, request.grid.rows)};
+    ComPtr<PixelBlock> around;
+    RETURN_IF_FAILED(m_input.Read(request, out, m_input.BandCount(), m_input.PixelType(), around, border));
+    const Matrix samples = SamplesOf(*around);
+    const auto in = PixelBlock::Create(out.Width(), out.Height(), around->Bands(), around->Type());
+    CopyWindow(*around, border.x, border.y, *in, 0, 0, out.Width(), out.Height());
     return MapRunsAcross<float>(*in, request, out, 1, Store::TruncateWrap, [&](const Run<float>& run) {
-      Scorer scorer(m_settings, samples, out.Width(), out.Height());
+      Scorer scorer(m_settings, samples, around->Width(), around->Height());
       BitMask mask = run.mask;
       for (std::int64_t i = 0; i < run.count; ++i) {
         const At at = run.PlaceOf(i);
-        run.Out()[i] = mask.IsValid(run.first + i) ? std::clamp(scorer.Score(at.column, at.row), 0.0f, 1.0f) : nan;
+        run.Out()[i] = mask.IsValid(run.first + i)
+                           ? std::clamp(scorer.Score(at.column + border.x, at.row + border.y), 0.0f, 1.0f)
+                           : nan;
         if (!(run.Out()[i] >= m_threshold)) mask.SetInvalid(run.first + i);
       }
     });

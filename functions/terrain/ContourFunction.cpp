@@ -5,6 +5,7 @@
 #include "functions/terrain/ContourTracing.h"
 #include "functions/terrain/Elevation.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/function/InputSummary.h"
 #include "platform/pelmora/kernels/GaussianFilter.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -19,12 +20,16 @@ class ContourFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
+  HRESULT Smooth(const Request& request, PixelBlock& surface, std::int32_t border) const;
+  HRESULT FindRange(PixelRange& out) const;
+
   Input m_input;
   toviContourType m_type = toviContourLines;
   std::int32_t m_count = 0;
   ContourLevels m_levels;
   double m_zFactor = 1;
   std::vector<double> m_weights;  // of the smoothing
+  Lazy<PixelRange> m_range;       // of the smoothed surface
 };
 
 HRESULT ContourFunction::Bind(Binding& binding) {
@@ -54,18 +59,38 @@ HRESULT ContourFunction::Bind(Binding& binding) {
       {.pixelType = Forced(type), .newValues = true, .computesOnAnyGrid = true, .readOptions = ReadGrid | ReadSlices});
 }
 
-// Of the surface under the block, without the pixels around it; low > high when none is valid.
+// low > high when no pixel is valid.
 PixelRange RangeOf(const PixelBlock& surface) {
   PixelRange range{std::numeric_limits<double>::infinity(), -std::numeric_limits<double>::infinity()};
   const BitMask mask = surface.Mask(0);
-  for (std::int32_t row = 1; row < surface.Height() - 1; ++row)
-    for (std::int64_t i = std::int64_t{row} * surface.Width() + 1, end = i + surface.Width() - 2; i < end; ++i) {
-      if (!mask.IsValid(i)) continue;
-      const double height = surface.Pixels<double>(0)[i];
-      if (height < range.low) range.low = height;
-      if (height > range.high) range.high = height;
-    }
+  for (std::int64_t i = 0; i < surface.Count(); ++i) {
+    if (!mask.IsValid(i)) continue;
+    const double height = surface.Pixels<double>(0)[i];
+    if (height < range.low) range.low = height;
+    if (height > range.high) range.high = height;
+  }
   return range;
+}
+
+// Makes the surface of a block that the request asks for, and of a border that the surface has around it.
+HRESULT ContourFunction::Smooth(const Request& request, PixelBlock& surface, std::int32_t border) const {
+  const auto reach = static_cast<std::int32_t>(m_weights.size() / 2);
+  ComPtr<PixelBlock> in;
+  RETURN_IF_FAILED(m_input.Read(request.Grown(border, border), surface, 1, m_input.PixelType(), in, reach));
+  SmoothBand({*in, 0}, m_weights, m_weights, m_zFactor, surface, 0, Store::RoundClamp);
+  return S_OK;
+}
+
+// Of the whole raster, a large one in coarser cells: levels that followed from each block would not meet at its edges.
+HRESULT ContourFunction::FindRange(PixelRange& out) const {
+  const ComPtr<Raster> whole = m_input.raster->Copy();
+  Grid& grid = whole->view.grid;
+  grid.columns = std::min(grid.columns, InputSummary::sampleSide);
+  grid.rows = std::min(grid.rows, InputSummary::sampleSide);
+  const auto surface = PixelBlock::Create(grid.columns, grid.rows, 1, rstF64);
+  RETURN_IF_FAILED(Smooth({0, 0, whole, grid}, *surface, 0));
+  out = RangeOf(*surface);
+  return S_OK;
 }
 
 HRESULT ContourFunction::Read(const Request& request, PixelBlock& out) const {
@@ -73,32 +98,25 @@ HRESULT ContourFunction::Read(const Request& request, PixelBlock& out) const {
     out.Clear();
     return S_FALSE;
   }
-  const auto smooth = [&](PixelBlock& surface, std::int32_t border) -> HRESULT {
-    ComPtr<PixelBlock> in;
-    border += static_cast<std::int32_t>(m_weights.size() / 2);
-    RETURN_IF_FAILED(m_input.Read(request, out, 1, m_input.PixelType(), in, border));
-    SmoothBand({*in, 0}, m_weights, m_weights, m_zFactor, surface, 0, Store::RoundClamp);
-    return S_OK;
-  };
-  if (m_type == toviContourSmoothSurface) return smooth(out, 0);
+  if (m_type == toviContourSmoothSurface) return Smooth(request, out, 0);
 
   const auto surface = PixelBlock::Create(out.Width() + 2, out.Height() + 2, 1, rstF64);
-  RETURN_IF_FAILED(smooth(*surface, 1));
-  const PixelRange range = RangeOf(*surface);
-  const bool slopes = range.low < range.high;
-  ContourLevels levels = m_levels;
-  if (m_count > 0 && slopes) levels.interval = ContourLevels::ChooseInterval(range, m_count);
-  if (slopes && !levels.CanDivide(range)) return ChainError(E_FAIL, {}, Args::ContourInterval);
-  // A plain shows no levels of its own, but it may lie beside a slope.
-  if (m_type == toviContourLines && (slopes || m_count <= 0)) {
-    DrawContourLines(*surface, levels, out);
-    return S_OK;
+  RETURN_IF_FAILED(Smooth(request, *surface, 1));
+  PixelRange range = RangeOf(*surface);
+  if (m_count > 0 || m_type == toviContourFill) {
+    const PixelRange* whole = nullptr;
+    RETURN_IF_FAILED(m_range.Get(whole, [&](PixelRange& fresh) { return FindRange(fresh); }));
+    range = *whole;
   }
-  if (!slopes) {
+  if (range.low >= range.high) {  // a plain has no contours
     out.Clear();
     return S_FALSE;
   }
-  FillContours(*surface, levels, range, out);
+  ContourLevels levels = m_levels;
+  if (m_count > 0) levels.interval = ContourLevels::ChooseInterval(range, m_count);
+  if (!levels.CanDivide(range)) return ChainError(E_FAIL, {}, Args::ContourInterval);
+  if (m_type == toviContourLines) DrawContourLines(*surface, levels, out);
+  else FillContours(*surface, levels, range.low, out);
   return S_OK;
 }
 

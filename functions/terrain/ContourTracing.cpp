@@ -128,11 +128,9 @@ void DrawContourLines(const PixelBlock& surface, const ContourLevels& levels, Pi
   Write(values, out);
 }
 
-void FillContours(const PixelBlock& surface, const ContourLevels& levels, PixelRange range, PixelBlock& out) {
-  const auto highest = static_cast<std::int32_t>(levels.ZoneOf(range.high));
-  auto lowest = static_cast<std::int32_t>(levels.ZoneOf(range.low));
-  if (levels.Height(lowest) < range.low) ++lowest;
-  if (lowest > highest) return out.Clear();
+void FillContours(const PixelBlock& surface, const ContourLevels& levels, double lowestHeight, PixelBlock& out) {
+  auto lowest = static_cast<std::int32_t>(levels.ZoneOf(lowestHeight));
+  if (levels.Height(lowest) < lowestHeight) ++lowest;
 
   const std::vector<std::int32_t> zones = FindZones(surface, levels);
   std::vector<std::int16_t> values(static_cast<std::size_t>(out.Count()));
@@ -143,16 +141,15 @@ void FillContours(const PixelBlock& surface, const ContourLevels& levels, PixelR
       const std::int32_t* zone = zones.data() + (row + 1) * width + 1;
       std::int16_t* value = values.data() + std::ptrdiff_t{row} * columns;
       for (std::int32_t column = 0; column < columns; ++column, ++zone, ++value) {
-        const auto number = [&](std::int32_t z) { return std::clamp(z, lowest - 1, highest) - lowest; };
-        std::int32_t low = number(*zone), high = low;
+        std::int32_t low = *zone, high = *zone;
         for (const std::ptrdiff_t neighbour : {std::ptrdiff_t{1}, width})
           if (zone[neighbour] != noZone) {
-            low = std::min(low, number(zone[neighbour]));
-            high = std::max(high, number(zone[neighbour]));
+            low = std::min(low, zone[neighbour]);
+            high = std::max(high, zone[neighbour]);
           }
         // On the way to the next zone a pixel still belongs to the lower one.
-        const std::int32_t own = low >= high - 1 ? low : number(*zone);
-        *value = *zone == noZone ? noValue : static_cast<std::int16_t>(own < 0 ? 0 : own % 256 + 1);
+        const std::int64_t own = std::int64_t{low >= high - 1 ? low : *zone} - lowest;
+        *value = *zone == noZone ? noValue : static_cast<std::int16_t>(own == -1 ? 0 : (own % 256 + 256) % 256 + 1);
       }
     }
   });

@@ -289,9 +289,7 @@ TEST(LocalTest, FunctionsAreSound) {
   for (auto [function, arguments] : cases) {
     SCOPED_TRACE(function);
     arguments.emplace_back(u"Raster", ValueOf(MakeSpeckledRaster(2, rstU8)));
-    // The neighbourhoods of anomaly detection end at the block's edges.
-    const bool detectsAnomalies = std::string_view(function) == "AnomalyDetectionFunction";
-    ExpectSound(Apply(function, arguments), detectsAnomalies ? Blocks::Matter : Blocks::DoNotMatter);
+    ExpectSound(Apply(function, arguments));
   }
 }
 

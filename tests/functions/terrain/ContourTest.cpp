@@ -29,11 +29,7 @@ class Contours : public ::testing::TestWithParam<Case> {};
 TEST_P(Contours, AlongAProfile) {
   const Case& c = GetParam();
   const auto contours = Contour(Profile(c.heights), c.more);
-  // A number of contours and the numbers of zones follow from the heights in the block that is read.
-  const bool followsTheBlock = std::ranges::any_of(c.more, [](const auto& argument) {
-    return View(argument.first) == u"NumberOfContours" || View(argument.first) == u"ContourType";
-  });
-  ExpectSound(contours, followsTheBlock ? Blocks::Matter : Blocks::DoNotMatter);
+  ExpectSound(contours);
   ExpectValues(Read(contours), c.contours);
 }
 
@@ -77,8 +73,9 @@ TEST(ContourTest, DoNotDependOnTheBlocks) {
   }
   const auto dem = MakeRaster({.columns = columns, .rows = rows, .bands = {heights}});
   for (const double sigma : {0.0, 0.5, 2.5})
-    for (const std::int32_t type : {0, 2}) {
-      const auto contours = Contour(dem, {{u"SigmaGaussian", sigma}, {u"ContourType", type}});
+    for (const auto& [type, levels] : {std::pair{0, 0}, {0, 7}, {1, 0}, {1, 7}, {2, 0}}) {
+      const auto contours =
+          Contour(dem, {{u"SigmaGaussian", sigma}, {u"ContourType", type}, {u"NumberOfContours", levels}});
       ExpectSound(contours);
       for (const std::int32_t size : {1, 4, 7}) ExpectValues(Read(contours, 0, size), Read(contours));
     }
