@@ -1,6 +1,7 @@
 #include "platform/pelmora/kernels/CommonGrid.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "platform/host/geometry/Projecting.h"
 
@@ -12,6 +13,22 @@ WKSEnvelope CombineExtents(const WKSEnvelope& soFar, const WKSEnvelope& next, st
     case toviExtentIntersection: return Intersection(soFar, next);
     case toviExtentUnion: return Union(soFar, next);
     default: return soFar;
+  }
+}
+
+// The same place has many longitudes: 190 degrees in one raster are -170 in another, and a raster that goes all around
+// has every one.
+void BringTogether(WKSEnvelope& a, WKSEnvelope& b, std::int32_t extentType) {
+  constexpr double fullTurn = 360, almost = 1 - 1e-9;
+  if (std::max(a.Width(), b.Width()) >= fullTurn * almost) {
+    const bool takesFirst = extentType == toviExtentIntersection ? a.Width() <= b.Width() : a.Width() >= b.Width();
+    (takesFirst ? b : a).xmin = (takesFirst ? a : b).xmin;
+    (takesFirst ? b : a).xmax = (takesFirst ? a : b).xmax;
+  } else {
+    const double distance = (a.xmin + a.xmax - b.xmin - b.xmax) / 2;
+    const double shift = fullTurn * std::round(distance / fullTurn * almost);
+    b.xmin += shift;
+    b.xmax += shift;
   }
 }
 
@@ -47,6 +64,7 @@ HRESULT ComputeCommonGrid(std::span<const ComPtr<Raster>> rasters, std::int32_t 
     PointPair ownCell{grid.CellWidth(), grid.CellHeight()};
     RETURN_IF_FAILED(Project(ownExtent, grid.reference, reference));
     RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, reference, ownCell));
+    if (i > 0 && extentType > toviExtentFirst && IsGeographic(reference)) BringTogether(extent, ownExtent, extentType);
     extent = i == 0 ? ownExtent : CombineExtents(extent, ownExtent, extentType);
     cell = i == 0 ? ownCell : CombineCells(cell, ownCell, cellsizeType);
   }

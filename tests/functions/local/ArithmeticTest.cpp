@@ -124,6 +124,42 @@ TEST(ArithmeticTest, BringsRastersOntoOneGrid) {
   ExpectValues(Read(nearest), {hole, 12, 13, 24});
 }
 
+TEST(ArithmeticTest, LongitudesGoRound) {
+  // Rasters of cells of 90 degrees whose values are their own longitudes, from the first one on.
+  const auto band = [](double west, int columns) {
+    Values values;
+    for (int i = 0; i < columns; ++i) values.push_back(std::remainder(west + 45 + i * 90, 360));
+    return MakeRaster({.columns = columns,
+                       .rows = 1,
+                       .bands = {values},
+                       .left = west,
+                       .top = 45,
+                       .cellSize = 90,
+                       .reference = "EPSG:4326"});
+  };
+  const struct {
+    ComPtr<Raster> a, b;
+    std::int32_t extentType;
+    double left;
+    Values sums;
+  } cases[] = {
+      {band(90, 2), band(-180, 2), 1, 180, {-270}},
+      {band(90, 2), band(-180, 2), 2, 90, {hole, -270, hole}},
+      {band(0, 4), band(-90, 2), 1, -90, {-90, 90}},
+      {band(-180, 4), band(0, 4), 1, -180, {-270, -90, 90, 270}},
+      {band(-90, 1), band(-180, 4), 2, -180, {hole, -90, hole, hole}},
+      {band(-180, 2), band(0, 2), 2, -180, {hole, hole, hole, hole}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const auto sum = Apply(
+        "ArithmeticFunction",
+        {{u"Raster", ValueOf(c.a)}, {u"Raster2", ValueOf(c.b)}, {u"Operation", 1}, {u"ExtentType", c.extentType}});
+    EXPECT_EQ(sum->view.grid.extent.xmin, c.left);
+    ExpectValues(Read(sum), c.sums);
+  }
+}
+
 TEST(ArithmeticTest, ReducesTheRasterWithMoreBands) {
   const auto three = MakeRaster({.columns = 1, .rows = 1, .bands = {{1}, {2}, {3}}});
   const auto one = MakeRaster({.columns = 1, .rows = 1, .bands = {{10}}});
