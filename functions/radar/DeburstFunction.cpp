@@ -34,6 +34,7 @@ class DeburstFunction final : public RadarFunction {
 
 HRESULT DeburstFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
+  m_image.UseOwnSettings({.options = ReadSlices});  // its rows are not the reader's
   BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
   if (!dataset || !RadarUtil::HasPixelsOfProduct(*dataset) || Failed(m_bursts.Initialize(*dataset)) ||
       m_bursts.linesPerBurst == 0 || m_bursts.burstCount < 2)
@@ -61,7 +62,8 @@ HRESULT DeburstFunction::DescribeLines(Binding& binding) {
   binding.DefineKeyProperty(u"SAR_Product_Rows", grid.rows);
 
   // Control points move to the lines that their rows have become. A sensor's model follows the new image's keys.
-  if (ofImage) CopyTransform(Unwrapped(ofImage), transform);
+  if (const HRESULT result = CopyTransform(Unwrapped(ofImage), transform); Failed(result))
+    return binding.Refuse(Args::Raster, result);
   if (const auto fitted = transform.Query<IControlPointXform>()) {
     std::vector<WKSPoint> native, map;
     std::int32_t order = 0;
@@ -136,7 +138,7 @@ HRESULT DeburstFunction::Read(const Request& request, PixelBlock& out) const {
     for (end = row + 1; end < out.Height() && first >= 0 && sourceOf(end).row == first + end - row;) ++end;
     if (first < 0) continue;
     const auto lines = PixelBlock::Create(out.Width(), end - row, out.Bands(), type);
-    RETURN_IF_FAILED(m_image.raster->Read(request.column, first, *lines));
+    RETURN_IF_FAILED(m_image.Read({request.column, first, request.output, request.grid}, *lines));
     for (std::int32_t band = 0; band < out.Bands(); ++band) {
       CopyRows(*lines, band, row, out);
       for (std::int32_t each = row; each < end; ++each) {

@@ -35,6 +35,7 @@ class TOPSARSplitFunction final : public RadarFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
+    m_image.UseOwnSettings({.options = ReadSlices});  // its rows are not the reader's
     const std::int32_t first = Args::FirstBurstIndex(binding.arguments), last = Args::LastBurstIndex(binding.arguments);
     BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
     RadarUtil::S1Bursts bursts;
@@ -57,7 +58,7 @@ class TOPSARSplitFunction final : public RadarFunction {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    return m_image.raster->Read(request.column, request.row + m_firstRow, out);
+    return m_image.Read({request.column, request.row + m_firstRow, request.output, request.grid}, out);
   }
 
  private:

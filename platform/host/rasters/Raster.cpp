@@ -146,7 +146,7 @@ std::vector<BandRun> RunsOf(const RasterView& view, std::int32_t count) {
   return runs;
 }
 
-// Cells of a dataset beyond the raster's grid are cut off unless the reader asked for them.
+// Makes the pixels invalid that lie outside the grid.
 void CutToGrid(const Grid& grid, std::int64_t column, std::int64_t row, PixelBlock& block) {
   if (column >= 0 && row >= 0 && column + block.Width() <= grid.columns && row + block.Height() <= grid.rows) return;
   const auto clampToBlock = [](std::int64_t value, std::int32_t end) {
@@ -177,8 +177,11 @@ HRESULT ReadRun(const RasterView& view, const BandRun& run, std::int64_t column,
     const auto compute = [&](const RasterView& asked, std::int64_t left, std::int64_t top, PixelBlock& pixels) {
       return ComputeOnce(*run.dataset, left, top, *Make<Raster>(asked), pixels);
     };
-    return ComputesSeries(about) ? PickFromSeries(part, about.slices->cube, column, row, block, compute)
-                                 : compute(part, column, row, block);
+    RETURN_IF_FAILED(ComputesSeries(about) ? PickFromSeries(part, about.slices->cube, column, row, block, compute)
+                                           : compute(part, column, row, block));
+    // A function may have pixels beyond its output, like those of the image from which it cuts a part.
+    if (!TakesGrid(view, about)) CutToGrid(about.native, column + offset.column, row + offset.row, block);
+    return S_OK;
   }
   if (block.SeriesLength() != 1) return E_INVALIDARG;  // stored and resampled pixels come one slice at a time
   if (resample) return ResampleBands(view, *run.dataset, run.bands, column, row, block);
@@ -206,7 +209,7 @@ HRESULT ReadBands(const RasterView& view, std::int64_t column, std::int64_t row,
       RETURN_IF_FAILED(Convert(*part, block, map));
     }
   }
-  if (!beyond) CutToGrid(view.grid, column, row, block);
+  if (!beyond) CutToGrid(view.grid, column, row, block);  // the dataset may have cells there
   const bool masksNoData = runs.size() != 1 || runs[0].dataset->About().masksNoData;
   if (masksNoData && !IsEmpty(view.noData)) MaskNoData(view.noData, block);
   return S_OK;

@@ -1,4 +1,5 @@
 #include "platform/sondrel/S1Bursts.h"
+#include "tests/Cubes.h"
 #include "tests/functions/radar/Products.h"
 
 namespace tovi::test {
@@ -6,12 +7,18 @@ namespace {
 
 constexpr const char* deburst = "DeburstFunction";
 
-// Two bursts of 6 lines, a line a second, of which the last three are seen again. Pixels are 10 × row + column, and the
-// second line of the first burst has only its middle column.
-ComPtr<Raster> Image(const char16_t* lastLine = u"2020-01-01T00:00:08") {
-  constexpr std::int32_t columns = 3, rows = 12;
+constexpr std::int32_t columns = 3, rows = 12;
+
+// Pixels are 10 × row + column, and more.
+Picture Pixels(double more = 0) {
   Values pixels;
-  for (std::int32_t i = 0; i < columns * rows; ++i) pixels.emplace_back(10 * (i / columns) + i % columns);
+  for (std::int32_t i = 0; i < columns * rows; ++i) pixels.emplace_back(10 * (i / columns) + i % columns + more);
+  return {.columns = columns, .rows = rows, .type = rstF32, .bands = {pixels}, .left = -0.5, .top = 0.5};
+}
+
+// Two bursts of 6 lines, a line a second, of which the last three are seen again. The second line of the first burst
+// has only its middle column.
+ComPtr<Raster> WithBursts(const ComPtr<Raster>& pixels) {
   const auto burst = [](const char16_t* time, const char16_t* first, const char16_t* last) {
     return FormatString(
         u"{\"azimuthTime\": \"2020-01-01T00:00:%s\", \"firstValidSample\": \"%s\", "
@@ -20,18 +27,16 @@ ComPtr<Raster> Image(const char16_t* lastLine = u"2020-01-01T00:00:08") {
   };
   const String bursts = u"[" + burst(u"00", u"0 1 0 0 0 -1", u"2 1 2 2 2 -1") + u", " +
                         burst(u"03", u"-1 0 0 0 0 0", u"-1 2 2 2 2 2") + u"]";
-  return MakeProduct(
-      MakeRaster({.columns = columns, .rows = rows, .type = rstF32, .bands = {pixels}, .left = -0.5, .top = 0.5}),
-      {{u"SAR_Product_FirstLineUtcTime", u"2020-01-01T00:00:00"},
-       {u"SAR_Product_LastLineUtcTime", lastLine},
-       {u"SAR_Product_AzimuthTimeInterval", 1.0},
-       {u"SAR_Product_Rows", rows},
-       {u"SAR_Product_Burst_Rows", 6},
-       {u"SAR_Product_Bursts", bursts}});
+  return MakeProduct(pixels, {{u"SAR_Product_FirstLineUtcTime", u"2020-01-01T00:00:00"},
+                              {u"SAR_Product_LastLineUtcTime", u"2020-01-01T00:00:08"},
+                              {u"SAR_Product_AzimuthTimeInterval", 1.0},
+                              {u"SAR_Product_Rows", rows},
+                              {u"SAR_Product_Burst_Rows", 6},
+                              {u"SAR_Product_Bursts", bursts}});
 }
 
 TEST(DeburstTest, EachMomentHasOneLine) {
-  const auto joined = Apply(deburst, {{u"Raster", ValueOf(Image())}});
+  const auto joined = Apply(deburst, {{u"Raster", ValueOf(WithBursts(MakeRaster(Pixels())))}});
   ExpectSound(joined);
   // Line 4, the last valid one of the first burst, is that burst's second 4, and so is the first one of the next: the
   // bursts meet there, and the tie goes to the first.
@@ -44,6 +49,15 @@ TEST(DeburstTest, EachMomentHasOneLine) {
   EXPECT_EQ(left.burstCount, 0);
   ExpectRefusal(deburst, {{u"Raster", ValueOf(joined)}}, E_FAIL, u"no image of several bursts");
   ExpectRefusal(deburst, {{u"Raster", ValueOf(MakeSpeckledRaster(1))}}, E_FAIL, u"no image of several bursts");
+}
+
+TEST(DeburstTest, EachSliceHasItsOwnPixels) {
+  const auto cube = MakeCube({.dimensions = {{u"StdTime", {{1, 1}, {2, 2}}}}, .slices = {Pixels(), Pixels(1000)}});
+  for (const char* function : {deburst, "TOPSARSplitFunction"}) {
+    const auto raster = Apply(function, {{u"Raster", ValueOf(WithBursts(cube))}});
+    EXPECT_EQ(Read(At(raster, u"StdTime", 1))[0], 0) << function;
+    EXPECT_EQ(Read(At(raster, u"StdTime", 2))[0], 1000) << function;
+  }
 }
 
 }  // namespace

@@ -35,6 +35,11 @@ TEST(TOPSARSplitTest, CutsOutBurstsWithWhatBelongsToThem) {
   EXPECT_EQ(found.front(), 4);
   EXPECT_EQ(found.back(), 11);
 
+  // A function that looks around its pixels sees no other burst.
+  const auto around = PixelBlock::Create(columns, 2 * linesOfBurst + 2, 1, rstF64);
+  ASSERT_EQ(part->Read(0, -1, *around, true), S_OK);
+  EXPECT_EQ(around->Mask(0).CountValidBits(), 2 * linesOfBurst * columns);
+
   const SARProperties keys(*part);
   EXPECT_EQ(keys.Integer(u"SAR_Product_Rows"), 8);
   EXPECT_EQ(keys.Text(u"SAR_Product_FirstLineUtcTime"), u"2020-01-01T00:00:02.000000");
