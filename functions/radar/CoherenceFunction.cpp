@@ -5,6 +5,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/parallel/Threads.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -42,8 +43,12 @@ class CoherenceFunction final : public RadarFunction {
 
  private:
   HRESULT ReadWindowSize(const Binding& binding);
+  // A part of the output's columns and rows.
+  struct Part {
+    std::int32_t column, endColumn, row, endRow;
+  };
   void Estimate(const PixelBlock& first, const PixelBlock& second, PixelBlock& out, std::int32_t band,
-                std::int32_t firstRow, std::int32_t endRow) const;
+                const Part& part) const;
 
   Input m_secondary;
   std::int32_t m_columns = 10, m_rows = 2;  // of the window; when even, one more lies behind the pixel than before it
@@ -53,7 +58,6 @@ HRESULT CoherenceFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
   RETURN_IF_FAILED(binding.Open(Args::SecondaryRaster, m_secondary));
   RETURN_IF_FAILED(ReadWindowSize(binding));
-  if (!HasKernel(m_image.PixelType())) return binding.Refuse(Args::Raster, E_NOTIMPL, u"The image must be complex.");
   RETURN_IF_FAILED(
       DescribeRadar(binding, m_image, {.pixelType = Forced(rstF32), .newValues = true, .picksBands = true}));
   RadarUtil::RemoveGeodataXform(m_secondary.raster->view);
@@ -75,7 +79,7 @@ HRESULT CoherenceFunction::ReadWindowSize(const Binding& binding) {
     point->get_Y(&sizes[1]);
   }
   if (sizes.empty()) return S_OK;
-  constexpr double most = 1 << 15;
+  constexpr double most = 1 << 10;  // each thread keeps 50 MB for such a window
   const double columns = std::trunc(sizes[0]), rows = std::trunc(sizes[sizes.size() > 1]);
   if (!(columns >= 1 && columns <= most && rows >= 1 && rows <= most))
     return binding.Refuse(Args::WindowSize, E_INVALIDARG);
@@ -86,16 +90,23 @@ HRESULT CoherenceFunction::ReadWindowSize(const Binding& binding) {
 
 HRESULT CoherenceFunction::Read(const Request& request, PixelBlock& out) const {
   if (out.Type() != rstF32 && out.Type() != rstComplexF32 && out.Type() != rstComplexF64) return E_NOTIMPL;
+  if (!HasKernel(m_image.PixelType())) return ChainError(E_NOTIMPL, {}, Args::Raster, u"The image must be complex.");
   const Border border(m_columns / 2, m_rows / 2);
   ComPtr<PixelBlock> first, second;
   RETURN_IF_FAILED(m_image.Read(request, out, out.Bands(), m_image.PixelType(), first, border));
   RETURN_IF_FAILED(m_secondary.Read(request, out, out.Bands(), m_image.PixelType(), second, border));
+  constexpr std::int32_t columnsAtOnce = 512;  // so that the products of a window's rows stay in the cache
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     out.Mask(band).SetAllValid();
     first->Mask(band).Intersect(second->Mask(band));
-    ParallelRows(out.Height(), [&](std::int32_t firstRow, std::int32_t endRow) {
-      Estimate(*first, *second, out, band, firstRow, endRow);
-    });
+    RETURN_IF_FAILED(ParallelRows(out.Height(), [&](std::int32_t row, std::int32_t endRow) -> HRESULT {
+      for (std::int32_t column = 0; column < out.Width(); column += columnsAtOnce) {
+        if (IsCancelled()) return E_CANCELLED;
+        const std::int32_t endColumn = std::min(column + columnsAtOnce, out.Width());
+        Estimate(*first, *second, out, band, {column, endColumn, row, endRow});
+      }
+      return S_OK;
+    }));
   }
   return S_OK;
 }
@@ -103,45 +114,45 @@ HRESULT CoherenceFunction::Read(const Request& request, PixelBlock& out) const {
 // Rows of products are kept as long as windows reach them. Sums always run in the same order, so that a pixel does not
 // depend on the block that it is read with.
 void CoherenceFunction::Estimate(const PixelBlock& first, const PixelBlock& second, PixelBlock& out, std::int32_t band,
-                                 std::int32_t firstRow, std::int32_t endRow) const {
-  const std::int32_t stride = first.Width(), width = out.Width();
-  const std::int32_t left = m_columns / 2 - (m_columns - 1) / 2, top = m_rows / 2 - (m_rows - 1) / 2;
-  const auto count = static_cast<std::size_t>(stride), ofRow = count * sumsOfPixel;
-  std::vector<double> products(ofRow * static_cast<std::size_t>(m_rows)), columnSums(ofRow);
-  std::vector<double> sums(static_cast<std::size_t>(width) * sumsOfPixel);
+                                 const Part& part) const {
+  // Where the first pixel's window begins; the blocks begin half a window before the pixel.
+  const std::int32_t left = part.column + m_columns / 2 - (m_columns - 1) / 2, top = m_rows / 2 - (m_rows - 1) / 2;
+  const auto width = static_cast<std::size_t>(part.endColumn - part.column);
+  const std::size_t count = width + static_cast<std::size_t>(m_columns) - 1, ofRow = count * sumsOfPixel;
+  std::vector<double> products(ofRow * static_cast<std::size_t>(m_rows)), columnSums(ofRow), sums(width * sumsOfPixel);
   const auto productsOf = [&](std::int32_t row) {
     return products.data() + ofRow * static_cast<std::size_t>(row % m_rows);
   };
   const BitMask mask = first.Mask(band);
   const auto multiply = [&](std::int32_t row) {
     double* const values = productsOf(row);
-    const std::int64_t start = std::int64_t{row} * stride;
+    const std::int64_t start = std::int64_t{row} * first.Width() + left;
     VisitPixelType(RealPixelType(first.Type()), [&]<class T>(T) {
       Multiply(first.Pixels<T>(band) + 2 * start, second.Pixels<T>(band) + 2 * start, count, values);
     });
-    if (mask.AllValid(start, stride)) return;
+    if (mask.AllValid(start, static_cast<std::int64_t>(count))) return;
     for (std::size_t i = 0; i < count; ++i)
       if (!mask.IsValid(start + static_cast<std::int64_t>(i)))
         for (std::size_t sum = 0; sum < sumsOfPixel; ++sum) values[sum * count + i] = 0;
   };
 
   BitMask validity = out.Mask(band);
-  for (std::int32_t row = firstRow; row < endRow; ++row) {
+  for (std::int32_t row = part.row; row < part.endRow; ++row) {
     const std::int32_t begin = row + top, end = begin + m_rows;
-    for (std::int32_t each = row == firstRow ? begin : end - 1; each < end; ++each) multiply(each);
+    for (std::int32_t each = row == part.row ? begin : end - 1; each < end; ++each) multiply(each);
     std::ranges::fill(columnSums, 0);
     for (std::int32_t each = begin; each < end; ++each) Add(productsOf(each), ofRow, columnSums.data());
     std::ranges::fill(sums, 0);
     for (std::size_t sum = 0; sum < sumsOfPixel; ++sum)
-      for (std::int32_t column = left; column < left + m_columns; ++column)
-        Add(columnSums.data() + sum * count + column, static_cast<std::size_t>(width),
-            sums.data() + sum * static_cast<std::size_t>(width));
+      for (std::size_t column = 0; column < static_cast<std::size_t>(m_columns); ++column)
+        Add(columnSums.data() + sum * count + column, width, sums.data() + sum * width);
 
-    for (std::int32_t column = 0; column < width; ++column) {
-      const auto sum = [&](Sum which) { return sums[static_cast<std::size_t>(which * width + column)]; };
-      const std::int64_t pixel = std::int64_t{row} * width + column;
+    std::int64_t pixel = std::int64_t{row} * out.Width() + part.column;
+    std::int64_t centre = std::int64_t{row + m_rows / 2} * first.Width() + part.column + m_columns / 2;
+    for (std::size_t i = 0; i < width; ++i, ++pixel, ++centre) {
+      const auto sum = [&](Sum which) { return sums[which * width + i]; };
       const double most = std::sqrt(sum(FirstPower) * sum(SecondPower));
-      if (!(most > 0) || !mask.IsValid(std::int64_t{row + m_rows / 2} * stride + column + m_columns / 2)) {
+      if (!(most > 0 && std::isfinite(most)) || !mask.IsValid(centre)) {
         validity.SetInvalid(pixel);
         continue;
       }

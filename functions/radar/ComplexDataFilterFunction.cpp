@@ -24,6 +24,19 @@ std::vector<std::int32_t> StartsOf(std::int32_t length, std::int32_t width) {
   return starts;
 }
 
+// A sample that is no number would empty every square that it lies in.
+void MaskWhatIsNoNumber(PixelBlock& block, std::int32_t band) {
+  VisitPixelType(RealPixelType(block.Type()), [&]<class T>(T) {
+    if constexpr (std::is_floating_point_v<T>)
+      ParallelRows(block.Height(), [&](std::int32_t firstRow, std::int32_t endRow) {
+        BitMask mask = block.Mask(band);
+        const T* const samples = block.Pixels<T>(band);
+        for (std::int64_t i = std::int64_t{firstRow} * block.Width(); i < std::int64_t{endRow} * block.Width(); ++i)
+          if (!std::isfinite(samples[2 * i]) || !std::isfinite(samples[2 * i + 1])) mask.SetInvalid(i);
+      });
+  });
+}
+
 // A square of samples, and room for its spectrum.
 class Square {
  public:
@@ -139,7 +152,7 @@ HRESULT ComplexDataFilterFunction::Bind(Binding& binding) {
   if (Args::Method(arguments) != 0) return binding.Refuse(Args::Method, E_INVALIDARG);
   m_inner = Args::InnerBlockWidth(arguments) / 2 * 2;
   m_outer = Args::OuterBlockWidth(arguments);
-  constexpr std::int32_t widest = 1 << 12;  // whose samples and spectrum take half a gigabyte
+  constexpr std::int32_t widest = 1 << 10;  // each thread needs 50 MB for such a square
   if (m_outer < 1 || m_outer > widest || !std::has_single_bit(static_cast<std::uint32_t>(m_outer)))
     return binding.Refuse(Args::OuterBlockWidth, E_INVALIDARG);
   if (m_inner < 2 || m_inner > m_outer) return binding.Refuse(Args::InnerBlockWidth, E_INVALIDARG);
@@ -181,6 +194,7 @@ HRESULT ComplexDataFilterFunction::Read(const Request& request, PixelBlock& out)
   const bool isInteger = part == rstS16 || part == rstS32;
   const double scale = isInteger ? 1.0 / m_outer / m_outer : 1;
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
+    MaskWhatIsNoNumber(*in, band);
     out.Mask(band).Copy(in->Mask(band), 0, 0, border.x, border.y, width, height);
     const BitMask mask = out.Mask(band);
     RETURN_IF_FAILED(ParallelWork(std::ssize(rows), [&](std::int64_t first, std::int64_t end) -> HRESULT {

@@ -29,24 +29,24 @@ class GenerateInterferogramFunction final : public RadarFunction {
     if (!IsComplex(m_image.PixelType())) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
     if (!IsComplex(m_reference.PixelType())) return binding.Refuse(Args::ReferenceRaster, E_PIXEL_TYPE);
 
-    const rstPixelType type = m_image.PixelType() == rstComplexF64 ? rstComplexF64 : rstComplexF32;
-    RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.pixelType = Forced(type), .newValues = true}));
+    RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.pixelType = Forced(TypeOfSamples(m_image)), .newValues = true}));
     RadarUtil::RemoveGeodataXform(m_reference.raster->view);
     return RecordInterferogram(binding, m_image, m_reference, ProcessingHistoryNames::GenerateInterferogram,
                                MakePropertySet());
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    if (out.Type() != rstComplexF32 && out.Type() != rstComplexF64) return E_NOTIMPL;
-    ComPtr<PixelBlock> reference;
-    RETURN_IF_FAILED(m_image.Read(request, out));
-    RETURN_IF_FAILED(m_reference.Read(request, out, out.Bands(), out.Type(), reference));
-    for (std::int32_t band = 0; band < out.Bands(); ++band) {
-      out.Mask(band).Intersect(reference->Mask(band));
-      if (out.Type() == rstComplexF32) MultiplyConjugate<float>(*reference, out, band);
-      else MultiplyConjugate<double>(*reference, out, band);
-    }
-    return S_OK;
+    return ComputeSamples(m_image, out, [&](PixelBlock& samples) -> HRESULT {
+      ComPtr<PixelBlock> reference;
+      RETURN_IF_FAILED(m_image.Read(request, samples));
+      RETURN_IF_FAILED(m_reference.Read(request, samples, samples.Bands(), samples.Type(), reference));
+      for (std::int32_t band = 0; band < samples.Bands(); ++band) {
+        samples.Mask(band).Intersect(reference->Mask(band));
+        if (samples.Type() == rstComplexF32) MultiplyConjugate<float>(*reference, samples, band);
+        else MultiplyConjugate<double>(*reference, samples, band);
+      }
+      return S_OK;
+    });
   }
 
  private:

@@ -27,8 +27,7 @@ class PhaseRemoval : public RadarFunction {
     if (StepTaken(m_image, name.c_str()))
       return binding.Refuse(Args::Raster, E_INVALIDARG, u"This phase has already been removed from the input raster.");
 
-    const rstPixelType type = m_image.PixelType() == rstComplexF64 ? rstComplexF64 : rstComplexF32;
-    RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.pixelType = type, .newValues = true}));
+    RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.pixelType = TypeOfSamples(m_image), .newValues = true}));
     RadarUtil::RemoveGeodataXform(m_reference.raster->view);
     const Grid &own = m_image.raster->view.grid, &other = m_reference.raster->view.grid;
     BasicRasterDataset* const dataset = m_reference.raster->view.Dataset();
@@ -57,8 +56,10 @@ class SubtractFlatEarthPhaseFunction final : public PhaseRemoval {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    RETURN_IF_FAILED(m_image.Read(request, out));
-    return m_operator.ProcessBlock(RadarUtil::AdjustTLC(request, m_corner), out);
+    return ComputeSamples(m_image, out, [&](PixelBlock& samples) -> HRESULT {
+      RETURN_IF_FAILED(m_image.Read(request, samples));
+      return m_operator.ProcessBlock(RadarUtil::AdjustTLC(request, m_corner), samples);
+    });
   }
 
  private:
@@ -84,11 +85,13 @@ class RemoveTopographicPhaseFunction final : public PhaseRemoval {
 
   // What the reference does not show has no phase either.
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    ComPtr<PixelBlock> reference;
-    RETURN_IF_FAILED(m_image.Read(request, out));
-    RETURN_IF_FAILED(m_reference.Read(request, out, out.Bands(), m_reference.PixelType(), reference));
-    for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).Intersect(reference->Mask(band));
-    return m_operator.ProcessBlock(RadarUtil::AdjustTLC(request, m_corner), out);
+    return ComputeSamples(m_image, out, [&](PixelBlock& samples) -> HRESULT {
+      ComPtr<PixelBlock> reference;
+      RETURN_IF_FAILED(m_image.Read(request, samples));
+      RETURN_IF_FAILED(m_reference.Read(request, samples, samples.Bands(), m_reference.PixelType(), reference));
+      for (std::int32_t band = 0; band < samples.Bands(); ++band) samples.Mask(band).Intersect(reference->Mask(band));
+      return m_operator.ProcessBlock(RadarUtil::AdjustTLC(request, m_corner), samples);
+    });
   }
 
  private:

@@ -1,6 +1,7 @@
 #include "functions/radar/RadarFunction.h"
 
 #include "platform/host/geometry/Transforms.h"
+#include "platform/host/pixels/PixelRows.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -53,6 +54,17 @@ HRESULT RecordInterferogram(Binding& binding, const Input& image, const Input& r
 bool HasSamples(rstPixelType type) {
   return IsComplex(type) ? type >= rstComplexF32 && type <= rstComplexS32
                          : type == rstS16 || type == rstS32 || type == rstF32 || type == rstF64;
+}
+
+rstPixelType TypeOfSamples(const Input& image) {
+  return image.PixelType() == rstComplexF64 ? rstComplexF64 : rstComplexF32;
+}
+
+HRESULT ComputeSamples(const Input& image, PixelBlock& out, FunctionRef<HRESULT(PixelBlock&)> compute) {
+  if (out.Type() == rstComplexF32 || out.Type() == rstComplexF64) return compute(out);
+  const auto samples = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), TypeOfSamples(image));
+  RETURN_IF_FAILED(compute(*samples));
+  return Convert(*samples, out);
 }
 
 Output PowerOf(const Input& image) {

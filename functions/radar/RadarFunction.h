@@ -13,6 +13,7 @@
 
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/parallel/FunctionRef.h"
 #include "platform/sondrel/RadarUtil.h"
 
 namespace tovi {
@@ -46,6 +47,11 @@ HRESULT RecordInterferogram(Binding& binding, const Input& image, const Input& r
 
 // The types that kernels of complex images and their magnitudes take.
 bool HasSamples(rstPixelType type);
+// In which the samples of a complex image are computed: pairs of F64 when it has such, else of F32.
+rstPixelType TypeOfSamples(const Input& image);
+// For Read: calls compute(block) with a block of such pairs. It is `out` itself, or `out` gets the result in its own
+// type.
+HRESULT ComputeSamples(const Input& image, PixelBlock& out, FunctionRef<HRESULT(PixelBlock&)> compute);
 
 // An output of power: F32, or complex for a complex image, unless the host has asked for another type.
 Output PowerOf(const Input& image);

@@ -1,6 +1,9 @@
 // Turns back the phase that the turning antenna gives to bursts, and restores it after the samples were moved.
 #include "functions/radar/RampAndModulateFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/parallel/Threads.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "platform/sondrel/InterferogramPhase.h"
 #include "platform/sondrel/S1TOPSARDeramping.h"
 
@@ -9,6 +12,18 @@ namespace {
 
 using Args = FunctionArguments<IRampAndModulateFunctionArguments>;
 
+rstPixelType OutputTypeOf(rstPixelType image) {
+  switch (image) {
+    case rstF64:
+    case rstComplexF64: return image;
+    case rstS32:
+    case rstComplexF32:
+    case rstComplexS16:
+    case rstComplexS32: return rstComplexF32;
+    default: return rstF32;
+  }
+}
+
 class RampAndModulateFunction final : public RadarFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -16,6 +31,7 @@ class RampAndModulateFunction final : public RadarFunction {
 
  private:
   HRESULT OpenMapping(const Binding& binding);
+  HRESULT Restore(const Request& request, PixelBlock& samples) const;
 
   Input m_secondary, m_mapping;  // none to turn phases back
   WKSPoint m_corner{};
@@ -24,7 +40,6 @@ class RampAndModulateFunction final : public RadarFunction {
 
 HRESULT RampAndModulateFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
-  if (!IsComplex(m_image.PixelType())) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
   const String operation = Args::Operation(binding.arguments);
   const bool restores = EqualNoCase(operation, rampOperations[1]);
   if (!restores && FindNoCase(operation, rampOperations[0]) < 0) return binding.Refuse(Args::Operation, E_FAIL);
@@ -36,8 +51,8 @@ HRESULT RampAndModulateFunction::Bind(Binding& binding) {
     return binding.Refuse(restores ? Args::SecondaryRaster : Args::Raster, E_FAIL,
                           u"The product does not describe the phase of its bursts.");
 
-  const rstPixelType type = m_image.PixelType() == rstComplexF64 ? rstComplexF64 : rstComplexF32;
-  RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.pixelType = Forced(type), .dropsStatistics = true}));
+  RETURN_IF_FAILED(DescribeRadar(binding, m_image,
+                                 {.pixelType = Forced(OutputTypeOf(m_image.PixelType())), .dropsStatistics = true}));
   const Grid& grid = m_image.raster->view.grid;
   m_corner = {grid.extent.xmin, grid.extent.ymax};
 
@@ -62,27 +77,36 @@ HRESULT RampAndModulateFunction::OpenMapping(const Binding& binding) {
 }
 
 HRESULT RampAndModulateFunction::Read(const Request& request, PixelBlock& out) const {
-  RETURN_IF_FAILED(m_image.Read(request, out));
-  const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(request, m_corner);
-  if (!m_mapping.raster) return m_operator.ProcessBlock(place, out);
+  if (!IsComplex(m_image.PixelType()) && !IsComplex(out.Type()))
+    return ChainError(m_mapping.raster ? E_NOTIMPL : E_FAIL, {}, Args::Raster, u"The image must be complex.");
+  return ComputeSamples(m_image, out, [&](PixelBlock& samples) -> HRESULT {
+    RETURN_IF_FAILED(m_image.Read(request, samples));
+    if (m_mapping.raster) return Restore(request, samples);
+    return m_operator.ProcessBlock(RadarUtil::AdjustTLC(request, m_corner), samples);
+  });
+}
 
-  // The bands tell by how many columns a sample was further right, and by how many rows it was higher up.
+// The bands of the mapping tell by how many columns a sample was further right, and by how many rows it was higher up.
+HRESULT RampAndModulateFunction::Restore(const Request& request, PixelBlock& samples) const {
+  const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(request, m_corner);
   ComPtr<PixelBlock> offsets;
-  RETURN_IF_FAILED(m_mapping.Read(request, out, 2, rstF64, offsets));
-  const auto width = static_cast<std::size_t>(out.Width());
-  std::vector<double> columns(width), rows(width), phases(width);
-  for (std::int32_t row = 0; row < out.Height(); ++row) {
-    const std::int64_t first = std::int64_t{row} * out.Width();
-    for (std::size_t i = 0; i < width; ++i) {
-      const auto pixel = static_cast<std::size_t>(first) + i;
-      const bool isKnown = offsets->Mask(0).IsValid(static_cast<std::int64_t>(pixel));
-      columns[i] = static_cast<double>(place.column) + static_cast<double>(i) + offsets->Pixels<double>(0)[pixel];
-      rows[i] = isKnown ? static_cast<double>(place.row + row) - offsets->Pixels<double>(1)[pixel] : noCoordinate;
+  RETURN_IF_FAILED(m_mapping.Read(request, samples, 2, rstF64, offsets));
+  const auto width = static_cast<std::size_t>(samples.Width());
+  return ParallelRows(samples.Height(), [&](std::int32_t begin, std::int32_t end) -> HRESULT {
+    std::vector<double> columns(width), rows(width), phases(width);
+    for (std::int32_t row = begin; row < end; ++row) {
+      const std::int64_t first = std::int64_t{row} * samples.Width();
+      LoadPixelsOrNaN(*offsets, 0, first, samples.Width(), columns.data());
+      LoadPixelsOrNaN(*offsets, 1, first, samples.Width(), rows.data());
+      for (std::size_t i = 0; i < width; ++i) {
+        columns[i] += static_cast<double>(place.column) + static_cast<double>(i);
+        rows[i] = static_cast<double>(place.row + row) - rows[i];
+      }
+      m_operator.ComputeDerampingDemodulationPhase(columns, rows, phases);
+      RETURN_IF_FAILED(TurnBack(samples, first, phases));
     }
-    m_operator.ComputeDerampingDemodulationPhase(columns, rows, phases);
-    RETURN_IF_FAILED(TurnBack(out, first, phases));
-  }
-  return S_OK;
+    return S_OK;
+  });
 }
 
 constexpr FunctionClass about{

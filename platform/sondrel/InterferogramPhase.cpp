@@ -47,7 +47,7 @@ void TurnBack(PixelBlock& block, std::int64_t first, std::span<const double> pha
     BitMask mask = block.Mask(band);
     T* sample = block.Pixels<T>(band) + 2 * first;
     for (std::size_t i = 0; i < phases.size(); ++i, sample += 2) {
-      if (std::isnan(phases[i])) {
+      if (!std::isfinite(phases[i])) {
         mask.SetInvalid(first + static_cast<std::int64_t>(i));
         continue;
       }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "platform/pelmora/parallel/Threads.h"
 #include "platform/sondrel/InterferogramPhase.h"
 #include "platform/sondrel/SARPolynomials.h"
 #include "platform/sondrel/SARTexts.h"
@@ -82,22 +83,24 @@ S1TOPSARDerampingDemodulationOperator::Ramp S1TOPSARDerampingDemodulationOperato
 
 HRESULT S1TOPSARDerampingDemodulationOperator::ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& block) const {
   const auto width = static_cast<std::size_t>(block.Width());
-  std::vector<double> phases(width);
-  std::vector<Ramp> ramps(width);
-  std::int64_t burstOfRamps = -1;
-  for (std::int32_t row = 0; row < block.Height(); ++row) {
-    const std::int64_t ofImage = place.row + row, burst = ofImage < 0 ? -1 : ofImage / m_lines;
-    const bool isInside = burst >= 0 && burst < std::ssize(m_bursts);
-    if (isInside && burst != burstOfRamps)
-      for (std::size_t i = 0; i < width; ++i)
-        ramps[i] = RampOf(m_bursts[static_cast<std::size_t>(burst)],
-                          static_cast<double>(place.column) + static_cast<double>(i));
-    burstOfRamps = isInside ? burst : burstOfRamps;
-    const double time = (static_cast<double>(ofImage - burst * m_lines) - m_lines / 2.0) * m_interval;
-    for (std::size_t i = 0; i < width; ++i) phases[i] = isInside ? -ramps[i].PhaseAt(time) : noCoordinate;
-    RETURN_IF_FAILED(TurnBack(block, std::int64_t{row} * block.Width(), phases));
-  }
-  return S_OK;
+  return ParallelRows(block.Height(), [&](std::int32_t begin, std::int32_t end) -> HRESULT {
+    std::vector<double> phases(width);
+    std::vector<Ramp> ramps(width);
+    std::int64_t burstOfRamps = -1;
+    for (std::int32_t row = begin; row < end; ++row) {
+      const std::int64_t ofImage = place.row + row, burst = ofImage < 0 ? -1 : ofImage / m_lines;
+      const bool isInside = burst >= 0 && burst < std::ssize(m_bursts);
+      if (isInside && burst != burstOfRamps)
+        for (std::size_t i = 0; i < width; ++i)
+          ramps[i] = RampOf(m_bursts[static_cast<std::size_t>(burst)],
+                            static_cast<double>(place.column) + static_cast<double>(i));
+      burstOfRamps = isInside ? burst : burstOfRamps;
+      const double time = (static_cast<double>(ofImage - burst * m_lines) - m_lines / 2.0) * m_interval;
+      for (std::size_t i = 0; i < width; ++i) phases[i] = isInside ? -ramps[i].PhaseAt(time) : noCoordinate;
+      RETURN_IF_FAILED(TurnBack(block, std::int64_t{row} * block.Width(), phases));
+    }
+    return S_OK;
+  });
 }
 
 void S1TOPSARDerampingDemodulationOperator::ComputeDerampingDemodulationPhase(std::span<const double> columns,

@@ -78,8 +78,22 @@ TEST(CoherenceTest, RefusesWhatHasNoWindowOrPhase) {
   for (const Variant& size : {Variant(0), Variant(u"[5, -1]"), Variant(u"abc")})
     ExpectRefusal(coherence, images + Named{{u"WindowSize", size}}, E_INVALIDARG, u"WindowSize");
   ExpectRefusal(coherence, {images[0]}, E_INVALIDARG, u"SecondaryRaster");
+  ExpectRefusal(coherence, images + Named{{u"WindowSize", 1025}}, E_INVALIDARG, u"WindowSize");
+
   const auto real = MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}});
-  ExpectRefusal(coherence, {{u"Raster", ValueOf(real)}, images[1]}, E_NOTIMPL, u"Raster");
+  const auto ofReal = Apply(coherence, {{u"Raster", ValueOf(real)}, images[1]});
+  EXPECT_EQ(ofReal->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstF32)), E_NOTIMPL);
+  EXPECT_NE(ErrorText().find(u"Raster: The image must be complex"), String::npos);
+}
+
+TEST(CoherenceTest, InfiniteSamplesHaveNone) {
+  Samples samples(columns * rows, 1);
+  samples[gap] = HUGE_VAL;
+  const auto image = ValueOf(ImageOf(samples));
+  const auto raster = Apply(coherence, {{u"Raster", image}, {u"SecondaryRaster", image}, {u"WindowSize", 1}});
+  Values expected(columns * rows, 1);
+  expected[gap] = hole;
+  ExpectValues(Read(raster), expected);
 }
 
 }  // namespace

@@ -13,13 +13,13 @@ constexpr const char* filter = "ComplexDataFilterFunction";
 constexpr int columns = 7, rows = 5, outer = 4, inner = 2, margin = 1;
 constexpr std::size_t gap = 9;
 
-ComPtr<Raster> ImageOf(const Samples& samples) {
+ComPtr<Raster> ImageOf(const Samples& samples, const std::optional<double>& atGap = hole) {
   Values real, imaginary;
   for (const Complex& sample : samples) {
     real.emplace_back(sample.real());
     imaginary.emplace_back(sample.imag());
   }
-  real[gap] = imaginary[gap] = hole;
+  real[gap] = imaginary[gap] = atGap;
   const auto part = [](const Values& values) {
     return ValueOf(MakeRaster({.columns = columns, .rows = rows, .type = rstF32, .bands = {values}}));
   };
@@ -76,7 +76,9 @@ TEST(ComplexDataFilterTest, StrongFrequenciesCountMore) {
   Samples samples;
   for (int i = 0; i < columns * rows; ++i) samples.emplace_back(part(random), part(random));
   for (const double alpha : {0.5, 0.0, 1.0}) {
-    const auto raster = Apply(filter, {{u"Raster", ValueOf(ImageOf(samples))},
+    // A sample that is no number must not spread either.
+    const auto image = ImageOf(samples, alpha == 1 ? std::optional(HUGE_VAL) : hole);
+    const auto raster = Apply(filter, {{u"Raster", ValueOf(image)},
                                        {u"SmoothAlpha", alpha},
                                        {u"InnerBlockWidth", inner + 1},
                                        {u"OuterBlockWidth", outer}});
@@ -108,6 +110,7 @@ TEST(ComplexDataFilterTest, RefusesSquaresThatDoNotFit) {
   refused(u"InnerBlockWidth", 1);
   refused(u"InnerBlockWidth", 66);
   refused(u"OuterBlockWidth", 48);
+  refused(u"OuterBlockWidth", 2048);
   refused(u"Method", 1);
   const auto real = MakeRaster({.columns = 1, .rows = 1, .type = rstF32, .bands = {{1}}});
   ExpectRefusal(filter, {{u"Raster", ValueOf(real)}}, E_PIXEL_TYPE, u"Raster");

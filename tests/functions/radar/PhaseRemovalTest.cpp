@@ -82,6 +82,9 @@ TEST(PhaseRemovalTest, InterferogramsHoldTheReferenceTimesTheConjugateImage) {
   EXPECT_EQ(block->Pixels<float>(0)[0], 11);  // (1 + 2i) (3 - 4i)
   EXPECT_EQ(block->Pixels<float>(0)[1], 2);
   EXPECT_EQ(block->Mask(0).CountValidBits(), 1);
+  const auto real = PixelBlock::Create(3, 1, 1, rstS16);
+  ASSERT_EQ(raster->Read(0, 0, *real), S_OK);
+  EXPECT_EQ(real->Pixels<std::int16_t>(0)[0], 11);
   EXPECT_EQ(To<String>(raster->Property(c_name_SARDataType)), u"Interferogram");
   const auto two = MakeRaster({.columns = 1, .rows = 1, .bands = {{1}, {1}}});
   ExpectRefusal("GenerateInterferogramFunction", {{u"Raster", ValueOf(two)}, {u"ReferenceRaster", ValueOf(two)}},
@@ -114,9 +117,12 @@ double RampAt(double column, double row) {
 }
 
 TEST(PhaseRemovalTest, TheAntennasTurningIsTakenOutAndPutBack) {
+  constexpr int unknown = 14;
   const auto image = Ones(Bursts());
   const auto turn = [&](const ComPtr<Raster>& raster, const Variant& operation, double right) {
-    const Values rights(columns * rows, right), ups(columns * rows, -3);
+    const Values rights(columns * rows, right);
+    Values ups(columns * rows, -3);
+    ups[unknown] = hole;
     const auto mapping = MakeRaster(
         {.columns = columns, .rows = rows, .type = rstF32, .bands = {rights, ups}, .left = -0.5, .top = 0.5});
     return Apply("RampAndModulateFunction", {{u"Raster", ValueOf(raster)},
@@ -139,11 +145,25 @@ TEST(PhaseRemovalTest, TheAntennasTurningIsTakenOutAndPutBack) {
   expectPhases(flat, RampAt);
   const auto moved = turn(image, u"RERAMPING/REMODULATION", 5);
   ExpectSound(moved);
-  expectPhases(moved, [](int column, int row) { return row + 3 < rows ? -RampAt(column + 5, row + 3) : NAN; });
+  expectPhases(moved, [](int column, int row) {
+    return row + 3 < rows && row * columns + column != unknown ? -RampAt(column + 5, row + 3) : NAN;
+  });
   ExpectRefusal("RampAndModulateFunction", {{u"Raster", ValueOf(image)}}, E_FAIL, u"Operation");
   ExpectRefusal("RampAndModulateFunction",
                 {{u"Raster", ValueOf(Ones(CircularProduct()))}, {u"Operation", u"DERAMPING"}}, E_FAIL,
                 u"phase of its bursts");
+}
+
+TEST(PhaseRemovalTest, OnlyComplexPixelsAreTurned) {
+  const auto zeros = OpenRadarProduct(Bursts(), columns, rows);
+  for (const auto& [type, turned, code] : {std::tuple{rstS32, rstComplexF32, S_OK}, {rstF64, rstF64, E_FAIL}}) {
+    const auto copy = zeros->Copy();
+    copy->view.pixelType = type;
+    const auto raster = Apply("RampAndModulateFunction", {{u"Raster", ValueOf(copy)}, {u"Operation", u"DERAMPING"}});
+    EXPECT_EQ(raster->view.pixelType, turned);
+    EXPECT_EQ(raster->Read(0, 0, *PixelBlock::Create(1, 1, 1, turned)), code);
+  }
+  EXPECT_NE(ErrorText().find(u"Raster: The image must be complex"), String::npos);
 }
 
 TEST(PhaseRemovalTest, RefusesImagesWithoutPhaseOrOrbit) {
