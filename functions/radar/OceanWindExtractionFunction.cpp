@@ -1,0 +1,121 @@
+// The wind over the sea, as a vector field on coarse cells, from one radar image.
+#include <algorithm>
+#include <cmath>
+
+#include "functions/radar/OceanWindExtractionFunctionArguments.h"
+#include "module/ObjectMap.h"
+#include "platform/host/geometry/Transforms.h"
+#include "platform/pelmora/kernels/BandMatching.h"
+#include "platform/sondrel/OceanWindExtractionOperator.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+using Args = FunctionArguments<IOceanWindExtractionFunctionArguments>;
+using Operator = OceanWindExtractionOperator;
+
+// The band in VV, else that in HH; noBand without either.
+std::int32_t FindBand(const Raster& raster, bool& isHorizontal) {
+  std::vector<String> names = GetBandNames(raster);
+  if (names.empty()) names = OwnBandNames(raster);
+  for (const char16_t* name : {u"VV", u"VVVV", u"HH", u"HHHH"}) {
+    isHorizontal = *name == u'H';
+    if (const std::int32_t band = FindBandName(names, name); band != noBand) return band;
+  }
+  return noBand;
+}
+
+class OceanWindExtractionFunction final : public RadarFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    return m_operator.Read(RadarUtil::AdjustTLC(request, m_corner), out);
+  }
+
+ private:
+  HRESULT DescribeCells(Binding& binding, Operator::Settings& settings);
+
+  Operator m_operator;
+  WKSPoint m_corner{};  // the output's upper left one
+};
+
+HRESULT OceanWindExtractionFunction::Bind(Binding& binding) {
+  RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
+  if (FindNoCase(To<String>(m_image.raster->Property(c_name_Unit)), u"DB") >= 0)
+    return binding.Refuse(Args::Raster, E_DECIBEL_REFUSED);
+  if (StepTaken(m_image, u"TerrainFlatten"))
+    return binding.Refuse(Args::Raster, E_INVALIDARG, u"The sea needs no terrain flattening: take the image before.");
+  Operator::Settings settings{.bands = {Operator::U, Operator::V}};
+  const std::int32_t band = FindBand(*m_image.raster, settings.isHorizontal);
+  if (band == noBand) return binding.Refuse(Args::Raster, E_POLARIZATION);
+  m_image.raster = m_image.raster->WithBands({&band, 1});
+  RETURN_IF_FAILED(DescribeCells(binding, settings));
+
+  String product;
+  HRESULT result = RadarUtil::GetProductID(*m_image.raster, product);
+  settings.image = m_image.raster;
+  if (Succeeded(result)) result = m_operator.Create(std::move(settings));
+  if (Failed(result)) return binding.Refuse(Args::Raster, result);
+
+  binding.NameBands({Operator::ChannelName(Operator::U), Operator::ChannelName(Operator::V)});
+  binding.DefineKeyProperty(c_name_DataType, c_value_Vector_UV);
+  binding.DefineKeyProperty(c_name_Unit, u"U-V (m/s)");
+  const ComPtr<IPropertySet> step = MakePropertySet();
+  step->SetProperty(u"Raster", Variant(product));
+  binding.DefineProcessingHistory(m_image, u"OceanWindExtraction", step);
+  return S_OK;
+}
+
+// Cells are square on the map, and ten pixels long on the longer side of a pixel. What is left over at the image's
+// edges is shared among them.
+HRESULT OceanWindExtractionFunction::DescribeCells(Binding& binding, Operator::Settings& settings) {
+  RasterView& view = m_image.raster->view;
+  ComPtr<IGeodataXform>& transform = settings.transform;
+  RadarUtil::RemoveGeodataXform(view, std::addressof(transform));
+  Grid& cells = settings.cells;
+  cells = view.grid;
+  PointPair pixel{cells.CellWidth(), cells.CellHeight()};
+  if (transform) {
+    const WKSPoint middle{(cells.extent.xmin + cells.extent.xmax) / 2, (cells.extent.ymin + cells.extent.ymax) / 2};
+    HRESULT result = S_OK;
+    if (!IsGeographic(MapReferenceOf(transform)))
+      result = transform->put_SpatialReference(MakeSpatialReference("EPSG:4326"));
+    if (Succeeded(result)) result = TransformCellSize(*transform, toviNativeToMap, middle, pixel);
+    if (Failed(result)) return binding.Refuse(Args::Raster, result);
+  }
+  const auto count = [](std::int32_t pixels, double side, double otherSide) {
+    constexpr double tolerance = 1e-9;  // 0.3 / 0.1 is less than 3
+    const double ofCell = std::trunc(10 * std::max(1.0, otherSide / side) + tolerance);
+    return static_cast<std::int32_t>((pixels + 0.5) / ofCell);
+  };
+  cells.columns = count(view.grid.columns, pixel.x, pixel.y);
+  cells.rows = count(view.grid.rows, pixel.y, pixel.x);
+  if (cells.columns < 1 || cells.rows < 1)
+    return binding.Refuse(Args::Raster, E_INVALIDARG, u"The image is smaller than one cell of the output.");
+
+  m_corner = {cells.extent.xmin, cells.extent.ymax};
+  RETURN_IF_FAILED(binding.Describe(m_image, {.pixelType = rstF32, .bands = 2, .newValues = true, .grid = cells}));
+  RadarUtil::SetRadarNoDataValue(binding.info);
+  binding.DefineKeyProperty(u"SAR_Product_Rows", cells.rows);
+  binding.DefineKeyProperty(u"SAR_Product_Cols", cells.columns);
+  const HRESULT result = transform ? PlaceOnMap(binding, *transform, cells) : S_OK;
+  return Failed(result) ? binding.Refuse(Args::Raster, result) : S_OK;
+}
+
+constexpr FunctionClass about{
+    .clsid = "0D13E625-E1D5-4001-A95B-45A124F18929"_guid,
+    .name = u"OceanWindExtractionFunction",
+    .title = u"Ocean Wind Extraction Function",
+    .description = u"Extract Ocean Wind from a SAR dataset.",
+    .make = MakeFunction<OceanWindExtractionFunction>,
+    .arguments = IOceanWindExtractionFunctionArguments::iid,
+    .documentVersion = 11,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "1E6EA152-CA94-4957-84AD-A71C8710695C"_guid,
+                                                              .documentVersion = 11}));
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,300 @@
+#include "platform/sondrel/OceanWindExtractionOperator.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "platform/host/geometry/Projecting.h"
+#include "platform/host/geometry/Transforms.h"
+#include "platform/pelmora/parallel/Threads.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/sondrel/SARUtilCoordSys.h"
+#include "platform/sondrel/WindModel.h"
+
+namespace tovi {
+namespace {
+
+constexpr double degrees = 180 / std::numbers::pi;
+
+// Streaks are sought in this many cells on each side of one. The differences between cells take one more.
+constexpr std::int32_t reach = 16, margin = reach + 1;
+
+// The sides of cells lie on the nearest sides of pixels.
+std::int64_t FirstPixelOf(std::int64_t cell, std::int64_t cells, std::int64_t pixels) {
+  return (cell * pixels + cells / 2) / cells;
+}
+
+// ---- on the ground, where x is east and y is north
+
+// A cell, and the ways to its neighbours, all in the same unit of length.
+struct Place {
+  WKSPoint middle;  // in degrees
+  PointPair right, down;
+};
+
+Place PlaceOf(const WKSPoint& upperLeft, const WKSPoint& upperRight, const WKSPoint& lowerLeft,
+              const WKSPoint& lowerRight) {
+  constexpr double wholeTurn = 360;
+  const auto meanWay = [](const WKSPoint& a, const WKSPoint& toA, const WKSPoint& b, const WKSPoint& toB) {
+    return PointPair{(std::remainder(toA.x - a.x, wholeTurn) + std::remainder(toB.x - b.x, wholeTurn)) / 2,
+                     (toA.y - a.y + toB.y - b.y) / 2};
+  };
+  const PointPair right = meanWay(upperLeft, upperRight, lowerLeft, lowerRight);
+  const PointPair down = meanWay(upperLeft, lowerLeft, upperRight, lowerRight);
+  const WKSPoint middle{upperLeft.x + (right.x + down.x) / 2, upperLeft.y + (right.y + down.y) / 2};
+
+  // A degree to the north has another length than one to the east at the equator.
+  const double cosine = std::cos(middle.y / degrees), sine = std::sin(middle.y / degrees);
+  const double northern =
+      (1 - SARUtilCoordSys::squaredEccentricity) / (1 - SARUtilCoordSys::squaredEccentricity * sine * sine);
+  return {middle, {right.x * cosine, right.y * northern}, {down.x * cosine, down.y * northern}};
+}
+
+// How a place was seen.
+struct Sight {
+  double cosine = noCoordinate;  // of the incidence angle
+  PointPair toSatellite;         // of length 1
+};
+
+Sight SightOf(const WKSPoint& place, const SARGeometry& geometry) {
+  const Vector3 point = ToEarthFixed(place.x, place.y, 0);
+  const SARGeometry::Sight sight = geometry.SightOf(point);
+  StateVector state;
+  if (!std::isfinite(sight.time) || !geometry.Path().At(sight.time, state)) return {};
+  const double cosLon = std::cos(place.x / degrees), sinLon = std::sin(place.x / degrees);
+  const double cosLat = std::cos(place.y / degrees), sinLat = std::sin(place.y / degrees);
+  const Vector3 look = state.position - point;
+  const double east = Dot(look, {-sinLon, cosLon, 0});
+  const double north = Dot(look, {-sinLat * cosLon, -sinLat * sinLon, cosLat});
+  const double up = Dot(look, {cosLat * cosLon, cosLat * sinLon, sinLat});
+  const double level = std::hypot(east, north);
+  return {up / Length(look), {east / level, north / level}};
+}
+
+// ---- streaks
+
+// Products of the differences between neighbouring cells. In their sums over an area, differences in opposite
+// directions do not cancel each other.
+struct Differences {
+  SAROceanUtil::TwoDimStorage<double> cosines, sines;
+
+  explicit Differences(const SAROceanUtil::TwoDimStorage<double>& cells)
+      : cosines(cells.width - 2, cells.height - 2, 0), sines(cosines) {
+    ParallelRows(static_cast<std::int32_t>(cosines.height), [&](std::int32_t firstRow, std::int32_t endRow) {
+      for (std::int64_t row = firstRow; row < endRow; ++row)
+        for (std::int64_t column = 0; column < cosines.width; ++column) {
+          const auto at = [&](int right, int down) { return cells.At(column + 1 + right, row + 1 + down); };
+          const double x = at(1, -1) + 2 * at(1, 0) + at(1, 1) - at(-1, -1) - 2 * at(-1, 0) - at(-1, 1);
+          const double y = at(-1, 1) + 2 * at(0, 1) + at(1, 1) - at(-1, -1) - 2 * at(0, -1) - at(1, -1);
+          if (std::isnan(x + y + at(0, 0))) continue;
+          cosines.At(column, row) = x * x - y * y;
+          sines.At(column, row) = 2 * x * y;
+        }
+    });
+  }
+};
+
+// The sums around the cells of a row of the block.
+void SumAround(const SAROceanUtil::TwoDimStorage<double>& products, std::int64_t row, std::span<double> out) {
+  constexpr std::int64_t side = 2 * reach + 1;
+  std::vector<double> columns(static_cast<std::size_t>(products.width));
+  for (std::int64_t line = row; line < row + side; ++line) {
+    const double* const values = &products.data[static_cast<std::size_t>(line * products.width)];
+    for (std::size_t i = 0; i < columns.size(); ++i) columns[i] += values[i];
+  }
+  std::ranges::fill(out, 0);
+  for (std::size_t column = 0; column < side; ++column)
+    for (std::size_t i = 0; i < out.size(); ++i) out[i] += columns[column + i];
+}
+
+// The direction across the strongest differences, of length 1, eastwards or else to the north. NaN without any.
+PointPair DirectionOf(double cosines, double sines, const Place& place) {
+  if (cosines == 0 && sines == 0) return {noCoordinate, noCoordinate};
+  const double steepest = std::atan2(sines, cosines) / 2;  // from the right downwards
+  const double right = -std::sin(steepest), down = std::cos(steepest);
+  const double east = right * place.right.x + down * place.down.x, north = right * place.right.y + down * place.down.y;
+  const bool isOpposite = east < 0 || (east == 0 && north < 0);
+  const double length = isOpposite ? -std::hypot(east, north) : std::hypot(east, north);
+  return {east / length, north / length};
+}
+
+double PartOf(PointPair wind, OceanWindExtractionOperator::OutputChannel channel) {
+  constexpr double rightAngle = 90;
+  switch (channel) {
+    case OceanWindExtractionOperator::Magnitude: return std::hypot(wind.x, wind.y);
+    case OceanWindExtractionOperator::U: return wind.x;
+    case OceanWindExtractionOperator::V: return wind.y;
+    case OceanWindExtractionOperator::Direction: return rightAngle - std::atan2(wind.y, wind.x) * degrees;
+  }
+  return noCoordinate;
+}
+
+}  // namespace
+
+const char16_t* OceanWindExtractionOperator::ChannelName(OutputChannel channel) {
+  switch (channel) {
+    case Magnitude: return u"Magnitude";
+    case U: return u"U";
+    case V: return u"V";
+    case Direction: return u"Direction";
+  }
+  return u"";
+}
+
+HRESULT OceanWindExtractionOperator::Create(Settings settings) {
+  m_settings = std::move(settings);
+  const auto refuse = [](const char16_t* reason) { return ChainError(E_FAIL, {}, {}, reason); };
+  const Raster& image = *m_settings.image;
+  const Grid& pixels = image.view.grid;
+  BasicRasterDataset* const dataset = image.view.Dataset();
+  const SARProperties keys(image);
+  const bool isPlaced = m_settings.transform || IsValidSpatialReference(pixels.reference);
+  if (!dataset || !keys || Failed(ReadSARGeometry(keys, SARRows::OfImage, m_geometry)) ||
+      (!isPlaced && !RadarUtil::HasPixelsOfProduct(*dataset)))
+    return refuse(u"The product does not tell where these pixels lie on the ground.");
+  if (!m_geometry.Image().bursts.empty()) return refuse(u"The bursts of the image have to be joined first.");
+  if (!isPlaced) m_settings.cells.extent = {-0.5, 0.5 - pixels.rows, pixels.columns - 0.5, 0.5};
+
+  constexpr double lowest = 4e9, highest = 8e9;  // hertz, of C band
+  const double frequency = keys.Number(u"SAR_Product_RadarFrequency").value_or(lowest);
+  if (frequency < lowest || frequency > highest) return refuse(u"Only images in C band tell the wind.");
+
+  m_holdsPowers = HoldsPowers(image);
+  m_calibration = RadarUtil::CalibrationInHistory(*dataset);
+  if (m_calibration != toviNoCalibration) return S_OK;
+  HRESULT result = m_calibrator.Init(image);
+  if (Succeeded(result)) result = m_calibrator.PutRadiometricCalibType(toviSigmaNought);
+  return Failed(result) ? refuse(u"The image has to be calibrated first.") : S_OK;
+}
+
+HRESULT OceanWindExtractionOperator::ReadPower(std::int64_t column, std::int64_t row, PixelBlock& power) const {
+  const Raster& image = *m_settings.image;
+  const auto samples = PixelBlock::Create(power.Width(), power.Height(), 1, image.view.pixelType);
+  RETURN_IF_FAILED(image.Read(column, row, *samples));
+  if (m_calibration == toviNoCalibration)
+    return m_calibrator.ProcessBlock({column, row, nullptr, image.view.grid}, *samples, power);
+  return MapPower(*samples, m_holdsPowers, power, Store::RoundClamp, [](const PowerRun&) { return S_OK; });
+}
+
+// The mean power of each cell that has half of its pixels. The first of `means` is that at `place`; rows count from it.
+HRESULT OceanWindExtractionOperator::ReadMeans(RadarUtil::ImagePlace place, std::int32_t firstRow, std::int32_t endRow,
+                                               Cells& means) const {
+  const Grid& cells = m_settings.cells;
+  const Grid& image = m_settings.image->view.grid;
+  const auto columnOf = [&](std::int64_t cell) { return FirstPixelOf(cell, cells.columns, image.columns); };
+  const auto rowOf = [&](std::int64_t cell) { return FirstPixelOf(cell, cells.rows, image.rows); };
+  const std::int64_t left = std::clamp<std::int64_t>(place.column, 0, cells.columns);
+  const std::int64_t right = std::clamp<std::int64_t>(place.column + means.width, left, cells.columns);
+  const std::int64_t end = std::min<std::int64_t>(place.row + endRow, cells.rows);
+  const std::int64_t firstColumn = columnOf(left), width = columnOf(right) - firstColumn;
+  if (width == 0) return S_OK;
+
+  constexpr std::int64_t pixelsOfStrip = std::int64_t{1} << 20;
+  const std::int64_t pixelsOfRow = width * (image.rows / cells.rows + 1);
+  const std::int64_t rowsOfStrip = std::max<std::int64_t>(pixelsOfStrip / pixelsOfRow, 1);
+  for (std::int64_t top = std::max<std::int64_t>(place.row + firstRow, 0); top < end; top += rowsOfStrip) {
+    if (IsCancelled()) return E_CANCELLED;
+    const std::int64_t bottom = std::min(top + rowsOfStrip, end), firstLine = rowOf(top);
+    const auto power = PixelBlock::Create(static_cast<std::int32_t>(width),
+                                          static_cast<std::int32_t>(rowOf(bottom) - firstLine), 1, rstF32);
+    RETURN_IF_FAILED(ReadPower(firstColumn, firstLine, *power));
+    const BitMask mask = power->Mask(0);
+    const float* const values = power->Pixels<float>(0);
+    const bool allValid = mask.AllValid();
+    for (std::int64_t row = top; row < bottom; ++row)
+      for (std::int64_t column = left; column < right; ++column) {
+        const std::int64_t from = columnOf(column) - firstColumn, to = columnOf(column + 1) - firstColumn;
+        double sum = 0;
+        std::int64_t count = 0;
+        for (std::int64_t line = rowOf(row); line < rowOf(row + 1); ++line)
+          for (std::int64_t i = (line - firstLine) * width + from; i < (line - firstLine) * width + to; ++i) {
+            if (!allValid && !mask.IsValid(i)) continue;
+            sum += static_cast<double>(values[i]);
+            ++count;
+          }
+        if (2 * count >= (to - from) * (rowOf(row + 1) - rowOf(row)))
+          means.At(column - place.column, row - place.row) = sum / static_cast<double>(count);
+      }
+  }
+  return S_OK;
+}
+
+// The upper left corners of the cells of a row, from this one on, in longitudes and latitudes.
+HRESULT OceanWindExtractionOperator::FindCorners(std::int64_t column, std::int64_t row,
+                                                 std::vector<WKSPoint>& corners) const {
+  static const ComPtr<ISpatialReference> world = MakeSpatialReference("EPSG:4326");
+  const Grid& cells = m_settings.cells;
+  for (WKSPoint& corner : corners)
+    corner = {cells.extent.xmin + static_cast<double>(column++) * cells.CellWidth(),
+              cells.extent.ymax - static_cast<double>(row) * cells.CellHeight()};
+  ComPtr<ISpatialReference> reference = cells.reference;
+  if (IGeodataXform* const transform = m_settings.transform) {
+    reference = MapReferenceOf(transform);
+    RETURN_IF_FAILED(
+        transform->TransformPoints(toviNativeToMap, static_cast<std::int32_t>(corners.size()), corners.data()));
+  } else if (!IsValidSpatialReference(reference)) {
+    m_geometry.ToGround(corners, std::vector<double>(corners.size()));
+  }
+  return DifferInPlace(reference, world) ? Project(corners, reference, world) : S_OK;
+}
+
+// NaN when the model knows none.
+double OceanWindExtractionOperator::SpeedOf(double power, PointPair direction, const WKSPoint& place) const {
+  const Sight view = SightOf(place, m_geometry);
+  const double squaredSine = 1 - view.cosine * view.cosine;
+  if (m_calibration == toviBetaNought) power *= std::sqrt(squaredSine);
+  if (m_calibration == toviGammaNought) power *= view.cosine;
+  if (m_settings.isHorizontal) {  // HH is weaker than VV, for which the model holds
+    const double squaredTangent = squaredSine / (view.cosine * view.cosine);
+    const double ratio = (1 + 0.6 * squaredTangent) / (1 + 2 * squaredTangent);
+    power /= ratio * ratio;
+  }
+  const double towardsSatellite = direction.x * view.toSatellite.x + direction.y * view.toSatellite.y;
+  return WindModel(std::acos(view.cosine) * degrees).SpeedOf(power, towardsSatellite);
+}
+
+HRESULT OceanWindExtractionOperator::Read(RadarUtil::ImagePlace place, PixelBlock& out) const {
+  if (!IsReal(out.Type()) || out.Bands() > std::ssize(m_settings.bands)) return E_NOTIMPL;
+  Cells means(out.Width() + 2 * margin, out.Height() + 2 * margin, noCoordinate);
+  const RadarUtil::ImagePlace first{place.column - margin, place.row - margin};
+  RETURN_IF_FAILED(ParallelRows(static_cast<std::int32_t>(means.height), [&](std::int32_t row, std::int32_t endRow) {
+    return ReadMeans(first, row, endRow, means);
+  }));
+  const Differences differences(means);
+
+  for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).SetAllValid();
+  RETURN_IF_FAILED(ParallelRows(out.Height(), [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
+    const auto width = static_cast<std::size_t>(out.Width());
+    std::vector<double> cosines(width), sines(width), values(width);
+    std::vector<PointPair> winds(width);
+    std::vector<WKSPoint> upper(width + 1), lower(width + 1);
+    RETURN_IF_FAILED(FindCorners(place.column, place.row + firstRow, lower));
+    for (std::int32_t row = firstRow; row < endRow; ++row) {
+      if (IsCancelled()) return E_CANCELLED;
+      std::swap(upper, lower);
+      RETURN_IF_FAILED(FindCorners(place.column, place.row + row + 1, lower));
+      SumAround(differences.cosines, row, cosines);
+      SumAround(differences.sines, row, sines);
+      for (std::size_t i = 0; i < width; ++i) {
+        const double power = means.At(static_cast<std::int64_t>(i) + margin, row + margin);
+        winds[i] = {noCoordinate, noCoordinate};
+        if (!(power > 0)) continue;
+        const Place cell = PlaceOf(upper[i], upper[i + 1], lower[i], lower[i + 1]);
+        const PointPair direction = DirectionOf(cosines[i], sines[i], cell);
+        const double speed = SpeedOf(power, direction, cell.middle);
+        winds[i] = {speed * direction.x, speed * direction.y};
+      }
+      for (std::int32_t band = 0; band < out.Bands(); ++band) {
+        const OutputChannel channel = m_settings.bands[static_cast<std::size_t>(band)];
+        std::ranges::transform(winds, values.begin(), [&](PointPair wind) { return PartOf(wind, channel); });
+        StorePixels(values.data(), out, band, std::int64_t{row} * out.Width(), out.Width(),
+                    Store::RoundClamp.With(Store::NaN::Invalid));
+      }
+    }
+    return S_OK;
+  }));
+  WriteRadarNoData(out);
+  return S_OK;
+}
+
+}  // namespace tovi
