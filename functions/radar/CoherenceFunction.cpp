@@ -57,6 +57,7 @@ class CoherenceFunction final : public RadarFunction {
 HRESULT CoherenceFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
   RETURN_IF_FAILED(binding.Open(Args::SecondaryRaster, m_secondary));
+  if (m_secondary.BandCount() < m_image.BandCount()) return binding.Refuse(Args::SecondaryRaster, E_BAND_COUNT);
   RETURN_IF_FAILED(ReadWindowSize(binding));
   RETURN_IF_FAILED(
       DescribeRadar(binding, m_image, {.pixelType = Forced(rstF32), .newValues = true, .picksBands = true}));

@@ -113,7 +113,7 @@ HRESULT S1Bursts::Transform(std::span<WKSPoint> points) const {
   if (burstCount == 0) return E_FAIL;
   for (WKSPoint& point : points) {
     if (point.IsEmpty()) continue;
-    const double row = -point.y, burst = std::clamp(std::floor(row / linesPerBurst), 0.0, burstCount - 1.0);
+    const double row = -point.y, burst = std::clamp(std::floor((row + 0.5) / linesPerBurst), 0.0, burstCount - 1.0);
     const double start = burstStartTimes[static_cast<std::size_t>(burst)];
     point.y = -((start - firstLineTime) / azimuthTimeInterval + row - burst * linesPerBurst);
   }

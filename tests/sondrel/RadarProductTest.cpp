@@ -97,9 +97,9 @@ TEST_F(RadarProduct, StacksBurstsThatOverlap) {
   EXPECT_EQ(bursts.BurstTime(1, time), S_OK);
   EXPECT_EQ(time - start, 5);
 
-  WKSPoint points[] = {{1.5, -1}, {0, -3}, {0, 2}, {0, -7}};
+  WKSPoint points[] = {{1.5, -1}, {0, -3}, {0, 2}, {0, -7}, {0, -2.5}};  // the last one on the edge between both
   ASSERT_EQ(bursts.Transform(points), S_OK);
-  const double rows[] = {1, 2, -2, 6};
+  const double rows[] = {1, 2, -2, 6, 1.5};
   for (std::size_t i = 0; i < std::size(rows); ++i) EXPECT_EQ(points[i].y, -rows[i]);
 
   ComPtr<IPropertySet> selection;
