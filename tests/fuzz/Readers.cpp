@@ -17,6 +17,11 @@
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Stream.h"
+#include "platform/sondrel/RadarFacts.h"
+#include "platform/sondrel/S1TOPSARDeramping.h"
+#include "platform/sondrel/SARTexts.h"
+#include "platform/sondrel/SARVectorList.h"
+#include "platform/sondrel/SensorModelXform.h"
 #include "platform/welmax/OnnxShape.h"
 
 namespace tovi::fuzz {
@@ -140,11 +145,52 @@ void ReadArchive(std::string_view bytes) {
     extractor->ExtractAll(folder.Path().c_str());
 }
 
+// The annotation of a Sentinel-1 image, which also stands for its tables. The geometry, the phase of the bursts and the
+// calibration are made of it.
+void ReadAnnotation(std::string_view bytes) {
+  const std::string names[] = {"/vsimem/annotation/s1.xml", "/vsimem/annotation/calibration/calibration-s1.xml",
+                               "/vsimem/annotation/calibration/noise-s1.xml"};
+  std::string copy(bytes);
+  for (const std::string& name : names)
+    VSIFCloseL(VSIFileFromMemBuffer(name.c_str(), reinterpret_cast<GByte*>(copy.data()), copy.size(), FALSE));
+  const std::unique_ptr<GDALDataset> file(
+      GetGDALDriverManager()->GetDriverByName("MEM")->Create("", 2, 2, 1, GDT_Float32, nullptr));
+  file->SetDescription("/vsimem/measurement/s1.tiff");
+  ProductFacts facts;
+  if (!ReadSentinel1(*file, facts)) return;
+  const auto pixels = MakeMemoryDataset({{0, 0, 2, 2}, 2, 2, nullptr}, PixelBlock::Create(2, 2, 1, rstComplexF32));
+  ComPtr<IUnknown> function;
+  ComPtr<BasicRasterDataset> image;  // that takes properties
+  CreateByTypeName(u"IdentityFunction", function);
+  if (Failed(MakeFunctionDataset(function.Query<IRasterFunction>(), pixels->Identity(), image))) std::abort();
+  for (const auto& [name, value] : facts.dataset) image->SetProperty(name.c_str(), value);
+  for (const String& name : facts.late->Names()) image->SetProperty(name.c_str(), facts.late->Find(name));
+
+  const SARProperties keys(*image);
+  S1TOPSARDerampingDemodulationOperator ramp;
+  double phase = 0;
+  const double column = 1, row = 1;
+  if (Succeeded(ramp.Create(keys))) ramp.ComputeDerampingDemodulationPhase({&column, 1}, {&row, 1}, {&phase, 1});
+  SARLineTimes times;
+  SARVectorList table;
+  for (const char16_t* name : {u"SAR_Calibration_CalibrationVectors", u"SAR_Noise_NoiseVectors"})
+    if (Succeeded(times.Initialize(keys)) && Succeeded(SARVectorList::Read(keys.List(name), table)))
+      for (std::size_t i = 0; i < table.Names().size(); ++i)
+        if (table.Find(table.Names()[i]) >= 0) table.Row(static_cast<std::int32_t>(i), times.At(1), 0, 1, {&phase, 1});
+  WKSPoint point{1, -1};
+  const auto transform =
+      RadarUtil::GetSARXform2(image, SARSysCnst::SAR_SENSOR_MODEL_RGZERO, nullptr, false, SARSysCnst::DOUBLE_NAN);
+  if (transform)
+    for (const auto direction : {toviNativeToMap, toviMapToNative}) transform->TransformPoints(direction, 1, &point);
+  for (const std::string& name : names) VSIUnlink(name.c_str());
+}
+
 void ReadNetwork(std::string_view bytes) { welmax::InputShape(bytes); }
 
 constexpr Reader readers[] = {{"stream", ReadStream},         {"xml", ReadXml},         {"json", ReadJSON},
                               {"template", ReadTemplate},     {"where", ReadWhere},     {"expression", ReadExpression},
-                              {"classifier", ReadClassifier}, {"archive", ReadArchive}, {"network", ReadNetwork}};
+                              {"classifier", ReadClassifier}, {"archive", ReadArchive}, {"network", ReadNetwork},
+                              {"annotation", ReadAnnotation}};
 
 }  // namespace
 
