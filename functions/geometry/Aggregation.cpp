@@ -9,15 +9,19 @@ namespace tovi {
 namespace {
 
 // The cells that a column or a row of pixels covers. One that it covers by a fifth or more counts, so neighbours may
-// share cells, and a pixel much smaller than a cell may have none.
+// share cells. A pixel that covers less of any has the cell under its middle.
 struct Span {
   std::int64_t first, end;
 };
 Span SpanOf(std::int64_t pixel, std::int32_t pixels, std::int32_t cells) {
-  const auto border = [&](std::int64_t at, double rounding) {
-    return static_cast<std::int64_t>(std::floor(static_cast<double>(at * cells) / pixels + rounding));
+  const auto cellAt = [&](double at, double rounding) {
+    return static_cast<std::int64_t>(std::floor(at * cells / pixels + rounding));
   };
-  return {border(pixel, 0.2), border(pixel + 1, 0.8)};
+  const auto place = static_cast<double>(pixel);
+  const Span covered{cellAt(place, 0.2), cellAt(place + 1, 0.8)};
+  if (covered.first < covered.end) return covered;
+  const std::int64_t middle = cellAt(place + 0.5, 0);
+  return {middle, middle + 1};
 }
 
 Span Within(Span span, Span limits) {

@@ -92,7 +92,10 @@ HRESULT TransposeBitsFunction::BindMoves(const Binding& binding) {
 
 HRESULT TransposeBitsFunction::Read(const Request& request, PixelBlock& out) const {
   RasterLogMessage("TransposeBitsFunction::Read");
-  if (!IsInteger(out.Type())) return E_NOTIMPL;
+  if (!IsInteger(out.Type())) {
+    RasterLogMessage("TransposeBitsFunction::Read - Invalid pixel type");
+    return E_NOTIMPL;
+  }
   std::vector<Operand> operands = {m_input};
   ComPtr<PixelBlock> fill;  // in the input's type
   if (m_fill.raster) {

@@ -63,6 +63,13 @@ TEST(ResampleFunctionTest, WindowsOverlapAndFollowTheInputCellSize) {
   ExpectValues(Read(Resampled(square, aggregateMinimum, 4, {{u"InputCellsize", u"0 2"}})), {0});
 }
 
+TEST(ResampleFunctionTest, SmallPixelsTakeTheCellUnderThem) {
+  for (const std::int32_t method : {aggregateAverage, aggregateMinimum, aggregateMaximum})
+    ExpectValues(Read(Resampled(MakeRaster({2, 1, rstF64, {{10, 20}}, 0, 1}), method, 0.2)),
+                 {10, 10, 10, 10, 10, 20, 20, 20, 20, 20, 10, 10, 10, 10, 10, 20, 20, 20, 20, 20, 10, 10, 10, 10, 10,
+                  20, 20, 20, 20, 20, 10, 10, 10, 10, 10, 20, 20, 20, 20, 20, 10, 10, 10, 10, 10, 20, 20, 20, 20, 20});
+}
+
 TEST(ResampleFunctionTest, VectorsAreAveragedByTheirComponents) {
   const struct {
     rstPixelType type;
