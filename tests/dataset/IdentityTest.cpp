@@ -209,6 +209,17 @@ TEST_F(Identity, IsCopiedWithItsStatistics) {
   EXPECT_NE(copy.Query<BasicRasterDataset>()->Histogram(0), nullptr);
 }
 
+TEST_F(Identity, AStoredRasterIsCopiedOverNoOther) {
+  Store(u"other.tif", {.columns = 1, .rows = 1, .type = rstU8, .bands = {{9}}});
+  ComPtr<BasicRasterDataset> stored;
+  ASSERT_EQ(OpenRasterDataset(PathOf(u"data/a.tif"), stored), S_OK);
+  ComPtr<IDataset> copy;
+  EXPECT_EQ(stored->Copy(u"other.tif", Workspace(), &copy), E_FILE_EXISTS);
+  EXPECT_EQ(copy, nullptr);
+  ASSERT_EQ(stored->Copy(u"new.tif", Workspace(), &copy), S_OK);
+  ExpectValues(Read(copy.Query<BasicRasterDataset>()->FullRaster()), {1, 2});
+}
+
 TEST_F(Identity, IsCopiedWithItsData) {
   const auto outer = Chain("ArithmeticFunction", {{u"Raster", ValueOf(chain->FullRaster())}, {u"Raster2", 100}});
   const auto copies = Create<ICopyToPathManager>(CLSID_CopyToPathManager);

@@ -210,6 +210,7 @@ HRESULT BasicRasterDataset::Copy(const char16_t* name, IWorkspace* workspace, ID
     const String folder = FolderOf(workspace);
     if (!IsPlainName(View(name)) || folder.empty()) return E_INVALIDARG;
     const String target = JoinPath(folder, name);
+    if (FileExists(target)) return ChainError(E_FILE_EXISTS, target, {});
     RETURN_IF_FAILED(CopyRasterFiles(m_about.path, target));
     ComPtr<BasicRasterDataset> copy;
     RETURN_IF_FAILED(OpenRasterDataset(target, copy));
