@@ -1,4 +1,6 @@
 // Cuts some bursts out of an image that stacks them.
+#include <cmath>
+
 #include "functions/radar/TOPSARSplitFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Transforms.h"
@@ -9,23 +11,31 @@ namespace {
 
 using Args = FunctionArguments<ITOPSARSplitFunctionArguments>;
 
-// The control points of a whole image, fitted anew for the part of it that begins at `firstRow`. Null for a transform
-// without such points.
-ComPtr<IGeodataXform> FitToRows(IGeodataXform* whole, const Grid& part, std::int64_t firstRow) {
+// The transform of a whole image, fitted anew for the part of it that begins at `firstRow`. The ground follows the time
+// and not the rows, of which the last ones of a burst show again what the next burst does: between the control points
+// it is found in a continuous image. Null for a transform without such points.
+ComPtr<IGeodataXform> FitToRows(IGeodataXform* whole, const RadarUtil::S1Bursts& bursts, const Grid& part,
+                                std::int64_t firstRow) {
   constexpr int steps = 10, order = 3;
   ComPtr<IGeodataXform> copy;
   CopyTransform(Unwrapped(whole), copy);
   const auto fitted = copy.Query<IControlPointXform>();
   if (!fitted) return nullptr;
   std::vector<WKSPoint> native, map;
+  std::int32_t ownOrder = 0;
+  if (Failed(fitted->GetControlPoints(native, map, ownOrder)) || Failed(bursts.Transform(native)) ||
+      Failed(fitted->DefineFromControlPoints(std::move(native), std::move(map), ownOrder)))
+    return nullptr;
+  native.clear();
+  map.clear();
   for (int i = 0; i <= steps; ++i)
     for (int k = 0; k <= steps; ++k) {
-      const WKSPoint place{part.extent.xmin + part.extent.Width() * k / steps,
-                           part.extent.ymax - part.extent.Height() * i / steps};
-      native.push_back(place);
-      map.push_back({place.x, place.y - static_cast<double>(firstRow)});
+      const double column = (part.columns - 1.0) * k / steps, row = std::round((part.rows - 1.0) * i / steps);
+      native.push_back({column, -row});
+      map.push_back({column, -row - static_cast<double>(firstRow)});
     }
   const bool isFitted =
+      Succeeded(bursts.Transform(map)) &&
       Succeeded(copy->TransformPoints(toviNativeToMap, static_cast<std::int32_t>(map.size()), map.data())) &&
       Succeeded(fitted->DefineFromControlPoints(std::move(native), std::move(map), order));
   return isFitted ? copy : nullptr;
@@ -47,7 +57,7 @@ class TOPSARSplitFunction final : public RadarFunction {
       return binding.Refuse(first < 1 || first > bursts.burstCount ? Args::FirstBurstIndex : Args::LastBurstIndex,
                             E_INVALIDARG, FormatString(u"The image has the bursts 1 to %d.", bursts.burstCount));
 
-    RETURN_IF_FAILED(DescribeRows(binding, std::int64_t{first - 1} * bursts.linesPerBurst,
+    RETURN_IF_FAILED(DescribeRows(binding, bursts, std::int64_t{first - 1} * bursts.linesPerBurst,
                                   (last - first + 1) * bursts.linesPerBurst));
     for (const auto& [name, value] : ValuesOf(keys)) binding.DefineKeyProperty(name, value);
     const ComPtr<IPropertySet> settings = MakePropertySet();
@@ -63,7 +73,7 @@ class TOPSARSplitFunction final : public RadarFunction {
 
  private:
   // The rows become an image of its own, which begins with row 0 when it has a transform.
-  HRESULT DescribeRows(Binding& binding, std::int64_t firstRow, std::int32_t rows) {
+  HRESULT DescribeRows(Binding& binding, const RadarUtil::S1Bursts& bursts, std::int64_t firstRow, std::int32_t rows) {
     m_firstRow = firstRow;
     ComPtr<IGeodataXform> transform;
     RadarUtil::RemoveGeodataXform(m_image.raster->view, std::addressof(transform));
@@ -71,7 +81,7 @@ class TOPSARSplitFunction final : public RadarFunction {
     const double height = grid.CellHeight(), top = grid.extent.ymax;
     grid.rows = rows;
     grid.extent.ymin = top - rows * height;
-    transform = transform ? FitToRows(transform, grid, firstRow) : nullptr;
+    transform = transform ? FitToRows(transform, bursts, grid, firstRow) : nullptr;
     if (!transform) {
       grid.extent.ymax = top - static_cast<double>(firstRow) * height;
       grid.extent.ymin = grid.extent.ymax - rows * height;

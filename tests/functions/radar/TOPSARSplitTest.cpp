@@ -53,31 +53,32 @@ TEST(TOPSARSplitTest, CutsOutBurstsWithWhatBelongsToThem) {
   EXPECT_EQ(onlyFirst->view.grid.rows, linesOfBurst);
 }
 
-TEST(TOPSARSplitTest, ControlPointsFollowTheRows) {
-  // x = 10 + column / 10 + row² / 1000, y = 50 + row / 10
-  const auto place = [](double column, double row) {
-    return WKSPoint{10 + column / 10 + row * row / 1000, 50 + row / 10};
+TEST(TOPSARSplitTest, PartsLieWhereTheirLinesWereSeen) {
+  const auto place = [](double column, double second) {
+    return WKSPoint{10 + column / 10 + second * second / 1000, 50 + second / 10};
   };
   ControlPoints points{{}, {}, MakeSpatialReference("EPSG:4326")};
-  for (const double row : {0, 5, 10, 15, 20})
+  for (const auto& [row, second] : {std::pair(0, 0), {5, 3}, {10, 6}, {15, 9}, {19, 11}})
     for (const double column : {0, 1, 2, 3}) {
-      points.native.push_back({column, -row});
-      points.map.push_back(place(column, row));
+      points.native.push_back({column, -static_cast<double>(row)});
+      points.map.push_back(place(column, second));
     }
   const auto image = Image();
   ASSERT_EQ(Query<IGeoDatasetSchemaEdit2>(image->view.Dataset())->AlterGeodataXform(MakePolynomialTransform(points, 2)),
             S_OK);
-  for (const std::int32_t first : {1, 2, 4}) {
-    const auto part = Split(image->view.Dataset()->FullRaster(), first, 5);
-    const ComPtr<IGeodataXform> transform = part->view.Dataset()->About().transform;
-    for (const double row : {0, 3, 7}) {
+  const auto expectPlaces = [&](const ComPtr<Raster>& raster, double firstSecond) {
+    const ComPtr<IGeodataXform> transform = raster->view.Dataset()->About().transform;
+    for (const double row : {0, 3}) {
       WKSPoint found{1, -row};
       ASSERT_EQ(transform->TransformPoints(toviNativeToMap, 1, &found), S_OK);
-      const WKSPoint expected = place(1, row + (first - 1) * linesOfBurst);
-      EXPECT_NEAR(found.x, expected.x, 1e-6) << first << " " << row;
-      EXPECT_NEAR(found.y, expected.y, 1e-6) << first << " " << row;
+      const WKSPoint expected = place(1, firstSecond + row);
+      EXPECT_NEAR(found.x, expected.x, 1e-6) << firstSecond << " " << row;
+      EXPECT_NEAR(found.y, expected.y, 1e-6) << firstSecond << " " << row;
     }
-  }
+  };
+  const auto whole = image->view.Dataset()->FullRaster();
+  for (const std::int32_t burst : {1, 2, 4}) expectPlaces(Split(whole, burst, burst), 2 * (burst - 1));
+  expectPlaces(Apply("DeburstFunction", {{u"Raster", ValueOf(Split(whole, 2, 4))}}), 2);
 }
 
 TEST(TOPSARSplitTest, RefusesBurstsThatThereAreNot) {
