@@ -2,6 +2,7 @@
 // the stronger they and their neighbours are.
 #include <bit>
 #include <cmath>
+#include <functional>
 #include <opencv2/core.hpp>
 
 #include "functions/radar/ComplexDataFilterFunctionArguments.h"
@@ -37,39 +38,50 @@ void MaskWhatIsNoNumber(PixelBlock& block, std::int32_t band) {
   });
 }
 
-// A square of samples, and room for its spectrum.
-class Square {
+// Squares that stand side by side, so that they share the transforms of their columns.
+class SquaresInRow {
  public:
-  explicit Square(std::int32_t width)
-      : m_samples(width, width, CV_64FC2), m_spectrum(width, width, CV_64FC2), m_strengths(width, width, CV_64F) {}
+  SquaresInRow(std::int32_t outer, std::int32_t inner) : m_outer(outer), m_inner(inner) {}
 
-  bool Load(const PixelBlock& in, std::int32_t band, std::int32_t column, std::int32_t row);  // false: all are 0
-  void Filter(double alpha);
-  const cv::Vec2d& At(std::int32_t column, std::int32_t row) const { return m_samples.at<cv::Vec2d>(row, column); }
-  void Clear() { m_samples.setTo(cv::Scalar::all(0)); }
+  // From that place of the block on, a strip as high as a square.
+  void Load(const PixelBlock& in, std::int32_t band, std::int32_t column, std::int32_t row, std::int32_t columns);
+  // The square that begins in that column of the strip.
+  void Filter(std::int32_t column, double alpha);
+  // Of the last filtered square: a sample of its inner part.
+  const cv::Vec2d& At(std::int32_t column, std::int32_t row) const {
+    return m_samples.at<cv::Vec2d>(column, row + (m_outer - m_inner) / 2);
+  }
 
  private:
-  cv::Mat m_samples, m_spectrum, m_strengths, m_scratch;
+  const std::int32_t m_outer, m_inner;
+  cv::Mat m_columns, m_spectrum, m_strengths, m_scratch;
+  cv::Mat m_samples;  // a row for each column, like m_columns
+  std::vector<bool> m_isEmpty;
 };
 
-bool Square::Load(const PixelBlock& in, std::int32_t band, std::int32_t column, std::int32_t row) {
-  Clear();
-  bool found = false;
+// The filter's weights are not the same for a spectrum that runs backwards, and OpenCV's inverse transform is the one
+// with the positive exponent. Neither is scaled.
+constexpr int forward = cv::DFT_ROWS | cv::DFT_INVERSE, backward = cv::DFT_ROWS;
+
+void SquaresInRow::Load(const PixelBlock& in, std::int32_t band, std::int32_t column, std::int32_t row,
+                        std::int32_t columns) {
+  m_columns.create(columns, m_outer, CV_64FC2);
+  m_columns.setTo(cv::Scalar::all(0));
+  m_isEmpty.assign(static_cast<std::size_t>(columns), true);
   const BitMask mask = in.Mask(band);
   VisitPixelType(RealPixelType(in.Type()), [&]<class T>(T) {
     const T* const pixels = in.Pixels<T>(band);
-    for (std::int32_t y = 0; y < m_samples.rows; ++y) {
-      auto* const samples = m_samples.ptr<cv::Vec2d>(y);
+    for (std::int32_t y = 0; y < m_outer; ++y) {
       const std::int64_t first = std::int64_t{row + y} * in.Width() + column;
-      for (std::int32_t x = 0; x < m_samples.cols; ++x) {
-        if (!mask.IsValid(first + x)) continue;
+      for (std::int32_t x = 0; x < columns; ++x) {
         const T* const pair = pixels + 2 * (first + x);
-        samples[x] = {static_cast<double>(pair[0]), static_cast<double>(pair[1])};
-        found = found || pair[0] != 0 || pair[1] != 0;
+        if (!mask.IsValid(first + x) || (pair[0] == 0 && pair[1] == 0)) continue;
+        m_columns.at<cv::Vec2d>(x, y) = {static_cast<double>(pair[0]), static_cast<double>(pair[1])};
+        m_isEmpty[static_cast<std::size_t>(x)] = false;
       }
     }
   });
-  return found;
+  cv::dft(m_columns, m_columns, forward);
 }
 
 // Means of five values with the weights 1 2 3 2 1. At the ends there are fewer: the spectrum is not taken for a ring.
@@ -90,29 +102,42 @@ void SmoothRows(const cv::Mat& in, cv::Mat& out) {
   }
 }
 
-void Square::Filter(double alpha) {
-  // The filter's weights are not the same for a spectrum that runs backwards, and OpenCV's inverse transform is the one
-  // with the positive exponent. Neither is scaled.
-  cv::dft(m_samples, m_spectrum, cv::DFT_INVERSE);
-  const auto forEach = [&](const auto& body) {
-    for (int y = 0; y < m_spectrum.rows; ++y)
-      for (int x = 0; x < m_spectrum.cols; ++x) body(m_spectrum.at<cv::Vec2d>(y, x), m_strengths.at<double>(y, x));
-  };
-  forEach([](const cv::Vec2d& value, double& strength) {
-    strength = std::sqrt(value[0] * value[0] + value[1] * value[1]);
-  });
-  cv::transpose(m_strengths, m_scratch);
-  SmoothRows(m_scratch, m_strengths);
-  cv::transpose(m_strengths, m_scratch);
-  SmoothRows(m_scratch, m_strengths);
+void SquaresInRow::Filter(std::int32_t column, double alpha) {
+  m_samples.create(m_inner, m_outer, CV_64FC2);
+  const auto isEmpty = m_isEmpty.begin() + column;
   double most = 0;
-  cv::minMaxLoc(m_strengths, nullptr, &most);
-  if (most < 1e-20) return Clear();
+  const auto forEach = [&](const auto& body) {
+    for (int y = 0; y < m_outer; ++y) {
+      auto* const values = m_spectrum.ptr<cv::Vec2d>(y);
+      double* const strengths = m_strengths.ptr<double>(y);
+      for (int x = 0; x < m_outer; ++x) body(values[x], strengths[x]);
+    }
+  };
+  if (!std::all_of(isEmpty, isEmpty + m_outer, std::identity())) {
+    cv::transpose(m_columns.rowRange(column, column + m_outer), m_spectrum);
+    cv::dft(m_spectrum, m_spectrum, forward);
+    m_strengths.create(m_outer, m_outer, CV_64F);
+    forEach([](const cv::Vec2d& value, double& strength) {
+      strength = std::sqrt(value[0] * value[0] + value[1] * value[1]);
+    });
+    cv::transpose(m_strengths, m_scratch);
+    SmoothRows(m_scratch, m_strengths);
+    cv::transpose(m_strengths, m_scratch);
+    SmoothRows(m_scratch, m_strengths);
+    cv::minMaxLoc(m_strengths, nullptr, &most);
+  }
+  if (most < 1e-20) {
+    m_samples.setTo(cv::Scalar::all(0));
+    return;
+  }
   forEach([&](cv::Vec2d& value, double strength) {
     const double part = strength / most;
     value *= alpha == 0.5 ? std::sqrt(part) : std::pow(part, alpha);
   });
-  cv::dft(m_spectrum, m_samples);
+  cv::dft(m_spectrum, m_spectrum, backward);
+  const std::int32_t margin = (m_outer - m_inner) / 2;
+  cv::transpose(m_spectrum.colRange(margin, margin + m_inner), m_samples);
+  cv::dft(m_samples, m_samples, backward);
 }
 
 // Magnitudes in a block of real pixels. What happens to be the NoData value moves away from it; magnitudes never are.
@@ -198,19 +223,26 @@ HRESULT ComplexDataFilterFunction::Read(const Request& request, PixelBlock& out)
     out.Mask(band).Copy(in->Mask(band), 0, 0, border.x, border.y, width, height);
     const BitMask mask = out.Mask(band);
     RETURN_IF_FAILED(ParallelWork(std::ssize(rows), [&](std::int64_t first, std::int64_t end) -> HRESULT {
-      Square square(m_outer);
-      for (auto i = static_cast<std::size_t>(first); i < static_cast<std::size_t>(end); ++i)
+      SquaresInRow squares(m_outer, m_inner);
+      for (auto i = static_cast<std::size_t>(first); i < static_cast<std::size_t>(end); ++i) {
+        std::int32_t strip = 0, endOfStrip = 0;
         for (std::size_t j = 0; j < columns.size(); ++j) {
           if (IsCancelled()) return E_CANCELLED;
-          if (square.Load(*in, band, columns[j] + left, rows[i] + top)) square.Filter(m_alpha);
+          if (columns[j] + m_outer > endOfStrip) {
+            strip = columns[j];
+            endOfStrip = std::min(strip + 2 * m_outer, columns.back() + m_outer);
+            squares.Load(*in, band, strip + left, rows[i] + top, endOfStrip - strip);
+          }
+          squares.Filter(columns[j] - strip, m_alpha);
           VisitPixelType(RealPixelType(out.Type()), [&]<class T>(T) {
             for (std::int32_t y = rows[i]; y < endOf(rows, i, height); ++y)
               for (std::int32_t x = columns[j]; x < endOf(columns, j, width); ++x)
                 if (const std::int64_t pixel = std::int64_t{y} * width + x; mask.IsValid(pixel))
-                  StoreSample(square.At(x - columns[j] + margin, y - rows[i] + margin), scale, IsComplex(out.Type()),
-                              pixel, out.Pixels<T>(band));
+                  StoreSample(squares.At(x - columns[j], y - rows[i]), scale, IsComplex(out.Type()), pixel,
+                              out.Pixels<T>(band));
           });
         }
+      }
       return S_OK;
     }));
   }
