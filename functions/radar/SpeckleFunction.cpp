@@ -66,9 +66,23 @@ HRESULT SpeckleFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
+// An infinite sample, like the logarithm of 0, has no mean with those around it: it counts as missing.
+void MaskInfinite(PixelBlock& powers) {
+  if (!IsFloating(powers.Type())) return;
+  VisitPixelType(powers.Type(), [&](auto pixel) {
+    for (std::int32_t band = 0; band < powers.Bands(); ++band) {
+      const auto* const pixels = powers.Pixels<decltype(pixel)>(band);
+      BitMask mask = powers.Mask(band);
+      for (std::int64_t i = 0; i < powers.Count(); ++i)
+        if (std::isinf(pixels[i])) mask.SetInvalid(i);
+    }
+  });
+}
+
 HRESULT SpeckleFunction::Read(const Request& request, PixelBlock& out) const {
   ComPtr<PixelBlock> samples;
   RETURN_IF_FAILED(m_image.Read(request, out, out.Bands(), m_image.PixelType(), samples, m_filter.Border()));
+  MaskInfinite(*samples);
   return IsReal(m_image.PixelType()) ? m_filter.Compute(*samples, request, out) : ReadPairs(request, *samples, out);
 }
 
@@ -76,11 +90,13 @@ HRESULT SpeckleFunction::ReadPairs(const Request& request, const PixelBlock& sam
   const std::int32_t width = out.Width(), height = out.Height(), bands = out.Bands();
   const auto powers = PixelBlock::Create(samples.Width(), samples.Height(), bands, rstF64);
   RETURN_IF_FAILED(MapPower(samples, false, *powers, Store::RoundClamp, [](const PowerRun&) { return S_OK; }));
+  MaskInfinite(*powers);
   const auto filtered = PixelBlock::Create(width, height, bands, rstF64);
   RETURN_IF_FAILED(m_filter.Compute(*powers, request, *filtered));
 
   const auto inner = PixelBlock::Create(width, height, bands, samples.Type());
   CopyWindow(samples, m_filter.Border(), m_filter.Border(), *inner, 0, 0, width, height);
+  for (std::int32_t band = 0; band < bands; ++band) inner->Mask(band).Intersect(filtered->Mask(band));
   return MapPower(*inner, false, out, Store::RoundClamp, [&](const PowerRun& run) {
     const std::int64_t first = std::int64_t{run.row} * width + run.column;
     LoadPixels(*filtered, run.band, first, std::ssize(run.power), run.power.data());

@@ -41,19 +41,23 @@ TEST(SpeckleTest, FiltersKeepTheMeanAndFollowNoGaps) {
     ExpectSound(gaps);
     const auto constant = MakeRaster({.columns = 3, .rows = 2, .type = rstS16, .bands = {{7, 7, hole, 7, 7, 7}}});
     ExpectValues(Read(Apply(speckle, Settings(constant, type))), {7, 7, hole, 7, 7, 7});
+    const double noPower = -std::numeric_limits<double>::infinity();  // in decibels
+    const auto decibels = MakeRaster({.columns = 3, .rows = 1, .type = rstF32, .bands = {{-7, noPower, -7}}});
+    ExpectValues(Read(Apply(speckle, Settings(decibels, type))), {-7, hole, -7});
   }
 }
 
 TEST(SpeckleTest, ComplexSamplesKeepTheirPhase) {
+  constexpr double infinite = std::numeric_limits<double>::infinity();
   const auto part = [](const Values& values) {
-    return ValueOf(MakeRaster({.columns = 3, .rows = 1, .type = rstF32, .bands = {values}}));
+    return ValueOf(MakeRaster({.columns = 4, .rows = 1, .type = rstF32, .bands = {values}}));
   };
-  const auto pairs =
-      Apply("ComplexFunction",
-            {{u"Raster", part({3, 0, 1})}, {u"ImaginaryRaster", part({-4, 0, hole})}, {u"ValueType", u"Complex"}});
+  const auto pairs = Apply("ComplexFunction", {{u"Raster", part({3, 0, 1, infinite})},
+                                               {u"ImaginaryRaster", part({-4, 0, hole, 0})},
+                                               {u"ValueType", u"Complex"}});
   const auto filtered = Apply(speckle, {{u"Raster", ValueOf(pairs)}, {u"NLooks", 1}});
   ExpectSound(filtered);
-  const auto block = PixelBlock::Create(3, 1, 1, rstComplexF32);
+  const auto block = PixelBlock::Create(4, 1, 1, rstComplexF32);
   ASSERT_EQ(filtered->Read(0, 0, *block), S_OK);
   const float* const parts = block->Pixels<float>(0);
   // The powers 25 and 0 scatter as much as one look does, and become their mean; no power has no phase.
@@ -62,6 +66,7 @@ TEST(SpeckleTest, ComplexSamplesKeepTheirPhase) {
   EXPECT_NEAR(parts[1], -4 * shrunk, 1e-6);
   EXPECT_EQ(parts[2], 0);
   EXPECT_FALSE(block->Mask(0).IsValid(2));
+  EXPECT_FALSE(block->Mask(0).IsValid(3));
 }
 
 TEST(SpeckleTest, PowersBelowZeroHaveAMostProbableSignal) {
