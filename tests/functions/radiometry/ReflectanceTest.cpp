@@ -33,6 +33,9 @@ TEST(Reflectance, ComesFromGainsAndTheSun) {
   ExpectSound(scaled);
   const auto asBytes = Apply(function, {{u"Raster", ValueOf(Image(rstU8, gains, sun))}});
   ExpectValues(Read(asBytes, 0), {0, 5, 199, hole});
+  const auto isSigned = Apply(function, {{u"Raster", ValueOf(Image(rstS16, gains, sun))}});
+  EXPECT_EQ(isSigned->view.pixelType, rstU16);
+  ExpectValues(Read(isSigned, 0), {4000, 6000, 44000, hole});
   const auto percent = Apply(function, {{u"Raster", ValueOf(image)}, {u"ScaleFactor", 100}});
   ExpectValues(Read(percent, 1), {30, 20, 61, 10});
 }
