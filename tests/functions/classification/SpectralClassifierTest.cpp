@@ -128,6 +128,20 @@ TEST(SpectralClassifierTest, DetectsTargets) {
   ExpectValues(Read(Apply(function, Arguments({9, 0}, {9, 2}, {"MF", references}, more))), {0, 1});
 }
 
+TEST(SpectralClassifierTest, TemplatesCanDescribeTargetsInJson) {
+  const auto arguments = Create<IRasterFunctionArguments2>("D0062AA2-D4CB-44A5-A46A-A52BF8D89363"_guid);
+  const auto json = ParseJSONObject(u"{\"BandWeights\": [1, 2.5], \"BandIsValid\": [1, 0], \"ComputeScores\": 1}");
+  ASSERT_EQ(arguments->FromJSON(json, nullptr), S_OK);
+  const auto value = [&](const char16_t* name) {
+    Variant found;
+    arguments->GetValue(name, &found);
+    return found;
+  };
+  EXPECT_EQ(NumbersOf(value(u"BandWeights")), (std::vector<double>{1, 2.5}));
+  EXPECT_EQ(WholeNumbersOf(value(u"BandIsValid")), (std::vector<std::int32_t>{1, 0}));
+  EXPECT_EQ(To<std::int32_t>(value(u"ComputeScores")), 1);
+}
+
 TEST(SpectralClassifierTest, RefusesWhatDoesNotFit) {
   const std::vector<double> weights{1, 2, 3, 4, 5, 6}, covariance{1, 0, 0, 1};
   const std::tuple<Definition, Named, const char16_t*> cases[] = {
