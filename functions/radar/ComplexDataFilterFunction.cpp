@@ -177,7 +177,7 @@ HRESULT ComplexDataFilterFunction::Bind(Binding& binding) {
   if (Args::Method(arguments) != 0) return binding.Refuse(Args::Method, E_INVALIDARG);
   m_inner = Args::InnerBlockWidth(arguments) / 2 * 2;
   m_outer = Args::OuterBlockWidth(arguments);
-  constexpr std::int32_t widest = 1 << 10;  // each thread needs 50 MB for such a square
+  constexpr std::int32_t widest = 1 << 10;  // each thread needs 70 MB for such squares
   if (m_outer < 1 || m_outer > widest || !std::has_single_bit(static_cast<std::uint32_t>(m_outer)))
     return binding.Refuse(Args::OuterBlockWidth, E_INVALIDARG);
   if (m_inner < 2 || m_inner > m_outer) return binding.Refuse(Args::InnerBlockWidth, E_INVALIDARG);
