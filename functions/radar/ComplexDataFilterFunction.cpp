@@ -85,7 +85,7 @@ void SquaresInRow::Load(const PixelBlock& in, std::int32_t band, std::int32_t co
 }
 
 // Means of five values with the weights 1 2 3 2 1. At the ends there are fewer: the spectrum is not taken for a ring.
-void SmoothRows(const cv::Mat& in, cv::Mat& out) {
+FOR_WIDE_VECTORS void SmoothRows(const cv::Mat& in, cv::Mat& out) {
   constexpr double weights[] = {1, 2, 3, 2, 1};
   out.create(in.size(), CV_64F);
   for (int y = 0; y < in.rows; ++y) {
