@@ -17,7 +17,7 @@ namespace {
 constexpr double degrees = 180 / std::numbers::pi;
 
 // Streaks are sought in this many cells on each side of one. The differences between cells take one more.
-constexpr std::int32_t reach = 16, margin = reach + 1;
+constexpr std::int32_t reach = 16, side = 2 * reach + 1, margin = reach + 1;
 
 // The sides of cells lie on the nearest sides of pixels.
 std::int64_t FirstPixelOf(std::int64_t cell, std::int64_t cells, std::int64_t pixels) {
@@ -26,7 +26,8 @@ std::int64_t FirstPixelOf(std::int64_t cell, std::int64_t cells, std::int64_t pi
 
 // ---- on the ground, where x is east and y is north
 
-// A cell, and the ways to its neighbours, all in the same unit of length.
+// A cell, and the ways to the right and down across the area of its streaks, in the same unit of length. The cell alone
+// is too small for that: a product may place a line and the next one by different conversions, some metres apart.
 struct Place {
   WKSPoint middle;  // in degrees
   PointPair right, down;
@@ -96,7 +97,6 @@ struct Differences {
 
 // The sums around the cells of a row of the block.
 void SumAround(const SAROceanUtil::TwoDimStorage<double>& products, std::int64_t row, std::span<double> out) {
-  constexpr std::int64_t side = 2 * reach + 1;
   std::vector<double> columns(static_cast<std::size_t>(products.width));
   for (std::int64_t line = row; line < row + side; ++line) {
     const double* const values = &products.data[static_cast<std::size_t>(line * products.width)];
@@ -219,23 +219,28 @@ HRESULT OceanWindExtractionOperator::ReadMeans(RadarUtil::ImagePlace place, std:
   return S_OK;
 }
 
-// The upper left corners of the cells of a row, from this one on, in longitudes and latitudes.
-HRESULT OceanWindExtractionOperator::FindCorners(std::int64_t column, std::int64_t row,
-                                                 std::vector<WKSPoint>& corners) const {
+// The upper left corners of cells, from the one at `place` on, in longitudes and latitudes.
+HRESULT OceanWindExtractionOperator::FindCorners(RadarUtil::ImagePlace place, Corners& corners) const {
   static const ComPtr<ISpatialReference> world = MakeSpatialReference("EPSG:4326");
   const Grid& cells = m_settings.cells;
-  for (WKSPoint& corner : corners)
-    corner = {cells.extent.xmin + static_cast<double>(column++) * cells.CellWidth(),
-              cells.extent.ymax - static_cast<double>(row) * cells.CellHeight()};
-  ComPtr<ISpatialReference> reference = cells.reference;
-  if (IGeodataXform* const transform = m_settings.transform) {
-    reference = MapReferenceOf(transform);
-    RETURN_IF_FAILED(
-        transform->TransformPoints(toviNativeToMap, static_cast<std::int32_t>(corners.size()), corners.data()));
-  } else if (!IsValidSpatialReference(reference)) {
-    m_geometry.ToGround(corners, std::vector<double>(corners.size()));
-  }
-  return DifferInPlace(reference, world) ? Project(corners, reference, world) : S_OK;
+  const ComPtr<IGeodataXform>& transform = m_settings.transform;
+  const ComPtr<ISpatialReference> reference = transform ? MapReferenceOf(transform) : cells.reference;
+  const bool isOtherMap = DifferInPlace(reference, world);
+  return ParallelRows(static_cast<std::int32_t>(corners.height), [&](std::int32_t first, std::int32_t end) -> HRESULT {
+    for (std::int64_t row = first; row < end; ++row) {
+      const std::span points(&corners.At(0, row), static_cast<std::size_t>(corners.width));
+      double column = static_cast<double>(place.column);
+      for (WKSPoint& point : points)
+        point = {cells.extent.xmin + column++ * cells.CellWidth(),
+                 cells.extent.ymax - static_cast<double>(place.row + row) * cells.CellHeight()};
+      if (transform)
+        RETURN_IF_FAILED(
+            transform->TransformPoints(toviNativeToMap, static_cast<std::int32_t>(points.size()), points.data()));
+      else if (!IsValidSpatialReference(reference)) m_geometry.ToGround(points, std::vector<double>(points.size()));
+      if (isOtherMap) RETURN_IF_FAILED(Project(points, reference, world));
+    }
+    return S_OK;
+  });
 }
 
 // NaN when the model knows none.
@@ -261,25 +266,25 @@ HRESULT OceanWindExtractionOperator::Read(RadarUtil::ImagePlace place, PixelBloc
     return ReadMeans(first, row, endRow, means);
   }));
   const Differences differences(means);
+  Corners corners(out.Width() + side, out.Height() + side, {});
+  RETURN_IF_FAILED(FindCorners({place.column - reach, place.row - reach}, corners));
 
   for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).SetAllValid();
   RETURN_IF_FAILED(ParallelRows(out.Height(), [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
     const auto width = static_cast<std::size_t>(out.Width());
     std::vector<double> cosines(width), sines(width), values(width);
     std::vector<PointPair> winds(width);
-    std::vector<WKSPoint> upper(width + 1), lower(width + 1);
-    RETURN_IF_FAILED(FindCorners(place.column, place.row + firstRow, lower));
     for (std::int32_t row = firstRow; row < endRow; ++row) {
       if (IsCancelled()) return E_CANCELLED;
-      std::swap(upper, lower);
-      RETURN_IF_FAILED(FindCorners(place.column, place.row + row + 1, lower));
       SumAround(differences.cosines, row, cosines);
       SumAround(differences.sines, row, sines);
       for (std::size_t i = 0; i < width; ++i) {
-        const double power = means.At(static_cast<std::int64_t>(i) + margin, row + margin);
+        const auto column = static_cast<std::int64_t>(i);
+        const double power = means.At(column + margin, row + margin);
         winds[i] = {noCoordinate, noCoordinate};
         if (!(power > 0)) continue;
-        const Place cell = PlaceOf(upper[i], upper[i + 1], lower[i], lower[i + 1]);
+        const Place cell = PlaceOf(corners.At(column, row), corners.At(column + side, row),
+                                   corners.At(column, row + side), corners.At(column + side, row + side));
         const PointPair direction = DirectionOf(cosines[i], sines[i], cell);
         const double speed = SpeedOf(power, direction, cell.middle);
         winds[i] = {speed * direction.x, speed * direction.y};

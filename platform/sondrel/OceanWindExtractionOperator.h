@@ -30,10 +30,11 @@ class OceanWindExtractionOperator {
 
  private:
   using Cells = SAROceanUtil::TwoDimStorage<double>;
+  using Corners = SAROceanUtil::TwoDimStorage<WKSPoint>;
 
   HRESULT ReadPower(std::int64_t column, std::int64_t row, PixelBlock& power) const;
   HRESULT ReadMeans(RadarUtil::ImagePlace place, std::int32_t firstRow, std::int32_t endRow, Cells& means) const;
-  HRESULT FindCorners(std::int64_t column, std::int64_t row, std::vector<WKSPoint>& corners) const;
+  HRESULT FindCorners(RadarUtil::ImagePlace place, Corners& corners) const;
   double SpeedOf(double power, PointPair direction, const WKSPoint& place) const;
 
   Settings m_settings;
