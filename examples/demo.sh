@@ -36,3 +36,10 @@ echo "examples/out/trend.png: ten years of vegetation; it has grown where the pi
 "$render" TrendAnalysis Raster=out/greenness.nc RegressionType=Harmonic CycleLength=1 CycleUnit=years -o out/seasons.nc
 "$render" TrendToRGB Raster=out/seasons.nc ModelType=Harmonic -o out/seasons.png
 echo "examples/out/seasons.png: the colour tells when the year is greenest, its strength how much the seasons differ."
+/usr/bin/python3 make-radar-pair.py out/radar
+"$render" interferogram.json Before=out/radar/before.SAFE After=out/radar/after.SAFE First=1 Last=3 \
+    Height=out/radar/heights.tif -o out/sinking.tif
+"$render" Stretch Raster=out/sinking.tif StretchType=MinimumMaximum EstimateStatsHistogram=true --type U8 \
+    -o out/fringes.tif
+"$render" Colormap Raster=out/fringes.tif ColorRamp=Spectrum -o out/fringes.png
+echo "examples/out/fringes.png: how far the ground sank between two radar images: 28 mm from blue to the next blue."

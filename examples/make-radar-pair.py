@@ -99,7 +99,7 @@ class Satellite:
         return np.pi * rate * steering / (rate - steering) * time**2 + 2 * np.pi * centroid * time
 
 
-# The second one flies 50 m higher and 85 m further east, passes half a line later, and begins its bursts at other lines.
+# The second one flies 50 m higher and 85 m further east, passes half a line later, and starts its bursts elsewhere.
 BEFORE = Satellite("2021-04-01T05:26:24", 7071000, 0.66, 0.5, (0, 211, 421), (-9.0, 3565.0, -3.3e6))
 AFTER = Satellite("2021-04-13T05:26:24", 7071050, 0.6600012, 0.5000155, (-4, 206, 417), (14.0, 2800.0, -3.0e6))
 
