@@ -5,6 +5,7 @@
 #include "functions/bands/WeightedSum.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/function/BandDescriptions.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -48,7 +49,8 @@ class GrayscaleFunction final : public RasterFunction {
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (out.Type() == rstS8 || !IsReal(out.Type())) return E_FAIL;
-    if (m_input.PixelType() == rstS8) return E_NOTIMPL;
+    if (m_input.PixelType() == rstS8)
+      return ChainError(E_NOTIMPL, {}, m_input.argument, RasterErrorMessage(E_PIXEL_TYPE));
     return MapRunsAcross(m_input, request, out, 1, Store::RoundClamp,
                          [this](const Run<double>& run) { WeightedSum(run, 0, m_weights, run.Out()); });
   }

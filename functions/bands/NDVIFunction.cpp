@@ -3,6 +3,7 @@
 #include "module/ObjectMap.h"
 #include "platform/pelmora/function/BandDescriptions.h"
 #include "platform/pelmora/function/Maps.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -84,7 +85,8 @@ class NDVIFunction final : public RasterFunction {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    if (m_input.PixelType() == rstS8 || out.Type() == rstS8) return E_NOTIMPL;
+    if (m_input.PixelType() == rstS8 || out.Type() == rstS8)
+      return ChainError(E_NOTIMPL, {}, m_input.argument, RasterErrorMessage(E_PIXEL_TYPE));
     if (m_isScientific)
       return MapBands<2>(m_input, request, out, Store::RoundWrap, [](double red, double infrared) {
         const double sum = red + infrared;

@@ -71,6 +71,8 @@ HRESULT TransposeBitsFunction::BindFill(Binding& binding) {
   if (Args::ConstantFillCheck(binding.arguments)) return S_OK;
   m_inverts = Args::Invert(binding.arguments);
   RETURN_IF_FAILED(binding.Open(Args::FillRaster, m_fill, {.isOptional = true}));
+  if (m_fill.raster && m_fill.BandCount() != 1 && m_fill.BandCount() < m_input.BandCount())
+    return binding.Refuse(Args::FillRaster, E_BAND_COUNT);
   if (m_fill.BandCount() == 1)  // serves all bands
     m_fill.raster = m_fill.raster->WithBands(std::vector<std::int32_t>(static_cast<std::size_t>(m_input.BandCount())));
   return S_OK;
