@@ -7,7 +7,8 @@ class CubeInMemory final : public BasicRasterDataset {
  public:
   CubeInMemory(std::vector<ComPtr<Raster>> slices, CubeInfo cube) : m_slices(std::move(slices)) {
     m_about = m_slices.front()->view.Dataset()->About();
-    m_about.isComputed = m_about.computesOnAnyGrid = true;
+    m_about.isComputed = true;
+    m_about.computesOnAnyGrid = !IsRealTransform(m_about.transform);
     m_about.slices = Make<MultidimensionalInfo>(std::move(cube));
   }
 
@@ -49,6 +50,12 @@ ComPtr<Raster> MakeCube(const CubePicture& picture) {
   std::vector<ComPtr<Raster>> slices;
   for (const Picture& slice : picture.slices) slices.push_back(MakeRaster(slice));
   return Join(std::move(slices), picture.variable, picture.dimensions);
+}
+
+ComPtr<Raster> MakeCube(std::vector<ComPtr<Raster>> days) {
+  CubeDimension time{u"StdTime"};
+  for (double day = 1; day <= static_cast<double>(days.size()); ++day) time.values.push_back({day, day});
+  return Join(std::move(days), u"sst", {time});
 }
 
 ComPtr<Raster> MakeSpeckledCube(std::int32_t times, rstPixelType type, double days) {

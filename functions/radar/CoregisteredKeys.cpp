@@ -184,7 +184,8 @@ class TableMover {
     for (const auto& [input, side] : {std::pair{&image, &m_image}, {&reference, &m_reference}}) {
       side->keys = SARProperties(*input->raster);
       side->transform = RadarUtil::GetSARXform2(input->raster->view.Dataset(), SARSysCnst::SAR_SENSOR_MODEL_RGZERO,
-                                                nullptr, false, SARSysCnst::DOUBLE_NAN);
+                                                nullptr, false, SARSysCnst::DOUBLE_NAN)
+                            .Query<IPointTransform3D>();
       if (!side->transform || Failed(side->times.Initialize(side->keys))) return E_FAIL;
     }
     return S_OK;
@@ -197,12 +198,12 @@ class TableMover {
     if (Failed(m_image.Read(key, own)) || Failed(m_reference.Read(key, like))) return S_OK;
     const ComPtr<IJSONArrayEx> moved = MakeJSONArray();
     for (const SARVectorList::Vector& vector : like.Vectors()) {
-      std::vector<WKSPoint> points;
+      std::vector<WKSPointZ> points;
       const double row = m_reference.times.RowAt(SecondsOf(vector.time));
-      for (const std::int32_t column : vector.columns) points.push_back({static_cast<double>(column), -row});
+      for (const std::int32_t column : vector.columns) points.push_back({static_cast<double>(column), -row, 0});
       const auto count = static_cast<std::int32_t>(points.size());
-      RETURN_IF_FAILED(m_reference.transform->TransformPoints(toviNativeToMap, count, points.data()));
-      RETURN_IF_FAILED(m_image.transform->TransformPoints(toviMapToNative, count, points.data()));
+      RETURN_IF_FAILED(m_reference.transform->TransformPoints3D(toviNativeToMap, count, points.data()));
+      RETURN_IF_FAILED(m_image.transform->TransformPoints3D(toviMapToNative, count, points.data()));
       std::vector<std::vector<double>> values;
       if (!ValuesAt(own, points, values)) continue;
 
@@ -226,7 +227,7 @@ class TableMover {
   struct Side {
     SARProperties keys;
     SARLineTimes times;
-    ComPtr<IGeodataXform> transform;
+    ComPtr<IPointTransform3D> transform;
 
     HRESULT Read(const char16_t* key, SARVectorList& out) const {
       return SARVectorList::Read(keys.List(key), out, times.Bursts().burstCount > 0);
@@ -234,10 +235,10 @@ class TableMover {
   };
 
   // By the names that the table's first vector has. False when one of them has no value at one of the points.
-  bool ValuesAt(const SARVectorList& table, std::span<const WKSPoint> points,
+  bool ValuesAt(const SARVectorList& table, std::span<const WKSPointZ> points,
                 std::vector<std::vector<double>>& out) const {
     out.assign(table.Names().size(), {});
-    for (const WKSPoint& point : points) {
+    for (const WKSPointZ& point : points) {
       if (!std::isfinite(point.x + point.y)) return false;
       const SARLineTimes::Moment moment = m_image.times.At(-point.y);
       const auto [before, after, way] = table.Locate(moment);

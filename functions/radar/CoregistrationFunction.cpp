@@ -7,7 +7,6 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/parallel/Threads.h"
-#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -17,12 +16,10 @@ using Args = FunctionArguments<ICoregistrationFunctionArguments>;
 // A part of the image that moves, as numbers; NaN stands for what is missing. Complex samples take two planes.
 class Samples {
  public:
-  HRESULT Read(const Raster& image, std::int64_t left, std::int64_t top, std::int32_t width, std::int32_t height) {
-    m_isComplex = !IsReal(image.view.pixelType);
-    m_left = left;
-    m_top = top;
+  HRESULT Read(const Input& image, const Request& window, std::int32_t width, std::int32_t height) {
+    m_isComplex = !IsReal(image.PixelType());
     m_block = PixelBlock::Create(width, height, image.BandCount(), m_isComplex ? rstComplexF64 : rstF64);
-    return image.Read(left, top, *m_block);
+    return image.Read(window, *m_block);
   }
 
   // The values of one band: real ones, or the magnitudes of pairs, or both parts of these.
@@ -43,15 +40,16 @@ class Samples {
     return planes;
   }
 
-  std::int32_t Width() const { return m_block->Width(); }
-  std::int64_t Left() const { return m_left; }
-  std::int64_t Top() const { return m_top; }
-
  private:
   bool m_isComplex = false;
-  std::int64_t m_left = 0, m_top = 0;
   ComPtr<PixelBlock> m_block;
 };
+
+// Of the reference, unless that has whole numbers and the image does not: most of a calibrated image lies below 1.
+rstPixelType TypeOfBoth(rstPixelType ofImage, rstPixelType ofReference) {
+  if (IsInteger(RealPixelType(ofImage)) || !IsInteger(RealPixelType(ofReference))) return ofReference;
+  return IsReal(ofReference) ? RealPixelType(ofImage) : ofImage;
+}
 
 class CoregistrationFunction final : public RadarFunction {
  public:
@@ -59,7 +57,10 @@ class CoregistrationFunction final : public RadarFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  HRESULT ReadRows(const Request& request, std::int32_t first, std::int32_t end, PixelBlock& out) const;
+  struct Part {
+    std::int32_t column, row, width, height;  // of the block
+  };
+  HRESULT ReadPart(const Request& request, const Part& part, PixelBlock& out) const;
 
   Input m_reference, m_mapping;
   WKSPoint m_corner{};
@@ -68,6 +69,13 @@ class CoregistrationFunction final : public RadarFunction {
 HRESULT CoregistrationFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
   RETURN_IF_FAILED(binding.Open(Args::ReferenceRaster, m_reference));
+  if (m_image.BandCount() < m_reference.BandCount())
+    return binding.Refuse(Args::Raster, E_BAND_COUNT, u"The image has fewer bands than the reference.");
+  for (const Input* input : {&m_image, &m_reference})
+    if (!IsReal(input->PixelType()) && !IsComplex(input->PixelType()))
+      return binding.Refuse(input->argument, E_INVALIDARG, u"The raster has no pixels of a radar image.");
+  if (IsReal(m_image.PixelType()) && IsComplex(m_reference.PixelType()))
+    return binding.Refuse(Args::Raster, E_NOTIMPL, u"The image has no phase, but the reference does.");
   RETURN_IF_FAILED(binding.OpenResult(Args::Raster,
                                       {u"CoregistrationMappingFunction",
                                        {{Args::ReferenceRaster, m_reference},
@@ -76,9 +84,14 @@ HRESULT CoregistrationFunction::Bind(Binding& binding) {
                                         {Args::CorrectGeoid, Args::CorrectGeoid(binding.arguments)}},
                                        rstF64},
                                       m_mapping));
-  RETURN_IF_FAILED(DescribeRadar(binding, m_reference, {.dropsStatistics = true}));
+  const ComPtr<MultidimensionalInfo> slices = m_image.raster->Slices();
+  RETURN_IF_FAILED(DescribeRadar(binding, m_reference,
+                                 {.pixelType = TypeOfBoth(m_image.PixelType(), m_reference.PixelType()),
+                                  .dropsStatistics = true,
+                                  .slices = slices ? Make<MultidimensionalInfo>(slices->cube) : nullptr}));
   RadarUtil::RemoveGeodataXform(m_image.raster->view);
   RadarUtil::RemoveGeodataXform(m_mapping.raster->view);
+  m_image.UseOwnSettings({.options = ReadSlices});  // its pixels lie elsewhere
   m_corner = RadarUtil::CornerOf(*m_reference.raster->view.Dataset());
 
   binding.PassKeyProperties(m_image);
@@ -89,23 +102,19 @@ HRESULT CoregistrationFunction::Bind(Binding& binding) {
 }
 
 // The image lies to the right of the output by the first band of the mapping, and above it by the second.
-HRESULT CoregistrationFunction::ReadRows(const Request& request, std::int32_t first, std::int32_t end,
-                                         PixelBlock& out) const {
-  const Request part{request.column, request.row + first, request.output, request.grid};
-  const std::int32_t width = out.Width();
-  const auto size = PixelBlock::Create(width, end - first, 1, rstU8);
-  ComPtr<PixelBlock> offsets;
-  RETURN_IF_FAILED(m_mapping.Read(part, *size, 2, rstF64, offsets));
+HRESULT CoregistrationFunction::ReadPart(const Request& request, const Part& part, PixelBlock& out) const {
+  const Request window{request.column + part.column, request.row + part.row, request.output, request.grid};
+  const auto offsets = PixelBlock::Create(part.width, part.height, 2, rstF64);
+  RETURN_IF_FAILED(m_mapping.Read(window, *offsets));
   const BitMask isMapped = offsets->Mask(0);
-  const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(part, m_corner);
-  const auto placeOf = [&](std::int64_t i) -> WKSPoint {
-    return {static_cast<double>(place.column + i % width) + offsets->Pixels<double>(0)[i],
-            static_cast<double>(place.row + i / width) - offsets->Pixels<double>(1)[i]};
-  };
+  const RadarUtil::ImagePlace place = RadarUtil::AdjustTLC(window, m_corner);
+  std::vector<WKSPoint> points(static_cast<std::size_t>(offsets->Count()));
   WKSEnvelope box{INFINITY, INFINITY, -INFINITY, -INFINITY};
   for (std::int64_t i = 0; i < isMapped.Count(); ++i) {
     if (!isMapped.IsValid(i)) continue;
-    const WKSPoint point = placeOf(i);
+    WKSPoint& point = points[static_cast<std::size_t>(i)];
+    point = {static_cast<double>(place.column + i % part.width) + offsets->Pixels<double>(0)[i],
+             static_cast<double>(place.row + i / part.width) - offsets->Pixels<double>(1)[i]};
     box = {std::min(box.xmin, point.x), std::min(box.ymin, point.y), std::max(box.xmax, point.x),
            std::max(box.ymax, point.y)};
   }
@@ -114,31 +123,30 @@ HRESULT CoregistrationFunction::ReadRows(const Request& request, std::int32_t fi
   constexpr std::int32_t before = 2, after = 4;  // pixels that an interpolation looks at
   Samples samples;
   const auto left = static_cast<std::int64_t>(box.xmin) - before, top = static_cast<std::int64_t>(box.ymin) - before;
-  RETURN_IF_FAILED(samples.Read(*m_image.raster, left, top, static_cast<std::int32_t>(box.xmax - left) + after,
+  const std::int32_t stride = static_cast<std::int32_t>(box.xmax - left) + after;
+  RETURN_IF_FAILED(samples.Read(m_image, {left, top, request.output, request.grid}, stride,
                                 static_cast<std::int32_t>(box.ymax - top) + after));
-  const bool makesPairs = !IsReal(out.Type());
-  for (std::int32_t band = 0; band < std::min(out.Bands(), m_image.BandCount()); ++band) {
-    const std::vector<std::vector<double>> planes = samples.Planes(band, makesPairs);
+  for (std::int32_t band = 0; band < out.Bands(); ++band) {
+    const std::vector<std::vector<double>> planes = samples.Planes(band, !IsReal(out.Type()));
     BitMask mask = out.Mask(band);
     const auto fill = [&]<class T>(T) {
       T* const target = out.Pixels<T>(band);
-      ParallelRows(end - first, [&](std::int32_t from, std::int32_t to) {
-        for (std::int64_t i = std::int64_t{from} * width; i < std::int64_t{to} * width; ++i) {
-          if (!isMapped.IsValid(i)) continue;
-          const WKSPoint point = placeOf(i);
-          const auto column = static_cast<std::int64_t>(point.x), row = static_cast<std::int64_t>(point.y);
-          const std::int64_t pixel = (row - top) * samples.Width() + column - left;
-          if (std::isnan(planes[0][static_cast<std::size_t>(pixel)])) continue;
-          const CubicWeights across(point.x - static_cast<double>(column)), down(point.y - static_cast<double>(row));
-          const std::int64_t own = std::int64_t{first} * width + i;
-          for (std::size_t plane = 0; plane < planes.size(); ++plane) {
-            const double value = InterpolateSample(planes[plane].data() + pixel, samples.Width(), across, down);
-            target[own * static_cast<std::int64_t>(planes.size()) + static_cast<std::int64_t>(plane)] =
-                StoreValue<T>(value, Store{Store::Rounding::Truncate, Store::Overflow::Saturate});
-          }
-          mask.SetValid(own);
+      for (std::int64_t i = 0; i < isMapped.Count(); ++i) {
+        if (!isMapped.IsValid(i)) continue;
+        const WKSPoint& point = points[static_cast<std::size_t>(i)];
+        const auto column = static_cast<std::int64_t>(point.x), row = static_cast<std::int64_t>(point.y);
+        const std::int64_t pixel = (row - top) * stride + column - left;
+        if (std::isnan(planes[0][static_cast<std::size_t>(pixel)])) continue;
+        const CubicWeights across(point.x - static_cast<double>(column)), down(point.y - static_cast<double>(row));
+        const std::int64_t own = (part.row + i / part.width) * out.Width() + part.column + i % part.width;
+        const auto size = static_cast<std::int64_t>(planes.size());
+        for (std::int64_t plane = 0; plane < size; ++plane) {
+          const double value =
+              InterpolateSample(planes[static_cast<std::size_t>(plane)].data() + pixel, stride, across, down);
+          target[own * size + plane] = StoreValue<T>(value, {Store::Rounding::Truncate, Store::Overflow::Saturate});
         }
-      });
+        mask.SetValid(own);
+      }
     };
     VisitPixelType(RealPixelType(out.Type()), fill);
   }
@@ -146,14 +154,16 @@ HRESULT CoregistrationFunction::ReadRows(const Request& request, std::int32_t fi
 }
 
 HRESULT CoregistrationFunction::Read(const Request& request, PixelBlock& out) const {
-  constexpr std::int64_t mostPixels = 1 << 20;  // whose places are held at once
-  if (!IsReal(out.Type()) && IsReal(m_image.PixelType()))
-    return ChainError(E_NOTIMPL, {}, Args::Raster, u"The image has no phase, but the reference does.");
+  constexpr std::int32_t columnsTogether = 1024, rowsTogether = 64;  // few enough to stay in the processor's cache
   for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).SetAllInvalid();
-  const auto rows = static_cast<std::int32_t>(std::clamp<std::int64_t>(mostPixels / out.Width() / 8 * 8, 8, 1 << 20));
-  for (std::int32_t row = 0; row < out.Height(); row += rows)
-    RETURN_IF_FAILED(ReadRows(request, row, std::min(row + rows, out.Height()), out));
-  return S_OK;
+  return ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) -> HRESULT {
+    for (std::int32_t row = first; row < end; row += rowsTogether)
+      for (std::int32_t column = 0; column < out.Width(); column += columnsTogether)
+        RETURN_IF_FAILED(ReadPart(
+            request, {column, row, std::min(columnsTogether, out.Width() - column), std::min(rowsTogether, end - row)},
+            out));
+    return S_OK;
+  });
 }
 
 constexpr FunctionClass about{

@@ -34,9 +34,10 @@ struct Outcome {
   std::exception_ptr exception;
 };
 
-[[maybe_unused]] Outcome RunPart(FunctionRef<HRESULT()> part, CancelQuestion question) noexcept {
+[[maybe_unused]] Outcome RunPart(FunctionRef<HRESULT()> part, CancelQuestion question, std::int32_t depth) noexcept {
   const ThreadLimit alone(1);
   const CancelQuestion own = std::exchange(cancelQuestion, question);
+  const std::int32_t ownDepth = std::exchange(readDepth, depth);  // what the part reads belongs to the waiting reader
   Outcome outcome;
   try {
     outcome.result = part();
@@ -44,6 +45,7 @@ struct Outcome {
   } catch (...) {
     outcome.exception = std::current_exception();
   }
+  readDepth = ownDepth;
   cancelQuestion = own;
   return outcome;
 }
@@ -60,11 +62,13 @@ HRESULT Share(std::int64_t count, [[maybe_unused]] std::int64_t step, [[maybe_un
   const std::int32_t threads = AllowedThreads(static_cast<std::int32_t>(std::min(mostThreads, parts)));
   if (threads > 1) {
     const CancelQuestion question = cancelQuestion;
+    const std::int32_t depth = readDepth;
     std::vector<Outcome> outcomes(static_cast<std::size_t>(parts));
     const auto start = [&](std::int64_t part) { return std::min(steps * part / parts * step, count); };
 #pragma omp parallel for schedule(dynamic) num_threads(threads)
     for (std::int64_t part = 0; part < parts; ++part)
-      outcomes[static_cast<std::size_t>(part)] = RunPart([&] { return body(start(part), start(part + 1)); }, question);
+      outcomes[static_cast<std::size_t>(part)] =
+          RunPart([&] { return body(start(part), start(part + 1)); }, question, depth);
     for (const Outcome& outcome : outcomes) {
       if (outcome.exception) std::rethrow_exception(outcome.exception);
       if (outcome.error) SetErrorInfo(outcome.error);

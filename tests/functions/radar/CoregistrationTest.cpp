@@ -6,6 +6,7 @@
 #include "platform/sondrel/S1Bursts.h"
 #include "platform/sondrel/SARTexts.h"
 #include "platform/sondrel/SARVectorList.h"
+#include "tests/Cubes.h"
 #include "tests/Folders.h"
 #include "tests/RadarProducts.h"
 #include "tests/functions/radar/Products.h"
@@ -112,6 +113,32 @@ TEST_F(CoregistrationTest, LaysOneImageOnThePixelsOfTheOther) {
   EXPECT_NEAR(*magnitudes[15 * columns + 20], std::abs(Plane(16.75, 9.5)), 0.05);
 }
 
+TEST_F(CoregistrationTest, MovesEverySliceAndKeepsItsFractions) {
+  constexpr int rows = 30;
+  const auto faint = [&](float strength) {
+    return Image(Later(), rows, [=](int column, int row) {
+      return strength * Sample(static_cast<float>(column), static_cast<float>(row));
+    });
+  };
+  const auto cube = MakeProduct(MakeCube({faint(1e-3F), faint(2e-3F)}),
+                                {{u"SAR_Product_Cols", columns}, {u"SAR_Product_Rows", rows}});
+  for (const auto& [name, value] : Later()) {
+    const String key = u"SAR_Product_" + FromUtf8(name);
+    ASSERT_EQ(cube->view.Dataset()->SetProperty(key.c_str(), AsSARValue(key, Variant(FromUtf8(value)))), S_OK);
+  }
+  const auto reference =
+      Product(CircularProduct(), rows,
+              "<VRTRasterBand dataType='CInt16' band='1'><NoDataValue>5</NoDataValue></VRTRasterBand>");
+  const auto moved = Pixels(coregistration, {{u"Raster", ValueOf(cube)}, {u"ReferenceRaster", ValueOf(reference)}});
+  EXPECT_EQ(moved->view.pixelType, rstComplexF32);
+  for (const int day : {1, 2}) {
+    const auto pixel = PixelBlock::Create(1, 1, 1, rstComplexF32);
+    ASSERT_EQ(At(moved, u"StdTime", day)->Read(20, 15, *pixel), S_OK);
+    EXPECT_NEAR(pixel->Pixels<float>(0)[0], day * 16.75e-3, 1e-5);
+    EXPECT_NEAR(pixel->Pixels<float>(0)[1], day * 9.5e-3, 1e-5);
+  }
+}
+
 // Three bursts of 24 lines. The next one begins after 20 of them.
 Keys Bursts(Keys keys, int first, int count) {
   const auto timeOf = [](double line) {
@@ -199,6 +226,10 @@ TEST_F(CoregistrationTest, RefusesWhatDoesNotBelongTogether) {
   refused("PassDirection", "DESCENDING", E_INVALIDARG, u"flew in different directions");
   refused("OrbitStateVectors", "[]", E_FAIL, u"from where the image was taken");
   ExpectRefusal(coregistration, {{u"Raster", ValueOf(image)}}, E_INVALIDARG, u"ReferenceRaster");
+  const auto both =
+      Product(CircularProduct(), 30, std::string(emptyBand) + "<VRTRasterBand dataType='Float32' band='2'/>");
+  ExpectRefusal(coregistration, {{u"Raster", ValueOf(image)}, {u"ReferenceRaster", ValueOf(both)}}, E_BAND_COUNT,
+                u"fewer bands than the reference");
   ExpectRefusal(mapping,
                 {{u"Raster", ValueOf(OpenRadarProduct(Later(), 9, 9))}, {u"ReferenceRaster", ValueOf(reference)}},
                 E_INVALIDARG, u"no radar image as it was taken");
