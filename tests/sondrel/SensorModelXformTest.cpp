@@ -73,6 +73,18 @@ TEST(SensorModelXformTest, FollowsAnElevationRaster) {
   ExpectNear(Carried(other, toviMapToNative, WKSPoint{3.5, 0.6}), pixel, 1e-3);
 }
 
+// At the edge of what an elevation raster knows the ground may jump. A line of sight that ends there finds no height
+// twice.
+TEST(SensorModelXformTest, PixelsOfACliffComeBack) {
+  const auto elevation = MakeRaster({1, 1, rstF32, {{1000}}, 3, 1, 1, "EPSG:4326"});
+  const auto transform =
+      RadarUtil::GetSARXform2(OpenRadarProduct(CircularProduct())->view.Dataset(), model, elevation, false, 0);
+  const WKSPoint foot = ExpectedPixel(4, 0.6, 0), top = ExpectedPixel(4, 0.6, 1000);
+  const WKSPointZ pixel{(foot.x + top.x) / 2, foot.y, 0};
+  const WKSPointZ back = Carried(transform, toviMapToNative, Carried(transform, toviNativeToMap, pixel));
+  ExpectNear({back.x, back.y}, {pixel.x, pixel.y}, 1e-3);
+}
+
 // Two bursts of 5000 lines: the second begins at 8 s, and supplies what was passed after 9 s.
 TEST(SensorModelXformTest, RowsAreThoseOfStackedBurstsOrOfAContinuousImage) {
   auto keys = CircularProduct();

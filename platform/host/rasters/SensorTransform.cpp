@@ -153,6 +153,7 @@ HRESULT FindGround(const SensorModel& model, const Terrain& terrain, std::span<W
     for (std::size_t i = 0; i < open.size(); ++i) {
       Search search = open[i];
       const double miss = found[i] - search.guess;
+      heights[search.index] -= miss;  // the guess belongs to the place, also on a cliff, where nothing is found twice
       if (places[i].IsEmpty() || !(std::fabs(miss) > closeEnough)) continue;
       if (miss * search.lastMiss < 0 && std::fabs(miss) > std::fabs(search.lastMiss) / 2) search.stride /= 2;
       search.guess += search.stride * miss;
