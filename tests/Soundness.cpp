@@ -69,6 +69,10 @@ void Paste(const PixelBlock& block, std::int32_t left, std::int32_t top, PixelBl
     }
 }
 
+struct ReadFailure : std::runtime_error {
+  using runtime_error::runtime_error;
+};
+
 // All pixels of the raster, with zeros under the invalid ones. Throws when a read fails.
 ComPtr<PixelBlock> ReadAll(const Raster& raster, const Way& way) {
   const Grid& grid = raster.view.grid;
@@ -78,7 +82,7 @@ ComPtr<PixelBlock> ReadAll(const Raster& raster, const Way& way) {
     for (std::int32_t column = 0; column < grid.columns; column += way.block.columns) {
       const auto block = MakeBlock(raster, way);
       if (Failed(raster.Read(column, row, *block)))
-        throw std::runtime_error("a read " + Describe(way) + " fails: " + ToUtf8(ErrorText()));
+        throw ReadFailure("a read " + Describe(way) + " fails: " + ToUtf8(ErrorText()));
       Paste(*block, column, row, *picture);
     }
   return picture;
@@ -152,6 +156,35 @@ void ExpectSound(const ComPtr<Raster>& raster, Blocks blocks) {
     CheckSoundness(*raster, blocks);
   } catch (const std::runtime_error& fault) {
     ADD_FAILURE() << "The raster is not sound: " << fault.what();
+  }
+}
+
+void ExpectSamePixels(const ComPtr<Raster>& actual, const ComPtr<Raster>& expected) {
+  ASSERT_EQ(actual->BandCount(), expected->BandCount());
+  ASSERT_EQ(actual->view.pixelType, expected->view.pixelType);
+  ASSERT_EQ(actual->view.grid.columns, expected->view.grid.columns);
+  ASSERT_EQ(actual->view.grid.rows, expected->view.grid.rows);
+  const Way whole{{expected->view.grid.columns, expected->view.grid.rows}, Before::New};
+  try {
+    Compare(*ReadAll(*actual, whole), *ReadAll(*expected, whole), "from the one raster");
+  } catch (const std::runtime_error& fault) {
+    ADD_FAILURE() << "The rasters differ: " << fault.what();
+  }
+}
+
+void ExpectDecided(const ComPtr<Raster>& raster) {
+  const Size whole{raster->view.grid.columns, raster->view.grid.rows};
+  const Way invalidBefore{whole, Before::SoiledAndInvalid}, validBefore{whole, Before::SoiledAndValid};
+  ComPtr<PixelBlock> first;
+  try {
+    first = ReadAll(*raster, invalidBefore);
+  } catch (const ReadFailure&) {
+    return;
+  }
+  try {
+    Compare(*ReadAll(*raster, validBefore), *first, Describe(validBefore));
+  } catch (const std::runtime_error& fault) {
+    ADD_FAILURE() << "Pixels are not decided: " << fault.what();
   }
 }
 

@@ -65,4 +65,9 @@ enum class Blocks { DoNotMatter, Matter };
 // in what the function builds on first use.
 void ExpectSound(const ComPtr<Raster>& raster, Blocks blocks = Blocks::DoNotMatter);
 
+void ExpectSamePixels(const ComPtr<Raster>& actual, const ComPtr<Raster>& expected);
+
+// A read of the whole raster fails, or it computes or marks invalid every pixel.
+void ExpectDecided(const ComPtr<Raster>& raster);
+
 }  // namespace tovi::test

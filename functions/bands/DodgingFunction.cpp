@@ -3,6 +3,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/Table.h"
+#include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/vorlish/Names.h"
 
@@ -26,7 +27,10 @@ class DodgingFunction final : public RasterFunction {
   }
 
  private:
-  HRESULT MakeOwnEngine(const Binding& binding, ITable* table) {
+  HRESULT MakeOwnEngine(const Binding& binding) {
+    ComPtr<ITable> table;
+    if (const HRESULT result = OpenTable(Args::Table.Value(binding.arguments), table); Failed(result))
+      return binding.Refuse(Args::Table, result);
     m_engine = Create<IDodgingEngine>(CLSID_DodgingEngine);
     m_engine->put_Option(VARIANT_TRUE);
     const HRESULT result = m_engine->Initialize(table, m_input.PixelType(), m_input.BandCount());
@@ -59,11 +63,11 @@ class DodgingObject final : public FunctionObject<DodgingFunction, IDodgingFunct
 
 HRESULT DodgingFunction::Bind(Binding& binding) {
   binding.Owner<DodgingObject>().get_DodgingEngine(&m_engine);
-  const ComPtr<ITable> table = Args::Table(binding.arguments);
-  if (!m_engine && !table) return binding.Refuse(nullptr, E_PENDING, u"The function needs an engine or a Table.");
+  if (!m_engine && !Args::Table.IsGiven(binding.arguments))
+    return binding.Refuse(nullptr, E_PENDING, u"The function needs an engine or a Table.");
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   RETURN_IF_FAILED(binding.Describe(m_input, {.newValues = true, .readOptions = ReadGrid | ReadResampling}));
-  if (!m_engine) RETURN_IF_FAILED(MakeOwnEngine(binding, table));
+  if (!m_engine) RETURN_IF_FAILED(MakeOwnEngine(binding));
   m_item = Args::RasterOID(binding.arguments);
   const HRESULT result = m_engine->PrepareItem(nullptr, m_input.raster, m_item);
   return Failed(result) ? binding.Refuse(nullptr, result) : S_OK;

@@ -1,8 +1,10 @@
-// Forests trained with OpenCV, and the bytes of models as definitions hold them.
+// Forests trained with OpenCV.
 #pragma once
 
 #include <opencv2/ml.hpp>
 #include <string>
+
+#include "tests/functions/classification/ModelBytes.h"
 
 namespace tovi::test {
 
@@ -24,20 +26,6 @@ inline std::string TextOfModel(const cv::ml::RTrees& model) {
   model.write(file);
   file << "}";
   return file.releaseAndGetString();
-}
-
-// The members that hold the bytes, for the JSON of a definition.
-inline std::string MembersOfModel(const std::string& bytes) {
-  constexpr const char* digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
-  std::string text;
-  for (std::size_t i = 0; i < bytes.size(); i += 3) {
-    unsigned group = 0;
-    for (std::size_t k = i; k < i + 3; ++k)
-      group = group << 8 | (k < bytes.size() ? static_cast<unsigned char>(bytes[k]) : 0U);
-    for (const int shift : {18, 12, 6, 0}) text += digits[group >> shift & 63];
-  }
-  return R"("SizeOfByteArray": )" + std::to_string(bytes.size()) + R"(, "ByteArrayAsArrayOfStrings": [")" + text +
-         R"("])";
 }
 
 }  // namespace tovi::test

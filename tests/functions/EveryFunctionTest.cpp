@@ -1,0 +1,215 @@
+// What holds for every function, on one example each.
+#include <algorithm>
+#include <filesystem>
+#include <set>
+
+#include "apps/render/Functions.h"
+#include "apps/render/Source.h"
+#include "platform/host/documents/Array.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/documents/Xml.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/parallel/Threads.h"
+#include "platform/runtime/Files.h"
+#include "tests/functions/Examples.h"
+
+namespace tovi::test {
+namespace {
+
+TEST(Examples, NoFunctionLacksOne) {
+  std::set<std::string> known;
+  for (const ExampleFamily& family : ExampleFamilies())
+    for (const Example& example : family.examples) known.insert(example.function);
+  for (const render::NamedFunction& function : render::AllFunctions())
+    EXPECT_TRUE(known.contains(function.name))
+        << function.name << " has no example. Add a row that works to tests/functions/Examples.cpp.";
+}
+
+std::vector<Example> AllExamples() {
+  std::vector<Example> all;
+  for (const ExampleFamily& family : ExampleFamilies())
+    all.insert(all.end(), family.examples.begin(), family.examples.end());
+  return all;
+}
+
+class EveryFunction : public ::testing::TestWithParam<Example> {
+ protected:
+  static void SetUpTestSuite() {
+    s_before = std::filesystem::current_path();
+    s_folder = ToNative(GenerateFileName(TempFolder(), u"examples-", {}));
+    std::filesystem::create_directory(s_folder);
+    std::filesystem::current_path(s_folder);
+    WriteExampleInputs();
+  }
+  static void TearDownTestSuite() {
+    std::filesystem::current_path(s_before);
+    std::filesystem::remove_all(s_folder);
+  }
+
+  // Other threads only cost time with such small inputs. IsSound brings its own.
+  const ThreadLimit m_limit{1};
+
+  static ComPtr<BasicRasterDataset> BindExample() {
+    render::Settings settings{.function = GetParam().function};
+    for (const std::string argument : GetParam().arguments) {
+      const std::size_t equal = argument.find('=');
+      settings.assignments.push_back({argument.substr(0, equal), argument.substr(equal + 1)});
+    }
+    return render::OpenSource(settings);
+  }
+
+ private:
+  static inline std::filesystem::path s_before, s_folder;
+};
+
+INSTANTIATE_TEST_SUITE_P(, EveryFunction, ::testing::ValuesIn(AllExamples()),
+                         [](const auto& example) { return std::string(example.param.function); });
+
+TEST_P(EveryFunction, IsSound) {
+  const auto raster = BindExample()->FullRaster();
+  ExpectSound(raster, GetParam().blocks);
+  EXPECT_TRUE(std::ranges::any_of(Read(raster), &std::optional<double>::has_value)) << "The example shows nothing.";
+}
+
+// ---- stored forms
+
+struct Call {
+  explicit Call(const ComPtr<BasicRasterDataset>& dataset) {
+    const auto chain = dataset.Query<IFunctionRasterDataset>();
+    chain->get_Function(&function);
+    chain->get_Arguments(&arguments);
+  }
+  ComPtr<IRasterFunction> function;
+  ComPtr<IUnknown> arguments;
+};
+
+ComPtr<IUnknown> ThroughStream(const ComPtr<BasicRasterDataset>& dataset) {
+  ComPtr<IUnknown> copy;
+  EXPECT_EQ(CloneThroughStream(dataset.Query<IUnknown>(), copy), S_OK) << ToUtf8(ErrorText());
+  return copy;
+}
+ComPtr<IUnknown> ThroughXml(const ComPtr<BasicRasterDataset>& dataset) {
+  ComPtr<IUnknown> copy;
+  String text;
+  EXPECT_EQ(SaveAsXmlString(dataset.Query<IUnknown>(), u"Dataset", text), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(LoadFromXmlString(text, copy), S_OK) << ToUtf8(ErrorText());
+  return copy;
+}
+// JSON has templates in place of datasets.
+ComPtr<IUnknown> ThroughJson(const ComPtr<BasicRasterDataset>& dataset) {
+  const Call call(dataset);
+  const auto chain = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+  chain->put_Function(call.function);
+  chain->put_Arguments(call.arguments);
+  ComPtr<IUnknown> json, copy;
+  String text;
+  EXPECT_EQ(ObjectToJSON(chain, json), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(TextOf(json, text), S_OK);
+  EXPECT_EQ(ObjectFromJSON(ParseJSONObject(text), nullptr, copy), S_OK) << ToUtf8(ErrorText());
+  ComPtr<BasicRasterDataset> read;
+  EXPECT_EQ(MakeFunctionDataset(copy.Query<IRasterFunction>(), MakePropertySet(), read), S_OK)
+      << ToUtf8(ErrorText()) << ToUtf8(text);
+  return read.Query<IUnknown>();
+}
+
+TEST_P(EveryFunction, KeepsItsPixelsInEveryForm) {
+  const auto dataset = BindExample();
+  const auto original = dataset->FullRaster();
+  const struct {
+    const char* name;
+    ComPtr<IUnknown> (*copy)(const ComPtr<BasicRasterDataset>&);
+  } forms[] = {{"stream", ThroughStream}, {"XML", ThroughXml}, {"JSON", ThroughJson}};
+  for (const auto& [form, copyOf] : forms) {
+    SCOPED_TRACE(form);
+    ClearErrors();
+    const auto copy = copyOf(dataset).Query<BasicRasterDataset>();
+    ASSERT_TRUE(copy);
+    ExpectSamePixels(copy->FullRaster(), original);
+  }
+}
+
+// ---- what a host may do wrong
+
+TEST_P(EveryFunction, AnswersWithoutAnInput) {
+  const Call call(BindExample());
+  const auto arguments = call.arguments.Query<BasicFunctionArguments>();
+  const std::string name = GetParam().function;
+  for (const ArgumentRow* row : render::FindFunction(name)->Rows()) {
+    if (row->kind != ArgumentKind::Raster && row->kind != ArgumentKind::Rasters && row->kind != ArgumentKind::Table)
+      continue;
+    Variant value;
+    if (arguments->GetValue(row->name, &value) != S_OK) continue;
+    SCOPED_TRACE(ToUtf8(row->name));
+    for (const Variant& missing : {Variant(), Variant(u"/nowhere.tif")}) {
+      arguments->PutValue(row->name, missing);
+      ComPtr<BasicRasterDataset> dataset;
+      const HRESULT result =
+          MakeFunctionDataset(render::FindFunction(name)->function, arguments.Query<IUnknown>(), dataset);
+      if (Succeeded(result)) {
+        EXPECT_TRUE(IsEmpty(missing)) << "takes a file that there is not";
+        ExpectDecided(dataset->FullRaster());
+      }
+    }
+    arguments->PutValue(row->name, value);
+  }
+  const auto unbound = render::FindFunction(name)->function;
+  EXPECT_LT(unbound->Read(Make<Pnt>(), nullptr, PixelBlock::Create(3, 3, 1, rstU8)), 0);
+}
+
+// The value with all rasters in it read as that type.
+Variant InType(const Variant& value, rstPixelType type) {
+  const auto convert = [type](const Variant& one) {
+    ComPtr<Raster> raster;
+    if (Failed(OpenRaster(one, raster))) return one;
+    raster = raster->Copy();
+    raster->view.pixelType = type;
+    return ValueOf(raster);
+  };
+  const auto list = ObjectOf<IArray>(value);
+  if (!list) return convert(value);
+  const auto converted = MakeObjectArray();
+  for (const ComPtr<IUnknown>& element : ElementsOf(list.Get()))
+    converted->Add(ObjectOf<IUnknown>(convert(Variant(element))));
+  return Variant(converted);
+}
+
+TEST_P(EveryFunction, TakesOrRefusesEveryPixelType) {
+  const auto example = BindExample();
+  const Call call(example);
+  const auto arguments = call.arguments.Query<BasicFunctionArguments>();
+  const std::string name = GetParam().function;
+  const auto read = [&](rstPixelType asked) {
+    const auto function = render::FindFunction(name)->function;
+    if (asked != rstUnknown && Failed(function->put_PixelType(asked))) return;
+    ComPtr<BasicRasterDataset> dataset;
+    if (Succeeded(MakeFunctionDataset(function, arguments.Query<IUnknown>(), dataset)))
+      ExpectDecided(dataset->FullRaster());
+  };
+  std::vector<std::pair<const ArgumentRow*, Variant>> inputs;
+  const auto found = render::FindFunction(name);
+  for (const ArgumentRow* row : found->Rows())
+    if (row->kind == ArgumentKind::Raster || row->kind == ArgumentKind::Rasters)
+      if (Variant value; arguments->GetValue(row->name, &value) == S_OK) inputs.emplace_back(row, value);
+  for (std::int32_t i = rstU1; i <= rstComplexS8; ++i) {
+    const auto type = static_cast<rstPixelType>(i);
+    if (!IsReal(type) && !IsComplex(type)) continue;
+    {
+      SCOPED_TRACE("a reader of type " + std::to_string(type));
+      const auto raster = example->FullRaster()->Copy();
+      raster->view.pixelType = type;
+      ExpectDecided(raster);
+    }
+    {
+      SCOPED_TRACE("asked for type " + std::to_string(type));
+      read(type);
+    }
+    SCOPED_TRACE("inputs of type " + std::to_string(type));
+    for (const auto& [row, value] : inputs) arguments->PutValue(row->name, InType(value, type));
+    read(rstUnknown);
+    for (const auto& [row, value] : inputs) arguments->PutValue(row->name, value);
+  }
+}
+
+}  // namespace
+}  // namespace tovi::test

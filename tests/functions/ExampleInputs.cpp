@@ -1,0 +1,261 @@
+// The files that the examples read: images, a series, products, tables. All are tiny, as every function reads them in
+// many ways.
+#include <fstream>
+
+#include "platform/pelmora/writing/CubeWriter.h"
+#include "platform/pelmora/writing/Saving.h"
+#include "platform/python/PythonModules.h"
+#include "platform/runtime/Files.h"
+#include "platform/vorlish/Names.h"
+#include "tests/Cameras.h"
+#include "tests/Cubes.h"
+#include "tests/RadarProducts.h"
+#include "tests/functions/Examples.h"
+#include "tests/functions/classification/ModelBytes.h"
+#include "tests/functions/multidimensional/SwathFiles.h"
+
+namespace tovi::test {
+namespace {
+
+constexpr std::int32_t columns = 11, rows = 10;
+constexpr const char* zone = "EPSG:32633";
+
+// Scattered whole numbers below `end`, with a hole in the first column.
+Values Scattered(std::uint32_t seed, std::uint32_t end) {
+  Values values;
+  for (std::uint32_t i = 0; i < columns * rows; ++i) values.emplace_back((i + seed) * 7919 % 10007 % end);
+  values[columns * (seed % rows)] = hole;
+  return values;
+}
+
+// Cells of 10 m in the south east of the point (500000, 5200000).
+Picture OnMap(rstPixelType type, std::int32_t bands, std::uint32_t end, std::uint32_t seed) {
+  Picture picture{columns, rows, type, {}, 500000, 5200000, 10, zone};
+  for (std::int32_t band = 0; band < bands; ++band) picture.bands.push_back(Scattered(seed + 100 * band, end));
+  return picture;
+}
+
+void Store(TextView path, const ComPtr<Raster>& raster) {
+  EXPECT_EQ(SaveRaster(*raster, path), S_OK) << ToUtf8(ErrorText());
+}
+void Store(TextView path, const Picture& picture) { Store(path, MakeRaster(picture)); }
+void Store(const char* path, const std::string& text) { std::ofstream(path) << text; }
+
+using Facts = std::vector<std::pair<String, Variant>>;
+
+void Describe(TextView path, const Facts& facts) {
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(OpenRasterDataset(String(path), dataset), S_OK);
+  for (const auto& [name, value] : facts) EXPECT_EQ(dataset->SetProperty(name.c_str(), value), S_OK) << ToUtf8(name);
+}
+void DescribeBand(TextView path, std::int32_t band, const char16_t* name, const Variant& value) {
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(OpenRasterDataset(String(path), dataset), S_OK);
+  EXPECT_EQ(dataset->SetBandProperty(name, band, value), S_OK);
+}
+
+void WriteImages() {
+  Store(u"image.tif", OnMap(rstU8, 4, 100, 1));
+  Describe(u"image.tif", {{c_name_SensorName, u"Landsat-5-MSS"}});
+  for (const std::int32_t band : {0, 1, 2, 3}) DescribeBand(u"image.tif", band, c_name_Wavelength, 550.0 + 100 * band);
+  Store(u"other.tif", OnMap(rstU8, 4, 100, 2));
+  Store(u"colours.tif", OnMap(rstU8, 3, 256, 3));
+  for (const auto& [name, band] : {std::pair(u"RedBandIndex", 0), {u"GreenBandIndex", 1}, {u"BlueBandIndex", 2}})
+    DescribeBand(u"colours.tif", band, name, 1);
+  Store(u"classes.tif", OnMap(rstU8, 1, 4, 4));
+  Store(u"heights.tif", OnMap(rstF32, 1, 30, 5));
+  Store(u"depths.tif", OnMap(rstF32, 1, 50, 6));
+  Store(u"world.tif", {12, 6, rstF32, {Values(72, 100)}, -180, 90, 30, "EPSG:4326"});
+}
+
+// An image with metadata of a camera.
+std::string Virtual(const char* source, const char* type, const std::string& metadata) {
+  const std::string size = "rasterXSize='" + std::to_string(columns) + "' rasterYSize='" + std::to_string(rows) + "'";
+  return "<VRTDataset " + size + ">" + metadata + "<VRTRasterBand dataType='" + type +
+         "' band='1'><SimpleSource><SourceFilename relativeToVRT='1'>" + source +
+         "</SourceFilename><SourceBand>1</SourceBand></SimpleSource></VRTRasterBand></VRTDataset>";
+}
+
+void WriteCameraImages() {
+  std::string model = "<Metadata domain='RPC'>";
+  for (const String& item : TiltedCamera()) {
+    const std::string text = ToUtf8(item);
+    const std::size_t equal = text.find('=');
+    model += "<MDI key='" + text.substr(0, equal) + "'>" + text.substr(equal + 1) + "</MDI>";
+  }
+  Store(u"counts.tif", {.columns = columns, .rows = rows, .type = rstU16, .bands = {Scattered(7, 5000)}});
+  Store("photograph.vrt", Virtual("counts.tif", "UInt16", model + "</Metadata>"));
+  Store("thermal.vrt", Virtual("counts.tif", "UInt16", "<Metadata><MDI key='EXIF_Model'>WIRIS</MDI></Metadata>"));
+}
+
+// Four images a year, for nine years.
+void WriteCubes() {
+  CubePicture seasons{.dimensions = {{u"StdTime"}}, .slices = {}};
+  for (std::uint32_t season = 0; season < 36; ++season) {
+    const double day = 36526 + 91.0 * season;
+    seasons.dimensions[0].values.push_back({day, day + 90});
+    seasons.slices.push_back({4, 2, rstF32, {}, 500000, 5200000, 100, zone});
+    Values values = Scattered(season, 20);
+    values.resize(4 * 2);
+    seasons.slices.back().bands.push_back(values);
+  }
+  EXPECT_EQ(SaveCube(*MakeCube(seasons), u"seasons.nc"), S_OK) << ToUtf8(ErrorText());
+  WriteSwath(u"swath.vrt", {.columns = 6,
+                            .rows = 5,
+                            .longitude = [](int c, int r) { return 10 + c + 0.1 * r; },
+                            .latitude = [](int c, int r) { return 50 - r + 0.1 * c; },
+                            .value = [](int c, int r) { return 10 * r + c; }});
+}
+
+// ---- tables and shapes
+
+std::string Feature(double left, double top, const std::string& properties) {
+  std::string corners;
+  for (const auto& [x, y] : {std::pair(0, 0), {0, -50}, {50, -50}, {50, 0}, {0, 0}})
+    corners += (corners.empty() ? "[" : ", [") + std::to_string(left + x) + ", " + std::to_string(top + y) + "]";
+  return R"({"type": "Feature", "properties": {)" + properties +
+         R"(}, "geometry": {"type": "Polygon", "coordinates": [[)" + corners + "]]}}";
+}
+std::string Features(const std::string& features) {
+  return R"({"type": "FeatureCollection", "crs": {"type": "name", "properties": {"name": "EPSG:32633"}}, "features": [)" +
+         features + "]}";
+}
+
+void WriteTables() {
+  Store("tones.csv", "RasterOID,Band,Mean,Deviation\n-1,0,100,20\n1,0,50,25\n");
+  Store("classes.csv", "Value,Name\n1,Water\n2,Forest\n3,Rock\n");
+  std::string points = "x,y,value,time,radius,difference\n";
+  for (int i = 0; i < 20; ++i)
+    points += std::to_string(500000 + i * 37 % 110) + "," + std::to_string(5200000 - i * 53 % 100) + "," +
+              std::to_string(i % 7) + ",2000-01-" + std::to_string(10 + i % 20) + ",3,9\n";
+  Store("points.csv", points);
+  Store("areas.geojson",
+        Features(Feature(500020, 5199980, R"("class": 1)") + ", " + Feature(500060, 5199990, R"("class": 2)")));
+  Store("index.geojson", Features(Feature(500000, 5200000, R"("location": "heights.tif")") + ", " +
+                                  Feature(500000, 5200000, R"("location": "depths.tif")")));
+}
+
+// ---- what others have learnt
+
+// One tree that parts pixels by their first band.
+constexpr const char* forest = R"(%YAML:1.0
+---
+opencv_ml_rtrees:
+   format: 3
+   is_classifier: 0
+   var_all: 5
+   var_count: 4
+   ord_var_count: 5
+   cat_var_count: 0
+   training_params: { use_surrogates:0, max_categories:10, regression_accuracy:0., max_depth:1, min_sample_count:2,
+       cross_validation_folds:0, nactive_vars:0 }
+   global_var_idx: 1
+   var_idx: [ 0, 1, 2, 3 ]
+   var_type: [ 0, 0, 0, 0, 0 ]
+   cat_ofs: [ 0, 0, 0, 0, 0, 0, 0, 0 ]
+   missing_subst: [ 0., 0., 0., 0., 0. ]
+   oob_error: 0.
+   ntrees: 1
+   trees:
+      -
+         nodes:
+            - { depth:0, value:5., splits:[ { var:0, quality:1., le:47. } ] }
+            - { depth:1, value:3. }
+            - { depth:1, value:7. }
+)";
+
+void WriteDefinitions() {
+  const std::string covariance = R"("InvCovarMat": [1, 0, 0, 0, 1, 0, 0, 1, 0, 1])";
+  const std::string start =
+      R"({"FileVersion": 3, "Definitions": [{"RasterIsSegmented": false, "NumberBands": 4, "Classifier": )";
+  Store("classes.json", start + R"("MaximumLikelihood", "Classes": [{"ClassValue": 1}, {"ClassValue": 2}],
+      "MLC_Stats": [{"LnDet": 0, "Means": [20, 20, 20, 20], )" +
+                            covariance + R"(}, {"LnDet": 0, "Means": [70, 70, 70, 70], )" + covariance + "}]}]}");
+  Store("regression.json", start + R"("RandomTrees", )" + MembersOfModel(forest) + "}]}");
+  Store("materials.json", R"({"ToviEndmemberDefinitionFile": 1, "NumberOfEndmembers": 2, "NumberOfBands": 4,
+      "Endmembers": [{"Name": "Soil", "SpectralProfile": [10, 20, 30, 40]},
+                     {"Name": "Water", "SpectralProfile": [20, 10, 5, 0]}]})");
+  std::ifstream module(SourceFile("examples/smooth_difference.py"));
+  std::ofstream("smooth_difference.py") << module.rdbuf();
+  EXPECT_EQ(TrustPythonFolder(u"."), S_OK);
+}
+
+// ---- radar
+
+// Two vectors, for the first line and the last, with values for the first column and the last.
+String TableOf(std::initializer_list<const char*> names, const char* values) {
+  String table;
+  for (const auto& [time, line] : {std::pair("00", 0), std::pair("00.018", 9)}) {
+    std::string vector = std::string(R"({"azimuthTime": "2020-01-01T00:01:)") + time + R"(", "line": )" +
+                         std::to_string(line) + R"(, "pixel": "0 10")";
+    for (const char* name : names) vector += std::string(", \"") + name + "\": \"" + values + "\"";
+    table += (table.empty() ? u"[" : u", ") + FromUtf8(vector + "}");
+  }
+  return table + u"]";
+}
+
+// Bursts of five lines, of which the last two are seen again by the next burst.
+void AddBursts(std::map<std::string, std::string>& keys) {
+  const std::string minute = R"({"azimuthTime": "2020-01-01T00:01:)", valid = R"(", "firstValidSample": "0 0 0 0 0",
+      "lastValidSample": "10 10 10 10 10"})";
+  keys["LastLineUtcTime"] = "2020-01-01T00:01:00.014";
+  keys["Cols"] = std::to_string(columns);
+  keys["Rows"] = std::to_string(rows);
+  keys["Burst_Rows"] = "5";
+  keys["Bursts"] = "[" + minute + "00.000" + valid + ", " + minute + "00.006" + valid + "]";
+  keys["AzimuthSteeringRate"] = "1.5";
+  keys["AzimuthFmRates"] = "[" + minute + R"(00", "t0": 0.005, "azimuthFmRatePolynomial": "-2300 450000"}])";
+  keys["DopplerCentroids"] = "[" + minute + R"(00", "t0": 0.005, "dataDcPolynomial": "90 -200000 1e9"}])";
+}
+
+Facts FactsOf(const std::map<std::string, std::string>& keys) {
+  Facts facts;
+  for (const auto& [key, value] : keys) facts.emplace_back(FromUtf8("SAR_Product_" + key), FromUtf8(value));
+  return facts;
+}
+
+void StoreSamples(TextView path, std::uint32_t seed, double higher) {
+  const auto part = [&](std::uint32_t more) {
+    return ValueOf(MakeRaster({columns, rows, rstF32, {Scattered(seed + more, 20)}, -0.5, 0.5}));
+  };
+  Store(path,
+        Apply("ComplexFunction", {{u"Raster", part(0)}, {u"ImaginaryRaster", part(50)}, {u"ValueType", u"Complex"}}));
+  auto keys = CircularProduct(higher);
+  AddBursts(keys);
+  Facts facts = FactsOf(keys);
+  facts.insert(facts.end(),
+               {{c_name_SensorName, u"Sentinel-1A"},
+                {c_name_Unit, u"Complex"},
+                {u"SAR_Calibration_CalibrationVectors", TableOf({"sigmaNought", "betaNought", "gamma"}, "2 2")},
+                {u"SAR_Noise_NoiseVectors", TableOf({"noiseLut"}, "3 3")}});
+  Describe(path, facts);
+}
+
+void WriteRadarProducts() {
+  StoreSamples(u"radar.tif", 1, 0);
+  StoreSamples(u"later.tif", 2, 150);
+  Store(u"powers.tif", {columns, rows, rstF32, {Scattered(3, 50), Scattered(4, 50)}, -0.5, 0.5});
+  DescribeBand(u"powers.tif", 0, c_name_BandName, u"HH");
+  DescribeBand(u"powers.tif", 1, c_name_BandName, u"HV");
+  Facts facts = FactsOf(CircularProduct());
+  facts.insert(facts.end(), {{c_name_SensorName, u"PAZ-1"},
+                             {u"SAR_Product_CalibrationFactor", 0.1},
+                             {u"SAR_Product_IncidenceAngle", 30.0},
+                             {u"SAR_Noise_NoiseVectors", TableOf({"noiseLut"}, "3 3")}});
+  Describe(u"powers.tif", facts);
+  // Where the satellite of the products looks to.
+  Store(u"ground.tif", {40, 10, rstF32, {Values(400, 20)}, 3.38, 0.015, 0.003, "EPSG:4326"});
+}
+
+}  // namespace
+
+void WriteExampleInputs() {
+  WriteImages();
+  WriteCameraImages();
+  WriteCubes();
+  WriteTables();
+  WriteDefinitions();
+  WriteRadarProducts();
+}
+
+}  // namespace tovi::test

@@ -1,0 +1,22 @@
+// The bytes of trained models as definitions hold them.
+#pragma once
+
+#include <string>
+
+namespace tovi::test {
+
+// The members that hold the bytes, for the JSON of a definition.
+inline std::string MembersOfModel(const std::string& bytes) {
+  constexpr const char* digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
+  std::string text;
+  for (std::size_t i = 0; i < bytes.size(); i += 3) {
+    unsigned group = 0;
+    for (std::size_t k = i; k < i + 3; ++k)
+      group = group << 8 | (k < bytes.size() ? static_cast<unsigned char>(bytes[k]) : 0U);
+    for (const int shift : {18, 12, 6, 0}) text += digits[group >> shift & 63];
+  }
+  return R"("SizeOfByteArray": )" + std::to_string(bytes.size()) + R"(, "ByteArrayAsArrayOfStrings": [")" + text +
+         R"("])";
+}
+
+}  // namespace tovi::test
