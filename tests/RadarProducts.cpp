@@ -33,15 +33,21 @@ std::map<std::string, std::string> CircularProduct(double higher) {
           {"OrbitStateVectors", vectors.str()}};
 }
 
-ComPtr<Raster> OpenRadarProduct(const std::map<std::string, std::string>& keys, int columns, int rows,
-                                const std::string& pixels) {
+std::string RadarProductText(const std::map<std::string, std::string>& keys, int columns, int rows,
+                             const std::string& pixels) {
   std::ostringstream text;
   text << "<VRTDataset rasterXSize='" << columns << "' rasterYSize='" << rows << "'><Metadata domain='SAR'>"
        << "<MDI key='SAR_Product_Cols'>" << columns << "</MDI><MDI key='SAR_Product_Rows'>" << rows << "</MDI>";
   for (const auto& [key, value] : keys) text << "<MDI key='SAR_Product_" << key << "'>" << value << "</MDI>";
   text << "</Metadata>" << pixels << "</VRTDataset>";
+  return text.str();
+}
+
+ComPtr<Raster> OpenRadarProduct(const std::map<std::string, std::string>& keys, int columns, int rows,
+                                const std::string& pixels) {
   ComPtr<BasicRasterDataset> dataset;
-  if (Failed(OpenRasterDataset(FromUtf8(text.str()), dataset))) throw std::runtime_error(ToUtf8(ErrorText()));
+  if (Failed(OpenRasterDataset(FromUtf8(RadarProductText(keys, columns, rows, pixels)), dataset)))
+    throw std::runtime_error(ToUtf8(ErrorText()));
   return dataset->FullRaster();
 }
 

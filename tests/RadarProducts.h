@@ -24,8 +24,10 @@ inline SARGeometry::Sight CircularSight(const Vector3& p) {
 // Keys behind "SAR_Product_". The first line belongs to time 0, and in column 0 the ground is 800 km away; lines are
 // 2 ms apart, columns 10 m. The satellite looks east.
 std::map<std::string, std::string> CircularProduct(double higher = 0);  // so many metres above the usual orbit
-// An image of that many pixels that has the keys. `pixels` is the rest of a virtual raster; the usual one has no
-// values.
+// An image of that many pixels that has the keys, as a virtual raster. `pixels` is the rest of its text; the usual one
+// has no values.
+std::string RadarProductText(const std::map<std::string, std::string>& keys, int columns, int rows,
+                             const std::string& pixels);
 ComPtr<Raster> OpenRadarProduct(const std::map<std::string, std::string>& keys, int columns = 20000, int rows = 10000,
                                 const std::string& pixels = "<VRTRasterBand dataType='Float32' band='1'/>");
 

@@ -231,6 +231,25 @@ void StoreSamples(TextView path, std::uint32_t seed, double higher) {
   Describe(path, facts);
 }
 
+// An image without bursts that has room for windows of many pixels. Three control points stand for all that a product
+// has.
+void WriteStrip() {
+  constexpr int width = 40, height = 40;
+  Values samples;
+  for (int i = 0; i < width * height; ++i) samples.emplace_back(5 + i * 7919 % 17);
+  Store(u"samples.tif", {width, height, rstF32, {samples}, -0.5, 0.5});
+  auto keys = CircularProduct();
+  keys.insert({{"AzimuthPixelSpacing", "14"}, {"RangePixelSpacing", "10"}});
+  Store("strip.vrt", RadarProductText(keys, width, height, R"(<GCPList Projection="EPSG:4326">
+      <GCP Id="" Pixel="0" Line="0" X="3" Y="0" Z="0"/><GCP Id="" Pixel="40" Line="0" X="3.1" Y="0" Z="0"/>
+      <GCP Id="" Pixel="0" Line="40" X="3" Y="0.1" Z="0"/></GCPList>
+      <VRTRasterBand dataType="Float32" band="1"><Description>VV</Description><SimpleSource>
+      <SourceFilename relativeToVRT="1">samples.tif</SourceFilename></SimpleSource></VRTRasterBand>)"));
+  Describe(u"strip.vrt", {{c_name_SensorName, u"Sentinel-1A"},
+                          {c_name_Unit, u"Amplitude"},
+                          {u"SAR_Calibration_CalibrationVectors", TableOf({"sigmaNought"}, "60 60")}});
+}
+
 void WriteRadarProducts() {
   StoreSamples(u"radar.tif", 1, 0);
   StoreSamples(u"later.tif", 2, 150);
@@ -243,6 +262,7 @@ void WriteRadarProducts() {
                              {u"SAR_Product_IncidenceAngle", 30.0},
                              {u"SAR_Noise_NoiseVectors", TableOf({"noiseLut"}, "3 3")}});
   Describe(u"powers.tif", facts);
+  WriteStrip();
   // Where the satellite of the products looks to.
   Store(u"ground.tif", {40, 10, rstF32, {Values(400, 20)}, 3.38, 0.015, 0.003, "EPSG:4326"});
 }
