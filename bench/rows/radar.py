@@ -2,7 +2,7 @@ import json
 
 import numpy as np
 from common import STRIP, Row, data
-from osgeo import gdal
+from osgeo import gdal, osr
 
 SIDE = 16000  # columns and rows of an image
 COLUMNS, LINES = range(0, SIDE + 40, 40), range(0, SIDE + 640, 640)
@@ -36,9 +36,12 @@ def sentinel1(path):
 PAIR = 8000  # columns and rows of complex images
 
 
-def complex_image(path, seed):
+def complex_image(path, seed, keys=None):
     random = np.random.default_rng(seed)
     file = gdal.GetDriverByName("GTiff").Create(str(path), PAIR, PAIR, 1, gdal.GDT_CFloat32, ["TILED=YES"])
+    if keys:
+        file.SetMetadata({f"SAR_Product_{name}": str(value) for name, value in keys.items()}, "SAR")
+        file.SetGCPs(CORNERS, WGS84.ExportToWkt())
     for row in range(0, PAIR, STRIP):
         parts = random.standard_normal((min(STRIP, PAIR - row), PAIR, 2), "f4")
         file.WriteArray(parts.view("c8")[..., 0], 0, row)
@@ -52,6 +55,50 @@ def first(path):
 @data("second.tif")
 def second(path):
     complex_image(path, 2)
+
+
+# Two passes on a circle over the meridian 0, northwards from the equator, one of them 100 m higher.
+RADIUS, TURN, NEAR = 7.07e6, 1.06e-3, 8e5  # metres, radians a second, metres to the first column
+WGS84 = osr.SpatialReference()
+WGS84.ImportFromEPSG(4326)
+CORNERS = [gdal.GCP(longitude, latitude, 0, column, row)  # roughly; the orbit places the pixels
+           for column, longitude in ((0, 2.8), (PAIR, 4.1)) for row, latitude in ((0, 0), (PAIR, 0.97))]
+
+
+def on_pass(day, higher):
+    def vector(time):
+        c, s, radius = np.cos(TURN * time), np.sin(TURN * time), RADIUS + higher
+        return {"time": f"2020-01-{day}T00:{(time + 60) // 60:02}:{(time + 60) % 60:02}",
+                "position": dict(x=radius * c, y=0, z=radius * s),
+                "velocity": dict(x=-radius * TURN * s, y=0, z=radius * TURN * c)}
+
+    return dict(Cols=PAIR, Rows=PAIR, ProductType="SLC", PassDirection="ASCENDING", AzimuthTimeInterval=0.002,
+                FirstLineUtcTime=f"2020-01-{day}T00:01:00", LastLineUtcTime=f"2020-01-{day}T00:01:15.998",
+                SlantRangeTime=2 * NEAR / 299792458, RangeSamplingRate=14989622.9, RadarFrequency=5405000000,
+                AzimuthPixelSpacing=14, RangePixelSpacing=10,
+                OrbitStateVectors=json.dumps([vector(time) for time in range(-30, 51, 10)]))
+
+
+@data("early.tif")
+def early(path):
+    complex_image(path, 1, on_pass("01", 0))
+
+
+@data("late.tif")
+def late(path):
+    complex_image(path, 2, on_pass("13", 100))
+
+
+@data("interferogram.json")
+def interferogram(path):
+    """Both images brought together, multiplied, without the phase of the orbits, calmed and averaged."""
+    chain = "$Late"
+    for function, arguments in (("Coregistration", {"ReferenceRaster": "$Early"}),
+                                ("GenerateInterferogram", {"ReferenceRaster": "$Early"}),
+                                ("SubtractFlatEarthPhase", {"ReferenceRaster": "$Early"}), ("ComplexDataFilter", {}),
+                                ("ComplexMultilook", {"AzimuthFactor": 4, "RangeFactor": 4})):
+        chain = {"rasterFunction": function, "rasterFunctionArguments": {"Raster": chain, **arguments}}
+    path.write_text(json.dumps(chain))
 
 
 COHERENCE = """import numpy, sys
@@ -87,6 +134,9 @@ rows = [
         f"/usr/bin/python3 -c '{COHERENCE}' $DATA/first.tif $DATA/second.tif $OUT",
         target=0.2,
     ),
+    Row("from two images of 8000 x 8000 to an interferogram | reading them",
+        "render $DATA/interferogram.json Early=$DATA/early.tif Late=$DATA/late.tif -o $OUT",
+        "gdalinfo -checksum $DATA/early.tif; gdalinfo -checksum $DATA/late.tif"),
     Row("Speckle, Lee, 7 x 7 | Identity",
         "render Speckle Raster=$DATA/samples.tif FilterType=Lee FilterSize=7x7 -o $OUT", IDENTITY),
 ]
