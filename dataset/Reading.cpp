@@ -25,6 +25,8 @@ std::vector<std::int32_t> FunctionRasterDataset::MapBands(const Raster& raster, 
 HRESULT FunctionRasterDataset::ReadFunction(IPnt* topLeft, Raster& reader, PixelBlock& block) {
   const HRESULT result = m_chain.function->Read(topLeft, &reader, &block);
   if (Succeeded(result)) return S_OK;
+  // A function that gives no reason has mostly met a pixel type that it does not compute.
+  if (ErrorText().empty()) ChainError(result == E_NOTIMPL ? E_PIXEL_TYPE : result, {}, {});
   BString name;
   m_chain.function->get_Name(&name);
   return ChainError(result, name, {}, u"Function Read Error");
