@@ -1,8 +1,8 @@
 // Where the cells of a large swath lie, without holding them all in memory.
 #pragma once
 
-#include "functions/multidimensional/KeptParts.h"
 #include "functions/multidimensional/SwathGrid.h"
+#include "platform/pelmora/parallel/KeptParts.h"
 
 namespace tovi {
 

@@ -112,5 +112,44 @@ TEST_F(Cubes, AreProductsWhoseItemsAreVariables) {
   EXPECT_EQ(whole->About().slices->cube.SliceCount(), 6);
 }
 
+// Two days of 7 × 5 pixels, read in blocks of 2 × 3 that hold both days. The pixel in column c and row r is
+// 100 · day + 10 · r + c.
+struct SharedBlocks final : BasicRasterDataset {
+  SharedBlocks() {
+    m_about = MakeRaster({.columns = 7, .rows = 5, .bands = {Values(35)}})->view.Dataset()->About();
+    m_about.isComputed = true;
+    m_about.pixelType = rstS16;
+    m_about.blockWidth = 2;
+    m_about.blockHeight = 3;
+    CubeVariable variable{.name = u"v", .dimensions = {{.name = u"day", .values = {{1, 1}, {2, 2}}}}};
+    variable.slicesInBlock = std::int64_t{1} << 40;  // too many for more than a block at a time
+    m_about.slices = Make<MultidimensionalInfo>(CubeInfo{.variables = {variable}});
+  }
+  HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
+    EXPECT_LE(block.Width() * block.Height(), 6);
+    const CubeInfo& cube = m_about.slices->cube;
+    const double day = cube.PositionOf(MatchSlices(cube, raster.view.slices).Slices(1).at(0), u"day");
+    block.SetAllValid();
+    for (std::int32_t i = 0; i < block.Count(); ++i)
+      block.Pixels<std::int16_t>(0)[i] =
+          static_cast<std::int16_t>(100 * day + 10 * static_cast<double>(row + i / block.Width()) +
+                                    static_cast<double>(column) + i % block.Width());
+    return S_OK;
+  }
+};
+
+TEST_F(Cubes, AreWrittenBlockByBlockWhereThoseHoldSeveralSlices) {
+  const auto source = Make<SharedBlocks>()->FullRaster();
+  ASSERT_EQ(SaveCube(*source, PathOf(u"window.nc"), {.window = {1, 1, 5, 4}}), S_OK) << ToUtf8(ErrorText());
+  const auto window = Open(u"window.nc")->FullRaster();
+  for (const double day : {1, 2}) {
+    Values expected;
+    for (int row = 1; row < 5; ++row)
+      for (int column = 1; column < 6; ++column) expected.emplace_back(100 * day + 10 * row + column);
+    window->view.slices = {.entries = {{u"v", u"day", {{day, day}}}}};
+    ExpectValues(Read(window), expected);
+  }
+}
+
 }  // namespace
 }  // namespace tovi::test

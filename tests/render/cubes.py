@@ -26,8 +26,9 @@ def cube(name, dimensions, variables, attributes=None):
             coordinates.setncatts(own)
             coordinates[:] = values
         for variable, (along, numbers, own) in variables.items():
-            fill = own.pop("_FillValue", None)
-            stored = file.createVariable(variable, numbers.dtype, along, fill_value=fill)
+            fill, blocks = own.pop("_FillValue", None), own.pop("_ChunkSizes", None)
+            stored = file.createVariable(variable, numbers.dtype, along, fill_value=fill, chunksizes=blocks,
+                                         zlib=blocks is not None)
             stored.setncatts(own)
             stored.set_auto_maskandscale(False)
             stored[:] = numbers
@@ -194,7 +195,23 @@ def check_gaps():
                                       np.ma.getmaskarray(source["temp"][:]))
 
 
+def check_blocks():
+    """Files may keep several slices in one block, which is then unpacked once for all of them."""
+    places = {"time": (np.arange(9), {"units": "days since 2001-01-01"}), "depth": ([1.0, 2, 5], {"units": "m"}),
+              "lat": LATITUDES, "lon": LONGITUDES}
+    numbers = RANDOM.integers(0, 30000, (9, 3, 6, 8)).astype("i2")
+    along = ("time", "depth", "lat", "lon")
+    turned = along[2:] + along[:2]
+    path = cube("blocks.nc", places, {
+        "temp": (along, numbers, {"_ChunkSizes": (4, 2, 4, 3)}),
+        "salt": (turned, np.moveaxis(numbers, (2, 3), (0, 1)), {"_ChunkSizes": (4, 3, 9, 1)})})
+    assert run("Identity", f"Raster={path}", "-o", "blocks_copy.nc").returncode == 0
+    for variable in ("temp", "salt"):
+        np.testing.assert_array_equal(stored(f"{FOLDER}/blocks_copy.nc", variable), numbers[..., ::-1, :])
+
+
 check_slices()
+check_blocks()
 check_messages()
 check_gaps()
 check_cubes()

@@ -52,13 +52,18 @@ struct CubeVariable {
   String name;
   std::vector<CubeDimension> dimensions = {};  // the last one runs fastest
   OwnProperties properties = {};
+  // Its file unpacks so many together: who reads all slices does well to finish one part of the map before the next.
+  // Functions hand this hint on, and documents don't keep it.
+  std::int64_t slicesInBlock = 1;
 
   CubeDimension* Find(TextView dimension);
   const CubeDimension* Find(TextView dimension) const;
   CubeDimension* Add(CubeDimension dimension);  // at the end, but time goes first
   bool Remove(TextView dimension);              // false when there is none
   std::int64_t SliceCount() const;  // 0 without dimensions: such a variable is one layer, like an ordinary raster
-  bool operator==(const CubeVariable&) const = default;
+  bool operator==(const CubeVariable& other) const {
+    return name == other.name && dimensions == other.dimensions && properties == other.properties;
+  }
 };
 
 // One slice, by the positions of its values in the lists of its variable's dimensions.

@@ -313,6 +313,7 @@ class Describer {
     bool hasTime = false;
     for (std::size_t i = 0; i < dimensions.size(); ++i) {
       if (i == map.x || i == map.y) continue;
+      variable.slicesInBlock *= static_cast<std::int64_t>(std::clamp<GUInt64>(blocks[i], 1, dimensions[i]->GetSize()));
       if (!array.bandAxis && EqualNoCase(FromUtf8(dimensions[i]->GetName()), u"band")) {
         array.bandAxis = i;
         array.bandCount = static_cast<std::int32_t>(dimensions[i]->GetSize());

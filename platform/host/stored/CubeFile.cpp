@@ -15,6 +15,7 @@
 #include "platform/host/pixels/Store.h"
 #include "platform/host/stored/CubeDescription.h"
 #include "platform/host/stored/HandlePool.h"
+#include "platform/host/stored/SharedBlocks.h"
 #include "platform/pelmora/parallel/Threads.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
@@ -90,6 +91,22 @@ class CubeFile::Handles : public Pool<std::shared_ptr<OpenCube>> {
 
   // Whoever opens a file that is in use shares its handles, and what they have found out about it.
   static std::shared_ptr<Handles> For(const String& path, const std::string& name);
+
+  std::shared_ptr<const SharedBlocks> BlocksOf(const CubeArray& array) const {
+    const std::lock_guard lock(m_mutex);
+    std::shared_ptr<const SharedBlocks>& blocks = m_blocks[array.path];
+    if (!blocks) blocks = std::make_shared<SharedBlocks>(array.xAxis, array.yAxis);
+    return blocks;
+  }
+  void ForgetAll() const {
+    Forget();
+    const std::lock_guard lock(m_mutex);
+    m_blocks.clear();
+  }
+
+ private:
+  mutable std::mutex m_mutex;
+  mutable std::map<std::string, std::shared_ptr<const SharedBlocks>> m_blocks;  // of each array
 };
 
 std::shared_ptr<CubeFile::Handles> CubeFile::Handles::For(const String& path, const std::string& name) {
@@ -145,7 +162,7 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& options, std
   return S_OK;
 }
 
-void CubeFile::Forget() const { m_handles->Forget(); }
+void CubeFile::Forget() const { m_handles->ForgetAll(); }
 
 // ---- reading
 
@@ -333,6 +350,7 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
     std::size_t longestRun = 0;
     for (const SliceRun& run : runs) longestRun = std::max(longestRun, run.count);
     const auto buffer = std::make_unique_for_overwrite<std::uint8_t[]>(sliceBytes * longestRun);
+    const std::shared_ptr<const SharedBlocks> blocks = m_handles->BlocksOf(array);
     bool losesDigits = false;
     for (SliceRun& run : runs) {
       if (IsCancelled()) return E_CANCELLED;
@@ -346,7 +364,7 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
       };
       run.start[array.xAxis] = start(window.column, window.columns, array.grid.columns, array.isMirrored);
       if (hasRows) run.start[array.yAxis] = start(window.row, window.rows, array.grid.rows, array.isUpsideDown);
-      if (!source->Read(run.start.data(), counts.data(), nullptr, nullptr, type, buffer.get()))
+      if (!blocks->Read(*source, run.start, counts, buffer.get()))
         return HasGdalError() ? ChainGdalError(m_path) : ChainError(E_FAIL, m_path, {}, u"The file is cut short.");
 
       std::vector<std::ptrdiff_t> strides(array.axisCount, 1);

@@ -71,16 +71,21 @@ class CubeWriter {
     for (const CubeVariable& variable : cube.variables) m_arrays.push_back(Create(variable));
   }
 
-  HRESULT Write(const Slice& slice, const SaveOptions& options, FunctionRef<void(std::int64_t)> tellPixels) {
+  // A part of the slice; `part` lies in the written window.
+  HRESULT Write(const Slice& slice, const PixelWindow& part, const SaveOptions& options,
+                FunctionRef<void(std::int64_t)> tellPixels) {
     const ComPtr<Raster> layer = m_raster.Copy();
     layer->view.slices = m_cube.DefinitionOf(slice);
     layer->view.slicesAreFixed = true;
     const auto take = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> HRESULT {
-      for (std::int32_t band = 0; band < block.Bands(); ++band) WriteBand(slice, column, row, block, band);
+      for (std::int32_t band = 0; band < block.Bands(); ++band)
+        WriteBand(slice, part.column + column, part.row + row, block, band);
       tellPixels(block.Count());
       return IsMistakable() ? E_ABORT : S_OK;
     };
-    return ReadTiles(*layer, options.window, m_type, {2048, 512}, take, options.threads);
+    const PixelWindow window{options.window.column + part.column, options.window.row + part.row, part.width,
+                             part.height};
+    return ReadTiles(*layer, window, m_type, {2048, 512}, take, options.threads);
   }
 
   // All slices of a variable, for a source that computes them together and would do so again for each.
@@ -339,6 +344,35 @@ class CubeWriter {
   bool m_isAmbiguous = false;  // a valid pixel has the number of the gaps
 };
 
+// The parts of the written window, each of which is best read in all slices before the next: whole blocks of the
+// source's file that fit into the memory where they are kept unpacked.
+std::vector<PixelWindow> PartsOf(const Raster& raster, const CubeVariable& variable, const SaveOptions& options,
+                                 const Grid& grid) {
+  if (variable.slicesInBlock < 2 || !raster.view.Dataset()) return {{0, 0, grid.columns, grid.rows}};
+  constexpr std::int64_t mostBytes = std::int64_t{64} << 20;
+  const std::int64_t pixels = std::max<std::int64_t>(mostBytes / 4 / variable.slicesInBlock, 1);
+  const auto wholeBlocks = [](std::int64_t length, std::int32_t block) {
+    return std::max<std::int64_t>(length / std::max(block, 1), 1) * std::max(block, 1);
+  };
+  const BasicRasterDataset::Description& about = raster.view.Dataset()->About();
+  const std::int64_t height = wholeBlocks(pixels / grid.columns, about.blockHeight);
+  const std::int64_t width = wholeBlocks(std::min<std::int64_t>(pixels / height, grid.columns), about.blockWidth);
+  // Where the part ends that begins at `first`; blocks are counted from the raster's corner.
+  const auto endOf = [](std::int32_t first, std::int32_t ofWindow, std::int64_t length, std::int32_t all) {
+    const std::int64_t place = std::int64_t{ofWindow} + first;
+    return static_cast<std::int32_t>(std::min<std::int64_t>((place / length + 1) * length - ofWindow, all));
+  };
+  std::vector<PixelWindow> parts;
+  for (std::int32_t row = 0, bottom = 0; row < grid.rows; row = bottom) {
+    bottom = endOf(row, options.window.row, height, grid.rows);
+    for (std::int32_t column = 0, right = 0; column < grid.columns; column = right) {
+      right = endOf(column, options.window.column, width, grid.columns);
+      parts.push_back({column, row, right - column, bottom - row});
+    }
+  }
+  return parts;
+}
+
 // S_FALSE when invalid pixels would not be told from others.
 HRESULT SaveAs(const Raster& raster, const CubeInfo& cube, rstPixelType type, bool statesNoData, const fs::path& target,
                const SaveOptions& options) {
@@ -358,9 +392,16 @@ HRESULT SaveAs(const Raster& raster, const CubeInfo& cube, rstPixelType type, bo
       IsFloating(type) && source && source->About().slices && source->About().slices->layout == LayoutSeries;
   for (std::size_t i = 0, end = 0; i < slices.size(); i = end) {
     end = i + 1;
-    while (isTogether && end < slices.size() && slices[end].variable == slices[i].variable) ++end;
-    const HRESULT result = end - i > 1 ? writer.WriteTogether({&slices[i], end - i}, options, tell)
-                                       : writer.Write(slices[i], options, tell);
+    while (end < slices.size() && slices[end].variable == slices[i].variable) ++end;
+    const std::span<const Slice> ofVariable(&slices[i], end - i);
+    HRESULT result = S_OK;
+    if (isTogether && ofVariable.size() > 1) {
+      result = writer.WriteTogether(ofVariable, options, tell);
+    } else {
+      for (const PixelWindow& part : PartsOf(raster, cube.variables[slices[i].variable], options, grid))
+        for (const Slice& slice : ofVariable)
+          if (Succeeded(result)) result = writer.Write(slice, part, options, tell);
+    }
     if (result == E_ABORT) return S_FALSE;
     RETURN_IF_FAILED(result);
   }

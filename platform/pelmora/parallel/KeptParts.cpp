@@ -1,4 +1,4 @@
-#include "functions/multidimensional/KeptParts.h"
+#include "platform/pelmora/parallel/KeptParts.h"
 
 #include <list>
 #include <map>
