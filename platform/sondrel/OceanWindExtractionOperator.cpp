@@ -167,18 +167,19 @@ HRESULT OceanWindExtractionOperator::Create(Settings settings) {
   return Failed(result) ? refuse(u"The image has to be calibrated first.") : S_OK;
 }
 
-HRESULT OceanWindExtractionOperator::ReadPower(std::int64_t column, std::int64_t row, PixelBlock& power) const {
+HRESULT OceanWindExtractionOperator::ReadPower(const Raster* reader, std::int64_t column, std::int64_t row,
+                                               PixelBlock& power) const {
   const Raster& image = *m_settings.image;
   const auto samples = PixelBlock::Create(power.Width(), power.Height(), 1, image.view.pixelType);
-  RETURN_IF_FAILED(image.Read(column, row, *samples));
+  RETURN_IF_FAILED(ReadAligned(image, reader, column, row, *samples, ReadSlices));
   if (m_calibration == toviNoCalibration)
     return m_calibrator.ProcessBlock({column, row, nullptr, image.view.grid}, *samples, power);
   return MapPower(*samples, m_holdsPowers, power, Store::RoundClamp, [](const PowerRun&) { return S_OK; });
 }
 
 // The mean power of each cell that has half of its pixels. The first of `means` is that at `place`; rows count from it.
-HRESULT OceanWindExtractionOperator::ReadMeans(RadarUtil::ImagePlace place, std::int32_t firstRow, std::int32_t endRow,
-                                               Cells& means) const {
+HRESULT OceanWindExtractionOperator::ReadMeans(const Raster* reader, RadarUtil::ImagePlace place, std::int32_t firstRow,
+                                               std::int32_t endRow, Cells& means) const {
   const Grid& cells = m_settings.cells;
   const Grid& image = m_settings.image->view.grid;
   const auto columnOf = [&](std::int64_t cell) { return FirstPixelOf(cell, cells.columns, image.columns); };
@@ -197,7 +198,7 @@ HRESULT OceanWindExtractionOperator::ReadMeans(RadarUtil::ImagePlace place, std:
     const std::int64_t bottom = std::min(top + rowsOfStrip, end), firstLine = rowOf(top);
     const auto power = PixelBlock::Create(static_cast<std::int32_t>(width),
                                           static_cast<std::int32_t>(rowOf(bottom) - firstLine), 1, rstF32);
-    RETURN_IF_FAILED(ReadPower(firstColumn, firstLine, *power));
+    RETURN_IF_FAILED(ReadPower(reader, firstColumn, firstLine, *power));
     const BitMask mask = power->Mask(0);
     const float* const values = power->Pixels<float>(0);
     const bool allValid = mask.AllValid();
@@ -258,12 +259,12 @@ double OceanWindExtractionOperator::SpeedOf(double power, PointPair direction, c
   return WindModel(std::acos(view.cosine) * degrees).SpeedOf(power, towardsSatellite);
 }
 
-HRESULT OceanWindExtractionOperator::Read(RadarUtil::ImagePlace place, PixelBlock& out) const {
+HRESULT OceanWindExtractionOperator::Read(RadarUtil::ImagePlace place, const Raster* reader, PixelBlock& out) const {
   if (!IsReal(out.Type()) || out.Bands() > std::ssize(m_settings.bands)) return E_NOTIMPL;
   Cells means(out.Width() + 2 * margin, out.Height() + 2 * margin, noCoordinate);
   const RadarUtil::ImagePlace first{place.column - margin, place.row - margin};
   RETURN_IF_FAILED(ParallelRows(static_cast<std::int32_t>(means.height), [&](std::int32_t row, std::int32_t endRow) {
-    return ReadMeans(first, row, endRow, means);
+    return ReadMeans(reader, first, row, endRow, means);
   }));
   const Differences differences(means);
   Corners corners(out.Width() + side, out.Height() + side, {});

@@ -25,15 +25,16 @@ class OceanWindExtractionOperator {
   // Fails, with the reason in the error chain, when the product does not suffice.
   HRESULT Create(Settings settings);
 
-  // The block's first pixel is that cell.
-  HRESULT Read(RadarUtil::ImagePlace place, PixelBlock& out) const;
+  // The block's first pixel is that cell. `reader` tells which of the image's slices is meant; null: the first.
+  HRESULT Read(RadarUtil::ImagePlace place, const Raster* reader, PixelBlock& out) const;
 
  private:
   using Cells = SAROceanUtil::TwoDimStorage<double>;
   using Corners = SAROceanUtil::TwoDimStorage<WKSPoint>;
 
-  HRESULT ReadPower(std::int64_t column, std::int64_t row, PixelBlock& power) const;
-  HRESULT ReadMeans(RadarUtil::ImagePlace place, std::int32_t firstRow, std::int32_t endRow, Cells& means) const;
+  HRESULT ReadPower(const Raster* reader, std::int64_t column, std::int64_t row, PixelBlock& power) const;
+  HRESULT ReadMeans(const Raster* reader, RadarUtil::ImagePlace place, std::int32_t firstRow, std::int32_t endRow,
+                    Cells& means) const;
   HRESULT FindCorners(RadarUtil::ImagePlace place, Corners& corners) const;
   double SpeedOf(double power, PointPair direction, const WKSPoint& place) const;
 

@@ -2,6 +2,7 @@
 #include "platform/sondrel/OceanWindExtractionOperator.h"
 #include "platform/sondrel/SARUtilCoordSys.h"
 #include "platform/sondrel/WindModel.h"
+#include "tests/Cubes.h"
 #include "tests/RadarProducts.h"
 #include "tests/functions/radar/Products.h"
 
@@ -102,6 +103,17 @@ TEST(OceanWindExtractionTest, FindsTheWindInTheRadarsOwnImage) {
   }
 }
 
+TEST(OceanWindExtractionTest, EverySliceHasItsOwnWind) {
+  const Sea calm{5, 150}, rough{12, 60};
+  const auto imageOf = [](const Sea& sea) {
+    return MakeRaster({columns, rows, rstF32, {PixelsOf(sea, PlaceInProduct)}});
+  };
+  const auto image = ImageOf(MakeCube({imageOf(calm), imageOf(rough)}), CalibratedTo(quantities[1]));
+  const auto wind = Apply(extraction, {{u"Raster", ValueOf(image)}});
+  ExpectWind(At(wind, u"StdTime", 1), calm);
+  ExpectWind(At(wind, u"StdTime", 2), rough);
+}
+
 TEST(OceanWindExtractionTest, FindsTheWindOnTheMap) {
   const double cell = 0.0002, left = PlaceInProduct(0, 0).x / SARUtilCoordSys::equatorialRadius / radian;
   const auto metresOf = [](double longitude, double latitude) {
@@ -195,7 +207,7 @@ TEST(OceanWindExtractionTest, TheOperatorAlsoGivesMagnitudeAndDirection) {
   cells.rows = 20;
   ASSERT_EQ(wind.Create({.image = image, .cells = cells, .bands = {Operator::Direction, Operator::Magnitude}}), S_OK);
   const auto block = PixelBlock::Create(1, 1, 2, rstF64);
-  ASSERT_EQ(wind.Read({12, 10}, *block), S_OK);
+  ASSERT_EQ(wind.Read({12, 10}, nullptr, *block), S_OK);
   EXPECT_NEAR(*block->Pixels<double>(0), 60, 1);
   EXPECT_NEAR(*block->Pixels<double>(1), 8, 2);
   EXPECT_STREQ(ToUtf8(Operator::ChannelName(Operator::Direction)).c_str(), "Direction");
