@@ -121,26 +121,49 @@ HRESULT FindPixels(const SensorModel& model, const Terrain& terrain, std::span<W
   return model.Look(toviMapToNative, points, used);
 }
 
-// A guessed height gives a place, whose height is the next guess. On steep slopes the guesses swing about the answer,
-// so each swing halves the steps.
+namespace {
+
+// The height at which a line of sight meets the ground. Each guess gives a place; below the ground that lies higher
+// than the guess, and above it lower. So the answer is between the highest of the first and the lowest of the second
+// kind, also on a cliff, where no place is as high as its guess.
+struct GroundSearch {
+  std::size_t index;
+  WKSPoint pixel;
+  double guess;  // above the ellipsoid
+  double low = -INFINITY, high = INFINITY;
+  double lastGuess = noCoordinate, lastMiss = noCoordinate;
+
+  // False when this guess was good enough. The next one is where the misses would be 0 if the ground were a slope.
+  bool Continue(double miss) {
+    constexpr double closeEnough = 1e-3;  // metres
+    (miss > 0 ? low : high) = guess;
+    if (!(std::fabs(miss) > closeEnough) || high - low < closeEnough) return false;
+    double next = guess - miss * (guess - lastGuess) / (miss - lastMiss);
+    if (!(next > low && next < high)) next = std::isfinite(high - low) ? (low + high) / 2 : guess + miss;
+    lastGuess = std::exchange(guess, next);
+    lastMiss = miss;
+    return true;
+  }
+};
+
+}  // namespace
+
 HRESULT FindGround(const SensorModel& model, const Terrain& terrain, std::span<WKSPoint> points,
                    std::span<double> heights) {
   constexpr int mostRounds = 40;
-  constexpr double closeEnough = 1e-3;  // metres
-  struct Search {
-    std::size_t index;
-    WKSPoint pixel;
-    double guess, stride = 1, lastMiss = 0;  // heights above the ellipsoid
-  };
-  std::vector<Search> open;
+  std::vector<GroundSearch> open;
+  open.reserve(points.size());
   for (std::size_t i = 0; i < points.size(); ++i) open.push_back({i, points[i], model.UsualHeight()});
 
+  std::vector<WKSPoint> places;
+  std::vector<double> guesses, found;
   for (int round = 0; round < mostRounds && !open.empty(); ++round) {
-    std::vector<WKSPoint> places;
-    std::vector<double> guesses, found(open.size());
-    for (const Search& search : open) {
-      places.push_back(search.pixel);
-      guesses.push_back(search.guess);
+    places.resize(open.size());
+    guesses.resize(open.size());
+    found.resize(open.size());
+    for (std::size_t i = 0; i < open.size(); ++i) {
+      places[i] = open[i].pixel;
+      guesses[i] = open[i].guess;
     }
     RETURN_IF_FAILED(model.Look(toviNativeToMap, places, guesses));
     RETURN_IF_FAILED(terrain.Heights(places, found));
@@ -149,18 +172,13 @@ HRESULT FindGround(const SensorModel& model, const Terrain& terrain, std::span<W
       heights[open[i].index] = found[i];
     }
     RETURN_IF_FAILED(terrain.ToEllipsoid(places, found));
-    std::vector<Search> still;
+    std::size_t still = 0;
     for (std::size_t i = 0; i < open.size(); ++i) {
-      Search search = open[i];
-      const double miss = found[i] - search.guess;
-      heights[search.index] -= miss;  // the guess belongs to the place, also on a cliff, where nothing is found twice
-      if (places[i].IsEmpty() || !(std::fabs(miss) > closeEnough)) continue;
-      if (miss * search.lastMiss < 0 && std::fabs(miss) > std::fabs(search.lastMiss) / 2) search.stride /= 2;
-      search.guess += search.stride * miss;
-      search.lastMiss = miss;
-      still.push_back(search);
+      const double miss = found[i] - open[i].guess;
+      heights[open[i].index] -= miss;  // the guess belongs to the place
+      if (!places[i].IsEmpty() && open[i].Continue(miss)) open[still++] = open[i];
     }
-    open = std::move(still);
+    open.resize(still);
   }
   return S_OK;
 }
@@ -169,6 +187,8 @@ HRESULT TransformWithHeights(const SensorModel& model, const Terrain& terrain, c
                              toviTransformDirection direction, std::span<WKSPointZ> points) {
   std::vector<WKSPoint> places;
   std::vector<double> heights;
+  places.reserve(points.size());
+  heights.reserve(points.size());
   for (const WKSPointZ& point : points) {
     places.push_back({point.x, point.y});
     heights.push_back(point.z == UndefinedElevation ? noCoordinate : point.z);
