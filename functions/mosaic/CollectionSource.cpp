@@ -266,7 +266,8 @@ HRESULT QueryCollection(const Binding& binding, const String& definition, Collec
   WKSEnvelope asked = CoordsOf(box);
   RETURN_IF_FAILED(Project(asked, ReferenceOf(source.queryGeometry), reference));
   source.extent = Intersection(source.extent, asked);
-  return source.extent.IsEmpty() ? binding.Refuse(Args::QueryGeometry, E_FAIL) : S_OK;
+  return source.extent.IsEmpty() ? binding.Refuse(Args::QueryGeometry, E_FAIL, u"It touches none of the rasters.")
+                                 : S_OK;
 }
 
 }  // namespace tovi

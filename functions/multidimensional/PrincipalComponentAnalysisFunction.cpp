@@ -24,10 +24,12 @@ struct Matrix {
   }
 };
 
+constexpr TextView notGiven = u"The value is missing.";
+
 // Too many numbers are a matrix of another size.
 HRESULT FillMatrix(const Binding& binding, const Argument<IDoubleArray*>& argument, std::size_t rows,
                    std::size_t columns, Matrix& out) {
-  if (!argument.IsGiven(binding.arguments)) return binding.Refuse(argument, E_FAIL);
+  if (!argument.IsGiven(binding.arguments)) return binding.Refuse(argument, E_FAIL, notGiven);
   out = {rows, columns, argument(binding.arguments)};
   const bool fits = !out.values.empty() && out.values.size() <= rows * columns;
   return fits ? S_OK : binding.Refuse(argument, E_INVALIDARG);
@@ -69,7 +71,7 @@ HRESULT PrincipalComponentAnalysisFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   const toviComponentMode mode = Args::ModeType(arguments);
   if (mode != toviShowsLoadings && mode != toviShowsComponents) return binding.Refuse(Args::ModeType, E_INVALIDARG);
-  if (!Args::NumOfRasters.IsGiven(arguments)) return binding.Refuse(Args::NumOfRasters, E_FAIL);
+  if (!Args::NumOfRasters.IsGiven(arguments)) return binding.Refuse(Args::NumOfRasters, E_FAIL, notGiven);
   const std::int32_t slices = Args::NumOfRasters(arguments), count = Args::NumOfPC.IfGiven(arguments).value_or(slices);
   if (slices < 1) return binding.Refuse(Args::NumOfRasters, E_INVALIDARG);
   if (count < 1 || count > slices) return binding.Refuse(Args::NumOfPC, E_INVALIDARG);

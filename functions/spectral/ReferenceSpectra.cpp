@@ -127,7 +127,8 @@ HRESULT ReadReferenceSpectra(const Binding& binding, const SpectraArguments& arg
     result = definition ? ReadDefinition(binding, definition, libraries, input, out) : E_NO_ENDMEMBERS;
   }
   if (Failed(result)) return binding.Refuse(source, result);
-  if (out.values.size() != out.names.size() * static_cast<std::size_t>(bands)) return binding.Refuse(source, E_FAIL);
+  if (out.values.size() != out.names.size() * static_cast<std::size_t>(bands))
+    return binding.Refuse(source, E_FAIL, u"The reference spectra have another number of bands than the raster.");
   if (out.Count() > bands)
     return binding.Refuse(source, E_FAIL, u"There are more reference spectra than bands in the raster.");
   return S_OK;
