@@ -115,6 +115,17 @@ def check_cubes():
     np.testing.assert_allclose(stored(f"{FOLDER}/twice.nc", "temp"), 2 * stored(OCEAN, "temp")[:, [1, 3]], rtol=1e-6)
 
 
+def check_band_names():
+    words = ["TrendAnalysis", f"Raster={OCEAN}", "DimensionName=StdTime", "--slice", "Variable=ice"]
+    assert run(*words, "-o", "trend.nc").returncode == 0
+    names = ["Slope", "Intercept", "RMSE"]
+    with netCDF4.Dataset(f"{FOLDER}/trend.nc") as file:
+        assert list(file["band"][:]) == names
+    assert run("Identity", "Raster=trend.nc", "-o", "trend.tif").returncode == 0
+    trend = gdal.Open(f"{FOLDER}/trend.tif")
+    assert [trend.GetRasterBand(i).GetDescription() for i in (1, 2, 3)] == names
+
+
 def check_filter():
     definition = '[{"variable": "temp", "dimension": "StdTime", "values": ["1999-02-01"]}]'
     assert run("MultidimensionalFilter", f"Raster={OCEAN}", f"Filter={definition}", "-o", "filtered.nc").returncode == 0
@@ -215,6 +226,7 @@ check_blocks()
 check_messages()
 check_gaps()
 check_cubes()
+check_band_names()
 check_filter()
 check_kilometres()
 check_plain_metres()

@@ -191,11 +191,18 @@ class CubeDataset final : public BasicRasterDataset {
       return HandOut(all, names, values);
     });
   }
+  String BandName(std::int32_t index) const override {
+    const std::vector<String> names = BandNames();
+    const auto place = static_cast<std::size_t>(index);
+    return place < names.size() && !names[place].empty() ? names[place] : BasicRasterDataset::BandName(index);
+  }
   // What is true of all slices is true of the bands.
-  HRESULT GetBandProperty(const char16_t* name, std::int32_t, VARIANT* out) override {
+  HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override {
     if (!out) return E_POINTER;
     VariantClear(out);
     const CubeInfo& info = m_file->Info();
+    if (EqualNoCase(View(name), c_name_BandName) && !BandNames().empty())
+      return Guard([&] { return VariantCopy(out, Variant(BandName(band))); });
     if (info.variables.size() != 1) return S_FALSE;
     return Guard([&] {
       const Variant value = info.variables[0].properties.Get(name);
@@ -223,6 +230,9 @@ class CubeDataset final : public BasicRasterDataset {
   }
 
  private:
+  std::vector<String> BandNames() const {
+    return m_file->Info().variables.empty() ? std::vector<String>() : m_file->Array(0).bandNames;
+  }
   // All slices in one pass over the file.
   HRESULT ReadSeries(std::int64_t column, std::int64_t row, const Raster& raster, const std::vector<Slice>& slices,
                      PixelBlock& block) const {

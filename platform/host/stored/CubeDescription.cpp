@@ -54,6 +54,23 @@ Variant ValueOf(const GDALAttribute& attribute) {
   return numbers.empty() ? Variant() : Variant(all + u"}");
 }
 
+// What a dimension calls its places; nothing when it has only numbers.
+std::vector<String> LabelsOf(const GDALDimension& dimension) {
+  constexpr GUInt64 most = 1 << 16;
+  const Array labels = dimension.GetIndexingVariable();
+  if (!labels || labels->GetDataType().GetClass() != GEDTC_STRING || dimension.GetSize() > most) return {};
+  const GUInt64 start = 0;
+  const auto count = static_cast<std::size_t>(dimension.GetSize());
+  std::vector<char*> texts(count);
+  if (!labels->Read(&start, &count, nullptr, nullptr, labels->GetDataType(), texts.data())) return {};
+  std::vector<String> names;
+  for (char* text : texts) {
+    names.push_back(FromUtf8(text ? text : ""));
+    CPLFree(text);
+  }
+  return names;
+}
+
 void PutAttributes(const GDALIHasAttribute& object, OwnProperties& out) {
   for (const Attribute& attribute : object.GetAttributes(allAttributes))
     if (Variant value = ValueOf(*attribute); !IsEmpty(value)) out.Put(FromUtf8(attribute->GetName()).c_str(), value);
@@ -317,6 +334,7 @@ class Describer {
       if (!array.bandAxis && EqualNoCase(FromUtf8(dimensions[i]->GetName()), u"band")) {
         array.bandAxis = i;
         array.bandCount = static_cast<std::int32_t>(dimensions[i]->GetSize());
+        array.bandNames = LabelsOf(*dimensions[i]);
         continue;
       }
       CubeArray::Axis axis{i, {}};

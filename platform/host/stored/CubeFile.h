@@ -32,6 +32,7 @@ struct CubeArray {
   std::size_t axisCount = 0, xAxis = 0, yAxis = 0;  // a vector has no axis for y: then it is axisCount
   std::optional<std::size_t> bandAxis;
   std::int32_t bandCount = 1;
+  std::vector<String> bandNames = {};             // none: the file has no names for them
   bool isMirrored = false, isUpsideDown = false;  // in the file, columns run to the west, rows to the north
   std::int32_t blockWidth = 0, blockHeight = 0;   // of the file's chunks; 0 without any
 

@@ -198,6 +198,25 @@ class CubeWriter {
       Fail();
   }
 
+  void NameBands() {
+    std::vector<std::string> names;
+    bool isAnyNamed = false;
+    for (std::int32_t i = 0; i < m_raster.BandCount(); ++i) {
+      const BandOf& band = m_raster.view.bands[static_cast<std::size_t>(i)];
+      const String name = band.dataset->BandName(band.index);
+      isAnyNamed = isAnyNamed || name != FormatString(u"Band_%ld", i + 1);
+      names.push_back(ToUtf8(name));
+    }
+    if (!isAnyNamed) return;
+    std::vector<const char*> texts;
+    for (const std::string& name : names) texts.push_back(name.c_str());
+    const GUInt64 start = 0;
+    const std::size_t count = texts.size();
+    const GDALExtendedDataType type = GDALExtendedDataType::CreateString();
+    const Array labels = m_root->CreateMDArray("band", {m_bands}, type, nullptr);
+    if (!labels || !labels->Write(&start, &count, nullptr, nullptr, type, texts.data())) Fail();
+  }
+
   void PlaceOnMap() {
     const bool isGeographic = IsGeographic(m_grid.reference);
     const auto side = [&](const char* name, const char* type, std::int32_t size) {
@@ -207,7 +226,10 @@ class CubeWriter {
     };
     m_y = side(isGeographic ? "lat" : "y", GDAL_DIM_TYPE_HORIZONTAL_Y, m_grid.rows);
     m_x = side(isGeographic ? "lon" : "x", GDAL_DIM_TYPE_HORIZONTAL_X, m_grid.columns);
-    if (m_raster.BandCount() > 1) m_bands = side("band", "", m_raster.BandCount());
+    if (m_raster.BandCount() > 1) {
+      m_bands = side("band", "", m_raster.BandCount());
+      NameBands();
+    }
     const OGRSpatialReference* const system = OgrReference(m_grid.reference);
     const std::string length = system && system->IsProjected() && system->GetLinearUnits() != 1 ? "" : "m";
     const auto put = [&](const Dimension& dimension, const char* standardName, const std::string& unit, double first,
