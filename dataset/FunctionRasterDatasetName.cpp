@@ -122,6 +122,9 @@ HRESULT FunctionRasterDatasetName::Open(IUnknown** out) {
 // gone.
 HRESULT FunctionRasterDatasetName::OpenFile(IUnknown** out) {
   static std::mutex mutex;  // several threads may open one name
+  const RasterProfile profile(
+      1, u"FunctionRasterDatasetName::Open", 2,
+      RasterProfile::make_formater(u"FunctionRasterDatasetName::Open[OFF].%s ()", CompleteName()));
   const auto dataset = Make<FunctionRasterDataset>();
   HRESULT result = dataset->OpenFromPath(CompleteName().c_str());
   StoredChain taken = dataset->Chain();

@@ -176,7 +176,7 @@ constexpr FunctionClass about{
     .documentVersion = 11,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about, RadarObject>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "ACEB1CAD-FCBA-4C2B-8EFA-FE88A2209E94"_guid,
                                                               .documentVersion = 11}));
 

@@ -322,7 +322,7 @@ constexpr FunctionClass about{
     .documentVersion = 11,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about, RadarObject>);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "0420C6FD-4BD0-430A-8BD9-A7C961C14C9E"_guid,
                                                               .documentVersion = 11}));
 
