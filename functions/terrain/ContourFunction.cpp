@@ -82,6 +82,7 @@ HRESULT ContourFunction::Smooth(const Request& request, PixelBlock& surface, std
 }
 
 // Of the whole raster, a large one in coarser cells: levels that followed from each block would not meet at its edges.
+// A cube's first slice decides for all, so that their zones can be compared.
 HRESULT ContourFunction::FindRange(PixelRange& out) const {
   const ComPtr<Raster> whole = m_input.raster->Copy();
   Grid& grid = whole->view.grid;
@@ -106,7 +107,7 @@ HRESULT ContourFunction::Read(const Request& request, PixelBlock& out) const {
   if (m_count > 0 || m_type == toviContourFill) {
     const PixelRange* whole = nullptr;
     RETURN_IF_FAILED(m_range.Get(whole, [&](PixelRange& fresh) { return FindRange(fresh); }));
-    range = *whole;
+    if (whole->low < whole->high) range = *whole;  // else only later slices have slopes
   }
   if (range.low >= range.high) {  // a plain has no contours
     out.Clear();

@@ -2,7 +2,7 @@
 
 #include "functions/terrain/ContourFunctionArguments.h"
 #include "platform/host/documents/Json.h"
-#include "tests/Support.h"
+#include "tests/Cubes.h"
 
 namespace tovi::test {
 namespace {
@@ -79,6 +79,14 @@ TEST(ContourTest, DoNotDependOnTheBlocks) {
       ExpectSound(contours);
       for (const std::int32_t size : {1, 4, 7}) ExpectValues(Read(contours, 0, size), Read(contours));
     }
+}
+
+TEST(ContourTest, SlicesShareTheirLevels) {
+  const auto zones = [](const std::vector<ComPtr<Raster>>& days) {
+    return Read(At(Contour(MakeCube(days), {{u"ContourType", 1}}), u"StdTime", 2));
+  };
+  ExpectValues(zones({Profile({12, 25, 33}), Profile({22, 35, 43})}), {1, 2, 3});
+  ExpectValues(zones({Profile({5, 5, 5}), Profile({22, 35, 43})}), {0, 1, 2});
 }
 
 TEST(ContourTest, SmoothSurfacesRoundAndSaturate) {
