@@ -27,6 +27,8 @@ void BringTogether(WKSEnvelope& a, WKSEnvelope& b, std::int32_t extentType) {
   } else {
     const double distance = (a.xmin + a.xmax - b.xmin - b.xmax) / 2;
     const double shift = fullTurn * std::round(distance / fullTurn * almost);
+    // Rasters that only meet at the date line keep their longitudes.
+    if (std::fabs(distance - shift) >= (a.Width() + b.Width()) / 2 * almost) return;
     b.xmin += shift;
     b.xmax += shift;
   }

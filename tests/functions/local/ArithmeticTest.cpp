@@ -149,6 +149,7 @@ TEST(ArithmeticTest, LongitudesGoRound) {
       {band(-180, 4), band(0, 4), 1, -180, {-270, -90, 90, 270}},
       {band(-90, 1), band(-180, 4), 2, -180, {hole, -90, hole, hole}},
       {band(-180, 2), band(0, 2), 2, -180, {hole, hole, hole, hole}},
+      {band(-180, 2), band(90, 1), 2, -180, {hole, hole, hole, hole}},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
