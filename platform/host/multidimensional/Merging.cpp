@@ -28,6 +28,8 @@ std::vector<DimensionValue> MergeValues(std::span<const CubeDimension* const> di
 // One variable that stands for one of each raster. It may be left without slices.
 CubeVariable MergeVariables(std::span<const CubeVariable* const> variables, bool isUnion) {
   CubeVariable merged = *variables.front();
+  for (const CubeVariable* variable : variables)
+    merged.slicesInBlock = std::max(merged.slicesInBlock, variable->slicesInBlock);
   for (const CubeVariable* variable : variables.subspan(1))
     for (const CubeDimension& dimension : variable->dimensions)
       if (!merged.Find(dimension.name)) merged.Add(dimension);
