@@ -170,6 +170,8 @@ void RasterInfo::PersistJSON(Archive& archive) {
     if (!reads) typeName = PixelTypeName(m_pixelType);
     archive(c_xml_element_PixelType, typeName);
     if (!typeName.empty()) m_pixelType = PixelTypeFromName(typeName);
+    if (m_pixelType == rstUnknown && !typeName.empty() && !EqualNoCase(typeName, PixelTypeName(rstUnknown)))
+      archive.Note(E_PIXEL_TYPE);
   }
   if (typeName.empty()) archive(c_xml_element_PixelType, m_pixelType);
   PersistNoData(archive);

@@ -102,6 +102,16 @@ TEST_F(RasterInfoFunctionTest, StatedPropertiesReplaceTheInputs) {
 }
 
 // The input is laid onto the camera's pixels, and the camera places those.
+TEST_F(RasterInfoFunctionTest, RefusesAMisspeltPixelType) {
+  const auto with = [](const char16_t* info) {
+    ComPtr<BasicRasterDataset> dataset;
+    return Bind("RasterInfoFunction",
+                {{u"Raster", ValueOf(MakeSpeckledRaster())}, {u"RasterInfo", ParseJSONObject(info)}}, dataset);
+  };
+  EXPECT_EQ(with(uR"({"pixelType": "s16"})"), S_OK) << ToUtf8(ErrorText());
+  EXPECT_LT(with(uR"({"pixelType": "S61"})"), 0);
+}
+
 TEST_F(RasterInfoFunctionTest, OverwritingGoesBeforeTheStatedTransform) {
   const auto info = Info(uR"({"nativeExtent": {"xmin": -0.5, "ymin": -1.5, "xmax": 3.5, "ymax": 0.5}})");
   info->put_GeodataXform(MakeRationalTransform(TiltedCamera()));
