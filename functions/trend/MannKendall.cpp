@@ -6,6 +6,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "platform/host/pixels/PixelRows.h"
+
 namespace tovi {
 namespace {
 
@@ -13,14 +15,27 @@ namespace {
 double VarianceOf(double n) { return n * (n - 1) * (2 * n + 5) / 18.0; }
 
 template <class T>
+FOR_WIDE_VECTORS void ComputeSlopes(std::span<const double> values, T* out) {
+  const std::size_t n = values.size();
+  for (std::size_t distance = 1; distance < n; ++distance)
+    for (std::size_t i = 0; i + distance < n; ++i)
+      *out++ = static_cast<T>(values[i + distance] - values[i]) / static_cast<T>(distance);
+}
+
+template <class T>
 void Append(std::span<const double> values, std::vector<T>& slopes) {
   const std::size_t n = values.size(), first = slopes.size();
   if (n < 2) return;
   slopes.resize(first + n * (n - 1) / 2);
-  T* out = slopes.data() + first;
-  for (std::size_t distance = 1; distance < n; ++distance)
-    for (std::size_t i = 0; i + distance < n; ++i)
-      *out++ = static_cast<T>(values[i + distance] - values[i]) / static_cast<T>(distance);
+  ComputeSlopes(values, slopes.data() + first);
+}
+
+// The pairs that rise less those that fall.
+FOR_WIDE_VECTORS std::int64_t CountRises(std::span<const double> values) {
+  std::int64_t rises = 0;
+  for (std::size_t i = 0; i < values.size(); ++i)
+    for (std::size_t j = i + 1; j < values.size(); ++j) rises += (values[j] > values[i]) - (values[j] < values[i]);
+  return rises;
 }
 
 // The element of rank n / 2, or the mean of it and the one before. Changes the order.
@@ -32,39 +47,57 @@ double MiddleOf(std::span<T> values, std::size_t rank, bool isEven) {
   return isEven ? (upper + static_cast<double>(*std::max_element(values.begin(), middle))) * 0.5 : upper;
 }
 
-// A sample tells between which two values the median very probably lies. One pass counts what is below them and moves
-// what is between, which is little, to the front (Floyd and Rivest 1975).
+struct Counts {
+  std::size_t below = 0, between = 0;
+};
+
 template <class T>
-double Median(std::vector<T>& values) {
+FOR_WIDE_VECTORS Counts CountAround(std::span<const T> values, T low, T high) {
+  std::size_t below = 0, between = 0;
+  for (const T value : values) {
+    below += value < low;
+    between += (value >= low) & (value <= high);
+  }
+  return {below, between};
+}
+
+// A sample tells between which two values an element very probably lies. One pass counts what is outside, and one moves
+// what is between, which is little, to the front (Floyd and Rivest 1975). False when that does not help.
+template <class T>
+bool Narrow(std::span<T>& values, std::size_t& rank, bool isEven) {
   constexpr std::size_t sampleSize = 512, reach = 40, fewest = 4 * sampleSize;
-  const std::size_t count = values.size(), rank = count / 2;
-  const bool isEven = count % 2 == 0;
-  if (count < fewest) return MiddleOf(std::span(values), rank, isEven);
+  const std::size_t count = values.size();
+  if (count < fewest) return false;
   std::array<T, sampleSize> sample;
   std::uint64_t random = 1;  // regular steps would fall into step with the order of the slopes
   for (T& value : sample) {
     random = random * 6364136223846793005U + 1442695040888963407U;
     value = values[(random >> 33) % count];
   }
-  const auto lower = sample.begin() + sampleSize / 2 - reach, upper = sample.begin() + sampleSize / 2 + reach;
+  const std::size_t expected = std::clamp(rank * sampleSize / count, reach, sampleSize - 1 - reach);
+  const auto lower = sample.begin() + (expected - reach), upper = sample.begin() + (expected + reach);
   std::nth_element(sample.begin(), lower, sample.end());
   std::nth_element(lower + 1, upper, sample.end());
   const T low = *lower, high = *upper;
-  std::size_t below = 0, between = 0;
-  for (const T value : values) {
-    below += value < low;
-    between += (value >= low) & (value <= high);
-  }
-  // Many equal values leave little to gain, and a rare sample misses the middle.
-  if (rank < below + isEven || rank >= below + between || between > count / 2)
-    return MiddleOf(std::span(values), rank, isEven);
+  const auto [below, between] = CountAround<T>(values, low, high);
+  // Many equal values leave little to gain, and a rare sample misses the element.
+  if (rank < below + isEven || rank >= below + between || between > count / 2) return false;
   std::size_t kept = 0;
-  for (std::size_t i = 0; i < count; ++i) {
-    const T value = values[i];
+  for (const T value : values) {
     values[kept] = value;
     kept += (value >= low) & (value <= high);
   }
-  return MiddleOf(std::span(values).first(between), rank - below, isEven);
+  values = values.first(between);
+  rank -= below;
+  return true;
+}
+
+template <class T>
+double Median(std::span<T> values) {
+  std::size_t rank = values.size() / 2;
+  const bool isEven = values.size() % 2 == 0;
+  while (Narrow(values, rank, isEven)) continue;
+  return MiddleOf(values, rank, isEven);
 }
 
 }  // namespace
@@ -77,12 +110,6 @@ double MannKendallScore::Z() const {
 MannKendallScore ScoreOf(std::span<const double> values, std::vector<double>& sorted) {
   const std::size_t n = values.size();
   if (n < 2) return {};
-  std::ptrdiff_t score = 0;
-  for (std::size_t i = 0; i + 1 < n; ++i) {
-    std::ptrdiff_t rises = 0;
-    for (std::size_t j = i + 1; j < n; ++j) rises += (values[j] > values[i]) - (values[j] < values[i]);
-    score += rises;
-  }
   double variance = VarianceOf(static_cast<double>(n));
   sorted.assign(values.begin(), values.end());
   std::ranges::sort(sorted);
@@ -91,12 +118,12 @@ MannKendallScore ScoreOf(std::span<const double> values, std::vector<double>& so
     if (end - tie > 1) variance -= VarianceOf(static_cast<double>(end - tie));
     tie = end;
   }
-  return {static_cast<double>(score), variance};
+  return {static_cast<double>(CountRises(values)), variance};
 }
 
 void AppendSlopes(std::span<const double> values, std::vector<double>& slopes) { Append(values, slopes); }
 void AppendSlopes(std::span<const double> values, std::vector<float>& slopes) { Append(values, slopes); }
-double MedianOf(std::vector<double>& values) { return Median(values); }
-double MedianOf(std::vector<float>& values) { return Median(values); }
+double MedianOf(std::vector<double>& values) { return Median(std::span(values)); }
+double MedianOf(std::vector<float>& values) { return Median(std::span(values)); }
 
 }  // namespace tovi
