@@ -1,4 +1,5 @@
 // Contour lines, filled contours, or the smoothed surface from which both are drawn.
+#include <algorithm>
 #include <limits>
 
 #include "functions/terrain/ContourFunctionArguments.h"
@@ -81,13 +82,21 @@ HRESULT ContourFunction::Smooth(const Request& request, PixelBlock& surface, std
   return S_OK;
 }
 
-// Of the whole raster, a large one in coarser cells: levels that followed from each block would not meet at its edges.
-// A cube's first slice decides for all, so that their zones can be compared.
+// Of the whole raster: levels that followed from each block would not meet at its edges. A large raster's range comes
+// from its statistics or, without them, from coarser cells. A cube's first slice decides for all, so that their zones
+// can be compared.
 HRESULT ContourFunction::FindRange(PixelRange& out) const {
   const ComPtr<Raster> whole = m_input.raster->Copy();
   Grid& grid = whole->view.grid;
-  grid.columns = std::min(grid.columns, InputSummary::sampleSide);
-  grid.rows = std::min(grid.rows, InputSummary::sampleSide);
+  constexpr std::int32_t side = InputSummary::sampleSide;
+  if (BandStatistics stored;
+      std::max(grid.columns, grid.rows) > side && GetStoredStatistics(*m_input.raster, 0, stored) && stored.isValid) {
+    const auto [low, high] = std::minmax({stored.minimum * m_zFactor, stored.maximum * m_zFactor});
+    out = {low, high};
+    return S_OK;
+  }
+  grid.columns = std::min(grid.columns, side);
+  grid.rows = std::min(grid.rows, side);
   const auto surface = PixelBlock::Create(grid.columns, grid.rows, 1, rstF64);
   RETURN_IF_FAILED(Smooth({0, 0, whole, grid}, *surface, 0));
   out = RangeOf(*surface);
