@@ -44,7 +44,8 @@ void AddAlong(const std::vector<std::int32_t>& columns, const std::vector<double
       out[next] += weight * (value + slope * (first + static_cast<double>(next) * step - start));
   };
   fillTo(columns.front(), 0, values.front(), 0);
-  for (std::size_t i = 0; i + 1 < columns.size(); ++i)
+  const auto after = static_cast<std::size_t>(std::ranges::upper_bound(columns, first) - columns.begin());
+  for (std::size_t i = after > 0 ? after - 1 : 0; i + 1 < columns.size() && next < out.size(); ++i)
     fillTo(columns[i + 1], columns[i], values[i], (values[i + 1] - values[i]) / (columns[i + 1] - columns[i]));
   fillTo(INFINITY, 0, values.back(), 0);
 }
