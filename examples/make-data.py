@@ -1,5 +1,6 @@
 #!/usr/bin/python3
-"""Makes a small elevation model and a multiband image: valleys around a lake, and what a sensor sees of them."""
+"""Makes a small elevation model, valleys around a lake, and what sensors and observers see there."""
+import csv
 import json
 import sys
 
@@ -57,7 +58,7 @@ lake = elevation == 330
 y, x = np.mgrid[0:size, 0:size] / size
 
 
-def write(name, bands, kind, names=(), left=0, top=0):
+def write(name, bands, kind, names=(), classes=(), left=0, top=0, cell=cell):
     """Bands of the whole land, or of a part whose first pixel is at (left, top)."""
     height, width = bands[0].shape
     reference = osr.SpatialReference()
@@ -69,6 +70,16 @@ def write(name, bands, kind, names=(), left=0, top=0):
         data.GetRasterBand(i + 1).WriteArray(band)
         if names:
             data.GetRasterBand(i + 1).SetDescription(names[i])
+    if classes:
+        table = gdal.RasterAttributeTable()
+        for name, kind, use in (("Value", gdal.GFT_Integer, gdal.GFU_MinMax), ("Name", gdal.GFT_String, gdal.GFU_Name),
+                                ("Red", gdal.GFT_Integer, gdal.GFU_Red), ("Green", gdal.GFT_Integer, gdal.GFU_Green),
+                                ("Blue", gdal.GFT_Integer, gdal.GFU_Blue)):
+            table.CreateColumn(name, kind, use)
+        for row, (name, colour, _) in enumerate(classes):
+            for column, value in enumerate((row + 1, name, *bytes.fromhex(colour[1:]))):
+                (table.SetValueAsString if column == 1 else table.SetValueAsInt)(row, column, value)
+        data.GetRasterBand(1).SetDefaultRAT(table)
 
 
 write("elevation.tif", [elevation.astype("f4")], gdal.GDT_Float32)
@@ -91,24 +102,44 @@ for i, (name, colour, cover) in enumerate(covers):
     for top, left in random.permutation(inside)[:12]:
         x0, y0, side = 500000 + float(left) * cell, 5200000 - float(top) * cell, 12 * cell
         ring = [[x0, y0], [x0, y0 - side], [x0 + side, y0 - side], [x0 + side, y0], [x0, y0]]
-        squares.append({"type": "Feature", "properties": {"class": i + 1, "name": name, "colour": colour},
+        squares.append({"type": "Feature", "properties": {"Value": i + 1, "name": name, "colour": colour},
                         "geometry": {"type": "Polygon", "coordinates": [ring]}})
 with open(f"{folder}/land-cover.geojson", "w") as file:
     crs = {"type": "name", "properties": {"name": "EPSG:32633"}}
     json.dump({"type": "FeatureCollection", "crs": crs, "features": squares}, file)
 
-# What six overpasses saw, each in its own light. Neighbours overlap by 120 pixels.
+# Land cover in two years. The forest grew in some places and was cut in others.
+growth = hills(250, 1.8)
+for year, now in ((1990, green), (2020, green + 0.08 * enlarge(growth, size))):
+    cover = np.select([lake, now > 0.7, now > 0.45], [1, 2, 3], 4)
+    write(f"cover-{year}.tif", [cover.astype("u1")], gdal.GDT_Byte, classes=covers)
+
+# The land in daylight, in the colours that a camera sees; under haze; and by a sensor with coarse colours and fine greys.
 slope = np.gradient(elevation, cell)
 light = np.clip(0.75 + 0.6 * (slope[1] + slope[0]), 0.3, 1.3) * np.where(lake, 0.9, 1)
+colours = np.stack([bands[2], bands[1], bands[0]]) * light * 1100
+haze = 0.5
+write("hazy.tif", (colours * (1 - haze) + 235 * haze).astype("u1"), gdal.GDT_Byte)
+write("fine.tif", [colours.mean(0).astype("u1")], gdal.GDT_Byte)
+write("coarse.tif", colours.reshape(3, 125, 8, 125, 8).mean((2, 4)).astype("u1"), gdal.GDT_Byte, cell=8 * cell)
+
+# What six overpasses saw, each in its own light. Neighbours overlap by 120 pixels.
 for i, (top, left) in enumerate((top, left) for top in (0, 440) for left in (0, 293, 587)):
-    part = np.s_[top : top + 560, left : left + 413]
+    part = colours[:, top : top + 560, left : left + 413]
     day = (0.75, 1.1, 0.9, 1.15, 0.8, 1)[i]
-    colours = [np.clip(b[part] * light[part] * day * 1100, 1, 255).astype("u1") for b in (bands[2], bands[1], bands[0])]
-    write(f"scene-{i + 1}.tif", colours, gdal.GDT_Byte, left=left, top=top)
+    write(f"scene-{i + 1}.tif", np.clip(part * day, 1, 255).astype("u1"), gdal.GDT_Byte, left=left, top=top)
+
+# Weather stations: it is colder higher up.
+with open(f"{folder}/stations.csv", "w", newline="") as file:
+    table = csv.writer(file)
+    table.writerow(("x", "y", "temperature"))
+    for row, column in random.integers(0, size, (150, 2)):
+        warmth = 18 - 0.0065 * (elevation[row, column] - 330) + random.normal(0, 0.2)
+        table.writerow((500000 + float(column) * cell, 5200000 - float(row) * cell, round(warmth, 1)))
 
 # The green of ten years, month by month, in cells of 120 m: summer comes later higher up, and forests grow or go.
 coarse = np.s_[2::4, 2::4]
-growth, height, plants = hills(250, 1.8), elevation[coarse] - 330, green[coarse]
+height, plants = elevation[coarse] - 330, green[coarse]
 with netCDF4.Dataset(f"{folder}/greenness.nc", "w") as file:
     for name, unit, values in (("time", "days since 2010-01-01", np.arange(120) * 30.4375 + 15),
                                ("y", "m", 5200000 - 4 * cell * (np.arange(250) + 0.5)),

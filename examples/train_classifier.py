@@ -3,7 +3,7 @@
 
     train_classifier.py IMAGE SAMPLES DEFINITION [normal | SAM]
 
-SAMPLES has polygons where the land cover is known, with the fields "class" (a number above 0), "name" and "colour"
+SAMPLES has polygons where the land cover is known, with the fields "Value" (a number above 0), "name" and "colour"
 ("#146e28"). The classifier is a forest of decision trees; with the word normal, a normal distribution for each class;
 with SAM, the mean spectrum of each class.
 """
@@ -74,11 +74,11 @@ def read_samples(path, image):
     layer, classes = file.GetLayer(), {}
     for feature in layer:
         colour = zip(("Red", "Green", "Blue"), bytes.fromhex(feature["colour"][1:]))
-        classes[feature["class"]] = {"ClassValue": feature["class"], "ClassName": feature["name"], **dict(colour)}
+        classes[feature["Value"]] = {"ClassValue": feature["Value"], "ClassName": feature["name"], **dict(colour)}
     known = gdal.GetDriverByName("MEM").Create("", image.RasterXSize, image.RasterYSize, 1, gdal.GDT_Int32)
     known.SetGeoTransform(image.GetGeoTransform())
     known.SetSpatialRef(image.GetSpatialRef())
-    gdal.RasterizeLayer(known, [1], layer, options=["ATTRIBUTE=class"])
+    gdal.RasterizeLayer(known, [1], layer, options=["ATTRIBUTE=Value"])
     return known.ReadAsArray(), classes
 
 
