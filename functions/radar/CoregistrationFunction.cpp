@@ -7,6 +7,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/parallel/Threads.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -96,6 +97,8 @@ HRESULT CoregistrationFunction::Bind(Binding& binding) {
 
   binding.PassKeyProperties(m_image);
   binding.PassBandProperties(m_image);
+  if (IsComplex(m_image.PixelType()) && IsReal(m_reference.PixelType()))
+    binding.DefineKeyProperty(c_name_Unit, u"Amplitude");
   RETURN_IF_FAILED(DefineCoregisteredKeys(binding, m_image, m_reference));
   binding.DefineProcessingHistory(m_image, u"Coregistration", StepTaken(m_mapping, u"CoregistrationMapping"));
   return S_OK;

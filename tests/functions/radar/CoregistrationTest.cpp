@@ -109,6 +109,7 @@ TEST_F(CoregistrationTest, LaysOneImageOnThePixelsOfTheOther) {
       Pixels(coregistration,
              {{u"Raster", ValueOf(image)}, {u"ReferenceRaster", ValueOf(Product(CircularProduct(), rows, emptyBand))}});
   ExpectSound(real);
+  EXPECT_EQ(To<String>(real->Property(c_name_Unit)), u"Amplitude");
   const Values magnitudes = Read(real);
   EXPECT_NEAR(*magnitudes[15 * columns + 20], std::abs(Plane(16.75, 9.5)), 0.05);
 }
