@@ -209,7 +209,8 @@ void PutLateValues(const Image& image, const String& suffix, LateValues& late) {
 // Products that GDAL calibrates itself say so in their name:
 // SENTINEL1_CALIB:SIGMA0:/data/manifest.safe:IW_VV:INTENSITY.
 void PutMeaningOfPixels(const String& path, NamedValues& values) {
-  const bool isComplex = EqualNoCase(To<String>(*values.Find(u"SAR_Product_PixelValue")), u"Complex");
+  const Variant* const kind = values.Find(u"SAR_Product_PixelValue");
+  const bool isComplex = kind && EqualNoCase(To<String>(*kind), u"Complex");
   const bool isIntensity = path.ends_with(u":INTENSITY");
   values.Put(c_name_Unit, Variant(isIntensity ? u"Intensity" : isComplex ? u"Complex" : u"Amplitude"));
   constexpr std::pair<const char16_t*, toviRadarCalibration> calibrations[] = {
