@@ -1,18 +1,15 @@
 // What holds for every function, on one example each.
 #include <algorithm>
-#include <filesystem>
 #include <set>
 
 #include "apps/render/Functions.h"
-#include "apps/render/Source.h"
 #include "platform/host/documents/Array.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/Xml.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/pelmora/parallel/Threads.h"
-#include "platform/runtime/Files.h"
-#include "tests/functions/Examples.h"
+#include "tests/functions/ExampleTest.h"
 
 namespace tovi::test {
 namespace {
@@ -33,34 +30,12 @@ std::vector<Example> AllExamples() {
   return all;
 }
 
-class EveryFunction : public ::testing::TestWithParam<Example> {
+class EveryFunction : public ExampleTest, public ::testing::WithParamInterface<Example> {
  protected:
-  static void SetUpTestSuite() {
-    s_before = std::filesystem::current_path();
-    s_folder = ToNative(GenerateFileName(TempFolder(), u"examples-", {}));
-    std::filesystem::create_directory(s_folder);
-    std::filesystem::current_path(s_folder);
-    WriteExampleInputs();
-  }
-  static void TearDownTestSuite() {
-    std::filesystem::current_path(s_before);
-    std::filesystem::remove_all(s_folder);
-  }
+  static ComPtr<BasicRasterDataset> BindExample() { return ExampleTest::BindExample(GetParam()); }
 
   // Other threads only cost time with such small inputs. IsSound brings its own.
   const ThreadLimit m_limit{1};
-
-  static ComPtr<BasicRasterDataset> BindExample() {
-    render::Settings settings{.function = GetParam().function};
-    for (const std::string argument : GetParam().arguments) {
-      const std::size_t equal = argument.find('=');
-      settings.assignments.push_back({argument.substr(0, equal), argument.substr(equal + 1)});
-    }
-    return render::OpenSource(settings);
-  }
-
- private:
-  static inline std::filesystem::path s_before, s_folder;
 };
 
 INSTANTIATE_TEST_SUITE_P(, EveryFunction, ::testing::ValuesIn(AllExamples()),
