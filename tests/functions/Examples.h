@@ -15,8 +15,8 @@ struct Example {
 inline void PrintTo(const Example& example, std::ostream* out) { *out << example.function; }
 
 struct ExampleFamily {
-  const char* name;  // the folder under functions/
-  std::vector<Example> examples;
+  const char* name;               // the folder under functions/
+  std::vector<Example> examples;  // long tests take the first one only
 };
 
 const std::vector<ExampleFamily>& ExampleFamilies();
