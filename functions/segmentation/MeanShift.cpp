@@ -82,8 +82,8 @@ struct Points {
   }
 
   const double spatialRadius, spectralRadius;
-  const std::int32_t width, height;  // with columns of gaps on the right, where a step may reach beyond the image
-  std::vector<float> columns, rows;
+  const std::int32_t width, height;   // with columns of gaps on the right, where a step may reach beyond the image
+  std::vector<double> columns, rows;  // rounded to single precision
   std::array<std::vector<float>, bands> values;  // NaN in gaps
 };
 
@@ -121,33 +121,39 @@ Points<bands>::Points(const PixelBlock& image, BitMask mask, const MeanShiftSett
 // square of the way, in pixels and in units of the values.
 template <int bands>
 [[gnu::flatten]] FOR_WIDE_VECTORS double Shift(const Points<bands>& points, Place<bands>& place) {
+  constexpr double slack = 0.1;  // as columns and rows are rounded
   const double radius = points.spatialRadius, column = place[0] * radius, row = place[1] * radius;
   const double weight = place[2] > lightAbove / points.spectralRadius ? 2 : 1;
-  const auto pixel = [](double at, double last) { return static_cast<std::int32_t>(std::clamp(at, 0.0, last)); };
-  const std::int32_t lastRow = pixel(row + radius + 1, points.height - 1), lastColumn = points.width - lanes - 1;
+  const auto pixel = [](double at, std::int32_t last) {
+    return static_cast<std::int32_t>(std::clamp<double>(at, 0, last));
+  };
+  const auto load = [](const float* from, Numbers& to) {
+    for (std::int32_t i = 0; i < lanes; ++i) to[i] = from[i];
+  };
+  const std::int32_t lastRow = points.height - 1, lastColumn = points.width - lanes - 1;
+  const std::int32_t endColumn = pixel(column + radius + slack, lastColumn);
   Numbers sums[bands + 2] = {};
   Flags counts = {};
-  for (std::int32_t y = pixel(row - radius, lastRow); y <= lastRow; ++y) {
-    const double down = points.rows[static_cast<std::size_t>(y)] - place[1], rest = 1 - down * down;
-    if (!(rest > 0)) continue;
-    const double reach = std::sqrt(rest) * radius;
-    const std::int32_t end = pixel(column + reach + 1, lastColumn);
-    for (std::int32_t x = pixel(column - reach, lastColumn); x <= end; x += lanes) {
-      const auto load = [](const float* from, Numbers& to) {
-        for (std::int32_t i = 0; i < lanes; ++i) to[i] = from[i];
-      };
-      Numbers at[bands + 2];
-      load(points.columns.data() + x, at[0]);
+  // A few columns at a time, and of these the rows that are near enough to the nearest column.
+  for (std::int32_t x = pixel(column - radius, lastColumn); x <= endColumn; x += lanes) {
+    const double* const columns = points.columns.data() + x;
+    const double aside = std::clamp(place[0], columns[0], columns[lanes - 1]) - place[0];
+    const double reach = std::sqrt(std::max(0.0, 1 - aside * aside)) * radius;
+    Numbers at[bands + 2];
+    std::memcpy(&at[0], columns, sizeof at[0]);
+    const Numbers across = at[0] - place[0], acrossSquared = across * across;
+    const std::int32_t endRow = pixel(row + reach + slack, lastRow);
+    for (std::int32_t y = pixel(row - reach, lastRow); y <= endRow; ++y) {
       at[1] = Numbers{} + points.rows[static_cast<std::size_t>(y)];
       for (std::size_t band = 0; band < bands; ++band)
         load(points.values[band].data() + std::int64_t{y} * points.width + x, at[band + 2]);
-      const Numbers across = at[0] - place[0];
+      const double down = points.rows[static_cast<std::size_t>(y)] - place[1];
       Numbers difference = (at[2] - place[2]) * weight, distance = difference * difference;
       for (std::size_t band = 1; band < bands; ++band) {
         difference = at[band + 2] - place[band + 2];
         distance += difference * difference;
       }
-      const Flags isNear = (across * across + down * down < 1.0) & (distance < 1.0);
+      const Flags isNear = (acrossSquared + down * down < 1.0) & (distance < 1.0);
       counts -= isNear;
       for (std::size_t i = 0; i < bands + 2; ++i) sums[i] += (Numbers)((Flags)at[i] & isNear);
     }
