@@ -1,21 +1,39 @@
 #include "platform/pelmora/function/TabulatedMap.h"
 
+#include <algorithm>
+#include <limits>
+
 #include "platform/pelmora/parallel/Threads.h"
 
 namespace tovi {
 namespace {
 
-// Entry n is the result for the number with the bits of n.
 template <class Index>
-ComPtr<PixelBlock> MakeTable(bool isSigned, std::int32_t band, rstPixelType type, const Store& rule,
+FOR_WIDE_VECTORS std::pair<Index, Index> RangeOf(const Index* values, std::int64_t count) {
+  Index low = std::numeric_limits<Index>::max(), high = 0;
+  for (std::int64_t i = 0; i < count; ++i) {
+    low = std::min(low, values[i]);
+    high = std::max(high, values[i]);
+  }
+  return {low, high};
+}
+
+// Entry n is the result for the number with the bits of n, from the lowest to the highest n in the band.
+template <class Index>
+ComPtr<PixelBlock> MakeTable(const PixelBlock& source, std::int32_t band, rstPixelType type, const Store& rule,
                              BandFormula formula) {
   constexpr std::int32_t entries = 1 << 8 * sizeof(Index);
-  std::vector<double> numbers(entries), results(entries);
-  for (std::int32_t n = 0; n < entries; ++n)
-    numbers[static_cast<std::size_t>(n)] = isSigned && n >= entries / 2 ? n - entries : n;
-  formula(band, numbers.data(), results.data(), entries);
+  const bool isSigned = source.Type() == rstS8 || source.Type() == rstS16;
   const auto table = PixelBlock::Create(entries, 1, 1, type);
-  StorePixels(results.data(), *table, 0, 0, entries, rule);
+  const auto [low, high] = RangeOf(source.Pixels<Index>(band), source.Count());
+  double numbers[runLength], results[runLength];
+  for (std::int32_t first = low; first <= high; first += runLength) {
+    const std::int32_t count = std::min<std::int32_t>(runLength, high + 1 - first);
+    for (std::int32_t i = 0; i < count; ++i)
+      numbers[i] = isSigned && first + i >= entries / 2 ? first + i - entries : first + i;
+    formula(band, numbers, results, count);
+    StorePixels(results, *table, 0, first, count, rule);
+  }
   return table;
 }
 
@@ -46,7 +64,7 @@ HRESULT LookUp(const PixelBlock& source, const PixelBlock& table, std::int32_t b
 
 HRESULT MapTabulated(const Input& input, const Request& request, PixelBlock& out, const Store& rule,
                      BandFormula formula) {
-  constexpr std::int64_t worthATable = 4 << 16;
+  constexpr std::int64_t worthATable = 4 << 16;  // pixels of a block
   const rstPixelType type = input.PixelType();
   const bool isSmall = IsInteger(type) && PixelSize(type) <= 2;
   const auto direct = [&] {
@@ -58,10 +76,10 @@ HRESULT MapTabulated(const Input& input, const Request& request, PixelBlock& out
   ComPtr<PixelBlock> owned;
   const PixelBlock* source = nullptr;
   RETURN_IF_FAILED(detail::ReadOperand(input, request, out, out.Bands(), 0, owned, source));
-  const bool isByte = PixelSize(type) == 1, isSigned = type == rstS8 || type == rstS16;
+  const bool isByte = PixelSize(type) == 1;
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
-    const ComPtr<PixelBlock> table = isByte ? MakeTable<std::uint8_t>(isSigned, band, out.Type(), rule, formula)
-                                            : MakeTable<std::uint16_t>(isSigned, band, out.Type(), rule, formula);
+    const ComPtr<PixelBlock> table = isByte ? MakeTable<std::uint8_t>(*source, band, out.Type(), rule, formula)
+                                            : MakeTable<std::uint16_t>(*source, band, out.Type(), rule, formula);
     if (!table->Mask(0).AllValid()) return direct();  // the rule takes results away, and the masks have to follow
     out.Mask(band).SetAllValid();
     out.Mask(band).Intersect(source->Mask(band));
