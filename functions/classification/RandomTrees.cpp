@@ -102,8 +102,15 @@ HRESULT RandomTrees::Load(std::span<const std::uint8_t> bytes, std::int32_t vari
     return E_FAIL;
   }
   if (!m_model || !m_model->isTrained() || m_model->getVarCount() != variables) return E_FAIL;
-  m_variables = variables;
+  m_variableCount = variables;
   return m_model->getSubsets().empty() ? TakeTrees() : S_OK;
+}
+
+void RandomTrees::AddNode(float limit, std::int32_t variable, std::int32_t left, double value) {
+  m_limits.push_back(limit);
+  m_variables.push_back(static_cast<std::uint32_t>(variable * sideBySide));
+  m_left.push_back(static_cast<std::uint32_t>(left));
+  m_values.push_back(value);
 }
 
 // Puts the two successors of each node side by side.
@@ -118,7 +125,7 @@ HRESULT RandomTrees::TakeTrees() {
     std::int32_t from, depth;
   };
   for (const std::int32_t root : m_model->getRoots()) {
-    Tree tree{static_cast<std::int32_t>(m_nodes.size()), 0};
+    Tree tree{static_cast<std::int32_t>(m_left.size()), 0};
     std::vector<Place> places{{root, 0}};
     for (std::size_t i = 0; i < places.size(); ++i) {
       const Place place = places[i];
@@ -133,16 +140,13 @@ HRESULT RandomTrees::TakeTrees() {
           if (label >= m_labels.size()) m_labels.resize(label + 1);
           m_labels[label] = static_cast<float>(node.value);
         }
-        m_nodes.push_back({std::numeric_limits<float>::infinity(), 0, static_cast<std::uint32_t>(own)});
-        m_values.push_back(isClassifier ? node.classIdx : node.value);
+        AddNode(std::numeric_limits<float>::infinity(), 0, own, isClassifier ? node.classIdx : node.value);
         continue;
       }
       if (!isIndexOf(node.split, splits)) return E_FAIL;
       const cv::ml::DTrees::Split& split = splits[static_cast<std::size_t>(node.split)];
-      if (split.varIdx < 0 || split.varIdx >= m_variables) return E_FAIL;
-      m_nodes.push_back({split.c, static_cast<std::uint32_t>(split.varIdx * sideBySide),
-                         static_cast<std::uint32_t>(tree.root) + static_cast<std::uint32_t>(places.size())});
-      m_values.push_back(0);
+      if (split.varIdx < 0 || split.varIdx >= m_variableCount) return E_FAIL;
+      AddNode(split.c, split.varIdx, tree.root + static_cast<std::int32_t>(places.size()), 0);
       places.push_back({node.left, place.depth + 1});
       places.push_back({node.right, place.depth + 1});
     }
@@ -152,14 +156,14 @@ HRESULT RandomTrees::TakeTrees() {
 }
 
 void RandomTrees::Predict(const float* values, std::int64_t stride, std::int64_t count, float* results) const {
-  std::vector<float> samples(static_cast<std::size_t>(samplesAtOnce * m_variables));
+  std::vector<float> samples(static_cast<std::size_t>(samplesAtOnce * m_variableCount));
   for (std::int64_t first = 0; first < count; first += samplesAtOnce) {
     const std::int64_t some = std::min(samplesAtOnce, count - first);
-    for (std::int32_t v = 0; v < m_variables; ++v)
+    for (std::int32_t v = 0; v < m_variableCount; ++v)
       for (std::int64_t i = 0; i < some; ++i) {
         const float value = values[v * stride + first + i];
         // No limit is as large as NaN, or as infinity.
-        samples[PlaceOf(i, v, m_variables)] = std::isnan(value) ? std::numeric_limits<float>::infinity() : value;
+        samples[PlaceOf(i, v, m_variableCount)] = std::isnan(value) ? std::numeric_limits<float>::infinity() : value;
       }
     PredictSome(samples.data(), some, results + first);
   }
@@ -167,9 +171,9 @@ void RandomTrees::Predict(const float* values, std::int64_t stride, std::int64_t
 
 void RandomTrees::PredictSome(const float* samples, std::int64_t count, float* results) const {
   if (m_trees.empty()) {
-    cv::Mat rows(static_cast<int>(count), m_variables, CV_32F);
+    cv::Mat rows(static_cast<int>(count), m_variableCount, CV_32F);
     for (int i = 0; i < rows.rows; ++i)
-      for (int v = 0; v < m_variables; ++v) rows.at<float>(i, v) = samples[PlaceOf(i, v, m_variables)];
+      for (int v = 0; v < m_variableCount; ++v) rows.at<float>(i, v) = samples[PlaceOf(i, v, m_variableCount)];
     cv::Mat found(static_cast<int>(count), 1, CV_32F, results);
     m_model->predict(rows, found, 0);
     return;
@@ -177,20 +181,20 @@ void RandomTrees::PredictSome(const float* samples, std::int64_t count, float* r
   const std::size_t labels = m_labels.size();
   std::vector<std::uint16_t> votes(labels * samplesAtOnce);
   double sums[samplesAtOnce] = {};
-  const Node* const nodes = m_nodes.data();
+  const float* const limits = m_limits.data();
+  const std::uint32_t *const variables = m_variables.data(), *const left = m_left.data();
   for (const Tree& tree : m_trees)
     for (std::int64_t first = 0; first < count; first += sideBySide) {
       const std::int64_t some = std::min(sideBySide, count - first);
       std::uint32_t at[sideBySide], moves = 1;
       std::fill_n(at, sideBySide, static_cast<std::uint32_t>(tree.root));
-      const float* const own = samples + first * m_variables;
+      const float* const own = samples + first * m_variableCount;
       // Asking after every third step whether all have arrived costs least.
       for (std::int32_t step = 0; step < tree.depth && moves != 0; step += 3)
         for (std::int32_t one = 0; one < 3; ++one) {
           moves = 0;
           for (std::uint32_t i = 0; i < sideBySide; ++i) {
-            const Node& node = nodes[at[i]];
-            const std::uint32_t next = node.left + (own[node.variable + i] > node.limit);
+            const std::uint32_t next = left[at[i]] + (own[variables[at[i]] + i] > limits[at[i]]);
             moves |= next ^ at[i];
             at[i] = next;
           }

@@ -26,23 +26,21 @@ class RandomTrees {
   void Predict(const float* values, std::int64_t stride, std::int64_t count, float* results) const;
 
  private:
-  // Where a sample goes on: to `left` when its variable is at most the limit, else to left + 1. A leaf leads to itself,
-  // so that samples can walk side by side until the last of them has arrived.
-  struct Node {
-    float limit;
-    std::uint32_t variable;  // where its values begin, among those of the samples that walk side by side
-    std::uint32_t left;
-  };
   struct Tree {
     std::int32_t root, depth;
   };
 
   HRESULT TakeTrees();
+  void AddNode(float limit, std::int32_t variable, std::int32_t left, double value);
   void PredictSome(const float* samples, std::int64_t count, float* results) const;
 
-  std::int32_t m_variables = 0;
-  std::vector<Node> m_nodes;
-  std::vector<double> m_values;  // of each node: its value in a regression, else the index of its label
+  std::int32_t m_variableCount = 0;
+  // Of each node. A sample goes on to `left` when its variable is at most the limit, else to left + 1. A leaf leads to
+  // itself, so that samples can walk side by side until the last of them has arrived.
+  std::vector<float> m_limits;
+  std::vector<std::uint32_t> m_variables;  // where its values begin, among those of the samples that walk side by side
+  std::vector<std::uint32_t> m_left;
+  std::vector<double> m_values;  // in a regression, else the index of its label
   std::vector<Tree> m_trees;
   std::vector<float> m_labels;  // none in a regression
   // Kept for models with variables that are categories, whose nodes ask other questions.
