@@ -94,8 +94,8 @@ bands = [
 write("image.tif", [(b * 10000).astype("u2") for b in bands], gdal.GDT_UInt16, ["Blue", "Green", "Red", "NearInfrared"])
 
 # Where somebody has looked at the land cover: squares that are wholly of one kind.
-covers = (("Water", "#3c78c8", lake), ("Forest", "#146e28", ~lake & (green > 0.75)),
-          ("Meadow", "#aad25a", (green < 0.7) & (green > 0.45)), ("Rock", "#a09688", green < 0.4))
+covers = (("Rock", "#a09688", green < 0.4), ("Forest", "#146e28", ~lake & (green > 0.75)),
+          ("Water", "#3c78c8", lake), ("Meadow", "#aad25a", (green < 0.7) & (green > 0.45)))
 squares = []
 for i, (name, colour, cover) in enumerate(covers):
     inside = np.argwhere(sliding_window_view(cover, (12, 12))[::12, ::12].all(axis=(2, 3))) * 12
@@ -104,22 +104,22 @@ for i, (name, colour, cover) in enumerate(covers):
         ring = [[x0, y0], [x0, y0 - side], [x0 + side, y0 - side], [x0 + side, y0], [x0, y0]]
         squares.append({"type": "Feature", "properties": {"Value": i + 1, "name": name, "colour": colour},
                         "geometry": {"type": "Polygon", "coordinates": [ring]}})
-with open(f"{folder}/land-cover.geojson", "w") as file:
-    crs = {"type": "name", "properties": {"name": "EPSG:32633"}}
-    json.dump({"type": "FeatureCollection", "crs": crs, "features": squares}, file)
+for name, features in (("land-cover", squares), ("materials", squares[:36])):  # a meadow is no material: it mixes some
+    with open(f"{folder}/{name}.geojson", "w") as file:
+        crs = {"type": "name", "properties": {"name": "EPSG:32633"}}
+        json.dump({"type": "FeatureCollection", "crs": crs, "features": features}, file)
 
 # Land cover in two years. The forest grew in some places and was cut in others.
 growth = hills(250, 1.8)
 for year, now in ((1990, green), (2020, green + 0.08 * enlarge(growth, size))):
-    cover = np.select([lake, now > 0.7, now > 0.45], [1, 2, 3], 4)
+    cover = np.select([lake, now > 0.7, now > 0.45], [3, 2, 4], 1)
     write(f"cover-{year}.tif", [cover.astype("u1")], gdal.GDT_Byte, classes=covers)
 
 # The land in daylight, in the colours that a camera sees; under haze; and by a sensor with coarse colours and fine greys.
 slope = np.gradient(elevation, cell)
 light = np.clip(0.75 + 0.6 * (slope[1] + slope[0]), 0.3, 1.3) * np.where(lake, 0.9, 1)
 colours = np.stack([bands[2], bands[1], bands[0]]) * light * 1100
-haze = 0.5
-write("hazy.tif", (colours * (1 - haze) + 235 * haze).astype("u1"), gdal.GDT_Byte)
+write("hazy.tif", np.clip(0.8 * colours + [[[45]], [[55]], [[75]]], 0, 255).astype("u1"), gdal.GDT_Byte)
 write("fine.tif", [colours.mean(0).astype("u1")], gdal.GDT_Byte)
 write("coarse.tif", colours.reshape(3, 125, 8, 125, 8).mean((2, 4)).astype("u1"), gdal.GDT_Byte, cell=8 * cell)
 
@@ -140,8 +140,10 @@ with open(f"{folder}/stations.csv", "w", newline="") as file:
 # The green of ten years, month by month, in cells of 120 m: summer comes later higher up, and forests grow or go.
 coarse = np.s_[2::4, 2::4]
 height, plants = elevation[coarse] - 330, green[coarse]
+months = np.arange("2010-01", "2020-01", dtype="M8[M]").astype("M8[D]")
+middles = (months - months[0]).astype(int) + 14  # the 15th of each month
 with netCDF4.Dataset(f"{folder}/greenness.nc", "w") as file:
-    for name, unit, values in (("time", "days since 2010-01-01", np.arange(120) * 30.4375 + 15),
+    for name, unit, values in (("time", "days since 2010-01-01", middles),
                                ("y", "m", 5200000 - 4 * cell * (np.arange(250) + 0.5)),
                                ("x", "m", 500000 + 4 * cell * (np.arange(250) + 0.5))):
         file.createDimension(name, len(values))
