@@ -115,7 +115,7 @@ for year, now in ((1990, green), (2020, green + 0.08 * enlarge(growth, size))):
     cover = np.select([lake, now > 0.7, now > 0.45], [3, 2, 4], 1)
     write(f"cover-{year}.tif", [cover.astype("u1")], gdal.GDT_Byte, classes=covers)
 
-# The land in daylight, in the colours that a camera sees; under haze; and by a sensor with coarse colours and fine greys.
+# The land in daylight as a camera sees it; under haze; and by a sensor whose colours are coarser than its greys.
 slope = np.gradient(elevation, cell)
 light = np.clip(0.75 + 0.6 * (slope[1] + slope[0]), 0.3, 1.3) * np.where(lake, 0.9, 1)
 colours = np.stack([bands[2], bands[1], bands[0]]) * light * 1100
