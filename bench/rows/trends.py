@@ -29,7 +29,7 @@ terms = numpy.stack([times, numpy.ones_like(times)], axis=1)
 numpy.linalg.lstsq(terms, cube["rain"][:].reshape(len(times), -1), rcond=None)[0].tofile(sys.argv[2])"""
 
 SEN = """import netCDF4, numpy, scipy.stats, sys
-cube = netCDF4.Dataset(sys.argv[1])["rain"][:, :30, :30].reshape(240, -1)
+cube = netCDF4.Dataset(sys.argv[1])["rain"][:, :60, :60].reshape(240, -1)
 numpy.array([scipy.stats.theilslopes(series)[0] for series in cube.T]).tofile(sys.argv[2])"""
 
 rows = [
@@ -48,8 +48,8 @@ rows = [
         memory_target=0.2,
     ),
     Row(
-        "Mann-Kendall test and Sen's slope of 900 pixels | theilslopes of scipy, pixel by pixel",
-        "render TrendAnalysis Raster=$DATA/cube.nc RegressionType=MannKendall --window 0 0 30 30 -o $OUT",
+        "Mann-Kendall test and Sen's slope of 3600 pixels | theilslopes of scipy, pixel by pixel",
+        "render TrendAnalysis Raster=$DATA/cube.nc RegressionType=MannKendall --window 0 0 60 60 -o $OUT",
         f"/usr/bin/python3 -c '{SEN}' $DATA/cube.nc $OUT",
         target=0.05,
     ),
