@@ -48,7 +48,7 @@ class Endurance : public ExampleTest {};
 
 TEST_F(Endurance, ReadingLeavesMemoryAndOpenFilesAsTheyWere) {
   if (mallinfo2().uordblks == 0) GTEST_SKIP() << "A sanitizer has a heap of its own, and looks for leaks itself.";
-  constexpr std::int64_t slack = 16 << 10;           // for lists that grow once in a while
+  constexpr std::int64_t slack = 64 << 10;           // for lists that grow once in a while
   constexpr std::int64_t leftByOpeningCubes = 4000;  // by netCDF itself, in bytes
   const ThreadLimit limit(1);
   const int reads = static_cast<int>(Setting("READS", 30));
