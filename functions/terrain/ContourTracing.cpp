@@ -141,6 +141,8 @@ void FillContours(const PixelBlock& surface, const ContourLevels& levels, double
       const std::int32_t* zone = zones.data() + (row + 1) * width + 1;
       std::int16_t* value = values.data() + std::ptrdiff_t{row} * columns;
       for (std::int32_t column = 0; column < columns; ++column, ++zone, ++value) {
+        *value = noValue;
+        if (*zone == noZone) continue;
         std::int32_t low = *zone, high = *zone;
         for (const std::ptrdiff_t neighbour : {std::ptrdiff_t{1}, width})
           if (zone[neighbour] != noZone) {
@@ -149,7 +151,7 @@ void FillContours(const PixelBlock& surface, const ContourLevels& levels, double
           }
         // On the way to the next zone a pixel still belongs to the lower one.
         const std::int64_t own = std::int64_t{low >= high - 1 ? low : *zone} - lowest;
-        *value = *zone == noZone ? noValue : static_cast<std::int16_t>(own == -1 ? 0 : (own % 256 + 256) % 256 + 1);
+        *value = static_cast<std::int16_t>(own == -1 ? 0 : (own % 256 + 256) % 256 + 1);
       }
     }
   });
