@@ -37,7 +37,7 @@ struct Outcome {
 [[maybe_unused]] Outcome RunPart(FunctionRef<HRESULT()> part, CancelQuestion question, std::int32_t depth) noexcept {
   const ThreadLimit alone(1);
   const CancelQuestion own = std::exchange(cancelQuestion, question);
-  const std::int32_t ownDepth = std::exchange(readDepth, depth);  // what the part reads belongs to the waiting reader
+  const std::int32_t ownDepth = std::exchange(readDepth, depth);  // its reads belong to the reader that waits
   Outcome outcome;
   try {
     outcome.result = part();
