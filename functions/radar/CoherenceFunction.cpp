@@ -13,8 +13,6 @@ namespace {
 
 using Args = FunctionArguments<ICoherenceFunctionArguments>;
 
-bool HasKernel(rstPixelType type) { return type >= rstComplexF32 && type <= rstComplexS32; }
-
 // What is summed over a window, each in a row of its own.
 enum Sum { Real, Imaginary, FirstPower, SecondPower, sumsOfPixel };
 
@@ -91,7 +89,8 @@ HRESULT CoherenceFunction::ReadWindowSize(const Binding& binding) {
 
 HRESULT CoherenceFunction::Read(const Request& request, PixelBlock& out) const {
   if (out.Type() != rstF32 && out.Type() != rstComplexF32 && out.Type() != rstComplexF64) return E_NOTIMPL;
-  if (!HasKernel(m_image.PixelType())) return ChainError(E_NOTIMPL, {}, Args::Raster, u"The image must be complex.");
+  if (!IsComplex(m_image.PixelType()) || !HasSamples(m_image.PixelType()))
+    return ChainError(E_NOTIMPL, {}, Args::Raster, u"The image must be complex.");
   const Border border(m_columns / 2, m_rows / 2);
   ComPtr<PixelBlock> first, second;
   RETURN_IF_FAILED(m_image.Read(request, out, out.Bands(), m_image.PixelType(), first, border));

@@ -25,19 +25,6 @@ std::vector<std::int32_t> StartsOf(std::int32_t length, std::int32_t width) {
   return starts;
 }
 
-// A sample that is no number would empty every square that it lies in.
-void MaskWhatIsNoNumber(PixelBlock& block, std::int32_t band) {
-  VisitPixelType(RealPixelType(block.Type()), [&]<class T>(T) {
-    if constexpr (std::is_floating_point_v<T>)
-      ParallelRows(block.Height(), [&](std::int32_t firstRow, std::int32_t endRow) {
-        BitMask mask = block.Mask(band);
-        const T* const samples = block.Pixels<T>(band);
-        for (std::int64_t i = std::int64_t{firstRow} * block.Width(); i < std::int64_t{endRow} * block.Width(); ++i)
-          if (!std::isfinite(samples[2 * i]) || !std::isfinite(samples[2 * i + 1])) mask.SetInvalid(i);
-      });
-  });
-}
-
 // Squares that stand side by side, so that they share the transforms of their columns.
 class SquaresInRow {
  public:
@@ -218,8 +205,8 @@ HRESULT ComplexDataFilterFunction::Read(const Request& request, PixelBlock& out)
   const rstPixelType part = RealPixelType(out.Type());
   const bool isInteger = part == rstS16 || part == rstS32;
   const double scale = isInteger ? 1.0 / m_outer / m_outer : 1;
+  DropInfinite(*in);  // one would empty every square that it lies in
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
-    MaskWhatIsNoNumber(*in, band);
     out.Mask(band).Copy(in->Mask(band), 0, 0, border.x, border.y, width, height);
     const BitMask mask = out.Mask(band);
     RETURN_IF_FAILED(ParallelWork(std::ssize(rows), [&](std::int64_t first, std::int64_t end) -> HRESULT {

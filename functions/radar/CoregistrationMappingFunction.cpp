@@ -6,7 +6,6 @@
 #include "module/ObjectMap.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/parallel/Threads.h"
-#include "platform/runtime/Path.h"
 #include "platform/sondrel/S1Bursts.h"
 #include "platform/sondrel/SARTexts.h"
 #include "platform/sondrel/SensorModelXform.h"
@@ -202,9 +201,7 @@ HRESULT CoregistrationMappingFunction::RecordMapping(Binding& binding, bool corr
   }
   settings->SetProperty(u"geoid", Variant(ToVariantBool(correctsGeoid)));
   if (m_elevation) {
-    BString path;
-    if (BasicRasterDataset* const dataset = m_elevation->view.Dataset()) dataset->get_CompleteName(&path);
-    settings->SetProperty(u"DEM", Variant(String(FileOf(path.Text()))));
+    settings->SetProperty(u"DEM", Variant(FileNameOf(*m_elevation)));
   } else {
     double height = 0;
     ElevationSettingsOf(m_ofReference)->get_ConstantZ(&height);

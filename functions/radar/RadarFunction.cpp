@@ -1,7 +1,11 @@
 #include "functions/radar/RadarFunction.h"
 
+#include <cmath>
+
 #include "platform/host/geometry/Transforms.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/parallel/Threads.h"
+#include "platform/runtime/Path.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -56,6 +60,22 @@ bool HasSamples(rstPixelType type) {
                          : type == rstS16 || type == rstS32 || type == rstF32 || type == rstF64;
 }
 
+void DropInfinite(PixelBlock& block) {
+  const std::int64_t parts = IsComplex(block.Type()) ? 2 : 1;
+  VisitPixelType(RealPixelType(block.Type()), [&]<class T>(T) {
+    if constexpr (std::is_floating_point_v<T>)
+      ParallelRows(block.Height(), [&](std::int32_t firstRow, std::int32_t endRow) {
+        for (std::int32_t band = 0; band < block.Bands(); ++band) {
+          BitMask mask = block.Mask(band);
+          const T* const samples = block.Pixels<T>(band);
+          for (std::int64_t i = std::int64_t{firstRow} * block.Width(); i < std::int64_t{endRow} * block.Width(); ++i)
+            if (!std::isfinite(samples[parts * i]) || !std::isfinite(samples[parts * i + parts - 1]))
+              mask.SetInvalid(i);
+        }
+      });
+  });
+}
+
 rstPixelType TypeOfSamples(const Input& image) {
   return image.PixelType() == rstComplexF64 ? rstComplexF64 : rstComplexF32;
 }
@@ -78,6 +98,12 @@ void NamePowerUnit(Binding& binding) {
 }
 
 String SensorOf(const Input& image) { return To<String>(image.raster->Property(c_name_SensorName)); }
+
+String FileNameOf(const Raster& raster) {
+  BString path;
+  if (BasicRasterDataset* const dataset = raster.view.Dataset()) dataset->get_CompleteName(&path);
+  return String(FileOf(path.Text()));
+}
 
 ComPtr<IPropertySet> StepTaken(const Input& image, const char16_t* step) {
   BasicRasterDataset* const dataset = image.raster->view.Dataset();

@@ -47,6 +47,8 @@ HRESULT RecordInterferogram(Binding& binding, const Input& image, const Input& r
 
 // The types that kernels of complex images and their magnitudes take.
 bool HasSamples(rstPixelType type);
+// Makes samples invalid that are infinite or no number.
+void DropInfinite(PixelBlock& block);
 // In which the samples of a complex image are computed: pairs of F64 when it has such, else of F32.
 rstPixelType TypeOfSamples(const Input& image);
 // For Read: calls compute(block) with a block of such pairs. It is `out` itself, or `out` gets the result in its own
@@ -59,6 +61,7 @@ Output PowerOf(const Input& image);
 void NamePowerUnit(Binding& binding);
 
 String SensorOf(const Input& image);
+String FileNameOf(const Raster& raster);  // for the history
 // The settings of a step in the image's history; null when it was not taken.
 ComPtr<IPropertySet> StepTaken(const Input& image, const char16_t* step);
 std::int32_t CalibrationOf(const Input& image);  // a toviRadarCalibration, by the history

@@ -6,7 +6,6 @@
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/parallel/Lazy.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/runtime/Path.h"
 
 namespace tovi {
 namespace {
@@ -14,9 +13,9 @@ namespace {
 using Args = FunctionArguments<ISARMaskingFunctionArguments>;
 
 // Puts the output's extent where its transform does, in longitudes and latitudes.
-HRESULT PlaceOnMap(IRasterInfo3& info, const Grid& image, ComPtr<ISpatialReference>& reference) {
+HRESULT PlaceInDegrees(Binding& binding, const Grid& image, ComPtr<ISpatialReference>& reference) {
   ComPtr<IGeodataXform> given, own;
-  info.get_GeodataXform(&given);
+  binding.info->get_GeodataXform(&given);
   reference = image.reference;
   if (IsRealTransform(given)) {
     RETURN_IF_FAILED(CopyTransform(given, own));  // the given one places the input
@@ -26,11 +25,7 @@ HRESULT PlaceOnMap(IRasterInfo3& info, const Grid& image, ComPtr<ISpatialReferen
     reference = MakeSpatialReference("EPSG:4326");
   if (!own) return S_OK;
   RETURN_IF_FAILED(own->put_SpatialReference(reference));
-  WKSEnvelope box = image.extent;
-  RETURN_IF_FAILED(TransformExtent(*own, toviNativeToMap, box));
-  info.put_GeodataXform(own);
-  info.put_Extent(MakeEnvelope(box, reference));
-  return info.put_CellSize(Make<Pnt>(box.Width() / image.columns, box.Height() / image.rows));
+  return PlaceOnMap(binding, *own, image);
 }
 
 class SARMaskingFunction final : public RadarFunction {
@@ -60,11 +55,7 @@ void SARMaskingFunction::RecordMasking(Binding& binding, const String& product) 
   const ComPtr<IPropertySet> settings = MakePropertySet();
   settings->SetProperty(u"Raster", Variant(product));
   settings->SetProperty(u"geoid", Variant(ToVariantBool(m_sources.correctsGeoid)));
-  if (m_sources.elevation) {
-    BString path;
-    if (BasicRasterDataset* const dataset = m_sources.elevation->view.Dataset()) dataset->get_CompleteName(&path);
-    settings->SetProperty(u"DEM", Variant(String(FileOf(path.Text()))));
-  }
+  if (m_sources.elevation) settings->SetProperty(u"DEM", Variant(FileNameOf(*m_sources.elevation)));
   binding.DefineProcessingHistory(m_image, u"SARMasking", settings);
 }
 
@@ -87,7 +78,7 @@ HRESULT SARMaskingFunction::Bind(Binding& binding) {
   m_sources.elevation = elevation.raster;
   m_sources.correctsGeoid = Args::CorrectGeoid(binding.arguments);
   if (Failed(m_sources.bursts.Initialize(keys))) m_sources.bursts = {};
-  if (const HRESULT result = PlaceOnMap(*binding.info, m_image.raster->view.grid, m_sources.ground); Failed(result))
+  if (const HRESULT result = PlaceInDegrees(binding, m_image.raster->view.grid, m_sources.ground); Failed(result))
     return binding.Refuse(Args::Raster, result);
   RecordMasking(binding, product);
   return S_OK;

@@ -66,23 +66,10 @@ HRESULT SpeckleFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
-// An infinite sample, like the logarithm of 0, has no mean with those around it: it counts as missing.
-void MaskInfinite(PixelBlock& powers) {
-  if (!IsFloating(powers.Type())) return;
-  VisitPixelType(powers.Type(), [&](auto pixel) {
-    for (std::int32_t band = 0; band < powers.Bands(); ++band) {
-      const auto* const pixels = powers.Pixels<decltype(pixel)>(band);
-      BitMask mask = powers.Mask(band);
-      for (std::int64_t i = 0; i < powers.Count(); ++i)
-        if (std::isinf(pixels[i])) mask.SetInvalid(i);
-    }
-  });
-}
-
 HRESULT SpeckleFunction::Read(const Request& request, PixelBlock& out) const {
   ComPtr<PixelBlock> samples;
   RETURN_IF_FAILED(m_image.Read(request, out, out.Bands(), m_image.PixelType(), samples, m_filter.Border()));
-  MaskInfinite(*samples);
+  DropInfinite(*samples);  // like the logarithm of 0, which has no mean with the samples around it
   return IsReal(m_image.PixelType()) ? m_filter.Compute(*samples, request, out) : ReadPairs(request, *samples, out);
 }
 
@@ -90,7 +77,7 @@ HRESULT SpeckleFunction::ReadPairs(const Request& request, const PixelBlock& sam
   const std::int32_t width = out.Width(), height = out.Height(), bands = out.Bands();
   const auto powers = PixelBlock::Create(samples.Width(), samples.Height(), bands, rstF64);
   RETURN_IF_FAILED(MapPower(samples, false, *powers, Store::RoundClamp, [](const PowerRun&) { return S_OK; }));
-  MaskInfinite(*powers);
+  DropInfinite(*powers);
   const auto filtered = PixelBlock::Create(width, height, bands, rstF64);
   RETURN_IF_FAILED(m_filter.Compute(*powers, request, *filtered));
 
