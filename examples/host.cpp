@@ -1,7 +1,6 @@
-// A host in one file. It chains two functions, and prints where the ground is steep. After `cmake --install
-// build/release
-// --prefix DIR`:
+// A host in one file. It chains two functions, and prints where the ground is steep. First install the library:
 //
+//   cmake --install build/release --prefix DIR
 //   c++ -std=c++20 -IDIR/include/quarnel host.cpp -LDIR/lib -lquarnelplatform -Wl,-rpath,DIR/lib -o host
 //   ./host elevation.tif
 #include <cstdio>
