@@ -18,7 +18,8 @@ class BufferedRasterFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     // In the reader's type, as without the buffer: a function below may compute fractions for readers that take them.
-    return binding.Describe(m_input, {.picksBands = true, .readOptions = usualReadOptions | ReadPixelType});
+    return binding.Describe(m_input,
+                            {.samePixels = true, .picksBands = true, .readOptions = usualReadOptions | ReadPixelType});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -138,11 +138,11 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   record.name = m_name;
   record.key = isCached ? To<String>(m_input.raster->Property(keyNote)) : String();
   record.isLoaded = false;
-  if (!isCached) return binding.Describe(m_input, {.picksBands = true});
+  if (!isCached) return binding.Describe(m_input, {.samePixels = true, .picksBands = true});
   const bool hasMeans = IsEmpty(m_input.raster->Property(noMeansNote));
   if (NeedsClip(*m_input.raster)) ApplyClip(*m_input.raster);
   binding.Withhold(notes);
-  return binding.Describe(m_input, {.hasMeans = hasMeans, .picksBands = true});
+  return binding.Describe(m_input, {.samePixels = true, .hasMeans = hasMeans, .picksBands = true});
 }
 
 // To the area that the cache is made for, else to the raster's footprint.

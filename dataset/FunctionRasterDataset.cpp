@@ -19,9 +19,11 @@
 namespace tovi {
 namespace {
 
-// A template computes the pixels of the function inside it.
+// Our own functions say in the masks what is invalid; a host's may leave it to the number. A template computes the
+// pixels of the function inside it.
 bool NeedsNoDataMask(ComPtr<IRasterFunction> function) {
   while (const auto chain = function.Query<IRasterFunctionTemplate>()) chain->get_Function(&function);
+  if (function.Query<BasicFunction>()) return false;
   const auto asked = function.Query<IRasterFunction3>();
   VARIANT_BOOL needs = VARIANT_TRUE;
   return !asked || (asked->get_NeedsNoDataMask(&needs) == S_OK && needs);
@@ -222,7 +224,11 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   about.isThematic = about.bandCount == 1 && IsThematic();
   about.hasMeans = !about.isThematic && resampling != rstNearest;
   about.isComputed = true;
-  about.masksNoData = NeedsNoDataMask(m_chain.function);
+  if (const auto function = m_chain.function.Query<BasicFunction>()) about.overviews = function->InputOverviews();
+  const ComPtr<IRasterInfo3> stored = StoredInfo(false);
+  Variant stated;  // by a host, for the result
+  m_masksNoData =
+      NeedsNoDataMask(m_chain.function) || (stored && Succeeded(stored->get_NoData(&stated)) && !IsEmpty(stated));
   about.computesOnAnyGrid = onAnyGrid == VARIANT_TRUE && !m_isMoved;
   m_picksBands = picksBands == VARIANT_TRUE;
   m_about = std::move(about);

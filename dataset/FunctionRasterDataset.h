@@ -375,6 +375,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   Product m_product;
   ComPtr<IRasterInfo3> m_info;
   std::vector<String> m_bandNames;
+  bool m_masksNoData = false;                // the function leaves pixels valid that have the NoData number
   bool m_picksBands = false;                 // the function computes the bands that its reader asks for
   bool m_isMoved = false;                    // to another place on the map than the function's
   ComPtr<ISpatialReference> m_ownReference;  // of the function's place then

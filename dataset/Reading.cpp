@@ -81,7 +81,11 @@ HRESULT FunctionRasterDataset::ReadPixels(std::int64_t column, std::int64_t row,
     reader->view.slices = std::move(exact);
   }
   RETURN_IF_FAILED(isDirect ? ReadFunction(topLeft, *reader, block) : ReadAllBands(topLeft, *reader, map, block));
-  if (m_about.masksNoData && !IsEmpty(raster.view.noData)) MaskNoData(raster.view.noData, block);
+  if (m_masksNoData) {
+    std::vector<std::int32_t> bands;
+    for (const BandOf& band : raster.view.bands) bands.push_back(band.index);
+    MaskNoData(SelectNoData(m_about.noData, bands), block);
+  }
   return S_OK;
 }
 

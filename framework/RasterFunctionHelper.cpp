@@ -146,7 +146,7 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   } else {
     info->get_LODInfos(&levels);
   }
-  if (raster.BandCount() == 1 && !first.About().hasMeans) m_options &= ~ReadResampling;
+  if (!view.HasMeans()) m_options &= ~ReadResampling;
   info->put_LODInfos(MakeSimpleRasterLODInfos(levels, ComputesOnAnyGrid(), cellWidth, cellHeight));
   m_info = info;
   m_raster = &raster;

@@ -167,6 +167,7 @@ HRESULT RasterInfo::InitFromRaster(IUnknown* source) {
   return Guard([&]() -> HRESULT {
     const RasterView& view = raster->view;
     TakeStorage(view);
+    if (!view.HasMeans()) m_pyramidResamplingType = rstNearest;  // pyramids of codes hold codes
     if (view.bands.empty() || !(view.grid.CellWidth() > 0 && view.grid.CellHeight() > 0)) return E_FAIL;
     m_extent = MakeEnvelope(view.grid.extent, view.grid.reference);
     m_nativeExtent = MakeEnvelope(view.grid.extent, view.grid.reference);

@@ -27,7 +27,7 @@ class ContinuumRemovalFunction final : public RasterFunction {
     if (const HRESULT result = QueryWavelengths(*m_input.raster, light); Failed(result))
       return binding.Refuse(Args::Raster, result, u"Every band needs a wavelength.");
     m_wavelengths = PlacesOf(light);
-    return binding.Describe(m_input, {.pixelType = rstF32, .newValues = true});
+    return binding.Describe(m_input, {.pixelType = rstF32, .newValues = true, .hasMeans = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -65,7 +65,7 @@ class CreateColorCompositeFunction final : public RasterFunction {
     }
     RETURN_IF_FAILED(
         binding.OpenResult(Args::Raster, {u"CompositeBandFunction", {{u"Rasters", channels}}}, m_composite));
-    RETURN_IF_FAILED(binding.Describe(m_composite, {.dropsStatistics = true, .picksBands = true}));
+    RETURN_IF_FAILED(binding.Describe(m_composite, {.picksBands = true}));
     if (FindNoCase(To<String>(input.raster->Property(c_name_SensorName)), u"SENTINEL-1") >= 0)
       RadarUtil::SetRadarNoDataValue(binding.info);
     return S_OK;

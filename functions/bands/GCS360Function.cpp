@@ -64,7 +64,7 @@ class GCS360Function final : public RasterFunction {
     grid.extent.xmin -= m_world.Width() / 2;
     grid.extent.xmax += m_world.Width() / 2;
     grid.columns *= 2;
-    return binding.Describe(m_input, {.grid = grid, .picksBands = true});
+    return binding.Describe(m_input, {.samePixels = true, .grid = grid, .picksBands = true});
   }
 
   // The columns to the west of the world, in it, and to its east are read one after the other.

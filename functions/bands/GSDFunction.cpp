@@ -57,8 +57,9 @@ class GSDFunction final : public RasterFunction {
 
     m_resemblesImage = image.BandCount() == 2 && image.PixelType() == rstF64;
     binding.NameBands({u"dx", u"dy"});
-    return binding.Describe(image,
-                            {.pixelType = Forced(rstF64), .bands = 2, .newValues = true, .computesOnAnyGrid = true});
+    return binding.Describe(
+        image,
+        {.pixelType = Forced(rstF64), .bands = 2, .newValues = true, .hasMeans = true, .computesOnAnyGrid = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -49,7 +49,7 @@ class KauthThomasFunction final : public RasterFunction {
     m_cap = FindTasseledCap(sensor);
     if (!m_cap || m_cap->bands != InputBands() || m_cap->pixelType != type)
       return binding.Refuse(Args::Raster, E_SENSOR);
-    return binding.Describe(m_input, {.pixelType = rstF32, .bands = Components(), .newValues = true});
+    return binding.Describe(m_input, {.pixelType = rstF32, .bands = Components(), .newValues = true, .hasMeans = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

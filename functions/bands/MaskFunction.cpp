@@ -80,9 +80,8 @@ class MaskFunction final : public RasterFunction {
     }
     // Single values are looked for in the pixels as the input gives them, whatever resampling the reader prefers.
     const std::int32_t readOptions = hasValues ? usualReadOptions & ~ReadResampling : usualReadOptions;
-    return binding.Describe(
-        m_input,
-        {.dropsStatistics = !ranges.empty() || m_inverts, .picksBands = m_tests.empty(), .readOptions = readOptions});
+    return binding.Describe(m_input,
+                            {.samePixels = m_tests.empty(), .picksBands = m_tests.empty(), .readOptions = readOptions});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

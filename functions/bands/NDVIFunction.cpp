@@ -81,7 +81,8 @@ class NDVIFunction final : public RasterFunction {
     m_input.raster = m_input.raster->WithBands(std::array{bands.visible, bands.infrared});
     m_isScientific = Args::ScientificOutput(binding.arguments);
     binding.Withhold(std::array{c_name_DataType, c_name_ParentRasterType});
-    return binding.Describe(m_input, {.pixelType = m_isScientific ? rstF32 : rstU8, .bands = 1, .newValues = true});
+    return binding.Describe(
+        m_input, {.pixelType = m_isScientific ? rstF32 : rstU8, .bands = 1, .newValues = true, .hasMeans = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -119,15 +119,6 @@ HRESULT PansharpeningInputs::Describe(Binding& binding) {
                                           .newValues = true,
                                           .computesOnAnyGrid = meetOnMap}));
   binding.PassBandProperties(colour);
-  // Sharpening moves detail, not the range of the colours: a stretch can do with the statistics of before.
-  for (std::int32_t band = 0; band < colour.BandCount(); ++band) {
-    BandStatistics statistics;
-    BandHistogram histogram;
-    if (GetStoredStatistics(*colour.raster, band, statistics))
-      binding.info->put_Statistics(band, MakeStatistics(statistics));
-    if (GetStoredHistogram(*colour.raster, band, histogram))
-      binding.info->put_Histogram(band, MakeHistogram(histogram));
-  }
   SuggestPyramidLevels(*binding.info, pan.raster->view.grid);
 
   if (meetOnMap) return S_OK;

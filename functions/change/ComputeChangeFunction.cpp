@@ -110,12 +110,11 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.ShareGrid({&m_before, &m_after}));
 
   const bool givesCodes = findsClasses || m_method == Method::BandOfLargestChange;
-  RETURN_IF_FAILED(
-      binding.Describe(m_before, {.pixelType = Forced(givesCodes ? rstU16 : rstF32),
-                                  .bands = 1,
-                                  .newValues = true,
-                                  .hasMeans = !givesCodes,
-                                  .readOptions = findsClasses ? ReadGrid | ReadSlices : usualReadOptions}));
+  RETURN_IF_FAILED(binding.Describe(m_before, {.pixelType = Forced(givesCodes ? rstU16 : rstF32),
+                                               .bands = 1,
+                                               .newValues = true,
+                                               .hasMeans = !givesCodes,
+                                               .readOptions = findsClasses ? ReadGrid : usualReadOptions}));
   const ComPtr<IPropertySet> parameters = MakePropertySet();
   parameters->SetProperty(u"Method", Variant(static_cast<std::int32_t>(m_method)));
   binding.DefineKeyProperty(c_name_ComputeChangeParameters, Variant(parameters));

@@ -103,7 +103,7 @@ HRESULT GradientFunction::ChooseSlices(const Binding& binding, Output& output) {
   if (slices) m_slices = m_output = slices->cube;
   if (m_direction == Direction::AlongDimension) {
     RETURN_IF_FAILED(DropLastSlices(binding));
-    output.readOptions = ReadGrid | ReadResampling;
+    output.choosesSlices = true;
   } else if (areOwn || !slices) {
     return S_OK;
   }

@@ -111,7 +111,8 @@ HRESULT ClassifyFunction::DescribeScores(Binding& binding) {
   if (names.empty()) return binding.Refuse(Args::ClassifierDefinition, E_DEFINITION);
   m_noData = -9999;
   RETURN_IF_FAILED(binding.Describe(
-      m_rasters.first, {.pixelType = rstF32, .bands = static_cast<std::int32_t>(names.size()), .newValues = true}));
+      m_rasters.first,
+      {.pixelType = rstF32, .bands = static_cast<std::int32_t>(names.size()), .newValues = true, .hasMeans = true}));
   binding.NameBands(names);
   binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Generic));
   return binding.info->put_NoData(Variant(m_noData));

@@ -43,7 +43,7 @@ HRESULT InterIndexRaster::Open(const Binding& binding, const Input& segments) {
     }
   }
   if (m_input.raster && !HasCellsOf(segments.raster->view.grid)) m_input = {};
-  if (m_input.raster) m_input.UseOwnSettings({.options = ReadGrid});  // numbers are never averaged
+  if (m_input.raster) m_input.UseOwnSettings({.options = ReadGrid});  // numbers of segments are never averaged
   return S_OK;
 }
 

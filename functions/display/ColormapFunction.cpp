@@ -20,6 +20,7 @@ class ColormapFunction final : public RasterFunction {
 
     const bool hasFractions = m_input.PixelType() >= rstF32 || binding.PixelType() >= rstF32;
     RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = hasFractions ? Forced(rstS32) : OutputType(),
+                                                .samePixels = !hasFractions,
                                                 .readOptions = usualReadOptions | ReadPixelType}));
     return binding.info->put_Colormap(colormap);
   }

@@ -75,9 +75,8 @@ class ColorspaceConversionFunction final : public RasterFunction {
         binding.arguments.Get<std::int32_t>(u"Resampling") != 0 && IsRealTransform(m_input.raster->view.transform);
     // Hues lie on a circle: the mean of the reds 1 and 239 would be cyan. The colours made of them have means again.
     const bool makesRGB = m_conversion == toviHSVToRGB;
-    RETURN_IF_FAILED(binding.Describe(
-        m_input, {.pixelType = rstU8, .newValues = true, .hasMeans = makesRGB, .computesOnAnyGrid = resamplesFirst}));
-    return makesRGB ? binding.info->put_PyramidResamplingType(rstBilinear) : S_OK;
+    return binding.Describe(
+        m_input, {.pixelType = rstU8, .newValues = true, .hasMeans = makesRGB, .computesOnAnyGrid = resamplesFirst});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -71,15 +71,14 @@ HRESULT CompositeBandFunction::Bind(Binding& binding) {
   for (std::size_t i = 0; i < m_inputs.size(); ++i) {
     Input& input = m_inputs[i];
     input.raster->view.grid = grid;
-    // Classes are never averaged, whatever stands beside them.
-    const bool hasMeans = input.raster->view.bands.front().dataset->About().hasMeans;
-    input.UseOwnSettings({.options = hasMeans ? usualReadOptions : usualReadOptions & ~ReadResampling});
+    input.UseOwnSettings({});  // all its bands
     binding.PassBandProperties(input);
     for (std::int32_t band = 0; band < input.BandCount(); ++band) m_sources.push_back({i, band});
   }
   binding.PassKeyProperties(m_inputs.front());
+  const bool haveOneGrid = std::ranges::all_of(ownGrids, [&](const Grid& own) { return own.HasCellsOf(grid); });
   Input stacked = Stacked();
-  return binding.Describe(stacked, {.picksBands = true});
+  return binding.Describe(stacked, {.samePixels = haveOneGrid, .picksBands = true});
 }
 
 // All bands in one view. It only describes the output: each input is read through its own transform and filter.

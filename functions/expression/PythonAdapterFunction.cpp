@@ -133,7 +133,7 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
                 .picksBands = m_picksBands};
   // Inputs keep their own pixel types and NoData, as numpy would see them, unless the class wants those of the output.
   if (m_configuration.Has(c_name_PAF_InheritProperties))
-    output.readOptions = m_configuration.Get(c_name_PAF_InheritProperties, std::int32_t{-1}) | ReadSlices;
+    output.readOptions = m_configuration.Get(c_name_PAF_InheritProperties, std::int32_t{-1});
 
   PythonInputs::Descriptions inputs;
   RETURN_IF_FAILED(m_inputs.Describe(m_configuration, inputs));

@@ -71,7 +71,7 @@ HRESULT RasterCacheFunction::Bind(Binding& binding) {
   if (!IsOff(m_name) && m_folder.empty()) return binding.Refuse(Args::CacheLocation, E_INVALIDARG);
   if (const HRESULT result = SelectCache(m_name, nullptr, cache); Failed(result))
     return binding.Refuse(Args::CacheName, result);
-  return binding.Describe(m_input, {.computesOnAnyGrid = true});
+  return binding.Describe(m_input, {.samePixels = true, .computesOnAnyGrid = true});
 }
 
 HRESULT RasterCacheFunction::SelectCache(TextView name, ISpatialReference* reference, ComPtr<TileCache>& out) const {

@@ -154,8 +154,7 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
     RETURN_IF_FAILED(binding.ShareSlices(sharing));
     m_result = sharing.back();
   }
-  constexpr std::int32_t readOptions = 0x3E;  // all but the reader's pixel type
-  return binding.Describe(m_result, {.picksBands = true, .readOptions = readOptions});
+  return binding.Describe(m_result, {.samePixels = true, .picksBands = true});
 }
 
 class RasterCalculatorObject final : public FunctionObject<RasterCalculatorFunction> {

@@ -57,7 +57,7 @@ class DownsampleFunction final : public RasterFunction {
     m_input.raster->put_ResampleMethod(Args::ResamplingMethod(binding.arguments));  // or it keeps its own
     m_startFactor = Args::StartBlurAtScaleFactor(binding.arguments);
     m_stopFactor = Args::StopBlurAllAtScaleFactor(binding.arguments);
-    return binding.Describe(m_input, {.computesOnAnyGrid = true, .readOptions = ReadGrid | ReadSlices});
+    return binding.Describe(m_input, {.computesOnAnyGrid = true, .readOptions = ReadGrid});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -171,15 +171,20 @@ HRESULT GeometricFunction::Bind(Binding& binding) {
 
   m_mapsCoordinates = Args::asxy(arguments);
   if (m_mapsCoordinates)
-    return binding.Describe(
-        m_input, {.pixelType = Forced(rstF64), .bands = 2, .newValues = true, .grid = grid, .computesOnAnyGrid = true});
+    return binding.Describe(m_input, {.pixelType = Forced(rstF64),
+                                      .bands = 2,
+                                      .newValues = true,
+                                      .hasMeans = true,
+                                      .grid = grid,
+                                      .computesOnAnyGrid = true});
 
   // Functions above work best on the sensor's own pixels, which are then resampled once. Cells that were asked for
   // exist only on the map.
   const bool rectifies = binding.AskedResampling().value_or(TakesAnyGrid(m_input) && !ElevationSettingsOf(m_transform));
   const bool hasCells = Args::XCellsize(arguments) >= 0 && Args::YCellsize(arguments) >= 0;
   m_keepsPixels = IsRealTransform(m_transform) && !rectifies && !hasCells && !Args::Extent.IsGiven(arguments);
-  return binding.Describe(m_input, {.grid = m_keepsPixels ? std::nullopt : std::optional(grid),
+  return binding.Describe(m_input, {.samePixels = m_keepsPixels,
+                                    .grid = m_keepsPixels ? std::nullopt : std::optional(grid),
                                     .computesOnAnyGrid = rectifies,
                                     .picksBands = true,
                                     .readOptions = usualReadOptions | ReadPixelType});

@@ -143,7 +143,7 @@ HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& ra
   if (const HRESULT result = owner.Remember(raster); Failed(result)) return binding.Refuse(Args::Raster, result);
   RETURN_IF_FAILED(binding.Open(Args::Raster, Variant(static_cast<IRaster*>(raster)), m_input));
   if (m_input.BandCount() == 0) return binding.Refuse(Args::Raster, E_FAIL);
-  if (!m_stated) return binding.Describe(m_input, {.picksBands = true});
+  if (!m_stated) return binding.Describe(m_input, {.samePixels = true, .picksBands = true});
 
   RasterView& view = m_input.raster->view;
   if (const HRESULT result = m_stated->ApplyTo(view, m_overwrites); Failed(result))
@@ -152,7 +152,7 @@ HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& ra
   // An image keeps its own pixels and passes its transform on, unless other cells are stated: those exist only on the
   // map. So does a raster that is merely shifted or scaled.
   const bool keepsPixels = HasUsualCells(view) && !view.transform.Query<IUprightTransform>();
-  if (keepsPixels) return binding.Describe(m_input, {.picksBands = true});
+  if (keepsPixels) return binding.Describe(m_input, {.samePixels = true, .picksBands = true});
   return binding.Describe(m_input, {.grid = view.grid, .computesOnAnyGrid = TakesAnyGrid(m_input), .picksBands = true});
 }
 
@@ -250,9 +250,7 @@ HRESULT RasterInfoFunction::OpenLate(Input& out) const {
   out.argument = Args::Raster;
   RasterView& view = out.raster->view;
   if (m_stated) RETURN_IF_FAILED(StatedProperties(*m_stated).ApplyTo(view, m_overwrites));
-  // The placeholder could not tell that the pixels are classes.
-  const bool hasMeans = view.bands.front().dataset->About().hasMeans;
-  out.UseOwnSettings({.options = hasMeans ? usualReadOptions : usualReadOptions & ~ReadResampling, .picksBands = true});
+  out.UseOwnSettings({.picksBands = true});
   return S_OK;
 }
 

@@ -117,8 +117,8 @@ HRESULT RasterizeFeatureClassFunction::DescribeByInfo(Binding& binding, const ch
   double number = 0;
   const PixelRange range = QueryMinMax(type);
   const bool keepsNoData = NoDataOfBand(noData, 0, number) && number >= range.low && number <= range.high;
-  const HRESULT result =
-      binding.Describe(&like, bounds, {.pixelType = Forced(type), .bands = 1, .newValues = !keepsNoData});
+  const HRESULT result = binding.Describe(
+      &like, bounds, {.pixelType = Forced(type), .bands = 1, .newValues = !keepsNoData, .hasMeans = false});
   return Failed(result) ? binding.Refuse(argument, result) : S_OK;
 }
 
@@ -127,7 +127,7 @@ HRESULT RasterizeFeatureClassFunction::DescribeByRaster(Binding& binding) const 
   constexpr std::int32_t noBand[] = {-1};
   Input pattern;
   RETURN_IF_FAILED(binding.Open(Args::Raster, pattern));
-  Output output{.pixelType = Forced(rstS32), .bands = 1, .newValues = true};
+  Output output{.pixelType = Forced(rstS32), .bands = 1, .newValues = true, .hasMeans = false};
   const RasterView& view = pattern.raster->view;
   if (IsRealTransform(view.transform)) output.grid = view.grid;  // features lie on the map, not on a turned image
   RETURN_IF_FAILED(binding.Describe(pattern, output));

@@ -133,8 +133,7 @@ HRESULT ReprojectFunction::Bind(Binding& binding) {
   view.grid = grid;
   ProjectCellSizeProperties(binding);
   RETURN_IF_FAILED(binding.Describe(
-      m_input, {.dropsStatistics = m_convertsHeights,
-                .grid = grid,
+      m_input, {.grid = grid,
                 .computesOnAnyGrid = m_convertsHeights || binding.AskedResampling().value_or(TakesAnyGrid(m_input)),
                 .picksBands = true,
                 .readOptions = m_convertsHeights ? usualReadOptions : usualReadOptions | ReadPixelType}));

@@ -68,7 +68,7 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(m_input, {.grid = grid,
                                               .computesOnAnyGrid = isFiner,
                                               .picksBands = m_method != aggregateVectorAverage,
-                                              .readOptions = ReadPixelType | ReadGrid | ReadSlices}));
+                                              .readOptions = ReadPixelType | ReadGrid}));
   binding.info->put_FirstPyramidLevel(1);
   binding.info->put_MaximumPyramidLevel(0);
   return binding.info->put_LODInfos(nullptr);

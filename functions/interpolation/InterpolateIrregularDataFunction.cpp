@@ -98,7 +98,8 @@ HRESULT InterpolateIrregularDataFunction::Describe(Binding& binding) {
   if (like) like->get_Extent(&extent);
   if (CoordsOf(extent).IsEmpty()) RETURN_IF_FAILED(m_source.FindBounds(bounds));
   if (!bounds) bounds = MakeEnvelope({}, m_source.reference);
-  if (const HRESULT result = binding.Describe(like, bounds, {.pixelType = rstF64, .bands = 1, .newValues = true});
+  if (const HRESULT result =
+          binding.Describe(like, bounds, {.pixelType = rstF64, .bands = 1, .newValues = true, .hasMeans = true});
       Failed(result))
     return binding.Refuse(Args::RasterInfo, result);
 

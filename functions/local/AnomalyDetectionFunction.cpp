@@ -125,8 +125,7 @@ class AnomalyDetectionFunction final : public RasterFunction {
       for (std::int32_t band = 0; band < m_input.BandCount(); ++band)
         m_settings.globalMean.push_back(static_cast<float>(numbers[static_cast<std::size_t>(band)]));
     }
-    return binding.Describe(
-        m_input, {.pixelType = rstF64, .bands = 1, .newValues = true, .readOptions = ReadGrid | ReadResampling});
+    return binding.Describe(m_input, {.pixelType = rstF64, .bands = 1, .newValues = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -13,12 +13,11 @@ class ApplyMaskFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     RETURN_IF_FAILED(binding.Open(Args::MaskRaster, m_mask, {.resampling = rstNearest}));  // 0 or 1
-    m_mask.UseOwnSettings({.options = ReadGrid | ReadSlices});  // its first band counts for all
+    m_mask.UseOwnSettings({.options = ReadGrid});  // its first band counts for all
     RETURN_IF_FAILED(binding.ShareGrid({&m_input, &m_mask}));
     for (const Input* input : {&m_input, &m_mask})
       if (!IsReal(input->PixelType())) return binding.Refuse(input->argument, E_NOTIMPL);
-    RETURN_IF_FAILED(binding.Describe(
-        m_input, {.pixelType = Remembered(m_input.PixelType()), .dropsStatistics = true, .picksBands = true}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = Remembered(m_input.PixelType()), .picksBands = true}));
     m_range = QueryMinMax(binding.PixelType());
     return S_OK;
   }

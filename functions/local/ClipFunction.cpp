@@ -62,7 +62,7 @@ HRESULT ClipFunction::OpenClippingRaster(const Binding& binding) {
   // A pixel belongs to the cell that its centre lies in.
   RETURN_IF_FAILED(binding.Open(Args::ClippingRaster, m_clipping,
                                 {.isOptional = true, .onlyFirstBand = true, .resampling = rstNearest}));
-  m_clipping.UseOwnSettings({.options = ReadGrid | ReadSlices});
+  m_clipping.UseOwnSettings({.options = ReadGrid});
   return m_clipping.raster && m_clipping.BandCount() == 0 ? binding.Refuse(m_clipping.argument, E_BAND_COUNT) : S_OK;
 }
 
@@ -111,7 +111,8 @@ HRESULT ClipFunction::Bind(Binding& binding) {
     area = UniteAreas(area);
   }
 
-  RETURN_IF_FAILED(binding.Describe(m_input, {.computesOnAnyGrid = true, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(
+      m_input, {.samePixels = Args::KeepStatistics(binding.arguments), .computesOnAnyGrid = true, .picksBands = true}));
   const ComPtr<ISpatialReference> reference = m_input.raster->view.grid.reference;
   ComPtr<IEnvelope> asked;
   typed->get_Extent(&asked);
@@ -121,7 +122,6 @@ HRESULT ClipFunction::Bind(Binding& binding) {
       return binding.Refuse(Args::Extent, result);
     if (!area && !extent.IsEmpty()) area = MakePolygon(extent, reference);
   }
-  if (!Args::KeepStatistics(binding.arguments)) binding.info->RemoveStatisticsAndHistograms();
 
   m_type = Args::ClippingType(binding.arguments);
   if (m_clipping.raster) return S_OK;

@@ -73,7 +73,7 @@ HRESULT RecastFunction::Bind(Binding& binding) {
     if (Failed(result)) return binding.Refuse(Args::Raster, result);
     m_input.raster = dataset->FullRaster();
   }
-  return binding.Describe(m_input, {.dropsStatistics = true, .picksBands = true});
+  return binding.Describe(m_input, {.picksBands = true});
 }
 
 constexpr FunctionClass about{

@@ -54,8 +54,9 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
     RasterLogMessage("TransposeBitsFunction::Bind - invalid pixel type = " + type);
     return binding.Refuse(nullptr, E_NOTIMPL, u"Only whole numbers have bits.");
   }
-  RETURN_IF_FAILED(
-      binding.Describe(m_input, {.pixelType = Remembered(m_input.PixelType()), .newValues = true, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(
+      m_input,
+      {.pixelType = Remembered(m_input.PixelType()), .newValues = true, .hasMeans = false, .picksBands = true}));
   if (binding.Typed<ITransposeBitsFunctionArguments>()) {
     RETURN_IF_FAILED(BindFill(binding));
     RETURN_IF_FAILED(BindMoves(binding));

@@ -73,11 +73,7 @@ HRESULT BlendFunction::Bind(Binding& binding) {
     return binding.Refuse(Args::Extent, E_CELL_SIZE, tooManyCells);
   // Both deliver pixels of one type.
   if (m_background.raster) m_background.raster->view.pixelType = m_foreground.PixelType();
-  const bool showsBoth = m_background.raster != nullptr;
-  RETURN_IF_FAILED(
-      binding.Describe(m_foreground, {.dropsStatistics = showsBoth, .grid = grid, .readOptions = ReadGrid}));
-  // A filled pixel may have the number that stood for the foreground's holes.
-  return binding.info->put_NoData(Variant());
+  return binding.Describe(m_foreground, {.grid = grid, .readOptions = ReadGrid});
 }
 
 HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {

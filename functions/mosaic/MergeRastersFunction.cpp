@@ -244,7 +244,7 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(PutGivenStatistics(binding));
   VARIANT_BOOL isMixed = VARIANT_FALSE;
   binding.info->get_ComputesOnAnyGrid(&isMixed);
-  m_settings = {ReadGrid | ReadSlices | (isMixed ? ReadResampling : 0), true};
+  m_settings = {ReadGrid | (isMixed ? ReadResampling : 0), true};
   for (std::size_t i = 0; i < inputs.size(); ++i) {
     if (m_renewsSources) {
       m_parts[i].bound = inputs[i];

@@ -119,7 +119,7 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
       Failed(result))
     return binding.Refuse(Args::Rasters, result);
   RETURN_IF_FAILED(binding.Open(Args::Rasters, Variant(static_cast<IRasterDataset*>(dataset)), m_mosaic));
-  RETURN_IF_FAILED(binding.Describe(m_mosaic, {.computesOnAnyGrid = true, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(m_mosaic, {.samePixels = true, .computesOnAnyGrid = true, .picksBands = true}));
 
   // Displays begin with the statistics of the first raster.
   ComPtr<Raster> first;

@@ -82,9 +82,8 @@ HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
   m_ignoresNoData = Args::IgnoreNoData(binding.arguments);
   RETURN_IF_FAILED(
       binding.Describe(m_input, {.pixelType = method == toviSliceLinear ? Remembered(rstF32) : OutputType(),
-                                 .dropsStatistics = true,
                                  .picksBands = true,
-                                 .readOptions = ReadGrid | ReadResampling}));
+                                 .choosesSlices = true}));
   ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
   if (!slices) slices = InformationOf(ObjectOf<IUnknown>(binding.arguments.Value(u"MultidimensionalInfo")));
   if (!slices) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);

@@ -158,7 +158,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
                                           {u"MosaicOperator", Variant(std::int32_t{rstMosaicFirst})},
                                           {u"MaxRastersPerMosaic", Variant(-1)}}},
                                         m_input));
-    RETURN_IF_FAILED(binding.Describe(m_input));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.samePixels = true}));
     const String first = cube.variables.size() == 1 ? m_catalog->FirstPathOf(cube.variables[0].name) : String();
     const HRESULT result = ReadVariableAttributes(cube, first, *binding.info);
     return Failed(result) ? binding.Refuse(nullptr, result) : S_OK;
@@ -174,7 +174,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     if (!variables.empty())
       for (const CubeVariable& variable : cube.variables)
         m_input.raster->view.slices.entries.push_back({.variable = variable.name});
-    RETURN_IF_FAILED(binding.Describe(m_input));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.samePixels = true}));
     if (const HRESULT result = ReadVariableAttributes(cube, dataset, *binding.info); Failed(result))
       return binding.Refuse(nullptr, result);
     return binding.info->put_MdInfo(Make<MultidimensionalInfo>(std::move(cube))->Identity());

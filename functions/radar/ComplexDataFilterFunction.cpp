@@ -172,7 +172,7 @@ HRESULT ComplexDataFilterFunction::Bind(Binding& binding) {
   m_alpha = alpha < 1 ? std::max(alpha, 0.0) : 1;
 
   Variant missing;
-  RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.dropsStatistics = true, .picksBands = true}));
+  RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.picksBands = true}));
   HRESULT result = RadarUtil::GetVariantForNoDataValue(noData, type, missing);
   if (Succeeded(result)) result = binding.info->put_NoData(missing);
   if (Failed(result)) return binding.Refuse(nullptr, result);

@@ -88,11 +88,10 @@ HRESULT CoregistrationFunction::Bind(Binding& binding) {
   const ComPtr<MultidimensionalInfo> slices = m_image.raster->Slices();
   RETURN_IF_FAILED(DescribeRadar(binding, m_reference,
                                  {.pixelType = TypeOfBoth(m_image.PixelType(), m_reference.PixelType()),
-                                  .dropsStatistics = true,
                                   .slices = slices ? Make<MultidimensionalInfo>(slices->cube) : nullptr}));
   RadarUtil::RemoveGeodataXform(m_image.raster->view);
   RadarUtil::RemoveGeodataXform(m_mapping.raster->view);
-  m_image.UseOwnSettings({.options = ReadSlices});  // its pixels lie elsewhere
+  m_image.UseOwnSettings({.options = ReadNothing});  // its pixels lie elsewhere
   m_corner = RadarUtil::CornerOf(*m_reference.raster->view.Dataset());
 
   binding.PassKeyProperties(m_image);

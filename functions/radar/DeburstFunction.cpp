@@ -34,7 +34,7 @@ class DeburstFunction final : public RadarFunction {
 
 HRESULT DeburstFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
-  m_image.UseOwnSettings({.options = ReadSlices});  // its rows are not the reader's
+  m_image.UseOwnSettings({.options = ReadNothing});  // its rows are not the reader's
   BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
   if (!dataset || !RadarUtil::HasPixelsOfProduct(*dataset) || Failed(m_bursts.Initialize(*dataset)) ||
       m_bursts.linesPerBurst == 0 || m_bursts.burstCount < 2)

@@ -51,8 +51,7 @@ HRESULT RampAndModulateFunction::Bind(Binding& binding) {
     return binding.Refuse(restores ? Args::SecondaryRaster : Args::Raster, E_FAIL,
                           u"The product does not describe the phase of its bursts.");
 
-  RETURN_IF_FAILED(DescribeRadar(binding, m_image,
-                                 {.pixelType = Forced(OutputTypeOf(m_image.PixelType())), .dropsStatistics = true}));
+  RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.pixelType = Forced(OutputTypeOf(m_image.PixelType()))}));
   const Grid& grid = m_image.raster->view.grid;
   m_corner = {grid.extent.xmin, grid.extent.ymax};
 

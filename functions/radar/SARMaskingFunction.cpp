@@ -64,7 +64,7 @@ HRESULT SARMaskingFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
   RETURN_IF_FAILED(binding.Open(Args::DEM, elevation, {.isOptional = true, .onlyFirstBand = true}));
   RETURN_IF_FAILED(OpenFeatures(binding));
-  RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.dropsStatistics = true, .picksBands = true}));
+  RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.picksBands = true}));
 
   const SARProperties keys(*m_image.raster);
   String type, product;

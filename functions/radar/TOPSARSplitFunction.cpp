@@ -45,7 +45,7 @@ class TOPSARSplitFunction final : public RadarFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
-    m_image.UseOwnSettings({.options = ReadSlices});  // its rows are not the reader's
+    m_image.UseOwnSettings({.options = ReadNothing});  // its rows are not the reader's
     const std::int32_t first = Args::FirstBurstIndex(binding.arguments), last = Args::LastBurstIndex(binding.arguments);
     BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
     RadarUtil::S1Bursts bursts;
@@ -86,7 +86,7 @@ class TOPSARSplitFunction final : public RadarFunction {
       grid.extent.ymax = top - static_cast<double>(firstRow) * height;
       grid.extent.ymin = grid.extent.ymax - rows * height;
     }
-    RETURN_IF_FAILED(binding.Describe(m_image, {.dropsStatistics = true, .grid = grid}));
+    RETURN_IF_FAILED(binding.Describe(m_image, {.grid = grid}));
     binding.DefineKeyProperty(u"SAR_Product_Rows", rows);
     return transform ? PlaceOnMap(binding, *transform, grid) : S_OK;
   }

@@ -76,7 +76,7 @@ HRESULT RegionPixelCountFunction::Bind(Binding& binding) {
                                               .newValues = true,
                                               .hasMeans = false,
                                               .computesOnAnyGrid = true,
-                                              .readOptions = ReadGrid | ReadSlices}));
+                                              .readOptions = ReadGrid}));
   binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Thematic));
   return binding.info->put_NoData(Variant(std::int32_t{0}));
 }

@@ -37,7 +37,8 @@ HRESULT SpectralAngleMapperFunction::Bind(Binding& binding) {
     m_lengths.push_back(std::sqrt(sum));
   }
   binding.NameBands(m_classes.names);
-  RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = rstF64, .bands = m_classes.Count(), .newValues = true}));
+  RETURN_IF_FAILED(binding.Describe(
+      m_input, {.pixelType = rstF64, .bands = m_classes.Count(), .newValues = true, .hasMeans = true}));
   return binding.info->put_BandCount(m_classes.Count());
 }
 

@@ -41,7 +41,8 @@ HRESULT SpectralUnmixingFunction::Bind(Binding& binding) {
   if (m_count > 0 && m_isNonNegative) m_nonNegative.emplace(spectra.values, bands, m_sumsToOne);
   else if (m_count > 0) m_linear = PrepareUnmixing(spectra.values, bands, m_sumsToOne);
   binding.NameBands(spectra.names);
-  RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = rstF64, .bands = m_count, .newValues = true}));
+  RETURN_IF_FAILED(
+      binding.Describe(m_input, {.pixelType = rstF64, .bands = m_count, .newValues = true, .hasMeans = true}));
   return binding.info->put_BandCount(m_count);
 }
 

@@ -19,7 +19,7 @@ class TableFunction final : public RasterFunction {
     ComPtr<ITable> table;
     if (const HRESULT result = OpenTableOrRows(binding.arguments, Args::AttributeTable, table); Failed(result))
       return binding.Refuse(Args::AttributeTable, result);
-    RETURN_IF_FAILED(binding.Describe(m_input));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.samePixels = true}));
     return table ? binding.info->put_AttributeTable(table.Query<IUnknown>()) : S_OK;
   }
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }

@@ -35,7 +35,7 @@ class AspectFunction final : public RasterFunction {
                                       .newValues = true,
                                       .hasMeans = false,  // between 1 and 359 degrees there is no south
                                       .computesOnAnyGrid = NeedsMapGrid(m_input),
-                                      .readOptions = ReadGrid | ReadSlices});
+                                      .readOptions = ReadGrid});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

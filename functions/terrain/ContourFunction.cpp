@@ -56,8 +56,7 @@ HRESULT ContourFunction::Bind(Binding& binding) {
     default: return binding.Refuse(Args::ContourType, E_NOTIMPL);
   }
   return binding.Describe(
-      m_input,
-      {.pixelType = Forced(type), .newValues = true, .computesOnAnyGrid = true, .readOptions = ReadGrid | ReadSlices});
+      m_input, {.pixelType = Forced(type), .newValues = true, .computesOnAnyGrid = true, .readOptions = ReadGrid});
 }
 
 // low > high when no pixel is valid.

@@ -32,6 +32,7 @@ class CurvatureFunction final : public RasterFunction {
     m_input.raster->view.overviewStep = 0.5;
     return binding.Describe(m_input, {.pixelType = Remembered(rstF32),
                                       .newValues = true,
+                                      .hasMeans = true,
                                       .computesOnAnyGrid = NeedsMapGrid(m_input),
                                       .readOptions = ReadGrid});
   }

@@ -114,6 +114,7 @@ HRESULT FlowDirectionFunction::Bind(Binding& binding) {
   return binding.Describe(m_input, {.pixelType = form.pixelType,
                                     .bands = m_form == toviFlowDirectionVector ? 2 : 1,
                                     .newValues = true,
+                                    .hasMeans = false,
                                     .computesOnAnyGrid = true,
                                     .readOptions = ReadGrid});
 }

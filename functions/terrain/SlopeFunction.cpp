@@ -32,8 +32,9 @@ class SlopeFunction final : public RasterFunction {
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
     return binding.Describe(m_input, {.pixelType = Remembered(rstF32),
                                       .newValues = true,
+                                      .hasMeans = true,
                                       .computesOnAnyGrid = NeedsMapGrid(m_input),
-                                      .readOptions = ReadGrid | ReadSlices});
+                                      .readOptions = ReadGrid});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -76,7 +76,7 @@ HRESULT TrendFunction::BindSurface(Binding& binding) {
   const BasicFunctionArguments& arguments = binding.arguments;
   const bool isPlane = Args::PlaneParameters.IsGiven(arguments);
   if (!isPlane && !Args::CurveParameters.IsGiven(arguments)) return binding.Refuse(Args::Raster, E_NO_TREND);
-  RETURN_IF_FAILED(binding.Describe(m_input, {.picksBands = true, .readOptions = ReadGrid | ReadResampling}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.newValues = true, .picksBands = true}));
   m_surface.emplace(isPlane ? Shape::Plane : Shape::Curve,
                     isPlane ? Args::PlaneParameters(arguments) : Args::CurveParameters(arguments), m_input.BandCount(),
                     m_input.raster->view.grid.columns);
@@ -104,8 +104,7 @@ HRESULT TrendFunction::BindPrediction(Binding& binding) {
   m_output = output->cube;
 
   if (m_trend.regressionType < 0) return binding.Refuse(Args::Raster, E_NO_TREND);
-  RETURN_IF_FAILED(
-      binding.Describe(m_input, {.bands = 1, .newValues = true, .readOptions = ReadGrid | ReadResampling}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.bands = 1, .newValues = true, .choosesSlices = true}));
   return binding.info->put_MdInfo(output->Identity());
 }
 

@@ -87,7 +87,7 @@ HRESULT TrendToRGBFunction::BindColours(Binding& binding) {
                                       m_input));
   RETURN_IF_FAILED(binding.OpenResult(
       Args::Raster, {u"ColorspaceConversionFunction", {{u"Raster", m_input}, {u"ConversionType", hsvToRgb}}}, m_input));
-  return binding.Describe(m_input);
+  return binding.Describe(m_input, {.samePixels = true});
 }
 
 HRESULT TrendToRGBFunction::ReadParameters(const Binding& binding, TrendParameters& out) {

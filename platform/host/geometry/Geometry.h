@@ -18,6 +18,7 @@ struct WKSPoint {
 struct WKSEnvelope {
   double xmin = noCoordinate, ymin = noCoordinate, xmax = noCoordinate, ymax = noCoordinate;
 
+  bool operator==(const WKSEnvelope&) const = default;  // an empty one equals none
   bool IsEmpty() const { return std::isnan(xmin) || std::isnan(ymin) || std::isnan(xmax) || std::isnan(ymax); }
   double Width() const { return IsEmpty() ? 0 : xmax - xmin; }
   double Height() const { return IsEmpty() ? 0 : ymax - ymin; }

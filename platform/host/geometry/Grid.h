@@ -13,6 +13,10 @@ struct Grid {
 
   double CellWidth() const { return columns > 0 ? extent.Width() / columns : 0; }
   double CellHeight() const { return rows > 0 ? extent.Height() / rows : 0; }
+  // Whether both have as many cells at the same places; references are not compared.
+  bool HasCellsOf(const Grid& other) const {
+    return columns == other.columns && rows == other.rows && extent == other.extent;
+  }
 };
 // Columns and rows are truncated (side / cell + rounding), at least 1; the upper left corner stays.
 Grid SnapGrid(const WKSEnvelope& extent, double cellWidth, double cellHeight, ISpatialReference* reference,

@@ -42,6 +42,10 @@ BasicRasterDataset* RasterView::Dataset() const {
   return bands.empty() ? nullptr : bands.front().dataset.Get();
 }
 
+bool RasterView::HasMeans() const {
+  return std::ranges::all_of(bands, [](const BandOf& band) { return band.dataset->About().hasMeans; });
+}
+
 Raster::Raster() = default;
 Raster::Raster(RasterView v) : view(std::move(v)) {}
 Raster::~Raster() = default;
@@ -94,15 +98,10 @@ Variant Raster::BandProperty(const char16_t* name, std::int32_t band) const {
 
 namespace {
 
-// Where a raster's grid lies on the dataset's own.
-bool FindOffset(const Grid& grid, const BasicRasterDataset::Description& about, CellOffset& out) {
-  const Grid& native = about.native;
+// Where a raster's first cell is among those of another grid. False when its cells are not cells of that grid.
+bool FindOffset(const Grid& grid, const Grid& native, CellOffset& out) {
   const double width = native.CellWidth(), height = native.CellHeight();
   if (!(width > 0 && height > 0)) return false;
-  // A missing reference says nothing, so it cannot differ.
-  if (IsValidSpatialReference(grid.reference) && IsValidSpatialReference(native.reference) &&
-      !IsSameSpatialReference(grid.reference, native.reference))
-    return false;
   const double left = (grid.extent.xmin - native.extent.xmin) / width;
   const double right = (grid.extent.xmax - native.extent.xmin) / width;
   const double top = (native.extent.ymax - grid.extent.ymax) / height;
@@ -114,10 +113,22 @@ bool FindOffset(const Grid& grid, const BasicRasterDataset::Description& about, 
          near(top, static_cast<double>(out.row)) && near(bottom, static_cast<double>(out.row + grid.rows));
 }
 
-// Whether pixels have to be computed from others, because a transform or another grid lies between.
-bool NeedsResampling(const RasterView& view, const BasicRasterDataset::Description& about, CellOffset& offset) {
-  if (IsRealTransform(view.transform)) return true;
-  return !FindOffset(view.grid, about, offset) || ReachesAround(view.grid, about.native);
+// Whether pixels have to be computed from others, because a transform or other cells than the dataset's own and those
+// of its overviews lie between. Otherwise `place` is where the raster's first pixel is.
+bool NeedsResampling(const RasterView& view, const BasicRasterDataset& dataset, NativeWindow& place) {
+  const Grid &grid = view.grid, &native = dataset.About().native;
+  if (IsRealTransform(view.transform) || ReachesAround(grid, native)) return true;
+  // A missing reference says nothing, so it cannot differ.
+  if (IsValidSpatialReference(grid.reference) && IsValidSpatialReference(native.reference) &&
+      !IsSameSpatialReference(grid.reference, native.reference))
+    return true;
+  const auto levels = static_cast<std::int32_t>(dataset.About().overviews.size());
+  for (std::int32_t level = 0; level <= levels; ++level)
+    if (CellOffset offset{}; FindOffset(grid, dataset.LevelGrid(level), offset)) {
+      place = {level, offset.column, offset.row};
+      return false;
+    }
+  return true;
 }
 
 // A function that knows no single slices.
@@ -161,57 +172,91 @@ void CutToGrid(const Grid& grid, std::int64_t column, std::int64_t row, PixelBlo
   for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).Intersect(inside);
 }
 
-// The bands of one dataset into a block of the raster's own type.
-HRESULT ReadRun(const RasterView& view, const BandRun& run, std::int64_t column, std::int64_t row, PixelBlock& block) {
-  const BasicRasterDataset::Description& about = run.dataset->About();
-  CellOffset offset{};
-  const bool resample = NeedsResampling(view, about, offset);
-  if (TakesGrid(view, about) || (!resample && about.isComputed)) {
-    std::vector<std::int32_t> bands(run.bands.size());
-    std::iota(bands.begin(), bands.end(), run.first);
-    RasterView part = view;
-    part.bands.assign(view.bands.begin() + run.first,
-                      view.bands.begin() + run.first + static_cast<std::ptrdiff_t>(run.bands.size()));
-    part.noData = SelectNoData(view.noData, bands);
-    part.filter = nullptr;
-    const auto compute = [&](const RasterView& asked, std::int64_t left, std::int64_t top, PixelBlock& pixels) {
-      return ComputeOnce(*run.dataset, left, top, *Make<Raster>(asked), pixels);
-    };
-    RETURN_IF_FAILED(ComputesSeries(about) ? PickFromSeries(part, about.slices->cube, column, row, block, compute)
-                                           : compute(part, column, row, block));
-    // A function may have pixels beyond its output, like those of the image from which it cuts a part.
-    if (!TakesGrid(view, about)) CutToGrid(about.native, column + offset.column, row + offset.row, block);
-    return S_OK;
+// The number that a host has put on a raster makes pixels invalid that are valid in the dataset. Its own number only
+// labels pixels that it has made invalid already.
+Variant NoDataOfHost(const RasterView& view) {
+  if (IsEmpty(view.noData)) return {};
+  std::vector<Variant> added;
+  for (const BandOf& band : view.bands) {
+    const auto index = static_cast<std::int32_t>(added.size());
+    double put = 0, own = 0;
+    const bool isPut = NoDataOfBand(view.noData, index, put);
+    const bool isOwn = NoDataOfBand(band.dataset->About().noData, band.index, own) && (put == own || std::isnan(put));
+    added.push_back(isPut && !isOwn ? NoDataElement(view.noData, index) : Variant());
   }
-  if (block.SeriesLength() != 1) return E_INVALIDARG;  // stored and resampled pixels come one slice at a time
-  if (resample) return ResampleBands(view, *run.dataset, run.bands, column, row, block);
-  const NativeWindow window{0, column + offset.column, row + offset.row};
-  if (block.Type() == about.pixelType) return run.dataset->ReadNative(window, run.bands, block);
-  const auto native = PixelBlock::Create(block.Width(), block.Height(), block.Bands(), about.pixelType);
-  RETURN_IF_FAILED(run.dataset->ReadNative(window, run.bands, *native));
-  return Convert(*native, block);
+  return std::ranges::all_of(added, [](const Variant& one) { return IsEmpty(one); }) ? Variant()
+                                                                                     : JoinNoData(std::move(added));
+}
+
+// A function's pixels, on the grid of the reader.
+HRESULT ComputeRun(const RasterView& view, const BandRun& run, std::int64_t column, std::int64_t row,
+                   PixelBlock& block) {
+  const BasicRasterDataset::Description& about = run.dataset->About();
+  std::vector<std::int32_t> bands(run.bands.size());
+  std::iota(bands.begin(), bands.end(), run.first);
+  RasterView part = view;
+  part.bands.assign(view.bands.begin() + run.first,
+                    view.bands.begin() + run.first + static_cast<std::ptrdiff_t>(run.bands.size()));
+  part.noData = SelectNoData(view.noData, bands);
+  part.filter = nullptr;
+  const auto compute = [&](const RasterView& asked, std::int64_t left, std::int64_t top, PixelBlock& pixels) {
+    return ComputeOnce(*run.dataset, left, top, *Make<Raster>(asked), pixels);
+  };
+  return ComputesSeries(about) ? PickFromSeries(part, about.slices->cube, column, row, block, compute)
+                               : compute(part, column, row, block);
+}
+
+// The bands of one dataset into a block of the raster's own type. `noData` is what a host has put on them.
+HRESULT ReadRun(const RasterView& view, const BandRun& run, const Variant& noData, std::int64_t column,
+                std::int64_t row, PixelBlock& block) {
+  const BasicRasterDataset::Description& about = run.dataset->About();
+  NativeWindow place{};
+  if (TakesGrid(view, about)) {
+    RETURN_IF_FAILED(ComputeRun(view, run, column, row, block));
+  } else if (NeedsResampling(view, *run.dataset, place)) {
+    // Stored and resampled pixels come one slice at a time.
+    return block.SeriesLength() != 1 ? E_INVALIDARG
+                                     : ResampleBands(view, *run.dataset, run.bands, noData, column, row, block);
+  } else if (about.isComputed) {
+    RETURN_IF_FAILED(ComputeRun(view, run, column, row, block));
+    // A function may have pixels beyond its output, like those of the image from which it cuts a part.
+    CutToGrid(run.dataset->LevelGrid(place.level), column + place.column, row + place.row, block);
+  } else {
+    if (block.SeriesLength() != 1) return E_INVALIDARG;
+    const NativeWindow window{place.level, column + place.column, row + place.row};
+    if (block.Type() == about.pixelType) {
+      RETURN_IF_FAILED(run.dataset->ReadNative(window, run.bands, block));
+    } else {
+      const auto native = PixelBlock::Create(block.Width(), block.Height(), block.Bands(), about.pixelType);
+      RETURN_IF_FAILED(run.dataset->ReadNative(window, run.bands, *native));
+      RETURN_IF_FAILED(Convert(*native, block));
+    }
+  }
+  if (!IsEmpty(noData)) MaskNoData(noData, block);
+  return S_OK;
 }
 
 HRESULT ReadBands(const RasterView& view, std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond) {
   const std::int32_t count = std::min(block.Bands(), static_cast<std::int32_t>(view.bands.size()));
   const std::vector<BandRun> runs = RunsOf(view, count);
+  const Variant noData = NoDataOfHost(view);
   if (runs.size() == 1 && count == block.Bands()) {
-    RETURN_IF_FAILED(ReadRun(view, runs[0], column, row, block));
+    RETURN_IF_FAILED(ReadRun(view, runs[0], noData, column, row, block));
   } else {
     block.Clear();
     for (const BandRun& run : runs) {
       const auto part = PixelBlock::Create(block.Width(), block.Height(), static_cast<std::int32_t>(run.bands.size()),
                                            block.Type(), block.SeriesLength());
-      RETURN_IF_FAILED(ReadRun(view, run, column, row, *part));
-      std::vector<std::int32_t> map(static_cast<std::size_t>(block.Bands()), -1);
-      for (std::size_t i = 0; i < run.bands.size(); ++i)
+      std::vector<std::int32_t> map(static_cast<std::size_t>(block.Bands()), -1), bands;
+      for (std::size_t i = 0; i < run.bands.size(); ++i) {
+        bands.push_back(run.first + static_cast<std::int32_t>(i));
         map[static_cast<std::size_t>(run.first) + i] = static_cast<std::int32_t>(i);
+      }
+      RETURN_IF_FAILED(ReadRun(view, run, SelectNoData(noData, bands), column, row, *part));
       RETURN_IF_FAILED(Convert(*part, block, map));
     }
   }
   if (!beyond) CutToGrid(view.grid, column, row, block);  // the dataset may have cells there
-  const bool masksNoData = runs.size() != 1 || runs[0].dataset->About().masksNoData;
-  if (masksNoData && !IsEmpty(view.noData)) MaskNoData(view.noData, block);
   return S_OK;
 }
 
@@ -221,8 +266,8 @@ bool Raster::ReadsSeriesAtOnce(rstPixelType type) const {
   BasicRasterDataset* const dataset = view.Dataset();
   if (!dataset || view.filter || (view.hasNaNGaps && view.pixelType != type)) return false;
   const BasicRasterDataset::Description& about = dataset->About();
-  CellOffset offset{};
-  if (!TakesGrid(view, about) && NeedsResampling(view, about, offset)) return false;
+  NativeWindow place{};
+  if (!TakesGrid(view, about) && NeedsResampling(view, *dataset, place)) return false;
   return ComputesSeries(about) || dataset->ReadsSeries(view, view.pixelType);
 }
 

@@ -79,6 +79,8 @@ struct RasterView {
 
   // The dataset of all bands; null when there are several.
   BasicRasterDataset* Dataset() const;
+  // Whether numbers between those of two pixels mean something, in all bands.
+  bool HasMeans() const;
 };
 
 // Answered by rasters of datasets that are made of the items of a catalog.

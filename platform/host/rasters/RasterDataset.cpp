@@ -54,6 +54,12 @@ ComPtr<IRasterBand> BasicRasterDataset::Band(std::int32_t index) {
 
 String BasicRasterDataset::BandName(std::int32_t index) const { return FormatString(u"Band_%ld", index + 1); }
 
+Grid BasicRasterDataset::LevelGrid(std::int32_t level) const {
+  Grid grid = m_about.native;
+  if (level > 0) std::tie(grid.columns, grid.rows) = m_about.overviews[static_cast<std::size_t>(level) - 1];
+  return grid;
+}
+
 ComPtr<Raster> BasicRasterDataset::FullRaster() {
   RasterView view;
   for (std::int32_t band = 0; band < m_about.bandCount; ++band) view.bands.push_back({this, band});
@@ -169,7 +175,7 @@ HRESULT BasicRasterDataset::ReadBlock(std::int32_t column, std::int32_t row, std
   return Guard([&]() -> HRESULT {
     if (m_about.isComputed) {
       const ComPtr<Raster> raster = FullRaster();
-      raster->view.grid = m_about.native;
+      raster->view.grid = LevelGrid(level);
       raster->view.transform = nullptr;
       return raster->Read(window.column, window.row, *pixels);
     }

@@ -127,6 +127,9 @@ struct IRasterKeyProperties : Interface<> {
   virtual HRESULT GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) = 0;
 };
 
+// Columns and rows of smaller versions of a dataset, from fine to coarse.
+using Overviews = std::vector<std::pair<std::int32_t, std::int32_t>>;
+
 // A window of pixels in native space, at full resolution (level 0) or at an overview.
 struct NativeWindow {
   std::int32_t level;
@@ -151,20 +154,20 @@ class BasicRasterDataset
     ComPtr<ISpatialReference> reference;
     std::int32_t bandCount = 0, blockWidth = 0, blockHeight = 0;
     rstPixelType pixelType = rstUnknown;
-    Variant noData;
-    bool isThematic = false;         // classes
-    bool hasMeans = true;            // false for classes, codes and directions, of which other grids get the nearest
-    bool isComputed = false;         // the pixels come from a function
+    Variant noData;           // only a label: the dataset itself marks invalid pixels, and a valid one may have it
+    bool isThematic = false;  // classes
+    bool hasMeans = true;     // false for classes, codes and directions, of which other grids get the nearest
+    bool isComputed = false;  // the pixels come from a function
     bool computesOnAnyGrid = false;  // a reader's grid is handed on, instead of resampling native pixels
     // The slices, for pixels that vary along more than the map; null for all others. Never changed after it is set
     // here.
     ComPtr<MultidimensionalInfo> slices;
-    bool masksNoData = true;  // false: the NoData value only labels, and pixels that have it may be valid
-    std::vector<std::pair<std::int32_t, std::int32_t>> overviews;  // columns and rows, from fine to coarse
+    Overviews overviews;
     // No other description has this number, so caches tell by it whose pixels they hold.
     std::uint64_t serial = NewSerial();
   };
   const Description& About() const { return m_about; }
+  Grid LevelGrid(std::int32_t level) const;  // the native cells, or those of an overview
 
   // The dataset stands in several places of a chain, so one read is likely to ask twice for the same block.
   std::atomic<bool> hasSeveralReaders{false};

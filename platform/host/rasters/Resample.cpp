@@ -197,10 +197,12 @@ double Majority(const Source& source, const T* pixels, const BitMask& mask, doub
 
 class Resampler {
  public:
-  Resampler(const RasterView& view, BasicRasterDataset& dataset, std::span<const std::int32_t> bands, PixelBlock& block)
+  Resampler(const RasterView& view, BasicRasterDataset& dataset, std::span<const std::int32_t> bands,
+            const Variant& noData, PixelBlock& block)
       : m_view(view),
         m_dataset(dataset),
         m_bands(bands),
+        m_noData(noData),
         m_block(block),
         m_method(IsReal(dataset.About().pixelType) ? view.resampling : rstNearest) {}
 
@@ -216,6 +218,7 @@ class Resampler {
   Line LineAt(double place, std::int32_t levelCells, std::int64_t firstHeld, std::int32_t held) const;
   Lines LinesOf(const Part& part, const Source& source) const;
   HRESULT ReadSource(std::int64_t column, std::int64_t row, PixelBlock& out) const;
+  HRESULT Compute(std::int64_t column, std::int64_t row, PixelBlock& out) const;
   template <int cells>
   void Sample(const Part& part, const Source& source, std::int32_t band);
   void PickNearest(const Part& part, const Source& source, std::int32_t band);
@@ -237,6 +240,7 @@ class Resampler {
   const RasterView& m_view;
   BasicRasterDataset& m_dataset;
   std::span<const std::int32_t> m_bands;
+  const Variant& m_noData;
   PixelBlock& m_block;
   rstResamplingTypes m_method;
   std::int32_t m_level = 0, m_levelColumns = 0, m_levelRows = 0;
@@ -364,9 +368,15 @@ void Resampler::FillFrom(const Part& part, const Source& source) {
 }
 
 HRESULT Resampler::ReadSource(std::int64_t column, std::int64_t row, PixelBlock& out) const {
-  if (!m_dataset.About().isComputed) return m_dataset.ReadNative({m_level, column, row}, m_bands, out);
-  RasterView native = m_view;  // the function computes on its own grid
-  native.grid = m_dataset.About().native;
+  RETURN_IF_FAILED(m_dataset.About().isComputed ? Compute(column, row, out)
+                                                : m_dataset.ReadNative({m_level, column, row}, m_bands, out));
+  if (!IsEmpty(m_noData)) MaskNoData(m_noData, out);
+  return S_OK;
+}
+
+HRESULT Resampler::Compute(std::int64_t column, std::int64_t row, PixelBlock& out) const {
+  RasterView native = m_view;  // the function computes on its own grid, or on that of an overview
+  native.grid = m_dataset.LevelGrid(m_level);
   native.transform = nullptr;
   native.filter = nullptr;
   native.pixelType = out.Type();
@@ -535,8 +545,8 @@ void Resampler::SampleUpright(const Part& part, const Lines& lines, const Source
 }  // namespace
 
 HRESULT ResampleBands(const RasterView& view, BasicRasterDataset& dataset, std::span<const std::int32_t> bands,
-                      std::int64_t column, std::int64_t row, PixelBlock& block) {
-  return Resampler(view, dataset, bands, block).Run(column, row);
+                      const Variant& noData, std::int64_t column, std::int64_t row, PixelBlock& block) {
+  return Resampler(view, dataset, bands, noData, block).Run(column, row);
 }
 
 }  // namespace tovi

@@ -6,9 +6,10 @@
 namespace tovi {
 
 // Fills the block, which has the view's pixel type, with bands of the dataset for the window at (column, row) of the
-// view's grid. The result does not depend on how a raster is cut into blocks.
+// view's grid. The result does not depend on how a raster is cut into blocks. Pixels of the dataset that have the
+// number `noData`, which may be empty or one for each band, count as invalid.
 HRESULT ResampleBands(const RasterView& view, BasicRasterDataset& dataset, std::span<const std::int32_t> bands,
-                      std::int64_t column, std::int64_t row, PixelBlock& block);
+                      const Variant& noData, std::int64_t column, std::int64_t row, PixelBlock& block);
 
 // Whether a grid shows a dataset in degrees that lies a full turn further east or west.
 bool ReachesAround(const Grid& grid, const Grid& native);

@@ -52,7 +52,6 @@ void DescribeArray(const CubeFile& file, const CubeArray& array, BasicRasterData
   about.blockWidth = array.blockWidth > 0 ? array.blockWidth : std::min(array.grid.columns, 2048);
   about.blockHeight = array.blockHeight > 0 ? array.blockHeight : std::min(array.grid.rows, 256);
   about.pixelType = array.type;
-  about.masksNoData = false;  // fill values are recognised before numbers are unpacked
   if (!array.fillValues.empty()) about.noData = Variant(array.fillValues[0]);
 }
 

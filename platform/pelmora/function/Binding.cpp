@@ -216,6 +216,7 @@ HRESULT Binding::Describe(Input& input, const Output& output) {
   helper->get_Raster(&bound);
   helper->get_PropertyMask(&m_readSettings->options);
   m_readSettings->picksBands = output.picksBands;
+  m_readSettings->choosesSlices = output.choosesSlices;
   input.raster = bound.Query<Raster>();
   if (!input.m_settings) input.m_settings = m_readSettings;
   m_keyProperties.described = input.raster;
@@ -266,11 +267,12 @@ HRESULT Binding::Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& o
   info->put_BandCount(std::max(bands, 1));
   info->put_ComputesOnAnyGrid(ToVariantBool(output.computesOnAnyGrid));
   info->put_PicksBands(ToVariantBool(output.picksBands));
-  *m_readSettings = {output.readOptions, output.picksBands};
+  *m_readSettings = {output.readOptions, output.picksBands, output.choosesSlices};
   return DescribeDifferences(output);
 }
 
 HRESULT Binding::DescribeDifferences(const Output& output) {
+  m_needsOwnCells = output.needsOwnCells;
   const ComPtr<MultidimensionalInfo> slices = output.slices.value_or(m_slices);
   if (slices || output.slices) info->put_MdInfo(slices ? slices->Identity() : nullptr);
   if (const auto& grid = output.grid) {
@@ -281,20 +283,38 @@ HRESULT Binding::DescribeDifferences(const Output& output) {
     info->put_ComputesOnAnyGrid(ToVariantBool(output.computesOnAnyGrid));
   }
   if (output.bands > 0) info->put_BandCount(output.bands);
-  if (output.newValues || output.dropsStatistics) RemoveColormapStatsHistograms(info);
+  if (output.newValues || !output.samePixels) info->RemoveStatisticsAndHistograms();
   if (output.newValues) {
+    info->put_Colormap(nullptr);
     info->put_NoData(Variant());
     info->put_AttributeTable(nullptr);
     Withhold(meaningOfValues);
     ForgetMeaningOfVariables(*info);
   }
-  if (!output.hasMeans) info->put_PyramidResamplingType(rstNearest);
+  if (output.hasMeans) DescribeMeans(*output.hasMeans);
 
   const auto [type, rule] = output.pixelType;
-  if (type == rstUnknown) return S_OK;
+  m_hasOwnType = type != rstUnknown;
+  if (!m_hasOwnType) return S_OK;
   if (rule == OutputType::Chosen) m_pixelType = m_function.m_askedType;  // whatever an earlier Bind has remembered
   if (rule == OutputType::Forced || (rule == OutputType::Remembered && m_pixelType == rstUnknown)) m_pixelType = type;
   return info->put_PixelType(rule == OutputType::Chosen ? type : m_pixelType);
+}
+
+Overviews Binding::InputOverviews() const {
+  const ComPtr<Raster>& input = m_keyProperties.described;
+  const BasicRasterDataset* const dataset = input ? input->view.Dataset() : nullptr;
+  const bool hasCellsOfInput = dataset && !m_hasOwnGrid && dataset->About().native.HasCellsOf(input->view.grid);
+  return hasCellsOfInput && !m_needsOwnCells ? dataset->About().overviews : Overviews();
+}
+
+// What came from the described input said whether its own numbers have means.
+void Binding::DescribeMeans(bool hasMeans) {
+  const ComPtr<Raster>& input = m_keyProperties.described;
+  if (!hasMeans) info->put_PyramidResamplingType(rstNearest);
+  if (!hasMeans || !input || input->view.HasMeans()) return;
+  info->put_PyramidResamplingType(rstBilinear);
+  if (EqualNoCase(To<String>(input->Property(c_name_DataType)), c_value_Thematic)) Withhold(c_name_DataType);
 }
 
 rstPixelType Binding::PixelType() const {

@@ -47,18 +47,25 @@ constexpr OutputType Forced(rstPixelType type) { return {type, OutputType::Force
 struct Output {
   OutputType pixelType = {};  // none: the input's
   std::int32_t bands = 0;     // 0: as many as the input has
-  // The input's colormap, statistics and histograms, and the number that stood for its NoData, say nothing about the
-  // output's values. Their validity is in the masks.
+  // The output has all pixels of the input and no others, so its statistics and histograms are true for it.
+  bool samePixels = false;
+  // The output's numbers mean something else than the input's: what is known of these, like colours, classes, scale,
+  // unit, calibration and the number for NoData, says nothing about them. Their validity is in the masks.
   bool newValues = false;
-  bool dropsStatistics = false;  // colormap, statistics and histograms go, the NoData number stays
-  bool hasMeans = true;          // false for directions and codes, which readers on other grids must not average
+  // False for directions and codes, which readers on other grids must not average; true for what can be averaged
+  // although the input cannot. None: as the input.
+  std::optional<bool> hasMeans = {};
   // The output's cells on the map, when they are not the input's. Inputs are resampled to them as they are read.
   std::optional<Grid> grid = {};
   // The output's slices, when they are not the input's; null: it has none. The information must be the function's own.
   std::optional<ComPtr<MultidimensionalInfo>> slices = {};
   // The function computes on its reader's grid. Otherwise it computes on its own, and the result is resampled.
   bool computesOnAnyGrid = false;
-  bool picksBands = false;  // the function computes the bands that its reader asks for, instead of all
+  // The result is defined on the input's own cells only. Others are computed on the cells of an overview for a reader
+  // who wants no finer ones.
+  bool needsOwnCells = false;
+  bool picksBands = false;     // the function computes the bands that its reader asks for, instead of all
+  bool choosesSlices = false;  // the inputs are read in slices that the function chooses, instead of the reader's
   std::int32_t readOptions = usualReadOptions;
 };
 
@@ -158,6 +165,8 @@ class Binding {
   HRESULT MergeSlices(std::span<Input* const> inputs);
   HRESULT PutOnGrid(std::span<Input* const> inputs, const GridRules& rules);
   HRESULT DescribeDifferences(const Output& output);
+  void DescribeMeans(bool hasMeans);
+  Overviews InputOverviews() const;
 
   BasicFunction& m_function;
   const std::shared_ptr<ReadSettings> m_readSettings = std::make_shared<ReadSettings>();  // shared by all inputs
@@ -165,6 +174,8 @@ class Binding {
   bool m_sharesGrid = false;
   ComPtr<MultidimensionalInfo> m_slices;  // of several inputs together; null when the described one's are the output's
   bool m_hasOwnGrid = false;              // the output's cells are not those of a described input
+  bool m_needsOwnCells = false;           // and of no others
+  bool m_hasOwnType = false;              // the function computes in the described type, whatever a host has asked for
   KeyProperties m_keyProperties;
 };
 

@@ -7,6 +7,7 @@ namespace tovi {
 
 // What an input takes over from the raster that is read, before it is read itself.
 enum ReadOptions : std::int32_t {
+  ReadNothing = 0,
   ReadPixelType = 1,
   ReadNoData = 2,
   ReadGrid = 4,

@@ -20,7 +20,10 @@ HRESULT Input::Read(const Request& request, PixelBlock& block) const {
           break;
         }
   }
-  const HRESULT result = ReadAligned(*source, reader, request.column, request.row, block, Settings().options);
+  std::int32_t options = Settings().options;
+  if (!Settings().choosesSlices) options |= ReadSlices;
+  if (!source->view.HasMeans()) options &= ~ReadResampling;
+  const HRESULT result = ReadAligned(*source, reader, request.column, request.row, block, options);
   return Failed(result) ? ChainError(result, {}, argument, u"The raster cannot be read.") : result;
 }
 

@@ -36,12 +36,13 @@ struct Request {
   }
 };
 
-inline constexpr std::int32_t usualReadOptions = ReadGrid | ReadResampling | ReadSlices;
+inline constexpr std::int32_t usualReadOptions = ReadGrid | ReadResampling;
 
 // What an input takes over from the function's reader.
 struct ReadSettings {
   std::int32_t options = usualReadOptions;
-  bool picksBands = false;  // only the bands that the reader asks for are read
+  bool picksBands = false;     // only the bands that the reader asks for are read
+  bool choosesSlices = false;  // the function chooses its input's slices; otherwise they are the reader's
 };
 
 // An input raster of a bound function.

@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/function/OpenedInputs.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/kernels/Footprint.h"
@@ -83,6 +84,7 @@ void BasicFunction::Unbind() {
   m_bound = nullptr;
   m_info = nullptr;
   m_ownShape = nullptr;
+  m_overviews.clear();
   m_keyProperties = ClassKeyProperties();
 }
 
@@ -111,6 +113,9 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
     m_info = binding.info;
     if (binding.m_hasOwnGrid) m_ownShape = BlankRaster(m_info, binding.PixelType());
     m_pixelType = binding.m_pixelType;
+    m_info->get_PixelType(&m_computedType);
+    if (!binding.m_hasOwnType) m_computedType = binding.PixelType();
+    m_overviews = binding.InputOverviews();
     m_keyProperties = std::move(binding.m_keyProperties);
     m_bound = std::move(bound);
     return S_OK;
@@ -133,10 +138,19 @@ HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) 
   if (reader ? !reader->FitsSeriesOf(*pixels) : pixels->SeriesLength() != 1)
     return ChainError(E_INVALIDARG, m_name, {}, u"Invalid pixel block");
   const PointPair at = CoordsOf(topLeft);
-  return Guard([&] {
+  return Guard([&]() -> HRESULT {
     const ComPtr<Raster> placed = reader ? reader : m_keyProperties.described;
     const Grid grid = placed ? placed->view.grid : Grid();
-    return m_bound->Read({static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), reader, grid}, *pixels);
+    const auto read = [&](const ComPtr<Raster>& output, PixelBlock& out) {
+      return m_bound->Read({static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), output, grid}, out);
+    };
+    if (pixels->Type() == m_computedType || pixels->SeriesLength() > 1) return read(reader, *pixels);
+    // Numbers must not depend on who reads them, so they are computed in the function's own type first.
+    const auto own = PixelBlock::Create(pixels->Width(), pixels->Height(), pixels->Bands(), m_computedType);
+    const ComPtr<Raster> asked = reader ? reader->Copy() : nullptr;
+    if (asked) asked->view.pixelType = m_computedType;
+    const HRESULT result = read(asked, *own);
+    return result == S_OK ? Convert(*own, *pixels) : result;
   });
 }
 

@@ -150,6 +150,8 @@ class BasicFunction
     m_pixelType = m_askedType = type;
     return S_OK;
   }
+  // Of the bound function's input, on whose cells it computes as well.
+  virtual Overviews InputOverviews() const { return m_overviews; }
   // The type as it was before a Bind chose one, so that the next Bind chooses anew.
   void ForgetChosenType() { m_pixelType = m_askedType; }
   HRESULT Bind(IUnknown* arguments) override;
@@ -228,7 +230,9 @@ class BasicFunction
   class OwnFields;
 
   const FunctionClass& m_about;
-  rstPixelType m_pixelType, m_askedType;  // Bind chooses a type when nobody has asked for one
+  rstPixelType m_pixelType, m_askedType;     // Bind chooses a type when nobody has asked for one
+  rstPixelType m_computedType = rstUnknown;  // of the pixels that the bound function computes, whoever reads them
+  Overviews m_overviews;
   std::int16_t m_resampling = resamplingUndecided;
   std::int32_t m_invalidProperties = 0;
   ComPtr<IUnknown> m_arguments;
