@@ -19,11 +19,14 @@
 namespace tovi {
 namespace {
 
-// Our own functions say in the masks what is invalid; a host's may leave it to the number. A template computes the
-// pixels of the function inside it.
-bool NeedsNoDataMask(ComPtr<IRasterFunction> function) {
+// Our own functions say in the masks what is invalid, so that only a number counts that a host has stated for the
+// result. A host's function may leave it to the number. A template computes the pixels of the function inside it.
+bool NeedsNoDataMask(ComPtr<IRasterFunction> function, IRasterInfo3* stated) {
   while (const auto chain = function.Query<IRasterFunctionTemplate>()) chain->get_Function(&function);
-  if (function.Query<BasicFunction>()) return false;
+  if (function.Query<BasicFunction>()) {
+    Variant noData;
+    return stated && Succeeded(stated->get_NoData(&noData)) && !IsEmpty(noData);
+  }
   const auto asked = function.Query<IRasterFunction3>();
   VARIANT_BOOL needs = VARIANT_TRUE;
   return !asked || (asked->get_NeedsNoDataMask(&needs) == S_OK && needs);
@@ -224,11 +227,12 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   about.isThematic = about.bandCount == 1 && IsThematic();
   about.hasMeans = !about.isThematic && resampling != rstNearest;
   about.isComputed = true;
-  if (const auto function = m_chain.function.Query<BasicFunction>()) about.overviews = function->InputOverviews();
-  const ComPtr<IRasterInfo3> stored = StoredInfo(false);
-  Variant stated;  // by a host, for the result
-  m_masksNoData =
-      NeedsNoDataMask(m_chain.function) || (stored && Succeeded(stored->get_NoData(&stated)) && !IsEmpty(stated));
+  m_computedType = rstUnknown;
+  if (const auto function = m_chain.function.Query<BasicFunction>()) {
+    m_computedType = function->ComputedType();
+    about.overviews = function->InputOverviews();
+  }
+  m_masksNoData = NeedsNoDataMask(m_chain.function, StatedInfo());
   about.computesOnAnyGrid = onAnyGrid == VARIANT_TRUE && !m_isMoved;
   m_picksBands = picksBands == VARIANT_TRUE;
   m_about = std::move(about);

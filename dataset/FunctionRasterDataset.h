@@ -297,6 +297,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   void LeaveWorkspace();
 
   HRESULT ReadAllBands(IPnt* topLeft, Raster& reader, std::span<const std::int32_t> map, PixelBlock& block);
+  HRESULT ComputeInOwnType(IPnt* topLeft, Raster& reader, PixelBlock& block);
   HRESULT ReadFunction(IPnt* topLeft, Raster& reader, PixelBlock& block);
   ComPtr<IRawBlocks> RawBlockSource();  // null unless the function's blocks are those of its input
   // The dataset's bands that a raster shows, in the raster's order; -1 for a band of another dataset.
@@ -323,6 +324,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   // The raster info among the properties; null when there is none and none is made.
   ComPtr<IRasterInfo3> StoredInfo(bool make);
   ComPtr<IRasterInfo3> InfoInArguments() const;
+  ComPtr<IRasterInfo3> StatedInfo();  // what a host has stated about the result, or null
   void TakeStoredTransform(IRasterInfo3& stored);
   std::vector<std::int32_t> AllBands() const;
   HRESULT ComputeBands(std::span<const std::int32_t> bands, const Sampling& sampling);
@@ -375,6 +377,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   Product m_product;
   ComPtr<IRasterInfo3> m_info;
   std::vector<String> m_bandNames;
+  rstPixelType m_computedType = rstUnknown;  // of the function's pixels; unknown for that of each reader
   bool m_masksNoData = false;                // the function leaves pixels valid that have the NoData number
   bool m_picksBands = false;                 // the function computes the bands that its reader asks for
   bool m_isMoved = false;                    // to another place on the map than the function's

@@ -22,8 +22,20 @@ std::vector<std::int32_t> FunctionRasterDataset::MapBands(const Raster& raster, 
   return map;
 }
 
+// Numbers must not depend on who reads them, so a function computes in its own type first. Series are left as they are:
+// they have marks of their own for what is missing.
+HRESULT FunctionRasterDataset::ComputeInOwnType(IPnt* topLeft, Raster& reader, PixelBlock& block) {
+  if (m_computedType == rstUnknown || m_computedType == block.Type() || block.SeriesLength() > 1)
+    return m_chain.function->Read(topLeft, &reader, &block);
+  const ComPtr<Raster> own = reader.Copy();
+  own->view.pixelType = m_computedType;
+  const auto computed = PixelBlock::Create(block.Width(), block.Height(), block.Bands(), m_computedType);
+  const HRESULT result = m_chain.function->Read(topLeft, own, computed);
+  return result == S_OK ? Convert(*computed, block) : result;
+}
+
 HRESULT FunctionRasterDataset::ReadFunction(IPnt* topLeft, Raster& reader, PixelBlock& block) {
-  const HRESULT result = m_chain.function->Read(topLeft, &reader, &block);
+  const HRESULT result = ComputeInOwnType(topLeft, reader, block);
   if (Succeeded(result)) return S_OK;
   // A function that gives no reason has mostly met a pixel type that it does not compute.
   if (ErrorText().empty()) ChainError(result == E_NOTIMPL ? E_PIXEL_TYPE : result, {}, {});

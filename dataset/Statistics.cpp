@@ -79,9 +79,16 @@ ComPtr<IRasterInfo3> FunctionRasterDataset::StoredInfo(bool make) {
   return made;
 }
 
+// An argument of the function's own says what the function makes of it.
 ComPtr<IRasterInfo3> FunctionRasterDataset::InfoInArguments() const {
   const auto arguments = m_chain.arguments.Query<BasicFunctionArguments>();
-  return arguments ? ObjectOf<IRasterInfo3>(arguments->Value(infoProperty)) : nullptr;
+  const bool isForDataset = arguments && !arguments->FindRow(infoProperty);
+  return isForDataset ? ObjectOf<IRasterInfo3>(arguments->Value(infoProperty)) : nullptr;
+}
+
+ComPtr<IRasterInfo3> FunctionRasterDataset::StatedInfo() {
+  const ComPtr<IRasterInfo3> stored = StoredInfo(false);
+  return stored ? stored : InfoInArguments();
 }
 
 // What was kept with the properties counts for the output, unless the function says that it has become untrue.
@@ -92,7 +99,7 @@ void FunctionRasterDataset::TakeProperties(std::int32_t invalid) {
     if (stored) m_chain.properties->SetProperty(infoProperty, Variant(stored));
   }
   m_isMoved = false;
-  if (const ComPtr<IRasterInfo3> known = stored ? stored : InfoInArguments()) TakeSummaries(*known, invalid, *m_info);
+  if (const ComPtr<IRasterInfo3> stated = StatedInfo()) TakeSummaries(*stated, invalid, *m_info);
   if (!stored) return;
   ComPtr<IUnknown> colormap, table;
   if (Succeeded(stored->get_Colormap(&colormap)) && colormap)

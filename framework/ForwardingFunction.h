@@ -16,6 +16,18 @@ class ForwardingFunction : public BasicFunction {
     return Ask(&IRasterFunction::Read, topLeft, output, block);
   }
 
+  rstPixelType ComputedType() const override {
+    const auto function = m_function.Query<BasicFunction>();
+    return function ? function->ComputedType() : rstUnknown;
+  }
+  void ServeAnyType() override {
+    if (const auto function = m_function.Query<BasicFunction>()) function->ServeAnyType();
+  }
+  Overviews InputOverviews() const override {
+    const auto function = m_function.Query<BasicFunction>();
+    return function ? function->InputOverviews() : Overviews();
+  }
+
   HRESULT RefreshCache() override { return Ask(&IRasterFunction2::RefreshCache); }
   HRESULT ClearCache(IUnknown* arguments) override {
     if (arguments) RETURN_IF_FAILED(Bind(arguments));

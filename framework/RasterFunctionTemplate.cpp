@@ -109,6 +109,8 @@ HRESULT RasterFunctionTemplate::Bind(IUnknown* source) {
     RETURN_IF_FAILED(ResolveTemplateArguments(m_arguments, source));
     ScopedRasterEnvironmentSetting setting;  // functions see the definition of the template that they belong to
     if (!m_definition.empty()) setting.put(u"_RFT_Definition", m_definition);
+    rstPixelType asked = rstUnknown;  // of the template, and so of the function that computes its pixels
+    if (BasicFunction::get_PixelType(&asked); asked != rstUnknown) m_function->put_PixelType(asked);
     return m_function->Bind(m_arguments);
   });
 }

@@ -61,6 +61,21 @@ ComPtr<Raster> Apply(const char* function, const Named& values) {
   return dataset->FullRaster();
 }
 
+ComPtr<Raster> ComputedIn(const ComPtr<Raster>& output, rstPixelType type) {
+  const auto chain = Query<IFunctionRasterDataset>(output->view.Dataset()->Identity());
+  ComPtr<IRasterFunction> function, own;
+  ComPtr<IUnknown> arguments;
+  chain->get_Function(&function);
+  chain->get_Arguments(&arguments);
+  ComPtr<BasicRasterDataset> dataset;
+  if (Failed(CopyFunction(function, own))) throw std::runtime_error(ToUtf8(ErrorText()));
+  own.Query<BasicFunction>()->ServeAnyType();
+  if (Failed(MakeFunctionDataset(own, arguments, dataset))) throw std::runtime_error(ToUtf8(ErrorText()));
+  const auto computed = dataset->FullRaster();
+  computed->view.pixelType = type;
+  return computed;
+}
+
 std::string Saved(IUnknown* object) {
   const auto stream = CreateMemoryStream();
   EXPECT_EQ(SaveObject(object, stream), S_OK);

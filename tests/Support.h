@@ -45,6 +45,9 @@ ComPtr<IRasterFunctionArguments> CreateArguments(const char* function, const Nam
 HRESULT Bind(const char* function, const Named& values, ComPtr<BasicRasterDataset>& out);
 // Binds the function and gives its output as a raster on its own grid. Throws when the function refuses.
 ComPtr<Raster> Apply(const char* function, const Named& values);
+// The function's output computed in pixels of that type, as within an expression. Other readers of the type get the
+// function's own converted.
+ComPtr<Raster> ComputedIn(const ComPtr<Raster>& output, rstPixelType type);
 
 // What the object writes into a stream.
 std::string Saved(IUnknown* object);

@@ -1,6 +1,8 @@
 #include "apps/render/PixelTypes.h"
 
 #include "apps/render/Messages.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/RasterFunction.h"
 
 namespace tovi::render {
 namespace {
@@ -31,9 +33,17 @@ std::string NameOf(rstPixelType type) { return ToUtf8(PixelTypeName(type)); }
 
 // Functions do not state the types that they compute, so one pixel is asked for.
 bool Computes(const Raster& raster, rstPixelType type) {
-  const ComPtr<Raster> probe = raster.Copy();
-  probe->view.pixelType = type;
-  return Succeeded(Guard([&] { return probe->Read(0, 0, *PixelBlock::Create(1, 1, probe->BandCount(), type)); }));
+  const auto chain = Query<IFunctionRasterDataset>(raster.view.Dataset());
+  ComPtr<IRasterFunction> function, asked;
+  ComPtr<IUnknown> arguments;
+  ComPtr<BasicRasterDataset> dataset;
+  if (!chain || Failed(chain->get_Function(&function)) || Failed(chain->get_Arguments(&arguments))) return false;
+  return Succeeded(Guard([&]() -> HRESULT {
+    RETURN_IF_FAILED(CopyFunction(function, asked));
+    RETURN_IF_FAILED(asked->put_PixelType(type));
+    RETURN_IF_FAILED(MakeFunctionDataset(asked, arguments, dataset));
+    return dataset->FullRaster()->Read(0, 0, *PixelBlock::Create(1, 1, dataset->About().bandCount, type));
+  }));
 }
 
 }  // namespace

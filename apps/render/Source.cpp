@@ -6,6 +6,7 @@
 #include "apps/render/Messages.h"
 #include "apps/render/Templates.h"
 #include "apps/render/Values.h"
+#include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 
@@ -13,7 +14,9 @@ namespace tovi::render {
 namespace {
 
 // `chain` is where the arguments of all functions are found: the template, or the arguments of a single function.
-ComPtr<BasicRasterDataset> Bind(IRasterFunction* function, IUnknown* values, IUnknown* chain) {
+ComPtr<BasicRasterDataset> Bind(const Settings& settings, IRasterFunction* function, IUnknown* values,
+                                IUnknown* chain) {
+  if (settings.type != rstUnknown) function->put_PixelType(settings.type);  // 7 / 2 has a fraction then
   ReplaceChoiceNames(chain);
   LoadColormapFiles(chain);
   ClearErrors();  // trying what a text might be leaves some behind
@@ -42,12 +45,12 @@ ComPtr<BasicRasterDataset> BindFunction(const Settings& settings) {
     PutArgument(found, *row, given);
   }
   const auto arguments = found.arguments.Query<IUnknown>();
-  return Bind(found.function, arguments, arguments);
+  return Bind(settings, found.function, arguments, arguments);
 }
 
 ComPtr<BasicRasterDataset> BindTemplate(const Settings& settings) {
   const ComPtr<IRasterFunctionTemplate> chain = LoadTemplate(settings.function);
-  return Bind(chain.Query<IRasterFunction>(), ValuesOfVariables(*chain, settings.assignments), chain);
+  return Bind(settings, chain.Query<IRasterFunction>(), ValuesOfVariables(*chain, settings.assignments), chain);
 }
 
 ComPtr<BasicRasterDataset> OpenChain(const Settings& settings) {
@@ -58,6 +61,11 @@ ComPtr<BasicRasterDataset> OpenChain(const Settings& settings) {
              ". Render the function or the template again to change them.");
   ComPtr<BasicRasterDataset> dataset;
   if (Failed(OpenRasterDataset(FromFileName(settings.function), dataset))) Complain(LibraryError());
+  ComPtr<IRasterFunction> function;
+  dataset.Query<IFunctionRasterDataset>()->get_Function(&function);
+  if (settings.type != rstUnknown && function &&
+      (Failed(function->put_PixelType(settings.type)) || Failed(dataset.Query<IRasterDatasetPrivate>()->Init())))
+    Complain(LibraryError());
   return dataset;
 }
 

@@ -115,6 +115,15 @@ HRESULT RasterCalculatorFunction::Read(const Request& request, PixelBlock& out) 
   return result;
 }
 
+// A quotient of whole numbers has a fraction for the rest of the expression, though none as a result.
+void KeepFractions(IRasterFunctionTemplate* algebra) {
+  const auto keep = [](IUnknown* object) {
+    if (const auto function = Query<BasicFunction>(object)) function->ServeAnyType();
+    return S_OK;
+  };
+  ForeachDatasetName(Query<IUnknown>(algebra), {.operate = keep});
+}
+
 HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenInputs(binding));
   if (Args::Expression(binding.arguments).empty()) return binding.Refuse(Args::Expression, E_INVALIDARG);
@@ -125,6 +134,7 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
 
   ComPtr<IRasterFunctionTemplate> algebra;
   RETURN_IF_FAILED(BuildTemplate(binding, algebra));
+  KeepFractions(algebra);
   m_caches.TagCacheNodes(algebra);
   const auto function = algebra.Query<IRasterFunction>();
   std::set<String> repeated;

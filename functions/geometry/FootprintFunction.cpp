@@ -17,7 +17,7 @@ class FootprintFunction final : public RasterFunction {
     for (std::size_t i = 0; i + 1 < ends.size(); i += 2) m_ranges.push_back({ends[i], ends[i + 1]});
     binding.PassKeyProperties(Input());
     RETURN_IF_FAILED(
-        binding.Describe(m_input, {.pixelType = rstU8, .bands = 1, .newValues = true, .readOptions = ReadGrid}));
+        binding.Describe(m_input, {.pixelType = Only(rstU8), .bands = 1, .newValues = true, .readOptions = ReadGrid}));
     Variant noData(0);
     RETURN_IF_FAILED(noData.ChangeType(VT_UI1));
     return binding.info->put_NoData(noData);

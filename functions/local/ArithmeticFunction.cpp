@@ -96,11 +96,6 @@ HRESULT ArithmeticFunction::Read(const Request& request, PixelBlock& out) const 
   }
 }
 
-// Calibration constants belong to the values that were combined, not to the result.
-constexpr const char16_t* withheld[] = {c_name_RadianceGain,      c_name_RadianceBias,    c_name_SolarIrradiance,
-                                        c_name_ReflectanceGain,   c_name_ReflectanceBias, c_name_ThermalConstant_K1,
-                                        c_name_ThermalConstant_K2};
-
 constexpr FunctionClass about{
     .clsid = "04E0F604-76F5-4A7A-A1C4-57F54B9CC4AF"_guid,
     .name = u"ArithmeticFunction",
@@ -110,7 +105,6 @@ constexpr FunctionClass about{
         u"or a raster and one or more constant values.",
     .make = MakeFunction<ArithmeticFunction>,
     .arguments = IArithmeticFunctionArguments::iid,
-    .withheld = withheld,
 };
 
 const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);

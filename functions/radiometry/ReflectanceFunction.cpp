@@ -186,8 +186,6 @@ bool ReflectanceFunction::ReadReflectanceGains(Binding& binding, double factor) 
   }
   for (std::size_t band = 0; band < Bands(); ++band) {
     m_calibrations.push_back({gains[band], biases[band], factor});
-    binding.DefineBandProperty(static_cast<std::int32_t>(band), c_name_ReflectanceGain, Variant(gains[band]));
-    binding.DefineBandProperty(static_cast<std::int32_t>(band), c_name_ReflectanceBias, Variant(biases[band]));
   }
   Complete(binding, Args::ReflectanceGainValues, MakeDoubleArray(gains));
   Complete(binding, Args::ReflectanceBiasValues, MakeDoubleArray(biases));
@@ -216,8 +214,6 @@ HRESULT ReflectanceFunction::ReadRadianceGains(Binding& binding, double sunEleva
     const double factor =
         std::numbers::pi * (distance * distance) / (std::cos((90 - sunElevation) * radians) * *irradiance);
     m_calibrations.push_back({gains[band], biases[band], factor});
-    binding.DefineBandProperty(static_cast<std::int32_t>(band), c_name_RadianceGain, Variant(gains[band]));
-    binding.DefineBandProperty(static_cast<std::int32_t>(band), c_name_RadianceBias, Variant(biases[band]));
   }
   Complete(binding, Args::RadianceGainValues, MakeDoubleArray(gains));
   Complete(binding, Args::RadianceBiasValues, MakeDoubleArray(biases));

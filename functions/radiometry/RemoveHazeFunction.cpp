@@ -71,7 +71,7 @@ HRESULT RemoveHazeFunction::Bind(Binding& binding) {
   if (m_windowSize < 1) return binding.Refuse(Args::WindowSize, E_INVALIDARG, u"The window needs at least one pixel.");
   if (m_input.BandCount() < std::ssize(m_colours)) return binding.Refuse(Args::Raster, E_NOTIMPL);
   m_colours = FindColours(*m_input.raster);
-  return binding.Describe(m_input);
+  return binding.Describe(m_input, {.pixelType = Only(m_input.PixelType()), .newValues = true});
 }
 
 // Pixels around a block that the method looks at; tiles fill it with whole ones.

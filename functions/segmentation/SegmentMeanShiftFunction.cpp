@@ -141,9 +141,11 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
   m_threads = Args::NumThreadsToUse(arguments);
   m_onlyBoundaries = Args::BoundariesOnly(arguments);
 
-  RETURN_IF_FAILED(binding.Describe(
-      m_input,
-      {.pixelType = rstU8, .newValues = true, .hasMeans = false, .computesOnAnyGrid = true, .readOptions = ReadGrid}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = Only(rstU8),
+                                              .newValues = true,
+                                              .hasMeans = false,
+                                              .computesOnAnyGrid = true,
+                                              .readOptions = ReadGrid}));
   return binding.info->put_NoData(Variant(std::uint8_t{0}));
 }
 

@@ -21,7 +21,7 @@ class SegmentToIndexFunction final : public RasterFunction {
     const Grid& grid = m_input.raster->view.grid;
     m_frame = std::min(m_frame, std::max(grid.columns, grid.rows));  // no segment goes on beyond the raster's edge
     RETURN_IF_FAILED(binding.Describe(
-        m_input, {.pixelType = rstS32, .newValues = true, .hasMeans = false, .readOptions = ReadGrid}));
+        m_input, {.pixelType = Only(rstS32), .newValues = true, .hasMeans = false, .readOptions = ReadGrid}));
     // The NoData number stays unless it is a segment's index.
     const Variant& noData = m_input.raster->view.noData;
     double number = 0;

@@ -209,7 +209,7 @@ TEST_F(Keeping, AChainWithPixelsInMemoryTellsAndChangesItsPaths) {
 
 // ---- files and streams
 
-TEST_F(Keeping, IsSavedInTheFormatAndStorageAskedFor) {
+TEST_F(Keeping, IsSavedInTheFormatAndStorageComputedIn) {
   Values pixels(40 * 40, 3);
   pixels[41] = hole;
   const auto chain = Chain("IdentityFunction", {{u"Raster", Store(u"b.tif", {40, 40, rstU8, {pixels}})}});

@@ -84,7 +84,7 @@ class BindingTest : public testing::Test {
 
 Variant ListOf(const std::vector<ComPtr<Raster>>& rasters) { return NamedArgument(u"", rasters).value; }
 
-TEST_F(BindingTest, RulesDecideBetweenTheOwnTypeAndTheOneAskedFor) {
+TEST_F(BindingTest, RulesDecideBetweenTheOwnTypeAndTheOneComputedIn) {
   const struct {
     OutputType own;
     rstPixelType asked, output, ofFunction;

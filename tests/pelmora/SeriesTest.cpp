@@ -54,7 +54,7 @@ TEST(SeriesTest, HoldsTheValuesOfAllSlicesAndNoDataInGaps) {
   EXPECT_EQ(raster->Read(0, 0, *PixelBlock::Create(3, 1, 1, rstS16, 5)), E_INVALIDARG);
 }
 
-TEST(SeriesTest, AFormulaSeesOneDimensionAtThePlaceThatIsAskedFor) {
+TEST(SeriesTest, AFormulaSeesOneDimensionAtThePlaceThatIsComputedIn) {
   const auto ocean = Make<Ocean>();
   Input input;
   input.raster = ocean->FullRaster();

@@ -50,12 +50,10 @@ def change(a, b, method):
     return np.where(lengths == 0, np.pi / 2, np.arccos(np.clip(dot / lengths, -1, 1)))
 
 
-def stored(x, output, rounds):
-    """Whole numbers keep their low bits. What does not fit 32 bits leaves none."""
-    if output != "U16": return x.astype(OUTPUTS[output])
-    whole = np.floor(x + 0.5) if rounds else np.trunc(x)
-    fits = (whole >= -(2**31)) & (whole < 2**31)
-    return np.where(fits, whole, 0).astype("i8").astype("u2")
+def stored(x, output):
+    """The function's own numbers, in single precision, converted to the type that was asked for."""
+    own = x.astype("f4").astype("f8")
+    return (np.clip(np.floor(own + 0.5), 0, 65535) if output == "U16" else own).astype(OUTPUTS[output])
 
 
 def check_pair(index):
@@ -67,7 +65,7 @@ def check_pair(index):
                            f"Method={method}", "--type", output)
     with np.errstate(all="ignore"):
         result = change(a, b, method)
-        want = stored(result, output, method.endswith("Difference"))
+        want = stored(result, output)
     what = first, second, method, output
     want_valid = valid_a & valid_b & ~np.isnan(result)
     assert values.dtype == OUTPUTS[output], (what, values.dtype)
@@ -76,7 +74,7 @@ def check_pair(index):
     assert (valid == want_valid).all(), (what, np.argwhere(valid != want_valid)[:3])
     same = values[valid] == want[valid]
     if method == "Angle":  # the last bit of an arc cosine is not defined
-        same |= np.isclose(values[valid], want[valid], rtol=1e-15 if output == "F64" else 1e-6, atol=0)
+        same |= np.isclose(values[valid], want[valid], rtol=1e-6, atol=0)
     assert same.all(), (what, values[valid][~same][:3], want[valid][~same][:3])
 
 

@@ -218,9 +218,13 @@ HRESULT ReadRun(const RasterView& view, const BandRun& run, const Variant& noDat
     return block.SeriesLength() != 1 ? E_INVALIDARG
                                      : ResampleBands(view, *run.dataset, run.bands, noData, column, row, block);
   } else if (about.isComputed) {
-    RETURN_IF_FAILED(ComputeRun(view, run, column, row, block));
+    RasterView own = view;  // the function counts columns and rows from its output's corner
+    own.grid = run.dataset->LevelGrid(place.level);
+    column += place.column;
+    row += place.row;
+    RETURN_IF_FAILED(ComputeRun(own, run, column, row, block));
     // A function may have pixels beyond its output, like those of the image from which it cuts a part.
-    CutToGrid(run.dataset->LevelGrid(place.level), column + place.column, row + place.row, block);
+    CutToGrid(own.grid, column, row, block);
   } else {
     if (block.SeriesLength() != 1) return E_INVALIDARG;
     const NativeWindow window{place.level, column + place.column, row + place.row};

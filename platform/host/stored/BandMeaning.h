@@ -15,18 +15,11 @@ inline constexpr const char16_t* c_name_ColorInterpretation = u"ColorInterpretat
 
 // Facts that are true for a band's own numbers only. The constants lead from them to radiance, reflectance and
 // temperature.
-inline constexpr const char16_t* meaningOfValues[] = {c_name_ValueScale,
-                                                      c_name_ValueOffset,
-                                                      c_name_ValueUnit,
-                                                      c_name_RadianceGain,
-                                                      c_name_RadianceBias,
-                                                      c_name_ReflectanceGain,
-                                                      c_name_ReflectanceBias,
-                                                      c_name_ThermalConstant_K1,
-                                                      c_name_ThermalConstant_K2,
-                                                      c_name_BOA_Add_Offset,
-                                                      c_name_BOA_Quantification_Value,
-                                                      c_name_ColorInterpretation};
+inline constexpr const char16_t* meaningOfValues[] = {
+    c_name_ValueScale,         c_name_ValueOffset,        c_name_ValueUnit,       c_name_RadianceGain,
+    c_name_RadianceBias,       c_name_ReflectanceGain,    c_name_ReflectanceBias, c_name_SolarIrradiance,
+    c_name_ThermalConstant_K1, c_name_ThermalConstant_K2, c_name_BOA_Add_Offset,  c_name_BOA_Quantification_Value,
+    c_name_ColorInterpretation};
 
 // True for a band whose file has no place on the map, so that its coordinates are only columns and rows. It is
 // answered, but not listed.

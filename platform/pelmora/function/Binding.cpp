@@ -294,11 +294,12 @@ HRESULT Binding::DescribeDifferences(const Output& output) {
   if (output.hasMeans) DescribeMeans(*output.hasMeans);
 
   const auto [type, rule] = output.pixelType;
-  m_hasOwnType = type != rstUnknown;
-  if (!m_hasOwnType) return S_OK;
-  if (rule == OutputType::Chosen) m_pixelType = m_function.m_askedType;  // whatever an earlier Bind has remembered
+  m_hasOnlyType = rule == OutputType::Only;
+  if (type == rstUnknown) return S_OK;
+  const bool isChosen = rule == OutputType::Chosen || rule == OutputType::Only;
+  if (isChosen) m_pixelType = m_function.m_askedType;  // whatever an earlier Bind has remembered
   if (rule == OutputType::Forced || (rule == OutputType::Remembered && m_pixelType == rstUnknown)) m_pixelType = type;
-  return info->put_PixelType(rule == OutputType::Chosen ? type : m_pixelType);
+  return info->put_PixelType(isChosen ? type : m_pixelType);
 }
 
 Overviews Binding::InputOverviews() const {

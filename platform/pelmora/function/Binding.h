@@ -31,7 +31,8 @@ struct GridRules {
 // The pixel type that a function chooses for its output, and what becomes of a type that the host has asked for.
 struct OutputType {
   enum Rule {
-    Chosen,      // anew by every Bind; the dataset converts to the type that was asked for
+    Chosen,      // anew by every Bind, unless one was asked for, in which the function can compute as well
+    Only,        // anew by every Bind; the function computes no other, and a type that was asked for is converted to
     Remembered,  // unless one was asked for; it becomes the function's PixelType, so later Binds keep it
     Forced,      // whatever was asked for; it becomes the function's PixelType too
   };
@@ -40,6 +41,7 @@ struct OutputType {
   rstPixelType type;
   Rule rule;
 };
+constexpr OutputType Only(rstPixelType type) { return {type, OutputType::Only}; }
 constexpr OutputType Remembered(rstPixelType type) { return {type, OutputType::Remembered}; }
 constexpr OutputType Forced(rstPixelType type) { return {type, OutputType::Forced}; }
 
@@ -175,7 +177,7 @@ class Binding {
   ComPtr<MultidimensionalInfo> m_slices;  // of several inputs together; null when the described one's are the output's
   bool m_hasOwnGrid = false;              // the output's cells are not those of a described input
   bool m_needsOwnCells = false;           // and of no others
-  bool m_hasOwnType = false;              // the function computes in the described type, whatever a host has asked for
+  bool m_hasOnlyType = false;             // the function computes in the described type, whatever a host has asked for
   KeyProperties m_keyProperties;
 };
 

@@ -2,7 +2,6 @@
 
 #include <mutex>
 
-#include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/function/OpenedInputs.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/kernels/Footprint.h"
@@ -63,7 +62,8 @@ HRESULT BasicFunction::Copy(ComPtr<BasicFunction>& out) {
   RETURN_IF_FAILED(CloneThroughStream(Identity(), copy));
   out = copy.Query<BasicFunction>();
   if (!out) return E_FAIL;
-  out->m_resampling = m_resampling;  // streams do not keep it
+  out->m_resampling = m_resampling;  // streams do not keep it, nor whom the function computes for
+  out->m_servesAnyType = m_servesAnyType;
   return S_OK;
 }
 
@@ -114,7 +114,7 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
     if (binding.m_hasOwnGrid) m_ownShape = BlankRaster(m_info, binding.PixelType());
     m_pixelType = binding.m_pixelType;
     m_info->get_PixelType(&m_computedType);
-    if (!binding.m_hasOwnType) m_computedType = binding.PixelType();
+    if (!binding.m_hasOnlyType) m_computedType = binding.PixelType();
     m_overviews = binding.InputOverviews();
     m_keyProperties = std::move(binding.m_keyProperties);
     m_bound = std::move(bound);
@@ -138,19 +138,10 @@ HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) 
   if (reader ? !reader->FitsSeriesOf(*pixels) : pixels->SeriesLength() != 1)
     return ChainError(E_INVALIDARG, m_name, {}, u"Invalid pixel block");
   const PointPair at = CoordsOf(topLeft);
-  return Guard([&]() -> HRESULT {
+  return Guard([&] {
     const ComPtr<Raster> placed = reader ? reader : m_keyProperties.described;
     const Grid grid = placed ? placed->view.grid : Grid();
-    const auto read = [&](const ComPtr<Raster>& output, PixelBlock& out) {
-      return m_bound->Read({static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), output, grid}, out);
-    };
-    if (pixels->Type() == m_computedType || pixels->SeriesLength() > 1) return read(reader, *pixels);
-    // Numbers must not depend on who reads them, so they are computed in the function's own type first.
-    const auto own = PixelBlock::Create(pixels->Width(), pixels->Height(), pixels->Bands(), m_computedType);
-    const ComPtr<Raster> asked = reader ? reader->Copy() : nullptr;
-    if (asked) asked->view.pixelType = m_computedType;
-    const HRESULT result = read(asked, *own);
-    return result == S_OK ? Convert(*own, *pixels) : result;
+    return m_bound->Read({static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), reader, grid}, *pixels);
   });
 }
 

@@ -150,6 +150,11 @@ class BasicFunction
     m_pixelType = m_askedType = type;
     return S_OK;
   }
+  // In which the bound function's pixels are computed, so that their numbers are the same for all who read them;
+  // rstUnknown when they are computed in each reader's type.
+  virtual rstPixelType ComputedType() const { return m_servesAnyType ? rstUnknown : m_computedType; }
+  // For a step of an expression, whose fractions count although a result of its type would have none.
+  virtual void ServeAnyType() { m_servesAnyType = true; }
   // Of the bound function's input, on whose cells it computes as well.
   virtual Overviews InputOverviews() const { return m_overviews; }
   // The type as it was before a Bind chose one, so that the next Bind chooses anew.
@@ -230,8 +235,9 @@ class BasicFunction
   class OwnFields;
 
   const FunctionClass& m_about;
-  rstPixelType m_pixelType, m_askedType;     // Bind chooses a type when nobody has asked for one
-  rstPixelType m_computedType = rstUnknown;  // of the pixels that the bound function computes, whoever reads them
+  rstPixelType m_pixelType, m_askedType;  // Bind chooses a type when nobody has asked for one
+  rstPixelType m_computedType = rstUnknown;
+  bool m_servesAnyType = false;
   Overviews m_overviews;
   std::int16_t m_resampling = resamplingUndecided;
   std::int32_t m_invalidProperties = 0;

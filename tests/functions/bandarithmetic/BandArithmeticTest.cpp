@@ -18,8 +18,7 @@ Named Arguments(const ComPtr<Raster>& raster, std::int32_t method, const char16_
 // The output's pixel as a type that keeps all bits.
 double Compute(const ComPtr<Raster>& raster, std::int32_t method, const char16_t* bands, std::int32_t band = 0,
                rstPixelType type = rstF64) {
-  const auto output = Apply("BandArithmeticFunction", Arguments(raster, method, bands));
-  output->view.pixelType = type;
+  const auto output = ComputedIn(Apply("BandArithmeticFunction", Arguments(raster, method, bands)), type);
   return Read(output, band)[0].value();
 }
 
@@ -119,9 +118,7 @@ TEST(BandArithmeticTest, ForgetsAnEarlierBind) {
     EXPECT_EQ(
         MakeFunctionDataset(function, CreateArguments("BandArithmeticFunction", Arguments(raster, 23, list)), dataset),
         S_OK);
-    const auto output = dataset->FullRaster();
-    output->view.pixelType = rstF64;
-    return Read(output)[0].value();
+    return Read(ComputedIn(dataset->FullRaster(), rstF64))[0].value();
   };
   EXPECT_EQ(compute(u"1 2 3 1"), 50.0 / 150);
   EXPECT_EQ(compute(u""), (30 - 0.5 * 50 - 0.5 * 100) / (0.5 * 50 + 30 + 0.5 * 100));
@@ -168,8 +165,7 @@ TEST(BandArithmeticTest, RefusesWhatItCannotRead) {
 TEST(BandArithmeticTest, FailsToReadWhatItDoesNotMake) {
   const auto raster = Pixel({1, 2, 3});
   const auto read = [&](const ComPtr<Raster>& input, std::int32_t method, const char16_t* list, rstPixelType type) {
-    const auto output = Apply("BandArithmeticFunction", Arguments(input, method, list));
-    output->view.pixelType = type;
+    const auto output = ComputedIn(Apply("BandArithmeticFunction", Arguments(input, method, list)), type);
     return output->Read(0, 0, *PixelBlock::Create(1, 1, 1, type));
   };
   EXPECT_EQ(read(raster, 1, u"1 2", rstS32), E_NOTIMPL);

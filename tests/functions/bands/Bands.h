@@ -55,8 +55,7 @@ inline void ExpectRefusal(const char* function, const Named& values, HRESULT cod
 
 // What a reader gets who brings a block of that type for all of the raster.
 inline ComPtr<PixelBlock> ReadAs(const ComPtr<Raster>& raster, rstPixelType type, HRESULT expected = S_OK) {
-  const auto view = raster->Copy();
-  view->view.pixelType = type;
+  const auto view = ComputedIn(raster, type);
   auto block = PixelBlock::Create(view->view.grid.columns, view->view.grid.rows, view->BandCount(), type);
   EXPECT_EQ(view->Read(0, 0, *block), expected);
   return block;

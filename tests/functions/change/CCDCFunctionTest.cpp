@@ -172,7 +172,7 @@ TEST(CCDCFunctionTest, ArgumentsHaveLimitsAndDefaultsAndPersist) {
   EXPECT_EQ(ElementsOf(bands.Get()), (std::vector<std::int32_t>{1, 0}));
 }
 
-TEST(CCDCFunctionTest, ComputesTheBandsThatAreAskedFor) {
+TEST(CCDCFunctionTest, ComputesTheBandsThatAreComputedIn) {
   const auto models = Apply("CCDCFunction", {{u"Raster", ValueOf(SeriesOf({[](int date) { return Season(date); }}))}});
   const std::vector<std::int32_t> bands = {10, 1, 8};
   const auto some = models->WithBands(bands);

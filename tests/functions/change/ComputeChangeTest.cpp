@@ -27,11 +27,7 @@ ComPtr<Raster> Change(const char16_t* method, const ComPtr<Raster>& before, cons
   return Apply("ComputeChangeFunction", more);
 }
 
-Values ReadAs(const ComPtr<Raster>& raster, rstPixelType type) {
-  const auto copy = raster->Copy();
-  copy->view.pixelType = type;
-  return Read(copy);
-}
+Values ReadAs(const ComPtr<Raster>& raster, rstPixelType type) { return Read(ComputedIn(raster, type)); }
 
 TEST(ComputeChangeTest, EveryMethodIsSound) {
   const auto before = MakeSpeckledRaster(3, rstU8, 1), after = MakeSpeckledRaster(3, rstF32, 2);

@@ -32,8 +32,7 @@ HRESULT BindTo(const char* function, std::int32_t bands, rstPixelType type) {
   return Bind(function, {{u"Raster", ValueOf(MakeSpeckledRaster(bands, type))}}, dataset);
 }
 HRESULT ReadAs(const ComPtr<Raster>& raster, rstPixelType type) {
-  const auto view = raster->Copy();
-  view->view.pixelType = type;
+  const auto view = ComputedIn(raster, type);
   return view->Read(0, 0, *PixelBlock::Create(view->view.grid.columns, 1, view->BandCount(), type));
 }
 
@@ -109,9 +108,9 @@ TEST(ColorspaceConversionTest, Converts) {
        {{3, 3, 3}, {0, 0, 0}, {255, 255, 255}, {232, 232, 232}}},
   };
   for (const auto& c : cases) {
-    const auto output = Converted(c.conversion, c.in, c.input);
-    EXPECT_EQ(output->view.pixelType, rstU8);
-    output->view.pixelType = c.out;
+    const auto usual = Converted(c.conversion, c.in, c.input);
+    EXPECT_EQ(usual->view.pixelType, rstU8);
+    const auto output = ComputedIn(usual, c.out);
     ExpectSound(output);
     EXPECT_EQ(PixelsOf(output), c.expected);
   }

@@ -60,10 +60,8 @@ TEST(ComplexTest, NarrowerPixelsAreTruncated) {
   const auto pairs = Apply("ComplexFunction", {{u"Raster", ValueOf(Row(rstF64, {2.9, 65537}))},
                                                {u"ImaginaryRaster", ValueOf(Row(rstF64, {0, 0}))},
                                                {u"ValueType", u"Complex"}});
-  for (const auto& output : {pairs->Copy(), Apply("ComplexFunction", {{u"Raster", ValueOf(pairs)}})}) {
-    output->view.pixelType = rstS16;
-    ExpectValues(Read(output), {2, 1});
-  }
+  for (const auto& output : {pairs, Apply("ComplexFunction", {{u"Raster", ValueOf(pairs)}})})
+    ExpectValues(Read(ComputedIn(output, rstS16)), {2, 1});
 }
 
 TEST(ComplexTest, Refuses) {

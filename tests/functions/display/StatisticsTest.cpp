@@ -71,10 +71,10 @@ TEST(FocalStatistics, NoMeanIsTakenForNoData) {
   EXPECT_EQ(To<double>(Apply(focal, On(input, Window(3, 3)))->view.noData), -32768);
 }
 
-TEST(FocalStatistics, OnlyTheDeviationDropsStatistics) {
+TEST(FocalStatistics, DoNotClaimThoseOfTheInput) {
   const auto input = Apply(attach, On(Line(rstU8, {{4}}), {{u"Statistics", Range(1, 9)}}));
-  EXPECT_TRUE(StatisticsOf(Apply(focal, On(input, Window(1, 3)))).isValid);
-  EXPECT_FALSE(StatisticsOf(Apply(focal, On(input, Window(4, 3)))).isValid);
+  EXPECT_TRUE(StatisticsOf(input).isValid);
+  EXPECT_FALSE(StatisticsOf(Apply(focal, On(input, Window(1, 3)))).isValid);
 }
 
 TEST(FocalStatistics, Refuse) {

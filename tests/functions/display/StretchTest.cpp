@@ -107,8 +107,7 @@ TEST(Stretch, NoStretchedValueIsTakenForNoData) {
 
 TEST(Stretch, SixteenBitsShrinkIntoABlockOfBytes) {
   const auto output = Apply(stretch, On(Line(rstU16, {{0, 25700, 65535}}), Type(5, {{u"Max", 65535}})));
-  output->view.pixelType = rstU8;
-  ExpectValues(Read(output), {0, 100, 255});
+  ExpectValues(Read(ComputedIn(output, rstU8)), {0, 100, 255});
 }
 
 TEST(Stretch, AdaptsToEachBlock) {

@@ -103,8 +103,7 @@ TEST(RasterizeTest, RefusesValuesThatDoNotFit) {
                {1e16, rstF64, ResultCode(0x80040959)},
                {1e30, rstF64, ResultCode(0x80040959)}};
   for (const auto& [value, type, expected] : cases) {
-    const auto raster = Apply(function, Arguments({{left, value}}));
-    raster->view.pixelType = type;
+    const auto raster = ComputedIn(Apply(function, Arguments({{left, value}})), type);
     EXPECT_EQ(raster->Read(0, 0, *PixelBlock::Create(4, 3, 1, type)), expected) << value;
   }
 }

@@ -217,8 +217,7 @@ TEST(UnitConversionTest, TakesTheLengthOfComplexNumbers) {
   for (const std::int32_t unit : {300, 303, 304}) {
     const auto same = Apply(units, {{u"Raster", ValueOf(raster)}, {u"FromUnit", unit}, {u"ToUnit", unit}});
     EXPECT_EQ(same->view.pixelType, rstComplexS16);
-    same->view.pixelType = rstF32;
-    ExpectValues(Read(same), {5, 13});
+    ExpectValues(Read(ComputedIn(same, rstF32)), {5, 13});
   }
 }
 
@@ -231,8 +230,8 @@ TEST(UnitConversionTest, EqualUnitsKeepWholeNumbersAndStoreOthersByItsRule) {
                {rstF32, rstS16, {2.6, -1.7}, {3, -1}},
                {rstF32, rstU8, {255.6, -2}, {0, 255}}};
   for (const auto& [own, wanted, input, expected] : cases) {
-    const auto same = Apply(units, {{u"Raster", ValueOf(Row(own, input))}, {u"FromUnit", 200}, {u"ToUnit", 200}});
-    same->view.pixelType = wanted;
+    const auto same =
+        ComputedIn(Apply(units, {{u"Raster", ValueOf(Row(own, input))}, {u"FromUnit", 200}, {u"ToUnit", 200}}), wanted);
     const auto block = PixelBlock::Create(2, 1, 1, wanted);
     ASSERT_EQ(same->Read(0, 0, *block), S_OK);
     ExpectValues(Read(MakeMemoryDataset(same->view.grid, block)->FullRaster()), expected);

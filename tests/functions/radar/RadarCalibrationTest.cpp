@@ -86,9 +86,8 @@ TEST(RadarCalibrationTest, AnglesBelongToTheImagesColumnsAndRows) {
 TEST(RadarCalibrationTest, IntegersRoundOnlyWhatWasNoInteger) {
   const auto read = [](rstPixelType from, double value, rstPixelType to) {
     const auto pixels = MakeRaster({.columns = 1, .rows = 1, .type = from, .bands = {{value}}});
-    const auto calibrated =
-        Calibrate(MakeProduct(pixels, Product(u"ICEYE", u"SLC") + Named{{c_name_Unit, u"Intensity"}}), beta);
-    calibrated->view.pixelType = to;
+    const auto calibrated = ComputedIn(
+        Calibrate(MakeProduct(pixels, Product(u"ICEYE", u"SLC") + Named{{c_name_Unit, u"Intensity"}}), beta), to);
     calibrated->view.noData = Variant();
     return Read(calibrated).front();
   };

@@ -63,11 +63,12 @@ TEST(RegionPixelCountTest, ChoosesTheSmallestPixelTypeThatHoldsTheCounts) {
   EXPECT_EQ(To<String>(counts->Property(c_name_DataType)), c_value_Thematic);
   EXPECT_TRUE(IsEqual(counts->view.noData, Variant(std::int32_t{0})));
 
-  auto block = PixelBlock::Create(2, 1, 1, rstU8);
-  EXPECT_EQ(counts->view.Dataset()->ReadPixels(0, 0, *counts, *block), E_INVALIDARG);
+  const auto read = [&](rstPixelType type) {
+    return ComputedIn(counts, type)->Read(0, 0, *PixelBlock::Create(2, 1, 1, type));
+  };
+  EXPECT_EQ(read(rstU8), E_INVALIDARG);
   EXPECT_NE(ToUtf8(ErrorText()).find("Pixel type too small to hold maximum region size"), std::string::npos);
-  block = PixelBlock::Create(2, 1, 1, rstF32);
-  EXPECT_EQ(counts->view.Dataset()->ReadPixels(0, 0, *counts, *block), E_NOTIMPL);
+  EXPECT_EQ(read(rstF32), E_NOTIMPL);
 }
 
 TEST(RegionPixelCountTest, RefusesSizesThatNeedTooMuchOfALargeRaster) {

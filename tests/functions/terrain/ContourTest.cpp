@@ -92,8 +92,7 @@ TEST(ContourTest, SlicesShareTheirLevels) {
 TEST(ContourTest, SmoothSurfacesRoundAndSaturate) {
   const auto surface = Contour(Profile({254.6, 300.2, -3.7, 2.5}), {{u"ContourType", 2}});
   EXPECT_EQ(surface->view.pixelType, rstF32);
-  surface->view.pixelType = rstU8;
-  ExpectValues(Read(surface), {255, 255, 0, 3});
+  ExpectValues(Read(ComputedIn(surface, rstU8)), {255, 255, 0, 3});
 }
 
 TEST(ContourTest, TakesTheFirstBand) {

@@ -27,9 +27,8 @@ TEST_P(Terrain, Computes) {
       {.columns = 3, .rows = 3, .bands = {c.window}, .top = c.top, .cellSize = c.cellSize, .reference = c.reference});
   Named arguments{{c.function == std::string("SAIFunction") ? u"DEM" : u"Raster", ValueOf(elevations)}};
   arguments.insert(arguments.end(), c.more.begin(), c.more.end());
-  const auto output = Apply(c.function, arguments);
-  output->view.pixelType = c.type;
-  ExpectValues({Read(output)[4]}, {c.expected}, std::fabs(c.expected.value_or(0)) * 1e-14);
+  ExpectValues({Read(ComputedIn(Apply(c.function, arguments), c.type))[4]}, {c.expected},
+               std::fabs(c.expected.value_or(0)) * 1e-14);
 }
 
 const Values flat(9, 5.0);
