@@ -1,4 +1,5 @@
-// Mosaics a list of rasters: the mosaic function over a catalog that is made of the list.
+// Mosaics a list of rasters: the mosaic function over a catalog that is made of the list. Of cubes, each slice that
+// they have in common is a mosaic.
 #include "functions/mosaic/MosaicRastersFunction.h"
 #include "functions/mosaic/MosaicRastersFunctionArguments.h"
 #include "functions/mosaic/RasterListCatalog.h"
@@ -119,9 +120,13 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
       Failed(result))
     return binding.Refuse(Args::Rasters, result);
   RETURN_IF_FAILED(binding.Open(Args::Rasters, Variant(static_cast<IRasterDataset*>(dataset)), m_mosaic));
+  std::vector<Input> cubes(catalog.cubes.size());
+  for (std::size_t i = 0; i < cubes.size(); ++i) cubes[i].raster = catalog.cubes[i];
+  RETURN_IF_FAILED(binding.ShareSlices(std::span(cubes)));
   RETURN_IF_FAILED(binding.Describe(m_mosaic, {.computesOnAnyGrid = true, .picksBands = true}));
 
-  // Displays begin with the statistics of the first raster.
+  // Displays begin with the statistics of the first raster. Those of a cube say little about a slice.
+  if (!cubes.empty()) return S_OK;
   ComPtr<Raster> first;
   if (const HRESULT result = OpenRaster(rasters.front(), first); Failed(result))
     return binding.Refuse(Args::Rasters, result);
