@@ -76,7 +76,7 @@ HRESULT TrendFunction::BindSurface(Binding& binding) {
   const BasicFunctionArguments& arguments = binding.arguments;
   const bool isPlane = Args::PlaneParameters.IsGiven(arguments);
   if (!isPlane && !Args::CurveParameters.IsGiven(arguments)) return binding.Refuse(Args::Raster, E_NO_TREND);
-  RETURN_IF_FAILED(binding.Describe(m_input, {.picksBands = true, .readOptions = ReadGrid | ReadResampling}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.picksBands = true}));
   m_surface.emplace(isPlane ? Shape::Plane : Shape::Curve,
                     isPlane ? Args::PlaneParameters(arguments) : Args::CurveParameters(arguments), m_input.BandCount(),
                     m_input.raster->view.grid.columns);
@@ -159,11 +159,7 @@ HRESULT TrendFunction::ReadInterval(const Binding& binding, const CubeDimension&
 }
 
 HRESULT TrendFunction::Read(const Request& request, PixelBlock& out) const {
-  if (!m_surface) return Predict(request, out);
-  std::int32_t rasters = 0;
-  RETURN_IF_FAILED(m_input.raster->get_RasterCount(&rasters));
-  if (rasters != 1) return ChainError(E_INVALIDARG, {}, m_input.argument, u"Only a single slice can be corrected.");
-  return m_surface->AddTo(m_input, request, out);
+  return m_surface ? m_surface->AddTo(m_input, request, out) : Predict(request, out);
 }
 
 // The coefficients belong to the variable, at the slice's place on all dimensions but that of the trend.
