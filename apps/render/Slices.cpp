@@ -5,6 +5,7 @@
 
 #include "apps/render/Messages.h"
 #include "platform/host/multidimensional/SourceTime.h"
+#include "platform/host/stored/CubeFile.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi::render {
@@ -59,7 +60,7 @@ std::vector<std::string> NamesOf(const CubeInfo& cube) {
 
 bool IsVariable(const Assignment& chosen) { return EqualNoCase(FromUtf8(chosen.name), c_name_Variable); }
 
-std::vector<const CubeVariable*> ChosenVariables(const Settings& settings, const CubeInfo& cube) {
+std::vector<const CubeVariable*> FindVariables(const Settings& settings, const CubeInfo& cube) {
   std::vector<const CubeVariable*> chosen;
   for (const Assignment& choice : settings.slices) {
     if (!IsVariable(choice)) continue;
@@ -76,13 +77,27 @@ std::vector<const CubeVariable*> ChosenVariables(const Settings& settings, const
   return chosen;
 }
 
+// Whether the function saw no other variable than the chosen ones, and the output needs no choice any more.
+bool SawOnlyChosenVariables(const Settings& settings) {
+  return std::ranges::all_of(settings.slices, IsVariable) &&
+         std::ranges::any_of(settings.openedFiles, [](const String& file) { return !ChosenVariables(file).empty(); });
+}
+
 }  // namespace
+
+void OpenChosenVariables(const Settings& settings, RasterOpenOptions& options) {
+  String names;
+  for (const Assignment& choice : settings.slices)
+    if (IsVariable(choice)) names += (names.empty() ? u"" : u",") + FromUtf8(choice.text);
+  if (!names.empty()) options.SetOption(u"Variables", names);
+}
 
 void ChooseSlices(const Settings& settings, Raster& raster) {
   if (settings.slices.empty()) return;
   const ComPtr<MultidimensionalInfo> info = raster.Slices();
+  if (!info && SawOnlyChosenVariables(settings)) return;
   if (!info) Complain("--slice: The output has no slices to choose from.");
-  const std::vector<const CubeVariable*> variables = ChosenVariables(settings, info->cube);
+  const std::vector<const CubeVariable*> variables = FindVariables(settings, info->cube);
   SliceDefinition definition;
   for (const CubeVariable* variable : variables) definition.entries.push_back({.variable = variable->name});
   for (const Assignment& choice : settings.slices) {

@@ -9,6 +9,7 @@
 #include "apps/render/Listing.h"
 #include "apps/render/Messages.h"
 #include "apps/render/Output.h"
+#include "apps/render/Slices.h"
 #include "apps/render/Source.h"
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/python/PythonModules.h"
@@ -35,6 +36,8 @@ void KeepFreedMemory() {
 }
 
 void Render(Settings settings) {
+  RasterOpenOptions options;
+  OpenChosenVariables(settings, options);
   const OpenedFileLog log;
   const ComPtr<BasicRasterDataset> dataset = OpenSource(settings);
   settings.openedFiles = log.Files();

@@ -45,6 +45,9 @@ class ArgStatisticsFunction final : public RasterFunction {
  private:
   HRESULT ReadArguments(const Binding& binding);
   HRESULT ChooseInputType(const Binding& binding);
+  ComPtr<MultidimensionalInfo> StackedSlices(const Input& input) const {
+    return m_keepsSlices ? nullptr : input.raster->Slices();
+  }
   HRESULT ChooseSlices(Binding& binding, ComPtr<MultidimensionalInfo>& output);
   std::int64_t StackLength() const;
   rstPixelType OutputType() const;
@@ -56,7 +59,7 @@ class ArgStatisticsFunction final : public RasterFunction {
   // Of multidimensional rasters; without a dimension all their slices are one stack.
   std::int32_t m_sliceCount = 0;
   String m_dimension;
-  bool m_givesDimensionValues = false;
+  bool m_keepsSlices = false, m_givesDimensionValues = false;
 };
 
 HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
@@ -64,11 +67,10 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenList(Args::Rasters, m_inputs));
   RETURN_IF_FAILED(binding.ShareGrid(m_inputs));
   RETURN_IF_FAILED(ChooseInputType(binding));
-  ComPtr<MultidimensionalInfo> slices;
-  RETURN_IF_FAILED(ChooseSlices(binding, slices));
-  return binding.Describe(
-      m_inputs.front(),
-      {.pixelType = OutputType(), .bands = 1, .newValues = true, .hasMeans = false, .slices = slices});
+  Output output{.bands = 1, .newValues = true, .hasMeans = false};
+  if (!m_keepsSlices) RETURN_IF_FAILED(ChooseSlices(binding, output.slices.emplace()));
+  output.pixelType = OutputType();
+  return binding.Describe(m_inputs.front(), output);
 }
 
 HRESULT ArgStatisticsFunction::ReadArguments(const Binding& binding) {
@@ -87,6 +89,7 @@ HRESULT ArgStatisticsFunction::ReadArguments(const Binding& binding) {
   m_statistic.usesLastOccurrence = Args::UseLastOccurrence(arguments);
   m_statistic.allowsTies = Args::AllowTies(arguments);
   m_statistic.ignoresNoData = Args::IgnoreNoData(arguments);
+  m_keepsSlices = Args::KeepSlices(arguments);
   return S_OK;
 }
 
@@ -143,7 +146,7 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<Multidimens
 std::int64_t ArgStatisticsFunction::StackLength() const {
   std::int64_t length = 0;
   for (const Input& input : m_inputs) {
-    const ComPtr<MultidimensionalInfo> slices = input.raster->Slices();
+    const ComPtr<MultidimensionalInfo> slices = StackedSlices(input);
     std::size_t longest = 1;
     if (slices && m_dimension.empty()) longest = static_cast<std::size_t>(input.raster->SliceCount());
     else if (slices)
@@ -185,7 +188,7 @@ std::vector<PlacedInput> ArgStatisticsFunction::Layers(const Request& request) c
   std::vector<PlacedInput> layers;
   std::int32_t bands = 0;
   for (const Input& input : m_inputs) {
-    const ComPtr<MultidimensionalInfo> slices = input.raster->Slices();
+    const ComPtr<MultidimensionalInfo> slices = StackedSlices(input);
     if (!slices) {
       layers.push_back({input, bands});
       bands += input.BandCount();

@@ -33,6 +33,8 @@ struct IArgStatisticsFunctionArguments : ArgumentsInterface {
            .whenAbsent = S_OK)
   ARGUMENT_ROW(bool, AllowTies, .fallback = true, .resolves = false, .inJson = false)
   ARGUMENT_ROW(String, Dimension, .resolves = false, .inJson = false)
+  // Compares the rasters slice by slice, instead of stacking their slices.
+  ARGUMENT_ROW(bool, KeepSlices, .resolves = false, .inJson = false)
 };
 
 struct IArgStatisticsFunctionArguments2 : Interface<IArgStatisticsFunctionArguments> {

@@ -212,31 +212,33 @@ HRESULT GramSchmidtReader::CheckTypes() const {
 }
 
 // The regression of the panchromatic band on the colour bands, without its negative weights.
-HRESULT GramSchmidtReader::EstimateWeights(const Distribution& colour, const Distribution& pan,
+HRESULT GramSchmidtReader::EstimateWeights(const Request& asked, const Distribution& colour, const Distribution& pan,
                                            std::vector<double>& out) const {
-  const Raster& reader = *m_inputs->pan.raster;
-  const Grid& grid = reader.view.grid;
+  const ComPtr<Raster> reader = m_inputs->pan.raster->Copy();
+  reader->view.slices = asked.output->view.slices;
+  const Grid& grid = reader->view.grid;
   const std::int64_t across = (std::int64_t{grid.columns} + tileSide - 1) / tileSide;
   std::vector<PanCovariance> tiles(
       static_cast<std::size_t>(across * ((std::int64_t{grid.rows} + tileSide - 1) / tileSide)));
-  RETURN_IF_FAILED(ParallelParts(std::ssize(tiles), 1, 1, [&](std::int64_t first, std::int64_t end) -> HRESULT {
+  const auto accumulate = [&](std::int64_t first, std::int64_t end) -> HRESULT {
     for (std::int64_t tile = first; tile < end; ++tile) {
       if (IsCancelled()) return E_CANCELLED;
       WKSEnvelope box;
-      RETURN_IF_FAILED(m_inputs->Locate({tile % across * tileSide, tile / across * tileSide, &reader, grid}, tileSide,
+      RETURN_IF_FAILED(m_inputs->Locate({tile % across * tileSide, tile / across * tileSide, reader, grid}, tileSide,
                                         tileSide, box));
       const auto ratio = ChooseRatio(box, tileSide, tileSide);
       const auto cells = CellsUnder(box);
       if (!ratio || !cells) continue;
       const Window window = cells->Grown(1, 1).Padded();
       ComPtr<PixelBlock> coarse, fine;
-      RETURN_IF_FAILED(ReadWindow(m_inputs->colour, reader, GridOf(window, {1, 1}), coarse));
-      RETURN_IF_FAILED(ReadWindow(m_inputs->pan, reader, GridOf(window, *ratio), fine));
+      RETURN_IF_FAILED(ReadWindow(m_inputs->colour, *reader, GridOf(window, {1, 1}), coarse));
+      RETURN_IF_FAILED(ReadWindow(m_inputs->pan, *reader, GridOf(window, *ratio), fine));
       tiles[static_cast<std::size_t>(tile)] =
           PanSharpenGramSchmidt::AccumulatePanMSCovar(*fine, *coarse, colour.means, pan.means[0]);
     }
     return S_OK;
-  }));
+  };
+  RETURN_IF_FAILED(ParallelParts(std::ssize(tiles), 1, 1, accumulate));
 
   double count = 0;
   std::vector<double> withPan(colour.means.size());
@@ -251,17 +253,19 @@ HRESULT GramSchmidtReader::EstimateWeights(const Distribution& colour, const Dis
   return ChainError(E_FAIL, {}, u"Weights", u"No band goes with the panchromatic one, so the weights must be given.");
 }
 
-HRESULT GramSchmidtReader::BuildModel(Model& model) const {
+HRESULT GramSchmidtReader::BuildModel(const Request& asked, const Input& colourSlice, const Input& panSlice,
+                                      Model& model) const {
   RETURN_IF_FAILED(CheckTypes());
-  Knowledge pan = StoredKnowledge(*m_inputs->pan.raster), colour = StoredKnowledge(*m_inputs->colour.raster);
+  Knowledge pan = StoredKnowledge(*panSlice.raster), colour = StoredKnowledge(*colourSlice.raster);
   if (m_enforcesGlobal || m_weights.empty()) {
-    if (!pan.distribution) RETURN_IF_FAILED(LearnFromPixels(m_inputs->pan, pan));
-    if (!colour.distribution) RETURN_IF_FAILED(LearnFromPixels(m_inputs->colour, colour));
+    if (!pan.distribution) RETURN_IF_FAILED(LearnFromPixels(panSlice, pan));
+    if (!colour.distribution) RETURN_IF_FAILED(LearnFromPixels(colourSlice, colour));
   }
   model.weights = m_weights;
   if (m_weights.empty()) {
-    RETURN_IF_FAILED(EstimateWeights(*colour.distribution, *pan.distribution, model.weights));
-    if (onWeights) onWeights(model.weights);
+    RETURN_IF_FAILED(EstimateWeights(asked, *colour.distribution, *pan.distribution, model.weights));
+    const bool hasSlices = m_inputs->pan.raster->Slices() || m_inputs->colour.raster->Slices();
+    if (onWeights && !hasSlices) onWeights(model.weights);
   }
   if (pan.maximum && colour.maximum) model.maximum = FillBits(std::max(*pan.maximum, *colour.maximum));
   if (pan.distribution && colour.distribution)
@@ -275,8 +279,10 @@ HRESULT GramSchmidtReader::Read(const Request& asked, PixelBlock& out) const {
   RETURN_IF_FAILED(m_inputs->Locate(request, out.Width(), out.Height(), box));
   const auto ratio = ChooseRatio(box, out.Width(), out.Height());
   if (!ratio) return m_inputs->colour.Read(request, out);
-  const Model* model = nullptr;
-  RETURN_IF_FAILED(m_model.Get(model, [this](Model& fresh) { return BuildModel(fresh); }));
+  const Input colourSlice = m_inputs->colour.SliceOf(request), panSlice = m_inputs->pan.SliceOf(request);
+  std::shared_ptr<const Model> model;
+  RETURN_IF_FAILED(m_models.Get({colourSlice.raster, panSlice.raster}, model,
+                                [&](Model& fresh) { return BuildModel(request, colourSlice, panSlice, fresh); }));
   const auto cells = CellsUnder(box);
   if (!cells) {
     out.Clear();

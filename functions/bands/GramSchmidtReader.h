@@ -1,15 +1,16 @@
 // Reads blocks of a Gram-Schmidt sharpened image. A window of colour cells around the block is sharpened to a whole
 // multiple of their number, and the block is resampled from that.
 //
-// One transform serves the whole image when the images' statistics are known: stored with them, enforced, or gathered
-// to find the weights. Otherwise each block has the transform of its surroundings, and blocks can differ in tone.
+// One transform serves the whole image, or slice, when the images' statistics are known: stored with them, enforced, or
+// gathered to find the weights. Otherwise each block has the transform of its surroundings, and blocks can differ in
+// tone.
 #pragma once
 
 #include <functional>
 
 #include "functions/bands/PanSharpenGramSchmidt.h"
 #include "functions/bands/PansharpeningInputs.h"
-#include "platform/pelmora/parallel/Lazy.h"
+#include "platform/pelmora/parallel/LazyBySlice.h"
 
 namespace tovi {
 
@@ -19,11 +20,11 @@ class GramSchmidtReader {
   HRESULT Bind(const Binding& binding, const PansharpeningInputs& inputs);
   HRESULT Read(const Request& request, PixelBlock& out) const;
 
-  // Told once of weights that were not given but estimated.
+  // Told once of weights that were not given but estimated. Slices have weights of their own, which nobody is told.
   std::function<void(const std::vector<double>&)> onWeights;
 
  private:
-  // What holds for the whole image.
+  // What holds for the whole image, or slice.
   struct Model {
     std::vector<double> weights;
     double maximum;                               // of results; 0 when the inputs' ranges are not known
@@ -50,13 +51,14 @@ class GramSchmidtReader {
   HRESULT ReadWindow(const Input& input, const Raster& reader, const Grid& grid, ComPtr<PixelBlock>& out) const;
   HRESULT ReadSurroundings(const Raster& reader, Window& window, ComPtr<PixelBlock>& colour) const;
   HRESULT CheckTypes() const;
-  HRESULT BuildModel(Model& model) const;
-  HRESULT EstimateWeights(const Distribution& colour, const Distribution& pan, std::vector<double>& out) const;
+  HRESULT BuildModel(const Request& asked, const Input& colourSlice, const Input& panSlice, Model& model) const;
+  HRESULT EstimateWeights(const Request& asked, const Distribution& colour, const Distribution& pan,
+                          std::vector<double>& out) const;
 
   const PansharpeningInputs* m_inputs = nullptr;
   std::vector<double> m_weights;  // empty: to be estimated
   bool m_enforcesGlobal = false;
-  Lazy<Model> m_model;
+  LazyBySlice<Model> m_models;
 };
 
 }  // namespace tovi

@@ -1,5 +1,5 @@
 // Mosaics overlapping rasters pixel by pixel: each shows the raster whose bands give the largest vegetation index, for
-// example. Other functions compute all of it.
+// example. Other functions compute all of it, slice by slice.
 #include "functions/bands/MosaicByBandIndicesFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/algebra/LocalOperationFunctionArguments.h"
@@ -74,7 +74,8 @@ HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
                                         {u"UndefinedClass", noRaster},
                                         {u"ExtentType", std::int32_t{toviExtentUnion}},
                                         {u"AllowTies", false},
-                                        {u"IgnoreNoData", true}}},
+                                        {u"IgnoreNoData", true},
+                                        {u"KeepSlices", true}}},
                                       position));
   // Positions count from 1 here. The type has room for one more than the statistics give.
   RETURN_IF_FAILED(

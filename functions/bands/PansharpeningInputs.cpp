@@ -114,6 +114,7 @@ HRESULT PansharpeningInputs::Describe(Binding& binding) {
     const HRESULT result = SynchronizeConstantZ(*pan.raster, *input->raster);
     if (Failed(result)) return binding.Refuse(input->argument, result);
   }
+  RETURN_IF_FAILED(binding.ShareSlices({&pan, &colour, &infrared}));
   RETURN_IF_FAILED(binding.Describe(pan, {.pixelType = colour.PixelType(),
                                           .bands = colour.BandCount(),
                                           .newValues = true,

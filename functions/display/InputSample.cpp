@@ -44,26 +44,31 @@ bool IsTooCoarse(const BandHistogram& histogram, rstPixelType type, double lowPe
   return range->high - range->low < fewestBins * width;
 }
 
+HRESULT Explained(const Input& input, HRESULT result) {
+  if (Failed(result)) return ChainError(result, {}, input.argument, u"The raster's statistics cannot be computed.");
+  return S_OK;
+}
+
 }  // namespace
 
-InputSample::InputSample(const Input& input, const Binding& binding, Reach reach) : m_input(input) {
+InputSample::InputSample(const Binding& binding, Reach reach) {
   std::int32_t levels = 0;
   binding.info->get_MaximumPyramidLevel(&levels);
   m_coversExtent = levels > 0 || reach == Reach::WholeExtent;
 }
 
-Grid InputSample::FirstChoice() const {
-  const Grid& grid = m_input.raster->view.grid;
-  if (const double largest = LargestCellSize(*m_input.raster); largest > 0) return Middle(grid, {largest, largest});
+Grid InputSample::FirstChoice(const Raster& slice) const {
+  const Grid& grid = slice.view.grid;
+  if (const double largest = LargestCellSize(slice); largest > 0) return Middle(grid, {largest, largest});
   return m_coversExtent ? Coarsened(grid) : Middle(grid, {grid.CellWidth(), grid.CellHeight()});
 }
 
-HRESULT InputSample::Take(ComPtr<Raster>& sample, std::vector<BandSummary>& out) const {
-  const Grid& whole = m_input.raster->view.grid;
-  sample = m_input.raster->Copy();
+HRESULT InputSample::Take(const Raster& slice, ComPtr<Raster>& sample, std::vector<BandSummary>& out) const {
+  const Grid& whole = slice.view.grid;
+  sample = slice.Copy();
   if (!IsLarge(whole)) return ComputeSummaries(*sample, {}, true, out);
 
-  sample->view.grid = FirstChoice();
+  sample->view.grid = FirstChoice(slice);
   sample->view.resampling = rstNearest;  // means of pixels would have a narrower range than the pixels
   RETURN_IF_FAILED(ComputeSummaries(*sample, {}, true, out));
   const bool hasData = std::ranges::any_of(out, [](const BandSummary& band) { return band.statistics.isValid; });
@@ -72,23 +77,19 @@ HRESULT InputSample::Take(ComPtr<Raster>& sample, std::vector<BandSummary>& out)
   return ComputeSummaries(*sample, {}, true, out);
 }
 
-HRESULT InputSample::Explained(HRESULT result) const {
-  if (Failed(result)) return ChainError(result, {}, m_input.argument, u"The raster's statistics cannot be computed.");
-  return S_OK;
+HRESULT InputSample::Summarize(const Input& slice, std::vector<BandSummary>& out) const {
+  ComPtr<Raster> sample;
+  return Explained(slice, Take(*slice.raster, sample, out));
 }
 
-HRESULT InputSample::Summarize(std::vector<BandSummary>& out) const {
+HRESULT InputSample::SummarizeForClip(const Input& slice, double lowPercent, double highPercent,
+                                      std::vector<BandSummary>& out) const {
   ComPtr<Raster> sample;
-  return Explained(Take(sample, out));
-}
-
-HRESULT InputSample::SummarizeForClip(double lowPercent, double highPercent, std::vector<BandSummary>& out) const {
-  ComPtr<Raster> sample;
-  RETURN_IF_FAILED(Explained(Take(sample, out)));
+  RETURN_IF_FAILED(Explained(slice, Take(*slice.raster, sample, out)));
   for (std::int32_t band = 0; band < sample->BandCount(); ++band) {
     BandHistogram& histogram = out[static_cast<std::size_t>(band)].histogram;
-    if (IsTooCoarse(histogram, m_input.PixelType(), lowPercent, highPercent))
-      RETURN_IF_FAILED(Explained(ComputeInnerHistogram(*sample, band, lowPercent, highPercent, histogram)));
+    if (IsTooCoarse(histogram, slice.PixelType(), lowPercent, highPercent))
+      RETURN_IF_FAILED(Explained(slice, ComputeInnerHistogram(*sample, band, lowPercent, highPercent, histogram)));
   }
   return S_OK;
 }

@@ -14,19 +14,18 @@ class InputSample {
 
   InputSample() = default;
   // After the input has described the output.
-  InputSample(const Input& input, const Binding& binding, Reach reach = Reach::Cheapest);
+  explicit InputSample(const Binding& binding, Reach reach = Reach::Cheapest);
 
-  // These read the pixels.
-  HRESULT Summarize(std::vector<BandSummary>& out) const;
+  // These read the pixels of one slice.
+  HRESULT Summarize(const Input& slice, std::vector<BandSummary>& out) const;
   // With histograms that are fine enough between these percentiles, however far off a few pixels are.
-  HRESULT SummarizeForClip(double lowPercent, double highPercent, std::vector<BandSummary>& out) const;
+  HRESULT SummarizeForClip(const Input& slice, double lowPercent, double highPercent,
+                           std::vector<BandSummary>& out) const;
 
  private:
-  Grid FirstChoice() const;
-  HRESULT Take(ComPtr<Raster>& sample, std::vector<BandSummary>& out) const;
-  HRESULT Explained(HRESULT result) const;
+  Grid FirstChoice(const Raster& slice) const;
+  HRESULT Take(const Raster& slice, ComPtr<Raster>& sample, std::vector<BandSummary>& out) const;
 
-  Input m_input;
   bool m_coversExtent = false;
 };
 

@@ -57,16 +57,21 @@ std::vector<double> ComputeGammas(const Summaries& summaries) {
   return gammas;
 }
 
-// Puts what an argument lists, if anything, in place of one half of the summaries.
+// One record for each band; none when the argument lists nothing.
 template <class List, class Record>
-HRESULT TakeGiven(const Binding& binding, const char16_t* name, Record BandSummary::*half, Summaries& summaries) {
+HRESULT TakeGiven(const Binding& binding, const char16_t* name, std::int32_t bands, std::vector<Record>& out) {
   const auto given = ListedObjects<List>(binding.arguments.Value(name));
   if (!given) return binding.Refuse(name, E_INVALIDARG);
-  if (given->empty()) return S_OK;
-  for (std::size_t band = 0; band < summaries.size(); ++band)
-    summaries[band].*half = band < given->size() ? RecordOf((*given)[band].Get()) : Record();
+  for (const auto& object : *given) out.push_back(RecordOf(object.Get()));
+  if (!out.empty()) out.resize(static_cast<std::size_t>(bands));
   return S_OK;
 }
+
+// What a stretch goes by.
+struct Tones {
+  Summaries summaries;
+  std::vector<double> gammas;
+};
 
 class StretchFunction final : public RasterFunction {
  public:
@@ -74,14 +79,17 @@ class StretchFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
   bool IsActive() const override { return m_type != toviStretchNone || m_usesGamma || m_mayEstimate; }
 
-  // The estimate, made now unless a read has made it. Null when the stretch needs none.
+  // The estimate, made now unless a read has made it. Null when the stretch needs none, and for a cube: each slice has
+  // one of its own, which is not stored.
   HRESULT GetEstimate(const Summaries*& out) const;
 
  private:
   void TakeSettings(const Binding& binding);
   HRESULT GatherSummaries(Binding& binding);
-  HRESULT TakeLoadedEstimate(const Binding& binding, bool& isTaken);
-  void PlanEstimate(const Binding& binding);
+  HRESULT TakeLoadedEstimate(const Binding& binding);
+  Tones KnownTones(const Raster& slice) const;
+  bool NeedsSample(const Summaries& known) const;
+  HRESULT Sample(const Input& slice, Summaries& out) const;
   HRESULT PrepareOutput(Binding& binding);
   void DescribeValues(Binding& binding) const;
   void DropNoDataInRange(Binding& binding) const;
@@ -90,7 +98,8 @@ class StretchFunction final : public RasterFunction {
   PixelRange RangeOf(const BandSummary& band, PixelRange otherwise) const;
   Curves MakeCurves(const Summaries& summaries, std::vector<double> gammas, std::int64_t pixels) const;
   Curves MakeCurvesOfSample(const Summaries& sample, std::int64_t pixels) const;
-  HRESULT GetCurves(const Curves*& out) const;
+  HRESULT LearnCurves(const Input& slice, Curves& out) const;
+  void PrepareCurves(Curves& curves, std::int64_t pixels) const;
   void Apply(const LinearStretch& curve, const double* values, std::int64_t count, PixelRange output,
              double* results) const;
 
@@ -102,13 +111,21 @@ class StretchFunction final : public RasterFunction {
   std::vector<double> m_gammas;
   std::optional<LookupTable> m_sigmoid;
 
-  Summaries m_known;                    // at Bind
-  std::optional<InputSample> m_sample;  // when these do not suffice
+  std::vector<BandStatistics> m_givenStatistics;  // these two count for every slice
+  std::vector<BandHistogram> m_givenHistograms;
+  InputSample m_sample;
+  bool m_hasSlices = false;  // if so, each is stretched by what is known or estimated of it
+
+  // Of an input without slices.
+  Tones m_known;
+  bool m_usesLoaded = false;
   Lazy<Summaries> m_estimate;
-  Lazy<Curves> m_curves;
+
+  LazyBySlice<Curves> m_curves;
 };
 
-// An estimate is stored with the function, so that a dataset looks the same whenever it is opened.
+// The estimate of a raster without slices is stored with the function, so that a dataset looks the same whenever it is
+// opened.
 class StretchObject final : public RememberingObject<StretchFunction, Holders> {
  public:
   using RememberingObject::RememberingObject;
@@ -170,58 +187,68 @@ void StretchFunction::TakeSettings(const Binding& binding) {
   m_adaptsToBlocks = Args::DRA(arguments) && m_type != toviStretchNone;
 }
 
-HRESULT StretchFunction::GatherSummaries(Binding& binding) {
-  const Summaries stored = StoredSummaries(*m_input.raster);
+// Of a raster, or one slice of a cube, without a look at its pixels.
+Tones StretchFunction::KnownTones(const Raster& slice) const {
+  const Summaries stored = StoredSummaries(slice);
   const bool stretches = m_type != toviStretchNone, clips = m_type == toviStretchPercentClip;
-  m_known.resize(stored.size());
+  Tones known{Summaries(stored.size()), m_gammas};
   for (std::size_t band = 0; band < stored.size(); ++band) {
-    if (stretches) m_known[band].statistics = stored[band].statistics;
-    if (clips) m_known[band].histogram = stored[band].histogram;
+    auto& [statistics, histogram] = known.summaries[band];
+    if (!m_givenStatistics.empty()) statistics = m_givenStatistics[band];
+    else if (stretches) statistics = stored[band].statistics;
+    if (!m_givenHistograms.empty()) histogram = m_givenHistograms[band];
+    else if (clips) histogram = stored[band].histogram;
   }
-  RETURN_IF_FAILED(TakeGiven<IRasterStatisticsArray>(binding, Args::Statistics, &BandSummary::statistics, m_known));
-  RETURN_IF_FAILED(TakeGiven<IRasterHistogramArray>(binding, Args::Histograms, &BandSummary::histogram, m_known));
-
-  bool usesLoaded = false;
-  if (stretches && !std::ranges::all_of(m_known, clips ? HasHistogram : HasStatistics))
-    RETURN_IF_FAILED(TakeLoadedEstimate(binding, usesLoaded));
-  if (m_adaptsToBlocks) return S_OK;
-
-  // Computed gammas go into the arguments, and so into every document that holds these.
-  const std::vector<double> computed = ComputeGammas(usesLoaded ? m_known : stored);
-  if (m_computesGamma && !computed.empty() && computed != m_gammas) {
-    m_gammas = computed;
-    RETURN_IF_FAILED(binding.Typed<IStretchFunctionArguments>()->put_Gamma(MakeDoubleArray(m_gammas)));
-  }
-
-  if (stretches && m_type != toviStretchSigmoid && !usesLoaded) PlanEstimate(binding);
-  return S_OK;
+  if (!m_computesGamma) return known;
+  if (std::vector<double> computed = ComputeGammas(stored); !computed.empty()) known.gammas = std::move(computed);
+  return known;
 }
 
-// An estimate that was asked for is the cheapest one. Without it integers are stretched over the range of their type;
-// over that of a floating type all pixels would get the same grey, so those are sampled unasked.
-void StretchFunction::PlanEstimate(const Binding& binding) {
+HRESULT StretchFunction::GatherSummaries(Binding& binding) {
+  const std::int32_t bands = m_input.BandCount();
+  RETURN_IF_FAILED(TakeGiven<IRasterStatisticsArray>(binding, Args::Statistics, bands, m_givenStatistics));
+  RETURN_IF_FAILED(TakeGiven<IRasterHistogramArray>(binding, Args::Histograms, bands, m_givenHistograms));
+  m_sample = InputSample(binding, m_mayEstimate ? InputSample::Reach::Cheapest : InputSample::Reach::WholeExtent);
+  m_hasSlices = m_input.raster->Slices() != nullptr;
+  if (m_hasSlices) return S_OK;
+
+  m_known = KnownTones(*m_input.raster);
   const bool clips = m_type == toviStretchPercentClip;
-  const bool hasStatistics = std::ranges::any_of(m_known, HasStatistics);
-  const bool hasHistograms = clips && std::ranges::any_of(m_known, HasHistogram);
-  if (m_mayEstimate) {
-    if (!hasStatistics || (clips && !hasHistograms)) m_sample.emplace(m_input, binding);
-  } else if (IsFloating(m_input.PixelType()) && !hasStatistics && !hasHistograms) {
-    m_sample.emplace(m_input, binding, InputSample::Reach::WholeExtent);
-  }
+  if (m_type != toviStretchNone && !std::ranges::all_of(m_known.summaries, clips ? HasHistogram : HasStatistics))
+    RETURN_IF_FAILED(TakeLoadedEstimate(binding));
+  // Computed gammas go into the arguments, and so into every document that holds these.
+  if (m_adaptsToBlocks || m_known.gammas == m_gammas) return S_OK;
+  m_gammas = m_known.gammas;
+  return binding.Typed<IStretchFunctionArguments>()->put_Gamma(MakeDoubleArray(m_gammas));
 }
 
-HRESULT StretchFunction::TakeLoadedEstimate(const Binding& binding, bool& isTaken) {
+// Without an estimate that was asked for, integers are stretched over the range of their type; over that of a floating
+// type all pixels would get the same grey, so those are sampled unasked.
+bool StretchFunction::NeedsSample(const Summaries& known) const {
+  if (m_adaptsToBlocks || m_usesLoaded || m_type == toviStretchNone || m_type == toviStretchSigmoid) return false;
+  const bool clips = m_type == toviStretchPercentClip;
+  const bool hasStatistics = std::ranges::any_of(known, HasStatistics);
+  const bool hasHistograms = clips && std::ranges::any_of(known, HasHistogram);
+  if (m_mayEstimate) return !hasStatistics || (clips && !hasHistograms);
+  return IsFloating(m_input.PixelType()) && !hasStatistics && !hasHistograms;
+}
+
+HRESULT StretchFunction::TakeLoadedEstimate(const Binding& binding) {
   const auto& holders = binding.Owner<StretchObject>().memory;
-  isTaken = holders.size() == m_known.size();  // otherwise it is of another raster
-  for (std::size_t band = 0; isTaken && band < holders.size(); ++band) {
+  m_usesLoaded = holders.size() == m_known.summaries.size();  // otherwise it is of another raster
+  if (!m_usesLoaded) return S_OK;
+  for (std::size_t band = 0; band < holders.size(); ++band) {
     const auto holder = holders[band].Query<IBandStatisticsResult>();
     if (!holder) return E_FAIL;
     ComPtr<IRasterStatistics> statistics;
     ComPtr<IRasterHistogram> histogram;
     holder->get_Statistics(&statistics);
     if (m_type == toviStretchPercentClip) holder->get_Histogram(&histogram);
-    m_known[band] = {RecordOf(statistics.Get()), RecordOf(histogram.Get())};
+    m_known.summaries[band] = {RecordOf(statistics.Get()), RecordOf(histogram.Get())};
   }
+  if (!m_computesGamma) return S_OK;
+  if (std::vector<double> computed = ComputeGammas(m_known.summaries); !computed.empty())
+    m_known.gammas = std::move(computed);
   return S_OK;
 }
 
@@ -245,14 +272,15 @@ void StretchFunction::DescribeValues(Binding& binding) const {
   if (m_type != toviStretchNone) binding.info->put_PixelType(TypeHolding(m_output, input));
   RemoveColormapStatsHistograms(binding.info);
   binding.Withhold(meaningOfValues);
-  if (m_adaptsToBlocks || m_sample || !std::ranges::all_of(m_known, HasHistogram))
+  const Summaries& known = m_known.summaries;
+  if (m_adaptsToBlocks || m_hasSlices || NeedsSample(known) || !std::ranges::all_of(known, HasHistogram))
     return PutMinimumMaximum(binding.info, m_output.low, m_output.high);
 
   const bool mayExceedByte = input >= rstU16 || (asked > input && asked >= rstU8);
   const std::size_t bins = mayExceedByte ? 2048 : 256;
-  const Curves curves = MakeCurves(m_known, m_gammas, 0);
+  const Curves curves = MakeCurves(known, m_gammas, 0);
   for (std::size_t band = 0; band < curves.size(); ++band) {
-    const BandHistogram& histogram = m_known[band].histogram;
+    const BandHistogram& histogram = known[band].histogram;
     std::vector<double> values = BinCentres(histogram);
     Apply(curves[band], values.data(), std::ssize(values), m_output, values.data());
     const BandSummary stretched = SummarizeStretched(values, histogram.counts, m_output, bins);
@@ -289,31 +317,48 @@ Curves StretchFunction::MakeCurves(const Summaries& summaries, std::vector<doubl
   for (std::size_t band = 0; band < summaries.size(); ++band) {
     range = RangeOf(summaries[band], range);
     curves.emplace_back(range, gammas[std::min(band, gammas.size() - 1)]);
-    if (IsInteger(m_input.PixelType())) curves.back().PrepareForWholeNumbers(pixels);
   }
+  PrepareCurves(curves, pixels);
   return curves;
+}
+
+void StretchFunction::PrepareCurves(Curves& curves, std::int64_t pixels) const {
+  if (IsInteger(m_input.PixelType()))
+    for (LinearStretch& curve : curves) curve.PrepareForWholeNumbers(pixels);
 }
 
 Curves StretchFunction::MakeCurvesOfSample(const Summaries& sample, std::int64_t pixels) const {
   return MakeCurves(sample, m_computesGamma ? ComputeGammas(sample) : m_gammas, pixels);
 }
 
-HRESULT StretchFunction::GetEstimate(const Summaries*& out) const {
-  out = nullptr;
-  if (!m_sample) return S_OK;
-  return m_estimate.Get(out, [&](Summaries& fresh) {
-    if (m_type == toviStretchPercentClip) return m_sample->SummarizeForClip(m_lowPercent, m_highPercent, fresh);
-    return m_sample->Summarize(fresh);
-  });
+HRESULT StretchFunction::Sample(const Input& slice, Summaries& out) const {
+  if (m_type == toviStretchPercentClip) return m_sample.SummarizeForClip(slice, m_lowPercent, m_highPercent, out);
+  return m_sample.Summarize(slice, out);
 }
 
-HRESULT StretchFunction::GetCurves(const Curves*& out) const {
-  return m_curves.Get(out, [&](Curves& fresh) -> HRESULT {
+HRESULT StretchFunction::GetEstimate(const Summaries*& out) const {
+  out = nullptr;
+  if (m_hasSlices || !NeedsSample(m_known.summaries)) return S_OK;
+  return m_estimate.Get(out, [&](Summaries& fresh) { return Sample(m_input, fresh); });
+}
+
+HRESULT StretchFunction::LearnCurves(const Input& slice, Curves& out) const {
+  if (!m_hasSlices) {
     const Summaries* estimate = nullptr;
     RETURN_IF_FAILED(GetEstimate(estimate));
-    fresh = estimate ? MakeCurvesOfSample(*estimate, wholeRaster) : MakeCurves(m_known, m_gammas, wholeRaster);
+    out = estimate ? MakeCurvesOfSample(*estimate, wholeRaster)
+                   : MakeCurves(m_known.summaries, m_known.gammas, wholeRaster);
     return S_OK;
-  });
+  }
+  const Tones known = KnownTones(*slice.raster);
+  if (!NeedsSample(known.summaries)) {
+    out = MakeCurves(known.summaries, known.gammas, 0);
+    return S_OK;
+  }
+  Summaries sample;
+  RETURN_IF_FAILED(Sample(slice, sample));
+  out = MakeCurvesOfSample(sample, 0);
+  return S_OK;
 }
 
 void StretchFunction::Apply(const LinearStretch& curve, const double* values, std::int64_t count, PixelRange output,
@@ -330,17 +375,23 @@ HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
   RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), m_input.PixelType(), in));
 
   Curves ofBlock;
-  const Curves* curves = &ofBlock;
+  std::shared_ptr<const Curves> learnt;
   if (m_adaptsToBlocks) {
     const Summaries read = ComputeSummaries(*in, m_type == toviStretchPercentClip);
-    Summaries byBand(m_known.size());
+    Summaries byBand(static_cast<std::size_t>(m_input.BandCount()));
     for (std::int32_t band = 0; band < out.Bands(); ++band)
       if (const auto place = static_cast<std::size_t>(request.Band(band)); place < byBand.size())
         byBand[place] = read[static_cast<std::size_t>(band)];
     ofBlock = MakeCurvesOfSample(byBand, in->Count());
   } else {
-    RETURN_IF_FAILED(GetCurves(curves));
+    const Input slice = m_input.SliceOf(request);
+    RETURN_IF_FAILED(m_curves.Get({slice.raster}, learnt, [&](Curves& fresh) { return LearnCurves(slice, fresh); }));
+    if (m_hasSlices) {  // which are too many for a table of each to be kept
+      ofBlock = *learnt;
+      PrepareCurves(ofBlock, in->Count());
+    }
   }
+  const Curves& curves = ofBlock.empty() ? *learnt : ofBlock;
 
   // A range that was meant for 16 bits shrinks to the 8 bits of the block.
   const bool shrinks = m_input.PixelType() == rstU16 && out.Type() == rstU8 && 2 * m_output.high > 65535;
@@ -348,8 +399,8 @@ HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
   const PixelRange output{factor * m_output.low, factor * m_output.high};
   const Store rule = Store::RoundSaturate.With(Store::NaN::InvalidInInteger);
   return MapRuns(*in, request, out, rule, [&](const Run<double>& run) {
-    const auto band = std::min(static_cast<std::size_t>(request.Band(run.band)), curves->size() - 1);
-    Apply((*curves)[band], run.In(0), run.count, output, run.Out());
+    const auto band = std::min(static_cast<std::size_t>(request.Band(run.band)), curves.size() - 1);
+    Apply(curves[band], run.In(0), run.count, output, run.Out());
   });
 }
 

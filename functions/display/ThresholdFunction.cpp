@@ -57,21 +57,22 @@ class ThresholdFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
   toviThresholdType Type() const { return m_type; }
-  const Thresholds* DerivedThresholds() const { return m_derived.IfBuilt(); }
+  // Null for a cube, whose slices have thresholds of their own.
+  std::shared_ptr<const Thresholds> DerivedThresholds() const { return m_derived.WithoutSlices(); }
 
  private:
   HRESULT TakeHistograms(const Binding& binding);
-  HRESULT Derive(Thresholds& out) const;
+  HRESULT Derive(const Input& slice, Thresholds& out) const;
 
   Input m_input;
   toviThresholdType m_type = toviThresholdOtsu;
   Thresholds m_constants;
-  std::vector<BandHistogram> m_histograms;  // when there are no constants
-  InputSample m_sample;                     // when there are no histograms either
-  Lazy<Thresholds> m_derived;
+  std::vector<BandHistogram> m_histograms;  // given ones, when there are no constants
+  InputSample m_sample;                     // for slices without stored histograms
+  LazyBySlice<Thresholds> m_derived;
 };
 
-// Remembers thresholds that were given or loaded, and saves those that are in use.
+// Remembers thresholds that were given or loaded, which count for every slice, and saves those that are in use.
 class ThresholdObject final : public RememberingObject<ThresholdFunction, Thresholds, IThresholdFunction> {
  public:
   using RememberingObject::RememberingObject;
@@ -86,7 +87,7 @@ class ThresholdObject final : public RememberingObject<ThresholdFunction, Thresh
   void PersistOwnFields(Archive& archive) override {
     if (archive.reads) memory.clear();
     if (archive.form != Archive::Stream) return;
-    const Thresholds* derived = Bound() ? Bound()->DerivedThresholds() : nullptr;
+    const std::shared_ptr<const Thresholds> derived = Bound() ? Bound()->DerivedThresholds() : nullptr;
     const Thresholds& inUse = derived ? *derived : memory;
     ComPtr<IDoubleArray> stored = inUse.empty() ? nullptr : MakeDoubleArray(inUse);
     archive(u"Thresholds", stored);
@@ -107,7 +108,7 @@ HRESULT ThresholdFunction::Bind(Binding& binding) {
   if (!m_constants.empty()) return S_OK;
   if (m_type == toviThresholdConstant) return binding.Refuse(Args::Thresholds, E_INVALIDARG);
   if (m_type != toviThresholdOtsu) return binding.Refuse(Args::ThresholdType, E_INVALIDARG);
-  m_sample = InputSample(m_input, binding);
+  m_sample = InputSample(binding);
   return TakeHistograms(binding);
 }
 
@@ -118,15 +119,15 @@ HRESULT ThresholdFunction::TakeHistograms(const Binding& binding) {
     if (!histogram) return binding.Refuse(Args::Histograms, E_INVALIDARG);
     m_histograms.push_back(RecordOf(histogram.Get()));
   }
-  if (m_histograms.empty()) m_histograms = StoredHistograms(*m_input.raster);
   return S_OK;
 }
 
-HRESULT ThresholdFunction::Derive(Thresholds& out) const {
-  for (const BandHistogram& histogram : m_histograms) out.push_back(OtsuThreshold(histogram));
+HRESULT ThresholdFunction::Derive(const Input& slice, Thresholds& out) const {
+  for (const BandHistogram& histogram : m_histograms.empty() ? StoredHistograms(*slice.raster) : m_histograms)
+    out.push_back(OtsuThreshold(histogram));
   if (!out.empty()) return S_OK;
   std::vector<BandSummary> sampled;
-  RETURN_IF_FAILED(m_sample.Summarize(sampled));
+  RETURN_IF_FAILED(m_sample.Summarize(slice, sampled));
   for (const BandSummary& band : sampled) out.push_back(OtsuThreshold(band.histogram));
   return S_OK;
 }
@@ -135,13 +136,16 @@ HRESULT ThresholdFunction::Read(const Request& request, PixelBlock& out) const {
   for (const rstPixelType type : {m_input.PixelType(), out.Type()})
     if (!IsReal(type) || type == rstS8)
       return ChainError(E_NOTIMPL, {}, m_input.argument, RasterErrorMessage(E_PIXEL_TYPE));
-  const Thresholds* thresholds = &m_constants;
-  if (m_constants.empty())
-    RETURN_IF_FAILED(m_derived.Get(thresholds, [&](Thresholds& fresh) { return Derive(fresh); }));
+  std::shared_ptr<const Thresholds> derived;
+  if (m_constants.empty()) {
+    const Input slice = m_input.SliceOf(request);
+    RETURN_IF_FAILED(m_derived.Get({slice.raster}, derived, [&](Thresholds& fresh) { return Derive(slice, fresh); }));
+  }
+  const Thresholds& thresholds = derived ? *derived : m_constants;
 
   std::vector<double> ofBlock;
   for (std::int32_t band = 0; band < out.Bands(); ++band)
-    ofBlock.push_back((*thresholds)[std::min(static_cast<std::size_t>(request.Band(band)), thresholds->size() - 1)]);
+    ofBlock.push_back(thresholds[std::min(static_cast<std::size_t>(request.Band(band)), thresholds.size() - 1)]);
   return MapValues(m_input, request, out, Store::TruncateWrap,
                    [limits = ofBlock.data()](double value, At at) { return value >= limits[at.band] ? 1.0 : 0.0; });
 }

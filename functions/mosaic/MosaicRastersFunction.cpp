@@ -1,4 +1,5 @@
-// Mosaics a list of rasters: the mosaic function over a catalog that is made of the list.
+// Mosaics a list of rasters: the mosaic function over a catalog that is made of the list. Of cubes, each slice that
+// they have in common is a mosaic.
 #include "functions/mosaic/MosaicRastersFunction.h"
 #include "functions/mosaic/MosaicRastersFunctionArguments.h"
 #include "functions/mosaic/RasterListCatalog.h"
@@ -119,17 +120,10 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
       Failed(result))
     return binding.Refuse(Args::Rasters, result);
   RETURN_IF_FAILED(binding.Open(Args::Rasters, Variant(static_cast<IRasterDataset*>(dataset)), m_mosaic));
-  RETURN_IF_FAILED(binding.Describe(m_mosaic, {.samePixels = true, .computesOnAnyGrid = true, .picksBands = true}));
-
-  // Displays begin with the statistics of the first raster.
-  ComPtr<Raster> first;
-  if (const HRESULT result = OpenRaster(rasters.front(), first); Failed(result))
-    return binding.Refuse(Args::Rasters, result);
-  for (std::int32_t band = 0; band < first->BandCount(); ++band) {
-    const BandOf& own = first->view.bands[static_cast<std::size_t>(band)];
-    if (const auto statistics = own.dataset->Statistics(own.index)) binding.info->put_Statistics(band, statistics);
-  }
-  return S_OK;
+  std::vector<Input> cubes(catalog.cubes.size());
+  for (std::size_t i = 0; i < cubes.size(); ++i) cubes[i].raster = catalog.cubes[i];
+  RETURN_IF_FAILED(binding.ShareSlices(std::span(cubes)));
+  return binding.Describe(m_mosaic, {.samePixels = true, .computesOnAnyGrid = true, .picksBands = true});
 }
 
 constexpr FunctionClass about{

@@ -278,6 +278,15 @@ bool MosaicReader::IsFull() {
   return false;
 }
 
+// What the reader wants of an item that is a cube. The catalog's fields have chosen among the items already.
+SliceDefinition MosaicReader::SlicesOfItems() const {
+  const Fields& fields = *m_source.items->Catalog()->TableFields();
+  SliceDefinition slices{.entries = m_request.output->view.slices.entries};
+  for (SliceDefinition::Entry& entry : slices.entries)
+    if (fields.IndexOf(entry.dimension) >= 0) entry = {.variable = entry.variable};
+  return slices;
+}
+
 // Reads the raster on the reader's own grid, so that a pixel is the same whatever block it lies in.
 HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* item) {
   WKSEnvelope extent = raster.view.grid.extent;
@@ -303,6 +312,8 @@ HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* it
   if (m_request.output) {
     view.resampling = m_request.output->view.resampling;
     view.overviewStep = m_request.output->view.overviewStep;
+    if (SliceDefinition slices = SlicesOfItems(); !view.slicesAreFixed && !slices.entries.empty())
+      view.slices = std::move(slices);
   }
   // The first raster needs no block of its own when it fills the whole part.
   const bool isAlone =

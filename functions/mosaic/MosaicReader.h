@@ -67,6 +67,7 @@ class MosaicReader {
   HRESULT ComposeItems(ICursor& rows, ItemRequest request);
   HRESULT ComposeGroups(const std::vector<ComPtr<Raster>>& groups);
   HRESULT ComposeRaster(const Raster& raster, const PreparedItem* item);  // `item` when the raster is one
+  SliceDefinition SlicesOfItems() const;
   void BeginItem(std::optional<RasterProfile>& scope) const;
   bool IsLimitReached() const;
   HRESULT CutToAreas();

@@ -114,6 +114,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, RasterListCatalo
     }
     if (!IsEqual(noData, raster->view.noData)) noData = Variant();
     RETURN_IF_FAILED(MakeRow(raster, reference, cell, row));
+    if (raster->Slices()) out.cubes.push_back(raster);
     if (rows.empty() || cell.x < finest.x) finest = cell;
     rows.emplace(std::ssize(rows) + 1, std::make_shared<const RowValues>(std::move(row)));
   }
@@ -157,11 +158,11 @@ RasterListCatalog CatalogFile::Load() const {
   const Variant catalog = PropertyOf(stored, catalogName);
   const auto info = ObjectOf<IRasterInfo3>(PropertyOf(stored, infoName));
   if (IsEmpty(catalog) || !info || Failed(OpenTable(catalog, table))) return {};
-  return {table.Query<BasicTable>(), info};
+  return {table.Query<BasicTable>(), info, {}};
 }
 
 void CatalogFile::Save(const RasterListCatalog& catalog) const {
-  if (m_path.empty()) return;
+  if (m_path.empty() || !catalog.cubes.empty()) return;
   const auto save = [&]() -> HRESULT {
     const auto list = Create<IArray>(CLSID_ArgumentArray);
     if (!list) return REGDB_E_CLASSNOTREG;

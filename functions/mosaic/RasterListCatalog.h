@@ -1,6 +1,7 @@
 // A list of rasters as a catalog: one row each, with the raster, its outline and what a mosaic sorts by.
 #pragma once
 
+#include "platform/host/rasters/Raster.h"
 #include "platform/host/tables/BasicTable.h"
 #include "platform/pelmora/function/RasterInfo.h"
 
@@ -10,6 +11,7 @@ struct RasterListCatalog {
   ComPtr<BasicTable> table;  // null: there is none
   // The finest raster's cells, and the number for NoData when all have the same. Nothing else.
   ComPtr<IRasterInfo3> info;
+  std::vector<ComPtr<Raster>> cubes;  // those of the list that have slices
 };
 
 // In the reference of the first raster. A failure is that of opening a raster; `failed` tells which.
@@ -24,7 +26,7 @@ class CatalogFile {
 
   // Empty unless the file has a catalog of these rasters and none of them has changed since.
   RasterListCatalog Load() const;
-  // A file that cannot be written is none.
+  // A file that cannot be written is none. Cubes must be opened anyway to tell their slices, and are not kept.
   void Save(const RasterListCatalog& catalog) const;
 
  private:

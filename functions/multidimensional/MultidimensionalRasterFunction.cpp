@@ -65,6 +65,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
       if (const HRESULT result = FindFirstVariable(first); Failed(result)) return binding.Refuse(nullptr, result);
       variables = {first};
     }
+    if (variables.empty()) variables = ChosenVariables(m_path);
     // Any value but "false" counts.
     const Variant disabled = Args::DisableND(arguments);
     if (IsEmpty(disabled) || (disabled.vt == VT_BOOL && disabled.boolVal == VARIANT_FALSE)) {
@@ -159,7 +160,8 @@ class MultidimensionalRasterFunction final : public RasterFunction {
                                           {u"MaxRastersPerMosaic", Variant(-1)}}},
                                         m_input));
     RETURN_IF_FAILED(binding.Describe(m_input, {.samePixels = true}));
-    const String first = cube.variables.size() == 1 ? m_catalog->FirstPathOf(cube.variables[0].name) : String();
+    const bool isOneSlice = cube.variables.size() == 1 && cube.SliceCount() <= 1;  // whose statistics are the output's
+    const String first = isOneSlice ? m_catalog->FirstPathOf(cube.variables[0].name) : String();
     const HRESULT result = ReadVariableAttributes(cube, first, *binding.info);
     return Failed(result) ? binding.Refuse(nullptr, result) : S_OK;
   }

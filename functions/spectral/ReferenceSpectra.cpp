@@ -2,8 +2,10 @@
 
 #include "platform/pelmora/catalogs/ClassMeans.h"
 #include "platform/pelmora/function/Definitions.h"
+#include "platform/pelmora/function/InputSummary.h"
 #include "platform/pelmora/kernels/ClassifierDefinition.h"
 #include "platform/pelmora/kernels/SpectralLibrary.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -54,10 +56,9 @@ double RangeOf(const Raster& raster) {
   if (raster.view.pixelType == rstU8) return 255;
   if (raster.view.pixelType == rstS8) return 127;
   double range = -1;
-  for (const BandOf& band : raster.view.bands) {
-    const ComPtr<IRasterStatistics> statistics = band.dataset->Statistics(band.index);
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
     BandStatistics values;
-    if (!statistics || statistics->get_Values(&values) != S_OK) break;
+    if (!GetStoredStatistics(raster, band, values)) break;
     range = std::max(range, values.maximum);
   }
   return range == -1 ? 1 : range;
@@ -110,6 +111,11 @@ HRESULT ReadDefinition(const Binding& binding, IJSONObject* definition, Spectral
 
 }  // namespace
 
+HRESULT ReferenceSpectra::LearnAgain(const Input& slice) {
+  const HRESULT result = polygons ? LearnFromPolygons(slice, polygons, *this) : S_OK;
+  return Failed(result) ? ChainError(result, {}, slice.argument) : S_OK;
+}
+
 HRESULT ReadReferenceSpectra(const Binding& binding, const SpectraArguments& arguments, SpectralLibraries libraries,
                              Input& input, ReferenceSpectra& out) {
   out = {};
@@ -120,6 +126,7 @@ HRESULT ReadReferenceSpectra(const Binding& binding, const SpectraArguments& arg
   if (polygons.Query<IFeatureClass>()) {
     source = arguments.polygons.name;
     result = LearnFromPolygons(input, polygons, out);
+    if (input.raster->Slices()) out.polygons = polygons;
   } else {
     ComPtr<IJSONObject> definition = FindDefinition(binding.arguments, arguments.file, arguments.definition);
     // The text that should name the file may be the definition itself.

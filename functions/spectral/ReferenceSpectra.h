@@ -11,7 +11,10 @@ namespace tovi {
 struct ReferenceSpectra {
   std::vector<String> names;
   std::vector<double> values;  // one for each band of the raster, spectrum after spectrum
+  ComPtr<ITable> polygons;     // from which they were learnt on the first slice of a cube; null: they hold for all
 
+  // What the same polygons show in another slice.
+  HRESULT LearnAgain(const Input& slice);
   std::int32_t Count() const { return static_cast<std::int32_t>(names.size()); }
 };
 

@@ -1,10 +1,13 @@
 // Measures the angle between a pixel's spectrum and that of each class (Kruse and others 1993): small angles mean the
 // same material, however bright it is.
+#include <numeric>
+
 #include "functions/spectral/ReferenceSpectra.h"
 #include "functions/spectral/SpectralAngleMapperFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/function/BandDescriptions.h"
 #include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/parallel/LazyBySlice.h"
 
 namespace tovi {
 namespace {
@@ -17,12 +20,17 @@ class SpectralAngleMapperFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  void MeasureAngles(const Run<double>& run) const;
+  void MeasureAngles(const ReferenceSpectra& classes, const Run<double>& run) const;
 
   Input m_input;
   ReferenceSpectra m_classes;
-  std::vector<double> m_lengths;  // of the classes' spectra as vectors
+  LazyBySlice<ReferenceSpectra> m_classesOfSlices;
 };
+
+// Of a spectrum as a vector.
+double LengthOf(std::span<const double> spectrum) {
+  return std::sqrt(std::inner_product(spectrum.begin(), spectrum.end(), spectrum.begin(), 0.0));
+}
 
 HRESULT SpectralAngleMapperFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
@@ -30,20 +38,17 @@ HRESULT SpectralAngleMapperFunction::Bind(Binding& binding) {
       ReadReferenceSpectra(binding, {Args::TrainingFeature, Args::SpectralProfileFile, Args::SpectralProfileDefinition},
                            SpectralLibraries::Refused, m_input, m_classes));
   const auto bands = static_cast<std::size_t>(m_input.BandCount());
-  for (std::size_t first = 0; first < m_classes.values.size(); first += bands) {
-    double sum = 0;
-    for (std::size_t i = first; i < first + bands; ++i) sum += m_classes.values[i] * m_classes.values[i];
-    if (sum == 0) return binding.Refuse(Args::SpectralProfileFile, E_INVALIDARG, u"A class has no spectrum.");
-    m_lengths.push_back(std::sqrt(sum));
-  }
+  for (std::size_t first = 0; first < m_classes.values.size() && !m_classes.polygons; first += bands)
+    if (LengthOf({&m_classes.values[first], bands}) == 0)
+      return binding.Refuse(Args::SpectralProfileFile, E_INVALIDARG, u"A class has no spectrum.");
   binding.NameBands(m_classes.names);
   RETURN_IF_FAILED(binding.Describe(
       m_input, {.pixelType = rstF64, .bands = m_classes.Count(), .newValues = true, .hasMeans = true}));
   return binding.info->put_BandCount(m_classes.Count());
 }
 
-// A pixel that is 0 in all bands has no direction.
-void SpectralAngleMapperFunction::MeasureAngles(const Run<double>& run) const {
+// A pixel that is 0 in all bands has no direction, and nothing is like a class that a slice does not show.
+void SpectralAngleMapperFunction::MeasureAngles(const ReferenceSpectra& classes, const Run<double>& run) const {
   const bool isSingle = m_input.PixelType() == rstF32;  // whose squares are rounded as such
   double lengths[runLength] = {};
   for (std::int32_t band = 0; band < run.inputs; ++band) {
@@ -58,24 +63,30 @@ void SpectralAngleMapperFunction::MeasureAngles(const Run<double>& run) const {
     if (lengths[i] == 0) mask.SetInvalid(run.first + i);
     lengths[i] = std::sqrt(lengths[i]);
   }
-  const double* weight = m_classes.values.data();
+  const double* weight = classes.values.data();
   for (std::int32_t k = 0; k < run.outputs; ++k) {
     double* const angles = run.Out(k);
+    const double length = LengthOf({weight, static_cast<std::size_t>(run.inputs)});
     std::fill_n(angles, run.count, 0.0);
     for (std::int32_t band = 0; band < run.inputs; ++band, ++weight) {
       const double* const values = run.In(band);
       for (std::int64_t i = 0; i < run.count; ++i) angles[i] += values[i] * *weight;
     }
-    const double length = m_lengths[static_cast<std::size_t>(k)];
     for (std::int64_t i = 0; i < run.count; ++i)
       angles[i] = std::acos(std::clamp(angles[i] / length / lengths[i], -1.0, 1.0));
   }
 }
 
 HRESULT SpectralAngleMapperFunction::Read(const Request& request, PixelBlock& out) const {
-  if (m_lengths.empty()) return S_OK;
+  if (m_classes.names.empty()) return S_OK;
+  const Input slice = m_input.SliceOf(request);
+  std::shared_ptr<const ReferenceSpectra> classes;
+  RETURN_IF_FAILED(m_classesOfSlices.Get({slice.raster}, classes, [&](ReferenceSpectra& fresh) {
+    fresh = m_classes;
+    return fresh.LearnAgain(slice);
+  }));
   return MapRunsAcross(m_input, request, out, m_classes.Count(), Store::RoundClamp.With(Store::NaN::Invalid),
-                       [this](const Run<double>& run) { MeasureAngles(run); });
+                       [&](const Run<double>& run) { MeasureAngles(*classes, run); });
 }
 
 constexpr FunctionClass about{

@@ -4,6 +4,7 @@
 #include "functions/spectral/Unmixing.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/parallel/LazyBySlice.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -17,45 +18,55 @@ class SpectralUnmixingFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  void UnmixLinearly(const Run<double>& run, PixelRange range) const;
-  void Unmix(const Run<double>& run) const;
+  struct Model {
+    LinearUnmixing linear;
+    std::optional<NonNegativeUnmixing> nonNegative;  // in place of the linear one
+  };
+  HRESULT Prepare(const Input& slice, Model& out) const;
+  void UnmixLinearly(const LinearUnmixing& linear, const Run<double>& run, PixelRange range) const;
 
   Input m_input;
   bool m_isNonNegative = false, m_sumsToOne = false;
   std::int32_t m_count = 0;
-  LinearUnmixing m_linear;
-  std::optional<NonNegativeUnmixing> m_nonNegative;
+  ReferenceSpectra m_spectra;
+  LazyBySlice<Model> m_models;
 };
 
 HRESULT SpectralUnmixingFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   m_isNonNegative = Args::NonNegative(binding.arguments);
   m_sumsToOne = Args::SumToOne(binding.arguments);
-  ReferenceSpectra spectra;
   RETURN_IF_FAILED(ReadReferenceSpectra(
       binding, {Args::TrainingFeature, Args::SpectralProfileFile, Args::SpectralProfileDefinition},
       Args::ContinuumRemoval(binding.arguments) ? SpectralLibraries::WithoutContinuum : SpectralLibraries::Accepted,
-      m_input, spectra));
-  m_count = spectra.Count();
-  const auto bands = static_cast<std::size_t>(m_input.BandCount());
-  if (m_count > 0 && m_isNonNegative) m_nonNegative.emplace(spectra.values, bands, m_sumsToOne);
-  else if (m_count > 0) m_linear = PrepareUnmixing(spectra.values, bands, m_sumsToOne);
-  binding.NameBands(spectra.names);
+      m_input, m_spectra));
+  m_count = m_spectra.Count();
+  binding.NameBands(m_spectra.names);
   RETURN_IF_FAILED(
       binding.Describe(m_input, {.pixelType = rstF64, .bands = m_count, .newValues = true, .hasMeans = true}));
   return binding.info->put_BandCount(m_count);
 }
 
+HRESULT SpectralUnmixingFunction::Prepare(const Input& slice, Model& out) const {
+  ReferenceSpectra spectra = m_spectra;
+  RETURN_IF_FAILED(spectra.LearnAgain(slice));
+  const auto bands = static_cast<std::size_t>(m_input.BandCount());
+  if (m_isNonNegative) out.nonNegative.emplace(spectra.values, bands, m_sumsToOne);
+  else out.linear = PrepareUnmixing(spectra.values, bands, m_sumsToOne);
+  return S_OK;
+}
+
 // What remains is counted from the fractions as they are stored.
-void SpectralUnmixingFunction::UnmixLinearly(const Run<double>& run, PixelRange range) const {
+void SpectralUnmixingFunction::UnmixLinearly(const LinearUnmixing& linear, const Run<double>& run,
+                                             PixelRange range) const {
   double rest[runLength];
   std::fill_n(rest, run.count, 1.0);
-  for (std::size_t j = 0; j < m_linear.weights.size(); ++j) {
+  for (std::size_t j = 0; j < linear.weights.size(); ++j) {
     double* const fractions = run.Out(static_cast<std::int32_t>(j));
-    std::fill_n(fractions, run.count, m_linear.offsets[j]);
+    std::fill_n(fractions, run.count, linear.offsets[j]);
     for (std::int32_t band = 0; band < run.inputs; ++band) {
       const double* const values = run.In(band);
-      const double weight = m_linear.weights[j][static_cast<std::size_t>(band)];
+      const double weight = linear.weights[j][static_cast<std::size_t>(band)];
       for (std::int64_t i = 0; i < run.count; ++i) fractions[i] += weight * values[i];
     }
     for (std::int64_t i = 0; i < run.count; ++i) rest[i] -= std::clamp(fractions[i], range.low, range.high);
@@ -64,8 +75,7 @@ void SpectralUnmixingFunction::UnmixLinearly(const Run<double>& run, PixelRange 
 }
 
 // A spectrum with a gap has no fractions.
-void SpectralUnmixingFunction::Unmix(const Run<double>& run) const {
-  NonNegativeUnmixing solver = *m_nonNegative;
+void Unmix(NonNegativeUnmixing solver, const Run<double>& run) {
   solver.Project(run.In(0), run.stride, run.count, run.Out());
   BitMask mask = run.mask;
   for (std::int64_t i = 0; i < run.count; ++i)
@@ -75,9 +85,15 @@ void SpectralUnmixingFunction::Unmix(const Run<double>& run) const {
 HRESULT SpectralUnmixingFunction::Read(const Request& request, PixelBlock& out) const {
   if (m_count == 0) return S_OK;
   if (m_sumsToOne && m_count == 1) return E_FAIL;
+  const Input slice = m_input.SliceOf(request);
+  std::shared_ptr<const Model> model;
+  RETURN_IF_FAILED(m_models.Get({slice.raster}, model, [&](Model& fresh) { return Prepare(slice, fresh); }));
   const PixelRange range = QueryMinMax(out.Type());
   return MapRunsAcross(m_input, request, out, m_count, Store::RoundSaturate.With(Store::NaN::Invalid),
-                       [&](const Run<double>& run) { m_nonNegative ? Unmix(run) : UnmixLinearly(run, range); });
+                       [&](const Run<double>& run) {
+                         if (model->nonNegative) Unmix(*model->nonNegative, run);
+                         else UnmixLinearly(model->linear, run, range);
+                       });
 }
 
 constexpr const char16_t* withheld[] = {c_name_BandName,      c_name_SourceBandIndex, c_name_BandProperties,

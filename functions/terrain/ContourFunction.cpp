@@ -21,16 +21,16 @@ class ContourFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  HRESULT Smooth(const Request& request, PixelBlock& surface, std::int32_t border) const;
-  HRESULT FindRange(PixelRange& out) const;
+  HRESULT Smooth(const Input& input, const Request& request, PixelBlock& surface, std::int32_t border) const;
+  HRESULT FindRange(const Input& slice, PixelRange& out) const;
 
   Input m_input;
   toviContourType m_type = toviContourLines;
   std::int32_t m_count = 0;
   ContourLevels m_levels;
   double m_zFactor = 1;
-  std::vector<double> m_weights;  // of the smoothing
-  Lazy<PixelRange> m_range;       // of the smoothed surface
+  std::vector<double> m_weights;     // of the smoothing
+  LazyBySlice<PixelRange> m_ranges;  // of the smoothed surface
 };
 
 HRESULT ContourFunction::Bind(Binding& binding) {
@@ -73,23 +73,23 @@ PixelRange RangeOf(const PixelBlock& surface) {
 }
 
 // Makes the surface of a block that the request asks for, and of a border that the surface has around it.
-HRESULT ContourFunction::Smooth(const Request& request, PixelBlock& surface, std::int32_t border) const {
+HRESULT ContourFunction::Smooth(const Input& input, const Request& request, PixelBlock& surface,
+                                std::int32_t border) const {
   const auto reach = static_cast<std::int32_t>(m_weights.size() / 2);
   ComPtr<PixelBlock> in;
-  RETURN_IF_FAILED(m_input.Read(request.Grown(border, border), surface, 1, m_input.PixelType(), in, reach));
+  RETURN_IF_FAILED(input.Read(request.Grown(border, border), surface, 1, input.PixelType(), in, reach));
   SmoothBand({*in, 0}, m_weights, m_weights, m_zFactor, surface, 0, Store::RoundClamp);
   return S_OK;
 }
 
-// Of the whole raster: levels that followed from each block would not meet at its edges. A large raster's range comes
-// from its statistics or, without them, from coarser cells. A cube's first slice decides for all, so that their zones
-// can be compared.
-HRESULT ContourFunction::FindRange(PixelRange& out) const {
-  const ComPtr<Raster> whole = m_input.raster->Copy();
+// Of the whole slice: levels that followed from each block would not meet at its edges. A large raster's range comes
+// from its statistics or, without them, from coarser cells.
+HRESULT ContourFunction::FindRange(const Input& slice, PixelRange& out) const {
+  const ComPtr<Raster> whole = slice.raster->Copy();
   Grid& grid = whole->view.grid;
   constexpr std::int32_t side = InputSummary::sampleSide;
   if (BandStatistics stored;
-      std::max(grid.columns, grid.rows) > side && GetStoredStatistics(*m_input.raster, 0, stored) && stored.isValid) {
+      std::max(grid.columns, grid.rows) > side && GetStoredStatistics(*slice.raster, 0, stored) && stored.isValid) {
     const auto [low, high] = std::minmax({stored.minimum * m_zFactor, stored.maximum * m_zFactor});
     out = {low, high};
     return S_OK;
@@ -97,7 +97,7 @@ HRESULT ContourFunction::FindRange(PixelRange& out) const {
   grid.columns = std::min(grid.columns, side);
   grid.rows = std::min(grid.rows, side);
   const auto surface = PixelBlock::Create(grid.columns, grid.rows, 1, rstF64);
-  RETURN_IF_FAILED(Smooth({0, 0, whole, grid}, *surface, 0));
+  RETURN_IF_FAILED(Smooth(slice, {0, 0, whole, grid}, *surface, 0));
   out = RangeOf(*surface);
   return S_OK;
 }
@@ -107,15 +107,16 @@ HRESULT ContourFunction::Read(const Request& request, PixelBlock& out) const {
     out.Clear();
     return S_FALSE;
   }
-  if (m_type == toviContourSmoothSurface) return Smooth(request, out, 0);
+  if (m_type == toviContourSmoothSurface) return Smooth(m_input, request, out, 0);
 
   const auto surface = PixelBlock::Create(out.Width() + 2, out.Height() + 2, 1, rstF64);
-  RETURN_IF_FAILED(Smooth(request, *surface, 1));
+  RETURN_IF_FAILED(Smooth(m_input, request, *surface, 1));
   PixelRange range = RangeOf(*surface);
   if (m_count > 0 || m_type == toviContourFill) {
-    const PixelRange* whole = nullptr;
-    RETURN_IF_FAILED(m_range.Get(whole, [&](PixelRange& fresh) { return FindRange(fresh); }));
-    if (whole->low < whole->high) range = *whole;  // else only later slices have slopes
+    const Input slice = m_input.SliceOf(request);
+    std::shared_ptr<const PixelRange> whole;
+    RETURN_IF_FAILED(m_ranges.Get({slice.raster}, whole, [&](PixelRange& fresh) { return FindRange(slice, fresh); }));
+    if (whole->low < whole->high) range = *whole;
   }
   if (range.low >= range.high) {  // a plain has no contours
     out.Clear();

@@ -158,11 +158,7 @@ HRESULT TrendFunction::ReadInterval(const Binding& binding, const CubeDimension&
 }
 
 HRESULT TrendFunction::Read(const Request& request, PixelBlock& out) const {
-  if (!m_surface) return Predict(request, out);
-  std::int32_t rasters = 0;
-  RETURN_IF_FAILED(m_input.raster->get_RasterCount(&rasters));
-  if (rasters != 1) return ChainError(E_INVALIDARG, {}, m_input.argument, u"Only a single slice can be corrected.");
-  return m_surface->AddTo(m_input, request, out);
+  return m_surface ? m_surface->AddTo(m_input, request, out) : Predict(request, out);
 }
 
 // The coefficients belong to the variable, at the slice's place on all dimensions but that of the trend.

@@ -111,23 +111,44 @@ TEST(InputSummary, IsStoredElseSampledOnce) {
   ASSERT_EQ(dataset->PutStatistics(1, MakeStatistics({.isValid = true, .maximum = 99})), S_OK);
 
   const InputSummary summary;
+  const Request whole{0, 0, nullptr, input.raster->view.grid};
   BandStatistics statistics;
   {
     const Cancellation cancellation;
-    EXPECT_EQ(summary.Statistics(input, 0, statistics), E_CANCELLED);
-    ASSERT_EQ(summary.Statistics(input, 1, statistics), S_OK);
+    EXPECT_EQ(summary.Statistics(input, whole, 0, statistics), E_CANCELLED);
+    ASSERT_EQ(summary.Statistics(input, whole, 1, statistics), S_OK);
     EXPECT_EQ(statistics.maximum, 99);
   }
-  ASSERT_EQ(summary.Statistics(input, 0, statistics), S_OK);
+  ASSERT_EQ(summary.Statistics(input, whole, 0, statistics), S_OK);
   EXPECT_EQ(statistics.pixelCount, 1000);
   EXPECT_EQ(statistics.mean, 4);
   EXPECT_EQ(statistics.standardDeviation, 2);
 
   const Cancellation cancellation;  // nothing is read any more
-  BandHistogram histogram;
-  ASSERT_EQ(summary.Histogram(input, 1, histogram), S_OK);
-  EXPECT_EQ(histogram.counts.at(6), 500);
-  EXPECT_EQ(summary.Statistics(input, 2, statistics), E_INVALIDARG);
+  ASSERT_EQ(summary.Sample(input, whole, 1, statistics), S_OK);
+  EXPECT_EQ(statistics.maximum, 6);
+  EXPECT_EQ(summary.Statistics(input, whole, 2, statistics), E_INVALIDARG);
+}
+
+// Two variables, of which the source keeps the statistics of one.
+struct TwoVariables final : BasicRasterDataset {
+  TwoVariables() {
+    m_about = MakeRaster({.columns = 1, .rows = 1, .bands = {{5}}})->view.Dataset()->About();
+    m_about.slices = Make<MultidimensionalInfo>(CubeInfo{.variables = {{u"heat"}, {u"salt"}}});
+  }
+  HRESULT ReadPixels(std::int64_t, std::int64_t, const Raster&, PixelBlock&) override { return E_FAIL; }
+  ComPtr<IRasterStatistics> Statistics(std::int32_t) const override { return MakeStatistics({.isValid = true}); }
+  ComPtr<IRasterStatistics> StatisticsOf(TextView variable) const override {
+    return variable == u"salt" ? MakeStatistics({.isValid = true, .maximum = 35}) : nullptr;
+  }
+};
+
+TEST(InputSummary, StoredStatisticsServeTheirOwnVariable) {
+  const auto raster = Make<TwoVariables>()->FullRaster();
+  BandStatistics statistics;
+  ASSERT_TRUE(GetStoredStatistics(*raster->SliceAt({.entries = {{u"salt"}}}), 0, statistics));
+  EXPECT_EQ(statistics.maximum, 35);
+  EXPECT_FALSE(GetStoredStatistics(*raster->SliceAt({.entries = {{u"heat"}}}), 0, statistics));
 }
 
 }  // namespace

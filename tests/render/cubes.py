@@ -1,5 +1,6 @@
 #!/usr/bin/python3
 """Files with variables, times and depths: what `render` shows and writes, compared with netCDF4."""
+import json
 import os
 import subprocess
 import sys
@@ -221,7 +222,59 @@ def check_blocks():
         np.testing.assert_array_equal(stored(f"{FOLDER}/blocks_copy.nc", variable), numbers[..., ::-1, :])
 
 
+def check_variables_of_their_own():
+    """A chosen variable is all that functions see of a file, and each slice is shown by its own values."""
+    times = np.arange(3)
+    shape = (3, 6, 8)
+    heat, snow = (np.where(RANDOM.random(shape) < 0.5, low, high) for low, high in ((-5000, 9000), (10, 30)))
+    heat, snow = heat + 100 * times[:, None, None], snow + 40 * times[:, None, None]  # so that each slice has two values
+    path = cube("climate.nc", {"time": (times, {"units": "days since 2001-01-01"}), "lat": LATITUDES,
+                               "lon": LONGITUDES},
+                {"heat": (("time", "lat", "lon"), heat.astype("i2"), {}),
+                 "snow": (("time", "lat", "lon"), snow.astype("u1"), {}),
+                 "land": (("lat", "lon"), snow[0].astype("u1"), {})})
+
+    # Bytes are stretched over their range and stay as they are, which is not true beside numbers of 16 bits.
+    words = [f"Raster={path}", "StretchType=MinimumMaximum"]
+    choice = ["--slice", "Variable=snow"]
+    with open(f"{FOLDER}/stretch.json", "w") as file:
+        json.dump({"rasterFunction": "Stretch", "rasterFunctionArguments": {"Raster": "$A", "StretchType": 5}}, file)
+    assert run("Stretch", *words, "-o", "stretch.zfr").returncode == 0
+    for chain in (["Stretch", *words], ["stretch.json", f"A={path}"], ["stretch.zfr"]):
+        done = run(*chain, *choice, "-o", "snow.nc")
+        assert done.returncode == 0, done.stderr
+        with netCDF4.Dataset(f"{FOLDER}/snow.nc") as file:
+            assert file["snow"].dtype == "u1" and "heat" not in file.variables, chain
+        np.testing.assert_array_equal(stored(f"{FOLDER}/snow.nc", "snow"), stored(path, "snow"))
+    for variable, kind in (("land", gdal.GDT_Byte), ("heat", gdal.GDT_Int16)):
+        np.testing.assert_array_equal(shown(f"Raster={path}", "--slice", f"Variable={variable}"),
+                                      stored(path, variable)[(0,) * (variable == "heat")])
+        assert gdal.Open(f"{FOLDER}/slice.tif").GetRasterBand(1).DataType == kind
+    assert run("Identity", f"Raster={path}", *choice, "--slice", "Variable=land", "-o", "both.nc").returncode == 0
+    with netCDF4.Dataset(f"{FOLDER}/both.nc") as file:
+        assert file["snow"].dtype == file["land"].dtype == "u1"
+
+    # Nothing is left to choose from when the output has no slices any more.
+    lasts, _ = render("ArgStatistics", "last.tif", f"Rasters={path}", "Dimension=StdTime", "ArgStatisticsType=ArgMax",
+                      *choice)
+    np.testing.assert_array_equal(lasts, stored(path, "snow").argmax(axis=0))
+
+    # A file that lacks the variable shows its own beside it.
+    plain = cube("factor.nc", {"lat": LATITUDES, "lon": LONGITUDES},
+                 {"factor": (("lat", "lon"), np.full(shape[1:], 2, "u1"), {})})
+    done = run("Arithmetic", f"Raster={path}", f"Raster2={plain}", "Operation=Product", *choice, "-o", "product.nc")
+    assert done.returncode == 0, done.stderr
+    np.testing.assert_array_equal(stored(f"{FOLDER}/product.nc", "snow"), 2 * stored(path, "snow"))
+
+    assert run("Threshold", f"Raster={path}", "-o", "parts.nc").returncode == 0
+    for variable in ("heat", "snow"):
+        values = stored(path, variable)
+        np.testing.assert_array_equal(stored(f"{FOLDER}/parts.nc", variable),
+                                      values == values.max(axis=(1, 2), keepdims=True), err_msg=variable)
+
+
 check_slices()
+check_variables_of_their_own()
 check_blocks()
 check_messages()
 check_gaps()

@@ -110,6 +110,11 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
     return block.SeriesLength() == 1 || block.SeriesLength() == SliceCount();
   }
   ComPtr<Raster> Copy() const { return Make<Raster>(view); }
+  // A raster that stands for the first of the slices that the definition selects, or that this one does when it selects
+  // none in particular; the same object when there are no slices.
+  ComPtr<Raster> SliceAt(const SliceDefinition& definition);
+  // One raster for each selected slice, as SliceAt gives it; this one alone when there are no slices.
+  std::vector<ComPtr<Raster>> EachSlice();
   // Whether it is what FullRaster of its dataset gives.
   bool ShowsWholeDataset() const;
   // The same raster with only these of its bands, in this order.

@@ -274,21 +274,27 @@ bool IsFunctionDatasetFile(TextView path) {
 
 namespace {
 
-// Files with slices, or with several variables, on even grids. A single layer is an ordinary raster.
-bool OpenAsCube(const String& path, ComPtr<BasicRasterDataset>& out) {
-  const bool isCube = Succeeded(OpenCubeDataset(path, CubeOptions::InForce(), out)) &&
-                      (out->About().slices->cube.SliceCount() > 0 || out->About().slices->cube.variables.size() > 1);
+// Files with slices, or with several variables, on even grids. A single layer is an ordinary raster, unless it was
+// chosen among others.
+bool OpenAsCube(const String& path, const CubeOptions& options, ComPtr<BasicRasterDataset>& out) {
+  const bool isCube = Succeeded(OpenCubeDataset(path, options, out)) &&
+                      (out->About().slices->cube.SliceCount() > 0 || out->About().slices->cube.variables.size() > 1 ||
+                       !options.variables.empty());
   if (!isCube) ClearErrors();
   return isCube;
 }
 
 // Files with swaths or curved grids, which the class library brings to even ones.
-bool OpenAsSwaths(const String& path, const CubeFile& file, ComPtr<BasicRasterDataset>& out) {
+bool OpenAsSwaths(const String& path, const CubeFile& file, const CubeOptions& options,
+                  ComPtr<BasicRasterDataset>& out) {
   String swath;  // stands for the whole file: opened by itself it is stored pixels, where walks over chains end
   for (std::size_t i = 0; i < file.Info().variables.size() && swath.empty(); ++i)
     if (!file.Array(i).longitudes.empty()) swath = ToText(SlicePath{path, file.Array(i).path, {}});
   ComPtr<Raster> raster;
-  if (!swath.empty()) ApplyFunction({u"MultidimensionalRasterFunction", {{u"Raster", Variant(swath)}}}, raster);
+  if (!swath.empty())
+    ApplyFunction({u"MultidimensionalRasterFunction",
+                   {{u"Raster", Variant(swath)}, {u"Variables", Variant(MakeStringArray(options.variables))}}},
+                  raster);
   ClearErrors();
   out = raster ? raster->view.Dataset() : nullptr;
   return out != nullptr;
@@ -297,10 +303,14 @@ bool OpenAsSwaths(const String& path, const CubeFile& file, ComPtr<BasicRasterDa
 bool OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& out) {
   std::shared_ptr<const CubeFile> file;  // stays open, so that those who look into it again need not start anew
   if (!IsCommonNDPath(path)) return false;
-  if (Succeeded(CubeFile::Open(path, CubeOptions::InForce(), file)))
-    return OpenAsCube(path, out) || OpenAsSwaths(path, *file, out);
-  ClearErrors();
-  return false;
+  CubeOptions options = CubeOptions::InForce();
+  options.variables = {};
+  if (Failed(CubeFile::Open(path, options, file))) {
+    ClearErrors();
+    return false;
+  }
+  options.variables = ChosenVariables(path);
+  return OpenAsCube(path, options, out) || OpenAsSwaths(path, *file, options, out);
 }
 
 }  // namespace

@@ -48,6 +48,26 @@ class SliceRasters final : public Object<IRasterEnumeration> {
 
 }  // namespace
 
+ComPtr<Raster> Raster::SliceAt(const SliceDefinition& definition) {
+  if (!Slices()) return this;
+  const ComPtr<Raster> slice = Copy();
+  if (!definition.entries.empty()) slice->view.slices = definition;
+  // Without the index, which is true for what is selected here only.
+  const SliceDefinition exact = AskSources(slice->Slices()->cube, {}, false);
+  if (!exact.entries.empty()) slice->view.slices = {.entries = exact.entries};
+  slice->view.slicesAreFixed = true;
+  return slice;
+}
+
+std::vector<ComPtr<Raster>> Raster::EachSlice() {
+  const ComPtr<MultidimensionalInfo> info = Slices();
+  if (!info) return {this};
+  std::vector<ComPtr<Raster>> slices;
+  for (const Slice& slice : MatchSlices(info->cube, {}).Slices())
+    slices.push_back(SliceAt(info->cube.DefinitionOf(slice)));
+  return slices;
+}
+
 void* Raster::Find(const GUID& wanted) noexcept {
   if (wanted == iid) return this;
   if (wanted == IMultidimensionalRaster::iid) {

@@ -164,6 +164,21 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& options, std
 
 void CubeFile::Forget() const { m_handles->ForgetAll(); }
 
+std::vector<String> ChosenVariables(const String& path) {
+  const std::vector<String> wanted = CubeOptions::InForce().variables;
+  std::vector<String> chosen;
+  std::shared_ptr<const CubeFile> file;
+  if (wanted.empty()) return chosen;
+  if (Failed(CubeFile::Open(path, {}, file))) {
+    ClearErrors();
+    return chosen;
+  }
+  for (const CubeVariable& variable : file->Info().variables)
+    if (std::ranges::any_of(wanted, [&](const String& name) { return EqualNoCase(name, variable.name); }))
+      chosen.push_back(variable.name);
+  return chosen;
+}
+
 // ---- reading
 
 namespace {

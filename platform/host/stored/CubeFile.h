@@ -20,6 +20,10 @@ struct CubeOptions {
   bool operator==(const CubeOptions&) const = default;
 };
 
+// The variables of a file that the thread's RasterOpenOptions choose. None when the file has none of them: it then
+// shows all, like a file beside it to which they belong.
+std::vector<String> ChosenVariables(const String& path);
+
 // Where the slices of one variable lie in its array, and how its numbers are to be read.
 struct CubeArray {
   std::string path;  // in the file, with its groups

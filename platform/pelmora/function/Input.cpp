@@ -7,24 +7,34 @@
 
 namespace tovi {
 
+ComPtr<Raster> Input::ReaderOf(const Request& request) const {
+  ComPtr<Raster> reader = const_cast<Raster*>(request.output);
+  if (!reader || m_variableNames.empty()) return reader;
+  reader = reader->Copy();
+  for (SliceDefinition::Entry& entry : reader->view.slices.entries)
+    for (const auto& [ofOutput, own] : m_variableNames)
+      if (entry.variable == ofOutput) {
+        entry.variable = own;
+        break;
+      }
+  return reader;
+}
+
 HRESULT Input::Read(const Request& request, PixelBlock& block) const {
   if (!raster) return E_PENDING;
   const ComPtr<Raster> source = Settings().picksBands ? MatchBands(raster, request.output) : raster;
-  ComPtr<Raster> reader = const_cast<Raster*>(request.output);
-  if (reader && !m_variableNames.empty()) {
-    reader = reader->Copy();
-    for (SliceDefinition::Entry& entry : reader->view.slices.entries)
-      for (const auto& [ofOutput, own] : m_variableNames)
-        if (entry.variable == ofOutput) {
-          entry.variable = own;
-          break;
-        }
-  }
   std::int32_t options = Settings().options;
   if (!Settings().choosesSlices) options |= ReadSlices;
   if (!source->view.HasMeans()) options &= ~ReadResampling;
-  const HRESULT result = ReadAligned(*source, reader, request.column, request.row, block, options);
+  const HRESULT result = ReadAligned(*source, ReaderOf(request), request.column, request.row, block, options);
   return Failed(result) ? ChainError(result, {}, argument, u"The raster cannot be read.") : result;
+}
+
+Input Input::SliceOf(const Request& request) const {
+  const ComPtr<Raster> reader = Settings().choosesSlices ? nullptr : ReaderOf(request);
+  Input slice = *this;
+  if (raster) slice.raster = raster->SliceAt(reader ? reader->view.slices : SliceDefinition());
+  return slice;
 }
 
 HRESULT Input::Read(const Request& request, const PixelBlock& like, std::int32_t bands, rstPixelType type,

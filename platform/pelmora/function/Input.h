@@ -61,6 +61,9 @@ class Input {
   // Reads into a new block of the size of `like`, grown by a border on each side.
   HRESULT Read(const Request& request, const PixelBlock& like, std::int32_t bands, rstPixelType type,
                ComPtr<PixelBlock>& out, Border border = 0) const;
+  // The input as it shows the slice that the request asks for, and no other: for what is learnt from its whole extent.
+  // A raster without slices stays as it is.
+  Input SliceOf(const Request& request) const;
 
   // For an input that is read unlike the others of its function, like a mask: after it is opened.
   void UseOwnSettings(const ReadSettings& settings) { m_settings = std::make_shared<ReadSettings>(settings); }
@@ -68,6 +71,8 @@ class Input {
  private:
   friend class Binding;
   ReadSettings Settings() const { return m_settings ? *m_settings : ReadSettings(); }
+  // Who reads, with this input's names for its variables; null when the request names nobody.
+  ComPtr<Raster> ReaderOf(const Request& request) const;
 
   std::shared_ptr<const ReadSettings> m_settings;
   // What the output calls its variables and this input calls them, where that differs.

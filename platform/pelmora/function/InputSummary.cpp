@@ -14,49 +14,49 @@ const BandOf* UnchangedBand(const Raster& raster, std::int32_t band) {
   return stored == raster.view.pixelType || Holds(raster.view.pixelType, stored) ? &source : nullptr;
 }
 
+bool HasSeveralVariables(const BandOf& band) {
+  const ComPtr<MultidimensionalInfo>& slices = band.dataset->About().slices;
+  return slices && slices->cube.variables.size() > 1;
+}
+
 }  // namespace
 
 bool GetStoredStatistics(const Raster& raster, std::int32_t band, BandStatistics& out) {
   const BandOf* source = UnchangedBand(raster, band);
-  const ComPtr<IRasterStatistics> stored = source ? source->dataset->Statistics(source->index) : nullptr;
+  if (!source) return false;
+  const ComPtr<IRasterStatistics> stored = HasSeveralVariables(*source)
+                                               ? source->dataset->StatisticsOf(raster.view.slices.VariableName())
+                                               : source->dataset->Statistics(source->index);
   return stored && stored->get_Values(&out) == S_OK;
 }
 
 bool GetStoredHistogram(const Raster& raster, std::int32_t band, BandHistogram& out) {
   const BandOf* source = UnchangedBand(raster, band);
-  const ComPtr<IRasterHistogram> stored = source ? source->dataset->Histogram(source->index) : nullptr;
+  if (!source || HasSeveralVariables(*source)) return false;
+  const ComPtr<IRasterHistogram> stored = source->dataset->Histogram(source->index);
   return stored && Succeeded(stored->get_Values(&out)) && !out.counts.empty();
 }
 
-HRESULT InputSummary::Statistics(const Input& input, std::int32_t band, BandStatistics& out) const {
-  if (input.raster && GetStoredStatistics(*input.raster, band, out)) return S_OK;
-  const BandSummary* sampled = nullptr;
-  RETURN_IF_FAILED(Sample(input, band, sampled));
-  out = sampled->statistics;
-  return S_OK;
+HRESULT InputSummary::Statistics(const Input& input, const Request& request, std::int32_t band,
+                                 BandStatistics& out) const {
+  const bool isStored = input.raster && GetStoredStatistics(*input.SliceOf(request).raster, band, out);
+  return isStored ? S_OK : Sample(input, request, band, out);
 }
 
-HRESULT InputSummary::Histogram(const Input& input, std::int32_t band, BandHistogram& out) const {
-  if (input.raster && GetStoredHistogram(*input.raster, band, out)) return S_OK;
-  const BandSummary* sampled = nullptr;
-  RETURN_IF_FAILED(Sample(input, band, sampled));
-  out = sampled->histogram;
-  return S_OK;
-}
-
-HRESULT InputSummary::Sample(const Input& input, std::int32_t band, const BandSummary*& out) const {
+HRESULT InputSummary::Sample(const Input& input, const Request& request, std::int32_t band, BandStatistics& out) const {
   if (band < 0 || band >= input.BandCount()) return E_INVALIDARG;
-  const std::vector<BandSummary>* all = nullptr;
-  const HRESULT result = m_sample.Get(all, [&](std::vector<BandSummary>& fresh) {
-    const ComPtr<Raster> sample = input.raster->Copy();
+  const Input slice = input.SliceOf(request);
+  std::shared_ptr<const std::vector<BandSummary>> all;
+  const HRESULT result = m_sample.Get({slice.raster}, all, [&](std::vector<BandSummary>& fresh) {
+    const ComPtr<Raster> sample = slice.raster->Copy();
     RasterView& view = sample->view;
     if (std::max(view.grid.columns, view.grid.rows) > sampleSide) view.resampling = rstNearest;
     view.grid.columns = std::min(view.grid.columns, sampleSide);
     view.grid.rows = std::min(view.grid.rows, sampleSide);
-    return ComputeSummaries(*sample, {}, true, fresh);
+    return ComputeSummaries(*sample, {}, false, fresh);
   });
   if (Failed(result)) return ChainError(result, {}, input.argument, u"The raster's statistics cannot be computed.");
-  out = &all->at(static_cast<std::size_t>(band));
+  out = all->at(static_cast<std::size_t>(band)).statistics;
   return S_OK;
 }
 

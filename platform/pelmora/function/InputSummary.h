@@ -1,30 +1,31 @@
 // What the values of an input are like, for functions that adapt to them.
 #pragma once
 
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/Input.h"
 #include "platform/pelmora/kernels/BandSummaries.h"
-#include "platform/pelmora/parallel/Lazy.h"
+#include "platform/pelmora/parallel/LazyBySlice.h"
 
 namespace tovi {
 
-// Statistics and histograms of one input: those that its dataset has stored, else those of a sample, which is taken
-// once for all bands when the first one is missing. A member beside the Input; serves Bind and any number of readers.
+// Statistics of one input, for each slice that is read: those that its dataset has stored, else those of a sample,
+// which is taken once for all bands when the first one is missing. A member beside the Input; serves any number of
+// readers.
 class InputSummary {
  public:
   // The sample is of single pixels, spread evenly, and no more than this along a side; a smaller raster counts whole.
   static constexpr std::int32_t sampleSide = 1000;
 
   // `isValid` is false for a band without a valid pixel.
-  HRESULT Statistics(const Input& input, std::int32_t band, BandStatistics& out) const;
-  HRESULT Histogram(const Input& input, std::int32_t band, BandHistogram& out) const;
-  // Those of the sample, whatever the dataset has stored. They live as long as this object.
-  HRESULT Sample(const Input& input, std::int32_t band, const BandSummary*& out) const;
+  HRESULT Statistics(const Input& input, const Request& request, std::int32_t band, BandStatistics& out) const;
+  // That of the sample, whatever the dataset has stored.
+  HRESULT Sample(const Input& input, const Request& request, std::int32_t band, BandStatistics& out) const;
 
  private:
-  Lazy<std::vector<BandSummary>> m_sample;
+  LazyBySlice<std::vector<BandSummary>> m_sample;
 };
 
-// What the dataset of a band has stored; false when it has none, or the view shows other values than the dataset.
+// What the dataset of a band has stored; false when it has none, or the view shows other values than the dataset. That
+// of a variable counts for each of its slices, and for no other variable's.
 bool GetStoredStatistics(const Raster& raster, std::int32_t band, BandStatistics& out);
 bool GetStoredHistogram(const Raster& raster, std::int32_t band, BandHistogram& out);
 

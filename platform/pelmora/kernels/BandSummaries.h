@@ -10,10 +10,10 @@ struct BandSummary {
   BandHistogram histogram;    // empty when it would have needed a second pass
 };
 
-// All bands of the raster as it is set now. Pixels that are invalid, not finite or equal to one of `ignored` do not
-// count. Histograms have one bin [v, v + 1) for each value of an integer band, over the whole range of types up to 8
-// bits; where there would be more than 2048, and for other types, 2048 equal bins from the minimum to the maximum.
-// Types of more than 8 bits need a second pass for them; E_HISTOGRAMS when that one fails.
+// All bands of the raster as it is set now, over all slices that it selects. Pixels that are invalid, not finite or
+// equal to one of `ignored` do not count. Histograms have one bin [v, v + 1) for each value of an integer band, over
+// the whole range of types up to 8 bits; where there would be more than 2048, and for other types, 2048 equal bins from
+// the minimum to the maximum. Types of more than 8 bits need a second pass for them; E_HISTOGRAMS when that one fails.
 HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, bool secondPass,
                          std::vector<BandSummary>& out);
 // The same for a block of real pixels.

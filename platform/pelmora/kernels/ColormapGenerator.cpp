@@ -157,11 +157,12 @@ HRESULT CColormapGenerator::Generate(const Raster& raster) {
   constexpr std::int32_t colourBands[] = {Red, Green, Blue};
   constexpr TileSize tileSize{2048, 256};
   Census census{m_maximumColours};
-  RETURN_IF_FAILED(
-      ReadTiles(*raster.WithBands(colourBands), {}, rstU8, tileSize, [&](std::int32_t, std::int32_t, PixelBlock& tile) {
-        census.Add(tile);
-        return S_OK;
-      }));
+  const auto count = [&](std::int32_t, std::int32_t, PixelBlock& tile) {
+    census.Add(tile);
+    return S_OK;
+  };
+  for (const ComPtr<Raster>& slice : raster.WithBands(colourBands)->EachSlice())
+    RETURN_IF_FAILED(ReadTiles(*slice, {}, rstU8, tileSize, count));
   if (m_maximumColours < 1) return E_FAIL;
 
   Reset();

@@ -15,7 +15,8 @@ class CColormapGenerator {
   explicit CColormapGenerator(std::int32_t maximumColours) : m_maximumColours(maximumColours) {}
 
   // Reads the first three bands once, as red, green and blue; a pixel counts where all three are valid. Without such a
-  // pixel the palette is empty. E_INVALIDARG for fewer bands or other pixels than U8; a failure changes nothing.
+  // pixel the palette is empty. All slices of a cube count, as they share the palette. E_INVALIDARG for fewer bands or
+  // other pixels than U8; a failure changes nothing.
   HRESULT Generate(const Raster& raster);
   void Reset() { *this = CColormapGenerator(m_maximumColours); }
 

@@ -7,6 +7,7 @@
 #include "platform/host/tables/Table.h"
 #include "platform/pelmora/kernels/BandSummaries.h"
 #include "platform/pelmora/kernels/StretchCurves.h"
+#include "platform/pelmora/parallel/LazyBySlice.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -78,23 +79,29 @@ class DodgingEngine final : public Object<IDodgingEngine> {
     const auto pixels = Query<Raster>(raster);
     if (!pixels) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
-      Tones tones = TonesOf(item);
-      if (tones.empty() && m_measuresItems) RETURN_IF_FAILED(MeasureTones(*pixels, tones));
+      const auto prepared = std::make_shared<Item>();
+      prepared->tones = TonesOf(item);
+      if (prepared->tones.empty() && m_measuresItems) {
+        if (pixels->Slices()) prepared->cube = pixels;
+        else RETURN_IF_FAILED(MeasureTones(*pixels, prepared->tones));
+      }
       const std::lock_guard lock(m_mutex);
-      m_prepared[item] = std::move(tones);
+      m_prepared[item] = prepared;
       return S_OK;
     });
   }
 
-  HRESULT DodgeBlock(IRaster*, std::int32_t item, IPnt*, IPixelBlock* block) override {
+  HRESULT DodgeBlock(IRaster* reader, std::int32_t item, IPnt*, IPixelBlock* block) override {
     const auto pixels = Query<PixelBlock>(block);
     if (!pixels || !IsReal(pixels->Type()) || pixels->SeriesLength() != 1) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
       const Tones targets = TonesOf(targetItem);
       std::unique_lock lock(m_mutex);
       if (!m_prepared.contains(item)) return E_FAIL;
-      const Tones tones = m_prepared[item];
+      const std::shared_ptr<const Item> prepared = m_prepared[item];
       lock.unlock();
+      Tones tones;
+      RETURN_IF_FAILED(prepared->TonesFor(Query<Raster>(reader), tones));
       for (std::int32_t band = 0; band < pixels->Bands(); ++band)
         if (tones.contains(band) && targets.contains(band)) Balance(*pixels, band, tones.at(band), targets.at(band));
       return S_OK;
@@ -104,6 +111,22 @@ class DodgingEngine final : public Object<IDodgingEngine> {
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_DodgingEngine, out); }
 
  private:
+  struct Item {
+    Tones tones;
+    ComPtr<Raster> cube;  // whose slices are measured as they are read; null: none
+    LazyBySlice<Tones> tonesOfSlices;
+
+    HRESULT TonesFor(const ComPtr<Raster>& reader, Tones& out) const {
+      out = tones;
+      if (!cube) return S_OK;
+      const ComPtr<Raster> slice = cube->SliceAt(reader ? reader->view.slices : SliceDefinition());
+      std::shared_ptr<const Tones> measured;
+      RETURN_IF_FAILED(tonesOfSlices.Get({slice}, measured, [&](Tones& fresh) { return MeasureTones(*slice, fresh); }));
+      out = *measured;
+      return S_OK;
+    }
+  };
+
   Tones TonesOf(std::int32_t item) {
     const std::lock_guard lock(m_mutex);
     const auto found = m_tones.find(item);
@@ -126,8 +149,9 @@ class DodgingEngine final : public Object<IDodgingEngine> {
     }
   }
 
-  std::mutex m_mutex;                                 // of the two maps
-  std::map<std::int32_t, Tones> m_tones, m_prepared;  // by item: the table's, and those in use
+  std::mutex m_mutex;                     // of the two maps, by item
+  std::map<std::int32_t, Tones> m_tones;  // the table's
+  std::map<std::int32_t, std::shared_ptr<const Item>> m_prepared;
   std::int32_t m_sigmoidLevel = 0;
   bool m_measuresItems = false;
 };

@@ -1,6 +1,6 @@
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/pelmora/kernels/DodgingEngine.h"
-#include "tests/Support.h"
+#include "tests/Cubes.h"
 
 namespace tovi::test {
 namespace {
@@ -41,6 +41,12 @@ TEST(DodgingTest, BringsEachItemToTheTargetsTone) {
   engine->put_SigmoidLevel(2);  // 255 (L(6 (x / 255 - 0.5)) - L(-3)) / (L(3) - L(-3)) with the logistic function L
   ExpectValues(Read(dodge(4, MakeRaster({2, 1, rstU8, {{7, 9}}}))), {56, 115});
   EXPECT_EQ(engine->DodgeBlock(nullptr, 9, nullptr, PixelBlock::Create(1, 1, 1, rstU8)), E_FAIL);
+}
+
+TEST(DodgingTest, MeasuresEachSliceOfAnItem) {
+  const auto cube = MakeCube({MakeRaster({2, 1, rstU8, {{7, 9}}}), MakeRaster({2, 1, rstU8, {{50, 70}}})});
+  const auto dodged = Apply("DodgingFunction", {{u"Raster", ValueOf(cube)}, {u"Table", Tones({{-1, 0, 100, 20}})}});
+  for (const double day : {1, 2}) ExpectValues(Read(At(dodged, u"StdTime", day)), {80, 120});
 }
 
 TEST(DodgingTest, DarkPixelsDoNotBecomeNoData) {

@@ -1,3 +1,4 @@
+#include "tests/Cubes.h"
 #include "tests/functions/mosaic/Catalogs.h"
 
 namespace tovi::test {
@@ -23,6 +24,17 @@ TEST(MosaicByBandIndicesTest, ChoosesByIndex) {
   const auto smallest = Apply("MosaicByBandIndicesFunction",
                               {{u"Rasters", rasters}, {u"BandIndices", u"B2 - B1"}, {u"MosaicCriteria", u"ArgMin"}});
   ExpectValues(Read(smallest, 0), {5, 2, 7, 4, hole, 4});
+}
+
+TEST(MosaicByBandIndicesTest, ChoosesAnewForEachSlice) {
+  const auto day = [](const Values& first, const Values& second) {
+    return MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {first, second}});
+  };
+  const Variant rasters = ListOf({MakeCube({day({1, 2}, {9, 3}), day({11, 12}, {12, 14})}),
+                                  MakeCube({day({5, 6}, {6, 9}), day({15, 16}, {17, 17})})});
+  const auto largest = Apply("MosaicByBandIndicesFunction", {{u"Rasters", rasters}, {u"BandIndices", u"B2 - B1"}});
+  ExpectValues(Read(At(largest, u"StdTime", 1)), {1, 6});
+  ExpectValues(Read(At(largest, u"StdTime", 2), 1), {17, 14});
 }
 
 TEST(MosaicByBandIndicesTest, AMosaicStandsForItsItems) {

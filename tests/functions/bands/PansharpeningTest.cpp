@@ -1,5 +1,6 @@
 #include "platform/host/rasters/StatisticsLists.h"
 #include "platform/pelmora/function/RasterFunction.h"
+#include "tests/Cubes.h"
 #include "tests/Folders.h"
 #include "tests/VersionedStream.h"
 
@@ -128,21 +129,23 @@ TEST(PansharpeningTest, GramSchmidtSurvivesFlatAndEmptyAreas) {
   ExpectValues(Read(sharpen(Colours({1, 2, 3}), {hole, hole, hole, hole})), {hole, hole, hole, hole});
 }
 
+// The panchromatic band is a quarter of the first and three quarters of the third.
+const Picture threeColours{.columns = 2,
+                           .rows = 2,
+                           .type = rstU16,
+                           .bands = {{40, 80, 40, 40}, {10, 10, 90, 10}, {40, 40, 40, 120}},
+                           .cellSize = 2,
+                           .reference = "EPSG:32633"};
+const Picture theirGrey{.columns = 4,
+                        .rows = 4,
+                        .type = rstU16,
+                        .bands = {{40, 40, 50, 50, 40, 40, 50, 50, 40, 40, 100, 100, 40, 40, 100, 100}},
+                        .reference = "EPSG:32633"};
+
 TEST(PansharpeningTest, KeepsEstimatedWeightsInTheArguments) {
-  // The panchromatic band is a quarter of the first and three quarters of the third.
-  Picture colour{.columns = 2,
-                 .rows = 2,
-                 .type = rstU16,
-                 .bands = {{40, 80, 40, 40}, {10, 10, 90, 10}, {40, 40, 40, 120}},
-                 .cellSize = 2,
-                 .reference = "EPSG:32633"};
-  Picture pan{.columns = 4,
-              .rows = 4,
-              .type = rstU16,
-              .bands = {{40, 40, 50, 50, 40, 40, 50, 50, 40, 40, 100, 100, 40, 40, 100, 100}},
-              .reference = "EPSG:32633"};
-  const auto arguments = CreateArguments("PanSharpenGramSchmidtFunction", {{u"MSImage", ValueOf(MakeRaster(colour))},
-                                                                           {u"PanImage", ValueOf(MakeRaster(pan))}});
+  const auto arguments =
+      CreateArguments("PanSharpenGramSchmidtFunction",
+                      {{u"MSImage", ValueOf(MakeRaster(threeColours))}, {u"PanImage", ValueOf(MakeRaster(theirGrey))}});
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(CreateFunction("PanSharpenGramSchmidtFunction"), arguments, dataset), S_OK);
   Read(dataset->FullRaster());
@@ -150,6 +153,20 @@ TEST(PansharpeningTest, KeepsEstimatedWeightsInTheArguments) {
   arguments->GetValue(u"Weights", &stored);
   const std::vector<double> weights = NumbersOf(stored);
   ExpectValues(Values(weights.begin(), weights.end()), {0.25, 0, 0.75}, 1e-9);
+}
+
+TEST(PansharpeningTest, SharpensEachSliceByItsOwnWeights) {
+  Picture turned = threeColours;
+  std::swap(turned.bands[0], turned.bands[1]);
+  const auto sharpen = [](const ComPtr<Raster>& colour) {
+    return Apply("PanSharpenGramSchmidtFunction",
+                 {{u"MSImage", ValueOf(colour)}, {u"PanImage", ValueOf(MakeRaster(theirGrey))}});
+  };
+  const auto both = sharpen(MakeCube({MakeRaster(threeColours), MakeRaster(turned)}));
+  for (const std::int32_t band : {0, 1, 2}) {
+    ExpectValues(Read(At(both, u"StdTime", 1), band), Read(sharpen(MakeRaster(threeColours)), band));
+    ExpectValues(Read(At(both, u"StdTime", 2), band), Read(sharpen(MakeRaster(turned)), band));
+  }
 }
 
 class StoredSharpeningTest : public FolderTest {

@@ -2,6 +2,7 @@
 #include "functions/display/StatisticsFunctionArguments.h"
 #include "functions/display/StatisticsHistogramFunctionArguments.h"
 #include "functions/display/ThresholdFunctionArguments.h"
+#include "tests/Cubes.h"
 #include "tests/functions/display/Lines.h"
 
 namespace tovi::test::lines {
@@ -178,6 +179,18 @@ TEST(Threshold, DerivedOnesAreSavedButServeNoOtherInput) {
   ExpectValues(Read(Output(loaded, high)), {1, 1});
   ASSERT_EQ(loaded->Update(), S_OK);
   ExpectValues(Read(Output(loaded, high)), {0, 1});
+}
+
+TEST(Threshold, EachSliceIsPartedByItsOwn) {
+  const auto cube = MakeCube({Line(rstU8, {{1, 2, 9}}), Line(rstU8, {{100, 101, 200}})});
+  const auto function = CreateFunction(threshold);
+  const auto output = Output(function, CreateArguments(threshold, On(cube)));
+  ExpectValues(Read(At(output, u"StdTime", 2)), {0, 0, 1});
+  ExpectValues(Read(At(output, u"StdTime", 1)), {0, 0, 1});
+  // None of them is saved for other slices.
+  ExpectValues(Read(At(Output(Reloaded(function), CreateArguments(threshold, On(cube))), u"StdTime", 2)), {0, 0, 1});
+  // A given one counts for all.
+  ExpectValues(Read(At(Apply(threshold, On(cube, Thresholds({101}))), u"StdTime", 2)), {0, 1, 1});
 }
 
 TEST(Threshold, IsComputedForAHost) {

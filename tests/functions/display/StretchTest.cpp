@@ -1,5 +1,6 @@
 // By hand; tests/render/stretch.py compares with GDAL and numpy.
 #include "functions/display/StretchFunctionArguments.h"
+#include "tests/Cubes.h"
 #include "tests/VersionedStream.h"
 #include "tests/functions/display/Lines.h"
 
@@ -177,6 +178,23 @@ TEST(Stretch, StoresItsEstimateUntilUpdate) {
   Rewind(old);
   ASSERT_EQ(fromOld.Query<IPersistStream>()->Load(old), S_OK);
   ExpectValues(Read(Output(fromOld, wide)), {0, 51, 255});
+}
+
+TEST(Stretch, EachSliceHasAnEstimateOfItsOwn) {
+  const auto cube = MakeCube({Line(rstU8, {{0, 10, 50}}), Line(rstU8, {{100, 120, 200}})});
+  const auto function = CreateFunction(stretch);
+  const auto output = Output(function, CreateArguments(stretch, On(cube, Type(5, estimated))));
+  ExpectValues(Read(At(output, u"StdTime", 2)), {0, 51, 255});
+  ExpectValues(Read(At(output, u"StdTime", 1)), {0, 51, 255});
+  EXPECT_TRUE(HistogramOf(output).counts.empty());
+  // None of them is stored for another input.
+  const auto line = CreateArguments(stretch, On(Line(rstU8, {{0, 50, 250}}), Type(5, estimated)));
+  ExpectValues(Read(Output(Reloaded(function), line)), {0, 51, 255});
+
+  const auto bent =
+      Apply(stretch, On(MakeCube({Line(rstF64, {{0, 50, 100, 50, 50}}), Line(rstF64, {{0, 0, 0, 25, 100}})}),
+                        Type(5, {{u"UseGamma", true}, {u"ComputeGamma", true}})));
+  ExpectValues(Read(At(bent, u"StdTime", 2)), {0, 0, 0, 127.5, 255}, 1e-9);
 }
 
 TEST(Stretch, EstimatesAnewWhenItsDatasetIsUpdated) {

@@ -3,8 +3,8 @@
 #include "platform/pelmora/function/RasterInfo.h"
 #include "platform/pelmora/parallel/Threads.h"
 #include "platform/runtime/Files.h"
+#include "tests/Cubes.h"
 #include "tests/Folders.h"
-#include "tests/Support.h"
 
 namespace tovi::test {
 namespace {
@@ -27,6 +27,22 @@ TEST(MosaicRasters, TheOrderOfTheListDecidesUnlessAnOperatorDoes) {
       {10, 20, 65, 110, hole});
   ExpectSound(Apply("MosaicRastersFunction", {{u"Rasters", ListOf({MakeSpeckledRaster(2), MakeSpeckledRaster(2)})},
                                               {u"MosaicType", Variant(u"Sum")}}));
+}
+
+TEST(MosaicRasters, EachSliceOfCubesIsAMosaic) {
+  const auto day = [](double left, const Values& values) {
+    return MakeRaster({2, 1, rstU8, {values}, left, 0, 1, "EPSG:32633"});
+  };
+  const auto west = MakeCube({day(0, {1, 2}), day(0, {10, 20}), day(0, {100, 200})});
+  const auto east = MakeCube({day(1, {4, 5}), day(1, {40, 50})});
+  const auto plain = day(3, {7, 8});  // takes part in every slice
+  const auto mosaic =
+      Apply("MosaicRastersFunction", {{u"Rasters", ListOf({west, east, plain})}, {u"MosaicType", Variant(u"Mean")}});
+  EXPECT_EQ(mosaic->SliceCount(), 2);  // the days that both have
+  ExpectValues(Read(At(mosaic, u"StdTime", 1)), {1, 3, 5, 7, 8});
+  ExpectValues(Read(At(mosaic, u"StdTime", 2)), {10, 30, 50, 7, 8});
+  const auto alone = Apply("MosaicRastersFunction", {{u"Rasters", ListOf({west})}});
+  ExpectValues(Read(At(alone, u"StdTime", 3)), {100, 200});
 }
 
 TEST(MosaicRasters, HostsSeeTheCatalogAndLockOneRow) {

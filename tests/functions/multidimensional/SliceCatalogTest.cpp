@@ -107,30 +107,35 @@ TEST_F(SliceCatalogTest, SeesFilesThatWereWrittenAnew) {
   EXPECT_EQ(Apply(function, Arguments(path))->SliceCount(), 2);
 }
 
-// Where no attribute states a range. The second slice has larger values.
-TEST_F(SliceCatalogTest, TheFirstSliceTellsWhatAVariableIsLike) {
+// Where no attribute states a range. What is true of one slice says nothing about a second one.
+TEST_F(SliceCatalogTest, TheOnlySliceTellsWhatAVariableIsLike) {
   const auto axis = [](const std::string& name, int size, const char* unit, const char* numbers) {
     return "<Dimension name=\"" + name + "\" size=\"" + std::to_string(size) + "\" indexingVariable=\"" + name +
            "\"/><Array name=\"" + name + "\"><DataType>Float64</DataType><DimensionRef ref=\"" + name + "\"/><Unit>" +
            unit + "</Unit><InlineValues>" + numbers + "</InlineValues></Array>";
   };
-  const String path = PathOf(u"even.vrt");
-  ASSERT_EQ(WriteFile(path, "<VRTDataset><Group name=\"/\">" + axis("time", 2, "days since 2020-01-01", "0 1") +
-                                axis("lat", 1, "degrees_north", "50") + axis("lon", 3, "degrees_east", "1 2 3") +
-                                "<Array name=\"v\"><DataType>Int16</DataType><DimensionRef ref=\"time\"/>"
-                                "<DimensionRef ref=\"lat\"/><DimensionRef ref=\"lon\"/><InlineValues>4 6 -9 70 80 90"
-                                "</InlineValues><NoDataValue>-9</NoDataValue><Offset>1</Offset><Scale>-2</Scale>"
-                                "</Array></Group></VRTDataset>"),
-            S_OK);
-  ComPtr<BasicRasterDataset> dataset;
-  ASSERT_EQ(Bind(function, Arguments(path), dataset), S_OK) << ToUtf8(ErrorText());
-  const auto statistics = dataset->Statistics(0);
+  const auto bind = [&](int times, const char* days, const std::string& values) {
+    const String path = PathOf(times == 1 ? u"one.vrt" : u"two.vrt");
+    EXPECT_EQ(WriteFile(path, "<VRTDataset><Group name=\"/\">" + axis("time", times, "days since 2020-01-01", days) +
+                                  axis("lat", 1, "degrees_north", "50") + axis("lon", 3, "degrees_east", "1 2 3") +
+                                  "<Array name=\"v\"><DataType>Int16</DataType><DimensionRef ref=\"time\"/>"
+                                  "<DimensionRef ref=\"lat\"/><DimensionRef ref=\"lon\"/><InlineValues>" +
+                                  values +
+                                  "</InlineValues><NoDataValue>-9</NoDataValue><Offset>1</Offset><Scale>-2</Scale>"
+                                  "</Array></Group></VRTDataset>"),
+              S_OK);
+    ComPtr<BasicRasterDataset> dataset;
+    EXPECT_EQ(Bind(function, Arguments(path), dataset), S_OK) << ToUtf8(ErrorText());
+    return dataset;
+  };
+  const auto statistics = bind(1, "0", "4 6 -9")->Statistics(0);
   ASSERT_TRUE(statistics);
   BandStatistics found;
   EXPECT_EQ(statistics->get_Values(&found), S_OK);
   EXPECT_EQ(found.minimum, -11);
   EXPECT_EQ(found.maximum, -7);
   EXPECT_EQ(found.mean, -9);
+  EXPECT_FALSE(bind(2, "0 1", "4 6 -9 70 80 90")->Statistics(0));
 }
 
 // Of the second raster nothing but its pixels comes from the source: the catalog is kept by the thread.

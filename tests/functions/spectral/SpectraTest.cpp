@@ -1,6 +1,11 @@
 // Where reference spectra come from, and what is computed with them. render/unmixing.py compares with scipy.
+#include <numbers>
+
 #include "platform/host/documents/Json.h"
+#include "platform/host/geometry/Shape.h"
+#include "platform/host/tables/MemoryTable.h"
 #include "platform/vorlish/Names.h"
+#include "tests/Cubes.h"
 #include "tests/functions/bands/Bands.h"
 
 namespace tovi::test {
@@ -43,6 +48,27 @@ TEST(SpectralUnmixing, GivesAFractionForEachMaterial) {
     for (std::int32_t band = 0; band < 2; ++band)
       ExpectValues(Read(output, band), each.fractions[static_cast<std::size_t>(band)], 1e-12);
   }
+}
+
+// The first pixel is soil and the second water, which look different on the second day; the third is a mixture.
+TEST(SpectralUnmixing, LearnsFromPolygonsOnEachSlice) {
+  const auto area = [](std::int32_t classValue, double left) {
+    const ComPtr<IGeometry> shape = MakePolygon({left, -1, left + 1, 0}, nullptr);
+    return std::make_shared<const RowValues>(RowValues{{}, classValue, Variant(shape)});
+  };
+  const ComPtr<ITable> polygons =
+      MakeMemoryTable(MakeFields({{.name = u"ID", .type = toviFieldOID},
+                                  {.name = u"Classvalue", .type = toviFieldInteger},
+                                  {.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryPolygon}}),
+                      u"Areas", {{1, area(1, 0)}, {2, area(2, 1)}})
+          .Query<ITable>();
+  const auto cube = MakeCube({MakeRaster({.columns = 3, .rows = 1, .bands = {{10, 0, 5}, {0, 10, 5}}}),
+                              MakeRaster({.columns = 3, .rows = 1, .bands = {{0, 20, 15}, {20, 0, 5}}})});
+  const Named arguments{{u"Raster", ValueOf(cube)}, {u"TrainingFeature", Variant(polygons)}};
+  const auto fractions = Apply(unmixing, arguments);
+  ExpectValues(Read(At(fractions, u"StdTime", 1)), {1, 0, 0.5}, 1e-12);
+  ExpectValues(Read(At(fractions, u"StdTime", 2)), {1, 0, 0.25}, 1e-12);
+  ExpectValues(Read(At(Apply(mapper, arguments), u"StdTime", 2)), {0, std::numbers::pi / 2, std::atan(3)}, 1e-12);
 }
 
 TEST(SpectralUnmixing, WorksWithOneMaterial) {

@@ -81,11 +81,11 @@ TEST(ContourTest, DoNotDependOnTheBlocks) {
     }
 }
 
-TEST(ContourTest, SlicesShareTheirLevels) {
+TEST(ContourTest, EachSliceCountsItsOwnZones) {
   const auto zones = [](const std::vector<ComPtr<Raster>>& days) {
     return Read(At(Contour(MakeCube(days), {{u"ContourType", 1}}), u"StdTime", 2));
   };
-  ExpectValues(zones({Profile({12, 25, 33}), Profile({22, 35, 43})}), {1, 2, 3});
+  ExpectValues(zones({Profile({12, 25, 33}), Profile({22, 35, 43})}), {0, 1, 2});
   ExpectValues(zones({Profile({5, 5, 5}), Profile({22, 35, 43})}), {0, 1, 2});
 }
 

@@ -131,6 +131,13 @@ TEST(TrendFunction, AddsAPlaneToEachBand) {
   ExpectValues(Read(corrected->WithBands(second)), {11, 11, 11, 11, 11, 11});
 }
 
+TEST(TrendFunction, CorrectsEachSlice) {
+  const auto cube = MakeCube({Line(rstF32, {{1, 2}}), Line(rstF32, {{10, 20}})});
+  const auto corrected = Apply(trendFunction, On(cube, {{u"PlaneParameters", Numbers({1, 0, 5, 0, 0})}}));
+  ExpectValues(Read(At(corrected, u"StdTime", 1)), {6, 8});
+  ExpectValues(Read(At(corrected, u"StdTime", 2)), {15, 26});
+}
+
 TEST(TrendFunction, AddsACurveAcrossTheColumns) {
   struct Case {
     std::vector<double> curve;  // amplitude, exponent, centre
