@@ -1,7 +1,9 @@
 // The files that the examples read: images, a series, products, tables. All are tiny, as every function reads them in
 // many ways.
+#include <algorithm>
 #include <fstream>
 
+#include "platform/host/stored/BandMeaning.h"
 #include "platform/pelmora/writing/CubeWriter.h"
 #include "platform/pelmora/writing/Saving.h"
 #include "platform/python/PythonModules.h"
@@ -38,7 +40,12 @@ Values Scattered(std::uint32_t seed, std::uint32_t end) {
 // Cells of 10 m in the south east of the point (500000, 5200000).
 Picture OnMap(rstPixelType type, std::int32_t bands, std::uint32_t end, std::uint32_t seed) {
   Picture picture{columns, rows, type, {}, 500000, 5200000, 10, zone};
+  if (s_kind.packing) end = std::min(end, 100u);
   for (std::int32_t band = 0; band < bands; ++band) picture.bands.push_back(Scattered(seed + 100 * band, end));
+  if (const auto& packing = s_kind.packing)
+    for (Values& band : picture.bands)
+      for (auto& pixel : band)
+        if (pixel) pixel = (2 * *pixel + 20 - packing->offset) / packing->scale;
   if (s_kind.areClasses && bands == 1) {
     picture.type = rstU8;
     for (auto& pixel : picture.bands[0])
@@ -79,6 +86,17 @@ void WriteImages() {
   Store(u"classes.tif", OnMap(rstU8, 1, 4, 4));
   Store(u"heights.tif", OnMap(rstF32, 1, 30, 5));
   Store(u"depths.tif", OnMap(rstF32, 1, 50, 6));
+  if (const auto& packing = s_kind.packing)
+    for (const auto& [path, bands] : {std::pair(u"image.tif", 4),
+                                      {u"other.tif", 4},
+                                      {u"colours.tif", 3},
+                                      {u"classes.tif", 1},
+                                      {u"heights.tif", 1},
+                                      {u"depths.tif", 1}})
+      for (std::int32_t band = 0; band < bands; ++band) {
+        DescribeBand(path, band, c_name_ValueScale, packing->scale);
+        DescribeBand(path, band, c_name_ValueOffset, packing->offset);
+      }
   if (s_kind.areClasses)
     for (const char16_t* path : {u"classes.tif", u"heights.tif", u"depths.tif"})
       Describe(path, {{c_name_DataType, c_value_Thematic}});

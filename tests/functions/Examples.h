@@ -16,8 +16,10 @@ enum class Rule {
   Calculator,  // and the calculator
   Chain,       // a chain that was saved has the same pixels
   File,        // so has a file, with those that were valid and no others
-  Statements,  // what that file states about its pixels is true
+  Statistics,  // what that file states about its pixels is true
+  Colours,     // colours of an input's classes are not given to other numbers
   NoData,      // which number stands for the inputs' holes makes no difference
+  Scale,       // where a scale is stated, the numbers are what it says
   Codes,       // numbers that stand for something are not averaged at another size
   FileCodes,   // not even after they were in a file
 };
@@ -59,12 +61,16 @@ struct ExampleFamily {
 
 const std::vector<ExampleFamily>& ExampleFamilies();
 
-// How the rasters among the inputs are stored.
+// How the rasters among the inputs are stored. Only those on the map are classes or packed.
+struct Packing {
+  double scale, offset;  // the values are numbers · scale + offset, and the same for each packing
+};
 struct InputKind {
   std::uint32_t variation = 0;        // others have the same grids and other pixels
   std::optional<double> noData = {};  // 0 or 255, which no valid pixel has
   bool areClasses = false;            // those of a single band hold a few of `classCodes`
   bool haveOverviews = false;
+  std::optional<Packing> packing = {};
 };
 inline constexpr double classCodes[] = {3, 50, 117, 200};
 
