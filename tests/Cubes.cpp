@@ -24,7 +24,7 @@ class CubeInMemory final : public BasicRasterDataset {
     RasterView view = raster.view;
     view.slices = {};
     for (BandOf& band : view.bands) band.dataset = slice->view.bands[static_cast<std::size_t>(band.index)].dataset;
-    return Make<Raster>(std::move(view))->Read(column, row, block);
+    return Make<Raster>(std::move(view))->Read(column, row, block, true);
   }
 
   // What else there is to know about the slices, the first one says for all.

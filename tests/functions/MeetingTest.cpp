@@ -28,10 +28,10 @@ const Kind kinds[] = {
      {Rule::Window, Rule::Type, Rule::Arithmetic, Rule::Calculator, Rule::Chain, Rule::File, Rule::Statistics,
       Rule::Codes, Rule::FileCodes}},
     // Two variables with several slices.
-    {Inputs::Cubes, "Cubes", {Rule::Slices, Rule::Arithmetic, Rule::File}},
+    {Inputs::Cubes, "Cubes", {Rule::Slices, Rule::Window, Rule::Arithmetic, Rule::File}},
     // One of two variables that differ in type.
-    {Inputs::Variables, "Variables", {Rule::Slices}},
-    {Inputs::ZeroIsNoData, "ZeroIsNoData", {Rule::NoData, Rule::Arithmetic, Rule::File}},
+    {Inputs::Variables, "Variables", {Rule::Slices, Rule::Chain, Rule::File}},
+    {Inputs::ZeroIsNoData, "ZeroIsNoData", {Rule::NoData, Rule::Window, Rule::Arithmetic, Rule::File}},
     {Inputs::Classes, "Classes", {Rule::Window, Rule::File, Rule::Statistics, Rule::Codes, Rule::FileCodes}},
     // Classes with a colour table.
     {Inputs::Coloured, "Coloured", {Rule::Colours}},
@@ -72,11 +72,23 @@ struct Meeting {
 };
 void PrintTo(const Meeting& meeting, std::ostream* out) { *out << meeting.example->function; }
 
-// Only images come in several kinds, be it through a catalog.
-bool TakesImages(const Example& example) {
-  return std::ranges::any_of(example.arguments, [](std::string_view argument) {
-    return argument.find(".tif") != argument.npos || argument.find("index.geojson") != argument.npos;
-  });
+// The images on the map, which come in all kinds.
+const std::regex mapImage(R"(\b(image|other|colours|classes|heights|depths)\.tif\b)");
+
+bool Takes(const Example& example, Inputs inputs) {
+  const std::regex catalog("index.geojson"), anyImage(R"(\.tif\b)");
+  const auto names = [&](const std::regex& file) {
+    return std::ranges::any_of(example.arguments,
+                               [&](const char* argument) { return std::regex_search(argument, file); });
+  };
+  switch (inputs) {
+    case Inputs::Plain: return true;
+    case Inputs::Variables: return names(mapImage);
+    case Inputs::Classes:
+    case Inputs::Coloured:
+    case Inputs::Packed: return names(mapImage) || names(catalog);
+    default: return names(anyImage) || names(catalog);
+  }
 }
 
 std::vector<Meeting> AllMeetings() {
@@ -84,7 +96,7 @@ std::vector<Meeting> AllMeetings() {
   for (const ExampleFamily& family : ExampleFamilies())
     for (const Example& example : family.examples)
       for (const Kind& kind : kinds)
-        if (kind.inputs == Inputs::Plain || TakesImages(example))
+        if (Takes(example, kind.inputs))
           for (const Rule rule : kind.rules) all.push_back({&example, &kind, rule});
   return all;
 }
@@ -120,14 +132,14 @@ class MeetingTest : public ExampleTest, public ::testing::WithParamInterface<Mee
         if (file.path().extension() == ".tif") KeepStatistics(file.path());
   }
 
-  // With full paths, as rasters of several folders meet. `rasters` says what becomes of the name of one: $1.tif.
-  static ComPtr<BasicRasterDataset> BindHere(const Example& example, const char* rasters = "$&") {
-    static const std::regex raster(R"(\b(image|other|colours|classes|heights|depths)\.tif\b)");
+  // With full paths, as rasters of several folders meet. `images` says what becomes of the names of
+  // those on the map, like "$1.nc".
+  static ComPtr<BasicRasterDataset> BindHere(const Example& example, const char* images = "$&") {
     static const std::regex file(R"(\b\w+\.(tif|vrt|nc|csv|json|geojson|py)\b)");
     const std::string here = std::filesystem::current_path().string() + "/$&";
     std::vector<std::string> texts;
     for (const char* argument : example.arguments)
-      texts.push_back(std::regex_replace(std::regex_replace(argument, raster, rasters), file, here));
+      texts.push_back(std::regex_replace(std::regex_replace(argument, mapImage, images), file, here));
     Example placed = example;
     std::ranges::transform(texts, placed.arguments.begin(), &std::string::c_str);
     return BindExample(placed);
@@ -140,8 +152,9 @@ class MeetingTest : public ExampleTest, public ::testing::WithParamInterface<Mee
   };
   static BoundToCubes BindToCubes();
 
-  static std::string CheckCubes();
-  static std::string CheckVariables();
+  static std::string CheckSlices(const BoundToCubes& bound);
+  static ComPtr<BasicRasterDataset> BindToVariables(bool isAlone);
+  static std::string CheckVariable();
   static std::string Check();
 
   // Other threads only cost time with such small inputs.
@@ -218,88 +231,95 @@ MeetingTest::BoundToCubes MeetingTest::BindToCubes() {
   return bound;
 }
 
-std::string MeetingTest::CheckCubes() {
-  const auto [cube, expected] = BindToCubes();
-  if (!cube) return {};
-  const ComPtr<Raster> output = cube->FullRaster();
-  const bool isReal = IsReal(output->view.pixelType);
-  switch (GetParam().rule) {
-    case Rule::Arithmetic: return isReal ? CheckArithmetic(output, output->view.pixelType) : "";
-    case Rule::File: return isReal ? CheckFile(output, FromUtf8(GetParam().example->function)) : "";
-    default: break;
-  }
+std::string MeetingTest::CheckSlices(const BoundToCubes& bound) {
+  const ComPtr<Raster> output = bound.cube->FullRaster();
   if (!output->Slices()) return "The output has no slices.";
   const std::vector<ComPtr<Raster>> slices = SlicesOf(output);
-  if (slices.size() != expected.size()) return "The output has " + std::to_string(slices.size()) + " slices.";
+  if (slices.size() != bound.slices.size()) return "The output has " + std::to_string(slices.size()) + " slices.";
   std::string found;
-  for (std::size_t k = 0; k < slices.size(); ++k)
-    if (const std::string difference = Difference(ReadImage(*slices[k]), ReadImage(*expected[k])); !difference.empty())
-      found += (found.empty() ? "slice " : "; slice ") + std::to_string(k) + ": " + difference;
+  for (std::size_t k = 0; k < slices.size(); ++k) {
+    const std::string difference = Difference(ReadImage(*slices[k]), ReadImage(*bound.slices[k]));
+    if (!difference.empty()) found += (found.empty() ? "slice " : "; slice ") + std::to_string(k) + ": " + difference;
+  }
   return found;
 }
 
-// One of two variables of different types is like the only one of a file.
-std::string MeetingTest::CheckVariables() {
-  const Example& example = *GetParam().example;
-  std::vector<ComPtr<Raster>> outputs;
-  for (const bool isAlone : {true, false}) {
-    Enter(isAlone ? "Alone" : "Beside", {});
-    for (const char* name : {"image", "other", "colours", "classes", "heights", "depths"}) {
-      const std::string file = std::string(name) + ".nc";
-      if (std::filesystem::exists(file)) continue;
-      ComPtr<BasicRasterDataset> dataset;
-      EXPECT_EQ(OpenRasterDataset(FromUtf8(std::string(name) + ".tif"), dataset), S_OK);
-      const ComPtr<Raster> own = dataset->FullRaster(), wider = own->Copy();
-      wider->view.pixelType = own->view.pixelType == rstU8 ? rstS16 : rstF32;
-      SaveVariables(file, isAlone ? NamedRasters{{"ice", own}} : NamedRasters{{"sst", wider}, {"ice", own}});
-    }
-    RasterOpenOptions options;
-    options.SetOption(u"Variables", u"ice");
-    try {
-      outputs.push_back(BindHere(example, "$1.nc")->FullRaster());
-    } catch (const std::runtime_error& error) {
-      if (isAlone) return {};  // it wants more than pixels
-      throw;
-    }
+// The example on files with the variable `ice`, alone or beside a variable of another type. Null when it refuses them,
+// as it wants to know more of an image than its pixels.
+ComPtr<BasicRasterDataset> MeetingTest::BindToVariables(bool isAlone) {
+  Enter(isAlone ? "Alone" : "Beside", {});
+  for (const char* name : {"image", "other", "colours", "classes", "heights", "depths"}) {
+    const std::string file = std::string(name) + ".nc";
+    if (std::filesystem::exists(file)) continue;
+    ComPtr<BasicRasterDataset> dataset;
+    EXPECT_EQ(OpenRasterDataset(FromUtf8(std::string(name) + ".tif"), dataset), S_OK);
+    const ComPtr<Raster> own = dataset->FullRaster(), wider = own->Copy();
+    wider->view.pixelType = own->view.pixelType == rstU8 ? rstS16 : rstF32;
+    SaveVariables(file, isAlone ? NamedRasters{{"ice", own}} : NamedRasters{{"sst", wider}, {"ice", own}});
   }
-  if (outputs[0]->view.pixelType != outputs[1]->view.pixelType) return "has another pixel type";
-  return DifferenceOfSlices(outputs[1], outputs[0]);
+  try {
+    return BindHere(*GetParam().example, "$1.nc");
+  } catch (const std::runtime_error&) {
+    return nullptr;
+  }
+}
+
+// To a host that has chosen one of two variables, the function is what it is on that variable alone.
+std::string MeetingTest::CheckVariable() {
+  const ComPtr<BasicRasterDataset> alone = BindToVariables(true);
+  if (!alone) return {};
+  RasterOpenOptions options;
+  options.SetOption(u"Variables", u"ice");
+  const ComPtr<BasicRasterDataset> chosen = BindToVariables(false);
+  if (!chosen) return "is refused: " + ToUtf8(ErrorText());
+  if (chosen->About().pixelType != alone->About().pixelType) return "has another pixel type";
+  return DifferenceOfSlices(chosen->FullRaster(), alone->FullRaster());
 }
 
 std::string MeetingTest::Check() {
   const Meeting& meeting = GetParam();
-  if (meeting.kind->inputs == Inputs::Cubes) return CheckCubes();
-  if (meeting.kind->inputs == Inputs::Variables) return CheckVariables();
-  Enter(*meeting.kind);
-  const ComPtr<BasicRasterDataset> dataset = BindHere(*meeting.example);
+  const Example& example = *meeting.example;
+  const Inputs inputs = meeting.kind->inputs;
+  if (inputs == Inputs::Variables && meeting.rule == Rule::Slices) return CheckVariable();
+  BoundToCubes cubes;
+  ComPtr<BasicRasterDataset> dataset;
+  if (inputs == Inputs::Cubes) {
+    cubes = BindToCubes();
+    dataset = cubes.cube;
+  } else if (inputs == Inputs::Variables) {
+    dataset = BindToVariables(false);
+  } else {
+    Enter(*meeting.kind);
+    dataset = BindHere(example);
+  }
+  if (!dataset) return {};
+
   const ComPtr<Raster> output = dataset->FullRaster();
-  const String name = FromUtf8(meeting.example->function);
-  const bool isReal = IsReal(output->view.pixelType);
+  const String name = FromUtf8(example.function);
+  const auto knowsCodes = [&] { return example.numbers == Numbers::AreCodes || !dataset->About().hasMeans; };
+  const auto keepsClasses = [&] { return inputs == Inputs::Classes && HandsOnClasses(*output); };
   switch (meeting.rule) {
-    case Rule::Window: return meeting.example->blocks == Blocks::DoNotMatter ? CheckWindow(output) : "";
-    case Rule::Type: return isReal ? CheckType(output) : "";
-    case Rule::Arithmetic:
-      return isReal ? CheckArithmetic(output, meeting.kind->inputs == Inputs::Plain ? rstF64 : output->view.pixelType)
-                    : "";
-    case Rule::Calculator: return isReal ? CheckCalculator(output) : "";
+    case Rule::Slices: return CheckSlices(cubes);
+    case Rule::Window: return example.blocks == Blocks::DoNotMatter ? CheckWindow(output) : "";
+    case Rule::Type: return CheckType(output);
+    case Rule::Arithmetic: return CheckArithmetic(output, inputs == Inputs::Plain ? rstF64 : output->view.pixelType);
+    case Rule::Calculator: return CheckCalculator(output, inputs == Inputs::Plain ? rstF64 : output->view.pixelType);
     case Rule::Chain: return CheckChain(dataset, name);
     case Rule::File: return CheckFile(output, name);
     case Rule::Statistics: return CheckStatistics(output, name);
     case Rule::Colours: return CheckColours(output, name);
-    case Rule::Scale:
-      Enter("OtherPacking", {.packing = Packing{1, 10}});
-      return CheckScale(output, BindHere(*meeting.example)->FullRaster(), name);
     case Rule::NoData:
       Enter("OtherNoData", {.noData = 255});
-      return DifferenceOfSlices(output, BindHere(*meeting.example)->FullRaster());
-    default: break;
+      return DifferenceOfSlices(output, BindHere(example)->FullRaster());
+    case Rule::Scale:
+      Enter("OtherPacking", {.packing = Packing{1, 10}});
+      return CheckScale(output, BindHere(example)->FullRaster(), name);
+    case Rule::Codes:
+      // A function that computes on its reader's cells may find other codes there.
+      return keepsClasses() || (knowsCodes() && !dataset->About().computesOnAnyGrid) ? CheckCodes(output) : "";
+    case Rule::FileCodes: return keepsClasses() || knowsCodes() ? CheckFileCodes(output, name) : "";
   }
-  const bool areClasses = meeting.kind->inputs == Inputs::Classes && HandsOnClasses(*output);
-  const bool areCodes = meeting.example->numbers == Numbers::AreCodes || !dataset->About().hasMeans;
-  if (!areClasses && !areCodes) return {};
-  if (meeting.rule == Rule::FileCodes) return CheckFileCodes(output, name);
-  // A function that computes on its reader's cells may find other codes there.
-  return areClasses || !dataset->About().computesOnAnyGrid ? CheckCodes(output) : "";
+  return {};
 }
 
 INSTANTIATE_TEST_SUITE_P(, MeetingTest, ::testing::ValuesIn(AllMeetings()), [](const auto& meeting) {

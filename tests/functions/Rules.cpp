@@ -165,6 +165,7 @@ std::string CheckBands(const ComPtr<Raster>& output, const String& path,
 }
 
 std::string CheckUnder(const ComPtr<Raster>& output, const FunctionCall& call) {
+  if (!IsReal(output->view.pixelType)) return {};
   ComPtr<Raster> result;
   ClearErrors();
   if (Failed(ApplyFunction(call, result))) return "is refused: " + ToUtf8(ErrorText());
@@ -194,6 +195,7 @@ std::string CheckWindow(const ComPtr<Raster>& output) {
 }
 
 std::string CheckType(const ComPtr<Raster>& output) {
+  if (!IsReal(output->view.pixelType)) return {};
   const ComPtr<Raster> wide = output->Copy();
   wide->view.pixelType = rstF64;
   return DifferenceOfSlices(wide, output);
@@ -203,13 +205,13 @@ std::string CheckArithmetic(const ComPtr<Raster>& output, rstPixelType asked) {
   return CheckUnder(output, {u"ArithmeticFunction", {{u"Raster", output}, {u"Raster2", 0.0}}, asked});
 }
 
-std::string CheckCalculator(const ComPtr<Raster>& output) {
+std::string CheckCalculator(const ComPtr<Raster>& output, rstPixelType asked) {
   const String names[] = {u"A"};
   return CheckUnder(
       output,
       {u"RasterCalculatorFunction",
        {{u"Rasters", std::vector{output}}, {u"InputNames", Variant(MakeStringArray(names))}, {u"Expression", u"A + 0"}},
-       rstF64});
+       asked});
 }
 
 std::string CheckCodes(const ComPtr<Raster>& output) { return CheckCodes(*output, ReadImage(*output)); }
@@ -235,6 +237,7 @@ std::string CheckChain(const ComPtr<BasicRasterDataset>& output, const String& n
 
 std::string CheckFile(const ComPtr<Raster>& output, const String& name) {
   if (output->Slices()) {
+    if (!IsReal(output->view.pixelType)) return {};  // netCDF has no others
     Save(*output, name + u".nc");
     return DifferenceOfSlices(Open(name + u".nc"), output);
   }

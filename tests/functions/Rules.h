@@ -1,4 +1,5 @@
-// The rules that every function keeps to, as checks of one output. A check tells what it found wrong, or nothing.
+// The rules that every function keeps to, as checks of one output. A check tells what it found wrong, or nothing. Rules
+// about numbers have nothing to say of complex ones.
 #pragma once
 
 #include "tests/Images.h"
@@ -9,7 +10,7 @@ namespace tovi::test {
 std::string CheckWindow(const ComPtr<Raster>& output);
 std::string CheckType(const ComPtr<Raster>& output);
 std::string CheckArithmetic(const ComPtr<Raster>& output, rstPixelType asked);
-std::string CheckCalculator(const ComPtr<Raster>& output);
+std::string CheckCalculator(const ComPtr<Raster>& output, rstPixelType asked);
 std::string CheckCodes(const ComPtr<Raster>& output);
 
 // These write a file into the folder that the process works in; `name` lacks its extension.
