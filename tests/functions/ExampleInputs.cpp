@@ -96,6 +96,7 @@ void WriteImages() {
       for (std::int32_t band = 0; band < bands; ++band) {
         DescribeBand(path, band, c_name_ValueScale, packing->scale);
         DescribeBand(path, band, c_name_ValueOffset, packing->offset);
+        DescribeBand(path, band, c_name_ValueUnit, packedUnit);
       }
   if (s_kind.areClasses)
     for (const char16_t* path : {u"classes.tif", u"heights.tif", u"depths.tif"})

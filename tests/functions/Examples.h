@@ -19,7 +19,7 @@ enum class Rule {
   Statistics,  // what that file states about its pixels is true
   Colours,     // colours of an input's classes are not given to other numbers
   NoData,      // which number stands for the inputs' holes makes no difference
-  Scale,       // where a scale is stated, the numbers are what it says
+  Scale,       // a scale or a unit is only stated of numbers that it is true of
   Codes,       // numbers that stand for something are not averaged at another size
   FileCodes,   // not even after they were in a file
 };
@@ -65,6 +65,7 @@ const std::vector<ExampleFamily>& ExampleFamilies();
 struct Packing {
   double scale, offset;  // the values are numbers · scale + offset, and the same for each packing
 };
+inline constexpr const char16_t* packedUnit = u"m";
 struct InputKind {
   std::uint32_t variation = 0;        // others have the same grids and other pixels
   std::optional<double> noData = {};  // 0 or 255, which no valid pixel has

@@ -35,7 +35,7 @@ const Kind kinds[] = {
     {Inputs::Classes, "Classes", {Rule::Window, Rule::File, Rule::Statistics, Rule::Codes, Rule::FileCodes}},
     // Classes with a colour table.
     {Inputs::Coloured, "Coloured", {Rule::Colours}},
-    // Numbers with a scale and an offset.
+    // Numbers with a scale, an offset and a unit.
     {Inputs::Packed, "Packed", {Rule::Scale}},
     // With overviews and statistics.
     {Inputs::Prepared, "Prepared", {Rule::Window, Rule::Statistics, Rule::Codes}}};
@@ -132,8 +132,7 @@ class MeetingTest : public ExampleTest, public ::testing::WithParamInterface<Mee
         if (file.path().extension() == ".tif") KeepStatistics(file.path());
   }
 
-  // With full paths, as rasters of several folders meet. `images` says what becomes of the names of
-  // those on the map, like "$1.nc".
+  // With full paths, as rasters of several folders meet. `images` says what the images on the map are called: "$1.nc".
   static ComPtr<BasicRasterDataset> BindHere(const Example& example, const char* images = "$&") {
     static const std::regex file(R"(\b\w+\.(tif|vrt|nc|csv|json|geojson|py)\b)");
     const std::string here = std::filesystem::current_path().string() + "/$&";

@@ -260,7 +260,7 @@ std::string CheckColours(const ComPtr<Raster>& output, const String& name) {
 std::string CheckScale(const ComPtr<Raster>& output, const ComPtr<Raster>& other, const String& name) {
   if (!IsReal(output->view.pixelType)) return {};
   std::vector<Image> values;
-  bool isPacked = false;
+  bool statesMeaning = false;
   for (const ComPtr<Raster>& raster : {output, other}) {
     const String path = name + (values.empty() ? u"_one.tif" : u"_other.tif");
     Save(*raster, path);
@@ -268,7 +268,7 @@ std::string CheckScale(const ComPtr<Raster>& output, const ComPtr<Raster>& other
     Image& image = values.emplace_back(ReadFile(*file));
     for (std::size_t i = 0; i < image.bands.size(); ++i) {
       GDALRasterBand& band = *file->GetRasterBand(static_cast<int>(i) + 1);
-      isPacked = isPacked || band.GetScale() != 1;
+      statesMeaning = statesMeaning || band.GetScale() != 1 || FromUtf8(band.GetUnitType()) == packedUnit;
       for (auto& pixel : image.bands[i])
         if (pixel) pixel = *pixel * band.GetScale() + band.GetOffset();
     }
@@ -278,8 +278,8 @@ std::string CheckScale(const ComPtr<Raster>& output, const ComPtr<Raster>& other
     for (std::size_t i = 0; i < values[0].bands[band].size(); ++i)
       if (auto& one = values[0].bands[band][i], &same = values[1].bands[band][i]; !one || !same) one = same = {};
   const double tolerance = IsInteger(output->view.pixelType) ? 0.02 : 1e-4;
-  const std::string found = isPacked ? Difference(values[0], values[1], tolerance) : "";
-  return found.empty() ? "" : "by its scale, " + found + " from the same values in another packing";
+  const std::string found = statesMeaning ? Difference(values[0], values[1], tolerance) : "";
+  return found.empty() ? "" : "by its scale and unit, " + found + " from the same values in another packing";
 }
 
 std::string CheckFileCodes(const ComPtr<Raster>& output, const String& name) {
