@@ -27,7 +27,7 @@ const Kind kinds[] = {
      "Plain",
      {Rule::Window, Rule::Type, Rule::Arithmetic, Rule::Calculator, Rule::Chain, Rule::File, Rule::Statistics,
       Rule::Codes, Rule::FileCodes}},
-    // Two variables with several slices.
+    // Two variables, the first with several slices.
     {Inputs::Cubes, "Cubes", {Rule::Slices, Rule::Window, Rule::Arithmetic, Rule::File}},
     // One of two variables that differ in type.
     {Inputs::Variables, "Variables", {Rule::Slices, Rule::Chain, Rule::File}},
@@ -346,7 +346,10 @@ TEST_P(MeetingTest, KeepsTheRule) {
   RecordProperty("found", found);  // for --gtest_output=xml
   // Without slices of its own, an output has nothing for the other rules on cubes.
   const Rule broken = meeting.kind->inputs == Inputs::Cubes ? Rule::Slices : meeting.rule;
-  const bool isException = std::ranges::count(meeting.example->exceptions, broken, &Exception::rule) > 0;
+  const std::vector<Exception>& exceptions = meeting.example->exceptions;
+  const auto exception = std::ranges::find(exceptions, broken, &Exception::rule);
+  const bool isException = exception != exceptions.end();
+  if (isException) RecordProperty("reason", exception->reason);
   EXPECT_TRUE(isKnown || isException) << meeting.example->function << " breaks the rule " << NameOf(meeting.rule)
                                       << " on the inputs " << meeting.kind->name << ": " << found;
 }
