@@ -18,33 +18,53 @@ class CubeInMemory final : public BasicRasterDataset {
       block.Clear();
       return S_OK;
     }
-    const ComPtr<Raster>& slice = m_slices[static_cast<std::size_t>(first[0].index)];
+    std::int64_t place = first[0].index;
+    for (std::size_t i = 0; i < first[0].variable; ++i) place += m_about.slices->cube.variables[i].SliceCount();
+    const ComPtr<Raster>& slice = m_slices[static_cast<std::size_t>(place)];
     RasterView view = raster.view;
     view.slices = {};
     for (BandOf& band : view.bands) band.dataset = slice->view.bands[static_cast<std::size_t>(band.index)].dataset;
-    return Make<Raster>(std::move(view))->Read(column, row, block);
+    return Make<Raster>(std::move(view))->Read(column, row, block, true);
   }
 
+  // What else there is to know about the slices, the first one says for all.
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
     const Variant* const own = m_properties.Find(View(name));
-    return own ? VariantCopy(out, *own) : BasicRasterDataset::GetProperty(name, out);
+    return own ? VariantCopy(out, *own) : First().GetProperty(name, out);
   }
+  HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override {
+    return First().GetAllProperties(names, values);
+  }
+  HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override {
+    return First().GetBandProperty(name, band, out);
+  }
+  HRESULT GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) override {
+    return First().GetAllBandProperties(band, names, values);
+  }
+  String BandName(std::int32_t index) const override { return First().BandName(index); }
+  ComPtr<IUnknown> AttributeTable() const override { return First().AttributeTable(); }
+  ComPtr<IUnknown> Colormap() const override { return First().Colormap(); }
   HRESULT SetProperty(const char16_t* name, const VARIANT& value) override {
     m_properties.Put(View(name), value);
     return S_OK;
   }
 
  private:
+  BasicRasterDataset& First() const { return *m_slices.front()->view.bands.front().dataset; }
+
   NamedValues m_properties;
   const std::vector<ComPtr<Raster>> m_slices;
 };
 
 ComPtr<Raster> Join(std::vector<ComPtr<Raster>> slices, const String& variable, std::vector<CubeDimension> dimensions) {
-  CubeInfo cube{.variables = {{variable, std::move(dimensions)}}};
-  return Make<CubeInMemory>(std::move(slices), std::move(cube))->FullRaster();
+  return MakeCube(std::move(slices), {.variables = {{variable, std::move(dimensions)}}});
 }
 
 }  // namespace
+
+ComPtr<Raster> MakeCube(std::vector<ComPtr<Raster>> slices, CubeInfo cube) {
+  return Make<CubeInMemory>(std::move(slices), std::move(cube))->FullRaster();
+}
 
 ComPtr<Raster> MakeCube(const CubePicture& picture) {
   std::vector<ComPtr<Raster>> slices;

@@ -11,6 +11,8 @@ struct CubePicture {
   String variable = u"sst";
 };
 ComPtr<Raster> MakeCube(const CubePicture& picture);
+// Of rasters that are alike, in slice order, one variable's after the other's.
+ComPtr<Raster> MakeCube(std::vector<ComPtr<Raster>> slices, CubeInfo cube);
 // Of rasters that are alike, one for each day from 1 on.
 ComPtr<Raster> MakeCube(std::vector<ComPtr<Raster>> days);
 // MakeSpeckledRaster for each of so many times, which are days 1, 2 and so on, or further apart.

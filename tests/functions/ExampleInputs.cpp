@@ -1,7 +1,9 @@
 // The files that the examples read: images, a series, products, tables. All are tiny, as every function reads them in
 // many ways.
+#include <algorithm>
 #include <fstream>
 
+#include "platform/host/stored/BandMeaning.h"
 #include "platform/pelmora/writing/CubeWriter.h"
 #include "platform/pelmora/writing/Saving.h"
 #include "platform/python/PythonModules.h"
@@ -20,23 +22,42 @@ namespace {
 constexpr std::int32_t columns = 11, rows = 10;
 constexpr const char* zone = "EPSG:32633";
 
-// Scattered whole numbers below `end`, with a hole in the first column.
+InputKind s_kind;  // of what is being written
+
+// Scattered whole numbers below `end`, with a hole in the first column. Other variations also have another range.
 Values Scattered(std::uint32_t seed, std::uint32_t end) {
   Values values;
+  end -= end * s_kind.variation / 5;
+  seed += 37 * s_kind.variation;
   for (std::uint32_t i = 0; i < columns * rows; ++i) values.emplace_back((i + seed) * 7919 % 10007 % end);
   values[columns * (seed % rows)] = hole;
+  if (s_kind.noData)
+    for (auto& value : values)
+      if (value == 0 || value == 255) value = hole;
   return values;
 }
 
 // Cells of 10 m in the south east of the point (500000, 5200000).
 Picture OnMap(rstPixelType type, std::int32_t bands, std::uint32_t end, std::uint32_t seed) {
   Picture picture{columns, rows, type, {}, 500000, 5200000, 10, zone};
+  if (s_kind.packing) end = std::min(end, 100u);
   for (std::int32_t band = 0; band < bands; ++band) picture.bands.push_back(Scattered(seed + 100 * band, end));
+  if (const auto& packing = s_kind.packing)
+    for (Values& band : picture.bands)
+      for (auto& pixel : band)
+        if (pixel) pixel = (2 * *pixel + 20 - packing->offset) / packing->scale;
+  if (s_kind.areClasses && bands == 1) {
+    picture.type = rstU8;
+    for (auto& pixel : picture.bands[0])
+      if (pixel) pixel = classCodes[static_cast<std::size_t>(*pixel) % std::size(classCodes)];
+  }
   return picture;
 }
 
 void Store(TextView path, const ComPtr<Raster>& raster) {
-  EXPECT_EQ(SaveRaster(*raster, path), S_OK) << ToUtf8(ErrorText());
+  const ComPtr<Raster> stored = raster->Copy();
+  if (s_kind.noData && IsReal(stored->view.pixelType)) stored->view.noData = Variant(*s_kind.noData);
+  EXPECT_EQ(SaveRaster(*stored, path, {.pyramidLevels = s_kind.haveOverviews ? 2 : 0}), S_OK) << ToUtf8(ErrorText());
 }
 void Store(TextView path, const Picture& picture) { Store(path, MakeRaster(picture)); }
 void Store(const char* path, const std::string& text) { std::ofstream(path) << text; }
@@ -65,14 +86,30 @@ void WriteImages() {
   Store(u"classes.tif", OnMap(rstU8, 1, 4, 4));
   Store(u"heights.tif", OnMap(rstF32, 1, 30, 5));
   Store(u"depths.tif", OnMap(rstF32, 1, 50, 6));
+  if (const auto& packing = s_kind.packing)
+    for (const auto& [path, bands] : {std::pair(u"image.tif", 4),
+                                      {u"other.tif", 4},
+                                      {u"colours.tif", 3},
+                                      {u"classes.tif", 1},
+                                      {u"heights.tif", 1},
+                                      {u"depths.tif", 1}})
+      for (std::int32_t band = 0; band < bands; ++band) {
+        DescribeBand(path, band, c_name_ValueScale, packing->scale);
+        DescribeBand(path, band, c_name_ValueOffset, packing->offset);
+        DescribeBand(path, band, c_name_ValueUnit, packedUnit);
+      }
+  if (s_kind.areClasses)
+    for (const char16_t* path : {u"classes.tif", u"heights.tif", u"depths.tif"})
+      Describe(path, {{c_name_DataType, c_value_Thematic}});
   Store(u"world.tif", {12, 6, rstF32, {Values(72, 100)}, -180, 90, 30, "EPSG:4326"});
 }
 
 // An image with metadata of a camera.
 std::string Virtual(const char* source, const char* type, const std::string& metadata) {
+  const std::string noData = s_kind.noData ? "<NoDataValue>" + std::to_string(*s_kind.noData) + "</NoDataValue>" : "";
   const std::string size = "rasterXSize='" + std::to_string(columns) + "' rasterYSize='" + std::to_string(rows) + "'";
-  return "<VRTDataset " + size + ">" + metadata + "<VRTRasterBand dataType='" + type +
-         "' band='1'><SimpleSource><SourceFilename relativeToVRT='1'>" + source +
+  return "<VRTDataset " + size + ">" + metadata + "<VRTRasterBand dataType='" + type + "' band='1'>" + noData +
+         "<SimpleSource><SourceFilename relativeToVRT='1'>" + source +
          "</SourceFilename><SourceBand>1</SourceBand></SimpleSource></VRTRasterBand></VRTDataset>";
 }
 
@@ -269,7 +306,8 @@ void WriteRadarProducts() {
 
 }  // namespace
 
-void WriteExampleInputs() {
+void WriteExampleInputs(const InputKind& kind) {
+  s_kind = kind;
   WriteImages();
   WriteCameraImages();
   WriteCubes();

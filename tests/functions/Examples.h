@@ -7,10 +7,50 @@
 
 namespace tovi::test {
 
+// What every function keeps to wherever its inputs, its readers and files meet. MeetingTest.cpp has the test of each.
+enum class Rule {
+  Slices,      // slice k of the output is the function of slice k
+  Window,      // a window is that part of the whole, at any size, whatever the blocks
+  Type,        // a reader of F64 gets the same numbers
+  Arithmetic,  // so does a function that adds 0,
+  Calculator,  // and the calculator
+  Chain,       // a chain that was saved has the same pixels
+  File,        // so has a file, with those that were valid and no others
+  Statistics,  // what that file states about its pixels is true
+  Colours,     // colours of an input's classes are not given to other numbers
+  NoData,      // which number stands for the inputs' holes makes no difference
+  Scale,       // a scale or a unit is only stated of numbers that it is true of
+  Codes,       // numbers that stand for something are not averaged at another size
+  FileCodes,   // not even after they were in a file
+};
+
+// Why a function's method cannot keep a rule.
+struct Exception {
+  Rule rule;
+  const char* reason;
+};
+
+// What the numbers of an output are. Codes stand for something, and there is nothing between two of them.
+enum class Numbers { Measure, AreCodes };
+
 struct Example {
+  // In any order: how blocks matter, what the numbers are, exceptions.
+  template <class... Traits>
+  Example(const char* name, std::vector<const char*> values, const Traits&... traits)
+      : function(name), arguments(std::move(values)) {
+    (Note(traits), ...);
+  }
+
   const char* function;                // as `render --list` names it
   std::vector<const char*> arguments;  // NAME=VALUE, as `render` takes them
   Blocks blocks = Blocks::DoNotMatter;
+  Numbers numbers = Numbers::Measure;
+  std::vector<Exception> exceptions = {};
+
+ private:
+  void Note(Blocks trait) { blocks = trait; }
+  void Note(Numbers trait) { numbers = trait; }
+  void Note(const Exception& trait) { exceptions.push_back(trait); }
 };
 inline void PrintTo(const Example& example, std::ostream* out) { *out << example.function; }
 
@@ -21,7 +61,21 @@ struct ExampleFamily {
 
 const std::vector<ExampleFamily>& ExampleFamilies();
 
+// How the rasters among the inputs are stored. Only those on the map are classes or packed.
+struct Packing {
+  double scale, offset;  // the values are numbers · scale + offset, and the same for each packing
+};
+inline constexpr const char16_t* packedUnit = u"m";
+struct InputKind {
+  std::uint32_t variation = 0;        // others have the same grids and other pixels
+  std::optional<double> noData = {};  // 0 or 255, which no valid pixel has
+  bool areClasses = false;            // those of a single band hold a few of `classCodes`
+  bool haveOverviews = false;
+  std::optional<Packing> packing = {};
+};
+inline constexpr double classCodes[] = {3, 50, 117, 200};
+
 // Into the folder that the process works in.
-void WriteExampleInputs();
+void WriteExampleInputs(const InputKind& kind = {});
 
 }  // namespace tovi::test

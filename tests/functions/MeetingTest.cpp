@@ -1,0 +1,358 @@
+// What every function keeps to wherever it meets others: kinds of inputs, readers, files.
+#include <algorithm>
+#include <map>
+#include <regex>
+
+#include "apps/render/Functions.h"
+#include "platform/host/documents/Array.h"
+#include "platform/host/gdal/RasterOpenOptions.h"
+#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/parallel/Threads.h"
+#include "tests/Cubes.h"
+#include "tests/functions/ExampleTest.h"
+#include "tests/functions/Rules.h"
+
+namespace tovi::test {
+namespace {
+
+enum class Inputs { Plain, Cubes, Variables, ZeroIsNoData, Classes, Coloured, Packed, Prepared };
+
+struct Kind {
+  Inputs inputs;
+  const char* name;
+  std::vector<Rule> rules;
+};
+const Kind kinds[] = {
+    {Inputs::Plain,
+     "Plain",
+     {Rule::Window, Rule::Type, Rule::Arithmetic, Rule::Calculator, Rule::Chain, Rule::File, Rule::Statistics,
+      Rule::Codes, Rule::FileCodes}},
+    // Two variables, the first with several slices.
+    {Inputs::Cubes, "Cubes", {Rule::Slices, Rule::Window, Rule::Arithmetic, Rule::File}},
+    // One of two variables that differ in type.
+    {Inputs::Variables, "Variables", {Rule::Slices, Rule::Chain, Rule::File}},
+    {Inputs::ZeroIsNoData, "ZeroIsNoData", {Rule::NoData, Rule::Window, Rule::Arithmetic, Rule::File}},
+    {Inputs::Classes, "Classes", {Rule::Window, Rule::File, Rule::Statistics, Rule::Codes, Rule::FileCodes}},
+    // Classes with a colour table.
+    {Inputs::Coloured, "Coloured", {Rule::Colours}},
+    // Numbers with a scale, an offset and a unit.
+    {Inputs::Packed, "Packed", {Rule::Scale}},
+    // With overviews and statistics.
+    {Inputs::Prepared, "Prepared", {Rule::Window, Rule::Statistics, Rule::Codes}}};
+
+constexpr std::pair<Rule, const char*> ruleNames[] = {{Rule::Slices, "Slices"},
+                                                      {Rule::Window, "Window"},
+                                                      {Rule::Type, "Type"},
+                                                      {Rule::Arithmetic, "Arithmetic"},
+                                                      {Rule::Calculator, "Calculator"},
+                                                      {Rule::Chain, "Chain"},
+                                                      {Rule::NoData, "NoData"},
+                                                      {Rule::File, "File"},
+                                                      {Rule::Statistics, "Statistics"},
+                                                      {Rule::Colours, "Colours"},
+                                                      {Rule::Scale, "Scale"},
+                                                      {Rule::Codes, "Codes"},
+                                                      {Rule::FileCodes, "FileCodes"}};
+
+std::string NameOf(Rule rule) {
+  return std::ranges::find(ruleNames, rule, &std::pair<Rule, const char*>::first)->second;
+}
+
+struct Fault {
+  std::string_view rule, function, inputs;
+};
+constexpr Fault faultsToMend[] = {
+#include "tests/functions/FaultsToMend.inc"
+    {}};
+
+struct Meeting {
+  const Example* example;
+  const Kind* kind;
+  Rule rule;
+};
+void PrintTo(const Meeting& meeting, std::ostream* out) { *out << meeting.example->function; }
+
+// The images on the map, which come in all kinds.
+const std::regex mapImage(R"(\b(image|other|colours|classes|heights|depths)\.tif\b)");
+
+bool Takes(const Example& example, Inputs inputs) {
+  const std::regex catalog("index.geojson"), anyImage(R"(\.tif\b)");
+  const auto names = [&](const std::regex& file) {
+    return std::ranges::any_of(example.arguments,
+                               [&](const char* argument) { return std::regex_search(argument, file); });
+  };
+  switch (inputs) {
+    case Inputs::Plain: return true;
+    case Inputs::Variables: return names(mapImage);
+    case Inputs::Classes:
+    case Inputs::Coloured:
+    case Inputs::Packed: return names(mapImage) || names(catalog);
+    default: return names(anyImage) || names(catalog);
+  }
+}
+
+std::vector<Meeting> AllMeetings() {
+  std::vector<Meeting> all;
+  for (const ExampleFamily& family : ExampleFamilies())
+    for (const Example& example : family.examples)
+      for (const Kind& kind : kinds)
+        if (Takes(example, kind.inputs))
+          for (const Rule rule : kind.rules) all.push_back({&example, &kind, rule});
+  return all;
+}
+
+class MeetingTest : public ExampleTest, public ::testing::WithParamInterface<Meeting> {
+ protected:
+  static void SetUpTestSuite() {
+    ExampleTest::SetUpTestSuite();
+    s_root = std::filesystem::current_path();
+  }
+  void TearDown() override { std::filesystem::current_path(s_root); }
+
+  // Works in a folder with such files from now on. Whether they were written just now.
+  static bool Enter(const std::string& name, const InputKind& kind) {
+    const std::filesystem::path folder = s_root / name;
+    const bool isNew = std::filesystem::create_directory(folder);
+    std::filesystem::current_path(folder);
+    if (isNew) WriteExampleInputs(kind);
+    return isNew;
+  }
+  static void Enter(const Kind& inputKind) {
+    const Inputs inputs = inputKind.inputs;
+    InputKind kind;
+    if (inputs == Inputs::ZeroIsNoData) kind.noData = 0;
+    if (inputs == Inputs::Packed) kind.packing = {2, 20};
+    kind.areClasses = inputs == Inputs::Classes || inputs == Inputs::Coloured;
+    kind.haveOverviews = inputs == Inputs::Prepared;
+    if (!Enter(inputKind.name, kind)) return;
+    if (inputs == Inputs::Coloured)
+      for (const char* file : {"classes.tif", "heights.tif", "depths.tif"}) KeepClassColours(file);
+    if (inputs == Inputs::Prepared)
+      for (const auto& file : std::filesystem::directory_iterator("."))
+        if (file.path().extension() == ".tif") KeepStatistics(file.path());
+  }
+
+  // With full paths, as rasters of several folders meet. `images` says what the images on the map are called: "$1.nc".
+  static ComPtr<BasicRasterDataset> BindHere(const Example& example, const char* images = "$&") {
+    static const std::regex file(R"(\b\w+\.(tif|vrt|nc|csv|json|geojson|py)\b)");
+    const std::string here = std::filesystem::current_path().string() + "/$&";
+    std::vector<std::string> texts;
+    for (const char* argument : example.arguments)
+      texts.push_back(std::regex_replace(std::regex_replace(argument, mapImage, images), file, here));
+    Example placed = example;
+    std::ranges::transform(texts, placed.arguments.begin(), &std::string::c_str);
+    return BindExample(placed);
+  }
+
+  // The example on cubes, and on each of their slices alone. Nothing when it takes no ordinary raster.
+  struct BoundToCubes {
+    ComPtr<BasicRasterDataset> cube;
+    std::vector<ComPtr<Raster>> slices;
+  };
+  static BoundToCubes BindToCubes();
+
+  static std::string CheckSlices(const BoundToCubes& bound);
+  static ComPtr<BasicRasterDataset> BindToVariables(bool isAlone);
+  static std::string CheckVariable();
+  static std::string Check();
+
+  // Other threads only cost time with such small inputs.
+  const ThreadLimit m_limit{1};
+
+ private:
+  static inline std::filesystem::path s_root;
+};
+
+// One without slices, or none.
+ComPtr<Raster> OrdinaryRaster(const Variant& value) {
+  ComPtr<Raster> raster;
+  ClearErrors();
+  return Succeeded(OpenRaster(value, raster)) && !raster->Slices() ? raster : nullptr;
+}
+
+// A cube of ordinary rasters; of others the last one.
+Variant JoinIntoCube(const std::vector<Variant>& slices, const CubeInfo& cube) {
+  std::vector<ComPtr<Raster>> rasters;
+  for (const Variant& slice : slices) rasters.push_back(OrdinaryRaster(slice));
+  return std::ranges::count(rasters, nullptr) > 0 ? slices.back() : ValueOf(MakeCube(std::move(rasters), cube));
+}
+
+Variant JoinIntoCubes(const std::vector<Variant>& slices, const CubeInfo& cube) {
+  std::vector<std::vector<ComPtr<IUnknown>>> lists;
+  for (const Variant& slice : slices) {
+    const auto list = ObjectOf<IArray>(slice);
+    if (!list) return JoinIntoCube(slices, cube);
+    lists.push_back(ElementsOf(list.Get()));
+  }
+  const auto joined = MakeObjectArray();
+  for (std::size_t i = 0; i < lists[0].size(); ++i) {
+    std::vector<Variant> elements;
+    for (const auto& list : lists) elements.emplace_back(list[i]);
+    joined->Add(ObjectOf<IUnknown>(JoinIntoCube(elements, cube)));
+  }
+  return Variant(joined);
+}
+
+// Two variables, the first with three slices.
+const CubeInfo& ExampleCube() {
+  static const CubeInfo cube{
+      .variables = {{u"sst", {{u"StdTime", {{1, 1}, {2, 2}, {3, 3}}}}}, {u"ice", {{u"StdTime", {{1, 1}}}}}}};
+  return cube;
+}
+
+MeetingTest::BoundToCubes MeetingTest::BindToCubes() {
+  const Example& example = *GetParam().example;
+  const auto function = render::FindFunction(example.function);
+  std::map<String, std::vector<Variant>> inputs;
+  BoundToCubes bound;
+  ComPtr<BasicFunctionArguments> arguments;
+  for (std::uint32_t variation = 0; variation < ExampleCube().SliceCount(); ++variation) {
+    Enter("Variation" + std::to_string(variation), {.variation = variation});
+    const ComPtr<BasicRasterDataset> one = BindHere(example);
+    bound.slices.push_back(one->FullRaster());
+    ComPtr<IUnknown> object;
+    one.Query<IFunctionRasterDataset>()->get_Arguments(&object);
+    arguments = object.Query<BasicFunctionArguments>();
+    for (const ArgumentRow* row : function->Rows())
+      if (row->kind == ArgumentKind::Raster || row->kind == ArgumentKind::Rasters)
+        if (Variant value; arguments->GetValue(row->name, &value) == S_OK) inputs[row->name].push_back(value);
+  }
+  const auto isOrdinary = [](const Variant& value) { return OrdinaryRaster(value) != nullptr; };
+  bool takesAny = false;
+  for (const auto& [name, slices] : inputs) {
+    takesAny = takesAny || std::ranges::any_of(ListedRasters(slices.front()), isOrdinary);
+    arguments->PutValue(name.c_str(), JoinIntoCubes(slices, ExampleCube()));
+  }
+  if (!takesAny) return {};
+  ClearErrors();
+  if (Failed(MakeFunctionDataset(function->function, arguments.Query<IUnknown>(), bound.cube)))
+    throw std::runtime_error("is refused: " + ToUtf8(ErrorText()));
+  return bound;
+}
+
+std::string MeetingTest::CheckSlices(const BoundToCubes& bound) {
+  const ComPtr<Raster> output = bound.cube->FullRaster();
+  if (!output->Slices()) return "The output has no slices.";
+  const std::vector<ComPtr<Raster>> slices = SlicesOf(output);
+  if (slices.size() != bound.slices.size()) return "The output has " + std::to_string(slices.size()) + " slices.";
+  std::string found;
+  for (std::size_t k = 0; k < slices.size(); ++k) {
+    const std::string difference = Difference(ReadImage(*slices[k]), ReadImage(*bound.slices[k]));
+    if (!difference.empty()) found += (found.empty() ? "slice " : "; slice ") + std::to_string(k) + ": " + difference;
+  }
+  return found;
+}
+
+// The example on files with the variable `ice`, alone or beside a variable of another type. Null when it refuses them,
+// as it wants to know more of an image than its pixels.
+ComPtr<BasicRasterDataset> MeetingTest::BindToVariables(bool isAlone) {
+  Enter(isAlone ? "Alone" : "Beside", {});
+  for (const char* name : {"image", "other", "colours", "classes", "heights", "depths"}) {
+    const std::string file = std::string(name) + ".nc";
+    if (std::filesystem::exists(file)) continue;
+    ComPtr<BasicRasterDataset> dataset;
+    EXPECT_EQ(OpenRasterDataset(FromUtf8(std::string(name) + ".tif"), dataset), S_OK);
+    const ComPtr<Raster> own = dataset->FullRaster(), wider = own->Copy();
+    wider->view.pixelType = own->view.pixelType == rstU8 ? rstS16 : rstF32;
+    SaveVariables(file, isAlone ? NamedRasters{{"ice", own}} : NamedRasters{{"sst", wider}, {"ice", own}});
+  }
+  try {
+    return BindHere(*GetParam().example, "$1.nc");
+  } catch (const std::runtime_error&) {
+    return nullptr;
+  }
+}
+
+// To a host that has chosen one of two variables, the function is what it is on that variable alone.
+std::string MeetingTest::CheckVariable() {
+  const ComPtr<BasicRasterDataset> alone = BindToVariables(true);
+  if (!alone) return {};
+  RasterOpenOptions options;
+  options.SetOption(u"Variables", u"ice");
+  const ComPtr<BasicRasterDataset> chosen = BindToVariables(false);
+  if (!chosen) return "is refused: " + ToUtf8(ErrorText());
+  if (chosen->About().pixelType != alone->About().pixelType) return "has another pixel type";
+  return DifferenceOfSlices(chosen->FullRaster(), alone->FullRaster());
+}
+
+std::string MeetingTest::Check() {
+  const Meeting& meeting = GetParam();
+  const Example& example = *meeting.example;
+  const Inputs inputs = meeting.kind->inputs;
+  if (inputs == Inputs::Variables && meeting.rule == Rule::Slices) return CheckVariable();
+  BoundToCubes cubes;
+  ComPtr<BasicRasterDataset> dataset;
+  if (inputs == Inputs::Cubes) {
+    cubes = BindToCubes();
+    dataset = cubes.cube;
+  } else if (inputs == Inputs::Variables) {
+    dataset = BindToVariables(false);
+  } else {
+    Enter(*meeting.kind);
+    dataset = BindHere(example);
+  }
+  if (!dataset) return {};
+
+  const ComPtr<Raster> output = dataset->FullRaster();
+  const String name = FromUtf8(example.function);
+  const auto knowsCodes = [&] { return example.numbers == Numbers::AreCodes || !dataset->About().hasMeans; };
+  const auto keepsClasses = [&] { return inputs == Inputs::Classes && HandsOnClasses(*output); };
+  switch (meeting.rule) {
+    case Rule::Slices: return CheckSlices(cubes);
+    case Rule::Window: return example.blocks == Blocks::DoNotMatter ? CheckWindow(output) : "";
+    case Rule::Type: return CheckType(output);
+    case Rule::Arithmetic: return CheckArithmetic(output, inputs == Inputs::Plain ? rstF64 : output->view.pixelType);
+    case Rule::Calculator: return CheckCalculator(output, inputs == Inputs::Plain ? rstF64 : output->view.pixelType);
+    case Rule::Chain: return CheckChain(dataset, name);
+    case Rule::File: return CheckFile(output, name);
+    case Rule::Statistics: return CheckStatistics(output, name);
+    case Rule::Colours: return CheckColours(output, name);
+    case Rule::NoData:
+      Enter("OtherNoData", {.noData = 255});
+      return DifferenceOfSlices(output, BindHere(example)->FullRaster());
+    case Rule::Scale:
+      Enter("OtherPacking", {.packing = Packing{1, 10}});
+      return CheckScale(output, BindHere(example)->FullRaster(), name);
+    case Rule::Codes:
+      // A function that computes on its reader's cells may find other codes there.
+      return keepsClasses() || (knowsCodes() && !dataset->About().computesOnAnyGrid) ? CheckCodes(output) : "";
+    case Rule::FileCodes: return keepsClasses() || knowsCodes() ? CheckFileCodes(output, name) : "";
+  }
+  return {};
+}
+
+INSTANTIATE_TEST_SUITE_P(, MeetingTest, ::testing::ValuesIn(AllMeetings()), [](const auto& meeting) {
+  return std::string(meeting.param.example->function) + "_" + meeting.param.kind->name + "_" +
+         NameOf(meeting.param.rule);
+});
+
+TEST_P(MeetingTest, KeepsTheRule) {
+  const Meeting& meeting = GetParam();
+  std::string found;
+  try {
+    found = Check();
+  } catch (const std::runtime_error& error) {
+    found = error.what();
+  }
+  const auto isThis = [&](const Fault& fault) {
+    return fault.function == meeting.example->function && fault.inputs == meeting.kind->name &&
+           fault.rule == NameOf(meeting.rule);
+  };
+  const bool isKnown = std::ranges::any_of(faultsToMend, isThis);
+  if (found.empty()) {
+    EXPECT_FALSE(isKnown) << "The fault is mended. Take it off the list in FaultsToMend.inc.";
+    return;
+  }
+  RecordProperty("found", found);  // for --gtest_output=xml
+  // Without slices of its own, an output has nothing for the other rules on cubes.
+  const Rule broken = meeting.kind->inputs == Inputs::Cubes ? Rule::Slices : meeting.rule;
+  const std::vector<Exception>& exceptions = meeting.example->exceptions;
+  const auto exception = std::ranges::find(exceptions, broken, &Exception::rule);
+  const bool isException = exception != exceptions.end();
+  if (isException) RecordProperty("reason", exception->reason);
+  EXPECT_TRUE(isKnown || isException) << meeting.example->function << " breaks the rule " << NameOf(meeting.rule)
+                                      << " on the inputs " << meeting.kind->name << ": " << found;
+}
+
+}  // namespace
+}  // namespace tovi::test

@@ -1,0 +1,358 @@
+#include "tests/functions/Rules.h"
+
+#include <gdal_priv.h>
+#include <ogr_spatialref.h>
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "platform/host/documents/Array.h"
+#include "platform/host/geometry/SpatialReference.h"
+#include "platform/pelmora/function/FunctionCall.h"
+#include "platform/pelmora/writing/CubeWriter.h"
+#include "platform/pelmora/writing/Saving.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi::test {
+namespace {
+
+// ---- sizes
+
+ComPtr<Raster> Resized(const Raster& raster, std::int32_t columns, std::int32_t rows) {
+  const ComPtr<Raster> resized = raster.Copy();
+  resized->view.grid.columns = columns;
+  resized->view.grid.rows = rows;
+  return resized;
+}
+
+// A coarser size and a finer one. With powers of two, coordinates are exact, and no cell's centre lies between two
+// cells of the full size: else rounding would choose the pixels.
+std::vector<ComPtr<Raster>> OtherSizes(const Raster& raster) {
+  const auto coarser = [](std::int32_t cells) {
+    const auto count = static_cast<std::uint32_t>(cells);
+    return std::has_single_bit(count) ? cells : static_cast<std::int32_t>(std::bit_floor(std::max(count / 2, 1u)));
+  };
+  const auto finer = [](std::int32_t cells) {
+    return static_cast<std::int32_t>(std::bit_ceil(static_cast<std::uint32_t>(cells) + 1));
+  };
+  const Grid& grid = raster.view.grid;
+  return {Resized(raster, coarser(grid.columns), coarser(grid.rows)),
+          Resized(raster, finer(grid.columns), finer(grid.rows))};
+}
+
+std::string SizeOf(const Raster& raster) {
+  return std::to_string(raster.view.grid.columns) + " x " + std::to_string(raster.view.grid.rows);
+}
+
+// At another size there is no number that the full one lacks.
+std::string CheckCodes(const Raster& output, const Image& full) {
+  for (const ComPtr<Raster>& other : OtherSizes(output)) {
+    const Image image = ReadImage(*other);
+    for (std::size_t band = 0; band < image.bands.size(); ++band) {
+      const auto known = ValuesOf(full.bands[band]);
+      for (const auto& [real, imaginary] : ValuesOf(image.bands[band]))
+        if (!known.contains({real, imaginary}))
+          return SizeOf(*other) + " has in band " + std::to_string(band) + " a " + TextOf(Number(real, imaginary)) +
+                 ", which the full size lacks";
+    }
+  }
+  return {};
+}
+
+// ---- files
+
+// As GDAL reads them.
+Image ReadFile(GDALDataset& file) {
+  Image image{file.GetRasterXSize(), file.GetRasterYSize(), {}};
+  const auto count = static_cast<std::size_t>(image.columns) * static_cast<std::size_t>(image.rows);
+  for (GDALRasterBand* const band : file.GetBands()) {
+    std::vector<Number> numbers(count);
+    std::vector<std::uint8_t> mask(count);
+    const auto read = [&](GDALRasterBand* from, void* to, GDALDataType type) {
+      EXPECT_EQ(
+          from->RasterIO(GF_Read, 0, 0, image.columns, image.rows, to, image.columns, image.rows, type, 0, 0, nullptr),
+          CE_None);
+    };
+    read(band, numbers.data(), GDT_CFloat64);
+    read(band->GetMaskBand(), mask.data(), GDT_Byte);
+    Pixels& pixels = image.bands.emplace_back();
+    for (std::size_t pixel = 0; pixel < count; ++pixel)
+      pixels.push_back(mask[pixel] ? std::optional(numbers[pixel]) : std::nullopt);
+  }
+  return image;
+}
+
+GDALDatasetUniquePtr OpenFile(const std::string& path) {
+  return GDALDatasetUniquePtr(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER));
+}
+
+// A floating file has no other sign for gaps than NaN, so a value that is no number becomes one.
+void DropNaN(Image& image) {
+  for (Pixels& band : image.bands)
+    for (auto& pixel : band)
+      if (pixel && std::isnan(pixel->real())) pixel = {};
+}
+
+// Throws what the library says when it cannot.
+void Save(const Raster& raster, const String& path) {
+  ClearErrors();
+  if (Failed(IsCubeFormat(path) ? SaveCube(raster, path) : SaveRaster(raster, path)))
+    throw std::runtime_error("does not save: " + ToUtf8(ErrorText()));
+}
+ComPtr<Raster> Open(const String& path) {
+  ComPtr<BasicRasterDataset> dataset;
+  ClearErrors();
+  if (Failed(OpenRasterDataset(path, dataset))) throw std::runtime_error("does not open: " + ToUtf8(ErrorText()));
+  return dataset->FullRaster();
+}
+
+struct Counted {
+  double minimum, maximum, mean, deviation;
+};
+// None without a valid pixel.
+std::optional<Counted> Count(const Pixels& pixels) {
+  std::vector<double> values;
+  for (const auto& pixel : pixels)
+    if (pixel) values.push_back(pixel->real());
+  if (values.empty()) return {};
+  double sum = 0, squares = 0;
+  for (const double value : values) sum += value;
+  const auto count = static_cast<double>(values.size());
+  for (const double value : values) squares += (value - sum / count) * (value - sum / count);
+  return Counted{*std::ranges::min_element(values), *std::ranges::max_element(values), sum / count,
+                 std::sqrt(squares / count)};
+}
+
+std::string StatisticsOfBand(GDALRasterBand& band, const Pixels& pixels) {
+  Counted stated{};
+  if (band.GetStatistics(FALSE, FALSE, &stated.minimum, &stated.maximum, &stated.mean, &stated.deviation) != CE_None)
+    return {};
+  const std::optional<Counted> counted = Count(pixels);
+  if (!counted) return "states statistics without a valid pixel";
+  const std::tuple<const char*, double, double> facts[] = {{"minimum", stated.minimum, counted->minimum},
+                                                           {"maximum", stated.maximum, counted->maximum},
+                                                           {"mean", stated.mean, counted->mean},
+                                                           {"deviation", stated.deviation, counted->deviation}};
+  for (const auto& [name, is, should] : facts)
+    if (!(std::fabs(is - should) <= 1e-9 * std::max({1.0, std::fabs(counted->mean), std::fabs(should)})))
+      return std::string("states the ") + name + " " + TextOf(is) + ", not " + TextOf(should);
+  return {};
+}
+
+constexpr GDALColorEntry classColour{12, 34, 56, 255};
+
+std::string ColoursOfBand(GDALRasterBand& band, const Pixels& pixels) {
+  const GDALColorTable* const colours = band.GetColorTable();
+  const GDALColorEntry* const entry = colours ? colours->GetColorEntry(static_cast<int>(classCodes[0])) : nullptr;
+  if (!entry || entry->c1 != classColour.c1 || entry->c2 != classColour.c2 || entry->c3 != classColour.c3) return {};
+  for (const auto& [real, imaginary] : ValuesOf(pixels))
+    if (std::ranges::count(classCodes, real) == 0)
+      return "has the colours of the input's classes, but a " + TextOf(Number(real)) + " is none of these";
+  return {};
+}
+
+std::string CheckBands(const ComPtr<Raster>& output, const String& path,
+                       std::string (*check)(GDALRasterBand&, const Pixels&)) {
+  if (!IsReal(output->view.pixelType)) return {};
+  Save(*output, path);
+  const GDALDatasetUniquePtr file = OpenFile(ToNative(path));
+  const Image image = ReadFile(*file);
+  for (std::size_t i = 0; i < image.bands.size(); ++i)
+    if (std::string found = check(*file->GetRasterBand(static_cast<int>(i) + 1), image.bands[i]); !found.empty())
+      return "band " + std::to_string(i) + " " + found;
+  return {};
+}
+
+std::string CheckUnder(const ComPtr<Raster>& output, const FunctionCall& call) {
+  if (!IsReal(output->view.pixelType)) return {};
+  ComPtr<Raster> result;
+  ClearErrors();
+  if (Failed(ApplyFunction(call, result))) return "is refused: " + ToUtf8(ErrorText());
+  return DifferenceOfSlices(result, output);
+}
+
+}  // namespace
+
+// ---- readers
+
+std::string CheckWindow(const ComPtr<Raster>& output) {
+  constexpr double tolerance = 1e-4;  // of the largest number: projected places are near enough, not exact
+  std::vector<ComPtr<Raster>> sizes = OtherSizes(*output);
+  sizes.insert(sizes.begin(), output);
+  for (const ComPtr<Raster>& whole : sizes) {
+    const Grid& grid = whole->view.grid;
+    const Image expected = ReadImage(*whole);
+    const PixelWindow window{grid.columns / 3, grid.rows / 3, (grid.columns + 1) / 2, (grid.rows + 1) / 2};
+    const ComPtr<Raster> part = whole->Copy();
+    part->view.grid = WindowOf(grid, window);
+    if (std::string found = Difference(ReadImage(*part), PartOf(expected, window), tolerance); !found.empty())
+      return "a window of " + SizeOf(*whole) + ": " + found;
+    if (std::string found = Difference(ReadImage(*whole, 3), expected, tolerance); !found.empty())
+      return SizeOf(*whole) + " in small blocks: " + found;
+  }
+  return {};
+}
+
+std::string CheckType(const ComPtr<Raster>& output) {
+  if (!IsReal(output->view.pixelType)) return {};
+  const ComPtr<Raster> wide = output->Copy();
+  wide->view.pixelType = rstF64;
+  return DifferenceOfSlices(wide, output);
+}
+
+std::string CheckArithmetic(const ComPtr<Raster>& output, rstPixelType asked) {
+  return CheckUnder(output, {u"ArithmeticFunction", {{u"Raster", output}, {u"Raster2", 0.0}}, asked});
+}
+
+std::string CheckCalculator(const ComPtr<Raster>& output, rstPixelType asked) {
+  const String names[] = {u"A"};
+  return CheckUnder(
+      output,
+      {u"RasterCalculatorFunction",
+       {{u"Rasters", std::vector{output}}, {u"InputNames", Variant(MakeStringArray(names))}, {u"Expression", u"A + 0"}},
+       asked});
+}
+
+std::string CheckCodes(const ComPtr<Raster>& output) { return CheckCodes(*output, ReadImage(*output)); }
+
+bool HandsOnClasses(const Raster& output) {
+  const auto isClass = [](const auto& value) { return std::ranges::count(classCodes, value.first) > 0; };
+  return std::ranges::all_of(ReadImage(output).bands,
+                             [&](const Pixels& band) { return std::ranges::all_of(ValuesOf(band), isClass); });
+}
+
+// ---- files
+
+std::string CheckChain(const ComPtr<BasicRasterDataset>& output, const String& name) {
+  const String file = name + u".zfr";
+  ComPtr<IWorkspace> folder;
+  ComPtr<IDataset> saved;
+  ClearErrors();
+  if (Failed(OpenFolderWorkspace(FullPath(u"."), folder)) ||
+      Failed(output.Query<ITemporaryDataset>()->MakePermanentAs(file.c_str(), folder, nullptr, &saved)))
+    return "does not save: " + ToUtf8(ErrorText());
+  return DifferenceOfSlices(Open(FullPath(file)), output->FullRaster());
+}
+
+std::string CheckFile(const ComPtr<Raster>& output, const String& name) {
+  if (output->Slices()) {
+    if (!IsReal(output->view.pixelType)) return {};  // netCDF has no others
+    Save(*output, name + u".nc");
+    return DifferenceOfSlices(Open(name + u".nc"), output);
+  }
+  const String file = name + u".tif";
+  Save(*output, file);
+  Image expected = ReadImage(*output);
+  DropNaN(expected);
+  if (std::string found = Difference(ReadFile(*OpenFile(ToNative(file))), expected); !found.empty()) return found;
+  const std::string found = Difference(ReadImage(*Open(file)), expected);
+  return found.empty() ? "" : "read by the library: " + found;
+}
+
+std::string CheckStatistics(const ComPtr<Raster>& output, const String& name) {
+  return CheckBands(output, name + u".tif", StatisticsOfBand);
+}
+std::string CheckColours(const ComPtr<Raster>& output, const String& name) {
+  return CheckBands(output, name + u".tif", ColoursOfBand);
+}
+
+std::string CheckScale(const ComPtr<Raster>& output, const ComPtr<Raster>& other, const String& name) {
+  if (!IsReal(output->view.pixelType)) return {};
+  std::vector<Image> values;
+  bool statesMeaning = false;
+  for (const ComPtr<Raster>& raster : {output, other}) {
+    const String path = name + (values.empty() ? u"_one.tif" : u"_other.tif");
+    Save(*raster, path);
+    const GDALDatasetUniquePtr file = OpenFile(ToNative(path));
+    Image& image = values.emplace_back(ReadFile(*file));
+    for (std::size_t i = 0; i < image.bands.size(); ++i) {
+      GDALRasterBand& band = *file->GetRasterBand(static_cast<int>(i) + 1);
+      statesMeaning = statesMeaning || band.GetScale() != 1 || FromUtf8(band.GetUnitType()) == packedUnit;
+      for (auto& pixel : image.bands[i])
+        if (pixel) pixel = *pixel * band.GetScale() + band.GetOffset();
+    }
+  }
+  // Limits are given in stored numbers, so other pixels may be valid.
+  for (std::size_t band = 0; band < values[0].bands.size(); ++band)
+    for (std::size_t i = 0; i < values[0].bands[band].size(); ++i)
+      if (auto& one = values[0].bands[band][i], &same = values[1].bands[band][i]; !one || !same) one = same = {};
+  const double tolerance = IsInteger(output->view.pixelType) ? 0.02 : 1e-4;
+  const std::string found = statesMeaning ? Difference(values[0], values[1], tolerance) : "";
+  return found.empty() ? "" : "by its scale and unit, " + found + " from the same values in another packing";
+}
+
+std::string CheckFileCodes(const ComPtr<Raster>& output, const String& name) {
+  Save(*output, name + u".tif");
+  return CheckCodes(*Open(name + u".tif"), ReadImage(*output));
+}
+
+// ---- inputs
+
+void KeepStatistics(const std::string& path) {
+  const GDALDatasetUniquePtr file = OpenFile(path);
+  const Image image = ReadFile(*file);
+  for (std::size_t i = 0; i < image.bands.size(); ++i)
+    if (const auto counted = Count(image.bands[i]))
+      file->GetRasterBand(static_cast<int>(i) + 1)
+          ->SetStatistics(counted->minimum, counted->maximum, counted->mean, counted->deviation);
+}
+
+void KeepClassColours(const std::string& path) {
+  const GDALDatasetUniquePtr file = OpenFile(path);
+  GDALColorTable colours;
+  for (const double code : classCodes) colours.SetColorEntry(static_cast<int>(code), &classColour);
+  EXPECT_EQ(file->GetRasterBand(1)->SetColorTable(&colours), CE_None);
+}
+
+void SaveVariables(const std::string& path, const NamedRasters& variables) {
+  const Grid& grid = variables.front().second->view.grid;
+  const std::unique_ptr<GDALDataset> file(
+      GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional(path.c_str(), nullptr, nullptr));
+  const std::shared_ptr<GDALGroup> root = file->GetRootGroup();
+  const auto real = GDALExtendedDataType::Create(GDT_Float64);
+  const auto write = [](GDALMDArray& array, const std::vector<double>& numbers) {
+    std::vector<GUInt64> start;
+    std::vector<std::size_t> count;
+    for (const auto& dimension : array.GetDimensions()) {
+      start.push_back(0);
+      count.push_back(static_cast<std::size_t>(dimension->GetSize()));
+    }
+    EXPECT_TRUE(array.Write(start.data(), count.data(), nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64),
+                            numbers.data()));
+  };
+  const auto addDimension = [&](const char* name, const char* type, const char* unit, int size, double first,
+                                double step) {
+    auto dimension = root->CreateDimension(name, type, "", static_cast<GUInt64>(size));
+    const auto array = root->CreateMDArray(name, {dimension}, real);
+    if (*unit) array->SetUnit(unit);
+    std::vector<double> places;
+    for (int i = 0; i < size; ++i) places.push_back(first + i * step);
+    write(*array, places);
+    return dimension;
+  };
+  const double width = grid.CellWidth(), height = grid.CellHeight();
+  const auto time = addDimension("time", GDAL_DIM_TYPE_TEMPORAL, "days since 2000-01-01", 1, 0, 1);
+  const auto y = addDimension("y", GDAL_DIM_TYPE_HORIZONTAL_Y, "m", grid.rows, grid.extent.ymax - height / 2, -height);
+  const auto x = addDimension("x", GDAL_DIM_TYPE_HORIZONTAL_X, "m", grid.columns, grid.extent.xmin + width / 2, width);
+  const int bandCount = variables.front().second->BandCount();
+  const auto bands = bandCount > 1 ? addDimension("band", "", "", bandCount, 1, 1) : nullptr;
+  for (const auto& [name, raster] : variables) {
+    constexpr double gap = 255;
+    const rstPixelType type = raster->view.pixelType;
+    std::vector<std::shared_ptr<GDALDimension>> dimensions{time, y, x};
+    if (bands) dimensions.insert(dimensions.begin() + 1, bands);
+    const auto array = root->CreateMDArray(name, dimensions,
+                                           GDALExtendedDataType::Create(type == rstU8    ? GDT_Byte
+                                                                        : type == rstS16 ? GDT_Int16
+                                                                                         : GDT_Float32));
+    array->SetNoDataValue(gap);
+    array->SetSpatialRef(OgrReference(grid.reference));
+    std::vector<double> numbers;
+    for (const Pixels& band : ReadImage(*raster).bands)
+      for (const auto& pixel : band) numbers.push_back(pixel ? pixel->real() : gap);
+    write(*array, numbers);
+  }
+}
+
+}  // namespace tovi::test
