@@ -118,6 +118,7 @@ HRESULT PansharpeningInputs::Describe(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(pan, {.pixelType = colour.PixelType(),
                                           .bands = colour.BandCount(),
                                           .newValues = true,
+                                          .hasMeans = colour.raster->view.HasMeans(),
                                           .computesOnAnyGrid = meetOnMap}));
   binding.PassBandProperties(colour);
   SuggestPyramidLevels(*binding.info, pan.raster->view.grid);

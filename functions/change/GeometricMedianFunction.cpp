@@ -144,8 +144,7 @@ HRESULT GeometricMedianFunction::Describe(Binding& binding, Input& like) {
   m_bands = like.BandCount();
   RasterLogMessage("GeometricMedianFunction::bind: before ipFunctionHelper");
   binding.DefineKeyProperty(u"Reducer", Variant(binding.FunctionName()));
-  RETURN_IF_FAILED(binding.Describe(like, {.slices = ComPtr<MultidimensionalInfo>()}));
-  return MayAverageToNoData(*like.raster) ? binding.info->put_NoData(Variant()) : S_OK;
+  return binding.Describe(like, {.slices = ComPtr<MultidimensionalInfo>()});
 }
 
 HRESULT GeometricMedianFunction::Read(const Request& request, PixelBlock& out) const {

@@ -70,7 +70,8 @@ HRESULT GradientFunction::Bind(Binding& binding) {
                                                   : Direction::AlongDimension;
   Output output{.pixelType = m_input.PixelType() == rstF64 ? rstF64 : rstF32,
                 .bands = m_direction == Direction::XY ? 2 : 1,
-                .newValues = true};
+                .newValues = true,
+                .hasMeans = true};
   RETURN_IF_FAILED(ChooseSlices(binding, output));
   RETURN_IF_FAILED(CheckUnit(binding));
   binding.NameBands({u"Band_1"});

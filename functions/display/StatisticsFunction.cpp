@@ -25,11 +25,9 @@ class StatisticsFunction final : public RasterFunction {
     if (m_filter.rows < 1 || m_filter.rows > largestFocalSide) return binding.Refuse(Args::Rows, E_INVALIDARG);
 
     const bool keepsClasses = statistic == toviFocalMajority || statistic == toviFocalMinority;
-    if (!keepsClasses) binding.Withhold(c_name_DataType);
-    RETURN_IF_FAILED(
-        binding.Describe(m_input, {.newValues = statistic == toviFocalStandardDeviation, .picksBands = true}));
-    const bool averages = statistic == toviFocalMean || statistic == toviFocalMedian;
-    if (averages && MayAverageToNoData(*m_input.raster)) binding.info->put_NoData(Variant());
+    Output output{.newValues = statistic == toviFocalStandardDeviation, .picksBands = true};
+    if (!keepsClasses) output.hasMeans = true;
+    RETURN_IF_FAILED(binding.Describe(m_input, output));
     const Grid& grid = m_input.raster->view.grid;
     if (m_filter.fillsOnly) m_edge.emplace(MakeEnvelope(grid.extent, grid.reference), toviClippingOutside);
     return S_OK;

@@ -92,7 +92,6 @@ class StretchFunction final : public RasterFunction {
   HRESULT Sample(const Input& slice, Summaries& out) const;
   HRESULT PrepareOutput(Binding& binding);
   void DescribeValues(Binding& binding) const;
-  void DropNoDataInRange(Binding& binding) const;
 
   bool ChangesPixels() const;
   PixelRange RangeOf(const BandSummary& band, PixelRange otherwise) const;
@@ -157,7 +156,6 @@ HRESULT StretchFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(m_input, {.samePixels = true, .picksBands = true}));
   if (m_type != toviStretchNone || m_usesGamma) RETURN_IF_FAILED(GatherSummaries(binding));
   if (ChangesPixels()) RETURN_IF_FAILED(PrepareOutput(binding));
-  DropNoDataInRange(binding);
   return S_OK;
 }
 
@@ -222,15 +220,15 @@ HRESULT StretchFunction::GatherSummaries(Binding& binding) {
   return binding.Typed<IStretchFunctionArguments>()->put_Gamma(MakeDoubleArray(m_gammas));
 }
 
-// Without an estimate that was asked for, integers are stretched over the range of their type; over that of a floating
-// type all pixels would get the same grey, so those are sampled unasked.
+// Bytes without statistics are stretched over the range of their type. Over that of a wider type an image would have a
+// few greys or one, so those are sampled unasked.
 bool StretchFunction::NeedsSample(const Summaries& known) const {
   if (m_adaptsToBlocks || m_usesLoaded || m_type == toviStretchNone || m_type == toviStretchSigmoid) return false;
   const bool clips = m_type == toviStretchPercentClip;
   const bool hasStatistics = std::ranges::any_of(known, HasStatistics);
   const bool hasHistograms = clips && std::ranges::any_of(known, HasHistogram);
   if (m_mayEstimate) return !hasStatistics || (clips && !hasHistograms);
-  return IsFloating(m_input.PixelType()) && !hasStatistics && !hasHistograms;
+  return m_input.PixelType() > rstS8 && !hasStatistics && !hasHistograms;
 }
 
 HRESULT StretchFunction::TakeLoadedEstimate(const Binding& binding) {
@@ -250,20 +248,6 @@ HRESULT StretchFunction::TakeLoadedEstimate(const Binding& binding) {
   if (std::vector<double> computed = ComputeGammas(m_known.summaries); !computed.empty())
     m_known.gammas = std::move(computed);
   return S_OK;
-}
-
-// Readers mask the number that stands for NoData, so no stretched value may be that number. A dataset that converts to
-// another type takes that type's default for it.
-void StretchFunction::DropNoDataInRange(Binding& binding) const {
-  rstPixelType described = rstUnknown;
-  Variant noData;
-  binding.info->get_PixelType(&described);
-  binding.info->get_NoData(&noData);
-  if (binding.PixelType() != described) noData = GetNoDataValue(binding.PixelType());
-  const PixelRange range{std::min(m_output.low, m_output.high), std::max(m_output.low, m_output.high)};
-  for (std::int32_t band = 0; band < m_input.BandCount(); ++band)
-    if (double value = 0; NoDataOfBand(noData, band, value) && Contains(range, value))
-      binding.info->put_NoData(Variant());
 }
 
 // The type, and the statistics of the output: its range, and more where the input's histograms tell it.

@@ -74,7 +74,7 @@ HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenBackgroundVariance(binding));
   RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(arguments)));
   RETURN_IF_FAILED(FindVarianceField(binding));
-  RETURN_IF_FAILED(binding.Describe(m_background, {.bands = 1}));
+  RETURN_IF_FAILED(binding.Describe(m_background, {.bands = 1, .hasMeans = true}));
 
   const double length = Args::BackgroundCorrelationLength(arguments);
   const Grid& grid = m_background.raster->view.grid;
@@ -120,15 +120,19 @@ HRESULT OptimalInterpolateFunction::ReadField(const Request& request, const Pixe
   } else {
     field.backgroundVariance.assign(field.background.size(), m_backgroundVariance);
   }
-  const auto within = [](std::int64_t position, std::int32_t count) {
-    return static_cast<std::int32_t>(std::clamp<std::int64_t>(position, 0, count));
+  // Neighbours are taken up to the background's edge, wherever the reader's grid ends.
+  const Grid& own = m_background.raster->view.grid;
+  const WKSEnvelope& edge = DifferInPlace(own.reference, request.grid.reference) ? request.grid.extent : own.extent;
+  const auto within = [](double position, std::int32_t count) {
+    return static_cast<std::int32_t>(std::clamp(std::round(position) + analysisReach, 0.0, count + 0.0));
   };
+  const double cellWidth = request.grid.CellWidth(), cellHeight = request.grid.CellHeight();
   field.width = pixels->Width();
   field.height = pixels->Height();
-  field.firstColumn = within(analysisReach - request.column, field.width);
-  field.firstRow = within(analysisReach - request.row, field.height);
-  field.endColumn = within(request.grid.columns - request.column + analysisReach, field.width);
-  field.endRow = within(request.grid.rows - request.row + analysisReach, field.height);
+  field.firstColumn = within((edge.xmin - request.X(0)) / cellWidth, field.width);
+  field.firstRow = within((request.Y(0) - edge.ymax) / cellHeight, field.height);
+  field.endColumn = within((edge.xmax - request.X(0)) / cellWidth, field.width);
+  field.endRow = within((request.Y(0) - edge.ymin) / cellHeight, field.height);
   return S_OK;
 }
 

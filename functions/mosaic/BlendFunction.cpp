@@ -42,6 +42,7 @@ class BlendFunction final : public RasterFunction {
 
   Input m_foreground, m_background;
   std::int32_t m_radius = 5;
+  bool m_mixes = true;  // false for classes, which have nothing between them
   WKSEnvelope m_extent;  // as it was asked for; the output's own is whole cells
 };
 
@@ -73,7 +74,10 @@ HRESULT BlendFunction::Bind(Binding& binding) {
     return binding.Refuse(Args::Extent, E_CELL_SIZE, tooManyCells);
   // Both deliver pixels of one type.
   if (m_background.raster) m_background.raster->view.pixelType = m_foreground.PixelType();
-  return binding.Describe(m_foreground, {.grid = grid, .readOptions = ReadGrid});
+  m_mixes = m_foreground.raster->view.HasMeans();
+  RETURN_IF_FAILED(binding.Describe(m_foreground, {.grid = grid, .readOptions = ReadGrid}));
+  const bool hasOtherNumbers = m_background.raster && m_background.raster->view.HasMeans();
+  return hasOtherNumbers ? binding.info->put_Colormap(nullptr) : S_OK;
 }
 
 HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
@@ -101,7 +105,7 @@ HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
     if (at.column < firstColumn || at.column > lastColumn || at.row < firstRow || at.row > lastRow)
       return ValidIf(false, 0.0);
     double value = foreground(0, 0);
-    if (std::isnan(value)) value = Fill(foreground, m_radius, behind(at));
+    if (std::isnan(value)) value = m_mixes ? Fill(foreground, m_radius, behind(at)) : behind(at);
     return ValidIf(!std::isnan(value), value);
   };
   return MapWindows(WithGaps(m_foreground), request, out, m_radius, Store::TruncateClamp, blend);

@@ -97,8 +97,12 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   if (Succeeded(Project(extent, layout.grid.reference, CatalogReference())))
     m_source.corner = {extent.xmin, extent.ymax};
 
+  Input sample;
+  sample.raster = layout.sample;
+  if (sample.raster) binding.PassBandProperties(sample);
   RETURN_IF_FAILED(binding.Describe({.pixelType = layout.pixelType,
                                      .bands = layout.bandCount,
+                                     .hasMeans = !sample.raster || sample.raster->view.HasMeans(),
                                      .grid = layout.grid,
                                      .computesOnAnyGrid = true,
                                      .picksBands = true}));

@@ -5,6 +5,7 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterInfo.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -134,6 +135,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
     ComPtr<Raster> sample;
     items.PutBandCount(std::max(out.bandCount, 0));
     RETURN_IF_FAILED(OpenSample(items, fields, settings, sample));
+    out.sample = sample;
     if (sample) {
       const Grid& grid = sample->view.grid;
       if (out.grid.reference) out.sharesReference = IsSameSpatialReference(out.grid.reference, grid.reference);
@@ -150,6 +152,10 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
       if (out.bandCount < 1) out.bandCount = sample->BandCount();
       sampleExtent = grid.extent;
     }
+  }
+  if (!out.sample) {
+    items.PutBandCount(out.bandCount);
+    if (Failed(OpenSample(items, fields, settings, out.sample))) ClearErrors();  // the layout is complete without it
   }
   out.sharesReference = out.sharesReference || settings.sharesReference;
   RETURN_IF_FAILED(AlignExtent(extent, cell, out.sharesReference ? &sampleExtent : nullptr, out.grid.reference));

@@ -310,7 +310,7 @@ HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* it
   RasterView view = raster.view;
   view.grid = m_request.grid;
   if (m_request.output) {
-    view.resampling = m_request.output->view.resampling;
+    if (view.HasMeans()) view.resampling = m_request.output->view.resampling;
     view.overviewStep = m_request.output->view.overviewStep;
     if (SliceDefinition slices = SlicesOfItems(); !view.slicesAreFixed && !slices.entries.empty())
       view.slices = std::move(slices);

@@ -397,7 +397,7 @@ HRESULT RasterCollectionFunction::Read(const Request& request, PixelBlock& out) 
   Input input;
   RETURN_IF_FAILED(SliceAt(slice, input.raster));
   input.argument = Args::RasterCollection;
-  input.UseOwnSettings({.options = ReadPixelType | ReadNoData | ReadGrid | ReadResampling, .picksBands = true});
+  input.UseOwnSettings({.options = usualReadOptions | ReadPixelType, .picksBands = true});
   return m_rasterCount > 200 ? ReadTiles(input, request, out) : input.Read(request, out);
 }
 

@@ -24,7 +24,8 @@ HRESULT RadarObject::GetRadarProperties(IRadarAdapter** out) {
   return dataset ? dataset->get_RadarProperties(out) : E_FAIL;
 }
 
-HRESULT DescribeRadar(Binding& binding, Input& image, const Output& output) {
+HRESULT DescribeRadar(Binding& binding, Input& image, Output output) {
+  output.needsOwnCells = true;  // the product's tables tell times and places by its rows and columns
   RETURN_IF_FAILED(binding.Describe(image, output));
   binding.info->put_ComputesOnAnyGrid(VARIANT_FALSE);
   RadarUtil::SetRadarNoDataValue(binding.info);

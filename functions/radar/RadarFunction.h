@@ -37,7 +37,7 @@ class RadarObject final : public FunctionObject<RadarFunction, IRadarRasterFunct
 
 // Binding::Describe for an output in the image's own pixels. It is never computed on a reader's grid, and its NoData is
 // that of radar rasters.
-HRESULT DescribeRadar(Binding& binding, Input& image, const Output& output);
+HRESULT DescribeRadar(Binding& binding, Input& image, Output output);
 
 // After Describe, for an output whose pixels are not the image's: where `transform` places them.
 HRESULT PlaceOnMap(Binding& binding, IGeodataXform& transform, const Grid& pixels);

@@ -37,8 +37,9 @@ const Kind kinds[] = {
     {Inputs::Coloured, "Coloured", {Rule::Colours}},
     // Numbers with a scale, an offset and a unit.
     {Inputs::Packed, "Packed", {Rule::Scale}},
-    // With overviews and statistics.
-    {Inputs::Prepared, "Prepared", {Rule::Window, Rule::Statistics, Rule::Codes}}};
+    // With overviews and statistics. Functions compute anew on the cells of an overview, and may find other codes
+    // there.
+    {Inputs::Prepared, "Prepared", {Rule::Window, Rule::Statistics}}};
 
 constexpr std::pair<Rule, const char*> ruleNames[] = {{Rule::Slices, "Slices"},
                                                       {Rule::Window, "Window"},

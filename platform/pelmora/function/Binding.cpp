@@ -309,13 +309,17 @@ Overviews Binding::InputOverviews() const {
   return hasCellsOfInput && !m_needsOwnCells ? dataset->About().overviews : Overviews();
 }
 
-// What came from the described input said whether its own numbers have means.
+// What has means although the input has none is no class of the input's.
 void Binding::DescribeMeans(bool hasMeans) {
+  std::int32_t resampling = -1;
+  info->get_PyramidResamplingType(&resampling);
+  if (hasMeans == (resampling != rstNearest)) return;
+  info->put_PyramidResamplingType(hasMeans ? rstBilinear : rstNearest);
+  if (!hasMeans) return;
+  info->put_Colormap(nullptr);
+  info->put_AttributeTable(nullptr);
   const ComPtr<Raster>& input = m_keyProperties.described;
-  if (!hasMeans) info->put_PyramidResamplingType(rstNearest);
-  if (!hasMeans || !input || input->view.HasMeans()) return;
-  info->put_PyramidResamplingType(rstBilinear);
-  if (EqualNoCase(To<String>(input->Property(c_name_DataType)), c_value_Thematic)) Withhold(c_name_DataType);
+  if (input && EqualNoCase(To<String>(input->Property(c_name_DataType)), c_value_Thematic)) Withhold(c_name_DataType);
 }
 
 rstPixelType Binding::PixelType() const {

@@ -60,15 +60,4 @@ HRESULT InputSummary::Sample(const Input& input, const Request& request, std::in
   return S_OK;
 }
 
-bool MayAverageToNoData(const Raster& raster) {
-  if (!IsInteger(raster.view.pixelType)) return false;
-  for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
-    PixelRange range = QueryMinMax(raster.view.pixelType);
-    if (BandStatistics stored; GetStoredStatistics(raster, band, stored)) range = {stored.minimum, stored.maximum};
-    double noData = 0;
-    if (NoDataOfBand(raster.view.noData, band, noData) && noData > range.low && noData < range.high) return true;
-  }
-  return false;
-}
-
 }  // namespace tovi

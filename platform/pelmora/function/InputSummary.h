@@ -29,7 +29,4 @@ class InputSummary {
 bool GetStoredStatistics(const Raster& raster, std::int32_t band, BandStatistics& out);
 bool GetStoredHistogram(const Raster& raster, std::int32_t band, BandHistogram& out);
 
-// Whether a band of integers may have values on both sides of its number for NoData, so that their mean may be it.
-bool MayAverageToNoData(const Raster& raster);
-
 }  // namespace tovi

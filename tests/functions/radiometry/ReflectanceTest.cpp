@@ -24,7 +24,9 @@ TEST(Reflectance, ComesFromGainsAndTheSun) {
   EXPECT_EQ(albedo->view.pixelType, rstF32);
   ExpectValues(Read(albedo, 0), {-0.02, 0.02, 0.78, hole}, 1e-6);
   ExpectValues(Read(albedo, 1), {0.3, 0.2, 0.61, 0.102}, 1e-6);
-  EXPECT_EQ(To<double>(albedo->BandProperty(c_name_ReflectanceGain, 1)), 0.001);
+  // Reflectances are not calibrated once more.
+  ComPtr<BasicRasterDataset> twice;
+  EXPECT_LT(Bind(function, {{u"Raster", ValueOf(albedo)}, {u"Albedo", true}}, twice), 0);
 
   // Whole numbers have room for reflectances below 0.
   const auto scaled = Apply(function, {{u"Raster", ValueOf(image)}});
