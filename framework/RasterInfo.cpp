@@ -153,6 +153,7 @@ void RasterInfo::TakeStorage(const RasterView& view) {
     put_ValuePair(pair);
     return;
   }
+  if (!about.hasMeans && !about.isThematic) m_pyramidResamplingType = rstNearest;  // classes are known by other signs
   m_firstPyramidLevel = 1;
   m_maximumPyramidLevel = static_cast<std::int32_t>(about.overviews.size());
   std::vector<PointPair> cellSizes{{about.native.CellWidth(), about.native.CellHeight()}};

@@ -8,7 +8,6 @@
 #include "functions/change/GeometricMedianFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/function/BandDescriptions.h"
-#include "platform/pelmora/function/InputSummary.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/function/Parts.h"
 #include "platform/pelmora/function/RasterLog.h"

@@ -2,7 +2,6 @@
 #include "functions/display/StatisticsFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
-#include "platform/pelmora/function/InputSummary.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/vorlish/Names.h"
 

@@ -3,6 +3,7 @@
 #include "functions/interpolation/OptimalInterpolateFunctionArguments.h"
 #include "functions/interpolation/PointSource.h"
 #include "module/ObjectMap.h"
+#include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"

@@ -105,5 +105,43 @@ TEST_F(KeyProperties, FindBandsByWavelength) {
   ExpectValues(Read(index), {static_cast<double>(static_cast<float>((3 - 1) * 1.5 / 4.5))});
 }
 
+// Classes and other codes have no means.
+TEST(Codes, AreKnownByWhatTheFileHolds) {
+  const auto column = [](const std::string& name, int type, int usage) {
+    return "<FieldDefn><Name>" + name + "</Name><Type>" + std::to_string(type) + "</Type><Usage>" +
+           std::to_string(usage) + "</Usage></FieldDefn>";
+  };
+  const auto table = [](const std::string& columns, const std::string& row) {
+    return "<GDALRasterAttributeTable>" + columns + "<Row index='0'>" + row + "</Row></GDALRasterAttributeTable>";
+  };
+  const std::string histogram = table(column("Histogram", 1, 1), "<F>9</F>");
+  const std::string covers = table(column("Value", 0, 5) + column("Cover", 2, 0), "<F>9</F><F>Wald</F>");
+  const struct {
+    const char* type;
+    std::string ofFile, ofBand;
+    bool isThematic, hasMeans;
+  } cases[] = {
+      {"UInt16", "", "", false, true},
+      {"UInt16", "", histogram, false, true},
+      {"UInt16", "", covers, true, false},
+      {"Float32", "", covers, false, true},
+      {"UInt16", "", "<CategoryNames><Category/><Category>Wald</Category></CategoryNames>", true, false},
+      {"UInt16", "", "<Metadata><MDI key='LAYER_TYPE'>thematic</MDI></Metadata>", true, false},
+      {"UInt16", "", "<Metadata><MDI key='LAYER_TYPE'>athematic</MDI></Metadata>", false, true},
+      {"Float32", "", "<Metadata><MDI key='HasMeans'>NO</MDI></Metadata>", false, false},
+      {"Float32", "<Metadata><MDI key='CacheHasNoMeans'>YES</MDI></Metadata>", "", false, false},  // of earlier builds
+  };
+  for (const auto& [type, ofFile, ofBand, isThematic, hasMeans] : cases) {
+    SCOPED_TRACE(ofFile + ofBand);
+    const std::string file = "<VRTDataset rasterXSize='1' rasterYSize='1'>" + ofFile + "<VRTRasterBand dataType='" +
+                             type + "'>" + ofBand + "</VRTRasterBand></VRTDataset>";
+    ComPtr<BasicRasterDataset> dataset;
+    ASSERT_EQ(OpenRasterDataset(FromUtf8(file), dataset), S_OK) << ToUtf8(ErrorText());
+    EXPECT_EQ(dataset->About().isThematic, isThematic);
+    EXPECT_EQ(dataset->About().hasMeans, hasMeans);
+    EXPECT_EQ(dataset->AttributeTable() != nullptr, ofBand.find("Wald") != std::string::npos);
+  }
+}
+
 }  // namespace
 }  // namespace tovi::test

@@ -42,11 +42,40 @@ void PutValueAt(GDALRasterAttributeTable& target, int row, int column, const Var
   }
 }
 
+// The counts of a histogram's bins alone, without the values that they belong to.
+bool IsHistogram(const GDALRasterAttributeTable& table) {
+  for (int column = 0; column < table.GetColumnCount(); ++column)
+    if (table.GetUsageOfCol(column) != GFU_PixelCount) return false;
+  return true;
+}
+
+const GDALRasterAttributeTable* TableOf(GDALRasterBand& band) {
+  const GDALRasterAttributeTable* const table = band.GetDefaultRAT();
+  return table && !IsHistogram(*table) ? table : nullptr;
+}
+
+// The names of the values from 0 on. Some formats have no other table.
+ComPtr<ITable> TableOfNames(char** names) {
+  const auto fields = MakeFields(
+      {{.name = u"OID", .type = toviFieldOID}, {.name = u"Value", .type = toviFieldInteger}, {.name = u"ClassName"}});
+  RowMap rows;
+  for (int value = 0; names[value]; ++value)
+    if (*names[value])
+      rows.emplace(value + 1, std::make_shared<const RowValues>(RowValues{value + 1, value, FromUtf8(names[value])}));
+  return MakeMemoryTable(fields, u"Attributes", std::move(rows));
+}
+
 }  // namespace
 
+bool HasClassTable(GDALRasterBand& band) {
+  return !GDALDataTypeIsFloating(band.GetRasterDataType()) && TableOf(band) != nullptr;
+}
+
 ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band) {
-  const GDALRasterAttributeTable* source = band.GetDefaultRAT();
-  if (!source || source->GetColumnCount() == 0) return nullptr;
+  const GDALRasterAttributeTable* source = TableOf(band);
+  char** const names = source ? nullptr : band.GetCategoryNames();
+  if (names) return TableOfNames(names);
+  if (!source) return nullptr;
   const auto fields = MakeFields({{.name = u"OID", .type = toviFieldOID}});
   for (int column = 0; column < source->GetColumnCount(); ++column)
     fields->Add({.name = FromUtf8(source->GetNameOfCol(column)), .type = TypeOfColumn(source->GetTypeOfCol(column))});

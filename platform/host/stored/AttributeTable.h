@@ -7,7 +7,11 @@ class GDALRasterBand;
 
 namespace tovi {
 
-// A table with the field "OID", those of the file, and always one called "Value"; null when the band has none.
+// Whether the band is one of codes and has a table that tells about them. A histogram is kept as a table too.
+bool HasClassTable(GDALRasterBand& band);
+
+// A table with the field "OID", those of the file, and always one called "Value"; null when the band has none, or only
+// a histogram.
 ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band);
 
 // Numbers stay numbers and all else becomes text; identifiers, shapes, blobs and rasters are left out.

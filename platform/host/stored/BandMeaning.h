@@ -25,9 +25,14 @@ inline constexpr const char16_t* meaningOfValues[] = {
 // answered, but not listed.
 inline constexpr const char16_t* c_name_IsUnplaced = u"IsUnplaced";
 
+// In a file's band or variable, "NO" says that its numbers are codes or directions, which readers on other grids must
+// not average. It is no property, as it is not true for what is computed from them.
+inline constexpr const char16_t* c_name_HasMeans = u"HasMeans";
+
 // Attributes of a variable in a scientific file that are not true for other values than its own.
 inline constexpr const char16_t* meaningOfVariable[] = {
-    u"_FillValue", u"missing_value", u"scale_factor",  u"add_offset", u"valid_min",   u"valid_max",   u"valid_range",
-    u"units",      u"Unit",          u"standard_name", u"long_name",  u"description", u"actual_range"};
+    u"_FillValue",   u"missing_value", u"scale_factor", u"add_offset",    u"valid_min",    u"valid_max",
+    u"valid_range",  u"units",         u"Unit",         u"standard_name", u"long_name",    u"description",
+    u"actual_range", u"HasMeans",      u"flag_values",  u"flag_masks",    u"flag_meanings"};
 
 }  // namespace tovi

@@ -8,6 +8,7 @@
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/SeriesBlocks.h"
+#include "platform/host/stored/BandMeaning.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/KeyProperties.h"
 #include "platform/host/stored/MultidimensionalSources.h"
@@ -64,12 +65,19 @@ bool MayHold(const CubeArray& array, double value) {
   return stored >= low && stored <= high;
 }
 
+// False for codes and directions, as the file says, or for flags.
+bool HasMeans(const CubeVariable& variable) {
+  return !EqualNoCase(variable.properties.Text(c_name_HasMeans), u"NO") &&
+         IsEmpty(variable.properties.Get(u"flag_values")) && IsEmpty(variable.properties.Get(u"flag_masks"));
+}
+
 class SliceDataset final : public BasicRasterDataset {
  public:
   SliceDataset(std::shared_ptr<const CubeFile> file, Slice slice, const String& path)
       : m_file(std::move(file)), m_slice(std::move(slice)) {
     DescribeArray(*m_file, m_file->Array(m_slice.variable), m_about);
     m_about.path = path;
+    m_about.hasMeans = HasMeans(m_file->Info().variables[m_slice.variable]);
   }
 
   HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
@@ -126,6 +134,7 @@ class CubeDataset final : public BasicRasterDataset {
     m_about.path = m_file->Path();
     m_about.isComputed = true;  // which pixels it has depends on the slices that its reader wants
     m_about.slices = Make<MultidimensionalInfo>(m_file->Info());
+    m_about.hasMeans = std::ranges::any_of(m_file->Info().variables, HasMeans);
     for (std::size_t i = 0; i < m_file->Info().variables.size(); ++i) {
       const CubeArray& array = m_file->Array(i);
       m_about.bandCount = std::max(m_about.bandCount, array.bandCount);

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "platform/host/documents/Json.h"
+#include "platform/host/stored/AttributeTable.h"
 #include "platform/host/stored/BandMeaning.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/sondrel/SARProperties.h"
@@ -178,12 +179,24 @@ Variant KnownBandProperty(GDALDataset& dataset, std::int32_t index, TextView nam
 
 constexpr const char* putDomain = "KEY_PROPERTIES";
 
+constexpr const char* layerTypeItem = "LAYER_TYPE";  // "thematic" or "athematic"
+// In caches of earlier builds.
+constexpr const char* oldNoMeansItem = "CacheHasNoMeans";
+
+// Items that say what a file's own pixels are. They are read in other ways, and not true for what is computed from
+// them.
+bool IsAboutPixels(std::string_view name) {
+  return name.starts_with("STATISTICS_") || name == ToUtf8(c_name_HasMeans) || name == oldNoMeansItem ||
+         name == layerTypeItem;
+}
+
 // The names under which an object has items of its own, those that somebody put first, then those of its product.
 std::vector<String> ItemNames(GDALMajorObject& object, const NamedValues* product) {
   std::vector<String> names;
   const auto append = [&](const char* domain) {
     for (char** item = object.GetMetadata(domain); item && *item; ++item)
-      if (const char* equal = std::strchr(*item, '=')) names.push_back(FromUtf8({*item, equal}));
+      if (const char* equal = std::strchr(*item, '='); equal && !IsAboutPixels({*item, equal}))
+        names.push_back(FromUtf8({*item, equal}));
   };
   append(putDomain);
   if (product)
@@ -276,7 +289,31 @@ bool IsThematic(GDALDataset& dataset) {
   for (const char* domain : {putDomain, static_cast<const char*>(nullptr)})
     if (EqualNoCase(To<String>(ItemOf(dataset, c_name_DataType, domain)), c_value_Thematic)) return true;
   GDALRasterBand& band = *dataset.GetRasterBand(1);
-  return band.GetColorTable() || band.GetCategoryNames();
+  const char* const layerType = band.GetMetadataItem(layerTypeItem);
+  return (layerType && EQUAL(layerType, "thematic")) || band.GetColorTable() || band.GetCategoryNames() ||
+         HasClassTable(band);
+}
+
+bool HasMeans(GDALDataset& dataset) {
+  const std::string item = ToUtf8(c_name_HasMeans);
+  const auto denies = [&](GDALMajorObject& object) {
+    const char* const text = object.GetMetadataItem(item.c_str());
+    return text && EQUAL(text, "NO");
+  };
+  if (IsThematic(dataset) || denies(dataset) || dataset.GetMetadataItem(oldNoMeansItem)) return false;
+  for (GDALRasterBand* band : dataset.GetBands())
+    if (denies(*band)) return false;
+  return true;
+}
+
+// Some formats keep notes of the file only, others of the bands only.
+void NoteCodes(bool isThematic, GDALDataset& dataset, std::int32_t band) {
+  GDALRasterBand& noted = *dataset.GetRasterBand(band + 1);
+  for (GDALMajorObject* object : {static_cast<GDALMajorObject*>(&dataset), static_cast<GDALMajorObject*>(&noted)})
+    object->SetMetadataItem(ToUtf8(c_name_HasMeans).c_str(), "NO");
+  if (!isThematic) return;
+  noted.SetMetadataItem(layerTypeItem, "thematic");
+  WriteKeyProperty(dataset, c_name_DataType, Variant(c_value_Thematic));
 }
 
 Variant ReadKeyProperty(GDALDataset& dataset, const ProductFacts& product, TextView name) {

@@ -28,7 +28,11 @@ String TextOfKeyPropertySet(IPropertySet* set);
 // The value that a file's attribute stands for: such a text as its set, all others as they are.
 Variant FromAttribute(TextView name, const Variant& value);
 
-// A single band of classes, with names or colours for them.
+// A single band of classes: the file says so, or has names or colours for them.
 bool IsThematic(GDALDataset& dataset);
+// False for codes and directions, whose mean says nothing.
+bool HasMeans(GDALDataset& dataset);
+// Notes in a file that a band, counted from 0, holds codes or directions; that of classes should be the only one.
+void NoteCodes(bool isThematic, GDALDataset& dataset, std::int32_t band);
 
 }  // namespace tovi

@@ -127,6 +127,16 @@ StoredSummary StoredSummaries::Of(std::int32_t band) const {
   return band >= 0 && band < std::ssize(m_bands) ? m_bands[static_cast<std::size_t>(band)] : StoredSummary();
 }
 
+// A side file cannot take away what the file itself states.
+void StoredSummaries::RemoveFromFile(const std::map<std::int32_t, StoredSummary>& bands) const {
+  Handle handle = m_handles.Borrow();
+  const std::string path = handle ? handle->GetDescription() : "";
+  handle.reset();
+  const Handle file(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
+  for (const auto& [band, summary] : bands)
+    if (file && !summary.statistics) RemoveSummary(*file->GetRasterBand(band + 1));
+}
+
 bool StoredSummaries::Put(const std::map<std::int32_t, StoredSummary>& bands) {
   const std::lock_guard lock(m_mutex);
   if (m_bands.empty()) m_bands = ReadAll();
@@ -139,10 +149,15 @@ bool StoredSummaries::Put(const std::map<std::int32_t, StoredSummary>& bands) {
   }
   handle.reset();  // GDAL writes now, and does not tell whether it could
   m_handles.Forget();
-  const std::vector<StoredSummary> found = ReadAll();
-  return found.size() == m_bands.size() && std::ranges::all_of(bands, [&](const auto& put) {
-           return IsAlike(put.second, found[static_cast<std::size_t>(put.first)]);
-         });
+  std::vector<StoredSummary> found = ReadAll();
+  const auto isIn = [&](const auto& put) { return IsAlike(put.second, found[static_cast<std::size_t>(put.first)]); };
+  const auto isLeft = [&](const auto& put) { return !put.second.statistics && !isIn(put); };
+  if (found.size() == m_bands.size() && std::ranges::any_of(bands, isLeft)) {
+    m_handles.Forget();
+    RemoveFromFile(bands);
+    found = ReadAll();
+  }
+  return found.size() == m_bands.size() && std::ranges::all_of(bands, isIn);
 }
 
 }  // namespace tovi

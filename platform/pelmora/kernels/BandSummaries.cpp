@@ -7,6 +7,7 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/kernels/Moments.h"
+#include "platform/pelmora/kernels/Tally.h"
 #include "platform/pelmora/parallel/Tiles.h"
 
 namespace tovi {
@@ -15,70 +16,6 @@ namespace {
 constexpr TileSize tile{1024, 1024};
 constexpr std::size_t maximumBins = 2048;
 constexpr std::int32_t mostCovariedBands = 16;  // the work grows with the square
-
-// Gathers the pixels that count into a dense run; returns their number.
-std::int64_t Gather(const PixelBlock& block, std::int32_t band, std::int64_t first, std::int64_t count, double* out) {
-  LoadPixels(block, band, first, count, out);
-  const BitMask mask = block.Mask(band);
-  std::int64_t kept = 0;
-  for (std::int64_t i = 0; i < count; ++i) {
-    const double value = out[i];
-    out[kept] = value;
-    kept += mask.IsValid(first + i) && std::isfinite(value);
-  }
-  return kept;
-}
-
-// Mean and squared deviations of all values so far, joined run by run, so that no precision is lost in long sums.
-void AddRun(const double* values, std::int64_t count, BandStatistics& all, double& squares) {
-  double sum = 0, low = values[0], high = values[0];
-  for (std::int64_t i = 0; i < count; ++i) {
-    sum += values[i];
-    low = values[i] < low ? values[i] : low;
-    high = values[i] > high ? values[i] : high;
-  }
-  const double mean = sum / static_cast<double>(count);
-  double runSquares = 0;
-  for (std::int64_t i = 0; i < count; ++i) runSquares += (values[i] - mean) * (values[i] - mean);
-  if (all.pixelCount == 0) {
-    all.minimum = low;
-    all.maximum = high;
-  }
-  all.minimum = std::min(all.minimum, low);
-  all.maximum = std::max(all.maximum, high);
-  const double before = static_cast<double>(all.pixelCount), total = before + static_cast<double>(count);
-  const double step = mean - all.mean;
-  all.mean += step * static_cast<double>(count) / total;
-  squares += runSquares + step * step * before * static_cast<double>(count) / total;
-  all.pixelCount += count;
-}
-
-// Equal bins from `low` to `high`; the last one holds the upper end too.
-class Bins {
- public:
-  explicit Bins(BandHistogram& histogram)
-      : m_histogram(histogram),
-        m_last(histogram.counts.size() - 1),
-        m_step((histogram.high - histogram.low) / static_cast<double>(histogram.counts.size())) {}
-
-  void Add(const double* values, std::int64_t count) {
-    for (std::int64_t i = 0; i < count; ++i) ++m_histogram.counts[Find(values[i])];
-  }
-
- private:
-  double Edge(std::size_t bin) const { return m_histogram.low + static_cast<double>(bin) * m_step; }
-  std::size_t Find(double value) const {
-    if (m_last == 0) return 0;  // the only bin may be endless
-    std::size_t bin = std::min(static_cast<std::size_t>((value - m_histogram.low) / m_step), m_last);
-    if (value < Edge(bin)) --bin;  // the division may round across an edge
-    else if (bin < m_last && value >= Edge(bin + 1)) ++bin;
-    return bin;
-  }
-
-  BandHistogram& m_histogram;
-  const std::size_t m_last;
-  const double m_step;
-};
 
 // The bins of a band whose range is known; those of small types need none.
 BandHistogram MakeBins(rstPixelType type, const BandStatistics& statistics) {
@@ -97,7 +34,7 @@ using TakeBlock = FunctionRef<void(const PixelBlock&)>;
 HRESULT Summarize(std::int32_t bands, rstPixelType type, bool secondPass, FunctionRef<HRESULT(TakeBlock)> walk,
                   std::vector<BandSummary>& out) {
   std::vector<BandSummary> all(static_cast<std::size_t>(bands));
-  std::vector<double> squares(all.size());
+  std::vector<Tally> tallies(all.size());
   std::optional<Moments> moments;  // during the first pass
   if (bands > 1 && bands <= mostCovariedBands) moments.emplace(bands);
   const auto forRuns = [&](auto&& use) {
@@ -106,13 +43,14 @@ HRESULT Summarize(std::int32_t bands, rstPixelType type, bool secondPass, Functi
       double values[runLength];
       for (std::int32_t band = 0; band < block.Bands(); ++band)
         for (std::int64_t first = 0; first < block.Count(); first += runLength) {
-          const auto count = Gather(block, band, first, std::min(runLength, block.Count() - first), values);
+          const auto count =
+              GatherNumbers(block, band, block.Mask(band), first, std::min(runLength, block.Count() - first), values);
           if (count > 0) use(static_cast<std::size_t>(band), values, count);
         }
     });
   };
 
-  std::vector<Bins> bins;
+  std::vector<HistogramBins> bins;
   const auto makeBins = [&] {
     for (BandSummary& band : all) {
       band.histogram = MakeBins(type, band.statistics);
@@ -122,17 +60,14 @@ HRESULT Summarize(std::int32_t bands, rstPixelType type, bool secondPass, Functi
   const bool small = type <= rstS8;
   if (small) makeBins();
   RETURN_IF_FAILED(forRuns([&](std::size_t band, const double* values, std::int64_t count) {
-    AddRun(values, count, all[band].statistics, squares[band]);
+    tallies[band].Add(values, count);
     if (small) bins[band].Add(values, count);
   }));
   const BandMatrix covariances = moments ? moments->Summarise().covariance : BandMatrix(all.size());
   moments.reset();
   for (std::size_t band = 0; band < all.size(); ++band) {
-    BandStatistics& statistics = all[band].statistics;
-    statistics.covariances = covariances[band];
-    statistics.isValid = statistics.pixelCount > 0;
-    if (statistics.isValid)
-      statistics.standardDeviation = std::sqrt(squares[band] / static_cast<double>(statistics.pixelCount));
+    all[band].statistics = tallies[band].Summarise();
+    all[band].statistics.covariances = covariances[band];
   }
   if (secondPass && !small) {
     makeBins();
@@ -155,6 +90,23 @@ double ValueAfter(std::vector<double>& values, double percent, Order order) {
 }
 
 }  // namespace
+
+HistogramBins::HistogramBins(BandHistogram& histogram)
+    : m_histogram(histogram),
+      m_last(histogram.counts.size() - 1),
+      m_step((histogram.high - histogram.low) / static_cast<double>(histogram.counts.size())) {}
+
+void HistogramBins::Add(const double* values, std::int64_t count) {
+  for (std::int64_t i = 0; i < count; ++i) ++m_histogram.counts[Find(values[i])];
+}
+
+std::size_t HistogramBins::Find(double value) const {
+  if (m_last == 0) return 0;  // the only bin may be endless
+  std::size_t bin = std::min(static_cast<std::size_t>((value - m_histogram.low) / m_step), m_last);
+  if (value < Edge(bin)) --bin;  // the division may round across an edge
+  else if (bin < m_last && value >= Edge(bin + 1)) ++bin;
+  return bin;
+}
 
 HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, bool secondPass,
                          std::vector<BandSummary>& out) {
@@ -214,7 +166,8 @@ HRESULT ComputeInnerHistogram(const Raster& raster, std::int32_t band, double lo
   const auto take = [&](std::int32_t, std::int32_t, PixelBlock& block) {
     double run[runLength];
     for (std::int64_t first = 0; first < block.Count(); first += runLength) {
-      const std::int64_t count = Gather(block, 0, first, std::min(runLength, block.Count() - first), run);
+      const std::int64_t count =
+          GatherNumbers(block, 0, block.Mask(0), first, std::min(runLength, block.Count() - first), run);
       values.insert(values.end(), run, run + count);
     }
     return S_OK;
@@ -234,7 +187,7 @@ HRESULT ComputeInnerHistogram(const Raster& raster, std::int32_t band, double lo
   const PixelRange range{std::max(low - margin, minimum), std::min(high + margin, maximum)};
   for (double& value : values) value = std::clamp(value, range.low, range.high);
   out = MakeBins(type, {.minimum = range.low, .maximum = range.high, .pixelCount = std::ssize(values)});
-  Bins(out).Add(values.data(), std::ssize(values));
+  HistogramBins(out).Add(values.data(), std::ssize(values));
   return S_OK;
 }
 

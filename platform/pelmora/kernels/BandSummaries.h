@@ -10,6 +10,22 @@ struct BandSummary {
   BandHistogram histogram;    // empty when it would have needed a second pass
 };
 
+// Counts values into the equal bins of a histogram, between whose edges they lie. The last bin holds the upper edge
+// too.
+class HistogramBins {
+ public:
+  explicit HistogramBins(BandHistogram& histogram);  // with one bin at least
+  void Add(const double* values, std::int64_t count);
+
+ private:
+  double Edge(std::size_t bin) const { return m_histogram.low + static_cast<double>(bin) * m_step; }
+  std::size_t Find(double value) const;
+
+  BandHistogram& m_histogram;
+  const std::size_t m_last;
+  const double m_step;
+};
+
 // All bands of the raster as it is set now, over all slices that it selects. Pixels that are invalid, not finite or
 // equal to one of `ignored` do not count. Histograms have one bin [v, v + 1) for each value of an integer band, over
 // the whole range of types up to 8 bits; where there would be more than 2048, and for other types, 2048 equal bins from

@@ -13,8 +13,8 @@ namespace {
 class TileReader {
  public:
   TileReader(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size, std::int32_t slices,
-             const TakeTile& take)
-      : m_raster(raster), m_window(window), m_type(type), m_size(size), m_slices(slices), m_take(take) {}
+             const PrepareTile& prepare)
+      : m_raster(raster), m_window(window), m_type(type), m_size(size), m_slices(slices), m_prepare(prepare) {}
 
   HRESULT Run(std::int32_t threads) {
     const std::int32_t allowed = AllowedThreads(threads);
@@ -57,10 +57,11 @@ class TileReader {
                            std::min(m_size.height, m_window.height - row), m_raster.BandCount(), m_type, m_slices);
     if (IsCancelled()) return E_CANCELLED;
     RETURN_IF_FAILED(m_raster.Read(m_window.column + column, m_window.row + row, *tile));
+    const FinishTile finish = m_prepare(column, row, *tile);
     std::unique_lock lock(m_mutex);
     m_turn.wait(lock, [&] { return m_taken == index || m_failed; });
     if (m_failed) return S_OK;
-    RETURN_IF_FAILED(m_take(column, row, *tile));
+    RETURN_IF_FAILED(finish());
     ++m_taken;
     m_turn.notify_all();
     return S_OK;
@@ -71,7 +72,7 @@ class TileReader {
   const rstPixelType m_type;
   const TileSize m_size;
   const std::int32_t m_slices;
-  const TakeTile& m_take;
+  const PrepareTile& m_prepare;
   const std::int64_t m_across = (m_window.width + m_size.width - 1) / m_size.width;
   const std::int64_t m_down = (m_window.height + m_size.height - 1) / m_size.height;
   std::atomic<std::int64_t> m_next{0};
@@ -90,10 +91,18 @@ PixelWindow WholeUnlessGiven(const PixelWindow& window, const Grid& grid) {
   return window;
 }
 
+HRESULT PrepareTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,
+                     const PrepareTile& prepare, std::int32_t threads, std::int32_t slices) {
+  if (size.width < 1 || size.height < 1) return E_INVALIDARG;
+  return TileReader(raster, WholeUnlessGiven(window, raster.view.grid), type, size, slices, prepare).Run(threads);
+}
+
 HRESULT ReadTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,
                   const TakeTile& take, std::int32_t threads, std::int32_t slices) {
-  if (size.width < 1 || size.height < 1) return E_INVALIDARG;
-  return TileReader(raster, WholeUnlessGiven(window, raster.view.grid), type, size, slices, take).Run(threads);
+  const auto prepare = [&](std::int32_t column, std::int32_t row, PixelBlock& tile) -> FinishTile {
+    return [&, column, row] { return take(column, row, tile); };
+  };
+  return PrepareTiles(raster, window, type, size, prepare, threads, slices);
 }
 
 }  // namespace tovi

@@ -27,4 +27,11 @@ using TakeTile = std::function<HRESULT(std::int32_t column, std::int32_t row, Pi
 HRESULT ReadTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,
                   const TakeTile& take, std::int32_t threads = GetProcessorCount(), std::int32_t slices = 1);
 
+// The same for work on a tile that need not wait for those before it: `prepare` is called by many threads at once, and
+// what it answers when the tile's turn has come.
+using FinishTile = std::function<HRESULT()>;
+using PrepareTile = std::function<FinishTile(std::int32_t column, std::int32_t row, PixelBlock& tile)>;
+HRESULT PrepareTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,
+                     const PrepareTile& prepare, std::int32_t threads = GetProcessorCount(), std::int32_t slices = 1);
+
 }  // namespace tovi
