@@ -84,7 +84,10 @@ TEST_F(Writing, NoValidPixelBecomesInvalid) {
         if (!isPlain && (ending == TextView(u"nc") || (ending == TextView(u"gpkg") && type != rstU8))) continue;
         const auto source = Make<Computed>(type, number, invalid);
         const String name = u"a." + String(ending);
-        ASSERT_EQ(SaveRaster(*source->FullRaster(), PathOf(name), {.format = FormatOf(ending)}), S_OK)
+        const Compression compression = IsFloating(type) ? Compression::Lossless : Compression::None;
+        ASSERT_EQ(
+            SaveRaster(*source->FullRaster(), PathOf(name), {.format = FormatOf(ending), .compression = compression}),
+            S_OK)
             << ToUtf8(ErrorText());
         const ComPtr<Raster> kept = Open(name)->FullRaster();
         for (std::int32_t band = 0; band < std::ssize(invalid); ++band)
@@ -99,9 +102,11 @@ TEST_F(Writing, BandsShareAMaskOnlyWhereNoNumberIsFree) {
       const auto source = Make<Computed>(rstU8, 7, std::vector<Rows>{early, late});
       source->usesAllBytes = usesAllBytes;
       bool losesPixels = false;
-      ASSERT_EQ(SaveRaster(*source->FullRaster(), PathOf(u"a.tif"),
-                           {.standsIn = standsIn, .tellOfLoss = [&] { losesPixels = true; }}),
-                S_OK);
+      ASSERT_EQ(
+          SaveRaster(
+              *source->FullRaster(), PathOf(u"a.tif"),
+              {.compression = Compression::Lossless, .standsIn = standsIn, .tellOfLoss = [&] { losesPixels = true; }}),
+          S_OK);
       EXPECT_EQ(losesPixels, usesAllBytes && !standsIn);
       ComPtr<Raster> kept;
       ASSERT_EQ(OpenStandIn(PathOf(u"a.tif"), kept), S_OK);
