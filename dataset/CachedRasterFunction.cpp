@@ -5,6 +5,7 @@
 #include "platform/host/datasets/Dataset.h"
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
+#include "platform/host/stored/BandMeaning.h"
 #include "platform/host/stored/RasterFiles.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
@@ -26,9 +27,7 @@ using Args = CachedRasterFunctionArguments;
 
 // In the file: a digest of all that its pixels came from. A file without it is no cache.
 constexpr const char16_t* keyNote = u"CacheKey";
-// In the file of codes or directions, which readers on other grids must not average.
-constexpr const char16_t* noMeansNote = u"CacheHasNoMeans";
-constexpr const char16_t* notes[] = {keyNote, noMeansNote, typeNote};
+constexpr const char16_t* notes[] = {keyNote, typeNote, c_name_HasMeans};
 
 constexpr std::int32_t footprintPoints = 24;  // on each side
 constexpr double mostUnclippedPixels = 2.5e9;
@@ -139,7 +138,8 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   record.key = isCached ? To<String>(m_input.raster->Property(keyNote)) : String();
   record.isLoaded = false;
   if (!isCached) return binding.Describe(m_input, {.picksBands = true});
-  const bool hasMeans = IsEmpty(m_input.raster->Property(noMeansNote));
+  const bool hasMeans = m_input.raster->view.bands.front().dataset->About().hasMeans &&
+                        IsEmpty(m_input.raster->Property(c_name_HasMeans));  // a row of a table has only this
   if (NeedsClip(*m_input.raster)) ApplyClip(*m_input.raster);
   binding.Withhold(notes);
   return binding.Describe(m_input, {.hasMeans = hasMeans, .picksBands = true});
@@ -236,7 +236,6 @@ HRESULT CachedRasterFunction::RefreshCache() const {
   options.quality = m_quality == 0 ? 80 : m_quality;
   options.spared = FilesBehind(*source, Path());
   options.notes = {{keyNote, key}};
-  if (!source->view.bands.front().dataset->About().hasMeans) options.notes.emplace_back(noMeansNote, u"YES");
   // So large a source is mostly empty around its area. One with a filter of its own keeps that.
   if (static_cast<double>(grid.columns) * grid.rows > mostUnclippedPixels && !source->view.filter) {
     source = source->Copy();

@@ -2,6 +2,7 @@
 
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/rasters/MemoryDataset.h"
+#include "platform/host/stored/BandMeaning.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/pelmora/function/FunctionCall.h"
 #include "platform/vorlish/Names.h"
@@ -27,7 +28,7 @@ HRESULT TableCache::Open(ComPtr<BasicRasterDataset>& out) const {
   return out ? S_OK : E_FAIL;
 }
 
-// The note lies on a dataset of its own around the pixels, as pixels in memory have no properties.
+// The notes lie on a dataset of their own around the pixels, as pixels in memory have no properties.
 HRESULT TableCache::Store(const Raster& source, const char16_t* noteName, const String& note) const {
   const Grid& grid = source.view.grid;
   std::int32_t nameField = -1, rasterField = -1;
@@ -41,6 +42,8 @@ HRESULT TableCache::Store(const Raster& source, const char16_t* noteName, const 
   const ComPtr<Raster> memory = MakeMemoryDataset(grid, pixels, source.view.noData)->FullRaster();
   RETURN_IF_FAILED(ApplyFunction({u"IdentityFunction", {{u"Raster", memory}}}, copy));
   RETURN_IF_FAILED(copy->view.Dataset()->SetProperty(noteName, Variant(note)));
+  if (!source.view.bands.front().dataset->About().hasMeans)
+    RETURN_IF_FAILED(copy->view.Dataset()->SetProperty(c_name_HasMeans, Variant(u"NO")));
   const Variant value(MakeRasterFieldValue(static_cast<IRasterDataset*>(copy->view.Dataset())));
 
   ComPtr<ICursor> cursor;

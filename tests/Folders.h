@@ -22,10 +22,11 @@ class FolderTest : public ::testing::Test {
     EXPECT_EQ(OpenFolderWorkspace(PathOf(name), workspace), S_OK);
     return workspace;
   }
-  // Writes a raster; gives its path.
+  // Writes a raster; gives its path. Like most files, it has no statistics.
   String Store(TextView name, const Picture& picture) const {
     MakeFolder(FolderOf(PathOf(name)));
     EXPECT_EQ(SaveRaster(*MakeRaster(picture), PathOf(name)), S_OK) << ToUtf8(ErrorText());
+    if (const auto edit = Open(name).Query<IRasterDatasetEdit3>()) edit->DeleteStatsHistograms();
     return PathOf(name);
   }
   ComPtr<BasicRasterDataset> Open(TextView name) const {

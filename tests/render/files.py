@@ -59,7 +59,7 @@ for function, words in (("Identity", ()), ("Clip", (f"ClippingGeometry={area}",)
         if out.ndim == 2:
             data = gdal.Open(f"{FOLDER}/shown.{ending}")
             kept = data.GetRasterBand(1).GetColorTable()
-            out = np.array([kept.GetColorEntry(code)[:3] for code in range(4)])[out].transpose(2, 0, 1)
+            out = np.array([kept.GetColorEntry(code)[:3] for code in range(4)])[out * valid].transpose(2, 0, 1)
         error = abs(out[:3].astype(int) - COLOURS[codes].transpose(2, 0, 1))[:, valid].mean()
         assert error <= (5 if ending == "webp" else 0), (function, ending, error)  # which loses detail
 
@@ -83,11 +83,21 @@ for name in ("parts", "together"):
     render("Identity", "floats.tif", f"Raster={FOLDER}/{name}.vrt", "--type", "F32")
     expected = masks(f"{name}.vrt")
     assert not expected.all() and (masks("floats.tif") == expected).all(), name
-# A file of integers has one mask for all bands. Nobody loses pixels without hearing of it.
-for out, warns in (("bytes.tif", True), ("floats.tif", False), ("picture.png", False)):
-    words = ["Identity", f"Raster={FOLDER}/parts.vrt", "-o", out, *(["--type", "F32"] if out == "floats.tif" else [])]
+# Integers need a number that no band has. Else they have one mask for all, and nobody loses pixels without hearing of it.
+every = np.arange(256, dtype="u1").reshape(16, 16)
+numbers = []
+for number in (3, 9):
+    numbers.append(write(f"every{number}.tif", every))
+    data = gdal.Open(numbers[-1], gdal.GA_Update)
+    data.GetRasterBand(1).SetNoDataValue(number)
+    data = None
+gdal.BuildVRT(f"{FOLDER}/every.vrt", numbers, separate=True)
+for name, out, warns in (("parts", "bytes.tif", False), ("every", "bytes.tif", True), ("every", "floats.tif", False),
+                         ("parts", "picture.png", False)):
+    words = ["Identity", f"Raster={FOLDER}/{name}.vrt", "-o", out, *(["--type", "F32"] if out == "floats.tif" else [])]
     done = subprocess.run([sys.argv[1], *words], capture_output=True, text=True, cwd=FOLDER)
-    assert done.returncode == 0 and ("invalid in all" in done.stderr) == warns, (out, done.stderr)
+    assert done.returncode == 0 and ("invalid in all" in done.stderr) == warns, (name, out, done.stderr)
+    assert warns or out == "picture.png" or (masks(out) == masks(f"{name}.vrt")).all(), (name, out)
 
 # Data stay what they are, and invalid pixels invalid, in formats that would change them.
 noise = np.random.default_rng(0).integers(0, 255, (3, 60, 80), "u1")

@@ -64,8 +64,20 @@ std::string RasterWriter::DriverFor(TextView format, const fs::path& target) {
   return {};
 }
 
+bool RasterWriter::TakesSignedBytes(const std::string& driver) {
+  GDALDriver* const found = GetGDALDriverManager()->GetDriverByName(driver.c_str());
+  const char* const options = found ? found->GetMetadataItem(GDAL_DMD_CREATIONOPTIONLIST) : nullptr;
+  return options && std::string_view(options).find("SIGNEDBYTE") != std::string_view::npos;
+}
+
 bool RasterWriter::IsPicture() const {
   return HasAlpha(m_driver) || m_driver == "JPEG" || m_driver == "GIF" || m_driver == "BMP";
+}
+
+bool RasterWriter::KeepsNumbers() const {
+  GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(m_driver.c_str());
+  return !m_isJpeg && m_driver != "MBTiles" &&  // tiles for maps, on their own grid
+         HasRoomFor(*driver, m_dataset->GetRasterBand(1)->GetRasterDataType());
 }
 
 // The plain pixels as red, green and blue.
@@ -114,11 +126,11 @@ void RasterWriter::KeepInGeoPackage(CPLStringList& options) const {
 
 // `plain` holds the options of the file of plain pixels. A TIFF file in other tiles is compressed when it is converted.
 void RasterWriter::PlanStorage(const SaveOptions& options, CPLStringList& plain) {
-  if (options.compression != Compression::None) {
-    if (m_driver == "HFA") m_creation.emplace_back("COMPRESSED=YES");
-    if (m_driver == "MRF") m_creation.emplace_back("COMPRESS=DEFLATE");
-    if (m_driver == "Zarr") m_creation.emplace_back("COMPRESS=ZLIB");
-  }
+  const bool compresses = options.compression != Compression::None;
+  if (compresses && m_driver == "HFA") m_creation.emplace_back("COMPRESSED=YES");
+  if (compresses && m_driver == "Zarr") m_creation.emplace_back("COMPRESS=ZLIB");
+  // The format's usual compression takes only numbers of 8 and 16 bits.
+  if (m_driver == "MRF" && (compresses || PixelSize(m_type) > 2)) m_creation.emplace_back("COMPRESS=DEFLATE");
   if (m_driver != "GTiff" || !options.tiles) return;
   const auto [width, height] = *options.tiles;
   if (width == blockSize.height && height == blockSize.height) return;
@@ -170,7 +182,43 @@ bool RasterWriter::ConvertToChunks() {
   return true;
 }
 
-// From the plain pixels to the format asked for.
+// Whether the file takes valid pixels for missing ones: some formats have a number for those also when none was stated.
+bool RasterWriter::HidesPixels() const {
+  const GDALDatasetUniquePtr file(GDALDataset::Open(m_staging->File().c_str(), GDAL_OF_RASTER));
+  for (int band = 1; file && band <= std::min(file->GetRasterCount(), m_dataset->GetRasterCount()); ++band) {
+    int hasNumber = FALSE;
+    const double number = file->GetRasterBand(band)->GetNoDataValue(&hasNumber);
+    const auto [low, high] = m_tallies[static_cast<std::size_t>(band) - 1].Range();
+    if (hasNumber && number != m_noData && number >= low && number <= high) return true;
+  }
+  return false;
+}
+
+// The plain pixels into the format asked for. False when it would show invalid ones as data.
+bool RasterWriter::Translate(const CPLStringList& options) {
+  // Libraries below some drivers open files on their own.
+  std::string made = m_staging->File();
+  const bool isChecked =
+      GetGDALDriverManager()->GetDriverByName(m_driver.c_str())->GetMetadataItem(GDAL_DCAP_VIRTUALIO) &&
+      m_driver != "netCDF";
+  if (isChecked) made = CheckedPath(made);
+  GDALTranslateOptions* parsed = GDALTranslateOptionsNew(const_cast<CPLStringList&>(options).List(), nullptr);
+  ForgetGdalError();
+  int usage = FALSE;
+  const GDALDatasetH written = GDALTranslate(made.c_str(), GDALDataset::ToHandle(m_dataset.get()), parsed, &usage);
+  GDALTranslateOptionsFree(parsed);
+  if (!written) Fail();
+  if (!IsPicture()) {
+    CopyKeyProperties(*m_dataset, *GDALDataset::FromHandle(written));
+    StateStatistics(*GDALDataset::FromHandle(written));
+    KeepTables(*GDALDataset::FromHandle(written));
+  }
+  const bool keepsMask = IsPicture() || !HasMask() || GDALGetMaskFlags(GDALGetRasterBand(written, 1)) != GMF_ALL_VALID;
+  GDALClose(written);
+  if (HasGdalError()) Fail();
+  return keepsMask;
+}
+
 bool RasterWriter::Convert() {
   m_dataset.reset(GDALDataset::Open(m_raw.c_str(), GDAL_OF_RASTER));
   if (!m_dataset) Fail();
@@ -188,27 +236,17 @@ bool RasterWriter::Convert() {
   if (!IsPicture() && !HasRoomFor(*driver, m_dataset->GetRasterBand(1)->GetRasterDataType())) Add(options, {"-strict"});
   // A picture is one file, without a side file that tells its place on the map.
   const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", IsPicture() ? "NO" : "YES", false);
-  GDALTranslateOptions* parsed = GDALTranslateOptionsNew(options.List(), nullptr);
-  // Libraries below some drivers open files on their own.
-  std::string made = m_staging->File();
-  if (driver->GetMetadataItem(GDAL_DCAP_VIRTUALIO) && m_driver != "netCDF") made = CheckedPath(made);
-  ForgetGdalError();
-  int usage = FALSE;
-  const GDALDatasetH written = GDALTranslate(made.c_str(), GDALDataset::ToHandle(m_dataset.get()), parsed, &usage);
-  GDALTranslateOptionsFree(parsed);
-  if (!written) Fail();
-  if (!IsPicture()) {
-    CopyKeyProperties(*m_dataset, *GDALDataset::FromHandle(written));
-    KeepTables(*GDALDataset::FromHandle(written));
+  if (!Translate(options)) return false;
+  if (!IsPicture() && HidesPixels()) {
+    if (!m_anyInvalid) m_noData = IsFloating(m_type) ? std::nan("") : FindFreeNumber();
+    if (m_anyInvalid || !m_noData) return false;
+    Add(options, {"-a_nodata", CPLSPrintf("%.17g", *m_noData)});
+    if (!Translate(options) || HidesPixels()) return false;
   }
-  // Formats without masks would show invalid pixels as data.
-  const bool keepsMask = IsPicture() || !HasMask() || GDALGetMaskFlags(GDALGetRasterBand(written, 1)) != GMF_ALL_VALID;
-  GDALClose(written);
-  if (HasGdalError()) Fail();
   m_dataset.reset();
   fs::remove(m_raw);
   fs::remove(m_raw += ".aux.xml");  // some drivers leave what they found out
-  return keepsMask;
+  return true;
 }
 
 }  // namespace tovi

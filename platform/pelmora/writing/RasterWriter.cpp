@@ -11,10 +11,12 @@
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Colormap.h"
+#include "platform/host/rasters/StatisticsLists.h"
 #include "platform/host/stored/AttributeTable.h"
 #include "platform/host/stored/BandMeaning.h"
 #include "platform/host/stored/KeyProperties.h"
 #include "platform/host/stored/StoredStatistics.h"
+#include "platform/pelmora/kernels/BandSummaries.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
@@ -55,10 +57,6 @@ std::optional<double> NoDataOfFile(const RasterView& view, rstPixelType type) {
   if (IsFloating(type)) otherwise = std::numeric_limits<double>::quiet_NaN();
   else if (type != view.pixelType) otherwise = low;
   double noData = 0, other = 0;
-  // The number that stands for missing ones in a file of variables may be a value of another variable, or of unpacked
-  // numbers.
-  if (const auto& cube = view.bands[0].dataset->About().slices; cube)
-    if (IsFloating(type) || cube->cube.variables.size() > 1) return otherwise;
   if (type != view.pixelType || !NoDataOfBand(view.noData, 0, noData)) return otherwise;
   for (std::int32_t band = 1; band < std::ssize(view.bands); ++band)
     if (!NoDataOfBand(view.noData, band, other) || other != noData) return otherwise;
@@ -95,6 +93,60 @@ void DescribeValues(const Raster& raster, std::int32_t band, GDALRasterBand& out
     out.SetUnitType(ToUtf8(To<String>(unit)).c_str());
 }
 
+// Whether a valid pixel of the band has this value, which stands for invalid ones.
+bool IsTaken(const PixelBlock& block, std::int32_t band, double value) {
+  const BitMask mask = block.Mask(band);
+  bool isTaken = false;
+  VisitPixelType(RealPixelType(block.Type()), [&](auto tag) {
+    using Number = decltype(tag);
+    const auto wanted = StoreValue<Number>(value, Store::RoundClamp);
+    const std::int64_t parts = IsComplex(block.Type()) ? 2 : 1;
+    const Number* pixel = block.Pixels<Number>(band);
+    for (std::int64_t i = 0; i < block.Count() && !isTaken; ++i, pixel += parts)
+      isTaken = *pixel == wanted && (parts == 1 || pixel[1] == 0) && mask.IsValid(i);
+  });
+  return isTaken;
+}
+
+void FillInvalid(PixelBlock& block, double value) {
+  VisitPixelType(RealPixelType(block.Type()), [&](auto tag) {
+    using Number = decltype(tag);
+    const auto number = StoreValue<Number>(value, Store::RoundClamp);
+    const std::int64_t parts = IsComplex(block.Type()) ? 2 : 1;
+    for (std::int32_t band = 0; band < block.Bands(); ++band) {
+      const BitMask mask = block.Mask(band);
+      Number* pixel = block.Pixels<Number>(band);
+      for (std::int64_t i = 0; i < block.Count(); ++i, pixel += parts)
+        if (!mask.IsValid(i)) {
+          pixel[0] = number;
+          if (parts == 2) pixel[1] = 0;
+        }
+    }
+  });
+}
+
+// Invalid pixels are written as 0, which in an alpha band is transparent. True when pixels are lost that are invalid in
+// some bands only.
+bool FoldIntoAlpha(PixelBlock& block) {
+  const std::int32_t last = block.Bands() - 1;
+  BitMask alpha = block.Mask(last);
+  for (std::int32_t band = 0; band < last; ++band) alpha.Intersect(block.Mask(band));
+  for (std::int32_t band = 0; band < last; ++band)
+    if (block.Mask(band).CountValidBits() != alpha.CountValidBits()) return true;
+  return false;
+}
+
+// A block's pixels, which have this range, by the bins of a histogram; nothing when some lie outside.
+void CountInto(BandHistogram& histogram, const PixelRange& range, const PixelBlock& block, std::int32_t band,
+               const BitMask& counted) {
+  std::ranges::fill(histogram.counts, 0);
+  if (histogram.counts.empty() || range.low < histogram.low || range.high > histogram.high) return;
+  HistogramBins bins(histogram);
+  double numbers[runLength];
+  for (std::int64_t first = 0; first < block.Count(); first += runLength)
+    bins.Add(numbers, GatherNumbers(block, band, counted, first, std::min(runLength, block.Count() - first), numbers));
+}
+
 }  // namespace
 
 void RasterWriter::Close::operator()(GDALDataset* dataset) const { GDALClose(GDALDataset::ToHandle(dataset)); }
@@ -107,7 +159,9 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
       m_driver(DriverFor(options.format, target)),
       m_spared(options.spared),
       m_type(type),
-      m_colormap(ColormapOf(raster, type)) {
+      m_colormap(ColormapOf(raster, type)),
+      m_standsIn(options.standsIn),
+      m_tallies(static_cast<std::size_t>(raster.BandCount())) {
   ForgetGdalError();
   if (m_driver.empty()) Refuse(target, E_NOTIMPL, u"GDAL writes no such format.");
   if (FileType(m_type) == GDT_Unknown) Refuse(target, E_PIXEL_TYPE, u"Pixels of this type cannot be written.");
@@ -130,8 +184,8 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   // GDAL would put off tiles of zeros until the file closes, and then fill them with the NoData that was set meanwhile.
   creation.SetNameValue("@WRITE_EMPTY_TILES_SYNCHRONOUSLY", "YES");
   // JPEG stores only bytes and alters them, so validity goes into a mask.
-  const bool isJpeg = compresses && options.compression == Compression::Jpeg && m_type == rstU8 && !m_colormap;
-  if (isJpeg) {
+  m_isJpeg = compresses && options.compression == Compression::Jpeg && m_type == rstU8 && !m_colormap;
+  if (m_isJpeg) {
     creation.SetNameValue("COMPRESS", "JPEG");
     creation.SetNameValue("JPEG_QUALITY", CPLSPrintf("%d", std::clamp(options.quality, 1, 100)));
   } else if (compresses) {
@@ -148,11 +202,13 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   Describe(raster, grid, options);
 
   // JPEG changes numbers, so they cannot tell what is valid.
-  if (!isJpeg) m_noData = NoDataOfFile(raster.view, type);
+  if (!m_isJpeg) m_noData = m_firstNoData = NoDataOfFile(raster.view, type);
   double own = 0;
   m_keepsNoData = m_noData && NoDataOfBand(raster.view.noData, 0, own) && IsEqual(Variant(own), Variant(*m_noData)) &&
                   type == raster.view.pixelType;
-  if (!isJpeg) DescribeColors(raster);
+  if (!m_isJpeg) DescribeColors(raster);
+  m_histograms = m_bins;
+  for (BandHistogram& histogram : m_histograms) std::ranges::fill(histogram.counts, 0);
 }
 
 // Colours count only in their usual order: who reorders the bands wants to see them so.
@@ -205,91 +261,79 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
     DescribeValues(raster, i, *out);
     const String name = band.dataset->BandName(band.index);
     if (name != FormatString(u"Band_%ld", i + 1)) out->SetDescription(ToUtf8(name).c_str());
-    const auto statistics =
-        options.window.width == 0 && raster.ShowsWholeDataset() ? band.dataset->Statistics(band.index) : nullptr;
-    if (BandStatistics known; statistics && statistics->get_Values(&known) == S_OK)
-      out->SetStatistics(known.minimum, known.maximum, known.mean, known.standardDeviation);
-    m_histograms.push_back(statistics && options.standsIn ? band.dataset->Histogram(band.index) : nullptr);
+    const BasicRasterDataset::Description& about = band.dataset->About();
+    if (!about.hasMeans) NoteCodes(about.isThematic && raster.BandCount() == 1 && IsInteger(m_type), *m_dataset, i);
+    // A stand-in has the histogram's bins, and counts anew.
+    if (options.standsIn) m_bins.push_back(RecordOf(band.dataset->Histogram(band.index).Get()));
   }
 }
 
 void RasterWriter::KeepTables(GDALDataset& dataset) const {
   if (const auto table = m_attributeTable.Query<ITable>())
     if (const HRESULT result = WriteAttributeTable(*table, *dataset.GetRasterBand(1)); Failed(result))
-      Refuse(m_target, result, u"The attribute table cannot be written.");
-  for (int band = 1; band <= dataset.GetRasterCount() && band <= std::ssize(m_histograms); ++band)
-    if (const auto& histogram = m_histograms[static_cast<std::size_t>(band - 1)])
-      WriteHistogram(*histogram, *dataset.GetRasterBand(band));
-}
-
-void RasterWriter::WriteMask(std::int32_t column, std::int32_t row, const PixelBlock* block, std::int32_t width,
-                             std::int32_t height) {
-  GDALRasterBand* band = m_dataset->GetRasterBand(1)->GetMaskBand();
-  for (std::int32_t x = 0; x < width; x += tileSize)
-    for (std::int32_t y = 0; y < height; y += tileSize) {
-      m_tile.assign(std::size_t{tileSize} * tileSize, 255);
-      const std::int32_t columns = std::min(tileSize, width - x), rows = std::min(tileSize, height - y);
-      for (std::int32_t i = 0; block && i < block->Bands(); ++i)
-        for (std::int32_t r = 0; r < rows; ++r) {
-          const BitMask mask = block->Mask(i);
-          const std::int64_t first = std::int64_t{y + r} * block->Width() + x;
-          std::uint8_t* out = m_tile.data() + std::int64_t{r} * tileSize;
-          if (mask.AllValid(first, columns) && (i == 0 || std::all_of(out, out + columns, std::identity()))) continue;
-          for (std::int32_t c = 0; c < columns; ++c) {
-            const bool isValid = mask.IsValid(first + c);
-            m_losesPixels = m_losesPixels || (i > 0 && isValid != (out[c] != 0));
-            if (!isValid) out[c] = 0;
-          }
-        }
-      if (band->WriteBlock((column + x) / tileSize, (row + y) / tileSize, m_tile.data()) != CE_None) Fail();
-    }
-}
-
-// Invalid pixels are written as 0, which in an alpha band is transparent.
-void RasterWriter::FoldIntoAlpha(PixelBlock& block) {
-  const std::int32_t last = block.Bands() - 1;
-  BitMask alpha = block.Mask(last);
-  for (std::int32_t band = 0; band < last; ++band) alpha.Intersect(block.Mask(band));
-  for (std::int32_t band = 0; band < last; ++band)
-    m_losesPixels = m_losesPixels || block.Mask(band).CountValidBits() != alpha.CountValidBits();
-}
-
-void RasterWriter::MarkInvalid(std::int32_t column, std::int32_t row, PixelBlock& block) {
-  bool allValid = true;
-  for (std::int32_t band = 0; band < block.Bands(); ++band) allValid = allValid && block.Mask(band).AllValid();
-  if (m_hasAlpha && !allValid) FoldIntoAlpha(block);
-  const bool needsMask = !m_noData && !m_hasAlpha;
-  if (needsMask && !allValid && !m_anyInvalid) {
-    const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", false);
-    if (m_dataset->CreateMaskBand(GMF_PER_DATASET) != CE_None) Fail();
-    // All pixels before this block were valid: the rows of blocks above it, and those to its left.
-    const std::int32_t columns = m_dataset->GetRasterXSize();
-    for (std::int32_t r = 0; r < row; r += blockSize.height)
-      WriteMask(0, r, nullptr, columns, std::min(blockSize.height, row - r));
-    if (column > 0) WriteMask(0, row, nullptr, column, block.Height());
-  }
-  m_anyInvalid = m_anyInvalid || !allValid;
-  if (needsMask && m_anyInvalid) WriteMask(column, row, &block, block.Width(), block.Height());
-  if (allValid) return;
-  for (std::int32_t band = 0; band < block.Bands(); ++band) {
-    const double value = m_noData.value_or(0);
-    const BitMask mask = block.Mask(band);
-    const std::int64_t count = block.Count();
-    VisitPixelType(RealPixelType(m_type), [&](auto tag) {
-      const std::int64_t parts = IsComplex(m_type) ? 2 : 1;
-      auto* pixels = block.Pixels<decltype(tag)>(band);
-      for (std::int64_t i = 0; i < count; ++i)
-        if (!mask.IsValid(i))
-          for (std::int64_t part = 0; part < parts; ++part)
-            pixels[i * parts + part] = part ? decltype(tag)(0) : StoreValue<decltype(tag)>(value, Store::RoundClamp);
-    });
+      throw ResultError(result);
+  for (int band = 0; const BandHistogram& histogram : m_histograms) {
+    ++band;
+    if (!histogram.counts.empty()) WriteHistogram(*MakeHistogram(histogram), *dataset.GetRasterBand(band));
   }
 }
 
-void RasterWriter::Write(std::int32_t column, std::int32_t row, PixelBlock& block) {
+// ---- blocks
+
+RasterWriter::Part RasterWriter::Prepare(PixelBlock& block) const {
+  Part part;
+  part.pixels = &block;
+  if (block.Type() != m_type) {
+    part.pixels = PixelBlock::Create(block.Width(), block.Height(), block.Bands(), m_type);
+    if (const HRESULT result = tovi::Convert(block, *part.pixels); Failed(result)) throw ResultError(result);
+  }
+  PixelBlock& pixels = *part.pixels;
+  for (std::int32_t band = 0; band < pixels.Bands(); ++band)
+    part.hasInvalid = part.hasInvalid || !pixels.Mask(band).AllValid();
+  const std::int32_t last = pixels.Bands() - 1;
+  if (m_hasAlpha) {
+    part.losesPixels = part.hasInvalid && FoldIntoAlpha(pixels);
+    MaskValue(pixels, last, 0, true, false);
+  } else if (!m_firstNoData && part.hasInvalid) {
+    part.masks = PackedMasks(pixels);
+  }
+  part.tallies.resize(m_tallies.size());
+  part.histograms = m_bins;
+  for (std::int32_t band = 0; band <= last; ++band) {
+    const auto index = static_cast<std::size_t>(band);
+    Tally& tally = part.tallies[index];
+    const BitMask counted = pixels.Mask(m_hasAlpha ? last : band);  // transparent pixels show nothing
+    if (IsReal(m_type) && !(m_hasAlpha && band == last)) tally.Add(pixels, band, counted);
+    if (!m_bins.empty()) CountInto(part.histograms[index], tally.Range(), pixels, band, counted);
+    if (!m_firstNoData || std::isnan(*m_firstNoData)) continue;
+    const auto [low, high] = tally.Range();
+    const double number = m_type == rstF32 ? static_cast<float>(*m_firstNoData) : *m_firstNoData;
+    const bool mayBeTaken = !IsReal(m_type) || (number >= low && number <= high);
+    part.takesNoData = part.takesNoData || (mayBeTaken && IsTaken(pixels, band, number));
+  }
+  return part;
+}
+
+void RasterWriter::Write(std::int32_t column, std::int32_t row, Part part) {
   ForgetGdalError();
-  MarkInvalid(column, row, block);
-  // Whole tiles go past GDAL's block cache.
+  if (part.takesNoData && m_noData == m_firstNoData) GiveUpNoData();
+  const PixelBlock& block = *part.pixels;
+  if (part.hasInvalid) {
+    if (!m_noData && !m_hasAlpha && part.masks.IsEmpty()) part.masks = PackedMasks(block);
+    FillInvalid(*part.pixels, m_noData.value_or(0));
+  }
+  WritePixels(column, row, block);
+  m_anyInvalid = m_anyInvalid || part.hasInvalid;
+  m_losesPixels = m_losesPixels || part.losesPixels;
+  for (std::size_t band = 0; band < m_tallies.size(); ++band) m_tallies[band].Add(part.tallies[band]);
+  for (std::size_t band = 0; band < m_histograms.size(); ++band)
+    std::ranges::transform(m_histograms[band].counts, part.histograms[band].counts, m_histograms[band].counts.begin(),
+                           std::plus());
+  m_written.push_back({column, row, block.Width(), block.Height(), part.hasInvalid, std::move(part.masks)});
+}
+
+// Whole tiles go past GDAL's block cache.
+void RasterWriter::WritePixels(std::int32_t column, std::int32_t row, const PixelBlock& block) {
   const std::size_t size = block.BytesPerPixel();
   m_tile.resize(size * tileSize * tileSize);
   for (std::int32_t band = 0; band < block.Bands(); ++band)
@@ -310,10 +354,142 @@ void RasterWriter::Write(std::int32_t column, std::int32_t row, PixelBlock& bloc
   if (HasGdalError()) Fail();  // not every failing write fails the call
 }
 
+// ---- validity
+
+// The pixels as they are in the file, with the validity that they had when they were written.
+ComPtr<PixelBlock> RasterWriter::Reread(const Written& part) const {
+  auto block = PixelBlock::Create(part.width, part.height, m_dataset->GetRasterCount(), m_type);
+  for (std::int32_t band = 0; band < block->Bands(); ++band) {
+    if (m_dataset->GetRasterBand(band + 1)->RasterIO(GF_Read, part.column, part.row, part.width, part.height,
+                                                     block->Pixels(band), part.width, part.height, FileType(m_type), 0,
+                                                     0, nullptr) != CE_None)
+      Fail();
+    if (part.hasInvalid && part.masks.IsEmpty()) MaskValue(*block, band, *m_noData, true, false);
+  }
+  if (!part.masks.IsEmpty()) part.masks.Restore(*block);
+  return block;
+}
+
+// Until now, exactly the invalid pixels have the number.
+void RasterWriter::GiveUpNoData() {
+  const bool hasNaN = IsFloating(m_type);
+  constexpr double nan = std::numeric_limits<double>::quiet_NaN();
+  for (Written& part : m_written) {
+    if (!part.hasInvalid) continue;
+    const ComPtr<PixelBlock> block = Reread(part);
+    if (hasNaN) {
+      FillInvalid(*block, nan);
+      WritePixels(part.column, part.row, *block);
+    } else {
+      part.masks = PackedMasks(*block);
+    }
+  }
+  m_noData = hasNaN ? std::optional(nan) : std::nullopt;
+  m_keepsNoData = false;
+}
+
+// A number that no valid pixel has; none where that cannot be found out soon.
+std::optional<double> RasterWriter::FindFreeNumber() const {
+  if (!IsInteger(m_type)) return std::nullopt;
+  const PixelRange all = QueryMinMax(m_type);
+  PixelRange used = Tally().Range();
+  for (const Tally& tally : m_tallies)
+    used = {std::min(used.low, tally.Range().low), std::max(used.high, tally.Range().high)};
+  const bool isSigned = all.low < 0;
+  if (isSigned && used.low > all.low) return all.low;
+  if (used.high < all.high) return all.high;
+  if (used.low > all.low) return all.low;
+  if (PixelSize(m_type) > 2) return std::nullopt;
+
+  const auto lowest = static_cast<std::int32_t>(all.low);
+  std::vector<bool> isUsed(std::size_t{1} << 8 * PixelSize(m_type));
+  for (const Written& part : m_written) {
+    const ComPtr<PixelBlock> block = Reread(part);
+    for (std::int32_t band = 0; band < block->Bands(); ++band)
+      VisitPixelType(m_type, [&](auto tag) {
+        const auto* const pixels = block->Pixels<decltype(tag)>(band);
+        const BitMask mask = block->Mask(band);
+        for (std::int64_t i = 0; i < block->Count(); ++i)
+          if (mask.IsValid(i)) isUsed[static_cast<std::size_t>(static_cast<std::int64_t>(pixels[i]) - lowest)] = true;
+      });
+  }
+  for (auto number = static_cast<std::int32_t>(all.high); number >= lowest; --number)
+    if (!isUsed[static_cast<std::size_t>(number - lowest)]) return number;
+  return std::nullopt;
+}
+
+// A mask is the same for all bands, and few formats have one. A number says more, if one is free.
+void RasterWriter::SettleValidity() {
+  if (!HasMask() || m_hasAlpha) return;
+  const bool masksDiffer = std::ranges::any_of(m_written, [](const Written& part) { return part.masks.Differ(); });
+  if (!m_isJpeg && !IsPicture() && (masksDiffer || m_driver != "GTiff"))
+    if (const std::optional<double> number = FindFreeNumber()) {
+      for (const Written& part : m_written) {
+        if (!part.hasInvalid) continue;
+        const ComPtr<PixelBlock> block = Reread(part);
+        FillInvalid(*block, *number);
+        WritePixels(part.column, part.row, *block);
+      }
+      m_noData = number;
+      return;
+    }
+  m_losesPixels = masksDiffer;
+  WriteMask();
+}
+
+void RasterWriter::WriteMask() {
+  const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", false);
+  if (m_dataset->CreateMaskBand(GMF_PER_DATASET) != CE_None) Fail();
+  GDALRasterBand* const band = m_dataset->GetRasterBand(1)->GetMaskBand();
+  for (const Written& part : m_written) {
+    std::vector<std::uint8_t> bits;
+    if (part.hasInvalid) bits = part.masks.Common(std::int64_t{part.width} * part.height);
+    const BitMask mask(bits.data(), part.width, part.height);
+    for (std::int32_t x = 0; x < part.width; x += tileSize)
+      for (std::int32_t y = 0; y < part.height; y += tileSize) {
+        m_tile.assign(std::size_t{tileSize} * tileSize, 255);
+        const std::int32_t columns = std::min(tileSize, part.width - x), rows = std::min(tileSize, part.height - y);
+        for (std::int32_t r = 0; r < rows && part.hasInvalid; ++r) {
+          const std::int64_t first = std::int64_t{y + r} * part.width + x;
+          std::uint8_t* const out = m_tile.data() + std::int64_t{r} * tileSize;
+          for (std::int32_t c = 0; c < columns; ++c) out[c] = mask.IsValid(first + c) ? 255 : 0;
+        }
+        if (band->WriteBlock((part.column + x) / tileSize, (part.row + y) / tileSize, m_tile.data()) != CE_None) Fail();
+      }
+  }
+}
+
+// ---- the end
+
+// Those whose bins do not hold all pixels are the histograms of others.
+void RasterWriter::CheckHistograms() {
+  for (std::size_t band = 0; band < m_histograms.size(); ++band) {
+    const auto [low, high] = m_tallies[band].Range();
+    BandHistogram& histogram = m_histograms[band];
+    const bool holdsAll = m_tallies[band].Count() > 0 && low >= histogram.low && high <= histogram.high;
+    if (!holdsAll || m_losesPixels || !KeepsNumbers()) histogram.counts.clear();
+  }
+}
+
+// What was counted is not true of pixels that the format changes, or that a mask of all bands takes away.
+void RasterWriter::StateStatistics(GDALDataset& dataset) const {
+  if (m_losesPixels || !KeepsNumbers()) return;
+  for (int band = 0; const Tally& tally : m_tallies) {
+    GDALRasterBand& out = *dataset.GetRasterBand(++band);
+    const BandStatistics counted = tally.Summarise();
+    if (counted.isValid && !out.GetMetadataItem("STATISTICS_MEAN"))
+      out.SetStatistics(counted.minimum, counted.maximum, counted.mean, counted.standardDeviation);
+  }
+}
+
 bool RasterWriter::Finish() {
+  ForgetGdalError();
+  SettleValidity();
+  if (m_standsIn && m_losesPixels) return false;
   for (int band = 1; (m_anyInvalid || m_keepsNoData) && m_noData && band <= m_dataset->GetRasterCount(); ++band)
     m_dataset->GetRasterBand(band)->SetNoDataValue(*m_noData);
-  ForgetGdalError();
+  CheckHistograms();
+  StateStatistics(*m_dataset);
   if (WritesTargetItself()) KeepTables(*m_dataset);
   m_dataset->FlushCache(true);
   m_dataset.reset();  // writes the file's directory

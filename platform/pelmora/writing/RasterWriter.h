@@ -7,6 +7,8 @@
 
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/rasters/Colormap.h"
+#include "platform/pelmora/kernels/Tally.h"
+#include "platform/pelmora/writing/PackedMasks.h"
 #include "platform/pelmora/writing/Saving.h"
 
 class CPLStringList;
@@ -23,34 +25,61 @@ class RasterWriter {
   static constexpr TileSize blockSize{1024, 256};
   // Names the driver that writes a format, or without one files with this extension; empty when there is none.
   static std::string DriverFor(TextView format, const std::filesystem::path& target);
+  // Few formats tell signed bytes from others, and take their numbers for positive ones.
+  static bool TakesSignedBytes(const std::string& driver);
 
   // The file has the raster's bands, pixels of this type, and the cells of `grid`.
   RasterWriter(const std::filesystem::path& target, const Raster& raster, rstPixelType type, const Grid& grid,
                const SaveOptions& options);
 
-  // Blocks come in order, row by row of blocks; each one begins at a tile's corner.
-  void Write(std::int32_t column, std::int32_t row, PixelBlock& block);
-  // False, and no file, when the format has neither NoData of this type nor masks for what is invalid.
+  // A block, and what is found out about it before its turn has come.
+  struct Part {
+    ComPtr<PixelBlock> pixels;  // of the file's type
+    std::vector<Tally> tallies;
+    std::vector<BandHistogram> histograms;
+    PackedMasks masks;
+    bool hasInvalid = false, losesPixels = false;
+    bool takesNoData = false;  // a valid pixel has the number of invalid ones
+  };
+  // Serves many threads.
+  Part Prepare(PixelBlock& block) const;
+  // Parts come in order, row by row of blocks; each one begins at a tile's corner.
+  void Write(std::int32_t column, std::int32_t row, Part part);
+  // False, and no file, when the format has neither a number of this type nor masks for what is invalid.
   bool Finish();
   // Pixels that are invalid in some bands only become invalid in all.
   bool LosesPixels() const { return m_losesPixels; }
   bool IsPicture() const;
 
  private:
+  // A part of the file that is written. Where it has no masks, invalid pixels are known by their number.
+  struct Written {
+    std::int32_t column, row, width, height;
+    bool hasInvalid;
+    PackedMasks masks;
+  };
+
   void Describe(const Raster& raster, const Grid& grid, const SaveOptions& options);
   void DescribeColors(const Raster& raster);
+  void CheckHistograms();
+  void StateStatistics(GDALDataset& dataset) const;
   void Deliver();
-  void FoldIntoAlpha(PixelBlock& block);
   void KeepTables(GDALDataset& dataset) const;
   bool WritesTargetItself() const { return m_driver == "GTiff" && m_creation.empty(); }
-  void MarkInvalid(std::int32_t column, std::int32_t row, PixelBlock& block);
-  void WriteMask(std::int32_t column, std::int32_t row, const PixelBlock* block, std::int32_t width,
-                 std::int32_t height);
+  void WritePixels(std::int32_t column, std::int32_t row, const PixelBlock& block);
+  ComPtr<PixelBlock> Reread(const Written& part) const;
+  void GiveUpNoData();
+  std::optional<double> FindFreeNumber() const;
+  void SettleValidity();
+  void WriteMask();
   [[noreturn]] void Fail() const;
 
   // RasterFormats.cpp
   void PlanStorage(const SaveOptions& options, CPLStringList& plain);
   bool Convert();
+  bool Translate(const CPLStringList& options);
+  bool HidesPixels() const;
+  bool KeepsNumbers() const;
   bool ConvertToChunks();
   void ShowAsPicture(CPLStringList& options);
   void ShowColours();
@@ -69,12 +98,17 @@ class RasterWriter {
   std::unique_ptr<GDALDataset, Close> m_dataset;
   rstPixelType m_type;
   ComPtr<IRasterColormap> m_colormap;
-  std::optional<double> m_noData;  // else the validity goes into a mask
-  bool m_keepsNoData = false;      // the number is the raster's own, and is stated even if no pixel has it
-  bool m_hasAlpha = false;         // the last band is the mask of the others
+  bool m_isJpeg = false, m_standsIn = false;
+  std::optional<double> m_firstNoData;  // the number that invalid pixels are written as at first
+  std::optional<double> m_noData;       // the one that they have now; else their masks are kept
+  bool m_keepsNoData = false;           // the number is the raster's own, and is stated even if no pixel has it
+  bool m_hasAlpha = false;              // the last band is the mask of the others
   bool m_anyInvalid = false, m_losesPixels = false;
+  std::vector<Written> m_written;
   std::vector<std::uint8_t> m_tile;
-  std::vector<ComPtr<IRasterHistogram>> m_histograms;  // GDAL keeps them beside the file
+  std::vector<Tally> m_tallies;             // of each band
+  std::vector<BandHistogram> m_bins;        // of a stand-in: those that the raster's histograms have
+  std::vector<BandHistogram> m_histograms;  // what is counted in them; GDAL keeps it beside the file
   ComPtr<IUnknown> m_attributeTable;
   std::vector<std::string> m_creation;  // GDAL's options for the file that the plain pixels are converted to
 };

@@ -21,22 +21,17 @@ HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, 
   RasterWriter output(target, raster, type, grid, options);
   const double total = static_cast<double>(grid.columns) * grid.rows;
   double done = 0;
-  const auto take = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> HRESULT {
-    if (type == block.Type()) {
-      output.Write(column, row, block);
-    } else {
-      const auto stored = PixelBlock::Create(block.Width(), block.Height(), block.Bands(), type);
-      RETURN_IF_FAILED(Convert(block, *stored));
-      output.Write(column, row, *stored);
-    }
-    done += static_cast<double>(block.Count());
-    if (options.showProgress) options.showProgress(done / total);
-    return options.standsIn && output.LosesPixels() ? E_ABORT : S_OK;
+  const auto prepare = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> FinishTile {
+    auto part = std::make_shared<RasterWriter::Part>(output.Prepare(block));
+    return [&, column, row, part] {
+      output.Write(column, row, std::move(*part));
+      done += static_cast<double>(block.Count());
+      if (options.showProgress) options.showProgress(done / total);
+      return S_OK;
+    };
   };
-  const HRESULT result =
-      ReadTiles(raster, options.window, raster.view.pixelType, RasterWriter::blockSize, take, options.threads);
-  if (result == E_ABORT) return S_FALSE;
-  RETURN_IF_FAILED(result);
+  RETURN_IF_FAILED(
+      PrepareTiles(raster, options.window, raster.view.pixelType, RasterWriter::blockSize, prepare, options.threads));
   if (!output.Finish()) return S_FALSE;
   if (output.LosesPixels() && !output.IsPicture() && options.tellOfLoss) options.tellOfLoss();
   return S_OK;
@@ -103,8 +98,10 @@ HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& optio
   return Guard([&]() -> HRESULT {
     const WholeMosaics whole(raster);
     try {
-      const rstPixelType type = raster.view.pixelType;
       const std::string target = ToNative(path);
+      rstPixelType type = raster.view.pixelType;
+      if (type == rstS8 && !RasterWriter::TakesSignedBytes(RasterWriter::DriverFor(options.format, target)))
+        type = TypeWithRoom(type);
       HRESULT result = SaveAs(raster, type, target, options);
       if (result == S_FALSE && IsInteger(type)) result = SaveAs(raster, TypeWithRoom(type), target, options);
       if (result == S_OK && options.pyramidLevels != 0)

@@ -22,7 +22,8 @@ struct SaveOptions {
   rstResamplingTypes pyramidResampling = rstNearest;
   std::vector<std::pair<String, String>> notes = {};  // kept in the file's metadata
   // The file will be read in the raster's place. Key properties go along; and where bands differ in validity, which a
-  // file's mask cannot tell, integers are stored in a type with room for NoData. OpenStandIn brings back their own.
+  // file's mask cannot tell, integers that leave no number free are stored in a type with room for one. OpenStandIn
+  // brings back their own.
   bool standsIn = false;
   // Files that the raster is read from. Saving fails rather than replace one, be it only with a header of the same
   // name.
@@ -36,9 +37,9 @@ struct SaveOptions {
 struct IRasterStorageDef;
 SaveOptions OptionsOf(IRasterStorageDef* storage);  // the defaults for null
 
-// The raster's grid in its own type; statistics go along when they are known. Invalid pixels become NoData or a mask.
-// Pictures hold bytes, so other data are scaled to their range for them. The file appears when it is whole, and until
-// then an earlier one stays.
+// The raster's grid in its own type, with the statistics of what is written, and a note where numbers are codes.
+// Invalid pixels get a number that no valid one has, or a mask. Pictures hold bytes, so other data are scaled to their
+// range for them. The file appears when it is whole, and until then an earlier one stays.
 HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& options = {});
 HRESULT OpenStandIn(const String& path, ComPtr<Raster>& out);
 Grid WindowOf(const Grid& grid, const PixelWindow& window);  // the window's cells; without a width all

@@ -39,12 +39,12 @@ TEST(TableItemTest, RewritesItsRow) {
 TEST(TableItemTest, HoldsCaches) {
   const ComPtr<BasicTable> table =
       MakeCatalog({{MakeRaster({.columns = 1, .rows = 1, .bands = {{9}}}), {{u"Name", u"mine"}}}});
-  const auto bind = [&](const char16_t* name) {
+  const ComPtr<Raster> numbers = MakeRaster({.columns = 2, .rows = 1, .bands = {{3, 4}}});
+  const auto bind = [&](const char16_t* name, const ComPtr<Raster>& source) {
     ComPtr<IRasterFunction> function;
     const ComPtr<Raster> cached =
-        Apply("CachedRasterFunction", {{u"Raster", ValueOf(MakeRaster({.columns = 2, .rows = 1, .bands = {{3, 4}}}))},
-                                       {u"CacheLocation", ValueOf(table)},
-                                       {u"CacheBaseName", name}});
+        Apply("CachedRasterFunction",
+              {{u"Raster", ValueOf(source)}, {u"CacheLocation", ValueOf(table)}, {u"CacheBaseName", name}});
     EXPECT_EQ(Query<IFunctionRasterDataset>(cached->view.Dataset())->get_Function(&function), S_OK);
     return std::pair(cached, function.Query<IRasterFunction2>());
   };
@@ -53,15 +53,19 @@ TEST(TableItemTest, HoldsCaches) {
     table->RowCount(nullptr, &rows);
     return rows;
   };
-  const auto [source, function] = bind(u"o'clock");
+  const auto [source, function] = bind(u"o'clock", numbers);
   ASSERT_EQ(function->RefreshCache(), S_OK) << ToUtf8(ErrorText());
   EXPECT_EQ(count(), 2);
   EXPECT_EQ(function->RefreshCache(), S_OK);
   EXPECT_EQ(count(), 2);
-  ExpectValues(Read(bind(u"o'clock").first), {3, 4});
+  ExpectValues(Read(bind(u"o'clock", numbers).first), {3, 4});
   EXPECT_EQ(function->ClearCache(nullptr), S_OK);
   EXPECT_EQ(count(), 1);
-  EXPECT_EQ(bind(u"mine").second->RefreshCache(), E_ACCESSDENIED);  // what somebody else has put there
+  EXPECT_EQ(bind(u"mine", numbers).second->RefreshCache(), E_ACCESSDENIED);  // what somebody else has put there
+
+  const auto directions = Apply("AspectFunction", {{u"Raster", ValueOf(numbers)}});
+  ASSERT_EQ(bind(u"aspect", directions).second->RefreshCache(), S_OK);
+  EXPECT_FALSE(bind(u"aspect", directions).first->view.Dataset()->About().hasMeans);
 }
 
 }  // namespace

@@ -1,0 +1,169 @@
+// Pixels, and what is known of them, into files of any format and back.
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/StatisticsLists.h"
+#include "tests/Folders.h"
+
+namespace tovi::test {
+namespace {
+
+using Rows = std::pair<std::int32_t, std::int32_t>;  // from the first to before the second
+
+// Two blocks of the writer, one above the other. A valid pixel in row 150 has the number that the raster states as
+// NoData, which stands for no pixel: only masks tell what is invalid.
+class Computed : public BasicRasterDataset {
+ public:
+  static constexpr std::int32_t columns = 8, rows = 300;
+
+  Computed(rstPixelType type, double number, std::vector<Rows> invalid)
+      : m_number(number), m_invalid(std::move(invalid)) {
+    m_about = MakeRaster({columns, rows, type, {Values(columns * rows, 1)}})->view.Dataset()->About();
+    m_about.bandCount = static_cast<std::int32_t>(m_invalid.size());
+    m_about.noData = Variant(number);
+    m_about.isComputed = true;
+    m_about.masksNoData = false;
+  }
+
+  bool IsValid(std::int32_t band, std::int64_t row) const {
+    const auto [first, end] = m_invalid[static_cast<std::size_t>(band)];
+    return row < first || row >= end;
+  }
+  double ValueAt(std::int32_t band, std::int64_t column, std::int64_t row) const {
+    if (row == 150) return m_number;
+    return usesAllBytes ? static_cast<double>((row * columns + column) % 256)
+                        : 3 + band + static_cast<double>(column % 2);
+  }
+
+  HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
+    block.SetAllValid();
+    for (std::int32_t i = 0; i < block.Bands(); ++i) {
+      const std::int32_t band = raster.view.bands[static_cast<std::size_t>(i)].index;
+      for (std::int32_t pixel = 0; pixel < block.Count(); ++pixel) {
+        const std::int64_t c = column + pixel % block.Width(), r = row + pixel / block.Width();
+        const double value = ValueAt(band, c, r);
+        StorePixels(&value, block, i, pixel, 1, Store::RoundClamp);
+        if (!IsValid(band, r)) block.Mask(i).SetInvalid(pixel);
+      }
+    }
+    return S_OK;
+  }
+
+  Values All(std::int32_t band) const {
+    Values all;
+    for (std::int32_t row = 0; row < rows; ++row)
+      for (std::int32_t column = 0; column < columns; ++column)
+        all.push_back(IsValid(band, row) ? std::optional(ValueAt(band, column, row)) : hole);
+    return all;
+  }
+
+  bool usesAllBytes = false;
+  Description& Edit() { return m_about; }
+
+ private:
+  double m_number;
+  std::vector<Rows> m_invalid;
+};
+
+class Writing : public FolderTest {
+ protected:
+  static String FormatOf(TextView ending) { return ending == u"zrf" ? u"ZRF" : u""; }  // no driver goes by that one
+};
+
+constexpr Rows none{0, 0}, early{3, 9}, late{270, 300};
+
+TEST_F(Writing, NoValidPixelBecomesInvalid) {
+  const std::vector<Rows> places[] = {{none}, {early}, {late}, {early, late}, {late, none, early}};
+  const std::pair<rstPixelType, double> types[] = {{rstU8, 0},      {rstU8, 255},    {rstS8, 7},
+                                                   {rstU16, 0},     {rstS16, 7},     {rstS16, -32767},
+                                                   {rstS32, -9999}, {rstF32, -9999}, {rstF64, 0}};
+  for (const char16_t* ending : {u"tif", u"img", u"gpkg", u"nc", u"mrf", u"zrf"})
+    for (const auto& [type, number] : types)
+      for (const std::vector<Rows>& invalid : places) {
+        SCOPED_TRACE(ToUtf8(ending) + " " + ToUtf8(PixelTypeName(type)) + ", bands: " + std::to_string(invalid.size()) +
+                     ", from row " + std::to_string(invalid[0].first));
+        // One of them keeps a file of one variable, another several bands of bytes only, and neither long integers.
+        const bool isPlain = invalid.size() == 1 && type != rstS32 && type != rstF64;
+        if (!isPlain && (ending == TextView(u"nc") || (ending == TextView(u"gpkg") && type != rstU8))) continue;
+        const auto source = Make<Computed>(type, number, invalid);
+        const String name = u"a." + String(ending);
+        const Compression compression = IsFloating(type) ? Compression::Lossless : Compression::None;
+        ASSERT_EQ(
+            SaveRaster(*source->FullRaster(), PathOf(name), {.format = FormatOf(ending), .compression = compression}),
+            S_OK)
+            << ToUtf8(ErrorText());
+        const ComPtr<Raster> kept = Open(name)->FullRaster();
+        for (std::int32_t band = 0; band < std::ssize(invalid); ++band)
+          EXPECT_TRUE(Read(kept, band) == source->All(band)) << band;
+      }
+}
+
+// Bytes may leave no number for what is invalid.
+TEST_F(Writing, BandsShareAMaskOnlyWhereNoNumberIsFree) {
+  for (const bool usesAllBytes : {false, true})
+    for (const bool standsIn : {false, true}) {
+      const auto source = Make<Computed>(rstU8, 7, std::vector<Rows>{early, late});
+      source->usesAllBytes = usesAllBytes;
+      bool losesPixels = false;
+      ASSERT_EQ(
+          SaveRaster(
+              *source->FullRaster(), PathOf(u"a.tif"),
+              {.compression = Compression::Lossless, .standsIn = standsIn, .tellOfLoss = [&] { losesPixels = true; }}),
+          S_OK);
+      EXPECT_EQ(losesPixels, usesAllBytes && !standsIn);
+      ComPtr<Raster> kept;
+      ASSERT_EQ(OpenStandIn(PathOf(u"a.tif"), kept), S_OK);
+      EXPECT_EQ(kept->view.pixelType, rstU8);
+      for (const std::int32_t band : {0, 1}) EXPECT_EQ(Read(kept, band) == source->All(band), !losesPixels);
+    }
+}
+
+// A source may claim what was true of its own source.
+TEST_F(Writing, AFileStatesWhatWasCounted) {
+  struct Claiming final : Computed {
+    using Computed::Computed;
+    ComPtr<IRasterStatistics> Statistics(std::int32_t) const override {
+      return MakeStatistics({.isValid = true, .minimum = -5, .maximum = 5});
+    }
+    ComPtr<IRasterHistogram> Histogram(std::int32_t band) const override {
+      return band == 0 ? MakeHistogram({.low = 3, .high = 8, .counts = {7, 7, 7, 7, 7}})
+                       : MakeHistogram({.low = 0, .high = 2, .counts = {9, 9}});
+    }
+  };
+  const auto source = Make<Claiming>(rstS16, 7, std::vector<Rows>{early, {0, 300}});
+  ASSERT_EQ(SaveRaster(*source->FullRaster(), PathOf(u"a.tif"), {.standsIn = true}), S_OK);
+  // 293 rows of 3 and 4, and one of 7.
+  const auto kept = Open(u"a.tif");
+  const BandStatistics counted = RecordOf(kept->Statistics(0).Get());
+  EXPECT_EQ(counted.minimum, 3);
+  EXPECT_EQ(counted.maximum, 7);
+  EXPECT_NEAR(counted.mean, (293 * 3.5 + 7) / 294, 1e-12);
+  EXPECT_EQ(RecordOf(kept->Histogram(0).Get()).counts, (std::vector<double>{293 * 4, 293 * 4, 0, 0, 8}));
+  EXPECT_FALSE(kept->Statistics(1));
+  EXPECT_FALSE(kept->Histogram(1));
+}
+
+TEST_F(Writing, CodesStayCodes) {
+  for (const char16_t* ending : {u"tif", u"img", u"gpkg", u"nc", u"mrf", u"zrf"})
+    for (const bool isThematic : {false, true})
+      for (const std::size_t bands : {1U, 2U}) {
+        if (bands == 2 && (isThematic || ending == TextView(u"gpkg"))) continue;
+        SCOPED_TRACE(ToUtf8(ending) + std::to_string(isThematic) + std::to_string(bands));
+        const auto source = Make<Computed>(rstS16, 7, std::vector<Rows>(bands, none));
+        source->Edit().hasMeans = false;
+        source->Edit().isThematic = isThematic;
+        const String name = u"a." + String(ending);
+        ASSERT_EQ(SaveRaster(*source->FullRaster(), PathOf(name), {.format = FormatOf(ending)}), S_OK)
+            << ToUtf8(ErrorText());
+        EXPECT_FALSE(Open(name)->About().hasMeans);
+        EXPECT_EQ(Open(name)->About().isThematic, isThematic);
+        // What hands the pixels on hands that on too, and says it of no others.
+        const auto same = Chain("IdentityFunction", {{u"Raster", PathOf(name)}});
+        EXPECT_FALSE(same->About().hasMeans);
+        ComPtr<IStringArray> names;
+        ComPtr<IVariantArray> values;
+        same->GetAllProperties(&names, &values);
+        for (const String& property : ElementsOf(names)) EXPECT_NE(property, u"HasMeans");
+      }
+}
+
+}  // namespace
+}  // namespace tovi::test
