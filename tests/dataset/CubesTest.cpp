@@ -2,6 +2,7 @@
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/StatisticsLists.h"
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/host/stored/MultidimensionalSources.h"
 #include "platform/host/tables/Fields.h"
@@ -12,7 +13,7 @@ namespace tovi::test {
 namespace {
 
 // "sea" has two days by two depths, "ice" two days. The pixel in column c is 100 · day + 10 · depth + c.
-struct Ocean final : BasicRasterDataset {
+struct Ocean : BasicRasterDataset {
   Ocean() {
     m_about =
         MakeRaster({.columns = 2, .rows = 1, .bands = {{0, 0}}, .reference = "EPSG:32633"})->view.Dataset()->About();
@@ -110,6 +111,23 @@ TEST_F(Cubes, AreProductsWhoseItemsAreVariables) {
   const auto whole = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
   ASSERT_EQ(whole->OpenFromPath((m_path + u"\\Container").c_str()), S_OK) << ToUtf8(ErrorText());
   EXPECT_EQ(whole->About().slices->cube.SliceCount(), 6);
+}
+
+TEST_F(Cubes, StateWhatTheyHold) {
+  const auto plain = Open(u"ocean.nc");
+  EXPECT_TRUE(plain->About().hasMeans);
+  EXPECT_EQ(RecordOf(plain->StatisticsOf(u"sea").Get()).mean, 170.5);
+  const BandStatistics ice = RecordOf(plain->StatisticsOf(u"ice").Get());
+  EXPECT_EQ(ice.minimum, 100);
+  EXPECT_EQ(ice.maximum, 201);
+  EXPECT_NEAR(ice.standardDeviation, std::sqrt(2500.25), 1e-12);
+  EXPECT_EQ(To<String>(plain->About().slices->cube.variables[1].properties.Get(u"actual_range")), u"{100,201}");
+
+  struct Codes final : Ocean {
+    Codes() { m_about.hasMeans = false; }
+  };
+  ASSERT_EQ(SaveCube(*Make<Codes>()->FullRaster(), PathOf(u"codes.nc")), S_OK) << ToUtf8(ErrorText());
+  EXPECT_FALSE(Open(u"codes.nc")->About().hasMeans);
 }
 
 // Two days of 7 × 5 pixels, read in blocks of 2 × 3 that hold both days. The pixel in column c and row r is

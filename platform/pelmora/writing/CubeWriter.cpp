@@ -1,5 +1,6 @@
 #include "platform/pelmora/writing/CubeWriter.h"
 
+#include <gdal_pam.h>
 #include <gdal_priv.h>
 #include <ogr_spatialref.h>
 
@@ -10,8 +11,10 @@
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/multidimensional/StdTime.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/stored/BandMeaning.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/KeyProperties.h"
+#include "platform/pelmora/kernels/Tally.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
@@ -39,9 +42,10 @@ std::string FileNameOf(TextView name) {
 bool IsOfStorage(TextView name, bool wasPacked) {
   if (IsKeyPropertySet(name)) return true;
   for (const char16_t* own :
-       {u"_FillValue",  u"missing_value", u"scale_factor", u"add_offset", u"grid_spacing", u"description",  u"Unit",
-        u"units",       u"Alias",         u"HasRanges",    u"Recurring",  u"coordinates",  u"grid_mapping", u"bounds",
-        u"climatology", u"calendar",      u"_ChunkSizes",  u"_Unsigned",  u"Conventions",  u"_NCProperties"})
+       {u"_FillValue",   u"missing_value", u"scale_factor", u"add_offset", u"grid_spacing", u"description",
+        u"Unit",         u"units",         u"Alias",        u"HasRanges",  u"Recurring",    u"coordinates",
+        u"grid_mapping", u"bounds",        u"climatology",  u"calendar",   u"_ChunkSizes",  u"_Unsigned",
+        u"Conventions",  u"_NCProperties", u"actual_range"})
     if (EqualNoCase(name, own)) return true;
   // Limits in stored numbers mean nothing for unpacked ones.
   return wasPacked && name.starts_with(u"valid_");
@@ -51,7 +55,7 @@ class CubeWriter {
  public:
   CubeWriter(const Raster& raster, const CubeInfo& cube, rstPixelType type, bool statesNoData, const Grid& grid,
              const fs::path& file)
-      : m_raster(raster), m_cube(cube), m_type(type), m_grid(grid) {
+      : m_raster(raster), m_cube(cube), m_type(type), m_grid(grid), m_file(file) {
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("netCDF");
     const char* const options[] = {"FORMAT=NC4", nullptr};
     if (driver) m_dataset.reset(driver->CreateMultiDimensional(file.c_str(), nullptr, options));
@@ -69,6 +73,7 @@ class CubeWriter {
     m_gap = m_noData ? *m_noData : type == raster.view.pixelType ? To<double>(GetNoDataValue(type)) : low;
     PlaceOnMap();
     for (const CubeVariable& variable : cube.variables) m_arrays.push_back(Create(variable));
+    m_tallies.resize(m_arrays.size());
   }
 
   // A part of the slice; `part` lies in the written window.
@@ -77,15 +82,19 @@ class CubeWriter {
     const ComPtr<Raster> layer = m_raster.Copy();
     layer->view.slices = m_cube.DefinitionOf(slice);
     layer->view.slicesAreFixed = true;
-    const auto take = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> HRESULT {
-      for (std::int32_t band = 0; band < block.Bands(); ++band)
-        WriteBand(slice, part.column + column, part.row + row, block, band);
-      tellPixels(block.Count());
-      return IsMistakable() ? E_ABORT : S_OK;
+    const auto prepare = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> FinishTile {
+      const Tally tally = Count(block);
+      return [&, column, row, tally]() -> HRESULT {
+        m_tallies[slice.variable].Add(tally);
+        for (std::int32_t band = 0; band < block.Bands(); ++band)
+          WriteBand(slice, part.column + column, part.row + row, block, band);
+        tellPixels(block.Count());
+        return IsMistakable() ? E_ABORT : S_OK;
+      };
     };
     const PixelWindow window{options.window.column + part.column, options.window.row + part.row, part.width,
                              part.height};
-    return ReadTiles(*layer, window, m_type, {2048, 512}, take, options.threads);
+    return PrepareTiles(*layer, window, m_type, {2048, 512}, prepare, options.threads);
   }
 
   // All slices of a variable, for a source that computes them together and would do so again for each.
@@ -101,6 +110,7 @@ class CubeWriter {
       const auto block = PixelBlock::Create(series.Width(), series.Height(), series.Bands(), m_type);
       for (std::size_t k = 0; k < slices.size(); ++k) {
         TakeSlice(series, k, *block);
+        m_tallies[slices[k].variable].Add(Count(*block));
         for (std::int32_t band = 0; band < series.Bands(); ++band) WriteBand(slices[k], column, row, *block, band);
         tellPixels(series.Count());
       }
@@ -122,6 +132,14 @@ class CubeWriter {
       for (const Array& array : m_arrays)
         if (const auto attribute = array->CreateAttribute("missing_value", {}, array->GetDataType()))
           attribute->Write(m_gap);
+    std::vector<std::string> paths;
+    for (std::size_t i = 0; i < m_arrays.size(); ++i) {
+      paths.push_back(m_arrays[i]->GetFullName());
+      const double range[] = {m_tallies[i].Range().low, m_tallies[i].Range().high};
+      if (m_tallies[i].Count() == 0) continue;
+      if (const auto attribute = m_arrays[i]->CreateAttribute("actual_range", {2}, m_arrays[i]->GetDataType()))
+        attribute->Write(range, 2);
+    }
     m_arrays.clear();
     m_dimensions.clear();
     m_x = m_y = m_bands = nullptr;
@@ -129,6 +147,11 @@ class CubeWriter {
     ForgetGdalError();
     m_dataset.reset();
     if (HasGdalError()) Fail();
+    GDALPamMultiDim beside(m_file.string());
+    for (std::size_t i = 0; i < paths.size(); ++i)
+      if (const BandStatistics all = m_tallies[i].Summarise(); all.isValid)
+        beside.SetStatistics(paths[i], false, all.minimum, all.maximum, all.mean, all.standardDeviation,
+                             static_cast<GUInt64>(all.pixelCount));
     return true;
   }
 
@@ -301,11 +324,19 @@ class CubeWriter {
     if (const String unit = variable.properties.Text(c_name_MdInfo_Variable_Unit); !unit.empty())
       array->SetUnit(ToUtf8(unit));
     PutAttributes(variable.properties.Set(), *array, !IsEmpty(variable.properties.Get(u"scale_factor")));
+    if (!m_raster.view.bands.front().dataset->About().hasMeans && IsEmpty(variable.properties.Get(c_name_HasMeans)))
+      PutText(*array, ToUtf8(c_name_HasMeans).c_str(), "NO");
     return array;
   }
 
   // The format's signed bytes are no type of GDAL's.
   GDALDataType StoredType() const { return m_type == rstS8 ? GDT_Int16 : GdalType(m_type); }
+
+  static Tally Count(const PixelBlock& block) {
+    Tally tally;
+    for (std::int32_t band = 0; band < block.Bands(); ++band) tally.Add(block, band, block.Mask(band));
+    return tally;
+  }
 
   // Slice k of a block with series of floating pixels, where NaN stands for invalid ones.
   static void TakeSlice(const PixelBlock& series, std::size_t k, PixelBlock& out) {
@@ -355,11 +386,13 @@ class CubeWriter {
   const CubeInfo& m_cube;
   const rstPixelType m_type;
   const Grid& m_grid;
+  const fs::path m_file;
   GDALDatasetUniquePtr m_dataset;
   std::shared_ptr<GDALGroup> m_root;
   Dimension m_x, m_y, m_bands, m_ends;
   std::map<std::string, std::pair<Dimension, std::vector<DimensionValue>>> m_dimensions;
   std::vector<Array> m_arrays;     // one for each variable
+  std::vector<Tally> m_tallies;    // likewise
   std::optional<double> m_noData;  // stated in the file
   double m_gap = 0;                // what invalid pixels are written as
   bool m_hasGaps = false;
@@ -428,10 +461,10 @@ HRESULT SaveAs(const Raster& raster, const CubeInfo& cube, rstPixelType type, bo
     RETURN_IF_FAILED(result);
   }
   if (!writer.Finish()) return S_FALSE;
-  staging.Deliver();
   // What GDAL kept beside an earlier file must not describe the new one.
   std::error_code ignored;
   fs::remove(fs::path(target) += ".aux.xml", ignored);
+  staging.Deliver();
   return S_OK;
 }
 
