@@ -46,6 +46,15 @@ String ReplaceBandNames(TextView expression, const std::vector<String>& names) {
   return replaced;
 }
 
+// "B3" is the third band as it is, which keeps its name, its unit and its statistics.
+std::optional<std::int32_t> PlainBand(TextView expression, std::int32_t bands) {
+  const std::vector<String> words = Split(expression, u" ");
+  double number = 0;
+  if (words.size() != 1 || (words[0][0] != u'B' && words[0][0] != u'b')) return std::nullopt;
+  if (!ParseNumber(TextView(words[0]).substr(1), number) || !(number >= 1 && number <= bands)) return std::nullopt;
+  return number == std::trunc(number) ? std::optional(static_cast<std::int32_t>(number) - 1) : std::nullopt;
+}
+
 class CreateColorCompositeFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
@@ -56,16 +65,23 @@ class CreateColorCompositeFunction final : public RasterFunction {
 
     constexpr std::int32_t userDefined = 0;
     std::vector<Input> channels;
+    bool arePlain = true;
     for (const Argument<String>& channel : {Args::BandIndexesR, Args::BandIndexesG, Args::BandIndexesB}) {
       String expression = channel(binding.arguments);
       if (byName) expression = ReplaceBandNames(expression, OwnBandNames(*input.raster));
+      const std::optional<std::int32_t> band = PlainBand(expression, input.BandCount());
+      arePlain = arePlain && band;
+      const FunctionCall extraction{
+          u"ExtractBandFunction",
+          {{u"Raster", input}, {u"BandIDs", Variant(MakeLongArray(std::vector{band.value_or(0)}))}}};
       const FunctionCall arithmetic{u"BandArithmeticFunction",
                                     {{u"Raster", input}, {u"BandIndexes", expression}, {u"Method", userDefined}}};
-      RETURN_IF_FAILED(binding.OpenResult(channel, arithmetic, channels.emplace_back()));
+      RETURN_IF_FAILED(binding.OpenResult(channel, band ? extraction : arithmetic, channels.emplace_back()));
     }
     RETURN_IF_FAILED(
         binding.OpenResult(Args::Raster, {u"CompositeBandFunction", {{u"Rasters", channels}}}, m_composite));
-    RETURN_IF_FAILED(binding.Describe(m_composite, {.picksBands = true}));
+    RETURN_IF_FAILED(binding.Describe(m_composite, {.pixelType = rstF32, .samePixels = true, .picksBands = true}));
+    if (!arePlain) binding.Withhold(c_name_Unit);  // one for all bands
     if (FindNoCase(To<String>(input.raster->Property(c_name_SensorName)), u"SENTINEL-1") >= 0)
       RadarUtil::SetRadarNoDataValue(binding.info);
     return S_OK;

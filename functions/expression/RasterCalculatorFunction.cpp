@@ -24,8 +24,7 @@ constexpr const char16_t* innerDatasetName = u"InnerRFxDataset";
 // The type in which all rasters are read: the smallest one that holds them, and F64 beyond 16 bits.
 rstPixelType CommonInputType(std::span<const Input> rasters) {
   rstPixelType type = rstU1;
-  for (const Input& raster : rasters)
-    type = IsReal(raster.PixelType()) ? CommonPixelType(type, raster.PixelType()) : rstF64;
+  for (const Input& raster : rasters) type = CommonPixelType(type, raster.PixelType());
   return type > rstS16 ? rstF64 : type;
 }
 
@@ -128,6 +127,8 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenInputs(binding));
   if (Args::Expression(binding.arguments).empty()) return binding.Refuse(Args::Expression, E_INVALIDARG);
   if (m_rasters.empty()) return binding.Refuse(Args::Rasters, E_FAIL, u"One of the inputs must be a raster.");
+  for (const Input& raster : m_rasters)
+    if (!IsReal(raster.PixelType())) return binding.Refuse(Args::Rasters, E_COMPLEX_REFUSED);
   RETURN_IF_FAILED(binding.ShareGrid(m_rasters));
   const rstPixelType type = CommonInputType(m_rasters);
   for (const Input& raster : m_rasters) raster.raster->view.pixelType = type;

@@ -226,9 +226,7 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
 
   std::vector<Input> inputs;
   const Summary loaded = std::exchange(binding.Owner<MergeRastersObject>().memory, {});
-  ComPtr<IUnknown> slices;  // only the rasters themselves know which of them belong together
-  if (loaded.info) loaded.info->get_MdInfo(&slices);
-  if (loaded.info && !slices && loaded.extents.size() == m_parts.size()) {
+  if (loaded.info && loaded.extents.size() == m_parts.size()) {
     ComPtr<Raster> raster;
     if (const HRESULT result = OpenWithColours(m_parts.front().source, raster); Failed(result))
       return binding.Refuse(Args::Rasters, result);
@@ -347,8 +345,10 @@ void MergeRastersObject::PersistOwnFields(Archive& archive) {
   if (archive.reads) memory = {};
   if (archive.form != Archive::Stream || archive.version < 2) return;
   Variant packed;
-  if (!archive.reads) {
-    const Summary summary = Bound() ? Bound()->Result() : memory;
+  const Summary summary = Bound() ? Bound()->Result() : memory;
+  ComPtr<IUnknown> slices;  // only the rasters themselves know which of them belong together
+  if (summary.info) summary.info->get_MdInfo(&slices);
+  if (!archive.reads && !slices) {
     const ComPtr<IStream> stream = CreateMemoryStream();
     archive.Note(SaveObject(summary.info.Query<IUnknown>(), stream));
     archive.Note(Write(stream, static_cast<std::int32_t>(summary.extents.size())));

@@ -50,8 +50,10 @@ GDALDataType FileType(rstPixelType type) {
 
 // The number that invalid pixels are written as: the raster's NoData, when all bands share one that the type can hold.
 // Else floating types have NaN, which readers take for NoData anyway; in integers each value may be meant, and the
-// validity goes into a mask. A type wider than the raster's has room below its values.
+// validity goes into a mask. A type wider than the raster's has room below its values. GDAL takes every complex number
+// for missing whose real part is NoData, so these have a mask too.
 std::optional<double> NoDataOfFile(const RasterView& view, rstPixelType type) {
+  if (IsComplex(type)) return std::nullopt;
   const auto [low, high] = QueryMinMax(type);
   std::optional<double> otherwise;
   if (IsFloating(type)) otherwise = std::numeric_limits<double>::quiet_NaN();
