@@ -161,14 +161,16 @@ HRESULT FunctionRasterDataset::Rebind() {
   });
 }
 
-// Classes have colours or a table, or are said to be classes.
+// Classes have colours or a table, or are said to be classes. The table of a floating raster tells about its ranges.
 bool FunctionRasterDataset::IsThematic() {
   ComPtr<IUnknown> colormap, table;
   Variant dataType;
   m_info->get_Colormap(&colormap);
   m_info->get_AttributeTable(&table);
   GetProperty(c_name_DataType, &dataType);
-  return colormap || table || EqualNoCase(To<String>(dataType), c_value_Thematic);
+  rstPixelType type = rstUnknown;
+  m_info->get_PixelType(&type);
+  return colormap || (table && !IsFloating(type)) || EqualNoCase(To<String>(dataType), c_value_Thematic);
 }
 
 HRESULT FunctionRasterDataset::TakeDescription() {

@@ -185,7 +185,10 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
   if (Failed(CutIntoCells(extent, {cells.CellWidth(), cells.CellHeight()}, cells.reference, rounding, grid)))
     return binding.Refuse(Args::Rasters, E_CELL_SIZE, tooManyCells);
   Input first = inputs.front();
-  RETURN_IF_FAILED(binding.Describe(first, {.grid = grid, .computesOnAnyGrid = isMixed, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(first, {.newValues = m_operator == rstMosaicSum,  // has another offset
+                                            .grid = grid,
+                                            .computesOnAnyGrid = isMixed,
+                                            .picksBands = true}));
   // The first raster's number for NoData may be a value in another.
   if (!sharesNoData) binding.info->put_NoData(Variant());
   for (std::int32_t band = 0; band < std::ssize(statistics) && mergesStatistics && inputs.size() > 1; ++band) {

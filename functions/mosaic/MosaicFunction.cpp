@@ -4,6 +4,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
+#include "platform/host/stored/BandMeaning.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/vorlish/Names.h"
@@ -100,6 +101,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   Input sample;
   sample.raster = layout.sample;
   if (sample.raster) binding.PassBandProperties(sample);
+  if (settings->operatorType == rstMosaicSum) binding.Withhold(meaningOfValues);
   RETURN_IF_FAILED(binding.Describe({.pixelType = layout.pixelType,
                                      .bands = layout.bandCount,
                                      .hasMeans = !sample.raster || sample.raster->view.HasMeans(),
