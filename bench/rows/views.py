@@ -8,7 +8,7 @@ SIDE, STRIP = 24000, 1000  # cells, and rows that are made at a time
 
 @data("large.tif")
 def large(path):
-    options = ["TILED=YES", "BIGTIFF=YES"]
+    options = ["TILED=YES", "COMPRESS=DEFLATE", "NUM_THREADS=ALL_CPUS"]
     dataset = gdal.GetDriverByName("GTiff").Create(str(path), SIDE, SIDE, 1, gdal.GDT_Byte, options)
     dataset.SetGeoTransform([500000, 10, 0, 5000000, 0, -10])
     x = np.arange(SIDE, dtype="f4") / 700
