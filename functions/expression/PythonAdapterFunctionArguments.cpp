@@ -234,12 +234,8 @@ HRESULT PythonAdapterFunctionArguments::FromJSON(IJSONObject* json, IRasterFunct
     for (const Parameter& parameter : parameters) {
       Variant member, value;
       if (!TryGet(json, parameter.name.c_str(), member)) continue;
-      if (parameter.kind == ArgumentKind::Raster || parameter.kind == ArgumentKind::Rasters) {
-        const HRESULT result = GetRasterValue(member, mapper, false, value);
-        if (Failed(result)) return ChainError(result, About().name, parameter.name);
-      } else {
-        value = GetPlainValue(parameter.kind, member);
-      }
+      const ArgumentRow row{.name = parameter.name.c_str(), .kind = parameter.kind};
+      RETURN_IF_FAILED(ReadMember(About().name, row, member, mapper, value));
       RETURN_IF_FAILED(PutValue(parameter.name.c_str(), value));
     }
     return S_OK;

@@ -12,6 +12,7 @@
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/function/OpenedInputs.h"
+#include "platform/pelmora/function/TableArguments.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -269,6 +270,40 @@ std::vector<Variant> ListedRasters(const VARIANT& value) {
     listed.push_back(value);
   }
   return listed;
+}
+
+namespace {
+
+bool IsTable(const VARIANT& value) {
+  ComPtr<ITable> table;
+  return Succeeded(OpenTable(value, table));
+}
+
+// A catalog may stand where a raster does.
+bool Opens(const Variant& value) {
+  const Variant followed = Dereference(value);
+  ComPtr<Raster> raster;
+  return !NeedsOpening(followed) || IsOpened(followed) || Succeeded(OpenRaster(followed, raster)) || IsTable(followed);
+}
+
+}  // namespace
+
+const char16_t* FindUnopened(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> rows) {
+  // The only raster has been read, if perhaps as what no other function knows.
+  const bool hasSeveral = std::ranges::count_if(rows, TakesRasters) > 1;
+  for (const ArgumentRow& row : rows) {
+    const Variant value = arguments.ValueOf(row);
+    const bool isFile = value.vt == VT_BSTR && !View(value.bstrVal).empty();
+    bool opens = true;
+    if (row.kind == ArgumentKind::RasterInfo) opens = Opens(value);
+    else if (TakesRasters(row) && hasSeveral) opens = std::ranges::all_of(ListedRasters(value), Opens);
+    else if (row.kind == ArgumentKind::Geometry && isFile) opens = IsTable(value);
+    else if (row.kind == ArgumentKind::Table && isFile)  // the arguments may keep the rows of one that is gone
+      opens =
+          IsTable(value) || (View(row.name) != detail::carriedRows && IsTable(arguments.Value(detail::carriedRows)));
+    if (!opens) return row.name;
+  }
+  return nullptr;
 }
 
 }  // namespace tovi

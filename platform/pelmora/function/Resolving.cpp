@@ -201,8 +201,7 @@ HRESULT BasicFunctionArguments::Update(IRow* row, IPropertySet* properties, IRas
     if (!found) return S_FALSE;
     for (const auto& [name, value] : found->m_values) {
       const ArgumentRow* argument = FindRow(name);
-      const bool isRaster =
-          argument && (argument->kind == ArgumentKind::Raster || argument->kind == ArgumentKind::Rasters);
+      const bool isRaster = argument && TakesRasters(*argument);
       const Variant* own = m_values.Find(name);
       const bool isResolved = own && !IsEmpty(*own) && !VariableOf(*own) && !IsReference(*own);
       if (!isRaster || !isResolved) PutValue(name.c_str(), value);

@@ -39,6 +39,16 @@ class TableArguments : public FunctionArguments<Interfaces...> {
   }
 
  protected:
+  // The table of a function's JSON. Rows that stand there count before a place where they may be. S_FALSE when there is
+  // neither.
+  HRESULT UpdateTableFromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
+    for (const char16_t* name : {table.name, detail::carriedRows})
+      RETURN_IF_FAILED(Base::UpdateFromJSON(name, json, mapper));
+    const Variant rows = Base::Value(detail::carriedRows);
+    if (ObjectOf<IUnknown>(rows) && !ObjectOf<IUnknown>(Base::Value(table.name))) return PutValue(table.name, rows);
+    Variant held;
+    return Base::GetValue(table.name, &held) == S_OK || !IsEmpty(rows) ? S_OK : S_FALSE;
+  }
   HRESULT ConvertValues(bool inDocument, NamedValues& out) const override {
     RETURN_IF_FAILED(Base::ConvertValues(inDocument, out));
     return detail::CarryRows(table.name, out);
