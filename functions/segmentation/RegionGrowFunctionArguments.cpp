@@ -85,9 +85,9 @@ HRESULT RegionGrowFunctionArguments::FromJSON(IJSONObject* json, IRasterFunction
     const HRESULT table = UpdateTableFromJSON(json, mapper);
     ComPtr<IJSONArray> seeds;
     const bool hasSeeds = TryGet(json, seedPoints, seeds);
-    const bool hasRows =
-        ObjectOf<ITable>(PointFeatureClass.Value(*this)) || ObjectOf<IRecordSet>(PointFeatureClass.Value(*this));
-    if (Failed(table) || hasRows || (table == S_OK && !hasSeeds)) return table;
+    const Variant held = PointFeatureClass.Value(*this);
+    const bool hasRows = ObjectOf<ITable>(held) || ObjectOf<IRecordSet>(held);
+    if (table != S_FALSE && (Failed(table) || hasRows || !hasSeeds)) return table;
     const HRESULT result = hasSeeds ? PutSeedPoints(seeds) : E_INVALIDARG;
     return Failed(result) ? ChainError(result, About().name, seedPoints) : S_OK;
   });

@@ -249,15 +249,17 @@ Variant ReadTable(const VARIANT& written) {
              : Variant();
 }
 
-Variant ReadColours(const ArgumentRow& row, const VARIANT& written) {
-  if (Variant name = ReadListed(row, written); !IsEmpty(name)) return name;
+HRESULT ReadColours(const ArgumentRow& row, const VARIANT& written, Variant& out) {
+  out = ReadListed(row, written);
+  if (!IsEmpty(out)) return S_OK;
   ComPtr<IRasterColormap> colormap;
-  if (written.vt == VT_BSTR && FileExists(FindData(TextIn(written))))
-    return Succeeded(LoadColormap(FindData(TextIn(written)), colormap)) ? Variant(colormap) : Variant();
+  const String path = FindData(TextIn(written));
   const Variant json = ParsedJson(written);
-  if (ToRasterColormap(ObjectOf<IJSONArray>(json), colormap) == S_OK) return colormap;
-  const Variant value = ValueFromJSON(json);
-  return ObjectOf<IJSONObject>(json) ? value : Variant();
+  if (FileExists(path)) RETURN_IF_FAILED(LoadColormap(path, colormap));
+  else ToRasterColormap(ObjectOf<IJSONArray>(json), colormap);
+  if (colormap) out = colormap;
+  else if (ObjectOf<IJSONObject>(json)) out = ValueFromJSON(json);
+  return S_OK;
 }
 
 Variant ReadStatistics(const VARIANT& written) {
@@ -326,7 +328,7 @@ HRESULT Read(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemp
     case ArgumentKind::Point: out = ReadPoint(written); break;
     case ArgumentKind::SpatialReference: out = ReadReference(written); break;
     case ArgumentKind::Table: out = ReadTable(written); break;
-    case ArgumentKind::Colormap: out = ReadColours(row, written); break;
+    case ArgumentKind::Colormap: return ReadColours(row, written, out);
     case ArgumentKind::Statistics: out = ReadStatistics(written); break;
     case ArgumentKind::Transforms: out = ReadTransforms(written); break;
     case ArgumentKind::Function: out = ReadFunction(written); break;
