@@ -71,6 +71,17 @@ TEST_P(ArgumentsOf, ReadTheSameInATemplate) {
   ExpectSamePixels(actual->FullRaster(), expected->FullRaster());
 }
 
+TEST_P(ArgumentsOf, ReadWhatTheyWrite) {
+  const auto dataset = OnCommandLine(GetParam().function, AssignmentsOf(GetParam()));
+  ComPtr<IUnknown> arguments;
+  dataset.Query<IFunctionRasterDataset>()->get_Arguments(&arguments);
+  const auto written = arguments.Query<BasicFunctionArguments>();
+  ComPtr<IJSONObject> json;
+  ASSERT_EQ(written->ToJSON(&json), S_OK);
+  EXPECT_EQ(render::FindFunction(GetParam().function)->arguments->FromJSON(json, nullptr), S_OK)
+      << ToUtf8(ErrorText());
+}
+
 // Texts that are no value of the argument. None for one that takes any text.
 std::vector<std::string> WrongTexts(const ArgumentRow& row) {
   const std::string broken = R"({"a": [1, )";
@@ -83,7 +94,8 @@ std::vector<std::string> WrongTexts(const ArgumentRow& row) {
       std::vector<std::string> texts{"abc", "[1, 2]"};
       if (row.kind != ArgumentKind::Double) texts.emplace_back("1.5");
       if (!row.choices.empty()) texts.emplace_back("4711");
-      if (std::isfinite(row.low) && !row.raises) texts.push_back(ToUtf8(NumberToText(row.low - 1)));
+      // The default may lie outside the range, where it stands for "not given".
+      if (std::isfinite(row.low) && !row.raises) texts.push_back(ToUtf8(NumberToText(std::min(row.low, row.fallback) - 1)));
       if (std::isfinite(row.high)) texts.push_back(ToUtf8(NumberToText(row.high + 1)));
       return texts;
     }

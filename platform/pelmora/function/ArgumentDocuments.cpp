@@ -117,22 +117,28 @@ bool StandsForValue(const VARIANT& json) {
 
 HRESULT ReadMember(TextView owner, const ArgumentRow& row, const VARIANT& json, IRasterFunctionTemplateMapper* mapper,
                    Variant& out) {
-  const bool isList = row.kind == ArgumentKind::Rasters;
   if (const TextView name = VariableNameOf(json); !name.empty()) {
     out = MakeVariable(name, TakesRasters(row));
     return S_OK;
   }
   if (TakesRasters(row) && IsPlaceholder(json)) {
-    out = MakeVariable(isList ? u"Rasters" : u"Raster", true);
+    out = MakeVariable(row.kind == ArgumentKind::Rasters ? u"Rasters" : u"Raster", true);
     return S_OK;
   }
-  if ((IsBlank(json) && !ObjectOf<IUnknown>(json)) || (IsBlank(json) && !TakesRasters(row)) || StandsForValue(json)) {
+  const bool isList = row.kind == ArgumentKind::Rasters && ObjectOf<IJSONArray>(json);
+  if ((IsBlank(json) && !isList) || StandsForValue(json)) {
     out = ValueFromJSON(json);
     return S_OK;
   }
   const HRESULT result = ReadArgument(row, json, mapper, out);
-  if (result == S_FALSE) return ChainError(E_INVALIDARG, owner, row.name, Refusal(row, json));
   if (Failed(result)) return ChainError(result, owner, row.name);
+  if (result == S_FALSE) {
+    // Programs also write the defaults, of which some are no choice or out of range: they stand for "not given".
+    double number = 0;
+    if (!TakesNumber(row) || !JSONTo(json, number) || number != row.fallback)
+      return ChainError(E_INVALIDARG, owner, row.name, Refusal(row, json));
+    out = json;
+  }
   // In a text some functions count bands from 1.
   const bool isNumberList = row.kind == ArgumentKind::LongArray || row.kind == ArgumentKind::DoubleArray;
   if (isNumberList && json.vt == VT_BSTR) out = json;

@@ -57,9 +57,11 @@ namespace {
 
 Variant ValueBehind(const Variant& stored, const ArgumentRow* row) {
   Variant value = Dereference(stored);
-  if (row && value.vt == VT_BSTR)
-    for (const Choice& choice : row->choices)
-      if (EqualNoCase(choice.name, Trim(View(value.bstrVal)))) return choice.value;
+  if (!row || value.vt != VT_BSTR) return value;
+  const TextView text = Trim(View(value.bstrVal));
+  if (text.empty() && TakesRasters(*row)) return {};
+  for (const Choice& choice : row->choices)
+    if (EqualNoCase(choice.name, text)) return choice.value;
   return value;
 }
 
