@@ -156,6 +156,7 @@ Variant SampleValue(const ArgumentRow& row) {
     case ArgumentKind::RasterInfo:
     case ArgumentKind::Function:
     case ArgumentKind::Place: break;
+    case ArgumentKind::File: return Variant(u"a.json");
   }
   const auto set = MakePropertySet();  // the row does not say which class its object has
   set->SetProperty(u"Name", Variant(row.name));

@@ -110,7 +110,9 @@ void WarnOfMembers(const VARIANT& json) {
   ComPtr<IJSONObject> members;
   if (!TryGet(object.Get(), u"rasterFunction", name) || !TryGet(object.Get(), u"rasterFunctionArguments", members))
     return;
-  const std::optional<NamedFunction> function = FindFunction(ToUtf8(name));  // none: the name of another template
+  std::optional<NamedFunction> function = FindFunction(ToUtf8(name));  // none: the name of another template
+  if (function && function->Row(u"PythonModule") && Succeeded(function->arguments->FromJSON(members, nullptr)))
+    function->AskForParameters();
   std::int32_t count = 0;
   members->get_Count(&count);
   for (std::int32_t i = 0; i < count; ++i) {

@@ -35,9 +35,9 @@ Variant GuessValue(const std::string& text) {
   const String wide = FromFileName(text);
   if (FileExists(wide)) return wide;
   if (text == "true" || text == "false") return Variant(text == "true");
-  Variant value;
-  if (ReadArgument({.kind = ArgumentKind::Raster, .acceptsNumbers = true}, Variant(wide), nullptr, value) == S_OK)
-    return value;
+  for (const ArgumentKind kind : {ArgumentKind::Raster, ArgumentKind::Object})
+    if (Variant value; ReadArgument({.kind = kind, .acceptsNumbers = true}, Variant(wide), nullptr, value) == S_OK)
+      return value;
   return Variant(wide);
 }
 

@@ -8,7 +8,7 @@ namespace tovi {
 struct IPredictUsingRegressionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "0FF19632-8A94-4315-89F9-E1CB463FE9F1"_guid;
   ARGUMENT(IUnknown*, Raster)  // hosts keep it here; the values come from "Rasters"
-  ARGUMENT(String, RegressionDefinitionFile)
+  ARGUMENT(String, RegressionDefinitionFile, .kind = ArgumentKind::File)
   ARGUMENT(IJSONObject*, RegressionDefinition, .resolves = false)
 };
 struct IPredictUsingRegressionFunctionArguments2 : Interface<IPredictUsingRegressionFunctionArguments> {

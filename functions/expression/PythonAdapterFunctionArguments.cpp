@@ -93,7 +93,8 @@ HRESULT PythonAdapterFunctionArguments::GetPythonModule(ComPtr<IPyModule>& out) 
     if (path.empty()) return ChainError(E_FAIL, errorContext, PythonModule, u"No module is given.");
     const bool isModule = std::ranges::any_of(std::initializer_list<const char16_t*>{u"py", u"pyc", u"pyd"},
                                               [&](const char16_t* known) { return HasExtension(path, known); });
-    if (!isModule || !FileExists(path)) return ChainError(E_PYTHON_MODULE, errorContext, path);
+    if (!isModule || !FileExists(path))
+      return ChainError(E_PYTHON_MODULE, errorContext, FormatString(u"%s: %s", PythonModule.name, path));
     const HRESULT result = Get<String>(u"model").empty() ? LoadPythonModule(path) : LoadOnce(path);
     if (Failed(result)) {
       DropModule();  // the next request tries again, instead of getting half a module

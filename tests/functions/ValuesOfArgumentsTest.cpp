@@ -1,5 +1,6 @@
 // What every function's arguments take: a value of another kind gets an error that names the argument, on the command
 // line as in a template, and both read the same forms.
+#include <algorithm>
 #include <fstream>
 
 #include "apps/render/Functions.h"
@@ -78,8 +79,7 @@ TEST_P(ArgumentsOf, ReadWhatTheyWrite) {
   const auto written = arguments.Query<BasicFunctionArguments>();
   ComPtr<IJSONObject> json;
   ASSERT_EQ(written->ToJSON(&json), S_OK);
-  EXPECT_EQ(render::FindFunction(GetParam().function)->arguments->FromJSON(json, nullptr), S_OK)
-      << ToUtf8(ErrorText());
+  EXPECT_EQ(render::FindFunction(GetParam().function)->arguments->FromJSON(json, nullptr), S_OK) << ToUtf8(ErrorText());
 }
 
 // Texts that are no value of the argument. None for one that takes any text.
@@ -95,7 +95,8 @@ std::vector<std::string> WrongTexts(const ArgumentRow& row) {
       if (row.kind != ArgumentKind::Double) texts.emplace_back("1.5");
       if (!row.choices.empty()) texts.emplace_back("4711");
       // The default may lie outside the range, where it stands for "not given".
-      if (std::isfinite(row.low) && !row.raises) texts.push_back(ToUtf8(NumberToText(std::min(row.low, row.fallback) - 1)));
+      if (std::isfinite(row.low) && !row.raises)
+        texts.push_back(ToUtf8(NumberToText(std::min(row.low, row.fallback) - 1)));
       if (std::isfinite(row.high)) texts.push_back(ToUtf8(NumberToText(row.high + 1)));
       return texts;
     }
@@ -110,6 +111,7 @@ std::vector<std::string> WrongTexts(const ArgumentRow& row) {
     case ArgumentKind::SpatialReference: return {"EPSG:0", R"({"a": 1})"};
     case ArgumentKind::Table: return {"/nowhere.csv", broken};
     case ArgumentKind::Colormap: return {"no colours", broken, "[7]"};
+    case ArgumentKind::File: return {"/nowhere.json"};
     case ArgumentKind::Place: return {};
     case ArgumentKind::Object:
     case ArgumentKind::RasterInfo:

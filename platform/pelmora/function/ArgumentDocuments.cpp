@@ -113,6 +113,13 @@ bool StandsForValue(const VARIANT& json) {
   return EqualNoCase(type, u"RasterFunctionVariable") || EqualNoCase(type, u"Scalar");
 }
 
+// Programs also write the default, which may be no choice or out of range, and 0 or -1 where nothing was chosen.
+bool StandsForNone(const ArgumentRow& row, const VARIANT& json) {
+  double number = 0;
+  if (!TakesNumber(row) || !JSONTo(json, number)) return false;
+  return number == row.fallback || (!row.choices.empty() && (number == 0 || number == -1));
+}
+
 }  // namespace
 
 HRESULT ReadMember(TextView owner, const ArgumentRow& row, const VARIANT& json, IRasterFunctionTemplateMapper* mapper,
@@ -125,18 +132,15 @@ HRESULT ReadMember(TextView owner, const ArgumentRow& row, const VARIANT& json, 
     out = MakeVariable(row.kind == ArgumentKind::Rasters ? u"Rasters" : u"Raster", true);
     return S_OK;
   }
-  const bool isList = row.kind == ArgumentKind::Rasters && ObjectOf<IJSONArray>(json);
-  if ((IsBlank(json) && !isList) || StandsForValue(json)) {
+  const bool isRaster = TakesRasters(row) && ObjectOf<IUnknown>(json);  // {} is none, [] a list of none
+  if ((IsBlank(json) && !isRaster) || StandsForValue(json)) {
     out = ValueFromJSON(json);
     return S_OK;
   }
   const HRESULT result = ReadArgument(row, json, mapper, out);
   if (Failed(result)) return ChainError(result, owner, row.name);
   if (result == S_FALSE) {
-    // Programs also write the defaults, of which some are no choice or out of range: they stand for "not given".
-    double number = 0;
-    if (!TakesNumber(row) || !JSONTo(json, number) || number != row.fallback)
-      return ChainError(E_INVALIDARG, owner, row.name, Refusal(row, json));
+    if (!StandsForNone(row, json)) return ChainError(E_INVALIDARG, owner, row.name, Refusal(row, json));
     out = json;
   }
   // In a text some functions count bands from 1.

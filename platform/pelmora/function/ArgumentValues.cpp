@@ -4,7 +4,6 @@
 #include <cmath>
 #include <optional>
 
-#include "platform/host/colour/RampJson.h"
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/JsonTexts.h"
@@ -12,7 +11,6 @@
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/stored/RasterFiles.h"
-#include "platform/pelmora/function/ObjectLists.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
@@ -310,6 +308,12 @@ Variant ReadFunction(const VARIANT& written) {
   return value.vt == VT_BSTR ? PathIn(value) : ObjectOf<IJSONObject>(value) ? ValueFromJSON(value) : Variant();
 }
 
+// What would be in the file may stand there itself.
+Variant ReadFilePath(const VARIANT& written) {
+  const Variant value = ParsedJson(written);
+  return value.vt == VT_BSTR ? PathIn(value) : ReadText({}, value);
+}
+
 HRESULT Read(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemplateMapper* mapper, Variant& out) {
   switch (row.kind) {
     case ArgumentKind::Raster: return ReadRaster(row, written, mapper, out);
@@ -332,6 +336,7 @@ HRESULT Read(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemp
     case ArgumentKind::Statistics: out = ReadStatistics(written); break;
     case ArgumentKind::Transforms: out = ReadTransforms(written); break;
     case ArgumentKind::Function: out = ReadFunction(written); break;
+    case ArgumentKind::File: out = ReadFilePath(written); break;
     case ArgumentKind::Place: out = written.vt == VT_BSTR ? PathIn(written) : ReadObject(row, written); break;
     case ArgumentKind::Object: out = ReadObject(row, written); break;
   }
@@ -416,6 +421,7 @@ String Expected(const ArgumentRow& row) {
     case ArgumentKind::Statistics: return u"a JSON list with the statistics of each band";
     case ArgumentKind::Transforms: return u"a JSON list of transforms";
     case ArgumentKind::Function: return u"a template: its file, its name or its JSON";
+    case ArgumentKind::File: return u"a file";
     case ArgumentKind::Place: return u"a path";
   }
   return {};
@@ -438,7 +444,7 @@ String FindData(TextView text) {
   if (const String found = places->Find(file, file); FileExists(found) && !IsFolder(found))
     return found + path.substr(file.size());
   if (FileOf(path).find_first_of(u"*?") == TextView::npos) return path;
-  const String folder(FolderOf(path));
+  const String folder(FolderOf(path).empty() ? u"." : FolderOf(path));
   return JoinPath(places->Find(folder, folder), FileOf(path));
 }
 

@@ -22,7 +22,8 @@ enum class ArgumentKind {
   Object,      // any other object
   RasterInfo,  // the description of a raster, or a raster that is like it
   Function,    // a template, also by its name
-  Place,       // a folder or a file
+  File,        // the path of one that is there
+  Place,       // the path of a folder or a file
   DoubleArray,
   LongArray,
   StringArray,

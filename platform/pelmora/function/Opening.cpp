@@ -11,9 +11,11 @@
 #include "platform/host/tables/TableFile.h"
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/Definitions.h"
 #include "platform/pelmora/function/OpenedInputs.h"
 #include "platform/pelmora/function/TableArguments.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
 
 namespace tovi {
 namespace {
@@ -297,6 +299,9 @@ const char16_t* FindUnopened(const BasicFunctionArguments& arguments, std::span<
     bool opens = true;
     if (row.kind == ArgumentKind::RasterInfo) opens = Opens(value);
     else if (TakesRasters(row) && hasSeveral) opens = std::ranges::all_of(ListedRasters(value), Opens);
+    else if (row.kind == ArgumentKind::File && isFile)
+      opens = FileExists(View(value.bstrVal)) || arguments.Has(cachedDefinitionName) ||
+              ParseJSONObject(View(value.bstrVal));
     else if (row.kind == ArgumentKind::Geometry && isFile) opens = IsTable(value);
     else if (row.kind == ArgumentKind::Table && isFile)  // the arguments may keep the rows of one that is gone
       opens =

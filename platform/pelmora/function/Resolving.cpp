@@ -118,7 +118,8 @@ Variant Convert(const ArgumentRow& row, const Variant& value) {
     case ArgumentKind::Short: return as(VT_I2);
     case ArgumentKind::Double: return as(VT_R8);
     case ArgumentKind::Boolean: return as(VT_BOOL);
-    case ArgumentKind::Text: return as(VT_BSTR);
+    case ArgumentKind::Text:
+    case ArgumentKind::File: return as(VT_BSTR);
     case ArgumentKind::DoubleArray: return list(NumbersOf(value), MakeDoubleArray);
     case ArgumentKind::LongArray: return list(WholeNumbersOf(value), MakeLongArray);
     case ArgumentKind::StringArray: return list(TextsOf(value), MakeStringArray);
