@@ -149,5 +149,18 @@ TEST_P(ArgumentsOf, RefuseWhatIsNoValueOfTheirs) {
   }
 }
 
+using DescriptionsOfRasters = ExampleTest;
+
+TEST_F(DescriptionsOfRasters, AreAlsoThoseOfARasterThatIsLikeIt) {
+  const std::pair<const char*, std::vector<Assignment>> cases[] = {
+      {"Arithmetic", {{"Raster", "1"}, {"Raster2", "2"}, {"RasterInfo", "heights.tif"}}},
+      {"Constant", {{"Constant", "3"}, {"RasterInfo", "heights.tif"}}},
+      {"RasterizeFeatureClass", {{"FeatureClass", "areas.geojson"}, {"RasterInfo", "heights.tif"}}}};
+  for (const auto& [function, assignments] : cases) {
+    const Grid grid = OnCommandLine(function, assignments)->FullRaster()->view.grid;
+    EXPECT_EQ(std::pair(grid.columns, grid.rows), std::pair(11, 10)) << function;
+  }
+}
+
 }  // namespace
 }  // namespace tovi::test

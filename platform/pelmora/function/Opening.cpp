@@ -178,7 +178,9 @@ std::vector<double> ConstantsOf(const VARIANT& value) {
 bool IsConstant(const VARIANT& value) { return !ConstantsOf(Dereference(value)).empty(); }
 
 bool ShapeOf(const VARIANT& value, RasterShape& out) {
-  if (const auto raster = ObjectOf<Raster>(value)) {
+  ComPtr<Raster> raster = ObjectOf<Raster>(value);
+  if (!raster && NeedsOpening(value)) OpenRaster(value, raster);
+  if (raster) {
     out = {raster->view.grid, raster->BandCount()};
     return true;
   }
@@ -278,6 +280,7 @@ namespace {
 
 bool IsTable(const VARIANT& value) {
   ComPtr<ITable> table;
+  if (value.vt == VT_BSTR && HasTable(View(value.bstrVal))) return true;
   return Succeeded(OpenTable(value, table));
 }
 

@@ -24,7 +24,7 @@ struct RasterShape {
   std::int32_t bands = 1;
 };
 HRESULT OpenRaster(const VARIANT& value, const RasterShape& shape, ComPtr<Raster>& out);
-// The shape that a raster or a raster info object gives; false for anything else.
+// The shape that a raster, also one that is only named, or a raster info object gives; false for anything else.
 bool ShapeOf(const VARIANT& value, RasterShape& out);
 
 // A table as it is, that of a record set or of a raster dataset, or what a name or a text leads to.
