@@ -435,6 +435,14 @@ String Refusal(const ArgumentRow& row, const VARIANT& written) {
   return (text.empty() ? u"An empty text" : text) + u" is not allowed. It takes " + Expected(row) + u".";
 }
 
+String RefusalOfText(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> own, const char16_t* name) {
+  for (const ArgumentRow& row : own.empty() ? arguments.About().rows : own) {
+    if (View(row.name) != View(name) || !TakesNumber(row)) continue;
+    if (const Variant value = arguments.ValueOf(row); value.vt == VT_BSTR) return Refusal(row, value);
+  }
+  return {};
+}
+
 String FindData(TextView text) {
   const String path(text);
   DataPlaces* const places = IsFullPath(path) ? nullptr : DataPlaces::Current();

@@ -18,6 +18,10 @@ String Expected(const ArgumentRow& row);
 // "4500 is not allowed. It takes a number from -90 to 90."
 String Refusal(const ArgumentRow& row, const VARIANT& written);
 
+// The same for a text that an argument holds where a number belongs; empty when it holds none. The rows are those of a
+// function that has no class of arguments.
+String RefusalOfText(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> own, const char16_t* name);
+
 bool TakesNumber(const ArgumentRow& row);
 // Whether the number is of the row's kind, in its range and among its choices.
 bool Allows(const ArgumentRow& row, double number);

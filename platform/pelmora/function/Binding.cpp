@@ -36,12 +36,7 @@ HRESULT Binding::Refuse(const char16_t* name, HRESULT code, TextView message) co
   BString variable;
   if (const auto unfilled = stored.Query<IRasterFunctionVariable>()) unfilled->get_Name(&variable);
   String reason = variable.IsEmpty() ? String(message) : FormatString(u"The variable %s has no value.", variable);
-  const std::span<const ArgumentRow> rows =
-      m_function.About().rows.empty() ? arguments.About().rows : m_function.About().rows;
-  const auto row = std::ranges::find(rows, View(name), [](const ArgumentRow& each) { return View(each.name); });
-  if (const Variant value = name ? arguments.Value(name) : Variant();
-      reason.empty() && value.vt == VT_BSTR && row != rows.end() && TakesNumber(*row))
-    reason = Refusal(*row, value);
+  if (reason.empty()) reason = RefusalOfText(arguments, m_function.About().rows, name);
   return ChainError(code, m_function.m_name, View(name), reason);
 }
 
