@@ -135,8 +135,10 @@ HRESULT RasterFunctionTemplate::get_Value(VARIANT* out) {
     if (!m_properties) m_properties = MakePropertySet();
     // A template that only wraps a raster value gives that value to its function.
     Variant wrapped;
-    if (const auto arguments = m_arguments.Query<IRasterFunctionArguments>())
-      arguments->GetValue(u"$$RasterValue", &wrapped);
+    ComPtr<IStringArray> names;
+    const auto arguments = m_arguments.Query<IRasterFunctionArguments>();
+    if (arguments) arguments->get_Names(&names);
+    if (ElementsOf(names).size() == 1) arguments->GetValue(u"$$RasterValue", &wrapped);
     if (wrapped.vt == VT_UNKNOWN && wrapped.punkVal) m_arguments = wrapped.punkVal;
     if (!m_value) {
       const auto name = Create<IFunctionRasterDatasetName>(CLSID_FunctionRasterDatasetName);

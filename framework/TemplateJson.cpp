@@ -3,6 +3,7 @@
 #include "framework/TemplateResolution.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/function/RasterFunction.h"
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
@@ -55,6 +56,19 @@ ComPtr<IUnknown> RastersOf(IUnknown* arguments) {
   return AsObject(raster);
 }
 
+// The further arguments of a function without an arguments class.
+HRESULT ReadOwnArguments(IRasterFunction* function, IJSONObject* json, IRasterFunctionTemplateMapper* mapper,
+                         IRasterFunctionArguments& out) {
+  const auto own = Query<BasicFunction>(function);
+  for (const ArgumentRow& row : own ? own->About().rows : std::span<const ArgumentRow>()) {
+    Variant member, value;
+    if (TakesRasters(row) || !row.inJson || !TryGet(json, row.name, member)) continue;
+    RETURN_IF_FAILED(ReadMember(own->About().name, row, member, mapper, value));
+    RETURN_IF_FAILED(out.PutValue(row.name, value));
+  }
+  return S_OK;
+}
+
 // What a function without an arguments class works on: the first raster among the members, or the one that the template
 // is applied to.
 HRESULT WrapRaster(IJSONObject* json, const String& variable, IRasterFunctionTemplateMapper* mapper,
@@ -76,8 +90,12 @@ HRESULT ReadArguments(IJSONObject* json, String variable, bool ofTemplate, IRast
   if (variable.empty()) variable = hasList ? u"Rasters" : u"Raster";
   if (!json) members->AddValue(variable.c_str(), Variant(u"$$"));
   if (ofTemplate) members->AddValue(rasterVariable, Variant(variable));
-  for (const char16_t* name : {c_name_MdInfo_MatchVariable, c_name_MdInfo_UnionDimension})
-    if (TryGet(members.Get(), name, member)) out.PutValue(name, member);
+  for (const ArgumentRow& row : sliceRules) {
+    Variant value;
+    if (!TryGet(members.Get(), row.name, member)) continue;
+    RETURN_IF_FAILED(ReadMember({}, row, member, mapper, value));
+    out.PutValue(row.name, value);
+  }
   return out.FromJSON(members, mapper);
 }
 
@@ -144,7 +162,9 @@ HRESULT RasterFunctionTemplate::ReadShortForm(IJSONObject* json, IRasterFunction
   const bool isTemplate = !function;
   if (function) {
     CreateByTypeName(name + u"FunctionArguments", made);
-    arguments = made.Query<IRasterFunctionArguments2>();
+    // Those that hide from hosts how they resolve can read JSON all the same.
+    if (const auto own = made.Query<BasicFunctionArguments>()) arguments = own;
+    else arguments = made.Query<IRasterFunctionArguments2>();
   } else {  // the name of another template, if only of one that will be known when this one is bound
     if (!mapper) return ChainError(E_FAIL, name, {}, u"There is no function of this name.");
     ComPtr<IRasterFunctionTemplate> known;
@@ -167,6 +187,7 @@ HRESULT RasterFunctionTemplate::ReadShortForm(IJSONObject* json, IRasterFunction
   const HRESULT result = hasClass || isTemplate ? ReadArguments(members, variable, isTemplate, mapper, *arguments)
                                                 : WrapRaster(members, variable, mapper, *arguments);
   if (result != S_OK) return result;
+  if (!hasClass && !isTemplate) RETURN_IF_FAILED(ReadOwnArguments(function, members, mapper, *arguments));
   RETURN_IF_FAILED(RaiseFunctionType(arguments, m_functionType));
   if (blocksModules) RETURN_IF_FAILED(BlockUntrustedModules(arguments));
 

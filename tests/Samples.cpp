@@ -152,7 +152,11 @@ Variant SampleValue(const ArgumentRow& row) {
     case ArgumentKind::Statistics:
       return listOf(AsUnknown(MakeStatistics({.isValid = true, .minimum = -3, .maximum = 7.5})));
     case ArgumentKind::Transforms: return Variant(MakeMap());
-    case ArgumentKind::Object: break;
+    case ArgumentKind::Object:
+    case ArgumentKind::RasterInfo:
+    case ArgumentKind::Function:
+    case ArgumentKind::Place: break;
+    case ArgumentKind::File: return Variant(u"a.json");
   }
   const auto set = MakePropertySet();  // the row does not say which class its object has
   set->SetProperty(u"Name", Variant(row.name));

@@ -5,18 +5,11 @@
 #include "apps/render/Messages.h"
 #include "functions/expression/PythonAdapterFunctionArguments.h"
 #include "platform/pelmora/function/FunctionCall.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi::render {
 namespace {
 
 constexpr TextView classPrefix = u"toviDataSourcesRaster.", classEnding = u"Function";
-
-// Functions of several rasters read these besides their own arguments.
-constexpr ArgumentRow sliceRules[] = {
-    {.name = c_name_MdInfo_MatchVariable, .kind = ArgumentKind::Boolean, .fallback = 1},
-    {.name = c_name_MdInfo_UnionDimension, .kind = ArgumentKind::Boolean},
-};
 
 template <class I>
 ComPtr<I> CreateNamed(const String& className) {

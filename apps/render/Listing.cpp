@@ -30,7 +30,7 @@ std::string CountingOf(TextView name) {
 }
 
 void PrintArgument(const ArgumentRow& row) {
-  std::string text = row.choices.empty() ? Expected(row) : "a choice";
+  std::string text = row.choices.empty() ? ToUtf8(Expected(row)) : "a choice";
   text += CountingOf(row.name);
   if (const std::string fallback = DefaultOf(row); !fallback.empty()) text += "; default " + fallback;
   for (const String& name : NamesOf(row))

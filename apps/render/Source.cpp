@@ -17,18 +17,16 @@ namespace {
 ComPtr<BasicRasterDataset> Bind(const Settings& settings, IRasterFunction* function, IUnknown* values,
                                 IUnknown* chain) {
   if (settings.type != rstUnknown) function->put_PixelType(settings.type);  // 7 / 2 has a fraction then
-  ReplaceChoiceNames(chain);
   LoadColormapFiles(chain);
   ClearErrors();  // trying what a text might be leaves some behind
   ComPtr<BasicRasterDataset> dataset;
   if (Succeeded(MakeFunctionDataset(function, values, dataset))) return dataset;
-  const std::string error = LibraryError();
-  Complain(error + ChoicesForUnknownNames(chain));
+  Complain(LibraryError());
 }
 
 void PutArgument(const NamedFunction& function, const ArgumentRow& row, const Assignment& given) {
   if (Failed(function.arguments->PutValue(row.name, ValueFor(row, given.name, given.text))))
-    Complain(Refusal(row, given.name, given.text));
+    Complain(given.name + ": " + LibraryError());
 }
 
 ComPtr<BasicRasterDataset> BindFunction(const Settings& settings) {

@@ -25,11 +25,6 @@ struct Place {
   ComPtr<IRasterFunctionVariable> Variable() const {
     return ObjectOf<IRasterFunctionTemplate>(value) ? nullptr : ObjectOf<IRasterFunctionVariable>(value);
   }
-  // The text that stands where the number of a choice belongs; empty when there is none.
-  std::string ChoiceName() const {
-    const Variant held = Dereference(value);
-    return !row->choices.empty() && held.vt == VT_BSTR ? ToUtf8(View(held.bstrVal)) : std::string();
-  }
 };
 
 std::vector<Place> PlacesIn(IUnknown* chain) {
@@ -101,22 +96,11 @@ bool IsReadFromJson(const NamedFunction& function, const String& member) {
   return row && std::ranges::count(NamesOf(*row), member) > 0;
 }
 
-// A word that is none of the row's texts. Variables, fields and JSON in a text are no such words.
-bool IsUnlisted(const ArgumentRow& row, TextView text) {
-  if (row.texts.empty() || text.find_first_of(u"$@{") == 0) return false;
-  return std::ranges::none_of(row.texts, [&](const char16_t* listed) { return EqualNoCase(listed, text); });
-}
-
-void WarnOfMember(const NamedFunction& function, const String& member, const Variant& value) {
+void WarnOfMember(const NamedFunction& function, const String& member) {
   if (!IsReadFromJson(function, member)) return Warn(function.NoSuchArgument(member));
   const ArgumentRow* row = function.Row(member);
   if (!row) return;
-  const std::string label = function.name + ": " + ToUtf8(member);
-  if (!row->inJson) return Warn(label + " is not read from a template's JSON.");
-  if (double number = 0; TakesNumber(*row) && JSONTo(value, number) && !Allows(*row, number))
-    Warn(Refusal(*row, label, ToUtf8(NumberToText(number))));
-  if (value.vt == VT_BSTR && IsUnlisted(*row, View(value.bstrVal)))
-    Warn(Refusal(*row, label, ToUtf8(View(value.bstrVal))));
+  if (!row->inJson) Warn(function.name + ": " + ToUtf8(member) + " is not read from a template's JSON.");
 }
 
 void WarnOfMembers(const VARIANT& json) {
@@ -126,7 +110,9 @@ void WarnOfMembers(const VARIANT& json) {
   ComPtr<IJSONObject> members;
   if (!TryGet(object.Get(), u"rasterFunction", name) || !TryGet(object.Get(), u"rasterFunctionArguments", members))
     return;
-  const std::optional<NamedFunction> function = FindFunction(ToUtf8(name));  // none: the name of another template
+  std::optional<NamedFunction> function = FindFunction(ToUtf8(name));  // none: the name of another template
+  if (function && function->Row(u"PythonModule") && Succeeded(function->arguments->FromJSON(members, nullptr)))
+    function->AskForParameters();
   std::int32_t count = 0;
   members->get_Count(&count);
   for (std::int32_t i = 0; i < count; ++i) {
@@ -134,7 +120,7 @@ void WarnOfMembers(const VARIANT& json) {
     Variant value;
     members->get_Member(i, &member, &value);
     WarnOfMembers(value);
-    if (function) WarnOfMember(*function, String(member.Text()), value);
+    if (function) WarnOfMember(*function, String(member.Text()));
   }
 }
 
@@ -166,29 +152,12 @@ ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chai
   return values;
 }
 
-void ReplaceChoiceNames(IUnknown* chain) {
-  for (const Place& place : PlacesIn(chain)) {
-    const std::string name = place.ChoiceName();
-    if (name.empty()) continue;
-    const Variant number = ValueFor(*place.row, ToUtf8(place.name), name);
-    if (const auto variable = place.Variable()) variable->put_Value(number);
-    else place.arguments->PutValue(place.name.c_str(), number);
-  }
-}
-
 void LoadColormapFiles(IUnknown* chain) {
   for (const Place& place : PlacesIn(chain)) {
     const Variant path = Dereference(place.value);
     if (place.name != u"ColormapFile" || path.vt != VT_BSTR || place.arguments->Has(u"Colormap")) continue;
     place.arguments->PutValue(u"Colormap", ColormapOfFile(ToUtf8(place.name), To<String>(path)));
   }
-}
-
-std::string ChoicesForUnknownNames(IUnknown* chain) {
-  std::string lines;
-  for (const Place& place : PlacesIn(chain))
-    if (!place.ChoiceName().empty()) lines += ToUtf8(u'\n' + place.name) + " takes " + Expected(*place.row) + ".";
-  return lines;
 }
 
 }  // namespace tovi::render

@@ -8,21 +8,14 @@
 
 namespace tovi::render {
 
-// The template in a file. Warns of what the library passes over in it, and of numbers that are no choice.
+// The template in a file. Warns of what the library passes over in it.
 ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& path);
 
 // The values that a template is bound with. Complains of names that are no variable and of values that do not fit.
 ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chain,
                                                    const std::vector<Assignment>& assignments);
 
-// In all arguments of a chain, puts numbers in place of the names of choices, which the library does not read.
-void ReplaceChoiceNames(IUnknown* chain);
-
 // Gives all arguments that name a "ColormapFile" its colours. The library reads no file that a document names so.
 void LoadColormapFiles(IUnknown* chain);
-
-// Some classes know more names than their choices, so an unknown one is left to them. After a failure this gives a
-// line with the choices of each argument that holds such a name.
-std::string ChoicesForUnknownNames(IUnknown* chain);
 
 }  // namespace tovi::render

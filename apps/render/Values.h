@@ -1,10 +1,9 @@
-// From a text of the command line to the value that an argument needs. All of it follows from the argument's row. A
-// new kind of argument gets a case in `Expected` and one in `ReadValue`.
+// From a text of the command line to the value that an argument needs, with complaints for people.
 #pragma once
 
 #include <string>
 
-#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/function/ArgumentValues.h"
 
 namespace tovi::render {
 
@@ -14,14 +13,5 @@ Variant ValueFor(const ArgumentRow& row, const std::string& label, const std::st
 Variant ColormapOfFile(const std::string& label, const String& path);
 // Where no row tells, the look of the text does: a file's name stays a text; else a number, true or false, JSON, text.
 Variant GuessValue(const std::string& text);
-
-// What can be written, for people: "a number from 0 to 360", "one of Degree (1), PercentRise (2)".
-std::string Expected(const ArgumentRow& row);
-// "Altitude: 4500 is not allowed. It takes a number from -90 to 90."
-std::string Refusal(const ArgumentRow& row, const std::string& label, const std::string& text);
-
-bool TakesNumber(const ArgumentRow& row);
-// Whether the number is of the row's kind, in its range and among its choices.
-bool Allows(const ArgumentRow& row, double number);
 
 }  // namespace tovi::render

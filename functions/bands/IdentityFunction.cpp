@@ -9,8 +9,8 @@ namespace {
 
 struct Args : ArgumentsInterface {
   ARGUMENT_ROW(IUnknown*, Raster)
-  ARGUMENT_ROW(IEnvelope*, Extent, .inJson = false)  // for an image without a place on the map
-  ARGUMENT_ROW(Variant, MultidimensionalInfo, .inJson = false)
+  ARGUMENT_ROW(IEnvelope*, Extent)  // for an image without a place on the map
+  ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .inJson = false)
 };
 
 // The upper left corner stays; square cells as large as fit cover the image. A point becomes a tiny extent around it.

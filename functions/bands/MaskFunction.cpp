@@ -9,7 +9,7 @@
 namespace tovi {
 namespace {
 
-using Args = MaskFunctionArguments;
+using Args = FunctionArguments<IMaskFunctionArguments2>;
 
 // What one band says about a pixel.
 struct BandTest {

@@ -27,11 +27,4 @@ struct IMaskFunctionArguments2 : Interface<IMaskFunctionArguments> {
   ARGUMENT_ROW(bool, Invert, .resolves = false, .inJson = false)
 };
 
-class MaskFunctionArguments final : public FunctionArguments<IMaskFunctionArguments2> {
- public:
-  using FunctionArguments::FunctionArguments;
-
-  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
-};
-
 }  // namespace tovi

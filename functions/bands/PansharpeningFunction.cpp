@@ -63,7 +63,8 @@ class PansharpeningFunction final : public RasterFunction {
       return m_gramSchmidt.emplace().Bind(binding, m_inputs);
     }
     if (m_inputs.colour.BandCount() < PansharpeningInputs::mostBands)
-      m_inputs.OpenInfrared(binding, Args::InfraredImage);
+      RETURN_IF_FAILED(
+          binding.Open(Args::InfraredImage, m_inputs.infrared, {.isOptional = true, .onlyFirstBand = true}));
     RETURN_IF_FAILED(m_inputs.Describe(binding));
     for (const Input* input : {&m_inputs.colour, &m_inputs.infrared, &m_inputs.pan}) {
       if (!input->raster) continue;

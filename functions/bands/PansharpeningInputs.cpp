@@ -101,10 +101,6 @@ HRESULT PansharpeningInputs::Open(Binding& binding, HRESULT forTooFewBands) {
   return S_OK;
 }
 
-void PansharpeningInputs::OpenInfrared(const Binding& binding, const char16_t* name) {
-  if (Failed(binding.Open(name, infrared, {.isOptional = true, .onlyFirstBand = true}))) infrared = {};
-}
-
 HRESULT PansharpeningInputs::Describe(Binding& binding) {
   const bool meetOnMap = PansharpeningSwitches::Resampling(binding.arguments) ||
                          binding.AskedResampling().value_or(false) || !AreOnePicture(*pan.raster, *colour.raster) ||

@@ -40,7 +40,6 @@ class PansharpeningInputs {
 
   // Opens "PanImage" and "MSImage", of which the first four bands count. Too few bands are refused with the code.
   HRESULT Open(Binding& binding, HRESULT forTooFewBands);
-  void OpenInfrared(const Binding& binding, const char16_t* name);  // one that does not open is absent
   HRESULT Describe(Binding& binding);
 
   // The request, with the panchromatic raster as its reader when the host named none.

@@ -81,9 +81,10 @@ HRESULT ClassifyFunction::OpenRasters(Binding& binding) {
 HRESULT ClassifyFunction::ReadDefinition(const Binding& binding) {
   const ComPtr<IJSONObject> definition =
       FindDefinition(binding.arguments, Args::ClassifierDefinitionFile, Args::ClassifierDefinition);
-  if (!definition) return binding.Refuse(Args::ClassifierDefinition, E_NO_DEFINITION);
-  if (Failed(ReadClassifierDefinition(definition, m_definition)))
-    return binding.Refuse(Args::ClassifierDefinition, E_DEFINITION);
+  const bool isInFile = Args::ClassifierDefinitionFile.IsGiven(binding.arguments);
+  const char16_t* const source = isInFile ? Args::ClassifierDefinitionFile.name : Args::ClassifierDefinition.name;
+  if (!definition) return binding.Refuse(source, E_NO_DEFINITION);
+  if (Failed(ReadClassifierDefinition(definition, m_definition))) return binding.Refuse(source, E_DEFINITION);
   return S_OK;
 }
 

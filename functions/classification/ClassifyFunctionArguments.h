@@ -8,7 +8,7 @@ namespace tovi {
 struct IClassifyFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "E5DA8515-3ACF-4C21-98F8-69A175CD1F41"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(String, ClassifierDefinitionFile)
+  ARGUMENT(String, ClassifierDefinitionFile, .kind = ArgumentKind::File)
   ARGUMENT(IJSONObject*, ClassifierDefinition, .resolves = false)     // or the path of its file
   ARGUMENT(IUnknown*, Raster2)                                        // more bands; for segments the image below them
   ARGUMENT(std::int32_t, AddedFrameWidth, .fallback = 256, .low = 0)  // pixels around a block where segments may go on

@@ -8,7 +8,7 @@ namespace tovi {
 struct IPredictUsingRegressionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "0FF19632-8A94-4315-89F9-E1CB463FE9F1"_guid;
   ARGUMENT(IUnknown*, Raster)  // hosts keep it here; the values come from "Rasters"
-  ARGUMENT(String, RegressionDefinitionFile)
+  ARGUMENT(String, RegressionDefinitionFile, .kind = ArgumentKind::File)
   ARGUMENT(IJSONObject*, RegressionDefinition, .resolves = false)
 };
 struct IPredictUsingRegressionFunctionArguments2 : Interface<IPredictUsingRegressionFunctionArguments> {
@@ -28,13 +28,14 @@ class PredictUsingRegressionFunctionArguments final
     return GetDefinition(RegressionDefinition.Value(*this), out);
   }
   HRESULT Load(IStream* stream) override { return LoadWithDefinition(stream); }
-  // One raster serves only where there is no list.
+  // One raster is asked for only where there is no list.
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
     if (!json) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
-      Variant list;
+      Variant list, one;
       const bool hasList = TryGet(json, Rasters.name, list) || TryGet(json, Rasters.alias, list);
-      RETURN_IF_FAILED(UpdateFromJSON(hasList ? Rasters.name : Raster.name, json, mapper));
+      if (hasList) RETURN_IF_FAILED(UpdateFromJSON(Rasters.name, json, mapper));
+      if (!hasList || TryGet(json, Raster.name, one)) RETURN_IF_FAILED(UpdateFromJSON(Raster.name, json, mapper));
       RETURN_IF_FAILED(UpdateFromJSON(RegressionDefinition.name, json, mapper));
       RETURN_IF_FAILED(UpdateFromJSON(RegressionDefinitionFile.name, json, mapper));
       return ReadCachedDefinition(json);

@@ -3,6 +3,7 @@
 #include "platform/host/colour/RampJson.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/pelmora/function/Template.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -102,16 +103,16 @@ HRESULT ColormapFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTe
     RETURN_IF_FAILED(UpdateFromJSON(ColormapName, json, mapper));
     RETURN_IF_FAILED(UpdateFromJSON(ColormapFile, json, mapper));
     RETURN_IF_FAILED(ReadColorRamp(json));
-    ComPtr<IJSONArray> entries;
-    if (!TryGet(json, Colormap, entries)) return UpdateFromJSON(Colormap, json, mapper);
-    ComPtr<IRasterColormap> colormap;
-    return ToRasterColormap(entries, colormap) == S_OK ? put_Colormap(colormap) : S_OK;
+    return UpdateFromJSON(Colormap, json, mapper);
   });
 }
 
 HRESULT ColormapFunctionArguments::ReadColorRamp(IJSONObject* json) {
   for (const char16_t* member : {ColorRampName.name, ColorRamp.name}) {
     String name;
+    Variant written, value;
+    if (TryGet(json, member, written))
+      RETURN_IF_FAILED(ReadMember(About().name, *FindRow(member), written, nullptr, value));
     if (!TryGet(json, member, name) || name.empty()) continue;
     if (name.starts_with(u'$')) return UpdateFromJSON(member, json, nullptr);
     ComPtr<IColorRamp> preset;
@@ -131,8 +132,8 @@ HRESULT ColormapFunctionArguments::ReadColorRampObject(IJSONObject* json, IJSONO
     if (const Variant value = Dereference(Variant(variable)); value.vt == VT_UNKNOWN) ToColorRamp(value, ramp);
   } else if (RampTypeOf(type) == RampType::Random) {
     return UpdateFromJSON(ColorRamp, json, nullptr);
-  } else if (RampTypeOf(type) != RampType::Unknown) {
-    RETURN_IF_FAILED(CreateRampFromJSON(member, ramp));
+  } else if (const HRESULT result = CreateRampFromJSON(member, ramp); Failed(result)) {
+    return ChainError(result, About().name, ColorRamp);
   }
   return ramp ? put_ColorRamp(ramp) : S_OK;
 }

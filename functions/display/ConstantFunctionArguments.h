@@ -12,7 +12,7 @@ inline constexpr Choice constantMethods[] = {{u"Fill", toviConstantFill}, {u"Che
 // The constant and the colours have one value for each band; the last one serves further bands.
 struct IConstantFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "0346AD7C-02DA-48D1-BA9A-CE8CDB31E2AB"_guid;
-  ARGUMENT_ROW(Variant, RasterInfo)  // of the output; or a raster that is like it
+  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo)  // of the output; or a raster that is like it
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IUnknown*, put_RasterInfo, RasterInfo)
   ARGUMENT(Variant, Constant, .kind = ArgumentKind::DoubleArray)

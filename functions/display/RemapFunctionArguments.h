@@ -45,7 +45,7 @@ struct IRemapFunctionArguments2 : Interface<IRemapFunctionArguments> {
   static constexpr GUID iid = "62E3ED53-771D-4CB4-8E27-2800991EBF31"_guid;
   // For what matches nothing; without a number such a pixel keeps its value.
   ARGUMENT(Variant, ReplacementValue, .kind = ArgumentKind::Double,
-           .fallback = std::numeric_limits<double>::quiet_NaN(), .acceptsNames = true, .resolves = false)
+           .fallback = std::numeric_limits<double>::quiet_NaN(), .resolves = false)
   ARGUMENT(String, InputMaxField)
   ARGUMENT(toviRemapTableType, RemapTableType, .choices = remapTableTypes, .resolves = false)
   ARGUMENT(String, DefinitionExpression)

@@ -8,7 +8,7 @@
 namespace tovi {
 namespace {
 
-using Args = StatisticsFunctionArguments;
+using Args = FunctionArguments<IStatisticsFunctionArguments2>;
 
 class StatisticsFunction final : public RasterFunction {
  public:

@@ -31,18 +31,4 @@ struct IStatisticsFunctionArguments2 : Interface<IStatisticsFunctionArguments> {
   ARGUMENT_PUT_FIRST(bool, FillNoDataOnly)
 };
 
-class StatisticsFunctionArguments final : public FunctionArguments<IStatisticsFunctionArguments2> {
- public:
-  using FunctionArguments::FunctionArguments;
-
-  // The type may be given by its name.
-  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
-    RETURN_IF_FAILED(FunctionArguments::FromJSON(json, mapper));
-    const String word = To<String>(Type.Value(*this));
-    for (const Choice& choice : focalStatistics)
-      if (EqualNoCase(word, choice.name)) return put_Type(static_cast<toviFocalStatistic>(choice.value));
-    return S_OK;
-  }
-};
-
 }  // namespace tovi

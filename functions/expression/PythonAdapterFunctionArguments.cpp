@@ -93,7 +93,8 @@ HRESULT PythonAdapterFunctionArguments::GetPythonModule(ComPtr<IPyModule>& out) 
     if (path.empty()) return ChainError(E_FAIL, errorContext, PythonModule, u"No module is given.");
     const bool isModule = std::ranges::any_of(std::initializer_list<const char16_t*>{u"py", u"pyc", u"pyd"},
                                               [&](const char16_t* known) { return HasExtension(path, known); });
-    if (!isModule || !FileExists(path)) return ChainError(E_PYTHON_MODULE, errorContext, path);
+    if (!isModule || !FileExists(path))
+      return ChainError(E_PYTHON_MODULE, errorContext, FormatString(u"%s: %s", PythonModule.name, path));
     const HRESULT result = Get<String>(u"model").empty() ? LoadPythonModule(path) : LoadOnce(path);
     if (Failed(result)) {
       DropModule();  // the next request tries again, instead of getting half a module
@@ -234,12 +235,8 @@ HRESULT PythonAdapterFunctionArguments::FromJSON(IJSONObject* json, IRasterFunct
     for (const Parameter& parameter : parameters) {
       Variant member, value;
       if (!TryGet(json, parameter.name.c_str(), member)) continue;
-      if (parameter.kind == ArgumentKind::Raster || parameter.kind == ArgumentKind::Rasters) {
-        const HRESULT result = GetRasterValue(member, mapper, false, value);
-        if (Failed(result)) return ChainError(result, About().name, parameter.name);
-      } else {
-        value = GetPlainValue(parameter.kind, member);
-      }
+      const ArgumentRow row{.name = parameter.name.c_str(), .kind = parameter.kind};
+      RETURN_IF_FAILED(ReadMember(About().name, row, member, mapper, value));
       RETURN_IF_FAILED(PutValue(parameter.name.c_str(), value));
     }
     return S_OK;

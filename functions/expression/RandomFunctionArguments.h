@@ -20,7 +20,7 @@ inline constexpr Choice randomDistributions[] = {{u"Uniform01", toviRandomUnifor
 
 struct IRandomFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "6C9161FF-98EF-44FC-8614-94D2DDC1BD5D"_guid;
-  ARGUMENT_ROW(Variant, RasterInfo)  // of the output; or a raster that is like it
+  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo)  // of the output; or a raster that is like it
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IUnknown*, put_RasterInfo, RasterInfo)
   ARGUMENT(std::int32_t, Seed, .whenAbsent = S_OK)

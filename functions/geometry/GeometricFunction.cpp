@@ -12,7 +12,6 @@
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/parallel/Threads.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/runtime/ServerLogger.h"
 #include "platform/runtime/Settings.h"
 #include "platform/vorlish/Names.h"
 
@@ -30,13 +29,10 @@ Variant ChooseDem(const BasicFunctionArguments& arguments) {
   return choice.vt == VT_BOOL && choice.boolVal == VARIANT_FALSE ? Variant() : Args::DEM.Value(arguments);
 }
 
-// Without its DEM an image is still worth seeing, so one that does not open is reported and left out.
 HRESULT PutDem(const Binding& binding, IElevationSettings& settings) {
   Input dem;
-  if (Failed(binding.Open(Args::DEM, ChooseDem(binding.arguments), dem, {.isOptional = true, .onlyFirstBand = true}))) {
-    binding.Refuse(Args::DEM, E_DEM);
-    ServerLogger::LogMessage(ServerLogger::levelError, u"GeometricFunction", E_DEM, RasterErrorMessage(E_DEM));
-  }
+  if (Failed(binding.Open(Args::DEM, ChooseDem(binding.arguments), dem, {.isOptional = true, .onlyFirstBand = true})))
+    return binding.Refuse(Args::DEM, E_DEM);
   if (dem.raster && !dem.raster->view.Dataset()) return binding.Refuse(Args::DEM, E_INVALIDARG);
   return settings.put_ElevationRaster(dem.raster);
 }

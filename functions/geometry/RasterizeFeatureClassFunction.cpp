@@ -139,8 +139,10 @@ HRESULT RasterizeFeatureClassFunction::DescribeByRaster(Binding& binding) const 
 HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenFeatures(binding));
   RETURN_IF_FAILED(FindClassField(binding));
-  const char16_t* const cells = Args::Raster.IsGiven(binding.arguments) ? Args::Raster.name : Args::RasterInfo.name;
-  const auto like = ObjectOf<IRasterInfo3>(binding.arguments.Value(cells));
+  const bool hasRaster = Args::Raster.IsGiven(binding.arguments);
+  const char16_t* const cells = hasRaster ? Args::Raster.name : Args::RasterInfo.name;
+  const auto like = hasRaster ? ObjectOf<IRasterInfo3>(Args::Raster.Value(binding.arguments))
+                              : Args::RasterInfo(binding.arguments).Query<IRasterInfo3>();
   RETURN_IF_FAILED(like ? DescribeByInfo(binding, cells, *like) : DescribeByRaster(binding));
   binding.info->put_ComputesOnAnyGrid(VARIANT_FALSE);
   binding.info->put_AttributeTable(nullptr);

@@ -17,8 +17,7 @@ constexpr double rounding = 0.8;  // a fifth of a cell makes another column or r
 // RasterView::overviewStep for each hint.
 double OverviewStep(const BasicFunctionArguments& arguments) {
   constexpr double steps[] = {0.99, 0.5, 0.99, 0.01, 0.5};
-  const bool isNumber = IsNumeric(Args::ResamplingHint.Value(arguments));
-  const std::int32_t hint = isNumber ? Args::ResamplingHint(arguments) : -1;
+  const std::int32_t hint = Args::ResamplingHint(arguments);
   return steps[hint >= 0 && hint < std::ssize(steps) ? hint : static_cast<int>(Args::ResamplingHint.fallback)];
 }
 

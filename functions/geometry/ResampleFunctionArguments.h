@@ -21,8 +21,7 @@ struct IResampleFunctionArguments : ArgumentsInterface {
   ARGUMENT(IPnt*, InputCellsize, .kind = ArgumentKind::DoubleArray)
   ARGUMENT(IPnt*, OutputCellsize, .kind = ArgumentKind::DoubleArray)
   // How early an overview serves: 0 and 2 when its cells are fine enough, 1 and 4 halfway there, 3 at once.
-  ARGUMENT_ROW(std::int32_t, ResamplingHint, .fallback = 4, .low = 0, .high = 4, .acceptsNames = true,
-               .resolves = false)
+  ARGUMENT_ROW(std::int32_t, ResamplingHint, .fallback = 4, .low = 0, .high = 4, .resolves = false)
 };
 
 // A cell size in any of its forms; none for other values.

@@ -26,8 +26,9 @@ struct IInterpolateIrregularDataFunctionArguments : ArgumentsInterface {
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
   ARGUMENT(toviInterpolationMethod, InterpolationMethod, .fallback = toviInterpolateLinear,
            .choices = interpolationMethods, .putsAny = true)
-  ARGUMENT(String, ValueField, .resolves = false)       // whose numbers replace the points' heights
-  ARGUMENT_ROW(Variant, RasterInfo, .resolves = false)  // of the output; or a raster that is like it
+  ARGUMENT(String, ValueField, .resolves = false)  // whose numbers replace the points' heights
+  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo,
+               .resolves = false)  // of the output; or a raster that is like it
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IRasterInfo*, put_RasterInfo, RasterInfo)
   ARGUMENT(double, Radius, .resolves = false)  // of the search; 0: chosen by how dense points lie
@@ -38,7 +39,8 @@ struct IInterpolateIrregularDataFunctionArguments : ArgumentsInterface {
 struct IInterpolateIrregularDataFunctionArguments2 : Interface<IInterpolateIrregularDataFunctionArguments> {
   static constexpr GUID iid = "CBC68564-9EE5-4559-80E4-55E9A636B89F"_guid;
   ARGUMENT(IQueryFilter*, SelectionFilter, .resolves = false, .inJson = false)
-  ARGUMENT_ROW(Variant, MultidimensionalInfo, .resolves = false, .inJson = false)  // replaces that of the raster info
+  ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolves = false,
+               .inJson = false)  // replaces that of the raster info
   // A folder that keeps the surface for the next Bind within its extent, whatever its points are then; only without a
   // radius.
   ARGUMENT_ROW(String, TempPath, .resolves = false, .inJson = false)

@@ -13,12 +13,14 @@ struct IQuadraticInterpolateFunctionArguments : ArgumentsInterface {
   ARGUMENT_ROW(ITable*, PointFeatureClass, .alias = u"Table", .resolves = false)  // with a field of dates
   ARGUMENT_GET(IUnknown*, get_PointFeatureClass, PointFeatureClass)
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
-  ARGUMENT(String, ValueField)                          // whose numbers replace the points' heights
-  ARGUMENT_ROW(Variant, RasterInfo, .resolves = false)  // of the output, with its periods
+  ARGUMENT(String, ValueField)  // whose numbers replace the points' heights
+  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo,
+               .resolves = false)  // of the output, with its periods
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IRasterInfo*, put_RasterInfo, RasterInfo)
   ARGUMENT(IQueryFilter*, SelectionFilter, .resolves = false, .inJson = false)
-  ARGUMENT_ROW(Variant, MultidimensionalInfo, .resolves = false, .inJson = false)  // replaces that of the raster info
+  ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolves = false,
+               .inJson = false)  // replaces that of the raster info
 };
 
 class QuadraticInterpolateFunctionArguments final : public FunctionArguments<IQuadraticInterpolateFunctionArguments> {

@@ -42,7 +42,7 @@ struct IArithmeticFunctionArguments : ArgumentsInterface {
            .whenAbsent = S_OK)
   ARGUMENT_ROW(std::int32_t, RasterToGenerate, .fallback = -1)  // 1 or 2: that input is constants, the other a raster
   ARGUMENT_ROW(bool, AdjustPixelType, .fallback = true, .resolves = false, .inJson = false)
-  ARGUMENT_ROW(Variant, RasterInfo, .resolves = false,
+  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false,
                .inJson = false)  // the shape of the output when both sides are numbers
 };
 

@@ -83,10 +83,11 @@ HRESULT UnitConversionFunction::FindUnits(const Binding& binding) {
       kind = range;
       known = true;
     }
-  if (!known) return binding.Refuse(nullptr, E_FROM_UNIT);
-  if (m_to < kind.first || m_to > kind.second) return binding.Refuse(nullptr, E_TO_UNIT);
+  if (!known) return binding.Refuse(Args::FromUnit, E_FROM_UNIT);
+  if (m_to < kind.first || m_to > kind.second) return binding.Refuse(Args::ToUnit, E_TO_UNIT);
   const bool isLength = kind.first == 0;
-  if (isLength && (SizeOfUnit(m_from) == 0 || SizeOfUnit(m_to) == 0)) return binding.Refuse(nullptr, E_LINEAR_UNIT);
+  if (isLength && SizeOfUnit(m_from) == 0) return binding.Refuse(Args::FromUnit, E_LINEAR_UNIT);
+  if (isLength && SizeOfUnit(m_to) == 0) return binding.Refuse(Args::ToUnit, E_LINEAR_UNIT);
   return S_OK;
 }
 

@@ -10,7 +10,7 @@ namespace tovi {
 struct IMergeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "472DB62F-82ED-4EBC-9F2C-AA47ADA12F80"_guid;
   ARGUMENT(IUnknown*, Catalog)  // a mosaic of rasters whose functions find features, or a table of them
-  ARGUMENT(Variant, Fields)     // of the merged features; without it those of the first item
+  ARGUMENT(Variant, Fields, .objectClass = u"Fields")  // of the merged features; without it those of the first item
   ARGUMENT(IRasterInfo*, RasterInfo)
 };
 

@@ -73,8 +73,10 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   ComPtr<BasicTable> catalog;
   RETURN_IF_FAILED(OpenCatalog(binding, std::exchange(memory.reopensCatalog, false), catalog));
   m_source.items = std::make_shared<MosaicItems>(catalog, arguments);
-  if (const HRESULT result = m_source.items->OpenTables(); Failed(result))
+  if (const HRESULT result = m_source.items->OpenSeamlines(); Failed(result))
     return binding.Refuse(Args::Seamline, result);
+  if (const HRESULT result = m_source.items->OpenDodgingTable(); Failed(result))
+    return binding.Refuse(Args::DodgingTable, result);
   RETURN_IF_FAILED(CheckSettings(binding, *settings));
 
   // What was saved with the function describes it, and then what the arguments say.

@@ -70,10 +70,8 @@ MosaicItems::MosaicItems(ComPtr<BasicTable> catalog, const ComPtr<BasicFunctionA
   if (const Variant level = arguments->Value(u"SigmoidID"); level.vt == VT_I4) m_sigmoidLevel = std::max(0, level.lVal);
 }
 
-HRESULT MosaicItems::OpenTables() {
-  RETURN_IF_FAILED(OpenTableArgument(m_seamlineSource, m_seamlines));
-  return OpenTableArgument(m_dodgingSource, m_dodgingTable);
-}
+HRESULT MosaicItems::OpenSeamlines() { return OpenTableArgument(m_seamlineSource, m_seamlines); }
+HRESULT MosaicItems::OpenDodgingTable() { return OpenTableArgument(m_dodgingSource, m_dodgingTable); }
 
 void MosaicItems::Forget() const {
   const std::lock_guard lock(m_mutex);

@@ -35,8 +35,9 @@ class MosaicItems {
  public:
   MosaicItems(ComPtr<BasicTable> catalog, const ComPtr<BasicFunctionArguments>& arguments);
 
-  // Tables that the arguments name; a failure is that of opening one.
-  HRESULT OpenTables();
+  // The tables that two of the arguments name. Each failure is that of opening one.
+  HRESULT OpenSeamlines();
+  HRESULT OpenDodgingTable();
   // S_FALSE for an item that is smaller than a pixel. A raster that cannot be opened is reported, and E_ITEM_OPEN.
   HRESULT Prepare(Row& row, const MosaicSettings& settings, const ItemRequest& request, PreparedItem& out) const;
   // The raster as the item function, the colours and the balancing make it.

@@ -19,7 +19,7 @@ struct IPyramidFunctionArguments2 : ArgumentsInterface {
   static constexpr GUID iid = "1E48A171-158E-46C8-A323-A9496E1B981B"_guid;
   ARGUMENT(IArray*, Rasters, .kind = ArgumentKind::Rasters, .whenAbsent = S_OK)
   // The cell size of each raster, or levels that have them. Without it the rasters tell.
-  ARGUMENT(IRasterLODInfos*, LODInfos, .resolvesAs = ArgumentKind::DoubleArray, .whenAbsent = S_OK)
+  ARGUMENT(IRasterLODInfos*, LODInfos, .kind = ArgumentKind::DoubleArray, .whenAbsent = S_OK)
 };
 
 }  // namespace tovi

@@ -19,13 +19,13 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   ARGUMENT_ROW(IGeometry*, QueryGeometry, .resolves = false)
   ARGUMENT_GET(IGeometry*, get_QueryGeometry, QueryGeometry)
   ARGUMENT_PUT(IUnknown*, put_QueryGeometry, QueryGeometry)
-  ARGUMENT_ROW(Variant, ItemFunction, .resolves = false)
+  ARGUMENT_ROW(Variant, ItemFunction, .kind = ArgumentKind::Function, .resolves = false)
   ARGUMENT_GET(IRasterFunction*, get_ItemFunction, ItemFunction)
   ARGUMENT_PUT(IUnknown*, put_ItemFunction, ItemFunction)
-  ARGUMENT_ROW(Variant, AggregationFunction, .resolves = false)
+  ARGUMENT_ROW(Variant, AggregationFunction, .kind = ArgumentKind::Function, .resolves = false)
   ARGUMENT_GET(IRasterFunction*, get_AggregationFunction, AggregationFunction)
   ARGUMENT_PUT(IUnknown*, put_AggregationFunction, AggregationFunction)
-  ARGUMENT_ROW(Variant, ProcessingFunction, .resolves = false)
+  ARGUMENT_ROW(Variant, ProcessingFunction, .kind = ArgumentKind::Function, .resolves = false)
   ARGUMENT_GET(IRasterFunction*, get_ProcessingFunction, ProcessingFunction)
   ARGUMENT_PUT(IUnknown*, put_ProcessingFunction, ProcessingFunction)
 
@@ -33,8 +33,10 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   ARGUMENT_ROW(Variant, IsMultidimensional, .kind = ArgumentKind::Boolean, .resolves = false)
   ARGUMENT_ROW(String, Variable, .resolves = false)
   ARGUMENT_ROW(String, Dimensions, .resolves = false)  // fields of the catalog, with commas between
-  ARGUMENT_ROW(Variant, MultidimensionalInfo, .resolves = false, .inJson = false)
-  ARGUMENT_ROW(Variant, FilterOptions, .resolves = false, .inJson = false)  // see IFilterOptions
+  ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolves = false,
+               .inJson = false)
+  ARGUMENT_ROW(Variant, FilterOptions, .objectClass = u"QueryFilter", .resolves = false,
+               .inJson = false)  // see IFilterOptions
   ARGUMENT_ROW(bool, CopyAttributeTable, .resolves = false)
 };
 

@@ -14,7 +14,8 @@ struct IMultidimensionalFilterFunctionArguments : ArgumentsInterface {
   ARGUMENT_ROW(Variant, Filter, .kind = ArgumentKind::Text)
   ARGUMENT_GET(IMultidimensionalDefinition*, get_Filter, Filter)
   ARGUMENT_PUT(IUnknown*, put_Filter, Filter)
-  ARGUMENT_ROW(Variant, MultidimensionalInfo, .inJson = false)  // of an input that has none itself
+  ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo",
+               .inJson = false)  // of an input that has none itself
   ARGUMENT_ROW(bool, isAggregate, .inJson = false)
   ARGUMENT_ROW(bool, Dimensionless, .inJson = false)  // a single slice becomes an ordinary raster
   // From the names that the output shows to those of the input.

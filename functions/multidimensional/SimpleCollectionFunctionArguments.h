@@ -11,7 +11,7 @@ struct ISimpleCollectionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "5929501D-EF75-4999-84AB-0804511A53C3"_guid;
   ARGUMENT(IUnknown*, Raster)
   // What the output holds, as an object or its JSON; absent: what the collection itself says.
-  ARGUMENT_ROW(Variant, MultidimensionalInfo, .resolves = false)
+  ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolves = false)
   virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** out) = 0;  // S_FALSE and null when there is none
   ARGUMENT_PUT(Variant, put_MultidimensionalInfo, MultidimensionalInfo)
 };

@@ -27,7 +27,7 @@ struct ISwathFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .resolves = false)  // a variable, or a file that has some
   ARGUMENT(toviSwathMethod, InterpolationMethod, .choices = swathMethods, .putsAny = true)
   // Of the output: its cell size, its extent, or both; or a raster that is like it.
-  ARGUMENT_ROW(Variant, RasterInfo)
+  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo)
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IUnknown*, put_RasterInfo, RasterInfo)
   ARGUMENT_ROW(String, VariableName, .resolves = false, .inJson = false)  // of a file with several

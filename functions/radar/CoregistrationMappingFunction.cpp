@@ -71,7 +71,9 @@ class CoregistrationMappingFunction final : public RadarFunction {
 HRESULT CoregistrationMappingFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_secondary));
   RETURN_IF_FAILED(binding.Open(Args::ReferenceRaster, m_image));
-  OpenRaster(Args::DEM.Value(binding.arguments), m_elevation);  // without one the ground is level
+  Input elevation;  // without one the ground is level
+  RETURN_IF_FAILED(binding.Open(Args::DEM, elevation, {.isOptional = true}));
+  m_elevation = elevation.raster;
   RETURN_IF_FAILED(CheckProducts(binding));
   RETURN_IF_FAILED(MakeTransforms(binding));
   RETURN_IF_FAILED(PairBursts(binding));

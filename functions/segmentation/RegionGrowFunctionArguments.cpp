@@ -82,18 +82,13 @@ HRESULT RegionGrowFunctionArguments::FromJSON(IJSONObject* json, IRasterFunction
     for (const char16_t* name :
          {Raster.name, MaxGrowthRadiusField.name, SimilarityThresholdField.name, FillValueField.name, NoDataValue.name})
       RETURN_IF_FAILED(UpdateFromJSON(name, json, mapper));
-    ComPtr<IJSONObject> written;
-    ComPtr<IUnknown> table;
-    Variant type;
-    if (TryGet(json, PointFeatureClass, written) &&
-        Succeeded(ObjectFromJSON(written, TryGet(written.Get(), u"type", type) ? nullptr : u"RecordSet", table)))
-      return put_PointFeatureClass(table);
-    ClearErrors();
+    const HRESULT table = UpdateTableFromJSON(json, mapper);
     ComPtr<IJSONArray> seeds;
-    String place;
-    HRESULT result = E_INVALIDARG;
-    if (TryGet(json, seedPoints, seeds)) result = PutSeedPoints(seeds);
-    else if (TryGet(json, PointFeatureClass, place)) return UpdateFromJSON(PointFeatureClass, json, mapper);
+    const bool hasSeeds = TryGet(json, seedPoints, seeds);
+    const Variant held = PointFeatureClass.Value(*this);
+    const bool hasRows = ObjectOf<ITable>(held) || ObjectOf<IRecordSet>(held);
+    if (table != S_FALSE && (Failed(table) || hasRows || !hasSeeds)) return table;
+    const HRESULT result = hasSeeds ? PutSeedPoints(seeds) : E_INVALIDARG;
     return Failed(result) ? ChainError(result, About().name, seedPoints) : S_OK;
   });
 }

@@ -8,7 +8,8 @@ namespace tovi {
 struct ISpectralAngleMapperFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8F166F2F-F55B-4A87-B1FD-0EA17F25B10D"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(String, SpectralProfileFile, .resolves = false)  // a path, or the definition's JSON itself
+  ARGUMENT(String, SpectralProfileFile, .kind = ArgumentKind::File,
+           .resolves = false)  // a path, or the definition's JSON itself
   ARGUMENT_ROW(String, SpectralProfileDefinition, .resolves = false)
   virtual HRESULT get_SpectralProfileDefinition(IJSONObject** out) = 0;
   virtual HRESULT put_SpectralProfileDefinition(IJSONObject* json) = 0;

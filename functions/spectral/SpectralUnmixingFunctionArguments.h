@@ -8,7 +8,8 @@ namespace tovi {
 struct ISpectralUnmixingFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "89F3F9B6-2E5F-4D91-9125-EA70A1000887"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(String, SpectralProfileFile, .resolves = false)  // a path, or the definition's JSON itself
+  ARGUMENT(String, SpectralProfileFile, .kind = ArgumentKind::File,
+           .resolves = false)  // a path, or the definition's JSON itself
   ARGUMENT_ROW(String, SpectralProfileDefinition, .resolves = false)
   virtual HRESULT get_SpectralProfileDefinition(IJSONObject** out) = 0;
   virtual HRESULT put_SpectralProfileDefinition(IJSONObject* json) = 0;

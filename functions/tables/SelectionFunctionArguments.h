@@ -15,7 +15,7 @@ struct ISelectionFunctionArguments : ArgumentsInterface {
   ARGUMENT_ROW(IQueryFilter*, QueryFilter, .resolves = false)
   ARGUMENT_GET(IQueryFilter*, get_QueryFilter, QueryFilter)
   ARGUMENT_PUT(IUnknown*, put_QueryFilter, QueryFilter)
-  ARGUMENT_ROW(Variant, TableSourceRasterInfo, .resolves = false)
+  ARGUMENT_ROW(Variant, TableSourceRasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false)
   ARGUMENT_ROW(IDoubleArray*, MaxValOIDs, .kind = ArgumentKind::LongArray, .resolves = false)
 };
 

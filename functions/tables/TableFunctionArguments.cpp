@@ -1,14 +1,9 @@
 #include "functions/tables/TableFunctionArguments.h"
 
-#include "platform/host/documents/JsonConverter.h"
 #include "platform/host/tables/RecordSet.h"
-#include "platform/pelmora/function/Opening.h"
 
 namespace tovi {
 namespace {
-
-constexpr const char16_t* tableName = ITableFunctionArguments::AttributeTable;
-constexpr const char16_t* recordSetName = ITableFunctionArguments::AttributeTableAsRecordSet;
 
 // The table that people write as lists: a value and a name for each class, and four numbers for its colour.
 HRESULT MakeClassTable(std::span<const double> values, std::span<const String> names, std::span<const double> colours,
@@ -46,17 +41,7 @@ HRESULT TableFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTempl
     TryGet(json, u"IsSimpleRATOnlyInit", onlyLists);
     if (!onlyLists) {
       RETURN_IF_FAILED(UpdateFromJSON(Raster.name, json, mapper));
-      // Rows in the document count before a place where they may be.
-      for (const char16_t* name : {tableName, recordSetName}) {
-        ComPtr<IJSONObject> written;
-        ComPtr<IUnknown> table;
-        Variant type;
-        if (TryGet(json, name, written) &&
-            Succeeded(ObjectFromJSON(written, TryGet(written.Get(), u"type", type) ? nullptr : u"RecordSet", table)))
-          return put_AttributeTable(table);
-      }
-      for (const char16_t* name : {tableName, recordSetName})
-        if (String place; TryGet(json, name, place)) return UpdateFromJSON(name, json, mapper);
+      if (const HRESULT result = UpdateTableFromJSON(json, mapper); result != S_FALSE) return result;
     }
     Variant values, names, colours;
     ComPtr<IRecordSet> table;

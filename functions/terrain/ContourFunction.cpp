@@ -35,9 +35,9 @@ class ContourFunction final : public RasterFunction {
 
 HRESULT ContourFunction::Bind(Binding& binding) {
   const BasicFunctionArguments& arguments = binding.arguments;
-  RETURN_IF_FAILED(OpenElevation(binding, Args::DEM(arguments), u"Raster",
-                                 Args::RemoveEdgeEffect(arguments) ? rstCubicSpline : rstBilinear, m_input));
-  if (!IsReal(m_input.PixelType())) return binding.Refuse(u"Raster", E_PIXEL_TYPE);
+  RETURN_IF_FAILED(
+      OpenElevation(binding, Args::DEM, Args::RemoveEdgeEffect(arguments) ? rstCubicSpline : rstBilinear, m_input));
+  if (!IsReal(m_input.PixelType())) return binding.Refuse(Args::DEM, E_PIXEL_TYPE);
 
   m_zFactor = Args::ZFactor(arguments);
   m_type = Args::ContourType(arguments);

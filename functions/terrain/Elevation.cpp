@@ -2,6 +2,10 @@
 
 namespace tovi {
 
+HRESULT OpenElevation(Binding& binding, const char16_t* argument, rstResamplingTypes resampling, Input& out) {
+  return OpenElevation(binding, binding.arguments.Value(argument), argument, resampling, out);
+}
+
 HRESULT OpenElevation(Binding& binding, const Variant& value, const char16_t* argument, rstResamplingTypes resampling,
                       Input& out) {
   return binding.Open(argument, value, out, {.onlyFirstBand = true, .resampling = resampling});

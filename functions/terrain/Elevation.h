@@ -7,8 +7,9 @@
 
 namespace tovi {
 
-// Opens an argument's value as elevations: its first band, with the resampling that serves a reader on another grid.
-// A failure is filed under `argument`.
+// Opens an argument as elevations: its first band, with the resampling that serves a reader on another grid.
+HRESULT OpenElevation(Binding& binding, const char16_t* argument, rstResamplingTypes resampling, Input& out);
+// The same for a value that stands elsewhere; a failure is filed under `argument`.
 HRESULT OpenElevation(Binding& binding, const Variant& value, const char16_t* argument, rstResamplingTypes resampling,
                       Input& out);
 

@@ -30,8 +30,8 @@ class HillshadeFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     const BasicFunctionArguments& arguments = binding.arguments;
     m_scaling.emplace(arguments, Args::ZFactor(arguments));
-    RETURN_IF_FAILED(OpenElevation(binding, Args::DEM(arguments), u"Raster",
-                                   Args::RemoveEdgeEffect(arguments) ? rstCubicSpline : rstBilinear, m_input));
+    RETURN_IF_FAILED(
+        OpenElevation(binding, Args::DEM, Args::RemoveEdgeEffect(arguments) ? rstCubicSpline : rstBilinear, m_input));
     m_azimuth = Args::Azimuth(arguments);
     m_altitude = Args::Altitude(arguments);
     m_type = Args::HillshadeType(arguments);

@@ -23,7 +23,7 @@ class SAIFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     const BasicFunctionArguments& arguments = binding.arguments;
-    RETURN_IF_FAILED(OpenElevation(binding, Args::DEM(arguments), Args::DEM, rstBilinear, m_input));
+    RETURN_IF_FAILED(OpenElevation(binding, Args::DEM, rstBilinear, m_input));
     if (!HasCells(m_input)) return binding.Refuse(Args::DEM, E_INVALIDARG);
     RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = rstU32,
                                                 .newValues = true,

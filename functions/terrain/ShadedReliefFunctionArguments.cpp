@@ -1,5 +1,7 @@
 #include "functions/terrain/ShadedReliefFunctionArguments.h"
 
+#include "platform/runtime/ErrorInfo.h"
+
 namespace tovi {
 
 HRESULT ShadedReliefFunctionArguments::get_Colormap(IRasterColormap** out) {
@@ -41,22 +43,25 @@ HRESULT ShadedReliefFunctionArguments::FromJSON(IJSONObject* json, IRasterFuncti
   });
 }
 
-// A text holds the JSON of a ramp, or the name of one. One that gives no ramp changes nothing.
+// A text holds the JSON of a ramp, or the name of one.
 HRESULT ShadedReliefFunctionArguments::ReadColorRamp(IJSONObject* json) {
   String text;
   if (!TryGet(json, ColorRamp, text) || text.empty() || text.starts_with(u'$'))
     return UpdateFromJSON(ColorRamp, json, nullptr);
-  const auto written = ParseJSONObject(text);
+  Variant value;
   ComPtr<IColorRamp> ramp;
-  ToColorRamp(written ? Variant(written) : Variant(text), ramp);
-  return ramp ? put_ColorRamp(ramp) : S_OK;
+  RETURN_IF_FAILED(ReadMember(About().name, ColorRamp, Variant(text), nullptr, value));
+  if (const HRESULT result = ToColorRamp(value, ramp); Failed(result))
+    return ChainError(result, About().name, ColorRamp);
+  return put_ColorRamp(ramp);
 }
 
 HRESULT ShadedReliefFunctionArguments::ReadColormap(IJSONObject* json) {
-  ComPtr<IJSONArray> entries;
-  if (!TryGet(json, Colormap, entries)) return UpdateFromJSON(Colormap, json, nullptr);
-  ComPtr<IRasterColormap> colormap;
-  return ToRasterColormap(entries, colormap) == S_OK ? put_Colormap(colormap) : S_OK;
+  Variant written, value;
+  if (!TryGet(json, Colormap, written)) return S_OK;
+  RETURN_IF_FAILED(ReadMember(About().name, Colormap, written, nullptr, value));
+  const auto colormap = ObjectOf<IRasterColormap>(value);
+  return colormap ? put_Colormap(colormap) : PutValue(Colormap, value);
 }
 
 }  // namespace tovi

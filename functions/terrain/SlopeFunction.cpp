@@ -27,8 +27,8 @@ class SlopeFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     const BasicFunctionArguments& arguments = binding.arguments;
     m_scaling.emplace(arguments, Args::ZFactor(arguments));
-    RETURN_IF_FAILED(OpenElevation(binding, Args::DEM(arguments), u"Raster",
-                                   Args::RemoveEdgeEffect(arguments) ? rstCubicSpline : rstBilinear, m_input));
+    RETURN_IF_FAILED(
+        OpenElevation(binding, Args::DEM, Args::RemoveEdgeEffect(arguments) ? rstCubicSpline : rstBilinear, m_input));
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
     return binding.Describe(m_input, {.pixelType = Remembered(rstF32),
                                       .newValues = true,

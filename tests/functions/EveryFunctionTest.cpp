@@ -23,13 +23,6 @@ TEST(Examples, NoFunctionLacksOne) {
         << function.name << " has no example. Add a row that works to tests/functions/Examples.cpp.";
 }
 
-std::vector<Example> AllExamples() {
-  std::vector<Example> all;
-  for (const ExampleFamily& family : ExampleFamilies())
-    all.insert(all.end(), family.examples.begin(), family.examples.end());
-  return all;
-}
-
 class EveryFunction : public ExampleTest, public ::testing::WithParamInterface<Example> {
  protected:
   static ComPtr<BasicRasterDataset> BindExample() { return ExampleTest::BindExample(GetParam()); }

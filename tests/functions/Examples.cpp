@@ -208,4 +208,11 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
   return families;
 }
 
+std::vector<Example> AllExamples() {
+  std::vector<Example> all;
+  for (const ExampleFamily& family : ExampleFamilies())
+    all.insert(all.end(), family.examples.begin(), family.examples.end());
+  return all;
+}
+
 }  // namespace tovi::test

@@ -60,6 +60,7 @@ struct ExampleFamily {
 };
 
 const std::vector<ExampleFamily>& ExampleFamilies();
+std::vector<Example> AllExamples();
 
 // How the rasters among the inputs are stored. Only those on the map are classes or packed.
 struct Packing {

@@ -89,8 +89,8 @@ TEST(ValuesTest, WhatIsNotOfTheKindIsRefused) {
                                                         {SpatialReference, ""},
                                                         {Rasters, "[a.tif, b.tif]"},
                                                         {Rasters, "[true]"},
-                                                        {Table, "missing.csv"},
-                                                        {Geometry, "missing.gpkg"},
+                                                        {Table, "{"},
+                                                        {Geometry, "{"},
                                                         {Colormap, "red"}};
   for (const auto& [kind, text] : cases) EXPECT_THROW(Read(kind, text), std::runtime_error) << text;
 }

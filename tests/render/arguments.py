@@ -98,6 +98,7 @@ def check_refusals():
     assert run(*shade, "-o", "shade.zfr").returncode == 0
     sun = template("sun.json", function("Hillshade", DEM=RAMP, Altitude="$Sun"))
     wrong = template("wrong.json", function("Identity", Raster=function("Slope", DEM=RAMP, SlopeType="Percent")))
+    high = template("high.json", function("Hillshade", DEM=RAMP, Altitude=4500))
     twice = template("twice.json", function("Arithmetic", Raster=RAMP, Raster2=1, ExtentType="$A", CellsizeType="$A"))
     for words, *reasons in (
             (shade + ["HillshadeType=7"], "HillshadeType: 7", "Traditional (0), Multidirectional (1)"),
@@ -117,16 +118,11 @@ def check_refusals():
             (["shade.zfr", "Azimuth=90", "Nonsense=1"], "takes no others: Azimuth, Nonsense"),
             ([sun, "Sun=4500"], "Sun: 4500", "from -90 to 90"),
             ([wrong], "SlopeType: Percent", "PercentRise (2)"),
+            ([high], "Altitude: 4500", "from -90 to 90"),
             ([twice, "A=Intersection"], "A: Intersection", "Smallest (1)")):
         done = run(*words, "-o", "never.tif")
         assert done.returncode == 1 and all(reason in done.stderr for reason in reasons), (words, done.stderr)
         assert not os.path.exists(f"{FOLDER}/never.tif"), words
-
-
-def check_warnings():
-    """The library leaves out a number of a template that is out of range, and the user hears of it."""
-    done = run(template("high.json", function("Hillshade", DEM=RAMP, Altitude=4500)), "-o", "out.tif")
-    assert done.returncode == 0 and "Warning: Hillshade: Altitude: 4500" in done.stderr, done.stderr
 
 
 def check_listings():
@@ -147,5 +143,4 @@ check_placing()
 check_table()
 check_types()
 check_refusals()
-check_warnings()
 check_listings()

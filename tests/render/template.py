@@ -68,3 +68,11 @@ with tempfile.TemporaryDirectory() as FOLDER:
     assert render("moved/chain.zfr", "-o", "again.tif") == (0, "")
     again = gdal.Open(f"{FOLDER}/again.tif").ReadAsArray()
     assert (again[valid] == want[valid]).all()
+
+    # So do files that a template names together: "*" stands for those beside it.
+    with open(f"{FOLDER}/moved/largest.json", "w") as file:
+        json.dump(function("LocalOperation", Rasters="?.tif", Operation="Largest"), file)
+    assert render("moved/largest.json", "-o", "largest.tif") == (0, "")
+    largest = gdal.Open(f"{FOLDER}/largest.tif").ReadAsArray()
+    both = ~np.isnan(a + b)
+    assert (largest[both] == np.maximum(a, b)[both]).all()

@@ -238,6 +238,11 @@ bool IsTableFile(TextView path) {
   return isKnown(path) || (!FileExists(path) && isKnown(FolderOf(path)));
 }
 
+bool HasTable(TextView path) {
+  SetUpGdal();
+  return OpenedTable(path).layer != nullptr;
+}
+
 std::vector<String> ReadColumn(TextView path, const std::function<std::int32_t(const Fields&)>& choose,
                                std::span<const String> parts) {
   std::vector<String> texts;

@@ -6,6 +6,7 @@
 namespace tovi {
 
 bool IsTableFile(TextView path);  // whether OGR takes it for one, by a look at its beginning
+bool HasTable(TextView path);     // whether OpenTableFile will find one; no row is read
 
 // The first table of a file, or the one that "file/table" names. The rows are read now; later changes of the file do
 // not show.

@@ -105,7 +105,8 @@ struct ILocalOperationFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviLocalOperation, Operation, .choices = localOperations)
   ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .whenAbsent = S_OK)
   ARGUMENT_ROW(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes)
-  ARGUMENT_ROW(Variant, RasterInfo, .resolves = false, .inJson = false)  // the grid when all operands are numbers
+  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false,
+               .inJson = false)  // the grid when all operands are numbers
 };
 
 inline constexpr GUID CLSID_LocalOperationFunction = "3ECB15F2-6443-443E-9228-659328507FEE"_guid;

@@ -1,15 +1,11 @@
 // Arguments in documents: all values as stream, XML and JSON, and the short JSON in which people write functions.
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/host/geometry/GeodataXform.h"
-#include "platform/host/geometry/JsonGeometry.h"
-#include "platform/host/rasters/Colormap.h"
 #include "platform/pelmora/function/ArgumentArray.h"
-#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/function/ArgumentValues.h"
 #include "platform/pelmora/function/Naming.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/runtime/Files.h"
 
 namespace tovi {
 namespace {
@@ -36,18 +32,6 @@ TextView VariableNameOf(const VARIANT& value) {
   return text.size() > 1 && text[0] == u'$' && begins(text[1]) ? text.substr(1) : TextView();
 }
 
-// A path in a document begins where the document lies, also that of an item in a file, like "scene.nc\\wind".
-Variant FindData(const VARIANT& text) {
-  const String path(View(text.bstrVal));
-  DataPlaces* const places = IsFullPath(path) ? nullptr : DataPlaces::Current();
-  if (!places) return path;
-  const String file = path.substr(0, path.find(u'\\'));
-  if (const String found = places->Find(path, path); FileExists(found)) return found;
-  if (const String found = places->Find(file, file); FileExists(found) && !IsFolder(found))
-    return found + path.substr(file.size());
-  return path;
-}
-
 HRESULT ReadRasters(IJSONArray* json, IRasterFunctionTemplateMapper* mapper, Variant& out) {
   const auto list = Create<IArray>(CLSID_ArgumentArray);
   if (!list) return REGDB_E_CLASSNOTREG;
@@ -64,57 +48,8 @@ HRESULT ReadRasters(IJSONArray* json, IRasterFunctionTemplateMapper* mapper, Var
 
 Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
   if (const TextView name = VariableNameOf(json); !name.empty()) return MakeVariable(name, false);
-  const bool mayBeFile = kind == ArgumentKind::Geometry || kind == ArgumentKind::Table || kind == ArgumentKind::Object;
-  if (json.vt == VT_BSTR && mayBeFile) return FindData(json);
-  const auto array = ObjectOf<IJSONArray>(json);
-  const auto object = ObjectOf<IJSONObject>(json);
-  const auto take = [&json](auto value) { return JSONTo(json, value) ? Variant(value) : Variant(json); };
-  const auto orJSON = [&json](const auto& read) { return read ? Variant(read) : Variant(json); };
-  switch (kind) {
-    case ArgumentKind::Long:
-    case ArgumentKind::Short: return take(std::int32_t{});
-    case ArgumentKind::Double: return take(double{});
-    case ArgumentKind::DoubleArray: return array ? orJSON(ToDoubleArray(array)) : Variant(json);
-    case ArgumentKind::LongArray: return array ? orJSON(ToLongArray(array)) : Variant(json);
-    case ArgumentKind::StringArray: return array ? orJSON(ToStringArray(array)) : Variant(json);
-    case ArgumentKind::Geometry:
-    case ArgumentKind::Envelope: {
-      ComPtr<IGeometry> geometry;
-      for (const auto type : {toviGeometryPolygon, toviGeometryEnvelope, toviGeometryBag})
-        if ((kind == ArgumentKind::Geometry || type == toviGeometryEnvelope) && object &&
-            ReadGeometry(object, type, geometry) == S_OK)
-          return geometry;
-      return json;
-    }
-    case ArgumentKind::Point: {
-      ComPtr<IGeometry> point;
-      return object && ReadGeometry(object, toviGeometryPoint, point) == S_OK ? Variant(point) : ValueFromJSON(json);
-    }
-    case ArgumentKind::SpatialReference: {
-      const auto reference = object ? ParseSpatialReference(object) : nullptr;
-      return reference ? Variant(reference) : ValueFromJSON(json);
-    }
-    case ArgumentKind::Colormap: {
-      ComPtr<IRasterColormap> colormap;
-      return ToRasterColormap(array, colormap) == S_OK ? Variant(colormap) : ValueFromJSON(json);
-    }
-    case ArgumentKind::Table: {  // rows need not say what they are
-      Variant type;
-      ComPtr<IUnknown> table;
-      const bool saysType = object && TryGet(object.Get(), u"type", type);
-      return object && Succeeded(ObjectFromJSON(object, saysType ? nullptr : u"RecordSet", table))
-                 ? Variant(table)
-                 : ValueFromJSON(json);
-    }
-    case ArgumentKind::Statistics: return array ? orJSON(ObjectsFromJSON(array, u"RasterStatistics")) : Variant(json);
-    case ArgumentKind::Transforms: {
-      if (!array) return ValueFromJSON(json);
-      std::vector<ComPtr<IGeodataXform>> transforms;
-      for (const auto& read : ElementsOf(ObjectsFromJSON(array))) transforms.push_back(read.Query<IGeodataXform>());
-      return orJSON(JoinTransforms(transforms));
-    }
-    default: return ValueFromJSON(json);
-  }
+  Variant value;
+  return ReadArgument({.kind = kind}, json, nullptr, value) == S_OK ? value : Variant(json);
 }
 
 HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mapper, bool acceptsNumbers, Variant& out) {
@@ -127,7 +62,7 @@ HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mappe
     return S_OK;
   }
   if (json.vt == VT_BSTR) {
-    out = FindData(json);
+    out = FindData(View(json.bstrVal));
     return S_OK;
   }
   if (const auto array = ObjectOf<IJSONArray>(json)) {
@@ -156,31 +91,75 @@ HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mappe
 
 bool BasicFunctionArguments::IsFirstRaster(const ArgumentRow& wanted) const {
   for (const ArgumentRow& row : m_about.rows)
-    if (row.kind == ArgumentKind::Raster || row.kind == ArgumentKind::Rasters) return &row == &wanted;
+    if (TakesRasters(row)) return &row == &wanted;
   return false;
+}
+
+namespace {
+
+// "", [] and {}: programs write them for what is not given.
+bool IsBlank(const VARIANT& json) {
+  std::int32_t members = 0;
+  if (const auto object = ObjectOf<IJSONObject>(json)) return Succeeded(object->get_Count(&members)) && members == 0;
+  if (const auto array = ObjectOf<IJSONArray>(json)) return ElementsOf(array.Get()).empty();
+  return json.vt == VT_BSTR && Trim(View(json.bstrVal)).empty();
+}
+
+// "@Field.Name" and "$$" stand for something of a catalog's row; an object may be a variable or a scalar.
+bool StandsForValue(const VARIANT& json) {
+  if (json.vt == VT_BSTR) return View(json.bstrVal).find_first_of(u"@$") == 0;
+  String type;
+  TryGet(ObjectOf<IJSONObject>(json).Get(), u"type", type);
+  return EqualNoCase(type, u"RasterFunctionVariable") || EqualNoCase(type, u"Scalar");
+}
+
+// Programs also write the default, which may be no choice or out of range, and 0 or -1 where nothing was chosen.
+bool StandsForNone(const ArgumentRow& row, const VARIANT& json) {
+  double number = 0;
+  if (!TakesNumber(row) || !JSONTo(json, number)) return false;
+  return number == row.fallback || (!row.choices.empty() && (number == 0 || number == -1));
+}
+
+}  // namespace
+
+HRESULT ReadMember(TextView owner, const ArgumentRow& row, const VARIANT& json, IRasterFunctionTemplateMapper* mapper,
+                   Variant& out) {
+  if (const TextView name = VariableNameOf(json); !name.empty()) {
+    out = MakeVariable(name, TakesRasters(row));
+    return S_OK;
+  }
+  if (TakesRasters(row) && IsPlaceholder(json)) {
+    out = MakeVariable(row.kind == ArgumentKind::Rasters ? u"Rasters" : u"Raster", true);
+    return S_OK;
+  }
+  const bool isRaster = TakesRasters(row) && ObjectOf<IUnknown>(json);  // {} is none, [] a list of none
+  if ((IsBlank(json) && !isRaster) || StandsForValue(json)) {
+    out = ValueFromJSON(json);
+    return S_OK;
+  }
+  const HRESULT result = ReadArgument(row, json, mapper, out);
+  if (Failed(result)) return ChainError(result, owner, row.name);
+  if (result == S_FALSE) {
+    if (!StandsForNone(row, json)) return ChainError(E_INVALIDARG, owner, row.name, Refusal(row, json));
+    out = json;
+  }
+  // In a text some functions count bands from 1.
+  const bool isNumberList = row.kind == ArgumentKind::LongArray || row.kind == ArgumentKind::DoubleArray;
+  if (isNumberList && json.vt == VT_BSTR) out = json;
+  return S_OK;
 }
 
 HRESULT BasicFunctionArguments::UpdateFromJSON(TextView name, IJSONObject* json,
                                                IRasterFunctionTemplateMapper* mapper) {
   const ArgumentRow* row = FindRow(name);
   if (!row) return E_INVALIDARG;
-  const bool isList = row->kind == ArgumentKind::Rasters, isRaster = isList || row->kind == ArgumentKind::Raster;
   Variant member, value;
   const bool isThere = TryGet(json, row->name, member) || (row->jsonName && TryGet(json, row->jsonName, member)) ||
                        (row->alias && !m_values.Find(row->name) && TryGet(json, row->alias, member));
-  if (!isThere) {
-    if (!IsFirstRaster(*row) || m_values.Find(row->name)) return S_OK;
-    value = MakeVariable(isList ? u"Rasters" : u"Raster", true);
-  } else if (!isRaster) {
-    value = GetPlainValue(row->kind, member);
-  } else if (isList && IsPlaceholder(member)) {
-    value = MakeVariable(u"Rasters", true);
-  } else {
-    const HRESULT read = GetRasterValue(member, mapper, row->acceptsNumbers, value);
-    if (Failed(read)) return ChainError(read, m_about.name, row->name);
-  }
-  const HRESULT result = PutInRange(row->name, value);
-  return result == E_INVALIDARG ? S_OK : result;
+  if (isThere) RETURN_IF_FAILED(ReadMember(m_about.name, *row, member, mapper, value));
+  else if (!IsFirstRaster(*row) || m_values.Find(row->name)) return S_OK;
+  else value = MakeVariable(row->kind == ArgumentKind::Rasters ? u"Rasters" : u"Raster", true);
+  return PutValue(row->name, value);
 }
 
 HRESULT BasicFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
@@ -207,8 +186,7 @@ HRESULT BasicFunctionArguments::ToJSON(IJSONObject** out) {
 HRESULT BasicFunctionArguments::ConvertValues(bool inDocument, NamedValues& out) const {
   for (const auto& [name, value] : m_values) {
     const ArgumentRow* row = FindRow(name);
-    const bool isRaster = row ? row->kind == ArgumentKind::Raster || row->kind == ArgumentKind::Rasters
-                              : EqualNoCase(TextView(name).substr(0, 6), u"Raster");
+    const bool isRaster = row ? TakesRasters(*row) : EqualNoCase(TextView(name).substr(0, 6), u"Raster");
     const Variant stored = DataPlaces::Current() && value.vt == VT_BSTR
                                ? PlaceInDocument(String(View(value.bstrVal)), isRaster, row != nullptr)
                                : value;

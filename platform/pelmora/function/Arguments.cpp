@@ -53,15 +53,29 @@ const Variant* BasicFunctionArguments::Stored(TextView name) const {
   return row && row->alias ? m_values.Find(row->alias) : nullptr;
 }
 
+namespace {
+
+Variant ValueBehind(const Variant& stored, const ArgumentRow* row) {
+  Variant value = Dereference(stored);
+  if (!row || value.vt != VT_BSTR) return value;
+  const TextView text = Trim(View(value.bstrVal));
+  if (text.empty() && TakesRasters(*row)) return {};
+  for (const Choice& choice : row->choices)
+    if (EqualNoCase(choice.name, text)) return choice.value;
+  return value;
+}
+
+}  // namespace
+
 Variant BasicFunctionArguments::Value(TextView name) const {
   const Variant* stored = Stored(name);
-  return stored ? Dereference(*stored) : Variant();
+  return stored ? ValueBehind(*stored, FindRow(name)) : Variant();
 }
 
 Variant BasicFunctionArguments::ValueOf(const ArgumentRow& row) const {
   const Variant* stored = Stored(row.name);
   if (!stored && row.alias) stored = m_values.Find(row.alias);
-  return stored ? Dereference(*stored) : Variant();
+  return stored ? ValueBehind(*stored, &row) : Variant();
 }
 
 template <class T>
@@ -142,9 +156,9 @@ ComPtr<BasicFunctionArguments> BasicFunctionArguments::Copy() const {
   return copy;
 }
 
-const char16_t* BasicFunctionArguments::FindUnreadable() const {
-  for (const ArgumentRow& row : m_about.rows) {
-    const Variant value = Value(row.name);
+const char16_t* BasicFunctionArguments::FindUnreadable(std::span<const ArgumentRow> rows) const {
+  for (const ArgumentRow& row : rows) {
+    const Variant value = ValueOf(row);
     const bool isNumber =
         row.kind == ArgumentKind::Long || row.kind == ArgumentKind::Short || row.kind == ArgumentKind::Double;
     const bool isList = row.kind == ArgumentKind::DoubleArray || row.kind == ArgumentKind::LongArray;

@@ -7,6 +7,7 @@
 #include "platform/host/documents/Persist.h"
 #include "platform/host/documents/PropertySet.h"
 #include "platform/host/rasters/Raster.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
 
@@ -18,7 +19,11 @@ enum class ArgumentKind {
   Double,
   Boolean,
   Text,
-  Object,  // any other object
+  Object,      // any other object
+  RasterInfo,  // the description of a raster, or a raster that is like it
+  Function,    // a template, also by its name
+  File,        // the path of one that is there
+  Place,       // the path of a folder or a file
   DoubleArray,
   LongArray,
   StringArray,
@@ -51,7 +56,8 @@ struct ArgumentRow {
   double high = std::numeric_limits<double>::infinity();
   std::span<const Choice> choices = {};         // of a number that stands for one of them
   std::span<const char16_t* const> texts = {};  // of a text that is one of them
-  bool putsAny = false;                         // the range is for those who ask people; puts and JSON take any number
+  const char16_t* objectClass = nullptr;        // that an object's JSON is read as; none: whatever the JSON says
+  bool putsAny = false;                         // the range is for what people write; typed puts take any number
   bool raises = false;                          // a number below `low` counts as `low`, instead of being refused
   bool acceptsNumbers = false;                  // a raster that may be a plain number
   bool acceptsNames = false;                    // a number for which the class knows texts
@@ -62,6 +68,16 @@ struct ArgumentRow {
   HRESULT whenAbsent = S_FALSE;                 // what the typed get answers with the default
   bool getsBehindVariable = false;  // the typed get of an IUnknown gives what a variable holds, not the variable
   bool putsShort = false;           // the typed put of a boolean stores its 16 bits as a number
+};
+
+inline bool TakesRasters(const ArgumentRow& row) {
+  return row.kind == ArgumentKind::Raster || row.kind == ArgumentKind::Rasters;
+}
+
+// Functions of several rasters read these besides their own arguments.
+inline constexpr ArgumentRow sliceRules[] = {
+    {.name = c_name_MdInfo_MatchVariable, .kind = ArgumentKind::Boolean, .fallback = 1},
+    {.name = c_name_MdInfo_UnionDimension, .kind = ArgumentKind::Boolean},
 };
 
 struct ArgumentsClass {
@@ -101,9 +117,9 @@ struct IRasterFunctionArguments2 : Interface<IRasterFunctionArguments> {
   // Takes over what a template's arguments hold for the same function, and resolves it. S_FALSE when they hold nothing.
   virtual HRESULT Update(IRow* row, IPropertySet* properties, IRasterFunctionArguments* templates) = 0;
   virtual HRESULT ToJSON(IJSONObject** out) = 0;
-  // Reads the members that people and web clients write: {"Raster": "$$", "Operation": 3}. Absent ones and numbers out
-  // of range change nothing, but without any raster the first one is left open, for the raster that the function is
-  // applied to. The mapper, or null, knows templates by name.
+  // Reads the members that people and web clients write: {"Raster": "$$", "Operation": 3}. Absent ones change nothing,
+  // but without any raster the first one is left open, for the raster that the function is applied to. A value that its
+  // argument does not take is a failure that names the argument. The mapper, or null, knows templates by name.
   virtual HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) = 0;
 };
 
@@ -114,8 +130,8 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   explicit BasicFunctionArguments(const ArgumentsClass& about);
   const ArgumentsClass& About() const { return m_about; }
 
-  // The value that counts: variables and scalars followed, an absent argument looked for under its alias. Empty when
-  // there is none.
+  // The value that counts: variables and scalars followed, the number for the name of a choice, an absent argument
+  // looked for under its alias. Empty when there is none.
   Variant Value(TextView name) const;
   Variant ValueOf(const ArgumentRow& row) const;  // also for a row that the class's table lacks
   bool Has(TextView name) const { return !IsEmpty(Value(name)); }
@@ -133,8 +149,8 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   HRESULT GetObject(TextView name, IUnknown** out) const;
   std::vector<double> Numbers(TextView name) const { return NumbersOf(Value(name)); }
   std::vector<String> Texts(TextView name) const { return TextsOf(Value(name)); }
-  // The first argument that holds a text where numbers belong; null when all can be read.
-  const char16_t* FindUnreadable() const;
+  // The first argument of these that holds a text where numbers belong; null when all can be read.
+  const char16_t* FindUnreadable(std::span<const ArgumentRow> rows) const;
 
   // Null for a name that the class's table lacks.
   const ArgumentRow* FindRow(TextView name) const;
@@ -205,12 +221,15 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   String m_errorSource;
 };
 
+// What a member of a function's JSON gives an argument: a variable for "$Name", else the value in the form in which the
+// argument keeps it. For what the argument does not take a failure that names it and `owner`.
+HRESULT ReadMember(TextView owner, const ArgumentRow& row, const VARIANT& json, IRasterFunctionTemplateMapper* mapper,
+                   Variant& out);
 // What a raster argument is in a function's JSON: {"rasterFunction": …} is a template, an object with a "type" itself,
 // "$$" the raster that the function is applied to, "$Name" a variable, another text the place of a dataset, an array a
 // list of these. Numbers are constants, where the argument takes them; E_INVALIDARG for anything else.
 HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mapper, bool acceptsNumbers, Variant& out);
-// What any other argument is, in the form in which one of that kind is kept. "$Name" is a variable here too. What does
-// not fit stays as it is: the class may know texts for numbers.
+// The same for a value whose argument only its reader knows. What does not fit stays as it is.
 Variant GetPlainValue(ArgumentKind kind, const VARIANT& json);
 
 // A class of arguments that belongs to no single function, for its ObjectMapEntry. Others use ArgumentsOf.

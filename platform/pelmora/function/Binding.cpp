@@ -4,6 +4,7 @@
 
 #include "platform/host/multidimensional/Merging.h"
 #include "platform/host/stored/BandMeaning.h"
+#include "platform/pelmora/function/ArgumentValues.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/Template.h"
@@ -34,7 +35,8 @@ HRESULT Binding::Refuse(const char16_t* name, HRESULT code, TextView message) co
   if (name && message.empty() && IsEmpty(arguments.Value(name))) arguments.GetObject(name, &stored);
   BString variable;
   if (const auto unfilled = stored.Query<IRasterFunctionVariable>()) unfilled->get_Name(&variable);
-  const String reason = variable.IsEmpty() ? String(message) : FormatString(u"The variable %s has no value.", variable);
+  String reason = variable.IsEmpty() ? String(message) : FormatString(u"The variable %s has no value.", variable);
+  if (reason.empty()) reason = RefusalOfText(arguments, m_function.About().rows, name);
   return ChainError(code, m_function.m_name, View(name), reason);
 }
 

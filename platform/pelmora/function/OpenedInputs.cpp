@@ -94,6 +94,8 @@ OpeningScope::~OpeningScope() {
   if (--depth == 0) opened.clear();
 }
 
+bool IsOpened(const Variant& input) { return opened.contains(KeyOf(input)); }
+
 HRESULT OpenOnce(const Variant& input, const std::function<HRESULT(ComPtr<Raster>&)>& open, ComPtr<Raster>& out) {
   if (depth == 0) return open(out);
   const InputKey key = KeyOf(input);

@@ -20,4 +20,7 @@ class OpeningScope {
 // variable below it has got another value since. Every caller gets a view of its own.
 HRESULT OpenOnce(const Variant& input, const std::function<HRESULT(ComPtr<Raster>&)>& open, ComPtr<Raster>& out);
 
+// Whether the thread's outermost Bind has opened it.
+bool IsOpened(const Variant& input);
+
 }  // namespace tovi

@@ -11,8 +11,11 @@
 #include "platform/host/tables/TableFile.h"
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/Definitions.h"
 #include "platform/pelmora/function/OpenedInputs.h"
+#include "platform/pelmora/function/TableArguments.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
 
 namespace tovi {
 namespace {
@@ -175,7 +178,9 @@ std::vector<double> ConstantsOf(const VARIANT& value) {
 bool IsConstant(const VARIANT& value) { return !ConstantsOf(Dereference(value)).empty(); }
 
 bool ShapeOf(const VARIANT& value, RasterShape& out) {
-  if (const auto raster = ObjectOf<Raster>(value)) {
+  ComPtr<Raster> raster = ObjectOf<Raster>(value);
+  if (!raster && NeedsOpening(value)) OpenRaster(value, raster);
+  if (raster) {
     out = {raster->view.grid, raster->BandCount()};
     return true;
   }
@@ -269,6 +274,44 @@ std::vector<Variant> ListedRasters(const VARIANT& value) {
     listed.push_back(value);
   }
   return listed;
+}
+
+namespace {
+
+bool IsTable(const VARIANT& value) {
+  ComPtr<ITable> table;
+  if (value.vt == VT_BSTR && HasTable(View(value.bstrVal))) return true;
+  return Succeeded(OpenTable(value, table));
+}
+
+// A catalog may stand where a raster does.
+bool Opens(const Variant& value) {
+  const Variant followed = Dereference(value);
+  ComPtr<Raster> raster;
+  return !NeedsOpening(followed) || IsOpened(followed) || Succeeded(OpenRaster(followed, raster)) || IsTable(followed);
+}
+
+}  // namespace
+
+const char16_t* FindUnopened(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> rows) {
+  // The only raster has been read, if perhaps as what no other function knows.
+  const bool hasSeveral = std::ranges::count_if(rows, TakesRasters) > 1;
+  for (const ArgumentRow& row : rows) {
+    const Variant value = arguments.ValueOf(row);
+    const bool isFile = value.vt == VT_BSTR && !View(value.bstrVal).empty();
+    bool opens = true;
+    if (row.kind == ArgumentKind::RasterInfo) opens = Opens(value);
+    else if (TakesRasters(row) && hasSeveral) opens = std::ranges::all_of(ListedRasters(value), Opens);
+    else if (row.kind == ArgumentKind::File && isFile)
+      opens = FileExists(View(value.bstrVal)) || arguments.Has(cachedDefinitionName) ||
+              ParseJSONObject(View(value.bstrVal));
+    else if (row.kind == ArgumentKind::Geometry && isFile) opens = IsTable(value);
+    else if (row.kind == ArgumentKind::Table && isFile)  // the arguments may keep the rows of one that is gone
+      opens =
+          IsTable(value) || (View(row.name) != detail::carriedRows && IsTable(arguments.Value(detail::carriedRows)));
+    if (!opens) return row.name;
+  }
+  return nullptr;
 }
 
 }  // namespace tovi

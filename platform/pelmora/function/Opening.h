@@ -1,6 +1,7 @@
 // Opening a raster or a table from whatever an argument holds.
 #pragma once
 
+#include "platform/pelmora/function/Arguments.h"
 #include "platform/pelmora/function/RasterInfo.h"
 
 namespace tovi {
@@ -23,10 +24,14 @@ struct RasterShape {
   std::int32_t bands = 1;
 };
 HRESULT OpenRaster(const VARIANT& value, const RasterShape& shape, ComPtr<Raster>& out);
-// The shape that a raster or a raster info object gives; false for anything else.
+// The shape that a raster, also one that is only named, or a raster info object gives; false for anything else.
 bool ShapeOf(const VARIANT& value, RasterShape& out);
 
 // A table as it is, that of a record set or of a raster dataset, or what a name or a text leads to.
 HRESULT OpenTable(const VARIANT& value, ComPtr<ITable>& out);
+
+// After a Bind: the first of these arguments that names a raster, a table or shapes which do not open, though the
+// function went without them; null when there is none.
+const char16_t* FindUnopened(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> rows);
 
 }  // namespace tovi

@@ -103,12 +103,14 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
       values->PutValue(u"Raster", Variant(arguments));
     }
     Binding binding(*values, *this);
-    if (const char16_t* name = values->FindUnreadable()) return binding.Refuse(name, E_INVALIDARG);
+    const std::span<const ArgumentRow> rows = m_about.rows.empty() ? values->About().rows : m_about.rows;
+    if (const char16_t* name = values->FindUnreadable(rows)) return binding.Refuse(name, E_INVALIDARG);
     std::unique_ptr<RasterFunction> bound = m_about.make();
     if (const HRESULT result = bound->Bind(binding); Failed(result)) {
       m_info = binding.infoAfterFailure;
       return result;
     }
+    if (const char16_t* name = FindUnopened(*values, rows)) return binding.Refuse(name, E_INVALIDARG);
     m_arguments = arguments;
     m_info = binding.info;
     if (binding.m_hasOwnGrid) m_ownShape = BlankRaster(m_info, binding.PixelType());

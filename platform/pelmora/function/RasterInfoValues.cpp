@@ -3,6 +3,7 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/pelmora/function/FunctionHelper.h"
 #include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {
 
@@ -21,6 +22,13 @@ HRESULT CopyOfRasterInfo(const VARIANT& value, ComPtr<IRasterInfo3>& out) {
   if (!helper) return REGDB_E_CLASSNOTREG;
   RETURN_IF_FAILED(helper->Init(static_cast<IRaster*>(raster)));
   return helper->get_RasterInfo(&out);
+}
+
+ComPtr<IRasterInfo> RasterInfoOf(const VARIANT& value) {
+  ComPtr<IRasterInfo> info = ObjectOf<IRasterInfo>(value);
+  ComPtr<IRasterInfo3> read;
+  if (!info && !IsEmpty(value) && Succeeded(CopyOfRasterInfo(value, read))) info = read;
+  return info;
 }
 
 HRESULT DescribeCells(IRaster* raster, ComPtr<IRasterInfo>& out) {

@@ -118,7 +118,8 @@ Variant Convert(const ArgumentRow& row, const Variant& value) {
     case ArgumentKind::Short: return as(VT_I2);
     case ArgumentKind::Double: return as(VT_R8);
     case ArgumentKind::Boolean: return as(VT_BOOL);
-    case ArgumentKind::Text: return as(VT_BSTR);
+    case ArgumentKind::Text:
+    case ArgumentKind::File: return as(VT_BSTR);
     case ArgumentKind::DoubleArray: return list(NumbersOf(value), MakeDoubleArray);
     case ArgumentKind::LongArray: return list(WholeNumbersOf(value), MakeLongArray);
     case ArgumentKind::StringArray: return list(TextsOf(value), MakeStringArray);
@@ -201,8 +202,7 @@ HRESULT BasicFunctionArguments::Update(IRow* row, IPropertySet* properties, IRas
     if (!found) return S_FALSE;
     for (const auto& [name, value] : found->m_values) {
       const ArgumentRow* argument = FindRow(name);
-      const bool isRaster =
-          argument && (argument->kind == ArgumentKind::Raster || argument->kind == ArgumentKind::Rasters);
+      const bool isRaster = argument && TakesRasters(*argument);
       const Variant* own = m_values.Find(name);
       const bool isResolved = own && !IsEmpty(*own) && !VariableOf(*own) && !IsReference(*own);
       if (!isRaster || !isResolved) PutValue(name.c_str(), value);

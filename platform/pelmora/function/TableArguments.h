@@ -39,6 +39,19 @@ class TableArguments : public FunctionArguments<Interfaces...> {
   }
 
  protected:
+  // The table of a function's JSON. Rows that stand there count before a place where they may be. S_FALSE when there is
+  // neither.
+  HRESULT UpdateTableFromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
+    bool isThere = false;
+    for (const char16_t* name : {table.name, detail::carriedRows}) {
+      Variant written;
+      isThere = TryGet(json, name, written) || isThere;
+      RETURN_IF_FAILED(Base::UpdateFromJSON(name, json, mapper));
+    }
+    const Variant rows = Base::Value(detail::carriedRows);
+    if (!ObjectOf<IUnknown>(rows) || ObjectOf<IUnknown>(Base::Value(table.name))) return isThere ? S_OK : S_FALSE;
+    return PutValue(table.name, rows);
+  }
   HRESULT ConvertValues(bool inDocument, NamedValues& out) const override {
     RETURN_IF_FAILED(Base::ConvertValues(inDocument, out));
     return detail::CarryRows(table.name, out);

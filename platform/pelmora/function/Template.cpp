@@ -20,8 +20,9 @@ HRESULT LoadText(TextView text, ComPtr<IRasterFunctionTemplate>& out) {
   const ComPtr<IJSONObjectEx> json = ParseJSONObject(content);
   if (!json) return ChainError(E_FAIL, {}, {}, u"The text is no valid JSON.");
   ComPtr<IUnknown> read;
+  const String earlier = ErrorText();
   if (const HRESULT result = ObjectFromJSON(json, u"RasterFunctionTemplate", read); Failed(result))
-    return ChainError(result, {}, {}, u"The JSON is no template.");
+    return ErrorText() == earlier ? ChainError(result, {}, {}, u"The JSON is no template.") : result;
   out = read.Query<IRasterFunctionTemplate>();
   return S_OK;
 }

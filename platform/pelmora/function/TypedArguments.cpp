@@ -2,6 +2,26 @@
 
 #include <algorithm>
 
+#include "platform/host/geometry/LayerShapes.h"
+#include "platform/host/tables/Table.h"
+#include "platform/pelmora/function/Opening.h"
+
+namespace tovi {
+
+ComPtr<IGeometry> GeometryOf(const VARIANT& value) {
+  ComPtr<IGeometry> geometry = ObjectOf<IGeometry>(value);
+  if (value.vt == VT_BSTR && !View(value.bstrVal).empty()) ReadShapes(String(View(value.bstrVal)), geometry);
+  return geometry;
+}
+
+ComPtr<ITable> TableOf(const VARIANT& value) {
+  ComPtr<ITable> table;
+  if (!IsEmpty(value)) OpenTable(value, table);
+  return table;
+}
+
+}  // namespace tovi
+
 namespace tovi::detail {
 namespace {
 

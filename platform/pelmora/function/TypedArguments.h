@@ -27,6 +27,8 @@
 //   IDoubleArray*, ILongArray*,    the same                 std::vector, also of a text like "1 2 3"
 //     IStringArray*
 //   IPropertySet*                  the same                 ComPtr, also of an object in JSON
+//   IRasterInfo*                   the same                 ComPtr, also of an object in JSON or of a raster
+//   IGeometry*, ITable*            the same                 ComPtr, also of what a file holds
 //   another interface pointer      the same                 ComPtr, empty when the value is something else
 #pragma once
 
@@ -66,8 +68,18 @@ namespace tovi {
 struct IEnvelope;
 struct IGeometry;
 struct IMapPoint;
+struct IName;
+struct IQueryFilter;
 struct IRasterColormap;
+struct IRasterFunction;
+struct IRasterInfo;
 struct ITable;
+
+// The description that an argument holds, or that of the raster that it names; null for anything else.
+ComPtr<IRasterInfo> RasterInfoOf(const VARIANT& value);
+// Also that in a file.
+ComPtr<IGeometry> GeometryOf(const VARIANT& value);
+ComPtr<ITable> TableOf(const VARIANT& value);
 
 namespace detail {
 
@@ -157,13 +169,22 @@ struct Typed<I*> {
                                        : is<ISpatialReference> ? ArgumentKind::SpatialReference
                                        : is<ITable>            ? ArgumentKind::Table
                                        : is<IRasterColormap>   ? ArgumentKind::Colormap
+                                       : is<IRasterInfo>       ? ArgumentKind::RasterInfo
+                                       : is<IRasterFunction>   ? ArgumentKind::Function
+                                       : is<IName>             ? ArgumentKind::Place
                                                                : ArgumentKind::Object;
+  static constexpr const char16_t* objectClass = is<IPropertySet>   ? u"PropertySet"
+                                                 : is<IQueryFilter> ? u"QueryFilter"
+                                                                    : nullptr;
   static auto Read(const ArgumentRow&, const Variant& value) {
     if constexpr (is<IUnknown>) return value;
     else if constexpr (is<IDoubleArray>) return NumbersOf(value);
     else if constexpr (is<ILongArray>) return WholeNumbersOf(value);
     else if constexpr (is<IStringArray>) return TextsOf(value);
     else if constexpr (is<IPropertySet>) return PropertiesOf(value);
+    else if constexpr (is<IRasterInfo>) return RasterInfoOf(value);
+    else if constexpr (is<IGeometry>) return GeometryOf(value);
+    else if constexpr (is<ITable>) return TableOf(value);
     else return ObjectOf<I>(value);
   }
   static HRESULT Get(IUnknown* self, const ArgumentRow& row, I** out) {
@@ -216,6 +237,8 @@ struct Argument : ArgumentRow {
   constexpr Argument(const char16_t* declaredName, const ArgumentRow& options) : ArgumentRow(options) {
     if (!name) name = declaredName;
     if (kind == kindOfType) kind = detail::Typed<T>::kind;
+    if constexpr (requires { detail::Typed<T>::objectClass; })
+      if (!objectClass) objectClass = detail::Typed<T>::objectClass;
     if (std::is_enum_v<T> && choices.empty()) throw "an enumeration needs .choices";  // stops the compiler
   }
   constexpr operator const char16_t*() const { return name; }

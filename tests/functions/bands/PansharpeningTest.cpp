@@ -48,7 +48,7 @@ TEST(PansharpeningTest, AddsOrScalesByTheWeightedSum) {
       {{10, 20, 30, 100}, {{u"Weights", Doubles({1, 1, -1, 1})}}, {0, 30, hole, 255}},  // the usual ones instead
       {{10, 20, 30}, {{u"PansharpeningType", weightedRatio}, {u"Weights", Doubles({1, 0, 1, 8})}}, {20, 40, hole, 255}},
       {{10, 20, 30}, {{u"PansharpeningType", ratio}, {u"InfraredImage", infrared}}, {10, 20, hole, 250}},
-      {{10, 20, 30}, {{u"PansharpeningType", ratio}, {u"InfraredImage", u"nowhere.tif"}}, {20, 40, hole, 255}},
+      {{10, 20, 30}, {{u"PansharpeningType", ratio}}, {20, 40, hole, 255}},
       {{5, 0, 0, 0}, {{u"PansharpeningType", weightedRatio}, {u"Weights", Doubles({0, 1, 1, 1})}}, {5, 5, hole, 5}},
       {{10, 20, 30, 100}, {{u"MaximumPansharpeningCellsize", 0.5}}, {10, 10, 10, 10}},
       {{10, 20, 30, 100},
@@ -66,6 +66,10 @@ TEST(PansharpeningTest, AddsOrScalesByTheWeightedSum) {
     EXPECT_EQ(result->view.pixelType, rstU8);
     ExpectValues(Read(result), c.firstBand);
   }
+  ComPtr<BasicRasterDataset> dataset;
+  const Named missing = Speckles(2) + Named{{u"InfraredImage", u"nowhere.tif"}};
+  EXPECT_EQ(Bind("PansharpeningFunction", missing, dataset), E_FILE_NOT_FOUND);
+  EXPECT_NE(ErrorText().find(u"InfraredImage"), String::npos);
 }
 
 TEST(PansharpeningTest, IsSound) {

@@ -157,7 +157,7 @@ TEST(ColormapTest, FaultyRampsInJSONHaveTheirCodes) {
       {Multipart("1"), E_RAMP_CREATE},
       {Multipart("{" + allRed + R"(, "start": -5})"), E_RAMP_START},
       {Multipart("{" + allRed + R"(, "start": 60, "stop": 40})"), E_RAMP_STOP},
-      {R"({"type": "plaid"})", S_OK},
+      {R"({"type": "plaid"})", E_INVALIDARG},
   };
   for (const auto& [ramp, code] : cases) {
     const auto arguments = Arguments();

@@ -58,12 +58,9 @@ TEST(GeometricTest, TheHostsSettingOverrulesTheDem) {
   ExpectValues(Read(Apply("GeometricFunction", values + Window())), {0, 1, 2, 3}, 1e-6);
 }
 
-TEST(GeometricTest, ADemThatDoesNotOpenIsReportedAndLeftOut) {
-  ClearErrors();
-  const auto output =
-      Apply("GeometricFunction", Named{{u"Raster", ValueOf(Photograph())}, {u"DEM", u"/no/such.tif"}} + Window());
-  EXPECT_NE(ErrorText().find(u"DEM: The elevation model cannot be opened."), String::npos);
-  ExpectValues(Read(output), {0, 1, 2, 3}, 1e-6);
+TEST(GeometricTest, RefusesADemThatDoesNotOpen) {
+  ExpectRefusal("GeometricFunction", Named{{u"Raster", ValueOf(Photograph())}, {u"DEM", u"/no/such.tif"}} + Window(),
+                E_DEM, u"DEM");
 }
 
 TEST(GeometricTest, TransformsReplaceOrFollowTheRastersOwn) {
@@ -180,24 +177,25 @@ TEST(GeometricTest, HostsSeeTheTransformAndWhoResamples) {
 }
 
 TEST(GeometricTest, ReadsJsonAndRefusesTransformsThatAreNone) {
-  const auto read = [](const char16_t* points) {
-    const auto arguments = CreateArguments("GeometricFunction", {{u"Raster", ValueOf(Columns())}});
+  const auto newArguments = [] { return CreateArguments("GeometricFunction", {{u"Raster", ValueOf(Columns())}}); };
+  const auto read = [](const ComPtr<IRasterFunctionArguments>& arguments, const char16_t* points) {
     const auto json =
-        ParseJSONObject(FormatString(uR"({"XCellsize": 20, "YCellsize": 10, "ZFactor": -1,
+        ParseJSONObject(FormatString(uR"({"XCellsize": 20, "YCellsize": 10,
         "GeodataTransforms": [{"type": "PolynomialTransform", "order": 1, "nativePoints": [%s],
                                "mapPoints": [0, 0, 10, 0, 0, 10]}]})",
                                      points));
-    EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
-    return arguments;
+    return arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr);
   };
   const auto function = CreateFunction("GeometricFunction");
-  ASSERT_EQ(function->Bind(read(u"0, 0, 1, 0, 0, 1")), S_OK) << ToUtf8(ErrorText());
+  const auto arguments = newArguments();
+  ASSERT_EQ(read(arguments, u"0, 0, 1, 0, 0, 1"), S_OK) << ToUtf8(ErrorText());
+  ASSERT_EQ(function->Bind(arguments), S_OK) << ToUtf8(ErrorText());
   ComPtr<IRasterInfo3> info;
   std::int32_t columns = 0;
   function->get_RasterInfo(&info);
   info->get_Width(&columns);
   EXPECT_EQ(columns, 4);
-  EXPECT_EQ(function->Bind(read(u"0, 0, 1, 1, 2, 2")), E_INVALIDARG);
+  EXPECT_EQ(read(newArguments(), u"0, 0, 1, 1, 2, 2"), E_INVALIDARG);
   EXPECT_NE(ErrorText().find(u"GeodataXform"), String::npos);
 }
 

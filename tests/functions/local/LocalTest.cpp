@@ -300,7 +300,7 @@ TEST(LocalTest, RefusesWhatCannotBeComputed) {
     HRESULT code;
   } cases[] = {
       {mask, {{u"Raster", whole}}, E_INVALIDARG},
-      {mask, {{u"Raster", whole}, {u"MaskRaster", whole}, {u"ExtentType", u"union"}}, E_INVALIDARG},
+      {mask, {{u"Raster", whole}, {u"MaskRaster", whole}, {u"ExtentType", u"widest"}}, E_INVALIDARG},
       {bits, {{u"Raster", numbers}}, E_NOTIMPL},
       {bits, {{u"Raster", whole}, {u"InputBitPositions", u"high"}}, E_INVALIDARG},
       {bits,

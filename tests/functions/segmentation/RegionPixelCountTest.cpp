@@ -93,14 +93,11 @@ TEST(RegionPixelCountTest, ArgumentsRefuseNegativeSizes) {
   const auto arguments = CreateArguments(name, {{u"MaxRegionSize", 7}});
   const auto typed = arguments.Query<IRegionPixelCountFunctionArguments>();
   std::int32_t size = 0;
-  toviPixelNeighborhood neighbours{9};
   EXPECT_EQ(typed->put_MaxRegionSize(-5), E_INVALIDARG);
-  const auto json = ParseJSONObject(u"{\"MaxRegionSize\": -5, \"PixelNeighborhood\": -1}");
-  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
+  for (const char16_t* json : {u"{\"MaxRegionSize\": -5}", u"{\"PixelNeighborhood\": 7}"})
+    EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(ParseJSONObject(json), nullptr), E_INVALIDARG);
   EXPECT_EQ(typed->get_MaxRegionSize(&size), S_OK);
   EXPECT_EQ(size, 7);
-  EXPECT_EQ(typed->get_PixelNeighborhood(&neighbours), S_OK);
-  EXPECT_EQ(neighbours, -1);
 }
 
 }  // namespace

@@ -203,14 +203,12 @@ TEST(SegmentMeanShiftTest, ArgumentsRefuseValuesOutOfRange) {
   EXPECT_EQ(typed->put_SpectralDetail(0), E_INVALIDARG);
   EXPECT_EQ(typed->put_SpatialDetail(0), E_INVALIDARG);
   EXPECT_EQ(typed->put_MaxNumPixelsPerSegment(1), E_INVALIDARG);
-  const auto json = ParseJSONObject(u"{\"SpectralRadius\": -3, \"SpatialRadius\": 5}");
-  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
+  const auto json = ParseJSONObject(u"{\"SpectralRadius\": -3}");
+  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), E_INVALIDARG);
   double spectral = 0;
-  std::int32_t spatial = 0, frame = 0;
+  std::int32_t frame = 0;
   typed->get_SpectralRadius(&spectral);
-  typed->get_SpatialRadius(&spatial);
   EXPECT_EQ(spectral, 4);
-  EXPECT_EQ(spatial, 5);
   EXPECT_EQ(arguments.Query<ISegmentMeanShiftFunctionArguments>()->get_AddedFrameWidth(&frame), S_FALSE);
   EXPECT_EQ(frame, 128);
 }

@@ -120,14 +120,13 @@ TEST_F(TableFiles, AreFoundBesideTheirDocument) {
   EXPECT_NE(rows.find("7 roof"), std::string::npos) << rows;
 }
 
-TEST(TableTest, TakesListsWhenTheTableIsNone) {
-  for (const char16_t* other : {u"null", u"5", uR"({"Height": 3})"})
-    EXPECT_EQ(TableOf(FromJSON(FormatString(uR"({"AttributeTable": %s, "Values": [1], "ClassNames": ["a"],
-                                                 "RGBAColors": [1, 2, 3, 4]})",
-                                            other)
-                                   .c_str())),
-              "1 1 a 1 2 3 4\n")
-        << ToUtf8(other);
+TEST(TableTest, TakesListsWhenThereIsNoTable) {
+  const auto json = [](const char16_t* table) {
+    return FormatString(uR"({"AttributeTable": %s, "Values": [1], "ClassNames": ["a"], "RGBAColors": [1, 2, 3, 4]})",
+                        table);
+  };
+  EXPECT_EQ(TableOf(FromJSON(json(u"null").c_str())), "1 1 a 1 2 3 4\n");
+  for (const char16_t* wrong : {u"5", uR"({"Height": 3})"}) FromJSON(json(wrong).c_str(), E_INVALIDARG);
 }
 
 TEST(TableTest, ReplacesTheRecordSetOfAnOlderDocument) {

@@ -128,14 +128,12 @@ TEST(ContourTest, SettingsHaveDefaultsAndLimits) {
 
   settings->put_SigmaGaussian(1);
   settings->put_NthContourLineInBold(1);
-  const auto json = ParseJSONObject(u"{\"SigmaGaussian\": -2, \"NthContourLineInBold\": -3, \"ZFactor\": -2}");
+  const auto json = ParseJSONObject(u"{\"SigmaGaussian\": -2, \"NthContourLineInBold\": -3}");
   EXPECT_EQ(settings.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
   settings->get_SigmaGaussian(&sigma);
   settings->get_NthContourLineInBold(&nth);
-  settings->get_ZFactor(&factor);
   EXPECT_EQ(sigma, 0);
   EXPECT_EQ(nth, 0);
-  EXPECT_EQ(factor, 2);
 }
 
 TEST(ContourTest, NamesTheArgumentThatFails) {
@@ -145,7 +143,7 @@ TEST(ContourTest, NamesTheArgumentThatFails) {
     HRESULT code;
     const char16_t* named;
   };
-  const Failure failures[] = {{{}, E_INVALIDARG, u"Raster"},
+  const Failure failures[] = {{{}, E_INVALIDARG, u"DEM"},
                               {{{u"DEM", dem}, {u"ContourType", 3}}, E_NOTIMPL, u"ContourType"},
                               {{{u"DEM", dem}, {u"SigmaGaussian", -1}}, E_INVALIDARG, u"SigmaGaussian"},
                               {{{u"DEM", dem}, {u"SigmaGaussian", 1e9}}, E_INVALIDARG, u"SigmaGaussian"}};

@@ -38,7 +38,6 @@ TEST(ShadedReliefTest, HasTheHueOfTheHeightAndTheBrightnessOfTheShade) {
       {"a colormap", {{u"Colormap", greens}, {u"Altitude", 90}}, {0, 255, 0}, {0, 255, 0}},
       {"a ramp beats a colormap", {{u"Colormap", greens}, {u"ColorRamp", ramp}}, {180, 0, 0}, {0, 0, 180}},
       {"a picture beats both", {{u"RGB", picture}, {u"ColorRamp", ramp}}, {180, 180, 0}, {180, 180, 0}},
-      {"a picture that does not open", {{u"RGB", u"missing.tif"}, {u"Colormap", greens}}, {0, 180, 0}, {0, 180, 0}},
       {"an altitude out of range", {{u"Colormap", greens}, {u"Altitude", 100}}, {0, 180, 0}, {0, 180, 0}},
   };
   for (const auto& [what, values, low, high] : cases) {
@@ -49,6 +48,10 @@ TEST(ShadedReliefTest, HasTheHueOfTheHeightAndTheBrightnessOfTheShade) {
     ExpectValues(ColourAt(relief, west), low);
     ExpectValues(ColourAt(relief, east), high);
   }
+  ComPtr<BasicRasterDataset> dataset;
+  const Named missing{{u"Raster", Plains()}, {u"RGB", u"missing.tif"}, {u"Colormap", greens}};
+  EXPECT_EQ(Bind("ShadedReliefFunction", missing, dataset), E_FILE_NOT_FOUND);
+  EXPECT_NE(ErrorText().find(u"RGB"), String::npos);
 }
 
 TEST(ShadedReliefTest, PassesItsSettingsToTheHillshade) {
@@ -82,9 +85,8 @@ TEST(ShadedReliefTest, TheLastColoursOfJSONReplaceTheOthers) {
       {uR"({"ColorRampName": "Spectrum", "ColormapName": "Gray"})", false, false},
       {uR"({"ColorRamp": "{\"type\": \"RandomColorRamp\"}"})", true, false},
       {uR"({"ColorRamp": "Spectrum"})", true, false},
-      {uR"({"ColorRamp": "Plaid", "Colormap": "Gray"})", false, true},
+      {uR"({"Colormap": "Gray"})", false, true},
       {uR"({"ColorRamp": {"type": "RandomColorRamp"}, "Colormap": [[0, 1, 2, 3]]})", false, true},
-      {uR"({"ColorRamp": {"type": "RandomColorRamp"}, "Colormap": [[0, 1]]})", true, false},
   };
   for (const auto& [json, hasRamp, hasColormap] : cases) {
     const auto arguments = CreateArguments("ShadedReliefFunction", {}).Query<IRasterFunctionArguments2>();

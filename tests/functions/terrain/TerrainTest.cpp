@@ -220,8 +220,8 @@ TEST(TerrainTest, NamesWhatFails) {
     HRESULT result;
     const char16_t* message;
   } const cases[] = {
-      {"SlopeFunction", {}, E_INVALIDARG, u"Slope Function: Raster"},
-      {"SlopeFunction", {{u"DEM", u"/no/such.tif"}}, E_FILE_NOT_FOUND, u"Slope Function: Raster"},
+      {"SlopeFunction", {}, E_INVALIDARG, u"Slope Function: DEM"},
+      {"SlopeFunction", {{u"DEM", u"/no/such.tif"}}, E_FILE_NOT_FOUND, u"Slope Function: DEM"},
       {"SAIFunction", {}, E_INVALIDARG, u"SAI Function: DEM"},
       {"HillshadeFunction", {{u"DEM", raster}, {u"HillshadeType", 2}}, E_NOTIMPL, u"Hillshade Function: HillshadeType"},
       {"AspectFunction", {{u"Raster", raster}, {u"AnalysisTargetDevice", 4}}, E_FAIL, u"AnalysisTargetDevice"},
@@ -244,12 +244,10 @@ TEST(TerrainTest, RefusesSettingsOutOfRange) {
   EXPECT_EQ(arguments->put_Azimuth(360.5), E_INVALIDARG);
   EXPECT_EQ(arguments->put_Altitude(-90.5), E_INVALIDARG);
   EXPECT_EQ(arguments->put_ZFactor(-1), E_INVALIDARG);
-  const auto json = ParseJSONObject(u"{\"Azimuth\": 400, \"Altitude\": 30}");
-  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
+  const auto json = ParseJSONObject(u"{\"Azimuth\": 400}");
+  EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), E_INVALIDARG);
   EXPECT_EQ(arguments->get_Azimuth(&value), S_OK);
   EXPECT_EQ(value, 360);
-  EXPECT_EQ(arguments->get_Altitude(&value), S_OK);
-  EXPECT_EQ(value, 30);
   const auto scaling = Query<ISlopeScalingArguments>(arguments.Get());
   EXPECT_EQ(scaling->put_PSPower(-0.1), E_INVALIDARG);
   VARIANT_BOOL removes = VARIANT_FALSE;

@@ -1,0 +1,465 @@
+#include "platform/pelmora/function/ArgumentValues.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "platform/host/datasets/Names.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/documents/JsonTexts.h"
+#include "platform/host/geometry/GeodataXform.h"
+#include "platform/host/geometry/JsonGeometry.h"
+#include "platform/host/rasters/Colormap.h"
+#include "platform/host/stored/RasterFiles.h"
+#include "platform/pelmora/function/Template.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+namespace {
+
+// Each reader below answers an empty value for what is not of its kind.
+
+TextView TextIn(const VARIANT& value) { return value.vt == VT_BSTR ? View(value.bstrVal) : TextView(); }
+
+template <class Integer>
+bool IsWhole(double number) {
+  return number == std::trunc(number) && number >= std::numeric_limits<Integer>::min() &&
+         number <= std::numeric_limits<Integer>::max();
+}
+
+bool LooksLikeJson(TextView text) { return text.starts_with(u'{') || text.starts_with(u'['); }
+
+// The object or array that a text holds; any other value stays.
+Variant ParsedJson(const VARIANT& written) {
+  const String text(Trim(TextIn(written)));
+  if (!LooksLikeJson(text) || FileExists(text)) return written;
+  if (const auto object = ParseJSONObject(text)) return object;
+  const auto array = MakeJSONArray();
+  return Succeeded(array->Parse(text.c_str())) ? Variant(array) : Variant(written);
+}
+
+// A text that is broken JSON is no path.
+Variant PathIn(const VARIANT& value) {
+  const TextView text = TextIn(value);
+  return text.empty() || (LooksLikeJson(Trim(text)) && !FileExists(text)) ? Variant() : Variant(FindData(text));
+}
+
+// ---- numbers and texts
+
+Variant ReadNumber(const ArgumentRow& row, const VARIANT& written) {
+  const TextView text = Trim(TextIn(written));
+  for (const Choice& choice : row.choices)
+    if (EqualNoCase(choice.name, text)) return choice.value;
+  double number = 0;
+  if (!JSONTo(written, number)) return row.acceptsNames && !text.empty() ? Variant(written) : Variant();
+  if (row.raises) number = std::max(number, row.low);
+  if (!Allows(row, number)) return {};
+  return row.kind == ArgumentKind::Double ? Variant(number) : Variant(static_cast<std::int32_t>(number));
+}
+
+Variant ReadBoolean(const VARIANT& written) {
+  const TextView text = TextIn(written);
+  if (EqualNoCase(text, u"true") || text == u"1") return Variant(true);
+  if (EqualNoCase(text, u"false") || text == u"0") return Variant(false);
+  if (written.vt == VT_BOOL) return written;
+  double number = 0;
+  return JSONTo(written, number) && (number == 0 || std::abs(number) == 1) ? Variant(written) : Variant();
+}
+
+// Where the row lists the texts, in their own spelling.
+Variant ReadListed(const ArgumentRow& row, const VARIANT& written) {
+  for (const char16_t* listed : row.texts)
+    if (EqualNoCase(listed, TextIn(written))) return String(listed);
+  return {};
+}
+
+// A document that is kept as a text may be written as JSON.
+Variant ReadText(const ArgumentRow& row, const VARIANT& written) {
+  if (!row.texts.empty()) return ReadListed(row, written);
+  const Variant value = ValueFromJSON(written);
+  const auto object = ObjectOf<IUnknown>(value);
+  String text;
+  return object && (ObjectOf<IJSONArray>(written) || object.Query<IJSONObject>()) &&
+                 Succeeded(TextOf(written.punkVal, text))
+             ? Variant(text)
+             : value;
+}
+
+// "1 2 3", "1,2,3" or "[1, 2, 3]".
+Variant NumbersInText(ArgumentKind kind, TextView text) {
+  const std::vector<double> numbers = NumbersOf(Variant(text));
+  const bool isEmptyList = Split(text, u", []").empty();
+  if (numbers.empty() && !isEmptyList) return {};
+  const bool areWhole = std::ranges::all_of(numbers, IsWhole<std::int32_t>);
+  // Whole numbers stay whole where any numbers may stand: to Selection 3 and 3.0 mean different things.
+  const bool hasPoint = text.find(u'.') != TextView::npos;
+  if (kind == ArgumentKind::DoubleArray && (hasPoint || !areWhole)) return MakeDoubleArray(numbers);
+  if (!areWhole) return {};
+  return MakeLongArray(std::vector<std::int32_t>(numbers.begin(), numbers.end()));
+}
+
+Variant ReadNumbers(ArgumentKind kind, const VARIANT& written) {
+  if (written.vt == VT_BSTR) return NumbersInText(kind, TextIn(written));
+  const auto array = ObjectOf<IJSONArray>(written);
+  if (array && kind == ArgumentKind::DoubleArray) return ToDoubleArray(array);
+  if (array) return ToLongArray(array);
+  const Variant value = ValueFromJSON(written);  // one number, or a pair
+  const std::vector<double> numbers = value.vt == VT_BOOL ? std::vector<double>() : NumbersOf(value);
+  const bool areWhole = std::ranges::all_of(numbers, IsWhole<std::int32_t>);
+  return numbers.empty() || (kind == ArgumentKind::LongArray && !areWhole) ? Variant() : value;
+}
+
+// An empty text keeps its place, unless there is nothing else. Some writers wrap the list: {"value": […]}.
+Variant ReadTexts(const VARIANT& written) {
+  const Variant value = ParsedJson(written);
+  auto array = ObjectOf<IJSONArray>(value);
+  TryGet(ObjectOf<IJSONObject>(value).Get(), u"value", array);
+  if (array) {
+    const auto texts = ToStringArrayWithEmptyValues(array);
+    const bool isBlank = std::ranges::all_of(ElementsOf(texts), &String::empty);
+    return texts && isBlank ? Variant(MakeStringArray()) : Variant(texts);
+  }
+  return value.vt == VT_BSTR ? Variant(MakeStringArray(TextsOf(value))) : Variant();
+}
+
+// ---- places
+
+struct Coordinates {
+  std::vector<double> numbers;
+  ComPtr<ISpatialReference> reference;  // null: that of the raster
+};
+
+// So many numbers, and perhaps a reference of one word after them: "6 49.6 EPSG:4326".
+std::optional<Coordinates> CoordinatesIn(TextView text, std::size_t count) {
+  std::vector<String> words = Split(text, u", []");
+  Coordinates read;
+  if (words.size() == count + 1 && words.back().find(u':') != String::npos) {
+    read.reference = ReferenceFromText(words.back());
+    if (read.reference) words.pop_back();
+  }
+  if (words.size() != count) return std::nullopt;
+  for (const String& word : words)
+    if (!ParseNumber(word, read.numbers.emplace_back())) return std::nullopt;
+  return read;
+}
+
+String ListText(const VARIANT& value) {
+  String text(TextIn(value));
+  if (ObjectOf<IJSONArray>(value)) TextOf(value.punkVal, text);
+  return text;
+}
+
+Variant ReadGeometryOf(const VARIANT& json, std::initializer_list<toviGeometryType> types) {
+  const auto object = ObjectOf<IJSONObject>(json);
+  for (const toviGeometryType type : types)
+    if (ComPtr<IGeometry> geometry; object && ReadGeometry(object, type, geometry) == S_OK) return geometry;
+  const Variant value = ValueFromJSON(json);  // one that says itself what it is
+  return ObjectOf<IGeometry>(value) ? value : Variant();
+}
+
+Variant ReadPoint(const VARIANT& written) {
+  const Variant value = ParsedJson(written);
+  if (ObjectOf<IJSONObject>(value)) return ReadGeometryOf(value, {toviGeometryPoint});
+  const auto read = CoordinatesIn(ListText(value), 2);
+  return read ? Variant(MakePoint(read->numbers[0], read->numbers[1], read->reference)) : Variant();
+}
+
+Variant ReadExtent(const VARIANT& written) {
+  const Variant value = ParsedJson(written);
+  if (ObjectOf<IJSONObject>(value)) return ReadGeometryOf(value, {toviGeometryEnvelope});
+  const auto read = CoordinatesIn(ListText(value), 4);
+  if (!read) return {};
+  const WKSEnvelope box{read->numbers[0], read->numbers[1], read->numbers[2], read->numbers[3]};
+  // Sides in another order would quietly give another place.
+  if (box.xmin > box.xmax || box.ymin > box.ymax) return {};
+  return MakeEnvelope(box, read->reference);
+}
+
+// One shape, a list of them, or a file.
+Variant ReadShape(const VARIANT& written) {
+  const Variant value = ParsedJson(written);
+  if (Variant extent = ReadExtent(value); !IsEmpty(extent) && !ObjectOf<IJSONObject>(value)) return extent;
+  if (value.vt == VT_BSTR) return PathIn(value);
+  if (ObjectOf<IJSONObject>(value))
+    return ReadGeometryOf(value, {toviGeometryPolygon, toviGeometryEnvelope, toviGeometryBag, toviGeometryPolyline,
+                                  toviGeometryMultipoint, toviGeometryPoint});
+  const std::vector<Variant> elements = ElementsOf(ObjectOf<IJSONArray>(value));
+  const bool areShapes = std::ranges::none_of(elements, [](const Variant& one) { return IsEmpty(ReadShape(one)); });
+  return ObjectOf<IJSONArray>(value) && areShapes ? value : Variant();
+}
+
+Variant ReadReference(const VARIANT& written) {
+  const Variant value = ParsedJson(written);
+  if (const auto json = ObjectOf<IJSONObject>(value)) {
+    const auto reference = ParseSpatialReference(json);
+    const Variant typed = reference ? Variant(reference) : ValueFromJSON(value);
+    return ObjectOf<ISpatialReference>(typed) ? typed : Variant();
+  }
+  const auto reference = ReferenceFromText(To<String>(value));
+  return reference ? Variant(reference) : Variant();
+}
+
+// ---- rasters, tables, colours
+
+// A function inside the value has said what is wrong; of other values nobody has.
+HRESULT WhyNot(HRESULT result) { return ErrorText().empty() ? S_FALSE : result; }
+
+HRESULT ReadRaster(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemplateMapper* mapper,
+                   Variant& out) {
+  const Variant value = ParsedJson(written);
+  if (value.vt == VT_BSTR) {
+    double number = 0;
+    const bool isNumber = row.acceptsNumbers && ParseNumber(TextIn(value), number) && !FileExists(TextIn(value));
+    if (!isNumber) out = PathIn(value);
+    else out = IsWhole<std::int32_t>(number) ? Variant(static_cast<std::int32_t>(number)) : Variant(number);
+    return IsEmpty(out) ? S_FALSE : S_OK;
+  }
+  const HRESULT result = GetRasterValue(value, mapper, row.acceptsNumbers, out);
+  return Failed(result) ? WhyNot(result) : S_OK;
+}
+
+// One raster alone is a list too.
+HRESULT ReadRasters(const VARIANT& written, IRasterFunctionTemplateMapper* mapper, Variant& out) {
+  const Variant value = ParsedJson(written);
+  const auto list = MakeJSONArray();
+  if (value.vt == VT_BSTR) {
+    const Variant path = PathIn(value);
+    if (IsEmpty(path)) return S_FALSE;
+    for (const String& found : FindRasters(TextIn(path))) list->AddValue(Variant(found));
+  } else if (!ObjectOf<IJSONArray>(value)) {
+    list->AddValue(value);
+  }
+  const Variant listed = ObjectOf<IJSONArray>(value) ? value : Variant(list);
+  const HRESULT result = GetRasterValue(listed, mapper, false, out);
+  return Failed(result) ? WhyNot(result) : S_OK;
+}
+
+// Rows need not say what they are.
+Variant ReadTable(const VARIANT& written) {
+  const Variant value = ParsedJson(written);
+  const auto json = ObjectOf<IJSONObject>(value);
+  if (!json) return PathIn(value);
+  Variant type;
+  ComPtr<IUnknown> table;
+  return Succeeded(ObjectFromJSON(json, TryGet(json.Get(), u"type", type) ? nullptr : u"RecordSet", table))
+             ? Variant(table)
+             : Variant();
+}
+
+HRESULT ReadColours(const ArgumentRow& row, const VARIANT& written, Variant& out) {
+  out = ReadListed(row, written);
+  if (!IsEmpty(out)) return S_OK;
+  ComPtr<IRasterColormap> colormap;
+  const String path = FindData(TextIn(written));
+  const Variant json = ParsedJson(written);
+  if (FileExists(path)) RETURN_IF_FAILED(LoadColormap(path, colormap));
+  else ToRasterColormap(ObjectOf<IJSONArray>(json), colormap);
+  if (colormap) out = colormap;
+  else if (ObjectOf<IJSONObject>(json)) out = ValueFromJSON(json);
+  return S_OK;
+}
+
+Variant ReadStatistics(const VARIANT& written) {
+  const auto array = ObjectOf<IJSONArray>(ParsedJson(written));
+  return array ? ObjectsFromJSON(array, u"RasterStatistics") : Variant();
+}
+
+Variant ReadTransforms(const VARIANT& written) {
+  const Variant json = ParsedJson(written);
+  const auto array = ObjectOf<IJSONArray>(json);
+  if (!array) {
+    const Variant one = ValueFromJSON(json);
+    return ObjectOf<IGeodataXform>(one) ? one : Variant();
+  }
+  std::vector<ComPtr<IGeodataXform>> transforms;
+  for (const auto& read : ElementsOf(ObjectsFromJSON(array))) transforms.push_back(read.Query<IGeodataXform>());
+  return JoinTransforms(transforms);
+}
+
+// A row that lists names takes one of them in place of the object.
+Variant ReadObject(const ArgumentRow& row, const VARIANT& written) {
+  if (Variant name = ReadListed(row, written); !IsEmpty(name)) return name;
+  const Variant json = ParsedJson(written);
+  const auto object = ObjectOf<IJSONObject>(json);
+  if (json.vt == VT_BSTR) {  // the document may be in a file
+    const Variant path = PathIn(json);
+    return !row.objectClass && row.texts.empty() && FileExists(TextIn(path)) ? path : Variant();
+  }
+  if (!object || !row.objectClass) return json.vt == VT_UNKNOWN ? ValueFromJSON(json) : Variant();
+  Variant type;
+  ComPtr<IUnknown> read;
+  return Succeeded(ObjectFromJSON(object, TryGet(object.Get(), u"type", type) ? nullptr : row.objectClass, read))
+             ? Variant(read)
+             : Variant();
+}
+
+HRESULT ReadRasterInfo(const VARIANT& written, IRasterFunctionTemplateMapper* mapper, Variant& out) {
+  const Variant value = ParsedJson(written);
+  const auto json = ObjectOf<IJSONObject>(value);
+  Variant function;
+  if (!json || TryGet(json.Get(), u"rasterFunction", function)) return ReadRaster({}, value, mapper, out);
+  out = ReadObject({.objectClass = u"RasterInfo"}, value);
+  return S_OK;
+}
+
+Variant ReadFunction(const VARIANT& written) {
+  const Variant value = ParsedJson(written);
+  return value.vt == VT_BSTR ? PathIn(value) : ObjectOf<IJSONObject>(value) ? ValueFromJSON(value) : Variant();
+}
+
+// What would be in the file may stand there itself.
+Variant ReadFilePath(const VARIANT& written) {
+  const Variant value = ParsedJson(written);
+  return value.vt == VT_BSTR ? PathIn(value) : ReadText({}, value);
+}
+
+HRESULT Read(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemplateMapper* mapper, Variant& out) {
+  switch (row.kind) {
+    case ArgumentKind::Raster: return ReadRaster(row, written, mapper, out);
+    case ArgumentKind::Rasters: return ReadRasters(written, mapper, out);
+    case ArgumentKind::RasterInfo: return ReadRasterInfo(written, mapper, out);
+    case ArgumentKind::Long:
+    case ArgumentKind::Short:
+    case ArgumentKind::Double: out = ReadNumber(row, written); break;
+    case ArgumentKind::Boolean: out = ReadBoolean(written); break;
+    case ArgumentKind::Text: out = ReadText(row, written); break;
+    case ArgumentKind::DoubleArray:
+    case ArgumentKind::LongArray: out = ReadNumbers(row.kind, written); break;
+    case ArgumentKind::StringArray: out = ReadTexts(written); break;
+    case ArgumentKind::Geometry: out = ReadShape(written); break;
+    case ArgumentKind::Envelope: out = ReadExtent(written); break;
+    case ArgumentKind::Point: out = ReadPoint(written); break;
+    case ArgumentKind::SpatialReference: out = ReadReference(written); break;
+    case ArgumentKind::Table: out = ReadTable(written); break;
+    case ArgumentKind::Colormap: return ReadColours(row, written, out);
+    case ArgumentKind::Statistics: out = ReadStatistics(written); break;
+    case ArgumentKind::Transforms: out = ReadTransforms(written); break;
+    case ArgumentKind::Function: out = ReadFunction(written); break;
+    case ArgumentKind::File: out = ReadFilePath(written); break;
+    case ArgumentKind::Place: out = written.vt == VT_BSTR ? PathIn(written) : ReadObject(row, written); break;
+    case ArgumentKind::Object: out = ReadObject(row, written); break;
+  }
+  return S_OK;
+}
+
+// ---- for people
+
+String Listed(const std::vector<String>& items) {
+  String list;
+  for (const String& item : items) list += (list.empty() ? u"" : u", ") + item;
+  return list;
+}
+
+String ExpectedText(const ArgumentRow& row) {
+  return row.texts.empty() ? u"a text" : u"one of " + Listed({row.texts.begin(), row.texts.end()});
+}
+
+// What follows the other forms of an object.
+String OrItsNames(const ArgumentRow& row) { return row.texts.empty() ? String() : u", or " + ExpectedText(row); }
+
+String ExpectedNumber(const ArgumentRow& row) {
+  if (!row.choices.empty()) {
+    std::vector<String> choices;
+    for (const Choice& choice : row.choices) choices.push_back(FormatString(u"%s (%d)", choice.name, choice.value));
+    return u"one of " + Listed(choices);
+  }
+  const String number = row.kind == ArgumentKind::Double ? u"a number" : u"a whole number";
+  const String low = NumberToText(row.low), high = NumberToText(row.high);
+  if (std::isfinite(row.low) && std::isfinite(row.high)) return number + u" from " + low + u" to " + high;
+  if (std::isfinite(row.low)) return number + u" of at least " + low;
+  if (std::isfinite(row.high)) return number + u" of at most " + high;
+  return number;
+}
+
+}  // namespace
+
+HRESULT ReadArgument(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemplateMapper* mapper,
+                     Variant& out) {
+  ComPtr<IErrorInfo> earlier;
+  GetErrorInfo(&earlier);
+  const HRESULT result = Read(row, written, mapper, out);
+  if (Failed(result)) return result;
+  SetErrorInfo(earlier);                                      // trying what a text might be leaves some behind
+  if (out.vt == VT_UNKNOWN && !out.punkVal) out = Variant();  // a list with an element of another kind
+  return IsEmpty(out) ? S_FALSE : result;
+}
+
+bool TakesNumber(const ArgumentRow& row) {
+  return row.kind == ArgumentKind::Long || row.kind == ArgumentKind::Short || row.kind == ArgumentKind::Double;
+}
+
+bool Allows(const ArgumentRow& row, double number) {
+  if (row.kind == ArgumentKind::Long && !IsWhole<std::int32_t>(number)) return false;
+  if (row.kind == ArgumentKind::Short && !IsWhole<std::int16_t>(number)) return false;
+  if (!row.choices.empty())
+    return std::ranges::any_of(row.choices, [&](const Choice& choice) { return choice.value == number; });
+  return number >= row.low && number <= row.high;
+}
+
+String Expected(const ArgumentRow& row) {
+  switch (row.kind) {
+    case ArgumentKind::Raster: return row.acceptsNumbers ? u"a raster or a number" : u"a raster";
+    case ArgumentKind::Rasters: return uR"(a list of rasters: '["a.tif", "b.tif"]' or 'tiles/*.tif')";
+    case ArgumentKind::RasterInfo: return u"a raster, or the description of one in JSON";
+    case ArgumentKind::Long:
+    case ArgumentKind::Short:
+    case ArgumentKind::Double: return ExpectedNumber(row);
+    case ArgumentKind::Boolean: return u"true or false";
+    case ArgumentKind::Text: return ExpectedText(row);
+    case ArgumentKind::Object: return u"an object in JSON" + OrItsNames(row);
+    case ArgumentKind::DoubleArray: return uR"(numbers: "1 2.5 4")";
+    case ArgumentKind::LongArray: return uR"(whole numbers: "1 2 4")";
+    case ArgumentKind::StringArray: return uR"(texts: "a,b" or '["a", "b"]')";
+    case ArgumentKind::Geometry: return u"a file of shapes, an extent, or a geometry in JSON";
+    case ArgumentKind::Envelope: return uR"(an extent: "XMIN YMIN XMAX YMAX [EPSG:CODE]")";
+    case ArgumentKind::Point: return uR"(a point: "X Y [EPSG:CODE]")";
+    case ArgumentKind::SpatialReference: return u"a spatial reference: EPSG:CODE, WKT or a PROJ text";
+    case ArgumentKind::Table: return u"a table: FILE or FILE/TABLE";
+    case ArgumentKind::Colormap:
+      return u"a file of lines VALUE RED GREEN BLUE, the same in JSON: '[[0, 255, 0, 0], …]'" + OrItsNames(row);
+    case ArgumentKind::Statistics: return u"a JSON list with the statistics of each band";
+    case ArgumentKind::Transforms: return u"a JSON list of transforms";
+    case ArgumentKind::Function: return u"a template: its file, its name or its JSON";
+    case ArgumentKind::File: return u"a file";
+    case ArgumentKind::Place: return u"a path";
+  }
+  return {};
+}
+
+String Refusal(const ArgumentRow& row, const VARIANT& written) {
+  constexpr std::size_t longest = 60;
+  String text;
+  if (written.vt != VT_UNKNOWN || Failed(TextOf(written.punkVal, text))) To(written, text);
+  if (text.size() > longest) text = text.substr(0, longest) + u"…";
+  return (text.empty() ? u"An empty text" : text) + u" is not allowed. It takes " + Expected(row) + u".";
+}
+
+String RefusalOfText(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> own, const char16_t* name) {
+  for (const ArgumentRow& row : own.empty() ? arguments.About().rows : own) {
+    if (View(row.name) != View(name) || !TakesNumber(row)) continue;
+    if (const Variant value = arguments.ValueOf(row); value.vt == VT_BSTR) return Refusal(row, value);
+  }
+  return {};
+}
+
+String FindData(TextView text) {
+  const String path(text);
+  DataPlaces* const places = IsFullPath(path) ? nullptr : DataPlaces::Current();
+  if (!places) return path;
+  const String file = path.substr(0, path.find(u'\\'));
+  if (const String found = places->Find(path, path); FileExists(found)) return found;
+  if (const String found = places->Find(file, file); FileExists(found) && !IsFolder(found))
+    return found + path.substr(file.size());
+  if (FileOf(path).find_first_of(u"*?") == TextView::npos) return path;
+  const String folder(FolderOf(path).empty() ? u"." : FolderOf(path));
+  return JoinPath(places->Find(folder, folder), FileOf(path));
+}
+
+ComPtr<ISpatialReference> ReferenceFromText(TextView text) {
+  if (double code = 0; ParseNumber(text, code) && IsWhole<std::int32_t>(code))
+    return SpatialReferenceOfCode(static_cast<std::int32_t>(code));
+  return MakeSpatialReference(ToUtf8(text));
+}
+
+}  // namespace tovi

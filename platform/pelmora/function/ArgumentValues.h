@@ -1,0 +1,36 @@
+// What people write for an argument, as a text or in JSON, and the value that the argument needs. All of it follows
+// from the argument's row. A new kind of argument gets a case in `ReadArgument` and one in `Expected`.
+#pragma once
+
+#include "platform/pelmora/function/Arguments.h"
+
+namespace tovi {
+
+// The value in the form in which an argument of the row is kept. A text may hold what JSON would: "EPSG:3857", "1 2 3",
+// "PercentRise", '{"x": 3, "y": 4}'. A file's name stays a text, for Bind to open. S_FALSE and an empty value for what
+// the argument does not take; a failure has said itself what is wrong, inside a template for example. The mapper, or
+// null, knows templates by name.
+HRESULT ReadArgument(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemplateMapper* mapper,
+                     Variant& out);
+
+// What can be written, for people: "a number from 0 to 360", "one of Degree (1), PercentRise (2)".
+String Expected(const ArgumentRow& row);
+// "4500 is not allowed. It takes a number from -90 to 90."
+String Refusal(const ArgumentRow& row, const VARIANT& written);
+
+// The same for a text that an argument holds where a number belongs; empty when it holds none. The rows are those of a
+// function that has no class of arguments.
+String RefusalOfText(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> own, const char16_t* name);
+
+bool TakesNumber(const ArgumentRow& row);
+// Whether the number is of the row's kind, in its range and among its choices.
+bool Allows(const ArgumentRow& row, double number);
+
+// A path in a document begins where the document lies, also that of an item in a file, like "scene.nc\\wind", and one
+// with "*" for several files.
+String FindData(TextView path);
+
+// "EPSG:3857", the code alone, WKT, a PROJ text; null for anything else.
+ComPtr<ISpatialReference> ReferenceFromText(TextView text);
+
+}  // namespace tovi

@@ -1,0 +1,166 @@
+// What every function's arguments take: a value of another kind gets an error that names the argument, on the command
+// line as in a template, and both read the same forms.
+#include <algorithm>
+#include <fstream>
+
+#include "apps/render/Functions.h"
+#include "platform/host/documents/JsonTexts.h"
+#include "platform/pelmora/parallel/Threads.h"
+#include "tests/functions/ExampleTest.h"
+
+namespace tovi::test {
+namespace {
+
+using render::Assignment;
+
+class ArgumentsOf : public ExampleTest, public ::testing::WithParamInterface<Example> {
+ protected:
+  const ThreadLimit m_limit{1};
+};
+
+INSTANTIATE_TEST_SUITE_P(, ArgumentsOf, ::testing::ValuesIn(AllExamples()),
+                         [](const auto& example) { return std::string(example.param.function); });
+
+std::vector<Assignment> AssignmentsOf(const Example& example) {
+  std::vector<Assignment> assignments;
+  for (const std::string argument : example.arguments) {
+    const std::size_t equal = argument.find('=');
+    assignments.push_back({argument.substr(0, equal), argument.substr(equal + 1)});
+  }
+  return assignments;
+}
+
+// The text as a value in JSON: one that is JSON already stays as it is.
+std::string AsJson(const ArgumentRow* row, const std::string& text) {
+  const String wide = FromUtf8(text);
+  double number = 0;
+  const bool isJson = ParseJSONObject(wide) || Succeeded(MakeJSONArray()->Parse(wide.c_str())) ||
+                      ParseNumber(wide, number) || text == "true" || text == "false";
+  if (isJson) return text;
+  // A template that gives the numbers of bands as a text counts them from 1.
+  if (row && row->kind == ArgumentKind::LongArray && !NumbersOf(Variant(wide)).empty()) {
+    std::string list;
+    for (const String& word : Split(wide, u" ,")) list += (list.empty() ? "[" : ", ") + ToUtf8(word);
+    return list + "]";
+  }
+  std::string quoted = "\"";
+  for (const char c : text) quoted += c == '"' || c == '\\' ? std::string{'\\', c} : std::string{c};
+  return quoted + '"';
+}
+
+ComPtr<BasicRasterDataset> OnCommandLine(const std::string& function, const std::vector<Assignment>& assignments) {
+  return render::OpenSource({.function = function, .assignments = assignments});
+}
+
+ComPtr<BasicRasterDataset> InTemplate(const std::string& function, const std::vector<Assignment>& assignments) {
+  const auto found = render::FindFunction(function);
+  std::string members;
+  for (const Assignment& given : assignments) {
+    const ArgumentRow* row = found->Row(FromUtf8(given.name));
+    members += (members.empty() ? "" : ", ") + AsJson(nullptr, given.name) + ": " + AsJson(row, given.text);
+  }
+  std::ofstream("template.json") << R"({"rasterFunction": ")" << function << R"(", "rasterFunctionArguments": {)"
+                                 << members << "}}";
+  return render::OpenSource({.function = "template.json"});
+}
+
+TEST_P(ArgumentsOf, ReadTheSameInATemplate) {
+  const std::vector<Assignment> assignments = AssignmentsOf(GetParam());
+  const auto expected = OnCommandLine(GetParam().function, assignments);
+  ComPtr<BasicRasterDataset> actual;
+  ASSERT_NO_THROW(actual = InTemplate(GetParam().function, assignments));
+  ExpectSamePixels(actual->FullRaster(), expected->FullRaster());
+}
+
+TEST_P(ArgumentsOf, ReadWhatTheyWrite) {
+  const auto dataset = OnCommandLine(GetParam().function, AssignmentsOf(GetParam()));
+  ComPtr<IUnknown> arguments;
+  dataset.Query<IFunctionRasterDataset>()->get_Arguments(&arguments);
+  const auto written = arguments.Query<BasicFunctionArguments>();
+  ComPtr<IJSONObject> json;
+  ASSERT_EQ(written->ToJSON(&json), S_OK);
+  EXPECT_EQ(render::FindFunction(GetParam().function)->arguments->FromJSON(json, nullptr), S_OK) << ToUtf8(ErrorText());
+}
+
+// Texts that are no value of the argument. None for one that takes any text.
+std::vector<std::string> WrongTexts(const ArgumentRow& row) {
+  const std::string broken = R"({"a": [1, )";
+  switch (row.kind) {
+    case ArgumentKind::Raster: return {"/nowhere.tif", broken};
+    case ArgumentKind::Rasters: return {R"(["/nowhere.tif"])", "[true]", broken};
+    case ArgumentKind::Long:
+    case ArgumentKind::Short:
+    case ArgumentKind::Double: {
+      std::vector<std::string> texts{"abc", "[1, 2]"};
+      if (row.kind != ArgumentKind::Double) texts.emplace_back("1.5");
+      if (!row.choices.empty()) texts.emplace_back("4711");
+      // The default may lie outside the range, where it stands for "not given".
+      if (std::isfinite(row.low) && !row.raises)
+        texts.push_back(ToUtf8(NumberToText(std::min(row.low, row.fallback) - 1)));
+      if (std::isfinite(row.high)) texts.push_back(ToUtf8(NumberToText(row.high + 1)));
+      return texts;
+    }
+    case ArgumentKind::Boolean: return {"perhaps", "7"};
+    case ArgumentKind::Text: return row.texts.empty() ? std::vector<std::string>() : std::vector<std::string>{"abc"};
+    case ArgumentKind::DoubleArray: return {"1 x", R"(["x"])"};
+    case ArgumentKind::LongArray: return {"1 2.5", "[1, 2.5]"};
+    case ArgumentKind::StringArray: return {"[{}]"};
+    case ArgumentKind::Geometry: return {"/nowhere.gpkg", broken, R"({"a": 1})"};
+    case ArgumentKind::Envelope: return {"1 2 3", R"({"xmin": 1})"};
+    case ArgumentKind::Point: return {"10", R"({"x": 1})"};
+    case ArgumentKind::SpatialReference: return {"EPSG:0", R"({"a": 1})"};
+    case ArgumentKind::Table: return {"/nowhere.csv", broken};
+    case ArgumentKind::Colormap: return {"no colours", broken, "[7]"};
+    case ArgumentKind::File: return {"/nowhere.json"};
+    case ArgumentKind::Place: return {};
+    case ArgumentKind::Object:
+    case ArgumentKind::RasterInfo:
+    case ArgumentKind::Function:
+    case ArgumentKind::Statistics:
+    case ArgumentKind::Transforms: return {broken, "7"};
+  }
+  return {};
+}
+
+TEST_P(ArgumentsOf, RefuseWhatIsNoValueOfTheirs) {
+  const std::string function = GetParam().function;
+  for (const ArgumentRow* row : render::FindFunction(function)->Rows()) {
+    const std::string name = ToUtf8(row->name);
+    for (const std::string& text : WrongTexts(*row)) {
+      std::vector<Assignment> assignments = AssignmentsOf(GetParam());
+      std::erase_if(assignments, [&](const Assignment& given) {
+        return render::FindFunction(function)->Row(FromUtf8(given.name)) == row ||
+               EqualNoCase(FromUtf8(given.name), row->name);
+      });
+      assignments.push_back({name, text});
+      const auto expectRefusal = [&](const char* where, auto open) {
+        try {
+          ClearErrors();
+          open(function, assignments);
+          ADD_FAILURE() << where << " takes " << name << "=" << text;
+        } catch (const std::runtime_error& refusal) {
+          EXPECT_NE(std::string(refusal.what()).find(name), std::string::npos)
+              << where << ": " << name << "=" << text << ": " << refusal.what();
+        }
+      };
+      expectRefusal("The command line", OnCommandLine);
+      if (row->inJson) expectRefusal("A template", InTemplate);
+    }
+  }
+}
+
+using DescriptionsOfRasters = ExampleTest;
+
+TEST_F(DescriptionsOfRasters, AreAlsoThoseOfARasterThatIsLikeIt) {
+  const std::pair<const char*, std::vector<Assignment>> cases[] = {
+      {"Arithmetic", {{"Raster", "1"}, {"Raster2", "2"}, {"RasterInfo", "heights.tif"}}},
+      {"Constant", {{"Constant", "3"}, {"RasterInfo", "heights.tif"}}},
+      {"RasterizeFeatureClass", {{"FeatureClass", "areas.geojson"}, {"RasterInfo", "heights.tif"}}}};
+  for (const auto& [function, assignments] : cases) {
+    const Grid grid = OnCommandLine(function, assignments)->FullRaster()->view.grid;
+    EXPECT_EQ(std::pair(grid.columns, grid.rows), std::pair(11, 10)) << function;
+  }
+}
+
+}  // namespace
+}  // namespace tovi::test
