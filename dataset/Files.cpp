@@ -37,8 +37,7 @@ thread_local std::vector<String> Opening::s_paths;
 bool LeadsTo(const String& path, const StoredChain& chain) {
   std::vector<String> inputs;
   QueryDatasetPaths(chain.Whole(), inputs);
-  AddPathsOfChains(inputs);
-  return std::ranges::any_of(inputs, [&](const String& input) {
+  return std::ranges::any_of(FilesOfPaths(std::move(inputs), path), [&](const String& input) {
     std::error_code none;
     return FullPath(input) == path || std::filesystem::equivalent(ToNative(input), ToNative(path), none);
   });

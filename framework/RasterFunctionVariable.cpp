@@ -202,15 +202,14 @@ void RasterFunctionVariable::PersistValue(Archive& archive) {
   const bool isStream = archive.form == Archive::Stream;
   Variant value = m_holdsSource ? Variant() : m_value;  // who binds the document's copy hands it a raster again
   if (!archive.reads) {
-    if (DataPlaces::Current() && value.vt == VT_BSTR)
-      value = PlaceInDocument(String(View(value.bstrVal)), StandsForDataset(), false);
+    value = PlaceInDocument(value, StandsForDataset() ? PathsOf::Rasters : PathsOf::Anything, !isStream);
     if (String text; archive.form != Archive::Json && value.vt == VT_UNKNOWN && TextOf(value.punkVal, text) == S_OK)
       value = text;
     archive.Note(ConvertFunctionArgument(Variant(value), !isStream, value));
   }
   archive(u"Value", value);
   if (!archive.reads) return;
-  m_value = Normalised(value);
+  m_value = Normalised(TextOfPlace(value));
   const TextView text = m_value.vt == VT_BSTR ? View(m_value.bstrVal) : TextView();
   if (archive.form == Archive::Xml && m_value.vt == VT_BSTR && text.empty()) m_value = Variant();
   if (!isStream || !text.starts_with(u'[')) return;

@@ -26,24 +26,13 @@ std::vector<String> InputPaths(BasicRasterDataset& output) {
 
 std::vector<String> FilesOf(const Settings& settings, const std::vector<String>& inputs) {
   std::set<String> files;
-  std::vector<String> pending = inputs;
+  const String out = FromFileName(settings.out);
   // Shapes are read before the function sees them, so the chain does not know their file.
   for (const Assignment& assignment : settings.assignments) files.insert(FromFileName(assignment.text));
   files.insert(settings.openedFiles.begin(), settings.openedFiles.end());
   files.insert(FromFileName(settings.function));  // may be the file of a template
-  for (String& item : FilesOfItems({files.begin(), files.end()}, FromFileName(settings.out)))
-    files.insert(std::move(item));
-  // A virtual raster lists its sources, which may be virtual again.
-  for (std::set<String> seen; !pending.empty();) {
-    const String path = std::move(pending.back());
-    pending.pop_back();
-    if (!seen.insert(path).second) continue;
-    files.emplace(ContainerOf(path));
-    for (String& file : QueryFileList(ContainerOf(path))) {
-      files.insert(file);
-      if (HasExtension(file, u"vrt")) pending.push_back(std::move(file));
-    }
-  }
+  for (String& item : FilesOfItems({files.begin(), files.end()}, out)) files.insert(std::move(item));
+  for (String& file : FilesOfPaths(inputs, out)) files.insert(std::move(file));
   return {files.begin(), files.end()};
 }
 

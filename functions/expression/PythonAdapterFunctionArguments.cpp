@@ -253,7 +253,8 @@ HRESULT PythonAdapterFunctionArguments::ConvertValues(bool inDocument, NamedValu
   out.Remove(pyModule);
   String path;
   RETURN_IF_FAILED(GetRelativeModulePath(*this, path));
-  if (!path.empty()) out.Put(PythonModule, Variant(path));
+  if (!path.empty())
+    out.Put(PythonModule, IsFullPath(path) ? PlaceInDocument(Variant(path), PathsOf::Files, inDocument) : Variant(path));
   if (!path.empty() && Get<String>(ClassName).empty()) out.Put(ClassName, Variant(BaseNameOf(path)));
 
   const auto self = const_cast<PythonAdapterFunctionArguments*>(this);

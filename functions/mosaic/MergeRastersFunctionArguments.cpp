@@ -31,9 +31,9 @@ bool IsOpenPlace(IUnknown* list, const ArgumentRow& row) {
 }
 
 HRESULT Pack(IUnknown* given, const ArgumentRow& row, bool clearDirty, Variant& out) {
-  IUnknown* const list = IsOpenPlace(given, row) ? nullptr : given;
+  const Variant list(IsOpenPlace(given, row) ? nullptr : given);
   Variant stored;
-  RETURN_IF_FAILED(ConvertFunctionArgument(Variant(list), false, stored));
+  RETURN_IF_FAILED(ConvertFunctionArgument(PlaceInDocument(list, PathsIn(&row, row.name), false), false, stored));
   const ComPtr<IStream> stream = CreateMemoryStream();
   RETURN_IF_FAILED(SaveObject(ObjectOf<IUnknown>(stored), stream, clearDirty));
   return CompressBuffer(stream, out);

@@ -119,6 +119,33 @@ TextView ContainerOf(TextView path) {
   const TextView container = path.substr(0, item);
   return path.front() == u'/' || FileExists(container) ? container : path;
 }
+namespace {
+
+// What stands before the path in the name of data.
+std::size_t PrefixOf(TextView name) {
+  if (name.starts_with(u"/vsi")) {
+    const std::size_t start = name.find(u'/', 1) + 1;
+    return start > 0 && start < name.size() && name[start] == u'{' ? start + 1 : start;
+  }
+  const std::size_t colon = name.find(u":/");
+  return colon == TextView::npos || colon > name.find(u'/') || name.substr(colon).starts_with(u"://") ? 0 : colon + 1;
+}
+
+}  // namespace
+
+TextView FilePathIn(TextView name, TextView ownName) {
+  const TextView container = ContainerOf(name);
+  if (ownName.empty() ? FileExists(container) : FileOf(container) == ownName) return container;
+  if (const std::size_t open = name.find(u'"'), close = name.rfind(u'"'); open != close)
+    return name.substr(open + 1, close - open - 1);
+  const TextView rest = name.substr(PrefixOf(name));
+  for (std::size_t end = 0; end != TextView::npos;) {
+    end = rest.find_first_of(u"/\\}:", end + 1);
+    const TextView path = rest.substr(0, end);
+    if (ownName.empty() ? FileExists(path) && !IsFolder(path) : FileOf(path) == ownName) return path;
+  }
+  return container;
+}
 bool IsFolder(TextView path) {
   std::error_code none;
   return !path.empty() && fs::is_directory(ToNative(path), none);

@@ -16,6 +16,9 @@ String FullPath(TextView path);  // from the root on; a relative path begins in 
 bool FileExists(TextView path);  // a file or a folder
 // The file that a path like "/data/scene.nc\\wind" leads into; any other path itself.
 TextView ContainerOf(TextView path);
+// Where the name of data has the path of a file: "a.nc" in `NETCDF:"a.nc":wind`, "a.zip" in "/vsizip/a.zip/b.tif",
+// "a.gpkg" in "a.gpkg/points". The file is there, or its own name is given. Any other name is ContainerOf.
+TextView FilePathIn(TextView name, TextView ownName = {});
 bool IsFolder(TextView path);
 HRESULT MakeFolder(TextView path);  // with its parents; an existing one is fine
 

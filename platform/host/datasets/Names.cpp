@@ -13,6 +13,18 @@ namespace {
 
 thread_local DataPlaces* innermost = nullptr;
 
+// The name of data, taken apart around the path of its file.
+struct NameWithFile {
+  NameWithFile(TextView name, TextView ownName) : file(FilePathIn(name, ownName)) {
+    const std::size_t start = name.find(file);
+    before = name.substr(0, start);
+    after = name.substr(start + file.size());
+  }
+  String Around(const String& path) const { return before + path + after; }
+
+  String before, file, after;
+};
+
 class NameWalk final : public Object<IEnumDatasetName> {
  public:
   explicit NameWalk(std::vector<String> paths) : m_paths(std::move(paths)) {}
@@ -69,24 +81,28 @@ String BasicDatasetName::CompleteName() const {
 
 void BasicDatasetName::PutCompleteName(TextView signedPath) {
   const String text = GrantCloudAccess(signedPath);
-  const TextView file = ContainerOf(text), item = TextView(text).substr(file.size());
-  const String path = FileExists(file) ? FullPath(file) : String(file);
-  const bool isFile = IsFullPath(path) && !path.starts_with(u"/vsi") && !FileOf(path).empty();
+  const NameWithFile parts(text, {});
+  const String path = FileExists(parts.file) ? FullPath(parts.file) : parts.file;
+  const bool isFile =
+      parts.before.empty() && IsFullPath(path) && !path.starts_with(u"/vsi") && !FileOf(path).empty();
   m_workspace = isFile ? MakeWorkspaceName(FolderOf(path)) : nullptr;
-  m_name = String(isFile ? FileOf(path) : TextView(path)).append(item);
+  m_name = isFile ? String(FileOf(path)) + parts.after : parts.Around(path);
 }
 
 // An item goes where its file does.
 String BasicDatasetName::NoteOfPlace() const {
-  DataPlaces* const places = m_workspace ? DataPlaces::Current() : nullptr;
-  return places ? places->Note(String(ContainerOf(CompleteName()))) : String();
+  DataPlaces* const places = DataPlaces::Current();
+  if (!places) return {};
+  const String name = CompleteName(), file(FilePathIn(name));
+  if (m_workspace || FileExists(file)) return places->Note(file);
+  if (!name.empty()) places->NoteElsewhere(name);
+  return {};
 }
 void BasicDatasetName::FindPlace(const String& note) {
-  DataPlaces* const places = m_workspace ? DataPlaces::Current() : nullptr;
-  if (!places) return;
-  const String path = CompleteName();
-  const TextView file = ContainerOf(path);
-  PutCompleteName(places->Find(String(file), note).append(TextView(path).substr(file.size())));
+  DataPlaces* const places = DataPlaces::Current();
+  const NameWithFile parts(CompleteName(), FileOf(note));
+  if (places && (m_workspace || !note.empty() || FileExists(parts.file)))
+    PutCompleteName(parts.Around(places->Find(parts.file, note)));
 }
 
 HRESULT BasicDatasetName::Save(IStream* stream, bool clearDirty) {

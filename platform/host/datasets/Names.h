@@ -89,6 +89,7 @@ class DataPlaces {
 
   // What is written beside the path.
   virtual String Note(const String& path) = 0;
+  virtual void NoteElsewhere(const String&) {}  // a name of data that are in no file here
   virtual String Find(const String& path, const String& note) = 0;
 
  private:

@@ -25,6 +25,7 @@ class FileCollector {
   void Add(const fs::path& path) {
     if (fs::is_directory(path)) return AddFolder(path);
     if (!AddFile(path)) return;
+    if (path.extension() == ".py") return AddModules(path.parent_path());
     const GDALDatasetUniquePtr dataset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_VECTOR));
     if (!dataset) return;
     // A virtual raster lists its sources, but not what belongs to them.
@@ -42,6 +43,16 @@ class FileCollector {
     if (!fs::is_regular_file(path, none) || !m_seen.insert(path.lexically_normal()).second) return false;
     files.push_back(FromFileName(path.string()));
     return true;
+  }
+
+  // A module of Python may import those beside it, and packages.
+  void AddModules(const fs::path& folder) {
+    std::error_code none;
+    const std::set<fs::path> sorted(fs::directory_iterator(folder.empty() ? "." : folder, none),
+                                    fs::directory_iterator{});
+    for (const fs::path& path : sorted)
+      if (path.extension() == ".py") AddFile(path);
+      else if (fs::exists(path / "__init__.py", none)) AddModules(path);
   }
 
   void AddFolder(const fs::path& folder) {

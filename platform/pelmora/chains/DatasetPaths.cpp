@@ -25,11 +25,13 @@ bool Contains(const std::vector<String>& paths, const String& path) {
 class Collector final : public DataPlaces {
  public:
   std::vector<String> paths;
+  bool hasMore = false;  // data that are in no file here
 
   String Note(const String& path) override {
     if (!Contains(paths, path)) paths.push_back(path);
     return {};
   }
+  void NoteElsewhere(const String&) override { hasMore = true; }
   String Find(const String& path, const String&) override { return path; }
 };
 
@@ -45,12 +47,24 @@ class Mover final : public DataPlaces {
 
 bool IsSeparator(char16_t c) { return c == u'/' || c == u'\\'; }
 
+// What changes whenever the file does. A dataset that a chain holds itself needs no file at its place.
+HRESULT WriteStamps(const String& path, IStream* stream) {
+  const std::vector<String> files = AllFilesOf(path);
+  if (files.empty() && !IsFunctionDatasetFile(path)) return E_FAIL;
+  for (const String& file : files) {
+    double changed = 0;
+    RETURN_IF_FAILED(GetTimeStamp(file, changed));
+    RETURN_IF_FAILED(Write(stream, changed));
+  }
+  return S_OK;
+}
+
 }  // namespace
 
-HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out, IStream* record) {
+HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out) {
   return Guard([&]() -> HRESULT {
     Collector collector;
-    RETURN_IF_FAILED(SaveObject(object, record ? ComPtr<IStream>(record) : CreateSharingStream()));
+    RETURN_IF_FAILED(SaveObject(object, CreateSharingStream()));
     out = std::move(collector.paths);
     return S_OK;
   });
@@ -129,31 +143,22 @@ String GetNewPath(TextView target, TextView path) {
 }
 
 HRESULT WriteIdentity(IUnknown* object, IStream* stream) {
-  std::vector<String> paths;
-  RETURN_IF_FAILED(QueryDatasetPaths(object, paths, stream));
-  // A raster's form in streams leaves its slices out.
-  if (const auto raster = Query<Raster>(object); raster && !raster->view.slices.entries.empty())
-    RETURN_IF_FAILED(Write(stream, ToText(raster->view.slices)));
-  RETURN_IF_FAILED(AddPathsOfChains(paths));
-  for (const String& path : paths)
-    for (const String& file : AllFilesOf(path)) {
-      double changed = 0;
-      RETURN_IF_FAILED(GetTimeStamp(file, changed));
-      RETURN_IF_FAILED(Write(stream, changed));
-    }
-  return S_OK;
+  return Guard([&]() -> HRESULT {
+    Collector collector;
+    RETURN_IF_FAILED(SaveObject(object, stream));
+    if (collector.hasMore) return E_FAIL;
+    // A raster's form in streams leaves its slices out.
+    if (const auto raster = Query<Raster>(object); raster && !raster->view.slices.entries.empty())
+      RETURN_IF_FAILED(Write(stream, ToText(raster->view.slices)));
+    RETURN_IF_FAILED(AddPathsOfChains(collector.paths));
+    for (const String& path : collector.paths) RETURN_IF_FAILED(WriteStamps(path, stream));
+    for (const String& item : FilesOfItems(collector.paths)) RETURN_IF_FAILED(WriteStamps(item, stream));
+    return S_OK;
+  });
 }
 
-std::vector<String> FilesBehind(const Raster& raster, TextView target) {
-  std::set<BasicRasterDataset*> datasets;
-  for (const BandOf& band : raster.view.bands) datasets.insert(band.dataset);
-  std::vector<String> paths, files;
-  for (BasicRasterDataset* dataset : datasets) {
-    std::vector<String> own;
-    if (dataset->About().isComputed) QueryDatasetPaths(dataset->Identity(), own);
-    else own.emplace_back(ContainerOf(dataset->About().path));
-    std::ranges::move(own, std::back_inserter(paths));
-  }
+std::vector<String> FilesOfPaths(std::vector<String> paths, TextView target) {
+  std::vector<String> files;
   AddPathsOfChains(paths);
   for (const String& path : paths) {
     if (IsFolder(path)) files.push_back(path);
@@ -161,6 +166,19 @@ std::vector<String> FilesBehind(const Raster& raster, TextView target) {
   }
   std::ranges::move(FilesOfItems(std::move(paths), target), std::back_inserter(files));
   return files;
+}
+
+std::vector<String> FilesBehind(const Raster& raster, TextView target) {
+  std::set<BasicRasterDataset*> datasets;
+  for (const BandOf& band : raster.view.bands) datasets.insert(band.dataset);
+  std::vector<String> paths;
+  for (BasicRasterDataset* dataset : datasets) {
+    std::vector<String> own;
+    if (dataset->About().isComputed) QueryDatasetPaths(dataset->Identity(), own);
+    else own.emplace_back(FilePathIn(dataset->About().path));
+    std::ranges::move(own, std::back_inserter(paths));
+  }
+  return FilesOfPaths(std::move(paths), target);
 }
 
 }  // namespace tovi

@@ -7,11 +7,10 @@
 
 namespace tovi {
 
-// The paths of the datasets in files that the object reads, each once. The object's record, the same wherever it is
-// made, can be kept; then all of the object must persist.
-HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out, IStream* record = nullptr);
+// The paths of all files that the object reads, each once: of rasters, tables, definitions and Python modules.
+HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out);
 // Writes what tells the object's pixels from those of any other, and from those before a file of its data changed. A
-// failure when the object reads data that leave no record, like pixels in memory.
+// failure when the object reads data of which no file tells, like pixels in memory or on a server.
 HRESULT WriteIdentity(IUnknown* object, IStream* stream);
 // Puts behind each chain in a file the data that it reads, as far as they are not among the paths.
 HRESULT AddPathsOfChains(std::vector<String>& paths);
@@ -28,6 +27,9 @@ String FindMoved(const String& path);
 // The folder inside `target` that receives data from `path`: the path's own folders are kept below it, so that equal
 // names from two folders do not meet.
 String GetNewPath(TextView target, TextView path);
+
+// All files behind the paths, as for FilesBehind.
+std::vector<String> FilesOfPaths(std::vector<String> paths, TextView target);
 
 class Raster;
 // All files that the raster's pixels come from, with their side files, as far as they can be found; of a catalog's

@@ -185,11 +185,7 @@ HRESULT BasicFunctionArguments::ToJSON(IJSONObject** out) {
 
 HRESULT BasicFunctionArguments::ConvertValues(bool inDocument, NamedValues& out) const {
   for (const auto& [name, value] : m_values) {
-    const ArgumentRow* row = FindRow(name);
-    const bool isRaster = row ? TakesRasters(*row) : EqualNoCase(TextView(name).substr(0, 6), u"Raster");
-    const Variant stored = DataPlaces::Current() && value.vt == VT_BSTR
-                               ? PlaceInDocument(String(View(value.bstrVal)), isRaster, row != nullptr)
-                               : value;
+    const Variant stored = PlaceInDocument(value, PathsIn(FindRow(name), name), inDocument);
     Variant converted;
     RETURN_IF_FAILED(ConvertFunctionArgument(stored, inDocument, converted));
     out.Put(name, std::move(converted));
@@ -208,7 +204,14 @@ HRESULT BasicFunctionArguments::Save(IStream* stream, bool) {
   });
 }
 HRESULT BasicFunctionArguments::Load(IStream* stream) {
-  return stream ? Guard([&] { return m_values.Load(stream); }) : E_POINTER;
+  if (!stream) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    RETURN_IF_FAILED(m_values.Load(stream));
+    const NamedValues read = m_values;
+    for (const auto& [name, value] : read)
+      if (const Variant text = TextOfPlace(value); text.vt != value.vt) m_values.Put(name, text);
+    return S_OK;
+  });
 }
 
 HRESULT BasicFunctionArguments::Serialize(IXMLSerializeData* data) {

@@ -3,9 +3,10 @@
 #include <algorithm>
 
 #include "platform/host/gdal/CloudAccess.h"
+#include "platform/host/documents/Persist.h"
 #include "platform/host/tables/RecordSet.h"
 #include "platform/pelmora/function/ArgumentArray.h"
-#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/function/Opening.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -39,6 +40,67 @@ HRESULT ConvertSet(IPropertySet* set, bool inDocument, Variant& out) {
   return S_OK;
 }
 
+// Keeps the path of a file with the way to it.
+struct IFilePlace : Interface<> {
+  static constexpr GUID iid = "6E0C6A7B-2D53-4C1F-9B0A-51F7C3D8E924"_guid;
+};
+constexpr std::int16_t placeVersions[] = {1};
+constexpr PersistedClass aboutPlace{"D3B5F1C8-7A46-4E0D-8C92-0F6B2A9E7D15"_guid, u"FilePlace", placeVersions};
+
+class FilePlace final : public Persisted<IScalar, IFilePlace> {
+ public:
+  FilePlace() : Persisted(aboutPlace) {}
+
+  HRESULT get_Value(VARIANT* out) override { return out ? VariantCopy(out, Variant(m_path + m_item)) : E_POINTER; }
+  HRESULT put_Value(const VARIANT& value) override {
+    const TextView text = View(value.bstrVal), file = FilePathIn(text);
+    m_path = FullPath(file);
+    m_item = text.substr(file.size());
+    return S_OK;
+  }
+  void Persist(Archive& archive) override {
+    DataPlaces* const places = DataPlaces::Current();
+    String way = places && !archive.reads ? places->Note(m_path) : String();
+    archive(u"Path", m_path);
+    archive(u"Item", m_item);
+    archive(u"RelativePath", way);
+    if (places && archive.reads) m_path = places->Find(m_path, way);
+  }
+
+ private:
+  String m_path, m_item;  // "points" of a table's "/data/places.gpkg/points"
+};
+const LayerClass placeClass(aboutPlace.clsid, aboutPlace.name, CreateObject<FilePlace>);
+
+// Whether the text begins with the path of something that is there.
+bool NamesFile(TextView text) { return FileExists(FilePathIn(text)) && text.starts_with(FilePathIn(text)); }
+
+Variant PlaceOfFile(TextView text, bool inDocument) {
+  if (!NamesFile(text)) return String(text);
+  const TextView file = FilePathIn(text);
+  if (inDocument) return FullPath(file).append(text.substr(file.size()));
+  const auto place = Make<FilePlace>();
+  place->put_Value(Variant(text));
+  return Variant(place.Query<IUnknown>());
+}
+
+Variant PlaceOfRaster(TextView text) {
+  return FileExists(FilePathIn(text)) || IsFullPath(text) ? Variant(MakeRasterDatasetName(text)) : Variant(text);
+}
+
+Variant PlacesOfRasters(const VARIANT& value) {
+  const auto objects = ObjectOf<IArray>(value);
+  if (!objects && !ObjectOf<IStringArray>(value) && !ObjectOf<IVariantArray>(value)) return value;
+  const ComPtr<IArray> list = objects ? MakeListLike(objects) : Create<IArray>(CLSID_ArgumentArray);
+  if (!list) throw ResultError(REGDB_E_CLASSNOTREG);
+  for (const Variant& element : ListedRasters(value)) {
+    Variant text = element;
+    if (const auto scalar = ObjectOf<IScalar>(element)) scalar->get_Value(&text);
+    list->Add(text.vt == VT_BSTR ? AsObject(PlaceOfRaster(View(text.bstrVal))) : AsObject(element));
+  }
+  return list;
+}
+
 }  // namespace
 
 HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& out) {
@@ -65,12 +127,39 @@ HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& 
   });
 }
 
-Variant PlaceInDocument(const String& text, bool isRaster, bool isKnown) {
-  const bool exists = FileExists(ContainerOf(text));
-  if (isRaster) return exists || IsFullPath(text) ? Variant(MakeRasterDatasetName(text)) : Variant(text);
-  if (isKnown || !exists || ExtensionOf(text).empty()) return text;
+PathsOf PathsIn(const ArgumentRow* row, TextView name) {
+  if (!row) return EqualNoCase(name.substr(0, 6), u"Raster") ? PathsOf::Rasters : PathsOf::Anything;
+  switch (row->kind) {
+    case ArgumentKind::Raster:
+    case ArgumentKind::Rasters: return PathsOf::Rasters;
+    case ArgumentKind::RasterInfo:
+    case ArgumentKind::Function:
+    case ArgumentKind::File:
+    case ArgumentKind::Table:
+    case ArgumentKind::Geometry:
+    case ArgumentKind::Object: return PathsOf::Files;
+    default: return PathsOf::Nothing;
+  }
+}
+
+Variant PlaceInDocument(const VARIANT& value, PathsOf what, bool inDocument) {
+  if (!DataPlaces::Current() || what == PathsOf::Nothing) return value;
+  if (value.vt != VT_BSTR) return what == PathsOf::Rasters ? PlacesOfRasters(value) : Variant(value);
+  const TextView text = View(value.bstrVal);
+  if (what == PathsOf::Rasters) return PlaceOfRaster(text);
+  if (what == PathsOf::Files) return PlaceOfFile(text, inDocument);
+  // Nobody says what the text is, so the file is asked.
+  if (!NamesFile(text) || ExtensionOf(FilePathIn(text)).empty()) return value;
   ComPtr<BasicRasterDataset> dataset;
-  return Succeeded(OpenRasterDataset(text, dataset)) ? Variant(MakeRasterDatasetName(text)) : Variant(FullPath(text));
+  return Succeeded(OpenRasterDataset(String(text), dataset)) ? Variant(MakeRasterDatasetName(text))
+                                                     : PlaceOfFile(text, inDocument);
+}
+
+Variant TextOfPlace(const VARIANT& value) {
+  if (!ObjectOf<IFilePlace>(value)) return value;
+  Variant text;
+  ObjectOf<IScalar>(value)->get_Value(&text);
+  return text;
 }
 
 ComPtr<IArray> MakeListLike(IArray* list) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
+#include "platform/pelmora/function/Arguments.h"
 
 namespace tovi {
 
@@ -10,9 +11,14 @@ namespace tovi {
 // XML and JSON (`inDocument`) names travel in an object holder. A table without a name goes with its rows, as a record
 // set.
 HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& out);
-// In a document the path of a raster becomes a name, which finds its data after both have moved. Templates do not say
-// which of their values are rasters, so the files are asked.
-Variant PlaceInDocument(const String& text, bool isRaster, bool isKnown);
+
+// What the texts of an argument are paths of.
+enum class PathsOf { Nothing, Rasters, Files, Anything };
+PathsOf PathsIn(const ArgumentRow* row, TextView name);  // of an argument that its class does not know: null
+// In a document the path of a raster becomes a name, also in a list, and in a stream that of another file one that
+// TextOfPlace takes out again. Both find their data after these have moved along with the document.
+Variant PlaceInDocument(const VARIANT& value, PathsOf what, bool inDocument);
+Variant TextOfPlace(const VARIANT& value);  // any other value as it is
 // An empty list of the same kind, its elements named alike. Null when the kind is not available.
 ComPtr<IArray> MakeListLike(IArray* list);
 // What a holder was put around; any other object as it is.
