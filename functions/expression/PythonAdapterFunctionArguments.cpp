@@ -253,8 +253,9 @@ HRESULT PythonAdapterFunctionArguments::ConvertValues(bool inDocument, NamedValu
   out.Remove(pyModule);
   String path;
   RETURN_IF_FAILED(GetRelativeModulePath(*this, path));
-  if (!path.empty())
-    out.Put(PythonModule, IsFullPath(path) ? PlaceInDocument(Variant(path), PathsOf::Files, inDocument) : Variant(path));
+  const bool isShort = path.starts_with(View(c_value_PAF_HomePrefix)) || !m_basePath.empty();
+  const Variant module = isShort ? Variant(path) : PlaceInDocument(Variant(path), PathsOf::Files, inDocument);
+  if (!path.empty()) out.Put(PythonModule, module);
   if (!path.empty() && Get<String>(ClassName).empty()) out.Put(ClassName, Variant(BaseNameOf(path)));
 
   const auto self = const_cast<PythonAdapterFunctionArguments*>(this);
