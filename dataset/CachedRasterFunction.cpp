@@ -29,6 +29,13 @@ using Args = CachedRasterFunctionArguments;
 constexpr const char16_t* keyNote = u"CacheKey";
 constexpr const char16_t* notes[] = {keyNote, typeNote, c_name_HasMeans};
 
+// In a key, behind what tells the source from others. Earlier keys lack it.
+constexpr char16_t sourceMark = u'-';
+bool AreOfOtherSources(TextView key, TextView earlier) {
+  const std::size_t end = earlier.find(sourceMark);
+  return end != TextView::npos && key.substr(0, end) != earlier.substr(0, end);
+}
+
 constexpr std::int32_t footprintPoints = 24;  // on each side
 constexpr double mostUnclippedPixels = 2.5e9;
 
@@ -85,6 +92,7 @@ class CachedRasterFunction final : public CachingFunction {
   HRESULT OpenCache(ComPtr<BasicRasterDataset>& out) const;  // S_FALSE when there is none
   HRESULT WriteKey(Raster& source, String& out) const;
   HRESULT CheckIsCache() const;
+  bool IsOfOtherSource() const;
   Compression ChooseCompression(const Raster& source) const;
   HRESULT Refuse(HRESULT code, TextView argument = {}) const { return ChainError(code, m_title, argument); }
 
@@ -129,7 +137,8 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
 
   if (table) m_table.emplace(table, m_name);
   ComPtr<BasicRasterDataset> inTable;
-  const bool isCached = m_table ? m_table->Open(inTable) == S_OK : FileExists(Path());
+  const bool isCached = (m_table ? m_table->Open(inTable) == S_OK : FileExists(Path())) && !IsOfOtherSource();
+  if (!isCached) inTable = nullptr;
   HRESULT opened = S_OK;
   if (inTable) m_input.raster = inTable->FullRaster();
   else opened = isCached ? OpenStandIn(Path(), m_input.raster) : OpenSource(m_input.raster);
@@ -168,18 +177,38 @@ HRESULT CachedRasterFunction::OpenSource(ComPtr<Raster>& out) const {
 // ---- what the cache came from
 
 HRESULT CachedRasterFunction::WriteKey(Raster& source, String& out) const {
-  const ComPtr<IStream> stream = CreateMemoryStream();
+  const ComPtr<IStream> stream = CreateMemoryStream(), record = CreateMemoryStream();
   RETURN_IF_FAILED(WriteIdentity(source.Identity(), stream));
+  RETURN_IF_FAILED(SaveObject(source.Identity(), record));
   for (const std::int32_t setting : {m_compression, m_quality, m_maximumColumns, m_maximumRows, m_sizeType})
     RETURN_IF_FAILED(Write(stream, setting));
   RETURN_IF_FAILED(Write(stream, m_size));
-  out = GetDigest(stream);
+  out = GetDigest(record) + sourceMark + GetDigest(stream);
   return S_OK;
 }
 
 HRESULT CachedRasterFunction::OpenCache(ComPtr<BasicRasterDataset>& out) const {
   if (m_table) return m_table->Open(out);
   return FileExists(Path()) ? OpenRasterDataset(Path(), out) : S_FALSE;
+}
+
+// What lies at the cache's place may be any raster, or the cache of another one. An own one from before the data changed
+// serves until it is refreshed.
+bool CachedRasterFunction::IsOfOtherSource() const {
+  ComPtr<IErrorInfo> errors;
+  GetErrorInfo(&errors);
+  ComPtr<BasicRasterDataset> cache;
+  ComPtr<Raster> source;
+  Variant then;
+  String now;
+  bool isOther = false;
+  if (OpenCache(cache) == S_OK) {
+    const String key = cache->GetProperty(keyNote, &then) == S_OK ? To<String>(then) : String();
+    isOther = key.empty() ||
+              (Succeeded(OpenSource(source)) && Succeeded(WriteKey(*source, now)) && AreOfOtherSources(now, key));
+  }
+  SetErrorInfo(errors);
+  return isOther;
 }
 
 // A cache whose source cannot be told apart from another one counts as stale.

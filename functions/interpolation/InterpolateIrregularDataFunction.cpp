@@ -15,6 +15,7 @@
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
 #include "platform/pelmora/catalogs/TriangulatedSurface.h"
+#include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/function/FunctionInterfaces.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
@@ -22,6 +23,7 @@
 #include "platform/pelmora/function/RasterizingFunction.h"
 #include "platform/pelmora/parallel/Lazy.h"
 #include "platform/pelmora/parallel/Threads.h"
+#include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileLock.h"
 #include "platform/vorlish/Names.h"
@@ -38,6 +40,18 @@ struct CutSurface {
   std::shared_ptr<Surface> surface;
   std::optional<GeometryClipFilter> edge;
 };
+
+// What a surface is made of, apart from its place. A failure when nothing tells.
+HRESULT IdentifySource(const BasicFunctionArguments& arguments, String& out) {
+  const ComPtr<BasicFunctionArguments> source = arguments.Copy();
+  for (const char16_t* other : {Args::TempPath.name, Args::RasterInfo.name, Args::InterpolationMethod.name,
+                                Args::MultidimensionalInfo.name, Args::Radius.name, c_name_Memoization})
+    source->Remove(other);
+  const ComPtr<IStream> stream = CreateMemoryStream();
+  RETURN_IF_FAILED(WriteIdentity(source->Identity(), stream));
+  out = GetDigest(stream);
+  return S_OK;
+}
 
 // A stored surface holds all points, so that one with a radius is not taken for it.
 String StoreOf(const BasicFunctionArguments& arguments) {
@@ -79,6 +93,7 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
   PointPair m_cell;
   ComPtr<IGeometry> m_area;  // to which surfaces are cut
   String m_store;            // of the surface; empty for none
+  String m_identity;         // of what the surface is made of
 
   mutable std::mutex m_mutex;
   mutable std::deque<std::shared_ptr<const SlicePoints>> m_slices;  // the last ones that were read
@@ -137,6 +152,7 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
 
   m_radius = Args::Radius(arguments);
   m_store = StoreOf(arguments);
+  if (!m_store.empty() && Failed(IdentifySource(arguments, m_identity))) m_store.clear();
   m_minimum = Args::MinimumZ(arguments);
   m_maximum = Args::MaximumZ(arguments);
   m_query.selection = Args::SelectionFilter(arguments);
@@ -173,6 +189,7 @@ HRESULT InterpolateIrregularDataFunction::BuildSurface(const SlicePoints& slice,
   out.area = m_area;
   out.extent = m_query.extent;
   out.reference = m_query.reference;
+  out.source = m_identity;
   return out.triangles.Build(std::move(points));
 }
 
@@ -189,12 +206,13 @@ HRESULT InterpolateIrregularDataFunction::ShareSurface(const SlicePoints& slice,
     if (waited >= patience) return ChainError(E_FAIL, {}, Args::TempPath, u"The surface is being built elsewhere.");
     std::this_thread::sleep_for(pause);
   }
-  if (Succeeded(LoadSurface(m_store, out))) {
+  if (Succeeded(LoadSurface(m_store, out)) && out.source == m_identity) {
     // One for another part of the map stays with those whom it serves.
     if (out.extent.Contains(m_query.extent) && !DifferInPlace(out.reference, m_query.reference)) return S_OK;
     out = {};
     return BuildSurface(slice, out);
   }
+  out = {};
   RETURN_IF_FAILED(BuildSurface(slice, out));
   if (out.triangles.Nodes().empty()) return S_OK;
   const HRESULT result = SaveSurface(out, m_store, true);

@@ -526,7 +526,7 @@ TEST_F(CachedRasterFunctionTest, ACopyHasACacheOfItsOwn) {
   ComPtr<IDataset> withData, beside;
   ASSERT_EQ(chain->Copy(u"copy", Workspace(u"out"), &withData), S_OK) << ToUtf8(ErrorText());
   ASSERT_EQ(chain.Query<IRasterDatasetImpl>()->CreateCopyWithNewPaths(&beside), S_OK);
-  ExpectValues(Read(Open(u"out/copy.zfr")->FullRaster()), {11, 12});  // as the original does
+  ExpectValues(Read(Open(u"out/copy.zfr")->FullRaster()), {15, 16});  // not the original's cache
   for (const auto& copy : {withData, beside}) {
     ASSERT_EQ(copy.Query<IFunctionRasterDataset>()->ClearCache(), S_OK);
     ExpectValues(Read(copy.Query<BasicRasterDataset>()->FullRaster()), {15, 16});

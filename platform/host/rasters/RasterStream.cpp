@@ -1,6 +1,7 @@
 // Rasters in streams.
 #include <algorithm>
 
+#include "platform/host/geometry/Transforms.h"
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {
@@ -33,7 +34,7 @@ HRESULT Raster::Save(IStream* stream, bool clearDirty) {
     RETURN_IF_FAILED(WriteVariant(stream, view.noData));
     RETURN_IF_FAILED(Write(stream, view.resampling));
     // The transform of the first dataset comes back with that.
-    const bool own = !datasets.empty() && view.transform == datasets.front()->About().transform;
+    const bool own = !datasets.empty() && IsSameTransform(view.transform, datasets.front()->About().transform);
     RETURN_IF_FAILED(Write(stream, static_cast<std::uint8_t>(own)));
     return own ? S_OK : SaveObject(view.transform, stream, clearDirty);
   });

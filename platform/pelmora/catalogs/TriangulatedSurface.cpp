@@ -14,10 +14,10 @@
 namespace tovi {
 namespace {
 
-// ---- the file: mark, version, extent, points, the area as WKB, and the spatial reference as WKT
+// ---- the file: mark, version, extent, points, the area as WKB, the spatial reference as WKT, the source
 
 constexpr char mark[] = {'T', 'S', 'R', 'F'};
-constexpr std::uint32_t version = 2;
+constexpr std::uint32_t version = 3;
 static_assert(sizeof(ScatteredPoint) == 3 * sizeof(double));
 
 String FileIn(TextView folder) { return JoinPath(folder, u"surface.bin"); }
@@ -148,6 +148,8 @@ HRESULT SaveSurface(const Surface& surface, TextView folder, bool replaces) {
   const std::string reference = ToUtf8(View(text.Get()));
   writer.Put(std::uint64_t{reference.size()});
   writer.Put(reference.data(), reference.size());
+  writer.Put(std::uint64_t{surface.source.size()});
+  writer.Put(surface.source.data(), surface.source.size() * sizeof(char16_t));
   RETURN_IF_FAILED(MakeFolder(folder));
   return WriteFile(FileIn(folder), writer.bytes);
 }
@@ -162,10 +164,12 @@ HRESULT LoadSurface(TextView folder, Surface& out) {
   std::vector<ScatteredPoint> nodes;
   std::vector<unsigned char> area;
   std::vector<char> reference;
+  std::vector<char16_t> source;
   if (!reader.Take(foundMark) || std::memcmp(foundMark, mark, sizeof mark) != 0 || !reader.Take(foundVersion) ||
       foundVersion != version || !reader.Take(out.extent) || !reader.TakeList(nodes) || !reader.TakeList(area) ||
-      !reader.TakeList(reference))
+      !reader.TakeList(reference) || !reader.TakeList(source))
     return E_FAIL;
+  out.source.assign(source.begin(), source.end());
   out.area = nullptr;
   out.reference = reference.empty() ? nullptr : MakeSpatialReference(std::string(reference.begin(), reference.end()));
   if (!area.empty()) {

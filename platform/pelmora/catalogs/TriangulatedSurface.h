@@ -29,6 +29,7 @@ struct Surface {
   ComPtr<IGeometry> area;  // a polygon outside of which there is no surface; null for no limit
   WKSEnvelope extent;      // whose points it has
   ComPtr<ISpatialReference> reference;
+  String source;  // tells the points from others; may be empty
 };
 // An object over the surface, which nobody changes any more.
 ComPtr<ITriangulationSurface> MakeSurfaceObject(std::shared_ptr<const Surface> surface);

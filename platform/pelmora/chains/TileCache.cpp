@@ -31,12 +31,18 @@ constexpr const char16_t* marker = u"tilecache";  // a folder without this file 
 constexpr double levelTolerance = 1e-6, placeTolerance = 1e-3;
 constexpr std::int32_t packetSide = TileCache::tileSide * TileCache::packetTiles, levels = 32;
 
-// Whose pixels they are. Those of a source in memory serve only the process that has it.
+// Whose pixels they are. Those of a source in memory serve only the process that has it. What stands before the mark
+// stays the same when the data change.
+constexpr char16_t identityMark = u'-';
 String IdentityOf(const Raster& source) {
   static const String process = FormatString(u"%d %s", getpid(), GetFormattedTime());
   const ComPtr<Raster> copy = source.Copy();
   const ComPtr<IStream> stream = CreateMemoryStream();
-  if (Succeeded(WriteIdentity(copy->Identity(), stream))) return GetDigest(stream);
+  if (Succeeded(WriteIdentity(copy->Identity(), stream))) {
+    const ComPtr<IStream> record = CreateMemoryStream();
+    if (Failed(SaveObject(copy->Identity(), record))) return GetDigest(stream);
+    return GetDigest(record) + identityMark + GetDigest(stream);
+  }
   String text = process;
   for (const BandOf& band : source.view.bands)
     text += FormatString(u" %lld %d", static_cast<std::int64_t>(band.dataset->About().serial), band.index);
@@ -277,7 +283,19 @@ class StoredTileCache final : public TileCache {
     const String cache(FolderOf(m_folder));
     RETURN_IF_FAILED(MakeFolder(cache));
     const std::ofstream mark(ToNative(JoinPath(cache, marker)), std::ios::app);
+    if (!FileExists(m_folder)) RemoveEarlier();
     return mark ? MakeFolder(m_folder) : ChainError(E_ACCESSDENIED, {}, cache);
+  }
+
+  // Nobody reads pixels again that the same source had before its data changed.
+  void RemoveEarlier() const {
+    namespace fs = std::filesystem;
+    const fs::path own = ToNative(m_folder);
+    const std::string name = own.filename().string(), source = name.substr(0, name.find(identityMark) + 1);
+    std::error_code none;
+    if (source.empty()) return;
+    for (const fs::directory_entry& entry : fs::directory_iterator(own.parent_path(), none))
+      if (entry.path().filename().string().starts_with(source) && entry.path() != own) fs::remove_all(entry, none);
   }
 
   HRESULT MakePacket(const Packet& packet, const String& path) {

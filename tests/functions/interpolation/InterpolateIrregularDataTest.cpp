@@ -169,10 +169,13 @@ TEST_F(StoredSurfaceTest, ServesTheNextBind) {
   const Variant second = Observations({{0, 0, 9.0}, {2, 0, 9.0}, {0, 1, 9.0}});
   const Named stored{{u"TempPath", Variant(store)}};
   EXPECT_EQ(Interpolate(first, toviInterpolateLinear, 2, 1, stored), (Values{0.5, 1.5}));
-  EXPECT_EQ(Interpolate(second, toviInterpolateLinear, 2, 1, stored), (Values{0.5, 1.5}));
+  const std::string surface = BytesOf(u"tin/surface.bin");
   EXPECT_EQ(Interpolate(second, toviInterpolateLinear, 2, 1, {{u"TempPath", Variant(store)}, {u"Radius", 1.0}})[0], 9);
-  EXPECT_EQ(Interpolate(second, toviInterpolateLinear, 3, 1, stored), (Values{9, hole, hole}));  // a larger raster
-  EXPECT_EQ(Interpolate(second, toviInterpolateLinear, 2, 1, stored), (Values{0.5, 1.5}));
+  EXPECT_EQ(Interpolate(first, toviInterpolateLinear, 3, 1, stored), (Values{0.5, 1.5, hole}));  // a larger raster
+  EXPECT_EQ(Interpolate(first, toviInterpolateLinear, 2, 1, stored), (Values{0.5, 1.5}));
+  EXPECT_EQ(BytesOf(u"tin/surface.bin"), surface);
+  EXPECT_EQ(Interpolate(second, toviInterpolateLinear, 2, 1, stored)[0], 9);  // other points are no part of it
+  EXPECT_NE(BytesOf(u"tin/surface.bin"), surface);
   EXPECT_FALSE(FileExists(store + u".lock"));
 
   ASSERT_EQ(WriteFile(JoinPath(store, u"mine.txt"), std::span("x", 1)), S_OK);
