@@ -42,6 +42,12 @@ bool PutValues(IUnknown* chain, IPropertySet* values) {
   return found;
 }
 
+bool HasVariables(IUnknown* chain) {
+  const ComPtr<IArray> variables = MakeObjectArray();
+  QueryVariables(chain, variables);
+  return !ElementsOf(variables).empty();
+}
+
 class RecastFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -58,9 +64,16 @@ HRESULT RecastFunction::Bind(Binding& binding) {
   // What is not open yet may need the new values to open.
   bool isRecast = GetFunctionParts(given, chain) && PutValues(given, values);
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-  BasicRasterDataset* const dataset = m_input.raster->view.Dataset();
-  const auto functionDataset = Query<IFunctionRasterDataset>(dataset);
-  // A file shows its chain only now.
+  BasicRasterDataset* dataset = m_input.raster->view.Dataset();
+  auto functionDataset = Query<IFunctionRasterDataset>(dataset);
+  // A file shows its chain only now. Others that read the file share what was opened, so the new values go into a
+  // dataset of its own.
+  ComPtr<BasicRasterDataset> own;
+  if (functionDataset && !chain.function && HasVariables(functionDataset)) {
+    RETURN_IF_FAILED(OpenRasterDataset(dataset->About().path, own));
+    dataset = own;
+    functionDataset = own.Query<IFunctionRasterDataset>();
+  }
   if (functionDataset && !chain.function)
     isRecast = GetFunctionParts(functionDataset, chain) && PutValues(functionDataset, values);
   if (functionDataset && isRecast) {

@@ -4,7 +4,9 @@
 #include <map>
 #include <set>
 
+#include "platform/host/rasters/RasterBand.h"
 #include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/function/Template.h"
 
 namespace tovi {
@@ -29,9 +31,15 @@ thread_local int depth = 0;
 thread_local std::map<InputKey, Opened> opened;
 thread_local std::int64_t openings = 0;
 
+// A document holds a name for each place where it reads a file.
 InputKey KeyOf(const Variant& input) {
   if (input.vt == VT_BSTR) return {nullptr, String(View(input.bstrVal))};
-  return {ObjectOf<IUnknown>(input), {}};
+  const ComPtr<IUnknown> object = ObjectOf<IUnknown>(input);
+  BString path;
+  const bool isFile = object.Query<IRasterDatasetName>() && !object.Query<IRasterBandName>() &&
+                      !object.Query<IFunctionRasterDatasetName>() &&
+                      object.Query<IName>()->get_NameString(&path) == S_OK && !path.IsEmpty();
+  return isFile ? InputKey{nullptr, String(path.Text())} : InputKey{object, {}};
 }
 
 // The objects of a chain and the values that they hold, down to its members. A function may give a template new values
