@@ -13,6 +13,7 @@
 #include "platform/pelmora/chains/ProductBuilder.h"
 #include "platform/pelmora/function/PathManagers.h"
 #include "platform/pelmora/writing/Saving.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -150,7 +151,14 @@ HRESULT FunctionRasterDataset::CreateCopyWithNewPaths(IDataset** out) {
 }
 
 HRESULT FunctionRasterDataset::Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) {
-  return CopyAs(name, workspace, nullptr, out);
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    String path;
+    RETURN_IF_FAILED(ChainFilePath(name, workspace, nullptr, path));
+    RETURN_IF_FAILED(CheckIsNoInput(path));
+    return FileExists(path) ? ChainError(E_FILE_EXISTS, path, {}) : CopyAs(name, workspace, nullptr, out);
+  });
 }
 
 HRESULT FunctionRasterDataset::CopyAs(const char16_t* name, IWorkspace* workspace, const char16_t* format,

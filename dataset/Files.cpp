@@ -109,6 +109,7 @@ HRESULT FunctionRasterDataset::LoadFromStream(IStream* stream, IUnknown* name, V
       LeaveWorkspace();
       m_about.path = path;
       m_deleteOnRelease = false;
+      if (isPermanent) m_ownFile = path;
     }
     m_isTemporary = true;  // until all is read, so that nothing writes the file
     m_chain.properties = read.properties;
@@ -169,7 +170,7 @@ HRESULT FunctionRasterDataset::OpenChainFile(const String& path) {
   name->PutCompleteName(path);
   // A file that fails to open stays as it is. When only its data are missing, they can be given another place.
   LetGo();
-  m_about.path = path;
+  m_about.path = m_ownFile = path;
   m_isTemporary = true;
   m_deleteOnRelease = false;
   const HRESULT result =
@@ -198,6 +199,7 @@ HRESULT FunctionRasterDataset::WriteFile(const String& path) {
   RETURN_IF_FAILED(Save(CreateObjectStream(file), true));
   if (const HRESULT result = file->Commit(0); Failed(result)) return ChainError(result, path, {});
   m_isTemporary = m_deleteOnRelease = false;
+  if (path == m_about.path) m_ownFile = path;
   return S_OK;
 }
 
@@ -228,8 +230,21 @@ HRESULT FunctionRasterDataset::MakePermanentAs(const char16_t* name, IWorkspace*
     if (!IsOwnFormat(View(format))) return SavePixels(name, workspace, {.format = String(View(format))}, out);
     String path;
     RETURN_IF_FAILED(ChainFilePath(name, workspace, format, path));
+    // A chain that does not open again takes no other one's place.
+    std::vector<char> earlier;
+    const bool replaces = Succeeded(ReadFile(path, earlier));
+    const String place = m_about.path, ownFile = m_ownFile;
+    const bool wasTemporary = m_isTemporary, deletedItself = m_deleteOnRelease;
     RETURN_IF_FAILED(SaveToWorkspace(path.c_str(), workspace));
-    return OpenSaved(path, out);
+    const HRESULT opened = OpenSaved(path, out);
+    if (Succeeded(opened)) return opened;
+    if (!replaces) DeleteFile(path);
+    else if (Failed(tovi::WriteFile(path, earlier))) return opened;
+    m_about.path = place;
+    m_ownFile = ownFile;
+    m_isTemporary = wasTemporary;
+    m_deleteOnRelease = deletedItself;
+    return opened;
   });
 }
 
@@ -257,7 +272,7 @@ HRESULT FunctionRasterDataset::SaveToWorkspace(const char16_t* name, IWorkspace*
     // What lies at the place of a temporary dataset may be another's file, which later edits must not replace.
     const bool takesFile = m_isTemporary || m_about.path.empty();
     RETURN_IF_FAILED(WriteFile(path));
-    if (takesFile) m_about.path = path;
+    if (takesFile) m_about.path = m_ownFile = path;
     return S_OK;
   });
 }

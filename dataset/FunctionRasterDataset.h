@@ -387,6 +387,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
 
   std::recursive_mutex m_mutex;  // of the following, which are made when somebody asks
   ComPtr<FunctionRasterDatasetName> m_name;
+  String m_ownFile;     // that it was read from or written to; others may lie at its place
   String m_pathOfName;  // the dataset's path when the name was last looked at
   ComPtr<IWorkspace> m_workspace;
   String m_placeInWorkspace;

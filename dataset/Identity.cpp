@@ -74,7 +74,7 @@ HRESULT FunctionRasterDataset::Rename(const char16_t* name) {
     const String path = Place();
     String target = JoinPath(FolderOf(path), name);
     if (!IsFunctionDatasetFile(target)) target += u"." + String(ExtensionOf(path));
-    const bool isSaved = FileExists(path);
+    const bool isSaved = path == m_ownFile && FileExists(path);
     const HRESULT moved = isSaved ? MoveFile(path, target) : FileExists(target) ? E_FILE_EXISTS : S_OK;
     if (Failed(moved)) {
       ChainError(moved, target, {});
@@ -82,6 +82,7 @@ HRESULT FunctionRasterDataset::Rename(const char16_t* name) {
       return E_FAIL;
     }
     m_about.path = target;
+    m_ownFile = isSaved ? target : String();
     m_deleteOnRelease = false;
     if (isSaved) {
       MoveFile(MetadataFileOf(path), MetadataFileOf(target));
@@ -98,6 +99,7 @@ HRESULT FunctionRasterDataset::Delete() {
   if (m_about.path.empty()) return E_DELETE_DATASET;
   return Guard([&]() -> HRESULT {
     const String path = m_about.path;
+    if (path != m_ownFile) return ChainError(E_DELETE_DATASET, path, {}, u"The dataset has no file of its own.");
     Raise(u"DELETE", Identity());
     if (const HRESULT deleted = DeleteFile(path); Failed(deleted))
       return ChainError(E_DELETE_DATASET, path, {}, View(RasterErrorMessage(deleted)));

@@ -120,10 +120,12 @@ bool FunctionRasterDataset::OpenSideFile(Product& product) {
   Product second = product;
   second.hasNamesake = true;
   product.hasNamesake = FileExists(second.SideFile());
-  if (!FileExists(product.SideFile()) || Failed(OpenChainFile(product.SideFile()))) return false;
+  if (!FileExists(product.SideFile())) return false;
+  const HRESULT opened = OpenChainFile(product.SideFile());
   const String about = To<String>(PropertyOf(m_chain.properties, catalogProperty));
-  if (about.empty() || about.ends_with(ItemPath(String(FileOf(product.path)), product.item))) return true;
-  product.hasNamesake = true;
+  if (Succeeded(opened) && (about.empty() || about.ends_with(ItemPath(String(FileOf(product.path)), product.item))))
+    return true;
+  product.hasNamesake = true;  // nor does it replace one that cannot open at the moment
   return false;
 }
 
@@ -151,6 +153,8 @@ HRESULT FunctionRasterDataset::BindProduct(const Product& product) {
 
 HRESULT FunctionRasterDataset::KeepProduct() {
   m_about.path = m_product.SideFile();
+  if (m_ownFile != m_about.path && FileExists(m_about.path))
+    return ChainError(E_ACCESSDENIED, m_about.path, {}, u"This side file does not open, and stays as it is.");
   const HRESULT result = WriteFile(m_about.path);
   m_isTemporary = true;
   return result;

@@ -3,9 +3,11 @@
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/pelmora/catalogs/RasterCatalog.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterInfo.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
 
 namespace tovi {
 namespace {
@@ -61,6 +63,23 @@ HRESULT OpenSample(const MosaicItems& items, const ItemFields& fields, const Mos
   for (int i = 0; i < mostSamples && (result = rows->Next(&row)) == S_OK; ++i)
     if (Succeeded(items.Open(*row.Query<Row>(), settings, false, out))) return S_OK;
   return Failed(result) ? result : S_OK;
+}
+
+// Whether the catalog lists files, and none of them is there any more.
+bool IsAllGone(const MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings) {
+  ComPtr<ICursor> rows;
+  ComPtr<IRow> row;
+  const auto query = MakeQueryFilter({.whereClause = PrimaryItems(fields, settings)});
+  if (Failed(items.Catalog()->Search(query, VARIANT_FALSE, &rows))) return false;
+  bool isAny = false;
+  while (rows->Next(&row) == S_OK) {
+    const Variant source = ItemSource(*items.Catalog(), *row.Query<Row>(), fields.raster);
+    const TextView path = source.vt == VT_BSTR ? View(source.bstrVal) : TextView();
+    const bool isElsewhere = path.find(u"://") != TextView::npos || path.starts_with(u"/vsi");
+    if (path.empty() || isElsewhere || FileExists(FilePathIn(path))) return false;
+    isAny = true;
+  }
+  return isAny;
 }
 
 // Drops the columns and rows whose centres lie beyond the end of the map. The others stay where they are.
@@ -156,6 +175,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
   if (!out.sample) {
     items.PutBandCount(out.bandCount);
     if (Failed(OpenSample(items, fields, settings, out.sample))) ClearErrors();  // the layout is complete without it
+    if (!out.sample && IsAllGone(items, fields, settings)) return E_ITEM_OPEN;
   }
   out.sharesReference = out.sharesReference || settings.sharesReference;
   RETURN_IF_FAILED(AlignExtent(extent, cell, out.sharesReference ? &sampleExtent : nullptr, out.grid.reference));

@@ -78,7 +78,7 @@ TEST_F(Interrupted, CopyCanBeRepeated) {
       },
       copy,
       [&](Outcome outcome) {
-        EXPECT_TRUE(outcome == Outcome::Success || copy());
+        EXPECT_TRUE(outcome == Outcome::Success || Has(u"copy/sum.zfr") || copy());
         std::filesystem::rename(ToNative(PathOf(u"a.tif")), ToNative(PathOf(u"b.tif")));
         ExpectValues(Pixels(u"copy/sum.zfr"), {11, 12});
         std::filesystem::rename(ToNative(PathOf(u"b.tif")), ToNative(PathOf(u"a.tif")));
