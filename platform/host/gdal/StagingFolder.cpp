@@ -1,6 +1,8 @@
 #include "platform/host/gdal/StagingFolder.h"
 
 #include <fcntl.h>
+#include <fnmatch.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -14,6 +16,7 @@
 #include "platform/host/stored/RasterFiles.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
+#include "platform/runtime/Files.h"
 
 namespace tovi {
 namespace {
@@ -21,7 +24,6 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr const char* folderPrefix = ".new-";
-constexpr const char* lockName = "lock";    // held as long as the folder is in use
 constexpr const char* filesName = "files";  // the folder of what is made, and of what it replaces
 constexpr const char* notesName = "notes";  // what a delivery exchanges
 
@@ -111,15 +113,27 @@ void Discard(const fs::path& folder) {
   if (PutBack(folder)) fs::remove_all(folder, ignored);
 }
 
-// Only a folder with a lock that nobody holds was left by a process that died.
+// Whoever works in a folder locks it, and lets go when it dies. -1 with EWOULDBLOCK while another one does.
+int Lock(const fs::path& folder) {
+  const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (descriptor < 0 || flock(descriptor, LOCK_EX | LOCK_NB) == 0) return descriptor;
+  const int reason = errno;
+  close(descriptor);
+  errno = reason;
+  return -1;
+}
+
 void ClearUp(const fs::path& parent) {
+  const std::string pattern = std::string(folderPrefix) + "????????????????";
   std::error_code none;
   std::vector<fs::path> folders;
   for (fs::directory_iterator entry(parent, none), end; !none && entry != end; entry.increment(none))
-    if (entry->path().filename().string().starts_with(folderPrefix) && Exists(entry->path() / lockName))
-      folders.push_back(entry->path());
+    if (fnmatch(pattern.c_str(), entry->path().filename().c_str(), 0) == 0) folders.push_back(entry->path());
   for (const fs::path& folder : folders)
-    if (FileLock lock; lock.TryAcquire(FromFileName((folder / lockName).string())) == S_OK) Discard(folder);
+    if (const int lock = Lock(folder); lock >= 0) {
+      Discard(folder);
+      close(lock);
+    }
 }
 
 [[noreturn]] void Refuse(HRESULT code, const fs::path& target, const fs::path& file, TextView owner) {
@@ -137,17 +151,21 @@ StagingFolder::StagingFolder(const fs::path& target, std::span<const String> spa
     for (const fs::path& file : OwnFilesOfDataset(m_target)) CheckSpared(file);
   const fs::path parent = m_target.parent_path();
   ClearUp(parent);
-  const fs::path folder = ToNative(GenerateFileName(FromFileName(parent.string()), FromUtf8(folderPrefix), {}));
-  // Nobody else looks into it: the earlier target may be private.
-  if (mkdir(folder.c_str(), 0700) != 0)
-    throw fs::filesystem_error("mkdir", folder, std::error_code(errno, std::generic_category()));
-  m_folder = folder;
-  m_files = folder / filesName;
-  m_lock.TryAcquire(FromFileName((folder / lockName).string()));
+  do {
+    m_folder = ToNative(GenerateFileName(FromFileName(parent.string()), FromUtf8(folderPrefix), {}));
+    // Nobody else looks into it: the earlier target may be private.
+    if (mkdir(m_folder.c_str(), 0700) != 0)
+      throw fs::filesystem_error("mkdir", m_folder, std::error_code(errno, std::generic_category()));
+    m_lock = Lock(m_folder);  // some file systems have no locks; nobody clears up there
+  } while ((m_lock < 0 && errno == EWOULDBLOCK) || !Exists(m_folder));  // taken for one that was left
+  m_files = m_folder / filesName;
   fs::create_directory(m_files);
 }
 
-StagingFolder::~StagingFolder() { Discard(m_folder); }
+StagingFolder::~StagingFolder() {
+  Discard(m_folder);
+  if (m_lock >= 0) close(m_lock);
+}
 
 fs::path StagingFolder::Link(const fs::path& dataset) const {
   const fs::path path = fs::absolute(dataset).lexically_normal(), parent = path.parent_path();

@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "platform/runtime/FileLock.h"
+#include "platform/runtime/Text.h"
 
 namespace tovi {
 
@@ -47,7 +47,7 @@ class StagingFolder {
 
   std::filesystem::path m_target, m_folder, m_files;
   std::vector<String> m_spared;
-  FileLock m_lock;
+  int m_lock = -1;
 };
 
 }  // namespace tovi

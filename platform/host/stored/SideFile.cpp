@@ -7,6 +7,7 @@
 #include "platform/host/stored/HandlePool.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
+#include "platform/runtime/Files.h"
 
 namespace tovi {
 namespace {
