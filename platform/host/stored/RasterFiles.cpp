@@ -28,14 +28,12 @@ class FileCollector {
   void Add(const fs::path& path) {
     if (fs::is_directory(path)) return AddFolder(path);
     if (!AddFile(path)) return;
-    const GDALDatasetUniquePtr dataset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_VECTOR));
-    if (!dataset) return;
     // A virtual raster lists its sources, but not what belongs to them.
-    const bool isVirtual = EQUAL(dataset->GetDriverName(), "VRT");
-    const CPLStringList list(dataset->GetFileList(), TRUE);
-    for (int i = 0; i < list.size(); ++i) {
-      if (isVirtual) Add(list[i]);
-      else AddFile(list[i]);
+    const GDALDriverH driver = GDALIdentifyDriver(path.c_str(), nullptr);
+    const bool isVirtual = driver && EQUAL(GDALGetDriverShortName(driver), "VRT");
+    for (const fs::path& file : driver ? FilesOfDataset(path) : std::vector<fs::path>()) {
+      if (isVirtual) Add(file);
+      else AddFile(file);
     }
   }
 
@@ -144,7 +142,8 @@ HRESULT CopyRasterFiles(TextView path, TextView target) {
     const fs::path from = fs::absolute(ToNative(path)).lexically_normal(), to = ToNative(target);
     StagingFolder staging(to);
     GDALDriver* const driver = GDALDriver::FromHandle(GDALIdentifyDriver(from.c_str(), nullptr));
-    if (driver && driver->pfnCopyFiles && !fs::is_directory(from)) {  // its files hold their names
+    // GDAL reaches what is not on the disk, and knows the formats whose files hold their names.
+    if (driver && (!fs::exists(from) || (driver->pfnCopyFiles && !fs::is_directory(from)))) {
       if (driver->CopyFiles(staging.File().c_str(), from.c_str()) != CE_None) return ChainGdalError(path);
     } else {
       fs::copy(from, staging.File(), fs::copy_options::recursive);
@@ -168,6 +167,8 @@ HRESULT DeleteRasterFiles(TextView path) {
   ForgetGdalError();
   return Guard([&]() -> HRESULT {
     const fs::path file = ToNative(ContainerOf(path));
+    if (const GDALDriverH driver = fs::exists(file) ? nullptr : GDALIdentifyDriver(file.c_str(), nullptr))
+      return GDALDeleteDataset(driver, file.c_str()) == CE_None ? S_OK : ChainGdalError(path, E_DELETE_DATASET);
     const DatasetContents contents = ContentsOf(file);
     if (contents.rasters + contents.tables > 1) {
       constexpr const char* databases[] = {"GPKG", nullptr};
