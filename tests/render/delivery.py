@@ -111,7 +111,8 @@ def there_is_the_old_or_the_new_output(name, one_by_one=False):
             return False
         assert sorted(after) == made, (case, sorted(after))
         if name == "a.shp":
-            values = [feature.GetField("Value") for feature in ogr.Open(f"{folder}/{name}").GetLayer(0)]
+            data = ogr.Open(f"{folder}/{name}")
+            values = [feature.GetField("Value") for feature in data.GetLayer(0)]
             assert sorted(values) == sorted(NEW.flat), case
         else:
             assert (pixels(f"{folder}/{name}") == NEW).all(), case
@@ -155,6 +156,10 @@ def what_belongs_to_others_stays():
     roads = None
     is_refused("roads.prj, which belongs to other data", "Identity", "Raster=new.tif", "-o", "kept/roads.asc")
 
+    # The same reference in other words serves both.
+    for name in ("both.bil", "both.asc", "both.bil"):
+        assert run("Identity", "Raster=new.tif", "-o", f"kept/{name}") == (0, ""), name
+
     tables = ogr.GetDriverByName("GPKG").CreateDataSource("kept/p.gpkg")
     tables.CreateLayer("parcels", reference, ogr.wkbPolygon)
     tables = None
@@ -168,15 +173,18 @@ def links_and_modes_stay():
     shutil.copy("old.tif", "real/private.tif")
     os.chmod("real/private.tif", 0o600)
     os.symlink("real/private.tif", "link.tif")
+    data = gdal.Open("link.tif")
+    data.GetRasterBand(1).ComputeStatistics(False)
+    data = None
     assert run("Identity", "Raster=new.tif", "-o", "link.tif") == (0, "")
     assert os.readlink("link.tif") == "real/private.tif" and (pixels("real/private.tif") == NEW).all()
     assert os.stat("real/private.tif").st_mode & 0o777 == 0o600
-    assert os.listdir("real") == ["private.tif"]
+    assert os.listdir("real") == ["private.tif"] and not os.path.exists("link.tif.aux.xml")
 
 
 with ThreadPoolExecutor() as pool:
-    formats = ["a.tif", "a.bil", "a.ers", "a.mrf", "a.gpkg", "a.asc", "a.shp", "a.zarr"]
+    formats = ["a.tif", "a.bil", "a.ers", "a.mrf", "a.gpkg", "a.asc", "a.shp", "a.nc"]
     list(pool.map(there_is_the_old_or_the_new_output, formats))
-    list(pool.map(lambda name: there_is_the_old_or_the_new_output(name, one_by_one=True), ["a.bil", "a.zarr"]))
+    list(pool.map(lambda name: there_is_the_old_or_the_new_output(name, one_by_one=True), ["a.bil", "a.shp"]))
 what_belongs_to_others_stays()
 links_and_modes_stay()

@@ -1,7 +1,9 @@
 #include "platform/host/gdal/StagingFolder.h"
 
+#include <cpl_string.h>
 #include <fcntl.h>
 #include <fnmatch.h>
+#include <ogr_spatialref.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -136,6 +138,18 @@ void ClearUp(const fs::path& parent) {
     }
 }
 
+// Formats write the same coordinate system in different words.
+bool SayTheSame(const fs::path& file, const fs::path& other) {
+  if (IsSameContent(FromFileName(file.string()), FromFileName(other.string()))) return true;
+  if (!EQUAL(file.extension().c_str(), ".prj")) return false;
+  OGRSpatialReference first, second;
+  const auto read = [](const fs::path& path, OGRSpatialReference& reference) {
+    const CPLStringList lines(CSLLoad(path.c_str()), TRUE);
+    return lines.size() > 0 && reference.importFromESRI(const_cast<CPLStringList&>(lines).List()) == OGRERR_NONE;
+  };
+  return read(file, first) && read(other, second) && first.IsSame(&second);
+}
+
 [[noreturn]] void Refuse(HRESULT code, const fs::path& target, const fs::path& file, TextView owner) {
   const String reason =
       u"Writing it would destroy " + FromFileName(file.string()) + u", which belongs to " + String(owner) + u".";
@@ -146,9 +160,15 @@ void ClearUp(const fs::path& parent) {
 
 StagingFolder::StagingFolder(const fs::path& target, std::span<const String> spared, Links links)
     : m_target(fs::absolute(target).lexically_normal()), m_spared(spared.begin(), spared.end()) {
-  if (links == Links::Follow) m_target = BehindLinks(m_target);
+  if (links == Links::Follow && fs::is_symlink(m_target)) {
+    const std::string link = m_target.string();
+    for (const fs::path& file : OwnFilesOfDataset(link))
+      if (file != link && file.string().starts_with(link)) m_besideLink.push_back(file);
+    m_target = BehindLinks(m_target);
+  }
   if (!m_spared.empty())
-    for (const fs::path& file : OwnFilesOfDataset(m_target)) CheckSpared(file);
+    for (const std::vector<fs::path>& files : {OwnFilesOfDataset(m_target), m_besideLink})
+      for (const fs::path& file : files) CheckSpared(file);
   const fs::path parent = m_target.parent_path();
   ClearUp(parent);
   do {
@@ -200,9 +220,7 @@ std::vector<StagingFolder::Exchange> StagingFolder::Plan() const {
   for (const fs::path& name : names) {
     const Exchange exchange{m_files / name, m_target.parent_path() / name};
     const bool isOthers = exchange.placed != m_target && std::ranges::find(own, exchange.placed) == own.end();
-    if (isOthers && Exists(exchange.placed) &&
-        IsSameContent(FromFileName(exchange.staged.string()), FromFileName(exchange.placed.string())))
-      continue;
+    if (isOthers && Exists(exchange.placed) && SayTheSame(exchange.staged, exchange.placed)) continue;
     CheckSpared(exchange.placed);
     if (isOthers && Exists(exchange.placed)) Refuse(E_FILE_EXISTS, m_target, exchange.placed, u"other data");
     exchanges.push_back(exchange);
@@ -231,6 +249,8 @@ void StagingFolder::Deliver() {
   if (!Exists(File()))
     throw fs::filesystem_error("rename", File(), std::make_error_code(std::errc::no_such_file_or_directory));
   Carry(Plan());
+  std::error_code ignored;
+  for (const fs::path& file : m_besideLink) fs::remove(file, ignored);
 }
 
 void StagingFolder::Remove(const fs::path& target) {

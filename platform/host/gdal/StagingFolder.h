@@ -47,6 +47,7 @@ class StagingFolder {
 
   std::filesystem::path m_target, m_folder, m_files;
   std::vector<String> m_spared;
+  std::vector<std::filesystem::path> m_besideLink;  // what GDAL noted of the earlier target under the link's name
   int m_lock = -1;
 };
 
