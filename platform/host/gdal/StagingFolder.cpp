@@ -92,7 +92,8 @@ bool PutBack(const fs::path& folder) {
   std::vector<Step> steps;
   while (notes.good()) {
     const std::string identity = next(), name = next();
-    if (notes.good()) steps.push_back({identity, folder / filesName / name, folder.parent_path() / name});
+    if (notes.good() && IsPlainName(FromFileName(name)))
+      steps.push_back({identity, folder / filesName / name, folder.parent_path() / name});
   }
   try {
     for (const auto& [identity, staged, placed] : steps)
@@ -117,7 +118,7 @@ void Discard(const fs::path& folder) {
 
 // Whoever works in a folder locks it, and lets go when it dies. -1 with EWOULDBLOCK while another one does.
 int Lock(const fs::path& folder) {
-  const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
   if (descriptor < 0 || flock(descriptor, LOCK_EX | LOCK_NB) == 0) return descriptor;
   const int reason = errno;
   close(descriptor);
