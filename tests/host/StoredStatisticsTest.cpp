@@ -1,4 +1,8 @@
 // Statistics and histograms that are written into the side file of a raster.
+#include <sys/resource.h>
+
+#include <csignal>
+
 #include "platform/host/rasters/StatisticsLists.h"
 #include "tests/Folders.h"
 
@@ -48,6 +52,46 @@ TEST_F(StoredStatistics, ThatCannotBeWrittenAreAFailureButServeMeanwhile) {
   MakeFolder(PathOf(u"a.tif.aux.xml"));
   EXPECT_EQ(dataset.Query<IRasterDatasetEdit3>()->ComputeStatistics(0), E_FAIL);
   EXPECT_EQ(RecordOf(dataset->Statistics(1).Get()).mean, 7);
+}
+
+// No file can grow beyond so many bytes, as on a disk that is full.
+class FullDisk {
+ public:
+  explicit FullDisk(rlim_t mostBytes) {
+    std::signal(SIGXFSZ, SIG_IGN);
+    getrlimit(RLIMIT_FSIZE, &m_before);
+    const rlimit limit{mostBytes, m_before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &limit);
+  }
+  ~FullDisk() { setrlimit(RLIMIT_FSIZE, &m_before); }
+  FullDisk(const FullDisk&) = delete;
+  FullDisk& operator=(const FullDisk&) = delete;
+
+ private:
+  rlimit m_before{};
+};
+
+// The place of a picture on the map is in the same file as its statistics.
+TEST_F(StoredStatistics, AndPropertiesChangeTheSideFileAtOnceOrNotAtAll) {
+  Store(u"a.png", {.columns = 4, .rows = 1, .type = rstU8, .bands = {{1, 2, 3, 4}}});
+  const std::string_view place = "<PAMDataset><GeoTransform>500, 10, 0, 900, 0, -10</GeoTransform></PAMDataset>\n";
+  ASSERT_EQ(WriteFile(PathOf(u"a.png.aux.xml"), place), S_OK);
+  const auto dataset = Open(u"a.png");
+  const auto edit = dataset.Query<IRasterDatasetEdit3>();
+  for (const rlim_t mostBytes : {0, 20, 150}) {
+    const FullDisk full(mostBytes);
+    EXPECT_LT(edit->ComputeStatistics(0), 0) << mostBytes;
+    EXPECT_LT(dataset->SetProperty(u"Sensor", Variant(String(200, u'x'))), 0) << mostBytes;
+    EXPECT_EQ(BytesOf(u"a.png.aux.xml"), place) << mostBytes;
+  }
+  ASSERT_EQ(edit->ComputeStatistics(0), S_OK);
+  ASSERT_EQ(dataset->SetProperty(u"Sensor", Variant(u"Eye")), S_OK);
+  const auto changed = Open(u"a.png");
+  EXPECT_EQ(RecordOf(changed->Statistics(0).Get()).mean, 2.5);
+  EXPECT_EQ(changed->About().extent.xmin, 500);
+  Variant sensor;
+  ASSERT_EQ(changed->GetProperty(u"Sensor", &sensor), S_OK);
+  EXPECT_EQ(To<String>(sensor), u"Eye");
 }
 
 }  // namespace

@@ -128,6 +128,7 @@ def check_that_no_file_is_lost():
     folder = f"{FOLDER}/kept"
     os.makedirs(f"{folder}/mine.gdb")
     cells = write("kept/cells.tif", np.ones((3, 4), "u1"))
+    elsewhere = write("kept/elsewhere.tif", np.ones((3, 4), "u1"), epsg=32634)
     square = [[LEFT, TOP], [LEFT + 20, TOP], [LEFT + 20, TOP - 20], [LEFT, TOP - 20], [LEFT, TOP]]
     areas = write_polygons("kept/areas.geojson", [[square]])
     gdal.Translate(f"{folder}/raw.bil", cells, format="EHdr")
@@ -146,7 +147,7 @@ def check_that_no_file_is_lost():
     for function, out, reason, *words in [
         ("P2V", "mine.gdb", "is a folder", f"Raster={cells}"),
         ("P2V", "two.gpkg", "several layers", f"Raster={cells}"),
-        ("P2V", "raw.shp", "raw.prj", f"Raster={folder}/raw.bil"),
+        ("P2V", "raw.shp", "raw.prj, which belongs to other data", f"Raster={elsewhere}"),
         (f"{folder}/chain.json", "chain.json", "reads this file", f"Raster={cells}"),
         (f"{folder}/chain.json", "areas.geojson", "reads this file", f"Raster={cells}"),
         ("RasterizeFeatureClass", "one.gpkg", "reads this file", f"Raster={cells}", f"FeatureClass={folder}/one.gpkg/a"),

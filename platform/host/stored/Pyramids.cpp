@@ -7,7 +7,6 @@
 #include "platform/host/gdal/CheckedFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/StagingFolder.h"
-#include "platform/host/stored/RasterFiles.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -50,11 +49,7 @@ HRESULT BuildPyramids(const String& path, std::int32_t levels, rstResamplingType
     // levels.
     const std::string pyramids = ToNative(path) + pyramidExtension;
     StagingFolder staging(pyramids);
-    for (const String& file : QueryFileList(path)) {
-      const fs::path known = ToNative(FullPath(file));
-      fs::create_symlink(known, staging / known.filename().c_str());
-    }
-    const fs::path link = staging / fs::path(ToNative(path)).filename().c_str();
+    const fs::path link = staging.Link(ToNative(path));
     GDALDatasetUniquePtr dataset(GDALDataset::Open(CheckedPath(link).c_str(), GDAL_OF_RASTER));
     if (!dataset || dataset->GetRasterCount() == 0) return ChainGdalError(path);
     if (dataset->GetRasterBand(1)->GetOverviewCount() > 0) return S_FALSE;
@@ -64,7 +59,8 @@ HRESULT BuildPyramids(const String& path, std::int32_t levels, rstResamplingType
                                                  0, nullptr, GDALDummyProgress, nullptr);
     dataset.reset();
     if (built != CE_None || HasGdalError()) return ChainGdalError(path);
-    fs::rename(staging.File(), pyramids);
+    fs::remove(fs::path(link) += ".aux.xml");
+    staging.Deliver();
     return S_OK;
   });
 }

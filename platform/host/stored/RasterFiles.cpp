@@ -2,14 +2,17 @@
 
 #include <fnmatch.h>
 #include <gdal_priv.h>
+#include <ogrsf_frmts.h>
 
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <set>
 
+#include "platform/host/gdal/DatasetFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/StagingFolder.h"
+#include "platform/host/gdal/Subdatasets.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 
@@ -26,14 +29,12 @@ class FileCollector {
     if (fs::is_directory(path)) return AddFolder(path);
     if (!AddFile(path)) return;
     if (path.extension() == ".py") return AddModules(path.parent_path());
-    const GDALDatasetUniquePtr dataset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_VECTOR));
-    if (!dataset) return;
     // A virtual raster lists its sources, but not what belongs to them.
-    const bool isVirtual = EQUAL(dataset->GetDriverName(), "VRT");
-    const CPLStringList list(dataset->GetFileList(), TRUE);
-    for (int i = 0; i < list.size(); ++i) {
-      if (isVirtual) Add(list[i]);
-      else AddFile(list[i]);
+    const GDALDriverH driver = GDALIdentifyDriver(path.c_str(), nullptr);
+    const bool isVirtual = driver && EQUAL(GDALGetDriverShortName(driver), "VRT");
+    for (const fs::path& file : driver ? FilesOfDataset(path) : std::vector<fs::path>()) {
+      if (isVirtual) Add(file);
+      else AddFile(file);
     }
   }
 
@@ -62,6 +63,28 @@ class FileCollector {
 
   std::set<fs::path> m_seen;
 };
+
+// Takes one raster out of a database and leaves the rest.
+HRESULT DropRaster(GDALDataset& database, TextView path) {
+  // Without an item the path stands for the only raster.
+  const TextView file = ContainerOf(path);
+  std::string table;
+  if (file.size() < path.size()) {
+    const std::optional<Subdataset> found = FindSubdataset(file, path.substr(file.size() + 1));
+    if (found) table = ToUtf8(found->item);
+  } else if (OGRLayer* const tables = database.ExecuteSQL(
+                 "SELECT table_name FROM gpkg_contents WHERE data_type IN ('tiles', '2d-gridded-coverage')", nullptr,
+                 nullptr)) {
+    const OGRFeatureUniquePtr first(tables->GetNextFeature()), second(tables->GetNextFeature());
+    if (first && !second) table = first->GetFieldAsString(0);
+    database.ReleaseResultSet(tables);
+  }
+  if (table.empty())
+    return ChainError(E_DELETE_DATASET, path, {}, u"It is not clear which raster of the file is meant.");
+  for (std::size_t at = 0; (at = table.find('"', at)) != std::string::npos; at += 2) table.insert(at, 1, '"');
+  database.ReleaseResultSet(database.ExecuteSQL(("DROP TABLE \"" + table + "\"").c_str(), nullptr, nullptr));
+  return HasGdalError() ? ChainGdalError(path, E_DELETE_DATASET) : S_OK;
+}
 
 }  // namespace
 
@@ -127,11 +150,24 @@ HRESULT CopyRasterFiles(TextView path, TextView target) {
   SetUpGdal();
   ForgetGdalError();
   return Guard([&]() -> HRESULT {
-    const std::string from = ToNative(path);
-    const GDALDriverH driver = GDALIdentifyDriver(from.c_str(), nullptr);
-    StagingFolder staging(ToNative(target));
-    if (!driver || fs::is_directory(from)) fs::copy(from, staging.File(), fs::copy_options::recursive);
-    else if (GDALCopyDatasetFiles(driver, staging.File().c_str(), from.c_str()) != CE_None) return ChainGdalError(path);
+    const fs::path from = fs::absolute(ToNative(path)).lexically_normal(), to = ToNative(target);
+    StagingFolder staging(to);
+    GDALDriver* const driver = GDALDriver::FromHandle(GDALIdentifyDriver(from.c_str(), nullptr));
+    // GDAL reaches what is not on the disk, and knows the formats whose files hold their names.
+    if (driver && (!fs::exists(from) || (driver->pfnCopyFiles && !fs::is_directory(from)))) {
+      if (driver->CopyFiles(staging.File().c_str(), from.c_str()) != CE_None) return ChainGdalError(path);
+    } else {
+      fs::copy(from, staging.File(), fs::copy_options::recursive);
+      for (const fs::path& file : FilesOfDataset(from)) {
+        std::string name = file.filename().string();
+        const bool takesName = SharesNameWith(from, file);
+        if (takesName) name.replace(0, from.stem().string().size(), to.stem().string());
+        // What serves other images too, like the description of a product, is found only by its own name.
+        const bool isFound =
+            takesName || (from.filename() == to.filename() && file.parent_path() == from.parent_path());
+        if (isFound && file != from) fs::copy(file, staging / name, fs::copy_options::skip_existing);
+      }
+    }
     staging.Deliver();
     return S_OK;
   });
@@ -140,14 +176,26 @@ HRESULT CopyRasterFiles(TextView path, TextView target) {
 HRESULT DeleteRasterFiles(TextView path) {
   SetUpGdal();
   ForgetGdalError();
-  const std::string file = ToNative(path);
-  const GDALDriverH driver = GDALIdentifyDriver(file.c_str(), nullptr);
-  if (driver && EQUAL(GDALGetDriverShortName(driver), "Zarr")) {  // a folder, which GDAL takes for a file
-    std::error_code failure;
-    std::filesystem::remove_all(file, failure);
-    return failure ? ChainError(E_DELETE_DATASET, path, {}, FromUtf8(failure.message())) : S_OK;
-  }
-  return driver && GDALDeleteDataset(driver, file.c_str()) == CE_None ? S_OK : ChainGdalError(path, E_DELETE_DATASET);
+  return Guard([&]() -> HRESULT {
+    const fs::path file = ToNative(ContainerOf(path));
+    if (const GDALDriverH driver = fs::exists(file) ? nullptr : GDALIdentifyDriver(file.c_str(), nullptr))
+      return GDALDeleteDataset(driver, file.c_str()) == CE_None ? S_OK : ChainGdalError(path, E_DELETE_DATASET);
+    const DatasetContents contents = ContentsOf(file);
+    if (contents.rasters + contents.tables > 1) {
+      constexpr const char* databases[] = {"GPKG", nullptr};
+      const GDALDatasetUniquePtr database(
+          GDALDataset::Open(file.c_str(), GDAL_OF_RASTER | GDAL_OF_VECTOR | GDAL_OF_UPDATE, databases));
+      if (database) return DropRaster(*database, path);
+    }
+    if (ContainerOf(path) != path)
+      return ChainError(E_DELETE_DATASET, path, {}, u"The file's other rasters would be lost too.");
+    try {
+      StagingFolder::Remove(file);
+      return S_OK;
+    } catch (const fs::filesystem_error& error) {
+      return ChainError(E_DELETE_DATASET, path, {}, FromUtf8(error.code().message()));
+    }
+  });
 }
 
 }  // namespace tovi

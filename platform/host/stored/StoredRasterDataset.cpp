@@ -21,6 +21,7 @@
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/HandlePool.h"
 #include "platform/host/stored/KeyProperties.h"
+#include "platform/host/stored/SideFile.h"
 #include "platform/host/stored/StoredStatistics.h"
 #include "platform/host/stored/StripReader.h"
 #include "platform/pelmora/kernels/BandSummaries.h"
@@ -210,17 +211,16 @@ class StoredRasterDataset final : public Extended<BasicRasterDataset, IRasterDat
     std::call_once(m_readsProduct, [&] { m_product = ReadProductFacts(dataset, m_about.path); });
     return m_product;
   }
-  // GDAL writes when the handle is closed.
   template <class Choose>
   HRESULT ChangeProperty(TextView name, const VARIANT& value, Choose&& choose) {
     if (name.empty()) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
-      Handle handle = m_handles.Borrow();
-      if (!handle) return ChainGdalError(m_about.path);
-      if (!WriteKeyProperty(*choose(*handle), name, value)) return DISP_E_TYPEMISMATCH;
-      handle.reset();
-      m_handles.Forget();
-      return S_OK;
+      const HRESULT result = ChangeSideFile(m_handles, [&](GDALDataset& raster) {
+        return WriteKeyProperty(*choose(raster), name, value) ? S_OK : DISP_E_TYPEMISMATCH;
+      });
+      if (result == S_FALSE && !IsEmpty(value))
+        return ChainError(E_FAIL, m_about.path, {}, u"The properties that are stored with the file cannot be changed.");
+      return Failed(result) ? result : S_OK;
     });
   }
   HRESULT ReadMask(GDALRasterBand& band, const Window& window, BitMask mask, std::int32_t column,

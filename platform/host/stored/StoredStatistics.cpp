@@ -6,6 +6,7 @@
 
 #include "platform/host/rasters/StatisticsLists.h"
 #include "platform/host/stored/HandlePool.h"
+#include "platform/host/stored/SideFile.h"
 
 namespace tovi {
 namespace {
@@ -140,15 +141,12 @@ void StoredSummaries::RemoveFromFile(const std::map<std::int32_t, StoredSummary>
 bool StoredSummaries::Put(const std::map<std::int32_t, StoredSummary>& bands) {
   const std::lock_guard lock(m_mutex);
   if (m_bands.empty()) m_bands = ReadAll();
-  m_handles.Forget();  // an older handle would write back the side file as it was then
-  Handle handle = m_handles.Borrow();
-  if (!handle) return false;
-  for (const auto& [band, summary] : bands) {
-    m_bands.at(static_cast<std::size_t>(band)) = summary;
-    WriteSummary(summary, *handle->GetRasterBand(band + 1));
-  }
-  handle.reset();  // GDAL writes now, and does not tell whether it could
-  m_handles.Forget();
+  for (const auto& [band, summary] : bands) m_bands.at(static_cast<std::size_t>(band)) = summary;
+  const HRESULT written = ChangeSideFile(m_handles, [&](GDALDataset& raster) {
+    for (const auto& [band, summary] : bands) WriteSummary(summary, *raster.GetRasterBand(band + 1));
+    return S_OK;
+  });
+  if (Failed(written)) return false;
   std::vector<StoredSummary> found = ReadAll();
   const auto isIn = [&](const auto& put) { return IsAlike(put.second, found[static_cast<std::size_t>(put.first)]); };
   const auto isLeft = [&](const auto& put) { return !put.second.statistics && !isIn(put); };

@@ -4,6 +4,7 @@
 
 #include "platform/host/gdal/CheckedFiles.h"
 #include "platform/host/gdal/CloudAccess.h"
+#include "platform/host/gdal/DatasetFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/gdal/StagingFolder.h"
@@ -123,53 +124,6 @@ GDALDriver* FeatureDriverFor(TextView path) {
     if (CPLStringList(CSLTokenizeString(known ? known : ""), TRUE).FindString(extension.c_str() + 1) >= 0)
       return driver;
   }
-  return nullptr;
-}
-
-// What lies at a target before it is written.
-struct EarlierTarget {
-  int layers = 0;
-  std::vector<fs::path> files;  // itself and its side files
-};
-
-bool ShareName(const fs::path& a, const fs::path& b) {
-  return a.parent_path() == b.parent_path() && a.stem() == b.stem();
-}
-
-EarlierTarget Inspect(GDALDriver& driver, const fs::path& target) {
-  const char* const drivers[] = {driver.GetDescription(), nullptr};
-  const Handle dataset(GDALDataset::Open(target.c_str(), GDAL_OF_VECTOR, drivers));
-  if (!dataset) return {};
-  EarlierTarget earlier{dataset->GetLayerCount(), {}};
-  const CPLStringList files(dataset->GetFileList(), TRUE);
-  for (int i = 0; i < files.size(); ++i)
-    if (ShareName(files[i], target)) earlier.files.emplace_back(files[i]);
-  return earlier;
-}
-
-// The files of an earlier target that the new one does not replace. An old index or reference would pass for its own.
-// But several formats keep their reference in "name.prj", so that one stays when other data of this name may need it.
-std::vector<fs::path> FindLeftovers(const EarlierTarget& earlier, const fs::path& target,
-                                    const StagingFolder& staging) {
-  const auto isOtherData = [&](const fs::path& file) {
-    return ShareName(file, target) && std::ranges::find(earlier.files, file) == earlier.files.end();
-  };
-  const auto mayBeShared = [&](const fs::path& file) {
-    return EQUAL(file.extension().c_str(), ".prj") &&
-           std::any_of(fs::directory_iterator(target.parent_path()), fs::directory_iterator(), isOtherData);
-  };
-  std::vector<fs::path> leftovers;
-  for (const fs::path& file : earlier.files)
-    if (!fs::exists(staging / file.filename().c_str()) && !mayBeShared(file)) leftovers.push_back(file);
-  return leftovers;
-}
-
-// The first of the spared files that is among the lost ones; null for none.
-const String* FindAmong(std::span<const String> spared, const std::vector<fs::path>& lost) {
-  std::error_code missing;
-  for (const String& file : spared)
-    for (const fs::path& other : lost)
-      if (fs::equivalent(ToFileName(file), other, missing)) return &file;
   return nullptr;
 }
 
@@ -330,17 +284,13 @@ HRESULT SaveFeatures(ICursor& rows, TextView path, std::span<const String> spare
     try {
       if (fs::is_directory(target))
         return ChainError(E_FILE_EXISTS, path, {}, u"This is a folder, and all that it holds would be lost.");
-      const EarlierTarget earlier = Inspect(*driver, target);
-      if (earlier.layers > 1)
-        return ChainError(E_FILE_EXISTS, path, {}, u"The file holds several layers, which would all be lost.");
-      StagingFolder staging(target);
+      const DatasetContents earlier = ContentsOf(target);
+      if (earlier.tables > 1 || earlier.rasters > 0)
+        return ChainError(E_FILE_EXISTS, path, {},
+                          u"The file holds several layers or rasters, which would all be lost.");
+      StagingFolder staging(target, spared);
       RETURN_IF_FAILED(WriteFeatures(rows, *driver, staging.File(), path));
-      const std::vector<fs::path> leftovers = FindLeftovers(earlier, target, staging);
-      for (const std::vector<fs::path>& lost : {staging.Destinations(), leftovers})
-        if (const String* input = FindAmong(spared, lost))
-          return ChainError(E_FAIL, path, {}, u"Writing it would destroy " + *input + u", which belongs to an input.");
       staging.Deliver();
-      for (const fs::path& file : leftovers) fs::remove(file);
       return S_OK;
     } catch (const fs::filesystem_error& error) {
       return ChainError(E_FAIL, path, {}, FromUtf8(error.code().message()));

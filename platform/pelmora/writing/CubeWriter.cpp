@@ -432,7 +432,7 @@ std::vector<PixelWindow> PartsOf(const Raster& raster, const CubeVariable& varia
 HRESULT SaveAs(const Raster& raster, const CubeInfo& cube, rstPixelType type, bool statesNoData, const fs::path& target,
                const SaveOptions& options) {
   const Grid grid = WindowOf(raster.view.grid, options.window);
-  StagingFolder staging(target);
+  StagingFolder staging(target, options.spared);
   CubeWriter writer(raster, cube, type, statesNoData, grid, staging.File());
   const SliceSelection all = MatchSlices(cube, {});
   const double total = static_cast<double>(grid.columns) * grid.rows * static_cast<double>(all.RasterCount());
@@ -461,9 +461,6 @@ HRESULT SaveAs(const Raster& raster, const CubeInfo& cube, rstPixelType type, bo
     RETURN_IF_FAILED(result);
   }
   if (!writer.Finish()) return S_FALSE;
-  // What GDAL kept beside an earlier file must not describe the new one.
-  std::error_code ignored;
-  fs::remove(fs::path(target) += ".aux.xml", ignored);
   staging.Deliver();
   return S_OK;
 }
@@ -481,10 +478,6 @@ HRESULT SaveCube(const Raster& raster, TextView path, const SaveOptions& options
     SetUpGdal();
     ForgetGdalError();
     const fs::path target = fs::absolute(ToNative(path));
-    std::error_code ignored;
-    for (const String& spared : options.spared)
-      if (fs::equivalent(target, ToFileName(spared), ignored))
-        return ChainError(E_FAIL, path, {}, u"Writing it would destroy " + spared + u", which belongs to an input.");
     try {
       HRESULT result = SaveAs(raster, slices->cube, type, true, target, options);
       if (result == S_FALSE) result = SaveAs(raster, slices->cube, type, false, target, options);

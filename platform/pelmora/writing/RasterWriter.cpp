@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "platform/host/gdal/CheckedFiles.h"
+#include "platform/host/gdal/DatasetFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Colormap.h"
@@ -159,7 +160,6 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
                            const SaveOptions& options)
     : m_target(fs::absolute(target)),
       m_driver(DriverFor(options.format, target)),
-      m_spared(options.spared),
       m_type(type),
       m_colormap(ColormapOf(raster, type)),
       m_standsIn(options.standsIn),
@@ -171,8 +171,10 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   if (const char* const only[] = {m_driver.c_str(), nullptr};
       fs::is_directory(m_target) && !GDALIdentifyDriverEx(m_target.c_str(), GDAL_OF_RASTER, only, nullptr))
     Refuse(target, E_FILE_EXISTS, u"This is a folder, and all that it holds would be lost.");
-  m_staging.emplace(m_target);
-  m_raw = *m_staging / "pixels.tif";
+  if (const DatasetContents earlier = ContentsOf(m_target); earlier.tables > 0 || (IsDatabase() && earlier.rasters > 1))
+    Refuse(target, E_FILE_EXISTS, u"The file holds other tables or rasters, which would all be lost.");
+  m_staging.emplace(m_target, options.spared);
+  m_raw = m_staging->File() += ".plain";
 
   const bool compresses = options.compression != Compression::None && m_driver == "GTiff" && !IsComplex(m_type);
   CPLStringList creation;
@@ -504,23 +506,8 @@ bool RasterWriter::Finish() {
   } else if (!Convert()) {
     return false;
   }
-  Deliver();
-  return true;
-}
-
-void RasterWriter::Deliver() {
-  // The statistics, pyramids and mask of an earlier file must not describe the new one.
-  std::vector<fs::path> outdated;
-  for (const char* ending : {".aux.xml", ".ovr", ".msk", ".msk.ovr"}) outdated.push_back(fs::path(m_target) += ending);
-  std::vector<fs::path> lost = m_staging->Destinations();
-  lost.insert(lost.end(), outdated.begin(), outdated.end());
-  std::error_code ignored;
-  for (const fs::path& file : lost)
-    for (const String& spared : m_spared)
-      if (fs::equivalent(file, ToFileName(spared), ignored))
-        Refuse(m_target, E_FAIL, u"Writing it would destroy " + spared + u", which belongs to an input.");
-  for (const fs::path& file : outdated) fs::remove(file, ignored);
   m_staging->Deliver();
+  return true;
 }
 
 }  // namespace tovi

@@ -63,8 +63,8 @@ class RasterWriter {
   void DescribeColors(const Raster& raster);
   void CheckHistograms();
   void StateStatistics(GDALDataset& dataset) const;
-  void Deliver();
   void KeepTables(GDALDataset& dataset) const;
+  bool IsDatabase() const { return m_driver == "GPKG"; }
   bool WritesTargetItself() const { return m_driver == "GTiff" && m_creation.empty(); }
   void WritePixels(std::int32_t column, std::int32_t row, const PixelBlock& block);
   ComPtr<PixelBlock> Reread(const Written& part) const;
@@ -92,7 +92,6 @@ class RasterWriter {
 
   std::filesystem::path m_target;  // the file asked for
   std::string m_driver;
-  std::vector<String> m_spared;
   std::optional<StagingFolder> m_staging;
   std::filesystem::path m_raw;  // the plain pixels
   std::unique_ptr<GDALDataset, Close> m_dataset;

@@ -1,0 +1,110 @@
+#include "platform/host/gdal/DatasetFiles.h"
+
+#include <gdal_priv.h>
+
+#include <algorithm>
+#include <string_view>
+
+#include "platform/host/gdal/GdalSetup.h"
+
+namespace tovi {
+namespace {
+
+namespace fs = std::filesystem;
+
+using Paths = std::vector<fs::path>;
+
+GDALDatasetUniquePtr Open(const fs::path& path) {
+  SetUpGdal();
+  GDALDatasetUniquePtr dataset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_VECTOR));
+  ForgetGdalError();
+  return dataset;
+}
+
+bool Exists(const fs::path& path) {
+  std::error_code none;
+  return fs::exists(fs::symlink_status(path, none));
+}
+
+bool Contains(const Paths& files, const fs::path& file) { return std::ranges::find(files, file) != files.end(); }
+
+void AddIfThere(Paths& files, const fs::path& file) {
+  if (Exists(file) && !Contains(files, file)) files.push_back(file);
+}
+
+// GDAL finds these by the whole name of the file that they belong to.
+void AddSideFiles(Paths& files, const fs::path& path) {
+  for (const char* ending : {".aux.xml", ".ovr", ".msk", ".msk.ovr", "-wal", "-shm", "-journal"})
+    AddIfThere(files, fs::path(path) += ending);
+}
+
+// GDAL lists only the header of an MRF, not its index and its pixels, whose ending tells their compression.
+Paths UnlistedParts(const fs::path& path) {
+  Paths parts;
+  if (EQUAL(path.extension().c_str(), ".mrf"))
+    for (const char* ending : {".idx", ".ppg", ".pjg", ".pjp", ".pzp", ".pzs", ".ptf", ".til", ".lrc"})
+      AddIfThere(parts, fs::path(path).replace_extension(ending));
+  return parts;
+}
+
+// Empty for what GDAL does not read.
+Paths ListedFiles(const fs::path& path) {
+  Paths files;
+  const GDALDatasetUniquePtr dataset = Open(path);
+  const CPLStringList list(dataset ? dataset->GetFileList() : nullptr, TRUE);
+  for (int i = 0; i < list.size(); ++i) AddIfThere(files, fs::absolute(list[i]).lexically_normal());
+  return files;
+}
+
+// Whether data of the same name are read from the file too, as two images may have one header. What is also read from
+// `path` is only another way to open the same data.
+bool ServesOthers(const fs::path& file, const fs::path& path) {
+  std::error_code none;
+  return std::any_of(fs::directory_iterator(file.parent_path(), none), fs::directory_iterator(),
+                     [&](const fs::directory_entry& other) {
+                       if (other.path() == path || other.path().stem() != file.stem()) return false;
+                       const Paths used = ListedFiles(other.path());
+                       return Contains(used, file) && !Contains(used, path);
+                     });
+}
+
+}  // namespace
+
+bool SharesNameWith(const fs::path& dataset, const fs::path& file) {
+  return file.parent_path() == dataset.parent_path() && file.filename().string().starts_with(dataset.stem().string());
+}
+
+Paths FilesOfDataset(const fs::path& given) {
+  const fs::path path = fs::absolute(given).lexically_normal();
+  Paths files;
+  AddIfThere(files, path);
+  if (!files.empty())
+    for (const fs::path& file : ListedFiles(path)) AddIfThere(files, file);
+  for (const fs::path& part : UnlistedParts(path)) AddIfThere(files, part);
+  AddSideFiles(files, path);
+  return files;
+}
+
+Paths OwnFilesOfDataset(const fs::path& given) {
+  const fs::path path = fs::absolute(given).lexically_normal();
+  const Paths parts = UnlistedParts(path);
+  Paths own = FilesOfDataset(path);
+  std::erase_if(own, [&](const fs::path& file) {
+    const bool hasWholeName = path.has_extension() && file.string().starts_with(path.string());
+    if (file == path || hasWholeName || Contains(parts, file)) return false;
+    return !SharesNameWith(path, file) || ServesOthers(file, path);
+  });
+  return own;
+}
+
+DatasetContents ContentsOf(const fs::path& path) {
+  DatasetContents contents;
+  const GDALDatasetUniquePtr dataset = Exists(path) ? Open(path) : nullptr;
+  if (!dataset) return contents;
+  contents.tables = dataset->GetLayerCount();
+  contents.rasters = CSLCount(dataset->GetMetadata("SUBDATASETS")) / 2;  // each has a name and a description
+  if (contents.rasters == 0 && dataset->GetRasterCount() > 0) contents.rasters = 1;
+  return contents;
+}
+
+}  // namespace tovi

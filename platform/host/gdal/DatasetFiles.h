@@ -1,0 +1,23 @@
+// Which files a raster or table is made of, and which of these serve others too.
+#pragma once
+
+#include <filesystem>
+#include <vector>
+
+namespace tovi {
+
+// All that it is read from, itself first.
+std::vector<std::filesystem::path> FilesOfDataset(const std::filesystem::path& path);
+// Those that go when it goes: itself, and the side files that carry its name and that no other data beside it use. A
+// header or a reference may serve two files of one name, and a product's description serves all of its images.
+std::vector<std::filesystem::path> OwnFilesOfDataset(const std::filesystem::path& path);
+// Whether the file begins with the dataset's name without its extension, as side files do.
+bool SharesNameWith(const std::filesystem::path& dataset, const std::filesystem::path& file);
+
+// What a file holds. Databases have many rasters and tables in one.
+struct DatasetContents {
+  int rasters = 0, tables = 0;
+};
+DatasetContents ContentsOf(const std::filesystem::path& path);
+
+}  // namespace tovi

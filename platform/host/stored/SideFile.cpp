@@ -1,0 +1,82 @@
+#include "platform/host/stored/SideFile.h"
+
+#include <cpl_minixml.h>
+
+#include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/gdal/StagingFolder.h"
+#include "platform/host/stored/HandlePool.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/FileNames.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+namespace {
+
+namespace fs = std::filesystem;
+
+// The file on the disk that GDAL's name of a raster leads to. Empty for what lies elsewhere.
+std::string FileInName(GDALDataset& dataset) {
+  const CPLStringList files(dataset.GetFileList(), TRUE);
+  std::error_code none;
+  for (int i = 0; i < files.size(); ++i)
+    if (std::string_view(dataset.GetDescription()).find(files[i]) != std::string_view::npos &&
+        fs::exists(files[i], none))
+      return files[i];
+  return {};
+}
+
+// Virtual rasters keep all that is known of them in their own text. GDAL would write it in place as the raster closes.
+HRESULT ChangeVirtualRaster(Handle raster, const std::function<HRESULT(GDALDataset&)>& change) {
+  const String path = FromFileName(raster->GetDescription());
+  const HRESULT result = change(*raster);
+  const std::string text = raster->GetMetadata("xml:VRT")[0];
+  raster->SetDescription("");
+  raster.reset();
+  RETURN_IF_FAILED(result);
+  return WriteFile(path, text);
+}
+
+HRESULT ChangeBeside(const std::string& name, const std::string& file,
+                     const std::function<HRESULT(GDALDataset&)>& change) {
+  const fs::path sideFile = file + ".aux.xml";
+  StagingFolder staging(sideFile);
+  // GDAL writes beside the file that it opened, and does not tell whether it could.
+  std::string linked = name;
+  linked.replace(name.find(file), file.size(), staging.Link(file).string());
+  Handle raster = OpenHandle(linked);
+  if (!raster) return ChainGdalError(FromFileName(name));
+  RETURN_IF_FAILED(change(*raster));
+  raster.reset();
+  if (!fs::exists(staging.File())) {
+    if (fs::exists(sideFile)) StagingFolder::Remove(sideFile);
+    return S_FALSE;
+  }
+  if (const CPLXMLTreeCloser whole(CPLParseXMLFile(staging.File().c_str())); !whole)
+    return ChainError(E_FAIL, FromFileName(sideFile.string()), {}, u"The file cannot be written.");
+  staging.Deliver();
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT ChangeSideFile(const HandlePool& handles, const std::function<HRESULT(GDALDataset&)>& change) {
+  ForgetGdalError();
+  handles.Forget();  // an older handle would write back the side file as it was then
+  Handle raster = handles.Borrow();
+  if (!raster) return ChainGdalError({});
+  const std::string name = raster->GetDescription(), file = FileInName(*raster);
+  HRESULT result = S_OK;
+  if (file.empty()) {
+    result = change(*raster);
+    raster.reset();
+  } else if (EQUAL(raster->GetDriverName(), "VRT")) {
+    result = ChangeVirtualRaster(std::move(raster), change);
+  } else {
+    raster.reset();
+    result = ChangeBeside(name, file, change);
+  }
+  handles.Forget();
+  return result;
+}
+
+}  // namespace tovi

@@ -1,0 +1,190 @@
+#!/usr/bin/python3
+"""Whatever happens while `render` writes, there is the old output or the new one, and other files are as they were."""
+import os
+import shutil
+import subprocess
+import sys
+from concurrent.futures import ThreadPoolExecutor
+
+import numpy as np
+from osgeo import gdal, ogr, osr
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, write
+
+os.chdir(FOLDER)
+OLD, NEW = np.arange(48, dtype="u1").reshape(6, 8) + 1, np.arange(48, dtype="u1").reshape(6, 8)[::-1] + 100
+write("old.tif", OLD)
+write("new.tif", NEW)
+
+# Stands before the system's own renames: the one with this number fails, or the process dies in its place.
+with open("renames.c", "w") as file:
+    file.write(r"""
+#define _GNU_SOURCE
+#include <dlfcn.h>
+#include <errno.h>
+#include <signal.h>
+#include <stdlib.h>
+static int fails(void) {
+  static int count;
+  const char *failing = getenv("FAILS"), *dying = getenv("DIES");
+  ++count;
+  if (dying && atoi(dying) == count) raise(SIGKILL);
+  if (!failing || atoi(failing) != count) return 0;
+  errno = EIO;
+  return 1;
+}
+int rename(const char* from, const char* to) {
+  int (*real)(const char*, const char*) = dlsym(RTLD_NEXT, "rename");
+  return fails() ? -1 : real(from, to);
+}
+int renameat2(int a, const char* from, int b, const char* to, unsigned flags) {
+  int (*real)(int, const char*, int, const char*, unsigned) = dlsym(RTLD_NEXT, "renameat2");
+  if (getenv("ONE_BY_ONE") && flags == 2) {
+    errno = EINVAL;
+    return -1;
+  }
+  return fails() ? -1 : real(a, from, b, to, flags);
+}
+""")
+subprocess.run(["cc", "-shared", "-fPIC", "-o", "renames.so", "renames.c", "-ldl"], check=True)
+
+
+def run(*words, most_bytes=None, **settings):
+    environment = dict(os.environ, **settings)
+    if settings:
+        environment["LD_PRELOAD"] = f"{FOLDER}/renames.so"
+    # Python ignores the signal that comes with a file too large, so that the write fails as on a full disk.
+    limit = [] if most_bytes is None else ["prlimit", f"--fsize={most_bytes}"]
+    done = subprocess.run([*limit, sys.argv[1], *words], capture_output=True, text=True, env=environment,
+                          restore_signals=False)
+    return done.returncode, done.stderr
+
+
+def files(folder):
+    """What all files below the folder hold."""
+    found = {}
+    for place, _, names in os.walk(folder):
+        for name in names:
+            with open(f"{place}/{name}", "rb") as file:
+                found[os.path.relpath(f"{place}/{name}", folder)] = file.read()
+    return found
+
+
+def fill(folder, contents):
+    shutil.rmtree(folder, ignore_errors=True)
+    os.mkdir(folder)
+    for path, content in contents.items():
+        os.makedirs(os.path.dirname(f"{folder}/{path}"), exist_ok=True)
+        with open(f"{folder}/{path}", "wb") as file:
+            file.write(content)
+
+
+def pixels(path):
+    data = gdal.Open(path)
+    band = data.GetRasterBand(1)
+    return band.ReadAsArray() * (band.GetMaskBand().ReadAsArray() != 0)
+
+
+def there_is_the_old_or_the_new_output(name, one_by_one=False):
+    """Also where the file system cannot exchange two files."""
+    folder = name.replace(".", "-")
+    function = "P2V" if name == "a.shp" else "Identity"
+    write_new = [function, "Raster=new.tif", "-o", f"{folder}/{name}"]
+    fill(folder, {})
+    assert run(*write_new) == (0, ""), name
+    made = sorted(files(folder))
+
+    fill(folder, {})
+    assert run(function, "Raster=old.tif", "-o", f"{folder}/{name}") == (0, ""), name
+    if name == "a.tif":
+        mask = gdal.GetDriverByName("GTiff").Create(f"{folder}/a.tif.msk", 8, 6, 1)
+        mask.WriteArray(OLD % 2 * 255)
+        mask.SetMetadataItem("INTERNAL_MASK_FLAGS_1", "2")
+        mask = None
+        shutil.copy("old.tif", f"{folder}/a.tif.ovr")
+    before = files(folder)
+
+    def is_new(case):
+        after = files(folder)
+        if after == before:
+            return False
+        assert sorted(after) == made, (case, sorted(after))
+        if name == "a.shp":
+            data = ogr.Open(f"{folder}/{name}")
+            values = [feature.GetField("Value") for feature in data.GetLayer(0)]
+            assert sorted(values) == sorted(NEW.flat), case
+        else:
+            assert (pixels(f"{folder}/{name}") == NEW).all(), case
+        return True
+
+    for most_bytes in (0, 300, 3000):
+        status, message = run(*write_new, most_bytes=most_bytes)
+        assert is_new((name, most_bytes)) == (status == 0), (name, most_bytes, message)
+        fill(folder, before)
+    settings = {"ONE_BY_ONE": "1"} if one_by_one else {}
+    for event in ("FAILS", "DIES"):
+        for number in range(1, 99):
+            status, message = run(*write_new, **{event: str(number)}, **settings)
+            if event == "DIES" and status != 0:  # the next one to write there clears up
+                assert run("Identity", "Raster=old.tif", "-o", f"{folder}/b.tif") == (0, "")
+                os.remove(f"{folder}/b.tif")
+            case = (name, event, number, message)
+            assert is_new(case) == (status == 0) or event == "DIES", case
+            if status == 0:
+                break
+            fill(folder, before)
+        assert number > 1, (name, event)
+
+
+def what_belongs_to_others_stays():
+    def is_refused(reason, *words):
+        before = files("kept")
+        status, message = run(*words)
+        assert status == 1 and reason in message, (words, status, message)
+        assert files("kept") == before, words
+
+    fill("kept", {"notes": b"Buy milk."})
+    gdal.Translate("kept/scene.img", "old.tif", format="ENVI")
+    is_refused("scene.hdr, which belongs to other data", "Identity", "Raster=new.tif", "-o", "kept/scene.bil")
+    is_refused("notes, which belongs to other data", "Identity", "Raster=new.tif", "-o", "kept/notes.ers")
+
+    roads = ogr.GetDriverByName("ESRI Shapefile").CreateDataSource("kept/roads.shp")
+    reference = osr.SpatialReference()
+    reference.ImportFromEPSG(2056)
+    roads.CreateLayer("roads", reference, ogr.wkbLineString)
+    roads = None
+    is_refused("roads.prj, which belongs to other data", "Identity", "Raster=new.tif", "-o", "kept/roads.asc")
+
+    # The same reference in other words serves both.
+    for name in ("both.bil", "both.asc", "both.bil"):
+        assert run("Identity", "Raster=new.tif", "-o", f"kept/{name}") == (0, ""), name
+
+    tables = ogr.GetDriverByName("GPKG").CreateDataSource("kept/p.gpkg")
+    tables.CreateLayer("parcels", reference, ogr.wkbPolygon)
+    tables = None
+    is_refused("holds other tables or rasters", "Identity", "Raster=new.tif", "-o", "kept/p.gpkg")
+    gdal.Translate("kept/r.gpkg", "old.tif", format="GPKG")
+    is_refused("holds several layers or rasters", "P2V", "Raster=new.tif", "-o", "kept/r.gpkg")
+
+
+def links_and_modes_stay():
+    fill("real", {})
+    shutil.copy("old.tif", "real/private.tif")
+    os.chmod("real/private.tif", 0o600)
+    os.symlink("real/private.tif", "link.tif")
+    data = gdal.Open("link.tif")
+    data.GetRasterBand(1).ComputeStatistics(False)
+    data = None
+    assert run("Identity", "Raster=new.tif", "-o", "link.tif") == (0, "")
+    assert os.readlink("link.tif") == "real/private.tif" and (pixels("real/private.tif") == NEW).all()
+    assert os.stat("real/private.tif").st_mode & 0o777 == 0o600
+    assert os.listdir("real") == ["private.tif"] and not os.path.exists("link.tif.aux.xml")
+
+
+with ThreadPoolExecutor() as pool:
+    formats = ["a.tif", "a.bil", "a.ers", "a.mrf", "a.gpkg", "a.asc", "a.shp", "a.nc"]
+    list(pool.map(there_is_the_old_or_the_new_output, formats))
+    list(pool.map(lambda name: there_is_the_old_or_the_new_output(name, one_by_one=True), ["a.bil", "a.shp"]))
+what_belongs_to_others_stays()
+links_and_modes_stay()
