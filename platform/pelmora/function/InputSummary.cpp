@@ -19,11 +19,18 @@ bool HasSeveralVariables(const BandOf& band) {
   return slices && slices->cube.variables.size() > 1;
 }
 
+// Statistics are stored for all slices of a variable together.
+bool ShowsOneOfMany(const Raster& raster, const BandOf& band) {
+  const ComPtr<MultidimensionalInfo>& slices = band.dataset->About().slices;
+  return slices && raster.view.slicesAreFixed &&
+         MatchSlices(slices->cube, {{{raster.view.slices.VariableName()}}}).Slices(2).size() > 1;
+}
+
 }  // namespace
 
 bool GetStoredStatistics(const Raster& raster, std::int32_t band, BandStatistics& out) {
   const BandOf* source = UnchangedBand(raster, band);
-  if (!source) return false;
+  if (!source || ShowsOneOfMany(raster, *source)) return false;
   const ComPtr<IRasterStatistics> stored = HasSeveralVariables(*source)
                                                ? source->dataset->StatisticsOf(raster.view.slices.VariableName())
                                                : source->dataset->Statistics(source->index);
@@ -32,7 +39,7 @@ bool GetStoredStatistics(const Raster& raster, std::int32_t band, BandStatistics
 
 bool GetStoredHistogram(const Raster& raster, std::int32_t band, BandHistogram& out) {
   const BandOf* source = UnchangedBand(raster, band);
-  if (!source || HasSeveralVariables(*source)) return false;
+  if (!source || HasSeveralVariables(*source) || ShowsOneOfMany(raster, *source)) return false;
   const ComPtr<IRasterHistogram> stored = source->dataset->Histogram(source->index);
   return stored && Succeeded(stored->get_Values(&out)) && !out.counts.empty();
 }

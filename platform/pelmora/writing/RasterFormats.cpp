@@ -208,6 +208,12 @@ bool RasterWriter::Translate(const CPLStringList& options) {
   const GDALDatasetH written = GDALTranslate(made.c_str(), GDALDataset::ToHandle(m_dataset.get()), parsed, &usage);
   GDALTranslateOptionsFree(parsed);
   if (!written) Fail();
+  if (const int kept = GDALGetRasterCount(written); !IsPicture() && kept < m_dataset->GetRasterCount()) {
+    GDALClose(written);
+    throw ResultError(ChainError(E_NOTIMPL, FromUtf8(m_target.filename().string()), {},
+                                 FormatString(u"The format keeps only %d of the %d bands. ExtractBand chooses one.",
+                                              kept, m_dataset->GetRasterCount())));
+  }
   if (!IsPicture()) {
     CopyKeyProperties(*m_dataset, *GDALDataset::FromHandle(written));
     StateStatistics(*GDALDataset::FromHandle(written));

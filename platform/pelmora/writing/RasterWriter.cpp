@@ -273,9 +273,10 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
 }
 
 void RasterWriter::KeepTables(GDALDataset& dataset) const {
-  if (const auto table = m_attributeTable.Query<ITable>())
-    if (const HRESULT result = WriteAttributeTable(*table, *dataset.GetRasterBand(1)); Failed(result))
-      throw ResultError(result);
+  const auto table = m_attributeTable.Query<ITable>();
+  const HRESULT kept = table ? WriteAttributeTable(*table, *dataset.GetRasterBand(1)) : S_OK;
+  if (Failed(kept) && m_driver == "GTiff") throw ResultError(kept);
+  if (Failed(kept)) ForgetGdalError();  // some formats have no place for it, or only for colours
   for (int band = 0; const BandHistogram& histogram : m_histograms) {
     ++band;
     if (!histogram.counts.empty()) WriteHistogram(*MakeHistogram(histogram), *dataset.GetRasterBand(band));
