@@ -51,6 +51,17 @@ TEST(SegmentToIndexFunction, FollowsSegmentsInTheFrame) {
   EXPECT_EQ(first(2'000'000'000), (std::vector{1, 2, 2, 2, 1}));
 }
 
+// Stripes of seven columns, one of which lies across the border of two tiles.
+TEST(SegmentToIndexFunction, NumbersAreThoseOfTheWholeRaster) {
+  Values colours, expected;
+  for (int column = 0; column < 1100; ++column) {
+    colours.emplace_back(1 + column / 7 % 2);
+    expected.emplace_back(column / 7 * 7 + 1);
+  }
+  const auto stripes = MakeRaster({.columns = 1100, .rows = 1, .type = rstU8, .bands = {colours}});
+  ExpectValues(Read(Apply("SegmentToIndexFunction", On(stripes, 9))), expected);
+}
+
 TEST(SegmentToIndexFunction, SaysThatAFrameIsTooWide) {
   const ComPtr<Raster> large = MakeRaster({1, 1, rstU8, {{7}}})->Copy();
   large->view.grid.extent = {0, 0, 60'000, 60'000};
