@@ -229,13 +229,13 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   about.isThematic = about.bandCount == 1 && IsThematic();
   about.hasMeans = !about.isThematic && resampling != rstNearest;
   about.isComputed = true;
+  const FunctionTiles tiles = TilesOf(m_chain.function);
+  about.tileSize = tiles.size;
+  m_worksByBlock = tiles.areOwn;
   m_computedType = rstUnknown;
-  m_worksByBlock = false;
   if (const auto function = m_chain.function.Query<BasicFunction>()) {
     m_computedType = function->ComputedType();
     about.overviews = function->InputOverviews();
-    about.tileSize = function->TileSize();
-    m_worksByBlock = function->WorksByBlock();
   }
   m_masksNoData = NeedsNoDataMask(m_chain.function, StatedInfo());
   about.computesOnAnyGrid = onAnyGrid == VARIANT_TRUE && !m_isMoved;

@@ -205,8 +205,8 @@ HRESULT ComplexDataFilterFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
-// The samples of squares come out multiplied by their number, which says nothing
-// about the phase; integers would have no room for that and are divided by it.
+// The samples of squares come out multiplied by their number, which says nothing about the phase; integers would have
+// no room for that and are divided by it.
 HRESULT ComplexDataFilterFunction::Read(const Request& request, PixelBlock& out) const {
   if (!HasSamples(out.Type())) return E_NOTIMPL;
   const std::int32_t width = out.Width(), height = out.Height(), margin = (m_outer - m_inner) / 2;

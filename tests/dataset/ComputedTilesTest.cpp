@@ -42,6 +42,33 @@ constexpr FunctionClass byBlock{.clsid = {},
                                 .workingBlockSize = {4, 3},
                                 .worksByBlock = true};
 
+// The same function in the object of a host.
+class Foreign final : public Object<IRasterFunction, IRasterFunctionImpl> {
+ public:
+  HRESULT get_Name(BSTR* out) override { return m_inner->get_Name(out); }
+  HRESULT put_Name(const char16_t* text) override { return m_inner->put_Name(text); }
+  HRESULT get_Description(BSTR* out) override { return m_inner->get_Description(out); }
+  HRESULT put_Description(const char16_t* text) override { return m_inner->put_Description(text); }
+  HRESULT get_PixelType(rstPixelType* out) override { return m_inner->get_PixelType(out); }
+  HRESULT put_PixelType(rstPixelType type) override { return m_inner->put_PixelType(type); }
+  HRESULT Bind(IUnknown* arguments) override { return m_inner->Bind(arguments); }
+  HRESULT get_Valid(VARIANT_BOOL* out) override { return m_inner->get_Valid(out); }
+  HRESULT Update() override { return m_inner->Update(); }
+  HRESULT get_RasterInfo(IRasterInfo3** out) override { return m_inner->get_RasterInfo(out); }
+  HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) override {
+    return m_inner->Read(topLeft, output, block);
+  }
+  HRESULT get_Resampling(std::int16_t* out) override { return m_inner->get_Resampling(out); }
+  HRESULT put_Resampling(std::int16_t value) override { return m_inner->put_Resampling(value); }
+  HRESULT ComputeStatsHistogram(VARIANT_BOOL) override { return S_OK; }
+  HRESULT get_WorkingBlockSize(IPnt** out) override { return m_inner->get_WorkingBlockSize(out); }
+  HRESULT QueryDatasetsForPrecomputingStats(IArray** out) override { return Answer(nullptr, out); }
+  HRESULT get_FileList(IStringArray** out) override { return Answer(nullptr, out, S_FALSE); }
+
+ private:
+  const ComPtr<BasicFunction> m_inner = Make<BasicFunction>(byBlock);
+};
+
 // Of a raster with ten columns and seven rows.
 const Values inTiles{400, 401, 402, 403, 400, 401, 402, 403, 200, 201,  //
                      410, 411, 412, 413, 410, 411, 412, 413, 210, 211,  //
@@ -58,15 +85,17 @@ ComPtr<IUnknown> ArgumentsWith(std::int32_t columns, std::int32_t rows) {
 }
 
 TEST(ComputedTilesTest, WindowsAndBlocksArePartsOfTheWhole) {
-  const auto function = Make<BasicFunction>(byBlock);
   const auto holder = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
   holder->put_Function(Make<BasicFunction>(byBlock));
   holder->put_Arguments(ArgumentsWith(10, 7));
-  for (const bool isTemplate : {false, true}) {
-    SCOPED_TRACE(isTemplate);
+  const std::tuple<const char*, ComPtr<IRasterFunction>, ComPtr<IUnknown>> cases[] = {
+      {"a function", Make<BasicFunction>(byBlock), ArgumentsWith(10, 7)},
+      {"a template", holder.Query<IRasterFunction>(), MakePropertySet()},
+      {"a foreign function", Make<Foreign>(), ArgumentsWith(10, 7)}};
+  for (const auto& [what, function, arguments] : cases) {
+    SCOPED_TRACE(what);
     ComPtr<BasicRasterDataset> dataset;
-    if (isTemplate) ASSERT_EQ(MakeFunctionDataset(holder.Query<IRasterFunction>(), MakePropertySet(), dataset), S_OK);
-    else ASSERT_EQ(MakeFunctionDataset(function, ArgumentsWith(10, 7), dataset), S_OK);
+    ASSERT_EQ(MakeFunctionDataset(function, arguments, dataset), S_OK);
     computedBlocks = 0;
     ExpectSound(dataset->FullRaster());  // also by several threads at once
     EXPECT_EQ(computedBlocks, 9);

@@ -154,6 +154,14 @@ HRESULT BasicFunction::ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeo
   return input ? tovi::ComputeFootprint(*input, pointsOfSide, footprint, center) : E_PENDING;
 }
 
+FunctionTiles TilesOf(IRasterFunction* function) {
+  if (const auto own = Query<BasicFunction>(function)) return own->Tiles();
+  ComPtr<IPnt> asked;
+  if (const auto foreign = Query<IRasterFunctionImpl>(function)) foreign->get_WorkingBlockSize(&asked);
+  const PointPair size = CoordsOf(asked);
+  return size.x >= 1 && size.y >= 1 ? FunctionTiles{size, true} : FunctionTiles();
+}
+
 HRESULT BasicFunction::get_WorkingBlockSize(IPnt** out) {
   return Guard([&] { return HandOut(Make<Pnt>(m_about.workingBlockSize.x, m_about.workingBlockSize.y), out); });
 }

@@ -122,6 +122,14 @@ struct IRasterFunctionImpl : Interface<> {
   virtual HRESULT get_FileList(IStringArray** out) = 0;  // GetFiles without an area
 };
 
+// The blocks in which a bound function must be read, else those in which its input is computed. 0 when any will do.
+struct FunctionTiles {
+  PointPair size;
+  bool areOwn = false;
+};
+// A foreign function cannot say whether blocks matter to it, so it always gets those that it asks for.
+FunctionTiles TilesOf(IRasterFunction* function);
+
 class BasicFunction
     : public DocumentObject<IRasterFunction, IRasterFunction2, IRasterFunctionImpl, IRasterKeyProperties>,
       public PersistedFields {
@@ -158,10 +166,9 @@ class BasicFunction
   virtual rstPixelType ComputedType() const { return m_servesAnyType ? rstUnknown : m_computedType; }
   // For a step of an expression, whose fractions count although a result of its type would have none.
   virtual void ServeAnyType() { m_servesAnyType = true; }
-  // Whether the bound function must be read in whole blocks.
-  virtual bool WorksByBlock() const { return m_about.worksByBlock; }
-  // The size of those blocks, else of those in which its input is computed; 0 when any will do.
-  virtual PointPair TileSize() const { return m_about.worksByBlock ? m_about.workingBlockSize : m_tilesOfInput; }
+  virtual FunctionTiles Tiles() const {
+    return m_about.worksByBlock ? FunctionTiles{m_about.workingBlockSize, true} : FunctionTiles{m_tilesOfInput};
+  }
   // Of the bound function's input, on whose cells it computes as well.
   virtual Overviews InputOverviews() const { return m_overviews; }
   // The type as it was before a Bind chose one, so that the next Bind chooses anew.
