@@ -89,7 +89,7 @@ constexpr FunctionClass about{
     .documentVersion = 6,
     .withheld = withheld,
     .dataType = c_value_Thematic,
-    .workingBlockSize = {1024, 1024},
+    .workingBlockSize = {1024, 512},
     .worksByBlock = true,
 };
 
