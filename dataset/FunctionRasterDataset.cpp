@@ -229,6 +229,9 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   about.isThematic = about.bandCount == 1 && IsThematic();
   about.hasMeans = !about.isThematic && resampling != rstNearest;
   about.isComputed = true;
+  const FunctionTiles tiles = TilesOf(m_chain.function);
+  about.tileSize = tiles.size;
+  m_worksByBlock = tiles.areOwn;
   m_computedType = rstUnknown;
   if (const auto function = m_chain.function.Query<BasicFunction>()) {
     m_computedType = function->ComputedType();

@@ -2,6 +2,7 @@
 // holds the chain.
 #pragma once
 
+#include "dataset/ComputedTiles.h"
 #include "dataset/StoredChain.h"
 #include "platform/host/datasets/SaveAs.h"
 #include "platform/host/datasets/WorkspaceEvents.h"
@@ -298,6 +299,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
 
   HRESULT ReadAllBands(IPnt* topLeft, Raster& reader, std::span<const std::int32_t> map, PixelBlock& block);
   HRESULT ComputeInOwnType(IPnt* topLeft, Raster& reader, PixelBlock& block);
+  HRESULT Compute(IPnt* topLeft, Raster& reader, PixelBlock& block);
   HRESULT ReadFunction(IPnt* topLeft, Raster& reader, PixelBlock& block);
   ComPtr<IRawBlocks> RawBlockSource();  // null unless the function's blocks are those of its input
   // The dataset's bands that a raster shows, in the raster's order; -1 for a band of another dataset.
@@ -380,6 +382,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   rstPixelType m_computedType = rstUnknown;  // of the function's pixels; unknown for that of each reader
   bool m_masksNoData = false;                // the function leaves pixels valid that have the NoData number
   bool m_picksBands = false;                 // the function computes the bands that its reader asks for
+  bool m_worksByBlock = false;               // the function computes whole tiles, which are kept
+  ComputedTiles m_tiles;
   bool m_isMoved = false;                    // to another place on the map than the function's
   ComPtr<ISpatialReference> m_ownReference;  // of the function's place then
   bool m_isTemporary = true;                 // not saved as a file of its own

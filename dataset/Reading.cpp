@@ -22,15 +22,31 @@ std::vector<std::int32_t> FunctionRasterDataset::MapBands(const Raster& raster, 
   return map;
 }
 
+HRESULT FunctionRasterDataset::Compute(IPnt* topLeft, Raster& reader, PixelBlock& block) {
+  if (!m_worksByBlock) return m_chain.function->Read(topLeft, &reader, &block);
+  const TileSize tile{static_cast<std::int32_t>(m_about.tileSize.x), static_cast<std::int32_t>(m_about.tileSize.y)};
+  const PointPair first = CoordsOf(topLeft);
+  const ComPtr<Raster> whole = reader.Copy();
+  CellOffset offset{0, 0};
+  if (m_about.computesOnAnyGrid)
+    whole->view.grid = CellsOver(m_about.extent, m_about.reference, reader.view.grid, offset);
+  return m_tiles.Read(*whole, static_cast<std::int64_t>(first.x) + offset.column,
+                      static_cast<std::int64_t>(first.y) + offset.row, tile, block,
+                      [&](std::int64_t column, std::int64_t row, PixelBlock& fresh) {
+                        const auto corner = Make<Pnt>(static_cast<double>(column), static_cast<double>(row));
+                        return m_chain.function->Read(corner, whole, &fresh);
+                      });
+}
+
 // Numbers must not depend on who reads them, so a function computes in its own type first. Series are left as they are:
 // they have marks of their own for what is missing.
 HRESULT FunctionRasterDataset::ComputeInOwnType(IPnt* topLeft, Raster& reader, PixelBlock& block) {
   if (m_computedType == rstUnknown || m_computedType == block.Type() || block.SeriesLength() > 1)
-    return m_chain.function->Read(topLeft, &reader, &block);
+    return Compute(topLeft, reader, block);
   const ComPtr<Raster> own = reader.Copy();
   own->view.pixelType = m_computedType;
   const auto computed = PixelBlock::Create(block.Width(), block.Height(), block.Bands(), m_computedType);
-  const HRESULT result = m_chain.function->Read(topLeft, own, computed);
+  const HRESULT result = Compute(topLeft, *own, *computed);
   return result == S_OK ? Convert(*computed, block) : result;
 }
 

@@ -23,6 +23,7 @@ class ForwardingFunction : public BasicFunction {
   void ServeAnyType() override {
     if (const auto function = m_function.Query<BasicFunction>()) function->ServeAnyType();
   }
+  FunctionTiles Tiles() const override { return TilesOf(m_function); }
   Overviews InputOverviews() const override {
     const auto function = m_function.Query<BasicFunction>();
     return function ? function->InputOverviews() : Overviews();

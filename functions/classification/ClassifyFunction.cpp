@@ -56,6 +56,7 @@ class ClassifyFunction final : public RasterFunction {
     FillWithNoData(out, m_noData);
     return m_classification->Read(request, out);
   }
+  bool ClassifiesSegments() const { return m_definition.rasterIsSegmented; }
 
  private:
   HRESULT OpenRasters(Binding& binding);
@@ -68,6 +69,16 @@ class ClassifyFunction final : public RasterFunction {
   ClassifierDefinition m_definition;
   std::unique_ptr<Classification> m_classification;
   double m_noData = 0;
+};
+
+class ClassifyObject final : public FunctionObject<ClassifyFunction> {
+ public:
+  using FunctionObject::FunctionObject;
+
+  // Segments are described by what is seen of them around a block.
+  FunctionTiles Tiles() const override {
+    return Bound() && Bound()->ClassifiesSegments() ? FunctionTiles{{1024, 1024}, true} : FunctionObject::Tiles();
+  }
 };
 
 HRESULT ClassifyFunction::OpenRasters(Binding& binding) {
@@ -159,7 +170,7 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const ObjectMapEntry entry(FunctionRow<about, ClassifyObject>, CATID_RasterFunction);
 const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "D0062AA2-D4CB-44A5-A46A-A52BF8D89363"_guid,
                                                               .documentVersion = 6}));
 

@@ -12,6 +12,7 @@
 #include "platform/pelmora/function/OutputRange.h"
 #include "platform/pelmora/function/RememberingObject.h"
 #include "platform/pelmora/kernels/StretchCurves.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -98,6 +99,7 @@ class StretchFunction final : public RasterFunction {
   Curves MakeCurves(const Summaries& summaries, std::vector<double> gammas, std::int64_t pixels) const;
   Curves MakeCurvesOfSample(const Summaries& sample, std::int64_t pixels) const;
   HRESULT LearnCurves(const Input& slice, Curves& out) const;
+  Input WhatIsAskedFor(const Request& request) const;
   void PrepareCurves(Curves& curves, std::int64_t pixels) const;
   void Apply(const LinearStretch& curve, const double* values, std::int64_t count, PixelRange output,
              double* results) const;
@@ -327,6 +329,13 @@ HRESULT StretchFunction::GetEstimate(const Summaries*& out) const {
 }
 
 HRESULT StretchFunction::LearnCurves(const Input& slice, Curves& out) const {
+  if (m_adaptsToBlocks) {
+    Summaries all;
+    const HRESULT result = ComputeSummaries(*slice.raster, {}, m_type == toviStretchPercentClip, all);
+    if (Failed(result)) return ChainError(result, {}, slice.argument, u"The raster's statistics cannot be computed.");
+    out = MakeCurvesOfSample(all, m_hasSlices ? 0 : wholeRaster);
+    return S_OK;
+  }
   if (!m_hasSlices) {
     const Summaries* estimate = nullptr;
     RETURN_IF_FAILED(GetEstimate(estimate));
@@ -353,6 +362,19 @@ void StretchFunction::Apply(const LinearStretch& curve, const double* values, st
 
 // ---- reading
 
+// The slice that is read, and of that the part which a writer asks for in blocks when the stretch adapts to it.
+Input StretchFunction::WhatIsAskedFor(const Request& request) const {
+  Input asked = m_input.SliceOf(request);
+  if (!m_adaptsToBlocks) return asked;
+  const Grid& grid = request.grid;
+  const WKSEnvelope part = Intersection(*request.output->view.request, asked.raster->view.grid.extent);
+  asked.raster = asked.raster->Copy();
+  asked.raster->view.request = part;
+  if (!part.IsEmpty())
+    asked.raster->view.grid = SnapGrid(part, grid.CellWidth(), grid.CellHeight(), grid.reference, 0.5);
+  return asked;
+}
+
 HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
   if (!ChangesPixels()) return m_input.Read(request, out);
   ComPtr<PixelBlock> in;
@@ -360,7 +382,7 @@ HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
 
   Curves ofBlock;
   std::shared_ptr<const Curves> learnt;
-  if (m_adaptsToBlocks) {
+  if (m_adaptsToBlocks && !(request.output && request.output->view.request)) {
     const Summaries read = ComputeSummaries(*in, m_type == toviStretchPercentClip);
     Summaries byBand(static_cast<std::size_t>(m_input.BandCount()));
     for (std::int32_t band = 0; band < out.Bands(); ++band)
@@ -368,7 +390,7 @@ HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
         byBand[place] = read[static_cast<std::size_t>(band)];
     ofBlock = MakeCurvesOfSample(byBand, in->Count());
   } else {
-    const Input slice = m_input.SliceOf(request);
+    const Input slice = WhatIsAskedFor(request);
     RETURN_IF_FAILED(m_curves.Get({slice.raster}, learnt, [&](Curves& fresh) { return LearnCurves(slice, fresh); }));
     if (m_hasSlices) {  // which are too many for a table of each to be kept
       ofBlock = *learnt;

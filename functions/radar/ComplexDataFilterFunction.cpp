@@ -17,12 +17,31 @@ using Args = FunctionArguments<IComplexDataFilterFunctionArguments>;
 
 constexpr double noData = -9999;
 
-// Where squares begin: one after another, of which the last one ends with the block.
-std::vector<std::int32_t> StartsOf(std::int32_t length, std::int32_t width) {
-  std::vector<std::int32_t> starts;
-  for (std::int32_t start = 0; start < length; start += width)
-    starts.push_back(start > 0 ? std::min(start, length - width) : 0);
-  return starts;
+// The pixels along one side of a block that one square gives. All are counted from the block's edge.
+struct Piece {
+  std::int32_t square;  // where it begins
+  std::int32_t first, end;
+};
+
+// Squares stand one after another from the image's edge on. The last one ends with the image, and counts where it
+// overlaps the one before it. The block begins at that cell of so many.
+std::vector<Piece> CutIntoPieces(std::int64_t begin, std::int32_t length, std::int64_t cells, std::int32_t width) {
+  std::vector<Piece> pieces;
+  const std::int64_t last = std::max<std::int64_t>(cells - width, 0);
+  for (std::int64_t cell = begin; cell < begin + length;) {
+    std::int64_t square = cell - (cell % width + width) % width, end = square + width;
+    if (cell < last) {
+      end = std::min(end, last);
+    } else if (cell < cells) {
+      square = last;
+      end = cells;
+    }
+    end = std::min(end, begin + length);
+    pieces.push_back({static_cast<std::int32_t>(square - begin), static_cast<std::int32_t>(cell - begin),
+                      static_cast<std::int32_t>(end - begin)});
+    cell = end;
+  }
+  return pieces;
 }
 
 // Squares that stand side by side, so that they share the transforms of their columns.
@@ -186,22 +205,17 @@ HRESULT ComplexDataFilterFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
-// Squares are counted from the block's corner. Their samples come out multiplied by their number, which says nothing
-// about the phase; integers would have no room for that and are divided by it.
+// The samples of squares come out multiplied by their number, which says nothing about the phase; integers would have
+// no room for that and are divided by it.
 HRESULT ComplexDataFilterFunction::Read(const Request& request, PixelBlock& out) const {
   if (!HasSamples(out.Type())) return E_NOTIMPL;
   const std::int32_t width = out.Width(), height = out.Height(), margin = (m_outer - m_inner) / 2;
-  // A block that is narrower than a square still needs a whole one.
-  const std::int32_t left = std::max(m_inner - width, 0), top = std::max(m_inner - height, 0);
-  const Border border(margin + left, margin + top);
+  const Border border = margin + m_inner;  // squares may begin before the block, and end behind it
   ComPtr<PixelBlock> in;
   RETURN_IF_FAILED(m_image.Read(request, out, out.Bands(), m_image.PixelType(), in, border));
 
-  const std::vector<std::int32_t> columns = StartsOf(width, m_inner), rows = StartsOf(height, m_inner);
-  // Where the last square overlaps the one before it, the last one counts.
-  const auto endOf = [](const std::vector<std::int32_t>& starts, std::size_t i, std::int32_t length) {
-    return i + 1 < starts.size() ? starts[i + 1] : length;
-  };
+  const std::vector<Piece> across = CutIntoPieces(request.column, width, request.grid.columns, m_inner);
+  const std::vector<Piece> down = CutIntoPieces(request.row, height, request.grid.rows, m_inner);
   const rstPixelType part = RealPixelType(out.Type());
   const bool isInteger = part == rstS16 || part == rstS32;
   const double scale = isInteger ? 1.0 / m_outer / m_outer : 1;
@@ -209,23 +223,24 @@ HRESULT ComplexDataFilterFunction::Read(const Request& request, PixelBlock& out)
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     out.Mask(band).Copy(in->Mask(band), 0, 0, border.x, border.y, width, height);
     const BitMask mask = out.Mask(band);
-    RETURN_IF_FAILED(ParallelWork(std::ssize(rows), [&](std::int64_t first, std::int64_t end) -> HRESULT {
+    RETURN_IF_FAILED(ParallelWork(std::ssize(down), [&](std::int64_t first, std::int64_t end) -> HRESULT {
       SquaresInRow squares(m_outer, m_inner);
       for (auto i = static_cast<std::size_t>(first); i < static_cast<std::size_t>(end); ++i) {
-        std::int32_t strip = 0, endOfStrip = 0;
-        for (std::size_t j = 0; j < columns.size(); ++j) {
+        const Piece& rows = down[i];
+        std::int32_t strip = 0, endOfStrip = std::numeric_limits<std::int32_t>::min();
+        for (const Piece& columns : across) {
           if (IsCancelled()) return E_CANCELLED;
-          if (columns[j] + m_outer > endOfStrip) {
-            strip = columns[j];
-            endOfStrip = std::min(strip + 2 * m_outer, columns.back() + m_outer);
-            squares.Load(*in, band, strip + left, rows[i] + top, endOfStrip - strip);
+          if (columns.square + m_outer > endOfStrip) {
+            strip = columns.square;
+            endOfStrip = std::min(strip + 2 * m_outer, across.back().square + m_outer);
+            squares.Load(*in, band, strip + m_inner, rows.square + m_inner, endOfStrip - strip);
           }
-          squares.Filter(columns[j] - strip, m_alpha);
+          squares.Filter(columns.square - strip, m_alpha);
           VisitPixelType(RealPixelType(out.Type()), [&]<class T>(T) {
-            for (std::int32_t y = rows[i]; y < endOf(rows, i, height); ++y)
-              for (std::int32_t x = columns[j]; x < endOf(columns, j, width); ++x)
+            for (std::int32_t y = rows.first; y < rows.end; ++y)
+              for (std::int32_t x = columns.first; x < columns.end; ++x)
                 if (const std::int64_t pixel = std::int64_t{y} * width + x; mask.IsValid(pixel))
-                  StoreSample(squares.At(x - columns[j], y - rows[i]), scale, IsComplex(out.Type()), pixel,
+                  StoreSample(squares.At(x - columns.square, y - rows.square), scale, IsComplex(out.Type()), pixel,
                               out.Pixels<T>(band));
           });
         }

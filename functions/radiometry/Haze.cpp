@@ -64,21 +64,19 @@ ComPtr<PixelBlock> Coarsen(const PixelBlock& plane, std::int32_t side) {
 }
 
 // The darkest colour around each pixel: the dark channel.
-HRESULT ComputeDarkChannel(const PixelBlock& colours, std::int32_t windowSide, bool mayCoarsen,
+HRESULT ComputeDarkChannel(const PixelBlock& colours, std::int32_t windowSide, std::int32_t cellSide,
                            ComPtr<PixelBlock>& out) {
-  constexpr std::int32_t coarse = 2, fewestCells = 64;
   const ComPtr<PixelBlock> dark = DarkestColours(colours);
   const std::int32_t radius = windowSide / 2;
-  if (!mayCoarsen || radius <= 1 || dark->Width() <= fewestCells || dark->Height() <= fewestCells)
-    return MinimumAround(*dark, radius, out);
+  if (cellSide == 1) return MinimumAround(*dark, radius, out);
   ComPtr<PixelBlock> cells;
-  RETURN_IF_FAILED(MinimumAround(*Coarsen(*dark, coarse), radius / coarse, cells));
+  RETURN_IF_FAILED(MinimumAround(*Coarsen(*dark, cellSide), radius / cellSide, cells));
   out = MakePlane(dark->Width(), dark->Height());
   const double* const in = cells->Pixels<double>(0);
   double* const pixels = out->Pixels<double>(0);
   for (std::int32_t y = 0; y < dark->Height(); ++y)
     for (std::int32_t x = 0; x < dark->Width(); ++x)
-      pixels[std::int64_t{y} * dark->Width() + x] = in[std::int64_t{y / coarse} * cells->Width() + x / coarse];
+      pixels[std::int64_t{y} * dark->Width() + x] = in[std::int64_t{y / cellSide} * cells->Width() + x / cellSide];
   out->Mask(0).Intersect(dark->Mask(0));
   return S_OK;
 }
@@ -108,8 +106,8 @@ std::vector<Candidate> HaziestPixels(const PixelBlock& dark) {
 }
 
 // The colour of the brightest of these pixels; false when none has all three colours.
-bool FindAirlight(const PixelBlock& colours, const std::vector<Candidate>& candidates,
-                  std::array<double, colourCount>& out) {
+bool FindBrightest(const PixelBlock& colours, const std::vector<Candidate>& candidates,
+                   std::array<double, colourCount>& out) {
   constexpr std::array weights{0.08, 0.9, 0.02};
   double brightest = 0;
   for (const Candidate& candidate : candidates) {
@@ -151,9 +149,9 @@ void SubtractTileMinimum(PixelBlock& colours, std::int32_t tileSide, bool wantsH
     }
 }
 
-HRESULT SubtractHazeLayer(PixelBlock& colours, std::int32_t windowSide, bool wantsHaze) {
+HRESULT SubtractHazeLayer(PixelBlock& colours, std::int32_t windowSide, std::int32_t cellSide, bool wantsHaze) {
   ComPtr<PixelBlock> layer;
-  RETURN_IF_FAILED(ComputeDarkChannel(colours, windowSide, true, layer));
+  RETURN_IF_FAILED(ComputeDarkChannel(colours, windowSide, cellSide, layer));
   const double* const haze = layer->Pixels<double>(0);
   for (std::int32_t band = 0; band < colourCount; ++band) {
     double* const values = colours.Pixels<double>(band);
@@ -162,27 +160,31 @@ HRESULT SubtractHazeLayer(PixelBlock& colours, std::int32_t windowSide, bool wan
   return S_OK;
 }
 
-HRESULT RemoveAirlight(PixelBlock& colours, std::int32_t windowSide) {
+HRESULT FindAirlight(const PixelBlock& colours, std::int32_t windowSide, Airlight& out) {
+  ComPtr<PixelBlock> dark;
+  RETURN_IF_FAILED(ComputeDarkChannel(colours, windowSide, 1, dark));
+  const std::vector<Candidate> candidates = HaziestPixels(*dark);
+  out.reset();
+  if (candidates.empty() || candidates.front().darkness == 0) return S_OK;
+  return FindBrightest(colours, candidates, out.emplace()) ? S_OK : E_FAIL;
+}
+
+HRESULT RemoveAirlight(PixelBlock& colours, std::int32_t windowSide, const Airlight& light) {
+  if (!light) return S_OK;
   constexpr double removed = 0.95;           // a little haze gives depth to a scene
   constexpr double leastTransmission = 0.1;  // behind denser haze there is only noise
-  ComPtr<PixelBlock> dark, hidden;
-  RETURN_IF_FAILED(ComputeDarkChannel(colours, windowSide, false, dark));
-  const std::vector<Candidate> candidates = HaziestPixels(*dark);
-  if (candidates.empty() || candidates.front().darkness == 0) return S_FALSE;
-  std::array<double, colourCount> light{};
-  if (!FindAirlight(colours, candidates, light)) return E_FAIL;
-
   const ComPtr<PixelBlock> relative = PixelBlock::Create(colours.Width(), colours.Height(), colourCount, rstF64);
   for (std::int32_t band = 0; band < colourCount; ++band) {
-    const double factor = 1 / light[static_cast<std::size_t>(band)];
+    const double factor = 1 / (*light)[static_cast<std::size_t>(band)];
     for (std::int64_t i = 0; i < colours.Count(); ++i)
       relative->Pixels<double>(band)[i] = colours.Pixels<double>(band)[i] * factor;
   }
   relative->Mask(0).Intersect(colours.Mask(0));
-  RETURN_IF_FAILED(ComputeDarkChannel(*relative, windowSide, false, hidden));
+  ComPtr<PixelBlock> hidden;
+  RETURN_IF_FAILED(ComputeDarkChannel(*relative, windowSide, 1, hidden));
   const double* const share = hidden->Pixels<double>(0);
   for (std::int32_t band = 0; band < colourCount; ++band) {
-    const double air = light[static_cast<std::size_t>(band)];
+    const double air = (*light)[static_cast<std::size_t>(band)];
     double* const values = colours.Pixels<double>(band);
     for (std::int64_t i = 0; i < colours.Count(); ++i)
       values[i] = (values[i] - air) / std::max(1 - removed * share[i], leastTransmission) + air;

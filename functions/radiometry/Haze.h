@@ -1,6 +1,9 @@
 // Ways to take haze out of red, green and blue pixels. What is darkest nearby would be black without it.
 #pragma once
 
+#include <array>
+#include <optional>
+
 #include "platform/host/pixels/PixelBlock.h"
 
 namespace tovi {
@@ -10,10 +13,15 @@ namespace tovi {
 
 // Tiles of so many columns and rows begin at the upper left; what remains beyond whole tiles stays as it is.
 void SubtractTileMinimum(PixelBlock& colours, std::int32_t tileSide, bool wantsHaze);
-// The minimum of a window around each pixel. With a large window it is found on cells of two by two pixels.
-HRESULT SubtractHazeLayer(PixelBlock& colours, std::int32_t windowSide, bool wantsHaze);
-// By the dark channel prior (He, Sun and Tang 2009). S_FALSE when there is no haze; E_FAIL when the brightest pixels do
-// not show its colour.
-HRESULT RemoveAirlight(PixelBlock& colours, std::int32_t windowSide);
+// The minimum of a window around each pixel, found on cells of so many pixels on each side. Half a window beside the
+// edges nothing is subtracted.
+HRESULT SubtractHazeLayer(PixelBlock& colours, std::int32_t windowSide, std::int32_t cellSide, bool wantsHaze);
+
+// By the dark channel prior (He, Sun and Tang 2009). First the colour of the haze; none when there is no haze, and
+// E_FAIL when the brightest pixels do not show it.
+using Airlight = std::optional<std::array<double, 3>>;
+HRESULT FindAirlight(const PixelBlock& colours, std::int32_t windowSide, Airlight& out);
+// Then the pixels without it. Half a window beside the edges they stay as they are.
+HRESULT RemoveAirlight(PixelBlock& colours, std::int32_t windowSide, const Airlight& light);
 
 }  // namespace tovi

@@ -6,6 +6,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/parallel/LazyBySlice.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -54,13 +55,16 @@ class RemoveHazeFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  Border Margin(const PixelBlock& block) const;
-  HRESULT RemoveHaze(PixelBlock& colours, bool wantsHaze) const;
+  std::int32_t CellSide(const Grid& grid) const;
+  ComPtr<PixelBlock> TakeColours(PixelBlock& image) const;
+  HRESULT LearnLight(const Input& slice, Airlight& out) const;
+  HRESULT RemoveHaze(const Request& request, PixelBlock& colours, std::int32_t cellSide, bool wantsHaze) const;
 
   Input m_input;
   toviHazeMethod m_method = toviHazeTileMinimum;
   std::int32_t m_windowSize = 1;
   ColourBands m_colours{};
+  LazyBySlice<Airlight> m_lights;
 };
 
 HRESULT RemoveHazeFunction::Bind(Binding& binding) {
@@ -71,23 +75,74 @@ HRESULT RemoveHazeFunction::Bind(Binding& binding) {
   if (m_windowSize < 1) return binding.Refuse(Args::WindowSize, E_INVALIDARG, u"The window needs at least one pixel.");
   if (m_input.BandCount() < std::ssize(m_colours)) return binding.Refuse(Args::Raster, E_NOTIMPL);
   m_colours = FindColours(*m_input.raster);
+  const Grid& grid = m_input.raster->view.grid;
+  m_windowSize = std::min(m_windowSize, 2 * std::max(grid.columns, grid.rows) + 1);  // nothing lies beyond the image
   return binding.Describe(m_input, {.pixelType = Only(m_input.PixelType()), .newValues = true});
 }
 
-// Pixels around a block that the method looks at; tiles fill it with whole ones.
-Border RemoveHazeFunction::Margin(const PixelBlock& block) const {
-  if (m_method != toviHazeTileMinimum) return m_windowSize / 2;
-  const auto missing = [this](std::int32_t side) { return (m_windowSize - side % m_windowSize) % m_windowSize; };
-  return {(missing(block.Width()) + 1) / 2, (missing(block.Height()) + 1) / 2};
+// Methods look at whole cells of so many pixels on each side. In large images, the haze layer is found on cells of two
+// by two pixels.
+std::int32_t RemoveHazeFunction::CellSide(const Grid& grid) const {
+  if (m_method == toviHazeTileMinimum) return m_windowSize;
+  constexpr std::int32_t smallSide = 64, coarse = 2;
+  const std::int32_t radius = m_windowSize / 2;
+  const bool isLarge = std::min(grid.columns, grid.rows) + 2 * radius > smallSide;
+  return m_method == toviHazeLayer && radius > 1 && isLarge ? coarse : 1;
 }
 
-HRESULT RemoveHazeFunction::RemoveHaze(PixelBlock& colours, bool wantsHaze) const {
-  switch (m_method) {
-    case toviHazeTileMinimum: SubtractTileMinimum(colours, m_windowSize, wantsHaze); return S_OK;
-    case toviHazeLayer: return SubtractHazeLayer(colours, m_windowSize, wantsHaze);
-    default: return RemoveAirlight(colours, m_windowSize);
+ComPtr<PixelBlock> RemoveHazeFunction::TakeColours(PixelBlock& image) const {
+  KeepCommonPixels(image);
+  const ComPtr<PixelBlock> colours =
+      PixelBlock::Create(image.Width(), image.Height(), static_cast<std::int32_t>(m_colours.size()), rstF64);
+  for (std::int32_t i = 0; i < colours->Bands(); ++i) {
+    LoadPixels(image, m_colours[static_cast<std::size_t>(i)], 0, image.Count(), colours->Pixels<double>(i));
+    colours->Mask(i).Intersect(image.Mask(0));
   }
+  return colours;
 }
+
+// One light shines on the whole image. A large one is seen in a sample that is spread over all of it.
+HRESULT RemoveHazeFunction::LearnLight(const Input& slice, Airlight& out) const {
+  constexpr std::int32_t sampleSide = 1000, smallestWindow = 3;
+  const ComPtr<Raster> sample = slice.raster->Copy();
+  Grid& grid = sample->view.grid;
+  std::int32_t window = m_windowSize;
+  if (const double step = std::max(grid.columns, grid.rows) / double{sampleSide}; step > 1) {
+    grid.columns = std::max(static_cast<std::int32_t>(grid.columns / step), 1);
+    grid.rows = std::max(static_cast<std::int32_t>(grid.rows / step), 1);
+    sample->view.resampling = rstNearest;
+    window = std::max(static_cast<std::int32_t>(window / step), std::min(window, smallestWindow));
+  }
+  const std::int32_t radius = window / 2;
+  const ComPtr<PixelBlock> image = PixelBlock::Create(grid.columns + 2 * radius, grid.rows + 2 * radius,
+                                                      sample->BandCount(), sample->view.pixelType);
+  RETURN_IF_FAILED(sample->Read(-radius, -radius, *image));
+  return FindAirlight(*TakeColours(*image), window, out);
+}
+
+HRESULT RemoveHazeFunction::RemoveHaze(const Request& request, PixelBlock& colours, std::int32_t cellSide,
+                                       bool wantsHaze) const {
+  if (m_method == toviHazeTileMinimum) {
+    SubtractTileMinimum(colours, m_windowSize, wantsHaze);
+    return S_OK;
+  }
+  if (m_method == toviHazeLayer) return SubtractHazeLayer(colours, m_windowSize, cellSide, wantsHaze);
+  const Input slice = m_input.SliceOf(request);
+  std::shared_ptr<const Airlight> light;
+  RETURN_IF_FAILED(m_lights.Get({slice.raster}, light, [&](Airlight& fresh) { return LearnLight(slice, fresh); }));
+  return RemoveAirlight(colours, m_windowSize, *light);
+}
+
+// The pixels that a method looks at, beside those from `first` to `end`: half a window, up to the borders of cells that
+// are counted from the image's corner.
+struct Surroundings {
+  Surroundings(std::int64_t first, std::int64_t end, std::int32_t radius, std::int32_t cellSide) {
+    const auto rest = [cellSide](std::int64_t place) { return ((place % cellSide) + cellSide) % cellSide; };
+    before = static_cast<std::int32_t>(radius + rest(first - radius));
+    behind = static_cast<std::int32_t>(radius + rest(-end - radius));
+  }
+  std::int32_t before, behind;
+};
 
 // The cleaned red, green and blue become the first three bands, wherever they came from. A block of one band gets the
 // haze itself.
@@ -98,21 +153,18 @@ HRESULT RemoveHazeFunction::Read(const Request& request, PixelBlock& out) const 
   if (m_method == toviHazeDarkChannel && !IsInteger(out.Type())) return E_NOTIMPL;
   if (m_method == toviHazeDarkChannel && wantsHaze) return E_FAIL;
 
-  const Border margin = Margin(out);
-  ComPtr<PixelBlock> image;
-  RETURN_IF_FAILED(m_input.Read(request, out, m_input.BandCount(), out.Type(), image, margin));
-  KeepCommonPixels(*image);
-  const ComPtr<PixelBlock> colours =
-      PixelBlock::Create(image->Width(), image->Height(), static_cast<std::int32_t>(m_colours.size()), rstF64);
-  for (std::int32_t i = 0; i < colours->Bands(); ++i) {
-    LoadPixels(*image, m_colours[static_cast<std::size_t>(i)], 0, image->Count(), colours->Pixels<double>(i));
-    colours->Mask(i).Intersect(image->Mask(0));
-  }
-  RETURN_IF_FAILED(RemoveHaze(*colours, wantsHaze));
+  const std::int32_t radius = m_method == toviHazeTileMinimum ? 0 : m_windowSize / 2, cellSide = CellSide(request.grid);
+  const Surroundings across(request.column, request.column + out.Width(), radius, cellSide);
+  const Surroundings down(request.row, request.row + out.Height(), radius, cellSide);
+  const auto image = PixelBlock::Create(across.before + out.Width() + across.behind,
+                                        down.before + out.Height() + down.behind, m_input.BandCount(), out.Type());
+  RETURN_IF_FAILED(m_input.Read(request.Grown(across.before, down.before), *image));
+  const ComPtr<PixelBlock> colours = TakeColours(*image);
+  RETURN_IF_FAILED(RemoveHaze(request, *colours, cellSide, wantsHaze));
   for (std::int32_t i = 0; i < (wantsHaze ? 1 : colours->Bands()); ++i)
     StorePixels(colours->Pixels<double>(i), *image, i, 0, image->Count(), Store::TruncateClamp);
   for (std::int32_t band = 0; band < out.Bands(); ++band)
-    CopyBandWindow({*image, band}, margin.x, margin.y, out, band, 0, 0, out.Width(), out.Height());
+    CopyBandWindow({*image, band}, across.before, down.before, out, band, 0, 0, out.Width(), out.Height());
   return S_OK;
 }
 

@@ -6,8 +6,6 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/function/BlockCache.h"
-#include "platform/pelmora/function/Parts.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/kernels/SegmentAttributes.h"
 #include "platform/pelmora/parallel/Threads.h"
@@ -18,8 +16,6 @@ namespace tovi {
 namespace {
 
 using Args = FunctionArguments<ISegmentMeanShiftFunctionArguments2>;
-
-constexpr TileSize largestPart{6144, 6144};  // larger blocks would take too much memory
 
 // Cuts segments of more than `most` pixels along a grid of squares of that size. Each piece gets the mean colour that
 // the image has there; its pixel (left, top) is the first of the segments.
@@ -99,14 +95,12 @@ class SegmentMeanShiftFunction final : public RasterFunction {
   HRESULT ReadWithFrame(const Request& request, const PixelBlock& out, ComPtr<PixelBlock>& image, std::int32_t& left,
                         std::int32_t& top) const;
   HRESULT GetLeastPixels(const Grid& grid, std::int32_t& out) const;
-  HRESULT Compute(const Request& request, PixelBlock& out) const;
 
   Input m_input;
   Grid m_cells;  // the input's own
   MeanShiftSettings m_settings;
   std::int32_t m_mostPixels = -1, m_frame = 128, m_threads = -1;
   bool m_onlyBoundaries = false;
-  BlockCache m_cache{std::size_t{1} << 27, 16, BlockCache::OnlyWhole};
 };
 
 HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
@@ -179,7 +173,13 @@ HRESULT SegmentMeanShiftFunction::GetLeastPixels(const Grid& grid, std::int32_t&
   return S_OK;
 }
 
-HRESULT SegmentMeanShiftFunction::Compute(const Request& request, PixelBlock& out) const {
+HRESULT SegmentMeanShiftFunction::Read(const Request& request, PixelBlock& out) const {
+  if (out.Type() != rstU8) return E_NOTIMPL;
+  if (out.Bands() != m_input.BandCount()) {
+    out.Clear();
+    return S_FALSE;
+  }
+  const ThreadLimit limit(m_threads < 1 ? GetDefaultThreadCount() : m_threads);
   MeanShiftSettings settings = m_settings;
   RETURN_IF_FAILED(GetLeastPixels(request.grid, settings.leastPixels));
   ComPtr<PixelBlock> image;
@@ -195,18 +195,6 @@ HRESULT SegmentMeanShiftFunction::Compute(const Request& request, PixelBlock& ou
   return result;
 }
 
-HRESULT SegmentMeanShiftFunction::Read(const Request& request, PixelBlock& out) const {
-  if (out.Type() != rstU8) return E_NOTIMPL;
-  if (out.Bands() != m_input.BandCount()) {
-    out.Clear();
-    return S_FALSE;
-  }
-  const ThreadLimit limit(m_threads < 1 ? GetDefaultThreadCount() : m_threads);
-  return ReadInParts(request, out, largestPart, [&](const Request& part, PixelBlock& block) {
-    return m_cache.Read(part, block, [&](PixelBlock& fresh) { return Compute(part, fresh); });
-  });
-}
-
 constexpr ConstantKeyProperty isSegmented[] = {{c_name_Segmented}};
 
 constexpr FunctionClass about{
@@ -220,6 +208,8 @@ constexpr FunctionClass about{
     .dataType = c_value_Thematic,
     .keyProperties = isSegmented,
     .pixelType = rstU8,
+    .workingBlockSize = {1024, 1024},
+    .worksByBlock = true,
 };
 
 const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);

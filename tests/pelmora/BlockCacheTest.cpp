@@ -31,21 +31,19 @@ TEST(BlockCache, DropsWhatWasUsedLongestAgoAndKeepsNoFailure) {
   for (const int column : {20, 40, 50}) EXPECT_TRUE(computes(static_cast<std::uint8_t>(column)));
 }
 
-TEST(BlockCache, ServesPartsOfABlockOnlyWhereThatIsAllowed) {
+TEST(BlockCache, ServesPartsOfABlock) {
   const ComPtr<Raster> raster = MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}});
-  for (const BlockCache::Service service : {BlockCache::AlsoParts, BlockCache::OnlyWhole}) {
-    const BlockCache cache(1000, 9, service);
-    std::string sizes;
-    for (const std::int32_t size : {3, 2, 3}) {
-      const auto out = PixelBlock::Create(size, size, 1, rstU8);
-      const auto compute = [&](PixelBlock&) {
-        sizes += std::to_string(size);
-        return S_OK;
-      };
-      EXPECT_EQ(cache.Read({0, 0, raster, raster->view.grid}, *out, compute), S_OK);
-    }
-    EXPECT_EQ(sizes, service == BlockCache::AlsoParts ? "3" : "32");
+  const BlockCache cache(1000);
+  std::string sizes;
+  for (const std::int32_t size : {2, 3, 2}) {
+    const auto out = PixelBlock::Create(size, size, 1, rstU8);
+    const auto compute = [&](PixelBlock&) {
+      sizes += std::to_string(size);
+      return S_OK;
+    };
+    EXPECT_EQ(cache.Read({0, 0, raster, raster->view.grid}, *out, compute), S_OK);
   }
+  EXPECT_EQ(sizes, "23");
 }
 
 }  // namespace

@@ -45,11 +45,12 @@ def segments(bands, softness):
 
 for bands, softness in ((1, 0), (3, 0), (1, 2), (3, 4)):
     path, numbers, valid = segments(bands, softness)
-    # With so wide a frame every block sees the whole raster.
+    # The number of a segment tells its first cell. So wide a frame shows the whole raster from everywhere.
+    firstCells = np.unique(numbers, return_index=True)[1] + 1
     indexes, isValid = render("SegmentToIndex", "indexes.tif", f"Raster={path}", "AddedFrameWidth=1000")
     indexes = indexes.reshape(-1, *SHAPE)[0]
     assert (isValid == valid).all()
-    assert (np.where(valid, indexes, 0) == numbers).all(), (bands, softness)
+    assert (indexes[valid] == firstCells[numbers[valid]]).all(), (bands, softness)
 
 # Each segment has the class whose mean and deviation are nearest to its own.
 path, numbers, valid = segments(3, 2)

@@ -94,6 +94,10 @@ class PixelBlock final : public Object<IPixelBlock, IPixelBlock3, IPixelBlockIni
   std::int32_t SeriesLength() const noexcept { return m_series; }  // values in each pixel
   std::int64_t Count() const noexcept { return std::int64_t{m_width} * m_height; }
   std::size_t BytesPerPixel() const noexcept { return PixelSize(m_type) * static_cast<std::size_t>(m_series); }
+  std::size_t Bytes() const noexcept {  // of all bands with their masks
+    return (static_cast<std::size_t>(Count()) * BytesPerPixel() + MaskBytes(Count())) *
+           static_cast<std::size_t>(m_bands);
+  }
 
   template <class T = std::uint8_t>
   T* Pixels(std::int32_t band) const noexcept {

@@ -2,6 +2,8 @@
 // copies the view, never pixels; reading changes nothing, so one raster serves many threads.
 #pragma once
 
+#include <optional>
+
 #include "platform/host/rasters/RasterDataset.h"
 
 namespace tovi {
@@ -73,6 +75,9 @@ struct RasterView {
   // that no detail is lost, or earlier, so that little has to be averaged.
   double overviewStep = 0.99;
   std::shared_ptr<const PixelFilter> filter;
+  // On the grid, all that a writer takes in blocks. Functions that adapt to what they are asked for then adapt to that;
+  // without it, each block stands for itself.
+  std::optional<WKSEnvelope> request;
   SliceDefinition slices;       // a plain block shows the first of them, a series block all
   bool slicesAreFixed = false;  // the view stands for its slices, whichever its reader asks for
   bool hasNaNGaps = false;      // in series of floating pixels, NaN stands for slices that have no valid pixel

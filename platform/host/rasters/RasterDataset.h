@@ -159,6 +159,9 @@ class BasicRasterDataset
     bool hasMeans = true;     // false for classes, codes and directions, of which other grids get the nearest
     bool isComputed = false;  // the pixels come from a function
     bool computesOnAnyGrid = false;  // a reader's grid is handed on, instead of resampling native pixels
+    // Of the blocks in which the pixels, or those that they come from, are computed whatever a reader asks for; 0 when
+    // there are none.
+    PointPair tileSize;
     // The slices, for pixels that vary along more than the map; null for all others. Never changed after it is set
     // here.
     ComPtr<MultidimensionalInfo> slices;

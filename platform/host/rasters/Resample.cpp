@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "platform/host/geometry/Transforms.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Placement.h"
 
@@ -218,6 +219,7 @@ class Resampler {
   Line LineAt(double place, std::int32_t levelCells, std::int64_t firstHeld, std::int32_t held) const;
   Lines LinesOf(const Part& part, const Source& source) const;
   HRESULT ReadSource(std::int64_t column, std::int64_t row, PixelBlock& out) const;
+  bool PlaceOnCells(WKSEnvelope& extent) const;
   HRESULT Compute(std::int64_t column, std::int64_t row, PixelBlock& out) const;
   template <int cells>
   void Sample(const Part& part, const Source& source, std::int32_t band);
@@ -374,9 +376,17 @@ HRESULT Resampler::ReadSource(std::int64_t column, std::int64_t row, PixelBlock&
   return S_OK;
 }
 
+// Carries an extent from the view's grid to the dataset's.
+bool Resampler::PlaceOnCells(WKSEnvelope& extent) const {
+  const Description& about = m_dataset.About();
+  if (Failed(Project(extent, m_view.grid.reference, about.reference))) return false;
+  return !IsRealTransform(m_view.transform) || Succeeded(TransformExtent(*m_view.transform, toviMapToNative, extent));
+}
+
 HRESULT Resampler::Compute(std::int64_t column, std::int64_t row, PixelBlock& out) const {
   RasterView native = m_view;  // the function computes on its own grid, or on that of an overview
   native.grid = m_dataset.LevelGrid(m_level);
+  if (native.request && !PlaceOnCells(*native.request)) native.request.reset();
   native.transform = nullptr;
   native.filter = nullptr;
   native.pixelType = out.Type();

@@ -311,6 +311,12 @@ Overviews Binding::InputOverviews() const {
   return hasCellsOfInput && !m_needsOwnCells ? dataset->About().overviews : Overviews();
 }
 
+PointPair Binding::InputTiles() const {
+  const ComPtr<Raster>& input = m_keyProperties.described;
+  const BasicRasterDataset* const dataset = input ? input->view.Dataset() : nullptr;
+  return dataset ? dataset->About().tileSize : PointPair();
+}
+
 // What has means although the input has none is no class of the input's.
 void Binding::DescribeMeans(bool hasMeans) {
   std::int32_t resampling = -1;

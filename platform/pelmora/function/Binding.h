@@ -169,6 +169,7 @@ class Binding {
   HRESULT DescribeDifferences(const Output& output);
   void DescribeMeans(bool hasMeans);
   Overviews InputOverviews() const;
+  PointPair InputTiles() const;
 
   BasicFunction& m_function;
   const std::shared_ptr<ReadSettings> m_readSettings = std::make_shared<ReadSettings>();  // shared by all inputs

@@ -3,17 +3,9 @@
 #include "platform/host/pixels/PixelRows.h"
 
 namespace tovi {
-namespace {
-
-std::size_t BytesOf(const PixelBlock& block) {
-  const std::size_t band = static_cast<std::size_t>(block.Count()) * block.BytesPerPixel() + MaskBytes(block.Count());
-  return band * static_cast<std::size_t>(block.Bands());
-}
-
-}  // namespace
 
 HRESULT BlockCache::Read(const Request& request, PixelBlock& out, FunctionRef<HRESULT(PixelBlock&)> compute) const {
-  if (!request.output || BytesOf(out) > m_mostBytes) return compute(out);
+  if (!request.output || out.Bytes() > m_mostBytes) return compute(out);
   Entry wanted{PixelKey(request.output->view), {request.column, request.row}, nullptr};
   CellOffset window{0, 0};
   ComPtr<PixelBlock> pixels = Find(wanted, out, window);
@@ -45,7 +37,6 @@ ComPtr<PixelBlock> BlockCache::Find(const Entry& wanted, const PixelBlock& shape
     const std::int64_t left = offset->column + wanted.place.column - entry->place.column;
     const std::int64_t top = offset->row + wanted.place.row - entry->place.row;
     if (left < 0 || top < 0 || left + shape.Width() > kept.Width() || top + shape.Height() > kept.Height()) continue;
-    if (m_service == OnlyWhole && (shape.Width() != kept.Width() || shape.Height() != kept.Height())) continue;
     window = {left, top};
     m_entries.splice(m_entries.begin(), m_entries, entry);
     return entry->pixels;
@@ -56,9 +47,9 @@ ComPtr<PixelBlock> BlockCache::Find(const Entry& wanted, const PixelBlock& shape
 void BlockCache::Keep(Entry entry) const {
   const std::lock_guard lock(m_mutex);
   m_entries.push_front(std::move(entry));
-  m_bytes += BytesOf(*m_entries.front().pixels);
+  m_bytes += m_entries.front().pixels->Bytes();
   while (m_bytes > m_mostBytes || m_entries.size() > m_mostBlocks) {
-    m_bytes -= BytesOf(*m_entries.back().pixels);
+    m_bytes -= m_entries.back().pixels->Bytes();
     m_entries.pop_back();
   }
 }

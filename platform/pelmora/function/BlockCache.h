@@ -13,16 +13,11 @@ namespace tovi {
 // Keeps the blocks that were used last, up to a number of bytes. A member of a function; serves any number of readers.
 class BlockCache {
  public:
-  // Whether a kept block also serves a part of itself. It must not where the pixels depend on how the reader cuts the
-  // raster into blocks: they would then depend on what was read before.
-  enum Service { AlsoParts, OnlyWhole };
   // `blocks` keeps the search short where blocks are small.
-  explicit BlockCache(std::size_t bytes, std::size_t blocks = 256, Service service = AlsoParts)
-      : m_mostBytes(bytes), m_mostBlocks(blocks), m_service(service) {}
+  explicit BlockCache(std::size_t bytes, std::size_t blocks = 256) : m_mostBytes(bytes), m_mostBlocks(blocks) {}
 
-  // Fills `out` from a kept block that holds the same pixels, if allowed also as a part. Otherwise `compute` fills a
-  // block of the same shape, which is kept unless that failed. No lock is held meanwhile, so two readers may compute
-  // the same.
+  // Fills `out` from a kept block that holds the same pixels, also as a part. Otherwise `compute` fills a block of the
+  // same shape, which is kept unless that failed. No lock is held meanwhile, so two readers may compute the same.
   HRESULT Read(const Request& request, PixelBlock& out, FunctionRef<HRESULT(PixelBlock&)> compute) const;
   void Clear() const;  // readers that are at work go on
 
@@ -36,7 +31,6 @@ class BlockCache {
   void Keep(Entry entry) const;
 
   const std::size_t m_mostBytes, m_mostBlocks;
-  const Service m_service;
   mutable std::mutex m_mutex;
   mutable std::list<Entry> m_entries;  // the last used one first; their pixels never change
   mutable std::size_t m_bytes = 0;

@@ -35,7 +35,10 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   if (options & ReadPixelType) view.pixelType = reader.pixelType;
   if (options & ReadNoData) view.noData = reader.noData;
   if (options & ReadResampling) view.resampling = reader.resampling;
-  if (options & ReadGrid) view.grid = reader.grid;
+  if (options & ReadGrid) {
+    view.grid = reader.grid;
+    view.request = reader.request;
+  }
   if ((options & ReadSlices) && !view.slicesAreFixed && !reader.slices.entries.empty())
     view.slices = {.entries = reader.slices.entries};  // without the index, which is true for the reader only
   return aligned->Read(column, row, block, true);

@@ -85,6 +85,7 @@ void BasicFunction::Unbind() {
   m_info = nullptr;
   m_ownShape = nullptr;
   m_overviews.clear();
+  m_tilesOfInput = {};
   m_keyProperties = ClassKeyProperties();
 }
 
@@ -118,6 +119,7 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
     m_info->get_PixelType(&m_computedType);
     if (!binding.m_hasOnlyType) m_computedType = binding.PixelType();
     m_overviews = binding.InputOverviews();
+    m_tilesOfInput = binding.InputTiles();
     m_keyProperties = std::move(binding.m_keyProperties);
     m_bound = std::move(bound);
     return S_OK;
@@ -150,6 +152,14 @@ HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) 
 HRESULT BasicFunction::ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) {
   const ComPtr<Raster> input = m_keyProperties.described ? m_keyProperties.described : m_ownShape;
   return input ? tovi::ComputeFootprint(*input, pointsOfSide, footprint, center) : E_PENDING;
+}
+
+FunctionTiles TilesOf(IRasterFunction* function) {
+  if (const auto own = Query<BasicFunction>(function)) return own->Tiles();
+  ComPtr<IPnt> asked;
+  if (const auto foreign = Query<IRasterFunctionImpl>(function)) foreign->get_WorkingBlockSize(&asked);
+  const PointPair size = CoordsOf(asked);
+  return size.x >= 1 && size.y >= 1 ? FunctionTiles{size, true} : FunctionTiles();
 }
 
 HRESULT BasicFunction::get_WorkingBlockSize(IPnt** out) {

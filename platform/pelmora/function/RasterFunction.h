@@ -60,6 +60,9 @@ struct FunctionClass {
   rstPixelType pixelType = rstUnknown;  // of a new function's output, until a host asks for another
   double processingCost = 1;            // of a pixel, in units of an ordinary function's
   PointPair workingBlockSize = {};      // the columns and rows of the blocks that it computes best; 0 for no wish
+  // Pixels depend on the block in which they are computed. Datasets then compute whole blocks of that size, counted
+  // from the raster's corner, so that every reader gets the same pixels.
+  bool worksByBlock = false;
 };
 
 struct IRasterFunction : Interface<> {
@@ -119,6 +122,14 @@ struct IRasterFunctionImpl : Interface<> {
   virtual HRESULT get_FileList(IStringArray** out) = 0;  // GetFiles without an area
 };
 
+// The blocks in which a bound function must be read, else those in which its input is computed. 0 when any will do.
+struct FunctionTiles {
+  PointPair size;
+  bool areOwn = false;
+};
+// A foreign function cannot say whether blocks matter to it, so it always gets those that it asks for.
+FunctionTiles TilesOf(IRasterFunction* function);
+
 class BasicFunction
     : public DocumentObject<IRasterFunction, IRasterFunction2, IRasterFunctionImpl, IRasterKeyProperties>,
       public PersistedFields {
@@ -155,6 +166,9 @@ class BasicFunction
   virtual rstPixelType ComputedType() const { return m_servesAnyType ? rstUnknown : m_computedType; }
   // For a step of an expression, whose fractions count although a result of its type would have none.
   virtual void ServeAnyType() { m_servesAnyType = true; }
+  virtual FunctionTiles Tiles() const {
+    return m_about.worksByBlock ? FunctionTiles{m_about.workingBlockSize, true} : FunctionTiles{m_tilesOfInput};
+  }
   // Of the bound function's input, on whose cells it computes as well.
   virtual Overviews InputOverviews() const { return m_overviews; }
   // The type as it was before a Bind chose one, so that the next Bind chooses anew.
@@ -239,6 +253,7 @@ class BasicFunction
   rstPixelType m_computedType = rstUnknown;
   bool m_servesAnyType = false;
   Overviews m_overviews;
+  PointPair m_tilesOfInput;
   std::int16_t m_resampling = resamplingUndecided;
   std::int32_t m_invalidProperties = 0;
   ComPtr<IUnknown> m_arguments;

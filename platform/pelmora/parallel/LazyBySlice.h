@@ -1,4 +1,5 @@
-// What is learnt from whole rasters when the first read needs it: of each slice by itself.
+// What is learnt from whole rasters when the first read needs it: of each slice by itself, and of what a writer asks
+// for by itself.
 #pragma once
 
 #include <algorithm>
@@ -21,8 +22,11 @@ class LazyBySlice {
   HRESULT Get(std::initializer_list<const Raster*> slices, std::shared_ptr<const T>& out,
               FunctionRef<HRESULT(T&)> build) const {
     String key;
-    for (const Raster* slice : slices)
+    for (const Raster* slice : slices) {
       if (!slice->view.slices.entries.empty()) key += ToText(slice->view.slices);
+      if (const std::optional<WKSEnvelope>& part = slice->view.request)
+        for (const double edge : {part->xmin, part->ymin, part->xmax, part->ymax}) key += u' ' + NumberToText(edge);
+    }
     const std::shared_ptr<const Lazy<T>> value = Find(key);
     const T* built = nullptr;
     RETURN_IF_FAILED(value->Get(built, build));

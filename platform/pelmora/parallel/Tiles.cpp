@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <condition_variable>
 #include <thread>
 
@@ -89,6 +90,23 @@ class TileReader {
 PixelWindow WholeUnlessGiven(const PixelWindow& window, const Grid& grid) {
   if (window.width < 1) return {0, 0, grid.columns, grid.rows};
   return window;
+}
+
+TileSize BlocksOf(const Raster& raster, TileSize smallest) {
+  constexpr std::size_t mostBytes = std::size_t{1} << 27;  // of one block
+  TileSize blocks = smallest;
+  const auto cover = [](double tile, std::int32_t step, std::int32_t& side) {
+    constexpr double most = 4096;
+    side = std::max(side, static_cast<std::int32_t>(std::ceil(std::min(tile, most) / step)) * step);
+  };
+  for (const BandOf& band : raster.view.bands) {
+    const PointPair tile = band.dataset->About().tileSize;
+    cover(tile.x, smallest.width, blocks.width);
+    cover(tile.y, smallest.height, blocks.height);
+  }
+  const std::size_t bytes = PixelSize(raster.view.pixelType) * static_cast<std::size_t>(raster.BandCount()) *
+                            static_cast<std::size_t>(blocks.width) * static_cast<std::size_t>(blocks.height);
+  return bytes > mostBytes ? smallest : blocks;
 }
 
 HRESULT PrepareTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,

@@ -18,6 +18,10 @@ struct PixelWindow {
 };
 PixelWindow WholeUnlessGiven(const PixelWindow& window, const Grid& grid);
 
+// Blocks for a reader who takes multiples of that size. Where the raster's pixels are computed in tiles, a block holds
+// whole ones, so that threads do not wait for each other's.
+TileSize BlocksOf(const Raster& raster, TileSize smallest);
+
 // Takes a tile whose first pixel is at (column, row) of the window. Tiles at the right and lower edge are cut to it.
 using TakeTile = std::function<HRESULT(std::int32_t column, std::int32_t row, PixelBlock& tile)>;
 

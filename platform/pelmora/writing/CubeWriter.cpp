@@ -82,6 +82,7 @@ class CubeWriter {
     const ComPtr<Raster> layer = m_raster.Copy();
     layer->view.slices = m_cube.DefinitionOf(slice);
     layer->view.slicesAreFixed = true;
+    layer->view.request = m_grid.extent;
     const auto prepare = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> FinishTile {
       const Tally tally = Count(block);
       return [&, column, row, tally]() -> HRESULT {
@@ -94,7 +95,7 @@ class CubeWriter {
     };
     const PixelWindow window{options.window.column + part.column, options.window.row + part.row, part.width,
                              part.height};
-    return PrepareTiles(*layer, window, m_type, {2048, 512}, prepare, options.threads);
+    return PrepareTiles(*layer, window, m_type, BlocksOf(*layer, {2048, 512}), prepare, options.threads);
   }
 
   // All slices of a variable, for a source that computes them together and would do so again for each.

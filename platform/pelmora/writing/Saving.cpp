@@ -18,6 +18,8 @@ namespace fs = std::filesystem;
 // S_FALSE, and the target as it was, when invalid pixels would not be told from others.
 HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, const SaveOptions& options) {
   const Grid grid = WindowOf(raster.view.grid, options.window);
+  const ComPtr<Raster> source = raster.Copy();
+  source->view.request = grid.extent;
   RasterWriter output(target, raster, type, grid, options);
   const double total = static_cast<double>(grid.columns) * grid.rows;
   double done = 0;
@@ -30,8 +32,8 @@ HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, 
       return S_OK;
     };
   };
-  RETURN_IF_FAILED(
-      PrepareTiles(raster, options.window, raster.view.pixelType, RasterWriter::blockSize, prepare, options.threads));
+  RETURN_IF_FAILED(PrepareTiles(*source, options.window, raster.view.pixelType,
+                                BlocksOf(raster, RasterWriter::blockSize), prepare, options.threads));
   if (!output.Finish()) return S_FALSE;
   if (output.LosesPixels() && !output.IsPicture() && options.tellOfLoss) options.tellOfLoss();
   return S_OK;

@@ -84,8 +84,18 @@ struct Strip {
   ComPtr<Raster> image = MakeRaster({length, 1, rstU8, {{10, 10, 10, 10, 10, 20, 20, 20, 20, 20, 20, 20}}});
 };
 
-// Each pixel's class when it is read alone.
-Values ReadAlone(const Named& values) { return Read(Apply("ClassifyFunction", values), 0, 1); }
+// Each pixel's class when it is computed in a block of its own.
+Values ReadAlone(const Named& values) {
+  const ComPtr<IRasterFunction> function = CreateFunction("ClassifyFunction");
+  EXPECT_EQ(function->Bind(CreateArguments("ClassifyFunction", values)), S_OK);
+  Values classes;
+  for (int column = 0; column < Strip::length; ++column) {
+    const auto pixel = PixelBlock::Create(1, 1, 1, rstU8);
+    EXPECT_EQ(function->Read(Make<Pnt>(column, 0), nullptr, pixel), S_OK);
+    classes.emplace_back(*pixel->Pixels(0));
+  }
+  return classes;
+}
 
 TEST(SegmentClassification, FollowsSegmentsIntoTheFrame) {
   const Strip strip;

@@ -1,6 +1,7 @@
 // By hand; tests/render/stretch.py compares with GDAL and numpy.
 #include "functions/display/StretchFunctionArguments.h"
 #include "tests/Cubes.h"
+#include "tests/Folders.h"
 #include "tests/VersionedStream.h"
 #include "tests/functions/display/Lines.h"
 
@@ -117,6 +118,27 @@ TEST(Stretch, AdaptsToEachBlock) {
   const auto output = Apply(stretch, On(Line(rstU16, {{1, 2, 5, 100, 300, 200}}), Type(5, dynamic)));
   ExpectValues(Read(output, 0, 3), {0, 64, 255, 0, 255, 128});
   ExpectSound(Apply(stretch, On(MakeSpeckledRaster(3), Type(6, dynamic))), Blocks::Matter);
+}
+
+class StretchFilesTest : public FolderTest {};
+
+// Files are written in blocks, which do not matter.
+TEST_F(StretchFilesTest, AdaptsToAllThatIsWritten) {
+  Values ramp;
+  for (int value = 0; value <= 2550; ++value) ramp.emplace_back(value);
+  for (const std::int32_t type : {5, 6}) {  // no pixel is clipped
+    const Named whole{{u"DRA", true}, {u"MinPercent", 0}, {u"MaxPercent", 0}};
+    const auto output = Apply(stretch, On(Line(rstU16, {ramp}), Type(type, whole)));
+    const auto write = [&](const PixelWindow& window) {
+      EXPECT_EQ(SaveRaster(*output, PathOf(u"out.tif"), {.window = window}), S_OK);
+      return Read(Open(u"out.tif")->FullRaster());
+    };
+    const Values all = write({}), part = write({.column = 1020, .row = 0, .width = 11, .height = 1});
+    for (const std::size_t column : {0U, 1020U, 1030U, 2550U})
+      EXPECT_NEAR(*all[column], static_cast<double>(column) / 10, 0.5) << type;
+    EXPECT_EQ(part[0], 0) << type;
+    EXPECT_EQ(part[10], 255) << type;
+  }
 }
 
 TEST(Stretch, DescribesTheStretchedValues) {

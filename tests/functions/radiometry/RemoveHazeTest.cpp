@@ -40,8 +40,7 @@ TEST(RemoveHaze, TakesItsColoursFromMarkedBands) {
 TEST(RemoveHaze, IsSoundAndSaysWhatItNeeds) {
   for (const std::int32_t method : {0, 1, 2})
     ExpectSound(
-        Apply(function, {{u"Raster", ValueOf(MakeSpeckledRaster(4, rstU8))}, {u"Method", method}, {u"WindowSize", 3}}),
-        Blocks::Matter);
+        Apply(function, {{u"Raster", ValueOf(MakeSpeckledRaster(4, rstU8))}, {u"Method", method}, {u"WindowSize", 3}}));
   ComPtr<BasicRasterDataset> output;
   const Variant four = ValueOf(MakeRaster(colours)), two = ValueOf(MakeSpeckledRaster(2));
   EXPECT_EQ(Bind(function, {{u"Raster", four}}, output), E_INVALIDARG);

@@ -94,9 +94,8 @@ TEST(SegmentMeanShiftTest, LargeSegmentsAreCutIntoSquares) {
                               50, 50, 51, 51,  //
                               50, 50, 51, 51});
   const auto cut = [&](std::int32_t most) {
-    return Read(Segment(input,
-                        {{u"SpatialRadius", 1}, {u"MinNumPixelsPerSegment", 2}, {u"MaxNumPixelsPerSegment", most}},
-                        Blocks::Matter));
+    return Read(
+        Segment(input, {{u"SpatialRadius", 1}, {u"MinNumPixelsPerSegment", 2}, {u"MaxNumPixelsPerSegment", most}}));
   };
   ExpectValues(cut(16), Values(16, 51));
   ExpectValues(cut(15), Values(16, 51));  // one square holds all
@@ -111,8 +110,7 @@ TEST(SegmentMeanShiftTest, BoundariesAreRightOfAndBelowADifference) {
                               10, 10, 200, 200, 200});
   Values expected(20, hole);
   expected[7] = expected[12] = 1;
-  ExpectValues(Read(Segment(input, {{u"MinNumPixelsPerSegment", 2}, {u"BoundariesOnly", true}}, Blocks::Matter)),
-               expected);
+  ExpectValues(Read(Segment(input, {{u"MinNumPixelsPerSegment", 2}, {u"BoundariesOnly", true}})), expected);
 }
 
 TEST(SegmentMeanShiftTest, SegmentsDoNotDependOnThreads) {

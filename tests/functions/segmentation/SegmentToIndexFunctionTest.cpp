@@ -15,8 +15,9 @@ Named On(const ComPtr<Raster>& raster, std::optional<std::int32_t> frame = {}) {
 
 TEST(SegmentToIndexFunction, NumbersSegments) {
   const ComPtr<Raster> speckled = MakeSpeckledRaster(3, rstU8);
-  ExpectSound(Apply("SegmentToIndexFunction", On(speckled)), Blocks::Matter);
-  // Colours that differ in one band are two segments, and pixels that touch at a corner are not connected.
+  ExpectSound(Apply("SegmentToIndexFunction", On(speckled)));
+  // By their first cells. Colours that differ in one band are two segments, and pixels that touch at a corner are not
+  // connected.
   const ComPtr<Raster> raster =
       Apply("SegmentToIndexFunction", On(MakeRaster({4,
                                                      3,
@@ -24,14 +25,14 @@ TEST(SegmentToIndexFunction, NumbersSegments) {
                                                      {{3, 3, 5, 5, 3, hole, 5, 5, 5, 5, 3, 5},
                                                       {1, 1, 1, 1, 1, 1, 1, 2, 1, 1, 1, 2},
                                                       {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}}})));
-  ExpectValues(Read(raster), {1, 1, 2, 2, 1, hole, 2, 3, 4, 4, 5, 3});
+  ExpectValues(Read(raster), {1, 1, 3, 3, 1, hole, 3, 8, 9, 9, 11, 8});
   EXPECT_EQ(raster->view.pixelType, rstS32);
   EXPECT_EQ(raster->BandCount(), 3);
   ExpectValues(Read(raster, 1), {0, 0, 0, 0, 0, hole, 0, 0, 0, 0, 0, 0});
   EXPECT_EQ(To<String>(raster->Property(c_name_DataType)), c_value_Thematic);
 }
 
-// A horseshoe, read in blocks whose frame is too small to see where its arms meet, and then wide enough.
+// A horseshoe, computed in blocks whose frame is too small to see where its arms meet, and then wide enough.
 TEST(SegmentToIndexFunction, FollowsSegmentsInTheFrame) {
   const ComPtr<Raster> horseshoe = MakeRaster({5, 4, rstU8, {{7, 9, 9, 9, 7,  //
                                                               7, 9, 9, 9, 7,  //
@@ -39,13 +40,26 @@ TEST(SegmentToIndexFunction, FollowsSegmentsInTheFrame) {
                                                               7, 7, 7, 7, 7}}});
   const auto first = [&](std::int32_t frame) {
     auto block = PixelBlock::Create(5, 1, 1, rstS32);
-    EXPECT_EQ(Apply("SegmentToIndexFunction", On(horseshoe, frame))->Read(0, 0, *block), S_OK);
+    const ComPtr<IRasterFunction> function = CreateFunction("SegmentToIndexFunction");
+    EXPECT_EQ(function->Bind(CreateArguments("SegmentToIndexFunction", On(horseshoe, frame))), S_OK);
+    EXPECT_EQ(function->Read(Make<Pnt>(0, 0), nullptr, block), S_OK);
     return std::vector(block->Pixels<std::int32_t>(0), block->Pixels<std::int32_t>(0) + 5);
   };
-  EXPECT_EQ(first(0), (std::vector{1, 2, 2, 2, 3}));
-  EXPECT_EQ(first(2), (std::vector{1, 2, 2, 2, 3}));
+  EXPECT_EQ(first(0), (std::vector{1, 2, 2, 2, 5}));
+  EXPECT_EQ(first(2), (std::vector{1, 2, 2, 2, 5}));
   EXPECT_EQ(first(3), (std::vector{1, 2, 2, 2, 1}));
   EXPECT_EQ(first(2'000'000'000), (std::vector{1, 2, 2, 2, 1}));
+}
+
+// Stripes of seven columns, one of which lies across the border of two tiles.
+TEST(SegmentToIndexFunction, NumbersAreThoseOfTheWholeRaster) {
+  Values colours, expected;
+  for (int column = 0; column < 1100; ++column) {
+    colours.emplace_back(1 + column / 7 % 2);
+    expected.emplace_back(column / 7 * 7 + 1);
+  }
+  const auto stripes = MakeRaster({.columns = 1100, .rows = 1, .type = rstU8, .bands = {colours}});
+  ExpectValues(Read(Apply("SegmentToIndexFunction", On(stripes, 9))), expected);
 }
 
 TEST(SegmentToIndexFunction, SaysThatAFrameIsTooWide) {

@@ -1,0 +1,38 @@
+// The pixels of a function that depend on the block in which they are computed.
+#pragma once
+
+#include <list>
+#include <memory>
+#include <mutex>
+
+#include "platform/host/rasters/PixelKey.h"
+#include "platform/pelmora/parallel/FunctionRef.h"
+#include "platform/pelmora/parallel/Tiles.h"
+
+namespace tovi {
+
+// Computes whole tiles, counted from the corner of the function's grid, and hands out windows of them. So each pixel is
+// the same to every reader, whatever block it asks for. Tiles are kept for as long as memory allows.
+class ComputedTiles {
+ public:
+  using Compute = FunctionRef<HRESULT(std::int64_t column, std::int64_t row, PixelBlock& tile)>;
+
+  // Fills the block that begins at (column, row) of the reader's grid, beyond which nothing is valid. Readers that want
+  // the same tile wait for the first.
+  HRESULT Read(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size, PixelBlock& out,
+               Compute compute) const;
+
+ private:
+  struct View;
+  std::shared_ptr<const View> Find(const Raster& reader, const PixelBlock& shape) const;
+
+  mutable std::mutex m_mutex;
+  mutable std::list<std::shared_ptr<const View>> m_views;  // the last used first
+};
+
+// The same cells as the reader's, but all those over the extent and no others: readers of different windows get one
+// grid. `offset` is where the reader's first cell is on it. The reader's own grid where its cells say nothing of the
+// extent, or are too many.
+Grid CellsOver(WKSEnvelope extent, ISpatialReference* reference, const Grid& reader, CellOffset& offset);
+
+}  // namespace tovi
