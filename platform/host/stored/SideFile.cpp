@@ -36,6 +36,15 @@ HRESULT ChangeVirtualRaster(Handle raster, const std::function<HRESULT(GDALDatas
   return WriteFile(path, text);
 }
 
+// Databases keep it in tables, and change as a whole or not at all.
+HRESULT ChangeDatabase(const std::string& name, const std::function<HRESULT(GDALDataset&)>& change) {
+  Handle raster(GDALDataset::Open(name.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
+  if (!raster) return ChainGdalError(FromFileName(name));
+  RETURN_IF_FAILED(change(*raster));
+  raster.reset();
+  return HasGdalError() ? ChainGdalError(FromFileName(name)) : S_OK;
+}
+
 HRESULT ChangeBeside(const std::string& name, const std::string& file,
                      const std::function<HRESULT(GDALDataset&)>& change) {
   const fs::path sideFile = file + ".aux.xml";
@@ -49,7 +58,7 @@ HRESULT ChangeBeside(const std::string& name, const std::string& file,
   raster.reset();
   if (!fs::exists(staging.File())) {
     if (fs::exists(sideFile)) StagingFolder::Remove(sideFile);
-    return S_FALSE;
+    return S_OK;
   }
   if (const CPLXMLTreeCloser whole(CPLParseXMLFile(staging.File().c_str())); !whole)
     return ChainError(E_FAIL, FromFileName(sideFile.string()), {}, u"The file cannot be written.");
@@ -71,6 +80,9 @@ HRESULT ChangeSideFile(const HandlePool& handles, const std::function<HRESULT(GD
     raster.reset();
   } else if (EQUAL(raster->GetDriverName(), "VRT")) {
     result = ChangeVirtualRaster(std::move(raster), change);
+  } else if (EQUAL(raster->GetDriverName(), "GPKG")) {
+    raster.reset();
+    result = ChangeDatabase(name, change);
   } else {
     raster.reset();
     result = ChangeBeside(name, file, change);
