@@ -93,7 +93,7 @@ def there_is_the_old_or_the_new_output(name, one_by_one=False):
     write_new = [function, "Raster=new.tif", "-o", f"{folder}/{name}"]
     fill(folder, {})
     assert run(*write_new) == (0, ""), name
-    made = sorted(files(folder))
+    fresh = files(folder)
 
     fill(folder, {})
     assert run(function, "Raster=old.tif", "-o", f"{folder}/{name}") == (0, ""), name
@@ -109,8 +109,10 @@ def there_is_the_old_or_the_new_output(name, one_by_one=False):
         after = files(folder)
         if after == before:
             return False
-        assert sorted(after) == made, (case, sorted(after))
-        if name == "a.shp":
+        assert sorted(after) == sorted(fresh), (case, sorted(after))
+        if name == "a.zfr":
+            assert after == fresh, case
+        elif name == "a.shp":
             data = ogr.Open(f"{folder}/{name}")
             values = [feature.GetField("Value") for feature in data.GetLayer(0)]
             assert sorted(values) == sorted(NEW.flat), case
@@ -183,7 +185,7 @@ def links_and_modes_stay():
 
 
 with ThreadPoolExecutor() as pool:
-    formats = ["a.tif", "a.bil", "a.ers", "a.mrf", "a.gpkg", "a.asc", "a.shp", "a.nc"]
+    formats = ["a.tif", "a.bil", "a.ers", "a.mrf", "a.gpkg", "a.asc", "a.shp", "a.nc", "a.zfr"]
     list(pool.map(there_is_the_old_or_the_new_output, formats))
     list(pool.map(lambda name: there_is_the_old_or_the_new_output(name, one_by_one=True), ["a.bil", "a.shp"]))
 what_belongs_to_others_stays()

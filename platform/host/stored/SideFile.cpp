@@ -71,22 +71,15 @@ HRESULT ChangeBeside(const std::string& name, const std::string& file,
 HRESULT ChangeSideFile(const HandlePool& handles, const std::function<HRESULT(GDALDataset&)>& change) {
   ForgetGdalError();
   handles.Forget();  // an older handle would write back the side file as it was then
-  Handle raster = handles.Borrow();
-  if (!raster) return ChainGdalError({});
-  const std::string name = raster->GetDescription(), file = FileInName(*raster);
-  HRESULT result = S_OK;
-  if (file.empty()) {
-    result = change(*raster);
+  const HRESULT result = Guard([&]() -> HRESULT {
+    Handle raster = handles.Borrow();
+    if (!raster) return ChainGdalError({});
+    const std::string name = raster->GetDescription(), file = FileInName(*raster), format = raster->GetDriverName();
+    if (file.empty()) return change(*raster);
+    if (format == "VRT") return ChangeVirtualRaster(std::move(raster), change);
     raster.reset();
-  } else if (EQUAL(raster->GetDriverName(), "VRT")) {
-    result = ChangeVirtualRaster(std::move(raster), change);
-  } else if (EQUAL(raster->GetDriverName(), "GPKG")) {
-    raster.reset();
-    result = ChangeDatabase(name, change);
-  } else {
-    raster.reset();
-    result = ChangeBeside(name, file, change);
-  }
+    return format == "GPKG" ? ChangeDatabase(name, change) : ChangeBeside(name, file, change);
+  });
   handles.Forget();
   return result;
 }
