@@ -148,15 +148,15 @@ def what_belongs_to_others_stays():
 
     fill("kept", {"notes": b"Buy milk."})
     gdal.Translate("kept/scene.img", "old.tif", format="ENVI")
-    is_refused("scene.hdr, which belongs to other data", "Identity", "Raster=new.tif", "-o", "kept/scene.bil")
-    is_refused("notes, which belongs to other data", "Identity", "Raster=new.tif", "-o", "kept/notes.ers")
+    is_refused("scene.hdr, which may belong to other data", "Identity", "Raster=new.tif", "-o", "kept/scene.bil")
+    is_refused("notes, which may belong to other data", "Identity", "Raster=new.tif", "-o", "kept/notes.ers")
 
     roads = ogr.GetDriverByName("ESRI Shapefile").CreateDataSource("kept/roads.shp")
     reference = osr.SpatialReference()
     reference.ImportFromEPSG(2056)
     roads.CreateLayer("roads", reference, ogr.wkbLineString)
     roads = None
-    is_refused("roads.prj, which belongs to other data", "Identity", "Raster=new.tif", "-o", "kept/roads.asc")
+    is_refused("roads.prj, which may belong to other data", "Identity", "Raster=new.tif", "-o", "kept/roads.asc")
 
     # The same reference in other words serves both.
     for name in ("both.bil", "both.asc", "both.bil"):

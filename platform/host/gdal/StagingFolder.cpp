@@ -152,9 +152,8 @@ bool SayTheSame(const fs::path& file, const fs::path& other) {
   return read(file, first) && read(other, second) && first.IsSame(&second);
 }
 
-[[noreturn]] void Refuse(HRESULT code, const fs::path& target, const fs::path& file, TextView owner) {
-  const String reason =
-      u"Writing it would destroy " + FromFileName(file.string()) + u", which belongs to " + String(owner) + u".";
+[[noreturn]] void Refuse(HRESULT code, const fs::path& target, const fs::path& file, TextView why) {
+  const String reason = u"Writing it would destroy " + FromFileName(file.string()) + u", which " + String(why) + u".";
   throw ResultError(ChainError(code, FromFileName(target.string()), {}, reason));
 }
 
@@ -204,7 +203,8 @@ fs::path StagingFolder::Link(const fs::path& dataset) const {
 void StagingFolder::CheckSpared(const fs::path& file) const {
   std::error_code none;
   for (const String& spared : m_spared)
-    if (fs::equivalent(file, ToFileName(spared), none)) Refuse(E_FAIL, m_target, ToFileName(spared), u"an input");
+    if (fs::equivalent(file, ToFileName(spared), none))
+      Refuse(E_FAIL, m_target, ToFileName(spared), u"belongs to an input");
 }
 
 std::vector<StagingFolder::Exchange> StagingFolder::Plan() const {
@@ -224,7 +224,8 @@ std::vector<StagingFolder::Exchange> StagingFolder::Plan() const {
     const bool isOthers = exchange.placed != m_target && std::ranges::find(own, exchange.placed) == own.end();
     if (isOthers && Exists(exchange.placed) && SayTheSame(exchange.staged, exchange.placed)) continue;
     CheckSpared(exchange.placed);
-    if (isOthers && Exists(exchange.placed)) Refuse(E_FILE_EXISTS, m_target, exchange.placed, u"other data");
+    if (isOthers && Exists(exchange.placed))
+      Refuse(E_FILE_EXISTS, m_target, exchange.placed, u"may belong to other data");
     exchanges.push_back(exchange);
   }
   return exchanges;
