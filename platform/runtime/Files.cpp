@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -36,20 +37,14 @@ class Descriptor {
   int m_number;
 };
 
-// A new file beside a target, which disappears unless it is moved into the target's place.
+// A new file beside a target, which disappears unless it is moved into the target's place. It is locked as long as
+// somebody works on it: what a process that died has left can be told by that.
 class FileBeside {
  public:
-  explicit FileBeside(TextView target) : m_target(ToNative(target)) {
-    std::error_code none;
-    if (fs::is_symlink(m_target, none)) m_target = fs::canonical(m_target, none).string();  // the link stays
-    const String folder = FromFileName(fs::path(m_target).parent_path().string());
-    path = ToNative(GenerateFileName(folder, u".new-", {}));
-  }
+  explicit FileBeside(TextView target) : m_target(BehindLink(ToNative(target))), file(Create()) {}
   ~FileBeside() {
-    if (!m_moved) unlink(path.c_str());
+    if (!m_moved && file >= 0) unlink(path.c_str());
   }
-
-  std::string path;
 
   HRESULT MoveIntoPlace(bool replace) {
     const int result = replace ? rename(path.c_str(), m_target.c_str()) : RenameIfFree(path, m_target);
@@ -70,8 +65,28 @@ class FileBeside {
   }
 
  private:
+  static std::string BehindLink(const std::string& path) {
+    std::error_code none;
+    return fs::is_symlink(path, none) ? fs::canonical(path, none).string() : path;  // the link stays
+  }
+  int Create() {
+    const String folder = FromFileName(fs::path(m_target).parent_path().string());
+    for (;;) {
+      path = ToNative(GenerateFileName(folder, u".new-", {}));
+      const int created = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+      if (created < 0) return created;
+      const bool isTaken = flock(created, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+      if (!isTaken && access(path.c_str(), F_OK) == 0) return created;
+      close(created);  // somebody took it for a left one just before it was locked
+    }
+  }
+
   std::string m_target;
   bool m_moved = false;
+
+ public:
+  std::string path;
+  const Descriptor file;  // negative, with `errno`, when there is none
 };
 
 HRESULT WriteAll(int file, const char* data, std::size_t bytes) {
@@ -175,15 +190,14 @@ HRESULT ReadFile(TextView path, std::vector<char>& out) {
 }
 
 struct NewFile::Parts {
-  explicit Parts(TextView target)
-      : beside(target), file(open(beside.path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666)) {
+  explicit Parts(TextView target) : beside(target) {
     struct stat earlier {};
     if (file < 0 || (stat(ToNative(target).c_str(), &earlier) == 0 && fchmod(file, earlier.st_mode & 07777) != 0))
       result = ResultFromErrno(errno);
   }
 
   FileBeside beside;
-  const Descriptor file;
+  const Descriptor& file = beside.file;
   HRESULT result = S_OK;
 };
 NewFile::NewFile(TextView target) : m_parts(std::make_unique<Parts>(target)) {}
@@ -207,8 +221,9 @@ HRESULT WriteFile(TextView path, std::span<const char> bytes) {
 HRESULT CopyFile(TextView from, TextView to, bool failIfExists) {
   if (failIfExists && FileExists(to)) return E_FILE_EXISTS;
   FileBeside beside(to);
+  if (beside.file < 0) return ResultFromErrno(errno);
   std::error_code error;
-  fs::copy_file(ToNative(from), beside.path, error);
+  fs::copy_file(ToNative(from), beside.path, fs::copy_options::overwrite_existing, error);
   return error ? ResultFromErrno(error.value()) : beside.MoveIntoPlace(!failIfExists);
 }
 HRESULT MoveFile(TextView from, TextView to) {

@@ -54,6 +54,36 @@ TEST_F(StoredStatistics, ThatCannotBeWrittenAreAFailureButServeMeanwhile) {
   EXPECT_EQ(RecordOf(dataset->Statistics(1).Get()).mean, 7);
 }
 
+TEST_F(StoredStatistics, AndPropertiesStayWithFilesOfAnyFormat) {
+  const Picture picture{.columns = 4, .rows = 1, .type = rstU8, .bands = {{1, 2, 3, 4}}};
+  for (const char16_t* name :
+       {u"b.tif", u"b.img", u"c.bil", u"d.mrf", u"e.gpkg", u"f.nc", u"g.jp2", u"h.png", u"i.zrf"})
+    ASSERT_EQ(SaveRaster(*MakeRaster(picture), PathOf(name), {.format = name == TextView(u"i.zrf") ? u"ZRF" : u""}),
+              S_OK)
+        << ToUtf8(name);
+  const std::string_view list =
+      "<VRTDataset rasterXSize='4' rasterYSize='1'><VRTRasterBand dataType='Byte' band='1'><SimpleSource>"
+      "<SourceFilename relativeToVRT='1'>b.tif</SourceFilename></SimpleSource></VRTRasterBand></VRTDataset>";
+  ASSERT_EQ(WriteFile(PathOf(u"j.vrt"), list), S_OK);
+  for (const char16_t* name :
+       {u"b.tif", u"b.img", u"c.bil", u"d.mrf", u"e.gpkg", u"f.nc", u"g.jp2", u"h.png", u"i.zrf", u"j.vrt"}) {
+    SCOPED_TRACE(ToUtf8(name));
+    // What GDAL does not keep is a failure, not a loss that nobody hears of.
+    const bool keepsStatistics = name != TextView(u"e.gpkg"), keepsProperties = name != TextView(u"f.nc");
+    const auto dataset = Open(name);
+    const auto band = dataset->Band(0).Query<IRasterBandEdit2>();
+    EXPECT_EQ(band->SetStatistics(MakeStatistics({.isValid = true, .minimum = 0, .maximum = 100})),
+              keepsStatistics ? S_OK : E_FAIL);
+    EXPECT_EQ(dataset->SetProperty(u"Sensor", Variant(u"Eye")), keepsProperties ? S_OK : E_FAIL);
+    const auto changed = Open(name);
+    EXPECT_EQ(RecordOf(changed->Statistics(0).Get()).maximum, keepsStatistics ? 100 : 0);
+    Variant sensor;
+    EXPECT_EQ(changed->GetProperty(u"Sensor", &sensor), keepsProperties ? S_OK : S_FALSE);
+    EXPECT_EQ(To<String>(sensor), keepsProperties ? u"Eye" : u"");
+    EXPECT_EQ(Read(changed->FullRaster(), 0), (Values{1, 2, 3, 4}));
+  }
+}
+
 // No file can grow beyond so many bytes, as on a disk that is full.
 class FullDisk {
  public:

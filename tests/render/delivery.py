@@ -93,7 +93,7 @@ def there_is_the_old_or_the_new_output(name, one_by_one=False):
     write_new = [function, "Raster=new.tif", "-o", f"{folder}/{name}"]
     fill(folder, {})
     assert run(*write_new) == (0, ""), name
-    made = sorted(files(folder))
+    fresh = files(folder)
 
     fill(folder, {})
     assert run(function, "Raster=old.tif", "-o", f"{folder}/{name}") == (0, ""), name
@@ -109,8 +109,10 @@ def there_is_the_old_or_the_new_output(name, one_by_one=False):
         after = files(folder)
         if after == before:
             return False
-        assert sorted(after) == made, (case, sorted(after))
-        if name == "a.shp":
+        assert sorted(after) == sorted(fresh), (case, sorted(after))
+        if name == "a.zfr":
+            assert after == fresh, case
+        elif name == "a.shp":
             data = ogr.Open(f"{folder}/{name}")
             values = [feature.GetField("Value") for feature in data.GetLayer(0)]
             assert sorted(values) == sorted(NEW.flat), case
@@ -146,15 +148,15 @@ def what_belongs_to_others_stays():
 
     fill("kept", {"notes": b"Buy milk."})
     gdal.Translate("kept/scene.img", "old.tif", format="ENVI")
-    is_refused("scene.hdr, which belongs to other data", "Identity", "Raster=new.tif", "-o", "kept/scene.bil")
-    is_refused("notes, which belongs to other data", "Identity", "Raster=new.tif", "-o", "kept/notes.ers")
+    is_refused("scene.hdr, which may belong to other data", "Identity", "Raster=new.tif", "-o", "kept/scene.bil")
+    is_refused("notes, which may belong to other data", "Identity", "Raster=new.tif", "-o", "kept/notes.ers")
 
     roads = ogr.GetDriverByName("ESRI Shapefile").CreateDataSource("kept/roads.shp")
     reference = osr.SpatialReference()
     reference.ImportFromEPSG(2056)
     roads.CreateLayer("roads", reference, ogr.wkbLineString)
     roads = None
-    is_refused("roads.prj, which belongs to other data", "Identity", "Raster=new.tif", "-o", "kept/roads.asc")
+    is_refused("roads.prj, which may belong to other data", "Identity", "Raster=new.tif", "-o", "kept/roads.asc")
 
     # The same reference in other words serves both.
     for name in ("both.bil", "both.asc", "both.bil"):
@@ -183,7 +185,7 @@ def links_and_modes_stay():
 
 
 with ThreadPoolExecutor() as pool:
-    formats = ["a.tif", "a.bil", "a.ers", "a.mrf", "a.gpkg", "a.asc", "a.shp", "a.nc"]
+    formats = ["a.tif", "a.bil", "a.ers", "a.mrf", "a.gpkg", "a.asc", "a.shp", "a.nc", "a.zfr"]
     list(pool.map(there_is_the_old_or_the_new_output, formats))
     list(pool.map(lambda name: there_is_the_old_or_the_new_output(name, one_by_one=True), ["a.bil", "a.shp"]))
 what_belongs_to_others_stays()

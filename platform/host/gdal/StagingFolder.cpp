@@ -116,9 +116,10 @@ void Discard(const fs::path& folder) {
   if (PutBack(folder)) fs::remove_all(folder, ignored);
 }
 
-// Whoever works in a folder locks it, and lets go when it dies. -1 with EWOULDBLOCK while another one does.
-int Lock(const fs::path& folder) {
-  const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+// Whoever works in a folder, or on a single file, locks it, and lets go when it dies. -1 with EWOULDBLOCK while another
+// one does.
+int Lock(const fs::path& path) {
+  const int descriptor = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC);
   if (descriptor < 0 || flock(descriptor, LOCK_EX | LOCK_NB) == 0) return descriptor;
   const int reason = errno;
   close(descriptor);
@@ -129,12 +130,12 @@ int Lock(const fs::path& folder) {
 void ClearUp(const fs::path& parent) {
   const std::string pattern = std::string(folderPrefix) + "????????????????";
   std::error_code none;
-  std::vector<fs::path> folders;
+  std::vector<fs::path> found;
   for (fs::directory_iterator entry(parent, none), end; !none && entry != end; entry.increment(none))
-    if (fnmatch(pattern.c_str(), entry->path().filename().c_str(), 0) == 0) folders.push_back(entry->path());
-  for (const fs::path& folder : folders)
-    if (const int lock = Lock(folder); lock >= 0) {
-      Discard(folder);
+    if (fnmatch(pattern.c_str(), entry->path().filename().c_str(), 0) == 0) found.push_back(entry->path());
+  for (const fs::path& path : found)
+    if (const int lock = Lock(path); lock >= 0) {
+      Discard(path);
       close(lock);
     }
 }
@@ -151,9 +152,8 @@ bool SayTheSame(const fs::path& file, const fs::path& other) {
   return read(file, first) && read(other, second) && first.IsSame(&second);
 }
 
-[[noreturn]] void Refuse(HRESULT code, const fs::path& target, const fs::path& file, TextView owner) {
-  const String reason =
-      u"Writing it would destroy " + FromFileName(file.string()) + u", which belongs to " + String(owner) + u".";
+[[noreturn]] void Refuse(HRESULT code, const fs::path& target, const fs::path& file, TextView why) {
+  const String reason = u"Writing it would destroy " + FromFileName(file.string()) + u", which " + String(why) + u".";
   throw ResultError(ChainError(code, FromFileName(target.string()), {}, reason));
 }
 
@@ -203,7 +203,8 @@ fs::path StagingFolder::Link(const fs::path& dataset) const {
 void StagingFolder::CheckSpared(const fs::path& file) const {
   std::error_code none;
   for (const String& spared : m_spared)
-    if (fs::equivalent(file, ToFileName(spared), none)) Refuse(E_FAIL, m_target, ToFileName(spared), u"an input");
+    if (fs::equivalent(file, ToFileName(spared), none))
+      Refuse(E_FAIL, m_target, ToFileName(spared), u"belongs to an input");
 }
 
 std::vector<StagingFolder::Exchange> StagingFolder::Plan() const {
@@ -223,7 +224,8 @@ std::vector<StagingFolder::Exchange> StagingFolder::Plan() const {
     const bool isOthers = exchange.placed != m_target && std::ranges::find(own, exchange.placed) == own.end();
     if (isOthers && Exists(exchange.placed) && SayTheSame(exchange.staged, exchange.placed)) continue;
     CheckSpared(exchange.placed);
-    if (isOthers && Exists(exchange.placed)) Refuse(E_FILE_EXISTS, m_target, exchange.placed, u"other data");
+    if (isOthers && Exists(exchange.placed))
+      Refuse(E_FILE_EXISTS, m_target, exchange.placed, u"may belong to other data");
     exchanges.push_back(exchange);
   }
   return exchanges;

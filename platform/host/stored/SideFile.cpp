@@ -36,6 +36,15 @@ HRESULT ChangeVirtualRaster(Handle raster, const std::function<HRESULT(GDALDatas
   return WriteFile(path, text);
 }
 
+// Databases keep it in tables, and change as a whole or not at all.
+HRESULT ChangeDatabase(const std::string& name, const std::function<HRESULT(GDALDataset&)>& change) {
+  Handle raster(GDALDataset::Open(name.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
+  if (!raster) return ChainGdalError(FromFileName(name));
+  RETURN_IF_FAILED(change(*raster));
+  raster.reset();
+  return HasGdalError() ? ChainGdalError(FromFileName(name)) : S_OK;
+}
+
 HRESULT ChangeBeside(const std::string& name, const std::string& file,
                      const std::function<HRESULT(GDALDataset&)>& change) {
   const fs::path sideFile = file + ".aux.xml";
@@ -49,7 +58,7 @@ HRESULT ChangeBeside(const std::string& name, const std::string& file,
   raster.reset();
   if (!fs::exists(staging.File())) {
     if (fs::exists(sideFile)) StagingFolder::Remove(sideFile);
-    return S_FALSE;
+    return S_OK;
   }
   if (const CPLXMLTreeCloser whole(CPLParseXMLFile(staging.File().c_str())); !whole)
     return ChainError(E_FAIL, FromFileName(sideFile.string()), {}, u"The file cannot be written.");
@@ -62,19 +71,15 @@ HRESULT ChangeBeside(const std::string& name, const std::string& file,
 HRESULT ChangeSideFile(const HandlePool& handles, const std::function<HRESULT(GDALDataset&)>& change) {
   ForgetGdalError();
   handles.Forget();  // an older handle would write back the side file as it was then
-  Handle raster = handles.Borrow();
-  if (!raster) return ChainGdalError({});
-  const std::string name = raster->GetDescription(), file = FileInName(*raster);
-  HRESULT result = S_OK;
-  if (file.empty()) {
-    result = change(*raster);
+  const HRESULT result = Guard([&]() -> HRESULT {
+    Handle raster = handles.Borrow();
+    if (!raster) return ChainGdalError({});
+    const std::string name = raster->GetDescription(), file = FileInName(*raster), format = raster->GetDriverName();
+    if (file.empty()) return change(*raster);
+    if (format == "VRT") return ChangeVirtualRaster(std::move(raster), change);
     raster.reset();
-  } else if (EQUAL(raster->GetDriverName(), "VRT")) {
-    result = ChangeVirtualRaster(std::move(raster), change);
-  } else {
-    raster.reset();
-    result = ChangeBeside(name, file, change);
-  }
+    return format == "GPKG" ? ChangeDatabase(name, change) : ChangeBeside(name, file, change);
+  });
   handles.Forget();
   return result;
 }

@@ -11,8 +11,7 @@ namespace tovi {
 
 class HandlePool;
 
-// `change` gets the raster and alters what is known of it. The side file is replaced when the new one is whole. S_FALSE
-// when there is none afterwards.
+// `change` gets the raster and alters what is known of it. The side file is replaced when the new one is whole.
 HRESULT ChangeSideFile(const HandlePool& handles, const std::function<HRESULT(GDALDataset&)>& change);
 
 }  // namespace tovi

@@ -139,7 +139,8 @@ class StoredRasterDataset final : public Extended<BasicRasterDataset, IRasterDat
   }
   HRESULT SetBandProperty(const char16_t* name, std::int32_t band, const VARIANT& value) override {
     if (band < 0 || band >= m_about.bandCount) return E_INVALIDARG;
-    return ChangeProperty(View(name), value, [&](GDALDataset& dataset) { return dataset.GetRasterBand(band + 1); });
+    return ChangeProperty(
+        View(name), value, [&](GDALDataset& dataset) { return dataset.GetRasterBand(band + 1); }, band);
   }
   HRESULT RemoveProperty(const char16_t* name) override { return SetProperty(name, {}); }
   HRESULT RemoveBandProperty(const char16_t* name, std::int32_t band) override {
@@ -211,16 +212,16 @@ class StoredRasterDataset final : public Extended<BasicRasterDataset, IRasterDat
     std::call_once(m_readsProduct, [&] { m_product = ReadProductFacts(dataset, m_about.path); });
     return m_product;
   }
-  template <class Choose>
-  HRESULT ChangeProperty(TextView name, const VARIANT& value, Choose&& choose) {
+  template <class Choose, class... Which>
+  HRESULT ChangeProperty(TextView name, const VARIANT& value, Choose&& choose, const Which&... which) {
     if (name.empty()) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
-      const HRESULT result = ChangeSideFile(m_handles, [&](GDALDataset& raster) {
+      RETURN_IF_FAILED(ChangeSideFile(m_handles, [&](GDALDataset& raster) {
         return WriteKeyProperty(*choose(raster), name, value) ? S_OK : DISP_E_TYPEMISMATCH;
-      });
-      if (result == S_FALSE && !IsEmpty(value))
-        return ChainError(E_FAIL, m_about.path, {}, u"The properties that are stored with the file cannot be changed.");
-      return Failed(result) ? result : S_OK;
+      }));
+      Variant stored;  // some formats lose it without a word
+      if (IsEmpty(value) || AnswerProperty(&stored, which..., name) == S_OK) return S_OK;
+      return ChainError(E_FAIL, m_about.path, {}, u"The file does not keep this property.");
     });
   }
   HRESULT ReadMask(GDALRasterBand& band, const Window& window, BitMask mask, std::int32_t column,
