@@ -284,14 +284,21 @@ Variant FromAttribute(TextView name, const Variant& value) {
   return Variant(set);
 }
 
+namespace {
+
+bool HoldsClasses(GDALRasterBand& band) {
+  const char* const layerType = band.GetMetadataItem(layerTypeItem);
+  return (layerType && EQUAL(layerType, "thematic")) || band.GetColorTable() || band.GetCategoryNames() ||
+         HasClassTable(band);
+}
+
+}  // namespace
+
 bool IsThematic(GDALDataset& dataset) {
   if (dataset.GetRasterCount() != 1) return false;
   for (const char* domain : {putDomain, static_cast<const char*>(nullptr)})
     if (EqualNoCase(To<String>(ItemOf(dataset, c_name_DataType, domain)), c_value_Thematic)) return true;
-  GDALRasterBand& band = *dataset.GetRasterBand(1);
-  const char* const layerType = band.GetMetadataItem(layerTypeItem);
-  return (layerType && EQUAL(layerType, "thematic")) || band.GetColorTable() || band.GetCategoryNames() ||
-         HasClassTable(band);
+  return HoldsClasses(*dataset.GetRasterBand(1));
 }
 
 bool HasMeans(GDALDataset& dataset) {
@@ -302,7 +309,7 @@ bool HasMeans(GDALDataset& dataset) {
   };
   if (IsThematic(dataset) || denies(dataset) || dataset.GetMetadataItem(oldNoMeansItem)) return false;
   for (GDALRasterBand* band : dataset.GetBands())
-    if (denies(*band)) return false;
+    if (denies(*band) || HoldsClasses(*band)) return false;
   return true;
 }
 

@@ -219,6 +219,10 @@ bool RasterWriter::Translate(const CPLStringList& options) {
     StateStatistics(*GDALDataset::FromHandle(written));
     KeepTables(*GDALDataset::FromHandle(written));
   }
+  // A picture in grey may still show codes.
+  if (m_driver == "PNG" && !HasMeans(*m_dataset) && GDALGetRasterCount(written) < 3 &&
+      !GDALGetRasterColorTable(GDALGetRasterBand(written, 1)))
+    NoteCodes(false, *GDALDataset::FromHandle(written), 0);
   const bool keepsMask = IsPicture() || !HasMask() || GDALGetMaskFlags(GDALGetRasterBand(written, 1)) != GMF_ALL_VALID;
   GDALClose(written);
   if (HasGdalError()) Fail();
