@@ -32,7 +32,7 @@ class GrayscaleFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    RETURN_IF_FAILED(binding.Describe(m_input, {.bands = 1}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.bands = 1, .newValues = true}));
     binding.Withhold(c_name_DataType);
 
     std::vector<double> weights;

@@ -37,14 +37,16 @@ rstPixelType TypeHolding(PixelRange range, rstPixelType input) {
   return input;
 }
 
-// Histograms count only when all bands have one.
+// Statistics count only when all bands have them, and so do histograms.
 Summaries StoredSummaries(const Raster& raster) {
   Summaries stored(static_cast<std::size_t>(raster.BandCount()));
   for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
     BandSummary& summary = stored[static_cast<std::size_t>(band)];
-    GetStoredStatistics(raster, band, summary.statistics);
+    GetCountedStatistics(raster, band, summary.statistics);
     GetStoredHistogram(raster, band, summary.histogram);
   }
+  if (!std::ranges::all_of(stored, HasStatistics))
+    for (BandSummary& summary : stored) summary.statistics = {};
   if (!std::ranges::all_of(stored, HasHistogram))
     for (BandSummary& summary : stored) summary.histogram = {};
   return stored;
@@ -222,15 +224,16 @@ HRESULT StretchFunction::GatherSummaries(Binding& binding) {
   return binding.Typed<IStretchFunctionArguments>()->put_Gamma(MakeDoubleArray(m_gammas));
 }
 
-// Bytes without statistics are stretched over the range of their type. Over that of a wider type an image would have a
-// few greys or one, so those are sampled unasked.
+// A clip needs histograms, and only given statistics may stand in for them. For all other types, bytes without
+// statistics are stretched over the range of their type. Over that of a wider type an image would have a few greys or
+// one, so those are sampled unasked.
 bool StretchFunction::NeedsSample(const Summaries& known) const {
   if (m_adaptsToBlocks || m_usesLoaded || m_type == toviStretchNone || m_type == toviStretchSigmoid) return false;
-  const bool clips = m_type == toviStretchPercentClip;
-  const bool hasStatistics = std::ranges::any_of(known, HasStatistics);
-  const bool hasHistograms = clips && std::ranges::any_of(known, HasHistogram);
-  if (m_mayEstimate) return !hasStatistics || (clips && !hasHistograms);
-  return m_input.PixelType() > rstS8 && !hasStatistics && !hasHistograms;
+  if (m_type == toviStretchPercentClip) {
+    const bool isRangeGiven = std::ranges::any_of(m_givenStatistics, &BandStatistics::isValid);
+    return !std::ranges::any_of(known, HasHistogram) && (m_mayEstimate || !isRangeGiven);
+  }
+  return !std::ranges::any_of(known, HasStatistics) && (m_mayEstimate || m_input.PixelType() > rstS8);
 }
 
 HRESULT StretchFunction::TakeLoadedEstimate(const Binding& binding) {

@@ -164,7 +164,8 @@ std::vector<DescribedBand> StoredStatistics(const Raster& raster) {
 HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> inputs) {
   const Grid cells = inputs.front().raster->view.grid;
   const bool mayMix = binding.AskedResampling().value_or(true);
-  const bool mergesStatistics = !Args::Statistics.IsGiven(binding.arguments);
+  const bool makesNewValues = m_operator == rstMosaicSum;  // which have another offset, too
+  const bool mergesStatistics = !makesNewValues && !Args::Statistics.IsGiven(binding.arguments);
   std::vector<DescribedBand> statistics = StoredStatistics(*inputs.front().raster);
   WKSEnvelope extent;
   bool isMixed = false, sharesNoData = true;
@@ -185,13 +186,11 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
   if (Failed(CutIntoCells(extent, {cells.CellWidth(), cells.CellHeight()}, cells.reference, rounding, grid)))
     return binding.Refuse(Args::Rasters, E_CELL_SIZE, tooManyCells);
   Input first = inputs.front();
-  RETURN_IF_FAILED(binding.Describe(first, {.newValues = m_operator == rstMosaicSum,  // has another offset
-                                            .grid = grid,
-                                            .computesOnAnyGrid = isMixed,
-                                            .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(
+      first, {.newValues = makesNewValues, .grid = grid, .computesOnAnyGrid = isMixed, .picksBands = true}));
   // The first raster's number for NoData may be a value in another.
   if (!sharesNoData) binding.info->put_NoData(Variant());
-  for (std::int32_t band = 0; band < std::ssize(statistics) && mergesStatistics && inputs.size() > 1; ++band) {
+  for (std::int32_t band = 0; band < std::ssize(statistics) && mergesStatistics; ++band) {
     const auto& [values, histogram] = statistics[static_cast<std::size_t>(band)];
     if (!values.isValid) continue;
     binding.info->put_Statistics(band, MakeStatistics(values));

@@ -89,7 +89,7 @@ HRESULT ContourFunction::FindRange(const Input& slice, PixelRange& out) const {
   Grid& grid = whole->view.grid;
   constexpr std::int32_t side = InputSummary::sampleSide;
   if (BandStatistics stored;
-      std::max(grid.columns, grid.rows) > side && GetStoredStatistics(*slice.raster, 0, stored) && stored.isValid) {
+      std::max(grid.columns, grid.rows) > side && GetCountedStatistics(*slice.raster, 0, stored)) {
     const auto [low, high] = std::minmax({stored.minimum * m_zFactor, stored.maximum * m_zFactor});
     out = {low, high};
     return S_OK;

@@ -34,9 +34,10 @@ TEST(MergedStatistics, AreThoseOfAllPixelsTogether) {
   for (const std::size_t value : {1u, 2u, 3u, 10u, 14u}) EXPECT_EQ(histogram.counts[value], 1) << value;
 }
 
-TEST(MergedStatistics, AnUnknownPartChangesNothing) {
-  const auto known = Describe({{1, 2, 3}});
-  EXPECT_EQ(MergeStatistics(known, std::vector<DescribedBand>(1))[0].statistics.mean, 2);
+TEST(MergedStatistics, OfAnUnknownPartAreUnknown) {
+  const std::vector<DescribedBand> known = Describe({{1, 2, 3}}), unknown(1);
+  EXPECT_FALSE(MergeStatistics(known, unknown)[0].statistics.isValid);
+  EXPECT_FALSE(MergeStatistics(MergeStatistics(unknown, known), known)[0].statistics.isValid);
 }
 
 }  // namespace

@@ -41,8 +41,9 @@ def plain_percent_clips():
         path = write(f"plain{i}.tif", values)
         if has_statistics:
             gdal.Info(str(path), stats=True)
-        ours, _ = render("Stretch", "s.tif", f"Raster={path}", "StretchType=PercentClip", "EstimateStatsHistogram=true")
-        assert np.abs(ours - np.interp(values, np.percentile(values, [2, 98]), [0, 255])).max() <= 1, (kind, stray)
+        for estimates in ("false", "true"):
+            ours, _ = render("Stretch", "s.tif", f"Raster={path}", "StretchType=PercentClip", f"EstimateStatsHistogram={estimates}")
+            assert np.abs(ours - np.interp(values, np.percentile(values, [2, 98]), [0, 255])).max() <= 1, (kind, stray, estimates)
 
 
 def most_or_least(choose):

@@ -11,7 +11,7 @@ namespace tovi {
 struct BandStatistics {
   bool isValid = false;
   double minimum = 0, maximum = 0, mean = 0, standardDeviation = 0;  // deviation over n
-  std::int32_t skipFactorX = 1, skipFactorY = 1;
+  std::int32_t skipFactorX = 1, skipFactorY = 1;  // 0: nobody has looked at the pixels, the range is a possible one
   std::int64_t pixelCount = 0;
   double median = 0;
   std::vector<double> covariances = {};    // with each band of the dataset, over n; may be absent

@@ -37,6 +37,13 @@ bool GetStoredStatistics(const Raster& raster, std::int32_t band, BandStatistics
   return stored && stored->get_Values(&out) == S_OK;
 }
 
+bool GetCountedStatistics(const Raster& raster, std::int32_t band, BandStatistics& out) {
+  BandStatistics stored;
+  if (!GetStoredStatistics(raster, band, stored) || stored.skipFactorX == 0) return false;
+  out = std::move(stored);
+  return true;
+}
+
 bool GetStoredHistogram(const Raster& raster, std::int32_t band, BandHistogram& out) {
   const BandOf* source = UnchangedBand(raster, band);
   if (!source || HasSeveralVariables(*source) || ShowsOneOfMany(raster, *source)) return false;
@@ -46,7 +53,7 @@ bool GetStoredHistogram(const Raster& raster, std::int32_t band, BandHistogram& 
 
 HRESULT InputSummary::Statistics(const Input& input, const Request& request, std::int32_t band,
                                  BandStatistics& out) const {
-  const bool isStored = input.raster && GetStoredStatistics(*input.SliceOf(request).raster, band, out);
+  const bool isStored = input.raster && GetCountedStatistics(*input.SliceOf(request).raster, band, out);
   return isStored ? S_OK : Sample(input, request, band, out);
 }
 

@@ -27,6 +27,8 @@ class InputSummary {
 // What the dataset of a band has stored; false when it has none, or the view shows other values than the dataset. That
 // of a variable counts for each of its slices, and for no other variable's.
 bool GetStoredStatistics(const Raster& raster, std::int32_t band, BandStatistics& out);
+// The same, but false, and `out` stays, for a possible range that nobody has compared with the pixels.
+bool GetCountedStatistics(const Raster& raster, std::int32_t band, BandStatistics& out);
 bool GetStoredHistogram(const Raster& raster, std::int32_t band, BandHistogram& out);
 
 }  // namespace tovi

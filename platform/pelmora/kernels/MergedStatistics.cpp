@@ -56,7 +56,7 @@ bool MergeStatistics(const DescribedBand& a, const DescribedBand& b, DescribedBa
 
 std::vector<DescribedBand> MergeStatistics(std::span<const DescribedBand> a, std::span<const DescribedBand> b) {
   const std::size_t bands = std::min(a.size(), b.size());
-  std::vector<DescribedBand> merged(a.begin(), a.begin() + static_cast<std::ptrdiff_t>(bands));
+  std::vector<DescribedBand> merged(bands);
   bool areMerged = true;
   for (std::size_t band = 0; band < bands; ++band) areMerged &= MergeStatistics(a[band], b[band], merged[band]);
   if (!areMerged || !HasCovariances(a) || !HasCovariances(b)) return merged;

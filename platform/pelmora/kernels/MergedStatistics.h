@@ -15,8 +15,7 @@ struct DescribedBand {
 // Both together, as if the pixels had been counted at once; the histogram's bins lie over the range of both, and each
 // old bin counts where its centre lies. False, and `out` stays, when one lacks a count or a histogram.
 bool MergeStatistics(const DescribedBand& a, const DescribedBand& b, DescribedBand& out);
-// The same for all bands, with covariances where both have those of all bands. A band that cannot be merged stays that
-// of `a`.
+// The same for all bands, with covariances where both have those of all bands. A band that cannot be merged is empty.
 std::vector<DescribedBand> MergeStatistics(std::span<const DescribedBand> a, std::span<const DescribedBand> b);
 
 }  // namespace tovi

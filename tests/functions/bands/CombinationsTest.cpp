@@ -128,6 +128,16 @@ TEST(GrayscaleTest, WeighsBands) {
   ReadAs(Apply(grayscale, With(OnePixel(rstS8, {1, 2, 3}))), rstS8, E_FAIL);
 }
 
+TEST(GrayscaleTest, IsNotCalibratedLikeItsFirstBand) {
+  const auto image =
+      Described(OnePixel(rstU16, {100, 50, 200}),
+                {{c_name_ReflectanceGain, {0.002, 0.001, 0.003}}, {c_name_ReflectanceBias, {0., 0., 0.}}},
+                {{c_name_SunElevation, 30.0}});
+  ComPtr<BasicRasterDataset> reflectance;
+  EXPECT_EQ(Bind("ReflectanceFunction", With(image), reflectance), S_OK);
+  EXPECT_LT(Bind("ReflectanceFunction", With(Apply(grayscale, With(image))), reflectance), 0);
+}
+
 // ---- tasseled cap
 
 Named OfSensor(const char16_t* sensor, const ComPtr<Raster>& raster, const BandProperties& bands = {}) {

@@ -94,6 +94,32 @@ TEST(Stretch, ABandWithoutStatisticsRepeatsTheRangeBefore) {
   ExpectValues(Read(output, 2), {255});
 }
 
+// A file often has statistics and no histogram, and a composite statistics of a few of its bands.
+TEST(Stretch, SamplesWhatItsInputDoesNotTellOfAllBands) {
+  const Named clip = Type(6, {{u"MinPercent", 10}, {u"MaxPercent", 10}});
+  const Values strays{0, 20, 20, 20, 30, 30, 40, 40, 40, 250}, clipped{0, 0, 0, 0, 128, 128, 255, 255, 255, 255};
+  const auto cube = MakeCube({Line(rstU8, {{0, 0, 0, 0, 0, 0, 0, 0, 0, 250}}), Line(rstU8, {strays})});
+  const struct {
+    const char* what;
+    ComPtr<Raster> input;
+    Named arguments;
+    Values expected;
+  } cases[] = {
+      {"a histogram of bytes", Line(rstU8, {strays}), clip, clipped},
+      {"a histogram of wider integers", Line(rstU16, {strays}), clip, clipped},
+      {"a histogram of a slice", At(cube, u"StdTime", 2), clip, clipped},
+      {"a histogram, as asked for", Line(rstU8, {strays}), With(clip, estimated), clipped},
+      {"statistics of the second band", Line(rstF32, {{2, 3, 6}, {20, 30, 60}}), Type(5), {0, 63.75, 255}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    const auto input = Apply("IdentityFunction", On(c.input));
+    ASSERT_EQ(input->view.Dataset()->PutStatistics(0, ObjectOf<IRasterStatistics>(Range(0, 250, 30, 70))), S_OK);
+    const auto output = Apply(stretch, On(input, c.arguments));
+    ExpectValues(Read(output, output->BandCount() - 1), c.expected);
+  }
+}
+
 TEST(Stretch, NoStretchedValueIsTakenForNoData) {
   const auto stretched = [](double noData, rstPixelType asked, double high) {
     const auto input = Line(rstU16, {{1, 65535, noData}});

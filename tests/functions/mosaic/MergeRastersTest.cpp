@@ -72,6 +72,45 @@ TEST(MergeRasters, ANumberForNoDataHoldsForItsOwnRasterOnly) {
   ExpectValues(Read(Apply("MergeRastersFunction", {{u"Rasters", ListOf({with, without})}})), {hole, 20, 30, 10, 11});
 }
 
+TEST(MergeRasters, HasTheStatisticsOfAllRastersOrNone) {
+  enum Known { Nothing, Range, All };
+  const auto with = [](const ComPtr<Raster>& raster, double low, double high, Known known) {
+    const auto copy = Apply("IdentityFunction", {{u"Raster", ValueOf(raster)}});
+    BasicRasterDataset& dataset = *copy->view.Dataset();
+    const BandStatistics range{
+        .isValid = true, .minimum = low, .maximum = high, .mean = (low + high) / 2, .standardDeviation = 1};
+    if (known >= Range) EXPECT_EQ(dataset.PutStatistics(0, MakeStatistics(range)), S_OK);
+    if (known == All) EXPECT_EQ(dataset.PutHistogram(0, MakeHistogram({low, high, {1, 1}})), S_OK);
+    return copy;
+  };
+  const auto left = [&](Known known) { return with(Left(), 10, 30, known); };
+  const auto right = [&](Known known) { return with(Right(), 100, 110, known); };
+  const struct {
+    const char* what;
+    std::vector<ComPtr<Raster>> rasters;
+    const char16_t* merge;
+    std::optional<double> mean, maximum;
+  } cases[] = {
+      {"both", {left(All), right(All)}, u"First", 62.5, 110},
+      {"the first alone", {left(All), right(Nothing)}, u"First", {}, {}},
+      {"the second alone", {left(Nothing), right(All), right(All)}, u"First", {}, {}},
+      {"no number of pixels", {left(All), right(Range)}, u"First", {}, {}},
+      {"sums", {left(All), right(All)}, u"Sum", {}, {}},
+      {"one raster", {left(Range)}, u"First", 20, 30},
+      {"sums of one raster", {left(All)}, u"Sum", {}, {}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    const auto merged =
+        Apply("MergeRastersFunction", {{u"Rasters", ListOf(c.rasters)}, {u"MosaicOperator", Variant(c.merge)}});
+    const BandStatistics statistics = RecordOf(merged->view.Dataset()->Statistics(0).Get());
+    ASSERT_EQ(statistics.isValid, c.mean.has_value());
+    if (!c.mean) continue;
+    EXPECT_EQ(statistics.mean, *c.mean);
+    EXPECT_EQ(statistics.maximum, *c.maximum);
+  }
+}
+
 TEST(MergeRasters, LoadsWithoutOpeningWhatItDoesNotRead) {
   const auto function = CreateFunction("MergeRastersFunction");
   const auto arguments = CreateArguments("MergeRastersFunction", {{u"Rasters", ListOf({Left(), Right()})}});

@@ -131,6 +131,17 @@ TEST(Reflectance, MovesTheHistogramAlong) {
   EXPECT_NEAR(statistics.mean, 0.355, 1e-12);
 }
 
+// Without a histogram a host learns which reflectances are possible, and a stretch those of the image.
+TEST(Reflectance, StatesAPossibleRangeThatNoStretchGoesBy) {
+  const auto albedo = Apply(function, {{u"Raster", ValueOf(Image(rstU16, gains, sun))}, {u"Albedo", true}});
+  BandStatistics statistics;
+  ASSERT_EQ(albedo->view.Dataset()->Statistics(0)->get_Values(&statistics), S_OK);
+  EXPECT_EQ(statistics.minimum, -0.1);
+  EXPECT_EQ(statistics.maximum, 1);
+  const auto stretched = Apply("StretchFunction", {{u"Raster", ValueOf(albedo)}, {u"StretchType", 5}});
+  ExpectValues(Read(stretched), {0, 12.75, 255, hole}, 1e-4);
+}
+
 // Large blocks look their results up.
 TEST(Reflectance, GivesLargeBlocksWhatItGivesSmallOnes) {
   constexpr std::int32_t side = 513;
