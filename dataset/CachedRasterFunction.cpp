@@ -192,8 +192,8 @@ HRESULT CachedRasterFunction::OpenCache(ComPtr<BasicRasterDataset>& out) const {
   return FileExists(Path()) ? OpenRasterDataset(Path(), out) : S_FALSE;
 }
 
-// What lies at the cache's place may be any raster, or the cache of another one. An own one from before the data changed
-// serves until it is refreshed.
+// What lies at the cache's place may be any raster, or the cache of another one. An own one from before the data
+// changed serves until it is refreshed.
 bool CachedRasterFunction::IsOfOtherSource() const {
   ComPtr<IErrorInfo> errors;
   GetErrorInfo(&errors);

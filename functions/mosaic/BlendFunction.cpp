@@ -42,7 +42,7 @@ class BlendFunction final : public RasterFunction {
 
   Input m_foreground, m_background;
   std::int32_t m_radius = 5;
-  bool m_mixes = true;  // false for classes, which have nothing between them
+  bool m_mixes = true;   // false for classes, which have nothing between them
   WKSEnvelope m_extent;  // as it was asked for; the output's own is whole cells
 };
 

@@ -83,8 +83,7 @@ void BasicDatasetName::PutCompleteName(TextView signedPath) {
   const String text = GrantCloudAccess(signedPath);
   const NameWithFile parts(text, {});
   const String path = FileExists(parts.file) ? FullPath(parts.file) : parts.file;
-  const bool isFile =
-      parts.before.empty() && IsFullPath(path) && !path.starts_with(u"/vsi") && !FileOf(path).empty();
+  const bool isFile = parts.before.empty() && IsFullPath(path) && !path.starts_with(u"/vsi") && !FileOf(path).empty();
   m_workspace = isFile ? MakeWorkspaceName(FolderOf(path)) : nullptr;
   m_name = isFile ? String(FileOf(path)) + parts.after : parts.Around(path);
 }

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/documents/Persist.h"
+#include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/tables/RecordSet.h"
 #include "platform/pelmora/function/ArgumentArray.h"
 #include "platform/pelmora/function/Opening.h"
@@ -152,7 +152,7 @@ Variant PlaceInDocument(const VARIANT& value, PathsOf what, bool inDocument) {
   if (!NamesFile(text) || ExtensionOf(FilePathIn(text)).empty()) return value;
   ComPtr<BasicRasterDataset> dataset;
   return Succeeded(OpenRasterDataset(String(text), dataset)) ? Variant(MakeRasterDatasetName(text))
-                                                     : PlaceOfFile(text, inDocument);
+                                                             : PlaceOfFile(text, inDocument);
 }
 
 Variant TextOfPlace(const VARIANT& value) {
