@@ -3,6 +3,7 @@
 
 #include "functions/display/ContrastBrightnessFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
 #include "platform/host/pixels/Store.h"
 #include "platform/pelmora/function/RasterFunction.h"
 
@@ -41,6 +42,12 @@ class ContrastBrightnessFunction final : public RasterFunction {
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (out.Bands() != m_input.BandCount()) return S_FALSE;
+    if (IsAdjusted(m_input.PixelType()) && !IsAdjusted(out.Type())) {
+      const auto greys =
+          PixelBlock::Create(out.Width(), out.Height(), out.Bands(), m_input.PixelType(), out.SeriesLength());
+      RETURN_IF_FAILED(Read(request, *greys));
+      return Convert(*greys, out);
+    }
     RETURN_IF_FAILED(m_input.Read(request, out));
     if (!IsAdjusted(out.Type())) return S_OK;
     const std::uint8_t sign = out.Type() == rstS8 ? 0x80 : 0;  // flipping it adds or subtracts 128

@@ -89,7 +89,7 @@ HRESULT ResampleFunction::Read(const Request& request, PixelBlock& out) const {
   if (m_method == aggregateVectorAverage && out.Bands() != 2)
     return ChainError(E_FAIL, {}, Args::Raster, u"Vectors need two bands: magnitude and direction.");
   if (!IsReal(m_input.PixelType())) return ChainError(E_NOTIMPL, {}, Args::Raster, u"Only real pixels are summed up.");
-  if (out.Type() == m_input.PixelType()) return ReadAggregates(request, out);
+  if (out.Type() == m_input.PixelType() || IsFloating(out.Type())) return ReadAggregates(request, out);
   const auto own = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), m_input.PixelType());
   RETURN_IF_FAILED(ReadAggregates(request, *own));
   return Convert(*own, out);

@@ -6,6 +6,7 @@
 #include "platform/host/gdal/Subdatasets.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/function/FunctionInterfaces.h"
+#include "platform/pelmora/function/OpenedInputs.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/RasterInfoValues.h"
@@ -64,7 +65,8 @@ class SwathFunction final : public RasterFunction {
 // ---- binding
 
 HRESULT SwathFunction::OpenVariable(const Binding& binding) {
-  const Variant value = Args::Raster(binding.arguments);
+  Variant value = Args::Raster(binding.arguments);
+  if (const String path = PathOfName(value); !path.empty()) value = path;
   String path;
   if (value.vt == VT_BSTR) {
     path = View(value.bstrVal);

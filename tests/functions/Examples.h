@@ -15,6 +15,8 @@ enum class Rule {
   Arithmetic,  // so does a function that adds 0,
   Calculator,  // and the calculator
   Chain,       // a chain that was saved has the same pixels
+  Travel,      // also after it went elsewhere, with all that it reads
+  Inputs,      // which the chain names, so that nobody writes over them
   File,        // so has a file, with those that were valid and no others
   Statistics,  // what that file states about its pixels is true
   Colours,     // colours of an input's classes are not given to other numbers

@@ -6,6 +6,7 @@
 #include "apps/render/Functions.h"
 #include "platform/host/documents/Array.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
+#include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/parallel/Threads.h"
 #include "tests/Cubes.h"
@@ -25,8 +26,8 @@ struct Kind {
 const Kind kinds[] = {
     {Inputs::Plain,
      "Plain",
-     {Rule::Window, Rule::Type, Rule::Arithmetic, Rule::Calculator, Rule::Chain, Rule::File, Rule::Statistics,
-      Rule::Codes, Rule::FileCodes}},
+     {Rule::Window, Rule::Type, Rule::Arithmetic, Rule::Calculator, Rule::Chain, Rule::Travel, Rule::Inputs, Rule::File,
+      Rule::Statistics, Rule::Codes, Rule::FileCodes}},
     // Two variables, the first with several slices.
     {Inputs::Cubes, "Cubes", {Rule::Slices, Rule::Window, Rule::Arithmetic, Rule::File}},
     // One of two variables that differ in type.
@@ -47,6 +48,8 @@ constexpr std::pair<Rule, const char*> ruleNames[] = {{Rule::Slices, "Slices"},
                                                       {Rule::Arithmetic, "Arithmetic"},
                                                       {Rule::Calculator, "Calculator"},
                                                       {Rule::Chain, "Chain"},
+                                                      {Rule::Travel, "Travel"},
+                                                      {Rule::Inputs, "Inputs"},
                                                       {Rule::NoData, "NoData"},
                                                       {Rule::File, "File"},
                                                       {Rule::Statistics, "Statistics"},
@@ -155,6 +158,8 @@ class MeetingTest : public ExampleTest, public ::testing::WithParamInterface<Mee
   static std::string CheckSlices(const BoundToCubes& bound);
   static ComPtr<BasicRasterDataset> BindToVariables(bool isAlone);
   static std::string CheckVariable();
+  static std::string CheckTravel();
+  static std::string CheckInputs(const Raster& output);
   static std::string Check();
 
   // Other threads only cost time with such small inputs.
@@ -276,6 +281,47 @@ std::string MeetingTest::CheckVariable() {
   return DifferenceOfSlices(chosen->FullRaster(), alone->FullRaster());
 }
 
+// The chain reads its files by relative paths. It is opened where it went, from another folder.
+std::string MeetingTest::CheckTravel() {
+  const Example& example = *GetParam().example;
+  Enter("Home", {});
+  const std::filesystem::path home = std::filesystem::current_path(), away = s_root / "Away";
+  const String name = FromUtf8(example.function) + u".zfr";
+  std::vector<Image> expected;
+  {
+    const ComPtr<BasicRasterDataset> dataset = BindExample(example);
+    if (std::string found = CheckChain(dataset, FromUtf8(example.function)); !found.empty()) return found;
+    for (const ComPtr<Raster>& slice : dataset->FullRaster()->EachSlice()) expected.push_back(ReadImage(*slice));
+  }
+  std::filesystem::rename(home, away);
+  std::filesystem::current_path("/");
+  std::string found;
+  ComPtr<BasicRasterDataset> moved;
+  ClearErrors();
+  if (Failed(OpenRasterDataset(JoinPath(FromUtf8(away.string()), name), moved))) {
+    found = "does not open elsewhere: " + ToUtf8(ErrorText());
+  } else {
+    const std::vector<ComPtr<Raster>> slices = moved->FullRaster()->EachSlice();
+    for (std::size_t k = 0; k < slices.size() && found.empty(); ++k)
+      found = Difference(ReadImage(*slices[k]), expected.at(k));
+  }
+  moved = nullptr;
+  std::filesystem::rename(away, home);
+  return found;
+}
+
+// All files that the example names.
+std::string MeetingTest::CheckInputs(const Raster& output) {
+  static const std::regex file(R"(\b\w+\.(tif|vrt|nc|csv|json|geojson|py)\b)");
+  const std::vector<String> known = FilesBehind(output, {});
+  std::string missing;
+  for (const std::string text : GetParam().example->arguments)
+    for (std::sregex_iterator next(text.begin(), text.end(), file), end; next != end; ++next)
+      if (std::ranges::none_of(known, [&](const String& path) { return ToUtf8(FileOf(path)) == next->str(); }))
+        missing += " " + next->str();
+  return missing.empty() ? "" : "does not name" + missing;
+}
+
 std::string MeetingTest::Check() {
   const Meeting& meeting = GetParam();
   const Example& example = *meeting.example;
@@ -305,6 +351,8 @@ std::string MeetingTest::Check() {
     case Rule::Arithmetic: return CheckArithmetic(output, inputs == Inputs::Plain ? rstF64 : output->view.pixelType);
     case Rule::Calculator: return CheckCalculator(output, inputs == Inputs::Plain ? rstF64 : output->view.pixelType);
     case Rule::Chain: return CheckChain(dataset, name);
+    case Rule::Travel: return CheckTravel();
+    case Rule::Inputs: return CheckInputs(*output);
     case Rule::File: return CheckFile(output, name);
     case Rule::Statistics: return CheckStatistics(output, name);
     case Rule::Colours: return CheckColours(output, name);

@@ -34,12 +34,8 @@ thread_local std::int64_t openings = 0;
 // A document holds a name for each place where it reads a file.
 InputKey KeyOf(const Variant& input) {
   if (input.vt == VT_BSTR) return {nullptr, String(View(input.bstrVal))};
-  const ComPtr<IUnknown> object = ObjectOf<IUnknown>(input);
-  BString path;
-  const bool isFile = object.Query<IRasterDatasetName>() && !object.Query<IRasterBandName>() &&
-                      !object.Query<IFunctionRasterDatasetName>() &&
-                      object.Query<IName>()->get_NameString(&path) == S_OK && !path.IsEmpty();
-  return isFile ? InputKey{nullptr, String(path.Text())} : InputKey{object, {}};
+  if (String path = PathOfName(input); !path.empty()) return {nullptr, std::move(path)};
+  return {ObjectOf<IUnknown>(input), {}};
 }
 
 // The objects of a chain and the values that they hold, down to its members. A function may give a template new values
@@ -96,6 +92,14 @@ bool IsCurrent(const InputKey& key, const Opened& input, std::set<ComPtr<IUnknow
 }
 
 }  // namespace
+
+String PathOfName(const VARIANT& value) {
+  const auto name = ObjectOf<IRasterDatasetName>(value);
+  BString path;
+  const bool isFile = name && !name.Query<IRasterBandName>() && !name.Query<IFunctionRasterDatasetName>() &&
+                      name.Query<IName>()->get_NameString(&path) == S_OK;
+  return isFile ? String(path.Text()) : String();
+}
 
 OpeningScope::OpeningScope() noexcept { ++depth; }
 OpeningScope::~OpeningScope() {

@@ -16,6 +16,9 @@ class OpeningScope {
   OpeningScope& operator=(const OpeningScope&) = delete;
 };
 
+// The path that a raster's name stands for; empty for other values. Documents have names in place of paths.
+String PathOfName(const VARIANT& value);
+
 // Calls `open` for a path or an object, unless the thread's outermost Bind has opened it before and no argument or
 // variable below it has got another value since. Every caller gets a view of its own.
 HRESULT OpenOnce(const Variant& input, const std::function<HRESULT(ComPtr<Raster>&)>& open, ComPtr<Raster>& out);
