@@ -1,6 +1,7 @@
 #include "platform/pelmora/function/Binding.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "platform/host/multidimensional/Merging.h"
 #include "platform/host/stored/BandMeaning.h"
@@ -296,11 +297,14 @@ HRESULT Binding::Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& o
   info->put_ComputesOnAnyGrid(ToVariantBool(output.computesOnAnyGrid));
   info->put_PicksBands(ToVariantBool(output.picksBands));
   *m_readSettings = {output.readOptions, output.picksBands, output.choosesSlices};
-  return DescribeDifferences(output);
+  RETURN_IF_FAILED(DescribeDifferences(output));
+  m_needsOwnCells = true;  // an input that was described before has others
+  return S_OK;
 }
 
 HRESULT Binding::DescribeDifferences(const Output& output) {
-  m_needsOwnCells = output.needsOwnCells;
+  // What is computed on a grid of the function's own is true for its cells only.
+  m_needsOwnCells = output.needsOwnCells || (output.grid && output.newValues);
   const ComPtr<MultidimensionalInfo> slices = output.slices.value_or(m_slices);
   if (slices || output.slices) info->put_MdInfo(slices ? slices->Identity() : nullptr);
   ForgetInVariables(m_untrueOfVariables);  // what was withheld before
@@ -333,8 +337,23 @@ HRESULT Binding::DescribeDifferences(const Output& output) {
 Overviews Binding::InputOverviews() const {
   const ComPtr<Raster>& input = m_keyProperties.described;
   const BasicRasterDataset* const dataset = input ? input->view.Dataset() : nullptr;
-  const bool hasCellsOfInput = dataset && !m_hasOwnGrid && dataset->About().native.HasCellsOf(input->view.grid);
-  return hasCellsOfInput && !m_needsOwnCells ? dataset->About().overviews : Overviews();
+  if (!dataset || m_needsOwnCells) return {};
+  const Grid& native = dataset->About().native;
+  const Overviews& levels = dataset->About().overviews;
+  if (!m_hasOwnGrid) return native.HasCellsOf(input->view.grid) ? levels : Overviews();
+
+  // Pixels that are only moved to other cells may come from an overview, for a reader who wants no finer ones.
+  std::int32_t width = 0, height = 0;
+  info->get_Width(&width);
+  info->get_Height(&height);
+  Overviews own;
+  for (const auto& [columns, rows] : levels) {
+    const auto part = [](std::int32_t whole, double level, double ofInput) {
+      return std::max(1, static_cast<std::int32_t>(std::llround(whole * level / ofInput)));
+    };
+    own.emplace_back(part(width, columns, native.columns), part(height, rows, native.rows));
+  }
+  return own;
 }
 
 PointPair Binding::InputTiles() const {
