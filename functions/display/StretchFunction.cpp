@@ -5,7 +5,6 @@
 #include "functions/display/StretchedStatistics.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/StatisticsLists.h"
-#include "platform/host/stored/BandMeaning.h"
 #include "platform/pelmora/function/InputSummary.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/function/ObjectLists.h"
@@ -260,7 +259,7 @@ void StretchFunction::DescribeValues(Binding& binding) const {
   const rstPixelType input = m_input.PixelType(), asked = binding.PixelType();
   if (m_type != toviStretchNone) binding.info->put_PixelType(TypeHolding(m_output, input));
   RemoveColormapStatsHistograms(binding.info);
-  binding.Withhold(meaningOfValues);
+  binding.WithholdMeaning();
   const Summaries& known = m_known.summaries;
   if (m_adaptsToBlocks || m_hasSlices || NeedsSample(known) || !std::ranges::all_of(known, HasHistogram))
     return PutMinimumMaximum(binding.info, m_output.low, m_output.high);

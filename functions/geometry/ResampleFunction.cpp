@@ -66,6 +66,7 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
   const bool isFiner = m_inputCell.x > outputCell.x || m_inputCell.y > outputCell.y;
   RETURN_IF_FAILED(binding.Describe(m_input, {.grid = grid,
                                               .computesOnAnyGrid = isFiner,
+                                              .needsOwnCells = true,
                                               .picksBands = m_method != aggregateVectorAverage,
                                               .readOptions = ReadPixelType | ReadGrid}));
   binding.info->put_FirstPyramidLevel(1);

@@ -76,6 +76,7 @@ HRESULT BlendFunction::Bind(Binding& binding) {
   if (m_background.raster) m_background.raster->view.pixelType = m_foreground.PixelType();
   m_mixes = m_foreground.raster->view.HasMeans();
   RETURN_IF_FAILED(binding.Describe(m_foreground, {.grid = grid, .readOptions = ReadGrid}));
+  binding.KeepCommonMeaning({{&m_foreground, &m_background}});
   const bool hasOtherNumbers = m_background.raster && m_background.raster->view.HasMeans();
   return hasOtherNumbers ? binding.info->put_Colormap(nullptr) : S_OK;
 }

@@ -64,6 +64,7 @@ struct Part {
 struct Summary {  // of all rasters together
   ComPtr<IRasterInfo3> info;
   std::vector<WKSEnvelope> extents;
+  bool isWhole = true;  // false when the rasters have to be asked for more
 };
 
 class MergeRastersFunction final : public RasterFunction {
@@ -91,6 +92,7 @@ class MergeRastersFunction final : public RasterFunction {
   ComPtr<ISpatialReference> m_reference;
   rstMosaicOperatorType m_operator = rstMosaicFirst;
   bool m_renewsSources = false;
+  bool m_haveOneMeaning = true;  // all rasters state the same about their numbers
   ReadSettings m_settings;
 };
 
@@ -188,6 +190,7 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
   Input first = inputs.front();
   RETURN_IF_FAILED(binding.Describe(
       first, {.newValues = makesNewValues, .grid = grid, .computesOnAnyGrid = isMixed, .picksBands = true}));
+  m_haveOneMeaning = binding.KeepCommonMeaning(inputs);
   // The first raster's number for NoData may be a value in another.
   if (!sharesNoData) binding.info->put_NoData(Variant());
   for (std::int32_t band = 0; band < std::ssize(statistics) && mergesStatistics; ++band) {
@@ -234,7 +237,8 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
       return binding.Refuse(Args::Rasters, result);
     Input first;
     RETURN_IF_FAILED(binding.Open(Args::Rasters, Variant(static_cast<IRaster*>(raster)), first));
-    RETURN_IF_FAILED(binding.Describe(first, {.grid = first.raster->view.grid, .picksBands = true}));
+    RETURN_IF_FAILED(binding.Describe(
+        first, {.newValues = m_operator == rstMosaicSum, .grid = first.raster->view.grid, .picksBands = true}));
     RETURN_IF_FAILED(CloneAs<IRasterInfo3>(loaded.info.Get(), &binding.info));
     for (std::size_t i = 0; i < m_parts.size(); ++i) m_parts[i].extent = loaded.extents[i];
   } else {
@@ -320,7 +324,9 @@ HRESULT MergeRastersFunction::Read(const Request& request, PixelBlock& out) cons
 // ---- what else a host asks for
 
 Summary MergeRastersFunction::Result() const {
-  Summary result{m_info, {}};
+  ComPtr<IUnknown> slices;  // only the rasters themselves know which of them belong together
+  if (m_info) m_info->get_MdInfo(&slices);
+  Summary result{m_info, {}, m_haveOneMeaning && !slices};
   for (const Part& part : m_parts) result.extents.push_back(part.extent);
   return result;
 }
@@ -348,9 +354,7 @@ void MergeRastersObject::PersistOwnFields(Archive& archive) {
   if (archive.form != Archive::Stream || archive.version < 2) return;
   Variant packed;
   const Summary summary = Bound() ? Bound()->Result() : memory;
-  ComPtr<IUnknown> slices;  // only the rasters themselves know which of them belong together
-  if (summary.info) summary.info->get_MdInfo(&slices);
-  if (!archive.reads && !slices) {
+  if (!archive.reads && summary.isWhole) {
     const ComPtr<IStream> stream = CreateMemoryStream();
     archive.Note(SaveObject(summary.info.Query<IUnknown>(), stream));
     archive.Note(Write(stream, static_cast<std::int32_t>(summary.extents.size())));

@@ -4,7 +4,6 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
-#include "platform/host/stored/BandMeaning.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/vorlish/Names.h"
@@ -103,17 +102,18 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   Input sample;
   sample.raster = layout.sample;
   if (sample.raster) binding.PassBandProperties(sample);
-  if (settings->operatorType == rstMosaicSum) binding.Withhold(meaningOfValues);
-  RETURN_IF_FAILED(binding.Describe({.pixelType = layout.pixelType,
-                                     .bands = layout.bandCount,
-                                     .hasMeans = !sample.raster || sample.raster->view.HasMeans(),
-                                     .grid = layout.grid,
-                                     .computesOnAnyGrid = true,
-                                     .picksBands = true}));
   ComPtr<IUnknown> slices;
   info->get_MdInfo(&slices);
   layout.slices = InformationOf(slices);
-  if (layout.slices) RETURN_IF_FAILED(binding.info->put_MdInfo(layout.slices->Identity()));
+  const auto ownSlices = layout.slices ? Make<MultidimensionalInfo>(layout.slices->cube) : nullptr;
+  RETURN_IF_FAILED(binding.Describe({.pixelType = layout.pixelType,
+                                     .bands = layout.bandCount,
+                                     .newValues = settings->Operator() == rstMosaicSum,
+                                     .hasMeans = !sample.raster || sample.raster->view.HasMeans(),
+                                     .grid = layout.grid,
+                                     .slices = ownSlices,
+                                     .computesOnAnyGrid = true,
+                                     .picksBands = true}));
   return IsEmpty(layout.noData) ? S_OK : binding.info->put_NoData(layout.noData);
 }
 

@@ -92,6 +92,7 @@ HRESULT MosaicRastersFunction::MakeMosaic(Binding& binding, std::int32_t count) 
   constexpr double unlimited = std::numeric_limits<double>::max();
   const std::int32_t most = Args::MaxMosaicImageCount(binding.arguments);
   const std::int32_t locked = Args::LockRasterID(binding.arguments);
+  if (type == rstMosaicSum) binding.WithholdMeaning();
   m_function->put_MosaicOperator(type);
   m_function->put_MaxCellSize(Make<Pnt>(unlimited, unlimited));
   m_function->put_OrderField(u"OBJECTID");  // the order of the list
@@ -125,7 +126,10 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   std::vector<Input> cubes(catalog.cubes.size());
   for (std::size_t i = 0; i < cubes.size(); ++i) cubes[i].raster = catalog.cubes[i];
   RETURN_IF_FAILED(binding.ShareSlices(std::span(cubes)));
-  return binding.Describe(m_mosaic, {.samePixels = true, .computesOnAnyGrid = true, .picksBands = true});
+  RETURN_IF_FAILED(binding.Describe(m_mosaic, {.samePixels = true, .computesOnAnyGrid = true, .picksBands = true}));
+  for (const String& name : catalog.differences) binding.Withhold(name.c_str());
+  binding.KeepCommonMeaning(cubes);
+  return S_OK;
 }
 
 constexpr FunctionClass about{

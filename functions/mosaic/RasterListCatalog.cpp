@@ -76,7 +76,8 @@ HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* reference, Poin
 }
 
 constexpr std::string_view signature = "catalog of a list of rasters, 1\n";
-constexpr const char16_t *rastersName = u"_rs", *catalogName = u"_rcn", *infoName = u"_info";
+constexpr const char16_t *rastersName = u"_rs", *catalogName = u"_rcn", *infoName = u"_info",
+                         *differencesName = u"_differences";
 
 // Where the raster can be found again; empty when nothing leads there.
 String PlaceOf(const Variant& listed) {
@@ -100,6 +101,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, RasterListCatalo
   ComPtr<ISpatialReference> reference;
   PointPair finest;
   Variant noData;
+  ComPtr<Raster> first;
   RowMap rows;
   for (const Variant& source : rasters) {
     ComPtr<Raster> raster;
@@ -108,11 +110,13 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, RasterListCatalo
     failed = rows.size();
     if (IsCancelled()) return E_CANCELLED;
     RETURN_IF_FAILED(OpenRaster(source, raster));
-    if (rows.empty()) {
+    if (!first) {
+      first = raster;
       reference = raster->view.grid.reference ? raster->view.grid.reference : MakeUnknownReference();
       noData = raster->view.noData;
     }
     if (!IsEqual(noData, raster->view.noData)) noData = Variant();
+    for (const char16_t* name : DifferencesInMeaning(*first, *raster)) out.differences.insert(name);
     RETURN_IF_FAILED(MakeRow(raster, reference, cell, row));
     if (raster->Slices()) out.cubes.push_back(raster);
     if (rows.empty() || cell.x < finest.x) finest = cell;
@@ -157,8 +161,11 @@ RasterListCatalog CatalogFile::Load() const {
   ComPtr<ITable> table;
   const Variant catalog = PropertyOf(stored, catalogName);
   const auto info = ObjectOf<IRasterInfo3>(PropertyOf(stored, infoName));
-  if (IsEmpty(catalog) || !info || Failed(OpenTable(catalog, table))) return {};
-  return {table.Query<BasicTable>(), info, {}};
+  const Variant differences = PropertyOf(stored, differencesName);
+  if (IsEmpty(catalog) || !info || IsEmpty(differences) || Failed(OpenTable(catalog, table))) return {};
+  RasterListCatalog loaded{table.Query<BasicTable>(), info};
+  for (const String& name : Split(To<String>(differences), u",")) loaded.differences.insert(name);
+  return loaded;
 }
 
 void CatalogFile::Save(const RasterListCatalog& catalog) const {
@@ -173,6 +180,9 @@ void CatalogFile::Save(const RasterListCatalog& catalog) const {
     RETURN_IF_FAILED(stored->SetProperty(rastersName, Variant(list)));
     RETURN_IF_FAILED(stored->SetProperty(catalogName, rows));
     RETURN_IF_FAILED(stored->SetProperty(infoName, Variant(catalog.info)));
+    String differences;
+    for (const String& name : catalog.differences) differences += name + u",";
+    RETURN_IF_FAILED(stored->SetProperty(differencesName, Variant(differences)));
     const ComPtr<IStream> stream = CreateMemoryStream();
     RETURN_IF_FAILED(SaveObject(stored.Query<IUnknown>(), stream));
     RETURN_IF_FAILED(Rewind(stream));

@@ -1,6 +1,8 @@
 // A list of rasters as a catalog: one row each, with the raster, its outline and what a mosaic sorts by.
 #pragma once
 
+#include <set>
+
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/tables/BasicTable.h"
 #include "platform/pelmora/function/RasterInfo.h"
@@ -11,7 +13,8 @@ struct RasterListCatalog {
   ComPtr<BasicTable> table;  // null: there is none
   // The finest raster's cells, and the number for NoData when all have the same. Nothing else.
   ComPtr<IRasterInfo3> info;
-  std::vector<ComPtr<Raster>> cubes;  // those of the list that have slices
+  std::vector<ComPtr<Raster>> cubes = {};  // those of the list that have slices
+  std::set<String> differences = {};       // facts about their numbers that the rasters state differently
 };
 
 // In the reference of the first raster. A failure is that of opening a raster; `failed` tells which.

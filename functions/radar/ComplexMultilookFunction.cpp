@@ -117,7 +117,7 @@ HRESULT ComplexMultilookFunction::DescribeWindows(Binding& binding) {
   m_grid.extent.xmax = m_grid.extent.xmin + m_grid.columns * cell.x;
   m_grid.extent.ymin = m_grid.extent.ymax - m_grid.rows * cell.y;
   m_image.UseOwnSettings({.options = ReadNothing, .picksBands = true});
-  RETURN_IF_FAILED(binding.Describe(m_image, {.grid = m_grid, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(m_image, {.grid = m_grid, .needsOwnCells = true, .picksBands = true}));
   const HRESULT result = transform ? PlaceOnMap(binding, *transform, m_grid) : S_OK;
   return Failed(result) ? binding.Refuse(Args::Raster, result) : S_OK;
 }

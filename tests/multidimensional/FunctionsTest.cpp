@@ -187,6 +187,51 @@ TEST(FunctionSlicesTest, ConvertedVariablesBearTheNewUnit) {
   ExpectValues(ReadAt(converted, {{{u"a", u"StdTime", Points({2})}}}), {35.6, 35.6}, 1e-5);
 }
 
+TEST(FunctionSlicesTest, VariablesBearAUnitAsLongAsItIsThatOfTheirNumbers) {
+  const auto cubeIn = [](const char16_t* variable, const char16_t* unit) {
+    CubeVariable heat = Series(variable, {1, 2});
+    heat.properties.Put(u"Unit", Variant(unit));
+    heat.properties.Put(u"long_name", Variant(u"heat"));
+    return MakeCube({heat}).Query<IRaster>();
+  };
+  const ComPtr<IRaster> cube = cubeIn(u"a", u"K"), other = cubeIn(u"b", u"C");
+  const auto list = [](std::initializer_list<ComPtr<IRaster>> rasters) {
+    const ComPtr<IArray> all = MakeObjectArray();
+    for (const auto& raster : rasters) all->Add(raster);
+    return Variant(all);
+  };
+  const auto names = [](std::vector<String> all) { return Variant(MakeStringArray(all)); };
+  const Variant both = list({cube, other}), same = list({cube, cube}), first(cube), second(other);
+  const struct {
+    const char* function;
+    Named values;
+    const char16_t *unit, *name;
+  } cases[] = {{"IdentityFunction", {{u"Raster", first}}, u"K", u"heat"},
+               {"ArithmeticFunction", {{u"Raster", first}, {u"Raster2", 1.0}}, u"", u""},
+               {"StretchFunction", {{u"Raster", first}, {u"StretchType", 5}}, u"", u""},
+               {"ApplyMaskFunction", {{u"Raster", first}, {u"MaskRaster", second}}, u"K", u"heat"},
+               {"RasterCalculatorFunction",
+                {{u"Rasters", list({cube})}, {u"InputNames", names({u"A"})}, {u"Expression", u"A + 1"}},
+                u"",
+                u""},
+               {"RasterCalculatorFunction",
+                {{u"Rasters", both}, {u"InputNames", names({u"A", u"B"})}, {u"Expression", u"B + 1"}},
+                u"",
+                u""},
+               {"MergeRastersFunction", {{u"Rasters", both}}, u"", u"heat"},
+               {"MosaicRastersFunction", {{u"Rasters", both}}, u"", u"heat"},
+               {"MosaicRastersFunction", {{u"Rasters", same}}, u"K", u"heat"},
+               {"MosaicRastersFunction", {{u"Rasters", same}, {u"MosaicType", u"Sum"}}, u"", u""}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.function);
+    const ComPtr<MultidimensionalInfo> slices = Apply(c.function, c.values)->Slices();
+    ASSERT_TRUE(slices);
+    EXPECT_EQ(slices->cube.variables[0].properties.Text(u"Unit"), c.unit);
+    EXPECT_EQ(slices->cube.variables[0].properties.Text(u"long_name"), c.name);
+  }
+  EXPECT_EQ(cube.Query<Raster>()->Slices()->cube.variables[0].properties.Text(u"Unit"), u"K");
+}
+
 using ScriptedSlicesTest = FolderTest;
 
 TEST_F(ScriptedSlicesTest, AClassGetsSeveralCubesSliceBySlice) {

@@ -1,6 +1,8 @@
 // Pixels, and what is known of them, into files of any format and back.
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/StatisticsLists.h"
+#include "platform/host/stored/BandMeaning.h"
+#include "tests/Cubes.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {
@@ -138,6 +140,20 @@ TEST_F(Writing, AFileStatesWhatWasCounted) {
   EXPECT_EQ(RecordOf(kept->Histogram(0).Get()).counts, (std::vector<double>{293 * 4, 293 * 4, 0, 0, 8}));
   EXPECT_FALSE(kept->Statistics(1));
   EXPECT_FALSE(kept->Histogram(1));
+}
+
+TEST_F(Writing, ASliceHasTheUnitOfItsVariable) {
+  const auto variable = [](const char16_t* name, const char16_t* unit) {
+    CubeVariable described{.name = name, .dimensions = {{u"StdTime", {{1, 1}}}}};
+    described.properties.Put(u"Unit", Variant(unit));
+    return described;
+  };
+  const auto one = MakeRaster({1, 1, rstU8, {{1}}});
+  const auto cube = MakeCube({one, one}, CubeInfo{{variable(u"heat", u"K"), variable(u"rain", u"mm")}});
+  for (const auto& [name, unit] : {std::pair(u"heat", u"K"), {u"rain", u"mm"}}) {
+    ASSERT_EQ(SaveRaster(*cube->SliceAt({{{name}}}), PathOf(u"a.tif")), S_OK) << ToUtf8(ErrorText());
+    EXPECT_EQ(To<String>(Open(u"a.tif")->FullRaster()->BandProperty(c_name_ValueUnit, 0)), unit);
+  }
 }
 
 TEST_F(Writing, CodesStayCodes) {

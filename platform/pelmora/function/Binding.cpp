@@ -1,6 +1,7 @@
 #include "platform/pelmora/function/Binding.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "platform/host/multidimensional/Merging.h"
 #include "platform/host/stored/BandMeaning.h"
@@ -179,13 +180,25 @@ HRESULT Binding::PutOnGrid(std::span<Input* const> inputs, const GridRules& rule
 
 namespace {
 
-// The variables keep their names and slices.
-void ForgetMeaningOfVariables(IRasterInfo3& info) {
+std::span<CubeVariable> VariablesOf(IRasterInfo3& info) {
   ComPtr<IUnknown> slices;
   info.get_MdInfo(&slices);
-  if (const ComPtr<MultidimensionalInfo> own = InformationOf(slices))
-    for (const CubeVariable& variable : own->cube.variables)
-      for (const char16_t* name : meaningOfVariable) variable.properties.Set()->RemoveProperty(name);
+  const ComPtr<MultidimensionalInfo> own = InformationOf(slices);
+  return own ? std::span(own->cube.variables) : std::span<CubeVariable>();
+}
+
+void Forget(const CubeVariable& variable, const FactsTogether& attributes) {
+  for (const char16_t* name : attributes) variable.properties.Set()->RemoveProperty(name);
+}
+
+// The input's variable that the output shows under this name; null when it has none.
+const CubeVariable* VariableBehind(const Input& input, const MultidimensionalInfo* slices, const String& name) {
+  return slices ? slices->cube.Find(input.OwnNameOf(name)) : nullptr;
+}
+
+bool SayTheSame(const CubeVariable& a, const CubeVariable& b, const FactsTogether& attributes) {
+  return std::ranges::all_of(
+      attributes, [&](const char16_t* name) { return IsEqual(a.properties.Get(name), b.properties.Get(name)); });
 }
 
 // Puts the output's cells on the map directly: no transform stands between them.
@@ -222,7 +235,21 @@ HRESULT Binding::Describe(Input& input, const Output& output) {
   input.raster = bound.Query<Raster>();
   if (!input.m_settings) input.m_settings = m_readSettings;
   m_keyProperties.described = input.raster;
+  if (m_slices && !output.slices) TakeAttributesOf(input);
   return DescribeDifferences(output);
+}
+
+// Slices that several inputs have in common bear the names of the first, but the numbers may be those of another, or of
+// a chain that was made of them.
+void Binding::TakeAttributesOf(const Input& input) {
+  const ComPtr<MultidimensionalInfo> own = input.raster->Slices();
+  for (CubeVariable& variable : m_slices->cube.variables)
+    if (const CubeVariable* const source = VariableBehind(input, own.Get(), variable.name))
+      for (const FactsTogether& attributes : meaningOfVariable) {
+        Forget(variable, attributes);
+        for (const char16_t* name : attributes)
+          if (const Variant value = source->properties.Get(name); !IsEmpty(value)) variable.properties.Put(name, value);
+      }
 }
 
 HRESULT Binding::Describe(const Output& output) {
@@ -270,13 +297,17 @@ HRESULT Binding::Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& o
   info->put_ComputesOnAnyGrid(ToVariantBool(output.computesOnAnyGrid));
   info->put_PicksBands(ToVariantBool(output.picksBands));
   *m_readSettings = {output.readOptions, output.picksBands, output.choosesSlices};
-  return DescribeDifferences(output);
+  RETURN_IF_FAILED(DescribeDifferences(output));
+  m_needsOwnCells = true;  // an input that was described before has others
+  return S_OK;
 }
 
 HRESULT Binding::DescribeDifferences(const Output& output) {
-  m_needsOwnCells = output.needsOwnCells;
+  // What is computed on a grid of the function's own is true for its cells only.
+  m_needsOwnCells = output.needsOwnCells || (output.grid && output.newValues);
   const ComPtr<MultidimensionalInfo> slices = output.slices.value_or(m_slices);
   if (slices || output.slices) info->put_MdInfo(slices ? slices->Identity() : nullptr);
+  ForgetInVariables(m_untrueOfVariables);  // what was withheld before
   if (const auto& grid = output.grid) {
     const PointPair cell{grid->CellWidth(), grid->CellHeight()};
     if (!(cell.x > 0 && cell.y > 0)) return Refuse(nullptr, E_CELL_SIZE);
@@ -290,8 +321,7 @@ HRESULT Binding::DescribeDifferences(const Output& output) {
     info->put_Colormap(nullptr);
     info->put_NoData(Variant());
     info->put_AttributeTable(nullptr);
-    Withhold(meaningOfValues);
-    ForgetMeaningOfVariables(*info);
+    WithholdMeaning();
   }
   if (output.hasMeans) DescribeMeans(*output.hasMeans);
 
@@ -307,8 +337,23 @@ HRESULT Binding::DescribeDifferences(const Output& output) {
 Overviews Binding::InputOverviews() const {
   const ComPtr<Raster>& input = m_keyProperties.described;
   const BasicRasterDataset* const dataset = input ? input->view.Dataset() : nullptr;
-  const bool hasCellsOfInput = dataset && !m_hasOwnGrid && dataset->About().native.HasCellsOf(input->view.grid);
-  return hasCellsOfInput && !m_needsOwnCells ? dataset->About().overviews : Overviews();
+  if (!dataset || m_needsOwnCells) return {};
+  const Grid& native = dataset->About().native;
+  const Overviews& levels = dataset->About().overviews;
+  if (!m_hasOwnGrid) return native.HasCellsOf(input->view.grid) ? levels : Overviews();
+
+  // Pixels that are only moved to other cells may come from an overview, for a reader who wants no finer ones.
+  std::int32_t width = 0, height = 0;
+  info->get_Width(&width);
+  info->get_Height(&height);
+  Overviews own;
+  for (const auto& [columns, rows] : levels) {
+    const auto part = [](std::int32_t whole, double level, double ofInput) {
+      return std::max(1, static_cast<std::int32_t>(std::llround(whole * level / ofInput)));
+    };
+    own.emplace_back(part(width, columns, native.columns), part(height, rows, native.rows));
+  }
+  return own;
 }
 
 PointPair Binding::InputTiles() const {
@@ -359,6 +404,46 @@ void Binding::DefineProcessingHistory(const Input& input, const char16_t* step, 
 
 void Binding::Withhold(std::span<const char16_t* const> names) {
   m_keyProperties.withheld.insert(m_keyProperties.withheld.end(), names.begin(), names.end());
+  if (std::ranges::find(names, TextView(c_name_ValueUnit)) != names.end()) ForgetInVariables(unitOfVariable);
+}
+
+// The variables keep their names and slices.
+void Binding::ForgetInVariables(std::span<const FactsTogether> attributes) {
+  if (attributes.size() > m_untrueOfVariables.size()) m_untrueOfVariables = attributes;
+  for (const CubeVariable& variable : VariablesOf(*info))
+    for (const FactsTogether& untrue : attributes) Forget(variable, untrue);
+}
+
+void Binding::WithholdMeaning() {
+  for (const FactsTogether& facts : meaningOfValues) Withhold(facts);
+  ForgetInVariables(meaningOfVariable);
+}
+
+bool Binding::KeepCommonMeaning(std::span<const Input> inputs) {
+  std::vector<const Input*> pointers;
+  for (const Input& input : inputs) pointers.push_back(&input);
+  return KeepCommonMeaning(pointers);
+}
+
+bool Binding::KeepCommonMeaning(std::span<const Input* const> inputs) {
+  bool areAlike = true;
+  const Raster* first = nullptr;
+  for (const Input* input : inputs) {
+    if (!input->raster) continue;  // an optional one
+    if (!first) first = input->raster.Get();
+    const std::vector<const char16_t*> differences = DifferencesInMeaning(*first, *input->raster);
+    Withhold(differences);
+    areAlike &= differences.empty();
+    const ComPtr<MultidimensionalInfo> own = input->raster->Slices();
+    for (const CubeVariable& variable : VariablesOf(*info))
+      if (const CubeVariable* const source = VariableBehind(*input, own.Get(), variable.name))
+        for (const FactsTogether& attributes : meaningOfVariable) {
+          if (SayTheSame(variable, *source, attributes)) continue;
+          Forget(variable, attributes);
+          areAlike = false;
+        }
+  }
+  return areAlike;
 }
 
 void Binding::PassBandProperties(const Input& input, std::span<const std::int32_t> bands) {

@@ -8,6 +8,7 @@
 
 #include <optional>
 
+#include "platform/host/stored/BandMeaning.h"
 #include "platform/pelmora/function/Arguments.h"
 #include "platform/pelmora/function/FunctionCall.h"
 #include "platform/pelmora/function/Input.h"
@@ -151,6 +152,13 @@ class Binding {
   // Properties of the input that are not true for the output, besides those that the class always withholds.
   void Withhold(std::span<const char16_t* const> names);
   void Withhold(const char16_t* name) { Withhold({&name, 1}); }
+  // The output's numbers mean something else than the input's, as Output::newValues says too: what bands and variables
+  // state of these, like scale, unit and calibration, is not true for them.
+  void WithholdMeaning();
+  // After Describe: the output has pixels of each of these inputs, so it states of its numbers what all of them state.
+  // False when they differ in something.
+  bool KeepCommonMeaning(std::span<const Input* const> inputs);
+  bool KeepCommonMeaning(std::span<const Input> inputs);
   // Another input than the described one passes its properties on; with an Input that has no raster, none does.
   void PassKeyProperties(const Input& input) { m_keyProperties.source = input.raster; }
   // The output's next bands have the properties of these bands of the input (-1: of none), or of all its bands. A
@@ -167,6 +175,8 @@ class Binding {
   HRESULT MergeSlices(std::span<Input* const> inputs);
   HRESULT PutOnGrid(std::span<Input* const> inputs, const GridRules& rules);
   HRESULT DescribeDifferences(const Output& output);
+  void TakeAttributesOf(const Input& input);
+  void ForgetInVariables(std::span<const FactsTogether> attributes);
   void DescribeMeans(bool hasMeans);
   Overviews InputOverviews() const;
   PointPair InputTiles() const;
@@ -176,9 +186,10 @@ class Binding {
   rstPixelType m_pixelType;  // asked for by the host or remembered; rstUnknown when neither
   bool m_sharesGrid = false;
   ComPtr<MultidimensionalInfo> m_slices;  // of several inputs together; null when the described one's are the output's
-  bool m_hasOwnGrid = false;              // the output's cells are not those of a described input
-  bool m_needsOwnCells = false;           // and of no others
-  bool m_hasOnlyType = false;             // the function computes in the described type, whatever a host has asked for
+  std::span<const FactsTogether> m_untrueOfVariables;  // attributes that the output's variables lack
+  bool m_hasOwnGrid = false;                           // the output's cells are not those of a described input
+  bool m_needsOwnCells = false;                        // and of no others
+  bool m_hasOnlyType = false;  // the function computes in the described type, whatever a host has asked for
   KeyProperties m_keyProperties;
 };
 

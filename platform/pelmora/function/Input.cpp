@@ -7,16 +7,17 @@
 
 namespace tovi {
 
+const String& Input::OwnNameOf(const String& variable) const {
+  for (const auto& [ofOutput, own] : m_variableNames)
+    if (variable == ofOutput) return own;
+  return variable;
+}
+
 ComPtr<Raster> Input::ReaderOf(const Request& request) const {
   ComPtr<Raster> reader = const_cast<Raster*>(request.output);
   if (!reader || m_variableNames.empty()) return reader;
   reader = reader->Copy();
-  for (SliceDefinition::Entry& entry : reader->view.slices.entries)
-    for (const auto& [ofOutput, own] : m_variableNames)
-      if (entry.variable == ofOutput) {
-        entry.variable = own;
-        break;
-      }
+  for (SliceDefinition::Entry& entry : reader->view.slices.entries) entry.variable = String(OwnNameOf(entry.variable));
   return reader;
 }
 

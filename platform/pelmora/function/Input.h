@@ -65,6 +65,9 @@ class Input {
   // A raster without slices stays as it is.
   Input SliceOf(const Request& request) const;
 
+  // What the input calls the output's variable of this name.
+  const String& OwnNameOf(const String& variable) const;
+
   // For an input that is read unlike the others of its function, like a mask: after it is opened.
   void UseOwnSettings(const ReadSettings& settings) { m_settings = std::make_shared<ReadSettings>(settings); }
 

@@ -1,5 +1,8 @@
 #include "platform/pelmora/function/KeyProperties.h"
 
+#include <algorithm>
+
+#include "platform/host/stored/BandMeaning.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/vorlish/Names.h"
 
@@ -8,6 +11,18 @@ namespace tovi {
 BandOf BandBehind(const ComPtr<Raster>& raster, std::int32_t band) {
   const bool exists = raster && band >= 0 && band < raster->BandCount();
   return exists ? raster->view.bands[static_cast<std::size_t>(band)] : BandOf{nullptr, 0};
+}
+
+std::vector<const char16_t*> DifferencesInMeaning(const Raster& a, const Raster& b) {
+  std::vector<const char16_t*> differences;
+  const auto differ = [&](const char16_t* name) {
+    for (std::int32_t band = 0; band < std::min(a.BandCount(), b.BandCount()); ++band)
+      if (!IsEqual(a.BandProperty(name, band), b.BandProperty(name, band))) return true;
+    return false;
+  };
+  for (const FactsTogether& facts : meaningOfValues)
+    if (std::ranges::any_of(facts, differ)) differences.insert(differences.end(), facts.begin(), facts.end());
+  return differences;
 }
 
 BandOf KeyProperties::SourceBand(std::int32_t band) const {

@@ -27,4 +27,7 @@ struct KeyProperties {
 // The band of a dataset behind a raster's band; its dataset is null when there is none.
 BandOf BandBehind(const ComPtr<Raster>& raster, std::int32_t band);
 
+// Facts about their numbers that the bands of two rasters state differently.
+std::vector<const char16_t*> DifferencesInMeaning(const Raster& a, const Raster& b);
+
 }  // namespace tovi

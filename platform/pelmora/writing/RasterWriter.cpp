@@ -87,13 +87,24 @@ bool IsInPixelSpace(const Raster& raster) {
          isBetweenCentres(native.extent.ymax);
 }
 
+// All bands of a slice hold its variable.
+String UnitOfVariable(const Raster& raster, std::int32_t band) {
+  const BandOf& source = raster.view.bands[static_cast<std::size_t>(band)];
+  const ComPtr<MultidimensionalInfo>& slices = source.dataset->About().slices;
+  if (!slices) return {};
+  const std::vector<Slice> shown = MatchSlices(slices->cube, raster.view.slices).Slices(1);
+  if (shown.empty()) return {};
+  return slices->cube.variables[shown.front().variable].properties.Text(c_name_MdInfo_Variable_Unit);
+}
+
 void DescribeValues(const Raster& raster, std::int32_t band, GDALRasterBand& out) {
   if (const Variant scale = raster.BandProperty(c_name_ValueScale, band); !IsEmpty(scale)) {
     out.SetScale(To<double>(scale));
     out.SetOffset(To<double>(raster.BandProperty(c_name_ValueOffset, band)));
   }
-  if (const Variant unit = raster.BandProperty(c_name_ValueUnit, band); !IsEmpty(unit))
-    out.SetUnitType(ToUtf8(To<String>(unit)).c_str());
+  String unit = To<String>(raster.BandProperty(c_name_ValueUnit, band));
+  if (unit.empty()) unit = UnitOfVariable(raster, band);
+  if (!unit.empty()) out.SetUnitType(ToUtf8(unit).c_str());
 }
 
 // Whether a valid pixel of the band has this value, which stands for invalid ones.

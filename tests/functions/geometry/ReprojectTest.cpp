@@ -179,5 +179,30 @@ TEST(GeometryPersistenceTest, OlderDocumentsCannotHoldTheFunctions) {
   }
 }
 
+using CoarseViews = FolderTest;
+
+// Lines of 100 on each fourth column of 0 are an even 25 from further away. In the middle of each coarse cell is a 0.
+TEST_F(CoarseViews, OfMovedPixelsComeFromOverviews) {
+  constexpr std::int32_t columns = 600, rows = 300;
+  Values lines(static_cast<std::size_t>(columns) * rows);
+  for (std::size_t i = 0; i < lines.size(); ++i) lines[i] = i % 4 == 0 ? 100 : 0;
+  const Variant path(Store(u"a.tif", {columns, rows, rstU8, {lines}, 0, rows, 1, "EPSG:32633"}));
+  const auto pyramids = Chain("IdentityFunction", {{u"Raster", path}}).Query<IRasterPyramid3>();
+  ASSERT_EQ(pyramids->Build(-1, rstBilinear), S_OK);
+  const Variant list(MakeStringArray(std::vector{To<String>(path)}));
+  const std::pair<const char*, Named> functions[] = {
+      {"IdentityFunction", {{u"Raster", path}}},
+      {"ReprojectFunction", {{u"Raster", path}, {u"SpatialReference", Reference("EPSG:32633")}}},
+      {"MergeRastersFunction", {{u"Rasters", list}}},
+      {"BlendFunction", {{u"Raster", path}}}};
+  for (const auto& [function, values] : functions) {
+    SCOPED_TRACE(function);
+    const ComPtr<Raster> coarse = Apply(function, values)->Copy();
+    coarse->view.grid.columns = columns / 4;
+    coarse->view.grid.rows = rows / 4;
+    ExpectValues(Read(coarse), Values(static_cast<std::size_t>(columns / 4) * (rows / 4), 25), 10);
+  }
+}
+
 }  // namespace
 }  // namespace tovi::test

@@ -1,4 +1,5 @@
 #include "functions/mosaic/MosaicRastersFunction.h"
+#include "platform/host/stored/BandMeaning.h"
 #include "platform/host/tables/Table.h"
 #include "platform/pelmora/function/RasterInfo.h"
 #include "platform/pelmora/parallel/Threads.h"
@@ -80,6 +81,43 @@ TEST(MosaicRasters, HostsSeeTheCatalogAndLockOneRow) {
 }
 
 class MosaicRastersCache : public FolderTest {};
+
+// A band states one scale and one unit for all of its pixels.
+TEST_F(MosaicRastersCache, StatesOfNumbersWhatAllRastersState) {
+  const auto store = [&](TextView name, double left, double scale, const char16_t* unit) {
+    const Variant path(Store(name, {3, 1, rstU8, {{10, 20, 30}}, left, 0, 1, "EPSG:32633"}));
+    if (scale != 1) Open(name)->SetBandProperty(c_name_ValueScale, 0, Variant(scale));
+    if (*unit) Open(name)->SetBandProperty(c_name_ValueUnit, 0, Variant(unit));
+    return path;
+  };
+  const Variant one = store(u"one.tif", 0, 0.5, u"m");
+  const struct {
+    Variant other;
+    bool isAlike;
+  } cases[] = {{store(u"same.tif", 2, 0.5, u"m"), true},
+               {store(u"scale.tif", 2, 0.25, u"m"), false},
+               {store(u"unit.tif", 2, 0.5, u"ft"), false},
+               {store(u"plain.tif", 2, 1, u""), false}};
+  for (const auto& c : cases) {
+    const Variant list(MakeStringArray(std::vector{To<String>(one), To<String>(c.other)}));
+    const std::pair<const char*, Named> functions[] = {
+        {"MosaicRastersFunction", {{u"Rasters", list}}},
+        {"MosaicRastersFunction", {{u"Rasters", list}, {u"_cachefile", Variant(PathOf(u"kept"))}}},
+        {"MosaicRastersFunction", {{u"Rasters", list}, {u"_cachefile", Variant(PathOf(u"kept"))}}},
+        {"MergeRastersFunction", {{u"Rasters", list}}},
+        {"PyramidFunction", {{u"Rasters", list}}},
+        {"BlendFunction", {{u"Raster", one}, {u"BackgroundRaster", c.other}}}};
+    for (const auto& [function, values] : functions) {
+      SCOPED_TRACE(function + (" " + ToUtf8(To<String>(c.other))));
+      const ComPtr<BasicRasterDataset> chain = Chain(function, values);
+      for (const auto& dataset : {chain, SaveChain(chain, u"chain.zfr")}) {
+        const ComPtr<Raster> output = dataset->FullRaster();
+        EXPECT_EQ(To<double>(output->BandProperty(c_name_ValueScale, 0)), c.isAlike ? 0.5 : 0);
+        EXPECT_EQ(To<String>(output->BandProperty(c_name_ValueUnit, 0)), c.isAlike ? u"m" : u"");
+      }
+    }
+  }
+}
 
 TEST_F(MosaicRastersCache, KeepsTheCatalogAndSparesOtherFiles) {
   const String left = Store(u"left.tif", {3, 1, rstU8, {{10, 20, 30}}});
