@@ -29,6 +29,16 @@ HRESULT CopyChainFile(const String& folder, const String& path, const String& ta
   return copy.Query<ITemporaryDataset>()->MakePermanentAs(String(FileOf(target)).c_str(), workspace, nullptr, &saved);
 }
 
+// The files of a dataset, and those that a catalog lists beside itself, by paths from there.
+std::vector<String> FilesToCopy(const String& path, const String& home) {
+  std::vector<String> files = AllFilesOf(path);
+  for (const String& item : FilesOfItems({path}))
+    if (!RelativePath(NormalizePath(item), home).starts_with(u"../"))
+      for (const String& file : AllFilesOf(item))
+        if (std::ranges::find(files, file) == files.end()) files.push_back(file);
+  return files;
+}
+
 // Copies the files of a dataset so that its main file lies in `folder`. They keep their names and their places relative
 // to each other, by which they find each other. False when a place is outside `root` or holds something else, or when
 // a strange side file there would change the dataset.
@@ -37,7 +47,7 @@ bool CopyBeside(const String& path, const String& folder, const String& root) {
   if (FileExists(target)) return HaveSameBytes(path, target);
   const String home = NormalizePath(FullPath(FolderOf(path)));
   std::vector<std::pair<String, String>> copies;
-  for (const String& file : AllFilesOf(path)) {
+  for (const String& file : FilesToCopy(path, home)) {
     const String place = NormalizePath(JoinPath(folder, RelativePath(NormalizePath(FullPath(file)), home)));
     if (RelativePath(place, root).starts_with(u"../")) return false;
     if (!FileExists(place)) copies.emplace_back(file, place);

@@ -81,6 +81,29 @@ TEST_F(Keeping, ACopyOfAVirtualRasterFindsItsOwnSources) {
   ExpectValues(PixelsOf(Open(u"out/copy.zfr")->Identity()), {21, 23});
 }
 
+TEST_F(Keeping, ACopyTakesWhatListsAndCatalogsLeadTo) {
+  const std::string command = "cd " + ToNative(PathOf(u"data")) +
+                              " && gdal_translate -q -a_srs EPSG:32632 -a_ullr 0 10 20 0 a.tif b.tif && "
+                              "gdaltindex index.gpkg b.tif > /dev/null";
+  ASSERT_EQ(std::system(command.c_str()), 0);
+  StorePixels(u"data/c.tif", 5);
+  const ComPtr<IStringArray> list = MakeStringArray(std::vector{PathOf(u"data/c.tif"), PathOf(u"data/a.tif")});
+  const struct {
+    const char16_t* name;
+    ComPtr<BasicRasterDataset> chain;
+    Values pixels;
+  } cases[] = {{u"list", Chain("CompositeBandFunction", {{u"Rasters", Variant(list)}}), {5, 6}},
+               {u"catalog", Chain("MosaicFunction", {{u"Catalog", PathOf(u"data/index.gpkg")}}), {1, 2}}};
+  ComPtr<IDataset> copy;
+  for (const auto& [name, chain, pixels] : cases)
+    ASSERT_EQ(chain->Copy(name, Workspace(u"out"), &copy), S_OK) << ToUtf8(name) << ToUtf8(ErrorText());
+  copy = nullptr;
+  std::filesystem::remove_all(ToNative(PathOf(u"data")));
+  for (const auto& [name, chain, pixels] : cases)
+    ExpectValues(PixelsOf(Open(String(u"out/") + name + u".zfr")->Identity()), pixels);
+  EXPECT_EQ(cases[0].chain->Copy(u"list", Workspace(u"out"), &copy), E_FILE_EXISTS);
+}
+
 TEST_F(Keeping, NoPathLeadsACopyOutOfItsFolder) {
   const String winding = u"/../.." + PathOf(u"data/a.tif");
   ComPtr<IDataset> copy;
