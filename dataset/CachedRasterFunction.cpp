@@ -178,8 +178,7 @@ HRESULT CachedRasterFunction::OpenSource(ComPtr<Raster>& out) const {
 
 HRESULT CachedRasterFunction::WriteKey(Raster& source, String& out) const {
   const ComPtr<IStream> stream = CreateMemoryStream(), record = CreateMemoryStream();
-  RETURN_IF_FAILED(WriteIdentity(source.Identity(), stream));
-  RETURN_IF_FAILED(SaveObject(source.Identity(), record));
+  RETURN_IF_FAILED(WriteIdentity(source.Identity(), stream, record));
   for (const std::int32_t setting : {m_compression, m_quality, m_maximumColumns, m_maximumRows, m_sizeType})
     RETURN_IF_FAILED(Write(stream, setting));
   RETURN_IF_FAILED(Write(stream, m_size));

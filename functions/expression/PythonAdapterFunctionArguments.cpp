@@ -7,6 +7,7 @@
 #include "platform/host/documents/KeyedStore.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/function/ArgumentArray.h"
+#include "platform/pelmora/function/ArgumentValues.h"
 #include "platform/pelmora/function/Naming.h"
 #include "platform/pelmora/function/Resolving.h"
 #include "platform/python/PythonModules.h"
@@ -219,7 +220,7 @@ HRESULT PythonAdapterFunctionArguments::FromJSON(IJSONObject* json, IRasterFunct
     String module;
     if (TryGet(json, PythonModule, module) && !module.starts_with(u'$')) {
       String path;
-      RETURN_IF_FAILED(GetAbsoluteModulePath(module, true, path));
+      RETURN_IF_FAILED(GetAbsoluteModulePath(FindData(module), true, path));
       RETURN_IF_FAILED(put_PythonModule(path.c_str()));
     } else if (module.starts_with(View(c_value_PAF_HomePrefix))) {
       RETURN_IF_FAILED(put_PythonModule(module.c_str()));

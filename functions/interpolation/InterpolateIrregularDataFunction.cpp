@@ -207,8 +207,8 @@ HRESULT InterpolateIrregularDataFunction::ShareSurface(const SlicePoints& slice,
     std::this_thread::sleep_for(pause);
   }
   if (Succeeded(LoadSurface(m_store, out)) && out.source == m_identity) {
-    // One for another part of the map stays with those whom it serves.
-    if (out.extent.Contains(m_query.extent) && !DifferInPlace(out.reference, m_query.reference)) return S_OK;
+    // One for another part of the map stays with those whom it serves: its points around this part would count here.
+    if (out.extent == m_query.extent && !DifferInPlace(out.reference, m_query.reference)) return S_OK;
     out = {};
     return BuildSurface(slice, out);
   }

@@ -41,7 +41,7 @@ struct IInterpolateIrregularDataFunctionArguments2 : Interface<IInterpolateIrreg
   ARGUMENT(IQueryFilter*, SelectionFilter, .resolves = false, .inJson = false)
   ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolves = false,
                .inJson = false)  // replaces that of the raster info
-  // A folder that keeps the surface for the next Bind within its extent and from the same points; only without a
+  // A folder that keeps the surface for the next Bind with the same extent and points; only without a
   // radius.
   ARGUMENT_ROW(String, TempPath, .resolves = false, .inJson = false)
   ARGUMENT_ROW(String, Where, .resolves = false, .inJson = false)

@@ -65,21 +65,23 @@ HRESULT OpenSample(const MosaicItems& items, const ItemFields& fields, const Mos
   return Failed(result) ? result : S_OK;
 }
 
-// Whether the catalog lists files, and none of them is there any more.
+// Whether the catalog lists rasters, and none of them can be there any more. The first few do not open.
 bool IsAllGone(const MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings) {
   ComPtr<ICursor> rows;
   ComPtr<IRow> row;
   const auto query = MakeQueryFilter({.whereClause = PrimaryItems(fields, settings)});
   if (Failed(items.Catalog()->Search(query, VARIANT_FALSE, &rows))) return false;
-  bool isAny = false;
+  int count = 0;
+  bool isAnyThere = false;
   while (rows->Next(&row) == S_OK) {
     const Variant source = ItemSource(*items.Catalog(), *row.Query<Row>(), fields.raster);
     const TextView path = source.vt == VT_BSTR ? View(source.bstrVal) : TextView();
     const bool isElsewhere = path.find(u"://") != TextView::npos || path.starts_with(u"/vsi");
-    if (path.empty() || isElsewhere || FileExists(FilePathIn(path))) return false;
-    isAny = true;
+    if (path.empty() || isElsewhere) return false;
+    isAnyThere = isAnyThere || FileExists(FilePathIn(path));
+    if (++count > mostSamples && isAnyThere) return false;
   }
-  return isAny;
+  return count > 0;
 }
 
 // Drops the columns and rows whose centres lie beyond the end of the map. The others stay where they are.

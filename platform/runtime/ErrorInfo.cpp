@@ -59,6 +59,7 @@ HRESULT GetErrorInfo(IErrorInfo** out) {
 HRESULT ChainError(HRESULT code, TextView context, TextView argument, TextView message) {
   return Guard([&] {
     if (message.empty()) message = View(RasterErrorMessage(code));
+    if (const std::size_t place = message.find(u": [%"); place != TextView::npos) message = message.substr(0, place);
     String line;
     for (const TextView part : {context, argument, message}) {
       if (part.empty()) continue;

@@ -161,6 +161,25 @@ TextView FilePathIn(TextView name, TextView ownName) {
   }
   return container;
 }
+
+String PlaceFile(TextView name, const std::function<String(const String&)>& find) {
+  const std::size_t open = name.find(u'"'), close = name.rfind(u'"');
+  const bool isQuoted = open != close;
+  const std::size_t start = isQuoted ? open + 1 : PrefixOf(name);
+  const TextView rest = isQuoted ? name.substr(start, close - start) : name.substr(start);
+  if (IsFullPath(rest)) return String(name);
+  for (std::size_t end = TextView::npos;;) {
+    const String found = find(String(rest.substr(0, end)));
+    if (FileExists(found) && (end == TextView::npos || !IsFolder(found)))
+      return String(name.substr(0, start)) + found +
+             String(name.substr(std::min(name.size(), start + std::min(end, rest.size()))));
+    if (isQuoted) break;
+    end = rest.find_first_of(u"/\\}:", end == TextView::npos ? 1 : end + 1);
+    if (end == TextView::npos) break;
+  }
+  return String(name);
+}
+
 bool IsFolder(TextView path) {
   std::error_code none;
   return !path.empty() && fs::is_directory(ToNative(path), none);

@@ -1,6 +1,7 @@
 // Files and folders. Whoever writes a file leaves the earlier one whole until the new one is complete.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <span>
 #include <vector>
@@ -19,6 +20,8 @@ TextView ContainerOf(TextView path);
 // Where the name of data has the path of a file: "a.nc" in `NETCDF:"a.nc":wind`, "a.zip" in "/vsizip/a.zip/b.tif",
 // "a.gpkg" in "a.gpkg/points". The file is there, or its own name is given. Any other name is ContainerOf.
 TextView FilePathIn(TextView name, TextView ownName = {});
+// The name of data with another path for its file: what `find` answers for the relative path in it, when that is there.
+String PlaceFile(TextView name, const std::function<String(const String&)>& find);
 bool IsFolder(TextView path);
 HRESULT MakeFolder(TextView path);  // with its parents; an existing one is fine
 

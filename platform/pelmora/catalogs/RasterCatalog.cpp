@@ -25,9 +25,8 @@ String ExistingFolderOf(TextView path) {
 }
 
 String PlacedPath(TextView table, TextView path) {
-  if (path.empty() || IsFullPath(path) || table.empty()) return String(path);
-  const String beside = JoinPath(ExistingFolderOf(FullPath(table)), path);
-  return FileExists(beside) ? beside : String(path);
+  if (path.empty() || table.empty()) return String(path);
+  return PlaceFile(path, [&](const String& own) { return JoinPath(ExistingFolderOf(FullPath(table)), own); });
 }
 
 }  // namespace

@@ -99,7 +99,7 @@ std::vector<String> FilesOfItems(std::vector<String> paths, TextView target) {
     paths.pop_back();
     if (!seen.insert(path).second) continue;
     for (const String& item : PathsOfItems(path, wanted)) {
-      files.emplace(FullPath(ContainerOf(item)));
+      files.emplace(FullPath(FilePathIn(item)));
       if (HasExtension(item, u"vrt")) std::ranges::copy(AllFilesOf(item), std::inserter(files, files.end()));
       if (!IsFunctionDatasetFile(item) || seen.contains(item)) continue;
       std::vector<String> below{item};  // the chain's own inputs, which may be catalogs again
@@ -142,10 +142,11 @@ String GetNewPath(TextView target, TextView path) {
   return folder.empty() ? String(target) : JoinPath(target, folder);
 }
 
-HRESULT WriteIdentity(IUnknown* object, IStream* stream) {
+HRESULT WriteIdentity(IUnknown* object, IStream* stream, IStream* record) {
   return Guard([&]() -> HRESULT {
     Collector collector;
     RETURN_IF_FAILED(SaveObject(object, stream));
+    if (record) RETURN_IF_FAILED(SaveObject(object, record));
     if (collector.hasMore) return E_FAIL;
     // A raster's form in streams leaves its slices out.
     if (const auto raster = Query<Raster>(object); raster && !raster->view.slices.entries.empty())

@@ -11,7 +11,8 @@ namespace tovi {
 HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out);
 // Writes what tells the object's pixels from those of any other, and from those before a file of its data changed. A
 // failure when the object reads data of which no file tells, like pixels in memory or on a server.
-HRESULT WriteIdentity(IUnknown* object, IStream* stream);
+// The record alone stays the same when the files change.
+HRESULT WriteIdentity(IUnknown* object, IStream* stream, IStream* record = nullptr);
 // Puts behind each chain in a file the data that it reads, as far as they are not among the paths.
 HRESULT AddPathsOfChains(std::vector<String>& paths);
 // The files of the rasters that the catalogs among the paths list, at any depth. There may be very many; with a target,

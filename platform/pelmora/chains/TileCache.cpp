@@ -37,12 +37,9 @@ constexpr char16_t identityMark = u'-';
 String IdentityOf(const Raster& source) {
   static const String process = FormatString(u"%d %s", getpid(), GetFormattedTime());
   const ComPtr<Raster> copy = source.Copy();
-  const ComPtr<IStream> stream = CreateMemoryStream();
-  if (Succeeded(WriteIdentity(copy->Identity(), stream))) {
-    const ComPtr<IStream> record = CreateMemoryStream();
-    if (Failed(SaveObject(copy->Identity(), record))) return GetDigest(stream);
+  const ComPtr<IStream> stream = CreateMemoryStream(), record = CreateMemoryStream();
+  if (Succeeded(WriteIdentity(copy->Identity(), stream, record)))
     return GetDigest(record) + identityMark + GetDigest(stream);
-  }
   String text = process;
   for (const BandOf& band : source.view.bands)
     text += FormatString(u" %lld %d", static_cast<std::int64_t>(band.dataset->About().serial), band.index);

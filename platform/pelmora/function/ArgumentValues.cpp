@@ -445,12 +445,10 @@ String RefusalOfText(const BasicFunctionArguments& arguments, std::span<const Ar
 
 String FindData(TextView text) {
   const String path(text);
-  DataPlaces* const places = IsFullPath(path) ? nullptr : DataPlaces::Current();
+  DataPlaces* const places = path.empty() ? nullptr : DataPlaces::Current();
   if (!places) return path;
-  const String file = path.substr(0, path.find(u'\\'));
-  if (const String found = places->Find(path, path); FileExists(found)) return found;
-  if (const String found = places->Find(file, file); FileExists(found) && !IsFolder(found))
-    return found + path.substr(file.size());
+  String placed = PlaceFile(path, [&](const String& own) { return places->Find(own, own); });
+  if (placed != path || IsFullPath(path)) return placed;
   if (FileOf(path).find_first_of(u"*?") == TextView::npos) return path;
   const String folder(FolderOf(path).empty() ? u"." : FolderOf(path));
   return JoinPath(places->Find(folder, folder), FileOf(path));
