@@ -116,8 +116,8 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(arguments->PutValue(u"Catalog", Variant(static_cast<ITable*>(catalog.table))));
   const auto given = Args::RasterInfo(binding.arguments);
   RETURN_IF_FAILED(arguments->PutValue(u"RasterInfo", given ? Variant(given) : Variant(catalog.info)));
-  // It is a part of this function, which says in which type to compute.
-  if (const auto mosaic = m_function.Query<BasicFunction>()) mosaic->ServeAnyType();
+  // It is a part of this function, and computes in the type that is asked of this one.
+  m_function.Query<IRasterFunction>()->put_PixelType(binding.PixelType());
   ComPtr<BasicRasterDataset> dataset;
   if (const HRESULT result = MakeFunctionDataset(m_function.Query<IRasterFunction>(), arguments, dataset);
       Failed(result))

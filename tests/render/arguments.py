@@ -90,6 +90,15 @@ def check_table():
 def check_types():
     for name, kind in (("Float64", "f8"), ("uint16", "u2"), ("Int8", "i1"), ("Byte", "u1"), ("s32", "i4")):
         assert render("Identity", "out.tif", f"Raster={RAMP}", "--type", name)[0].dtype == kind, name
+    # The function itself computes in the type that is asked for.
+    greys = write("greys.tif", np.array([[200, 201], [150, 250]], "u1"))
+    for words, want in ((["MosaicRasters", f'Rasters=["{greys}", "{greys}"]', "MosaicType=Sum"], [[400, 402], [300, 500]]),
+                        (["Resample", f"Raster={greys}", "ResamplingType=Average", "InputCellsize=10 10",
+                          "OutputCellsize=20 20"], 200.25)):
+        assert (render(words[0], "asked.tif", *words[1:], "--type", "F32")[0] == want).all(), words
+    adjust = "ContrastBrightness", f"Raster={greys}", "ContrastOffset=20", "BrightnessOffset=10"
+    adjusted = [render(adjust[0], "adjusted.tif", *adjust[1:], *words)[0] for words in ([], ["--type", "F32"])]
+    assert (adjusted[0] == adjusted[1]).all() and (adjusted[0] != [[200, 201], [150, 250]]).any()
 
 
 def check_refusals():
