@@ -92,7 +92,8 @@ def check_types():
         assert render("Identity", "out.tif", f"Raster={RAMP}", "--type", name)[0].dtype == kind, name
     # The function itself computes in the type that is asked for.
     greys = write("greys.tif", np.array([[200, 201], [150, 250]], "u1"))
-    for words, want in ((["MosaicRasters", f'Rasters=["{greys}", "{greys}"]', "MosaicType=Sum"], [[400, 402], [300, 500]]),
+    twice = f'Rasters=["{greys}", "{greys}"]'
+    for words, want in ((["MosaicRasters", twice, "MosaicType=Sum"], [[400, 402], [300, 500]]),
                         (["Resample", f"Raster={greys}", "ResamplingType=Average", "InputCellsize=10 10",
                           "OutputCellsize=20 20"], 200.25)):
         assert (render(words[0], "asked.tif", *words[1:], "--type", "F32")[0] == want).all(), words
