@@ -1,6 +1,7 @@
 // The smallest host: binds one raster function to its arguments and writes its output to a file.
 #include <malloc.h>
 #include <signal.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cstdio>
@@ -22,9 +23,15 @@ namespace {
 
 std::atomic<bool> stopped{false};
 
+// A library may be busy for long. Then the program ends without tidying up, which the next one does.
+void Stop(int) {
+  constexpr unsigned patience = 10;  // s
+  if (!stopped.exchange(true)) alarm(patience);
+}
+
 void StopOnSignals() {
-  signal(SIGINT, [](int) { stopped = true; });
-  signal(SIGTERM, [](int) { stopped = true; });
+  signal(SIGINT, Stop);
+  signal(SIGTERM, Stop);
   SetCancelCallback([](void*) { return stopped.load(); }, nullptr);
 }
 

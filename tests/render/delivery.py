@@ -190,3 +190,9 @@ with ThreadPoolExecutor() as pool:
     list(pool.map(lambda name: there_is_the_old_or_the_new_output(name, one_by_one=True), ["a.bil", "a.shp"]))
 what_belongs_to_others_stays()
 links_and_modes_stay()
+
+# An image of another size replaces all files of the earlier one.
+write("part.tif", NEW[:3])
+for source in "old.tif", "part.tif":
+    assert run("Identity", f"Raster={source}", "-o", "again.bil") == (0, ""), source
+assert (pixels("again.bil") == NEW[:3]).all()

@@ -57,12 +57,12 @@ Paths ListedFiles(const fs::path& path) {
 }
 
 // Whether data of the same name are read from the file too, as two images may have one header. What is also read from
-// `path` is only another way to open the same data.
-bool ServesOthers(const fs::path& file, const fs::path& path) {
+// `path`, or is a part of it, is only another way to open the same data.
+bool ServesOthers(const fs::path& file, const fs::path& path, const Paths& parts) {
   std::error_code none;
   return std::any_of(fs::directory_iterator(file.parent_path(), none), fs::directory_iterator(),
                      [&](const fs::directory_entry& other) {
-                       if (other.path() == path || other.path().stem() != file.stem()) return false;
+                       if (Contains(parts, other.path()) || other.path().stem() != file.stem()) return false;
                        const Paths used = ListedFiles(other.path());
                        return Contains(used, file) && !Contains(used, path);
                      });
@@ -88,11 +88,12 @@ Paths FilesOfDataset(const fs::path& given) {
 Paths OwnFilesOfDataset(const fs::path& given) {
   const fs::path path = fs::absolute(given).lexically_normal();
   const Paths parts = UnlistedParts(path);
-  Paths own = FilesOfDataset(path);
+  const Paths all = FilesOfDataset(path);
+  Paths own = all;
   std::erase_if(own, [&](const fs::path& file) {
     const bool hasWholeName = path.has_extension() && file.string().starts_with(path.string());
     if (file == path || hasWholeName || Contains(parts, file)) return false;
-    return !SharesNameWith(path, file) || ServesOthers(file, path);
+    return !SharesNameWith(path, file) || ServesOthers(file, path, all);
   });
   return own;
 }
