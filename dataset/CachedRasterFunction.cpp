@@ -29,13 +29,6 @@ using Args = CachedRasterFunctionArguments;
 constexpr const char16_t* keyNote = u"CacheKey";
 constexpr const char16_t* notes[] = {keyNote, typeNote, c_name_HasMeans};
 
-// In a key, behind what tells the source from others. Earlier keys lack it.
-constexpr char16_t sourceMark = u'-';
-bool AreOfOtherSources(TextView key, TextView earlier) {
-  const std::size_t end = earlier.find(sourceMark);
-  return end != TextView::npos && key.substr(0, end) != earlier.substr(0, end);
-}
-
 constexpr std::int32_t footprintPoints = 24;  // on each side
 constexpr double mostUnclippedPixels = 2.5e9;
 
@@ -177,12 +170,12 @@ HRESULT CachedRasterFunction::OpenSource(ComPtr<Raster>& out) const {
 // ---- what the cache came from
 
 HRESULT CachedRasterFunction::WriteKey(Raster& source, String& out) const {
-  const ComPtr<IStream> stream = CreateMemoryStream(), record = CreateMemoryStream();
-  RETURN_IF_FAILED(WriteIdentity(source.Identity(), stream, record));
+  RETURN_IF_FAILED(IdentifyPixels(source.Identity(), out));
+  const ComPtr<IStream> settings = CreateMemoryStream();
   for (const std::int32_t setting : {m_compression, m_quality, m_maximumColumns, m_maximumRows, m_sizeType})
-    RETURN_IF_FAILED(Write(stream, setting));
-  RETURN_IF_FAILED(Write(stream, m_size));
-  out = GetDigest(record) + sourceMark + GetDigest(stream);
+    RETURN_IF_FAILED(Write(settings, setting));
+  RETURN_IF_FAILED(Write(settings, m_size));
+  out += u"-" + GetDigest(settings);
   return S_OK;
 }
 
@@ -203,8 +196,8 @@ bool CachedRasterFunction::IsOfOtherSource() const {
   bool isOther = false;
   if (OpenCache(cache) == S_OK) {
     const String key = cache->GetProperty(keyNote, &then) == S_OK ? To<String>(then) : String();
-    isOther = key.empty() ||
-              (Succeeded(OpenSource(source)) && Succeeded(WriteKey(*source, now)) && AreOfOtherSources(now, key));
+    isOther = key.empty() || (!SourceIn(key).empty() && Succeeded(OpenSource(source)) &&
+                              Succeeded(IdentifySource(source->Identity(), now)) && now != SourceIn(key));
   }
   SetErrorInfo(errors);
   return isOther;

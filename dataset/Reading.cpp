@@ -46,8 +46,8 @@ HRESULT FunctionRasterDataset::ComputeInOwnType(IPnt* topLeft, Raster& reader, P
   const ComPtr<Raster> own = reader.Copy();
   own->view.pixelType = m_computedType;
   const auto computed = PixelBlock::Create(block.Width(), block.Height(), block.Bands(), m_computedType);
-  const HRESULT result = Compute(topLeft, *own, *computed);
-  return result == S_OK ? Convert(*computed, block) : result;
+  RETURN_IF_FAILED(Compute(topLeft, *own, *computed));
+  return Convert(*computed, block);
 }
 
 HRESULT FunctionRasterDataset::ReadFunction(IPnt* topLeft, Raster& reader, PixelBlock& block) {

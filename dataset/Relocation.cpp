@@ -1,6 +1,7 @@
 #include "dataset/Relocation.h"
 
 #include <algorithm>
+#include <set>
 
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/host/stored/RasterFiles.h"
@@ -32,10 +33,11 @@ HRESULT CopyChainFile(const String& folder, const String& path, const String& ta
 // The files of a dataset, and those that a catalog lists beside itself, by paths from there.
 std::vector<String> FilesToCopy(const String& path, const String& home) {
   std::vector<String> files = AllFilesOf(path);
+  std::set<String> known(files.begin(), files.end());
   for (const String& item : FilesOfItems({path}))
     if (!RelativePath(NormalizePath(item), home).starts_with(u"../"))
       for (const String& file : AllFilesOf(item))
-        if (std::ranges::find(files, file) == files.end()) files.push_back(file);
+        if (known.insert(file).second) files.push_back(file);
   return files;
 }
 

@@ -23,7 +23,6 @@
 #include "platform/pelmora/function/RasterizingFunction.h"
 #include "platform/pelmora/parallel/Lazy.h"
 #include "platform/pelmora/parallel/Threads.h"
-#include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileLock.h"
 #include "platform/vorlish/Names.h"
@@ -47,10 +46,7 @@ HRESULT IdentifySource(const BasicFunctionArguments& arguments, String& out) {
   for (const char16_t* other : {Args::TempPath.name, Args::RasterInfo.name, Args::InterpolationMethod.name,
                                 Args::MultidimensionalInfo.name, Args::Radius.name, c_name_Memoization})
     source->Remove(other);
-  const ComPtr<IStream> stream = CreateMemoryStream();
-  RETURN_IF_FAILED(WriteIdentity(source->Identity(), stream));
-  out = GetDigest(stream);
-  return S_OK;
+  return IdentifyPixels(source->Identity(), out);
 }
 
 // A stored surface holds all points, so that one with a radius is not taken for it.

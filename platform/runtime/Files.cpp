@@ -13,6 +13,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Guid.h"
@@ -146,38 +147,42 @@ std::size_t PrefixOf(TextView name) {
   return colon == TextView::npos || colon > name.find(u'/') || name.substr(colon).starts_with(u"://") ? 0 : colon + 1;
 }
 
+// The first path in the name that fits: all of it, or what ends before one of its elements. Empty for none.
+template <class Fits>
+TextView FindPath(TextView name, Fits fits) {
+  const std::size_t open = name.find(u'"'), close = name.rfind(u'"');
+  if (open != close) {
+    const TextView quoted = name.substr(open + 1, close - open - 1);
+    return fits(quoted, true) ? quoted : TextView();
+  }
+  const TextView rest = name.substr(PrefixOf(name));
+  if (fits(rest, true)) return rest;
+  for (std::size_t end = 0; (end = rest.find_first_of(u"/\\}:", end + 1)) != TextView::npos;)
+    if (const TextView path = rest.substr(0, end); fits(path, false)) return path;
+  return {};
+}
+
 }  // namespace
 
 TextView FilePathIn(TextView name, TextView ownName) {
   const TextView container = ContainerOf(name);
   if (ownName.empty() ? FileExists(container) : FileOf(container) == ownName) return container;
-  if (const std::size_t open = name.find(u'"'), close = name.rfind(u'"'); open != close)
-    return name.substr(open + 1, close - open - 1);
-  const TextView rest = name.substr(PrefixOf(name));
-  for (std::size_t end = 0; end != TextView::npos;) {
-    end = rest.find_first_of(u"/\\}:", end + 1);
-    const TextView path = rest.substr(0, end);
-    if (ownName.empty() ? FileExists(path) && !IsFolder(path) : FileOf(path) == ownName) return path;
-  }
-  return container;
+  const TextView found = FindPath(name, [&](TextView path, bool isWhole) {
+    return ownName.empty() ? FileExists(path) && (isWhole || !IsFolder(path)) : FileOf(path) == ownName;
+  });
+  return found.empty() ? container : found;
 }
 
 String PlaceFile(TextView name, const std::function<String(const String&)>& find) {
-  const std::size_t open = name.find(u'"'), close = name.rfind(u'"');
-  const bool isQuoted = open != close;
-  const std::size_t start = isQuoted ? open + 1 : PrefixOf(name);
-  const TextView rest = isQuoted ? name.substr(start, close - start) : name.substr(start);
-  if (IsFullPath(rest)) return String(name);
-  for (std::size_t end = TextView::npos;;) {
-    const String found = find(String(rest.substr(0, end)));
-    if (FileExists(found) && (end == TextView::npos || !IsFolder(found)))
-      return String(name.substr(0, start)) + found +
-             String(name.substr(std::min(name.size(), start + std::min(end, rest.size()))));
-    if (isQuoted) break;
-    end = rest.find_first_of(u"/\\}:", end == TextView::npos ? 1 : end + 1);
-    if (end == TextView::npos) break;
-  }
-  return String(name);
+  String placed;
+  const TextView path = FindPath(name, [&](TextView own, bool isWhole) {
+    if (own.empty() || IsFullPath(own)) return false;
+    placed = find(String(own));
+    return FileExists(placed) && (isWhole || !IsFolder(placed));
+  });
+  if (path.empty()) return String(name);
+  const auto start = static_cast<std::size_t>(path.data() - name.data());
+  return String(name.substr(0, start)) + placed + String(name.substr(start + path.size()));
 }
 
 bool IsFolder(TextView path) {
@@ -324,6 +329,18 @@ ScratchFileHelper::~ScratchFileHelper() {
   const fs::path path = PlaceOf(m_path), folder = fs::canonical(ToNative(TempFolder()), none);
   const auto [inFolder, inPath] = std::mismatch(folder.begin(), folder.end(), path.begin(), path.end());
   if (inFolder == folder.end() && inPath != path.end()) fs::remove_all(path, none);
+}
+
+bool IsSameContent(TextView file, TextView other) {
+  constexpr std::streamsize chunk = 1 << 20;
+  std::ifstream first(ToNative(file), std::ios::binary), second(ToNative(other), std::ios::binary);
+  std::vector<char> these(chunk), those(chunk);
+  while (first.good() && second.good()) {
+    first.read(these.data(), chunk);
+    second.read(those.data(), chunk);
+    if (first.gcount() != second.gcount() || these != those) return false;
+  }
+  return first.eof() && second.eof();
 }
 
 }  // namespace tovi

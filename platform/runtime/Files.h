@@ -29,6 +29,7 @@ HRESULT ReadFile(TextView path, std::vector<char>& out);
 // Written beside the target and moved into its place. After a failure, or when the process dies, the target is what it
 // was.
 HRESULT WriteFile(TextView path, std::span<const char> bytes);
+bool IsSameContent(TextView file, TextView other);  // false when one cannot be read
 // The same for what comes in pieces.
 class NewFile {
  public:

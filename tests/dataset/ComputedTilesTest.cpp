@@ -8,7 +8,7 @@
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/pelmora/writing/Saving.h"
-#include "tests/Support.h"
+#include "tests/ForeignFunction.h"
 
 namespace tovi::test {
 namespace {
@@ -43,30 +43,19 @@ constexpr FunctionClass byBlock{.clsid = {},
                                 .worksByBlock = true};
 
 // The same function in the object of a host.
-class Foreign final : public Object<IRasterFunction, IRasterFunctionImpl> {
+class Foreign final : public ForeignFunction<IRasterFunctionImpl> {
  public:
-  HRESULT get_Name(BSTR* out) override { return m_inner->get_Name(out); }
-  HRESULT put_Name(const char16_t* text) override { return m_inner->put_Name(text); }
-  HRESULT get_Description(BSTR* out) override { return m_inner->get_Description(out); }
-  HRESULT put_Description(const char16_t* text) override { return m_inner->put_Description(text); }
-  HRESULT get_PixelType(rstPixelType* out) override { return m_inner->get_PixelType(out); }
-  HRESULT put_PixelType(rstPixelType type) override { return m_inner->put_PixelType(type); }
-  HRESULT Bind(IUnknown* arguments) override { return m_inner->Bind(arguments); }
-  HRESULT get_Valid(VARIANT_BOOL* out) override { return m_inner->get_Valid(out); }
-  HRESULT Update() override { return m_inner->Update(); }
-  HRESULT get_RasterInfo(IRasterInfo3** out) override { return m_inner->get_RasterInfo(out); }
-  HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) override {
-    return m_inner->Read(topLeft, output, block);
-  }
-  HRESULT get_Resampling(std::int16_t* out) override { return m_inner->get_Resampling(out); }
-  HRESULT put_Resampling(std::int16_t value) override { return m_inner->put_Resampling(value); }
+  Foreign() : ForeignFunction(Make<BasicFunction>(byBlock)) {}
+
+  HRESULT get_Resampling(std::int16_t* out) override { return m_impl->get_Resampling(out); }
+  HRESULT put_Resampling(std::int16_t value) override { return m_impl->put_Resampling(value); }
   HRESULT ComputeStatsHistogram(VARIANT_BOOL) override { return S_OK; }
-  HRESULT get_WorkingBlockSize(IPnt** out) override { return m_inner->get_WorkingBlockSize(out); }
+  HRESULT get_WorkingBlockSize(IPnt** out) override { return m_impl->get_WorkingBlockSize(out); }
   HRESULT QueryDatasetsForPrecomputingStats(IArray** out) override { return Answer(nullptr, out); }
   HRESULT get_FileList(IStringArray** out) override { return Answer(nullptr, out, S_FALSE); }
 
  private:
-  const ComPtr<BasicFunction> m_inner = Make<BasicFunction>(byBlock);
+  const ComPtr<IRasterFunctionImpl> m_impl = m_inner.Query<IRasterFunctionImpl>();
 };
 
 // Of a raster with ten columns and seven rows.

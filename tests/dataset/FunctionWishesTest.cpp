@@ -1,14 +1,16 @@
 // What a function, or the host, tells the dataset about reading and about the properties that it has kept.
-#include "platform/pelmora/function/FunctionInterfaces.h"
 #include "platform/pelmora/function/Template.h"
 #include "tests/Folders.h"
+#include "tests/ForeignFunction.h"
 
 namespace tovi::test {
 namespace {
 
 // A host's own function: the identity, with wishes.
-class WishingFunction final : public Object<IRasterFunction, IRasterFunction3, ILeafRasterFunction> {
+class WishingFunction final : public ForeignFunction<IRasterFunction3, ILeafRasterFunction> {
  public:
+  WishingFunction() : ForeignFunction(CreateFunction("IdentityFunction")) {}
+
   VARIANT_BOOL needsMask = VARIANT_TRUE;
   HRESULT answer = S_OK;
   int readsLeft = 1000;
@@ -16,23 +18,10 @@ class WishingFunction final : public Object<IRasterFunction, IRasterFunction3, I
 
   HRESULT get_NeedsNoDataMask(VARIANT_BOOL* out) override { return Answer(needsMask, out, answer); }
   HRESULT Reserved() override { return S_FALSE; }
-  HRESULT get_Name(BSTR* out) override { return m_inner->get_Name(out); }
-  HRESULT put_Name(const char16_t* text) override { return m_inner->put_Name(text); }
-  HRESULT get_Description(BSTR* out) override { return m_inner->get_Description(out); }
-  HRESULT put_Description(const char16_t* text) override { return m_inner->put_Description(text); }
-  HRESULT get_PixelType(rstPixelType* out) override { return m_inner->get_PixelType(out); }
-  HRESULT put_PixelType(rstPixelType type) override { return m_inner->put_PixelType(type); }
-  HRESULT Bind(IUnknown* arguments) override { return m_inner->Bind(arguments); }
-  HRESULT get_Valid(VARIANT_BOOL* out) override { return m_inner->get_Valid(out); }
-  HRESULT Update() override { return m_inner->Update(); }
-  HRESULT get_RasterInfo(IRasterInfo3** out) override { return m_inner->get_RasterInfo(out); }
   HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) override {
     output->get_ResampleMethod(&lastResampling);
     return --readsLeft < 0 ? E_FAIL : m_inner->Read(topLeft, output, block);
   }
-
- private:
-  const ComPtr<IRasterFunction> m_inner = CreateFunction("IdentityFunction");
 };
 
 class FunctionWishes : public FolderTest {

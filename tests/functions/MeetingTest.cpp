@@ -76,6 +76,7 @@ struct Meeting {
 };
 void PrintTo(const Meeting& meeting, std::ostream* out) { *out << meeting.example->function; }
 
+const std::regex anyFile(R"(\b\w+\.(tif|vrt|nc|csv|json|geojson|py)\b)");
 // The images on the map, which come in all kinds.
 const std::regex mapImage(R"(\b(image|other|colours|classes|heights|depths)\.tif\b)");
 
@@ -138,11 +139,10 @@ class MeetingTest : public ExampleTest, public ::testing::WithParamInterface<Mee
 
   // With full paths, as rasters of several folders meet. `images` says what the images on the map are called: "$1.nc".
   static ComPtr<BasicRasterDataset> BindHere(const Example& example, const char* images = "$&") {
-    static const std::regex file(R"(\b\w+\.(tif|vrt|nc|csv|json|geojson|py)\b)");
     const std::string here = std::filesystem::current_path().string() + "/$&";
     std::vector<std::string> texts;
     for (const char* argument : example.arguments)
-      texts.push_back(std::regex_replace(std::regex_replace(argument, mapImage, images), file, here));
+      texts.push_back(std::regex_replace(std::regex_replace(argument, mapImage, images), anyFile, here));
     Example placed = example;
     std::ranges::transform(texts, placed.arguments.begin(), &std::string::c_str);
     return BindExample(placed);
@@ -312,11 +312,10 @@ std::string MeetingTest::CheckTravel() {
 
 // All files that the example names.
 std::string MeetingTest::CheckInputs(const Raster& output) {
-  static const std::regex file(R"(\b\w+\.(tif|vrt|nc|csv|json|geojson|py)\b)");
   const std::vector<String> known = FilesBehind(output, {});
   std::string missing;
   for (const std::string text : GetParam().example->arguments)
-    for (std::sregex_iterator next(text.begin(), text.end(), file), end; next != end; ++next)
+    for (std::sregex_iterator next(text.begin(), text.end(), anyFile), end; next != end; ++next)
       if (std::ranges::none_of(known, [&](const String& path) { return ToUtf8(FileOf(path)) == next->str(); }))
         missing += " " + next->str();
   return missing.empty() ? "" : "does not name" + missing;

@@ -15,10 +15,12 @@ thread_local DataPlaces* innermost = nullptr;
 
 // The name of data, taken apart around the path of its file.
 struct NameWithFile {
-  NameWithFile(TextView name, TextView ownName) : file(FilePathIn(name, ownName)) {
-    const std::size_t start = name.find(file);
+  NameWithFile(TextView name, TextView ownName) {
+    const TextView path = FilePathIn(name, ownName);
+    const auto start = static_cast<std::size_t>(path.data() - name.data());
     before = name.substr(0, start);
-    after = name.substr(start + file.size());
+    file = path;
+    after = name.substr(start + path.size());
   }
   String Around(const String& path) const { return before + path + after; }
 

@@ -15,7 +15,6 @@
 #include <string>
 
 #include "platform/host/gdal/DatasetFiles.h"
-#include "platform/host/stored/RasterFiles.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
@@ -173,6 +172,7 @@ StagingFolder::StagingFolder(const fs::path& target, std::span<const String> spa
   const fs::path parent = m_target.parent_path();
   ClearUp(parent);
   do {
+    if (m_lock >= 0) close(m_lock);
     m_folder = ToNative(GenerateFileName(FromFileName(parent.string()), FromUtf8(folderPrefix), {}));
     // Nobody else looks into it: the earlier target may be private.
     if (mkdir(m_folder.c_str(), 0700) != 0)

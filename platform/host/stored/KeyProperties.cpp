@@ -307,7 +307,7 @@ bool HasMeans(GDALDataset& dataset) {
     const char* const text = object.GetMetadataItem(item.c_str());
     return text && EQUAL(text, "NO");
   };
-  if (IsThematic(dataset) || denies(dataset) || dataset.GetMetadataItem(oldNoMeansItem)) return false;
+  if (denies(dataset) || dataset.GetMetadataItem(oldNoMeansItem)) return false;
   for (GDALRasterBand* band : dataset.GetBands())
     if (denies(*band) || HoldsClasses(*band)) return false;
   return true;

@@ -114,18 +114,6 @@ std::vector<String> AllFilesOf(TextView path) {
   return std::move(collector.files);
 }
 
-bool IsSameContent(TextView file, TextView other) {
-  constexpr std::streamsize chunk = 1 << 20;
-  std::ifstream first(ToNative(file), std::ios::binary), second(ToNative(other), std::ios::binary);
-  std::vector<char> these(chunk), those(chunk);
-  while (first.good() && second.good()) {
-    first.read(these.data(), chunk);
-    second.read(those.data(), chunk);
-    if (first.gcount() != second.gcount() || these != those) return false;
-  }
-  return first.eof() && second.eof();
-}
-
 bool HaveSameBytes(TextView path, TextView other) {
   try {
     return std::ranges::equal(AllFilesOf(path), AllFilesOf(other), IsSameContent);

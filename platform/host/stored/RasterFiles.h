@@ -14,7 +14,6 @@ std::vector<String> QueryFileList(TextView path);  // none for what is no file
 // The files on this machine that a raster or table is read from, the main one first: also all below a folder, and all
 // of the sources of a virtual raster, and the modules and packages beside one of Python.
 std::vector<String> AllFilesOf(TextView path);
-bool IsSameContent(TextView file, TextView other);  // false when one cannot be read
 // Whether two rasters or tables consist of files with the same bytes, as a copy and its original do.
 bool HaveSameBytes(TextView path, TextView other);
 // Copies a raster with all its side files, which take the new name too, or any other file or folder. Nothing appears

@@ -296,7 +296,7 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
   GDALRasterBand& first = *dataset.GetRasterBand(1);
   first.GetBlockSize(&m_about.blockWidth, &m_about.blockHeight);
   m_about.isThematic = IsThematic(dataset);
-  m_about.hasMeans = HasMeans(dataset);
+  m_about.hasMeans = !m_about.isThematic && HasMeans(dataset);
   if (m_about.bandCount == 1) m_colormap = ReadColormap(first);
   std::multimap<int, int, std::greater<>> byColumns;  // files keep them in the order in which they were made
   for (int i = 0; i < first.GetOverviewCount(); ++i)

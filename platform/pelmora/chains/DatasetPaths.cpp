@@ -10,6 +10,7 @@
 #include "platform/host/stored/RasterFiles.h"
 #include "platform/pelmora/catalogs/RasterCatalog.h"
 #include "platform/pelmora/function/PathManagers.h"
+#include "platform/runtime/Digest.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/ObjectStreams.h"
@@ -142,20 +143,45 @@ String GetNewPath(TextView target, TextView path) {
   return folder.empty() ? String(target) : JoinPath(target, folder);
 }
 
-HRESULT WriteIdentity(IUnknown* object, IStream* stream, IStream* record) {
+namespace {
+
+HRESULT IdentifySource(IUnknown* object, String& out, std::vector<String>& paths) {
+  const ComPtr<IStream> record = CreateMemoryStream();
+  Collector collector;
+  RETURN_IF_FAILED(SaveObject(object, record));
+  if (collector.hasMore) return E_FAIL;
+  // A raster's form in streams leaves its slices out.
+  if (const auto raster = Query<Raster>(object); raster && !raster->view.slices.entries.empty())
+    RETURN_IF_FAILED(Write(record, ToText(raster->view.slices)));
+  out = GetDigest(record);
+  paths = std::move(collector.paths);
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT IdentifySource(IUnknown* object, String& out) {
+  std::vector<String> paths;
+  return Guard([&] { return IdentifySource(object, out, paths); });
+}
+
+HRESULT IdentifyPixels(IUnknown* object, String& out) {
   return Guard([&]() -> HRESULT {
-    Collector collector;
-    RETURN_IF_FAILED(SaveObject(object, stream));
-    if (record) RETURN_IF_FAILED(SaveObject(object, record));
-    if (collector.hasMore) return E_FAIL;
-    // A raster's form in streams leaves its slices out.
-    if (const auto raster = Query<Raster>(object); raster && !raster->view.slices.entries.empty())
-      RETURN_IF_FAILED(Write(stream, ToText(raster->view.slices)));
-    RETURN_IF_FAILED(AddPathsOfChains(collector.paths));
-    for (const String& path : collector.paths) RETURN_IF_FAILED(WriteStamps(path, stream));
-    for (const String& item : FilesOfItems(collector.paths)) RETURN_IF_FAILED(WriteStamps(item, stream));
+    String source;
+    std::vector<String> paths;
+    RETURN_IF_FAILED(IdentifySource(object, source, paths));
+    RETURN_IF_FAILED(AddPathsOfChains(paths));
+    const ComPtr<IStream> stamps = CreateMemoryStream();
+    for (const String& path : paths) RETURN_IF_FAILED(WriteStamps(path, stamps));
+    for (const String& item : FilesOfItems(paths)) RETURN_IF_FAILED(WriteStamps(item, stamps));
+    out = source + u"-" + GetDigest(stamps);
     return S_OK;
   });
+}
+
+TextView SourceIn(TextView identity) {
+  const std::size_t end = identity.find(u'-');
+  return end == TextView::npos ? TextView() : identity.substr(0, end);
 }
 
 std::vector<String> FilesOfPaths(std::vector<String> paths, TextView target) {

@@ -9,10 +9,12 @@ namespace tovi {
 
 // The paths of all files that the object reads, each once: of rasters, tables, definitions and Python modules.
 HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out);
-// Writes what tells the object's pixels from those of any other, and from those before a file of its data changed. A
-// failure when the object reads data of which no file tells, like pixels in memory or on a server.
-// The record alone stays the same when the files change.
-HRESULT WriteIdentity(IUnknown* object, IStream* stream, IStream* record = nullptr);
+// Tells what the object reads, and what it makes of that, from any other. A failure when it reads data of which no file
+// tells, like pixels in memory or on a server.
+HRESULT IdentifySource(IUnknown* object, String& out);
+// Also tells its pixels from those before a file of its data changed: the source, a "-", and what the files are like.
+HRESULT IdentifyPixels(IUnknown* object, String& out);
+TextView SourceIn(TextView identity);  // of pixels; empty for any other text
 // Puts behind each chain in a file the data that it reads, as far as they are not among the paths.
 HRESULT AddPathsOfChains(std::vector<String>& paths);
 // The files of the rasters that the catalogs among the paths list, at any depth. There may be very many; with a target,

@@ -21,6 +21,7 @@
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileLock.h"
+#include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Guid.h"
 
@@ -31,15 +32,10 @@ constexpr const char16_t* marker = u"tilecache";  // a folder without this file 
 constexpr double levelTolerance = 1e-6, placeTolerance = 1e-3;
 constexpr std::int32_t packetSide = TileCache::tileSide * TileCache::packetTiles, levels = 32;
 
-// Whose pixels they are. Those of a source in memory serve only the process that has it. What stands before the mark
-// stays the same when the data change.
-constexpr char16_t identityMark = u'-';
+// Whose pixels they are. Those of a source in memory serve only the process that has it.
 String IdentityOf(const Raster& source) {
   static const String process = FormatString(u"%d %s", getpid(), GetFormattedTime());
-  const ComPtr<Raster> copy = source.Copy();
-  const ComPtr<IStream> stream = CreateMemoryStream(), record = CreateMemoryStream();
-  if (Succeeded(WriteIdentity(copy->Identity(), stream, record)))
-    return GetDigest(record) + identityMark + GetDigest(stream);
+  if (String identity; Succeeded(IdentifyPixels(source.Copy()->Identity(), identity))) return identity;
   String text = process;
   for (const BandOf& band : source.view.bands)
     text += FormatString(u" %lld %d", static_cast<std::int64_t>(band.dataset->About().serial), band.index);
@@ -287,12 +283,13 @@ class StoredTileCache final : public TileCache {
   // Nobody reads pixels again that the same source had before its data changed.
   void RemoveEarlier() const {
     namespace fs = std::filesystem;
-    const fs::path own = ToNative(m_folder);
-    const std::string name = own.filename().string(), source = name.substr(0, name.find(identityMark) + 1);
+    const TextView name = FileOf(m_folder), source = SourceIn(name);
     std::error_code none;
     if (source.empty()) return;
-    for (const fs::directory_entry& entry : fs::directory_iterator(own.parent_path(), none))
-      if (entry.path().filename().string().starts_with(source) && entry.path() != own) fs::remove_all(entry, none);
+    for (const fs::directory_entry& entry : fs::directory_iterator(ToNative(FolderOf(m_folder)), none))
+      if (const String other = FromFileName(entry.path().filename().string());
+          other != name && SourceIn(other) == source)
+        fs::remove_all(entry, none);
   }
 
   HRESULT MakePacket(const Packet& packet, const String& path) {

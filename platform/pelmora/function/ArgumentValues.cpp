@@ -385,10 +385,6 @@ HRESULT ReadArgument(const ArgumentRow& row, const VARIANT& written, IRasterFunc
   return IsEmpty(out) ? S_FALSE : result;
 }
 
-bool TakesNumber(const ArgumentRow& row) {
-  return row.kind == ArgumentKind::Long || row.kind == ArgumentKind::Short || row.kind == ArgumentKind::Double;
-}
-
 bool Allows(const ArgumentRow& row, double number) {
   if (row.kind == ArgumentKind::Long && !IsWhole<std::int32_t>(number)) return false;
   if (row.kind == ArgumentKind::Short && !IsWhole<std::int16_t>(number)) return false;

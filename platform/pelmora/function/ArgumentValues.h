@@ -22,7 +22,6 @@ String Refusal(const ArgumentRow& row, const VARIANT& written);
 // function that has no class of arguments.
 String RefusalOfText(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> own, const char16_t* name);
 
-bool TakesNumber(const ArgumentRow& row);
 // Whether the number is of the row's kind, in its range and among its choices.
 bool Allows(const ArgumentRow& row, double number);
 

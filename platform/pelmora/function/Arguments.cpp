@@ -159,13 +159,12 @@ ComPtr<BasicFunctionArguments> BasicFunctionArguments::Copy() const {
 const char16_t* BasicFunctionArguments::FindUnreadable(std::span<const ArgumentRow> rows) const {
   for (const ArgumentRow& row : rows) {
     const Variant value = ValueOf(row);
-    const bool isNumber =
-        row.kind == ArgumentKind::Long || row.kind == ArgumentKind::Short || row.kind == ArgumentKind::Double;
     const bool isList = row.kind == ArgumentKind::DoubleArray || row.kind == ArgumentKind::LongArray;
     const bool isText = value.vt == VT_BSTR && !View(value.bstrVal).empty();
     const bool isUnreadList = isList && ObjectOf<IJSONArray>(value);  // else it would be an array of numbers by now
     if ((!isText && !isUnreadList) || row.acceptsNames) continue;
-    if (double number = 0; (isNumber && !To(value, number)) || (isList && NumbersOf(value).empty())) return row.name;
+    if (double number = 0; (TakesNumber(row) && !To(value, number)) || (isList && NumbersOf(value).empty()))
+      return row.name;
   }
   return nullptr;
 }

@@ -74,6 +74,10 @@ inline bool TakesRasters(const ArgumentRow& row) {
   return row.kind == ArgumentKind::Raster || row.kind == ArgumentKind::Rasters;
 }
 
+inline bool TakesNumber(const ArgumentRow& row) {
+  return row.kind == ArgumentKind::Long || row.kind == ArgumentKind::Short || row.kind == ArgumentKind::Double;
+}
+
 // Functions of several rasters read these besides their own arguments.
 inline constexpr ArgumentRow sliceRules[] = {
     {.name = c_name_MdInfo_MatchVariable, .kind = ArgumentKind::Boolean, .fallback = 1},

@@ -53,13 +53,16 @@ bool GetStoredHistogram(const Raster& raster, std::int32_t band, BandHistogram& 
 
 HRESULT InputSummary::Statistics(const Input& input, const Request& request, std::int32_t band,
                                  BandStatistics& out) const {
-  const bool isStored = input.raster && GetCountedStatistics(*input.SliceOf(request).raster, band, out);
-  return isStored ? S_OK : Sample(input, request, band, out);
+  const Input slice = input.SliceOf(request);
+  return slice.raster && GetCountedStatistics(*slice.raster, band, out) ? S_OK : SampleSlice(slice, band, out);
 }
 
 HRESULT InputSummary::Sample(const Input& input, const Request& request, std::int32_t band, BandStatistics& out) const {
-  if (band < 0 || band >= input.BandCount()) return E_INVALIDARG;
-  const Input slice = input.SliceOf(request);
+  return SampleSlice(input.SliceOf(request), band, out);
+}
+
+HRESULT InputSummary::SampleSlice(const Input& slice, std::int32_t band, BandStatistics& out) const {
+  if (band < 0 || band >= slice.BandCount()) return E_INVALIDARG;
   std::shared_ptr<const std::vector<BandSummary>> all;
   const HRESULT result = m_sample.Get({slice.raster}, all, [&](std::vector<BandSummary>& fresh) {
     const ComPtr<Raster> sample = slice.raster->Copy();
@@ -69,7 +72,7 @@ HRESULT InputSummary::Sample(const Input& input, const Request& request, std::in
     view.grid.rows = std::min(view.grid.rows, sampleSide);
     return ComputeSummaries(*sample, {}, false, fresh);
   });
-  if (Failed(result)) return ChainError(result, {}, input.argument, u"The raster's statistics cannot be computed.");
+  if (Failed(result)) return ChainError(result, {}, slice.argument, u"The raster's statistics cannot be computed.");
   out = all->at(static_cast<std::size_t>(band)).statistics;
   return S_OK;
 }

@@ -21,6 +21,8 @@ class InputSummary {
   HRESULT Sample(const Input& input, const Request& request, std::int32_t band, BandStatistics& out) const;
 
  private:
+  HRESULT SampleSlice(const Input& slice, std::int32_t band, BandStatistics& out) const;
+
   LazyBySlice<std::vector<BandSummary>> m_sample;
 };
 

@@ -72,12 +72,15 @@ class FilePlace final : public Persisted<IScalar, IFilePlace> {
 };
 const LayerClass placeClass(aboutPlace.clsid, aboutPlace.name, CreateObject<FilePlace>);
 
-// Whether the text begins with the path of something that is there.
-bool NamesFile(TextView text) { return FileExists(FilePathIn(text)) && text.starts_with(FilePathIn(text)); }
+// The path of a file with which the text begins. Empty when none is there.
+TextView LeadingFile(TextView text) {
+  const TextView file = FilePathIn(text);
+  return file.data() == text.data() && FileExists(file) ? file : TextView();
+}
 
 Variant PlaceOfFile(TextView text, bool inDocument) {
-  if (!NamesFile(text)) return String(text);
-  const TextView file = FilePathIn(text);
+  const TextView file = LeadingFile(text);
+  if (file.empty()) return String(text);
   if (inDocument) return FullPath(file).append(text.substr(file.size()));
   const auto place = Make<FilePlace>();
   place->put_Value(Variant(text));
@@ -149,7 +152,7 @@ Variant PlaceInDocument(const VARIANT& value, PathsOf what, bool inDocument) {
   if (what == PathsOf::Rasters) return PlaceOfRaster(text);
   if (what == PathsOf::Files) return PlaceOfFile(text, inDocument);
   // Nobody says what the text is, so the file is asked.
-  if (!NamesFile(text) || ExtensionOf(FilePathIn(text)).empty()) return value;
+  if (ExtensionOf(LeadingFile(text)).empty()) return value;
   ComPtr<BasicRasterDataset> dataset;
   return Succeeded(OpenRasterDataset(String(text), dataset)) ? Variant(MakeRasterDatasetName(text))
                                                              : PlaceOfFile(text, inDocument);

@@ -103,6 +103,7 @@ class CubeWriter {
                         FunctionRef<void(std::int64_t)> tellPixels) {
     const ComPtr<Raster> layer = m_raster.Copy();
     layer->view.hasNaNGaps = true;
+    layer->view.request = m_grid.extent;
     layer->view.slices.entries.clear();
     const CubeVariable& variable = m_cube.variables[slices[0].variable];
     for (const CubeDimension& dimension : variable.dimensions)
