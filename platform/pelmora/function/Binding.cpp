@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "platform/host/multidimensional/Merging.h"
 #include "platform/host/stored/BandMeaning.h"
@@ -232,7 +233,7 @@ HRESULT Binding::Describe(Input& input, const Output& output) {
   helper->get_PropertyMask(&m_readSettings->options);
   m_readSettings->picksBands = output.picksBands;
   m_readSettings->choosesSlices = output.choosesSlices;
-  input.raster = bound.Query<Raster>();
+  m_opened = std::exchange(input.raster, bound.Query<Raster>());
   if (!input.m_settings) input.m_settings = m_readSettings;
   m_keyProperties.described = input.raster;
   if (m_slices && !output.slices) TakeAttributesOf(input);
