@@ -84,7 +84,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   if (!info) info = binding.info;
   MosaicLayout& layout = m_source.layout;
   if (const HRESULT result = PrepareLayout(*info, *m_source.items, *settings, layout); Failed(result))
-    return binding.Refuse(Args::Catalog, result, result == E_ITEM_OPEN ? u"None of its rasters is there." : u"");
+    return binding.Refuse(Args::Catalog, result, result == E_ITEM_OPEN ? u"None of its rasters can be opened." : u"");
   if (!layout.IsComplete())
     return binding.Refuse(Args::Catalog, E_ITEM_OPEN, u"None of the first items can be opened.");
   if (const HRESULT result =

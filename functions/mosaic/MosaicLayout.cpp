@@ -65,8 +65,9 @@ HRESULT OpenSample(const MosaicItems& items, const ItemFields& fields, const Mos
   return Failed(result) ? result : S_OK;
 }
 
-// Whether the catalog lists rasters, and none of them can be there any more. The first few do not open.
-bool IsAllGone(const MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings) {
+// Whether the catalog lists rasters of which none can be opened, when the first few cannot: these are all, or the files
+// of all are gone.
+bool OpensNone(const MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings) {
   ComPtr<ICursor> rows;
   ComPtr<IRow> row;
   const auto query = MakeQueryFilter({.whereClause = PrimaryItems(fields, settings)});
@@ -152,32 +153,28 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
   if (cell.x > extent.Width() || cell.y > extent.Height()) cell = {};
 
   WKSEnvelope sampleExtent;
-  if (!out.grid.reference || !(cell.x > 0 && cell.y > 0) || out.bandCount < 1 || out.pixelType == rstUnknown) {
-    ComPtr<Raster> sample;
-    items.PutBandCount(std::max(out.bandCount, 0));
-    RETURN_IF_FAILED(OpenSample(items, fields, settings, sample));
-    out.sample = sample;
-    if (sample) {
-      const Grid& grid = sample->view.grid;
-      if (out.grid.reference) out.sharesReference = IsSameSpatialReference(out.grid.reference, grid.reference);
-      else out.grid.reference = grid.reference ? grid.reference : MakeUnknownReference();
-      if (out.pixelType == rstUnknown) out.pixelType = RealTypeFor(sample->view.pixelType);
-      if (!(cell.x > 0 && cell.y > 0)) {
-        cell.x = cell.y = SmallestCell(catalog, fields, settings);
-        ProjectCellSize(ofShapes, out.grid.reference, cell.x, cell.y);
-      }
-      if (!(cell.x > 0 && cell.y > 0)) {
-        cell = {grid.CellWidth(), grid.CellHeight()};
-        RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, out.grid.reference, cell));
-      }
-      if (out.bandCount < 1) out.bandCount = sample->BandCount();
-      sampleExtent = grid.extent;
+  const bool isStated =
+      out.grid.reference && cell.x > 0 && cell.y > 0 && out.bandCount > 0 && out.pixelType != rstUnknown;
+  items.PutBandCount(std::max(out.bandCount, 0));
+  const HRESULT found = OpenSample(items, fields, settings, out.sample);
+  if (Failed(found) && !isStated) return found;
+  if (!out.sample && OpensNone(items, fields, settings)) return E_ITEM_OPEN;
+  if (out.sample || isStated) ClearErrors();  // of single items, which the layout is complete without
+  if (out.sample && !isStated) {
+    const Grid& grid = out.sample->view.grid;
+    if (out.grid.reference) out.sharesReference = IsSameSpatialReference(out.grid.reference, grid.reference);
+    else out.grid.reference = grid.reference ? grid.reference : MakeUnknownReference();
+    if (out.pixelType == rstUnknown) out.pixelType = RealTypeFor(out.sample->view.pixelType);
+    if (!(cell.x > 0 && cell.y > 0)) {
+      cell.x = cell.y = SmallestCell(catalog, fields, settings);
+      ProjectCellSize(ofShapes, out.grid.reference, cell.x, cell.y);
     }
-  }
-  if (!out.sample) {
-    items.PutBandCount(out.bandCount);
-    if (Failed(OpenSample(items, fields, settings, out.sample))) ClearErrors();  // the layout is complete without it
-    if (!out.sample && IsAllGone(items, fields, settings)) return E_ITEM_OPEN;
+    if (!(cell.x > 0 && cell.y > 0)) {
+      cell = {grid.CellWidth(), grid.CellHeight()};
+      RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, out.grid.reference, cell));
+    }
+    if (out.bandCount < 1) out.bandCount = out.sample->BandCount();
+    sampleExtent = grid.extent;
   }
   out.sharesReference = out.sharesReference || settings.sharesReference;
   RETURN_IF_FAILED(AlignExtent(extent, cell, out.sharesReference ? &sampleExtent : nullptr, out.grid.reference));

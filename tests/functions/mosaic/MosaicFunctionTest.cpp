@@ -50,6 +50,19 @@ TEST(MosaicFunctionTest, JoinsItemsByOperatorAndOrder) {
   }
 }
 
+TEST(MosaicFunctionTest, NamesRastersThatDoNotOpenOnlyWhenNoneDoes) {
+  const CatalogItem there{MakeRaster({.columns = 1, .rows = 1, .bands = {{7}}})};
+  const CatalogItem gone{there.raster, {{u"Raster", u"/nowhere.tif"}}};
+  ClearErrors();
+  const ComPtr<Raster> mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({gone, there}))}});
+  EXPECT_EQ(ErrorText(), u"");
+  ExpectValues(Read(mosaic), {7});
+  ComPtr<BasicRasterDataset> none;
+  EXPECT_EQ(Bind("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({gone, gone}))}}, none), E_ITEM_OPEN);
+  EXPECT_NE(ErrorText().find(u"Catalog: None of its rasters can be opened."), String::npos) << ToUtf8(ErrorText());
+  EXPECT_NE(ErrorText().find(u"/nowhere.tif"), String::npos) << ToUtf8(ErrorText());
+}
+
 // The settings of the object count for reads after they were made, also of a raster that is open already.
 TEST(MosaicFunctionTest, FollowsItsHost) {
   const ComPtr<Raster> mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(ThreeItems())}});
