@@ -1,8 +1,8 @@
 #include "functions/mosaic/ItemCollections.h"
 
+#include "functions/mosaic/MosaicMessages.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
-#include "platform/runtime/ServerLogger.h"
 
 namespace tovi {
 namespace {
@@ -26,12 +26,6 @@ std::optional<FieldReference> ReferenceOf(const TemplateVariable& variable) {
 }
 
 }  // namespace
-
-void LogTooManyRasters(std::int32_t limit) {
-  constexpr std::int32_t logCode = 80020;
-  ServerLogger::LogMessage(ServerLogger::levelError, u"MosaicFunction", logCode,
-                           FormatString(u"Exceeds the maximum number of rasters per mosaic: %ld.", limit));
-}
 
 void ItemCollections::FindFields() {
   const Fields& fields = *m_items.Catalog()->TableFields();

@@ -47,6 +47,4 @@ class ItemCollections {
   std::list<Collection> m_collections;
 };
 
-void LogTooManyRasters(std::int32_t limit);
-
 }  // namespace tovi

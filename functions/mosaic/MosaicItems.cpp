@@ -114,10 +114,7 @@ HRESULT MosaicItems::Open(Row& row, const MosaicSettings& settings, bool applies
   const std::shared_ptr<Entry> entry = EntryFor(std::move(key));
   const std::lock_guard lock(entry->mutex);
   const bool isNew = entry->result == E_PENDING;
-  std::optional<RasterProfile> profile;
-  MakeProfileScope(profile, u"MosaicFunction::GetRaster", __LINE__,
-                   isNew ? u"MosaicFunction::GetRaster MISS (%d)" : u"MosaicFunction::GetRaster HIT (%d)",
-                   static_cast<std::int32_t>(row.identifier));
+  const RasterProfile step = BeginRaster(row.identifier, isNew ? ItemStep::OpenAnew : ItemStep::TakeOpened);
   if (isNew) {
     entry->result = OpenAnew(row, ItemSource(*m_catalog, row, field), settings, appliesFunction, entry->raster);
     if (Failed(entry->result)) ReportFailure(row.identifier);  // once, not for every block
@@ -308,9 +305,7 @@ HRESULT MosaicItems::Prepare(Row& row, const MosaicSettings& settings, const Ite
                              u"The identifier does not fit 32 bits: " + NumberToText(row.identifier));
     return E_VALUE_32BIT;
   }
-  std::optional<RasterProfile> profile;
-  MakeProfileScope(profile, u"MosaicFunction::GetRaster", __LINE__, u"MosaicFunction::GetRaster (%d)",
-                   static_cast<std::int32_t>(row.identifier));
+  const RasterProfile step = BeginRaster(row.identifier, ItemStep::Prepare);
   ComPtr<Raster> own;
   RETURN_IF_FAILED(Open(row, settings, request.catalogCellSize > 0, own));
   out = {.raster = ChooseBands(*own, request.bands)};

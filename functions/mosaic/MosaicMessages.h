@@ -1,30 +1,29 @@
-// What the mosaic function tells developers about its work.
+// What the mosaic function tells developers about its work: lines of logs, and how long its steps take. A step lasts as
+// long as the object that stands for it.
 #pragma once
 
-#include <optional>
-
+#include "platform/host/tables/Row.h"
+#include "platform/pelmora/catalogs/Composition.h"
+#include "platform/pelmora/function/Input.h"
 #include "platform/pelmora/function/RasterProfile.h"
 
 namespace tovi {
 
-// Describes a profiled scope. Nobody asks for the text unless somebody profiles.
-template <class... Arguments>
-RasterProfile::Formatter WhenProfiling(const char16_t* format, const Arguments&... arguments) {
-  if (!RasterProfileManager::isProfiling()) return {};
-  return RasterProfile::make_formater(format, arguments...);
-}
+RasterProfile BeginRead(const Request& request, const PixelBlock& block);
+RasterProfile BeginOutline(const WKSEnvelope& outline, const PointPair& catalogCell);
+RasterProfile BeginWindow(const ItemWindow& window);
+RasterProfile BeginPart(const ItemWindow& window, const PixelBlock& block);
+RasterProfile BeginSearch(const PointPair& catalogCell);
+RasterProfile BeginItem(std::int32_t number);
+RasterProfile BeginImage(std::int64_t identifier);
+enum class ItemStep { Prepare, OpenAnew, TakeOpened };
+RasterProfile BeginRaster(std::int64_t identifier, ItemStep step);
+RasterProfile BeginJoining(const ItemWindow& place);
+RasterProfile BeginCutting();
 
-// A profiled scope about one number, like the identifier of an item. Its message is only made while somebody profiles.
-RasterProfile& MakeProfileScope(std::optional<RasterProfile>& storage, const char16_t* name, std::int32_t line,
-                                const char16_t* format, std::int32_t number);
-
-// The line of one read in the raster log, for RasterLogLazyMessage.
-struct MosaicReadMessage {
-  double column, row;  // of the block's first pixel
-  std::int32_t columns, rows;
-  PointPair cellSize;
-
-  std::string operator()() const;
-};
+void LogFailedSearch(HRESULT result);
+void LogTooManyRasters(std::int32_t limit);
+// The item, its cell size, and the clause that it was found by, for hosts that log every detail.
+void LogItem(Row& row, std::int32_t cellSizeField, TextView clause);
 
 }  // namespace tovi

@@ -8,9 +8,7 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/function/RasterLog.h"
-#include "platform/pelmora/kernels/BoundingBoxAroundHoles.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/runtime/ServerLogger.h"
 
 namespace tovi {
 namespace {
@@ -28,19 +26,6 @@ class NestedRead {
   static constexpr int mostLevels = 16;
   static inline thread_local int s_depth = 0;
 };
-
-constexpr const char16_t* readScope = u"MosaicFunction::Read";  // profiled steps of a read have its name
-
-// For hosts that log every detail: the item, its cell size, and the clause that it was found by.
-void LogItem(Row& row, std::int32_t cellSizeField, TextView clause) {
-  constexpr std::int32_t logCode = 80020;
-  Variant value;
-  double cellSize = 0;
-  if (cellSizeField >= 0 && row.get_Value(cellSizeField, &value) == S_OK && IsNumeric(value)) To(value, cellSize);
-  ServerLogger::LogMessage(
-      ServerLogger::levelDetail, u"MosaicFunction", logCode,
-      FormatString(u"OID = %ld, PS = %.10lf, Expression = (%s)", row.identifier, cellSize, String(clause)));
-}
 
 // Reads that share an operator wait for each other, but not for those with another one: an item may be a mosaic too.
 std::shared_ptr<std::recursive_mutex> MutexOf(IMosaicOperator* shared) {
@@ -75,43 +60,18 @@ HRESULT MosaicReader::Fill() {
   const NestedRead nested;
   if (nested.IsTooDeep()) return ChainError(E_FAIL, u"MosaicFunction", {}, u"The catalog contains the mosaic itself.");
   if (!IsReal(m_block.Type())) return E_FAIL;
-  const Grid& grid = m_request.grid;
-  const RasterProfile whole(
-      1, readScope, __LINE__,
-      WhenProfiling(u"MosaicFunction::Read (extent = %s, TLC = [%f, %f], Block = [%d, %d], queryExt = %s, "
-                    u"CellSize=[%f, %f])",
-                    grid.extent, static_cast<double>(m_request.column), static_cast<double>(m_request.row),
-                    m_block.Width(), m_block.Height(), m_request.Extent(m_block), grid.CellWidth(), grid.CellHeight()));
-  if (RasterLogIsEnabled())
-    RasterLogLazyMessage(MosaicReadMessage{static_cast<double>(m_request.column), static_cast<double>(m_request.row),
-                                           m_block.Width(), m_block.Height(),
-                                           PointPair{grid.CellWidth(), grid.CellHeight()}});
+  const RasterProfile reading = BeginRead(m_request, m_block);
   bool hasPixels = false;
   RETURN_IF_FAILED(FindWindow(hasPixels));
-  const RasterProfile placed(1, readScope, __LINE__,
-                             WhenProfiling(u"MosaicFunction::Read.2 (clipExt = %s, ProjCelSize = [%f, %f])", m_outline,
-                                           m_catalogCell.x, m_catalogCell.y));
+  const RasterProfile placing = BeginOutline(m_outline, m_catalogCell);
   if (!hasPixels) return S_OK;
-  const WKSEnvelope& shown = m_window.extent;
-  const RasterProfile inside(
-      1, readScope, __LINE__,
-      WhenProfiling(u"MosaicFunction::Read.3 (MinMax = [%f - %f, %f - %f], nx = %f, ny = %f)", shown.xmin, shown.xmax,
-                    shown.ymin, shown.ymax, m_window.width, m_window.height));
-
-  const bool isWhole = m_window.width == m_block.Width() && m_window.height == m_block.Height();
-  m_part = &m_block;
-  if (!isWhole) {
-    const RasterProfile smaller(
-        1, readScope, __LINE__,
-        WhenProfiling(u"MosaicFunction::Read NewExtent(nx = %f, ny = %f, nBlkCols = %f, nBlkRows = %f)", m_window.width,
-                      m_window.height, m_block.Width(), m_block.Height()));
-    m_part = PixelBlock::Create(m_window.width, m_window.height, m_block.Bands(), m_block.Type());
-    m_part->Clear();
-  }
+  const RasterProfile showing = BeginWindow(m_window);
+  MakePart();
   ComPtr<ICursor> rows;
   RETURN_IF_FAILED(m_source.times->query.Measure([&] { return Search(&rows); }));
   RETURN_IF_FAILED(m_source.times->mosaic.Measure([&] { return Compose(*rows); }));
-  if (!isWhole) CopyWindow(*m_part, 0, 0, m_block, m_window.column, m_window.row, m_window.width, m_window.height);
+  if (m_part != &m_block)
+    CopyWindow(*m_part, 0, 0, m_block, m_window.column, m_window.row, m_window.width, m_window.height);
   return CutToAreas();
 }
 
@@ -134,25 +94,31 @@ HRESULT MosaicReader::FindWindow(bool& hasPixels) {
   return S_OK;
 }
 
+// The window is a block of its own unless it is all of the one that is read.
+void MosaicReader::MakePart() {
+  m_part = &m_block;
+  if (m_window.width == m_block.Width() && m_window.height == m_block.Height()) return;
+  const RasterProfile step = BeginPart(m_window, m_block);
+  m_part = PixelBlock::Create(m_window.width, m_window.height, m_block.Bands(), m_block.Type());
+  m_part->Clear();
+}
+
 // What every search asks for, whatever the settings say.
-TextView MosaicReader::OwnClause(const ItemFields& fields) const {
-  return m_settings.method == toviMosaicSeamline && fields.candidate >= 0 ? u"Candidate > 0" : u"";
+TextView MosaicReader::OwnClause() const {
+  return m_settings.method == toviMosaicSeamline && m_fields.candidate >= 0 ? u"Candidate > 0" : u"";
 }
 
 HRESULT MosaicReader::Search(ICursor** out) const {
-  const RasterProfile profile(
-      1, u"MosaicFunction::Search", __LINE__,
-      WhenProfiling(u"MosaicFunction::Search(dx = %f, dy = %f)", m_catalogCell.x, m_catalogCell.y));
+  const RasterProfile step = BeginSearch(m_catalogCell);
   const Grid& grid = m_request.grid;
   const BasicTable& catalog = *m_source.items->Catalog();
   const std::int32_t shape = catalog.TableFields()->IndexOf(toviFieldGeometry);
   const ComPtr<ISpatialReference> ofShapes = shape < 0 ? nullptr : (*catalog.TableFields())[shape].reference;
-  const ItemFields fields(*catalog.TableFields(), m_settings);
 
   WKSEnvelope area = m_window.extent;
   RETURN_IF_FAILED(Project(area, grid.reference, ofShapes));
-  const ComPtr<QueryFilter> filter = MakeQueryFilter(
-      {.whereClause = String(OwnClause(fields)), .geometry = MakeEnvelope(m_window.extent, grid.reference)});
+  const ComPtr<QueryFilter> filter =
+      MakeQueryFilter({.whereClause = String(OwnClause()), .geometry = MakeEnvelope(m_window.extent, grid.reference)});
   const ItemSearch search(m_source.items->Catalog(), m_settings, m_source.ownCellSize, m_source.corner);
   const HRESULT result = search.Run({.filter = filter,
                                      .cellSize = m_catalogCell,
@@ -160,8 +126,7 @@ HRESULT MosaicReader::Search(ICursor** out) const {
                                      .area = area,
                                      .operatorType = m_settings.Operator()},
                                     out);
-  if (Failed(result))
-    RasterLogMessage("MosaicFunction::Read - query failed, error = " + std::to_string(static_cast<int>(result)));
+  if (Failed(result)) LogFailedSearch(result);
   return result;
 }
 
@@ -181,6 +146,7 @@ HRESULT MosaicReader::MakeOperator() {
 
 HRESULT MosaicReader::Compose(ICursor& rows) {
   RETURN_IF_FAILED(MakeOperator());
+  m_slices = SlicesOfItems();
   // Where bands have holes of their own, a later item may still fill those of any.
   m_holes.emplace(*m_part, BoundingBoxAroundHoles::AllBands);
   const ItemRequest request{.cellSize = m_cell,
@@ -200,8 +166,7 @@ HRESULT MosaicReader::Compose(ICursor& rows) {
 HRESULT MosaicReader::ComposeGroups(const std::vector<ComPtr<Raster>>& groups) {
   for (const ComPtr<Raster>& group : groups) {
     if (m_isDone || IsLimitReached()) break;
-    std::optional<RasterProfile> step;
-    BeginItem(step);
+    const RasterProfile step = BeginItem(m_composed);
     RETURN_IF_FAILED(ComposeRaster(*group, nullptr));
     m_isDone = m_operator == rstMosaicFirst && IsFull();
   }
@@ -210,45 +175,42 @@ HRESULT MosaicReader::ComposeGroups(const std::vector<ComPtr<Raster>>& groups) {
 
 HRESULT MosaicReader::ComposeItems(ICursor& rows, ItemRequest request) {
   m_uncovered = MakePolygon(m_window.extent, m_request.grid.reference);
-  const ItemFields fields(*m_source.items->Catalog()->TableFields(), m_settings);
   while (!m_isDone) {
-    std::optional<RasterProfile> step, opening;
-    BeginItem(step);
+    const RasterProfile step = BeginItem(m_composed);
     ComPtr<IRow> next;
     const HRESULT fetched = m_source.times->fetch.Measure([&] { return rows.Next(&next); });
     RETURN_IF_FAILED(fetched);
     if (fetched != S_OK || IsLimitReached()) break;
-    Row& row = *next.Query<Row>();
-    if (!IsDrawn(WholeNumber(row, fields.category, toviItemPrimary))) continue;
-    MakeProfileScope(opening, readScope, __LINE__, u"MosaicFunction::Read Mosaic GetImage(%d)",
-                     static_cast<std::int32_t>(row.identifier));
-    if (RasterLogIsEnabled())
-      RasterLogMessage("MosaicFunction: Read mosaic - getImage, oid = " + std::to_string(row.identifier));
     PreparedItem item;
     request.operatorType = m_operator;
-    const HRESULT prepared = m_source.items->Prepare(row, m_settings, request, item);
-    if (prepared == E_VALUE_32BIT) return prepared;
-    if (prepared != S_OK || AddsNothing(row, item)) continue;  // a raster that does not open has been reported
-    if (ServerLogger::WillLog(ServerLogger::levelDetail)) LogItem(row, fields.lowPS, OwnClause(fields));
-    opening.reset();
+    const HRESULT prepared = Prepare(*next.Query<Row>(), request, item);
+    RETURN_IF_FAILED(prepared);
+    if (prepared != S_OK) continue;
     // A seam without a width is none, for all that lies above as well.
     if (m_operator == rstMosaicBlend && item.area && item.seamWidth < 1) m_operator = rstMosaicLast;
     RETURN_IF_FAILED(ComposeRaster(*item.raster, &item));
-    if (m_operator != rstMosaicFirst) continue;
-    if (!m_settings.checksHoles && m_settings.clipsToFootprint && item.area) {
-      m_uncovered = SubtractAreas(m_uncovered, UniteAreas(item.area));
-      m_hasCovered = true;
-      m_isDone = AreaOf(m_uncovered) < m_settings.minimumPixelContribution * m_cell.x * m_cell.y;
-    } else {
-      m_isDone = IsFull();
-    }
+    if (m_operator == rstMosaicFirst) m_isDone = LeavesNothing(item);
   }
   return S_OK;
 }
 
-void MosaicReader::BeginItem(std::optional<RasterProfile>& scope) const {
-  MakeProfileScope(scope, readScope, __LINE__, u"MosaicFunction::Read Mosaic(%d)", m_composed);
-  if (RasterLogIsEnabled()) RasterLogMessage("MosaicFunction: Read mosaic " + std::to_string(m_composed));
+// S_FALSE for an item that shows nothing, also for one whose raster does not open, which has been reported.
+HRESULT MosaicReader::Prepare(Row& row, const ItemRequest& request, PreparedItem& out) const {
+  if (!IsDrawn(WholeNumber(row, m_fields.category, toviItemPrimary))) return S_FALSE;
+  const RasterProfile step = BeginImage(row.identifier);
+  const HRESULT prepared = m_source.items->Prepare(row, m_settings, request, out);
+  if (prepared == E_VALUE_32BIT) return prepared;
+  if (prepared != S_OK || AddsNothing(row, out)) return S_FALSE;
+  LogItem(row, m_fields.lowPS, OwnClause());
+  return S_OK;
+}
+
+// Whether no further item can show beside this one and those before.
+bool MosaicReader::LeavesNothing(const PreparedItem& item) {
+  if (m_settings.checksHoles || !m_settings.clipsToFootprint || !item.area) return IsFull();
+  m_uncovered = SubtractAreas(m_uncovered, UniteAreas(item.area));
+  m_hasCovered = true;
+  return AreaOf(m_uncovered) < m_settings.minimumPixelContribution * m_cell.x * m_cell.y;
 }
 
 bool MosaicReader::IsLimitReached() const {
@@ -280,6 +242,7 @@ bool MosaicReader::IsFull() {
 
 // What the reader wants of an item that is a cube. The catalog's fields have chosen among the items already.
 SliceDefinition MosaicReader::SlicesOfItems() const {
+  if (!m_request.output) return {};
   const Fields& fields = *m_source.items->Catalog()->TableFields();
   SliceDefinition slices{.entries = m_request.output->view.slices.entries};
   for (SliceDefinition::Entry& entry : slices.entries)
@@ -287,8 +250,8 @@ SliceDefinition MosaicReader::SlicesOfItems() const {
   return slices;
 }
 
-// Reads the raster on the reader's own grid, so that a pixel is the same whatever block it lies in.
-HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* item) {
+// Which pixels of the part the raster can change; S_FALSE when there are none.
+HRESULT MosaicReader::Place(const Raster& raster, const PreparedItem* item, ItemWindow& out) const {
   WKSEnvelope extent = raster.view.grid.extent;
   RETURN_IF_FAILED(Project(extent, raster.view.grid.reference, m_request.grid.reference));
   if (item && item->area) {
@@ -296,41 +259,49 @@ HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* it
     RETURN_IF_FAILED(item->area->get_Envelope(&box));
     extent = Intersection(extent, CoordsOf(box));
   }
-  ItemWindow place;
-  if (!PlaceItem(extent, m_window.extent, m_cell.x, m_cell.y, place)) return S_OK;
-  if (m_operator == rstMosaicFirst) {  // nothing else can change
-    const std::int32_t right = std::min(place.column + place.width, m_open.column + m_open.width);
-    const std::int32_t bottom = std::min(place.row + place.height, m_open.row + m_open.height);
-    place.column = std::max(place.column, m_open.column);
-    place.row = std::max(place.row, m_open.row);
-    place.width = right - place.column;
-    place.height = bottom - place.row;
-    if (place.width < 1 || place.height < 1) return S_OK;
-  }
+  if (!PlaceItem(extent, m_window.extent, m_cell.x, m_cell.y, out)) return S_FALSE;
+  if (m_operator != rstMosaicFirst) return S_OK;
+  const std::int32_t right = std::min(out.column + out.width, m_open.column + m_open.width);
+  const std::int32_t bottom = std::min(out.row + out.height, m_open.row + m_open.height);
+  out.column = std::max(out.column, m_open.column);
+  out.row = std::max(out.row, m_open.row);
+  out.width = right - out.column;
+  out.height = bottom - out.row;
+  return out.width > 0 && out.height > 0 ? S_OK : S_FALSE;
+}
+
+// The raster on the reader's own grid, so that a pixel is the same whatever block it lies in.
+ComPtr<Raster> MosaicReader::ShowOnGrid(const Raster& raster) const {
   RasterView view = raster.view;
   view.grid = m_request.grid;
   if (m_request.output) {
     if (view.HasMeans()) view.resampling = m_request.output->view.resampling;
     view.overviewStep = m_request.output->view.overviewStep;
-    if (SliceDefinition slices = SlicesOfItems(); !view.slicesAreFixed && !slices.entries.empty())
-      view.slices = std::move(slices);
+    if (!view.slicesAreFixed && !m_slices.entries.empty()) view.slices = m_slices;
   }
+  return Make<Raster>(std::move(view));
+}
+
+HRESULT MosaicReader::PutSeam(const PreparedItem& item, const ItemWindow& place) const {
+  const auto seam = m_object.Query<IMosaicBlend>();
+  if (item.area) RETURN_IF_FAILED(seam->put_Width(item.seamWidth));
+  RETURN_IF_FAILED(seam->put_Type(item.seamType));
+  RETURN_IF_FAILED(seam->put_Outline(MakeEnvelope(m_outline)));
+  return seam->SetItem(place.width, place.height, MakeEnvelope(place.extent), item.area);
+}
+
+HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* item) {
+  ItemWindow place;
+  const HRESULT placed = Place(raster, item, place);
+  if (placed != S_OK) return Failed(placed) ? placed : S_OK;
   // The first raster needs no block of its own when it fills the whole part.
   const bool isAlone =
       m_composed == 0 && !m_object && place.width == m_part->Width() && place.height == m_part->Height();
   const auto pixels = isAlone ? m_part : PixelBlock::Create(place.width, place.height, m_part->Bands(), m_part->Type());
-  RETURN_IF_FAILED(Make<Raster>(std::move(view))
-                       ->Read(m_request.column + m_window.column + place.column,
-                              m_request.row + m_window.row + place.row, *pixels, true));
-  if (m_operator == rstMosaicBlend && item) {
-    const auto seam = m_object.Query<IMosaicBlend>();
-    if (item->area) RETURN_IF_FAILED(seam->put_Width(item->seamWidth));
-    RETURN_IF_FAILED(seam->put_Type(item->seamType));
-    RETURN_IF_FAILED(seam->put_Outline(MakeEnvelope(m_outline)));
-    RETURN_IF_FAILED(seam->SetItem(place.width, place.height, MakeEnvelope(place.extent), item->area));
-  }
-  const RasterProfile joining(1, u"MosaicFunction::Mosaic", __LINE__,
-                              WhenProfiling(u"MosaicFunction::Mosaic(iCol = %d, iRow = %d)", place.column, place.row));
+  RETURN_IF_FAILED(ShowOnGrid(raster)->Read(m_request.column + m_window.column + place.column,
+                                            m_request.row + m_window.row + place.row, *pixels, true));
+  if (m_operator == rstMosaicBlend && item) RETURN_IF_FAILED(PutSeam(*item, place));
+  const RasterProfile step = BeginJoining(place);
   if (!isAlone) RETURN_IF_FAILED(ComposeBlock(*pixels, place.column, place.row, *m_part, m_operator, m_object));
   ++m_composed;
   return S_OK;
@@ -339,7 +310,7 @@ HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* it
 // ---- what is cut off at the end
 
 HRESULT MosaicReader::CutToAreas() {
-  const RasterProfile clipping(1, readScope, __LINE__, WhenProfiling(u"MosaicFunction::Read ClipGeometry()"));
+  const RasterProfile step = BeginCutting();
   const PixelFilter::Place place{m_request.grid, m_request.column, m_request.row};
   if (m_source.boundary && m_settings.clipsToBoundary) RETURN_IF_FAILED(m_source.boundary->Transform(m_block, place));
   if (!m_settings.clipGeometry) return S_OK;

@@ -7,7 +7,6 @@
 #include "functions/mosaic/MosaicLayout.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/pelmora/function/Input.h"
-#include "platform/pelmora/function/RasterProfile.h"
 #include "platform/pelmora/kernels/BoundingBoxAroundHoles.h"
 
 namespace tovi {
@@ -54,36 +53,49 @@ struct MosaicSource {
 class MosaicReader {
  public:
   MosaicReader(const MosaicSource& source, const MosaicSettings& settings, const Request& request, PixelBlock& block)
-      : m_source(source), m_settings(settings), m_request(request), m_block(block) {}
+      : m_source(source),
+        m_settings(settings),
+        m_request(request),
+        m_block(block),
+        m_fields(*source.items->Catalog()->TableFields(), settings) {}
 
   HRESULT Fill();
 
  private:
   HRESULT FindWindow(bool& hasPixels);
-  TextView OwnClause(const ItemFields& fields) const;
+  void MakePart();
+  TextView OwnClause() const;
   HRESULT Search(ICursor** out) const;
   HRESULT MakeOperator();
   HRESULT Compose(ICursor& rows);
   HRESULT ComposeItems(ICursor& rows, ItemRequest request);
   HRESULT ComposeGroups(const std::vector<ComPtr<Raster>>& groups);
   HRESULT ComposeRaster(const Raster& raster, const PreparedItem* item);  // `item` when the raster is one
-  SliceDefinition SlicesOfItems() const;
-  void BeginItem(std::optional<RasterProfile>& scope) const;
+
+  HRESULT Prepare(Row& row, const ItemRequest& request, PreparedItem& out) const;
   bool IsLimitReached() const;
-  HRESULT CutToAreas();
-  bool IsFull();
   bool AddsNothing(Row& row, const PreparedItem& item) const;
+  bool LeavesNothing(const PreparedItem& item);
+  bool IsFull();
+
+  SliceDefinition SlicesOfItems() const;
+  HRESULT Place(const Raster& raster, const PreparedItem* item, ItemWindow& out) const;
+  ComPtr<Raster> ShowOnGrid(const Raster& raster) const;
+  HRESULT PutSeam(const PreparedItem& item, const ItemWindow& place) const;
+  HRESULT CutToAreas();
 
   const MosaicSource& m_source;
   const MosaicSettings& m_settings;
   const Request& m_request;
   PixelBlock& m_block;
+  const ItemFields m_fields;
 
   WKSEnvelope m_outline;            // of the mosaic, in the reader's reference
   PointPair m_cell, m_catalogCell;  // of the reader, and the same in the catalog's units
   ItemWindow m_window;              // the part of the block inside the mosaic
   std::vector<std::int32_t> m_bands;
   ComPtr<PixelBlock> m_part;  // its pixels
+  SliceDefinition m_slices;   // that items which are cubes show
   rstMosaicOperatorType m_operator = rstMosaicFirst;
   ComPtr<IMosaicOperator> m_object;
   std::shared_ptr<std::recursive_mutex> m_objectMutex;  // of an operator that all blocks have to share
