@@ -1,0 +1,152 @@
+#include "functions/mosaic/CollectionChain.h"
+
+#include <algorithm>
+
+#include "functions/mosaic/AppliedTemplate.h"
+#include "platform/pelmora/function/RasterLog.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+using Args = RasterCollectionFunctionArguments;
+
+Variant ValueOf(const ComPtr<Raster>& raster) { return Variant(static_cast<IRaster*>(raster)); }
+
+// The raster that stands for one slice, whichever its reader asks for.
+ComPtr<Raster> FixSlice(const Raster& raster, const CubeInfo& cube, const Slice& slice) {
+  const ComPtr<Raster> fixed = raster.Copy();
+  fixed->view.slices = {.entries = cube.DefinitionOf(slice).entries};
+  fixed->view.slicesAreFixed = true;
+  return fixed;
+}
+
+class SliceChain {
+ public:
+  SliceChain(const CollectionPlan& plan, std::int32_t slice, IUnknown* arguments)
+      : m_plan(plan), m_slice(slice), m_arguments(arguments) {}
+
+  HRESULT Make(ComPtr<Raster>& out, std::int32_t& rasterCount) const;
+  // With a slice, the template may refer to others by their distance from it.
+  HRESULT Apply(IRasterFunction* function, const char16_t* argument, const Variant& value, std::int32_t slice,
+                ComPtr<Raster>& out) const;
+
+ private:
+  ComPtr<Raster> Show() const;
+  HRESULT ListRasters(const Raster& shown, ComPtr<IArray>& out) const;
+  HRESULT ResolveReference(std::int32_t slice, Variant& text) const;
+
+  const CollectionPlan& m_plan;
+  const std::int32_t m_slice;
+  IUnknown* const m_arguments;
+};
+
+ComPtr<Raster> SliceChain::Show() const {
+  const ComPtr<Raster> shown = m_plan.collection->Copy();
+  if (m_slice != noSlice && m_plan.groups.empty())
+    shown->view.slices = {.entries =
+                              m_plan.output->DefinitionOf(m_plan.slices[static_cast<std::size_t>(m_slice)]).entries};
+  return shown;
+}
+
+// "@-1" is the slice before the current one. The ends stand for what lies beyond them.
+HRESULT SliceChain::ResolveReference(std::int32_t slice, Variant& text) const {
+  const std::optional<std::int32_t> offset = ParseSliceReference(View(text.bstrVal));
+  if (!offset) return S_FALSE;
+  const ComPtr<MultidimensionalInfo> info = m_plan.collection->Slices();
+  const std::vector<Slice> slices = info ? MatchSlices(info->cube, {}).Slices() : std::vector<Slice>();
+  if (slice < 0 || slices.empty()) return E_UNEXPECTED;
+  const std::int64_t wanted = std::clamp<std::int64_t>(std::int64_t{slice} + *offset, 0, std::ssize(slices) - 1);
+  text = ValueOf(FixSlice(*m_plan.collection, info->cube, slices[static_cast<std::size_t>(wanted)]));
+  return S_OK;
+}
+
+HRESULT SliceChain::Apply(IRasterFunction* function, const char16_t* argument, const Variant& value, std::int32_t slice,
+                          ComPtr<Raster>& out) const {
+  RasterLogMessage("RCF::ApplyFunction - num of slices: " + std::to_string(slice));
+  ComPtr<BasicRasterDataset> dataset;
+  SliceReferences references;
+  if (slice >= 0) references = [this, slice](Variant& text) { return ResolveReference(slice, text); };
+  RETURN_IF_FAILED(ApplyTemplate(
+      {.function = function, .argument = argument, .value = value, .arguments = m_arguments, .references = references},
+      dataset));
+  out = dataset->FullRaster();
+  return S_OK;
+}
+
+// The rasters that the slice joins. Of a group each item is one, and the item function is applied to each.
+HRESULT SliceChain::ListRasters(const Raster& shown, ComPtr<IArray>& out) const {
+  out = MakeObjectArray();
+  if (m_plan.groups.empty()) {
+    const ComPtr<MultidimensionalInfo> info = shown.Slices();
+    if (!info) return E_INVALIDARG;
+    for (const Slice& each : MatchSlices(info->cube, {}).Slices())
+      RETURN_IF_FAILED(out->Add(FixSlice(shown, info->cube, each)->Identity()));
+    return S_OK;
+  }
+  ComPtr<IFields> fields;
+  RETURN_IF_FAILED(m_plan.catalog->get_Fields(&fields));
+  const auto table = fields.Query<Fields>();
+  const std::int32_t identifier = table ? table->IndexOf(toviFieldOID) : -1;
+  const String name = identifier < 0 ? String(u"OBJECTID") : (*table)[identifier].name;
+  for (const std::int32_t item : m_plan.groups[static_cast<std::size_t>(m_slice)].identifiers) {
+    ComPtr<Raster> raster = m_plan.items->FullRaster()->Copy();
+    raster->view.slices = {.entries = {{.variable = {}, .dimension = name, .values = {{1.0 * item, 1.0 * item}}}}};
+    raster->view.slicesAreFixed = true;
+    if (m_plan.templates.item)
+      RETURN_IF_FAILED(Apply(m_plan.templates.item, u"Raster", ValueOf(raster), m_slice, raster));
+    RETURN_IF_FAILED(out->Add(raster->Identity()));
+  }
+  return S_OK;
+}
+
+HRESULT SliceChain::Make(ComPtr<Raster>& out, std::int32_t& rasterCount) const {
+  const auto chain = [](HRESULT result, const char16_t* argument) {
+    return Failed(result) ? ChainError(result, u"RasterCollectionFunction", argument) : result;
+  };
+  const auto log = [&](const char* function, const char* when) {
+    if (m_arguments)
+      RasterLogMessage(std::string("RCF::Bind - has ") + function + " - " + when + " applying the function");
+  };
+  rasterCount = 0;
+  out = Show();
+  if (m_plan.templates.item && m_plan.groups.empty()) {
+    if (!m_arguments) RasterLogMessage("RCF::Read - apply item function...");
+    RETURN_IF_FAILED(
+        chain(Apply(m_plan.templates.item, u"Raster", ValueOf(out), std::max(m_slice, 0), out), Args::ItemFunction));
+    if (!m_arguments)
+      RasterLogMessage("RCF::Read - done (apply item function...), band count = " + std::to_string(out->BandCount()));
+  }
+  if (m_plan.templates.aggregation) {
+    ComPtr<IArray> rasters;
+    log("aggregation function", "before");
+    RETURN_IF_FAILED(ListRasters(*out, rasters));
+    RETURN_IF_FAILED(rasters->get_Count(&rasterCount));
+    if (!m_arguments)
+      RasterLogMessage("RCF::Read - numRasters = " + std::to_string(out->SliceCount()) +
+                       ", numEnumRasters = " + std::to_string(rasterCount));
+    RETURN_IF_FAILED(chain(Apply(m_plan.templates.aggregation, u"Rasters", Variant(rasters), noSlice, out),
+                           Args::AggregationFunction));
+    log("aggregation function", "after");
+  }
+  if (m_plan.templates.processing) {
+    log("processing function", "before");
+    RETURN_IF_FAILED(
+        chain(Apply(m_plan.templates.processing, u"Raster", ValueOf(out), noSlice, out), Args::ProcessingFunction));
+    log("processing function", "after");
+  }
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT MakeSlice(const CollectionPlan& plan, std::int32_t slice, IUnknown* arguments, ComPtr<Raster>& out,
+                  std::int32_t& rasterCount) {
+  return SliceChain(plan, slice, arguments).Make(out, rasterCount);
+}
+
+HRESULT MapCollection(const CollectionPlan& plan, IUnknown* arguments, ComPtr<Raster>& out) {
+  return SliceChain(plan, noSlice, arguments).Apply(plan.templates.item, u"Raster", ValueOf(plan.collection), 0, out);
+}
+
+}  // namespace tovi

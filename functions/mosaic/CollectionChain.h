@@ -1,0 +1,35 @@
+// What computes one slice of a raster collection's output: a chain of up to three templates, for the collection, for
+// the list of rasters that the slice joins, and for the result.
+#pragma once
+
+#include "functions/mosaic/CollectionSlices.h"
+
+namespace tovi {
+
+struct CollectionTemplates {
+  ComPtr<IRasterFunction> item, aggregation, processing;
+};
+
+// What the chains of all slices are made from.
+struct CollectionPlan {
+  CollectionTemplates templates;
+  ComPtr<Raster> collection;               // with its slices
+  std::shared_ptr<const CubeInfo> output;  // null for an output without slices
+  std::vector<Slice> slices;               // of the output
+
+  std::vector<ItemGroup> groups;  // a slice each, when the items of a catalog are grouped
+  ComPtr<IImageCatalog> catalog;
+  ComPtr<BasicRasterDataset> items;  // the mosaic of those that are selected
+};
+
+constexpr std::int32_t noSlice = -1;  // stands for the whole collection
+
+// The raster that shows a slice of the output, and how many rasters were joined for it. The variables of the templates
+// take their values from the arguments, which are given while the function is bound.
+HRESULT MakeSlice(const CollectionPlan& plan, std::int32_t slice, IUnknown* arguments, ComPtr<Raster>& out,
+                  std::int32_t& rasterCount);
+
+// The collection as the template for its items makes it.
+HRESULT MapCollection(const CollectionPlan& plan, IUnknown* arguments, ComPtr<Raster>& out);
+
+}  // namespace tovi

@@ -1,0 +1,54 @@
+// Maps, aggregates and processes the rasters of a collection.
+#pragma once
+
+#include <list>
+
+#include "functions/mosaic/CollectionChain.h"
+#include "platform/pelmora/function/RasterFunction.h"
+
+namespace tovi {
+
+// What the host puts on the function, and what is saved with it.
+struct CollectionMemory {
+  virtual ~CollectionMemory() = default;
+  CollectionTemplates templates;
+  String definition;  // a where clause
+  Variant mosaicOperation;
+};
+
+class RasterCollectionFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
+
+  const CollectionTemplates& Templates() const { return m_plan.templates; }
+  const CollectionSource& Source() const { return m_source; }
+  std::int32_t RasterCount() const { return m_rasterCount; }
+
+ private:
+  using Chains = std::list<std::pair<std::int32_t, ComPtr<Raster>>>;
+
+  HRESULT TakeTemplates(const Binding& binding);
+  void DescribeByTemplates(Binding& binding) const;
+  HRESULT SelectFromCatalog(const Binding& binding);
+  HRESULT ClipToQuery(const Binding& binding);
+  HRESULT FindSlices(const Binding& binding, const CollectionGrouping& grouping);
+  HRESULT MakeGroups(const Binding& binding, const String& field, const CubeInfo* ofItems);
+  HRESULT DescribeFirstSlice(Binding& binding);
+  HRESULT PlaceOutput(Binding& binding) const;
+
+  std::int32_t FindSlice(const SliceDefinition& asked) const;
+  HRESULT SliceAt(std::int32_t slice, ComPtr<Raster>& out) const;
+  HRESULT ReadTiles(const Input& input, const Request& request, PixelBlock& out) const;
+
+  CollectionSource m_source;
+  CollectionPlan m_plan;
+  std::int32_t m_rasterCount = 0;  // that the first slice joins
+
+  // Chains that were built last, since a reader asks for many blocks of one slice.
+  static constexpr std::size_t mostChains = 16;
+  mutable std::mutex m_mutex;
+  mutable Chains m_chains;
+};
+
+}  // namespace tovi

@@ -1,0 +1,146 @@
+// The raster collection function as hosts hold it, with the templates that they put on it.
+#include "functions/mosaic/AppliedTemplate.h"
+#include "functions/mosaic/RasterCollectionFunction.h"
+#include "module/ObjectMap.h"
+#include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
+#include "platform/pelmora/function/AggregationFunction.h"
+
+namespace tovi {
+namespace {
+
+class RasterCollectionObject final : public FunctionObject<RasterCollectionFunction, IRasterCollectionFunction,
+                                                           IRasterAggregationFunction, ISimpleCollectionFunction>,
+                                     public CollectionMemory {
+ public:
+  using FunctionObject::FunctionObject;
+
+  HRESULT Copy(ComPtr<BasicFunction>& out) override {
+    return Guard([&] {
+      const auto copy = Make<RasterCollectionObject>(About());
+      copy->templates = templates;
+      copy->definition = definition;
+      copy->mosaicOperation = mosaicOperation;
+      copy->m_name = m_name;
+      copy->m_description = m_description;
+      out = copy;
+      return S_OK;
+    });
+  }
+
+  HRESULT get_ItemFunction(IRasterFunction** out) override { return GetTemplate(&CollectionTemplates::item, out); }
+  HRESULT put_ItemFunction(IRasterFunction* function) override {
+    templates.item = function;
+    return S_OK;
+  }
+  HRESULT get_AggregationFunction(IRasterFunction** out) override {
+    return GetTemplate(&CollectionTemplates::aggregation, out);
+  }
+  HRESULT put_AggregationFunction(IRasterFunction* function) override {
+    templates.aggregation = function;
+    return S_OK;
+  }
+  HRESULT get_ProcessingFunction(IRasterFunction** out) override {
+    const HRESULT result = GetTemplate(&CollectionTemplates::processing, out);
+    return result == S_FALSE ? S_OK : result;
+  }
+  HRESULT put_ProcessingFunction(IRasterFunction* function) override {
+    templates.processing = function;
+    return S_OK;
+  }
+  HRESULT get_MosaicOperation(VARIANT* out) override { return VariantCopy(out, mosaicOperation); }
+  HRESULT put_MosaicOperation(const VARIANT& value) override {
+    return Guard([&] {
+      mosaicOperation = Variant(value);
+      return S_OK;
+    });
+  }
+  HRESULT get_Definition(BSTR* out) override {
+    const HRESULT result = HandOut(definition, out);
+    return Succeeded(result) && definition.empty() ? S_FALSE : result;
+  }
+  HRESULT put_Definition(const char16_t* clause) override {
+    return Guard([&] {
+      definition = View(clause);
+      return S_OK;
+    });
+  }
+  HRESULT get_AggregationDefinition(IAggregationDefinition** out) override {
+    const auto typed = Bound() ? Query<IRasterCollectionFunctionArguments>(Arguments()) : nullptr;
+    return typed ? typed->get_AggregationDefinition(out) : E_PENDING;
+  }
+
+  HRESULT get_SliceCount(std::int32_t* out) override {
+    return WhenBound([&](const RasterCollectionFunction& bound) { return Answer(bound.RasterCount(), out); });
+  }
+
+  HRESULT get_Catalog(IImageCatalog** out) override {
+    if (!out) return E_POINTER;
+    const ComPtr<IImageCatalog> catalog = Bound() ? Bound()->Source().catalog : nullptr;
+    return catalog ? HandOut(catalog, out) : S_FALSE;
+  }
+  HRESULT get_QueryFilter(IQueryFilter** out) override {
+    return HandOut(Bound() ? Bound()->Source().filter : nullptr, out);
+  }
+
+  // The result is the processing function's, so its pixel type is asked for there.
+  HRESULT get_PixelType(rstPixelType* out) override {
+    const HRESULT result = FunctionObject::get_PixelType(out);
+    ComPtr<IRasterFunction> processing;
+    if (result == S_OK && *out == rstUnknown && get_ProcessingFunction(&processing) == S_OK && processing)
+      processing->get_PixelType(out);
+    return result;
+  }
+  HRESULT put_PixelType(rstPixelType type) override {
+    if (type != rstUnknown && templates.processing) RETURN_IF_FAILED(templates.processing->put_PixelType(type));
+    return FunctionObject::put_PixelType(type);
+  }
+
+ protected:
+  void PersistOwnFields(Archive& archive) override {
+    archive.Optional(u"Definition", definition);
+    archive(u"MosaicOperation", mosaicOperation);
+    PersistTemplate(archive, u"ItemFunction", templates.item);
+    PersistTemplate(archive, u"AggregationFunction", templates.aggregation);
+    PersistTemplate(archive, u"ProcessingFunction", templates.processing);
+  }
+
+ private:
+  // People write a template into JSON also by its name.
+  static void PersistTemplate(Archive& archive, const char16_t* name, ComPtr<IRasterFunction>& function) {
+    Variant value;
+    VARIANT_BOOL isThere = VARIANT_FALSE;
+    if (archive.reads && archive.json) {
+      archive.json->TryGetValue(name, &value, &isThere);
+      function = nullptr;
+    }
+    if (value.vt == VT_BSTR) archive.Note(LoadTemplate(View(value.bstrVal), function));
+    else if (!isThere || value.vt == VT_UNKNOWN) archive(name, function);
+    else archive.Note(E_INVALIDARG);
+  }
+
+  // The one of the last Bind, which may have come with the arguments.
+  HRESULT GetTemplate(ComPtr<IRasterFunction> CollectionTemplates::*which, IRasterFunction** out) const {
+    if (!out) return E_POINTER;
+    const ComPtr<IRasterFunction> function =
+        templates.*which || !Bound() ? templates.*which : Bound()->Templates().*which;
+    HandOut(function, out);
+    return function ? S_OK : S_FALSE;
+  }
+};
+
+constexpr FunctionClass about{
+    .clsid = "DA0E2525-8B77-4E97-B439-08FC30AF00B4"_guid,
+    .name = u"RasterCollectionFunction",
+    .title = u"Raster Collection Function",
+    .description = u"Map, Aggregate, Reduce, and Process a raster collection.",
+    .make = MakeFunction<RasterCollectionFunction>,
+    .arguments = IRasterCollectionFunctionArguments::iid,
+    .documentVersion = 10,
+};
+
+const ObjectMapEntry entry(FunctionRow<about, RasterCollectionObject>);
+const ObjectMapEntry argumentsEntry(ArgumentsOf<about, RasterCollectionFunctionArguments>(
+    {.clsid = "BB899398-FB52-4CB9-8396-454C5DD662E3"_guid, .documentVersion = 10}));
+
+}  // namespace
+}  // namespace tovi
