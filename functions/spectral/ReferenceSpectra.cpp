@@ -11,12 +11,22 @@ namespace tovi {
 namespace {
 
 HRESULT LearnFromPolygons(const Input& input, ITable* polygons, ReferenceSpectra& out) {
-  toviGeometryType shape = toviGeometryNull;
-  RETURN_IF_FAILED(Query<IFeatureClass>(polygons)->get_ShapeType(&shape));
-  if (shape != toviGeometryPolygon) return E_TRAINING_SHAPE;
-  if (!ClassFieldOf(*polygons)) return E_TRAINING_FIELDS;
   const HRESULT result = ComputeClassMeanSpectra(input.raster, polygons, out.names, out.values);
   return Failed(result) ? E_TRAINING_MEANS : S_OK;
+}
+
+// Of a cube only the names are the same in all slices.
+HRESULT ReadPolygons(const Input& input, const ComPtr<ITable>& polygons, ReferenceSpectra& out) {
+  toviGeometryType shape = toviGeometryNull;
+  RETURN_IF_FAILED(polygons.Query<IFeatureClass>()->get_ShapeType(&shape));
+  if (shape != toviGeometryPolygon) return E_TRAINING_SHAPE;
+  if (!ClassFieldOf(*polygons)) return E_TRAINING_FIELDS;
+  if (!input.raster->Slices()) return LearnFromPolygons(input, polygons, out);
+  std::map<std::int32_t, String> classes;
+  if (!IsReal(input.PixelType()) || Failed(ReadClassNames(*polygons, classes))) return E_TRAINING_MEANS;
+  for (const auto& [value, name] : classes) out.names.push_back(name);
+  out.polygons = polygons;
+  return S_OK;
 }
 
 HRESULT ReadEndmembers(IJSONObject* definition, std::int32_t bandCount, ReferenceSpectra& out) {
@@ -111,7 +121,7 @@ HRESULT ReadDefinition(const Binding& binding, IJSONObject* definition, Spectral
 
 }  // namespace
 
-HRESULT ReferenceSpectra::LearnAgain(const Input& slice) {
+HRESULT ReferenceSpectra::Learn(const Input& slice) {
   const HRESULT result = polygons ? LearnFromPolygons(slice, polygons, *this) : S_OK;
   return Failed(result) ? ChainError(result, {}, slice.argument) : S_OK;
 }
@@ -125,8 +135,7 @@ HRESULT ReadReferenceSpectra(const Binding& binding, const SpectraArguments& arg
   HRESULT result = S_OK;
   if (polygons.Query<IFeatureClass>()) {
     source = arguments.polygons.name;
-    result = LearnFromPolygons(input, polygons, out);
-    if (input.raster->Slices()) out.polygons = polygons;
+    result = ReadPolygons(input, polygons, out);
   } else {
     ComPtr<IJSONObject> definition = FindDefinition(binding.arguments, arguments.file, arguments.definition);
     // The text that should name the file may be the definition itself.
@@ -134,7 +143,7 @@ HRESULT ReadReferenceSpectra(const Binding& binding, const SpectraArguments& arg
     result = definition ? ReadDefinition(binding, definition, libraries, input, out) : E_NO_ENDMEMBERS;
   }
   if (Failed(result)) return binding.Refuse(source, result);
-  if (out.values.size() != out.names.size() * static_cast<std::size_t>(bands))
+  if (!out.polygons && out.values.size() != out.names.size() * static_cast<std::size_t>(bands))
     return binding.Refuse(source, E_FAIL, u"The reference spectra have another number of bands than the raster.");
   if (out.Count() > bands)
     return binding.Refuse(source, E_FAIL, u"There are more reference spectra than bands in the raster.");

@@ -11,10 +11,10 @@ namespace tovi {
 struct ReferenceSpectra {
   std::vector<String> names;
   std::vector<double> values;  // one for each band of the raster, spectrum after spectrum
-  ComPtr<ITable> polygons;     // from which they were learnt on the first slice of a cube; null: they hold for all
+  ComPtr<ITable> polygons;     // null: the values hold for all slices; else they are to be learnt from each
 
-  // What the same polygons show in another slice.
-  HRESULT LearnAgain(const Input& slice);
+  // Takes the values from the polygons on the slice, if there are any.
+  HRESULT Learn(const Input& slice);
   std::int32_t Count() const { return static_cast<std::int32_t>(names.size()); }
 };
 

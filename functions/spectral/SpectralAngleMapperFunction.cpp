@@ -83,7 +83,7 @@ HRESULT SpectralAngleMapperFunction::Read(const Request& request, PixelBlock& ou
   std::shared_ptr<const ReferenceSpectra> classes;
   RETURN_IF_FAILED(m_classesOfSlices.Get({slice.raster}, classes, [&](ReferenceSpectra& fresh) {
     fresh = m_classes;
-    return fresh.LearnAgain(slice);
+    return fresh.Learn(slice);
   }));
   return MapRunsAcross(m_input, request, out, m_classes.Count(), Store::RoundClamp.With(Store::NaN::Invalid),
                        [&](const Run<double>& run) { MeasureAngles(*classes, run); });

@@ -49,7 +49,7 @@ HRESULT SpectralUnmixingFunction::Bind(Binding& binding) {
 
 HRESULT SpectralUnmixingFunction::Prepare(const Input& slice, Model& out) const {
   ReferenceSpectra spectra = m_spectra;
-  RETURN_IF_FAILED(spectra.LearnAgain(slice));
+  RETURN_IF_FAILED(spectra.Learn(slice));
   const auto bands = static_cast<std::size_t>(m_input.BandCount());
   if (m_isNonNegative) out.nonNegative.emplace(spectra.values, bands, m_sumsToOne);
   else out.linear = PrepareUnmixing(spectra.values, bands, m_sumsToOne);

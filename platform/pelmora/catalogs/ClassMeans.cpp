@@ -1,7 +1,5 @@
 #include "platform/pelmora/catalogs/ClassMeans.h"
 
-#include <map>
-
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/function/FunctionCall.h"
 #include "platform/pelmora/parallel/Tiles.h"
@@ -20,28 +18,6 @@ HRESULT GetRowIntegerValue(IRow& row, std::int32_t field, std::int32_t& out) {
   Variant value;
   RETURN_IF_FAILED(row.get_Value(field, &value));
   return IsNumeric(value) && To(value, out) ? S_OK : E_FAIL;
-}
-
-// By class value.
-HRESULT ReadClassNames(ITable& table, const char16_t* classFieldName, std::map<std::int32_t, String>& out) {
-  const std::int32_t classField = FindField(table, classFieldName);
-  const std::int32_t nameField = FindField(table, u"Classname");
-  ComPtr<ICursor> cursor;
-  RETURN_IF_FAILED(table.Search(nullptr, VARIANT_TRUE, &cursor));
-  HRESULT result = S_OK;
-  for (ComPtr<IRow> row; (result = cursor->Next(&row)) == S_OK;) {
-    std::int32_t classValue = -1;
-    RETURN_IF_FAILED(GetRowIntegerValue(*row, classField, classValue));
-    if (classValue < 0) return E_FAIL;
-    if (out.contains(classValue)) continue;
-    Variant name(classValue);
-    if (nameField >= 0) {
-      RETURN_IF_FAILED(row->get_Value(nameField, &name));
-      if (name.vt != VT_BSTR || !name.bstrVal) return E_FAIL;
-    }
-    out.emplace(classValue, To<String>(name));
-  }
-  return Failed(result) ? result : S_OK;
 }
 
 class ClassSums {
@@ -108,6 +84,30 @@ const char16_t* ClassFieldOf(ITable& features) {
   return nullptr;
 }
 
+HRESULT ReadClassNames(ITable& features, std::map<std::int32_t, String>& out) {
+  out.clear();
+  const char16_t* const classFieldName = ClassFieldOf(features);
+  if (!classFieldName) return E_FAIL;
+  const std::int32_t classField = FindField(features, classFieldName);
+  const std::int32_t nameField = FindField(features, u"Classname");
+  ComPtr<ICursor> cursor;
+  RETURN_IF_FAILED(features.Search(nullptr, VARIANT_TRUE, &cursor));
+  HRESULT result = S_OK;
+  for (ComPtr<IRow> row; (result = cursor->Next(&row)) == S_OK;) {
+    std::int32_t classValue = -1;
+    RETURN_IF_FAILED(GetRowIntegerValue(*row, classField, classValue));
+    if (classValue < 0) return E_FAIL;
+    if (out.contains(classValue)) continue;
+    Variant name(classValue);
+    if (nameField >= 0) {
+      RETURN_IF_FAILED(row->get_Value(nameField, &name));
+      if (name.vt != VT_BSTR || !name.bstrVal) return E_FAIL;
+    }
+    out.emplace(classValue, To<String>(name));
+  }
+  return Failed(result) ? result : S_OK;
+}
+
 HRESULT ComputeClassMeanSpectra(const ComPtr<Raster>& raster, ITable* features, std::vector<String>& names,
                                 std::vector<double>& means) {
   names.clear();
@@ -125,7 +125,7 @@ HRESULT ComputeClassMeanSpectra(const ComPtr<Raster>& raster, ITable* features, 
   classRaster->view.resampling = rstNearest;
 
   std::map<std::int32_t, String> classes;
-  RETURN_IF_FAILED(ReadClassNames(*features, classField, classes));
+  RETURN_IF_FAILED(ReadClassNames(*features, classes));
   ClassSums sums(classes, raster->BandCount());
   for (std::int32_t row = 0; row < grid.rows; row += tileSide)
     for (std::int32_t column = 0; column < grid.columns; column += tileSide) {
