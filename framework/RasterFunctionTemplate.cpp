@@ -1,7 +1,6 @@
 #include "framework/RasterFunctionTemplate.h"
 
 #include <map>
-#include <optional>
 
 #include "framework/TemplateResolution.h"
 #include "module/ObjectMap.h"
@@ -40,6 +39,7 @@ RasterFunctionTemplate::RasterFunctionTemplate() : Extended(about) {}
 HRESULT RasterFunctionTemplate::put_Function(IRasterFunction* function) {
   m_value = nullptr;
   m_function = function;
+  m_typeOfFunction.reset();
   return S_OK;
 }
 HRESULT RasterFunctionTemplate::put_Arguments(IUnknown* arguments) {
@@ -86,6 +86,29 @@ HRESULT RasterFunctionTemplate::get_PixelType(rstPixelType* out) {
   return S_OK;
 }
 
+HRESULT RasterFunctionTemplate::put_PixelType(rstPixelType type) {
+  RETURN_IF_FAILED(BasicFunction::put_PixelType(type));
+  if (m_function) HandOnPixelType();
+  return S_OK;
+}
+
+// The type of a template is that of the function that computes its pixels. Once it is taken back, the function has its
+// own again.
+void RasterFunctionTemplate::HandOnPixelType() {
+  rstPixelType asked = rstUnknown;
+  BasicFunction::get_PixelType(&asked);
+  if (asked != rstUnknown) {
+    if (!m_typeOfFunction) {
+      if (const auto function = m_function.Query<BasicFunction>()) function->ForgetChosenType();
+      m_function->get_PixelType(&m_typeOfFunction.emplace(rstUnknown));
+    }
+    m_function->put_PixelType(asked);
+  } else if (m_typeOfFunction) {
+    m_function->put_PixelType(*m_typeOfFunction);
+    m_typeOfFunction.reset();
+  }
+}
+
 // A template without a function stands for the one that is registered under its name.
 HRESULT RasterFunctionTemplate::TakeRegisteredTemplate() {
   const String name = m_name;
@@ -109,8 +132,7 @@ HRESULT RasterFunctionTemplate::Bind(IUnknown* source) {
     RETURN_IF_FAILED(ResolveTemplateArguments(m_arguments, source));
     ScopedRasterEnvironmentSetting setting;  // functions see the definition of the template that they belong to
     if (!m_definition.empty()) setting.put(u"_RFT_Definition", m_definition);
-    rstPixelType asked = rstUnknown;  // of the template, and so of the function that computes its pixels
-    if (BasicFunction::get_PixelType(&asked); asked != rstUnknown) m_function->put_PixelType(asked);
+    HandOnPixelType();
     return m_function->Bind(m_arguments);
   });
 }
@@ -235,6 +257,7 @@ HRESULT RasterFunctionTemplate::CopyTemplate(IUnknown* source, Copier* copier) {
     m_name = other->m_name;
     m_description = other->m_description;
     put_Function(function);
+    m_typeOfFunction = other->m_typeOfFunction;
     put_Arguments(arguments);
     put_Properties(properties);
     other->get_FunctionType(&m_functionType);

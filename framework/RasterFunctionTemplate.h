@@ -1,6 +1,8 @@
 // A function whose inputs are named variables, with the texts that describe it to people.
 #pragma once
 
+#include <optional>
+
 #include "framework/ForwardingFunction.h"
 #include "platform/host/datasets/Names.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
@@ -67,6 +69,7 @@ class RasterFunctionTemplate final
 
   // As a function, the template is its inner function, bound with the template's own arguments.
   HRESULT get_PixelType(rstPixelType* out) override;
+  HRESULT put_PixelType(rstPixelType type) override;
   HRESULT Bind(IUnknown* source) override;
   bool ReserveFor(const std::shared_ptr<const void>& reader) override;
   HRESULT Copy(ComPtr<BasicFunction>& out) override;
@@ -125,6 +128,7 @@ class RasterFunctionTemplate final
   // With a copier the function and arguments are copies; otherwise both templates share them.
   HRESULT CopyTemplate(IUnknown* source, Copier* copier = nullptr);
   HRESULT TakeRegisteredTemplate();
+  void HandOnPixelType();
   ComPtr<IVectorizationFunction> Finder() const { return m_function.Query<IVectorizationFunction>(); }
   void PersistChain(Archive& archive);
   HRESULT ReadShortForm(IJSONObject* json, IRasterFunctionTemplateMapper* mapper);
@@ -135,6 +139,7 @@ class RasterFunctionTemplate final
   ComPtr<IStringArray> m_aliases;  // also carries the list of public variables
   String m_help, m_definition, m_group, m_tag, m_thumbnailEx, m_basePath;
   std::int32_t m_functionType = 0;
+  std::optional<rstPixelType> m_typeOfFunction;  // while the function has the one that is asked of the template
   Variant m_thumbnail;
   ComPtr<IUnknown> m_value;   // the name of the template's result, as long as nothing has changed
   bool m_isUpdating = false;  // ends a cycle of templates

@@ -253,6 +253,26 @@ TEST(TemplateTest, TakesItsWholeChainFromJson) {
   EXPECT_EQ(type, 3);
 }
 
+TEST(TemplateTest, ItsFunctionHasItsOwnTypeAgainWhenNoOtherIsAskedForAnyMore) {
+  const auto values = Set({{u"A", ValueOf(Cell(7))}, {u"B", ValueOf(Cell(4))}});
+  for (const rstPixelType own : {rstUnknown, rstS32}) {
+    const auto chain = MakeChain();
+    ComPtr<IRasterFunction> function;
+    chain->get_Function(&function);
+    function->put_PixelType(own);
+    const auto typeWhenAskedFor = [&](rstPixelType type) {
+      ComPtr<BasicRasterDataset> dataset;
+      chain.Query<IRasterFunction>()->put_PixelType(type);
+      EXPECT_EQ(MakeFunctionDataset(chain.Query<IRasterFunction>(), values, dataset), S_OK) << ToUtf8(ErrorText());
+      return dataset->FullRaster()->view.pixelType;
+    };
+    const rstPixelType before = typeWhenAskedFor(rstUnknown);
+    EXPECT_EQ(typeWhenAskedFor(rstS16), rstS16);
+    EXPECT_EQ(typeWhenAskedFor(rstUnknown), before);
+    EXPECT_EQ(before == rstS32, own == rstS32);
+  }
+}
+
 TEST(TemplateTest, WritesTheFirstFieldsOnlyForTheOldestHosts) {
   const auto chain = MakeChain();
   chain->put_Help(u"how");
