@@ -105,7 +105,7 @@ std::vector<std::string> WrongTexts(const ArgumentRow& row) {
     case ArgumentKind::DoubleArray: return {"1 x", R"(["x"])"};
     case ArgumentKind::LongArray: return {"1 2.5", "[1, 2.5]"};
     case ArgumentKind::StringArray: return {"[{}]"};
-    case ArgumentKind::Geometry: return {"/nowhere.gpkg", broken, R"({"a": 1})"};
+    case ArgumentKind::Geometry: return {"/nowhere.gpkg", "tones.csv", broken, R"({"a": 1})"};
     case ArgumentKind::Envelope: return {"1 2 3", R"({"xmin": 1})"};
     case ArgumentKind::Point: return {"10", R"({"x": 1})"};
     case ArgumentKind::SpatialReference: return {"EPSG:0", R"({"a": 1})"};

@@ -11,31 +11,54 @@
 #include "platform/runtime/FileNames.h"
 
 namespace tovi {
+namespace {
 
-HRESULT ReadShapes(const String& path, ComPtr<IGeometry>& out) {
+constexpr const char16_t* noShapes = u"It holds no shapes.";
+
+// The layer belongs to the file.
+HRESULT OpenLayer(const String& path, GDALDatasetUniquePtr& file, OGRLayer*& layer) {
   SetUpGdal();
   ForgetGdalError();
-  out = nullptr;
-  const auto open = [](const std::filesystem::path& file) {
-    return GDALDatasetUniquePtr(GDALDataset::Open(file.c_str(), GDAL_OF_VECTOR | GDAL_OF_VERBOSE_ERROR));
+  const auto open = [](const std::filesystem::path& place) {
+    return GDALDatasetUniquePtr(GDALDataset::Open(place.c_str(), GDAL_OF_VECTOR | GDAL_OF_VERBOSE_ERROR));
   };
   const std::filesystem::path whole = ToFileName(WithSignature(GrantCloudAccess(path)));
-  GDALDatasetUniquePtr file = open(whole);
-  OGRLayer* layer = file ? file->GetLayer(0) : nullptr;
+  file = open(whole);
+  layer = file ? file->GetLayer(0) : nullptr;
   if (!file && (file = open(whole.parent_path()))) layer = file->GetLayerByName(whole.filename().c_str());
   if (!layer || layer->GetGeomType() == wkbNone) {
-    if (layer) return ChainError(E_FAIL, path, {}, u"It holds no shapes.");
+    if (layer) return ChainError(E_FAIL, path, {}, noShapes);
     std::error_code ignored;
     return ChainGdalError(path, std::filesystem::exists(whole, ignored) ? E_FAIL : E_FILE_NOT_FOUND);
   }
 
   OpenedFileLog::Note(*file);
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT ReadShapes(const String& path, ComPtr<IGeometry>& out) {
+  out = nullptr;
+  GDALDatasetUniquePtr file;
+  OGRLayer* layer = nullptr;
+  RETURN_IF_FAILED(OpenLayer(path, file, layer));
   OGRGeometryCollection shapes;
   for (const OGRFeatureUniquePtr& feature : *layer)
     if (OGRGeometry* shape = feature->StealGeometry()) shapes.addGeometryDirectly(shape);
   if (shapes.IsEmpty()) return S_FALSE;
   out = MakeGeometry(&shapes, MakeSpatialReference(layer->GetSpatialRef()));
   return S_OK;
+}
+
+bool HasShapes(const String& path) {
+  GDALDatasetUniquePtr file;
+  OGRLayer* layer = nullptr;
+  if (Failed(OpenLayer(path, file, layer))) return false;
+  for (const OGRFeatureUniquePtr& feature : *layer)
+    if (feature->GetGeometryRef()) return true;
+  ChainError(E_FAIL, path, {}, noShapes);
+  return false;
 }
 
 }  // namespace tovi

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/multidimensional/Access.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/RasterBand.h"
@@ -305,7 +306,7 @@ const char16_t* FindUnopened(const BasicFunctionArguments& arguments, std::span<
     else if (row.kind == ArgumentKind::File && isFile)
       opens = FileExists(View(value.bstrVal)) || arguments.Has(cachedDefinitionName) ||
               ParseJSONObject(View(value.bstrVal));
-    else if (row.kind == ArgumentKind::Geometry && isFile) opens = IsTable(value);
+    else if (row.kind == ArgumentKind::Geometry && isFile) opens = HasShapes(String(View(value.bstrVal)));
     else if (row.kind == ArgumentKind::Table && isFile)  // the arguments may keep the rows of one that is gone
       opens =
           IsTable(value) || (View(row.name) != detail::carriedRows && IsTable(arguments.Value(detail::carriedRows)));
