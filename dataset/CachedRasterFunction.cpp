@@ -82,10 +82,10 @@ class CachedRasterFunction final : public CachingFunction {
   void ApplyClip(Raster& raster) const;
   String Path() const { return JoinPath(m_folder, m_name); }
   HRESULT OpenSource(ComPtr<Raster>& out) const;
-  HRESULT OpenCache(ComPtr<BasicRasterDataset>& out) const;  // S_FALSE when there is none
+  HRESULT OpenCache(ComPtr<Raster>& out) const;  // S_FALSE when there is none
   HRESULT WriteKey(Raster& source, String& out) const;
   HRESULT CheckIsCache() const;
-  bool IsOfOtherSource() const;
+  bool IsOfOtherSource(const Raster& cache) const;
   Compression ChooseCompression(const Raster& source) const;
   HRESULT Refuse(HRESULT code, TextView argument = {}) const { return ChainError(code, m_title, argument); }
 
@@ -129,13 +129,11 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(NameCache(binding, record));
 
   if (table) m_table.emplace(table, m_name);
-  ComPtr<BasicRasterDataset> inTable;
-  const bool isCached = (m_table ? m_table->Open(inTable) == S_OK : FileExists(Path())) && !IsOfOtherSource();
-  if (!isCached) inTable = nullptr;
-  HRESULT opened = S_OK;
-  if (inTable) m_input.raster = inTable->FullRaster();
-  else opened = isCached ? OpenStandIn(Path(), m_input.raster) : OpenSource(m_input.raster);
-  if (Failed(opened)) return binding.Refuse(isCached ? Args::CacheLocation : Args::Raster, opened);
+  const HRESULT found = OpenCache(m_input.raster);
+  if (Failed(found)) return binding.Refuse(Args::CacheLocation, found);
+  const bool isCached = found == S_OK && !IsOfOtherSource(*m_input.raster);
+  if (!isCached)
+    if (const HRESULT result = OpenSource(m_input.raster); Failed(result)) return binding.Refuse(Args::Raster, result);
   record.name = m_name;
   record.key = isCached ? To<String>(m_input.raster->Property(keyNote)) : String();
   record.isLoaded = false;
@@ -179,39 +177,34 @@ HRESULT CachedRasterFunction::WriteKey(Raster& source, String& out) const {
   return S_OK;
 }
 
-HRESULT CachedRasterFunction::OpenCache(ComPtr<BasicRasterDataset>& out) const {
-  if (m_table) return m_table->Open(out);
-  return FileExists(Path()) ? OpenRasterDataset(Path(), out) : S_FALSE;
+HRESULT CachedRasterFunction::OpenCache(ComPtr<Raster>& out) const {
+  if (!m_table) return FileExists(Path()) ? OpenStandIn(Path(), out) : S_FALSE;
+  ComPtr<BasicRasterDataset> dataset;
+  const HRESULT result = m_table->Open(dataset);
+  if (result == S_OK) out = dataset->FullRaster();
+  return result;
 }
 
 // What lies at the cache's place may be any raster, or the cache of another one. An own one from before the data
 // changed serves until it is refreshed.
-bool CachedRasterFunction::IsOfOtherSource() const {
+bool CachedRasterFunction::IsOfOtherSource(const Raster& cache) const {
+  const String key = To<String>(cache.Property(keyNote));
+  if (key.empty() || SourceIn(key).empty()) return key.empty();
   ComPtr<IErrorInfo> errors;
   GetErrorInfo(&errors);
-  ComPtr<BasicRasterDataset> cache;
   ComPtr<Raster> source;
-  Variant then;
   String now;
-  bool isOther = false;
-  if (OpenCache(cache) == S_OK) {
-    const String key = cache->GetProperty(keyNote, &then) == S_OK ? To<String>(then) : String();
-    isOther = key.empty() || (!SourceIn(key).empty() && Succeeded(OpenSource(source)) &&
-                              Succeeded(IdentifySource(source->Identity(), now)) && now != SourceIn(key));
-  }
-  SetErrorInfo(errors);
-  return isOther;
+  const bool isKnown = Succeeded(OpenSource(source)) && Succeeded(IdentifySource(source->Identity(), now));
+  SetErrorInfo(errors);  // a cache serves without its source
+  return isKnown && now != SourceIn(key);
 }
 
 // A cache whose source cannot be told apart from another one counts as stale.
 HRESULT CachedRasterFunction::IsCacheStale(bool& out) const {
-  ComPtr<Raster> source;
-  ComPtr<BasicRasterDataset> cache;
+  ComPtr<Raster> source, cache;
   RETURN_IF_FAILED(OpenSource(source));
   String now;
-  Variant then;
-  out = Failed(WriteKey(*source, now)) || OpenCache(cache) != S_OK || cache->GetProperty(keyNote, &then) != S_OK ||
-        To<String>(then) != now;
+  out = Failed(WriteKey(*source, now)) || OpenCache(cache) != S_OK || To<String>(cache->Property(keyNote)) != now;
   return S_OK;
 }
 
