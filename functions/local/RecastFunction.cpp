@@ -1,8 +1,11 @@
 // Binds a function dataset again, with new values for the variables of its chain, and shows the result unchanged.
+#include <map>
+
 #include "functions/local/RecastFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/OpenedInputs.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/Template.h"
 
@@ -22,31 +25,87 @@ ComPtr<IPropertySet> NewValues(const Binding& binding) {
   return set;
 }
 
-// Gives the variables below an object the values of their names, and keeps them from taking others later. True when
-// there was one.
-bool PutValues(IUnknown* chain, IPropertySet* values) {
-  const ComPtr<IArray> variables = MakeObjectArray();
-  QueryVariables(chain, variables);
-  bool found = false;
-  for (const auto& element : ElementsOf(variables)) {
-    const auto variable = element.Query<IRasterFunctionVariable2>();
-    if (!variable) continue;
-    BString name;
-    variable->get_Name(&name);
-    const Variant value = Dereference(PropertyOf(values, name.Get()));
-    if (IsEmpty(value)) continue;
-    variable->put_Value(value);
-    variable->put_IsFixed(VARIANT_TRUE);
-    found = true;
-  }
-  return found;
+// The chain in a file as one that nobody else reads; null for any other file.
+ComPtr<IUnknown> ReadChain(const String& path) {
+  ComPtr<BasicRasterDataset> dataset;
+  FunctionParts parts;
+  if (!IsFunctionDatasetFile(path) || Failed(OpenRasterDataset(path, dataset)) ||
+      !GetFunctionParts(dataset->Identity(), parts))
+    return nullptr;
+  const auto chain = Create<IFunctionRasterDatasetName>(CLSID_FunctionRasterDatasetName);
+  chain->putref_Function(parts.function);
+  chain->putref_Arguments(parts.arguments);
+  chain->putref_Properties(parts.properties);
+  return chain.Query<IUnknown>();
 }
 
-bool HasVariables(IUnknown* chain) {
-  const ComPtr<IArray> variables = MakeObjectArray();
-  QueryVariables(chain, variables);
-  return !ElementsOf(variables).empty();
-}
+// Gives variables the values of their names, and keeps them from taking others later.
+class Recasting {
+ public:
+  explicit Recasting(ComPtr<IPropertySet> values) : m_values(std::move(values)) {}
+
+  // In the whole chain, also where it reads the chains of files. True when there was such a variable.
+  bool PutValues(IUnknown* chain) {
+    bool found = false;
+    std::vector<ComPtr<IUnknown>> members;
+    ForeachDatasetName(chain, {.beforeOperate = [&](IUnknown* member) {
+                         members.emplace_back(member);
+                         return S_OK;
+                       }});
+    for (const ComPtr<IUnknown>& member : members) found = PutFiles(member) || found;
+    const ComPtr<IArray> variables = MakeObjectArray();
+    QueryVariables(chain, variables);
+    for (const auto& element : ElementsOf(variables)) found = PutValue(element) || found;
+    return found;
+  }
+
+ private:
+  bool PutValue(const ComPtr<IUnknown>& element) const {
+    const auto variable = element.Query<IRasterFunctionVariable2>();
+    if (!variable) return false;
+    BString name;
+    variable->get_Name(&name);
+    const Variant value = Dereference(PropertyOf(m_values, name.Get()));
+    if (IsEmpty(value)) return false;
+    variable->put_Value(value);
+    variable->put_IsFixed(VARIANT_TRUE);
+    return true;
+  }
+
+  // Where the member names the file of a chain that takes a value, it gets that chain instead.
+  bool PutFiles(const ComPtr<IUnknown>& member) {
+    bool found = false;
+    const auto replace = [&](const Variant& value, const auto& put) {
+      const String path = value.vt == VT_BSTR ? String(View(value.bstrVal)) : PathOfName(value);
+      const auto [known, isNew] = m_files.try_emplace(path);
+      if (isNew)
+        if (const ComPtr<IUnknown> chain = ReadChain(path); chain && PutValues(chain)) known->second = chain;
+      if (!known->second) return;
+      put(known->second);
+      found = true;
+    };
+    if (const auto arguments = member.Query<BasicFunctionArguments>()) {
+      ComPtr<IStringArray> names;
+      arguments->get_Names(&names);
+      for (const String& name : ElementsOf(names))
+        replace(arguments->Value(name), [&](const auto& chain) { arguments->PutValue(name.c_str(), Variant(chain)); });
+    } else if (const auto variable = member.Query<IRasterFunctionVariable2>()) {
+      Variant value;
+      variable->get_Value(&value);
+      replace(value, [&](const auto& chain) { variable->put_Value(Variant(chain)); });
+    } else if (const auto list = member.Query<IArray>()) {
+      std::int32_t index = 0;
+      for (const ComPtr<IUnknown>& element : ElementsOf(list)) {
+        replace(Variant(element), [&](const auto& chain) { list->put_Element(index, chain); });
+        ++index;
+      }
+    }
+    return found;
+  }
+
+  const ComPtr<IPropertySet> m_values;
+  std::map<String, ComPtr<IUnknown>> m_files;  // their chains; null for those that take no value
+};
 
 class RecastFunction final : public RasterFunction {
  public:
@@ -58,24 +117,23 @@ class RecastFunction final : public RasterFunction {
 };
 
 HRESULT RecastFunction::Bind(Binding& binding) {
-  const ComPtr<IPropertySet> values = NewValues(binding);
+  Recasting recasting(NewValues(binding));
   const auto given = ObjectOf<IUnknown>(Args::Raster(binding.arguments));
   FunctionParts chain;
   // What is not open yet may need the new values to open.
-  bool isRecast = GetFunctionParts(given, chain) && PutValues(given, values);
+  bool isRecast = GetFunctionParts(given, chain) && recasting.PutValues(given);
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   BasicRasterDataset* dataset = m_input.raster->view.Dataset();
   auto functionDataset = Query<IFunctionRasterDataset>(dataset);
-  // A file shows its chain only now. Others that read the file share what was opened, so the new values go into a
-  // dataset of its own.
+  // Others that read the file of a chain share what was opened, so the new values go into a dataset of its own.
   ComPtr<BasicRasterDataset> own;
-  if (functionDataset && !chain.function && HasVariables(functionDataset)) {
-    RETURN_IF_FAILED(OpenRasterDataset(dataset->About().path, own));
+  if (functionDataset && !chain.function && IsFunctionDatasetFile(dataset->About().path)) {
+    if (const HRESULT result = OpenRasterDataset(dataset->About().path, own); Failed(result))
+      return binding.Refuse(Args::Raster, result);
     dataset = own;
     functionDataset = own.Query<IFunctionRasterDataset>();
+    isRecast = GetFunctionParts(functionDataset, chain) && recasting.PutValues(functionDataset);
   }
-  if (functionDataset && !chain.function)
-    isRecast = GetFunctionParts(functionDataset, chain) && PutValues(functionDataset, values);
   if (functionDataset && isRecast) {
     // Types that were chosen for the former values may be too small for the new ones.
     ForeachDatasetName(functionDataset, {.operate = [](IUnknown* member) {
