@@ -34,10 +34,7 @@ class ContrastBrightnessFunction final : public RasterFunction {
     for (std::size_t grey = 0; grey < m_greys.size(); ++grey)
       m_greys[grey] =
           StoreValue<std::uint8_t>(Transfer(static_cast<double>(grey), contrast, brightness), Store::RoundClamp);
-    RETURN_IF_FAILED(binding.Describe(m_input, {.newValues = true}));
-    // Pixels that end at black or white must not be taken for NoData.
-    if (IsAdjusted(binding.PixelType())) binding.info->put_NoData(Variant());
-    return S_OK;
+    return binding.Describe(m_input, {.newValues = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

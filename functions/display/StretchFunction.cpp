@@ -88,7 +88,7 @@ class StretchFunction final : public RasterFunction {
  private:
   void TakeSettings(const Binding& binding);
   HRESULT GatherSummaries(Binding& binding);
-  HRESULT TakeLoadedEstimate(const Binding& binding);
+  HRESULT TakeLoadedEstimate(const Binding& binding, Tones& known);
   Tones KnownTones(const Raster& slice) const;
   bool NeedsSample(const Summaries& known) const;
   HRESULT Sample(const Input& slice, Summaries& out) const;
@@ -119,7 +119,7 @@ class StretchFunction final : public RasterFunction {
   bool m_hasSlices = false;  // if so, each is stretched by what is known or estimated of it
 
   // Of an input without slices.
-  Tones m_known;
+  Summaries m_known;
   bool m_usesLoaded = false;
   Lazy<Summaries> m_estimate;
 
@@ -213,13 +213,14 @@ HRESULT StretchFunction::GatherSummaries(Binding& binding) {
   m_hasSlices = m_input.raster->Slices() != nullptr;
   if (m_hasSlices) return S_OK;
 
-  m_known = KnownTones(*m_input.raster);
+  Tones known = KnownTones(*m_input.raster);
   const bool clips = m_type == toviStretchPercentClip;
-  if (m_type != toviStretchNone && !std::ranges::all_of(m_known.summaries, clips ? HasHistogram : HasStatistics))
-    RETURN_IF_FAILED(TakeLoadedEstimate(binding));
+  if (m_type != toviStretchNone && !std::ranges::all_of(known.summaries, clips ? HasHistogram : HasStatistics))
+    RETURN_IF_FAILED(TakeLoadedEstimate(binding, known));
+  m_known = std::move(known.summaries);
   // Computed gammas go into the arguments, and so into every document that holds these.
-  if (m_adaptsToBlocks || m_known.gammas == m_gammas) return S_OK;
-  m_gammas = m_known.gammas;
+  if (m_adaptsToBlocks || known.gammas == m_gammas) return S_OK;
+  m_gammas = std::move(known.gammas);
   return binding.Typed<IStretchFunctionArguments>()->put_Gamma(MakeDoubleArray(m_gammas));
 }
 
@@ -235,9 +236,9 @@ bool StretchFunction::NeedsSample(const Summaries& known) const {
   return !std::ranges::any_of(known, HasStatistics) && (m_mayEstimate || m_input.PixelType() > rstS8);
 }
 
-HRESULT StretchFunction::TakeLoadedEstimate(const Binding& binding) {
+HRESULT StretchFunction::TakeLoadedEstimate(const Binding& binding, Tones& known) {
   const auto& holders = binding.Owner<StretchObject>().memory;
-  m_usesLoaded = holders.size() == m_known.summaries.size();  // otherwise it is of another raster
+  m_usesLoaded = holders.size() == known.summaries.size();  // otherwise it is of another raster
   if (!m_usesLoaded) return S_OK;
   for (std::size_t band = 0; band < holders.size(); ++band) {
     const auto holder = holders[band].Query<IBandStatisticsResult>();
@@ -246,11 +247,11 @@ HRESULT StretchFunction::TakeLoadedEstimate(const Binding& binding) {
     ComPtr<IRasterHistogram> histogram;
     holder->get_Statistics(&statistics);
     if (m_type == toviStretchPercentClip) holder->get_Histogram(&histogram);
-    m_known.summaries[band] = {RecordOf(statistics.Get()), RecordOf(histogram.Get())};
+    known.summaries[band] = {RecordOf(statistics.Get()), RecordOf(histogram.Get())};
   }
   if (!m_computesGamma) return S_OK;
-  if (std::vector<double> computed = ComputeGammas(m_known.summaries); !computed.empty())
-    m_known.gammas = std::move(computed);
+  if (std::vector<double> computed = ComputeGammas(known.summaries); !computed.empty())
+    known.gammas = std::move(computed);
   return S_OK;
 }
 
@@ -260,15 +261,14 @@ void StretchFunction::DescribeValues(Binding& binding) const {
   if (m_type != toviStretchNone) binding.info->put_PixelType(TypeHolding(m_output, input));
   RemoveColormapStatsHistograms(binding.info);
   binding.WithholdMeaning();
-  const Summaries& known = m_known.summaries;
-  if (m_adaptsToBlocks || m_hasSlices || NeedsSample(known) || !std::ranges::all_of(known, HasHistogram))
+  if (m_adaptsToBlocks || m_hasSlices || NeedsSample(m_known) || !std::ranges::all_of(m_known, HasHistogram))
     return PutMinimumMaximum(binding.info, m_output.low, m_output.high);
 
   const bool mayExceedByte = input >= rstU16 || (asked > input && asked >= rstU8);
   const std::size_t bins = mayExceedByte ? 2048 : 256;
-  const Curves curves = MakeCurves(known, m_gammas, 0);
+  const Curves curves = MakeCurves(m_known, m_gammas, 0);
   for (std::size_t band = 0; band < curves.size(); ++band) {
-    const BandHistogram& histogram = known[band].histogram;
+    const BandHistogram& histogram = m_known[band].histogram;
     std::vector<double> values = BinCentres(histogram);
     Apply(curves[band], values.data(), std::ssize(values), m_output, values.data());
     const BandSummary stretched = SummarizeStretched(values, histogram.counts, m_output, bins);
@@ -326,7 +326,7 @@ HRESULT StretchFunction::Sample(const Input& slice, Summaries& out) const {
 
 HRESULT StretchFunction::GetEstimate(const Summaries*& out) const {
   out = nullptr;
-  if (m_hasSlices || !NeedsSample(m_known.summaries)) return S_OK;
+  if (m_hasSlices || !NeedsSample(m_known)) return S_OK;
   return m_estimate.Get(out, [&](Summaries& fresh) { return Sample(m_input, fresh); });
 }
 
@@ -341,8 +341,7 @@ HRESULT StretchFunction::LearnCurves(const Input& slice, Curves& out) const {
   if (!m_hasSlices) {
     const Summaries* estimate = nullptr;
     RETURN_IF_FAILED(GetEstimate(estimate));
-    out = estimate ? MakeCurvesOfSample(*estimate, wholeRaster)
-                   : MakeCurves(m_known.summaries, m_known.gammas, wholeRaster);
+    out = estimate ? MakeCurvesOfSample(*estimate, wholeRaster) : MakeCurves(m_known, m_gammas, wholeRaster);
     return S_OK;
   }
   const Tones known = KnownTones(*slice.raster);
