@@ -52,26 +52,20 @@ HRESULT CheckHasClasses(const BasicRasterDataset::Description& about) {
 
 }  // namespace
 
-ComPtr<IUnknown> FunctionRasterDataset::AttributeTable() const {
-  ComPtr<IUnknown> table;
-  if (m_info) m_info->get_AttributeTable(&table);
-  return table;
-}
-
-HRESULT FunctionRasterDataset::get_AttributeTable(ITable** out) {
-  RETURN_IF_FAILED(HandOut(AttributeTable().Query<ITable>(), out));
+HRESULT DatasetTools::get_AttributeTable(ITable** out) {
+  RETURN_IF_FAILED(HandOut(m_dataset.AttributeTable().Query<ITable>(), out));
   return *out ? S_OK : S_FALSE;
 }
 
-HRESULT FunctionRasterDataset::CreateAttributeTableName(BSTR* out) {
-  return Guard([&] { return HandOut(u"VAT_" + String(BaseNameOf(Place())), out); });
+HRESULT DatasetTools::CreateAttributeTableName(BSTR* out) {
+  return Guard([&] { return HandOut(u"VAT_" + String(BaseNameOf(m_dataset.Place().Path())), out); });
 }
 
-HRESULT FunctionRasterDataset::BuildAttributeTable() {
-  RETURN_IF_FAILED(CheckHasClasses(m_about));
+HRESULT DatasetTools::BuildAttributeTable() {
+  RETURN_IF_FAILED(CheckHasClasses(m_dataset.About()));
   return Guard([&]() -> HRESULT {
     ValueCounts found;
-    RETURN_IF_FAILED(CountValues(*FullRaster(), found));
+    RETURN_IF_FAILED(CountValues(*m_dataset.FullRaster(), found));
     const ComPtr<IDoubleArray> values = MakeDoubleArray(), counts = MakeDoubleArray();
     for (const auto& [value, count] : found) {
       values->Add(value);
@@ -81,12 +75,12 @@ HRESULT FunctionRasterDataset::BuildAttributeTable() {
   });
 }
 
-HRESULT FunctionRasterDataset::BuildAttributeTableFromUVCM(IDoubleArray* values, IDoubleArray* counts) {
-  RETURN_IF_FAILED(CheckHasClasses(m_about));
+HRESULT DatasetTools::BuildAttributeTableFromUVCM(IDoubleArray* values, IDoubleArray* counts) {
+  RETURN_IF_FAILED(CheckHasClasses(m_dataset.About()));
   return Guard([&]() -> HRESULT {
     const std::vector<double> listed = ElementsOf(values), counted = ElementsOf(counts);
     if (!values || listed.size() != counted.size()) return E_INVALIDARG;
-    const PixelRange range = QueryMinMax(m_about.pixelType);
+    const PixelRange range = QueryMinMax(m_dataset.About().pixelType);
     ValueCounts all;
     for (std::size_t i = 0; i < listed.size(); ++i) {
       if (listed[i] != std::trunc(listed[i]) || listed[i] < range.low || listed[i] > range.high) return E_INVALIDARG;
@@ -94,8 +88,9 @@ HRESULT FunctionRasterDataset::BuildAttributeTableFromUVCM(IDoubleArray* values,
     }
     BString name;
     RETURN_IF_FAILED(CreateAttributeTableName(&name));
-    StoredInfo(true)->put_AttributeTable(MakeAttributeTable(all, m_about.pixelType, name.Text())->Identity());
-    return RefreshEdited();
+    m_dataset.StoredInfo(true)->put_AttributeTable(
+        MakeAttributeTable(all, m_dataset.About().pixelType, name.Text())->Identity());
+    return m_dataset.RefreshEdited();
   });
 }
 

@@ -43,23 +43,7 @@ HRESULT FunctionRasterDataset::GetFiles(IGeometry* area, IStringArray** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   const auto function = m_chain.function.Query<IRasterFunction2>();
-  return function && function->GetFiles(area, out) == S_OK ? S_OK : get_FileList(out);
-}
-
-HRESULT FunctionRasterDataset::get_FileList(IStringArray** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
-    const auto function = m_chain.function.Query<IRasterFunctionImpl>();
-    if (function && function->get_FileList(out) == S_OK) return S_OK;
-    std::vector<String> paths;
-    const ComPtr<IStringArray> files = MakeStringArray();
-    RETURN_IF_FAILED(QueryDatasetPaths(Identity(), paths));
-    RETURN_IF_FAILED(AddPathsOfChains(paths));
-    for (const String& path : paths)
-      for (const String& file : QueryFileList(path)) files->Add(file.c_str());
-    return HandOut(files, out);
-  });
+  return function && function->GetFiles(area, out) == S_OK ? S_OK : m_file.get_FileList(out);
 }
 
 }  // namespace tovi

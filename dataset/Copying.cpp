@@ -79,27 +79,31 @@ HRESULT MoveProduct(Relocation& relocation, ComPtr<IUnknown>& product) {
 
 }  // namespace
 
+DatasetTools::DatasetTools(FunctionRasterDataset& dataset)
+    : Part(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
+
 // The copy's "CatalogPath": of a copy of the catalog that the dataset is an item of. Empty when there is none.
-String FunctionRasterDataset::CopyCatalog(Relocation& relocation) const {
-  const String path = To<String>(PropertyOf(m_chain.properties, catalogProperty));
-  const String catalog = !m_product.path.empty() ? m_product.path : FileExists(path) ? path : String(FolderOf(path));
+String DatasetTools::CopyCatalog(Relocation& relocation) const {
+  const ProductItem& product = m_dataset.Product().Item();
+  const String path = To<String>(PropertyOf(m_dataset.Chain().properties, catalogProperty));
+  const String catalog = !product.path.empty() ? product.path : FileExists(path) ? path : String(FolderOf(path));
   if (!FileExists(catalog)) return {};
-  const String item = !m_product.path.empty() ? m_product.item : catalog == path ? String() : String(FileOf(path));
+  const String item = !product.path.empty() ? product.item : catalog == path ? String() : String(FileOf(path));
   // Of a folder only what the chain reads goes along.
   const String copy = IsFolder(catalog) ? JoinPath(GetNewPath(relocation.Folder(), catalog), FileOf(catalog))
                                         : relocation.PlaceCatalog(catalog);
   return item.empty() ? copy : copy + u"\\" + item;
 }
 
-HRESULT FunctionRasterDataset::CopyWithData(Relocation& relocation, ComPtr<FunctionRasterDataset>& out) {
+HRESULT DatasetTools::CopyWithData(Relocation& relocation, ComPtr<FunctionRasterDataset>& out) {
   const Places places{[&](const String& path) { return relocation.PlaceData(path); },
                       [&](const String& folder, const String& name) { return relocation.PlaceCache(folder, name); }};
-  RETURN_IF_FAILED(OpenCopy(*this, places, out));
+  RETURN_IF_FAILED(OpenCopy(m_dataset, places, out));
   const String catalog = CopyCatalog(relocation);
   return catalog.empty() ? S_OK : out->SetProperty(catalogProperty, Variant(catalog));
 }
 
-HRESULT FunctionRasterDataset::CopyToFolder(const char16_t* folder, VARIANT_BOOL, IDataset** out) {
+HRESULT DatasetTools::CopyToFolder(const char16_t* folder, VARIANT_BOOL, IDataset** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   if (View(folder).empty()) return E_INVALIDARG;
@@ -111,7 +115,7 @@ HRESULT FunctionRasterDataset::CopyToFolder(const char16_t* folder, VARIANT_BOOL
   });
 }
 
-HRESULT FunctionRasterDataset::ExportToFolder(const char16_t* folder, VARIANT_BOOL, VARIANT* product, IDataset** out) {
+HRESULT DatasetTools::ExportToFolder(const char16_t* folder, VARIANT_BOOL, VARIANT* product, IDataset** out) {
   if (!out || !product) return E_POINTER;
   *out = nullptr;
   if (View(folder).empty()) return E_INVALIDARG;
@@ -137,7 +141,7 @@ HRESULT FunctionRasterDataset::ExportToFolder(const char16_t* folder, VARIANT_BO
   });
 }
 
-HRESULT FunctionRasterDataset::CreateCopyWithNewPaths(IDataset** out) {
+HRESULT DatasetTools::CreateCopyWithNewPaths(IDataset** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&]() -> HRESULT {
@@ -145,24 +149,23 @@ HRESULT FunctionRasterDataset::CreateCopyWithNewPaths(IDataset** out) {
         [](const String& path) { return path; },
         [](const String& folder, const String&) { return GenerateFileName(FolderOf(folder), u"cache.", {}); }};
     ComPtr<FunctionRasterDataset> copy;
-    RETURN_IF_FAILED(OpenCopy(*this, places, copy));
+    RETURN_IF_FAILED(OpenCopy(m_dataset, places, copy));
     return HandOut<IDataset>(copy.Get(), out);
   });
 }
 
-HRESULT FunctionRasterDataset::Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) {
+HRESULT DatasetTools::Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&]() -> HRESULT {
     String path;
-    RETURN_IF_FAILED(ChainFilePath(name, workspace, nullptr, path));
-    RETURN_IF_FAILED(CheckIsNoInput(path));
+    RETURN_IF_FAILED(DatasetFile::PathOf(name, workspace, nullptr, path));
+    RETURN_IF_FAILED(m_dataset.File().CheckIsNoInput(path));
     return FileExists(path) ? ChainError(E_FILE_EXISTS, path, {}) : CopyAs(name, workspace, nullptr, out);
   });
 }
 
-HRESULT FunctionRasterDataset::CopyAs(const char16_t* name, IWorkspace* workspace, const char16_t* format,
-                                      IDataset** out) {
+HRESULT DatasetTools::CopyAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&]() -> HRESULT {
@@ -170,8 +173,8 @@ HRESULT FunctionRasterDataset::CopyAs(const char16_t* name, IWorkspace* workspac
     if (folder.empty() || !IsPlainName(View(name))) return E_INVALIDARG;
     // The copy reads copies of the inputs, so it would not spare the inputs themselves.
     String path;
-    RETURN_IF_FAILED(ChainFilePath(name, workspace, format, path));
-    RETURN_IF_FAILED(CheckIsNoInput(path));
+    RETURN_IF_FAILED(DatasetFile::PathOf(name, workspace, format, path));
+    RETURN_IF_FAILED(m_dataset.File().CheckIsNoInput(path));
     // The thread's manager of copies describes this copy from here on, and no earlier one.
     const auto copies = tovi::Create<ICopyToPathManager>(CLSID_CopyToPathManager);
     if (!copies) return E_FAIL;
@@ -179,33 +182,32 @@ HRESULT FunctionRasterDataset::CopyAs(const char16_t* name, IWorkspace* workspac
     ComPtr<IDataset> copy;
     RETURN_IF_FAILED(CopyToFolder(folder.c_str(), VARIANT_TRUE, &copy));
     const auto dataset = copy.Query<FunctionRasterDataset>();
-    if (dataset->m_chain.properties) dataset->m_chain.properties->RemoveProperty(catalogProperty);
-    RETURN_IF_FAILED(dataset->MakePermanentAs(name, workspace, format, out));
-    CopyMetadataFile(m_about.path, path);
+    if (dataset->Chain().properties) dataset->Chain().properties->RemoveProperty(catalogProperty);
+    RETURN_IF_FAILED(dataset->File().MakePermanentAs(name, workspace, format, out));
+    CopyMetadataFile(m_dataset.About().path, path);
     return S_OK;
   });
 }
 
 // A function dataset takes its data along; any other format holds the pixels.
-HRESULT FunctionRasterDataset::SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format,
-                                      IDataset** out) {
+HRESULT DatasetTools::SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) {
   return IsOwnFormat(View(format)) ? CopyAs(name, workspace, format, out)
-                                   : MakePermanentAs(name, workspace, format, out);
+                                   : m_dataset.File().MakePermanentAs(name, workspace, format, out);
 }
 
-HRESULT FunctionRasterDataset::CanSaveAs(const char16_t* format, VARIANT_BOOL* out) {
+HRESULT DatasetTools::CanSaveAs(const char16_t* format, VARIANT_BOOL* out) {
   return Answer(ToVariantBool(!View(format).empty() && (IsOwnFormat(View(format)) || tovi::CanSaveAs(View(format)))),
                 out);
 }
 
-HRESULT FunctionRasterDataset::SaveAsRasterDataset(const char16_t* name, IWorkspace* workspace, const char16_t* format,
-                                                   IRasterStorageDef* storage, IRasterDataset** out) {
+HRESULT DatasetTools::SaveAsRasterDataset(const char16_t* name, IWorkspace* workspace, const char16_t* format,
+                                          IRasterStorageDef* storage, IRasterDataset** out) {
   return SaveAsRasterDatasetEx(name, workspace, format, storage, nullptr, out);
 }
 
-HRESULT FunctionRasterDataset::SaveAsRasterDatasetEx(const char16_t* name, IWorkspace* workspace,
-                                                     const char16_t* format, IRasterStorageDef* storage,
-                                                     IPropertySet* properties, IRasterDataset** out) {
+HRESULT DatasetTools::SaveAsRasterDatasetEx(const char16_t* name, IWorkspace* workspace, const char16_t* format,
+                                            IRasterStorageDef* storage, IPropertySet* properties,
+                                            IRasterDataset** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&]() -> HRESULT {
@@ -216,7 +218,7 @@ HRESULT FunctionRasterDataset::SaveAsRasterDatasetEx(const char16_t* name, IWork
       SaveOptions options = OptionsOf(storage);
       options.format = format;
       for (const auto& [key, value] : ValuesOf(properties)) options.notes.emplace_back(key, To<String>(value));
-      RETURN_IF_FAILED(SavePixels(name, workspace, options, &saved));
+      RETURN_IF_FAILED(m_dataset.File().SavePixels(name, workspace, options, &saved));
     }
     return HandOut(saved.Query<IRasterDataset>(), out);
   });
@@ -224,16 +226,16 @@ HRESULT FunctionRasterDataset::SaveAsRasterDatasetEx(const char16_t* name, IWork
 
 // ---- paths
 
-HRESULT FunctionRasterDataset::GetPaths(IStringArray** out) {
+HRESULT DatasetTools::GetPaths(IStringArray** out) {
   if (!out) return E_POINTER;
   return Guard([&]() -> HRESULT {
     std::vector<String> paths;
-    RETURN_IF_FAILED(QueryDatasetPaths(Identity(), paths));
+    RETURN_IF_FAILED(QueryDatasetPaths(m_dataset.Identity(), paths));
     return HandOut(MakeStringArray(paths), out);
   });
 }
 
-HRESULT FunctionRasterDataset::ReplacePaths(IStringArray* old, IStringArray* replacements) {
+HRESULT DatasetTools::ReplacePaths(IStringArray* old, IStringArray* replacements) {
   if (!old || !replacements) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
     const std::vector<String> from = ElementsOf(old), to = ElementsOf(replacements);
@@ -249,10 +251,10 @@ HRESULT FunctionRasterDataset::ReplacePaths(IStringArray* old, IStringArray* rep
       return replaced;
     };
     ComPtr<IUnknown> function;
-    RETURN_IF_FAILED(CopyWithPlaces(m_chain.function, place, function));
-    StoredChain moved = m_chain;
+    RETURN_IF_FAILED(CopyWithPlaces(m_dataset.Chain().function, place, function));
+    StoredChain moved = m_dataset.Chain();
     if (!changed.empty()) moved.function = function.Query<IRasterFunction>();  // a template with rasters of its own
-    RETURN_IF_FAILED(CopyWithPlaces(m_chain.arguments, place, moved.arguments));
+    RETURN_IF_FAILED(CopyWithPlaces(m_dataset.Chain().arguments, place, moved.arguments));
     if (changed.empty()) return S_FALSE;
     // The file of a nested dataset still holds the old paths.
     RETURN_IF_FAILED(ForgetFiles(moved.Whole(), [&](const FunctionRasterDatasetName& name) {
@@ -261,13 +263,25 @@ HRESULT FunctionRasterDataset::ReplacePaths(IStringArray* old, IStringArray* rep
       return !changed.contains(name.CompleteName()) &&
              std::any_of(read.begin(), read.end(), [&](const String& path) { return changed.contains(path); });
     }));
-    const StoredChain earlier = std::exchange(m_chain, moved);
-    const HRESULT result = Refresh();
+    const StoredChain earlier = std::exchange(m_dataset.Chain(), moved);
+    const HRESULT result = m_dataset.Refresh();
     if (Succeeded(result)) return result;
-    m_chain = earlier;
-    if (Failed(Rebind())) m_chain = moved;  // not all data have their place yet
+    m_dataset.Chain() = earlier;
+    if (Failed(m_dataset.Rebind())) m_dataset.Chain() = moved;  // not all data have their place yet
     return result;
   });
 }
+
+// ---- what hosts ask of the dataset itself
+
+HRESULT DatasetTools::get_IsGeoreferenced(VARIANT_BOOL* out) { return Answer(ToVariantBool(m_dataset.IsOnMap()), out); }
+HRESULT DatasetTools::GetRasterInfoFlag(VARIANT_BOOL* out) {
+  return m_dataset.Info() ? m_dataset.Info()->get_PicksBands(out) : E_FAIL;
+}
+HRESULT DatasetTools::DeleteSelf() { return m_dataset.Delete(); }
+HRESULT DatasetTools::CanResample(VARIANT_BOOL* out) {
+  return Answer(ToVariantBool(m_dataset.About().computesOnAnyGrid), out);
+}
+HRESULT DatasetTools::AlterNoDataValue(const VARIANT& value) { return m_dataset.AlterNoDataValue(value); }
 
 }  // namespace tovi

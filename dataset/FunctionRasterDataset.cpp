@@ -6,8 +6,6 @@
 #include "dataset/FunctionRasterDatasetName.h"
 #include "dataset/NativeCells.h"
 #include "module/ObjectMap.h"
-#include "platform/host/tables/QueryFilter.h"
-#include "platform/host/tables/Table.h"
 #include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/function/RememberingObject.h"
 #include "platform/pelmora/function/Template.h"
@@ -48,15 +46,15 @@ struct BindingScope {
 
 FunctionRasterDataset::FunctionRasterDataset() : EventSource({IFunctionRasterDatasetEvents::iid}) {}
 FunctionRasterDataset::~FunctionRasterDataset() {
-  m_listener = nullptr;
-  LeaveWorkspace();
-  if (m_deleteOnRelease) DeleteFile(m_about.path);
+  m_place.ForgetMembers();
+  m_place.LeaveWorkspace();
+  m_file.DeleteIfGivenUp();
 }
 
 // ---- initialisation
 
 HRESULT FunctionRasterDataset::Init(IRasterFunction* function, IUnknown* arguments) {
-  m_product = {};
+  m_product.Forget();
   m_chain.function = function;
   m_chain.arguments = arguments;
   return Rebind();
@@ -76,7 +74,7 @@ HRESULT FunctionRasterDataset::ReserveFunction() {
 // A host that puts a function on top of a dataset may hand that very dataset over as the input, or its name object,
 // which holds the dataset's chain.
 bool FunctionRasterDataset::ReadsItself() {
-  const ComPtr<FunctionRasterDatasetName> name = m_name ? Name() : nullptr;
+  const ComPtr<FunctionRasterDatasetName> name = m_place.MadeName();
   const auto stopAtThis = [&](IUnknown* object) {
     return IsSameObject(object, Identity()) || (name && IsSameObject(object, name->Identity())) ? E_ABORT : S_OK;
   };
@@ -117,7 +115,7 @@ HRESULT FunctionRasterDataset::Rebind() {
       return isComplete ? ChainError(E_INVALIDARG, m_about.path, {}, u"The dataset would read itself.") : E_INVALIDARG;
     }
     const BindingScope scope;
-    m_listener = nullptr;  // the members may be others from now on
+    m_place.ForgetMembers();
     m_rawBlockSource = nullptr;
     RETURN_IF_FAILED(ReserveFunction());
     const ComPtr<IRasterFunction> function = m_chain.function;
@@ -129,7 +127,7 @@ HRESULT FunctionRasterDataset::Rebind() {
       chain->get_Properties(&shared);
       RETURN_IF_FAILED(CloneAs<IPropertySet>(shared.Get(), &m_chain.properties));
     }
-    TellName();
+    m_place.TellName();
     RETURN_IF_FAILED(SpreadSliceRules());
     RETURN_IF_FAILED(function->Bind(arguments));
     RETURN_IF_FAILED(function->get_RasterInfo(&m_info));
@@ -147,7 +145,7 @@ HRESULT FunctionRasterDataset::Rebind() {
     std::int32_t invalid = 0;
     if (const auto asked = function.Query<IRasterFunction2>()) asked->get_InvalidDatasetProperties(&invalid);
     TakeProperties(invalid);
-    TakeCatalog();
+    m_catalog.Take();
     const std::int32_t bandsBefore = m_about.bandCount;
     RETURN_IF_FAILED(TakeDescription());
     if (m_about.bandCount < bandsBefore) ReleaseBands();  // otherwise hosts go on using those that they hold
@@ -156,7 +154,7 @@ HRESULT FunctionRasterDataset::Rebind() {
     const Variant scientific = values ? values->Value(c_name_ScientificOutput) : Variant();
     if (scientific.vt == VT_BOOL && scientific.boolVal == VARIANT_TRUE)
       SetProperty(c_name_DataType, Variant(c_value_Scientific));
-    TellName();
+    m_place.TellName();
     return S_OK;
   });
 }
@@ -246,7 +244,7 @@ HRESULT FunctionRasterDataset::TakeDescription() {
 
 HRESULT FunctionRasterDataset::Refresh() {
   RETURN_IF_FAILED(Rebind());
-  return Commit();
+  return m_file.Commit();
 }
 
 HRESULT FunctionRasterDataset::RefreshFromFunction() {
@@ -260,7 +258,7 @@ HRESULT FunctionRasterDataset::RefreshEdited() {
 }
 
 // Names and nested templates need nothing: every Bind opens them anew.
-HRESULT FunctionRasterDataset::UpdateFromChain(bool commits) {
+HRESULT FunctionRasterDataset::UpdateFromChain(bool writes) {
   return Guard([&]() -> HRESULT {
     const auto renew = [](IUnknown* object) {
       if (const auto nested = Query<FunctionRasterDataset>(object)) nested->Rebind();
@@ -269,48 +267,8 @@ HRESULT FunctionRasterDataset::UpdateFromChain(bool commits) {
       return S_OK;
     };
     RETURN_IF_FAILED(ForeachDatasetName(m_chain.Whole(), {.operate = renew}));
-    return commits ? Refresh() : Rebind();
+    return writes ? Refresh() : Rebind();
   });
-}
-
-// The row gets a copy of the name, which does not hold the table that holds the row.
-HRESULT FunctionRasterDataset::WriteTableItem() {
-  if (!m_name) return S_OK;
-  ComPtr<IClass> held;
-  BString field;
-  std::int32_t identifier = -1;
-  m_name->get_Table(&held);
-  m_name->get_TagText(&field);
-  m_name->get_TagInteger(&identifier);
-  const auto table = held.Query<ITable>();
-  if (!table || identifier < 0 || field.IsEmpty()) return S_OK;
-
-  const auto wanted = Make<IdentifierSet>();
-  wanted->values.insert(identifier);
-  const auto refuse = [&](HRESULT code, const char16_t* message) {
-    return ChainError(code, message, {}, FormatString(u"OBJECTID = %d", identifier));
-  };
-  ComPtr<ICursor> cursor;
-  if (const HRESULT result = table->Update(MakeQueryFilter({.identifiers = wanted}), VARIANT_FALSE, &cursor);
-      Failed(result))
-    return refuse(result, u"Mosaic Table Update Error");
-  ComPtr<IRow> row;
-  const HRESULT found = cursor->Next(&row);
-  if (found != S_OK) return Failed(found) ? found : S_OK;
-  std::int32_t time = -1, raster = -1;
-  cursor->FindField(u"ItemTS", &time);
-  cursor->FindField(field.Get(), &raster);
-  if (time >= 0) RETURN_IF_FAILED(row->put_Value(time, Variant(NowUtc())));
-  ComPtr<IUnknown> copy;
-  RETURN_IF_FAILED(CloneSharing(m_name->Identity(), copy));
-  HRESULT result = row->put_Value(raster, Variant(MakeRasterFieldValue(copy)));
-  if (Succeeded(result)) result = cursor->UpdateRow(row);
-  if (Succeeded(result)) result = cursor->Flush();
-  return Failed(result) ? refuse(result, u"Mosaic Table UpdateRow Error") : S_OK;
-}
-
-HRESULT FunctionRasterDataset::UpdateTableItem(VARIANT_BOOL value) {
-  return value ? Guard([&] { return Commit(); }) : S_FALSE;
 }
 
 // ---- the parts of the chain
@@ -318,14 +276,14 @@ HRESULT FunctionRasterDataset::UpdateTableItem(VARIANT_BOOL value) {
 HRESULT FunctionRasterDataset::putref_Function(IRasterFunction* function) {
   if (IsSameObject(function, m_chain.function.Get())) return S_OK;
   m_chain.function = function;
-  TellName();
+  m_place.TellName();
   return S_OK;
 }
 
 HRESULT FunctionRasterDataset::putref_Arguments(IUnknown* arguments) {
   if (IsSameObject(arguments, m_chain.arguments.Get())) return S_OK;
   m_chain.arguments = arguments;
-  TellName();
+  m_place.TellName();
   return S_OK;
 }
 
@@ -333,7 +291,7 @@ HRESULT FunctionRasterDataset::putref_Arguments(IUnknown* arguments) {
 HRESULT FunctionRasterDataset::putref_Properties(IPropertySet* properties) {
   return Guard([&]() -> HRESULT {
     m_chain.properties = properties ? ComPtr<IPropertySet>(properties) : MakePropertySet();
-    TellName();
+    m_place.TellName();
     const auto chain = m_chain.function.Query<IRasterFunctionTemplate>();
     if (!chain) return S_OK;
     ComPtr<IPropertySet> copy;

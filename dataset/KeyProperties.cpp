@@ -57,7 +57,7 @@ HRESULT FunctionRasterDataset::get_PropertySet(IPropertySet** out) {
   return Guard([&] {
     if (!m_chain.properties) {
       m_chain.properties = MakePropertySet();
-      TellName();
+      m_place.TellName();
     }
     return get_Properties(out);
   });

@@ -67,8 +67,8 @@ HRESULT FunctionRasterDataset::ComputeFootprintAndCenter(std::int32_t pointsOfSi
   return tovi::ComputeFootprint(*this, pointsOfSide, footprint, center);
 }
 
-HRESULT FunctionRasterDataset::get_IsGeoreferenced(VARIANT_BOOL* out) {
-  return Answer(ToVariantBool(IsValidSpatialReference(m_about.reference) || IsRealTransform(m_about.transform)), out);
+bool FunctionRasterDataset::IsOnMap() const {
+  return IsValidSpatialReference(m_about.reference) || IsRealTransform(m_about.transform);
 }
 
 }  // namespace tovi

@@ -129,6 +129,12 @@ ComPtr<IUnknown> FunctionRasterDataset::Colormap() const {
   return colormap;
 }
 
+ComPtr<IUnknown> FunctionRasterDataset::AttributeTable() const {
+  ComPtr<IUnknown> table;
+  if (m_info) m_info->get_AttributeTable(&table);
+  return table;
+}
+
 // ---- computing
 
 HRESULT FunctionRasterDataset::ComputeBands(std::span<const std::int32_t> bands, const Sampling& sampling) {
@@ -187,7 +193,7 @@ void FunctionRasterDataset::PrepareStatistics(VARIANT_BOOL anew) {
 
 // What is computed for the item of a product is computed for the rasters behind it too.
 HRESULT FunctionRasterDataset::EditProductRasters(const std::function<void(IRasterDatasetEdit3&)>& edit) {
-  if (m_product.path.empty()) return S_OK;
+  if (!m_product) return S_OK;
   ComPtr<IArray> members;
   RETURN_IF_FAILED(get_MemberDatasets(&members));
   for (const ComPtr<IUnknown>& member : ElementsOf(members))
@@ -216,7 +222,7 @@ HRESULT FunctionRasterDataset::ComputeStatsHistograms(std::int32_t skipX, std::i
     PrepareStatistics(secondPass);
     // A sharpened item is too costly to read whole; the statistics of its rasters serve for it.
     const std::vector<std::int32_t> bands =
-        EqualNoCase(m_product.item, u"Pansharpen") ? std::vector<std::int32_t>() : AllBands();
+        EqualNoCase(m_product.Item().item, u"Pansharpen") ? std::vector<std::int32_t>() : AllBands();
     RETURN_IF_FAILED(AlterStatistics(bands, {skipX, skipY, PlainNumbers(ignored), secondPass == VARIANT_TRUE}));
     return EditProductRasters(
         [&](IRasterDatasetEdit3& member) { member.ComputeStatsHistograms(skipX, skipY, ignored, secondPass); });

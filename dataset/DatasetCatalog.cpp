@@ -1,5 +1,5 @@
-// The catalog of rasters that the dataset is made of. A mosaic has one of its own; other functions pass on that of
-// their input, and the dataset keeps what it selects from it.
+#include "dataset/DatasetCatalog.h"
+
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
@@ -24,49 +24,56 @@ HRESULT TableOf(IMosaicFunction* mosaic, ComPtr<BasicTable>& out) {
 
 }  // namespace
 
-void FunctionRasterDataset::TakeCatalog() {
-  const std::lock_guard lock(m_mutex);
-  m_catalog = nullptr;
-  if (!m_hasOwnFilter) m_catalogFilter = nullptr;
-  const auto function = m_chain.function.Query<ISimpleCollectionFunction>();
-  if (!function || function->get_Catalog(&m_catalog) != S_OK || m_hasOwnFilter) return;
-  ComPtr<IQueryFilter> filter;
-  if (Succeeded(function->get_QueryFilter(&filter)) && filter) m_catalogFilter = MakeQueryFilter(TermsOf(filter));
+DatasetCatalog::DatasetCatalog(FunctionRasterDataset& dataset)
+    : Part(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
+
+void* DatasetCatalog::Find(const GUID& wanted) noexcept {
+  const bool isOffered =
+      wanted == IMosaicDataset::iid ? m_dataset.Chain().function.Query<IMosaicFunction>() != nullptr : HasItems();
+  return isOffered ? Part::Find(wanted) : nullptr;
 }
 
-bool FunctionRasterDataset::IsMosaic() const { return m_chain.function.Query<IMosaicFunction>() != nullptr; }
+void DatasetCatalog::Take() {
+  const std::lock_guard lock(m_mutex);
+  m_catalog = nullptr;
+  if (!m_hasOwnFilter) m_filter = nullptr;
+  const auto function = m_dataset.Chain().function.Query<ISimpleCollectionFunction>();
+  if (!function || function->get_Catalog(&m_catalog) != S_OK || m_hasOwnFilter) return;
+  ComPtr<IQueryFilter> filter;
+  if (Succeeded(function->get_QueryFilter(&filter)) && filter) m_filter = MakeQueryFilter(TermsOf(filter));
+}
 
 // The function itself, or what a source of variables and dimensions keeps for its slices.
-ComPtr<IMosaicFunction> FunctionRasterDataset::ItemMosaic() const {
-  if (const auto own = m_chain.function.Query<IMosaicFunction>()) return own;
+ComPtr<IMosaicFunction> DatasetCatalog::ItemMosaic() const {
+  if (const auto own = m_dataset.Chain().function.Query<IMosaicFunction>()) return own;
   ComPtr<IUnknown> inner;
-  if (const auto source = m_chain.function.Query<IMultidimensionalRasterFunctionImpl>())
+  if (const auto source = m_dataset.Chain().function.Query<IMultidimensionalRasterFunctionImpl>())
     source->get_MosaicFunction(&inner);
   return inner.Query<IMosaicFunction>();
 }
 
-bool FunctionRasterDataset::HasCatalog() const { return m_catalog || ItemMosaic(); }
+bool DatasetCatalog::HasItems() const { return m_catalog || ItemMosaic(); }
 
-ComPtr<QueryFilter> FunctionRasterDataset::CombinedFilter(IQueryFilter* filter) {
+ComPtr<QueryFilter> DatasetCatalog::CombinedFilter(IQueryFilter* filter) {
   const std::lock_guard lock(m_mutex);
-  return CombineQueryFilters(m_catalogFilter, filter);
+  return CombineQueryFilters(m_filter, filter);
 }
 
 template <class Edit>
-HRESULT FunctionRasterDataset::EditCatalogFilter(Edit&& edit) {
+HRESULT DatasetCatalog::EditFilter(Edit&& edit) {
   return Guard([&] {
     const std::lock_guard lock(m_mutex);
-    QueryFilter::Terms terms = TermsOf(m_catalogFilter);
+    QueryFilter::Terms terms = TermsOf(m_filter);
     edit(terms);
     m_hasOwnFilter = true;
-    m_catalogFilter = MakeQueryFilter(std::move(terms));
+    m_filter = MakeQueryFilter(std::move(terms));
     return S_OK;
   });
 }
 
 // Asks the catalog of the input, or else the mosaic's table.
 template <class AskCatalog, class AskTable>
-HRESULT FunctionRasterDataset::AskItems(AskCatalog&& askCatalog, AskTable&& askTable) {
+HRESULT DatasetCatalog::AskItems(AskCatalog&& askCatalog, AskTable&& askTable) {
   return Guard([&]() -> HRESULT {
     if (m_catalog) return askCatalog(*m_catalog);
     ComPtr<BasicTable> table;
@@ -75,7 +82,9 @@ HRESULT FunctionRasterDataset::AskItems(AskCatalog&& askCatalog, AskTable&& askT
   });
 }
 
-HRESULT FunctionRasterDataset::get_CatalogType(std::int32_t* out) {
+HRESULT DatasetCatalog::get_Name(BSTR* out) { return m_dataset.get_Name(out); }
+
+HRESULT DatasetCatalog::get_CatalogType(std::int32_t* out) {
   if (!out) return E_POINTER;
   *out = 0;
   AskItems([&](IImageCatalog& catalog) { return catalog.get_CatalogType(out); },
@@ -83,29 +92,29 @@ HRESULT FunctionRasterDataset::get_CatalogType(std::int32_t* out) {
   return S_OK;
 }
 
-HRESULT FunctionRasterDataset::get_WhereClause(BSTR* out) {
+HRESULT DatasetCatalog::get_WhereClause(BSTR* out) {
   if (m_catalog) return HandOut(CombinedFilter(nullptr)->terms.whereClause, out);
   const auto mosaic = ItemMosaic();
   return mosaic ? mosaic->get_WhereClause(out) : E_FAIL;
 }
-HRESULT FunctionRasterDataset::put_WhereClause(const char16_t* clause) {
-  if (m_catalog) return EditCatalogFilter([&](QueryFilter::Terms& terms) { terms.whereClause = View(clause); });
+HRESULT DatasetCatalog::put_WhereClause(const char16_t* clause) {
+  if (m_catalog) return EditFilter([&](QueryFilter::Terms& terms) { terms.whereClause = View(clause); });
   const auto mosaic = ItemMosaic();
   return mosaic ? mosaic->put_WhereClause(clause) : E_FAIL;
 }
 
-HRESULT FunctionRasterDataset::get_FilterGeometry(IGeometry** out) {
+HRESULT DatasetCatalog::get_FilterGeometry(IGeometry** out) {
   if (m_catalog) return HandOut(CombinedFilter(nullptr)->terms.geometry, out);
   const auto mosaic = ItemMosaic();
   return mosaic ? mosaic->get_ClipGeometry(out) : E_FAIL;
 }
-HRESULT FunctionRasterDataset::putref_FilterGeometry(IGeometry* geometry) {
-  if (m_catalog) return EditCatalogFilter([&](QueryFilter::Terms& terms) { terms.geometry = geometry; });
+HRESULT DatasetCatalog::putref_FilterGeometry(IGeometry* geometry) {
+  if (m_catalog) return EditFilter([&](QueryFilter::Terms& terms) { terms.geometry = geometry; });
   const auto mosaic = ItemMosaic();
   return mosaic ? mosaic->putref_ClipGeometry(geometry) : E_FAIL;
 }
 
-HRESULT FunctionRasterDataset::get_MosaicMethod(VARIANT* out) {
+HRESULT DatasetCatalog::get_MosaicMethod(VARIANT* out) {
   if (!out) return E_POINTER;
   if (m_catalog) return m_catalog->get_MosaicMethod(out);
   *out = {};
@@ -118,7 +127,7 @@ HRESULT FunctionRasterDataset::get_MosaicMethod(VARIANT* out) {
   RETURN_IF_FAILED(mosaic->get_CustomMosaicOperator(&object));
   return VariantCopy(out, Variant(object));
 }
-HRESULT FunctionRasterDataset::put_MosaicMethod(const VARIANT& value) {
+HRESULT DatasetCatalog::put_MosaicMethod(const VARIANT& value) {
   if (m_catalog) return m_catalog->put_MosaicMethod(value);
   const auto mosaic = ItemMosaic();
   if (!mosaic) return E_FAIL;
@@ -128,25 +137,26 @@ HRESULT FunctionRasterDataset::put_MosaicMethod(const VARIANT& value) {
 }
 
 // Without a filter, and for items without footprints, all that the dataset shows.
-HRESULT FunctionRasterDataset::GetExtent(IQueryFilter* filter, IEnvelope** out) {
+HRESULT DatasetCatalog::GetExtent(IQueryFilter* filter, IEnvelope** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&]() -> HRESULT {
-    if (!filter) return HandOut(MakeEnvelope(m_about.extent, m_about.reference), out);
-    return AskItems([&](IImageCatalog& catalog) { return catalog.GetExtent(CombinedFilter(filter), out); },
-                    [&](BasicTable& items) -> HRESULT {
-                      WKSEnvelope extent;
-                      RETURN_IF_FAILED(GetItemExtent(items, filter, extent));
-                      const std::int32_t shape = items.TableFields()->IndexOf(toviFieldGeometry);
-                      if (shape >= 0 && !extent.IsEmpty())
-                        RETURN_IF_FAILED(Project(extent, (*items.TableFields())[shape].reference, m_about.reference));
-                      return HandOut(MakeEnvelope(shape < 0 ? m_about.extent : extent, m_about.reference), out);
-                    });
+    if (!filter) return HandOut(MakeEnvelope(m_dataset.About().extent, m_dataset.About().reference), out);
+    return AskItems(
+        [&](IImageCatalog& catalog) { return catalog.GetExtent(CombinedFilter(filter), out); },
+        [&](BasicTable& items) -> HRESULT {
+          WKSEnvelope extent;
+          RETURN_IF_FAILED(GetItemExtent(items, filter, extent));
+          const std::int32_t shape = items.TableFields()->IndexOf(toviFieldGeometry);
+          if (shape >= 0 && !extent.IsEmpty())
+            RETURN_IF_FAILED(Project(extent, (*items.TableFields())[shape].reference, m_dataset.About().reference));
+          return HandOut(MakeEnvelope(shape < 0 ? m_dataset.About().extent : extent, m_dataset.About().reference), out);
+        });
   });
 }
 
-HRESULT FunctionRasterDataset::GetMultidimensionalInfo(IQueryFilter* filter, const char16_t* variable,
-                                                       const char16_t* dimensions, IMultidimensionalInfo** out) {
+HRESULT DatasetCatalog::GetMultidimensionalInfo(IQueryFilter* filter, const char16_t* variable,
+                                                const char16_t* dimensions, IMultidimensionalInfo** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return AskItems(
@@ -156,24 +166,24 @@ HRESULT FunctionRasterDataset::GetMultidimensionalInfo(IQueryFilter* filter, con
       [&](BasicTable& items) -> HRESULT {
         CubeInfo cube;
         String name(View(variable));
-        if (BString own; name.empty() && Succeeded(get_Name(&own))) name = own.Text();
+        if (BString own; name.empty() && Succeeded(m_dataset.get_Name(&own))) name = own.Text();
         const HRESULT result = ComputeMultidimensionalInfo(&items, filter, name, View(dimensions), cube);
         return result == S_OK ? HandOut(Make<MultidimensionalInfo>(std::move(cube)), out) : result;
       });
 }
 
-HRESULT FunctionRasterDataset::get_Fields(IFields** out) {
+HRESULT DatasetCatalog::get_Fields(IFields** out) {
   if (!out) return E_POINTER;
   return AskItems([&](IImageCatalog& catalog) { return catalog.get_Fields(out); },
                   [&](BasicTable& items) { return items.get_Fields(out); });
 }
 
-HRESULT FunctionRasterDataset::GetItemProperties(std::int32_t identifier, IPropertySet** out) {
+HRESULT DatasetCatalog::GetItemProperties(std::int32_t identifier, IPropertySet** out) {
   return AskItems([&](IImageCatalog& catalog) { return catalog.GetItemProperties(identifier, out); },
                   [&](BasicTable& items) { return tovi::GetItemProperties(items, identifier, out); });
 }
 
-HRESULT FunctionRasterDataset::GetItemCount(IQueryFilter* filter, std::int32_t* out) {
+HRESULT DatasetCatalog::GetItemCount(IQueryFilter* filter, std::int32_t* out) {
   if (!out) return E_POINTER;
   return AskItems([&](IImageCatalog& catalog) { return catalog.GetItemCount(CombinedFilter(filter), out); },
                   [&](BasicTable& items) -> HRESULT {
@@ -184,26 +194,27 @@ HRESULT FunctionRasterDataset::GetItemCount(IQueryFilter* filter, std::int32_t* 
                   });
 }
 
-HRESULT FunctionRasterDataset::GetItemIDs(IQueryFilter* filter, ILongArray** out) {
+HRESULT DatasetCatalog::GetItemIDs(IQueryFilter* filter, ILongArray** out) {
   return AskItems([&](IImageCatalog& catalog) { return catalog.GetItemIDs(CombinedFilter(filter), out); },
                   [&](BasicTable& items) { return tovi::GetItemIDs(items, filter, out); });
 }
 
 // Items of a packed variable hold stored numbers.
-HRESULT FunctionRasterDataset::Unpack(TextView name, Variant& item) {
-  const CubeInfo* const cube = m_about.slices ? &m_about.slices->cube : nullptr;
+HRESULT DatasetCatalog::Unpack(TextView name, Variant& item) {
+  const CubeInfo* const cube = m_dataset.About().slices ? &m_dataset.About().slices->cube : nullptr;
   const CubeVariable* const variable = cube ? cube->Find(name) : nullptr;
   const ComPtr<IPropertySet> attributes = variable ? variable->properties.Set() : nullptr;
   double scale = 1, offset = 0;
   GetDoubleProperty(attributes, u"scale_factor", scale);
   GetDoubleProperty(attributes, u"add_offset", offset);
   const auto compute = [&](double number, std::int32_t operation) -> HRESULT {
-    const Variant operand = m_about.pixelType <= rstF32 ? Variant(static_cast<float>(number)) : Variant(number);
+    const Variant operand =
+        m_dataset.About().pixelType <= rstF32 ? Variant(static_cast<float>(number)) : Variant(number);
     ComPtr<Raster> result;
     ComPtr<IName> fullName;
     RETURN_IF_FAILED(ApplyFunction({u"ArithmeticFunction",
                                     {{u"Raster", item}, {u"Raster2", operand}, {u"Operation", operation}},
-                                    m_about.pixelType},
+                                    m_dataset.About().pixelType},
                                    result));
     RETURN_IF_FAILED(Query<IDataset>(result->view.Dataset()->Identity())->get_FullName(&fullName));
     item = Variant(fullName);
@@ -214,8 +225,8 @@ HRESULT FunctionRasterDataset::Unpack(TextView name, Variant& item) {
   return offset == 0 ? S_OK : compute(offset, sum);
 }
 
-HRESULT FunctionRasterDataset::GetFieldValues(IQueryFilter* filter, const char16_t* field, std::int32_t maximum,
-                                              IVariantArray** out) {
+HRESULT DatasetCatalog::GetFieldValues(IQueryFilter* filter, const char16_t* field, std::int32_t maximum,
+                                       IVariantArray** out) {
   return AskItems(
       [&](IImageCatalog& catalog) { return catalog.GetFieldValues(CombinedFilter(filter), field, maximum, out); },
       [&](BasicTable& items) {
@@ -224,12 +235,12 @@ HRESULT FunctionRasterDataset::GetFieldValues(IQueryFilter* filter, const char16
       });
 }
 
-HRESULT FunctionRasterDataset::GetItemRaster(std::int32_t identifier, VARIANT* out) {
+HRESULT DatasetCatalog::GetItemRaster(std::int32_t identifier, VARIANT* out) {
   return AskItems([&](IImageCatalog& catalog) { return catalog.GetItemRaster(identifier, out); },
                   [&](BasicTable& items) { return tovi::GetItemRaster(items, identifier, out); });
 }
 
-HRESULT FunctionRasterDataset::get_Catalog(IFeatureClass** out) {
+HRESULT DatasetCatalog::get_Catalog(IFeatureClass** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   ComPtr<BasicTable> items;

@@ -1,6 +1,5 @@
-// Rasters inside files of several, like "scene.nc\wind", a file through a processing template, "scene.xml\Reflectance",
-// and a file as a whole, "scene.nc\Container". Nobody
-// writes into the file: what is computed about a raster is kept in a chain beside it, which is opened from then on.
+#include "dataset/DatasetProduct.h"
+
 #include <algorithm>
 
 #include "dataset/FunctionRasterDataset.h"
@@ -76,70 +75,74 @@ class ItemWalk final : public Object<IEnumDataset> {
 
 }  // namespace
 
-String FunctionRasterDataset::Product::Path() const { return ItemPath(path, isWhole ? String(wholeItem) : item); }
+String ProductItem::Path() const { return ItemPath(path, isWhole ? String(wholeItem) : item); }
 
 // Items have separators for groups inside the file, and documents may call a template anything.
-String FunctionRasterDataset::Product::ShownName() const {
+String ProductItem::ShownName() const {
   String prefix = item.empty() ? String() : item + u"_";
   std::ranges::replace_if(
       prefix, [](char16_t c) { return c == u'/' || c == u'\\'; }, u'_');
   return prefix + String(BaseNameOf(path));
 }
 
-String FunctionRasterDataset::Product::SideFile() const {
+String ProductItem::SideFile() const {
   const String extension = hasNamesake ? u"." + String(ExtensionOf(path)) : String();
   return JoinPath(FolderOf(path), ShownName() + extension + u".zfrx");
 }
 
-HRESULT FunctionRasterDataset::OpenProduct(TextView signedPath) {
+DatasetProduct::DatasetProduct(FunctionRasterDataset& dataset)
+    : Part(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
+
+// Not while the dataset is closed.
+bool DatasetProduct::IsContainer() const { return m_item.isWhole && m_dataset.Chain().function; }
+
+HRESULT DatasetProduct::Open(TextView signedPath) {
   const String path = GrantCloudAccess(signedPath);
   const std::size_t last = path.rfind(u'\\');
   if (last == String::npos || last + 1 == path.size()) return E_INVALIDARG;
   const String file = path.substr(0, last);
-  Product product{IsStacItem(file) || IsCloudStorage(file) ? file : FullPath(file), path.substr(last + 1)};
+  ProductItem product{IsStacItem(file) || IsCloudStorage(file) ? file : FullPath(file), path.substr(last + 1)};
   product.isWhole = EqualNoCase(product.item, wholeItem);
   if (product.isWhole) product.item.clear();
   product.isHypercube = IsCommonNDPath(product.path) && IsNDPath(product.path);
 
-  if (!OpenSideFile(product)) RETURN_IF_FAILED(BindProduct(product));
+  if (!OpenSideFile(product)) RETURN_IF_FAILED(Bind(product));
   // A template goes by the name that its builder gives it.
-  if (Variant name; m_chain.function.Query<IRasterFunctionTemplate>() &&
-                    GetProperty(c_name_ParentTemplate, &name) == S_OK && !To<String>(name).empty())
+  if (Variant name; m_dataset.Chain().function.Query<IRasterFunctionTemplate>() &&
+                    m_dataset.GetProperty(c_name_ParentTemplate, &name) == S_OK && !To<String>(name).empty())
     product.item = To<String>(name);
-  m_product = product;
-  put_BrowseName(product.ShownName().c_str());
-  RETURN_IF_FAILED(SetProperty(catalogProperty, Variant(ItemPath(product.path, product.item))));
-  TellName();
+  m_item = product;
+  m_dataset.put_BrowseName(product.ShownName().c_str());
+  RETURN_IF_FAILED(m_dataset.SetProperty(catalogProperty, Variant(ItemPath(product.path, product.item))));
+  m_dataset.Place().TellName();
   return S_OK;
 }
 
 // "scene.nc" and "scene.hdf" would have side files of one name, so a side file must say which product it describes, and
 // the product that comes second keeps its extension in the name.
-bool FunctionRasterDataset::OpenSideFile(Product& product) {
+bool DatasetProduct::OpenSideFile(ProductItem& product) {
   if (IsStacItem(product.path)) return false;
-  Product second = product;
+  ProductItem second = product;
   second.hasNamesake = true;
   product.hasNamesake = FileExists(second.SideFile());
   if (!FileExists(product.SideFile())) return false;
-  const HRESULT opened = OpenChainFile(product.SideFile());
-  const String about = To<String>(PropertyOf(m_chain.properties, catalogProperty));
+  const HRESULT opened = m_dataset.File().Open(product.SideFile());
+  const String about = To<String>(PropertyOf(m_dataset.Chain().properties, catalogProperty));
   if (Succeeded(opened) && (about.empty() || about.ends_with(ItemPath(String(FileOf(product.path)), product.item))))
     return true;
   product.hasNamesake = true;  // nor does it replace one that cannot open at the moment
   return false;
 }
 
-HRESULT FunctionRasterDataset::BindProduct(const Product& product) {
+HRESULT DatasetProduct::Bind(const ProductItem& product) {
   const String file = IsFolder(product.path) ? FindProductFile(product.path) : product.path;
   if (!IsCloudStorage(file) && !IsStacItem(file) && !FileExists(file))
     return ChainError(E_INVALIDARG, product.path, {}, u"There is no such product.");
   StoredChain built;
   const auto bind = [&] {
-    m_chain = built;
-    m_about.path.clear();
-    m_isTemporary = true;
-    m_deleteOnRelease = false;
-    return Init(built.function, built.arguments);
+    m_dataset.Chain() = built;
+    m_dataset.File().Forget();
+    return m_dataset.Init(built.function, built.arguments);
   };
   if (product.isHypercube) {
     RETURN_IF_FAILED(BuildHypercube(file, product.item, built));
@@ -151,39 +154,27 @@ HRESULT FunctionRasterDataset::BindProduct(const Product& product) {
   return bind();
 }
 
-HRESULT FunctionRasterDataset::KeepProduct() {
-  m_about.path = m_product.SideFile();
-  if (m_ownFile != m_about.path && FileExists(m_about.path))
-    return ChainError(E_ACCESSDENIED, m_about.path, {}, u"This side file does not open, and stays as it is.");
-  const HRESULT result = WriteFile(m_about.path);
-  m_isTemporary = true;
-  return result;
-}
+HRESULT DatasetProduct::Keep() { return m_dataset.File().KeepIn(m_item.SideFile()); }
 
 // ---- the file as a container
 
-HRESULT FunctionRasterDataset::get_Category(BSTR* out) {
-  return HandOut(IsContainer() ? u"Raster Product" : u"Raster Dataset", out);
-}
-
-HRESULT FunctionRasterDataset::get_Subsets(IEnumDataset** out) {
-  if (!IsContainer()) return BasicRasterDataset::get_Subsets(out);
+HRESULT DatasetProduct::Subsets(IEnumDataset** out) {
   return Guard([&] { return HandOut(Make<ItemWalk>(this), out); });
 }
 
-std::vector<String> FunctionRasterDataset::ItemNames() const {
-  const String file = IsFolder(m_product.path) ? FindProductFile(m_product.path) : m_product.path;
+std::vector<String> DatasetProduct::ItemNames() const {
+  const String file = IsFolder(m_item.path) ? FindProductFile(m_item.path) : m_item.path;
   std::vector<String> names;
   for (const Subdataset& one : QuerySubdatasets(file)) names.push_back(one.item);
   return names;
 }
 
-HRESULT FunctionRasterDataset::get_ItemCount(std::int32_t* out) {
+HRESULT DatasetProduct::get_ItemCount(std::int32_t* out) {
   if (!out) return E_POINTER;
   return Guard([&] { return Answer(static_cast<std::int32_t>(ItemNames().size()), out); });
 }
 
-HRESULT FunctionRasterDataset::get_ItemName(std::int32_t index, BSTR* out) {
+HRESULT DatasetProduct::get_ItemName(std::int32_t index, BSTR* out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
@@ -193,14 +184,14 @@ HRESULT FunctionRasterDataset::get_ItemName(std::int32_t index, BSTR* out) {
   });
 }
 
-HRESULT FunctionRasterDataset::get_ItemPath(std::int32_t index, BSTR* out) {
+HRESULT DatasetProduct::get_ItemPath(std::int32_t index, BSTR* out) {
   if (!out) return E_POINTER;
   BString name;
   RETURN_IF_FAILED(get_ItemName(index, &name));
-  return Guard([&] { return HandOut(ItemPath(m_product.path, String(name.Text())), out); });
+  return Guard([&] { return HandOut(ItemPath(m_item.path, String(name.Text())), out); });
 }
 
-HRESULT FunctionRasterDataset::get_ItemDatasetName(std::int32_t index, IName** out) {
+HRESULT DatasetProduct::get_ItemDatasetName(std::int32_t index, IName** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   BString path;
@@ -208,7 +199,7 @@ HRESULT FunctionRasterDataset::get_ItemDatasetName(std::int32_t index, IName** o
   return Guard([&] { return HandOut(MakeRasterDatasetName(path.Text()), out); });
 }
 
-HRESULT FunctionRasterDataset::OpenItem(std::int32_t index, IRasterDataset** out) {
+HRESULT DatasetProduct::OpenItem(std::int32_t index, IRasterDataset** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   BString path;
@@ -220,7 +211,7 @@ HRESULT FunctionRasterDataset::OpenItem(std::int32_t index, IRasterDataset** out
   });
 }
 
-HRESULT FunctionRasterDataset::OpenItemByName(const char16_t* name, IRasterDataset** out) {
+HRESULT DatasetProduct::OpenItemByName(const char16_t* name, IRasterDataset** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&]() -> HRESULT {

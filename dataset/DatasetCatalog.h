@@ -1,0 +1,62 @@
+// The catalog of rasters that a function dataset is made of. A mosaic has one of its own; other functions pass on that
+// of their input, and the dataset keeps what it selects from it.
+#pragma once
+
+#include <mutex>
+
+#include "platform/pelmora/catalogs/ImageCatalog.h"
+#include "platform/runtime/Part.h"
+
+namespace tovi {
+
+class FunctionRasterDataset;
+struct IMosaicFunction;
+
+class DatasetCatalog final : public Part<IImageCatalog, IMosaicDataset> {
+ public:
+  explicit DatasetCatalog(FunctionRasterDataset& dataset);
+
+  void Take();  // of the function, which has been bound
+  bool HasItems() const;
+
+  HRESULT get_Name(BSTR* out) override;
+  HRESULT get_CatalogType(std::int32_t* out) override;
+  HRESULT get_WhereClause(BSTR* out) override;
+  HRESULT put_WhereClause(const char16_t* clause) override;
+  HRESULT get_FilterGeometry(IGeometry** out) override;
+  HRESULT putref_FilterGeometry(IGeometry* geometry) override;
+  HRESULT get_MosaicMethod(VARIANT* out) override;
+  HRESULT put_MosaicMethod(const VARIANT& value) override;
+  HRESULT GetExtent(IQueryFilter* filter, IEnvelope** out) override;
+  HRESULT GetMultidimensionalInfo(IQueryFilter* filter, const char16_t* variable, const char16_t* dimensions,
+                                  IMultidimensionalInfo** out) override;
+  HRESULT get_Fields(IFields** out) override;
+  HRESULT GetItemProperties(std::int32_t identifier, IPropertySet** out) override;
+  HRESULT GetItemCount(IQueryFilter* filter, std::int32_t* out) override;
+  HRESULT GetItemIDs(IQueryFilter* filter, ILongArray** out) override;
+  HRESULT GetFieldValues(IQueryFilter* filter, const char16_t* field, std::int32_t maximum,
+                         IVariantArray** out) override;
+  HRESULT GetItemRaster(std::int32_t identifier, VARIANT* out) override;
+  HRESULT Reserved() override { return E_NOTIMPL; }
+  HRESULT get_Catalog(IFeatureClass** out) override;
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override;
+
+ private:
+  ComPtr<IMosaicFunction> ItemMosaic() const;
+  HRESULT Unpack(TextView variable, Variant& item);
+  ComPtr<QueryFilter> CombinedFilter(IQueryFilter* filter);
+  template <class Edit>
+  HRESULT EditFilter(Edit&& edit);
+  template <class AskCatalog, class AskTable>
+  HRESULT AskItems(AskCatalog&& askCatalog, AskTable&& askTable);
+
+  FunctionRasterDataset& m_dataset;
+  ComPtr<IImageCatalog> m_catalog;  // of the function's input, which the function passes on
+  std::mutex m_mutex;
+  ComPtr<QueryFilter> m_filter;  // what the function, or a host, selects from the catalog
+  bool m_hasOwnFilter = false;   // it is a host's
+};
+
+}  // namespace tovi

@@ -1,0 +1,476 @@
+// A file holds exactly what the stream does.
+#include "dataset/DatasetFile.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "dataset/FunctionRasterDataset.h"
+#include "dataset/FunctionRasterDatasetName.h"
+#include "platform/host/documents/MetadataFile.h"
+#include "platform/host/stored/RasterFiles.h"
+#include "platform/host/tables/QueryFilter.h"
+#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/chains/DatasetPaths.h"
+#include "platform/pelmora/writing/Saving.h"
+#include "platform/runtime/Digest.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/FileStream.h"
+#include "platform/runtime/Files.h"
+#include "platform/runtime/ObjectStreams.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int16_t oldest = 940, newest = 944;
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, newest};
+
+// The files that this thread is opening, each for the one before it.
+class Opening {
+ public:
+  explicit Opening(const String& path) : isCycle(std::ranges::count(s_paths, path) > 0) { s_paths.push_back(path); }
+  ~Opening() { s_paths.pop_back(); }
+  const bool isCycle;
+
+ private:
+  static thread_local std::vector<String> s_paths;
+};
+thread_local std::vector<String> Opening::s_paths;
+
+// Whether the chain reads the file, itself or through files of other chains.
+bool LeadsTo(const String& path, const StoredChain& chain) {
+  std::vector<String> inputs;
+  QueryDatasetPaths(chain.Whole(), inputs);
+  return std::ranges::any_of(FilesOfPaths(std::move(inputs), path), [&](const String& input) {
+    std::error_code none;
+    return FullPath(input) == path || std::filesystem::equivalent(ToNative(input), ToNative(path), none);
+  });
+}
+
+HRESULT PathInWorkspace(const char16_t* name, IWorkspace* workspace, String& out) {
+  const String folder = FolderOf(workspace);
+  if (folder.empty()) return E_FAIL;
+  if (!IsPlainName(View(name))) return E_INVALIDARG;
+  out = FullPath(JoinPath(folder, View(name)));
+  return S_OK;
+}
+
+HRESULT OpenSaved(const String& path, IDataset** out) {
+  ComPtr<BasicRasterDataset> saved;
+  RETURN_IF_FAILED(OpenRasterDataset(path, saved));
+  return HandOut(saved, out);
+}
+
+// A product's side file lay beside the product that its "CatalogPath" names. Data that are not where their names say
+// are looked for as far from the side file as they were from there.
+void FollowCatalog(const StoredChain& chain, TextView sideFile) {
+  String catalog = To<String>(PropertyOf(chain.properties, catalogProperty));
+  if (catalog.empty()) return;
+  if (EqualNoCase(To<String>(PropertyOf(chain.properties, c_name_ParentTemplate)), FileOf(catalog)))
+    catalog = String(FolderOf(catalog));
+  const auto follow = [&](IUnknown* object) {
+    const auto name = Query<IDatasetName>(object);
+    ComPtr<IWorkspaceName> workspace;
+    if (name) name->get_WorkspaceName(&workspace);
+    if (!workspace) return S_OK;
+    BString folder, item;
+    workspace->get_PathName(&folder);
+    name->get_Name(&item);
+    const auto holdsData = [&](TextView place) { return FileExists(ContainerOf(JoinPath(place, item))); };
+    const String moved = NormalizePath(JoinPath(FolderOf(sideFile), RelativePath(folder, FolderOf(catalog))));
+    return !holdsData(folder) && holdsData(moved) ? workspace->put_PathName(moved.c_str()) : S_OK;
+  };
+  ForeachDatasetName(chain.Whole(), {.operate = follow});
+}
+
+}  // namespace
+
+DatasetFile::DatasetFile(FunctionRasterDataset& dataset)
+    : Part(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
+
+void DatasetFile::Forget() {
+  m_dataset.PutPath({});
+  m_ownFile.clear();
+  m_isTemporary = true;
+  m_deleteOnRelease = false;
+}
+void DatasetFile::DeleteIfGivenUp() {
+  if (m_deleteOnRelease) DeleteFile(m_dataset.About().path);
+}
+void DatasetFile::KeepWhatLiesThere() { m_deleteOnRelease = false; }
+
+HRESULT DatasetFile::Save(IStream* stream, bool clearDirty) {
+  if (!stream) return E_POINTER;
+  const std::int16_t version = GetClassVersion(GetDocumentVersion(stream), versions);
+  if (version < 1) return E_FAIL;
+  return Guard([&]() -> HRESULT {
+    RETURN_IF_FAILED(tovi::Write(stream, version));
+    RETURN_IF_FAILED(m_dataset.Chain().Save(stream, clearDirty));
+    return tovi::Write(stream, TextView(m_dataset.ShownName()));
+  });
+}
+
+HRESULT DatasetFile::LoadFromStream(IStream* stream, IUnknown* name, VARIANT_BOOL isPermanent) {
+  if (!stream) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    std::int16_t version = 0;
+    RETURN_IF_FAILED(Read(stream, version));
+    if (version < oldest || version > newest) return E_FAIL;
+    const auto own = Query<FunctionRasterDatasetName>(name);
+    const String path = own ? own->CompleteName() : String();
+    std::optional<DocumentFolder> document;
+    if (!path.empty()) document.emplace(FolderOf(path));
+    StoredChain read;
+    RETURN_IF_FAILED(read.Load(stream));
+    if (HasExtension(path, u"zfrx")) FollowCatalog(read, path);
+    if (name) {
+      m_dataset.Place().LeaveWorkspace();
+      m_dataset.PutPath(path);
+      m_deleteOnRelease = false;
+      if (isPermanent) m_ownFile = path;
+    }
+    m_isTemporary = true;  // until all is read, so that nothing writes the file
+    m_dataset.Chain().properties = read.properties;
+    if (read.function) RETURN_IF_FAILED(m_dataset.Init(read.function, read.arguments));
+    if (version < 944) RETURN_IF_FAILED(LoadBandStatistics(stream));
+    if (String shown; version >= 943) {
+      RETURN_IF_FAILED(Read(stream, shown));
+      m_dataset.put_BrowseName(shown.c_str());
+    }
+    m_dataset.Place().TellName();
+    m_isTemporary = !isPermanent;
+    return S_OK;
+  });
+}
+
+// Earlier versions kept statistics beside the properties.
+HRESULT DatasetFile::LoadBandStatistics(IStream* stream) {
+  std::uint16_t marker = 0;
+  std::int32_t count = 0;
+  RETURN_IF_FAILED(Read(stream, marker));
+  if (marker != 0xFFFF) return S_OK;
+  RETURN_IF_FAILED(Read(stream, count));
+  for (std::int32_t band = 0; band < count; ++band) {
+    ComPtr<IRasterStatistics> statistics;
+    ComPtr<IRasterHistogram> histogram;
+    RETURN_IF_FAILED(LoadObject(statistics, stream));
+    RETURN_IF_FAILED(LoadObject(histogram, stream));
+    const ComPtr<IRasterInfo3> info = m_dataset.Info();
+    if (!info || band >= m_dataset.About().bandCount) continue;
+    info->put_Statistics(band, statistics);
+    info->put_Histogram(band, histogram);
+  }
+  return S_OK;
+}
+
+void DatasetFile::Persist(Archive& archive) {
+  m_dataset.Chain().Persist(archive);
+  String name = m_dataset.ShownName();
+  archive(u"BrowseName", name);
+  if (archive.reads) m_dataset.put_BrowseName(name.c_str());
+}
+HRESULT DatasetFile::Deserialize(IXMLSerializeData* data) {
+  StoredChain& chain = m_dataset.Chain();
+  const StoredChain earlier = std::exchange(chain, {});  // what the document lacks is null
+  if (const HRESULT result = ReadFields(data); Failed(result)) {
+    chain = earlier;
+    return result;
+  }
+  return m_dataset.Init(chain.function, chain.arguments);
+}
+
+HRESULT DatasetFile::Open(const String& path) {
+  const Opening opening(path);
+  if (opening.isCycle) return ChainError(E_FAIL, path, {}, u"The function dataset reads itself.");
+  ComPtr<IStream> file;
+  if (const HRESULT result = OpenFileStream(path, file); Failed(result)) return ChainError(result, path, {});
+  const auto name = Make<FunctionRasterDatasetName>();
+  name->PutCompleteName(path);
+  // A file that fails to open stays as it is. When only its data are missing, they can be given another place.
+  m_dataset.LetGo();
+  m_dataset.PutPath(path);
+  m_ownFile = path;
+  m_isTemporary = true;
+  m_deleteOnRelease = false;
+  const HRESULT result =
+      LoadFromStream(CreateObjectStream(file), name->Identity(), ToVariantBool(!HasExtension(path, u"zfrx")));
+  return Failed(result) ? ChainError(result, path, {}, u"The function dataset cannot be opened.") : S_OK;
+}
+
+HRESULT DatasetFile::CheckIsNoInput(const String& path) const {
+  if (!LeadsTo(path, m_dataset.Chain())) return S_OK;
+  return ChainError(E_FAIL, path, {}, u"The function dataset reads this file and cannot replace it.");
+}
+
+HRESULT DatasetFile::PathOf(const char16_t* name, IWorkspace* workspace, const char16_t* format, String& out) {
+  RETURN_IF_FAILED(PathInWorkspace(name, workspace, out));
+  if (!IsFunctionDatasetFile(out)) out += EqualNoCase(View(format), u"ZMD") ? u".zmd" : u".zfr";
+  return S_OK;
+}
+
+HRESULT DatasetFile::Write(const String& path) {
+  if (!IsFolder(FolderOf(path))) return ChainError(E_FAIL, FolderOf(path), {}, u"Invalid file system workspace");
+  if (!m_dataset.Chain().function) return ChainError(E_FAIL, path, {}, u"The function dataset is closed.");
+  RETURN_IF_FAILED(CheckIsNoInput(path));
+  const DocumentFolder document(FolderOf(path));
+  const ComPtr<IStream> file = CreateFileStream(path);
+  RETURN_IF_FAILED(Save(CreateObjectStream(file), true));
+  if (const HRESULT result = file->Commit(0); Failed(result)) return ChainError(result, path, {});
+  m_isTemporary = m_deleteOnRelease = false;
+  if (path == m_dataset.About().path) m_ownFile = path;
+  return S_OK;
+}
+
+HRESULT DatasetFile::get_Changed(VARIANT_BOOL* out) {
+  return Guard([&]() -> HRESULT {
+    ComPtr<IStream> file;
+    if (!FileExists(m_dataset.About().path) || Failed(OpenFileStream(m_dataset.About().path, file)))
+      return Answer(VARIANT_TRUE, out);
+    const DocumentFolder document(FolderOf(m_dataset.About().path));
+    const ComPtr<IStream> now = CreateMemoryStream();
+    RETURN_IF_FAILED(Save(CreateObjectStream(now), false));
+    return Answer(ToVariantBool(GetDigest(now) != GetDigest(file)), out);
+  });
+}
+
+HRESULT DatasetFile::MakePermanent() {
+  if (!m_isTemporary) return S_OK;
+  return Guard([&] {
+    m_dataset.PutPath(m_dataset.Place().Path());
+    return Write(m_dataset.About().path);
+  });
+}
+
+HRESULT DatasetFile::MakePermanentAs(const char16_t* name, IWorkspace* workspace, const char16_t* format,
+                                     IDataset** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    if (!IsOwnFormat(View(format))) return SavePixels(name, workspace, {.format = String(View(format))}, out);
+    String path;
+    RETURN_IF_FAILED(PathOf(name, workspace, format, path));
+    // A chain that does not open again takes no other one's place.
+    std::vector<char> earlier;
+    const bool replaces = Succeeded(ReadFile(path, earlier));
+    const String place = m_dataset.About().path, ownFile = m_ownFile;
+    const bool wasTemporary = m_isTemporary, deletedItself = m_deleteOnRelease;
+    RETURN_IF_FAILED(SaveToWorkspace(path.c_str(), workspace));
+    const HRESULT opened = OpenSaved(path, out);
+    if (Succeeded(opened)) return opened;
+    if (!replaces) DeleteFile(path);
+    else if (Failed(tovi::WriteFile(path, earlier))) return opened;
+    m_dataset.PutPath(place);
+    m_ownFile = ownFile;
+    m_isTemporary = wasTemporary;
+    m_deleteOnRelease = deletedItself;
+    return opened;
+  });
+}
+
+HRESULT DatasetFile::SavePixels(const char16_t* name, IWorkspace* workspace, const SaveOptions& options,
+                                IDataset** out) {
+  String path;
+  RETURN_IF_FAILED(PathInWorkspace(name, workspace, path));
+  if (IsFunctionDatasetFile(path)) return E_INVALIDARG;  // nobody would look for pixels in it
+  const ComPtr<Raster> raster = m_dataset.FullRaster();
+  SaveOptions sparing = options;
+  sparing.spared = FilesBehind(*raster, path);
+  RETURN_IF_FAILED(SaveRaster(*raster, path, sparing));
+  return OpenSaved(path, out);
+}
+
+HRESULT DatasetFile::SaveToWorkspace(const char16_t* name, IWorkspace* workspace) {
+  return Guard([&]() -> HRESULT {
+    const String folder = FolderOf(workspace);
+    if (folder.empty()) {
+      m_isTemporary = m_deleteOnRelease = false;
+      return S_OK;
+    }
+    if (!IsPlainName(FileOf(View(name)))) return E_INVALIDARG;
+    const String path = FullPath(JoinPath(folder, FileOf(View(name))));
+    // What lies at the place of a temporary dataset may be another's file, which later edits must not replace.
+    const bool takesFile = m_isTemporary || m_dataset.About().path.empty();
+    RETURN_IF_FAILED(Write(path));
+    if (!takesFile) return S_OK;
+    m_dataset.PutPath(path);
+    m_ownFile = path;
+    return S_OK;
+  });
+}
+
+HRESULT DatasetFile::SaveAsWithMetadata(const char16_t* name, IWorkspace* workspace, IDataset** out) {
+  return Guard([&]() -> HRESULT {
+    const String earlier = m_dataset.About().path;
+    RETURN_IF_FAILED(MakePermanentAs(name, workspace, nullptr, out));
+    CopyMetadataFile(earlier, Query<BasicRasterDataset>(*out)->About().path);
+    return S_OK;
+  });
+}
+
+HRESULT DatasetFile::put_LODInfoValue(double value) {
+  if (value < 0) return E_INVALIDARG;
+  ComPtr<IRasterLODInfos> levels;
+  if (const ComPtr<IRasterInfo3> info = m_dataset.Info()) info->get_LODInfos(&levels);
+  if (const auto own = levels.Query<ISimpleRasterLODInfoImpl>()) own->SetSourceValue(value);
+  return S_OK;
+}
+
+// ---- the file among others
+
+HRESULT DatasetFile::put_IsPermanent(VARIANT_BOOL value) {
+  if (!m_isTemporary && !value) m_isTemporary = m_deleteOnRelease = true;
+  return S_OK;
+}
+
+// Rename and Delete let go of the chain only when they have succeeded: no file may hold it as it is now.
+HRESULT DatasetFile::Rename(const char16_t* name) {
+  if (!IsPlainName(View(name))) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    m_dataset.Raise(u"RENAME_BEGIN", m_dataset.Identity());
+    ComPtr<IName> fullName;
+    m_dataset.get_FullName(&fullName);
+    HRESULT result = S_OK;
+    const String path = m_dataset.Place().Path();
+    String target = JoinPath(FolderOf(path), name);
+    if (!IsFunctionDatasetFile(target)) target += u"." + String(ExtensionOf(path));
+    const bool isSaved = path == m_ownFile && FileExists(path);
+    const HRESULT moved = isSaved ? MoveFile(path, target) : FileExists(target) ? E_FILE_EXISTS : S_OK;
+    if (Failed(moved)) {
+      ChainError(moved, target, {});
+      m_dataset.Raise(u"RENAME_FAILED", fullName);
+      return E_FAIL;
+    }
+    m_dataset.PutPath(target);
+    m_ownFile = isSaved ? target : String();
+    m_deleteOnRelease = false;
+    if (isSaved) {
+      MoveFile(MetadataFileOf(path), MetadataFileOf(target));
+      result = m_dataset.OpenFromPath(target.c_str());
+    }
+    m_dataset.put_BrowseName(name);
+    m_dataset.get_FullName(&fullName);
+    m_dataset.Raise(u"RENAME_SUCCEEDED", fullName);
+    return result;
+  });
+}
+
+HRESULT DatasetFile::Delete() {
+  if (m_dataset.About().path.empty()) return E_DELETE_DATASET;
+  return Guard([&]() -> HRESULT {
+    const String path = m_dataset.About().path;
+    if (path != m_ownFile) return ChainError(E_DELETE_DATASET, path, {}, u"The dataset has no file of its own.");
+    m_dataset.Raise(u"DELETE", m_dataset.Identity());
+    if (const HRESULT deleted = DeleteFile(path); Failed(deleted))
+      return ChainError(E_DELETE_DATASET, path, {}, View(RasterErrorMessage(deleted)));
+    m_dataset.LetGo();
+    DeleteFile(MetadataFileOf(path));
+    m_isTemporary = true;
+    m_deleteOnRelease = false;
+    return S_OK;
+  });
+}
+
+// ---- the row of a table
+
+HRESULT DatasetFile::Commit() {
+  if (m_isTemporary) return WriteTableItem();
+  return m_dataset.About().path.empty() ? S_OK : Write(m_dataset.About().path);
+}
+
+HRESULT DatasetFile::KeepIn(const String& sideFile) {
+  m_dataset.PutPath(sideFile);
+  if (m_ownFile != sideFile && FileExists(sideFile))
+    return ChainError(E_ACCESSDENIED, sideFile, {}, u"This side file does not open, and stays as it is.");
+  const HRESULT result = Write(sideFile);
+  m_isTemporary = true;
+  return result;
+}
+
+// The row gets a copy of the name, which does not hold the table that holds the row.
+HRESULT DatasetFile::WriteTableItem() {
+  const ComPtr<FunctionRasterDatasetName> name = m_dataset.Place().MadeName();
+  if (!name) return S_OK;
+  ComPtr<IClass> held;
+  BString field;
+  std::int32_t identifier = -1;
+  name->get_Table(&held);
+  name->get_TagText(&field);
+  name->get_TagInteger(&identifier);
+  const auto table = held.Query<ITable>();
+  if (!table || identifier < 0 || field.IsEmpty()) return S_OK;
+
+  const auto wanted = Make<IdentifierSet>();
+  wanted->values.insert(identifier);
+  const auto refuse = [&](HRESULT code, const char16_t* message) {
+    return ChainError(code, message, {}, FormatString(u"OBJECTID = %d", identifier));
+  };
+  ComPtr<ICursor> cursor;
+  if (const HRESULT result = table->Update(MakeQueryFilter({.identifiers = wanted}), VARIANT_FALSE, &cursor);
+      Failed(result))
+    return refuse(result, u"Mosaic Table Update Error");
+  ComPtr<IRow> row;
+  const HRESULT found = cursor->Next(&row);
+  if (found != S_OK) return Failed(found) ? found : S_OK;
+  std::int32_t time = -1, raster = -1;
+  cursor->FindField(u"ItemTS", &time);
+  cursor->FindField(field.Get(), &raster);
+  if (time >= 0) RETURN_IF_FAILED(row->put_Value(time, Variant(NowUtc())));
+  ComPtr<IUnknown> copy;
+  RETURN_IF_FAILED(CloneSharing(name->Identity(), copy));
+  HRESULT result = row->put_Value(raster, Variant(MakeRasterFieldValue(copy)));
+  if (Succeeded(result)) result = cursor->UpdateRow(row);
+  if (Succeeded(result)) result = cursor->Flush();
+  return Failed(result) ? refuse(result, u"Mosaic Table UpdateRow Error") : S_OK;
+}
+
+HRESULT DatasetFile::UpdateTableItem(VARIANT_BOOL value) {
+  return value ? Guard([&] { return Commit(); }) : S_FALSE;
+}
+
+// ---- what hosts ask
+
+// What the dataset does not know stays as a new definition has it.
+HRESULT DatasetFile::get_StorageDef(IRasterStorageDef** out) {
+  return Guard([&] {
+    const ComPtr<IRasterStorageDef2> storage = MakeStorageDef();
+    std::int32_t levels = 0, resampling = rstNearest;
+    m_dataset.get_MaximumPyramidLevel(&levels);
+    if (const ComPtr<IRasterInfo3> info = m_dataset.Info()) info->get_PyramidResamplingType(&resampling);
+    storage->put_TileWidth(m_dataset.About().blockWidth);
+    storage->put_TileHeight(m_dataset.About().blockHeight);
+    storage->put_PyramidLevel(levels);
+    storage->put_PyramidResampleType(resampling);
+    return HandOut(storage, out);
+  });
+}
+
+HRESULT DatasetFile::get_FileList(IStringArray** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    const auto function = m_dataset.Chain().function.Query<IRasterFunctionImpl>();
+    if (function && function->get_FileList(out) == S_OK) return S_OK;
+    std::vector<String> paths;
+    const ComPtr<IStringArray> files = MakeStringArray();
+    RETURN_IF_FAILED(QueryDatasetPaths(m_dataset.Identity(), paths));
+    RETURN_IF_FAILED(AddPathsOfChains(paths));
+    for (const String& path : paths)
+      for (const String& file : QueryFileList(path)) files->Add(file.c_str());
+    return HandOut(files, out);
+  });
+}
+
+HRESULT DatasetFile::get_MemberDatasets(IArray** out) { return m_dataset.get_MemberDatasets(out); }
+HRESULT DatasetFile::UpdateFunctionChain() { return m_dataset.UpdateFromChain(false); }
+HRESULT DatasetFile::InnerItem(std::int32_t index, IRasterBand** out) { return m_dataset.Item(index, out); }
+HRESULT DatasetFile::Init() { return m_dataset.Rebind(); }
+HRESULT DatasetFile::Inner(IUnknown** out) { return HandOut(m_dataset.Identity(), out); }
+HRESULT DatasetFile::put_Workspace(IWorkspace* workspace) { return m_dataset.Place().MoveTo(workspace); }
+HRESULT DatasetFile::put_Shared(VARIANT_BOOL value) {
+  return Guard([&] {
+    m_dataset.Place().Share(value != VARIANT_FALSE);
+    return S_OK;
+  });
+}
+
+}  // namespace tovi

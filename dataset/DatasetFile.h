@@ -1,0 +1,94 @@
+// The file of a function dataset, which holds its chain and nothing else. Many datasets have none: they are temporary.
+#pragma once
+
+#include "dataset/StoredChain.h"
+#include "platform/host/rasters/DatasetInterfaces.h"
+#include "platform/pelmora/chains/FunctionDatasetFiles.h"
+#include "platform/runtime/Part.h"
+
+namespace tovi {
+
+class FunctionRasterDataset;
+struct SaveOptions;
+
+class DatasetFile final
+    : public Part<ITemporaryDataset, IFunctionRasterDatasetImpl, IRasterDatasetPrivate, IRasterDatasetInfo,
+                  IPersistStream, IDocumentVersionSupport, IXMLSerialize, IXMLVersionSupport>,
+      public PersistedFields {
+ public:
+  explicit DatasetFile(FunctionRasterDataset& dataset);
+
+  HRESULT Open(const String& path);
+  HRESULT Write(const String& path);
+  HRESULT KeepIn(const String& sideFile);  // of data that the dataset does not own; it stays temporary
+  // Brings the file up to date, when there is one, or the row of the table in which the dataset is an item.
+  HRESULT Commit();
+  HRESULT Rename(const char16_t* name);
+  HRESULT Delete();
+  HRESULT CheckIsNoInput(const String& path) const;
+  // Where a chain of that name is saved.
+  static HRESULT PathOf(const char16_t* name, IWorkspace* workspace, const char16_t* format, String& out);
+  HRESULT SavePixels(const char16_t* name, IWorkspace* workspace, const SaveOptions& options, IDataset** out);
+
+  bool IsTemporary() const { return m_isTemporary; }
+  void Forget();             // the dataset stands for no file from now on
+  void DeleteIfGivenUp();    // when the dataset is released
+  void KeepWhatLiesThere();  // what lies at a new place was never given up
+
+  HRESULT get_IsTemporary(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_isTemporary), out); }
+  HRESULT MakePermanent() override;
+  HRESULT MakePermanentAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) override;
+
+  HRESULT LoadFromStream(IStream* stream, IUnknown* name, VARIANT_BOOL isPermanent) override;
+  HRESULT get_DefaultFormat(BSTR* out) override { return HandOut(u"ZFR", out); }
+  HRESULT SaveToWorkspace(const char16_t* name, IWorkspace* workspace) override;
+  HRESULT PrepareLoadedArguments(IUnknown*, IUnknown*) override { return S_OK; }
+  HRESULT SaveAsWithMetadata(const char16_t* name, IWorkspace* workspace, IDataset** out) override;
+  HRESULT get_MemberDatasets(IArray** out) override;
+  HRESULT FirstHostOperation() override { return S_FALSE; }
+  HRESULT SecondHostOperation() override { return S_FALSE; }
+  HRESULT UpdateFunctionChain() override;
+  HRESULT put_LODInfoValue(double value) override;
+
+  HRESULT get_IsPermanent(VARIANT_BOOL* out) override { return Answer(ToVariantBool(!m_isTemporary), out); }
+  HRESULT put_IsPermanent(VARIANT_BOOL value) override;
+  HRESULT InnerItem(std::int32_t index, IRasterBand** out) override;
+  HRESULT put_Shared(VARIANT_BOOL value) override;
+  HRESULT Init() override;
+  HRESULT Inner(IUnknown** out) override;
+  HRESULT put_Workspace(IWorkspace* workspace) override;
+  HRESULT get_Changed(VARIANT_BOOL* out) override;
+  HRESULT UpdateTableItem(VARIANT_BOOL value) override;
+
+  HRESULT get_StorageDef(IRasterStorageDef** out) override;
+  HRESULT get_FileList(IStringArray** out) override;
+
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_FunctionRasterDataset, out); }
+  HRESULT IsDirty() override { return S_OK; }
+  HRESULT Load(IStream* stream) override { return LoadFromStream(stream, nullptr, VARIANT_FALSE); }
+  HRESULT Save(IStream* stream, bool clearDirty) override;
+  HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
+  void Persist(Archive& archive) override;
+  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, u"FunctionRasterDataset"); }
+  HRESULT Deserialize(IXMLSerializeData* data) override;
+  HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
+    return Answer(ToVariantBool(version >= firstDocumentVersion), out);
+  }
+  HRESULT ConvertToSupportedObject(std::int32_t, IUnknown** out) override { return Answer(nullptr, out); }
+  HRESULT get_MinNamespaceSupported(BSTR* out) override {
+    return HandOut(View(MapVersionToNamespace(firstDocumentVersion)), out);
+  }
+
+ private:
+  static constexpr std::int32_t firstDocumentVersion = 4;
+
+  HRESULT LoadBandStatistics(IStream* stream);
+  HRESULT WriteTableItem();
+
+  FunctionRasterDataset& m_dataset;
+  bool m_isTemporary = true;  // not saved as a file of its own
+  bool m_deleteOnRelease = false;
+  String m_ownFile;  // that it was read from or written to; others may lie at its place
+};
+
+}  // namespace tovi

@@ -1,0 +1,153 @@
+#include "dataset/DatasetPlace.h"
+
+#include "dataset/FunctionRasterDataset.h"
+#include "dataset/FunctionRasterDatasetName.h"
+#include "platform/pelmora/chains/Members.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+
+DatasetPlace::DatasetPlace(FunctionRasterDataset& dataset)
+    : Part(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
+
+ComPtr<FunctionRasterDatasetName> DatasetPlace::MadeName() { return m_name ? Name() : nullptr; }
+
+ComPtr<FunctionRasterDatasetName> DatasetPlace::MakeName() const {
+  const auto name = Make<FunctionRasterDatasetName>();
+  if (!m_dataset.About().path.empty()) name->PutCompleteName(m_dataset.About().path);
+  DescribeIn(*name);
+  return name;
+}
+
+void DatasetPlace::DescribeIn(FunctionRasterDatasetName& name) const {
+  name.TakeChain(m_dataset.Chain());
+  name.put_BrowseName(m_dataset.ShownName().c_str());
+  if (m_dataset.Product().Item().isWhole)
+    name.put_Category(m_dataset.Product().Item().isHypercube ? u"Raster Hypercube" : u"Raster Product");
+  name.putref_SpatialReference(m_dataset.About().reference);
+  name.putref_Extent(m_dataset.Info() ? MakeEnvelope(m_dataset.About().extent, m_dataset.About().reference) : nullptr);
+}
+
+// A dataset that went to another file has another name object; the earlier one goes on standing for the earlier file.
+ComPtr<FunctionRasterDatasetName> DatasetPlace::Name() {
+  const std::lock_guard lock(m_mutex);
+  const bool hasMoved =
+      m_name && m_dataset.About().path != m_pathOfName && m_dataset.About().path != m_name->CompleteName();
+  if (!m_name || hasMoved) m_name = MakeName();
+  m_pathOfName = m_dataset.About().path;
+  BString path;
+  m_name->get_Path(&path);  // draws one where there is none
+  return m_name;
+}
+
+// A name that held a chain with itself in it would never be released.
+void DatasetPlace::TellName() {
+  const std::lock_guard lock(m_mutex);
+  if (m_name && !m_dataset.ReadsItself()) DescribeIn(*Name());
+}
+
+String DatasetPlace::Path() {
+  const std::lock_guard lock(m_mutex);
+  String place = m_dataset.About().path.empty() ? Name()->CompleteName() : m_dataset.About().path;
+  if (place == m_placeInWorkspace) return place;
+  LeaveWorkspace();
+  m_workspace = nullptr;
+  if (IsFolder(FolderOf(place))) OpenFolderWorkspace(FolderOf(place), m_workspace);
+  const auto registry = m_workspace.Query<IRasterRegistry>();
+  if (!registry || !m_isShared || !m_dataset.Chain().function) return place;
+  registry->Register(place.c_str(), &m_dataset);
+  m_placeInWorkspace = place;
+  return place;
+}
+
+void DatasetPlace::LeaveWorkspace() {
+  const std::lock_guard lock(m_mutex);
+  if (const auto registry = m_workspace.Query<IRasterRegistry>()) registry->Forget(&m_dataset);
+  m_placeInWorkspace.clear();
+}
+
+HRESULT DatasetPlace::TakeName(IUnknown* name) {
+  if (!m_dataset.File().IsTemporary()) return E_FAIL;
+  const auto own = Query<FunctionRasterDatasetName>(name);
+  if (!own && Query<IDatasetName>(name)) return E_NOINTERFACE;  // the name of a stored raster holds no chain
+  return Guard([&]() -> HRESULT {
+    LeaveWorkspace();
+    m_dataset.File().KeepWhatLiesThere();
+    m_name = own;
+    m_pathOfName = own ? own->CompleteName() : String();
+    m_dataset.PutPath(m_pathOfName);
+    BString browseName;
+    if (own) own->get_BrowseName(&browseName);
+    if (!browseName.Text().empty()) m_dataset.put_BrowseName(browseName.Get());
+    return m_dataset.Chain().function && m_dataset.Chain().arguments ? m_dataset.Rebind() : S_OK;
+  });
+}
+
+// ---- the workspace
+
+HRESULT DatasetPlace::Workspace(IWorkspace** out) {
+  return Guard([&] {
+    const std::lock_guard lock(m_mutex);
+    Path();
+    return HandOut(m_workspace, out);
+  });
+}
+
+HRESULT DatasetPlace::get_WorkspaceDataset(IDataset** out) {
+  ComPtr<IWorkspace> workspace;
+  RETURN_IF_FAILED(Workspace(&workspace));
+  return HandOut(workspace.Query<IDataset>(), out);
+}
+
+HRESULT DatasetPlace::MoveTo(IWorkspace* workspace) {
+  return Guard([&]() -> HRESULT {
+    const String folder = FolderOf(workspace);
+    if (folder.empty()) return E_INVALIDARG;
+    const ComPtr<FunctionRasterDatasetName> moved = MakeName();
+    moved->PutCompleteName(JoinPath(folder, FileOf(Path())));
+    return TakeName(moved->Identity());
+  });
+}
+
+void DatasetPlace::Share(bool isShared) {
+  m_isShared = isShared;
+  LeaveWorkspace();
+  Path();
+}
+
+// The item of a product is listed under the product's file.
+HRESULT DatasetPlace::get_DataElement(IElementResult** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    const ProductItem& product = m_dataset.Product().Item();
+    const bool isItem = !product.item.empty();
+    const String path = isItem ? product.Path() : Path();
+    const TextView name =
+        isItem ? TextView(path).substr(product.path.size() - FileOf(product.path).size()) : FileOf(path);
+    return HandOut(MakeRasterElement(m_dataset, name, path), out);
+  });
+}
+
+// ---- the workspaces of the members
+
+HRESULT DatasetPlace::OnCloseWorkspace() {
+  const auto notice = m_workspace.Query<IWorkspaceCloseNotice>();
+  m_dataset.LetGo();
+  return notice ? notice->OnDatasetClosed(&m_dataset) : S_OK;
+}
+
+HRESULT DatasetPlace::put_WorkspaceEventsEnabled(VARIANT_BOOL value) {
+  if (!value) m_listener = nullptr;
+  if (!value || m_listener) return S_OK;
+  m_listener = Create<IConnectionHelper>(CLSID_WorkspaceEventConnection);
+  if (!m_listener) return S_OK;
+  return ForeachDataset(m_dataset.Identity(), Members::All, [&](BasicRasterDataset& member) {
+    ComPtr<IWorkspace> workspace;
+    if (!member.About().path.empty()) member.get_Workspace(&workspace);
+    if (workspace) m_listener->Connect(m_dataset.Identity(), IWorkspaceEvents::iid, workspace);
+    return S_OK;
+  });
+}
+
+}  // namespace tovi

@@ -1,0 +1,38 @@
+// A function dataset has no pixels to reduce: its pyramids are those of the stored rasters that its chain reads.
+#pragma once
+
+#include <functional>
+
+#include "platform/host/rasters/DatasetInterfaces.h"
+#include "platform/runtime/Part.h"
+
+namespace tovi {
+
+class FunctionRasterDataset;
+
+class DatasetPyramids final : public Part<IRasterPyramid4, IRasterDatasetOperation> {
+ public:
+  explicit DatasetPyramids(FunctionRasterDataset& dataset);
+
+  HRESULT get_Present(VARIANT_BOOL* out) override;
+  HRESULT put_MinimumSize(IPnt* size) override;
+  HRESULT get_MinimumSize(IPnt** out) override;
+  HRESULT Create() override;
+  HRESULT get_PyramidLevel(std::int32_t* out) override;
+  HRESULT get_PyramidResamplingMethod(std::int32_t* out) override;
+  HRESULT Build(std::int32_t levels, std::int32_t resampling) override;
+  HRESULT DeletePyramids() override;
+  HRESULT BuildAs(IRasterStorageDef* storage) override;
+  HRESULT BuildPyramids(std::int32_t levels, std::int32_t resampling, std::int32_t, std::int32_t, VARIANT_BOOL,
+                        IUnknown*) override {
+    return Build(levels, resampling);
+  }
+
+ private:
+  HRESULT ForStoredRasters(const std::function<HRESULT(const BasicRasterDataset&)>& use);
+
+  FunctionRasterDataset& m_dataset;
+  PointPair m_minimumSize{256, 256};
+};
+
+}  // namespace tovi

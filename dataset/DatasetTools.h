@@ -1,0 +1,53 @@
+// Whole-dataset work that hosts and their tools ask for: copies, with or without the data that the chain reads, and
+// attribute tables.
+#pragma once
+
+#include "platform/host/datasets/SaveAs.h"
+#include "platform/host/rasters/DatasetInterfaces.h"
+#include "platform/runtime/Part.h"
+
+namespace tovi {
+
+class FunctionRasterDataset;
+class Relocation;
+
+class DatasetTools final : public Part<ISaveAs2, ISaveAsImpl, IItemPaths, IRasterDatasetImpl> {
+ public:
+  explicit DatasetTools(FunctionRasterDataset& dataset);
+
+  HRESULT Copy(const char16_t* name, IWorkspace* workspace, IDataset** out);
+
+  HRESULT SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) override;
+  HRESULT CanSaveAs(const char16_t* format, VARIANT_BOOL* out) override;
+  HRESULT SaveAsRasterDataset(const char16_t* name, IWorkspace* workspace, const char16_t* format,
+                              IRasterStorageDef* storage, IRasterDataset** out) override;
+  HRESULT SaveAsRasterDatasetEx(const char16_t* name, IWorkspace* workspace, const char16_t* format,
+                                IRasterStorageDef* storage, IPropertySet* properties, IRasterDataset** out) override;
+  HRESULT GetPaths(IStringArray** out) override;
+  HRESULT ReplacePaths(IStringArray* old, IStringArray* replacements) override;
+
+  HRESULT CopyRasterDataset(const char16_t* name, IWorkspace* workspace, IDataset** out) override {
+    return Copy(name, workspace, out);
+  }
+  HRESULT get_IsGeoreferenced(VARIANT_BOOL* out) override;
+  HRESULT CreateAttributeTableName(BSTR* out) override;
+  HRESULT get_AttributeTable(ITable** out) override;
+  HRESULT GetRasterInfoFlag(VARIANT_BOOL* out) override;
+  HRESULT CopyToFolder(const char16_t* folder, VARIANT_BOOL reserved, IDataset** out) override;
+  HRESULT ExportToFolder(const char16_t* folder, VARIANT_BOOL reserved, VARIANT* product, IDataset** out) override;
+  HRESULT BuildAttributeTable() override;
+  HRESULT BuildAttributeTableFromUVCM(IDoubleArray* values, IDoubleArray* counts) override;
+  HRESULT DeleteSelf() override;
+  HRESULT CanResample(VARIANT_BOOL* out) override;
+  HRESULT CreateCopyWithNewPaths(IDataset** out) override;
+  HRESULT AlterNoDataValue(const VARIANT& value) override;
+
+ private:
+  HRESULT CopyAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out);
+  HRESULT CopyWithData(Relocation& relocation, ComPtr<FunctionRasterDataset>& out);
+  String CopyCatalog(Relocation& relocation) const;
+
+  FunctionRasterDataset& m_dataset;
+};
+
+}  // namespace tovi
