@@ -155,6 +155,11 @@ HRESULT FunctionRasterDataset::FindMemberFunctionsArgumentsByCLSID(const GUID& c
 // ---- resolutions
 
 ComPtr<IMultiresolutionRasterDataset> FunctionRasterDataset::FirstMultiresolutionInput() {
+  if (const auto function = m_chain.function.Query<BasicFunction>()) {
+    for (const ComPtr<Raster>& input : function->Inputs())
+      if (auto found = Query<IMultiresolutionRasterDataset>(input->view.Dataset())) return found;
+    return nullptr;
+  }
   ComPtr<IMultiresolutionRasterDataset> first;
   ForeachDataset(Identity(), Members::Direct, [&](BasicRasterDataset& input) {
     first = Query<IMultiresolutionRasterDataset>(input.Identity());

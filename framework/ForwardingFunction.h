@@ -24,6 +24,10 @@ class ForwardingFunction : public BasicFunction {
     if (const auto function = m_function.Query<BasicFunction>()) function->ServeAnyType();
   }
   FunctionTiles Tiles() const override { return TilesOf(m_function); }
+  std::span<const ComPtr<Raster>> Inputs() const override {
+    const auto function = Query<BasicFunction>(m_function.Get());
+    return function ? function->Inputs() : std::span<const ComPtr<Raster>>();
+  }
   Overviews InputOverviews() const override {
     const auto function = m_function.Query<BasicFunction>();
     return function ? function->InputOverviews() : Overviews();

@@ -215,7 +215,7 @@ bool MosaicReader::LeavesNothing(const PreparedItem& item) {
 
 bool MosaicReader::IsLimitReached() const {
   const std::int32_t most = m_settings.maxRastersPerMosaic;
-  if (most < 0 || m_composed < most) return false;
+  if (most < 0 || m_composed < most || (m_request.output && m_request.output->view.showsAllItems)) return false;
   LogTooManyRasters(most);
   return true;
 }
@@ -277,6 +277,7 @@ ComPtr<Raster> MosaicReader::ShowOnGrid(const Raster& raster) const {
   if (m_request.output) {
     if (view.HasMeans()) view.resampling = m_request.output->view.resampling;
     view.overviewStep = m_request.output->view.overviewStep;
+    view.showsAllItems = m_request.output->view.showsAllItems;
     if (!view.slicesAreFixed && !m_slices.entries.empty()) view.slices = m_slices;
   }
   return Make<Raster>(std::move(view));

@@ -39,7 +39,8 @@ bool PixelKey::HasSameSource(const PixelKey& other) const {
     if (!HasSameNoData(a, b, static_cast<std::int32_t>(band))) return false;
   return a.pixelType == b.pixelType && a.resampling == b.resampling && a.overviewStep == b.overviewStep &&
          a.transform == b.transform && a.filter == b.filter && a.slices == b.slices && a.hasNaNGaps == b.hasNaNGaps &&
-         a.request == b.request && IsSameSpatialReference(a.grid.reference, b.grid.reference);
+         a.request == b.request && a.showsAllItems == b.showsAllItems &&
+         IsSameSpatialReference(a.grid.reference, b.grid.reference);
 }
 
 std::optional<CellOffset> PixelKey::OffsetOf(const PixelKey& other) const {

@@ -78,6 +78,9 @@ struct RasterView {
   // On the grid, all that a writer takes in blocks. Functions that adapt to what they are asked for then adapt to that;
   // without it, each block stands for itself.
   std::optional<WKSEnvelope> request;
+  // Of a mosaic, however many lie in one block. Without it a mosaic shows only so many, which keeps a map quick but
+  // would leave holes in a file.
+  bool showsAllItems = false;
   SliceDefinition slices;       // a plain block shows the first of them, a series block all
   bool slicesAreFixed = false;  // the view stands for its slices, whichever its reader asks for
   bool hasNaNGaps = false;      // in series of floating pixels, NaN stands for slices that have no valid pixel

@@ -68,6 +68,7 @@ struct ArgumentRow {
   HRESULT whenAbsent = S_FALSE;                 // what the typed get answers with the default
   bool getsBehindVariable = false;  // the typed get of an IUnknown gives what a variable holds, not the variable
   bool putsShort = false;           // the typed put of a boolean stores its 16 bits as a number
+  const char16_t* help = nullptr;   // what it does, in a sentence for people, with its unit
 };
 
 inline bool TakesRasters(const ArgumentRow& row) {

@@ -51,6 +51,7 @@ void Binding::Adopt(const char16_t* name, const Raster& raster, const OpenOption
   RasterView& view = out.raster->view;
   if (options.onlyFirstBand && view.bands.size() > 1) view.bands.resize(1);
   if (options.resampling) view.resampling = *options.resampling;
+  m_opened.push_back(out.raster);
 }
 
 HRESULT Binding::Open(const char16_t* name, Input& out, const OpenOptions& options) const {
@@ -233,7 +234,7 @@ HRESULT Binding::Describe(Input& input, const Output& output) {
   helper->get_PropertyMask(&m_readSettings->options);
   m_readSettings->picksBands = output.picksBands;
   m_readSettings->choosesSlices = output.choosesSlices;
-  m_opened = std::exchange(input.raster, bound.Query<Raster>());
+  m_opened.push_back(std::exchange(input.raster, bound.Query<Raster>()));
   if (!input.m_settings) input.m_settings = m_readSettings;
   m_keyProperties.described = input.raster;
   if (m_slices && !output.slices) TakeAttributesOf(input);

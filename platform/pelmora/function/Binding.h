@@ -185,7 +185,7 @@ class Binding {
   const std::shared_ptr<ReadSettings> m_readSettings = std::make_shared<ReadSettings>();  // shared by all inputs
   rstPixelType m_pixelType;  // asked for by the host or remembered; rstUnknown when neither
   bool m_sharesGrid = false;
-  ComPtr<Raster> m_opened;  // the described input's raster as it was opened: the function may still look at it
+  mutable std::vector<ComPtr<Raster>> m_opened;  // all of them: after Describe the function may still look at one
   ComPtr<MultidimensionalInfo> m_slices;  // of several inputs together; null when the described one's are the output's
   std::span<const FactsTogether> m_untrueOfVariables;  // attributes that the output's variables lack
   bool m_hasOwnGrid = false;                           // the output's cells are not those of a described input

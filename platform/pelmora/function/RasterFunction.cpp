@@ -84,6 +84,7 @@ void BasicFunction::Unbind() {
   m_bound = nullptr;
   m_info = nullptr;
   m_ownShape = nullptr;
+  m_inputs.clear();
   m_overviews.clear();
   m_tilesOfInput = {};
   m_keyProperties = ClassKeyProperties();
@@ -118,6 +119,7 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
     m_pixelType = binding.m_pixelType;
     m_info->get_PixelType(&m_computedType);
     if (!binding.m_hasOnlyType) m_computedType = binding.PixelType();
+    m_inputs = std::move(binding.m_opened);
     m_overviews = binding.InputOverviews();
     m_tilesOfInput = binding.InputTiles();
     m_keyProperties = std::move(binding.m_keyProperties);

@@ -171,6 +171,8 @@ class BasicFunction
   }
   // Of the bound function's input, on whose cells it computes as well.
   virtual Overviews InputOverviews() const { return m_overviews; }
+  // The rasters that the bound function has opened.
+  virtual std::span<const ComPtr<Raster>> Inputs() const { return m_inputs; }
   // The type as it was before a Bind chose one, so that the next Bind chooses anew.
   void ForgetChosenType() { m_pixelType = m_askedType; }
   HRESULT Bind(IUnknown* arguments) override;
@@ -252,6 +254,7 @@ class BasicFunction
   rstPixelType m_pixelType, m_askedType;  // Bind chooses a type when nobody has asked for one
   rstPixelType m_computedType = rstUnknown;
   bool m_servesAnyType = false;
+  std::vector<ComPtr<Raster>> m_inputs;
   Overviews m_overviews;
   PointPair m_tilesOfInput;
   std::int16_t m_resampling = resamplingUndecided;

@@ -83,6 +83,7 @@ class CubeWriter {
     layer->view.slices = m_cube.DefinitionOf(slice);
     layer->view.slicesAreFixed = true;
     layer->view.request = m_grid.extent;
+    layer->view.showsAllItems = true;
     const auto prepare = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> FinishTile {
       const Tally tally = Count(block);
       return [&, column, row, tally]() -> HRESULT {
@@ -104,6 +105,7 @@ class CubeWriter {
     const ComPtr<Raster> layer = m_raster.Copy();
     layer->view.hasNaNGaps = true;
     layer->view.request = m_grid.extent;
+    layer->view.showsAllItems = true;
     layer->view.slices.entries.clear();
     const CubeVariable& variable = m_cube.variables[slices[0].variable];
     for (const CubeDimension& dimension : variable.dimensions)

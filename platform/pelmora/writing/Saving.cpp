@@ -1,11 +1,8 @@
 #include "platform/pelmora/writing/Saving.h"
 
-#include <set>
-
 #include "platform/host/datasets/StorageDef.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/stored/Pyramids.h"
-#include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/writing/RasterWriter.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
@@ -20,6 +17,7 @@ HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, 
   const Grid grid = WindowOf(raster.view.grid, options.window);
   const ComPtr<Raster> source = raster.Copy();
   source->view.request = grid.extent;
+  source->view.showsAllItems = true;
   RasterWriter output(target, raster, type, grid, options);
   const double total = static_cast<double>(grid.columns) * grid.rows;
   double done = 0;
@@ -38,27 +36,6 @@ HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, 
   if (output.LosesPixels() && !output.IsPicture() && options.tellOfLoss) options.tellOfLoss();
   return S_OK;
 }
-
-// A mosaic shows only so many of its items in one block, which keeps a map quick but would leave holes in a file.
-class WholeMosaics {
- public:
-  explicit WholeMosaics(const Raster& raster) {
-    std::set<BasicRasterDataset*> datasets;
-    for (const BandOf& band : raster.view.bands) datasets.insert(band.dataset);
-    for (BasicRasterDataset* dataset : datasets)
-      if (const auto mosaic = Query<IMultiresolutionRasterDataset>(dataset->Identity());
-          mosaic && Succeeded(mosaic->ReleaseRasterCountLimit()))
-        m_released.push_back(mosaic);
-  }
-  ~WholeMosaics() {
-    for (const auto& mosaic : m_released) mosaic->RestoreRasterCountLimit();
-  }
-  WholeMosaics(const WholeMosaics&) = delete;
-  WholeMosaics& operator=(const WholeMosaics&) = delete;
-
- private:
-  std::vector<ComPtr<IMultiresolutionRasterDataset>> m_released;
-};
 
 }  // namespace
 
@@ -98,7 +75,6 @@ SaveOptions OptionsOf(IRasterStorageDef* storage) {
 
 HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& options) {
   return Guard([&]() -> HRESULT {
-    const WholeMosaics whole(raster);
     try {
       const std::string target = ToNative(path);
       rstPixelType type = raster.view.pixelType;
