@@ -1,10 +1,14 @@
 // The smallest host: binds one raster function to its arguments and writes its output to a file.
 #include <malloc.h>
+#include <semaphore.h>
 #include <signal.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
 #include <cstdio>
+#include <ctime>
+#include <thread>
 
 #include "apps/render/CommandLine.h"
 #include "apps/render/Listing.h"
@@ -17,22 +21,50 @@
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Path.h"
+#include "platform/runtime/UnfinishedFiles.h"
 
 namespace tovi::render {
 namespace {
 
-std::atomic<bool> stopped{false};
+std::atomic<int> stopSignal{0};  // the first that came
+sem_t stopSignals;
 
-// A library may be busy for long. Then the program ends without tidying up, which the next one does.
-void Stop(int) {
-  constexpr unsigned patience = 10;  // s
-  if (!stopped.exchange(true)) alarm(patience);
+void Stop(int signal) {
+  int none = 0;
+  stopSignal.compare_exchange_strong(none, signal);
+  sem_post(&stopSignals);
+}
+
+// Shells end a loop only when the program in it died of the signal.
+void DieOfSignal() {
+  signal(stopSignal, SIG_DFL);
+  raise(stopSignal);
+}
+
+// The work is cancelled, and the program ends as usual. A library may be busy for long, or somebody be in a hurry and
+// send another signal: then the program ends in the midst of it.
+void EndWhenStopped() {
+  constexpr int patience = 1;  // s
+  while (sem_wait(&stopSignals) != 0) continue;
+  timespec deadline{};
+  clock_gettime(CLOCK_REALTIME, &deadline);
+  deadline.tv_sec += patience;
+  while (sem_timedwait(&stopSignals, &deadline) != 0 && errno == EINTR) continue;
+  // Disks that do not answer are not waited for. What is left there, the next one to write in the folder removes.
+  signal(SIGALRM, [](int) { DieOfSignal(); });
+  alarm(patience);
+  UnfinishedFiles::DiscardAll();
+  DieOfSignal();
 }
 
 void StopOnSignals() {
-  signal(SIGINT, Stop);
-  signal(SIGTERM, Stop);
-  SetCancelCallback([](void*) { return stopped.load(); }, nullptr);
+  sem_init(&stopSignals, 0, 0);
+  std::thread(EndWhenStopped).detach();
+  for (const int number : {SIGINT, SIGTERM, SIGHUP, SIGXCPU})
+    if (signal(number, Stop) == SIG_IGN) signal(number, SIG_IGN);  // as `nohup` wants it
+  // A file that grows too large and messages that nobody reads are errors like others.
+  for (const int number : {SIGXFSZ, SIGPIPE}) signal(number, [](int) {});
+  SetCancelCallback([](void*) { return stopSignal != 0; }, nullptr);
 }
 
 // Blocks and strips are freed and allocated again all the time. By default their memory goes back to the system in
@@ -76,11 +108,13 @@ void Run(const Settings& settings) {
 
 int main(int count, char** words) {
   using namespace tovi::render;
+  int status = 0;
   try {
     Run(ParseCommandLine({words + 1, words + count}));
-    return 0;
   } catch (const std::exception& error) {
-    std::fprintf(stderr, "render: %s\n", stopped ? "Stopped. Nothing was written." : error.what());
-    return 1;
+    std::fprintf(stderr, "render: %s\n", stopSignal ? "Stopped. Nothing was written." : error.what());
+    status = 1;
   }
+  if (stopSignal) DieOfSignal();
+  return status;
 }

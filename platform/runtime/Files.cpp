@@ -15,8 +15,10 @@
 #include <filesystem>
 #include <fstream>
 
+#include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Guid.h"
+#include "platform/runtime/UnfinishedFiles.h"
 #include "platform/runtime/Variant.h"
 
 namespace tovi {
@@ -42,12 +44,11 @@ class Descriptor {
 // somebody works on it: what a process that died has left can be told by that.
 class FileBeside {
  public:
-  explicit FileBeside(TextView target) : m_target(BehindLink(ToNative(target))), file(Create()) {}
-  ~FileBeside() {
-    if (!m_moved && file >= 0) unlink(path.c_str());
-  }
+  explicit FileBeside(TextView target) : m_target(BehindLinks(ToNative(target))), file(Create()) {}
+  ~FileBeside() { Discard(); }
 
   HRESULT MoveIntoPlace(bool replace) {
+    const auto moving = UnfinishedFiles::Move();
     const int result = replace ? rename(path.c_str(), m_target.c_str()) : RenameIfFree(path, m_target);
     if (result != 0) return ResultFromErrno(errno);
     m_moved = true;
@@ -66,9 +67,8 @@ class FileBeside {
   }
 
  private:
-  static std::string BehindLink(const std::string& path) {
-    std::error_code none;
-    return fs::is_symlink(path, none) ? fs::canonical(path, none).string() : path;  // the link stays
+  void Discard() const {
+    if (!m_moved && file >= 0) unlink(path.c_str());
   }
   int Create() {
     const String folder = FromFileName(fs::path(m_target).parent_path().string());
@@ -88,6 +88,9 @@ class FileBeside {
  public:
   std::string path;
   const Descriptor file;  // negative, with `errno`, when there is none
+
+ private:
+  const UnfinishedFiles m_unfinished{[this] { Discard(); }};
 };
 
 HRESULT WriteAll(int file, const char* data, std::size_t bytes) {

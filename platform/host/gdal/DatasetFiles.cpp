@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/runtime/FileEntries.h"
 
 namespace tovi {
 namespace {
@@ -21,15 +22,10 @@ GDALDatasetUniquePtr Open(const fs::path& path) {
   return dataset;
 }
 
-bool Exists(const fs::path& path) {
-  std::error_code none;
-  return fs::exists(fs::symlink_status(path, none));
-}
-
 bool Contains(const Paths& files, const fs::path& file) { return std::ranges::find(files, file) != files.end(); }
 
 void AddIfThere(Paths& files, const fs::path& file) {
-  if (Exists(file) && !Contains(files, file)) files.push_back(file);
+  if (EntryExists(file) && !Contains(files, file)) files.push_back(file);
 }
 
 // GDAL finds these by the whole name of the file that they belong to.
@@ -98,9 +94,15 @@ Paths OwnFilesOfDataset(const fs::path& given) {
   return own;
 }
 
+fs::path LeadingFile(const fs::path& given) {
+  const fs::path path = fs::absolute(given).lexically_normal();
+  const Paths listed = ListedFiles(path);
+  return !listed.empty() && Contains(listed, path) && SharesNameWith(path, listed.front()) ? listed.front() : path;
+}
+
 DatasetContents ContentsOf(const fs::path& path) {
   DatasetContents contents;
-  const GDALDatasetUniquePtr dataset = Exists(path) ? Open(path) : nullptr;
+  const GDALDatasetUniquePtr dataset = EntryExists(path) ? Open(path) : nullptr;
   if (!dataset) return contents;
   contents.tables = dataset->GetLayerCount();
   contents.rasters = CSLCount(dataset->GetMetadata("SUBDATASETS")) / 2;  // each has a name and a description

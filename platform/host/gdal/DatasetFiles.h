@@ -14,6 +14,9 @@ std::vector<std::filesystem::path> OwnFilesOfDataset(const std::filesystem::path
 // Whether the file begins with the dataset's name without its extension, as side files do.
 bool SharesNameWith(const std::filesystem::path& dataset, const std::filesystem::path& file);
 
+// The file that the data are known by: of a shapefile the shapes, whichever of its files is given.
+std::filesystem::path LeadingFile(const std::filesystem::path& path);
+
 // What a file holds. Databases have many rasters and tables in one.
 struct DatasetContents {
   int rasters = 0, tables = 0;

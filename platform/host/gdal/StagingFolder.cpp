@@ -1,5 +1,6 @@
 #include "platform/host/gdal/StagingFolder.h"
 
+#include <cpl_error.h>
 #include <cpl_string.h>
 #include <fcntl.h>
 #include <fnmatch.h>
@@ -10,12 +11,16 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstdio>
 #include <fstream>
 #include <string>
+#include <thread>
 
 #include "platform/host/gdal/DatasetFiles.h"
+#include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 
@@ -25,13 +30,10 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr const char* folderPrefix = ".new-";
+constexpr std::size_t digitsOfName = 16;    // after the prefix
 constexpr const char* filesName = "files";  // the folder of what is made, and of what it replaces
+constexpr const char* trialName = "trial";  // of what others would read
 constexpr const char* notesName = "notes";  // what a delivery exchanges
-
-bool Exists(const fs::path& path) {
-  std::error_code none;
-  return fs::exists(fs::symlink_status(path, none));
-}
 
 // Tells a file from others that have its name before or after it. Empty for none.
 std::string IdentityOf(const fs::path& path) {
@@ -43,20 +45,12 @@ std::string IdentityOf(const fs::path& path) {
   return identity;
 }
 
-fs::path BehindLinks(fs::path path) {
-  constexpr int mostLinks = 40;
-  std::error_code none;
-  for (int i = 0; i < mostLinks && fs::is_symlink(path, none); ++i)
-    path = (path.parent_path() / fs::read_symlink(path)).lexically_normal();
-  return path;
-}
-
 // Where a file waits while two others change places by turns.
 fs::path WaitingPlace(const fs::path& staged) { return fs::path(staged) += ".waits"; }
 
 void ChangePlaces(const fs::path& staged, const fs::path& placed) {
-  if (!Exists(staged)) return fs::rename(placed, staged);
-  if (!Exists(placed)) return fs::rename(staged, placed);
+  if (!EntryExists(staged)) return fs::rename(placed, staged);
+  if (!EntryExists(placed)) return fs::rename(staged, placed);
   if (renameat2(AT_FDCWD, staged.c_str(), AT_FDCWD, placed.c_str(), RENAME_EXCHANGE) == 0) return;
   if (errno != EINVAL && errno != ENOSYS)
     throw fs::filesystem_error("rename", staged, placed, std::error_code(errno, std::generic_category()));
@@ -96,11 +90,11 @@ bool PutBack(const fs::path& folder) {
   }
   try {
     for (const auto& [identity, staged, placed] : steps)
-      if (const fs::path waiting = WaitingPlace(staged); Exists(waiting))
-        fs::rename(waiting, Exists(placed) ? staged : placed);
+      if (const fs::path waiting = WaitingPlace(staged); EntryExists(waiting))
+        fs::rename(waiting, EntryExists(placed) ? staged : placed);
     if (steps.empty() || IdentityOf(steps.back().placed) != earlierTarget) return true;
     std::for_each(steps.rbegin(), steps.rend(), [](const Step& step) {
-      const bool isDone = step.identity.empty() ? Exists(step.staged) && !Exists(step.placed)
+      const bool isDone = step.identity.empty() ? EntryExists(step.staged) && !EntryExists(step.placed)
                                                 : IdentityOf(step.placed) == step.identity;
       if (isDone) ChangePlaces(step.staged, step.placed);
     });
@@ -111,8 +105,12 @@ bool PutBack(const fs::path& folder) {
 }
 
 void Discard(const fs::path& folder) {
+  const auto moving = UnfinishedFiles::Move();
+  if (!PutBack(folder)) return;
+  // A library that is still busy may write into it meanwhile.
+  constexpr int mostTries = 20;
   std::error_code ignored;
-  if (PutBack(folder)) fs::remove_all(folder, ignored);
+  for (int i = 0; i < mostTries && EntryExists(folder); ++i) fs::remove_all(folder, ignored);
 }
 
 // Whoever works in a folder, or on a single file, locks it, and lets go when it dies. -1 with EWOULDBLOCK while another
@@ -126,18 +124,34 @@ int Lock(const fs::path& path) {
   return -1;
 }
 
+// Removes what a process that died has left. False while one works there.
+bool ClearUpEntry(const fs::path& path) {
+  const int lock = Lock(path);
+  if (lock < 0) return false;
+  Discard(path);
+  close(lock);
+  return true;
+}
+
 void ClearUp(const fs::path& parent) {
-  const std::string pattern = std::string(folderPrefix) + "????????????????";
+  std::string pattern = folderPrefix;
+  for (std::size_t i = 0; i < digitsOfName; ++i) pattern += "[0-9a-f]";
   std::error_code none;
   std::vector<fs::path> found;
   for (fs::directory_iterator entry(parent, none), end; !none && entry != end; entry.increment(none))
     if (fnmatch(pattern.c_str(), entry->path().filename().c_str(), 0) == 0) found.push_back(entry->path());
-  for (const fs::path& path : found)
-    if (const int lock = Lock(path); lock >= 0) {
-      Discard(path);
-      close(lock);
-    }
+  for (const fs::path& path : found) ClearUpEntry(path);
 }
+
+// The folder that several files are delivered from.
+fs::path DeliveryOf(const fs::path& target) {
+  const std::string digits = ToUtf8(GetDigest(target.filename().string()));
+  return target.parent_path() / (folderPrefix + digits.substr(0, digitsOfName));
+}
+
+// While another process delivers, which takes a moment.
+constexpr int mostWaits = 200;
+void Wait() { std::this_thread::sleep_for(std::chrono::milliseconds(10)); }
 
 // Formats write the same coordinate system in different words.
 bool SayTheSame(const fs::path& file, const fs::path& other) {
@@ -151,116 +165,191 @@ bool SayTheSame(const fs::path& file, const fs::path& other) {
   return read(file, first) && read(other, second) && first.IsSame(&second);
 }
 
-[[noreturn]] void Refuse(HRESULT code, const fs::path& target, const fs::path& file, TextView why) {
-  const String reason = u"Writing it would destroy " + FromFileName(file.string()) + u", which " + String(why) + u".";
+[[noreturn]] void Refuse(HRESULT code, const fs::path& target, TextView harm, const fs::path& file, TextView why) {
+  const String reason =
+      u"Writing it would " + String(harm) + u" " + FromFileName(file.string()) + u", which " + String(why) + u".";
   throw ResultError(ChainError(code, FromFileName(target.string()), {}, reason));
+}
+
+bool Contains(const std::vector<fs::path>& files, const fs::path& file) {
+  return std::ranges::find(files, file) != files.end();
 }
 
 }  // namespace
 
 StagingFolder::StagingFolder(const fs::path& target, std::span<const String> spared, Links links)
     : m_target(fs::absolute(target).lexically_normal()), m_spared(spared.begin(), spared.end()) {
+  const fs::path real = links == Links::Follow ? fs::path(BehindLinks(m_target)) : m_target;
+  ClearUp(real.parent_path());
   if (links == Links::Follow && fs::is_symlink(m_target)) {
     const std::string link = m_target.string();
     for (const fs::path& file : OwnFilesOfDataset(link))
       if (file != link && file.string().starts_with(link)) m_besideLink.push_back(file);
-    m_target = BehindLinks(m_target);
+    m_target = real;
   }
   if (!m_spared.empty())
     for (const std::vector<fs::path>& files : {OwnFilesOfDataset(m_target), m_besideLink})
       for (const fs::path& file : files) CheckSpared(file);
-  const fs::path parent = m_target.parent_path();
-  ClearUp(parent);
-  do {
-    if (m_lock >= 0) close(m_lock);
-    m_folder = ToNative(GenerateFileName(FromFileName(parent.string()), FromUtf8(folderPrefix), {}));
-    // Nobody else looks into it: the earlier target may be private.
-    if (mkdir(m_folder.c_str(), 0700) != 0)
-      throw fs::filesystem_error("mkdir", m_folder, std::error_code(errno, std::generic_category()));
-    m_lock = Lock(m_folder);  // some file systems have no locks; nobody clears up there
-  } while ((m_lock < 0 && errno == EWOULDBLOCK) || !Exists(m_folder));  // taken for one that was left
-  m_files = m_folder / filesName;
-  fs::create_directory(m_files);
+  m_folder.emplace(m_target.parent_path());
+  fs::create_directory(m_folder->Files());
 }
 
-StagingFolder::~StagingFolder() {
-  Discard(m_folder);
+StagingFolder::Folder::Folder(const fs::path& parent)
+    : m_unfinished([this] {
+        if (!m_path.empty()) Discard(m_path);
+      }) {
+  const auto moving = UnfinishedFiles::Move();
+  do {
+    if (m_lock >= 0) close(m_lock);
+    m_path = ToNative(GenerateFileName(FromFileName(parent.string()), FromUtf8(folderPrefix), {}));
+    // Nobody else looks into it: the earlier target may be private.
+    if (mkdir(m_path.c_str(), 0700) != 0)
+      throw fs::filesystem_error("mkdir", m_path, std::error_code(errno, std::generic_category()));
+    m_lock = Lock(m_path);  // some file systems have no locks; nobody clears up there
+  } while ((m_lock < 0 && errno == EWOULDBLOCK) || !EntryExists(m_path));  // taken for one that was left
+}
+
+StagingFolder::Folder::~Folder() {
+  Discard(m_path);
   if (m_lock >= 0) close(m_lock);
+}
+
+fs::path StagingFolder::Folder::Files() const { return m_path / filesName; }
+
+void StagingFolder::Folder::TakeName(const fs::path& path) {
+  const auto tryIt = [&] {
+    const auto moving = UnfinishedFiles::Move();
+    if (std::rename(m_path.c_str(), path.c_str()) != 0) return errno;
+    m_path = path;
+    return 0;
+  };
+  for (int i = 0; i < mostWaits; ++i) {  // without locks one that died cannot be told, and keeps the name
+    const int reason = tryIt();
+    if (reason == 0) return;
+    if (reason != ENOTEMPTY && reason != EEXIST)
+      throw fs::filesystem_error("rename", m_path, path, std::error_code(reason, std::generic_category()));
+    if (!ClearUpEntry(path)) Wait();
+  }
 }
 
 fs::path StagingFolder::Link(const fs::path& dataset) const {
   const fs::path path = fs::absolute(dataset).lexically_normal(), parent = path.parent_path();
   for (const fs::path& file : FilesOfDataset(path)) {
     const fs::path top = *file.lexically_relative(parent).begin();  // products have their images in folders below
-    const fs::path link = m_files / top;
-    if (top == ".." || Exists(link)) continue;
+    const fs::path link = *this / top;
+    if (top == ".." || EntryExists(link)) continue;
     if (top.string().ends_with(".aux.xml")) fs::copy_file(file, link);  // GDAL may write into it
     else fs::create_symlink(parent / top, link);
   }
-  return m_files / path.filename();
+  return *this / path.filename();
 }
 
 void StagingFolder::CheckSpared(const fs::path& file) const {
   std::error_code none;
   for (const String& spared : m_spared)
     if (fs::equivalent(file, ToFileName(spared), none))
-      Refuse(E_FAIL, m_target, ToFileName(spared), u"belongs to an input");
+      Refuse(E_FAIL, m_target, u"destroy", ToFileName(spared), u"belongs to an input");
 }
 
-std::vector<StagingFolder::Exchange> StagingFolder::Plan() const {
-  const std::vector<fs::path> own = OwnFilesOfDataset(m_target);
-  std::vector<fs::path> names;
+// A new side file belongs to all data of its name that have none yet: their reference would be another one's.
+void StagingFolder::CheckOthers(const fs::path& name, const Names& own) const {
+  if (name.string().starts_with(m_target.filename().string())) return;
+  const fs::path parent = m_target.parent_path(), trial = m_folder->Path() / trialName;
+  for (const fs::directory_entry& entry : fs::directory_iterator(parent)) {
+    const fs::path& other = entry.path();
+    if (other.stem() != name.stem() || Contains(own, other) || !entry.is_regular_file()) continue;
+    fs::create_directory(trial);
+    for (const fs::path& file : FilesOfDataset(other))
+      if (file.parent_path() == parent) fs::create_symlink(file, trial / file.filename());
+    fs::create_symlink(*this / name, trial / name);
+    const fs::path tried = trial / other.filename(), leading = parent / LeadingFile(tried).filename();
+    const bool isRead = Contains(FilesOfDataset(tried), trial / name);
+    fs::remove_all(trial);
+    if (isRead)
+      Refuse(E_FILE_EXISTS, m_target, u"change", leading, u"would be read with the new " + FromFileName(name.string()));
+  }
+}
+
+// The names of the files that change, the target's last: it leads to the others.
+StagingFolder::Names StagingFolder::Plan() const {
+  const fs::path parent = m_target.parent_path();
+  if (const fs::path leading = EntryExists(m_target) ? LeadingFile(m_target) : m_target; leading != m_target)
+    Refuse(E_FILE_EXISTS, m_target, u"destroy", leading, u"is read from it");
+  const Names own = OwnFilesOfDataset(m_target);
+  Names names;
   for (const fs::path& file : own) names.push_back(file.filename());
-  for (const fs::directory_entry& made : fs::directory_iterator(m_files))
-    if (const fs::path name = made.path().filename();
-        !made.is_symlink() && std::ranges::find(names, name) == names.end())
+  for (const fs::directory_entry& made : fs::directory_iterator(m_folder->Files()))
+    if (const fs::path name = made.path().filename(); !made.is_symlink() && !Contains(names, name))
       names.push_back(name);
   std::erase(names, m_target.filename());
-  names.push_back(m_target.filename());  // the target leads to the others, so it comes last
-
-  std::vector<Exchange> exchanges;
-  for (const fs::path& name : names) {
-    const Exchange exchange{m_files / name, m_target.parent_path() / name};
-    const bool isOthers = exchange.placed != m_target && std::ranges::find(own, exchange.placed) == own.end();
-    if (isOthers && Exists(exchange.placed) && SayTheSame(exchange.staged, exchange.placed)) continue;
-    CheckSpared(exchange.placed);
-    if (isOthers && Exists(exchange.placed))
-      Refuse(E_FILE_EXISTS, m_target, exchange.placed, u"may belong to other data");
-    exchanges.push_back(exchange);
-  }
-  return exchanges;
+  names.push_back(m_target.filename());
+  std::erase_if(names, [&](const fs::path& name) {
+    const fs::path placed = parent / name;
+    const bool isOthers = placed != m_target && !Contains(own, placed), exists = EntryExists(placed);
+    if (isOthers && exists && SayTheSame(*this / name, placed)) return true;
+    CheckSpared(placed);
+    if (isOthers && exists) Refuse(E_FILE_EXISTS, m_target, u"destroy", placed, u"may belong to other data");
+    if (isOthers) CheckOthers(name, own);
+    return false;
+  });
+  return names;
 }
 
-void StagingFolder::Carry(const std::vector<Exchange>& exchanges) const {
-  const fs::path path = m_folder / notesName;
+void StagingFolder::Carry() {
+  Names names = Plan();
+  if (names.size() > 1) {
+    m_folder->TakeName(DeliveryOf(m_target));
+    names = Plan();  // another delivery may have come first
+  }
+  const auto moving = UnfinishedFiles::Move();
+  const fs::path parent = m_target.parent_path(), path = m_folder->Path() / notesName;
   std::ofstream notes(path, std::ios::binary);
   notes << IdentityOf(m_target) << '\0';
-  for (const auto& [staged, placed] : exchanges) {
-    TakeOverAccess(Exists(placed) ? placed : m_target, staged);
-    notes << IdentityOf(staged) << '\0' << placed.filename().string() << '\0';
+  for (const fs::path& name : names) {
+    const fs::path staged = *this / name, placed = parent / name;
+    TakeOverAccess(EntryExists(placed) ? placed : m_target, staged);
+    notes << IdentityOf(staged) << '\0' << name.string() << '\0';
   }
   notes.close();
   if (!notes) throw fs::filesystem_error("write", path, std::make_error_code(std::errc::no_space_on_device));
-  for (const auto& [staged, placed] : exchanges) {
-    const bool replaces = placed == m_target && Exists(staged) && !fs::is_directory(placed);
+  for (const fs::path& name : names) {
+    const fs::path staged = *this / name, placed = parent / name;
+    const bool replaces = placed == m_target && EntryExists(staged) && !fs::is_directory(placed);
     if (replaces) fs::rename(staged, placed);
     else ChangePlaces(staged, placed);
   }
 }
 
 void StagingFolder::Deliver() {
-  if (!Exists(File()))
+  if (!EntryExists(File()))
     throw fs::filesystem_error("rename", File(), std::make_error_code(std::errc::no_such_file_or_directory));
-  Carry(Plan());
+  Carry();
   std::error_code ignored;
   for (const fs::path& file : m_besideLink) fs::remove(file, ignored);
+  m_folder.reset();
+}
+
+bool StagingFolder::SettleDelivery(const std::string& target) {
+  const fs::path folder = DeliveryOf(BehindLinks(target));
+  for (int i = 0; EntryExists(folder); ++i) {
+    const bool isDead = ClearUpEntry(folder);
+    if (!EntryExists(folder)) break;
+    if (isDead || i == mostWaits) {
+      CPLError(
+          CE_Failure, CPLE_FileIO,
+          "Its files are partly new and partly old, as a program died while it replaced them. Whoever may write in "
+          "the folder puts them right by reading the file.");
+      return false;
+    }
+    Wait();
+  }
+  return true;
 }
 
 void StagingFolder::Remove(const fs::path& target) {
-  if (!Exists(target))
+  if (!EntryExists(target))
     throw fs::filesystem_error("unlink", target, std::make_error_code(std::errc::no_such_file_or_directory));
-  StagingFolder staging(target, {}, Links::Replace);
-  staging.Carry(staging.Plan());
+  StagingFolder(target, {}, Links::Replace).Carry();
 }
 
 }  // namespace tovi

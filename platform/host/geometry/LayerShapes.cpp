@@ -7,6 +7,7 @@
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/OpenedFileLog.h"
+#include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/runtime/FileNames.h"
 
@@ -19,7 +20,8 @@ constexpr const char16_t* noShapes = u"It holds no shapes.";
 HRESULT OpenLayer(const String& path, GDALDatasetUniquePtr& file, OGRLayer*& layer) {
   SetUpGdal();
   ForgetGdalError();
-  const auto open = [](const std::filesystem::path& place) {
+  const auto open = [](const std::filesystem::path& place) -> GDALDatasetUniquePtr {
+    if (!StagingFolder::SettleDelivery(place)) return nullptr;
     return GDALDatasetUniquePtr(GDALDataset::Open(place.c_str(), GDAL_OF_VECTOR | GDAL_OF_VERBOSE_ERROR));
   };
   const std::filesystem::path whole = ToFileName(WithSignature(GrantCloudAccess(path)));

@@ -10,11 +10,14 @@
 #include <string>
 #include <vector>
 
+#include "platform/host/gdal/StagingFolder.h"
+
 namespace tovi {
 
 using Handle = GDALDatasetUniquePtr;
 
 inline Handle OpenHandle(const std::string& path) {
+  if (!StagingFolder::SettleDelivery(path)) return nullptr;
   // Windows of uncompressed tiles go straight into our blocks instead of through GDAL's block cache: ten times as fast.
   // The option is read when a file is opened.
   const CPLConfigOptionSetter direct("GTIFF_DIRECT_IO", "YES", true);

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "platform/host/gdal/Cancelling.h"
 #include "platform/host/gdal/CheckedFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/StagingFolder.h"
@@ -56,7 +57,7 @@ HRESULT BuildPyramids(const String& path, std::int32_t levels, rstResamplingType
     std::vector<int> factors = Factors(*dataset, levels);
     if (factors.empty()) return S_FALSE;
     const CPLErr built = dataset->BuildOverviews(MethodName(method), static_cast<int>(factors.size()), factors.data(),
-                                                 0, nullptr, GDALDummyProgress, nullptr);
+                                                 0, nullptr, GoOnUnlessCancelled, nullptr);
     dataset.reset();
     if (built != CE_None || HasGdalError()) return ChainGdalError(path);
     fs::remove(fs::path(link) += ".aux.xml");

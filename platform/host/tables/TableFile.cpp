@@ -11,6 +11,7 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/LargeTable.h"
 #include "platform/host/tables/LayerReader.h"
+#include "platform/pelmora/parallel/Threads.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Path.h"
@@ -141,9 +142,15 @@ HRESULT WriteFeatures(ICursor& rows, GDALDriver& driver, const fs::path& path, T
   HRESULT result = S_OK;
   while ((result = rows.Next(&next)) == S_OK) {
     const ComPtr<Row> row = next.Query<Row>();
-    if (Failed(writer.Add(row->identifier, row->Values()))) return ChainGdalError(shownPath);
+    if (IsCancelled()) result = E_CANCELLED;
+    else if (Failed(writer.Add(row->identifier, row->Values()))) result = ChainGdalError(shownPath);
+    if (Failed(result)) break;
   }
-  RETURN_IF_FAILED(result);
+  if (Failed(result)) {
+    // A database that closes would first build an index of all rows.
+    if (hasTransaction) file->RollbackTransaction();
+    return result;
+  }
   if (hasTransaction && file->CommitTransaction() != OGRERR_NONE) return ChainGdalError(shownPath);
   file.reset();
   return HasGdalError() ? ChainGdalError(shownPath) : S_OK;
@@ -163,6 +170,7 @@ Handle OpenTables(TextView path) {
                                      "@Y_POSSIBLE_NAMES=y,lat,latitude",
                                      nullptr};
   const std::string name = ToFileName(WithSignature(GrantCloudAccess(path)));
+  if (!StagingFolder::SettleDelivery(name)) return nullptr;
   return Handle(GDALDataset::Open(name.c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, nullptr, options));
 }
 

@@ -4,6 +4,7 @@
 #include <gdal_priv.h>
 #include <gdal_utils.h>
 
+#include "platform/host/gdal/Cancelling.h"
 #include "platform/host/gdal/CheckedFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/Subdatasets.h"
@@ -20,6 +21,15 @@ void Add(CPLStringList& options, std::initializer_list<const char*> words) {
 }
 void AddAlpha(CPLStringList& options, int band) {
   Add(options, {"-b", "mask", CPLSPrintf("-colorinterp_%d", band), "alpha"});
+}
+
+// Null when it fails or is cancelled.
+GDALDatasetH TranslateWith(const CPLStringList& options, const std::string& path, GDALDataset& source) {
+  const std::unique_ptr<GDALTranslateOptions, decltype(&GDALTranslateOptionsFree)> parsed(
+      GDALTranslateOptionsNew(const_cast<CPLStringList&>(options).List(), nullptr), GDALTranslateOptionsFree);
+  GDALTranslateOptionsSetProgress(parsed.get(), GoOnUnlessCancelled, nullptr);
+  int usage = FALSE;
+  return GDALTranslate(path.c_str(), GDALDataset::ToHandle(&source), parsed.get(), &usage);
 }
 
 bool Writes(GDALDriver* driver) {
@@ -82,11 +92,9 @@ bool RasterWriter::KeepsNumbers() const {
 
 // The plain pixels as red, green and blue.
 void RasterWriter::ShowColours() {
-  const char* const words[] = {"-of",   "VRT",  "-ot",       "Byte", "-expand", "rgb",
-                               "-mask", "mask", "-a_nodata", "none", nullptr};
-  GDALTranslateOptions* parsed = GDALTranslateOptionsNew(const_cast<char**>(words), nullptr);
-  const GDALDatasetH shown = GDALTranslate("", GDALDataset::ToHandle(m_dataset.get()), parsed, nullptr);
-  GDALTranslateOptionsFree(parsed);
+  CPLStringList words;
+  Add(words, {"-of", "VRT", "-ot", "Byte", "-expand", "rgb", "-mask", "mask", "-a_nodata", "none"});
+  const GDALDatasetH shown = TranslateWith(words, "", *m_dataset);
   if (!shown) Fail();
   m_dataset.release()->ReleaseRef();  // the new one refers to it
   m_dataset.reset(GDALDataset::FromHandle(shown));
@@ -164,10 +172,7 @@ bool RasterWriter::ConvertToChunks() {
     Add(options, {"-of", "Zarr", "-b", CPLSPrintf("%d", band), "-co", CPLSPrintf("ARRAY_NAME=%s", array.c_str())});
     if (band > 1) Add(options, {"-co", "APPEND_SUBDATASET=YES"});
     for (const std::string& option : m_creation) Add(options, {"-co", option.c_str()});
-    GDALTranslateOptions* parsed = GDALTranslateOptionsNew(options.List(), nullptr);
-    const GDALDatasetH written =
-        GDALTranslate(CheckedPath(m_staging->File()).c_str(), GDALDataset::ToHandle(m_dataset.get()), parsed, nullptr);
-    GDALTranslateOptionsFree(parsed);
+    const GDALDatasetH written = TranslateWith(options, CheckedPath(m_staging->File()), *m_dataset);
     if (!written) Fail();
     GDALClose(written);
     CPLSetXMLValue(source, "SourceFilename", array.c_str());
@@ -202,11 +207,8 @@ bool RasterWriter::Translate(const CPLStringList& options) {
       GetGDALDriverManager()->GetDriverByName(m_driver.c_str())->GetMetadataItem(GDAL_DCAP_VIRTUALIO) &&
       m_driver != "netCDF";
   if (isChecked) made = CheckedPath(made);
-  GDALTranslateOptions* parsed = GDALTranslateOptionsNew(const_cast<CPLStringList&>(options).List(), nullptr);
   ForgetGdalError();
-  int usage = FALSE;
-  const GDALDatasetH written = GDALTranslate(made.c_str(), GDALDataset::ToHandle(m_dataset.get()), parsed, &usage);
-  GDALTranslateOptionsFree(parsed);
+  const GDALDatasetH written = TranslateWith(options, made, *m_dataset);
   if (!written) Fail();
   if (const int kept = GDALGetRasterCount(written); !IsPicture() && kept < m_dataset->GetRasterCount()) {
     GDALClose(written);

@@ -4,6 +4,7 @@
 #include <gdal_priv.h>
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
 
@@ -111,13 +112,11 @@ void DescribeValues(const Raster& raster, std::int32_t band, GDALRasterBand& out
 bool IsTaken(const PixelBlock& block, std::int32_t band, double value) {
   const BitMask mask = block.Mask(band);
   bool isTaken = false;
-  VisitPixelType(RealPixelType(block.Type()), [&](auto tag) {
+  VisitPixelType(block.Type(), [&](auto tag) {
     using Number = decltype(tag);
     const auto wanted = StoreValue<Number>(value, Store::RoundClamp);
-    const std::int64_t parts = IsComplex(block.Type()) ? 2 : 1;
-    const Number* pixel = block.Pixels<Number>(band);
-    for (std::int64_t i = 0; i < block.Count() && !isTaken; ++i, pixel += parts)
-      isTaken = *pixel == wanted && (parts == 1 || pixel[1] == 0) && mask.IsValid(i);
+    const Number* const pixels = block.Pixels<Number>(band);
+    for (std::int64_t i = 0; i < block.Count() && !isTaken; ++i) isTaken = pixels[i] == wanted && mask.IsValid(i);
   });
   return isTaken;
 }
@@ -153,7 +152,6 @@ bool FoldIntoAlpha(PixelBlock& block) {
 // A block's pixels, which have this range, by the bins of a histogram; nothing when some lie outside.
 void CountInto(BandHistogram& histogram, const PixelRange& range, const PixelBlock& block, std::int32_t band,
                const BitMask& counted) {
-  std::ranges::fill(histogram.counts, 0);
   if (histogram.counts.empty() || range.low < histogram.low || range.high > histogram.high) return;
   HistogramBins bins(histogram);
   double numbers[runLength];
@@ -222,8 +220,8 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   m_keepsNoData = m_noData && NoDataOfBand(raster.view.noData, 0, own) && IsEqual(Variant(own), Variant(*m_noData)) &&
                   type == raster.view.pixelType;
   if (!m_isJpeg) DescribeColors(raster);
+  for (BandHistogram& histogram : m_bins) std::ranges::fill(histogram.counts, 0);
   m_histograms = m_bins;
-  for (BandHistogram& histogram : m_histograms) std::ranges::fill(histogram.counts, 0);
 }
 
 // Colours count only in their usual order: who reorders the bands wants to see them so.
@@ -324,20 +322,21 @@ RasterWriter::Part RasterWriter::Prepare(PixelBlock& block) const {
     if (!m_firstNoData || std::isnan(*m_firstNoData)) continue;
     const auto [low, high] = tally.Range();
     const double number = m_type == rstF32 ? static_cast<float>(*m_firstNoData) : *m_firstNoData;
-    const bool mayBeTaken = !IsReal(m_type) || (number >= low && number <= high);
-    part.takesNoData = part.takesNoData || (mayBeTaken && IsTaken(pixels, band, number));
+    part.takesNoData = part.takesNoData || (number >= low && number <= high && IsTaken(pixels, band, number));
   }
+  if (part.hasInvalid) FillInvalid(pixels, m_firstNoData.value_or(0));
   return part;
 }
 
 void RasterWriter::Write(std::int32_t column, std::int32_t row, Part part) {
   ForgetGdalError();
-  if (part.takesNoData && m_noData == m_firstNoData) GiveUpNoData();
+  if (part.takesNoData && !m_gaveUpNoData) GiveUpNoData();
   const PixelBlock& block = *part.pixels;
-  if (part.hasInvalid) {
-    if (!m_noData && !m_hasAlpha && part.masks.IsEmpty()) part.masks = PackedMasks(block);
-    FillInvalid(*part.pixels, m_noData.value_or(0));
+  if (part.hasInvalid && m_gaveUpNoData) {
+    if (m_noData) FillInvalid(*part.pixels, *m_noData);
+    else part.masks = PackedMasks(block);
   }
+  m_masksDiffer = m_masksDiffer || part.masks.Differ();
   WritePixels(column, row, block);
   m_anyInvalid = m_anyInvalid || part.hasInvalid;
   m_losesPixels = m_losesPixels || part.losesPixels;
@@ -398,8 +397,10 @@ void RasterWriter::GiveUpNoData() {
       WritePixels(part.column, part.row, *block);
     } else {
       part.masks = PackedMasks(*block);
+      m_masksDiffer = m_masksDiffer || part.masks.Differ();
     }
   }
+  m_gaveUpNoData = true;
   m_noData = hasNaN ? std::optional(nan) : std::nullopt;
   m_keepsNoData = false;
 }
@@ -434,11 +435,16 @@ std::optional<double> RasterWriter::FindFreeNumber() const {
   return std::nullopt;
 }
 
+// Looks for a free number after 1, 2, 4, 8 … parts: most often all are taken from the first on.
+bool RasterWriter::IsHopeless() const {
+  if (!m_standsIn) return false;
+  return m_losesPixels || (m_masksDiffer && std::has_single_bit(m_written.size()) && (m_isJpeg || !FindFreeNumber()));
+}
+
 // A mask is the same for all bands, and few formats have one. A number says more, if one is free.
 void RasterWriter::SettleValidity() {
   if (!HasMask() || m_hasAlpha) return;
-  const bool masksDiffer = std::ranges::any_of(m_written, [](const Written& part) { return part.masks.Differ(); });
-  if (!m_isJpeg && !IsPicture() && (masksDiffer || m_driver != "GTiff"))
+  if (!m_isJpeg && !IsPicture() && (m_masksDiffer || m_driver != "GTiff"))
     if (const std::optional<double> number = FindFreeNumber()) {
       for (const Written& part : m_written) {
         if (!part.hasInvalid) continue;
@@ -449,7 +455,7 @@ void RasterWriter::SettleValidity() {
       m_noData = number;
       return;
     }
-  m_losesPixels = masksDiffer;
+  m_losesPixels = m_masksDiffer;
   WriteMask();
 }
 

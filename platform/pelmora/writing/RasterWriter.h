@@ -45,6 +45,8 @@ class RasterWriter {
   Part Prepare(PixelBlock& block) const;
   // Parts come in order, row by row of blocks; each one begins at a tile's corner.
   void Write(std::int32_t column, std::int32_t row, Part part);
+  // Whether a stand-in is bound to fail, whatever parts are still to come.
+  bool IsHopeless() const;
   // False, and no file, when the format has neither a number of this type nor masks for what is invalid.
   bool Finish();
   // Pixels that are invalid in some bands only become invalid in all.
@@ -102,7 +104,8 @@ class RasterWriter {
   std::optional<double> m_noData;       // the one that they have now; else their masks are kept
   bool m_keepsNoData = false;           // the number is the raster's own, and is stated even if no pixel has it
   bool m_hasAlpha = false;              // the last band is the mask of the others
-  bool m_anyInvalid = false, m_losesPixels = false;
+  bool m_gaveUpNoData = false;          // a valid pixel had the first number
+  bool m_anyInvalid = false, m_masksDiffer = false, m_losesPixels = false;
   std::vector<Written> m_written;
   std::vector<std::uint8_t> m_tile;
   std::vector<Tally> m_tallies;             // of each band

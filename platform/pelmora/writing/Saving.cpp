@@ -27,11 +27,13 @@ HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, 
       output.Write(column, row, std::move(*part));
       done += static_cast<double>(block.Count());
       if (options.showProgress) options.showProgress(done / total);
-      return S_OK;
+      return output.IsHopeless() ? E_ABORT : S_OK;
     };
   };
-  RETURN_IF_FAILED(PrepareTiles(*source, options.window, raster.view.pixelType,
-                                BlocksOf(raster, RasterWriter::blockSize), prepare, options.threads));
+  const HRESULT result = PrepareTiles(*source, options.window, raster.view.pixelType,
+                                      BlocksOf(raster, RasterWriter::blockSize), prepare, options.threads);
+  if (result == E_ABORT) return S_FALSE;
+  RETURN_IF_FAILED(result);
   if (!output.Finish()) return S_FALSE;
   if (output.LosesPixels() && !output.IsPicture() && options.tellOfLoss) options.tellOfLoss();
   return S_OK;

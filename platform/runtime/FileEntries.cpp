@@ -1,0 +1,27 @@
+#include "platform/runtime/FileEntries.h"
+
+#include <filesystem>
+
+namespace tovi {
+
+namespace fs = std::filesystem;
+
+bool EntryExists(const std::string& path) {
+  std::error_code none;
+  return fs::exists(fs::symlink_status(path, none));
+}
+
+std::string BehindLinks(std::string path) {
+  constexpr int mostLinks = 40;
+  std::error_code none;
+  for (int i = 0; i < mostLinks && fs::is_symlink(path, none); ++i) {
+    const fs::path next = fs::read_symlink(path, none);
+    // The system goes up from where a folder really is, not from a link to it.
+    const fs::path folder = fs::canonical((fs::absolute(path).parent_path() / next).parent_path(), none);
+    if (next.empty() || folder.empty()) break;
+    path = folder / next.filename();
+  }
+  return path;
+}
+
+}  // namespace tovi

@@ -1,0 +1,12 @@
+// Entries of folders as they stand, links among them.
+#pragma once
+
+#include <string>
+
+namespace tovi {
+
+bool EntryExists(const std::string& path);  // also for a link that leads nowhere
+// Where a file goes that is written to this path, so that links stay. It need not exist.
+std::string BehindLinks(std::string path);
+
+}  // namespace tovi

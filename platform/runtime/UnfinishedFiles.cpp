@@ -1,0 +1,37 @@
+#include "platform/runtime/UnfinishedFiles.h"
+
+#include <utility>
+
+namespace tovi {
+namespace {
+
+// Never destroyed: other threads may still write while the process ends.
+struct Known {
+  std::recursive_mutex mutex;
+  std::list<std::function<void()>> discards;
+};
+Known& All() {
+  static Known& all = *new Known;
+  return all;
+}
+
+}  // namespace
+
+UnfinishedFiles::Moving UnfinishedFiles::Move() { return Moving(All().mutex); }
+
+UnfinishedFiles::UnfinishedFiles(std::function<void()> discard) {
+  const Moving moving = Move();
+  m_discard = All().discards.insert(All().discards.end(), std::move(discard));
+}
+
+UnfinishedFiles::~UnfinishedFiles() {
+  const Moving moving = Move();
+  All().discards.erase(m_discard);
+}
+
+void UnfinishedFiles::DiscardAll() {
+  Move().release();  // for ever
+  for (const std::function<void()>& discard : All().discards) discard();
+}
+
+}  // namespace tovi
