@@ -2,8 +2,10 @@
 """Whatever happens while `render` writes, there is the old output or the new one, and other files are as they were."""
 import os
 import shutil
+import signal
 import subprocess
 import sys
+import time
 from concurrent.futures import ThreadPoolExecutor
 
 import numpy as np
@@ -104,6 +106,8 @@ def there_is_the_old_or_the_new_output(name, one_by_one=False):
         mask = None
         shutil.copy("old.tif", f"{folder}/a.tif.ovr")
     before = files(folder)
+    can_read = function == "Identity" and name != "a.zfr"
+    versions = (pixels(f"{folder}/{name}"), NEW) if can_read else ()
 
     def is_new(case):
         after = files(folder)
@@ -128,7 +132,10 @@ def there_is_the_old_or_the_new_output(name, one_by_one=False):
     for event in ("FAILS", "DIES"):
         for number in range(1, 99):
             status, message = run(*write_new, **{event: str(number)}, **settings)
-            if event == "DIES" and status != 0:  # the next one to write there clears up
+            if event == "DIES" and status != 0:  # the next one to read it or to write there clears up
+                if can_read:
+                    assert run("Identity", f"Raster={folder}/{name}", "-o", f"{folder}.tif") == (0, "")
+                    assert any((pixels(f"{folder}.tif") == whole).all() for whole in versions), (name, number)
                 assert run("Identity", "Raster=old.tif", "-o", f"{folder}/b.tif") == (0, "")
                 os.remove(f"{folder}/b.tif")
             case = (name, event, number, message)
@@ -158,6 +165,11 @@ def what_belongs_to_others_stays():
     roads = None
     is_refused("roads.prj, which may belong to other data", "Identity", "Raster=new.tif", "-o", "kept/roads.asc")
 
+    is_refused("roads.shp, which is read from it", "P2V", "Raster=new.tif", "-o", "kept/roads.dbf")
+    os.remove("kept/roads.prj")
+    is_refused("roads.shp, which would be read with the new roads.prj", "Identity", "Raster=new.tif", "-o",
+               "kept/roads.asc")
+
     # The same reference in other words serves both.
     for name in ("both.bil", "both.asc", "both.bil"):
         assert run("Identity", "Raster=new.tif", "-o", f"kept/{name}") == (0, ""), name
@@ -184,11 +196,37 @@ def links_and_modes_stay():
     assert os.listdir("real") == ["private.tif"] and not os.path.exists("link.tif.aux.xml")
 
 
+def a_stopped_program_dies_of_the_signal_and_leaves_nothing():
+    """While it writes pixels, while GDAL converts them, and with libraries that never ask whether to go on."""
+    write("large.tif", np.random.default_rng(1).integers(1, 250, (3000, 3000), dtype="u1"))
+
+    def stop(name, function, number):
+        folder = f"stopped-{name}"
+        fill(folder, {})
+        assert run(function, "Raster=old.tif", "-o", f"{folder}/{name}") == (0, "")
+        before = files(folder)
+        program = subprocess.Popen([sys.argv[1], function, "Raster=large.tif", "-o", f"{folder}/{name}"],
+                                   stderr=subprocess.DEVNULL,
+                                   preexec_fn=lambda: signal.signal(number, signal.SIG_DFL))
+        while program.poll() is None and not any(file.startswith(".new-") for file in os.listdir(folder)):
+            time.sleep(0.01)
+        program.send_signal(number)
+        started = time.monotonic()
+        assert program.wait() == -number, (name, program.returncode)
+        assert time.monotonic() - started < 4, name  # 2 s on a machine that is not busy
+        assert files(folder) == before and not any(file.startswith(".") for file in os.listdir(folder)), name
+
+    for case in [("a.tif", "Identity", signal.SIGTERM), ("a.mrf", "Identity", signal.SIGHUP),
+                 ("a.gpkg", "Identity", signal.SIGINT), ("p.gpkg", "P2V", signal.SIGTERM)]:
+        stop(*case)
+
+
 with ThreadPoolExecutor() as pool:
     formats = ["a.tif", "a.bil", "a.ers", "a.mrf", "a.gpkg", "a.asc", "a.shp", "a.nc", "a.zfr"]
     list(pool.map(there_is_the_old_or_the_new_output, formats))
     list(pool.map(lambda name: there_is_the_old_or_the_new_output(name, one_by_one=True), ["a.bil", "a.shp"]))
 what_belongs_to_others_stays()
+a_stopped_program_dies_of_the_signal_and_leaves_nothing()
 links_and_modes_stay()
 
 # An image of another size replaces all files of the earlier one.
