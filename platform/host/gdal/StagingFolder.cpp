@@ -257,7 +257,8 @@ void StagingFolder::CheckOthers(const fs::path& name, const Names& own) const {
   const fs::path parent = m_target.parent_path(), trial = m_folder->Path() / trialName;
   for (const fs::directory_entry& entry : fs::directory_iterator(parent)) {
     const fs::path& other = entry.path();
-    if (other.stem() != name.stem() || Contains(own, other) || !entry.is_regular_file()) continue;
+    const bool isMeant = Contains(own, other) || EntryExists(*this / other.filename());  // as what was linked
+    if (isMeant || other.stem() != name.stem() || !entry.is_regular_file()) continue;
     fs::create_directory(trial);
     for (const fs::path& file : FilesOfDataset(other))
       if (file.parent_path() == parent) fs::create_symlink(file, trial / file.filename());
