@@ -1,4 +1,6 @@
 // Pixels, and what is known of them, into files of any format and back.
+#include <atomic>
+
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/StatisticsLists.h"
 #include "platform/host/stored/BandMeaning.h"
@@ -35,6 +37,7 @@ class Computed : public BasicRasterDataset {
   }
 
   HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
+    ++blocksRead;
     block.SetAllValid();
     for (std::int32_t i = 0; i < block.Bands(); ++i) {
       const std::int32_t band = raster.view.bands[static_cast<std::size_t>(i)].index;
@@ -57,6 +60,7 @@ class Computed : public BasicRasterDataset {
   }
 
   bool usesAllBytes = false;
+  std::atomic<int> blocksRead{0};
   Description& Edit() { return m_about; }
 
  private:
@@ -104,11 +108,14 @@ TEST_F(Writing, BandsShareAMaskOnlyWhereNoNumberIsFree) {
       const auto source = Make<Computed>(rstU8, 7, std::vector<Rows>{early, late});
       source->usesAllBytes = usesAllBytes;
       bool losesPixels = false;
-      ASSERT_EQ(
-          SaveRaster(
-              *source->FullRaster(), PathOf(u"a.tif"),
-              {.compression = Compression::Lossless, .standsIn = standsIn, .tellOfLoss = [&] { losesPixels = true; }}),
-          S_OK);
+      ASSERT_EQ(SaveRaster(*source->FullRaster(), PathOf(u"a.tif"),
+                           {.compression = Compression::Lossless,
+                            .standsIn = standsIn,
+                            .threads = 1,
+                            .tellOfLoss = [&] { losesPixels = true; }}),
+                S_OK);
+      // A stand-in that cannot keep all pixels is given up after its first block, and a wider one begun.
+      EXPECT_EQ(source->blocksRead, usesAllBytes && standsIn ? 3 : 2);
       EXPECT_EQ(losesPixels, usesAllBytes && !standsIn);
       ComPtr<Raster> kept;
       ASSERT_EQ(OpenStandIn(PathOf(u"a.tif"), kept), S_OK);
