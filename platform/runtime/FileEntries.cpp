@@ -1,5 +1,7 @@
 #include "platform/runtime/FileEntries.h"
 
+#include <sys/stat.h>
+
 #include <filesystem>
 
 namespace tovi {
@@ -22,6 +24,11 @@ std::string BehindLinks(std::string path) {
     path = folder / next.filename();
   }
   return path;
+}
+
+std::uint64_t FileNumber(const std::string& path) {
+  struct stat status {};
+  return stat(path.c_str(), &status) == 0 ? status.st_ino : 0;
 }
 
 }  // namespace tovi

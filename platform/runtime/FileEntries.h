@@ -1,6 +1,7 @@
 // Entries of folders as they stand, links among them.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 namespace tovi {
@@ -8,5 +9,8 @@ namespace tovi {
 bool EntryExists(const std::string& path);  // also for a link that leads nowhere
 // Where a file goes that is written to this path, so that links stay. It need not exist.
 std::string BehindLinks(std::string path);
+
+// Another one once the file has been replaced, and the same after a change in place. 0 for none.
+std::uint64_t FileNumber(const std::string& path);
 
 }  // namespace tovi

@@ -94,6 +94,8 @@ Paths OwnFilesOfDataset(const fs::path& given) {
   return own;
 }
 
+bool HasUnlistedParts(const fs::path& path) { return !UnlistedParts(path).empty(); }
+
 fs::path LeadingFile(const fs::path& given) {
   const fs::path path = fs::absolute(given).lexically_normal();
   const Paths listed = ListedFiles(path);

@@ -14,6 +14,8 @@ std::vector<std::filesystem::path> OwnFilesOfDataset(const std::filesystem::path
 // Whether the file begins with the dataset's name without its extension, as side files do.
 bool SharesNameWith(const std::filesystem::path& dataset, const std::filesystem::path& file);
 
+// Whether it has parts that GDAL does not list, and opens only for the first pixel.
+bool HasUnlistedParts(const std::filesystem::path& path);
 // The file that the data are known by: of a shapefile the shapes, whichever of its files is given.
 std::filesystem::path LeadingFile(const std::filesystem::path& path);
 

@@ -104,21 +104,39 @@ bool PutBack(const fs::path& folder) {
   }
 }
 
+fs::path NewName(const fs::path& parent) {
+  return ToNative(GenerateFileName(FromFileName(parent.string()), FromUtf8(folderPrefix), {}));
+}
+
+// Of a folder that the caller has locked.
 void Discard(const fs::path& folder) {
   const auto moving = UnfinishedFiles::Move();
   if (!PutBack(folder)) return;
-  // A library that is still busy may write into it meanwhile.
-  constexpr int mostTries = 20;
-  std::error_code ignored;
-  for (int i = 0; i < mostTries && EntryExists(folder); ++i) fs::remove_all(folder, ignored);
+  // Another delivery may take the name as soon as the folder is empty.
+  const fs::path last = NewName(folder.parent_path());
+  std::error_code failed, ignored;
+  fs::rename(folder, last, failed);
+  if (failed) return;
+  constexpr int mostTries = 20;  // a library that is still busy may write into it meanwhile
+  for (int i = 0; i < mostTries && EntryExists(last); ++i) fs::remove_all(last, ignored);
 }
 
 // Whoever works in a folder, or on a single file, locks it, and lets go when it dies. -1 with EWOULDBLOCK while another
 // one does.
 int Lock(const fs::path& path) {
   const int descriptor = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC);
-  if (descriptor < 0 || flock(descriptor, LOCK_EX | LOCK_NB) == 0) return descriptor;
-  const int reason = errno;
+  if (descriptor < 0) return descriptor;
+  struct stat opened {
+  }, named{};
+  const bool isLocked = flock(descriptor, LOCK_EX | LOCK_NB) == 0;
+  int reason = errno;
+  if (isLocked) {
+    // Another one may have taken the name just before.
+    const bool isSame = fstat(descriptor, &opened) == 0 && lstat(path.c_str(), &named) == 0 &&
+                        opened.st_ino == named.st_ino && opened.st_dev == named.st_dev;
+    if (isSame) return descriptor;
+    reason = EWOULDBLOCK;
+  }
   close(descriptor);
   errno = reason;
   return -1;
@@ -201,12 +219,12 @@ StagingFolder::Folder::Folder(const fs::path& parent)
   const auto moving = UnfinishedFiles::Move();
   do {
     if (m_lock >= 0) close(m_lock);
-    m_path = ToNative(GenerateFileName(FromFileName(parent.string()), FromUtf8(folderPrefix), {}));
+    m_path = NewName(parent);
     // Nobody else looks into it: the earlier target may be private.
     if (mkdir(m_path.c_str(), 0700) != 0)
       throw fs::filesystem_error("mkdir", m_path, std::error_code(errno, std::generic_category()));
     m_lock = Lock(m_path);  // some file systems have no locks; nobody clears up there
-  } while ((m_lock < 0 && errno == EWOULDBLOCK) || !EntryExists(m_path));  // taken for one that was left
+  } while (m_lock < 0 && (errno == EWOULDBLOCK || !EntryExists(m_path)));  // taken for one that was left
 }
 
 StagingFolder::Folder::~Folder() {
@@ -329,6 +347,8 @@ void StagingFolder::Deliver() {
   for (const fs::path& file : m_besideLink) fs::remove(file, ignored);
   m_folder.reset();
 }
+
+bool StagingFolder::IsBeingDelivered(const std::string& target) { return EntryExists(DeliveryOf(BehindLinks(target))); }
 
 bool StagingFolder::SettleDelivery(const std::string& target) {
   const fs::path folder = DeliveryOf(BehindLinks(target));

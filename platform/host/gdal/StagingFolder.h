@@ -30,6 +30,7 @@ class StagingFolder {
   // A raster or table of several files is read between two deliveries: this waits for one that goes on, and undoes one
   // whose process died. False, with an error of GDAL's, where it may not do that: the files do not belong together.
   static bool SettleDelivery(const std::string& target);
+  static bool IsBeingDelivered(const std::string& target);
 
   // Deletes a raster or table with the side files that are its own.
   static void Remove(const std::filesystem::path& target);

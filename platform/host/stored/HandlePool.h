@@ -4,25 +4,20 @@
 
 #include <gdal_priv.h>
 
+#include <atomic>
+#include <cstdint>
 #include <functional>
 #include <list>
 #include <mutex>
 #include <string>
 #include <vector>
 
-#include "platform/host/gdal/StagingFolder.h"
-
 namespace tovi {
 
 using Handle = GDALDatasetUniquePtr;
 
-inline Handle OpenHandle(const std::string& path) {
-  if (!StagingFolder::SettleDelivery(path)) return nullptr;
-  // Windows of uncompressed tiles go straight into our blocks instead of through GDAL's block cache: ten times as fast.
-  // The option is read when a file is opened.
-  const CPLConfigOptionSetter direct("GTIFF_DIRECT_IO", "YES", true);
-  return Handle(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY));
-}
+// All of its files are open then, and from the same delivery.
+Handle OpenHandle(const std::string& path);
 
 template <class T>
 class Pool {
@@ -85,7 +80,15 @@ class Pool {
 
 class HandlePool : public Pool<Handle> {
  public:
-  explicit HandlePool(std::string path) : Pool([path = std::move(path)] { return OpenHandle(path); }) {}
+  explicit HandlePool(const std::string& path);
+  void Forget() const;
+
+ private:
+  Handle Open(const std::string& path) const;
+
+  // Of the file that the handles read. They are opened one after the other, and pixels of two files would not fit
+  // together.
+  mutable std::atomic<std::uint64_t> m_number;
 };
 
 }  // namespace tovi

@@ -1,0 +1,54 @@
+#include "platform/host/stored/HandlePool.h"
+
+#include "platform/host/gdal/DatasetFiles.h"
+#include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/gdal/StagingFolder.h"
+#include "platform/runtime/FileEntries.h"
+
+namespace tovi {
+namespace {
+
+Handle Open(const std::string& path) {
+  // Windows of uncompressed tiles go straight into our blocks instead of through GDAL's block cache: ten times as fast.
+  // The option is read when a file is opened.
+  const CPLConfigOptionSetter direct("GTIFF_DIRECT_IO", "YES", true);
+  Handle handle(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY));
+  // Some parts are opened only for the first pixel.
+  std::uint8_t pixel = 0;
+  if (handle && handle->GetRasterCount() > 0 && HasUnlistedParts(path) &&
+      handle->GetRasterBand(1)->RasterIO(GF_Read, 0, 0, 1, 1, &pixel, 1, 1, GDT_Byte, 0, 0, nullptr) != CE_None)
+    ForgetGdalError();  // whoever wants this pixel will be told
+  return handle;
+}
+
+}  // namespace
+
+Handle OpenHandle(const std::string& path) {
+  constexpr int mostTries = 5;
+  for (int i = 1;; ++i) {
+    if (!StagingFolder::SettleDelivery(path)) return nullptr;
+    const std::uint64_t number = FileNumber(path);
+    Handle handle = Open(path);
+    if (i == mostTries || (FileNumber(path) == number && !StagingFolder::IsBeingDelivered(path))) return handle;
+    ForgetGdalError();
+  }
+}
+
+HandlePool::HandlePool(const std::string& path)
+    : Pool([this, path] { return Open(path); }), m_number(FileNumber(path)) {}
+
+Handle HandlePool::Open(const std::string& path) const {
+  Handle handle = OpenHandle(path);
+  const std::uint64_t number = FileNumber(path);
+  std::uint64_t known = 0;
+  if (!handle || m_number.compare_exchange_strong(known, number) || known == number) return handle;
+  CPLError(CE_Failure, CPLE_FileIO, "It was replaced while it was read.");
+  return nullptr;
+}
+
+void HandlePool::Forget() const {
+  Pool::Forget();
+  m_number = 0;
+}
+
+}  // namespace tovi
