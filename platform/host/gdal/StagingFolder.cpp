@@ -116,7 +116,7 @@ void Discard(const fs::path& folder) {
   const fs::path last = NewName(folder.parent_path());
   std::error_code failed, ignored;
   fs::rename(folder, last, failed);
-  if (failed) return;
+  if (failed) fs::remove_all(folder, ignored);  // once: it leaves a folder that another one has put there
   constexpr int mostTries = 20;  // a library that is still busy may write into it meanwhile
   for (int i = 0; i < mostTries && EntryExists(last); ++i) fs::remove_all(last, ignored);
 }
