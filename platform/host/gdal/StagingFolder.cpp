@@ -117,7 +117,7 @@ void Discard(const fs::path& folder) {
   std::error_code failed, ignored;
   fs::rename(folder, last, failed);
   if (failed) fs::remove_all(folder, ignored);  // once: it leaves a folder that another one has put there
-  constexpr int mostTries = 20;  // a library that is still busy may write into it meanwhile
+  constexpr int mostTries = 20;                 // a library that is still busy may write into it meanwhile
   for (int i = 0; i < mostTries && EntryExists(last); ++i) fs::remove_all(last, ignored);
 }
 
@@ -277,6 +277,8 @@ void StagingFolder::CheckOthers(const fs::path& name, const Names& own) const {
     const fs::path& other = entry.path();
     const bool isMeant = Contains(own, other) || EntryExists(*this / other.filename());  // as what was linked
     if (isMeant || other.stem() != name.stem() || !entry.is_regular_file()) continue;
+    // A header makes data of any file.
+    if (const DatasetContents contents = ContentsOf(other); contents.rasters + contents.tables == 0) continue;
     fs::create_directory(trial);
     for (const fs::path& file : FilesOfDataset(other))
       if (file.parent_path() == parent) fs::create_symlink(file, trial / file.filename());
