@@ -6,15 +6,18 @@
 
 namespace tovi {
 
-// A scale factor is the size of the reader's cells in cells of the input.
 struct IDownsampleFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "1BF50257-9523-4587-95C3-C0CEAA34F0D0"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(rstResamplingTypes, ResamplingMethod, .fallback = rstBilinear, .choices = resamplingTypes,
-           .resolvesAs = ArgumentKind::Raster)
-  ARGUMENT(double, StartBlurAtScaleFactor, .fallback = 2, .low = 0, .resolvesAs = ArgumentKind::Raster)
-  // Above it only the pixels that resampling looks at are smoothed. That changes the time, never the result.
-  ARGUMENT(double, StopBlurAllAtScaleFactor, .fallback = 3, .low = 0, .resolvesAs = ArgumentKind::Raster)
+           .resolvesAs = ArgumentKind::Raster,
+           .help = u"How pixels are resampled, also after smoothing; rasters of classes keep their own method.")
+  ARGUMENT(double, StartBlurAtScaleFactor, .fallback = 2, .low = 0, .resolvesAs = ArgumentKind::Raster,
+           .help = u"Smooths the raster for readers whose cells are at least this many times as wide as its own.")
+  ARGUMENT(double, StopBlurAllAtScaleFactor, .fallback = 3, .low = 0, .resolvesAs = ArgumentKind::Raster,
+           .help =
+               u"Above this ratio of cell widths only the pixels that resampling looks at are smoothed, which saves "
+               u"time and changes no result.")
 };
 
 // Hosts get 0 for an absent number, not the default that the function works with.

@@ -9,31 +9,47 @@ namespace tovi {
 struct IGeometricFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "EE17FF50-4762-46B4-A1D0-E111FD7FFDE1"_guid;
   ARGUMENT(IUnknown*, Raster)
-  // For sensor models: the ground lies at Z × factor + offset, with Z from the DEM, or else constant.
-  ARGUMENT(IUnknown*, DEM)
-  ARGUMENT(double, ConstantZ, .fallback = UndefinedElevation)
-  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0)
-  ARGUMENT(double, ZOffset)
-  ARGUMENT(bool, CorrectGeoid)  // those heights are above sea level
-  // It replaces the raster's own transform, or is appended to it.
+  ARGUMENT(IUnknown*, DEM, .help = u"Heights of the ground, over which an image with a sensor model is rectified.")
+  ARGUMENT(
+      double, ConstantZ, .fallback = UndefinedElevation,
+      .help =
+          u"Height of the ground where the DEM has none; missing: the height that the image's sensor model assumes.")
+  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0, .help = u"Multiplies the heights, to bring them into metres.")
+  ARGUMENT(double, ZOffset, .help = u"Metres that are added to the heights after ZFactor.")
+  ARGUMENT(bool, CorrectGeoid, .help = u"True for heights above sea level, false for heights above the ellipsoid.")
   ARGUMENT(IGeodataXform*, GeodataXform, .kind = ArgumentKind::Transforms, .alias = u"GeodataTransforms",
-           .resolves = false)
-  ARGUMENT(bool, AppendGeodataXform, .resolves = false)
+           .resolves = false,
+           .help = u"Transform from the image's pixels to the map, in place of the image's own transform.")
+  ARGUMENT(bool, AppendGeodataXform, .resolves = false,
+           .help = u"Applies GeodataXform after the image's own transform, instead of in its place.")
 };
 struct IGeometricFunctionArguments2 : Interface<IGeometricFunctionArguments> {
   static constexpr GUID iid = "45B67479-E8E7-4C2F-B304-5A6FB0022D2E"_guid;
-  // Both or none. With a 0 they are those of the input's pixels on the map.
-  ARGUMENT(double, XCellsize, .fallback = -1, .low = 0, .resolves = false)
-  ARGUMENT(double, YCellsize, .fallback = -1, .low = 0, .resolves = false)
+  ARGUMENT(double, XCellsize, .fallback = -1, .low = 0, .resolves = false,
+           .help =
+               u"Width of the output's cells in map units, given together with YCellsize; 0 takes the size that the "
+               u"image's pixels have on the map.")
+  ARGUMENT(double, YCellsize, .fallback = -1, .low = 0, .resolves = false,
+           .help =
+               u"Height of the output's cells in map units, given together with XCellsize; 0 takes the size that the "
+               u"image's pixels have on the map.")
 };
 struct IGeometricFunctionArguments3 : Interface<IGeometricFunctionArguments2> {
   static constexpr GUID iid = "0BF7B302-84CD-430C-8E9A-902A2CE9C3D7"_guid;
-  ARGUMENT(double, MinimumZ, .fallback = UndefinedElevation, .resolves = false)
-  ARGUMENT(double, MaximumZ, .fallback = UndefinedElevation, .resolves = false)
-  ARGUMENT(double, Tolerance)  // by how many of the input's pixels places may be off, for speed
-  ARGUMENT_ROW(bool, UseDEM, .fallback = 1, .resolves = false)  // or a raster, which then is the DEM
-  ARGUMENT_ROW(IEnvelope*, Extent, .resolves = false)
-  ARGUMENT_ROW(bool, asxy, .resolves = false)  // the output is not the pixels, but their native x and y
+  ARGUMENT(double, MinimumZ, .fallback = UndefinedElevation, .resolves = false,
+           .help = u"Lowest height of the ground in metres; lower ones are raised to it.")
+  ARGUMENT(double, MaximumZ, .fallback = UndefinedElevation, .resolves = false,
+           .help = u"Greatest height of the ground in metres; greater ones are lowered to it.")
+  ARGUMENT(double, Tolerance,
+           .help =
+               u"By how many pixels of the image places may be off, which makes reading faster; 0 computes each place "
+               u"exactly.")
+  ARGUMENT_ROW(bool, UseDEM, .fallback = 1, .resolves = false,
+               .help = u"False ignores the DEM; a raster that is given here takes its place.")
+  ARGUMENT_ROW(IEnvelope*, Extent, .resolves = false, .help = u"Area that the output covers; missing: the whole image.")
+  ARGUMENT_ROW(
+      bool, asxy, .resolves = false,
+      .help = u"Gives the image's own x and y coordinates under each pixel as two bands, in place of its values.")
 };
 
 }  // namespace tovi

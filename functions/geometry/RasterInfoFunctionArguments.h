@@ -9,9 +9,14 @@ namespace tovi {
 struct IRasterInfoFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "43CD7AD2-77FD-4D83-A95B-4F015FCB9E87"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(IRasterInfo*, RasterInfo, .whenAbsent = S_OK)  // what it states replaces what the input does
-  ARGUMENT(bool, Caching, .resolves = false)        // the function keeps the input's description, to stand in for it
-  ARGUMENT_ROW(bool, Overwrite, .resolves = false)  // the input is laid onto the info's native extent
+  ARGUMENT(IRasterInfo*, RasterInfo, .whenAbsent = S_OK,
+           .help =
+               u"Properties that replace the raster's own, such as pixel type, NoData value, extent and cell size; "
+               u"what is left open stays as it is.")
+  ARGUMENT(bool, Caching, .resolves = false,
+           .help = u"Keeps a description of the raster, so that a checkerboard can stand in for it when it is missing.")
+  ARGUMENT_ROW(bool, Overwrite, .resolves = false,
+               .help = u"Lays the raster onto the native extent that RasterInfo states, wherever it lies by itself.")
 };
 
 // Hosts put these two for their own use. The first belongs to a session, so no document keeps it.

@@ -17,22 +17,29 @@ inline constexpr Choice overlapMethods[] = {
 
 struct IRasterizeFeatureClassFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "38E45970-9E8B-43DA-8B55-12295FF64604"_guid;
-  ARGUMENT(IUnknown*, Raster)                                // whose cells the output gets
-  ARGUMENT_ROW(IRasterInfo*, RasterInfo, .resolves = false)  // describes them when there is no raster
-  ARGUMENT(ITable*, FeatureClass, .alias = u"Table", .resolves = false)
-  ARGUMENT(String, ClassIndexField, .alias = u"ValueField")  // none: the features' identifiers
+  ARGUMENT(IUnknown*, Raster, .help = u"The output gets the cells of this raster; its values do not matter.")
+  ARGUMENT_ROW(IRasterInfo*, RasterInfo, .resolves = false,
+               .help = u"Describes the cells of the output when there is no Raster.")
+  ARGUMENT(ITable*, FeatureClass, .alias = u"Table", .resolves = false,
+           .help = u"The points, lines or polygons that are drawn.")
+  ARGUMENT(String, ClassIndexField, .alias = u"ValueField",
+           .help = u"Field with the whole number that the pixels of a feature get; missing: the feature's identifier.")
   // A where clause, or a filter of which the clause and the identifiers count.
-  ARGUMENT_ROW(Variant, QueryFilter, .kind = ArgumentKind::Text, .resolves = false)
+  ARGUMENT_ROW(Variant, QueryFilter, .kind = ArgumentKind::Text, .resolves = false,
+               .help = u"Condition that selects features, like \"Floors > 3\"; missing: all are drawn.")
 };
 struct IRasterizeFeatureClassFunctionArguments2 : Interface<IRasterizeFeatureClassFunctionArguments> {
   static constexpr GUID iid = "E20840EA-3A4C-4E87-B623-3D92A4633529"_guid;
-  ARGUMENT(toviOverlapMethod, ResolveOverlapMethod, .choices = overlapMethods, .whenAbsent = S_OK)
+  ARGUMENT(toviOverlapMethod, ResolveOverlapMethod, .choices = overlapMethods, .whenAbsent = S_OK,
+           .help =
+               u"Where features overlap, a pixel gets the value of the first or the last one, or the smallest or the "
+               u"largest value.")
 };
 struct IRasterizeFeatureClassFunctionArguments3 : Interface<IRasterizeFeatureClassFunctionArguments2> {
   static constexpr GUID iid = "145692B1-0B4F-445E-BEA5-105AE4BF100A"_guid;
   // How far the outline in which features of another reference are looked for may cut into a block. Any tolerance is
   // met, since the search always encloses the whole block.
-  ARGUMENT(double, DeviationTolerance)
+  ARGUMENT(double, DeviationTolerance, .help = u"Has no effect; programs may keep it here.")
 };
 
 class RasterizeFeatureClassFunctionArguments final

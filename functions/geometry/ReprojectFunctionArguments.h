@@ -9,14 +9,27 @@ namespace tovi {
 struct IReprojectFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "13B37F70-95D1-4ADD-93B8-D4CA83B0AF66"_guid;
   ARGUMENT(IUnknown*, Raster, .resolves = false)
-  ARGUMENT(IUnknown*, SpatialReference, .kind = ArgumentKind::SpatialReference, .resolves = false)
-  // In the output's units. Unless both are positive, both are derived from the input's.
-  ARGUMENT(double, XCellsize, .low = 0)
-  ARGUMENT(double, YCellsize, .low = 0)
-  // A corner of some cell of the output. One alone does not count.
-  ARGUMENT(double, XOrigin)
-  ARGUMENT(double, YOrigin)
-  ARGUMENT_ROW(bool, VCS, .resolves = false)  // the values are heights, and go into the output's vertical system
+  ARGUMENT(IUnknown*, SpatialReference, .kind = ArgumentKind::SpatialReference, .resolves = false,
+           .help = u"Coordinate system into which the raster is projected.")
+  ARGUMENT(double, XCellsize, .low = 0,
+           .help =
+               u"Width of the output's cells in units of its coordinate system; unless both sizes are above 0, they "
+               u"follow from the raster's cells.")
+  ARGUMENT(double, YCellsize, .low = 0,
+           .help =
+               u"Height of the output's cells in units of its coordinate system; unless both sizes are above 0, they "
+               u"follow from the raster's cells.")
+  ARGUMENT(
+      double, XOrigin,
+      .help =
+          u"X coordinate of a point at which corners of the output's cells lie; it counts only together with YOrigin.")
+  ARGUMENT(
+      double, YOrigin,
+      .help =
+          u"Y coordinate of a point at which corners of the output's cells lie; it counts only together with XOrigin.")
+  ARGUMENT_ROW(
+      bool, VCS, .resolves = false,
+      .help = u"Treats the values as heights, and converts them into the vertical coordinate system of the output too.")
 };
 
 class ReprojectFunctionArguments final : public FunctionArguments<IReprojectFunctionArguments> {

@@ -16,12 +16,21 @@ inline constexpr Choice resampleMethods[] = {
 struct IResampleFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "F6E52E07-4AF9-4F64-A204-1B958958A10C"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(std::int32_t, ResamplingType, .choices = resampleMethods, .resolves = false)
-  // A pair, or one number for both sides. The input's is that of the cells that are summed up; absent, its own.
-  ARGUMENT(IPnt*, InputCellsize, .kind = ArgumentKind::DoubleArray)
-  ARGUMENT(IPnt*, OutputCellsize, .kind = ArgumentKind::DoubleArray)
-  // How early an overview serves: 0 and 2 when its cells are fine enough, 1 and 4 halfway there, 3 at once.
-  ARGUMENT_ROW(std::int32_t, ResamplingHint, .fallback = 4, .low = 0, .high = 4, .resolves = false)
+  ARGUMENT(std::int32_t, ResamplingType, .choices = resampleMethods, .resolves = false,
+           .help =
+               u"How a pixel gets its value from the cells of the raster; Average, Minimum, Maximum and VectorAverage "
+               u"use all cells that it covers.")
+  ARGUMENT(IPnt*, InputCellsize, .kind = ArgumentKind::DoubleArray,
+           .help =
+               u"Size of the cells that Average, Minimum, Maximum and VectorAverage sum up, in map units: one number, "
+               u"or width and height.")
+  ARGUMENT(
+      IPnt*, OutputCellsize, .kind = ArgumentKind::DoubleArray,
+      .help = u"Size of the output's cells in map units: one number, or width and height; missing: as in the raster.")
+  ARGUMENT_ROW(std::int32_t, ResamplingHint, .fallback = 4, .low = 0, .high = 4, .resolves = false,
+               .help =
+                   u"How early a coarser overview serves: 0 and 2 only when its cells are fine enough, 1 and 4 halfway "
+                   u"there, 3 at once.")
 };
 
 // A cell size in any of its forms; none for other values.

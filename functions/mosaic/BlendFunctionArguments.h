@@ -8,10 +8,17 @@ namespace tovi {
 
 struct IBlendFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "BF3A9806-BF1F-4166-95D7-FC7C546BF4C5"_guid;
-  ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(IUnknown*, BackgroundRaster, .alias = u"Raster2")
-  ARGUMENT(std::int32_t, Radius, .fallback = 5, .low = 0)
-  ARGUMENT(IEnvelope*, Extent, .resolves = false, .inJson = false)  // in the raster's reference unless it has its own
+  ARGUMENT(IUnknown*, Raster, .help = u"The foreground, which stays as it is wherever it has pixels.")
+  ARGUMENT(IUnknown*, BackgroundRaster, .alias = u"Raster2",
+           .help =
+               u"Fills the gaps and the surroundings of the foreground; missing: gaps are filled from the pixels "
+               u"around them.")
+  ARGUMENT(std::int32_t, Radius, .fallback = 5, .low = 0,
+           .help = u"Distance in pixels over which the foreground fades into the background.")
+  // In the raster's reference unless it has its own.
+  ARGUMENT(
+      IEnvelope*, Extent, .resolves = false, .inJson = false,
+      .help = u"Area that the output covers; missing: the foreground's, wider by Radius when there is a background.")
 };
 
 }  // namespace tovi

@@ -9,9 +9,13 @@ namespace tovi {
 
 struct IMergeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "472DB62F-82ED-4EBC-9F2C-AA47ADA12F80"_guid;
-  ARGUMENT(IUnknown*, Catalog)  // a mosaic of rasters whose functions find features, or a table of them
-  ARGUMENT(Variant, Fields, .objectClass = u"Fields")  // of the merged features; without it those of the first item
-  ARGUMENT(IRasterInfo*, RasterInfo)
+  ARGUMENT(IUnknown*, Catalog,
+           .help =
+               u"Mosaic or table of rasters whose functions find features, such as detected objects; all features "
+               u"together are the output.")
+  ARGUMENT(Variant, Fields, .objectClass = u"Fields",
+           .help = u"Fields that the merged features have; missing: those of the first raster's features.")
+  ARGUMENT(IRasterInfo*, RasterInfo, .help = u"Has no effect; programs may keep it here.")
 };
 
 class MergeFunctionArguments final : public FunctionArguments<IMergeFunctionArguments> {

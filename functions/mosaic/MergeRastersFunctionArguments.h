@@ -10,13 +10,19 @@ namespace tovi {
 struct IMergeRastersFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8223C812-31C2-4BFD-8C4E-D8E4D53F6A94"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters)
-  ARGUMENT(IUnknown*, Footprints, .kind = ArgumentKind::Geometry, .resolves = false)  // one for each raster
+  ARGUMENT(IUnknown*, Footprints, .kind = ArgumentKind::Geometry, .resolves = false,
+           .help = u"A polygon for each raster, in the order of Rasters; outside it the raster does not show.")
   ARGUMENT_ROW(rstMosaicOperatorType, MosaicOperator, .fallback = rstMosaicFirst, .choices = mosaicOperators,
-               .acceptsNames = true, .resolves = false)
-  ARGUMENT_ROW(bool, WithoutDimensions, .name = u"_NonMDim", .resolves = false)
-  ARGUMENT_ROW(bool, RenewsSources, .name = u"_ReinitSourcesOnRead", .resolves = false, .inJson = false)
-  ARGUMENT_ROW(Variant, Statistics, .kind = ArgumentKind::Statistics, .resolves = false, .inJson = false)
-  ARGUMENT_ROW(Variant, Histogram, .kind = ArgumentKind::Statistics, .resolves = false, .inJson = false)
+               .acceptsNames = true, .resolves = false, .help = helpOfMosaicOperators)
+  ARGUMENT_ROW(bool, WithoutDimensions, .name = u"_NonMDim", .resolves = false,
+               .help = u"Merges multidimensional rasters without matching their slices.")
+  ARGUMENT_ROW(bool, RenewsSources, .name = u"_ReinitSourcesOnRead", .resolves = false, .inJson = false,
+               .help = u"Looks at the files anew before they are read, in case they have changed.")
+  ARGUMENT_ROW(
+      Variant, Statistics, .kind = ArgumentKind::Statistics, .resolves = false, .inJson = false,
+      .help = u"Statistics of the output, one object for each band; missing: they follow from those of the rasters.")
+  ARGUMENT_ROW(Variant, Histogram, .kind = ArgumentKind::Statistics, .resolves = false, .inJson = false,
+               .help = u"Histograms of the output, one for each band; missing: they follow from those of the rasters.")
 };
 
 class MergeRastersFunctionArguments final : public FunctionArguments<IMergeRastersFunctionArguments> {

@@ -17,28 +17,54 @@ inline constexpr Choice mosaicMethods[] = {
 
 struct IMosaicFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "1DEB3969-3E04-4328-8041-9B4F06B6A625"_guid;
-  ARGUMENT(IUnknown*, Catalog, .kind = ArgumentKind::Table, .resolves = false)
-  ARGUMENT(IUnknown*, Seamline, .kind = ArgumentKind::Table, .resolves = false)
-  ARGUMENT(IUnknown*, Boundary, .kind = ArgumentKind::Geometry, .resolves = false)  // or a table: its first shape
-  ARGUMENT(IUnknown*, DodgingTable, .kind = ArgumentKind::Table, .resolves = false)
-  ARGUMENT(IRasterInfo*, RasterInfo, .resolves = false, .whenAbsent = S_OK)
-  ARGUMENT(IUnknown*, StereoTable, .kind = ArgumentKind::Table, .resolves = false)
+  ARGUMENT(IUnknown*, Catalog, .kind = ArgumentKind::Table, .resolves = false,
+           .help = u"Table of the mosaic's rasters, a row for each.")
+  ARGUMENT(
+      IUnknown*, Seamline, .kind = ArgumentKind::Table, .resolves = false,
+      .help = u"Polygons that the mosaic method Seamline cuts the rasters to; their field RasterID names the raster.")
+  ARGUMENT(IUnknown*, Boundary, .kind = ArgumentKind::Geometry, .resolves = false,
+           .help = u"The mosaic shows nothing outside this polygon, or the first one of a table.")
+  ARGUMENT(IUnknown*, DodgingTable, .kind = ArgumentKind::Table, .resolves = false,
+           .help = u"Colour corrections that bring the rasters of the mosaic to a common brightness and colour.")
+  ARGUMENT(
+      IRasterInfo*, RasterInfo, .resolves = false, .whenAbsent = S_OK,
+      .help =
+          u"Describes the mosaic, for instance its cell size and pixel type; missing: that follows from its rasters.")
+  ARGUMENT(IUnknown*, StereoTable, .kind = ArgumentKind::Table, .resolves = false,
+           .help = u"Has no effect; programs may keep it here.")
 };
 struct IMosaicFunctionArguments2 : Interface<IMosaicFunctionArguments> {
   static constexpr GUID iid = "25A76A1C-4592-49E1-93A5-7351B0C87389"_guid;
-  ARGUMENT_PUT_FIRST(double, CellSizeTolerance, .fallback = 0.8)
-  ARGUMENT_ROW(std::int32_t, MinimumPixelContribution, .fallback = 1, .low = 1, .raises = true)
-  ARGUMENT_ROW(toviMosaicMethod, MosaicMethod, .choices = mosaicMethods)
-  ARGUMENT_ROW(rstMosaicOperatorType, MosaicOperator, .fallback = rstMosaicFirst, .choices = mosaicOperators)
-  ARGUMENT_ROW(String, WhereClause)
-  ARGUMENT_ROW(String, OrderField)
-  ARGUMENT_ROW(Variant, OrderBaseValue, .kind = ArgumentKind::Text)
-  ARGUMENT_ROW(String, LockRasterIDs)
-  ARGUMENT_ROW(IMapPoint*, Viewpoint)
-  ARGUMENT_ROW(bool, Ascending, .fallback = 1)
-  ARGUMENT_ROW(double, BlendWidth, .fallback = 10, .low = 0)  // pixels
-  ARGUMENT_ROW(bool, ClipToFootprint)
-  ARGUMENT_ROW(std::int32_t, MaxRastersPerMosaic, .fallback = 20)
+  ARGUMENT_PUT_FIRST(double, CellSizeTolerance, .fallback = 0.8,
+                     .help =
+                         u"By which part the cell sizes of two rasters may differ and still count as equal; otherwise "
+                         u"the one that fits the reader better comes first.")
+  ARGUMENT_ROW(std::int32_t, MinimumPixelContribution, .fallback = 1, .low = 1, .raises = true,
+               .help = u"Leaves out rasters of which fewer pixels than this would show.")
+  ARGUMENT_ROW(toviMosaicMethod, MosaicMethod, .choices = mosaicMethods,
+               .help =
+                   u"Which raster comes first where several overlap: by distance to a point, by an attribute, from a "
+                   u"list, or by seamlines.")
+  ARGUMENT_ROW(rstMosaicOperatorType, MosaicOperator, .fallback = rstMosaicFirst, .choices = mosaicOperators,
+               .help = helpOfMosaicOperators)
+  ARGUMENT_ROW(String, WhereClause,
+               .help = u"Condition that selects rows of the catalog, like \"CloudCover < 0.1\"; missing: all of them.")
+  ARGUMENT_ROW(String, OrderField, .help = u"Field by which the mosaic method Attribute orders the rasters.")
+  ARGUMENT_ROW(
+      Variant, OrderBaseValue, .kind = ArgumentKind::Text,
+      .help = u"Number or date for the mosaic method Attribute; rasters whose OrderField is closest to it come first.")
+  ARGUMENT_ROW(String, LockRasterIDs,
+               .help =
+                   u"Identifiers of the only rasters that the mosaic method LockRaster shows, in their order, with "
+                   u"commas between.")
+  ARGUMENT_ROW(IMapPoint*, Viewpoint,
+               .help = u"Point on the map for the mosaic method Viewpoint; the rasters closest to it come first.")
+  ARGUMENT_ROW(bool, Ascending, .fallback = 1, .help = u"False reverses the order in which rasters cover each other.")
+  ARGUMENT_ROW(double, BlendWidth, .fallback = 10, .low = 0,
+               .help = u"Width in pixels of the transition between rasters that are blended.")
+  ARGUMENT_ROW(bool, ClipToFootprint, .help = u"Cuts each raster to the footprint that the catalog has for it.")
+  ARGUMENT_ROW(std::int32_t, MaxRastersPerMosaic, .fallback = 20,
+               .help = u"How many rasters one read joins at the most; a negative number sets no limit.")
 };
 using MosaicFunctionArguments = FunctionArguments<IMosaicFunctionArguments2>;
 

@@ -10,5 +10,8 @@ inline constexpr Choice mosaicOperators[] = {
     {u"First", rstMosaicFirst}, {u"Last", rstMosaicLast},   {u"Min", rstMosaicMin}, {u"Max", rstMosaicMax},
     {u"Mean", rstMosaicMean},   {u"Blend", rstMosaicBlend}, {u"Sum", rstMosaicSum},
 };
+inline constexpr const char16_t* helpOfMosaicOperators =
+    u"What a pixel gets where rasters overlap: the value of the first or the last one, the smallest, largest or mean "
+    u"value, the sum, or a blend.";
 
 }  // namespace tovi

@@ -11,13 +11,19 @@ struct IMosaicRastersFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C67E338B-BDC7-4F41-9CAA-854871C2BE85"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters)
   ARGUMENT(rstMosaicOperatorType, MosaicType, .fallback = rstMosaicFirst, .choices = mosaicOperators,
-           .acceptsNames = true)
-  ARGUMENT_ROW(IRasterInfo*, RasterInfo)
+           .acceptsNames = true, .help = helpOfMosaicOperators)
+  ARGUMENT_ROW(IRasterInfo*, RasterInfo,
+               .help = u"Describes the mosaic, for instance its cell size; missing: the finest raster gives the cells.")
   // Hosts put these by their names.
-  ARGUMENT_ROW(String, CacheFile, .name = u"_cachefile", .inJson = false)
-  ARGUMENT_ROW(std::int32_t, MaxMosaicImageCount, .name = u"_MaxMosaicImageCount", .inJson = false)
-  ARGUMENT_ROW(std::int32_t, LockRasterID, .name = u"_LockRasterID", .inJson = false)
-  ARGUMENT_ROW(bool, MosaicMethodNone, .name = u"_MosaicMethodNone", .inJson = false)
+  ARGUMENT_ROW(
+      String, CacheFile, .name = u"_cachefile", .inJson = false,
+      .help = u"File that keeps what is known about the rasters, so that they need not all be opened the next time.")
+  ARGUMENT_ROW(std::int32_t, MaxMosaicImageCount, .name = u"_MaxMosaicImageCount", .inJson = false,
+               .help = u"How many rasters one read joins at the most; 0: all of them.")
+  ARGUMENT_ROW(std::int32_t, LockRasterID, .name = u"_LockRasterID", .inJson = false,
+               .help = u"Number of the only raster that shows, counted from 1 in the order of Rasters; 0: all show.")
+  ARGUMENT_ROW(bool, MosaicMethodNone, .name = u"_MosaicMethodNone", .inJson = false,
+               .help = u"Joins the rasters without ordering them, and ignores a locked one.")
 };
 
 }  // namespace tovi

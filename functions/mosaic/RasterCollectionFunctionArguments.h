@@ -9,35 +9,51 @@ namespace tovi {
 
 struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "FB413D02-ABDA-41CD-9F32-F19202181D1E"_guid;
-  ARGUMENT(Variant, RasterCollection, .kind = ArgumentKind::Raster)  // or a catalog: a table of rasters
+  ARGUMENT(Variant, RasterCollection, .kind = ArgumentKind::Raster,
+           .help = u"A multidimensional raster, or a catalog: a mosaic or a table of rasters.")
   // The getters make the objects of the forms in which people write them: JSON, and for functions also a template's
   // name or file.
-  ARGUMENT_ROW(Variant, AggregationDefinition, .resolves = false)
+  ARGUMENT_ROW(
+      Variant, AggregationDefinition, .resolves = false,
+      .help = u"Which slices are joined: a dimension, and intervals into which its values fall, such as months.")
   ARGUMENT_GET(IAggregationDefinition*, get_AggregationDefinition, AggregationDefinition)
   ARGUMENT_PUT(IUnknown*, put_AggregationDefinition, AggregationDefinition)
-  ARGUMENT(String, WhereClause, .resolves = false)
-  ARGUMENT_ROW(IGeometry*, QueryGeometry, .resolves = false)
+  ARGUMENT(String, WhereClause, .resolves = false,
+           .help = u"Condition that selects items of the catalog, like \"CloudCover < 0.1\"; missing: all of them.")
+  ARGUMENT_ROW(IGeometry*, QueryGeometry, .resolves = false, .help = u"Selects the items of the catalog that lie here.")
   ARGUMENT_GET(IGeometry*, get_QueryGeometry, QueryGeometry)
   ARGUMENT_PUT(IUnknown*, put_QueryGeometry, QueryGeometry)
-  ARGUMENT_ROW(Variant, ItemFunction, .kind = ArgumentKind::Function, .resolves = false)
+  ARGUMENT_ROW(Variant, ItemFunction, .kind = ArgumentKind::Function, .resolves = false,
+               .help = u"Function template that is applied to each raster before they are joined.")
   ARGUMENT_GET(IRasterFunction*, get_ItemFunction, ItemFunction)
   ARGUMENT_PUT(IUnknown*, put_ItemFunction, ItemFunction)
-  ARGUMENT_ROW(Variant, AggregationFunction, .kind = ArgumentKind::Function, .resolves = false)
+  ARGUMENT_ROW(Variant, AggregationFunction, .kind = ArgumentKind::Function, .resolves = false,
+               .help = u"Function template that makes one raster of those that are joined, such as their mean.")
   ARGUMENT_GET(IRasterFunction*, get_AggregationFunction, AggregationFunction)
   ARGUMENT_PUT(IUnknown*, put_AggregationFunction, AggregationFunction)
-  ARGUMENT_ROW(Variant, ProcessingFunction, .kind = ArgumentKind::Function, .resolves = false)
+  ARGUMENT_ROW(Variant, ProcessingFunction, .kind = ArgumentKind::Function, .resolves = false,
+               .help = u"Function template that is applied to the result.")
   ARGUMENT_GET(IRasterFunction*, get_ProcessingFunction, ProcessingFunction)
   ARGUMENT_PUT(IUnknown*, put_ProcessingFunction, ProcessingFunction)
 
   // How a catalog becomes a multidimensional raster.
-  ARGUMENT_ROW(Variant, IsMultidimensional, .kind = ArgumentKind::Boolean, .resolves = false)
-  ARGUMENT_ROW(String, Variable, .resolves = false)
-  ARGUMENT_ROW(String, Dimensions, .resolves = false)  // fields of the catalog, with commas between
+  ARGUMENT_ROW(Variant, IsMultidimensional, .kind = ArgumentKind::Boolean, .resolves = false,
+               .help =
+                   u"Turns the items of a catalog into slices; missing: only if it describes slices, or if items are "
+                   u"processed or joined.")
+  ARGUMENT_ROW(String, Variable, .resolves = false,
+               .help = u"Name of the variable to which the items of a catalog belong; missing: the catalog's own name.")
+  ARGUMENT_ROW(String, Dimensions, .resolves = false,
+               .help = u"Fields of the catalog that become dimensions, with commas between, like \"StdTime,StdZ\".")
   ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolves = false,
-               .inJson = false)
-  ARGUMENT_ROW(Variant, FilterOptions, .objectClass = u"QueryFilter", .resolves = false,
-               .inJson = false)  // see IFilterOptions
-  ARGUMENT_ROW(bool, CopyAttributeTable, .resolves = false)
+               .inJson = false, .help = u"Variables and dimensions of a collection that does not describe them itself.")
+  // See IFilterOptions.
+  ARGUMENT_ROW(Variant, FilterOptions, .objectClass = u"QueryFilter", .resolves = false, .inJson = false,
+               .help =
+                   u"The property \"_order_by\" names fields of the catalog that order its items, and \"_ascending\" "
+                   u"tells the direction.")
+  ARGUMENT_ROW(bool, CopyAttributeTable, .resolves = false,
+               .help = u"Gives the output the attribute table of its first slice; otherwise it has none.")
 };
 
 class RasterCollectionFunctionArguments final : public FunctionArguments<IRasterCollectionFunctionArguments> {

@@ -9,18 +9,24 @@ namespace tovi {
 
 struct IRastersetFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "16658900-61BC-4EBE-A75D-B9F73DF982DA"_guid;
-  // A catalog, a mosaic of one, a raster, or a list of paths.
-  ARGUMENT(Variant, Rasterset, .kind = ArgumentKind::Raster)
-  ARGUMENT_ROW(IRasterFunction*, ProcessingFunction, .resolves = false)  // a template for every item
+  ARGUMENT(
+      Variant, Rasterset, .kind = ArgumentKind::Raster,
+      .help =
+          u"The rasters that a host gets one after the other: a mosaic, a table, a list of paths or a single raster.")
+  ARGUMENT_ROW(IRasterFunction*, ProcessingFunction, .resolves = false,
+               .help = u"Function template that is applied to every raster of the set.")
   ARGUMENT_GET(IRasterFunction*, get_ProcessingFunction, ProcessingFunction)
   ARGUMENT_PUT(IUnknown*, put_ProcessingFunction, ProcessingFunction)
-  ARGUMENT_ROW(IQueryFilter*, QueryFilter, .resolves = false)  // of the catalog's rows
+  ARGUMENT_ROW(IQueryFilter*, QueryFilter, .resolves = false,
+               .help = u"Selects rows of the catalog; missing: all of them.")
   ARGUMENT_GET(IQueryFilter*, get_QueryFilter, QueryFilter)
   ARGUMENT_PUT(IUnknown*, put_QueryFilter, QueryFilter)
-  ARGUMENT(std::int16_t, ImageSpace, .resolves = false, .whenAbsent = S_OK)  // not 0: items have pixel coordinates
-  ARGUMENT(String, AttributeName, .resolves = false)  // of a field whose value goes with each item
-  ARGUMENT(String, ImageURI, .resolves = false)       // under which the items of the catalog are addressed
-  ARGUMENT(String, SceneLayerURI, .resolves = false)  // kept for the host
+  ARGUMENT(std::int16_t, ImageSpace, .resolves = false, .whenAbsent = S_OK,
+           .help = u"0: rasters lie on the map; any other number: they are handled in pixel coordinates.")
+  ARGUMENT(String, AttributeName, .resolves = false, .help = u"Field of the catalog whose value goes with each raster.")
+  ARGUMENT(String, ImageURI, .resolves = false,
+           .help = u"Address of the catalog, from which those of its rasters are made.")
+  ARGUMENT(String, SceneLayerURI, .resolves = false, .help = u"Has no effect; programs may keep it here.")
 };
 
 // The getters also make the objects of their JSON. Anything else in their place is E_NOINTERFACE.

@@ -12,13 +12,16 @@ inline constexpr Choice sliceInterpolations[] = {{u"Linear", toviSliceLinear}, {
 struct IInterpolateRasterByDimensionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "3618976A-F0B9-4BE5-9DE6-321EAD6055CC"_guid;
   ARGUMENT(IUnknown*, Raster)
-  // The wanted slices: a definition, its text or its JSON.
-  ARGUMENT_ROW(Variant, DimensionDefinition, .kind = ArgumentKind::Text, .resolves = false)
+  // A definition, its text or its JSON.
+  ARGUMENT_ROW(Variant, DimensionDefinition, .kind = ArgumentKind::Text, .resolves = false,
+               .help = u"The slices of the output; values that the raster does not have are interpolated.")
   virtual HRESULT get_DimensionDefinition(IMultidimensionalDefinition** out) = 0;  // S_FALSE and null for a text
   ARGUMENT_PUT(IUnknown*, put_DimensionDefinition, DimensionDefinition)
   ARGUMENT(toviSliceInterpolation, InterpolationMethod, .choices = sliceInterpolations, .putsAny = true,
-           .resolves = false, .whenAbsent = S_OK)
-  ARGUMENT(bool, IgnoreNoData, .resolves = false, .whenAbsent = S_OK)
+           .resolves = false, .whenAbsent = S_OK,
+           .help = u"Linear computes a value between the slices on both sides, Nearest takes the closer slice.")
+  ARGUMENT(bool, IgnoreNoData, .resolves = false, .whenAbsent = S_OK,
+           .help = u"Where only one of two slices has a value, takes that one; otherwise the pixel becomes NoData.")
 };
 
 class InterpolateRasterByDimensionFunctionArguments final

@@ -10,17 +10,23 @@ namespace tovi {
 struct IMultidimensionalFilterFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A5D1C1B7-3E0F-4B7E-9A55-6C0D2B8E7F14"_guid;
   ARGUMENT(IUnknown*, Raster)
-  // A definition of slices, or its text: [{"variable": "sst", "dimension": "StdTime", "values": ["2020-01-01"]}]
-  ARGUMENT_ROW(Variant, Filter, .kind = ArgumentKind::Text)
+  // A definition of slices, or its text.
+  ARGUMENT_ROW(Variant, Filter, .kind = ArgumentKind::Text,
+               .help =
+                   u"Slices that stay, like [{\"variable\": \"sst\", \"dimension\": \"StdTime\", \"values\": "
+                   u"[\"2020-01-01\"]}]; missing: all of them.")
   ARGUMENT_GET(IMultidimensionalDefinition*, get_Filter, Filter)
   ARGUMENT_PUT(IUnknown*, put_Filter, Filter)
-  ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo",
-               .inJson = false)  // of an input that has none itself
-  ARGUMENT_ROW(bool, isAggregate, .inJson = false)
-  ARGUMENT_ROW(bool, Dimensionless, .inJson = false)  // a single slice becomes an ordinary raster
-  // From the names that the output shows to those of the input.
-  ARGUMENT_ROW(IPropertySet*, RenameVariableMap, .name = c_name_MdInfo_RenameVariableMap, .inJson = false)
-  ARGUMENT_ROW(IPropertySet*, RenameDimensionMap, .name = c_name_MdInfo_RenameDimensionMap, .inJson = false)
+  ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .inJson = false,
+               .help = u"Variables and dimensions of a raster that does not describe them itself.")
+  ARGUMENT_ROW(bool, isAggregate, .inJson = false,
+               .help = u"Tells the source that the slices are wanted for an aggregation.")
+  ARGUMENT_ROW(bool, Dimensionless, .inJson = false, .help = u"Makes an ordinary raster of a single slice.")
+  ARGUMENT_ROW(IPropertySet*, RenameVariableMap, .name = c_name_MdInfo_RenameVariableMap, .inJson = false,
+               .help = u"New names of variables: a property has the new name, and its value is the name in the raster.")
+  ARGUMENT_ROW(
+      IPropertySet*, RenameDimensionMap, .name = c_name_MdInfo_RenameDimensionMap, .inJson = false,
+      .help = u"New names of dimensions: a property has the new name, and its value is the name in the raster.")
 };
 
 }  // namespace tovi

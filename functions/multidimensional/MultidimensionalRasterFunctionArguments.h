@@ -8,14 +8,20 @@ namespace tovi {
 
 struct IMultidimensionalRasterFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "7D357608-9164-48EF-B1ED-78F597497468"_guid;
-  ARGUMENT(Variant, Raster, .kind = ArgumentKind::Raster)
-  ARGUMENT(IStringArray*, Variables)
-  ARGUMENT_ROW(bool, UseFirstVariable, .inJson = false)  // the first by name, when Variables names none
-  // Of variables on uneven grids: how they come to an even one, and its cell size. 0: as their cells lie.
-  ARGUMENT_ROW(toviSwathMethod, InterpolationMethod, .choices = swathMethods, .inJson = false)
-  ARGUMENT_ROW(double, InterpolationCellsize, .low = 0, .inJson = false)
-  ARGUMENT_ROW(Variant, DisableND, .kind = ArgumentKind::Boolean, .inJson = false)  // true: always by a catalog
-  ARGUMENT_ROW(String, SpatialReference, .inJson = false)                           // in place of the source's own
+  ARGUMENT(Variant, Raster, .kind = ArgumentKind::Raster,
+           .help = u"File with variables and dimensions, such as netCDF, GRIB, HDF or Zarr.")
+  ARGUMENT(IStringArray*, Variables, .help = u"Names of the variables that are shown; missing: all of them.")
+  ARGUMENT_ROW(bool, UseFirstVariable, .inJson = false,
+               .help = u"When Variables names none, shows only the first one in the order of the alphabet.")
+  ARGUMENT_ROW(toviSwathMethod, InterpolationMethod, .choices = swathMethods, .inJson = false,
+               .help = u"How variables on uneven grids, like a satellite's swath, are brought to an even one.")
+  ARGUMENT_ROW(
+      double, InterpolationCellsize, .low = 0, .inJson = false,
+      .help = u"Cell size in degrees for variables on uneven grids; 0: about as wide as their cells lie apart.")
+  ARGUMENT_ROW(Variant, DisableND, .kind = ArgumentKind::Boolean, .inJson = false,
+               .help = u"Reads the file through a catalog of all slices, never directly.")
+  ARGUMENT_ROW(String, SpatialReference, .inJson = false,
+               .help = u"Coordinate system of the variables, in place of what the file says.")
 };
 
 }  // namespace tovi

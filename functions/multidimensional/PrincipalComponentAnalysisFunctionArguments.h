@@ -11,17 +11,24 @@ inline constexpr Choice componentModes[] = {{u"Loadings", toviShowsLoadings}, {u
 struct IPrincipalComponentAnalysisFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "32A996DD-7DD7-4E6F-AC65-D7F4B3EF4308"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(String, DimensionName, .resolves = false)  // absent: the first one
-  ARGUMENT(toviComponentMode, ModeType, .choices = componentModes, .resolves = false, .whenAbsent = S_OK)
-  // How many slices lie along the dimension.
-  ARGUMENT(std::int32_t, NumOfRasters, .low = 1, .resolves = false, .whenAbsent = E_FAIL)
-  ARGUMENT(std::int32_t, NumOfPC, .low = 1, .resolves = false)  // how many components; absent: all
-  // Row by row. Components: the covariances of the slices. Loadings: for each cell of their map those of all
-  // components.
-  ARGUMENT(IDoubleArray*, CovMat, .resolves = false)
-  // Components: four numbers for each slice. Loadings: above 0 when they are a sample, the rows and the columns of
-  // their map, and how many cells of the raster one of a sample is wide.
-  ARGUMENT(IDoubleArray*, MeanMat, .resolves = false)
+  ARGUMENT(String, DimensionName, .resolves = false,
+           .help = u"Dimension along which slices are compared; missing: the first one.")
+  ARGUMENT(toviComponentMode, ModeType, .choices = componentModes, .resolves = false, .whenAbsent = S_OK,
+           .help =
+               u"Components computes the principal components of the slices; Loadings shows the loadings in CovMat as "
+               u"a map.")
+  ARGUMENT(std::int32_t, NumOfRasters, .low = 1, .resolves = false, .whenAbsent = E_FAIL,
+           .help = u"Number of slices along the dimension.")
+  ARGUMENT(std::int32_t, NumOfPC, .low = 1, .resolves = false,
+           .help = u"How many components the output has, a band for each; missing: as many as there are slices.")
+  ARGUMENT(IDoubleArray*, CovMat, .resolves = false,
+           .help =
+               u"Components: the covariances of the slices, row by row. Loadings: for each cell of their map the "
+               u"loadings of all components.")
+  ARGUMENT(IDoubleArray*, MeanMat, .resolves = false,
+           .help =
+               u"Components: four numbers for each slice. Loadings: above 0 for a sample, rows and columns of the map, "
+               u"and its cell width in cells of the raster.")
 };
 
 }  // namespace tovi

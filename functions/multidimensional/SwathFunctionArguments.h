@@ -24,15 +24,21 @@ inline constexpr Choice swathMethods[] = {
 
 struct ISwathFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A4F356C3-AC77-410C-B9BB-BA49EABC0B4B"_guid;
-  ARGUMENT(IUnknown*, Raster, .resolves = false)  // a variable, or a file that has some
-  ARGUMENT(toviSwathMethod, InterpolationMethod, .choices = swathMethods, .putsAny = true)
-  // Of the output: its cell size, its extent, or both; or a raster that is like it.
-  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo)
+  ARGUMENT(IUnknown*, Raster, .resolves = false,
+           .help = u"Variable whose cells have longitudes and latitudes of their own, or a file with such variables.")
+  ARGUMENT(toviSwathMethod, InterpolationMethod, .choices = swathMethods, .putsAny = true,
+           .help = u"How a pixel gets its value from the cells around it.")
+  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo,
+               .help =
+                   u"Extent and cell size of the output in degrees, or a raster that has them; missing: they follow "
+                   u"from where the cells lie.")
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IUnknown*, put_RasterInfo, RasterInfo)
-  ARGUMENT_ROW(String, VariableName, .resolves = false, .inJson = false)  // of a file with several
-  // False: the raster that is handed over is read, and not the numbers that its file holds now.
-  ARGUMENT_ROW(bool, Reopen, .fallback = 1, .resolves = false, .inJson = false)
+  ARGUMENT_ROW(
+      String, VariableName, .resolves = false, .inJson = false,
+      .help = u"Which variable of a file is shown; missing: the first one whose cells have longitudes and latitudes.")
+  ARGUMENT_ROW(bool, Reopen, .fallback = 1, .resolves = false, .inJson = false,
+               .help = u"Reads the file anew; false uses the raster that was handed over.")
 };
 
 }  // namespace tovi

@@ -9,7 +9,8 @@ namespace {
 
 struct ITransposeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "1CC6134F-4EE6-4E1E-9D64-76CD42556767"_guid;
-  ARGUMENT(IUnknown*, Rasters, .alias = u"Raster")
+  ARGUMENT(IUnknown*, Rasters, .alias = u"Raster",
+           .help = u"Multidimensional raster whose pixels shall carry the values of all slices side by side.")
 };
 using Args = FunctionArguments<ITransposeFunctionArguments>;
 

@@ -17,13 +17,19 @@ inline constexpr const char16_t* vectorDataTypes[] = {c_value_Vector_UV, c_value
 
 struct IVectorFieldFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "ABA79741-1401-4508-A1C9-5C3B0F05E161"_guid;
-  ARGUMENT(IUnknown*, Raster1, .alias = u"Raster")
-  ARGUMENT(IUnknown*, Raster2)
-  ARGUMENT(String, InputDataType, .texts = vectorDataTypes)   // absent: as the rasters say themselves
-  ARGUMENT(String, OutputDataType, .texts = vectorDataTypes)  // absent: the input's
-  // Of the input's directions. Those that are computed are always geographic.
+  ARGUMENT(IUnknown*, Raster1, .alias = u"Raster",
+           .help = u"The part towards the east (U), or the magnitude; of several bands the first.")
+  ARGUMENT(IUnknown*, Raster2,
+           .help = u"The part towards the north (V), or the direction in degrees; of several bands the first.")
+  ARGUMENT(String, InputDataType, .texts = vectorDataTypes,
+           .help = u"Whether the rasters hold U and V or magnitude and direction; missing: as they say themselves.")
+  ARGUMENT(String, OutputDataType, .texts = vectorDataTypes,
+           .help = u"Whether the output holds U and V or magnitude and direction; missing: what the input holds.")
   ARGUMENT(toviAngleReferenceSystem, AngleReferenceSystem, .choices = angleReferenceSystems, .putsAny = true,
-           .whenAbsent = S_OK)
+           .whenAbsent = S_OK,
+           .help =
+               u"Input directions count clockwise from north (Geographic) or counter-clockwise from east (Arithmetic); "
+               u"computed ones always from north.")
 };
 
 }  // namespace tovi

@@ -7,10 +7,10 @@ namespace tovi {
 
 struct ICoregistrationFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "4DF7FB09-562A-4C91-A365-50B3AB9CE570"_guid;
-  ARGUMENT(IUnknown*, Raster)           // the image that moves
-  ARGUMENT(IUnknown*, ReferenceRaster)  // on whose pixels it comes to lie
-  ARGUMENT(IUnknown*, DEM)              // the heights of the ground; without them it is level
-  ARGUMENT(bool, CorrectGeoid)          // its heights are above sea level
+  ARGUMENT(IUnknown*, Raster, .help = u"The image that is moved.")
+  ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The image on whose pixels the other one comes to lie.")
+  ARGUMENT(IUnknown*, DEM, .help = helpOfOptionalDEM)
+  ARGUMENT(bool, CorrectGeoid, .help = helpOfCorrectGeoid)
 };
 
 }  // namespace tovi

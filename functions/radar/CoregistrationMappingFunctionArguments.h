@@ -10,11 +10,14 @@ inline constexpr const char16_t* reverseXforms[] = {u"SARXform", u"RDXform"};
 
 struct ICoregistrationMappingFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "28781D7E-0CD2-4B47-A844-013490DF20E5"_guid;
-  ARGUMENT(IUnknown*, Raster)           // the secondary image
-  ARGUMENT(IUnknown*, ReferenceRaster)  // whose pixels are looked for
-  ARGUMENT(IUnknown*, DEM)              // the heights of the ground; without them it is level
-  ARGUMENT(bool, CorrectGeoid)          // its heights are above sea level
-  ARGUMENT(String, ReverseXformName, .text = u"SARXform", .texts = reverseXforms)
+  ARGUMENT(IUnknown*, Raster, .help = u"The secondary image, in which places are looked for.")
+  ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The image whose pixels are looked for in the secondary one.")
+  ARGUMENT(IUnknown*, DEM, .help = helpOfOptionalDEM)
+  ARGUMENT(bool, CorrectGeoid, .help = helpOfCorrectGeoid)
+  ARGUMENT(String, ReverseXformName, .text = u"SARXform", .texts = reverseXforms,
+           .help =
+               u"Model that finds a place on the ground in the secondary image: SARXform, or the range-Doppler model "
+               u"RDXform.")
 };
 
 }  // namespace tovi

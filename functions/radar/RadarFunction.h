@@ -82,4 +82,12 @@ inline constexpr Choice radarCalibrations[] = {{u"BetaNought", toviBetaNought},
                                                {u"GammaNought", toviGammaNought},
                                                {u"None", toviNoCalibration}};
 
+inline constexpr const char16_t* helpOfCalibrationType =
+    u"What backscatter is related to: the area in slant range (BetaNought), on the ground (SigmaNought) or across the "
+    u"beam (GammaNought).";
+inline constexpr const char16_t* helpOfCorrectGeoid =
+    u"True for heights above sea level, false for heights above the ellipsoid.";
+inline constexpr const char16_t* helpOfOptionalDEM =
+    u"Heights of the ground in metres; without them the ground counts as level.";
+
 }  // namespace tovi

@@ -10,10 +10,16 @@ inline constexpr const char16_t* rampOperations[] = {u"DERAMPING", u"RERAMPING/R
 struct IRampAndModulateFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A6BA4B14-4EA9-4FD7-B67A-FC7285DCEFA8"_guid;
   ARGUMENT(IUnknown*, Raster)
-  // Only to restore the phase: the image in whose bursts the samples were, and where in it they were.
-  ARGUMENT(IUnknown*, SecondaryRaster)
-  ARGUMENT(IUnknown*, MappingRaster)
-  ARGUMENT(String, Operation, .texts = rampOperations)
+  ARGUMENT(IUnknown*, SecondaryRaster,
+           .help = u"Only to restore the phase: the image in whose bursts the samples were before they were moved.")
+  ARGUMENT(
+      IUnknown*, MappingRaster,
+      .help =
+          u"Only to restore the phase: where in SecondaryRaster each sample was, as the coregistration mapping tells.")
+  ARGUMENT(String, Operation, .texts = rampOperations,
+           .help =
+               u"DERAMPING takes out the phase that the turning antenna gives to bursts, RERAMPING/REMODULATION "
+               u"restores it.")
 };
 
 }  // namespace tovi

@@ -9,7 +9,7 @@ struct IS1RadiometricCalibrationFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "617DA161-8002-4F93-B59A-17257C94324C"_guid;
   ARGUMENT(IUnknown*, Raster, .resolves = false)
   ARGUMENT(toviRadarCalibration, CalibrationType, .fallback = toviNoCalibration, .choices = radarCalibrations,
-           .whenAbsent = S_OK)
+           .whenAbsent = S_OK, .help = helpOfCalibrationType)
 };
 
 }  // namespace tovi

@@ -11,11 +11,13 @@ inline constexpr Choice maskedSides[] = {{u"Outside", toviClippingOutside}, {u"I
 struct ISARMaskingFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "86E43BE4-6176-4B08-A806-EA06EE1600E5"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(IUnknown*, DEM)      // land and sea; it also tells where the image lies
-  ARGUMENT(bool, CorrectGeoid)  // its heights are above sea level
-  ARGUMENT(ITable*, PolygonFeatureClass, .alias = u"Table", .resolves = false)  // areas in place of the land
+  ARGUMENT(IUnknown*, DEM,
+           .help = u"Heights of the ground in metres, which tell land from sea and where the image lies.")
+  ARGUMENT(bool, CorrectGeoid, .help = helpOfCorrectGeoid)
+  ARGUMENT(ITable*, PolygonFeatureClass, .alias = u"Table", .resolves = false,
+           .help = u"Polygons that take the place of the land.")
   ARGUMENT(toviClippingType, ClippingType, .fallback = toviClippingOutside, .choices = maskedSides, .putsAny = true,
-           .whenAbsent = S_OK)  // what is masked of them
+           .whenAbsent = S_OK, .help = u"Whether pixels outside or inside the areas of PolygonFeatureClass are masked.")
 };
 
 }  // namespace tovi

@@ -45,15 +45,27 @@ inline constexpr Choice speckleNoiseModels[] = {{u"Multiplicative", toviSpeckleN
 struct ISpeckleFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "B8099FF7-E990-4418-AD03-EFBD626875D7"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT_PUT_FIRST(toviSpeckleFilterType, FilterType, .choices = speckleFilterTypes, .whenAbsent = S_OK)
-  ARGUMENT_PUT_FIRST(toviSpeckleFilterKernel, FilterSize, .choices = speckleFilterKernels, .whenAbsent = S_OK)
-  // These four describe the noise to the Lee filter.
-  ARGUMENT_PUT_FIRST(toviSpeckleNoiseModel, NoiseModel, .choices = speckleNoiseModels, .whenAbsent = S_OK)
-  ARGUMENT_PUT_FIRST(double, NoiseVar, .fallback = 0.25, .whenAbsent = S_OK)
-  ARGUMENT_PUT_FIRST(double, AdditiveNoiseMean, .whenAbsent = S_OK)
-  ARGUMENT_PUT_FIRST(double, MultiplicativeNoiseMean, .fallback = 1, .whenAbsent = S_OK)
-  ARGUMENT_PUT_FIRST(std::int32_t, NLooks, .fallback = 1, .whenAbsent = S_OK)  // for all other filters
-  ARGUMENT_PUT_FIRST(double, DampFactor, .fallback = 1, .whenAbsent = S_OK)    // for Frost and the enhanced Lee
+  ARGUMENT_PUT_FIRST(toviSpeckleFilterType, FilterType, .choices = speckleFilterTypes, .whenAbsent = S_OK,
+                     .help = u"Method by which speckle is smoothed; RefinedLee needs the FilterSize 7x7.")
+  ARGUMENT_PUT_FIRST(toviSpeckleFilterKernel, FilterSize, .choices = speckleFilterKernels, .whenAbsent = S_OK,
+                     .help = u"Window around each pixel; a larger one smooths more, and blurs more detail.")
+  ARGUMENT_PUT_FIRST(
+      toviSpeckleNoiseModel, NoiseModel, .choices = speckleNoiseModels, .whenAbsent = S_OK,
+      .help = u"Whether noise multiplies the signal, is added to it, or both; only the filter Lee uses it.")
+  ARGUMENT_PUT_FIRST(double, NoiseVar, .fallback = 0.25, .whenAbsent = S_OK,
+                     .help = u"Variance of the noise; only the filter Lee uses it.")
+  ARGUMENT_PUT_FIRST(double, AdditiveNoiseMean, .whenAbsent = S_OK,
+                     .help = u"Mean of the noise that is added to the signal; only the filter Lee uses it.")
+  ARGUMENT_PUT_FIRST(double, MultiplicativeNoiseMean, .fallback = 1, .whenAbsent = S_OK,
+                     .help = u"Mean of the noise that multiplies the signal; only the filter Lee uses it.")
+  ARGUMENT_PUT_FIRST(std::int32_t, NLooks, .fallback = 1, .whenAbsent = S_OK,
+                     .help =
+                         u"Number of looks of the image: the fewer, the stronger its speckle; the filters Lee and "
+                         u"Frost do not use it.")
+  ARGUMENT_PUT_FIRST(
+      double, DampFactor, .fallback = 1, .whenAbsent = S_OK,
+      .help =
+          u"The larger, the more detail stays and the less is smoothed; only the filters Frost and EnhancedLee use it.")
 };
 
 }  // namespace tovi

@@ -7,8 +7,8 @@ namespace tovi {
 
 struct ISubtractFlatEarthPhaseFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "CC15B89F-274F-4945-848E-6DAA9817FE40"_guid;
-  ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(IUnknown*, ReferenceRaster)
+  ARGUMENT(IUnknown*, Raster, .help = u"Interferogram with complex pixels.")
+  ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The first image of the interferogram, on whose pixels it lies.")
 };
 
 }  // namespace tovi

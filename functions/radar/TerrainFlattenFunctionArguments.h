@@ -11,11 +11,14 @@ inline constexpr Choice flattenedQuantities[] = {{u"GammaNought", flattenToGamma
 
 struct ITerrainFlattenFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "97416523-7D95-407B-BCC3-452313421E16"_guid;
-  ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(IUnknown*, DEM)
-  ARGUMENT(bool, CorrectGeoid)
+  ARGUMENT(IUnknown*, Raster, .help = u"Sentinel-1 image that is calibrated to beta nought.")
+  ARGUMENT(IUnknown*, DEM, .help = u"Heights of the ground in metres.")
+  ARGUMENT(bool, CorrectGeoid, .help = helpOfCorrectGeoid)
   ARGUMENT_PUT_FIRST(std::int32_t, CalibrationType, .fallback = flattenToSigma, .choices = flattenedQuantities,
-                     .resolves = false, .whenAbsent = S_OK)
+                     .resolves = false, .whenAbsent = S_OK,
+                     .help =
+                         u"What the backscatter of the output is related to: the area on the ground (SigmaNought) or "
+                         u"across the beam (GammaNought).")
 };
 
 }  // namespace tovi

@@ -10,7 +10,7 @@ struct IRJPEGFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "7F4031BA-CA75-41C5-9337-273D90FD9474"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(TemperatureUnit, OutputUnit, .fallback = toviFahrenheit, .choices = temperatureUnits, .acceptsNames = true,
-           .resolves = false, .inJson = true, .whenAbsent = S_OK)
+           .resolves = false, .inJson = true, .whenAbsent = S_OK, .help = u"Unit of the temperatures in the output.")
 };
 
 class RJPEGFunctionArguments final : public FunctionArguments<IRJPEGFunctionArguments> {

@@ -8,11 +8,16 @@ namespace {
 
 struct Args : ArgumentsInterface {
   ARGUMENT_ROW(IUnknown*, Raster)
-  ARGUMENT_ROW(RadiometricQuantity, OutputRadiometricQuantityType, .choices = radiometricQuantities)
-  ARGUMENT_ROW(TemperatureUnit, OutputTemperatureUnits, .fallback = toviCelsius, .choices = temperatureUnits)
-  ARGUMENT_ROW(bool, EnableFallback)  // an image that cannot be calibrated keeps its numbers
-  // What the camera did not write into the image, or wrote wrong.
-  ARGUMENT_ROW(IPropertySet*, RadiometricProperties)
+  ARGUMENT_ROW(RadiometricQuantity, OutputRadiometricQuantityType, .choices = radiometricQuantities,
+               .help = u"What the pixels of the output measure; not every camera's images can give each quantity.")
+  ARGUMENT_ROW(TemperatureUnit, OutputTemperatureUnits, .fallback = toviCelsius, .choices = temperatureUnits,
+               .help = u"Unit of the output when it holds temperatures.")
+  ARGUMENT_ROW(bool, EnableFallback,
+               .help = u"Passes on the values of an image that cannot be calibrated, instead of failing.")
+  ARGUMENT_ROW(IPropertySet*, RadiometricProperties,
+               .help =
+                   u"Calibration properties that the camera did not write into the image, or wrote wrong; they count "
+                   u"more than the image's own.")
 };
 
 class RadiometricFunction final : public RasterFunction {

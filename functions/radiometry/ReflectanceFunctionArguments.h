@@ -13,22 +13,45 @@ inline constexpr std::int32_t chosenByPixelType = std::numeric_limits<std::int32
 struct IReflectanceFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A8E7E036-D6F4-48C1-A201-487F3EC757AC"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(IDoubleArray*, RadianceGainValues)  // these have one number for each band
-  ARGUMENT(IDoubleArray*, RadianceBiasValues)
-  ARGUMENT(double, SunElevation, .fallback = std::numeric_limits<double>::max())  // in degrees
-  ARGUMENT(bool, Albedo)  // reflectances as they are, in place of whole numbers
+  ARGUMENT(IDoubleArray*, RadianceGainValues,
+           .help = u"A number for each band: radiance is value × gain + bias; missing: as the image's metadata say.")
+  ARGUMENT(
+      IDoubleArray*, RadianceBiasValues,
+      .help = u"A number for each band: radiance is value × gain + bias; missing: as the image's metadata say, or 0.")
+  ARGUMENT(double, SunElevation, .fallback = std::numeric_limits<double>::max(),
+           .help = u"Height of the sun above the horizon in degrees; missing or 0: as the image's metadata say.")
+  ARGUMENT(bool, Albedo,
+           .help = u"Gives reflectances as they are, mostly from 0 to 1; false gives whole numbers, see ScaleFactor.")
 };
 struct IReflectanceFunctionArguments2 : Interface<IReflectanceFunctionArguments> {
   static constexpr GUID iid = "B94271DA-7FEE-4AA7-B695-44A77382C093"_guid;
 };
 struct IReflectanceFunctionArgumentsImpl : ArgumentsInterface {
   static constexpr GUID iid = "7952C695-FC65-407D-A9A4-5799A0EFB785"_guid;
-  ARGUMENT_ROW(IDoubleArray*, ReflectanceGainValues)
-  ARGUMENT_ROW(IDoubleArray*, ReflectanceBiasValues)
-  ARGUMENT_PUT_FIRST(std::int32_t, ScaleFactor, .fallback = chosenByPixelType)
-  ARGUMENT_PUT_FIRST(std::int32_t, Offset, .fallback = chosenByPixelType)
-  ARGUMENT_ROW(ILongArray*, BOA_Add_OffsetValues, .resolves = false, .inJson = false)
-  ARGUMENT_ROW(IDoubleArray*, BOA_QuantificationValues, .resolves = false, .inJson = false)
+  ARGUMENT_ROW(IDoubleArray*, ReflectanceGainValues,
+               .help =
+                   u"A number for each band: reflectance with the sun overhead is value × gain + bias; missing: as the "
+                   u"image's metadata say.")
+  ARGUMENT_ROW(IDoubleArray*, ReflectanceBiasValues,
+               .help =
+                   u"A number for each band: reflectance with the sun overhead is value × gain + bias; missing: as the "
+                   u"image's metadata say.")
+  ARGUMENT_PUT_FIRST(
+      std::int32_t, ScaleFactor, .fallback = chosenByPixelType,
+      .help =
+          u"Multiplies reflectances that are stored as whole numbers; missing: 255 in pixels of 8 bits, else 50000.")
+  ARGUMENT_PUT_FIRST(std::int32_t, Offset, .fallback = chosenByPixelType,
+                     .help =
+                         u"Added to reflectances after ScaleFactor, and 0 when only that is given; without ScaleFactor "
+                         u"it is 0 in pixels of 8 bits, else 5000.")
+  ARGUMENT_ROW(ILongArray*, BOA_Add_OffsetValues, .resolves = false, .inJson = false,
+               .help =
+                   u"Only for Sentinel-2, a number for each band: it is added to the values. What the image itself "
+                   u"says counts more.")
+  ARGUMENT_ROW(IDoubleArray*, BOA_QuantificationValues, .resolves = false, .inJson = false,
+               .help =
+                   u"Only for Sentinel-2, a number for each band by which the values are divided, usually 10000. What "
+                   u"the image itself says counts more.")
 };
 
 class ReflectanceFunctionArguments final

@@ -16,9 +16,13 @@ inline constexpr Choice hazeMethods[] = {
 struct IRemoveHazeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "6D0A71FB-FDBB-4E20-83CC-11496DC5539E"_guid;
   ARGUMENT_PUT_FIRST(IUnknown*, Raster)
-  ARGUMENT(toviHazeMethod, Method, .choices = hazeMethods, .whenAbsent = S_OK)
-  ARGUMENT(std::int32_t, WindowSize, .low = 0)    // columns and rows of a tile, or of what lies around a pixel
-  ARGUMENT_PUT_FIRST(IUnknown*, NoHazeRefRaster)  // hosts keep it here; no method reads it
+  ARGUMENT(toviHazeMethod, Method, .choices = hazeMethods, .whenAbsent = S_OK,
+           .help =
+               u"Takes as haze the darkest colour of each tile or around each pixel, or assumes a veil that hides more "
+               u"of bright places.")
+  ARGUMENT(std::int32_t, WindowSize, .low = 0,
+           .help = u"Width in pixels of a tile, or of the surroundings that are looked at for each pixel; at least 1.")
+  ARGUMENT_PUT_FIRST(IUnknown*, NoHazeRefRaster, .help = u"Has no effect; programs may keep it here.")
 };
 
 }  // namespace tovi

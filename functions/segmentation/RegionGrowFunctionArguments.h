@@ -9,18 +9,27 @@ namespace tovi {
 struct IRegionGrowFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "2FBB96E1-6D67-4ABC-A236-1047B72815DC"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT_ROW(ITable*, PointFeatureClass, .resolves = false)  // the seeds, of which those with IsActive = 0 rest
+  ARGUMENT_ROW(ITable*, PointFeatureClass, .resolves = false,
+               .help = u"Points from which regions grow; those whose field IsActive is 0 are left out.")
   ARGUMENT_GET(IUnknown*, get_PointFeatureClass, PointFeatureClass)
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
-  ARGUMENT(String, MaxGrowthRadiusField)      // on the map
-  ARGUMENT(String, SimilarityThresholdField)  // of the distance between the values of all bands
-  ARGUMENT(String, FillValueField)            // without one, or for -1, a region takes the values of its seed's pixel
-  // The seeds' rows, when their table is elsewhere.
-  ARGUMENT_ROW(IUnknown*, AttributeTableAsRecordSet, .kind = ArgumentKind::Table, .resolves = false)
+  ARGUMENT(String, MaxGrowthRadiusField,
+           .help = u"Field of the points that tells how far a region may reach, in map units.")
+  ARGUMENT(String, SimilarityThresholdField,
+           .help =
+               u"Field of the points that tells how far values may be from those at the point, as a distance over all "
+               u"bands.")
+  ARGUMENT(String, FillValueField,
+           .help =
+               u"Field of the points with the number that a region gets; without it, or for -1, a region gets the "
+               u"values at its point.")
+  ARGUMENT_ROW(IUnknown*, AttributeTableAsRecordSet, .kind = ArgumentKind::Table, .resolves = false,
+               .help = u"The points themselves, for places where PointFeatureClass cannot be opened.")
 };
 struct IBackgroundRegionGrowArguments : ArgumentsInterface {
   static constexpr GUID iid = "132FEF0E-7237-46FF-9333-1B26ADAF3DFA"_guid;
-  ARGUMENT(double, NoDataValue, .fallback = noNoDataValue)  // of the pixels outside all regions; -1: they keep theirs
+  ARGUMENT(double, NoDataValue, .fallback = noNoDataValue,
+           .help = u"Number that pixels outside all regions get as NoData; -1: they keep their values.")
 };
 
 class RegionGrowFunctionArguments final

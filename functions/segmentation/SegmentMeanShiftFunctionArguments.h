@@ -10,20 +10,31 @@ struct ISegmentMeanShiftFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "4E91D1ED-E61C-4BF9-AAD9-0352A8FEA4BD"_guid;
   static constexpr double above0 = std::numeric_limits<double>::denorm_min();
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(double, SpectralRadius, .fallback = 6.5, .low = above0)  // between colours or grey values
-  ARGUMENT(std::int32_t, SpatialRadius, .fallback = 7, .low = 1)    // in pixels
-  ARGUMENT(double, SpectralDetail, .low = above0)
-  ARGUMENT(std::int32_t, SpatialDetail, .low = 1)
-  ARGUMENT(std::int32_t, MinNumPixelsPerSegment, .fallback = 20, .low = 0)  // in pixels of the raster's own size
-  ARGUMENT(std::int32_t, AddedFrameWidth, .fallback = 128,
-           .low = 0)  // pixels around a block that are segmented with it
-  ARGUMENT(bool, BoundariesOnly)
-  ARGUMENT(std::int32_t, NumThreadsToUse, .fallback = -1)  // less than 1: as many as a read usually has
+  ARGUMENT(double, SpectralRadius, .fallback = 6.5, .low = above0,
+           .help = u"How far colours or grey values, from 0 to 255, may lie apart and still join one segment.")
+  ARGUMENT(std::int32_t, SpatialRadius, .fallback = 7, .low = 1,
+           .help = u"How far pixels may lie apart and still influence each other, in pixels.")
+  ARGUMENT(double, SpectralDetail, .low = above0,
+           .help =
+               u"How finely colours are told apart, from 1 to 20 for the finest, in place of SpectralRadius; 0: "
+               u"SpectralRadius counts.")
+  ARGUMENT(std::int32_t, SpatialDetail, .low = 1,
+           .help =
+               u"How small the details are that stay apart, from 1 to 20 for the smallest, in place of SpatialRadius; "
+               u"0: SpatialRadius counts.")
+  ARGUMENT(std::int32_t, MinNumPixelsPerSegment, .fallback = 20, .low = 0,
+           .help = u"Segments with fewer pixels than this join a neighbour; pixels count in the raster's own size.")
+  ARGUMENT(std::int32_t, AddedFrameWidth, .fallback = 128, .low = 0,
+           .help = u"Pixels around each block that are segmented with it, so that segments go on in the next block.")
+  ARGUMENT(bool, BoundariesOnly, .help = u"Shows only the boundaries between segments, as 1.")
+  ARGUMENT(std::int32_t, NumThreadsToUse, .fallback = -1,
+           .help = u"How many threads segment one block; below 1: as many as a read usually has.")
 };
 
 struct ISegmentMeanShiftFunctionArguments2 : Interface<ISegmentMeanShiftFunctionArguments> {
   static constexpr GUID iid = "B36AAB3D-A1FA-48F8-8438-B22D9299E33E"_guid;
-  ARGUMENT(std::int32_t, MaxNumPixelsPerSegment, .fallback = -1, .low = 2)  // larger ones are cut; below 2: none are
+  ARGUMENT(std::int32_t, MaxNumPixelsPerSegment, .fallback = -1, .low = 2,
+           .help = u"Cuts segments with more pixels than this into pieces; below 2: none are cut.")
 };
 
 }  // namespace tovi

@@ -8,21 +8,25 @@ namespace tovi {
 struct ISpectralUnmixingFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "89F3F9B6-2E5F-4D91-9125-EA70A1000887"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(String, SpectralProfileFile, .kind = ArgumentKind::File,
-           .resolves = false)  // a path, or the definition's JSON itself
-  ARGUMENT_ROW(String, SpectralProfileDefinition, .resolves = false)
+  // A path, or the definition's JSON itself.
+  ARGUMENT(String, SpectralProfileFile, .kind = ArgumentKind::File, .resolves = false,
+           .help = u"File with the spectra of the pure materials of which pixels are mixed.")
+  ARGUMENT_ROW(String, SpectralProfileDefinition, .resolves = false,
+               .help = u"The spectra of the pure materials themselves, in place of a file.")
   virtual HRESULT get_SpectralProfileDefinition(IJSONObject** out) = 0;
   virtual HRESULT put_SpectralProfileDefinition(IJSONObject* json) = 0;
-  ARGUMENT(bool, NonNegative, .putsShort = true)  // no fraction is below 0
-  // Polygons over pure materials, in place of a definition.
-  ARGUMENT_ROW(ITable*, TrainingFeature, .alias = u"Table", .resolves = false)
+  ARGUMENT(bool, NonNegative, .putsShort = true, .help = u"Allows no fraction below 0.")
+  ARGUMENT_ROW(
+      ITable*, TrainingFeature, .alias = u"Table", .resolves = false,
+      .help = u"Polygons over places of one pure material each, from which the spectra are learnt in place of a file.")
   ARGUMENT_GET(ITable*, get_TrainingFeature, TrainingFeature)
   ARGUMENT_PUT(IUnknown*, put_TrainingFeature, TrainingFeature)
-  ARGUMENT(bool, SumToOne, .putsShort = true)
+  ARGUMENT(bool, SumToOne, .putsShort = true, .help = u"Makes the fractions of each pixel add up to 1.")
 };
 struct ISpectralUnmixingFunctionArguments2 : Interface<ISpectralUnmixingFunctionArguments> {
   static constexpr GUID iid = "D94BE390-4ACD-40C3-B15F-A8BE4282FA91"_guid;
-  ARGUMENT(bool, ContinuumRemoval, .resolves = false, .putsShort = true)  // only with a spectral library
+  ARGUMENT(bool, ContinuumRemoval, .resolves = false, .putsShort = true,
+           .help = u"Compares only how deeply materials absorb, not how bright they are; it needs a spectral library.")
 };
 
 using SpectralUnmixingFunctionArguments =

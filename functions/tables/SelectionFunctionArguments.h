@@ -10,13 +10,21 @@ namespace tovi {
 struct ISelectionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "E36DC2E7-0A56-4824-8468-7C0CA449AA09"_guid;
   ARGUMENT_PUT_FIRST(IUnknown*, Raster)
-  // An array of numbers; whole ones also select the fractions above them.
-  ARGUMENT(IUnknown*, UniqueValues, .kind = ArgumentKind::DoubleArray)
-  ARGUMENT_ROW(IQueryFilter*, QueryFilter, .resolves = false)
+  ARGUMENT(IUnknown*, UniqueValues, .kind = ArgumentKind::DoubleArray,
+           .help = u"Values whose pixels stay and become 1; a whole number like 3 also selects 3.7.")
+  ARGUMENT_ROW(IQueryFilter*, QueryFilter, .resolves = false,
+               .help =
+                   u"Selects rows of the raster's attribute table when there are no UniqueValues; their pixels stay as "
+                   u"they are.")
   ARGUMENT_GET(IQueryFilter*, get_QueryFilter, QueryFilter)
   ARGUMENT_PUT(IUnknown*, put_QueryFilter, QueryFilter)
-  ARGUMENT_ROW(Variant, TableSourceRasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false)
-  ARGUMENT_ROW(IDoubleArray*, MaxValOIDs, .kind = ArgumentKind::LongArray, .resolves = false)
+  ARGUMENT_ROW(Variant, TableSourceRasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false,
+               .help =
+                   u"Raster whose cells are shown in place of values; UniqueValues then holds their numbers, counted "
+                   u"row by row from 1.")
+  ARGUMENT_ROW(
+      IDoubleArray*, MaxValOIDs, .kind = ArgumentKind::LongArray, .resolves = false,
+      .help = u"Numbers of the cells of TableSourceRasterInfo that become 2, where other selected ones become 1.")
 };
 
 class SelectionFunctionArguments final : public FunctionArguments<ISelectionFunctionArguments> {

@@ -8,9 +8,11 @@ namespace tovi {
 struct ITableFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "02E11CA1-FA17-4BE1-A31A-C7C91DBD031A"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(IUnknown*, AttributeTable, .kind = ArgumentKind::Table, .resolves = false)  // or a record set
-  // The table's rows, when it is elsewhere.
-  ARGUMENT_ROW(IUnknown*, AttributeTableAsRecordSet, .kind = ArgumentKind::Table, .resolves = false)
+  // Or a record set.
+  ARGUMENT(IUnknown*, AttributeTable, .kind = ArgumentKind::Table, .resolves = false,
+           .help = u"Table that describes the classes of the raster, a row for each value.")
+  ARGUMENT_ROW(IUnknown*, AttributeTableAsRecordSet, .kind = ArgumentKind::Table, .resolves = false,
+               .help = u"The rows themselves, for places where AttributeTable cannot be opened.")
 };
 
 class TableFunctionArguments final

@@ -11,10 +11,12 @@ namespace {
 constexpr double degreesPerRadian = 57.29578;
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(IUnknown*, Raster, .alias = u"DEM")
+  ARGUMENT_ROW(IUnknown*, Raster, .alias = u"DEM",
+               .help = u"Heights of the surface whose direction is measured; only the first band counts.")
   ARGUMENT_ROW(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny, .choices = targetDevices,
-               .inJson = false)
-  ARGUMENT_ROW(std::int32_t, DeviceId, .fallback = -1, .inJson = false)
+               .inJson = false, .help = u"Has no effect: the processor computes in any case.")
+  ARGUMENT_ROW(std::int32_t, DeviceId, .fallback = -1, .inJson = false,
+               .help = u"Has no effect: the processor computes in any case.")
 };
 
 class AspectFunction final : public RasterFunction {

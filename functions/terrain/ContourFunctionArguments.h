@@ -11,14 +11,23 @@ inline constexpr Choice contourTypes[] = {
 
 struct IContourFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8662CBB7-5777-42FF-A764-26DDD8F1B87A"_guid;
-  ARGUMENT(IUnknown*, DEM, .alias = u"Raster")
-  ARGUMENT(double, SigmaGaussian, .fallback = 2.5, .low = 0, .raises = true)  // pixels
-  ARGUMENT(toviContourType, ContourType, .choices = contourTypes, .whenAbsent = S_OK)
-  ARGUMENT(double, ZBase)                                             // the level from which all others are counted
-  ARGUMENT(std::int32_t, NumberOfContours, .low = 0, .raises = true)  // in a block's range; 0: ContourInterval holds
-  ARGUMENT(double, ContourInterval, .fallback = 100)
-  ARGUMENT(std::int32_t, NthContourLineInBold, .fallback = 5, .low = 0, .raises = true)
-  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0)
+  ARGUMENT(IUnknown*, DEM, .alias = u"Raster", .help = u"Heights of the surface; only the first band counts.")
+  ARGUMENT(
+      double, SigmaGaussian, .fallback = 2.5, .low = 0, .raises = true,
+      .help = u"How much the surface is smoothed first: the standard deviation of a Gaussian in pixels, 0 for none.")
+  ARGUMENT(toviContourType, ContourType, .choices = contourTypes, .whenAbsent = S_OK,
+           .help =
+               u"Draws lines as 1 and bold ones as 2, fills the zones between them with numbers, or shows only the "
+               u"smoothed surface.")
+  ARGUMENT(double, ZBase, .help = u"Height from which the levels of all contours are counted.")
+  ARGUMENT(std::int32_t, NumberOfContours, .low = 0, .raises = true,
+           .help = u"About how many levels the whole raster gets, at round distances; 0: ContourInterval counts.")
+  ARGUMENT(double, ContourInterval, .fallback = 100,
+           .help = u"Height from one contour to the next, after ZFactor; it counts when NumberOfContours is 0.")
+  ARGUMENT(std::int32_t, NthContourLineInBold, .fallback = 5, .low = 0, .raises = true,
+           .help = u"One contour in so many, counted from ZBase, is bold; 0: none.")
+  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0,
+           .help = u"Multiplies the heights, for instance by 3.28084 for contours in feet over heights in metres.")
 };
 
 }  // namespace tovi

@@ -37,16 +37,20 @@ inline constexpr std::int32_t longestKernelSide = 1000;  // in cells; each block
 struct IConvolutionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C99E8C28-55EE-4C9C-8E6D-B6624B925878"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT_PUT_FIRST(toviKernelType, Type, .fallback = toviKernelSharpen, .alias = u"ConvolutionType",
-                     .choices = kernelTypes, .jsonName = u"ConvolutionType", .whenAbsent = S_OK)
-  ARGUMENT_PUT_FIRST(std::int32_t, Columns, .low = 1, .high = longestKernelSide, .putsAny = true)
-  ARGUMENT_PUT_FIRST(std::int32_t, Rows, .low = 1, .high = longestKernelSide, .putsAny = true)
-  ARGUMENT(IDoubleArray*, Kernel)  // row by row from the upper left
+  ARGUMENT_PUT_FIRST(
+      toviKernelType, Type, .fallback = toviKernelSharpen, .alias = u"ConvolutionType", .choices = kernelTypes,
+      .jsonName = u"ConvolutionType", .whenAbsent = S_OK,
+      .help = u"Which filter is applied; Own takes the weights in Kernel, and None leaves the raster as it is.")
+  ARGUMENT_PUT_FIRST(std::int32_t, Columns, .low = 1, .high = longestKernelSide, .putsAny = true,
+                     .help = u"Width in pixels of a kernel of type Own; missing: 3.")
+  ARGUMENT_PUT_FIRST(std::int32_t, Rows, .low = 1, .high = longestKernelSide, .putsAny = true,
+                     .help = u"Height in pixels of a kernel of type Own; missing: 3.")
+  ARGUMENT(IDoubleArray*, Kernel, .help = u"Weights of a kernel of type Own, row by row from the upper left.")
 };
 
 struct IConvolutionFunctionArgumentsImpl : ArgumentsInterface {
   static constexpr GUID iid = "CC5D9B54-80B1-4CD3-9002-CBE20DE74D37"_guid;
-  ARGUMENT_PUT_FIRST(bool, MirrorEdges)
+  ARGUMENT_PUT_FIRST(bool, MirrorEdges, .help = u"Continues the raster beyond its edges with its mirror image.")
 };
 
 }  // namespace tovi

@@ -26,10 +26,18 @@ inline constexpr Choice flowDirectionTypes[] = {
 
 struct IFlowDirectionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "FD89A54B-05D2-4377-B610-8E2EDDED3E42"_guid;
-  ARGUMENT(IUnknown*, DEM, .alias = u"Raster")
-  ARGUMENT(toviFlowDirectionType, FlowDirectionType, .fallback = toviFlowDirectionD8, .choices = flowDirectionTypes)
-  ARGUMENT(bool, ForceFlow, .resolves = false)  // towards missing cells before all others
-  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0)
+  ARGUMENT(IUnknown*, DEM, .alias = u"Raster", .help = u"Heights of the ground; only the first band counts.")
+  ARGUMENT(toviFlowDirectionType, FlowDirectionType, .fallback = toviFlowDirectionD8, .choices = flowDirectionTypes,
+           .help =
+               u"D8 gives the steepest of eight directions, Drop the descent in percent, Vector both, and the others "
+               u"records for all eight.")
+  ARGUMENT(
+      bool, ForceFlow, .resolves = false,
+      .help =
+          u"Lets water beside missing cells always flow towards them; otherwise only where no other way leads down.")
+  ARGUMENT(
+      double, ZFactor, .fallback = 1, .low = 0,
+      .help = u"Multiplies the descent, to bring heights into the unit of the cells; directions do not depend on it.")
 };
 
 }  // namespace tovi

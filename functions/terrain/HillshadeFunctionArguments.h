@@ -13,17 +13,25 @@ enum toviHillshadeType : std::int32_t {
 inline constexpr Choice hillshadeTypes[] = {{u"Traditional", toviHillshadeTraditional},
                                             {u"Multidirectional", toviHillshadeMultidirectional}};
 
+inline constexpr const char16_t* helpOfAzimuth =
+    u"Where the light comes from, in degrees clockwise from north; Multidirectional has lights of its own.";
+inline constexpr const char16_t* helpOfAltitude =
+    u"How high the light stands above the horizon, in degrees; Multidirectional has lights of its own.";
+
 struct IHillshadeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "14A88F3B-6BEE-4F29-940B-F0D30D241D0D"_guid;
-  ARGUMENT(IUnknown*, DEM, .alias = u"Raster")
-  ARGUMENT(double, Azimuth, .fallback = 315, .low = 0, .high = 360)   // degrees; clockwise from north
-  ARGUMENT(double, Altitude, .fallback = 45, .low = -90, .high = 90)  // degrees above the horizon
-  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0)
+  ARGUMENT(IUnknown*, DEM, .alias = u"Raster", .help = u"Heights of the ground; only the first band counts.")
+  ARGUMENT(double, Azimuth, .fallback = 315, .low = 0, .high = 360, .help = helpOfAzimuth)
+  ARGUMENT(double, Altitude, .fallback = 45, .low = -90, .high = 90, .help = helpOfAltitude)
+  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0, .help = helpOfZFactor)
 };
 
 struct IMultidirectionalHillshadeArguments : ArgumentsInterface {
   static constexpr GUID iid = "21342005-467C-4792-854F-75BB20C7A24F"_guid;
-  ARGUMENT(toviHillshadeType, HillshadeType, .fallback = toviHillshadeTraditional, .choices = hillshadeTypes)
+  ARGUMENT(toviHillshadeType, HillshadeType, .fallback = toviHillshadeTraditional, .choices = hillshadeTypes,
+           .help =
+               u"Traditional has one light, at Azimuth and Altitude; Multidirectional adds up six, so that slopes in "
+               u"the shade show their relief too.")
 };
 
 }  // namespace tovi

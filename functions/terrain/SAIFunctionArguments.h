@@ -1,14 +1,14 @@
 // Arguments of the slope aspect index.
 #pragma once
 
-#include "platform/pelmora/function/TypedArguments.h"
+#include "functions/terrain/SlopeScaling.h"
 
 namespace tovi {
 
 struct ISAIFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "B1B58723-1FE1-4158-8AFE-A77EC8EC8785"_guid;
-  ARGUMENT(IUnknown*, DEM, .alias = u"Raster")
-  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0)
+  ARGUMENT(IUnknown*, DEM, .alias = u"Raster", .help = u"Heights of the ground; only the first band counts.")
+  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0, .help = helpOfZFactor)
 };
 
 }  // namespace tovi

@@ -12,11 +12,13 @@ inline constexpr Choice targetDevices[] = {
 
 struct ISlopeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "AFA7C443-CB8A-4263-8FBF-927B38EDF1B8"_guid;
-  ARGUMENT(IUnknown*, DEM, .alias = u"Raster")
-  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0)
+  ARGUMENT(IUnknown*, DEM, .alias = u"Raster", .help = u"Heights of the ground; only the first band counts.")
+  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0, .help = helpOfZFactor)
   ARGUMENT(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny, .choices = targetDevices,
-           .resolves = false, .inJson = false, .whenAbsent = S_OK)
-  ARGUMENT(std::int32_t, DeviceId, .fallback = -1, .resolves = false, .inJson = false)
+           .resolves = false, .inJson = false, .whenAbsent = S_OK,
+           .help = u"Has no effect: the processor computes in any case.")
+  ARGUMENT(std::int32_t, DeviceId, .fallback = -1, .resolves = false, .inJson = false,
+           .help = u"Has no effect: the processor computes in any case.")
 };
 
 }  // namespace tovi

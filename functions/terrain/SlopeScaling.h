@@ -16,12 +16,23 @@ enum toviSlopeType : std::int32_t {
 inline constexpr Choice slopeTypes[] = {
     {u"Degrees", toviSlopeDegrees}, {u"PercentRise", toviSlopePercentRise}, {u"Scaled", toviSlopeScaled}};
 
+inline constexpr const char16_t* helpOfZFactor =
+    u"Multiplies the heights, to bring them into the unit of the cells; where cells are in degrees, 1 is right for "
+    u"heights in metres.";
+
 struct ISlopeScalingArguments : ArgumentsInterface {
   static constexpr GUID iid = "B2A1643A-41CD-4B9D-A568-6CA85B7E7031"_guid;
-  ARGUMENT(double, PSPower, .fallback = 0.664, .low = 0)
-  ARGUMENT(double, PSZFactor, .fallback = 0.024, .low = 0)
-  ARGUMENT(toviSlopeType, SlopeType, .fallback = toviSlopeDegrees, .choices = slopeTypes, .whenAbsent = S_OK)
-  ARGUMENT(bool, RemoveEdgeEffect)
+  ARGUMENT(double, PSPower, .fallback = 0.664, .low = 0,
+           .help = u"Only for the slope type Scaled: the exponent of the cell size, see PSZFactor.")
+  ARGUMENT(
+      double, PSZFactor, .fallback = 0.024, .low = 0,
+      .help = u"Only for the slope type Scaled: heights are multiplied by ZFactor + PSZFactor × cell size ^ PSPower.")
+  ARGUMENT(toviSlopeType, SlopeType, .fallback = toviSlopeDegrees, .choices = slopeTypes, .whenAbsent = S_OK,
+           .help =
+               u"Unit of slopes; Scaled gives degrees, and exaggerates heights the more, the larger the cells are, so "
+               u"that coarse views keep their relief.")
+  ARGUMENT(bool, RemoveEdgeEffect,
+           .help = u"Resamples heights by a cubic spline instead of bilinearly, for readers on other cells.")
 };
 
 // The settings as a function reads them.

@@ -11,14 +11,23 @@ inline constexpr Choice correlationMethods[] = {
 
 struct IRasterCorrelationFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "E233C3F6-D275-4F1F-A17B-CF2806E91718"_guid;
-  ARGUMENT(IUnknown*, Raster1)
-  ARGUMENT(IUnknown*, Raster2)
-  ARGUMENT(toviCorrelationMethod, CorrelationMethod, .choices = correlationMethods, .putsAny = true, .resolves = false,
-           .whenAbsent = S_OK)
-  ARGUMENT(std::int32_t, Lag, .resolves = false)  // in slices; for several lags the largest, in both directions
-  ARGUMENT(bool, ComputeCrossCorrelation, .resolves = false, .putsShort = true)  // at each lag
-  ARGUMENT(bool, ComputeMaxCorrelation, .resolves = false, .putsShort = true)    // at the lag where it is largest
-  ARGUMENT(bool, ComputePValue, .resolves = false, .putsShort = true)
+  ARGUMENT(IUnknown*, Raster1, .help = u"The first multidimensional raster, with at least two slices.")
+  ARGUMENT(IUnknown*, Raster2, .help = u"The second multidimensional raster, with at least two slices.")
+  ARGUMENT(
+      toviCorrelationMethod, CorrelationMethod, .choices = correlationMethods, .putsAny = true, .resolves = false,
+      .whenAbsent = S_OK,
+      .help =
+          u"Pearson measures how well a straight line fits; Kendall and Spearman only compare which values are larger.")
+  ARGUMENT(std::int32_t, Lag, .resolves = false,
+           .help =
+               u"By how many slices the second series is later than the first; with results for several lags, the "
+               u"largest in both directions.")
+  ARGUMENT(bool, ComputeCrossCorrelation, .resolves = false, .putsShort = true,
+           .help = u"Gives a band for each lag from -Lag to Lag.")
+  ARGUMENT(bool, ComputeMaxCorrelation, .resolves = false, .putsShort = true,
+           .help = u"Gives the largest correlation between -Lag and Lag, and the lag at which it is found.")
+  ARGUMENT(bool, ComputePValue, .resolves = false, .putsShort = true,
+           .help = u"Adds how probable such a correlation would be by chance.")
 };
 
 }  // namespace tovi

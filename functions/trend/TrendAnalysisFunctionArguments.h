@@ -15,23 +15,38 @@ inline constexpr Choice trendRegressionTypes[] = {{u"Linear", toviTrendLinear},
 struct ITrendAnalysisFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "0F082468-A450-471E-BCFA-28B25E3BE908"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(TrendRegressionType, RegressionType, .choices = trendRegressionTypes, .putsAny = true, .resolves = false,
-           .whenAbsent = S_OK)
-  ARGUMENT(String, DimensionName, .resolves = false)                             // absent: the first one
-  ARGUMENT(std::int32_t, Frequency, .fallback = 1, .low = 1, .resolves = false)  // how many harmonics
-  ARGUMENT(std::int32_t, Order, .fallback = 2, .low = 0, .resolves = false)      // of the polynomial
-  ARGUMENT(bool, IgnoreNoData, .fallback = true, .resolves = false, .putsShort = true)
-  // Of the first harmonic, in the dimension's unit, or in years of a time.
-  ARGUMENT(double, CycleLength, .fallback = 1, .resolves = false)
-  ARGUMENT(bool, RMSE, .fallback = true, .resolves = false, .putsShort = true)
-  ARGUMENT(bool, R2, .resolves = false, .putsShort = true)
-  ARGUMENT(bool, SlopePValue, .resolves = false, .putsShort = true)  // of the first coefficient
+  ARGUMENT(
+      TrendRegressionType, RegressionType, .choices = trendRegressionTypes, .putsAny = true, .resolves = false,
+      .whenAbsent = S_OK,
+      .help =
+          u"The model that is fitted to the series of each pixel, or a Mann-Kendall test of whether it rises or falls.")
+  ARGUMENT(String, DimensionName, .resolves = false,
+           .help = u"Dimension along which the trend runs; missing: the first one.")
+  ARGUMENT(std::int32_t, Frequency, .fallback = 1, .low = 1, .resolves = false,
+           .help = u"How many waves a harmonic trend has; each is shorter than the one before it.")
+  ARGUMENT(std::int32_t, Order, .fallback = 2, .low = 0, .resolves = false,
+           .help = u"Highest power of a polynomial trend.")
+  ARGUMENT(bool, IgnoreNoData, .fallback = true, .resolves = false, .putsShort = true,
+           .help = u"Leaves out missing values; otherwise a pixel that misses one gets no trend.")
+  ARGUMENT(
+      double, CycleLength, .fallback = 1, .resolves = false,
+      .help = u"Length of a harmonic trend's longest wave, in the unit that CycleUnit names; such trends need both.")
+  ARGUMENT(bool, RMSE, .fallback = true, .resolves = false, .putsShort = true,
+           .help = u"Adds a band with the root mean square error of the fit.")
+  ARGUMENT(bool, R2, .resolves = false, .putsShort = true,
+           .help = u"Adds a band that tells how much of the variation the trend explains, from 0 to 1.")
+  ARGUMENT(bool, SlopePValue, .resolves = false, .putsShort = true,
+           .help = u"Adds a band that tells how probable such a slope would be by chance.")
 };
 
 struct ITrendAnalysisFunctionArguments2 : Interface<ITrendAnalysisFunctionArguments> {
   static constexpr GUID iid = "638E4DD5-242B-4436-9648-D75F4422B48C"_guid;
-  ARGUMENT(String, CycleUnit, .resolves = false)       // "years", or an empty text for the dimension's unit
-  ARGUMENT(String, SeasonalPeriod, .resolves = false)  // "days" or "months"
+  ARGUMENT(String, CycleUnit, .resolves = false,
+           .help = u"Unit of CycleLength: \"years\", or an empty text for the dimension's own unit.")
+  ARGUMENT(String, SeasonalPeriod, .resolves = false,
+           .help =
+               u"SeasonalMannKendall compares values only with those of the same season: \"days\" or \"months\" of the "
+               u"year.")
 };
 
 class TrendAnalysisFunctionArguments final : public FunctionArguments<ITrendAnalysisFunctionArguments2> {

@@ -11,23 +11,35 @@ inline constexpr Choice dimensionDefinitionTypes[] = {{u"ByValue", toviDimension
 
 struct ITrendFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "1B183727-8275-436C-9227-BAEEF6E04BFB"_guid;
-  ARGUMENT(IUnknown*, Raster)  // a raster of trends, or one whose brightness is corrected
-  // Five for each band: change per column and per row, offset, column and row where the changes are zero.
-  ARGUMENT(IDoubleArray*, PlaneParameters)
-  // Three for each band: amplitude, exponent, centre column.
-  ARGUMENT(IDoubleArray*, CurveParameters)
+  ARGUMENT(IUnknown*, Raster,
+           .help = u"Trends as the trend analysis gives them, or an image whose brightness is corrected.")
+  ARGUMENT(IDoubleArray*, PlaneParameters,
+           .help =
+               u"Plane that is added to an image, five numbers for each band: change per column and per row, offset, "
+               u"column and row (from 0) without change.")
+  ARGUMENT(IDoubleArray*, CurveParameters,
+           .help =
+               u"Curve that is added across an image, three numbers for each band: amplitude, exponent, centre column "
+               u"(from 0).")
 };
 
 struct ITrendFunctionArguments2 : Interface<ITrendFunctionArguments> {
   static constexpr GUID iid = "534CFE4B-C42C-4282-9FFB-61A84A1D2705"_guid;
-  // Where trends are predicted: at values like "2030-01-01;2030-07-01", or from a start to an end.
-  ARGUMENT(String, DimensionValues, .resolves = false)
-  ARGUMENT(toviDimensionDefinitionType, DimensionDefinitionType, .choices = dimensionDefinitionTypes, .putsAny = true,
-           .resolves = false, .whenAbsent = S_OK)
-  ARGUMENT(String, DimensionStart, .resolves = false)
-  ARGUMENT(String, DimensionEnd, .resolves = false)
-  ARGUMENT(double, DimensionInterval, .fallback = 1, .low = 0, .resolves = false)
-  ARGUMENT(String, DimensionUnit, .resolves = false)  // of the interval: "months"; none: the dimension's own
+  ARGUMENT(String, DimensionValues, .resolves = false,
+           .help = u"Values of the dimension for which the trend is predicted, like \"2030-01-01;2030-07-01\".")
+  ARGUMENT(
+      toviDimensionDefinitionType, DimensionDefinitionType, .choices = dimensionDefinitionTypes, .putsAny = true,
+      .resolves = false, .whenAbsent = S_OK,
+      .help =
+          u"ByValue predicts at the DimensionValues, ByInterval in equal steps from DimensionStart to DimensionEnd.")
+  ARGUMENT(String, DimensionStart, .resolves = false,
+           .help = u"First value of the dimension for which ByInterval predicts, like \"2030-01-01\".")
+  ARGUMENT(String, DimensionEnd, .resolves = false,
+           .help = u"Value of the dimension at which ByInterval ends, like \"2035-01-01\".")
+  ARGUMENT(double, DimensionInterval, .fallback = 1, .low = 0, .resolves = false,
+           .help = u"Step from one prediction of ByInterval to the next, in the unit that DimensionUnit names.")
+  ARGUMENT(String, DimensionUnit, .resolves = false,
+           .help = u"Unit of DimensionInterval, like \"months\"; missing: the dimension's own.")
 };
 
 }  // namespace tovi

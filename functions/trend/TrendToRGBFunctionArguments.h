@@ -10,10 +10,12 @@ inline constexpr Choice trendModelTypes[] = {{u"Trend", toviTrendModelTrend}, {u
 
 struct ITrendToRGBFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "956C8EDB-09F9-46DE-9009-4A11B36A8B1B"_guid;
-  ARGUMENT(IUnknown*, Raster)
-  // Rise and fall, or the strength and the time of the yearly wave as saturation and hue.
+  ARGUMENT(IUnknown*, Raster, .help = u"Trends as the trend analysis gives them, or the output of a change analysis.")
   ARGUMENT(toviTrendModelType, ModelType, .choices = trendModelTypes, .putsAny = true, .resolves = false,
-           .whenAbsent = S_OK)
+           .whenAbsent = S_OK,
+           .help =
+               u"Trend shows how much pixels rise and fall; Harmonic shows strength and time of the yearly wave as "
+               u"saturation and hue.")
 };
 
 }  // namespace tovi
