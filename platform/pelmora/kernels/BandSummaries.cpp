@@ -113,15 +113,15 @@ HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, 
   const rstPixelType type = RealPixelType(raster.view.pixelType);
   if (!IsReal(type)) return E_PIXEL_TYPE;
   const auto walk = [&](TakeBlock take) -> HRESULT {
-    const auto takeTile = [&](std::int32_t, std::int32_t, PixelBlock& block) {
+    const auto prepare = [&](std::size_t, std::int32_t, std::int32_t, PixelBlock& block) -> FinishTile {
       for (std::int32_t band = 0; band < block.Bands(); ++band)
         for (const double value : ignored) MaskValue(block, band, value, true, false);
-      take(block);
-      return S_OK;
+      return [&] {
+        take(block);
+        return S_OK;
+      };
     };
-    for (const ComPtr<Raster>& slice : raster.Copy()->EachSlice())
-      RETURN_IF_FAILED(ReadTiles(*slice, {}, type, tile, takeTile));
-    return S_OK;
+    return PrepareTiles(raster.Copy()->EachSlice(), {}, type, tile, prepare);
   };
   RETURN_IF_FAILED(Guard([&] { return Summarize(raster.BandCount(), type, secondPass, walk, out); }));
   // A row of covariances is counted by the bands of the dataset.

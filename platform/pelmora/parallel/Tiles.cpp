@@ -13,13 +13,13 @@ namespace {
 
 class TileReader {
  public:
-  TileReader(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size, std::int32_t slices,
-             const PrepareTile& prepare)
-      : m_raster(raster), m_window(window), m_type(type), m_size(size), m_slices(slices), m_prepare(prepare) {}
+  TileReader(std::span<const Raster* const> rasters, const PixelWindow& window, rstPixelType type, TileSize size,
+             std::int32_t slices, const PrepareTileOf& prepare)
+      : m_rasters(rasters), m_window(window), m_type(type), m_size(size), m_slices(slices), m_prepare(prepare) {}
 
   HRESULT Run(std::int32_t threads) {
     const std::int32_t allowed = AllowedThreads(threads);
-    threads = static_cast<std::int32_t>(std::min<std::int64_t>(allowed, m_across * m_down));
+    threads = static_cast<std::int32_t>(std::min<std::int64_t>(allowed, m_count));
     const ThreadLimit limit(threads > 1 ? 1 : allowed);  // only a single tile shares its rows among threads
     const CancelQuestion question = GetCancelQuestion();
     std::vector<std::jthread> others;
@@ -37,7 +37,7 @@ class TileReader {
 
  private:
   void Work() {
-    for (std::int64_t index; (index = m_next++) < m_across * m_down && !m_failed;) {
+    for (std::int64_t index; (index = m_next++) < m_count && !m_failed;) {
       const HRESULT result = Guard([&] { return HandleTile(index); });
       if (Succeeded(result)) continue;
       const std::lock_guard lock(m_mutex);
@@ -51,14 +51,16 @@ class TileReader {
   }
 
   HRESULT HandleTile(std::int64_t index) {
+    const auto place = static_cast<std::size_t>(index / (m_across * m_down));
+    const Raster& raster = *m_rasters[place];
     const auto column = static_cast<std::int32_t>(index % m_across * m_size.width);
-    const auto row = static_cast<std::int32_t>(index / m_across * m_size.height);
+    const auto row = static_cast<std::int32_t>(index / m_across % m_down * m_size.height);
     const auto tile =
         PixelBlock::Create(std::min(m_size.width, m_window.width - column),
-                           std::min(m_size.height, m_window.height - row), m_raster.BandCount(), m_type, m_slices);
+                           std::min(m_size.height, m_window.height - row), raster.BandCount(), m_type, m_slices);
     if (IsCancelled()) return E_CANCELLED;
-    RETURN_IF_FAILED(m_raster.Read(m_window.column + column, m_window.row + row, *tile));
-    const FinishTile finish = m_prepare(column, row, *tile);
+    RETURN_IF_FAILED(raster.Read(m_window.column + column, m_window.row + row, *tile));
+    const FinishTile finish = m_prepare(place, column, row, *tile);
     std::unique_lock lock(m_mutex);
     m_turn.wait(lock, [&] { return m_taken == index || m_failed; });
     if (m_failed) return S_OK;
@@ -68,14 +70,15 @@ class TileReader {
     return S_OK;
   }
 
-  const Raster& m_raster;
+  const std::span<const Raster* const> m_rasters;
   const PixelWindow m_window;
   const rstPixelType m_type;
   const TileSize m_size;
   const std::int32_t m_slices;
-  const PrepareTile& m_prepare;
+  const PrepareTileOf& m_prepare;
   const std::int64_t m_across = (m_window.width + m_size.width - 1) / m_size.width;
   const std::int64_t m_down = (m_window.height + m_size.height - 1) / m_size.height;
+  const std::int64_t m_count = m_across * m_down * std::ssize(m_rasters);
   std::atomic<std::int64_t> m_next{0};
   std::atomic<bool> m_failed{false};
   std::mutex m_mutex;
@@ -112,7 +115,20 @@ TileSize BlocksOf(const Raster& raster, TileSize smallest) {
 HRESULT PrepareTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,
                      const PrepareTile& prepare, std::int32_t threads, std::int32_t slices) {
   if (size.width < 1 || size.height < 1) return E_INVALIDARG;
-  return TileReader(raster, WholeUnlessGiven(window, raster.view.grid), type, size, slices, prepare).Run(threads);
+  const Raster* const only = &raster;
+  const auto prepareOnly = [&](std::size_t, std::int32_t column, std::int32_t row, PixelBlock& tile) {
+    return prepare(column, row, tile);
+  };
+  return TileReader({&only, 1}, WholeUnlessGiven(window, raster.view.grid), type, size, slices, prepareOnly)
+      .Run(threads);
+}
+
+HRESULT PrepareTiles(std::span<const ComPtr<Raster>> rasters, const PixelWindow& window, rstPixelType type,
+                     TileSize size, const PrepareTileOf& prepare, std::int32_t threads) {
+  if (size.width < 1 || size.height < 1) return E_INVALIDARG;
+  if (rasters.empty()) return S_OK;
+  const std::vector<const Raster*> all(rasters.begin(), rasters.end());
+  return TileReader(all, WholeUnlessGiven(window, all[0]->view.grid), type, size, 1, prepare).Run(threads);
 }
 
 HRESULT ReadTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <span>
 
 #include "platform/host/rasters/Raster.h"
 #include "platform/pelmora/parallel/Threads.h"
@@ -37,5 +38,12 @@ using FinishTile = std::function<HRESULT()>;
 using PrepareTile = std::function<FinishTile(std::int32_t column, std::int32_t row, PixelBlock& tile)>;
 HRESULT PrepareTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,
                      const PrepareTile& prepare, std::int32_t threads = GetProcessorCount(), std::int32_t slices = 1);
+
+// The same for several rasters of one size, like the slices of a cube: first all tiles of rasters[0]. Threads share
+// them also where each raster is a single tile.
+using PrepareTileOf =
+    std::function<FinishTile(std::size_t raster, std::int32_t column, std::int32_t row, PixelBlock& tile)>;
+HRESULT PrepareTiles(std::span<const ComPtr<Raster>> rasters, const PixelWindow& window, rstPixelType type,
+                     TileSize size, const PrepareTileOf& prepare, std::int32_t threads = GetProcessorCount());
 
 }  // namespace tovi

@@ -76,15 +76,20 @@ class CubeWriter {
     m_tallies.resize(m_arrays.size());
   }
 
-  // A part of the slice; `part` lies in the written window.
-  HRESULT Write(const Slice& slice, const PixelWindow& part, const SaveOptions& options,
+  // A part of the slices; it lies in the written window.
+  HRESULT Write(std::span<const Slice> slices, const PixelWindow& part, const SaveOptions& options,
                 FunctionRef<void(std::int64_t)> tellPixels) {
-    const ComPtr<Raster> layer = m_raster.Copy();
-    layer->view.slices = m_cube.DefinitionOf(slice);
-    layer->view.slicesAreFixed = true;
-    layer->view.request = m_grid.extent;
-    layer->view.showsAllItems = true;
-    const auto prepare = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> FinishTile {
+    std::vector<ComPtr<Raster>> layers;
+    for (const Slice& slice : slices) {
+      RasterView& view = layers.emplace_back(m_raster.Copy())->view;
+      view.slices = m_cube.DefinitionOf(slice);
+      view.slicesAreFixed = true;
+      view.request = m_grid.extent;
+      view.showsAllItems = true;
+    }
+    const auto prepare = [&](std::size_t layer, std::int32_t column, std::int32_t row,
+                             PixelBlock& block) -> FinishTile {
+      const Slice& slice = slices[layer];
       const Tally tally = Count(block);
       return [&, column, row, tally]() -> HRESULT {
         m_tallies[slice.variable].Add(tally);
@@ -96,7 +101,7 @@ class CubeWriter {
     };
     const PixelWindow window{options.window.column + part.column, options.window.row + part.row, part.width,
                              part.height};
-    return PrepareTiles(*layer, window, m_type, BlocksOf(*layer, {2048, 512}), prepare, options.threads);
+    return PrepareTiles(layers, window, m_type, BlocksOf(m_raster, {2048, 512}), prepare, options.threads);
   }
 
   // All slices of a variable, for a source that computes them together and would do so again for each.
@@ -458,8 +463,7 @@ HRESULT SaveAs(const Raster& raster, const CubeInfo& cube, rstPixelType type, bo
       result = writer.WriteTogether(ofVariable, options, tell);
     } else {
       for (const PixelWindow& part : PartsOf(raster, cube.variables[slices[i].variable], options, grid))
-        for (const Slice& slice : ofVariable)
-          if (Succeeded(result)) result = writer.Write(slice, part, options, tell);
+        if (Succeeded(result)) result = writer.Write(ofVariable, part, options, tell);
     }
     if (result == E_ABORT) return S_FALSE;
     RETURN_IF_FAILED(result);
