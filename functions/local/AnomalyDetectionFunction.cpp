@@ -137,14 +137,14 @@ class AnomalyDetectionFunction final : public RasterFunction {
     RETURN_IF_FAILED(m_input.Read(request, out, m_input.BandCount(), m_input.PixelType(), around, border));
     const Matrix samples = SamplesOf(*around);
     const auto in = PixelBlock::Create(out.Width(), out.Height(), around->Bands(), around->Type());
-    CopyWindow(*around, border.x, border.y, *in, 0, 0, out.Width(), out.Height());
+    CopyWindow(*around, border.left, border.above, *in, 0, 0, out.Width(), out.Height());
     return MapRunsAcross<float>(*in, request, out, 1, Store::TruncateWrap, [&](const Run<float>& run) {
       Scorer scorer(m_settings, samples, around->Width(), around->Height());
       BitMask mask = run.mask;
       for (std::int64_t i = 0; i < run.count; ++i) {
         const At at = run.PlaceOf(i);
         run.Out()[i] = mask.IsValid(run.first + i)
-                           ? std::clamp(scorer.Score(at.column + border.x, at.row + border.y), 0.0f, 1.0f)
+                           ? std::clamp(scorer.Score(at.column + border.left, at.row + border.above), 0.0f, 1.0f)
                            : nan;
         if (!(run.Out()[i] >= m_threshold)) mask.SetInvalid(run.first + i);
       }

@@ -221,7 +221,7 @@ HRESULT ComplexDataFilterFunction::Read(const Request& request, PixelBlock& out)
   const double scale = isInteger ? 1.0 / m_outer / m_outer : 1;
   DropInfinite(*in);  // one would empty every square that it lies in
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
-    out.Mask(band).Copy(in->Mask(band), 0, 0, border.x, border.y, width, height);
+    out.Mask(band).Copy(in->Mask(band), 0, 0, border.left, border.above, width, height);
     const BitMask mask = out.Mask(band);
     RETURN_IF_FAILED(ParallelWork(std::ssize(down), [&](std::int64_t first, std::int64_t end) -> HRESULT {
       SquaresInRow squares(m_outer, m_inner);

@@ -15,6 +15,10 @@ namespace {
 using Args = FunctionArguments<IRemoveHazeFunctionArguments>;
 using ColourBands = std::array<std::int32_t, 3>;  // red, green, blue
 
+// Where nobody says how large windows are. Tiles need room for something dark; the paper on the dark channel looks at
+// 15 × 15 pixels.
+constexpr std::int32_t usualTile = 1000, usualWindow = 15;
+
 // Bands that are marked as colours, all three of them, or else the order that images with so many bands mostly have.
 // Hosts look for the line that tells which order was assumed.
 ColourBands FindColours(const Raster& raster) {
@@ -72,11 +76,15 @@ HRESULT RemoveHazeFunction::Bind(Binding& binding) {
   m_method = Args::Method(binding.arguments);
   if (m_method < toviHazeTileMinimum || m_method > toviHazeDarkChannel) return binding.Refuse(Args::Method, E_NOTIMPL);
   m_windowSize = Args::WindowSize(binding.arguments);
-  if (m_windowSize < 1) return binding.Refuse(Args::WindowSize, E_INVALIDARG, u"The window needs at least one pixel.");
-  if (m_input.BandCount() < std::ssize(m_colours)) return binding.Refuse(Args::Raster, E_NOTIMPL);
+  if (m_windowSize < 0) return binding.Refuse(Args::WindowSize, E_INVALIDARG);
+  if (m_windowSize == 0) m_windowSize = m_method == toviHazeTileMinimum ? usualTile : usualWindow;
+  if (m_input.BandCount() < std::ssize(m_colours))
+    return binding.Refuse(Args::Raster, E_NOTIMPL, u"The raster needs at least three bands: red, green and blue.");
   m_colours = FindColours(*m_input.raster);
+  // Nothing lies beyond the image. One tile covers it, and a window around any of its pixels.
   const Grid& grid = m_input.raster->view.grid;
-  m_windowSize = std::min(m_windowSize, 2 * std::max(grid.columns, grid.rows) + 1);  // nothing lies beyond the image
+  const std::int32_t side = std::max(grid.columns, grid.rows);
+  m_windowSize = std::min(m_windowSize, m_method == toviHazeTileMinimum ? side : 2 * side + 1);
   return binding.Describe(m_input, {.pixelType = Only(m_input.PixelType()), .newValues = true});
 }
 
@@ -133,16 +141,15 @@ HRESULT RemoveHazeFunction::RemoveHaze(const Request& request, PixelBlock& colou
   return RemoveAirlight(colours, m_windowSize, *light);
 }
 
-// The pixels that a method looks at, beside those from `first` to `end`: half a window, up to the borders of cells that
-// are counted from the image's corner.
-struct Surroundings {
-  Surroundings(std::int64_t first, std::int64_t end, std::int32_t radius, std::int32_t cellSide) {
-    const auto rest = [cellSide](std::int64_t place) { return ((place % cellSide) + cellSide) % cellSide; };
-    before = static_cast<std::int32_t>(radius + rest(first - radius));
-    behind = static_cast<std::int32_t>(radius + rest(-end - radius));
-  }
-  std::int32_t before, behind;
-};
+// The pixels around a block that a method looks at: half a window, up to the borders of cells that are counted from the
+// image's corner.
+Border Surroundings(const Request& request, const PixelBlock& block, std::int32_t radius, std::int32_t cellSide) {
+  const auto upToCell = [=](std::int64_t place) {
+    return static_cast<std::int32_t>(radius + (place % cellSide + cellSide) % cellSide);
+  };
+  return {upToCell(request.column - radius), upToCell(request.row - radius),
+          upToCell(-request.column - block.Width() - radius), upToCell(-request.row - block.Height() - radius)};
+}
 
 // The cleaned red, green and blue become the first three bands, wherever they came from. A block of one band gets the
 // haze itself.
@@ -154,17 +161,15 @@ HRESULT RemoveHazeFunction::Read(const Request& request, PixelBlock& out) const 
   if (m_method == toviHazeDarkChannel && wantsHaze) return E_FAIL;
 
   const std::int32_t radius = m_method == toviHazeTileMinimum ? 0 : m_windowSize / 2, cellSide = CellSide(request.grid);
-  const Surroundings across(request.column, request.column + out.Width(), radius, cellSide);
-  const Surroundings down(request.row, request.row + out.Height(), radius, cellSide);
-  const auto image = PixelBlock::Create(across.before + out.Width() + across.behind,
-                                        down.before + out.Height() + down.behind, m_input.BandCount(), out.Type());
-  RETURN_IF_FAILED(m_input.Read(request.Grown(across.before, down.before), *image));
+  const Border border = Surroundings(request, out, radius, cellSide);
+  ComPtr<PixelBlock> image;
+  RETURN_IF_FAILED(m_input.Read(request, out, m_input.BandCount(), out.Type(), image, border));
   const ComPtr<PixelBlock> colours = TakeColours(*image);
   RETURN_IF_FAILED(RemoveHaze(request, *colours, cellSide, wantsHaze));
   for (std::int32_t i = 0; i < (wantsHaze ? 1 : colours->Bands()); ++i)
     StorePixels(colours->Pixels<double>(i), *image, i, 0, image->Count(), Store::TruncateClamp);
   for (std::int32_t band = 0; band < out.Bands(); ++band)
-    CopyBandWindow({*image, band}, across.before, down.before, out, band, 0, 0, out.Width(), out.Height());
+    CopyBandWindow({*image, band}, border.left, border.above, out, band, 0, 0, out.Width(), out.Height());
   return S_OK;
 }
 

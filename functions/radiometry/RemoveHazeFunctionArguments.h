@@ -21,7 +21,9 @@ struct IRemoveHazeFunctionArguments : ArgumentsInterface {
                u"Takes as haze the darkest colour of each tile or around each pixel, or assumes a veil that hides more "
                u"of bright places.")
   ARGUMENT(std::int32_t, WindowSize, .low = 0,
-           .help = u"Width in pixels of a tile, or of the surroundings that are looked at for each pixel; at least 1.")
+           .help =
+               u"Width in pixels of a tile, or of the surroundings that are looked at for each pixel; 0 stands for "
+               u"1000 and 15.")
   ARGUMENT_PUT_FIRST(IUnknown*, NoHazeRefRaster, .help = u"Has no effect; programs may keep it here.")
 };
 

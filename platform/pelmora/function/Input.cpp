@@ -7,6 +7,14 @@
 
 namespace tovi {
 
+Border Request::FrameOf(const PixelBlock& block, std::int32_t width) const {
+  const auto within = [width](std::int64_t cells) {
+    return static_cast<std::int32_t>(std::clamp<std::int64_t>(cells, 0, width));
+  };
+  return {within(column), within(row), within(grid.columns - column - block.Width()),
+          within(grid.rows - row - block.Height())};
+}
+
 const String& Input::OwnNameOf(const String& variable) const {
   for (const auto& [ofOutput, own] : m_variableNames)
     if (variable == ofOutput) return own;
@@ -43,13 +51,12 @@ Input Input::SliceOf(const Request& request) const {
 HRESULT Input::Read(const Request& request, const PixelBlock& like, std::int32_t bands, rstPixelType type,
                     ComPtr<PixelBlock>& out, Border border) const {
   // A border may come from an argument: no computer should run out of memory for a wrong number.
-  const std::int64_t width = like.Width() + std::int64_t{2} * border.x;
-  const std::int64_t height = like.Height() + std::int64_t{2} * border.y;
+  const std::int64_t width = like.Width() + border.Columns(), height = like.Height() + border.Rows();
   constexpr std::int64_t most = std::numeric_limits<std::int32_t>::max();
-  if ((border.x > 0 || border.y > 0) && std::max({width, height, width * height}) > most)
+  if ((border.Columns() > 0 || border.Rows() > 0) && std::max({width, height, width * height}) > most)
     return ChainError(E_INVALIDARG, {}, argument, u"The block and the pixels around it are too many.");
   out = PixelBlock::Create(static_cast<std::int32_t>(width), static_cast<std::int32_t>(height), bands, type);
-  return Read(request.Grown(border.x, border.y), *out);
+  return Read(request.Grown(border.left, border.above), *out);
 }
 
 }  // namespace tovi

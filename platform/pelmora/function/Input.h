@@ -5,12 +5,17 @@
 
 namespace tovi {
 
-// Pixels around a block: so many to its left and right, and so many above and below it.
+// Pixels around a block: so many on each of its sides.
 struct Border {
-  std::int32_t x, y;
+  std::int32_t left, above, right, below;
 
-  constexpr Border(std::int32_t both) : x(both), y(both) {}
-  constexpr Border(std::int32_t columns, std::int32_t rows) : x(columns), y(rows) {}
+  constexpr Border(std::int32_t all) : Border(all, all) {}
+  constexpr Border(std::int32_t columns, std::int32_t rows) : Border(columns, rows, columns, rows) {}
+  constexpr Border(std::int32_t onLeft, std::int32_t onTop, std::int32_t onRight, std::int32_t onBottom)
+      : left(onLeft), above(onTop), right(onRight), below(onBottom) {}
+
+  constexpr std::int64_t Columns() const { return std::int64_t{left} + right; }
+  constexpr std::int64_t Rows() const { return std::int64_t{above} + below; }
 };
 
 // One block that a reader asks for.
@@ -21,6 +26,9 @@ struct Request {
 
   // The same block with more pixels on each side.
   Request Grown(std::int32_t dx, std::int32_t dy) const { return {column - dx, row - dy, output, grid}; }
+
+  // So many pixels on each side of a block, as far as the grid has cells there.
+  Border FrameOf(const PixelBlock& block, std::int32_t width) const;
 
   // On the map, so many cells from the block's upper left corner: the first pixel's centre is at X(0.5), Y(0.5).
   double X(double columns) const {
@@ -58,7 +66,7 @@ class Input {
   // where that differs. The input's band i goes to the block's band i; with a function that picks bands, the i-th band
   // that the reader asks for.
   HRESULT Read(const Request& request, PixelBlock& block) const;
-  // Reads into a new block of the size of `like`, grown by a border on each side.
+  // Reads into a new block of the size of `like`, grown by a border.
   HRESULT Read(const Request& request, const PixelBlock& like, std::int32_t bands, rstPixelType type,
                ComPtr<PixelBlock>& out, Border border = 0) const;
   // The input as it shows the slice that the request asks for, and no other: for what is learnt from its whole extent.

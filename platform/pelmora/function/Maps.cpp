@@ -133,7 +133,7 @@ HRESULT detail::ReadOperand(const Operand& operand, const Request& request, cons
     pixels = owned;
   }
   if (!HasPlainNumbers(*pixels)) return E_NOTIMPL;
-  if (pixels->Width() != out.Width() + 2 * border.x || pixels->Height() != out.Height() + 2 * border.y)
+  if (pixels->Width() != out.Width() + border.Columns() || pixels->Height() != out.Height() + border.Rows())
     return E_INVALIDARG;
   return pixels->Bands() < bands.value_or(0) ? E_BAND_COUNT : S_OK;
 }

@@ -93,12 +93,12 @@ HRESULT detail::MapWindowRows(const Operand& operand, const Request& request, Pi
     LoadPixelsOrNaN(*in, from, 0, in->Count(), values.get());
     BitMask mask = out.Mask(band);
     if (operand.hasGaps) mask.SetAllValid();
-    else mask.Copy(in->Mask(from), 0, 0, border.x, border.y, width, out.Height());
+    else mask.Copy(in->Mask(from), 0, 0, border.left, border.above, width, out.Height());
     RETURN_IF_FAILED(ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) -> HRESULT {
       std::vector<T> results(static_cast<std::size_t>(width)), flags(results.size());
       for (std::int32_t row = first; row < end; ++row) {
         if (IsCancelled()) return E_CANCELLED;
-        const Cells<T> cells{values.get() + (row + border.y) * stride + border.x, stride};
+        const Cells<T> cells{values.get() + (row + border.above) * stride + border.left, stride};
         const std::int64_t start = std::int64_t{row} * width;
         if (const T* isValid = compute(cells, {band, 0, row}, results.data(), flags.data()))
           MaskZeros(isValid, start, width, mask);

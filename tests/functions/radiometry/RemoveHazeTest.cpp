@@ -28,6 +28,13 @@ TEST(RemoveHaze, SubtractsTheDarkestColourAroundEachPixel) {
   ExpectValues(Read(output, 0), {0, 50, 10, hole, 9, hole, 15, 3});
 }
 
+// The darkest colour of the whole image is the 30 of its first pixel.
+TEST(RemoveHaze, LooksAtTheWholeImageWhenItIsSmallerThanATile) {
+  const Variant image = ValueOf(MakeRaster(colours));
+  for (const Named& values : {Named{{u"Raster", image}}, {{u"Raster", image}, {u"WindowSize", 2'000'000'000}}})
+    ExpectValues(Read(Apply(function, values), 0), {0, 50, 40, hole, 9, hole, 45, 43});
+}
+
 TEST(RemoveHaze, TakesItsColoursFromMarkedBands) {
   const auto marked = Described(MakeRaster(colours), {{u"RedBandIndex", {Variant(), Variant(), Variant(), 1}},
                                                       {u"GreenBandIndex", {1, Variant(), Variant(), Variant()}},
@@ -43,7 +50,7 @@ TEST(RemoveHaze, IsSoundAndSaysWhatItNeeds) {
         Apply(function, {{u"Raster", ValueOf(MakeSpeckledRaster(4, rstU8))}, {u"Method", method}, {u"WindowSize", 3}}));
   ComPtr<BasicRasterDataset> output;
   const Variant four = ValueOf(MakeRaster(colours)), two = ValueOf(MakeSpeckledRaster(2));
-  EXPECT_EQ(Bind(function, {{u"Raster", four}}, output), E_INVALIDARG);
+  EXPECT_EQ(Bind(function, {{u"Raster", four}, {u"WindowSize", -1}}, output), E_INVALIDARG);
   EXPECT_EQ(Bind(function, {{u"Raster", two}, {u"WindowSize", 3}}, output), E_NOTIMPL);
   EXPECT_EQ(Bind(function, {{u"Raster", four}, {u"WindowSize", 3}, {u"Method", 3}}, output), E_NOTIMPL);
 }
