@@ -39,8 +39,6 @@ class SegmentClassification final : public Classification {
   HRESULT Bind(const Binding& binding) {
     m_frame = Args::AddedFrameWidth(binding.arguments);
     if (m_frame < 0) return binding.Refuse(Args::AddedFrameWidth, E_INVALIDARG);
-    const Grid& grid = m_rasters.first.raster->view.grid;
-    m_frame = std::min(m_frame, std::max(grid.columns, grid.rows));  // no segment goes on beyond the raster's edge
     return m_numbers.Open(binding, m_rasters.first);
   }
 
@@ -78,17 +76,18 @@ class SegmentClassification final : public Classification {
 
 // Segments are what is connected inside the frame around the block.
 HRESULT SegmentClassification::ClassifyFramed(const Request& request, PixelBlock& out) const {
+  const Border frame = request.FrameOf(out, m_frame);
   ComPtr<PixelBlock> segments, image;
-  RETURN_IF_FAILED(ReadSegments(request, out, segments, m_frame));
+  RETURN_IF_FAILED(ReadSegments(request, out, segments, frame));
   const auto indexes = PixelBlock::Create(segments->Width(), segments->Height(), 1, rstS32);
   SegmentIndexes found;
   RETURN_IF_FAILED(CreateIndexBlockFromSegmentBlock(*segments, *indexes, found));
   if (found.count == 1) return S_OK;
-  RETURN_IF_FAILED(ReadImage(request, out, image, m_frame));
+  RETURN_IF_FAILED(ReadImage(request, out, image, frame));
   SegmentAttributes attributes(m_definition.usedAttributes, found.count);
   RETURN_IF_FAILED(attributes.Add(*indexes, *segments, image));
   const auto inside = PixelBlock::Create(out.Width(), out.Height(), 1, rstS32);
-  CopyWindow(*indexes, m_frame, m_frame, *inside, 0, 0, out.Width(), out.Height());
+  CopyWindow(*indexes, frame.left, frame.above, *inside, 0, 0, out.Width(), out.Height());
   return Classify(attributes, found.count, *inside, request, out);
 }
 

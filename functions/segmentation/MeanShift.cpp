@@ -332,11 +332,11 @@ Regions<bands>::Regions(const Points<bands>& points, const std::vector<Colour<ba
         return false;
     return true;
   };
-  m_sizes = LabelRegions(points.width, points.height, Neighbours::Eight, isPoint, areAlike, m_labels.data());
-  m_colours.reserve(m_sizes.size());
-  m_colours.emplace_back();
-  for (std::size_t point = 0; point < colours.size(); ++point)  // a region has the colour of its first pixel
-    if (m_labels[point] == std::ssize(m_colours)) m_colours.push_back(colours[point]);
+  for (const LabelledRegion& region :
+       LabelRegions(points.width, points.height, Neighbours::Eight, isPoint, areAlike, m_labels.data())) {
+    m_sizes.push_back(region.pixels);
+    m_colours.push_back(colours[static_cast<std::size_t>(region.first)]);
+  }
 }
 
 // Calls visit(a, b) for each two pixels of different regions that share a side.

@@ -22,12 +22,12 @@ struct Borders {
 struct Regions {
   std::int64_t width, height;
   std::vector<std::int32_t> labels;
-  std::vector<std::int64_t> sizes;  // of each label, as far as the window shows it
+  std::vector<LabelledRegion> all;  // by label, as far as the window shows them
 
   std::int32_t LabelAt(std::int64_t column, std::int64_t row) const {
     return labels[static_cast<std::size_t>(row * width + column)];
   }
-  std::int64_t SizeOf(std::int32_t label) const { return sizes[static_cast<std::size_t>(label)]; }
+  std::int64_t SizeOf(std::int32_t label) const { return all[static_cast<std::size_t>(label)].pixels; }
 };
 
 Regions FindRegions(const PixelBlock& pixels, Neighbours neighbours) {
@@ -36,7 +36,7 @@ Regions FindRegions(const PixelBlock& pixels, Neighbours neighbours) {
   const BitMask mask = pixels.Mask(0);
   VisitPixelType(pixels.Type(), [&]<class T>(T) {
     const T* values = pixels.Pixels<T>(0);
-    found.sizes = LabelRegions(
+    found.all = LabelRegions(
         pixels.Width(), pixels.Height(), neighbours, [&](std::int64_t pixel) { return mask.IsValid(pixel); },
         [&](std::int64_t a, std::int64_t b) { return values[a] == values[b]; }, found.labels.data());
   });
@@ -84,7 +84,7 @@ HRESULT RegionPixelCountFunction::Bind(Binding& binding) {
 // Widens the window on each side that a region of the block reaches, if the region may still be small enough to count.
 // False when there is none. A region that reaches a border of m_mostPixels is always too large.
 bool RegionPixelCountFunction::Widen(const Regions& regions, const PixelBlock& block, Borders& borders) const {
-  std::vector<bool> isOpen(regions.sizes.size());
+  std::vector<bool> isOpen(regions.all.size());
   for (std::int64_t row = 0; row < block.Height(); ++row)
     for (std::int64_t column = 0; column < block.Width(); ++column) {
       const std::int32_t label = regions.LabelAt(borders.left + column, borders.top + row);

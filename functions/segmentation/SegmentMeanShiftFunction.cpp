@@ -9,7 +9,6 @@
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/kernels/SegmentAttributes.h"
 #include "platform/pelmora/parallel/Threads.h"
-#include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -18,9 +17,8 @@ namespace {
 using Args = FunctionArguments<ISegmentMeanShiftFunctionArguments2>;
 
 // Cuts segments of more than `most` pixels along a grid of squares of that size. Each piece gets the mean colour that
-// the image has there; its pixel (left, top) is the first of the segments.
-HRESULT SplitLargeSegments(std::int32_t most, const PixelBlock& image, std::int32_t left, std::int32_t top,
-                           PixelBlock& segments) {
+// the image has there, which shows a frame around the segments.
+HRESULT SplitLargeSegments(std::int32_t most, const PixelBlock& image, const Border& frame, PixelBlock& segments) {
   struct Piece {
     std::int64_t pixels = 0;
     std::int64_t sums[3] = {};
@@ -46,7 +44,7 @@ HRESULT SplitLargeSegments(std::int32_t most, const PixelBlock& image, std::int3
             const std::int64_t pixel = std::int64_t{row} * width + column;
             const auto segment = static_cast<std::size_t>(segmentOf[pixel]);
             if (segment != 0 && sizes[segment] > most)
-              visit(pieces[segment], pixel, (std::int64_t{top} + row) * image.Width() + left + column);
+              visit(pieces[segment], pixel, (std::int64_t{frame.above} + row) * image.Width() + frame.left + column);
           }
       };
       forEachPixel([&](Piece& piece, std::int64_t, std::int64_t pixel) {
@@ -92,8 +90,7 @@ class SegmentMeanShiftFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
-  HRESULT ReadWithFrame(const Request& request, const PixelBlock& out, ComPtr<PixelBlock>& image, std::int32_t& left,
-                        std::int32_t& top) const;
+  Border FrameAround(const Request& request, const PixelBlock& out) const;
   HRESULT GetLeastPixels(const Grid& grid, std::int32_t& out) const;
 
   Input m_input;
@@ -107,7 +104,9 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
   const BasicFunctionArguments& arguments = binding.arguments;
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.resampling = rstBilinear}));
   if (m_input.BandCount() != 1 && m_input.BandCount() != 3) return binding.Refuse(Args::Raster, E_SEGMENT_BANDS);
-  if (m_input.PixelType() != rstU8) return binding.Refuse(Args::Raster, E_SEGMENT_PIXEL_TYPE);
+  if (m_input.PixelType() != rstU8)
+    return binding.Refuse(Args::Raster, E_SEGMENT_PIXEL_TYPE,
+                          u"The raster must be 8-bit unsigned. Stretch one of another type to 0 to 255 first.");
   m_cells = m_input.raster->view.grid;
 
   constexpr std::int32_t mostDetail = 20;
@@ -129,7 +128,9 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
   m_settings.leastPixels = Args::MinNumPixelsPerSegment(arguments);
   m_mostPixels = Args::MaxNumPixelsPerSegment(arguments);
   if (m_mostPixels >= 2 && m_mostPixels < m_settings.leastPixels)
-    return binding.Refuse(Args::MaxNumPixelsPerSegment, E_INVALIDARG);
+    return binding.Refuse(
+        Args::MaxNumPixelsPerSegment, E_INVALIDARG,
+        FormatString(u"It must not be below MinNumPixelsPerSegment, which is %ld.", m_settings.leastPixels));
   m_frame = Args::AddedFrameWidth(arguments);
   if (m_frame < 0) return binding.Refuse(Args::AddedFrameWidth, E_INVALIDARG);
   m_threads = Args::NumThreadsToUse(arguments);
@@ -143,10 +144,8 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
   return binding.info->put_NoData(Variant(std::uint8_t{0}));
 }
 
-// Reads the block with the pixels around it, as far as the input reaches. The block begins at (left, top) of the image.
-HRESULT SegmentMeanShiftFunction::ReadWithFrame(const Request& request, const PixelBlock& out,
-                                                ComPtr<PixelBlock>& image, std::int32_t& left,
-                                                std::int32_t& top) const {
+// The frame around a block, as far as the input reaches.
+Border SegmentMeanShiftFunction::FrameAround(const Request& request, const PixelBlock& out) const {
   const Grid& grid = request.grid;
   const bool isElsewhere = DifferInPlace(grid.reference, m_cells.reference);
   const auto frame = [&](double distance, double cell) {
@@ -154,15 +153,8 @@ HRESULT SegmentMeanShiftFunction::ReadWithFrame(const Request& request, const Pi
                        : static_cast<std::int32_t>(std::clamp(std::ceil(distance / cell), 0.0, 1.0 * m_frame));
   };
   const WKSEnvelope block = request.Extent(out), &input = m_cells.extent;
-  left = frame(block.xmin - input.xmin, grid.CellWidth());
-  top = frame(input.ymax - block.ymax, grid.CellHeight());
-  const std::int64_t width = std::int64_t{left} + out.Width() + frame(input.xmax - block.xmax, grid.CellWidth());
-  const std::int64_t height = std::int64_t{top} + out.Height() + frame(block.ymin - input.ymin, grid.CellHeight());
-  constexpr double mostBytes = std::numeric_limits<std::int32_t>::max();
-  if (static_cast<double>(width) * static_cast<double>(height) * out.Bands() > mostBytes)
-    return ChainError(E_INVALIDARG, {}, Args::AddedFrameWidth, u"The block and its frame are too large.");
-  image = PixelBlock::Create(static_cast<std::int32_t>(width), static_cast<std::int32_t>(height), out.Bands(), rstU8);
-  return m_input.Read(request.Grown(left, top), *image);
+  return {frame(block.xmin - input.xmin, grid.CellWidth()), frame(input.ymax - block.ymax, grid.CellHeight()),
+          frame(input.xmax - block.xmax, grid.CellWidth()), frame(block.ymin - input.ymin, grid.CellHeight())};
 }
 
 // The size of the smallest segments in pixels of a grid, which may be larger than the input's.
@@ -182,16 +174,21 @@ HRESULT SegmentMeanShiftFunction::Read(const Request& request, PixelBlock& out) 
   const ThreadLimit limit(m_threads < 1 ? GetDefaultThreadCount() : m_threads);
   MeanShiftSettings settings = m_settings;
   RETURN_IF_FAILED(GetLeastPixels(request.grid, settings.leastPixels));
+  const Border frame = FrameAround(request, out);
   ComPtr<PixelBlock> image;
-  std::int32_t left = 0, top = 0;
-  RETURN_IF_FAILED(ReadWithFrame(request, out, image, left, top));
+  RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), rstU8, image, frame));
 
   const auto segments = PixelBlock::Create(image->Width(), image->Height(), image->Bands(), rstU8);
   const HRESULT result = SegmentByMeanShift(*image, settings, *segments);
   RETURN_IF_FAILED(result);
-  CopyWindow(*segments, left, top, out, 0, 0, out.Width(), out.Height());
-  if (m_mostPixels > 1) RETURN_IF_FAILED(SplitLargeSegments(m_mostPixels, *image, left, top, out));
-  if (m_onlyBoundaries) KeepBoundaries(out);
+  CopyWindow(*segments, frame.left, frame.above, out, 0, 0, out.Width(), out.Height());
+  if (m_mostPixels > 1) RETURN_IF_FAILED(SplitLargeSegments(m_mostPixels, *image, frame, out));
+  if (m_onlyBoundaries) {
+    // The frame shows whether the outermost pixels of the block are boundaries.
+    CopyWindow(out, 0, 0, *segments, frame.left, frame.above, out.Width(), out.Height());
+    KeepBoundaries(*segments);
+    CopyWindow(*segments, frame.left, frame.above, out, 0, 0, out.Width(), out.Height());
+  }
   return result;
 }
 

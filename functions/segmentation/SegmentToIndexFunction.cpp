@@ -4,7 +4,8 @@
 
 #include "functions/segmentation/SegmentToIndexFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/Maps.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/kernels/SegmentAttributes.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
@@ -23,7 +24,6 @@ class SegmentToIndexFunction final : public RasterFunction {
     m_frame = Args::AddedFrameWidth(binding.arguments);
     if (m_frame < 0) return binding.Refuse(Args::AddedFrameWidth, E_INVALIDARG);
     const Grid& grid = m_input.raster->view.grid;
-    m_frame = std::min(m_frame, std::max(grid.columns, grid.rows));  // no segment goes on beyond the raster's edge
     RETURN_IF_FAILED(binding.Describe(
         m_input, {.pixelType = Only(rstS32), .newValues = true, .hasMeans = false, .readOptions = ReadGrid}));
     // The NoData number stays unless it may be a segment's.
@@ -36,42 +36,50 @@ class SegmentToIndexFunction final : public RasterFunction {
 
   // The numbers are in the first band. Others are 0 where there is a segment, as files have one mask for all bands.
   HRESULT Read(const Request& request, PixelBlock& out) const override {
+    if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
+    const Border frame = request.FrameOf(out, m_frame);
     ComPtr<PixelBlock> segments;
-    RETURN_IF_FAILED(m_input.Read(request, out, m_input.BandCount(), rstU8, segments, m_frame));
-    const auto all = PixelBlock::Create(segments->Width(), segments->Height(), 1, rstS32);
-    RETURN_IF_FAILED(NumberSegments(request.Grown(m_frame, m_frame), *segments, *all));
-    const auto inside = PixelBlock::Create(out.Width(), out.Height(), 1, rstS32);
-    CopyWindow(*all, m_frame, m_frame, *inside, 0, 0, out.Width(), out.Height());
-    return MapValues(FirstBandOf(*inside), request, out, Store::TruncateWrap,
-                     [](double index, At at) { return at.band == 0 ? index : 0; });
+    RETURN_IF_FAILED(m_input.Read(request, out, m_input.BandCount(), rstU8, segments, frame));
+    const auto indexes = PixelBlock::Create(segments->Width(), segments->Height(), 1, rstS32);
+    SegmentIndexes found;
+    RETURN_IF_FAILED(CreateIndexBlockFromSegmentBlock(*segments, *indexes, found));
+    std::vector<std::int32_t> numbers;
+    RETURN_IF_FAILED(NumberSegments(found, request.Grown(frame.left, frame.above), segments->Width(), numbers));
+
+    out.Clear();
+    for (std::int32_t band = 0; band < out.Bands(); ++band)
+      out.Mask(band).Copy(indexes->Mask(0), 0, 0, frame.left, frame.above, out.Width(), out.Height());
+    VisitPixelType(out.Type(), [&]<class T>(T) {
+      T* number = out.Pixels<T>(0);
+      for (std::int32_t row = 0; row < out.Height(); ++row) {
+        const std::int32_t* const from =
+            indexes->Pixels<std::int32_t>(0) + std::int64_t{frame.above + row} * indexes->Width() + frame.left;
+        for (std::int32_t column = 0; column < out.Width(); ++column)
+          *number++ = static_cast<T>(numbers[static_cast<std::size_t>(from[column])]);
+      }
+    });
+    return S_OK;
   }
 
  private:
-  static HRESULT NumberSegments(const Request& request, const PixelBlock& segments, PixelBlock& numbers);
+  static HRESULT NumberSegments(const SegmentIndexes& segments, const Request& request, std::int32_t width,
+                                std::vector<std::int32_t>& out);
 
   Input m_input;
   std::int32_t m_frame = 0;
 };
 
-// Beyond the largest number, the negative ones go on.
-HRESULT SegmentToIndexFunction::NumberSegments(const Request& request, const PixelBlock& segments,
-                                               PixelBlock& numbers) {
+// By their indexes in a block of this width. Beyond the largest number, the negative ones go on.
+HRESULT SegmentToIndexFunction::NumberSegments(const SegmentIndexes& segments, const Request& request,
+                                               std::int32_t width, std::vector<std::int32_t>& out) {
   const std::int64_t columns = request.grid.columns, rows = request.grid.rows;
   if (columns * rows > std::numeric_limits<std::uint32_t>::max())
     return ChainError(E_INVALIDARG, {}, Args::Raster, u"The raster has more cells than there are numbers.");
-  SegmentIndexes found;
-  RETURN_IF_FAILED(CreateIndexBlockFromSegmentBlock(segments, numbers, found));
-  std::vector<std::int32_t> numberOf{0};  // by the index in this block, which begins with 1 at the first segment
-  numberOf.reserve(static_cast<std::size_t>(found.count));
-  auto* const pixels = numbers.Pixels<std::int32_t>(0);
-  for (std::int32_t row = 0; row < numbers.Height(); ++row)
-    for (std::int32_t column = 0; column < numbers.Width(); ++column) {
-      std::int32_t& pixel = pixels[std::int64_t{row} * numbers.Width() + column];
-      const auto index = static_cast<std::size_t>(pixel);
-      const std::int64_t cell = (request.row + row) * columns + request.column + column;
-      if (index == numberOf.size()) numberOf.push_back(static_cast<std::int32_t>(static_cast<std::uint32_t>(cell + 1)));
-      pixel = numberOf[index];
-    }
+  for (const std::int64_t first : segments.firstPixels) {
+    const std::int64_t cell = (request.row + first / width) * columns + request.column + first % width;
+    out.push_back(static_cast<std::int32_t>(static_cast<std::uint32_t>(cell + 1)));
+  }
+  out[0] = 0;  // pixels without a segment
   return S_OK;
 }
 

@@ -34,6 +34,24 @@ TEST(ConnectedRegions, AreNumberedByTheirFirstPixels) {
             (std::vector{1, 1, 0, 0, 1, 0, 1, 0, 1, 1, 0, 0, 1, 1, 0, 2, 0, 1, 0, 0}));
 }
 
+// Each value is near the next one, but not to those that follow.
+TEST(ConnectedRegions, FollowPixelsThatChangeLittleByLittle) {
+  const std::vector<int> slope = {9, 8, 7,  //
+                                  1, 1, 6,  //
+                                  3, 4, 5};
+  std::vector<std::int32_t> labels(slope.size());
+  const auto regions = LabelRegions(
+      3, 3, Neighbours::Four, [](auto) { return true; },
+      [&](auto a, auto b) {
+        return std::abs(slope[static_cast<std::size_t>(a)] - slope[static_cast<std::size_t>(b)]) < 2;
+      },
+      labels.data());
+  EXPECT_EQ(labels, (std::vector{1, 1, 1, 2, 2, 1, 1, 1, 1}));
+  EXPECT_EQ(regions[1].pixels, 7);
+  EXPECT_EQ(regions[2].pixels, 2);
+  EXPECT_EQ(regions[2].first, 3);
+}
+
 // A spiral joins labels that were given far apart; a comb joins one after the other at its end.
 TEST(ConnectedRegions, AreWholeWhateverTheirShape) {
   const std::vector<int> spiral = {1, 1, 1, 1, 1, 1, 1,  //
@@ -58,13 +76,13 @@ TEST(SegmentAttributes, IndexesAreThoseOfEqualConnectedPixels) {
   auto indexes = PixelBlock::Create(4, 3, 1, rstS32);
   SegmentIndexes found;
   ASSERT_EQ(CreateIndexBlockFromSegmentBlock(*BlockOf(picture), *indexes, found), S_OK);
-  const std::int32_t expected[] = {1, 2, 3, 3, 1, 2, 0, 3, 4, 4, 4, 5};
+  const std::int32_t expected[] = {1, 2, 3, 3, 1, 2, 0, 3, 3, 3, 3, 4};
   for (std::int64_t i = 0; i < 12; ++i) {
     EXPECT_EQ(indexes->Pixels<std::int32_t>(0)[i], expected[i]) << i;
     EXPECT_EQ(indexes->Mask(0).IsValid(i), expected[i] > 0) << i;
   }
-  EXPECT_EQ(found.count, 6);
-  EXPECT_EQ(found.largest, 3);
+  EXPECT_EQ(found.count, 5);
+  EXPECT_EQ(found.largest, 6);
   EXPECT_EQ(CreateIndexBlockFromSegmentBlock(*BlockOf(picture), *PixelBlock::Create(3, 4, 1, rstS32), found),
             E_INVALIDARG);
 }

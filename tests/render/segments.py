@@ -20,7 +20,7 @@ def numbered(colours, valid):
     keys = (colours.astype("i8") * (1 << 8 * np.arange(len(colours)))[:, None, None]).sum(0)
     labels = np.zeros(keys.shape, "i8")
     for key in np.unique(keys):
-        regions, _ = ndimage.label((keys == key) & valid)
+        regions, _ = ndimage.label((keys == key) & valid, np.ones((3, 3)))
         labels[regions > 0] = regions[regions > 0] + labels.max()
     _, first, index = np.unique(labels, return_index=True, return_inverse=True)
     order = np.argsort(np.argsort(np.where(first == np.flatnonzero(labels == 0)[0], -1, first)))

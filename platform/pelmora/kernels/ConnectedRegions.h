@@ -1,6 +1,7 @@
 // Finds the connected regions of an image: neighbouring pixels that are alike have one label.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <vector>
 
@@ -9,6 +10,11 @@ namespace tovi {
 enum class Neighbours {
   Four,   // that share a side
   Eight,  // that share a side or a corner
+};
+
+struct LabelledRegion {
+  std::int64_t pixels = 0;
+  std::int64_t first = 0;  // of them, in row order
 };
 
 namespace detail {
@@ -44,42 +50,62 @@ class LabelForest {
   std::vector<std::int32_t> m_parents{0};  // label 0 is for pixels of no region
 };
 
+// Pixels of one row, from `begin` to `end`, each like the one before it.
+struct Run {
+  std::int32_t begin, end, label;
+};
+
 }  // namespace detail
 
 // Writes a label for each of width × height pixels (fewer than 2^31): 1, 2, … by the first pixel of a region in row
 // order, 0 for pixels of no region. `belongs(pixel)` says whether a pixel has a region, `areAlike(pixel, neighbour)`
-// whether it has that of a neighbour. Returns the number of pixels with each label.
+// whether it has that of a neighbour. Returns what has each label.
 template <class Belongs, class AreAlike>
-std::vector<std::int64_t> LabelRegions(std::int32_t width, std::int32_t height, Neighbours neighbours,
-                                       const Belongs& belongs, const AreAlike& areAlike, std::int32_t* labels) {
+std::vector<LabelledRegion> LabelRegions(std::int32_t width, std::int32_t height, Neighbours neighbours,
+                                         const Belongs& belongs, const AreAlike& areAlike, std::int32_t* labels) {
+  using detail::Run;
+  const std::int32_t reach = neighbours == Neighbours::Eight ? 1 : 0;
   detail::LabelForest forest;
-  std::int64_t pixel = 0;
-  for (std::int32_t row = 0; row < height; ++row)
-    for (std::int32_t column = 0; column < width; ++column, ++pixel) {
-      std::int32_t label = 0;
-      const auto look = [&](std::int64_t neighbour) {
-        const std::int32_t other = labels[neighbour];
-        if (other == 0 || other == label || !areAlike(pixel, neighbour)) return;
-        label = label == 0 ? other : forest.Join(label, other);
-      };
-      if (belongs(pixel)) {
-        if (column > 0) look(pixel - 1);
-        if (row > 0) look(pixel - width);
-        if (row > 0 && neighbours == Neighbours::Eight) {
-          if (column > 0) look(pixel - width - 1);
-          if (column < width - 1) look(pixel - width + 1);
-        }
-        if (label == 0) label = forest.Add();
+  std::vector<Run> above, runs;
+  const auto touch = [&](std::int64_t start, const Run& run, const Run& other) {
+    for (std::int32_t column = std::max(run.begin, other.begin - reach); column < std::min(run.end, other.end + reach);
+         ++column)
+      for (std::int32_t up = std::max(column - reach, other.begin); up < std::min(column + reach + 1, other.end); ++up)
+        if (areAlike(start + column, start - width + up)) return true;
+    return false;
+  };
+  for (std::int64_t start = 0; start < std::int64_t{width} * height; start += width) {
+    std::swap(above, runs);
+    runs.clear();
+    std::size_t nearest = 0;  // of the runs above
+    for (std::int32_t column = 0; column < width;) {
+      if (!belongs(start + column)) {
+        labels[start + column++] = 0;
+        continue;
       }
-      labels[pixel] = label;
+      Run run{column, column + 1, 0};
+      while (run.end < width && belongs(start + run.end) && areAlike(start + run.end, start + run.end - 1)) ++run.end;
+      while (nearest < above.size() && above[nearest].end + reach <= run.begin) ++nearest;
+      for (std::size_t i = nearest; i < above.size() && above[i].begin < run.end + reach; ++i)
+        if (above[i].label != run.label && touch(start, run, above[i]))
+          run.label = run.label == 0 ? above[i].label : forest.Join(run.label, above[i].label);
+      if (run.label == 0) run.label = forest.Add();
+      std::fill(labels + start + run.begin, labels + start + run.end, run.label);
+      runs.push_back(run);
+      column = run.end;
     }
-
-  std::vector<std::int64_t> sizes(static_cast<std::size_t>(forest.Number()) + 1);
-  for (std::int64_t i = 0; i < pixel; ++i) {
-    labels[i] = forest.Parent(labels[i]);
-    ++sizes[static_cast<std::size_t>(labels[i])];
   }
-  return sizes;
+
+  std::vector<LabelledRegion> regions(static_cast<std::size_t>(forest.Number()) + 1);
+  for (std::int64_t i = 0, count = std::int64_t{width} * height; i < count;) {
+    const std::int32_t label = labels[i], whole = forest.Parent(label);
+    const std::int64_t first = i;
+    while (i < count && labels[i] == label) labels[i++] = whole;
+    LabelledRegion& region = regions[static_cast<std::size_t>(whole)];
+    if (region.pixels == 0) region.first = first;
+    region.pixels += i - first;
+  }
+  return regions;
 }
 
 }  // namespace tovi

@@ -28,7 +28,7 @@ HRESULT CreateIndexBlockFromSegmentBlock(const PixelBlock& segments, PixelBlock&
   const BitMask mask = indexes.Mask(0);
   const auto belongs = [mask](std::int64_t pixel) { return mask.IsValid(pixel); };
 
-  std::vector<std::int64_t> sizes;
+  std::vector<LabelledRegion> regions;
   VisitPixelType(segments.Type(), [&]<class T>(T) {
     std::vector<const T*> colours;
     for (const BandOfBlock& band : bands) colours.push_back(segments.Pixels<T>(band.band));
@@ -37,11 +37,14 @@ HRESULT CreateIndexBlockFromSegmentBlock(const PixelBlock& segments, PixelBlock&
         if (colour[a] != colour[b]) return false;
       return true;
     };
-    sizes = LabelRegions(segments.Width(), segments.Height(), Neighbours::Four, belongs, areAlike,
-                         indexes.Pixels<std::int32_t>(0));
+    regions = LabelRegions(segments.Width(), segments.Height(), Neighbours::Eight, belongs, areAlike,
+                           indexes.Pixels<std::int32_t>(0));
   });
-  out.count = static_cast<std::int32_t>(sizes.size());
-  out.largest = sizes.size() > 1 ? *std::max_element(sizes.begin() + 1, sizes.end()) : 0;
+  out = {.count = static_cast<std::int32_t>(regions.size())};
+  for (std::size_t index = 0; index < regions.size(); ++index) {
+    if (index > 0) out.largest = std::max(out.largest, regions[index].pixels);
+    out.firstPixels.push_back(regions[index].first);
+  }
   return S_OK;
 }
 

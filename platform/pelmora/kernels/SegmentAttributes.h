@@ -10,13 +10,14 @@
 namespace tovi {
 
 struct SegmentIndexes {
-  std::int32_t count = 1;    // every index is below it; no segment has index 0
-  std::int64_t largest = 0;  // pixels of the largest segment
+  std::int32_t count = 1;                 // every index is below it; no segment has index 0
+  std::int64_t largest = 0;               // pixels of the largest segment
+  std::vector<std::int64_t> firstPixels;  // of each segment, by its index
 };
 
-// A segment is a set of pixels that are valid and equal in all bands and connected by their sides. Fills band 0 of an
-// S32 block with indexes 1, 2, … by the first pixel of a segment in row order. Pixels without a segment get 0 and are
-// invalid.
+// A segment is a set of pixels that are valid and equal in all bands and connected by their sides or corners, as mean
+// shift makes them. Fills band 0 of an S32 block with indexes 1, 2, … by the first pixel of a segment in row order.
+// Pixels without a segment get 0 and are invalid.
 HRESULT CreateIndexBlockFromSegmentBlock(const PixelBlock& segments, PixelBlock& indexes, SegmentIndexes& out);
 
 // The attributes that a classifier was trained with.

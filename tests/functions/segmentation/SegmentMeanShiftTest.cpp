@@ -113,6 +113,16 @@ TEST(SegmentMeanShiftTest, BoundariesAreRightOfAndBelowADifference) {
   ExpectValues(Read(Segment(input, {{u"MinNumPixelsPerSegment", 2}, {u"BoundariesOnly", true}})), expected);
 }
 
+// Stripes of 16 columns, one of which begins with the second block that the function computes.
+TEST(SegmentMeanShiftTest, BoundariesGoOnWhereBlocksMeet) {
+  constexpr int columns = 1050;
+  Values stripes, expected(3 * columns, hole);
+  for (int i = 0; i < 3 * columns; ++i) stripes.emplace_back(i % columns / 16 % 2 == 0 ? 10 : 200);
+  for (int column = 16; column < columns; column += 16) expected[static_cast<std::size_t>(columns + column)] = 1;
+  const Named values{{u"Raster", ValueOf(Grey(columns, stripes))}, {u"SpatialRadius", 1}, {u"BoundariesOnly", true}};
+  ExpectValues(Read(Apply(name, values)), expected);
+}
+
 TEST(SegmentMeanShiftTest, SegmentsDoNotDependOnThreads) {
   Picture picture{.columns = 48, .rows = 32, .type = rstU8, .bands = std::vector<Values>(3)};
   std::uint32_t noise = 1;

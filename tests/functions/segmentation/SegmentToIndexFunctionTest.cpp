@@ -16,7 +16,7 @@ Named On(const ComPtr<Raster>& raster, std::optional<std::int32_t> frame = {}) {
 TEST(SegmentToIndexFunction, NumbersSegments) {
   const ComPtr<Raster> speckled = MakeSpeckledRaster(3, rstU8);
   ExpectSound(Apply("SegmentToIndexFunction", On(speckled)));
-  // By their first cells. Colours that differ in one band are two segments, and pixels that touch at a corner are not
+  // By their first cells. Colours that differ in one band are two segments, and pixels that touch at a corner are
   // connected.
   const ComPtr<Raster> raster =
       Apply("SegmentToIndexFunction", On(MakeRaster({4,
@@ -25,7 +25,7 @@ TEST(SegmentToIndexFunction, NumbersSegments) {
                                                      {{3, 3, 5, 5, 3, hole, 5, 5, 5, 5, 3, 5},
                                                       {1, 1, 1, 1, 1, 1, 1, 2, 1, 1, 1, 2},
                                                       {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}}})));
-  ExpectValues(Read(raster), {1, 1, 3, 3, 1, hole, 3, 8, 9, 9, 11, 8});
+  ExpectValues(Read(raster), {1, 1, 3, 3, 1, hole, 3, 8, 3, 3, 11, 8});
   EXPECT_EQ(raster->view.pixelType, rstS32);
   EXPECT_EQ(raster->BandCount(), 3);
   ExpectValues(Read(raster, 1), {0, 0, 0, 0, 0, hole, 0, 0, 0, 0, 0, 0});
