@@ -6,6 +6,7 @@
 #include "functions/terrain/ContourTracing.h"
 #include "functions/terrain/Elevation.h"
 #include "module/ObjectMap.h"
+#include "platform/host/geometry/Projecting.h"
 #include "platform/pelmora/function/InputSummary.h"
 #include "platform/pelmora/kernels/GaussianFilter.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -102,6 +103,14 @@ HRESULT ContourFunction::FindRange(const Input& slice, PixelRange& out) const {
   return S_OK;
 }
 
+// A small slice that a block shows whole is smoothed once: the block's surface tells its range.
+bool ShowsWholeSlice(const Request& request, const PixelBlock& block, const Input& slice) {
+  const Grid& grid = slice.raster->view.grid;
+  return std::max(grid.columns, grid.rows) <= InputSummary::sampleSide && request.column == 0 && request.row == 0 &&
+         block.Width() == grid.columns && block.Height() == grid.rows && request.grid.HasCellsOf(grid) &&
+         !DifferInPlace(request.grid.reference, grid.reference);
+}
+
 HRESULT ContourFunction::Read(const Request& request, PixelBlock& out) const {
   if (out.Bands() != 1) {
     out.Clear();
@@ -115,7 +124,11 @@ HRESULT ContourFunction::Read(const Request& request, PixelBlock& out) const {
   if (m_count > 0 || m_type == toviContourFill) {
     const Input slice = m_input.SliceOf(request);
     std::shared_ptr<const PixelRange> whole;
-    RETURN_IF_FAILED(m_ranges.Get({slice.raster}, whole, [&](PixelRange& fresh) { return FindRange(slice, fresh); }));
+    RETURN_IF_FAILED(m_ranges.Get({slice.raster}, whole, [&](PixelRange& fresh) -> HRESULT {
+      if (!ShowsWholeSlice(request, out, slice)) return FindRange(slice, fresh);
+      fresh = range;
+      return S_OK;
+    }));
     if (whole->low < whole->high) range = *whole;
   }
   if (range.low >= range.high) {  // a plain has no contours

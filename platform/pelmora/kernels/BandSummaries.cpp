@@ -112,16 +112,25 @@ HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, 
                          std::vector<BandSummary>& out) {
   const rstPixelType type = RealPixelType(raster.view.pixelType);
   if (!IsReal(type)) return E_PIXEL_TYPE;
+  const std::vector<ComPtr<Raster>> slices = raster.Copy()->EachSlice();
+  const Grid& grid = raster.view.grid;
+  const bool isOneBlock = slices.size() == 1 && grid.columns <= tile.width && grid.rows <= tile.height;
+  ComPtr<PixelBlock> kept;  // for the second pass
   const auto walk = [&](TakeBlock take) -> HRESULT {
+    if (kept) {
+      take(*kept);
+      return S_OK;
+    }
     const auto prepare = [&](std::size_t, std::int32_t, std::int32_t, PixelBlock& block) -> FinishTile {
       for (std::int32_t band = 0; band < block.Bands(); ++band)
         for (const double value : ignored) MaskValue(block, band, value, true, false);
       return [&] {
         take(block);
+        if (isOneBlock) kept = &block;
         return S_OK;
       };
     };
-    return PrepareTiles(raster.Copy()->EachSlice(), {}, type, tile, prepare);
+    return PrepareTiles(slices, {}, type, tile, prepare);
   };
   RETURN_IF_FAILED(Guard([&] { return Summarize(raster.BandCount(), type, secondPass, walk, out); }));
   // A row of covariances is counted by the bands of the dataset.
