@@ -205,7 +205,7 @@ constexpr FunctionClass about{
     .dataType = c_value_Thematic,
     .keyProperties = isSegmented,
     .pixelType = rstU8,
-    .workingBlockSize = {1024, 1024},
+    .workingBlockSize = {2048, 2048},
     .worksByBlock = true,
 };
 

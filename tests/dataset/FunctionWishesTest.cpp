@@ -1,4 +1,6 @@
 // What a function, or the host, tells the dataset about reading and about the properties that it has kept.
+#include <atomic>
+
 #include "platform/pelmora/function/Template.h"
 #include "tests/Folders.h"
 #include "tests/ForeignFunction.h"
@@ -13,7 +15,7 @@ class WishingFunction final : public ForeignFunction<IRasterFunction3, ILeafRast
 
   VARIANT_BOOL needsMask = VARIANT_TRUE;
   HRESULT answer = S_OK;
-  int readsLeft = 1000;
+  std::atomic<int> readsLeft = 1000;
   rstResamplingTypes lastResampling = rstMajority;
 
   HRESULT get_NeedsNoDataMask(VARIANT_BOOL* out) override { return Answer(needsMask, out, answer); }
@@ -93,9 +95,11 @@ TEST_F(FunctionWishes, ALeafHasTheRawBlocksOfItsInputAtEachLevel) {
   EXPECT_EQ(blocks->WriteBlock(0, 0, 0, block), E_NOTIMPL);
 }
 
+// Each pass reads two blocks. A single one would be kept for the second pass.
 TEST_F(FunctionWishes, StatisticsSayWhichPassFailed) {
+  Store(u"a.tif", {.columns = 1025, .rows = 1, .type = rstU16, .bands = {Values(1025, 7)}});
   const auto edit = Over(function).Query<IRasterDatasetEdit3>();
-  for (const auto& [reads, expected] : {std::pair(0, E_STATISTICS), std::pair(1, E_HISTOGRAMS), std::pair(2, S_OK)}) {
+  for (const auto& [reads, expected] : {std::pair(0, E_STATISTICS), std::pair(2, E_HISTOGRAMS), std::pair(4, S_OK)}) {
     function->readsLeft = reads;
     EXPECT_EQ(edit->ComputeStatistics(0), expected);
   }

@@ -115,7 +115,7 @@ TEST(SegmentMeanShiftTest, BoundariesAreRightOfAndBelowADifference) {
 
 // Stripes of 16 columns, one of which begins with the second block that the function computes.
 TEST(SegmentMeanShiftTest, BoundariesGoOnWhereBlocksMeet) {
-  constexpr int columns = 1050;
+  constexpr int columns = 2060;
   Values stripes, expected(3 * columns, hole);
   for (int i = 0; i < 3 * columns; ++i) stripes.emplace_back(i % columns / 16 % 2 == 0 ? 10 : 200);
   for (int column = 16; column < columns; column += 16) expected[static_cast<std::size_t>(columns + column)] = 1;
