@@ -3,13 +3,14 @@
 
 #include "dataset/StoredChain.h"
 #include "platform/pelmora/chains/FunctionDatasetFiles.h"
+#include "platform/runtime/ObjectStreams.h"
 
 namespace tovi {
 
 class FunctionRasterDatasetName final
     : public Extended<BasicDatasetName, IFunctionRasterDatasetName, IRasterDatasetNameEx,
                       IFunctionRasterDatasetNameImpl, IMetadata, IMetadataEdit, INativeTypeInfo,
-                      IDocumentVersionSupport, IXMLSerialize, IXMLVersionSupport, IJSONRasterSerialize>,
+                      IDocumentVersionSupport, IXMLSerialize, IXMLVersionSupport, IJSONRasterSerialize, ISharedRecord>,
       public PersistedFields {
  public:
   static constexpr GUID iid = "EE12E323-FBAB-45F7-914C-07B9EFB6A48A"_guid;

@@ -30,6 +30,7 @@ ComPtr<IArray> StoredChain::Whole() const {
 }
 
 HRESULT StoredChain::Save(IStream* stream, bool clearDirty) {
+  const DocumentNames names;
   RETURN_IF_FAILED(SaveObject(function, stream, clearDirty));
   const auto list = ElementsOf(arguments.Query<IArray>().Get());
   RETURN_IF_FAILED(Write(stream, static_cast<std::int32_t>(list.size())));
@@ -42,6 +43,7 @@ HRESULT StoredChain::Save(IStream* stream, bool clearDirty) {
 }
 
 void StoredChain::Persist(Archive& archive) {
+  const DocumentNames names;
   const auto carry = [&](const char16_t* name, ComPtr<IUnknown> object, const char16_t* type) {
     Variant converted(object);
     if (!archive.reads) archive.Note(ConvertFunctionArgument(Variant(object), true, converted));

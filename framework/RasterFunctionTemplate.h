@@ -12,7 +12,7 @@ namespace tovi {
 
 class RasterFunctionTemplate final
     : public Extended<ForwardingFunction, IVectorizationFunction, IRasterFunctionTemplate5, IRasterFunctionVariable,
-                      IRelativePathSupport, IClone> {
+                      IRelativePathSupport, IClone, ISharedRecord> {
  public:
   static constexpr GUID iid = "5B1E0E7D-3C52-4D0F-9C1B-8C9E4B1F7A60"_guid;
 

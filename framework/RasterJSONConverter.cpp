@@ -10,15 +10,13 @@
 #include "platform/host/tables/RecordSet.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/ObjectStreams.h"
 
 namespace tovi {
 namespace {
 
 constexpr const char16_t* objectId = u"_object_id";
 constexpr const char16_t* referenceId = u"_object_ref_id";
-// References inside referred objects multiply: a short document could stand for more objects than anybody can bind.
-constexpr std::uint64_t largestSize = 1'000'000;
-
 // Objects that hold themselves end here.
 struct Nesting {
   static constexpr int limit = 200;
@@ -60,9 +58,7 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
   HRESULT get_UseObjectDictionary(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_usesDictionary), out); }
   HRESULT put_UseObjectDictionary(VARIANT_BOOL value) override {
     m_usesDictionary = value == VARIANT_TRUE;
-    m_written.clear();
-    m_read.clear();
-    m_lastId = 0;
+    Forget();
     return S_OK;
   }
   HRESULT get_SerializeOptions(IPropertySet** out) override { return HandOut(m_options, out); }
@@ -74,6 +70,13 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterJSONConverter, out); }
 
  private:
+  // What is written or read so far can be referred to in the same document, or by hosts with a dictionary until they
+  // end it.
+  void Forget() {
+    m_written.clear();
+    m_read.clear();
+    m_lastId = 0;
+  }
   HRESULT WriteByKind(IUnknown* object, ComPtr<IUnknown>& out);
   HRESULT ReadByType(IUnknown* json, String type, ComPtr<IUnknown>& out);
   HRESULT ReadItself(IUnknown* json, const String& type, ComPtr<IUnknown>& out);
@@ -91,10 +94,13 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
   bool m_usesDictionary = false;
   std::int32_t m_lastId = 0;
   int m_depth = 0;
-  std::unordered_map<IUnknown*, std::pair<std::int32_t, ComPtr<IUnknown>>> m_written;  // the objects stay alive
-  // What a document can refer to again, and how many objects that stands for.
-  std::unordered_map<std::int32_t, std::pair<ComPtr<IUnknown>, std::uint64_t>> m_read;
-  std::uint64_t m_size = 0;  // of the document so far, with everything that it refers to
+  struct Written {
+    ComPtr<IUnknown> object;  // stays alive, so that no other one can have its address
+    ComPtr<IJSONObject> json;
+    std::int32_t id = 0;  // none until something refers to it
+  };
+  std::unordered_map<IUnknown*, Written> m_written;
+  std::unordered_map<std::int32_t, ComPtr<IUnknown>> m_read;
 };
 
 HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
@@ -104,17 +110,27 @@ HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
   return Guard([&]() -> HRESULT {
     const Nesting nesting(m_depth);
     if (m_depth > Nesting::limit) return E_FAIL;
-    if (const auto earlier = m_written.find(object); m_usesDictionary && earlier != m_written.end()) {
+    if (m_depth == 1 && !m_usesDictionary) Forget();
+    const ComPtr<IUnknown> identity = Query<IUnknown>(object);
+    const auto number = [&](Written& written) -> HRESULT {
+      if (written.id != 0) return S_OK;
+      written.id = ++m_lastId;
+      return written.json->AddValue(objectId, Variant(written.id));
+    };
+    if (const auto earlier = m_written.find(identity); earlier != m_written.end()) {
       const ComPtr<IJSONObjectEx> reference = MakeJSONObject();
-      RETURN_IF_FAILED(reference->AddValue(referenceId, Variant(earlier->second.first)));
+      RETURN_IF_FAILED(number(earlier->second));
+      RETURN_IF_FAILED(reference->AddValue(referenceId, Variant(earlier->second.id)));
       return HandOut(reference, out);
     }
     ComPtr<IUnknown> written;
     RETURN_IF_FAILED(WriteByKind(object, written));
     // JSON that was JSON before has no type, so no reader could find it again; it is written each time, as it is.
-    if (const auto json = written.Query<IJSONObject>(); json && m_usesDictionary && !Query<IJSONObject>(object)) {
-      m_written[object] = {++m_lastId, object};
-      RETURN_IF_FAILED(json->AddValue(objectId, Variant(m_lastId)));
+    const auto json = written.Query<IJSONObject>();
+    const bool canBeReferred = json && !Query<IJSONObject>(object);
+    if (canBeReferred && (m_usesDictionary || Query<ISharedRecord>(object))) {
+      Written& known = m_written[identity] = {identity, json};
+      if (m_usesDictionary) RETURN_IF_FAILED(number(known));
     }
     return HandOut(written, out);
   });
@@ -186,20 +202,16 @@ HRESULT RasterJSONConverter::FromJSON(IUnknown* json, const char16_t* typeName, 
   *out = nullptr;
   return Guard([&]() -> HRESULT {
     const Nesting nesting(m_depth);
-    if (m_depth == 1) m_size = 0;
-    const std::uint64_t before = m_size++;
     if (m_depth > Nesting::limit) return E_FAIL;
+    if (m_depth == 1 && !m_usesDictionary) Forget();
     const auto object = Query<IJSONObject>(json);
     std::int32_t id = 0;
     if (TryGet(object.Get(), referenceId, id)) {
-      if (const auto known = m_read.find(id); known != m_read.end()) {
-        m_size += known->second.second;
-        return m_size > largestSize ? E_FAIL : HandOut(known->second.first, out);
-      }
+      if (const auto known = m_read.find(id); known != m_read.end()) return HandOut(known->second, out);
     }
     ComPtr<IUnknown> read;
     const HRESULT result = ReadByType(json, String(View(typeName)), read);
-    if (Succeeded(result) && TryGet(object.Get(), objectId, id)) m_read[id] = {read, m_size - before};
+    if (Succeeded(result) && TryGet(object.Get(), objectId, id)) m_read[id] = read;
     HandOut(read, out);
     return result;
   });

@@ -5,6 +5,12 @@
 
 namespace tovi {
 
+// Answered by objects that lead to much else, like templates. A document that holds one in several places has its
+// record once, and in the other places the way back to that.
+struct ISharedRecord : Interface<> {
+  static constexpr GUID iid = "C1D9A7E4-2B60-4F85-8E3D-6A94B7C20F13"_guid;
+};
+
 // Bytes from here to the end of the record that is being loaded, or of the stream when an object is loaded without one.
 // By this a class tells whether an earlier build wrote its last fields.
 std::uint64_t BytesLeftOfRecord(IStream* stream);

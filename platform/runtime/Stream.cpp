@@ -1,6 +1,7 @@
 #include "platform/runtime/Stream.h"
 
 #include <algorithm>
+#include <map>
 
 #include "platform/runtime/Class.h"
 #include "platform/runtime/ObjectStreams.h"
@@ -84,8 +85,46 @@ struct Nesting {
   static thread_local int depth;
   Nesting() { ++depth; }
   ~Nesting() { --depth; }
+  bool IsTooDeep() const { return depth > limit; }
 };
 thread_local int Nesting::depth = 0;
+
+// The records of a stream that later ones may refer to, as long as the thread writes or reads the outermost of them.
+// Objects stay alive meanwhile, so no other one can have the address of one that was written.
+class SharedRecords {
+ public:
+  explicit SharedRecords(IStream* stream) : m_stream(stream), m_outer(innermost) {
+    if (!m_outer || m_outer->m_stream != stream) innermost = this;
+  }
+  ~SharedRecords() {
+    if (innermost == this) innermost = m_outer;
+  }
+  SharedRecords(const SharedRecords&) = delete;
+  SharedRecords& operator=(const SharedRecords&) = delete;
+
+  static SharedRecords& Current() { return *innermost; }
+
+  void NoteWritten(const ComPtr<IUnknown>& object, std::uint64_t position) { m_written.emplace(object, position); }
+  const std::uint64_t* PositionOf(const ComPtr<IUnknown>& object) const {
+    const auto found = m_written.find(object);
+    return found == m_written.end() ? nullptr : &found->second;
+  }
+  void NoteRead(std::uint64_t position, const ComPtr<IUnknown>& object) { m_read.emplace(position, object); }
+  ComPtr<IUnknown> ObjectAt(std::uint64_t position) const {
+    const auto found = m_read.find(position);
+    return found == m_read.end() ? nullptr : found->second;
+  }
+
+ private:
+  static inline thread_local SharedRecords* innermost = nullptr;
+  IStream* const m_stream;
+  SharedRecords* const m_outer;
+  std::map<ComPtr<IUnknown>, std::uint64_t> m_written;
+  std::map<std::uint64_t, ComPtr<IUnknown>> m_read;
+};
+
+// The class of a record that holds nothing but the distance back to that of the same object.
+constexpr GUID referenceRecord = "7B0F2D1A-54C8-4E36-9A1B-C3E6D80F7295"_guid;
 
 // The innermost record that this thread loads.
 class OpenRecord {
@@ -143,6 +182,8 @@ HRESULT ReadBstr(IStream* stream, BSTR& out) {
 }
 
 HRESULT WriteArray(IStream* stream, const SAFEARRAY* array) {
+  const Nesting nesting;
+  if (nesting.IsTooDeep()) return E_FAIL;
   const std::size_t count = array ? array->Count() : 0;
   RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(count)));
   const VARTYPE kind = array ? array->kind : VARTYPE{VT_EMPTY};
@@ -157,6 +198,8 @@ HRESULT WriteArray(IStream* stream, const SAFEARRAY* array) {
 }
 
 HRESULT ReadArray(IStream* stream, VARTYPE kind, Variant& out) {
+  const Nesting nesting;
+  if (nesting.IsTooDeep()) return E_FAIL;
   std::uint32_t count = 0;
   RETURN_IF_FAILED(Read(stream, count));
   const std::size_t size = ElementSize(kind);
@@ -279,7 +322,16 @@ static HRESULT SaveRecord(IUnknown* object, IStream* stream, bool clearDirty) {
   const ComPtr<IPersistStream> persist = Query<IPersistStream>(object);
   if (!persist) return E_NOINTERFACE;
   const Nesting nesting;
-  if (Nesting::depth > Nesting::limit) return E_FAIL;
+  if (nesting.IsTooDeep()) return E_FAIL;
+  const SharedRecords scope(stream);
+  SharedRecords& records = SharedRecords::Current();
+  const std::uint64_t start = Position(stream);
+  const ComPtr<IUnknown> identity = Query<ISharedRecord>(object) ? Query<IUnknown>(object) : nullptr;
+  if (const std::uint64_t* const earlier = identity ? records.PositionOf(identity) : nullptr) {
+    RETURN_IF_FAILED(Write(stream, referenceRecord));
+    RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(sizeof(std::uint64_t))));
+    return Write(stream, start - *earlier);
+  }
   GUID clsid;
   RETURN_IF_FAILED(persist->GetClassID(&clsid));
   RETURN_IF_FAILED(Write(stream, clsid));
@@ -291,6 +343,7 @@ static HRESULT SaveRecord(IUnknown* object, IStream* stream, bool clearDirty) {
   if (length > UINT32_MAX) return E_FAIL;
   RETURN_IF_FAILED(stream->Seek(static_cast<std::int64_t>(lengthAt), SeekFromStart, nullptr));
   RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(length)));
+  if (identity) records.NoteWritten(identity, start);
   return stream->Seek(static_cast<std::int64_t>(end), SeekFromStart, nullptr);
 }
 
@@ -301,8 +354,23 @@ HRESULT SaveObject(IUnknown* object, IStream* stream, bool clearDirty) {
   return sharing ? sharing->Share(object, start) : result;
 }
 
+// The object whose record lies so far before `start`. It is read once more when nobody has kept it, as when the host
+// reads a document in parts.
+static HRESULT LoadReferred(IStream* stream, std::uint64_t start, ComPtr<IUnknown>& out) {
+  std::uint64_t distance = 0;
+  RETURN_IF_FAILED(Read(stream, distance));
+  if (distance == 0 || distance > start) return E_FAIL;
+  out = SharedRecords::Current().ObjectAt(start - distance);
+  if (out) return S_OK;
+  const std::uint64_t end = Position(stream);
+  RETURN_IF_FAILED(stream->Seek(static_cast<std::int64_t>(start - distance), SeekFromStart, nullptr));
+  RETURN_IF_FAILED(LoadObject(out, stream));
+  return stream->Seek(static_cast<std::int64_t>(end), SeekFromStart, nullptr);
+}
+
 HRESULT LoadObject(const GUID& iid, void** out, IStream* stream) {
   *out = nullptr;
+  const std::uint64_t start = Position(stream);
   GUID clsid;
   std::uint32_t length = 0;
   RETURN_IF_FAILED(Read(stream, clsid));
@@ -311,12 +379,19 @@ HRESULT LoadObject(const GUID& iid, void** out, IStream* stream) {
   if (const auto sharing = clsid == SharingStream::iid ? Query<SharingStream>(stream) : nullptr)
     return sharing->HandOutShared(length, iid, out);
   const Nesting nesting;
-  if (length > BytesLeft(stream) || Nesting::depth > Nesting::limit) return E_FAIL;
+  if (length > BytesLeft(stream) || nesting.IsTooDeep()) return E_FAIL;
+  const SharedRecords scope(stream);
+  if (clsid == referenceRecord) {
+    ComPtr<IUnknown> object;
+    RETURN_IF_FAILED(LoadReferred(stream, start, object));
+    return object ? object->QueryInterface(iid, out) : E_FAIL;
+  }
   const OpenRecord record(stream, Position(stream) + length);
   const ComPtr<IPersistStream> object = Create<IPersistStream>(clsid);
   if (!object) return E_FAIL;
   RETURN_IF_FAILED(object->Load(stream));
   RETURN_IF_FAILED(stream->Seek(static_cast<std::int64_t>(record.end), SeekFromStart, nullptr));
+  if (object.Query<ISharedRecord>()) SharedRecords::Current().NoteRead(start, object.Query<IUnknown>());
   return object->QueryInterface(iid, out);
 }
 

@@ -78,7 +78,8 @@ HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mappe
       out = nested;
       return nested->FromJSON(object, mapper);
     }
-    if (!TryGet(object.Get(), u"type", member)) return E_INVALIDARG;
+    // Documents refer to what stands in several places.
+    if (!TryGet(object.Get(), u"type", member) && !TryGet(object.Get(), u"_object_ref_id", member)) return E_INVALIDARG;
     ComPtr<IUnknown> read;
     RETURN_IF_FAILED(ObjectFromJSON(object, nullptr, read));
     out = read;
@@ -198,6 +199,7 @@ HRESULT BasicFunctionArguments::ConvertValues(bool inDocument, NamedValues& out)
 HRESULT BasicFunctionArguments::Save(IStream* stream, bool) {
   if (!stream) return E_POINTER;
   return Guard([&]() -> HRESULT {
+    const DocumentNames names;
     NamedValues values;
     RETURN_IF_FAILED(ConvertValues(false, values));
     return values.Save(stream);
@@ -216,6 +218,7 @@ HRESULT BasicFunctionArguments::Load(IStream* stream) {
 
 HRESULT BasicFunctionArguments::Serialize(IXMLSerializeData* data) {
   return Guard([&]() -> HRESULT {
+    const DocumentNames names;
     NamedValues values;
     RETURN_IF_FAILED(ConvertValues(true, values));
     return values.Serialize(TypeName(), data);
@@ -226,6 +229,7 @@ HRESULT BasicFunctionArguments::Deserialize(IXMLSerializeData* data) { return m_
 HRESULT BasicFunctionArguments::SerializeJSONObject(IPropertySet*, IJSONObjectEx* json) {
   if (!json) return E_POINTER;
   return Guard([&]() -> HRESULT {
+    const DocumentNames names;
     NamedValues values;
     RETURN_IF_FAILED(ConvertValues(true, values));
     for (const auto& [name, value] : values) {

@@ -14,7 +14,8 @@ namespace {
 
 HRESULT NameOf(IDataset& dataset, ComPtr<IName>& out) {
   const auto raster = Query<BasicRasterDataset>(&dataset);
-  return raster ? raster->NameInDocuments(out) : dataset.get_FullName(&out);
+  if (!raster) return dataset.get_FullName(&out);
+  return DocumentNames::Get(*raster, out);
 }
 
 HRESULT ConvertArray(IArray* list, bool inDocument, Variant& out) {
@@ -105,6 +106,19 @@ Variant PlacesOfRasters(const VARIANT& value) {
 }
 
 }  // namespace
+
+DocumentNames::DocumentNames() : m_outer(current) {
+  if (!current) current = this;
+}
+DocumentNames::~DocumentNames() { current = m_outer; }
+
+HRESULT DocumentNames::Get(BasicRasterDataset& dataset, ComPtr<IName>& out) {
+  if (!current) return dataset.NameInDocuments(out);
+  ComPtr<IName>& known = current->m_names[ComPtr<BasicRasterDataset>(&dataset)];
+  if (!known) RETURN_IF_FAILED(dataset.NameInDocuments(known));
+  out = known;
+  return S_OK;
+}
 
 HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& out) {
   return Guard([&]() -> HRESULT {

@@ -1,10 +1,29 @@
 // What documents store in place of open datasets.
 #pragma once
 
+#include <map>
+
 #include "platform/host/rasters/Raster.h"
 #include "platform/pelmora/function/Arguments.h"
 
 namespace tovi {
+
+// Lives while something is written. A dataset that stands in several places of it has one name there, so that documents
+// can write that once.
+class DocumentNames {
+ public:
+  DocumentNames();
+  ~DocumentNames();
+  DocumentNames(const DocumentNames&) = delete;
+  DocumentNames& operator=(const DocumentNames&) = delete;
+
+  static HRESULT Get(BasicRasterDataset& dataset, ComPtr<IName>& out);
+
+ private:
+  static inline thread_local DocumentNames* current = nullptr;  // the outermost
+  DocumentNames* const m_outer;
+  std::map<ComPtr<BasicRasterDataset>, ComPtr<IName>> m_names;
+};
 
 // An open raster or dataset becomes its name, also inside arrays and property sets, which are copied for it. A raster
 // that shows something else than its whole dataset, and all other values, stay as they are and persist themselves. In
