@@ -4,8 +4,8 @@
 
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/Tiles.h"
 #include "platform/host/tables/MemoryTable.h"
-#include "platform/pelmora/parallel/Tiles.h"
 
 namespace tovi {
 namespace {

@@ -2,9 +2,9 @@
 // example, put it in front of their input.
 #include "dataset/BufferedRasterFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/BlockCache.h"
 #include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/parallel/Threads.h"
 
 namespace tovi {
 namespace {

@@ -4,12 +4,11 @@
 #include "module/ObjectMap.h"
 #include "platform/host/datasets/Dataset.h"
 #include "platform/host/gdal/CloudAccess.h"
+#include "platform/host/gdal/RasterFiles.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
-#include "platform/host/stored/BandMeaning.h"
-#include "platform/host/stored/RasterFiles.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
-#include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/chains/Members.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/kernels/Footprint.h"
 #include "platform/pelmora/writing/RasterWriter.h"
@@ -18,6 +17,7 @@
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/ObjectStreams.h"
+#include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -5,7 +5,7 @@
 #include <limits>
 
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/parallel/KeptParts.h"
+#include "platform/parallel/KeptParts.h"
 
 namespace tovi {
 

@@ -6,8 +6,8 @@
 #include <mutex>
 
 #include "platform/host/rasters/PixelKey.h"
-#include "platform/pelmora/parallel/FunctionRef.h"
-#include "platform/pelmora/parallel/Tiles.h"
+#include "platform/host/rasters/Tiles.h"
+#include "platform/parallel/FunctionRef.h"
 
 namespace tovi {
 

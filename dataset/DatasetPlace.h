@@ -4,8 +4,8 @@
 
 #include <mutex>
 
-#include "platform/host/datasets/WorkspaceEvents.h"
 #include "platform/host/rasters/RasterElement.h"
+#include "platform/host/rasters/Workspace.h"
 #include "platform/runtime/Part.h"
 
 namespace tovi {

@@ -6,7 +6,7 @@
 #include "dataset/FunctionRasterDatasetName.h"
 #include "dataset/NativeCells.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/RememberingObject.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"

@@ -4,7 +4,7 @@
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
-#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/ObjectStreams.h"

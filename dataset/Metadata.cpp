@@ -3,7 +3,7 @@
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
-#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/Template.h"
 
 namespace tovi {

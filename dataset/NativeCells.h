@@ -4,7 +4,7 @@
 
 #include <optional>
 
-#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/host/rasters/RasterInfo.h"
 
 namespace tovi {
 

@@ -4,8 +4,8 @@
 #include "dataset/FunctionRasterDataset.h"
 #include "module/ErrorInformation.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/Opening.h"
-#include "platform/pelmora/parallel/Threads.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

@@ -4,13 +4,13 @@
 
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/BandSummaries.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/RasterBand.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
-#include "platform/pelmora/chains/Chain.h"
-#include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/chains/Members.h"
-#include "platform/pelmora/kernels/BandSummaries.h"
+#include "platform/pelmora/function/Chain.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "platform/host/documents/Persist.h"
-#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 
 namespace tovi {
 

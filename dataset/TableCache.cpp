@@ -2,9 +2,10 @@
 
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/rasters/MemoryDataset.h"
-#include "platform/host/stored/BandMeaning.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/pelmora/function/FunctionCall.h"
+#include "platform/pelmora/function/RasterFieldValue.h"
+#include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

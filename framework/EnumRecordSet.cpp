@@ -1,9 +1,9 @@
 #include "framework/EnumRecordSet.h"
 
 #include "module/ObjectMap.h"
+#include "platform/host/rasters/RasterCatalog.h"
 #include "platform/pelmora/catalogs/ItemClause.h"
-#include "platform/pelmora/catalogs/RasterCatalog.h"
-#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/vorlish/Names.h"
 

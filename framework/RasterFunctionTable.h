@@ -5,7 +5,7 @@
 #include <mutex>
 #include <set>
 
-#include "platform/host/datasets/MemoryWorkspace.h"
+#include "platform/host/tables/MemoryWorkspace.h"
 #include "platform/host/tables/TableEditing.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
 

@@ -3,8 +3,8 @@
 
 #include "framework/RasterFunctionTable.h"
 #include "platform/host/tables/RowFilter.h"
+#include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/Opening.h"
-#include "platform/pelmora/parallel/Threads.h"
 
 namespace tovi {
 namespace {

@@ -4,8 +4,8 @@
 
 #include "framework/TemplateResolution.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/chains/Chain.h"
-#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/Chain.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/Naming.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Settings.h"

@@ -4,8 +4,8 @@
 #include <optional>
 
 #include "platform/host/documents/Persist.h"
+#include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/tables/RecordSet.h"
-#include "platform/pelmora/function/RasterInfo.h"
 
 namespace tovi {
 

@@ -5,7 +5,7 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/Persist.h"
 #include "platform/host/documents/PropertySet.h"
-#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/host/rasters/RasterInfo.h"
 
 namespace tovi {
 namespace {

@@ -2,7 +2,7 @@
 #include "framework/RasterFunctionTemplate.h"
 #include "framework/TemplateResolution.h"
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/ErrorInfo.h"

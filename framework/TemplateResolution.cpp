@@ -2,9 +2,9 @@
 
 #include <set>
 
-#include "platform/pelmora/chains/Chain.h"
-#include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/function/Chain.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/vorlish/Names.h"
 

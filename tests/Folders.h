@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "platform/host/rasters/RasterBand.h"
+#include "platform/host/rasters/Workspace.h"
 #include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/Files.h"
 #include "tests/Support.h"

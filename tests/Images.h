@@ -4,7 +4,7 @@
 #include <complex>
 #include <set>
 
-#include "platform/pelmora/parallel/Tiles.h"
+#include "platform/host/rasters/Tiles.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

@@ -1,8 +1,8 @@
 // Objects of every persisted class, for tests of documents and as seeds of the fuzzers.
 #pragma once
 
+#include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/function/Arguments.h"
-#include "platform/pelmora/function/RasterInfo.h"
 
 namespace tovi::test {
 

@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "platform/host/rasters/MemoryDataset.h"
-#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi::test {

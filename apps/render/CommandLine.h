@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "platform/host/rasters/Raster.h"
-#include "platform/pelmora/parallel/Tiles.h"
+#include "platform/host/rasters/Tiles.h"
 
 namespace tovi::render {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "apps/render/CommandLine.h"
-#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 
 namespace tovi::render {
 

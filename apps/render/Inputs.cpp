@@ -6,12 +6,12 @@
 
 #include "apps/render/Messages.h"
 #include "apps/render/Slices.h"
-#include "platform/host/stored/BandMeaning.h"
-#include "platform/host/stored/RasterFiles.h"
+#include "platform/host/gdal/RasterFiles.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
+#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi::render {
 namespace {

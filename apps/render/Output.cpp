@@ -10,6 +10,7 @@
 #include "apps/render/Messages.h"
 #include "apps/render/PixelTypes.h"
 #include "apps/render/Slices.h"
+#include "platform/host/rasters/Workspace.h"
 #include "platform/pelmora/writing/CubeWriter.h"
 #include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/FileNames.h"

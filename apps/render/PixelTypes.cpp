@@ -1,7 +1,7 @@
 #include "apps/render/PixelTypes.h"
 
 #include "apps/render/Messages.h"
-#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/RasterFunction.h"
 
 namespace tovi::render {

@@ -7,7 +7,7 @@
 #include "apps/render/Functions.h"
 #include "apps/render/Messages.h"
 #include "apps/render/Values.h"
-#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/function/Chain.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 

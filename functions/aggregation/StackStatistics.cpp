@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "functions/aggregation/ArgStatisticsFunctionArguments.h"
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 
 namespace tovi {
 namespace {

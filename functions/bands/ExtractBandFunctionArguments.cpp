@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "platform/pelmora/chains/Chain.h"
 #include "platform/pelmora/function/BandLists.h"
+#include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/pelmora/function/Template.h"
 

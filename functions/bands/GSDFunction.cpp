@@ -4,10 +4,10 @@
 #include "platform/host/geometry/Geodesic.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/FunctionInterfaces.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/parallel/Threads.h"
 
 namespace tovi {
 namespace {

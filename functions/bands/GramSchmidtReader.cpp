@@ -5,8 +5,8 @@
 #include <numeric>
 
 #include "platform/host/rasters/MemoryDataset.h"
+#include "platform/host/rasters/Tiles.h"
 #include "platform/pelmora/function/InputSummary.h"
-#include "platform/pelmora/parallel/Tiles.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 

@@ -10,7 +10,7 @@
 
 #include "functions/bands/PanSharpenGramSchmidt.h"
 #include "functions/bands/PansharpeningInputs.h"
-#include "platform/pelmora/parallel/LazyBySlice.h"
+#include "platform/host/rasters/LazyBySlice.h"
 
 namespace tovi {
 

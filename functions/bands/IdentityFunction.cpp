@@ -1,7 +1,7 @@
 // Makes the first link of a chain out of any raster. An image without a place on the map can be given one.
 #include "module/ObjectMap.h"
 #include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
-#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {

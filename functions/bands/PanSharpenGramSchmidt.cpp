@@ -5,7 +5,7 @@
 #include <numeric>
 
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 
 namespace tovi {
 namespace {

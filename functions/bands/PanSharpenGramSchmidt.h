@@ -7,7 +7,7 @@
 // The panchromatic block covers the same ground as the colour block, with a whole number of cells for each of its.
 #pragma once
 
-#include "platform/pelmora/kernels/Moments.h"
+#include "platform/host/pixels/Moments.h"
 
 namespace tovi {
 

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/parallel/FunctionRef.h"
 #include "platform/pelmora/function/Input.h"
-#include "platform/pelmora/parallel/FunctionRef.h"
 
 namespace tovi {
 

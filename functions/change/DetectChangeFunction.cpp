@@ -3,8 +3,8 @@
 #include "functions/change/ChangeSearch.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Aggregation.h"
+#include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/function/BandDescriptions.h"
-#include "platform/pelmora/function/RasterInfo.h"
 #include "platform/pelmora/function/Series.h"
 
 namespace tovi {

@@ -4,9 +4,9 @@
 #include "functions/classification/RegressionDefinition.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/parallel/Lazy.h"
 #include "platform/pelmora/function/BandDescriptions.h"
 #include "platform/pelmora/function/Maps.h"
-#include "platform/pelmora/parallel/Lazy.h"
 
 namespace tovi {
 namespace {

@@ -1,6 +1,6 @@
 #include "functions/classification/RegressionDefinition.h"
 
-#include "platform/pelmora/function/Definitions.h"
+#include "platform/pelmora/kernels/ModelBytes.h"
 
 namespace tovi {
 namespace {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "functions/classification/Classifier.h"
-#include "platform/pelmora/parallel/FunctionRef.h"
+#include "platform/parallel/FunctionRef.h"
 
 namespace tovi {
 

@@ -5,7 +5,7 @@
 
 #include "functions/classification/Classifier.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/parallel/Lazy.h"
+#include "platform/parallel/Lazy.h"
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"

@@ -2,7 +2,7 @@
 
 #include "functions/classification/Classifier.h"
 #include "functions/classification/RandomTrees.h"
-#include "platform/pelmora/parallel/Lazy.h"
+#include "platform/parallel/Lazy.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

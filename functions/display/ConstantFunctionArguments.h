@@ -1,7 +1,7 @@
 // Arguments of the constant function.
 #pragma once
 
-#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/kernels/StretchCurves.h"
 #include "platform/runtime/ErrorInfo.h"
 

@@ -1,8 +1,8 @@
 // The part of an input from which statistics are estimated when nobody has stored any.
 #pragma once
 
+#include "platform/host/rasters/BandSummaries.h"
 #include "platform/pelmora/function/Binding.h"
-#include "platform/pelmora/kernels/BandSummaries.h"
 
 namespace tovi {
 

@@ -4,8 +4,8 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
+#include "platform/parallel/Lazy.h"
 #include "platform/pelmora/function/OutputRange.h"
-#include "platform/pelmora/parallel/Lazy.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -1,7 +1,7 @@
 // What the histogram of a band tells about the band after a stretch.
 #pragma once
 
-#include "platform/pelmora/kernels/BandSummaries.h"
+#include "platform/host/rasters/BandSummaries.h"
 
 namespace tovi {
 

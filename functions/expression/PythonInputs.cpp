@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/function/FunctionCall.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterInfoValues.h"
 #include "platform/pelmora/function/Template.h"

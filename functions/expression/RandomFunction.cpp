@@ -3,10 +3,10 @@
 #include "functions/expression/RandomFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/RasterInfoValues.h"
 #include "platform/pelmora/function/RasterizingFunction.h"
-#include "platform/pelmora/parallel/Threads.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

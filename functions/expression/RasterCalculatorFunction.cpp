@@ -8,8 +8,8 @@
 #include "functions/expression/CalculatorTemplateCache.h"
 #include "functions/expression/RasterCalculatorFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/chains/Chain.h"
-#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/Chain.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/vorlish/Names.h"
 

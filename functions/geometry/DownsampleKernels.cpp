@@ -4,8 +4,8 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Placement.h"
+#include "platform/parallel/Threads.h"
 #include "platform/pelmora/kernels/GaussianFilter.h"
-#include "platform/pelmora/parallel/Threads.h"
 
 namespace tovi {
 namespace {

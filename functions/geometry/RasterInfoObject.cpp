@@ -1,8 +1,8 @@
 #include "functions/geometry/RasterInfoObject.h"
 
 #include "functions/geometry/RasterInfoFunctionArguments.h"
+#include "platform/host/gdal/RasterFiles.h"
 #include "platform/host/geometry/Transforms.h"
-#include "platform/host/stored/RasterFiles.h"
 #include "platform/pelmora/function/ArgumentArray.h"
 #include "platform/pelmora/function/RasterInfoValues.h"
 #include "platform/vorlish/Names.h"

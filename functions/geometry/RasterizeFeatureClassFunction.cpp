@@ -5,12 +5,12 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/Table.h"
+#include "platform/parallel/Threads.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/pelmora/function/RasterizingFunction.h"
-#include "platform/pelmora/parallel/Threads.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 

@@ -1,8 +1,8 @@
 // Arguments of the function that rasterizes a feature class.
 #pragma once
 
+#include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/tables/Table.h"
-#include "platform/pelmora/function/RasterInfo.h"
 #include "platform/pelmora/function/TypedArguments.h"
 #include "platform/pelmora/kernels/ShapeBurner.h"
 

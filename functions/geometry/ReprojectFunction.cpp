@@ -6,9 +6,9 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Transforms.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/host/stored/BandMeaning.h"
+#include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

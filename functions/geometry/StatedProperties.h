@@ -1,7 +1,7 @@
 // What a raster info says in place of what a raster says about itself.
 #pragma once
 
-#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/host/rasters/RasterInfo.h"
 
 namespace tovi {
 

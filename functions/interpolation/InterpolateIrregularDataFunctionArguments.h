@@ -1,7 +1,7 @@
 // Arguments of the function that interpolates scattered points.
 #pragma once
 
-#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/function/TableArguments.h"
 #include "platform/pelmora/kernels/PointGridding.h"
 

@@ -1,7 +1,7 @@
 // Arguments of the function that interpolates observations of many times.
 #pragma once
 
-#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/function/TableArguments.h"
 
 namespace tovi {

@@ -3,8 +3,8 @@
 
 #include "functions/local/RecastFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/chains/Chain.h"
-#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/Chain.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/OpenedInputs.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/Template.h"

@@ -1,6 +1,6 @@
 #include "functions/mosaic/ItemFields.h"
 
-#include "platform/pelmora/catalogs/RasterCatalog.h"
+#include "platform/host/rasters/RasterCatalog.h"
 
 namespace tovi {
 ItemFields::ItemFields(const Fields& fields, const MosaicSettings& settings) {

@@ -3,8 +3,8 @@
 #include "functions/mosaic/MergeFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
-#include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/function/FunctionCall.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
 

@@ -1,8 +1,8 @@
 // Arguments of the merge function.
 #pragma once
 
+#include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/tables/Fields.h"
-#include "platform/pelmora/function/RasterInfo.h"
 #include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {

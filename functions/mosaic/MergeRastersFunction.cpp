@@ -9,7 +9,8 @@
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/host/rasters/StatisticsLists.h"
-#include "platform/pelmora/chains/Chain.h"
+#include "platform/parallel/Threads.h"
+#include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/InputSummary.h"
 #include "platform/pelmora/function/ObjectLists.h"
 #include "platform/pelmora/function/Opening.h"
@@ -17,7 +18,6 @@
 #include "platform/pelmora/function/RememberingObject.h"
 #include "platform/pelmora/kernels/Footprint.h"
 #include "platform/pelmora/kernels/MergedStatistics.h"
-#include "platform/pelmora/parallel/Threads.h"
 
 namespace tovi {
 namespace {

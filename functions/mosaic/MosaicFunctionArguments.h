@@ -3,8 +3,8 @@
 #pragma once
 
 #include "functions/mosaic/MosaicOperators.h"
+#include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
-#include "platform/pelmora/function/RasterInfo.h"
 #include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {

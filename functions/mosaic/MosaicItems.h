@@ -4,9 +4,9 @@
 #include <list>
 
 #include "functions/mosaic/ItemFields.h"
+#include "platform/parallel/Lazy.h"
 #include "platform/pelmora/function/Arguments.h"
 #include "platform/pelmora/kernels/DodgingEngine.h"
-#include "platform/pelmora/parallel/Lazy.h"
 
 namespace tovi {
 

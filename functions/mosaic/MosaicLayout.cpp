@@ -3,9 +3,9 @@
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
-#include "platform/pelmora/catalogs/RasterCatalog.h"
+#include "platform/host/rasters/RasterCatalog.h"
+#include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/function/Opening.h"
-#include "platform/pelmora/function/RasterInfo.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 

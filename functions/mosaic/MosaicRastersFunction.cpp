@@ -5,7 +5,7 @@
 #include "functions/mosaic/RasterListCatalog.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
-#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
 

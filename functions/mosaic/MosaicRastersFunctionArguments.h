@@ -2,7 +2,7 @@
 #pragma once
 
 #include "functions/mosaic/MosaicOperators.h"
-#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {

@@ -4,8 +4,8 @@
 #include <set>
 
 #include "platform/host/rasters/Raster.h"
+#include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/tables/BasicTable.h"
-#include "platform/pelmora/function/RasterInfo.h"
 
 namespace tovi {
 

@@ -2,7 +2,7 @@
 
 #include "functions/mosaic/AppliedTemplate.h"
 #include "platform/host/geometry/Shape.h"
-#include "platform/pelmora/catalogs/RasterCatalog.h"
+#include "platform/host/rasters/RasterCatalog.h"
 #include "platform/pelmora/function/FunctionCall.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/runtime/ErrorInfo.h"

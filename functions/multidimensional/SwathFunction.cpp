@@ -5,14 +5,14 @@
 #include "module/ObjectMap.h"
 #include "platform/host/gdal/Subdatasets.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/parallel/Lazy.h"
+#include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/FunctionInterfaces.h"
 #include "platform/pelmora/function/OpenedInputs.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/RasterInfoValues.h"
 #include "platform/pelmora/function/RasterizingFunction.h"
-#include "platform/pelmora/parallel/Lazy.h"
-#include "platform/pelmora/parallel/Threads.h"
 #include "platform/runtime/Path.h"
 
 namespace tovi {

@@ -4,7 +4,7 @@
 #include <map>
 #include <mutex>
 
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "functions/multidimensional/SwathGrid.h"
-#include "platform/pelmora/parallel/KeptParts.h"
+#include "platform/parallel/KeptParts.h"
 
 namespace tovi {
 

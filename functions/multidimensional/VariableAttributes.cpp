@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <optional>
 
+#include "platform/host/rasters/BandSummaries.h"
 #include "platform/host/rasters/StatisticsLists.h"
-#include "platform/pelmora/kernels/BandSummaries.h"
-#include "platform/pelmora/parallel/FunctionRef.h"
+#include "platform/parallel/FunctionRef.h"
 
 namespace tovi {
 namespace {

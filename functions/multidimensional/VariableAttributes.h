@@ -3,7 +3,7 @@
 
 #include "platform/host/multidimensional/CubeInfo.h"
 #include "platform/host/rasters/RasterDataset.h"
-#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/host/rasters/RasterInfo.h"
 
 namespace tovi {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/sondrel/SARTexts.h"
+#include "platform/host/products/SARTexts.h"
 #include "platform/sondrel/SARVectorList.h"
 #include "platform/sondrel/SensorModelXform.h"
 

@@ -6,7 +6,7 @@
 #include "functions/radar/SampleInterpolation.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -4,10 +4,10 @@
 
 #include "functions/radar/CoregistrationMappingFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/products/SARTexts.h"
+#include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/Opening.h"
-#include "platform/pelmora/parallel/Threads.h"
 #include "platform/sondrel/S1Bursts.h"
-#include "platform/sondrel/SARTexts.h"
 #include "platform/sondrel/SensorModelXform.h"
 #include "platform/vorlish/Names.h"
 

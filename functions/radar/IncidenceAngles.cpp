@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "platform/sondrel/SARTexts.h"
+#include "platform/host/products/SARTexts.h"
 
 namespace tovi {
 

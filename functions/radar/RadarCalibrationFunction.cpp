@@ -6,10 +6,10 @@
 #include "functions/radar/IncidenceAngles.h"
 #include "functions/radar/RadarCalibrationFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/products/SARTexts.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/sondrel/RadarCalibrator.h"
 #include "platform/sondrel/SARPolynomials.h"
-#include "platform/sondrel/SARTexts.h"
 
 namespace tovi {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "platform/host/geometry/Transforms.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 #include "platform/runtime/Path.h"
 #include "platform/vorlish/Names.h"
 

@@ -11,9 +11,9 @@
 // RadarUtil::AdjustTLC tells where in the image a block lies. RadarObject is for the function's ObjectMapEntry.
 #pragma once
 
+#include "platform/parallel/FunctionRef.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/TypedArguments.h"
-#include "platform/pelmora/parallel/FunctionRef.h"
 #include "platform/sondrel/RadarUtil.h"
 
 namespace tovi {

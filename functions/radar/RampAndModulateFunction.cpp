@@ -2,7 +2,7 @@
 #include "functions/radar/RampAndModulateFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/sondrel/InterferogramPhase.h"
 #include "platform/sondrel/S1TOPSARDeramping.h"

@@ -5,11 +5,11 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/geometry/Transforms.h"
+#include "platform/host/products/SARTexts.h"
 #include "platform/host/tables/Fields.h"
 #include "platform/host/tables/QueryFilter.h"
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/sondrel/SARTexts.h"
 #include "platform/sondrel/SARUtilCoordSys.h"
 #include "platform/sondrel/SensorModelXform.h"
 

@@ -3,8 +3,8 @@
 #include "functions/radar/SARMaskingFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Transforms.h"
+#include "platform/parallel/Lazy.h"
 #include "platform/pelmora/function/Opening.h"
-#include "platform/pelmora/parallel/Lazy.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

@@ -6,7 +6,7 @@
 #include <filesystem>
 
 #include "functions/radiometry/RadiometricModels.h"
-#include "platform/pelmora/parallel/Lazy.h"
+#include "platform/parallel/Lazy.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 

@@ -5,8 +5,8 @@
 #include "functions/radiometry/RemoveHazeFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/LazyBySlice.h"
 #include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/parallel/LazyBySlice.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/parallel/Threads.h"
 #include "platform/pelmora/kernels/ConnectedRegions.h"
-#include "platform/pelmora/parallel/Threads.h"
 
 namespace tovi {
 namespace {

@@ -3,13 +3,13 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/host/stored/BandMeaning.h"
 #include "platform/host/tables/QueryFilter.h"
+#include "platform/parallel/Lazy.h"
+#include "platform/parallel/Threads.h"
 #include "platform/pelmora/catalogs/TablePoints.h"
 #include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/parallel/Lazy.h"
-#include "platform/pelmora/parallel/Threads.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
 namespace {

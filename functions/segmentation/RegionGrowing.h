@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "platform/host/pixels/PixelBlock.h"
-#include "platform/pelmora/parallel/FunctionRef.h"
+#include "platform/parallel/FunctionRef.h"
 
 namespace tovi {
 

@@ -2,9 +2,9 @@
 #include "functions/segmentation/RegionPixelCountFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/kernels/ConnectedRegions.h"
-#include "platform/pelmora/parallel/Threads.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 

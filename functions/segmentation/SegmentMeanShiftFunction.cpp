@@ -6,6 +6,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/kernels/SegmentAttributes.h"
 #include "platform/pelmora/parallel/Threads.h"

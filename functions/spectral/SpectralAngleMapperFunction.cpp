@@ -5,9 +5,9 @@
 #include "functions/spectral/ReferenceSpectra.h"
 #include "functions/spectral/SpectralAngleMapperFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/rasters/LazyBySlice.h"
 #include "platform/pelmora/function/BandDescriptions.h"
 #include "platform/pelmora/function/Maps.h"
-#include "platform/pelmora/parallel/LazyBySlice.h"
 
 namespace tovi {
 namespace {

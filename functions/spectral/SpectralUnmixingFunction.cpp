@@ -3,8 +3,8 @@
 #include "functions/spectral/SpectralUnmixingFunctionArguments.h"
 #include "functions/spectral/Unmixing.h"
 #include "module/ObjectMap.h"
+#include "platform/host/rasters/LazyBySlice.h"
 #include "platform/pelmora/function/Maps.h"
-#include "platform/pelmora/parallel/LazyBySlice.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

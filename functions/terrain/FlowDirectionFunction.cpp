@@ -7,8 +7,8 @@
 #include "functions/terrain/FlowDirectionFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/parallel/Threads.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -3,7 +3,7 @@
 // it.
 #pragma once
 
-#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/host/rasters/RasterInfo.h"
 
 namespace tovi {
 

@@ -3,9 +3,9 @@
 #include <array>
 #include <numbers>
 
+#include "platform/host/products/SARTexts.h"
 #include "platform/host/rasters/BasicSensorTransform.h"
-#include "platform/pelmora/parallel/Threads.h"
-#include "platform/sondrel/SARTexts.h"
+#include "platform/parallel/Threads.h"
 
 namespace tovi {
 namespace {

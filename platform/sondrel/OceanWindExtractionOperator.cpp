@@ -6,7 +6,7 @@
 
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Transforms.h"
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/sondrel/SARUtilCoordSys.h"
 #include "platform/sondrel/WindModel.h"

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 #include "platform/sondrel/RadarUtil.h"
 #include "platform/vorlish/Names.h"
 

@@ -9,7 +9,7 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Raster.h"
-#include "platform/pelmora/parallel/FunctionRef.h"
+#include "platform/parallel/FunctionRef.h"
 
 namespace tovi {
 

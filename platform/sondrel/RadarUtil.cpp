@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <limits>
 
-#include "platform/pelmora/chains/FunctionDataset.h"
 #include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -111,15 +111,6 @@ HRESULT RadarUtil::GetProductType(const SARProperties& keys, String& out) {
   if (!type) return E_FAIL;
   out = *type;
   return S_OK;
-}
-
-const char16_t* RadarUtil::CalibrationToString(std::int32_t calibration) {
-  switch (calibration) {
-    case toviBetaNought: return u"Beta nought";
-    case toviSigmaNought: return u"Sigma nought";
-    case toviGammaNought: return u"Gamma nought";
-    default: return nullptr;
-  }
 }
 
 const char16_t* RadarUtil::SARIndexToString(std::int32_t index) {

@@ -6,17 +6,12 @@
 // both, unless the function computes on any grid. Further inputs are put there by RemoveGeodataXform.
 #pragma once
 
+#include "platform/host/products/SARTexts.h"
 #include "platform/pelmora/function/Input.h"
 #include "platform/sondrel/SARProperties.h"
 
 namespace tovi {
 
-enum toviRadarCalibration : std::int32_t {
-  toviBetaNought = 0,
-  toviSigmaNought = 1,
-  toviGammaNought = 2,
-  toviNoCalibration = 3
-};
 enum toviRasterSARIndex : std::int32_t {
   toviRadarVegetationIndex = 0,
   toviRadarForestDegradationIndex = 1,
@@ -49,8 +44,7 @@ SARProperties GetAcquisitionProperties(BasicRasterDataset& dataset);
 
 HRESULT GetProductID(const Raster& raster, String& out);  // may be empty; E_FAIL without a dataset
 HRESULT GetProductType(const SARProperties& keys, String& out);
-const char16_t* CalibrationToString(std::int32_t calibration);  // toviRadarCalibration; null for none
-const char16_t* SARIndexToString(std::int32_t index);           // toviRasterSARIndex; empty for others
+const char16_t* SARIndexToString(std::int32_t index);  // toviRasterSARIndex; empty for others
 
 // A step of the processing that made the dataset, like "Speckle". Its settings are null when it was not taken.
 HRESULT IsFunctionInHistory(BasicRasterDataset& dataset, TextView step, bool& found, ComPtr<IPropertySet>& settings);

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "platform/host/geometry/Projecting.h"
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 #include "platform/sondrel/RadarPower.h"
 #include "platform/sondrel/SARUtilCoordSys.h"
 

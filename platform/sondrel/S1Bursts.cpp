@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "platform/host/pixels/PixelBlock.h"
-#include "platform/sondrel/SARTexts.h"
+#include "platform/host/products/SARTexts.h"
 
 namespace tovi {
 namespace RadarUtil {

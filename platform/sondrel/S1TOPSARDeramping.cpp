@@ -4,10 +4,10 @@
 #include <cmath>
 #include <numbers>
 
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/host/products/SARTexts.h"
+#include "platform/parallel/Threads.h"
 #include "platform/sondrel/InterferogramPhase.h"
 #include "platform/sondrel/SARPolynomials.h"
-#include "platform/sondrel/SARTexts.h"
 
 namespace tovi {
 

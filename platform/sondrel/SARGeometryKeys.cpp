@@ -1,10 +1,10 @@
 // What the keys of a radar product tell about the geometry of its image.
 #include <algorithm>
 
+#include "platform/host/products/SARTexts.h"
 #include "platform/sondrel/S1Bursts.h"
 #include "platform/sondrel/SARGeometry.h"
 #include "platform/sondrel/SARPolynomials.h"
-#include "platform/sondrel/SARTexts.h"
 
 namespace tovi {
 namespace {

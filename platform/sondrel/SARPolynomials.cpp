@@ -1,6 +1,6 @@
 #include "platform/sondrel/SARPolynomials.h"
 
-#include "platform/sondrel/SARTexts.h"
+#include "platform/host/products/SARTexts.h"
 
 namespace tovi::RadarUtil {
 

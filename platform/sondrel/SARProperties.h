@@ -12,7 +12,7 @@
 
 #include <optional>
 
-#include "platform/host/documents/Json.h"
+#include "platform/host/products/RadarKeys.h"
 #include "platform/host/rasters/RadarDataset.h"
 
 namespace tovi {
@@ -46,12 +46,5 @@ class SARProperties {
  private:
   ComPtr<IRadarAdapter> m_adapter;
 };
-
-// The value in the kind that belongs to a key whose name begins with "SAR_", whatever form its source has: a number, a
-// boolean, a time's text, an object or list in JSON, else a text. Empty when it does not convert.
-Variant AsSARValue(TextView name, const VARIANT& value);
-// Key properties are found in any letter case, those of radar products only as they are spelt.
-bool IsMisspeltSARKey(TextView name);
-inline bool IsSARKey(TextView name) { return name.starts_with(u"SAR_"); }
 
 }  // namespace tovi

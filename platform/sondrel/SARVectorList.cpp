@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numeric>
 
-#include "platform/sondrel/SARTexts.h"
+#include "platform/host/products/SARTexts.h"
 
 namespace tovi {
 namespace {

@@ -1,10 +1,10 @@
 #include "platform/sondrel/SensorModelXform.h"
 
+#include "platform/host/products/SARTexts.h"
 #include "platform/host/rasters/BasicSensorTransform.h"
 #include "platform/host/rasters/RasterDataset.h"
 #include "platform/sondrel/SARGeometry.h"
 #include "platform/sondrel/SARProperties.h"
-#include "platform/sondrel/SARTexts.h"
 
 namespace tovi {
 namespace {

@@ -1,9 +1,9 @@
 // Functions that keep pixels: blocks in memory, and whole rasters in files.
 #include "dataset/CachedRasterFunctionArguments.h"
-#include "platform/host/datasets/MemoryWorkspace.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/stored/Pyramids.h"
 #include "platform/host/tables/MemoryTable.h"
+#include "platform/host/tables/MemoryWorkspace.h"
 #include "platform/pelmora/function/PathManagers.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/vorlish/Names.h"

@@ -4,7 +4,7 @@
 #include <atomic>
 
 #include "platform/host/documents/PropertySet.h"
-#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/pelmora/writing/Saving.h"

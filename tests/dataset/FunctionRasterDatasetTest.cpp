@@ -2,7 +2,7 @@
 #include <thread>
 
 #include "platform/host/rasters/RasterBand.h"
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

@@ -1,8 +1,8 @@
 // What hosts ask of a function dataset besides pixels: its name and workspace, its members, its levels.
 #include <thread>
 
-#include "platform/host/datasets/WorkspaceEvents.h"
 #include "platform/host/rasters/RasterElement.h"
+#include "platform/host/rasters/Workspace.h"
 #include "platform/runtime/ConnectionPoint.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "tests/Folders.h"

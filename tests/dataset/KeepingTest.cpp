@@ -1,10 +1,10 @@
 // What hosts do who keep function datasets: save, load, copy and export them, and work with their names.
 #include <fstream>
 
-#include "platform/host/datasets/MemoryWorkspace.h"
 #include "platform/host/datasets/SaveAs.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/gdal/CloudAccess.h"
+#include "platform/host/tables/MemoryWorkspace.h"
 #include "platform/pelmora/chains/CopyRelocation.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/chains/FunctionDatasetFiles.h"

@@ -1,4 +1,4 @@
-#include "platform/pelmora/chains/FunctionCollection.h"
+#include "platform/pelmora/function/FunctionCollection.h"
 
 #include "tests/Support.h"
 

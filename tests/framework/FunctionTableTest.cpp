@@ -1,9 +1,9 @@
 #include <filesystem>
 
-#include "platform/host/datasets/MemoryWorkspace.h"
+#include "platform/host/tables/MemoryWorkspace.h"
 #include "platform/host/tables/TableFile.h"
+#include "platform/parallel/Threads.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
-#include "platform/pelmora/parallel/Threads.h"
 #include "tests/Queries.h"
 #include "tests/Support.h"
 

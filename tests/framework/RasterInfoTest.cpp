@@ -1,4 +1,4 @@
-#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/host/rasters/RasterInfo.h"
 
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/stored/Pyramids.h"

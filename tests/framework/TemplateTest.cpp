@@ -9,7 +9,7 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/Xml.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
-#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/function/Chain.h"
 #include "platform/runtime/Settings.h"
 #include "tests/Queries.h"
 #include "tests/Support.h"

@@ -9,7 +9,7 @@
 #include <fstream>
 #include <thread>
 
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 #include "tests/functions/ExampleTest.h"
 
 namespace tovi::test {

@@ -6,9 +6,9 @@
 #include "platform/host/documents/Array.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/Xml.h"
+#include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/Template.h"
-#include "platform/pelmora/parallel/Threads.h"
 #include "tests/functions/ExampleTest.h"
 
 namespace tovi::test {

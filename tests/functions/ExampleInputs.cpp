@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <fstream>
 
-#include "platform/host/stored/BandMeaning.h"
 #include "platform/pelmora/writing/CubeWriter.h"
 #include "platform/pelmora/writing/Saving.h"
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/Files.h"
+#include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Cameras.h"
 #include "tests/Cubes.h"

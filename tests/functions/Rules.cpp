@@ -9,6 +9,7 @@
 
 #include "platform/host/documents/Array.h"
 #include "platform/host/geometry/SpatialReference.h"
+#include "platform/host/rasters/Workspace.h"
 #include "platform/pelmora/function/FunctionCall.h"
 #include "platform/pelmora/writing/CubeWriter.h"
 #include "platform/pelmora/writing/Saving.h"

@@ -5,7 +5,7 @@
 
 #include "apps/render/Functions.h"
 #include "platform/host/documents/JsonTexts.h"
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 #include "tests/functions/ExampleTest.h"
 
 namespace tovi::test {

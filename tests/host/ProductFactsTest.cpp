@@ -1,7 +1,7 @@
 // What bands of satellite images know from the documents of their products.
 #include <fstream>
 
-#include "platform/host/stored/BandMeaning.h"
+#include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Folders.h"
 

@@ -1,5 +1,5 @@
 // Copying and deleting rasters that consist of several files, or share some.
-#include "platform/host/stored/RasterFiles.h"
+#include "platform/host/gdal/RasterFiles.h"
 
 #include "platform/host/tables/TableFile.h"
 #include "tests/Folders.h"

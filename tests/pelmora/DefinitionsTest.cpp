@@ -1,5 +1,5 @@
 // The bytes of trained models in definitions.
-#include "platform/pelmora/function/Definitions.h"
+#include "platform/pelmora/kernels/ModelBytes.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

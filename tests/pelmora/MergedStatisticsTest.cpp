@@ -1,4 +1,4 @@
-#include "platform/pelmora/kernels/BandSummaries.h"
+#include "platform/host/rasters/BandSummaries.h"
 #include "platform/pelmora/kernels/MergedStatistics.h"
 #include "tests/Support.h"
 

@@ -1,8 +1,8 @@
 #include <future>
 #include <thread>
 
+#include "platform/host/rasters/Tiles.h"
 #include "platform/pelmora/function/InputSummary.h"
-#include "platform/pelmora/parallel/Tiles.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

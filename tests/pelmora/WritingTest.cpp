@@ -3,7 +3,7 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/StatisticsLists.h"
-#include "platform/host/stored/BandMeaning.h"
+#include "platform/vorlish/BandMeaning.h"
 #include "tests/Cubes.h"
 #include "tests/Folders.h"
 

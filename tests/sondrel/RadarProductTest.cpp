@@ -1,8 +1,8 @@
 // Products as they lie on disk, with documents of a few lines.
 #include <fstream>
 
+#include "platform/host/products/SARTexts.h"
 #include "platform/sondrel/RadarUtil.h"
-#include "platform/sondrel/SARTexts.h"
 #include "platform/sondrel/SARVectorList.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Folders.h"

@@ -1,7 +1,7 @@
 #include "platform/sondrel/SensorModelXform.h"
 
 #include "platform/host/geometry/Projecting.h"
-#include "platform/sondrel/SARTexts.h"
+#include "platform/host/products/SARTexts.h"
 #include "platform/sondrel/SARUtilCoordSys.h"
 #include "tests/RadarProducts.h"
 

@@ -99,8 +99,6 @@ struct IItemPaths2 : Interface<IItemPaths> {
   virtual HRESULT GetPathsEx(IItemPathOptions* options, IStringArray** out) = 0;
 };
 
-// A failure when there is no such folder.
-HRESULT OpenFolderWorkspace(TextView folder, ComPtr<IWorkspace>& out);
 // The folder behind a workspace; empty for null and for databases.
 String FolderOf(IWorkspace* workspace);
 

@@ -1,11 +1,9 @@
 #include "platform/host/datasets/Names.h"
 
-#include "platform/host/datasets/MemoryWorkspace.h"
+#include "platform/host/datasets/Dataset.h"
 #include "platform/host/documents/Persist.h"
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/Subdatasets.h"
-#include "platform/host/rasters/RasterDataset.h"
-#include "platform/host/tables/TableFile.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
@@ -45,7 +43,18 @@ class NameWalk final : public Object<IEnumDatasetName> {
   std::size_t m_next = 0;
 };
 
+HRESULT OpenBy(const decltype(openRasterAt)& open, const String& path, IUnknown** out) {
+  return Guard([&]() -> HRESULT {
+    *out = nullptr;
+    ComPtr<IUnknown> opened;
+    RETURN_IF_FAILED(open(path, opened));
+    return HandOut(opened, out);
+  });
+}
+
 }  // namespace
+
+decltype(openRasterAt) openRasterAt, openTableAt, openWorkspaceAt;
 
 DataPlaces::DataPlaces() : m_outer(innermost) { innermost = this; }
 DataPlaces::~DataPlaces() { innermost = m_outer; }
@@ -176,15 +185,7 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
   }
   HRESULT put_NameString(const char16_t* text) override { return put_PathName(text); }
   HRESULT get_NameString(BSTR* out) override { return get_PathName(out); }
-  HRESULT Open(IUnknown** out) override {
-    return Guard([&]() -> HRESULT {
-      *out = nullptr;
-      // Workspaces in memory have plain names.
-      ComPtr<IWorkspace> workspace = IsFullPath(m_path) ? nullptr : FindMemoryWorkspace(m_path);
-      if (!workspace) RETURN_IF_FAILED(OpenFolderWorkspace(m_path, workspace));
-      return HandOut(workspace, out);
-    });
-  }
+  HRESULT Open(IUnknown** out) override { return OpenBy(openWorkspaceAt, m_path, out); }
 
   HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
   HRESULT IsDirty() override { return S_OK; }
@@ -254,14 +255,7 @@ class RasterDatasetName final : public StoredName<IRasterDatasetName> {
   static constexpr GUID clsid = "75BCE6E2-8AF5-478E-8892-FA45CA50AF4D"_guid;
   RasterDatasetName() : StoredName(u"RasterDatasetName") {}
 
-  HRESULT Open(IUnknown** out) override {
-    return Guard([&]() -> HRESULT {
-      *out = nullptr;
-      ComPtr<BasicRasterDataset> dataset;
-      RETURN_IF_FAILED(OpenRasterDataset(CompleteName(), dataset));
-      return HandOut(dataset->Identity(), out);
-    });
-  }
+  HRESULT Open(IUnknown** out) override { return OpenBy(openRasterAt, CompleteName(), out); }
   HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
 };
 
@@ -271,14 +265,7 @@ class FeatureClassName final : public StoredName<ITableName> {
   FeatureClassName() : StoredName(u"FeatureClassName") { m_category = u"Feature Class"; }
 
   HRESULT get_Type(std::int32_t* out) override { return Answer(toviFeatureClass, out); }
-  HRESULT Open(IUnknown** out) override {
-    return Guard([&]() -> HRESULT {
-      *out = nullptr;
-      ComPtr<BasicTable> table;
-      RETURN_IF_FAILED(OpenTableFile(CompleteName(), table));
-      return HandOut(table->Identity(), out);
-    });
-  }
+  HRESULT Open(IUnknown** out) override { return OpenBy(openTableAt, CompleteName(), out); }
   HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
 };
 

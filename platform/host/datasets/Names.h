@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/runtime/Class.h"
+#include "platform/runtime/Provided.h"
 #include "platform/runtime/Stream.h"
 
 namespace tovi {
@@ -158,6 +159,9 @@ class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClo
   String m_name, m_category = u"Raster Dataset", m_nameString;
   ComPtr<IWorkspaceName> m_workspace;
 };
+
+// What names lead to: a failure and null, or an object.
+extern Provided<HRESULT(const String&path, ComPtr<IUnknown>&out)> openRasterAt, openTableAt, openWorkspaceAt;
 
 ComPtr<IName> MakeRasterDatasetName(TextView path);
 ComPtr<IName> MakeFeatureClassName(TextView path);  // of a table, with or without shapes

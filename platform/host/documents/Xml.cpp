@@ -9,7 +9,6 @@
 #include "platform/host/documents/Array.h"
 #include "platform/host/documents/NameIndex.h"
 #include "platform/host/documents/TypeNames.h"
-#include "platform/host/geometry/JsonGeometry.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
 
@@ -92,51 +91,9 @@ VARTYPE StoredKind(const VARIANT& value) {
   }
 }
 
-// Geometries, coordinate systems and pairs of numbers have one text form, that of JSON. Gives the type name with it;
-// null for other objects.
-const char16_t* WriteAsJSON(IUnknown* object, String& text) {
-  constexpr const char16_t* types[] = {nullptr, u"Point", u"Multipoint", u"Polyline", u"Polygon", u"Envelope"};
-  const ComPtr<IJSONObjectEx> json = MakeJSONObject();
-  const char16_t* name = nullptr;
-  HRESULT result = E_NOINTERFACE;
-  if (const auto geometry = Query<IGeometry>(object)) {
-    toviGeometryType type = toviGeometryNull;
-    geometry->get_GeometryType(&type);
-    if (type <= toviGeometryEnvelope) {
-      name = types[type];
-      result = WriteGeometry(geometry, json);
-    }
-  } else if (const auto reference = Query<ISpatialReference>(object); IsValidSpatialReference(reference)) {
-    name = u"SpatialReference";
-    result = WriteSpatialReference(reference, json);
-  } else if (const auto pair = Query<IPnt>(object)) {
-    name = u"Pnt";
-    result = WritePair(pair, json);
-  }
-  return Succeeded(result) && Succeeded(TextOf(json, text)) ? name : nullptr;
-}
-
-// Null when the sample, a new object of the type, is none of these. Else the object that the JSON describes.
+// Null when the sample, a new object of the type, has no form in JSON. Else the object that the JSON describes.
 HRESULT ReadFromJSON(IUnknown* sample, const pugi::xml_node& element, ComPtr<IUnknown>& out) {
-  const auto kind = Query<IGeometry>(sample);
-  const auto pair = Query<IPnt>(sample);
-  out = nullptr;
-  if (!kind && !pair && !Query<ISpatialReference>(sample)) return S_OK;
-  const ComPtr<IJSONObjectEx> json = ParseJSONObject(FromUtf8(element.child("JSON").text().get()));
-  PointPair coords;
-  if (kind) {
-    toviGeometryType type = toviGeometryNull;
-    ComPtr<IGeometry> geometry;
-    kind->get_GeometryType(&type);
-    if (json) ReadGeometry(json, type, geometry);
-    out = geometry.Query<IUnknown>();
-  } else if (!pair) {
-    out = ParseSpatialReference(json).Query<IUnknown>();
-  } else if (TryGet(json.Get(), u"x", coords.x) && TryGet(json.Get(), u"y", coords.y)) {
-    pair->SetCoords(coords.x, coords.y);
-    out = sample;
-  }
-  return out ? S_OK : E_FAIL;
+  return readJSONText(sample, FromUtf8(element.child("JSON").text().get()), out);
 }
 
 class Element final : public Object<IXMLSerializeData> {
@@ -287,7 +244,7 @@ HRESULT Element::WriteObject(IUnknown* object) {
   }
   if (const auto serialize = Query<IXMLSerialize>(object)) return serialize->Serialize(this);
   String text;
-  if (const char16_t* type = WriteAsJSON(object, text)) {
+  if (const char16_t* type = writeJSONText(object, text)) {
     put_TypeName(type);
     return AddString(u"JSON", text.c_str());
   }
@@ -395,6 +352,9 @@ HRESULT WriteDocument(IUnknown* object, TextView elementName, TextView documentN
 }
 
 }  // namespace
+
+decltype(writeJSONText) writeJSONText;
+decltype(readJSONText) readJSONText;
 
 HRESULT SaveAsXmlString(IUnknown* object, TextView elementName, String& out, TextView documentNamespace) {
   return Guard([&]() -> HRESULT {

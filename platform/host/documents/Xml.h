@@ -2,6 +2,7 @@
 // the names of the children.
 #pragma once
 
+#include "platform/runtime/Provided.h"
 #include "platform/runtime/Variant.h"
 
 namespace tovi {
@@ -38,6 +39,12 @@ struct IXMLVersionSupport : Interface<> {
   static constexpr GUID iid = "72CA65B9-13DE-48B7-8443-717B69B72A99"_guid;
   virtual HRESULT get_MinNamespaceSupported(BSTR* out) = 0;
 };
+
+// Geometries, coordinate systems and pairs of numbers have one text form, that of JSON, which an element "JSON" holds.
+// Gives the type name with the text; null for other objects.
+extern Provided<const char16_t*(IUnknown* object, String& text)> writeJSONText;
+// `sample` is a new object of the type. Null when that is none of these, else the object that the text describes.
+extern Provided<HRESULT(IUnknown* sample, TextView text, ComPtr<IUnknown>& out)> readJSONText;
 
 // Documents are written in the namespace of the current version unless an older one is asked for.
 HRESULT SaveAsXmlString(IUnknown* object, TextView elementName, String& out, TextView documentNamespace = {});

@@ -3,6 +3,7 @@
 #include <ogr_geometry.h>
 #include <proj.h>
 
+#include "platform/host/documents/Xml.h"
 #include "platform/host/geometry/Shape.h"
 
 namespace tovi {
@@ -233,4 +234,56 @@ HRESULT WritePair(IPnt* pair, IJSONObject* json) {
   return json->AddValue(u"y", Variant(coords.y));
 }
 
+// ---- in XML
+
+namespace {
+
+const char16_t* WriteJSONText(IUnknown* object, String& text) {
+  constexpr const char16_t* types[] = {nullptr, u"Point", u"Multipoint", u"Polyline", u"Polygon", u"Envelope"};
+  const ComPtr<IJSONObjectEx> json = MakeJSONObject();
+  const char16_t* name = nullptr;
+  HRESULT result = E_NOINTERFACE;
+  if (const auto geometry = Query<IGeometry>(object)) {
+    toviGeometryType type = toviGeometryNull;
+    geometry->get_GeometryType(&type);
+    if (type <= toviGeometryEnvelope) {
+      name = types[type];
+      result = WriteGeometry(geometry, json);
+    }
+  } else if (const auto reference = Query<ISpatialReference>(object); IsValidSpatialReference(reference)) {
+    name = u"SpatialReference";
+    result = WriteSpatialReference(reference, json);
+  } else if (const auto pair = Query<IPnt>(object)) {
+    name = u"Pnt";
+    result = WritePair(pair, json);
+  }
+  return Succeeded(result) && Succeeded(TextOf(json, text)) ? name : nullptr;
+}
+
+HRESULT ReadJSONText(IUnknown* sample, TextView text, ComPtr<IUnknown>& out) {
+  const auto kind = Query<IGeometry>(sample);
+  const auto pair = Query<IPnt>(sample);
+  out = nullptr;
+  if (!kind && !pair && !Query<ISpatialReference>(sample)) return S_OK;
+  const ComPtr<IJSONObjectEx> json = ParseJSONObject(text);
+  PointPair coords;
+  if (kind) {
+    toviGeometryType type = toviGeometryNull;
+    ComPtr<IGeometry> geometry;
+    kind->get_GeometryType(&type);
+    if (json) ReadGeometry(json, type, geometry);
+    out = geometry.Query<IUnknown>();
+  } else if (!pair) {
+    out = ParseSpatialReference(json).Query<IUnknown>();
+  } else if (TryGet(json.Get(), u"x", coords.x) && TryGet(json.Get(), u"y", coords.y)) {
+    pair->SetCoords(coords.x, coords.y);
+    out = sample;
+  }
+  return out ? S_OK : E_FAIL;
+}
+
+const Provider writing(writeJSONText, WriteJSONText);
+const Provider reading(readJSONText, ReadJSONText);
+
+}  // namespace
 }  // namespace tovi

@@ -4,8 +4,6 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/RasterBand.h"
-#include "platform/pelmora/chains/DatasetPaths.h"
-#include "platform/pelmora/writing/Saving.h"
 
 namespace tovi {
 namespace {
@@ -116,9 +114,8 @@ HRESULT Raster::SaveAs(const char16_t* name, IWorkspace* workspace, const char16
     if (folder.empty() || !IsPlainName(View(name)) || IsFunctionDatasetFile(View(name))) return E_INVALIDARG;
     if (view.bands.empty()) return E_FAIL;
     const String path = JoinPath(folder, name);
-    RETURN_IF_FAILED(SaveRaster(*this, path, {.format = String(View(format)), .spared = FilesBehind(*this, path)}));
     ComPtr<BasicRasterDataset> saved;
-    RETURN_IF_FAILED(OpenStoredRasterDataset(path, saved));
+    RETURN_IF_FAILED(saveRasterAt(*this, path, View(format), saved));
     return HandOut(saved, out);
   });
 }

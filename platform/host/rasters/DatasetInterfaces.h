@@ -134,4 +134,13 @@ struct IRasterDatasetImpl : Interface<> {
   virtual HRESULT AlterNoDataValue(const VARIANT& value) = 0;  // one number, one for each band, or empty for none
 };
 
+// Between which cell sizes the pixels differ; 0 and 0 when that is not known. Stored rasters do not answer it.
+struct IMultiresolutionRasterDataset : Interface<> {
+  static constexpr GUID iid = "CD075F9E-617A-4B50-8FF8-BA20A2A0E3DF"_guid;
+  virtual HRESULT GetCellSizeRange(double* smallest, double* largest) = 0;
+  // Lifts the limit of a mosaic below on the rasters that make one block, and puts it back.
+  virtual HRESULT ReleaseRasterCountLimit() = 0;
+  virtual HRESULT RestoreRasterCountLimit() = 0;
+};
+
 }  // namespace tovi

@@ -2,14 +2,13 @@
 #include <numeric>
 
 #include "platform/host/documents/MetadataFile.h"
+#include "platform/host/gdal/RasterFiles.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/RasterBand.h"
+#include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/rasters/UprightGrid.h"
-#include "platform/host/stored/CubeDataset.h"
-#include "platform/host/stored/RasterFiles.h"
-#include "platform/pelmora/function/FunctionCall.h"
-#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/host/rasters/Workspace.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
@@ -272,59 +271,15 @@ bool IsFunctionDatasetFile(TextView path) {
   return HasExtension(path, u"zfr") || HasExtension(path, u"zmd") || HasExtension(path, u"zfrx");
 }
 
-namespace {
-
-// Files with slices, or with several variables, on even grids. A single layer is an ordinary raster, unless it was
-// chosen among others.
-bool OpenAsCube(const String& path, const CubeOptions& options, ComPtr<BasicRasterDataset>& out) {
-  const bool isCube = Succeeded(OpenCubeDataset(path, options, out)) &&
-                      (out->About().slices->cube.SliceCount() > 0 || out->About().slices->cube.variables.size() > 1 ||
-                       !options.variables.empty());
-  if (!isCube) ClearErrors();
-  return isCube;
-}
-
-// Files with swaths or curved grids, which the class library brings to even ones.
-bool OpenAsSwaths(const String& path, const CubeFile& file, const CubeOptions& options,
-                  ComPtr<BasicRasterDataset>& out) {
-  String swath;  // stands for the whole file: opened by itself it is stored pixels, where walks over chains end
-  for (std::size_t i = 0; i < file.Info().variables.size() && swath.empty(); ++i)
-    if (!file.Array(i).longitudes.empty()) swath = ToText(SlicePath{path, file.Array(i).path, {}});
-  ComPtr<Raster> raster;
-  if (!swath.empty())
-    ApplyFunction({u"MultidimensionalRasterFunction",
-                   {{u"Raster", Variant(swath)}, {u"Variables", Variant(MakeStringArray(options.variables))}}},
-                  raster);
-  ClearErrors();
-  out = raster ? raster->view.Dataset() : nullptr;
-  return out != nullptr;
-}
-
-bool OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& out) {
-  std::shared_ptr<const CubeFile> file;  // stays open, so that those who look into it again need not start anew
-  if (!IsCommonNDPath(path)) return false;
-  CubeOptions options = CubeOptions::InForce();
-  options.variables = {};
-  if (Failed(CubeFile::Open(path, options, file))) {
-    ClearErrors();
-    return false;
-  }
-  options.variables = ChosenVariables(path);
-  return OpenAsCube(path, options, out) || OpenAsSwaths(path, *file, options, out);
-}
-
-}  // namespace
-
 HRESULT OpenRasterDataset(const String& path, ComPtr<BasicRasterDataset>& out) {
-  if (ParseSlicePath(path)) return OpenSliceDataset(path, out);
-  if (!IsFunctionDatasetFile(path)) return OpenAsVariables(path, out) ? S_OK : OpenStoredRasterDataset(path, out);
   out = nullptr;
-  const auto dataset = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
-  if (!dataset) return REGDB_E_CLASSNOTREG;
-  RETURN_IF_FAILED(dataset->OpenFromPath(path.c_str()));
-  out = dataset;
+  ComPtr<IUnknown> opened;
+  RETURN_IF_FAILED(openRasterAt(path, opened));
+  out = opened.Query<BasicRasterDataset>();
   return S_OK;
 }
+
+decltype(saveRasterAt) saveRasterAt;
 
 // ---- radar
 

@@ -319,7 +319,10 @@ class BasicRasterDataset
 
 // Whatever GDAL opens, and files of function datasets. A failure is chained with the reason.
 HRESULT OpenRasterDataset(const String& path, ComPtr<BasicRasterDataset>& out);
-HRESULT OpenStoredRasterDataset(const String& path, ComPtr<BasicRasterDataset>& out);  // the former only
+// Writes a raster into a file of that format, and opens the file. It fails rather than replace a file that the raster
+// is read from.
+extern Provided<HRESULT(const Raster& raster, const String& path, TextView format, ComPtr<BasicRasterDataset>& out)>
+    saveRasterAt;
 
 // The class of datasets whose pixels a chain of functions computes; it belongs to the class library. Their files hold
 // the chain, never pixels.

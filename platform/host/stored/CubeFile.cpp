@@ -16,7 +16,7 @@
 #include "platform/host/stored/CubeDescription.h"
 #include "platform/host/stored/HandlePool.h"
 #include "platform/host/stored/SharedBlocks.h"
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 

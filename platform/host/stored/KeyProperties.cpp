@@ -5,10 +5,10 @@
 #include <cstring>
 
 #include "platform/host/documents/Json.h"
+#include "platform/host/products/RadarKeys.h"
 #include "platform/host/stored/AttributeTable.h"
-#include "platform/host/stored/BandMeaning.h"
 #include "platform/host/stored/GdalTypes.h"
-#include "platform/sondrel/SARProperties.h"
+#include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

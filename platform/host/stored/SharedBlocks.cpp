@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "platform/pelmora/parallel/KeptParts.h"
+#include "platform/parallel/KeptParts.h"
 
 namespace tovi {
 namespace {

@@ -1,4 +1,5 @@
-// Datasets in files and in all else that GDAL opens.
+#include "platform/host/stored/StoredRasterDataset.h"
+
 #include <cpl_conv.h>
 #include <gdal_priv.h>
 
@@ -12,11 +13,11 @@
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/gdal/Subdatasets.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/BandSummaries.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/stored/AttributeTable.h"
-#include "platform/host/stored/BandMeaning.h"
 #include "platform/host/stored/Cameras.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/HandlePool.h"
@@ -24,8 +25,8 @@
 #include "platform/host/stored/SideFile.h"
 #include "platform/host/stored/StoredStatistics.h"
 #include "platform/host/stored/StripReader.h"
-#include "platform/pelmora/kernels/BandSummaries.h"
 #include "platform/runtime/FileNames.h"
+#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
 namespace {

@@ -19,8 +19,6 @@ struct IRasterFieldValue : Interface<> {
   virtual HRESULT putref_Raster(IRaster* raster) = 0;  // with what the view makes of its dataset
 };
 inline constexpr GUID CLSID_RasterFieldValue = "93D0B191-6BF1-418F-AB89-6F290278C245"_guid;
-// Of a raster, a dataset or a name.
-ComPtr<IRasterFieldValue> MakeRasterFieldValue(IUnknown* source);
 
 // Answered by tables with a field of type raster.
 struct IRasterItemTable : Interface<> {

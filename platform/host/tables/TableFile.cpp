@@ -282,6 +282,13 @@ HRESULT WriteTableFile(TextView path, TextView name, const Fields& fields, const
   });
 }
 
+const Provider tablesAt(openTableAt, [](const String& path, ComPtr<IUnknown>& out) -> HRESULT {
+  ComPtr<BasicTable> table;
+  RETURN_IF_FAILED(OpenTableFile(path, table));
+  out = table.Query<IUnknown>();
+  return S_OK;
+});
+
 bool IsFeatureFormat(TextView path) { return FeatureDriverFor(path) != nullptr; }
 
 HRESULT SaveFeatures(ICursor& rows, TextView path, std::span<const String> spared) {

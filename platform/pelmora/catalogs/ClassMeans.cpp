@@ -1,8 +1,8 @@
 #include "platform/pelmora/catalogs/ClassMeans.h"
 
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/Tiles.h"
 #include "platform/pelmora/function/FunctionCall.h"
-#include "platform/pelmora/parallel/Tiles.h"
 
 namespace tovi {
 namespace {

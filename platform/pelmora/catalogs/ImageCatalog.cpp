@@ -4,8 +4,8 @@
 
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/host/rasters/RasterCatalog.h"
 #include "platform/host/tables/TableSorter.h"
-#include "platform/pelmora/catalogs/RasterCatalog.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"

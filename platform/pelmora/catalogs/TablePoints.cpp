@@ -5,7 +5,7 @@
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 
 namespace tovi {
 namespace {

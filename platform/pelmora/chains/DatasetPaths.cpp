@@ -4,11 +4,11 @@
 #include <filesystem>
 #include <set>
 
+#include "platform/host/gdal/RasterFiles.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/rasters/Raster.h"
+#include "platform/host/rasters/RasterCatalog.h"
 #include "platform/host/rasters/RasterDataset.h"
-#include "platform/host/stored/RasterFiles.h"
-#include "platform/pelmora/catalogs/RasterCatalog.h"
 #include "platform/pelmora/function/PathManagers.h"
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/FileNames.h"

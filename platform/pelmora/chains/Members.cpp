@@ -3,8 +3,8 @@
 #include <set>
 
 #include "platform/host/rasters/RasterBand.h"
-#include "platform/pelmora/chains/Chain.h"
-#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/Chain.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"

@@ -1,6 +1,7 @@
 #include "platform/pelmora/chains/ProductBuilder.h"
 
 #include "platform/host/gdal/Subdatasets.h"
+#include "platform/host/stored/StoredRasterDataset.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"

@@ -5,13 +5,13 @@
 #include <utility>
 
 #include "platform/host/multidimensional/Merging.h"
-#include "platform/host/stored/BandMeaning.h"
 #include "platform/pelmora/function/ArgumentValues.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

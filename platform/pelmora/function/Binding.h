@@ -8,11 +8,11 @@
 
 #include <optional>
 
-#include "platform/host/stored/BandMeaning.h"
 #include "platform/pelmora/function/Arguments.h"
 #include "platform/pelmora/function/FunctionCall.h"
 #include "platform/pelmora/function/Input.h"
 #include "platform/pelmora/function/KeyProperties.h"
+#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
 

@@ -5,8 +5,8 @@
 #include <mutex>
 
 #include "platform/host/rasters/PixelKey.h"
+#include "platform/parallel/FunctionRef.h"
 #include "platform/pelmora/function/Input.h"
-#include "platform/pelmora/parallel/FunctionRef.h"
 
 namespace tovi {
 

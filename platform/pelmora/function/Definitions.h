@@ -30,10 +30,6 @@ void RefreshCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRo
 // After arguments are loaded: the text that they kept becomes their definition. E_FAIL for one that is no definition.
 HRESULT TakeCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& definition);
 
-// The bytes of a trained model: "SizeOfByteArray" of them, in base64url texts in "ByteArrayAsArrayOfStrings". Whole
-// groups of four characters count. E_INVALIDARG without a size, E_FAIL for anything that is not that many bytes.
-HRESULT ReadByteArrayAsStrings(IJSONObject* definition, std::vector<std::uint8_t>& out);
-
 // Arguments with a definition: `file` is the argument that names its file, `definition` the one that holds it.
 //   class ClassifyFunctionArguments final
 //       : public DefinitionArguments<I::ClassifierDefinitionFile, I::ClassifierDefinition, I> { … };

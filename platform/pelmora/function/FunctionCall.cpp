@@ -2,7 +2,7 @@
 
 #include "platform/host/documents/Array.h"
 #include "platform/host/documents/TypeNames.h"
-#include "platform/pelmora/chains/FunctionDataset.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 
 namespace tovi {
 namespace {

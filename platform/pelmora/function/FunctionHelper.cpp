@@ -2,17 +2,6 @@
 
 namespace tovi {
 
-void RemoveColormapStatsHistograms(IRasterInfo3* info) {
-  info->put_Colormap(nullptr);
-  info->RemoveStatisticsAndHistograms();
-}
-
-void RemoveTranspose(IRasterInfo3* info) {
-  ComPtr<IUnknown> slices;
-  info->get_MdInfo(&slices);
-  if (const auto layout = slices.Query<IMultidimensionalInfo3>()) layout->put_Layout(LayoutSlices);
-}
-
 ComPtr<Raster> MatchBands(const ComPtr<Raster>& source, const Raster* bandSource) {
   if (!bandSource) return source;
   const std::vector<BandOf>& asked = bandSource->view.bands;

@@ -1,7 +1,7 @@
 // Binding and reading one input raster on behalf of a function. The class belongs to the class library.
 #pragma once
 
-#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/host/rasters/RasterInfo.h"
 
 namespace tovi {
 

@@ -1,9 +1,9 @@
 // What the values of an input are like, for functions that adapt to them.
 #pragma once
 
+#include "platform/host/rasters/BandSummaries.h"
+#include "platform/host/rasters/LazyBySlice.h"
 #include "platform/pelmora/function/Input.h"
-#include "platform/pelmora/kernels/BandSummaries.h"
-#include "platform/pelmora/parallel/LazyBySlice.h"
 
 namespace tovi {
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "platform/host/stored/BandMeaning.h"
 #include "platform/pelmora/function/RasterFunction.h"
+#include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

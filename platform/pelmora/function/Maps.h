@@ -17,8 +17,8 @@
 #include <utility>
 
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/parallel/FunctionRef.h"
 #include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/parallel/FunctionRef.h"
 
 namespace tovi {
 

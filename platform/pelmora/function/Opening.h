@@ -1,8 +1,8 @@
 // Opening a raster or a table from whatever an argument holds.
 #pragma once
 
+#include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/function/Arguments.h"
-#include "platform/pelmora/function/RasterInfo.h"
 
 namespace tovi {
 

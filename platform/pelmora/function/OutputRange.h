@@ -1,7 +1,7 @@
 // For functions that know the range of their results, and nothing more about them.
 #pragma once
 
-#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/host/rasters/RasterInfo.h"
 
 namespace tovi {
 

@@ -1,9 +1,9 @@
 // Blocks computed part by part, by functions that hold much for each pixel.
 #pragma once
 
+#include "platform/host/rasters/Tiles.h"
+#include "platform/parallel/FunctionRef.h"
 #include "platform/pelmora/function/Input.h"
-#include "platform/pelmora/parallel/FunctionRef.h"
-#include "platform/pelmora/parallel/Tiles.h"
 
 namespace tovi {
 

@@ -4,7 +4,7 @@
 
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/tables/Row.h"
-#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/vorlish/Names.h"
 

@@ -6,7 +6,7 @@
 
 #include "platform/host/rasters/SeriesBlocks.h"
 #include "platform/host/stored/CubeDataset.h"
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 
 namespace tovi {
 namespace {

@@ -25,8 +25,8 @@
 
 #include "platform/host/multidimensional/CubeInfo.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/parallel/FunctionRef.h"
 #include "platform/pelmora/function/Input.h"
-#include "platform/pelmora/parallel/FunctionRef.h"
 
 namespace tovi {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 
 namespace tovi {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <random>
 
-#include "platform/pelmora/function/Definitions.h"
+#include "platform/pelmora/kernels/ModelBytes.h"
 
 namespace tovi {
 namespace {

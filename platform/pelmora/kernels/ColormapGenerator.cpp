@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "platform/pelmora/parallel/Tiles.h"
+#include "platform/host/rasters/Tiles.h"
 
 namespace tovi {
 namespace {

@@ -4,10 +4,10 @@
 #include <mutex>
 
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/BandSummaries.h"
+#include "platform/host/rasters/LazyBySlice.h"
 #include "platform/host/tables/Table.h"
-#include "platform/pelmora/kernels/BandSummaries.h"
 #include "platform/pelmora/kernels/StretchCurves.h"
-#include "platform/pelmora/parallel/LazyBySlice.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

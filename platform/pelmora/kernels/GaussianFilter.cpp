@@ -2,7 +2,7 @@
 
 #include <numeric>
 
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 
 namespace tovi {
 namespace {

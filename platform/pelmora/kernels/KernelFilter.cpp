@@ -1,7 +1,7 @@
 #include "platform/pelmora/kernels/KernelFilter.h"
 
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 
 namespace tovi {
 namespace {

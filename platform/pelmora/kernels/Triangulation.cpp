@@ -5,7 +5,7 @@
 #include <cmath>
 #include <limits>
 
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 
 namespace tovi {
 namespace {

@@ -11,13 +11,13 @@
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/multidimensional/StdTime.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/host/stored/BandMeaning.h"
+#include "platform/host/rasters/Tally.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/KeyProperties.h"
-#include "platform/pelmora/kernels/Tally.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
+#include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

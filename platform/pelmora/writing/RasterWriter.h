@@ -7,7 +7,7 @@
 
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/rasters/Colormap.h"
-#include "platform/pelmora/kernels/Tally.h"
+#include "platform/host/rasters/Tally.h"
 #include "platform/pelmora/writing/PackedMasks.h"
 #include "platform/pelmora/writing/Saving.h"
 

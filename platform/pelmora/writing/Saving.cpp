@@ -2,6 +2,7 @@
 
 #include "platform/host/datasets/StorageDef.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/host/stored/Pyramids.h"
 #include "platform/pelmora/writing/RasterWriter.h"
 #include "platform/runtime/ErrorInfo.h"

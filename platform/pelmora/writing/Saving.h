@@ -4,7 +4,7 @@
 #include <functional>
 #include <optional>
 
-#include "platform/pelmora/parallel/Tiles.h"
+#include "platform/host/rasters/Tiles.h"
 
 namespace tovi {
 

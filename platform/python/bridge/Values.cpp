@@ -3,8 +3,8 @@
 #include <limits>
 
 #include "platform/host/geometry/SpatialReference.h"
-#include "platform/host/stored/BandMeaning.h"
 #include "platform/pelmora/function/Arguments.h"
+#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi::python {
 namespace {

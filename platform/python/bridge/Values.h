@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/host/documents/PropertySet.h"
-#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/host/rasters/RasterInfo.h"
 #include "platform/python/bridge/Interpreter.h"
 
 namespace tovi::python {

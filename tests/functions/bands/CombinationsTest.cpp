@@ -2,8 +2,8 @@
 #include "functions/bands/LinearPixelTransformFunctionArguments.h"
 #include "functions/bands/NDVIFunctionArguments.h"
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/host/stored/BandMeaning.h"
 #include "platform/pelmora/kernels/Continuum.h"
+#include "platform/vorlish/BandMeaning.h"
 #include "tests/functions/bands/Bands.h"
 
 namespace tovi::test {

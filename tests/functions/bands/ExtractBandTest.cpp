@@ -1,5 +1,5 @@
 #include "functions/bands/ExtractBandFunctionArguments.h"
-#include "platform/pelmora/chains/Chain.h"
+#include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/pelmora/kernels/Wavelengths.h"
 #include "tests/Folders.h"

@@ -1,5 +1,5 @@
 #include "functions/change/DetectChangeFunctionArguments.h"
-#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/host/rasters/RasterInfo.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Cubes.h"
 #include "tests/functions/display/Lines.h"

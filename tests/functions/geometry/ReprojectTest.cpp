@@ -1,5 +1,5 @@
 #include "platform/host/documents/Json.h"
-#include "platform/host/stored/BandMeaning.h"
+#include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Folders.h"
 #include "tests/VersionedStream.h"

@@ -1,7 +1,7 @@
 #include "platform/host/geometry/GeometryArray.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/rasters/StatisticsLists.h"
-#include "platform/pelmora/function/RasterInfo.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

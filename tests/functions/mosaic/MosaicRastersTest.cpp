@@ -1,9 +1,9 @@
 #include "functions/mosaic/MosaicRastersFunction.h"
-#include "platform/host/stored/BandMeaning.h"
+#include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/tables/Table.h"
-#include "platform/pelmora/function/RasterInfo.h"
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 #include "platform/runtime/Files.h"
+#include "platform/vorlish/BandMeaning.h"
 #include "tests/Cubes.h"
 #include "tests/Folders.h"
 

@@ -2,9 +2,9 @@
 #include <fstream>
 
 #include "functions/radar/SampleInterpolation.h"
+#include "platform/host/products/SARTexts.h"
 #include "platform/sondrel/RadarUtil.h"
 #include "platform/sondrel/S1Bursts.h"
-#include "platform/sondrel/SARTexts.h"
 #include "platform/sondrel/SARVectorList.h"
 #include "tests/Cubes.h"
 #include "tests/Folders.h"

@@ -1,5 +1,5 @@
 // Reflectance from the numbers of satellite images.
-#include "platform/pelmora/function/RasterInfo.h"
+#include "platform/host/rasters/RasterInfo.h"
 #include "platform/vorlish/Names.h"
 #include "tests/functions/bands/Bands.h"
 

@@ -1,0 +1,51 @@
+#include "platform/host/products/RadarDocument.h"
+
+#include <cpl_vsi.h>
+
+#include "platform/host/documents/Json.h"
+
+namespace tovi {
+namespace {
+
+constexpr GIntBig mostBytes = GIntBig{256} << 20;
+
+bool HasChildren(const pugi::xml_node& element) { return element.first_child().type() == pugi::node_element; }
+
+}  // namespace
+
+pugi::xml_node RadarDocument::Root() const {
+  std::call_once(m_once, [&] {
+    GByte* bytes = nullptr;
+    vsi_l_offset size = 0;
+    if (VSIIngestFile(nullptr, m_path.c_str(), &bytes, &size, mostBytes)) m_document.load_buffer(bytes, size);
+    VSIFree(bytes);
+  });
+  return m_document.document_element();
+}
+
+Variant AsJSONValue(const pugi::xml_node& element) {
+  const std::string_view name = element.name();
+  if (name.ends_with("List")) return AsJSONList(element);
+  if (HasChildren(element)) {
+    const ComPtr<IJSONObjectEx> object = MakeJSONObject();
+    for (const pugi::xml_node child : element.children())
+      if (child.type() == pugi::node_element) object->AddValue(FromUtf8(child.name()).c_str(), AsJSONValue(child));
+    return Variant(object);
+  }
+  const String text(Trim(FromUtf8(element.child_value())));
+  if (text == u"true" || text == u"false") return Variant(text == u"true");
+  double number = 0;
+  if (element.attribute("count") || !ParseNumber(text, number)) return Variant(text);
+  const bool isWhole = text.find_first_of(u".eE") == String::npos && std::abs(number) <= INT32_MAX;
+  return isWhole ? Variant(static_cast<std::int32_t>(number)) : Variant(number);
+}
+
+Variant AsJSONList(const pugi::xml_node& parent) {
+  if (!parent) return {};
+  const ComPtr<IJSONArrayEx> list = MakeJSONArray();
+  for (const pugi::xml_node child : parent.children())
+    if (child.type() == pugi::node_element) list->AddValue(AsJSONValue(child));
+  return Variant(list);
+}
+
+}  // namespace tovi

@@ -1,0 +1,20 @@
+// What the documents of a radar product tell about its images: the annotation of Sentinel-1, the tables of
+// RADARSAT-2, and for other satellites
+// the items of GDAL's metadata domain "SAR", whose names are the keys.
+#pragma once
+
+#include "platform/host/products/ProductFacts.h"
+
+namespace tovi {
+
+// False when the image belongs to no radar product.
+bool ReadRadarFacts(GDALDataset& dataset, ProductFacts& facts);
+
+// The readers behind it.
+bool ReadSentinel1(GDALDataset& dataset, ProductFacts& facts);
+bool ReadRadarsat2(GDALDataset& dataset, ProductFacts& facts);
+
+// The pixels are power that GDAL has calibrated; the history says so, lest it be done twice.
+void PutCalibratedPixels(std::int32_t calibration, NamedValues& values);
+
+}  // namespace tovi

@@ -1,0 +1,206 @@
+#include "platform/host/products/Sentinel1Noise.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <optional>
+#include <set>
+
+#include "platform/host/products/SARTexts.h"
+
+namespace tovi {
+namespace {
+
+// Values at ascending places; linear between them, constant beyond.
+struct Curve {
+  std::vector<double> places, values;
+
+  double At(double place) const {
+    const auto next = std::ranges::upper_bound(places, place);
+    if (next == places.begin()) return values.front();
+    if (next == places.end()) return values.back();
+    const auto i = static_cast<std::size_t>(next - places.begin());
+    return values[i - 1] + (values[i] - values[i - 1]) * (place - places[i - 1]) / (places[i] - places[i - 1]);
+  }
+};
+
+std::vector<double> NumbersIn(const char* text) {
+  std::vector<std::string_view> tokens;
+  std::vector<double> numbers;
+  SARUtilString::Tokenize(" \n\r\t", text, tokens);
+  for (const std::string_view token : tokens)
+    if (!SARUtilString::ToDouble(token, numbers.emplace_back())) return {};
+  return numbers;
+}
+
+bool ReadCurve(const pugi::xml_node& node, const char* places, const char* values, Curve& out) {
+  out = {NumbersIn(node.child_value(places)), NumbersIn(node.child_value(values))};
+  return !out.places.empty() && out.places.size() == out.values.size() &&
+         std::ranges::adjacent_find(out.places, std::greater_equal()) == out.places.end();
+}
+
+struct RangeVector {
+  std::int64_t time;
+  Curve noise;
+};
+
+// A part of the image that has its own factors along the lines.
+struct Part {
+  double firstLine, lastLine, firstColumn, lastColumn;
+  Curve factors;
+
+  bool HasLine(double line) const { return line >= firstLine && line <= lastLine; }
+  bool HasColumn(double column) const { return column >= firstColumn && column <= lastColumn; }
+};
+
+// Seven digits, as the source has.
+Variant JoinNumbers(const std::vector<double>& numbers) {
+  std::string text;
+  text.reserve(numbers.size() * 9);
+  char one[40];
+  for (const double number : numbers) {
+    if (!text.empty()) text += ' ';
+    text.append(one, std::to_chars(one, one + sizeof one, static_cast<float>(number)).ptr);
+  }
+  return Variant(FromUtf8(text));
+}
+
+Variant MakeVector(std::int64_t time, std::int64_t line, const Variant& columns, const Variant& noise) {
+  const ComPtr<IJSONObjectEx> vector = MakeJSONObject();
+  vector->AddValue(u"azimuthTime", Variant(TimeToText(time)));
+  vector->AddValue(u"line", Variant(static_cast<std::int32_t>(line)));
+  vector->AddValue(u"pixel", columns);
+  vector->AddValue(u"noiseLut", noise);
+  return Variant(vector);
+}
+
+std::vector<Part> ReadParts(const pugi::xml_node& noise, const AnnotatedLines& lines) {
+  std::vector<Part> parts;
+  for (const pugi::xml_node node : noise.child("noiseAzimuthVectorList")) {
+    Part part{0, static_cast<double>(lines.count - 1), 0, INFINITY, {}};
+    SARUtilString::ToDouble(node.child_value("firstAzimuthLine"), part.firstLine);
+    SARUtilString::ToDouble(node.child_value("lastAzimuthLine"), part.lastLine);
+    SARUtilString::ToDouble(node.child_value("firstRangeSample"), part.firstColumn);
+    SARUtilString::ToDouble(node.child_value("lastRangeSample"), part.lastColumn);
+    if (ReadCurve(node, "line", "noiseAzimuthLut", part.factors)) parts.push_back(std::move(part));
+  }
+  return parts;
+}
+
+// All lines at which the noise bends or jumps.
+std::set<std::int64_t> KnotLines(const std::vector<RangeVector>& vectors, const std::vector<Part>& parts,
+                                 const AnnotatedLines& lines) {
+  std::set<std::int64_t> knots;
+  const auto add = [&](double line) {
+    if (line >= 0 && line < static_cast<double>(lines.count)) knots.insert(static_cast<std::int64_t>(line));
+  };
+  for (const Part& part : parts) {
+    add(part.firstLine);
+    add(part.lastLine);
+    for (const double line : part.factors.places)
+      if (part.HasLine(line)) add(line);
+  }
+  // The noise along the columns bends at the time of each vector, which bursts that overlap have on several lines.
+  const std::size_t stretches = std::max<std::size_t>(lines.burstStarts.size(), 1);
+  const std::int64_t length = lines.burstStarts.empty() ? lines.count : lines.linesPerBurst;
+  for (std::size_t i = 0; i < stretches; ++i) {
+    const std::int64_t firstLine = static_cast<std::int64_t>(i) * length;
+    const std::int64_t start = lines.burstStarts.empty() ? lines.firstTime : lines.burstStarts[i];
+    add(static_cast<double>(firstLine));
+    add(static_cast<double>(firstLine + length - 1));
+    for (const RangeVector& vector : vectors) {
+      const double line = static_cast<double>(vector.time - start) / lines.interval;
+      if (line < 0 || line > static_cast<double>(length - 1)) continue;
+      add(static_cast<double>(firstLine) + std::floor(line));
+      add(static_cast<double>(firstLine) + std::ceil(line));
+    }
+  }
+  return knots;
+}
+
+// The noise of all lines between two vectors, where the same parts lie side by side.
+struct Stretch {
+  const RangeVector *before, *after;
+  std::vector<const Part*> parts;
+  std::vector<double> columns, noiseBefore, noiseAfter;
+  std::vector<std::size_t> partOfColumn;  // behind the last part: of none
+  Variant columnsText;
+
+  Stretch(const RangeVector& first, const RangeVector& last, std::vector<const Part*> own)
+      : before(&first), after(&last), parts(std::move(own)) {
+    std::set<double> all(first.noise.places.begin(), first.noise.places.end());
+    all.insert(last.noise.places.begin(), last.noise.places.end());
+    const double end = *all.rbegin();
+    for (const Part* part : parts)  // neighbouring parts differ from one column to the next
+      for (const double edge : {part->firstColumn - 1, part->firstColumn, part->lastColumn, part->lastColumn + 1})
+        if (edge >= 0 && edge <= end) all.insert(edge);
+    columns.assign(all.begin(), all.end());
+    for (const double column : columns) {
+      noiseBefore.push_back(first.noise.At(column));
+      noiseAfter.push_back(last.noise.At(column));
+      const auto part = std::ranges::find_if(parts, [&](const Part* each) { return each->HasColumn(column); });
+      partOfColumn.push_back(static_cast<std::size_t>(part - parts.begin()));
+    }
+    columnsText = JoinNumbers(columns);
+  }
+
+  std::vector<double> NoiseAt(std::int64_t line, std::int64_t time) const {
+    const auto length = static_cast<double>(after->time - before->time);
+    const double weight = length > 0 ? static_cast<double>(time - before->time) / length : 0;
+    std::vector<double> factors, noise;
+    for (const Part* part : parts) factors.push_back(part->factors.At(static_cast<double>(line)));
+    factors.push_back(1);
+    for (std::size_t i = 0; i < columns.size(); ++i)
+      noise.push_back((noiseBefore[i] + (noiseAfter[i] - noiseBefore[i]) * weight) * factors[partOfColumn[i]]);
+    return noise;
+  }
+};
+
+}  // namespace
+
+std::int64_t AnnotatedLines::TimeOf(std::int64_t line) const {
+  if (burstStarts.empty()) return firstTime + std::llround(static_cast<double>(line) * interval);
+  const std::int64_t burst =
+      std::clamp<std::int64_t>(line / linesPerBurst, 0, static_cast<std::int64_t>(burstStarts.size()) - 1);
+  return burstStarts[static_cast<std::size_t>(burst)] +
+         std::llround(static_cast<double>(line - burst * linesPerBurst) * interval);
+}
+
+ComPtr<IJSONArray> ReadNoiseVectors(const pugi::xml_node& noise, const AnnotatedLines& lines) {
+  const ComPtr<IJSONArrayEx> list = MakeJSONArray();
+  const bool isOld = noise.child("noiseVectorList");
+  const std::vector<Part> parts = ReadParts(noise, lines);
+  const char* const values = isOld ? "noiseLut" : "noiseRangeLut";
+  std::vector<RangeVector> vectors;
+  for (const pugi::xml_node node : noise.child(isOld ? "noiseVectorList" : "noiseRangeVectorList")) {
+    RangeVector vector{};
+    if (!ParseTime(FromUtf8(node.child_value("azimuthTime")), vector.time) ||
+        !ReadCurve(node, "pixel", values, vector.noise))
+      return nullptr;
+    std::int64_t line = 0;
+    SARUtilString::ToInt64(node.child_value("line"), line);
+    if (parts.empty())
+      list->AddValue(MakeVector(vector.time, line, Variant(FromUtf8(node.child_value("pixel"))),
+                                Variant(FromUtf8(node.child_value(values)))));
+    vectors.push_back(std::move(vector));
+  }
+  if (vectors.empty()) return nullptr;
+  if (parts.empty()) return list;
+
+  std::optional<Stretch> stretch;
+  for (const std::int64_t line : KnotLines(vectors, parts, lines)) {
+    const std::int64_t time = lines.TimeOf(line);
+    const auto next = std::ranges::upper_bound(vectors, time, {}, &RangeVector::time);
+    const RangeVector& after = next == vectors.end() ? vectors.back() : *next;
+    const RangeVector& before = next == vectors.begin() ? after : *std::prev(next);
+    std::vector<const Part*> own;
+    for (const Part& part : parts)
+      if (part.HasLine(static_cast<double>(line))) own.push_back(&part);
+    if (!stretch || stretch->before != &before || stretch->after != &after || stretch->parts != own)
+      stretch.emplace(before, after, std::move(own));
+    list->AddValue(MakeVector(time, line, stretch->columnsText, JoinNumbers(stretch->NoiseAt(line, time))));
+  }
+  return list;
+}
+
+}  // namespace tovi

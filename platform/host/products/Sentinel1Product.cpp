@@ -1,0 +1,262 @@
+// Sentinel-1 products: folders with a manifest, and for each image a file of pixels in "measurement" and an annotation
+// of the same name in "annotation". Users open the folder, one of its swaths, or the file of pixels alone.
+#include <gdal_priv.h>
+
+#include <algorithm>
+
+#include "platform/host/products/RadarDocument.h"
+#include "platform/host/products/RadarFacts.h"
+#include "platform/host/products/RadarKeys.h"
+#include "platform/host/products/SARTexts.h"
+#include "platform/host/products/Sentinel1Noise.h"
+#include "platform/runtime/FileNames.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+// Keys that are not called like their elements.
+constexpr std::pair<std::string_view, const char16_t*> renamed[] = {
+    {"numberOfSamples", u"Cols"},
+    {"numberOfLines", u"Rows"},
+    {"productFirstLineUtcTime", u"FirstLineUtcTime"},
+    {"productLastLineUtcTime", u"LastLineUtcTime"},
+    {"samplesPerBurst", u"Burst_Cols"},
+    {"linesPerBurst", u"Burst_Rows"},
+};
+
+// Where the annotation has single values.
+constexpr const char* groups[] = {"adsHeader",
+                                  "qualityInformation",
+                                  "generalAnnotation/productInformation",
+                                  "imageAnnotation/imageInformation",
+                                  "imageAnnotation/processingInformation",
+                                  "swathTiming"};
+
+struct List {
+  const char16_t* key;
+  const char* path;
+};
+constexpr List lists[] = {
+    {u"SAR_Product_Attitudes", "generalAnnotation/attitudeList"},
+    {u"SAR_Product_AzimuthFmRates", "generalAnnotation/azimuthFmRateList"},
+    {u"SAR_Product_CoordinateConversion", "coordinateConversion/coordinateConversionList"},
+    {u"SAR_Product_DopplerCentroids", "dopplerCentroid/dcEstimateList"},
+    {u"SAR_Product_GeolocationGridPoints", "geolocationGrid/geolocationGridPointList"},
+    {u"SAR_Product_InputDimensionsList", "imageAnnotation/processingInformation/inputDimensionsList"},
+    {u"SAR_Product_NoiseList", "generalAnnotation/noiseList"},
+    {u"SAR_Product_OrbitStateVectors", "generalAnnotation/orbitList"},
+    {u"SAR_Product_Slices", "imageAnnotation/imageInformation/sliceList"},
+    {u"SAR_Product_SwathMergeList", "swathMerging/swathMergeList"},
+    {u"SAR_Product_SwathProcParamsList", "imageAnnotation/processingInformation/swathProcParamsList"},
+    {u"SAR_Product_TerrainHeights", "generalAnnotation/terrainHeightList"},
+};
+// Those of which each polarisation has its own.
+constexpr List listsOfBands[] = {
+    {u"SAR_Product_AntennaPatternList", "antennaPattern/antennaPatternList"},
+    {u"SAR_Product_DownlinkInformationList", "generalAnnotation/downlinkInformationList"},
+    {u"SAR_Product_QualityDataList", "qualityInformation/qualityDataList"},
+    {u"SAR_Product_RawDataAnalysisList", "generalAnnotation/rawDataAnalysisList"},
+    {u"SAR_Product_ReplicaInformationList", "generalAnnotation/replicaInformationList"},
+};
+
+// The documents of one image.
+struct Image {
+  std::string annotationPath;
+  SharedDocument annotation, calibration, noise;
+};
+
+// Beside a file of pixels; none when that is not part of a product.
+bool FindImage(const std::string& pixels, Image& image) {
+  const std::string file = CPLGetFilename(pixels.c_str()), name = CPLGetBasename(pixels.c_str());
+  const std::string folder = CPLGetPath(pixels.c_str());
+  if (!file.starts_with("s1") || std::string_view(CPLGetFilename(folder.c_str())) != "measurement") return false;
+  const std::string annotations = std::string(CPLGetPath(folder.c_str())) + "/annotation/";
+  image.annotationPath = annotations + name + ".xml";
+  image.annotation = std::make_shared<RadarDocument>(image.annotationPath);
+  image.calibration = std::make_shared<RadarDocument>(annotations + "calibration/calibration-" + name + ".xml");
+  image.noise = std::make_shared<RadarDocument>(annotations + "calibration/noise-" + name + ".xml");
+  return image.annotation->Root().child("imageAnnotation");
+}
+
+// One for each band, in the bands' order. Only a product lists its files: those of a mosaic may be many.
+std::vector<Image> FindImages(GDALDataset& dataset) {
+  std::vector<Image> images;
+  const auto add = [&](const char* pixels) {
+    if (Image image; FindImage(pixels, image)) images.push_back(std::move(image));
+  };
+  const bool isProduct = dataset.GetDriver() && std::string_view(dataset.GetDriver()->GetDescription()) == "SAFE";
+  char** const files = isProduct ? dataset.GetFileList() : nullptr;
+  for (char** file = files; file && *file; ++file) add(*file);
+  CSLDestroy(files);
+  if (!isProduct) add(dataset.GetDescription());
+  return images;
+}
+
+std::string PolarisationOf(const Image& image) {
+  return image.annotation->Root().child("adsHeader").child_value("polarisation");
+}
+
+void PutValue(NamedValues& values, const String& name, const char* text) {
+  if (Variant value = AsSARValue(name, Variant(FromUtf8(text))); !IsEmpty(value)) values.Put(name, std::move(value));
+}
+
+void PutAnnotatedValues(const pugi::xml_node& root, NamedValues& values) {
+  for (const char* group : groups)
+    for (const pugi::xml_node element : root.first_element_by_path(group)) {
+      if (element.first_child().type() == pugi::node_element || element.attribute("count")) continue;
+      const std::string_view own = element.name();
+      const auto known = std::ranges::find(renamed, own, &std::pair<std::string_view, const char16_t*>::first);
+      String key = known == std::end(renamed) ? FromUtf8(own) : known->second;
+      key.front() = UpperCase(key.front());
+      PutValue(values, u"SAR_Product_" + key, element.child_value());
+    }
+  const pugi::xml_node image = root.first_element_by_path("imageAnnotation/imageInformation");
+  PutValue(values, u"SAR_Product_IncidenceAngle", image.child_value("incidenceAngleMidSwath"));
+  String pass = FromUtf8(root.first_element_by_path("generalAnnotation/productInformation/pass").child_value());
+  std::ranges::transform(pass, pass.begin(), UpperCase);
+  values.Put(u"SAR_Product_Pass", Variant(pass));
+
+  // The grid's points stand row by row.
+  const pugi::xml_node points = root.first_element_by_path("geolocationGrid/geolocationGridPointList");
+  const std::string_view firstLine = points.first_child().child_value("line");
+  std::int32_t width = 0, count = 0;
+  for (const pugi::xml_node point : points) {
+    ++count;
+    if (firstLine == point.child_value("line")) ++width;
+  }
+  if (width == 0) return;
+  values.Put(u"SAR_Product_GridWidth", width);
+  values.Put(u"SAR_Product_GridHeight", count / width);
+}
+
+// Elements of that name anywhere in the manifest, joined by blanks.
+std::string ManifestValues(const pugi::xml_node& manifest, std::string_view name, std::string_view type = {}) {
+  struct Walker : pugi::xml_tree_walker {
+    std::string_view name, type;
+    std::string found;
+    bool for_each(pugi::xml_node& node) override {
+      const std::string_view own = node.name();
+      if (own.substr(own.find(':') + 1) != name || (!type.empty() && type != node.attribute("type").value()))
+        return true;
+      const std::string value = node.child_value();
+      if ((" " + found + " ").find(" " + value + " ") != std::string::npos) return true;
+      found += (found.empty() ? "" : " ") + value;
+      return true;
+    }
+  } walker;
+  walker.name = name;
+  walker.type = type;
+  pugi::xml_node root = manifest;
+  root.traverse(walker);
+  return walker.found;
+}
+
+void PutManifestValues(const pugi::xml_node& manifest, NamedValues& values) {
+  const auto put = [&](const char16_t* key, std::string_view name, std::string_view type = {}) {
+    if (const std::string text = ManifestValues(manifest, name, type); !text.empty())
+      PutValue(values, key, text.c_str());
+  };
+  put(u"SAR_Product_CycleNumber", "cycleNumber");
+  put(u"SAR_Product_OrbitNumberStart", "orbitNumber", "start");
+  put(u"SAR_Product_OrbitNumberStop", "orbitNumber", "stop");
+  put(u"SAR_Product_RelOrbitNumberStart", "relativeOrbitNumber", "start");
+  put(u"SAR_Product_RelOrbitNumberStop", "relativeOrbitNumber", "stop");
+  put(u"SAR_Product_Polarisations", "transmitterReceiverPolarisation");
+  put(u"SAR_Product_Swaths", "swath");
+  const pugi::xml_node software =
+      manifest.find_node([](const pugi::xml_node& node) { return std::string_view(node.name()) == "safe:software"; });
+  PutValue(values, u"SAR_Product_Version", software.attribute("version").value());
+}
+
+AnnotatedLines LinesOf(const pugi::xml_node& annotation) {
+  AnnotatedLines lines;
+  const pugi::xml_node image = annotation.first_element_by_path("imageAnnotation/imageInformation");
+  const pugi::xml_node timing = annotation.child("swathTiming");
+  ParseTime(FromUtf8(image.child_value("productFirstLineUtcTime")), lines.firstTime);
+  SARUtilString::ToDouble(image.child_value("azimuthTimeInterval"), lines.interval);
+  lines.interval *= 1e6;
+  SARUtilString::ToInt64(image.child_value("numberOfLines"), lines.count);
+  SARUtilString::ToInt64(timing.child_value("linesPerBurst"), lines.linesPerBurst);
+  if (lines.linesPerBurst > 0)
+    for (const pugi::xml_node burst : timing.child("burstList"))
+      ParseTime(FromUtf8(burst.child_value("azimuthTime")), lines.burstStarts.emplace_back());
+  return lines;
+}
+
+void PutLateValues(const Image& image, const String& suffix, LateValues& late) {
+  for (const auto& [key, path] : listsOfBands)
+    late.Put(key + suffix, [path = path, annotation = image.annotation] {
+      return AsJSONList(annotation->Root().first_element_by_path(path));
+    });
+  late.Put(u"SAR_Calibration_CalibrationVectors" + suffix, [calibration = image.calibration] {
+    return AsJSONList(calibration->Root().child("calibrationVectorList"));
+  });
+  late.Put(u"SAR_Noise_NoiseVectors" + suffix, [noise = image.noise, annotation = image.annotation] {
+    const ComPtr<IJSONArray> vectors = ReadNoiseVectors(noise->Root(), LinesOf(annotation->Root()));
+    return vectors ? Variant(vectors) : Variant();
+  });
+  const auto putTimes = [&](const String& beginning, const SharedDocument& document) {
+    for (const auto& [key, element] : {std::pair(u"StartTime", "startTime"), std::pair(u"StopTime", "stopTime")})
+      late.Put(beginning + key + suffix, [name = beginning + key, element = element, document] {
+        return AsSARValue(name, Variant(FromUtf8(document->Root().child("adsHeader").child_value(element))));
+      });
+  };
+  putTimes(u"SAR_Calibration_", image.calibration);
+  putTimes(u"SAR_Noise_", image.noise);
+}
+
+// Products that GDAL calibrates itself say so in their name:
+// SENTINEL1_CALIB:SIGMA0:/data/manifest.safe:IW_VV:INTENSITY.
+void PutMeaningOfPixels(const String& path, NamedValues& values) {
+  const Variant* const kind = values.Find(u"SAR_Product_PixelValue");
+  const bool isComplex = kind && EqualNoCase(To<String>(*kind), u"Complex");
+  const bool isIntensity = path.ends_with(u":INTENSITY");
+  values.Put(c_name_Unit, Variant(isIntensity ? u"Intensity" : isComplex ? u"Complex" : u"Amplitude"));
+  constexpr std::pair<const char16_t*, toviRadarCalibration> calibrations[] = {
+      {u"SENTINEL1_CALIB:BETA0:", toviBetaNought},
+      {u"SENTINEL1_CALIB:SIGMA0:", toviSigmaNought},
+      {u"SENTINEL1_CALIB:GAMMA:", toviGammaNought}};
+  for (const auto& [beginning, calibration] : calibrations)
+    if (path.starts_with(beginning)) PutCalibratedPixels(calibration, values);
+}
+
+}  // namespace
+
+bool ReadSentinel1(GDALDataset& dataset, ProductFacts& facts) {
+  const std::vector<Image> images = FindImages(dataset);
+  if (images.empty()) return false;
+  const Image& first = images.front();
+  NamedValues& values = facts.dataset;
+  PutAnnotatedValues(first.annotation->Root(), values);
+
+  const std::string folder = CPLGetPath(CPLGetPath(first.annotationPath.c_str())), manifest = folder + "/manifest.safe";
+  const RadarDocument document(manifest);
+  const bool hasManifest = static_cast<bool>(document.Root());
+  if (hasManifest) PutManifestValues(document.Root(), values);
+  values.Put(u"SAR_SourceMetadata", Variant(FromFileName(hasManifest ? manifest : first.annotationPath)));
+
+  const std::string mission = first.annotation->Root().child("adsHeader").child_value("missionId");
+  values.Put(c_name_SensorName,
+             Variant(u"SENTINEL-1" + FromUtf8(mission.empty() ? "" : mission.substr(mission.size() - 1))));
+  values.Put(c_name_DatasetTag, Variant(FromUtf8(first.annotation->Root().child("adsHeader").child_value("swath"))));
+  PutMeaningOfPixels(FromFileName(dataset.GetDescription()), values);
+
+  facts.late = std::make_shared<LateValues>();
+  for (const auto& [key, elements] : lists)
+    facts.late->Put(key, [elements = elements, annotation = first.annotation] {
+      return AsJSONList(annotation->Root().first_element_by_path(elements));
+    });
+  if (first.annotation->Root().first_element_by_path("swathTiming/burstList").first_child())
+    facts.late->Put(u"SAR_Product_Bursts", [annotation = first.annotation] {
+      return AsJSONList(annotation->Root().first_element_by_path("swathTiming/burstList"));
+    });
+  for (const Image& image : images) {
+    const String polarisation = FromUtf8(PolarisationOf(image));
+    PutLateValues(image, images.size() > 1 ? u"_" + polarisation : String(), *facts.late);
+    facts.bands.emplace_back().Put(c_name_BandName, Variant(polarisation));
+  }
+  return true;
+}
+
+}  // namespace tovi

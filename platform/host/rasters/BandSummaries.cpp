@@ -1,0 +1,203 @@
+#include "platform/host/rasters/BandSummaries.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <optional>
+
+#include "platform/host/pixels/Moments.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/Tally.h"
+#include "platform/host/rasters/Tiles.h"
+
+namespace tovi {
+namespace {
+
+constexpr TileSize tile{1024, 1024};
+constexpr std::size_t maximumBins = 2048;
+constexpr std::int32_t mostCovariedBands = 16;  // the work grows with the square
+
+// The bins of a band whose range is known; those of small types need none.
+BandHistogram MakeBins(rstPixelType type, const BandStatistics& statistics) {
+  PixelRange range{statistics.minimum, statistics.maximum};
+  if (type <= rstS8) range = QueryMinMax(type);
+  else if (statistics.pixelCount == 0) return {0, 0, {0.0}};
+  if (IsInteger(type) && range.high - range.low < static_cast<double>(maximumBins))
+    return {range.low, range.high + 1, std::vector<double>(static_cast<std::size_t>(range.high - range.low) + 1)};
+  if (!(range.high > range.low) || !std::isfinite(range.high - range.low)) return {range.low, range.high, {0.0}};
+  return {range.low, range.high, std::vector<double>(maximumBins)};
+}
+
+using TakeBlock = FunctionRef<void(const PixelBlock&)>;
+
+// Of the pixels in all blocks that `walk` hands over. It is called once for each pass.
+HRESULT Summarize(std::int32_t bands, rstPixelType type, bool secondPass, FunctionRef<HRESULT(TakeBlock)> walk,
+                  std::vector<BandSummary>& out) {
+  std::vector<BandSummary> all(static_cast<std::size_t>(bands));
+  std::vector<Tally> tallies(all.size());
+  std::optional<Moments> moments;  // during the first pass
+  if (bands > 1 && bands <= mostCovariedBands) moments.emplace(bands);
+  const auto forRuns = [&](auto&& use) {
+    return walk([&](const PixelBlock& block) {
+      if (moments) moments->Add(block);
+      double values[runLength];
+      for (std::int32_t band = 0; band < block.Bands(); ++band)
+        for (std::int64_t first = 0; first < block.Count(); first += runLength) {
+          const auto count =
+              GatherNumbers(block, band, block.Mask(band), first, std::min(runLength, block.Count() - first), values);
+          if (count > 0) use(static_cast<std::size_t>(band), values, count);
+        }
+    });
+  };
+
+  std::vector<HistogramBins> bins;
+  const auto makeBins = [&] {
+    for (BandSummary& band : all) {
+      band.histogram = MakeBins(type, band.statistics);
+      bins.emplace_back(band.histogram);
+    }
+  };
+  const bool small = type <= rstS8;
+  if (small) makeBins();
+  RETURN_IF_FAILED(forRuns([&](std::size_t band, const double* values, std::int64_t count) {
+    tallies[band].Add(values, count);
+    if (small) bins[band].Add(values, count);
+  }));
+  const BandMatrix covariances = moments ? moments->Summarise().covariance : BandMatrix(all.size());
+  moments.reset();
+  for (std::size_t band = 0; band < all.size(); ++band) {
+    all[band].statistics = tallies[band].Summarise();
+    all[band].statistics.covariances = covariances[band];
+  }
+  if (secondPass && !small) {
+    makeBins();
+    const HRESULT result =
+        forRuns([&](std::size_t band, const double* values, std::int64_t count) { bins[band].Add(values, count); });
+    if (Failed(result)) return result == E_CANCELLED ? result : E_HISTOGRAMS;
+  }
+  out = std::move(all);
+  return S_OK;
+}
+
+// The value that `percent` of the values precede in that order. Rearranges them.
+template <class Order>
+double ValueAfter(std::vector<double>& values, double percent, Order order) {
+  const auto count = static_cast<double>(values.size());
+  const double rank = percent > 0 ? std::min(count * percent / 100, count - 1) : 0;
+  const auto found = values.begin() + static_cast<std::ptrdiff_t>(rank);
+  std::ranges::nth_element(values, found, order);
+  return *found;
+}
+
+}  // namespace
+
+HistogramBins::HistogramBins(BandHistogram& histogram)
+    : m_histogram(histogram),
+      m_last(histogram.counts.size() - 1),
+      m_step((histogram.high - histogram.low) / static_cast<double>(histogram.counts.size())) {}
+
+void HistogramBins::Add(const double* values, std::int64_t count) {
+  for (std::int64_t i = 0; i < count; ++i) ++m_histogram.counts[Find(values[i])];
+}
+
+std::size_t HistogramBins::Find(double value) const {
+  if (m_last == 0) return 0;  // the only bin may be endless
+  std::size_t bin = std::min(static_cast<std::size_t>((value - m_histogram.low) / m_step), m_last);
+  if (value < Edge(bin)) --bin;  // the division may round across an edge
+  else if (bin < m_last && value >= Edge(bin + 1)) ++bin;
+  return bin;
+}
+
+HRESULT ComputeSummaries(const Raster& raster, std::span<const double> ignored, bool secondPass,
+                         std::vector<BandSummary>& out) {
+  const rstPixelType type = RealPixelType(raster.view.pixelType);
+  if (!IsReal(type)) return E_PIXEL_TYPE;
+  const std::vector<ComPtr<Raster>> slices = raster.Copy()->EachSlice();
+  const Grid& grid = raster.view.grid;
+  const bool isOneBlock = slices.size() == 1 && grid.columns <= tile.width && grid.rows <= tile.height;
+  ComPtr<PixelBlock> kept;  // for the second pass
+  const auto walk = [&](TakeBlock take) -> HRESULT {
+    if (kept) {
+      take(*kept);
+      return S_OK;
+    }
+    const auto prepare = [&](std::size_t, std::int32_t, std::int32_t, PixelBlock& block) -> FinishTile {
+      for (std::int32_t band = 0; band < block.Bands(); ++band)
+        for (const double value : ignored) MaskValue(block, band, value, true, false);
+      return [&] {
+        take(block);
+        if (isOneBlock) kept = &block;
+        return S_OK;
+      };
+    };
+    return PrepareTiles(slices, {}, type, tile, prepare);
+  };
+  RETURN_IF_FAILED(Guard([&] { return Summarize(raster.BandCount(), type, secondPass, walk, out); }));
+  // A row of covariances is counted by the bands of the dataset.
+  bool inDatasetOrder = raster.view.Dataset() != nullptr;
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band)
+    inDatasetOrder = inDatasetOrder && raster.view.bands[static_cast<std::size_t>(band)].index == band;
+  for (BandSummary& band : out)
+    if (!inDatasetOrder) band.statistics.covariances.clear();
+  return S_OK;
+}
+
+std::vector<BandSummary> ComputeSummaries(const PixelBlock& block, bool secondPass) {
+  const auto walk = [&](TakeBlock take) -> HRESULT {
+    take(block);
+    return S_OK;
+  };
+  std::vector<BandSummary> summaries;
+  Summarize(block.Bands(), block.Type(), secondPass, walk, summaries);
+  return summaries;
+}
+
+HRESULT ComputeSummaries(const Raster& raster, const Sampling& sampling, std::vector<BandSummary>& out) {
+  if (sampling.skipX < 1 || sampling.skipY < 1) return E_INVALIDARG;
+  const ComPtr<Raster> sample = raster.Copy();
+  RasterView& view = sample->view;
+  view.grid.columns = std::max(view.grid.columns / sampling.skipX, 1);
+  view.grid.rows = std::max(view.grid.rows / sampling.skipY, 1);
+  if (sampling.skipX > 1 || sampling.skipY > 1) view.resampling = rstNearest;  // a sample of pixels, not of means
+  RETURN_IF_FAILED(ComputeSummaries(*sample, sampling.ignored, sampling.secondPass, out));
+  for (BandSummary& band : out) {
+    band.statistics.skipFactorX = sampling.skipX;
+    band.statistics.skipFactorY = sampling.skipY;
+    band.statistics.ignoredValues = sampling.ignored;
+  }
+  return S_OK;
+}
+
+HRESULT ComputeInnerHistogram(const Raster& raster, std::int32_t band, double lowPercent, double highPercent,
+                              BandHistogram& out) {
+  const rstPixelType type = RealPixelType(raster.view.pixelType);
+  std::vector<double> values;
+  const auto take = [&](std::int32_t, std::int32_t, PixelBlock& block) {
+    double run[runLength];
+    for (std::int64_t first = 0; first < block.Count(); first += runLength) {
+      const std::int64_t count =
+          GatherNumbers(block, 0, block.Mask(0), first, std::min(runLength, block.Count() - first), run);
+      values.insert(values.end(), run, run + count);
+    }
+    return S_OK;
+  };
+  const std::vector<std::int32_t> only{band};
+  RETURN_IF_FAILED(ReadTiles(*raster.WithBands(only), {}, type, tile, take));
+  if (values.empty()) {
+    out = MakeBins(type, {});
+    return S_OK;
+  }
+
+  const double low = ValueAfter(values, lowPercent, std::less());
+  const double high = std::max(low, ValueAfter(values, highPercent, std::greater()));
+  // With a margin, a histogram that is stored still serves somewhat smaller percentages.
+  const double margin = IsInteger(type) ? std::floor((high - low) / 2) : high / 2 - low / 2;
+  const auto [minimum, maximum] = std::ranges::minmax(values);
+  const PixelRange range{std::max(low - margin, minimum), std::min(high + margin, maximum)};
+  for (double& value : values) value = std::clamp(value, range.low, range.high);
+  out = MakeBins(type, {.minimum = range.low, .maximum = range.high, .pixelCount = std::ssize(values)});
+  HistogramBins(out).Add(values.data(), std::ssize(values));
+  return S_OK;
+}
+
+}  // namespace tovi

@@ -1,0 +1,69 @@
+// What is learnt from whole rasters when the first read needs it: of each slice by itself, and of what a writer asks
+// for by itself.
+#pragma once
+
+#include <algorithm>
+#include <map>
+
+#include "platform/host/multidimensional/MultidimensionalDefinition.h"
+#include "platform/host/rasters/Raster.h"
+#include "platform/parallel/Lazy.h"
+
+namespace tovi {
+
+// A Lazy for each slice that is read. Rasters without slices have one value.
+//   const Input slice = m_input.SliceOf(request);
+//   std::shared_ptr<const Range> range;
+//   RETURN_IF_FAILED(m_ranges.Get({slice.raster}, range, [&](Range& fresh) { return FindRange(slice, fresh); }));
+template <class T>
+class LazyBySlice {
+ public:
+  // `slices` are what the value is learnt from, each narrowed to the slice that is read.
+  HRESULT Get(std::initializer_list<const Raster*> slices, std::shared_ptr<const T>& out,
+              FunctionRef<HRESULT(T&)> build) const {
+    String key;
+    for (const Raster* slice : slices) {
+      if (!slice->view.slices.entries.empty()) key += ToText(slice->view.slices);
+      if (const std::optional<WKSEnvelope>& part = slice->view.request)
+        for (const double edge : {part->xmin, part->ymin, part->xmax, part->ymax}) key += u' ' + NumberToText(edge);
+    }
+    const std::shared_ptr<const Lazy<T>> value = Find(key);
+    const T* built = nullptr;
+    RETURN_IF_FAILED(value->Get(built, build));
+    out = {value, built};
+    return S_OK;
+  }
+  // What was learnt of rasters without slices; null until somebody has built it.
+  std::shared_ptr<const T> WithoutSlices() const {
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_kept.find(u"");
+    if (found == m_kept.end()) return nullptr;
+    return {found->second.value, found->second.value->IfBuilt()};
+  }
+
+ private:
+  // Writers of cubes go through all slices for each part of the map, so as many are kept as a long series has.
+  static constexpr std::size_t mostSlices = 4096;
+  struct Kept {
+    std::shared_ptr<const Lazy<T>> value;
+    std::uint64_t lastUse;
+  };
+
+  std::shared_ptr<const Lazy<T>> Find(const String& key) const {
+    const std::lock_guard lock(m_mutex);
+    auto found = m_kept.find(key);
+    if (found == m_kept.end()) {
+      if (m_kept.size() == mostSlices)
+        m_kept.erase(std::ranges::min_element(m_kept, {}, [](const auto& entry) { return entry.second.lastUse; }));
+      found = m_kept.emplace(key, Kept{std::make_shared<Lazy<T>>(), 0}).first;
+    }
+    found->second.lastUse = ++m_uses;
+    return found->second.value;
+  }
+
+  mutable std::mutex m_mutex;
+  mutable std::map<String, Kept> m_kept;
+  mutable std::uint64_t m_uses = 0;
+};
+
+}  // namespace tovi

@@ -1,0 +1,71 @@
+#include "platform/host/rasters/RasterCatalog.h"
+
+#include "platform/host/rasters/RasterDataset.h"
+#include "platform/host/tables/TableFile.h"
+#include "platform/runtime/Files.h"
+#include "platform/runtime/Path.h"
+
+namespace tovi {
+namespace {
+
+constexpr const char16_t* usualFields[] = {u"URI", u"Path", u"location", u"ImagePath"};
+
+// Answered by objects that a catalog keeps in place of a path.
+struct IStoredPath : Interface<> {
+  static constexpr GUID iid = "0FC1719B-B1AA-4D23-AF07-932490A18075"_guid;
+  virtual HRESULT Reserved() = 0;
+  virtual HRESULT get_Path(BSTR* out) = 0;
+};
+
+// A table knows its own place also as "file/table", so the folder is the first that exists.
+String ExistingFolderOf(TextView path) {
+  String folder(FolderOf(path));
+  while (!folder.empty() && !IsFolder(folder)) folder = String(FolderOf(folder));
+  return folder;
+}
+
+String PlacedPath(TextView table, TextView path) {
+  if (path.empty() || table.empty()) return String(path);
+  return PlaceFile(path, [&](const String& own) { return JoinPath(ExistingFolderOf(FullPath(table)), own); });
+}
+
+}  // namespace
+
+std::int32_t FindRasterField(const Fields& fields, TextView name) {
+  if (!name.empty()) return fields.IndexOf(name);
+  std::int32_t field = fields.IndexOf(toviFieldRaster);
+  for (const char16_t* usual : usualFields)
+    if (field < 0) field = fields.IndexOf(usual);
+  return field;
+}
+
+Variant ItemSource(const BasicTable& table, Row& row, std::int32_t rasterField) {
+  Variant value;
+  if (rasterField < 0 || Failed(row.get_Value(rasterField, &value))) return {};
+  if (value.vt == VT_BSTR) {
+    const String path = PlacedPath(table.Path(), View(value.bstrVal));
+    return path.empty() ? Variant() : Variant(path);
+  }
+  const ComPtr<IUnknown> object = ObjectOf<IUnknown>(value);
+  if (const auto stored = object.Query<IStoredPath>()) {
+    BString path;
+    return stored->get_Path(&path) == S_OK ? Variant(PlacedPath(table.Path(), path)) : Variant();
+  }
+  if (const auto field = object.Query<IRasterFieldValue>()) {
+    ComPtr<IRasterDataset> dataset;
+    ComPtr<IName> name;
+    if (field->get_RasterDatasetName(&name) == S_OK && name) return Variant(name);
+    return field->get_RasterDataset(&dataset) == S_OK ? Variant(dataset) : Variant();
+  }
+  return value.vt == VT_UNKNOWN ? value : Variant();
+}
+
+std::vector<String> PathsOfItems(TextView path, std::span<const String> containing) {
+  if (!IsTableFile(path)) return {};
+  const auto choose = [](const Fields& fields) { return FindRasterField(fields); };
+  std::vector<String> paths = ReadColumn(path, choose, containing);
+  for (String& item : paths) item = PlacedPath(path, item);
+  return paths;
+}
+
+}  // namespace tovi

@@ -1,0 +1,16 @@
+#include "platform/host/rasters/RasterInfo.h"
+
+namespace tovi {
+
+void RemoveColormapStatsHistograms(IRasterInfo3* info) {
+  info->put_Colormap(nullptr);
+  info->RemoveStatisticsAndHistograms();
+}
+
+void RemoveTranspose(IRasterInfo3* info) {
+  ComPtr<IUnknown> slices;
+  info->get_MdInfo(&slices);
+  if (const auto layout = slices.Query<IMultidimensionalInfo3>()) layout->put_Layout(LayoutSlices);
+}
+
+}  // namespace tovi

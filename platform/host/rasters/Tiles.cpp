@@ -1,0 +1,142 @@
+#include "platform/host/rasters/Tiles.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <condition_variable>
+#include <thread>
+
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+class TileReader {
+ public:
+  TileReader(std::span<const Raster* const> rasters, const PixelWindow& window, rstPixelType type, TileSize size,
+             std::int32_t slices, const PrepareTileOf& prepare)
+      : m_rasters(rasters), m_window(window), m_type(type), m_size(size), m_slices(slices), m_prepare(prepare) {}
+
+  HRESULT Run(std::int32_t threads) {
+    const std::int32_t allowed = AllowedThreads(threads);
+    threads = static_cast<std::int32_t>(std::min<std::int64_t>(allowed, m_count));
+    const ThreadLimit limit(threads > 1 ? 1 : allowed);  // only a single tile shares its rows among threads
+    const CancelQuestion question = GetCancelQuestion();
+    std::vector<std::jthread> others;
+    for (std::int32_t i = 1; i < threads; ++i)
+      others.emplace_back([&] {
+        const ThreadLimit alone(1);
+        SetCancelCallback(question.callback, question.context);
+        Work();
+      });
+    Work();
+    others.clear();
+    if (m_error) SetErrorInfo(m_error);
+    return m_result;
+  }
+
+ private:
+  void Work() {
+    for (std::int64_t index; (index = m_next++) < m_count && !m_failed;) {
+      const HRESULT result = Guard([&] { return HandleTile(index); });
+      if (Succeeded(result)) continue;
+      const std::lock_guard lock(m_mutex);
+      if (!m_failed) {  // the first failure tells the reason
+        m_result = result;
+        GetErrorInfo(&m_error);
+      }
+      m_failed = true;
+      m_turn.notify_all();
+    }
+  }
+
+  HRESULT HandleTile(std::int64_t index) {
+    const auto place = static_cast<std::size_t>(index / (m_across * m_down));
+    const Raster& raster = *m_rasters[place];
+    const auto column = static_cast<std::int32_t>(index % m_across * m_size.width);
+    const auto row = static_cast<std::int32_t>(index / m_across % m_down * m_size.height);
+    const auto tile =
+        PixelBlock::Create(std::min(m_size.width, m_window.width - column),
+                           std::min(m_size.height, m_window.height - row), raster.BandCount(), m_type, m_slices);
+    if (IsCancelled()) return E_CANCELLED;
+    RETURN_IF_FAILED(raster.Read(m_window.column + column, m_window.row + row, *tile));
+    const FinishTile finish = m_prepare(place, column, row, *tile);
+    std::unique_lock lock(m_mutex);
+    m_turn.wait(lock, [&] { return m_taken == index || m_failed; });
+    if (m_failed) return S_OK;
+    RETURN_IF_FAILED(finish());
+    ++m_taken;
+    m_turn.notify_all();
+    return S_OK;
+  }
+
+  const std::span<const Raster* const> m_rasters;
+  const PixelWindow m_window;
+  const rstPixelType m_type;
+  const TileSize m_size;
+  const std::int32_t m_slices;
+  const PrepareTileOf& m_prepare;
+  const std::int64_t m_across = (m_window.width + m_size.width - 1) / m_size.width;
+  const std::int64_t m_down = (m_window.height + m_size.height - 1) / m_size.height;
+  const std::int64_t m_count = m_across * m_down * std::ssize(m_rasters);
+  std::atomic<std::int64_t> m_next{0};
+  std::atomic<bool> m_failed{false};
+  std::mutex m_mutex;
+  std::condition_variable m_turn;
+  std::int64_t m_taken = 0;
+  HRESULT m_result = S_OK;
+  ComPtr<IErrorInfo> m_error;
+};
+
+}  // namespace
+
+PixelWindow WholeUnlessGiven(const PixelWindow& window, const Grid& grid) {
+  if (window.width < 1) return {0, 0, grid.columns, grid.rows};
+  return window;
+}
+
+TileSize BlocksOf(const Raster& raster, TileSize smallest) {
+  constexpr std::size_t mostBytes = std::size_t{1} << 27;  // of one block
+  TileSize blocks = smallest;
+  const auto cover = [](double tile, std::int32_t step, std::int32_t& side) {
+    constexpr double most = 4096;
+    side = std::max(side, static_cast<std::int32_t>(std::ceil(std::min(tile, most) / step)) * step);
+  };
+  for (const BandOf& band : raster.view.bands) {
+    const PointPair tile = band.dataset->About().tileSize;
+    cover(tile.x, smallest.width, blocks.width);
+    cover(tile.y, smallest.height, blocks.height);
+  }
+  const std::size_t bytes = PixelSize(raster.view.pixelType) * static_cast<std::size_t>(raster.BandCount()) *
+                            static_cast<std::size_t>(blocks.width) * static_cast<std::size_t>(blocks.height);
+  return bytes > mostBytes ? smallest : blocks;
+}
+
+HRESULT PrepareTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,
+                     const PrepareTile& prepare, std::int32_t threads, std::int32_t slices) {
+  if (size.width < 1 || size.height < 1) return E_INVALIDARG;
+  const Raster* const only = &raster;
+  const auto prepareOnly = [&](std::size_t, std::int32_t column, std::int32_t row, PixelBlock& tile) {
+    return prepare(column, row, tile);
+  };
+  return TileReader({&only, 1}, WholeUnlessGiven(window, raster.view.grid), type, size, slices, prepareOnly)
+      .Run(threads);
+}
+
+HRESULT PrepareTiles(std::span<const ComPtr<Raster>> rasters, const PixelWindow& window, rstPixelType type,
+                     TileSize size, const PrepareTileOf& prepare, std::int32_t threads) {
+  if (size.width < 1 || size.height < 1) return E_INVALIDARG;
+  if (rasters.empty()) return S_OK;
+  const std::vector<const Raster*> all(rasters.begin(), rasters.end());
+  return TileReader(all, WholeUnlessGiven(window, all[0]->view.grid), type, size, 1, prepare).Run(threads);
+}
+
+HRESULT ReadTiles(const Raster& raster, const PixelWindow& window, rstPixelType type, TileSize size,
+                  const TakeTile& take, std::int32_t threads, std::int32_t slices) {
+  const auto prepare = [&](std::int32_t column, std::int32_t row, PixelBlock& tile) -> FinishTile {
+    return [&, column, row] { return take(column, row, tile); };
+  };
+  return PrepareTiles(raster, window, type, size, prepare, threads, slices);
+}
+
+}  // namespace tovi

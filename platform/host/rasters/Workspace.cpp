@@ -1,0 +1,182 @@
+// Folders as workspaces. All who have a folder open share one object, so that its events reach them all.
+#include <algorithm>
+
+#include "platform/host/rasters/RasterDataset.h"
+#include "platform/host/rasters/Workspace.h"
+#include "platform/host/tables/MemoryWorkspace.h"
+#include "platform/runtime/ConnectionPoint.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
+#include "platform/runtime/LiveList.h"
+
+namespace tovi {
+namespace {
+
+// A listener that is not counted must not finish dying while another thread tells it of an event, so it disconnects
+// under this lock. Listeners also disconnect while they are told.
+std::recursive_mutex eventsMutex;
+
+class FolderWorkspace;
+LiveList<FolderWorkspace, LetterCase::Counts>& Folders() {
+  static LiveList<FolderWorkspace, LetterCase::Counts> folders;
+  return folders;
+}
+
+class FolderWorkspace final
+    : public EventSource<Object<IWorkspace, IDataset, IRasterFolder, IRasterRegistry, IWorkspaceCloseNotice>> {
+ public:
+  explicit FolderWorkspace(TextView folder) : EventSource({IWorkspaceEvents::iid}), m_folder(folder) {}
+  ~FolderWorkspace() override { Folders().Remove(this); }
+
+  void Close() {
+    const std::lock_guard lock(eventsMutex);
+    m_events.Fire<IWorkspaceEvents>([](IWorkspaceEvents& sink) { sink.OnCloseWorkspace(); });
+    Folders().Remove(this);
+  }
+
+  HRESULT get_Type(std::int32_t* out) override { return Answer(toviFolderWorkspace, out); }
+  HRESULT get_PathName(BSTR* out) override { return HandOut(m_folder, out); }
+
+  HRESULT OpenRasterDataset(const char16_t* name, IRasterDataset** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Guard([&]() -> HRESULT {
+      const String path = IsFullPath(View(name)) ? name : JoinPath(m_folder, View(name));
+      ComPtr<BasicRasterDataset> dataset = FileExists(path) ? nullptr : m_open.Find(path);
+      if (!dataset) RETURN_IF_FAILED(tovi::OpenRasterDataset(path, dataset));
+      return HandOut(dataset, out);
+    });
+  }
+  HRESULT Register(const char16_t* path, BasicRasterDataset* dataset) override {
+    if (!dataset) return E_INVALIDARG;
+    return Guard([&] {
+      m_open.Add(View(path), dataset);
+      return S_OK;
+    });
+  }
+  HRESULT Forget(const BasicRasterDataset* dataset) override { return m_open.Remove(dataset) ? S_OK : S_FALSE; }
+  HRESULT OnDatasetClosed(IDataset* dataset) override {
+    m_open.Remove(Query<BasicRasterDataset>(dataset));
+    return S_OK;
+  }
+
+  // As a dataset the folder has its names; it is not ours to copy, delete or rename.
+  HRESULT get_Name(BSTR* out) override { return HandOut(FileOf(m_folder), out); }
+  HRESULT get_FullName(IName** out) override {
+    return Guard([&] { return HandOut(MakeWorkspaceName(m_folder).Query<IName>(), out); });
+  }
+  HRESULT get_BrowseName(BSTR* out) override { return get_Name(out); }
+  HRESULT put_BrowseName(const char16_t*) override { return E_NOTIMPL; }
+  HRESULT get_Category(BSTR* out) override { return HandOut(u"Folder", out); }
+  HRESULT get_Subsets(IEnumDataset**) override { return E_NOTIMPL; }
+  HRESULT get_Workspace(IWorkspace** out) override { return HandOut<IWorkspace>(this, out); }
+  HRESULT get_PropertySet(IPropertySet** out) override { return Answer(nullptr, out); }
+  HRESULT CanCopy(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT Copy(const char16_t*, IWorkspace*, IDataset**) override { return E_NOTIMPL; }
+  HRESULT CanDelete(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT Delete() override { return E_NOTIMPL; }
+  HRESULT CanRename(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
+  HRESULT Rename(const char16_t*) override { return E_NOTIMPL; }
+
+ private:
+  const String m_folder;
+  LiveList<BasicRasterDataset, LetterCase::Counts> m_open;
+};
+
+// Stands for a sink that must not be counted. One whose last reference is gone hears nothing more.
+class EventForwarder final : public Object<IWorkspaceEvents> {
+ public:
+  explicit EventForwarder(IWorkspaceEvents& sink) : m_sink(sink), m_object(dynamic_cast<Unknown*>(&sink)) {}
+  HRESULT OnCreateDataset(IDataset* dataset) override { return Tell(&IWorkspaceEvents::OnCreateDataset, dataset); }
+  HRESULT OnDeleteDataset(const char16_t* name) override { return Tell(&IWorkspaceEvents::OnDeleteDataset, name); }
+  HRESULT OnCloseWorkspace() override { return Tell(&IWorkspaceEvents::OnCloseWorkspace); }
+
+ private:
+  template <class... Values>
+  HRESULT Tell(HRESULT (IWorkspaceEvents::*event)(Values...), Values... values) {
+    if (m_object && !m_object->AddRefIfAlive()) return S_FALSE;
+    const auto held = ComPtr<IUnknown>::Attach(m_object ? m_object->Identity() : nullptr);
+    return (m_sink.*event)(values...);
+  }
+
+  IWorkspaceEvents& m_sink;
+  Unknown* const m_object;  // the same; null for a sink that a host has built in its own way
+};
+
+class WorkspaceEventConnection final : public Object<IConnectionHelper> {
+ public:
+  ~WorkspaceEventConnection() override { Disconnect(nullptr); }
+
+  HRESULT Connect(IUnknown* sink, const GUID& events, IUnknown* source) override {
+    const auto listener = Query<IWorkspaceEvents>(sink);
+    if (!listener || events != IWorkspaceEvents::iid) return E_INVALIDARG;
+    Connection connection{Query<IUnknown>(source), nullptr, 0};
+    const auto container = Query<IConnectionPointContainer>(source);
+    if (!container || Failed(container->FindConnectionPoint(events, &connection.point))) return E_NOINTERFACE;
+    if (std::ranges::count(m_connections, connection.source, &Connection::source) > 0) return S_FALSE;
+    return Guard([&]() -> HRESULT {
+      const std::lock_guard lock(eventsMutex);
+      m_connections.reserve(m_connections.size() + 1);  // a connection that is made must be remembered
+      RETURN_IF_FAILED(connection.point->Advise(Make<EventForwarder>(*listener)->Identity(), &connection.cookie));
+      m_connections.push_back(connection);
+      return S_OK;
+    });
+  }
+
+  HRESULT Disconnect(IUnknown* source) override {
+    const std::lock_guard lock(eventsMutex);
+    const auto isMeant = [&](const Connection& one) { return !source || IsSameObject(one.source.Get(), source); };
+    for (const Connection& connection : m_connections)
+      if (isMeant(connection)) connection.point->Unadvise(connection.cookie);
+    std::erase_if(m_connections, isMeant);
+    return S_OK;
+  }
+
+ private:
+  struct Connection {
+    ComPtr<IUnknown> source;
+    ComPtr<IConnectionPoint> point;
+    std::uint32_t cookie;
+  };
+  std::vector<Connection> m_connections;
+};
+
+}  // namespace
+
+HRESULT OpenFolderWorkspace(TextView folder, ComPtr<IWorkspace>& out) {
+  out = nullptr;
+  if (!IsFolder(folder)) return ChainError(E_FILE_NOT_FOUND, folder, {});
+  String path = FullPath(folder);
+  while (path.size() > 1 && path.ends_with(u'/')) path.pop_back();
+  static std::mutex mutex;
+  const std::lock_guard lock(mutex);
+  ComPtr<FolderWorkspace> workspace = Folders().Find(path);
+  if (!workspace) {
+    workspace = Make<FolderWorkspace>(path);
+    Folders().Add(path, workspace);
+  }
+  out = workspace;
+  return S_OK;
+}
+
+HRESULT CloseWorkspace(IWorkspace* workspace) {
+  return Guard([&] {
+    const ComPtr<FolderWorkspace> folder = Folders().Find(FolderOf(workspace));
+    if (!folder || !IsSameObject(workspace, folder->Identity())) return S_FALSE;
+    folder->Close();
+    return S_OK;
+  });
+}
+
+const Provider workspacesAt(openWorkspaceAt, [](const String& path, ComPtr<IUnknown>& out) -> HRESULT {
+  // Workspaces in memory have plain names.
+  ComPtr<IWorkspace> workspace = IsFullPath(path) ? nullptr : FindMemoryWorkspace(path);
+  if (!workspace) RETURN_IF_FAILED(OpenFolderWorkspace(path, workspace));
+  out = workspace.Query<IUnknown>();
+  return S_OK;
+});
+
+const LayerClass WorkspaceEventConnectionClass{CLSID_WorkspaceEventConnection, u"WorkspaceEventConnection",
+                                               CreateObject<WorkspaceEventConnection>};
+
+}  // namespace tovi

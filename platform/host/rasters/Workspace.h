@@ -1,0 +1,54 @@
+// Folders as workspaces, and what a workspace and the datasets that are open in it tell each other.
+#pragma once
+
+#include "platform/host/datasets/Dataset.h"
+
+namespace tovi {
+
+class BasicRasterDataset;
+
+// A failure when there is no such folder.
+HRESULT OpenFolderWorkspace(TextView folder, ComPtr<IWorkspace>& out);
+
+struct IWorkspaceEvents : Interface<> {
+  static constexpr GUID iid = "DA10C1C4-09A3-11D4-9FAA-00C04F6BDF0C"_guid;
+  virtual HRESULT OnCreateDataset(IDataset* dataset) = 0;
+  virtual HRESULT OnDeleteDataset(const char16_t* name) = 0;
+  virtual HRESULT OnCloseWorkspace() = 0;  // before it closes
+};
+
+// Tells the listeners of a folder that it closes, as a host does before the folder goes away. Whoever opens the folder
+// afterwards gets a new workspace.
+HRESULT CloseWorkspace(IWorkspace* workspace);
+
+// Connects a sink to sources of events. It holds no reference on the sink, so the sink can own it, and it disconnects
+// when it dies.
+struct IConnectionHelper : Interface<> {
+  static constexpr GUID iid = "DD94E2FF-873B-11D3-9F69-00C04F6BC61A"_guid;
+  // Once for each source; E_NOINTERFACE for one that raises no such events.
+  virtual HRESULT Connect(IUnknown* sink, const GUID& events, IUnknown* source) = 0;
+  virtual HRESULT Disconnect(IUnknown* source) = 0;  // null: from all
+};
+inline constexpr GUID CLSID_WorkspaceEventConnection = "1CE23CAB-8FC6-4116-B9F0-D921988E3A3A"_guid;
+
+// Whether a dataset closes itself together with the workspace of a dataset that it reads.
+struct IRasterWorkspaceEventControl : Interface<> {
+  static constexpr GUID iid = "872C9B77-D894-4F2E-A8F8-4DEF0AF2EF35"_guid;
+  virtual HRESULT put_WorkspaceEventsEnabled(VARIANT_BOOL value) = 0;
+  virtual HRESULT get_WorkspaceEventsEnabled(VARIANT_BOOL* out) = 0;
+};
+
+// Lets a folder find an open dataset by the path that it will have. Once a file is there, that is opened.
+struct IRasterRegistry : Interface<> {
+  static constexpr GUID iid = "31E6C043-EC46-11D1-8D21-0000F8780535"_guid;
+  virtual HRESULT OpenRasterDataset(const char16_t* name, IRasterDataset** out) = 0;
+  virtual HRESULT Register(const char16_t* path, BasicRasterDataset* dataset) = 0;  // holds no reference
+  virtual HRESULT Forget(const BasicRasterDataset* dataset) = 0;                    // at the latest when it dies
+};
+
+struct IWorkspaceCloseNotice : Interface<> {
+  static constexpr GUID iid = "C8404257-0CBD-11D4-9FAC-00C04F6BDF0C"_guid;
+  virtual HRESULT OnDatasetClosed(IDataset* dataset) = 0;  // by itself, in answer to an event
+};
+
+}  // namespace tovi

@@ -1,0 +1,10 @@
+// Datasets in files and in all else that GDAL opens.
+#pragma once
+
+#include "platform/host/rasters/RasterDataset.h"
+
+namespace tovi {
+
+HRESULT OpenStoredRasterDataset(const String& path, ComPtr<BasicRasterDataset>& out);
+
+}  // namespace tovi

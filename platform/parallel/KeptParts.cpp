@@ -1,0 +1,64 @@
+#include "platform/parallel/KeptParts.h"
+
+#include <list>
+#include <map>
+
+namespace tovi {
+
+struct KeptParts::Pool {
+  static constexpr std::size_t mostBytes = std::size_t{256} << 20;
+  using Key = std::pair<const KeptParts*, std::size_t>;
+  struct Entry {
+    Key key;
+    std::shared_ptr<Part> part;
+  };
+
+  std::mutex mutex;
+  std::list<Entry> entries;  // the last used first
+  std::map<Key, std::list<Entry>::iterator> places;
+  std::size_t bytes = 0;
+
+  std::list<Entry>::iterator Drop(std::list<Entry>::iterator entry) {
+    bytes -= entry->part->bytes;
+    places.erase(entry->key);
+    return entries.erase(entry);
+  }
+};
+
+const std::shared_ptr<KeptParts::Pool>& KeptParts::SharedPool() {
+  static const auto pool = std::make_shared<Pool>();
+  return pool;
+}
+
+KeptParts::KeptParts() : m_pool(SharedPool()) {}
+
+KeptParts::~KeptParts() {
+  const std::lock_guard lock(m_pool->mutex);
+  auto place = m_pool->places.lower_bound({this, 0});
+  while (place != m_pool->places.end() && place->first.first == this) m_pool->Drop((place++)->second);
+}
+
+std::shared_ptr<KeptParts::Part> KeptParts::Find(std::size_t number) const {
+  const std::lock_guard lock(m_pool->mutex);
+  const Pool::Key key{this, number};
+  auto& entries = m_pool->entries;
+  if (const auto found = m_pool->places.find(key); found != m_pool->places.end()) {
+    entries.splice(entries.begin(), entries, found->second);
+  } else {
+    entries.push_front({key, std::make_shared<Part>()});
+    m_pool->places[key] = entries.begin();
+  }
+  return entries.front().part;
+}
+
+void KeptParts::Count(Part& part, std::size_t bytes) const {
+  const std::lock_guard lock(m_pool->mutex);
+  part.bytes = bytes;
+  m_pool->bytes += bytes;
+  for (auto entry = m_pool->entries.end(); m_pool->bytes > Pool::mostBytes && entry != m_pool->entries.begin();) {
+    --entry;
+    if (entry->part->bytes > 0 && entry->part.get() != &part) entry = m_pool->Drop(entry);
+  }
+}
+
+}  // namespace tovi

@@ -1,0 +1,124 @@
+#include "platform/parallel/Threads.h"
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <exception>
+#include <limits>
+#include <thread>
+#include <vector>
+
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+std::atomic<std::int32_t> readers{0};
+thread_local std::int32_t readDepth = 0;
+
+// A host's threads also write what they read, and may then leave a single reader for a moment. Threads started for it
+// would only take the processors from the others.
+using Clock = std::chrono::steady_clock;
+constexpr auto moment = std::chrono::seconds(1);
+std::atomic<Clock::time_point> lastCompany{Clock::time_point::min()};  // when two threads last read at once
+
+bool IsOnlyReader() { return readers <= 1 && Clock::now() > lastCompany.load() + moment; }
+
+thread_local CancelQuestion cancelQuestion;
+thread_local std::int32_t threadLimit = std::numeric_limits<std::int32_t>::max();
+
+// How a part ended, carried from the thread that ran it to the one that asked.
+struct Outcome {
+  HRESULT result = S_OK;
+  ComPtr<IErrorInfo> error;
+  std::exception_ptr exception;
+};
+
+[[maybe_unused]] Outcome RunPart(FunctionRef<HRESULT()> part, CancelQuestion question, std::int32_t depth) noexcept {
+  const ThreadLimit alone(1);
+  const CancelQuestion own = std::exchange(cancelQuestion, question);
+  const std::int32_t ownDepth = std::exchange(readDepth, depth);  // its reads belong to the reader that waits
+  Outcome outcome;
+  try {
+    outcome.result = part();
+    if (Failed(outcome.result)) GetErrorInfo(&outcome.error);
+  } catch (...) {
+    outcome.exception = std::current_exception();
+  }
+  readDepth = ownDepth;
+  cancelQuestion = own;
+  return outcome;
+}
+
+using PartBody = FunctionRef<HRESULT(std::int64_t first, std::int64_t end)>;
+
+// At most so many threads take at most so many parts, one after the other.
+HRESULT Share(std::int64_t count, [[maybe_unused]] std::int64_t step, [[maybe_unused]] std::int64_t mostThreads,
+              [[maybe_unused]] std::int64_t mostParts, PartBody body) {
+  if (count <= 0) return S_OK;
+  if (IsCancelled()) return E_CANCELLED;
+#ifdef _OPENMP
+  const std::int64_t steps = (count + step - 1) / step, parts = std::min(mostParts, steps);
+  const std::int32_t threads = AllowedThreads(static_cast<std::int32_t>(std::min(mostThreads, parts)));
+  if (threads > 1) {
+    const CancelQuestion question = cancelQuestion;
+    const std::int32_t depth = readDepth;
+    std::vector<Outcome> outcomes(static_cast<std::size_t>(parts));
+    const auto start = [&](std::int64_t part) { return std::min(steps * part / parts * step, count); };
+#pragma omp parallel for schedule(dynamic) num_threads(threads)
+    for (std::int64_t part = 0; part < parts; ++part)
+      outcomes[static_cast<std::size_t>(part)] =
+          RunPart([&] { return body(start(part), start(part + 1)); }, question, depth);
+    for (const Outcome& outcome : outcomes) {
+      if (outcome.exception) std::rethrow_exception(outcome.exception);
+      if (outcome.error) SetErrorInfo(outcome.error);
+      RETURN_IF_FAILED(outcome.result);
+    }
+    return S_OK;
+  }
+#endif
+  return body(0, count);
+}
+
+}  // namespace
+
+std::int32_t GetProcessorCount() noexcept {
+  return std::max(1, static_cast<std::int32_t>(std::thread::hardware_concurrency()));
+}
+std::int32_t GetDefaultThreadCount() noexcept { return std::max(1, GetProcessorCount() / 2); }
+
+ReadScope::ReadScope() noexcept {
+  if (readDepth++ == 0 && ++readers > 1) lastCompany = Clock::now();
+}
+ReadScope::~ReadScope() {
+  if (--readDepth == 0) --readers;
+}
+
+void SetCancelCallback(CancelCallback callback, void* context) noexcept { cancelQuestion = {callback, context}; }
+bool IsCancelled() noexcept { return cancelQuestion.callback && cancelQuestion.callback(cancelQuestion.context); }
+CancelQuestion GetCancelQuestion() noexcept { return cancelQuestion; }
+
+ThreadLimit::ThreadLimit(std::int32_t threads) noexcept : m_before(threadLimit) {
+  threadLimit = std::clamp(threads, 1, m_before);
+}
+ThreadLimit::~ThreadLimit() { threadLimit = m_before; }
+
+std::int32_t AllowedThreads(std::int32_t wanted) noexcept {
+  const std::int32_t threads = std::clamp(wanted, 1, threadLimit);
+  return threads > 1 && readDepth > 0 && !IsOnlyReader() ? 1 : threads;
+}
+
+HRESULT ParallelParts(std::int64_t count, std::int64_t step, std::int64_t fewest,
+                      FunctionRef<HRESULT(std::int64_t, std::int64_t)> body) {
+  static const std::int64_t most = GetDefaultThreadCount();
+  const std::int64_t threads = std::min(most, count / fewest);
+  return Share(count, step, threads, threads, body);
+}
+
+HRESULT ParallelWork(std::int64_t count, FunctionRef<HRESULT(std::int64_t, std::int64_t)> body) {
+  constexpr std::int64_t partsOfThread = 16;
+  static const std::int64_t most = GetProcessorCount();
+  return Share(count, 1, most, most * partsOfThread, body);
+}
+
+}  // namespace tovi

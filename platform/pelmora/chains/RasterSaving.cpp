@@ -1,0 +1,17 @@
+#include "platform/host/stored/StoredRasterDataset.h"
+#include "platform/pelmora/chains/DatasetPaths.h"
+#include "platform/pelmora/writing/Saving.h"
+
+namespace tovi {
+namespace {
+
+const Provider rasterSaving(saveRasterAt,
+                            [](const Raster& raster, const String& path, TextView format,
+                               ComPtr<BasicRasterDataset>& out) -> HRESULT {
+                              RETURN_IF_FAILED(SaveRaster(
+                                  raster, path, {.format = String(format), .spared = FilesBehind(raster, path)}));
+                              return OpenStoredRasterDataset(path, out);
+                            });
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,14 @@
+#include "platform/pelmora/function/FunctionDataset.h"
+
+namespace tovi {
+
+HRESULT MakeFunctionDataset(IRasterFunction* function, IUnknown* arguments, ComPtr<BasicRasterDataset>& out) {
+  out = nullptr;
+  const auto dataset = Create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+  if (!dataset) return REGDB_E_CLASSNOTREG;
+  RETURN_IF_FAILED(dataset->Init(function, arguments));
+  out = dataset.Query<BasicRasterDataset>();
+  return S_OK;
+}
+
+}  // namespace tovi

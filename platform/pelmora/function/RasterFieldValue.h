@@ -1,0 +1,10 @@
+// Rasters, datasets and names as values of a field of rasters.
+#pragma once
+
+#include "platform/host/tables/RasterField.h"
+
+namespace tovi {
+
+ComPtr<IRasterFieldValue> MakeRasterFieldValue(IUnknown* source);
+
+}  // namespace tovi

@@ -1,0 +1,72 @@
+// What a path leads to when a raster is wanted: a slice or all of a scientific file, a chain of functions, or any other
+// file that GDAL opens.
+#include "platform/host/stored/CubeDataset.h"
+#include "platform/host/stored/StoredRasterDataset.h"
+#include "platform/pelmora/function/FunctionCall.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+// Files with slices, or with several variables, on even grids. A single layer is an ordinary raster, unless it was
+// chosen among others.
+bool OpenAsCube(const String& path, const CubeOptions& options, ComPtr<BasicRasterDataset>& out) {
+  const bool isCube = Succeeded(OpenCubeDataset(path, options, out)) &&
+                      (out->About().slices->cube.SliceCount() > 0 || out->About().slices->cube.variables.size() > 1 ||
+                       !options.variables.empty());
+  if (!isCube) ClearErrors();
+  return isCube;
+}
+
+// Files with swaths or curved grids, which the class library brings to even ones.
+bool OpenAsSwaths(const String& path, const CubeFile& file, const CubeOptions& options,
+                  ComPtr<BasicRasterDataset>& out) {
+  String swath;  // stands for the whole file: opened by itself it is stored pixels, where walks over chains end
+  for (std::size_t i = 0; i < file.Info().variables.size() && swath.empty(); ++i)
+    if (!file.Array(i).longitudes.empty()) swath = ToText(SlicePath{path, file.Array(i).path, {}});
+  ComPtr<Raster> raster;
+  if (!swath.empty())
+    ApplyFunction({u"MultidimensionalRasterFunction",
+                   {{u"Raster", Variant(swath)}, {u"Variables", Variant(MakeStringArray(options.variables))}}},
+                  raster);
+  ClearErrors();
+  out = raster ? raster->view.Dataset() : nullptr;
+  return out != nullptr;
+}
+
+bool OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& out) {
+  std::shared_ptr<const CubeFile> file;  // stays open, so that those who look into it again need not start anew
+  if (!IsCommonNDPath(path)) return false;
+  CubeOptions options = CubeOptions::InForce();
+  options.variables = {};
+  if (Failed(CubeFile::Open(path, options, file))) {
+    ClearErrors();
+    return false;
+  }
+  options.variables = ChosenVariables(path);
+  return OpenAsCube(path, options, out) || OpenAsSwaths(path, *file, options, out);
+}
+
+HRESULT OpenChain(const String& path, ComPtr<BasicRasterDataset>& out) {
+  const auto dataset = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
+  if (!dataset) return REGDB_E_CLASSNOTREG;
+  RETURN_IF_FAILED(dataset->OpenFromPath(path.c_str()));
+  out = dataset;
+  return S_OK;
+}
+
+HRESULT Open(const String& path, ComPtr<BasicRasterDataset>& out) {
+  if (ParseSlicePath(path)) return OpenSliceDataset(path, out);
+  if (IsFunctionDatasetFile(path)) return OpenChain(path, out);
+  return OpenAsVariables(path, out) ? S_OK : OpenStoredRasterDataset(path, out);
+}
+
+const Provider rastersAt(openRasterAt, [](const String& path, ComPtr<IUnknown>& out) -> HRESULT {
+  ComPtr<BasicRasterDataset> dataset;
+  RETURN_IF_FAILED(Open(path, dataset));
+  out = dataset->Identity();
+  return S_OK;
+});
+
+}  // namespace
+}  // namespace tovi
