@@ -34,15 +34,6 @@ ComPtr<IJSONObjectEx> CopyOf(IJSONObject* json) {
   return copy;
 }
 
-// Functions that take a raster, or a list of them, in place of arguments.
-bool TakesRaster(IRasterFunction* function) {
-  BString type;
-  if (const auto named = Query<IJSONRasterSerialize>(function)) named->get_TypeName(&type);
-  for (const char16_t* name : {u"CompositeBandFunction", u"AspectFunction", u"ComplexFunction", u"TasseledCapFunction"})
-    if (EqualNoCase(type, name)) return true;
-  return false;
-}
-
 // The rasters that JSON in place of arguments describes, also inside a list. Anything else stays as it is.
 ComPtr<IUnknown> RastersOf(IUnknown* arguments) {
   if (const auto list = Query<IArray>(arguments)) {
@@ -201,7 +192,8 @@ HRESULT RasterFunctionTemplate::ReadShortForm(IJSONObject* json, IRasterFunction
 
 HRESULT RasterFunctionTemplate::PutFunctionAndArguments(IRasterFunction* function, IUnknown* arguments) {
   put_Function(function);
-  return put_Arguments(TakesRaster(function) ? RastersOf(arguments).Get() : arguments);
+  const auto own = Query<BasicFunction>(function);
+  return put_Arguments(own && own->About().takesRaster ? RastersOf(arguments).Get() : arguments);
 }
 
 }  // namespace tovi

@@ -112,6 +112,7 @@ constexpr FunctionClass about{
     .description = u"Performs a Tasseled Cap (Kauth-Thomas) transformation for certain multispectral datasets",
     .make = MakeFunction<KauthThomasFunction>,
     .rows = rowsOf<Args>,
+    .takesRaster = true,
     .documentVersion = 5,
     .pixelType = rstF32,
 };

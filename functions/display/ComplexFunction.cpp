@@ -154,6 +154,7 @@ constexpr FunctionClass about{
     .title = u"Complex Function",
     .description = u"Computes magnitude of complex values.",
     .make = MakeFunction<ComplexFunction>,
+    .takesRaster = true,
 };
 
 const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);

@@ -137,6 +137,7 @@ constexpr FunctionClass about{
     .title = u"Composite Band Function",
     .description = u"Combines rasters to form a multiband raster.",
     .make = MakeFunction<CompositeBandFunction>,
+    .takesRaster = true,
     .withheld = withheld,
 };
 

@@ -229,8 +229,8 @@ HRESULT PythonAdapterFunction::ReadInput(const Request& request, PixelBlock& out
   return ChainError(E_PYTHON_PIXELS, m_name, {}, u"The class computes no pixels, and there is no input to show.");
 }
 
-HRESULT PythonAdapterFunction::ReadPixels(const Input& input, const Request& request, std::int32_t width,
-                                          std::int32_t height, ComPtr<PixelBlock>& out) const {
+HRESULT PythonAdapterFunction::ReadInputBlock(const Input& input, const Request& request, std::int32_t width,
+                                              std::int32_t height, ComPtr<PixelBlock>& out) const {
   constexpr double sameFactor = 1.1920928955078125e-07;
   const std::int32_t bands = m_picksBands && request.output ? request.output->BandCount() : input.BandCount();
   const auto create = [&] {
@@ -264,7 +264,7 @@ HRESULT PythonAdapterFunction::ReadInputBlocks(const Request& request, std::int3
     for (std::size_t i = 0; i < input.rasters.size(); ++i) {
       if (!isSelected(input, i)) continue;
       ComPtr<PixelBlock> block;
-      if (const HRESULT result = ReadPixels(input.rasters[i], request, width, height, block); Failed(result))
+      if (const HRESULT result = ReadInputBlock(input.rasters[i], request, width, height, block); Failed(result))
         return ChainError(result, m_name, input.name);
       list->Add(block.Query<IUnknown>());
       out.all.push_back(block);

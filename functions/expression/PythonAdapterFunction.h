@@ -41,8 +41,8 @@ class PythonAdapterFunction final : public RasterFunction {
 
   HRESULT Chain(HRESULT code, HRESULT meaning) const;
   HRESULT ReadInput(const Request& request, PixelBlock& out) const;
-  HRESULT ReadPixels(const Input& input, const Request& request, std::int32_t width, std::int32_t height,
-                     ComPtr<PixelBlock>& out) const;
+  HRESULT ReadInputBlock(const Input& input, const Request& request, std::int32_t width, std::int32_t height,
+                         ComPtr<PixelBlock>& out) const;
   HRESULT ReadInputBlocks(const Request& request, std::int32_t width, std::int32_t height, IPropertySet* selection,
                           InputBlocks& out) const;
   HRESULT TileSizeFor(const PixelBlock& out, TileSize& size) const;

@@ -2,10 +2,8 @@
 
 #include <algorithm>
 
-#include "functions/expression/PythonAdapterFunctionMemoizer.h"
+#include "functions/expression/PythonModuleLoading.h"
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/host/documents/KeyedStore.h"
-#include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/function/ArgumentArray.h"
 #include "platform/pelmora/function/ArgumentValues.h"
 #include "platform/pelmora/function/Naming.h"
@@ -18,20 +16,7 @@
 namespace tovi {
 namespace {
 
-constexpr const char16_t* errorContext = u"PAFArguments";
 constexpr const char16_t* allowQuickOpen = u"AllowQuickOpen";
-
-// The 64-bit hash of Fowler, Noll and Vo (FNV-1a), over the text's bytes.
-std::uint64_t HashOf(TextView text) {
-  std::uint64_t hash = 0xCBF29CE484222325;
-  for (const char16_t unit : text)
-    for (const int shift : {0, 8}) hash = (hash ^ (unit >> shift & 0xFF)) * 0x100000001B3;
-  return hash;
-}
-
-bool IsPath(const VARIANT& value) {
-  return value.vt == VT_BSTR && View(value.bstrVal).size() > 2 && IsFullPath(View(value.bstrVal));
-}
 
 }  // namespace
 
@@ -89,70 +74,19 @@ HRESULT PythonAdapterFunctionArguments::GetPythonModule(ComPtr<IPyModule>& out) 
   const std::lock_guard lock(m_mutex);
   if (!m_module) {
     String path;
-    if (const HRESULT result = GetAbsoluteModulePath(*this, path); Failed(result))
-      return ChainError(result, errorContext, path, u"Only modules of this installation may run here.");
-    if (path.empty()) return ChainError(E_FAIL, errorContext, PythonModule, u"No module is given.");
-    const bool isModule = std::ranges::any_of(std::initializer_list<const char16_t*>{u"py", u"pyc", u"pyd"},
-                                              [&](const char16_t* known) { return HasExtension(path, known); });
-    if (!isModule || !FileExists(path))
-      return ChainError(E_PYTHON_MODULE, errorContext, FormatString(u"%s: %s", PythonModule.name, path));
-    const HRESULT result = Get<String>(u"model").empty() ? LoadPythonModule(path) : LoadOnce(path);
-    if (Failed(result)) {
+    RETURN_IF_FAILED(FindPythonModule(*this, path));
+    const auto load = [&]() -> HRESULT {
+      if (Get<String>(u"model").empty()) return LoadPythonModule(*this, path, m_module);
+      NamedValues written;
+      RETURN_IF_FAILED(Extended::ConvertValues(true, written));
+      return SharePythonModule(*this, written, path, m_module);
+    };
+    if (const HRESULT result = load(); Failed(result)) {
       DropModule();  // the next request tries again, instead of getting half a module
       return result;
     }
   }
   out = m_module;
-  return S_OK;
-}
-
-HRESULT PythonAdapterFunctionArguments::LoadPythonModule(const String& path) {
-  m_module = Create<IPyModule>(CLSID_PyModule);
-  if (!m_module) return ChainError(REGDB_E_CLASSNOTREG, errorContext, path, u"Python is not installed.");
-  const String given = Get<String>(ClassName), name = given.empty() ? String(BaseNameOf(path)) : given;
-  RETURN_IF_FAILED(m_module->Load(Variant(path), name.c_str(), 0));
-  const HRESULT result = m_module->Initialize(this);
-  return Failed(result) ? ChainError(result == E_PYTHON ? result : E_PYTHON_INITIALIZE, errorContext, path) : S_OK;
-}
-
-// A model takes long to load, so functions with equal arguments share it, until the module's file changes.
-HRESULT PythonAdapterFunctionArguments::LoadOnce(const String& path) {
-  const auto store = Create<IKeyedStore>(CLSID_PythonAdapterFunctionMemoizer);
-  String key;
-  double time = 0;
-  RETURN_IF_FAILED(MemoKey(key));
-  RETURN_IF_FAILED(GetTimeStamp(path, time));
-  ComPtr<IUnknown> found;
-  if (store) store->Get(Variant(key), &found);
-  if (const std::vector<Variant> entry = ElementsOf(found.Query<IVariantArray>().Get());
-      entry.size() == 2 && entry[0].vt == VT_DATE && entry[0].date >= time)
-    m_module = ObjectOf<IPyModule>(entry[1]);
-  if (m_module) return S_OK;
-  RETURN_IF_FAILED(LoadPythonModule(path));
-  const ComPtr<IVariantArray> entry = MakeVariantArray();
-  entry->Add(Variant::Date(time));
-  entry->Add(Variant(m_module));
-  return store ? store->Put(Variant(key), entry) : S_OK;
-}
-
-// All arguments but the datasets.
-HRESULT PythonAdapterFunctionArguments::MemoKey(String& out) const {
-  NamedValues values;
-  RETURN_IF_FAILED(Extended::ConvertValues(true, values));
-  const ComPtr<IJSONObjectEx> json = MakeJSONObject();
-  for (const auto& [name, value] : values) {
-    if (const auto object = ObjectOf<IUnknown>(value);
-        object && !object.Query<IArray>() && !object.Query<IPropertySet>())
-      continue;
-    Variant written;
-    RETURN_IF_FAILED(ValueToJSON(value, written));
-    bool isDataset = false;
-    if (TryGet(ObjectOf<IJSONObject>(written).Get(), u"isDataset", isDataset) && isDataset) continue;
-    json->AddValue(name.c_str(), written);
-  }
-  BString text;
-  RETURN_IF_FAILED(json->ToText(0, &text));
-  out = NumberToText(HashOf(text.Text()));
   return S_OK;
 }
 
@@ -296,73 +230,6 @@ HRESULT PythonAdapterFunctionArguments::Restored(HRESULT loaded) {
     m_cachedProperties = ObjectOf<IPropertySet>(properties);
     Remove(cachedProperties);
     return S_OK;
-  });
-}
-
-// ---- paths
-
-HRESULT PythonAdapterFunctionArguments::GetPaths(IStringArray** out) {
-  const auto options = Create<IItemPathOptions>(CLSID_ItemPathOptions);
-  return options ? GetPathsEx(options, out) : REGDB_E_CLASSNOTREG;
-}
-
-HRESULT PythonAdapterFunctionArguments::GetPathsEx(IItemPathOptions* options, IStringArray** out) {
-  if (!options) return E_INVALIDARG;
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
-    VARIANT_BOOL onlyMissing = VARIANT_FALSE, folders = VARIANT_FALSE;
-    RETURN_IF_FAILED(options->get_OnlyMissing(&onlyMissing));
-    RETURN_IF_FAILED(options->get_Folders(&folders));
-    std::vector<String> paths, listed;
-    if (String module; Succeeded(GetAbsoluteModulePath(*this, module)) && !module.empty()) paths.push_back(module);
-    ComPtr<IStringArray> names;
-    get_Names(&names);
-    for (const String& name : ElementsOf(names.Get())) {
-      Variant value;
-      if (EqualNoCase(name, PythonModule) || name.starts_with(u'_') || Extended::GetValue(name.c_str(), &value) != S_OK)
-        continue;
-      if (IsPath(value)) paths.emplace_back(View(value.bstrVal));
-      else if (const auto object = ObjectOf<IUnknown>(value)) QueryDatasetPaths(object, paths);
-    }
-    for (const String& path : paths) {
-      if (onlyMissing && FileExists(ContainerOf(path))) continue;
-      const String shown = folders ? String(FolderOf(path)) : path;
-      if (std::ranges::find(listed, shown) == listed.end()) listed.push_back(shown);
-    }
-    return HandOut(MakeStringArray(listed), out);
-  });
-}
-
-HRESULT PythonAdapterFunctionArguments::ReplacePaths(IStringArray* old, IStringArray* replacements) {
-  return Guard([&]() -> HRESULT {
-    const std::vector<String> from = ElementsOf(old), to = ElementsOf(replacements);
-    if (from.size() != to.size()) return E_INVALIDARG;
-    bool isChanged = false;
-    const auto replace = [&](String path) {
-      for (std::size_t i = 0; i < from.size(); ++i)
-        if (ReplacePath(from[i], to[i], path)) {
-          isChanged = true;
-          break;
-        }
-      return path;
-    };
-    String module;
-    RETURN_IF_FAILED(GetAbsoluteModulePath(*this, module));
-    if (!module.empty()) RETURN_IF_FAILED(put_PythonModule(replace(module).c_str()));
-    ComPtr<IStringArray> names;
-    get_Names(&names);
-    for (const String& name : ElementsOf(names.Get())) {
-      Variant value;
-      if (EqualNoCase(name, PythonModule) || name.starts_with(u'_') || Extended::GetValue(name.c_str(), &value) != S_OK)
-        continue;
-      ComPtr<IUnknown> moved;
-      if (IsPath(value)) PutValue(name.c_str(), Variant(replace(String(View(value.bstrVal)))));
-      else if (const auto object = ObjectOf<IUnknown>(value);
-               object && Succeeded(CopyWithPlaces(object, replace, moved)) && moved)
-        PutValue(name.c_str(), Variant(moved));
-    }
-    return isChanged ? S_OK : S_FALSE;
   });
 }
 

@@ -81,9 +81,6 @@ class PythonAdapterFunctionArguments final
 
   // The one door to Python code.
   HRESULT GetPythonModule(ComPtr<IPyModule>& out);
-  HRESULT LoadPythonModule(const String& path);
-  HRESULT LoadOnce(const String& path);
-  HRESULT MemoKey(String& out) const;
   template <class I>
   HRESULT GetDeclared(ComPtr<I>& kept, HRESULT (IPyModule::*ask)(I**), I** out);
   HRESULT GetParameters(std::vector<Parameter>& out);

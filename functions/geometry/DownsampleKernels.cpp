@@ -25,7 +25,7 @@ Cells CellsAround(double place, rstResamplingTypes method, std::int32_t windowSi
 }
 
 // The blurred input as a dataset that lives for one read. Resampling asks it for windows of a bounded size.
-class BlurredDataset final : public BasicRasterDataset {
+class BlurredDataset final : public NativeRasterDataset {
  public:
   BlurredDataset(const Input& input, const Blur& blur, const Raster* reader) : m_input(input), m_blur(blur) {
     const RasterView& view = input.raster->view;
@@ -45,9 +45,6 @@ class BlurredDataset final : public BasicRasterDataset {
     return Placement(view, m_about.native).Window(column, row, block.Width(), block.Height(), m_samples.emplace());
   }
 
-  HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
-    return raster.Read(column, row, block);
-  }
   HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t>, PixelBlock& block) const override;
 
  private:

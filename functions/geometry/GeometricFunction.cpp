@@ -176,7 +176,8 @@ HRESULT GeometricFunction::Bind(Binding& binding) {
 
   // Functions above work best on the sensor's own pixels, which are then resampled once. Cells that were asked for
   // exist only on the map.
-  const bool rectifies = binding.AskedResampling().value_or(TakesAnyGrid(m_input) && !ElevationSettingsOf(m_transform));
+  const bool rectifies =
+      binding.AskedResampling().value_or(m_input.ComputesOnAnyGrid() && !ElevationSettingsOf(m_transform));
   const bool hasCells = Args::XCellsize(arguments) >= 0 && Args::YCellsize(arguments) >= 0;
   m_keepsPixels = IsRealTransform(m_transform) && !rectifies && !hasCells && !Args::Extent.IsGiven(arguments);
   return binding.Describe(m_input, {.samePixels = m_keepsPixels,

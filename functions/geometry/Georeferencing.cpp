@@ -4,10 +4,6 @@
 
 namespace tovi {
 
-bool TakesAnyGrid(const Input& input) {
-  return input.BandCount() > 0 && input.raster->view.bands.front().dataset->About().computesOnAnyGrid;
-}
-
 void PutTransform(RasterView& view, IGeodataXform* transform) {
   const Grid& native = NativeGridOf(view);
   const ComPtr<ISpatialReference> reference = MapReferenceOf(transform);

@@ -8,9 +8,6 @@ namespace tovi {
 // Of a view that has bands.
 inline const Grid& NativeGridOf(const RasterView& view) { return view.bands.front().dataset->About().native; }
 
-// Whether the input computes on its reader's grid. A function that only hands its pixels on then does so too.
-bool TakesAnyGrid(const Input& input);
-
 // The view's pixels go through the transform from now on, and its grid is in the transform's reference; extent and
 // cells are the caller's to put. An identity says that the native coordinates are in its reference.
 void PutTransform(RasterView& view, IGeodataXform* transform);

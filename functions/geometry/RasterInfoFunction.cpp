@@ -153,7 +153,8 @@ HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& ra
   // map. So does a raster that is merely shifted or scaled.
   const bool keepsPixels = HasUsualCells(view) && !view.transform.Query<IUprightTransform>();
   if (keepsPixels) return binding.Describe(m_input, {.samePixels = true, .picksBands = true});
-  return binding.Describe(m_input, {.grid = view.grid, .computesOnAnyGrid = TakesAnyGrid(m_input), .picksBands = true});
+  return binding.Describe(m_input,
+                          {.grid = view.grid, .computesOnAnyGrid = m_input.ComputesOnAnyGrid(), .picksBands = true});
 }
 
 HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* given) {

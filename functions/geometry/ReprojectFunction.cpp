@@ -133,10 +133,11 @@ HRESULT ReprojectFunction::Bind(Binding& binding) {
   view.grid = grid;
   ProjectCellSizeProperties(binding);
   RETURN_IF_FAILED(binding.Describe(
-      m_input, {.grid = grid,
-                .computesOnAnyGrid = m_convertsHeights || binding.AskedResampling().value_or(TakesAnyGrid(m_input)),
-                .picksBands = true,
-                .readOptions = m_convertsHeights ? usualReadOptions : usualReadOptions | ReadPixelType}));
+      m_input,
+      {.grid = grid,
+       .computesOnAnyGrid = m_convertsHeights || binding.AskedResampling().value_or(m_input.ComputesOnAnyGrid()),
+       .picksBands = true,
+       .readOptions = m_convertsHeights ? usualReadOptions : usualReadOptions | ReadPixelType}));
   // Heights are cut to whole numbers once, at the end.
   if (m_convertsHeights && HoldsHeights(m_input.PixelType())) m_input.raster->view.pixelType = rstF64;
   return S_OK;

@@ -178,8 +178,7 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
     if (const HRESULT result = Project(part.extent, view.grid.reference, cells.reference); Failed(result))
       return binding.Refuse(Args::Rasters, result);
     extent = Union(extent, part.extent);
-    isMixed |= mayMix && (DifferInPlace(view.grid.reference, cells.reference) ||
-                          view.bands.front().dataset->About().computesOnAnyGrid);
+    isMixed |= mayMix && (DifferInPlace(view.grid.reference, cells.reference) || inputs[i].ComputesOnAnyGrid());
     sharesNoData &= IsEqual(view.noData, inputs.front().raster->view.noData);
     if (mergesStatistics && i > 0) statistics = MergeStatistics(statistics, StoredStatistics(*inputs[i].raster));
   }

@@ -25,7 +25,7 @@ struct PlacedSeed {
 std::int64_t CellAt(double cells) { return static_cast<std::int64_t>(std::floor(cells)); }
 
 // The input's grid with the regions painted on it, for readers that have other cells.
-class GrownDataset final : public BasicRasterDataset {
+class GrownDataset final : public NativeRasterDataset {
  public:
   GrownDataset(const Input& input, const Raster& reader, const RegionGrowing& growing, bool hasMeans)
       : m_input(input), m_growing(growing), m_reader(input.raster->Copy()) {
@@ -41,9 +41,6 @@ class GrownDataset final : public BasicRasterDataset {
     m_about.hasMeans = hasMeans;
   }
 
-  HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
-    return raster.Read(column, row, block);
-  }
   HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands,
                      PixelBlock& block) const override {
     const auto read = [&](std::int64_t column, std::int64_t row, PixelBlock& pixels) {

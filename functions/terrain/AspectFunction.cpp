@@ -70,6 +70,7 @@ constexpr FunctionClass about{
         u"Identifies the downslope direction of the maximum rate of change in value from each cell to its neighbors.",
     .make = MakeFunction<AspectFunction>,
     .rows = rowsOf<Args>,
+    .takesRaster = true,
     .withheld = bandDescriptions,
 };
 

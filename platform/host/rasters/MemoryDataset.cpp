@@ -5,7 +5,7 @@
 namespace tovi {
 namespace {
 
-class MemoryDataset final : public BasicRasterDataset {
+class MemoryDataset final : public NativeRasterDataset {
  public:
   MemoryDataset(const Grid& grid, ComPtr<PixelBlock> block, const Variant& noData, const String& path)
       : m_block(std::move(block)) {
@@ -20,10 +20,6 @@ class MemoryDataset final : public BasicRasterDataset {
     m_about.blockHeight = grid.rows;
     m_about.pixelType = m_block->Type();
     m_about.noData = noData;
-  }
-
-  HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
-    return raster.Read(column, row, block);
   }
 
   HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands,

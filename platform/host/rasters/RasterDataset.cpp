@@ -255,6 +255,11 @@ HRESULT BasicRasterDataset::ReadNative(const NativeWindow&, std::span<const std:
   return E_NOTIMPL;
 }
 
+HRESULT NativeRasterDataset::ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster,
+                                        PixelBlock& block) {
+  return raster.Read(column, row, block);
+}
+
 HRESULT BasicRasterDataset::GetProperty(const char16_t*, VARIANT* out) {
   VariantClear(out);
   return S_FALSE;

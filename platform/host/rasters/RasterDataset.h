@@ -183,7 +183,7 @@ class BasicRasterDataset
   // The name that stands for the dataset in documents. It is the same whenever and wherever it is made.
   virtual HRESULT NameInDocuments(ComPtr<IName>& out) { return get_FullName(&out); }
 
-  // The pixels of the raster's grid and bands, all of which belong to this dataset.
+  // The pixels of the raster's grid and bands, all of which belong to this dataset. Here computed pixels are computed.
   virtual HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) = 0;
   // Stored datasets: bands of a native window, in the dataset's own type. E_NOTIMPL for computed pixels.
   virtual HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands, PixelBlock& block) const;
@@ -315,6 +315,14 @@ class BasicRasterDataset
 
   std::mutex m_bandsMutex;
   std::vector<BasicRasterBand*> m_bands;  // not counted: it is the band that keeps its dataset alive
+};
+
+// A dataset that has its pixels. Rasters read them by native windows, and bring them to other grids themselves.
+class NativeRasterDataset : public BasicRasterDataset {
+ public:
+  HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) final;
+  HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands,
+                     PixelBlock& block) const override = 0;
 };
 
 // Whatever GDAL opens, and files of function datasets. A failure is chained with the reason.

@@ -71,7 +71,7 @@ bool HasMeans(const CubeVariable& variable) {
          IsEmpty(variable.properties.Get(u"flag_values")) && IsEmpty(variable.properties.Get(u"flag_masks"));
 }
 
-class SliceDataset final : public BasicRasterDataset {
+class SliceDataset final : public NativeRasterDataset {
  public:
   SliceDataset(std::shared_ptr<const CubeFile> file, Slice slice, const String& path)
       : m_file(std::move(file)), m_slice(std::move(slice)) {
@@ -80,9 +80,6 @@ class SliceDataset final : public BasicRasterDataset {
     m_about.hasMeans = HasMeans(m_file->Info().variables[m_slice.variable]);
   }
 
-  HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
-    return raster.Read(column, row, block);
-  }
   HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands,
                      PixelBlock& block) const override {
     const std::vector<double> missing(bands.size());

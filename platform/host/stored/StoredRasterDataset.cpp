@@ -112,7 +112,7 @@ String WhyNoBands(const String& path) {
          u"'.";
 }
 
-class StoredRasterDataset final : public Extended<BasicRasterDataset, IRasterDatasetEdit3> {
+class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDatasetEdit3> {
  public:
   StoredRasterDataset(const String& path, const std::string& source, Handle handle) : m_handles(source) {
     Describe(path, *handle);
@@ -120,9 +120,6 @@ class StoredRasterDataset final : public Extended<BasicRasterDataset, IRasterDat
     m_handles.Return(std::move(handle));
   }
 
-  HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
-    return raster.Read(column, row, block);
-  }
   HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands, PixelBlock& block) const override;
   HRESULT RefreshFromFunction() override {
     m_handles.Forget();

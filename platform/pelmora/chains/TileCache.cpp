@@ -136,7 +136,6 @@ class StoredTileCache final : public TileCache {
   // ---- reading
 
   HRESULT Read(const TilePlace& place, PixelBlock& block) override { return ReadPackets(place, block, true); }
-  HRESULT ReadStored(const TilePlace& place, PixelBlock& block) override { return ReadPackets(place, block, false); }
 
   HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
     TilePlace place{};

@@ -59,8 +59,6 @@ class TileCache : public Extended<BasicRasterDataset, ITileCache, ITileCacheLeve
   // Fills the block from the packets. Those that are missing are made from the source first, each by one process or
   // thread while the others wait.
   virtual HRESULT Read(const TilePlace& place, PixelBlock& block) = 0;
-  // As Read, but S_FALSE when a packet is missing.
-  virtual HRESULT ReadStored(const TilePlace& place, PixelBlock& block) = 0;
   virtual HRESULT FillTile(const TileSlice& slice, std::int32_t level, std::int32_t row, std::int32_t column) = 0;
 };
 

@@ -203,8 +203,9 @@ bool SayTheSame(const CubeVariable& a, const CubeVariable& b, const FactsTogethe
       attributes, [&](const char16_t* name) { return IsEqual(a.properties.Get(name), b.properties.Get(name)); });
 }
 
-// Puts the output's cells on the map directly: no transform stands between them.
-void PutCells(IRasterInfo3& info, const WKSEnvelope& box, PointPair cell, ISpatialReference* reference) {
+// Puts cells of the function's own on the map directly: no transform stands between them.
+void PutCells(IRasterInfo3& info, const WKSEnvelope& box, PointPair cell, ISpatialReference* reference,
+              const Output& output) {
   const ComPtr<IEnvelope> extent = MakeEnvelope(box, reference);
   info.put_GeodataXform(MakeIdentityTransform(reference));
   info.put_NativeSpatialReference(reference);
@@ -213,6 +214,7 @@ void PutCells(IRasterInfo3& info, const WKSEnvelope& box, PointPair cell, ISpati
   info.put_Origin(nullptr);
   info.put_CellSize(Make<Pnt>(cell.x, cell.y));
   info.put_LODInfos(MakeRasterLODInfos({cell}));
+  info.put_ComputesOnAnyGrid(ToVariantBool(output.computesOnAnyGrid));
 }
 
 }  // namespace
@@ -292,11 +294,10 @@ HRESULT Binding::Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& o
   widen(box.xmin, box.xmax, cell.x);
   widen(box.ymin, box.ymax, cell.y);
 
-  PutCells(*info, box, cell, reference);
+  PutCells(*info, box, cell, reference, output);
   m_hasOwnGrid = true;
   RemoveColormapStatsHistograms(info);
   info->put_BandCount(std::max(bands, 1));
-  info->put_ComputesOnAnyGrid(ToVariantBool(output.computesOnAnyGrid));
   info->put_PicksBands(ToVariantBool(output.picksBands));
   *m_readSettings = {output.readOptions, output.picksBands, output.choosesSlices};
   RETURN_IF_FAILED(DescribeDifferences(output));
@@ -313,9 +314,8 @@ HRESULT Binding::DescribeDifferences(const Output& output) {
   if (const auto& grid = output.grid) {
     const PointPair cell{grid->CellWidth(), grid->CellHeight()};
     if (!(cell.x > 0 && cell.y > 0)) return Refuse(nullptr, E_CELL_SIZE);
-    PutCells(*info, grid->extent, cell, grid->reference);
+    PutCells(*info, grid->extent, cell, grid->reference, output);
     m_hasOwnGrid = true;
-    info->put_ComputesOnAnyGrid(ToVariantBool(output.computesOnAnyGrid));
   }
   if (output.bands > 0) info->put_BandCount(output.bands);
   if (output.newValues || !output.samePixels) info->RemoveStatisticsAndHistograms();

@@ -61,6 +61,10 @@ class Input {
 
   std::int32_t BandCount() const { return raster ? raster->BandCount() : 0; }
   rstPixelType PixelType() const { return raster ? raster->view.pixelType : rstUnknown; }
+  // Whether its pixels are computed on the grid of whoever reads them. A function that only hands them on does so too.
+  bool ComputesOnAnyGrid() const {
+    return BandCount() > 0 && raster->view.bands.front().dataset->About().computesOnAnyGrid;
+  }
 
   // Fills the block with the pixels that belong to the request, in the block's own type, resampled to the output's grid
   // where that differs. The input's band i goes to the block's band i; with a function that picks bands, the i-th band

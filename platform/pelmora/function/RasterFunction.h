@@ -50,6 +50,7 @@ struct FunctionClass {
   // The interface that its arguments must answer. None: any arguments, or a raster or a list in their place.
   GUID arguments = {};
   std::span<const ArgumentRow> rows = {};  // what a function without a class of arguments reads: rowsOf<Args>
+  bool takesRaster = false;                // JSON in place of its arguments is a raster, or a list of them
   std::int32_t documentVersion = 4;        // the first that the class says it supports
   // Oldest first: {{4, 1}, {5, 2}}. Older documents cannot store the class. None: version 1 from `documentVersion` on.
   ClassVersion streamVersions[3] = {};

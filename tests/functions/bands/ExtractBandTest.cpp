@@ -82,7 +82,7 @@ TEST(ExtractBandTest, BandsKeepTheirPixelsAndProperties) {
 }
 
 // Remembers which of its bands were read.
-class WatchedDataset final : public BasicRasterDataset {
+class WatchedDataset final : public NativeRasterDataset {
  public:
   explicit WatchedDataset(std::int32_t bands) {
     m_about.extent = {0, 0, 8, 8};
@@ -90,9 +90,6 @@ class WatchedDataset final : public BasicRasterDataset {
     m_about.transform = MakeIdentityTransform(nullptr);
     m_about.bandCount = bands;
     m_about.pixelType = rstU8;
-  }
-  HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
-    return raster.Read(column, row, block);
   }
   HRESULT ReadNative(const NativeWindow&, std::span<const std::int32_t> bands, PixelBlock& block) const override {
     read.insert(read.end(), bands.begin(), bands.end());
