@@ -6,13 +6,13 @@
 #include <cstring>
 #include <stdexcept>
 
-#include "platform/gavrinth/SqlQuery.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/Xml.h"
 #include "platform/host/gdal/ArchiveExtractor.h"
 #include "platform/host/products/RadarFacts.h"
 #include "platform/host/products/SARTexts.h"
 #include "platform/host/rasters/MemoryDataset.h"
+#include "platform/host/tables/SqlQuery.h"
 #include "platform/pelmora/catalogs/ItemClause.h"
 #include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/Template.h"

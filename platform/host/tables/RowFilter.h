@@ -1,8 +1,8 @@
 // Which rows a filter lets through.
 #pragma once
 
-#include "platform/gavrinth/SqlQuery.h"
 #include "platform/host/tables/BasicTable.h"
+#include "platform/host/tables/SqlQuery.h"
 
 class OGRGeometry;
 

@@ -1,4 +1,4 @@
-#include "platform/gavrinth/SqlQuery.h"
+#include "platform/host/tables/SqlQuery.h"
 
 #include <algorithm>
 #include <compare>
