@@ -1,8 +1,8 @@
 // Routines that a file calls though they belong further up: names lead to rasters, but come before them. The lower file
 // declares what it needs, and the higher one, which has it, provides it with a constant of its own.
 //
-//   extern Provided<HRESULT(const String& path, ComPtr<IUnknown>& out)> openTableAt;                // Names.h
-//   const Provider tables(openTableAt, [](const String& path, ComPtr<IUnknown>& out) { … });        // TableFile.cpp
+//   extern Provided<HRESULT(const String& path, ComPtr<IUnknown>& out)> openTableAt;         // Names.h
+//   const Provider tablesAt(openTableAt, [](const String& path, ComPtr<IUnknown>& out) {…});  // TableFile.cpp
 #pragma once
 
 #include <type_traits>

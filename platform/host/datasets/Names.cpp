@@ -43,7 +43,7 @@ class NameWalk final : public Object<IEnumDatasetName> {
   std::size_t m_next = 0;
 };
 
-HRESULT OpenBy(const decltype(openRasterAt)& open, const String& path, IUnknown** out) {
+HRESULT OpenBy(const Opener& open, const String& path, IUnknown** out) {
   return Guard([&]() -> HRESULT {
     *out = nullptr;
     ComPtr<IUnknown> opened;
@@ -54,7 +54,7 @@ HRESULT OpenBy(const decltype(openRasterAt)& open, const String& path, IUnknown*
 
 }  // namespace
 
-decltype(openRasterAt) openRasterAt, openTableAt, openWorkspaceAt;
+Opener openRasterAt, openTableAt, openWorkspaceAt;
 
 DataPlaces::DataPlaces() : m_outer(innermost) { innermost = this; }
 DataPlaces::~DataPlaces() { innermost = m_outer; }

@@ -160,8 +160,9 @@ class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClo
   ComPtr<IWorkspaceName> m_workspace;
 };
 
-// What names lead to: a failure and null, or an object.
-extern Provided<HRESULT(const String&path, ComPtr<IUnknown>&out)> openRasterAt, openTableAt, openWorkspaceAt;
+// Open what names lead to.
+using Opener = Provided<HRESULT(const String& path, ComPtr<IUnknown>& out)>;
+extern Opener openRasterAt, openTableAt, openWorkspaceAt;
 
 ComPtr<IName> MakeRasterDatasetName(TextView path);
 ComPtr<IName> MakeFeatureClassName(TextView path);  // of a table, with or without shapes

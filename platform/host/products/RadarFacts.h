@@ -1,6 +1,5 @@
 // What the documents of a radar product tell about its images: the annotation of Sentinel-1, the tables of
-// RADARSAT-2, and for other satellites
-// the items of GDAL's metadata domain "SAR", whose names are the keys.
+// RADARSAT-2, and for other satellites the items of GDAL's metadata domain "SAR", whose names are the keys.
 #pragma once
 
 #include "platform/host/products/ProductFacts.h"

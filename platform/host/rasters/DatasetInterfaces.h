@@ -1,5 +1,5 @@
-// What hosts do with raster datasets besides reading them: editing, pyramids, copies, closing. Functions need none of
-// it.
+// What hosts do with raster datasets besides reading them: editing, pyramids, copies, closing. Functions need hardly
+// any of it.
 #pragma once
 
 #include "platform/host/datasets/StorageDef.h"
