@@ -11,6 +11,7 @@
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/function/Chain.h"
+#include "platform/pelmora/function/RasterFieldValue.h"
 #include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
