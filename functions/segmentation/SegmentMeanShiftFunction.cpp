@@ -9,7 +9,6 @@
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/kernels/SegmentAttributes.h"
-#include "platform/pelmora/parallel/Threads.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

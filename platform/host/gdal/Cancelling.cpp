@@ -2,7 +2,7 @@
 
 #include <cpl_error.h>
 
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 
 namespace tovi {
 

@@ -11,7 +11,7 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/LargeTable.h"
 #include "platform/host/tables/LayerReader.h"
-#include "platform/pelmora/parallel/Threads.h"
+#include "platform/parallel/Threads.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Path.h"
