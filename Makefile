@@ -3,31 +3,33 @@ PACKAGES = g++ cmake ninja-build pkg-config libgdal-dev libproj-dev gdal-bin pyt
            nlohmann-json3-dev libpugixml-dev libopencv-core-dev libopencv-ml-dev libopencv-dnn-dev libeigen3-dev \
            libmd-dev proj-data python3-scipy zlib1g-dev libminizip-dev libboost-dev python3-dev pybind11-dev \
            python3-netcdf4 python3-sklearn python3-opencv
-# What only the checks need.
-check-format format: PACKAGES += clang-format git
-sanitize tidy: PACKAGES += clang libclang-rt-dev libomp-dev mold
-tidy: PACKAGES += clang-tidy
 PRESET ?= release
 BUILD = build/$(PRESET)
+# What only some builds and the checks need.
+CLANG = clang libclang-rt-dev libomp-dev mold
+PACKAGES += $(if $(filter quick asan fuzz,$(PRESET)),$(CLANG))
+check-format format: PACKAGES += clang-format git
+tidy: PACKAGES += $(CLANG) clang-tidy
 
-.PHONY: demo test sanitize bench build packages format check-format check-includes tidy
+.PHONY: demo test sanitize bench configure packages format check-format check-includes tidy
 
-demo: build
+demo: configure
+	@cmake --build --preset $(PRESET) --target render
 	examples/demo.sh $(BUILD)/render
 
-test: build
+test: configure
+	@cmake --build --preset $(PRESET)
 	ctest --preset $(PRESET) --parallel $$(nproc)
 
-sanitize: packages
+sanitize:
 	$(MAKE) test PRESET=asan
 
-bench: build
-	cmake --build --preset $(PRESET) --target bench_binding
+bench: configure
+	@cmake --build --preset $(PRESET) --target render bench_binding
 	bench/run.py --render $(BUILD)/render
 
-build: packages
+configure: packages
 	@cmake --preset $(PRESET) -DCMAKE_CXX_COMPILER_LAUNCHER=$$(command -v ccache || true) > /dev/null
-	@cmake --build --preset $(PRESET)
 
 packages:
 	@missing=$$(for p in $(PACKAGES); do \

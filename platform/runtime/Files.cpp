@@ -331,7 +331,7 @@ ScratchFileHelper::~ScratchFileHelper() {
   std::error_code none;
   const fs::path path = PlaceOf(m_path), folder = fs::canonical(ToNative(TempFolder()), none);
   const auto [inFolder, inPath] = std::mismatch(folder.begin(), folder.end(), path.begin(), path.end());
-  if (inFolder == folder.end() && inPath != path.end()) fs::remove_all(path, none);
+  if (!folder.empty() && inFolder == folder.end() && inPath != path.end()) fs::remove_all(path, none);
 }
 
 bool IsSameContent(TextView file, TextView other) {

@@ -136,12 +136,16 @@ TEST_F(Fetching, ScratchFilesGoWithTheirHelper) {
     Write(u"scratch/a/b", "b");
   }
   EXPECT_FALSE(FileExists(folder));
-  const String kept = GenerateFileName(FromFileName(BuiltFile("")), u"kept-", {});
-  {
-    const ScratchFileHelper elsewhere(kept);
-    EXPECT_EQ(WriteFile(kept, std::string("kept")), S_OK);
+  // What lies elsewhere stays, also when there is no folder for temporary files.
+  const std::string before = ToFileName(TempFolder());
+  for (const TextView temporary : {u"temporary", u"missing"}) {
+    MakeFolder(PathOf(u"temporary"));
+    setenv("TMPDIR", ToFileName(PathOf(temporary)).c_str(), 1);
+    const String kept = Write(u"kept", "kept");
+    { const ScratchFileHelper elsewhere(kept); }
+    EXPECT_EQ(DeleteFile(kept), S_OK);
   }
-  EXPECT_EQ(DeleteFile(kept), S_OK);
+  setenv("TMPDIR", before.c_str(), 1);
   EXPECT_EQ(DeleteFolder(TempFolder()), E_ACCESSDENIED);
   EXPECT_NE(GetUniqueName(), GetUniqueName());
 }
