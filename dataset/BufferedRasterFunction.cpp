@@ -52,11 +52,10 @@ constexpr FunctionClass about{
     .make = MakeFunction<BufferedRasterFunction>,
     .documentVersion = 7,
     .streamVersions = {{6, 1}},
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, BufferedRasterObject>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = CLSID_BufferedRasterFunctionArguments,
-                                                              .documentVersion = 7}));
+const FunctionEntry<about, Args, BufferedRasterObject> entry({.clsid = CLSID_BufferedRasterFunctionArguments});
 
 }  // namespace
 }  // namespace tovi

@@ -280,7 +280,7 @@ constexpr FunctionClass about{
 
 class CachedFunctionObject final : public Extended<BasicFunction, ICachedRasterFunction>, public CacheRecord {
  public:
-  CachedFunctionObject() : Extended(about) {}
+  using Extended::Extended;
 
   HRESULT get_CacheName(BSTR* out) override { return HandOut(name, out); }
 
@@ -308,9 +308,7 @@ class CachedFunctionObject final : public Extended<BasicFunction, ICachedRasterF
   }
 };
 
-const ObjectMapEntry entry({about.clsid, about.name, CreateObject<CachedFunctionObject>}, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "4D463957-3B81-46BA-AA8C-4654DE7D94E5"_guid,
-                                                              .documentVersion = 5}));
+const FunctionEntry<about, Args, CachedFunctionObject> entry({.clsid = "4D463957-3B81-46BA-AA8C-4654DE7D94E5"_guid});
 
 }  // namespace
 }  // namespace tovi

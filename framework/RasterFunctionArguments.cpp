@@ -36,6 +36,7 @@ constexpr ArgumentsClass aboutTemplate{
     .name = u"RasterFunctionTemplateArguments",
     .function = {},
     .rows = templateRows,
+    .documentVersion = 4,
 };
 
 class RasterFunctionTemplateArguments final : public BasicFunctionArguments {

@@ -5,6 +5,7 @@
 
 #include "module/ClassFactory.h"
 #include "module/ObjectMap.h"
+#include "platform/runtime/ClassIdentity.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Registry.h"
 
@@ -60,8 +61,22 @@ HRESULT Attach(void* instance) {
 
 constexpr std::uint32_t processAttach = 1;
 
-void Register(const ObjectMapEntry& entry, const String& path) {
+// Compares a class with all that are registered, also those of other libraries, and with the layer's.
+HRESULT CheckHasNoTwin(const Class& row) {
+  if (const Class* other = LayerTwinOf(row)) return RefuseTwins(row, other->clsid, other->name);
+  BString registered;
+  if (Succeeded(ProgIDFromCLSID(row.clsid, &registered))) {
+    const TextView name = registered.Text().substr(registered.Text().find(u'.') + 1);
+    if (name != row.name) return RefuseTwins(row, row.clsid, name);
+  }
+  GUID clsid;
+  if (Succeeded(CLSIDFromProgID(ProgID(row), &clsid)) && clsid != row.clsid) return RefuseTwins(row, clsid, row.name);
+  return S_OK;
+}
+
+HRESULT Register(const ObjectMapEntry& entry, const String& path) {
   const Class& row = entry.row;
+  RETURN_IF_FAILED(CheckHasNoTwin(row));
   const String clsid = StringFromGUID(row.clsid), key = ClassKey(row.clsid), plain = ProgID(row),
                versioned = VersionedProgID(row);
   RemoveStaleRegistration(row);
@@ -78,6 +93,7 @@ void Register(const ObjectMapEntry& entry, const String& path) {
   registry::PutText(key + u"\\TypeLib", {}, typeLibrary);
   registry::PutText(CategoryKey(row.clsid, CATID_Programmable), {}, {});
   if (entry.category != GUID()) registry::PutText(CategoryKey(row.clsid, entry.category), {}, {});
+  return S_OK;
 }
 
 }  // namespace
@@ -120,7 +136,7 @@ EXPORTED HRESULT toviDllRegisterServer() {
   return Guard([&]() -> HRESULT {
     const String path = OwnPath();
     if (path.empty()) return SELFREG_E_CLASS;
-    for (const ObjectMapEntry* entry : ObjectMap()) Register(*entry, path);
+    for (const ObjectMapEntry* entry : ObjectMap()) RETURN_IF_FAILED(Register(*entry, path));
     return S_OK;
   });
 }

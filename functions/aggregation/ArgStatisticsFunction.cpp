@@ -224,9 +224,8 @@ constexpr FunctionClass about{
     .documentVersion = 6,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, ArgStatisticsObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
-    {.clsid = "E0D53473-7242-489B-96BB-785E50486A87"_guid, .namesErrorSource = false, .documentVersion = 6}));
+const FunctionEntry<about, Args, ArgStatisticsObject> entry({.clsid = "E0D53473-7242-489B-96BB-785E50486A87"_guid,
+                                                             .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

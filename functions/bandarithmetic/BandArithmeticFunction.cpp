@@ -151,9 +151,7 @@ constexpr FunctionClass about{
     .pixelType = rstF32,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "6F19D624-24FE-4EAC-BF1F-A117928DE308"_guid,
-                                                              .documentVersion = 5}));
+const FunctionEntry<about, Args> entry({.clsid = "6F19D624-24FE-4EAC-BF1F-A117928DE308"_guid});
 
 }  // namespace
 }  // namespace tovi

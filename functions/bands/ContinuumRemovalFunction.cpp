@@ -61,8 +61,7 @@ constexpr FunctionClass about{
     .streamVersions = {{21, 1}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "9300AC3B-D9DB-4FB8-9466-276BF81B947E"_guid}));
+const FunctionEntry<about, Args> entry({.clsid = "9300AC3B-D9DB-4FB8-9466-276BF81B947E"_guid});
 
 }  // namespace
 }  // namespace tovi

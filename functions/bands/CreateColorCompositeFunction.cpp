@@ -105,9 +105,7 @@ constexpr FunctionClass about{
     .pixelType = rstF32,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "F32843DF-3D79-4108-BFF1-8F31524039B9"_guid,
-                                                              .documentVersion = 10}));
+const FunctionEntry<about, Args> entry({.clsid = "F32843DF-3D79-4108-BFF1-8F31524039B9"_guid, .documentVersion = 10});
 
 }  // namespace
 }  // namespace tovi

@@ -81,10 +81,10 @@ constexpr FunctionClass about{
     .make = MakeFunction<DodgingFunction>,
     .arguments = IDodgingFunctionArguments::iid,
     .dataType = c_value_Processed,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, DodgingObject>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "B4C026C5-A517-460F-88FD-96AFC79BDD4F"_guid}));
+const FunctionEntry<about, Args, DodgingObject> entry({.clsid = "B4C026C5-A517-460F-88FD-96AFC79BDD4F"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -150,10 +150,10 @@ constexpr FunctionClass about{
     .make = MakeFunction<ExcludedAreaFunction>,
     .arguments = IExcludedAreaFunctionArguments::iid,
     .withheld = withheld,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "32248838-455A-42CA-98CD-F938E502F495"_guid}));
+const FunctionEntry<about, Args> entry({.clsid = "32248838-455A-42CA-98CD-F938E502F495"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -134,8 +134,7 @@ constexpr FunctionClass about{
     .arguments = IExtractBandFunctionArguments2::iid,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, ExtractBandObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "E35F696D-DC8D-4274-B5A6-7A15FB0CF512"_guid}));
+const FunctionEntry<about, Args, ExtractBandObject> entry({.clsid = "E35F696D-DC8D-4274-B5A6-7A15FB0CF512"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -118,9 +118,8 @@ constexpr FunctionClass about{
     .streamVersions = {{4, 1}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
-    {.clsid = "3BF55773-21CF-42B5-9496-ADC2756D0E38"_guid, .namesErrorSource = false, .documentVersion = 8}));
+const FunctionEntry<about, Args> entry({.clsid = "3BF55773-21CF-42B5-9496-ADC2756D0E38"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -179,9 +179,8 @@ constexpr FunctionClass about{
     .documentVersion = 11,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, GSDObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
-    {.clsid = "4B18DBA6-7C5A-46D8-8118-F99AEBB9A6E4"_guid, .namesErrorSource = false, .documentVersion = 11}));
+const FunctionEntry<about, Args, GSDObject> entry({.clsid = "4B18DBA6-7C5A-46D8-8118-F99AEBB9A6E4"_guid,
+                                                   .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -70,8 +70,7 @@ constexpr FunctionClass about{
     .withheld = bandDescriptions,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "CD0E53BF-6D15-48B6-A7C4-3971365813AA"_guid}));
+const FunctionEntry<about, Args> entry({.clsid = "CD0E53BF-6D15-48B6-A7C4-3971365813AA"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -60,10 +60,10 @@ constexpr FunctionClass about{
     .title = u"Identity Function",
     .description = u"Make a Raster or Raster Dataset into a Function Raster Dataset.",
     .make = MakeFunction<IdentityFunction>,
-    .rows = rowsOf<Args>,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, CatalogFunctionObject<IdentityFunction>>);
+const FunctionEntry<about, Args, CatalogFunctionObject<IdentityFunction>> entry;
 
 }  // namespace
 }  // namespace tovi

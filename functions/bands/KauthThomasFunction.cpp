@@ -111,13 +111,12 @@ constexpr FunctionClass about{
     .title = u"Tasseled Cap Function",
     .description = u"Performs a Tasseled Cap (Kauth-Thomas) transformation for certain multispectral datasets",
     .make = MakeFunction<KauthThomasFunction>,
-    .rows = rowsOf<Args>,
     .takesRaster = true,
     .documentVersion = 5,
     .pixelType = rstF32,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, KauthThomasObject>, CATID_RasterFunction);
+const FunctionEntry<about, Args, KauthThomasObject> entry;
 
 }  // namespace
 }  // namespace tovi

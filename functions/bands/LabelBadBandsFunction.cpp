@@ -100,9 +100,8 @@ constexpr FunctionClass about{
     .streamVersions = {{20, 1}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about, LabelBadBandsObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
-    {.clsid = "F8BEA22F-FD63-4D1F-B79F-E8496114443D"_guid, .namesErrorSource = false, .documentVersion = 350}));
+const FunctionEntry<about, Args, LabelBadBandsObject> entry({.clsid = "F8BEA22F-FD63-4D1F-B79F-E8496114443D"_guid,
+                                                             .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -98,11 +98,10 @@ constexpr FunctionClass about{
     .arguments = ILinearPixelTransformFunctionArguments::iid,
     .documentVersion = 11,
     .withheld = bandDescriptions,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "5D62B593-A614-4106-9B75-E1B21D5E4E38"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args> entry({.clsid = "5D62B593-A614-4106-9B75-E1B21D5E4E38"_guid});
 
 }  // namespace
 }  // namespace tovi

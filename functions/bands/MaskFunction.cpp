@@ -121,8 +121,7 @@ constexpr FunctionClass about{
     .arguments = IMaskFunctionArguments::iid,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "350D8526-9FAD-4842-A77D-B2A6EC143DBF"_guid}));
+const FunctionEntry<about, Args> entry({.clsid = "350D8526-9FAD-4842-A77D-B2A6EC143DBF"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -113,9 +113,7 @@ constexpr FunctionClass about{
     .streamVersions = {{20, 1}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "33CACCA0-188D-4E53-A689-A8D599011233"_guid,
-                                                              .documentVersion = 350}));
+const FunctionEntry<about, Args> entry({.clsid = "33CACCA0-188D-4E53-A689-A8D599011233"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -116,8 +116,7 @@ constexpr FunctionClass about{
     .withheld = bandDescriptions,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "F7871DDD-26CD-40D1-B86E-F5308E3828E2"_guid}));
+const FunctionEntry<about, Args> entry({.clsid = "F7871DDD-26CD-40D1-B86E-F5308E3828E2"_guid});
 
 }  // namespace
 }  // namespace tovi

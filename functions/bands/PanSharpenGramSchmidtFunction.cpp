@@ -49,11 +49,11 @@ constexpr FunctionClass about{
     .documentVersion = 5,
     .streamVersions = {{4, 1}},
     .withheld = withheld,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
-    {.clsid = "767381FF-3ECC-4685-8997-4F2E0F523CEC"_guid, .namesErrorSource = false, .documentVersion = 5}));
+const FunctionEntry<about, Args> entry({.clsid = "767381FF-3ECC-4685-8997-4F2E0F523CEC"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

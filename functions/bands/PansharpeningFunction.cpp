@@ -134,8 +134,7 @@ constexpr FunctionClass about{
     .processingCost = 2,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "09BF8DB7-1A82-4AD2-A366-AEE762487F75"_guid}));
+const FunctionEntry<about, Args> entry({.clsid = "09BF8DB7-1A82-4AD2-A366-AEE762487F75"_guid});
 
 }  // namespace
 }  // namespace tovi

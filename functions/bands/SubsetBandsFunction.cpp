@@ -201,9 +201,9 @@ constexpr FunctionClass about{
     .streamVersions = {{12, 1}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
-    {.clsid = "BEE126DC-10A1-4B08-B3AC-4D72CE37F585"_guid, .namesErrorSource = false, .documentVersion = 320}));
+const FunctionEntry<about, Args> entry({.clsid = "BEE126DC-10A1-4B08-B3AC-4D72CE37F585"_guid,
+                                        .namesErrorSource = false,
+                                        .documentVersion = 320});
 
 }  // namespace
 }  // namespace tovi

@@ -108,9 +108,7 @@ constexpr FunctionClass about{
     .withheld = bandDescriptions,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "53AD9D0B-859D-4A0D-97AA-BD453DA0617E"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args> entry({.clsid = "53AD9D0B-859D-4A0D-97AA-BD453DA0617E"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -222,9 +222,7 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "5DDB6167-B06E-44CF-80ED-B02564088A55"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args> entry({.clsid = "5DDB6167-B06E-44CF-80ED-B02564088A55"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -170,9 +170,8 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
-    {.clsid = "950427FC-1E36-4229-ADEB-C2E14D45CA20"_guid, .namesErrorSource = false, .documentVersion = 11}));
+const FunctionEntry<about, Args> entry({.clsid = "950427FC-1E36-4229-ADEB-C2E14D45CA20"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

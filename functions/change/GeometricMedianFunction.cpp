@@ -216,9 +216,7 @@ constexpr FunctionClass about{
     .workingBlockSize = {2048, 512},
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "58B1FB81-03ED-4A07-AF66-5305EC21DD30"_guid,
-                                                              .documentVersion = 10}));
+const FunctionEntry<about, Args> entry({.clsid = "58B1FB81-03ED-4A07-AF66-5305EC21DD30"_guid, .documentVersion = 10});
 
 }  // namespace
 }  // namespace tovi

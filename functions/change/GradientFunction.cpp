@@ -205,9 +205,7 @@ constexpr FunctionClass about{
     .dataType = c_value_Scientific,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "4E5B6AD3-48ED-47BA-BB7D-4C021923563A"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args> entry({.clsid = "4E5B6AD3-48ED-47BA-BB7D-4C021923563A"_guid});
 
 }  // namespace
 }  // namespace tovi

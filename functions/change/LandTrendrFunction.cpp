@@ -124,9 +124,7 @@ constexpr FunctionClass about{
     .withheld = bandDescriptions,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "AC25F22E-6673-4389-BCBD-98DA30432B93"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args> entry({.clsid = "AC25F22E-6673-4389-BCBD-98DA30432B93"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -170,9 +170,7 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, ClassifyObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "D0062AA2-D4CB-44A5-A46A-A52BF8D89363"_guid,
-                                                              .documentVersion = 6}));
+const FunctionEntry<about, Args, ClassifyObject> entry({.clsid = "D0062AA2-D4CB-44A5-A46A-A52BF8D89363"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -188,9 +188,7 @@ constexpr FunctionClass about{
     .withheld = bandDescriptions,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "93EF45E5-D1A3-44A8-BC0F-5364FA9BE92F"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args> entry({.clsid = "93EF45E5-D1A3-44A8-BC0F-5364FA9BE92F"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -44,9 +44,8 @@ constexpr FunctionClass about{
     .dataType = c_value_Thematic,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "CAAF0682-8040-43D1-AE21-89F9684DF9B4"_guid,
-                                                              .namesErrorSource = false}));
+const FunctionEntry<about, Args> entry({.clsid = "CAAF0682-8040-43D1-AE21-89F9684DF9B4"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -76,9 +76,9 @@ constexpr FunctionClass about{
     .keyProperties = bandColours,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
-    {.clsid = "853D2265-99B5-4C61-8D13-C7FF1CC2B09F"_guid, .namesErrorSource = false, .documentVersion = 10}));
+const FunctionEntry<about, Args> entry({.clsid = "853D2265-99B5-4C61-8D13-C7FF1CC2B09F"_guid,
+                                        .namesErrorSource = false,
+                                        .documentVersion = 10});
 
 }  // namespace
 }  // namespace tovi

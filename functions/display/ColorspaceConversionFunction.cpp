@@ -119,8 +119,7 @@ constexpr FunctionClass about{
     .withheld = bandDescriptions,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "069B72CD-D41C-4C1F-8784-76609830AB8A"_guid}));
+const FunctionEntry<about, Args> entry({.clsid = "069B72CD-D41C-4C1F-8784-76609830AB8A"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -157,9 +157,7 @@ constexpr FunctionClass about{
     .takesRaster = true,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "9BDB943E-2167-42B5-9DA6-A9CC46EE1A94"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args> entry({.clsid = "9BDB943E-2167-42B5-9DA6-A9CC46EE1A94"_guid, .documentVersion = 11});
 
 }  // namespace
 }  // namespace tovi

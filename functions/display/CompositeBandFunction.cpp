@@ -141,9 +141,7 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "93FEFAAF-60F4-4AFD-9834-8ED682C67B6B"_guid,
-                                                              .documentVersion = 10}));
+const FunctionEntry<about, Args> entry({.clsid = "93FEFAAF-60F4-4AFD-9834-8ED682C67B6B"_guid, .documentVersion = 10});
 
 }  // namespace
 }  // namespace tovi

@@ -222,8 +222,7 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, ConstantObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "4036254E-3CC0-460E-98BE-8E9FB309F0A3"_guid}));
+const FunctionEntry<about, Args, ConstantObject> entry({.clsid = "4036254E-3CC0-460E-98BE-8E9FB309F0A3"_guid});
 
 }  // namespace
 }  // namespace tovi

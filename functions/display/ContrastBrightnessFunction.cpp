@@ -74,9 +74,7 @@ constexpr FunctionClass about{
     .documentVersion = 5,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "634CBD5D-BB9D-4372-A908-230FB8BA5355"_guid,
-                                                              .documentVersion = 5}));
+const FunctionEntry<about, Args> entry({.clsid = "634CBD5D-BB9D-4372-A908-230FB8BA5355"_guid});
 
 }  // namespace
 }  // namespace tovi

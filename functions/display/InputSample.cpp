@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/pelmora/function/FunctionDataset.h"
+#include "platform/pelmora/function/InputSummary.h"
 #include "platform/pelmora/kernels/StretchCurves.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -75,6 +76,18 @@ HRESULT InputSample::Take(const Raster& slice, ComPtr<Raster>& sample, std::vect
   if (hasData || m_coversExtent) return S_OK;
   sample->view.grid = Coarsened(whole);
   return ComputeSummaries(*sample, {}, true, out);
+}
+
+HRESULT InputSample::Histograms(const Input& slice, std::vector<BandHistogram>& out) const {
+  const std::int32_t bands = slice.BandCount();
+  out.resize(static_cast<std::size_t>(bands));
+  std::int32_t stored = 0;
+  while (stored < bands && GetStoredHistogram(*slice.raster, stored, out[static_cast<std::size_t>(stored)])) ++stored;
+  if (stored == bands) return S_OK;
+  std::vector<BandSummary> sampled;
+  RETURN_IF_FAILED(Summarize(slice, sampled));
+  std::ranges::transform(sampled, out.begin(), [](BandSummary& band) { return std::move(band.histogram); });
+  return S_OK;
 }
 
 HRESULT InputSample::Summarize(const Input& slice, std::vector<BandSummary>& out) const {

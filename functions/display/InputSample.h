@@ -16,6 +16,8 @@ class InputSample {
   // After the input has described the output.
   explicit InputSample(const Binding& binding, Reach reach = Reach::Cheapest);
 
+  // Those that the dataset has stored if it has them for all bands, else those of the sample.
+  HRESULT Histograms(const Input& slice, std::vector<BandHistogram>& out) const;
   // These read the pixels of one slice.
   HRESULT Summarize(const Input& slice, std::vector<BandSummary>& out) const;
   // With histograms that are fine enough between these percentiles, however far off a few pixels are.

@@ -58,7 +58,7 @@ constexpr FunctionClass about{
     .title = u"",
     .description = u"",
     .make = MakeFunction<RGB32Function>,
-    .rows = rowsOf<Args>,
+    .isOffered = false,
 };
 
 // Packed colours have one pixel type, so there is nothing to choose, and a stream holds only the version of the class.
@@ -82,7 +82,7 @@ class RGB32Object final : public BasicFunction {
   static constexpr std::int16_t version = 1;
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RGB32Object>);
+const FunctionEntry<about, Args, RGB32Object> entry;
 
 }  // namespace
 }  // namespace tovi

@@ -46,11 +46,10 @@ constexpr FunctionClass about{
     .description = u"Performs Packed RGB32 to 3-band RGB conversion.",
     .make = MakeFunction<RGB32ToRGBFunction>,
     .withheld = withheld,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "66DEF254-5A61-4A03-BEC0-9587A2183D89"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args> entry({.clsid = "66DEF254-5A61-4A03-BEC0-9587A2183D89"_guid, .documentVersion = 11});
 
 }  // namespace
 }  // namespace tovi

@@ -63,13 +63,13 @@ constexpr FunctionClass about{
     .title = u"RGB To Colormap Function",
     .description = u"Converts a three-band (red, green and blue) raster, to a single-band raster with a color map.",
     .make = MakeFunction<RGBToColormapFunction>,
-    .rows = rowsOf<Args>,
     .documentVersion = 5,
     .withheld = bandDescriptions,
     .dataType = c_value_Thematic,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>);
+const FunctionEntry<about, Args> entry;
 
 }  // namespace
 }  // namespace tovi

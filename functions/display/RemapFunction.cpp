@@ -190,8 +190,7 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "86ACB7D5-A0E7-4345-9FBF-8BF59D5C87B2"_guid}));
+const FunctionEntry<about, Args> entry({.clsid = "86ACB7D5-A0E7-4345-9FBF-8BF59D5C87B2"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -56,8 +56,7 @@ constexpr FunctionClass about{
     .arguments = IStatisticsFunctionArguments::iid,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "C26AAC72-5D86-482E-96D4-D56986EBF09C"_guid}));
+const FunctionEntry<about, Args> entry({.clsid = "C26AAC72-5D86-482E-96D4-D56986EBF09C"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -44,9 +44,7 @@ constexpr FunctionClass about{
     .documentVersion = 6,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "9249E983-5432-4BF5-86D0-3987BF408DCF"_guid,
-                                                              .documentVersion = 6}));
+const FunctionEntry<about, Args> entry({.clsid = "9249E983-5432-4BF5-86D0-3987BF408DCF"_guid});
 
 }  // namespace
 }  // namespace tovi

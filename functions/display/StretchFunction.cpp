@@ -423,8 +423,7 @@ constexpr FunctionClass about{
     .streamVersions = {{4, 1}, {5, 2}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about, StretchObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "D8261E56-178A-4A52-915B-788F9393951C"_guid}));
+const FunctionEntry<about, Args, StretchObject> entry({.clsid = "D8261E56-178A-4A52-915B-788F9393951C"_guid});
 
 }  // namespace
 }  // namespace tovi

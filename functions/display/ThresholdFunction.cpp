@@ -1,14 +1,12 @@
 // 1 where a pixel reaches its band's threshold, else 0. Thresholds are given, or part the band's histogram in two.
-#include <numeric>
-
 #include "functions/display/InputSample.h"
-#include "functions/display/StretchedStatistics.h"
+#include "functions/display/OtsuThreshold.h"
 #include "functions/display/ThresholdFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/InputSummary.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/function/OutputRange.h"
 #include "platform/pelmora/function/RememberingObject.h"
+#include "platform/pelmora/parallel/LazyBySlice.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -16,40 +14,6 @@ namespace {
 
 using Args = ThresholdFunctionArguments;
 using Thresholds = std::vector<double>;
-
-constexpr double unreachable = std::numeric_limits<double>::max();
-
-// The centre of the last bin of the lower class, where the variance between the two classes is largest: Otsu, "A
-// threshold selection method from gray-level histograms" (1979).
-double OtsuThreshold(const BandHistogram& histogram) {
-  const std::vector<double>& counts = histogram.counts;
-  const std::vector<double> centres = BinCentres(histogram);
-  const double count = std::accumulate(counts.begin(), counts.end(), 0.0);
-  const double sum = std::inner_product(counts.begin(), counts.end(), centres.begin(), 0.0);
-  double threshold = unreachable, best = 0, lowerCount = 0, lowerSum = 0;
-  for (std::size_t bin = 0; bin < counts.size(); ++bin) {
-    lowerCount += counts[bin];
-    if (lowerCount <= 0) continue;
-    const double upperCount = count - lowerCount;
-    if (upperCount <= 0) break;
-    lowerSum += centres[bin] * counts[bin];
-    const double distance = lowerSum / lowerCount - (sum - lowerSum) / upperCount;
-    const double variance = lowerCount * upperCount * (distance * distance);
-    if (variance > best) {
-      best = variance;
-      threshold = centres[bin];
-    }
-  }
-  return threshold;
-}
-
-// None unless all bands have one.
-std::vector<BandHistogram> StoredHistograms(const Raster& raster) {
-  std::vector<BandHistogram> histograms;
-  for (std::int32_t band = 0; band < raster.BandCount(); ++band)
-    if (!GetStoredHistogram(raster, band, histograms.emplace_back())) return {};
-  return histograms;
-}
 
 class ThresholdFunction final : public RasterFunction {
  public:
@@ -68,7 +32,7 @@ class ThresholdFunction final : public RasterFunction {
   toviThresholdType m_type = toviThresholdOtsu;
   Thresholds m_constants;
   std::vector<BandHistogram> m_histograms;  // given ones, when there are no constants
-  InputSample m_sample;                     // for slices without stored histograms
+  InputSample m_sample;
   LazyBySlice<Thresholds> m_derived;
 };
 
@@ -79,7 +43,7 @@ class ThresholdObject final : public RememberingObject<ThresholdFunction, Thresh
 
   HRESULT ComputeThreshold(IRasterHistogram* histogram, double* out) override {
     if (!histogram) return E_INVALIDARG;
-    if (Bound() && Bound()->Type() != toviThresholdOtsu) return Answer(unreachable, out);
+    if (Bound() && Bound()->Type() != toviThresholdOtsu) return Answer(noThreshold, out);
     return Guard([&] { return Answer(OtsuThreshold(RecordOf(histogram)), out); });
   }
 
@@ -123,12 +87,9 @@ HRESULT ThresholdFunction::TakeHistograms(const Binding& binding) {
 }
 
 HRESULT ThresholdFunction::Derive(const Input& slice, Thresholds& out) const {
-  for (const BandHistogram& histogram : m_histograms.empty() ? StoredHistograms(*slice.raster) : m_histograms)
-    out.push_back(OtsuThreshold(histogram));
-  if (!out.empty()) return S_OK;
-  std::vector<BandSummary> sampled;
-  RETURN_IF_FAILED(m_sample.Summarize(slice, sampled));
-  for (const BandSummary& band : sampled) out.push_back(OtsuThreshold(band.histogram));
+  std::vector<BandHistogram> histograms = m_histograms;
+  if (histograms.empty()) RETURN_IF_FAILED(m_sample.Histograms(slice, histograms));
+  for (const BandHistogram& histogram : histograms) out.push_back(OtsuThreshold(histogram));
   return S_OK;
 }
 
@@ -161,9 +122,7 @@ constexpr FunctionClass about{
     .documentVersion = 6,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, ThresholdObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "8D5B16DA-C8E0-4F6A-808A-208AB336D8E5"_guid,
-                                                              .documentVersion = 6}));
+const FunctionEntry<about, Args, ThresholdObject> entry({.clsid = "8D5B16DA-C8E0-4F6A-808A-208AB336D8E5"_guid});
 
 }  // namespace
 }  // namespace tovi

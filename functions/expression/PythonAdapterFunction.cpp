@@ -377,11 +377,9 @@ constexpr FunctionClass about{
     .streamVersions = {{6, 1}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about, PythonAdapterObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(
-    ArgumentsOf<about, Args>({.clsid = CLSID_PythonAdapterFunctionArguments,
-                              .name = u"PythonAdaptorFunctionArguments",  // documents spell it like the function
-                              .documentVersion = 6}));
+const FunctionEntry<about, Args, PythonAdapterObject> entry(
+    {.clsid = CLSID_PythonAdapterFunctionArguments,
+     .name = u"PythonAdaptorFunctionArguments"});  // documents spell it like the function
 
 }  // namespace
 }  // namespace tovi

@@ -198,9 +198,7 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RandomObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "B1B794C5-696B-405F-A7AA-5AC2DC651D3E"_guid,
-                                                              .documentVersion = 10}));
+const FunctionEntry<about, Args, RandomObject> entry({.clsid = "B1B794C5-696B-405F-A7AA-5AC2DC651D3E"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -182,11 +182,10 @@ constexpr FunctionClass about{
     .arguments = IRasterCacheFunctionArguments::iid,
     .documentVersion = 11,
     .streamVersions = {{5, 1}},
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RasterCacheObject>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "B383F07B-21E1-4DD7-A670-61A4DAC3DA88"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args, RasterCacheObject> entry({.clsid = "B383F07B-21E1-4DD7-A670-61A4DAC3DA88"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -195,11 +195,10 @@ constexpr FunctionClass about{
     .arguments = IRasterCalculatorFunctionArguments::iid,
     .documentVersion = 7,
     .streamVersions = {{6, 1}},
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RasterCalculatorObject>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "B4C4D214-7B0A-4BDC-891D-6CA2E68BD9EC"_guid,
-                                                              .documentVersion = 7}));
+const FunctionEntry<about, Args, RasterCalculatorObject> entry({.clsid = "B4C4D214-7B0A-4BDC-891D-6CA2E68BD9EC"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -103,11 +103,11 @@ constexpr FunctionClass about{
     .arguments = IDownsampleFunctionArguments::iid,
     .documentVersion = 6,
     .withheld = withheld,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
-    {.clsid = "1CF1F1E0-C1E0-4F7B-ACA7-4F53522310FA"_guid, .namesErrorSource = false, .documentVersion = 6}));
+const FunctionEntry<about, Args> entry({.clsid = "1CF1F1E0-C1E0-4F7B-ACA7-4F53522310FA"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

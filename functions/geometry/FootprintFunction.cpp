@@ -59,10 +59,10 @@ constexpr FunctionClass about{
     .description = u"Generates a raster footprint.",
     .make = MakeFunction<FootprintFunction>,
     .arguments = IFootprintFunctionArguments::iid,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "80FF48A6-E886-4F70-8022-ABF1B9275D31"_guid}));
+const FunctionEntry<about, Args> entry({.clsid = "80FF48A6-E886-4F70-8022-ABF1B9275D31"_guid});
 
 }  // namespace
 }  // namespace tovi

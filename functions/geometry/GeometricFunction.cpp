@@ -264,9 +264,8 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, GeometricObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "562F6FF5-2351-42D1-B464-BA03DE92E7EF"_guid,
-                                                              .namesErrorSource = false}));
+const FunctionEntry<about, Args, GeometricObject> entry({.clsid = "562F6FF5-2351-42D1-B464-BA03DE92E7EF"_guid,
+                                                         .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -137,9 +137,7 @@ constexpr FunctionClass about{
     .streamVersions = {{4, 1}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about, P2VObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "DBD55BED-D024-4093-B25F-B232D8AAFE9D"_guid,
-                                                              .documentVersion = 10}));
+const FunctionEntry<about, Args, P2VObject> entry({.clsid = "DBD55BED-D024-4093-B25F-B232D8AAFE9D"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -270,8 +270,7 @@ constexpr FunctionClass about{
     .arguments = IRasterInfoFunctionArguments::iid,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RasterInfoObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "877BD868-EE05-4493-B586-BB71681F0665"_guid}));
+const FunctionEntry<about, Args, RasterInfoObject> entry({.clsid = "877BD868-EE05-4493-B586-BB71681F0665"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -243,11 +243,11 @@ constexpr FunctionClass about{
     .documentVersion = 6,
     .withheld = withheld,
     .dataType = c_value_Thematic,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RasterizingObject<RasterizeFeatureClassFunction>>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "40562CC1-96AA-440E-9015-B2C33A2D9682"_guid,
-                                                              .documentVersion = 6}));
+const FunctionEntry<about, Args, RasterizingObject<RasterizeFeatureClassFunction>> entry(
+    {.clsid = "40562CC1-96AA-440E-9015-B2C33A2D9682"_guid});
 
 }  // namespace
 }  // namespace tovi

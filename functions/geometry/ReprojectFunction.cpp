@@ -185,9 +185,8 @@ constexpr FunctionClass about{
     .documentVersion = 5,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
-    {.clsid = "453FBF56-CA41-410D-92CF-FB727CFDC1D1"_guid, .namesErrorSource = false, .documentVersion = 5}));
+const FunctionEntry<about, Args> entry({.clsid = "453FBF56-CA41-410D-92CF-FB727CFDC1D1"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -105,9 +105,7 @@ constexpr FunctionClass about{
     .documentVersion = 6,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "B83AC8E9-36F2-41EB-B4FF-938B91616774"_guid,
-                                                              .documentVersion = 6}));
+const FunctionEntry<about, Args> entry({.clsid = "B83AC8E9-36F2-41EB-B4FF-938B91616774"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -319,9 +319,7 @@ constexpr FunctionClass about{
     .documentVersion = 7,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, InterpolatingObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "99E2F45A-41CF-42BF-99E0-205922ED5B7D"_guid,
-                                                              .documentVersion = 7}));
+const FunctionEntry<about, Args, InterpolatingObject> entry({.clsid = "99E2F45A-41CF-42BF-99E0-205922ED5B7D"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -205,9 +205,8 @@ constexpr FunctionClass about{
 };
 
 // It is no ILeafRasterFunction: its input's raw blocks lack the corrections.
-const ObjectMapEntry entry(FunctionRow<about, RasterizingObject<OptimalInterpolateFunction>>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "D8F639CC-EBAD-482F-B978-3D780B99B031"_guid,
-                                                              .documentVersion = 7}));
+const FunctionEntry<about, Args, RasterizingObject<OptimalInterpolateFunction>> entry(
+    {.clsid = "D8F639CC-EBAD-482F-B978-3D780B99B031"_guid});
 
 }  // namespace
 }  // namespace tovi

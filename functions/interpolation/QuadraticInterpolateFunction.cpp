@@ -175,9 +175,7 @@ constexpr FunctionClass about{
     .documentVersion = 7,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, QuadraticObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "3E354053-4B5B-4ED0-8D9C-6A0C0747ACFC"_guid,
-                                                              .documentVersion = 7}));
+const FunctionEntry<about, Args, QuadraticObject> entry({.clsid = "3E354053-4B5B-4ED0-8D9C-6A0C0747ACFC"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -168,9 +168,8 @@ constexpr FunctionClass about{
     .streamVersions = {{.fromDocument = 4}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
-    {.clsid = "87A73D98-E826-4538-8C55-83236C134C7D"_guid, .namesErrorSource = false, .documentVersion = 10}));
+const FunctionEntry<about, Args> entry({.clsid = "87A73D98-E826-4538-8C55-83236C134C7D"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

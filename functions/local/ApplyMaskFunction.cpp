@@ -42,8 +42,7 @@ constexpr FunctionClass about{
     .arguments = IApplyMaskFunctionArguments::iid,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "D936EFE8-5491-4D0A-A431-B24047877AAB"_guid}));
+const FunctionEntry<about, Args> entry({.clsid = "D936EFE8-5491-4D0A-A431-B24047877AAB"_guid});
 
 }  // namespace
 }  // namespace tovi

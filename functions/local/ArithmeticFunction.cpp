@@ -107,8 +107,7 @@ constexpr FunctionClass about{
     .arguments = IArithmeticFunctionArguments::iid,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "073C8688-949B-4483-9F34-8289ED1D1072"_guid}));
+const FunctionEntry<about, Args> entry({.clsid = "073C8688-949B-4483-9F34-8289ED1D1072"_guid});
 
 }  // namespace
 }  // namespace tovi

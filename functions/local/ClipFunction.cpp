@@ -180,8 +180,7 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "F72BE5E4-FA3F-4626-95CF-4A78102F5F6E"_guid}));
+const FunctionEntry<about, Args> entry({.clsid = "F72BE5E4-FA3F-4626-95CF-4A78102F5F6E"_guid});
 
 }  // namespace
 }  // namespace tovi

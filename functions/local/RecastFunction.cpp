@@ -157,9 +157,7 @@ constexpr FunctionClass about{
     .documentVersion = 6,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "F7F08102-607E-4953-9CE8-644F89A2F8E6"_guid,
-                                                              .documentVersion = 6}));
+const FunctionEntry<about, Args> entry({.clsid = "F7F08102-607E-4953-9CE8-644F89A2F8E6"_guid});
 
 }  // namespace
 }  // namespace tovi

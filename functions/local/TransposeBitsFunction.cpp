@@ -132,9 +132,8 @@ constexpr FunctionClass about{
     .documentVersion = 6,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
-    {.clsid = "3B8A338C-FE86-4212-A155-AB25ADCFFFBF"_guid, .namesErrorSource = false, .documentVersion = 6}));
+const FunctionEntry<about, Args> entry({.clsid = "3B8A338C-FE86-4212-A155-AB25ADCFFFBF"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

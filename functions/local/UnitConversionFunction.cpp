@@ -153,9 +153,7 @@ constexpr FunctionClass about{
     .pixelType = rstF64,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "3FB9834A-A8D3-4B65-8622-CB5C7FD3415D"_guid,
-                                                              .documentVersion = 6}));
+const FunctionEntry<about, Args> entry({.clsid = "3FB9834A-A8D3-4B65-8622-CB5C7FD3415D"_guid});
 
 }  // namespace
 }  // namespace tovi

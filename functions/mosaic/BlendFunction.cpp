@@ -121,11 +121,10 @@ constexpr FunctionClass about{
     .arguments = IBlendFunctionArguments::iid,
     .documentVersion = 8,
     .streamVersions = {{.fromDocument = 4}},
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "ED699D43-7C67-4053-BC45-7FA1D8E52EEB"_guid,
-                                                              .documentVersion = 8}));
+const FunctionEntry<about, Args> entry({.clsid = "ED699D43-7C67-4053-BC45-7FA1D8E52EEB"_guid});
 
 }  // namespace
 }  // namespace tovi

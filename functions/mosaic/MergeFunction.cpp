@@ -340,11 +340,11 @@ constexpr FunctionClass about{
     .make = MakeFunction<MergeFunction>,
     .arguments = IMergeFunctionArguments::iid,
     .documentVersion = 300,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, MergeObject>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "AFE8C7F1-0475-4E77-8499-C14C05F9B124"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args, MergeObject> entry({.clsid = "AFE8C7F1-0475-4E77-8499-C14C05F9B124"_guid,
+                                                     .documentVersion = 11});
 
 }  // namespace
 

@@ -388,11 +388,10 @@ constexpr FunctionClass about{
     .arguments = IMergeRastersFunctionArguments::iid,
     .documentVersion = 5,
     .streamVersions = {{5, 2}},
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, MergeRastersObject>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "9A388281-B984-4BD3-B799-348D01A05605"_guid,
-                                                              .documentVersion = 5}));
+const FunctionEntry<about, Args, MergeRastersObject> entry({.clsid = "9A388281-B984-4BD3-B799-348D01A05605"_guid});
 
 }  // namespace
 }  // namespace tovi

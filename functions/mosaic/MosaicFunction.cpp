@@ -175,10 +175,10 @@ constexpr FunctionClass about{
     .make = MakeFunction<MosaicFunction>,
     // No document asks for the last version, but some streams have it.
     .streamVersions = {{4, 6}, {5, 9}, {std::numeric_limits<std::int32_t>::max(), 10}},
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, MosaicObject>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "62C333ED-A776-4A2E-8062-1959C70D2704"_guid}));
+const FunctionEntry<about, Args, MosaicObject> entry({.clsid = "62C333ED-A776-4A2E-8062-1959C70D2704"_guid});
 
 }  // namespace
 }  // namespace tovi

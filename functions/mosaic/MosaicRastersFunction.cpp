@@ -139,10 +139,10 @@ constexpr FunctionClass about{
     .description = u"Performs on-the-fly mosaic on a collection of rasters.",
     .make = MakeFunction<MosaicRastersFunction>,
     .arguments = IMosaicRastersFunctionArguments::iid,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, MosaicRastersObject>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "94F10296-5868-4B2D-9596-E17BDD077E25"_guid}));
+const FunctionEntry<about, Args, MosaicRastersObject> entry({.clsid = "94F10296-5868-4B2D-9596-E17BDD077E25"_guid});
 
 }  // namespace
 }  // namespace tovi

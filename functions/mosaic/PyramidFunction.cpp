@@ -79,11 +79,10 @@ constexpr FunctionClass about{
     .make = MakeFunction<PyramidFunction>,
     .arguments = IPyramidFunctionArguments2::iid,
     .documentVersion = 8,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "C66F447E-F32F-47D4-A211-53213C7E62A2"_guid,
-                                                              .documentVersion = 8}));
+const FunctionEntry<about, Args> entry({.clsid = "C66F447E-F32F-47D4-A211-53213C7E62A2"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -136,11 +136,11 @@ constexpr FunctionClass about{
     .make = MakeFunction<RasterCollectionFunction>,
     .arguments = IRasterCollectionFunctionArguments::iid,
     .documentVersion = 10,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RasterCollectionObject>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, RasterCollectionFunctionArguments>(
-    {.clsid = "BB899398-FB52-4CB9-8396-454C5DD662E3"_guid, .documentVersion = 10}));
+const FunctionEntry<about, RasterCollectionFunctionArguments, RasterCollectionObject> entry(
+    {.clsid = "BB899398-FB52-4CB9-8396-454C5DD662E3"_guid});
 
 }  // namespace
 }  // namespace tovi

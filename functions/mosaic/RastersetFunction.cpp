@@ -256,11 +256,11 @@ constexpr FunctionClass about{
     .arguments = IRastersetFunctionArguments::iid,
     .documentVersion = 11,
     .streamVersions = {{10, 1}},
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RastersetObject>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "3F0B7C52-7C6E-4E0C-8A5B-64D0B1F5A9E2"_guid,
-                                                              .documentVersion = 10}));
+const FunctionEntry<about, Args, RastersetObject> entry({.clsid = "3F0B7C52-7C6E-4E0C-8A5B-64D0B1F5A9E2"_guid,
+                                                         .documentVersion = 10});
 
 }  // namespace
 }  // namespace tovi

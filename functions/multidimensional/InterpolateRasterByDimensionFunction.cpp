@@ -198,9 +198,7 @@ constexpr FunctionClass about{
     .dataType = c_value_Scientific,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "8858BD26-EE1C-4ABD-8742-54618259711F"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args> entry({.clsid = "8858BD26-EE1C-4ABD-8742-54618259711F"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -173,13 +173,13 @@ constexpr FunctionClass about{
     .arguments = IMultidimensionalFilterFunctionArguments::iid,
     .documentVersion = 8,
     .dataType = c_value_Scientific,
+    .isOffered = false,
 };
 
 using MultidimensionalFilterObject = FunctionObject<MultidimensionalFilterFunction, ILeafRasterFunction>;
 
-const ObjectMapEntry entry(FunctionRow<about, MultidimensionalFilterObject>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "31ACADFA-B5B8-4BE1-A58A-72F76CDC1FD7"_guid,
-                                                              .documentVersion = 8}));
+const FunctionEntry<about, Args, MultidimensionalFilterObject> entry(
+    {.clsid = "31ACADFA-B5B8-4BE1-A58A-72F76CDC1FD7"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -221,11 +221,11 @@ constexpr FunctionClass about{
     .arguments = IMultidimensionalRasterFunctionArguments::iid,
     .documentVersion = 8,
     .dataType = c_value_Scientific,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, MultidimensionalRasterObject>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "65B4990C-276E-474E-B645-050F6C0ECC0E"_guid,
-                                                              .documentVersion = 8}));
+const FunctionEntry<about, Args, MultidimensionalRasterObject> entry(
+    {.clsid = "65B4990C-276E-474E-B645-050F6C0ECC0E"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -197,9 +197,7 @@ constexpr FunctionClass about{
     .streamVersions = {{4, 1}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "A85D614E-299B-4DA8-8223-F5F203EC1E25"_guid,
-                                                              .documentVersion = 10}));
+const FunctionEntry<about, Args> entry({.clsid = "A85D614E-299B-4DA8-8223-F5F203EC1E25"_guid});
 
 }  // namespace
 }  // namespace tovi

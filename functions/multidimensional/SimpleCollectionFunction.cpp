@@ -72,11 +72,11 @@ constexpr FunctionClass about{
     .make = MakeFunction<SimpleCollectionFunction>,
     .arguments = ISimpleCollectionFunctionArguments::iid,
     .documentVersion = 11,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, CatalogFunctionObject<SimpleCollectionFunction>>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "7DB35841-5563-4F43-8248-1FBFE10FD4FE"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args, CatalogFunctionObject<SimpleCollectionFunction>> entry(
+    {.clsid = "7DB35841-5563-4F43-8248-1FBFE10FD4FE"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -254,9 +254,7 @@ constexpr FunctionClass about{
     .documentVersion = 7,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, SwathObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "9F34518F-E70B-4E5B-91D8-550959AD154B"_guid,
-                                                              .documentVersion = 7}));
+const FunctionEntry<about, Args, SwathObject> entry({.clsid = "9F34518F-E70B-4E5B-91D8-550959AD154B"_guid});
 
 }  // namespace
 }  // namespace tovi

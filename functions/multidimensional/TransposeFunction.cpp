@@ -44,11 +44,10 @@ constexpr FunctionClass about{
     .make = MakeFunction<TransposeFunction>,
     .documentVersion = 10,
     .streamVersions = {{11, 1}},
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "F435A96E-AA08-4E8B-B765-4D1AC8A00BB5"_guid,
-                                                              .documentVersion = 10}));
+const FunctionEntry<about, Args> entry({.clsid = "F435A96E-AA08-4E8B-B765-4D1AC8A00BB5"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -165,9 +165,7 @@ constexpr FunctionClass about{
     .documentVersion = 6,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "3553177B-47AC-408E-82A2-7B780E542A0A"_guid,
-                                                              .documentVersion = 6}));
+const FunctionEntry<about, Args> entry({.clsid = "3553177B-47AC-408E-82A2-7B780E542A0A"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -179,9 +179,7 @@ constexpr FunctionClass about{
     .documentVersion = 11,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "F8E9BC82-AB5C-41CC-BF14-498758C12B7A"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args, RadarObject> entry({.clsid = "F8E9BC82-AB5C-41CC-BF14-498758C12B7A"_guid});
 
 }  // namespace
 }  // namespace tovi

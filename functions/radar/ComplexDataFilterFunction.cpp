@@ -261,9 +261,7 @@ constexpr FunctionClass about{
     .documentVersion = 11,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "F0E7ED5C-CC10-49C7-BB94-4C5062381385"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args, RadarObject> entry({.clsid = "F0E7ED5C-CC10-49C7-BB94-4C5062381385"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -258,11 +258,10 @@ constexpr FunctionClass about{
     .make = MakeFunction<ComplexMultilookFunction>,
     .arguments = IComplexMultilookFunctionArguments::iid,
     .documentVersion = 11,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RadarObject>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "0FC75664-FA69-4E3C-BD54-249022E53C06"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args, RadarObject> entry({.clsid = "0FC75664-FA69-4E3C-BD54-249022E53C06"_guid});
 
 }  // namespace
 }  // namespace tovi

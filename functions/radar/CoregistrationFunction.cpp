@@ -176,11 +176,10 @@ constexpr FunctionClass about{
     .make = MakeFunction<CoregistrationFunction>,
     .arguments = ICoregistrationFunctionArguments::iid,
     .documentVersion = 11,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RadarObject>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "ACEB1CAD-FCBA-4C2B-8EFA-FE88A2209E94"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args, RadarObject> entry({.clsid = "ACEB1CAD-FCBA-4C2B-8EFA-FE88A2209E94"_guid});
 
 }  // namespace
 }  // namespace tovi

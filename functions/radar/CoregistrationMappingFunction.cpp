@@ -319,11 +319,10 @@ constexpr FunctionClass about{
     .make = MakeFunction<CoregistrationMappingFunction>,
     .arguments = ICoregistrationMappingFunctionArguments::iid,
     .documentVersion = 11,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RadarObject>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "0420C6FD-4BD0-430A-8BD9-A7C961C14C9E"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args, RadarObject> entry({.clsid = "0420C6FD-4BD0-430A-8BD9-A7C961C14C9E"_guid});
 
 }  // namespace
 }  // namespace tovi

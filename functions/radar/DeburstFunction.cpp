@@ -164,9 +164,7 @@ constexpr FunctionClass about{
     .documentVersion = 11,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "9D3F4E74-DC72-4FCA-BB45-5D205E4A2795"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args, RadarObject> entry({.clsid = "9D3F4E74-DC72-4FCA-BB45-5D205E4A2795"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -63,9 +63,7 @@ constexpr FunctionClass about{
     .documentVersion = 11,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "AEC2633A-35B5-4627-9AD3-1DEB1002C772"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args, RadarObject> entry({.clsid = "AEC2633A-35B5-4627-9AD3-1DEB1002C772"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -113,9 +113,7 @@ constexpr FunctionClass about{
     .documentVersion = 11,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "1E6EA152-CA94-4957-84AD-A71C8710695C"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args, RadarObject> entry({.clsid = "1E6EA152-CA94-4957-84AD-A71C8710695C"_guid});
 
 }  // namespace
 }  // namespace tovi

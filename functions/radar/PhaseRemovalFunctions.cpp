@@ -106,6 +106,7 @@ constexpr FunctionClass aboutFlatEarth{
     .make = MakeFunction<SubtractFlatEarthPhaseFunction>,
     .arguments = ISubtractFlatEarthPhaseFunctionArguments::iid,
     .documentVersion = 11,
+    .isOffered = false,
 };
 constexpr FunctionClass aboutTerrain{
     .clsid = "2C040EEA-336B-4B0E-A6F2-8692892E1B83"_guid,
@@ -117,14 +118,10 @@ constexpr FunctionClass aboutTerrain{
     .documentVersion = 11,
 };
 
-const ObjectMapEntry entryOfFlatEarth(FunctionRow<aboutFlatEarth, RadarObject>);
-const ObjectMapEntry argumentsOfFlatEarth(
-    ArgumentsOf<aboutFlatEarth, FunctionArguments<ISubtractFlatEarthPhaseFunctionArguments>>(
-        {.clsid = "882DB7F6-D505-4DA3-8834-0EBB9F0B8FD5"_guid, .documentVersion = 11}));
-const ObjectMapEntry entryOfTerrain(FunctionRow<aboutTerrain, RadarObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsOfTerrain(
-    ArgumentsOf<aboutTerrain, FunctionArguments<IRemoveTopographicPhaseFunctionArguments>>(
-        {.clsid = "2F70F0D8-9A3B-4C61-839F-8621E022A6DC"_guid, .documentVersion = 11}));
+const FunctionEntry<aboutFlatEarth, FunctionArguments<ISubtractFlatEarthPhaseFunctionArguments>, RadarObject>
+    entryOfFlatEarth({.clsid = "882DB7F6-D505-4DA3-8834-0EBB9F0B8FD5"_guid});
+const FunctionEntry<aboutTerrain, FunctionArguments<IRemoveTopographicPhaseFunctionArguments>, RadarObject>
+    entryOfTerrain({.clsid = "2F70F0D8-9A3B-4C61-839F-8621E022A6DC"_guid});
 
 }  // namespace
 }  // namespace tovi

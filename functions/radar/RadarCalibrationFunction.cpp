@@ -232,9 +232,7 @@ constexpr FunctionClass about{
     .documentVersion = 5,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "A78DFA71-D2D3-4766-85DD-C70C17DBE6B3"_guid,
-                                                              .documentVersion = 5}));
+const FunctionEntry<about, Args, RadarObject> entry({.clsid = "A78DFA71-D2D3-4766-85DD-C70C17DBE6B3"_guid});
 
 }  // namespace
 }  // namespace tovi

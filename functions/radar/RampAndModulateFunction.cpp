@@ -118,9 +118,7 @@ constexpr FunctionClass about{
     .documentVersion = 11,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "6F2713D6-D727-4FD9-8F2B-3D505F9FAE34"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args, RadarObject> entry({.clsid = "6F2713D6-D727-4FD9-8F2B-3D505F9FAE34"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -51,9 +51,8 @@ constexpr FunctionClass about{
     .documentVersion = 9,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
-    {.clsid = "1605363A-0207-40E7-B7FD-C3F91299C8BD"_guid, .namesErrorSource = false, .documentVersion = 9}));
+const FunctionEntry<about, Args, RadarObject> entry({.clsid = "1605363A-0207-40E7-B7FD-C3F91299C8BD"_guid,
+                                                     .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -108,9 +108,7 @@ constexpr FunctionClass about{
     .pixelType = rstF32,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, SARIndicesObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "68E8A9A7-D9D4-4A45-8249-1C668DA1C8C4"_guid,
-                                                              .documentVersion = 320}));
+const FunctionEntry<about, Args, SARIndicesObject> entry({.clsid = "68E8A9A7-D9D4-4A45-8249-1C668DA1C8C4"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -105,11 +105,10 @@ constexpr FunctionClass about{
     .make = MakeFunction<SARMaskingFunction>,
     .arguments = ISARMaskingFunctionArguments::iid,
     .documentVersion = 11,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RadarObject>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "ED4CEDCD-680A-44FE-ADD9-160591CFB53D"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args, RadarObject> entry({.clsid = "ED4CEDCD-680A-44FE-ADD9-160591CFB53D"_guid});
 
 }  // namespace
 }  // namespace tovi

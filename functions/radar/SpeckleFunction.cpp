@@ -100,9 +100,7 @@ constexpr FunctionClass about{
     .documentVersion = 5,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "E0A62507-3AB0-42E9-B3A0-A58CD1FF0D6E"_guid,
-                                                              .documentVersion = 5}));
+const FunctionEntry<about, Args> entry({.clsid = "E0A62507-3AB0-42E9-B3A0-A58CD1FF0D6E"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -104,9 +104,7 @@ constexpr FunctionClass about{
     .documentVersion = 11,
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "8DE99197-46D5-4A88-BA32-D250AD7EB004"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args, RadarObject> entry({.clsid = "8DE99197-46D5-4A88-BA32-D250AD7EB004"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -73,9 +73,8 @@ constexpr FunctionClass about{
     .streamVersions = {{6, 1}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about, RadarObject>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "DC831FA2-1B65-4D5B-BA2A-C7BDB52849E1"_guid,
-                                                              .documentVersion = 4}));
+const FunctionEntry<about, Args, RadarObject> entry({.clsid = "DC831FA2-1B65-4D5B-BA2A-C7BDB52849E1"_guid,
+                                                     .documentVersion = 4});
 
 }  // namespace
 }  // namespace tovi

@@ -73,7 +73,6 @@ constexpr FunctionClass aboutSentinel1{
     .title = u"Sentinel-1 Thermal Noise Removal Function",
     .description = u"Removes thermal noise from Sentinel - 1 datasets.",
     .make = MakeFunction<S1ThermalNoiseRemovalFunction>,
-    .rows = rowsOf<Args>,
     .documentVersion = 9,
 };
 constexpr FunctionClass aboutOthers{
@@ -82,12 +81,11 @@ constexpr FunctionClass aboutOthers{
     .title = u"SAR Thermal Noise Removal Function",
     .description = u"Removes thermal noise from SAR datasets.",
     .make = MakeFunction<ThermalNoiseRemovalFunction>,
-    .rows = rowsOf<Args>,
     .documentVersion = 11,
 };
 
-const ObjectMapEntry entryOfSentinel1(FunctionRow<aboutSentinel1, RadarObject>, CATID_RasterFunction);
-const ObjectMapEntry entryOfOthers(FunctionRow<aboutOthers, RadarObject>, CATID_RasterFunction);
+const FunctionEntry<aboutSentinel1, Args, RadarObject> entryOfSentinel1;
+const FunctionEntry<aboutOthers, Args, RadarObject> entryOfOthers;
 
 }  // namespace
 }  // namespace tovi

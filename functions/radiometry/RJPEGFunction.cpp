@@ -40,9 +40,7 @@ constexpr FunctionClass about{
     .documentVersion = 11,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "F6A74AE2-A4B3-4644-BA30-C97CE3AD2F45"_guid,
-                                                              .documentVersion = 11}));
+const FunctionEntry<about, Args> entry({.clsid = "F6A74AE2-A4B3-4644-BA30-C97CE3AD2F45"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -69,11 +69,11 @@ constexpr FunctionClass about{
         u"Calibrates pixel values (raw digitial numbers) to radiance, reflectance or temperature based on "
         u"the radiometric model which is supplied with the raster.",
     .make = MakeFunction<RadiometricFunction>,
-    .rows = rowsOf<Args>,
     .documentVersion = 10,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>);
+const FunctionEntry<about, Args> entry;
 
 }  // namespace
 }  // namespace tovi

@@ -287,9 +287,7 @@ constexpr FunctionClass about{
     .documentVersion = 5,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "082DC874-8ACC-4FD8-A1D1-AEAF73CA899A"_guid,
-                                                              .documentVersion = 5}));
+const FunctionEntry<about, Args> entry({.clsid = "082DC874-8ACC-4FD8-A1D1-AEAF73CA899A"_guid});
 
 }  // namespace
 }  // namespace tovi

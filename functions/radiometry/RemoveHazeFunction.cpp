@@ -181,11 +181,10 @@ constexpr FunctionClass about{
     .make = MakeFunction<RemoveHazeFunction>,
     .arguments = IRemoveHazeFunctionArguments::iid,
     .documentVersion = 6,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "B299E6B3-656E-4764-B7E4-2FB8EA18C6D5"_guid,
-                                                              .documentVersion = 6}));
+const FunctionEntry<about, Args> entry({.clsid = "B299E6B3-656E-4764-B7E4-2FB8EA18C6D5"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -231,11 +231,10 @@ constexpr FunctionClass about{
     .arguments = IRegionGrowFunctionArguments::iid,
     .documentVersion = 370,
     .streamVersions = {{6, 1}},
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "81A8F65E-D1C3-4A78-A93F-5AB5C5114D8B"_guid,
-                                                              .documentVersion = 370}));
+const FunctionEntry<about, Args> entry({.clsid = "81A8F65E-D1C3-4A78-A93F-5AB5C5114D8B"_guid});
 
 }  // namespace
 }  // namespace tovi

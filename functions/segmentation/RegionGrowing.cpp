@@ -20,9 +20,9 @@ CellRange Union(const CellRange& a, const CellRange& b) {
 }
 
 // The pixels over which regions grow, and the region of each.
-class Field {
+class RegionMap {
  public:
-  Field(const CellRange& cells, const PixelBlock& pixels)
+  RegionMap(const CellRange& cells, const PixelBlock& pixels)
       : m_cells(cells),
         m_pixels(pixels),
         m_labels(static_cast<std::size_t>(pixels.Count())),
@@ -52,7 +52,7 @@ class Field {
   std::vector<std::uint8_t> m_isOpen;
 };
 
-void Field::OpenDisk(const RegionGrowSeed& seed, const CellRange& box) {
+void RegionMap::OpenDisk(const RegionGrowSeed& seed, const CellRange& box) {
   const std::int64_t stride = box.Width() + 2;
   const auto radius = static_cast<double>(seed.radius);
   m_isOpen.assign(static_cast<std::size_t>(stride * (box.Height() + 2)), 0);
@@ -66,7 +66,7 @@ void Field::OpenDisk(const RegionGrowSeed& seed, const CellRange& box) {
 }
 
 template <class T>
-void Field::GrowRegion(const RegionGrowSeed& seed, std::int32_t label) {
+void RegionMap::GrowRegion(const RegionGrowSeed& seed, std::int32_t label) {
   struct Place {
     std::int64_t pixel, inBox;
   };
@@ -111,7 +111,7 @@ void Field::GrowRegion(const RegionGrowSeed& seed, std::int32_t label) {
 
 // Paints a block whose first pixel is number `first` of the field.
 template <class T>
-void FillRegions(const Field& field, std::span<const RegionGrowSeed> seeds, const PixelBlock& pixels, double noData,
+void FillRegions(const RegionMap& field, std::span<const RegionGrowSeed> seeds, const PixelBlock& pixels, double noData,
                  std::int64_t first, PixelBlock& out) {
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     const T* source = pixels.Pixels<T>(band);
@@ -166,7 +166,7 @@ HRESULT RegionGrowing::Read(std::int64_t column, std::int64_t row, std::int32_t 
   out = PixelBlock::Create(width, height, bands, type);
   CopyWindow(*pixels, static_cast<std::int32_t>(column - window.left), static_cast<std::int32_t>(row - window.top),
              *out, 0, 0, width, height);
-  Field field(window, *pixels);
+  RegionMap field(window, *pixels);
   HRESULT result = E_NOTIMPL;
   VisitPixelType(type, [&]<class T>(T) {
     result = S_OK;

@@ -165,9 +165,7 @@ constexpr FunctionClass about{
     .streamVersions = {{12, 1}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "CD303411-B622-47D6-A7CF-A00EAA66DECF"_guid,
-                                                              .documentVersion = 320}));
+const FunctionEntry<about, Args> entry({.clsid = "CD303411-B622-47D6-A7CF-A00EAA66DECF"_guid});
 
 }  // namespace
 }  // namespace tovi

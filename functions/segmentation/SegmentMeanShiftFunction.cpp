@@ -209,9 +209,7 @@ constexpr FunctionClass about{
     .worksByBlock = true,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "15154021-9D77-4C16-875F-BCBA6B9341D9"_guid,
-                                                              .documentVersion = 6}));
+const FunctionEntry<about, Args> entry({.clsid = "15154021-9D77-4C16-875F-BCBA6B9341D9"_guid});
 
 }  // namespace
 }  // namespace tovi

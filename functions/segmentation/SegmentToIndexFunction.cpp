@@ -99,11 +99,10 @@ constexpr FunctionClass about{
     .dataType = c_value_Thematic,
     .workingBlockSize = {1024, 512},
     .worksByBlock = true,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "01E71193-1DEC-4DBA-91D3-F873D8184BCB"_guid,
-                                                              .documentVersion = 6}));
+const FunctionEntry<about, Args> entry({.clsid = "01E71193-1DEC-4DBA-91D3-F873D8184BCB"_guid});
 
 }  // namespace
 }  // namespace tovi

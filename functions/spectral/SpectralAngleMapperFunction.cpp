@@ -101,9 +101,7 @@ constexpr FunctionClass about{
     .withheld = bandDescriptions,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "269ED246-BE9A-439E-BBCA-13F6D335C999"_guid,
-                                                              .documentVersion = 10}));
+const FunctionEntry<about, Args> entry({.clsid = "269ED246-BE9A-439E-BBCA-13F6D335C999"_guid, .documentVersion = 10});
 
 }  // namespace
 }  // namespace tovi

@@ -77,8 +77,7 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "F5E78815-251E-4008-9C5B-F63ABDB3799E"_guid}));
+const FunctionEntry<about, Args> entry({.clsid = "F5E78815-251E-4008-9C5B-F63ABDB3799E"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -112,9 +112,7 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "8B9E53D4-713E-44A1-9AC4-F5BB61FAA0C3"_guid,
-                                                              .documentVersion = 10}));
+const FunctionEntry<about, Args> entry({.clsid = "8B9E53D4-713E-44A1-9AC4-F5BB61FAA0C3"_guid});
 
 }  // namespace
 }  // namespace tovi

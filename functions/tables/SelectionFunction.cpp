@@ -190,11 +190,10 @@ constexpr FunctionClass about{
     .documentVersion = 5,
     .streamVersions = {{4, 1}},
     .withheld = withheld,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "A7340AA2-4B37-4C71-9CAC-2C47D8AC1E09"_guid,
-                                                              .documentVersion = 5}));
+const FunctionEntry<about, Args> entry({.clsid = "A7340AA2-4B37-4C71-9CAC-2C47D8AC1E09"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -38,9 +38,8 @@ constexpr FunctionClass about{
     .documentVersion = 5,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
-    {.clsid = "4C912271-D13A-43BF-ADDE-722902DE115F"_guid, .namesErrorSource = false, .documentVersion = 5}));
+const FunctionEntry<about, Args> entry({.clsid = "4C912271-D13A-43BF-ADDE-722902DE115F"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -69,12 +69,11 @@ constexpr FunctionClass about{
     .description =
         u"Identifies the downslope direction of the maximum rate of change in value from each cell to its neighbors.",
     .make = MakeFunction<AspectFunction>,
-    .rows = rowsOf<Args>,
     .takesRaster = true,
     .withheld = bandDescriptions,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
+const FunctionEntry<about, Args> entry;
 
 }  // namespace
 }  // namespace tovi

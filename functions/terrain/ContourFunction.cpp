@@ -153,13 +153,13 @@ constexpr FunctionClass about{
     .documentVersion = 9,
     .streamVersions = {{.fromDocument = 4}},
     .withheld = bandDescriptions,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>);
+const FunctionEntry<about, Args> entry({.clsid = "67C912EA-21D4-4E23-8F78-6F35A7A81E7B"_guid,
+                                        .namesErrorSource = false},
+                                       {Args::PSPower, Args::PSZFactor, Args::SlopeType});
 // Contours have no slope.
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
-    {.clsid = "67C912EA-21D4-4E23-8F78-6F35A7A81E7B"_guid, .namesErrorSource = false, .documentVersion = 9},
-    {Args::PSPower, Args::PSZFactor, Args::SlopeType}));
 
 }  // namespace
 }  // namespace tovi

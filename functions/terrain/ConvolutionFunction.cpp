@@ -73,8 +73,7 @@ constexpr FunctionClass about{
     .arguments = IConvolutionFunctionArguments::iid,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "78F85973-AFD4-4DFA-9A65-246E40EA1EF9"_guid}));
+const FunctionEntry<about, Args> entry({.clsid = "78F85973-AFD4-4DFA-9A65-246E40EA1EF9"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -77,9 +77,8 @@ constexpr FunctionClass about{
     .pixelType = rstF32,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
-    {.clsid = "1657D422-4370-4D05-9E73-6C565FFC655F"_guid, .namesErrorSource = false, .documentVersion = 6}));
+const FunctionEntry<about, Args> entry({.clsid = "1657D422-4370-4D05-9E73-6C565FFC655F"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

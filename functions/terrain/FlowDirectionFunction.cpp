@@ -228,11 +228,11 @@ constexpr FunctionClass about{
     .arguments = IFlowDirectionFunctionArguments::iid,
     .documentVersion = 9,
     .streamVersions = {{.fromDocument = 4}},
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
-    {.clsid = "200B5F90-07BA-44AF-974B-8DF0A5B285CC"_guid, .namesErrorSource = false, .documentVersion = 9}));
+const FunctionEntry<about, Args> entry({.clsid = "200B5F90-07BA-44AF-974B-8DF0A5B285CC"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

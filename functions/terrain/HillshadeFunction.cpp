@@ -107,9 +107,8 @@ constexpr FunctionClass about{
     .pixelType = rstU8,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "80186241-15DF-4C3A-94DA-50FA3F73FCB2"_guid,
-                                                              .namesErrorSource = false}));
+const FunctionEntry<about, Args> entry({.clsid = "80186241-15DF-4C3A-94DA-50FA3F73FCB2"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -69,11 +69,11 @@ constexpr FunctionClass about{
     .make = MakeFunction<SAIFunction>,
     .arguments = ISAIFunctionArguments::iid,
     .withheld = withheld,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "314E643B-44A2-43AD-9374-6F4EEADE11E9"_guid,
-                                                              .namesErrorSource = false}));
+const FunctionEntry<about, Args> entry({.clsid = "314E643B-44A2-43AD-9374-6F4EEADE11E9"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

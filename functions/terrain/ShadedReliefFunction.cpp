@@ -108,8 +108,7 @@ constexpr FunctionClass about{
     .pixelType = rstU8,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "C0C4F4DB-7F2A-4050-A1E2-89CD7868C43A"_guid}));
+const FunctionEntry<about, Args> entry({.clsid = "C0C4F4DB-7F2A-4050-A1E2-89CD7868C43A"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -78,9 +78,8 @@ constexpr FunctionClass about{
     .withheld = bandDescriptions,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "C39388B1-0EB2-4B50-97F6-47BEB2C60D86"_guid,
-                                                              .namesErrorSource = false}));
+const FunctionEntry<about, Args> entry({.clsid = "C39388B1-0EB2-4B50-97F6-47BEB2C60D86"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -149,9 +149,8 @@ constexpr FunctionClass about{
     .streamVersions = {{4, 1}},
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>(
-    {.clsid = "5610FA85-4254-447B-A142-F9108CC6D867"_guid, .namesErrorSource = false, .documentVersion = 10}));
+const FunctionEntry<about, Args> entry({.clsid = "5610FA85-4254-447B-A142-F9108CC6D867"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -229,9 +229,7 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "30D2AEEA-EF43-493E-A360-4262AC3871C1"_guid,
-                                                              .documentVersion = 10}));
+const FunctionEntry<about, Args> entry({.clsid = "30D2AEEA-EF43-493E-A360-4262AC3871C1"_guid});
 
 }  // namespace
 }  // namespace tovi

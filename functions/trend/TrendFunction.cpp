@@ -230,10 +230,10 @@ constexpr FunctionClass about{
     .make = MakeFunction<TrendFunction>,
     .arguments = ITrendFunctionArguments2::iid,
     .withheld = withheld,
+    .isOffered = false,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "954E5BB5-2892-49CB-9BF6-033F5A78705B"_guid}));
+const FunctionEntry<about, Args> entry({.clsid = "954E5BB5-2892-49CB-9BF6-033F5A78705B"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -204,9 +204,9 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
-const ObjectMapEntry entry(FunctionRow<about>, CATID_RasterFunction);
-const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "1D81196F-1820-4B75-9EF1-D83A27A61987"_guid,
-                                                              .namesErrorSource = false}));
+const FunctionEntry<about, Args> entry({.clsid = "1D81196F-1820-4B75-9EF1-D83A27A61987"_guid,
+                                        .namesErrorSource = false,
+                                        .documentVersion = 4});
 
 }  // namespace
 }  // namespace tovi

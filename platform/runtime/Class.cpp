@@ -6,6 +6,7 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "platform/runtime/ClassIdentity.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Guid.h"
@@ -31,6 +32,7 @@ String ClassKey(const GUID& clsid) { return u"CLSID\\" + StringFromGUID(clsid); 
 struct LayerClasses {
   std::unordered_map<GUID, const Class*> byIdentifier;
   std::unordered_map<TextView, const Class*> byName;
+  const Class* twins[2] = {};  // the last two that were found to have the same identifier or name
 };
 LayerClasses& TheLayerClasses() {
   static LayerClasses classes;
@@ -79,14 +81,33 @@ HRESULT FindFactory(const GUID& clsid, ComPtr<IClassFactory>& out) {
 
 LayerClass::LayerClass(const GUID& identifier, const char16_t* typeName, Unknown* (*createObject)())
     : Class{identifier, typeName, createObject} {
-  TheLayerClasses().byIdentifier.emplace(clsid, this);
-  TheLayerClasses().byName.emplace(name, this);
+  LayerClasses& classes = TheLayerClasses();
+  if (const Class* twin = LayerTwinOf(*this)) {
+    classes.twins[0] = this;
+    classes.twins[1] = twin;
+  }
+  classes.byIdentifier.emplace(clsid, this);
+  classes.byName.emplace(name, this);
 }
 
 const Class* FindLayerClass(TextView typeName) {
   const auto& classes = TheLayerClasses().byName;
   const auto found = classes.find(typeName);
   return found == classes.end() ? nullptr : found->second;
+}
+
+const Class* LayerTwinOf(const Class& row) {
+  const Class* const twin = FindLayerClass(row.clsid);
+  return twin ? twin : FindLayerClass(row.name);
+}
+
+HRESULT RefuseTwins(const Class& one, const GUID& clsidOfOther, TextView nameOfOther) {
+  const String own = StringFromGUID(one.clsid);
+  return ChainError(
+      E_FAIL, {}, {},
+      one.clsid == clsidOfOther
+          ? FormatString(u"The classes %s and %s have the same identifier, %s.", one.name, nameOfOther, own)
+          : FormatString(u"Two classes have the name %s: %s and %s.", one.name, own, StringFromGUID(clsidOfOther)));
 }
 
 std::vector<TextView> LayerClassNames() {
@@ -129,6 +150,7 @@ HRESULT CLSIDFromProgID(TextView text, GUID* out) {
 }
 
 HRESULT LoadClassLibrary(const std::string& path) {
+  if (const auto [one, other] = TheLayerClasses().twins; one) return RefuseTwins(*one, other->clsid, other->name);
   // By its full path, under which the library registers itself.
   void* library = dlopen(ToNative(FullPath(FromUtf8(path))).c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) {

@@ -8,13 +8,20 @@
 namespace tovi {
 namespace {
 
+struct Args : ArgumentsInterface {
+  ARGUMENT_ROW(IUnknown*, Raster)
+  ARGUMENT_ROW(ITable*, Table)
+  ARGUMENT_ROW(bool, HidesFields)
+  ARGUMENT_ROW(IPropertySet*, Settings)
+};
+
 class PassingFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
-    RETURN_IF_FAILED(OpenTable(binding.arguments.Value(u"Table"), table));
-    hidesFields = binding.arguments.Get<bool>(u"HidesFields");
-    settings = ObjectOf<IPropertySet>(binding.arguments.Value(u"Settings"));
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    RETURN_IF_FAILED(OpenTable(Args::Table.Value(binding.arguments), table));
+    hidesFields = Args::HidesFields(binding.arguments);
+    settings = Args::Settings(binding.arguments);
     return binding.Describe(m_input);
   }
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
@@ -69,17 +76,17 @@ class TableReader : public FunctionObject<PassingFunction, Interfaces...> {
   ComPtr<ITable> Table() const { return this->Bound()->table; }
 };
 
-constexpr FunctionClass aboutTiles{.clsid = "BD47B6B9-E06A-49C1-B0C0-4BD93E2D5B99"_guid,
-                                   .name = u"TestTileFunction",
+constexpr FunctionClass aboutTiles{.name = u"TestTileFunction",
                                    .title = u"Tiles",
                                    .description = u"",
-                                   .make = MakeFunction<PassingFunction>};
+                                   .make = MakeFunction<PassingFunction>,
+                                   .isOffered = false};
 
-constexpr FunctionClass aboutQueries{.clsid = "0FC3061B-A792-4019-89EC-F194531A9418"_guid,
-                                     .name = u"TestQueryFunction",
+constexpr FunctionClass aboutQueries{.name = u"TestQueryFunction",
                                      .title = u"Queries",
                                      .description = u"",
-                                     .make = MakeFunction<PassingFunction>};
+                                     .make = MakeFunction<PassingFunction>,
+                                     .isOffered = false};
 class QueryFunction : public TableReader<IVectorizationFunction2> {
  public:
   using TableReader::TableReader;
@@ -119,11 +126,11 @@ class QueryFunction : public TableReader<IVectorizationFunction2> {
   ComPtr<ICursor> m_rows;
 };
 
-constexpr FunctionClass aboutMerges{.clsid = "822A88EE-92A2-4386-B000-10A32CBA2918"_guid,
-                                    .name = u"TestMergeFunction",
+constexpr FunctionClass aboutMerges{.name = u"TestMergeFunction",
                                     .title = u"Merges",
                                     .description = u"",
-                                    .make = MakeFunction<PassingFunction>};
+                                    .make = MakeFunction<PassingFunction>,
+                                    .isOffered = false};
 class MergeFunction final : public Extended<QueryFunction, IMergeFunction> {
  public:
   using Extended::Extended;
@@ -146,9 +153,9 @@ class MergeFunction final : public Extended<QueryFunction, IMergeFunction> {
   ComPtr<Fields> m_fields;
 };
 
-const ObjectMapEntry tiles(FunctionRow<aboutTiles, TableReader<IVectorizationFunction>>);
-const ObjectMapEntry queries(FunctionRow<aboutQueries, QueryFunction>);
-const ObjectMapEntry merges(FunctionRow<aboutMerges, MergeFunction>);
+const FunctionEntry<aboutTiles, Args, TableReader<IVectorizationFunction>> tiles;
+const FunctionEntry<aboutQueries, Args, QueryFunction> queries;
+const FunctionEntry<aboutMerges, Args, MergeFunction> merges;
 
 }  // namespace
 }  // namespace tovi

@@ -69,6 +69,37 @@ TEST(ModuleTest, EveryClassIsCreatedByIdentifierAndByName) {
   }
 }
 
+// As when a file was copied and its identifier or name forgotten.
+TEST(ModuleTest, RefusesASecondClassWithOneIdentifierOrName) {
+  const auto registerServer = Entry<HRESULT()>("toviDllRegisterServer");
+  ASSERT_EQ(registerServer(), S_OK);
+  const String clsid = StringFromGUID(arithmetic), other = u"{00000000-1111-2222-3333-444444444444}";
+  const struct {
+    String place, text, message;
+  } cases[] = {{u"CLSID\\" + clsid + u"\\VersionIndependentProgID", u"toviDataSourcesRaster.CopiedFunction",
+                u"The classes ArithmeticFunction and CopiedFunction have the same identifier, " + clsid},
+               {u"toviDataSourcesRaster.ArithmeticFunction\\CLSID", other,
+                u"Two classes have the name ArithmeticFunction: " + clsid + u" and " + other}};
+  for (const auto& [place, text, message] : cases) {
+    const String before = registry::GetText(place).value_or(u"");
+    registry::PutText(place, {}, text);
+    ClearErrors();
+    EXPECT_EQ(registerServer(), E_FAIL);
+    EXPECT_NE(ErrorText().find(message), String::npos) << ToUtf8(ErrorText());
+    registry::PutText(place, {}, before);
+  }
+  EXPECT_EQ(registerServer(), S_OK);
+}
+
+// A 128-bit FNV-1a hash of the name in UTF-16, with the version 8 that is for identifiers of one's own making.
+TEST(ModuleTest, DerivesAnIdentifierThatIsNotGiven) {
+  ASSERT_EQ(LoadClassLibrary(BuiltFile("libquarnel_test_functions.so")), S_OK);
+  GUID clsid;
+  ASSERT_EQ(CLSIDFromProgID(u"toviDataSourcesRaster.TestTileFunction", &clsid), S_OK);
+  EXPECT_EQ(StringFromGUID(clsid), u"{8437BDFD-E12A-8349-ABEF-4DE4C6B700CD}");
+  EXPECT_TRUE(Create<IRasterFunction>(clsid));
+}
+
 TEST(ModuleTest, ReplacesARegistrationUnderAnotherPrefix) {
   const String key = u"CLSID\\" + StringFromGUID(arithmetic);
   const auto unregisterServer = Entry<HRESULT()>("toviDllUnregisterServer");

@@ -86,12 +86,13 @@ inline constexpr ArgumentRow sliceRules[] = {
 };
 
 struct ArgumentsClass {
-  GUID clsid;
+  GUID clsid = {};
   const char16_t* name = nullptr;  // "SlopeFunctionArguments"
   GUID function = {};              // the class it belongs to
   std::span<const ArgumentRow> rows = {};
-  bool namesErrorSource = true;      // answers ISupportErrorInfo
-  std::int32_t documentVersion = 4;  // the first that the class says it supports; streams of any version hold it
+  bool namesErrorSource = true;  // answers ISupportErrorInfo
+  // The first that the class says it supports; streams of any version hold it. 0 stands for the function's.
+  std::int32_t documentVersion = 0;
 };
 
 struct IRasterFunctionArguments : Interface<> {

@@ -12,7 +12,8 @@ namespace tovi {
 namespace {
 
 // A function that is bound with a bare raster sees it as its argument "Raster".
-constexpr ArgumentsClass bareArguments{.clsid = {}, .name = u"", .function = {}, .rows = {}, .namesErrorSource = false};
+constexpr ArgumentsClass bareArguments{
+    .clsid = {}, .name = u"", .function = {}, .rows = {}, .namesErrorSource = false, .documentVersion = 4};
 
 // A raster with the grid and the bands of a description; null when that has no cells.
 ComPtr<Raster> BlankRaster(IRasterInfo3* info, rstPixelType type) {

@@ -42,14 +42,15 @@ struct ConstantKeyProperty {
 };
 
 struct FunctionClass {
-  GUID clsid;
+  // Follows from the name unless it is stated. A class that gets another name states it, so that stored chains open.
+  GUID clsid = {};
   const char16_t* name;  // "SlopeFunction"
   const char16_t* title;
   const char16_t* description;
   std::unique_ptr<RasterFunction> (*make)();
   // The interface that its arguments must answer. None: any arguments, or a raster or a list in their place.
   GUID arguments = {};
-  std::span<const ArgumentRow> rows = {};  // what a function without a class of arguments reads: rowsOf<Args>
+  std::span<const ArgumentRow> rows = {};  // of a function without a class of arguments; its FunctionEntry sets them
   bool takesRaster = false;                // JSON in place of its arguments is a raster, or a list of them
   std::int32_t documentVersion = 4;        // the first that the class says it supports
   // Oldest first: {{4, 1}, {5, 2}}. Older documents cannot store the class. None: version 1 from `documentVersion` on.
@@ -64,6 +65,7 @@ struct FunctionClass {
   // Pixels depend on the block in which they are computed. Datasets then compute whole blocks of that size, counted
   // from the raster's corner, so that every reader gets the same pixels.
   bool worksByBlock = false;
+  bool isOffered = true;  // hosts list it for their users; false for a function that only others use
 };
 
 struct IRasterFunction : Interface<> {
@@ -277,7 +279,7 @@ class BasicFunction
 //       return WhenBound([&](const ThresholdFunction& bound) { return Answer(bound.Threshold(), out); });
 //     }
 //   };
-//   const ObjectMapEntry entry(FunctionRow<about, ThresholdObject>, CATID_RasterFunction);
+//   const FunctionEntry<about, Args, ThresholdObject> entry;
 template <class Function, class... Interfaces>
 class FunctionObject : public Extended<BasicFunction, Interfaces...> {
  public:
@@ -299,7 +301,7 @@ template <class T>
 std::unique_ptr<RasterFunction> MakeFunction() {
   return std::make_unique<T>();
 }
-// The class of a function, for its ObjectMapEntry.
+// The class of a function whose object is a T.
 template <const FunctionClass& about, class T = BasicFunction>
 inline constexpr Class FunctionRow{about.clsid, about.name, [] { return static_cast<Unknown*>(new T(about)); }};
 

@@ -117,7 +117,7 @@ HRESULT PutText(IUnknown* self, const ArgumentRow& row, const char16_t* value) {
   return Guard([&] { return PutVariant(self, row, Variant(value)); });
 }
 
-CompletedClass::CompletedClass(const ArgumentsClass& given, const GUID& function, TextView functionName,
+CompletedClass::CompletedClass(const ArgumentsClass& given, TextView functionName,
                                const std::vector<ArgumentRow>& declared, std::initializer_list<const char16_t*> without)
     : name(given.name ? String(given.name) : String(functionName) + u"Arguments"), about(given) {
   std::vector<TextView> passed(without.begin(), without.end());
@@ -127,7 +127,7 @@ CompletedClass::CompletedClass(const ArgumentsClass& given, const GUID& function
     rows.push_back(row);
   }
   about.name = name.c_str();
-  about.function = function;
+  if (about.clsid == GUID()) about.clsid = GuidOfName(name);
   about.rows = rows;
 }
 

@@ -2,7 +2,7 @@
 // two typed operations in their place, and a constant by which Bind reads the argument:
 //
 //   struct IBlurFunctionArguments : ArgumentsInterface {
-//     static constexpr GUID iid = "…"_guid;
+//     static constexpr GUID iid = GuidOfName(u"IBlurFunctionArguments");
 //     ARGUMENT(IUnknown*, Raster)
 //     ARGUMENT(toviBlurType, Type, .fallback = toviBlurBox, .choices = blurTypes)
 //     ARGUMENT(double, Radius, .fallback = 1, .low = 0)
@@ -12,7 +12,7 @@
 //   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
 //   m_radius = Args::Radius(binding.arguments);
 //
-//   const ObjectMapEntry argumentsEntry(ArgumentsOf<about, Args>({.clsid = "…"_guid}));
+//   const FunctionEntry<about, Args> entry;
 //
 // The options are the members of ArgumentRow, in their order. An operation that does something else is overridden in a
 // class derived from FunctionArguments<…>. A later version of an interface derives from Interface<IEarlier>.
@@ -35,7 +35,11 @@
 #include <array>
 #include <optional>
 
-#include "platform/pelmora/function/Arguments.h"
+#include "platform/host/rasters/Colormap.h"
+#include "platform/host/tables/QueryFilter.h"
+#include "platform/host/tables/Table.h"
+#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/runtime/ClassIdentity.h"
 
 // get_Name, then put_Name.
 #define ARGUMENT(Type, Name, ...)       \
@@ -64,16 +68,6 @@
   virtual HRESULT Operation(detail::Typed<Type>::In value) { return detail::Typed<Type>::Put(this, Name, value); }
 
 namespace tovi {
-
-struct IEnvelope;
-struct IGeometry;
-struct IMapPoint;
-struct IName;
-struct IQueryFilter;
-struct IRasterColormap;
-struct IRasterFunction;
-struct IRasterInfo;
-struct ITable;
 
 // The description that an argument holds, or that of the raster that it names; null for anything else.
 ComPtr<IRasterInfo> RasterInfoOf(const VARIANT& value);
@@ -220,8 +214,8 @@ struct RowList {
 
 // Owns the name and the rows of a class's description.
 struct CompletedClass {
-  CompletedClass(const ArgumentsClass& given, const GUID& function, TextView functionName,
-                 const std::vector<ArgumentRow>& declared, std::initializer_list<const char16_t*> without);
+  CompletedClass(const ArgumentsClass& given, TextView functionName, const std::vector<ArgumentRow>& declared,
+                 std::initializer_list<const char16_t*> without);
   CompletedClass(const CompletedClass&) = delete;
 
   String name;
@@ -277,6 +271,7 @@ class FunctionArguments : public Extended<BasicFunctionArguments, Interfaces...>
   explicit FunctionArguments(const ArgumentsClass& described)
       : Extended<BasicFunctionArguments, Interfaces...>(described) {}
 
+  static constexpr bool Answers(const GUID& interface) { return (detail::Answers<Interfaces>(interface) || ...); }
   static std::vector<ArgumentRow> AllRows() {
     std::vector<ArgumentRow> all;
     (decltype(Interfaces::DeclaredRows(detail::TopRank()))::AppendTo(all), ...);
@@ -284,13 +279,15 @@ class FunctionArguments : public Extended<BasicFunctionArguments, Interfaces...>
   }
 };
 
-// The class T as the arguments of a function, for its ObjectMapEntry. The description needs only what is its own: the
-// rows are T's, and the name is the function's with "Arguments". `without` names arguments of a shared interface that
-// mean nothing to this function; their typed operations answer E_NOTIMPL.
+// The class T as the arguments of a function. The description needs only what is its own: the rows are T's, and the
+// name is the function's with "Arguments". `without` names arguments of a shared interface that mean nothing to this
+// function; their typed operations answer E_NOTIMPL.
 template <const auto& function, class T>
-Class ArgumentsOf(const ArgumentsClass& own, std::initializer_list<const char16_t*> without = {}) {
-  static const detail::CompletedClass completed(own, function.clsid, function.name, T::AllRows(), without);
-  return {own.clsid, completed.about.name, [] { return static_cast<Unknown*>(new T(completed.about)); }};
+Class ArgumentsOf(ArgumentsClass own, std::initializer_list<const char16_t*> without = {}) {
+  own.function = function.clsid;
+  if (own.documentVersion == 0) own.documentVersion = function.documentVersion;
+  static const detail::CompletedClass completed(own, function.name, T::AllRows(), without);
+  return {completed.about.clsid, completed.about.name, [] { return static_cast<Unknown*>(new T(completed.about)); }};
 }
 
 }  // namespace tovi

@@ -1,0 +1,29 @@
+// Identifiers that follow from names, and what makes sure that each belongs to one class.
+#pragma once
+
+#include "platform/runtime/Class.h"
+
+namespace tovi {
+
+// The name's FNV-1a hash of 128 bits, marked as an identifier of version 8. For classes and interfaces that were given
+// no identifier.
+constexpr GUID GuidOfName(TextView name) {
+  constexpr auto prime = static_cast<unsigned __int128>(0x1000000) << 64 | 0x13B;
+  auto hash = static_cast<unsigned __int128>(0x6C62272E07BB0142) << 64 | 0x62B821756295C58D;
+  for (const char16_t c : name)
+    for (const int byte : {c & 0xFF, c >> 8}) hash = (hash ^ static_cast<unsigned>(byte)) * prime;
+  GUID guid;
+  guid.Data1 = static_cast<std::uint32_t>(hash >> 96);
+  guid.Data2 = static_cast<std::uint16_t>(hash >> 80);
+  guid.Data3 = static_cast<std::uint16_t>((hash >> 64 & 0x0FFF) | 0x8000);
+  for (int i = 0; i < 8; ++i) guid.Data4[i] = static_cast<std::uint8_t>(hash >> (56 - 8 * i));
+  guid.Data4[0] = static_cast<std::uint8_t>((guid.Data4[0] & 0x3F) | 0x80);
+  return guid;
+}
+
+// The layer's class that has the identifier or the name of this one; null when there is none.
+const Class* LayerTwinOf(const Class& row);
+// Fails with a message that names both: two classes have the same identifier or name, so only one could be created.
+HRESULT RefuseTwins(const Class& one, const GUID& clsidOfOther, TextView nameOfOther);
+
+}  // namespace tovi
