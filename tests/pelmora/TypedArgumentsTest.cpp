@@ -26,7 +26,11 @@ struct IBlur2 : Interface<IBlur> {
 };
 using Args = FunctionArguments<IBlur2>;
 
-constexpr Class blur{"0A6E5F10-3C1B-4D7E-9A52-6B1F0C2D3E03"_guid, u"BlurFunction", nullptr};
+constexpr FunctionClass blur{.clsid = "0A6E5F10-3C1B-4D7E-9A52-6B1F0C2D3E03"_guid,
+                             .name = u"BlurFunction",
+                             .title = u"",
+                             .description = u"",
+                             .make = nullptr};
 
 ComPtr<Args> MakeBlur() {
   const Class made = ArgumentsOf<blur, Args>({.clsid = "0A6E5F10-3C1B-4D7E-9A52-6B1F0C2D3E04"_guid}, {Args::Unused});
