@@ -8,7 +8,7 @@
 //   binding.DefineProcessingHistory(m_image, u"TerrainFlatten", MakePropertySet());
 //
 // Keys of the product pass to the output; a function that changes the grid defines those that it changes. In Read,
-// RadarUtil::AdjustTLC tells where in the image a block lies. RadarObject is for the function's ObjectMapEntry.
+// RadarUtil::AdjustTLC tells where in the image a block lies. RadarObject is for the function's FunctionEntry.
 #pragma once
 
 #include "platform/parallel/FunctionRef.h"
