@@ -3,7 +3,7 @@
 
 #include <limits>
 
-#include "platform/pelmora/kernels/BandSummaries.h"
+#include "platform/host/rasters/BandSummaries.h"
 
 namespace tovi {
 

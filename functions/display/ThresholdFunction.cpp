@@ -3,10 +3,10 @@
 #include "functions/display/OtsuThreshold.h"
 #include "functions/display/ThresholdFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/rasters/LazyBySlice.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/function/OutputRange.h"
 #include "platform/pelmora/function/RememberingObject.h"
-#include "platform/pelmora/parallel/LazyBySlice.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
