@@ -7,6 +7,7 @@
 #include "platform/host/datasets/Names.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
 #include "platform/pelmora/function/Template.h"
+#include "platform/runtime/ObjectStreams.h"
 
 namespace tovi {
 

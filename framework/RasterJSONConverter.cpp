@@ -17,6 +17,10 @@ namespace {
 
 constexpr const char16_t* objectId = u"_object_id";
 constexpr const char16_t* referenceId = u"_object_ref_id";
+// References inside referred objects multiply: a short document could stand for more objects than anybody can write.
+// Those that are written once count once.
+constexpr std::uint64_t largestSize = 1'000'000;
+
 // Objects that hold themselves end here.
 struct Nesting {
   static constexpr int limit = 200;
@@ -100,7 +104,12 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
     std::int32_t id = 0;  // none until something refers to it
   };
   std::unordered_map<IUnknown*, Written> m_written;
-  std::unordered_map<std::int32_t, ComPtr<IUnknown>> m_read;
+  struct Known {
+    ComPtr<IUnknown> object;
+    std::uint64_t size;
+  };
+  std::unordered_map<std::int32_t, Known> m_read;
+  std::uint64_t m_size = 0;  // of the document so far, with everything that it refers to
 };
 
 HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
@@ -203,15 +212,21 @@ HRESULT RasterJSONConverter::FromJSON(IUnknown* json, const char16_t* typeName, 
   return Guard([&]() -> HRESULT {
     const Nesting nesting(m_depth);
     if (m_depth > Nesting::limit) return E_FAIL;
+    if (m_depth == 1) m_size = 0;
     if (m_depth == 1 && !m_usesDictionary) Forget();
+    const std::uint64_t before = m_size++;
     const auto object = Query<IJSONObject>(json);
     std::int32_t id = 0;
     if (TryGet(object.Get(), referenceId, id)) {
-      if (const auto known = m_read.find(id); known != m_read.end()) return HandOut(known->second, out);
+      if (const auto known = m_read.find(id); known != m_read.end()) {
+        m_size += known->second.size;
+        return m_size > largestSize ? E_FAIL : HandOut(known->second.object, out);
+      }
     }
     ComPtr<IUnknown> read;
     const HRESULT result = ReadByType(json, String(View(typeName)), read);
-    if (Succeeded(result) && TryGet(object.Get(), objectId, id)) m_read[id] = read;
+    if (Succeeded(result) && TryGet(object.Get(), objectId, id))
+      m_read[id] = {read, read.Query<ISharedRecord>() ? 1 : m_size - before};
     HandOut(read, out);
     return result;
   });

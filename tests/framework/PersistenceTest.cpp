@@ -327,6 +327,46 @@ TEST(JSONConverterTest, WritesAnObjectOnceAndRefersToIt) {
   EXPECT_FALSE(FromJSONText(u"{\"_object_ref_id\":1}")) << "forgotten";
 }
 
+// A result that is used twice on each of 20 levels stands for a million objects, but only 20 of them differ.
+TEST(SharedTemplatesTest, AreWrittenOnceAndComputeTheSame) {
+  const auto makeTemplate = [](const char* function, const Named& values) {
+    const auto made = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+    made->put_Function(CreateFunction(function));
+    made->put_Arguments(CreateArguments(function, values));
+    return made;
+  };
+  const ComPtr<Raster> input = MakeRaster({1, 1, rstF64, {{3}}});
+  ComPtr<IRasterFunctionTemplate> doubled;
+  constexpr int levels = 20, sum = 1;
+  for (int i = 0; i < levels; ++i) {
+    const Variant below = i == 0 ? Variant(2.0) : Variant(doubled);
+    doubled = makeTemplate("ArithmeticFunction",
+                           {{u"Raster", i == 0 ? ValueOf(input) : below}, {u"Raster2", below}, {u"Operation", sum}});
+  }
+  const double expected = 5 * std::pow(2, levels - 1);
+  const auto compute = [](const ComPtr<IUnknown>& chain) {
+    return Read(Apply("IdentityFunction", {{u"Raster", Variant(chain)}}));
+  };
+  EXPECT_EQ(compute(doubled), Values{expected});
+  ComPtr<IUnknown> copy;
+  ASSERT_EQ(CloneSharing(doubled, copy), S_OK);
+  EXPECT_EQ(compute(copy), Values{expected});
+
+  // Without the pixels, which no document holds.
+  ComPtr<IRasterFunctionTemplate> open =
+      makeTemplate("ArithmeticFunction", {{u"Raster", 1.0}, {u"Raster2", 2.0}, {u"Operation", sum}});
+  for (int i = 1; i < levels; ++i)
+    open = makeTemplate("ArithmeticFunction",
+                        {{u"Raster", Variant(open)}, {u"Raster2", Variant(open)}, {u"Operation", sum}});
+  EXPECT_LT(Saved(open).size(), 100'000u);
+  ASSERT_EQ(CloneThroughStream(open, copy), S_OK);
+  EXPECT_EQ(Saved(copy), Saved(open));
+  const std::string json = JSONOf(open);
+  EXPECT_LT(json.size(), 100'000u);
+  ASSERT_TRUE(copy = FromJSONText(FromUtf8(json))) << ToUtf8(ErrorText());
+  EXPECT_EQ(JSONOf(copy), json);
+}
+
 TEST(JSONConverterTest, BoundsWhatReferencesStandFor) {
   String json = u"{\"type\":\"PropertySet\",\"_object_id\":0}";
   for (int i = 1; i < 60; ++i)  // each set holds the one before twice
