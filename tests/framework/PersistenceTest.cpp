@@ -14,6 +14,7 @@
 #include "platform/pelmora/function/FunctionHelper.h"
 #include "platform/pelmora/function/PathManagers.h"
 #include "platform/pelmora/function/Template.h"
+#include "platform/runtime/ObjectStreams.h"
 #include "tests/Samples.h"
 #include "tests/Support.h"
 #include "tests/VersionedStream.h"
