@@ -16,7 +16,8 @@ const char usage[] =
     "       [--trust FOLDER]\n"
     "render TEMPLATE [NAME=VALUE …] -o OUT …\n"
     "render CHAIN.zfr -o OUT …\n"
-    "render --list [FUNCTION]\n\n"
+    "render --list [FUNCTION]\n"
+    "render FUNCTION --help\n\n"
     "--list shows all functions, or the arguments of one with their choices, ranges and defaults. A choice is given\n"
     "by its name or its number. TEMPLATE is a JSON or XML file of nested functions, and NAME one of its variables.\n"
     "--trust lets functions run Python modules of that folder, with all rights that you have.\n"
@@ -111,6 +112,7 @@ Settings ParseCommandLine(std::vector<std::string> all) {
     else if (settings.function.empty()) settings.function = word;
     else ReadAssignment(word, settings.assignments);
   }
+  if (settings.task == Settings::Task::Help && !settings.function.empty()) settings.task = Settings::Task::List;
   if (settings.task == Settings::Task::Render && (settings.function.empty() || settings.out.empty())) Complain(usage);
   return settings;
 }

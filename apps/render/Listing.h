@@ -6,7 +6,8 @@
 namespace tovi::render {
 
 void ListFunctions();
-// What the function does, and each argument with what it takes and its default.
+// What the function does, and for each argument what that does, what it takes and its default. Required ones come
+// first.
 void ListArguments(const std::string& function);
 
 }  // namespace tovi::render

@@ -15,26 +15,40 @@ inline constexpr double noNumber = std::numeric_limits<double>::quiet_NaN();
 
 struct IArgStatisticsFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "01319911-4C27-4043-B374-47402BAFE762"_guid;
-  ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .alias = u"Raster")
+  ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .alias = u"Raster",
+           .help = u"The rasters whose bands are compared, or a multidimensional one whose slices are.")
   ARGUMENT(toviArgStatisticsType, ArgStatisticsType, .choices = argStatisticsTypes, .putsAny = true,
-           .acceptsNames = true, .whenAbsent = S_OK)
-  ARGUMENT(std::int32_t, UndefinedClass, .fallback = 100, .whenAbsent = S_OK)  // of ties and of pixels without a value
-  ARGUMENT(double, MinValue, .fallback = noNumber, .whenAbsent = S_OK)
-  ARGUMENT(double, MaxValue, .fallback = noNumber, .whenAbsent = S_OK)
-  ARGUMENT_ROW(bool, IgnoreNoData)
+           .acceptsNames = true, .whenAbsent = S_OK,
+           .help =
+               u"Where the largest, smallest, middle or wanted value of a pixel is: its position from 0, or with Value "
+               u"its date or depth. Duration and RangeCount count values.")
+  ARGUMENT(
+      std::int32_t, UndefinedClass, .fallback = 100, .whenAbsent = S_OK,
+      .help = u"The number for pixels where several positions tie or none has a value; below 0 they become NoData.")
+  ARGUMENT(double, MinValue, .fallback = noNumber, .whenAbsent = S_OK,
+           .help = u"The lowest value that Duration and RangeCount count; without it there is no limit.")
+  ARGUMENT(double, MaxValue, .fallback = noNumber, .whenAbsent = S_OK,
+           .help = u"The highest value that Duration and RangeCount count; without it there is no limit.")
+  ARGUMENT_ROW(bool, IgnoreNoData,
+               .help = u"Whether missing values are passed over; otherwise one of them makes the whole pixel NoData.")
   ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .whenAbsent = S_OK)
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes,
            .whenAbsent = S_OK)
-  ARGUMENT_ROW(double, WantedValue, .name = u"Value", .fallback = noNumber, .whenAbsent = S_OK)
+  ARGUMENT_ROW(double, WantedValue, .name = u"Value", .fallback = noNumber, .whenAbsent = S_OK,
+               .help = u"The value that Occurrence looks for, in the way of ComparisonType.")
   ARGUMENT_GET(double, get_Value, WantedValue)
   ARGUMENT_PUT(double, put_Value, WantedValue)
-  ARGUMENT(bool, UseLastOccurrence)
+  ARGUMENT(bool, UseLastOccurrence,
+           .help = u"Whether the last of several equal values counts instead of the first; only without AllowTies.")
   ARGUMENT(toviOccurrenceComparison, ComparisonType, .choices = occurrenceComparisons, .putsAny = true,
-           .whenAbsent = S_OK)
-  ARGUMENT_ROW(bool, AllowTies, .fallback = true, .resolves = false, .inJson = false)
-  ARGUMENT_ROW(String, Dimension, .resolves = false, .inJson = false)
-  // Compares the rasters slice by slice, instead of stacking their slices.
-  ARGUMENT_ROW(bool, KeepSlices, .resolves = false, .inJson = false)
+           .whenAbsent = S_OK, .help = u"How Occurrence compares pixels with Value.")
+  ARGUMENT_ROW(bool, AllowTies, .fallback = true, .resolves = false, .inJson = false,
+               .help = u"Whether several equal values give UndefinedClass; otherwise one of them counts.")
+  ARGUMENT_ROW(
+      String, Dimension, .resolves = false, .inJson = false,
+      .help = u"The dimension along which slices are compared, such as StdTime; without it all slices of a pixel are.")
+  ARGUMENT_ROW(bool, KeepSlices, .resolves = false, .inJson = false,
+               .help = u"Whether rasters are compared slice by slice, instead of all their slices together.")
 };
 
 struct IArgStatisticsFunctionArguments2 : Interface<IArgStatisticsFunctionArguments> {

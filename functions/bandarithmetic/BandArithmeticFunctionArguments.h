@@ -5,80 +5,86 @@
 
 namespace tovi {
 
-// Beside each index stands what BandIndexes must list for the result to be that index. Several share one formula, and
-// the bands that are taken without a list go by position, not by their light (Indices.cpp).
+// Several share one formula, and the bands that are taken without a list go by position, not by their light
+// (Indices.cpp).
 enum toviBandArithmeticMethod : std::int32_t {
   toviMethodUserDefined = 0,  // an expression; all others are built-in indices
-  toviMethodNDVI,             // NIR, red
-  toviMethodSAVI,             // NIR, red; soil factor
-  toviMethodTSAVI,            // NIR, red; slope and intercept of the soil line, adjustment
-  toviMethodMSAVI,            // NIR, red
-  toviMethodGEMI,             // NIR, red
-  toviMethodPVI,              // NIR, red; slope and intercept of the soil line
-  toviMethodGVI,              // blue, green, red, NIR, SWIR 1, SWIR 2
-  toviMethodSultan,           // blue, red, NIR, SWIR 1, SWIR 2
-  toviMethodVARI,             // red, green, blue
-  toviMethodGNDVI,            // NIR, green
-  toviMethodSR,               // NIR, red
-  toviMethodNDVIre,           // NIR, red edge
-  toviMethodSRre,             // NIR, red edge
-  toviMethodMTVI2,            // NIR, red, green
-  toviMethodRTVICore,         // NIR, red edge, green
-  toviMethodCIre,             // NIR, red edge
-  toviMethodCIg,              // NIR, green
-  toviMethodNDWI,             // NIR, green
-  toviMethodEVI,              // NIR, red, blue
-  toviMethodIronOxide,        // red, blue
-  toviMethodFerrousMinerals,  // SWIR 1, NIR
-  toviMethodClayMinerals,     // SWIR 1, SWIR 2
-  toviMethodWNDWI,            // green, NIR, SWIR 1; weight of NIR
-  toviMethodBAI,              // red, NIR
-  toviMethodNBR,              // NIR, SWIR 2
-  toviMethodNDBI,             // SWIR 1, NIR
-  toviMethodNDMI,             // NIR, SWIR 1
-  toviMethodNDSI,             // green, SWIR 1
-  toviMethodMNDWI,            // green, SWIR 1
+  toviMethodNDVI,
+  toviMethodSAVI,
+  toviMethodTSAVI,
+  toviMethodMSAVI,
+  toviMethodGEMI,
+  toviMethodPVI,
+  toviMethodGVI,
+  toviMethodSultan,
+  toviMethodVARI,
+  toviMethodGNDVI,
+  toviMethodSR,
+  toviMethodNDVIre,
+  toviMethodSRre,
+  toviMethodMTVI2,
+  toviMethodRTVICore,
+  toviMethodCIre,
+  toviMethodCIg,
+  toviMethodNDWI,
+  toviMethodEVI,
+  toviMethodIronOxide,
+  toviMethodFerrousMinerals,
+  toviMethodClayMinerals,
+  toviMethodWNDWI,
+  toviMethodBAI,
+  toviMethodNBR,
+  toviMethodNDBI,
+  toviMethodNDMI,
+  toviMethodNDSI,
+  toviMethodMNDWI,
 };
+// Beside each index stands what BandIndexes must list for the result to be that index.
 inline constexpr Choice bandArithmeticMethods[] = {
-    {u"UserDefined", toviMethodUserDefined},
-    {u"NDVI", toviMethodNDVI},
-    {u"SAVI", toviMethodSAVI},
-    {u"TSAVI", toviMethodTSAVI},
-    {u"MSAVI", toviMethodMSAVI},
-    {u"GEMI", toviMethodGEMI},
-    {u"PVI", toviMethodPVI},
-    {u"GVI", toviMethodGVI},
-    {u"Sultan", toviMethodSultan},
-    {u"VARI", toviMethodVARI},
-    {u"GNDVI", toviMethodGNDVI},
-    {u"SR", toviMethodSR},
-    {u"NDVIre", toviMethodNDVIre},
-    {u"SRre", toviMethodSRre},
-    {u"MTVI2", toviMethodMTVI2},
-    {u"RTVICore", toviMethodRTVICore},
-    {u"CIre", toviMethodCIre},
-    {u"CIg", toviMethodCIg},
-    {u"NDWI", toviMethodNDWI},
-    {u"EVI", toviMethodEVI},
-    {u"IronOxide", toviMethodIronOxide},
-    {u"FerrousMinerals", toviMethodFerrousMinerals},
-    {u"ClayMinerals", toviMethodClayMinerals},
-    {u"WNDWI", toviMethodWNDWI},
-    {u"BAI", toviMethodBAI},
-    {u"NBR", toviMethodNBR},
-    {u"NDBI", toviMethodNDBI},
-    {u"NDMI", toviMethodNDMI},
-    {u"NDSI", toviMethodNDSI},
-    {u"MNDWI", toviMethodMNDWI},
+    {u"UserDefined", toviMethodUserDefined, u"an expression"},
+    {u"NDVI", toviMethodNDVI, u"NIR, red"},
+    {u"SAVI", toviMethodSAVI, u"NIR, red; soil factor"},
+    {u"TSAVI", toviMethodTSAVI, u"NIR, red; slope and intercept of the soil line, adjustment"},
+    {u"MSAVI", toviMethodMSAVI, u"NIR, red"},
+    {u"GEMI", toviMethodGEMI, u"NIR, red"},
+    {u"PVI", toviMethodPVI, u"NIR, red; slope and intercept of the soil line"},
+    {u"GVI", toviMethodGVI, u"blue, green, red, NIR, SWIR 1, SWIR 2"},
+    {u"Sultan", toviMethodSultan, u"blue, red, NIR, SWIR 1, SWIR 2"},
+    {u"VARI", toviMethodVARI, u"red, green, blue"},
+    {u"GNDVI", toviMethodGNDVI, u"NIR, green"},
+    {u"SR", toviMethodSR, u"NIR, red"},
+    {u"NDVIre", toviMethodNDVIre, u"NIR, red edge"},
+    {u"SRre", toviMethodSRre, u"NIR, red edge"},
+    {u"MTVI2", toviMethodMTVI2, u"NIR, red, green"},
+    {u"RTVICore", toviMethodRTVICore, u"NIR, red edge, green"},
+    {u"CIre", toviMethodCIre, u"NIR, red edge"},
+    {u"CIg", toviMethodCIg, u"NIR, green"},
+    {u"NDWI", toviMethodNDWI, u"NIR, green"},
+    {u"EVI", toviMethodEVI, u"NIR, red, blue"},
+    {u"IronOxide", toviMethodIronOxide, u"red, blue"},
+    {u"FerrousMinerals", toviMethodFerrousMinerals, u"SWIR 1, NIR"},
+    {u"ClayMinerals", toviMethodClayMinerals, u"SWIR 1, SWIR 2"},
+    {u"WNDWI", toviMethodWNDWI, u"green, NIR, SWIR 1; weight of NIR"},
+    {u"BAI", toviMethodBAI, u"red, NIR"},
+    {u"NBR", toviMethodNBR, u"NIR, SWIR 2"},
+    {u"NDBI", toviMethodNDBI, u"SWIR 1, NIR"},
+    {u"NDMI", toviMethodNDMI, u"NIR, SWIR 1"},
+    {u"NDSI", toviMethodNDSI, u"green, SWIR 1"},
+    {u"MNDWI", toviMethodMNDWI, u"green, SWIR 1"},
 };
 
 struct IBandArithmeticFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "9F61EE8E-8B7F-43ED-B59A-3D866BDF3F10"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(toviBandArithmeticMethod, Method, .fallback = toviMethodNDVI, .choices = bandArithmeticMethods,
-           .whenAbsent = S_OK)
-  // Bands and numbers of an index ("4 3 0.5"), or the expression ("(B4 - B3) / (B4 + B3)").
-  ARGUMENT(String, BandIndexes)
+           .whenAbsent = S_OK,
+           .help =
+               u"The index to compute. Beside each stands what BandIndexes must list; NIR is near infrared, SWIR "
+               u"short-wave infrared.")
+  ARGUMENT(String, BandIndexes, .need = Need::Depends,
+           .help =
+               u"The bands that the index needs, counted from 1, and then its numbers, like \"4 3 0.5\"; for "
+               u"UserDefined an expression like \"(B4 - B3) / (B4 + B3)\".")
 };
 
 }  // namespace tovi

@@ -7,7 +7,7 @@ namespace tovi {
 
 struct IContinuumRemovalFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "FB0D9F2B-064C-40EA-96D3-A1FEC88832CA"_guid;
-  ARGUMENT(IUnknown*, Raster)  // all of its bands need wavelengths
+  ARGUMENT(IUnknown*, Raster, .help = u"An image whose bands all have wavelengths.")
 };
 
 }  // namespace tovi

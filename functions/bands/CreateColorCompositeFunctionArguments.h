@@ -16,12 +16,13 @@ inline constexpr Choice colorCompositeMethods[] = {{u"BandNames", toviCompositeB
 struct ICreateColorCompositeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "F1DBA2B9-C1A8-4214-8570-BE3C09B54A42"_guid;
   ARGUMENT(IUnknown*, Raster)
-  // Expressions of band arithmetic: "B1 / B2".
-  ARGUMENT(String, BandIndexesR)
-  ARGUMENT(String, BandIndexesG)
-  ARGUMENT(String, BandIndexesB)
+  ARGUMENT(String, BandIndexesR, .need = Need::Always,
+           .help = u"The band shown in red, or an expression of bands like \"B4 / B3\"; B1 is the first band.")
+  ARGUMENT(String, BandIndexesG, .need = Need::Always, .help = u"The band shown in green, or an expression of bands.")
+  ARGUMENT(String, BandIndexesB, .need = Need::Always, .help = u"The band shown in blue, or an expression of bands.")
   ARGUMENT_ROW(toviColorCompositeMethod, Method, .fallback = toviCompositeByID, .choices = colorCompositeMethods,
-               .resolves = false)
+               .resolves = false,
+               .help = u"Whether the expressions call bands by their names or by their numbers, B1, B2 and so on.")
 };
 
 }  // namespace tovi

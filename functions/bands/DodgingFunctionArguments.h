@@ -9,9 +9,10 @@ namespace tovi {
 struct IDodgingFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "2B7F56F0-EFEE-4E30-8470-379D909BD622"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(std::int32_t, RasterOID)  // of the raster in its collection
+  ARGUMENT(std::int32_t, RasterOID, .help = u"The number under which the table lists the raster.")
   // For hosts that put no engine: a table for one of the function's own, as IDodgingEngine::Initialize takes it.
-  ARGUMENT_ROW(ITable*, Table)
+  ARGUMENT_ROW(ITable*, Table, .need = Need::Always,
+               .help = u"A table of colour statistics, with a row for each raster of the collection.")
 };
 
 }  // namespace tovi

@@ -10,20 +10,46 @@ inline constexpr double noThreshold = std::numeric_limits<double>::max();
 struct IExcludedAreaFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "DFFF1D7C-BEE4-4BF3-8781-F6092817FA98"_guid;
   ARGUMENT(IUnknown*, Raster)
-  // Limits of the mean of the three colours, on the scale of 8 bits.
-  ARGUMENT(double, WhiteThreshold, .fallback = noThreshold)
-  ARGUMENT(double, BlackThreshold, .fallback = -noThreshold)
-  // How far a pixel may lean towards a colour, on the scale of 8 bits, where 128 is grey.
-  ARGUMENT(double, RedThreshold, .fallback = noThreshold)
-  ARGUMENT(double, GreenThreshold, .fallback = noThreshold)
-  ARGUMENT(double, BlueThreshold, .fallback = noThreshold)
-  ARGUMENT(double, CyanThreshold, .fallback = noThreshold)
-  ARGUMENT(double, MagitaThreshold, .fallback = noThreshold)  // magenta, as documents spell it
-  ARGUMENT(double, YellowThreshold, .fallback = noThreshold)
-  // Percentiles of each band. When neither is negative, they count in place of all the others.
-  ARGUMENT(double, LowHistogramThreshold, .fallback = -1)
-  ARGUMENT(double, HighHistogramThreshold, .fallback = -1)
-  ARGUMENT(std::int32_t, PixelBitDepth, .fallback = 8, .low = 1, .putsAny = true)
+  ARGUMENT(double, WhiteThreshold, .fallback = noThreshold,
+           .help =
+               u"Pixels whose mean of red, green and blue is higher become NoData, on a scale of 0 to 255; without it "
+               u"there is no limit.")
+  ARGUMENT(double, BlackThreshold, .fallback = -noThreshold,
+           .help =
+               u"Pixels whose mean of red, green and blue is lower become NoData, on a scale of 0 to 255; without it "
+               u"there is no limit.")
+  ARGUMENT(double, RedThreshold, .fallback = noThreshold,
+           .help =
+               u"Pixels that lean more towards red become NoData, on a scale of 0 to 255 where 128 is grey; without it "
+               u"there is no limit.")
+  ARGUMENT(double, GreenThreshold, .fallback = noThreshold,
+           .help =
+               u"Pixels that lean more towards green become NoData, on a scale of 0 to 255 where 128 is grey; without "
+               u"it there is no limit.")
+  ARGUMENT(double, BlueThreshold, .fallback = noThreshold,
+           .help =
+               u"Pixels that lean more towards blue become NoData, on a scale of 0 to 255 where 128 is grey; without "
+               u"it there is no limit.")
+  ARGUMENT(double, CyanThreshold, .fallback = noThreshold,
+           .help =
+               u"Pixels that lean more towards cyan become NoData, on a scale of 0 to 255 where 128 is grey; without "
+               u"it there is no limit.")
+  ARGUMENT(double, MagitaThreshold, .fallback = noThreshold,
+           .help =
+               u"Pixels that lean more towards magenta become NoData, on a scale of 0 to 255 where 128 is grey; "
+               u"without it there is no limit.")
+  ARGUMENT(double, YellowThreshold, .fallback = noThreshold,
+           .help =
+               u"Pixels that lean more towards yellow become NoData, on a scale of 0 to 255 where 128 is grey; without "
+               u"it there is no limit.")
+  ARGUMENT(double, LowHistogramThreshold, .fallback = -1, .isUnset = true,
+           .help =
+               u"The share of the lowest values of each band that becomes NoData, in percent; with "
+               u"HighHistogramThreshold it replaces all colour limits.")
+  ARGUMENT(double, HighHistogramThreshold, .fallback = -1, .isUnset = true,
+           .help = u"The share of the values of each band above which the rest becomes NoData, in percent, such as 98.")
+  ARGUMENT(std::int32_t, PixelBitDepth, .fallback = 8, .low = 1, .putsAny = true,
+           .help = u"How many bits of a pixel are used; the colour limits are scaled to them.")
 };
 
 }  // namespace tovi

@@ -24,19 +24,26 @@ struct IExtractBandFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   // An array counts bands from 0, a text or a catalog's field from 1. So that Resolve can tell them apart, it gets the
   // value unconverted, as it gets a raster.
-  ARGUMENT(ILongArray*, BandIDs, .acceptsNumbers = true, .resolvesAs = ArgumentKind::Raster)
+  ARGUMENT(ILongArray*, BandIDs, .acceptsNumbers = true, .resolvesAs = ArgumentKind::Raster,
+           .help =
+               u"The bands to take, in their order, counted from 0; only a text in a template, like \"3 2 1\", counts "
+               u"from 1.")
   // One of the three lists in place of all of them: "Red; Green", "650 860", "0.65 0.86", or "3 2 1" counted from 1.
   virtual HRESULT put_BandSelection(const char16_t* text) = 0;
 };
 
 struct IExtractBandFunctionArguments2 : Interface<IExtractBandFunctionArguments> {
   static constexpr GUID iid = "EE22AFBB-419C-474B-BF29-457A4B9899D8"_guid;
-  ARGUMENT(toviMissingBandAction, MissingBandAction, .choices = missingBandActions, .whenAbsent = S_OK)
-  ARGUMENT(double, WavelengthMatchTolerance, .fallback = usualWavelengthTolerance)
-  ARGUMENT(IDoubleArray*, BandWavelengths)
-  ARGUMENT(IStringArray*, BandNames)
-  ARGUMENT_ROW(toviExtractBandMethod, Method, .fallback = toviExtractAsGiven, .choices = extractBandMethods,
-               .resolves = false)
+  ARGUMENT(toviMissingBandAction, MissingBandAction, .choices = missingBandActions, .whenAbsent = S_OK,
+           .help = u"What happens when a band is not there: the function takes the nearest one, or refuses to work.")
+  ARGUMENT(double, WavelengthMatchTolerance, .fallback = usualWavelengthTolerance,
+           .help = u"How far a band's wavelength may lie from a wanted one, in nanometres.")
+  ARGUMENT(IDoubleArray*, BandWavelengths,
+           .help = u"The wavelengths of the bands to take, in nanometres, or in micrometres below 100.")
+  ARGUMENT(IStringArray*, BandNames, .help = u"The names of the bands to take.")
+  ARGUMENT_ROW(
+      toviExtractBandMethod, Method, .fallback = toviExtractAsGiven, .choices = extractBandMethods, .resolves = false,
+      .help = u"Which of the three lists counts; AsGiven takes the names first, then BandIDs, then the wavelengths.")
 };
 
 class ExtractBandFunctionArguments final : public FunctionArguments<IExtractBandFunctionArguments2> {

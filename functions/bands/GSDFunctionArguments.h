@@ -8,14 +8,17 @@ namespace tovi {
 
 struct IGSDFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "7C00FE21-67FE-406B-877B-896279506BBE"_guid;
-  ARGUMENT(IUnknown*, Raster)
-  // The ground of an image with a sensor model, as in IElevationSettings. Other images ignore these five.
-  ARGUMENT(IUnknown*, DEM)
-  ARGUMENT(double, ConstantZ, .fallback = UndefinedElevation)
-  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0)
-  ARGUMENT(double, ZOffset)
-  ARGUMENT(bool, CorrectGeoid)
-  ARGUMENT(bool, Geodetic, .fallback = true)  // metres on the ellipsoid, in place of units of the reader's map
+  ARGUMENT(IUnknown*, Raster, .help = u"The image whose pixels are measured on the ground.")
+  // Only an image with a sensor model needs these five.
+  ARGUMENT(IUnknown*, DEM, .need = Need::Never,
+           .help = u"A raster of the ground's heights, for an image with a sensor model.")
+  ARGUMENT(double, ConstantZ, .fallback = UndefinedElevation, .isUnset = true,
+           .help = u"The height of the ground where DEM has none; without it that of the sensor model counts.")
+  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0, .help = u"Multiplies the heights, to bring them into metres.")
+  ARGUMENT(double, ZOffset, .help = u"Is added to the heights, in metres.")
+  ARGUMENT(bool, CorrectGeoid, .help = u"Whether the heights are above sea level and need the geoid's height added.")
+  ARGUMENT(bool, Geodetic, .fallback = true,
+           .help = u"Whether lengths are in metres on the ellipsoid, instead of units of the map.")
 };
 
 struct IGSDFunction : Interface<> {

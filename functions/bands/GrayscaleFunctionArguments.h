@@ -8,7 +8,9 @@ namespace tovi {
 struct IGrayscaleFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8CE85547-6AD1-4748-BC50-446FE423AEA3"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(IDoubleArray*, ConversionParameters)  // a weight for each band; they are scaled to the sum 1
+  ARGUMENT(
+      IDoubleArray*, ConversionParameters,
+      .help = u"The weight of each band, in any scale; without it the first three bands count as red, green and blue.")
 };
 
 }  // namespace tovi

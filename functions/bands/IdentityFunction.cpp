@@ -9,7 +9,8 @@ namespace {
 
 struct Args : ArgumentsInterface {
   ARGUMENT_ROW(IUnknown*, Raster)
-  ARGUMENT_ROW(IEnvelope*, Extent)  // for an image without a place on the map
+  ARGUMENT_ROW(IEnvelope*, Extent,
+               .help = u"Where on the map an image lies that has no place of its own; its cells become squares.")
   ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .inJson = false)
 };
 

@@ -14,7 +14,8 @@ namespace tovi {
 namespace {
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(IUnknown*, Raster)  // its key property "SensorName" chooses the coefficients
+  ARGUMENT_ROW(IUnknown*, Raster,
+               .help = u"An image of a sensor whose coefficients are known; its key property SensorName tells which.")
 };
 
 constexpr std::int32_t fewestBands = 4, mostBands = 8;

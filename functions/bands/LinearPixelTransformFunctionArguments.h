@@ -8,11 +8,15 @@ namespace tovi {
 struct ILinearPixelTransformFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C0AB6E10-55BF-4DDF-BCAA-7B3137FB4CBB"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(std::int32_t, MatrixWidth, .low = 1)   // the input's bands
-  ARGUMENT(std::int32_t, MatrixHeight, .low = 1)  // the output's
-  ARGUMENT(IDoubleArray*, OffsetVector0)          // added to the input's bands
-  ARGUMENT(IDoubleArray*, Matrix)                 // row by row
-  ARGUMENT(IDoubleArray*, OffsetVector1)          // added to the output's bands
+  ARGUMENT(std::int32_t, MatrixWidth, .low = 1, .need = Need::Always,
+           .help = u"How many bands the input has, which is the number of the matrix's columns.")
+  ARGUMENT(std::int32_t, MatrixHeight, .low = 1, .need = Need::Always,
+           .help = u"How many bands the output gets, which is the number of the matrix's rows.")
+  ARGUMENT(IDoubleArray*, OffsetVector0,
+           .help = u"What is added to each band of the input before the matrix is applied.")
+  ARGUMENT(IDoubleArray*, Matrix, .need = Need::Always,
+           .help = u"The factors, row by row: each row makes one output band out of all input bands.")
+  ARGUMENT(IDoubleArray*, OffsetVector1, .help = u"What is added to each band of the output.")
 };
 
 }  // namespace tovi

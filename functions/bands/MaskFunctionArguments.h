@@ -12,19 +12,25 @@ enum toviNoDataInterpretation : std::int32_t {
 inline constexpr Choice noDataInterpretations[] = {{u"MatchAny", toviNoDataMatchAny},
                                                    {u"MatchAll", toviNoDataMatchAll}};
 
-// The last text and the last range serve all further bands.
 struct IMaskFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "0CEAECA7-5468-4124-B362-F65C7A49BCCB"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(IStringArray*, NoDataValues)  // a text for each band, with blanks between its values
-  // For each band the lowest and the highest value to keep; in the wrong order they keep all.
-  ARGUMENT(IDoubleArray*, IncludedRanges, .alias = u"IncludeRanges")
+  ARGUMENT(IStringArray*, NoDataValues,
+           .help =
+               u"The values that become NoData: a text for each band, with blanks between its values; the last text "
+               u"serves all further bands.")
+  ARGUMENT(
+      IDoubleArray*, IncludedRanges, .alias = u"IncludeRanges",
+      .help =
+          u"The lowest and the highest value to keep, for each band in turn; the last pair serves all further bands.")
 };
 
 struct IMaskFunctionArguments2 : Interface<IMaskFunctionArguments> {
   static constexpr GUID iid = "D726FD4B-BF1E-4447-AB48-4E357EF6F134"_guid;
-  ARGUMENT(toviNoDataInterpretation, NoDataInterpretation, .choices = noDataInterpretations)
-  ARGUMENT_ROW(bool, Invert, .resolves = false, .inJson = false)
+  ARGUMENT(toviNoDataInterpretation, NoDataInterpretation, .choices = noDataInterpretations,
+           .help = u"Whether a pixel becomes NoData when any band says so, or only when all do.")
+  ARGUMENT_ROW(bool, Invert, .resolves = false, .inJson = false,
+               .help = u"Whether the pixels that would stay become NoData, and the others stay.")
 };
 
 }  // namespace tovi

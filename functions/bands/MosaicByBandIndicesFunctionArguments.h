@@ -10,8 +10,10 @@ struct IMosaicByBandIndicesFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C1DE39CD-4152-40C8-86A7-00C52E463163"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters)
   ARGUMENT(toviArgStatisticsType, MosaicCriteria, .choices = argStatisticsTypes, .acceptsNames = true,
-           .whenAbsent = S_OK)
-  ARGUMENT(String, BandIndices)  // a formula like (B4 - B3) / (B4 + B3)
+           .whenAbsent = S_OK,
+           .help = u"Which raster shows at a pixel: the one whose index is the largest, the smallest or the median.")
+  ARGUMENT(String, BandIndices, .need = Need::Always,
+           .help = u"The index by which rasters compete, like \"(B4 - B3) / (B4 + B3)\"; B1 is the first band.")
 };
 
 class MosaicByBandIndicesFunctionArguments final : public FunctionArguments<IMosaicByBandIndicesFunctionArguments> {

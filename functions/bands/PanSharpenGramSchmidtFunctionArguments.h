@@ -7,10 +7,11 @@ namespace tovi {
 
 struct IPanSharpenGramSchmidtFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "88BCA949-23FB-432C-9375-F35C75EDC335"_guid;
-  ARGUMENT(IUnknown*, MSImage)
-  ARGUMENT(IUnknown*, PanImage)
-  // The share of each band in the panchromatic one. Without them the first read estimates them and puts them here.
-  ARGUMENT(IDoubleArray*, Weights)
+  ARGUMENT(IUnknown*, MSImage,
+           .help = u"The image with the colours, of three or four bands: red, green, blue and near infrared.")
+  ARGUMENT(IUnknown*, PanImage, .help = u"The sharper image, of one band, whose cells the output gets.")
+  ARGUMENT(IDoubleArray*, Weights,
+           .help = u"The share of each colour band in the sharper one; without them they are estimated.")
 };
 
 }  // namespace tovi

@@ -24,21 +24,27 @@ inline constexpr double usualPanWeights[] = {0.166, 0.167, 0.167, 0.5};
 
 struct IPansharpeningFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "152F5ADD-6A59-4A06-B826-A949E2CEF3DF"_guid;
-  ARGUMENT(IUnknown*, MSImage)
-  ARGUMENT(IUnknown*, PanImage)
-  ARGUMENT(IUnknown*, InfraredImage)  // has the fourth weight when MSImage has three bands
+  ARGUMENT(IUnknown*, MSImage,
+           .help = u"The image with the colours, of three or four bands: red, green, blue and near infrared.")
+  ARGUMENT(IUnknown*, PanImage, .help = u"The sharper image, of one band, whose cells the output gets.")
+  ARGUMENT(IUnknown*, InfraredImage, .need = Need::Never,
+           .help = u"An image of near infrared light that takes part when MSImage has three bands.")
   ARGUMENT(toviPansharpeningType, PansharpeningType, .fallback = toviPansharpeningWeightedAdditive,
-           .choices = pansharpeningTypes, .whenAbsent = S_OK)
-  ARGUMENT(IDoubleArray*, Weights)
-  ARGUMENT(bool, KeepStatsHistogram, .fallback = true)  // for the host
+           .choices = pansharpeningTypes, .whenAbsent = S_OK,
+           .help = u"How the brightness of the sharper image gets into the colours.")
+  ARGUMENT(IDoubleArray*, Weights, .help = u"The share of red, green, blue and near infrared in the sharper image.")
+  ARGUMENT(bool, KeepStatsHistogram, .fallback = true, .help = u"Has no effect; programs may keep it here.")
 };
 
 struct IPansharpeningFunctionArguments2 : Interface<IPansharpeningFunctionArguments> {
   static constexpr GUID iid = "CF0A1F4E-5A42-4DFB-A80F-92B6C3369E37"_guid;
-  // Readers of larger cells get the colours as they are. Absent: the colour cells' size; 0: no limit.
-  ARGUMENT(double, MaximumPansharpeningCellsize, .resolves = false)
-  ARGUMENT_ROW(bool, UseFourthBandOfMSAsIR, .resolves = false)  // in JSON it drops InfraredImage
-  ARGUMENT_ROW(String, Sensor)                                  // for the host
+  ARGUMENT(double, MaximumPansharpeningCellsize, .resolves = false, .isUnset = true,
+           .help =
+               u"The largest cells that are sharpened, in units of the map; without it those of MSImage, and 0 for no "
+               u"limit.")
+  ARGUMENT_ROW(bool, UseFourthBandOfMSAsIR, .resolves = false,
+               .help = u"Whether the fourth band of MSImage takes the place of InfraredImage.")
+  ARGUMENT_ROW(String, Sensor, .help = u"Has no effect; programs may keep it here.")
 };
 
 class PansharpeningFunctionArguments final : public PansharpeningArguments<IPansharpeningFunctionArguments2> {

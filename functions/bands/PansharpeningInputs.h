@@ -9,10 +9,14 @@ namespace tovi {
 
 // Settings without typed operations that both classes of arguments have.
 struct PansharpeningSwitches : ArgumentsInterface {
-  ARGUMENT_ROW(bool, Resampling, .resolves = false, .inJson = false)      // sensor images meet on the map
-  ARGUMENT_ROW(bool, AllowQuickOpen, .resolves = false, .inJson = false)  // each keeps its own constant height
-  // Gram-Schmidt: one transform for the whole image, also when that takes a pass over all pixels.
-  ARGUMENT_ROW(bool, EnforceGlobal, .resolves = false, .inJson = false)
+  ARGUMENT_ROW(bool, Resampling, .resolves = false, .inJson = false,
+               .help = u"Whether images that a sensor model places are brought together on the map.")
+  ARGUMENT_ROW(bool, AllowQuickOpen, .resolves = false, .inJson = false,
+               .help = u"Whether each image with a sensor model keeps its own constant height, which opens it faster.")
+  ARGUMENT_ROW(bool, EnforceGlobal, .resolves = false, .inJson = false,
+               .help =
+                   u"Whether Gram-Schmidt uses one transform for the whole image, even if that takes a look at all "
+                   u"pixels first.")
 };
 
 // What the two classes of arguments have in common: these settings, and weights that cannot be put to null.

@@ -16,14 +16,20 @@ inline constexpr Choice subsetBandsMethods[] = {
 struct ISubsetBandsFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "6A5891BA-988D-4441-9FAE-282110CE42C7"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(toviSubsetBandsMethod, Method, .choices = subsetBandsMethods, .whenAbsent = S_OK)
-  ARGUMENT(String, Bands, .whenAbsent = S_OK)  // numbers and ranges, "0; 5-7", or names
-  ARGUMENT(toviMissingBandAction, MissingBandAction, .choices = missingBandActions, .whenAbsent = S_OK)
+  ARGUMENT(toviSubsetBandsMethod, Method, .choices = subsetBandsMethods, .whenAbsent = S_OK,
+           .help = u"Whether Bands holds numbers of bands, wavelengths or names.")
+  ARGUMENT(String, Bands, .whenAbsent = S_OK, .need = Need::Depends,
+           .help =
+               u"The bands to keep: numbers and ranges like \"0; 5-7\", counted from 0, wavelengths in the unit that "
+               u"the image states them in, or names.")
+  ARGUMENT(toviMissingBandAction, MissingBandAction, .choices = missingBandActions, .whenAbsent = S_OK,
+           .help = u"What happens when a band is not there: the function takes the nearest one, or refuses to work.")
 };
 
 struct ISubsetBandsFunctionArguments2 : Interface<ISubsetBandsFunctionArguments> {
   static constexpr GUID iid = "3869231F-6DE0-4FED-9BDD-19B6D57EF2B6"_guid;
-  ARGUMENT(bool, ExcludeBadBands, .whenAbsent = S_OK, .putsShort = true)
+  ARGUMENT(bool, ExcludeBadBands, .whenAbsent = S_OK, .putsShort = true,
+           .help = u"Whether bands that are marked as bad are left out; then Bands may be missing.")
 };
 
 }  // namespace tovi

@@ -33,31 +33,59 @@ inline constexpr Choice changeDirections[] = {
 inline constexpr double lowestNumber = std::numeric_limits<double>::lowest(),
                         highestNumber = std::numeric_limits<double>::max();
 
-// Durations are in years, magnitudes without their sign.
 struct IDetectChangeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "2E0B7C64-6C1D-4B0E-9C57-83F1D94A6B20"_guid;
-  ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(toviChangeType, ChangeType, .choices = changeTypes, .putsAny = true, .resolves = false, .whenAbsent = S_OK)
-  ARGUMENT(std::int32_t, MaxNumberChanges, .fallback = 1, .low = 1, .resolves = false)
+  ARGUMENT(IUnknown*, Raster, .help = u"The output of CCDC or LandTrendr.")
+  ARGUMENT(toviChangeType, ChangeType, .choices = changeTypes, .putsAny = true, .resolves = false, .whenAbsent = S_OK,
+           .help =
+               u"Which change a pixel tells the date of, or Number for how many changes it had; the last four need the "
+               u"output of LandTrendr.")
+  ARGUMENT(std::int32_t, MaxNumberChanges, .fallback = 1, .low = 1, .resolves = false,
+           .help = u"How many changes are told for each pixel, in a band each.")
   ARGUMENT(toviSegmentDate, SegmentDate, .choices = segmentDates, .putsAny = true, .resolves = false,
-           .whenAbsent = S_OK)
+           .whenAbsent = S_OK,
+           .help = u"Whether a lasting change is dated by its start or its end (only for the output of LandTrendr).")
   ARGUMENT(toviChangeDirection, ChangeDirection, .choices = changeDirections, .putsAny = true, .resolves = false,
-           .whenAbsent = S_OK)
-  ARGUMENT(bool, FilterByYear, .resolves = false, .putsShort = true)
-  ARGUMENT(std::int32_t, MinimumYear, .fallback = 1, .resolves = false)
-  ARGUMENT(std::int32_t, MaximumYear, .fallback = 1, .resolves = false)
-  ARGUMENT(bool, FilterByDuration, .resolves = false, .putsShort = true)
-  ARGUMENT(double, MinimumDuration, .low = 0, .resolves = false)
-  ARGUMENT(double, MaximumDuration, .fallback = highestNumber, .low = 0, .resolves = false)
-  ARGUMENT(bool, FilterByMagnitude, .resolves = false, .putsShort = true)
-  ARGUMENT(double, MinimumMagnitude, .low = 0, .resolves = false)
-  ARGUMENT(double, MaximumMagnitude, .fallback = highestNumber, .low = 0, .resolves = false)
-  ARGUMENT(bool, FilterByStartValue, .resolves = false, .putsShort = true)
-  ARGUMENT(double, MinimumStartValue, .fallback = lowestNumber, .resolves = false)
-  ARGUMENT(double, MaximumStartValue, .fallback = highestNumber, .resolves = false)
-  ARGUMENT(bool, FilterByEndValue, .resolves = false, .putsShort = true)
-  ARGUMENT(double, MinimumEndValue, .fallback = lowestNumber, .resolves = false)
-  ARGUMENT(double, MaximumEndValue, .fallback = highestNumber, .resolves = false)
+           .whenAbsent = S_OK,
+           .help = u"Whether only rising or only falling values count as changes (only for the output of LandTrendr).")
+  ARGUMENT(bool, FilterByYear, .resolves = false, .putsShort = true,
+           .help = u"Whether only changes from MinimumYear to MaximumYear count.")
+  ARGUMENT(std::int32_t, MinimumYear, .fallback = 1, .resolves = false, .isUnset = true,
+           .help = u"The first year that counts, with FilterByYear.")
+  ARGUMENT(std::int32_t, MaximumYear, .fallback = 1, .resolves = false, .isUnset = true,
+           .help = u"The last year that counts, with FilterByYear.")
+  ARGUMENT(
+      bool, FilterByDuration, .resolves = false, .putsShort = true,
+      .help =
+          u"Whether only changes from MinimumDuration to MaximumDuration count (only for the output of LandTrendr).")
+  ARGUMENT(double, MinimumDuration, .low = 0, .resolves = false,
+           .help = u"The shortest duration that counts, in years.")
+  ARGUMENT(double, MaximumDuration, .fallback = highestNumber, .low = 0, .resolves = false,
+           .help = u"The longest duration that counts, in years; without it there is no limit.")
+  ARGUMENT(bool, FilterByMagnitude, .resolves = false, .putsShort = true,
+           .help = u"Whether only changes from MinimumMagnitude to MaximumMagnitude count.")
+  ARGUMENT(double, MinimumMagnitude, .low = 0, .resolves = false,
+           .help = u"The smallest change that counts, in units of the pixels and without its sign.")
+  ARGUMENT(
+      double, MaximumMagnitude, .fallback = highestNumber, .low = 0, .resolves = false,
+      .help =
+          u"The largest change that counts, in units of the pixels and without its sign; without it there is no limit.")
+  ARGUMENT(bool, FilterByStartValue, .resolves = false, .putsShort = true,
+           .help =
+               u"Whether only changes that begin between MinimumStartValue and MaximumStartValue count (only for the "
+               u"output of LandTrendr).")
+  ARGUMENT(double, MinimumStartValue, .fallback = lowestNumber, .resolves = false,
+           .help = u"The lowest value before a change that counts; without it there is no limit.")
+  ARGUMENT(double, MaximumStartValue, .fallback = highestNumber, .resolves = false,
+           .help = u"The highest value before a change that counts; without it there is no limit.")
+  ARGUMENT(bool, FilterByEndValue, .resolves = false, .putsShort = true,
+           .help =
+               u"Whether only changes that end between MinimumEndValue and MaximumEndValue count (only for the output "
+               u"of LandTrendr).")
+  ARGUMENT(double, MinimumEndValue, .fallback = lowestNumber, .resolves = false,
+           .help = u"The lowest value after a change that counts; without it there is no limit.")
+  ARGUMENT(double, MaximumEndValue, .fallback = highestNumber, .resolves = false,
+           .help = u"The highest value after a change that counts; without it there is no limit.")
 };
 struct IDetectChangeFunctionArguments2 : Interface<IDetectChangeFunctionArguments> {
   static constexpr GUID iid = "7D5A1F38-0E92-4C3B-A6D4-1B8E5C07F9A2"_guid;

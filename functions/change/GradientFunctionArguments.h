@@ -19,9 +19,15 @@ inline constexpr const char16_t* ofOtherDimensions[] = {byDefault, dimensionInte
 
 struct IGradientFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "9E9EF810-E0A6-4A4C-867A-CDC185D98F50"_guid;
-  ARGUMENT(IUnknown*, Raster)                        // of one band
-  ARGUMENT(String, GradientDimension, .text = u"X")  // X, Y, XY, or a dimension of the raster's slices
-  ARGUMENT(String, DenominatorUnit, .text = gradientUnits::byDefault, .texts = gradientUnits::all)
+  ARGUMENT(IUnknown*, Raster, .help = u"A raster of one band.")
+  ARGUMENT(String, GradientDimension, .text = u"X",
+           .help =
+               u"Where the change is measured: X, Y or XY from a pixel to its next neighbour, or a dimension of the "
+               u"raster, such as StdTime, from slice to slice.")
+  ARGUMENT(String, DenominatorUnit, .text = gradientUnits::byDefault, .texts = gradientUnits::all,
+           .help =
+               u"What the change is divided by: nothing, the size of a cell in metres, or the time or distance between "
+               u"slices.")
 };
 
 }  // namespace tovi

@@ -7,13 +7,17 @@ namespace tovi {
 
 struct IPredictUsingRegressionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "0FF19632-8A94-4315-89F9-E1CB463FE9F1"_guid;
-  ARGUMENT(IUnknown*, Raster)  // hosts keep it here; the values come from "Rasters"
-  ARGUMENT(String, RegressionDefinitionFile, .kind = ArgumentKind::File)
-  ARGUMENT(IJSONObject*, RegressionDefinition, .resolves = false)
+  ARGUMENT(IUnknown*, Raster, .need = Need::Never, .help = u"Has no effect; the values come from Rasters.")
+  ARGUMENT(String, RegressionDefinitionFile, .kind = ArgumentKind::File, .need = Need::Depends,
+           .help = u"The trained regression, a file in JSON; RegressionDefinition may stand in its place.")
+  ARGUMENT(IJSONObject*, RegressionDefinition, .resolves = false, .need = Need::Depends,
+           .form = uR"({"FileVersion": 3, "Definitions": [{"NumberBands": 4, "Classifier": "RandomTrees"}]})",
+           .help = u"The trained regression itself, in place of its file.")
 };
 struct IPredictUsingRegressionFunctionArguments2 : Interface<IPredictUsingRegressionFunctionArguments> {
   static constexpr GUID iid = "22BCE5C0-7D30-4040-A8F2-0CA0F90EFD7C"_guid;
-  ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .alias = u"Raster[]")
+  ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .alias = u"Raster[]",
+           .help = u"The rasters with the values that the regression was trained on, in the same order.")
 };
 
 class PredictUsingRegressionFunctionArguments final

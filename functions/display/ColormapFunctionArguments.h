@@ -8,12 +8,16 @@ namespace tovi {
 
 struct IColormapFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "1DFF6065-C6CC-4D45-9B06-D59E6CAA6797"_guid;
-  ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(String, ColormapName, .texts = colormapNames)
-  ARGUMENT(IRasterColormap*, Colormap, .texts = colormapNames, .resolves = false)
-  ARGUMENT_ROW(String, ColormapFile, .resolves = false)  // where "Colormap" came from; Bind reads no file
+  ARGUMENT(IUnknown*, Raster, .help = u"A raster of one band of whole numbers.")
+  ARGUMENT(String, ColormapName, .texts = colormapNames, .need = Need::Depends,
+           .help = u"The colours by the name of a known colormap.")
+  ARGUMENT(IRasterColormap*, Colormap, .texts = colormapNames, .resolves = false, .need = Need::Depends,
+           .help = u"The colour of each value; it counts before all other ways to give colours.")
+  ARGUMENT_ROW(String, ColormapFile, .resolves = false, .need = Need::Depends,
+               .help = u"The file that the colours were read from; a function reads Colormap, not this file.")
   ARGUMENT_PUT(String, put_ColormapFile, ColormapFile)
-  ARGUMENT_ROW(String, ColorRampName, .texts = colorRampNames, .resolves = false)
+  ARGUMENT_ROW(String, ColorRampName, .texts = colorRampNames, .resolves = false, .need = Need::Depends,
+               .help = u"The colours by the name of a known ramp; it counts before ColorRamp.")
 };
 
 class ColormapFunctionArguments final : public FunctionArguments<IColormapFunctionArguments, IColorRampSupportImpl> {

@@ -9,22 +9,26 @@ namespace tovi {
 enum toviConstantMethod : std::int32_t { toviConstantFill = 0, toviConstantCheckerboard = 1 };
 inline constexpr Choice constantMethods[] = {{u"Fill", toviConstantFill}, {u"Checkerboard", toviConstantCheckerboard}};
 
-// The constant and the colours have one value for each band; the last one serves further bands.
 struct IConstantFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "0346AD7C-02DA-48D1-BA9A-CE8CDB31E2AB"_guid;
-  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo)  // of the output; or a raster that is like it
+  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .need = Need::Always,
+               .help = u"The cells, extent and bands of the output, or a raster that is like it.")
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IUnknown*, put_RasterInfo, RasterInfo)
-  ARGUMENT(Variant, Constant, .kind = ArgumentKind::DoubleArray)
+  ARGUMENT(Variant, Constant, .kind = ArgumentKind::DoubleArray, .need = Need::Depends,
+           .help = u"The value of all pixels, or one for each band; the last one serves all further bands.")
   // The raster's cells and bands, without its pixel type and NoData, and the constant.
   virtual HRESULT InitializeFromRaster(IRaster* raster, const VARIANT& constant) = 0;
 };
 
 struct IConstantFunctionArguments2 : Interface<IConstantFunctionArguments> {
   static constexpr GUID iid = "4738FA2C-1E23-4920-9859-6A86808350DB"_guid;
-  ARGUMENT(Variant, MinColor, .kind = ArgumentKind::DoubleArray, .resolves = false)
-  ARGUMENT(Variant, MaxColor, .kind = ArgumentKind::DoubleArray, .resolves = false)
-  ARGUMENT(toviConstantMethod, Method, .choices = constantMethods, .resolves = false, .whenAbsent = S_OK)
+  ARGUMENT(Variant, MinColor, .kind = ArgumentKind::DoubleArray, .resolves = false,
+           .help = u"The value of every other square of a checkerboard, or one for each band.")
+  ARGUMENT(Variant, MaxColor, .kind = ArgumentKind::DoubleArray, .resolves = false,
+           .help = u"The value of the remaining squares of a checkerboard, or one for each band.")
+  ARGUMENT(toviConstantMethod, Method, .choices = constantMethods, .resolves = false, .whenAbsent = S_OK,
+           .help = u"Whether all pixels have the same value, or squares take turns as on a checkerboard.")
 };
 
 class ConstantFunctionArguments final : public FunctionArguments<IConstantFunctionArguments2> {

@@ -8,18 +8,18 @@
 namespace tovi {
 
 enum toviRemapTableType : std::int32_t {
-  toviRemapAutomatic = 0,  // features for a table with shapes, else read once
-  toviRemapReadOnce = 1,   // here too a table with shapes counts as features
+  toviRemapAutomatic = 0,
+  toviRemapReadOnce = 1,  // a table with shapes counts as features all the same
   toviRemapReadForEachBlock = 2,
-  toviRemapDynamic = 3,   // the same
-  toviRemapFeatures = 4,  // each row holds only inside its shape
+  toviRemapDynamic = 3,  // the same
+  toviRemapFeatures = 4,
 };
 inline constexpr Choice remapTableTypes[] = {
-    {u"Automatic", toviRemapAutomatic},
+    {u"Automatic", toviRemapAutomatic, u"Features for a table with shapes, else ReadOnce"},
     {u"ReadOnce", toviRemapReadOnce},
-    {u"ReadForEachBlock", toviRemapReadForEachBlock},
-    {u"Dynamic", toviRemapDynamic},
-    {u"Features", toviRemapFeatures},
+    {u"ReadForEachBlock", toviRemapReadForEachBlock, u"for a table that changes"},
+    {u"Dynamic", toviRemapDynamic, u"the same"},
+    {u"Features", toviRemapFeatures, u"each row holds only inside its shape"},
 };
 
 inline constexpr Choice remapGeometryTypes[] = {
@@ -31,28 +31,37 @@ inline constexpr Choice remapGeometryTypes[] = {
 struct IRemapFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "6997F806-48BE-4F4B-AFCC-F2D765541CDD"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(bool, AllowUnmatched, .fallback = true)  // false: what matches nothing becomes NoData
-  ARGUMENT(bool, UseTable)
-  ARGUMENT(String, InputField)
-  ARGUMENT(String, OutputField)
-  ARGUMENT(ITable*, Table, .resolves = false)  // none: the raster's attribute table
-  ARGUMENT(IDoubleArray*, InputRanges)
-  ARGUMENT(IDoubleArray*, OutputValues)
-  ARGUMENT(IDoubleArray*, NoDataRanges)
+  ARGUMENT(bool, AllowUnmatched, .fallback = true,
+           .help = u"Whether values that are in no range stay as they are; otherwise they become NoData.")
+  ARGUMENT(bool, UseTable,
+           .help = u"Whether a table gives the ranges and their new values, in place of InputRanges and OutputValues.")
+  ARGUMENT(String, InputField, .need = Need::Depends,
+           .help = u"The field of the table with the value to replace, or the lower bound of a range.")
+  ARGUMENT(String, OutputField, .help = u"The field of the table with the new value; without it InputField.")
+  ARGUMENT(ITable*, Table, .resolves = false,
+           .help = u"The table of ranges and new values; without it the attribute table of the raster.")
+  ARGUMENT(
+      IDoubleArray*, InputRanges, .need = Need::Depends,
+      .help = u"Pairs of a lower and an upper bound; the upper one is not part of the range, unless both are the same.")
+  ARGUMENT(IDoubleArray*, OutputValues, .need = Need::Depends, .help = u"The new value of each pair of InputRanges.")
+  ARGUMENT(IDoubleArray*, NoDataRanges, .help = u"Pairs of bounds between which values become NoData.")
 };
 
 struct IRemapFunctionArguments2 : Interface<IRemapFunctionArguments> {
   static constexpr GUID iid = "62E3ED53-771D-4CB4-8E27-2800991EBF31"_guid;
-  // For what matches nothing; without a number such a pixel keeps its value.
   ARGUMENT(Variant, ReplacementValue, .kind = ArgumentKind::Double,
-           .fallback = std::numeric_limits<double>::quiet_NaN(), .resolves = false)
-  ARGUMENT(String, InputMaxField)
-  ARGUMENT(toviRemapTableType, RemapTableType, .choices = remapTableTypes, .resolves = false)
-  ARGUMENT(String, DefinitionExpression)
-  ARGUMENT(IGeometryArray*, Geometries, .kind = ArgumentKind::Geometry, .resolves = false)
-  // Of the geometries in JSON.
+           .fallback = std::numeric_limits<double>::quiet_NaN(), .resolves = false,
+           .help = u"The new value of all that is in no range; without it such values stay as they are.")
+  ARGUMENT(String, InputMaxField,
+           .help = u"The field of the table with the upper bound of a range; without it single values are replaced.")
+  ARGUMENT(toviRemapTableType, RemapTableType, .choices = remapTableTypes, .resolves = false,
+           .help = u"How the table is used.")
+  ARGUMENT(String, DefinitionExpression,
+           .help = u"Which rows of the table count, like \"YEAR = 2020\"; without it all do.")
+  ARGUMENT(IGeometryArray*, Geometries, .kind = ArgumentKind::Geometry, .resolves = false,
+           .help = u"The areas in which values change; without them they change everywhere.")
   ARGUMENT_ROW(toviGeometryType, GeometryType, .fallback = toviGeometryPolygon, .choices = remapGeometryTypes,
-               .resolves = false, .inJson = false)
+               .resolves = false, .inJson = false, .help = u"What kind of shapes the JSON of Geometries holds.")
 };
 
 class RemapFunctionArguments final : public FunctionArguments<IRemapFunctionArguments2> {

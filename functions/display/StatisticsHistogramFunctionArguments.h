@@ -10,8 +10,10 @@ namespace tovi {
 struct IStatisticsHistogramFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "48DED3E5-6F20-46AB-A058-64CF32136B83"_guid;
   ARGUMENT(IUnknown*, Raster, .resolves = false)
-  ARGUMENT(IRasterStatisticsArray*, Statistics, .kind = ArgumentKind::Statistics, .resolves = false)
-  ARGUMENT(IRasterHistogramArray*, Histograms, .resolves = false)
+  ARGUMENT(IRasterStatisticsArray*, Statistics, .kind = ArgumentKind::Statistics, .resolves = false,
+           .help = u"The statistics that the output states, for each band; the pixels stay as they are.")
+  ARGUMENT(IRasterHistogramArray*, Histograms, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram",
+           .resolves = false, .help = u"The histograms that the output states, for each band.")
 };
 
 class StatisticsHistogramFunctionArguments final : public FunctionArguments<IStatisticsHistogramFunctionArguments> {

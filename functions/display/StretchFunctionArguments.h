@@ -7,45 +7,55 @@ namespace tovi {
 
 // Where the range of a band comes from. Any other number means minimum and maximum.
 enum toviStretchType : std::int32_t {
-  toviStretchNone = 0,  // only gamma
+  toviStretchNone = 0,
   toviStretchStandardDeviation = 3,
-  toviStretchHistogram = 4,  // the same as percent clip
+  toviStretchHistogram = 4,
   toviStretchMinimumMaximum = 5,
   toviStretchPercentClip = 6,
-  toviStretchSigmoid = 9,  // no range: an S-shaped curve over the output's
+  toviStretchSigmoid = 9,
 };
 inline constexpr Choice stretchTypes[] = {
-    {u"None", toviStretchNone},
+    {u"None", toviStretchNone, u"only Gamma"},
     {u"StandardDeviation", toviStretchStandardDeviation},
-    {u"Histogram", toviStretchHistogram},
+    {u"Histogram", toviStretchHistogram, u"the same as PercentClip"},
     {u"MinimumMaximum", toviStretchMinimumMaximum},
     {u"PercentClip", toviStretchPercentClip},
-    {u"Sigmoid", toviStretchSigmoid},
+    {u"Sigmoid", toviStretchSigmoid, u"an S-shaped curve over the range of the output"},
 };
 
 struct IStretchFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "411BED09-C7D3-4716-9682-77B2B88B0ADA"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(toviStretchType, StretchType, .choices = stretchTypes)
-  ARGUMENT(IDoubleArray*, Gamma)
-  ARGUMENT(IArray*, Statistics, .kind = ArgumentKind::Statistics)
-  ARGUMENT(IArray*, Histograms, .resolves = false, .inJson = false)
+  ARGUMENT(toviStretchType, StretchType, .choices = stretchTypes,
+           .help = u"Which range of each band is spread over the range from Min to Max.")
+  ARGUMENT(IDoubleArray*, Gamma,
+           .help =
+               u"Brightens the middle tones above 1 and darkens them below, with UseGamma; a number for each band, of "
+               u"which the last serves further bands.")
+  ARGUMENT(IArray*, Statistics, .kind = ArgumentKind::Statistics,
+           .help = u"The statistics of each band, in place of those of the raster.")
+  ARGUMENT(IArray*, Histograms, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram", .resolves = false,
+           .inJson = false, .help = u"The histograms of each band, in place of those of the raster.")
   ARGUMENT_PUT_FIRST(double, NumberOfStandardDeviations, .name = u"NumberOfStandardDeviation", .fallback = 2.5,
-                     .alias = u"NumberOfStandardDeviations")
-  ARGUMENT(bool, UseGamma)
-  ARGUMENT(double, Min)
-  ARGUMENT(double, Max, .fallback = 255)
-  ARGUMENT(double, MinPercent, .fallback = 2)
-  ARGUMENT(double, MaxPercent, .fallback = 2)
+                     .alias = u"NumberOfStandardDeviations",
+                     .help = u"How far the range reaches from the mean to either side with StandardDeviation.")
+  ARGUMENT(bool, UseGamma, .help = u"Whether Gamma counts.")
+  ARGUMENT(double, Min, .help = u"The lowest value of the output.")
+  ARGUMENT(double, Max, .fallback = 255, .help = u"The highest value of the output.")
+  ARGUMENT(double, MinPercent, .fallback = 2,
+           .help = u"How many of the lowest values PercentClip cuts off, in percent.")
+  ARGUMENT(double, MaxPercent, .fallback = 2,
+           .help = u"How many of the highest values PercentClip cuts off, in percent.")
 };
 
 struct IStretchFunctionArguments2 : Interface<IStretchFunctionArguments> {
   static constexpr GUID iid = "248E30E5-B730-487D-822B-0E25E8BBCF1C"_guid;
-  ARGUMENT(bool, DRA)  // dynamic range adjustment: each block is stretched by its own statistics
-  // Of an input without statistics, from a sample. Otherwise integers are stretched over the range of their type.
-  ARGUMENT(bool, EstimateStatsHistogram)
-  ARGUMENT(bool, ComputeGamma)
-  ARGUMENT_ROW(std::int32_t, SigmoidStrengthLevel)
+  ARGUMENT(bool, DRA,
+           .help = u"Whether each part of the image is stretched by what is seen of it, instead of the whole image.")
+  ARGUMENT(bool, EstimateStatsHistogram,
+           .help = u"Whether a quick look at the pixels takes the place of missing statistics.")
+  ARGUMENT(bool, ComputeGamma, .help = u"Whether Gamma is computed from the statistics of each band.")
+  ARGUMENT_ROW(std::int32_t, SigmoidStrengthLevel, .help = u"How steep the curve of Sigmoid is.")
 };
 
 class StretchFunctionArguments final : public FunctionArguments<IStretchFunctionArguments2> {

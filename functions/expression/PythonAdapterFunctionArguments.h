@@ -14,8 +14,10 @@ namespace tovi {
 
 struct IPythonAdapterFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C9F2F0EB-F6FE-4816-BA9D-92C10F659D87"_guid;
-  ARGUMENT(String, PythonModule, .whenAbsent = S_OK)  // the path of its file
-  ARGUMENT(String, ClassName, .whenAbsent = S_OK)     // when absent, the name of the file
+  ARGUMENT(String, PythonModule, .whenAbsent = S_OK, .need = Need::Always,
+           .help = u"The path of the Python file that has the class.")
+  ARGUMENT(String, ClassName, .whenAbsent = S_OK, .need = Need::Depends,
+           .help = u"The class that computes the pixels; without it the one of the file's name.")
   // What the class declares: an array of property sets, one for each parameter. Documents keep it, so that a stored
   // function opens without Python.
   virtual HRESULT get_ParameterInfo(IArray** out) = 0;
@@ -23,8 +25,12 @@ struct IPythonAdapterFunctionArguments : ArgumentsInterface {
 
   ARGUMENT_ROW(toviExtentType, ExtentType, .choices = extentTypes)
   ARGUMENT_ROW(toviCellsizeType, CellsizeType, .choices = cellsizeTypes)
-  ARGUMENT_ROW(bool, ImageSpace)        // features are in pixels, without a spatial reference
-  ARGUMENT_ROW(bool, ProcessFullImage)  // blocks are not cut into the tiles that the class asks for
+  ARGUMENT_ROW(bool, ImageSpace,
+               .help = u"Whether the features that the class finds are in pixels, instead of on the map.")
+  ARGUMENT_ROW(
+      bool, ProcessFullImage,
+      .help =
+          u"Whether the class gets all pixels that are asked for at once, instead of tiles of the size that it wants.")
 };
 
 inline constexpr GUID CLSID_PythonAdapterFunctionArguments = "146185AA-EF5D-4C84-87FC-C38021245ED0"_guid;

@@ -20,32 +20,41 @@ inline constexpr Choice randomDistributions[] = {{u"Uniform01", toviRandomUnifor
 
 struct IRandomFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "6C9161FF-98EF-44FC-8614-94D2DDC1BD5D"_guid;
-  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo)  // of the output; or a raster that is like it
+  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .need = Need::Always,
+               .help = u"The cells, extent and bands of the output, or a raster that is like it.")
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IUnknown*, put_RasterInfo, RasterInfo)
-  ARGUMENT(std::int32_t, Seed, .whenAbsent = S_OK)
-  ARGUMENT(std::int32_t, GeneratorType, .fallback = 1, .whenAbsent = S_OK)
+  ARGUMENT(std::int32_t, Seed, .whenAbsent = S_OK, .help = u"The same seed gives the same pixels again.")
+  ARGUMENT(std::int32_t, GeneratorType, .fallback = 1, .whenAbsent = S_OK,
+           .help = u"Another number gives other pixels for the same seed.")
   ARGUMENT(toviRandomDistribution, Distribution, .fallback = toviRandomUniform, .choices = randomDistributions,
-           .putsAny = true, .whenAbsent = S_OK)
+           .putsAny = true, .whenAbsent = S_OK, .help = u"How the values are spread.")
   // The parameters of the distribution in its order, which count before those that have names.
-  ARGUMENT_ROW(IDoubleArray*, DistributionArgs)
+  ARGUMENT_ROW(
+      IDoubleArray*, DistributionArgs,
+      .help =
+          u"The numbers of the distribution in its order, in place of those with names, such as \"0 5\" for Uniform.")
   ARGUMENT_GET(IDoubleArray*, get_DistributionArgs, DistributionArgs)
   ARGUMENT_PUT(IUnknown*, put_DistributionArgs, DistributionArgs)
   virtual HRESULT SetRasterInfoFromRaster(IRaster* raster) = 0;  // its cells and bands
   virtual HRESULT GetDistributionParameter(std::int32_t index, const char16_t* name, double* out) = 0;
 
-  ARGUMENT_ROW(double, MinimumUniform, .resolves = false)
-  ARGUMENT_ROW(double, MaximumUniform, .resolves = false)
-  ARGUMENT_ROW(double, MinimumInteger, .resolves = false)
-  ARGUMENT_ROW(double, MaximumInteger, .resolves = false)
-  ARGUMENT_ROW(double, NormalMean, .resolves = false)
-  ARGUMENT_ROW(double, StandardDeviation, .resolves = false)
-  ARGUMENT_ROW(double, ExponentialMean, .resolves = false)  // of Poisson too
-  ARGUMENT_ROW(double, Alpha, .resolves = false)
-  ARGUMENT_ROW(double, Beta, .resolves = false)
-  ARGUMENT_ROW(double, N, .resolves = false)
-  ARGUMENT_ROW(double, r, .resolves = false)
-  ARGUMENT_ROW(double, Probability, .resolves = false)
+  ARGUMENT_ROW(double, MinimumUniform, .resolves = false, .help = u"The lowest value of Uniform.")
+  ARGUMENT_ROW(double, MaximumUniform, .resolves = false, .help = u"The highest value of Uniform.")
+  ARGUMENT_ROW(double, MinimumInteger, .resolves = false, .help = u"The lowest value of UniformInteger.")
+  ARGUMENT_ROW(double, MaximumInteger, .resolves = false, .help = u"The highest value of UniformInteger.")
+  ARGUMENT_ROW(double, NormalMean, .resolves = false, .help = u"The mean of Normal.")
+  ARGUMENT_ROW(double, StandardDeviation, .resolves = false, .help = u"The standard deviation of Normal.")
+  ARGUMENT_ROW(double, ExponentialMean, .resolves = false, .help = u"The mean of Exponential and of Poisson.")
+  ARGUMENT_ROW(double, Alpha, .resolves = false, .isUnset = true, .need = Need::Depends,
+               .help = u"The shape of Gamma, above 0.")
+  ARGUMENT_ROW(double, Beta, .resolves = false, .isUnset = true, .need = Need::Depends,
+               .help = u"The scale of Gamma, above 0.")
+  ARGUMENT_ROW(double, N, .resolves = false, .help = u"The number of trials of Binomial.")
+  ARGUMENT_ROW(double, r, .resolves = false, .isUnset = true, .need = Need::Depends,
+               .help = u"The number of successes at which NegativeBinomial ends, above 0.")
+  ARGUMENT_ROW(double, Probability, .resolves = false, .isUnset = true, .need = Need::Depends,
+               .help = u"The chance of success in each trial of Binomial, Geometric and NegativeBinomial, from 0 to 1.")
 };
 
 struct IRandomFunctionArguments2 : Interface<IRandomFunctionArguments> {

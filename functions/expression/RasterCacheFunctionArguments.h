@@ -8,9 +8,11 @@ namespace tovi {
 struct IRasterCacheFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "2A84383A-F56B-4FB3-AA32-65D00A39B1FD"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(String, CacheLocation, .whenAbsent = S_OK)  // the folder of the caches
-  ARGUMENT(String, CacheName, .whenAbsent = S_OK)      // in that folder; "cache" when empty, "None" for no cache
-  ARGUMENT_ROW(std::int32_t, CompressionQuality)       // hosts keep it; the cache is without losses
+  ARGUMENT(String, CacheLocation, .whenAbsent = S_OK, .need = Need::Depends,
+           .help = u"The folder that keeps the tiles.")
+  ARGUMENT(String, CacheName, .whenAbsent = S_OK,
+           .help = u"The name of the cache in that folder; without it \"cache\", and \"None\" for no cache.")
+  ARGUMENT_ROW(std::int32_t, CompressionQuality, .help = u"Has no effect; programs may keep it here.")
 };
 
 struct IRasterCacheFunction : Interface<> {

@@ -9,9 +9,10 @@ namespace tovi {
 struct IGeometricFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "EE17FF50-4762-46B4-A1D0-E111FD7FFDE1"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(IUnknown*, DEM, .help = u"Heights of the ground, over which an image with a sensor model is rectified.")
+  ARGUMENT(IUnknown*, DEM, .need = Need::Never,
+           .help = u"Heights of the ground, over which an image with a sensor model is rectified.")
   ARGUMENT(
-      double, ConstantZ, .fallback = UndefinedElevation,
+      double, ConstantZ, .fallback = UndefinedElevation, .isUnset = true,
       .help =
           u"Height of the ground where the DEM has none; missing: the height that the image's sensor model assumes.")
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0, .help = u"Multiplies the heights, to bring them into metres.")
@@ -36,9 +37,9 @@ struct IGeometricFunctionArguments2 : Interface<IGeometricFunctionArguments> {
 };
 struct IGeometricFunctionArguments3 : Interface<IGeometricFunctionArguments2> {
   static constexpr GUID iid = "0BF7B302-84CD-430C-8E9A-902A2CE9C3D7"_guid;
-  ARGUMENT(double, MinimumZ, .fallback = UndefinedElevation, .resolves = false,
+  ARGUMENT(double, MinimumZ, .fallback = UndefinedElevation, .resolves = false, .isUnset = true,
            .help = u"Lowest height of the ground in metres; lower ones are raised to it.")
-  ARGUMENT(double, MaximumZ, .fallback = UndefinedElevation, .resolves = false,
+  ARGUMENT(double, MaximumZ, .fallback = UndefinedElevation, .resolves = false, .isUnset = true,
            .help = u"Greatest height of the ground in metres; greater ones are lowered to it.")
   ARGUMENT(double, Tolerance,
            .help =

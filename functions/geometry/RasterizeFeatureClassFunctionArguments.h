@@ -17,10 +17,11 @@ inline constexpr Choice overlapMethods[] = {
 
 struct IRasterizeFeatureClassFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "38E45970-9E8B-43DA-8B55-12295FF64604"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"The output gets the cells of this raster; its values do not matter.")
-  ARGUMENT_ROW(IRasterInfo*, RasterInfo, .resolves = false,
+  ARGUMENT(IUnknown*, Raster, .need = Need::Depends,
+           .help = u"The output gets the cells of this raster; its values do not matter.")
+  ARGUMENT_ROW(IRasterInfo*, RasterInfo, .resolves = false, .need = Need::Depends,
                .help = u"Describes the cells of the output when there is no Raster.")
-  ARGUMENT(ITable*, FeatureClass, .alias = u"Table", .resolves = false,
+  ARGUMENT(ITable*, FeatureClass, .alias = u"Table", .resolves = false, .need = Need::Always,
            .help = u"The points, lines or polygons that are drawn.")
   ARGUMENT(String, ClassIndexField, .alias = u"ValueField",
            .help = u"Field with the whole number that the pixels of a feature get; missing: the feature's identifier.")

@@ -9,7 +9,7 @@ namespace tovi {
 struct IReprojectFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "13B37F70-95D1-4ADD-93B8-D4CA83B0AF66"_guid;
   ARGUMENT(IUnknown*, Raster, .resolves = false)
-  ARGUMENT(IUnknown*, SpatialReference, .kind = ArgumentKind::SpatialReference, .resolves = false,
+  ARGUMENT(IUnknown*, SpatialReference, .kind = ArgumentKind::SpatialReference, .resolves = false, .need = Need::Always,
            .help = u"Coordinate system into which the raster is projected.")
   ARGUMENT(double, XCellsize, .low = 0,
            .help =

@@ -20,19 +20,25 @@ inline constexpr Choice interpolationMethods[] = {
 
 struct IInterpolateIrregularDataFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C9C09B1E-BE49-49D6-AE88-0A2EE969D21E"_guid;
-  // A feature class of points, multipoints or lines, or one geometry.
-  ARGUMENT_ROW(ITable*, PointFeatureClass, .alias = u"Table", .resolves = false)
+  ARGUMENT_ROW(ITable*, PointFeatureClass, .alias = u"Table", .resolves = false, .need = Need::Always,
+               .help = u"The points to interpolate: a file of points, multipoints or lines, or one geometry.")
   ARGUMENT_GET(IUnknown*, get_PointFeatureClass, PointFeatureClass)
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
   ARGUMENT(toviInterpolationMethod, InterpolationMethod, .fallback = toviInterpolateLinear,
-           .choices = interpolationMethods, .putsAny = true)
-  ARGUMENT(String, ValueField, .resolves = false)  // whose numbers replace the points' heights
-  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo,
-               .resolves = false)  // of the output; or a raster that is like it
+           .choices = interpolationMethods, .putsAny = true, .help = u"How values between the points are found.")
+  ARGUMENT(String, ValueField, .resolves = false, .need = Need::Depends,
+           .help = u"The field with the values to interpolate; without it the heights of the points.")
+  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false,
+               .help =
+                   u"The cells and the extent of the output, or a raster that is like it; without it the output covers "
+                   u"all points.")
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IRasterInfo*, put_RasterInfo, RasterInfo)
-  ARGUMENT(double, Radius, .resolves = false)  // of the search; 0: chosen by how dense points lie
-  ARGUMENT_ROW(ITable*, MaskFC, .alias = u"Table2", .resolves = false)  // areas outside of which a surface ends
+  ARGUMENT(double, Radius, .resolves = false,
+           .help = u"How far points are looked for, in units of the map; 0 chooses it by how dense the points lie.")
+  ARGUMENT_ROW(
+      ITable*, MaskFC, .alias = u"Table2", .resolves = false,
+      .help = u"The areas to which Linear and NaturalNeighbor limit the output; without them it has no border.")
   ARGUMENT_GET(IUnknown*, get_MaskFC, MaskFC)
   ARGUMENT_PUT(IUnknown*, put_MaskFC, MaskFC)
 };
@@ -40,13 +46,15 @@ struct IInterpolateIrregularDataFunctionArguments2 : Interface<IInterpolateIrreg
   static constexpr GUID iid = "CBC68564-9EE5-4559-80E4-55E9A636B89F"_guid;
   ARGUMENT(IQueryFilter*, SelectionFilter, .resolves = false, .inJson = false)
   ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolves = false,
-               .inJson = false)  // replaces that of the raster info
-  // A folder that keeps the surface for the next Bind with the same extent and points; only without a
-  // radius.
-  ARGUMENT_ROW(String, TempPath, .resolves = false, .inJson = false)
-  ARGUMENT_ROW(String, Where, .resolves = false, .inJson = false)
-  ARGUMENT_ROW(double, MinimumZ, .fallback = std::numeric_limits<double>::lowest(), .resolves = false, .inJson = false)
-  ARGUMENT_ROW(double, MaximumZ, .fallback = std::numeric_limits<double>::max(), .resolves = false, .inJson = false)
+               .inJson = false)
+  ARGUMENT_ROW(String, TempPath, .resolves = false, .inJson = false,
+               .help = u"A folder that keeps the triangles between the points for the next time; only without Radius.")
+  ARGUMENT_ROW(String, Where, .resolves = false, .inJson = false,
+               .help = u"Which points count, like \"DEPTH > 10\"; without it all do.")
+  ARGUMENT_ROW(double, MinimumZ, .fallback = std::numeric_limits<double>::lowest(), .resolves = false, .inJson = false,
+               .help = u"The lowest value that counts; without it there is no limit.")
+  ARGUMENT_ROW(double, MaximumZ, .fallback = std::numeric_limits<double>::max(), .resolves = false, .inJson = false,
+               .help = u"The highest value that counts; without it there is no limit.")
 };
 
 class InterpolateIrregularDataFunctionArguments final

@@ -11,20 +11,28 @@ inline constexpr double variesByPlace = -1;  // a variance that is not given as 
 
 struct IOptimalInterpolateFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "27D01FB3-C3C8-44AC-A90E-1E942DE3422F"_guid;
-  ARGUMENT(IUnknown*, Raster)                                                     // the background
-  ARGUMENT_ROW(ITable*, PointFeatureClass, .alias = u"Table", .resolves = false)  // the observations
+  ARGUMENT(IUnknown*, Raster, .help = u"The raster that the observations correct.")
+  ARGUMENT_ROW(ITable*, PointFeatureClass, .alias = u"Table", .resolves = false, .need = Need::Always,
+               .help = u"The observations, a file of points.")
   ARGUMENT_GET(IUnknown*, get_PointFeatureClass, PointFeatureClass)
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
-  ARGUMENT(String, ValueField)  // whose numbers replace the points' heights
-  ARGUMENT(String, ObservationVarianceField, .name = u"c_ObservationVarianceField")
-  ARGUMENT(double, BackgroundVariance, .fallback = variesByPlace)          // -1: that of BackgroundVarianceRaster
-  ARGUMENT(double, BackgroundCorrelationLength, .fallback = -1, .low = 0)  // on the map
-  ARGUMENT(double, ObservationVariance, .fallback = variesByPlace)         // -1: that of the field
+  ARGUMENT(String, ValueField, .need = Need::Depends,
+           .help = u"The field with the observed values; without it the heights of the points.")
+  ARGUMENT(String, ObservationVarianceField, .name = u"c_ObservationVarianceField", .need = Need::Depends,
+           .help = u"The field with the variance of each observation; ObservationVariance may stand in its place.")
+  ARGUMENT(double, BackgroundVariance, .fallback = variesByPlace, .isUnset = true, .need = Need::Depends,
+           .help = u"The variance of the error of the raster's values; -1 takes that of BackgroundVarianceRaster.")
+  ARGUMENT(double, BackgroundCorrelationLength, .fallback = -1, .low = 0, .isUnset = true, .need = Need::Always,
+           .help = u"Over which distance errors of the raster are alike, in units of the map.")
+  ARGUMENT(double, ObservationVariance, .fallback = variesByPlace, .isUnset = true, .need = Need::Depends,
+           .help = u"The variance of the error of all observations; -1 takes that of the field.")
   ARGUMENT(IQueryFilter*, SelectionFilter, .resolves = false, .inJson = false)
-  // Stored for hosts; the analysis always looks three cells around.
-  ARGUMENT(double, SearchRadius, .fallback = -1, .low = 0)
-  ARGUMENT(double, Cellsize, .fallback = -1, .low = 0)
-  ARGUMENT(IUnknown*, BackgroundVarianceRaster, .acceptsNumbers = true, .getsBehindVariable = true)
+  ARGUMENT(double, SearchRadius, .fallback = -1, .low = 0, .isUnset = true,
+           .help = u"Has no effect; programs may keep it here.")
+  ARGUMENT(double, Cellsize, .fallback = -1, .low = 0, .isUnset = true,
+           .help = u"Has no effect; programs may keep it here.")
+  ARGUMENT(IUnknown*, BackgroundVarianceRaster, .acceptsNumbers = true, .getsBehindVariable = true,
+           .need = Need::Depends, .help = u"The variance of the error of each pixel of the raster.")
 };
 
 class OptimalInterpolateFunctionArguments final : public FunctionArguments<IOptimalInterpolateFunctionArguments> {

@@ -10,17 +10,26 @@ struct IQueryFilter;
 
 struct IQuadraticInterpolateFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "D4933C75-8395-4D7D-8836-353882ACF28C"_guid;
-  ARGUMENT_ROW(ITable*, PointFeatureClass, .alias = u"Table", .resolves = false)  // with a field of dates
+  ARGUMENT_ROW(ITable*, PointFeatureClass, .alias = u"Table", .resolves = false, .need = Need::Always,
+               .help = u"The observations: a file of points with a field of dates.")
   ARGUMENT_GET(IUnknown*, get_PointFeatureClass, PointFeatureClass)
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
-  ARGUMENT(String, ValueField)  // whose numbers replace the points' heights
-  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo,
-               .resolves = false)  // of the output, with its periods
+  ARGUMENT(String, ValueField, .need = Need::Depends,
+           .help = u"The field with the observed values; without it the heights of the points.")
+  ARGUMENT_ROW(
+      Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false, .need = Need::Always,
+      .form =
+          uR"({"BandCount": 1, "dx": 10, "dy": 10, "extent": {"xmin": 0, "ymin": 0, "xmax": 900, "ymax": 600}, )"
+          uR"("mdInfo": {"variables": [{"name": "rain", "dimensions": )"
+          uR"([{"name": "StdTime", "values": [36526, 36557]}]}]}})",
+      .help =
+          u"The cells, the extent and the periods of the output, or a multidimensional raster that is like it. StdTime "
+          u"is 36526 on 2000-01-01 and counts days.")
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IRasterInfo*, put_RasterInfo, RasterInfo)
   ARGUMENT(IQueryFilter*, SelectionFilter, .resolves = false, .inJson = false)
   ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolves = false,
-               .inJson = false)  // replaces that of the raster info
+               .inJson = false)
 };
 
 class QuadraticInterpolateFunctionArguments final : public FunctionArguments<IQuadraticInterpolateFunctionArguments> {

@@ -33,24 +33,33 @@ inline constexpr Choice toleranceTypes[] = {{u"Relative", toviToleranceRelative}
 
 struct IArithmeticFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "53BB1FD8-513F-4C2F-9DB5-F65AEA821569"_guid;
-  ARGUMENT(IUnknown*, Raster, .acceptsNumbers = true)
-  ARGUMENT(IUnknown*, Raster2, .acceptsNumbers = true)
-  ARGUMENT_PUT_FIRST(toviRasterArithmeticOperation, Operation, .fallback = toviArithmeticSum,
-                     .choices = arithmeticOperations, .acceptsNames = true)
+  ARGUMENT(IUnknown*, Raster, .acceptsNumbers = true, .help = u"The first raster, or a number.")
+  ARGUMENT(IUnknown*, Raster2, .acceptsNumbers = true, .help = u"The second raster, or a number.")
+  ARGUMENT_PUT_FIRST(
+      toviRasterArithmeticOperation, Operation, .fallback = toviArithmeticSum, .choices = arithmeticOperations,
+      .acceptsNames = true,
+      .help = u"What is done with the two; FractionDifference is their distance, or 0 where it is below ToleranceSize.")
   ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .whenAbsent = S_OK)
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes,
            .whenAbsent = S_OK)
-  ARGUMENT_ROW(std::int32_t, RasterToGenerate, .fallback = -1)  // 1 or 2: that input is constants, the other a raster
-  ARGUMENT_ROW(bool, AdjustPixelType, .fallback = true, .resolves = false, .inJson = false)
-  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false,
-               .inJson = false)  // the shape of the output when both sides are numbers
+  ARGUMENT_ROW(
+      std::int32_t, RasterToGenerate, .fallback = -1, .isUnset = true,
+      .help = u"1 or 2 when that raster is made of the numbers that stand in its place; only for rows of a catalog.")
+  ARGUMENT_ROW(bool, AdjustPixelType, .fallback = true, .resolves = false, .inJson = false,
+               .help =
+                   u"Whether the output has a pixel type that holds the results; otherwise it has the larger one of "
+                   u"the two rasters.")
+  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false, .inJson = false,
+               .help = u"The cells and the extent of the output when both rasters are numbers.")
 };
 
 struct IFractionDifferenceArguments : ArgumentsInterface {
   static constexpr GUID iid = "67D1A487-52C9-47F9-9F42-DB49CECE3DAD"_guid;
   ARGUMENT(toviToleranceType, ToleranceType, .choices = toleranceTypes, .resolves = false, .inJson = false,
-           .whenAbsent = S_OK)
-  ARGUMENT(double, ToleranceSize, .resolves = false, .inJson = false, .whenAbsent = S_OK)
+           .whenAbsent = S_OK,
+           .help = u"Whether ToleranceSize is a share of the second raster or in units of the pixels.")
+  ARGUMENT(double, ToleranceSize, .resolves = false, .inJson = false, .whenAbsent = S_OK,
+           .help = u"Differences below this count as 0 with FractionDifference.")
 };
 
 class ArithmeticFunctionArguments final

@@ -11,17 +11,22 @@ inline constexpr Choice clippingTypes[] = {{u"Outside", toviClippingOutside}, {u
 struct IClipFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "79B3DEB7-E147-4233-B3C2-5C69AA3555CD"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(IGeometry*, ClippingGeometry)
+  ARGUMENT(IGeometry*, ClippingGeometry, .need = Need::Depends, .help = u"The area to cut along; without it Extent.")
   ARGUMENT(toviClippingType, ClippingType, .fallback = toviClippingOutside, .choices = clippingTypes,
-           .whenAbsent = S_OK)
-  ARGUMENT(IEnvelope*, Extent)
+           .whenAbsent = S_OK, .help = u"Whether what lies outside the area is cut off, or what lies inside.")
+  ARGUMENT(IEnvelope*, Extent, .need = Need::Depends,
+           .help = u"The extent of the output; without it that of the raster.")
 };
 struct IClipFunctionArguments2 : Interface<IClipFunctionArguments> {
   static constexpr GUID iid = "6C38E640-980E-4076-9751-ABDBDB87D4B3"_guid;
-  ARGUMENT(IUnknown*, ClippingRaster, .resolves = false)  // its cells other than 0 are the area
-  ARGUMENT_ROW(bool, UseInputFeatureGeometry, .resolves = false)
-  ARGUMENT_ROW(bool, ComputeExtent, .resolves = false)
-  ARGUMENT_ROW(bool, KeepStatistics, .resolves = false, .inJson = false)
+  ARGUMENT(IUnknown*, ClippingRaster, .resolves = false, .need = Need::Never,
+           .help = u"A raster whose pixels other than 0 are the area, in place of ClippingGeometry.")
+  ARGUMENT_ROW(bool, UseInputFeatureGeometry, .resolves = false,
+               .help = u"Whether the output shrinks to the extent of ClippingGeometry, as with ComputeExtent.")
+  ARGUMENT_ROW(bool, ComputeExtent, .resolves = false,
+               .help = u"Whether the output shrinks to the extent of ClippingGeometry when Extent is missing.")
+  ARGUMENT_ROW(bool, KeepStatistics, .resolves = false, .inJson = false,
+               .help = u"Whether the output keeps the statistics of the whole raster.")
 };
 
 class ClipFunctionArguments final : public FunctionArguments<IClipFunctionArguments2> {

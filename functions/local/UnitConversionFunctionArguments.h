@@ -43,9 +43,10 @@ inline constexpr Choice unitChoices[] = {
 struct IUnitConversionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "E13D8443-10D2-41E3-9254-B480D5E632DC"_guid;
   ARGUMENT(IUnknown*, Raster)
-  // Unknown: what the raster says.
-  ARGUMENT(toviUnits, FromUnit, .fallback = toviMeters, .choices = unitChoices, .acceptsNames = true)
-  ARGUMENT(toviUnits, ToUnit, .fallback = toviFeet, .choices = unitChoices, .acceptsNames = true)
+  ARGUMENT(toviUnits, FromUnit, .fallback = toviMeters, .choices = unitChoices, .acceptsNames = true,
+           .help = u"The unit of the raster's values; Unknown takes the one that the raster states.")
+  ARGUMENT(toviUnits, ToUnit, .fallback = toviFeet, .choices = unitChoices, .acceptsNames = true,
+           .help = u"The unit of the output.")
 };
 
 class UnitConversionFunctionArguments final : public FunctionArguments<IUnitConversionFunctionArguments> {

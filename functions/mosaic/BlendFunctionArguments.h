@@ -9,7 +9,7 @@ namespace tovi {
 struct IBlendFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "BF3A9806-BF1F-4166-95D7-FC7C546BF4C5"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"The foreground, which stays as it is wherever it has pixels.")
-  ARGUMENT(IUnknown*, BackgroundRaster, .alias = u"Raster2",
+  ARGUMENT(IUnknown*, BackgroundRaster, .alias = u"Raster2", .need = Need::Never,
            .help =
                u"Fills the gaps and the surroundings of the foreground; missing: gaps are filled from the pixels "
                u"around them.")

@@ -100,7 +100,10 @@ HRESULT OpenMosaic(const Variant& catalog, ComPtr<BasicRasterDataset>& out) {
 }
 
 HRESULT MergeFunction::TakeFields(const Binding& binding, IMosaicFunction& mosaic) {
-  m_fields = ObjectOf<IFields>(Args::Fields.Value(binding.arguments));
+  const Variant fields = Args::Fields.Value(binding.arguments);
+  m_fields = ObjectOf<IFields>(fields);
+  if (ComPtr<ITable> table; !m_fields && !IsEmpty(fields) && Succeeded(OpenTable(fields, table)))
+    table->get_Fields(&m_fields);
   if (m_fields) return S_OK;
   std::int32_t category = -1;
   RETURN_IF_FAILED(m_items->FindField(u"Category", &category));

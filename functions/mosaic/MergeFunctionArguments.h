@@ -13,8 +13,8 @@ struct IMergeFunctionArguments : ArgumentsInterface {
            .help =
                u"Mosaic or table of rasters whose functions find features, such as detected objects; all features "
                u"together are the output.")
-  ARGUMENT(Variant, Fields, .objectClass = u"Fields",
-           .help = u"Fields that the merged features have; missing: those of the first raster's features.")
+  ARGUMENT(Variant, Fields, .kind = ArgumentKind::Table,
+           .help = u"Table whose fields the merged features get; missing: those of the first raster's features.")
   ARGUMENT(IRasterInfo*, RasterInfo, .help = u"Has no effect; programs may keep it here.")
 };
 

@@ -21,7 +21,8 @@ struct IMergeRastersFunctionArguments : ArgumentsInterface {
   ARGUMENT_ROW(
       Variant, Statistics, .kind = ArgumentKind::Statistics, .resolves = false, .inJson = false,
       .help = u"Statistics of the output, one object for each band; missing: they follow from those of the rasters.")
-  ARGUMENT_ROW(Variant, Histogram, .kind = ArgumentKind::Statistics, .resolves = false, .inJson = false,
+  ARGUMENT_ROW(Variant, Histogram, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram",
+               .resolves = false, .inJson = false,
                .help = u"Histograms of the output, one for each band; missing: they follow from those of the rasters.")
 };
 

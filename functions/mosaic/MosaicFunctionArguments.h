@@ -17,7 +17,7 @@ inline constexpr Choice mosaicMethods[] = {
 
 struct IMosaicFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "1DEB3969-3E04-4328-8041-9B4F06B6A625"_guid;
-  ARGUMENT(IUnknown*, Catalog, .kind = ArgumentKind::Table, .resolves = false,
+  ARGUMENT(IUnknown*, Catalog, .kind = ArgumentKind::Table, .resolves = false, .need = Need::Always,
            .help = u"Table of the mosaic's rasters, a row for each.")
   ARGUMENT(
       IUnknown*, Seamline, .kind = ArgumentKind::Table, .resolves = false,

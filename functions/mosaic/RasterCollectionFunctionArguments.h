@@ -15,6 +15,7 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   // name or file.
   ARGUMENT_ROW(
       Variant, AggregationDefinition, .resolves = false,
+      .form = uR"({"dimension": "StdTime", "intervalUnits": "months", "intervalValue": 1})",
       .help = u"Which slices are joined: a dimension, and intervals into which its values fall, such as months.")
   ARGUMENT_GET(IAggregationDefinition*, get_AggregationDefinition, AggregationDefinition)
   ARGUMENT_PUT(IUnknown*, put_AggregationDefinition, AggregationDefinition)
@@ -37,7 +38,7 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   ARGUMENT_PUT(IUnknown*, put_ProcessingFunction, ProcessingFunction)
 
   // How a catalog becomes a multidimensional raster.
-  ARGUMENT_ROW(Variant, IsMultidimensional, .kind = ArgumentKind::Boolean, .resolves = false,
+  ARGUMENT_ROW(Variant, IsMultidimensional, .kind = ArgumentKind::Boolean, .resolves = false, .isUnset = true,
                .help =
                    u"Turns the items of a catalog into slices; missing: only if it describes slices, or if items are "
                    u"processed or joined.")

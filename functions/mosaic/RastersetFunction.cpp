@@ -41,7 +41,7 @@ class RastersetFunction final : public RasterFunction {
     if (source.catalog) DescribeCatalog(source);
 
     auto walk = std::make_unique<RastersetWalk>(std::move(source));
-    RETURN_IF_FAILED(walk->Reset());
+    if (const HRESULT result = walk->Reset(); Failed(result)) return binding.Refuse(Args::QueryFilter, result);
     if (walk->Source().catalog)
       if (const HRESULT result = walk->Next(false, nullptr, first); Failed(result))
         return binding.Refuse(Args::Rasterset, result);

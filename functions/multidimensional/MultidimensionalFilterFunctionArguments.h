@@ -12,9 +12,8 @@ struct IMultidimensionalFilterFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   // A definition of slices, or its text.
   ARGUMENT_ROW(Variant, Filter, .kind = ArgumentKind::Text,
-               .help =
-                   u"Slices that stay, like [{\"variable\": \"sst\", \"dimension\": \"StdTime\", \"values\": "
-                   u"[\"2020-01-01\"]}]; missing: all of them.")
+               .form = uR"([{"dimension": "StdTime", "values": ["2000-01-01"]}])",
+               .help = u"Slices that stay; missing: all of them.")
   ARGUMENT_GET(IMultidimensionalDefinition*, get_Filter, Filter)
   ARGUMENT_PUT(IUnknown*, put_Filter, Filter)
   ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .inJson = false,
@@ -23,9 +22,11 @@ struct IMultidimensionalFilterFunctionArguments : ArgumentsInterface {
                .help = u"Tells the source that the slices are wanted for an aggregation.")
   ARGUMENT_ROW(bool, Dimensionless, .inJson = false, .help = u"Makes an ordinary raster of a single slice.")
   ARGUMENT_ROW(IPropertySet*, RenameVariableMap, .name = c_name_MdInfo_RenameVariableMap, .inJson = false,
+               .form = uR"({"temperature": "sst"})",
                .help = u"New names of variables: a property has the new name, and its value is the name in the raster.")
   ARGUMENT_ROW(
       IPropertySet*, RenameDimensionMap, .name = c_name_MdInfo_RenameDimensionMap, .inJson = false,
+      .form = uR"({"depth": "StdZ"})",
       .help = u"New names of dimensions: a property has the new name, and its value is the name in the raster.")
 };
 

@@ -17,7 +17,7 @@ using Args = FunctionArguments<ITransposeFunctionArguments>;
 class TransposeFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    RETURN_IF_FAILED(binding.Open(binding.arguments.Has(Args::Rasters) ? Args::Rasters : u"Raster", m_input));
+    RETURN_IF_FAILED(binding.Open(Args::Rasters, Args::Rasters(binding.arguments), m_input));
     RETURN_IF_FAILED(binding.Describe(m_input, {.samePixels = true}));
     ComPtr<IUnknown> own;
     binding.info->get_MdInfo(&own);

@@ -12,7 +12,7 @@ struct ICoregistrationMappingFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "28781D7E-0CD2-4B47-A844-013490DF20E5"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"The secondary image, in which places are looked for.")
   ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The image whose pixels are looked for in the secondary one.")
-  ARGUMENT(IUnknown*, DEM, .help = helpOfOptionalDEM)
+  ARGUMENT(IUnknown*, DEM, .need = Need::Never, .help = helpOfOptionalDEM)
   ARGUMENT(bool, CorrectGeoid, .help = helpOfCorrectGeoid)
   ARGUMENT(String, ReverseXformName, .text = u"SARXform", .texts = reverseXforms,
            .help =

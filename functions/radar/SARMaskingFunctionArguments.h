@@ -11,7 +11,7 @@ inline constexpr Choice maskedSides[] = {{u"Outside", toviClippingOutside}, {u"I
 struct ISARMaskingFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "86E43BE4-6176-4B08-A806-EA06EE1600E5"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(IUnknown*, DEM,
+  ARGUMENT(IUnknown*, DEM, .need = Need::Depends,
            .help = u"Heights of the ground in metres, which tell land from sea and where the image lies.")
   ARGUMENT(bool, CorrectGeoid, .help = helpOfCorrectGeoid)
   ARGUMENT(ITable*, PolygonFeatureClass, .alias = u"Table", .resolves = false,

@@ -14,7 +14,7 @@ struct Args : ArgumentsInterface {
                .help = u"Unit of the output when it holds temperatures.")
   ARGUMENT_ROW(bool, EnableFallback,
                .help = u"Passes on the values of an image that cannot be calibrated, instead of failing.")
-  ARGUMENT_ROW(IPropertySet*, RadiometricProperties,
+  ARGUMENT_ROW(IPropertySet*, RadiometricProperties, .form = uR"({"PanelReflectanceFactor": 0.5})",
                .help =
                    u"Calibration properties that the camera did not write into the image, or wrote wrong; they count "
                    u"more than the image's own.")

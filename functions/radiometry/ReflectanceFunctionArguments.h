@@ -13,12 +13,12 @@ inline constexpr std::int32_t chosenByPixelType = std::numeric_limits<std::int32
 struct IReflectanceFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A8E7E036-D6F4-48C1-A201-487F3EC757AC"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(IDoubleArray*, RadianceGainValues,
+  ARGUMENT(IDoubleArray*, RadianceGainValues, .need = Need::Depends,
            .help = u"A number for each band: radiance is value × gain + bias; missing: as the image's metadata say.")
   ARGUMENT(
       IDoubleArray*, RadianceBiasValues,
       .help = u"A number for each band: radiance is value × gain + bias; missing: as the image's metadata say, or 0.")
-  ARGUMENT(double, SunElevation, .fallback = std::numeric_limits<double>::max(),
+  ARGUMENT(double, SunElevation, .fallback = std::numeric_limits<double>::max(), .need = Need::Depends,
            .help = u"Height of the sun above the horizon in degrees; missing or 0: as the image's metadata say.")
   ARGUMENT(bool, Albedo,
            .help = u"Gives reflectances as they are, mostly from 0 to 1; false gives whole numbers, see ScaleFactor.")
@@ -28,11 +28,11 @@ struct IReflectanceFunctionArguments2 : Interface<IReflectanceFunctionArguments>
 };
 struct IReflectanceFunctionArgumentsImpl : ArgumentsInterface {
   static constexpr GUID iid = "7952C695-FC65-407D-A9A4-5799A0EFB785"_guid;
-  ARGUMENT_ROW(IDoubleArray*, ReflectanceGainValues,
+  ARGUMENT_ROW(IDoubleArray*, ReflectanceGainValues, .need = Need::Depends,
                .help =
                    u"A number for each band: reflectance with the sun overhead is value × gain + bias; missing: as the "
                    u"image's metadata say.")
-  ARGUMENT_ROW(IDoubleArray*, ReflectanceBiasValues,
+  ARGUMENT_ROW(IDoubleArray*, ReflectanceBiasValues, .need = Need::Depends,
                .help =
                    u"A number for each band: reflectance with the sun overhead is value × gain + bias; missing: as the "
                    u"image's metadata say.")

@@ -9,13 +9,13 @@ namespace tovi {
 struct IRegionGrowFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "2FBB96E1-6D67-4ABC-A236-1047B72815DC"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT_ROW(ITable*, PointFeatureClass, .resolves = false,
+  ARGUMENT_ROW(ITable*, PointFeatureClass, .resolves = false, .need = Need::Always,
                .help = u"Points from which regions grow; those whose field IsActive is 0 are left out.")
   ARGUMENT_GET(IUnknown*, get_PointFeatureClass, PointFeatureClass)
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
-  ARGUMENT(String, MaxGrowthRadiusField,
+  ARGUMENT(String, MaxGrowthRadiusField, .need = Need::Always,
            .help = u"Field of the points that tells how far a region may reach, in map units.")
-  ARGUMENT(String, SimilarityThresholdField,
+  ARGUMENT(String, SimilarityThresholdField, .need = Need::Always,
            .help =
                u"Field of the points that tells how far values may be from those at the point, as a distance over all "
                u"bands.")
@@ -28,7 +28,7 @@ struct IRegionGrowFunctionArguments : ArgumentsInterface {
 };
 struct IBackgroundRegionGrowArguments : ArgumentsInterface {
   static constexpr GUID iid = "132FEF0E-7237-46FF-9333-1B26ADAF3DFA"_guid;
-  ARGUMENT(double, NoDataValue, .fallback = noNoDataValue,
+  ARGUMENT(double, NoDataValue, .fallback = noNoDataValue, .isUnset = true,
            .help = u"Number that pixels outside all regions get as NoData; -1: they keep their values.")
 };
 

@@ -14,9 +14,9 @@ inline constexpr Choice pixelNeighborhoods[] = {{u"Four", toviFourNeighbors}, {u
 struct IRegionPixelCountFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "18B899D3-C48C-4E83-A45C-F3B087D50334"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(std::int32_t, MaxRegionSize, .low = 0,
+  ARGUMENT(std::int32_t, MaxRegionSize, .low = 1, .need = Need::Always,
            .help =
-               u"Pixels of the largest region that is counted, at least 1; larger regions count as one pixel more than "
+               u"Pixels of the largest region that is counted; larger regions count as one pixel more than "
                u"this.")
   ARGUMENT(toviPixelNeighborhood, PixelNeighborhood, .choices = pixelNeighborhoods, .putsAny = true, .whenAbsent = S_OK,
            .help = u"Whether pixels belong together only when they share a side (Four), or also at corners (Eight).")

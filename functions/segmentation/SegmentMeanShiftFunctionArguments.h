@@ -8,7 +8,6 @@ namespace tovi {
 // Each radius can also be given as a detail from 1 to 20, which then counts: more detail is a smaller radius.
 struct ISegmentMeanShiftFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "4E91D1ED-E61C-4BF9-AAD9-0352A8FEA4BD"_guid;
-  static constexpr double above0 = std::numeric_limits<double>::denorm_min();
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(double, SpectralRadius, .fallback = 6.5, .low = above0,
            .help = u"How far colours or grey values, from 0 to 255, may lie apart and still join one segment.")
@@ -27,14 +26,14 @@ struct ISegmentMeanShiftFunctionArguments : ArgumentsInterface {
   ARGUMENT(std::int32_t, AddedFrameWidth, .fallback = 128, .low = 0,
            .help = u"Pixels around each block that are segmented with it, so that segments go on in the next block.")
   ARGUMENT(bool, BoundariesOnly, .help = u"Shows only the boundaries between segments, as 1.")
-  ARGUMENT(std::int32_t, NumThreadsToUse, .fallback = -1,
+  ARGUMENT(std::int32_t, NumThreadsToUse, .fallback = -1, .isUnset = true,
            .help = u"How many threads segment one block; below 1: as many as a read usually has.")
 };
 
 struct ISegmentMeanShiftFunctionArguments2 : Interface<ISegmentMeanShiftFunctionArguments> {
   static constexpr GUID iid = "B36AAB3D-A1FA-48F8-8438-B22D9299E33E"_guid;
   ARGUMENT(
-      std::int32_t, MaxNumPixelsPerSegment, .fallback = -1, .low = 2,
+      std::int32_t, MaxNumPixelsPerSegment, .fallback = -1, .low = 2, .isUnset = true,
       .help = u"Cuts segments with more pixels than this into pieces; below 2: none are cut. Not below the minimum.")
 };
 

@@ -8,7 +8,7 @@ namespace tovi {
 struct ISpectralConversionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "28B79FD7-9AB2-45C5-97D5-02E2A1EED116"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(IDoubleArray*, ConversionMatrix,
+  ARGUMENT(IDoubleArray*, ConversionMatrix, .need = Need::Always,
            .help =
                u"Row by row, the weights with which the bands of the raster make each band of the output; there are as "
                u"many rows as bands.")

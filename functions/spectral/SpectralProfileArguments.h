@@ -6,6 +6,10 @@
 
 namespace tovi {
 
+inline constexpr const char16_t* formOfSpectra =
+    uR"({"ToviEndmemberDefinitionFile": 1, "NumberOfEndmembers": 1, "NumberOfBands": 3, )"
+    uR"("Endmembers": [{"Name": "Water", "SpectralProfile": [20, 10, 5]}]})";
+
 // The arguments keep a definition that is given as an object as its text.
 template <const auto& file, const auto& definition, class... Interfaces>
 class SpectralProfileArguments : public DefinitionArguments<file, definition, Interfaces...> {

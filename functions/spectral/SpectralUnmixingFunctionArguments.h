@@ -9,15 +9,15 @@ struct ISpectralUnmixingFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "89F3F9B6-2E5F-4D91-9125-EA70A1000887"_guid;
   ARGUMENT(IUnknown*, Raster)
   // A path, or the definition's JSON itself.
-  ARGUMENT(String, SpectralProfileFile, .kind = ArgumentKind::File, .resolves = false,
+  ARGUMENT(String, SpectralProfileFile, .kind = ArgumentKind::File, .resolves = false, .need = Need::Depends,
            .help = u"File with the spectra of the pure materials of which pixels are mixed.")
-  ARGUMENT_ROW(String, SpectralProfileDefinition, .resolves = false,
+  ARGUMENT_ROW(String, SpectralProfileDefinition, .resolves = false, .need = Need::Depends, .form = formOfSpectra,
                .help = u"The spectra of the pure materials themselves, in place of a file.")
   virtual HRESULT get_SpectralProfileDefinition(IJSONObject** out) = 0;
   virtual HRESULT put_SpectralProfileDefinition(IJSONObject* json) = 0;
   ARGUMENT(bool, NonNegative, .putsShort = true, .help = u"Allows no fraction below 0.")
   ARGUMENT_ROW(
-      ITable*, TrainingFeature, .alias = u"Table", .resolves = false,
+      ITable*, TrainingFeature, .alias = u"Table", .resolves = false, .need = Need::Depends,
       .help = u"Polygons over places of one pure material each, from which the spectra are learnt in place of a file.")
   ARGUMENT_GET(ITable*, get_TrainingFeature, TrainingFeature)
   ARGUMENT_PUT(IUnknown*, put_TrainingFeature, TrainingFeature)

@@ -15,7 +15,7 @@ struct Args : ArgumentsInterface {
                .help = u"Heights of the surface whose direction is measured; only the first band counts.")
   ARGUMENT_ROW(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny, .choices = targetDevices,
                .inJson = false, .help = u"Has no effect: the processor computes in any case.")
-  ARGUMENT_ROW(std::int32_t, DeviceId, .fallback = -1, .inJson = false,
+  ARGUMENT_ROW(std::int32_t, DeviceId, .fallback = -1, .inJson = false, .isUnset = true,
                .help = u"Has no effect: the processor computes in any case.")
 };
 

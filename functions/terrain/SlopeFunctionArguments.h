@@ -17,7 +17,7 @@ struct ISlopeFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny, .choices = targetDevices,
            .resolves = false, .inJson = false, .whenAbsent = S_OK,
            .help = u"Has no effect: the processor computes in any case.")
-  ARGUMENT(std::int32_t, DeviceId, .fallback = -1, .resolves = false, .inJson = false,
+  ARGUMENT(std::int32_t, DeviceId, .fallback = -1, .resolves = false, .inJson = false, .isUnset = true,
            .help = u"Has no effect: the processor computes in any case.")
 };
 

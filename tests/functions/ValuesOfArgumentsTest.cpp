@@ -1,11 +1,13 @@
 // What every function's arguments take: a value of another kind gets an error that names the argument, on the command
-// line as in a template, and both read the same forms.
+// line as in a template, and both read the same forms. What people are told about an argument is true.
 #include <algorithm>
 #include <fstream>
+#include <functional>
 
 #include "apps/render/Functions.h"
 #include "platform/host/documents/JsonTexts.h"
 #include "platform/parallel/Threads.h"
+#include "platform/pelmora/function/ArgumentValues.h"
 #include "tests/functions/ExampleTest.h"
 
 namespace tovi::test {
@@ -122,30 +124,100 @@ std::vector<std::string> WrongTexts(const ArgumentRow& row) {
   return {};
 }
 
+// The example without what it gives for one argument, under whatever name.
+std::vector<Assignment> AssignmentsWithout(const Example& example, const ArgumentRow& row) {
+  const auto function = render::FindFunction(example.function);
+  std::vector<Assignment> assignments = AssignmentsOf(example);
+  std::erase_if(assignments, [&](const Assignment& given) {
+    const ArgumentRow* named = function->Row(FromUtf8(given.name));
+    return named && View(named->name) == View(row.name);
+  });
+  return assignments;
+}
+
+// The error names the argument.
+void ExpectRefusal(const ArgumentRow& row, const std::function<void()>& open) {
+  const std::string name = ToUtf8(row.name);
+  try {
+    ClearErrors();
+    open();
+    ADD_FAILURE() << "is taken";
+  } catch (const std::runtime_error& refusal) {
+    EXPECT_NE(std::string(refusal.what()).find(name), std::string::npos) << refusal.what();
+  }
+}
+
 TEST_P(ArgumentsOf, RefuseWhatIsNoValueOfTheirs) {
   const std::string function = GetParam().function;
-  for (const ArgumentRow* row : render::FindFunction(function)->Rows()) {
-    const std::string name = ToUtf8(row->name);
+  const auto found = render::FindFunction(function);
+  for (const ArgumentRow* row : found->Rows()) {
     for (const std::string& text : WrongTexts(*row)) {
-      std::vector<Assignment> assignments = AssignmentsOf(GetParam());
-      std::erase_if(assignments, [&](const Assignment& given) {
-        return render::FindFunction(function)->Row(FromUtf8(given.name)) == row ||
-               EqualNoCase(FromUtf8(given.name), row->name);
-      });
-      assignments.push_back({name, text});
-      const auto expectRefusal = [&](const char* where, auto open) {
-        try {
-          ClearErrors();
-          open(function, assignments);
-          ADD_FAILURE() << where << " takes " << name << "=" << text;
-        } catch (const std::runtime_error& refusal) {
-          EXPECT_NE(std::string(refusal.what()).find(name), std::string::npos)
-              << where << ": " << name << "=" << text << ": " << refusal.what();
-        }
-      };
-      expectRefusal("The command line", OnCommandLine);
-      if (row->inJson) expectRefusal("A template", InTemplate);
+      std::vector<Assignment> assignments = AssignmentsWithout(GetParam(), *row);
+      assignments.push_back({ToUtf8(row->name), text});
+      SCOPED_TRACE(ToUtf8(row->name) + "=" + text);
+      {
+        SCOPED_TRACE("on the command line");
+        ExpectRefusal(*row, [&] { OnCommandLine(function, assignments); });
+      }
+      SCOPED_TRACE("in a template");
+      if (row->inJson) ExpectRefusal(*row, [&] { InTemplate(function, assignments); });
     }
+  }
+}
+
+// ---- what people are told about them
+
+TEST_P(ArgumentsOf, HaveASentenceForPeople) {
+  const auto found = render::FindFunction(GetParam().function);
+  for (const ArgumentRow* row : found->Rows())
+    EXPECT_TRUE(View(HelpOf(*row)).ends_with(u'.')) << ToUtf8(row->name) << " needs a sentence: .help = u\"…\"";
+}
+
+TEST_P(ArgumentsOf, AreNeededWhereThatIsSaid) {
+  const std::string function = GetParam().function;
+  const auto found = render::FindFunction(function);
+  for (const ArgumentRow* row : found->Rows()) {
+    if (row->need == Need::Depends) continue;
+    SCOPED_TRACE("without " + ToUtf8(row->name));
+    const std::vector<Assignment> others = AssignmentsWithout(GetParam(), *row);
+    if (IsNeeded(*row)) ExpectRefusal(*row, [&] { OnCommandLine(function, others); });
+    else if (others.size() < GetParam().arguments.size()) EXPECT_NO_THROW(OnCommandLine(function, others));
+  }
+}
+
+TEST_P(ArgumentsOf, HaveTheDefaultsThatAreListed) {
+  const std::string function = GetParam().function;
+  const auto found = render::FindFunction(function);
+  for (const ArgumentRow* row : found->Rows()) {
+    const std::string value = ToUtf8(DefaultOf(*row));
+    if (value.empty()) continue;
+    SCOPED_TRACE(ToUtf8(row->name) + "=" + value);
+    std::vector<Assignment> assignments = AssignmentsWithout(GetParam(), *row);
+    ComPtr<BasicRasterDataset> expected, actual;
+    try {
+      expected = OnCommandLine(function, assignments);
+    } catch (const std::runtime_error&) {
+      continue;  // the example needs another value
+    }
+    assignments.push_back({ToUtf8(row->name), value});
+    ASSERT_NO_THROW(actual = OnCommandLine(function, assignments));
+    ExpectSamePixels(actual->FullRaster(), expected->FullRaster());
+  }
+}
+
+TEST_P(ArgumentsOf, TakeTheJsonThatIsShown) {
+  const std::string function = GetParam().function;
+  const auto found = render::FindFunction(function);
+  for (const ArgumentRow* row : found->Rows()) {
+    SCOPED_TRACE(ToUtf8(row->name));
+    const char16_t* form = FormOf(*row);
+    if (!form) {
+      EXPECT_NE(row->kind, ArgumentKind::Object) << "It needs an example: .form = uR\"({…})\"";
+      continue;
+    }
+    std::vector<Assignment> assignments = AssignmentsWithout(GetParam(), *row);
+    assignments.push_back({ToUtf8(row->name), ToUtf8(form)});
+    EXPECT_NO_THROW(OnCommandLine(function, assignments));
   }
 }
 

@@ -138,10 +138,11 @@ def check_refusals():
 def check_listings():
     lines = [" ".join(line.split()) for line in run("--list", "Hillshade").stdout.splitlines()]
     assert lines[1], "the description"
-    for line in ("Azimuth a number from 0 to 360; default 315", "DEM a raster; also called Raster",
-                 "HillshadeType a choice; default Traditional", "1 Multidirectional",
-                 "RemoveEdgeEffect true or false; default false"):
+    for line in ("a number from 0 to 360; default 315", "required; a raster; also called Raster",
+                 "a choice; default Traditional", "1 Multidirectional", "true or false; default false"):
         assert line in lines, (line, lines)
+    assert lines[3].startswith("DEM "), "what is required comes first"
+    assert run("Hillshade", "--help").stdout == run("--list", "Hillshade").stdout
     assert run("--list", "Hillshadow").returncode == 1
     names = [line.split()[0] for line in run("--list").stdout.splitlines()]
     assert "Hillshade" in names and "LocalOperation" in names, names

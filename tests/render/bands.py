@@ -41,7 +41,7 @@ def upper_hull(spectra):
 
 translated = gdal.Translate("", path, format="MEM", bandList=[4, 1, 1]).ReadAsArray()
 check("ExtractBand", ["BandIDs=3 0 0"], translated)
-assert "the first band is 0" in subprocess.check_output([sys.argv[1], "--list", "ExtractBand"], text=True)
+assert "counted from 0" in subprocess.check_output([sys.argv[1], "--list", "ExtractBand"], text=True)
 check("ExtractBand", ["BandWavelengths=0.65 470 400"], translated)
 check("SubsetBands", ["Method=BandWavelengths", "Bands=1600-2300;480"], x[[0, 4, 5]])
 

@@ -101,12 +101,14 @@ inline constexpr Choice localOperations[] = {
 
 struct ILocalOperationFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "99737E13-5F2E-4736-AF0C-E6DAE5BC077F"_guid;
-  ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .acceptsNumbers = true)
-  ARGUMENT(toviLocalOperation, Operation, .choices = localOperations)
+  ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .acceptsNumbers = true,
+           .help = u"The rasters and numbers that the operation takes, in its order.")
+  ARGUMENT(toviLocalOperation, Operation, .choices = localOperations, .need = Need::Always,
+           .help = u"What is computed for each pixel.")
   ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .whenAbsent = S_OK)
   ARGUMENT_ROW(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes)
-  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false,
-               .inJson = false)  // the grid when all operands are numbers
+  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false, .inJson = false,
+               .help = u"The cells and the extent of the output when all of Rasters are numbers.")
 };
 
 inline constexpr GUID CLSID_LocalOperationFunction = "3ECB15F2-6443-443E-9228-659328507FEE"_guid;

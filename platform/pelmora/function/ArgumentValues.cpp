@@ -260,9 +260,12 @@ HRESULT ReadColours(const ArgumentRow& row, const VARIANT& written, Variant& out
   return S_OK;
 }
 
-Variant ReadStatistics(const VARIANT& written) {
-  const auto array = ObjectOf<IJSONArray>(ParsedJson(written));
-  return array ? ObjectsFromJSON(array, u"RasterStatistics") : Variant();
+// The row names the class when it is another one.
+Variant ReadStatistics(const ArgumentRow& row, const VARIANT& written) {
+  const Variant json = ParsedJson(written);
+  if (const auto array = ObjectOf<IJSONArray>(json))
+    return ObjectsFromJSON(array, row.objectClass ? row.objectClass : u"RasterStatistics");
+  return ObjectOf<IJSONObject>(json) ? ValueFromJSON(json) : Variant();  // a list that says itself what it is
 }
 
 Variant ReadTransforms(const VARIANT& written) {
@@ -333,7 +336,7 @@ HRESULT Read(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemp
     case ArgumentKind::SpatialReference: out = ReadReference(written); break;
     case ArgumentKind::Table: out = ReadTable(written); break;
     case ArgumentKind::Colormap: return ReadColours(row, written, out);
-    case ArgumentKind::Statistics: out = ReadStatistics(written); break;
+    case ArgumentKind::Statistics: out = ReadStatistics(row, written); break;
     case ArgumentKind::Transforms: out = ReadTransforms(written); break;
     case ArgumentKind::Function: out = ReadFunction(written); break;
     case ArgumentKind::File: out = ReadFilePath(written); break;
@@ -358,6 +361,20 @@ String ExpectedText(const ArgumentRow& row) {
 // What follows the other forms of an object.
 String OrItsNames(const ArgumentRow& row) { return row.texts.empty() ? String() : u", or " + ExpectedText(row); }
 
+// What people write for objects of the library's classes.
+constexpr struct {
+  const char16_t *objectClass, *form;
+} formsOfClasses[] = {
+    {u"QueryFilter", uR"({"whereClause": "OBJECTID < 10"})"},
+    {u"RasterInfo",
+     uR"({"BandCount": 1, "pixelType": "F32", "dx": 10, "dy": 10, "extent": {"xmin": 0, "ymin": 0, )"
+     uR"("xmax": 900, "ymax": 600, "spatialReference": {"wkid": 32632}}})"},
+    {u"RasterStatistics", uR"([{"min": 0, "max": 255, "mean": 90, "standardDeviation": 20}])"},
+    {u"RasterHistogram", uR"([{"min": 0, "max": 255, "counts": [3, 9, 4]}])"},
+    {u"MultidimensionalInfo",
+     uR"({"variables": [{"name": "depth", "dimensions": [{"name": "StdZ", "values": [0, 10]}]}]})"},
+};
+
 String ExpectedNumber(const ArgumentRow& row) {
   if (!row.choices.empty()) {
     std::vector<String> choices;
@@ -366,6 +383,8 @@ String ExpectedNumber(const ArgumentRow& row) {
   }
   const String number = row.kind == ArgumentKind::Double ? u"a number" : u"a whole number";
   const String low = NumberToText(row.low), high = NumberToText(row.high);
+  const String upTo = row.high == below1 ? u" and below 1" : std::isfinite(row.high) ? u" and up to " + high : u"";
+  if (row.low == above0) return number + u" above 0" + upTo;
   if (std::isfinite(row.low) && std::isfinite(row.high)) return number + u" from " + low + u" to " + high;
   if (std::isfinite(row.low)) return number + u" of at least " + low;
   if (std::isfinite(row.high)) return number + u" of at most " + high;
@@ -393,17 +412,73 @@ bool Allows(const ArgumentRow& row, double number) {
   return number >= row.low && number <= row.high;
 }
 
+const char16_t* FormOf(const ArgumentRow& row) {
+  if (row.form) return row.form;
+  const TextView objectClass = row.objectClass                        ? row.objectClass
+                               : row.kind == ArgumentKind::RasterInfo ? u"RasterInfo"
+                               : row.kind == ArgumentKind::Statistics ? u"RasterStatistics"
+                                                                      : u"";
+  if (row.kind == ArgumentKind::Transforms)
+    return uR"([{"type": "PolynomialTransform", "order": 1, "nativePoints": [0, 0, 9, 0, 0, 9], )"
+           uR"("mapPoints": [100, 500, 190, 500, 100, 590]}])";
+  for (const auto& known : formsOfClasses)
+    if (known.objectClass == objectClass) return known.form;
+  return nullptr;
+}
+
+// What an argument of the name does in every function that has it.
+const char16_t* HelpOf(const ArgumentRow& row) {
+  static constexpr struct {
+    const char16_t *name, *help;
+  } shared[] = {
+      {u"Raster", u"The raster that the function works on."},
+      {u"Rasters", u"The rasters that the function works on, in their order."},
+      {u"ExtentType", u"Which area the output covers where the rasters' areas differ."},
+      {u"CellsizeType", u"Which cells the output gets where the rasters' cells differ in size."},
+      {u"MatchVariable", u"Whether variables of several rasters pair by their names, instead of by their order."},
+      {u"UnionDimension", u"Whether the output also has slices that only some of the rasters have."},
+      {u"MultidimensionalInfo", u"The variables and dimensions of the output, in place of those that it would have."},
+      {u"SelectionFilter", u"Which rows of the table count; without it all do."},
+  };
+  if (row.help) return row.help;
+  for (const auto& known : shared)
+    if (known.name == View(row.name)) return known.help;
+  return u"";
+}
+
+bool IsNeeded(const ArgumentRow& row) {
+  return row.need == Need::Always || (row.need == Need::OfKind && TakesRasters(row));
+}
+
+String DefaultOf(const ArgumentRow& row) {
+  if (row.isUnset || IsNeeded(row)) return {};
+  if (row.kind == ArgumentKind::Boolean) return row.fallback != 0 ? u"true" : u"false";
+  if (row.kind == ArgumentKind::Text && !View(row.text).empty()) return row.text;
+  if (!TakesNumber(row)) return {};
+  for (const Choice& choice : row.choices)
+    if (choice.value == row.fallback) return choice.name;
+  // A default that nobody may write stands for "not given", and so does the largest number.
+  constexpr auto largest = std::numeric_limits<double>::max();
+  const bool isNumber = std::abs(row.fallback) != largest && row.fallback != std::numeric_limits<std::int32_t>::max() &&
+                        row.fallback != std::numeric_limits<std::int32_t>::min();
+  return isNumber && Allows(row, row.fallback) ? NumberToText(row.fallback) : String();
+}
+
 String Expected(const ArgumentRow& row) {
+  const auto withForm = [&](const char16_t* what) {
+    const char16_t* form = FormOf(row);
+    return String(what) + (form ? u": '" + String(form) + u"'" : String());
+  };
   switch (row.kind) {
     case ArgumentKind::Raster: return row.acceptsNumbers ? u"a raster or a number" : u"a raster";
     case ArgumentKind::Rasters: return uR"(a list of rasters: '["a.tif", "b.tif"]' or 'tiles/*.tif')";
-    case ArgumentKind::RasterInfo: return u"a raster, or the description of one in JSON";
+    case ArgumentKind::RasterInfo: return withForm(u"a raster, or the description of one in JSON");
     case ArgumentKind::Long:
     case ArgumentKind::Short:
     case ArgumentKind::Double: return ExpectedNumber(row);
     case ArgumentKind::Boolean: return u"true or false";
-    case ArgumentKind::Text: return ExpectedText(row);
-    case ArgumentKind::Object: return u"an object in JSON" + OrItsNames(row);
+    case ArgumentKind::Text: return row.form ? withForm(u"JSON") : ExpectedText(row);
+    case ArgumentKind::Object: return withForm(u"an object in JSON") + OrItsNames(row);
     case ArgumentKind::DoubleArray: return uR"(numbers: "1 2.5 4")";
     case ArgumentKind::LongArray: return uR"(whole numbers: "1 2 4")";
     case ArgumentKind::StringArray: return uR"(texts: "a,b" or '["a", "b"]')";
@@ -414,8 +489,8 @@ String Expected(const ArgumentRow& row) {
     case ArgumentKind::Table: return u"a table: FILE or FILE/TABLE";
     case ArgumentKind::Colormap:
       return u"a file of lines VALUE RED GREEN BLUE, the same in JSON: '[[0, 255, 0, 0], …]'" + OrItsNames(row);
-    case ArgumentKind::Statistics: return u"a JSON list with the statistics of each band";
-    case ArgumentKind::Transforms: return u"a JSON list of transforms";
+    case ArgumentKind::Statistics: return withForm(u"a JSON list with an object for each band");
+    case ArgumentKind::Transforms: return withForm(u"a JSON list of transforms");
     case ArgumentKind::Function: return u"a template: its file, its name or its JSON";
     case ArgumentKind::File: return u"a file";
     case ArgumentKind::Place: return u"a path";

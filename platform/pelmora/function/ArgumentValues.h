@@ -15,6 +15,14 @@ HRESULT ReadArgument(const ArgumentRow& row, const VARIANT& written, IRasterFunc
 
 // What can be written, for people: "a number from 0 to 360", "one of Degree (1), PercentRise (2)".
 String Expected(const ArgumentRow& row);
+// The JSON of an object, as people would write it; null where there is no telling.
+const char16_t* FormOf(const ArgumentRow& row);
+// What the argument does, in a sentence for people: the row's own, or that of its name. Empty when there is none.
+const char16_t* HelpOf(const ArgumentRow& row);
+// Whether a function refuses to work without the argument, whatever the others are.
+bool IsNeeded(const ArgumentRow& row);
+// What counts when the argument is absent, as one would write it; empty when nothing does.
+String DefaultOf(const ArgumentRow& row);
 // "4500 is not allowed. It takes a number from -90 to 90."
 String Refusal(const ArgumentRow& row, const VARIANT& written);
 

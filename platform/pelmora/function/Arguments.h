@@ -44,7 +44,19 @@ inline constexpr auto kindOfType = static_cast<ArgumentKind>(-1);
 struct Choice {
   const char16_t* name;  // "PercentRise"
   std::int32_t value;
+  const char16_t* help = nullptr;  // what it means, where the name does not tell
 };
+
+// Whether a Bind needs the argument.
+enum class Need {
+  OfKind,   // rasters are needed, others are not
+  Always,   // without it the function refuses to work
+  Depends,  // on other arguments; its sentence says on which
+  Never,
+};
+
+// Bounds that a number does not reach itself.
+inline constexpr double above0 = std::numeric_limits<double>::denorm_min(), below1 = 1 - 0x1p-53;
 
 struct ArgumentRow {
   const char16_t* name = nullptr;  // under which it is stored; in a declaration only when that is not the declared name
@@ -68,7 +80,10 @@ struct ArgumentRow {
   HRESULT whenAbsent = S_FALSE;                 // what the typed get answers with the default
   bool getsBehindVariable = false;  // the typed get of an IUnknown gives what a variable holds, not the variable
   bool putsShort = false;           // the typed put of a boolean stores its 16 bits as a number
-  const char16_t* help = nullptr;   // what it does, in a sentence for people, with its unit
+  bool isUnset = false;             // the default is no value, but stands for an absent one
+  Need need = Need::OfKind;
+  const char16_t* form = nullptr;  // JSON that it takes, as people write it; objects of a class have that of the class
+  const char16_t* help = nullptr;  // what it does, in a sentence for people, with its unit
 };
 
 inline bool TakesRasters(const ArgumentRow& row) {

@@ -5,7 +5,7 @@
 //     static constexpr GUID iid = GuidOfName(u"IBlurFunctionArguments");
 //     ARGUMENT(IUnknown*, Raster)
 //     ARGUMENT(toviBlurType, Type, .fallback = toviBlurBox, .choices = blurTypes)
-//     ARGUMENT(double, Radius, .fallback = 1, .low = 0)
+//     ARGUMENT(double, Radius, .fallback = 1, .low = 0, .help = u"How far colours run, in pixels.")
 //   };
 //   using Args = FunctionArguments<IBlurFunctionArguments>;
 //
